@@ -1,0 +1,195 @@
+# One line declares a deliverable; everything that all of them share stands here.
+#
+#   suite_library(NAME [WIDGETS] [EXPOSES lib…] [USES lib…] [CALLS lib…] [PACKAGES pkg…])
+#   suite_manager(NAME …)    a library that the framework loads by the manager's name
+#   suite_plugin(NAME …)     a library with a <NAME>.plugin.xml beside its sources
+#   suite_program(NAME …)
+#   suite_tests(ROOM …)      ROOM_tests from the folder tests/
+#   suite_benchmark(NAME …)  NAME.cpp
+#
+# The sources are those in the folder of that name. EXPOSES is for libraries whose headers appear in the deliverable's own
+# headers, USES for those that only its sources include, CALLS gives headers alone, of what is reached by name at run time.
+# PACKAGES names outside libraries as pkg-config does; each is used by one deliverable, which wraps it.
+# WIDGETS is needed once, at the lowest library that includes Qt Widgets; it goes up from there by itself.
+# A deliverable can only link what was declared before it, so the order of the floors and rooms is the architecture.
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_SHARED_LIBRARY_PREFIX "")
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
+set(SUITE_SHARE ${CMAKE_BINARY_DIR}/share/sorvane)  # what ships, laid out like the program folder
+set(SUITE_SANITIZE "" CACHE STRING "address or thread: build everything with that sanitizer")
+find_package(Threads REQUIRED)
+find_package(PkgConfig REQUIRED)
+find_package(Qt6 6.4 REQUIRED COMPONENTS Core Gui Widgets PrintSupport Svg)
+find_package(GTest REQUIRED)
+
+set(SUITE_FLAGS -std=c++20 -O2 -g1 -fPIC -pthread -fpch-preprocess -Wall -Wextra -Werror
+    -DQT_NO_KEYWORDS -DQT_NO_CAST_FROM_BYTEARRAY -DQT_NO_URL_CAST_FROM_STRING -D_FILE_OFFSET_BITS=64)
+if(SUITE_SANITIZE)
+    list(APPEND SUITE_FLAGS -fsanitize=${SUITE_SANITIZE} -fno-omit-frame-pointer)
+    add_link_options(-fsanitize=${SUITE_SANITIZE})
+endif()
+add_compile_options(${SUITE_FLAGS})
+add_link_options(-Wl,--no-undefined -Wl,--as-needed)
+
+# ccache keeps its hits across work trees: relative paths, and precompiled headers known by what they contain.
+find_program(CCACHE ccache)
+if(CCACHE)
+    set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+        CCACHE_PCH_EXTSUM=1 CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
+endif()
+
+function(suite_precompile NAME)
+    set(folders)
+    foreach(module ${ARGN})
+        get_target_property(some Qt6::${module} INTERFACE_INCLUDE_DIRECTORIES)
+        list(APPEND folders ${some})
+    endforeach()
+    list(REMOVE_DUPLICATES folders)
+    list(TRANSFORM folders PREPEND -isystem)
+    set(header ${CMAKE_BINARY_DIR}/pch/${NAME}.h)
+    configure_file(${CMAKE_SOURCE_DIR}/cmake/${NAME}.h ${header} COPYONLY)
+    set(command ${CMAKE_CXX_COMPILER} ${SUITE_FLAGS} ${folders} -x c++-header ${header})
+    # The sum has to change with the header's contents: ccache trusts it.
+    add_custom_command(OUTPUT ${header}.gch ${header}.gch.sum
+        COMMAND ${command} -MD -MF ${header}.d -MT ${header}.gch -o ${header}.gch
+        COMMAND sh -c "{ echo '${SUITE_FLAGS}'; \"$@\" -E -P; } | sha256sum > ${header}.gch.sum" sh ${command}
+        DEPFILE ${header}.d DEPENDS ${header} VERBATIM COMMENT "Precompiling ${NAME}.h")
+    add_custom_target(${NAME}_header DEPENDS ${header}.gch)
+endfunction()
+suite_precompile(suite_core Core)
+suite_precompile(suite_widgets Core Gui Widgets)
+
+# Where the headers of a deliverable lie, also of one that is declared later.
+file(GLOB SUITE_FOLDERS CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/*/* ${CMAKE_SOURCE_DIR}/src/*/*/*)
+function(suite_room_of NAME RESULT)
+    foreach(folder ${SUITE_FOLDERS})
+        if(folder MATCHES "/${NAME}$" AND IS_DIRECTORY ${folder})
+            cmake_path(GET folder PARENT_PATH room)
+            set(${RESULT} ${room} PARENT_SCOPE)
+            return()
+        endif()
+    endforeach()
+    message(FATAL_ERROR "${CMAKE_CURRENT_LIST_DIR}: there is no deliverable ${NAME}")
+endfunction()
+
+# moc output for each header or source that holds a Q_OBJECT: `#include "moc_<unit>.cpp"` or "<unit>.moc" ends the source.
+function(suite_moc TARGET)
+    foreach(file ${ARGN})
+        file(STRINGS ${file} found REGEX "^[ \t]*(Q_OBJECT|Q_GADGET|Q_NAMESPACE)" LIMIT_COUNT 1)
+        if(found)
+            cmake_path(GET file STEM unit)
+            set(output moc_${unit}.cpp)
+            if(file MATCHES "\\.cpp$")
+                set(output ${unit}.moc)
+            endif()
+            set(output ${CMAKE_CURRENT_BINARY_DIR}/${TARGET}_moc/${output})
+            add_custom_command(OUTPUT ${output} COMMAND Qt6::moc --no-notes -o ${output} ${file} DEPENDS ${file} VERBATIM)
+            set_source_files_properties(${output} PROPERTIES HEADER_FILE_ONLY ON)
+            target_sources(${TARGET} PRIVATE ${output})
+        endif()
+    endforeach()
+    target_include_directories(${TARGET} PRIVATE ${CMAKE_CURRENT_BINARY_DIR}/${TARGET}_moc)
+endfunction()
+
+function(suite_target TARGET FOLDER)
+    cmake_parse_arguments(ARG "WIDGETS" "" "EXPOSES;USES;CALLS;PACKAGES" ${ARGN})
+    if(ARG_UNPARSED_ARGUMENTS)
+        message(FATAL_ERROR "${TARGET}: what is ${ARG_UNPARSED_ARGUMENTS}?")
+    endif()
+    file(GLOB files CONFIGURE_DEPENDS ${FOLDER}/*.cpp ${FOLDER}/*.h)
+    target_sources(${TARGET} PRIVATE ${files})
+    suite_moc(${TARGET} ${files})
+    get_target_property(type ${TARGET} TYPE)
+    foreach(other ${ARG_EXPOSES} ${ARG_USES})
+        if(NOT TARGET ${other})
+            message(FATAL_ERROR "${TARGET} uses ${other}, which no earlier floor or room has declared. "
+                "Arrows point down only: see docs/architecture.md")
+        endif()
+        get_target_property(widgets ${other} SUITE_WIDGETS)
+        if(widgets)
+            set(ARG_WIDGETS ON)
+        endif()
+    endforeach()
+    if(type STREQUAL "SHARED_LIBRARY")
+        target_link_libraries(${TARGET} PUBLIC Qt6::Core ${ARG_EXPOSES} PRIVATE ${ARG_USES})
+        cmake_path(GET FOLDER PARENT_PATH room)
+        target_include_directories(${TARGET} PUBLIC ${room})
+    else()
+        target_link_libraries(${TARGET} PRIVATE Qt6::Core ${ARG_EXPOSES} ${ARG_USES})
+    endif()
+    foreach(package ${ARG_PACKAGES})
+        pkg_check_modules(${package} REQUIRED IMPORTED_TARGET GLOBAL ${package})
+        target_link_libraries(${TARGET} PRIVATE PkgConfig::${package})
+    endforeach()
+    foreach(other ${ARG_CALLS})
+        suite_room_of(${other} room)
+        target_include_directories(${TARGET} PRIVATE ${room})
+    endforeach()
+    set(header suite_core)
+    if(ARG_WIDGETS)
+        set(header suite_widgets)
+        target_link_libraries(${TARGET} PRIVATE Qt6::Widgets)
+    endif()
+    set_target_properties(${TARGET} PROPERTIES SUITE_WIDGETS "${ARG_WIDGETS}" DEFINE_SYMBOL "")
+    target_compile_options(${TARGET} PRIVATE -include ${CMAKE_BINARY_DIR}/pch/${header}.h)
+    add_dependencies(${TARGET} ${header}_header)
+endfunction()
+
+function(suite_library NAME)
+    add_library(${NAME} SHARED)
+    suite_target(${NAME} ${CMAKE_CURRENT_SOURCE_DIR}/${NAME} ${ARGN})
+endfunction()
+
+function(suite_manager NAME)
+    suite_library(${NAME} ${ARGN})
+endfunction()
+
+function(suite_plugin NAME)
+    suite_library(${NAME} ${ARGN})
+    set(descriptor ${CMAKE_CURRENT_SOURCE_DIR}/${NAME}/${NAME}.plugin.xml)
+    set(installed ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${NAME}.plugin.xml)
+    add_custom_command(OUTPUT ${installed} COMMAND ${CMAKE_COMMAND} -E copy ${descriptor} ${installed} DEPENDS ${descriptor})
+    target_sources(${NAME} PRIVATE ${installed})
+endfunction()
+
+function(suite_program NAME)
+    add_executable(${NAME})
+    suite_target(${NAME} ${CMAKE_CURRENT_SOURCE_DIR}/${NAME} ${ARGN})
+endfunction()
+
+function(suite_tests ROOM)
+    add_executable(${ROOM}_tests ${CMAKE_SOURCE_DIR}/tests/main.cpp)
+    suite_target(${ROOM}_tests ${CMAKE_CURRENT_SOURCE_DIR}/tests ${ARGN})
+    target_link_libraries(${ROOM}_tests PRIVATE platform Qt6::Widgets GTest::gmock)
+    target_include_directories(${ROOM}_tests PRIVATE ${CMAKE_SOURCE_DIR}/tests)
+    target_compile_definitions(${ROOM}_tests PRIVATE FIXTURES="${CMAKE_CURRENT_SOURCE_DIR}/tests/fixtures/")
+    add_test(NAME ${ROOM} COMMAND ${ROOM}_tests)
+    set_tests_properties(${ROOM} PROPERTIES TIMEOUT 600)
+endfunction()
+
+function(suite_benchmark NAME)
+    add_executable(${NAME} ${CMAKE_CURRENT_SOURCE_DIR}/${NAME}.cpp)
+    suite_target(${NAME} ${CMAKE_CURRENT_SOURCE_DIR}/${NAME} ${ARGN})
+endfunction()
+
+# Ships files: suite_ships(FOLDER file…) puts them into that folder of the program folder.
+function(suite_ships FOLDER)
+    foreach(file ${ARGN})
+        cmake_path(ABSOLUTE_PATH file)
+        cmake_path(GET file FILENAME name)
+        set(installed ${SUITE_SHARE}/${FOLDER}/${name})
+        add_custom_command(OUTPUT ${installed} COMMAND ${CMAKE_COMMAND} -E copy ${file} ${installed} DEPENDS ${file})
+        set_property(GLOBAL APPEND PROPERTY SUITE_SHIPPED ${installed})
+    endforeach()
+endfunction()
+
+# The rules that make shipped files stand in data/; this target gathers them.
+function(suite_finish)
+    get_property(shipped GLOBAL PROPERTY SUITE_SHIPPED)
+    add_custom_target(shipped ALL DEPENDS ${shipped})
+endfunction()

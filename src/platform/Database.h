@@ -1,0 +1,123 @@
+#pragma once
+// Firebird databases, embedded.
+//
+//     Database database(file);
+//     Transaction transaction(database);
+//     Query pages(transaction, "SELECT ID, URL FROM PAGES WHERE SITE = :SITE");
+//     pages.bind("SITE", site);
+//     while (pages.next())
+//         list.append({pages.integer(0), pages.text(1)});
+//     transaction.commit();
+//
+// Threads may share a connection, not a transaction or query. One writing connection a file serves best.
+#include "platform/Exception.h"
+#include <QDateTime>
+#include <QString>
+#include <QStringList>
+#include <QVariant>
+#include <memory>
+
+namespace platform {
+
+class DatabaseError : public Exception
+{
+public:
+    DatabaseError(const QString &text, int code);
+    ~DatabaseError() override;
+    int code() const { return m_code; } // the engine's number
+    bool isConflict() const;            // another transaction was in the way: roll back and try again
+
+private:
+    int m_code;
+};
+
+class Database
+{
+public:
+    Database();
+    explicit Database(const QString &file); // opens it
+    ~Database();                            // rolls back what is still open
+    void open(const QString &file);
+    void close();
+    bool isOpen() const;
+    QString file() const;
+    void executeScript(const QString &sql); // with SET TERM; each statement commits
+
+    static void create(const QString &file); // new and empty
+    static void backup(const QString &file, const QString &archive);
+    static void restore(const QString &archive, const QString &file);
+    static QStringList check(const QString &file, bool mend = false); // what is wrong with it
+
+private:
+    friend class Transaction;
+    friend class Query;
+    class Private;
+    std::shared_ptr<Private> d;
+};
+
+class Transaction
+{
+public:
+    enum Mode { Write, Read };
+    explicit Transaction(Database &database, Mode mode = Write); // starts
+    ~Transaction();                                              // rolls back what was not committed
+    void start();                                                // again, after its end
+    void commit();
+    void rollback();
+    void commitRetaining(); // commits and goes on; open queries stay
+    bool isActive() const;
+    Database &database() const;
+
+private:
+    friend class Query;
+    class Private;
+    std::shared_ptr<Private> d;
+};
+
+// Prepared once, run as often as wanted. Parameters are :name, found without regard to case; one name may stand several times.
+// Columns count from 0.
+class Query
+{
+public:
+    Query(Transaction &transaction, const QString &sql);
+    ~Query();
+    Query(Query &&) noexcept;
+    Query &operator=(Query &&) noexcept;
+
+    Query &bind(const QString &name, const QVariant &value); // a QByteArray means bytes, Null and an invalid variant NULL
+    Query &bind(int parameter, const QVariant &value);
+    Query &bind(int parameter, qint64 value);
+    Query &bind(int parameter, int value) { return bind(parameter, qint64(value)); }
+    Query &bind(int parameter, double value);
+    Query &bind(int parameter, QStringView value);
+    Query &bind(int parameter, QByteArrayView bytes); // for text columns UTF-8
+    Query &bindNull(int parameter);
+
+    void execute(); // what returns no rows, or one row of RETURNING or a procedure (then read it at once, without next())
+    bool next();    // runs it on the first call
+    void close();   // ends reading; the next next() starts anew
+    qint64 affected() const;
+
+    int columnCount() const;
+    QString columnName(int column) const;
+    int column(const QString &name) const; // throws when there is none
+    bool isNull(int column) const;
+    int integer(int column) const { return int(large(column)); }
+    qint64 large(int column) const; // 0 for NULL
+    double real(int column) const;
+    bool boolean(int column) const { return large(column) != 0; }
+    QString text(int column) const;     // a blob's too
+    QByteArray bytes(int column) const; // of texts and blobs, as stored
+    QDateTime dateTime(int column) const;
+    QVariant value(int column) const; // Null for NULL; int, qint64, double, QString, QByteArray, QDate, QTime, QDateTime, bool
+    QVariant value(const QString &name) const { return value(column(name)); }
+
+private:
+    class Private;
+    std::unique_ptr<Private> d;
+};
+
+// One statement in a transaction of its own.
+void execute(Database &database, const QString &sql, const QVariantMap &parameters = {});
+
+} // namespace platform

@@ -1,0 +1,15 @@
+// Every test program runs in a program folder of its own, so they run side by side and never touch a user's.
+#include "platform/Application.h"
+#include <QTemporaryDir>
+#include <gmock/gmock.h>
+
+int main(int argc, char **argv)
+{
+    QTemporaryDir home;
+    qputenv("SORVANE_HOME", home.path().toUtf8());
+    if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
+        qputenv("QT_QPA_PLATFORM", "offscreen");
+    platform::Application application(argc, argv);
+    testing::InitGoogleMock(&argc, argv);
+    return RUN_ALL_TESTS();
+}
