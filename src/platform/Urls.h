@@ -10,8 +10,8 @@ namespace platform {
 // Views into the text that was split, which has to outlive them. Nothing is decoded.
 struct UrlParts
 {
-    QStringView scheme, user, password, host, path, extra; // extra: query and fragment, with their "?" and "#"
-    int port = 0;                                          // the scheme's own when none is given; -1: not a number
+    QStringView scheme{}, user{}, password{}, host{}, path{}, extra{}; // extra: query and fragment, with their "?" and "#"
+    int port = 0;                                                      // the scheme's own when none is given; -1: not a number
 };
 std::optional<UrlParts> splitUrl(QStringView url); // the scheme may be missing: "www.a.test/x"; none: no address
 QString joinUrl(const UrlParts &parts);            // leaves out the scheme's own port
