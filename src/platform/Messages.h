@@ -1,5 +1,8 @@
 #pragma once
-// Messages to windows and threads: a number and two integers. Any QObject has a handle; a dead one's handle reaches nobody.
+// Messages to windows and threads: a number and two integers. Any QObject of the main thread has a handle, also any of a worker
+// that asked for it there; a dead one's handle reaches nobody. The main thread gets its messages in the event loop, a worker
+// in waitFor().
+#include "platform/Sync.h"
 #include <QObject>
 #include <functional>
 #include <optional>
@@ -19,7 +22,8 @@ struct Message
 Handle handleOf(const QObject *); // any thread, while the object lives
 QObject *objectOf(Handle);        // on the object's thread only
 
-// Called on the object's thread; none: not mine, the next handler is asked. Handlers go with the object.
+// Called on the object's thread; none: not mine, the next handler is asked, from the last added to the first. Handlers go with
+// the object.
 using MessageHandler = std::function<std::optional<qintptr>(const Message &)>;
 void handleMessages(QObject *object, MessageHandler handler);
 
@@ -28,7 +32,7 @@ qintptr sendMessage(Handle, int id, qintptr wParam = 0, qintptr lParam = 0); // 
 // The first message of those numbers that still waits for the window, without taking it; on the window's thread.
 std::optional<Message> peekMessage(Handle, int first, int last);
 
-// To every process of this program folder that listens to the name.
+// To every other process of this program folder that listens to the name. Handlers run on the main thread.
 void broadcast(const QString &name, qintptr wParam = 0, qintptr lParam = 0);
 void listen(QObject *object, const QString &name, std::function<void(qintptr wParam, qintptr lParam)>);
 
@@ -37,7 +41,10 @@ bool postThreadMessage(ThreadId, int id, qintptr wParam = 0, qintptr lParam = 0)
 std::optional<Message> takeThreadMessage();                                       // of the calling thread; makes its queue
 
 // Runs on the main thread. `call` waits (a worker's exception comes back to it), `post` returns at once and keeps the order.
-void callMain(const std::function<void()> &);
+// False: timed out; the call still runs later, and what it throws is dropped.
+bool callMain(std::function<void()>, Timeout = {});
+// The same, but not while another such call is running (that one may show a dialog), unless the main thread is in waitFor().
+bool callMainInTurn(std::function<void()>, Timeout = {});
 void postMain(std::function<void()>);
 bool isMainThread();
 
