@@ -6,7 +6,10 @@
 int main(int argc, char **argv)
 {
     QTemporaryDir home;
-    qputenv("SORVANE_HOME", home.path().toUtf8());
+    if (!qEnvironmentVariableIsSet("SORVANE_CHILD")) { // see child.h
+        qputenv("SORVANE_HOME", home.path().toUtf8());
+        qputenv("XDG_CONFIG_HOME", home.path().toUtf8());
+    }
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     platform::Application application(argc, argv);

@@ -975,9 +975,9 @@ Database openDatabase(const QString &module)
     QString name = settings.value(prefix + "dbname");
     if (name.isEmpty())
         throw Exception(tr("%1 names no database for %2.").arg(fileName, module));
-    name.replace("%COREPATH%", programFolder(), Qt::CaseInsensitive).replace(u'\\', u'/');
+    name.replace("%COREPATH%", programFolder(), Qt::CaseInsensitive);
     const QString parameters = settings.value(prefix + "dbparams", settings.value("default/dbparams"));
-    return Database(name, parameters.split(u',', Qt::SkipEmptyParts));
+    return Database(isOnServer(name) ? name : programFile(name), parameters.split(u',', Qt::SkipEmptyParts));
 }
 
 void prepareDatabaseEngine()

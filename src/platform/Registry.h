@@ -1,13 +1,16 @@
 #pragma once
+#include <QByteArray>
 #include <QString>
 #include <QStringList>
 #include <QVariant>
+#include <optional>
 
 namespace platform {
 
 // The user's settings: typed values under keys, in one file of the program folder, shared by all our processes and threads.
 // Paths are written with backslashes ("Software\Sorvane\Core"); names ignore letter case and keep their spelling. A write is
-// there for every reader when it returns, and two writers at once lose nothing.
+// there for every reader when it returns, and two writers at once lose nothing. Reading costs a microsecond.
+// A value comes back with the type it was written with: text, a number, bool, bytes, a date or time, a list of texts.
 class Registry
 {
 public:
@@ -19,7 +22,8 @@ public:
     static QStringList valueNames(const QString &key);
     static QStringList subkeys(const QString &key);
 
-    // Several writes at once: all or none, and nobody else writes in between. Also for "read, then write".
+    // Several writes at once: all or none, and nobody else writes in between. Also for "read, then write", and much faster
+    // than many single writes. It belongs to its thread and may be nested.
     class Transaction
     {
     public:

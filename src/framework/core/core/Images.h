@@ -1,0 +1,31 @@
+#pragma once
+// Pictures that several deliverables show by number. Main thread only.
+#include "platform/Interface.h"
+#include <QIcon>
+
+namespace core {
+
+class ImageList
+{
+public:
+    int add(const QIcon &image)
+    {
+        m_images.append(image);
+        return int(m_images.size()) - 1;
+    }
+    QIcon image(int index) const { return m_images.value(index); }
+    int count() const { return int(m_images.size()); }
+
+private:
+    QList<QIcon> m_images;
+};
+
+class IGlobalImageLists : public virtual IInterface
+{
+public:
+    static constexpr Iid<IGlobalImageLists> iid{"{EFAB5BDD-FC1C-49CD-BABD-BDF94E31EAEA}"};
+    virtual std::shared_ptr<ImageList> Get(const QString &name) const = 0; // "default", "global:16x16"; none when unknown
+    virtual void Register(const QString &name, const std::shared_ptr<ImageList> &list) = 0; // none removes the name
+};
+
+} // namespace core

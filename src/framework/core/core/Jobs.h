@@ -1,0 +1,42 @@
+#pragma once
+// Background work: one queue for all, served in turn by group, on a bounded pool of threads.
+#include "platform/Interface.h"
+
+namespace zqBase {
+class TBaseThread;
+}
+
+namespace core {
+
+// Each step is called once, in this order, on the worker; the last one also when DoRun() threw. A long one watches its thread.
+class IJob : public virtual IInterface
+{
+public:
+    static constexpr Iid<IJob> iid{"{5E34398B-18A5-496D-A7F5-A8156F48F53E}"};
+    virtual void DoBeforeRun(zqBase::TBaseThread &, const QVariant &) {}
+    virtual void DoRun(zqBase::TBaseThread &thread, const QVariant &data) = 0;
+    virtual void DoAfterRun(zqBase::TBaseThread &, const QVariant &) {}
+};
+
+using JobGroup = qintptr; // chosen by the caller, as a tool its window's handle; 0: all groups
+
+struct JobCounts
+{
+    int total = 0, running = 0;
+};
+
+// Any thread may call it. An empty job id means all jobs of the group.
+class IJobManager : public virtual IInterface
+{
+public:
+    static constexpr Iid<IJobManager> iid{"{FE88ADA5-5F11-4989-A00F-BA821E1364B2}"};
+    // The job's id; empty while the group is being cancelled: then there is no job.
+    virtual QString AddJob(JobGroup group, const Ref<IJob> &job, const QVariant &beforeRunData = {}, const QVariant &runData = {},
+                           const QVariant &afterRunData = {}) = 0;
+    virtual void Pause(JobGroup group, const QString &job = {}) = 0;
+    virtual void Resume(JobGroup group, const QString &job = {}) = 0;
+    virtual void Cancel(JobGroup group, const QString &job = {}) = 0;
+    virtual JobCounts Counts(JobGroup group) const = 0;
+};
+
+} // namespace core

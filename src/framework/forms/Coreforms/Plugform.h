@@ -1,0 +1,50 @@
+#pragma once
+// Base of the tools' windows. They live in the host's window area; others reach them through their IPluginForm, which also
+// answers for the interfaces of the window:
+//
+//     class AuditForm : public Extend<Coreforms::TPluginForm, core::IProjectForm>
+//     {
+//     public:
+//         using Extend::Extend;
+//         void StartUp() override { … }
+//         void SetProject(const Ref<core::ISiteGeneric> &project) override { SetSiteGeneric(project); … }
+//     };
+#include "core/Forms.h"
+#include <QWidget>
+
+namespace Coreforms {
+
+class TPluginForm : public QWidget, public virtual IInterface
+{
+    Q_OBJECT
+public:
+    TPluginForm(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context); // a project or none
+    ~TPluginForm() override;
+
+    Ref<core::IPluginHelper> GetPluginHelper() const { return m_helper; }
+    Ref<core::ISiteGeneric> GetSiteGeneric() const { return m_site; }
+    void SetSiteGeneric(const Ref<core::ISiteGeneric> &project) { m_site = project; }
+    Ref<core::IPluginForm> PluginForm() const { return m_extension; }
+    Answer ask(const Guid &wanted) override; // what the IPluginForm answers
+
+    virtual void StartUp() {}   // in its place and shown
+    virtual void DeStartUp() {} // before it goes; also when StartUp() threw
+    // May ask the user, or refuse, stop its work and close the window later. After a yes it isn't asked again.
+    virtual bool CloseQuery() { return true; }
+
+Q_SIGNALS:
+    void OnPluginFormActivate(); // it becomes, or stops being, the active one of the area
+    void OnPluginFormDeactivate();
+    void OnPluginFormTerminate(); // project and lock still stand
+
+protected:
+    void closeEvent(QCloseEvent *event) override;
+
+private:
+    friend class PluginFormExtension;
+    const Ref<core::IPluginHelper> m_helper;
+    Ref<core::ISiteGeneric> m_site;
+    Ref<core::IPluginForm> m_extension;
+};
+
+} // namespace Coreforms

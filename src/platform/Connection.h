@@ -1,0 +1,41 @@
+#pragma once
+// A profile's way to the network: proxies, browsers whose settings it shares, log-ins.
+#include <QString>
+#include <QStringList>
+#include <chrono>
+#include <functional>
+
+namespace platform {
+
+struct Connection
+{
+    enum ProxyMode { Direct = 1, Manual, Browser, Automatic };
+    int proxyMode = Direct;
+    QString httpProxy, httpsProxy, ftpProxy, socksProxy; // "host:port" or "user:password@host:port"
+    QString bypass;                                      // "*.example.com;<local>"
+    bool detect = false, useScript = false;
+    QString script;
+    std::chrono::milliseconds timeout = std::chrono::seconds(60); // of silence
+    int retries = 3;                                              // for the caller's own loop
+    QString userAgent;                                            // empty: userAgent()
+};
+
+Connection readConnection(const QString &profileKey); // registry key of a profile
+// "host:port", "socks5://host:port"; empty: direct.
+QString proxyFor(const QString &url, const Connection &connection);
+QStringList installedBrowsers();
+QString mozillaProfile(const QString &folder); // the default profile below it; empty: none
+QString userAgent();                           // "Sorvane/<version>"
+
+struct SavedLogin
+{
+    bool proxy = false;
+    QString server, realm, user, password, domain; // a domain: NTLM
+};
+QList<SavedLogin> savedLogins();
+void saveLogin(const SavedLogin &login);
+void removeLogin(const SavedLogin &login);
+// Asks the user, on the main thread, with what is known filled in; false: cancelled. Without one a 401 or 407 is the answer.
+void setLoginPrompt(std::function<bool(SavedLogin &login, bool &save)> prompt);
+
+} // namespace platform
