@@ -109,7 +109,6 @@ TEST_F(Encodings, DataFileOfAnotherSizeIsRefused)
     ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.resize(11'988'571));
     const TConvertManager manager;
     EXPECT_THROW(manager.StringToUnicode("", 1252), ECodePageNotSupports);
-    EXPECT_EQ(manager.EntityCode(u"Eacute"), 201);
     file.remove();
     QFile::rename(path + u".kept"_s, path);
 }
@@ -124,6 +123,8 @@ TEST_F(Encodings, CharacterReferences)
     for (const auto &c : cases)
         EXPECT_EQ(DecodeAmpersand(c.text), c.decoded) << c.text.toStdString();
     EXPECT_EQ(EncodeAmpersand(u"é ж € ? 😀 一"_s, 1251, true), u"&eacute; ж € ? &#128512; &#19968;"_s);
+    EXPECT_EQ(EntityCode(u"Eacute"), 201);
+    EXPECT_EQ(EntityCode(u"EACUTE"), 0xFFFF);
     EXPECT_EQ(EncodeAmpersand(u"é 一"_s, 20127, false), u"&eacute; &#x4E00;"_s);
 }
 
