@@ -5,32 +5,37 @@
 #include <libxml/HTMLparser.h>
 #include <random>
 
-static QByteArray page(int number)
+static QByteArray page(unsigned seed)
 {
-    std::mt19937 random(unsigned(number) + 1);
+    std::mt19937 random(seed);
     const auto upTo = [&](int count) { return int(random() % unsigned(count)); };
-    static const char *const words[] = {"search", "the", "garden", "of", "marketing", "a", "position", "in", "Gr\xC3\xBC\xC3\x9F" "e", "and",
-                                        "travel", "for", "\xE2\x80\x9Cquoted\xE2\x80\x9D", "&amp;", "2026", "to", "hotel", "with"};
+    static const char *const words[] = {
+        "search", "the", "garden", "of", "marketing", "a", "position", "in", "Gr\xC3\xBC\xC3\x9F" "e", "and", "travel", "for",
+        "\xE2\x80\x9Cquoted\xE2\x80\x9D", "&amp;", "2026", "to", "hotel", "with",
+    };
     const auto text = [&](int count) {
         QByteArray result;
         for (int i = 0; i < count; ++i)
             result.append(words[upTo(std::size(words))]).append(' ');
         return result;
     };
-    QByteArray html = "<!DOCTYPE html>\n<html lang=\"en\">\n<head>\n  <meta charset=\"utf-8\">\n  <title>" + text(6) + "</title>\n"
+    const auto number = [&](int count) { return QByteArray::number(upTo(count)); };
+    QByteArray html = "<!DOCTYPE html>\n<html lang=\"en\">\n<head>\n  <meta charset=\"utf-8\">\n  <title>" + text(6)
+        + "</title>\n"
         "  <meta name=\"description\" content=\"" + text(20) + "\">\n  <link rel=\"stylesheet\" href=\"/css/main.css?v=12\">\n"
         "  <style>.nav > li { color: #333; } /* menu */</style>\n"
         "  <script>window.data = window.data || []; function track(){ data.push(arguments); } track('js', new Date());</script>\n"
         "</head>\n<body class=\"home page\">\n<!-- navigation -->\n<ul class=\"nav\" id=\"menu\">\n";
     for (int i = 0; i < 20; ++i)
-        html += "  <li class=\"item item-" + QByteArray::number(i) + "\"><a href=\"/section/" + QByteArray::number(upTo(1000)) + ".html\">" + text(2) + "</a></li>\n";
+        html += "  <li class=\"item\"><a href=\"/section/" + number(1000) + ".html\">" + text(2) + "</a></li>\n";
     html += "</ul>\n";
     const int size = 8'000 + upTo(22'000);
     while (html.size() < size) {
-        html += "<div class=\"article teaser\" data-id=\"" + QByteArray::number(upTo(100'000)) + "\">\n  <h2>" + text(5) + "</h2>\n  <p>" + text(30)
-            + "<a href=\"http://www.example.test/path/" + QByteArray::number(upTo(100'000)) + "?a=1&amp;b=2\" title=\"" + text(3) + "\">" + text(3)
-            + "</a> " + text(20) + "<br>\n  <strong>" + text(2) + "</strong></p>\n  <img src=\"/images/" + QByteArray::number(upTo(1000))
-            + ".jpg\" width=\"320\" height=\"200\" alt=\"" + text(3) + "\" />\n</div>\n";
+        html += "<div class=\"article teaser\" data-id=\"" + number(100'000) + "\">\n  <h2>" + text(5) + "</h2>\n";
+        html += "  <p>" + text(30) + "<a href=\"http://www.example.test/path/" + number(100'000) + "?a=1&amp;b=2\" title=\"";
+        html += text(3) + "\">" + text(3);
+        html += "</a> " + text(20) + "<br>\n  <strong>" + text(2) + "</strong></p>\n  <img src=\"/images/" + number(1000);
+        html += ".jpg\" width=\"320\" height=\"200\" alt=\"" + text(3) + "\" />\n</div>\n";
     }
     return html + "</body>\n</html>\n";
 }
@@ -39,7 +44,7 @@ static const std::vector<QByteArray> &pages()
 {
     static const auto all = [] {
         std::vector<QByteArray> made;
-        for (int i = 0; i < 200; ++i)
+        for (unsigned i = 0; i < 200; ++i)
             made.push_back(page(i));
         return made;
     }();

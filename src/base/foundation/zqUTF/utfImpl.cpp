@@ -7,7 +7,8 @@
 namespace zqUTF {
 
 static constexpr qint64 dataFileSize = 11'988'570;
-static constexpr int rowSize = 257; // of a double-byte page's table to Unicode: lead byte or not, then a character for each second byte
+// Of a double-byte page's table to Unicode: whether it is a lead byte, then a character for each second byte.
+static constexpr int rowSize = 257;
 
 TConvertManager::TConvertManager()
 {
@@ -24,7 +25,8 @@ void TConvertManager::load()
     const QString path = platform::programFile(QStringLiteral("utf/CPData.dat"));
     m_file.setFileName(path);
     if (!m_file.open(QIODevice::ReadOnly))
-        throw ECodePageException(tr("Can't open codepage file '%1': %2 (%3).").arg(path, m_file.errorString()).arg(m_file.error()));
+        throw ECodePageException(tr("Can't open codepage file '%1': %2 (%3).").arg(path, m_file.errorString())
+                                     .arg(m_file.error()));
     const Exception invalid = EInvalidFileException(tr("Data file %1 is invalid").arg(path));
     if (m_file.size() != dataFileSize)
         throw invalid;
@@ -43,7 +45,7 @@ void TConvertManager::load()
     m_codePages = {{65000, {}}, {65001, {}}};
     const int count = qFromLittleEndian<quint16>(data) + 1;
     for (const uchar *record = data + 2; record < data + 2 + 10 * count; record += 10)
-        m_codePages.insert(qFromLittleEndian<quint16>(record), {table(record + 2, 514, 131'586), table(record + 6, 65'538, 131'074)});
+        m_codePages[qFromLittleEndian<quint16>(record)] = {table(record + 2, 514, 131'586), table(record + 6, 65'538, 131'074)};
 }
 
 bool TConvertManager::IsCodePageSupported(quint16 codePage, bool raiseIfNot) const

@@ -29,7 +29,8 @@ public:
 private:
     void addFrames();
     void addLink(const TjxWideTagNode &link);
-    void add(TjxWideTypeRefs type, int TjxWideRecordRefs::*count, const TjxWideTagNode &node, QString text, const QString &address);
+    void add(TjxWideTypeRefs type, int TjxWideRecordRefs::*count, const TjxWideTagNode &node, const QString &text,
+             const QString &address);
     std::optional<QString> address(QStringView link) const;
     QString prepared(const QString &text) const { return m_prepare ? zqUTF::DecodeAmpersand(text) : text; }
     void log() const;
@@ -121,18 +122,19 @@ void TjxWideFormattedRefs::addLink(const TjxWideTagNode &link)
     if (!target)
         return;
     const Content content = contentOf(link);
+    const QString text = link.InMap && content.text.isEmpty() ? link.GetParam(u"alt").toString() : content.text;
     if (link.InMap)
-        add(trMap, &TjxWideRecordRefs::MapLinks, link, content.text.isEmpty() ? link.GetParam(u"alt").toString() : content.text, *target);
-    else if (!content.text.isEmpty())
-        add(trString, &TjxWideRecordRefs::TextLinks, link, content.text, *target);
+        add(trMap, &TjxWideRecordRefs::MapLinks, link, text, *target);
+    else if (!text.isEmpty())
+        add(trString, &TjxWideRecordRefs::TextLinks, link, text, *target);
     else if (const TjxWideTagNode *picture = content.picture(); picture && picture == content.image)
         add(trImage, &TjxWideRecordRefs::ImageLinks, link, picture->GetParam(u"alt").toString(), *target);
     else if (picture)
         add(trObject, &TjxWideRecordRefs::ObjectLinks, link, {}, *target);
 }
 
-void TjxWideFormattedRefs::add(TjxWideTypeRefs type, int TjxWideRecordRefs::*count, const TjxWideTagNode &node, QString text,
-                               const QString &address)
+void TjxWideFormattedRefs::add(TjxWideTypeRefs type, int TjxWideRecordRefs::*count, const TjxWideTagNode &node,
+                               const QString &text, const QString &address)
 {
     ++(m_refs.*count);
     m_refs.Links.push_back({int(m_refs.Links.size()) + 1, type, prepared(text), address, node.GetParam(u"rel").toString()});

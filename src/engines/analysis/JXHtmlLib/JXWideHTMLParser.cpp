@@ -534,7 +534,8 @@ void TjxWideCustomMLParser::Private::warn(const char *message, qsizetype place)
             m_rowStart = m_counted + 1;
         }
     }
-    q->OnSyntaxWarning(QStringLiteral("%1 [Row:%2,Col:%3]").arg(QString::fromUtf8(message)).arg(m_row).arg(place - m_rowStart + 1));
+    const qsizetype column = place - m_rowStart + 1;
+    q->OnSyntaxWarning(QStringLiteral("%1 [Row:%2,Col:%3]").arg(QString::fromUtf8(message)).arg(m_row).arg(column));
 }
 
 void TjxWideCustomMLParser::Private::warnOfSigns(qsizetype from, qsizetype end)

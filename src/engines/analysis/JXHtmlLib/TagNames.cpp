@@ -8,10 +8,11 @@ static const struct
     int traits;
     std::initializer_list<QStringView> names;
 } knownTags[] = {
-    {Ambiguous, {u"dt", u"dd", u"li", u"option", u"thead", u"tfoot", u"colgroup", u"tr", u"th", u"td", u"body", u"html", u"head"}},
+    {Ambiguous, {u"dt", u"dd", u"li", u"option", u"thead", u"tfoot", u"colgroup", u"tr", u"th", u"td", u"body", u"html",
+                 u"head"}},
     {Ambiguous | Block | Paragraph, {u"p"}},
-    {Block, {u"h1", u"h2", u"h3", u"h4", u"h5", u"h6", u"ul", u"ol", u"dir", u"menu", u"pre", u"dl", u"div", u"center", u"noscript",
-             u"blockquote", u"form", u"table", u"fieldset", u"address"}},
+    {Block, {u"h1", u"h2", u"h3", u"h4", u"h5", u"h6", u"ul", u"ol", u"dir", u"menu", u"pre", u"dl", u"div", u"center",
+             u"noscript", u"blockquote", u"form", u"table", u"fieldset", u"address"}},
     {Block | Noframes, {u"noframes"}},
     {Block | Empty, {u"isindex", u"hr"}},
     {Empty, {u"basefont", u"area", u"link", u"param", u"col", u"frame", u"base", u"meta"}},

@@ -48,7 +48,8 @@ TEST(HtmlParser, BuildsTrees)
         {"empty elements", u"<br><br/><br /><BR>"_s, u"(br/ br/ br/ BR/)"_s},
         {"attributes", u"<a href = \"x y\" title='\"q\"' alt=\"\" checked id=5>t</a>"_s,
          u"(a[href=x y][title=\"q\"][alt=][checked][id=5](\"t\"))"_s},
-        {"attributes on lines of their own", u"<a\n\thref=\"1>2\"\r\n\tid\n=\n7\n>t</a\n>u"_s, u"(a[href=1>2][id=7](\"t\") \"u\")"_s},
+        {"attributes on lines of their own", u"<a\n\thref=\"1>2\"\r\n\tid\n=\n7\n>t</a\n>u"_s,
+         u"(a[href=1>2][id=7](\"t\") \"u\")"_s},
         {"odd quotes", u"<a \"b\" c=d\"e>"_s, u"(a[b][c=de])"_s},
         {"address without quotes", u"<img src=a.gif/>"_s, u"(img[src=a.gif]/)"_s},
         {"strings and comments of a script", u"<script>a='</p>'; // it's <b>\nb=\"\\\"<i>\" /* <u> */</script>c"_s,
@@ -65,7 +66,8 @@ TEST(HtmlParser, BuildsTrees)
         {"unfinished tag", u"a<b c"_s, u"(\"a\" \"b c\")"_s},
         {"unfinished comment", u"a<!-- c"_s, u"(\"a\" \"-- c\")"_s},
         {"tag in a tag", u"<p <b>x</p>"_s, u"(p[<b](\"x\"))"_s},
-        {"table without end tags", u"<table><tr><td>1<td>2<tr><td>3</table>4"_s, u"(table(tr(td(\"1\") td(\"2\" tr(td(\"3\"))))) \"4\")"_s},
+        {"table without end tags", u"<table><tr><td>1<td>2<tr><td>3</table>4"_s,
+         u"(table(tr(td(\"1\") td(\"2\" tr(td(\"3\"))))) \"4\")"_s},
     };
     for (const auto &c : cases)
         EXPECT_EQ(outlined<TjxWideHTMLParser>(c.page), c.tree) << c.what;
@@ -73,7 +75,8 @@ TEST(HtmlParser, BuildsTrees)
 
 TEST(HtmlParser, DialectsForLinksAndXml)
 {
-    EXPECT_EQ(outlined<TjxWideHTMLParserForLinks>(u"<?x y?><!DOCTYPE z><a href=http://a.test/>t</a><br/><script>if(a<b)'</script>u"_s),
+    const QString page = u"<?x y?><!DOCTYPE z><a href=http://a.test/>t</a><br/><script>if(a<b)'</script>u"_s;
+    EXPECT_EQ(outlined<TjxWideHTMLParserForLinks>(page),
               u"(!?x{y?} !DOCTYPE{z} a[href=http://a.test/](\"t\") br/ script(\"if(a<b)'\") \"u\")"_s);
     EXPECT_EQ(outlined<TjxWideXMLParser>(u"<?xml version=\"1.0\"?><r><br><p>1<p>5\" > 4</p></p></br><![CDATA[<x>]]><e/></r>\n"_s),
               u"(xml{} r(br(p(\"1\" p(\"5\" > 4\"))) CDATA{<x>} e/))"_s);
@@ -135,8 +138,8 @@ TEST(HtmlParser, TellsWhatItMeets)
     parser.OnEndTag = [&](const QString &name) { events += u'/' % name; };
     parser.OnSyntaxWarning = [&](const QString &message) { events += message; };
     parser.Parse(u"<p>a<br>\n</B>></p>"_s);
-    EXPECT_EQ(events, QStringList({u"<p"_s, u"<br"_s, u"+br"_s, u"End tag found without matching start tag: </b> [Row:2,Col:4]"_s, u"/b"_s,
-                                   u"Unexpected \">\" encountered [Row:2,Col:5]"_s, u"+p"_s, u"/p"_s}));
+    EXPECT_EQ(events.join(u' '), u"<p <br +br End tag found without matching start tag: </b> [Row:2,Col:4] /b "
+                                 "Unexpected \">\" encountered [Row:2,Col:5] +p /p"_s);
 }
 
 static QString repeated(const char *text, int times)
@@ -151,11 +154,13 @@ TEST(HtmlParser, HostilePagesTakeNoTime)
     for (int i = 0; i < many; ++i)
         names += u"<x%1>"_s.arg(i);
     const QString pages[] = {
-        repeated("<div>", many), repeated("<a href=x>", many), repeated("<a href=x><img>", many), repeated("<b>", many) + repeated("</i>", many),
-        repeated("<p></p><p><b></p>", many), names + names.toUpper(), repeated("<", many), repeated("<a ", many), repeated("<!--", many),
-        repeated("<!-- >", many), repeated("<a b=\"", many), repeated("<script>'", many), repeated("<style>/*", many), repeated("</", many),
-        repeated("<frameset><frame src=x>", many), repeated("<![", many), repeated("<a href=", many) + repeated(">", many),
-        u"<a title=\""_s + repeated("x ", 1'000'000) + u"\">"_s, QString(many, QChar(0)) + u"<p\0>"_s,
+        repeated("<div>", many), repeated("<a href=x>", many), repeated("<a href=x><img>", many), repeated("<", many),
+        repeated("<b>", many) + repeated("</i>", many), repeated("<p></p><p><b></p>", many), names + names.toUpper(),
+        repeated("<a ", many), repeated("<!--", many), repeated("<!-- >", many), repeated("<a b=\"", many), repeated("</", many),
+        repeated("<script>'", many), repeated("<style>/*", many), repeated("<frameset><frame src=x>", many),
+        repeated("<![", many),
+        repeated("<a href=", many) + repeated(">", many), u"<a title=\""_s + repeated("x ", 1'000'000) + u"\">"_s,
+        QString(many, QChar(0)) + u"<p\0>"_s,
     };
     QElapsedTimer time;
     for (const QString &page : pages) {
@@ -179,15 +184,15 @@ TEST(LinkExtraction, ListsEachKind)
                u"http://a.test/"_s);
     const auto listed = [&](bool skipMailLinks) {
         const TjxWideRecordRefs found = refs->GetRefs(true, skipMailLinks);
-        QStringList lines{u"%1 %2 %3 %4 %5"_s.arg(found.TextLinks).arg(found.ImageLinks).arg(found.MapLinks).arg(found.ObjectLinks)
-                              .arg(found.FrameLinks)};
+        QStringList lines;
+        for (const int count : {found.TextLinks, found.ImageLinks, found.MapLinks, found.ObjectLinks, found.FrameLinks})
+            lines += QString::number(count);
         for (const auto &link : found.Links)
             lines += u"%1 %2 %3 %4 %5"_s.arg(link.Number).arg(link.RefType).arg(link.LinkText, link.LinkURL, link.Rel).trimmed();
-        return lines;
+        return lines.join(u'\n');
     };
-    EXPECT_EQ(listed(true), QStringList({u"2 1 1 1 1"_s, u"1 4  http://b.test/d/f"_s, u"2 0 A & B http://b.test/d/x&y nofollow"_s,
-                                         u"3 1 pic http://b.test/d/i"_s, u"4 3  http://b.test/d/o"_s, u"5 2 part http://b.test/d/m"_s,
-                                         u"6 0 ns http://b.test/ns"_s}));
-    EXPECT_EQ(listed(false).size(), 8);
-    EXPECT_EQ(listed(false)[6], u"6 0 mail mailto:a@b.test"_s);
+    const QString links = u"1 4  http://b.test/d/f\n2 0 A & B http://b.test/d/x&y nofollow\n3 1 pic http://b.test/d/i\n"
+                          "4 3  http://b.test/d/o\n5 2 part http://b.test/d/m\n6 0 "_s;
+    EXPECT_EQ(listed(true), u"2\n1\n1\n1\n1\n"_s + links + u"ns http://b.test/ns"_s);
+    EXPECT_EQ(listed(false), u"3\n1\n1\n1\n1\n"_s + links + u"mail mailto:a@b.test\n7 0 ns http://b.test/ns"_s);
 }
