@@ -256,7 +256,7 @@ xmlDocPtr parse(const QByteArray &text, const QString &fileName, TXmlDocument::I
     const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> context(xmlNewParserCtxt(), xmlFreeParserCtxt);
     context->sax->internalSubset = beginDocumentType;
     context->sax->startElementNs = beginElement;
-    const int options = XML_PARSE_NOBLANKS | XML_PARSE_NOENT | XML_PARSE_NONET | XML_PARSE_HUGE;
+    const int options = XML_PARSE_NOBLANKS | XML_PARSE_NOENT | XML_PARSE_DTDATTR | XML_PARSE_NONET | XML_PARSE_HUGE;
     const QByteArray url = QFile::encodeName(fileName);
     xmlDocPtr document = plain.size() > INT_MAX ? nullptr
         : xmlCtxtReadMemory(context.get(), plain.constData(), int(plain.size()), url.isEmpty() ? nullptr : url.constData(), nullptr, options);
