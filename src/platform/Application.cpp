@@ -1,4 +1,5 @@
 #include "platform/Application.h"
+#include "platform/Database.h"
 #include "platform/Exception.h"
 #include "platform/Text.h"
 #include <QApplication>
@@ -58,6 +59,7 @@ public:
 
 Application::Application(int &argc, char **argv, Kind kind) : d(std::make_unique<Private>())
 {
+    prepareDatabaseEngine();
     if (kind == Console) {
         d->program = std::make_unique<QCoreApplication>(argc, argv);
     } else {

@@ -1,0 +1,12 @@
+#pragma once
+// HTML's character references.
+#include <QString>
+
+namespace zqUTF {
+
+// "&lt;", "&#65;" and "&#x42;" as characters, in one pass; what is no reference stays.
+QString DecodeAmpersand(const QString &text);
+// What the code page lacks as "&name;", else "&#1078;" or "&#x0436;".
+QString EncodeAmpersand(const QString &text, quint16 codePage, bool decimal);
+
+} // namespace zqUTF
