@@ -3,6 +3,14 @@
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
 
+#ifdef __SANITIZE_THREAD__
+// Qt isn't built with the sanitizer, which therefore misses the locks and counters inside it.
+extern "C" const char *__tsan_default_suppressions()
+{
+    return "called_from_lib:libQt6Core.so\nrace:QtPrivate::QFunctorSlotObject\n";
+}
+#endif
+
 int main(int argc, char **argv)
 {
     QTemporaryDir home;
