@@ -598,12 +598,12 @@ void TXmlDocument::SetRootNode(TXmlNode node)
     xmlFreeNode(xmlDocSetRootElement(m_document.get(), movable(node.m_node, reinterpret_cast<xmlNodePtr>(m_document.get()))));
 }
 
-QByteArray TXmlDocument::SaveToDoc() const
+QByteArray TXmlDocument::SaveToDoc(int compression) const
 {
     xmlChar *memory = nullptr;
     int size = 0;
     xmlDocDumpMemoryEnc(m_document.get(), &memory, &size, "UTF-8");
-    return taken(memory, size);
+    return packed(taken(memory, size), compression);
 }
 
 QByteArray TXmlDocument::Dump(bool indented) const
@@ -617,7 +617,7 @@ QByteArray TXmlDocument::Dump(bool indented) const
 
 void TXmlDocument::SaveToFile(const QString &fileName, int compression) const
 {
-    writeFile(fileName, packed(SaveToDoc(), compression));
+    writeFile(fileName, SaveToDoc(compression));
 }
 
 THtmlDocument THtmlDocument::CreateFromFile(const QString &fileName, const QByteArray &encoding)
