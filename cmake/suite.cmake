@@ -212,8 +212,16 @@ function(suite_ships FOLDER)
     endforeach()
 endfunction()
 
-# The rules that make shipped files stand in data/; this target gathers them.
+# The rules that make shipped files stand in data/; this target gathers them and lists their checksums, by which a start finds
+# out what the user's program folder lacks.
 function(suite_finish)
     get_property(shipped GLOBAL PROPERTY SUITE_SHIPPED)
-    add_custom_target(shipped ALL DEPENDS ${shipped})
+    set(names ${shipped})
+    list(TRANSFORM names REPLACE "^${SUITE_SHARE}/" "")
+    list(JOIN names "\n" names)
+    file(GENERATE OUTPUT ${CMAKE_BINARY_DIR}/shipped.txt CONTENT "${names}")
+    add_custom_command(OUTPUT ${SUITE_SHARE}/.shipped
+        COMMAND xargs -r -d "\\n" sha1sum < ${CMAKE_BINARY_DIR}/shipped.txt > ${SUITE_SHARE}/.shipped
+        WORKING_DIRECTORY ${SUITE_SHARE} DEPENDS ${shipped} ${CMAKE_BINARY_DIR}/shipped.txt VERBATIM COMMENT "Listing what ships")
+    add_custom_target(shipped ALL DEPENDS ${SUITE_SHARE}/.shipped)
 endfunction()

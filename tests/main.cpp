@@ -1,6 +1,8 @@
 // Every test program runs in a program folder of its own, so they run side by side and never touch a user's.
 #include "platform/Application.h"
+#include <QFontDatabase>
 #include <QTemporaryDir>
+#include <cstdio>
 #include <gmock/gmock.h>
 
 #ifdef __SANITIZE_THREAD__
@@ -21,6 +23,10 @@ int main(int argc, char **argv)
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     platform::Application application(argc, argv);
+    if (!QFontDatabase::hasFamily(QStringLiteral("Open Sans"))) {
+        std::fputs("Open Sans is missing (see packages.txt): every letter would be drawn as a box\n", stderr);
+        return 1;
+    }
     testing::InitGoogleMock(&argc, argv);
     return RUN_ALL_TESTS();
 }
