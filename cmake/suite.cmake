@@ -206,22 +206,30 @@ function(suite_ships FOLDER)
     foreach(file ${ARGN})
         cmake_path(ABSOLUTE_PATH file)
         cmake_path(GET file FILENAME name)
-        set(installed ${SUITE_SHARE}/${FOLDER}/${name})
-        add_custom_command(OUTPUT ${installed} COMMAND ${CMAKE_COMMAND} -E copy ${file} ${installed} DEPENDS ${file})
-        set_property(GLOBAL APPEND PROPERTY SUITE_SHIPPED ${installed})
+        set_property(GLOBAL APPEND PROPERTY SUITE_SHIPPED "${file}|${FOLDER}/${name}")
     endforeach()
 endfunction()
 
-# The rules that make shipped files stand in data/; this target gathers them and lists their checksums, by which a start finds
-# out what the user's program folder lacks.
+# Files that rules of this folder make below ${SUITE_SHARE} ship as well. A rule needs a target in its own folder.
+function(suite_shipped)
+    string(SHA1 id "${ARGN}")
+    add_custom_target(shipped_${id} DEPENDS ${ARGN})
+    foreach(file ${ARGN})
+        cmake_path(RELATIVE_PATH file BASE_DIRECTORY ${SUITE_SHARE} OUTPUT_VARIABLE name)
+        set_property(GLOBAL APPEND PROPERTY SUITE_SHIPPED "${file}|${name}")
+    endforeach()
+endfunction()
+
+# Copies what ships into ${SUITE_SHARE} and lists its checksums, by which a program finds out what the user's folder lacks.
 function(suite_finish)
     get_property(shipped GLOBAL PROPERTY SUITE_SHIPPED)
-    set(names ${shipped})
-    list(TRANSFORM names REPLACE "^${SUITE_SHARE}/" "")
-    list(JOIN names "\n" names)
-    file(GENERATE OUTPUT ${CMAKE_BINARY_DIR}/shipped.txt CONTENT "${names}")
+    list(TRANSFORM shipped REPLACE "\\|.*" "" OUTPUT_VARIABLE files)
+    list(JOIN shipped "\n" shipped)
+    set(list ${CMAKE_BINARY_DIR}/shipped.txt)
+    file(GENERATE OUTPUT ${list} CONTENT "${shipped}")
+    set(script ${CMAKE_SOURCE_DIR}/cmake/ship.cmake)
     add_custom_command(OUTPUT ${SUITE_SHARE}/.shipped
-        COMMAND xargs -r -d "\\n" sha1sum < ${CMAKE_BINARY_DIR}/shipped.txt > ${SUITE_SHARE}/.shipped
-        WORKING_DIRECTORY ${SUITE_SHARE} DEPENDS ${shipped} ${CMAKE_BINARY_DIR}/shipped.txt VERBATIM COMMENT "Listing what ships")
+        COMMAND ${CMAKE_COMMAND} -DLIST=${list} -DSHARE=${SUITE_SHARE} -P ${script}
+        DEPENDS ${files} ${list} ${script} VERBATIM COMMENT "Gathering what ships")
     add_custom_target(shipped ALL DEPENDS ${SUITE_SHARE}/.shipped)
 endfunction()
