@@ -149,11 +149,35 @@ function(suite_manager NAME)
     suite_library(${NAME} ${ARGN})
 endfunction()
 
+# The file of an icon: one drawn beside the sources, else Breeze's of that name, the small one if there are several.
+function(suite_icon NAME RESULT)
+    file(GLOB found ${CMAKE_CURRENT_SOURCE_DIR}/*/${NAME}.svg)
+    foreach(size 16 22 24 32 48 64)
+        file(GLOB some /usr/share/icons/breeze/*/${size}/${NAME}.svg)
+        list(APPEND found ${some})
+    endforeach()
+    if(NOT found)
+        message(FATAL_ERROR "${CMAKE_CURRENT_LIST_DIR}: there is no icon ${NAME}")
+    endif()
+    list(GET found 0 file)
+    set(${RESULT} ${file} PARENT_SCOPE)
+endfunction()
+
+# The pictures that the descriptor names as ResourceName lie in images/ beside the library.
 function(suite_plugin NAME)
     suite_library(${NAME} ${ARGN})
     set(descriptor ${CMAKE_CURRENT_SOURCE_DIR}/${NAME}/${NAME}.plugin.xml)
     set(installed ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${NAME}.plugin.xml)
-    add_custom_command(OUTPUT ${installed} COMMAND ${CMAKE_COMMAND} -E copy ${descriptor} ${installed} DEPENDS ${descriptor})
+    set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${descriptor})
+    file(STRINGS ${descriptor} lines REGEX "ResourceName=\"[^\"]+\"")
+    set(copies)
+    foreach(line ${lines})
+        string(REGEX REPLACE ".*ResourceName=\"([^\"]+)\".*" "\\1" image "${line}")
+        suite_icon(${image} file)
+        list(APPEND copies COMMAND ${CMAKE_COMMAND} -E copy ${file} ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/images/${image}.svg)
+    endforeach()
+    add_custom_command(OUTPUT ${installed} COMMAND ${CMAKE_COMMAND} -E make_directory ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/images
+        ${copies} COMMAND ${CMAKE_COMMAND} -E copy ${descriptor} ${installed} DEPENDS ${descriptor} VERBATIM)
     target_sources(${NAME} PRIVATE ${installed})
 endfunction()
 
@@ -188,8 +212,16 @@ function(suite_ships FOLDER)
     endforeach()
 endfunction()
 
-# The rules that make shipped files stand in data/; this target gathers them.
+# The rules that make shipped files stand in data/; this target gathers them and lists their checksums, by which a start finds
+# out what the user's program folder lacks.
 function(suite_finish)
     get_property(shipped GLOBAL PROPERTY SUITE_SHIPPED)
-    add_custom_target(shipped ALL DEPENDS ${shipped})
+    set(names ${shipped})
+    list(TRANSFORM names REPLACE "^${SUITE_SHARE}/" "")
+    list(JOIN names "\n" names)
+    file(GENERATE OUTPUT ${CMAKE_BINARY_DIR}/shipped.txt CONTENT "${names}")
+    add_custom_command(OUTPUT ${SUITE_SHARE}/.shipped
+        COMMAND xargs -r -d "\\n" sha1sum < ${CMAKE_BINARY_DIR}/shipped.txt > ${SUITE_SHARE}/.shipped
+        WORKING_DIRECTORY ${SUITE_SHARE} DEPENDS ${shipped} ${CMAKE_BINARY_DIR}/shipped.txt VERBATIM COMMENT "Listing what ships")
+    add_custom_target(shipped ALL DEPENDS ${SUITE_SHARE}/.shipped)
 endfunction()

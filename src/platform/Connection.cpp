@@ -4,6 +4,7 @@
 #include "platform/ProxyScript.h"
 #include "platform/Registry.h"
 #include "platform/Urls.h"
+#include <QCoreApplication>
 #include <QDir>
 #include <QRegularExpression>
 #include <QSettings>
@@ -151,7 +152,7 @@ Connection readConnection(const QString &profileKey)
 
 QString userAgent()
 {
-    return QStringLiteral("Sorvane/" SUITE_VERSION);
+    return QStringLiteral("Sorvane/") + QCoreApplication::applicationVersion();
 }
 
 static bool matches(QStringView mask, QStringView text)

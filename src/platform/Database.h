@@ -35,14 +35,18 @@ class Database
 {
 public:
     Database();
-    explicit Database(const QString &file); // opens it
-    ~Database();                            // rolls back what is still open
-    void open(const QString &file);
+    // Opens it. The parameters are those of a connection to a server ("server:/path"): user_name=…, password=…
+    explicit Database(const QString &file, const QStringList &parameters = {});
+    ~Database(); // rolls back what is still open
+    Database(const Database &) = delete;
+    Database &operator=(const Database &) = delete;
+    void open(const QString &file, const QStringList &parameters = {});
     void close();
     bool isOpen() const;
     QString file() const;
     void executeScript(const QString &sql); // with SET TERM; each statement commits
 
+    // Nothing that exists is overwritten here.
     static void create(const QString &file); // new and empty
     static void backup(const QString &file, const QString &archive);
     static void restore(const QString &archive, const QString &file);
@@ -58,7 +62,10 @@ private:
 class Transaction
 {
 public:
-    enum Mode { Write, Read };
+    enum Mode {
+        Write, // sees the data of its start; a row that somebody else has changed since then is a conflict
+        Read   // sees what others commit meanwhile, and may stay open for long
+    };
     explicit Transaction(Database &database, Mode mode = Write); // starts
     ~Transaction();                                              // rolls back what was not committed
     void start();                                                // again, after its end
@@ -69,13 +76,14 @@ public:
     Database &database() const;
 
 private:
+    friend class Database;
     friend class Query;
     class Private;
     std::shared_ptr<Private> d;
 };
 
 // Prepared once, run as often as wanted. Parameters are :name, found without regard to case; one name may stand several times.
-// Columns count from 0.
+// Columns and different parameters count from 0. Dates and times are stored as they read, without a zone.
 class Query
 {
 public:
@@ -84,13 +92,24 @@ public:
     Query(Query &&) noexcept;
     Query &operator=(Query &&) noexcept;
 
-    Query &bind(const QString &name, const QVariant &value); // a QByteArray means bytes, Null and an invalid variant NULL
-    Query &bind(int parameter, const QVariant &value);
-    Query &bind(int parameter, qint64 value);
-    Query &bind(int parameter, int value) { return bind(parameter, qint64(value)); }
-    Query &bind(int parameter, double value);
-    Query &bind(int parameter, QStringView value);
-    Query &bind(int parameter, QByteArrayView bytes); // for text columns UTF-8
+    // Numbers, texts, bytes (for text columns UTF-8), dates, times, variants; NULL for Null and an invalid variant.
+    template<class T>
+    Query &bind(int parameter, const T &value)
+    {
+        if constexpr (std::is_integral_v<T> || std::is_enum_v<T>)
+            bindInteger(parameter, qint64(value));
+        else if constexpr (std::is_floating_point_v<T>)
+            bindReal(parameter, value);
+        else if constexpr (std::is_convertible_v<T, QStringView>)
+            bindText(parameter, value);
+        else if constexpr (std::is_convertible_v<T, QByteArrayView>)
+            bindBytes(parameter, value);
+        else
+            bindVariant(parameter, value);
+        return *this;
+    }
+    template<class T>
+    Query &bind(const QString &name, const T &value) { return bind(parameter(name), value); }
     Query &bindNull(int parameter);
 
     void execute(); // what returns no rows, or one row of RETURNING or a procedure (then read it at once, without next())
@@ -113,11 +132,24 @@ public:
     QVariant value(const QString &name) const { return value(column(name)); }
 
 private:
+    int parameter(const QString &name) const;
+    void bindInteger(int parameter, qint64 value);
+    void bindReal(int parameter, double value);
+    void bindText(int parameter, QStringView value);
+    void bindBytes(int parameter, QByteArrayView value);
+    void bindVariant(int parameter, const QVariant &value);
+
     class Private;
     std::unique_ptr<Private> d;
 };
 
 // One statement in a transaction of its own.
 void execute(Database &database, const QString &sql, const QVariantMap &parameters = {});
+
+// The database that BIN/qdb.ini names for a module or a purpose: "zqVaxoKrnl.dll" (the projects), "SEKB", "journal" …
+Database openDatabase(const QString &module);
+
+// Called by Application before any thread starts: where the engine finds its settings and locks.
+void prepareDatabaseEngine();
 
 } // namespace platform

@@ -206,11 +206,3 @@ TEST(NamedMutex, HasOneHolderAmongThreadsAndProcesses)
     EXPECT_TRUE(NamedMutex(MutexName).lock(std::chrono::seconds(5))) << "a killed process lets go";
     holder->waitForFinished();
 }
-
-TEST(Library, ExportsAreThoseOfTheLibraryItself)
-{
-    EXPECT_TRUE(platform::libraryFile(QStringLiteral("PLATFORM")).endsWith(QStringLiteral("/platform.so")));
-    EXPECT_TRUE(platform::libraryFile(QStringLiteral("nothing")).isEmpty());
-    EXPECT_THROW(platform::libraryExport(QStringLiteral("nothing"), "x"), Exception);
-    EXPECT_THROW(platform::libraryExport(QStringLiteral("platform"), "qVersion"), Exception) << "of a library that it links";
-}

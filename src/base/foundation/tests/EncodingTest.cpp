@@ -1,0 +1,194 @@
+#include "platform/Application.h"
+#include "print.h"
+#include "zqUTF/BasicUTF.h"
+#include "zqUTF/CodePages.h"
+#include "zqUTF/Converting.h"
+#include "zqUTF/EncodingHTML.h"
+#include "zqUTF/EncodingUtils.h"
+#include "zqUTF/WindowsUTF.h"
+#include "zqUTF/utfImpl.h"
+#include <QBuffer>
+#include <gtest/gtest.h>
+
+using namespace zqUTF;
+using namespace Qt::StringLiterals;
+
+// The tables that the build has just made.
+class Encodings : public testing::Test
+{
+protected:
+    static void SetUpTestSuite()
+    {
+        QDir().mkpath(platform::programFolder() + u"/utf"_s);
+        QFile::copy(platform::libraryFolder() + u"/../share/sorvane/utf/CPData.dat"_s,
+                    platform::programFolder() + u"/utf/CPData.dat"_s);
+    }
+};
+
+TEST_F(Encodings, SignatureOfBytesAndStreams)
+{
+    const struct { QByteArray bytes; TSignature signature, ofStream; qint64 place; } cases[] = {
+        {"", sgError, sgError, 0},
+        {"A", sgError, sgError, 0},
+        {"AB", sgError, sgUnknown, 0},
+        {"ABC", sgUnknown, sgUnknown, 0},
+        {"\xEF\xBB\xBF" "A", sgUTF8, sgUTF8, 3},
+        {QByteArray("\xFF\xFE" "A\0", 4), sgUTF16LittleEndian, sgUTF16LittleEndian, 2},
+        {QByteArray("\xFE\xFF\0A", 4), sgUTF16BigEndian, sgUTF16BigEndian, 2},
+    };
+    for (const auto &c : cases) {
+        QBuffer stream;
+        stream.setData(c.bytes);
+        stream.open(QIODevice::ReadOnly);
+        EXPECT_EQ(DetectSignature(c.bytes), c.signature) << c.bytes.toHex().data();
+        EXPECT_EQ(DetectSignature(&stream), c.ofStream) << c.bytes.toHex().data();
+        EXPECT_EQ(stream.pos(), c.place) << c.bytes.toHex().data();
+    }
+}
+
+TEST_F(Encodings, StatisticalGuess)
+{
+    const struct { QByteArray bytes; TStatisticCharset guess; } cases[] = {
+        {QByteArray("A\0B\0", 4), scUtf16LE}, {QByteArray("\0A\0B", 4), scUtf16BE}, {"\xC3\xA9", scUtf8},
+        {"", scUnknown}, {QByteArray("A\0\0", 3), scUnknown}, {"plain", scUnknown}, {"\xE9t\xE9", scUnknown},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(GetStatisticCharset(c.bytes), c.guess) << c.bytes.toHex().data();
+}
+
+TEST_F(Encodings, CharsetNames)
+{
+    const struct { const char *name; int codePage; } cases[] = {
+        {"UTF-8", 65001}, {"utf8", 65001}, {"Windows-1251", 1251}, {"Latin1", 28591}, {"x-sjis", 932}, {"", 0}, {"utf-9", 0},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(GetCodePage(QByteArrayView(c.name)), c.codePage) << c.name;
+    EXPECT_EQ(GetCharsetName(1252), u"windows-1252"_s);
+    EXPECT_EQ(GetCharsetName(1201), u"unicodefffe"_s);
+    EXPECT_EQ(GetCharsetName(1), QString());
+    EXPECT_EQ(GetDescription(1251), u"Cyrillic (Windows)"_s);
+    const TWinCharsetInfo unknown(quint16(1));
+    EXPECT_TRUE(unknown.GetErrorText().contains(u"(1)"));
+    EXPECT_EQ(unknown.GetGDICharset(), 255);
+}
+
+TEST_F(Encodings, NativeTablesAgreeWithTheSystem)
+{
+    const QString text = u"Ärger: 15 €, “жизнь”, 東京, 서울, 中文 ?"_s;
+    for (const quint16 codePage : {1250, 1251, 1252, 866, 932, 936, 949, 950, 28605, 37}) {
+        const QByteArray bytes = UnicodeToString(text, codePage);
+        EXPECT_EQ(bytes.size(), WinUnicodeToString(text, codePage).size()) << codePage;
+        EXPECT_EQ(StringToUnicode(bytes, codePage), WinStringToUnicode(bytes, codePage)) << codePage;
+        EXPECT_EQ(UnicodeToString(StringToUnicode(bytes, codePage), codePage), bytes) << codePage;
+    }
+    EXPECT_EQ(StringToUnicode("\x93quoted\x94", 28591), u"“quoted”"_s);
+    EXPECT_EQ(StringToUnicode("\x8A\xBF\x8E", 932), u"漢\uFFFD"_s) << "a lone lead byte at the end";
+    EXPECT_EQ(StringToUnicode("\x8A<b>", 932), u"<b>"_s) << "a broken character before a tag";
+}
+
+TEST_F(Encodings, EnginesAndTheirFailures)
+{
+    EXPECT_EQ(StringToUnicode("A", 1200), QString());
+    EXPECT_TRUE(ValidateCodePage(1200, "nobody"));
+    EXPECT_EQ(StringToUnicode("A", 1251, "nobody"), QString());
+    EXPECT_EQ(StringToUnicode("+BDY-", 65000), u"ж"_s);
+    EXPECT_EQ(Utf8ToUnicode("\xEF\xBB\xBF" "A"), u"\uFEFFA"_s);
+    EXPECT_THROW(StringToUnicode("", 7), ECodePageNotSupports);
+    EXPECT_THROW(ConvertManager().StringToUnicode("A", 1200), EConvertException);
+    const auto upper = [](QByteArrayView text, quint16) { return QString::fromLatin1(text).toUpper(); };
+    ConvertEngine().RegisterEngine("Upper", {upper, {}, {}});
+    EXPECT_EQ(StringToUnicode("a", 1252, "uPPER"), u"A"_s);
+    ConvertEngine().UnregisterEngine("upper");
+    EXPECT_FALSE(ConvertEngine().EngineExists("UPPER"));
+}
+
+TEST_F(Encodings, DataFileOfAnotherSizeIsRefused)
+{
+    const QString path = platform::programFolder() + u"/utf/CPData.dat"_s;
+    EXPECT_EQ(QFileInfo(path).size(), 11'988'570);
+    QFile::rename(path, path + u".kept"_s);
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.resize(11'988'571));
+    const TConvertManager manager;
+    EXPECT_THROW(manager.StringToUnicode("", 1252), ECodePageNotSupports);
+    file.remove();
+    QFile::rename(path + u".kept"_s, path);
+}
+
+TEST_F(Encodings, CharacterReferences)
+{
+    const struct { QString text, decoded; } cases[] = {
+        {u"&lt;b&gt;"_s, u"<b>"_s}, {u"&#65;&#x42;"_s, u"AB"_s}, {u"&&amp;"_s, u"&&"_s}, {u"&amp;lt;"_s, u"&lt;"_s},
+        {u"&LT; &nosuch; & &#65535; &#xFFFFFFFFF; &#; &"_s, u"&LT; &nosuch; & &#65535; &#xFFFFFFFFF; &#; &"_s},
+        {u"&#128512;"_s, u"😀"_s},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(DecodeAmpersand(c.text), c.decoded) << c.text.toStdString();
+    EXPECT_EQ(EncodeAmpersand(u"é ж € ? 😀 一"_s, 1251, true), u"&eacute; ж € ? &#128512; &#19968;"_s);
+    EXPECT_EQ(EntityCode(u"Eacute"), 201);
+    EXPECT_EQ(EntityCode(u"EACUTE"), 0xFFFF);
+    EXPECT_EQ(EncodeAmpersand(u"é 一"_s, 20127, false), u"&eacute; &#x4E00;"_s);
+}
+
+static QByteArray page(const QByteArray &head, const QByteArray &body = "plain")
+{
+    return "<!DOCTYPE html><html><head><title>T</title>" + head + "</head><body>" + body + "</body></html>";
+}
+
+TEST_F(Encodings, CodePageOfAPage)
+{
+    const QByteArray cyrillic = page("<meta http-equiv=\"Content-Type\" content=\"text/html; charset=windows-1251\">");
+    const struct { const char *what; QByteArray page; int codePage; } cases[] = {
+        {"content-type meta", cyrillic, 1251},
+        {"attributes in the other order", page("<META content='text/html;charset=koi8-r' HTTP-EQUIV=Content-Type>"), 20866},
+        {"meta charset", page("<meta charset=\"UTF-8\"/>"), 65001},
+        {"mark against declaration", "\xEF\xBB\xBF" + cyrillic, 65001},
+        {"nothing", page(""), 28591},
+        {"nothing, but UTF-8", page("", "Gr\xC3\xBC\xC3\x9F" "e \xF0\x9F\x98\x80"), 65001},
+        {"nothing, and not UTF-8", page("", "\xAB Gr\xFC\xDF" "e \xE9 \xBB"), 28591},
+        {"unknown name", page("<meta charset=\"utf-9\">"), 28591},
+        {"read byte by byte, so not UTF-16", page("<meta charset=\"utf-16\">"), 28591},
+        {"UTF-16LE without a mark", CopyBufferToAnsi(QString::fromLatin1(cyrillic)), 1200},
+        {"UTF-16BE without a mark", CopyBufferToAnsi(FUnicodeChangeEndian(QString::fromLatin1(cyrillic))), 1201},
+        {"cut off within the tag", "<html><head><meta http-equiv=content-type content=\"text/html; charset=", 28591},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(GetHtmlCodePage(c.page), c.codePage) << c.what;
+}
+
+TEST_F(Encodings, PageIsReadRewrittenAndWritten)
+{
+    THtmlEncoding encoding(1252);
+    const QByteArray declaration = "<meta http-equiv=content-type content='text/html; charset=windows-1251'>";
+    encoding.HtmlPageToUnicode("\xEF\xBB\xBF" + page(declaration, "\xD0\xB6"));
+    EXPECT_EQ(encoding.GetCodePage(), 65001);
+    EXPECT_TRUE(encoding.GetUnicodeData().contains(u"charset=utf-8") && encoding.GetUnicodeData().contains(u"ж"));
+
+    const QByteArray cyrillic = page(declaration, QByteArray("\xE6\0\xE6", 3));
+    encoding.HtmlPageToUnicode(cyrillic);
+    QBuffer file;
+    file.open(QIODevice::ReadWrite);
+    encoding.UnicodeToHtmlPage(&file);
+    EXPECT_EQ(file.data(), cyrillic);
+    file.buffer().clear();
+    encoding.UnicodeToHtmlPage(&file, 1252, eaDecimal);
+    EXPECT_TRUE(file.data().contains(QByteArray("&#1078;\0&#1078;", 15)) && file.data().contains("charset=windows-1252"));
+    EXPECT_TRUE(encoding.GetUnicodeData().contains(u"windows-1251")) << "the held text keeps its declaration";
+    EXPECT_TRUE(encoding.GetCodePageData(65001).contains("charset=utf-8"));
+
+    encoding.UnicodeToHtmlPage(&file, 7);
+    EXPECT_EQ(encoding.GetErrorText(), u"Error writing to OutputStream: Codepage 7 is not supported."_s);
+    EXPECT_EQ(encoding.GetUnicodeData(), QString());
+    EXPECT_THROW(encoding.HtmlPageToUnicode("A", 7), ECodePageNotSupports);
+}
+
+TEST_F(Encodings, DefaultAndStatistics)
+{
+    const QByteArray undeclared = page("<meta charset=utf-8>", "Gr\xC3\xBC\xC3\x9F" "e");
+    THtmlEncoding encoding(1252);
+    encoding.HtmlPageToUnicode(undeclared);
+    EXPECT_EQ(encoding.GetCodePage(), 1252);
+    encoding.SetUsesStatUnicode(true);
+    encoding.HtmlPageToUnicode(undeclared);
+    EXPECT_EQ(encoding.GetCodePage(), 65001);
+}

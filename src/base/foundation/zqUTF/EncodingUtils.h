@@ -1,0 +1,15 @@
+#pragma once
+// HTML's character references.
+#include <QString>
+
+namespace zqUTF {
+
+// "&lt;", "&#65;" and "&#x42;" as characters, in one pass; what is no reference stays.
+QString DecodeAmpersand(const QString &text);
+// What the code page lacks as "&name;", else "&#1078;" or "&#x0436;".
+QString EncodeAmpersand(const QString &text, quint16 codePage, bool decimal);
+
+char16_t EntityCode(QStringView name); // exact case; 0xFFFF: HTML has no such name
+QString EntityName(char32_t character, bool decimal); // "eacute", else "#x4E00" or "#19968"
+
+} // namespace zqUTF

@@ -1,0 +1,17 @@
+#include "print.h"
+#include "platform/Application.h"
+#include "platform/IniFile.h"
+#include "zqBase/uKernelConsts.h"
+#include <QDir>
+#include <gtest/gtest.h>
+
+TEST(KernelConsts, KeysStandBelowTheEditionsRoot)
+{
+    QDir(platform::programFolder()).mkpath(QStringLiteral("Bin"));
+    platform::IniFile edition(platform::programFolder() + QStringLiteral("/Bin/Edition.ini"));
+    edition.setValue(QStringLiteral("Registry"), QStringLiteral("Root"), QStringLiteral("Software\\Other"));
+    edition.save();
+    EXPECT_EQ(zqBase::RegMainKey(), "Software\\Other");
+    EXPECT_EQ(zqBase::RegEmergencyKey(), "Software\\Other\\Core\\Emergency");
+    EXPECT_EQ(zqBase::RegDefaultProfileKey(), "Software\\Other\\Profiles\\default");
+}

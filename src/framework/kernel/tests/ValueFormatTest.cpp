@@ -1,0 +1,60 @@
+#include "platform/Exception.h"
+#include "print.h"
+#include "zqUtils/ValueFormat.h"
+#include <QBuffer>
+#include <gmock/gmock.h>
+
+using namespace zqUtils;
+
+TEST(ValueFormat, StoresEachTypeAsItsBytes)
+{
+    const struct { QVariant value; int type; const char *hex; } cases[] = {
+        {{}, EmptyValue, ""},
+        {QVariant::fromValue(nullptr), NullValue, ""},
+        {QVariant::fromValue(qint16(-2)), 2, "feff"},
+        {0x01020304, 3, "04030201"},
+        {0.5f, 4, "0000003f"},
+        {0.5, 5, "000000000000e03f"},
+        {QDateTime(QDate(1899, 12, 31), QTime(12, 0)), 7, "000000000000f83f"},
+        {QDateTime(QDate(1899, 12, 29), QTime(6, 0)), 7, "000000000000f4bf"},
+        {QDateTime(QDate(2024, 2, 29), QTime(23, 59, 59, 999)), 7, nullptr},
+        {QString("a€"), 8, "6100ac20"},
+        {true, 11, "ffff"},
+        {QVariant::fromValue(qint8(-1)), 16, "ff"},
+        {QVariant::fromValue(quint8(255)), 17, "ff"},
+        {QVariant::fromValue(quint16(1)), 18, "0100"},
+        {4000000000u, 19, "00286bee"},
+        {qint64(-1), 20, "ffffffffffffffff"},
+        {QByteArray("a\0b", 3), 0x2011, "610062"},
+    };
+    for (const auto &c : cases) {
+        QBuffer stream;
+        stream.open(QIODevice::ReadWrite);
+        VariantToStream(c.value, stream);
+        EXPECT_EQ(StoredTypeOf(c.value), c.type);
+        if (c.hex) {
+            EXPECT_EQ(stream.data().toHex(), c.hex) << c.type;
+        }
+        stream.seek(0);
+        EXPECT_EQ(StreamToVariant(stream, c.type), c.value) << c.type;
+    }
+}
+
+TEST(ValueFormat, ReadsOtherTypesAndRefusesTheRest)
+{
+    const auto read = [](const QByteArray &bytes, int type) {
+        QBuffer stream;
+        stream.setData(bytes);
+        stream.open(QIODevice::ReadOnly);
+        return StreamToVariant(stream, type);
+    };
+    EXPECT_EQ(read(QByteArray::fromHex("3930000000000000"), Currency), 1.2345);
+    EXPECT_EQ(read(QByteArray("a\0b", 3), NarrowText), QVariant("a"));
+    EXPECT_EQ(read(QByteArray("a\0\0\0b\0", 6), WideText), QVariant("a"));
+    EXPECT_EQ(read(QByteArray::fromHex("00000100"), Boolean), false);
+    EXPECT_THROW(read("abc", Integer), Exception);
+    EXPECT_THROW(read("abc", 12), Exception);
+    QBuffer stream;
+    stream.open(QIODevice::ReadWrite);
+    EXPECT_THROW(VariantToStream(QStringList{"a"}, stream), Exception);
+}

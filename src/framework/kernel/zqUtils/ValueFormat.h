@@ -1,0 +1,38 @@
+#pragma once
+// How settings are stored: a type code and the value's bytes, little-endian.
+#include <QDateTime>
+#include <QVariant>
+
+class QIODevice;
+
+namespace zqUtils {
+
+enum StoredType {
+    EmptyValue = 0,
+    NullValue = 1,
+    SmallInt = 2,
+    Integer = 3,
+    Single = 4,
+    Double = 5,
+    Currency = 6, // ten-thousandths; read as a double
+    Date = 7,     // days since 1899-12-30
+    WideText = 8, // UTF-16
+    Boolean = 11,
+    ShortInt = 16,
+    Byte = 17,
+    Word = 18,
+    LongWord = 19,
+    Int64 = 20,
+    NarrowText = 256, // UTF-8
+    Bytes = 0x2011,
+};
+
+int StoredTypeOf(const QVariant &value); // for types that can't be stored a code that VariantToStream() refuses
+void VariantToStream(const QVariant &value, QIODevice &stream);
+QVariant StreamToVariant(QIODevice &stream, int type); // texts and byte arrays go on to the stream's end
+
+// Days since 1899-12-30 with the time as their fraction, as many formats and protocols write moments.
+double ToDays(const QDateTime &moment);
+QDateTime FromDays(double days);
+
+} // namespace zqUtils

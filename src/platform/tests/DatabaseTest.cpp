@@ -1,0 +1,216 @@
+#include "platform/Application.h"
+#include "platform/Database.h"
+#include "platform/Sql.h"
+#include "print.h"
+#include <QFile>
+#include <QProcess>
+#include <QTemporaryDir>
+#include <gmock/gmock.h>
+
+using namespace platform;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+class DatabaseTest : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        Database::create(file);
+        database.open(file);
+        database.executeScript("CREATE TABLE PAGES (ID INT NOT NULL PRIMARY KEY, URL VARCHAR(40), SIZE BIGINT,"
+                                              " PRICE NUMERIC(15,2), RATE DOUBLE PRECISION, SEEN TIMESTAMP, BODY BLOB,"
+                                              " NOTE BLOB SUB_TYPE TEXT, ISNEW BOOLEAN)");
+    }
+    int count()
+    {
+        Transaction transaction(database, Transaction::Read);
+        Query query(transaction, "SELECT COUNT(*) FROM PAGES");
+        query.execute();
+        return query.integer(0);
+    }
+
+    QTemporaryDir folder;
+    QString file = folder.filePath("Größe.qdb");
+    Database database;
+};
+
+QString errorOf(const std::function<void()> &action)
+{
+    try {
+        action();
+    } catch (const Exception &error) {
+        return error.text();
+    }
+    return {};
+}
+
+void damage(const QString &fileName, qint64 from, qint64 length)
+{
+    QFile file(fileName);
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite) && file.seek(from));
+    file.write(QByteArray(length, 'x'));
+}
+
+QByteArray contents(const QString &fileName)
+{
+    QFile file(fileName);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+} // namespace
+
+TEST_F(DatabaseTest, KeepsValuesOfEveryType)
+{
+    const QByteArray body(200000, '\xFF');
+    const QDateTime seen(QDate(1850, 2, 3), QTime(4, 5, 6, 789));
+    const QVariantMap values{
+        {"ID", 1},      {"URL", "http://Прим.test/€"},
+        {"SIZE", qint64(1) << 40}, {"PRICE", 12.34}, {"RATE", 0.1},
+        {"SEEN", seen}, {"BODY", body}, {"NOTE", "日本"},
+        {"ISNEW", true},
+    };
+    execute(database, "INSERT INTO PAGES VALUES (:id, :url, :size, :price, :rate, :seen, :body, :note, :isnew)", values);
+    Transaction transaction(database);
+    Query query(transaction, "SELECT * FROM PAGES");
+    ASSERT_TRUE(query.next());
+    for (auto value = values.begin(); value != values.end(); ++value)
+        EXPECT_EQ(query.value(value.key()), value.value()) << qPrintable(value.key());
+    EXPECT_FALSE(query.next());
+
+    execute(database, "UPDATE PAGES SET URL = :N, SIZE = :N, PRICE = :N, SEEN = :N, BODY = :N, ISNEW = :N",
+            {{"N", QVariant::fromValue(nullptr)}});
+    transaction.commit();
+    transaction.start();
+    ASSERT_TRUE(query.next());
+    for (const int column : {1, 2, 3, 5, 6, 8})
+        EXPECT_EQ(query.value(column), QVariant::fromValue(nullptr)) << column;
+}
+
+TEST_F(DatabaseTest, ConvertsWhatIsBoundToTheColumnsType)
+{
+    Transaction transaction(database);
+    Query insert(transaction, "INSERT INTO PAGES (ID, URL, PRICE, SEEN, NOTE) VALUES (:ID, :URL, :PRICE, :SEEN, :NOTE)"
+                                             " RETURNING ID, URL, PRICE, SEEN, NOTE");
+    insert.bind(0, u"7").bind(1, 42).bind(2, 5).bind(3, u"2024-02-29 12:00").bind(4, 1.5).execute();
+    EXPECT_EQ(insert.integer(0), 7);
+    EXPECT_EQ(insert.text(1), "42");
+    EXPECT_EQ(insert.real(2), 5.0);
+    EXPECT_EQ(insert.dateTime(3), QDateTime(QDate(2024, 2, 29), QTime(12, 0)));
+    EXPECT_EQ(insert.text(4), "1.5");
+    EXPECT_THROW(insert.bind(0, 8).bind(1, QString(41, u'x')).execute(), DatabaseError);
+    insert.bind(1, QString(40, u'€')).execute();
+    EXPECT_EQ(insert.text(1), QString(40, u'€'));
+
+    Query find(transaction, "SELECT ID FROM PAGES WHERE URL = :URL");
+    EXPECT_FALSE(find.bind(0, u"43").next());
+    EXPECT_TRUE(find.bind(0, QString(40, u'€')).next());
+    EXPECT_TRUE(find.bind(0, u"42").next()) << "binding starts anew";
+    EXPECT_EQ(find.integer(0), 7);
+}
+
+TEST_F(DatabaseTest, RollsBackWhatWasNotCommitted)
+{
+    const QString insert = "INSERT INTO PAGES (ID) VALUES (:ID)";
+    {
+        Transaction transaction(database);
+        Query(transaction, insert).bind(0, 1).execute();
+    }
+    EXPECT_EQ(count(), 0);
+    Transaction transaction(database);
+    Query query(transaction, insert);
+    query.bind(0, 1).execute();
+    transaction.commitRetaining();
+    query.bind(0, 2).execute();
+    database.close();
+    EXPECT_FALSE(transaction.isActive());
+    database.open(file);
+    EXPECT_EQ(count(), 1);
+}
+
+TEST_F(DatabaseTest, TellsAConflictFromOtherErrors)
+{
+    execute(database, "INSERT INTO PAGES (ID) VALUES (1)");
+    Transaction late(database);
+    Query(late, "SELECT ID FROM PAGES").next();
+    execute(database, "UPDATE PAGES SET SIZE = 1");
+    const auto isConflict = [&](const char *sql) {
+        try {
+            Query(late, QString::fromLatin1(sql)).execute();
+        } catch (const DatabaseError &error) {
+            return error.isConflict();
+        }
+        ADD_FAILURE() << sql;
+        return false;
+    };
+    EXPECT_TRUE(isConflict("UPDATE PAGES SET SIZE = 2"));
+    EXPECT_FALSE(isConflict("INSERT INTO PAGES (ID) VALUES (1)"));
+    EXPECT_FALSE(isConflict("SELECT NOTHING"));
+}
+
+TEST_F(DatabaseTest, RestoresItsBackup)
+{
+    execute(database, "INSERT INTO PAGES (ID) VALUES (1)");
+    const QString archive = folder.filePath("a.fbk"), copy = folder.filePath("copy.qdb");
+    Database::backup(file, archive);
+    Database::restore(archive, copy);
+    EXPECT_THAT(errorOf([&] { Database::restore(archive, copy); }).toStdString(), HasSubstr("copy.qdb exists already"));
+    database.open(copy);
+    EXPECT_EQ(count(), 1);
+    database.close();
+    EXPECT_EQ(Database::check(copy), QStringList());
+}
+
+TEST_F(DatabaseTest, NamesADamagedFileAndKeepsIt)
+{
+    for (int i = 0; i < 300; ++i)
+        execute(database, "INSERT INTO PAGES (ID, URL) VALUES (:I, 'http://some.test/')", {{"I", i}});
+    database.close();
+    const QString whole = folder.filePath("whole.qdb");
+    QFile::copy(file, whole);
+    const struct { const char *what; std::function<void()> spoil; } cases[] = {
+        {"no database at all", [&] { damage(file, 0, 4096); }},
+        {"cut off", [&] { QFile::resize(file, 16384 * 3); }},
+        {"pages overwritten", [&] { damage(file, 16384, QFile(file).size() - 16384); }},
+        {"empty", [&] { QFile::resize(file, 0); }},
+    };
+    for (const auto &c : cases) {
+        QFile::remove(file);
+        QFile::copy(whole, file);
+        c.spoil();
+        const QByteArray before = contents(file);
+        const QString error = errorOf([&] {
+            Database damaged(file);
+            Transaction transaction(damaged, Transaction::Read);
+            Query query(transaction, "SELECT * FROM PAGES");
+            while (query.next()) {}
+        });
+        EXPECT_THAT(error.toStdString(), HasSubstr("The database " + file.toStdString() + " is damaged")) << c.what;
+        EXPECT_EQ(error.count(file), 1) << c.what;
+        EXPECT_EQ(contents(file).size(), before.size()) << c.what;
+    }
+    EXPECT_THAT(errorOf([&] { Database::create(whole); }).toStdString(), HasSubstr("exists already"));
+}
+
+TEST(Sql, PutsQuestionMarksForNames)
+{
+    const struct { const char *sql, *expected; QStringList names; } cases[] = {
+        {"SELECT ':A' FROM T /* :B */ WHERE X = :a AND Y=:B_1 -- :C", "SELECT ':A' FROM T /* :B */ WHERE X = ? AND Y=? -- :C",
+         {"A", "B_1"}},
+        {"CREATE PROCEDURE P AS BEGIN X = :Y; END", "CREATE PROCEDURE P AS BEGIN X = :Y; END", {}},
+        {"EXECUTE BLOCK (A INT = :A) AS BEGIN B = :A; END", "EXECUTE BLOCK (A INT = ?) AS BEGIN B = :A; END", {"A"}},
+    };
+    for (const auto &c : cases) {
+        QStringList names;
+        EXPECT_EQ(positionalSql(QString::fromLatin1(c.sql), names), QString::fromLatin1(c.expected));
+        EXPECT_EQ(names, c.names) << c.sql;
+    }
+}
+
+TEST(Sql, PartsScripts)
+{
+    EXPECT_THAT(scriptStatements("-- a; b\nA ';'; COMMIT;\nSET TERM ^ ;\nB; -- it's\nC^ SET TERM ; ^\n D"),
+                ElementsAre("A ';'", "B; -- it's\nC", "D"));
+}
