@@ -16,6 +16,7 @@
 #include <js/SourceText.h>
 #include <jsapi.h>
 #include <jsfriendapi.h>
+#include <map>
 #include <mutex>
 #include <thread>
 
@@ -402,6 +403,56 @@ static bool resolveMember(JSContext *cx, JS::HandleObject object, JS::HandleId i
     return ScriptMember::resolve(cx, object, id, resolved);
 }
 
+namespace {
+
+// Interrupts contexts when their time is over.
+class Watch
+{
+public:
+    ~Watch()
+    {
+        set(nullptr, Clock::time_point::min());
+        m_thread.join();
+    }
+    void set(JSContext *cx, Clock::time_point end)
+    {
+        const std::lock_guard lock(m_mutex);
+        if (end == Clock::time_point::max())
+            m_ends.erase(cx);
+        else
+            m_ends[cx] = end;
+        if (!m_thread.joinable())
+            m_thread = std::thread([this] { run(); });
+        if (end < m_next) // a later one is found when the thread wakes up for the earlier
+            m_changed.notify_one();
+    }
+
+private:
+    void run()
+    {
+        std::unique_lock lock(m_mutex);
+        while (!m_ends.contains(nullptr)) {
+            m_next = Clock::time_point::max();
+            for (auto &[cx, end] : m_ends) {
+                if (end <= Clock::now()) {
+                    JS_RequestInterruptCallback(cx);
+                    end = Clock::time_point::max();
+                }
+                m_next = std::min(m_next, end);
+            }
+            m_changed.wait_until(lock, m_next);
+        }
+    }
+
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    std::map<JSContext *, Clock::time_point> m_ends;
+    Clock::time_point m_next = Clock::time_point::min();
+    std::thread m_thread;
+};
+
+} // namespace
+
 class Script::Private
 {
 public:
@@ -438,25 +489,14 @@ private:
     template<class Action>
     bool runLimited(std::chrono::milliseconds limit, const Action &action)
     {
-        Context &own = context();
-        const Clock::time_point outer = own.end, end = std::min(outer, Clock::now() + limit);
-        own.end = end;
-        std::mutex mutex;
-        std::condition_variable ended;
-        bool over = false;
-        std::thread watch([&] {
-            std::unique_lock lock(mutex);
-            if (!ended.wait_until(lock, end, [&] { return over; }))
-                JS_RequestInterruptCallback(cx);
-        });
+        static Watch watch;
+        Clock::time_point &end = context().end;
+        const Clock::time_point outer = end;
+        end = std::min(outer, Clock::now() + limit);
+        watch.set(cx, end);
         const bool done = action();
-        {
-            const std::lock_guard lock(mutex);
-            over = true;
-        }
-        ended.notify_one();
-        watch.join();
-        own.end = outer;
+        end = outer;
+        watch.set(cx, outer);
         return done;
     }
 
