@@ -22,8 +22,9 @@ HttpClient::HttpClient()
 
     curl_multi_setopt(m_multi, CURLMOPT_SOCKETDATA, this);
     curl_multi_setopt(m_multi, CURLMOPT_SOCKETFUNCTION, +[](CURL *, curl_socket_t socket, int what, void *self, void *) {
-        const int events = what == CURL_POLL_IN ? POLLIN : what == CURL_POLL_OUT ? POLLOUT : what == CURL_POLL_INOUT ? POLLIN | POLLOUT : 0;
-        static_cast<HttpClient *>(self)->watch(socket, events);
+        const int in = what == CURL_POLL_IN || what == CURL_POLL_INOUT ? POLLIN : 0;
+        const int out = what == CURL_POLL_OUT || what == CURL_POLL_INOUT ? POLLOUT : 0;
+        static_cast<HttpClient *>(self)->watch(socket, in | out);
         return 0;
     });
     curl_multi_setopt(m_multi, CURLMOPT_TIMERDATA, this);
@@ -131,9 +132,7 @@ void HttpClient::stop()
 
 void HttpClient::watch(int socket, int events)
 {
-    const auto known = std::find_if(m_sockets.begin(), m_sockets.end(), [&](const Descriptor &d) { return d.descriptor() == socket; });
-    if (known != m_sockets.end())
-        m_sockets.erase(known);
+    std::erase_if(m_sockets, [&](const Descriptor &known) { return known.descriptor() == socket; });
     if (events)
         m_sockets.push_back(Descriptor(socket, events));
 }

@@ -28,7 +28,9 @@ namespace platform {
 using Clock = std::chrono::steady_clock;
 
 ScriptError::ScriptError(const QString &message, int line)
-    : Exception(QStringLiteral("Notice type: Error\nMessage: %1\nLine: %2").arg(message).arg(line)), m_message(message), m_line(line) {}
+    : Exception(QStringLiteral("Notice type: Error\nMessage: %1\nLine: %2").arg(message).arg(line)), m_message(message), m_line(line)
+{
+}
 ScriptError::~ScriptError() = default;
 
 class ScriptObject::Private
@@ -109,7 +111,9 @@ Context::Context()
         throw Exception(tr("The script engine doesn't start"));
     ++library().contexts;
     JS_SetContextPrivate(cx, this);
-    JS_AddInterruptCallback(cx, [](JSContext *cx) { return Clock::now() < static_cast<Context *>(JS_GetContextPrivate(cx))->end; });
+    JS_AddInterruptCallback(cx, [](JSContext *cx) {
+        return Clock::now() < static_cast<Context *>(JS_GetContextPrivate(cx))->end;
+    });
     thrownAs = std::make_unique<JS::PersistentRootedValue>(cx);
 }
 
@@ -147,8 +151,10 @@ static bool resolveMember(JSContext *cx, JS::HandleObject object, JS::HandleId i
 
 namespace {
 
-const JSClassOps objectOperations = {nullptr, nullptr, nullptr, nullptr, resolveMember, nullptr, finalizeObject, nullptr, nullptr, nullptr};
-const JSClass objectClass = {"Object", JSCLASS_HAS_RESERVED_SLOTS(1) | JSCLASS_FOREGROUND_FINALIZE, &objectOperations, nullptr, nullptr, nullptr};
+const JSClassOps objectOperations{.addProperty = nullptr, .delProperty = nullptr, .enumerate = nullptr, .newEnumerate = nullptr,
+    .resolve = resolveMember, .mayResolve = nullptr, .finalize = finalizeObject, .call = nullptr, .construct = nullptr, .trace = nullptr};
+const JSClass objectClass{"Object", JSCLASS_HAS_RESERVED_SLOTS(1) | JSCLASS_FOREGROUND_FINALIZE, &objectOperations,
+    nullptr, nullptr, nullptr};
 
 ScriptObject *ours(JSObject *object)
 {
@@ -458,7 +464,7 @@ class Script::Private
 public:
     Private() : cx(context().cx), global(cx)
     {
-        static const JSClass globalClass = {"global", JSCLASS_GLOBAL_FLAGS, &JS::DefaultGlobalClassOps, nullptr, nullptr, nullptr};
+        static const JSClass globalClass{"global", JSCLASS_GLOBAL_FLAGS, &JS::DefaultGlobalClassOps, nullptr, nullptr, nullptr};
         global = JS_NewGlobalObject(cx, &globalClass, nullptr, JS::FireOnNewGlobalHook, JS::RealmOptions());
         if (!global)
             throw Exception(tr("The script engine doesn't start"));
@@ -479,7 +485,8 @@ public:
         JS::CompileOptions options(cx);
         options.setFileAndLine("script", 1);
         JS::SourceText<char16_t> source;
-        return source.init(cx, characters(code), code.size(), JS::SourceOwnership::Borrowed) && JS::Evaluate(cx, options, source, result);
+        return source.init(cx, characters(code), code.size(), JS::SourceOwnership::Borrowed)
+            && JS::Evaluate(cx, options, source, result);
     }
 
     JSContext *const cx;
