@@ -179,13 +179,22 @@ endfunction()
 
 # Ships files: suite_ships(FOLDER file…) puts them into that folder of the program folder.
 function(suite_ships FOLDER)
+    set(shipped)
     foreach(file ${ARGN})
         cmake_path(ABSOLUTE_PATH file)
         cmake_path(GET file FILENAME name)
         set(installed ${SUITE_SHARE}/${FOLDER}/${name})
         add_custom_command(OUTPUT ${installed} COMMAND ${CMAKE_COMMAND} -E copy ${file} ${installed} DEPENDS ${file})
-        set_property(GLOBAL APPEND PROPERTY SUITE_SHIPPED ${installed})
+        list(APPEND shipped ${installed})
     endforeach()
+    suite_shipped(${shipped})
+endfunction()
+
+# Files that rules of this folder make below ${SUITE_SHARE}. A rule needs a target in its own folder.
+function(suite_shipped)
+    string(SHA1 id "${ARGN}")
+    add_custom_target(shipped_${id} DEPENDS ${ARGN})
+    set_property(GLOBAL APPEND PROPERTY SUITE_SHIPPED ${ARGN})
 endfunction()
 
 # The rules that make shipped files stand in data/; this target gathers them.
