@@ -1,10 +1,11 @@
 #include "platform/Database.h"
 #include "platform/Application.h"
+#include "platform/EngineLocks.h"
+#include "platform/IniFile.h"
 #include "platform/Sql.h"
 #include "platform/Text.h"
 #include <QFileInfo>
 #include <QStringEncoder>
-#include <QTextStream>
 #include <csignal>
 #include <cstring>
 #include <firebird/Interface.h>
@@ -114,7 +115,10 @@ private:
 
 fb::IProvider *provider()
 {
-    static fb::IProvider *const instance = master()->getDispatcher();
+    static fb::IProvider *const instance = [] {
+        freeLocksOfKilledProcesses();
+        return master()->getDispatcher();
+    }();
     return instance;
 }
 
@@ -142,8 +146,8 @@ void attachmentParameters(ParameterBlock &block, const QString &file, const QStr
         block.text(isc_dpb_config, "Providers=Engine12\nDeadlockTimeout=1");
 }
 
-// Runs one of the engine's services and returns what it printed.
-QStringList runService(const QString &file, const std::function<void(ParameterBlock &)> &fill)
+// Runs one of the engine's services to its end.
+void runService(const QString &file, const std::function<void(ParameterBlock &)> &fill)
 {
     const KeepSignals signalsKept;
     Status status(file);
@@ -155,18 +159,11 @@ QStringList runService(const QString &file, const std::function<void(ParameterBl
     ParameterBlock start(status, fb::IXpbBuilder::SPB_START);
     fill(start);
     service->start(&status, start.size(), start.data());
-    QStringList lines;
-    for (;;) {
-        const uchar wanted = isc_info_svc_line;
-        uchar answer[4096];
+    const uchar wanted = isc_info_svc_line;
+    uchar answer[4096];
+    do
         service->query(&status, 0, nullptr, 1, &wanted, sizeof answer, answer);
-        const int length = answer[1] | answer[2] << 8;
-        if (answer[0] != isc_info_svc_line || !length)
-            return lines;
-        const QString line = QString::fromUtf8(reinterpret_cast<char *>(answer) + 3, length).trimmed();
-        if (!line.isEmpty())
-            lines.append(line);
-    }
+    while (answer[0] == isc_info_svc_line && (answer[1] || answer[2]));
 }
 
 struct Field
@@ -444,11 +441,28 @@ void Database::restore(const QString &archive, const QString &file)
 QStringList Database::check(const QString &file, bool mend)
 {
     const QString path = QFileInfo(file).absoluteFilePath();
-    return runService(path, [&](ParameterBlock &block) {
-        block.tag(isc_action_svc_repair);
-        block.text(isc_spb_dbname, path);
-        block.number(isc_spb_options, isc_spb_rpr_validate_db | isc_spb_rpr_full | (mend ? isc_spb_rpr_mend_db : isc_spb_rpr_check_db));
-    });
+    const auto repair = [&](int options) {
+        QStringList errors;
+        try {
+            runService(path, [&](ParameterBlock &block) {
+                block.tag(isc_action_svc_repair);
+                block.text(isc_spb_dbname, path);
+                block.number(isc_spb_options, options);
+            });
+        } catch (const DatabaseError &found) {
+            constexpr int summary = 335740952; // "Summary of validation errors", with a line for each kind
+            if (found.code() != summary)
+                return QStringList(found.text()); // too damaged to look further
+            // Its warnings are only space that a killed program has lost.
+            for (const QString &line : found.text().split("; ").filter("errors\t"))
+                errors.append(line.simplified());
+        }
+        return errors;
+    };
+    const QStringList errors = repair(isc_spb_rpr_validate_db | isc_spb_rpr_full | isc_spb_rpr_check_db);
+    if (mend && !errors.isEmpty())
+        repair(isc_spb_rpr_mend_db);
+    return errors;
 }
 
 Transaction::Transaction(Database &database, Mode mode) : d(std::make_shared<Private>())
@@ -940,44 +954,39 @@ QVariant Query::value(int column) const
 
 void execute(Database &database, const QString &sql, const QVariantMap &parameters)
 {
-    Transaction transaction(database);
-    {
-        Query query(transaction, sql);
-        for (auto parameter = parameters.begin(); parameter != parameters.end(); ++parameter)
-            query.bind(parameter.key(), parameter.value());
-        query.execute();
+    for (int attempt = 1;; ++attempt) {
+        try {
+            Transaction transaction(database);
+            {
+                Query query(transaction, sql);
+                for (auto parameter = parameters.begin(); parameter != parameters.end(); ++parameter)
+                    query.bind(parameter.key(), parameter.value());
+                query.execute();
+            }
+            transaction.commit();
+            return;
+        } catch (const DatabaseError &error) {
+            // Somebody else was faster. Who still holds the row after the time limit may do so for ever.
+            if (!error.isConflict() || error.code() == isc_lock_timeout || attempt == 100)
+                throw;
+        }
     }
-    transaction.commit();
 }
 
 Database openDatabase(const QString &module)
 {
-    const QString fileName = programFolder() + "/BIN/qdb.ini";
-    QFile file(fileName);
-    if (!file.open(QIODevice::ReadOnly))
-        throw Exception(tr("Cannot read %1: %2").arg(fileName, file.errorString()));
-    QMap<QString, QString> settings; // by "section/key" in lower case
-    QString section;
-    QTextStream text(&file);
-    for (int number = 1; !text.atEnd(); ++number) {
-        const QString line = text.readLine().trimmed();
-        if (line.isEmpty() || line.startsWith(u';'))
-            continue;
-        const qsizetype equals = line.indexOf(u'=');
-        if (line.startsWith(u'[') && line.endsWith(u']'))
-            section = line.sliced(1, line.size() - 2).toLower() + u'/';
-        else if (equals > 0 && !section.isEmpty())
-            settings[section + line.first(equals).trimmed().toLower()] = line.sliced(equals + 1).trimmed();
-        else
-            throw Exception(tr("The connection file %1 is damaged in line %2.").arg(fileName).arg(number));
+    const QString fileName = programFile("BIN/qdb.ini");
+    const IniFile ini(fileName);
+    QString file = ini.value(module, "DBName").trimmed();
+    if (file.isEmpty())
+        throw Exception(tr("The connection file %1 names no database for %2.").arg(fileName, module));
+    file.replace("%COREPATH%", programFolder(), Qt::CaseInsensitive);
+    if (!isOnServer(file)) {
+        file = programFile(file);
+        if (!QFileInfo::exists(file))
+            throw Exception(tr("The database %1, which the connection file %2 names for %3, is missing.").arg(file, fileName, module));
     }
-    const QString prefix = module.toLower() + u'/';
-    QString name = settings.value(prefix + "dbname");
-    if (name.isEmpty())
-        throw Exception(tr("%1 names no database for %2.").arg(fileName, module));
-    name.replace("%COREPATH%", programFolder(), Qt::CaseInsensitive);
-    const QString parameters = settings.value(prefix + "dbparams", settings.value("default/dbparams"));
-    return Database(isOnServer(name) ? name : programFile(name), parameters.split(u',', Qt::SkipEmptyParts));
+    return Database(file, ini.value(module, "DBParams", ini.value("Default", "DBParams")).split(u',', Qt::SkipEmptyParts));
 }
 
 void prepareDatabaseEngine()
