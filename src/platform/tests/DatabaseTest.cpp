@@ -203,7 +203,7 @@ TEST_F(DatabaseTest, NamesADamagedFileAndKeepsIt)
         EXPECT_EQ(error.count(file), 1) << c.what;
         EXPECT_EQ(contents(file).size(), before.size()) << c.what;
     }
-    damage(whole, QFile(whole).size() / 2, 100000);
+    damage(whole, contents(whole).lastIndexOf(QByteArray(1500, 'x')) / 16384 * 16384, 16384); // a page of rows
     EXPECT_FALSE(Database::check(whole, true).isEmpty());
     EXPECT_TRUE(Database::check(whole).isEmpty()) << "mended";
     EXPECT_THAT(errorOf([&] { Database::create(whole); }).toStdString(), HasSubstr("exists already"));
