@@ -149,11 +149,35 @@ function(suite_manager NAME)
     suite_library(${NAME} ${ARGN})
 endfunction()
 
+# The file of an icon: one drawn beside the sources, else Breeze's of that name, the small one if there are several.
+function(suite_icon NAME RESULT)
+    file(GLOB found ${CMAKE_CURRENT_SOURCE_DIR}/*/${NAME}.svg)
+    foreach(size 16 22 24 32 48 64)
+        file(GLOB some /usr/share/icons/breeze/*/${size}/${NAME}.svg)
+        list(APPEND found ${some})
+    endforeach()
+    if(NOT found)
+        message(FATAL_ERROR "${CMAKE_CURRENT_LIST_DIR}: there is no icon ${NAME}")
+    endif()
+    list(GET found 0 file)
+    set(${RESULT} ${file} PARENT_SCOPE)
+endfunction()
+
+# The pictures that the descriptor names as ResourceName lie in images/ beside the library.
 function(suite_plugin NAME)
     suite_library(${NAME} ${ARGN})
     set(descriptor ${CMAKE_CURRENT_SOURCE_DIR}/${NAME}/${NAME}.plugin.xml)
     set(installed ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/${NAME}.plugin.xml)
-    add_custom_command(OUTPUT ${installed} COMMAND ${CMAKE_COMMAND} -E copy ${descriptor} ${installed} DEPENDS ${descriptor})
+    set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${descriptor})
+    file(STRINGS ${descriptor} lines REGEX "ResourceName=\"[^\"]+\"")
+    set(copies)
+    foreach(line ${lines})
+        string(REGEX REPLACE ".*ResourceName=\"([^\"]+)\".*" "\\1" image "${line}")
+        suite_icon(${image} file)
+        list(APPEND copies COMMAND ${CMAKE_COMMAND} -E copy ${file} ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/images/${image}.svg)
+    endforeach()
+    add_custom_command(OUTPUT ${installed} COMMAND ${CMAKE_COMMAND} -E make_directory ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/images
+        ${copies} COMMAND ${CMAKE_COMMAND} -E copy ${descriptor} ${installed} DEPENDS ${descriptor} VERBATIM)
     target_sources(${NAME} PRIVATE ${installed})
 endfunction()
 
@@ -179,26 +203,33 @@ endfunction()
 
 # Ships files: suite_ships(FOLDER file…) puts them into that folder of the program folder.
 function(suite_ships FOLDER)
-    set(shipped)
     foreach(file ${ARGN})
         cmake_path(ABSOLUTE_PATH file)
         cmake_path(GET file FILENAME name)
-        set(installed ${SUITE_SHARE}/${FOLDER}/${name})
-        add_custom_command(OUTPUT ${installed} COMMAND ${CMAKE_COMMAND} -E copy ${file} ${installed} DEPENDS ${file})
-        list(APPEND shipped ${installed})
+        set_property(GLOBAL APPEND PROPERTY SUITE_SHIPPED "${file}|${FOLDER}/${name}")
     endforeach()
-    suite_shipped(${shipped})
 endfunction()
 
-# Files that rules of this folder make below ${SUITE_SHARE}. A rule needs a target in its own folder.
+# Files that rules of this folder make below ${SUITE_SHARE} ship as well. A rule needs a target in its own folder.
 function(suite_shipped)
     string(SHA1 id "${ARGN}")
     add_custom_target(shipped_${id} DEPENDS ${ARGN})
-    set_property(GLOBAL APPEND PROPERTY SUITE_SHIPPED ${ARGN})
+    foreach(file ${ARGN})
+        cmake_path(RELATIVE_PATH file BASE_DIRECTORY ${SUITE_SHARE} OUTPUT_VARIABLE name)
+        set_property(GLOBAL APPEND PROPERTY SUITE_SHIPPED "${file}|${name}")
+    endforeach()
 endfunction()
 
-# The rules that make shipped files stand in data/; this target gathers them.
+# Copies what ships into ${SUITE_SHARE} and lists its checksums, by which a program finds out what the user's folder lacks.
 function(suite_finish)
     get_property(shipped GLOBAL PROPERTY SUITE_SHIPPED)
-    add_custom_target(shipped ALL DEPENDS ${shipped})
+    list(TRANSFORM shipped REPLACE "\\|.*" "" OUTPUT_VARIABLE files)
+    list(JOIN shipped "\n" shipped)
+    set(list ${CMAKE_BINARY_DIR}/shipped.txt)
+    file(GENERATE OUTPUT ${list} CONTENT "${shipped}")
+    set(script ${CMAKE_SOURCE_DIR}/cmake/ship.cmake)
+    add_custom_command(OUTPUT ${SUITE_SHARE}/.shipped
+        COMMAND ${CMAKE_COMMAND} -DLIST=${list} -DSHARE=${SUITE_SHARE} -P ${script}
+        DEPENDS ${files} ${list} ${script} VERBATIM COMMENT "Gathering what ships")
+    add_custom_target(shipped ALL DEPENDS ${SUITE_SHARE}/.shipped)
 endfunction()

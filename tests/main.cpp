@@ -1,7 +1,17 @@
 // Every test program runs in a program folder of its own, so they run side by side and never touch a user's.
 #include "platform/Application.h"
+#include <QFontDatabase>
 #include <QTemporaryDir>
+#include <cstdio>
 #include <gmock/gmock.h>
+
+#ifdef __SANITIZE_THREAD__
+// Qt isn't built with the sanitizer, which therefore misses the locks and counters inside it.
+extern "C" const char *__tsan_default_suppressions()
+{
+    return "called_from_lib:libQt6Core.so\nrace:qobjectdefs_impl.h\n";
+}
+#endif
 
 int main(int argc, char **argv)
 {
@@ -13,6 +23,10 @@ int main(int argc, char **argv)
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
     platform::Application application(argc, argv);
+    if (!QFontDatabase::hasFamily(QStringLiteral("Open Sans"))) {
+        std::fputs("Open Sans is missing (see packages.txt): every letter would be drawn as a box\n", stderr);
+        return 1;
+    }
     testing::InitGoogleMock(&argc, argv);
     return RUN_ALL_TESTS();
 }

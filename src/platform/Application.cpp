@@ -1,71 +1,111 @@
 #include "platform/Application.h"
 #include "platform/Database.h"
 #include "platform/Exception.h"
+#include "platform/Messages.h"
+#include "platform/ProgramFolder.h"
+#include "platform/Registry.h"
 #include "platform/Text.h"
 #include <QApplication>
-#include <QDir>
-#include <QFileInfo>
-#include <QLibrary>
+#include <QMessageBox>
+#include <QSocketNotifier>
+#include <QTranslator>
+#include <csignal>
 #include <cstdio>
-#include <dlfcn.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
 
 namespace platform {
 
 namespace {
 
-class Program : public QApplication
+// Event handlers may throw; the event loop goes on.
+template<class Base>
+class Program : public Base
 {
 public:
-    using QApplication::QApplication;
-    Application *owner = nullptr;
+    Program(int &argc, char **argv, const Application *owner) : Base(argc, argv), m_owner(owner) {}
     bool notify(QObject *receiver, QEvent *event) override
     {
         try {
-            return QApplication::notify(receiver, event);
+            return Base::notify(receiver, event);
         } catch (const Abort &) {
         } catch (...) {
-            const QString text = currentExceptionText();
-            if (owner->notify)
-                owner->notify(text);
+            const auto report = [owner = m_owner, text = currentExceptionText()] {
+                if (owner->notify)
+                    owner->notify(text);
+                else
+                    std::fprintf(stderr, "%s\n", qPrintable(text));
+            };
+            if (isMainThread())
+                report();
             else
-                std::fprintf(stderr, "%s\n", qPrintable(text));
+                postMain(report);
         }
         return true;
     }
+
+private:
+    const Application *m_owner;
 };
 
-// Below the part of the path that exists as it is written, each name is looked up without regard to case.
-QString foundWithoutCase(const QString &path)
+// Gives Qt's own tr() the texts of ours; what we don't have stays Qt's.
+class Translator : public QTranslator
 {
-    if (QFileInfo::exists(path) || path.isEmpty() || path == QLatin1String("/"))
-        return path;
-    const qsizetype slash = path.lastIndexOf(u'/');
-    const QString folder = foundWithoutCase(path.left(slash));
-    const QString name = path.mid(slash + 1);
-    for (const QString &entry : QDir(folder + u'/').entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot)) {
-        if (entry.compare(name, Qt::CaseInsensitive) == 0)
-            return folder + u'/' + entry;
+public:
+    using QTranslator::QTranslator;
+    bool isEmpty() const override { return false; }
+    QString translate(const char *, const char *source, const char *, int) const override
+    {
+        const QString text = platform::tr(source);
+        return text == QString::fromUtf8(source) ? QString() : text;
     }
-    return folder + u'/' + name;
+};
+
+// A signal that asks the program to end becomes an event of the main thread.
+int signalled = -1;
+
+void onSignal(int)
+{
+    const eventfd_t one = 1;
+    [[maybe_unused]] const auto written = write(signalled, &one, sizeof one);
+}
+
+void endProgram()
+{
+    // First, so that no window that closes can ask a question and wait for its answer.
+    QCoreApplication::exit();
+    if (qobject_cast<QApplication *>(qApp))
+        QApplication::closeAllWindows();
+}
+
+[[noreturn]] void refuse(const QString &text)
+{
+    std::fprintf(stderr, "%s\n", qPrintable(text));
+    if (qobject_cast<QApplication *>(qApp) && QGuiApplication::platformName() != QLatin1String("offscreen"))
+        QMessageBox::critical(nullptr, QCoreApplication::applicationName(), text);
+    std::_Exit(1);
 }
 
 } // namespace
 
-class Application::Private
-{
-public:
-    std::unique_ptr<QCoreApplication> program;
-};
-
-Application::Application(int &argc, char **argv, Kind kind) : d(std::make_unique<Private>())
+Application::Application(int &argc, char **argv, Kind kind)
 {
     prepareDatabaseEngine();
-    if (kind == Console) {
-        d->program = std::make_unique<QCoreApplication>(argc, argv);
-    } else {
-        auto program = std::make_unique<Program>(argc, argv);
-        program->owner = this;
-        d->program = std::move(program);
+    // Without a log-in session Qt would complain; the folder of the databases' locks is this user's alone as well.
+    if (qEnvironmentVariableIsEmpty("XDG_RUNTIME_DIR"))
+        qputenv("XDG_RUNTIME_DIR", qgetenv("FIREBIRD_LOCK"));
+    if (kind == Console)
+        m_program = std::make_unique<Program<QCoreApplication>>(argc, argv, this);
+    else
+        m_program = std::make_unique<Program<QApplication>>(argc, argv, this);
+    QCoreApplication::setApplicationName(QStringLiteral("Sorvane"));
+    QCoreApplication::setApplicationVersion(QStringLiteral(SORVANE_VERSION));
+    QCoreApplication::installTranslator(new Translator(m_program.get()));
+    try {
+        updateProgramFolder(libraryFolder() + QStringLiteral("/../share/sorvane"));
+        Registry::exists({}); // a damaged file is reported here, once
+    } catch (...) {
+        refuse(currentExceptionText());
     }
 }
 
@@ -73,43 +113,20 @@ Application::~Application() = default;
 
 int Application::run()
 {
-    return QCoreApplication::exec();
-}
-
-QString programFolder()
-{
-    static const QString folder = [] {
-        const QString own = qEnvironmentVariable("SORVANE_HOME");
-        return QDir::cleanPath(own.isEmpty() ? QDir::homePath() + QStringLiteral("/.local/share/sorvane") : own);
-    }();
-    return folder;
-}
-
-QString libraryFolder()
-{
-    static const QString folder = [] {
-        Dl_info info;
-        dladdr(reinterpret_cast<void *>(&libraryFolder), &info);
-        return QFileInfo(QString::fromLocal8Bit(info.dli_fname)).canonicalPath();
-    }();
-    return folder;
-}
-
-QString programFile(const QString &path)
-{
-    QString wanted = QString(path).replace(u'\\', u'/');
-    if (!QDir::isAbsolutePath(wanted))
-        wanted = programFolder() + u'/' + wanted;
-    wanted = QDir::cleanPath(wanted);
-    return QFileInfo::exists(wanted) ? wanted : foundWithoutCase(wanted);
-}
-
-QString libraryFile(const QString &name)
-{
-    if (QDir::isAbsolutePath(name))
-        return name;
-    const QString file = foundWithoutCase(libraryFolder() + u'/' + name + QStringLiteral(".so"));
-    return QFileInfo::exists(file) ? file : QString();
+    signalled = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+    QSocketNotifier notifier(signalled, QSocketNotifier::Read);
+    QObject::connect(&notifier, &QSocketNotifier::activated, [] {
+        eventfd_t count;
+        eventfd_read(signalled, &count);
+        endProgram();
+    });
+    std::signal(SIGINT, onSignal);
+    std::signal(SIGTERM, onSignal);
+    const int result = QCoreApplication::exec();
+    std::signal(SIGINT, SIG_DFL);
+    std::signal(SIGTERM, SIG_DFL);
+    close(signalled);
+    return result;
 }
 
 bool hasSwitch(const QString &name)
@@ -118,24 +135,6 @@ bool hasSwitch(const QString &name)
     return std::any_of(arguments.begin(), arguments.end(), [&](QStringView argument) {
         return (argument.startsWith(u'-') || argument.startsWith(u'/')) && argument.mid(1).compare(name, Qt::CaseInsensitive) == 0;
     });
-}
-
-void *libraryExport(const QString &library, const char *name)
-{
-    const QString file = libraryFile(library);
-    if (file.isEmpty())
-        throw Exception(tr("The library %1 is missing in %2").arg(library, libraryFolder()));
-    QLibrary loaded(file);
-    loaded.setLoadHints(QLibrary::ResolveAllSymbolsHint | QLibrary::PreventUnloadHint);
-    if (!loaded.load())
-        throw Exception(tr("Cannot load the library %1: %2").arg(file, loaded.errorString()));
-    // The look-up also finds exports of the libraries that this one links.
-    void *found = reinterpret_cast<void *>(loaded.resolve(name));
-    Dl_info info;
-    if (!found || !dladdr(found, &info)
-        || QFileInfo(QString::fromLocal8Bit(info.dli_fname)).canonicalFilePath() != QFileInfo(file).canonicalFilePath())
-        throw Exception(tr("The library %1 has no export %2").arg(file, QString::fromLatin1(name)));
-    return found;
 }
 
 } // namespace platform

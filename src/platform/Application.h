@@ -8,8 +8,9 @@ class QCoreApplication;
 
 namespace platform {
 
-// Opens every main(), those of tests included: program folder, the database engine's environment, signals, fonts, translation.
-// It goes first and lives until the end; objects that need Qt are made after it.
+// Opens every main(), those of tests included: the program folder gets what ships, the database engine its environment, Qt's
+// tr() our translations. It goes first and lives until the end; objects that need Qt are made after it. When the program can't
+// work at all, it tells why and ends the process.
 class Application
 {
 public:
@@ -17,14 +18,14 @@ public:
     Application(int &argc, char **argv, Kind kind = Windows);
     ~Application();
 
-    int run(); // the event loop; an exception that reaches it goes to `notify` and the program goes on
+    static int run(); // the event loop; SIGTERM and SIGINT close the windows and end it
 
-    // Shows an exception of an event handler; without one it is printed.
+    // Shows an exception of an event handler, after which the program goes on; always on the main thread. Without one it is
+    // printed.
     std::function<void(const QString &text)> notify;
 
 private:
-    class Private;
-    std::unique_ptr<Private> d;
+    std::unique_ptr<QCoreApplication> m_program;
 };
 
 // The user's own folder: $SORVANE_HOME, else ~/.local/share/sorvane; no slash at the end.
@@ -46,6 +47,4 @@ Function *exported(const QString &library, const char *name)
     return reinterpret_cast<Function *>(libraryExport(library, name));
 }
 
-// Objects made by class id, from the library registered for it.
-//     static const platform::ClassEntry entry("{…}", [] { return std::make_shared<Thing>(); });   in the library
 } // namespace platform

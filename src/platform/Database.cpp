@@ -6,6 +6,7 @@
 #include "platform/Text.h"
 #include <QFileInfo>
 #include <QStringEncoder>
+#include <QtEndian>
 #include <csignal>
 #include <cstring>
 #include <firebird/Interface.h>
@@ -61,14 +62,11 @@ private:
         master()->getUtilInterface()->formatStatus(buffer, sizeof buffer, status);
         QString reason = QString::fromUtf8(buffer).replace("\n-", "; ");
         reason.replace(m_file, QFileInfo(m_file).fileName());
-        ISC_STATUS code = status->getErrors()[1];
-        bool damaged = reason.contains("\"read\" operation");
-        for (const ISC_STATUS *item = status->getErrors(); *item != isc_arg_end; item += *item == isc_arg_cstring ? 3 : 2) {
-            if (*item == isc_arg_gds && isConflictCode(item[1]))
+        ISC_STATUS code = reason.contains("\"read\" operation") ? isc_db_corrupt : status->getErrors()[1];
+        for (const ISC_STATUS *item = status->getErrors(); *item != isc_arg_end; item += *item == isc_arg_cstring ? 3 : 2)
+            if (*item == isc_arg_gds && (isConflictCode(item[1]) || isDamageCode(item[1])))
                 code = item[1];
-            damaged = damaged || (*item == isc_arg_gds && isDamageCode(item[1]));
-        }
-        throw DatabaseError((damaged ? tr("The database %1 is damaged: %2") : tr("Database %1: %2")).arg(m_file, reason), int(code));
+        throw DatabaseError((isDamageCode(code) ? tr("The database %1 is damaged: %2") : tr("Database %1: %2")).arg(m_file, reason), int(code));
     }
 
     QString m_file;
@@ -146,11 +144,28 @@ void attachmentParameters(ParameterBlock &block, const QString &file, const QStr
         block.text(isc_dpb_config, "Providers=Engine12\nDeadlockTimeout=1");
 }
 
-// Runs one of the engine's services to its end.
-void runService(const QString &file, const std::function<void(ParameterBlock &)> &fill)
+QString existing(const QString &file)
 {
+    const QString path = QFileInfo(file).absoluteFilePath();
+    if (!QFileInfo::exists(path))
+        throw Exception(tr("%1 is missing.").arg(path));
+    return path;
+}
+
+QString notYetThere(const QString &file)
+{
+    const QString path = QFileInfo(file).absoluteFilePath();
+    if (QFileInfo::exists(path))
+        throw Exception(tr("%1 exists already.").arg(path));
+    return path;
+}
+
+// Runs one of the engine's services to its end. It leaves no unfinished file.
+void runService(const QString &from, const QString &to, const std::function<void(ParameterBlock &)> &fill)
+{
+    auto removal = qScopeGuard([&] { QFile::remove(to); });
     const KeepSignals signalsKept;
-    Status status(file);
+    Status status(from);
     ParameterBlock attach(status, fb::IXpbBuilder::SPB_ATTACH);
     attach.text(isc_spb_user_name, "SYSDBA");
     attach.text(isc_spb_config, "Providers=Engine12");
@@ -159,11 +174,14 @@ void runService(const QString &file, const std::function<void(ParameterBlock &)>
     ParameterBlock start(status, fb::IXpbBuilder::SPB_START);
     fill(start);
     service->start(&status, start.size(), start.data());
-    const uchar wanted = isc_info_svc_line;
-    uchar answer[4096];
-    do
-        service->query(&status, 0, nullptr, 1, &wanted, sizeof answer, answer);
-    while (answer[0] == isc_info_svc_line && (answer[1] || answer[2]));
+    // What it prints ends before it does, and only a question after its end is sure to bring its error.
+    for (const uchar wanted : {isc_info_svc_line, isc_info_svc_running}) {
+        uchar answer[4096];
+        do
+            service->query(&status, 0, nullptr, 1, &wanted, sizeof answer, answer);
+        while (answer[0] == wanted && (answer[1] || answer[2]));
+    }
+    removal.dismiss();
 }
 
 struct Field
@@ -290,6 +308,11 @@ bool DatabaseError::isConflict() const
     return isConflictCode(m_code);
 }
 
+bool DatabaseError::isDamage() const
+{
+    return isDamageCode(m_code);
+}
+
 class Database::Private
 {
 public:
@@ -360,9 +383,7 @@ Database::~Database()
 void Database::open(const QString &file, const QStringList &parameters)
 {
     close();
-    d->file = isOnServer(file) ? file : QFileInfo(file).absoluteFilePath();
-    if (!isOnServer(file) && !QFileInfo::exists(file))
-        throw Exception(tr("There is no database %1.").arg(d->file));
+    d->file = isOnServer(file) ? file : existing(file);
     const KeepSignals signalsKept;
     Status status(d->file);
     ParameterBlock block(status, fb::IXpbBuilder::DPB);
@@ -398,9 +419,7 @@ void Database::executeScript(const QString &sql)
 
 void Database::create(const QString &file)
 {
-    const QString path = QFileInfo(file).absoluteFilePath();
-    if (QFileInfo::exists(path))
-        throw Exception(tr("%1 exists already.").arg(path));
+    const QString path = notYetThere(file);
     const KeepSignals signalsKept;
     Status status(path);
     ParameterBlock block(status, fb::IXpbBuilder::DPB);
@@ -413,56 +432,66 @@ void Database::create(const QString &file)
 
 void Database::backup(const QString &file, const QString &archive)
 {
-    const QString target = QFileInfo(archive).absoluteFilePath();
-    if (QFileInfo::exists(target))
-        throw Exception(tr("%1 exists already.").arg(target));
-    const QString path = QFileInfo(file).absoluteFilePath();
-    runService(path, [&](ParameterBlock &block) {
+    const QString from = existing(file), to = notYetThere(archive);
+    runService(from, to, [&](ParameterBlock &block) {
         block.tag(isc_action_svc_backup);
-        block.text(isc_spb_dbname, path);
-        block.text(isc_spb_bkp_file, target);
+        block.text(isc_spb_dbname, from);
+        block.text(isc_spb_bkp_file, to);
     });
 }
 
 void Database::restore(const QString &archive, const QString &file)
 {
-    const QString path = QFileInfo(file).absoluteFilePath();
-    if (QFileInfo::exists(path))
-        throw Exception(tr("%1 exists already.").arg(path));
-    const QString source = QFileInfo(archive).absoluteFilePath();
-    runService(source, [&](ParameterBlock &block) {
+    const QString from = existing(archive), to = notYetThere(file);
+    runService(from, to, [&](ParameterBlock &block) {
         block.tag(isc_action_svc_restore);
-        block.text(isc_spb_bkp_file, source);
-        block.text(isc_spb_dbname, path);
+        block.text(isc_spb_bkp_file, from);
+        block.text(isc_spb_dbname, to);
         block.number(isc_spb_options, isc_spb_res_create);
     });
 }
 
 QStringList Database::check(const QString &file, bool mend)
 {
-    const QString path = QFileInfo(file).absoluteFilePath();
-    const auto repair = [&](int options) {
-        QStringList errors;
-        try {
-            runService(path, [&](ParameterBlock &block) {
-                block.tag(isc_action_svc_repair);
-                block.text(isc_spb_dbname, path);
-                block.number(isc_spb_options, options);
-            });
-        } catch (const DatabaseError &found) {
-            constexpr int summary = 335740952; // "Summary of validation errors", with a line for each kind
-            if (found.code() != summary)
-                return QStringList(found.text()); // too damaged to look further
-            // Its warnings are only space that a killed program has lost.
-            for (const QString &line : found.text().split("; ").filter("errors\t"))
-                errors.append(line.simplified());
+    const QString path = existing(file);
+    const KeepSignals signalsKept;
+    Status status(path);
+    // The engine checks while it opens, and counts what it finds.
+    const auto errors = [&](int options) {
+        static const std::pair<uchar, const char *> kinds[] = {
+            {isc_info_page_errors, "%1 damaged pages"},
+            {isc_info_record_errors, "%1 damaged records"},
+            {isc_info_bpage_errors, "%1 damaged blob pages"},
+            {isc_info_dpage_errors, "%1 damaged data pages"},
+            {isc_info_ipage_errors, "%1 damaged index pages"},
+            {isc_info_ppage_errors, "%1 damaged pointer pages"},
+            {isc_info_tpage_errors, "%1 damaged transaction pages"},
+        };
+        ParameterBlock block(status, fb::IXpbBuilder::DPB);
+        attachmentParameters(block, path, {});
+        block.number(isc_dpb_verify, isc_dpb_pages | isc_dpb_records | options);
+        fb::IAttachment *attachment = provider()->attachDatabase(&status, path.toUtf8().constData(), block.size(), block.data());
+        QStringList found;
+        for (const auto &[kind, text] : kinds) {
+            uchar answer[16] = {};
+            attachment->getInfo(&status, 1, &kind, sizeof answer, answer);
+            if (answer[0] == kind && answer[1])
+                if (const auto count = qFromLittleEndian<qint32>(answer + 3))
+                    found.append(tr(text).arg(count));
         }
-        return errors;
+        attachment->detach(&status);
+        return found;
     };
-    const QStringList errors = repair(isc_spb_rpr_validate_db | isc_spb_rpr_full | isc_spb_rpr_check_db);
-    if (mend && !errors.isEmpty())
-        repair(isc_spb_rpr_mend_db);
-    return errors;
+    try {
+        const QStringList found = errors(isc_dpb_no_update);
+        if (mend && !found.isEmpty())
+            errors(isc_dpb_repair);
+        return found;
+    } catch (const DatabaseError &error) {
+        if (!error.isDamage())
+            throw;
+        return {error.text()}; // too much to look further
+    }
 }
 
 Transaction::Transaction(Database &database, Mode mode) : d(std::make_shared<Private>())

@@ -26,6 +26,7 @@ public:
     ~DatabaseError() override;
     int code() const { return m_code; } // the engine's number
     bool isConflict() const;            // another transaction was in the way: roll back and try again
+    bool isDamage() const;
 
 private:
     int m_code;

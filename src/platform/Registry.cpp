@@ -7,6 +7,7 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <QtEndian>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -232,6 +233,22 @@ void write(Change change)
     transaction.commit();
 }
 
+bool isNumber(const QVariant &value)
+{
+    const int type = value.typeId();
+    return type == QMetaType::Bool || (type >= QMetaType::Int && type <= QMetaType::Double);
+}
+
+QVariant likeDefault(const QVariant &stored, const QVariant &missing)
+{
+    if (!missing.isValid() || stored.typeId() == missing.typeId())
+        return stored;
+    QVariant value = stored;
+    if (stored.typeId() == QMetaType::QByteArray && stored.toByteArray().size() == 4) // updates may write numbers so
+        value = qFromLittleEndian<qint32>(stored.toByteArray().constData());
+    return isNumber(value) && isNumber(missing) && value.convert(missing.metaType()) ? value : missing;
+}
+
 template<class Map>
 QStringList names(const Map &map)
 {
@@ -250,12 +267,13 @@ bool Registry::exists(const QString &key)
 
 QVariant Registry::value(const QString &key, const QString &name, const QVariant &missing)
 {
-    return read(key, [&](const Key *found) {
+    const QVariant stored = read(key, [&](const Key *found) {
         if (!found)
-            return missing;
+            return QVariant();
         const auto value = found->values.find(name);
-        return value == found->values.end() ? missing : value->second;
+        return value == found->values.end() ? QVariant() : value->second;
     });
+    return stored.isValid() ? likeDefault(stored, missing) : missing;
 }
 
 void Registry::setValue(const QString &key, const QString &name, const QVariant &value)

@@ -10,12 +10,14 @@ namespace platform {
 // The user's settings: typed values under keys, in one file of the program folder, shared by all our processes and threads.
 // Paths are written with backslashes ("Software\Sorvane\Core"); names ignore letter case and keep their spelling. A write is
 // there for every reader when it returns, and two writers at once lose nothing. Reading costs a microsecond.
-// A value comes back with the type it was written with: text, a number, bool, bytes, a date or time, a list of texts.
+// A value has the type it was written with: text, a number, bool, bytes, a date or time, a list of texts.
 class Registry
 {
 public:
     static bool exists(const QString &key);
-    static QVariant value(const QString &key, const QString &name, const QVariant &missing = {}); // name "": the default value
+    // The name "" is the key's default value. With `missing` given the result has its type: numbers and bools are converted, any
+    // other value of the wrong type counts as missing.
+    static QVariant value(const QString &key, const QString &name, const QVariant &missing = {});
     static void setValue(const QString &key, const QString &name, const QVariant &value);
     static void removeValue(const QString &key, const QString &name);
     static void removeKey(const QString &key); // with all below it

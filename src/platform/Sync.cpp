@@ -9,7 +9,6 @@
 #include <QHash>
 #include <QSocketNotifier>
 #include <QUrl>
-#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <cstring>
@@ -78,7 +77,7 @@ public:
 
     const Event::Reset reset;
     const int descriptor;
-    std::atomic<int> order = 0; // what was written before set() is seen after a wait that takes nothing from the descriptor
+    std::mutex guard; // who sees it set may destroy it at once, so set() has to be through
 };
 
 static std::shared_ptr<EventState> namedEvent(const QString &name, const std::function<std::shared_ptr<EventState>()> &make)
@@ -113,7 +112,7 @@ std::shared_ptr<Event> Event::open(const QString &name)
 
 void Event::set()
 {
-    m_state->order.fetch_add(1, std::memory_order_release);
+    const std::lock_guard lock(m_state->guard);
     eventfd_write(m_state->descriptor, 1);
 }
 
@@ -124,12 +123,14 @@ void Event::reset()
 
 bool Event::isSet() const
 {
-    return ready(*this) && m_state->order.load(std::memory_order_acquire) >= 0;
+    const std::lock_guard lock(m_state->guard);
+    return ready(*this);
 }
 
 bool Event::take()
 {
-    return m_state->reset == Manual ? isSet() : m_state->clear();
+    const std::lock_guard lock(m_state->guard);
+    return m_state->reset == Manual ? ready(*this) : m_state->clear();
 }
 
 int Event::descriptor() const

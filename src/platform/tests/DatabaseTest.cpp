@@ -166,6 +166,10 @@ TEST_F(DatabaseTest, RestoresItsBackup)
     EXPECT_THAT(errorOf([&] { Database::restore(archive, copy); }).toStdString(), HasSubstr("copy.qdb exists already"));
     database.open(copy);
     EXPECT_EQ(count(), 1);
+    damage(archive, 0, 1000);
+    const QString spoilt = folder.filePath("spoilt.qdb");
+    EXPECT_THAT(errorOf([&] { Database::restore(archive, spoilt); }).toStdString(), HasSubstr(archive.toStdString()));
+    EXPECT_FALSE(QFile::exists(spoilt));
     database.close();
     EXPECT_EQ(Database::check(copy), QStringList());
 }

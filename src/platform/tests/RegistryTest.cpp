@@ -57,6 +57,23 @@ TEST(Registry, GivesBackWhatWasWrittenAlsoToOthers)
     EXPECT_THROW(Registry::setValue(Root, QStringLiteral("Value"), QVariant()), Exception);
 }
 
+TEST(Registry, ReadsWithTheTypeOfTheDefault)
+{
+    const struct { QVariant stored, missing, expected; } cases[] = {
+        {1, false, true},
+        {2.0, 7, 2},
+        {QStringLiteral("12"), 7, 7},
+        {12, QStringLiteral("none"), QStringLiteral("none")},
+        {QByteArray("\5\0\0\0", 4), 7, 5},
+    };
+    for (const auto &c : cases) {
+        Registry::setValue(Root, QStringLiteral("Typed"), c.stored);
+        const QVariant value = Registry::value(Root, QStringLiteral("Typed"), c.missing);
+        EXPECT_EQ(value, c.expected) << c.stored.typeName() << " as " << c.missing.typeName();
+        EXPECT_EQ(value.typeId(), c.missing.typeId());
+    }
+}
+
 TEST(Registry, ListsAndRemovesKeysWithoutRegardToCase)
 {
     const QString keys = Root + QStringLiteral("\\Keys");
@@ -205,12 +222,4 @@ TEST(NamedMutex, HasOneHolderAmongThreadsAndProcesses)
     holder->kill();
     EXPECT_TRUE(NamedMutex(MutexName).lock(std::chrono::seconds(5))) << "a killed process lets go";
     holder->waitForFinished();
-}
-
-TEST(Library, ExportsAreThoseOfTheLibraryItself)
-{
-    EXPECT_TRUE(platform::libraryFile(QStringLiteral("PLATFORM")).endsWith(QStringLiteral("/platform.so")));
-    EXPECT_TRUE(platform::libraryFile(QStringLiteral("nothing")).isEmpty());
-    EXPECT_THROW(platform::libraryExport(QStringLiteral("nothing"), "x"), Exception);
-    EXPECT_THROW(platform::libraryExport(QStringLiteral("platform"), "qVersion"), Exception) << "of a library that it links";
 }

@@ -20,7 +20,8 @@ protected:
     static void SetUpTestSuite()
     {
         QDir().mkpath(platform::programFolder() + u"/utf"_s);
-        QFile::copy(platform::libraryFolder() + u"/../share/sorvane/utf/CPData.dat"_s, platform::programFolder() + u"/utf/CPData.dat"_s);
+        QFile::copy(platform::libraryFolder() + u"/../share/sorvane/utf/CPData.dat"_s,
+                    platform::programFolder() + u"/utf/CPData.dat"_s);
     }
 };
 
@@ -94,7 +95,8 @@ TEST_F(Encodings, EnginesAndTheirFailures)
     EXPECT_EQ(Utf8ToUnicode("\xEF\xBB\xBF" "A"), u"\uFEFFA"_s);
     EXPECT_THROW(StringToUnicode("", 7), ECodePageNotSupports);
     EXPECT_THROW(ConvertManager().StringToUnicode("A", 1200), EConvertException);
-    ConvertEngine().RegisterEngine("Upper", {[](QByteArrayView text, quint16) { return QString::fromLatin1(text).toUpper(); }, {}, {}});
+    const auto upper = [](QByteArrayView text, quint16) { return QString::fromLatin1(text).toUpper(); };
+    ConvertEngine().RegisterEngine("Upper", {upper, {}, {}});
     EXPECT_EQ(StringToUnicode("a", 1252, "uPPER"), u"A"_s);
     ConvertEngine().UnregisterEngine("upper");
     EXPECT_FALSE(ConvertEngine().EngineExists("UPPER"));
@@ -109,7 +111,6 @@ TEST_F(Encodings, DataFileOfAnotherSizeIsRefused)
     ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.resize(11'988'571));
     const TConvertManager manager;
     EXPECT_THROW(manager.StringToUnicode("", 1252), ECodePageNotSupports);
-    EXPECT_EQ(manager.EntityCode(u"Eacute"), 201);
     file.remove();
     QFile::rename(path + u".kept"_s, path);
 }
@@ -124,6 +125,8 @@ TEST_F(Encodings, CharacterReferences)
     for (const auto &c : cases)
         EXPECT_EQ(DecodeAmpersand(c.text), c.decoded) << c.text.toStdString();
     EXPECT_EQ(EncodeAmpersand(u"é ж € ? 😀 一"_s, 1251, true), u"&eacute; ж € ? &#128512; &#19968;"_s);
+    EXPECT_EQ(EntityCode(u"Eacute"), 201);
+    EXPECT_EQ(EntityCode(u"EACUTE"), 0xFFFF);
     EXPECT_EQ(EncodeAmpersand(u"é 一"_s, 20127, false), u"&eacute; &#x4E00;"_s);
 }
 
@@ -156,11 +159,12 @@ TEST_F(Encodings, CodePageOfAPage)
 TEST_F(Encodings, PageIsReadRewrittenAndWritten)
 {
     THtmlEncoding encoding(1252);
-    encoding.HtmlPageToUnicode("\xEF\xBB\xBF" + page("<meta http-equiv=content-type content='text/html; charset=windows-1251'>", "\xD0\xB6"));
+    const QByteArray declaration = "<meta http-equiv=content-type content='text/html; charset=windows-1251'>";
+    encoding.HtmlPageToUnicode("\xEF\xBB\xBF" + page(declaration, "\xD0\xB6"));
     EXPECT_EQ(encoding.GetCodePage(), 65001);
     EXPECT_TRUE(encoding.GetUnicodeData().contains(u"charset=utf-8") && encoding.GetUnicodeData().contains(u"ж"));
 
-    const QByteArray cyrillic = page("<meta http-equiv=content-type content='text/html; charset=windows-1251'>", QByteArray("\xE6\0\xE6", 3));
+    const QByteArray cyrillic = page(declaration, QByteArray("\xE6\0\xE6", 3));
     encoding.HtmlPageToUnicode(cyrillic);
     QBuffer file;
     file.open(QIODevice::ReadWrite);

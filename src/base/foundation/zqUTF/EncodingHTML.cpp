@@ -235,8 +235,10 @@ void THtmlEncoding::UnicodeToHtmlPage(QIODevice *target, quint16 codePage, TEnco
 {
     if (HasError())
         return;
-    if (!m_data || !target)
-        return SetError(m_data ? QStringLiteral("Destination Stream is NIL (OutputStream = NIL)") : QStringLiteral("(HtmlData = NIL)"));
+    if (!m_data)
+        return SetError(QStringLiteral("(HtmlData = NIL)"));
+    if (!target)
+        return SetError(QStringLiteral("Destination Stream is NIL (OutputStream = NIL)"));
     if (!codePage)
         codePage = m_codePage ? m_codePage : m_defaultCodePage;
     QString text = GetUnicodeData();

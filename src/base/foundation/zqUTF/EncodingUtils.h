@@ -9,4 +9,7 @@ QString DecodeAmpersand(const QString &text);
 // What the code page lacks as "&name;", else "&#1078;" or "&#x0436;".
 QString EncodeAmpersand(const QString &text, quint16 codePage, bool decimal);
 
+char16_t EntityCode(QStringView name); // exact case; 0xFFFF: HTML has no such name
+QString EntityName(char32_t character, bool decimal); // "eacute", else "#x4E00" or "#19968"
+
 } // namespace zqUTF

@@ -77,14 +77,16 @@ QString TWinCharsetInfo::GetCharsetDescription() const
 {
     if (!row())
         return {};
-    const quint16 page = m_row->codePage;
-    const auto isOneOf = [&](auto... pages) { return ((page == pages) || ...); };
-    const QString script = tr(family(m_row->family).name);
-    const char *kind = m_row->family == 1200 ? "" : page >= 1250 && page <= 1258 ? "Windows" : page >= 10000 && page < 10100 ? "Mac"
-        : page >= 28591 && page <= 28606 ? "ISO" : page >= 437 && page < 870 && page != 500 ? "DOS" : "";
-    if (isOneOf(874, 932, 936, 949, 950))
-        kind = "Windows";
-    return *kind ? QStringLiteral("%1 (%2)").arg(script, QLatin1String(kind)) : QStringLiteral("%1 (%2)").arg(script, GetCharsetName());
+    static const struct { quint16 first, last; const char *maker; } kinds[] = {
+        {437, 437, "DOS"}, {708, 869, "DOS"}, {874, 874, "Windows"}, {932, 950, "Windows"}, {1250, 1258, "Windows"},
+        {10000, 10082, "Mac"}, {28591, 28605, "ISO"},
+    };
+    QString kind = GetCharsetName();
+    for (const auto &one : kinds) {
+        if (m_row->codePage >= one.first && m_row->codePage <= one.last)
+            kind = QLatin1String(one.maker);
+    }
+    return QStringLiteral("%1 (%2)").arg(tr(family(m_row->family).name), kind);
 }
 
 QString TWinCharsetInfo::GetFixedWidthFont() const

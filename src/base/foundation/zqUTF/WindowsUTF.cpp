@@ -58,7 +58,7 @@ QByteArray SystemConverter::leniently(QByteArrayView text, QByteArrayView instea
     QByteArray result;
     while (!advance(text, result)) {
         result += instead;
-        const bool pair = unit == 2 && text.size() >= 4 && QChar::isHighSurrogate(char16_t(quint8(text[1]) << 8 | quint8(text[0])));
+        const bool pair = unit == 2 && text.size() >= 4 && (text[1] & 0xFC) == 0xD8; // one character of two units
         text = text.sliced(std::min<qsizetype>(text.size(), pair ? 4 : unit));
     }
     return result;

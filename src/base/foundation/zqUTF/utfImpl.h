@@ -1,5 +1,5 @@
 #pragma once
-// The "native" engine: conversions by the tables of utf/CPData.dat, used in place, and the names of HTML's characters.
+// The "native" engine: conversions by the tables of utf/CPData.dat, used in place.
 #include "platform/Exception.h"
 #include <QFile>
 #include <QHash>
@@ -23,10 +23,6 @@ public:
     // False for what the code page would show as a question mark; the question mark itself is there.
     bool CanHold(char16_t character, quint16 codePage) const;
 
-    char16_t EntityCode(QStringView name) const; // exact case; 0xFFFF: no such name
-    QString EntityName(char32_t character, bool decimal) const; // "eacute", else "#x4E00" or "#19968"
-    bool HasEntityName(char16_t character) const;
-
 private:
     struct Tables // each starts with its kind: 1 for single-byte code pages, 2 for double-byte ones
     {
@@ -37,8 +33,6 @@ private:
 
     QFile m_file;
     QHash<quint16, Tables> m_codePages;
-    QHash<QStringView, char16_t> m_entityCodes;
-    QHash<char16_t, QStringView> m_entityNames;
 };
 
 const TConvertManager &ConvertManager(); // the one of the process

@@ -33,21 +33,32 @@ private:
     Ref<IPluginHelper> m_helper;
 };
 
+// Extensions, held weakly. Any thread.
+class Instances
+{
+public:
+    void add(const Ref<IPluginExtension> &extension);
+    QList<Ref<IPluginExtension>> living() const;
+
+private:
+    mutable std::mutex m_mutex;
+    QList<std::weak_ptr<IPluginExtension>> m_instances;
+};
+
 // Hears of each new extension of one interface, as the host's form manager does: Extend<TExtensionManager, IPluginFormManager>.
 class TExtensionManager : public Object<IExtensionManager>
 {
 public:
     explicit TExtensionManager(const Guid &extension) : m_extension(extension) {}
     Guid extension() const { return m_extension; }
-    Ref<IPluginExtension> Get(int index) const override;
-    int GetCount() const override;
-    virtual void AfterAdd(const Ref<IPluginExtension> &extension); // on the thread that made it, before its maker has it
+    Ref<IPluginExtension> Get(int index) const override { return m_instances.living().value(index); }
+    int GetCount() const override { return int(m_instances.living().size()); }
+    // On the thread that made it, before its maker has it.
+    virtual void AfterAdd(const Ref<IPluginExtension> &extension) { m_instances.add(extension); }
 
 private:
-    QList<Ref<IPluginExtension>> living() const;
-    Guid m_extension;
-    mutable std::mutex m_mutex;
-    mutable QList<std::weak_ptr<IPluginExtension>> m_instances;
+    const Guid m_extension;
+    Instances m_instances;
 };
 void RegisterExtensionManager(const Ref<TExtensionManager> &manager);
 void UnregisterExtensionManager(const Ref<TExtensionManager> &manager);

@@ -37,7 +37,8 @@ class IEventManager : public virtual IInterface
 public:
     static constexpr Iid<IEventManager> iid{"{14ACD955-65A6-47B6-81DA-0C42DF41C9C6}"};
     virtual Ref<IEventChannel> Channel(const QString &name) = 0; // made on first use and kept
-    virtual Ref<IEventChannelListener> CreateListener(ListenerKind kind, const Ref<IInterface> &source = {}) = 0; // only its events
+    // With a source it hears of that sender's events only.
+    virtual Ref<IEventChannelListener> CreateListener(ListenerKind kind, const Ref<IInterface> &source = {}) = 0;
 };
 
 // Listens as long as it lives.
@@ -45,7 +46,8 @@ class Subscription
 {
 public:
     Subscription() = default;
-    Subscription(const QString &channel, EventHandler handler, ListenerKind kind = MainThread, const Ref<IInterface> &source = {});
+    Subscription(const QString &channel, EventHandler handler, ListenerKind kind = MainThread,
+                 const Ref<IInterface> &source = {});
     ~Subscription() { end(); }
     Subscription(Subscription &&) = default;
     Subscription &operator=(Subscription &&other);

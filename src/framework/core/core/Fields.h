@@ -32,7 +32,7 @@ void writeFields(Settings &settings, const QVariantMap &values)
 {
     settings.fields([&](const char *name, auto &field) {
         using Value = std::decay_t<decltype(field)>;
-        using Stored = typename std::conditional_t<std::is_enum_v<Value>, std::type_identity<int>, std::type_identity<Value>>::type;
+        using Stored = std::conditional_t<std::is_enum_v<Value>, int, Value>;
         QVariant value = values.value(QString::fromLatin1(name));
         if (value.isValid() && value.convert(QMetaType::fromType<Stored>()))
             field = Value(value.value<Stored>());

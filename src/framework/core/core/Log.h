@@ -5,7 +5,14 @@
 namespace core {
 
 // The low 16 bits say where it shows.
-enum LogKind { MessageWindow = 0, LogError = 1, LogWarning = 2, LogInformation = 3, HidesByItself = 0x10000, GoesWhenClicked = 0x40000 };
+enum LogKind {
+    MessageWindow = 0,
+    LogError = 1,
+    LogWarning = 2,
+    LogInformation = 3,
+    HidesByItself = 0x10000,
+    GoesWhenClicked = 0x40000 // its link
+};
 
 struct TLogItemRecord
 {
@@ -24,8 +31,6 @@ public:
     virtual const TLogItemRecord &Record() const = 0;
 };
 
-Ref<ILogItem> makeLogItem(TLogItemRecord record);
-
 class ILogManager : public virtual IInterface
 {
 public:
@@ -34,12 +39,12 @@ public:
     virtual QString Text() const = 0;          // the whole log
 };
 
-// Registered as "notify.templates": puts a text into the message template of that name.
-class IMessageTemplates : public virtual IInterface
+// Registered as "notify.templates".
+class IMessageTemplateWrapper : public virtual IInterface
 {
 public:
-    static constexpr Iid<IMessageTemplates> iid{"{385D18E2-8B12-4DAE-A147-1D37DC830D9D}"};
-    virtual QString WrapInTemplate(const QString &name, const QString &text) = 0;
+    static constexpr Iid<IMessageTemplateWrapper> iid{"{F7CC1B5E-5ABF-47CB-84EA-94FFB0E7F945}"};
+    virtual QString WrapInTemplate(const QString &name, const QString &text) = 0; // unchanged without such a template
 };
 
 } // namespace core

@@ -74,7 +74,8 @@ class IPluginHelper : public virtual IInterface
 public:
     static constexpr Iid<IPluginHelper> iid{"{C29E02A3-164A-4C66-AC56-95F7EAA60CF3}"};
     virtual bool HasExtension(const Guid &extension) const = 0;
-    // A new one each time. None when the plug-in doesn't offer it; throws when it can't be loaded, or what its constructor throws.
+    // A new one each time; none when the plug-in doesn't offer it. Throws when it can't be loaded; what its constructor throws
+    // passes.
     virtual Ref<IPluginExtension> CreateExtension(const Guid &extension, const Ref<IInterface> &context = {}) = 0;
     virtual const IPluginInfo &Info() const = 0;
     virtual ExtensionAttributes Extension(const Guid &extension) const = 0;

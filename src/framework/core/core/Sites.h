@@ -31,10 +31,9 @@ class ICapturedSiteLock : public virtual IInterface
 public:
     static constexpr Iid<ICapturedSiteLock> iid{"{D9078CCD-93C5-4433-8FD6-E82B0CA94FFF}"};
     virtual Ref<ISiteGeneric> GetSite() = 0;
-    virtual Guid GetHolderIID() const = 0;           // the interface it was taken for: a window's or a task's
-    virtual Ref<IInterface> GetHolder() const = 0;   // of a window its IPluginFormHelper
+    virtual Guid GetHolderIID() const = 0;         // the interface it was taken for: a window's or a task's
+    virtual Ref<IInterface> GetHolder() const = 0; // of a window its IPluginFormHelper
     virtual void SetHolder(const Ref<IInterface> &holder) = 0;
-    virtual void SetHolderExtension(const Ref<IPluginExtension> &extension) = 0;
 };
 
 class ISiteLocks : public virtual IInterface
@@ -52,8 +51,8 @@ class ISiteManager : public virtual IInterface
 public:
     static constexpr Iid<ISiteManager> iid{"{5F03C9CB-3C57-4EA3-B485-F4A73B6B81A0}"};
     virtual Ref<ISiteLocks> Locks() = 0;
-    virtual Ref<ISiteGeneric> ById(int id) = 0;        // none when unknown
-    virtual QList<Ref<ISiteGeneric>> Projects() = 0;   // by folder description, then description
+    virtual Ref<ISiteGeneric> ById(int id) = 0;      // none when unknown
+    virtual QList<Ref<ISiteGeneric>> Projects() = 0; // by folder description, then description
 };
 
 // "projects::overpatched" carries a list of these.

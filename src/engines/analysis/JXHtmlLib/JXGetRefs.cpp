@@ -1,0 +1,188 @@
+#include "JXHtmlLib/JXGetRefs.h"
+#include "JXHtmlLib/JXWideHTMLParser.h"
+#include "platform/Application.h"
+#include "platform/Urls.h"
+#include "zqUTF/EncodingUtils.h"
+#include <QDateTime>
+#include <QDir>
+#include <QFile>
+#include <mutex>
+
+namespace JXHtmlLib {
+namespace {
+
+// Nested frame sets list their frames once for each; without limits a small page could ask for millions.
+constexpr size_t maxFramesets = 100;
+constexpr int maxFrames = 10'000;
+
+class TjxWideFormattedRefs : public Object<IjxWideGetListReferences>
+{
+public:
+    void Init(const QString &pageText, const QString &baseUrl) override
+    {
+        m_pageText = pageText;
+        m_baseUrl = baseUrl;
+        m_parser.Parse(pageText);
+    }
+    TjxWideRecordRefs GetRefs(bool prepare, bool skipMailLinks) override;
+
+private:
+    void addFrames();
+    void addLink(const TjxWideTagNode &link);
+    void add(TjxWideTypeRefs type, int TjxWideRecordRefs::*count, const TjxWideTagNode &node, const QString &text,
+             const QString &address);
+    std::optional<QString> address(QStringView link) const;
+    QString prepared(const QString &text) const { return m_prepare ? zqUTF::DecodeAmpersand(text) : text; }
+    void log() const;
+
+    QString m_pageText, m_baseUrl, m_base;
+    TjxWideHTMLParserForLinks m_parser;
+    TjxWideRecordRefs m_refs;
+    bool m_prepare = false, m_skipMailLinks = false;
+};
+
+// What a link shows. A link without an end tag ends where the next one begins, as browsers have it.
+struct Content
+{
+    QString text;
+    const TjxWideTagNode *image = nullptr, *object = nullptr, *applet = nullptr;
+
+    // What stands first among its siblings; the image when they stand alike.
+    const TjxWideTagNode *picture() const
+    {
+        const TjxWideTagNode *first = nullptr;
+        int least = 255;
+        for (const TjxWideTagNode *node : {image, object, applet}) {
+            int index = 0;
+            for (auto before = node ? node->Previous() : nullptr; before && index < least; before = before->Previous())
+                ++index;
+            if (node && index < least) {
+                first = node;
+                least = index;
+            }
+        }
+        return first;
+    }
+};
+
+Content contentOf(const TjxWideTagNode &link)
+{
+    Content content;
+    const auto keepFirst = [](const TjxWideTagNode *&first, const TjxWideTagNode *node) { first = first ? first : node; };
+    for (const TjxWideTagNode *node = link.Following(&link); node && !node->Is(u"a"); node = node->Following(&link)) {
+        if (node->NodeType == ntPCData)
+            content.text += OptimizeStr(node->Text) + u' ';
+        else if (node->Is(u"img"))
+            keepFirst(content.image, node);
+        else if (node->Is(u"object"))
+            keepFirst(content.object, node);
+        else if (node->Is(u"applet"))
+            keepFirst(content.applet, node);
+    }
+    while (content.text.endsWith(u' '))
+        content.text.chop(1);
+    return content;
+}
+
+TjxWideRecordRefs TjxWideFormattedRefs::GetRefs(bool prepare, bool skipMailLinks)
+{
+    m_prepare = prepare;
+    m_skipMailLinks = skipMailLinks;
+    m_refs = {};
+    const TjxWideTagNode *base = m_parser.Root.Find(u"base");
+    const QStringView given = base ? base->GetParam(u"href") : QStringView();
+    m_base = given.isEmpty() ? m_baseUrl : platform::resolveUrl(m_baseUrl, given).value_or(m_baseUrl);
+    addFrames();
+    for (const TjxWideTagNode *node = &m_parser.Root; node; node = node->Following(&m_parser.Root)) {
+        if ((node->Is(u"a") || node->Is(u"area")) && !node->InScript && !node->InNoframes && !node->GetParam(u"href").isEmpty())
+            addLink(*node);
+    }
+    log();
+    return std::move(m_refs);
+}
+
+void TjxWideFormattedRefs::addFrames()
+{
+    TjxWideTagNodeList sets = m_parser.Root.GetTags(u"frameset");
+    sets.resize(std::min(sets.size(), maxFramesets));
+    for (const TjxWideTagNode *set : sets) {
+        for (const TjxWideTagNode *frame : set->GetTags(u"frame")) {
+            const QStringView source = frame->GetParam(u"src");
+            if (m_refs.FrameLinks == maxFrames)
+                return;
+            if (const auto target = source.isEmpty() ? std::nullopt : address(source))
+                add(trFrame, &TjxWideRecordRefs::FrameLinks, *frame, {}, *target);
+        }
+    }
+}
+
+void TjxWideFormattedRefs::addLink(const TjxWideTagNode &link)
+{
+    const auto target = address(link.GetParam(u"href"));
+    if (!target)
+        return;
+    const Content content = contentOf(link);
+    const QString text = link.InMap && content.text.isEmpty() ? link.GetParam(u"alt").toString() : content.text;
+    if (link.InMap)
+        add(trMap, &TjxWideRecordRefs::MapLinks, link, text, *target);
+    else if (!text.isEmpty())
+        add(trString, &TjxWideRecordRefs::TextLinks, link, text, *target);
+    else if (const TjxWideTagNode *picture = content.picture(); picture && picture == content.image)
+        add(trImage, &TjxWideRecordRefs::ImageLinks, link, picture->GetParam(u"alt").toString(), *target);
+    else if (picture)
+        add(trObject, &TjxWideRecordRefs::ObjectLinks, link, {}, *target);
+}
+
+void TjxWideFormattedRefs::add(TjxWideTypeRefs type, int TjxWideRecordRefs::*count, const TjxWideTagNode &node,
+                               const QString &text, const QString &address)
+{
+    ++(m_refs.*count);
+    m_refs.Links.push_back({int(m_refs.Links.size()) + 1, type, prepared(text), address, node.GetParam(u"rel").toString()});
+}
+
+std::optional<QString> TjxWideFormattedRefs::address(QStringView link) const
+{
+    const QString given = prepared(link.trimmed().toString());
+    if (m_skipMailLinks && given.startsWith(u"mailto:", Qt::CaseInsensitive))
+        return {};
+    const auto target = platform::resolveUrl(m_base, given);
+    return target ? std::optional(platform::canonicalUrl(*target)) : std::nullopt;
+}
+
+// With the switch "debug" each call is told in a file.
+void TjxWideFormattedRefs::log() const
+{
+    static const bool wanted = platform::hasSwitch(QStringLiteral("debug"));
+    if (!wanted)
+        return;
+    const TjxWideRecordRefs &r = m_refs;
+    QStringList lines{QDateTime::currentDateTime().toString(Qt::ISODate), m_baseUrl, {}, m_pageText, {}};
+    const auto addCount = [&](const char *what, int count) { lines += QLatin1StringView(what) + QString::number(count); };
+    addCount("Total number of links   : ", r.TextLinks + r.ImageLinks + r.MapLinks + r.ObjectLinks + r.FrameLinks);
+    addCount(" including text links   : ", r.TextLinks);
+    addCount(" including image links  : ", r.ImageLinks);
+    addCount(" including map links    : ", r.MapLinks);
+    addCount(" including object links : ", r.ObjectLinks);
+    addCount(" including framed links : ", r.FrameLinks);
+    static const char *const kinds[] = {"Text", "Image", "Map", "Object", "Frame"};
+    for (const TjxWideRecordOfRef &link : r.Links)
+        lines << QString::number(link.Number) << QLatin1StringView(kinds[link.RefType]) << link.LinkText << link.LinkURL;
+    lines << QString() << QString();
+
+    static std::mutex mutex;
+    const std::lock_guard lock(mutex);
+    const QString folder = platform::programFolder() + QStringLiteral("/Debug");
+    QDir().mkpath(folder);
+    QFile file(folder + QStringLiteral("/JXDebugLinksU.txt"));
+    const bool isNew = !file.exists();
+    if (file.open(QIODevice::Append))
+        file.write((isNew ? "Log created\r\n" : "") + lines.join(QStringLiteral("\r\n")).toUtf8());
+}
+
+} // namespace
+} // namespace JXHtmlLib
+
+Ref<JXHtmlLib::IjxWideGetListReferences> GetListReferencesObject()
+{
+    return std::make_shared<JXHtmlLib::TjxWideFormattedRefs>();
+}

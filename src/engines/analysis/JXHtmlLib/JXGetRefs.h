@@ -1,0 +1,34 @@
+#pragma once
+// The outgoing links of one page.
+#include "platform/Interface.h"
+#include <vector>
+
+namespace JXHtmlLib {
+
+enum TjxWideTypeRefs : quint8 { trString, trImage, trMap, trObject, trFrame };
+
+struct TjxWideRecordOfRef
+{
+    int Number; // from 1
+    TjxWideTypeRefs RefType;
+    QString LinkText, LinkURL, Rel; // anchor text or the image's alternative text; absolute address; rel attribute
+};
+
+struct TjxWideRecordRefs
+{
+    int TextLinks = 0, ImageLinks = 0, MapLinks = 0, ObjectLinks = 0, FrameLinks = 0;
+    std::vector<TjxWideRecordOfRef> Links; // frames first, then in the order of the page
+};
+
+class IjxWideGetListReferences : public virtual IInterface
+{
+public:
+    static constexpr Iid<IjxWideGetListReferences> iid{"{5340619E-1E42-41BE-972C-D193424FE53C}"};
+    virtual void Init(const QString &pageText, const QString &baseUrl) = 0;
+    // prepare: decode character references in texts and addresses.
+    virtual TjxWideRecordRefs GetRefs(bool prepare, bool skipMailLinks) = 0;
+};
+
+} // namespace JXHtmlLib
+
+extern "C" Ref<JXHtmlLib::IjxWideGetListReferences> GetListReferencesObject();

@@ -1,0 +1,198 @@
+#include "JXHtmlLib/JXGetRefs.h"
+#include "JXHtmlLib/JXWideHTMLParser.h"
+#include "print.h"
+#include <QElapsedTimer>
+#include <QStringBuilder>
+#include <gtest/gtest.h>
+
+using namespace JXHtmlLib;
+using namespace Qt::StringLiterals;
+
+// A tree in one line: name[attributes](children), texts in quotes, comments in braces.
+static QString outline(const TjxWideTagNode &node)
+{
+    QString text;
+    if (node.NodeType == ntPCData)
+        return u'"' % node.Text % u'"';
+    if (node.NodeType == ntComment)
+        return u'{' % node.Text % u'}';
+    text = node.Name.toString();
+    if (node.NodeType != ntElement && node.NodeType != ntNone)
+        return text % u'{' % node.Text % u'}';
+    for (const TjxWideParam &param : node.Params)
+        text += u'[' % param.Name % (param.Value.isNull() ? QString() : u'=' % param.Value) % u']';
+    if (node.Closed)
+        text += u'/';
+    if (!node.FirstChild())
+        return text;
+    QStringList children;
+    for (const TjxWideTagNode *child = node.FirstChild(); child; child = child->Next())
+        children += outline(*child);
+    return text + u'(' + children.join(u' ') + u')';
+}
+
+template<class Parser>
+static QString outlined(const QString &page)
+{
+    Parser parser;
+    parser.Parse(page);
+    return outline(parser.Root);
+}
+
+TEST(HtmlParser, BuildsTrees)
+{
+    const struct { const char *what; QString page, tree; } cases[] = {
+        {"nothing", u""_s, u""_s},
+        {"paragraphs without end tags", u"<p>a<p>b"_s, u"(p(\"a\") p(\"b\"))"_s},
+        {"a block ends a paragraph", u"<p>a<div>b</div>"_s, u"(p(\"a\") div(\"b\"))"_s},
+        {"empty elements", u"<br><br/><br /><BR>"_s, u"(br/ br/ br/ BR/)"_s},
+        {"attributes", u"<a href = \"x y\" title='\"q\"' alt=\"\" checked id=5>t</a>"_s,
+         u"(a[href=x y][title=\"q\"][alt=][checked][id=5](\"t\"))"_s},
+        {"attributes on lines of their own", u"<a\n\thref=\"1>2\"\r\n\tid\n=\n7\n>t</a\n>u"_s,
+         u"(a[href=1>2][id=7](\"t\") \"u\")"_s},
+        {"odd quotes", u"<a \"b\" c=d\"e>"_s, u"(a[b][c=de])"_s},
+        {"address without quotes", u"<img src=a.gif/>"_s, u"(img[src=a.gif]/)"_s},
+        {"strings and comments of a script", u"<script>a='</p>'; // it's <b>\nb=\"\\\"<i>\" /* <u> */</script>c"_s,
+         u"(script(\"a='</p>'; // it's <b>\nb=\"\\\"<i>\" /* <u> */\") \"c\")"_s},
+        {"tag in a script", u"<script>if(a<b)c>d</script>e"_s, u"(script(\"if(a\" b)c(\"d\")) \"e\")"_s},
+        {"open string in a script", u"<script>/'/</script >e"_s, u"(script(\"/'/\") \"e\")"_s},
+        {"style sheet", u"<style>a>b{} /* <p> */</style>e"_s, u"(style(\"a>b{} /* <p> */\") \"e\")"_s},
+        {"comments", u"<!-- a > b --><!----><!--><!x y><?php z?>"_s, u"({a > b} {} {} {x y} {?php z?})"_s},
+        {"document type", u"<!DOCTYPE html PUBLIC \"-//W3C//DTD\"><p>"_s, u"(!DOCTYPE{html PUBLIC \"-//W3C//DTD\"} p)"_s},
+        {"document type with a subset", u"<!doctype x [<!ENTITY a \"b\">]>c"_s, u"(!doctype{x [<!ENTITY a \"b\">]} \"c\")"_s},
+        {"signs in text", u"a < b > c <3 <"_s, u"(\"a < b > c <3 <\")"_s},
+        {"end tag of nothing", u"a</b>c"_s, u"(\"a\" \"c\")"_s},
+        {"end tag closes what is open in it", u"<div><b><i>x</div>y"_s, u"(div(b(i(\"x\"))) \"y\")"_s},
+        {"unfinished tag", u"a<b c"_s, u"(\"a\" \"b c\")"_s},
+        {"unfinished comment", u"a<!-- c"_s, u"(\"a\" \"-- c\")"_s},
+        {"tag in a tag", u"<p <b>x</p>"_s, u"(p[<b](\"x\"))"_s},
+        {"table without end tags", u"<table><tr><td>1<td>2<tr><td>3</table>4"_s,
+         u"(table(tr(td(\"1\") td(\"2\" tr(td(\"3\"))))) \"4\")"_s},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(outlined<TjxWideHTMLParser>(c.page), c.tree) << c.what;
+}
+
+TEST(HtmlParser, DialectsForLinksAndXml)
+{
+    const QString page = u"<?x y?><!DOCTYPE z><a href=http://a.test/>t</a><br/><script>if(a<b)'</script>u"_s;
+    EXPECT_EQ(outlined<TjxWideHTMLParserForLinks>(page),
+              u"(!?x{y?} !DOCTYPE{z} a[href=http://a.test/](\"t\") br/ script(\"if(a<b)'\") \"u\")"_s);
+    EXPECT_EQ(outlined<TjxWideXMLParser>(u"<?xml version=\"1.0\"?><r><br><p>1<p>5\" > 4</p></p></br><![CDATA[<x>]]><e/></r>\n"_s),
+              u"(xml{} r(br(p(\"1\" p(\"5\" > 4\"))) CDATA{<x>} e/))"_s);
+}
+
+TEST(HtmlParser, NodesTellWhereTheyStand)
+{
+    TjxWideHTMLParser parser;
+    parser.Parse(u"<html><body>x<map><area href=a></map><script><b>y</b></script><noframes><a>z</a></noframes></body></html>"_s);
+    const TjxWideTagNode *area = parser.Root.Find(u"AREA");
+    EXPECT_TRUE(area->InMap && !area->InScript);
+    EXPECT_TRUE(parser.Root.Find(u"b")->InScript);
+    EXPECT_TRUE(parser.Root.Find(u"a")->InNoframes);
+    EXPECT_EQ(area->GetPedigree(), u"/html/body/map/area"_s);
+    EXPECT_EQ(area->GetLevel(), 4);
+    EXPECT_EQ(area->Position, 19);
+    EXPECT_EQ(area->TagText, u"area href=a"_s);
+    EXPECT_EQ(parser.Root.GetTagsByType(u"*", {ntPCData}).size(), 3u);
+    EXPECT_EQ(parser.Root.GetTagsByParam(u"", u"HREF", u"A").size(), 1u);
+}
+
+TEST(HtmlParser, TextAndMarkup)
+{
+    TjxWideHTMLParser parser;
+    parser.Parse(u"<div>a</div><div>b<br>c<!-- x --><b>d</b></div>"_s);
+    EXPECT_EQ(parser.Root.GetPCData(), u"a b\r\ncd"_s);
+    EXPECT_EQ(parser.Root.GetPCDataLength(), 4);
+
+    const QString page = u"<!DOCTYPE html><html><body class=\"x\"><!-- c--><img alt='\"'><p>a\n <i>b</i></p></body></html>"_s;
+    parser.Parse(page);
+    EXPECT_EQ(parser.Root.Render(), page);
+    EXPECT_EQ(parser.Root.GetPCDataForLinks(), u"a b"_s);
+}
+
+TEST(HtmlParser, TreesCanBeChanged)
+{
+    TjxWideHTMLParser parser;
+    parser.Parse(u"<p><b id=1>x</b>y</p>"_s);
+    TjxWideTagNode *bold = parser.Root.Find(u"b");
+    TjxWideTagNode *style = parser.CreateNode(ntElement, u"style"_s);
+    style->AddChild(parser.CreateNode(ntPCData, u"PCDATA"_s, u"z"_s));
+    bold->GetParent()->InsertChild(bold, style);
+    parser.SetParam(bold, u"id"_s, u"2"_s);
+    parser.SetParam(bold, u"class"_s, u"c"_s);
+    bold->Next()->Detach();
+    EXPECT_EQ(parser.Root.Render(), u"<p><style>z</style><b id=\"2\" class=\"c\">x</b></p>"_s);
+}
+
+TEST(HtmlParser, TellsWhatItMeets)
+{
+    TjxWideHTMLParser parser;
+    QStringList events;
+    parser.OnStartTag = [&](TjxWideTagNode *node) { events += u'<' % node->Name; };
+    parser.OnTag = [&](TjxWideTagNode *node) {
+        events += u'+' % node->Name;
+        parser.Parse(u"<other>"_s);
+        parser.Clear();
+    };
+    parser.OnEndTag = [&](const QString &name) { events += u'/' % name; };
+    parser.OnSyntaxWarning = [&](const QString &message) { events += message; };
+    parser.Parse(u"<p>a<br>\n</B>></p>"_s);
+    EXPECT_EQ(events.join(u' '), u"<p <br +br End tag found without matching start tag: </b> [Row:2,Col:4] /b "
+                                 "Unexpected \">\" encountered [Row:2,Col:5] +p /p"_s);
+}
+
+static QString repeated(const char *text, int times)
+{
+    return QString::fromLatin1(text).repeated(times);
+}
+
+TEST(HtmlParser, HostilePagesTakeNoTime)
+{
+    const int many = 20'000;
+    QString names;
+    for (int i = 0; i < many; ++i)
+        names += u"<x%1>"_s.arg(i);
+    const QString pages[] = {
+        repeated("<div>", many), repeated("<a href=x>", many), repeated("<a href=x><img>", many), repeated("<", many),
+        repeated("<b>", many) + repeated("</i>", many), repeated("<p></p><p><b></p>", many), names + names.toUpper(),
+        repeated("<a ", many), repeated("<!--", many), repeated("<!-- >", many), repeated("<a b=\"", many), repeated("</", many),
+        repeated("<script>'", many), repeated("<style>/*", many), repeated("<frameset><frame src=x>", many),
+        repeated("<![", many),
+        repeated("<a href=", many) + repeated(">", many), u"<a title=\""_s + repeated("x ", 1'000'000) + u"\">"_s,
+        QString(many, QChar(0)) + u"<p\0>"_s,
+    };
+    QElapsedTimer time;
+    for (const QString &page : pages) {
+        time.start();
+        TjxWideHTMLParser parser;
+        parser.Parse(page);
+        const QString text = parser.Root.GetPCData(), markup = parser.Root.Render();
+        const auto links = GetListReferencesObject();
+        links->Init(page, u"http://a.test/"_s);
+        links->GetRefs(true, true);
+        EXPECT_LT(time.elapsed(), 2000) << page.left(40).toStdString();
+    }
+}
+
+TEST(LinkExtraction, ListsEachKind)
+{
+    const auto refs = GetListReferencesObject();
+    refs->Init(u"<base href='http://b.test/d/'><a href='x&amp;y' rel=nofollow>A &amp; <b>B</b></a><a href=i><img alt=pic></a>"
+               "<a href=o><object></object></a><map><area href=m alt=part></map><a href=MailTo:a@b.test>mail</a><a href=n></a>"
+               "<script>'<a href=s>s</a>'</script><noscript><a href=/ns>ns</a></noscript><frameset><frame src=f></frameset>"_s,
+               u"http://a.test/"_s);
+    const auto listed = [&](bool skipMailLinks) {
+        const TjxWideRecordRefs found = refs->GetRefs(true, skipMailLinks);
+        QStringList lines;
+        for (const int count : {found.TextLinks, found.ImageLinks, found.MapLinks, found.ObjectLinks, found.FrameLinks})
+            lines += QString::number(count);
+        for (const auto &link : found.Links)
+            lines += u"%1 %2 %3 %4 %5"_s.arg(link.Number).arg(link.RefType).arg(link.LinkText, link.LinkURL, link.Rel).trimmed();
+        return lines.join(u'\n');
+    };
+    const QString links = u"1 4  http://b.test/d/f\n2 0 A & B http://b.test/d/x&y nofollow\n3 1 pic http://b.test/d/i\n"
+                          "4 3  http://b.test/d/o\n5 2 part http://b.test/d/m\n6 0 "_s;
+    EXPECT_EQ(listed(true), u"2\n1\n1\n1\n1\n"_s + links + u"ns http://b.test/ns"_s);
+    EXPECT_EQ(listed(false), u"3\n1\n1\n1\n1\n"_s + links + u"mail mailto:a@b.test\n7 0 ns http://b.test/ns"_s);
+}

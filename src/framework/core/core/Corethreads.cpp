@@ -1,0 +1,11 @@
+#include "core/Corethreads.h"
+#include "platform/Messages.h"
+
+namespace core {
+
+void AsyncPost(std::function<void()> method)
+{
+    platform::postMain(std::move(method));
+}
+
+} // namespace core

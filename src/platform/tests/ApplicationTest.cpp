@@ -1,0 +1,131 @@
+#include "child.h"
+#include "print.h"
+#include "platform/Application.h"
+#include "platform/ClassTable.h"
+#include "platform/Exception.h"
+#include "platform/ProgramFolder.h"
+#include <QCryptographicHash>
+#include <QDir>
+#include <QFile>
+#include <QTemporaryDir>
+#include <QTimer>
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+
+namespace {
+
+class IThing : public virtual IInterface
+{
+public:
+    static constexpr Iid<IThing> iid{"{EABD03BE-0922-4DE1-8EC0-2EA8145008BC}"};
+};
+const platform::ClassEntry entry("{40BF2E94-BA4B-442C-A4C5-942BA37A5D42}", [] { return std::make_shared<Object<IThing>>(); });
+
+QByteArray contents(const QString &path)
+{
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray("none");
+}
+
+void write(const QString &path, const QByteArray &text)
+{
+    QDir().mkpath(QFileInfo(path).path());
+    QFile file(path);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write(text) == text.size());
+}
+
+} // namespace
+
+TEST(ProgramFolder, GetsWhatShipsAndKeepsWhatTheUserChanged)
+{
+    QTemporaryDir shipped;
+    const QStringList names{QStringLiteral("plain"), QStringLiteral("Sub/changed"), QStringLiteral("own"), QStringLiteral("deleted")};
+    const auto ship = [&](const QByteArray &text) {
+        QByteArray sums;
+        for (const QString &name : names) {
+            write(shipped.filePath(name), text);
+            sums += QCryptographicHash::hash(text, QCryptographicHash::Sha1).toHex() + "  " + name.toUtf8() + '\n';
+        }
+        write(shipped.filePath(QStringLiteral(".shipped")), sums);
+        platform::updateProgramFolder(shipped.path());
+    };
+    const auto inFolder = [](const QString &name) { return platform::programFolder() + u'/' + name; };
+    const auto found = [&] {
+        QList<QByteArray> list;
+        for (const QString &name : names)
+            list += contents(inFolder(name));
+        return list;
+    };
+
+    write(inFolder(names[2]), "mine");
+    ship("1");
+    EXPECT_THAT(found(), ElementsAre("1", "1", "mine", "1"));
+    write(inFolder(names[1]), "edited");
+    QFile::remove(inFolder(names[3]));
+    ship("1");
+    EXPECT_THAT(found(), ElementsAre("1", "edited", "mine", "1"));
+    for (const char *version : {"2", "3"}) {
+        ship(version);
+        EXPECT_THAT(found(), ElementsAre(version, "edited", "mine", version));
+    }
+}
+
+TEST(ProgramFolder, FindsFilesAsTheyAreSpelled)
+{
+    write(platform::programFolder() + QStringLiteral("/Templates/Report.XSL"), "x");
+    EXPECT_EQ(platform::programFile(QStringLiteral("\\TEMPLATES\\report.xsl")), platform::programFolder() + QStringLiteral("/Templates/Report.XSL"));
+    EXPECT_EQ(platform::programFile(QStringLiteral("templates/New.xsl")), platform::programFolder() + QStringLiteral("/Templates/New.xsl"));
+}
+
+TEST(Library, ExportsAreThoseOfTheLibraryItself)
+{
+    EXPECT_TRUE(platform::libraryFile(QStringLiteral("PLATFORM")).endsWith(QStringLiteral("/platform.so")));
+    EXPECT_TRUE(platform::libraryFile(QStringLiteral("nothing")).isEmpty());
+    EXPECT_THROW(platform::libraryExport(QStringLiteral("nothing"), "x"), Exception);
+    EXPECT_THROW(platform::libraryExport(QStringLiteral("platform"), "qVersion"), Exception) << "of a library that it links";
+}
+
+TEST(ClassTable, MakesObjectsOfRegisteredClasses)
+{
+    EXPECT_TRUE(query<IThing>(platform::createObject(Guid::parse(u"{40BF2E94-BA4B-442C-A4C5-942BA37A5D42}"))));
+    EXPECT_THROW(platform::createObject(Guid::create(), QStringLiteral("platform")), Exception);
+}
+
+TEST(Child, DISABLED_Runs)
+{
+    std::puts("starts");
+    QTimer::singleShot(0, [] {
+        std::puts("runs");
+        std::fflush(stdout);
+        throw Exception(QStringLiteral("an event handler failed"));
+    });
+    EXPECT_EQ(platform::Application::run(), 0);
+}
+
+TEST(Application, EndsWhenAskedAndSurvivesExceptions)
+{
+    const auto child = startChild(QStringLiteral("Runs"));
+    child->setReadChannel(QProcess::StandardOutput);
+    while (!child->readAllStandardOutput().contains("runs"))
+        ASSERT_TRUE(child->waitForReadyRead());
+    child->terminate();
+    EXPECT_TRUE(succeeded(child));
+}
+
+TEST(Application, TellsOnceWhichSettingsFileIsDamaged)
+{
+    QTemporaryDir home;
+    const QString path = home.filePath(QStringLiteral("registry.json"));
+    write(path, "{ \"Software");
+    QProcess child;
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert(QStringLiteral("SORVANE_HOME"), home.path());
+    environment.insert(QStringLiteral("SORVANE_CHILD"), QString());
+    child.setProcessEnvironment(environment);
+    child.start(QCoreApplication::applicationFilePath(), {QStringLiteral("--gtest_list_tests")});
+    ASSERT_TRUE(child.waitForFinished());
+    EXPECT_EQ(child.exitCode(), 1);
+    EXPECT_EQ(child.readAllStandardError().count(path.toUtf8()), 1);
+    EXPECT_EQ(contents(path), "{ \"Software");
+}
