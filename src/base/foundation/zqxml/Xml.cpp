@@ -256,7 +256,7 @@ xmlDocPtr parse(const QByteArray &text, const QString &fileName, TXmlDocument::I
     const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> context(xmlNewParserCtxt(), xmlFreeParserCtxt);
     context->sax->internalSubset = beginDocumentType;
     context->sax->startElementNs = beginElement;
-    const int options = XML_PARSE_NOBLANKS | XML_PARSE_NOENT | XML_PARSE_NONET | XML_PARSE_HUGE;
+    const int options = XML_PARSE_NOBLANKS | XML_PARSE_NOENT | XML_PARSE_DTDATTR | XML_PARSE_NONET | XML_PARSE_HUGE;
     const QByteArray url = QFile::encodeName(fileName);
     xmlDocPtr document = plain.size() > INT_MAX ? nullptr
         : xmlCtxtReadMemory(context.get(), plain.constData(), int(plain.size()), url.isEmpty() ? nullptr : url.constData(), nullptr, options);
@@ -598,12 +598,12 @@ void TXmlDocument::SetRootNode(TXmlNode node)
     xmlFreeNode(xmlDocSetRootElement(m_document.get(), movable(node.m_node, reinterpret_cast<xmlNodePtr>(m_document.get()))));
 }
 
-QByteArray TXmlDocument::SaveToDoc() const
+QByteArray TXmlDocument::SaveToDoc(int compression) const
 {
     xmlChar *memory = nullptr;
     int size = 0;
     xmlDocDumpMemoryEnc(m_document.get(), &memory, &size, "UTF-8");
-    return taken(memory, size);
+    return packed(taken(memory, size), compression);
 }
 
 QByteArray TXmlDocument::Dump(bool indented) const
@@ -617,7 +617,7 @@ QByteArray TXmlDocument::Dump(bool indented) const
 
 void TXmlDocument::SaveToFile(const QString &fileName, int compression) const
 {
-    writeFile(fileName, packed(SaveToDoc(), compression));
+    writeFile(fileName, SaveToDoc(compression));
 }
 
 THtmlDocument THtmlDocument::CreateFromFile(const QString &fileName, const QByteArray &encoding)

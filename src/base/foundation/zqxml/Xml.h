@@ -174,10 +174,9 @@ public:
     TXmlNode GetRootNode() const;
     void SetRootNode(TXmlNode node); // frees the old one
 
-    QByteArray SaveToDoc() const; // in UTF-8, unindented
+    QByteArray SaveToDoc(int compression = 0) const; // in UTF-8, unindented; packed with gzip when the compression is 1 to 9
     QByteArray Dump(bool indented = false) const; // in the document's own encoding
-    // Packed with gzip when the compression is 1 to 9. The old file stays when the new one can't be written whole.
-    void SaveToFile(const QString &fileName, int compression = 0) const;
+    void SaveToFile(const QString &fileName, int compression = 0) const; // whole, or the old file stays
 
 protected:
     friend class TXsltStylesheet;

@@ -13,6 +13,7 @@ TEST(Crc32, IsTheUsualOneOrStartsAtZero)
 
     quint32 state = 0;
     zqUtils::CalcCRC32("a", state);
+    zqUtils::CalcCRC32({}, state);
     zqUtils::CalcCRC32("bc", state);
     EXPECT_EQ(state, 0xCA6598D0);
     EXPECT_EQ(zqUtils::CalcCRC32ForFile("/nowhere"), ~0u);

@@ -7,7 +7,8 @@ namespace zqUtils {
 
 void CalcCRC32(QByteArrayView bytes, quint32 &state)
 {
-    state = ~quint32(crc32_z(~state, reinterpret_cast<const Bytef *>(bytes.data()), size_t(bytes.size())));
+    if (!bytes.isEmpty()) // which zlib would take for a new beginning
+        state = ~quint32(crc32_z(~state, reinterpret_cast<const Bytef *>(bytes.data()), size_t(bytes.size())));
 }
 
 quint32 CalcCRC32ForStream(QIODevice &stream)

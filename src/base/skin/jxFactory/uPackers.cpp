@@ -1,0 +1,238 @@
+#include "jxFactory/uPackers.h"
+#include "platform/Exception.h"
+#include "platform/Text.h"
+#include "zqUtils/CRC32.h"
+#include <QCryptographicHash>
+#include <QDataStream>
+#include <QtEndian>
+#include <lzma.h>
+#include <memory>
+#include <numeric>
+
+namespace jxFactory {
+namespace {
+
+constexpr char signature[] = "7z";
+constexpr qsizetype chunk = 131072;
+constexpr quint32 largestDictionary = 32 << 20;
+
+constexpr quint16 regionMarker = 'X' | 'S' << 8;
+constexpr quint16 usualBlock = 8192;
+constexpr qint64 headerSize = 12; // of packed data behind its signature, and of an encrypted region
+
+struct Numbers : QDataStream
+{
+    explicit Numbers(QIODevice &stream) : QDataStream(&stream) { setByteOrder(LittleEndian); }
+};
+
+void write(QIODevice &stream, const char *data, qint64 size)
+{
+    if (stream.write(data, size) != size)
+        throw Exception(tr("Cannot write the packed data: %1").arg(stream.errorString()));
+}
+
+[[noreturn]] void damaged(int code)
+{
+    throw Exception(tr("Backup file is corrupted or incorrect password used. Error code %1").arg(code));
+}
+
+struct Coder : lzma_stream
+{
+    Coder() : lzma_stream(LZMA_STREAM_INIT) {}
+    ~Coder() { lzma_end(this); }
+    void give(const QByteArray &bytes)
+    {
+        next_in = reinterpret_cast<const uint8_t *>(bytes.constData());
+        avail_in = bytes.size();
+    }
+    void take(QByteArray &buffer)
+    {
+        next_out = reinterpret_cast<uint8_t *>(buffer.data());
+        avail_out = buffer.size();
+    }
+};
+
+lzma_options_lzma options(int level)
+{
+    lzma_options_lzma options{};
+    lzma_lzma_preset(&options, LZMA_PRESET_DEFAULT);
+    options.dict_size = level == 0 ? 32768 : level == 2 ? largestDictionary : 2 << 20;
+    options.mode = level == 0 ? LZMA_MODE_FAST : LZMA_MODE_NORMAL;
+    options.nice_len = level == 2 ? 64 : 32;
+    options.mf = level == 0 ? LZMA_MF_HC3 : LZMA_MF_BT4;
+    options.depth = 0;
+    return options;
+}
+
+} // namespace
+
+void Pack(QIODevice &source, QIODevice &destination, int level)
+{
+    lzma_options_lzma settings = options(level);
+    const lzma_filter filters[] = {{LZMA_FILTER_LZMA1, &settings}, {LZMA_VLI_UNKNOWN, nullptr}};
+    Coder coder;
+    if (lzma_raw_encoder(&coder, filters) != LZMA_OK)
+        throw Exception(tr("LZMA Compressor initialization failed"));
+    quint8 properties[5];
+    lzma_properties_encode(filters, properties);
+
+    write(destination, signature, 2);
+    const qint64 start = destination.pos();
+    write(destination, QByteArray(headerSize, '\xff').constData(), headerSize);
+    write(destination, reinterpret_cast<char *>(properties), sizeof properties);
+
+    quint32 crc = ~0u;
+    QByteArray buffer(chunk, Qt::Uninitialized);
+    lzma_ret state = LZMA_OK;
+    while (state == LZMA_OK) {
+        const QByteArray bytes = source.read(chunk);
+        if (bytes.isEmpty() && !source.atEnd())
+            throw Exception(tr("Cannot read the data to pack: %1").arg(source.errorString()));
+        zqUtils::CalcCRC32(bytes, crc);
+        coder.give(bytes);
+        do {
+            coder.take(buffer);
+            state = lzma_code(&coder, bytes.isEmpty() ? LZMA_FINISH : LZMA_RUN);
+            write(destination, buffer.constData(), buffer.size() - coder.avail_out);
+        } while (state == LZMA_OK && (coder.avail_in || !coder.avail_out));
+    }
+    if (state != LZMA_STREAM_END)
+        throw Exception(tr("Compressor: LZMA encoding failed. Error code 0x%1").arg(int(state), 8, 16, QLatin1Char('0')));
+    const qint64 end = destination.pos(), packed = end - start - headerSize;
+    if (coder.total_in > INT_MAX || packed > INT_MAX)
+        throw Exception(tr("An object of an archive cannot be larger than 2 GB"));
+    destination.seek(start);
+    Numbers(destination) << ~crc << qint32(coder.total_in) << qint32(packed);
+    destination.seek(end);
+}
+
+void Unpack(QIODevice &source, QIODevice &destination)
+{
+    const QByteArray method = source.read(2);
+    if (method != signature)
+        throw Exception(tr("Compression method \"%1\" not supported").arg(QString::fromLatin1(method)));
+    quint32 storedCrc;
+    qint32 unpacked, packed;
+    Numbers header(source);
+    header >> storedCrc >> unpacked >> packed;
+    if (header.status() != QDataStream::Ok || unpacked < 0)
+        damaged(6);
+    const QByteArray properties = source.read(5);
+    if (properties.size() < 5)
+        damaged(properties.isEmpty() ? 1 : 2);
+    if (quint8(properties[0]) > 224)
+        damaged(3);
+    if (qFromLittleEndian<quint32>(properties.constData() + 1) > largestDictionary)
+        damaged(7);
+    lzma_filter filters[] = {{LZMA_FILTER_LZMA1, nullptr}, {LZMA_VLI_UNKNOWN, nullptr}};
+    if (lzma_properties_decode(filters, nullptr, reinterpret_cast<const uint8_t *>(properties.constData()), 5) != LZMA_OK)
+        damaged(4);
+    const std::unique_ptr<void, decltype(&free)> settings(filters[0].options, free);
+    Coder coder;
+    if (lzma_raw_decoder(&coder, filters) != LZMA_OK)
+        damaged(4);
+
+    quint32 crc = ~0u;
+    QByteArray bytes, buffer(chunk, Qt::Uninitialized);
+    lzma_ret state = LZMA_OK;
+    for (qint64 left = unpacked; left > 0;) {
+        if (!coder.avail_in) {
+            bytes = source.read(chunk);
+            coder.give(bytes);
+        }
+        coder.take(buffer);
+        coder.avail_out = qMin<qint64>(left, chunk);
+        const size_t wanted = coder.avail_out;
+        if (state == LZMA_OK)
+            state = lzma_code(&coder, LZMA_RUN);
+        if (state != LZMA_OK && state != LZMA_STREAM_END)
+            damaged(5);
+        const QByteArrayView found(buffer.constData(), wanted - coder.avail_out);
+        if (found.isEmpty() && (bytes.isEmpty() || state == LZMA_STREAM_END))
+            damaged(6);
+        zqUtils::CalcCRC32(found, crc);
+        write(destination, found.data(), found.size());
+        left -= found.size();
+    }
+    if (~crc != storedCrc)
+        damaged(5);
+}
+
+bool CheckSignature(QIODevice &stream)
+{
+    const qint64 start = stream.pos();
+    const QByteArray found = stream.read(2);
+    stream.seek(start);
+    return found == signature;
+}
+
+TzqEncryptedStreamAdapter::TzqEncryptedStreamAdapter(QIODevice &stream, const QByteArray &passPhrase, Region region)
+    : m_stream(stream), m_start(stream.pos())
+{
+    quint16 block = usualBlock;
+    if (region == Existing) {
+        quint16 marker;
+        qint32 plain, stored;
+        Numbers(stream) >> marker >> plain >> stored >> block;
+        if (marker != regionMarker) // what isn't encrypted reads as nothing
+            plain = 0, block = usualBlock;
+        m_size = qMin(plain, stored);
+        if (m_size < 0 || block == 0 || block > 32768)
+            throw Exception(tr("Error reading encrypted data"));
+    }
+
+    // RC4 with the first 40 bits of the hash in a key of 128
+    const QByteArray key = QCryptographicHash::hash(passPhrase, QCryptographicHash::Sha1).first(5) + QByteArray(11, '\0');
+    quint8 state[256];
+    std::iota(std::begin(state), std::end(state), 0);
+    for (quint8 i = 0, j = 0;; ++i) {
+        j += state[i] + quint8(key[i % 16]);
+        std::swap(state[i], state[j]);
+        if (i == 255)
+            break;
+    }
+    m_key.resize(block);
+    quint8 i = 0, j = 0;
+    for (char &byte : m_key) {
+        j += state[++i];
+        std::swap(state[i], state[j]);
+        byte = char(state[quint8(state[i] + state[j])]);
+    }
+    open((region == New ? ReadWrite : ReadOnly) | Unbuffered);
+}
+
+qint64 TzqEncryptedStreamAdapter::end() const
+{
+    return m_start + headerSize + m_size;
+}
+
+void TzqEncryptedStreamAdapter::apply(char *data, qint64 size) const
+{
+    for (qint64 i = 0, at = pos(); i < size; ++i)
+        data[i] ^= m_key[(at + i) % m_key.size()];
+}
+
+qint64 TzqEncryptedStreamAdapter::readData(char *data, qint64 size)
+{
+    m_stream.seek(m_start + headerSize + pos());
+    const qint64 read = m_stream.read(data, qMin(size, m_size - pos()));
+    apply(data, read);
+    return read;
+}
+
+qint64 TzqEncryptedStreamAdapter::writeData(const char *data, qint64 size)
+{
+    if (pos() + size > INT_MAX)
+        return -1;
+    if (pos() + size > m_size) {
+        m_size = qint32(pos() + size);
+        m_stream.seek(m_start);
+        Numbers(m_stream) << regionMarker << m_size << m_size << usualBlock;
+    }
+    QByteArray bytes(data, size);
+    apply(bytes.data(), size);
+    m_stream.seek(m_start + headerSize + pos());
+    return m_stream.write(bytes);
+}
+
+} // namespace jxFactory

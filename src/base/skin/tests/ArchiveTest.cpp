@@ -1,0 +1,258 @@
+#include "jxFactory/Archive.h"
+#include "jxFactory/uPackers.h"
+#include "print.h"
+#include "zqxml/Xml.h"
+#include <QBuffer>
+#include <QFile>
+#include <QTemporaryDir>
+#include <csignal>
+#include <gmock/gmock.h>
+#include <sys/resource.h>
+
+using namespace jxFactory;
+
+namespace {
+
+QByteArray content(const QString &fileName)
+{
+    QFile file(fileName);
+    EXPECT_TRUE(file.open(QIODevice::ReadOnly)) << fileName.toStdString();
+    return file.readAll();
+}
+
+void put(const Ref<IzqArchiveObject> &object, QByteArray data)
+{
+    QBuffer buffer(&data);
+    buffer.open(QIODevice::ReadOnly);
+    object->LoadFromStream(buffer);
+}
+
+QByteArray contents(IzqArchivePart &archive) // "a=…;b=…;"
+{
+    QByteArray found;
+    for (auto object = archive.FindObject({}); object; object = object->Next())
+        found += object->GetAttrValue("storage_objid").toUtf8() + '=' + object->GetData() + ';';
+    return found;
+}
+
+template<class Action>
+QString failure(Action action)
+{
+    try {
+        action();
+        return {};
+    } catch (const Exception &error) {
+        return error.text();
+    }
+}
+
+class Archive : public testing::Test
+{
+protected:
+    QString path(const char *name) const { return m_folder.filePath(QString::fromUtf8(name)); }
+    QTemporaryDir m_folder;
+};
+
+TEST_F(Archive, ReadsStoredFiles)
+{
+    const auto plain = NewArchive(FIXTURES "plain.dat", ReadOnly);
+    EXPECT_EQ(contents(*plain), "a=first;b=;none=;");
+    EXPECT_EQ(plain->GetAttrValue("title"), QStringLiteral("\u0416"));
+    const auto object = plain->SelectObject("FILE/I[@kind='x']");
+    EXPECT_EQ(object->GetAttrCount(), 1);
+    EXPECT_EQ(object->GetAttrName(0) + object->GetAttrValueByIndex(0) + object->GetAttrValueByIndex(1), "kindx");
+    EXPECT_FALSE(plain->FindObject("\"']"));
+    EXPECT_EQ(failure([&] { plain->AddObject("x"); }), "The data file is open in read-only mode!");
+
+    const auto encrypted = NewArchive(FIXTURES "encrypted.dat", ReadOnly);
+    EXPECT_FALSE(encrypted->CheckPassword("a"));
+    encrypted->SetPassword("wrong");
+    EXPECT_FALSE(encrypted->CheckPassword("a"));
+    EXPECT_THROW(encrypted->FindObject("a")->GetData(), Exception);
+    encrypted->SetPassword("secret");
+    EXPECT_TRUE(encrypted->CheckPassword("a"));
+    EXPECT_EQ(encrypted->FindObject("a")->GetData(), content(FIXTURES "encrypted.content"));
+}
+
+TEST_F(Archive, IsWrittenAsSpecified)
+{
+    const auto archive = NewArchive(path("a.dat"), ReadWrite);
+    EXPECT_FALSE(archive->FindObject("a"));
+    EXPECT_EQ(content(path("a.dat")), "");
+    put(archive->AddObject("a"), "first");
+    archive->SetAttrValue("title", "T");
+
+    const QByteArray file = content(path("a.dat")), former = content(FIXTURES "plain.dat");
+    const qsizetype length = 14 + former[10]; // the packed data of one object
+    EXPECT_EQ(file.first(length), former.first(length));
+    EXPECT_EQ(file.last(4), QByteArray(1, char(length)) + QByteArray(3, '\0'));
+    const QByteArray header = file.sliced(length).chopped(4);
+    EXPECT_TRUE(header.startsWith("\x1f\x8b"));
+    EXPECT_EQ(zqxml::TXmlDocument::CreateFromDoc(header).SaveToDoc(),
+              "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<STORAGE title=\"T\"><FILE storage_file=\"0\">"
+              "<I storage_objid=\"a\" storage_file=\"0\" storage_pos=\"0\"/></FILE></STORAGE>\n");
+}
+
+TEST_F(Archive, ReplacedDataMovesToTheEnd)
+{
+    const auto archive = NewArchive(path("a.dat"), ReadWrite);
+    archive->BeginUpdate();
+    for (const char *id : {"a", "b", "c"})
+        put(archive->AddObject(id), id);
+    EXPECT_EQ(content(path("a.dat")), "");
+    archive->EndUpdate();
+    const qint64 size = content(path("a.dat")).size();
+    put(archive->FindObject("a"), "A");
+    put(archive->FindObject("c"), "C");
+    EXPECT_EQ(contents(*archive), "a=A;b=b;c=C;");
+    EXPECT_EQ(contents(*NewArchive(path("a.dat"), ReadOnly)), "a=A;b=b;c=C;");
+    EXPECT_EQ(archive->FindObject("b")->GetAttrValue("storage_pos"), "0");
+    EXPECT_NEAR(content(path("a.dat")).size(), size, 5);
+}
+
+TEST_F(Archive, PartsHaveTheirOwnFiles)
+{
+    {
+        const auto archive = NewArchive(path("site.bak"), ReadWrite);
+        put(archive->AddObject("main"), "0");
+        put(archive->AddPart("p")->AddObject("x"), "1");
+        put(archive->AddPart("p")->FindObject("x"), "2");
+        EXPECT_EQ(archive->GetPartCount(), 2);
+    }
+    EXPECT_TRUE(content(path("site.1.bak")).startsWith("7z"));
+    const auto archive = NewArchive(path("site.bak"), ReadOnly);
+    EXPECT_EQ(contents(*archive), "main=0;x=2;");
+    EXPECT_EQ(contents(*archive->GetPartById("p")), "x=2;");
+    EXPECT_EQ(archive->GetPartId(0) + archive->GetPartId(1), "p");
+    EXPECT_EQ(failure([&] { archive->GetPartById("q"); }), "The part with \"q\" identifier not found in the archive header!");
+}
+
+TEST_F(Archive, LivesInAStreamToo)
+{
+    QByteArray bytes;
+    auto *buffer = new QBuffer(&bytes);
+    buffer->open(QIODevice::ReadWrite);
+    const auto archive = NewArchiveFromStream(buffer, ReadWrite, true);
+    archive->SetPassword("x");
+    put(archive->AddObject("a"), QByteArray(20000, 'a') + "b");
+    put(archive->FindObject("a"), "short");
+    EXPECT_TRUE(bytes.startsWith("XS"));
+    EXPECT_EQ(archive->GetAttrValue("storage_Encrypted"), "-1");
+
+    QBuffer again(&bytes);
+    again.open(QIODevice::ReadOnly);
+    const auto copy = NewArchiveFromStream(&again, ReadOnly, false);
+    copy->SetPassword("x");
+    QByteArray target(12, '.');
+    QBuffer stream(&target);
+    stream.open(QIODevice::ReadWrite);
+    stream.seek(10);
+    copy->FindObject("a")->SaveToStream(stream);
+    EXPECT_EQ(stream.pos(), 10);
+    EXPECT_EQ(target, "..........short");
+    EXPECT_THROW(archive->AddPart("p"), Exception);
+}
+
+TEST_F(Archive, DamagedFilesAreRefused)
+{
+    const QByteArray whole = content(FIXTURES "plain.dat");
+    const struct { const char *what; QByteArray bytes; } cases[] = {
+        {"empty", ""},
+        {"three bytes", "abc"},
+        {"offset behind the end", whole.chopped(4) + QByteArray("\xff\xff\0\0", 4)},
+        {"cut", whole.chopped(100)},
+        {"no header", QByteArray(100, '\0')},
+    };
+    for (const auto &c : cases) {
+        QFile file(path("x"));
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(c.bytes) == c.bytes.size());
+        file.close();
+        EXPECT_EQ(failure([&] { NewArchive(path("x"), ReadOnly)->FindObject("a"); }), QString("The data file %1 is corrupt!").arg(path("x"))) << c.what;
+    }
+    QByteArray changed = whole;
+    changed[2] = char(changed[2] + 1);
+    QBuffer buffer(&changed);
+    buffer.open(QIODevice::ReadOnly);
+    const auto archive = NewArchiveFromStream(&buffer, ReadOnly, false);
+    EXPECT_THROW(archive->FindObject("a")->SaveToFile(path("a")), Exception);
+    EXPECT_FALSE(QFile::exists(path("a")));
+    EXPECT_THROW(NewArchive(path("missing"), ReadOnly)->FindObject("a"), Exception);
+}
+
+// What a full disk does: writing fails from some size on.
+TEST_F(Archive, AFullDiskLeavesTheOldOneWhole)
+{
+    const auto archive = NewArchive(path("a.dat"), ReadWrite);
+    put(archive->AddObject("a"), "old");
+    const QByteArray before = content(path("a.dat"));
+    const QByteArray large = content(FIXTURES "encrypted.content");
+
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit former;
+    getrlimit(RLIMIT_FSIZE, &former);
+    const rlimit small{rlim_t(before.size() + 1000), former.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    EXPECT_THROW(put(archive->FindObject("a"), large), Exception);
+    EXPECT_EQ(content(path("a.dat")), before);
+    EXPECT_EQ(archive->FindObject("a")->GetData(), "old");
+    setrlimit(RLIMIT_FSIZE, &former);
+
+    put(archive->FindObject("a"), large);
+    EXPECT_EQ(NewArchive(path("a.dat"), ReadOnly)->FindObject("a")->GetData(), large);
+    EXPECT_EQ(QDir(m_folder.path()).entryList(QDir::Files), QStringList("a.dat"));
+}
+
+TEST_F(Archive, HasOneWriterAtATime)
+{
+    auto first = NewArchive(path("a.dat"), ReadWrite);
+    put(first->AddObject("a"), "1");
+    EXPECT_THROW(NewArchive(path("a.dat"), ReadWrite)->FindObject("a"), Exception);
+    first.reset();
+    EXPECT_EQ(NewArchive(path("a.dat"), ReadWrite)->FindObject("a")->GetData(), "1");
+}
+
+TEST_F(Archive, NamesStayInTheFolder)
+{
+    EXPECT_EQ(PathInFolder("/f", "image\\UI/../a.png"), "/f/image/a.png");
+    for (const char *name : {"../a", "a/../../b", "/etc/passwd", "\\\\host\\a", "C:\\a", "..", ""})
+        EXPECT_THROW(PathInFolder("/f", name), Exception) << name;
+}
+
+TEST(Packer, PacksAtEachLevel)
+{
+    QByteArray data = content(FIXTURES "encrypted.content").repeated(30);
+    for (int level : {0, 1, 2}) {
+        QBuffer source(&data), packed, target;
+        source.open(QIODevice::ReadOnly);
+        packed.open(QIODevice::ReadWrite);
+        target.open(QIODevice::ReadWrite);
+        Pack(source, packed, level);
+        EXPECT_LT(packed.size(), 15000);
+        EXPECT_EQ(packed.data().mid(14, 5).toHex(), level == 0 ? "5d00800000" : level == 1 ? "5d00002000" : "5d00000002");
+        packed.seek(0);
+        Unpack(packed, target);
+        EXPECT_TRUE(target.data() == data);
+    }
+    QByteArray other = "ZZ";
+    QBuffer source(&other), target;
+    source.open(QIODevice::ReadOnly);
+    EXPECT_EQ(failure([&] { Unpack(source, target); }), "Compression method \"ZZ\" not supported");
+}
+
+TEST(EncryptedStream, ChangesOnlyWhatIsWritten)
+{
+    QBuffer stream;
+    stream.open(QIODevice::ReadWrite);
+    TzqEncryptedStreamAdapter region(stream, "secret", TzqEncryptedStreamAdapter::New);
+    region.write(QByteArray(20000, 'a'));
+    const QByteArray before = stream.data();
+    EXPECT_EQ(before.first(12).toHex(), "5853204e0000204e00000020");
+    EXPECT_EQ(before.size(), 20012);
+    region.seek(0);
+    region.write(QByteArray(12, 'b'));
+    EXPECT_NE(stream.data().first(24), before.first(24));
+    EXPECT_EQ(stream.data().sliced(24), before.sliced(24));
+    EXPECT_EQ(before.sliced(12, 3616), before.sliced(12 + 16384));
+}
+
+} // namespace

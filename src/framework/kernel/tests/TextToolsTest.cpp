@@ -1,0 +1,96 @@
+#include "platform/Exception.h"
+#include "print.h"
+#include "zqUtils/STStringUtils.h"
+#include "zqUtils/gvMisc.h"
+#include <gmock/gmock.h>
+
+using namespace zqUtils;
+
+namespace {
+
+TEST(TextTools, CountAndTakeTokens)
+{
+    const struct { const char *text; bool merge; QStringList expected; } cases[] = {
+        {"", false, {""}},
+        {"a,,b", false, {"a", "", "b"}},
+        {"a,,b", true, {"a", "b"}},
+        {",a,", true, {"", "a", ""}},
+    };
+    for (const auto &c : cases) {
+        const QString text = c.text;
+        EXPECT_EQ(NumToken(text, u',', c.merge), c.expected.size()) << c.text;
+        for (int i = 0; i <= c.expected.size(); ++i)
+            EXPECT_EQ(Token(text, u',', i + 1, c.merge), c.expected.value(i)) << c.text << i;
+    }
+}
+
+TEST(TextTools, PassTokensUntilOneIsTaken)
+{
+    const struct { const char *text; bool skip; QStringList expected; } cases[] = {
+        {"a,,b,", false, {"a", "", "b"}},
+        {"a,,b,", true, {"a", "b"}},
+        {"", false, {}},
+        {"a,stop,b", false, {"a", "stop"}},
+    };
+    for (const auto &c : cases) {
+        QStringList passed;
+        const auto take = [&](const QString &token) { passed << token; return token == "stop"; };
+        const bool taken = TokenEval(c.text, u',', take, c.skip);
+        EXPECT_EQ(taken, passed.contains("stop"));
+        EXPECT_EQ(passed, c.expected) << c.text;
+    }
+    EXPECT_EQ(StrInList("x;y", "y", u';'), 2);
+    EXPECT_EQ(StrInList("x;y", "Y", u';'), 0);
+    EXPECT_EQ(StrInList("", "", u';'), 1);
+}
+
+TEST(TextTools, CutAndPad)
+{
+    QString text = "a::b::c", right;
+    SplitPos(text, "::", text, right);
+    EXPECT_EQ(text + "|" + right, "a|b::c");
+    EXPECT_EQ(Before("abc", "x") + After("abc", "x") + After("abc", ""), "abcabc");
+    EXPECT_EQ(ZStr(7, 3) + ZStr(-5, 3) + ZStr(12345, 3), "007-00512345");
+    EXPECT_EQ(CorrectFileName("a/b:c?.txt"), "a b c .txt");
+    EXPECT_EQ(GetToken("b", "<b x>"), 4);
+    EXPECT_EQ(GetToken("b", "b <b>"), 0);
+    EXPECT_EQ(GetCloseToken(4, "<b x/>"), 1);
+    EXPECT_TRUE(StrToBool(BoolToStr(true)));
+    EXPECT_THROW(StrToBool("yes"), Exception);
+}
+
+TEST(TextTools, WriteBytesAsDigits)
+{
+    EXPECT_EQ(BufToHex(QByteArray("\0\xff", 2)), "00FF");
+    EXPECT_EQ(HexToBuf("00ff"), QByteArray("\0\xff", 2));
+    EXPECT_EQ(HexToBuf("0g") + HexToBuf("0") + HexToBuf("0a0"), "\n");
+}
+
+TEST(TextTools, WrapLines)
+{
+    const struct { const char *line; int column; const char *expected; } cases[] = {
+        {"aaa bbb ccc", 5, "aaa |bbb |ccc"},
+        {"aaa bbb ccc", 20, "aaa bbb ccc"},
+        {"aaabbbccc d", 5, "aaabbbccc d"},
+        {"a|bbb ccc", 5, "a|bbb |ccc"},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(WrapText(c.line, "|", " ", c.column), c.expected) << c.line;
+}
+
+TEST(TextTools, FindAndDeleteFiles)
+{
+    const QString name = TempFileName();
+    EXPECT_TRUE(name.startsWith(TempPath() + "tmp"));
+    QFile::setPermissions(name, QFile::ReadOwner);
+    const auto isIt = [&](const QFileInfo &file) { return file.filePath() == name; };
+    EXPECT_TRUE(EnumFiles(TempPath() + "tmp*", isIt));
+    EXPECT_FALSE(FileLocked(name));
+    EXPECT_TRUE(ForceDeleteFile(name));
+    EXPECT_FALSE(ForceDeleteFile(name));
+    EXPECT_FALSE(EnumFiles(TempPath() + "tmp*", isIt));
+    EXPECT_EQ(JustFileName("/a.b/c.d.e"), "c.d");
+    EXPECT_EQ(WinErrorToStr(123456), "");
+}
+
+} // namespace
