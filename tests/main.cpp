@@ -9,7 +9,7 @@
 // Qt isn't built with the sanitizer, which therefore misses the locks and counters inside it.
 extern "C" const char *__tsan_default_suppressions()
 {
-    return "called_from_lib:libQt6Core.so\nrace:QtPrivate::QFunctorSlotObject\n";
+    return "called_from_lib:libQt6Core.so\nrace:qobjectdefs_impl.h\n";
 }
 #endif
 

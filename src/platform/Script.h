@@ -47,11 +47,12 @@ public:
     template<class T>
     ScriptObject &field(const QString &name, T &value)
     {
-        return property(name, [&value] { return QVariant::fromValue(value); }, [&value](const QVariant &v) { value = v.value<T>(); });
+        const auto set = [&value](const QVariant &given) { value = given.value<T>(); };
+        return property(name, [&value] { return QVariant::fromValue(value); }, set);
     }
 
 private:
-    friend class Script;
+    friend class ScriptMember;
     class Private;
     std::shared_ptr<Private> d; // copies are the same object
 };

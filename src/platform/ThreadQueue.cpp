@@ -91,7 +91,7 @@ bool ThreadQueue::call(const std::shared_ptr<Call> &call, Timeout timeout)
     }
     wake.set();
     if (id == MainThread)
-        inMainLoop([this, call] { callFromLoop(call); });
+        inMainLoop([this, call] { callFromLoop(call.get()); });
     if (!waitFor(call->done, timeout, Serve::Calls))
         return false;
     if (call->error)
@@ -138,13 +138,15 @@ void ThreadQueue::run(Call &call)
         serveCalls(PassedOver);
 }
 
-void ThreadQueue::callFromLoop(const std::shared_ptr<Call> &call)
+void ThreadQueue::callFromLoop(const Call *wanted)
 {
+    std::shared_ptr<Call> call;
     {
         const std::lock_guard lock(m_guard);
-        const auto found = std::find(m_calls.begin(), m_calls.end(), call);
+        const auto found = std::find_if(m_calls.begin(), m_calls.end(), [&](const auto &c) { return c.get() == wanted; });
         if (found == m_calls.end())
             return; // served by a wait
+        call = *found;
         call->passedOver = call->inTurn && m_inTurn;
         if (call->passedOver)
             return;

@@ -39,9 +39,8 @@ public:
     std::optional<Message> peekMessage(Handle window, int first, int last);
 
 private:
-    bool remove(const std::shared_ptr<Call> &call);
     void run(Call &call);
-    void callFromLoop(const std::shared_ptr<Call> &call);
+    void callFromLoop(const Call *wanted);
     void deliverFirst();
 
     std::mutex m_guard;

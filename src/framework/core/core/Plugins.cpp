@@ -2,6 +2,7 @@
 #include "core/Coreinst.h"
 #include "core/Managers.h"
 #include "platform/Application.h"
+#include "platform/ClassTable.h"
 #include "platform/Exception.h"
 #include "platform/Registry.h"
 #include "platform/Text.h"
@@ -107,19 +108,34 @@ public:
         const auto attributes = Extension(extension);
         if (!attributes)
             return {};
-        const auto made = construct(attributes.Value("DirectConstructor"), context);
+        const auto made = attributes.Flag("COM") ? fromClassTable(attributes.Value("ClassID"))
+                                                 : construct(attributes.Value("DirectConstructor"), context);
         if (made)
             addInstance(extension, made);
         return made;
     }
 
 private:
+    // "Library::Name" is found in another library, a bare name in the plug-in's own.
+    std::pair<QString, QString> place(const QString &name) const
+    {
+        const qsizetype colons = name.indexOf(u"::");
+        return colons < 0 ? std::pair(m_info.library(), name) : std::pair(name.left(colons), name.mid(colons + 2));
+    }
+
     Ref<IPluginExtension> construct(const QString &constructor, const Ref<IInterface> &context)
     {
-        const qsizetype colons = constructor.indexOf(u"::"); // "Library::Export" for another library
-        const QString library = colons < 0 ? m_info.library() : constructor.left(colons);
-        const QString name = colons < 0 ? constructor : constructor.mid(colons + 2);
+        const auto [library, name] = place(constructor);
         return platform::exported<ExtensionConstructor>(library, name.toLatin1().constData())(self<IPluginHelper>(), context);
+    }
+
+    Ref<IPluginExtension> fromClassTable(const QString &classId)
+    {
+        const auto [library, id] = place(classId);
+        const auto object = platform::createObject(Guid::parse(id), library);
+        if (const auto receiver = query<IHelperReceiver>(object))
+            receiver->SetHelper(self<IPluginHelper>());
+        return query<IPluginExtension>(object);
     }
 
     const PluginInfo m_info;

@@ -61,7 +61,7 @@ class ITaskStateNotify : public virtual IInterface
 {
 public:
     static constexpr Iid<ITaskStateNotify> iid{"{EF6B4106-BD9C-483B-92B0-15C68DBA6F24}"};
-    virtual void StateChanged(const Ref<IInterface> &sender, int state, const QVariant &data = {}) = 0;
+    virtual void StateChanged(int state) = 0; // a TaskState
 };
 
 class ITaskForm : public virtual IPluginExtension

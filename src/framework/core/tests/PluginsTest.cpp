@@ -76,7 +76,7 @@ TEST_F(Plugins, AreListedWithoutBeingLoadedAndMadeWhenAskedFor)
     EXPECT_FALSE(info.Image("DEFAULT").pixmap(16).isNull());
     EXPECT_TRUE(info.Image("other").isNull());
     EXPECT_EQ(toy->Extension(core::IExportExtension::iid).Value("DataTypes"), "keywords");
-    EXPECT_FALSE(toy->HasExtension(core::IPluginConfigurator::iid));
+    EXPECT_FALSE(toy->HasExtension(core::IJournalNoteForm::iid));
     EXPECT_EQ(core::PluginManager()->Extensions(core::IGarbageCollector::iid).count(toy), 1);
     EXPECT_FALSE(isLoaded());
 
@@ -114,7 +114,15 @@ TEST_F(Plugins, NameWhatIsMissing)
     };
     EXPECT_THAT(error(core::IForm::iid), HasSubstr("CreateFormExtension"));
     EXPECT_THAT(error(core::IExportExtension::iid), HasSubstr("Missinglibrary"));
-    EXPECT_FALSE(toy->CreateExtension(core::IPluginConfigurator::iid));
+    EXPECT_FALSE(toy->CreateExtension(core::IJournalNoteForm::iid));
+}
+
+TEST_F(Plugins, MayBeMadeByClassId)
+{
+    const auto toy = core::PluginManager()->ByName("Toytool");
+    const auto configurator = core::create<core::IPluginConfigurator>(toy);
+    ASSERT_TRUE(configurator);
+    EXPECT_EQ(configurator->GetPluginHelper(), toy);
 }
 
 TEST_F(Plugins, AreReportedToTheManagersOfTheirInterface)

@@ -12,6 +12,8 @@
 #include "core/Forms.h"
 #include <QWidget>
 
+class QMdiSubWindow;
+
 namespace Coreforms {
 
 class TPluginForm : public QWidget, public virtual IInterface
@@ -24,12 +26,11 @@ public:
     Ref<core::IPluginHelper> GetPluginHelper() const { return m_helper; }
     Ref<core::ISiteGeneric> GetSiteGeneric() const { return m_site; }
     void SetSiteGeneric(const Ref<core::ISiteGeneric> &project) { m_site = project; }
-    Ref<core::IPluginForm> PluginForm() const { return m_extension; }
-    Answer ask(const Guid &wanted) override; // what the IPluginForm answers
+    Answer ask(const Guid &wanted) override; // for an IPluginForm, say
 
-    virtual void StartUp() {}   // in its place and shown
-    virtual void DeStartUp() {} // before it goes; also when StartUp() threw
-    // May ask the user, or refuse, stop its work and close the window later. After a yes it isn't asked again.
+    virtual void StartUp() {}   // in its place and shown; undoes what it did when it throws
+    virtual void DeStartUp() {} // before it goes
+    // May ask the user, or refuse, stop its work and close() the window later. After a yes it isn't asked again.
     virtual bool CloseQuery() { return true; }
 
 Q_SIGNALS:
@@ -38,13 +39,21 @@ Q_SIGNALS:
     void OnPluginFormTerminate(); // project and lock still stand
 
 protected:
+    void KeepHostOpen(); // in CloseQuery() or after it: the window stays, and so the host does
+    virtual QString PlacementKey() const; // of the registry
     void closeEvent(QCloseEvent *event) override;
 
 private:
+    friend class WindowArea;
     friend class PluginFormExtension;
+    void end();
+
     const Ref<core::IPluginHelper> m_helper;
     Ref<core::ISiteGeneric> m_site;
-    Ref<core::IPluginForm> m_extension;
+    std::shared_ptr<TPluginForm> m_self; // lets its interfaces be asked for; it doesn't own the window
+    std::shared_ptr<class PluginFormExtension> m_extension;
+    bool m_asking = false; // CloseQuery() runs
+    bool m_hostAsks = false, m_hostWaits = false;
 };
 
 } // namespace Coreforms

@@ -5,7 +5,7 @@
 //     {
 //     public:
 //         using TTask::TTask;
-//         void TaskStart() override { …; StateChanged({}, core::Running); }
+//         void TaskStart() override { …; StateChanged(core::Running); }
 //         …
 //     };
 //     extern "C" Ref<core::IPluginExtension> CreateTask(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context)
@@ -15,6 +15,7 @@
 #include "core/Tasks.h"
 #include "platform/Messages.h"
 #include <QWidget>
+#include <atomic>
 
 namespace Coreforms {
 
@@ -32,23 +33,22 @@ public:
     void Continue() override;
     void Interrogate() override;
     void Shutdown() override;
-    int Status() const override;
-    int Progress() const override;
-    void SetProgress(int percent) override;
-    int GetExitCode() const override;
-    void SetExitCode(int code) override;
-    Ref<core::ITask> GetMultiParentTask() const override;
-    void SetMultiParentTask(const Ref<core::ITask> &task) override;
-    bool GetNeedToStop() const override;
-    void SetNeedToStop(bool stop) override;
-    bool GetCanPublish() const override;
-    void SetCanPublish(bool can) override;
+    int Status() const override { return m_state; }
+    int Progress() const override { return m_progress; }
+    void SetProgress(int percent) override { m_progress = percent; }
+    int GetExitCode() const override { return m_exitCode; }
+    void SetExitCode(int code) override { m_exitCode = code; }
+    Ref<core::ITask> GetMultiParentTask() const override { return m_parent.load().lock(); }
+    void SetMultiParentTask(const Ref<core::ITask> &task) override { m_parent = task; }
+    bool GetNeedToStop() const override { return m_needToStop; }
+    void SetNeedToStop(bool stop) override { m_needToStop = stop; }
+    bool GetCanPublish() const override { return m_canPublish; }
+    void SetCanPublish(bool can) override { m_canPublish = can; }
 
-    // The new state: 3 running, 6 paused, 0 ended (set the exit code before).
-    void StateChanged(const Ref<IInterface> &sender, int state, const QVariant &data = {}) override;
-    void Notify(const Ref<IInterface> &sender, int state, const QVariant &data = {}) { StateChanged(sender, state, data); }
+    // The tool reports: running, paused, or stopped (its exit code before). Nothing is heard of a run that has ended.
+    void StateChanged(int state) override;
 
-    void lastReference(); // for makeOnMain()
+    static void release(TTaskBase *task); // the deleter of makeOnMain()
 
 protected:
     virtual void TaskStart() = 0;
@@ -59,14 +59,18 @@ protected:
     virtual void TaskTerminated() {} // once for each run, after its reports: frees what they read
 
 private:
-    void terminated();
+    bool change(int state); // false: the run has ended
+    void notify(int state);
+    void terminate();
 
     const Ref<core::IPluginHelper> m_helper;
     const Ref<core::ISiteGeneric> m_project;
-    mutable std::mutex m_mutex;
-    int m_state = core::Stopped, m_progress = 0, m_exitCode = 0;
-    bool m_stopping = false, m_needToStop = false, m_canPublish = true, m_hasRun = false;
-    std::weak_ptr<core::ITask> m_parent;
+    std::atomic<int> m_state = core::Stopped, m_progress = 0, m_exitCode = 0;
+    std::atomic<bool> m_needToStop = false, m_canPublish = true;
+    std::atomic<std::weak_ptr<core::ITask>> m_parent;
+    // Of the main thread:
+    bool m_hasRun = false; // and TaskTerminated() is still to come
+    bool m_stopping = false, m_shutDown = false;
 };
 
 template<class Settings>
@@ -83,17 +87,11 @@ private:
     Settings m_settings;
 };
 
-// Tasks end on the main thread, whoever drops the last reference.
+// A task ends on the main thread, whoever drops the last reference, and not without its TaskTerminated().
 template<class Task, class... Arguments>
 Ref<Task> makeOnMain(Arguments &&...arguments)
 {
-    return Ref<Task>(new Task(std::forward<Arguments>(arguments)...), [](Task *task) {
-        auto end = [task] { Ref<Task>(task)->lastReference(); };
-        if (platform::isMainThread())
-            end();
-        else
-            platform::postMain(end);
-    });
+    return Ref<Task>(new Task(std::forward<Arguments>(arguments)...), TTaskBase::release);
 }
 
 // A page of settings that the scheduler's window shows. It edits the settings of the task itself.
@@ -112,7 +110,7 @@ public:
 private:
     friend class TaskForm;
     const Ref<core::ITask> m_task;
-    QWidget *m_owner = nullptr;
+    platform::Handle m_owner = 0;
 };
 
 using TaskConfigFormDef = std::function<TTaskConfigForm *(const Ref<core::ITask> &)>;

@@ -1,8 +1,10 @@
 #pragma once
-#include <QString>
+#include "Coreforms/Plugform.h"
 
 namespace jxplugin {
 
-QString ResStrStartUpError(); // "%1": the reason why a tool's window didn't open
+using TJXPluginForm = Coreforms::TPluginForm;
+
+QString ResStrStartUpError(const QString &reason); // a tool's window didn't open
 
 } // namespace jxplugin

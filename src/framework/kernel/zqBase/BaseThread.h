@@ -51,7 +51,6 @@ public:
     std::function<void(TBaseThread &)> OnTerminate;                      // on the main thread, when it has ended
     TThreadStopMode StopMode = smTerminate;
     bool FreeOnTerminate = false; // made with new, it deletes itself
-    int JobGroup = 0;             // by which an owner groups its threads
 
     int ReturnValue = 0;
     QString LastErrorMessage; // of the exception that ended it

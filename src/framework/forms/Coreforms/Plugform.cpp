@@ -1,0 +1,257 @@
+#include "Coreforms/Plugform.h"
+#include "Coreforms/Plugformbase.h"
+#include "core/Corebase.h"
+#include "core/Coreinst.h"
+#include "platform/Exception.h"
+#include "platform/Messages.h"
+#include "platform/Registry.h"
+#include "platform/Text.h"
+#include "zqBase/uKernelConsts.h"
+#include <QCloseEvent>
+#include <QMdiArea>
+#include <QMdiSubWindow>
+#include <QPointer>
+
+namespace Coreforms {
+
+constexpr int CloseAbort = 3027, CloseContinue = 3028; // what the closing host waits for
+constexpr int Normal = 1, Maximized = 3;               // stored as "ShowCmd"
+constexpr char NormalPlace[] = "normalPlace";
+
+class PluginFormExtension : public core::TPluginExtension<core::IPluginForm>
+{
+public:
+    explicit PluginFormExtension(TPluginForm *window) : TPluginExtension(window->GetPluginHelper()), m_window(window) {}
+
+    Answer ask(const Guid &wanted) override
+    {
+        const Answer own = TPluginExtension::ask(wanted);
+        return own || !m_window ? own : m_window->ask(wanted);
+    }
+    QWidget *GetWindow() const override { return m_window; }
+    Ref<core::ISiteGeneric> GetSite() const override { return m_window ? m_window->GetSiteGeneric() : nullptr; }
+    bool CanClose() override
+    {
+        if (!m_window)
+            return true;
+        m_window->m_hostAsks = true;
+        if (m_window->parentWidget()->close())
+            return true;
+        if (m_window)
+            m_window->m_hostWaits = std::exchange(m_window->m_hostAsks, false);
+        return false;
+    }
+    void Terminate() override
+    {
+        if (m_window)
+            Q_EMIT m_window->OnPluginFormTerminate();
+    }
+
+    Answer own(const Guid &wanted) { return TPluginExtension::ask(wanted); }
+    void windowGone() { m_window = nullptr; }
+
+private:
+    QPointer<TPluginForm> m_window;
+};
+
+// The host's area with the tools' windows.
+class WindowArea : public QObject
+{
+public:
+    explicit WindowArea(QMdiArea *area) : QObject(area), m_area(area)
+    {
+        // Queued, since a new window is first registered by the host.
+        connect(area, &QMdiArea::subWindowActivated, this, [this] { activate(current()); }, Qt::QueuedConnection);
+    }
+
+    void add(TPluginForm *window);
+    void remove(TPluginForm *window);
+    bool eventFilter(QObject *place, QEvent *event) override; // remembers where it is while it isn't maximised
+
+private:
+    TPluginForm *current() const
+    {
+        const auto *place = m_area->currentSubWindow();
+        return place ? qobject_cast<TPluginForm *>(place->widget()) : nullptr;
+    }
+    void activate(TPluginForm *window);
+    void stateChanged(TPluginForm *window);
+
+    QMdiArea *const m_area;
+    QPointer<TPluginForm> m_active;
+};
+
+static QPointer<WindowArea> s_area;
+
+void SetWindowArea(QMdiArea *area)
+{
+    delete s_area;
+    s_area = area ? new WindowArea(area) : nullptr;
+}
+
+void WindowArea::activate(TPluginForm *window)
+{
+    if (window == m_active)
+        return;
+    const QPointer<TPluginForm> old = std::exchange(m_active, window);
+    if (old)
+        Q_EMIT old->OnPluginFormDeactivate();
+    if (!window)
+        return;
+    Q_EMIT window->OnPluginFormActivate();
+    if (const auto forms = core::PluginFormManager())
+        forms->ActivateForm(window);
+}
+
+void WindowArea::stateChanged(TPluginForm *window)
+{
+    QWidget *place = window->parentWidget();
+    const auto forms = core::PluginFormManager();
+    if (place->isMinimized()) { // it is no more than its button on the task bar
+        place->setWindowState(place->windowState() & ~Qt::WindowMinimized);
+        place->hide();
+        if (forms)
+            forms->DeactivateForm(window);
+    } else if (forms) {
+        forms->NotifyFormState(window);
+    }
+}
+
+void WindowArea::add(TPluginForm *window)
+{
+    const QMdiSubWindow *first = m_area->currentSubWindow();
+    const bool firstMaximized = first && first->isMaximized();
+    auto *place = m_area->addSubWindow(window);
+    const QString key = window->PlacementKey();
+    const QStringList stored = platform::Registry::value(key, "NormPos").toString().split(u',');
+    if (stored.size() == 4) {
+        const QRect normal(QPoint(stored[0].toInt(), stored[1].toInt()), QPoint(stored[2].toInt() - 1, stored[3].toInt() - 1));
+        if (normal.intersects(m_area->rect())) // the screen may have been larger
+            place->setGeometry(normal);
+    }
+    place->installEventFilter(this);
+    // Queued, since showMinimized() shows the window after it has told the new state.
+    connect(
+        place, &QMdiSubWindow::windowStateChanged, window, [this, window] { stateChanged(window); }, Qt::QueuedConnection);
+    if (first ? firstMaximized : platform::Registry::value(key, "ShowCmd", Maximized).toInt() == Maximized)
+        place->showMaximized();
+    else
+        place->show();
+}
+
+void WindowArea::remove(TPluginForm *window)
+{
+    const QWidget *place = window->parentWidget();
+    const QMdiSubWindow *first = m_area->currentSubWindow();
+    const QString key = window->PlacementKey();
+    const QRect normal = place->property(NormalPlace).toRect();
+    if (normal.isValid()) {
+        platform::Registry::setValue(key, "NormPos",
+                                     QStringLiteral("%1,%2,%3,%4")
+                                         .arg(normal.x())
+                                         .arg(normal.y())
+                                         .arg(normal.x() + normal.width())
+                                         .arg(normal.y() + normal.height()));
+    }
+    const bool maximized = place->isMaximized() || (first && first->isMaximized());
+    platform::Registry::setValue(key, "ShowCmd", maximized ? Maximized : Normal);
+    if (m_active == window)
+        activate(nullptr);
+}
+
+bool WindowArea::eventFilter(QObject *object, QEvent *event)
+{
+    const auto *place = static_cast<QWidget *>(object);
+    const bool moved = event->type() == QEvent::Move || event->type() == QEvent::Resize;
+    if (moved && !place->isMaximized() && !place->isMinimized())
+        object->setProperty(NormalPlace, place->geometry());
+    return false;
+}
+
+Ref<core::IPluginExtension> openPluginForm(const WindowMaker &make)
+{
+    if (!s_area)
+        throw Exception(tr("There is no place for the tools' windows"));
+    TPluginForm *window = make();
+    try {
+        s_area->add(window);
+        window->StartUp();
+    } catch (...) {
+        delete window->parentWidget();
+        throw;
+    }
+    return query<core::IPluginExtension>(window);
+}
+
+TPluginForm::TPluginForm(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context)
+    : m_helper(helper), m_site(query<core::ISiteGeneric>(context)), m_self(this, [](TPluginForm *) {}),
+      m_extension(std::make_shared<PluginFormExtension>(this))
+{
+    setWindowTitle(helper->Info().shortCaption);
+    setWindowIcon(helper->Info().Image("default"));
+}
+
+TPluginForm::~TPluginForm()
+{
+    m_extension->windowGone();
+}
+
+Answer TPluginForm::ask(const Guid &wanted)
+{
+    return m_extension->own(wanted);
+}
+
+QString TPluginForm::PlacementKey() const
+{
+    return zqBase::RegSorvaneRoot() + "\\" + m_helper->Info().name + "\\UI\\MainForm";
+}
+
+void TPluginForm::KeepHostOpen()
+{
+    if (m_hostAsks || m_hostWaits)
+        platform::postMessage(platform::handleOf(window()), CloseAbort);
+    m_hostAsks = m_hostWaits = false;
+}
+
+void TPluginForm::closeEvent(QCloseEvent *event)
+{
+    event->ignore();
+    if (m_asking) // the question is still open
+        return;
+    m_asking = true;
+    const auto asked = qScopeGuard([this] { m_asking = false; });
+    if (!CloseQuery())
+        return;
+    event->accept();
+    end();
+}
+
+void TPluginForm::end()
+{
+    const auto attempt = [this](auto &&step) { // it goes, whatever fails
+        try {
+            step();
+        } catch (...) {
+            if (const auto log = core::LogManager())
+                log->Add({.source = m_helper->Info().name, .text = platform::currentExceptionText().toHtmlEscaped()});
+        }
+    };
+    attempt([this] {
+        if (s_area)
+            s_area->remove(this);
+    });
+    attempt([this] {
+        if (const auto forms = core::PluginFormManager())
+            forms->UnregisterForm(this);
+        else
+            m_extension->Terminate();
+    });
+    attempt([this] { DeStartUp(); });
+    m_extension->windowGone();
+    if (m_hostWaits)
+        platform::postMessage(platform::handleOf(window()), CloseContinue);
+}
+
+} // namespace Coreforms
+
+#include "moc_Plugform.cpp"

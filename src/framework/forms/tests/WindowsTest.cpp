@@ -1,0 +1,204 @@
+#include "Coreforms/Plugformbase.h"
+#include "core/Corebase.h"
+#include "core/Coreinst.h"
+#include "platform/Exception.h"
+#include "platform/Messages.h"
+#include "print.h"
+#include <QCoreApplication>
+#include <QLabel>
+#include <QMdiArea>
+#include <QMdiSubWindow>
+#include <QVBoxLayout>
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+
+namespace {
+
+QStringList calls;
+
+class Info : public core::IPluginInfo
+{
+public:
+    QIcon Image(const QString &) const override { return {}; }
+    int ImageIndex(const QString &) const override { return -1; }
+};
+class Helper : public Object<core::IPluginHelper>
+{
+public:
+    Helper() { m_info.name = m_info.shortCaption = "Toy"; }
+    bool HasExtension(const Guid &) const override { return true; }
+    Ref<core::IPluginExtension> CreateExtension(const Guid &, const Ref<IInterface> &) override { return {}; }
+    const core::IPluginInfo &Info() const override { return m_info; }
+    core::ExtensionAttributes Extension(const Guid &) const override { return core::ExtensionAttributes(); }
+
+private:
+    ::Info m_info;
+};
+
+class Toy : public Extend<Coreforms::TPluginForm, core::IProjectForm>
+{
+public:
+    Toy(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context) : Extend(helper, context)
+    {
+        (new QVBoxLayout(this))->addWidget(new QLabel("A toy"));
+        connect(this, &TPluginForm::OnPluginFormActivate, [] { calls.append("active"); });
+        connect(this, &TPluginForm::OnPluginFormDeactivate, [] { calls.append("inactive"); });
+        connect(this, &TPluginForm::OnPluginFormTerminate, [] { calls.append("terminate"); });
+    }
+    ~Toy() override { calls.append("gone"); }
+    void SetProject(const Ref<core::ISiteGeneric> &project) override { SetSiteGeneric(project); }
+    void StartUp() override
+    {
+        calls.append(isVisible() ? "start" : "start unseen");
+        if (fails)
+            throw Exception("no toy today");
+    }
+    void DeStartUp() override { calls.append("end"); }
+    bool CloseQuery() override
+    {
+        calls.append("may close?");
+        if (staysOpen)
+            KeepHostOpen();
+        return !busy && !staysOpen;
+    }
+    static inline bool fails = false;
+    bool busy = false, staysOpen = false;
+};
+
+class Windows : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        m_host.resize(900, 600);
+        m_host.setLayout(new QVBoxLayout);
+        m_host.layout()->addWidget(m_area);
+        m_host.show();
+        platform::handleMessages(&m_host, [](const platform::Message &message) -> std::optional<qintptr> {
+            calls.append(QString::number(message.id));
+            return 0;
+        });
+        Coreforms::SetWindowArea(m_area);
+        calls.clear();
+    }
+    void TearDown() override
+    {
+        Coreforms::SetWindowArea(nullptr);
+        settle();
+    }
+
+    static void settle()
+    {
+        QCoreApplication::processEvents();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        QCoreApplication::processEvents();
+    }
+    Ref<core::IPluginForm> open()
+    {
+        auto form = query<core::IPluginForm>(Coreforms::CreatePluginFormExtension<Toy>(m_helper, nullptr));
+        settle();
+        return form;
+    }
+    static Toy *toy(const Ref<core::IPluginForm> &form) { return dynamic_cast<Toy *>(form->GetWindow()); }
+
+    const Ref<core::IPluginHelper> m_helper = std::make_shared<Helper>();
+    QWidget m_host;
+    QMdiArea *const m_area = new QMdiArea;
+};
+
+} // namespace
+
+TEST_F(Windows, OpenWorkAndClose)
+{
+    const auto form = open();
+    EXPECT_THAT(calls, ElementsAre("start", "active"));
+    const auto projectForm = query<core::IProjectForm>(form);
+    ASSERT_TRUE(projectForm);
+    EXPECT_TRUE(sameObject(projectForm, form));
+    EXPECT_FALSE(query<core::IFormLayout>(form));
+
+    calls.clear();
+    toy(form)->parentWidget()->close();
+    EXPECT_THAT(calls, ElementsAre("may close?", "inactive", "terminate", "end"));
+    EXPECT_FALSE(form->GetWindow());
+    EXPECT_FALSE(query<core::IProjectForm>(form));
+    EXPECT_TRUE(form->CanClose());
+    settle();
+    EXPECT_EQ(calls.last(), "gone");
+    EXPECT_TRUE(m_area->subWindowList().isEmpty());
+}
+
+TEST_F(Windows, ThatFailToStartLeaveNothing)
+{
+    Toy::fails = true;
+    EXPECT_THROW(open(), Exception);
+    Toy::fails = false;
+    EXPECT_THAT(calls, ElementsAre("start", "gone"));
+    EXPECT_TRUE(m_area->subWindowList().isEmpty());
+}
+
+TEST_F(Windows, TellTheClosingHostHowItGoesOn)
+{
+    const auto form = open();
+    calls.clear();
+    toy(form)->staysOpen = true;
+    EXPECT_FALSE(form->CanClose());
+    settle();
+    EXPECT_THAT(calls, ElementsAre("may close?", "3027"));
+
+    calls.clear();
+    toy(form)->staysOpen = false;
+    toy(form)->busy = true;
+    EXPECT_FALSE(form->CanClose());
+    toy(form)->busy = false;
+    toy(form)->parentWidget()->close(); // its work has ended
+    settle();
+    EXPECT_THAT(calls, ElementsAre("may close?", "may close?", "inactive", "terminate", "end", "3028", "gone"));
+
+    const auto another = open();
+    calls.clear();
+    EXPECT_TRUE(another->CanClose());
+    settle();
+    EXPECT_FALSE(calls.contains("3028"));
+}
+
+TEST_F(Windows, OpenLikeTheFirstAndWhereTheyWere)
+{
+    const auto place = [](const Ref<core::IPluginForm> &form) { return form->GetWindow()->parentWidget(); };
+    const auto first = open();
+    EXPECT_TRUE(place(first)->isMaximized());
+    const auto second = open();
+    EXPECT_TRUE(place(second)->isMaximized());
+    EXPECT_TRUE(first->CanClose());
+
+    place(second)->showNormal();
+    place(second)->setGeometry(40, 30, 500, 300);
+    settle();
+    const auto third = open();
+    EXPECT_FALSE(place(third)->isMaximized());
+    EXPECT_TRUE(third->CanClose());
+    settle();
+    EXPECT_TRUE(second->CanClose());
+    settle();
+    const auto fourth = open();
+    EXPECT_FALSE(place(fourth)->isMaximized());
+    EXPECT_EQ(place(fourth)->geometry(), QRect(40, 30, 500, 300));
+    fourth->CanClose();
+}
+
+TEST_F(Windows, MinimisedAreOnlyOnTheTaskBar)
+{
+    const auto first = open(), second = open();
+    QWidget *place = second->GetWindow()->parentWidget();
+    place->showMinimized();
+    settle();
+    EXPECT_FALSE(place->isVisible());
+    EXPECT_FALSE(place->isMinimized());
+    m_area->setActiveSubWindow(qobject_cast<QMdiSubWindow *>(place));
+    place->show();
+    settle();
+    EXPECT_TRUE(second->GetWindow()->isVisible());
+    first->CanClose();
+    second->CanClose();
+}
