@@ -28,7 +28,7 @@ find_package(Qt6 6.4 REQUIRED COMPONENTS Core Gui Widgets PrintSupport Svg)
 find_package(GTest REQUIRED)
 
 set(SUITE_FLAGS -std=c++20 -O2 -g1 -fPIC -pthread -fpch-preprocess -Wall -Wextra -Werror
-    -DQT_NO_KEYWORDS -DQT_NO_CAST_FROM_BYTEARRAY -DQT_NO_URL_CAST_FROM_STRING -D_FILE_OFFSET_BITS=64)
+    -DQT_NO_DEBUG -DQT_NO_KEYWORDS -DQT_NO_CAST_FROM_BYTEARRAY -DQT_NO_URL_CAST_FROM_STRING -D_FILE_OFFSET_BITS=64)
 if(SUITE_SANITIZE)
     list(APPEND SUITE_FLAGS -fsanitize=${SUITE_SANITIZE} -fno-omit-frame-pointer)
     add_link_options(-fsanitize=${SUITE_SANITIZE})
@@ -136,7 +136,7 @@ function(suite_target TARGET FOLDER)
         target_link_libraries(${TARGET} PRIVATE Qt6::Widgets)
     endif()
     set_target_properties(${TARGET} PROPERTIES SUITE_WIDGETS "${ARG_WIDGETS}" DEFINE_SYMBOL "")
-    target_compile_options(${TARGET} PRIVATE -include ${CMAKE_BINARY_DIR}/pch/${header}.h)
+    target_compile_options(${TARGET} PRIVATE -Winvalid-pch -include ${CMAKE_BINARY_DIR}/pch/${header}.h)
     add_dependencies(${TARGET} ${header}_header)
 endfunction()
 

@@ -11,13 +11,13 @@ struct Connection
 {
     enum ProxyMode { Direct = 1, Manual, Browser, Automatic };
     int proxyMode = Direct;
-    QString httpProxy, httpsProxy, ftpProxy, socksProxy; // "host:port" or "user:password@host:port"
-    QString bypass;                                      // "*.example.com;<local>"
+    QString httpProxy{}, httpsProxy{}, ftpProxy{}, socksProxy{}; // "host:port" or "user:password@host:port"
+    QString bypass{};                                            // "*.example.com;<local>"
     bool detect = false, useScript = false;
-    QString script;
+    QString script{};
     std::chrono::milliseconds timeout = std::chrono::seconds(60); // of silence
     int retries = 3;                                              // for the caller's own loop
-    QString userAgent;                                            // empty: userAgent()
+    QString userAgent{};                                          // empty: userAgent()
 };
 
 Connection readConnection(const QString &profileKey); // registry key of a profile
@@ -30,7 +30,7 @@ QString userAgent();                           // "Sorvane/<version>"
 struct SavedLogin
 {
     bool proxy = false;
-    QString server, realm, user, password, domain; // a domain: NTLM
+    QString server{}, realm{}, user{}, password{}, domain{}; // a domain: NTLM
 };
 QList<SavedLogin> savedLogins();
 void saveLogin(const SavedLogin &login);

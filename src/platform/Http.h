@@ -8,6 +8,7 @@
 // `fetch` runs on any thread and returns when all is over; callbacks run on the caller's thread. It waits like every wait of
 // the platform layer: messages and calls are served meanwhile, and a callback or a served event may start another one.
 #include "platform/Connection.h"
+#include "platform/Exception.h"
 #include <QByteArray>
 #include <QList>
 #include <QString>
@@ -49,7 +50,7 @@ struct HttpHead // lines as they travel, the request or status line first
 struct HttpRequest
 {
     QString url;
-    QList<QByteArray> lines{};        // "Name: value"; replace the library's own of that name
+    QList<QByteArray> lines{};        // "Name: value"; replace the library's own of that name; "Name:" leaves it out
     std::optional<QByteArray> body{}; // makes it a POST, of a form unless `lines` says otherwise
     Connection connection{};
     std::shared_ptr<CookieJar> cookies{};

@@ -51,7 +51,7 @@ public:
     }
 
 private:
-    friend class Script;
+    friend class ScriptMember;
     class Private;
     std::shared_ptr<Private> d; // copies are the same object
 };

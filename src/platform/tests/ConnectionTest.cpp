@@ -1,0 +1,159 @@
+#include "WebServer.h"
+#include "platform/Http.h"
+#include "platform/Registry.h"
+#include "print.h"
+#include <QDir>
+#include <QFile>
+#include <QTemporaryDir>
+#include <gtest/gtest.h>
+
+using namespace platform;
+
+namespace {
+
+const QString key = "Software\\Sorvane\\Profiles\\work";
+
+void setProfile(const QVariantMap &values)
+{
+    Registry::removeKey(key);
+    for (auto it = values.begin(); it != values.end(); ++it)
+        Registry::setValue(key, it.key(), it.value());
+}
+
+TEST(Connections, AreReadFromTheProfile)
+{
+    setProfile({});
+    Connection connection = readConnection(key);
+    EXPECT_EQ(connection.proxyMode, Connection::Direct);
+    EXPECT_EQ(connection.timeout, std::chrono::seconds(60));
+    EXPECT_EQ(connection.retries, 3);
+    EXPECT_EQ(connection.userAgent, QString());
+
+    setProfile({{"Proxy_Mode", 2}, {"HTTP_Proxy", "http://a.test:81"}, {"Proxy_Exclude", "*.b.test"}, {"Timeout", 5},
+                {"HTTP_UserAgent", "Browser"}, {"HTTP_UserAgent_Tag", true}});
+    connection = readConnection(key);
+    EXPECT_EQ(connection.httpProxy, u"a.test:81");
+    EXPECT_EQ(connection.bypass, u"*.b.test");
+    EXPECT_EQ(connection.timeout, std::chrono::seconds(5));
+    EXPECT_EQ(connection.userAgent, "Browser " + userAgent());
+}
+
+TEST(Connections, ShareABrowsersSettings)
+{
+    QTemporaryDir home;
+    const QByteArray oldHome = qgetenv("HOME");
+    qputenv("HOME", home.path().toUtf8());
+    qputenv("http_proxy", "http://desktop.test:82/");
+    qputenv("no_proxy", "localhost, .c.test");
+    setProfile({{"Proxy_Mode", 3}});
+    Connection connection = readConnection(key);
+    EXPECT_EQ(connection.httpProxy, u"desktop.test:82");
+    EXPECT_EQ(proxyFor("http://www.c.test/", connection), u"");
+    EXPECT_EQ(installedBrowsers().contains("Firefox"), false);
+
+    const QString folder = home.path() + "/.mozilla/firefox";
+    const auto write = [](const QString &name, const QByteArray &text) {
+        QFile file(name);
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(text);
+    };
+    QDir().mkpath(folder + "/p1");
+    write(folder + "/profiles.ini", "[General]\nVersion=2\n[Profile1]\nPath=p0\nIsRelative=1\n[Profile0]\nPath=p1\nIsRelative=1\nDefault=1\n");
+    Registry::setValue("Software\\Sorvane\\Profiles\\default", "Proxy_Name", "Firefox");
+    EXPECT_EQ(readConnection(key).httpProxy, u"desktop.test:82");
+    write(folder + "/p1/prefs.js", "user_pref(\"network.proxy.type\", 1);\nuser_pref(\"network.proxy.http\", \"fox.test\");\n"
+                                   "user_pref(\"network.proxy.http_port\", 83);\nuser_pref(\"network.proxy.no_proxies_on\", \"a, b\");\n");
+    connection = readConnection(key);
+    EXPECT_EQ(connection.httpProxy, u"fox.test:83");
+    EXPECT_EQ(connection.bypass, u"a;b");
+    EXPECT_EQ(installedBrowsers().contains("Firefox"), true);
+    qputenv("HOME", oldHome);
+    qunsetenv("http_proxy");
+    qunsetenv("no_proxy");
+}
+
+TEST(Connections, ChooseAProxy)
+{
+    Connection connection{.proxyMode = Connection::Manual, .httpProxy = "me:x@h.test:81", .socksProxy = "s.test:1080"};
+    const struct { QString bypass, url, proxy; } cases[] = {
+        {"", "http://a.test/", "h.test:81"},
+        {"", "https://a.test/", "socks5://s.test:1080"},
+        {"<local>", "http://intranet/", ""},
+        {"<local>", "http://a.test/", "h.test:81"},
+        {" *.a.test ; b.test", "http://www.A.test/", ""},
+        {"*.a.test, b.test", "http://b.test:8080/", ""},
+        {"*.a.test", "http://a.test/", "h.test:81"},
+        {"https://a.test", "http://a.test/", "h.test:81"},
+        {"a.test:8080", "http://a.test/", "h.test:81"},
+        {"a.test:8080", "http://a.test:8080/", ""},
+        {"10.*", "http://10.1.2.3/", ""},
+        {"127.0.0.*", "http://localhost/", ""},
+    };
+    for (const auto &c : cases) {
+        connection.bypass = c.bypass;
+        EXPECT_EQ(proxyFor(c.url, connection), c.proxy) << c.bypass << c.url;
+    }
+    connection.proxyMode = Connection::Direct;
+    EXPECT_EQ(proxyFor("http://a.test/", connection), u"");
+}
+
+TEST(Connections, GoThroughProxies)
+{
+    WebServer proxy;
+    proxy.serve("http://nowhere.invalid/x", [](const WebRequest &request) {
+        if (request.value("Proxy-Authorization") == "Basic " + QByteArray("me:x").toBase64())
+            return WebAnswer{.body = "through"};
+        return WebAnswer{.status = 407, .lines = {"Proxy-Authenticate: Basic realm=\"P\""}};
+    });
+    HttpRequest request{.url = "http://nowhere.invalid/x"};
+    request.connection = {.proxyMode = Connection::Manual, .httpProxy = proxy.address()};
+    EXPECT_EQ(fetch(request).status, 407);
+    request.connection.httpProxy = "me:x@" + proxy.address();
+    EXPECT_EQ(fetch(request).body, "through");
+
+    saveLogin({.proxy = true, .server = "http://" + proxy.address(), .realm = "P", .user = "me", .password = "x"});
+    request.connection.httpProxy = proxy.address();
+    EXPECT_EQ(fetch(request).body, "through");
+    removeLogin(savedLogins().at(0));
+}
+
+// One script serves a process, so this test has it all.
+TEST(Connections, AskAScript)
+{
+    WebServer server, proxy;
+    proxy.set("http://nowhere.invalid/", {.body = "through"});
+    server.set("/proxy.pac", {.body = R"(
+        const tests = {
+            plain: () => isPlainHostName('a') && !isPlainHostName('a.b'),
+            domain: () => dnsDomainIs('www.A.test', '.a.test') && !dnsDomainIs('a.test.b', 'a.test'),
+            local: () => localHostOrDomainIs('www', 'www.a.test') && !localHostOrDomainIs('www.b.test', 'www.a.test'),
+            net: () => isInNet('10.1.2.3', '10.1.0.0', '255.255.0.0') && !isInNet('10.2.2.3', '10.1.0.0', '255.255.0.0') && !isInNet('x.invalid', '0.0.0.0', '0.0.0.0'),
+            levels: () => dnsDomainLevels('a.b.c') == 2,
+            mask: () => shExpMatch('http://A.test/x', '*a.test/?') && shExpMatch('b1', '[!a][0-9]') && !shExpMatch('a+b', 'a.b'),
+            malformed: () => { try { shExpMatch('a', '[a'); } catch (e) { return true; } },
+            weekday: () => weekdayRange('SUN', 'SAT') && weekdayRange('MON', 'SUN', 'GMT') && !weekdayRange('mon'),
+            date: () => dateRange(1, 31) && dateRange('JAN', 'DEC') && dateRange(2000, 9999) && dateRange(1, 'JAN', 2000, 31, 'DEC', 9999)
+                && !dateRange('DEC', 'JAN') && !dateRange(1999) && !dateRange(0) && !dateRange('jan') && dateRange(new Date().getFullYear()),
+            time: () => timeRange(new Date().getHours()) && timeRange(0, 0, 0, 23, 59, 59) && !timeRange(22, 0, 6, 0) && !timeRange(24),
+            resolve: () => dnsResolve('localhost') == '127.0.0.1' && !isResolvable('nowhere.invalid'),
+            number: () => { try { dnsDomainIs('a', 1); } catch (e) { return true; } },
+        };
+        function FindProxyForURL(url, host) {
+            if (host == 'two.test') return 'PROXY 127.0.0.1:1; PROXY )" + proxy.address().toLatin1() + R"(';
+            if (host == 'socks.test') return 'SOCKS s.test:1080';
+            if (host == 'wrong.test') return missing();
+            if (host == 'endless.test') for (;;) {}
+            if (host == 'nowhere.invalid') return 'PROXY 127.0.0.1:1; PROXY )" + proxy.address().toLatin1() + R"(';
+            return tests[host]() ? 'PROXY good:1' : 'PROXY bad:1';
+        })"});
+    HttpRequest request{.url = "http://nowhere.invalid/"};
+    request.connection = {.proxyMode = Connection::Automatic, .useScript = true, .script = server.url("/proxy.pac")};
+    EXPECT_EQ(fetch(request).body, "through");
+    EXPECT_EQ(proxyFor("http://socks.test/", request.connection), u"socks5://s.test:1080");
+    EXPECT_EQ(proxyFor("http://wrong.test/", request.connection), u"");
+    for (const char *name : {"plain", "domain", "local", "net", "levels", "mask", "malformed", "weekday", "date", "time", "resolve", "number"})
+        EXPECT_EQ(proxyFor(QStringLiteral("http://%1/").arg(name), request.connection), u"good:1") << name;
+    EXPECT_EQ(server.requests().size(), 1);
+}
+
+} // namespace

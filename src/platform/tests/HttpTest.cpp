@@ -1,0 +1,266 @@
+#include "WebServer.h"
+#include "platform/Http.h"
+#include "platform/Messages.h"
+#include "platform/Sync.h"
+#include "print.h"
+#include <QElapsedTimer>
+#include <QTimer>
+#include <gtest/gtest.h>
+
+using namespace platform;
+using namespace std::chrono_literals;
+
+namespace {
+
+TEST(Http, LoadsPages)
+{
+    WebServer server;
+    const QByteArray page = QByteArray("<p>Hello</p>").repeated(5000);
+    const QByteArray zlib = qCompress(page).mid(4);
+    server.set("/plain", {.lines = {"Content-Type: text/html; charset=\"windows-1251\""}, .body = page});
+    server.set("/chunked", {.body = page, .chunked = true});
+    server.set("/gzip", {.lines = {"Content-Encoding: gzip"}, .body = gzipped(page)});
+    server.set("/gzip-pieces", {.lines = {"Content-Encoding: gzip"}, .body = gzipped(page), .chunked = true, .piece = 1});
+    server.set("/deflate", {.lines = {"Content-Encoding: deflate"}, .body = zlib});
+    server.set("/raw-deflate", {.lines = {"Content-Encoding: deflate"}, .body = zlib.mid(2, zlib.size() - 6)});
+    server.set("/called-packed", {.lines = {"Content-Encoding: gzip"}, .body = page});
+    server.set("/unknown-packing", {.lines = {"Content-Encoding: utf-8"}, .body = page});
+    server.set("/until-close", {.raw = "HTTP/1.1 200 OK\r\n\r\n" + page});
+    server.set("/bare", {.raw = "<html>" + page});
+    for (const char *path : {"/plain", "/chunked", "/gzip", "/gzip-pieces", "/deflate", "/raw-deflate", "/called-packed",
+                             "/unknown-packing", "/until-close", "/bare"}) {
+        const HttpAnswer answer = fetch({.url = server.url(path)});
+        EXPECT_EQ(answer.outcome, HttpOutcome::Answered) << path << answer.text.toStdString();
+        EXPECT_EQ(answer.status, 200) << path;
+        EXPECT_EQ(answer.text, u"OK") << path;
+        EXPECT_TRUE(answer.body == (path == QByteArray("/bare") ? "<html>" + page : page)) << path << answer.body.size();
+    }
+    const HttpAnswer missing = fetch({.url = server.url("/plain?not")});
+    EXPECT_EQ(missing.head.charset(), u"windows-1251");
+    EXPECT_EQ(fetch({.url = server.url("/missing")}).text, u"Not Found");
+}
+
+TEST(Http, KeepsItsConnection)
+{
+    WebServer server;
+    server.set("/", {.body = "x"});
+    for (int i = 0; i < 3; ++i)
+        fetch({.url = server.url()});
+    EXPECT_EQ(server.requests().last().connection, server.requests().first().connection);
+}
+
+TEST(Http, SendsWhatIsAskedFor)
+{
+    WebServer server;
+    server.set("/", {});
+    const HttpAnswer answer = fetch({
+        .url = server.url("/ä b?q=<%20>#top"),
+        .lines = {"Accept: text/html", "X-A: 1", "X-A: 2", "User-Agent:"},
+        .body = "a=1",
+        .onSend = [](HttpHead &head) { head.set("X-B: 3"); },
+    });
+    const WebRequest request = server.requests().first();
+    EXPECT_EQ(request.method, "POST");
+    EXPECT_EQ(request.path, "/%C3%A4%20b?q=%3C%20%3E");
+    EXPECT_EQ(request.body, "a=1");
+    EXPECT_EQ(request.value("Content-Type"), "application/x-www-form-urlencoded");
+    EXPECT_EQ(request.value("Host"), server.address().toLatin1());
+    EXPECT_EQ(request.lines.join().count("X-A"), 2);
+    EXPECT_EQ(request.lines.join().count("Accept:"), 1);
+    EXPECT_EQ(request.value("X-B"), "3");
+    EXPECT_EQ(request.value("User-Agent"), "");
+    EXPECT_TRUE(answer.sent.startsWith("POST /%C3%A4%20b?q=%3C%20%3E HTTP/1.1\r\n"));
+    EXPECT_THROW(fetch({.url = server.url(), .lines = {"X: 1\r\nY: 2"}}), Exception);
+    EXPECT_THROW(fetch({.url = "ftp://a.test/"}), Exception);
+
+    fetch({.url = server.url(), .lines = {"Range: bytes=5-"}});
+    EXPECT_EQ(server.requests().last().value("Accept-Encoding"), "");
+}
+
+TEST(Http, FollowsRedirects)
+{
+    WebServer server, other;
+    server.set("/1", {.status = 302, .lines = {"Location: d/../2"}, .body = "moved"});
+    server.set("/2", {.status = 307, .lines = {"Location: " + other.url("/3").toLatin1()}});
+    other.set("/3", {.body = "here"});
+    server.set("/loop", {.status = 301, .lines = {"Location: /loop"}});
+    server.set("/mail", {.status = 301, .lines = {"Location: mailto:x@a.test"}});
+
+    QStringList targets;
+    QByteArray data;
+    HttpRequest request{.url = server.url("/1"), .lines = {"Authorization: Basic x"}, .body = "a=1"};
+    request.onData = [&](QByteArrayView bytes) { data += bytes; return true; };
+    request.onRedirect = [&](QString &target) { targets += target; return true; };
+    HttpAnswer answer = fetch(request);
+    EXPECT_EQ(answer.url, other.url("/3"));
+    EXPECT_EQ(answer.body, "here");
+    EXPECT_EQ(data, "here");
+    EXPECT_EQ(targets, QStringList({server.url("/2"), other.url("/3")}));
+    EXPECT_EQ(server.requests()[1].method, "GET");
+    EXPECT_EQ(server.requests()[1].value("Authorization"), "Basic x");
+    EXPECT_EQ(other.requests()[0].value("Authorization"), "");
+    EXPECT_EQ(answer.sent.count("\r\n\r\n"), 3);
+
+    server.forgetRequests();
+    EXPECT_EQ(fetch({.url = server.url("/loop")}).status, 301);
+    EXPECT_EQ(server.requests().size(), 21);
+    EXPECT_EQ(fetch({.url = server.url("/1"), .redirects = 0}).body, "moved");
+    EXPECT_EQ(fetch({.url = server.url("/mail")}).status, 301);
+    request.onRedirect = [](QString &) { return false; };
+    EXPECT_EQ(fetch(request).outcome, HttpOutcome::Stopped);
+    request.onRedirect = [&](QString &target) { target = other.url("/3?changed"); return true; };
+    EXPECT_EQ(fetch(request).url, other.url("/3?changed"));
+}
+
+TEST(Http, Ends)
+{
+    WebServer server;
+    const QByteArray page(20000, 'x');
+    server.set("/", {.body = page});
+    server.set("/slow", {.body = page, .pause = 50ms});
+    server.set("/silent", {.delay = 10s});
+    server.set("/gzip", {.lines = {"Content-Encoding: gzip"}, .body = gzipped(page)});
+    server.set("/broken", {.body = page, .breakAfter = 5000});
+    server.set("/nothing", {.raw = "\r"});
+    Connection hasty;
+    hasty.timeout = 200ms;
+    int calls = 0;
+    const auto never = [](const HttpHead &) { return false; };
+    const struct { const char *what; HttpRequest request; HttpOutcome outcome; int status, error; qsizetype least, most; } cases[] = {
+        {"after so many bytes", {.url = server.url(), .maxBody = 1000}, HttpOutcome::LimitReached, 200, 0, 1000, 1000},
+        {"so many decoded bytes", {.url = server.url("/gzip"), .maxBody = 1000}, HttpOutcome::LimitReached, 200, 0, 1000, 1000},
+        {"exactly at the limit", {.url = server.url(), .maxBody = 20000}, HttpOutcome::Answered, 200, 0, 20000, 20000},
+        {"after the head", {.url = server.url(), .maxBody = 0}, HttpOutcome::LimitReached, 200, 0, 0, 0},
+        {"by the head", {.url = server.url("/slow"), .onHead = never}, HttpOutcome::Stopped, 200, 0, 0, 2000},
+        {"by a question", {.url = server.url("/slow"), .stopped = [&] { return ++calls == 3; }}, HttpOutcome::Stopped, 200, 0, 1000, 9000},
+        {"by silence", {.url = server.url("/silent"), .connection = hasty}, HttpOutcome::TimedOut, 0, 10060, 0, 0},
+        {"steady data is no silence", {.url = server.url("/slow"), .connection = hasty}, HttpOutcome::Answered, 200, 0, 20000, 20000},
+        {"by the limit of the call", {.url = server.url("/slow"), .total = 300ms}, HttpOutcome::TimedOut, 200, 10060, 1000, 9000},
+        {"broken off", {.url = server.url("/broken")}, HttpOutcome::NetworkError, 200, 10053, 5000, 5000},
+        {"no answer", {.url = server.url("/nothing")}, HttpOutcome::NetworkError, 0, 10053, 0, 1},
+        {"refused", {.url = "http://127.0.0.1:1/"}, HttpOutcome::NetworkError, 0, 10061, 0, 0},
+        {"unknown host", {.url = "http://nowhere.invalid/"}, HttpOutcome::NetworkError, 0, 11001, 0, 0},
+    };
+    for (const auto &c : cases) {
+        const HttpAnswer answer = fetch(c.request);
+        EXPECT_EQ(answer.outcome, c.outcome) << c.what;
+        EXPECT_EQ(answer.status, c.status) << c.what;
+        EXPECT_EQ(answer.error, c.error) << c.what << answer.text.toStdString();
+        EXPECT_GE(answer.body.size(), c.least) << c.what;
+        EXPECT_LE(answer.body.size(), c.most) << c.what;
+        EXPECT_EQ(answer.text.isEmpty(), false) << c.what;
+    }
+    EXPECT_EQ(fetch({.url = "http://127.0.0.1:1/"}).text, u"can't connect: Connection refused (Error #10061)");
+}
+
+TEST(Http, ServesMessagesAndNestedRequestsWhileItWaits)
+{
+    WebServer server;
+    server.set("/slow", {.body = "slow", .delay = 300ms});
+    server.set("/inner", {.body = "inner"});
+    QByteArray inner;
+    QTimer::singleShot(50, [&] { inner = fetch({.url = server.url("/inner")}).body; });
+    EXPECT_EQ(fetch({.url = server.url("/slow")}).body, "slow");
+    EXPECT_EQ(inner, "inner");
+
+    bool called = false;
+    HttpRequest request{.url = server.url("/slow")};
+    request.onHead = [&](const HttpHead &) {
+        inner = fetch({.url = server.url("/inner")}).body + '2';
+        return true;
+    };
+    std::thread worker([&] { callMain([&] { called = true; }); });
+    EXPECT_EQ(fetch(request).body, "slow");
+    worker.join();
+    EXPECT_TRUE(called);
+    EXPECT_EQ(inner, "inner2");
+
+    request.onHead = [](const HttpHead &) -> bool { throw Exception(QStringLiteral("Enough")); };
+    EXPECT_THROW(fetch(request), Exception);
+    EXPECT_EQ(fetch({.url = server.url("/inner")}).body, "inner");
+}
+
+TEST(Http, CarriesCookies)
+{
+    WebServer server;
+    server.set("/login", {.status = 302, .lines = {"Location: /a/b", "Set-Cookie: id=7; path=/", "Set-Cookie: gone=1; max-age=0"}});
+    server.set("/a/b", {.lines = {"Set-Cookie: deep=1"}});
+    server.set("/a/c", {});
+    const auto jar = std::make_shared<CookieJar>();
+    jar->set(server.url(), "kept=yes; expires=Wed, 01 Jan 2070 00:00:00 GMT");
+    const HttpAnswer answer = fetch({.url = server.url("/login"), .cookies = jar});
+    fetch({.url = server.url("/a/c"), .cookies = jar});
+    EXPECT_EQ(server.requests()[0].value("Cookie"), "kept=yes");
+    EXPECT_EQ(server.requests()[1].value("Cookie"), "kept=yes; id=7");
+    EXPECT_EQ(server.requests()[2].value("Cookie"), "deep=1; kept=yes; id=7");
+    EXPECT_FALSE(answer.sent.contains("id=7"));
+    EXPECT_EQ(jar->value(server.url(), "id"), u"7");
+    jar->enabled = false;
+    EXPECT_EQ(jar->header(server.url()), "");
+}
+
+TEST(Cookies, GoWhereTheyBelong)
+{
+    const struct { const char *what; QString from, cookie, to; bool sent; } cases[] = {
+        {"same host", "http://www.a.test/x/y", "c=1", "http://www.a.test/x/z", true},
+        {"other folder", "http://www.a.test/x/y", "c=1", "http://www.a.test/z", false},
+        {"similar folder", "http://www.a.test/", "c=1; path=/x", "http://www.a.test/xy", false},
+        {"other host", "http://www.a.test/", "c=1", "http://b.a.test/", false},
+        {"whole domain", "http://www.a.test/", "c=1; domain=.a.test", "http://b.a.test/", true},
+        {"foreign domain", "http://www.a.test/", "c=1; domain=b.test", "http://b.test/", false},
+        {"top domain", "http://www.a.test/", "c=1; domain=test", "http://b.test/", false},
+        {"secure", "https://www.a.test/", "c=1; secure", "http://www.a.test/", false},
+        {"expired", "http://www.a.test/", "c=1; expires=Thu, 01-Jan-70 00:00:10 GMT", "http://www.a.test/", false},
+    };
+    for (const auto &c : cases) {
+        CookieJar jar;
+        jar.set(c.from, c.cookie);
+        EXPECT_EQ(!jar.header(c.to).isEmpty(), c.sent) << c.what;
+    }
+}
+
+TEST(Logins, AnswerServersThatAsk)
+{
+    WebServer server;
+    server.serve("/", [](const WebRequest &request) {
+        if (request.value("Authorization") == "Basic " + QByteArray("me:secret").toBase64())
+            return WebAnswer{.body = "in"};
+        return WebAnswer{.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"Staff\""}, .body = "who?"};
+    });
+    EXPECT_EQ(fetch({.url = server.url()}).body, "who?");
+    EXPECT_EQ(fetch({.url = "http://me:secret@" + server.address()}).body, "in");
+
+    std::atomic<int> questions = 0;
+    setLoginPrompt([&](SavedLogin &login, bool &save) {
+        EXPECT_TRUE(isMainThread());
+        EXPECT_EQ(login.realm, u"Staff");
+        login.user = "me";
+        login.password = ++questions == 1 ? "wrong" : "secret";
+        save = questions > 1;
+        return questions < 3;
+    });
+    std::vector<std::thread> threads;
+    std::atomic<int> in = 0;
+    Event done(Event::Manual);
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&] {
+            if (fetch({.url = server.url()}).body == "in" && ++in == 4)
+                done.set();
+        });
+    }
+    EXPECT_TRUE(waitFor(done, 5s));
+    for (std::thread &thread : threads)
+        thread.join();
+    EXPECT_EQ(questions, 2);
+    ASSERT_EQ(savedLogins().size(), 1);
+    EXPECT_EQ(savedLogins()[0].password, u"secret");
+
+    server.forgetRequests();
+    fetch({.url = server.url()});
+    EXPECT_EQ(server.requests().size(), 1);
+    removeLogin(savedLogins()[0]);
+    EXPECT_EQ(fetch({.url = server.url()}).status, 401);
+    setLoginPrompt({});
+}
+
+} // namespace
