@@ -204,7 +204,9 @@ private:
         else if (answer.status != 304 && !head.toLower().contains("\r\ncontent-length:"))
             head += "Content-Length: " + QByteArray::number(answer.body.size()) + "\r\n";
         head += "\r\n";
-        const QByteArray body = request.method == "HEAD" ? QByteArray() : answer.body.left(answer.breakAfter < 0 ? answer.body.size() : answer.breakAfter);
+        QByteArray body = request.method == "HEAD" ? QByteArray() : answer.body;
+        if (answer.breakAfter >= 0)
+            body.truncate(answer.breakAfter);
         const bool pieces = answer.chunked || answer.pause.count();
         if (!write(connection, pieces ? head : head + body))
             return false;
@@ -222,9 +224,10 @@ private:
 
     static QByteArray reason(int status)
     {
-        static const QMap<int, QByteArray> reasons{{200, "OK"}, {206, "Partial Content"}, {301, "Moved Permanently"}, {302, "Found"},
-            {304, "Not Modified"}, {401, "Unauthorized"}, {403, "Forbidden"}, {404, "Not Found"}, {407, "Proxy Authentication Required"},
-            {500, "Internal Server Error"}, {503, "Service Unavailable"}};
+        static const QMap<int, QByteArray> reasons{
+            {200, "OK"}, {206, "Partial Content"}, {301, "Moved Permanently"}, {302, "Found"}, {304, "Not Modified"},
+            {401, "Unauthorized"}, {403, "Forbidden"}, {404, "Not Found"}, {500, "Internal Server Error"}, {503, "Service Unavailable"},
+        };
         return reasons.value(status, "Answer");
     }
 

@@ -35,11 +35,13 @@ static void readDesktop(Connection &connection)
         connection.socksProxy = proxy(all);
     else
         connection.httpProxy = connection.httpsProxy = connection.ftpProxy = proxy(all);
-    for (const auto &[name, field] : {std::pair("http_proxy", &connection.httpProxy), std::pair("https_proxy", &connection.httpsProxy),
-                                      std::pair("ftp_proxy", &connection.ftpProxy)}) {
+    const auto read = [&](const char *name, QString &field) {
         if (const QString value = variable(name); !value.isEmpty())
-            *field = proxy(value);
-    }
+            field = proxy(value);
+    };
+    read("http_proxy", connection.httpProxy);
+    read("https_proxy", connection.httpsProxy);
+    read("ftp_proxy", connection.ftpProxy);
     QStringList bypass;
     for (QString host : variable("no_proxy").split(u',', Qt::SkipEmptyParts)) {
         host = host.trimmed();
@@ -80,7 +82,8 @@ static void readFirefox(Connection &connection)
 {
     QFile file(mozillaProfile(firefoxFolder()) + QStringLiteral("/prefs.js"));
     QMap<QString, QString> values;
-    static const QRegularExpression setting(QStringLiteral("pref\\(\\s*\"network\\.proxy\\.([^\"]+)\"\\s*,\\s*(?:\"([^\"]*)\"|([^)]*))"));
+    static const QRegularExpression setting(
+        QStringLiteral("pref\\(\\s*\"network\\.proxy\\.([^\"]+)\"\\s*,\\s*(?:\"([^\"]*)\"|([^)]*))"));
     if (file.open(QIODevice::ReadOnly)) {
         for (auto it = setting.globalMatch(QString::fromUtf8(file.readAll())); it.hasNext();) {
             const QRegularExpressionMatch match = it.next();
@@ -120,7 +123,9 @@ QStringList installedBrowsers()
 
 Connection readConnection(const QString &profileKey)
 {
-    const auto value = [&](const char *name, const QVariant &missing = {}) { return Registry::value(profileKey, QLatin1String(name), missing); };
+    const auto value = [&](const char *name, const QVariant &missing = {}) {
+        return Registry::value(profileKey, QLatin1String(name), missing);
+    };
     Connection connection;
     connection.proxyMode = value("Proxy_Mode", Connection::Direct).toInt();
     if (connection.proxyMode == Connection::Manual) {
@@ -197,7 +202,8 @@ static bool bypasses(const QString &list, const UrlParts &url)
         }
         if (matches(mask, url.host))
             return true;
-        const bool isAddress = std::all_of(mask.begin(), mask.end(), [](QChar c) { return c.isDigit() || QStringView(u".*?").contains(c); });
+        const auto inAddress = [](QChar c) { return c.isDigit() || QStringView(u".*?").contains(c); };
+        const bool isAddress = std::all_of(mask.begin(), mask.end(), inAddress);
         if (isAddress && !address && !isIpv4(url.host))
             address = lookUpHost(url.host.toString(), std::chrono::seconds(10)).address;
         if (isAddress && address && matches(mask, *address))
@@ -211,11 +217,12 @@ static QList<QByteArray> readAnswer(const QString &answer)
 {
     QList<QByteArray> proxies;
     for (const QString &entry : answer.split(u';', Qt::SkipEmptyParts)) {
-        const QString kind = entry.simplified().section(u' ', 0, 0).toUpper(), address = entry.simplified().section(u' ', 1, 1);
+        const QString kind = entry.simplified().section(u' ', 0, 0).toUpper();
+        const QByteArray address = entry.simplified().section(u' ', 1, 1).toUtf8();
         if (kind == u"DIRECT")
             proxies.append(QByteArray());
         else if (!address.isEmpty())
-            proxies.append((kind.startsWith(u"SOCKS") ? kind == u"SOCKS4" ? "socks4a://" : "socks5h://" : kind == u"HTTPS" ? "https://" : "") + address.toUtf8());
+            proxies.append(kind.startsWith(u"SOCKS") ? "socks5h://" + address : kind == u"HTTPS" ? "https://" + address : address);
     }
     if (!proxies.contains(QByteArray()))
         proxies.append(QByteArray());
@@ -234,7 +241,9 @@ QList<QByteArray> proxiesFor(const QString &url, const Connection &connection)
         if (const std::optional<QString> answer = askProxyScript(connection, url, parts.host.toString()))
             return readAnswer(*answer);
     }
-    const QString own = parts.scheme == u"https" ? connection.httpsProxy : parts.scheme == u"ftp" ? connection.ftpProxy : connection.httpProxy;
+    const QString own = parts.scheme == u"https" ? connection.httpsProxy
+        : parts.scheme == u"ftp"                 ? connection.ftpProxy
+                                                 : connection.httpProxy;
     if (!own.isEmpty())
         return {own.toUtf8()};
     return connection.socksProxy.isEmpty() ? direct : QList{"socks5h://" + connection.socksProxy.toUtf8()};

@@ -108,7 +108,8 @@ public:
             if (!domain.contains(u'.'))
                 break;
         }
-        std::stable_sort(found.begin(), found.end(), [](const Cookie &a, const Cookie &b) { return a.path.size() > b.path.size(); });
+        const auto isDeeper = [](const Cookie &a, const Cookie &b) { return a.path.size() > b.path.size(); };
+        std::stable_sort(found.begin(), found.end(), isDeeper);
         return found;
     }
 
@@ -149,7 +150,7 @@ QByteArray CookieJar::header(const QString &url) const
     if (!enabled)
         return line;
     for (const Cookie &cookie : d->forPage(Page(url)))
-        line += (line.isEmpty() ? "" : "; ") + (cookie.name.isEmpty() ? QString() : cookie.name + u'=').toUtf8() + cookie.value.toUtf8();
+        line += (line.isEmpty() ? "" : "; ") + (cookie.name.isEmpty() ? cookie.value : cookie.name + u'=' + cookie.value).toUtf8();
     return line;
 }
 
@@ -158,8 +159,9 @@ std::shared_ptr<CookieJar> CookieJar::browser()
     static const std::shared_ptr<CookieJar> jar = [] {
         auto jar = std::make_shared<CookieJar>();
         for (const QString &name : Registry::valueNames(storeKey)) {
-            const QString stored = QString::fromUtf8(unprotect(Registry::value(storeKey, name).toByteArray()).value_or(QByteArray()));
-            jar->set(stored.section(u'\n', 0, 0), stored.section(u'\n', 1));
+            const auto stored = unprotect(Registry::value(storeKey, name).toByteArray());
+            const QString text = QString::fromUtf8(stored.value_or(QByteArray()));
+            jar->set(text.section(u'\n', 0, 0), text.section(u'\n', 1));
         }
         jar->d->stored = true;
         return jar;

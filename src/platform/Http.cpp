@@ -19,7 +19,8 @@ using std::chrono::milliseconds;
 
 static bool hasName(QByteArrayView line, QByteArrayView name)
 {
-    return line.size() > name.size() && line[name.size()] == ':' && qstrnicmp(line.data(), name.size(), name.data(), name.size()) == 0;
+    return line.size() > name.size() && line[name.size()] == ':'
+        && qstrnicmp(line.data(), name.size(), name.data(), name.size()) == 0;
 }
 
 static QByteArray nameOf(const QByteArray &line)
@@ -145,7 +146,7 @@ private:
 };
 
 Fetch::Fetch(const HttpRequest &request)
-    : m_request(request), m_silence(request.connection.timeout.count() > 0 ? request.connection.timeout : std::chrono::seconds(60)),
+    : m_request(request), m_silence(request.connection.timeout.count() > 0 ? request.connection.timeout : Connection().timeout),
       m_end(request.total.count() > 0 ? Clock::now() + request.total : Clock::time_point::max()), m_lastSign(Clock::now()),
       m_method(request.body ? "POST" : "GET"), m_body(request.body ? &*request.body : nullptr), m_lines(request.lines)
 {
@@ -318,8 +319,11 @@ void Fetch::follow()
         m_lines.removeIf([](const QByteArray &line) { return hasName(line, "Content-Type") || hasName(line, "Content-Length"); });
     }
     const std::chrono::seconds pause(m_client->head.value("Retry-After").toInt());
-    for (const auto until = Clock::now() + pause; pause <= m_silence && Clock::now() < until && mayGoOn(); m_lastSign = Clock::now())
-        waitFor({}, std::min(std::chrono::ceil<milliseconds>(until - Clock::now()), patience()), Serve::Calls);
+    const Clock::time_point end = Clock::now() + (pause > m_silence ? std::chrono::seconds(0) : pause);
+    while (Clock::now() < end && mayGoOn()) {
+        waitFor({}, std::min(std::chrono::ceil<milliseconds>(end - Clock::now()), patience()), Serve::Calls);
+        m_lastSign = Clock::now();
+    }
     const QString server = m_server;
     setUrl(m_target);
     if (m_server != server)
@@ -335,7 +339,8 @@ bool Fetch::findNextLogin()
     for (const QByteArray &line : head.lines) {
         if (!hasName(line, proxy ? "Proxy-Authenticate" : "WWW-Authenticate"))
             continue;
-        const QByteArray challenge = line.sliced(line.indexOf(':') + 1).trimmed(), scheme = challenge.split(' ').first().toLower();
+        const QByteArray challenge = line.sliced(line.indexOf(':') + 1).trimmed();
+        const QByteArray scheme = challenge.split(' ').first().toLower();
         if (scheme != "basic" && scheme != "digest" && scheme != "ntlm")
             continue;
         question.scheme = scheme == "basic" ? HttpLogin::Basic : scheme == "digest" ? HttpLogin::Digest : HttpLogin::Ntlm;
@@ -435,7 +440,8 @@ void logTraffic(const QString &name, const QByteArray &bytes)
     if (!wanted)
         return;
     static const QRegularExpression secrets(
-        QStringLiteral("(?im)^((?:proxy-)?authorization:|(?:set-)?cookie:)[^\\r\\n]*|(passw(?:or)?d\\w*[\"']?\\s*[=:>]\\s*[\"']?)[^\"'&<\\r\\n]+"));
+        QStringLiteral("(?im)^((?:proxy-)?authorization:|(?:set-)?cookie:)[^\\r\\n]*"
+                       "|(passw(?:or)?d\\w*[\"']?\\s*[=:>]\\s*[\"']?)[^\"'&<\\r\\n]+"));
     const QString folder = programFolder() + QStringLiteral("/DEBUG");
     QDir().mkpath(folder);
     QFile file(folder + u'/' + name + u'.' + QDateTime::currentDateTime().toString(QStringLiteral("yyyy.MM.dd.hh.mm.ss.zzz")));

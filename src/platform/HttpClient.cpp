@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <cstring>
 #include <curl/curl.h>
+#include <openssl/ssl.h>
 #include <poll.h>
 
 namespace platform {
@@ -21,8 +22,9 @@ HttpClient::HttpClient()
 
     curl_multi_setopt(m_multi, CURLMOPT_SOCKETDATA, this);
     curl_multi_setopt(m_multi, CURLMOPT_SOCKETFUNCTION, +[](CURL *, curl_socket_t socket, int what, void *self, void *) {
-        const int events = what == CURL_POLL_IN ? POLLIN : what == CURL_POLL_OUT ? POLLOUT : what == CURL_POLL_INOUT ? POLLIN | POLLOUT : 0;
-        static_cast<HttpClient *>(self)->watch(socket, events);
+        const int in = what == CURL_POLL_IN || what == CURL_POLL_INOUT ? POLLIN : 0;
+        const int out = what == CURL_POLL_OUT || what == CURL_POLL_INOUT ? POLLOUT : 0;
+        static_cast<HttpClient *>(self)->watch(socket, in | out);
         return 0;
     });
     curl_multi_setopt(m_multi, CURLMOPT_TIMERDATA, this);
@@ -50,6 +52,20 @@ HttpClient::HttpClient()
     curl_easy_setopt(m_easy, CURLOPT_HTTP09_ALLOWED, 1L);
     curl_easy_setopt(m_easy, CURLOPT_PATH_AS_IS, 1L);
     curl_easy_setopt(m_easy, CURLOPT_SSLVERSION, long(CURL_SSLVERSION_TLSv1_2));
+    // The system's certificates, each read when it is wanted, once for all threads. Left alone the library reads all of them
+    // for every connection, which takes 30 ms.
+    curl_easy_setopt(m_easy, CURLOPT_CAINFO, nullptr);
+    curl_easy_setopt(m_easy, CURLOPT_CAPATH, nullptr);
+    curl_easy_setopt(m_easy, CURLOPT_SSL_CTX_FUNCTION, +[](CURL *, void *context, void *) {
+        static X509_STORE *const certificates = [] {
+            X509_STORE *store = X509_STORE_new();
+            X509_STORE_set_default_paths(store);
+            X509_STORE_set_flags(store, X509_V_FLAG_TRUSTED_FIRST | X509_V_FLAG_PARTIAL_CHAIN);
+            return store;
+        }();
+        SSL_CTX_set1_cert_store(static_cast<SSL_CTX *>(context), certificates);
+        return CURLE_OK;
+    });
     curl_easy_setopt(m_easy, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     curl_easy_setopt(m_easy, CURLOPT_BUFFERSIZE, 65536L);
 }
@@ -116,9 +132,7 @@ void HttpClient::stop()
 
 void HttpClient::watch(int socket, int events)
 {
-    const auto known = std::find_if(m_sockets.begin(), m_sockets.end(), [&](const Descriptor &d) { return d.descriptor() == socket; });
-    if (known != m_sockets.end())
-        m_sockets.erase(known);
+    std::erase_if(m_sockets, [&](const Descriptor &known) { return known.descriptor() == socket; });
     if (events)
         m_sockets.push_back(Descriptor(socket, events));
 }

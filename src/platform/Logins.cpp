@@ -57,6 +57,14 @@ struct Logins
         const auto found = std::find_if(all().begin(), all().end(), [&](const Known &login) { return isSame(login, about); });
         return found == all().end() ? nullptr : &*found;
     }
+    std::shared_ptr<Pending> findPending(const SavedLogin &about) const
+    {
+        for (const auto &question : pending) {
+            if (isSame(question->about, about))
+                return question;
+        }
+        return {};
+    }
     void remember(const SavedLogin &login)
     {
         all().removeIf([&](const Known &old) { return isSame(old, login); });
@@ -95,7 +103,8 @@ QList<SavedLogin> savedLogins()
 void saveLogin(const SavedLogin &login)
 {
     QByteArray stored;
-    QDataStream(&stored, QIODevice::WriteOnly) << login.proxy << login.server << login.realm << login.user << login.password << login.domain;
+    QDataStream stream(&stored, QIODevice::WriteOnly);
+    stream << login.proxy << login.server << login.realm << login.user << login.password << login.domain;
     Registry::setValue(storeKey, storeName(login), protect(stored));
     const std::lock_guard lock(logins().mutex);
     logins().remember(login);
@@ -126,7 +135,8 @@ std::optional<HttpLogin> usualLogin(bool proxy, const QString &server)
 
 std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::optional<HttpLogin> &refused, bool mayAsk)
 {
-    SavedLogin login{question.proxy, question.server, question.realm, refused ? QString::fromUtf8(refused->user) : QString(), {}, {}};
+    SavedLogin login{.proxy = question.proxy, .server = question.server, .realm = question.realm};
+    login.user = refused ? QString::fromUtf8(refused->user) : QString();
     Logins &all = logins();
     std::unique_lock lock(all.mutex);
     for (;;) {
@@ -140,10 +150,9 @@ std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::opt
         }
         if (!mayAsk || !all.prompt)
             return {};
-        const auto same = std::find_if(all.pending.begin(), all.pending.end(), [&](const auto &p) { return isSame(p->about, login); });
-        if (same == all.pending.end())
+        const std::shared_ptr<Pending> pending = all.findPending(login);
+        if (!pending)
             break;
-        const std::shared_ptr<Pending> pending = *same;
         lock.unlock();
         if (isMainThread() && pending->open) // the window stands below us on this stack: it can't close before we return
             return {};

@@ -83,6 +83,8 @@ private:
 
 QByteArray load(const QString &address)
 {
+    if (address.isEmpty())
+        return {};
     if (address.startsWith(u"file:")) {
         QFile file(QUrl(address).toLocalFile());
         return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
@@ -115,10 +117,10 @@ struct LoadedScript
 
     void load(const Connection &connection)
     {
-        for (const QString &address : {connection.detect ? detectedAddress() : QString(), connection.useScript ? connection.script : QString()}) {
-            if (!text.contains("FindProxyForURL") && !address.isEmpty())
-                text = platform::load(address);
-        }
+        if (connection.detect)
+            text = platform::load(detectedAddress());
+        if (connection.useScript && !text.contains("FindProxyForURL"))
+            text = platform::load(connection.script);
         ready.set();
     }
 };

@@ -16,6 +16,7 @@
 #include <js/SourceText.h>
 #include <jsapi.h>
 #include <jsfriendapi.h>
+#include <map>
 #include <mutex>
 #include <thread>
 
@@ -27,7 +28,9 @@ namespace platform {
 using Clock = std::chrono::steady_clock;
 
 ScriptError::ScriptError(const QString &message, int line)
-    : Exception(QStringLiteral("Notice type: Error\nMessage: %1\nLine: %2").arg(message).arg(line)), m_message(message), m_line(line) {}
+    : Exception(QStringLiteral("Notice type: Error\nMessage: %1\nLine: %2").arg(message).arg(line)), m_message(message), m_line(line)
+{
+}
 ScriptError::~ScriptError() = default;
 
 class ScriptObject::Private
@@ -108,7 +111,9 @@ Context::Context()
         throw Exception(tr("The script engine doesn't start"));
     ++library().contexts;
     JS_SetContextPrivate(cx, this);
-    JS_AddInterruptCallback(cx, [](JSContext *cx) { return Clock::now() < static_cast<Context *>(JS_GetContextPrivate(cx))->end; });
+    JS_AddInterruptCallback(cx, [](JSContext *cx) {
+        return Clock::now() < static_cast<Context *>(JS_GetContextPrivate(cx))->end;
+    });
     thrownAs = std::make_unique<JS::PersistentRootedValue>(cx);
 }
 
@@ -146,8 +151,10 @@ static bool resolveMember(JSContext *cx, JS::HandleObject object, JS::HandleId i
 
 namespace {
 
-const JSClassOps objectOperations = {nullptr, nullptr, nullptr, nullptr, resolveMember, nullptr, finalizeObject, nullptr, nullptr, nullptr};
-const JSClass objectClass = {"Object", JSCLASS_HAS_RESERVED_SLOTS(1) | JSCLASS_FOREGROUND_FINALIZE, &objectOperations, nullptr, nullptr, nullptr};
+const JSClassOps objectOperations{.addProperty = nullptr, .delProperty = nullptr, .enumerate = nullptr, .newEnumerate = nullptr,
+    .resolve = resolveMember, .mayResolve = nullptr, .finalize = finalizeObject, .call = nullptr, .construct = nullptr, .trace = nullptr};
+const JSClass objectClass{"Object", JSCLASS_HAS_RESERVED_SLOTS(1) | JSCLASS_FOREGROUND_FINALIZE, &objectOperations,
+    nullptr, nullptr, nullptr};
 
 ScriptObject *ours(JSObject *object)
 {
@@ -402,12 +409,62 @@ static bool resolveMember(JSContext *cx, JS::HandleObject object, JS::HandleId i
     return ScriptMember::resolve(cx, object, id, resolved);
 }
 
+namespace {
+
+// Interrupts contexts when their time is over.
+class Watch
+{
+public:
+    ~Watch()
+    {
+        set(nullptr, Clock::time_point::min());
+        m_thread.join();
+    }
+    void set(JSContext *cx, Clock::time_point end)
+    {
+        const std::lock_guard lock(m_mutex);
+        if (end == Clock::time_point::max())
+            m_ends.erase(cx);
+        else
+            m_ends[cx] = end;
+        if (!m_thread.joinable())
+            m_thread = std::thread([this] { run(); });
+        if (end < m_next) // a later one is found when the thread wakes up for the earlier
+            m_changed.notify_one();
+    }
+
+private:
+    void run()
+    {
+        std::unique_lock lock(m_mutex);
+        while (!m_ends.contains(nullptr)) {
+            m_next = Clock::time_point::max();
+            for (auto &[cx, end] : m_ends) {
+                if (end <= Clock::now()) {
+                    JS_RequestInterruptCallback(cx);
+                    end = Clock::time_point::max();
+                }
+                m_next = std::min(m_next, end);
+            }
+            m_changed.wait_until(lock, m_next);
+        }
+    }
+
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    std::map<JSContext *, Clock::time_point> m_ends;
+    Clock::time_point m_next = Clock::time_point::min();
+    std::thread m_thread;
+};
+
+} // namespace
+
 class Script::Private
 {
 public:
     Private() : cx(context().cx), global(cx)
     {
-        static const JSClass globalClass = {"global", JSCLASS_GLOBAL_FLAGS, &JS::DefaultGlobalClassOps, nullptr, nullptr, nullptr};
+        static const JSClass globalClass{"global", JSCLASS_GLOBAL_FLAGS, &JS::DefaultGlobalClassOps, nullptr, nullptr, nullptr};
         global = JS_NewGlobalObject(cx, &globalClass, nullptr, JS::FireOnNewGlobalHook, JS::RealmOptions());
         if (!global)
             throw Exception(tr("The script engine doesn't start"));
@@ -428,7 +485,8 @@ public:
         JS::CompileOptions options(cx);
         options.setFileAndLine("script", 1);
         JS::SourceText<char16_t> source;
-        return source.init(cx, characters(code), code.size(), JS::SourceOwnership::Borrowed) && JS::Evaluate(cx, options, source, result);
+        return source.init(cx, characters(code), code.size(), JS::SourceOwnership::Borrowed)
+            && JS::Evaluate(cx, options, source, result);
     }
 
     JSContext *const cx;
@@ -438,25 +496,14 @@ private:
     template<class Action>
     bool runLimited(std::chrono::milliseconds limit, const Action &action)
     {
-        Context &own = context();
-        const Clock::time_point outer = own.end, end = std::min(outer, Clock::now() + limit);
-        own.end = end;
-        std::mutex mutex;
-        std::condition_variable ended;
-        bool over = false;
-        std::thread watch([&] {
-            std::unique_lock lock(mutex);
-            if (!ended.wait_until(lock, end, [&] { return over; }))
-                JS_RequestInterruptCallback(cx);
-        });
+        static Watch watch;
+        Clock::time_point &end = context().end;
+        const Clock::time_point outer = end;
+        end = std::min(outer, Clock::now() + limit);
+        watch.set(cx, end);
         const bool done = action();
-        {
-            const std::lock_guard lock(mutex);
-            over = true;
-        }
-        ended.notify_one();
-        watch.join();
-        own.end = outer;
+        end = outer;
+        watch.set(cx, outer);
         return done;
     }
 

@@ -47,7 +47,8 @@ public:
     template<class T>
     ScriptObject &field(const QString &name, T &value)
     {
-        return property(name, [&value] { return QVariant::fromValue(value); }, [&value](const QVariant &v) { value = v.value<T>(); });
+        const auto set = [&value](const QVariant &given) { value = given.value<T>(); };
+        return property(name, [&value] { return QVariant::fromValue(value); }, set);
     }
 
 private:

@@ -424,7 +424,8 @@ std::optional<QDateTime> readHttpDate(QByteArrayView text)
     int day = 0, month = 0, year = 0;
     for (const QByteArray &word : words.simplified().split(' ')) {
         const int number = word.toInt();
-        const qsizetype name = word.size() < 3 ? -1 : QByteArray("janfebmaraprmayjunjulaugsepoctnovdec").indexOf(word.first(3).toLower());
+        const QByteArray start = word.first(std::min<qsizetype>(word.size(), 3)).toLower();
+        const qsizetype name = start.size() < 3 ? -1 : QByteArray("janfebmaraprmayjunjulaugsepoctnovdec").indexOf(start);
         if (word.contains(':'))
             time = QTime::fromString(QString::fromLatin1(word), u"h:m:s");
         else if (number > 0 && number < 32 && word.size() <= 2 && !day)

@@ -92,7 +92,8 @@ function timeRange(...values) {
     const time = now(values), half = values.length / 2, limits = [24, 60, 60];
     if (values.length == 1)
         return values[0] === time.getHours();
-    if (![1, 2, 3].includes(half) || !values.every((value, i) => typeof value == 'number' && value >= 0 && value < limits[i % half]))
+    const isValid = (value, i) => typeof value == 'number' && value >= 0 && value < limits[i % half];
+    if (![1, 2, 3].includes(half) || !values.every(isValid))
         return false;
     const seconds = ([hour, minute = 0, second = 0]) => (hour * 60 + minute) * 60 + second;
     const current = seconds([time.getHours(), time.getMinutes(), time.getSeconds()]);
@@ -124,7 +125,9 @@ int main()
         return 1;
     platform::Script script;
     script.timeLimit = std::chrono::seconds(10);
-    script.setFunction(QStringLiteral("resolve"), [](const QVariantList &values) { return resolve(values.value(0).toString().toUtf8()); });
+    script.setFunction(QStringLiteral("resolve"), [](const QVariantList &values) {
+        return resolve(values.value(0).toString().toUtf8());
+    });
     script.setFunction(QStringLiteral("myIpAddress"), [](const QVariantList &) {
         char name[256] = "";
         gethostname(name, sizeof name - 1);

@@ -58,7 +58,8 @@ TEST(Connections, ShareABrowsersSettings)
         file.write(text);
     };
     QDir().mkpath(folder + "/p1");
-    write(folder + "/profiles.ini", "[General]\nVersion=2\n[Profile1]\nPath=p0\nIsRelative=1\n[Profile0]\nPath=p1\nIsRelative=1\nDefault=1\n");
+    write(folder + "/profiles.ini",
+          "[General]\nVersion=2\n[Profile1]\nPath=p0\nIsRelative=1\n[Profile0]\nPath=p1\nIsRelative=1\nDefault=1\n");
     Registry::setValue("Software\\Sorvane\\Profiles\\default", "Proxy_Name", "Firefox");
     EXPECT_EQ(readConnection(key).httpProxy, u"desktop.test:82");
     write(folder + "/p1/prefs.js", "user_pref(\"network.proxy.type\", 1);\nuser_pref(\"network.proxy.http\", \"fox.test\");\n"
@@ -127,7 +128,8 @@ TEST(Connections, AskAScript)
             plain: () => isPlainHostName('a') && !isPlainHostName('a.b'),
             domain: () => dnsDomainIs('www.A.test', '.a.test') && !dnsDomainIs('a.test.b', 'a.test'),
             local: () => localHostOrDomainIs('www', 'www.a.test') && !localHostOrDomainIs('www.b.test', 'www.a.test'),
-            net: () => isInNet('10.1.2.3', '10.1.0.0', '255.255.0.0') && !isInNet('10.2.2.3', '10.1.0.0', '255.255.0.0') && !isInNet('x.invalid', '0.0.0.0', '0.0.0.0'),
+            net: () => isInNet('10.1.2.3', '10.1.0.0', '255.255.0.0') && !isInNet('10.2.2.3', '10.1.0.0', '255.255.0.0')
+                && !isInNet('x.invalid', '0.0.0.0', '0.0.0.0'),
             levels: () => dnsDomainLevels('a.b.c') == 2,
             mask: () => shExpMatch('http://A.test/x', '*a.test/?') && shExpMatch('b1', '[!a][0-9]') && !shExpMatch('a+b', 'a.b'),
             malformed: () => { try { shExpMatch('a', '[a'); } catch (e) { return true; } },
@@ -151,7 +153,8 @@ TEST(Connections, AskAScript)
     EXPECT_EQ(fetch(request).body, "through");
     EXPECT_EQ(proxyFor("http://socks.test/", request.connection), u"socks5://s.test:1080");
     EXPECT_EQ(proxyFor("http://wrong.test/", request.connection), u"");
-    for (const char *name : {"plain", "domain", "local", "net", "levels", "mask", "malformed", "weekday", "date", "time", "resolve", "number"})
+    for (const char *name : {"plain", "domain", "local", "net", "levels", "mask", "malformed", "weekday", "date", "time", "resolve",
+                             "number"})
         EXPECT_EQ(proxyFor(QStringLiteral("http://%1/").arg(name), request.connection), u"good:1") << name;
     EXPECT_EQ(server.requests().size(), 1);
 }

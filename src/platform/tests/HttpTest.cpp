@@ -3,7 +3,8 @@
 #include "platform/Messages.h"
 #include "platform/Sync.h"
 #include "print.h"
-#include <QElapsedTimer>
+#include <QProcess>
+#include <QTemporaryDir>
 #include <QTimer>
 #include <gtest/gtest.h>
 
@@ -178,6 +179,38 @@ TEST(Http, ServesMessagesAndNestedRequestsWhileItWaits)
     request.onHead = [](const HttpHead &) -> bool { throw Exception(QStringLiteral("Enough")); };
     EXPECT_THROW(fetch(request), Exception);
     EXPECT_EQ(fetch({.url = server.url("/inner")}).body, "inner");
+}
+
+// The system's tool plays the server; its certificate is the only one that this process trusts.
+TEST(Http, ChecksCertificates)
+{
+    QTemporaryDir folder;
+    const QString certificate = folder.filePath("certificate"), key = folder.filePath("key");
+    QProcess tool;
+    tool.start("openssl", {"req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes", "-subj", "/CN=a",
+                           "-addext", "subjectAltName=DNS:localhost", "-out", certificate, "-keyout", key});
+    ASSERT_TRUE(tool.waitForFinished() && tool.exitCode() == 0) << tool.readAllStandardError().toStdString();
+    const auto serve = [&](const QStringList &options) {
+        tool.kill();
+        tool.waitForFinished();
+        tool.start("openssl", QStringList{"s_server", "-www", "-accept", "127.0.0.1:0", "-cert", certificate, "-key", key} + options);
+        QByteArray said;
+        while (!said.contains("ACCEPT 127.0.0.1:") && tool.waitForReadyRead())
+            said += tool.readAllStandardOutput();
+        return QString::fromLatin1(said.trimmed().mid(said.trimmed().lastIndexOf(':')));
+    };
+    QString port = serve({});
+    qputenv("SSL_CERT_FILE", certificate.toUtf8());
+    EXPECT_EQ(fetch({.url = "https://localhost" + port}).status, 200);
+    const HttpAnswer refused = fetch({.url = "https://127.0.0.1" + port});
+    EXPECT_EQ(refused.outcome, HttpOutcome::TlsError);
+    EXPECT_EQ(refused.error, 1002);
+    EXPECT_TRUE(refused.text.contains("127.0.0.1")) << refused.text.toStdString();
+    EXPECT_EQ(fetch({.url = "https://127.0.0.1" + port, .checkCertificate = false}).status, 200);
+    port = serve({"-tls1_1"});
+    EXPECT_EQ(fetch({.url = "https://localhost" + port}).error, 1003);
+    tool.kill();
+    tool.waitForFinished();
 }
 
 TEST(Http, CarriesCookies)

@@ -41,6 +41,8 @@ enum Tag : uchar {
 // Deeper documents are refused in both directions: no real one comes near, and a damaged one must not exhaust the stack.
 constexpr int MaxDepth = 1000;
 
+static_assert(Q_BYTE_ORDER == Q_LITTLE_ENDIAN, "texts are copied as they stand");
+
 int unsignedWidth(quint64 value)
 {
     return (std::bit_width(value) + 7) / 8;
@@ -51,94 +53,142 @@ int signedWidth(qint64 value)
     return std::bit_width(quint64(value ^ (value >> 63))) / 8 + 1;
 }
 
-void write(QByteArray &out, int tag, quint64 number, int width)
+// Much faster than appending to a QByteArray, which checks for other owners each time.
+class Output
 {
-    char bytes[9] = {char(tag)};
-    qToLittleEndian(number, bytes + 1);
-    out.append(bytes, 1 + width);
-}
+public:
+    qsizetype size() const { return m_at - m_bytes.constData(); }
+    void truncate(qsizetype size) { m_at = m_bytes.data() + size; }
+    QByteArray result()
+    {
+        m_bytes.truncate(size());
+        return m_bytes;
+    }
 
-void writeSigned(QByteArray &out, qint64 value)
+    void append(int byte)
+    {
+        makeRoom(1);
+        *m_at++ = char(byte);
+    }
+    void append(const void *bytes, qsizetype length)
+    {
+        makeRoom(length);
+        memcpy(m_at, bytes, size_t(length));
+        m_at += length;
+    }
+    void appendNumber(quint64 number, int width)
+    {
+        makeRoom(sizeof number);
+        qToLittleEndian(number, m_at);
+        m_at += width;
+    }
+
+private:
+    void makeRoom(qsizetype length)
+    {
+        if (m_end - m_at >= length)
+            return;
+        const qsizetype used = size();
+        m_bytes.resize(2 * used + length + 256);
+        m_at = m_bytes.data() + used;
+        m_end = m_bytes.data() + m_bytes.size();
+    }
+
+    QByteArray m_bytes;
+    char *m_at = m_bytes.data(), *m_end = m_at;
+};
+
+void writeSigned(Output &out, qint64 value)
 {
     if (value >= -1 && value < 16)
-        out.append(value < 0 ? char(MinusOne) : char(value));
-    else
-        write(out, Signed + signedWidth(value) - 1, quint64(value), signedWidth(value));
+        return out.append(value < 0 ? MinusOne : int(value));
+    out.append(Signed + signedWidth(value) - 1);
+    out.appendNumber(quint64(value), signedWidth(value));
 }
 
-void writeUnsigned(QByteArray &out, quint32 value)
+void writeUnsigned(Output &out, quint32 value)
 {
     if (value < 16)
-        out.append(char(value));
-    else
-        write(out, Unsigned + unsignedWidth(value) - 1, value, unsignedWidth(value));
+        return out.append(int(value));
+    out.append(Unsigned + unsignedWidth(value) - 1);
+    out.appendNumber(value, unsignedWidth(value));
 }
 
-void writeBytes(QByteArray &out, Tag tag, const char *bytes, qsizetype length)
+void writeBytes(Output &out, Tag tag, const void *bytes, qsizetype length)
 {
     const int width = unsignedWidth(quint64(length));
-    write(out, tag + 0x10 * (width - 1), quint64(length), width);
+    out.append(tag + 0x10 * (width - 1));
+    out.appendNumber(quint64(length), width);
     out.append(bytes, length);
 }
 
-void writeText(QByteArray &out, QString text)
+void writeText(Output &out, QStringView text)
 {
-    text.truncate(0xFFFFFE / 2); // what a length of three bytes can tell
-    if constexpr (Q_BYTE_ORDER == Q_BIG_ENDIAN)
-        qToLittleEndian<char16_t>(text.utf16(), text.size(), text.data());
+    text.truncate(std::min<qsizetype>(text.size(), 0xFFFFFE / 2)); // what a length of three bytes can tell
     if (text.isEmpty())
-        out.append(char(NoText));
+        out.append(NoText);
     else
-        writeBytes(out, Text, reinterpret_cast<const char *>(text.utf16()), text.size() * 2);
+        writeBytes(out, Text, text.utf16(), text.size() * 2);
 }
 
-void writeBody(QByteArray &out, const IIdStore &store, int depth);
+void writeBody(Output &out, const IIdStore &store, int depth);
 
-void writeChild(QByteArray &out, const IIdStore &child, int depth)
+void writeChild(Output &out, const IIdStore &child, int depth)
 {
     if (depth == MaxDepth)
         throw Exception(tr("The document is nested too deeply to be saved."));
     const qsizetype before = out.size();
-    out.append(char(Child));
+    out.append(Child);
     writeBody(out, child, depth + 1);
     if (out.size() == before + 1)
         out.truncate(before);
 }
 
+template<class T>
+const T &held(const QVariant &value)
+{
+    return *static_cast<const T *>(value.constData());
+}
+
 // Nothing for a value that the format doesn't know.
-void writeValue(QByteArray &out, const QVariant &value, int depth)
+void writeValue(Output &out, const QVariant &value, int depth)
 {
     switch (value.typeId()) {
-    case QMetaType::Bool: out.append(value.toBool() ? char(True) : char(False)); break;
+    case QMetaType::Bool: return out.append(held<bool>(value) ? True : False);
+    case QMetaType::Int: return writeSigned(out, held<int>(value));
     case QMetaType::SChar:
     case QMetaType::Short:
-    case QMetaType::Int:
-    case QMetaType::LongLong: writeSigned(out, value.toLongLong()); break;
+    case QMetaType::LongLong: return writeSigned(out, value.toLongLong());
     case QMetaType::UChar:
     case QMetaType::UShort:
-    case QMetaType::UInt: writeUnsigned(out, value.toUInt()); break;
+    case QMetaType::UInt: return writeUnsigned(out, value.toUInt());
     case QMetaType::ULongLong:
         if (value.toLongLong() >= 0)
             writeSigned(out, value.toLongLong());
-        break;
-    case QMetaType::Float: write(out, SingleReal, std::bit_cast<quint32>(value.toFloat()), 4); break;
-    case QMetaType::Double: write(out, DoubleReal, std::bit_cast<quint64>(value.toDouble()), 8); break;
+        return;
+    case QMetaType::Float:
+        out.append(SingleReal);
+        return out.appendNumber(std::bit_cast<quint32>(held<float>(value)), 4);
+    case QMetaType::Double:
+        out.append(DoubleReal);
+        return out.appendNumber(std::bit_cast<quint64>(held<double>(value)), 8);
     case QMetaType::QDate:
-    case QMetaType::QDateTime: write(out, Moment, std::bit_cast<quint64>(zqUtils::ToDays(value.toDateTime())), 8); break;
-    case QMetaType::QString: writeText(out, value.toString()); break;
+    case QMetaType::QDateTime:
+        out.append(Moment);
+        return out.appendNumber(std::bit_cast<quint64>(zqUtils::ToDays(value.toDateTime())), 8);
+    case QMetaType::QString: return writeText(out, held<QString>(value));
     case QMetaType::QByteArray:
-        if (const QByteArray bytes = value.toByteArray(); bytes.isEmpty())
-            out.append(char(NoBytes));
+        if (const auto &bytes = held<QByteArray>(value); bytes.isEmpty())
+            out.append(NoBytes);
         else
             writeBytes(out, Bytes, bytes.data(), std::min<qsizetype>(bytes.size(), 0xFFFFFF));
-        break;
-    default:
-        if (const auto store = VarAsIdStore(value))
-            writeChild(out, *store, depth);
+        return;
     }
+    if (const auto store = VarAsIdStore(value))
+        writeChild(out, *store, depth);
 }
 
-void writeBody(QByteArray &out, const IIdStore &store, int depth)
+void writeBody(Output &out, const IIdStore &store, int depth)
 {
     const qsizetype begin = out.size();
     int width = 1;
@@ -146,7 +196,7 @@ void writeBody(QByteArray &out, const IIdStore &store, int depth)
         const qsizetype entry = out.size();
         const int idWidth = signedWidth(id);
         if (idWidth != width)
-            out.append(char(IdWidth + idWidth - 1));
+            out.append(IdWidth + idWidth - 1);
         const qsizetype content = out.size();
         if (slot.child)
             writeChild(out, *slot.child, depth);
@@ -157,20 +207,21 @@ void writeBody(QByteArray &out, const IIdStore &store, int depth)
             continue;
         }
         width = idWidth;
-        const quint32 bytes = qToLittleEndian(quint32(id));
-        out.append(reinterpret_cast<const char *>(&bytes), width);
+        out.appendNumber(quint64(id), width);
     }
     if (out.size() > begin)
-        out.append(char(BodyEnd));
+        out.append(BodyEnd);
 }
 
 struct Source
 {
     const char *at, *end;
+    bool damaged = false; // an unknown tag, or more was expected than is left
 
-    const char *take(qsizetype count) // null: the data ends before
+    const char *take(qsizetype count) // null: damaged
     {
-        if (end - at < count)
+        damaged = damaged || end - at < count;
+        if (damaged)
             return nullptr;
         at += count;
         return at - count;
@@ -197,55 +248,53 @@ double extendedNumber(const char *bytes)
     return exponent & 0x8000 ? -number : number;
 }
 
-bool readNumber(Source &source, int tag, QVariant &value)
+QVariant readNumber(Source &source, int tag)
 {
     const int width = (tag & 0xF) + 1;
     const char *bytes = source.take(width);
-    if (!bytes)
-        return false;
-    if (width > 8)
-        return true;
+    if (!bytes || width > 8)
+        return {};
     if (tag >= Signed)
-        value = width > 4 ? QVariant(signedNumber(bytes, width)) : QVariant(int(signedNumber(bytes, width)));
-    else if (width <= 4)
-        value = quint32(unsignedNumber(bytes, width));
-    else if (width < 8 || qint8(bytes[7]) > 0)
-        value = qint64(unsignedNumber(bytes, width));
-    return true;
+        return width > 4 ? QVariant(signedNumber(bytes, width)) : QVariant(int(signedNumber(bytes, width)));
+    if (width <= 4)
+        return quint32(unsignedNumber(bytes, width));
+    return width < 8 || qint8(bytes[7]) > 0 ? QVariant(qint64(unsignedNumber(bytes, width))) : QVariant();
 }
 
-bool readBytes(Source &source, int tag, QVariant &value)
+QVariant readBytes(Source &source, int tag)
 {
     const int width = (tag >> 4) - 4;
     const char *bytes = source.take(width);
     const auto length = bytes ? qsizetype(unsignedNumber(bytes, width)) : 0;
-    if (!bytes || !(bytes = source.take(length)))
-        return false;
-    if ((tag & 0xF) == (Bytes & 0xF)) {
-        value = QByteArray(bytes, length);
-    } else if ((tag & 0xF) == (Text & 0xF)) {
-        QString text(length / 2, Qt::Uninitialized);
-        qFromLittleEndian<char16_t>(bytes, text.size(), text.data());
-        value = text;
-    }
-    return true;
+    bytes = source.take(length);
+    if (!bytes || (tag & 0xF) == (Unknown & 0xF))
+        return {};
+    if ((tag & 0xF) == (Bytes & 0xF))
+        return QByteArray(bytes, length);
+    QString text(length / 2, Qt::Uninitialized);
+    memcpy(text.data(), bytes, size_t(text.size()) * 2);
+    return text;
 }
 
-// False: cut, or an unknown tag. Some tags are known but have no value; it stays invalid then.
-bool readValue(Source &source, uchar tag, QVariant &value)
+// Some known tags have no value.
+QVariant readValue(Source &source, uchar tag)
 {
     const auto read = [&](int width, auto convert) {
         const char *bytes = source.take(width);
-        if (bytes)
-            value = convert(bytes);
-        return bytes != nullptr;
+        return bytes ? QVariant(convert(bytes)) : QVariant();
     };
+    if (tag < 0x10)
+        return int(tag);
+    if (tag >= Unsigned && tag < Signed + 0x10)
+        return readNumber(source, tag);
+    if (tag >= Unknown && tag < 0x80 && (tag & 0xF) <= (Text & 0xF))
+        return readBytes(source, tag);
     switch (tag) {
-    case MinusOne: value = -1; return true;
-    case False: value = false; return true;
-    case True: value = true; return true;
-    case NoBytes: value = QByteArray(""); return true;
-    case NoText: value = QString(""); return true;
+    case MinusOne: return -1;
+    case False: return false;
+    case True: return true;
+    case NoBytes: return QByteArray("");
+    case NoText: return QString("");
     case OneChar: return read(1, [](const char *bytes) { return QByteArray(bytes, 1); });
     case TwoBytes: return read(2, [](const char *bytes) { return quint32(unsignedNumber(bytes, 2)); });
     case SingleReal: return read(4, [](const char *bytes) { return double(qFromLittleEndian<float>(bytes)); });
@@ -254,40 +303,32 @@ bool readValue(Source &source, uchar tag, QVariant &value)
     case Amount: return read(10, extendedNumber);
     case Moment: return read(8, [](const char *bytes) { return zqUtils::FromDays(qFromLittleEndian<double>(bytes)); });
     }
-    if (tag < 0x10) {
-        value = int(tag);
-        return true;
-    }
-    if (tag >= Unsigned && tag < Signed + 0x10)
-        return readNumber(source, tag, value);
-    return tag >= Unknown && tag < 0x80 && (tag & 0xF) <= (Text & 0xF) && readBytes(source, tag, value);
+    source.damaged = true;
+    return {};
 }
 
-// False: the data ended before the body did, or an unknown tag came. What was read until then stays.
-bool readBody(Source &source, IIdStore &store, int depth)
+// Stops where the data is damaged; what was read until then stays.
+void readBody(Source &source, IIdStore &store, int depth)
 {
     int width = 1;
     while (const char *next = source.take(1)) {
         const uchar tag = uchar(*next);
         if (tag == BodyEnd)
-            return true;
+            return;
         if (tag >= IdWidth && tag < IdWidth + 4) {
             width = tag - IdWidth + 1;
-            continue;
+        } else if (tag == Child && depth < MaxDepth) {
+            auto child = IdStore_Create();
+            readBody(source, *child, depth + 1);
+            if (const char *id = source.take(width))
+                store.SetChild(int(signedNumber(id, width)), std::move(child));
+        } else {
+            QVariant value = readValue(source, tag);
+            const char *id = source.take(width);
+            if (id && value.isValid())
+                store.SetValue(int(signedNumber(id, width)), std::move(value));
         }
-        const auto child = tag == Child && depth < MaxDepth ? IdStore_Create() : nullptr;
-        QVariant value;
-        if (child ? !readBody(source, *child, depth + 1) : !readValue(source, tag, value))
-            return false;
-        const char *id = source.take(width);
-        if (!id)
-            return false;
-        if (child)
-            store.SetChild(int(signedNumber(id, width)), child);
-        else if (value.isValid())
-            store.SetValue(int(signedNumber(id, width)), std::move(value));
     }
-    return false;
 }
 
 constexpr char Signature[] = "IDS"; // and a byte for the version
@@ -325,16 +366,17 @@ QByteArray inflated(QByteArrayView packed, quint32 length)
 
 QByteArray IdStore_ToStr(const Ref<IIdStore> &store)
 {
-    QByteArray bytes;
-    writeBody(bytes, *store, 0);
-    return bytes;
+    Output out;
+    writeBody(out, *store, 0);
+    return out.result();
 }
 
 bool IdStore_FromStr(const Ref<IIdStore> &store, QByteArrayView bytes)
 {
     store->Clear();
     Source source{bytes.begin(), bytes.end()};
-    return readBody(source, *store, 0);
+    readBody(source, *store, 0);
+    return !source.damaged;
 }
 
 QString IdStore_ToHex(const Ref<IIdStore> &store)

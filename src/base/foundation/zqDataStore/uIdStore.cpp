@@ -3,9 +3,16 @@
 
 namespace zqDataStore {
 
-IIdStore::~IIdStore()
+template<class Content>
+void IIdStore::replaceSlot(int id, Content &&content)
 {
-    Clear();
+    if (id >= m_nextId && id < std::numeric_limits<int>::max())
+        m_nextId = id + 1;
+    // Most come in ascending order: that needs no search.
+    auto next = m_slots.empty() || id > m_slots.rbegin()->first ? m_slots.end() : m_slots.lower_bound(id);
+    if (next != m_slots.end() && next->first == id)
+        next = m_slots.erase(next);
+    m_slots.emplace_hint(next, id, std::move(content));
 }
 
 Ref<IIdStore> IIdStore::GetParent() const
@@ -47,10 +54,10 @@ QVariant IIdStore::GetValue(int id, const QVariant &missing) const
     return slot->second.child ? IdStoreAsVar(slot->second.child) : slot->second.value;
 }
 
-void IIdStore::SetValue(int id, QVariant value)
+void IIdStore::SetValue(int id, QVariant &&value)
 {
     if (value.isValid())
-        emptySlot(id).value = std::move(value);
+        replaceSlot(id, std::move(value));
     else
         Delete(id);
 }
@@ -78,7 +85,7 @@ void IIdStore::SetChild(int id, Ref<IIdStore> store)
     store->Detach();
     store->m_parent = this;
     store->m_id = id;
-    emptySlot(id).child = std::move(store);
+    replaceSlot(id, std::move(store));
 }
 
 Ref<IIdStore> IIdStore::AddChild()
@@ -90,13 +97,7 @@ Ref<IIdStore> IIdStore::AddChild()
 
 bool IIdStore::Delete(int id)
 {
-    const auto slot = m_slots.find(id);
-    if (slot == m_slots.end())
-        return false;
-    if (slot->second.child)
-        slot->second.child->m_parent = nullptr;
-    m_slots.erase(slot);
-    return true;
+    return m_slots.erase(id) > 0;
 }
 
 void IIdStore::Detach()
@@ -105,18 +106,9 @@ void IIdStore::Detach()
         m_parent->Delete(m_id);
 }
 
-void IIdStore::Clear()
-{
-    for (const auto &[id, slot] : m_slots)
-        if (slot.child)
-            slot.child->m_parent = nullptr;
-    m_slots.clear();
-}
-
 void IIdStore::Assign(const Ref<IIdStore> &source)
 {
     const auto copy = source->Clone(); // first: the source may lie in this store
-    Clear();
     m_nextId = copy->m_nextId;
     if (!m_parent)
         m_id = copy->m_id;
@@ -138,25 +130,16 @@ void IIdStore::copySlots(const IIdStore &source)
 {
     m_nextId = source.m_nextId;
     for (const auto &[id, slot] : source.m_slots) {
-        IdSlot copy{slot.value, slot.child ? IdStore_Create() : nullptr};
-        if (copy.child) {
-            copy.child->m_parent = this;
-            copy.child->m_id = id;
-            copy.child->copySlots(*slot.child);
+        if (!slot.child) {
+            m_slots.emplace_hint(m_slots.end(), id, QVariant(slot.value));
+            continue;
         }
-        m_slots.emplace_hint(m_slots.end(), id, std::move(copy));
+        auto child = IdStore_Create();
+        child->m_parent = this;
+        child->m_id = id;
+        child->copySlots(*slot.child);
+        m_slots.emplace_hint(m_slots.end(), id, std::move(child));
     }
-}
-
-IdSlot &IIdStore::emptySlot(int id)
-{
-    if (id >= m_nextId && id < std::numeric_limits<int>::max())
-        m_nextId = id + 1;
-    IdSlot &slot = m_slots.try_emplace(m_slots.end(), id)->second; // the hint makes ascending ids cheap
-    if (slot.child)
-        slot.child->m_parent = nullptr;
-    slot = {};
-    return slot;
 }
 
 Ref<IIdStore> IdStore_Create()

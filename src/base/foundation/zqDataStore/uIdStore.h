@@ -21,13 +21,17 @@ struct IdSlot
 {
     QVariant value;
     Ref<IIdStore> child; // set: the slot holds this store and no value
+
+    explicit IdSlot(QVariant &&v) : value(std::move(v)) {}
+    explicit IdSlot(Ref<IIdStore> &&store) : child(std::move(store)) {}
+    IdSlot(IdSlot &&) = default;
+    ~IdSlot(); // its child has no parent then
 };
 
 class IIdStore : public virtual IInterface
 {
 public:
     static constexpr Iid<IIdStore> iid{"{9BC0F278-CE46-4FFA-A000-CF39EE94A61F}"};
-    ~IIdStore() override;
 
     int GetId() const { return m_id; } // in the parent; 0 for a root
     Ref<IIdStore> GetParent() const;
@@ -44,19 +48,22 @@ public:
     bool IsEmpty() const; // no value in the whole tree
 
     QVariant GetValue(int id, const QVariant &missing = {}) const; // of a child: the store itself, see VarAsIdStore
-    void SetValue(int id, QVariant value);                         // an invalid value deletes the slot
+    void SetValue(int id, QVariant &&value);                       // an invalid value deletes the slot
+    void SetValue(int id, const QVariant &value) { SetValue(id, QVariant(value)); }
     Ref<IIdStore> GetChild(int id);                                // made when there is none; a value gives way to it
     void SetChild(int id, Ref<IIdStore> store);                    // moves it here from its parent; none deletes the slot
     Ref<IIdStore> AddChild();
     bool Delete(int id); // false: there was none
     void Detach();       // leaves the parent, which may have held the last reference
-    void Clear();
+    void Clear() { m_slots.clear(); }
 
     void Assign(const Ref<IIdStore> &source); // becomes a deep copy
     Ref<IIdStore> Clone() const;
 
 private:
-    IdSlot &emptySlot(int id);
+    friend struct IdSlot;
+    template<class Content>
+    void replaceSlot(int id, Content &&content);
     void copySlots(const IIdStore &source);
 
     int m_id = 0;
@@ -64,6 +71,12 @@ private:
     IIdStore *m_parent = nullptr;
     std::map<int, IdSlot> m_slots;
 };
+
+inline IdSlot::~IdSlot()
+{
+    if (child)
+        child->m_parent = nullptr;
+}
 
 Ref<IIdStore> IdStore_Create();
 

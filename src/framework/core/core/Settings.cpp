@@ -13,7 +13,7 @@ namespace {
 class DbSection : public Object<IDbParams>
 {
 public:
-    DbSection(std::shared_ptr<platform::Database> database, const QString &name) : m_database(std::move(database)), m_name(name) {}
+    DbSection(const std::shared_ptr<platform::Database> &database, const QString &name) : m_database(database), m_name(name) {}
 
     QVariant Read(const QString &key, const QVariant &missing) const override
     {

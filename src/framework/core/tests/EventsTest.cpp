@@ -24,7 +24,8 @@ TEST(Events, ReachWorkersAndTheMainThread)
 {
     QList<int> direct, main;
     const auto mainThread = std::this_thread::get_id();
-    const core::Subscription a("test::a", [&](const auto &, int code, const QVariant &) { direct.append(code); }, core::PosterThread);
+    const core::Subscription a("test::a", [&](const auto &, int code, const QVariant &) { direct.append(code); },
+                               core::PosterThread);
     const core::Subscription b("test::a", [&](const auto &, int code, const QVariant &) {
         EXPECT_EQ(std::this_thread::get_id(), mainThread);
         main.append(code);

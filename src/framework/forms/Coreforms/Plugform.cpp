@@ -124,8 +124,11 @@ void WindowArea::add(TPluginForm *window)
     auto *place = m_area->addSubWindow(window);
     const QString key = window->PlacementKey();
     const QStringList stored = platform::Registry::value(key, "NormPos").toString().split(u',');
-    if (stored.size() == 4)
-        place->setGeometry(QRect(QPoint(stored[0].toInt(), stored[1].toInt()), QPoint(stored[2].toInt() - 1, stored[3].toInt() - 1)));
+    if (stored.size() == 4) {
+        const QRect normal(QPoint(stored[0].toInt(), stored[1].toInt()), QPoint(stored[2].toInt() - 1, stored[3].toInt() - 1));
+        if (normal.intersects(m_area->rect())) // the screen may have been larger
+            place->setGeometry(normal);
+    }
     place->installEventFilter(this);
     // Queued, since showMinimized() shows the window after it has told the new state.
     connect(
@@ -225,18 +228,25 @@ void TPluginForm::closeEvent(QCloseEvent *event)
 
 void TPluginForm::end()
 {
-    if (s_area)
-        s_area->remove(this);
-    if (const auto forms = core::PluginFormManager())
-        forms->UnregisterForm(this);
-    else
-        m_extension->Terminate();
-    try {
-        DeStartUp();
-    } catch (...) { // it goes all the same
-        if (const auto log = core::LogManager())
-            log->Add({.source = m_helper->Info().name, .text = platform::currentExceptionText().toHtmlEscaped()});
-    }
+    const auto attempt = [this](auto &&step) { // it goes, whatever fails
+        try {
+            step();
+        } catch (...) {
+            if (const auto log = core::LogManager())
+                log->Add({.source = m_helper->Info().name, .text = platform::currentExceptionText().toHtmlEscaped()});
+        }
+    };
+    attempt([this] {
+        if (s_area)
+            s_area->remove(this);
+    });
+    attempt([this] {
+        if (const auto forms = core::PluginFormManager())
+            forms->UnregisterForm(this);
+        else
+            m_extension->Terminate();
+    });
+    attempt([this] { DeStartUp(); });
     m_extension->windowGone();
     if (m_hostWaits)
         platform::postMessage(platform::handleOf(window()), CloseContinue);

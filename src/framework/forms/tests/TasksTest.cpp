@@ -55,7 +55,9 @@ protected:
     {
         calls.clear();
         m_task = Coreforms::makeOnMain<Scan>(nullptr, nullptr);
-        m_state = core::Subscription("task::status", [](const auto &, int state, const QVariant &) { calls.append(QString::number(state)); });
+        m_state = core::Subscription("task::status", [](const auto &, int state, const QVariant &) {
+            calls.append(QString::number(state));
+        });
         m_message = core::Subscription("task::message", [](const auto &task, int kind, const QVariant &item) {
             EXPECT_TRUE(query<core::ITask>(task));
             calls.append(QString("%1: %2").arg(kind).arg(fromVariant<core::ILogItem>(item)->Record().text));

@@ -124,6 +124,8 @@ double ToDays(const QDateTime &moment)
 
 QDateTime FromDays(double days)
 {
+    if (!(std::abs(days) < 1e8))
+        return {}; // damaged
     const double whole = std::trunc(days);
     const qint64 time = std::llround(std::abs(days - whole) * MSecsPerDay);
     const qint64 day = qint64(whole) + time / qint64(MSecsPerDay);
