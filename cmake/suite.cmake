@@ -57,7 +57,7 @@ function(suite_precompile NAME)
     # The sum has to change with the header's contents: ccache trusts it.
     add_custom_command(OUTPUT ${header}.gch ${header}.gch.sum
         COMMAND ${command} -MD -MF ${header}.d -MT ${header}.gch -o ${header}.gch
-        COMMAND sh -c "{ echo '${SUITE_FLAGS}'; \"$@\" -E -P; } | sha256sum > ${header}.gch.sum" sh ${command}
+        COMMAND sh -c "{ echo '${SUITE_FLAGS}'; \"$@\" -fno-pch-preprocess -E -P; } | sha256sum > ${header}.gch.sum" sh ${command}
         DEPFILE ${header}.d DEPENDS ${header} VERBATIM COMMENT "Precompiling ${NAME}.h")
     add_custom_target(${NAME}_header DEPENDS ${header}.gch)
 endfunction()

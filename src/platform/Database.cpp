@@ -1,10 +1,12 @@
 #include "platform/Database.h"
 #include "platform/Application.h"
+#include "platform/EngineLocks.h"
+#include "platform/IniFile.h"
 #include "platform/Sql.h"
 #include "platform/Text.h"
 #include <QFileInfo>
 #include <QStringEncoder>
-#include <QTextStream>
+#include <QtEndian>
 #include <csignal>
 #include <cstring>
 #include <firebird/Interface.h>
@@ -60,14 +62,11 @@ private:
         master()->getUtilInterface()->formatStatus(buffer, sizeof buffer, status);
         QString reason = QString::fromUtf8(buffer).replace("\n-", "; ");
         reason.replace(m_file, QFileInfo(m_file).fileName());
-        ISC_STATUS code = status->getErrors()[1];
-        bool damaged = reason.contains("\"read\" operation");
-        for (const ISC_STATUS *item = status->getErrors(); *item != isc_arg_end; item += *item == isc_arg_cstring ? 3 : 2) {
-            if (*item == isc_arg_gds && isConflictCode(item[1]))
+        ISC_STATUS code = reason.contains("\"read\" operation") ? isc_db_corrupt : status->getErrors()[1];
+        for (const ISC_STATUS *item = status->getErrors(); *item != isc_arg_end; item += *item == isc_arg_cstring ? 3 : 2)
+            if (*item == isc_arg_gds && (isConflictCode(item[1]) || isDamageCode(item[1])))
                 code = item[1];
-            damaged = damaged || (*item == isc_arg_gds && isDamageCode(item[1]));
-        }
-        throw DatabaseError((damaged ? tr("The database %1 is damaged: %2") : tr("Database %1: %2")).arg(m_file, reason), int(code));
+        throw DatabaseError((isDamageCode(code) ? tr("The database %1 is damaged: %2") : tr("Database %1: %2")).arg(m_file, reason), int(code));
     }
 
     QString m_file;
@@ -114,7 +113,10 @@ private:
 
 fb::IProvider *provider()
 {
-    static fb::IProvider *const instance = master()->getDispatcher();
+    static fb::IProvider *const instance = [] {
+        freeLocksOfKilledProcesses();
+        return master()->getDispatcher();
+    }();
     return instance;
 }
 
@@ -142,11 +144,28 @@ void attachmentParameters(ParameterBlock &block, const QString &file, const QStr
         block.text(isc_dpb_config, "Providers=Engine12\nDeadlockTimeout=1");
 }
 
-// Runs one of the engine's services and returns what it printed.
-QStringList runService(const QString &file, const std::function<void(ParameterBlock &)> &fill)
+QString existing(const QString &file)
 {
+    const QString path = QFileInfo(file).absoluteFilePath();
+    if (!QFileInfo::exists(path))
+        throw Exception(tr("%1 is missing.").arg(path));
+    return path;
+}
+
+QString notYetThere(const QString &file)
+{
+    const QString path = QFileInfo(file).absoluteFilePath();
+    if (QFileInfo::exists(path))
+        throw Exception(tr("%1 exists already.").arg(path));
+    return path;
+}
+
+// Runs one of the engine's services to its end. It leaves no unfinished file.
+void runService(const QString &from, const QString &to, const std::function<void(ParameterBlock &)> &fill)
+{
+    auto removal = qScopeGuard([&] { QFile::remove(to); });
     const KeepSignals signalsKept;
-    Status status(file);
+    Status status(from);
     ParameterBlock attach(status, fb::IXpbBuilder::SPB_ATTACH);
     attach.text(isc_spb_user_name, "SYSDBA");
     attach.text(isc_spb_config, "Providers=Engine12");
@@ -155,18 +174,14 @@ QStringList runService(const QString &file, const std::function<void(ParameterBl
     ParameterBlock start(status, fb::IXpbBuilder::SPB_START);
     fill(start);
     service->start(&status, start.size(), start.data());
-    QStringList lines;
-    for (;;) {
-        const uchar wanted = isc_info_svc_line;
+    // What it prints ends before it does, and only a question after its end is sure to bring its error.
+    for (const uchar wanted : {isc_info_svc_line, isc_info_svc_running}) {
         uchar answer[4096];
-        service->query(&status, 0, nullptr, 1, &wanted, sizeof answer, answer);
-        const int length = answer[1] | answer[2] << 8;
-        if (answer[0] != isc_info_svc_line || !length)
-            return lines;
-        const QString line = QString::fromUtf8(reinterpret_cast<char *>(answer) + 3, length).trimmed();
-        if (!line.isEmpty())
-            lines.append(line);
+        do
+            service->query(&status, 0, nullptr, 1, &wanted, sizeof answer, answer);
+        while (answer[0] == wanted && (answer[1] || answer[2]));
     }
+    removal.dismiss();
 }
 
 struct Field
@@ -293,6 +308,11 @@ bool DatabaseError::isConflict() const
     return isConflictCode(m_code);
 }
 
+bool DatabaseError::isDamage() const
+{
+    return isDamageCode(m_code);
+}
+
 class Database::Private
 {
 public:
@@ -363,9 +383,7 @@ Database::~Database()
 void Database::open(const QString &file, const QStringList &parameters)
 {
     close();
-    d->file = isOnServer(file) ? file : QFileInfo(file).absoluteFilePath();
-    if (!isOnServer(file) && !QFileInfo::exists(file))
-        throw Exception(tr("There is no database %1.").arg(d->file));
+    d->file = isOnServer(file) ? file : existing(file);
     const KeepSignals signalsKept;
     Status status(d->file);
     ParameterBlock block(status, fb::IXpbBuilder::DPB);
@@ -401,9 +419,7 @@ void Database::executeScript(const QString &sql)
 
 void Database::create(const QString &file)
 {
-    const QString path = QFileInfo(file).absoluteFilePath();
-    if (QFileInfo::exists(path))
-        throw Exception(tr("%1 exists already.").arg(path));
+    const QString path = notYetThere(file);
     const KeepSignals signalsKept;
     Status status(path);
     ParameterBlock block(status, fb::IXpbBuilder::DPB);
@@ -416,39 +432,66 @@ void Database::create(const QString &file)
 
 void Database::backup(const QString &file, const QString &archive)
 {
-    const QString target = QFileInfo(archive).absoluteFilePath();
-    if (QFileInfo::exists(target))
-        throw Exception(tr("%1 exists already.").arg(target));
-    const QString path = QFileInfo(file).absoluteFilePath();
-    runService(path, [&](ParameterBlock &block) {
+    const QString from = existing(file), to = notYetThere(archive);
+    runService(from, to, [&](ParameterBlock &block) {
         block.tag(isc_action_svc_backup);
-        block.text(isc_spb_dbname, path);
-        block.text(isc_spb_bkp_file, target);
+        block.text(isc_spb_dbname, from);
+        block.text(isc_spb_bkp_file, to);
     });
 }
 
 void Database::restore(const QString &archive, const QString &file)
 {
-    const QString path = QFileInfo(file).absoluteFilePath();
-    if (QFileInfo::exists(path))
-        throw Exception(tr("%1 exists already.").arg(path));
-    const QString source = QFileInfo(archive).absoluteFilePath();
-    runService(source, [&](ParameterBlock &block) {
+    const QString from = existing(archive), to = notYetThere(file);
+    runService(from, to, [&](ParameterBlock &block) {
         block.tag(isc_action_svc_restore);
-        block.text(isc_spb_bkp_file, source);
-        block.text(isc_spb_dbname, path);
+        block.text(isc_spb_bkp_file, from);
+        block.text(isc_spb_dbname, to);
         block.number(isc_spb_options, isc_spb_res_create);
     });
 }
 
 QStringList Database::check(const QString &file, bool mend)
 {
-    const QString path = QFileInfo(file).absoluteFilePath();
-    return runService(path, [&](ParameterBlock &block) {
-        block.tag(isc_action_svc_repair);
-        block.text(isc_spb_dbname, path);
-        block.number(isc_spb_options, isc_spb_rpr_validate_db | isc_spb_rpr_full | (mend ? isc_spb_rpr_mend_db : isc_spb_rpr_check_db));
-    });
+    const QString path = existing(file);
+    const KeepSignals signalsKept;
+    Status status(path);
+    // The engine checks while it opens, and counts what it finds.
+    const auto errors = [&](int options) {
+        static const std::pair<uchar, const char *> kinds[] = {
+            {isc_info_page_errors, "%1 damaged pages"},
+            {isc_info_record_errors, "%1 damaged records"},
+            {isc_info_bpage_errors, "%1 damaged blob pages"},
+            {isc_info_dpage_errors, "%1 damaged data pages"},
+            {isc_info_ipage_errors, "%1 damaged index pages"},
+            {isc_info_ppage_errors, "%1 damaged pointer pages"},
+            {isc_info_tpage_errors, "%1 damaged transaction pages"},
+        };
+        ParameterBlock block(status, fb::IXpbBuilder::DPB);
+        attachmentParameters(block, path, {});
+        block.number(isc_dpb_verify, isc_dpb_pages | isc_dpb_records | options);
+        fb::IAttachment *attachment = provider()->attachDatabase(&status, path.toUtf8().constData(), block.size(), block.data());
+        QStringList found;
+        for (const auto &[kind, text] : kinds) {
+            uchar answer[16] = {};
+            attachment->getInfo(&status, 1, &kind, sizeof answer, answer);
+            if (answer[0] == kind && answer[1])
+                if (const auto count = qFromLittleEndian<qint32>(answer + 3))
+                    found.append(tr(text).arg(count));
+        }
+        attachment->detach(&status);
+        return found;
+    };
+    try {
+        const QStringList found = errors(isc_dpb_no_update);
+        if (mend && !found.isEmpty())
+            errors(isc_dpb_repair);
+        return found;
+    } catch (const DatabaseError &error) {
+        if (!error.isDamage())
+            throw;
+        return {error.text()}; // too much to look further
+    }
 }
 
 Transaction::Transaction(Database &database, Mode mode) : d(std::make_shared<Private>())
@@ -940,44 +983,39 @@ QVariant Query::value(int column) const
 
 void execute(Database &database, const QString &sql, const QVariantMap &parameters)
 {
-    Transaction transaction(database);
-    {
-        Query query(transaction, sql);
-        for (auto parameter = parameters.begin(); parameter != parameters.end(); ++parameter)
-            query.bind(parameter.key(), parameter.value());
-        query.execute();
+    for (int attempt = 1;; ++attempt) {
+        try {
+            Transaction transaction(database);
+            {
+                Query query(transaction, sql);
+                for (auto parameter = parameters.begin(); parameter != parameters.end(); ++parameter)
+                    query.bind(parameter.key(), parameter.value());
+                query.execute();
+            }
+            transaction.commit();
+            return;
+        } catch (const DatabaseError &error) {
+            // Somebody else was faster. Who still holds the row after the time limit may do so for ever.
+            if (!error.isConflict() || error.code() == isc_lock_timeout || attempt == 100)
+                throw;
+        }
     }
-    transaction.commit();
 }
 
 Database openDatabase(const QString &module)
 {
-    const QString fileName = programFolder() + "/BIN/qdb.ini";
-    QFile file(fileName);
-    if (!file.open(QIODevice::ReadOnly))
-        throw Exception(tr("Cannot read %1: %2").arg(fileName, file.errorString()));
-    QMap<QString, QString> settings; // by "section/key" in lower case
-    QString section;
-    QTextStream text(&file);
-    for (int number = 1; !text.atEnd(); ++number) {
-        const QString line = text.readLine().trimmed();
-        if (line.isEmpty() || line.startsWith(u';'))
-            continue;
-        const qsizetype equals = line.indexOf(u'=');
-        if (line.startsWith(u'[') && line.endsWith(u']'))
-            section = line.sliced(1, line.size() - 2).toLower() + u'/';
-        else if (equals > 0 && !section.isEmpty())
-            settings[section + line.first(equals).trimmed().toLower()] = line.sliced(equals + 1).trimmed();
-        else
-            throw Exception(tr("The connection file %1 is damaged in line %2.").arg(fileName).arg(number));
+    const QString fileName = programFile("BIN/qdb.ini");
+    const IniFile ini(fileName);
+    QString file = ini.value(module, "DBName").trimmed();
+    if (file.isEmpty())
+        throw Exception(tr("The connection file %1 names no database for %2.").arg(fileName, module));
+    file.replace("%COREPATH%", programFolder(), Qt::CaseInsensitive);
+    if (!isOnServer(file)) {
+        file = programFile(file);
+        if (!QFileInfo::exists(file))
+            throw Exception(tr("The database %1, which the connection file %2 names for %3, is missing.").arg(file, fileName, module));
     }
-    const QString prefix = module.toLower() + u'/';
-    QString name = settings.value(prefix + "dbname");
-    if (name.isEmpty())
-        throw Exception(tr("%1 names no database for %2.").arg(fileName, module));
-    name.replace("%COREPATH%", programFolder(), Qt::CaseInsensitive);
-    const QString parameters = settings.value(prefix + "dbparams", settings.value("default/dbparams"));
-    return Database(isOnServer(name) ? name : programFile(name), parameters.split(u',', Qt::SkipEmptyParts));
+    return Database(file, ini.value(module, "DBParams", ini.value("Default", "DBParams")).split(u',', Qt::SkipEmptyParts));
 }
 
 void prepareDatabaseEngine()

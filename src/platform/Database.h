@@ -26,6 +26,7 @@ public:
     ~DatabaseError() override;
     int code() const { return m_code; } // the engine's number
     bool isConflict() const;            // another transaction was in the way: roll back and try again
+    bool isDamage() const;
 
 private:
     int m_code;
@@ -143,7 +144,7 @@ private:
     std::unique_ptr<Private> d;
 };
 
-// One statement in a transaction of its own.
+// One statement in a transaction of its own; after a conflict it tries again.
 void execute(Database &database, const QString &sql, const QVariantMap &parameters = {});
 
 // The database that BIN/qdb.ini names for a module or a purpose: "zqVaxoKrnl.dll" (the projects), "SEKB", "journal" …

@@ -1,11 +1,12 @@
-#include "platform/Application.h"
 #include "platform/Database.h"
 #include "platform/Sql.h"
+#include "child.h"
 #include "print.h"
+#include "platform/Application.h"
 #include <QFile>
-#include <QProcess>
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
+#include <thread>
 
 using namespace platform;
 using testing::ElementsAre;
@@ -16,13 +17,18 @@ namespace {
 class DatabaseTest : public testing::Test
 {
 protected:
+    static void SetUpTestSuite()
+    {
+        fresh = programFolder() + "/fresh.qdb"; // a copy is made faster
+        Database::create(fresh);
+        Database(fresh).executeScript("CREATE TABLE PAGES (ID INT NOT NULL PRIMARY KEY, URL VARCHAR(40), SIZE BIGINT,"
+                                      " PRICE NUMERIC(15,2), RATE DOUBLE PRECISION, SEEN TIMESTAMP, BODY BLOB,"
+                                      " NOTE BLOB SUB_TYPE TEXT, ISNEW BOOLEAN)");
+    }
     void SetUp() override
     {
-        Database::create(file);
+        QFile::copy(fresh, file);
         database.open(file);
-        database.executeScript("CREATE TABLE PAGES (ID INT NOT NULL PRIMARY KEY, URL VARCHAR(40), SIZE BIGINT,"
-                                              " PRICE NUMERIC(15,2), RATE DOUBLE PRECISION, SEEN TIMESTAMP, BODY BLOB,"
-                                              " NOTE BLOB SUB_TYPE TEXT, ISNEW BOOLEAN)");
     }
     int count()
     {
@@ -32,6 +38,7 @@ protected:
         return query.integer(0);
     }
 
+    inline static QString fresh;
     QTemporaryDir folder;
     QString file = folder.filePath("Größe.qdb");
     Database database;
@@ -159,14 +166,23 @@ TEST_F(DatabaseTest, RestoresItsBackup)
     EXPECT_THAT(errorOf([&] { Database::restore(archive, copy); }).toStdString(), HasSubstr("copy.qdb exists already"));
     database.open(copy);
     EXPECT_EQ(count(), 1);
+    damage(archive, 0, 1000);
+    const QString spoilt = folder.filePath("spoilt.qdb");
+    EXPECT_THAT(errorOf([&] { Database::restore(archive, spoilt); }).toStdString(), HasSubstr(archive.toStdString()));
+    EXPECT_FALSE(QFile::exists(spoilt));
     database.close();
     EXPECT_EQ(Database::check(copy), QStringList());
 }
 
 TEST_F(DatabaseTest, NamesADamagedFileAndKeepsIt)
 {
-    for (int i = 0; i < 300; ++i)
-        execute(database, "INSERT INTO PAGES (ID, URL) VALUES (:I, 'http://some.test/')", {{"I", i}});
+    {
+        Transaction transaction(database);
+        Query insert(transaction, "INSERT INTO PAGES (ID, NOTE) VALUES (:ID, :NOTE)");
+        for (int i = 0; i < 1000; ++i)
+            insert.bind(0, i).bind(1, QString(2000, u'x')).execute();
+        transaction.commit();
+    }
     database.close();
     const QString whole = folder.filePath("whole.qdb");
     QFile::copy(file, whole);
@@ -191,7 +207,101 @@ TEST_F(DatabaseTest, NamesADamagedFileAndKeepsIt)
         EXPECT_EQ(error.count(file), 1) << c.what;
         EXPECT_EQ(contents(file).size(), before.size()) << c.what;
     }
+    damage(whole, contents(whole).lastIndexOf(QByteArray(1500, 'x')) / 16384 * 16384, 16384); // a page of rows
+    EXPECT_FALSE(Database::check(whole, true).isEmpty());
+    EXPECT_TRUE(Database::check(whole).isEmpty()) << "mended";
     EXPECT_THAT(errorOf([&] { Database::create(whole); }).toStdString(), HasSubstr("exists already"));
+}
+
+namespace {
+
+constexpr int Rounds = 20;
+
+void countInDatabase(const QString &file, int firstId)
+{
+    Database database(file);
+    for (int i = 0; i < Rounds; ++i) {
+        execute(database, "UPDATE PAGES SET SIZE = SIZE + 1 WHERE ID = 0");
+        execute(database, "INSERT INTO PAGES (ID) VALUES (:ID)", {{"ID", firstId + i}});
+    }
+}
+
+} // namespace
+
+TEST(Child, DISABLED_CountsInDatabase)
+{
+    countInDatabase(childArgument(), 1000);
+}
+
+TEST_F(DatabaseTest, WritersAtOnceLoseNothing)
+{
+    execute(database, "INSERT INTO PAGES (ID, SIZE) VALUES (0, 0)");
+    const auto child = startChild("CountsInDatabase", file);
+    std::thread thread(countInDatabase, file, 2000);
+    countInDatabase(file, 3000);
+    thread.join();
+    EXPECT_TRUE(succeeded(child));
+    EXPECT_EQ(count(), 3 * Rounds + 1);
+    Transaction transaction(database);
+    Query size(transaction, "SELECT SIZE FROM PAGES WHERE ID = 0");
+    ASSERT_TRUE(size.next());
+    EXPECT_EQ(size.integer(0), 3 * Rounds);
+}
+
+TEST(Child, DISABLED_WritesToDatabaseUntilKilled)
+{
+    Database database(childArgument());
+    Transaction transaction(database);
+    Query insert(transaction, "INSERT INTO PAGES (ID, BODY) VALUES (:ID, :BODY)");
+    Query update(transaction, "UPDATE PAGES SET SIZE = :SIZE WHERE ID = 0");
+    for (int i = 1;; ++i) {
+        insert.bind(0, i).bind(1, QByteArray(50000, 'x')).execute();
+        update.bind(0, i).execute();
+        transaction.commit();
+        transaction.start();
+    }
+}
+
+TEST_F(DatabaseTest, SurvivesAKilledWriter)
+{
+    execute(database, "INSERT INTO PAGES (ID, SIZE) VALUES (0, 0)");
+    for (int round = 0; round < 2; ++round) {
+        const auto writer = startChild("WritesToDatabaseUntilKilled", file);
+        while (count() < 5)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        std::this_thread::sleep_for(std::chrono::microseconds(1700 * round));
+        writer->kill();
+        writer->waitForFinished();
+        {
+            Transaction transaction(database, Transaction::Read);
+            Query query(transaction, "SELECT SIZE, (SELECT COUNT(*) FROM PAGES WHERE ID > 0) FROM PAGES WHERE ID = 0");
+            ASSERT_TRUE(query.next());
+            EXPECT_GE(query.integer(0), 4);
+            EXPECT_EQ(query.integer(0), query.integer(1)) << "half a transaction";
+        }
+        execute(database, "UPDATE PAGES SET SIZE = 0");
+        execute(database, "DELETE FROM PAGES WHERE ID > 0");
+    }
+    database.close();
+    EXPECT_EQ(Database::check(file), QStringList());
+}
+
+TEST_F(DatabaseTest, IsFoundByTheConnectionFile)
+{
+    const QString fileName = programFolder() + "/BIN/qdb.ini";
+    QDir().mkpath(programFolder() + "/BIN");
+    QFile::copy(file, programFolder() + "/Pages.QDB");
+    const QByteArray good = "[Default]\nDBParams=user_name=SYSDBA\n[Pages.dll]\nDBName=%CorePath%\\pages.qdb\n[Lost]\nDBName=lost.qdb\n";
+    const auto write = [&](const QByteArray &text) {
+        QFile ini(fileName);
+        ASSERT_TRUE(ini.open(QIODevice::WriteOnly));
+        ini.write(text);
+    };
+    write(good);
+    EXPECT_EQ(openDatabase("pages.DLL").file(), programFolder() + "/Pages.QDB");
+    EXPECT_THAT(errorOf([] { openDatabase("lost"); }).toStdString(), HasSubstr(fileName.toStdString()));
+    write(QByteArray(good).fill('\x80'));
+    EXPECT_THAT(errorOf([] { openDatabase("Pages.dll"); }).toStdString(), HasSubstr(fileName.toStdString()));
 }
 
 TEST(Sql, PutsQuestionMarksForNames)

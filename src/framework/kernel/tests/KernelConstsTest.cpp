@@ -7,8 +7,8 @@
 
 TEST(KernelConsts, KeysStandBelowTheEditionsRoot)
 {
-    QDir(platform::programFolder()).mkpath(QStringLiteral("Bin"));
-    platform::IniFile edition(platform::programFolder() + QStringLiteral("/Bin/Edition.ini"));
+    QDir(platform::programFolder()).mkpath(QStringLiteral("BIN"));
+    platform::IniFile edition(platform::programFolder() + QStringLiteral("/BIN/Edition.ini"));
     edition.setValue(QStringLiteral("Registry"), QStringLiteral("Root"), QStringLiteral("Software\\Other"));
     edition.save();
     EXPECT_EQ(zqBase::RegMainKey(), "Software\\Other");
