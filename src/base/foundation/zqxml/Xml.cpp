@@ -478,7 +478,7 @@ void TXmlNode::setCDataBlock(const QByteArray &text)
             child.Free();
     }
     const QByteArray utf8 = clean(text);
-    AppendChild(handle(xmlNewCDataBlock(m_node->doc, chars(utf8), int(utf8.size()))));
+    AppendChild(handle(xmlNewCDataBlock(nullptr, chars(utf8), int(utf8.size()))));
 }
 
 TXmlAttribute TXmlNode::GetAttributes() const
