@@ -30,7 +30,8 @@ find_package(GTest REQUIRED)
 set(SUITE_FLAGS -std=c++20 -O2 -g1 -fPIC -pthread -fpch-preprocess -Wall -Wextra -Werror
     -DQT_NO_DEBUG -DQT_NO_KEYWORDS -DQT_NO_CAST_FROM_BYTEARRAY -DQT_NO_URL_CAST_FROM_STRING -D_FILE_OFFSET_BITS=64)
 if(SUITE_SANITIZE)
-    list(APPEND SUITE_FLAGS -fsanitize=${SUITE_SANITIZE} -fno-omit-frame-pointer)
+    # Instrumented code looks uninitialised to g++ where it isn't.
+    list(APPEND SUITE_FLAGS -fsanitize=${SUITE_SANITIZE} -fno-omit-frame-pointer -Wno-maybe-uninitialized)
     add_link_options(-fsanitize=${SUITE_SANITIZE})
 endif()
 add_compile_options(${SUITE_FLAGS})

@@ -9,8 +9,10 @@
 #include <QMessageBox>
 #include <QSocketNotifier>
 #include <QTranslator>
+#include <clocale>
 #include <csignal>
 #include <cstdio>
+#include <langinfo.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
@@ -90,6 +92,10 @@ void endProgram()
 
 Application::Application(int &argc, char **argv, Kind kind)
 {
+    // The database engine and Qt take file names in the locale's encoding; a machine without one has ASCII.
+    std::setlocale(LC_ALL, "");
+    if (qstrcmp(nl_langinfo(CODESET), "UTF-8") != 0)
+        qputenv("LC_ALL", "C.UTF-8");
     prepareDatabaseEngine();
     // Without a log-in session Qt would complain; the folder of the databases' locks is this user's alone as well.
     if (qEnvironmentVariableIsEmpty("XDG_RUNTIME_DIR"))

@@ -7,11 +7,11 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <QMap>
 #include <QtEndian>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
-#include <map>
 #include <mutex>
 #include <sys/stat.h>
 
@@ -19,34 +19,36 @@ namespace platform {
 
 namespace {
 
-struct IgnoresCase
+struct Name
 {
-    using is_transparent = void;
-    bool operator()(QStringView a, QStringView b) const { return a.compare(b, Qt::CaseInsensitive) < 0; }
+    QString text;
+    friend bool operator<(const Name &a, const Name &b) { return a.text.compare(b.text, Qt::CaseInsensitive) < 0; }
 };
 
+// Qt's maps share their contents, so a copy costs nothing and a change copies only the maps on its way.
 struct Key
 {
-    std::map<QString, QVariant, IgnoresCase> values;
-    std::map<QString, Key, IgnoresCase> keys;
+    QMap<Name, QVariant> values;
+    QMap<Name, Key> keys;
 };
 
-template<class SomeKey>
-SomeKey *find(SomeKey *key, QStringView path)
+const Key *find(const Key *key, QStringView path)
 {
     for (QStringView name : path.tokenize(u'\\', Qt::SkipEmptyParts)) {
-        const auto next = key->keys.find(name);
+        const auto next = key->keys.find({QString::fromRawData(name.data(), name.size())});
         if (next == key->keys.end())
             return nullptr;
-        key = &next->second;
+        key = &*next;
     }
     return key;
 }
 
 Key *made(Key *key, QStringView path)
 {
-    for (QStringView name : path.tokenize(u'\\', Qt::SkipEmptyParts))
-        key = &key->keys.try_emplace(name.toString()).first->second;
+    for (QStringView name : path.tokenize(u'\\', Qt::SkipEmptyParts)) {
+        const auto next = key->keys.find({QString::fromRawData(name.data(), name.size())});
+        key = next == key->keys.end() ? &*key->keys.insert({name.toString()}, {}) : &*next;
+    }
     return key;
 }
 
@@ -91,12 +93,12 @@ void collect(const Key &key, const QString &path, QJsonObject &all)
 {
     if (!key.values.empty() || key.keys.empty()) {
         QJsonObject values;
-        for (const auto &[name, value] : key.values)
-            values.insert(name, toJson(value));
+        for (auto value = key.values.begin(); value != key.values.end(); ++value)
+            values.insert(value.key().text, toJson(*value));
         all.insert(path, values);
     }
-    for (const auto &[name, below] : key.keys)
-        collect(below, path.isEmpty() ? name : path + u'\\' + name, all);
+    for (auto below = key.keys.begin(); below != key.keys.end(); ++below)
+        collect(*below, path.isEmpty() ? below.key().text : path + u'\\' + below.key().text, all);
 }
 
 std::shared_ptr<const Key> parsed(const QByteArray &text, const QString &path)
@@ -111,7 +113,7 @@ std::shared_ptr<const Key> parsed(const QByteArray &text, const QString &path)
         Key *into = made(root.get(), key.key());
         const QJsonObject values = key.value().toObject();
         for (auto value = values.begin(); value != values.end(); ++value)
-            into->values.insert_or_assign(value.key(), fromJson(value.value()));
+            into->values.insert({value.key()}, fromJson(value.value()));
     }
     return root;
 }
@@ -253,8 +255,8 @@ template<class Map>
 QStringList names(const Map &map)
 {
     QStringList list;
-    for (const auto &entry : map)
-        list += entry.first;
+    for (auto entry = map.begin(); entry != map.end(); ++entry)
+        list += entry.key().text;
     return list;
 }
 
@@ -268,10 +270,7 @@ bool Registry::exists(const QString &key)
 QVariant Registry::value(const QString &key, const QString &name, const QVariant &missing)
 {
     const QVariant stored = read(key, [&](const Key *found) {
-        if (!found)
-            return QVariant();
-        const auto value = found->values.find(name);
-        return value == found->values.end() ? QVariant() : value->second;
+        return found ? found->values.value({name}) : QVariant();
     });
     return stored.isValid() ? likeDefault(stored, missing) : missing;
 }
@@ -283,15 +282,15 @@ void Registry::setValue(const QString &key, const QString &name, const QVariant 
     const QVariant old = Registry::value(key, name);
     if (old.typeId() == value.typeId() && old == value)
         return;
-    write([&](Key *root) { made(root, key)->values.insert_or_assign(name, value); });
+    write([&](Key *root) { made(root, key)->values.insert({name}, value); });
 }
 
 void Registry::removeValue(const QString &key, const QString &name)
 {
     if (Registry::value(key, name).isValid())
         write([&](Key *root) {
-            if (Key *found = find(root, key))
-                found->values.erase(name);
+            if (find(root, key))
+                made(root, key)->values.remove({name});
         });
 }
 
@@ -304,8 +303,9 @@ void Registry::removeKey(const QString &key)
         return;
     const QString name = parts.takeLast();
     write([&](Key *root) {
-        if (Key *above = find(root, parts.join(u'\\')))
-            above->keys.erase(name);
+        const QString above = parts.join(u'\\');
+        if (find(root, above))
+            made(root, above)->keys.remove({name});
     });
 }
 

@@ -9,7 +9,7 @@ namespace platform {
 
 // The user's settings: typed values under keys, in one file of the program folder, shared by all our processes and threads.
 // Paths are written with backslashes ("Software\Sorvane\Core"); names ignore letter case and keep their spelling. A write is
-// there for every reader when it returns, and two writers at once lose nothing. Reading costs a microsecond.
+// there for every reader when it returns, and two writers at once lose nothing. Reading costs some microseconds.
 // A value has the type it was written with: text, a number, bool, bytes, a date or time, a list of texts.
 class Registry
 {

@@ -1,9 +1,9 @@
 #include "zqxml/Xml.h"
+#include "platform/Files.h"
 #include "platform/Text.h"
 #include <QFile>
 #include <QLoggingCategory>
 #include <QRegularExpression>
-#include <QSaveFile>
 #include <QStringTokenizer>
 #include <QVarLengthArray>
 #include <libexslt/exslt.h>
@@ -171,20 +171,12 @@ xmlNodePtr movable(xmlNodePtr node, xmlNodePtr target)
 
 QByteArray readFile(const QString &fileName, const QString &message)
 {
-    QFile file(fileName);
-    if (!file.open(QIODevice::ReadOnly)) {
-        qCDebug(log) << "[xml] error:" << fileName << file.errorString();
+    try {
+        return platform::readFile(fileName);
+    } catch (const Exception &error) {
+        qCDebug(log) << "[xml] error:" << error.text();
         throw Exception(message);
     }
-    return file.readAll();
-}
-
-void writeFile(const QString &fileName, const QByteArray &bytes)
-{
-    QSaveFile file(fileName);
-    file.setDirectWriteFallback(true);
-    if (!file.open(QIODevice::WriteOnly) || file.write(bytes) != bytes.size() || !file.commit())
-        throw Exception(tr("Cannot write %1: %2").arg(fileName, file.errorString()));
 }
 
 constexpr int gzipWindow = 15 + 16;
@@ -617,7 +609,7 @@ QByteArray TXmlDocument::Dump(bool indented) const
 
 void TXmlDocument::SaveToFile(const QString &fileName, int compression) const
 {
-    writeFile(fileName, SaveToDoc(compression));
+    platform::writeFile(fileName, SaveToDoc(compression));
 }
 
 THtmlDocument THtmlDocument::CreateFromFile(const QString &fileName, const QByteArray &encoding)
@@ -648,7 +640,7 @@ void THtmlDocument::SaveToFile(const QString &fileName) const
     const xmlBufPtr content = buffer->conv ? buffer->conv : buffer->buffer;
     const QByteArray html(reinterpret_cast<char *>(xmlBufContent(content)), xmlBufUse(content));
     xmlOutputBufferClose(buffer);
-    writeFile(fileName, html);
+    platform::writeFile(fileName, html);
 }
 
 TXsltStylesheet::TXsltStylesheet(_xsltStylesheet *stylesheet) : m_stylesheet(stylesheet, xsltFreeStylesheet)
@@ -700,7 +692,7 @@ QByteArray TXsltStylesheet::SaveToDoc(const TXmlDocument &result) const
 
 void TXsltStylesheet::SaveToFile(const TXmlDocument &result, const QString &fileName, int compression) const
 {
-    writeFile(fileName, packed(SaveToDoc(result), compression));
+    platform::writeFile(fileName, packed(SaveToDoc(result), compression));
 }
 
 } // namespace zqxml
