@@ -1,5 +1,6 @@
 #include "zqStSkins/uSkinUtils.h"
 #include "zqStSkins/uSlicesFactory.h"
+#include <QPainter>
 
 namespace zqStSkins {
 namespace {
@@ -103,6 +104,23 @@ void DrawSlices(QPainter &painter, const TSlices &slices, const TDrawState &stat
         else if (const TSliceDraw *drawer = GetDrawer(*slice))
             drawer->Draw(painter, *slice, state.Down ? slice->Bounds.translated(slice->DownOffset) : slice->Bounds, state);
     }
+}
+
+QRectF DeviceRect(const QPainter &painter, const QRect &rect)
+{
+    const QTransform device = painter.deviceTransform();
+    if (device.type() > QTransform::TxScale)
+        return rect;
+    const auto whole = [](qreal logical, qreal scale, qreal offset) { return (std::round(logical * scale + offset) - offset) / scale; };
+    const qreal left = whole(rect.x(), device.m11(), device.dx()), top = whole(rect.y(), device.m22(), device.dy());
+    return {QPointF(left, top), QPointF(whole(rect.x() + rect.width(), device.m11(), device.dx()),
+        whole(rect.y() + rect.height(), device.m22(), device.dy()))};
+}
+
+qreal DeviceWidth(const QPainter &painter, int width)
+{
+    const qreal scale = std::abs(painter.deviceTransform().m22());
+    return scale ? std::max(1.0, std::round(width * scale)) / scale : width;
 }
 
 } // namespace zqStSkins

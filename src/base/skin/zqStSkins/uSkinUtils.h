@@ -15,4 +15,8 @@ QSize CalcSlicesSize(const TSlices &slices, QSize available);
 TSlice *FindSlice(const QString &uid, const TSlices &slices);
 void DrawSlices(QPainter &painter, const TSlices &slices, const TDrawState &state);
 
+// The rectangle with its edges at whole pixels of the device, and a line's width as a whole number of them.
+QRectF DeviceRect(const QPainter &painter, const QRect &rect);
+qreal DeviceWidth(const QPainter &painter, int width);
+
 } // namespace zqStSkins

@@ -18,10 +18,12 @@ public:
     const TSlices &getSlices(TstSkinItemEnum part, TstSkinItemType type) const { return Part(part, type).Slices; }
     QMargins getMargins(TstSkinItemEnum part, TstSkinItemType type) const { return Part(part, type).Margins; }
 
-    QSize MinimumSize;                     // of a control
-    int Spacing = 0;                       // between its picture and its text
-    const TSliceStyles *Style = nullptr;   // of its text
-    TByState<QColor> PictureColor;         // invalid: pictures keep their own colours
+    void ReadXml(const zqxml::TXmlNode &description, TSkinManager &manager);
+
+    QSize MinimumSize{0, 0};             // of a control
+    int Spacing = 0;                     // between its picture and its text
+    const TSliceStyles *Style = nullptr; // of its text
+    TByState<QColor> PictureColor;       // invalid: pictures keep their own colours
 
 private:
     std::array<TPart, 8> m_parts;
