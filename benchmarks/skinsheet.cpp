@@ -77,6 +77,16 @@ QWidget *tab(const char *text, const char *skin, bool on)
     return bar;
 }
 
+void dress(QWidget *widget, QStyle::State state)
+{
+    const auto bar = qobject_cast<QTabBar *>(widget);
+    auto style = new InState(state, bar && !bar->tabData(0).toBool() ? QStyle::State_Selected : QStyle::State_None);
+    style->setParent(widget);
+    widget->setStyle(style);
+    for (QWidget *inner : widget->findChildren<QWidget *>())
+        inner->setStyle(style);
+}
+
 QWidget *table(bool header, bool on)
 {
     auto view = new QTableWidget(1, 1);
@@ -92,8 +102,10 @@ QWidget *table(bool header, bool on)
         view->horizontalHeader()->hide();
     else if (on)
         view->horizontalHeader()->setSortIndicatorShown(true);
-    if (!header && on)
+    if (!header && on) {
         view->selectAll();
+        dress(view, QStyle::State_HasFocus);
+    }
     return view;
 }
 
@@ -182,19 +194,10 @@ const struct
      }, false},
 };
 
-void dress(QWidget *widget, QStyle::State state)
-{
-    const auto bar = qobject_cast<QTabBar *>(widget);
-    auto style = new InState(state, bar && !bar->tabData(0).toBool() ? QStyle::State_Selected : QStyle::State_None);
-    style->setParent(widget);
-    widget->setStyle(style);
-    for (QWidget *inner : widget->findChildren<QWidget *>())
-        inner->setStyle(style);
-}
-
 QWidget *states()
 {
     auto sheet = new QGroupBox;
+    sheet->setFixedWidth(864);
     auto grid = new QGridLayout(sheet);
     grid->setContentsMargins(12, 0, 8, 0);
     grid->setSpacing(0);
@@ -203,7 +206,7 @@ QWidget *states()
         QStyle::State_HasFocus | QStyle::State_KeyboardFocusChange, {}, {}};
     for (int column = 0; column < 6; ++column) {
         grid->addWidget(with(new QLabel(names[column]), "style", "bold"), 0, column + 1);
-        grid->setColumnMinimumWidth(column + 1, 122);
+        grid->setColumnMinimumWidth(column + 1, 121);
     }
     grid->setRowMinimumHeight(0, 24);
     int line = 1;
@@ -312,8 +315,11 @@ int main(int argc, char **argv)
     right->addWidget(with(new QLineEdit("https://www.fennick.example/"), "skin", "wrong"), 1, 1);
     right->addWidget(progress(), 3, 0, 1, 2);
     auto question = new QMessageBox(QMessageBox::Question, "Confirmation", "Do you want to close Sorvane?", QMessageBox::Yes | QMessageBox::No);
-    question->setWindowFlags(Qt::Widget);
-    right->addWidget(question, 4, 0, 1, 2);
+    auto answer = new QLabel;
+    question->setDefaultButton(QMessageBox::Yes);
+    question->show();
+    answer->setPixmap(question->grab());
+    right->addWidget(answer, 4, 0, 1, 2);
     auto tabs = new QTabWidget;
     auto text = new QPlainTextEdit("Source text\nof a page");
     auto page = new QWidget;

@@ -132,8 +132,7 @@ QRect inside(const QRect &rect, const TCustomSkin &skin)
 TDrawState rowState(const QStyleOption &option, const QWidget *widget)
 {
     TDrawState state = stateOf(option);
-    if (widget)
-        state.Focused = widget->hasFocus() || widget->window()->windowType() == Qt::Popup;
+    state.Focused = state.Focused || (widget && (widget->hasFocus() || widget->window()->windowType() == Qt::Popup));
     return state;
 }
 

@@ -1,9 +1,9 @@
 #include "zqStSkinFactory/uSkinDraw_inst.h"
-#include <QAbstractItemView>
 #include <QApplication>
 #include <QDialogButtonBox>
 #include <QGroupBox>
 #include <QStackedWidget>
+#include <QTreeView>
 
 namespace zqStSkinFactory {
 
@@ -19,6 +19,15 @@ int layoutMargin(const QWidget *widget)
     if (!widget || widget->isWindow())
         return 16;
     return qobject_cast<const QStackedWidget *>(widget->parentWidget()) ? 12 : 0;
+}
+
+// Between an item's edge and what it shows; in a tree the lines and arrows stand before it.
+QMargins itemMargins(const QStyleOptionViewItem &item, const TCustomSkin &row, const QWidget *widget)
+{
+    QMargins margins = row.getMargins(eiClient, tiItems);
+    if (const auto tree = qobject_cast<const QTreeView *>(widget); tree && item.index.column() == qMax(0, tree->treePosition()))
+        margins.setLeft(2);
+    return margins;
 }
 
 QSize atLeast(const QSize &size, const TCustomSkin &skin)
@@ -136,7 +145,7 @@ int TSkinStyle::pixelMetric(PixelMetric metric, const QStyleOption *option, cons
     case PM_HeaderDefaultSectionSizeVertical:
         return height("row", 24);
     case PM_HeaderMargin:
-        return 4;
+        return 2;
     case PM_HeaderMarkSize:
         return 8;
     case PM_TreeViewIndentation:
@@ -171,19 +180,19 @@ int TSkinStyle::styleHint(StyleHint hint, const QStyleOption *option, const QWid
     case SH_TabBar_PreferNoArrows:
     case SH_Menu_Mask:
     case SH_ToolTip_Mask:
+    case SH_MessageBox_CenterButtons:
         return 0;
     case SH_ToolTipLabel_Opacity:
         return 255;
-    case SH_MessageBox_CenterButtons:
     case SH_TabBar_Alignment:
-    case SH_ItemView_ArrowKeysNavigateIntoChildren:
-        return hint == SH_ItemView_ArrowKeysNavigateIntoChildren;
+        return Qt::AlignLeft;
     case SH_ScrollBar_LeftClickAbsolutePosition:
     case SH_MenuBar_MouseTracking:
     case SH_Menu_MouseTracking:
     case SH_ComboBox_ListMouseTracking:
     case SH_TitleBar_NoBorder:
     case SH_ItemView_ShowDecorationSelected:
+    case SH_ItemView_ArrowKeysNavigateIntoChildren:
         return 1;
     default:
         return QProxyStyle::styleHint(hint, option, widget, data);
@@ -255,7 +264,8 @@ QSize TSkinStyle::sizeFromContents(ContentsType type, const QStyleOption *option
     case CT_ItemViewItem:
         if (const auto item = qstyleoption_cast<const QStyleOptionViewItem *>(option))
             if (const TCustomSkin *found = skin("row"); found && isLine(*item)) {
-                int width = sides(*found), height = 0;
+                const QMargins margins = itemMargins(*item, *found, widget);
+                int width = margins.left() + margins.right(), height = 0;
                 if (item->features & QStyleOptionViewItem::HasCheckIndicator)
                     width += pixelMetric(PM_IndicatorWidth) + found->Spacing;
                 if (item->features & QStyleOptionViewItem::HasDecoration) {
@@ -312,7 +322,7 @@ QRect TSkinStyle::subElementRect(SubElement element, const QStyleOption *option,
     case SE_ItemViewItemText:
         if (const auto item = qstyleoption_cast<const QStyleOptionViewItem *>(option))
             if (const TCustomSkin *found = skin("row"); found && isLine(*item)) {
-                QRect rest = option->rect.marginsRemoved(found->getMargins(eiClient, tiItems));
+                QRect rest = option->rect.marginsRemoved(itemMargins(*item, *found, widget));
                 const auto next = [&](bool there, QSize size) {
                     if (!there)
                         return QRect();
