@@ -124,7 +124,7 @@ void apply(const QString &selector, const QString &state, TSliceStateStyle &styl
         names << selector.mid(point) << selector;
     names.removeDuplicates();
     for (const QString &name : names)
-        for (const Sheet *sheet : {&basic, std::as_const(&skinSheet)})
+        for (const Sheet *sheet : {&basic, &std::as_const(skinSheet)})
             apply(sheet->value(name + state), style);
 }
 
