@@ -1,4 +1,4 @@
-#include "platform/ProgramFolder.h"
+#include "platform/Application.h"
 #include "print.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
@@ -53,7 +53,7 @@ TEST_F(Pictures, AreFoundByEveryWayToNameThem)
 TEST_F(Pictures, ThatWindowsNameAreThere)
 {
     static const QRegularExpression named("\\bicon\\(\"([^\"]+)\"\\)");
-    for (QDirIterator all(SOURCES, {"*.cpp"}, QDir::Files, QDirIterator::Subdirectories); all.hasNext();) {
+    for (QDirIterator all(FIXTURES "../../../..", {"*.cpp"}, QDir::Files, QDirIterator::Subdirectories); all.hasNext();) {
         QFile file(all.next());
         ASSERT_TRUE(file.open(QIODevice::ReadOnly));
         const QString text = QString::fromUtf8(file.readAll());

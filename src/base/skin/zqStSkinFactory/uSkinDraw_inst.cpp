@@ -147,6 +147,19 @@ bool hasColumns(const QWidget *widget)
     return tree ? !tree->isHeaderHidden() : qobject_cast<const QTableView *>(widget) != nullptr;
 }
 
+QIcon skinIcon(QStyle::StandardPixmap picture)
+{
+    static const QHash<int, const char *> names{
+        {QStyle::SP_MessageBoxQuestion, "question"}, {QStyle::SP_MessageBoxInformation, "information"},
+        {QStyle::SP_MessageBoxWarning, "warning"}, {QStyle::SP_MessageBoxCritical, "error"},
+        {QStyle::SP_TitleBarCloseButton, "close"}, {QStyle::SP_DockWidgetCloseButton, "close"}, {QStyle::SP_LineEditClearButton, "close"},
+        {QStyle::SP_TitleBarNormalButton, "restore"}, {QStyle::SP_TitleBarMaxButton, "maximize"}, {QStyle::SP_TitleBarMinButton, "minimize"},
+        {QStyle::SP_ToolBarHorizontalExtensionButton, "arrow-right"}, {QStyle::SP_ToolBarVerticalExtensionButton, "arrow-down"},
+    };
+    const QByteArray svg = SkinManager().ReadFile(QString("image/skin/%1.svg").arg(names.value(picture, "-")));
+    return svg.isEmpty() ? QIcon() : PictureFromSvg(svg);
+}
+
 } // namespace
 
 TSkinStyle::TSkinStyle() : QProxyStyle("fusion") {}
@@ -680,23 +693,17 @@ void TSkinStyle::drawWindowButtons(ComplexControl control, const QStyleOptionCom
 
 QIcon TSkinStyle::standardIcon(StandardPixmap picture, const QStyleOption *option, const QWidget *widget) const
 {
-    static const QHash<int, const char *> names{
-        {SP_MessageBoxQuestion, "question"}, {SP_MessageBoxInformation, "information"}, {SP_MessageBoxWarning, "warning"},
-        {SP_MessageBoxCritical, "error"}, {SP_TitleBarCloseButton, "close"}, {SP_DockWidgetCloseButton, "close"},
-        {SP_TitleBarNormalButton, "restore"}, {SP_TitleBarMaxButton, "maximize"}, {SP_TitleBarMinButton, "minimize"},
-        {SP_LineEditClearButton, "close"}, {SP_ToolBarHorizontalExtensionButton, "arrow-right"}, {SP_ToolBarVerticalExtensionButton, "arrow-down"},
-    };
-    if (const char *name = names.value(picture))
-        if (const QByteArray svg = SkinManager().ReadFile(QString("image/skin/%1.svg").arg(name)); !svg.isEmpty())
-            return PictureFromSvg(svg);
-    return QProxyStyle::standardIcon(picture, option, widget);
+    const QIcon own = skinIcon(picture);
+    return own.isNull() ? QProxyStyle::standardIcon(picture, option, widget) : own;
 }
 
 QPixmap TSkinStyle::standardPixmap(StandardPixmap picture, const QStyleOption *option, const QWidget *widget) const
 {
-    const QIcon icon = standardIcon(picture, option, widget);
-    const int size = pixelMetric(picture <= SP_MessageBoxQuestion && picture >= SP_MessageBoxInformation ? PM_MessageBoxIconSize : PM_SmallIconSize);
-    return icon.isNull() ? QProxyStyle::standardPixmap(picture, option, widget) : icon.pixmap(size);
+    const QIcon own = skinIcon(picture);
+    if (own.isNull())
+        return QProxyStyle::standardPixmap(picture, option, widget);
+    const bool message = picture >= SP_MessageBoxInformation && picture <= SP_MessageBoxQuestion;
+    return own.pixmap(pixelMetric(message ? PM_MessageBoxIconSize : PM_SmallIconSize));
 }
 
 // Chosen items keep their pictures; disabled ones fade.
