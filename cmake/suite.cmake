@@ -30,16 +30,17 @@ find_package(GTest REQUIRED)
 set(SUITE_FLAGS -std=c++20 -O2 -g1 -fPIC -pthread -fpch-preprocess -Wall -Wextra -Werror
     -DQT_NO_DEBUG -DQT_NO_KEYWORDS -DQT_NO_CAST_FROM_BYTEARRAY -DQT_NO_URL_CAST_FROM_STRING -D_FILE_OFFSET_BITS=64)
 if(SUITE_SANITIZE)
-    list(APPEND SUITE_FLAGS -fsanitize=${SUITE_SANITIZE} -fno-omit-frame-pointer)
+    # Instrumented code looks uninitialised to g++ where it isn't.
+    list(APPEND SUITE_FLAGS -fsanitize=${SUITE_SANITIZE} -fno-omit-frame-pointer -Wno-maybe-uninitialized)
     add_link_options(-fsanitize=${SUITE_SANITIZE})
 endif()
 add_compile_options(${SUITE_FLAGS})
-add_link_options(-Wl,--no-undefined -Wl,--as-needed)
+add_link_options(-fuse-ld=mold -Wl,--no-undefined -Wl,--as-needed)
 
 # ccache keeps its hits across work trees: relative paths, and precompiled headers known by what they contain.
 find_program(CCACHE ccache)
 if(CCACHE)
-    set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
         CCACHE_PCH_EXTSUM=1 CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
 endif()
 

@@ -6,7 +6,8 @@
 #include <gmock/gmock.h>
 
 #ifdef __SANITIZE_THREAD__
-// Qt isn't built with the sanitizer, which therefore misses the locks and counters inside it.
+// Qt isn't built with the sanitizer, which therefore misses the locks and counters inside it. After a QProcess it sees no lock at
+// all: leave out tests that start one.
 extern "C" const char *__tsan_default_suppressions()
 {
     return "called_from_lib:libQt6Core.so\nrace:qobjectdefs_impl.h\n";

@@ -527,6 +527,28 @@ void Transaction::start()
     d->connection->transactions.insert(d.get());
 }
 
+void Transaction::run(const std::function<void()> &work)
+{
+    for (int attempt = 1;; ++attempt) {
+        rollback();
+        start();
+        try {
+            work();
+            commit();
+            return;
+        } catch (const DatabaseError &error) {
+            // Somebody else was faster. Who still holds the row after the time limit may do so for ever.
+            if (!error.isConflict() || error.code() == isc_lock_timeout || attempt == 100) {
+                rollback();
+                throw;
+            }
+        } catch (...) {
+            rollback();
+            throw;
+        }
+    }
+}
+
 void Transaction::commit()
 {
     d->end(&fb::ITransaction::commit<Status>);
@@ -983,23 +1005,13 @@ QVariant Query::value(int column) const
 
 void execute(Database &database, const QString &sql, const QVariantMap &parameters)
 {
-    for (int attempt = 1;; ++attempt) {
-        try {
-            Transaction transaction(database);
-            {
-                Query query(transaction, sql);
-                for (auto parameter = parameters.begin(); parameter != parameters.end(); ++parameter)
-                    query.bind(parameter.key(), parameter.value());
-                query.execute();
-            }
-            transaction.commit();
-            return;
-        } catch (const DatabaseError &error) {
-            // Somebody else was faster. Who still holds the row after the time limit may do so for ever.
-            if (!error.isConflict() || error.code() == isc_lock_timeout || attempt == 100)
-                throw;
-        }
-    }
+    Transaction transaction(database);
+    transaction.run([&] {
+        Query query(transaction, sql);
+        for (auto parameter = parameters.begin(); parameter != parameters.end(); ++parameter)
+            query.bind(parameter.key(), parameter.value());
+        query.execute();
+    });
 }
 
 Database openDatabase(const QString &module)

@@ -15,6 +15,7 @@
 #include <QString>
 #include <QStringList>
 #include <QVariant>
+#include <functional>
 #include <memory>
 
 namespace platform {
@@ -70,6 +71,7 @@ public:
     explicit Transaction(Database &database, Mode mode = Write); // starts
     ~Transaction();                                              // rolls back what was not committed
     void start();                                                // again, after its end
+    void run(const std::function<void()> &work);                 // starts it anew for this and commits; after a conflict once more
     void commit();
     void rollback();
     void commitRetaining(); // commits and goes on; open queries stay

@@ -1,8 +1,9 @@
 #include "platform/IniFile.h"
 #include "platform/Exception.h"
+#include "platform/Files.h"
 #include "platform/Text.h"
 #include <QFile>
-#include <QSaveFile>
+#include <QFile>
 #include <QStringConverter>
 #include <algorithm>
 
@@ -126,9 +127,7 @@ QString IniFile::toText() const
 
 void IniFile::save() const
 {
-    QSaveFile file(m_fileName);
-    if (!file.open(QIODevice::WriteOnly) || file.write(toText().toUtf8()) < 0 || !file.commit())
-        throw Exception(tr("Cannot write %1: %2").arg(m_fileName, file.errorString()));
+    writeFile(m_fileName, toText().toUtf8());
 }
 
 } // namespace platform

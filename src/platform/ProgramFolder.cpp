@@ -1,6 +1,7 @@
 #include "platform/ProgramFolder.h"
 #include "platform/Application.h"
 #include "platform/Exception.h"
+#include "platform/Files.h"
 #include "platform/LockFile.h"
 #include "platform/Text.h"
 #include <QCryptographicHash>
@@ -8,7 +9,6 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QHash>
-#include <QSaveFile>
 #include <filesystem>
 
 namespace platform {
@@ -115,9 +115,7 @@ void updateProgramFolder(const QString &shipped)
         if (!isThere(file) || (last != file.sum && last == checksum(target)))
             copyOver(shipped + u'/' + file.path, target);
     }
-    QSaveFile newRecord(record);
-    if (!newRecord.open(QIODevice::WriteOnly) || newRecord.write(text) < 0 || !newRecord.commit())
-        throw Exception(tr("Cannot write %1: %2").arg(record, newRecord.errorString()));
+    writeFile(record, text);
 }
 
 } // namespace platform

@@ -198,6 +198,12 @@ static int wait(std::span<Waitable *const> objects, Timeout timeout, Serve serve
     const bool windows = serve == Serve::Messages && isMainThread() && QCoreApplication::instance();
     std::optional<LoopWaker> waker;
     std::vector<pollfd> states;
+    // What is ready again and again, as the socket of a fast download, must not freeze the windows.
+    static QDeadlineTimer serveAgain(0);
+    if (windows && serveAgain.hasExpired()) {
+        serveAgain.setRemainingTime(50);
+        QCoreApplication::processEvents();
+    }
     for (bool last = false;;) {
         if (serve != Serve::Nothing) {
             queue.wake.take();

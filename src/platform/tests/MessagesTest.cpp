@@ -1,3 +1,4 @@
+#include "child.h"
 #include "platform/Exception.h"
 #include "platform/Messages.h"
 #include "print.h"
@@ -5,7 +6,6 @@
 #include <QTimer>
 #include <gmock/gmock.h>
 #include <thread>
-#include <unistd.h>
 
 using namespace platform;
 using namespace std::chrono_literals;
@@ -180,6 +180,13 @@ TEST(Waiting, KeepsWindowsAlive)
     EXPECT_FALSE(timer);
     EXPECT_FALSE(waitFor(never, 20ms));
     EXPECT_TRUE(timer);
+
+    bool stopped = false; // by a click, say
+    QTimer::singleShot(5ms, [&] { stopped = true; });
+    Event always(Event::Manual, true);
+    for (const auto end = std::chrono::steady_clock::now() + 10s; !stopped && std::chrono::steady_clock::now() < end;)
+        waitFor(always);
+    EXPECT_TRUE(stopped);
 }
 
 TEST(Events, OfOneNameAreOne)
@@ -192,23 +199,32 @@ TEST(Events, OfOneNameAreOne)
     EXPECT_TRUE(event.isSet());
 }
 
+namespace {
+
+Event sharedEvent()
+{
+    return Event(Event::Automatic, false, QStringLiteral("shared"), Event::Folder);
+}
+
+} // namespace
+
+TEST(Child, DISABLED_Broadcasts)
+{
+    broadcast(QStringLiteral("other"), 1, 2);
+    broadcast(QStringLiteral("SORVANE"), 3, -4);
+    sharedEvent().set();
+}
+
 TEST(Events, AndBroadcastsReachOtherProcesses)
 {
-    const auto event = [](const char *name) { return Event(Event::Automatic, false, QString::fromLatin1(name), Event::Folder); };
-    Event go = event("go"), gone = event("gone");
-    if (!fork()) {
-        waitFor(go, 10s, Serve::Nothing);
-        broadcast(QStringLiteral("other"), 1, 2);
-        broadcast(QStringLiteral("SORVANE"), 3, -4);
-        event("gone").set();
-        _exit(0);
-    }
+    Event event = sharedEvent();
     QObject window;
     std::vector<qintptr> seen;
     listen(&window, QStringLiteral("SORVANE"), [&](qintptr wParam, qintptr lParam) { seen = {wParam, lParam}; });
     broadcast(QStringLiteral("SORVANE"), 5, 6); // not to oneself
-    go.set();
-    EXPECT_TRUE(waitFor(gone, 10s));
+    const auto child = startChild(QStringLiteral("Broadcasts"));
+    EXPECT_TRUE(waitFor(event, 10s));
+    EXPECT_TRUE(succeeded(child));
     QCoreApplication::processEvents();
     EXPECT_THAT(seen, ElementsAre(3, -4));
 }

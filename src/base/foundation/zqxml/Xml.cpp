@@ -1,9 +1,9 @@
 #include "zqxml/Xml.h"
+#include "platform/Files.h"
 #include "platform/Text.h"
 #include <QFile>
 #include <QLoggingCategory>
 #include <QRegularExpression>
-#include <QSaveFile>
 #include <QStringTokenizer>
 #include <QVarLengthArray>
 #include <libexslt/exslt.h>
@@ -171,20 +171,12 @@ xmlNodePtr movable(xmlNodePtr node, xmlNodePtr target)
 
 QByteArray readFile(const QString &fileName, const QString &message)
 {
-    QFile file(fileName);
-    if (!file.open(QIODevice::ReadOnly)) {
-        qCDebug(log) << "[xml] error:" << fileName << file.errorString();
+    try {
+        return platform::readFile(fileName);
+    } catch (const Exception &error) {
+        qCDebug(log) << "[xml] error:" << error.text();
         throw Exception(message);
     }
-    return file.readAll();
-}
-
-void writeFile(const QString &fileName, const QByteArray &bytes)
-{
-    QSaveFile file(fileName);
-    file.setDirectWriteFallback(true);
-    if (!file.open(QIODevice::WriteOnly) || file.write(bytes) != bytes.size() || !file.commit())
-        throw Exception(tr("Cannot write %1: %2").arg(fileName, file.errorString()));
 }
 
 constexpr int gzipWindow = 15 + 16;
@@ -486,7 +478,7 @@ void TXmlNode::setCDataBlock(const QByteArray &text)
             child.Free();
     }
     const QByteArray utf8 = clean(text);
-    AppendChild(handle(xmlNewCDataBlock(m_node->doc, chars(utf8), int(utf8.size()))));
+    AppendChild(handle(xmlNewCDataBlock(nullptr, chars(utf8), int(utf8.size()))));
 }
 
 TXmlAttribute TXmlNode::GetAttributes() const
@@ -600,10 +592,14 @@ void TXmlDocument::SetRootNode(TXmlNode node)
 
 QByteArray TXmlDocument::SaveToDoc(int compression) const
 {
-    xmlChar *memory = nullptr;
-    int size = 0;
-    xmlDocDumpMemoryEnc(m_document.get(), &memory, &size, "UTF-8");
-    return packed(taken(memory, size), compression);
+    QByteArray bytes;
+    const auto append = [](void *target, const char *data, int size) {
+        static_cast<QByteArray *>(target)->append(data, size);
+        return size;
+    };
+    // Without an encoder, since the tree is in UTF-8 already, and without a copy of the whole text.
+    xmlSaveFileTo(xmlOutputBufferCreateIO(append, nullptr, &bytes, nullptr), m_document.get(), "UTF-8");
+    return packed(bytes, compression);
 }
 
 QByteArray TXmlDocument::Dump(bool indented) const
@@ -617,7 +613,7 @@ QByteArray TXmlDocument::Dump(bool indented) const
 
 void TXmlDocument::SaveToFile(const QString &fileName, int compression) const
 {
-    writeFile(fileName, SaveToDoc(compression));
+    platform::writeFile(fileName, SaveToDoc(compression));
 }
 
 THtmlDocument THtmlDocument::CreateFromFile(const QString &fileName, const QByteArray &encoding)
@@ -648,7 +644,7 @@ void THtmlDocument::SaveToFile(const QString &fileName) const
     const xmlBufPtr content = buffer->conv ? buffer->conv : buffer->buffer;
     const QByteArray html(reinterpret_cast<char *>(xmlBufContent(content)), xmlBufUse(content));
     xmlOutputBufferClose(buffer);
-    writeFile(fileName, html);
+    platform::writeFile(fileName, html);
 }
 
 TXsltStylesheet::TXsltStylesheet(_xsltStylesheet *stylesheet) : m_stylesheet(stylesheet, xsltFreeStylesheet)
@@ -700,7 +696,7 @@ QByteArray TXsltStylesheet::SaveToDoc(const TXmlDocument &result) const
 
 void TXsltStylesheet::SaveToFile(const TXmlDocument &result, const QString &fileName, int compression) const
 {
-    writeFile(fileName, packed(SaveToDoc(result), compression));
+    platform::writeFile(fileName, packed(SaveToDoc(result), compression));
 }
 
 } // namespace zqxml

@@ -23,8 +23,10 @@ Files named(const QStringList &arguments)
             continue;
         }
         const QDir folder(argument);
-        for (QDirIterator i(argument, QDir::Files, QDirIterator::Subdirectories); i.hasNext();)
-            files.insert(folder.relativeFilePath(i.next()), i.filePath());
+        for (QDirIterator i(argument, QDir::Files, QDirIterator::Subdirectories); i.hasNext();) {
+            const QString fileName = i.next();
+            files.insert(folder.relativeFilePath(fileName), fileName);
+        }
     }
     return files;
 }

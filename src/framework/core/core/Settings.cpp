@@ -4,7 +4,6 @@
 #include "platform/Database.h"
 #include "platform/Text.h"
 #include "zqUtils/ValueFormat.h"
-#include <QBuffer>
 
 namespace core {
 
@@ -23,22 +22,16 @@ public:
         query.bind("SECTION", m_name).bind("KEY", key);
         if (!query.next())
             return missing;
-        QByteArray bytes = query.bytes(0);
-        QBuffer stream(&bytes);
-        stream.open(QIODevice::ReadOnly);
-        const QVariant value = zqUtils::StreamToVariant(stream, query.integer(1));
+        const QVariant value = zqUtils::StreamToVariant(query.bytes(0), query.integer(1));
         return value.isValid() ? value : missing;
     }
 
     void Write(const QString &key, const QVariant &value) override
     {
-        QBuffer stream;
-        stream.open(QIODevice::WriteOnly);
-        zqUtils::VariantToStream(value, stream);
         platform::execute(*m_database,
                           "UPDATE OR INSERT INTO STORAGE (ID_SITE, GRP_NAME, VALUE_NAME, DATA, DATA_TYPE)"
                           " VALUES (NULL, :SECTION, :KEY, :DATA, :TYPE) MATCHING (ID_SITE, GRP_NAME, VALUE_NAME)",
-                          {{"SECTION", m_name}, {"KEY", key}, {"DATA", stream.data()}, {"TYPE", zqUtils::StoredTypeOf(value)}});
+                          {{"SECTION", m_name}, {"KEY", key}, {"DATA", zqUtils::VariantToStream(value)}, {"TYPE", zqUtils::StoredTypeOf(value)}});
     }
 
 private:

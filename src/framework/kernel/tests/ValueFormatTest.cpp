@@ -1,7 +1,6 @@
 #include "platform/Exception.h"
 #include "print.h"
 #include "zqUtils/ValueFormat.h"
-#include <QBuffer>
 #include <gmock/gmock.h>
 
 using namespace zqUtils;
@@ -28,33 +27,22 @@ TEST(ValueFormat, StoresEachTypeAsItsBytes)
         {QByteArray("a\0b", 3), 0x2011, "610062"},
     };
     for (const auto &c : cases) {
-        QBuffer stream;
-        stream.open(QIODevice::ReadWrite);
-        VariantToStream(c.value, stream);
+        const QByteArray bytes = VariantToStream(c.value);
         EXPECT_EQ(StoredTypeOf(c.value), c.type);
         if (c.hex) {
-            EXPECT_EQ(stream.data().toHex(), c.hex) << c.type;
+            EXPECT_EQ(bytes.toHex(), c.hex) << c.type;
         }
-        stream.seek(0);
-        EXPECT_EQ(StreamToVariant(stream, c.type), c.value) << c.type;
+        EXPECT_EQ(StreamToVariant(bytes, c.type), c.value) << c.type;
     }
 }
 
 TEST(ValueFormat, ReadsOtherTypesAndRefusesTheRest)
 {
-    const auto read = [](const QByteArray &bytes, int type) {
-        QBuffer stream;
-        stream.setData(bytes);
-        stream.open(QIODevice::ReadOnly);
-        return StreamToVariant(stream, type);
-    };
-    EXPECT_EQ(read(QByteArray::fromHex("3930000000000000"), Currency), 1.2345);
-    EXPECT_EQ(read(QByteArray("a\0b", 3), NarrowText), QVariant("a"));
-    EXPECT_EQ(read(QByteArray("a\0\0\0b\0", 6), WideText), QVariant("a"));
-    EXPECT_EQ(read(QByteArray::fromHex("00000100"), Boolean), false);
-    EXPECT_THROW(read("abc", Integer), Exception);
-    EXPECT_THROW(read("abc", 12), Exception);
-    QBuffer stream;
-    stream.open(QIODevice::ReadWrite);
-    EXPECT_THROW(VariantToStream(QStringList{"a"}, stream), Exception);
+    EXPECT_EQ(StreamToVariant(QByteArray::fromHex("3930000000000000"), Currency), 1.2345);
+    EXPECT_EQ(StreamToVariant(QByteArray("a\0b", 3), NarrowText), QVariant("a"));
+    EXPECT_EQ(StreamToVariant(QByteArray("a\0\0\0b\0", 6), WideText), QVariant("a"));
+    EXPECT_EQ(StreamToVariant(QByteArray::fromHex("00000100"), Boolean), false);
+    EXPECT_THROW(StreamToVariant("abc", Integer), Exception);
+    EXPECT_THROW(StreamToVariant("abc", 12), Exception);
+    EXPECT_THROW(VariantToStream(QStringList{"a"}), Exception);
 }

@@ -4,11 +4,21 @@
 
 namespace zqBase {
 
+static QString edition(const char *section, const char *name, const char *missing)
+{
+    return platform::IniFile(platform::programFile(QStringLiteral("BIN/edition.ini")))
+        .value(QString::fromLatin1(section), QString::fromLatin1(name), QString::fromLatin1(missing));
+}
+
 const QString &RegSorvaneRoot()
 {
-    static const QString root = platform::IniFile(platform::programFile(QStringLiteral("BIN/edition.ini")))
-                                    .value(QStringLiteral("Registry"), QStringLiteral("Root"), QStringLiteral("Software\\Sorvane"));
+    static const QString root = edition("Registry", "Root", "Software\\Sorvane");
     return root;
+}
+
+QString SupportAddress()
+{
+    return edition("Support", "Email", "support@sorvane.example");
 }
 
 QString RegCoreKey() { return RegSorvaneRoot() + QStringLiteral("\\Core"); }

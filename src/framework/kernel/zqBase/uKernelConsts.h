@@ -8,6 +8,9 @@ namespace zqBase {
 const QString &RegSorvaneRoot();
 inline constexpr auto &RegMainKey = RegSorvaneRoot, &RegPomviaRootKey = RegSorvaneRoot;
 
+// Where messages send the user for help: `Email` in section `Support` of the same file.
+QString SupportAddress();
+
 QString RegCoreKey();
 QString RegHostKey();
 QString RegUserKey();

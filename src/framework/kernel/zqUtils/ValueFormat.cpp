@@ -1,7 +1,7 @@
 #include "zqUtils/ValueFormat.h"
 #include "platform/Exception.h"
 #include "platform/Text.h"
-#include <QIODevice>
+#include <QStringConverter>
 #include <QtEndian>
 #include <cmath>
 
@@ -13,20 +13,18 @@ constexpr double MSecsPerDay = 86'400'000;
 const QDate FirstDay(1899, 12, 30);
 
 template<class T>
-void write(QIODevice &stream, T value)
+QByteArray bytesOf(T value)
 {
     value = qToLittleEndian(value);
-    if (stream.write(reinterpret_cast<const char *>(&value), sizeof value) != sizeof value)
-        throw Exception(tr("Stream write error"));
+    return QByteArray(reinterpret_cast<const char *>(&value), sizeof value);
 }
 
 template<class T>
-T read(QIODevice &stream)
+T read(const QByteArray &bytes)
 {
-    T value;
-    if (stream.read(reinterpret_cast<char *>(&value), sizeof value) != sizeof value)
+    if (bytes.size() < qsizetype(sizeof(T)))
         throw Exception(tr("Stream read error"));
-    return qFromLittleEndian(value);
+    return qFromLittleEndian<T>(bytes.constData());
 }
 
 } // namespace
@@ -54,62 +52,48 @@ int StoredTypeOf(const QVariant &value)
     }
 }
 
-void VariantToStream(const QVariant &value, QIODevice &stream)
+QByteArray VariantToStream(const QVariant &value)
 {
     switch (const int type = StoredTypeOf(value)) {
     case EmptyValue:
-    case NullValue: return;
-    case SmallInt: return write(stream, value.value<qint16>());
-    case Integer: return write(stream, value.value<qint32>());
-    case Single: return write(stream, value.value<float>());
-    case Double: return write(stream, value.value<double>());
-    case Date: return write(stream, ToDays(value.toDateTime()));
-    case WideText:
-        for (const QChar c : value.toString())
-            write(stream, c.unicode());
-        return;
-    case Boolean: return write(stream, qint16(value.toBool() ? -1 : 0));
-    case ShortInt: return write(stream, value.value<qint8>());
-    case Byte: return write(stream, value.value<quint8>());
-    case Word: return write(stream, value.value<quint16>());
-    case LongWord: return write(stream, value.value<quint32>());
-    case Int64: return write(stream, value.value<qint64>());
-    case Bytes:
-        if (stream.write(value.toByteArray()) != value.toByteArray().size())
-            throw Exception(tr("Stream write error"));
-        return;
+    case NullValue: return {};
+    case SmallInt: return bytesOf(value.value<qint16>());
+    case Integer: return bytesOf(value.value<qint32>());
+    case Single: return bytesOf(value.value<float>());
+    case Double: return bytesOf(value.value<double>());
+    case Date: return bytesOf(ToDays(value.toDateTime()));
+    case WideText: return QStringEncoder(QStringEncoder::Utf16LE)(value.toString());
+    case Boolean: return bytesOf(qint16(value.toBool() ? -1 : 0));
+    case ShortInt: return bytesOf(value.value<qint8>());
+    case Byte: return bytesOf(value.value<quint8>());
+    case Word: return bytesOf(value.value<quint16>());
+    case LongWord: return bytesOf(value.value<quint32>());
+    case Int64: return bytesOf(value.value<qint64>());
+    case Bytes: return value.toByteArray();
     default: throw Exception(tr("VariantToStream: unsupported type %1").arg(type));
     }
 }
 
-QVariant StreamToVariant(QIODevice &stream, int type)
+QVariant StreamToVariant(const QByteArray &bytes, int type)
 {
     switch (type) {
     case EmptyValue: return {};
     case NullValue: return QVariant::fromValue(nullptr);
-    case SmallInt: return QVariant::fromValue(read<qint16>(stream));
-    case Integer: return read<qint32>(stream);
-    case Single: return read<float>(stream);
-    case Double: return read<double>(stream);
-    case Currency: return double(read<qint64>(stream)) / 10000;
-    case Date: return FromDays(read<double>(stream));
-    case WideText: {
-        QString text;
-        while (stream.bytesAvailable() > 1)
-            if (const auto c = read<char16_t>(stream))
-                text += QChar(c);
-            else
-                break;
-        return text;
-    }
-    case Boolean: return read<qint16>(stream) != 0;
-    case ShortInt: return QVariant::fromValue(read<qint8>(stream));
-    case Byte: return QVariant::fromValue(read<quint8>(stream));
-    case Word: return QVariant::fromValue(read<quint16>(stream));
-    case LongWord: return read<quint32>(stream);
-    case Int64: return read<qint64>(stream);
-    case NarrowText: return QString::fromUtf8(stream.readAll().constData()); // up to the first zero byte
-    case Bytes: return stream.readAll();
+    case SmallInt: return QVariant::fromValue(read<qint16>(bytes));
+    case Integer: return read<qint32>(bytes);
+    case Single: return read<float>(bytes);
+    case Double: return read<double>(bytes);
+    case Currency: return double(read<qint64>(bytes)) / 10000;
+    case Date: return FromDays(read<double>(bytes));
+    case WideText: return QString(QStringDecoder(QStringDecoder::Utf16LE)(bytes)).section(QChar(0), 0, 0);
+    case Boolean: return read<qint16>(bytes) != 0;
+    case ShortInt: return QVariant::fromValue(read<qint8>(bytes));
+    case Byte: return QVariant::fromValue(read<quint8>(bytes));
+    case Word: return QVariant::fromValue(read<quint16>(bytes));
+    case LongWord: return read<quint32>(bytes);
+    case Int64: return read<qint64>(bytes);
+    case NarrowText: return QString::fromUtf8(bytes.constData()); // up to the first zero byte
+    case Bytes: return bytes;
     default: throw Exception(tr("StreamToVariant: unsupported type %1").arg(type));
     }
 }

@@ -3,8 +3,6 @@
 #include <QDateTime>
 #include <QVariant>
 
-class QIODevice;
-
 namespace zqUtils {
 
 enum StoredType {
@@ -28,8 +26,8 @@ enum StoredType {
 };
 
 int StoredTypeOf(const QVariant &value); // for types that can't be stored a code that VariantToStream() refuses
-void VariantToStream(const QVariant &value, QIODevice &stream);
-QVariant StreamToVariant(QIODevice &stream, int type); // texts and byte arrays go on to the stream's end
+QByteArray VariantToStream(const QVariant &value);
+QVariant StreamToVariant(const QByteArray &bytes, int type);
 
 // Days since 1899-12-30 with the time as their fraction, as many formats and protocols write moments.
 double ToDays(const QDateTime &moment);

@@ -1,0 +1,50 @@
+#include "platform/Application.h"
+#include "platform/Registry.h"
+#include "print.h"
+#include "zqBase/uKernelConsts.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include <QCoreApplication>
+#include <gmock/gmock.h>
+
+using namespace zqVaxoUtils;
+
+TEST(KernelTools, TellRightMailAddresses)
+{
+    const struct { const char *address; bool valid; } cases[] = {
+        {"a@b.test", true},      {"A.b-c+d%2F@x-y.b1.test", true}, {"me@127.0.0.1", true}, {"me@host", true}, {"a..b@c.test", false},
+        {"a@b.1test", false},    {" a@b.test", false},            {"a@b.test\n", false}, {".a@b.test", false}, {"a%2@b.test", false},
+        {"a@b-.test", false},    {"a@b@c.test", false},           {"", false},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(ValidateEMail(c.address), c.valid) << c.address;
+}
+
+TEST(KernelTools, FindTheChosenStyle)
+{
+    const QString templates = platform::programFile("Templates") + "/";
+    EXPECT_EQ(GetCSSFilename(), templates + "default.css");
+    platform::Registry::setValue(zqBase::RegDefaultProfileKey(), "Style", "blue sky.css");
+    EXPECT_EQ(GetCSSFilename(), templates + "blue sky.css");
+    EXPECT_TRUE(GetCSSFilename(true).endsWith("/blue%20sky.css"));
+}
+
+TEST(KernelTools, PostAMessageOnceWhileItWaits)
+{
+    QObject window;
+    QStringList shown;
+    platform::handleMessages(&window, [&](const platform::Message &message) -> std::optional<qintptr> {
+        const std::unique_ptr<TMsgRec> record(reinterpret_cast<TMsgRec *>(message.wParam));
+        shown.append(record->text);
+        return 0;
+    });
+    MainFormHandle() = platform::handleOf(&window);
+    ShowMessageAsync("Done", "Title", 64);
+    ShowMessageAsync("DONE", "title", 64);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(shown, QStringList{"Done"});
+    ShowMessageAsync("Done", "Title", 64);
+    ShowMessageAsync("Done", "Title", 48);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(shown.size(), 3);
+    MainFormHandle() = 0;
+}

@@ -1,0 +1,106 @@
+#include "zqVaxoUtils/uzqTools.h"
+#include "core/Coreinst.h"
+#include "platform/Application.h"
+#include "platform/Registry.h"
+#include "zqBase/uKernelConsts.h"
+#include "zqFileUtils/uFilesUtils.h"
+#include "zqUtils/uCompileTime.h"
+#include <QRegularExpression>
+
+namespace zqVaxoUtils {
+
+namespace {
+
+QString pageFile(const QString &name, bool escape)
+{
+    const QString file = platform::programFile("Templates/" + name);
+    return escape ? zqFileUtils::PathEscape(file) : file;
+}
+
+bool isSame(const TMsgRec &a, const TMsgRec &b)
+{
+    return a.text.compare(b.text, Qt::CaseInsensitive) == 0 && a.caption.compare(b.caption, Qt::CaseInsensitive) == 0
+        && a.flags == b.flags && a.callback == b.callback && a.data == b.data;
+}
+
+} // namespace
+
+platform::Handle &MainFormHandle()
+{
+    static platform::Handle handle = 0;
+    return handle;
+}
+
+QWidget *&ProjectBoxPlacement()
+{
+    static QWidget *panel = nullptr;
+    return panel;
+}
+
+QString GetHost()
+{
+    return platform::Registry::value(zqBase::RegHostKey(), zqBase::REG_Host).toString();
+}
+
+QString GetCSSFilename(bool escape)
+{
+    const QString plain = "default.css";
+    return pageFile(platform::Registry::value(zqBase::RegDefaultProfileKey(), "Style", plain).toString(), escape);
+}
+
+QString GetUICSSFilename(bool escape)
+{
+    return pageFile("gui.css", escape);
+}
+
+QString GetLogoFilename(bool escape)
+{
+    return pageFile("logo.gif", escape);
+}
+
+QString GetSorvaneUserAgentTag()
+{
+    return " Sorvane/" + zqUtils::FileVersionString();
+}
+
+Ref<core::IJobManager> GetJobManager()
+{
+    return core::manager<core::IJobManager>("jobqueue");
+}
+
+void MessageToMeX(const QString &source, int projectId, const QString &text, int kind, const QString &data)
+{
+    if (const auto log = core::LogManager())
+        log->Add({.source = source, .projectId = projectId, .text = text, .kind = kind, .data = data.isEmpty() ? QVariant() : data});
+}
+
+void ShowMessageAsync(const QString &text, const QString &caption, int flags)
+{
+    ShowMessageAsyncEx({text, caption, flags, 0});
+}
+
+void ShowMessageAsyncEx(TMsgRec message)
+{
+    const platform::Handle window = MainFormHandle();
+    if (platform::isMainThread())
+        if (const auto waiting = platform::peekMessage(window, WM_SHOWMESSAGE, WM_SHOWMESSAGE))
+            if (isSame(*reinterpret_cast<const TMsgRec *>(waiting->wParam), message))
+                return;
+    auto record = std::make_unique<TMsgRec>(std::move(message));
+    if (platform::postMessage(window, WM_SHOWMESSAGE, qintptr(record.get())))
+        record.release();
+}
+
+bool ValidateEMail(const QString &address)
+{
+    static const QRegularExpression valid = [] {
+        const QString run = "(?:%[\\da-f]{2}|[-\\w!$&'*+~])+";
+        const QString label = "\\w(?:[-\\w]*\\w)?", last = "[a-z](?:[-\\w]*\\w)?";
+        const QString domain = "(?:\\d{1,3}(?:\\.\\d{1,3}){3}|(?:" + label + "\\.)*" + last + ")";
+        return QRegularExpression(QRegularExpression::anchoredPattern(run + "(?:\\." + run + ")*@" + domain),
+                                  QRegularExpression::CaseInsensitiveOption);
+    }();
+    return valid.match(address).hasMatch();
+}
+
+} // namespace zqVaxoUtils

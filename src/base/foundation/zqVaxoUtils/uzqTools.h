@@ -1,0 +1,44 @@
+#pragma once
+// The host's main window and the services reached through it, and what the pages that the suite makes share. The program folder
+// is platform::programFolder(), the database of a module platform::openDatabase().
+#include "core/Jobs.h"
+#include "core/Log.h"
+#include "platform/Messages.h"
+
+class QWidget;
+
+namespace zqVaxoUtils {
+
+// Set by the host when its window is made; 0 and none elsewhere.
+platform::Handle &MainFormHandle();
+QWidget *&ProjectBoxPlacement(); // the panel that holds the project selection box
+
+QString GetHost(); // the online service's address; empty when none is set
+
+// Files of the pages that the suite makes; escaped for a link when asked.
+QString GetCSSFilename(bool escape = false); // the style that the user chose for reports
+QString GetUICSSFilename(bool escape = false);
+QString GetLogoFilename(bool escape = false);
+QString GetSorvaneUserAgentTag(); // " Sorvane/1.0.0.0"
+
+Ref<core::IJobManager> GetJobManager();
+
+// Into the host's log, with the time of the call. Nothing happens without a log manager.
+void MessageToMeX(const QString &source, int projectId, const QString &text, int kind, const QString &data = {});
+
+// Posted to the main window, which owns it then: a message box, or a balloon while the window is hidden.
+constexpr int WM_SHOWMESSAGE = 3047;
+struct TMsgRec
+{
+    using Callback = void (*)(int result, const QVariant &data);
+    QString text, caption;
+    int flags = 0; // message-box style bits
+    QVariant data;
+    Callback callback = nullptr; // gets the box's result
+};
+void ShowMessageAsync(const QString &text, const QString &caption, int flags);
+void ShowMessageAsyncEx(TMsgRec message);
+
+bool ValidateEMail(const QString &address);
+
+} // namespace zqVaxoUtils
