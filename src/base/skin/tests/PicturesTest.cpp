@@ -55,11 +55,14 @@ TEST_F(Pictures, ThatWindowsNameAreThere)
     static const QRegularExpression named("\\bicon\\(\"([^\"]+)\"\\)");
     for (QDirIterator all(FIXTURES "../../../..", {"*.cpp"}, QDir::Files, QDirIterator::Subdirectories); all.hasNext();) {
         QFile file(all.next());
+        if (file.fileName().contains("/tests/"))
+            continue;
         ASSERT_TRUE(file.open(QIODevice::ReadOnly));
         const QString text = QString::fromUtf8(file.readAll());
-        for (auto found = named.globalMatch(text); found.hasNext();)
-            if (const QString name = found.next().captured(1); !file.fileName().contains("/tests/"))
-                EXPECT_FALSE(icon(name).isNull()) << file.fileName() << ": " << name;
+        for (auto found = named.globalMatch(text); found.hasNext();) {
+            const QString name = found.next().captured(1);
+            EXPECT_FALSE(icon(name).isNull()) << file.fileName() << ": " << name;
+        }
     }
 }
 
