@@ -1,0 +1,16 @@
+#include "zqStSkinFactory/uSkinDraw_inst.h"
+#include "zqStSkinFactory/uSliceDrawer_inst.h"
+#include "zqStSkins/uSkinManager.h"
+#include <QApplication>
+
+// Called once, by the first use of the skin manager.
+extern "C" void RegisterSkinFactory()
+{
+    zqStSkinFactory::RegisterDrawers();
+    auto &manager = zqStSkins::SkinManager();
+    // A new style also makes every window draw itself anew.
+    QObject::connect(&manager, &zqStSkins::TSkinManager::Changed, &manager, [] {
+        if (qobject_cast<QApplication *>(QCoreApplication::instance()))
+            QApplication::setStyle(new zqStSkinFactory::TSkinStyle);
+    });
+}
