@@ -41,8 +41,8 @@ public:
         auto *block = master->getUtilInterface()->getXpbBuilder(&status, Firebird::IXpbBuilder::DPB, nullptr, 0);
         block->insertString(&status, isc_dpb_user_name, "SYSDBA");
         block->insertString(&status, isc_dpb_lc_ctype, "UTF8");
-        attachment = master->getDispatcher()->attachDatabase(&status, QFile::encodeName(file).constData(), block->getBufferLength(&status),
-                                                             block->getBuffer(&status));
+        attachment = master->getDispatcher()->attachDatabase(&status, QFile::encodeName(file).constData(),
+                                                             block->getBufferLength(&status), block->getBuffer(&status));
         block->dispose();
     }
     ~Bare() { attachment->detach(&status); }
