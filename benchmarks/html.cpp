@@ -1,6 +1,7 @@
 // The HTML parser and libxml2's on the same pages of 8 to 30 KB, in bytes of UTF-8 a second. Both build a whole tree; the second
-// pair also reads the address and text of every link.
+// pair also reads the address and text of every link. Before them: finding out a page's encoding and converting it.
 #include "JXHtmlLib/JXWideHTMLParser.h"
+#include "zqUTF/EncodingHTML.h"
 #include <benchmark/benchmark.h>
 #include <libxml/HTMLparser.h>
 #include <random>
@@ -116,6 +117,13 @@ static void libxmlLinks(benchmark::State &state)
     });
 }
 
+static void suiteDecoding(benchmark::State &state)
+{
+    zqUTF::THtmlEncoding encoding(1252);
+    measure(state, [&](const QByteArray &page) { encoding.HtmlPageToUnicode(page); });
+}
+
+BENCHMARK(suiteDecoding);
 BENCHMARK(suiteTree);
 BENCHMARK(libxmlTree);
 BENCHMARK(suiteLinks);

@@ -35,12 +35,12 @@ if(SUITE_SANITIZE)
     add_link_options(-fsanitize=${SUITE_SANITIZE})
 endif()
 add_compile_options(${SUITE_FLAGS})
-add_link_options(-Wl,--no-undefined -Wl,--as-needed)
+add_link_options(-fuse-ld=mold -Wl,--no-undefined -Wl,--as-needed)
 
 # ccache keeps its hits across work trees: relative paths, and precompiled headers known by what they contain.
 find_program(CCACHE ccache)
 if(CCACHE)
-    set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
         CCACHE_PCH_EXTSUM=1 CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
 endif()
 

@@ -150,10 +150,6 @@ Fetch::Fetch(const HttpRequest &request)
       m_end(request.total.count() > 0 ? Clock::now() + request.total : Clock::time_point::max()), m_lastSign(Clock::now()),
       m_method(request.body ? "POST" : "GET"), m_body(request.body ? &*request.body : nullptr), m_lines(request.lines)
 {
-    for (const QByteArray &line : request.lines) {
-        if (line.contains('\n') || line.contains('\r') || line.contains('\0'))
-            throw Exception(tr("A line of the request has a line break: %1").arg(QString::fromUtf8(nameOf(line))));
-    }
     setUrl(request.url);
 }
 
@@ -209,10 +205,15 @@ void Fetch::exchange()
     HttpHead head = composeHead();
     if (m_request.onSend)
         m_request.onSend(head);
+    for (const QByteArray &line : std::as_const(head.lines)) {
+        if (line.contains('\n') || line.contains('\r') || line.contains('\0'))
+            throw Exception(tr("A line of the request has a line break: %1").arg(QString::fromUtf8(nameOf(line))));
+    }
     const bool part = !head.value("Range").isEmpty(); // of the packed answer it would be useless
     if (part)
         head.lines.removeOne(acceptPacked);
-    if (const QByteArray cookies = m_request.cookies ? m_request.cookies->header(m_url) : QByteArray(); !cookies.isEmpty())
+    const QByteArray cookies = m_request.cookies ? m_request.cookies->header(m_url) : QByteArray();
+    if (!cookies.isEmpty() && head.value("Cookie").isEmpty())
         head.lines.append("Cookie: " + cookies);
     for (const QByteArray &line : std::as_const(head.lines))
         m_sent += masked(line) + "\r\n";
@@ -226,7 +227,7 @@ void Fetch::exchange()
     m_delivered = 0;
     if (!mayGoOn())
         return;
-    m_client->start({.url = m_wireUrl, .method = m_method, .lines = head.lines.sliced(1), .body = m_body, .proxy = m_proxy,
+    m_client->start({.url = m_wireUrl, .method = m_method, .lines = head.lines.mid(1), .body = m_body, .proxy = m_proxy,
         .login = m_login, .proxyLogin = m_proxyLogin, .checkCertificate = m_request.checkCertificate,
         .decode = m_request.decode && !part, .maxBody = m_request.maxBody, .timeout = m_silence});
     m_lastSign = Clock::now();
@@ -268,7 +269,7 @@ void Fetch::decide()
 {
     const HttpHead &head = m_client->head;
     const int status = head.status();
-    if (status == 401 || status == 407) {
+    if (status == 401 || (status == 407 && !m_proxy.isEmpty())) {
         m_plan = LogIn;
         return;
     }
@@ -364,9 +365,9 @@ HttpAnswer Fetch::run()
     for (bool again = true; again && !m_outcome;) {
         const QList<QByteArray> proxies = proxiesFor(m_url, m_request.connection);
         for (const QByteArray &proxy : proxies) {
+            if (m_proxy != proxy)
+                m_proxyLogin = proxy.isEmpty() ? std::nullopt : usualLogin(true, proxyServer(proxy));
             m_proxy = proxy;
-            if (!m_proxy.isEmpty() && !m_proxyLogin)
-                m_proxyLogin = usualLogin(true, proxyServer(m_proxy));
             exchange();
             const bool silent = m_outcome == HttpOutcome::TimedOut && Clock::now() < m_end;
             if (m_client->connected() || !(silent || m_client->failed()) || &proxy == &proxies.last())

@@ -175,7 +175,7 @@ void HttpClient::readHead(QByteArrayView line)
 {
     while (line.endsWith('\n') || line.endsWith('\r'))
         line.chop(1);
-    if (headComplete && line.startsWith("HTTP/")) { // what came before was a step of a log-in, or "100 Continue"
+    if (headComplete && line.startsWith("HTTP/")) { // what came before was a step of a log-in
         head.lines.clear();
         body.clear();
         headComplete = false;
@@ -183,6 +183,10 @@ void HttpClient::readHead(QByteArrayView line)
     }
     if (!line.isEmpty()) {
         head.lines.append(line.toByteArray());
+        return;
+    }
+    if (head.status() / 100 == 1) { // "100 Continue", "103 Early Hints"
+        head.lines.clear();
         return;
     }
     headComplete = true;

@@ -81,35 +81,34 @@ struct Context
     std::unique_ptr<JS::PersistentRootedValue> thrownAs;
 };
 
-// The library wants to be shut down after its last context, and crashes with one left.
-struct Library
-{
-    Library()
-    {
-        if (!JS_Init())
-            throw Exception(tr("The script engine doesn't start"));
-    }
-    ~Library()
-    {
-        if (!contexts)
-            JS_ShutDown();
-    }
-    std::atomic<int> contexts = 0;
-};
+std::atomic<int> contexts = 0;
 
-Library &library()
+// The library wants to be shut down after its last context. With one left, of a thread that hasn't ended, its own end would
+// crash, so the process ends before that.
+void startLibrary()
 {
-    static Library library;
-    return library;
+    static const bool started = [] {
+        on_exit(+[](int status, void *) {
+            if (!contexts) {
+                JS_ShutDown();
+                return;
+            }
+            fflush(nullptr);
+            _Exit(status);
+        }, nullptr);
+        return JS_Init();
+    }();
+    if (!started)
+        throw Exception(tr("The script engine doesn't start"));
 }
 
 Context::Context()
 {
-    library();
+    startLibrary();
     cx = JS_NewContext(JS::DefaultHeapMaxBytes);
     if (!cx || !JS::InitSelfHostedCode(cx))
         throw Exception(tr("The script engine doesn't start"));
-    ++library().contexts;
+    ++contexts;
     JS_SetContextPrivate(cx, this);
     JS_AddInterruptCallback(cx, [](JSContext *cx) {
         return Clock::now() < static_cast<Context *>(JS_GetContextPrivate(cx))->end;
@@ -121,7 +120,7 @@ Context::~Context()
 {
     thrownAs.reset();
     JS_DestroyContext(cx);
-    --library().contexts;
+    --contexts;
 }
 
 Context &context()

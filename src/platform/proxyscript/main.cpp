@@ -115,8 +115,10 @@ static QByteArray readLine()
 
 int main()
 {
-    const rlimit memory{256 << 20, 256 << 20}, none{0, 0};
+    [[maybe_unused]] const rlimit memory{256 << 20, 256 << 20}, none{0, 0};
+#ifndef __SANITIZE_ADDRESS__ // which needs more than that
     setrlimit(RLIMIT_DATA, &memory);
+#endif
     setrlimit(RLIMIT_FSIZE, &none);
     setrlimit(RLIMIT_CORE, &none);
 

@@ -27,9 +27,10 @@ TEST(Http, LoadsPages)
     server.set("/called-packed", {.lines = {"Content-Encoding: gzip"}, .body = page});
     server.set("/unknown-packing", {.lines = {"Content-Encoding: utf-8"}, .body = page});
     server.set("/until-close", {.raw = "HTTP/1.1 200 OK\r\n\r\n" + page});
+    server.set("/hints", {.raw = "HTTP/1.1 103 Early Hints\r\nLink: x\r\n\r\nHTTP/1.1 200 OK\r\n\r\n" + page});
     server.set("/bare", {.raw = "<html>" + page});
     for (const char *path : {"/plain", "/chunked", "/gzip", "/gzip-pieces", "/deflate", "/raw-deflate", "/called-packed",
-                             "/unknown-packing", "/until-close", "/bare"}) {
+                             "/unknown-packing", "/until-close", "/hints", "/bare"}) {
         const HttpAnswer answer = fetch({.url = server.url(path)});
         EXPECT_EQ(answer.outcome, HttpOutcome::Answered) << path << answer.text.toStdString();
         EXPECT_EQ(answer.status, 200) << path;

@@ -220,6 +220,7 @@ void THtmlEncoding::HtmlPageToUnicode(const QByteArray &page, quint16 codePage)
     QString text = isUtf16(m_codePage) ? CopyBufferToUnicode(page) : StringToUnicode(page, m_codePage);
     if (m_codePage == 1201)
         UnicodeChangeEndian(text);
+    DeleteUnicodeSignature(text);
     if (Settings.ConvertAmpersand)
         text = DecodeAmpersand(text);
     if (Settings.Normalization != nmNone)
@@ -228,7 +229,7 @@ void THtmlEncoding::HtmlPageToUnicode(const QByteArray &page, quint16 codePage)
         m_charset = m_metaCharset;
         replaceHtmlCharset(text, m_codePage, rcsInput);
     }
-    hold(text);
+    m_data = std::move(text);
 }
 
 void THtmlEncoding::UnicodeToHtmlPage(QIODevice *target, quint16 codePage, TEncodeAmpersand mode)
@@ -261,13 +262,6 @@ void THtmlEncoding::UnicodeToHtmlPage(QIODevice *target, quint16 codePage, TEnco
         SetError(QStringLiteral("Error writing to OutputStream: %1").arg(failure));
 }
 
-QString THtmlEncoding::GetUnicodeData() const
-{
-    QString text = HasError() ? QString() : m_data.value_or(QString());
-    DeleteUnicodeSignature(text);
-    return text;
-}
-
 QByteArray THtmlEncoding::GetCodePageData(quint16 codePage)
 {
     QString text = GetUnicodeData();
@@ -283,7 +277,8 @@ void THtmlEncoding::SetNewData(const QString &text)
     m_charset = GetUnicodeHtmlCharset(text);
     m_codePage = zqUTF::GetCodePage(m_charset);
     m_hasMark = text.startsWith(LittleEndianMark);
-    hold(text);
+    m_data = text;
+    DeleteUnicodeSignature(*m_data);
 }
 
 void THtmlEncoding::ClearData()
@@ -292,15 +287,6 @@ void THtmlEncoding::ClearData()
     m_charset.clear();
     m_metaCharset.clear();
     m_codePage = 0;
-}
-
-void THtmlEncoding::hold(QString text)
-{
-    if (Settings.InsertBOM)
-        AddUnicodeSignature(text);
-    else
-        DeleteUnicodeSignature(text);
-    m_data = std::move(text);
 }
 
 void THtmlEncoding::replaceHtmlCharset(QString &text, quint16 codePage, TReplaceCharsetStatus action)

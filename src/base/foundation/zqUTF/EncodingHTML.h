@@ -17,7 +17,6 @@ struct TEncodingSettings
 {
     bool ConvertAmpersand = false; // decode character references when reading
     TNormalizationForm Normalization = nmNone;
-    bool InsertBOM = true;         // the held text starts with U+FEFF
     bool UsesStatUnicode = false;  // look at the bytes when the page declares nothing
     bool ReplaceCharset = true;    // rewrite the page's declaration
 };
@@ -34,7 +33,7 @@ public:
     void HtmlPageToUnicode(const QByteArray &page, quint16 codePage = 0);
     void UnicodeToHtmlPage(QIODevice *target, quint16 codePage = 0, TEncodeAmpersand mode = eaNone); // 0: the page's own
 
-    QString GetUnicodeData() const; // without a mark
+    QString GetUnicodeData() const { return HasError() ? QString() : m_data.value_or(QString()); } // without a mark
     QByteArray GetUtf8Data() const { return GetUnicodeData().toUtf8(); }
     QByteArray GetCodePageData(quint16 codePage);
     void SetNewData(const QString &text);
@@ -55,7 +54,6 @@ public:
     TEncodingSettings Settings;
     void SetConvertAmpersand(bool on) { Settings.ConvertAmpersand = on; }
     void SetTypeNormalization(TNormalizationForm form) { Settings.Normalization = form; }
-    void SetInsertBOM(bool on) { Settings.InsertBOM = on; }
     void SetUsesStatUnicode(bool on) { Settings.UsesStatUnicode = on; }
     void SetReplaceCharset(bool on) { Settings.ReplaceCharset = on; }
 
@@ -64,7 +62,6 @@ public:
 
 private:
     void replaceHtmlCharset(QString &text, quint16 codePage, TReplaceCharsetStatus action);
-    void hold(QString text);
 
     std::optional<QString> m_data;
     QString m_charset, m_metaCharset;

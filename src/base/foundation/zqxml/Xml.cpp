@@ -478,7 +478,7 @@ void TXmlNode::setCDataBlock(const QByteArray &text)
             child.Free();
     }
     const QByteArray utf8 = clean(text);
-    AppendChild(handle(xmlNewCDataBlock(m_node->doc, chars(utf8), int(utf8.size()))));
+    AppendChild(handle(xmlNewCDataBlock(nullptr, chars(utf8), int(utf8.size()))));
 }
 
 TXmlAttribute TXmlNode::GetAttributes() const
@@ -592,10 +592,14 @@ void TXmlDocument::SetRootNode(TXmlNode node)
 
 QByteArray TXmlDocument::SaveToDoc(int compression) const
 {
-    xmlChar *memory = nullptr;
-    int size = 0;
-    xmlDocDumpMemoryEnc(m_document.get(), &memory, &size, "UTF-8");
-    return packed(taken(memory, size), compression);
+    QByteArray bytes;
+    const auto append = [](void *target, const char *data, int size) {
+        static_cast<QByteArray *>(target)->append(data, size);
+        return size;
+    };
+    // Without an encoder, since the tree is in UTF-8 already, and without a copy of the whole text.
+    xmlSaveFileTo(xmlOutputBufferCreateIO(append, nullptr, &bytes, nullptr), m_document.get(), "UTF-8");
+    return packed(bytes, compression);
 }
 
 QByteArray TXmlDocument::Dump(bool indented) const

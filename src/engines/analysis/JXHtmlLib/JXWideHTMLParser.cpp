@@ -64,6 +64,7 @@ private:
     QStringView withoutQuotes(QStringView word);
     bool endsInAddress(QStringView tag) const;
 
+    void *take(size_t size);
     void addText(qsizetype from, qsizetype end);
     TjxWideTagNode *add(TjxWideNodeType type, qsizetype place);
     TjxWideTagNode *parent() const { return m_open.empty() ? &q->Root : m_open.back().node; }
@@ -80,7 +81,9 @@ private:
     QString m_source;
     const QChar *m_text = nullptr;
     qsizetype m_size = 0, m_at = 0, m_tagStart = 0;
-    std::pmr::monotonic_buffer_resource m_nodes{16384};
+    std::vector<std::byte> m_room; // kept for the next page: asking the system each time took a fifth of the time
+    std::optional<std::pmr::monotonic_buffer_resource> m_nodes{std::in_place};
+    size_t m_used = 0;
     std::deque<QString> m_kept; // texts that stand nowhere in the page
     std::vector<TjxWideParam> m_params;
     TagNames m_names = knownNames();
@@ -97,7 +100,12 @@ void TjxWideCustomMLParser::Private::clear()
     m_open.clear();
     m_names = knownNames();
     m_kept.clear();
-    m_nodes.release();
+    m_nodes->release();
+    if (m_used > m_room.size()) {
+        m_room.resize(std::min<size_t>(m_used + m_used / 4, 1 << 20));
+        m_nodes.emplace(m_room.data(), m_room.size());
+    }
+    m_used = 0;
     m_source.clear();
 }
 
@@ -121,9 +129,15 @@ void TjxWideCustomMLParser::Private::parse(const QString &text)
     }
 }
 
+void *TjxWideCustomMLParser::Private::take(size_t size)
+{
+    m_used += size;
+    return m_nodes->allocate(size, alignof(TjxWideTagNode));
+}
+
 TjxWideTagNode *TjxWideCustomMLParser::Private::createNode(TjxWideNodeType type)
 {
-    auto node = new (m_nodes.allocate(sizeof(TjxWideTagNode), alignof(TjxWideTagNode))) TjxWideTagNode;
+    auto node = new (take(sizeof(TjxWideTagNode))) TjxWideTagNode;
     node->NodeType = type;
     return node;
 }
@@ -132,7 +146,7 @@ std::span<TjxWideParam> TjxWideCustomMLParser::Private::keep(std::span<const Tjx
 {
     if (params.empty())
         return {};
-    const auto kept = static_cast<TjxWideParam *>(m_nodes.allocate(params.size_bytes(), alignof(TjxWideParam)));
+    const auto kept = static_cast<TjxWideParam *>(take(params.size_bytes()));
     std::uninitialized_copy(params.begin(), params.end(), kept);
     return {kept, params.size()};
 }

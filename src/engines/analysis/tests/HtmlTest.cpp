@@ -1,8 +1,8 @@
 #include "JXHtmlLib/JXGetRefs.h"
 #include "JXHtmlLib/JXWideHTMLParser.h"
 #include "print.h"
-#include <QElapsedTimer>
 #include <QStringBuilder>
+#include <ctime>
 #include <gtest/gtest.h>
 
 using namespace JXHtmlLib;
@@ -162,16 +162,15 @@ TEST(HtmlParser, HostilePagesTakeNoTime)
         repeated("<a href=", many) + repeated(">", many), u"<a title=\""_s + repeated("x ", 1'000'000) + u"\">"_s,
         QString(many, QChar(0)) + u"<p\0>"_s,
     };
-    QElapsedTimer time;
     for (const QString &page : pages) {
-        time.start();
+        const std::clock_t start = std::clock(); // other programs may be busy
         TjxWideHTMLParser parser;
         parser.Parse(page);
         const QString text = parser.Root.GetPCData(), markup = parser.Root.Render();
         const auto links = GetListReferencesObject();
         links->Init(page, u"http://a.test/"_s);
         links->GetRefs(true, true);
-        EXPECT_LT(time.elapsed(), 2000) << page.left(40).toStdString();
+        EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC) << page.left(40).toStdString();
     }
 }
 
