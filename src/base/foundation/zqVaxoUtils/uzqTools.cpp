@@ -71,7 +71,8 @@ Ref<core::IJobManager> GetJobManager()
 void MessageToMeX(const QString &source, int projectId, const QString &text, int kind, const QString &data)
 {
     if (const auto log = core::LogManager())
-        log->Add({.source = source, .projectId = projectId, .text = text, .kind = kind, .data = data.isEmpty() ? QVariant() : data});
+        log->Add({.source = source, .projectId = projectId, .text = text, .kind = kind,
+                  .data = data.isEmpty() ? QVariant() : QVariant(data)});
 }
 
 void ShowMessageAsync(const QString &text, const QString &caption, int flags)
