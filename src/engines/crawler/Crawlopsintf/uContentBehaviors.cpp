@@ -301,10 +301,11 @@ void HtmlReader::readLink(const TjxWideTagNode &node, const LinkAttribute &attri
             link.URL = found.front().URL;
     }
     if (attribute.use == LinkAttribute::ForPlugin) {
-        if (const QString base = value(node, u"codebase"); !base.isEmpty()) {
-            const bool ofServer = base.startsWith(u'/') && !link.URL.startsWith(u'/') && !link.URL.contains(u':');
-            link.URL = ofServer ? base.first(base.lastIndexOf(u'/') + 1) + link.URL : platform::resolveUrl(base, link.URL).value_or(link.URL);
-        }
+        const QString base = value(node, u"codebase");
+        if (Crawlcommon::GetScheme(base) != Crawlcommon::scUnknown)
+            link.URL = platform::resolveUrl(base, link.URL).value_or(link.URL);
+        else if (!link.URL.startsWith(u'/') && !link.URL.contains(u':'))
+            link.URL.prepend(QStringView(base).first(base.lastIndexOf(u'/') + 1));
     }
     if (node.Is(u"link")) {
         if (hasValue(node, u"rel", u"stylesheet"))
