@@ -58,8 +58,8 @@ bool TEquivalentList::matches(const QString &url, const QString &mask) const
 static QString transformed(const QString &url, const QString &mask, const QString &newMask)
 {
     if (mask.startsWith(u'*'))
-        return url.chopped(mask.size() - 1) + QStringView(newMask).sliced(1);
-    return newMask.chopped(1) + QStringView(url).sliced(mask.size() - 1);
+        return url.chopped(mask.size() - 1) + newMask.sliced(1);
+    return newMask.chopped(1) + url.sliced(mask.size() - 1);
 }
 
 QStringList TEquivalentList::GetEquals(const QString &url) const
@@ -97,7 +97,7 @@ QStringList TEquivalentList::GetEquals(const QString &url) const
     }
     QStringList urls;
     for (const Found &one : found)
-        urls += one.url + QStringView(url).sliced(page.size());
+        urls += one.url + url.sliced(page.size());
     return urls;
 }
 

@@ -3,6 +3,7 @@
 #include "Crawlopsintf/uScannerInterface.h"
 #include "JXHtmlLib/JXWideHTMLParser.h"
 #include "platform/Urls.h"
+#include "zqUTF/BasicUTF.h"
 #include "zqUTF/Converting.h"
 #include "zqUTF/EncodingHTML.h"
 #include "zqUTF/EncodingUtils.h"
