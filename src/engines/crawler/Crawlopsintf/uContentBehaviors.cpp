@@ -121,6 +121,16 @@ QString attributesText(const TjxWideTagNode &node)
     return text;
 }
 
+QString ownText(const TjxWideTagNode &node)
+{
+    QString text;
+    for (const TjxWideTagNode *child = node.FirstChild(); child; child = child->Next()) {
+        if (child->NodeType == JXHtmlLib::ntPCData)
+            text += child->Text;
+    }
+    return JXHtmlLib::OptimizeStr(zqUTF::DecodeAmpersand(text));
+}
+
 bool isScriptAddress(QStringView address)
 {
     return address.startsWith(u"javascript:", Qt::CaseInsensitive) || address.startsWith(u"vbscript:", Qt::CaseInsensitive);
@@ -224,7 +234,7 @@ void HtmlReader::readElement(const TjxWideTagNode &node)
 {
     if (node.Is(u"title")) {
         if (m_content.Title.isEmpty())
-            m_content.Title = JXHtmlLib::OptimizeStr(decoded(node.GetPCData()));
+            m_content.Title = ownText(node);
     } else if (node.Is(u"style")) {
         if (!m_settings.onlyPageLinks)
             findStyleLinks(node.GetPCData(), m_content.Links);
