@@ -1,9 +1,11 @@
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqStSkins/uSkinUtils.h"
+#include <QDir>
 #include <QIconEngine>
 #include <QPainter>
 #include <QPixmapCache>
+#include <QRegularExpression>
 #include <QSvgRenderer>
 
 namespace zqStSkins {
@@ -11,17 +13,19 @@ namespace {
 
 QColor placeColor; // while DrawPicture() runs
 
-QColor colorOf(QIcon::Mode mode)
+QString colorOfMark(const QByteArray &svg)
 {
-    if (placeColor.isValid())
-        return placeColor;
-    return SkinManager().getColor(mode == QIcon::Disabled ? "ink3" : mode == QIcon::Selected ? "accent" : "ink2");
+    static const QRegularExpression color("<svg[^>]*\\scolor=\"([^\"]+)");
+    return color.match(QString::fromUtf8(svg)).captured(1);
 }
 
 class SvgEngine : public QIconEngine
 {
 public:
-    explicit SvgEngine(const QByteArray &svg) : m_svg(svg), m_plain(svg.contains("currentColor")), m_hash(qHash(svg)) {}
+    explicit SvgEngine(const QByteArray &svg)
+        : m_svg(svg), m_mark(colorOfMark(svg)), m_plain(svg.contains("currentColor")), m_hash(qHash(svg))
+    {
+    }
 
     QIconEngine *clone() const override { return new SvgEngine(*this); }
     QSize actualSize(const QSize &size, QIcon::Mode, QIcon::State) override { return size; }
@@ -34,6 +38,15 @@ public:
     }
 
 private:
+    QColor colorOf(QIcon::Mode mode) const
+    {
+        if (!m_mark.isEmpty() && mode != QIcon::Disabled)
+            return SkinManager().getColor(m_mark);
+        if (placeColor.isValid())
+            return placeColor;
+        return SkinManager().getColor(mode == QIcon::Disabled ? "ink3" : mode == QIcon::Selected ? "accent" : "ink2");
+    }
+
     QPixmap render(const QSize &size, QIcon::Mode mode) const
     {
         const QColor color = m_plain ? colorOf(mode) : QColor();
@@ -53,11 +66,34 @@ private:
     }
 
     QByteArray m_svg;
+    QString m_mark;
     bool m_plain;
     size_t m_hash;
 };
 
+QString fileOf(QString name)
+{
+    return "image/ui/" + QDir::cleanPath(name.replace("://", "/").replace('#', '/').replace('\\', '/')).toLower();
+}
+
 } // namespace
+
+QIcon icon(const QString &name)
+{
+    const QByteArray svg = SkinManager().ReadFile(fileOf(name) + ".svg");
+    return svg.isEmpty() ? QIcon() : PictureFromSvg(svg);
+}
+
+QList<QIcon> iconSet(const QString &path)
+{
+    const QString folder = fileOf(path) + '/';
+    QStringList files = SkinManager().FileNames().filter(QRegularExpression('^' + QRegularExpression::escape(folder) + "[^/]+$"));
+    files.sort();
+    QList<QIcon> icons;
+    for (const QString &file : std::as_const(files))
+        icons << PictureFromSvg(SkinManager().ReadFile(file));
+    return icons;
+}
 
 QIcon PictureFromSvg(const QByteArray &svg)
 {

@@ -123,9 +123,10 @@ void apply(const QString &selector, const QString &state, TSliceStateStyle &styl
     if (point >= 0)
         names << selector.mid(point) << selector;
     names.removeDuplicates();
-    for (const QString &name : names)
-        for (const Sheet *sheet : {&basic, &std::as_const(skinSheet)})
-            apply(sheet->value(name + state), style);
+    for (const QString &name : names) {
+        apply(basic.value(name + state), style);
+        apply(skinSheet.value(name + state), style);
+    }
 }
 
 void build(const QString &selector, TSliceStyles &styles)

@@ -4,6 +4,7 @@
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/ReadValues.h"
 #include "zqStSkins/SliceStyleFactory.h"
+#include "zqStSkins/cssColors.h"
 #include "zqStSkins/uSlicesFactory.h"
 #include <QDirIterator>
 #include <QFileInfo>
@@ -59,6 +60,7 @@ QString TSkinManager::LoadSkin(const QString &path)
         else
             Report(tr("%1 is no color.").arg(color.GetValue()), color.GetParent());
     }
+    ReLoadPalette(ReadFile("style/default.xcs"));
     ReLoadStyle(QString::fromUtf8(ReadFile("style/default.css")));
 
     m_sliceTemplates.clear();
@@ -98,7 +100,9 @@ QStringList TSkinManager::getSkinNames(const QString &skinClass) const
 QColor TSkinManager::getColor(const QString &name) const
 {
     const auto found = m_colors.constFind(name);
-    return found == m_colors.constEnd() ? QColor(name) : *found;
+    if (found != m_colors.constEnd())
+        return *found;
+    return QColor::isValidColor(name) ? QColor(name) : QColor();
 }
 
 QIcon TSkinManager::ReadPicture(const QString &file, const TXmlNode &description)
