@@ -5,6 +5,7 @@
 #include "zqBase/uKernelConsts.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqUtils/uCompileTime.h"
+#include "zqUtils/uTools.h"
 #include <QRegularExpression>
 
 namespace zqVaxoUtils {
@@ -39,7 +40,13 @@ QWidget *&ProjectBoxPlacement()
 
 QString GetHost()
 {
-    return platform::Registry::value(zqBase::RegHostKey(), zqBase::REG_Host).toString();
+    const auto address = [](const QString &name) { return platform::Registry::value(zqBase::RegHostKey(), name).toString(); };
+    static const QString chosen = zqUtils::GetCmdLineArg("host");
+    for (const QString &found : {chosen.isEmpty() ? QString() : address(chosen), address(zqBase::REG_Host)}) {
+        if (!found.isEmpty())
+            return found;
+    }
+    return zqBase::ServiceAddress();
 }
 
 QString GetCSSFilename(bool escape)
