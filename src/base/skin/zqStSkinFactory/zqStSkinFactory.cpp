@@ -1,4 +1,5 @@
 #include "zqStSkinFactory/uSkinDraw_inst.h"
+#include "zqStSkinFactory/uNativeSliceDrawers.h"
 #include "zqStSkinFactory/uSliceDrawer_inst.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QApplication>
@@ -7,6 +8,7 @@
 extern "C" void RegisterSkinFactory()
 {
     zqStSkinFactory::RegisterDrawers();
+    zqStSkinFactory::RegisterNativeDrawers();
     auto &manager = zqStSkins::SkinManager();
     // A new style also makes every window draw itself anew.
     QObject::connect(&manager, &zqStSkins::TSkinManager::Changed, &manager, [] {

@@ -11,12 +11,12 @@ class QPainter;
 
 namespace zqStSkins {
 
-// Also "plugin://Zarazi#default". Null when the skin has no such picture.
+// With a second drawing, "name.on", for what is open or on. Also "plugin://Zarazi#default"; null when there is none.
 QIcon icon(const QString &name);
 // All that lie in a folder itself, in the order of their names: "main/profiles/keyword-color".
 QList<QIcon> iconSet(const QString &path);
 
-QIcon PictureFromSvg(const QByteArray &svg);
+QIcon PictureFromSvg(const QByteArray &svg, const QByteArray &on = {}); // another drawing for QIcon::On
 void DrawPicture(QPainter &painter, const QRect &rect, const QIcon &picture, const QColor &color, QIcon::Mode mode = QIcon::Normal,
     QIcon::State state = QIcon::Off);
 
