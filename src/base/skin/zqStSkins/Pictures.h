@@ -3,8 +3,8 @@
 //
 //     button->setIcon(icon("main/add"));
 //
-// data/skin/pictures.txt lists them. One that is drawn in `currentColor` takes the color given to DrawPicture(), else that of the
-// icon's mode. Marks (`color="err"` at the svg element) keep their own until they are disabled.
+// data/skin/pictures.txt lists them: a new one is a line there. One that is drawn in `currentColor` takes the color given to
+// DrawPicture(), else that of the icon's mode. Marks (`color="err"` at the svg element) keep their own until they are disabled.
 #include <QIcon>
 
 class QPainter;
