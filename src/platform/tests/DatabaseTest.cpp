@@ -291,7 +291,8 @@ TEST_F(DatabaseTest, IsFoundByTheConnectionFile)
     const QString fileName = programFolder() + "/BIN/qdb.ini";
     QDir().mkpath(programFolder() + "/BIN");
     QFile::copy(file, programFolder() + "/Pages.QDB");
-    const QByteArray good = "[Default]\nDBParams=user_name=SYSDBA\n[Pages.dll]\nDBName=%CorePath%\\pages.qdb\n[Lost]\nDBName=lost.qdb\n";
+    const QByteArray good = "[Default]\nDBParams=user_name=SYSDBA\n"
+                            "[Pages.dll]\nDBName=%CorePath%\\pages.qdb\n[Lost]\nDBName=lost.qdb\n";
     const auto write = [&](const QByteArray &text) {
         QFile ini(fileName);
         ASSERT_TRUE(ini.open(QIODevice::WriteOnly));

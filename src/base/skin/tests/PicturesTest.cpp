@@ -1,9 +1,11 @@
+#include "core/Images.h"
 #include "platform/Application.h"
 #include "print.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QDirIterator>
 #include <QRegularExpression>
+#include <QTemporaryDir>
 #include <gmock/gmock.h>
 
 using namespace zqStSkins;
@@ -47,6 +49,17 @@ TEST_F(Pictures, AreFoundByEveryWayToNameThem)
     EXPECT_EQ(iconSet("main/profiles/keyword-color/").size(), 16);
     EXPECT_EQ(middle(iconSet("main/profiles/keyword-color")[15].pixmap(16)), QColor("#1D272C"));
     EXPECT_TRUE(iconSet("nowhere").isEmpty());
+}
+
+TEST_F(Pictures, OfToolsTakeTheSkinsColorsToo)
+{
+    QTemporaryDir folder;
+    QFile file(folder.filePath("tool.svg"));
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write("<svg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 1 1'><path d='M0 0h1v1H0z' style='fill:currentColor'/></svg>");
+    file.close();
+    EXPECT_EQ(middle(core::readPicture(file.fileName()).pixmap(16)), SkinManager().getColor("ink2"));
+    EXPECT_TRUE(core::readPicture(folder.filePath("none.svg")).isNull());
 }
 
 // A button without its picture is only noticed by those who look at it.

@@ -13,50 +13,34 @@ namespace {
 
 QColor placeColor; // while DrawPicture() runs
 
-QString colorOfMark(const QByteArray &svg)
+struct Svg
 {
-    static const QRegularExpression color("<svg[^>]*\\scolor=\"([^\"]+)");
-    return color.match(QString::fromUtf8(svg)).captured(1);
-}
-
-class SvgEngine : public QIconEngine
-{
-public:
-    explicit SvgEngine(const QByteArray &svg)
-        : m_svg(svg), m_mark(colorOfMark(svg)), m_plain(svg.contains("currentColor")), m_hash(qHash(svg))
+    Svg(const QByteArray &svg) : data(svg), plain(svg.contains("currentColor")), hash(qHash(svg))
     {
+        static const QRegularExpression color("<svg[^>]*\\scolor=\"([^\"]+)");
+        mark = color.match(QString::fromUtf8(svg)).captured(1);
     }
 
-    QIconEngine *clone() const override { return new SvgEngine(*this); }
-    QSize actualSize(const QSize &size, QIcon::Mode, QIcon::State) override { return size; }
-    QPixmap pixmap(const QSize &size, QIcon::Mode mode, QIcon::State) override { return render(size, mode); }
-    void paint(QPainter *painter, const QRect &rect, QIcon::Mode mode, QIcon::State) override
-    {
-        const QRectF place = DeviceRect(*painter, rect);
-        const QSizeF size = painter->deviceTransform().mapRect(place).size();
-        painter->drawPixmap(place, render(size.toSize(), mode), {});
-    }
-
-private:
     QColor colorOf(QIcon::Mode mode) const
     {
-        if (!m_mark.isEmpty() && mode != QIcon::Disabled)
-            return SkinManager().getColor(m_mark);
+        if (!plain)
+            return {};
+        if (!mark.isEmpty() && mode != QIcon::Disabled)
+            return SkinManager().getColor(mark);
         if (placeColor.isValid())
             return placeColor;
         return SkinManager().getColor(mode == QIcon::Disabled ? "ink3" : mode == QIcon::Selected ? "accent" : "ink2");
     }
 
-    QPixmap render(const QSize &size, QIcon::Mode mode) const
+    QPixmap render(const QSize &size, const QColor &color) const
     {
-        const QColor color = m_plain ? colorOf(mode) : QColor();
-        const QString key = QString("skin%1/%2/%3x%4").arg(m_hash).arg(color.rgba()).arg(size.width()).arg(size.height());
+        const QString key = QString("skin%1/%2/%3x%4").arg(hash).arg(color.rgba()).arg(size.width()).arg(size.height());
         QPixmap pixmap;
         if (QPixmapCache::find(key, &pixmap))
             return pixmap;
         pixmap = QPixmap(size);
         pixmap.fill(Qt::transparent);
-        QSvgRenderer renderer(QByteArray(m_svg).replace("currentColor", color.name().toLatin1()));
+        QSvgRenderer renderer(QByteArray(data).replace("currentColor", color.name().toLatin1()));
         renderer.setAspectRatioMode(Qt::KeepAspectRatio);
         QPainter painter(&pixmap);
         renderer.render(&painter);
@@ -65,10 +49,33 @@ private:
         return pixmap;
     }
 
-    QByteArray m_svg;
-    QString m_mark;
-    bool m_plain;
-    size_t m_hash;
+    QByteArray data;
+    QString mark; // the color that it always has
+    bool plain;
+    size_t hash;
+};
+
+class SvgEngine : public QIconEngine
+{
+public:
+    SvgEngine(const QByteArray &off, const QByteArray &on) : m_off(off), m_on(on.isEmpty() ? off : on) {}
+
+    QIconEngine *clone() const override { return new SvgEngine(*this); }
+    QSize actualSize(const QSize &size, QIcon::Mode, QIcon::State) override { return size; }
+    QPixmap pixmap(const QSize &size, QIcon::Mode mode, QIcon::State state) override
+    {
+        const Svg &svg = state == QIcon::On ? m_on : m_off;
+        return svg.render(size, svg.colorOf(mode));
+    }
+    void paint(QPainter *painter, const QRect &rect, QIcon::Mode mode, QIcon::State state) override
+    {
+        const QRectF place = DeviceRect(*painter, rect);
+        const QSizeF size = painter->deviceTransform().mapRect(place).size();
+        painter->drawPixmap(place, pixmap(size.toSize(), mode, state), {});
+    }
+
+private:
+    Svg m_off, m_on;
 };
 
 QString fileOf(QString name)
@@ -81,13 +88,13 @@ QString fileOf(QString name)
 QIcon icon(const QString &name)
 {
     const QByteArray svg = SkinManager().ReadFile(fileOf(name) + ".svg");
-    return svg.isEmpty() ? QIcon() : PictureFromSvg(svg);
+    return svg.isEmpty() ? QIcon() : PictureFromSvg(svg, SkinManager().ReadFile(fileOf(name) + ".on.svg"));
 }
 
 QList<QIcon> iconSet(const QString &path)
 {
     const QString folder = fileOf(path) + '/';
-    QStringList files = SkinManager().FileNames().filter(QRegularExpression('^' + QRegularExpression::escape(folder) + "[^/]+$"));
+    QStringList files = SkinManager().FileNames().filter(QRegularExpression('^' + QRegularExpression::escape(folder) + "[^/.]+\\.svg$"));
     files.sort();
     QList<QIcon> icons;
     for (const QString &file : std::as_const(files))
@@ -95,9 +102,9 @@ QList<QIcon> iconSet(const QString &path)
     return icons;
 }
 
-QIcon PictureFromSvg(const QByteArray &svg)
+QIcon PictureFromSvg(const QByteArray &svg, const QByteArray &on)
 {
-    return QIcon(new SvgEngine(svg));
+    return QIcon(new SvgEngine(svg, on));
 }
 
 void DrawPicture(QPainter &painter, const QRect &rect, const QIcon &picture, const QColor &color, QIcon::Mode mode, QIcon::State state)

@@ -88,6 +88,7 @@ void TShapeSlice::ReadXml(const zqxml::TXmlNode &description, TSkinManager &mana
     ReadValue(description, "border", BorderColor, manager);
     ReadValue(description, "size", PenSize, manager);
     ReadValue(description, "round", Round, manager);
+    ReadValue(description, "intensity", Intensity, manager);
 }
 
 void TGroupSlice::ReadXml(const zqxml::TXmlNode &description, TSkinManager &manager)

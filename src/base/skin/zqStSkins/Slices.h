@@ -159,6 +159,7 @@ public:
     TByState<QColor> Color{Qt::transparent}, BorderColor{Qt::transparent};
     TByState<int> PenSize{1};
     int Round = 0; // the corners' radius
+    int Intensity = 0; // of a gradient: how much lighter it begins, and darker it ends
 };
 
 class TGroupSlice : public TSliceKind<TGroupSlice>

@@ -1,11 +1,10 @@
 #pragma once
-// What the crawler's working objects share: options below those of their maker, and handlers that answer their events,
-// registered and switched on by name.
+// What the crawler's working objects share: options, and handlers that answer their events, registered and switched on by name.
 //
 //     struct PageCounter : Crawlopsintf::TBaseScannerHandler
 //     {
 //         std::atomic<int> pages = 0;
-//         void OnFinishJob(IScanner &, const Ref<IRecordContext> &, TBaseThread *) override { ++pages; }
+//         void OnFinishJob(IScanner &, int, TBaseThread &) override { ++pages; }
 //     };
 //     scanner->RegisterHandler("PageCounter", std::make_shared<PageCounter>());
 //     scanner->SwitchHandler("PageCounter", true);
@@ -13,8 +12,8 @@
 // Handlers run on the thread that fires the event, several at once, in the order in which they were switched on. What one
 // throws goes to who fired the event.
 #include "platform/Interface.h"
+#include <QHash>
 #include <mutex>
-#include <unordered_map>
 #include <vector>
 
 namespace Crawlcfg {
@@ -42,27 +41,14 @@ public:
     virtual void SwitchHandler(const QString &name, bool on) = 0; // does nothing for an unknown name
 };
 
-// The registered handlers; several objects may share one list. Any thread.
-class THandlerList
-{
-public:
-    void RegisterHandler(const QString &name, const Ref<THandler> &handler);
-    Ref<THandler> Locate(const QString &name) const;
-
-private:
-    mutable std::mutex m_guard;
-    std::unordered_map<QString, Ref<THandler>> m_handlers;
-};
-
 class THandledObject : public Object<IHandledObject>
 {
 public:
-    explicit THandledObject(const Ref<ILinkedParams> &parentOptions, const Ref<THandlerList> &handlers = std::make_shared<THandlerList>());
+    explicit THandledObject(const Ref<ILinkedParams> &options) : m_options(options) {}
 
-    Ref<ILinkedParams> GetOptions() override; // made when first asked for: many objects never need their own
+    Ref<ILinkedParams> GetOptions() override { return m_options; }
     void RegisterHandler(const QString &name, const Ref<THandler> &handler) override;
     void SwitchHandler(const QString &name, bool on) override;
-    const Ref<THandlerList> &GetHandlers() const { return m_handlers; }
 
     // Fire(&TBaseScannerHandler::OnStart, *this)
     template<class Events, class... Parameters, class... Arguments>
@@ -80,10 +66,9 @@ private:
     using Active = std::vector<Ref<THandler>>;
     std::shared_ptr<const Active> activeHandlers() const;
 
-    const Ref<ILinkedParams> m_parentOptions;
-    const Ref<THandlerList> m_handlers;
-    mutable std::mutex m_guard; // of the next two
-    Ref<ILinkedParams> m_options;
+    const Ref<ILinkedParams> m_options;
+    mutable std::mutex m_guard;
+    QHash<QString, Ref<THandler>> m_handlers;
     std::shared_ptr<const Active> m_active; // replaced, never changed: events go on while handlers are switched; null: none
 };
 

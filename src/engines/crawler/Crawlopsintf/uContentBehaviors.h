@@ -1,34 +1,40 @@
 #pragma once
-// What is in a loaded body: its links, and facts of the page.
-#include "Crawlopsintf/uScannerInterface.h"
+// What is in a loaded body: its links, and facts of the page. Any thread; it never fails on what pages hold.
+#include <QRegularExpression>
+#include <QString>
 #include <vector>
 
 namespace Crawlopsintf {
 
+struct TPage;
+
 struct TLinkStructure
 {
-    QString URL{};                   // as written
-    QByteArray Src{};                // "A.HREF", "STYLE.URL", "SCRIPT.REQUEST"
+    QString URL{};                    // as written
+    QByteArray Src{};                 // "A.HREF", "STYLE.URL", "SCRIPT.REQUEST"
     QString HtmlAttr{}, CustomAttr{}; // comma texts
+};
+using TLinks = std::vector<TLinkStructure>;
+
+struct TParseSettings
+{
+    bool onlyPageLinks = false; // of a, area and frames
+    bool scanScripts = false;
+    std::vector<QRegularExpression> scriptPatterns{};
+    QStringList webPagesExt{}; // with ".swf" in it, Flash movies are searched too
 };
 
 struct TPageContent
 {
-    std::vector<TLinkStructure> Links{};
+    TLinks Links{};
     QStringList Anchors{}, Meta{}; // names; lines of name=value
     QString Title{}, Base{};
-    quint16 CodePage = 0; // given: that of the answer's head, 0 when it told none
+    quint16 CodePage = 0; // before: that of the answer's head, 0 when it told none
+    bool HasForm = false, HasRealInput = false;
 };
 
-class IContentBehavior : public virtual IInterface
-{
-public:
-    static constexpr Iid<IContentBehavior> iid{"{DC46957A-C8E1-49E2-9BD6-D8BDDDD06F7C}"};
-    virtual QString GetBaseURL(const QString &documentBase, const QString &pageUrl) const = 0; // of relative links
-    virtual void ParseContent(QByteArrayView body, TPageContent &content) const = 0;
-};
-
-enum TContentKind { ckDefault = 0, ckHtml = 2, ckCSS, ckImage, ckAudio, ckVideo, ckFlash, ckAnchor, ckScript };
-Ref<IContentBehavior> CreatecontentBehavior(TContentKind kind, const Ref<IRecordContext> &page);
+// As the content class of the page tells.
+void ParseContent(const TPage &page, const QByteArray &body, const TParseSettings &settings, TPageContent &content);
+void FindScriptLinks(const QString &script, const TParseSettings &settings, TLinks &links);
 
 } // namespace Crawlopsintf

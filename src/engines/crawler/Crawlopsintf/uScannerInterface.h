@@ -66,8 +66,6 @@ struct TLink
 };
 
 class IScanner;
-class IContentBehavior;
-class IContentAnalyser;
 
 // One record by the names of its properties, for lists, reports and handlers. Work on many pages takes TPage and TLink.
 class ILinkContext : public virtual IInterface
@@ -89,7 +87,6 @@ class IRecordContext : public virtual ILinkContext
 {
 public:
     static constexpr Iid<IRecordContext> iid{"{F34A5DD4-E9BA-47BE-8827-CFD388AEBEDA}"};
-    virtual Ref<IContentBehavior> GetContentBehavior() = 0;
     virtual void AddWaitedAnchor(int page) = 0; // a page to check once this one is
     virtual void DeleteChildLinks() = 0;        // those found on this page
     virtual QList<int> GetParentPageIDs() const = 0;
@@ -144,7 +141,8 @@ public:
     virtual void OnAddLink(IPageStorage &, const TLink &) {}
 };
 
-// Settings are read from the options when a crawl starts and whenever an option of the engine's own tree is set.
+// Settings are read from the options when a crawl starts and whenever an option of the engine's own tree is set. Its handlers
+// are those of uScannerHandler.h.
 class IScanner : public virtual IHandledObject
 {
 public:
@@ -152,7 +150,6 @@ public:
     virtual Ref<IPageStorage> GetStorage() const = 0;
     virtual void SetJobID(qintptr group) = 0; // the group of its jobs on the host's queue
     virtual qintptr GetJobID() const = 0;
-    virtual Ref<IContentAnalyser> GetAnalyser() const = 0;
 
     virtual void Start() = 0;    // a new crawl
     virtual void Continue() = 0; // an interrupted one
