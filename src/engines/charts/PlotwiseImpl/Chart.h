@@ -79,7 +79,7 @@ public:
     TXChart(const TXChart &) = delete;
     TXChart &operator=(const TXChart &) = delete;
 
-    TXGradient gradient;
+    TXGradient gradient{.active = true, .end = look::Paper}; // themes colour it
     TXAxes axes;
     TXLegend legend;
     bool view3D = false, antiAlias = true, antiAliasText = true, monochrome = false;

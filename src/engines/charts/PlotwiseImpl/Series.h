@@ -174,7 +174,7 @@ struct TXOtherSlice
     double value = 0; // where "small" ends
     TXLegend legend;
     bool visible = true;
-    int maxNoOtherCount = 31; // at most so many slices stand for themselves, the biggest ones
+    int maxNoOtherCount = 10; // at most so many slices stand for themselves, the biggest ones
 
     void fields(auto &&field)
     {

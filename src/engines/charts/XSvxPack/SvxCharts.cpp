@@ -46,23 +46,7 @@ void IXSvxChart::ApplySettings()
 {
     const TXSvxSettings &settings = SvxChartSettings();
     TXChart &chart = Chart();
-    settings.ApplyProps(chart);
-    const std::pair<const std::weak_ptr<TXSeries> &, const TXSvxSettingsPointer &> marked[] = {
-        {m_average, settings.series.average}, {m_maximum, settings.series.maximum}, {m_current, settings.series.current}};
-    for (const auto &[series, pointer] : marked) {
-        if (const auto points = std::dynamic_pointer_cast<TXCustomPointSeries>(series.lock()))
-            pointer.apply(points->pointer);
-    }
-    TXStatistical &statistic = chart.statistic;
-    statistic.trend.trendType = settings.series.trendType;
-    statistic.trend.enabled = settings.series.trend && !statistic.trend.appliesTo.expired();
-    const int period = chart.axes.bottom.DateTimePeriod();
-    statistic.avg.period = period == OneDay     ? settings.series.avgDay
-                           : period == OneWeek  ? settings.series.avgWeek
-                           : period == OneMonth ? settings.series.avgMonth
-                           : period == OneYear  ? settings.series.avgYear
-                                                : 0;
-    statistic.avg.enabled = settings.series.avg && !statistic.avg.appliesTo.expired();
+    settings.ApplyProps(chart, &m_marked);
     m_switches = {settings.View3DOf(chart).view3D, settings.grids, settings.labelsVisible, settings.series.trend, settings.series.avg};
     switchesChanged();
 }

@@ -41,9 +41,9 @@ public:
     void SetChartPurpose(Purpose purpose);
 
     // Series whose points have marks of their own; null for none.
-    void SetAverageSeries(TXCustomPointSeries *series) { m_average = weak(series); }
-    void SetCurrentSeries(TXCustomPointSeries *series) { m_current = weak(series); }
-    void SetMaximumSeries(TXCustomPointSeries *series) { m_maximum = weak(series); }
+    void SetAverageSeries(TXCustomPointSeries *series) { m_marked.average = weak(series); }
+    void SetCurrentSeries(TXCustomPointSeries *series) { m_marked.current = weak(series); }
+    void SetMaximumSeries(TXCustomPointSeries *series) { m_marked.maximum = weak(series); }
 
 protected:
     virtual void switchesChanged() {}
@@ -55,7 +55,7 @@ private:
     std::array<bool, SwitchCount> m_switches;
     bool m_autoChanging = false;
     Purpose m_purpose = ForScreen;
-    std::weak_ptr<TXSeries> m_average, m_current, m_maximum;
+    TXSvxSettings::MarkedSeries m_marked;
 };
 
 // After the settings have changed.

@@ -66,7 +66,7 @@ const TXSvxSettingsView3DOptions &TXSvxSettings::View3DOf(const TXChart &chart) 
     return barLinePoint3D;
 }
 
-void TXSvxSettings::ApplyProps(TXChart &chart) const
+void TXSvxSettings::ApplyProps(TXChart &chart, const MarkedSeries *product) const
 {
     if (!colorTheme.isEmpty())
         LoadTheme(chart, colorTheme);
@@ -114,7 +114,25 @@ void TXSvxSettings::ApplyProps(TXChart &chart) const
     chart.chart3DPercent = options.chart3DPercent;
     chart.view3DOptions = options.view;
     SetGridsSetting(chart, grids);
-    chart.statistic.trend.enabled = chart.statistic.avg.enabled = false;
+
+    TXStatistical &statistic = chart.statistic;
+    statistic.trend.trendType = series.trendType;
+    statistic.trend.enabled = product && series.trend && !statistic.trend.appliesTo.expired();
+    const int period = chart.axes.bottom.DateTimePeriod();
+    statistic.avg.period = period == OneDay     ? series.avgDay
+                           : period == OneWeek  ? series.avgWeek
+                           : period == OneMonth ? series.avgMonth
+                           : period == OneYear  ? series.avgYear
+                                                : 0;
+    statistic.avg.enabled = product && series.avg && !statistic.avg.appliesTo.expired();
+    if (!product)
+        return;
+    const std::pair<const std::weak_ptr<TXSeries> &, const TXSvxSettingsPointer &> marked[] = {
+        {product->average, series.average}, {product->maximum, series.maximum}, {product->current, series.current}};
+    for (const auto &[points, pointer] : marked) {
+        if (const auto shown = std::dynamic_pointer_cast<TXCustomPointSeries>(points.lock()))
+            pointer.apply(shown->pointer);
+    }
 }
 
 void TXSvxSettings::PrepareChartForPrinting(TXChart &chart, bool background, bool hideShadows, bool monochrome)

@@ -133,7 +133,12 @@ struct TXSvxSettings
     static TXSvxSettings Read(const QByteArray &text);
 
     const TXSvxSettingsView3DOptions &View3DOf(const TXChart &chart) const; // pies have their own
-    void ApplyProps(TXChart &chart) const;
+    // Trend, average and the pointers of their own belong to product charts only; elsewhere they go off.
+    struct MarkedSeries
+    {
+        std::weak_ptr<TXSeries> average, maximum, current;
+    };
+    void ApplyProps(TXChart &chart, const MarkedSeries *product = nullptr) const;
     void PrepareForPrinting(TXChart &chart) const { PrepareChartForPrinting(chart, printBackGround, printHideShadow, printMonochrome); }
 
     static void PrepareChartForPrinting(TXChart &chart, bool background, bool hideShadows, bool monochrome);
