@@ -20,6 +20,7 @@ struct TField
     const char *name;
     QVariant (*get)(const Record &);
     void (*set)(Record &, const QVariant &) = nullptr; // none: follows from others
+    int length = 0;                                    // of its column; 0: any
 };
 const std::vector<TField<TPage>> &PageFields();
 const std::vector<TField<TLink>> &LinkFields();

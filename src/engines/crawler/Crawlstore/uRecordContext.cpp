@@ -18,7 +18,7 @@ template<auto Member>
 using MemberType = decltype(valueOf(Member));
 
 template<class Record, auto Member>
-constexpr TField<Record> field(const char *name)
+constexpr TField<Record> field(const char *name, int length = 0)
 {
     using Value = MemberType<Member>;
     return {name,
@@ -28,7 +28,7 @@ constexpr TField<Record> field(const char *name)
                 else
                     return QVariant::fromValue(record.*Member);
             },
-            [](Record &record, const QVariant &value) { record.*Member = value.value<Value>(); }};
+            [](Record &record, const QVariant &value) { record.*Member = value.value<Value>(); }, length};
 }
 
 QVariant orNull(QStringView text)
@@ -123,27 +123,27 @@ const std::vector<TField<TPage>> &PageFields()
         field<TPage, &TPage::CheckState>("CHECKSTATE"),
         field<TPage, &TPage::RespCode>("RESPCODE"),
         field<TPage, &TPage::Title>("TITLE"),
-        field<TPage, &TPage::SizeS>("SIZES"),
+        field<TPage, &TPage::SizeS>("SIZES", 12),
         field<TPage, &TPage::SizeN>("SIZEN"),
         {"SCHEME", [](const TPage &page) { return QVariant(GetScheme(page.URL)); }},
         field<TPage, &TPage::Deep>("DEEP"),
-        field<TPage, &TPage::ContentTypeS>("CONTENTTYPES"),
+        field<TPage, &TPage::ContentTypeS>("CONTENTTYPES", 255),
         field<TPage, &TPage::ContMimeType>("CONTMIMETYPE"),
         field<TPage, &TPage::ContSubType>("CONTSUBTYPE"),
-        field<TPage, &TPage::CondPhrase>("CONDPHRASE"),
+        field<TPage, &TPage::CondPhrase>("CONDPHRASE", 1024),
         field<TPage, &TPage::LastModified>("LASTMODIFIED"),
-        field<TPage, &TPage::ETag>("ETAG"),
+        field<TPage, &TPage::ETag>("ETAG", 1024),
         field<TPage, &TPage::ModDate>("MODDATE"),
         field<TPage, &TPage::Expires>("EXPIRES"),
         field<TPage, &TPage::Meta>("META"),
         field<TPage, &TPage::Anchors>("ANCHORS"),
         field<TPage, &TPage::WaitedAnchors>("WAITEDANCHORS"),
-        {"PSCHEME", urlPart<&UrlParts::scheme>},
+        {"PSCHEME", urlPart<&UrlParts::scheme>, nullptr, 50},
         {"PNSCHEME", [](const TPage &page) { return QVariant(GetScheme(page.URL)); }},
-        {"PHOST", urlPart<&UrlParts::host>},
+        {"PHOST", urlPart<&UrlParts::host>, nullptr, 255},
         {"PPORT", [](const TPage &page) { return QVariant(platform::splitUrl(page.URL).value_or(UrlParts()).port); }},
-        {"PUSER", urlPart<&UrlParts::user>},
-        {"PPWD", urlPart<&UrlParts::password>},
+        {"PUSER", urlPart<&UrlParts::user>, nullptr, 255},
+        {"PPWD", urlPart<&UrlParts::password>, nullptr, 255},
         {"PPATH", urlPart<&UrlParts::path>},
         {"PEXTRA", urlPart<&UrlParts::extra>},
         {"PFULLPATH", [](const TPage &page) {
@@ -168,7 +168,7 @@ const std::vector<TField<TLink>> &LinkFields()
         field<TLink, &TLink::URL>("URL"),
         field<TLink, &TLink::Body>("BODY"),
         field<TLink, &TLink::OrgURL>("ORGURL"),
-        field<TLink, &TLink::Source>("SOURCE"),
+        field<TLink, &TLink::Source>("SOURCE", 30),
         field<TLink, &TLink::CustomAttr>("CUSTOMATTR"),
         field<TLink, &TLink::HtmlAttr>("HTMLATTR"),
         field<TLink, &TLink::Parent>("PARENT"),

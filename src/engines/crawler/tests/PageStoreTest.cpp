@@ -1,3 +1,4 @@
+#include "Crawldbstore/uDBStorage.h"
 #include "Crawlvstore/uVStorage.h"
 #include "platform/Exception.h"
 #include "print.h"
@@ -42,8 +43,9 @@ protected:
 
 } // namespace
 
-INSTANTIATE_TEST_SUITE_P(Crawl, PageStores, testing::Values(Store{"Memory", [] { return Crawlvstore::CreateVPageStorage({}); }}),
-                         [](const auto &store) { return store.param.name; });
+static const Store stores[] = {{"Memory", [] { return Crawlvstore::CreateVPageStorage({}); }},
+                               {"Database", [] { return Crawldbstore::CreateDBPageStorage("radovoz", 1, {}); }}};
+INSTANTIATE_TEST_SUITE_P(Crawl, PageStores, testing::ValuesIn(stores), [](const auto &store) { return store.param.name; });
 
 TEST_P(PageStores, KeepAPageForEachAddressAndBody)
 {
