@@ -7,6 +7,9 @@ namespace platform {
 
 static HostLookup lookUp(const QByteArray &host)
 {
+    // Always this machine (RFC 6761), also where no hosts file says so or one names the IPv6 address first.
+    if (qstricmp(host.constData(), "localhost") == 0)
+        return {0, QStringLiteral("127.0.0.1")};
     addrinfo wanted{}, *found = nullptr;
     wanted.ai_socktype = SOCK_STREAM;
     const int result = getaddrinfo(host.constData(), nullptr, &wanted, &found);

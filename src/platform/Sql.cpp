@@ -49,7 +49,7 @@ QString positionalSql(const QString &sql, QStringList &names)
             if (begin[0] == u"CREATE" || begin[0] == u"ALTER" || begin[0] == u"RECREATE")
                 return sql;
         }
-        if (begin == QStringList{QStringLiteral("EXECUTE"), QStringLiteral("BLOCK")} && token.compare(u"AS", Qt::CaseInsensitive) == 0)
+        if (begin == QStringList{"EXECUTE", "BLOCK"} && token.compare(u"AS", Qt::CaseInsensitive) == 0)
             return result + sql.sliced(at);
         if (token == u":" && end < sql.size() && isWord(sql[end]) && !sql[end].isDigit()) {
             const qsizetype name = end;

@@ -10,6 +10,8 @@
 
 static QString resolve(const QByteArray &host)
 {
+    if (qstricmp(host.constData(), "localhost") == 0) // also where no hosts file says so
+        return QStringLiteral("127.0.0.1");
     addrinfo wanted{}, *found = nullptr;
     wanted.ai_family = AF_INET;
     if (getaddrinfo(host.constData(), nullptr, &wanted, &found))

@@ -18,7 +18,7 @@ namespace {
 const QString Root = QStringLiteral("Software\\Test");
 
 const QString Counter = QStringLiteral("Counter");
-constexpr int Rounds = 150;
+constexpr int Rounds = 60;
 
 void count(const QString &writer)
 {

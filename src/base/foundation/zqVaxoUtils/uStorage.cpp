@@ -42,11 +42,13 @@ std::optional<StoredValue> TZQStorage::first(const QString &condition, const QVa
 {
     std::optional<StoredValue> found;
     perform([&] {
-        Query query(*m_transaction, "SELECT ID, ID_PARENT, ID_SITE, GRP_NAME, VALUE_NAME, DATA_TYPE, DATA FROM STORAGE WHERE " + condition);
+        Query query(*m_transaction, "SELECT ID, ID_PARENT, ID_SITE, GRP_NAME, VALUE_NAME, DATA_TYPE, DATA FROM STORAGE"
+                                    " WHERE " + condition);
         for (auto parameter = parameters.begin(); parameter != parameters.end(); ++parameter)
             query.bind(parameter.key(), parameter.value());
         if (query.next())
-            found = {query.integer(0), query.integer(1), query.integer(2), query.text(3), query.text(4), query.integer(5), query.bytes(6)};
+            found = {.id = query.integer(0), .parent = query.integer(1), .site = query.integer(2), .group = query.text(3),
+                     .name = query.text(4), .type = query.integer(5), .data = query.bytes(6)};
     });
     return found;
 }
@@ -88,7 +90,8 @@ int TZQStorage::WriteVariant(int site, const QString &group, const QString &name
     const QByteArray bytes = zqUtils::VariantToStream(value);
     const bool written = perform([&] {
         Query query(*m_transaction, "UPDATE OR INSERT INTO STORAGE (ID_PARENT, ID_SITE, GRP_NAME, VALUE_NAME, DATA, DATA_TYPE)"
-                                    " VALUES (:PARENT, :SITE, :GRP, :NAME, :DATA, :TYPE) MATCHING (ID_SITE, GRP_NAME, VALUE_NAME) RETURNING ID");
+                                    " VALUES (:PARENT, :SITE, :GRP, :NAME, :DATA, :TYPE)"
+                                    " MATCHING (ID_SITE, GRP_NAME, VALUE_NAME) RETURNING ID");
         query.bind("PARENT", parent).bind("SITE", siteOrNull(site)).bind("GRP", group).bind("NAME", name);
         query.bind("DATA", bytes).bind("TYPE", zqUtils::StoredTypeOf(value)).execute();
         id = query.integer(0);
@@ -116,7 +119,8 @@ QList<int> TZQStorage::GetChildrenIDs(int parent)
 
 bool TZQStorage::Delete(const Match &match)
 {
-    QVariantMap parameters{{"ID", match.id}, {"ID_PARENT", match.parent}, {"ID_SITE", match.site}, {"GRP_NAME", match.group}, {"VALUE_NAME", match.name}};
+    QVariantMap parameters{{"ID", match.id}, {"ID_PARENT", match.parent}, {"ID_SITE", match.site},
+                           {"GRP_NAME", match.group}, {"VALUE_NAME", match.name}};
     parameters.removeIf([](const auto &parameter) { return !parameter.value().isValid(); });
     if (parameters.isEmpty())
         return false;

@@ -26,7 +26,8 @@ public:
     platform::Transaction &GetTransaction() { return *m_transaction; }
 
     // `missing` also for an empty value. With a type the stored bytes are read as that type.
-    QVariant ReadVariant(int site, const QString &group, const QString &name, const QVariant &missing = {}, int type = zqUtils::NullValue);
+    QVariant ReadVariant(int site, const QString &group, const QString &name, const QVariant &missing = {},
+                         int type = zqUtils::NullValue);
     QVariant ReadVariant(const QString &group, const QString &name, const QVariant &missing = {}, int type = zqUtils::NullValue)
     {
         return ReadVariant(0, group, name, missing, type);
@@ -36,9 +37,15 @@ public:
 
     // The value's id, which it keeps when it is written again; 0 when it was not written.
     int WriteVariant(int site, const QString &group, const QString &name, const QVariant &value, int parent = 0);
-    int WriteVariant(const QString &group, const QString &name, const QVariant &value) { return WriteVariant(0, group, name, value); }
+    int WriteVariant(const QString &group, const QString &name, const QVariant &value)
+    {
+        return WriteVariant(0, group, name, value);
+    }
     int WriteStream(int site, const QString &group, const QString &name, const QByteArray &bytes, int parent = 0);
-    int WriteStream(const QString &group, const QString &name, const QByteArray &bytes) { return WriteStream(0, group, name, bytes); }
+    int WriteStream(const QString &group, const QString &name, const QByteArray &bytes)
+    {
+        return WriteStream(0, group, name, bytes);
+    }
 
     std::optional<StoredValue> Find(int site, const QString &group, const QString &name);
     std::optional<StoredValue> FindByID(int id);

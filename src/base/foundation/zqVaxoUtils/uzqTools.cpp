@@ -5,6 +5,7 @@
 #include "zqBase/uKernelConsts.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqUtils/uCompileTime.h"
+#include "zqUtils/uTools.h"
 #include <QRegularExpression>
 
 namespace zqVaxoUtils {
@@ -39,7 +40,13 @@ QWidget *&ProjectBoxPlacement()
 
 QString GetHost()
 {
-    return platform::Registry::value(zqBase::RegHostKey(), zqBase::REG_Host).toString();
+    const auto address = [](const QString &name) { return platform::Registry::value(zqBase::RegHostKey(), name).toString(); };
+    static const QString chosen = zqUtils::GetCmdLineArg("host");
+    for (const QString &found : {chosen.isEmpty() ? QString() : address(chosen), address(zqBase::REG_Host)}) {
+        if (!found.isEmpty())
+            return found;
+    }
+    return zqBase::ServiceAddress();
 }
 
 QString GetCSSFilename(bool escape)
@@ -71,7 +78,8 @@ Ref<core::IJobManager> GetJobManager()
 void MessageToMeX(const QString &source, int projectId, const QString &text, int kind, const QString &data)
 {
     if (const auto log = core::LogManager())
-        log->Add({.source = source, .projectId = projectId, .text = text, .kind = kind, .data = data.isEmpty() ? QVariant() : data});
+        log->Add({.source = source, .projectId = projectId, .text = text, .kind = kind,
+                  .data = data.isEmpty() ? QVariant() : QVariant(data)});
 }
 
 void ShowMessageAsync(const QString &text, const QString &caption, int flags)

@@ -13,7 +13,7 @@ namespace zqVaxoUtils {
 platform::Handle &MainFormHandle();
 QWidget *&ProjectBoxPlacement(); // the panel that holds the project selection box
 
-QString GetHost(); // the online service's address; empty when none is set
+QString GetHost(); // the online service's address; the switch -host NAME chooses another one of the registry's
 
 // Files of the pages that the suite makes; escaped for a link when asked.
 QString GetCSSFilename(bool escape = false); // the style that the user chose for reports

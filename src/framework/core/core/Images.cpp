@@ -21,7 +21,19 @@ private:
     QHash<QString, std::shared_ptr<ImageList>> m_lists;
 };
 
+std::function<QIcon(const QString &)> pictureReader = [](const QString &fileName) { return QIcon(fileName); };
+
 } // namespace
+
+QIcon readPicture(const QString &fileName)
+{
+    return pictureReader(fileName);
+}
+
+void setPictureReader(std::function<QIcon(const QString &)> reader)
+{
+    pictureReader = std::move(reader);
+}
 
 Ref<IInterface> makeGlobalImageLists()
 {

@@ -2,6 +2,7 @@
 // Pictures that several deliverables show by number. Main thread only.
 #include "platform/Interface.h"
 #include <QIcon>
+#include <functional>
 
 namespace core {
 
@@ -19,6 +20,10 @@ public:
 private:
     QList<QIcon> m_images;
 };
+
+// The picture of an SVG file. The skin sets a reader that draws it in the skin's colors.
+QIcon readPicture(const QString &fileName);
+void setPictureReader(std::function<QIcon(const QString &fileName)> reader);
 
 class IGlobalImageLists : public virtual IInterface
 {

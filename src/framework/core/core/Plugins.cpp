@@ -1,5 +1,6 @@
 #include "core/Plugins.h"
 #include "core/Coreinst.h"
+#include "core/Images.h"
 #include "core/Managers.h"
 #include "platform/Application.h"
 #include "platform/ClassTable.h"
@@ -22,7 +23,7 @@ public:
     QIcon Image(const QString &image) const override
     {
         const QString file = m_images.value(image.toLower());
-        return file.isEmpty() ? QIcon() : QIcon(QFileInfo(m_library).path() + "/images/" + file + ".svg");
+        return file.isEmpty() ? QIcon() : readPicture(QFileInfo(m_library).path() + "/images/" + file + ".svg");
     }
 
     int ImageIndex(const QString &image) const override

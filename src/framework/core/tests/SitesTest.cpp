@@ -1,6 +1,7 @@
 #include "core/Coreinst.h"
 #include "platform/Application.h"
 #include "platform/Database.h"
+#include "plugin.h"
 #include "print.h"
 #include <gmock/gmock.h>
 
@@ -39,23 +40,6 @@ protected:
     core::Subscription m_listener;
 };
 
-class Plugin : public Object<core::IPluginHelper>
-{
-public:
-    explicit Plugin(const QString &name) { m_info.name = name; }
-    bool HasExtension(const Guid &) const override { return false; }
-    Ref<core::IPluginExtension> CreateExtension(const Guid &, const Ref<IInterface> &) override { return {}; }
-    const core::IPluginInfo &Info() const override { return m_info; }
-    core::ExtensionAttributes Extension(const Guid &) const override { return core::ExtensionAttributes(); }
-
-private:
-    struct : core::IPluginInfo
-    {
-        QIcon Image(const QString &) const override { return {}; }
-        int ImageIndex(const QString &) const override { return -1; }
-    } m_info;
-};
-
 } // namespace
 
 TEST_F(Projects, AreAlwaysAsTheDatabaseHasThem)
@@ -90,7 +74,7 @@ TEST_F(Projects, AreTakenOnceByEachTool)
 {
     const auto project = core::SiteManager()->Projects().value(0);
     ASSERT_TRUE(project);
-    const auto audit = std::make_shared<Plugin>("Audit"), links = std::make_shared<Plugin>("Links");
+    const auto audit = std::make_shared<TestPlugin>("Audit"), links = std::make_shared<TestPlugin>("Links");
     const auto locks = core::SiteManager()->Locks();
     auto window = locks->Capture(project, audit, core::IPluginForm::iid);
     ASSERT_TRUE(window);

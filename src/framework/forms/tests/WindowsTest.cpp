@@ -3,6 +3,7 @@
 #include "core/Coreinst.h"
 #include "platform/Exception.h"
 #include "platform/Messages.h"
+#include "plugin.h"
 #include "print.h"
 #include <QCoreApplication>
 #include <QLabel>
@@ -16,25 +17,6 @@ using testing::ElementsAre;
 namespace {
 
 QStringList calls;
-
-class Info : public core::IPluginInfo
-{
-public:
-    QIcon Image(const QString &) const override { return {}; }
-    int ImageIndex(const QString &) const override { return -1; }
-};
-class Helper : public Object<core::IPluginHelper>
-{
-public:
-    Helper() { m_info.name = m_info.shortCaption = "Toy"; }
-    bool HasExtension(const Guid &) const override { return true; }
-    Ref<core::IPluginExtension> CreateExtension(const Guid &, const Ref<IInterface> &) override { return {}; }
-    const core::IPluginInfo &Info() const override { return m_info; }
-    core::ExtensionAttributes Extension(const Guid &) const override { return core::ExtensionAttributes(); }
-
-private:
-    ::Info m_info;
-};
 
 class Toy : public Extend<Coreforms::TPluginForm, core::IProjectForm>
 {
@@ -102,7 +84,7 @@ protected:
     }
     static Toy *toy(const Ref<core::IPluginForm> &form) { return dynamic_cast<Toy *>(form->GetWindow()); }
 
-    const Ref<core::IPluginHelper> m_helper = std::make_shared<Helper>();
+    const Ref<core::IPluginHelper> m_helper = std::make_shared<TestPlugin>("Toy");
     QWidget m_host;
     QMdiArea *const m_area = new QMdiArea;
 };

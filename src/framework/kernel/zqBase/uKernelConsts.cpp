@@ -21,6 +21,11 @@ QString SupportAddress()
     return edition("Support", "Email", "support@sorvane.example");
 }
 
+QString ServiceAddress()
+{
+    return edition("Service", "Address", "https://www.sorvane.example");
+}
+
 QString RegCoreKey() { return RegSorvaneRoot() + QStringLiteral("\\Core"); }
 QString RegHostKey() { return RegSorvaneRoot() + QStringLiteral("\\Host"); }
 QString RegUserKey() { return RegSorvaneRoot() + QStringLiteral("\\User"); }

@@ -1,0 +1,161 @@
+#include "platform/Application.h"
+#include "print.h"
+#include "zqStSkins/uSkinManager.h"
+#include "zqStSkins/uSkinUtils.h"
+#include "zqStSkins/uSlicesFactory.h"
+#include <QApplication>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QStyle>
+#include <QTemporaryDir>
+#include <gmock/gmock.h>
+
+using namespace zqStSkins;
+using testing::HasSubstr;
+
+namespace {
+
+const QByteArray start = "<skin><colors ink='#102030'/><skins>", end = "</skins></skin>";
+
+class Skins : public testing::Test
+{
+protected:
+    QString load(const QByteArray &description)
+    {
+        QFile file(folder.filePath("skin"));
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(description) > 0);
+        file.close();
+        return SkinManager().LoadSkin(folder.path());
+    }
+    QTemporaryDir folder;
+};
+
+TEST_F(Skins, TheShippedOneIsWhole)
+{
+    EXPECT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    QPushButton button("OK");
+    button.ensurePolished();
+    EXPECT_EQ(button.sizeHint(), QSize(80, 28));
+    EXPECT_EQ(QApplication::palette().color(QPalette::Window), SkinManager().getColor("window"));
+}
+
+TEST_F(Skins, FaultsAreToldAndTheRestIsUsed)
+{
+    const struct { const char *what; QByteArray slice, told; } cases[] = {
+        {"unknown slice", "<slice class='cloud'/>", "cloud"},
+        {"bad colour", "<slice class='shape' color='inky'/>", "inky"},
+        {"missing picture", "<slice class='dib' file='image/none.svg'/>", "image/none.svg"},
+        {"unknown state", "<slice class='shape' color.wet='ink'/>", "wet"},
+        {"missing template", "<template name='none'/>", "none"},
+        {"no number", "<slice class='shape' height='high'/>", "high"},
+    };
+    for (const auto &c : cases) {
+        const QString problem = load(start + "<skin class='button' name='default' height='50'><client><body><slices>" + c.slice
+            + "<slice class='shape' color='ink'/></slices></body></client></skin>" + end);
+        EXPECT_THAT(problem.toStdString(), HasSubstr(c.told.toStdString())) << c.what;
+        const TCustomSkin *skin = SkinManager().getSkin("button");
+        ASSERT_TRUE(skin) << c.what;
+        const TSlices &slices = skin->getSlices(eiClient, tiBody);
+        ASSERT_FALSE(slices.isEmpty()) << c.what;
+        EXPECT_EQ(static_cast<TShapeSlice *>(slices.GetSlice(slices.GetCount() - 1))->Color.at({}), QColor("#102030")) << c.what;
+    }
+}
+
+TEST_F(Skins, ADamagedOneLeavesTheLastOne)
+{
+    ASSERT_EQ(load(start + "<skin class='edit' name='default'/>" + end), "");
+    QFile archive(folder.filePath("damaged.stSkin"));
+    ASSERT_TRUE(archive.open(QIODevice::WriteOnly) && archive.write(QByteArray(5000, 'x')) > 0);
+    archive.close();
+    EXPECT_THAT(SkinManager().LoadSkin(archive.fileName()).toStdString(), HasSubstr("damaged.stSkin"));
+    EXPECT_THAT(load("<skin><skins>").toStdString(), HasSubstr(folder.path().toStdString()));
+    EXPECT_TRUE(SkinManager().getSkin("edit"));
+}
+
+TEST_F(Skins, WithoutAnythingWindowsStillShow)
+{
+    ASSERT_EQ(load("<skin/>"), "");
+    QMessageBox box(QMessageBox::Warning, "Title", "Text", QMessageBox::Ok);
+    box.show();
+    EXPECT_GT(box.grab().width(), 50);
+}
+
+TEST_F(Skins, AreFoundByClassAndName)
+{
+    ASSERT_EQ(load(start + "<skin class='Button' name='default' height='1'/><skin class='button' name='Big' inherited='button.default' width='2'>"
+        "<skin class='edit' name='ok' height='3'/></skin>" + end), "");
+    const struct { const char *skinClass, *name; QSize size; } cases[] = {
+        {"Button", "", {0, 1}}, {"button", "BIG", {2, 1}}, {"button", "small", {0, 1}}, {"button.big.edit", "ok", {0, 3}},
+    };
+    for (const auto &c : cases) {
+        const TCustomSkin *skin = SkinManager().getSkin(c.skinClass, c.name);
+        ASSERT_TRUE(skin) << c.skinClass << c.name;
+        EXPECT_EQ(skin->MinimumSize, c.size) << c.skinClass << c.name;
+    }
+    EXPECT_FALSE(SkinManager().getSkin("edit"));
+    EXPECT_EQ(SkinManager().getSkinNames("button"), QStringList({"big", "default"}));
+}
+
+TEST(ByState, TheWeightiestValueCounts)
+{
+    TByState<int> value(1);
+    value.set(TDrawState::WeightOf(u"hot"), 2);
+    value.set(TDrawState::WeightOf(u"selected"), 3);
+    value.set(TDrawState::WeightOf(u"disabled"), 4);
+    value.set(TDrawState::WeightOf(u"selected") | TDrawState::WeightOf(u"hot"), 5);
+    const struct { const char *what; TDrawState state; int expected; } cases[] = {
+        {"normal", {}, 1}, {"focused has none", {.Focused = true}, 1}, {"hot", {.Hot = true}, 2}, {"selected", {.Selected = true}, 3},
+        {"both", {.Selected = true, .Hot = true}, 5}, {"all", {.Enabled = false, .Selected = true, .Hot = true}, 4},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(value.at(c.state), c.expected) << c.what;
+}
+
+TSlice &add(TSlices &slices, QSize size, TstAlignH h, TstAlignV v, bool trim = false)
+{
+    auto slice = std::make_unique<TShapeSlice>();
+    slice->AutoSize = TSlice::asFixed;
+    slice->Width = size.width();
+    slice->Height = size.height();
+    slice->AlignH = h;
+    slice->AlignV = v;
+    slice->TrimH = trim;
+    return slices.Add(std::move(slice));
+}
+
+TEST(Layout, SlicesDockInTheOrderOfTheirAlignment)
+{
+    SkinManager();
+    TSlices slices;
+    const TSlice &rest = add(slices, {1, 1}, alhClient, alvClient);
+    const TSlice &centre = add(slices, {65, 4}, alhCenter, alvCenter);
+    const TSlice &left = add(slices, {20, 10}, alhLeft, alvTop, true);
+    const TSlice &right = add(slices, {10, 10}, alhRight, alvBottom, true);
+    const TSlice &loose = add(slices, {10, 10}, alhNone, alvTop);
+    RealignSlices({100, 0, 100, 30}, slices);
+    EXPECT_EQ(left.Bounds, QRect(100, 0, 20, 10));
+    EXPECT_EQ(right.Bounds, QRect(190, 20, 10, 10));
+    EXPECT_EQ(centre.Bounds, QRect(123, 13, 65, 4)); // of 5 left over, 3 stand before it
+    EXPECT_EQ(rest.Bounds, QRect(120, 0, 70, 30));
+    EXPECT_EQ(loose.Bounds, QRect());
+}
+
+TEST(Layout, AGroupPlacesItsChildrenInsideItsMargins)
+{
+    TSlices slices;
+    auto group = std::make_unique<TGroupSlice>();
+    group->AlignH = alhClient;
+    group->AlignV = alvClient;
+    group->Margins = {1, 2, 3, 4};
+    TSlice &child = add(group->Children, {5, 5}, alhRight, alvBottom);
+    child.UID = "ok";
+    slices.Add(std::move(group));
+    RealignSlices({0, 0, 50, 50}, slices);
+    EXPECT_EQ(child.Bounds, QRect(42, 41, 5, 5));
+    EXPECT_EQ(FindSlice("ok", slices), &child);
+    const TSlices copy = slices;
+    EXPECT_NE(FindSlice("ok", copy), &child);
+}
+
+} // namespace

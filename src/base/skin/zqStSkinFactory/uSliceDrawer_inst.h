@@ -1,0 +1,7 @@
+#pragma once
+
+namespace zqStSkinFactory {
+
+void RegisterDrawers();
+
+} // namespace zqStSkinFactory

@@ -1,0 +1,187 @@
+#include "zqStSkins/uSkinManager.h"
+#include "jxFactory/Archive.h"
+#include "platform/Application.h"
+#include "zqStSkins/Pictures.h"
+#include "zqStSkins/ReadValues.h"
+#include "zqStSkins/SliceStyleFactory.h"
+#include "zqStSkins/cssColors.h"
+#include "zqStSkins/uSlicesFactory.h"
+#include <QDirIterator>
+#include <QFileInfo>
+
+namespace zqStSkins {
+namespace {
+
+using zqxml::TXmlNode;
+
+QHash<QString, QByteArray> readFolder(const QString &folder)
+{
+    QHash<QString, QByteArray> files;
+    for (QDirIterator all(folder, QDir::Files, QDirIterator::Subdirectories); all.hasNext();) {
+        QFile file(all.next());
+        if (!file.open(QIODevice::ReadOnly))
+            throw Exception(tr("Cannot read %1: %2").arg(file.fileName(), file.errorString()));
+        files.insert(QDir(folder).relativeFilePath(file.fileName()).toLower(), file.readAll());
+    }
+    return files;
+}
+
+// All in memory, so no name in an archive ever becomes a path.
+QHash<QString, QByteArray> readArchive(const QString &fileName)
+{
+    QHash<QString, QByteArray> files;
+    const auto archive = NewArchive(fileName, jxFactory::ReadOnly);
+    for (auto object = archive->FindObject({}); object; object = object->Next())
+        files.insert(object->GetAttrValue("storage_objid").replace('\\', '/').toLower(), object->GetData());
+    return files;
+}
+
+} // namespace
+
+QString TSkinManager::LoadSkin(const QString &path)
+{
+    m_problems.clear();
+    zqxml::TXmlDocument document;
+    try {
+        auto files = QFileInfo(path).isDir() ? readFolder(path) : readArchive(path);
+        const QString own = QFileInfo(path).fileName().toLower();
+        document = zqxml::TXmlDocument::CreateFromDoc(files.value(files.contains(own) ? own : "skin"));
+        m_files = std::move(files);
+    } catch (const Exception &error) {
+        return tr("Cannot load the skin %1: %2").arg(path, error.text());
+    }
+    const TXmlNode root = document.GetRootNode();
+    m_path = path;
+    m_colors.clear();
+    for (auto color = root.FirstElement("colors").GetAttributes(); color; color = color.GetNext()) {
+        const QColor value(color.GetValue());
+        if (value.isValid())
+            m_colors.insert(color.GetName(), value);
+        else
+            Report(tr("%1 is no color.").arg(color.GetValue()), color.GetParent());
+    }
+    ReLoadPalette(ReadFile("style/default.xcs"));
+    ReLoadStyle(QString::fromUtf8(ReadFile("style/default.css")));
+
+    m_sliceTemplates.clear();
+    m_slicesTemplates.clear();
+    m_skins.clear();
+    const TXmlNode templates = root.FirstElement("templates");
+    for (const TXmlNode &slice : templates.Elements("slice"))
+        m_sliceTemplates.insert(slice.GetAttrValue("name").toLower(), readSlice(slice));
+    for (const TXmlNode &slices : templates.Elements("slices"))
+        m_slicesTemplates.insert(slices.GetAttrValue("name").toLower(), ReadSlices(slices));
+    for (const TXmlNode &skin : root.FirstElement("skins").Elements("skin"))
+        readSkin(skin, {});
+    Q_EMIT Changed();
+    if (m_problems.isEmpty())
+        return {};
+    return tr("Parts of the skin %1 are left out:").arg(path) + '\n' + m_problems.mid(0, 10).join('\n');
+}
+
+const TCustomSkin *TSkinManager::getSkin(const QString &skinClass, const QString &name) const
+{
+    auto found = m_skins.constFind((skinClass + '.' + (name.isEmpty() ? "default" : name)).toLower());
+    if (found == m_skins.constEnd())
+        found = m_skins.constFind(skinClass.toLower() + ".default");
+    return found == m_skins.constEnd() ? nullptr : &*found;
+}
+
+QStringList TSkinManager::getSkinNames(const QString &skinClass) const
+{
+    const QString prefix = skinClass.toLower() + '.';
+    QStringList names;
+    for (auto skin = m_skins.lowerBound(prefix); skin != m_skins.end() && skin.key().startsWith(prefix); ++skin)
+        if (const QString name = skin.key().mid(prefix.size()); !name.contains('.'))
+            names << name;
+    return names;
+}
+
+QColor TSkinManager::getColor(const QString &name) const
+{
+    const auto found = m_colors.constFind(name);
+    if (found != m_colors.constEnd())
+        return *found;
+    return QColor::isValidColor(name) ? QColor(name) : QColor();
+}
+
+QIcon TSkinManager::ReadPicture(const QString &file, const TXmlNode &description)
+{
+    const QByteArray data = ReadFile(file);
+    if (data.isEmpty())
+        Report(tr("The picture %1 is missing.").arg(file), description);
+    return data.isEmpty() ? QIcon() : PictureFromSvg(data);
+}
+
+void TSkinManager::Report(const QString &problem, const TXmlNode &description)
+{
+    QStringList names;
+    for (TXmlNode node = description; node; node = node.GetParent())
+        if (const QString name = node.GetAttrValue("name"); !name.isEmpty())
+            names.prepend(node.GetAttrValue("class") + ' ' + name);
+    m_problems << names.join(", ") + ": " + problem;
+}
+
+TSlices TSkinManager::ReadSlices(const TXmlNode &description)
+{
+    TSlices slices;
+    for (const TXmlNode &element : description.Elements()) {
+        if (element.IsElement("slice")) {
+            if (auto slice = readSlice(element))
+                slices.Add(std::move(slice));
+        } else if (element.IsElement("template")) {
+            if (const TSlices *found = getTemplateSlices(element.GetAttrValue("name")))
+                slices.Append(*found);
+            else
+                Report(tr("The template %1 is missing.").arg(element.GetAttrValue("name")), element);
+        }
+    }
+    return slices;
+}
+
+const TSlices *TSkinManager::getTemplateSlices(const QString &name) const
+{
+    const auto found = m_slicesTemplates.constFind(name.isEmpty() ? "default" : name.toLower());
+    return found == m_slicesTemplates.constEnd() ? nullptr : &*found;
+}
+
+std::unique_ptr<TSlice> TSkinManager::readSlice(const TXmlNode &description)
+{
+    const auto copied = m_sliceTemplates.value(description.GetAttrValue("template").toLower());
+    auto slice = copied ? copied->Clone() : CreateSlice(description.GetAttrValue("class"), description.GetAttrValue("drawer"));
+    if (!slice) {
+        Report(tr("There is no slice %1.").arg(description.GetAttrValue("class") + description.GetAttrValue("template")), description);
+        return {};
+    }
+    slice->ReadXml(description, *this);
+    if (const auto filler = m_fillers.value(description.GetAttrValue("filler")))
+        filler(*slice);
+    return slice;
+}
+
+void TSkinManager::readSkin(const TXmlNode &description, const QString &prefix)
+{
+    const QString key = prefix + (description.GetAttrValue("class") + '.' + description.GetAttrValue("name")).toLower();
+    const QString inherited = description.GetAttrValue("inherited").toLower();
+    if (!inherited.isEmpty() && !m_skins.contains(inherited))
+        Report(tr("The skin %1 that it is made from must come before it.").arg(inherited), description);
+    TCustomSkin skin = m_skins.value(inherited);
+    skin.ReadXml(description, *this);
+    for (const TXmlNode &inner : description.Elements("skin"))
+        readSkin(inner, key + '.');
+    m_skins.insert(key, skin);
+}
+
+TSkinManager &SkinManager()
+{
+    static auto &manager = *new TSkinManager; // pictures must not outlive the application, nor widgets their skins
+    // What draws asks for the manager itself, so it comes after it.
+    static bool drawing = false;
+    if (!std::exchange(drawing, true))
+        platform::exported<void()>("zqStSkinFactory", "RegisterSkinFactory")();
+    return manager;
+}
+
+} // namespace zqStSkins
+
+#include "moc_uSkinManager.cpp"

@@ -1,0 +1,126 @@
+#include "zqStSkins/uSkinUtils.h"
+#include "zqStSkins/uSlicesFactory.h"
+#include <QPainter>
+
+namespace zqStSkins {
+namespace {
+
+QSize sizeOf(const TSlice &slice, QSize available)
+{
+    const TSliceDraw *drawer = GetDrawer(slice);
+    if (!drawer)
+        return available;
+    if (slice.AutoSize & (TSlice::asStretch | TSlice::asContent | TSlice::asPercent))
+        return drawer->CalcSize(slice, available);
+    return {slice.Width, slice.Height};
+}
+
+// What is free along one axis.
+struct Span
+{
+    int start, end;
+
+    // Both kinds of alignment count alike: none, at the start, at the end, in the centre, all.
+    int place(int size, int align, bool trim)
+    {
+        const int free = end - start;
+        int at = start;
+        if (align == alhCenter)
+            return start + (free - size) / 2 + (free - size) % 2;
+        if (align == alhRight)
+            at = end - size;
+        if (trim)
+            (align == alhRight ? end : start) += align == alhRight ? -size : size;
+        return at;
+    }
+};
+
+int clientSize(const TSlice &slice, int percent, int groupFree, int free)
+{
+    return slice.AutoSize == TSlice::asPercent ? percent * groupFree / 100 : free;
+}
+
+// Calls place(slice, where it goes) in the order in which slices take their room.
+template<class Place>
+void dock(const QRect &rect, const TSlices &slices, bool measure, Place place)
+{
+    Span across{rect.left(), rect.left() + rect.width()}, down{rect.top(), rect.top() + rect.height()};
+    for (int h = measure ? alhNone : alhLeft; h <= alhClient; ++h) {
+        for (int v = measure ? alvNone : alvTop; v <= alvClient; ++v) {
+            const QSize group(across.end - across.start, down.end - down.start);
+            for (const auto &slice : slices) {
+                if (!slice->Visible || slice->AlignH != h || slice->AlignV != v || sizeOf(*slice, group).isEmpty())
+                    continue;
+                QSize size = sizeOf(*slice, {across.end - across.start, down.end - down.start});
+                if (h == alhClient && !measure)
+                    size.setWidth(clientSize(*slice, slice->Width, group.width(), across.end - across.start));
+                if (v == alvClient && !measure)
+                    size.setHeight(clientSize(*slice, slice->Height, group.height(), down.end - down.start));
+                // What docks at the far side needs as much room as if it stood at the near one.
+                const int x = across.place(size.width(), measure && h == alhRight ? alhLeft : h, slice->TrimH);
+                const int y = down.place(size.height(), measure && v == alvBottom ? alvTop : v, slice->TrimV);
+                place(*slice, QRect(QPoint(x, y), size));
+            }
+        }
+    }
+}
+
+} // namespace
+
+void RealignSlices(const QRect &rect, const TSlices &slices)
+{
+    dock(rect, slices, false, [](TSlice &slice, const QRect &where) { slice.Bounds = where; });
+    for (const auto &slice : slices)
+        if (const auto group = dynamic_cast<TGroupSlice *>(slice.get()))
+            RealignSlices(group->Bounds.marginsRemoved(group->Margins), group->Children);
+}
+
+QSize CalcSlicesSize(const TSlices &slices, QSize available)
+{
+    QRect all;
+    dock({QPoint(), available}, slices, true, [&](TSlice &, const QRect &where) { all |= where; });
+    return all.size();
+}
+
+TSlice *FindSlice(const QString &uid, const TSlices &slices)
+{
+    for (const auto &slice : slices) {
+        if (slice->UID == uid)
+            return slice.get();
+        if (const auto group = dynamic_cast<const TGroupSlice *>(slice.get()))
+            if (TSlice *found = FindSlice(uid, group->Children))
+                return found;
+    }
+    return nullptr;
+}
+
+void DrawSlices(QPainter &painter, const TSlices &slices, const TDrawState &state)
+{
+    for (const auto &slice : slices) {
+        if (!slice->Visible)
+            continue;
+        if (const auto group = dynamic_cast<const TGroupSlice *>(slice.get()))
+            DrawSlices(painter, group->Children, state);
+        else if (const TSliceDraw *drawer = GetDrawer(*slice))
+            drawer->Draw(painter, *slice, state.Down ? slice->Bounds.translated(slice->DownOffset) : slice->Bounds, state);
+    }
+}
+
+QRectF DeviceRect(const QPainter &painter, const QRect &rect)
+{
+    const QTransform device = painter.deviceTransform();
+    if (device.type() > QTransform::TxScale)
+        return rect;
+    const auto whole = [](qreal logical, qreal scale, qreal offset) { return (std::round(logical * scale + offset) - offset) / scale; };
+    const qreal left = whole(rect.x(), device.m11(), device.dx()), top = whole(rect.y(), device.m22(), device.dy());
+    return {QPointF(left, top), QPointF(whole(rect.x() + rect.width(), device.m11(), device.dx()),
+        whole(rect.y() + rect.height(), device.m22(), device.dy()))};
+}
+
+qreal DeviceWidth(const QPainter &painter, int width)
+{
+    const qreal scale = std::abs(painter.deviceTransform().m22());
+    return scale ? std::max(1.0, std::round(width * scale)) / scale : width;
+}
+
+} // namespace zqStSkins

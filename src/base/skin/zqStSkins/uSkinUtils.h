@@ -1,0 +1,22 @@
+#pragma once
+// Places, measures, finds and paints slices.
+#include "zqStSkins/Slices.h"
+
+class QPainter;
+
+namespace zqStSkins {
+
+// Docks every visible slice in the rectangle, in the order of their alignments: left before right, centre and client, top
+// before bottom, centre and client. Those without alignment stay where they are.
+void RealignSlices(const QRect &rect, const TSlices &slices);
+QSize CalcSlicesSize(const TSlices &slices, QSize available);
+
+// Both go into groups.
+TSlice *FindSlice(const QString &uid, const TSlices &slices);
+void DrawSlices(QPainter &painter, const TSlices &slices, const TDrawState &state);
+
+// The rectangle with its edges at whole pixels of the device, and a line's width as a whole number of them.
+QRectF DeviceRect(const QPainter &painter, const QRect &rect);
+qreal DeviceWidth(const QPainter &painter, int width);
+
+} // namespace zqStSkins

@@ -1,0 +1,268 @@
+// The root of all options: the user's profile, from the registry and from the projects database.
+#include "Crawlcfg/uConfObjs.h"
+#include "core/Corebase.h"
+#include "platform/Connection.h"
+#include "platform/Messages.h"
+#include "platform/Registry.h"
+#include "platform/Text.h"
+#include "zqBase/uKernelConsts.h"
+#include "zqVaxoUtils/uStorage.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include <QSet>
+
+namespace Crawlcfg {
+
+namespace {
+
+using platform::Registry;
+
+// Each value goes back to where it came from, and only if it was changed: the others may have been written by somebody else.
+class TStoredParams : public TBaseLinkedParams
+{
+protected:
+    void SafeSetValue(const QString &name, const QVariant &value) override
+    {
+        TBaseLinkedParams::SafeSetValue(name, value);
+        m_changed += name;
+    }
+
+    void Loaded(const QString &place, const QString &name, const QVariant &value)
+    {
+        TBaseLinkedParams::SafeSetValue(name, value);
+        m_places[name] = place;
+    }
+
+    template<class Write> // (place, name, value)
+    void WriteChanged(Write write)
+    {
+        for (const QString &name : std::as_const(m_changed))
+            write(m_places.value(name, m_place), name, GetOwnValues().value(name));
+        m_changed.clear();
+    }
+
+    QString m_place; // of values that were not loaded
+
+private:
+    QHash<QString, QString> m_places;
+    QSet<QString> m_changed;
+};
+
+bool isSecret(const QString &name)
+{
+    return name == u"HTTP_Password" || name == u"SMTP_Password";
+}
+
+class TRegistryConfigParams : public TStoredParams
+{
+protected:
+    void SafeLoad() override
+    {
+        const QString profiles = zqBase::RegProfilesKey();
+        const auto read = [&](const QString &key, const char *name, const QVariant &missing) {
+            const QString text = QString::fromLatin1(name);
+            Loaded(key, text, Registry::value(key, text, missing));
+        };
+        read(profiles, "LastProfile", QStringLiteral("default"));
+        read(zqBase::RegHostKey(), "Host", QString());
+        read(zqBase::RegUserKey(), "Autologon", true);
+        read(zqBase::RegUserKey(), "Username", QString());
+        read(zqBase::RegUserKey(), "Timezone", QString());
+
+        m_place = profiles + u'\\' + GetOwnValues().value(QStringLiteral("LastProfile")).toString();
+        const std::pair<const char *, QVariant> values[] = {
+            {"MaxConnections", 60}, {"HTTP_UserAgent", QString()}, {"HTTP_UserAgent_Tag", false},
+            {"HTTP_Authentication", false}, {"HTTP_UserName", QString()}, {"Proxy_Mode", int(platform::Connection::Direct)},
+            {"Language", 2057}, {"Timeout", 60}, {"RetriesCount", 3}, {"SMTP_Port", 25}, {"SMTP_Authentication", false},
+            {"SMTP_UserName", QString()}, {"UseLoadManagerCache", false}, {"MinimizeOnClose", false}, {"OpenExportedReport", false}};
+        for (const auto &[name, missing] : values)
+            read(m_place, name, missing);
+        for (const char *name : {"HTTP_Password", "SMTP_Password"})
+            readSecret(QString::fromLatin1(name));
+        const QString server = Registry::value(m_place, QStringLiteral("SMTP_Server"), QString()).toString();
+        const qsizetype scheme = server.indexOf(u"://");
+        Loaded(m_place, QStringLiteral("SMTP_Server"), server.sliced(scheme < 0 ? 0 : scheme + 3));
+        readProxies();
+
+        const QString emergency = zqBase::RegEmergencyKey();
+        read(emergency, "Action", Registry::exists(emergency) ? 2 : 0); // 0 off, 1 automatic, 2 ask first
+    }
+
+    void SafeFlush() override
+    {
+        Registry::Transaction transaction;
+        WriteChanged([](const QString &key, const QString &name, const QVariant &value) {
+            Registry::setValue(key, name, isSecret(name) ? platform::protect(value.toString().toUtf8()) : value);
+        });
+        transaction.commit();
+    }
+
+private:
+    void readSecret(const QString &name)
+    {
+        const QVariant stored = Registry::value(m_place, name); // bytes: protected; a text: older, in the clear
+        const bool isProtected = stored.userType() == QMetaType::QByteArray;
+        Loaded(m_place, name, isProtected ? QString::fromUtf8(platform::unprotect(stored.toByteArray()).value_or(QByteArray())) : stored.toString());
+    }
+
+    void readProxies()
+    {
+        const auto loaded = [&](const char *name, const QVariant &value) { Loaded(m_place, QString::fromLatin1(name), value); };
+        const platform::Connection connection = platform::readConnection(m_place);
+        const bool given = connection.proxyMode == connection.Manual || connection.proxyMode == connection.Browser;
+        const bool automatic = connection.proxyMode == connection.Automatic || connection.proxyMode == connection.Browser;
+        const std::pair<const char *, QString> proxies[] = {{"HTTP_Proxy", connection.httpProxy}, {"HTTPS_Proxy", connection.httpsProxy},
+                                                            {"FTP_Proxy", connection.ftpProxy}, {"SOCKS_Proxy", connection.socksProxy},
+                                                            {"Proxy_Exclude", connection.bypass}};
+        for (const auto &[name, proxy] : proxies) {
+            if (given)
+                loaded(name, proxy);
+        }
+        loaded("Proxy_AutoDetect_Enabled", !automatic || connection.detect);
+        loaded("Proxy_AutoScript_Enabled", automatic && connection.useScript);
+        loaded("Proxy_AutoScript", automatic ? connection.script : QString());
+    }
+};
+
+constexpr int WM_SETTINGSFORWARD = 3045; // to the main window; lParam: where an open settings dialog puts its transaction
+
+class TStorageConfigParams : public TStoredParams
+{
+public:
+    TStorageConfigParams() { m_place = QStringLiteral("KERNEL/Profile/default"); }
+    void Load() override { withHostsTransaction([&] { TStoredParams::Load(); }); }
+    void Flush() override { withHostsTransaction([&] { TStoredParams::Flush(); }); }
+
+protected:
+    void SafeLoad() override
+    {
+        withStorage([&](zqVaxoUtils::TZQStorage &storage) {
+            const auto read = [&](const QString &group, const char *name, const QVariant &missing) {
+                const QString text = QString::fromLatin1(name);
+                Loaded(group, text, storage.ReadVariant(group, text, missing));
+            };
+            read(QStringLiteral("KERNEL/User"), "Username", QString());
+            for (const char *name : {"Rpt_Logo_Enabled", "Rpt_Header_Enabled", "Rpt_Header_File", "Rpt_Footer_Enabled", "Rpt_Footer_File"})
+                read(m_place, name, false);
+            for (const char *name : {"Rpt_Logo", "Rpt_Header", "Rpt_Footer"})
+                read(m_place, name, QString());
+        });
+    }
+
+    void SafeFlush() override
+    {
+        withStorage([&](zqVaxoUtils::TZQStorage &storage) {
+            WriteChanged([&](const QString &group, const QString &name, const QVariant &value) {
+                if (!storage.WriteVariant(group, name, value))
+                    throw Exception(tr("Cannot save the setting %1.").arg(name));
+            });
+        });
+    }
+
+private:
+    // An open settings dialog lends its own. Asked before the tree is locked: the answer comes from the main thread, which may
+    // be reading here.
+    template<class Work>
+    void withHostsTransaction(Work work)
+    {
+        platform::Transaction *lent = nullptr;
+        const platform::Handle host = zqVaxoUtils::MainFormHandle();
+        const bool isLent = host && platform::sendMessage(host, WM_SETTINGSFORWARD, 0, qintptr(&lent)) == 1;
+        const std::lock_guard lock(m_storeGuard);
+        m_lent = isLent ? lent : nullptr;
+        work();
+    }
+
+    template<class Work>
+    void withStorage(Work work) const
+    {
+        zqVaxoUtils::TZQStorage storage = m_lent ? zqVaxoUtils::TZQStorage(*m_lent) : zqVaxoUtils::TZQStorage();
+        if (m_lent && m_lent->isActive()) // the dialog ends what it has begun
+            work(storage);
+        else
+            storage.GetTransaction().run([&] { work(storage); });
+    }
+
+    std::mutex m_storeGuard; // of the next one
+    platform::Transaction *m_lent = nullptr;
+};
+
+class TPoolConfigParams : public Object<ILinkedParams, core::INamedParams>
+{
+public:
+    QVariant GetValue(const QString &name) const override
+    {
+        const auto owner = find(name);
+        return owner ? owner->GetValue(name) : QVariant();
+    }
+    void SetValue(const QString &name, const QVariant &value) override
+    {
+        const auto owner = find(name);
+        if (!owner)
+            throw Exception(QStringLiteral("Options error #1"));
+        owner->SetValue(name, value);
+    }
+    bool Exists(const QString &name) const override { return bool(find(name)); }
+    Ref<ILinkedParams> GetParent() const override { return {}; }
+    Ref<ILinkedParams> GetOwner(const QString &name) override { return find(name); }
+    QVariantMap GetOwnValues() const override
+    {
+        QVariantMap values = m_children[1]->GetOwnValues();
+        values.insert(m_children[0]->GetOwnValues());
+        return values;
+    }
+    void Delete(const QString &name) override
+    {
+        if (const auto owner = find(name))
+            owner->Delete(name);
+    }
+    void Clear() override { each([](ILinkedParams &child) { child.Clear(); }); }
+    TSnapshot GetSnapshot(const QStringList &names) override
+    {
+        TSnapshot snapshot;
+        for (const QString &name : names.isEmpty() ? GetOwnValues().keys() : names)
+            snapshot[name] = {GetValue(name), find(name)};
+        return snapshot;
+    }
+    bool GetDirty() const override { return m_children[0]->GetDirty() || m_children[1]->GetDirty(); }
+    void Load() override { each([](ILinkedParams &child) { child.Load(); }); }
+    void Flush() override { each([](ILinkedParams &child) { child.Flush(); }); }
+
+private:
+    Ref<ILinkedParams> find(const QString &name) const
+    {
+        for (const auto &child : m_children) {
+            if (child->Exists(name))
+                return child;
+        }
+        return {};
+    }
+    void each(void (*action)(ILinkedParams &)) const
+    {
+        for (const auto &child : m_children)
+            action(*child);
+    }
+
+    const Ref<ILinkedParams> m_children[2] = {std::make_shared<TRegistryConfigParams>(), std::make_shared<TStorageConfigParams>()};
+};
+
+class TConfigManager : public core::TBaseManager<IConfigManager>
+{
+public:
+    TConfigManager() { m_root->Load(); }
+    Ref<ILinkedParams> GetRoot() const override { return m_root; }
+    Ref<ILinkedParams> CreateLinkedParams(const Ref<ILinkedParams> &parent) const override
+    {
+        return std::make_shared<TBaseLinkedParams>(parent);
+    }
+
+private:
+    const Ref<ILinkedParams> m_root = std::make_shared<TPoolConfigParams>();
+};
+
+} // namespace
+} // namespace Crawlcfg
+
+extern "C" Ref<IInterface> CreateConfigManager()
+{
+    return std::make_shared<Crawlcfg::TConfigManager>();
+}

@@ -1,0 +1,151 @@
+#include "Crawlcommon/MasksAdv.h"
+#include "platform/Exception.h"
+#include "platform/Text.h"
+#include <algorithm>
+
+namespace Crawlcommon {
+
+using Bytes = std::bitset<256>;
+
+static uchar upper(uchar c)
+{
+    return c >= 'a' && c <= 'z' ? c - 32 : c;
+}
+
+namespace {
+
+class Reader
+{
+public:
+    Reader(QStringView mask, bool caseSensitive) : m_mask(mask.toUtf8()), m_caseSensitive(caseSensitive) {}
+
+    bool atEnd() const { return m_next == m_mask.size(); }
+    uchar take() { return atEnd() ? fail(m_next + 1) : uchar(m_mask[m_next++]); }
+    uchar folded(uchar c) const { return m_caseSensitive ? c : upper(c); }
+    [[noreturn]] uchar fail(qsizetype position) const
+    {
+        throw Exception(tr("'%1' is an invalid mask at (%2)").arg(QString::fromUtf8(m_mask)).arg(position));
+    }
+    qsizetype position() const { return m_next; } // of the byte that was taken last, counted from 1
+
+    // What follows "[".
+    Bytes readSet()
+    {
+        Bytes members;
+        const bool negated = !atEnd() && m_mask[m_next] == '!';
+        m_next += negated;
+        int last = -1;
+        for (uchar c = take(); c != ']'; c = take()) {
+            if (c != '-') {
+                last = folded(c);
+                members.set(size_t(last));
+                continue;
+            }
+            if (last < 0)
+                fail(m_next);
+            for (int member = last, end = folded(take()); member <= end; ++member)
+                members.set(size_t(member));
+        }
+        if (last < 0)
+            fail(m_next);
+        return negated ? ~members : members;
+    }
+
+    // Every byte that folds to one of these.
+    Bytes unfolded(const Bytes &folds) const
+    {
+        Bytes all;
+        for (int c = 0; c < 256; ++c)
+            all[size_t(c)] = folds[folded(uchar(c))];
+        return all;
+    }
+
+private:
+    const QByteArray m_mask;
+    const bool m_caseSensitive;
+    qsizetype m_next = 0;
+};
+
+} // namespace
+
+TMaskAdv::TMaskAdv(QStringView mask, bool caseSensitive)
+{
+    Reader reader(mask, caseSensitive);
+    int stars = 0;
+    bool star = false;
+    const auto countStar = [&](qsizetype position) {
+        if (star && ++stars > 30)
+            reader.fail(position);
+    };
+    while (!reader.atEnd()) {
+        const uchar c = reader.take();
+        if (c == '*') {
+            star = true;
+            continue;
+        }
+        if (c == '?' && star)
+            continue;
+        const Bytes bytes = c == '?' ? Bytes().set() : c == '[' ? reader.readSet() : Bytes().set(reader.folded(c));
+        countStar(reader.position());
+        m_states.push_back({star, reader.unfolded(bytes)});
+        star = false;
+    }
+    countStar(reader.position() + 1);
+    m_openEnd = star;
+}
+
+// Going back to the last star is enough: an earlier one could only leave less text for what follows.
+bool TMaskAdv::Matches(QByteArrayView text) const
+{
+    qsizetype position = 0, retryPosition = -1;
+    size_t state = 0, retryState = 0;
+    for (;;) {
+        if (state == m_states.size()) {
+            if (m_openEnd || position == text.size())
+                return true;
+        } else {
+            if (m_states[state].afterStar) {
+                retryState = state;
+                retryPosition = position;
+            }
+            if (position < text.size() && m_states[state].bytes[uchar(text[position])]) {
+                ++position;
+                ++state;
+                continue;
+            }
+        }
+        if (retryPosition < 0 || retryPosition >= text.size())
+            return false;
+        state = retryState;
+        position = ++retryPosition;
+    }
+}
+
+bool MatchesMaskAdvanced(QStringView text, QStringView mask, bool caseSensitive)
+{
+    return TMaskAdv(mask, caseSensitive).Matches(text);
+}
+
+bool MatchesMaskList(QStringView text, const QStringList &masks, bool caseSensitive)
+{
+    return std::any_of(masks.begin(), masks.end(),
+        [&](const QString &mask) { return MatchesMaskAdvanced(text, mask, caseSensitive); });
+}
+
+std::vector<TMaskAdv> ReadMasks(const QStringList &masks, bool caseSensitive)
+{
+    std::vector<TMaskAdv> read;
+    for (const QString &mask : masks)
+        read.emplace_back(mask, caseSensitive);
+    return read;
+}
+
+bool MatchesAny(QStringView text, const std::vector<TMaskAdv> &masks)
+{
+    if (masks.empty())
+        return false;
+    const QByteArray utf8 = text.toUtf8();
+    return std::any_of(masks.begin(), masks.end(), [&](const TMaskAdv &mask) { return mask.Matches(utf8); });
+}
+
+} // namespace Crawlcommon

@@ -1,0 +1,27 @@
+#pragma once
+// Addresses as the crawler numbers and compares them, and the texts in which lists are stored.
+#include "platform/Urls.h"
+#include <QStringList>
+
+namespace Crawlcommon {
+
+enum TScheme { scUnknown = -1, scFtp = 1, scGopher, scHttp, scHttps, scFile, scNews, scMailto, scAnchor = 103 };
+TScheme SchemeNumber(QStringView name);
+TScheme GetScheme(QStringView url);
+
+// The fragment of http and https addresses; others have none.
+bool IsAnchored(QStringView url);
+QString CutAnchor(const QString &url);
+QString GetAnchor(const QString &url);
+
+// Text in one line: parts between commas, in double quotes where they hold blanks, commas or quotes.
+void AddToCommaText(QString &text, QStringView part);
+QString CommaText(const QStringList &parts);
+QStringList SplitCommaText(QStringView text);
+// The value of the first line "name=value", in any letter case; empty when there is none.
+QString CommaTextValue(QStringView text, QStringView name);
+
+quint64 qpshl(int flag);                 // the bit of a problem flag
+int ppqpToN(QStringView name);           // "pp_qp_007": 7; 0: no such name
+
+} // namespace Crawlcommon

@@ -1,0 +1,42 @@
+#include "Crawlobjects/uCommonObjs.h"
+#include <algorithm>
+
+namespace Crawlobjects {
+
+void THandledObject::RegisterHandler(const QString &name, const Ref<THandler> &handler)
+{
+    const std::lock_guard lock(m_guard);
+    m_handlers[name] = handler;
+}
+
+void THandledObject::SwitchHandler(const QString &name, bool on)
+{
+    const std::lock_guard lock(m_guard);
+    const Ref<THandler> handler = m_handlers.value(name);
+    if (!handler)
+        return;
+    Active active = m_active ? *m_active : Active();
+    const auto found = std::find(active.begin(), active.end(), handler);
+    if (on && found == active.end())
+        active.push_back(handler);
+    else if (!on && found != active.end())
+        active.erase(found);
+    m_active = active.empty() ? nullptr : std::make_shared<const Active>(std::move(active));
+}
+
+std::shared_ptr<const THandledObject::Active> THandledObject::activeHandlers() const
+{
+    const std::lock_guard lock(m_guard);
+    return m_active;
+}
+
+QString URL2File(const QString &url, const QString &root, const QString &homePage)
+{
+    const qsizetype rootLength = root.size() - root.endsWith(u'/');
+    QString path = url.sliced(std::min(rootLength, url.size()));
+    if (path.startsWith(u'/'))
+        path.remove(0, 1);
+    return homePage.first(homePage.lastIndexOf(u'/') + 1) + path;
+}
+
+} // namespace Crawlobjects

@@ -1,0 +1,389 @@
+#include "Crawlopsintf/uContentBehaviors.h"
+#include "Crawlcommon/ScannerConsts.h"
+#include "Crawlopsintf/uScannerInterface.h"
+#include "JXHtmlLib/JXWideHTMLParser.h"
+#include "platform/Urls.h"
+#include "zqUTF/BasicUTF.h"
+#include "zqUTF/Converting.h"
+#include "zqUTF/EncodingHTML.h"
+#include "zqUTF/EncodingUtils.h"
+#include <array>
+
+namespace Crawlopsintf {
+
+using JXHtmlLib::TjxWideParam;
+using JXHtmlLib::TjxWideTagNode;
+
+namespace {
+
+struct LinkAttribute
+{
+    QStringView name;
+    const char *source;
+    enum { Plain, KeepAttributes, ForPlugin } use = Plain; // the last: with attributes, and counted from CODEBASE
+};
+
+struct LinkTag
+{
+    QStringView name;
+    bool leadsToPages;
+    std::vector<LinkAttribute> attributes;
+};
+
+const std::vector<LinkTag> &linkTags()
+{
+    using A = LinkAttribute;
+    static const std::vector<LinkTag> tags{
+        {u"a", true, {{u"href", "A.HREF", A::KeepAttributes}}},
+        {u"area", true, {{u"href", "AREA.HREF", A::KeepAttributes}}},
+        {u"frame", true, {{u"src", "FRAME.SRC"}, {u"longdesc", "FRAME.LONGDESC"}}},
+        {u"iframe", true, {{u"src", "IFRAME.SRC"}, {u"longdesc", "IFRAME.LONGDESC"}}},
+        {u"link", false, {{u"href", "LINK.HREF", A::KeepAttributes}}},
+        {u"img", false, {{u"src", "IMG.SRC", A::KeepAttributes}, {u"longdesc", "IMG.LONGDESC"}, {u"usemap", "IMG.USEMAP"},
+            {u"lowsrc", "IMG.LOWSRC"}, {u"dynsrc", "IMG.DYNSRC"}}},
+        {u"q", false, {{u"cite", "Q.CITE", A::KeepAttributes}}},
+        {u"blockquote", false, {{u"cite", "BLOCKQUOTE.CITE", A::KeepAttributes}}},
+        {u"ins", false, {{u"cite", "INS.CITE", A::KeepAttributes}}},
+        {u"del", false, {{u"cite", "DEL.CITE", A::KeepAttributes}}},
+        {u"input", false, {{u"src", "INPUT.SRC"}, {u"usemap", "INPUT.USEMAP"}, {u"lowsrc", "INPUT.LOWSRC"}, {u"dynsrc", "INPUT.DYNSRC"}}},
+        {u"script", false, {{u"src", "SCRIPT.SRC", A::KeepAttributes}}},
+        {u"param", false, {{u"value", "PARAM.VALUE", A::KeepAttributes}}},
+        {u"object", false, {{u"data", "OBJECT.DATA", A::ForPlugin}, {u"classid", "OBJECT.CLASSID", A::ForPlugin},
+            {u"usemap", "OBJECT.USEMAP"}}},
+        {u"applet", false, {{u"code", "APPLET.CODE", A::ForPlugin}, {u"object", "APPLET.OBJECT", A::ForPlugin}}},
+        {u"body", false, {{u"background", "BODY.BACKGROUND"}}},
+        {u"table", false, {{u"background", "TABLE.BACKGROUND"}}},
+        {u"td", false, {{u"background", "TD.BACKGROUND"}}},
+        {u"tr", false, {{u"background", "TR.BACKGROUND"}}},
+        {u"th", false, {{u"background", "TH.BACKGROUND"}}},
+        {u"bgsound", false, {{u"src", "BGSOUND.SRC"}}},
+        {u"embed", false, {{u"src", "EMBED.SRC"}, {u"code", "EMBED.CODE"}, {u"pluginspace", "EMBED.PLUGINSPACE"},
+            {u"pluginurl", "EMBED.PLUGINURL"}}},
+        {u"layer", false, {{u"src", "LAYER.SRC"}, {u"background", "LAYER.BACKGROUND"}}},
+        {u"ilayer", false, {{u"src", "ILAYER.SRC"}, {u"background", "ILAYER.BACKGROUND"}}},
+    };
+    return tags;
+}
+
+const LinkTag *findLinkTag(const TjxWideTagNode &node)
+{
+    static const auto byLetter = [] {
+        std::array<std::vector<const LinkTag *>, 32> table;
+        for (const LinkTag &tag : linkTags())
+            table[tag.name[0].unicode() & 31].push_back(&tag);
+        return table;
+    }();
+    if (node.Name.isEmpty())
+        return nullptr;
+    for (const LinkTag *tag : byLetter[node.Name[0].unicode() & 31]) {
+        if (node.Is(tag->name))
+            return tag;
+    }
+    return nullptr;
+}
+
+// Of several attributes of one name the last counts; empty ones don't.
+QStringView rawValue(const TjxWideTagNode &node, QStringView name)
+{
+    for (auto param = node.Params.rbegin(); param != node.Params.rend(); ++param) {
+        if (param->Name.size() == name.size() && !param->Value.isEmpty() && param->Name.compare(name, Qt::CaseInsensitive) == 0)
+            return param->Value;
+    }
+    return {};
+}
+
+QString decoded(QStringView text)
+{
+    return zqUTF::DecodeAmpersand(text.toString());
+}
+
+QString value(const TjxWideTagNode &node, QStringView name)
+{
+    return decoded(rawValue(node, name));
+}
+
+bool hasValue(const TjxWideTagNode &node, QStringView name, QStringView wanted)
+{
+    return rawValue(node, name).compare(wanted, Qt::CaseInsensitive) == 0;
+}
+
+QString attributesText(const TjxWideTagNode &node)
+{
+    QString text, line;
+    for (const TjxWideParam &param : node.Params) {
+        if (param.Value.isEmpty())
+            continue;
+        line = param.Name.toString();
+        line += u'=';
+        line += decoded(param.Value);
+        Crawlcommon::AddToCommaText(text, line);
+    }
+    return text;
+}
+
+QString ownText(const TjxWideTagNode &node)
+{
+    QString text;
+    for (const TjxWideTagNode *child = node.FirstChild(); child; child = child->Next()) {
+        if (child->NodeType == JXHtmlLib::ntPCData)
+            text += child->Text;
+    }
+    return JXHtmlLib::OptimizeStr(zqUTF::DecodeAmpersand(text));
+}
+
+bool isScriptAddress(QStringView address)
+{
+    return address.startsWith(u"javascript:", Qt::CaseInsensitive) || address.startsWith(u"vbscript:", Qt::CaseInsensitive);
+}
+
+// Text that would only be copied to be thrown away.
+bool isInlineData(QStringView address)
+{
+    return address.startsWith(u"data:", Qt::CaseInsensitive);
+}
+
+void findStyleLinks(QStringView style, TLinks &links)
+{
+    const auto isBlank = [](QChar c) { return c <= u' '; };
+    const auto isQuote = [](QChar c) { return c == u'"' || c == u'\''; };
+    TLinks pictures;
+    for (qsizetype i = 0; i < style.size(); ++i) {
+        const QStringView rest = style.sliced(i);
+        const bool import = rest.front() == u'@' && rest.startsWith(u"@import", Qt::CaseInsensitive);
+        if (!import && !((rest.front() == u'u' || rest.front() == u'U') && rest.startsWith(u"url", Qt::CaseInsensitive)))
+            continue;
+        qsizetype start = import ? 7 : 0;
+        const auto skip = [&](const auto &kind) {
+            while (start < rest.size() && kind(rest[start]))
+                ++start;
+        };
+        skip(isBlank);
+        const bool function = rest.sliced(start).startsWith(u"url", Qt::CaseInsensitive);
+        if (function) {
+            start += 3;
+            skip(isBlank);
+            if (start == rest.size() || rest[start] != u'(')
+                continue;
+            ++start;
+            skip(isBlank);
+        }
+        const QChar quote = start < rest.size() && isQuote(rest[start]) ? rest[start] : QChar();
+        if (!function && quote.isNull())
+            continue;
+        skip(isQuote);
+        qsizetype end = start;
+        while (end < rest.size() && (quote.isNull() ? rest[end] != u')' && !isQuote(rest[end]) : rest[end] != quote))
+            ++end;
+        const QStringView address = rest.sliced(start, end - start).trimmed();
+        if (end < rest.size() && !address.isEmpty() && !isInlineData(address))
+            (import ? links : pictures).push_back({.URL = address.toString(), .Src = import ? "STYLE.IMPORT" : "STYLE.URL"});
+        i += end;
+    }
+    links.insert(links.end(), std::make_move_iterator(pictures.begin()), std::make_move_iterator(pictures.end()));
+}
+
+// The names in an address that a movie loads, with what stands around them.
+void findFlashLinks(const QByteArray &movie, TLinks &links)
+{
+    static const char *const endings[] = {".html", ".htm", ".shtml", ".shtm", ".phtml", ".phtm", ".asp", ".jsp", ".php", ".cfm", ".swf", ".pl"};
+    const auto isAddress = [](char c) { return uchar(c) > 32 && uchar(c) != 127; };
+    for (qsizetype i = movie.indexOf('.'); i >= 0; i = movie.indexOf('.', i)) {
+        const QByteArrayView rest = QByteArrayView(movie).sliced(i);
+        if (std::none_of(std::begin(endings), std::end(endings), [&](const char *ending) { return rest.startsWith(ending); })) {
+            ++i;
+            continue;
+        }
+        qsizetype start = i, end = i;
+        while (start > 0 && isAddress(movie[start - 1]))
+            --start;
+        while (end < movie.size() && isAddress(movie[end]))
+            ++end;
+        links.push_back({.URL = QString::fromLatin1(movie.sliced(start, end - start)), .Src = "SCRIPT.REQUEST"});
+        i = end;
+    }
+}
+
+class HtmlReader
+{
+public:
+    HtmlReader(const TParseSettings &settings, TPageContent &content) : m_settings(settings), m_content(content) {}
+
+    void read(const QString &page)
+    {
+        JXHtmlLib::TjxWideHTMLParserForLinks parser;
+        parser.Parse(page);
+        for (const TjxWideTagNode *node = parser.Root.Following(&parser.Root); node; node = node->Following(&parser.Root)) {
+            if (node->NodeType == JXHtmlLib::ntElement && !(m_settings.onlyPageLinks && hasValue(*node, u"rel", u"prettyPhoto")))
+                readElement(*node);
+        }
+    }
+
+private:
+    void readElement(const TjxWideTagNode &node);
+    void readMeta(const TjxWideTagNode &node);
+    void readForm(const TjxWideTagNode &form);
+    void readLink(const TjxWideTagNode &node, const LinkAttribute &attribute);
+    void readScripts(const TjxWideTagNode &node);
+
+    const TParseSettings &m_settings;
+    TPageContent &m_content;
+    qint32 m_searchedForInputs = 0; // nested forms are searched once
+};
+
+void HtmlReader::readElement(const TjxWideTagNode &node)
+{
+    if (node.Is(u"title")) {
+        if (m_content.Title.isEmpty())
+            m_content.Title = ownText(node);
+    } else if (node.Is(u"style")) {
+        if (!m_settings.onlyPageLinks)
+            findStyleLinks(node.GetPCData(), m_content.Links);
+    } else if (node.Is(u"form")) {
+        readForm(node);
+    }
+    if (m_settings.scanScripts)
+        readScripts(node);
+    if (node.Params.empty())
+        return;
+
+    if (node.Is(u"a") || node.Is(u"map")) {
+        if (const QString name = value(node, u"name"); !name.isEmpty())
+            m_content.Anchors += name;
+    }
+    if (const QString id = value(node, u"id"); !id.isEmpty())
+        m_content.Anchors += id;
+    if (node.Is(u"base"))
+        m_content.Base = value(node, u"href");
+    else if (node.Is(u"meta"))
+        readMeta(node);
+    const LinkTag *tag = findLinkTag(node);
+    if (!tag || (m_settings.onlyPageLinks && !tag->leadsToPages) || (node.Is(u"param") && !hasValue(node, u"valuetype", u"ref")))
+        return;
+    for (const LinkAttribute &attribute : tag->attributes)
+        readLink(node, attribute);
+}
+
+void HtmlReader::readMeta(const TjxWideTagNode &node)
+{
+    const QString name = value(node, u"name"), header = value(node, u"http-equiv"), text = value(node, u"content");
+    if (!name.isEmpty())
+        m_content.Meta += name + u'=' + text;
+    if (header.isEmpty())
+        return;
+    m_content.Meta += header + u'=' + text;
+    const qsizetype start = text.indexOf(u"url=", 0, Qt::CaseInsensitive);
+    if (header.compare(u"refresh", Qt::CaseInsensitive) != 0 || start < 0)
+        return;
+    QString address = text.sliced(start + 4);
+    if (const QChar quote = address.isEmpty() ? QChar() : address[0]; quote == u'"' || quote == u'\'')
+        address = address.section(quote, 1, 1);
+    m_content.Links.push_back({.URL = address, .Src = "META.REFRESH"});
+}
+
+void HtmlReader::readForm(const TjxWideTagNode &form)
+{
+    m_content.HasForm = true;
+    const auto isRealInput = [](const TjxWideTagNode &node) {
+        if (!node.Is(u"input"))
+            return node.Is(u"textarea") || node.Is(u"select");
+        const QString type = value(node, u"type").toUpper();
+        return type.isEmpty() || QStringView(u"/TEXT/PASSWORD/CHECKBOX/RADIO/IMAGE/FILE/").contains(type);
+    };
+    for (const TjxWideTagNode *node = form.Following(&form); node && !m_content.HasRealInput; node = node->Following(&form)) {
+        if (node->Position <= m_searchedForInputs)
+            return;
+        m_content.HasRealInput = isRealInput(*node);
+        m_searchedForInputs = node->Position;
+    }
+}
+
+void HtmlReader::readLink(const TjxWideTagNode &node, const LinkAttribute &attribute)
+{
+    const QStringView raw = rawValue(node, attribute.name);
+    if (raw.isEmpty() || isInlineData(raw))
+        return;
+    TLinkStructure link{.URL = decoded(raw), .Src = attribute.source};
+    if (isScriptAddress(link.URL)) {
+        if (!m_settings.scanScripts)
+            return;
+        TLinks found;
+        FindScriptLinks(link.URL, m_settings, found);
+        if (!found.empty())
+            link.URL = found.front().URL;
+    }
+    if (attribute.use == LinkAttribute::ForPlugin) {
+        const QString base = value(node, u"codebase");
+        if (Crawlcommon::GetScheme(base) != Crawlcommon::scUnknown)
+            link.URL = platform::resolveUrl(base, link.URL).value_or(link.URL);
+        else if (!link.URL.startsWith(u'/') && !link.URL.contains(u':'))
+            link.URL.prepend(QStringView(base).first(base.lastIndexOf(u'/') + 1));
+    }
+    if (node.Is(u"link")) {
+        if (hasValue(node, u"rel", u"stylesheet"))
+            link.Src = "LINK.STYLESHEET";
+        else if (hasValue(node, u"rel", u"alternate"))
+            link.Src = "LINK.ALTERNATE";
+    }
+    if (attribute.use != LinkAttribute::Plain)
+        link.HtmlAttr = attributesText(node);
+    m_content.Links.push_back(std::move(link));
+}
+
+void HtmlReader::readScripts(const TjxWideTagNode &node)
+{
+    if (node.Is(u"script"))
+        FindScriptLinks(node.GetPCData(), m_settings, m_content.Links);
+    static const QStringView events[] = {u"onload", u"onunload", u"onclick", u"ondblclick", u"onmousedown", u"onmouseup",
+        u"onmouseover", u"onmousemove", u"onmouseout", u"onfocus", u"onblur", u"onkeypress", u"onkeydown", u"onkeyup", u"onsubmit",
+        u"onreset", u"onselect", u"onchange"};
+    for (const TjxWideParam &param : node.Params) {
+        if (param.Name.startsWith(u"on", Qt::CaseInsensitive)
+            && std::any_of(std::begin(events), std::end(events), [&](QStringView e) { return param.Name.compare(e, Qt::CaseInsensitive) == 0; }))
+            FindScriptLinks(decoded(param.Value), m_settings, m_content.Links);
+    }
+}
+
+QString pageText(const QByteArray &body, quint16 &codePage)
+{
+    if (codePage == 0 || codePage == 28591)
+        codePage = zqUTF::GetHtmlCodePage(body);
+    if (codePage == 0)
+        codePage = 28591;
+    if (codePage == 1200 || codePage == 1201) {
+        const QString text = zqUTF::CopyBufferToUnicode(body);
+        return codePage == 1201 ? zqUTF::FUnicodeChangeEndian(text) : text;
+    }
+    return zqUTF::StringToUnicode(body, codePage);
+}
+
+} // namespace
+
+void FindScriptLinks(const QString &script, const TParseSettings &settings, TLinks &links)
+{
+    for (const QRegularExpression &pattern : settings.scriptPatterns) {
+        for (const QRegularExpressionMatch &match : pattern.globalMatch(script)) {
+            if (match.capturedLength() > 0)
+                links.push_back({.URL = match.captured(), .Src = "SCRIPT.REQUEST"});
+        }
+    }
+}
+
+void ParseContent(const TPage &page, const QByteArray &body, const TParseSettings &settings, TPageContent &content)
+{
+    const auto isClass = [&](int type, int subtype) { return page.ContMimeType == type && page.ContSubType == subtype; };
+    if (isClass(1, 4)) {
+        HtmlReader(settings, content).read(pageText(body, content.CodePage));
+    } else if (isClass(1, 5)) {
+        findStyleLinks(QString::fromUtf8(body), content.Links);
+    } else if (isClass(4, 8)) {
+        if (settings.scanScripts)
+            FindScriptLinks(QString::fromUtf8(body), settings, content.Links);
+    } else if (page.ContentTypeS.compare(u"application/x-shockwave-flash", Qt::CaseInsensitive) == 0) {
+        if (settings.webPagesExt.contains(u".swf", Qt::CaseInsensitive))
+            findFlashLinks(body, content.Links);
+    }
+    if (!content.CodePage)
+        content.CodePage = 28591;
+}
+
+} // namespace Crawlopsintf

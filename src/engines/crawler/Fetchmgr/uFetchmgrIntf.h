@@ -1,0 +1,123 @@
+#pragma once
+// The load manager: pages over http and https, or from a local folder as if a server had sent them.
+//
+//     const auto page = Fetchmgr::LoadManager()->Load({.url = url, .cookies = jar, .thread = thread});
+//     if (page.ok())
+//         use(page.body, page.head.value("Content-Type"));
+//
+// A load runs on the caller's thread, which serves its messages meanwhile. It throws nothing: all that can go wrong is a result.
+#include "core/Coreinst.h"
+#include "platform/Http.h"
+#include <QDateTime>
+#include <vector>
+
+namespace zqBase {
+class TBaseThread;
+}
+namespace Crawlcfg {
+class ILinkedParams;
+}
+
+namespace Fetchmgr {
+
+using platform::HttpHead;
+
+// The numbers are stored with pages.
+enum TRequestState {
+    rsNone = 0,             // no loader for such an address
+    rsFailed = 1,           // no answer; the code is the network's: 10060 timed out, 10061 refused …
+    rsAnswered = 2,         // the code is the status
+    rsAborted = 4,          // by the thread, a handler or the size limit
+    rsException = 8,
+    rsCertificate = 1002,
+    rsTls = 1003
+};
+
+struct TLoadResult
+{
+    int scheme = -1; // 3 http, 4 https, 5 file
+    TRequestState state = rsNone;
+    int code = 0;
+    QString text{};     // the failure in words, else the reason phrase
+    QString location{}; // the address after redirections
+    HttpHead head{};    // of the last document, as the body
+    QByteArray body{};  // what came, whatever the state
+    QByteArray sent{};  // request heads of the whole chain
+    QDateTime time{};   // UTC
+
+    bool ok() const { return state == rsAnswered && code >= 200 && code < 300; }
+};
+
+// What the loads of one crawl have in common: read once from its named options.
+struct TLoadOptions
+{
+    platform::Connection connection{}; // its `retries` count attempts; below 2 a refused connection is still tried twice
+    QList<QByteArray> lines{};         // of the request's head: "Accept: text/*"
+    int redirects = 20;
+    qint64 stopSize = -1; // bytes after which a load is aborted
+    bool decode = true;   // compressed answers
+    bool askLogin = true;
+    bool checkCertificate = false; // pages of a site with a bad one can be read as well
+
+    QString cache{};     // a disk cache: asks the server only whether the page has changed
+    bool update = false; // continues what an earlier load left unfinished there
+
+    bool logFailures = false; // into the host's log, for this tool and project
+    QString plugName{};
+    int siteId = -1;
+
+    // The site's copy in a local folder: the start page and its file, the folder, the file served for a folder, and whether a
+    // folder without one is listed.
+    QString initialUrl{}, homePage{}, startDir{}, startFile{};
+    bool browseDirs = false;
+};
+
+class TBaseLoadContextHandler;
+
+struct TLoadRequest
+{
+    QString url{};
+    std::optional<QByteArray> body{}; // makes it a POST
+    QList<QByteArray> lines{};        // "Name: value"; replace those of the options
+    std::shared_ptr<platform::CookieJar> cookies{};
+    zqBase::TBaseThread *thread = nullptr; // when it is stopped, so is the load
+    // None: as the user's profile tells, past all caches, the page its own referrer.
+    std::shared_ptr<const TLoadOptions> options{};
+    std::vector<Ref<TBaseLoadContextHandler>> handlers{};
+    int page = -1;  // of a crawl, for its handlers
+    int scheme = 0; // 5: from the local copy, whatever the address says
+};
+
+// The events of loads. One handler may serve many at once, each on its own thread. `soFar` has location and head.
+class TBaseLoadContextHandler
+{
+public:
+    virtual ~TBaseLoadContextHandler() = default;
+
+    // False aborts the load.
+    virtual bool OnHeaderEnd(const TLoadRequest &, const TLoadResult & /*soFar*/) { return true; }
+    virtual bool OnDocData(const TLoadRequest &, const TLoadResult & /*soFar*/, qint64 /*received*/) { return true; }
+    virtual bool OnLocationChange(const TLoadRequest &, const QString & /*from*/, QString & /*to*/) { return true; }
+    virtual bool OnHttpRetry(const TLoadRequest &, int /*attempts*/) { return true; }
+    virtual void OnRequest_thDone(const TLoadRequest &, const TLoadResult &) {}
+
+    // Of the local folder: which files are pages, and whose links lead there.
+    virtual bool OnIsWebPage(const TLoadRequest &) { return false; }
+    virtual bool OnIsContTypeApplicable(const TLoadRequest &, const QString & /*linkSources*/) { return false; }
+};
+
+class ILoadManager : public virtual IInterface
+{
+public:
+    static constexpr Iid<ILoadManager> iid{"{EDD67EC7-0E27-419A-A7A3-E8136E38A849}"};
+    virtual TLoadResult Load(const TLoadRequest &request) = 0;
+    virtual TLoadOptions ReadOptions(const Crawlcfg::ILinkedParams &options) const = 0; // and what their parents hold
+    virtual void ClearAllCaches() = 0;
+};
+
+inline Ref<ILoadManager> LoadManager()
+{
+    return core::manager<ILoadManager>(QStringLiteral("Fetchmgr"));
+}
+
+} // namespace Fetchmgr

@@ -1,0 +1,101 @@
+// Masks, equivalent addresses and the texts in which lists are stored.
+#include "Crawlcommon/MasksAdv.h"
+#include "Crawlcommon/ScannerConsts.h"
+#include "Crawlobjects/uCommonObjs.h"
+#include "Crawlobjects/uEquivalentList.h"
+#include "platform/Exception.h"
+#include "print.h"
+#include <gmock/gmock.h>
+
+using namespace Crawlcommon;
+using Crawlobjects::TEquivalentList;
+
+TEST(Masks, MatchTheWholeText)
+{
+    const struct
+    {
+        const char *mask, *text;
+        bool caseSensitive, expected;
+    } cases[] = {
+        {"*?", "", true, true},
+        {"a?", "a", true, false},
+        {"a[!b]", "a", true, false},
+        {"a[!b]", "ac", true, true},
+        {"A*", "abc", false, true},
+        {"A*", "abc", true, false},
+        {"Ä*", "äb", false, false},
+        {"?", "ä", true, false},
+        {"??", "ä", true, true},
+        {"[a-c]x", "bx", true, true},
+        {"[A-C]x", "bX", false, true},
+        {"[a-]x]", "x", true, true},
+        {"http://a.test/*.php?*=[0-9]", "http://a.test/b/c.php?id=7", true, true},
+        {"*a*b", "aab", true, true},
+        {"*ab", "aabab", true, true},
+        {"*ab", "aba", true, false},
+        {"", "a", true, false},
+    };
+    for (const auto &c : cases) {
+        EXPECT_EQ(MatchesMaskAdvanced(QString::fromUtf8(c.text), QString::fromUtf8(c.mask), c.caseSensitive), c.expected)
+            << c.mask << " " << c.text;
+    }
+    EXPECT_FALSE(MatchesMaskList(u"a", {}, true));
+    const QString evil = QStringLiteral("*a").repeated(30);
+    EXPECT_FALSE(MatchesMaskAdvanced(QString(100'000, u'a') + u'b', evil, true));
+}
+
+TEST(Masks, TellWhereTheyAreInvalid)
+{
+    const struct
+    {
+        QString mask;
+        int position;
+    } cases[] = {{"[]", 2}, {"[!]", 3}, {"[a", 3}, {"[-a]", 2}, {QStringLiteral("*a").repeated(31), 62}};
+    for (const auto &c : cases) {
+        try {
+            TMaskAdv mask(c.mask);
+            ADD_FAILURE() << c.mask;
+        } catch (const Exception &error) {
+            EXPECT_EQ(error.text(), QStringLiteral("'%1' is an invalid mask at (%2)").arg(c.mask).arg(c.position));
+        }
+    }
+}
+
+TEST(Equivalents, AreFoundThroughPairsOfMasks)
+{
+    const TEquivalentList list({"http://www.a.test/*=http://a.test/*", "http://b.test/*=http://a.test/*", "http://a.test/*=x*y",
+        "*/index.html=*/"}, Qt::CaseSensitive);
+    EXPECT_EQ(list.GetCount(), 3);
+    const struct
+    {
+        QString url;
+        QStringList expected;
+    } cases[] = {
+        {"http://a.test/x#top", {"http://a.test/x#top", "http://www.a.test/x#top", "http://b.test/x#top"}},
+        {"http://b.test/x", {"http://b.test/x", "http://a.test/x", "http://www.a.test/x"}},
+        {"http://c.test/", {"http://c.test/", "http://c.test/index.html"}},
+        {"http://c.test/x", {"http://c.test/x"}},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(list.GetEquals(c.url), c.expected);
+}
+
+TEST(CommaTexts, KeepEveryPart)
+{
+    const QStringList parts{"a", "", "b c", "say \"hi\"", "x,y", "n=v"};
+    const QString text = CommaText(parts);
+    EXPECT_EQ(text, QStringLiteral("a,\"\",\"b c\",\"say \"\"hi\"\"\",\"x,y\",n=v"));
+    EXPECT_EQ(SplitCommaText(text), parts);
+    EXPECT_EQ(SplitCommaText(u" a , b c,"), (QStringList{"a", "b", "c", ""}));
+    EXPECT_EQ(SplitCommaText(u"\"open"), QStringList{"open"});
+    EXPECT_EQ(CommaTextValue(text, u"N"), QStringLiteral("v"));
+}
+
+TEST(Fragments, BelongToWebAddressesOnly)
+{
+    EXPECT_EQ(CutAnchor("http://a.test/x#"), QStringLiteral("http://a.test/x"));
+    EXPECT_TRUE(IsAnchored(u"http://a.test/x#"));
+    EXPECT_EQ(GetAnchor("https://a.test/x#a#b"), QStringLiteral("a#b"));
+    EXPECT_FALSE(IsAnchored(u"mailto:a@b.test?subject=#1"));
+    EXPECT_EQ(Crawlobjects::URL2File("http://a.test/a/b.html", "http://a.test/", "/copy/index.html"), QStringLiteral("/copy/a/b.html"));
+}

@@ -1,0 +1,125 @@
+// What is found in bodies of pages, style sheets and scripts.
+#include "Crawlopsintf/uContentBehaviors.h"
+#include "Crawlopsintf/uScannerInterface.h"
+#include "print.h"
+#include <gmock/gmock.h>
+
+using namespace Crawlopsintf;
+
+static TPageContent parse(const QByteArray &body, const TParseSettings &settings = {}, const TPage &page = {.ContMimeType = 1, .ContSubType = 4})
+{
+    TPageContent content;
+    ParseContent(page, body, settings, content);
+    return content;
+}
+
+static QString linksText(const TLinks &links)
+{
+    QStringList all;
+    for (const TLinkStructure &link : links)
+        all += QString::fromLatin1(link.Src) + u' ' + link.URL;
+    return all.join(u'|');
+}
+
+TEST(Content, LinksOfPages)
+{
+    const struct
+    {
+        const char *body, *expected;
+    } cases[] = {
+        {"<a href=''>x</a><a href=a.html HREF='b.html?x=1&amp;y=2'>y</a>", "A.HREF b.html?x=1&y=2"},
+        {"<IMG SRC=a.png LongDesc='a b.txt'>", "IMG.SRC a.png|IMG.LONGDESC a b.txt"},
+        {"<link rel=stylesheet href=a.css><link rel='alternate stylesheet' href=b.css><link rel=alternate href=c>",
+            "LINK.STYLESHEET a.css|LINK.HREF b.css|LINK.ALTERNATE c"},
+        {"<object codebase=/a/ data=m.swf usemap='#m'></object>", "OBJECT.DATA /a/m.swf|OBJECT.USEMAP #m"},
+        {"<param valuetype=ref value=a><param value=b>", "PARAM.VALUE a"},
+        {"<meta http-equiv=Refresh content=\"5; URL='next.html'\">", "META.REFRESH next.html"},
+        {"<style>@import url(a.css); @import 'b.css'; p { background: URL( \"c d.png\" ) } q { background: url(data:image/png;base64,xx) }</style>",
+            "STYLE.IMPORT a.css|STYLE.IMPORT b.css|STYLE.URL c d.png"},
+        {"<script>document.write('<a href=x.html>')</script><a href=y.html>", "A.HREF y.html"},
+        {"<a href='javascript:go()'>x</a><a href=y.html>y<a href=\"cut off", "A.HREF y.html"},
+        {"<img src='data:image/png;base64,AAAA'>", ""},
+        {"<frameset><frame src=a.html></frameset><iframe src=b.html></iframe>", "FRAME.SRC a.html|IFRAME.SRC b.html"},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(linksText(parse(c.body).Links), QString::fromLatin1(c.expected)) << c.body;
+}
+
+TEST(Content, FactsOfPages)
+{
+    const TPageContent content = parse("<title> </title><title>A &amp; B</title><title>C</title><base href=x><base href=/y/>"
+        "<meta name=Description content='d e'><meta name=a http-equiv=b content=c>"
+        "<a name=top href=z>1</a><p id='p&eacute;'><form><form><input type=hidden><input type=text></form>");
+    EXPECT_EQ(content.Title, QStringLiteral("A & B"));
+    EXPECT_EQ(content.Base, QStringLiteral("/y/"));
+    EXPECT_EQ(content.Meta, (QStringList{"Description=d e", "a=c", "b=c"}));
+    EXPECT_EQ(content.Anchors, (QStringList{"top", "pé"}));
+    EXPECT_EQ(content.Links.front().HtmlAttr, QStringLiteral("name=top,href=z"));
+    EXPECT_TRUE(content.HasForm && content.HasRealInput);
+    EXPECT_FALSE(parse("<form><input type=hidden></form><input>").HasRealInput);
+}
+
+TEST(Content, CharacterSets)
+{
+    const struct
+    {
+        QByteArray body;
+        int given, codePage;
+        const char *title;
+    } cases[] = {
+        {"<head><meta charset=\"windows-1251\"></head><title>\xcf\xf0\xe8</title>", 0, 1251, "При"},
+        {"<title>\xcf\xf0\xe8</title>", 1251, 1251, "При"},
+        {QByteArray("\xff\xfe<\0t\0i\0t\0l\0e\0>\0\x16\x04", 18), 0, 1200, "Ж"},
+        {"\xef\xbb\xbf<title>\xd0\x96</title>", 0, 65001, "Ж"},
+        {"x", 65001, 65001, ""},
+        {"", 0, 28591, ""},
+    };
+    for (const auto &c : cases) {
+        TPageContent content{.CodePage = quint16(c.given)};
+        ParseContent({.ContMimeType = 1, .ContSubType = 4}, c.body, {}, content);
+        EXPECT_EQ(content.Title, QString::fromUtf8(c.title)) << c.body.constData();
+        EXPECT_EQ(content.CodePage, c.codePage) << c.body.constData();
+    }
+}
+
+TEST(Content, ScriptsAreSearchedOnDemandOnly)
+{
+    const QByteArray page = "<body onload=\"open('a.php')\"><script>x = 'b.php?c=1'</script><a href='javascript:go(\"d.php\")'>x</a>";
+    EXPECT_EQ(linksText(parse(page).Links), QString());
+    const TParseSettings settings{.scanScripts = true, .scriptPatterns = {QRegularExpression("[^'\"]*\\.php[^'\"]*")}};
+    EXPECT_EQ(linksText(parse(page, settings).Links), QStringLiteral("SCRIPT.REQUEST a.php|SCRIPT.REQUEST b.php?c=1|A.HREF d.php"));
+    EXPECT_EQ(linksText(parse("go('e.php')", settings, {.ContMimeType = 4, .ContSubType = 8}).Links), QStringLiteral("SCRIPT.REQUEST e.php"));
+}
+
+TEST(Content, OnlyLinksToPages)
+{
+    const QByteArray page = "<a href=a><a href=b rel=prettyPhoto><img src=c><link href=d><iframe src=e></iframe>";
+    EXPECT_EQ(linksText(parse(page, {.onlyPageLinks = true}).Links), QStringLiteral("A.HREF a|IFRAME.SRC e"));
+}
+
+TEST(Content, FlashMovies)
+{
+    const QByteArray movie("FWS\0go.php?x=1\0\0a.html\x01.gif", 28);
+    const TPage page{.ContMimeType = 4, .ContSubType = 7, .ContentTypeS = "application/x-shockwave-flash"};
+    EXPECT_EQ(linksText(parse(movie, {.webPagesExt = {".swf"}}, page).Links), QStringLiteral("SCRIPT.REQUEST go.php?x=1|SCRIPT.REQUEST a.html"));
+    EXPECT_EQ(linksText(parse(movie, {}, page).Links), QString());
+}
+
+TEST(Content, HostilePagesTakeNoTime)
+{
+    const QByteArray bodies[] = {
+        QByteArray("<div>").repeated(20'000) + "<a href=x>",
+        QByteArray("<form>").repeated(20'000),
+        "<style>" + QByteArray("@import url(").repeated(50'000),
+        "<style>" + QByteArray("url").repeated(200'000),
+        "<a " + QByteArray("x=y ").repeated(100'000) + ">",
+        QByteArray("<title>").repeated(20'000),
+        QByteArray(100'000, '\0') + "<a href=x>",
+        QByteArray("&").repeated(500'000),
+    };
+    for (const QByteArray &body : bodies) {
+        const auto start = std::chrono::steady_clock::now();
+        parse(body);
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2)) << body.left(20).constData();
+    }
+}

@@ -1,0 +1,153 @@
+#include "Timetabler/JobStore.h"
+#include "platform/Text.h"
+
+namespace Timetabler {
+
+using platform::Query;
+using platform::Transaction;
+
+void JobStore::write(const std::function<void(Transaction &)> &work)
+{
+    const std::lock_guard lock(m_writing);
+    Transaction transaction(m_database);
+    transaction.run([&] { work(transaction); });
+}
+
+static int generate(Transaction &transaction, const QString &sequence)
+{
+    Query query(transaction, "SELECT GEN_ID(" + sequence + ", 1) FROM RDB$DATABASE");
+    query.next();
+    return query.integer(0);
+}
+
+QList<Job> JobStore::jobs()
+{
+    Transaction transaction(m_database, Transaction::Read);
+    Query query(transaction, "SELECT J.JOB_ID, J.SITE_ID, J.PLUGIN_NAME, J.COMMENTS, J.LAST_EXIT_CODE, J.DATA,"
+                             " S.ENABLED, P.JOB_ID, S.FREQ_TYPE, S.FREQ_INTERVAL, S.FREQ_SUBDAY_TYPE, S.FREQ_SUBDAY_INTERVAL,"
+                             " S.FREQ_RELATIVE_INTERVAL, S.FREQ_RECURRENCE_FACTOR, S.ACTIVE_START_DATE, S.ACTIVE_START_TIME,"
+                             " S.ACTIVE_END_DATE, S.ACTIVE_END_TIME, S.NEXT_RUN_DATE, S.NEXT_RUN_TIME"
+                             " FROM JOBS J JOIN JOBSCHEDULES S ON S.JOB_ID = J.JOB_ID"
+                             " LEFT JOIN JOBPUBLISH P ON P.JOB_ID = J.JOB_ID ORDER BY J.JOB_ID");
+    QList<Job> jobs;
+    while (query.next()) {
+        const auto number = [&](int column) { return query.integer(column); };
+        const auto stamp = [&](int column) { return TimeStamp::of(number(column), number(column + 1)); };
+        jobs.append({.id = number(0), .site = number(1), .plugin = query.text(2), .comments = query.text(3),
+                     .lastExitCode = number(4), .settings = query.bytes(5), .enabled = query.boolean(6),
+                     .publishing = !query.isNull(7),
+                     .schedule = {number(8), number(9), number(10), number(11), number(12), number(13), stamp(14), stamp(16)},
+                     .nextRun = stamp(18)});
+    }
+    return jobs;
+}
+
+int JobStore::save(const Job &job)
+{
+    int id = job.id;
+    write([&](Transaction &transaction) {
+        id = job.id ? job.id : generate(transaction, "GEN_JOB_ID");
+        Query(transaction, "UPDATE OR INSERT INTO JOBS (JOB_ID, SITE_ID, PLUGIN_NAME, COMMENTS, DATA)"
+                           " VALUES (:ID, :SITE, :PLUGIN, :COMMENTS, :DATA)")
+            .bind("ID", id).bind("SITE", job.site).bind("PLUGIN", job.plugin).bind("COMMENTS", job.comments)
+            .bind("DATA", job.settings).execute();
+        const auto &schedule = job.schedule;
+        Query query(transaction, "UPDATE OR INSERT INTO JOBSCHEDULES (JOB_ID, ENABLED, FREQ_TYPE, FREQ_INTERVAL,"
+                                 " FREQ_SUBDAY_TYPE, FREQ_SUBDAY_INTERVAL, FREQ_RELATIVE_INTERVAL, FREQ_RECURRENCE_FACTOR, ACTIVE_START_DATE,"
+                                 " ACTIVE_START_TIME, ACTIVE_END_DATE, ACTIVE_END_TIME, NEXT_RUN_DATE, NEXT_RUN_TIME)"
+                                 " VALUES (:A, :B, :C, :D, :E, :F, :G, :H, :I, :J, :K, :L, :M, :N)");
+        int parameter = 0;
+        for (const int value : {id, int(job.enabled), schedule.freqType, schedule.freqInterval, schedule.freqSubdayType,
+                                schedule.freqSubdayInterval, schedule.freqRelativeInterval, schedule.freqRecurrenceFactor,
+                                schedule.activeStart.day(), schedule.activeStart.milliseconds(), schedule.activeEnd.day(),
+                                schedule.activeEnd.milliseconds(), job.nextRun.day(), job.nextRun.milliseconds()})
+            query.bind(parameter++, value);
+        query.execute();
+        Query(transaction, job.publishing ? "UPDATE OR INSERT INTO JOBPUBLISH (JOB_ID) VALUES (:ID)"
+                                          : "DELETE FROM JOBPUBLISH WHERE JOB_ID = :ID")
+            .bind("ID", id).execute();
+    });
+    return id;
+}
+
+void JobStore::remove(int job)
+{
+    write([&](Transaction &transaction) { Query(transaction, "DELETE FROM JOBS WHERE JOB_ID = :ID").bind("ID", job).execute(); });
+}
+
+int JobStore::beginSession(int job, const QString &description)
+{
+    int session = 0;
+    write([&](Transaction &transaction) {
+        session = generate(transaction, "GEN_SESSION_ID");
+        const TimeStamp now = TimeStamp::now();
+        Query(transaction, "INSERT INTO JOBSESSIONS (SESSION_ID, SCHEDULE_ID, START_DATE, START_TIME, DESCRIPTION)"
+                           " VALUES (:ID, :JOB, :DAY, :TIME, :DESCRIPTION)")
+            .bind("ID", session).bind("JOB", job).bind("DAY", now.day()).bind("TIME", now.milliseconds())
+            .bind("DESCRIPTION", description.left(2000)).execute();
+    });
+    return session;
+}
+
+// The session may be gone, together with its job.
+static void insertMessage(Transaction &transaction, int session, const TimeStamp &time, int level, const QString &text)
+{
+    Query(transaction, "INSERT INTO JOBHISTORY (SESSION_ID, START_DATE, START_TIME, ERROR_LEVEL, ERROR_MESSAGE)"
+                       " SELECT SESSION_ID, CAST(:DAY AS INT), CAST(:TIME AS INT), CAST(:LEVEL AS SMALLINT),"
+                       " CAST(:TEXT AS BLOB SUB_TYPE TEXT) FROM JOBSESSIONS WHERE SESSION_ID = :ID")
+        .bind("ID", session).bind("DAY", time.day()).bind("TIME", time.milliseconds()).bind("LEVEL", level)
+        .bind("TEXT", text).execute();
+}
+
+void JobStore::addMessage(int session, const core::TLogItemRecord &message)
+{
+    const int level = message.kind & 0xffff;
+    write([&](Transaction &transaction) {
+        insertMessage(transaction, session, {message.time.date(), message.time.time()}, level ? level : 4, message.text);
+    });
+}
+
+static void setExitCode(Transaction &transaction, int session, int job, int exitCode)
+{
+    const TimeStamp now = TimeStamp::now();
+    Query(transaction, "UPDATE JOBSESSIONS SET END_DATE = :DAY, END_TIME = :TIME, EXIT_CODE = :CODE WHERE SESSION_ID = :ID")
+        .bind("ID", session).bind("DAY", now.day()).bind("TIME", now.milliseconds()).bind("CODE", exitCode).execute();
+    Query(transaction, "UPDATE JOBS SET LAST_EXIT_CODE = :CODE WHERE JOB_ID = :ID")
+        .bind("ID", job).bind("CODE", exitCode).execute();
+}
+
+void JobStore::endSession(int session, int job, int exitCode)
+{
+    write([&](Transaction &transaction) { setExitCode(transaction, session, job, exitCode); });
+}
+
+void JobStore::closeLeftOpen()
+{
+    write([](Transaction &transaction) {
+        Query open(transaction, "SELECT SESSION_ID, SCHEDULE_ID FROM JOBSESSIONS WHERE EXIT_CODE = 0 ORDER BY SESSION_ID");
+        QList<std::pair<int, int>> sessions;
+        while (open.next())
+            sessions.append({open.integer(0), open.integer(1)});
+        for (const auto &[session, job] : sessions) {
+            insertMessage(transaction, session, TimeStamp::now(), 2, tr("The program ended before the task did."));
+            setExitCode(transaction, session, job, core::FailedOrCancelled);
+        }
+    });
+}
+
+void JobStore::dropOld(const SchedulerConfig &config)
+{
+    write([&](Transaction &transaction) {
+        if (config.clear_P) {
+            Query(transaction, "DELETE FROM JOBSESSIONS WHERE EXIT_CODE <> 0 AND START_DATE < :DAY")
+                .bind("DAY", TimeStamp::now().day() - config.clear_P_value).execute();
+        }
+        if (config.clear_Q) {
+            Query(transaction, "DELETE FROM JOBSESSIONS WHERE EXIT_CODE <> 0 AND SESSION_ID <="
+                               " (SELECT FIRST 1 SKIP (:COUNT) SESSION_ID FROM JOBSESSIONS ORDER BY SESSION_ID DESC)")
+                .bind("COUNT", qMax(0, config.clear_Q_value)).execute();
+        }
+    });
+}
+
+} // namespace Timetabler

@@ -1,0 +1,458 @@
+#include "Timetabler/Scheduler.h"
+#include "core/Coreinst.h"
+#include "core/Logmessages.h"
+#include "platform/Sync.h"
+#include "zqBase/uKernelConsts.h"
+
+namespace Timetabler {
+
+using Timetabstub::isDue;
+
+static void postState(const TaskDefinition &definition, int state)
+{
+    core::EventManager()->Channel("task::status")->Post(definition.madeTask(), state, QVariant::fromValue(nullptr));
+}
+
+// What fails in the scheduler's own work is logged, and the rest goes on.
+static void attempt(const std::function<void()> &work)
+{
+    try {
+        work();
+    } catch (...) {
+        if (const auto log = core::LogManager())
+            log->Add({.source = "Scheduler", .text = platform::currentExceptionText().toHtmlEscaped(), .kind = core::LogError});
+    }
+}
+
+static void reportFailure(const Ref<core::ITask> &task, const QString &reason)
+{
+    const auto message = core::CreateLogMessage(2, reason.toHtmlEscaped());
+    core::EventManager()->Channel("task::message")->Post(task, 2, toVariant(message));
+}
+
+static bool isInstalling() // new data for the tools
+{
+    return platform::NamedMutex::exists(zqBase::DBUpdateSignature);
+}
+
+Scheduler::Scheduler() : m_store(std::make_shared<JobStore>())
+{
+    m_store->closeLeftOpen();
+    readConfig();
+    load();
+
+    m_states = core::Subscription("task::status", [this](const auto &, int state, const QVariant &) {
+        if ((state & 0xffff) == core::Stopped)
+            later(&Scheduler::finishEnded);
+    }, core::PosterThread);
+    m_messages = core::Subscription("task::message", [this](const auto &task, int, const QVariant &value) {
+        if (const auto item = fromVariant<core::ILogItem>(value))
+            record(task, item->Record());
+    }, core::PosterThread);
+    m_configChanges = core::Subscription("scheduler.config", [this](const auto &, int, const QVariant &) {
+        readConfig();
+        startQueued();
+    });
+    m_projectChanges = core::Subscription("projects::overpatched", [this](const auto &, int, const QVariant &value) {
+        dropProjects(value.value<core::ProjectChanges>());
+    });
+
+    QObject::connect(&m_dueTimer, &QTimer::timeout, &m_loop, [this] { checkDue(); });
+    QObject::connect(&m_queueTimer, &QTimer::timeout, &m_loop, [this] {
+        startQueued();
+        for (const auto &run : runs())
+            attempt([&] { run->task->Interrogate(); });
+    });
+    m_dueTimer.start(std::chrono::seconds(60));
+    m_queueTimer.start(std::chrono::seconds(20));
+}
+
+void Scheduler::load()
+{
+    for (const Job &job : m_store->jobs()) {
+        const auto helper = core::PluginManager()->ByName(job.plugin);
+        const auto site = job.site ? core::SiteManager()->ById(job.site) : nullptr;
+        if (helper && helper->HasExtension(core::ITask::iid) && (site || !job.site))
+            m_definitions.append(std::make_shared<TaskDefinition>(m_store, helper, site, job));
+    }
+}
+
+void Scheduler::readConfig()
+{
+    const auto config = Timetabstub::SchedulerConfig::read();
+    m_store->dropOld(config);
+    const std::lock_guard lock(m_mutex);
+    m_config = config;
+}
+
+void Scheduler::dropProjects(const core::ProjectChanges &changes)
+{
+    const auto isGone = [&](const TaskDefinition &definition) {
+        const auto site = definition.Site();
+        return site && changes.contains(core::ProjectChange{site->GetId(), core::ProjectChange::Deleted});
+    };
+    for (const auto &definition : dequeue(isGone))
+        postState(*definition, core::Stopped);
+    {
+        const std::lock_guard lock(m_mutex);
+        for (const auto &definition : std::as_const(m_definitions)) {
+            if (definition && isGone(*definition))
+                definition->deleted = true;
+        }
+    }
+    postStatus();
+}
+
+void Scheduler::later(void (Scheduler::*step)())
+{
+    QMetaObject::invokeMethod(&m_loop, [this, step] { (this->*step)(); }, Qt::QueuedConnection);
+}
+
+QList<Scheduler::RunRef> Scheduler::runs() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_runs;
+}
+
+bool Scheduler::isRunning(const TaskDefinition &definition) const
+{
+    return std::any_of(m_runs.begin(), m_runs.end(), [&](const auto &run) { return run->definition.get() == &definition; });
+}
+
+bool Scheduler::isBusy(const TaskDefinition &definition) const
+{
+    return definition.queued || definition.deleted || isRunning(definition);
+}
+
+// Tasks that wait for tasks of their own neither need a place nor take one.
+bool Scheduler::hasPlace(const TaskDefinition &definition) const
+{
+    const auto isMulti = [](const TaskDefinition &other) { return other.PluginHelper()->HasExtension(core::IMultiTask::iid); };
+    const auto taken = std::count_if(m_runs.begin(), m_runs.end(), [&](const auto &run) { return !isMulti(*run->definition); });
+    return m_config.concurrent_activities > 0 && (isMulti(definition) || taken < m_config.concurrent_activities);
+}
+
+Scheduler::RunRef Scheduler::capture(const Ref<TaskDefinition> &definition)
+{
+    Ref<core::ICapturedSiteLock> lock;
+    if (const auto site = definition->Site()) {
+        lock = core::SiteManager()->Locks()->Capture(site, definition->PluginHelper(), core::ITask::iid);
+        if (!lock)
+            return {};
+    }
+    const auto run = std::make_shared<Run>(Run{.definition = definition, .task = definition->madeTask(), .lock = lock});
+    m_runs.append(run);
+    return run;
+}
+
+// Each minute.
+void Scheduler::checkDue()
+{
+    Definitions deleted, due, busy;
+    {
+        const std::lock_guard lock(m_mutex);
+        for (auto &definition : m_definitions) {
+            if (definition && definition->deleted)
+                deleted.append(std::exchange(definition, {}));
+            else if (m_active && definition && !definition->queued && isDue(*definition))
+                (isRunning(*definition) ? busy : due).append(definition);
+        }
+    }
+    for (const auto &definition : busy) // it misses this start
+        attempt([&] { definition->passNextRun(); });
+    for (const auto &definition : due) {
+        attempt([&] {
+            try {
+                enqueue(definition);
+            } catch (...) {
+                fail(*definition, platform::currentExceptionText());
+            }
+        });
+    }
+    postStatus();
+}
+
+void Scheduler::enqueue(const Ref<TaskDefinition> &definition)
+{
+    definition->Task();
+    {
+        const std::lock_guard lock(m_mutex);
+        if (isBusy(*definition))
+            return;
+        m_queue.append(definition);
+        definition->queued = true;
+    }
+    postState(*definition, -3);
+    later(&Scheduler::startQueued);
+}
+
+Scheduler::Definitions Scheduler::dequeue(const std::function<bool(const TaskDefinition &)> &which)
+{
+    Definitions taken;
+    const std::lock_guard lock(m_mutex);
+    m_queue.removeIf([&](const auto &definition) {
+        if (!which(*definition))
+            return false;
+        definition->queued = false;
+        taken.append(definition);
+        return true;
+    });
+    return taken;
+}
+
+Scheduler::RunRef Scheduler::takeStartable()
+{
+    for (int i = 0; i < m_queue.size(); ++i) {
+        const auto definition = m_queue[i];
+        if (!hasPlace(*definition))
+            continue;
+        if (const auto run = capture(definition)) {
+            m_queue.removeAt(i);
+            definition->queued = false;
+            return run;
+        }
+    }
+    return {};
+}
+
+void Scheduler::startQueued()
+{
+    const auto next = [this] {
+        const std::lock_guard lock(m_mutex);
+        return takeStartable();
+    };
+    if (!isInstalling()) {
+        while (const auto run = next())
+            attempt([&] { start(run); });
+    }
+    postStatus();
+}
+
+int Scheduler::start(const RunRef &run)
+{
+    const auto &[definition, task, lock, session, phase] = *run;
+    try {
+        // First of all, so that a task that brings the program down isn't repeated at each start.
+        definition->passNextRun();
+        const QString description = task->GetShortDescription();
+        QStringList shown;
+        for (const char *name : {"report", "profile"})
+            shown.append(Timetabstub::descriptionValue(description, name));
+        shown.removeAll(QString());
+        run->session = m_store->beginSession(definition->JobId(), shown.join(", "));
+    } catch (...) {
+        drop(run);
+        throw;
+    }
+    definition->session = session;
+    postStatus();
+    try {
+        task->Start();
+    } catch (...) {
+        task->SetExitCode(core::FailedOrCancelled);
+        reportFailure(task, platform::currentExceptionText());
+    }
+    {
+        const std::lock_guard guard(m_mutex);
+        run->phase = Run::Working;
+    }
+    later(&Scheduler::finishEnded); // it may have ended already
+    return session;
+}
+
+void Scheduler::finishEnded()
+{
+    const auto next = [this]() -> RunRef {
+        const std::lock_guard lock(m_mutex);
+        for (const auto &run : std::as_const(m_runs)) {
+            if (run->phase == Run::Working && run->task->Status() == core::Stopped) {
+                run->phase = Run::Ending;
+                return run;
+            }
+        }
+        return {};
+    };
+    while (const auto run = next())
+        finish(run);
+}
+
+void Scheduler::finish(const RunRef &run)
+{
+    const int told = run->task->GetExitCode(), exitCode = told ? told : core::Fine;
+    run->definition->setLastExitCode(exitCode);
+    attempt([&] {
+        m_store->endSession(run->session, run->definition->JobId(), exitCode);
+        m_store->dropOld(m_config);
+    });
+    attempt([&] { run->task->Shutdown(); });
+    drop(run);
+    startQueued();
+}
+
+void Scheduler::drop(const RunRef &run)
+{
+    {
+        const std::lock_guard lock(m_mutex);
+        m_runs.removeOne(run);
+        run->lock.reset();
+    }
+    postState(*run->definition, core::Stopped);
+    postStatus();
+}
+
+void Scheduler::fail(TaskDefinition &definition, const QString &reason)
+{
+    definition.passNextRun();
+    definition.setLastExitCode(core::FailedOrCancelled);
+    definition.session = m_store->beginSession(definition.JobId(), definition.PluginHelper()->Info().longCaption);
+    m_store->addMessage(definition.session, {.text = reason.toHtmlEscaped(), .kind = 1});
+    m_store->endSession(definition.session, definition.JobId(), core::FailedOrCancelled);
+}
+
+void Scheduler::record(const Ref<IInterface> &task, const core::TLogItemRecord &message)
+{
+    for (const auto &run : runs()) {
+        if (run->session && sameObject(run->task, task))
+            m_store->addMessage(run->session, message);
+    }
+}
+
+bool Scheduler::GetActive() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_active;
+}
+
+void Scheduler::SetActive(bool active)
+{
+    {
+        const std::lock_guard lock(m_mutex);
+        if (std::exchange(m_active, active) == active)
+            return;
+    }
+    if (!active) { // they keep their next run, and count as missed at the next start of the program
+        for (const auto &definition : dequeue(isDue))
+            postState(*definition, core::Stopped);
+    }
+    postStatus();
+    later(&Scheduler::checkDue);
+}
+
+int Scheduler::RunNow(const Ref<ITaskDefinition> &wanted, bool immediately)
+{
+    const auto definition = std::dynamic_pointer_cast<TaskDefinition>(wanted);
+    if (!immediately) {
+        enqueue(definition);
+        return 0;
+    }
+    definition->Task();
+    std::unique_lock lock(m_mutex);
+    if (isBusy(*definition))
+        return 0;
+    if (!hasPlace(*definition))
+        return LimitReached;
+    const auto run = isInstalling() ? nullptr : capture(definition);
+    lock.unlock();
+    return run ? start(run) : NotNow;
+}
+
+void Scheduler::StopRunningTasks()
+{
+    for (const auto &definition : dequeue([](const auto &) { return true; })) {
+        if (GetActive()) // else it would be back within a minute
+            attempt([&] { definition->passNextRun(); });
+        postState(*definition, core::Stopped);
+    }
+    for (const auto &run : runs())
+        attempt([&] { run->task->Shutdown(); });
+    postStatus();
+}
+
+int Scheduler::State() const
+{
+    const std::lock_guard lock(m_mutex);
+    const bool busy = !m_queue.isEmpty() || !m_runs.isEmpty();
+    return m_active ? (busy ? OnBusy : OnIdle) : busy ? OffBusy : OffIdle;
+}
+
+void Scheduler::Shutdown()
+{
+    m_dueTimer.stop();
+    m_queueTimer.stop();
+    for (auto *subscription : {&m_states, &m_messages, &m_configChanges, &m_projectChanges})
+        subscription->end();
+    m_store->close();
+}
+
+void Scheduler::postStatus(bool always)
+{
+    std::unique_lock lock(m_mutex);
+    const auto expired = m_active ? 0 : std::count_if(m_definitions.begin(), m_definitions.end(), [](const auto &definition) {
+        return definition && !definition->deleted && isDue(*definition);
+    });
+    const QList<int> status{m_active, int(m_runs.size()), int(m_queue.size()), int(expired)};
+    lock.unlock();
+    if (std::exchange(m_posted, status) != status || always)
+        core::EventManager()->Channel("scheduler::status")->Post({}, status[0], QVariantList{status[1], status[2], status[3]});
+}
+
+int Scheduler::Count() const
+{
+    const std::lock_guard lock(m_mutex);
+    return int(m_definitions.size());
+}
+
+Ref<ITaskDefinition> Scheduler::ByIndex(int index) const
+{
+    const std::lock_guard lock(m_mutex);
+    const auto definition = m_definitions.value(index);
+    return definition && !definition->deleted ? definition : nullptr;
+}
+
+Ref<ITaskDefinition> Scheduler::ByJobId(int id) const
+{
+    const std::lock_guard lock(m_mutex);
+    for (const auto &definition : m_definitions) {
+        if (definition && !definition->deleted && definition->JobId() == id)
+            return definition;
+    }
+    return {};
+}
+
+int Scheduler::IndexOfTask(const Ref<core::ITask> &task) const
+{
+    const std::lock_guard lock(m_mutex);
+    for (int i = 0; task && i < m_definitions.size(); ++i) {
+        if (m_definitions[i] && !m_definitions[i]->deleted && m_definitions[i]->madeTask() == task)
+            return i;
+    }
+    return -1;
+}
+
+Ref<ITaskDefinition> Scheduler::NewTaskDefinition(const Ref<core::IPluginHelper> &helper, const Ref<core::ISiteGeneric> &project)
+{
+    Job job{.site = project ? project->GetId() : 0, .plugin = helper->Info().name};
+    const TimeStamp now = TimeStamp::now();
+    const std::lock_guard lock(m_mutex);
+    const QTime time = QTime::fromMSecsSinceStartOfDay(m_config.start_at);
+    job.schedule.activeStart = {time > now.time ? now.date : now.date.addDays(1), time};
+    return std::make_shared<TaskDefinition>(m_store, helper, project, job);
+}
+
+int Scheduler::Add(const Ref<ITaskDefinition> &added)
+{
+    const auto definition = std::dynamic_pointer_cast<TaskDefinition>(added);
+    definition->Save();
+    const std::lock_guard lock(m_mutex);
+    if (const auto index = m_definitions.indexOf(definition); index >= 0)
+        return int(index);
+    m_definitions.append(definition);
+    return int(m_definitions.size()) - 1;
+}
+
+} // namespace Timetabler
+
+extern "C" Ref<IInterface> CreateManager()
+{
+    return std::make_shared<Timetabler::Scheduler>();
+}

@@ -1,0 +1,103 @@
+#include "Timetabler/TaskDefinition.h"
+#include "platform/Text.h"
+
+namespace Timetabler {
+
+Job TaskDefinition::job() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_job;
+}
+
+Ref<core::ITask> TaskDefinition::madeTask() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_task;
+}
+
+Ref<core::ITask> TaskDefinition::Task()
+{
+    if (const auto task = madeTask())
+        return task;
+    // Its constructor may wait for the main thread, so it runs without a lock; the first of two wins.
+    const auto task = core::create<core::ITask>(m_helper, m_site);
+    if (!task)
+        throw Exception(tr("%1 has no task for the scheduler").arg(m_helper->Info().name));
+    if (const auto config = query<core::ITaskConfig>(task); config && !job().settings.isEmpty())
+        config->Load(job().settings);
+    const std::lock_guard lock(m_mutex);
+    if (!m_task)
+        m_task = task;
+    return m_task;
+}
+
+void TaskDefinition::SetComments(const QString &comments)
+{
+    const std::lock_guard lock(m_mutex);
+    m_job.comments = comments;
+}
+
+void TaskDefinition::SetSchedule(const Timetabstub::Schedule &schedule)
+{
+    const std::lock_guard lock(m_mutex);
+    m_job.schedule = schedule;
+}
+
+void TaskDefinition::SetEnabled(bool enabled)
+{
+    const std::lock_guard lock(m_mutex);
+    m_job.nextRun = enabled ? Timetabstub::nextStart(m_job.schedule, TimeStamp::now()) : TimeStamp();
+    m_job.enabled = !m_job.nextRun.isNull();
+}
+
+void TaskDefinition::SetNextRunDateTime(const TimeStamp &next)
+{
+    const std::lock_guard lock(m_mutex);
+    m_job.nextRun = next;
+    m_job.enabled = m_job.enabled && !next.isNull();
+}
+
+void TaskDefinition::SetPublishing(bool publishing)
+{
+    const std::lock_guard lock(m_mutex);
+    m_job.publishing = publishing;
+}
+
+void TaskDefinition::setLastExitCode(int code)
+{
+    const std::lock_guard lock(m_mutex);
+    m_job.lastExitCode = code;
+}
+
+void TaskDefinition::passNextRun()
+{
+    if (!Timetabstub::isDue(*this))
+        return;
+    SetEnabled(true);
+    Save();
+}
+
+void TaskDefinition::Save()
+{
+    const std::lock_guard saving(m_saving);
+    if (deleted)
+        return;
+    Job saved = job();
+    if (const auto config = query<core::ITaskConfig>(madeTask()))
+        saved.settings = config->Save();
+    const int id = m_store->save(saved);
+    const std::lock_guard lock(m_mutex);
+    m_job.id = id;
+}
+
+void TaskDefinition::Delete()
+{
+    const std::lock_guard saving(m_saving);
+    if (queued || deleted)
+        return;
+    if (const int id = JobId())
+        m_store->remove(id);
+    deleted = true;
+}
+
+} // namespace Timetabler

@@ -1,0 +1,115 @@
+#include "Timetabstub/MissedTasks.h"
+#include <QComboBox>
+#include <QDialogButtonBox>
+#include <QHeaderView>
+#include <QLabel>
+#include <QTableWidget>
+#include <QVBoxLayout>
+
+namespace Timetabstub {
+
+static QList<Ref<ITaskDefinition>> definitions(const IScheduleManager &jobs)
+{
+    QList<Ref<ITaskDefinition>> definitions;
+    for (int i = 0; i < jobs.Count(); ++i) {
+        if (const auto definition = jobs.ByIndex(i))
+            definitions.append(definition);
+    }
+    return definitions;
+}
+
+QList<MissedTask> missedTasks(const IScheduleManager &jobs, const SchedulerConfig &config)
+{
+    QList<MissedTask> missed;
+    for (const auto &definition : definitions(jobs)) {
+        if (isDue(*definition))
+            missed.append({definition, MissedAction(qBound(1, config.default_action, 4))});
+    }
+    return missed;
+}
+
+static void adjustNextRun(ITaskDefinition &definition)
+{
+    Schedule schedule = definition.GetSchedule();
+    if (schedule.freqType == Once) {
+        const TimeStamp now = TimeStamp::now();
+        schedule.activeStart.date = schedule.activeStart.time > now.time ? now.date : now.date.addDays(1);
+        definition.SetSchedule(schedule);
+    }
+    definition.SetEnabled(true);
+}
+
+void applyActions(const QList<MissedTask> &missed, IScheduler &scheduler)
+{
+    TimeStamp next;
+    for (const auto &definition : definitions(*scheduler.ScheduleManager())) {
+        const TimeStamp other = definition->NextRunDateTime();
+        if (definition->Enabled() && !isDue(*definition) && !other.isNull() && (next.isNull() || other < next))
+            next = other;
+    }
+    for (const auto &[definition, action] : missed) {
+        if (!isDue(*definition)) // somebody has run or changed it while the window was open
+            continue;
+        if (action == MissedAction::RunNow || (action == MissedAction::RunWithNext && next.isNull())) {
+            scheduler.RunNow(definition, false);
+            continue;
+        }
+        if (action == MissedAction::RunWithNext)
+            definition->SetNextRunDateTime(next);
+        else if (action == MissedAction::AdjustNextRun)
+            adjustNextRun(*definition);
+        else
+            definition->SetEnabled(false);
+        definition->Save();
+    }
+}
+
+MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, QWidget *parent)
+    : QDialog(parent), m_missed(missed), m_table(new QTableWidget(int(missed.size()), 4))
+{
+    setWindowTitle(tr("Missed Tasks"));
+    auto *text = new QLabel(tr("The time of these tasks passed while the scheduler was off. What shall become of them?"));
+    text->setWordWrap(true);
+
+    m_table->setObjectName("MissedTasks");
+    m_table->setHorizontalHeaderLabels({tr("Tool"), tr("Project"), tr("Missed"), tr("Action")});
+    m_table->verticalHeader()->hide();
+    m_table->setSelectionMode(QTableWidget::NoSelection);
+    m_table->setEditTriggers(QTableWidget::NoEditTriggers);
+    for (int row = 0; row < missed.size(); ++row) {
+        const auto &definition = *missed[row].definition;
+        const auto &tool = definition.PluginHelper()->Info();
+        const auto site = definition.Site();
+        const TimeStamp time = definition.NextRunDateTime();
+        m_table->setItem(row, 0, new QTableWidgetItem(tool.Image("default"), tool.longCaption));
+        m_table->setItem(row, 1, new QTableWidgetItem(site ? site->GetDescription() : QString()));
+        m_table->setItem(row, 2, new QTableWidgetItem(locale().toString(time.date, QLocale::ShortFormat) + ' '
+                                                      + locale().toString(time.time, QLocale::ShortFormat)));
+        auto *actions = new QComboBox;
+        actions->addItems({tr("Run now (recommended)"), tr("Run with next scheduled"), tr("Adjust next run time"),
+                           tr("Deactivate")});
+        actions->setCurrentIndex(int(missed[row].action) - 1);
+        m_table->setCellWidget(row, 3, actions);
+    }
+    m_table->resizeColumnsToContents();
+    m_table->horizontalHeader()->setSectionResizeMode(1, QHeaderView::Stretch);
+
+    auto *buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
+    connect(buttons, &QDialogButtonBox::accepted, this, &QDialog::accept);
+    connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+    auto *layout = new QVBoxLayout(this);
+    layout->addWidget(text);
+    layout->addWidget(m_table);
+    layout->addWidget(buttons);
+    resize(720, 320);
+}
+
+QList<MissedTask> MissedTasksDialog::tasks() const
+{
+    QList<MissedTask> tasks = m_missed;
+    for (int row = 0; row < tasks.size(); ++row)
+        tasks[row].action = MissedAction(static_cast<QComboBox *>(m_table->cellWidget(row, 3))->currentIndex() + 1);
+    return tasks;
+}
+
+} // namespace Timetabstub

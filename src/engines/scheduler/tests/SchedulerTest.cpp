@@ -1,0 +1,438 @@
+#include "Coreforms/Tasksbase.h"
+#include "Timetabstub/Schedulerutils.h"
+#include "Timetabstub/Schentry.h"
+#include "core/Coreinst.h"
+#include "core/Logmessages.h"
+#include "platform/Application.h"
+#include "platform/Database.h"
+#include "plugin.h"
+#include "print.h"
+#include "zqBase/uKernelConsts.h"
+#include <QApplication>
+#include <QComboBox>
+#include <QDialog>
+#include <QTableWidget>
+#include <QTimer>
+#include <gmock/gmock.h>
+#include <thread>
+
+using namespace Timetabstub;
+using testing::ElementsAre;
+
+namespace {
+
+QStringList calls;
+
+struct Settings
+{
+    QString name = "task";
+    void fields(auto &&field) { field("Name", name); }
+};
+
+class Task : public Coreforms::TTask<Settings>
+{
+public:
+    using TTask::TTask;
+    void TaskStart() override
+    {
+        calls.append("start " + TaskConfig().name);
+        if (TaskConfig().name == "broken")
+            throw Exception("no way");
+        StateChanged(core::Running);
+    }
+    void TaskStop() override { end(core::FailedOrCancelled); }
+    void TaskTerminated() override { calls.append("end " + TaskConfig().name); }
+    QString GetShortDescription() override { return "report=Toys;profile=" + TaskConfig().name; }
+    void end(int exitCode = 0)
+    {
+        SetExitCode(exitCode);
+        StateChanged(core::Stopped);
+    }
+};
+
+class Helper : public TestPlugin
+{
+public:
+    using TestPlugin::TestPlugin;
+    bool HasExtension(const Guid &extension) const override
+    {
+        return extension == core::ITask::iid || (extension == core::IMultiTask::iid && Info().name == "Multi");
+    }
+    Ref<core::IPluginExtension> CreateExtension(const Guid &, const Ref<IInterface> &context) override
+    {
+        if (Info().name == "Missing")
+            throw Exception("the tool is gone");
+        return Coreforms::makeOnMain<Task>(self<core::IPluginHelper>(), query<core::ISiteGeneric>(context));
+    }
+};
+
+class Plugins : public Object<core::IPluginManager>
+{
+public:
+    int Count() const override { return int(m_helpers.size()); }
+    Ref<core::IPluginHelper> ByIndex(int index) const override { return m_helpers.value(index); }
+    Ref<core::IPluginHelper> ByName(const QString &name) const override
+    {
+        for (const auto &helper : m_helpers) {
+            if (helper->Info().name == name)
+                return helper;
+        }
+        return {};
+    }
+    QList<Ref<core::IPluginHelper>> Extensions(const Guid &, const core::PluginOrder &) const override { return m_helpers; }
+
+private:
+    const QList<Ref<core::IPluginHelper>> m_helpers{std::make_shared<Helper>("Toy"), std::make_shared<Helper>("Multi"),
+                                                    std::make_shared<Helper>("Missing")};
+};
+
+// Each test has a scheduler that has just started, and no jobs.
+class Scheduling : public testing::Test
+{
+protected:
+    static void SetUpTestSuite()
+    {
+        core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
+        core::Core()->Register("plugmgr", std::make_shared<Plugins>());
+    }
+    void SetUp() override
+    {
+        calls.clear();
+        execute("DELETE FROM JOBS");
+        setConfig("concurrent_activities", 10);
+        restart();
+        m_status = core::Subscription("scheduler::status", [this](const auto &, int active, const QVariant &value) {
+            m_counts = {active};
+            for (const QVariant &count : value.toList())
+                m_counts.append(count.toInt());
+        });
+    }
+    void TearDown() override { close(); }
+
+    void close()
+    {
+        if (!m_scheduler)
+            return;
+        m_scheduler->SetActive(false);
+        m_scheduler->StopRunningTasks();
+        events();
+        EXPECT_EQ(m_scheduler->State(), IScheduler::OffIdle);
+        m_scheduler->Shutdown();
+        m_scheduler.reset();
+        core::Core()->Register("Timetabler", {});
+    }
+    void restart()
+    {
+        close();
+        m_scheduler = core::manager<IScheduler>("Timetabler");
+        ASSERT_TRUE(m_scheduler);
+        ASSERT_EQ(m_scheduler, query<IScheduler>(core::SchedulerManager()));
+        m_jobs = m_scheduler->ScheduleManager();
+    }
+    static void events()
+    {
+        for (int i = 0; i < 5; ++i)
+            QCoreApplication::processEvents();
+    }
+    static void setConfig(const QString &key, const QVariant &value)
+    {
+        core::Storage()->Section("scheduler.config")->Write(key, value);
+        core::EventManager()->Channel("scheduler.config")->Post({}, 0);
+    }
+    static void execute(const QString &sql)
+    {
+        auto database = platform::openDatabase("scheduler");
+        platform::execute(database, sql);
+    }
+    static QStringList rows(const QString &sql)
+    {
+        auto database = platform::openDatabase("scheduler");
+        platform::Transaction transaction(database);
+        platform::Query query(transaction, sql);
+        QStringList rows;
+        while (query.next()) {
+            QStringList values;
+            for (int i = 0; i < query.columnCount(); ++i)
+                values.append(query.text(i));
+            rows.append(values.join(' '));
+        }
+        return rows;
+    }
+
+    Ref<core::ISiteGeneric> project() { return core::SiteManager()->Projects().value(0); }
+    // Daily since yesterday, unless told otherwise.
+    Ref<ITaskDefinition> add(const QString &name, const QString &tool = "Toy", bool withProject = false)
+    {
+        const auto job = m_jobs->NewTaskDefinition(core::PluginManager()->ByName(tool), withProject ? project() : nullptr);
+        if (tool != "Missing")
+            core::taskConfig<Settings>(job->Task()).name = name;
+        const QDateTime start = QDateTime::currentDateTime().addSecs(-3600);
+        job->SetSchedule({.freqType = Daily, .activeStart = {start.date().addDays(-1), start.time()}});
+        job->SetEnabled(true);
+        m_jobs->Add(job);
+        return job;
+    }
+    static void makeDue(const Ref<ITaskDefinition> &job)
+    {
+        job->SetNextRunDateTime(TimeStamp::of(TimeStamp::now().day() - 1, 0));
+        job->Save();
+    }
+    static Ref<Task> taskOf(const Ref<ITaskDefinition> &job) { return std::dynamic_pointer_cast<Task>(job->Task()); }
+
+    Ref<IScheduler> m_scheduler;
+    Ref<IScheduleManager> m_jobs;
+    QList<int> m_counts; // active, running, queued, expired
+    core::Subscription m_status;
+};
+
+} // namespace
+
+TEST_F(Scheduling, KeepsItsJobs)
+{
+    const auto first = add("first"), second = add("second", "Toy", true), third = add("third");
+    const int id = second->JobId();
+    second->SetComments("Wöchentlich");
+    second->SetPublishing(true);
+    second->SetSchedule({Weekly, 34, 1, 2, 3, 4, {{2026, 4, 1}, {20, 0}}, {{2026, 5, 1}, {23, 59, 59, 999}}});
+    second->SetNextRunDateTime({{2999, 1, 1}, {8, 0}});
+    second->Save();
+    EXPECT_EQ(m_jobs->Add(second), 1); // nothing is there twice
+    first->Delete();
+    first->Save();
+    EXPECT_EQ(m_jobs->Count(), 3);
+    EXPECT_FALSE(m_jobs->ByIndex(0));
+    EXPECT_EQ(m_jobs->IndexOfTask(second->Task()), 1);
+    EXPECT_EQ(m_jobs->IndexOfTask(first->Task()), -1);
+    execute("INSERT INTO JOBS (JOB_ID, PLUGIN_NAME) VALUES (900, 'Unknown')");
+    execute("INSERT INTO JOBSCHEDULES (JOB_ID) VALUES (900)");
+
+    restart();
+    EXPECT_EQ(m_jobs->Count(), 2);
+    EXPECT_EQ(rows("SELECT COUNT(*) FROM JOBS"), QStringList("3"));
+    const auto again = m_jobs->ByJobId(id);
+    ASSERT_TRUE(again);
+    EXPECT_EQ(again->Site(), project());
+    EXPECT_EQ(again->Comments(), "Wöchentlich");
+    EXPECT_TRUE(again->Enabled());
+    EXPECT_TRUE(again->Publishing());
+    EXPECT_EQ(again->NextRunDateTime(), (TimeStamp{{2999, 1, 1}, {8, 0}}));
+    const Schedule schedule = again->GetSchedule();
+    EXPECT_EQ(schedule.freqInterval, 34);
+    EXPECT_EQ(schedule.freqRecurrenceFactor, 4);
+    EXPECT_EQ(schedule.activeEnd, (TimeStamp{{2026, 5, 1}, {23, 59, 59, 999}}));
+    EXPECT_EQ(taskOf(again)->TaskConfig().name, "second");
+    EXPECT_FALSE(m_jobs->ByJobId(900));
+}
+
+TEST_F(Scheduling, RunsWhatIsDue)
+{
+    const auto job = add("daily"), later = add("later");
+    makeDue(job);
+    m_scheduler->SetActive(true);
+    events();
+    EXPECT_THAT(calls, ElementsAre("start daily"));
+    EXPECT_THAT(m_counts, ElementsAre(1, 1, 0, 0));
+    EXPECT_EQ(m_scheduler->State(), IScheduler::OnBusy);
+    EXPECT_GT(job->NextRunDateTime(), TimeStamp::now());
+    const QString session = QString::number(job->SessionId());
+    EXPECT_EQ(rows("SELECT EXIT_CODE, DESCRIPTION FROM JOBSESSIONS WHERE SESSION_ID = " + session), QStringList("0 Toys, daily"));
+
+    // Its next start comes while it is still at work.
+    makeDue(job);
+    m_scheduler->SetActive(false);
+    m_scheduler->SetActive(true);
+    events();
+    EXPECT_GT(job->NextRunDateTime(), TimeStamp::now());
+
+    std::thread([&] {
+        const auto message = core::CreateLogMessage(0x40000, "one <b>page</b>");
+        core::EventManager()->Channel("task::message")->Post(job->Task(), 0, toVariant(message));
+        taskOf(job)->end();
+    }).join();
+    events();
+    EXPECT_THAT(calls, ElementsAre("start daily", "end daily"));
+    EXPECT_THAT(m_counts, ElementsAre(1, 0, 0, 0));
+    EXPECT_EQ(job->LastExitCode(), core::Fine);
+    EXPECT_EQ(rows("SELECT EXIT_CODE FROM JOBSESSIONS WHERE END_DATE > 0 AND SESSION_ID = " + session), QStringList("1"));
+    EXPECT_EQ(rows("SELECT ERROR_LEVEL, ERROR_MESSAGE FROM JOBHISTORY"), QStringList("4 one <b>page</b>"));
+}
+
+TEST_F(Scheduling, StartsNoMoreThanTheLimit)
+{
+    setConfig("concurrent_activities", 1);
+    const auto first = add("first"), second = add("second"), multi = add("multi", "Multi");
+    QStringList states;
+    const core::Subscription listener("task::status", [&](const auto &task, int state, const QVariant &) {
+        if (state <= 0)
+            states.append(QString("%1 %2").arg(m_jobs->IndexOfTask(query<core::ITask>(task))).arg(state));
+    });
+    std::thread([&] {
+        for (const auto &job : {first, second, second, multi})
+            EXPECT_EQ(m_scheduler->RunNow(job, false), 0);
+    }).join();
+    EXPECT_TRUE(second->IsQueued());
+    second->Delete(); // not while it waits
+    events();
+    EXPECT_THAT(calls, ElementsAre("start first", "start multi")); // also while the scheduler is off
+    EXPECT_THAT(m_counts, ElementsAre(0, 2, 1, 0));
+    EXPECT_EQ(m_scheduler->RunNow(add("third"), true), IScheduler::LimitReached);
+    EXPECT_EQ(m_scheduler->RunNow(first, true), 0);
+    first->Delete(); // its run goes on, and ends well
+    taskOf(first)->end(core::WithRemarks);
+    events();
+    EXPECT_THAT(calls, ElementsAre("start first", "start multi", "end first", "start second"));
+    EXPECT_THAT(states, ElementsAre("0 -3", "1 -3", "2 -3", "-1 0", "-1 0"));
+    EXPECT_EQ(rows("SELECT COUNT(*) FROM JOBSESSIONS"), QStringList("2"));
+}
+
+TEST_F(Scheduling, WaitsForTheWindowOfTheTool)
+{
+    const auto job = add("audit", "Toy", true);
+    auto window = core::SiteManager()->Locks()->Capture(project(), job->PluginHelper(), core::IPluginForm::iid);
+    EXPECT_EQ(m_scheduler->RunNow(job, true), IScheduler::NotNow);
+    m_scheduler->RunNow(job, false);
+    events();
+    EXPECT_TRUE(job->IsQueued());
+    EXPECT_EQ(m_scheduler->State(), IScheduler::OffBusy);
+    window.reset();
+    setConfig("concurrent_activities", 2); // looks at the queue
+    events();
+    EXPECT_THAT(calls, ElementsAre("start audit"));
+    EXPECT_FALSE(core::SiteManager()->Locks()->Capture(project(), job->PluginHelper(), core::IPluginForm::iid));
+    taskOf(job)->end();
+    events();
+    EXPECT_TRUE(core::SiteManager()->Locks()->Capture(project(), job->PluginHelper(), core::IPluginForm::iid));
+
+    platform::NamedMutex installation(zqBase::DBUpdateSignature);
+    ASSERT_TRUE(installation.tryLock());
+    EXPECT_EQ(m_scheduler->RunNow(job, true), IScheduler::NotNow);
+    installation.unlock();
+    EXPECT_GT(m_scheduler->RunNow(job, true), 0);
+}
+
+TEST_F(Scheduling, TellsWhyATaskFailed)
+{
+    const auto broken = add("broken"), missing = add("missing", "Missing");
+    makeDue(broken);
+    makeDue(missing);
+    m_scheduler->SetActive(true);
+    events();
+    EXPECT_EQ(broken->LastExitCode(), core::FailedOrCancelled);
+    EXPECT_EQ(missing->LastExitCode(), core::FailedOrCancelled);
+    EXPECT_EQ(rows("SELECT S.EXIT_CODE, H.ERROR_MESSAGE FROM JOBSESSIONS S JOIN JOBHISTORY H ON H.SESSION_ID = S.SESSION_ID"
+                   " ORDER BY S.SESSION_ID"), QStringList({"4 the tool is gone", "4 no way"}));
+    EXPECT_GT(missing->NextRunDateTime(), TimeStamp::now()); // not once a minute
+    EXPECT_EQ(m_scheduler->State(), IScheduler::OnIdle);
+}
+
+TEST_F(Scheduling, StopsEverything)
+{
+    setConfig("concurrent_activities", 1);
+    const auto running = add("running"), due = add("due"), wanted = add("wanted");
+    m_scheduler->SetActive(true);
+    m_scheduler->RunNow(running, true);
+    makeDue(due);
+    m_scheduler->RunNow(due, false);
+    m_scheduler->RunNow(wanted, false);
+    m_scheduler->StopRunningTasks();
+    events();
+    EXPECT_THAT(calls, ElementsAre("start running", "end running"));
+    EXPECT_EQ(running->LastExitCode(), core::FailedOrCancelled);
+    EXPECT_GT(due->NextRunDateTime(), TimeStamp::now());
+    EXPECT_EQ(m_scheduler->State(), IScheduler::OnIdle);
+
+    // At the end of the program what is due stays due; what people started goes on until it is stopped.
+    m_scheduler->RunNow(running, true);
+    makeDue(due);
+    m_scheduler->RunNow(due, false);
+    m_scheduler->RunNow(wanted, false);
+    m_scheduler->SetActive(false);
+    EXPECT_FALSE(due->IsQueued());
+    EXPECT_TRUE(wanted->IsQueued());
+    EXPECT_LT(due->NextRunDateTime(), TimeStamp::now());
+    EXPECT_THAT(m_counts, ElementsAre(0, 1, 1, 1));
+    m_scheduler->StopRunningTasks();
+    events();
+    EXPECT_EQ(m_scheduler->State(), IScheduler::OffIdle);
+    EXPECT_THAT(m_counts, ElementsAre(0, 0, 0, 1));
+}
+
+TEST_F(Scheduling, ClosesSessionsThatAKilledProgramLeftOpen)
+{
+    const int job = add("killed")->JobId(), today = TimeStamp::now().day();
+    execute(QString("INSERT INTO JOBSESSIONS (SESSION_ID, SCHEDULE_ID, START_DATE) VALUES (GEN_ID(GEN_SESSION_ID, 1), %1, %2)")
+                .arg(job).arg(today));
+    execute(QString("INSERT INTO JOBSESSIONS (SESSION_ID, SCHEDULE_ID, START_DATE, EXIT_CODE)"
+                    " VALUES (GEN_ID(GEN_SESSION_ID, 1), %1, %2, 1)").arg(job).arg(today - 61));
+    restart();
+    EXPECT_EQ(rows("SELECT S.EXIT_CODE, H.ERROR_LEVEL FROM JOBSESSIONS S LEFT JOIN JOBHISTORY H ON H.SESSION_ID = S.SESSION_ID"),
+              QStringList("4 2")); // and the old one is gone
+    EXPECT_EQ(m_jobs->ByJobId(job)->LastExitCode(), core::FailedOrCancelled);
+
+    for (int i = 0; i < 3; ++i) {
+        m_scheduler->RunNow(m_jobs->ByJobId(job), true);
+        taskOf(m_jobs->ByJobId(job))->end();
+        events();
+    }
+    setConfig("clear_Q_value", 2);
+    setConfig("clear_Q", true);
+    EXPECT_EQ(rows("SELECT EXIT_CODE FROM JOBSESSIONS"), QStringList({"1", "1"}));
+    setConfig("clear_Q", false);
+}
+
+TEST_F(Scheduling, ForgetsJobsOfDeletedProjects)
+{
+    const auto job = add("audit", "Toy", true);
+    m_scheduler->RunNow(job, false);
+    const core::ProjectChanges changes{{project()->GetId(), core::ProjectChange::Deleted}};
+    core::EventManager()->Channel("projects::overpatched")->Post({}, 0, QVariant::fromValue(changes));
+    events();
+    EXPECT_FALSE(m_jobs->ByJobId(job->JobId()));
+    EXPECT_TRUE(calls.isEmpty());
+}
+
+TEST_F(Scheduling, AsksOnceAboutMissedTasks)
+{
+    const auto now = add("now"), next = add("next"), once = add("once"), off = add("off", "Toy", true), other = add("other");
+    const TimeStamp soon = TimeStamp::of(TimeStamp::now().day() + 1, 1000);
+    other->SetNextRunDateTime(soon);
+    Schedule schedule = once->GetSchedule();
+    schedule.freqType = Once;
+    once->SetSchedule(schedule);
+    for (const auto &job : {now, next, once, off}) {
+        job->SetNextRunDateTime({{2020, 1, 1}, {8, 0}});
+        if (job == once)
+            job->SetNextRunDateTime(schedule.activeStart);
+    }
+    const auto answer = [](const std::function<void(QDialog &)> &work) {
+        QTimer::singleShot(0, qApp, [work] { work(*qobject_cast<QDialog *>(QApplication::activeModalWidget())); });
+        TrySwitchSchedulerState();
+        events();
+    };
+    answer([](QDialog &dialog) { dialog.reject(); });
+    EXPECT_FALSE(m_scheduler->GetActive());
+    EXPECT_TRUE(calls.isEmpty());
+
+    answer([](QDialog &dialog) {
+        auto *table = dialog.findChild<QTableWidget *>("MissedTasks");
+        ASSERT_EQ(table->rowCount(), 4);
+        for (int row = 0; row < 4; ++row)
+            static_cast<QComboBox *>(table->cellWidget(row, 3))->setCurrentIndex(row);
+        if (const QString file = qEnvironmentVariable("SCREENSHOT"); !file.isEmpty())
+            dialog.grab().save(file);
+        dialog.accept();
+    });
+    EXPECT_TRUE(m_scheduler->GetActive());
+    EXPECT_THAT(calls, ElementsAre("start now"));
+    EXPECT_EQ(next->NextRunDateTime(), soon);
+    EXPECT_TRUE(once->Enabled());
+    EXPECT_GT(once->NextRunDateTime(), TimeStamp::now());
+    EXPECT_LE(once->NextRunDateTime().day(), TimeStamp::now().day() + 1);
+    EXPECT_FALSE(off->Enabled());
+
+    TrySwitchSchedulerState(); // from now on it only switches
+    EXPECT_FALSE(m_scheduler->GetActive());
+    makeDue(next);
+    TrySwitchSchedulerState();
+    EXPECT_TRUE(m_scheduler->GetActive());
+}
