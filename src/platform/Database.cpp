@@ -5,7 +5,10 @@
 #include "platform/IniFile.h"
 #include "platform/Sql.h"
 #include "platform/Text.h"
+#include <QElapsedTimer>
 #include <QFileInfo>
+#include <QRandomGenerator>
+#include <QThread>
 #include <QtEndian>
 #include <csignal>
 #include <sys/stat.h>
@@ -370,9 +373,9 @@ void Transaction::start()
         return;
     if (!d->connection->attachment)
         throw Exception(tr("The database %1 is not open.").arg(d->connection->file));
-    // The time limit ends a wait for ourselves: two transactions of one thread on the same row.
-    static const uchar write[] = {isc_tpb_version3, isc_tpb_write, isc_tpb_concurrency, isc_tpb_wait,
-                                  isc_tpb_lock_timeout, 4, 10, 0, 0, 0};
+    // A row that another transaction is changing is a conflict at once. The engine could wait for it, but that would mostly end
+    // in a conflict too, and it may sleep on when the other one is of this connection.
+    static const uchar write[] = {isc_tpb_version3, isc_tpb_write, isc_tpb_concurrency, isc_tpb_nowait};
     static const uchar read[] = {isc_tpb_version3, isc_tpb_read, isc_tpb_read_committed, isc_tpb_rec_version, isc_tpb_nowait};
     const std::span<const uchar> block = d->mode == Write ? std::span<const uchar>(write) : std::span<const uchar>(read);
     Status status(d->connection->file);
@@ -383,7 +386,10 @@ void Transaction::start()
 
 void Transaction::run(const std::function<void()> &work)
 {
-    for (int attempt = 1;; ++attempt) {
+    constexpr qint64 patience = 10'000; // ms
+    QElapsedTimer timer;
+    timer.start();
+    for (int pause = 1;; pause = std::min(2 * pause, 32)) {
         rollback();
         start();
         const auto end = qScopeGuard([&] { rollback(); });
@@ -392,10 +398,11 @@ void Transaction::run(const std::function<void()> &work)
             commit();
             return;
         } catch (const DatabaseError &error) {
-            // Somebody else was faster. Who still holds the row after the time limit may do so for ever.
-            if (!error.isConflict() || error.code() == isc_lock_timeout || attempt == 100)
+            if (!error.isConflict() || timer.hasExpired(patience))
                 throw;
         }
+        rollback(); // nobody waits for us while we sleep
+        QThread::msleep(QRandomGenerator::global()->bounded(pause) + 1);
     }
 }
 

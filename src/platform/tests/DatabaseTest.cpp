@@ -217,9 +217,8 @@ namespace {
 
 constexpr int Rounds = 20;
 
-void countInDatabase(const QString &file, int firstId)
+void countInDatabase(Database &database, int firstId)
 {
-    Database database(file);
     for (int i = 0; i < Rounds; ++i) {
         execute(database, "UPDATE PAGES SET SIZE = SIZE + 1 WHERE ID = 0");
         execute(database, "INSERT INTO PAGES (ID) VALUES (:ID)", {{"ID", firstId + i}});
@@ -230,15 +229,16 @@ void countInDatabase(const QString &file, int firstId)
 
 TEST(Child, DISABLED_CountsInDatabase)
 {
-    countInDatabase(childArgument(), 1000);
+    Database database(childArgument());
+    countInDatabase(database, 1000);
 }
 
 TEST_F(DatabaseTest, WritersAtOnceLoseNothing)
 {
     execute(database, "INSERT INTO PAGES (ID, SIZE) VALUES (0, 0)");
     const auto child = startChild("CountsInDatabase", file);
-    std::thread thread(countInDatabase, file, 2000);
-    countInDatabase(file, 3000);
+    std::thread thread([&] { countInDatabase(database, 2000); }); // shares the connection
+    countInDatabase(database, 3000);
     thread.join();
     EXPECT_TRUE(succeeded(child));
     EXPECT_EQ(count(), 3 * Rounds + 1);

@@ -1,0 +1,337 @@
+#include "Crawldbstore/uDBStorage.h"
+#include "Crawlcommon/ScannerConsts.h"
+#include "Crawlstore/uAbstractPageStorage.h"
+#include "platform/Application.h"
+#include "platform/Database.h"
+#include "platform/Text.h"
+#include <QFile>
+#include <QStringBuilder>
+
+namespace Crawldbstore {
+
+namespace {
+
+using namespace Crawlstore;
+using Crawlopsintf::TCheckState;
+using platform::Query;
+
+// Writes whole records.
+template<class Record>
+class Writer
+{
+public:
+    Writer(platform::Transaction &transaction, const char *verb, const QString &table, const std::vector<TField<Record>> &fields, int site)
+        : m_fields(fields), m_query(transaction, sql(verb, table, fields))
+    {
+        m_query.bind(0, site);
+    }
+
+    void write(const Record &record)
+    {
+        int parameter = 0;
+        for (const auto &field : m_fields) {
+            QVariant value = field.get(record);
+            if (value.userType() == QMetaType::QDateTime)
+                value = value.toDateTime().toLocalTime();
+            else if (field.length && !value.isNull())
+                value = value.toString().left(field.length);
+            m_query.bind(++parameter, value);
+        }
+        m_query.execute();
+    }
+
+private:
+    static QString sql(const char *verb, const QString &table, const std::vector<TField<Record>> &fields)
+    {
+        QString names, places;
+        for (const auto &field : fields) {
+            names += u", " % QLatin1String(field.name);
+            places += u", ?";
+        }
+        return QLatin1String(verb) % u" INTO " % table % u" (SITE_ID" % names % u") VALUES (?" % places % u')';
+    }
+
+    const std::vector<TField<Record>> &m_fields;
+    Query m_query;
+};
+
+// The fields that others follow from are not read.
+template<class Record>
+QString columns(const std::vector<TField<Record>> &fields)
+{
+    QStringList names;
+    for (const auto &field : fields) {
+        if (field.set)
+            names += QString::fromLatin1(field.name);
+    }
+    return names.join(u", ");
+}
+
+template<class Record>
+Record readRecord(const Query &row, const std::vector<TField<Record>> &fields)
+{
+    Record record;
+    int column = 0;
+    for (const auto &field : fields) {
+        if (field.set)
+            field.set(record, row.value(column++));
+    }
+    return record;
+}
+
+QString databaseFile(const QString &name)
+{
+    const QString file = platform::programFile(u"DB/Scanner_" % name % u".qdb");
+    if (!QFile::exists(file)) {
+        const QString unfinished = file % u".new";
+        QFile::remove(unfinished);
+        if (!QFile::copy(platform::libraryFolder() % u"/../share/sorvane/DB/Scanner_radovoz.qdb", unfinished) || !QFile::rename(unfinished, file))
+            throw Exception(tr("Cannot create the file %1.").arg(file));
+    }
+    return file;
+}
+
+constexpr size_t batch = 5000; // links
+
+class TPageStorage : public Extend<TAbstractPageStorage, IInternalDBPageStorage>
+{
+public:
+    TPageStorage(const QString &name, int site, const Ref<IScanner> &scanner)
+        : Extend(scanner), m_site(site), m_database(databaseFile(name)), m_transaction(m_database)
+    {
+        load();
+    }
+
+    std::optional<TLink> Link(int id) const override
+    {
+        const std::lock_guard lock(m_guard);
+        writeLinks();
+        Query query(m_transaction, u"SELECT " % columns(LinkFields()) % u" FROM LINKS WHERE MEMBERID = :ID");
+        query.bind(0, id);
+        return query.next() ? std::optional(readRecord(query, LinkFields())) : std::nullopt;
+    }
+
+    bool HtmlPageCountExceeds(int count) const override
+    {
+        const std::lock_guard lock(m_guard);
+        int found = 0;
+        return count != -1 && std::any_of(m_pages.begin(), m_pages.end(), [&](const TPage &page) {
+            return page.ContMimeType == 1 && page.ContSubType == 4 && ++found > count;
+        });
+    }
+    QList<int> GetFlaggedPageIDs() const override
+    {
+        const quint64 flags = Crawlcommon::qpshl(6) | Crawlcommon::qpshl(7);
+        return PagesThat([&](const TPage &page) { return page.CheckState == Crawlopsintf::csChecked && (page.QP & flags) == flags; });
+    }
+
+    void ClearPages() override
+    {
+        const std::lock_guard lock(m_guard);
+        drop();
+        for (const char *table : {"LINKS", "WEBPAGES", "PCREL"})
+            run(u"DELETE FROM " % QLatin1String(table) % u" WHERE SITE_ID = :SITE", {{"SITE", m_site}});
+    }
+    void SaveData() override
+    {
+        const std::lock_guard lock(m_guard);
+        writeAll();
+        m_transaction.commit();
+        m_transaction.start();
+    }
+    void DiscardData() override
+    {
+        const std::lock_guard lock(m_guard);
+        drop();
+        m_transaction.rollback();
+        m_transaction.start();
+        load();
+    }
+
+    QList<int> LinkIDs(TEnd end, int page) const override
+    {
+        writeLinks();
+        return ids(end == Parent ? "SELECT MEMBERID FROM LINKS WHERE PARENT = :ID ORDER BY MEMBERID"
+                                 : "SELECT MEMBERID FROM LINKS WHERE TARGET = :ID ORDER BY MEMBERID", page);
+    }
+    QList<int> RelatedPages(TEnd end, int page) const override
+    {
+        writeLinks();
+        return ids(end == Parent ? "SELECT CHILD FROM PCREL WHERE PARENT = :ID" : "SELECT PARENT FROM PCREL WHERE CHILD = :ID AND PARENT <> -1", page);
+    }
+    void DeleteLinks(int parent) override
+    {
+        writeLinks();
+        run("DELETE FROM LINKS WHERE PARENT = :ID", {{"ID", parent}});
+    }
+    bool ChangeLink(int id, const std::function<void(TLink &)> &change) override
+    {
+        const std::lock_guard lock(m_guard);
+        auto link = Link(id);
+        if (!link)
+            return false;
+        change(*link);
+        Writer(m_transaction, "UPDATE OR INSERT", "LINKS", LinkFields(), m_site).write(*link);
+        return true;
+    }
+
+    // The page with all that it embeds, each thing once.
+    qint64 DownloadSize(const TPage &page) const override
+    {
+        const auto scanner = GetScanner();
+        const QStringList embedding = scanner ? scanner->GetResourceTags() : QStringList();
+        writeLinks();
+        Query links(m_transaction, "SELECT TARGET, SOURCE FROM LINKS WHERE PARENT = :ID");
+        qint64 size = page.SizeN;
+        QSet<int> counted{page.ID};
+        for (QList<int> open{page.ID}; !open.isEmpty();) {
+            links.bind(0, open.takeLast());
+            while (links.next()) {
+                const TPage *target = embedding.contains(links.text(1), Qt::CaseInsensitive) ? Find(links.integer(0)) : nullptr;
+                if (!target || target->CheckState != Crawlopsintf::csChecked || counted.contains(target->ID))
+                    continue;
+                counted += target->ID;
+                open += target->ID;
+                size += target->SizeN;
+            }
+        }
+        return size;
+    }
+
+    void Select(const QString &sql, const QVariantMap &parameters, const std::function<void(const Query &)> &row) override
+    {
+        const std::lock_guard lock(m_guard);
+        writeAll();
+        Query query = prepared(sql, parameters);
+        while (query.next())
+            row(query);
+    }
+    void Execute(const QString &sql, const QVariantMap &parameters) override
+    {
+        const std::lock_guard lock(m_guard);
+        writeAll();
+        run(sql, parameters);
+        if (sql.contains(u"WEBPAGES", Qt::CaseInsensitive) || sql.contains(u"PCREL", Qt::CaseInsensitive)) {
+            drop();
+            load();
+        }
+    }
+
+protected:
+    int NewID() override
+    {
+        if (m_nextId == m_endId) {
+            constexpr int many = 1000;
+            Query query(m_transaction, u"SELECT GEN_ID(IDGENERATOR, " % QString::number(many) % u") FROM RDB$DATABASE");
+            query.next();
+            m_endId = query.integer(0) + 1;
+            m_nextId = m_endId - many;
+        }
+        return m_nextId++;
+    }
+    void StoreLink(const TLink &link) override
+    {
+        m_links.push_back(link);
+        if (m_links.size() < batch)
+            return;
+        writeLinks();
+        writePages([](const TPage &page) { return page.CheckState == Crawlopsintf::csChecked; }); // the others will change soon
+    }
+    void StoreParentChild(int parent, int child) override { m_pairs.push_back({parent, child}); }
+    void PageChanged(int id) override { m_changed += id; }
+
+private:
+    Query prepared(const QString &sql, const QVariantMap &parameters) const
+    {
+        Query query(m_transaction, sql);
+        for (auto it = parameters.begin(); it != parameters.end(); ++it)
+            query.bind(it.key(), it.value());
+        return query;
+    }
+    void run(const QString &sql, const QVariantMap &parameters) const { prepared(sql, parameters).execute(); }
+    QList<int> ids(const char *sql, int id) const
+    {
+        Query query = prepared(QString::fromLatin1(sql), {{"ID", id}});
+        QList<int> found;
+        while (query.next())
+            found += query.integer(0);
+        return found;
+    }
+
+    void load()
+    {
+        Query query = prepared(u"SELECT " % columns(PageFields()) % u" FROM WEBPAGES WHERE SITE_ID = :SITE ORDER BY MEMBERID", {{"SITE", m_site}});
+        while (query.next()) {
+            TPage page = readRecord(query, PageFields());
+            if (page.CheckState == Crawlopsintf::csChecking || page.CheckState == Crawlopsintf::csQueued)
+                page.CheckState = Crawlopsintf::csNotChecked; // by a program that was killed
+            AddPage(std::move(page));
+        }
+    }
+    void drop()
+    {
+        Forget();
+        m_links.clear();
+        m_pairs.clear();
+        m_changed.clear();
+    }
+
+    void writeLinks() const
+    {
+        if (!m_pairs.empty()) {
+            Query query(m_transaction, "UPDATE OR INSERT INTO PCREL (PARENT, CHILD, SITE_ID) VALUES (?, ?, ?)");
+            query.bind(2, m_site);
+            for (const auto &[parent, child] : m_pairs)
+                query.bind(0, parent).bind(1, child).execute();
+            m_pairs.clear();
+        }
+        if (!m_links.empty()) {
+            Writer writer(m_transaction, "INSERT", "LINKS", LinkFields(), m_site);
+            for (const TLink &link : m_links)
+                writer.write(link);
+            m_links.clear();
+        }
+    }
+    template<class Condition>
+    void writePages(Condition condition) const
+    {
+        if (m_changed.isEmpty())
+            return;
+        Writer writer(m_transaction, "UPDATE OR INSERT", "WEBPAGES", PageFields(), m_site);
+        m_changed.removeIf([&](int id) {
+            const TPage *page = Find(id);
+            if (!page || !condition(*page))
+                return false;
+            writer.write(*page);
+            return true;
+        });
+    }
+    void writeAll() const
+    {
+        writeLinks();
+        writePages([](const TPage &) { return true; });
+    }
+
+    const int m_site;
+    platform::Database m_database;
+    mutable platform::Transaction m_transaction;
+    int m_nextId = 0, m_endId = 0;
+    // Not yet written.
+    mutable std::vector<TLink> m_links;
+    mutable std::vector<std::pair<int, int>> m_pairs;
+    mutable QSet<int> m_changed;
+};
+
+} // namespace
+
+Ref<IPageStorage> CreateDBPageStorage(const QString &name, int siteId, const Ref<IScanner> &scanner)
+{
+    try {
+        return std::make_shared<TPageStorage>(name, siteId, scanner);
+    } catch (const Exception &error) {
+        throw Exception(tr("Unable to initialize the scanner database. To inform Sorvane about the problem, please "
+                           "<a href=\"sendmgr://SupportRequest\">contact Sorvane Support Team</a>.") % u' ' % error.text());
+    }
+}
+
+} // namespace Crawldbstore

@@ -1,0 +1,243 @@
+#include "Crawlstore/uAbstractPageStorage.h"
+#include "Crawlcfg/uConfObjs.h"
+#include "Crawlcommon/ScannerConsts.h"
+#include "Crawlobjects/uEquivalentList.h"
+#include "Crawlstore/uRecordContext.h"
+#include <QStringBuilder>
+
+namespace Crawlstore {
+
+using namespace Crawlopsintf;
+using namespace Crawlcommon;
+
+QString KeyText(const QString &url, const QByteArray &body, Qt::CaseSensitivity caseSensitivity)
+{
+    const platform::UrlParts parts = platform::splitUrl(url).value_or(platform::UrlParts{.path = url});
+    const QString rest = QString::number(parts.port) % QString::fromUtf8(body);
+    const QString site = parts.scheme % parts.host, path = parts.user % parts.password % parts.path;
+    if (caseSensitivity == Qt::CaseSensitive)
+        return site.toUpper() % path % parts.extra % rest;
+    return site.toUpper() % path.toUpper() % parts.extra % rest.toUpper();
+}
+
+// The content classes by which pages are sorted and counted.
+static void classify(TPage &page)
+{
+    struct
+    {
+        QLatin1String type;
+        int mime, sub;
+    } static const classes[] = {
+        {QLatin1String("TEXT/PLAIN"), 1, 1}, {QLatin1String("TEXT/HTML"), 1, 4}, {QLatin1String("TEXT/CSS"), 1, 5}, {QLatin1String("TEXT/"), 1, 0},
+        {QLatin1String("IMAGE/"), 5, 0}, {QLatin1String("FTP:"), 101, 0}, {QLatin1String("MAILTO:"), 100, 0}, {QLatin1String("AUDIO/"), 6, 0},
+        {QLatin1String("VIDEO/"), 7, 0}, {QLatin1String("APPLICATION/"), 4, 7}, {QLatin1String("X-WORLD/"), 4, 7},
+        {QLatin1String("MULTIPART/"), 2, 0}, {QLatin1String("MESSAGE/"), 3, 0}, {QLatin1String("MODEL/"), 8, 0}};
+    const QString type = page.ContentTypeS.toUpper();
+    page.ContMimeType = page.ContSubType = 0;
+    for (const auto &one : classes) {
+        if (type.startsWith(one.type)) {
+            page.ContMimeType = one.mime;
+            page.ContSubType = one.sub;
+            break;
+        }
+    }
+    const QStringView subtype = QStringView(type).sliced(std::max<qsizetype>(0, type.indexOf(u'/')));
+    if (page.ContMimeType == 1 && !page.ContSubType && subtype.contains(u"XML"))
+        page.ContSubType = 6;
+    const bool mayBeScript = page.ContMimeType == 4 || (page.ContMimeType < 2 && page.ContSubType != 4 && page.ContSubType != 5);
+    if (mayBeScript && (subtype.contains(u"JAVASCRIPT") || subtype.contains(u"VBSCRIPT")) && !IsAnchored(page.URL)) {
+        page.ContMimeType = 4;
+        page.ContSubType = 8;
+    }
+}
+
+static Ref<Crawlcfg::ILinkedParams> optionsBelow(const Ref<IScanner> &scanner)
+{
+    return std::make_shared<Crawlcfg::TBaseLinkedParams>(scanner ? scanner->GetOptions() : nullptr);
+}
+
+TAbstractPageStorage::TAbstractPageStorage(const Ref<IScanner> &scanner) : Extend(optionsBelow(scanner)), m_scanner(scanner) {}
+
+TAbstractPageStorage::TKey TAbstractPageStorage::key(const QString &url, const QByteArray &body) const
+{
+    const QString text = KeyText(url, body, m_case);
+    const size_t seed = QHashSeed::globalSeed();
+    return {::qHash(text, seed), ::qHash(text, ~seed)};
+}
+
+void TAbstractPageStorage::followCaseSensitivity()
+{
+    const auto scanner = GetScanner();
+    if (!scanner || scanner->GetCaseSensitivity() == m_case)
+        return;
+    m_case = scanner->GetCaseSensitivity();
+    m_ids.clear();
+    for (auto page = m_pages.rbegin(); page != m_pages.rend(); ++page) // the first of two keeps the address
+        m_ids[key(page->URL, page->Body)] = page->ID;
+}
+
+const TPage *TAbstractPageStorage::Find(int id) const
+{
+    const auto page = std::lower_bound(m_pages.begin(), m_pages.end(), id, [](const TPage &one, int wanted) { return one.ID < wanted; });
+    return page != m_pages.end() && page->ID == id ? &*page : nullptr;
+}
+
+void TAbstractPageStorage::AddPage(TPage page)
+{
+    m_ids.insert(key(page.URL, page.Body), page.ID);
+    m_pages.push_back(std::move(page));
+}
+
+void TAbstractPageStorage::Forget()
+{
+    m_pages.clear();
+    m_ids.clear();
+    m_related.clear();
+}
+
+int TAbstractPageStorage::InvokeUrlToScan(const QString &url, const QByteArray &body)
+{
+    const std::lock_guard lock(m_guard);
+    followCaseSensitivity();
+    const auto scanner = GetScanner();
+    const auto equals = scanner ? scanner->GetEqualList() : nullptr;
+    if (equals && equals->GetCount()) {
+        for (const QString &equal : equals->GetEquals(url)) {
+            if (const int id = m_ids.value(key(equal, body)))
+                return id;
+        }
+    }
+    int &id = m_ids[key(url, body)];
+    if (!id) {
+        id = NewID();
+        m_pages.push_back({.ID = id, .URL = url, .Body = body});
+        PageChanged(id);
+    }
+    return id;
+}
+
+int TAbstractPageStorage::AddLink(TLink &link)
+{
+    const std::lock_guard lock(m_guard);
+    link.Target = InvokeUrlToScan(link.URL, link.Body);
+    AddParentChild(link.Parent, link.Target);
+    link.ID = NewID();
+    StoreLink(link);
+    Fire(&TBasePageStorageHandler::OnAddLink, *this, link);
+    return link.Target;
+}
+
+int TAbstractPageStorage::AddLinkToScan(TLink &link)
+{
+    const std::lock_guard lock(m_guard);
+    const int target = InvokeUrlToScan(link.URL, link.Body);
+    for (const int id : LinkIDs(Target, target)) {
+        if (Link(id)->Parent == -1) {
+            link.ID = id;
+            return link.Target = target;
+        }
+    }
+    link.Parent = -1;
+    link.OrgURL = link.URL;
+    return AddLink(link);
+}
+
+void TAbstractPageStorage::AddParentChild(int parent, int child)
+{
+    const std::lock_guard lock(m_guard);
+    const qsizetype before = m_related.size();
+    m_related.insert(quint64(quint32(parent)) << 32 | quint32(child));
+    if (m_related.size() != before)
+        StoreParentChild(parent, child);
+}
+
+std::optional<TPage> TAbstractPageStorage::Page(int id) const
+{
+    const std::lock_guard lock(m_guard);
+    const TPage *page = Find(id);
+    return page ? std::optional(*page) : std::nullopt;
+}
+
+bool TAbstractPageStorage::ChangePage(int id, const std::function<void(TPage &)> &change)
+{
+    const std::lock_guard lock(m_guard);
+    TPage *page = const_cast<TPage *>(Find(id));
+    if (!page)
+        return false;
+    const QString type = page->ContentTypeS;
+    change(*page);
+    if (page->ContentTypeS != type)
+        classify(*page);
+    PageChanged(id);
+    return true;
+}
+
+Ref<IRecordContext> TAbstractPageStorage::GetRecord(int id)
+{
+    return id == -1 ? nullptr : std::make_shared<TRecordContext>(self<TAbstractPageStorage>(), id);
+}
+
+Ref<ILinkContext> TAbstractPageStorage::GetLinkContext(int id)
+{
+    return std::make_shared<TLinkContext>(self<TAbstractPageStorage>(), id);
+}
+
+QList<int> TAbstractPageStorage::GetAllPageIDs() const
+{
+    return PagesThat([](const TPage &) { return true; });
+}
+
+QList<int> TAbstractPageStorage::GetUncheckedPageIDs() const
+{
+    return PagesThat([](const TPage &page) { return page.CheckState == csNotChecked; });
+}
+
+QList<int> TAbstractPageStorage::GetCheckedPageIDs() const
+{
+    return PagesThat([](const TPage &page) { return page.CheckState == csChecked; });
+}
+
+int TAbstractPageStorage::GetPageCount() const
+{
+    const std::lock_guard lock(m_guard);
+    return int(m_pages.size());
+}
+
+int TAbstractPageStorage::GetCheckedPageCount() const
+{
+    return int(GetCheckedPageIDs().size());
+}
+
+void TAbstractPageStorage::ClearPages()
+{
+    const std::lock_guard lock(m_guard);
+    Forget();
+}
+
+void TAbstractPageStorage::ResetCheckStates()
+{
+    const std::lock_guard lock(m_guard);
+    for (TPage &page : m_pages) {
+        if (page.CheckState != csNotChecked && page.CheckState != csChecking && page.CheckState != csQueued)
+            continue;
+        const TPage fresh;
+        page.CheckState = fresh.CheckState;
+        page.CondPhrase = fresh.CondPhrase;
+        page.RespCode = page.ContMimeType = page.ContSubType = 0;
+        page.ContentTypeS = page.ETag = page.SizeS = {};
+        page.LastModified = page.ModDate = page.Expires = {};
+        page.SizeN = 0;
+        PageChanged(page.ID);
+    }
+}
+
+void TAbstractPageStorage::DeleteLinksOfUncheckedPages()
+{
+    const std::lock_guard lock(m_guard);
+    for (const TPage &page : m_pages) {
+        if (page.CheckState != csChecked)
+            DeleteLinks(page.ID);
+    }
+}
+
+} // namespace Crawlstore

@@ -1,0 +1,104 @@
+#pragma once
+// What the page stores share: the pages, found by address and held in memory; and their records by the names of properties.
+#include "Crawlopsintf/uScannerInterface.h"
+#include <QSet>
+#include <deque>
+
+namespace Crawlstore {
+
+using Crawlopsintf::ILinkContext;
+using Crawlopsintf::TLink;
+using Crawlopsintf::TPage;
+
+// The text by whose MD5 digest a page is known: everything that tells two pages apart.
+QString KeyText(const QString &url, const QByteArray &body, Qt::CaseSensitivity caseSensitivity);
+
+// A property of a record under its name, which is also its column in a database.
+template<class Record>
+struct TField
+{
+    const char *name;
+    QVariant (*get)(const Record &);
+    void (*set)(Record &, const QVariant &) = nullptr; // none: follows from others
+    int length = 0;                                    // of its column; 0: any
+};
+const std::vector<TField<TPage>> &PageFields();
+const std::vector<TField<TLink>> &LinkFields();
+
+// Ids grow: records are kept in their order.
+class TAbstractPageStorage : public Extend<Crawlobjects::THandledObject, IPageStorage>
+{
+public:
+    explicit TAbstractPageStorage(const Ref<IScanner> &scanner);
+
+    std::unique_lock<std::recursive_mutex> Lock() override { return std::unique_lock(m_guard); }
+    int InvokeUrlToScan(const QString &url, const QByteArray &body) override;
+    int AddLink(TLink &link) override;
+    int AddLinkToScan(TLink &link) override;
+    void AddParentChild(int parent, int child) override;
+
+    std::optional<TPage> Page(int id) const override;
+    bool ChangePage(int id, const std::function<void(TPage &)> &change) override;
+    Ref<IRecordContext> GetRecord(int id) override;
+    Ref<ILinkContext> GetLinkContext(int id) override;
+
+    QList<int> GetAllPageIDs() const override;
+    QList<int> GetUncheckedPageIDs() const override;
+    QList<int> GetCheckedPageIDs() const override;
+    int GetPageCount() const override;
+    int GetCheckedPageCount() const override;
+    int GetFlaggedPageCount() const override { return int(GetFlaggedPageIDs().size()); }
+
+    void ClearPages() override;
+    void ResetCheckStates() override;
+    void DeleteLinksOfUncheckedPages() override;
+
+    // Under the lock.
+    enum TEnd { Parent, Target };
+    virtual QList<int> LinkIDs(TEnd end, int page) const = 0;    // links from the page, or to it
+    virtual QList<int> RelatedPages(TEnd end, int page) const = 0; // where the page stands at that end, -1 left out
+    virtual void DeleteLinks(int parent) = 0;
+    virtual bool ChangeLink(int id, const std::function<void(TLink &)> &change) = 0;
+    virtual qint64 DownloadSize(const TPage &page) const = 0;
+    Ref<IScanner> GetScanner() const { return m_scanner.lock(); }
+
+protected:
+    virtual int NewID() = 0;
+    virtual void StoreLink(const TLink &link) = 0;
+    virtual void StoreParentChild(int parent, int child) = 0; // a new pair
+    virtual void PageChanged(int /*id*/) {}
+    void AddPage(TPage page); // as it was stored
+    void Forget();            // all that is in memory
+    template<class Condition>
+    QList<int> PagesThat(Condition condition) const
+    {
+        const std::lock_guard lock(m_guard);
+        QList<int> ids;
+        for (const TPage &page : m_pages) {
+            if (condition(page))
+                ids += page.ID;
+        }
+        return ids;
+    }
+    const TPage *Find(int id) const;
+
+    mutable std::recursive_mutex m_guard;
+    std::deque<TPage> m_pages; // by id
+
+private:
+    struct TKey // a digest that nobody outside can aim at
+    {
+        size_t a, b;
+        bool operator==(const TKey &) const = default;
+        friend size_t qHash(const TKey &key, size_t seed) { return key.a ^ seed; }
+    };
+    TKey key(const QString &url, const QByteArray &body) const;
+    void followCaseSensitivity();
+
+    const std::weak_ptr<IScanner> m_scanner; // which holds the store
+    Qt::CaseSensitivity m_case = Qt::CaseSensitive;
+    QHash<TKey, int> m_ids;
+    QSet<quint64> m_related; // pairs of parent and child
+};
+
+} // namespace Crawlstore

@@ -1,0 +1,149 @@
+// What only the store on disk can do.
+#include "Crawldbstore/uDBStorage.h"
+#include "child.h"
+#include "platform/Application.h"
+#include "platform/Database.h"
+#include "print.h"
+#include <QFile>
+#include <gmock/gmock.h>
+
+using namespace Crawlopsintf;
+using Crawldbstore::CreateDBPageStorage;
+using Crawldbstore::IInternalDBPageStorage;
+using testing::ElementsAre;
+
+namespace {
+
+QString pageUrl(int number)
+{
+    return "http://a.test/" + QString::number(number);
+}
+
+int addLink(IPageStorage &store, int parent, const QString &url, const QByteArray &source = "A.HREF")
+{
+    TLink link{.Parent = parent, .URL = url, .Source = source};
+    return store.AddLink(link);
+}
+
+// Each page links to the next two.
+void check(IPageStorage &store, int number)
+{
+    const auto lock = store.Lock();
+    const int id = store.InvokeUrlToScan(pageUrl(number));
+    store.ChangePage(id, [](TPage &page) { page.CheckState = csChecking; });
+    addLink(store, id, pageUrl(number + 1));
+    addLink(store, id, pageUrl(number + 2));
+    store.ChangePage(id, [&](TPage &page) {
+        page.CheckState = csChecked;
+        page.Title = QString::number(number);
+    });
+}
+
+} // namespace
+
+TEST(Child, DISABLED_CrawlsUntilKilled)
+{
+    const auto store = CreateDBPageStorage("killed", 1, {});
+    for (int number = 0;; ++number) {
+        check(*store, number);
+        if (number == 2000) {
+            store->ChangePage(store->InvokeUrlToScan(pageUrl(2001)), [](TPage &page) { page.CheckState = csQueued; });
+            store->SaveData();
+        }
+        if (number == 6000) { // much of it is written, nothing saved
+            std::puts("on");
+            std::fflush(stdout);
+        }
+    }
+}
+
+TEST(StoredCrawl, GoesOnFromTheLastSaveWhenTheProgramWasKilled)
+{
+    const auto child = startChild("CrawlsUntilKilled");
+    while (!child->readAllStandardOutput().endsWith("on\n"))
+        ASSERT_TRUE(child->waitForReadyRead());
+    child->kill();
+    child->waitForFinished();
+    const auto store = CreateDBPageStorage("killed", 1, {});
+    EXPECT_EQ(store->GetPageCount(), 2003);
+    EXPECT_EQ(store->GetCheckedPageCount(), 2001);
+    const QList<int> rest = store->GetUncheckedPageIDs();
+    ASSERT_EQ(rest.size(), 2) << "the queued page too";
+    EXPECT_EQ(store->Page(rest[0])->URL, pageUrl(2001));
+
+    // The crawl finds the pages that it knows, and neither pages nor links a second time.
+    for (int number = 2001; number < 2010; ++number)
+        check(*store, number);
+    EXPECT_EQ(store->GetPageCount(), 2012);
+    EXPECT_EQ(store->GetRecord(rest[0])->GetInLinkIDs().size(), 2);
+    EXPECT_EQ(store->GetRecord(rest[0])->GetParentPageIDs().size(), 2);
+    EXPECT_EQ(store->Page(store->InvokeUrlToScan(pageUrl(77)))->Title, "77");
+}
+
+TEST(StoredCrawl, DropsWhatWasNotSaved)
+{
+    const auto store = CreateDBPageStorage("radovoz", 7, {});
+    check(*store, 1);
+    store->SaveData();
+    check(*store, 2);
+    const QDateTime modified(QDate(2026, 1, 2), QTime(3, 4, 5), Qt::UTC);
+    store->DiscardData();
+    EXPECT_EQ(store->GetCheckedPageCount(), 1);
+    EXPECT_EQ(store->GetPageCount(), 3);
+
+    const int id = store->GetAllPageIDs()[0];
+    store->ChangePage(id, [&](TPage &page) {
+        page.LastModified = modified;
+        page.ETag = QString(5000, 'x'); // servers send what they like
+        page.Meta = QString(100'000, u'ü');
+    });
+    store->SaveData();
+    const auto again = CreateDBPageStorage("radovoz", 7, {})->Page(id);
+    EXPECT_EQ(again->LastModified, modified);
+    EXPECT_EQ(again->Meta.size(), 100'000);
+    EXPECT_TRUE(again->Body.isNull());
+}
+
+TEST(StoredCrawl, SharesTheFileWithThoseOfOtherSites)
+{
+    const auto first = CreateDBPageStorage("radovoz", 8, {}), second = CreateDBPageStorage("radovoz", 9, {});
+    check(*first, 1);
+    check(*second, 1);
+    first->SaveData();
+    second->SaveData();
+    EXPECT_NE(first->GetAllPageIDs()[0], second->GetAllPageIDs()[0]);
+    first->ClearPages();
+    first->SaveData();
+    EXPECT_EQ(CreateDBPageStorage("radovoz", 8, {})->GetPageCount(), 0);
+    EXPECT_EQ(CreateDBPageStorage("radovoz", 9, {})->GetPageCount(), 3);
+}
+
+TEST(StoredCrawl, AnswersItsOwnersQuestions)
+{
+    const auto store = CreateDBPageStorage("radovoz", 10, {});
+    const auto sql = query<IInternalDBPageStorage>(store);
+    check(*store, 1);
+    const int id = store->GetAllPageIDs()[0];
+    store->GetRecord(id)->SetProp("pp_qp_015", 1);
+    QList<int> broken;
+    const auto collect = [&](const platform::Query &row) { broken += row.integer(0); };
+    const QString question = "SELECT MemberID FROM WebPages WHERE Site_ID = :siteid AND PNScheme = 3 AND BIN_AND(QP, :qp) <> 0";
+    sql->Select(question, {{"siteid", 10}, {"qp", 1 << 14}}, collect);
+    EXPECT_THAT(broken, ElementsAre(id));
+    sql->Execute("UPDATE WebPages SET QP = 0 WHERE Site_ID = :siteid", {{"siteid", 10}});
+    EXPECT_EQ(store->Page(id)->QP, 0u);
+}
+
+TEST(StoredCrawl, ThatCannotBeOpenedTellsWhy)
+{
+    QFile file(platform::programFolder() + "/DB/Scanner_damaged.qdb");
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write("no database");
+    file.close();
+    try {
+        CreateDBPageStorage("damaged", 1, {});
+        FAIL();
+    } catch (const Exception &error) {
+        EXPECT_THAT(error.text().toStdString(), testing::HasSubstr("Unable to initialize the scanner database."));
+    }
+}
