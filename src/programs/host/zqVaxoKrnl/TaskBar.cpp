@@ -2,6 +2,7 @@
 #include "platform/Text.h"
 #include "zqStSkins/Pictures.h"
 #include <QHBoxLayout>
+#include <QMenu>
 #include <QStyleOptionToolButton>
 
 namespace zqVaxoKrnl {
@@ -44,9 +45,6 @@ TTaskBar::TTaskBar() : QToolBar(tr("Taskbar"))
     row->setContentsMargins({});
     row->setSpacing(4);
     m_start = new QToolButton;
-    m_start->setIcon(zqStSkins::icon("main/quick-launch"));
-    m_start->setText(tr("Quick Launch"));
-    m_start->hide();
     m_start->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
     m_start->setProperty("style", "bold");
     row->addWidget(m_start);
@@ -67,13 +65,19 @@ QToolButton *TTaskBar::AddWindow(const QIcon &picture)
     return button;
 }
 
-QToolButton *TTaskBar::AddStatus(const QIcon &picture, const QString &text, const QString &hint)
+QToolButton *TTaskBar::AddStatus(const QIcon &picture, const QString &text, QMenu *menu, QAction *command)
 {
     auto *button = new QToolButton;
     button->setIcon(picture);
     button->setText(text);
-    button->setToolTip(hint);
     button->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+    const auto open = [button, menu] { menu->exec(button->mapToGlobal(QPoint(0, -menu->sizeHint().height()))); };
+    button->setContextMenuPolicy(Qt::CustomContextMenu);
+    connect(button, &QWidget::customContextMenuRequested, menu, open);
+    if (command)
+        connect(button, &QToolButton::clicked, command, &QAction::trigger);
+    else
+        connect(button, &QToolButton::clicked, menu, open);
     m_status->addWidget(button);
     return button;
 }
