@@ -14,6 +14,7 @@
 #include <QGridLayout>
 #include <QLabel>
 #include <QMenu>
+#include <QStyle>
 #include <QWindow>
 
 namespace zqVaxoKrnl {
@@ -57,7 +58,8 @@ TfrmQuickLaunch::TfrmQuickLaunch(QWidget *parent) : QDialog(parent, Qt::Frameles
     title->setProperty("style", "dialog_header_text");
     auto *quit = button({}, tr("Exit"), tr("Exit Sorvane"), {}, [] { PostAction("acExit"); });
     quit->setObjectName("btHelp");
-    auto *close = button(zqStSkins::icon("main/close"), {}, tr("Close Quick Launch"), {}, {});
+    quit->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+    auto *close = button(style()->standardIcon(QStyle::SP_TitleBarCloseButton), {}, tr("Close Quick Launch"), {}, {});
     close->setObjectName("btClose");
     connect(close, &QToolButton::clicked, this, &QDialog::reject);
     auto *head = new QHBoxLayout;
@@ -121,6 +123,8 @@ QToolButton *TfrmQuickLaunch::button(const QIcon &picture, const QString &text, 
                                      std::function<void()> choice)
 {
     auto *made = new QToolButton;
+    made->setAutoRaise(true);
+    made->setSizePolicy(text.isEmpty() ? QSizePolicy::Fixed : QSizePolicy::Expanding, QSizePolicy::Fixed);
     made->setIcon(picture);
     made->setText(text);
     made->setToolButtonStyle(text.isEmpty() ? Qt::ToolButtonIconOnly : Qt::ToolButtonTextBesideIcon);

@@ -4,6 +4,7 @@
 #include <QHBoxLayout>
 #include <QMenu>
 #include <QStyleOptionToolButton>
+#include <QStylePainter>
 
 namespace zqVaxoKrnl {
 
@@ -13,6 +14,7 @@ TTaskButton::TTaskButton(const QIcon &picture, const QString &text)
     setText(text);
     setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
     setProperty("skin", "task");
+    setAutoRaise(true);
     setCheckable(true);
     setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
 }
@@ -28,11 +30,13 @@ QSize TTaskButton::minimumSizeHint() const
     return {height, height}; // its picture
 }
 
-void TTaskButton::initStyleOption(QStyleOptionToolButton *option) const
+void TTaskButton::paintEvent(QPaintEvent *)
 {
-    QToolButton::initStyleOption(option);
-    const int beside = QToolButton::sizeHint().width() - option->fontMetrics.size(Qt::TextShowMnemonic, option->text).width();
-    option->text = option->fontMetrics.elidedText(option->text, Qt::ElideRight, width() - beside, Qt::TextShowMnemonic);
+    QStyleOptionToolButton option;
+    initStyleOption(&option);
+    const int beside = QToolButton::sizeHint().width() - fontMetrics().horizontalAdvance(text());
+    option.text = fontMetrics().elidedText(text(), Qt::ElideRight, width() - beside);
+    QStylePainter(this).drawComplexControl(QStyle::CC_ToolButton, option);
 }
 
 TTaskBar::TTaskBar() : QToolBar(tr("Taskbar"))
@@ -45,6 +49,7 @@ TTaskBar::TTaskBar() : QToolBar(tr("Taskbar"))
     row->setContentsMargins({});
     row->setSpacing(4);
     m_start = new QToolButton;
+    m_start->setAutoRaise(true);
     m_start->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
     m_start->setProperty("style", "bold");
     row->addWidget(m_start);
@@ -68,6 +73,7 @@ QToolButton *TTaskBar::AddWindow(const QIcon &picture)
 QToolButton *TTaskBar::AddStatus(const QIcon &picture, const QString &text, QMenu *menu, QAction *command)
 {
     auto *button = new QToolButton;
+    button->setAutoRaise(true);
     button->setIcon(picture);
     button->setText(text);
     button->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
