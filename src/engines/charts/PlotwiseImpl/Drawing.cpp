@@ -219,6 +219,10 @@ void Plot::drawLegend(QPainter &painter) const
                 pen.setDashPattern({2, 1});
             painter.setPen(pen);
             painter.drawLine(QPointF(swatch.left() + 1, swatch.center().y()), QPointF(swatch.right() - 1, swatch.center().y()));
+        } else if (const auto *points = dynamic_cast<const TXPointsSeries *>(series); points && color.alpha()) {
+            TXPointer pointer = points->pointer;
+            pointer.horzSize = pointer.vertSize = 4;
+            drawPointer(painter, swatch.center(), pointer, tone(color));
         } else if (color.alpha()) {
             painter.setPen(Qt::NoPen);
             painter.setBrush(tone(color));

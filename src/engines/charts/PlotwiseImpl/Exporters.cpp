@@ -25,7 +25,7 @@ QString text(const char *source)
     return QCoreApplication::translate("PlotwiseImpl", source);
 }
 
-// An enhanced metafile that holds the chart as one picture, three pixels for each of the chart's.
+// An enhanced metafile that holds the chart as one picture, of twice its pixels.
 QByteArray metafile(const QImage &picture, QSize size)
 {
     const QImage image = picture.convertToFormat(QImage::Format_RGB32).mirrored();
@@ -78,7 +78,7 @@ QByteArray TXGraphicExporter::Bytes() const
     QBuffer buffer;
     if (m_format == "EMF") {
         TXGraphicExporter fine(*this);
-        fine.SetScale(3 * m_scale);
+        fine.SetScale(2 * m_scale);
         return metafile(fine.Image(), m_size);
     }
     if (m_format != "SVG") {

@@ -195,6 +195,8 @@ void Plot::findRanges()
         full = full || (bar && bar->multiBar == TXBarSeries::Stacked100);
         double before = infinity;
         for (const TXPoint &point : std::as_const(series.points)) {
+            if (!std::isfinite(point.x))
+                continue;
             left = qMin(left, point.x);
             right = qMax(right, point.x);
             m_wholeX = m_wholeX && point.x == std::floor(point.x);
@@ -325,12 +327,10 @@ QList<Plot::Tick> Plot::bottomTicks() const
     };
     if (!axis.automatic && axis.increment > 0) {
         const int step = axis.DateTimeStep();
-        for (int i = 0; i < 5000; ++i) {
-            const double date = DateStepForward(step, axis.MinDate(), i);
-            if (date > m_x.high + 1e-6 || DateStepLength(step) <= 0)
-                break;
-            add(date, step);
-        }
+        const double length = qMax(1e-6, DateStepLength(step));
+        const int every = qMax(1, int(span / length * 16 / (m_x.end - m_x.start))); // never closer than 16 pixels
+        for (int i = 0; i * length < span + length; i += every)
+            add(DateStepForward(step, axis.MinDate(), i), step);
     } else if (longest->points.size() <= 100) {
         for (const TXPoint &point : longest->points)
             add(point.x, OneDay);
@@ -354,7 +354,7 @@ void Plot::placeBottomLabels()
     if (!axis.showLabels || !axis.visible || m_xTicks.isEmpty())
         return;
     const QFontMetricsF metrics(axis.valuesFont.font());
-    const double top = m_plot.bottom() + m_marksBelow + axis.tickLen + 6, height = metrics.height();
+    const double top = m_plot.bottom() + m_marksBelow + axis.tickLen + Gap, height = metrics.height();
     const double angle = std::abs(m_labelsAngle) * M_PI / 180;
     const double apart = qMax(8, axis.labelsSeparation);
     const double deepest = angle > 0 ? (m_labelsBottom - top - height * std::cos(angle)) / std::sin(angle) : 0;
@@ -420,7 +420,7 @@ void Plot::layOutAxes()
         const double angle = std::abs(m_labelsAngle) * M_PI / 180;
         const double room = angle > 0 ? qMin(m_plot.height() * 0.5, widest * std::sin(angle) + metrics.height() * std::cos(angle) + 4)
                                       : metrics.height();
-        m_plot.setBottom(m_plot.bottom() - room - 6 - bottom.tickLen);
+        m_plot.setBottom(m_plot.bottom() - room - Gap - bottom.tickLen);
     } else {
         m_plot.setBottom(m_plot.bottom() - labels.height() / 2);
     }

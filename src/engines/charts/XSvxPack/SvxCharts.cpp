@@ -132,7 +132,7 @@ bool TXSvxVisualChart::eventFilter(QObject *watched, QEvent *event)
 
 void TXSvxVisualChart::switchesChanged()
 {
-    const TXStatistical &statistic = std::as_const(static_cast<TXVisualChart &>(*this)).Chart().statistic;
+    const TXStatistical &statistic = Chart().statistic;
     for (int i = 0; i < SwitchCount; ++i)
         m_buttons[i]->setChecked(GetSwitch(Switch(i)));
     m_buttons[BTrend]->setVisible(!statistic.trend.appliesTo.expired());
