@@ -54,13 +54,13 @@ QGroupBox *group(const QString &title, const QList<std::pair<QString, QWidget *>
     return box;
 }
 
-QWidget *inRow(const QList<QWidget *> &parts)
+QWidget *inRow(const QList<QWidget *> &parts, Qt::Alignment alignment = Qt::AlignTop)
 {
     auto *widget = new QWidget;
     auto *layout = new QHBoxLayout(widget);
     layout->setContentsMargins({});
     for (QWidget *part : parts)
-        layout->addWidget(part, 0, Qt::AlignTop);
+        layout->addWidget(part, 0, alignment);
     layout->addStretch();
     return widget;
 }
@@ -144,8 +144,11 @@ QWidget *TChartsCfgBox::choice(const QString &name, const QStringList &items, in
 
 QWidget *TChartsCfgBox::pointerGroup(const QString &title, const QString &name, TXSvxSettingsPointer &pointer)
 {
-    QWidget *style = choice(name + "Style", pointerStyles(), pointer.style), *size = number(name + "Size", 1, 100, 1, pointer.size);
-    return group(title, {{{}, check(name + "Visible", tr("Visible"), pointer.visible, {style, size})}, {tr("Style:"), style}, {tr("Size:"), size}});
+    QWidget *style = choice(name + "Style", pointerStyles(), pointer.style),
+            *size = number(name + "Size", 1, 100, 1, pointer.size);
+    return group(title, {{{}, check(name + "Visible", tr("Visible"), pointer.visible, {style, size})},
+                         {tr("Style:"), style},
+                         {tr("Size:"), size}});
 }
 
 QWidget *TChartsCfgBox::view3DGroup(const QString &name, TXSvxSettingsView3DOptions &options, bool all)
@@ -156,10 +159,12 @@ QWidget *TChartsCfgBox::view3DGroup(const QString &name, TXSvxSettingsView3DOpti
     QWidget *zoom = number(name + "Zoom", 2, 500, 5, view.zoom, " %");
     QWidget *x = angle("OffsetX", -1000, 1000, view.horizOffset), *y = angle("OffsetY", -1000, 1000, view.vertOffset);
     QWidget *rotation = angle("Rotation", 0, 360, view.rotation), *elevation = angle("Elevation", 270, 360, view.elevation);
-    QList<std::pair<QString, QWidget *>> left{{tr("3D %:"), percent}, {tr("Zoom:"), zoom}, {tr("Offset X:"), x}, {tr("Offset Y:"), y}};
+    QList<std::pair<QString, QWidget *>> left{
+        {tr("3D %:"), percent}, {tr("Zoom:"), zoom}, {tr("Offset X:"), x}, {tr("Offset Y:"), y}};
     QList<std::pair<QString, QWidget *>> right{{tr("Rotation:"), rotation}, {tr("Elevation:"), elevation}};
     if (all) {
-        QWidget *perspective = angle("Perspective", 0, 200, view.perspective), *direction = angle("Angle", 0, 180, view.orthoAngle);
+        QWidget *perspective = angle("Perspective", 0, 200, view.perspective),
+                *direction = angle("Angle", 0, 180, view.orthoAngle);
         auto *orthogonal = static_cast<QCheckBox *>(check(name + "Orthogonal", tr("Orthogonal"), view.orthogonal));
         const auto enable = [=, &options] {
             direction->setEnabled(options.view3D && options.view.orthogonal);
@@ -168,8 +173,11 @@ QWidget *TChartsCfgBox::view3DGroup(const QString &name, TXSvxSettingsView3DOpti
         };
         connect(orthogonal, &QCheckBox::toggled, this, enable);
         m_shown.append(enable);
-        right = QList<std::pair<QString, QWidget *>>{{{}, orthogonal}, {tr("Angle:"), direction}, {tr("Perspective:"), perspective}} + right;
-        auto *on = static_cast<QCheckBox *>(check(name + "View3D", tr("3D view"), options.view3D, {percent, orthogonal, zoom, x, y}));
+        right =
+            QList<std::pair<QString, QWidget *>>{{{}, orthogonal}, {tr("Angle:"), direction}, {tr("Perspective:"), perspective}} +
+            right;
+        auto *on = static_cast<QCheckBox *>(
+            check(name + "View3D", tr("3D view"), options.view3D, {percent, orthogonal, zoom, x, y}));
         connect(on, &QCheckBox::toggled, this, enable);
         left.prepend({{}, on});
     } else {
@@ -201,7 +209,7 @@ QWidget *TChartsCfgBox::gradientRow(const QString &name, QColor &color)
             set(chosen);
     });
     m_shown.append(show);
-    return inRow({on, button});
+    return inRow({on, button}, Qt::AlignVCenter);
 }
 
 QWidget *TChartsCfgBox::colorsPage()
@@ -247,8 +255,11 @@ QWidget *TChartsCfgBox::colorsPage()
     m_colors->setFixedSize(8 * 28 + 20, 2 * 24 + 4);
     m_colors->setEditTriggers(QAbstractItemView::NoEditTriggers);
     m_colors->setSelectionMode(QAbstractItemView::NoSelection);
-    connect(m_colors, &QTableWidget::cellDoubleClicked, this, [this](int row, int column) { editPaletteColor(row * 8 + column); });
-    m_paletteGroup = group(tr("Chart series colors"), {{tr("Colors:"), inRow({m_colorCount, new QLabel(tr("(Double-click to edit)"))})}, {{}, m_colors}});
+    connect(m_colors, &QTableWidget::cellDoubleClicked, this,
+            [this](int row, int column) { editPaletteColor(row * 8 + column); });
+    m_paletteGroup = group(
+        tr("Chart series colors"),
+        {{tr("Colors:"), inRow({m_colorCount, new QLabel(tr("(Double-click to edit)"))}, Qt::AlignVCenter)}, {{}, m_colors}});
     auto *page = new QWidget;
     auto *layout = new QVBoxLayout(page);
     layout->setContentsMargins({});
@@ -264,18 +275,22 @@ QWidget *TChartsCfgBox::picturePage()
     m_picture->setFixedSize(120, 76);
     m_picture->setAlignment(Qt::AlignCenter);
     m_picture->setFrameShape(QFrame::StyledPanel);
-    auto *load = named("btnLoadImage", new QPushButton(tr("Load image"))), *remove = named("btnRemoveImage", new QPushButton(tr("Remove image")));
+    auto *load = named("btnLoadImage", new QPushButton(tr("Load image"))),
+         *remove = named("btnRemoveImage", new QPushButton(tr("Remove image")));
     QWidget *mode = choice("cbImageMode", {tr("Center"), tr("Stretch"), tr("Tile")}, image.mode);
     QWidget *inside = check("cbImageInside", tr("Inside the chart"), image.isInside);
     const auto show = [=, this, &image] {
         m_picture->setPixmap(image.picture.isNull() ? QPixmap()
-                                                    : QPixmap::fromImage(image.picture.scaled(m_picture->size(), Qt::KeepAspectRatio, Qt::SmoothTransformation)));
+                                                    : QPixmap::fromImage(image.picture.scaled(
+                                                          m_picture->size(), Qt::KeepAspectRatio, Qt::SmoothTransformation)));
         if (image.picture.isNull())
             m_picture->setText(tr("No picture"));
         remove->setEnabled(!image.picture.isNull());
     };
     connect(load, &QPushButton::clicked, this, [=, this, &image] {
-        const QString name = QFileDialog::getOpenFileName(this, {}, {}, tr("All (*.gif *.png *.jpg *.jpeg *.bmp);;GIF (*.gif);;PNG (*.png);;JPEG (*.jpg *.jpeg);;Bitmap (*.bmp)"));
+        const QString name = QFileDialog::getOpenFileName(
+            this, {}, {},
+            tr("All (*.gif *.png *.jpg *.jpeg *.bmp);;GIF (*.gif);;PNG (*.png);;JPEG (*.jpg *.jpeg);;Bitmap (*.bmp)"));
         if (name.isEmpty())
             return;
         const QImage picture(name);
@@ -291,8 +306,10 @@ QWidget *TChartsCfgBox::picturePage()
         refresh();
     });
     m_shown.append(show);
-    return inRow({m_picture, form({{{}, load}, {{}, remove}}),
-                  form({{{}, check("cbImageActive", tr("Active"), image.active, {mode, inside})}, {tr("Position:"), mode}, {{}, inside}})});
+    return inRow(
+        {m_picture, form({{{}, load}, {{}, remove}}),
+         form(
+             {{{}, check("cbImageActive", tr("Active"), image.active, {mode, inside})}, {tr("Position:"), mode}, {{}, inside}})});
 }
 
 void TChartsCfgBox::addPage(const QString &caption, Kind kind, const QList<QWidget *> &parts, bool top)
@@ -339,43 +356,53 @@ TChartsCfgBox::TChartsCfgBox(QWidget *parent) : QWidget(parent)
     fillPreview();
 
     TXSvxSettings &s = m_settings;
-    addOverview(tr("Chart settings"), tr("How all charts look: their colors, legend, hints and labels, a picture behind them, and what is printed."));
+    addOverview(tr("Chart settings"),
+                tr("How all charts look: their colors, legend, hints and labels, a picture behind them, and what is printed."));
     {
         QWidget *single = check("cbOneByOne", tr("One-by-one animation"), s.animateOneByOne);
         QWidget *speed = number("edSpeed", 1, 100, 5, s.animationSteps);
         m_animate = named("btnAnimate", new QPushButton(tr("&Preview")));
         QWidget *text = check("cbAntiAliasText", tr("Anti-alias text"), s.antiAliasText);
         addPage(tr("General"), Bars,
-                {inRow({form({{{}, check("cbAntiAlias", tr("Anti-alias"), s.antiAlias)}, {{}, text}, {{}, check("cbBorders", tr("Show shape borders"), s.shapeBorders)}}),
+                {inRow({form({{{}, check("cbAntiAlias", tr("Anti-alias"), s.antiAlias)},
+                              {{}, text},
+                              {{}, check("cbBorders", tr("Show shape borders"), s.shapeBorders)}}),
                         form({{{}, check("cbAnimation", tr("Use animation"), s.animation, {single, speed, m_animate})},
                               {{}, single},
-                              {tr("Speed:"), inRow({speed, m_animate})}})})});
+                              {tr("Speed:"), inRow({speed, m_animate}, Qt::AlignVCenter)}})})});
     }
     addPage(tr("Colors"), Bars, {colorsPage()});
     QWidget *alignment = choice("cbLegendAlignment", {tr("Bottom"), tr("Left"), tr("Right"), tr("Top")}, s.legendAlignment);
     QWidget *legendStyle = choice("cbLegendStyle", nameAndValue(), s.legendStyle);
     addPage(tr("Legend"), Bars, {form({{{}, check("cbLegend", tr("Show legend"), s.legendActive, {alignment, legendStyle})},
                                        {tr("Alignment:"), alignment}, {tr("Legend style:"), legendStyle}})});
-    QWidget *hintStyle = choice("cbHintStyle", nameAndValue(), s.hintStyle), *labelStyle = choice("cbLabelStyle", nameAndValue(), s.labelsStyle);
+    QWidget *hintStyle = choice("cbHintStyle", nameAndValue(), s.hintStyle),
+            *labelStyle = choice("cbLabelStyle", nameAndValue(), s.labelsStyle);
     addPage(tr("Hints and labels"), Bars,
-            {inRow({form({{{}, check("cbHints", tr("Show series hints"), s.hintVisible, {hintStyle})}, {tr("Hint style:"), hintStyle}}),
-                    form({{{}, check("cbLabels", tr("Show series labels"), s.labelsVisible, {labelStyle})}, {tr("Label style:"), labelStyle}})})});
+            {inRow({form({{{}, check("cbHints", tr("Show series hints"), s.hintVisible, {hintStyle})},
+                          {tr("Hint style:"), hintStyle}}),
+                    form({{{}, check("cbLabels", tr("Show series labels"), s.labelsVisible, {labelStyle})},
+                          {tr("Label style:"), labelStyle}})})});
     addPage(tr("Background image"), Bars, {picturePage()});
     addPage(tr("Printing"), Bars, {check("cbHideShadows", tr("Hide shadows"), s.printHideShadow),
                                    check("cbPrintBackground", tr("Print chart background"), s.printBackGround),
                                    check("cbMonochrome", tr("Monochrome printing"), s.printMonochrome)});
-    addOverview(tr("Series settings"), tr("How each kind of series looks, and the lines that charts compute: trend and average."));
+    addOverview(tr("Series settings"),
+                tr("How each kind of series looks, and the lines that charts compute: trend and average."));
     addPage(tr("Line"), Line, {inRow({form({{tr("Line height:"), number("edLineHeight", 0, 100, 5, s.series.lineHeight)}}),
                                       pointerGroup(tr("Pointer"), "Line", s.series.linePointer)})});
-    const QStringList barStyles{tr("Rectangle"), tr("Pyramid"),      tr("InvPyramid"), tr("Cilinder"),  tr("Ellipse"), tr("Arrow"),
-                                tr("RectGradient"), tr("Cone"), tr("SlantCube"),  tr("Diamond"), tr("InvArrow"), tr("InvCone")};
-    addPage(tr("Bar"), Bars, {form({{tr("Style:"), choice("cbBarStyle", barStyles, s.series.barStyle)},
-                                    {tr("Transparency:"), number("edTransparency", 0, 100, 5, s.series.barTransparency, " %")}})});
-    addPage(tr("Pie"), Pie, {inRow({form({{tr("Donut width:"), number("edDonut", 0, 100, 5, s.series.donutPercent, " %")},
-                                          {{}, check("cbPieGradient", tr("Gradient"), s.series.pieGradient)},
-                                          {{}, check("cbPieFocus", tr("Emphasize sector on mouse-over"), s.series.pieFocus)}}),
-                                    group(tr("Shadow"), {{tr("Horizontal:"), number("edShadowX", 0, 100, 5, s.series.pieShadowHorz)},
-                                                         {tr("Vertical:"), number("edShadowY", 0, 100, 5, s.series.pieShadowVert)}})})});
+    const QStringList barStyles{tr("Rectangle"), tr("Pyramid"), tr("InvPyramid"),   tr("Cilinder"),
+                                tr("Ellipse"),   tr("Arrow"),   tr("RectGradient"), tr("Cone"),
+                                tr("SlantCube"), tr("Diamond"), tr("InvArrow"),     tr("InvCone")};
+    addPage(tr("Bar"), Bars,
+            {form({{tr("Style:"), choice("cbBarStyle", barStyles, s.series.barStyle)},
+                   {tr("Transparency:"), number("edTransparency", 0, 100, 5, s.series.barTransparency, " %")}})});
+    addPage(tr("Pie"), Pie,
+            {inRow({form({{tr("Donut width:"), number("edDonut", 0, 100, 5, s.series.donutPercent, " %")},
+                          {{}, check("cbPieGradient", tr("Gradient"), s.series.pieGradient)},
+                          {{}, check("cbPieFocus", tr("Emphasize sector on mouse-over"), s.series.pieFocus)}}),
+                    group(tr("Shadow"), {{tr("Horizontal:"), number("edShadowX", 0, 100, 5, s.series.pieShadowHorz)},
+                                         {tr("Vertical:"), number("edShadowY", 0, 100, 5, s.series.pieShadowVert)}})})});
     addPage(tr("Average/Maximum"), Marked, {inRow({pointerGroup(tr("Current"), "Current", s.series.current),
                                                    pointerGroup(tr("Average"), "Average", s.series.average),
                                                    pointerGroup(tr("Maximum"), "Maximum", s.series.maximum)})});
@@ -389,8 +416,11 @@ TChartsCfgBox::TChartsCfgBox(QWidget *parent) : QWidget(parent)
     addPage(tr("Statistics"), Statistic,
             {inRow({check("cbTrend", tr("Trend enabled"), s.series.trend),
                     group(tr("Average"), {{{}, check("cbAvg", tr("Enabled"), s.series.avg, {day, week, month, year})},
-                                          {{}, inRow({form({{tr("Day:"), day}, {tr("Week:"), week}}), form({{tr("Month:"), month}, {tr("Year:"), year}})})}})})});
-    addOverview(tr("3D settings"), tr("Charts are flat unless you turn on their 3D view here, or with the button \"3D\" of a chart."));
+                                          {{},
+                                           inRow({form({{tr("Day:"), day}, {tr("Week:"), week}}),
+                                                  form({{tr("Month:"), month}, {tr("Year:"), year}})})}})})});
+    addOverview(tr("3D settings"),
+                tr("Charts are flat unless you turn on their 3D view here, or with the button \"3D\" of a chart."));
     addPage(tr("Bar, line, points"), Bars, {view3DGroup("Bar", s.barLinePoint3D, true)});
     addPage(tr("Pie"), Pie, {view3DGroup("Pie", s.pie3D, false)});
     m_tree->expandAll();
@@ -444,13 +474,15 @@ void TChartsCfgBox::fillPreview()
         series.title = title;
         series.xDateTime = !dynamic_cast<TXPieSeries *>(&series);
         for (const int value : values)
-            series.AddXY(first + double(series.points.size()), value, series.xDateTime ? QString() : tr("Part %1").arg(series.points.size() + 1));
+            series.AddXY(first + double(series.points.size()), value,
+                         series.xDateTime ? QString() : tr("Part %1").arg(series.points.size() + 1));
         return series.weak_from_this();
     };
     const auto summary = [](const std::weak_ptr<TXSeries> &series, const QString &text) { series.lock()->summaryValue = text; };
     summary(add(chart.NewSeries<TXBarSeries>(), "USABar", tr("USA"), {62, 70, 74, 71, 80, 66, 42, 35}), "500");
     summary(add(chart.NewSeries<TXBarSeries>(), "UKBar", tr("UK"), {38, 41, 40, 46, 45, 39, 28, 23}), "300");
-    summary(add(chart.NewSeries<TXBarSeries>(), "DifferentBar", tr("Different"), {20, 18, 23, 21, 24, 19, 14, 11}), tr("150 (combined value)"));
+    summary(add(chart.NewSeries<TXBarSeries>(), "DifferentBar", tr("Different"), {20, 18, 23, 21, 24, 19, 14, 11}),
+            tr("150 (combined value)"));
     add(chart.NewSeries<TXPieSeries>(), "Pie", tr("Pie"), {48, 27, 14, 8, 6});
     add(chart.NewSeries<TXLineSeries>(), "Line", tr("Line"), {48, 52, 50, 58, 63, 61, 70, 74});
     m_marked.current = add(chart.NewSeries<TXPointsSeries>(), "Current", tr("Current"), {30, 34, 31, 40, 44, 39, 47, 51});

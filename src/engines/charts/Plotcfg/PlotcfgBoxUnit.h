@@ -6,8 +6,6 @@
 #include <functional>
 
 class QComboBox;
-class QFormLayout;
-class QGroupBox;
 class QLabel;
 class QPushButton;
 class QSpinBox;
@@ -34,7 +32,6 @@ private:
     {
         QString description, file;
     };
-    using Rows = std::initializer_list<std::pair<QString, QWidget *>>;
 
     QWidget *check(const QString &name, const QString &text, bool &value, QList<QWidget *> enables = {});
     QWidget *number(const QString &name, int low, int high, int step, int &value, const QString &unit = {});

@@ -38,7 +38,10 @@ private:
     QPaintEngine *paintEngine() const override { return const_cast<TextRecorder *>(this); }
     int metric(PaintDeviceMetric metric) const override
     {
-        return metric == PdmWidth ? m_size.width() : metric == PdmHeight ? m_size.height() : metric == PdmDevicePixelRatio ? 1 : 96;
+        return metric == PdmWidth              ? m_size.width()
+               : metric == PdmHeight           ? m_size.height()
+               : metric == PdmDevicePixelRatio ? 1
+                                               : 96;
     }
     bool begin(QPaintDevice *) override { return true; }
     bool end() override { return true; }
@@ -113,6 +116,9 @@ TEST(Axis, KnowsDateSteps)
     setDates(axis, day(3, 1), day(3, 8), OneDay);
     EXPECT_EQ(axis.DateTimePeriod(), OneWeek);
     EXPECT_DOUBLE_EQ(axis.MinDate(), day(3, 1));
+    setDates(axis, day(3, 1), day(4, 1), OneMonth);
+    axis.SetDateTimePeriod(OneYear);
+    EXPECT_DOUBLE_EQ(axis.MaxDate(), zqUtils::ToDays(QDate(2027, 2, 1).startOfDay())) << "twelve months";
 }
 
 TEST(Axis, FormatsAsThePlatformDoes)
@@ -123,8 +129,12 @@ TEST(Axis, FormatsAsThePlatformDoes)
     for (const auto &c : numbers)
         EXPECT_EQ(FormatNumber(c.format, c.value), QString::fromUtf8(c.text)) << c.format << ' ' << c.value;
     const double moment = zqUtils::ToDays(QDateTime(QDate(2026, 3, 9), QTime(14, 5)));
-    const struct { const char *format, *text; } dates[] = {
-        {"dd.mm.yyyy", "09.03.2026"}, {"mmm dd", "Mar 09"}, {"hh:nn", "14:05"}, {"hh:mm", "14:05"}, {"'week of' d mmmm", "week of 9 March"}};
+    const struct { const char *format, *text;
+    } dates[] = {{"dd.mm.yyyy", "09.03.2026"},
+                 {"mmm dd", "Mar 09"},
+                 {"hh:nn", "14:05"},
+                 {"hh:mm", "14:05"},
+                 {"'week of' d mmmm", "week of 9 March"}};
     for (const auto &c : dates)
         EXPECT_EQ(FormatDate(c.format, moment), c.text) << c.format;
 }
@@ -240,9 +250,13 @@ TEST(Statistic, TrendAndMeans)
 
 TEST(Chart, LabelsNeverOverlap)
 {
-    const struct { const char *what; int points; bool dates; const char *label; } cases[] = {
-        {"few dates", 12, true, ""}, {"a year of days", 365, true, ""},       {"numbers", 5000, false, ""},
-        {"names", 9, false, "Bosnia and Herzegovina %1"}, {"many names", 300, false, "competitor-%1.example"}, {"short dates", 40, false, "%1 Oct"}};
+    const struct { const char *what; int points; bool dates; const char *label;
+    } cases[] = {{"few dates", 12, true, ""},
+                 {"a year of days", 365, true, ""},
+                 {"numbers", 5000, false, ""},
+                 {"names", 9, false, "Bosnia and Herzegovina %1"},
+                 {"many names", 300, false, "competitor-%1.example"},
+                 {"short dates", 40, false, "%1 Oct"}};
     for (const auto &c : cases) {
         for (const QSize size : {QSize(200, 120), QSize(460, 280), QSize(1400, 500)}) {
             for (const char *kind : {"TXLineSeries", "TXBarSeries"}) {
@@ -258,7 +272,8 @@ TEST(Chart, LabelsNeverOverlap)
                 EXPECT_GT(recorder.texts.size(), 3) << c.what;
                 for (qsizetype i = 0; i < recorder.texts.size(); ++i) {
                     const auto &[box, text] = recorder.texts[i];
-                    EXPECT_TRUE(QRectF(QPointF(), size).adjusted(-1, -1, 1, 1).contains(box)) << c.what << ' ' << size.width() << ": " << text;
+                    EXPECT_TRUE(QRectF(QPointF(), size).adjusted(-1, -1, 1, 1).contains(box))
+                        << c.what << ' ' << size.width() << ": " << text;
                     // Slanted ones stand beside each other, though the boxes around them overlap.
                     const bool slanted = box.height() > 25;
                     for (qsizetype j = i + 1; j < recorder.texts.size() && !slanted; ++j) {

@@ -1,5 +1,7 @@
 #include "Plotcfg/PlotcfgBoxUnit.h"
 #include "XSvxPack/SvxCharts.h"
+#include "core/Coreinst.h"
+#include "core/Extensions.h"
 #include "print.h"
 #include <QApplication>
 #include <QCheckBox>
@@ -115,6 +117,17 @@ TEST(ProductChart, EscapeEndsAnimations)
     EXPECT_TRUE(chart.GetAutoChanging());
     grid->click();
     EXPECT_EQ(chart.Chart().axes.left.gridPen.style(), Qt::NoPen);
+}
+
+TEST(SettingsPage, IsOfferedByItsPlugin)
+{
+    const auto helper = core::PluginManager()->ByName("ChartsCfg");
+    ASSERT_TRUE(helper);
+    const auto configurator = core::create<core::IPluginConfigurator>(helper);
+    ASSERT_TRUE(configurator);
+    const std::unique_ptr<QWidget> page(configurator->CreatePage(nullptr));
+    configurator->Load();
+    EXPECT_EQ(find<TXVisualChart>(*page, "PreviewChart")->Chart().SeriesCount(), 8);
 }
 
 TEST(SettingsPage, StoresWhatIsChosen)
