@@ -1,4 +1,5 @@
 #include "PlotwiseImpl/Plot.h"
+#include "zqUtils/ValueFormat.h"
 #include <QCoreApplication>
 #include <QHash>
 #include <QRegularExpression>
@@ -332,14 +333,18 @@ QList<Plot::Tick> Plot::bottomTicks() const
         for (int i = 0; i * length < span + length; i += every)
             add(DateStepForward(step, axis.MinDate(), i), step);
     } else if (longest->points.size() <= 100) {
+        const int step = NearestDateStep(span / qMax(1.0, double(longest->points.size()) - 1));
         for (const TXPoint &point : longest->points)
-            add(point.x, OneDay);
+            add(point.x, step);
     } else {
         const double room = QFontMetricsF(axis.valuesFont.font()).horizontalAdvance(format) + 20;
         int step = 12; // an hour
         while (step < OneYear && span / DateStepLength(step) * room > m_x.end - m_x.start)
             ++step;
-        const double start = step >= OneMonth ? std::floor(m_x.low) : std::ceil(m_x.low);
+        const QDate day = zqUtils::FromDays(m_x.low).date();
+        const double start = step >= OneMonth
+                                 ? zqUtils::ToDays(QDate(day.year(), step == OneYear ? 1 : day.month(), 1).startOfDay())
+                                 : std::ceil(m_x.low);
         for (int i = 0; i < 5000 && DateStepForward(step, start, i) <= m_x.high; ++i)
             add(DateStepForward(step, start, i), step);
     }
