@@ -367,7 +367,9 @@ void Plot::placeBottomLabels()
     for (Tick &tick : m_xTicks) {
         const double longest = angle > 0 ? qMin(deepest, (m_x(tick.value) - m_area.left()) / qMax(0.01, std::cos(angle)))
                                          : m_area.width() / 2;
-        tick.text = metrics.elidedText(tick.text.simplified(), Qt::ElideRight, qMax(20.0, longest));
+        tick.text = tick.text.simplified();
+        // Addresses lose their middle.
+        tick.text = metrics.elidedText(tick.text, tick.text.contains(' ') ? Qt::ElideRight : Qt::ElideMiddle, qMax(20.0, longest));
         const double width = angle > 0 ? height / std::sin(angle) : metrics.horizontalAdvance(tick.text) + 1;
         const double middle = m_x(tick.value);
         const double left = angle > 0 ? middle - width / 2
