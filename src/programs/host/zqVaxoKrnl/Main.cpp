@@ -171,6 +171,10 @@ void THostForm::buildBars()
     };
     m_wizards = add(new TBar(tr("Wizards")), "MainToolBar", "miWizards");
     m_wizards->addWidget(new ProjectPlace);
+    for (const auto &[name, text] : {std::pair("acShowRes", tr("Projects")), std::pair("acClientMgr", tr("Clients"))}) {
+        if (QAction *command = Command(name))
+            command->setIconText(text);
+    }
     m_help = add(new TBar(tr("Help"), TBar::ImageOnly), "HelpToolbar", "miHelpBar");
     auto *space = new QWidget;
     space->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);

@@ -3,6 +3,7 @@
 #include "platform/Registry.h"
 #include "platform/Text.h"
 #include "zqStSkins/Pictures.h"
+#include "zqStSkins/uSkinManager.h"
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/Menus.h"
@@ -14,6 +15,7 @@
 #include <QGridLayout>
 #include <QLabel>
 #include <QMenu>
+#include <QPainter>
 #include <QStyle>
 #include <QWindow>
 
@@ -35,6 +37,7 @@ public:
 
 protected:
     void mousePressEvent(QMouseEvent *) override { windowHandle()->startSystemMove(); }
+    void paintEvent(QPaintEvent *event) override;
     bool eventFilter(QObject *button, QEvent *event) override; // tells what the button under the mouse is for
 
 private:
@@ -119,6 +122,14 @@ TfrmQuickLaunch::TfrmQuickLaunch(QWidget *parent) : QDialog(parent, Qt::Frameles
     all->addWidget(strip);
 }
 
+void TfrmQuickLaunch::paintEvent(QPaintEvent *event)
+{
+    QDialog::paintEvent(event);
+    QPainter painter(this);
+    painter.setPen(zqStSkins::SkinManager().getColor("field"));
+    painter.drawRect(rect().adjusted(0, 0, -1, -1));
+}
+
 QToolButton *TfrmQuickLaunch::button(const QIcon &picture, const QString &text, const QString &title, const QString &hint,
                                      std::function<void()> choice)
 {
@@ -170,7 +181,8 @@ void TfrmQuickLaunch::choose(std::function<void()> chosen)
 
 bool TfrmQuickLaunch::eventFilter(QObject *button, QEvent *event)
 {
-    if (event->type() == QEvent::Enter || event->type() == QEvent::FocusIn)
+    const bool tabbed = event->type() == QEvent::FocusIn && static_cast<QFocusEvent *>(event)->reason() <= Qt::BacktabFocusReason;
+    if (event->type() == QEvent::Enter || tabbed)
         showHint(button->property("title").toString(), button->property("hint").toString());
     else if (event->type() == QEvent::Leave)
         showHint({}, {});
@@ -225,7 +237,6 @@ static void showStyle(QToolButton &start)
 void AddQuickLaunch(THostForm &form, TTaskBar &taskBar)
 {
     QToolButton *start = taskBar.StartButton();
-    start->setIcon(zqStSkins::icon("main/quick-launch"));
     QAction *open = form.AddCommand("acQuickLaunch", {.text = tr("Quick Launch")}, [](const QString &) { quickLaunch(); });
     QObject::connect(start, &QToolButton::clicked, open, [open] {
         if (QuickLaunchMode())
