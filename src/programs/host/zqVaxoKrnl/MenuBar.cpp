@@ -14,6 +14,8 @@ void TMenuBar::childEvent(QChildEvent *event)
 {
     if (event->added() && event->child()->isWidgetType())
         event->child()->installEventFilter(this);
+    else if (event->removed())
+        QMetaObject::invokeMethod(this, &TMenuBar::place, Qt::QueuedConnection);
 }
 
 void TMenuBar::resizeEvent(QResizeEvent *event)

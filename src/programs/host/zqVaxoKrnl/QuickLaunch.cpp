@@ -3,21 +3,18 @@
 #include "platform/Registry.h"
 #include "platform/Text.h"
 #include "zqStSkins/Pictures.h"
-#include "zqStSkins/uSkinManager.h"
 #include "zqVaxoKrnl/AsyncActions.h"
+#include "zqVaxoKrnl/Borderless.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/Menus.h"
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoKrnl/ToolWindows.h"
 #include <QApplication>
-#include <QDialog>
 #include <QEnterEvent>
 #include <QGridLayout>
 #include <QLabel>
 #include <QMenu>
-#include <QPainter>
 #include <QStyle>
-#include <QWindow>
 
 namespace zqVaxoKrnl {
 
@@ -29,15 +26,13 @@ bool QuickLaunchMode()
 }
 
 // Closes with what the user has chosen: choice() runs it.
-class TfrmQuickLaunch : public QDialog
+class TfrmQuickLaunch : public TBorderless
 {
 public:
     explicit TfrmQuickLaunch(QWidget *parent);
     std::function<void()> choice;
 
 protected:
-    void mousePressEvent(QMouseEvent *) override { windowHandle()->startSystemMove(); }
-    void paintEvent(QPaintEvent *event) override;
     bool eventFilter(QObject *button, QEvent *event) override; // tells what the button under the mouse is for
 
 private:
@@ -50,7 +45,7 @@ private:
     QLabel *m_hint = new QLabel;
 };
 
-TfrmQuickLaunch::TfrmQuickLaunch(QWidget *parent) : QDialog(parent, Qt::FramelessWindowHint)
+TfrmQuickLaunch::TfrmQuickLaunch(QWidget *parent) : TBorderless(parent)
 {
     setWindowTitle(tr("Quick Launch"));
     setProperty("skin", "white panel");
@@ -120,14 +115,6 @@ TfrmQuickLaunch::TfrmQuickLaunch(QWidget *parent) : QDialog(parent, Qt::Frameles
     all->addLayout(grid);
     all->addStretch();
     all->addWidget(strip);
-}
-
-void TfrmQuickLaunch::paintEvent(QPaintEvent *event)
-{
-    QDialog::paintEvent(event);
-    QPainter painter(this);
-    painter.setPen(zqStSkins::SkinManager().getColor("field"));
-    painter.drawRect(rect().adjusted(0, 0, -1, -1));
 }
 
 QToolButton *TfrmQuickLaunch::button(const QIcon &picture, const QString &text, const QString &title, const QString &hint,
