@@ -6,12 +6,15 @@
 #include <QAbstractButton>
 #include <QAbstractItemView>
 #include <QApplication>
+#include <QCalendarWidget>
 #include <QDynamicPropertyChangeEvent>
 #include <QElapsedTimer>
 #include <QHeaderView>
-#include <QLabel>
+#include <QKeyEvent>
+#include <QMdiArea>
 #include <QPainter>
 #include <QTableView>
+#include <QTextCharFormat>
 #include <QTimer>
 #include <QTreeView>
 
@@ -62,15 +65,7 @@ TDrawState buttonState(const QStyleOption &option)
     return state;
 }
 
-bool showsMnemonics()
-{
-    return QGuiApplication::queryKeyboardModifiers() & Qt::AltModifier;
-}
-
-QFont fontOf(const TSliceStateStyle &style, const QWidget *widget)
-{
-    return widget && widget->testAttribute(Qt::WA_SetFont) ? widget->font().resolve(style.Font) : style.Font;
-}
+bool altIsDown = false; // only then are the letters underlined that go with it
 
 struct Label
 {
@@ -86,10 +81,10 @@ void drawLabel(QPainter *painter, const TCustomSkin &skin, const QRect &rect, co
 {
     const Saved saved(painter);
     const TSliceStateStyle &style = skin.Style->at(state);
-    painter->setFont(fontOf(style, widget));
+    painter->setFont(TSkinStyle::fontOf(style, widget));
     painter->setPen(style.Text);
     QString text = label.text;
-    const int flags = showsMnemonics() ? Qt::TextShowMnemonic : Qt::TextHideMnemonic;
+    const int flags = altIsDown ? Qt::TextShowMnemonic : Qt::TextHideMnemonic;
     const QFontMetrics metrics = painter->fontMetrics();
     const QSize icon = label.icon.isNull() ? QSize(0, 0) : label.iconSize;
     const int spacing = icon.isEmpty() || text.isEmpty() ? 0 : skin.Spacing;
@@ -144,25 +139,43 @@ bool isMemo(const QWidget *widget)
 bool hasColumns(const QWidget *widget)
 {
     const auto tree = qobject_cast<const QTreeView *>(widget);
-    return tree ? !tree->isHeaderHidden() : qobject_cast<const QTableView *>(widget) != nullptr;
+    return tree ? !tree->isHeaderHidden() : qobject_cast<const QTableView *>(widget) && !widget->inherits("QCalendarView");
 }
 
 QIcon skinIcon(QStyle::StandardPixmap picture)
 {
     static const QHash<int, const char *> names{
-        {QStyle::SP_MessageBoxQuestion, "question"}, {QStyle::SP_MessageBoxInformation, "information"},
-        {QStyle::SP_MessageBoxWarning, "warning"}, {QStyle::SP_MessageBoxCritical, "error"},
-        {QStyle::SP_TitleBarCloseButton, "close"}, {QStyle::SP_DockWidgetCloseButton, "close"}, {QStyle::SP_LineEditClearButton, "close"},
-        {QStyle::SP_TitleBarNormalButton, "restore"}, {QStyle::SP_TitleBarMaxButton, "maximize"}, {QStyle::SP_TitleBarMinButton, "minimize"},
-        {QStyle::SP_ToolBarHorizontalExtensionButton, "arrow-right"}, {QStyle::SP_ToolBarVerticalExtensionButton, "arrow-down"},
+        {QStyle::SP_ArrowLeft, "skin/arrow-left"}, {QStyle::SP_ArrowRight, "skin/arrow-right"}, {QStyle::SP_ArrowUp, "skin/arrow-up"},
+        {QStyle::SP_ArrowDown, "skin/arrow-down"}, {QStyle::SP_ArrowBack, "skin/arrow-left"}, {QStyle::SP_ArrowForward, "skin/arrow-right"},
+        {QStyle::SP_FileDialogToParent, "skin/arrow-up"}, {QStyle::SP_FileDialogNewFolder, "ui/main/add"},
+        {QStyle::SP_FileDialogDetailedView, "ui/main/view-table"}, {QStyle::SP_FileDialogListView, "ui/main/mimetypes/file3"},
+        {QStyle::SP_DirIcon, "ui/main/folders/folder-closed"}, {QStyle::SP_DirClosedIcon, "ui/main/folders/folder-closed"},
+        {QStyle::SP_DirOpenIcon, "ui/main/folders/folder-opened"}, {QStyle::SP_DirHomeIcon, "ui/main/folders/folder-closed"},
+        {QStyle::SP_ComputerIcon, "ui/main/folders/folder-closed"}, {QStyle::SP_DriveHDIcon, "ui/main/folders/folder-closed"},
+        {QStyle::SP_FileIcon, "ui/main/mimetypes/file2"}, {QStyle::SP_BrowserReload, "ui/main/reload"},
+        {QStyle::SP_MessageBoxQuestion, "skin/question"}, {QStyle::SP_MessageBoxInformation, "skin/information"},
+        {QStyle::SP_MessageBoxWarning, "skin/warning"}, {QStyle::SP_MessageBoxCritical, "skin/error"},
+        {QStyle::SP_TitleBarCloseButton, "skin/close"}, {QStyle::SP_DockWidgetCloseButton, "skin/close"}, {QStyle::SP_LineEditClearButton, "skin/close"},
+        {QStyle::SP_TitleBarNormalButton, "skin/restore"}, {QStyle::SP_TitleBarMaxButton, "skin/maximize"}, {QStyle::SP_TitleBarMinButton, "skin/minimize"},
+        {QStyle::SP_ToolBarHorizontalExtensionButton, "skin/arrow-right"}, {QStyle::SP_ToolBarVerticalExtensionButton, "skin/arrow-down"},
     };
-    const QByteArray svg = SkinManager().ReadFile(QString("image/skin/%1.svg").arg(names.value(picture, "-")));
+    const QByteArray svg = SkinManager().ReadFile(QString("image/%1.svg").arg(names.value(picture, "-")));
     return svg.isEmpty() ? QIcon() : PictureFromSvg(svg);
 }
 
 } // namespace
 
 TSkinStyle::TSkinStyle() : QProxyStyle("fusion") {}
+
+QFont TSkinStyle::fontOf(const TSliceStateStyle &style, const QWidget *widget)
+{
+    return widget && widget->testAttribute(Qt::WA_SetFont) ? widget->font().resolve(style.Font) : style.Font;
+}
+
+bool TSkinStyle::showsMnemonics()
+{
+    return altIsDown;
+}
 
 const TCustomSkin *TSkinStyle::skin(const char *skinClass, const QString &name) const
 {
@@ -190,6 +203,17 @@ const TCustomSkin *TSkinStyle::buttonSkin(const QStyleOption &option, const QWid
 const TCustomSkin *TSkinStyle::toolButtonSkin(const QStyleOption &option, const QWidget *widget) const
 {
     return option.state & State_AutoRaise || !skin("button") ? skin("toolbutton", widget) : skin("button", widget);
+}
+
+// The bars at the top and at the bottom end with a line towards the middle.
+const TCustomSkin *TSkinStyle::toolBarSkin(const QStyleOption &option, const QWidget *widget) const
+{
+    const auto bar = qstyleoption_cast<const QStyleOptionToolBar *>(&option);
+    const bool last = bar && (bar->positionOfLine == QStyleOptionToolBar::End || bar->positionOfLine == QStyleOptionToolBar::OnlyOne);
+    const bool first = bar && (bar->positionOfLine == QStyleOptionToolBar::Beginning || bar->positionOfLine == QStyleOptionToolBar::OnlyOne);
+    if (!bar || (widget && !widget->property("skin").toString().isEmpty()))
+        return skin("toolbar", widget);
+    return skin("toolbar", last && bar->toolBarArea == Qt::TopToolBarArea ? "top" : first && bar->toolBarArea == Qt::BottomToolBarArea ? "bottom" : "");
 }
 
 void TSkinStyle::drawPrimitive(PrimitiveElement element, const QStyleOption *option, QPainter *painter, const QWidget *widget) const
@@ -226,7 +250,8 @@ void TSkinStyle::drawPrimitive(PrimitiveElement element, const QStyleOption *opt
         drawn = draw(skin("edit", widget), stateOf(*option), option->rect);
         break;
     case PE_Frame:
-        drawn = draw(isMemo(widget) ? skin("edit", widget) : skin("frame", widget), stateOf(*option), option->rect);
+        drawn = draw(isMemo(widget) ? skin("edit", widget)
+            : widget && widget->windowType() == Qt::Popup ? skin("frame", "popup") : skin("frame", widget), stateOf(*option), option->rect);
         break;
     case PE_PanelMenu:
         drawn = draw(skin("menu", widget), stateOf(*option), option->rect);
@@ -240,10 +265,13 @@ void TSkinStyle::drawPrimitive(PrimitiveElement element, const QStyleOption *opt
         drawn = draw(skin("statusbar", widget), stateOf(*option), option->rect);
         break;
     case PE_PanelToolBar:
-        drawn = draw(skin("toolbar", widget), stateOf(*option), option->rect);
+        drawn = draw(toolBarSkin(*option, widget), stateOf(*option), option->rect);
         break;
     case PE_IndicatorToolBarSeparator:
         drawn = draw(skin("separator"), stateOf(*option), option->rect);
+        break;
+    case PE_FrameWindow:
+        drawn = draw(skin("window", widget), stateOf(*option), option->rect);
         break;
     case PE_Widget:
         drawn = draw(skin("panel", widget), stateOf(*option), option->rect);
@@ -291,8 +319,11 @@ void TSkinStyle::drawPrimitive(PrimitiveElement element, const QStyleOption *opt
     case PE_IndicatorTabClose:
         drawn = glyph("close");
         break;
-    case PE_FrameDefaultButton:
     case PE_FrameStatusBarItem:
+        if (option->rect.left() > 16) // the first one needs no line
+            drawn = draw(skin("statusbar", "item"), stateOf(*option), option->rect);
+        return;
+    case PE_FrameDefaultButton:
     case PE_FrameButtonBevel:
     case PE_PanelScrollAreaCorner:
         return;
@@ -474,11 +505,14 @@ void TSkinStyle::drawItem(const QStyleOptionViewItem &item, const TCustomSkin &f
             !enabled ? QIcon::Disabled : selected ? QIcon::Selected : QIcon::Normal, item.state & State_Open ? QIcon::On : QIcon::Off);
     if (!item.text.isEmpty()) {
         const QRect rect = subElementRect(SE_ItemViewItemText, &item, widget);
-        const bool wrap = item.features & QStyleOptionViewItem::WrapText || item.text.contains('\n') || item.text.contains(QChar::LineSeparator);
+        const bool wrap = rect.height() >= 2 * item.fontMetrics.lineSpacing()
+            && (item.features & QStyleOptionViewItem::WrapText || item.text.contains('\n'));
+        // What matters in an address is its site and its page.
+        const Qt::TextElideMode elide = item.text.contains("://") ? Qt::ElideMiddle : item.textElideMode;
         painter->setFont(item.font);
         painter->setPen(item.palette.color(enabled ? QPalette::Normal : QPalette::Disabled, QPalette::Text));
         painter->drawText(rect, int(item.displayAlignment) | (wrap ? Qt::TextWordWrap : Qt::TextSingleLine),
-            wrap ? item.text : item.fontMetrics.elidedText(item.text, item.textElideMode, rect.width()));
+            wrap ? item.text : item.fontMetrics.elidedText(item.text, elide, rect.width()));
     }
     if (item.state & State_HasFocus && item.state & State_KeyboardFocusChange && !(item.state & State_Editing))
         drawPart(painter, found, item.rect, stateOf(item), tiBody, eiFocus);
@@ -658,7 +692,9 @@ void TSkinStyle::drawComplexControl(ComplexControl control, const QStyleOptionCo
         if (const auto bar = qstyleoption_cast<const QStyleOptionTitleBar *>(option))
             if (const TCustomSkin *found = skin("title", widget)) {
                 drawPart(painter, *found, option->rect, {.Selected = bool(bar->titleBarState & Qt::WindowActive)});
-                drawLabel(painter, *found, part(SC_TitleBarLabel), {}, {bar->text, bar->icon, QSize(16, 16), Qt::AlignLeft}, *option, widget);
+                drawLabel(painter, *found, inside(part(SC_TitleBarLabel), *found), {}, {bar->text, {}, {}, Qt::AlignLeft}, *option, widget);
+                if (const QRect menu = part(SC_TitleBarSysMenu); option->subControls & SC_TitleBarSysMenu && !bar->icon.isNull())
+                    bar->icon.paint(painter, QRect(menu.center() - QPoint(7, 7), QSize(16, 16)));
                 return drawWindowButtons(control, *option, painter, widget);
             }
         break;
@@ -764,8 +800,23 @@ void TSkinStyle::polish(QWidget *widget)
         widget->setAttribute(Qt::WA_TranslucentBackground);
     if (auto *table = qobject_cast<QTableView *>(widget))
         table->setShowGrid(false);
-    if (auto *header = qobject_cast<QHeaderView *>(widget); header && header->orientation() == Qt::Horizontal)
+    if (auto *header = qobject_cast<QHeaderView *>(widget); header && header->defaultAlignment() == Qt::AlignCenter)
         header->setDefaultAlignment(Qt::AlignLeft | Qt::AlignVCenter);
+    if (auto *area = qobject_cast<QMdiArea *>(widget))
+        area->setBackground(area->palette().window());
+    if (auto *calendar = qobject_cast<QCalendarWidget *>(widget))
+        for (const auto day : {Qt::Saturday, Qt::Sunday})
+            calendar->setWeekdayTextFormat(day, {});
+    if (const TCustomSkin *tip = widget->inherits("QTipLabel") ? skin("tooltip") : nullptr)
+        widget->setContentsMargins(tip->getMargins(eiClient, tiItems));
+    if (widget->inherits("QStatusBar") && !widget->property("style").isValid())
+        widget->setProperty("style", "status");
+    if (widget->inherits("QMessageBox") && !widget->property("skin").isValid())
+        widget->setProperty("skin", "message");
+    if (widget->inherits("QLabel") && widget->parentWidget() && widget->parentWidget()->inherits("QStatusBar"))
+        widget->setContentsMargins(8, 0, 8, 0);
+    if (widget->objectName() == "qt_msgbox_label") // its first line stands beside the middle of the picture
+        widget->setContentsMargins(0, 6, 0, 0);
     applyProperties(widget);
     widget->installEventFilter(this);
 }
@@ -808,6 +859,12 @@ bool TSkinStyle::eventFilter(QObject *watched, QEvent *event)
             widget->updateGeometry();
             widget->update();
         }
+    } else if (event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease || event->type() == QEvent::WindowDeactivate) {
+        // A window gets every Alt that no control took.
+        const bool alt = event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Alt;
+        if (auto *window = static_cast<QWidget *>(watched); window->isWindow() && alt != std::exchange(altIsDown, alt))
+            for (QWidget *widget : window->findChildren<QWidget *>())
+                widget->update();
     }
     return QProxyStyle::eventFilter(watched, event);
 }

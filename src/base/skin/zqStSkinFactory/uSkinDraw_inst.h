@@ -40,12 +40,16 @@ public:
     void unpolish(QWidget *widget) override;
     bool eventFilter(QObject *watched, QEvent *event) override;
 
+    // The skin's, with what was set for the widget itself.
+    static QFont fontOf(const zqStSkins::TSliceStateStyle &style, const QWidget *widget);
+
 private:
     // What a control of that class wears; none when the skin has no such class.
     const TCustomSkin *skin(const char *skinClass, const QWidget *widget) const;
     const TCustomSkin *skin(const char *skinClass, const QString &name = {}) const;
 
     const TCustomSkin *buttonSkin(const QStyleOption &option, const QWidget *widget) const;
+    const TCustomSkin *toolBarSkin(const QStyleOption &option, const QWidget *widget) const;
     const TCustomSkin *toolButtonSkin(const QStyleOption &option, const QWidget *widget) const;
 
     void drawButton(const QStyleOptionButton &button, const TCustomSkin &found, QPainter *painter, const QWidget *widget) const;
@@ -54,6 +58,7 @@ private:
     void drawMenuItem(const QStyleOptionMenuItem &item, const TCustomSkin &found, QPainter *painter, const QWidget *widget) const;
     void drawProgress(const QStyleOptionProgressBar &bar, const TCustomSkin &found, QPainter *painter, const QWidget *widget) const;
     void drawWindowButtons(ComplexControl control, const QStyleOptionComplex &option, QPainter *painter, const QWidget *widget) const;
+    static bool showsMnemonics(); // while Alt is down
     static void applyProperties(QWidget *widget);
     static bool isLine(const QStyleOptionViewItem &item);
 

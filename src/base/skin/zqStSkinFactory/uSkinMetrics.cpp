@@ -27,6 +27,8 @@ QMargins itemMargins(const QStyleOptionViewItem &item, const TCustomSkin &row, c
     QMargins margins = row.getMargins(eiClient, tiItems);
     if (const auto tree = qobject_cast<const QTreeView *>(widget); tree && item.index.column() == qMax(0, tree->treePosition()))
         margins.setLeft(2);
+    if (widget && widget->inherits("QCalendarView"))
+        margins.setLeft(0), margins.setRight(0);
     return margins;
 }
 
@@ -42,11 +44,11 @@ int sides(const TCustomSkin &skin)
 }
 
 // Widths are asked for with the widget's font; the chosen tab is bolder than that.
-int widthOf(const QString &text, const TCustomSkin &skin)
+int widthOf(const QString &text, const TCustomSkin &skin, const QWidget *widget)
 {
     int width = 0;
     for (const auto &style : {skin.Style->Normal, skin.Style->Selected})
-        width = qMax(width, QFontMetrics(style.Font).size(Qt::TextShowMnemonic, text).width());
+        width = qMax(width, QFontMetrics(TSkinStyle::fontOf(style, widget)).size(Qt::TextShowMnemonic, text).width());
     return width;
 }
 
@@ -69,7 +71,6 @@ int TSkinStyle::pixelMetric(PixelMetric metric, const QStyleOption *option, cons
     case PM_FocusFrameVMargin:
     case PM_MenuBarPanelWidth:
     case PM_MenuBarItemSpacing:
-    case PM_MenuBarVMargin:
     case PM_MenuPanelWidth:
     case PM_TabBarTabShiftHorizontal:
     case PM_TabBarTabShiftVertical:
@@ -80,6 +81,8 @@ int TSkinStyle::pixelMetric(PixelMetric metric, const QStyleOption *option, cons
         return 0;
     case PM_MenuBarHMargin:
         return 4;
+    case PM_MenuBarVMargin:
+        return 2;
     case PM_MenuHMargin:
     case PM_MenuVMargin:
         if (const TCustomSkin *menu = skin("menu"))
@@ -151,14 +154,17 @@ int TSkinStyle::pixelMetric(PixelMetric metric, const QStyleOption *option, cons
     case PM_TreeViewIndentation:
         return 22;
     case PM_ToolTipLabelFrameWidth:
-        return 0;
+        return -1; // it adds 1 of its own
     case PM_LayoutLeftMargin:
     case PM_LayoutRightMargin:
     case PM_LayoutTopMargin:
     case PM_LayoutBottomMargin:
         return layoutMargin(widget);
-    case PM_LayoutHorizontalSpacing:
     case PM_LayoutVerticalSpacing:
+        if (widget && widget->inherits("QMessageBox")) // its buttons stand on a strip of their own
+            return 28;
+        return 8;
+    case PM_LayoutHorizontalSpacing:
         return 8;
     default:
         break;
@@ -186,6 +192,8 @@ int TSkinStyle::styleHint(StyleHint hint, const QStyleOption *option, const QWid
         return 255;
     case SH_TabBar_Alignment:
         return Qt::AlignLeft;
+    case SH_UnderlineShortcut:
+        return showsMnemonics();
     case SH_ScrollBar_LeftClickAbsolutePosition:
     case SH_MenuBar_MouseTracking:
     case SH_Menu_MouseTracking:
@@ -205,7 +213,7 @@ QSize TSkinStyle::sizeFromContents(ContentsType type, const QStyleOption *option
     case CT_PushButton:
         if (const auto button = qstyleoption_cast<const QStyleOptionButton *>(option))
             if (const TCustomSkin *found = buttonSkin(*option, widget)) {
-                int width = sides(*found) + widthOf(button->text, *found);
+                int width = sides(*found) + widthOf(button->text, *found, widget);
                 if (!button->icon.isNull())
                     width += button->iconSize.width() + (button->text.isEmpty() ? 0 : found->Spacing);
                 if (button->features & QStyleOptionButton::HasMenu)
@@ -217,12 +225,16 @@ QSize TSkinStyle::sizeFromContents(ContentsType type, const QStyleOption *option
     case CT_ToolButton:
         if (const auto button = qstyleoption_cast<const QStyleOptionToolButton *>(option))
             if (const TCustomSkin *found = toolButtonSkin(*option, widget)) {
-                const bool text = button->toolButtonStyle != Qt::ToolButtonIconOnly || button->icon.isNull();
-                int width = size.width() + (text ? sides(*found) : 12);
+                const bool icon = button->toolButtonStyle != Qt::ToolButtonTextOnly && !button->icon.isNull();
+                const bool text = (button->toolButtonStyle != Qt::ToolButtonIconOnly || !icon) && !button->text.isEmpty();
+                const bool under = button->toolButtonStyle == Qt::ToolButtonTextUnderIcon;
+                const int iconWidth = icon ? button->iconSize.width() : 0, textWidth = text ? widthOf(button->text, *found, widget) : 0;
+                int width = under ? qMax(iconWidth, textWidth) : iconWidth + textWidth + (icon && text ? found->Spacing : 0);
+                width += text ? sides(*found) : 12;
                 if (button->features & QStyleOptionToolButton::HasMenu && !(button->features & QStyleOptionToolButton::MenuButtonPopup))
-                    width += 16;
+                    width += subControlRect(CC_ToolButton, button, SC_ToolButtonMenu, widget).width();
                 const TCustomSkin *least = skin("toolbutton", widget);
-                return QSize(width, size.height()).expandedTo(least ? least->MinimumSize : QSize(0, 0));
+                return QSize(width, under ? size.height() : 0).expandedTo(least ? least->MinimumSize : QSize(0, 0));
             }
         break;
     case CT_CheckBox:
@@ -244,7 +256,7 @@ QSize TSkinStyle::sizeFromContents(ContentsType type, const QStyleOption *option
     case CT_TabBarTab:
         if (const auto tab = qstyleoption_cast<const QStyleOptionTab *>(option))
             if (const TCustomSkin *found = skin("tab", widget)) {
-                int width = sides(*found) + widthOf(tab->text, *found) + tab->leftButtonSize.width() + tab->rightButtonSize.width();
+                int width = sides(*found) + widthOf(tab->text, *found, widget) + tab->leftButtonSize.width() + tab->rightButtonSize.width();
                 if (!tab->icon.isNull())
                     width += 16 + found->Spacing;
                 const QSize all(width, found->MinimumSize.height());
@@ -255,7 +267,7 @@ QSize TSkinStyle::sizeFromContents(ContentsType type, const QStyleOption *option
         if (const auto header = qstyleoption_cast<const QStyleOptionHeader *>(option))
             if (const TCustomSkin *found = skin("header", widget)) {
                 // With room for the sorting triangle, so that a header is never cut.
-                int width = sides(*found) + widthOf(header->text, *found) + 8 + found->Spacing;
+                int width = sides(*found) + widthOf(header->text, *found, widget) + 8 + found->Spacing;
                 if (!header->icon.isNull())
                     width += 16 + found->Spacing;
                 return {width, found->MinimumSize.height()};
@@ -338,6 +350,16 @@ QRect TSkinStyle::subElementRect(SubElement element, const QStyleOption *option,
                 return element == SE_ItemViewItemDecoration ? picture : visualRect(option->direction, option->rect, rest);
             }
         break;
+    case SE_TabWidgetTabBar:
+        return QProxyStyle::subElementRect(element, option, widget).translated(option->direction == Qt::RightToLeft ? -8 : 8, 0) & option->rect;
+    case SE_DockWidgetCloseButton:
+    case SE_DockWidgetFloatButton:
+        if (const auto dock = qstyleoption_cast<const QStyleOptionDockWidget *>(option); dock && !dock->verticalTitleBar) {
+            const int place = element == SE_DockWidgetFloatButton && dock->closable ? 2 : 1;
+            return visualRect(option->direction, option->rect, QRect(option->rect.right() + 1 - place * 28,
+                option->rect.top() + (option->rect.height() - 24) / 2, 24, 24));
+        }
+        break;
     case SE_TabWidgetTabContents:
         return QProxyStyle::subElementRect(SE_TabWidgetTabPane, option, widget).adjusted(0, 1, 0, 0);
     case SE_PushButtonFocusRect:
@@ -411,7 +433,7 @@ QRect TSkinStyle::subControlRect(ComplexControl control, const QStyleOptionCompl
         const int mark = pixelMetric(PM_IndicatorWidth);
         const bool check = option->subControls & SC_GroupBoxCheckBox;
         switch (part) {
-        case SC_GroupBoxContents: return all.adjusted(1, qMax(1, header), -1, -1);
+        case SC_GroupBoxContents: return all.adjusted(2, qMax(2, header), -2, -3); // square contents stay inside the round corners
         case SC_GroupBoxCheckBox: return place(QRect(title.left(), title.top() + (header - mark) / 2, mark, mark));
         case SC_GroupBoxLabel: return place(title.adjusted(check ? mark + 8 : 0, 0, 0, 0));
         default: return all;

@@ -65,6 +65,21 @@ void dock(const QRect &rect, const TSlices &slices, bool measure, Place place)
     }
 }
 
+template<class StateOf>
+void draw(QPainter &painter, const TSlices &slices, const StateOf &stateOf)
+{
+    for (const auto &slice : slices) {
+        if (!slice->Visible)
+            continue;
+        if (const auto group = dynamic_cast<const TGroupSlice *>(slice.get())) {
+            draw(painter, group->Children, stateOf);
+        } else if (const TSliceDraw *drawer = GetDrawer(*slice)) {
+            const TDrawState &state = stateOf(*slice);
+            drawer->Draw(painter, *slice, state.Down ? slice->Bounds.translated(slice->DownOffset) : slice->Bounds, state);
+        }
+    }
+}
+
 } // namespace
 
 void RealignSlices(const QRect &rect, const TSlices &slices)
@@ -96,14 +111,12 @@ TSlice *FindSlice(const QString &uid, const TSlices &slices)
 
 void DrawSlices(QPainter &painter, const TSlices &slices, const TDrawState &state)
 {
-    for (const auto &slice : slices) {
-        if (!slice->Visible)
-            continue;
-        if (const auto group = dynamic_cast<const TGroupSlice *>(slice.get()))
-            DrawSlices(painter, group->Children, state);
-        else if (const TSliceDraw *drawer = GetDrawer(*slice))
-            drawer->Draw(painter, *slice, state.Down ? slice->Bounds.translated(slice->DownOffset) : slice->Bounds, state);
-    }
+    draw(painter, slices, [&](const TSlice &) -> const TDrawState & { return state; });
+}
+
+void DrawSlices(QPainter &painter, const TSlices &slices, const std::function<TDrawState(const TSlice &slice)> &stateOf)
+{
+    draw(painter, slices, stateOf);
 }
 
 QRectF DeviceRect(const QPainter &painter, const QRect &rect)

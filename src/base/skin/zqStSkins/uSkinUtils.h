@@ -1,6 +1,7 @@
 #pragma once
 // Places, measures, finds and paints slices.
 #include "zqStSkins/Slices.h"
+#include <functional>
 
 class QPainter;
 
@@ -14,6 +15,8 @@ QSize CalcSlicesSize(const TSlices &slices, QSize available);
 // Both go into groups.
 TSlice *FindSlice(const QString &uid, const TSlices &slices);
 void DrawSlices(QPainter &painter, const TSlices &slices, const TDrawState &state);
+// With a state for each, as active slices need.
+void DrawSlices(QPainter &painter, const TSlices &slices, const std::function<TDrawState(const TSlice &slice)> &stateOf);
 
 // The rectangle with its edges at whole pixels of the device, and a line's width as a whole number of them.
 QRectF DeviceRect(const QPainter &painter, const QRect &rect);

@@ -1,0 +1,268 @@
+#include "PlotwiseImpl/Chart.h"
+#include "PlotwiseImpl/Exporters.h"
+#include "platform/Exception.h"
+#include "print.h"
+#include "zqUtils/ValueFormat.h"
+#include <QPainter>
+#include <QSvgRenderer>
+#include <QXmlStreamReader>
+#include <gmock/gmock.h>
+
+using namespace PlotwiseImpl;
+using testing::ElementsAre;
+
+namespace {
+
+double day(int month, int day)
+{
+    return zqUtils::ToDays(QDate(2026, month, day).startOfDay());
+}
+
+void setDates(TXAxis &axis, double first, double last, int step)
+{
+    axis.automatic = false;
+    axis.SetDateTimeStep(step);
+    axis.SetMaxDate(last);
+    axis.SetMinDate(first);
+}
+
+// What is drawn where a line would be, at a height of the picture.
+int inkOf(const TXChart &chart, const QColor &color)
+{
+    TXGraphicExporter exporter(chart, "PNG");
+    const QImage image = exporter.Image();
+    int count = 0;
+    for (int y = 0; y < image.height(); ++y) {
+        for (int x = 0; x < image.width(); ++x)
+            count += image.pixelColor(x, y).rgb() == color.rgb();
+    }
+    return count;
+}
+
+} // namespace
+
+TEST(Axis, RoundsItsIncrement)
+{
+    const struct { double minimum, maximum, increment; } cases[] = {{0, 100, 20}, {0, 130, 30}, {0, 1, 0.2}, {-21, 0, 4}};
+    for (const auto &c : cases) {
+        TXAxis axis;
+        axis.automatic = false;
+        axis.SetMinMax(c.minimum, c.maximum);
+        EXPECT_DOUBLE_EQ(axis.increment, c.increment) << c.minimum << " to " << c.maximum;
+        axis.SetMinMax(5, 5);
+        EXPECT_DOUBLE_EQ(axis.increment, c.increment) << "no range, no change";
+        axis.SetMinimum(30);
+        EXPECT_DOUBLE_EQ(axis.Maximum(), 30 + c.increment);
+    }
+    TXAxis automatic;
+    automatic.SetMaximum(7);
+    EXPECT_EQ(automatic.Maximum(), 0);
+}
+
+TEST(Axis, AdjustsToValuesWithZero)
+{
+    const struct { double low, high, minimum, maximum; } cases[] = {{10, 50, 0, 52.5}, {-20, -5, -21, 0}};
+    for (const auto &c : cases) {
+        TXChart chart;
+        auto &line = chart.NewSeries<TXLineSeries>();
+        line.AddXY(40000, c.low);
+        line.AddXY(40010, c.high);
+        chart.AdjustMaxMin(chart.axes.left);
+        EXPECT_DOUBLE_EQ(chart.axes.left.Minimum(), c.minimum);
+        EXPECT_DOUBLE_EQ(chart.axes.left.Maximum(), c.maximum);
+        chart.AdjustMaxMin(chart.axes.bottom);
+        EXPECT_EQ(chart.axes.bottom.Minimum(), 40000) << "dates have no zero";
+    }
+}
+
+TEST(Axis, KnowsDateSteps)
+{
+    EXPECT_EQ(NearestDateStep(1.2), OneDay);
+    EXPECT_EQ(NearestDateStep(6), OneWeek);
+    EXPECT_EQ(DateStepForward(OneMonth, day(1, 31)), day(2, 28));
+    TXAxis axis(true);
+    setDates(axis, day(3, 1), day(3, 8), OneDay);
+    EXPECT_EQ(axis.DateTimePeriod(), OneWeek);
+    EXPECT_DOUBLE_EQ(axis.MinDate(), day(3, 1));
+}
+
+TEST(Axis, FormatsAsThePlatformDoes)
+{
+    const struct { const char *format; double value; const char *text; } numbers[] = {
+        {"#,##0.###", 1234.5, "1,234.5"}, {"#,##0.###", -3, "\u22123"}, {"0.00", 1, "1.00"}, {"0%", 0.256, "26%"},
+        {"#,##0;;", 0, ""},               {"#,##0;;", 12000, "12,000"}, {"#,##0;(0)", -7, "(7)"}};
+    for (const auto &c : numbers)
+        EXPECT_EQ(FormatNumber(c.format, c.value), QString::fromUtf8(c.text)) << c.format << ' ' << c.value;
+    const double moment = zqUtils::ToDays(QDateTime(QDate(2026, 3, 9), QTime(14, 5)));
+    const struct { const char *format, *text; } dates[] = {
+        {"dd.mm.yyyy", "09.03.2026"}, {"mmm dd", "Mar 09"}, {"hh:nn", "14:05"}, {"hh:mm", "14:05"}, {"'week of' d mmmm", "week of 9 March"}};
+    for (const auto &c : dates)
+        EXPECT_EQ(FormatDate(c.format, moment), c.text) << c.format;
+}
+
+TEST(Series, PeriodsWithoutDataAreGaps)
+{
+    TXChart chart;
+    setDates(chart.axes.bottom, day(1, 1), day(1, 31), OneWeek);
+    auto &line = chart.NewSeries<TXLineSeries>();
+    line.xDateTime = true;
+    line.AddXY(day(1, 15), 8);
+    line.AddXY(day(1, 1), 5);
+    line.AddXY(day(2, 20), 9); // beyond the last period
+    line.AddIntermediates(chart.axes.bottom, {}, day(1, 17), true, true);
+    QList<double> dates, gaps;
+    for (const TXPoint &point : line.points)
+        (point.intermediate ? gaps : dates).append(point.x - day(1, 1));
+    EXPECT_THAT(dates, ElementsAre(0, 14));
+    EXPECT_THAT(gaps, ElementsAre(7));
+    EXPECT_FALSE(line.isFirstUncompleted);
+    EXPECT_TRUE(line.isLastUncompleted) << "17 January lies in the week that starts on the 15th";
+
+    line.RemoveIntermediates();
+    EXPECT_EQ(line.points.size(), 2);
+}
+
+TEST(Series, LinesBreakAtGaps)
+{
+    const QColor color(0xFF00FF);
+    const auto draw = [&](auto &&hide) {
+        TXChart chart;
+        chart.legend.visible = false;
+        auto &line = chart.NewSeries<TXLineSeries>();
+        line.graphicProps.color = color;
+        for (int i = 0; i < 5; ++i)
+            line.AddY(10);
+        hide(line.points[2]);
+        return inkOf(chart, color);
+    };
+    const int whole = draw([](TXPoint &) {});
+    EXPECT_GT(whole, 500);
+    EXPECT_NEAR(draw([](TXPoint &point) { point.intermediate = true; }), whole / 2, whole / 10);
+    EXPECT_NEAR(draw([](TXPoint &point) { point.color = NoColor; }), whole / 2, whole / 10);
+    EXPECT_NEAR(draw([](TXPoint &point) { point.y = std::nan(""); }), whole / 2, whole / 10);
+}
+
+TEST(Series, TitlesAndNames)
+{
+    TXChart chart;
+    auto &first = chart.NewSeries<TXLineSeries>();
+    chart.NewSeries<TXLineSeries>().name = "Series7";
+    EXPECT_EQ(chart.NewSeries("TXBarSeries").name, "Series8");
+    EXPECT_THROW(chart.NewSeries("TXCloudSeries"), Exception);
+    EXPECT_EQ(chart.SeriesByName("series7"), &chart.Series(1));
+    EXPECT_EQ(first.DisplayTitle(), "Series1");
+    first.title = "Visits";
+    first.summaryValue = "500";
+    first.titleStyle = TXSeries::TitleAndSummary;
+    first.titleStyleFormat = "%s (%s)";
+    EXPECT_EQ(first.DisplayTitle(), "Visits (500)");
+}
+
+TEST(Series, ChangesItsKindInPlace)
+{
+    TXChart chart;
+    chart.NewSeries<TXLineSeries>();
+    auto &line = chart.NewSeries<TXLineSeries>();
+    chart.NewSeries<TXLineSeries>();
+    line.title = "Visits";
+    line.AddY(4, "four");
+    chart.statistic.avg.appliesTo = line.weak_from_this();
+    chart.ChangeSeriesType(1, "TXBarSeries");
+    EXPECT_STREQ(chart.Series(1).ClassName(), "TXBarSeries");
+    EXPECT_EQ(chart.Series(1).title, "Visits");
+    EXPECT_EQ(chart.Series(1).points.at(0).label, "four");
+    EXPECT_EQ(chart.statistic.avg.appliesTo.lock().get(), &chart.Series(1));
+}
+
+TEST(Series, SmallSlicesBecomeOne)
+{
+    TXPieSeries pie;
+    for (const double value : {50.0, 1.0, 46.0, 3.0})
+        pie.AddY(value);
+    EXPECT_FALSE(pie.HasOther());
+    pie.otherSlice.style = TXOtherSlice::BelowPercent;
+    pie.otherSlice.value = 5;
+    EXPECT_EQ(pie.OtherValue(), 4);
+    EXPECT_TRUE(pie.BelongsToOtherSlice(3) && !pie.BelongsToOtherSlice(0));
+    pie.otherSlice.value = 2;
+    EXPECT_FALSE(pie.HasOther()) << "a single small slice keeps its name";
+}
+
+TEST(Statistic, TrendAndMeans)
+{
+    TXChart chart;
+    auto &line = chart.NewSeries<TXLineSeries>();
+    for (int i = 0; i < 6; ++i)
+        line.AddY(3 + 2 * i);
+    line.AddY(1);
+    line.isLastUncompleted = true;
+    EXPECT_TRUE(chart.TrendLine().isEmpty());
+    chart.statistic.trend.enabled = chart.statistic.avg.enabled = true;
+    chart.statistic.trend.appliesTo = chart.statistic.avg.appliesTo = line.weak_from_this();
+    const QList<QPointF> trend = chart.TrendLine();
+    ASSERT_EQ(trend.size(), 2);
+    EXPECT_NEAR(trend[1].y(), 13, 1e-9) << "the period that goes on doesn't count";
+    EXPECT_THAT(chart.AverageLine(), ElementsAre(QPointF(0, 8), QPointF(5, 8)));
+    chart.statistic.avg.period = 3;
+    EXPECT_THAT(chart.AverageLine(), ElementsAre(QPointF(1, 5), QPointF(4, 11)));
+    chart.Clear();
+    EXPECT_TRUE(chart.TrendLine().isEmpty());
+}
+
+TEST(Chart, FindsValuesUnderTheMouse)
+{
+    const QRectF area(0, 0, 300, 150);
+    for (const char *kind : {"TXLineSeries", "TXBarSeries", "TXPieSeries", "TXPointsSeries"}) {
+        TXChart chart;
+        TXSeries &series = chart.NewSeries(kind);
+        for (int i = 0; i < 4; ++i)
+            series.AddY(10 + i);
+        QSet<int> found;
+        for (int y = 0; y < 150; y += 4) {
+            for (int x = 0; x < 300; x += 4) {
+                if (const Hit hit = chart.PointAt(area, QPointF(x, y)))
+                    found.insert(hit.point);
+            }
+        }
+        EXPECT_EQ(found, (QSet<int>{0, 1, 2, 3})) << kind;
+        EXPECT_FALSE(chart.PointAt(area, {1, 1})) << kind;
+    }
+}
+
+TEST(Exporters, WritePicturesOfTheirSize)
+{
+    TXChart chart;
+    chart.NewSeries<TXBarSeries>().AddY(5, "five");
+    for (const char *format : {"bmp", "JPEG", "PNG"}) {
+        TXGraphicExporter exporter(chart, format);
+        exporter.SetSize(321, 123);
+        EXPECT_EQ(QImage::fromData(exporter.Bytes()).size(), QSize(321, 123)) << format;
+    }
+    TXGraphicExporter vector(chart, "SVG");
+    vector.SetSize(321, 123);
+    EXPECT_EQ(QSvgRenderer(vector.Bytes()).viewBox(), QRect(0, 0, 321, 123));
+    const QByteArray metafile = TXGraphicExporter(chart, "EMF").Bytes();
+    EXPECT_EQ(metafile.mid(40, 4), " EMF");
+    EXPECT_THROW(TXGraphicExporter(chart, "GIF"), Exception);
+}
+
+TEST(Exporters, WriteData)
+{
+    TXLineSeries series;
+    series.title = "Visits & more";
+    series.AddY(1.5, "a <b>");
+    series.AddY(2);
+    series.points[1].intermediate = true;
+    EXPECT_EQ(ExportData(series, "Text"), "Index\tX\tVisits & more\tText\n0\t0\t1.5\ta <b>\n1\t1\t\t\n");
+    for (const char *format : {"XML", "Excel", "HTML"}) {
+        QXmlStreamReader xml(ExportData(series, format));
+        bool found = false;
+        while (!xml.atEnd()) {
+            xml.readNext();
+            found = found || xml.text() == u"a <b>" || xml.attributes().value("text") == u"a <b>";
+        }
+        EXPECT_FALSE(xml.hasError()) << format << ": " << xml.errorString();
+        EXPECT_TRUE(found) << format;
+    }
+    EXPECT_THROW(ExportData(series, "PDF"), Exception);
+}
