@@ -1,11 +1,11 @@
 // crawl URL [memory|sql] [list]
 // Crawls a site as its tools do: the real engine, job queue, load manager and page store. With `list` a line for each page:
 // HTTP status, depth, address.
-#include "../src/engines/crawler/tests/SimpleLoader.h"
-#include "Crawlcfg/uConfObjs.h"
+#include "Crawlcfg/uConfObjIntf.h"
 #include "Crawldbstore/uDBStorage.h"
 #include "Crawlvstore/uVStorage.h"
 #include "platform/Application.h"
+#include "platform/Sync.h"
 #include "scanner/uScanner.h"
 #include <QCoreApplication>
 #include <chrono>
@@ -37,8 +37,7 @@ void list(const IPageStorage &store)
 int crawl(const QString &url, bool sql, bool listed)
 {
     const auto start = std::chrono::steady_clock::now();
-    core::Core()->Register("Fetchmgr", std::make_shared<SimpleLoader>());
-    const auto scanner = scanner::CreateScanner(std::make_shared<Crawlcfg::TBaseLinkedParams>());
+    const auto scanner = scanner::CreateScanner(Crawlcfg::ConfigManager()->GetRoot());
     const auto store = sql ? Crawldbstore::CreateDBPageStorage(QStringLiteral("benchmark"), 1, scanner) : Crawlvstore::CreateVPageStorage(scanner);
     scanner->GetOptions()->SetValue(QStringLiteral("InitialURL"), url);
     scanner->GetOptions()->SetValue(QStringLiteral("Storage"), toVariant(store));

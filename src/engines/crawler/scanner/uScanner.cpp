@@ -133,6 +133,10 @@ void TSiteScanner::begin(void (TBaseScannerHandler::*event)(IScanner &))
     // Otherwise the pages behind redirects would be read once for each of their names.
     if (!GetOptions()->GetValue(QStringLiteral("http_AutoRedirect")).toBool())
         load->redirects = 0;
+    // Some answers never end. What came until then is read.
+    load->longest = 5min;
+    if (!settings->keepsCopy)
+        load->stopSize = 16 << 20;
     m_loadOptions = load;
     m_cookies = settings->cookies ? settings->cookies : std::make_shared<platform::CookieJar>();
     m_leftUnchecked.clear();
