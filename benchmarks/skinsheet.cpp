@@ -3,6 +3,7 @@
 #include "platform/Application.h"
 #include "zqStSkinFactory/uSkinDraw_inst.h"
 #include "zqStSkins/Pictures.h"
+#include "zqStSkins/uBaseCtrls.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QtWidgets>
 
@@ -135,7 +136,11 @@ const struct
          made->setChecked(on);
          return made;
      }, true},
-    {"Link", [](bool) { return new QLabel("<a href='x'>Teach Me</a>"); }, false},
+    {"Link", [](bool) {
+         auto made = new TstCtrls("link", "link");
+         made->SetCaption("Teach Me");
+         return made;
+     }, false},
     {"Check box", [](bool on) {
          auto made = new QCheckBox("Pages");
          made->setChecked(on);

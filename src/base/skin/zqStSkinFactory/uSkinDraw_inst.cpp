@@ -67,11 +67,6 @@ TDrawState buttonState(const QStyleOption &option)
 
 bool altIsDown = false; // only then are the letters underlined that go with it
 
-QFont fontOf(const TSliceStateStyle &style, const QWidget *widget)
-{
-    return widget && widget->testAttribute(Qt::WA_SetFont) ? widget->font().resolve(style.Font) : style.Font;
-}
-
 struct Label
 {
     QString text;
@@ -86,7 +81,7 @@ void drawLabel(QPainter *painter, const TCustomSkin &skin, const QRect &rect, co
 {
     const Saved saved(painter);
     const TSliceStateStyle &style = skin.Style->at(state);
-    painter->setFont(fontOf(style, widget));
+    painter->setFont(TSkinStyle::fontOf(style, widget));
     painter->setPen(style.Text);
     QString text = label.text;
     const int flags = altIsDown ? Qt::TextShowMnemonic : Qt::TextHideMnemonic;
@@ -156,6 +151,7 @@ QIcon skinIcon(QStyle::StandardPixmap picture)
         {QStyle::SP_FileDialogDetailedView, "ui/main/view-table"}, {QStyle::SP_FileDialogListView, "ui/main/mimetypes/file3"},
         {QStyle::SP_DirIcon, "ui/main/folders/folder-closed"}, {QStyle::SP_DirClosedIcon, "ui/main/folders/folder-closed"},
         {QStyle::SP_DirOpenIcon, "ui/main/folders/folder-opened"}, {QStyle::SP_DirHomeIcon, "ui/main/folders/folder-closed"},
+        {QStyle::SP_ComputerIcon, "ui/main/folders/folder-closed"}, {QStyle::SP_DriveHDIcon, "ui/main/folders/folder-closed"},
         {QStyle::SP_FileIcon, "ui/main/mimetypes/file2"}, {QStyle::SP_BrowserReload, "ui/main/reload"},
         {QStyle::SP_MessageBoxQuestion, "skin/question"}, {QStyle::SP_MessageBoxInformation, "skin/information"},
         {QStyle::SP_MessageBoxWarning, "skin/warning"}, {QStyle::SP_MessageBoxCritical, "skin/error"},
@@ -170,6 +166,11 @@ QIcon skinIcon(QStyle::StandardPixmap picture)
 } // namespace
 
 TSkinStyle::TSkinStyle() : QProxyStyle("fusion") {}
+
+QFont TSkinStyle::fontOf(const TSliceStateStyle &style, const QWidget *widget)
+{
+    return widget && widget->testAttribute(Qt::WA_SetFont) ? widget->font().resolve(style.Font) : style.Font;
+}
 
 bool TSkinStyle::showsMnemonics()
 {
@@ -249,7 +250,8 @@ void TSkinStyle::drawPrimitive(PrimitiveElement element, const QStyleOption *opt
         drawn = draw(skin("edit", widget), stateOf(*option), option->rect);
         break;
     case PE_Frame:
-        drawn = draw(isMemo(widget) ? skin("edit", widget) : skin("frame", widget), stateOf(*option), option->rect);
+        drawn = draw(isMemo(widget) ? skin("edit", widget)
+            : widget && widget->windowType() == Qt::Popup ? skin("frame", "popup") : skin("frame", widget), stateOf(*option), option->rect);
         break;
     case PE_PanelMenu:
         drawn = draw(skin("menu", widget), stateOf(*option), option->rect);
@@ -813,6 +815,8 @@ void TSkinStyle::polish(QWidget *widget)
         widget->setProperty("skin", "message");
     if (widget->inherits("QLabel") && widget->parentWidget() && widget->parentWidget()->inherits("QStatusBar"))
         widget->setContentsMargins(8, 0, 8, 0);
+    if (widget->objectName() == "qt_msgbox_label") // its first line stands beside the middle of the picture
+        widget->setContentsMargins(0, 6, 0, 0);
     applyProperties(widget);
     widget->installEventFilter(this);
 }

@@ -40,6 +40,9 @@ public:
     void unpolish(QWidget *widget) override;
     bool eventFilter(QObject *watched, QEvent *event) override;
 
+    // The skin's, with what was set for the widget itself.
+    static QFont fontOf(const zqStSkins::TSliceStateStyle &style, const QWidget *widget);
+
 private:
     // What a control of that class wears; none when the skin has no such class.
     const TCustomSkin *skin(const char *skinClass, const QWidget *widget) const;

@@ -44,11 +44,11 @@ int sides(const TCustomSkin &skin)
 }
 
 // Widths are asked for with the widget's font; the chosen tab is bolder than that.
-int widthOf(const QString &text, const TCustomSkin &skin)
+int widthOf(const QString &text, const TCustomSkin &skin, const QWidget *widget)
 {
     int width = 0;
     for (const auto &style : {skin.Style->Normal, skin.Style->Selected})
-        width = qMax(width, QFontMetrics(style.Font).size(Qt::TextShowMnemonic, text).width());
+        width = qMax(width, QFontMetrics(TSkinStyle::fontOf(style, widget)).size(Qt::TextShowMnemonic, text).width());
     return width;
 }
 
@@ -213,7 +213,7 @@ QSize TSkinStyle::sizeFromContents(ContentsType type, const QStyleOption *option
     case CT_PushButton:
         if (const auto button = qstyleoption_cast<const QStyleOptionButton *>(option))
             if (const TCustomSkin *found = buttonSkin(*option, widget)) {
-                int width = sides(*found) + widthOf(button->text, *found);
+                int width = sides(*found) + widthOf(button->text, *found, widget);
                 if (!button->icon.isNull())
                     width += button->iconSize.width() + (button->text.isEmpty() ? 0 : found->Spacing);
                 if (button->features & QStyleOptionButton::HasMenu)
@@ -228,11 +228,11 @@ QSize TSkinStyle::sizeFromContents(ContentsType type, const QStyleOption *option
                 const bool icon = button->toolButtonStyle != Qt::ToolButtonTextOnly && !button->icon.isNull();
                 const bool text = (button->toolButtonStyle != Qt::ToolButtonIconOnly || !icon) && !button->text.isEmpty();
                 const bool under = button->toolButtonStyle == Qt::ToolButtonTextUnderIcon;
-                const int iconWidth = icon ? button->iconSize.width() : 0, textWidth = text ? widthOf(button->text, *found) : 0;
+                const int iconWidth = icon ? button->iconSize.width() : 0, textWidth = text ? widthOf(button->text, *found, widget) : 0;
                 int width = under ? qMax(iconWidth, textWidth) : iconWidth + textWidth + (icon && text ? found->Spacing : 0);
                 width += text ? sides(*found) : 12;
                 if (button->features & QStyleOptionToolButton::HasMenu && !(button->features & QStyleOptionToolButton::MenuButtonPopup))
-                    width += 16;
+                    width += subControlRect(CC_ToolButton, button, SC_ToolButtonMenu, widget).width();
                 const TCustomSkin *least = skin("toolbutton", widget);
                 return QSize(width, under ? size.height() : 0).expandedTo(least ? least->MinimumSize : QSize(0, 0));
             }
@@ -256,7 +256,7 @@ QSize TSkinStyle::sizeFromContents(ContentsType type, const QStyleOption *option
     case CT_TabBarTab:
         if (const auto tab = qstyleoption_cast<const QStyleOptionTab *>(option))
             if (const TCustomSkin *found = skin("tab", widget)) {
-                int width = sides(*found) + widthOf(tab->text, *found) + tab->leftButtonSize.width() + tab->rightButtonSize.width();
+                int width = sides(*found) + widthOf(tab->text, *found, widget) + tab->leftButtonSize.width() + tab->rightButtonSize.width();
                 if (!tab->icon.isNull())
                     width += 16 + found->Spacing;
                 const QSize all(width, found->MinimumSize.height());
@@ -267,7 +267,7 @@ QSize TSkinStyle::sizeFromContents(ContentsType type, const QStyleOption *option
         if (const auto header = qstyleoption_cast<const QStyleOptionHeader *>(option))
             if (const TCustomSkin *found = skin("header", widget)) {
                 // With room for the sorting triangle, so that a header is never cut.
-                int width = sides(*found) + widthOf(header->text, *found) + 8 + found->Spacing;
+                int width = sides(*found) + widthOf(header->text, *found, widget) + 8 + found->Spacing;
                 if (!header->icon.isNull())
                     width += 16 + found->Spacing;
                 return {width, found->MinimumSize.height()};

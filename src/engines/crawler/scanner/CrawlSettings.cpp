@@ -1,0 +1,212 @@
+#include "scanner/CrawlSettings.h"
+#include "Crawlcfg/uConfObjIntf.h"
+#include "Crawlcommon/ScannerConsts.h"
+#include "platform/Text.h"
+#include <QStringBuilder>
+#include <algorithm>
+
+namespace scanner {
+
+using namespace Crawlcommon;
+
+namespace {
+
+QStringView withoutWww(QStringView host)
+{
+    return host.startsWith(u"www.", Qt::CaseInsensitive) ? host.sliced(4) : host;
+}
+
+// A site that is entered at a page lies in the folder of that page.
+QString folderOf(QStringView path)
+{
+    const qsizetype slash = path.lastIndexOf(u'/');
+    return (path.sliced(slash + 1).contains(u'.') ? path.first(slash + 1) : path).toString();
+}
+
+bool isSessionName(QStringView name)
+{
+    static const QStringView names[] = {u"phpsessid", u"jsessionid", u"sessionid", u"session_id", u"sid", u"oscsid", u"zenid", u"xtcsid"};
+    return std::any_of(std::begin(names), std::end(names), [&](QStringView known) { return name.compare(known, Qt::CaseInsensitive) == 0; });
+}
+
+// A number that a server made up for one visitor. Without this every visit of a page shows the site under new addresses.
+bool isSession(QStringView parameter)
+{
+    const qsizetype equals = parameter.indexOf(u'=');
+    if (equals < 0 || !isSessionName(parameter.first(equals)))
+        return false;
+    const QStringView value = parameter.sliced(equals + 1);
+    return value.size() >= 16 && std::any_of(value.begin(), value.end(), [](QChar c) { return c.isDigit(); });
+}
+
+QString withoutSession(const QString &url)
+{
+    const qsizetype mark = url.indexOf(u'#');
+    const QStringView page = QStringView(url).first(mark < 0 ? url.size() : mark);
+    QString result;
+    qsizetype copied = 0;
+    for (qsizetype start = 0; start < page.size(); ++start) {
+        const char16_t before = page[start].unicode();
+        if (before != u'?' && before != u'&' && before != u';')
+            continue;
+        qsizetype end = start + 1;
+        while (end < page.size() && !QStringView(before == u';' ? u"/;?&" : u"&;").contains(page[end]))
+            ++end;
+        if (!isSession(page.sliced(start + 1, end - start - 1)))
+            continue;
+        // "?sid=1&x=2" keeps its question mark, all others go with the parameter.
+        const bool keepsMark = before == u'?' && end < page.size();
+        result += page.sliced(copied, start + keepsMark - copied);
+        copied = end + keepsMark;
+        start = end - 1;
+    }
+    return copied ? result + QStringView(url).sliced(copied).toString() : url;
+}
+
+// Relative links on a server that has a page for every address: /a/b/a/b/a/b/…
+bool goesInCircles(QStringView path)
+{
+    constexpr int most = 8;
+    if (path.count(u'/') <= most)
+        return false;
+    QHash<QStringView, int> seen;
+    for (const QStringView folder : path.tokenize(u'/', Qt::SkipEmptyParts)) {
+        if (++seen[folder] > most)
+            return true;
+    }
+    return false;
+}
+
+bool needsEncoding(QStringView url)
+{
+    return std::any_of(url.begin(), url.end(), [](QChar c) { return c <= u' ' || c > u'~' || QStringView(u"\"<>\\^`{|}").contains(c); });
+}
+
+class Reader
+{
+public:
+    explicit Reader(const Crawlcfg::ILinkedParams &options) : m_options(options) {}
+
+    template<class T>
+    T read(const char *name, const T &missing) const
+    {
+        const QVariant value = m_options.GetValue(QLatin1StringView(name));
+        return value.isValid() && value.canConvert<T>() ? value.value<T>() : missing;
+    }
+    QStringList list(const char *name) const { return SplitCommaText(read(name, QString())); }
+
+private:
+    const Crawlcfg::ILinkedParams &m_options;
+};
+
+std::vector<QRegularExpression> scriptPatterns(const QStringList &masks, bool literal)
+{
+    std::vector<QRegularExpression> patterns;
+    for (const QString &mask : masks) {
+        const QString text = literal ? QStringLiteral("[^'\"]*%1[^'\"]*").arg(QRegularExpression::escape(mask)) : mask;
+        patterns.emplace_back(text);
+        if (!patterns.back().isValid())
+            throw Exception(tr("The pattern for addresses in scripts is invalid: %1").arg(mask));
+    }
+    return patterns;
+}
+
+} // namespace
+
+CrawlSettings::CrawlSettings(const Crawlcfg::ILinkedParams &options)
+{
+    const Reader reader(options);
+    const bool caseSensitive = reader.read("CaseSens", true);
+    caseSensitivity = caseSensitive ? Qt::CaseSensitive : Qt::CaseInsensitive;
+    domains = ReadMasks(reader.list("Domains"), caseSensitive);
+    exclude = ReadMasks(reader.list("Exclude"), caseSensitive);
+    include = ReadMasks(reader.list("Include"), caseSensitive);
+    equalList = std::make_shared<Crawlobjects::TEquivalentList>(reader.list("EqualList"), caseSensitivity);
+    parse.onlyPageLinks = reader.read("AllowOnlyLinksToHTML", false);
+    parse.scanScripts = reader.read("AllowScanScript", false);
+    parse.scriptPatterns = scriptPatterns(reader.list("ScriptSearchMask"), reader.read("ScriptAdvanced", false));
+    parse.webPagesExt = reader.list("WebPagesExt");
+    ignoreWww = reader.read("IgnoreWWW", false);
+    scanAnchors = reader.read("ScanAnch", false);
+    checkExternal = reader.read("ScanCheckExt", true);
+    selectedOnly = reader.read("ScanSelectedOnly", false);
+    scanChildren = reader.read("ScanChildren", true);
+    localScan = reader.read("IsLocalScan", false);
+    limit = reader.read("ScanLimit", 0);
+    limitDeep = limit == 1 ? reader.read("ScanDeep", -1) : -1;
+    limitLinks = limit == 2 ? reader.read("ScanLinks", -1) : -1;
+    const qint64 size = reader.read("StopNeedSize", qint64(-1));
+    stopNotPages = size >= 0 || reader.read("StopNeed", false);
+    stopNotPagesSize = std::max(size, qint64(0)) * 1024;
+    if (reader.read("LocalCopyNeeded", false) && reader.read("LocalCopyDeleteBeforeScan", false))
+        localCopyDir = reader.read("LocalCopyDir", QString());
+
+    const QString initial = reader.read("InitialURL", QString());
+    if (!initial.isEmpty())
+        siteUrl = platform::canonicalUrl(initial);
+    if (const auto parts = platform::splitUrl(siteUrl)) {
+        siteHost = (ignoreWww ? withoutWww(parts->host) : parts->host).toString();
+        sitePath = folderOf(parts->path);
+    }
+    cookies = reader.read("CookManager", std::shared_ptr<platform::CookieJar>());
+}
+
+bool CrawlSettings::isSiteUrl(const platform::UrlParts &parts) const
+{
+    const QStringView host = ignoreWww ? withoutWww(parts.host) : parts.host;
+    if (host.compare(siteHost, Qt::CaseInsensitive) == 0 && SchemeNumber(parts.scheme) != scMailto
+        && parts.path.startsWith(sitePath, caseSensitivity))
+        return true;
+    return !domains.empty() && MatchesAny(QString(host % parts.path), domains);
+}
+
+bool CrawlSettings::isSiteUrl(QStringView url) const
+{
+    const auto parts = platform::splitUrl(url);
+    return parts && isSiteUrl(*parts);
+}
+
+bool CrawlSettings::isWebPageExt(QStringView url) const
+{
+    return std::any_of(parse.webPagesExt.begin(), parse.webPagesExt.end(),
+        [&](const QString &ending) { return !ending.isEmpty() && url.endsWith(ending, caseSensitivity); });
+}
+
+bool CrawlSettings::isUrlAllowed(QStringView url) const
+{
+    return !MatchesAny(url, exclude) || MatchesAny(url, include);
+}
+
+bool CrawlSettings::isLocal(const QString &url) const
+{
+    return localScan && isSiteUrl(url) && !url.contains(u'#') && (GetScheme(url) == scHttp || GetScheme(url) == scHttps);
+}
+
+std::optional<QString> CrawlSettings::pageUrl(QStringView base, QStringView link) const
+{
+    constexpr qsizetype longest = 8000; // servers take no longer request line
+    if (link.size() > longest)
+        return {};
+    std::optional<QString> url = platform::resolveUrl(base, link);
+    if (!url)
+        return {};
+    if (needsEncoding(*url))
+        url = platform::canonicalUrl(*url);
+    auto parts = platform::splitUrl(*url);
+    if (!parts || url->size() > longest)
+        return {};
+    if (parts->host.isEmpty())
+        return url;
+    if (goesInCircles(parts->path))
+        return {};
+    if (parts->path.contains(u"//")) {
+        QString path = parts->path.toString();
+        while (path.contains(u"//"))
+            path.replace(QStringLiteral("//"), QStringLiteral("/"));
+        parts->path = path;
+        url = platform::joinUrl(*parts);
+    }
+    return withoutSession(*url);
+}
+
+} // namespace scanner

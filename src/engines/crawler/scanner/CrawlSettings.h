@@ -1,0 +1,41 @@
+#pragma once
+// The options of a crawl, read once for all its pages.
+#include "Crawlcommon/MasksAdv.h"
+#include "Crawlobjects/uEquivalentList.h"
+#include "Crawlopsintf/uContentBehaviors.h"
+#include "platform/Http.h"
+#include "platform/Urls.h"
+
+namespace Crawlcfg {
+class ILinkedParams;
+}
+
+namespace scanner {
+
+struct CrawlSettings
+{
+    explicit CrawlSettings(const Crawlcfg::ILinkedParams &options); // throws for an invalid mask
+
+    bool isSiteUrl(QStringView url) const;
+    bool isSiteUrl(const platform::UrlParts &parts) const;
+    bool isWebPageExt(QStringView url) const;
+    bool isUrlAllowed(QStringView url) const;
+    bool isLocal(const QString &url) const; // loaded from the local copy
+
+    // The address under which the crawler knows a page: absolute, encoded, without session. None for what can't be followed.
+    std::optional<QString> pageUrl(QStringView base, QStringView link) const;
+
+    Qt::CaseSensitivity caseSensitivity;
+    QString siteUrl, siteHost, sitePath;
+    std::vector<Crawlcommon::TMaskAdv> domains, exclude, include;
+    std::shared_ptr<const Crawlobjects::TEquivalentList> equalList;
+    Crawlopsintf::TParseSettings parse;
+    bool ignoreWww, scanAnchors, checkExternal, selectedOnly, scanChildren, localScan;
+    int limit, limitDeep, limitLinks;
+    bool stopNotPages;
+    qint64 stopNotPagesSize; // bytes that may come before
+    QString localCopyDir; // to be emptied before a crawl
+    std::shared_ptr<platform::CookieJar> cookies;
+};
+
+} // namespace scanner

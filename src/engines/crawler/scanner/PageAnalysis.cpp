@@ -1,0 +1,285 @@
+#include "scanner/PageAnalysis.h"
+#include "Crawlcommon/ScannerConsts.h"
+#include "platform/Text.h"
+#include "zqBase/BaseThread.h"
+#include "zqUTF/CodePages.h"
+#include <QLocale>
+
+namespace scanner {
+
+using namespace Crawlcommon;
+using namespace Crawlopsintf;
+
+void collectLink(const CrawlSettings &settings, const TLink &link, bool ofSite, bool isRedirect, std::vector<FoundLink> &links)
+{
+    const QString page = CutAnchor(link.URL);
+    links.push_back({link, ofSite, isRedirect});
+    if (page.size() == link.URL.size())
+        return;
+    links.back().link.URL = page;
+    if (settings.scanAnchors)
+        links.push_back({link, ofSite, isRedirect});
+}
+
+PageAnalysis::PageAnalysis(TSiteScanner &scanner, IPageStorage &store, const TPage &page, TBaseThread &thread)
+    : m_scanner(scanner), m_store(store), m_thread(thread), m_settings(scanner.settings()), m_page(page)
+{
+}
+
+void PageAnalysis::run()
+{
+    m_store.ChangePage(m_page.ID, [](TPage &p) {
+        p.CheckState = csChecking;
+        p.CondPhrase = tr("Checking...");
+    });
+    TExcode excode = exFailure;
+    QList<int> pages;
+    try {
+        m_result = m_scanner.load(m_page, m_thread);
+        // Many servers promise more than they send. Browsers show what came.
+        if (m_result.state == Fetchmgr::rsFailed && m_result.head.status() && !m_result.body.isEmpty()) {
+            m_brokeOff = QStringLiteral(" - ") + m_result.text;
+            m_result.state = Fetchmgr::rsAnswered;
+            m_result.code = m_result.head.status();
+        }
+        m_scanner.Fire(&TBaseAnalyseContextHandler::OnStartAnalysingContent, m_scanner, m_page.ID, m_result);
+        excode = analyse();
+        pages = store(excode);
+    } catch (...) {
+        qWarning("%s: %s", qPrintable(m_page.URL), qPrintable(platform::currentExceptionText()));
+        excode = exFailure;
+        pages = store(excode);
+    }
+    if (!pages.isEmpty()) {
+        m_scanner.Fire(&TBaseScannerHandler::OnAddPagesToScan, m_scanner, pages, m_page.ID);
+        if (!m_scanner.AddPagesToScan(pages, &m_thread) && excode == exAnswered)
+            excode = exNotQueued;
+    }
+    m_scanner.Fire(&TBaseAnalyseContextHandler::OnFinishAnalysingContent, m_scanner, m_page.ID, excode, m_result);
+}
+
+TExcode PageAnalysis::analyse()
+{
+    if (m_thread.GetStopped())
+        return exStopped;
+    switch (m_result.state) {
+    case Fetchmgr::rsAnswered:
+        return readAnswer();
+    case Fetchmgr::rsFailed:
+    case Fetchmgr::rsCertificate:
+    case Fetchmgr::rsTls:
+        m_page.RespCode = m_result.code;
+        m_page.CondPhrase = tr("Local error: %1").arg(m_result.text.trimmed());
+        m_page.ErrorSource = esLoader;
+        return exLoaderError;
+    default:
+        return exNotLoaded;
+    }
+}
+
+TExcode PageAnalysis::readAnswer()
+{
+    const platform::HttpHead &head = m_result.head;
+    const int status = m_result.code;
+    const auto date = [&](const char *name) { return platform::readHttpDate(head.value(name)).value_or(QDateTime()); };
+    const QString numbered = QStringLiteral("%1 %2").arg(status).arg(m_result.text);
+
+    m_page.ErrorSource = esAnswer;
+    m_page.RespCode = status;
+    m_page.ContentTypeS = QString::fromLatin1(head.value("Content-Type"));
+    m_page.CondPhrase = status >= 200 && status < 300 ? QStringLiteral(" OK") + m_brokeOff : m_result.text;
+    m_page.LastModified = m_page.ModDate = date("Last-Modified");
+    m_page.Expires = date("Expires");
+    m_page.ETag = QString::fromLatin1(head.value("ETag"));
+    const qint64 length = head.value("Content-Length").toLongLong();
+    m_page.SizeN = m_page.DownLoadSize = length > 0 ? length : m_result.body.size();
+    m_page.SizeS = QLocale().toString(m_page.SizeN);
+
+    if (status >= 400 && status < 600) {
+        m_page.ContentTypeS.clear();
+        m_page.CondPhrase = numbered;
+    } else if (status >= 100 && status < 200) {
+        m_page.CondPhrase = numbered;
+        return exInformational;
+    } else if (status >= 300 && status < 400) {
+        const QString target = QString::fromUtf8(head.value("Location"));
+        if (status != 304 && !target.isEmpty())
+            addRedirect(m_page.URL, target);
+    } else {
+        return readBody();
+    }
+    return exAnswered;
+}
+
+void PageAnalysis::addRedirect(const QString &base, const QString &target)
+{
+    constexpr int most = 20; // in a row, as browsers do
+    m_page.QP |= qpRedirects;
+    m_page.CondPhrase = QStringLiteral("%1 %2 --> %3").arg(QString::number(m_result.code), m_page.CondPhrase, target);
+    const auto url = m_settings->pageUrl(base, target);
+    if (!url)
+        return m_scanner.Fire(&TBaseAnalyseContextHandler::OnBadUrlSyntax, m_scanner, m_page.ID, target);
+    const bool ofSite = m_settings->isSiteUrl(*url);
+    const auto lock = m_store.Lock();
+    if (m_scanner.redirectsBefore(m_page.ID) >= most)
+        m_page.CondPhrase += tr(" (too many redirects)");
+    else if (ofSite || m_settings->checkExternal)
+        collectLink(*m_settings, {.Parent = m_page.ID, .URL = *url, .OrgURL = target}, ofSite, true, m_links);
+}
+
+// The store knows what class of content that is, and handlers read the page from there.
+void PageAnalysis::writeFacts()
+{
+    m_store.ChangePage(m_page.ID, [this](TPage &p) {
+        m_page.Deep = p.Deep;
+        m_page.WaitedAnchors = p.WaitedAnchors;
+        m_page.CheckState = p.CheckState;
+        m_page.QP |= p.QP;
+        p = m_page;
+    });
+    m_page = m_store.Page(m_page.ID).value_or(m_page);
+}
+
+TExcode PageAnalysis::readBody()
+{
+    const QByteArray start = m_result.body.left(1000).toLower();
+    if (m_page.ContentTypeS.isEmpty() && (start.contains("<html") || start.contains("<!doctype html")))
+        m_page.ContentTypeS = QStringLiteral("text/html");
+    writeFacts();
+    bool analysable = (m_page.ContMimeType == 1 && (m_page.ContSubType == 4 || m_page.ContSubType == 5)) || m_settings->isWebPageExt(m_page.URL);
+    m_scanner.Fire(&TBaseAnalyseContextHandler::OnIsContentAnalysable, m_scanner, m_page.ID, analysable);
+    if (!analysable || m_result.body.isEmpty())
+        return exAnswered;
+
+    TPageContent content{.CodePage = zqUTF::GetCodePage(m_result.head.charset())};
+    ParseContent(m_page, m_result.body, m_settings->parse, content);
+    m_scanner.Fire(&TBaseAnalyseContextHandler::OnProcessBody, m_scanner, m_page.ID, m_result, content);
+    m_page.Title = content.Title;
+    m_page.Meta = CommaText(content.Meta);
+    m_page.Anchors = CommaText(content.Anchors);
+    m_page.CodePage = content.CodePage;
+    QStringList marks = SplitCommaText(m_page.CustomAttr);
+    marks.removeIf([](const QString &mark) { return mark.startsWith(u"FORMLINKS=") || mark.startsWith(u"FORMREALINPUT="); });
+    if (content.HasForm)
+        marks += QStringLiteral("FORMLINKS=PRESENT");
+    if (content.HasRealInput)
+        marks += QStringLiteral("FORMREALINPUT=YES");
+    m_page.CustomAttr = CommaText(marks);
+    return readLinks(content);
+}
+
+TExcode PageAnalysis::readLinks(TPageContent &content)
+{
+    if (m_thread.GetStopped())
+        return exStopped;
+    if (!m_settings->isSiteUrl(m_page.URL) || !m_settings->scanChildren)
+        return exAnswered;
+    bool stop = true;
+    if (m_settings->limitDeep >= 0 && !m_settings->selectedOnly && m_page.Deep >= m_settings->limitDeep) {
+        m_scanner.Fire(&TBaseAnalyseContextHandler::OnScanDeepLimit, m_scanner, m_page.ID, stop);
+        if (stop)
+            return exDeepLimit;
+    }
+    stop = true;
+    if (m_settings->limitLinks >= 0 && !m_settings->selectedOnly && m_store.HtmlPageCountExceeds(m_settings->limitLinks)) {
+        m_scanner.Fire(&TBaseAnalyseContextHandler::OnScanLinksLimit, m_scanner, m_page.ID, stop);
+        if (stop)
+            return exLinksLimit;
+    }
+    const QString base = baseOf(content);
+    m_links.reserve(content.Links.size());
+    TLinks found = std::move(content.Links);
+    while (!found.empty()) {
+        TLinks more; // addresses in addresses of scripts
+        for (const TLinkStructure &link : found) {
+            if (link.Src == "META.REFRESH")
+                addRedirect(base, link.URL);
+            else
+                addLink(base, link, more);
+        }
+        found = std::move(more);
+    }
+    return m_thread.GetStopped() ? exStopped : exAnswered;
+}
+
+QString PageAnalysis::baseOf(const TPageContent &content) const
+{
+    const QString url = m_result.location.isEmpty() ? m_page.URL : m_result.location;
+    if (m_page.ContMimeType == 4 && m_page.ContSubType == 8) { // a script's addresses count from the page that includes it
+        const QList<int> parents = m_store.GetRecord(m_page.ID)->GetParentPageIDs();
+        if (const auto parent = parents.isEmpty() ? std::nullopt : m_store.Page(parents.first()))
+            return parent->URL;
+    }
+    return content.Base.isEmpty() ? url : platform::resolveUrl(url, content.Base).value_or(url);
+}
+
+void PageAnalysis::addLink(const QString &base, const TLinkStructure &link, TLinks &more)
+{
+    const auto url = m_settings->pageUrl(base, link.URL);
+    const auto parts = url ? platform::splitUrl(*url) : std::nullopt;
+    if (!parts)
+        return m_scanner.Fire(&TBaseAnalyseContextHandler::OnBadUrlSyntax, m_scanner, m_page.ID, link.URL);
+    const TScheme scheme = SchemeNumber(parts->scheme);
+    if (scheme == scUnknown) {
+        if (m_settings->parse.scanScripts && parts->scheme.endsWith(u"script", Qt::CaseInsensitive))
+            FindScriptLinks(url->sliced(parts->scheme.size() + 1), m_settings->parse, more);
+        return;
+    }
+    const bool ofSite = m_settings->isSiteUrl(*parts);
+    const bool wanted = ofSite || m_settings->checkExternal || (scheme == scMailto && !m_settings->parse.onlyPageLinks);
+    if (!wanted || !m_settings->isUrlAllowed(*url))
+        return;
+    collectLink(*m_settings, {.Parent = m_page.ID, .URL = *url, .OrgURL = link.URL, .Source = link.Src, .HtmlAttr = link.HtmlAttr,
+        .CustomAttr = link.CustomAttr}, ofSite, false, m_links);
+}
+
+void PageAnalysis::setOutcome(TExcode excode)
+{
+    const auto leave = [this](const QString &phrase, int errorSource) {
+        m_page.CheckState = csNotChecked;
+        m_page.CondPhrase = phrase;
+        m_page.ErrorSource = errorSource;
+    };
+    const QString notChecked = tr("Not checked");
+    m_page.CheckState = csChecked;
+    if (excode == exFailure || (excode == exNotLoaded && m_result.state == Fetchmgr::rsException))
+        leave(tr("Unknown application error"), esApplication);
+    else if (excode == exStopped || (excode == exNotLoaded && m_result.state == Fetchmgr::rsAborted))
+        leave(tr("Aborted by user"), esStopped);
+    else if (excode == exNotLoaded)
+        leave(notChecked, esNone);
+    else if (excode == exDeepLimit)
+        leave(notChecked + tr(" - Reached %1 clicks away from initial URL").arg(m_settings->limitDeep), m_page.ErrorSource);
+    else if (excode == exLinksLimit)
+        leave(notChecked + tr(" - Reached maximal limit of links to scan"), m_page.ErrorSource);
+}
+
+// All at once: whoever saves the store meanwhile gets the page with its links or without.
+QList<int> PageAnalysis::store(TExcode excode)
+{
+    setOutcome(excode);
+    QList<int> pages;
+    const auto lock = m_store.Lock();
+    if (excode == exAnswered)
+        m_scanner.storeLinks(m_store, m_page.ID, m_links, pages);
+    m_store.ChangePage(m_page.ID, [&](TPage &p) {
+        m_page.Deep = p.Deep;
+        m_page.QP |= p.QP;
+        if (m_settings->scanAnchors) {
+            for (const QString &anchored : SplitCommaText(p.WaitedAnchors))
+                pages += anchored.toInt();
+        }
+        m_page.WaitedAnchors.clear();
+        // Found on a shorter way while it was read.
+        if (excode == exDeepLimit && p.Deep < m_settings->limitDeep) {
+            m_page.CheckState = csQueued;
+            pages += p.ID;
+        }
+        p = m_page;
+    });
+    if (m_page.CheckState == csNotChecked)
+        m_scanner.leaveUnchecked(m_page);
+    return pages;
+}
+
+} // namespace scanner

@@ -1,0 +1,105 @@
+#pragma once
+#include "core/Jobs.h"
+#include "platform/Sync.h"
+#include "scanner/CrawlSettings.h"
+#include "scanner/uScanner.h"
+#include <unordered_map>
+
+namespace scanner {
+
+using Crawlopsintf::TLink;
+using Crawlopsintf::TPage;
+
+// A link on its way from a page into the store.
+struct FoundLink
+{
+    TLink link;
+    bool ofSite = false;
+    bool isRedirect = false; // the target lies as deep as the page
+};
+
+class TSiteScanner : public Extend<Crawlobjects::THandledObject, IScanner>
+{
+public:
+    explicit TSiteScanner(const Ref<Crawlobjects::ILinkedParams> &parentOptions);
+    TSiteScanner(const Ref<Crawlobjects::ILinkedParams> &parentOptions, std::shared_ptr<std::atomic<int>> revision);
+
+    Ref<IPageStorage> GetStorage() const override;
+    void SetJobID(qintptr group) override { m_group = group; }
+    qintptr GetJobID() const override { return m_group; }
+    void Start() override;
+    void Continue() override;
+    void Stop() override;
+    void AddStartResource(const QString &url, const QByteArray &body) override { m_startResources.push_back({url, body}); }
+    void ClearStartResources() override { m_startResources.clear(); }
+    void ReleaseStorage() override;
+
+    QString GetSiteURL() const override { return settings()->siteUrl; }
+    QString GetSiteHost() const override { return settings()->siteHost; }
+    QString GetSitePath() const override { return settings()->sitePath; }
+    bool IsSiteURL(const QString &url) const override { return settings()->isSiteUrl(url); }
+    bool IsWebPageExt(const QString &url) const override { return settings()->isWebPageExt(url); }
+    bool IsURLAllowed(const QString &url) const override { return settings()->isUrlAllowed(url); }
+    Qt::CaseSensitivity GetCaseSensitivity() const override { return settings()->caseSensitivity; }
+    std::shared_ptr<const Crawlobjects::TEquivalentList> GetEqualList() const override { return settings()->equalList; }
+    QStringList GetWebPagesExt() const override { return settings()->parse.webPagesExt; }
+    const QStringList &GetResourceTags() const override;
+
+    QList<int> GetStartPages() const override { return m_startPages; }
+    void SetStartPages(const QList<int> &pages) override { m_startPages = pages; }
+    bool AddPagesToScan(const QList<int> &pages, TBaseThread *thread) override;
+    int AddLink(const TLink &link, bool ofSite, bool sameLevel, QList<int> *pagesToScan) override;
+    void RecountDownloadSizes() override;
+
+    std::shared_ptr<const CrawlSettings> settings() const;
+    Fetchmgr::TLoadResult load(const TPage &page, TBaseThread &thread);
+
+    // For the jobs.
+    void checkPage(int page, TBaseThread &thread);
+    void queueStartPages(TBaseThread &thread);
+    void waitForPages(TBaseThread &thread);
+    void countPage(int change);
+
+    // These run under the store's lock.
+    void storeLinks(IPageStorage &store, int page, std::vector<FoundLink> &links, QList<int> &pagesToScan);
+    void leaveUnchecked(const TPage &page); // links found from now on bring it back only from nearer the start
+    int redirectsBefore(int page) const;    // that led here in a row
+
+private:
+    void begin(void (TBaseScannerHandler::*event)(IScanner &));
+    void queueControlJob();
+    int addStartPage(IPageStorage &store, const QString &url, const QByteArray &body);
+    bool reach(IPageStorage &store, int page, int deep, bool ofSite, QList<int> &pagesToScan);
+    bool waitsForItsPage(IPageStorage &store, const TPage &anchored);
+
+    const std::shared_ptr<std::atomic<int>> m_revision; // counts changes of the options
+    mutable std::mutex m_guard;                         // of the settings
+    mutable std::shared_ptr<const CrawlSettings> m_settings;
+    mutable int m_settingsRevision = -1;
+
+    std::atomic<qintptr> m_group = 0;
+    std::vector<std::pair<QString, QByteArray>> m_startResources;
+    QList<int> m_startPages;
+
+    // Set when a crawl begins.
+    Ref<IPageStorage> m_storage;
+    Ref<core::IJobManager> m_queue;
+    Ref<Fetchmgr::ILoadManager> m_loader;
+    std::shared_ptr<const Fetchmgr::TLoadOptions> m_loadOptions;
+    std::shared_ptr<platform::CookieJar> m_cookies;
+
+    std::atomic<int> m_pages = 0; // queued or running
+    platform::Event m_idle{platform::Event::Automatic};
+    std::unordered_map<int, int> m_uncheckedAt; // depth of the pages that were left unchecked
+    std::unordered_map<int, int> m_redirects;
+};
+
+// One link, or two: a page and a place in it are pages of their own where anchors are checked.
+void collectLink(const CrawlSettings &settings, const TLink &link, bool ofSite, bool isRedirect, std::vector<FoundLink> &links);
+
+void checkAnchor(TSiteScanner &scanner, IPageStorage &store, const TPage &page);
+void checkMailto(TSiteScanner &scanner, IPageStorage &store, const TPage &page);
+void checkFtp(TSiteScanner &scanner, IPageStorage &store, const TPage &page);
+void registerStandardHandlers(TSiteScanner &scanner);
+
+} // namespace scanner

@@ -1,0 +1,398 @@
+#include "scanner/uScanner.h"
+#include "Crawlcfg/uConfObjs.h"
+#include "Crawlcommon/ScannerConsts.h"
+#include "platform/Text.h"
+#include "scanner/PageAnalysis.h"
+#include "scanner/SiteScanner.h"
+#include "zqBase/BaseThread.h"
+#include <QDir>
+
+namespace scanner {
+
+using namespace Crawlcommon;
+using namespace Crawlopsintf;
+using Crawlobjects::ILinkedParams;
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+namespace {
+
+class TControlledOptions : public Crawlcfg::TBaseLinkedParams
+{
+public:
+    TControlledOptions(const Ref<ILinkedParams> &parent, std::shared_ptr<std::atomic<int>> revision)
+        : TBaseLinkedParams(parent), m_revision(std::move(revision))
+    {
+    }
+
+protected:
+    void SafeSetValue(const QString &name, const QVariant &value) override
+    {
+        TBaseLinkedParams::SafeSetValue(name, value);
+        ++*m_revision;
+    }
+
+private:
+    const std::shared_ptr<std::atomic<int>> m_revision;
+};
+
+class TScanJob : public Object<core::IJob>
+{
+public:
+    TScanJob(const Ref<TSiteScanner> &scanner, int page) : m_scanner(scanner), m_page(page) { m_scanner->countPage(1); }
+    ~TScanJob() override { m_scanner->countPage(-1); } // also when it was cancelled and never ran
+    void DoRun(TBaseThread &thread, const QVariant &) override { m_scanner->checkPage(m_page, thread); }
+
+private:
+    const Ref<TSiteScanner> m_scanner;
+    const int m_page;
+};
+
+class TScannerControlJob : public Object<core::IJob>
+{
+public:
+    explicit TScannerControlJob(const Ref<TSiteScanner> &scanner) : m_scanner(scanner) {}
+    void DoBeforeRun(TBaseThread &thread, const QVariant &) override { m_scanner->queueStartPages(thread); }
+    void DoRun(TBaseThread &thread, const QVariant &) override { m_scanner->waitForPages(thread); }
+    void DoAfterRun(TBaseThread &thread, const QVariant &) override
+    {
+        m_scanner->Fire(&TBaseScannerHandler::OnControlJobAfterRun, *m_scanner, thread);
+    }
+
+private:
+    const Ref<TSiteScanner> m_scanner;
+};
+
+} // namespace
+
+TSiteScanner::TSiteScanner(const Ref<ILinkedParams> &parentOptions)
+    : TSiteScanner(parentOptions, std::make_shared<std::atomic<int>>(0))
+{
+}
+
+TSiteScanner::TSiteScanner(const Ref<ILinkedParams> &parentOptions, std::shared_ptr<std::atomic<int>> revision)
+    : Extend(std::make_shared<TControlledOptions>(parentOptions, revision)), m_revision(std::move(revision))
+{
+    GetOptions()->SetValue(QStringLiteral("CaseSens"), true);
+    registerStandardHandlers(*this);
+}
+
+std::shared_ptr<const CrawlSettings> TSiteScanner::settings() const
+{
+    const int revision = *m_revision;
+    {
+        const std::lock_guard lock(m_guard);
+        if (m_settings && m_settingsRevision == revision)
+            return m_settings;
+    }
+    const auto fresh = std::make_shared<const CrawlSettings>(*const_cast<TSiteScanner *>(this)->GetOptions());
+    const std::lock_guard lock(m_guard);
+    m_settings = fresh;
+    m_settingsRevision = revision;
+    return fresh;
+}
+
+Ref<IPageStorage> TSiteScanner::GetStorage() const
+{
+    return m_storage ? m_storage : fromVariant<IPageStorage>(const_cast<TSiteScanner *>(this)->GetOptions()->GetValue(QStringLiteral("Storage")));
+}
+
+void TSiteScanner::ReleaseStorage()
+{
+    m_storage = {};
+    GetOptions()->SetValue(QStringLiteral("Storage"), {});
+}
+
+const QStringList &TSiteScanner::GetResourceTags() const
+{
+    static const QStringList tags{"BGSOUND.SRC", "BODY.BACKGROUND", "EMBED.CODE", "EMBED.PLUGINSPACE", "EMBED.PLUGINURL",
+        "EMBED.SRC", "FRAME.SRC", "IFRAME.SRC", "ILAYER.BACKGROUND", "ILAYER.SRC", "IMG.DYNSRC", "IMG.LOWSRC", "IMG.SRC",
+        "INPUT.DYNSRC", "INPUT.LOWSRC", "INPUT.SRC", "LAYER.BACKGROUND", "LAYER.SRC", "LINK.STYLESHEET", "OBJECT.CLASSID",
+        "OBJECT.DATA", "SCRIPT.SRC", "STYLE.IMPORT", "STYLE.URL", "TABLE.BACKGROUND", "TD.BACKGROUND", "TH.BACKGROUND",
+        "TR.BACKGROUND"};
+    return tags;
+}
+
+void TSiteScanner::begin(void (TBaseScannerHandler::*event)(IScanner &))
+{
+    ++*m_revision; // what the parents hold may have changed
+    const auto settings = this->settings();
+    if (settings->siteUrl.isEmpty())
+        throw Exception(tr("SiteURL is not assigned"));
+    if (!m_group)
+        throw Exception(tr("JobID is not assigned"));
+    m_storage = {};
+    m_storage = GetStorage();
+    if (!m_storage)
+        throw Exception(tr("The crawl has no page store"));
+    m_queue = core::manager<core::IJobManager>(QStringLiteral("jobqueue"));
+    m_loader = Fetchmgr::LoadManager();
+    if (!m_queue || !m_loader)
+        throw Exception(tr("The crawl can't start: the job queue or the load manager is missing"));
+    auto load = std::make_shared<Fetchmgr::TLoadOptions>(m_loader->ReadOptions(*GetOptions()));
+    // Otherwise the pages behind redirects would be read once for each of their names.
+    if (!GetOptions()->GetValue(QStringLiteral("http_AutoRedirect")).toBool())
+        load->redirects = 0;
+    m_loadOptions = load;
+    m_cookies = settings->cookies ? settings->cookies : std::make_shared<platform::CookieJar>();
+    m_uncheckedAt.clear();
+    m_redirects.clear();
+    Fire(&TBaseScannerHandler::OnScan, *this);
+    Fire(event, *this);
+}
+
+void TSiteScanner::Start()
+{
+    begin(&TBaseScannerHandler::OnStart);
+    const auto settings = this->settings();
+    m_storage->ClearPages();
+    m_startPages.clear();
+    const auto resources = m_startResources.empty() ? decltype(m_startResources){{settings->siteUrl, {}}} : m_startResources;
+    for (const auto &[url, body] : resources) {
+        const QString address = settings->pageUrl(settings->siteUrl, url).value_or(url);
+        if (IsAnchored(address))
+            m_startPages += addStartPage(*m_storage, CutAnchor(address), {});
+        if (!IsAnchored(address) || settings->scanAnchors)
+            m_startPages += addStartPage(*m_storage, address, body);
+    }
+    if (!settings->localCopyDir.isEmpty()) {
+        QDir(settings->localCopyDir).removeRecursively();
+        QDir().mkpath(settings->localCopyDir);
+    }
+    queueControlJob();
+}
+
+int TSiteScanner::addStartPage(IPageStorage &store, const QString &url, const QByteArray &body)
+{
+    TLink link{.URL = url, .OrgURL = url, .Body = body};
+    const int page = store.AddLinkToScan(link);
+    store.ChangePage(page, [&](TPage &p) {
+        p.Deep = 0;
+        p.QP = IsSiteURL(url) ? p.QP | qpPageOfSite : p.QP & ~qpPageOfSite;
+        p.CheckState = csQueued;
+        p.CondPhrase = tr("Queued for scanning");
+    });
+    return page;
+}
+
+void TSiteScanner::Continue()
+{
+    begin(&TBaseScannerHandler::OnContinue);
+    queueControlJob();
+}
+
+void TSiteScanner::queueControlJob()
+{
+    Fire(&TBaseScannerHandler::OnAddPagesToScan, *this, m_startPages, -1);
+    if (m_queue->AddJob(m_group, std::make_shared<TScannerControlJob>(Ref<TSiteScanner>(shared_from_this(), this))).isEmpty())
+        throw Exception(tr("The last crawl is still ending"));
+}
+
+void TSiteScanner::Stop()
+{
+    if (m_queue && m_group)
+        m_queue->Cancel(m_group);
+}
+
+void TSiteScanner::countPage(int change)
+{
+    if ((m_pages += change) == 0)
+        m_idle.set();
+}
+
+void TSiteScanner::queueStartPages(TBaseThread &thread)
+{
+    Fire(&TBaseScannerHandler::OnControlJobBeforeRun, *this, thread);
+    AddPagesToScan(m_startPages, &thread);
+}
+
+void TSiteScanner::waitForPages(TBaseThread &thread)
+{
+    Fire(&TBaseScannerHandler::OnControlJobRun, *this, thread);
+    Clock::time_point nextCount = Clock::now() + 1s;
+    while (m_queue->Counts(m_group).total > 1) {
+        // The last page tells that it is done a moment before the queue knows.
+        const auto rest = std::max(std::chrono::ceil<std::chrono::milliseconds>(nextCount - Clock::now()), 0ms);
+        platform::waitFor(m_idle, m_pages ? rest : std::min(rest, 2ms), platform::Serve::Calls);
+        if (Clock::now() >= nextCount) {
+            Fire(&TBaseScannerHandler::OnControlJobTimeCount, *this, thread);
+            nextCount += 1s;
+        }
+    }
+    GetOptions()->SetValue(QStringLiteral("ScanStopped"), thread.GetStopped());
+    Fire(&TBaseScannerHandler::OnControlJobEnded, *this, thread);
+}
+
+bool TSiteScanner::AddPagesToScan(const QList<int> &pages, TBaseThread *thread)
+{
+    const auto scanner = Ref<TSiteScanner>(shared_from_this(), this);
+    const bool anchors = settings()->scanAnchors;
+    for (const int id : pages) {
+        if (thread && thread->GetStopped())
+            return false;
+        if (anchors) {
+            const auto page = m_storage->Page(id);
+            if (!page || (IsAnchored(page->URL) && waitsForItsPage(*m_storage, *page)))
+                continue;
+        }
+        m_queue->AddJob(m_group, std::make_shared<TScanJob>(scanner, id));
+    }
+    return true;
+}
+
+// What an address with a fragment needs to know is found when its page is read.
+bool TSiteScanner::waitsForItsPage(IPageStorage &store, const TPage &anchored)
+{
+    const auto lock = store.Lock();
+    const int id = store.InvokeUrlToScan(CutAnchor(anchored.URL));
+    const auto page = store.Page(id);
+    if (!page || page->CheckState == csChecked || m_uncheckedAt.contains(id))
+        return false;
+    store.GetRecord(id)->AddWaitedAnchor(anchored.ID);
+    return true;
+}
+
+int TSiteScanner::AddLink(const TLink &link, bool ofSite, bool sameLevel, QList<int> *pagesToScan)
+{
+    const auto storage = GetStorage();
+    std::vector<FoundLink> links;
+    collectLink(*settings(), link, ofSite, sameLevel, links);
+    const auto lock = storage->Lock();
+    QList<int> pages;
+    storeLinks(*storage, link.Parent, links, pages);
+    if (pagesToScan)
+        *pagesToScan += pages;
+    return links.back().link.ID;
+}
+
+void TSiteScanner::storeLinks(IPageStorage &store, int page, std::vector<FoundLink> &links, QList<int> &pagesToScan)
+{
+    if (links.empty())
+        return;
+    const int deep = store.Page(page).value_or(TPage()).Deep;
+    for (FoundLink &found : links) {
+        const int target = store.AddLink(found.link);
+        if (reach(store, target, found.isRedirect ? deep : deep + 1, found.ofSite, pagesToScan) && found.isRedirect)
+            m_redirects[target] = redirectsBefore(page) + 1;
+    }
+}
+
+// Pages are read by many threads, so a page may be found on a long way first and on a shorter one later. Then all that was
+// found on it comes nearer as well. True: the page is new.
+bool TSiteScanner::reach(IPageStorage &store, int page, int deep, bool ofSite, QList<int> &pagesToScan)
+{
+    struct Step
+    {
+        int page, deep;
+    };
+    std::vector<Step> steps{{page, deep}};
+    const qsizetype before = pagesToScan.size();
+    while (!steps.empty()) {
+        const Step step = steps.back();
+        steps.pop_back();
+        bool nearer = false, read = false;
+        store.ChangePage(step.page, [&](TPage &p) {
+            nearer = p.Deep < 0 || p.Deep > step.deep;
+            if (nearer)
+                p.Deep = step.deep;
+            read = p.CheckState == csChecked;
+            const auto left = m_uncheckedAt.find(step.page);
+            if (p.CheckState != csNotChecked || (left != m_uncheckedAt.end() && left->second <= step.deep))
+                return;
+            if (left != m_uncheckedAt.end())
+                m_uncheckedAt.erase(left);
+            p.CheckState = csQueued;
+            p.CondPhrase = tr("Queued for scanning");
+            if (step.page == page)
+                p.QP = ofSite ? p.QP | qpPageOfSite : p.QP & ~qpPageOfSite;
+            pagesToScan += step.page;
+        });
+        if (!nearer || !read)
+            continue;
+        for (const int id : store.GetRecord(step.page)->GetOutLinkIDs()) {
+            if (const auto link = store.Link(id))
+                steps.push_back({link->Target, step.deep + !link->Source.isEmpty()});
+        }
+    }
+    return pagesToScan.size() > before;
+}
+
+void TSiteScanner::leaveUnchecked(const TPage &page)
+{
+    m_uncheckedAt[page.ID] = page.Deep;
+}
+
+int TSiteScanner::redirectsBefore(int page) const
+{
+    const auto found = m_redirects.find(page);
+    return found == m_redirects.end() ? 0 : found->second;
+}
+
+Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
+{
+    TLoadRequest request{.url = page.URL, .cookies = m_cookies, .thread = &thread, .options = m_loadOptions, .page = page.ID};
+    if (!page.Body.isNull())
+        request.body = page.Body;
+    if (settings()->isLocal(page.URL))
+        request.scheme = scFile;
+    bool load = true;
+    Fire(&TBaseScannerHandler::OnBeforeLoadExecute, *this, request, load);
+    if (!load)
+        return {};
+    TLoadResult result = m_loader->Load(request);
+    // Cut short by a handler or a limit: what came counts.
+    if (result.state == Fetchmgr::rsAborted && result.head.status() && !thread.GetStopped()) {
+        result.state = Fetchmgr::rsAnswered;
+        result.code = result.head.status();
+    }
+    return result;
+}
+
+void TSiteScanner::checkPage(int id, TBaseThread &thread)
+{
+    const auto page = m_storage->Page(id);
+    if (!page)
+        return;
+    const auto finish = [&] { Fire(&TBaseScannerHandler::OnFinishJob, *this, id, thread); };
+    try {
+        Fire(&TBaseScannerHandler::OnStartJob, *this, page->URL, thread);
+        int scheme = GetScheme(page->URL);
+        scheme = scheme == scHttps ? int(scHttp) : scheme;
+        Fire(&TBaseScannerHandler::OnDispatchProcess, *this, page->URL, scheme);
+        if (scheme == scAnchor)
+            checkAnchor(*this, *m_storage, *page);
+        else if (scheme == scMailto)
+            checkMailto(*this, *m_storage, *page);
+        else if (scheme == scFtp)
+            checkFtp(*this, *m_storage, *page);
+        else if (scheme == scHttp || scheme == scFile)
+            PageAnalysis(*this, *m_storage, *page, thread).run();
+        else
+            m_storage->ChangePage(id, [this](TPage &p) {
+                p.CheckState = csNotChecked;
+                p.CondPhrase = TPage().CondPhrase;
+                leaveUnchecked(p);
+            });
+    } catch (...) {
+        finish();
+        throw;
+    }
+    finish();
+}
+
+void TSiteScanner::RecountDownloadSizes()
+{
+    const auto storage = GetStorage();
+    const QList<int> pages = storage->GetFlaggedPageIDs();
+    for (auto page = pages.rbegin(); page != pages.rend(); ++page) {
+        storage->GetRecord(*page)->RecountDownloadSize();
+        Fire(&TBaseScannerHandler::OnRecountDownLoadSize, *this, *page);
+    }
+}
+
+Ref<IScanner> CreateScanner(const Ref<ILinkedParams> &options)
+{
+    return std::make_shared<TSiteScanner>(options);
+}
+
+} // namespace scanner

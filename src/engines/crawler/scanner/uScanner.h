@@ -1,0 +1,9 @@
+#pragma once
+#include "scanner/uScannerHandler.h"
+
+namespace scanner {
+
+// The engine's options are a tree below these.
+Ref<IScanner> CreateScanner(const Ref<Crawlobjects::ILinkedParams> &options);
+
+} // namespace scanner

@@ -1,0 +1,79 @@
+#pragma once
+// What happens in a crawl, for handlers that a tool registers on the engine and switches on by name. Pages are named by their
+// id: scanner.GetStorage()->Page(id).
+//
+// Names that the engine knows: StandardContinue (on from the start), ClearCheckState, DeleteChildrenUnchecked, DontLoadAnchor,
+// SiteScannerAnalyse, SwitchOnStopNotPageHandler.
+#include "Crawlopsintf/uContentBehaviors.h"
+#include "Crawlopsintf/uScannerInterface.h"
+#include "Fetchmgr/uFetchmgrIntf.h"
+
+namespace scanner {
+
+using Crawlopsintf::TBaseThread;
+using Fetchmgr::TLoadRequest;
+using Fetchmgr::TLoadResult;
+
+class TBaseScannerHandler : public virtual Crawlobjects::THandler
+{
+public:
+    virtual void OnScan(IScanner &) {}     // first in Start() and Continue(), as the next two on the caller's thread
+    virtual void OnStart(IScanner &) {}
+    virtual void OnContinue(IScanner &) {} // fills the start pages
+
+    // The pages found on one page; -1: the start pages.
+    virtual void OnAddPagesToScan(IScanner &, QList<int> & /*pages*/, int /*foundOn*/) {}
+
+    virtual void OnStartJob(IScanner &, const QString & /*url*/, TBaseThread &) {}
+    virtual void OnBeforeLoadExecute(IScanner &, TLoadRequest &, bool & /*load*/) {} // may change the request
+    virtual void OnDispatchProcess(IScanner &, const QString & /*url*/, int & /*scheme*/) {} // which analysis: Crawlcommon::TScheme
+    virtual void OnFinishJob(IScanner &, int /*page*/, TBaseThread &) {} // also after failures
+
+    // The control job's.
+    virtual void OnControlJobBeforeRun(IScanner &, TBaseThread &) {}
+    virtual void OnControlJobRun(IScanner &, TBaseThread &) {}
+    virtual void OnControlJobTimeCount(IScanner &, TBaseThread &) {} // once a second
+    virtual void OnControlJobEnded(IScanner &, TBaseThread &) {}     // the option "ScanStopped" tells how
+    virtual void OnControlJobAfterRun(IScanner &, TBaseThread &) {}
+
+    virtual void OnRecountDownLoadSize(IScanner &, int /*page*/) {}
+};
+
+// How the analysis of a page ended.
+enum TExcode {
+    exNone = 0,
+    exFailure = 1,
+    exStopped = 3,
+    exNotLoaded = 4,
+    exAnswered = 5,
+    exInformational = 6,
+    exNotQueued = 8, // the new pages
+    exDeepLimit = 9,
+    exLinksLimit = 10,
+    exLoaderError = 11,
+    exAnchorMissing = 12, // the address ends in "#"
+    exNoSuchAnchor = 13,
+    exPassed = 14,
+    exBadSyntax = 15
+};
+
+class TBaseAnalyseContextHandler : public virtual Crawlobjects::THandler
+{
+public:
+    virtual void OnStartAnalysingContent(IScanner &, int /*page*/, const TLoadResult &) {}
+    virtual void OnIsContentAnalysable(IScanner &, int /*page*/, bool & /*analysable*/) {}
+    virtual void OnProcessBody(IScanner &, int /*page*/, const TLoadResult &, Crawlopsintf::TPageContent &) {} // may change it
+    virtual void OnScanDeepLimit(IScanner &, int /*page*/, bool & /*stop*/) {}
+    virtual void OnScanLinksLimit(IScanner &, int /*page*/, bool & /*stop*/) {}
+    virtual void OnBadUrlSyntax(IScanner &, int /*page*/, const QString & /*link*/) {} // it is left out
+    virtual void OnFinishAnalysingContent(IScanner &, int /*page*/, TExcode, const TLoadResult &) {}
+    // Of links that are checked without being read.
+    virtual void OnFinishAnalysingAnchContent(IScanner &, int /*page*/, TExcode) {}
+    virtual void OnFinishAnalysingMailContent(IScanner &, int /*page*/, TExcode) {}
+    virtual void OnFinishAnalysingFtpSyntax(IScanner &, int /*page*/, TExcode) {}
+};
+
+// Redirects within the site add the folder to which they lead to the engine's "Domains"; for TLoadRequest::handlers.
+Ref<Fetchmgr::TBaseLoadContextHandler> CreateAutoDomainsHandler(const Ref<IScanner> &scanner);
+
+} // namespace scanner

@@ -1,0 +1,321 @@
+// Whole crawls of small sites on a server of our own.
+#include "Crawlcfg/uConfObjs.h"
+#include "Crawlcommon/ScannerConsts.h"
+#include "Crawlvstore/uVStorage.h"
+#include "SimpleLoader.h"
+#include "WebServer.h"
+#include "jobqueue/Queue.h"
+#include "print.h"
+#include "scanner/uScanner.h"
+#include "zqBase/BaseThread.h"
+#include <gmock/gmock.h>
+
+using namespace Crawlopsintf;
+using scanner::TBaseScannerHandler;
+using zqBase::TBaseThread;
+using namespace std::chrono_literals;
+
+namespace {
+
+struct EndHandler : TBaseScannerHandler
+{
+    platform::Event ended{platform::Event::Manual};
+    void OnControlJobAfterRun(IScanner &, TBaseThread &) override { ended.set(); }
+};
+
+class Crawl
+{
+public:
+    explicit Crawl(const QString &url, const QVariantMap &options = {}) : m_scanner(scanner::CreateScanner(std::make_shared<Crawlcfg::TBaseLinkedParams>()))
+    {
+        core::Core()->Register("Fetchmgr", std::make_shared<SimpleLoader>());
+        static std::atomic<int> group = 100;
+        m_scanner->SetJobID(++group);
+        for (auto option = options.begin(); option != options.end(); ++option)
+            m_scanner->GetOptions()->SetValue(option.key(), option.value());
+        m_scanner->GetOptions()->SetValue("InitialURL", url);
+        storage = Crawlvstore::CreateVPageStorage(m_scanner);
+        m_scanner->GetOptions()->SetValue("Storage", toVariant(storage));
+        m_scanner->RegisterHandler("End", m_end);
+        m_scanner->SwitchHandler("End", true);
+        m_scanner->SwitchHandler("SiteScannerAnalyse", true);
+    }
+    ~Crawl() { m_scanner->ReleaseStorage(); }
+    IScanner *operator->() const { return m_scanner.get(); }
+
+    void run(void (IScanner::*start)() = &IScanner::Start)
+    {
+        m_end->ended.reset();
+        ((*m_scanner).*start)();
+        wait();
+    }
+    void wait() { ASSERT_TRUE(platform::waitFor(m_end->ended, 20s)) << "the crawl doesn't end"; }
+
+    // "200 1 /page" for each page: status, depth, address without the server.
+    QStringList pages(const QString &server) const
+    {
+        QStringList lines;
+        for (const int id : storage->GetAllPageIDs()) {
+            const TPage page = *storage->Page(id);
+            lines += QStringLiteral("%1 %2 %3").arg(page.RespCode).arg(page.Deep).arg(QString(page.URL).remove(server));
+        }
+        lines.sort();
+        return lines;
+    }
+    TPage page(const QString &path) const
+    {
+        const QString url = m_scanner->GetSiteURL();
+        for (const int id : storage->GetAllPageIDs()) {
+            if (storage->Page(id)->URL == url.first(url.indexOf(u'/', 8)) + path)
+                return *storage->Page(id);
+        }
+        return {};
+    }
+    QStringList links(const QString &path) const
+    {
+        const QString url = m_scanner->GetSiteURL();
+        QStringList lines;
+        for (const int id : storage->GetRecord(page(path).ID)->GetOutLinkIDs()) {
+            const TLink link = *storage->Link(id);
+            lines += QString::fromLatin1(link.Source) + u' ' + QString(link.URL).remove(url.first(url.indexOf(u'/', 8)));
+        }
+        return lines;
+    }
+    Ref<IPageStorage> storage;
+
+private:
+    const Ref<IScanner> m_scanner;
+    const std::shared_ptr<EndHandler> m_end = std::make_shared<EndHandler>();
+};
+
+WebAnswer page(const QByteArray &body, const QByteArray &type = "text/html")
+{
+    return {.lines = {"Content-Type: " + type}, .body = body};
+}
+
+} // namespace
+
+TEST(Crawl, FindsEveryPageOfAnOddSiteOnce)
+{
+    WebServer server;
+    const QByteArray port = QByteArray::number(server.port()), self = "http://127.0.0.1:" + port;
+    server.set("/", page("<a href=a.html>a</a><a href='/b/../a.html#x'>again</a><a href='" + self + "//a.html'>again</a>"
+        "<a href=' HTTP://127.0.0.1:" + port + "/a\n.html '>again</a><a href='a.html?PHPSESSID=0123456789abcdef0'>again</a>"
+        "<a href='http://[broken/'>broken</a><a href='javascript:go()'>script</a><a href='news:x'>news</a>"
+        "<a href='mailto:a@b.test'>mail</a><a href='\xc3\xa4 b'>encoded</a><a href='%C3%A4%20b'>again</a><img src=i.png>"
+        "<a href=loop>loop</a><a href=chain?0>chain</a><a href=/deep/x/>deep</a><a href=cut>cut</a><a href=packed>packed</a>"
+        "<a href=chunked>chunked</a><a href=nul>nul</a><a href=open>open</a><a href=cyrillic>cyrillic</a><a href=untyped>untyped</a>"
+        "<a href=missing>missing</a><a href=/calendar?1>calendar</a>"));
+    server.set("/a.html", page("<base href='/c/'><a href=d.html>d</a>"));
+    server.set("/c/d.html", page("<meta http-equiv=refresh content='0;url=/e.html'>"));
+    server.set("/e.html", page("<a href=a.html>back</a>"));
+    server.set("/%C3%A4%20b", page("x"));
+    server.set("/i.png", page("PNG", "image/png"));
+    server.set("/loop", {.status = 302, .lines = {"Location: loop2"}});
+    server.set("/loop2", {.status = 302, .lines = {"Location: /loop"}});
+    server.serve("/chain", [](const WebRequest &request) {
+        const int number = request.path.split('?').value(1).toInt();
+        return WebAnswer{.status = 301, .lines = {"Location: /chain?" + QByteArray::number(number + 1)}};
+    });
+    for (int i = 1; i < 20; ++i)
+        server.set("/deep/" + QByteArray("x/").repeated(i), page("<a href=x/>deeper</a>"));
+    server.set("/cut", {.lines = {"Content-Type: text/html"}, .body = "<a href=in-cut>1</a><a href=cut-off>", .breakAfter = 30});
+    server.set("/packed", {.lines = {"Content-Type: text/html", "Content-Encoding: gzip"}, .body = gzipped("<a href=in-packed>x</a>")});
+    server.set("/chunked", {.lines = {"Content-Type: text/html"}, .body = "<a href=in-chunked>x</a>", .chunked = true, .piece = 5});
+    server.set("/nul", page(QByteArray("<a\0 href=in-nul>x</a><a href=in-nul>\0</a>", 41)));
+    server.set("/open", page(QByteArray("<b>").repeated(20'000) + "<a href=in-open>x</a>"));
+    server.set("/cyrillic", page("<title>\xcf\xf0\xe8</title>", "text/html; charset=windows-1251"));
+    server.set("/untyped", {.body = "<!DOCTYPE html><a href=in-untyped>x</a>"});
+    for (const char *inner : {"/in-cut", "/in-packed", "/in-chunked", "/in-nul", "/in-open", "/in-untyped"})
+        server.set(inner, page("x"));
+    server.serve("/calendar", [](const WebRequest &request) {
+        return page("<a href='/calendar?" + QByteArray::number(request.path.split('?').value(1).toInt() + 1) + "'>next month</a>");
+    });
+
+    Crawl crawl(server.url(), {{"ScanLimit", 1}, {"ScanDeep", 12}});
+    crawl.run();
+
+    QStringList expected{"0 1 news:x", "1 1 mailto:a@b.test", "200 0 /", "200 1 /%C3%A4%20b", "200 1 /a.html", "200 1 /chunked", "200 1 /cut",
+        "200 1 /cyrillic", "200 1 /i.png", "200 1 /nul", "200 1 /open", "200 1 /packed", "200 1 /untyped", "200 2 /c/d.html", "200 2 /e.html",
+        "200 2 /in-chunked", "200 2 /in-cut", "200 2 /in-nul", "200 2 /in-open", "200 2 /in-packed", "200 2 /in-untyped", "302 1 /loop",
+        "302 1 /loop2", "404 1 /missing"};
+    for (int i = 0; i <= 20; ++i)
+        expected += QStringLiteral("301 1 /chain?%1").arg(i);
+    for (int i = 1; i <= 8; ++i)
+        expected += QStringLiteral("200 %1 /deep/%2").arg(i).arg(QStringLiteral("x/").repeated(i));
+    for (int i = 1; i <= 12; ++i)
+        expected += QStringLiteral("200 %1 /calendar?%1").arg(i);
+    expected.sort();
+    EXPECT_EQ(crawl.pages(server.url("")), expected);
+
+    QStringList asked;
+    for (const WebRequest &request : server.requests())
+        asked += QString::fromLatin1(request.path);
+    EXPECT_EQ(asked.removeDuplicates(), 0) << "no page is asked for twice";
+    EXPECT_EQ(crawl.page("/cyrillic").Title, QStringLiteral("При"));
+    EXPECT_EQ(crawl.page("/loop").CondPhrase, QStringLiteral("302 Found --> loop2"));
+    EXPECT_TRUE(crawl.page("/cut").CondPhrase.startsWith(u" OK - ")) << crawl.page("/cut").CondPhrase.toStdString();
+    EXPECT_EQ(crawl.page("/calendar?12").CondPhrase, QStringLiteral("Not checked - Reached 12 clicks away from initial URL"));
+    EXPECT_EQ(crawl.links("/"), (QStringList{"A.HREF /a.html", "A.HREF /a.html", "A.HREF /a.html", "A.HREF /a.html", "A.HREF /a.html",
+        "A.HREF news:x", "A.HREF mailto:a@b.test", "A.HREF /%C3%A4%20b", "A.HREF /%C3%A4%20b", "IMG.SRC /i.png", "A.HREF /loop", "A.HREF /chain?0",
+        "A.HREF /deep/x/", "A.HREF /cut", "A.HREF /packed", "A.HREF /chunked", "A.HREF /nul", "A.HREF /open", "A.HREF /cyrillic",
+        "A.HREF /untyped", "A.HREF /missing", "A.HREF /calendar?1"}));
+}
+
+TEST(Crawl, StaysWhereTheOptionsSay)
+{
+    WebServer server, other;
+    other.set("/", page("<a href=/further>x</a>"));
+    server.set("/docs/index.html", page("<a href=a>a</a><a href=/outside>o</a><a href=b?print=1>p</a><a href=c?print=2&keep>c</a><a href='"
+        + other.url("/").toUtf8().replace("127.0.0.1", "localhost") + "'>other</a>"));
+    for (const char *path : {"/docs/a", "/outside", "/docs/b", "/docs/c"})
+        server.set(path, page("<a href=/outside/2>x</a>"));
+
+    const QString otherUrl = other.url("/").replace("127.0.0.1", "localhost");
+    const struct
+    {
+        const char *what;
+        QVariantMap options;
+        QStringList expected;
+    } cases[] = {
+        {"what is outside is checked, not followed", {}, {"200 0 /docs/index.html", "200 1 /docs/a", "200 1 /docs/b?print=1",
+            "200 1 /docs/c?print=2&keep", "200 1 /outside", "200 1 " + otherUrl, "404 2 /outside/2"}},
+        {"only the site, without printed pages", {{"ScanCheckExt", false}, {"Exclude", "*print*"}, {"Include", "*keep"}},
+            {"200 0 /docs/index.html", "200 1 /docs/a", "200 1 /docs/c?print=2&keep"}},
+        {"another folder belongs to the site", {{"ScanCheckExt", false}, {"Domains", "127.0.0.1/outside*"}, {"Exclude", "*print*"}},
+            {"200 0 /docs/index.html", "200 1 /docs/a", "200 1 /outside", "404 2 /outside/2"}},
+        {"the start page alone", {{"ScanChildren", false}}, {"200 0 /docs/index.html"}},
+    };
+    for (const auto &c : cases) {
+        Crawl crawl(server.url("/docs/index.html"), c.options);
+        crawl.run();
+        EXPECT_EQ(crawl.pages(server.url("")), c.expected) << c.what;
+    }
+}
+
+// The long way is found first.
+TEST(Crawl, PagesAreAsDeepAsTheShortestWay)
+{
+    WebServer server;
+    server.set("/", page("<a href=1>1</a><a href=slow>slow</a>"));
+    server.set("/1", page("<a href=2>2</a>"));
+    server.set("/2", page("<a href=3>3</a>"));
+    server.set("/3", page("<a href=4>4</a>"));
+    server.set("/4", page("<a href=5>5</a>"));
+    server.set("/5", page("x"));
+    server.set("/slow", {.lines = {"Content-Type: text/html"}, .body = "<a href=3>3</a>", .delay = 300ms});
+    Crawl crawl(server.url(), {{"ScanLimit", 1}, {"ScanDeep", 4}});
+    crawl.run();
+    EXPECT_EQ(crawl.pages(server.url("")), (QStringList{"200 0 /", "200 1 /1", "200 1 /slow", "200 2 /2", "200 2 /3", "200 3 /4", "200 4 /5"}));
+}
+
+TEST(Crawl, PlacesInPagesAreCheckedWhenTheirPageIsRead)
+{
+    WebServer server;
+    server.set("/", page("<a href='a#top'>1</a><a href='a#no'>2</a><a href='a#'>3</a><a href='a#%C3%BC'>4</a>"));
+    server.set("/a", {.lines = {"Content-Type: text/html; charset=utf-8"}, .body = "<a name=top><p id=\xc3\xbc><a href='/#x'>", .delay = 100ms});
+    Crawl crawl(server.url(), {{"ScanAnch", true}});
+    crawl.run();
+    EXPECT_EQ(server.requests().size(), 2);
+    EXPECT_EQ(crawl.page("/a#top").CondPhrase, QStringLiteral(" OK"));
+    EXPECT_EQ(crawl.page("/a#%C3%BC").CondPhrase, QStringLiteral(" OK"));
+    EXPECT_EQ(crawl.page("/a#no").CondPhrase, QStringLiteral("Anchor does not exist"));
+    EXPECT_EQ(crawl.page("/a#").CondPhrase, QStringLiteral("Anchor is missing"));
+    EXPECT_EQ(crawl.page("/#x").CondPhrase, QStringLiteral("Anchor does not exist"));
+}
+
+TEST(Crawl, GoesOnWhereItWasStopped)
+{
+    WebServer server;
+    std::atomic<bool> stuck = true;
+    platform::Event asked{platform::Event::Manual};
+    server.set("/", page("<a href=a>a</a><a href=b>b</a>"));
+    server.set("/a", page("<a href=c>c</a>"));
+    server.serve("/b", [&](const WebRequest &) {
+        asked.set();
+        return WebAnswer{.lines = {"Content-Type: text/html"}, .body = "<a href=d>d</a>", .delay = stuck ? 1h : 0ms};
+    });
+    server.set("/c", page("x"));
+    server.set("/d", page("x"));
+    Crawl crawl(server.url());
+    crawl->Start();
+    platform::waitFor(asked);
+    std::this_thread::sleep_for(100ms);
+    crawl->Stop();
+    crawl.wait();
+    EXPECT_TRUE(crawl->GetOptions()->GetValue("ScanStopped").toBool());
+    EXPECT_EQ(crawl.page("/b").CondPhrase, QStringLiteral("Aborted by user"));
+
+    stuck = false;
+    server.forgetRequests();
+    crawl.run(&IScanner::Continue);
+    EXPECT_FALSE(crawl->GetOptions()->GetValue("ScanStopped").toBool());
+    EXPECT_EQ(crawl.pages(server.url("")), (QStringList{"200 0 /", "200 1 /a", "200 1 /b", "200 2 /c", "200 2 /d"}));
+    EXPECT_EQ(server.requests().size(), 2) << "only what was missing";
+}
+
+TEST(Crawl, TellsWhatItLacks)
+{
+    const auto failure = [](const QVariantMap &options, qintptr group) {
+        const auto scanner = scanner::CreateScanner(std::make_shared<Crawlcfg::TBaseLinkedParams>());
+        for (auto option = options.begin(); option != options.end(); ++option)
+            scanner->GetOptions()->SetValue(option.key(), option.value());
+        scanner->SetJobID(group);
+        try {
+            scanner->Start();
+        } catch (const Exception &error) {
+            return error.text();
+        }
+        return QString();
+    };
+    EXPECT_EQ(failure({}, 1), QStringLiteral("SiteURL is not assigned"));
+    EXPECT_EQ(failure({{"InitialURL", "http://a.test/"}}, 0), QStringLiteral("JobID is not assigned"));
+    EXPECT_EQ(failure({{"InitialURL", "http://a.test/"}, {"Exclude", "[a"}}, 1), QStringLiteral("'[a' is an invalid mask at (3)"));
+}
+
+TEST(Crawl, ChecksTheSyntaxOfMailAndFtpAddresses)
+{
+    WebServer server;
+    const struct
+    {
+        const char *url;
+        bool valid;
+    } cases[] = {
+        {"mailto:", false},
+        {"MAILTO:a@B.TEST", true},
+        {"mailto:a.b@c.test%2cd@e.test?subject=x&body=y%20z", true},
+        {"mailto:a@b.test%20more", false},
+        {"mailto:Some%20One%20<a@b.test>", true},
+        {"mailto:a@", false},
+        {"ftp://u:p@a.test:21/b/c;type=i", true},
+        {"ftp://a.test/b;type=x", false},
+        {"ftp://a.test", true},
+    };
+    QByteArray body;
+    for (const auto &c : cases)
+        body += "<a href='" + QByteArray(c.url) + "'>x</a>";
+    server.set("/", page(body));
+    Crawl crawl(server.url());
+    crawl.run();
+    const auto links = crawl.storage->GetRecord(crawl.page("/").ID)->GetOutLinkIDs();
+    ASSERT_EQ(links.size(), qsizetype(std::size(cases)));
+    for (size_t i = 0; i < std::size(cases); ++i) {
+        const TPage target = *crawl.storage->Page(crawl.storage->Link(links[qsizetype(i)])->Target);
+        EXPECT_EQ(target.RespCode, cases[i].valid ? 1 : 4) << cases[i].url << " " << target.CondPhrase.toStdString();
+    }
+}
+
+// Images are not loaded; what came until then counts.
+TEST(Crawl, LoadsNoMoreThanPagesOnDemand)
+{
+    WebServer server;
+    server.set("/", page("<a href=big.iso>x</a><link rel=stylesheet href=a.css>"));
+    server.set("/big.iso", page(QByteArray(5'000'000, 'x'), "application/octet-stream"));
+    server.set("/a.css", page("p { background: url(b.css) }", "text/css"));
+    server.set("/b.css", page("", "text/css"));
+    Crawl crawl(server.url(), {{"StopNeed", true}});
+    crawl->SwitchHandler("SwitchOnStopNotPageHandler", true);
+    crawl.run();
+    EXPECT_EQ(crawl.pages(server.url("")), (QStringList{"200 0 /", "200 1 /a.css", "200 1 /big.iso", "200 2 /b.css"}));
+    EXPECT_EQ(crawl.page("/big.iso").SizeN, 5'000'000);
+}
