@@ -47,7 +47,7 @@ public:
     Hint(QWidget *field, const QString &why) : QWidget(field->window()), m_field(field), m_skin(field->property("skin"))
     {
         setProperty("skin", "hint");
-        auto sentence = text(why, "smalltext");
+        auto sentence = text(why, "hint_wrong");
         auto inside = row({mark(Notice::Error), grow(sentence)});
         inside->setAlignment(inside->itemAt(0)->widget(), Qt::AlignTop);
         inside->setContentsMargins(8, 6, 8, 6);
@@ -82,7 +82,7 @@ private:
 class EmptyText : public QLabel
 {
 public:
-    EmptyText(QAbstractItemView *list, const QString &text) : QLabel(text, list->viewport()), m_list(list)
+    EmptyText(QAbstractItemView *list, const QString &text) : QLabel(plainLinks(text), list->viewport()), m_list(list)
     {
         setProperty("style", "gray_text");
         setAlignment(Qt::AlignCenter);
@@ -124,9 +124,10 @@ QTabWidget *tabsOf(const QList<Tab> &pages, const QString &skin)
     made->setProperty("skin", skin);
     made->tabBar()->setProperty("skin", skin);
     for (const Tab &tab : pages) {
-        if (tab.page.layout())
-            tab.page.layout()->setContentsMargins(8, 8, 8, 8);
-        made->addTab(tab.page.widget() ? tab.page.widget() : panel(tab.page.layout()), tab.text);
+        const bool second = qobject_cast<QTabWidget *>(tab.page.widget());
+        QLayout *page = tab.page.widget() ? column({tab.page}) : tab.page.layout();
+        page->setContentsMargins(second ? QMargins(0, 6, 0, 0) : tab.page.widget() ? QMargins() : QMargins(8, 8, 8, 8));
+        made->addTab(panel(page), tab.text);
     }
     return made;
 }
@@ -174,7 +175,7 @@ void NoticeBar::tell(Notice kind, const QString &message)
 {
     const std::unique_ptr<QLabel> other(mark(kind));
     m_mark->setPixmap(other->pixmap());
-    m_text->setText(message);
+    m_text->setText(plainLinks(message));
     setProperty("skin", kindOf(kind).skin);
     show();
 }
@@ -210,6 +211,7 @@ void emptyText(QAbstractItemView *list, const QString &text, Action action)
 ViewSwitch::ViewSwitch(const QList<QAbstractButton *> &buttons, QBoxLayout *layout) : m_buttons(new QButtonGroup(this))
 {
     setLayout(layout);
+    setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Preferred);
     for (QAbstractButton *button : buttons) {
         button->setCheckable(true);
         m_buttons->addButton(button, int(m_buttons->buttons().size()));
@@ -242,11 +244,16 @@ ViewSwitch *viewSwitch(const QStringList &texts)
 {
     QList<QAbstractButton *> buttons;
     for (const QString &text : texts) {
-        auto button = skinned("switch", new QPushButton(text));
+        auto button = skinned("switch middle", new QPushButton(text));
         button->setAutoDefault(false);
         buttons += button;
     }
-    return new ViewSwitch(buttons, row({}));
+    buttons.last()->setProperty("skin", "switch last");
+    buttons.first()->setProperty("skin", buttons.size() > 1 ? "switch first" : "switch only");
+    auto layout = row({});
+    layout->setContentsMargins(1, 1, 1, 1);
+    layout->setSpacing(0);
+    return skinned("switch", new ViewSwitch(buttons, layout));
 }
 
 ViewSwitch *toolSwitch(const QList<View> &views)
@@ -264,7 +271,10 @@ ViewSwitch *rail(const QList<View> &views)
     QList<QAbstractButton *> buttons;
     for (const View &view : views)
         buttons += viewButton(view, "rail", Qt::ToolButtonTextUnderIcon);
-    return new ViewSwitch(buttons, column({}, 4));
+    auto layout = column({stretch}, 4);
+    auto made = new ViewSwitch(buttons, layout);
+    layout->addStretch();
+    return made;
 }
 
 QStackedWidget *pages(ViewSwitch *views, const QList<LayoutItem> &pages)
@@ -287,11 +297,12 @@ QTabWidget *secondTabs(const QList<Tab> &pages)
     return tabsOf(pages, "second");
 }
 
-QLabel *link(const QString &caption, Action action)
+QPushButton *link(const QString &text, Action action, const QString &picture)
 {
-    auto label = text("<a href='#'>" + caption.toHtmlEscaped() + "</a>", "", [action = std::move(action)](const QString &) { action(); });
-    label->setWordWrap(false);
-    return label;
+    QPushButton *made = skinned("link", button(text, std::move(action), picture));
+    made->setAutoDefault(false);
+    made->setCursor(Qt::PointingHandCursor);
+    return made;
 }
 
 QPushButton *menuButton(const QString &text, QMenu *menu, const QString &picture)

@@ -80,7 +80,7 @@ QTabWidget *tabs(const QList<Tab> &pages);
 QTabWidget *secondTabs(const QList<Tab> &pages); // the row below the first
 
 // A text that acts like a button: "Teach Me".
-QLabel *link(const QString &text, Action action);
+QPushButton *link(const QString &text, Action action, const QString &picture = {});
 // Opens a menu, or acts and has a menu beside it (Alt+Down). The menu becomes the button's own.
 QPushButton *menuButton(const QString &text, QMenu *menu, const QString &picture = {});
 QToolButton *splitButton(const QString &text, Action action, QMenu *menu, const QString &picture = {});

@@ -42,6 +42,7 @@ QWidget *buddyOf(const LayoutItem &field)
 QLabel *labelFor(const QString &text, const LayoutItem &field, const char *style)
 {
     auto label = styled(style, new QLabel(text));
+    label->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
     label->setBuddy(buddyOf(field));
     return label;
 }
@@ -112,8 +113,8 @@ QFormLayout *form(const QList<FormLine> &lines)
     layout->setFieldGrowthPolicy(QFormLayout::ExpandingFieldsGrow);
     for (const FormLine &line : lines) {
         QLabel *label = line.label.isEmpty() ? nullptr : labelFor(line.label, line.field, "");
-        if (label && line.field.widget())
-            label->setMinimumHeight(qMin(28, line.field.widget()->sizeHint().height()));
+        if (label) // beside the first line of a high field
+            label->setMinimumHeight(qMin(28, (line.field.widget() ? line.field.widget()->sizeHint() : line.field.layout()->sizeHint()).height()));
         if (line.field.widget())
             layout->addRow(label, line.field.widget());
         else
@@ -142,8 +143,9 @@ QGroupBox *group(const QString &title, const QList<LayoutItem> &items)
             line->setFixedHeight(1);
             layout->addWidget(line);
         }
+        const int distance = qobject_cast<QHBoxLayout *>(item.layout()) ? 8 : 12;
         if (item.layout())
-            item.layout()->setContentsMargins(10, qobject_cast<QHBoxLayout *>(item.layout()) ? 8 : 12, 10, 12);
+            item.layout()->setContentsMargins(10, distance, 10, distance);
         if (auto *frame = qobject_cast<QFrame *>(item.widget()))
             frame->setFrameShape(QFrame::NoFrame);
         if (qobject_cast<QLabel *>(item.widget()))
@@ -171,11 +173,18 @@ QWidget *panel(QLayout *layout, const QString &skin)
     return widget;
 }
 
+QString plainLinks(const QString &html)
+{
+    return QString(html).replace("<a ", "<a style='text-decoration:none' ");
+}
+
 QLabel *text(const QString &text, const char *style, std::function<void(const QString &)> link)
 {
-    auto label = styled(style, new QLabel(text));
+    const bool links = text.contains("<a ");
+    auto label = styled(style, new QLabel(plainLinks(text)));
     label->setWordWrap(true);
-    label->setTextInteractionFlags(Qt::TextBrowserInteraction);
+    // With links it is a stop for Tab.
+    label->setTextInteractionFlags(links ? Qt::TextBrowserInteraction : Qt::TextSelectableByMouse | Qt::LinksAccessibleByMouse);
     label->setOpenExternalLinks(!link);
     if (link)
         QObject::connect(label, &QLabel::linkActivated, label, std::move(link));

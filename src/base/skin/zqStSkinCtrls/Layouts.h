@@ -111,6 +111,8 @@ template <class Widget> Widget *hinted(const QString &toolTip, Widget *widget)
 
 // A text that wraps, may hold HTML and can be copied. Its links call `link` with their address, or else open in the browser.
 QLabel *text(const QString &text, const char *style = "", std::function<void(const QString &address)> link = {});
+// HTML whose links aren't underlined, for what is set later.
+QString plainLinks(const QString &html);
 
 // A picture's name is one of Pictures.h: "main/add".
 using Action = std::function<void()>;

@@ -250,7 +250,7 @@ QSize TSkinStyle::sizeFromContents(ContentsType type, const QStyleOption *option
                 const int iconWidth = icon ? button->iconSize.width() : 0, textWidth = text ? widthOf(button->text, *found, widget) : 0;
                 int width = under ? qMax(iconWidth, textWidth) : iconWidth + textWidth + (icon && text ? found->Spacing : 0);
                 width += text ? sides(*found) : 12;
-                if (button->features & QStyleOptionToolButton::HasMenu && !(button->features & QStyleOptionToolButton::MenuButtonPopup))
+                if (button->features & (QStyleOptionToolButton::HasMenu | QStyleOptionToolButton::MenuButtonPopup))
                     width += subControlRect(CC_ToolButton, button, SC_ToolButtonMenu, widget).width();
                 const TCustomSkin *least = skin("toolbutton", widget);
                 return QSize(width, under ? size.height() : 0).expandedTo(least ? least->MinimumSize : QSize(0, 0));
