@@ -83,6 +83,21 @@ TEST(Layouts, LabelsLeadToTheirFields)
     EXPECT_EQ(window->findChild<QLabel *>()->buddy(), edit);
 }
 
+TEST(Layouts, TypingTooMuchGivesTheMost)
+{
+    int pages = 1;
+    double share = 0;
+    const std::unique_ptr<QSpinBox> whole(editor(pages, 1, 100));
+    const std::unique_ptr<QDoubleSpinBox> part(editor(share, 0, 1));
+    whole->selectAll();
+    QTest::keyClicks(whole.get(), "150");
+    EXPECT_EQ(pages, 100);
+    EXPECT_EQ(whole->text(), "100");
+    part->selectAll();
+    QTest::keyClicks(part.get(), "7");
+    EXPECT_EQ(share, 1);
+}
+
 TEST(Layouts, AChoiceWritesItsValue)
 {
     Period period = Period::Week;

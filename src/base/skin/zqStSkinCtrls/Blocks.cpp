@@ -269,8 +269,10 @@ ViewSwitch *toolSwitch(const QList<View> &views)
 ViewSwitch *rail(const QList<View> &views)
 {
     QList<QAbstractButton *> buttons;
-    for (const View &view : views)
+    for (const View &view : views) {
         buttons += viewButton(view, "rail", Qt::ToolButtonTextUnderIcon);
+        buttons.last()->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+    }
     auto layout = column({stretch}, 4);
     auto made = new ViewSwitch(buttons, layout);
     layout->addStretch();

@@ -54,6 +54,20 @@ template <class Button> Button *acting(Button *button, Action action)
     return button;
 }
 
+// Who types more than the most gets the most, instead of a key that does nothing.
+template <class Box> class SpinEdit : public Box
+{
+    QValidator::State validate(QString &text, int &position) const override
+    {
+        const QValidator::State state = Box::validate(text, position);
+        bool number = false;
+        if (state != QValidator::Invalid || this->locale().toDouble(text, &number) <= this->maximum() || !number)
+            return state;
+        text = this->textFromValue(this->maximum());
+        return QValidator::Acceptable;
+    }
+};
+
 template <class Edit, class Value, class Signal> Edit *dated(Edit *edit, Value &value, Signal changed)
 {
     edit->setCalendarPopup(edit->displayedSections() & QDateTimeEdit::DateSections_Mask);
@@ -246,7 +260,7 @@ QCheckBox *editor(bool &value, const QString &text)
 
 QSpinBox *editor(int &value, int least, int most)
 {
-    auto box = new QSpinBox;
+    QSpinBox *box = new SpinEdit<QSpinBox>;
     box->setRange(least, most);
     box->setValue(value);
     QObject::connect(box, &QSpinBox::valueChanged, box, [&value](int now) { value = now; });
@@ -255,7 +269,7 @@ QSpinBox *editor(int &value, int least, int most)
 
 QDoubleSpinBox *editor(double &value, double least, double most, int decimals)
 {
-    auto box = new QDoubleSpinBox;
+    QDoubleSpinBox *box = new SpinEdit<QDoubleSpinBox>;
     box->setDecimals(decimals);
     box->setRange(least, most);
     box->setValue(value);
