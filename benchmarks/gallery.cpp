@@ -3,7 +3,10 @@
 #include "platform/Application.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinCtrls/uStNotebook.h"
+#include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
+#include "zqctrls/ATCheckedComboBox.h"
+#include "zqctrls/uSTComboEdits.h"
 #include <QtWidgets>
 
 using namespace zqStSkinCtrls;
@@ -62,6 +65,25 @@ QWidget *buttons()
     });
 }
 
+QWidget *dropDowns()
+{
+    auto engines = new zqctrls::TATCheckedComboBox;
+    for (const char *name : {"Google", "Bing", "Yahoo!"})
+        engines->AddChecked(name, *name != 'B');
+    auto tree = new QTreeWidget;
+    tree->setHeaderHidden(true);
+    for (const char *name : {"Adler Wheelworks", "Fennick", "Fennick Rentals"})
+        new QTreeWidgetItem(tree, {name});
+    auto project = named("project", new zqctrls::TSTDropDownEdit(tree));
+    project->SetText("Fennick", zqStSkins::icon("main/mimetypes/site"));
+    auto file = new QLineEdit("/home/ines/sitemap.xml");
+    zqctrls::editButton(file, "main/folders/browse", "Browse", [] {});
+    auto done = new QProgressBar;
+    done->setValue(64);
+    return group("Drop-down fields, values", form({
+        {"Search engines:", engines}, {"Project:", project}, {"File:", file}, {"Speed:", new QSlider(Qt::Horizontal)}, {"Report:", done}}));
+}
+
 QWidget *notices()
 {
     return panel(column({
@@ -70,6 +92,19 @@ QWidget *notices()
         notice(Notice::Success, "7 sites were imported successfully."),
         notice(Notice::Information, "Scheduler active, 2 tasks running"),
     }));
+}
+
+QWidget *halves()
+{
+    auto table = new QTreeWidget;
+    table->setHeaderLabels({"Keyword", "Position"});
+    table->setRootIsDecorated(false);
+    for (const char *word : {"touring bikes", "bike panniers", "leather saddle"})
+        new QTreeWidgetItem(table, {word, "4"});
+    table->setCurrentItem(table->topLevelItem(1));
+    auto rolled = group("Filter", column({new QLineEdit}));
+    rollUp(rolled, true);
+    return split(Qt::Horizontal, {group("Keywords", table), column({rolled, grow(skinned("plain", group("This report shows the positions", text("4"))))})});
 }
 
 QWidget *views()
@@ -112,16 +147,22 @@ int main(int argc, char **argv)
     QWidget window;
     QWidget *shown = wizard();
     window.setLayout(row({
-        grow(column({fields(), stretch})),
-        grow(column({buttons(), notices(), tabbed(), stretch})),
+        grow(column({fields(), grow(halves())})),
+        grow(column({buttons(), notices(), dropDowns(), grow(tabbed())})),
         grow(column({grow(views()), grow(shown)})),
     }));
-    window.resize(1440, 900);
+    window.resize(1440, 960);
     window.show();
     if (argc < 2)
         return platform::Application::run();
     QCoreApplication::processEvents();
     tellWrong(shown->findChild<QWidget *>("edAddress"), "This website is already in your Projects");
     QCoreApplication::processEvents();
-    return window.grab().save(QCoreApplication::arguments().at(1)) ? 0 : 1;
+    const QString file = QCoreApplication::arguments().at(1);
+    auto project = window.findChild<zqctrls::TSTDropDownEdit *>("project");
+    project->OpenPopup();
+    QCoreApplication::processEvents();
+    const bool saved = QApplication::activePopupWidget()->grab().save(file + ".popup.png");
+    project->ClosePopup(false);
+    return saved && window.grab().save(file) ? 0 : 1;
 }

@@ -9,6 +9,8 @@ namespace zqctrls {
 
 TATCheckedComboBox::TATCheckedComboBox(QWidget *parent) : QComboBox(parent)
 {
+    setMinimumContentsLength(16);
+    setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     setItemDelegate(new QStyledItemDelegate(this)); // a combo box's own draws no check boxes
     view()->installEventFilter(this);
     view()->viewport()->installEventFilter(this);

@@ -5,16 +5,46 @@
 #include <QMouseEvent>
 #include <QScreen>
 #include <QSizeGrip>
+#include <QStyleOption>
 #include <QVBoxLayout>
 
 namespace zqctrls {
 
-TSTDropDownEdit::TSTDropDownEdit(QWidget *popupControl, QWidget *parent) : QComboBox(parent), m_popup(new QWidget(this, Qt::Popup))
+namespace {
+
+// Looks like a menu.
+class PopupWindow : public QWidget
+{
+public:
+    explicit PopupWindow(QWidget *parent) : QWidget(parent, Qt::Popup) { setAttribute(Qt::WA_TranslucentBackground); }
+
+private:
+    void paintEvent(QPaintEvent *) override
+    {
+        QPainter painter(this);
+        QStyleOption option;
+        option.initFrom(this);
+        style()->drawPrimitive(QStyle::PE_PanelMenu, &option, &painter, this);
+    }
+    void resizeEvent(QResizeEvent *) override
+    {
+        QStyleOption option;
+        option.initFrom(this);
+        QStyleHintReturnMask mask;
+        if (style()->styleHint(QStyle::SH_Menu_Mask, &option, this, &mask))
+            setMask(mask.region);
+    }
+};
+
+} // namespace
+
+TSTDropDownEdit::TSTDropDownEdit(QWidget *popupControl, QWidget *parent) : QComboBox(parent), m_popup(new PopupWindow(this))
 {
     addItem({});
-    setSizeAdjustPolicy(AdjustToMinimumContentsLengthWithIcon);
-    m_popup->setAttribute(Qt::WA_TranslucentBackground);
-    m_popup->setProperty("skin", "popup");
+    setMinimumContentsLength(16);
+    setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    if (auto *frame = qobject_cast<QFrame *>(popupControl))
+        frame->setFrameShape(QFrame::NoFrame);
     auto layout = new QVBoxLayout(m_popup);
     layout->setContentsMargins(4, 4, 4, 4);
     layout->setSpacing(0);

@@ -42,7 +42,6 @@ QWidget *buddyOf(const LayoutItem &field)
 QLabel *labelFor(const QString &text, const LayoutItem &field, const char *style)
 {
     auto label = styled(style, new QLabel(text));
-    label->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
     label->setBuddy(buddyOf(field));
     return label;
 }
@@ -127,8 +126,6 @@ QFormLayout *form(const QList<FormLine> &lines)
     layout->setFieldGrowthPolicy(QFormLayout::ExpandingFieldsGrow);
     for (const FormLine &line : lines) {
         QLabel *label = line.label.isEmpty() ? nullptr : labelFor(line.label, line.field, "");
-        if (label) // beside the first line of a high field
-            label->setMinimumHeight(qMin(28, (line.field.widget() ? line.field.widget()->sizeHint() : line.field.layout()->sizeHint()).height()));
         if (line.field.widget())
             layout->addRow(label, line.field.widget());
         else
@@ -139,7 +136,9 @@ QFormLayout *form(const QList<FormLine> &lines)
 
 QVBoxLayout *field(const QString &label, const LayoutItem &field, const QString &hint)
 {
-    QList<LayoutItem> items{labelFor(label, field, "bold"), field.grow()};
+    QLabel *above = labelFor(label, field, "bold");
+    above->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+    QList<LayoutItem> items{above, field.grow()};
     if (!hint.isEmpty())
         items += text(hint, "hint_text");
     return column(items, 4);
@@ -162,8 +161,10 @@ QGroupBox *group(const QString &title, const QList<LayoutItem> &items)
             item.layout()->setContentsMargins(10, distance, 10, distance);
         if (auto *frame = qobject_cast<QFrame *>(item.widget()))
             frame->setFrameShape(QFrame::NoFrame);
-        if (qobject_cast<QLabel *>(item.widget()))
-            item.widget()->setContentsMargins(10, 8, 10, 8);
+        if (auto *label = qobject_cast<QLabel *>(item.widget())) {
+            label->setContentsMargins(10, 8, 10, 8);
+            label->setAlignment(Qt::AlignLeft | Qt::AlignTop);
+        }
         item.addTo(*layout);
     }
     return box;
