@@ -3,17 +3,11 @@
 #include "zqStSkinCtrls/uStNotebook.h"
 #include <QApplication>
 #include <QDialog>
-#include <QGroupBox>
-#include <QLabel>
-#include <QLineEdit>
 #include <QListWidget>
 #include <QMenu>
-#include <QStackedWidget>
 #include <QTabBar>
-#include <QTabWidget>
 #include <QTest>
 #include <QTimer>
-#include <QToolButton>
 #include <gmock/gmock.h>
 
 using namespace zqStSkinCtrls;

@@ -1,13 +1,6 @@
 #include "print.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include <QDialog>
-#include <QDialogButtonBox>
-#include <QFormLayout>
-#include <QGroupBox>
-#include <QLabel>
-#include <QLineEdit>
-#include <QPlainTextEdit>
-#include <QSpinBox>
 #include <QTest>
 #include <gmock/gmock.h>
 

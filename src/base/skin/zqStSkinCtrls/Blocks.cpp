@@ -4,16 +4,10 @@
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QButtonGroup>
-#include <QGroupBox>
-#include <QLabel>
 #include <QMenu>
 #include <QPointer>
-#include <QScrollArea>
 #include <QShortcut>
-#include <QStackedWidget>
 #include <QTabBar>
-#include <QTabWidget>
-#include <QToolButton>
 
 namespace zqStSkinCtrls {
 

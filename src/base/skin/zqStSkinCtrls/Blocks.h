@@ -6,14 +6,13 @@
 //         {tr("Search"), named("edSearch", editor(m_search)), stretch, closeButton(this)}));
 //     emptyText(list, tr("Please <a href='add'>add pages</a> to the list"), [this] { addPages(); });
 #include "zqStSkinCtrls/Layouts.h"
-#include <QWidget>
+#include <QScrollArea>
+#include <QStackedWidget>
+#include <QTabWidget>
 
 class QAbstractItemView;
 class QButtonGroup;
 class QMenu;
-class QScrollArea;
-class QStackedWidget;
-class QTabWidget;
 
 namespace zqStSkinCtrls {
 

@@ -1,18 +1,8 @@
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
 #include <QButtonGroup>
-#include <QDateTimeEdit>
 #include <QDesktopServices>
 #include <QDialog>
-#include <QDialogButtonBox>
-#include <QFormLayout>
-#include <QGroupBox>
-#include <QLabel>
-#include <QLineEdit>
-#include <QPlainTextEdit>
-#include <QSpinBox>
-#include <QSplitter>
-#include <QToolButton>
 #include <QUrl>
 
 namespace zqStSkinCtrls {

@@ -2,7 +2,6 @@
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QDialog>
-#include <QLabel>
 
 namespace zqStSkinCtrls {
 
