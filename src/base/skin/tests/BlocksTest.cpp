@@ -85,13 +85,16 @@ TEST_F(Blocks, ButtonsWithMenusOpenByKey)
 TEST_F(Blocks, ANoticeIsClosedAndComesBack)
 {
     int details = 0;
-    NoticeBar *bar = notice(Notice::Warning, "Some <a href='x'>keywords</a>")->offer("Details", [&] { ++details; })->closable();
-    show({bar, named("edit", new QLineEdit)});
-    bar->findChild<QPushButton *>()->setFocus();
+    NoticeBar *bar = notice(Notice::Warning, "Some <a href='x'>keywords</a>", [&] { details += 10; })->offer("Details", [&] { ++details; })->closable();
+    show({named("first", new QLineEdit), bar, named("edit", new QLineEdit)});
+    press(Qt::Key_Tab);
+    press(Qt::Key_Return);
+    EXPECT_EQ(details, 10) << "the link in the text";
+    press(Qt::Key_Tab);
     press(Qt::Key_Space);
     press(Qt::Key_Tab);
     press(Qt::Key_Space);
-    EXPECT_EQ(details, 1);
+    EXPECT_EQ(details, 11);
     EXPECT_FALSE(bar->isVisible());
     EXPECT_EQ(focused(), "edit");
     bar->tell(Notice::Error, "Errors");

@@ -155,7 +155,8 @@ QVBoxLayout *dialogLayout(QWidget *banner, const LayoutItem &content, const QLis
     return layout;
 }
 
-NoticeBar::NoticeBar(Notice kind, const QString &message) : m_mark(mark(kind)), m_text(text(message))
+NoticeBar::NoticeBar(Notice kind, const QString &message, Action action)
+    : m_mark(mark(kind)), m_text(text(message, "", action ? [action](const QString &) { action(); } : std::function<void(const QString &)>()))
 {
     auto layout = row({m_mark, grow(m_text)});
     layout->setContentsMargins(12, 8, 12, 8);
@@ -178,7 +179,8 @@ NoticeBar *NoticeBar::closable()
 {
     auto cross = toolButton({}, tr("Close"), [this] { hide(); });
     cross->setIcon(style()->standardIcon(QStyle::SP_TitleBarCloseButton));
-    cross->setFixedSize(20, 20);
+    cross->setFixedHeight(20);
+    layout()->setContentsMargins(12, 8, 6, 8);
     static_cast<QBoxLayout *>(layout())->addWidget(cross, 0, Qt::AlignTop);
     return this;
 }
@@ -297,6 +299,7 @@ QPushButton *link(const QString &text, Action action, const QString &picture)
 {
     QPushButton *made = skinned("link", button(text, std::move(action), picture));
     made->setAutoDefault(false);
+    made->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Fixed);
     made->setCursor(Qt::PointingHandCursor);
     return made;
 }

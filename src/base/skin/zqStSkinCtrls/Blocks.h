@@ -21,12 +21,12 @@ QWidget *banner(const QString &header, const QString &info, QWidget *right = nul
 // Banner (or none), content and the line of buttons.
 QVBoxLayout *dialogLayout(QWidget *banner, const LayoutItem &content, const QList<LayoutItem> &buttons);
 
-// A bar above the data that it concerns. Its text may hold links.
+// A bar above the data that it concerns. `action` answers the link in its text.
 enum class Notice { Information, Success, Warning, Error };
 class NoticeBar : public QWidget
 {
 public:
-    NoticeBar(Notice kind, const QString &text);
+    NoticeBar(Notice kind, const QString &text, Action action = {});
 
     void tell(Notice kind, const QString &text); // shows it again, too
     NoticeBar *closable();                       // with a cross that hides it
@@ -35,7 +35,7 @@ public:
 private:
     QLabel *m_mark, *m_text;
 };
-inline NoticeBar *notice(Notice kind, const QString &text) { return new NoticeBar(kind, text); }
+inline NoticeBar *notice(Notice kind, const QString &text, Action action = {}) { return new NoticeBar(kind, text, std::move(action)); }
 
 // Marks the field as wrong, goes there and tells why right below it, until the next click or key.
 void tellWrong(QWidget *field, const QString &why);

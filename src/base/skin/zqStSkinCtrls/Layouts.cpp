@@ -57,6 +57,22 @@ template <class Box> class SpinEdit : public Box
     }
 };
 
+// Tab goes to its first link at once, not to the text before.
+class TextLabel : public QLabel
+{
+public:
+    using QLabel::QLabel;
+
+private:
+    void focusInEvent(QFocusEvent *event) override
+    {
+        QLabel::focusInEvent(event);
+        const bool back = event->reason() == Qt::BacktabFocusReason;
+        if ((back || event->reason() == Qt::TabFocusReason) && text().contains("<a "))
+            focusNextPrevChild(!back);
+    }
+};
+
 template <class Edit, class Value, class Signal> Edit *dated(Edit *edit, Value &value, Signal changed)
 {
     edit->setCalendarPopup(edit->displayedSections() & QDateTimeEdit::DateSections_Mask);
@@ -186,7 +202,7 @@ QString plainLinks(const QString &html)
 QLabel *text(const QString &text, const char *style, std::function<void(const QString &)> link)
 {
     const bool links = text.contains("<a ");
-    auto label = styled(style, new QLabel(plainLinks(text)));
+    QLabel *label = styled(style, new TextLabel(plainLinks(text)));
     label->setWordWrap(true);
     // With links it is a stop for Tab.
     label->setTextInteractionFlags(links ? Qt::TextBrowserInteraction : Qt::TextSelectableByMouse | Qt::LinksAccessibleByMouse);
