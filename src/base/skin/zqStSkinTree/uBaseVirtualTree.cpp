@@ -399,6 +399,7 @@ void TBaseVirtualTree::clear(TNode &parent)
     m_grown.clear();
     qDeleteAll(std::exchange(parent.m_children, {}));
     parent.m_shown = 0;
+    parent.m_hasGroups = false;
     endResetModel();
 }
 
@@ -412,7 +413,7 @@ void TBaseVirtualTree::changed(const TNode &node)
 void TBaseVirtualTree::update()
 {
     if (m_root->m_shown)
-        Q_EMIT dataChanged(index(0, 0), index(m_root->m_shown - 1, columnCount() - 1));
+        Q_EMIT dataChanged(index(0, 0, {}), index(m_root->m_shown - 1, columnCount() - 1, {}));
 }
 
 void TBaseVirtualTree::checked(TNode &node, Qt::CheckState state)

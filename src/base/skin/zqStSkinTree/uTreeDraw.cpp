@@ -6,6 +6,7 @@
 #include "zqStSkins/uSkinManager.h"
 #include <QComboBox>
 #include <QHelpEvent>
+#include <QLineEdit>
 #include <QPainter>
 #include <QTextLayout>
 #include <QToolTip>
@@ -283,7 +284,8 @@ QWidget *TTreeDraw::createEditor(QWidget *parent, const QStyleOptionViewItem &op
 {
     const QStringList &choices = m_tree.Items().columns()[size_t(index.column())].choices;
     if (choices.isEmpty())
-        return QStyledItemDelegate::createEditor(parent, option, index);
+        return index.data(Qt::EditRole).typeId() == QMetaType::QString ? new QLineEdit(parent)
+                                                                       : QStyledItemDelegate::createEditor(parent, option, index);
     const auto box = new QComboBox(parent);
     box->addItems(choices);
     return box;
@@ -307,7 +309,9 @@ void TTreeDraw::setModelData(QWidget *editor, QAbstractItemModel *model, const Q
 
 void TTreeDraw::updateEditorGeometry(QWidget *editor, const QStyleOptionViewItem &option, const QModelIndex &index) const
 {
-    editor->setGeometry(cellRect(option.rect, index));
+    const QRect cell = cellRect(option.rect, index);
+    const int left = Parts(*this, option.rect, index).text.left();
+    editor->setGeometry(cell.adjusted(qMin(left - margin, cell.right() - 40) - cell.left(), 0, 0, 0));
 }
 
 } // namespace zqStSkinTree
