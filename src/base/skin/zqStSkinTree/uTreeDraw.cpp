@@ -311,7 +311,7 @@ void TTreeDraw::updateEditorGeometry(QWidget *editor, const QStyleOptionViewItem
 {
     const QRect cell = cellRect(option.rect, index);
     const int left = Parts(*this, option.rect, index).text.left();
-    editor->setGeometry(cell.adjusted(qMin(left - margin, cell.right() - 40) - cell.left(), 0, 0, 0));
+    editor->setGeometry(cell.adjusted(qMin(left - space, cell.right() - 40) - cell.left(), 0, 0, 0));
 }
 
 } // namespace zqStSkinTree
