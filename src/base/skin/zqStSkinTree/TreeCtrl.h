@@ -17,7 +17,7 @@
 //     tree->addRows(int(pages.size())); // row.data is the index; tree->Items().update() after changes
 //
 // Rows with children are groups: bold, with their sums. Sorting, columns and their menu, tool tips of cut cells and keys need no
-// code. Main thread only. All else is QTreeView's: setSelectionMode(), expandAll(), setContextMenuPolicy(), setHeaderHidden(), setIndentation(0).
+// code. All else is QTreeView's: setSelectionMode(), expandAll(), setHeaderHidden(), setIndentation(0). Main thread only.
 #include "zqStSkinTree/uTreeHeader.h"
 #include <QTreeView>
 

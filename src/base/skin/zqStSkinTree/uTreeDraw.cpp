@@ -29,12 +29,12 @@ const TSliceStyles &styleOf(const TNode &row, const TCell &cell)
                                     : *plain;
 }
 
-// "(▲3)": one line of text, and the mark drawn in the room of `markWidth`.
 QString numberOf(const TChange &change)
 {
     return change.by ? QString::number(change.by) : QString();
 }
 
+// "(▲3)"
 void drawChange(QPainter &painter, const QRect &rect, const TChange &change, const QFont &font, bool enabled)
 {
     const bool good = change.kind == TChange::Up || change.kind == TChange::Added;
@@ -156,7 +156,8 @@ TTreeDraw::Parts::Parts(const TTreeDraw &draw, const QRect &rect, const QModelIn
     text = place(given);
     change = place(changeWidth).adjusted(changeWidth ? space : 0, 0, 0, 0);
     if (cell.bar > 0)
-        bar = QRect(inner.left() + checkWidth, inner.top() + 8, qRound((room - qMax(wanted, widestNumber) - space) * cell.bar), inner.height() - 16);
+        bar = QRect(inner.left() + checkWidth, inner.top() + 8, qRound((room - qMax(wanted, widestNumber) - space) * cell.bar),
+            inner.height() - 16);
     if (!cell.below.isEmpty() && !draw.m_tree.uniformRowHeights()) {
         explanation.setText(cell.below);
         explanation.setFont(getStyle("smalltext")->Normal.Font);
