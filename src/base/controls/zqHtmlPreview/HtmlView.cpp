@@ -39,12 +39,12 @@ HtmlView::HtmlView(LinkHandler follow, QWidget *parent) : QAbstractScrollArea(pa
 
 HtmlView::~HtmlView() = default;
 
-void HtmlView::LoadFromFile(const QString &fileName)
+void HtmlView::LoadFromFile(const QString &fileName, const QString &folder)
 {
     zqUTF::THtmlEncoding page(65001);
     page.SetReplaceCharset(false);
     page.HtmlPageToUnicode(platform::readFile(fileName));
-    setHtml(page.GetUnicodeData(), QFileInfo(fileName).absolutePath());
+    setHtml(page.GetUnicodeData(), folder.isEmpty() ? QFileInfo(fileName).absolutePath() : folder);
 }
 
 void HtmlView::setHtml(const QString &html, const QString &folder)

@@ -21,7 +21,8 @@ public:
     explicit HtmlView(LinkHandler follow = {}, QWidget *parent = nullptr);
     ~HtmlView() override;
 
-    void LoadFromFile(const QString &fileName); // throws when it can't be read
+    // Throws when it can't be read. Without a folder the file's own counts.
+    void LoadFromFile(const QString &fileName, const QString &folder = {});
     // The page's pictures and style sheets lie in the folder.
     void setHtml(const QString &html, const QString &folder = {});
     const QString &html() const { return m_html; }
