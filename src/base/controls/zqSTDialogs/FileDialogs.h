@@ -30,7 +30,7 @@ FileAnswer TFrm_WarnDelete(QWidget *parent, const QString &path, const QString &
 struct FileState
 {
     qint64 size = 0;
-    QDateTime date;
+    QDateTime date = {};
 };
 struct OverwriteAnswer
 {
@@ -59,8 +59,8 @@ bool TFrm_SelectedParam(QWidget *parent, TSelectParam &param, QStringList *histo
 // Permissions of owner, group and everyone, "rwxr-x---", or attributes, "RAHS": "-" for what is off, "?" for what stays as it is.
 struct FileAttributes
 {
-    QString attributes, name;
-    QDateTime date;
+    QString attributes = {}, name = {};
+    QDateTime date = {};
     qint64 size = 0;
     QIcon icon = {};
     bool folder = false, several = false;
