@@ -1,0 +1,41 @@
+#include "Coreforms/DSAMsg.h"
+#include "platform/Registry.h"
+#include "platform/Text.h"
+#include "zqBase/uKernelConsts.h"
+#include <QCheckBox>
+
+namespace Coreforms {
+
+static QString key()
+{
+    return zqBase::RegCoreKey() + "\\UI\\DontShowAgain";
+}
+
+bool DSAIdentsGetState(const QString &ident)
+{
+    return !platform::Registry::value(key(), ident, false).toBool();
+}
+
+void DSAIdentsSetState(const QString &ident, bool shown)
+{
+    if (shown)
+        platform::Registry::removeValue(key(), ident);
+    else
+        platform::Registry::setValue(key(), ident, true);
+}
+
+QMessageBox::StandardButton DSAMessage(const QString &ident, QMessageBox::Icon icon, const QString &caption, const QString &text,
+                                       QMessageBox::StandardButtons buttons, QMessageBox::StandardButton settled, QWidget *parent)
+{
+    if (!DSAIdentsGetState(ident))
+        return settled;
+    QMessageBox box(icon, caption, text, buttons, parent);
+    auto *never = new QCheckBox(tr("Don't show this again"));
+    box.setCheckBox(never);
+    const auto pressed = QMessageBox::StandardButton(box.exec());
+    if (never->isChecked() && pressed == settled)
+        DSAIdentsSetState(ident, false);
+    return pressed;
+}
+
+} // namespace Coreforms
