@@ -1,49 +1,44 @@
 #pragma once
-// How the host's dialogs are built: a banner with a header and a line of information, the content, the buttons at the bottom.
+// What the host's dialogs have in common: a banner, the content, the buttons at the bottom.
+//
+//     setLayout(DialogLayout(new TBanner(tr("Confirmation"), tr("…")), column({…}), {stretch, okCancel(this)}));
+#include "zqStSkinCtrls/Layouts.h"
 #include <QDialog>
-
-class QBoxLayout;
-class QLabel;
-class QLineEdit;
-class QPushButton;
+#include <QLineEdit>
 
 namespace zqVaxoKrnl {
 
-class TDialog : public QDialog
+class TBanner : public QWidget
 {
 public:
-    TDialog(const QString &caption, QWidget *parent);
-    void SetBanner(const QString &header, const QString &information);
-
-    QBoxLayout *Banner() const { return m_banner; }   // what is added stands at its right
-    QBoxLayout *Content() const { return m_content; } // from top to bottom
-    QBoxLayout *Buttons() const { return m_buttons; } // what is added stands at the right
-    QPushButton *AddButton(const char *name, const QString &text);
-    QPushButton *AddMainButton(const char *name, const QString &text); // the one that Enter presses
-    void AddCancel(const QString &text);
-    void AddHelp(int context); // while the suite has help
+    TBanner(const QString &header, const QString &information, const zqStSkinCtrls::LayoutItem &right = zqStSkinCtrls::space(0));
+    void SetTexts(const QString &header, const QString &information);
 
 private:
     QLabel *m_header, *m_information;
-    QBoxLayout *m_banner, *m_content, *m_buttons;
 };
 
-QLabel *StyledLabel(const QString &text, const char *style); // a text style of the skin
-// A label above its field, which the label's mnemonic goes to.
-void AddField(QBoxLayout *layout, const QString &label, QWidget *field);
+QLayout *DialogLayout(TBanner *banner, QLayout *content, const QList<zqStSkinCtrls::LayoutItem> &buttons);
+QPushButton *HelpButton(int context); // hidden while the suite has no help
 
-// Marks a field as wrong, with the reason right below it, until it is changed.
-class TFieldError
+// A field with room for what is wrong with it, right below, until it is changed.
+class TCheckedEdit : public QWidget
 {
 public:
-    explicit TFieldError(QLineEdit *field);
-    QWidget *Hint() const; // for the line below the field
-    void Show(const QString &reason);
-    void Hide();
+    explicit TCheckedEdit(const char *name, int maximum);
+    QLineEdit *Edit() const { return m_edit; }
+    QString Text() const { return m_edit->text().trimmed(); }
+    void ShowError(const QString &reason); // and leads the user there
 
 private:
-    QLineEdit *m_field;
+    QLineEdit *m_edit;
     QLabel *m_hint;
 };
+
+// Asks for a name until `check` finds nothing wrong with it, or the user cancels.
+std::optional<QString> AskName(const QString &caption, const QString &prompt, const QString &proposal, int maximum,
+                               const std::function<QString(const QString &)> &check);
+
+bool Confirmed(const QString &question, QWidget *parent = nullptr); // Yes or No
 
 } // namespace zqVaxoKrnl

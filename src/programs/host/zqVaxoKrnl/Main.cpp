@@ -5,6 +5,7 @@
 #include "zqVaxoKrnl/Bars.h"
 #include "zqVaxoKrnl/Menus.h"
 #include "zqVaxoKrnl/PlugFormMgr.h"
+#include "zqVaxoKrnl/ProjectCommands.h"
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoKrnl/ToolWindows.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -58,6 +59,7 @@ THostForm::THostForm() : m_area(new QMdiArea)
     m_tools = new TToolWindows(*this, *m_taskBar);
     m_tools->AddCommands();
     AddCommand("acExit", {.text = tr("&Exit"), .hint = tr("Exit Sorvane")}, [this](const QString &) { close(); });
+    AddProjectCommands(*this);
     BuildMenus(*this);
     buildBars();
     UpdateCommands();

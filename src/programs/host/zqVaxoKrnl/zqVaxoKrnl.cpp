@@ -1,9 +1,8 @@
-#include "core/Coreinst.h"
 #include "platform/Application.h"
-#include "platform/Database.h"
 #include "platform/Text.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/Resources.h"
 #include <QMessageBox>
 
 int main(int argc, char **argv)
@@ -14,7 +13,8 @@ int main(int argc, char **argv)
         QMessageBox::critical(nullptr, tr("Error"), tr("Unable to load skin %1. Application will be terminated.").arg(skin) + "\n\n" + problem);
         return 1;
     }
-    core::Storage()->Configure(platform::openDatabase("zqVaxoKrnl.dll").file());
+    zqVaxoKrnl::ConnectDatabase();
+    zqVaxoKrnl::OpenProjects();
     zqVaxoKrnl::THostForm form;
     form.showMaximized();
     return application.run();
