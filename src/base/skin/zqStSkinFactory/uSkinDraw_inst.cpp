@@ -181,8 +181,10 @@ void TSkinStyle::polish(QWidget *widget)
         widget->setProperty("skin", "message");
     if (widget->inherits("QLabel") && widget->parentWidget() && widget->parentWidget()->inherits("QStatusBar"))
         widget->setContentsMargins(8, 0, 8, 0);
-    if (widget->objectName() == "qt_msgbox_label") // its first line stands beside the middle of the picture
-        widget->setContentsMargins(0, 6, 0, 0);
+    if (widget->objectName() == "qt_msgbox_label") {
+        widget->setContentsMargins(0, 6, 0, 0); // its first line stands beside the middle of the picture
+        widget->setMinimumWidth(320);
+    }
     applyProperties(widget);
     widget->installEventFilter(this);
 }

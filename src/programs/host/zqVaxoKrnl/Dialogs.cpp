@@ -1,8 +1,10 @@
 #include "zqVaxoKrnl/Dialogs.h"
+#include "platform/Application.h"
 #include "platform/Text.h"
-#include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/Help.h"
 #include <QApplication>
 #include <QDialogButtonBox>
+#include <QFileInfo>
 #include <QLabel>
 #include <QMessageBox>
 
@@ -30,14 +32,23 @@ QLayout *DialogLayout(TBanner *banner, QLayout *content, const QList<LayoutItem>
     content->setContentsMargins(16, 16, 16, 16);
     QLayout *strip = row(buttons);
     strip->setContentsMargins(16, 12, 16, 12);
-    return column({banner, grow(content), panel(strip, "dialog buttons")}, 0);
+    QLayout *all = column({banner, grow(content), panel(strip, "dialog buttons")}, 0);
+    all->setContentsMargins({});
+    return all;
 }
 
-QPushButton *HelpButton(int context)
+void SetDialogWidth(QDialog &dialog, int width)
 {
-    auto *help = named("btnHelp", button(tr("&Help"), [context] { HostForm()->RunCommand("acHelpTopics", QString::number(context)); }));
+    dialog.setFixedWidth(width);
+    dialog.resize(width, dialog.layout()->totalHeightForWidth(width));
+}
+
+QPushButton *HelpButton()
+{
+    auto *help = named("btnHelp", button(tr("&Help")));
+    QObject::connect(help, &QPushButton::clicked, help, [help] { OpenHelpContext(HelpContextOf(help)); });
     help->setAutoDefault(false);
-    help->setVisible(HostForm() && HostForm()->Command("acHelpTopics"));
+    help->setVisible(QFileInfo::exists(platform::programFile("Help/main.chm")));
     return help;
 }
 
@@ -84,7 +95,7 @@ std::optional<QString> AskName(const QString &caption, const QString &prompt, co
     });
     dialog.setLayout(column({field(prompt, name), stretch, buttons}, 16));
     dialog.layout()->setContentsMargins(16, 16, 16, 12);
-    dialog.setMinimumWidth(416);
+    SetDialogWidth(dialog, 416);
     return dialog.exec() ? std::optional(name->Text()) : std::nullopt;
 }
 

@@ -19,7 +19,8 @@ private:
 };
 
 QLayout *DialogLayout(TBanner *banner, QLayout *content, const QList<zqStSkinCtrls::LayoutItem> &buttons);
-QPushButton *HelpButton(int context); // hidden while the suite has no help
+void SetDialogWidth(QDialog &dialog, int width); // and the height that its texts need then
+QPushButton *HelpButton(); // opens the topic of the dialog's property "helpContext"; hidden while the suite has no help
 
 // A field with room for what is wrong with it, right below, until it is changed.
 class TCheckedEdit : public QWidget

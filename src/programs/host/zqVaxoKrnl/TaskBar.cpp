@@ -2,7 +2,9 @@
 #include "platform/Text.h"
 #include "zqStSkins/Pictures.h"
 #include <QHBoxLayout>
+#include <QMenu>
 #include <QStyleOptionToolButton>
+#include <QStylePainter>
 
 namespace zqVaxoKrnl {
 
@@ -12,6 +14,7 @@ TTaskButton::TTaskButton(const QIcon &picture, const QString &text)
     setText(text);
     setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
     setProperty("skin", "task");
+    setAutoRaise(true);
     setCheckable(true);
     setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
 }
@@ -27,11 +30,13 @@ QSize TTaskButton::minimumSizeHint() const
     return {height, height}; // its picture
 }
 
-void TTaskButton::initStyleOption(QStyleOptionToolButton *option) const
+void TTaskButton::paintEvent(QPaintEvent *)
 {
-    QToolButton::initStyleOption(option);
-    const int beside = QToolButton::sizeHint().width() - option->fontMetrics.size(Qt::TextShowMnemonic, option->text).width();
-    option->text = option->fontMetrics.elidedText(option->text, Qt::ElideRight, width() - beside, Qt::TextShowMnemonic);
+    QStyleOptionToolButton option;
+    initStyleOption(&option);
+    const int beside = QToolButton::sizeHint().width() - fontMetrics().horizontalAdvance(text());
+    option.text = fontMetrics().elidedText(text(), Qt::ElideRight, width() - beside);
+    QStylePainter(this).drawComplexControl(QStyle::CC_ToolButton, option);
 }
 
 TTaskBar::TTaskBar() : QToolBar(tr("Taskbar"))
@@ -44,9 +49,7 @@ TTaskBar::TTaskBar() : QToolBar(tr("Taskbar"))
     row->setContentsMargins({});
     row->setSpacing(4);
     m_start = new QToolButton;
-    m_start->setIcon(zqStSkins::icon("main/quick-launch"));
-    m_start->setText(tr("Quick Launch"));
-    m_start->hide();
+    m_start->setAutoRaise(true);
     m_start->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
     m_start->setProperty("style", "bold");
     row->addWidget(m_start);
@@ -67,13 +70,20 @@ QToolButton *TTaskBar::AddWindow(const QIcon &picture)
     return button;
 }
 
-QToolButton *TTaskBar::AddStatus(const QIcon &picture, const QString &text, const QString &hint)
+QToolButton *TTaskBar::AddStatus(const QIcon &picture, const QString &text, QMenu *menu, QAction *command)
 {
     auto *button = new QToolButton;
+    button->setAutoRaise(true);
     button->setIcon(picture);
     button->setText(text);
-    button->setToolTip(hint);
     button->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+    const auto open = [button, menu] { menu->exec(button->mapToGlobal(QPoint(0, -menu->sizeHint().height()))); };
+    button->setContextMenuPolicy(Qt::CustomContextMenu);
+    connect(button, &QWidget::customContextMenuRequested, menu, open);
+    if (command)
+        connect(button, &QToolButton::clicked, command, &QAction::trigger);
+    else
+        connect(button, &QToolButton::clicked, menu, open);
     m_status->addWidget(button);
     return button;
 }

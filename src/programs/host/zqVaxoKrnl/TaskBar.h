@@ -5,6 +5,7 @@
 #include <QToolButton>
 
 class QHBoxLayout;
+class QMenu;
 
 namespace zqVaxoKrnl {
 
@@ -17,7 +18,7 @@ public:
     QSize minimumSizeHint() const override;
 
 protected:
-    void initStyleOption(QStyleOptionToolButton *option) const override;
+    void paintEvent(QPaintEvent *event) override;
 };
 
 class TTaskBar : public QToolBar
@@ -25,7 +26,8 @@ class TTaskBar : public QToolBar
 public:
     TTaskBar();
     QToolButton *AddWindow(const QIcon &picture); // checked while its window is the active one
-    QToolButton *AddStatus(const QIcon &picture, const QString &text, const QString &hint = {});
+    // Its menu opens by the right button, and by the left one when there is no command.
+    QToolButton *AddStatus(const QIcon &picture, const QString &text, QMenu *menu, QAction *command);
     QToolButton *StartButton() const { return m_start; }
 
 private:

@@ -88,8 +88,8 @@ std::optional<QString> confirmNewSiteUrl(const QString &domain, const QString &f
             text(tr("Note: when you start working with Sorvane tools which deal with web pages, you will be prompted to specify the pages' "
                     "URLs by hand or scan your website for the pages."), "gray_text"),
         }, 12),
-        {stretch, buttons, HelpButton(20001)}));
-    dialog.setFixedWidth(448);
+        {stretch, buttons, HelpButton()}));
+    SetDialogWidth(dialog, 448);
     choices[0]->setFocus();
     return dialog.exec() ? std::optional(chosen) : std::nullopt;
 }
@@ -121,9 +121,10 @@ protected:
     void keyPressEvent(QKeyEvent *event) override;
 
 private:
-    QWidget *detailsPage();
-    QWidget *statisticsPage();
-    QWidget *summaryPage();
+    void addPage(QLayout *content);
+    QLayout *detailsPage();
+    QLayout *statisticsPage();
+    QLayout *summaryPage();
     void showPage(int page);
     void next();
     bool checkAddress();
@@ -153,13 +154,14 @@ TfrmSiteAdd::TfrmSiteAdd(int folder)
       m_next(named("btnNext", button(tr("Next"), [this] { next(); })))
 {
     setWindowTitle(tr("New Site Wizard"));
-    m_pages->addWidget(detailsPage());
+    setProperty("helpContext", 20001);
+    addPage(detailsPage());
     if (m_statistics)
-        m_pages->addWidget(statisticsPage());
-    m_pages->addWidget(summaryPage());
-    m_next->setDefault(true);
+        addPage(statisticsPage());
+    addPage(summaryPage());
     auto *cancel = named("btnCancel", button(tr("Cancel"), [this] { reject(); }));
-    setLayout(DialogLayout(m_banner, column({m_pages}), {stretch, m_previous, m_next, cancel, HelpButton(20001)}));
+    setLayout(DialogLayout(m_banner, column({m_pages}), {stretch, m_previous, m_next, cancel, HelpButton()}));
+    m_next->setDefault(true);
     setFixedWidth(448);
 
     m_address->Edit()->setText(platform::Registry::value(cacheKey(), "Address", QString()).toString());
@@ -172,7 +174,13 @@ TfrmSiteAdd::TfrmSiteAdd(int folder)
     m_changed = false;
 }
 
-QWidget *TfrmSiteAdd::detailsPage()
+void TfrmSiteAdd::addPage(QLayout *content)
+{
+    content->setContentsMargins({});
+    m_pages->addWidget(panel(content));
+}
+
+QLayout *TfrmSiteAdd::detailsPage()
 {
     m_address = new TCheckedEdit("edAddress", MaxSiteUrl);
     m_description = new TCheckedEdit("edDescription", MaxSiteDescription);
@@ -184,23 +192,23 @@ QWidget *TfrmSiteAdd::detailsPage()
             fillFolders(made);
     }));
     newFolder->setAutoDefault(false);
-    return panel(column({
+    return column({
         field(tr("Website &address"), m_address),
         field(tr("&Description"), m_description, tr("(e.g. My Superstore)")),
         field(tr("&Folder"), m_folders),
-        row({text(tr("(e.g. eCommerce sites)"), "hint_text"), stretch, newFolder}),
+        row({styled("hint_text", new QLabel(tr("(e.g. eCommerce sites)"))), stretch, newFolder}),
         m_language,
         stretch,
-    }, 12));
+    }, 12);
 }
 
-QWidget *TfrmSiteAdd::statisticsPage()
+QLayout *TfrmSiteAdd::statisticsPage()
 {
     auto *note = skinned("notice warning", text(tr("To complete the activation, you will need to insert the tracking code into the pages of your site.")));
     note->setContentsMargins(12, 8, 12, 8);
     note->hide();
     connect(m_activate, &QCheckBox::toggled, note, &QWidget::setVisible);
-    return panel(column({
+    return column({
         text(tr("To best promote this project and get the most out of Sorvane, you should start using Pomvia, an invaluable source of "
                 "information about your visitors. <p>After completing the setup you will be able to:<ul><li><b>Analyze your traffic</b>: "
                 "visitors, visits, page views, navigation paths.<li><b>Analyze eCommerce activity</b>: revenues, conversions.<li><b>Analyze "
@@ -210,10 +218,10 @@ QWidget *TfrmSiteAdd::statisticsPage()
         m_activate,
         note,
         stretch,
-    }, 12));
+    }, 12);
 }
 
-QWidget *TfrmSiteAdd::summaryPage()
+QLayout *TfrmSiteAdd::summaryPage()
 {
     const auto value = [](QLabel *&label) {
         label = text({});
@@ -229,12 +237,12 @@ QWidget *TfrmSiteAdd::summaryPage()
     lines->setRowVisible(m_summaryStatistics, m_statistics);
     auto *summary = new QGroupBox;
     summary->setLayout(lines);
-    return panel(column({
+    return column({
         text(tr("Before pressing Finish, make sure you entered the right Web address and description for your new website:")),
         summary,
         text(tr("You may later change details for this website using Project Manager. You will not be able to change its URL."), "gray_text"),
         stretch,
-    }, 12));
+    }, 12);
 }
 
 void TfrmSiteAdd::fillFolders(int chosen)
