@@ -93,6 +93,8 @@ void attachmentParameters(ParameterBlock &block, const QString &file, const QStr
             user = value;
         else if (name.compare(u"password", Qt::CaseInsensitive) == 0 && isOnServer(file))
             block.text(isc_dpb_password, value);
+        else if (name.compare(u"num_buffers", Qt::CaseInsensitive) == 0)
+            block.number(isc_dpb_num_buffers, value.toInt());
     }
     block.text(isc_dpb_user_name, user);
     block.text(isc_dpb_lc_ctype, "UTF8");

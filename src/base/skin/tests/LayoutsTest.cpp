@@ -1,13 +1,6 @@
 #include "print.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include <QDialog>
-#include <QDialogButtonBox>
-#include <QFormLayout>
-#include <QGroupBox>
-#include <QLabel>
-#include <QLineEdit>
-#include <QPlainTextEdit>
-#include <QSpinBox>
 #include <QTest>
 #include <gmock/gmock.h>
 
@@ -81,6 +74,21 @@ TEST(Layouts, LabelsLeadToTheirFields)
     auto edit = editor(site);
     const std::unique_ptr<QWidget> window(panel(column({field("&Site", row({edit, button("Browse")}), "(e.g. My Superstore)")})));
     EXPECT_EQ(window->findChild<QLabel *>()->buddy(), edit);
+}
+
+TEST(Layouts, TypingTooMuchGivesTheMost)
+{
+    int pages = 1;
+    double share = 0;
+    const std::unique_ptr<QSpinBox> whole(editor(pages, 1, 100));
+    const std::unique_ptr<QDoubleSpinBox> part(editor(share, 0, 1));
+    whole->selectAll();
+    QTest::keyClicks(whole.get(), "150");
+    EXPECT_EQ(pages, 100);
+    EXPECT_EQ(whole->text(), "100");
+    part->selectAll();
+    QTest::keyClicks(part.get(), "7");
+    EXPECT_EQ(share, 1);
 }
 
 TEST(Layouts, AChoiceWritesItsValue)

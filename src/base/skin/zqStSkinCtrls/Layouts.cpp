@@ -1,18 +1,8 @@
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
 #include <QButtonGroup>
-#include <QDateTimeEdit>
 #include <QDesktopServices>
 #include <QDialog>
-#include <QDialogButtonBox>
-#include <QFormLayout>
-#include <QGroupBox>
-#include <QLabel>
-#include <QLineEdit>
-#include <QPlainTextEdit>
-#include <QSpinBox>
-#include <QSplitter>
-#include <QToolButton>
 #include <QUrl>
 
 namespace zqStSkinCtrls {
@@ -52,6 +42,36 @@ template <class Button> Button *acting(Button *button, Action action)
         QObject::connect(button, &QAbstractButton::clicked, button, [action = std::move(action)] { action(); });
     return button;
 }
+
+// Who types more than the most gets the most, instead of a key that does nothing.
+template <class Box> class SpinEdit : public Box
+{
+    QValidator::State validate(QString &text, int &position) const override
+    {
+        const QValidator::State state = Box::validate(text, position);
+        bool number = false;
+        if (state != QValidator::Invalid || this->locale().toDouble(text, &number) <= this->maximum() || !number)
+            return state;
+        text = this->textFromValue(this->maximum());
+        return QValidator::Acceptable;
+    }
+};
+
+// Tab goes to its first link at once, not to the text before.
+class TextLabel : public QLabel
+{
+public:
+    using QLabel::QLabel;
+
+private:
+    void focusInEvent(QFocusEvent *event) override
+    {
+        QLabel::focusInEvent(event);
+        const bool back = event->reason() == Qt::BacktabFocusReason;
+        if ((back || event->reason() == Qt::TabFocusReason) && text().contains("<a "))
+            focusNextPrevChild(!back);
+    }
+};
 
 template <class Edit, class Value, class Signal> Edit *dated(Edit *edit, Value &value, Signal changed)
 {
@@ -112,8 +132,6 @@ QFormLayout *form(const QList<FormLine> &lines)
     layout->setFieldGrowthPolicy(QFormLayout::ExpandingFieldsGrow);
     for (const FormLine &line : lines) {
         QLabel *label = line.label.isEmpty() ? nullptr : labelFor(line.label, line.field, "");
-        if (label && line.field.widget())
-            label->setMinimumHeight(qMin(28, line.field.widget()->sizeHint().height()));
         if (line.field.widget())
             layout->addRow(label, line.field.widget());
         else
@@ -124,7 +142,9 @@ QFormLayout *form(const QList<FormLine> &lines)
 
 QVBoxLayout *field(const QString &label, const LayoutItem &field, const QString &hint)
 {
-    QList<LayoutItem> items{labelFor(label, field, "bold"), field.grow()};
+    QLabel *above = labelFor(label, field, "bold");
+    above->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+    QList<LayoutItem> items{above, field.grow()};
     if (!hint.isEmpty())
         items += text(hint, "hint_text");
     return column(items, 4);
@@ -142,12 +162,15 @@ QGroupBox *group(const QString &title, const QList<LayoutItem> &items)
             line->setFixedHeight(1);
             layout->addWidget(line);
         }
+        const int distance = qobject_cast<QHBoxLayout *>(item.layout()) ? 8 : 12;
         if (item.layout())
-            item.layout()->setContentsMargins(10, qobject_cast<QHBoxLayout *>(item.layout()) ? 8 : 12, 10, 12);
+            item.layout()->setContentsMargins(10, distance, 10, distance);
         if (auto *frame = qobject_cast<QFrame *>(item.widget()))
             frame->setFrameShape(QFrame::NoFrame);
-        if (qobject_cast<QLabel *>(item.widget()))
-            item.widget()->setContentsMargins(10, 8, 10, 8);
+        if (auto *label = qobject_cast<QLabel *>(item.widget())) {
+            label->setContentsMargins(10, 8, 10, 8);
+            label->setAlignment(Qt::AlignLeft | Qt::AlignTop);
+        }
         item.addTo(*layout);
     }
     return box;
@@ -171,11 +194,18 @@ QWidget *panel(QLayout *layout, const QString &skin)
     return widget;
 }
 
+QString plainLinks(const QString &html)
+{
+    return QString(html).replace("<a ", "<a style='text-decoration:none' ");
+}
+
 QLabel *text(const QString &text, const char *style, std::function<void(const QString &)> link)
 {
-    auto label = styled(style, new QLabel(text));
+    const bool links = text.contains("<a ");
+    QLabel *label = styled(style, new TextLabel(plainLinks(text)));
     label->setWordWrap(true);
-    label->setTextInteractionFlags(Qt::TextBrowserInteraction);
+    // With links it is a stop for Tab.
+    label->setTextInteractionFlags(links ? Qt::TextBrowserInteraction : Qt::TextSelectableByMouse | Qt::LinksAccessibleByMouse);
     label->setOpenExternalLinks(!link);
     if (link)
         QObject::connect(label, &QLabel::linkActivated, label, std::move(link));
@@ -237,7 +267,7 @@ QCheckBox *editor(bool &value, const QString &text)
 
 QSpinBox *editor(int &value, int least, int most)
 {
-    auto box = new QSpinBox;
+    QSpinBox *box = new SpinEdit<QSpinBox>;
     box->setRange(least, most);
     box->setValue(value);
     QObject::connect(box, &QSpinBox::valueChanged, box, [&value](int now) { value = now; });
@@ -246,7 +276,7 @@ QSpinBox *editor(int &value, int least, int most)
 
 QDoubleSpinBox *editor(double &value, double least, double most, int decimals)
 {
-    auto box = new QDoubleSpinBox;
+    QDoubleSpinBox *box = new SpinEdit<QDoubleSpinBox>;
     box->setDecimals(decimals);
     box->setRange(least, most);
     box->setValue(value);

@@ -11,30 +11,23 @@
 //
 // An editor writes each change into its variable at once, so that must live as long as the widget: a member of the dialog, which
 // edits a copy. Whole blocks (banners, notices, rails of views …) are in Blocks.h.
-#include <QBoxLayout>
 #include <QCheckBox>
 #include <QComboBox>
-#include <QDateTime>
-#include <QIcon>
+#include <QDateTimeEdit>
+#include <QDialogButtonBox>
+#include <QFormLayout>
+#include <QGroupBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QRadioButton>
-#include <QVariant>
+#include <QSpinBox>
+#include <QSplitter>
+#include <QToolButton>
 #include <functional>
 
-class QDateEdit;
-class QDateTimeEdit;
 class QDialog;
-class QDialogButtonBox;
-class QDoubleSpinBox;
-class QFormLayout;
-class QGroupBox;
-class QLabel;
-class QLineEdit;
-class QPlainTextEdit;
-class QSpinBox;
-class QSplitter;
-class QTimeEdit;
-class QToolButton;
 
 namespace zqStSkinCtrls {
 
@@ -103,14 +96,18 @@ template <class Widget> Widget *styled(const char *style, Widget *widget)
     widget->setProperty("style", QString::fromLatin1(style));
     return widget;
 }
-template <class Widget> Widget *hinted(const QString &toolTip, Widget *widget)
+// "New Folder|Create a new folder where you will keep your websites": what follows the bar is for the status bar.
+template <class Widget> Widget *hinted(const QString &hint, Widget *widget)
 {
-    widget->setToolTip(toolTip);
+    widget->setToolTip(hint.section('|', 0, 0));
+    widget->setStatusTip(hint.section('|', 1));
     return widget;
 }
 
 // A text that wraps, may hold HTML and can be copied. Its links call `link` with their address, or else open in the browser.
 QLabel *text(const QString &text, const char *style = "", std::function<void(const QString &address)> link = {});
+// HTML whose links aren't underlined, for what is set later.
+QString plainLinks(const QString &html);
 
 // A picture's name is one of Pictures.h: "main/add".
 using Action = std::function<void()>;

@@ -97,7 +97,7 @@ class TPageStorage : public Extend<TAbstractPageStorage, IInternalDBPageStorage>
 {
 public:
     TPageStorage(const QString &name, int site, const Ref<IScanner> &scanner)
-        : Extend(scanner), m_site(site), m_database(databaseFile(name)), m_transaction(m_database)
+        : Extend(scanner), m_site(site), m_database(databaseFile(name), {"num_buffers=2048"}), m_transaction(m_database)
     {
         load();
     }

@@ -42,6 +42,7 @@ TEST(Options, OfTheProfileComeFromTheRegistryAndGoBackThere)
     Registry::setValue(work, "HTTP_Proxy", "http://proxy.test:8080");
     Registry::setValue(work, "SMTP_Password", "in the clear");
     const auto root = Crawlcfg::ConfigManager()->GetRoot();
+    root->Load();
     EXPECT_EQ(root->GetValue("Timeout"), 60);
     EXPECT_EQ(root->GetValue("HTTP_Proxy"), "proxy.test:8080");
     EXPECT_EQ(root->GetValue("SMTP_Password"), "in the clear");
@@ -64,4 +65,7 @@ TEST(Options, OfTheProfileComeFromTheRegistryAndGoBackThere)
     EXPECT_EQ(root->GetValue("SMTP_Password"), "secret");
     EXPECT_EQ(root->GetValue("Rpt_Logo"), "logo.png");
     EXPECT_EQ(root->GetValue("RetriesCount"), 7);
+
+    Registry::removeValue(zqBase::RegProfilesKey(), "LastProfile"); // the other tests load pages
+    root->Load();
 }

@@ -16,6 +16,7 @@
 #include <QGroupBox>
 #include <QKeyEvent>
 #include <QLabel>
+#include <QLineEdit>
 #include <QListWidget>
 #include <QPainter>
 #include <QStackedWidget>
@@ -78,8 +79,8 @@ std::optional<QString> confirmNewSiteUrl(const QString &domain, const QString &f
     });
     named("rbDomain", choices[0])->setToolTip(domain);
     named("rbDomainPath", choices[1])->setToolTip(folder);
-    dialog.setLayout(DialogLayout(
-        new TBanner(tr("Confirmation"), tr("Specify and confirm the entered website's URL")),
+    dialog.setLayout(dialogLayout(
+        banner(tr("Confirmation"), tr("Specify and confirm the entered website's URL")),
         column({
             text(tr("Warning: a web page, file name or any other parameter except for the domain or domain with the folder path can not "
                     "be entered as Sorvane Project! Since you have entered one of such parameters, the URL has been automatically truncated.")),
@@ -135,13 +136,13 @@ private:
 
     const bool m_statistics; // the suite can count visitors
     bool m_changed = false;
-    TCheckedEdit *m_address, *m_description;
+    QLineEdit *m_address, *m_description;
     QListWidget *m_folders;
     TReportLanguage *m_language;
     QCheckBox *m_activate;
     QLabel *m_summaryAddress, *m_summaryDescription, *m_summaryFolder, *m_summaryStatistics;
     Steps *m_steps;
-    TBanner *m_banner;
+    QWidget *m_banner;
     QStackedWidget *m_pages;
     QPushButton *m_previous, *m_next;
 };
@@ -149,7 +150,7 @@ private:
 TfrmSiteAdd::TfrmSiteAdd(int folder)
     : QDialog(QApplication::activeWindow()), m_statistics(HostForm() && HostForm()->Command("acStatWizard")),
       m_activate(named("cbActivateStat", new QCheckBox(tr("Activate live Web traffic analysis")))), m_steps(new Steps(m_statistics ? 3 : 2)),
-      m_banner(new TBanner({}, {}, m_steps)), m_pages(new QStackedWidget),
+      m_banner(banner({}, {}, m_steps)), m_pages(new QStackedWidget),
       m_previous(named("btnPrevious", button(tr("Previous"), [this] { showPage(m_pages->currentIndex() - 1); }))),
       m_next(named("btnNext", button(tr("Next"), [this] { next(); })))
 {
@@ -160,14 +161,14 @@ TfrmSiteAdd::TfrmSiteAdd(int folder)
         addPage(statisticsPage());
     addPage(summaryPage());
     auto *cancel = named("btnCancel", button(tr("Cancel"), [this] { reject(); }));
-    setLayout(DialogLayout(m_banner, column({m_pages}), {stretch, m_previous, m_next, cancel, HelpButton()}));
+    setLayout(dialogLayout(m_banner, column({m_pages}), {stretch, m_previous, m_next, cancel, HelpButton()}));
     m_next->setDefault(true);
     setFixedWidth(448);
 
-    m_address->Edit()->setText(platform::Registry::value(cacheKey(), "Address", QString()).toString());
-    m_description->Edit()->setText(platform::Registry::value(cacheKey(), "Description", QString()).toString());
+    m_address->setText(platform::Registry::value(cacheKey(), "Address", QString()).toString());
+    m_description->setText(platform::Registry::value(cacheKey(), "Description", QString()).toString());
     fillFolders(folder);
-    for (const QLineEdit *edit : {m_address->Edit(), m_description->Edit()})
+    for (const QLineEdit *edit : {m_address, m_description})
         connect(edit, &QLineEdit::textChanged, this, [this] { updateNext(); });
     connect(m_folders, &QListWidget::currentRowChanged, this, [this] { updateNext(); });
     showPage(0);
@@ -182,8 +183,10 @@ void TfrmSiteAdd::addPage(QLayout *content)
 
 QLayout *TfrmSiteAdd::detailsPage()
 {
-    m_address = new TCheckedEdit("edAddress", MaxSiteUrl);
-    m_description = new TCheckedEdit("edDescription", MaxSiteDescription);
+    m_address = named("edAddress", new QLineEdit);
+    m_address->setMaxLength(MaxSiteUrl);
+    m_description = named("edDescription", new QLineEdit);
+    m_description->setMaxLength(MaxSiteDescription);
     m_folders = named("lbFolders", new QListWidget);
     m_folders->setFixedHeight(146);
     m_language = new TReportLanguage(0);
@@ -259,7 +262,7 @@ void TfrmSiteAdd::fillFolders(int chosen)
 void TfrmSiteAdd::updateNext()
 {
     m_changed = true;
-    m_next->setEnabled(m_pages->currentIndex() > 0 || (!m_address->Text().isEmpty() && !m_description->Text().isEmpty() && m_folders->currentItem()));
+    m_next->setEnabled(m_pages->currentIndex() > 0 || (!m_address->text().trimmed().isEmpty() && !m_description->text().trimmed().isEmpty() && m_folders->currentItem()));
 }
 
 void TfrmSiteAdd::showPage(int page)
@@ -268,7 +271,8 @@ void TfrmSiteAdd::showPage(int page)
                                                "Check and confirm details you provided"};
     m_pages->setCurrentIndex(page);
     m_steps->Show(page + 1);
-    m_banner->SetTexts(tr("Step %1").arg(page + 1), tr(informations[isLastPage() ? 2 : page]));
+    m_banner->findChild<QLabel *>("lblHeader")->setText(tr("Step %1").arg(page + 1));
+    m_banner->findChild<QLabel *>("lblInfo")->setText(tr(informations[isLastPage() ? 2 : page]));
     m_previous->setVisible(page > 0);
     m_next->setText(isLastPage() ? tr("Finish") : tr("Next"));
     updateNext();
@@ -282,8 +286,8 @@ void TfrmSiteAdd::showPage(int page)
 
 void TfrmSiteAdd::fillSummary()
 {
-    m_summaryAddress->setText(m_address->Text());
-    m_summaryDescription->setText(m_description->Text());
+    m_summaryAddress->setText(m_address->text().trimmed());
+    m_summaryDescription->setText(m_description->text().trimmed());
     m_summaryFolder->setText(m_folders->currentItem()->text());
     m_summaryStatistics->setText(m_activate->isChecked() ? tr("will be activated") : tr("will not be activated"));
 }
@@ -299,28 +303,28 @@ void TfrmSiteAdd::next()
 bool TfrmSiteAdd::checkAddress()
 {
     TSiteAddress site;
-    TUrlCheck check = CheckSiteURL(m_address->Text(), site);
+    TUrlCheck check = CheckSiteURL(m_address->text().trimmed(), site);
     if (isValid(check)) {
         const auto url = NormalizeSiteURL(site, confirmNewSiteUrl);
         if (!url)
             return false;
-        m_address->Edit()->setText(*url);
+        m_address->setText(*url);
         CheckSiteURL(*url, site);
         if (!IsNewProjectURL(site, ReadKnownSites()))
             check = KnownProject;
     }
     if (!isValid(check))
-        m_address->ShowError(reasonFor(check));
+        tellWrong(m_address, reasonFor(check));
     return isValid(check);
 }
 
 void TfrmSiteAdd::accept()
 {
     const int folder = m_folders->currentItem()->data(Qt::UserRole).toInt();
-    static_cast<TRegistration &>(added) = ApplySitesOffline({{m_address->Text(), m_description->Text()}}, folder);
+    static_cast<TRegistration &>(added) = ApplySitesOffline({{m_address->text().trimmed(), m_description->text().trimmed()}}, folder);
     if (added.project <= 0) { // somebody else has added it meanwhile
         showPage(0);
-        m_address->ShowError(reasonFor(KnownProject));
+        tellWrong(m_address, reasonFor(KnownProject));
         return;
     }
     platform::Registry::removeKey(cacheKey());
@@ -331,10 +335,10 @@ void TfrmSiteAdd::accept()
 
 void TfrmSiteAdd::reject()
 {
-    if (m_changed && !Confirmed(tr("Do you want to cancel %1?").arg(windowTitle()), this))
+    if (m_changed && !Confirmed(tr("Do you want to cancel %1?").arg(windowTitle())))
         return;
-    platform::Registry::setValue(cacheKey(), "Address", m_address->Text());
-    platform::Registry::setValue(cacheKey(), "Description", m_description->Text());
+    platform::Registry::setValue(cacheKey(), "Address", m_address->text().trimmed());
+    platform::Registry::setValue(cacheKey(), "Description", m_description->text().trimmed());
     QDialog::reject();
 }
 

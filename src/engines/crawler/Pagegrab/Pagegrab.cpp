@@ -1,0 +1,224 @@
+// Writes the text of a page as a browser shows it after its scripts have run. The caller tells by the output file whether there
+// was any.
+//
+//     Pagegrab -url=ADDRESS [-input=PAGE.HTML] -output=TEXT [-mask=REGEXP] [-timeout=SECONDS] [-proxy=HOST:PORT] [-debug=1]
+//
+// Both files are UTF-16 without a mark. With a page in the input file that one is shown, as if it had come from the address.
+#include "platform/Application.h"
+#include "platform/Exception.h"
+#include "platform/Files.h"
+#include "platform/Text.h"
+#include "platform/Urls.h"
+#include <QCoreApplication>
+#include <QElapsedTimer>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QProcess>
+#include <QRegularExpression>
+#include <QTemporaryDir>
+#include <csignal>
+#include <cstdio>
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+namespace {
+
+QString option(const QString &name)
+{
+    for (const QString &argument : QCoreApplication::arguments().sliced(1)) {
+        const qsizetype equals = argument.indexOf(u'=');
+        if (equals > 0 && (argument[0] == u'-' || argument[0] == u'/') && argument.sliced(1, equals - 1).compare(name, Qt::CaseInsensitive) == 0)
+            return argument.sliced(equals + 1);
+    }
+    return {};
+}
+
+QString textOf(const QByteArray &utf16)
+{
+    return QString(reinterpret_cast<const QChar *>(utf16.constData()), utf16.size() / 2);
+}
+
+// A browser without a window, steered through two pipes. Pages come from strangers: it has a folder of its own, which goes with
+// it, its processes may use only so much memory, and they end with this object, whatever they are doing.
+class Browser
+{
+public:
+    explicit Browser(const QString &proxy);
+    ~Browser();
+    QJsonObject call(const QString &method, const QJsonObject &parameters, int milliseconds);
+    std::function<void(const QString &event, const QJsonObject &parameters)> onEvent;
+    void send(const QString &method, const QJsonObject &parameters);
+    QString session;
+
+private:
+    std::optional<QJsonObject> receive(int milliseconds);
+
+    QTemporaryDir m_folder;
+    QProcess m_process;
+    int m_commands[2], m_answers[2];
+    int m_lastId = 0;
+    QByteArray m_received;
+};
+
+Browser::Browser(const QString &proxy)
+{
+    if (pipe2(m_commands, O_CLOEXEC) || pipe2(m_answers, O_CLOEXEC))
+        throw Exception(tr("Cannot start the browser."));
+    QStringList arguments{"--headless", "--disable-gpu", "--remote-debugging-pipe", "--user-data-dir=" + m_folder.path(), "--no-first-run",
+                          "--disable-background-networking", "--disable-dev-shm-usage", "--mute-audio"};
+    if (!proxy.isEmpty())
+        arguments += "--proxy-server=" + proxy;
+    if (geteuid() == 0)
+        arguments += "--no-sandbox"; // it refuses to run otherwise
+    m_process.setChildProcessModifier([this] {
+        setpgid(0, 0);
+        const rlimit memory{2u << 30, 2u << 30}, file{256u << 20, 256u << 20};
+        setrlimit(RLIMIT_DATA, &memory);
+        setrlimit(RLIMIT_FSIZE, &file);
+        // The browser reads from 3 and writes to 4; each of our ends may be one of these.
+        const int commands = fcntl(m_commands[0], F_DUPFD, 10), answers = fcntl(m_answers[1], F_DUPFD, 10);
+        dup2(commands, 3);
+        dup2(answers, 4);
+        ::close(commands);
+        ::close(answers);
+    });
+    m_process.setWorkingDirectory(m_folder.path());
+    m_process.setStandardErrorFile(QProcess::nullDevice());
+    m_process.start("chromium-headless-shell", arguments);
+    if (!m_process.waitForStarted())
+        throw Exception(tr("Cannot start the browser: %1").arg(m_process.errorString()));
+    ::close(m_commands[0]);
+    ::close(m_answers[1]);
+}
+
+Browser::~Browser()
+{
+    kill(-pid_t(m_process.processId()), SIGKILL);
+    m_process.waitForFinished();
+    ::close(m_commands[1]);
+    ::close(m_answers[0]);
+}
+
+void Browser::send(const QString &method, const QJsonObject &parameters)
+{
+    QJsonObject message{{"id", ++m_lastId}, {"method", method}, {"params", parameters}};
+    if (!session.isEmpty())
+        message["sessionId"] = session;
+    const QByteArray text = QJsonDocument(message).toJson(QJsonDocument::Compact) + '\0';
+    for (qsizetype at = 0; at < text.size();) {
+        const ssize_t written = write(m_commands[1], text.constData() + at, size_t(text.size() - at));
+        if (written <= 0)
+            throw Exception(tr("The browser has ended."));
+        at += written;
+    }
+}
+
+std::optional<QJsonObject> Browser::receive(int milliseconds)
+{
+    for (const QElapsedTimer timer = [] { QElapsedTimer t; t.start(); return t; }();;) {
+        if (const qsizetype end = m_received.indexOf('\0'); end >= 0) {
+            const auto message = QJsonDocument::fromJson(m_received.first(end)).object();
+            m_received.remove(0, end + 1);
+            return message;
+        }
+        pollfd waiting{m_answers[0], POLLIN, 0};
+        const int rest = milliseconds - int(timer.elapsed());
+        if (rest <= 0 || poll(&waiting, 1, rest) <= 0)
+            return {};
+        char bytes[65536];
+        const ssize_t count = read(m_answers[0], bytes, sizeof bytes);
+        if (count <= 0)
+            throw Exception(tr("The browser has ended."));
+        m_received.append(bytes, count);
+    }
+}
+
+QJsonObject Browser::call(const QString &method, const QJsonObject &parameters, int milliseconds)
+{
+    send(method, parameters);
+    QElapsedTimer timer;
+    timer.start();
+    for (const int id = m_lastId;;) {
+        const auto message = receive(milliseconds - int(timer.elapsed()));
+        if (!message)
+            throw Exception(tr("The browser does not answer."));
+        if (message->value("id") == id)
+            return message->value("result").toObject();
+        if (onEvent && message->contains("method"))
+            onEvent(message->value("method").toString(), message->value("params").toObject());
+    }
+}
+
+// Shows the page; none when no text matches in time.
+std::optional<QString> grab(const QString &url, const QString &html, const QRegularExpression &mask, int limit, bool debug)
+{
+    const auto parts = platform::splitUrl(url);
+    if (!parts || !parts->scheme.startsWith(u"http", Qt::CaseInsensitive))
+        throw Exception(tr("%1 is no web address.").arg(url));
+    Browser browser(option("proxy"));
+    const QJsonObject target = browser.call("Target.createTarget", {{"url", "about:blank"}}, limit);
+    browser.call("Browser.setDownloadBehavior", {{"behavior", "deny"}}, limit);
+    browser.session = browser.call("Target.attachToTarget", {{"targetId", target["targetId"]}, {"flatten", true}}, limit)["sessionId"].toString();
+    if (!html.isEmpty()) {
+        browser.onEvent = [&, given = false](const QString &event, const QJsonObject &request) mutable {
+            if (event != u"Fetch.requestPaused")
+                return;
+            if (std::exchange(given, true))
+                return browser.send("Fetch.continueRequest", {{"requestId", request["requestId"]}});
+            const QJsonObject type{{"name", "Content-Type"}, {"value", "text/html; charset=utf-8"}};
+            browser.send("Fetch.fulfillRequest", {{"requestId", request["requestId"]}, {"responseCode", 200},
+                                                  {"responseHeaders", QJsonArray{type}}, {"body", QString::fromLatin1(html.toUtf8().toBase64())}});
+        };
+        browser.call("Fetch.enable", {{"patterns", QJsonArray{QJsonObject{{"resourceType", "Document"}}}}}, limit);
+    }
+    const QJsonObject shown = browser.call("Page.navigate", {{"url", url}}, limit);
+    if (shown.contains("errorText"))
+        throw Exception(shown["errorText"].toString());
+
+    QElapsedTimer sinceLoaded, sinceBegin;
+    sinceBegin.start();
+    while ((sinceLoaded.isValid() ? sinceLoaded : sinceBegin).elapsed() < limit) {
+        const QString script = "document.readyState == 'complete' ? document.body ? document.body.innerText : '' : null";
+        const QJsonValue text = browser.call("Runtime.evaluate", {{"expression", script}, {"returnByValue", true}}, limit)["result"].toObject()["value"];
+        if (text.isString()) {
+            if (!sinceLoaded.isValid())
+                sinceLoaded.start();
+            if (debug)
+                platform::writeFile("v" + QString::number(QDateTime::currentMSecsSinceEpoch()), text.toString().toUtf8());
+            if (mask.match(text.toString()).hasMatch())
+                return text.toString();
+        }
+        usleep(100'000);
+    }
+    return {};
+}
+
+} // namespace
+
+int main(int argc, char **argv)
+{
+    platform::Application application(argc, argv, platform::Application::Console);
+    signal(SIGPIPE, SIG_IGN);
+    const bool debug = option("debug").toInt() > 0;
+    try {
+        const QString input = option("input");
+        const int seconds = option("timeout").toInt();
+        const QRegularExpression mask(option("mask"));
+        if (!mask.isValid())
+            throw Exception(tr("The mask is wrong: %1").arg(mask.errorString()));
+        const auto text = grab(option("url"), input.isEmpty() ? QString() : textOf(platform::readFile(input)), mask, (seconds > 0 ? seconds : 30) * 1000, debug);
+        if (text)
+            platform::writeFile(option("output"), QByteArray(reinterpret_cast<const char *>(text->constData()), text->size() * 2));
+        else if (debug)
+            std::fputs("No text matches the mask.\n", stderr);
+    } catch (const Exception &error) {
+        if (debug) {
+            std::fprintf(stderr, "%s\n", error.what());
+            return 1;
+        }
+    }
+    return 0;
+}
