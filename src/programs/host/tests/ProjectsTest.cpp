@@ -38,6 +38,8 @@ TEST_F(Projects, HaveOneFormOfTheirAddress)
         const char *url = "", *domain = "";
     } cases[] = {
         {"shop.test", UrlValid, "http://shop.test/"},
+        {"shop3.example", UrlValid, "http://shop3.example/"},
+        {"http://", WrongHost},
         {"HTTP://Me:secret@Shop.Test//a//Index.html?x=1#top", UrlValid, "http://shop.test/a/", "http://shop.test/"},
         {"https://shop.test:8443/a", UrlValid, "https://shop.test:8443/a/", "https://shop.test:8443/"},
         {"https://shop.test:443/index.html", UrlValid, "https://shop.test/"},

@@ -229,6 +229,7 @@ QLayout *TfrmSiteAdd::summaryPage()
     const auto value = [](QLabel *&label) {
         label = text({});
         label->setTextFormat(Qt::PlainText);
+        label->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
         return label;
     };
     QFormLayout *lines = form({
