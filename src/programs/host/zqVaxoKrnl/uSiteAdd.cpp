@@ -91,7 +91,7 @@ std::optional<QString> confirmNewSiteUrl(const QString &domain, const QString &f
         }, 12),
         {stretch, buttons, HelpButton()}));
     SetDialogWidth(dialog, 448);
-    choices[0]->setFocus();
+    choices[0]->setFocus(Qt::TabFocusReason);
     return dialog.exec() ? std::optional(chosen) : std::nullopt;
 }
 
