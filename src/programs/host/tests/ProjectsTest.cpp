@@ -13,11 +13,7 @@ namespace {
 class Projects : public testing::Test
 {
 protected:
-    static void SetUpTestSuite()
-    {
-        ConnectDatabase();
-        OpenProjects();
-    }
+    static void SetUpTestSuite() { OpenProjects(); }
     static QStringList urls()
     {
         QStringList found;

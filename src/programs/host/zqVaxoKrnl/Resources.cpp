@@ -11,21 +11,11 @@ using platform::Query, platform::Transaction;
 
 constexpr int WM_PROJECTSCHANGED = 3016;
 
-void ConnectDatabase()
-{
-    core::Storage()->Configure(platform::openDatabase("zqVaxoKrnl.dll").file());
-}
-
 void OpenProjects()
 {
-    if (core::Storage()->File().isEmpty())
-        throw Exception(tr("DB not connected. Contact support"));
+    const platform::Database found = platform::openDatabase("zqVaxoKrnl.dll"); // while it is open, opening it again takes no time
+    core::Storage()->Configure(found.file());
     platform::execute(ProjectsDatabase(), "EXECUTE PROCEDURE CHECK_N_REPAIR");
-}
-
-void CloseDatabase()
-{
-    core::projectsDatabase()->close();
 }
 
 platform::Database &ProjectsDatabase()

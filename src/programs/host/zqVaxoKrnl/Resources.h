@@ -12,9 +12,7 @@
 
 namespace zqVaxoKrnl {
 
-void ConnectDatabase(); // first of all
-void OpenProjects();    // mends what is inconsistent; throws while there is no connection
-void CloseDatabase();
+void OpenProjects(); // first of all; mends what is inconsistent
 platform::Database &ProjectsDatabase();
 
 void ChangeProjects(zqBase::TProjectsUpdateFlags what, const std::function<void(platform::Transaction &)> &work);
