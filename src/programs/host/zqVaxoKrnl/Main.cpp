@@ -19,6 +19,7 @@
 #include "zqVaxoKrnl/MenuBar.h"
 #include "zqVaxoKrnl/Menus.h"
 #include "zqVaxoKrnl/PlugFormMgr.h"
+#include "zqVaxoKrnl/ProjectCommands.h"
 #include "zqVaxoKrnl/QuickLaunch.h"
 #include "zqVaxoKrnl/Services.h"
 #include "zqVaxoKrnl/TaskBar.h"
@@ -152,6 +153,7 @@ THostForm::~THostForm()
 
 void THostForm::addCommands()
 {
+    AddProjectCommands(*this);
     AddReportCommands(*this);
     AddHelpCommands(*this);
     m_tools->AddCommands();
