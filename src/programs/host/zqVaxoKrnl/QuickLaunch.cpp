@@ -7,6 +7,7 @@
 #include "zqVaxoKrnl/Borderless.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/Menus.h"
+#include "zqVaxoKrnl/ProjectSelector.h"
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoKrnl/ToolWindows.h"
 #include <QApplication>

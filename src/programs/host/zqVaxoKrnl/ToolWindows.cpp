@@ -9,6 +9,7 @@
 #include "platform/Text.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/ProjectSelector.h"
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QMdiArea>
@@ -71,18 +72,6 @@ void StartTool(const Ref<IPluginHelper> &plugin, const Ref<core::ISiteGeneric> &
     else
         zqVaxoUtils::ShowMessageAsync(tr("This task for project \"%1\" is already running by Scheduler.").arg(project->GetDescription()),
                                       tr("Information"), 64);
-}
-
-void StartToolWithProject(const Ref<IPluginHelper> &plugin)
-{
-    const auto &site = plugin->Info().site;
-    Ref<core::ISiteGeneric> project;
-    if (site && site->siteDepended) {
-        project = core::SiteManager()->ById(ReadToolLastProject(plugin));
-        if (!project)
-            project = core::SiteManager()->Projects().value(0);
-    }
-    StartTool(plugin, project);
 }
 
 void RunGarbageCollectors(int project)
