@@ -1,14 +1,17 @@
 #include "zqVaxoKrnl/Main.h"
+#include "Coreforms/DSAMsg.h"
 #include "Coreforms/Plugformbase.h"
 #include "Hubcfg/Hubcfg.h"
 #include "Timetabstub/Scheduler.h"
 #include "core/Extensions.h"
 #include "jobqueue/Queue.h"
 #include "platform/Application.h"
+#include "platform/Exception.h"
 #include "platform/Registry.h"
 #include "platform/Text.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
+#include "zqStSkins/uSkinManager.h"
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/Bars.h"
 #include "zqVaxoKrnl/CoreUse.h"
@@ -28,6 +31,7 @@
 #include <QChildEvent>
 #include <QHBoxLayout>
 #include <QMdiArea>
+#include <QScreen>
 #include <QTimer>
 
 namespace zqVaxoKrnl {
@@ -159,6 +163,11 @@ void THostForm::addCommands()
     AddQuickLaunch(*this, *m_taskBar);
     AddCommand("acResumeLastSession", {}, [](const QString &) { ResumeLastSession(); });
     AddCommand("acExit", {.text = tr("&Exit"), .hint = tr("Exit Sorvane")}, [this](const QString &) { close(); });
+    AddCommand("acThemeReload", {.shortcut = QKeySequence("Ctrl+Alt+T")}, [](const QString &) {
+        auto &skin = zqStSkins::SkinManager();
+        if (const QString problem = skin.LoadSkin(skin.getSkinPath()); !problem.isEmpty())
+            throw Exception(problem);
+    });
     AddCommand("acFullScreen", {.text = tr("Full Screen"), .picture = "main/full-screen", .shortcut = QKeySequence("F11")},
                [this](const QString &) { setWindowState(windowState() ^ Qt::WindowFullScreen); });
 }
@@ -245,6 +254,12 @@ void THostForm::StartServices()
 void THostForm::firstPainted()
 {
     StartServices();
+    if (const QSize desktop = screen()->size(); desktop.width() < 1024 || desktop.height() < 768) {
+        Coreforms::DSAMessage("DesktopResolution", QMessageBox::Information, "Sorvane",
+                              tr("Sorvane is designed for higher screen resolutions than the one you currently use.\r\nFor the best experience "
+                                 "we recommend that you set your display settings to the \r\n1024x768 screen resolution or higher while running Sorvane."),
+                              QMessageBox::Ok, QMessageBox::Ok, this);
+    }
     if (Registry::exists(UiKey())) // nothing stands between a new user and the program
         ShowTips();
     if (!CheckResumeLastSession() && QuickLaunchMode())
