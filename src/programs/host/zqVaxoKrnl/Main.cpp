@@ -23,6 +23,7 @@
 #include "zqVaxoKrnl/Menus.h"
 #include "zqVaxoKrnl/PlugFormMgr.h"
 #include "zqVaxoKrnl/QuickLaunch.h"
+#include "zqVaxoKrnl/Revisions.h"
 #include "zqVaxoKrnl/Services.h"
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoKrnl/ToolMessenger.h"
@@ -183,6 +184,7 @@ void THostForm::buildBars()
     };
     m_wizards = add(new TBar(tr("Wizards")), "MainToolBar", "miWizards");
     m_wizards->addWidget(new ProjectPlace);
+    m_wizards->setMinimumHeight(40);
     for (const auto &[name, text] : {std::pair("acShowRes", tr("Projects")), std::pair("acClientMgr", tr("Clients"))}) {
         if (QAction *command = Command(name))
             command->setIconText(text);
@@ -247,8 +249,10 @@ void THostForm::paintEvent(QPaintEvent *event)
 
 void THostForm::StartServices()
 {
-    if (!core::SchedulerManager())
-        m_services->Activate();
+    if (core::SchedulerManager())
+        return;
+    ReadRevisions();
+    m_services->Activate();
 }
 
 void THostForm::firstPainted()
