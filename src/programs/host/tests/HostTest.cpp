@@ -1,16 +1,20 @@
+#include "Coreforms/DSAMsg.h"
 #include "core/Coreinst.h"
 #include "platform/Application.h"
 #include "platform/Database.h"
+#include "platform/Files.h"
 #include "platform/Messages.h"
 #include "platform/Registry.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/CoreUse.h"
+#include "zqVaxoKrnl/ExceptionExtras.h"
 #include "zqVaxoKrnl/HostMessages.h"
 #include "zqVaxoKrnl/LastSession.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/ToolWindows.h"
+#include "zqVaxoKrnl/Ulogout.h"
 #include <QAbstractButton>
 #include <QApplication>
 #include <QMdiArea>
@@ -39,10 +43,12 @@ protected:
         core::Storage()->Configure(projects.file());
         for (const char *window : {"QuickLaunchMode", "miShowTips"})
             platform::Registry::setValue(UiKey(), window, false);
+        Coreforms::DSAIdentsSetState("DesktopResolution", false);
         core::Storage()->Section("KERNEL")->Write("Resume Last Session", false);
     }
     void SetUp() override
     {
+        RegisterExceptionExtras();
         m_form = std::make_unique<THostForm>();
         m_tool = core::PluginManager()->ByName("Testtool");
         m_projects = core::SiteManager()->Projects();
@@ -154,6 +160,18 @@ TEST_F(Host, CommandsWaitWhileTheyAreBlocked)
     OpenHostLink("action://HostForm/objectName");
     settle();
     EXPECT_EQ(ran.size(), 3);
+}
+
+TEST_F(Host, ReportsTellWhatWasOpen)
+{
+    open({0});
+    CreateReport("It <broke>");
+    const QString report = QString::fromUtf8(platform::readFile(ExceptionLogFile()));
+    EXPECT_TRUE(report.contains("<Text>It &lt;broke&gt;</Text>"));
+    EXPECT_TRUE(report.contains(QStringLiteral("    <Item Name=\"IPluginForm\" Plugin=\"Testtool\" Site=\"%1\" SID=\"%2\" SSID=\"0\"/>")
+                                    .arg(m_projects[0]->GetDescription())
+                                    .arg(m_projects[0]->GetId())))
+        << report;
 }
 
 TEST_F(Host, ReportCommandsFollowTheFrontTool)

@@ -83,7 +83,7 @@ void AddHelpCommands(THostForm &form)
     form.setProperty("helpContext", HostHelp);
     qApp->installEventFilter(new HelpKey(&form));
     form.AddCommand("acHelpTopics", {.text = tr("&Help Topics"), .hint = tr("Get detailed help"), .picture = "main/dialog/help"},
-                    [](const QString &) { OpenHelpContext(HostHelp); });
+                    [](const QString &context) { OpenHelpContext(context.isEmpty() ? HostHelp : context.toInt()); });
     const auto addPage = [&form](const char *name, const char *text, const char *hint, const char *page) {
         form.AddCommand(name, {.text = tr(text), .hint = tr(hint)}, [page](const QString &) { GotoUrl(page); });
     };

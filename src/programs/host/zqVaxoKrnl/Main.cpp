@@ -1,14 +1,17 @@
 #include "zqVaxoKrnl/Main.h"
+#include "Coreforms/DSAMsg.h"
 #include "Coreforms/Plugformbase.h"
 #include "Hubcfg/Hubcfg.h"
 #include "Timetabstub/Scheduler.h"
 #include "core/Extensions.h"
 #include "jobqueue/Queue.h"
 #include "platform/Application.h"
+#include "platform/Exception.h"
 #include "platform/Registry.h"
 #include "platform/Text.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
+#include "zqStSkins/uSkinManager.h"
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/Bars.h"
 #include "zqVaxoKrnl/CoreUse.h"
@@ -19,7 +22,9 @@
 #include "zqVaxoKrnl/MenuBar.h"
 #include "zqVaxoKrnl/Menus.h"
 #include "zqVaxoKrnl/PlugFormMgr.h"
+#include "zqVaxoKrnl/ProjectCommands.h"
 #include "zqVaxoKrnl/QuickLaunch.h"
+#include "zqVaxoKrnl/Revisions.h"
 #include "zqVaxoKrnl/Services.h"
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoKrnl/ToolMessenger.h"
@@ -28,6 +33,7 @@
 #include <QChildEvent>
 #include <QHBoxLayout>
 #include <QMdiArea>
+#include <QScreen>
 #include <QTimer>
 
 namespace zqVaxoKrnl {
@@ -152,6 +158,7 @@ THostForm::~THostForm()
 
 void THostForm::addCommands()
 {
+    AddProjectCommands(*this);
     AddReportCommands(*this);
     AddHelpCommands(*this);
     m_tools->AddCommands();
@@ -159,6 +166,11 @@ void THostForm::addCommands()
     AddQuickLaunch(*this, *m_taskBar);
     AddCommand("acResumeLastSession", {}, [](const QString &) { ResumeLastSession(); });
     AddCommand("acExit", {.text = tr("&Exit"), .hint = tr("Exit Sorvane")}, [this](const QString &) { close(); });
+    AddCommand("acThemeReload", {.shortcut = QKeySequence("Ctrl+Alt+T")}, [](const QString &) {
+        auto &skin = zqStSkins::SkinManager();
+        if (const QString problem = skin.LoadSkin(skin.getSkinPath()); !problem.isEmpty())
+            throw Exception(problem);
+    });
     AddCommand("acFullScreen", {.text = tr("Full Screen"), .picture = "main/full-screen", .shortcut = QKeySequence("F11")},
                [this](const QString &) { setWindowState(windowState() ^ Qt::WindowFullScreen); });
 }
@@ -174,6 +186,7 @@ void THostForm::buildBars()
     };
     m_wizards = add(new TBar(tr("Wizards")), "MainToolBar", "miWizards");
     m_wizards->addWidget(new ProjectPlace);
+    m_wizards->setMinimumHeight(40);
     for (const auto &[name, text] : {std::pair("acShowRes", tr("Projects")), std::pair("acClientMgr", tr("Clients"))}) {
         if (QAction *command = Command(name))
             command->setIconText(text);
@@ -238,13 +251,21 @@ void THostForm::paintEvent(QPaintEvent *event)
 
 void THostForm::StartServices()
 {
-    if (!core::SchedulerManager())
-        m_services->Activate();
+    if (core::SchedulerManager())
+        return;
+    ReadRevisions();
+    m_services->Activate();
 }
 
 void THostForm::firstPainted()
 {
     StartServices();
+    if (const QSize desktop = screen()->size(); desktop.width() < 1024 || desktop.height() < 768) {
+        Coreforms::DSAMessage("DesktopResolution", QMessageBox::Information, "Sorvane",
+                              tr("Sorvane is designed for higher screen resolutions than the one you currently use.\r\nFor the best experience "
+                                 "we recommend that you set your display settings to the \r\n1024x768 screen resolution or higher while running Sorvane."),
+                              QMessageBox::Ok, QMessageBox::Ok, this);
+    }
     if (Registry::exists(UiKey())) // nothing stands between a new user and the program
         ShowTips();
     if (!CheckResumeLastSession() && QuickLaunchMode())

@@ -3,7 +3,6 @@
 // -mi: also beside one that runs; -setdefaultui: windows and bars as on the first day.
 #include "core/Coreinst.h"
 #include "platform/Application.h"
-#include "platform/Database.h"
 #include "platform/Messages.h"
 #include "platform/Registry.h"
 #include "platform/Text.h"
@@ -12,6 +11,7 @@
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/ExceptionExtras.h"
 #include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/Resources.h"
 #include "zqVaxoKrnl/Tray.h"
 #include "zqVaxoKrnl/Ulogout.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -50,8 +50,11 @@ int main(int argc, char **argv)
     }
     if (!loadSkin())
         return 1;
-    if (const QString font = platform::Registry::value(UiKey(), "DefFontName").toString().trimmed(); !font.isEmpty())
+    if (const QString name = platform::Registry::value(UiKey(), "DefFontName").toString().trimmed(); !name.isEmpty()) {
+        QFont font = QApplication::font();
+        font.setFamily(name);
         QApplication::setFont(font);
+    }
     if (platform::hasSwitch("setdefaultui"))
         platform::Registry::removeKey(UiKey());
     platform::Registry::setValue(zqBase::RegEmergencyKey(), "Dirty", "true");
@@ -59,8 +62,7 @@ int main(int argc, char **argv)
     if (QFileInfo(ExceptionLogFile()).size() > 1024 * 1024)
         RotateLog();
     try {
-        const platform::Database projects = platform::openDatabase("zqVaxoKrnl.dll");
-        core::Storage()->Configure(projects.file());
+        OpenProjects();
         application.notify = logException;
         THostForm form;
         platform::listen(&form, Signature, [](qintptr, qintptr) { ShowFromTray(); });
