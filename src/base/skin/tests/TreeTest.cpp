@@ -1,7 +1,11 @@
 #include "print.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include <QApplication>
+#include <QComboBox>
+#include <QHelpEvent>
+#include <QLineEdit>
 #include <QMouseEvent>
+#include <QToolTip>
 #include <gmock/gmock.h>
 
 using namespace zqStSkinTree;
@@ -55,7 +59,15 @@ protected:
             QApplication::sendEvent(tree.viewport(), &event);
         }
     }
-    TTree tree;
+    struct : TTree
+    {
+        void commit(QWidget *editor)
+        {
+            commitData(editor);
+            closeEditor(editor, QAbstractItemDelegate::NoHint);
+            delete editor;
+        }
+    } tree;
 };
 
 TEST_F(Tree, SortsByValueAndKeepsTheOrderOfEquals)
@@ -186,6 +198,66 @@ TEST_F(Tree, CellsComeFromTheToolsData)
     EXPECT_EQ(group->shown()[0]->data, 1);
     EXPECT_EQ(tree.Items().cell(*group, 0).value, 9000);
     EXPECT_EQ(tree.Items().index(group->shown()[1]).data().toString(), QLocale().toString(3000));
+}
+
+TEST_F(Tree, RowsAreReadWhenTheyAreOpened)
+{
+    int read = 0;
+    tree.Items().OnNodeRead = [&](TNode &row) {
+        ++read;
+        if (row.value(0) == "full")
+            row.add({"file"});
+    };
+    TNode *full = tree.add({"full"}), *empty = tree.add({"empty"});
+    for (TNode *row : {full, empty}) {
+        row->setUnread();
+        EXPECT_TRUE(tree.model()->hasChildren(tree.Items().index(row)));
+    }
+    tree.show();
+    for (TNode *row : {full, empty, full})
+        row->setOpen(true);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(read, 2);
+    EXPECT_EQ(countRows(tree), 3);
+    EXPECT_FALSE(tree.model()->hasChildren(tree.Items().index(empty)));
+}
+
+TEST_F(Tree, CellsAreEditedInTheirPlace)
+{
+    tree.setColumns({{.caption = "Name", .editable = true}, {.caption = "Kind", .editable = true, .choices = {"page", "folder"}}});
+    TNode *row = tree.add({"old", "page"});
+    QVariantList edited;
+    QObject::connect(&tree, &TTree::OnNodeEdited, [&](TNode *node, int column, const QVariant &value) {
+        EXPECT_EQ(node, row);
+        edited << column << value;
+    });
+    tree.show();
+    tree.edit(tree.Items().index(row, 0));
+    auto *const line = tree.viewport()->findChild<QLineEdit *>();
+    ASSERT_TRUE(line);
+    EXPECT_EQ(line->text(), "old");
+    line->setText("new");
+    tree.commit(line);
+    tree.edit(tree.Items().index(row, 1));
+    auto *const box = tree.viewport()->findChild<QComboBox *>();
+    ASSERT_TRUE(box);
+    box->setCurrentIndex(1);
+    tree.commit(box);
+    EXPECT_EQ(edited, QVariantList({0, "new", 1, "folder"}));
+    EXPECT_EQ(row->value(0), "new");
+}
+
+TEST_F(Tree, ACutCellTellsItsWholeText)
+{
+    tree.resize(400, 300);
+    TNode *row = tree.add({"A text that is much longer than the column is wide", "short"});
+    tree.show();
+    for (const int column : {1, 0}) {
+        const QPoint at = tree.visualRect(tree.Items().index(row, column)).center();
+        QHelpEvent event(QEvent::ToolTip, at, tree.viewport()->mapToGlobal(at));
+        QApplication::sendEvent(tree.viewport(), &event);
+        EXPECT_EQ(QToolTip::text(), column ? QString() : row->value(0).toString());
+    }
 }
 
 TEST_F(Tree, ColumnsReturnAsTheUserLeftThem)

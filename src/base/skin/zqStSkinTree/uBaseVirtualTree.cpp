@@ -117,6 +117,13 @@ void TNode::setOpen(bool open)
     Q_EMIT model().Opened(this);
 }
 
+void TNode::setUnread()
+{
+    m_unread = true;
+    m_parent->m_hasGroups = true;
+    model().relayout([] {});
+}
+
 struct TBaseVirtualTree::Key
 {
     enum { Number, Text, Missing } kind = Missing; // what is missing comes last
@@ -202,7 +209,14 @@ TNode *TBaseVirtualTree::node(const QModelIndex &index) const
     return index.isValid() ? static_cast<TNode *>(index.internalPointer()) : m_root.get();
 }
 
-QModelIndex TBaseVirtualTree::index(const TNode *node, int column) const
+QModelIndex TBaseVirtualTree::index(const TNode *node, int column)
+{
+    if (m_waiting)
+        showNew();
+    return find(node, column);
+}
+
+QModelIndex TBaseVirtualTree::find(const TNode *node, int column) const
 {
     for (const TNode *up = node; up && up->m_parent; up = up->m_parent)
         if (up->m_row < 0)
@@ -232,6 +246,27 @@ int TBaseVirtualTree::rowCount(const QModelIndex &parent) const
 int TBaseVirtualTree::columnCount(const QModelIndex &) const
 {
     return int(m_columns.size());
+}
+
+bool TBaseVirtualTree::hasChildren(const QModelIndex &parent) const
+{
+    return rowCount(parent) || canFetchMore(parent);
+}
+
+bool TBaseVirtualTree::canFetchMore(const QModelIndex &parent) const
+{
+    return parent.column() <= 0 && node(parent)->m_unread;
+}
+
+void TBaseVirtualTree::fetchMore(const QModelIndex &parent)
+{
+    TNode &row = *node(parent);
+    if (!std::exchange(row.m_unread, false))
+        return;
+    if (OnNodeRead)
+        OnNodeRead(row);
+    if (row.m_children.empty()) // it can't be opened any more, as the view learns when it has opened it
+        QMetaObject::invokeMethod(this, [this] { relayout([] {}); }, Qt::QueuedConnection);
 }
 
 QVariant TBaseVirtualTree::data(const QModelIndex &index, int role) const
@@ -323,7 +358,7 @@ void TBaseVirtualTree::showNew()
         return relayout([this] { arrange(*m_root); });
     for (TNode *parent : grown) {
         const int first = parent->m_shown, end = int(parent->m_children.size());
-        const QModelIndex above = index(parent);
+        const QModelIndex above = find(parent);
         const bool visible = above.isValid() || parent == m_root.get();
         if (visible)
             beginInsertRows(above, first, end - 1);
@@ -364,12 +399,13 @@ void TBaseVirtualTree::clear(TNode &parent)
     m_grown.clear();
     qDeleteAll(std::exchange(parent.m_children, {}));
     parent.m_shown = 0;
+    parent.m_hasGroups = false;
     endResetModel();
 }
 
 void TBaseVirtualTree::changed(const TNode &node)
 {
-    const QModelIndex first = index(&node);
+    const QModelIndex first = find(&node);
     if (first.isValid())
         Q_EMIT dataChanged(first, first.siblingAtColumn(columnCount() - 1));
 }
@@ -377,7 +413,7 @@ void TBaseVirtualTree::changed(const TNode &node)
 void TBaseVirtualTree::update()
 {
     if (m_root->m_shown)
-        Q_EMIT dataChanged(index(0, 0), index(m_root->m_shown - 1, columnCount() - 1));
+        Q_EMIT dataChanged(index(0, 0, {}), index(m_root->m_shown - 1, columnCount() - 1, {}));
 }
 
 void TBaseVirtualTree::checked(TNode &node, Qt::CheckState state)
@@ -523,7 +559,7 @@ void TBaseVirtualTree::relayout(const std::function<void()> &change)
     QModelIndexList after;
     after.reserve(before.size());
     for (const QModelIndex &old : before)
-        after.append(index(node(old), old.column()));
+        after.append(find(node(old), old.column()));
     changePersistentIndexList(before, after);
     Q_EMIT layoutChanged();
 }

@@ -28,6 +28,8 @@ struct TCell
     QString style = {};            // of the skin's style sheet: "bold", "gray_text", "red"
     QString link = {};             // makes the text one: see TTree::OnNodeActiveExecute
     TChange change = {};
+    double bar = 0;                // before a number: its share of the column's largest
+    QString below = {};            // explains the text, in lines of its own: see TTree::setRowAutoHeight()
     QString toolTip = {};          // one that is cut shows its whole text anyway
 
     operator QVariant() const { return QVariant::fromValue(*this); }
@@ -76,6 +78,7 @@ public:
     bool hasGroups() const { return m_hasGroups; } // among its children
     bool isOpen() const { return m_open; }
     void setCanFocus(bool can) { m_canFocus = can; }
+    void setUnread(); // can be opened, and then TBaseVirtualTree::OnNodeRead adds its children
 
     ~TNode();
     TNode(const TNode &) = delete;
@@ -95,7 +98,7 @@ private:
     int m_row = New;  // its place on the screen
     int m_serial = 0; // its place among equals
     Qt::CheckState m_check = Qt::Unchecked;
-    bool m_open = false, m_hasGroups = false, m_canFocus = true, m_passes = true;
+    bool m_open = false, m_hasGroups = false, m_unread = false, m_canFocus = true, m_passes = true;
 };
 
 enum TSortType { stNone, stASC, stDesc };
@@ -121,7 +124,7 @@ public:
 
     TNode *root() const { return m_root.get(); }
     TNode *node(const QModelIndex &index) const; // the root for none
-    QModelIndex index(const TNode *node, int column = 0) const; // none for one that isn't shown
+    QModelIndex index(const TNode *node, int column = 0); // none for one that isn't shown
 
     // Rows that come later find their place by themselves.
     void Sort(std::vector<TSort> sorts);
@@ -129,6 +132,7 @@ public:
     // Shows the rows that pass, with those above them.
     void setFilter(std::function<bool(const TNode &row)> passes);
     std::function<int(const TNode &a, const TNode &b, int column)> OnNodeCompare;
+    std::function<void(TNode &row)> OnNodeRead;
 
     // Much faster than one by one.
     void Remove(const std::vector<TNode *> &nodes);
@@ -147,6 +151,9 @@ public:
     QModelIndex parent(const QModelIndex &index) const override;
     int rowCount(const QModelIndex &parent = {}) const override;
     int columnCount(const QModelIndex &parent = {}) const override;
+    bool hasChildren(const QModelIndex &parent = {}) const override;
+    bool canFetchMore(const QModelIndex &parent) const override;
+    void fetchMore(const QModelIndex &parent) override;
     QVariant data(const QModelIndex &index, int role = Qt::DisplayRole) const override;
     bool setData(const QModelIndex &index, const QVariant &value, int role = Qt::EditRole) override;
     QVariant headerData(int section, Qt::Orientation orientation, int role = Qt::DisplayRole) const override;
@@ -159,10 +166,12 @@ Q_SIGNALS:
 
 private:
     friend TNode;
+    friend class TTree;
     struct Key;
     struct Placed;
     using Keys = QVarLengthArray<Key, 1>;
 
+    QModelIndex find(const TNode *node, int column = 0) const;
     void append(TNode &parent, const std::vector<TNode *> &nodes);
     void showNew();
     void clear(TNode &parent);

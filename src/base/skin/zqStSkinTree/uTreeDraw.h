@@ -1,6 +1,7 @@
 #pragma once
 // Draws the cells of a TTree, and answers clicks on their check marks and links.
 #include "zqStSkinTree/uBaseVirtualTree.h"
+#include "zqStSkins/uSkinTypes.h"
 #include <QStyledItemDelegate>
 
 namespace zqStSkinTree {
@@ -25,7 +26,7 @@ public:
 
 private:
     struct Parts;
-    Parts partsOf(const QRect &rect, const QModelIndex &index) const;
+    void drawText(QPainter &painter, Parts &parts, zqStSkins::TDrawState state, bool hot) const;
     QRect cellRect(const QRect &rect, const QModelIndex &index) const;
 
     TTree &m_tree;

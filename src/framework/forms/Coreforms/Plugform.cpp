@@ -171,13 +171,20 @@ TPluginForm::TPluginForm(const Ref<core::IPluginHelper> &helper, const Ref<IInte
     : m_helper(helper), m_site(query<core::ISiteGeneric>(context)), m_self(this, [](TPluginForm *) {}),
       m_extension(std::make_shared<PluginFormExtension>(this))
 {
-    setWindowTitle(helper->Info().shortCaption);
+    SetSiteGeneric(m_site);
     setWindowIcon(helper->Info().Image("default"));
 }
 
 TPluginForm::~TPluginForm()
 {
     m_extension->windowGone();
+}
+
+void TPluginForm::SetSiteGeneric(const Ref<core::ISiteGeneric> &project)
+{
+    m_site = project;
+    const QString &tool = m_helper->Info().shortCaption;
+    setWindowTitle(m_site ? tool + " :: " + m_site->GetDescription() + " :: " + m_site->GetUrl() : tool);
 }
 
 Answer TPluginForm::ask(const Guid &wanted)

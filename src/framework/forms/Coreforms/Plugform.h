@@ -26,7 +26,7 @@ public:
 
     Ref<core::IPluginHelper> GetPluginHelper() const { return m_helper; }
     Ref<core::ISiteGeneric> GetSiteGeneric() const { return m_site; }
-    void SetSiteGeneric(const Ref<core::ISiteGeneric> &project) { m_site = project; }
+    void SetSiteGeneric(const Ref<core::ISiteGeneric> &project); // also calls the window "tool :: project :: address"
     Answer ask(const Guid &wanted) override; // for an IPluginForm, say
 
     virtual void StartUp() {}   // in its place and shown; undoes what it did when it throws

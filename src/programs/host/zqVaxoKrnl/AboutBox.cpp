@@ -12,7 +12,6 @@
 #include <QPainter>
 #include <QPushButton>
 #include <QVBoxLayout>
-#include <QWindow>
 
 namespace zqVaxoKrnl {
 
@@ -23,7 +22,7 @@ static QLabel *link(const QString &address)
     return made;
 }
 
-TAboutBox::TAboutBox(QWidget *parent) : QDialog(parent, Qt::FramelessWindowHint)
+TAboutBox::TAboutBox(QWidget *parent) : TBorderless(parent)
 {
     setWindowTitle(tr("About Sorvane"));
     setFixedSize(441, 525);
@@ -60,15 +59,12 @@ TAboutBox::TAboutBox(QWidget *parent) : QDialog(parent, Qt::FramelessWindowHint)
     column->addWidget(ok, 0, Qt::AlignRight);
 }
 
-void TAboutBox::paintEvent(QPaintEvent *)
+void TAboutBox::paintEvent(QPaintEvent *event)
 {
     QPainter painter(this);
     zqStSkins::icon("main/large/bkg about").paint(&painter, rect());
-}
-
-void TAboutBox::mousePressEvent(QMouseEvent *)
-{
-    windowHandle()->startSystemMove();
+    painter.end();
+    TBorderless::paintEvent(event);
 }
 
 } // namespace zqVaxoKrnl

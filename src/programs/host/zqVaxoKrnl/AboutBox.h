@@ -1,16 +1,15 @@
 #pragma once
-#include <QDialog>
+#include "zqVaxoKrnl/Borderless.h"
 
 namespace zqVaxoKrnl {
 
-class TAboutBox : public QDialog
+class TAboutBox : public TBorderless
 {
 public:
     explicit TAboutBox(QWidget *parent);
 
 protected:
     void paintEvent(QPaintEvent *event) override;
-    void mousePressEvent(QMouseEvent *event) override;
 };
 
 } // namespace zqVaxoKrnl

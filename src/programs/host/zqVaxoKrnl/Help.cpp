@@ -53,11 +53,15 @@ int HelpContextOf(const QWidget *widget)
     return 0;
 }
 
-void GotoUrl(const QString &page)
+static QString serviceHost()
 {
     const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
-    const QString host = settings->ReadPomviaProfile(settings->LastProfile()).Host;
-    zqFileUtils::OpenAssocBrowserNewWindow(platform::serverUrl(host) + "/cgi-bin/goto.pl?" + page);
+    return settings->ReadPomviaProfile(settings->LastProfile()).Host;
+}
+
+void GotoUrl(const QString &page)
+{
+    zqFileUtils::OpenAssocBrowserNewWindow(platform::serverUrl(serviceHost()) + "/cgi-bin/goto.pl?" + page);
 }
 
 // F1 in any window of the program.
@@ -83,12 +87,13 @@ void AddHelpCommands(THostForm &form)
     const auto addPage = [&form](const char *name, const char *text, const char *hint, const char *page) {
         form.AddCommand(name, {.text = tr(text), .hint = tr(hint)}, [page](const QString &) { GotoUrl(page); });
     };
-    addPage("acHelpWebSite", "Sorvane Home Page", "Visit Sorvane on the Web", "home");
-    addPage("acHelpMailSupport", "Contact Support", "Contact Sorvane Support", "csup");
-    addPage("acManualDownload", "Quick Start Guide download", "Sorvane Quick Start download", "qsg");
+    if (!serviceHost().isEmpty()) {
+        addPage("acHelpWebSite", "Sorvane Home Page", "Visit Sorvane on the Web", "home");
+        addPage("acHelpMailSupport", "Contact Support", "Contact Sorvane Support", "csup");
+        addPage("acManualDownload", "Quick Start Guide download", "Sorvane Quick Start download", "qsg");
+    }
     form.AddCommand("acHelpAbout", {.text = tr("&About Sorvane")}, [&form](const QString &) { TAboutBox(&form).exec(); });
-    QAction *tips = form.AddSwitch("miShowTips", tr("Show Tips on Start"), true);
-    Q_UNUSED(tips);
+    form.AddSwitch("miShowTips", tr("Show Tips on Start"));
 }
 
 void ShowTips()

@@ -105,6 +105,9 @@ THostForm::THostForm() : m_area(new QMdiArea)
     auto *messages = new TToolMessenger;
     addDockWidget(Qt::BottomDockWidgetArea, messages);
     messages->hide();
+    QAction *log = messages->toggleViewAction();
+    log->setParent(this);
+    log->setObjectName("miMessagesLog");
     m_taskBar = new TTaskBar;
     m_tools = new TToolWindows(*this, *m_taskBar);
     addCommands();
@@ -171,6 +174,10 @@ void THostForm::buildBars()
     };
     m_wizards = add(new TBar(tr("Wizards")), "MainToolBar", "miWizards");
     m_wizards->addWidget(new ProjectPlace);
+    for (const auto &[name, text] : {std::pair("acShowRes", tr("Projects")), std::pair("acClientMgr", tr("Clients"))}) {
+        if (QAction *command = Command(name))
+            command->setIconText(text);
+    }
     m_help = add(new TBar(tr("Help"), TBar::ImageOnly), "HelpToolbar", "miHelpBar");
     auto *space = new QWidget;
     space->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
@@ -222,19 +229,26 @@ void THostForm::resizeEvent(QResizeEvent *event)
     fitBars();
 }
 
-void THostForm::showEvent(QShowEvent *event)
+void THostForm::paintEvent(QPaintEvent *event)
 {
-    QMainWindow::showEvent(event);
-    if (!std::exchange(m_wasShown, true))
-        QTimer::singleShot(0, this, &THostForm::firstShown); // first of all the window is painted
+    QMainWindow::paintEvent(event);
+    if (!std::exchange(m_wasPainted, true))
+        QTimer::singleShot(0, this, &THostForm::firstPainted);
 }
 
-void THostForm::firstShown()
+void THostForm::StartServices()
 {
-    m_services->Activate();
+    if (!core::SchedulerManager())
+        m_services->Activate();
+}
+
+void THostForm::firstPainted()
+{
+    StartServices();
+    if (Registry::exists(UiKey())) // nothing stands between a new user and the program
+        ShowTips();
     if (!CheckResumeLastSession() && QuickLaunchMode())
         PostAction("acQuickLaunch");
-    ShowTips();
 }
 
 QAction *THostForm::AddCommand(const QString &name, const TCommand &command, CommandHandler handler)

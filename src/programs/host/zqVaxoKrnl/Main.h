@@ -44,11 +44,12 @@ public:
     void UpdateCommands();
 
     QMdiArea *WindowArea() const { return m_area; }
+    void StartServices(); // once the window is painted, or hidden
     bool IsClosing() const { return m_closeStage != NotClosing; }
 
 protected:
     void resizeEvent(QResizeEvent *event) override;
-    void showEvent(QShowEvent *event) override;
+    void paintEvent(QPaintEvent *event) override;
     void closeEvent(QCloseEvent *event) override;
 
 private:
@@ -57,7 +58,7 @@ private:
     void fitBars();
     void restoreLayout();
     void saveLayout();
-    void firstShown();
+    void firstPainted();
 
     // Each step may have to wait: for a tool that ends its work, then for the scheduler's tasks.
     enum CloseStage { NotClosing, Confirming, AskingTools, ToolDeferred, WaitingForScheduler, ReadyToClose };
@@ -80,7 +81,7 @@ private:
     core::Subscription m_schedulerStatus, m_links;
     CloseStage m_closeStage = NotClosing;
     bool m_sessionEnds = false;
-    bool m_wasShown = false;
+    bool m_wasPainted = false;
 };
 
 class BusyCursor

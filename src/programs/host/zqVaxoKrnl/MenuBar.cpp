@@ -14,6 +14,8 @@ void TMenuBar::childEvent(QChildEvent *event)
 {
     if (event->added() && event->child()->isWidgetType())
         event->child()->installEventFilter(this);
+    else if (event->removed())
+        QMetaObject::invokeMethod(this, &TMenuBar::place, Qt::QueuedConnection);
 }
 
 void TMenuBar::resizeEvent(QResizeEvent *event)
@@ -27,6 +29,8 @@ bool TMenuBar::eventFilter(QObject *child, QEvent *event)
     const bool moved = event->type() == QEvent::Move || event->type() == QEvent::Resize || event->type() == QEvent::Hide;
     if (moved && child != m_button && child == cornerWidget(Qt::TopRightCorner))
         place();
+    if (event->type() == QEvent::Show && child == cornerWidget(Qt::TopLeftCorner))
+        cornerWidget(Qt::TopLeftCorner)->hide(); // the tool's picture stands on the task bar already
     return QMenuBar::eventFilter(child, event);
 }
 

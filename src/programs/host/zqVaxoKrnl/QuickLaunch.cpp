@@ -4,18 +4,17 @@
 #include "platform/Text.h"
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoKrnl/AsyncActions.h"
+#include "zqVaxoKrnl/Borderless.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/Menus.h"
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoKrnl/ToolWindows.h"
 #include <QApplication>
-#include <QDialog>
 #include <QEnterEvent>
 #include <QGridLayout>
 #include <QLabel>
 #include <QMenu>
 #include <QStyle>
-#include <QWindow>
 
 namespace zqVaxoKrnl {
 
@@ -27,14 +26,13 @@ bool QuickLaunchMode()
 }
 
 // Closes with what the user has chosen: choice() runs it.
-class TfrmQuickLaunch : public QDialog
+class TfrmQuickLaunch : public TBorderless
 {
 public:
     explicit TfrmQuickLaunch(QWidget *parent);
     std::function<void()> choice;
 
 protected:
-    void mousePressEvent(QMouseEvent *) override { windowHandle()->startSystemMove(); }
     bool eventFilter(QObject *button, QEvent *event) override; // tells what the button under the mouse is for
 
 private:
@@ -47,7 +45,7 @@ private:
     QLabel *m_hint = new QLabel;
 };
 
-TfrmQuickLaunch::TfrmQuickLaunch(QWidget *parent) : QDialog(parent, Qt::FramelessWindowHint)
+TfrmQuickLaunch::TfrmQuickLaunch(QWidget *parent) : TBorderless(parent)
 {
     setWindowTitle(tr("Quick Launch"));
     setProperty("skin", "white panel");
@@ -170,7 +168,8 @@ void TfrmQuickLaunch::choose(std::function<void()> chosen)
 
 bool TfrmQuickLaunch::eventFilter(QObject *button, QEvent *event)
 {
-    if (event->type() == QEvent::Enter || event->type() == QEvent::FocusIn)
+    const bool tabbed = event->type() == QEvent::FocusIn && static_cast<QFocusEvent *>(event)->reason() <= Qt::BacktabFocusReason;
+    if (event->type() == QEvent::Enter || tabbed)
         showHint(button->property("title").toString(), button->property("hint").toString());
     else if (event->type() == QEvent::Leave)
         showHint({}, {});
@@ -225,7 +224,6 @@ static void showStyle(QToolButton &start)
 void AddQuickLaunch(THostForm &form, TTaskBar &taskBar)
 {
     QToolButton *start = taskBar.StartButton();
-    start->setIcon(zqStSkins::icon("main/quick-launch"));
     QAction *open = form.AddCommand("acQuickLaunch", {.text = tr("Quick Launch")}, [](const QString &) { quickLaunch(); });
     QObject::connect(start, &QToolButton::clicked, open, [open] {
         if (QuickLaunchMode())

@@ -1,20 +1,28 @@
 #include "zqVaxoKrnl/TaskBar.h"
 #include "platform/Text.h"
 #include "zqStSkins/Pictures.h"
+#include <QApplication>
+#include <QFrame>
 #include <QHBoxLayout>
 #include <QMenu>
-#include <QStyleOptionToolButton>
-#include <QStylePainter>
 
 namespace zqVaxoKrnl {
 
-TTaskButton::TTaskButton(const QIcon &picture, const QString &text)
+static void dress(QToolButton &button, const QIcon &picture, const QString &text)
 {
-    setIcon(picture);
-    setText(text);
-    setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+    button.setIcon(picture);
+    button.setText(text);
+    button.setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+    button.setAutoRaise(true);
+    QFont small = QApplication::font();
+    small.setPixelSize(12);
+    button.setFont(small);
+}
+
+TTaskButton::TTaskButton(const QIcon &picture)
+{
+    dress(*this, picture, {});
     setProperty("skin", "task");
-    setAutoRaise(true);
     setCheckable(true);
     setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
 }
@@ -30,15 +38,6 @@ QSize TTaskButton::minimumSizeHint() const
     return {height, height}; // its picture
 }
 
-void TTaskButton::paintEvent(QPaintEvent *)
-{
-    QStyleOptionToolButton option;
-    initStyleOption(&option);
-    const int beside = QToolButton::sizeHint().width() - fontMetrics().horizontalAdvance(text());
-    option.text = fontMetrics().elidedText(text(), Qt::ElideRight, width() - beside);
-    QStylePainter(this).drawComplexControl(QStyle::CC_ToolButton, option);
-}
-
 TTaskBar::TTaskBar() : QToolBar(tr("Taskbar"))
 {
     setObjectName("TaskBar");
@@ -49,10 +48,15 @@ TTaskBar::TTaskBar() : QToolBar(tr("Taskbar"))
     row->setContentsMargins({});
     row->setSpacing(4);
     m_start = new QToolButton;
-    m_start->setAutoRaise(true);
-    m_start->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
-    m_start->setProperty("style", "bold");
+    dress(*m_start, zqStSkins::icon("main/quick-launch"), {});
+    QFont bold = m_start->font();
+    bold.setWeight(QFont::DemiBold);
+    m_start->setFont(bold);
     row->addWidget(m_start);
+    auto *line = new QFrame;
+    line->setFrameShape(QFrame::VLine);
+    line->setFixedHeight(20);
+    row->addWidget(line);
     for (QHBoxLayout **part : {&m_windows, &m_status}) {
         *part = new QHBoxLayout;
         (*part)->setSpacing(4);
@@ -73,10 +77,7 @@ QToolButton *TTaskBar::AddWindow(const QIcon &picture)
 QToolButton *TTaskBar::AddStatus(const QIcon &picture, const QString &text, QMenu *menu, QAction *command)
 {
     auto *button = new QToolButton;
-    button->setAutoRaise(true);
-    button->setIcon(picture);
-    button->setText(text);
-    button->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+    dress(*button, picture, text);
     const auto open = [button, menu] { menu->exec(button->mapToGlobal(QPoint(0, -menu->sizeHint().height()))); };
     button->setContextMenuPolicy(Qt::CustomContextMenu);
     connect(button, &QWidget::customContextMenuRequested, menu, open);

@@ -13,12 +13,9 @@ namespace zqVaxoKrnl {
 class TTaskButton : public QToolButton
 {
 public:
-    explicit TTaskButton(const QIcon &picture, const QString &text = {});
+    explicit TTaskButton(const QIcon &picture);
     QSize sizeHint() const override;
     QSize minimumSizeHint() const override;
-
-protected:
-    void paintEvent(QPaintEvent *event) override;
 };
 
 class TTaskBar : public QToolBar

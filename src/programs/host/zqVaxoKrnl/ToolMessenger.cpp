@@ -1,5 +1,4 @@
 #include "zqVaxoKrnl/ToolMessenger.h"
-#include "core/Log.h"
 #include "platform/Text.h"
 #include "zqVaxoKrnl/HostMessages.h"
 #include <QLocale>
@@ -8,24 +7,38 @@
 namespace zqVaxoKrnl {
 
 TToolMessenger::TToolMessenger()
-    : QDockWidget(tr("Messages Log")), m_text(new QTextBrowser),
-      m_log("log::messages", [this](const auto &, int, const QVariant &item) { add(fromVariant<core::ILogItem>(item)); })
+    : QDockWidget(tr("Messages Log")),
+      m_log("log::messages", [this](const auto &, int, const QVariant &item) { add(fromVariant<core::ILogItem>(item)->Record()); })
 {
     setObjectName("ToolMessenger");
-    m_text->setOpenLinks(false);
-    m_text->setFrameShape(QFrame::NoFrame);
-    m_text->document()->setMaximumBlockCount(1000);
-    connect(m_text, &QTextBrowser::anchorClicked, this, [](const QUrl &link) { OpenHostLink(link.toString()); });
-    setWidget(m_text);
 }
 
-void TToolMessenger::add(const Ref<IInterface> &item)
+// Made when it is needed: the start of the program would wait for it.
+QTextBrowser &TToolMessenger::text()
 {
-    const auto &record = query<core::ILogItem>(item)->Record();
-    m_text->append(QStringLiteral("%1 <b>%2</b> %3")
-                       .arg(QLocale().toString(record.time.time(), QLocale::ShortFormat), record.source.toHtmlEscaped(), record.text));
-    if ((record.kind & 0xFFFF) != core::LogInformation)
+    if (!m_text) {
+        m_text = new QTextBrowser;
+        m_text->setOpenLinks(false);
+        m_text->setFrameShape(QFrame::NoFrame);
+        m_text->document()->setMaximumBlockCount(1000);
+        connect(m_text, &QTextBrowser::anchorClicked, this, [](const QUrl &link) { OpenHostLink(link.toString()); });
+        setWidget(m_text);
+    }
+    return *m_text;
+}
+
+void TToolMessenger::add(const core::TLogItemRecord &item)
+{
+    text().append(QStringLiteral("%1 <b>%2</b> %3")
+                      .arg(QLocale().toString(item.time.time(), QLocale::ShortFormat), item.source.toHtmlEscaped(), item.text));
+    if ((item.kind & 0xFFFF) != core::LogInformation)
         show();
+}
+
+void TToolMessenger::showEvent(QShowEvent *event)
+{
+    text();
+    QDockWidget::showEvent(event);
 }
 
 } // namespace zqVaxoKrnl

@@ -1,5 +1,6 @@
 #pragma once
 #include "core/Events.h"
+#include "core/Log.h"
 #include <QDockWidget>
 
 class QTextBrowser;
@@ -12,10 +13,14 @@ class TToolMessenger : public QDockWidget
 public:
     TToolMessenger();
 
-private:
-    void add(const Ref<IInterface> &item);
+protected:
+    void showEvent(QShowEvent *event) override;
 
-    QTextBrowser *m_text;
+private:
+    QTextBrowser &text();
+    void add(const core::TLogItemRecord &item);
+
+    QTextBrowser *m_text = nullptr;
     core::Subscription m_log;
 };
 

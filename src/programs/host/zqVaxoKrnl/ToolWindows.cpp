@@ -172,6 +172,7 @@ void TToolWindows::addButton(const Ref<IPluginFormHelper> &window)
     showCaption(*window);
     button->setContextMenuPolicy(Qt::CustomContextMenu);
     auto *place = static_cast<QMdiSubWindow *>(form->parentWidget());
+    place->setWindowIcon(form->windowIcon());
     connect(button, &QToolButton::clicked, place, [this, place] {
         place == m_area.activeSubWindow() && !place->isHidden() ? minimize(place) : activate(place);
     });

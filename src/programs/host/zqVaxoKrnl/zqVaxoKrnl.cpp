@@ -59,14 +59,17 @@ int main(int argc, char **argv)
     if (QFileInfo(ExceptionLogFile()).size() > 1024 * 1024)
         RotateLog();
     try {
-        core::Storage()->Configure(platform::openDatabase("zqVaxoKrnl.dll").file());
+        const platform::Database projects = platform::openDatabase("zqVaxoKrnl.dll");
+        core::Storage()->Configure(projects.file());
         application.notify = logException;
         THostForm form;
         platform::listen(&form, Signature, [](qintptr, qintptr) { ShowFromTray(); });
-        if (platform::hasSwitch("hidetotray"))
+        if (platform::hasSwitch("hidetotray")) {
             HideToTray();
-        else
+            form.StartServices();
+        } else {
             form.show();
+        }
         application.run();
     } catch (...) {
         const QString text = platform::currentExceptionText();
