@@ -1,0 +1,10 @@
+#pragma once
+#include <QString>
+
+namespace zqdlgs {
+
+// The "Teach Me" links of the tools: asks, and opens that topic of the video book. `topic` is "vid_" and the plug-in's name. False: the
+// user cancelled, or there is no such topic.
+bool ShowTeachMe(const QString &topic);
+
+} // namespace zqdlgs
