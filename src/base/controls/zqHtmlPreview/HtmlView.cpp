@@ -56,6 +56,7 @@ void HtmlView::setHtml(const QString &html, const QString &folder)
     m_from = m_to = {};
     m_pressed = m_focused = -1;
     layOut();
+    setAccessibleDescription(text({}, {int(m_page->words().size()), 0}));
     verticalScrollBar()->setValue(0);
     horizontalScrollBar()->setValue(0);
 }
@@ -273,9 +274,9 @@ bool HtmlView::viewportEvent(QEvent *event)
     return QAbstractScrollArea::viewportEvent(event);
 }
 
-QString HtmlView::selectedText() const
+QString HtmlView::text(Place from, Place to) const
 {
-    const auto [first, last] = std::minmax(m_from, m_to);
+    const auto [first, last] = std::minmax(from, to);
     QString text;
     QRect before;
     for (int i = first.word; i <= last.word && i < int(m_page->words().size()) && first != last; ++i) {
@@ -284,8 +285,8 @@ QString HtmlView::selectedText() const
             text = text.trimmed().isEmpty() ? text : text + '\n';
         else if (!before.isNull() && word.rect.left() > before.right() + 2)
             text += '\t'; // the next cell of a table
-        const int from = i == first.word ? first.character : 0;
-        text += word.text.mid(from, (i == last.word ? last.character : word.text.size()) - from);
+        const int start = i == first.word ? first.character : 0;
+        text += word.text.mid(start, (i == last.word ? last.character : word.text.size()) - start);
         before = word.rect;
     }
     return text;
