@@ -175,12 +175,19 @@ void THostForm::addCommands()
                [this](const QString &) { setWindowState(windowState() ^ Qt::WindowFullScreen); });
 }
 
+void THostForm::addBarSwitch(QToolBar &bar, const char *name)
+{
+    const QAction *shown = AddSwitch(name, bar.windowTitle());
+    bar.setVisible(shown->isChecked());
+    connect(shown, &QAction::toggled, &bar, &QWidget::setVisible);
+}
+
 void THostForm::buildBars()
 {
     const auto add = [this](TBar *bar, const char *name, const char *switchName) {
         bar->setObjectName(name);
         addToolBar(bar);
-        connect(AddSwitch(switchName, bar->windowTitle()), &QAction::toggled, bar, &QWidget::setVisible);
+        addBarSwitch(*bar, switchName);
         Fill(*bar, name, *this);
         return bar;
     };
@@ -199,8 +206,12 @@ void THostForm::buildBars()
     const auto features = m_tools->Features();
     m_features = add(new TBar(tr("Features")), "PluginsBar", "miFeaturesBar");
     m_features->addActions(features);
+    if (features.isEmpty()) {
+        removeToolBar(m_features);
+        Command("miFeaturesBar")->setVisible(false);
+    }
     addToolBar(Qt::BottomToolBarArea, m_taskBar);
-    connect(AddSwitch("miTaskBar", m_taskBar->windowTitle()), &QAction::toggled, m_taskBar, &QWidget::setVisible);
+    addBarSwitch(*m_taskBar, "miTaskBar");
 
     setMenuBar(new TMenuBar(Command("acFullScreen")));
     Menu("miFeatures")->addActions(features);

@@ -18,6 +18,8 @@
 
 namespace zqVaxoKrnl {
 
+constexpr int DemoProject = 4;
+
 static enum { Shown, ClosedByUser, ToolOpened } s_state = Shown;
 
 bool QuickLaunchMode()
@@ -115,6 +117,13 @@ TfrmQuickLaunch::TfrmQuickLaunch(QWidget *parent) : TBorderless(parent)
     all->addLayout(grid);
     all->addStretch();
     all->addWidget(strip);
+
+    // Without a project of one's own there is one thing to do.
+    const auto projects = core::SiteManager()->Projects();
+    const bool none = std::all_of(projects.begin(), projects.end(),
+                                  [](const auto &project) { return project->Value("STAT_ACTIVATED").toInt() == DemoProject; });
+    if (auto *add = findChild<QToolButton *>("acSiteAdd"); add && none)
+        add->setFocus(Qt::TabFocusReason);
 }
 
 QToolButton *TfrmQuickLaunch::button(const QIcon &picture, const QString &text, const QString &title, const QString &hint,
@@ -173,6 +182,8 @@ bool TfrmQuickLaunch::eventFilter(QObject *button, QEvent *event)
         showHint(button->property("title").toString(), button->property("hint").toString());
     else if (event->type() == QEvent::Leave)
         showHint({}, {});
+    else if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Return)
+        static_cast<QToolButton *>(button)->click();
     return QDialog::eventFilter(button, event);
 }
 
