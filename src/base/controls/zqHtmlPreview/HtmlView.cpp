@@ -4,6 +4,7 @@
 #include "platform/Text.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqHtmlPreview/HtmlPage.h"
+#include "zqStSkins/cssColors.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqUTF/EncodingHTML.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -97,13 +98,22 @@ void HtmlView::paintEvent(QPaintEvent *event)
     const QRect part = event->rect().translated(offset());
     m_page->draw(painter, part);
     drawSelection(painter, part);
-    if (m_focused >= 0 && hasFocus()) {
-        painter.setPen(QPen(palette().highlight().color(), 2));
-        for (const HtmlPage::Word &word : m_page->words()) {
-            if (word.link == m_focused)
-                painter.drawLine(word.rect.bottomLeft(), word.rect.bottomRight());
-        }
+    if (m_focused >= 0 && hasFocus())
+        drawFocus(painter);
+}
+
+// A ring around the link's part in each line.
+void HtmlView::drawFocus(QPainter &painter) const
+{
+    std::map<int, QRect> lines;
+    for (const HtmlPage::Word &word : m_page->words()) {
+        if (word.link == m_focused)
+            lines[word.rect.bottom()] |= word.rect;
     }
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(QPen(zqStSkins::HTMLToColor("accent", palette().link().color()), 2));
+    for (const auto &[bottom, line] : lines)
+        painter.drawRoundedRect(line.adjusted(-3, -1, 3, 1), 4, 4);
 }
 
 void HtmlView::drawSelection(QPainter &painter, const QRect &part) const

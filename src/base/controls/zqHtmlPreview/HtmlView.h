@@ -59,6 +59,7 @@ private:
     Place placeAt(QPoint point) const;
     int linkAt(QPoint point) const;
     void follow(int link);
+    void drawFocus(QPainter &painter) const;
     void drawSelection(QPainter &painter, const QRect &part) const;
 
     LinkHandler m_follow;
