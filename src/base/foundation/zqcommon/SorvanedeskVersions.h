@@ -1,5 +1,5 @@
 #pragma once
-// The report on system and settings that goes with a request for support. It holds no password, address or path of the user.
+// The report on system and settings that goes with a request for support. Of the user it tells the account name, and no secret.
 #include <QStringList>
 
 namespace zqcommon {
