@@ -211,8 +211,9 @@ QWidget *states()
         QStyle::State_HasFocus | QStyle::State_KeyboardFocusChange, {}, {}};
     for (int column = 0; column < 6; ++column) {
         grid->addWidget(with(new QLabel(names[column]), "style", "bold"), 0, column + 1);
-        grid->setColumnMinimumWidth(column + 1, 121);
+        grid->setColumnMinimumWidth(column + 1, 116);
     }
+    grid->setColumnMinimumWidth(0, 132);
     grid->setRowMinimumHeight(0, 24);
     int line = 1;
     for (const auto &row : rows) {
@@ -268,10 +269,20 @@ QWidget *projects()
     return all;
 }
 
+// Of a window of its own.
+QWidget *shot(QWidget *window)
+{
+    window->show();
+    auto picture = new QLabel;
+    picture->setPixmap(window->grab());
+    window->hide();
+    return picture;
+}
+
 QMenu *menu()
 {
     auto made = new QMenu;
-    made->addAction(picture("internet-web-browser"), "Open this URL in browser");
+    made->addAction(picture("globe"), "Open this URL in browser");
     made->setActiveAction(made->addAction(picture("view-history"), "View cached results"));
     made->addSeparator();
     made->addAction(picture("office-chart-line"), "Changes history");
@@ -316,15 +327,12 @@ int main(int argc, char **argv)
     right->setSpacing(16);
     halves->addLayout(right, 1);
     right->addWidget(projects(), 0, 0, 3, 1);
-    right->addWidget(menu(), 0, 1, Qt::AlignTop);
+    right->addWidget(shot(menu()), 0, 1, Qt::AlignTop);
     right->addWidget(with(new QLineEdit("https://www.fennick.example/"), "skin", "wrong"), 1, 1);
     right->addWidget(progress(), 3, 0, 1, 2);
     auto question = new QMessageBox(QMessageBox::Question, "Confirmation", "Do you want to close Sorvane?", QMessageBox::Yes | QMessageBox::No);
-    auto answer = new QLabel;
     question->setDefaultButton(QMessageBox::Yes);
-    question->show();
-    answer->setPixmap(question->grab());
-    right->addWidget(answer, 4, 0, 1, 2);
+    right->addWidget(shot(question), 4, 0, 1, 2);
     auto tabs = new QTabWidget;
     auto text = new QPlainTextEdit("Source text\nof a page");
     auto page = new QWidget;
@@ -336,6 +344,16 @@ int main(int argc, char **argv)
     right->setRowStretch(5, 1);
     window.resize(1440, 900);
     window.show();
+    QCoreApplication::processEvents();
+    // Links are no control of Qt's, so they need a real mouse and focus.
+    const auto links = window.findChildren<TstCtrls *>();
+    for (int i = 1; i < 3; ++i)
+        for (const auto type : {QEvent::MouseMove, i == 1 ? QEvent::None : QEvent::MouseButtonPress}) {
+            QMouseEvent mouse(type, QPointF(20, 10), links[i]->mapToGlobal(QPointF(20, 10)), Qt::LeftButton, Qt::LeftButton, {});
+            QCoreApplication::sendEvent(links[i], &mouse);
+        }
+    window.activateWindow();
+    links[3]->setFocus();
     QCoreApplication::processEvents();
     return window.grab().save(arguments.value(1, "sheet.png")) ? 0 : 1;
 }

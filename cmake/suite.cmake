@@ -44,7 +44,7 @@ if(CCACHE)
         CCACHE_PCH_EXTSUM=1 CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
 endif()
 
-function(suite_precompile NAME)
+function(suite_precompile NAME FLAGS)
     set(folders)
     foreach(module ${ARGN})
         get_target_property(some Qt6::${module} INTERFACE_INCLUDE_DIRECTORIES)
@@ -54,16 +54,18 @@ function(suite_precompile NAME)
     list(TRANSFORM folders PREPEND -isystem)
     set(header ${CMAKE_BINARY_DIR}/pch/${NAME}.h)
     configure_file(${CMAKE_SOURCE_DIR}/cmake/${NAME}.h ${header} COPYONLY)
-    set(command ${CMAKE_CXX_COMPILER} ${SUITE_FLAGS} ${folders} -x c++-header ${header})
+    set(command ${CMAKE_CXX_COMPILER} ${SUITE_FLAGS} ${FLAGS} ${folders} -x c++-header ${header})
     # The sum has to change with the header's contents: ccache trusts it.
     add_custom_command(OUTPUT ${header}.gch ${header}.gch.sum
         COMMAND ${command} -MD -MF ${header}.d -MT ${header}.gch -o ${header}.gch
-        COMMAND sh -c "{ echo '${SUITE_FLAGS}'; \"$@\" -fno-pch-preprocess -E -P; } | sha256sum > ${header}.gch.sum" sh ${command}
+        COMMAND sh -c "{ echo '${SUITE_FLAGS} ${FLAGS}'; \"$@\" -fno-pch-preprocess -E -P; } | sha256sum > ${header}.gch.sum" sh ${command}
         DEPFILE ${header}.d DEPENDS ${header} VERBATIM COMMENT "Precompiling ${NAME}.h")
     add_custom_target(${NAME}_header DEPENDS ${header}.gch)
 endfunction()
-suite_precompile(suite_core Core)
-suite_precompile(suite_widgets Core Gui Widgets)
+suite_precompile(suite_core "" Core)
+suite_precompile(suite_widgets "" Core Gui Widgets)
+set(SUITE_TEST_FLAGS -O0 -DGTEST_HAS_PTHREAD=1)  # tests are compiled more often than run
+suite_precompile(suite_tests "${SUITE_TEST_FLAGS}" Core Gui Widgets)
 
 # Where the headers of a deliverable lie, also of one that is declared later.
 file(GLOB SUITE_FOLDERS CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/*/* ${CMAKE_SOURCE_DIR}/src/*/*/*)
@@ -138,6 +140,10 @@ function(suite_target TARGET FOLDER)
         target_link_libraries(${TARGET} PRIVATE Qt6::Widgets)
     endif()
     set_target_properties(${TARGET} PROPERTIES SUITE_WIDGETS "${ARG_WIDGETS}" DEFINE_SYMBOL "")
+    if(TARGET_IS_TESTS)
+        set(header suite_tests)
+        target_compile_options(${TARGET} PRIVATE ${SUITE_TEST_FLAGS})
+    endif()
     target_compile_options(${TARGET} PRIVATE -Winvalid-pch -include ${CMAKE_BINARY_DIR}/pch/${header}.h)
     add_dependencies(${TARGET} ${header}_header)
 endfunction()
@@ -190,6 +196,7 @@ endfunction()
 
 function(suite_tests ROOM)
     add_executable(${ROOM}_tests ${CMAKE_SOURCE_DIR}/tests/main.cpp)
+    set(TARGET_IS_TESTS ON)
     suite_target(${ROOM}_tests ${CMAKE_CURRENT_SOURCE_DIR}/tests ${ARGN})
     target_link_libraries(${ROOM}_tests PRIVATE platform Qt6::Widgets GTest::gmock)
     target_include_directories(${ROOM}_tests PRIVATE ${CMAKE_SOURCE_DIR}/tests)

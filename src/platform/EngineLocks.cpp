@@ -7,6 +7,7 @@
 #include <link.h>
 #include <pthread.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace platform {
@@ -46,6 +47,14 @@ int timedWait(pthread_cond_t *condition, pthread_mutex_t *mutex, const timespec 
     return recovered(mutex, pthread_cond_timedwait(condition, mutex, until));
 }
 
+// After opening a lock file the engine asks for its status again and again while errno tells of an interruption, also of an
+// earlier one.
+int status(int file, struct stat64 *found)
+{
+    errno = 0;
+    return fstat64(file, found);
+}
+
 const struct
 {
     const char *name;
@@ -56,6 +65,7 @@ const struct
     {"pthread_mutex_trylock", reinterpret_cast<void *>(&tryLock)},
     {"pthread_cond_wait", reinterpret_cast<void *>(&wait)},
     {"pthread_cond_timedwait", reinterpret_cast<void *>(&timedWait)},
+    {"fstat64", reinterpret_cast<void *>(&status)},
 };
 
 } // namespace

@@ -69,6 +69,13 @@ QByteArray contents(const QString &fileName)
 
 } // namespace
 
+TEST_F(DatabaseTest, OpensAfterAnInterruptedCall)
+{
+    QFile::copy(fresh, file + "2");
+    errno = EINTR;
+    EXPECT_TRUE(Database(file + "2").isOpen());
+}
+
 TEST_F(DatabaseTest, KeepsValuesOfEveryType)
 {
     const QByteArray body(200000, '\xFF');

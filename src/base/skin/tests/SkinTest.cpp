@@ -4,7 +4,7 @@
 #include "zqStSkins/uSkinUtils.h"
 #include "zqStSkins/uSlicesFactory.h"
 #include <QApplication>
-#include <QLineEdit>
+#include <QLabel>
 #include <QMessageBox>
 #include <QPushButton>
 #include <QStyle>
@@ -38,6 +38,20 @@ TEST_F(Skins, TheShippedOneIsWhole)
     button.ensurePolished();
     EXPECT_EQ(button.sizeHint(), QSize(80, 28));
     EXPECT_EQ(QApplication::palette().color(QPalette::Window), SkinManager().getColor("window"));
+}
+
+TEST_F(Skins, AWidgetChoosesItsLookByProperties)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    const auto fill = [](QWidget &widget) { return widget.grab().toImage().pixelColor(6, 6); };
+    QPushButton button("Start");
+    EXPECT_EQ(fill(button), SkinManager().getColor("paper"));
+    button.setProperty("skin", "button green");
+    EXPECT_EQ(fill(button), SkinManager().getColor("accent"));
+    QLabel label("Text");
+    label.ensurePolished();
+    label.setProperty("style", "red");
+    EXPECT_EQ(label.palette().color(QPalette::WindowText), SkinManager().getColor("err"));
 }
 
 TEST_F(Skins, FaultsAreToldAndTheRestIsUsed)

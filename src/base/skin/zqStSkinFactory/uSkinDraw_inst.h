@@ -42,6 +42,7 @@ public:
 
     // The skin's, with what was set for the widget itself.
     static QFont fontOf(const zqStSkins::TSliceStateStyle &style, const QWidget *widget);
+    static bool showsMnemonics(); // while Alt is down
 
 private:
     // What a control of that class wears; none when the skin has no such class.
@@ -58,7 +59,6 @@ private:
     void drawMenuItem(const QStyleOptionMenuItem &item, const TCustomSkin &found, QPainter *painter, const QWidget *widget) const;
     void drawProgress(const QStyleOptionProgressBar &bar, const TCustomSkin &found, QPainter *painter, const QWidget *widget) const;
     void drawWindowButtons(ComplexControl control, const QStyleOptionComplex &option, QPainter *painter, const QWidget *widget) const;
-    static bool showsMnemonics(); // while Alt is down
     static void applyProperties(QWidget *widget);
     static bool isLine(const QStyleOptionViewItem &item);
 

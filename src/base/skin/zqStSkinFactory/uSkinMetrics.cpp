@@ -2,6 +2,7 @@
 #include <QApplication>
 #include <QDialogButtonBox>
 #include <QGroupBox>
+#include <QPainterPath>
 #include <QStackedWidget>
 #include <QTreeView>
 
@@ -50,6 +51,17 @@ int widthOf(const QString &text, const TCustomSkin &skin, const QWidget *widget)
     for (const auto &style : {skin.Style->Normal, skin.Style->Selected})
         width = qMax(width, QFontMetrics(TSkinStyle::fontOf(style, widget)).size(Qt::TextShowMnemonic, text).width());
     return width;
+}
+
+QRegion roundRegion(const QRect &rect, const TCustomSkin &skin)
+{
+    int radius = 0;
+    for (const auto &slice : skin.getSlices(eiClient, tiBody))
+        if (const auto shape = dynamic_cast<const TShapeSlice *>(slice.get()))
+            radius = qMax(radius, shape->Round);
+    QPainterPath path;
+    path.addRoundedRect(rect, radius, radius);
+    return QRegion(path.toFillPolygon().toPolygon());
 }
 
 } // namespace
@@ -184,12 +196,19 @@ int TSkinStyle::styleHint(StyleHint hint, const QStyleOption *option, const QWid
     case SH_Widget_Animation_Duration:
     case SH_ScrollView_FrameOnlyAroundContents:
     case SH_TabBar_PreferNoArrows:
-    case SH_Menu_Mask:
-    case SH_ToolTip_Mask:
     case SH_MessageBox_CenterButtons:
         return 0;
     case SH_ToolTipLabel_Opacity:
         return 255;
+    case SH_Menu_Mask:
+    case SH_ToolTip_Mask:
+        // See-through corners are black on desktops that don't compose their windows.
+        if (const TCustomSkin *found = skin(hint == SH_Menu_Mask ? "menu" : "tooltip"))
+            if (auto *mask = qstyleoption_cast<QStyleHintReturnMask *>(data); mask && option) {
+                mask->region = roundRegion(option->rect, *found);
+                return 1;
+            }
+        return 0;
     case SH_TabBar_Alignment:
         return Qt::AlignLeft;
     case SH_UnderlineShortcut:

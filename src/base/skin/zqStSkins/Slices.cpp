@@ -132,7 +132,7 @@ void TSlices::Swap(int one, int other)
 quint32 TDrawState::WeightOf(QStringView name)
 {
     const struct { const char *name; TDrawState state; } states[] = {
-        {"mixed", {.Flags = Mixed}}, {"expanded", {.Flags = Expanded}}, {"selected", {.Selected = true}}, {"hot", {.Hot = true}},
+        {"mixed", {.Flags = Mixed}}, {"expanded", {.Flags = Expanded}}, {"last", {.Flags = Last}}, {"selected", {.Selected = true}}, {"hot", {.Hot = true}},
         {"down", {.Down = true}}, {"focused", {.Focused = true}}, {"disabled", {.Enabled = false}},
     };
     for (const auto &state : states)

@@ -67,7 +67,8 @@ public:
     int DateTimeStep() const { return NearestDateStep(increment); }
     void SetDateTimeStep(int step) { increment = DateStepLength(step); }
     int DateTimePeriod() const { return NearestDateStep(MaxDate() - MinDate()); }
-    void SetDateTimePeriod(int step) { SetMaxDate(DateStepForward(step, MinDate()) - increment); }
+    // Up to the start of the period's last step: February also ends a year that began in March.
+    void SetDateTimePeriod(int step) { SetMaxDate(DateStepForward(DateTimeStep(), DateStepForward(step, MinDate()), -1)); }
 
     void fields(auto &&field)
     {

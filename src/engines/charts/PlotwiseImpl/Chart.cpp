@@ -15,12 +15,6 @@ QString text(const char *source)
     return QCoreApplication::translate("PlotwiseImpl", source);
 }
 
-QColor lighter(const QColor &color, int percent)
-{
-    const auto part = [&](int value) { return value + (255 - value) * percent / 100; };
-    return QColor(part(color.red()), part(color.green()), part(color.blue()), color.alpha());
-}
-
 // Least squares over (x, y); none when all x are the same.
 std::optional<std::pair<double, double>> fit(const QList<QPointF> &points)
 {
@@ -49,7 +43,8 @@ QList<QPointF> finishedPoints(const TXFunction &function, bool withGaps = false)
         return points;
     for (int i = 0; i < source->points.size(); ++i) {
         const TXPoint &point = source->points[i];
-        const bool unfinished = (source->isFirstUncompleted && i == 0) || (source->isLastUncompleted && i + 1 == source->points.size());
+        const bool unfinished = (source->isFirstUncompleted && i == 0) ||
+                                (source->isLastUncompleted && i + 1 == source->points.size());
         if (!unfinished && point.drawn())
             points.append({point.x, point.y});
         else if (!unfinished && withGaps && point.intermediate)
@@ -59,6 +54,12 @@ QList<QPointF> finishedPoints(const TXFunction &function, bool withGaps = false)
 }
 
 } // namespace
+
+QColor LightenColor(const QColor &color, int percent)
+{
+    const auto part = [&](int value) { return qRound(value + (255 - value) * percent / 100.0); };
+    return QColor(part(color.red()), part(color.green()), part(color.blue()), color.alpha());
+}
 
 QList<QColor> TXChart::DefaultPalette()
 {
@@ -133,7 +134,8 @@ QColor TXChart::SeriesColor(const TXSeries &series) const
         return look::Ink;
     const QColor color = palette[index % palette.size()];
     // Lines of the second round are dashed.
-    return dynamic_cast<const TXCustomPointSeries *>(&series) ? color : lighter(color, qMin(60, 35 * int(index / palette.size())));
+    return dynamic_cast<const TXCustomPointSeries *>(&series) ? color
+                                                              : LightenColor(color, qMin(60, 35 * int(index / palette.size())));
 }
 
 QColor TXChart::PointColor(const TXSeries &series, int point) const
@@ -146,7 +148,7 @@ QColor TXChart::PointColor(const TXSeries &series, int point) const
     if (value.color.isValid())
         return value.color;
     if (series.colorEachPoint && !palette.isEmpty())
-        return lighter(palette[point % palette.size()], qMin(60, 35 * int(point / palette.size())));
+        return LightenColor(palette[point % palette.size()], qMin(60, 35 * int(point / palette.size())));
     return SeriesColor(series);
 }
 
@@ -227,8 +229,11 @@ QString TXChart::ValueText(const TXSeries &series, int point, int style, bool sh
     const double y = point < 0 ? pie->OtherValue() : series.points[point].y;
     const double x = point < 0 ? 0 : series.points[point].x;
     const auto number = [&](double value) {
-        return series.yDateTime ? FormatDate(axes.left.dateTimeFormat.isEmpty() ? "hh:nn:ss" : axes.left.dateTimeFormat, value)
-                                : FormatNumber(qAbs(value) >= 1000 && axes.left.valuesFormat == TXAxis::DefaultFormat ? "#,##0" : axes.left.valuesFormat, value);
+        return series.yDateTime
+                   ? FormatDate(axes.left.dateTimeFormat.isEmpty() ? "hh:nn:ss" : axes.left.dateTimeFormat, value)
+                   : FormatNumber(qAbs(value) >= 1000 && axes.left.valuesFormat == TXAxis::DefaultFormat ? "#,##0"
+                                                                                                         : axes.left.valuesFormat,
+                                  value);
     };
     const auto date = [&](double value) {
         const QString format = axes.bottom.dateTimeFormat;

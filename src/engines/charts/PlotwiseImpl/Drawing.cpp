@@ -10,12 +10,6 @@ namespace {
 
 constexpr double LineWidth = 2, LastDot = 3.5;
 
-QColor lighter(const QColor &color, double part)
-{
-    const auto lift = [&](int value) { return int(std::lround(value + (255 - value) * part)); };
-    return QColor(lift(color.red()), lift(color.green()), lift(color.blue()), color.alpha());
-}
-
 int grey(const QColor &color)
 {
     return int(color.red() * 0.3588 + color.green() * 0.402 + color.blue() * 0.2392);
@@ -81,7 +75,8 @@ QBrush Plot::fill(const QColor &color, const TXGradient &gradient, const QRectF 
     if (!gradient.active || m_chart.hideBackground)
         return tone(color);
     const QPointF middle = box.center();
-    QGradientStops stops{{0, tone(gradient.start.alpha() ? gradient.start : color)}, {1, tone(gradient.end.alpha() ? gradient.end : color)}};
+    QGradientStops stops{{0, tone(gradient.start.alpha() ? gradient.start : color)},
+                         {1, tone(gradient.end.alpha() ? gradient.end : color)}};
     if (gradient.middle.alpha())
         stops.insert(1, {qBound(1, gradient.balance, 99) / 100.0, tone(gradient.middle)});
     const auto along = [&](QPointF from, QPointF to) {
@@ -176,8 +171,8 @@ void Plot::draw(QPainter &painter, Hit focus) const
         painter.translate(-m_plot.center());
     }
     if (m_empty) {
-        drawText(painter, m_plot, m_chart.subTitle.font, QCoreApplication::translate("PlotwiseImpl", "There is no data for this chart."),
-                 Qt::AlignCenter);
+        drawText(painter, m_plot, m_chart.subTitle.font,
+                 QCoreApplication::translate("PlotwiseImpl", "There is no data for this chart."), Qt::AlignCenter);
     } else if (m_pie) {
         drawPies(painter, focus);
         drawMarks(painter);
@@ -189,8 +184,8 @@ void Plot::draw(QPainter &painter, Hit focus) const
         drawBars(painter);
         for (int i = 0; i < m_chart.SeriesCount(); ++i)
             drawLine(painter, i);
-        drawFunction(painter, m_chart.TrendLine(), m_chart.statistic.trend);
-        drawFunction(painter, m_chart.AverageLine(), m_chart.statistic.avg);
+        drawFunction(painter, m_chart.TrendLine(), TrendLine);
+        drawFunction(painter, m_chart.AverageLine(), AverageLine);
         painter.restore();
         drawAxisLabels(painter);
         drawMarks(painter);
@@ -212,13 +207,16 @@ void Plot::drawLegend(QPainter &painter) const
         const QRectF swatch(entry.box.left(), entry.box.center().y() - 5, 12, 10);
         const QColor color = series && !series->active ? look::Edge : entry.color;
         if (color.alpha() && line) {
-            QPen pen(tone(color), 3, Qt::SolidLine, Qt::RoundCap);
-            if (!series || (!series->graphicProps.color.isValid() && entry.series >= m_chart.palette.size()) || m_chart.monochrome)
-                pen = QPen(tone(color), LineWidth, Qt::CustomDashLine, Qt::FlatCap);
-            if (pen.style() == Qt::CustomDashLine)
-                pen.setDashPattern({2, 1});
+            QPen pen = series ? linePen(entry.series) : functionPen(entry.point);
+            pen.setColor(tone(color));
+            if (pen.style() == Qt::SolidLine)
+                pen.setWidth(3);
             painter.setPen(pen);
             painter.drawLine(QPointF(swatch.left() + 1, swatch.center().y()), QPointF(swatch.right() - 1, swatch.center().y()));
+        } else if (const auto *points = dynamic_cast<const TXPointsSeries *>(series); points && color.alpha()) {
+            TXPointer pointer = points->pointer;
+            pointer.horzSize = pointer.vertSize = 4;
+            drawPointer(painter, swatch.center(), pointer, tone(color));
         } else if (color.alpha()) {
             painter.setPen(Qt::NoPen);
             painter.setBrush(tone(color));
@@ -229,7 +227,8 @@ void Plot::drawLegend(QPainter &painter) const
             font.color = 0x5E6B73;
         painter.setFont(font.font());
         painter.setPen(tone(font.color));
-        painter.drawText(entry.box.adjusted(color.alpha() ? 18 : 0, 0, 2, 0), Qt::AlignLeft | Qt::AlignVCenter | Qt::TextSingleLine, entry.text);
+        painter.drawText(entry.box.adjusted(color.alpha() ? 18 : 0, 0, 2, 0),
+                         Qt::AlignLeft | Qt::AlignVCenter | Qt::TextSingleLine, entry.text);
     }
 }
 
@@ -328,7 +327,8 @@ void Plot::drawAxisLabels(QPainter &painter) const
         painter.save();
         painter.translate(m_x(tick.value), tick.box.top());
         painter.rotate(-m_labelsAngle);
-        painter.drawText(QRectF(-1000, -2, 1000, tick.box.height()), Qt::AlignRight | Qt::AlignTop | Qt::TextSingleLine, tick.text);
+        painter.drawText(QRectF(-1000, -2, 1000, tick.box.height()), Qt::AlignRight | Qt::AlignTop | Qt::TextSingleLine,
+                         tick.text);
         painter.restore();
     }
 
@@ -339,7 +339,8 @@ void Plot::drawAxisLabels(QPainter &painter) const
         const double height = QFontMetricsF(title.font.font()).height();
         painter.save();
         if (title.customPosition)
-            painter.translate(m_area.topLeft() + QPointF(title.left, title.top) - QPointF(axis.horizontal() ? m_plot.width() / 2 : 0, 0));
+            painter.translate(m_area.topLeft() + QPointF(title.left, title.top) -
+                              QPointF(axis.horizontal() ? m_plot.width() / 2 : 0, 0));
         else if (axis.horizontal())
             painter.translate(m_plot.left(), m_free.bottom() - height);
         else
@@ -347,7 +348,8 @@ void Plot::drawAxisLabels(QPainter &painter) const
         if (!axis.horizontal())
             painter.rotate(-90);
         const Qt::Alignment alignment = title.alignment == Qt::AlignLeft ? Qt::AlignHCenter : title.alignment;
-        drawText(painter, {0, 0, axis.horizontal() ? m_plot.width() : m_plot.height(), height}, title.font, title.text, alignment);
+        drawText(painter, {0, 0, axis.horizontal() ? m_plot.width() : m_plot.height(), height}, title.font, title.text,
+                 alignment);
         painter.restore();
     };
     drawTitle(left);
@@ -363,7 +365,7 @@ void Plot::drawBars(QPainter &painter) const
         const bool unfinished = series.IsUncompletedPoint(bar.point);
         QColor color = m_chart.PointColor(series, bar.point);
         if (unfinished)
-            color = lighter(color, 0.4);
+            color = LightenColor(color, 40);
         color.setAlphaF(float(color.alphaF() * (1 - qBound(0, series.transparency, 100) / 100.0)));
         color = tone(color);
         const bool rectangle = series.barStyle == TXBarSeries::Rectangle || series.barStyle == TXBarSeries::RectGradient;
@@ -372,7 +374,7 @@ void Plot::drawBars(QPainter &painter) const
             const double depth = qBound(0, series.depthPercent, 100) / 100.0 * 0.7, start = 0.15;
             const QPointF shift = at(bar.box.topRight(), start) - bar.box.topRight(), deep = m_depth * depth;
             const QRectF box = bar.box.translated(shift);
-            painter.setBrush(lighter(color, 0.25));
+            painter.setBrush(LightenColor(color, 25));
             painter.drawPolygon(QPolygonF({box.topLeft(), box.topLeft() + deep, box.topRight() + deep, box.topRight()}));
             painter.setBrush(color.darker(125));
             painter.drawPolygon(QPolygonF({box.topRight(), box.topRight() + deep, box.bottomRight() + deep, box.bottomRight()}));
@@ -384,7 +386,7 @@ void Plot::drawBars(QPainter &painter) const
         if (series.barStyle == TXBarSeries::RectGradient && !unfinished) {
             QLinearGradient run(bar.box.topLeft(), bar.box.bottomLeft());
             run.setColorAt(0, color);
-            run.setColorAt(1, lighter(color, 0.35));
+            run.setColorAt(1, LightenColor(color, 35));
             brush = run;
         }
         painter.setBrush(brush);
@@ -402,6 +404,24 @@ void Plot::drawBars(QPainter &painter) const
     painter.setRenderHint(QPainter::Antialiasing, m_chart.antiAlias);
 }
 
+// Dashed from the palette's second round on; in grey the dashes have to tell all lines apart.
+QPen Plot::linePen(int index) const
+{
+    const TXSeries &series = m_chart.Series(index);
+    QPen pen(tone(m_chart.SeriesColor(series)), qMax(LineWidth, series.graphicProps.pen.widthF()), Qt::SolidLine, Qt::RoundCap,
+             Qt::RoundJoin);
+    const qsizetype round = m_chart.monochrome                    ? index
+                            : series.graphicProps.color.isValid() ? 0
+                                                                  : index / qMax<qsizetype>(1, m_chart.palette.size());
+    if (round > 0) {
+        pen.setCapStyle(Qt::FlatCap);
+        pen.setDashPattern(round % 3 == 1   ? QList<qreal>{4, 2}
+                           : round % 3 == 2 ? QList<qreal>{1.5, 1.5}
+                                            : QList<qreal>{6, 2, 1.5, 2});
+    }
+    return pen;
+}
+
 void Plot::drawLine(QPainter &painter, int index) const
 {
     const auto *series = dynamic_cast<const TXCustomPointSeries *>(&m_chart.Series(index));
@@ -414,24 +434,19 @@ void Plot::drawLine(QPainter &painter, int index) const
         return i >= 0 && i < count && series->points[i].drawn() && std::isfinite(series->shownY(int(i)));
     };
 
-    QPen pen(color, qMax(LineWidth, series->graphicProps.pen.widthF()), Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin);
-    const qsizetype round = m_chart.monochrome ? index : series->graphicProps.color.isValid() ? 0 : index / qMax<qsizetype>(1, m_chart.palette.size());
-    if (round > 0) {
-        pen.setCapStyle(Qt::FlatCap);
-        pen.setDashPattern(round % 3 == 1 ? QList<qreal>{4, 2} : round % 3 == 2 ? QList<qreal>{1.5, 1.5} : QList<qreal>{6, 2, 1.5, 2});
-    }
+    const QPen pen = linePen(index);
     QPolygonF run;
     const auto finishRun = [&] {
         if (run.size() > 1 && m_chart.view3D) {
             const double band = line->lineHeight > 0 ? qMin(line->lineHeight, 100) / 100.0 : 1;
             painter.setPen(Qt::NoPen);
-            painter.setBrush(lighter(color, 0.45));
+            painter.setBrush(LightenColor(color, 45));
             for (qsizetype i = 1; i < run.size(); ++i)
                 painter.drawPolygon(QPolygonF({run[i - 1], run[i], run[i] + m_depth * band, run[i - 1] + m_depth * band}));
         }
         painter.setPen(pen);
         // On a picture one long polyline costs many times what its segments do.
-        if (run.size() > 200 && round == 0 && painter.paintEngine()->type() == QPaintEngine::Raster) {
+        if (run.size() > 200 && pen.style() == Qt::SolidLine && painter.paintEngine()->type() == QPaintEngine::Raster) {
             QList<QLineF> segments;
             segments.reserve(run.size());
             for (qsizetype i = 1; i < run.size(); ++i)
@@ -461,7 +476,7 @@ void Plot::drawLine(QPainter &painter, int index) const
             continue;
         if (series->IsUncompletedPoint(int(i)) && drawn(i - 1)) {
             finishRun();
-            QPen unfinished(lighter(color, 0.4), pen.widthF(), Qt::CustomDashLine, Qt::FlatCap);
+            QPen unfinished(LightenColor(color, 40), pen.widthF(), Qt::CustomDashLine, Qt::FlatCap);
             unfinished.setDashPattern({3, 1.5});
             painter.setPen(unfinished);
             painter.drawLine(position(*series, int(i) - 1), here);
@@ -509,22 +524,29 @@ void Plot::drawPointer(QPainter &painter, QPointF middle, const TXPointer &point
     case TXPointer::Star:
         painter.setPen(cross);
         if (pointer.style != TXPointer::DiagCross)
-            painter.drawLines({QLineF(middle - QPointF(x, 0), middle + QPointF(x, 0)), QLineF(middle - QPointF(0, y), middle + QPointF(0, y))});
+            painter.drawLines(
+                {QLineF(middle - QPointF(x, 0), middle + QPointF(x, 0)), QLineF(middle - QPointF(0, y), middle + QPointF(0, y))});
         if (pointer.style != TXPointer::Cross)
-            painter.drawLines({QLineF(middle - QPointF(x, y), middle + QPointF(x, y)), QLineF(middle - QPointF(x, -y), middle + QPointF(x, -y))});
+            painter.drawLines({QLineF(middle - QPointF(x, y), middle + QPointF(x, y)),
+                               QLineF(middle - QPointF(x, -y), middle + QPointF(x, -y))});
         break;
     default: painter.drawEllipse(middle, x, y);
     }
 }
 
-void Plot::drawFunction(QPainter &painter, const QList<QPointF> &points, const TXFunction &function) const
+QPen Plot::functionPen(int function) const
+{
+    QPen pen(tone(look::Ink2), 1.5, Qt::CustomDashLine, Qt::FlatCap);
+    pen.setDashPattern(function == TrendLine ? QList<qreal>{5, 3} : QList<qreal>{2, 2});
+    return pen;
+}
+
+void Plot::drawFunction(QPainter &painter, const QList<QPointF> &points, int function) const
 {
     QPolygonF line;
     for (const QPointF &point : points)
         line.append({m_x(point.x()), m_y(point.y())});
-    QPen pen(tone(look::Ink2), 1.5, Qt::CustomDashLine, Qt::FlatCap);
-    pen.setDashPattern(&function == &m_chart.statistic.trend ? QList<qreal>{5, 3} : QList<qreal>{2, 2});
-    painter.setPen(pen);
+    painter.setPen(functionPen(function));
     if (line.size() == 1)
         painter.drawPoint(line[0]);
     else
@@ -559,10 +581,12 @@ void Plot::drawPies(QPainter &painter, Hit focus) const
             const auto &pie = static_cast<const TXPieSeries &>(m_chart.Series(sector.series));
             const QPainterPath top = shape(sector, qBound(0, pie.donutPercent, 95) / 100.0);
             const bool unfinished = sector.point >= 0 && pie.IsUncompletedPoint(sector.point);
-            const QColor color = tone(unfinished ? lighter(m_chart.PointColor(pie, sector.point), 0.4) : m_chart.PointColor(pie, sector.point));
+            const QColor color = tone(unfinished ? LightenColor(m_chart.PointColor(pie, sector.point), 40)
+                                                 : m_chart.PointColor(pie, sector.point));
             if (body) {
                 if (!m_chart.hideShadows && (pie.shadow.horizSize || pie.shadow.vertSize))
-                    painter.fillPath(top.translated(pie.shadow.horizSize, pie.shadow.vertSize + thickness), tone(pie.shadow.color));
+                    painter.fillPath(top.translated(pie.shadow.horizSize, pie.shadow.vertSize + thickness),
+                                     tone(pie.shadow.color));
                 for (double down = thickness; down >= 1; down -= 1)
                     painter.fillPath(top.translated(0, down), color.darker(130));
                 continue;
@@ -570,13 +594,14 @@ void Plot::drawPies(QPainter &painter, Hit focus) const
             QBrush brush = color;
             if (pie.gradient.active && !m_chart.hideBackground) {
                 QRadialGradient run(middle, m_radiusX);
-                run.setColorAt(0, lighter(color, 0.35));
+                run.setColorAt(0, LightenColor(color, 35));
                 run.setColorAt(1, color);
                 brush = run;
             }
             painter.setBrush(brush);
             const double arc = std::abs(sector.span) * M_PI / 180 * m_radiusX;
-            painter.setPen(all.size() > 1 && arc > 4 ? QPen(tone(m_chart.color.alpha() ? m_chart.color : look::Paper), 1.5) : QPen(Qt::NoPen));
+            painter.setPen(all.size() > 1 && arc > 4 ? QPen(tone(m_chart.color.alpha() ? m_chart.color : look::Paper), 1.5)
+                                                     : QPen(Qt::NoPen));
             painter.drawPath(top);
             if (unfinished)
                 painter.fillPath(top, QBrush(tone(look::Paper), Qt::DiagCrossPattern));
@@ -603,14 +628,17 @@ void Plot::drawMarks(QPainter &painter) const
             text.replace('\n', "  ");
         if (text.isEmpty())
             return;
-        const QSizeF size = QFontMetricsF(marks.text.font.font()).boundingRect(QRectF(0, 0, 1000, 1000), Qt::AlignCenter, text).size() + QSizeF(4, 0);
+        const QSizeF size =
+            QFontMetricsF(marks.text.font.font()).boundingRect(QRectF(0, 0, 1000, 1000), Qt::AlignCenter, text).size() +
+            QSizeF(4, 0);
         QRectF box(QPointF(), size);
         box.moveCenter(anchor + QPointF(direction.x() * (size.width() / 2 + 4), direction.y() * (size.height() / 2 + 3)));
         if (box.left() < m_area.left())
             box.moveLeft(m_area.left());
         if (box.right() > m_area.right())
             box.moveRight(m_area.right());
-        if (std::any_of(taken.begin(), taken.end(), [&](const QRectF &other) { return other.adjusted(-2, 0, 2, 0).intersects(box); }))
+        if (std::any_of(taken.begin(), taken.end(),
+                        [&](const QRectF &other) { return other.adjusted(-2, 0, 2, 0).intersects(box); }))
             return;
         taken.append(box);
         QPainterPath frame;
@@ -631,7 +659,8 @@ void Plot::drawMarks(QPainter &painter) const
         for (const Sector &sector : sectors()) {
             const double angle = (sector.start + sector.span / 2) * M_PI / 180;
             const QPointF direction(std::cos(angle), -std::sin(angle));
-            const QPointF edge = m_plot.center() - m_depth / 2 + sector.shift + QPointF(direction.x() * m_radiusX, direction.y() * m_radiusY) +
+            const QPointF edge = m_plot.center() - m_depth / 2 + sector.shift +
+                                 QPointF(direction.x() * m_radiusX, direction.y() * m_radiusY) +
                                  (direction.y() > 0 ? m_depth : QPointF());
             if (m_chart.Series(sector.series).marks.visible && sector.span != 0)
                 drawMark(m_chart.Series(sector.series), sector.point, edge, direction, {});
@@ -645,7 +674,8 @@ void Plot::drawMarks(QPainter &painter) const
                 continue;
             const bool up = (series.points[bar.point].y >= 0) != m_chart.axes.left.inverted;
             if (series.multiBar < TXBarSeries::Stacked)
-                drawMark(series, bar.point, QPointF(bar.box.center().x(), up ? bar.box.top() : bar.box.bottom()) + (up ? m_depth : QPointF()),
+                drawMark(series, bar.point,
+                         QPointF(bar.box.center().x(), up ? bar.box.top() : bar.box.bottom()) + (up ? m_depth : QPointF()),
                          {0, up ? -1.0 : 1.0}, {});
             else if (bar.box.height() >= QFontMetricsF(series.marks.text.font.font()).height())
                 drawMark(series, bar.point, bar.box.center(), {}, m_chart.PointColor(series, bar.point));

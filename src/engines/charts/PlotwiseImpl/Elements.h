@@ -1,5 +1,6 @@
 #pragma once
-// The parts of a chart: plain structs with the suite's look as their defaults. fields() tells their stored names, in stored order.
+// The parts of a chart: plain structs with the suite's look as their defaults. fields() tells their stored names
+// in stored order.
 #include <QColor>
 #include <QFont>
 #include <QImage>
@@ -12,7 +13,7 @@ namespace PlotwiseImpl {
 const QColor NoColor = Qt::transparent;
 
 namespace look {
-const QColor Ink = 0x1D272C, Ink2 = 0x46545C, Paper = 0xFFFFFF, Window = 0xF3F5F6, Hair = 0xE3E8EA, Edge = 0xC5CED2, Accent = 0x17607D;
+const QColor Ink = 0x1D272C, Ink2 = 0x46545C, Paper = 0xFFFFFF, Window = 0xF3F5F6, Hair = 0xE3E8EA, Edge = 0xC5CED2;
 }
 
 struct TXFont
@@ -42,7 +43,17 @@ struct TXFont
 
 struct TXGradient
 {
-    enum Direction { TopBottom, BottomTop, LeftRight, RightLeft, FromCenter, FromTopLeft, FromBottomLeft, DiagonalUp, DiagonalDown };
+    enum Direction {
+        TopBottom,
+        BottomTop,
+        LeftRight,
+        RightLeft,
+        FromCenter,
+        FromTopLeft,
+        FromBottomLeft,
+        DiagonalUp,
+        DiagonalDown
+    };
     bool active = false;
     int balance = 50; // where the middle colour stands, in percent
     int direction = BottomTop;

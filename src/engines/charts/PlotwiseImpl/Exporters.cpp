@@ -25,7 +25,7 @@ QString text(const char *source)
     return QCoreApplication::translate("PlotwiseImpl", source);
 }
 
-// An enhanced metafile that holds the chart as one picture, three pixels for each of the chart's.
+// An enhanced metafile that holds the chart as one picture, of twice its pixels.
 QByteArray metafile(const QImage &picture, QSize size)
 {
     const QImage image = picture.convertToFormat(QImage::Format_RGB32).mirrored();
@@ -65,7 +65,8 @@ QImage TXGraphicExporter::Image() const
 {
     QImage image((QSizeF(m_size.expandedTo({1, 1})) * m_scale).toSize(), QImage::Format_ARGB32_Premultiplied);
     if (image.isNull())
-        throw Exception(text("There isn't enough memory for a picture of %1 × %2 pixels.").arg(m_size.width()).arg(m_size.height()));
+        throw Exception(
+            text("There isn't enough memory for a picture of %1 × %2 pixels.").arg(m_size.width()).arg(m_size.height()));
     image.fill(m_format == "PNG" ? Qt::transparent : Qt::white);
     QPainter painter(&image);
     painter.scale(m_scale, m_scale);
@@ -78,7 +79,7 @@ QByteArray TXGraphicExporter::Bytes() const
     QBuffer buffer;
     if (m_format == "EMF") {
         TXGraphicExporter fine(*this);
-        fine.SetScale(3 * m_scale);
+        fine.SetScale(2 * m_scale);
         return metafile(fine.Image(), m_size);
     }
     if (m_format != "SVG") {
@@ -126,7 +127,8 @@ void TXGraphicExporter::EmailGraphic() const
 
 QByteArray ExportData(const TXSeries &series, const QString &format)
 {
-    const QStringList header{text("Index"), series.xDateTime ? text("Date") : "X", series.title.isEmpty() ? "Y" : series.title, text("Text")};
+    const QStringList header{text("Index"), series.xDateTime ? text("Date") : "X", series.title.isEmpty() ? "Y" : series.title,
+                             text("Text")};
     const auto cells = [&](int index) {
         const TXPoint &point = series.points[index];
         const QDateTime date = series.xDateTime ? zqUtils::FromDays(point.x) : QDateTime();

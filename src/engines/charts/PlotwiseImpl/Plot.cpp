@@ -1,4 +1,5 @@
 #include "PlotwiseImpl/Plot.h"
+#include "zqUtils/ValueFormat.h"
 #include <QCoreApplication>
 #include <QHash>
 #include <QRegularExpression>
@@ -61,9 +62,8 @@ Plot::Plot(const TXChart &chart, const QRectF &area) : m_chart(chart), m_area(ar
         const TXSeries &series = chart.Series(i);
         if (series.active && asPie(series))
             m_pie = true;
-        m_empty = m_empty && (!series.active || std::none_of(series.points.begin(), series.points.end(), [](const TXPoint &point) {
-                                  return point.drawn();
-                              }));
+        m_empty = m_empty && (!series.active || std::none_of(series.points.begin(), series.points.end(),
+                                                             [](const TXPoint &point) { return point.drawn(); }));
     }
     m_title = textBlock(chart.title);
     m_subTitle = textBlock(chart.subTitle);
@@ -100,12 +100,13 @@ void Plot::layOutLegend()
         if (pie && legend.style != TXLegend::Series) {
             for (const TXPieSeries::Slice &slice : pie->Slices()) {
                 if (slice.point >= 0 || pie->otherSlice.visible)
-                    m_entries.append({m_chart.ValueText(series, slice.point, legend.text.style, false), m_chart.PointColor(series, slice.point),
-                                      i, slice.point});
+                    m_entries.append({m_chart.ValueText(series, slice.point, legend.text.style, false),
+                                      m_chart.PointColor(series, slice.point), i, slice.point});
             }
         } else if (legend.style == TXLegend::Values && series.points.size() < 100) {
             for (int point = 0; point < series.points.size(); ++point)
-                m_entries.append({m_chart.ValueText(series, point, legend.text.style, false), m_chart.PointColor(series, point), i, point});
+                m_entries.append(
+                    {m_chart.ValueText(series, point, legend.text.style, false), m_chart.PointColor(series, point), i, point});
         } else {
             QString text = series.DisplayTitle();
             if (legend.style == TXLegend::LastValues && !series.points.isEmpty())
@@ -113,15 +114,12 @@ void Plot::layOutLegend()
             m_entries.append({text, m_chart.SeriesColor(series), i, -1});
         }
     }
-    const std::pair<const TXFunction &, QList<QPointF>> functions[] = {{m_chart.statistic.trend, m_chart.TrendLine()},
-                                                                      {m_chart.statistic.avg, m_chart.AverageLine()}};
-    for (const auto &[function, points] : functions) {
-        if (points.isEmpty())
-            continue;
-        const QString kind = &function == &m_chart.statistic.trend ? QCoreApplication::translate("PlotwiseImpl", "Trend")
-                                                                  : QCoreApplication::translate("PlotwiseImpl", "Avg");
-        m_entries.append({QString("%1 (%2)").arg(function.appliesTo.lock()->title, kind), look::Ink2, -1, -1});
-    }
+    const auto addFunction = [&](const TXFunction &function, const QList<QPointF> &points, const QString &kind, int line) {
+        if (!points.isEmpty())
+            m_entries.append({QString("%1 (%2)").arg(function.appliesTo.lock()->title, kind), look::Ink2, -1, line});
+    };
+    addFunction(m_chart.statistic.trend, m_chart.TrendLine(), QCoreApplication::translate("PlotwiseImpl", "Trend"), TrendLine);
+    addFunction(m_chart.statistic.avg, m_chart.AverageLine(), QCoreApplication::translate("PlotwiseImpl", "Avg"), AverageLine);
     if (m_entries.isEmpty())
         return;
 
@@ -183,7 +181,6 @@ void Plot::findRanges()
     double left = infinity, right = -infinity, low = 0, high = 0, category = infinity;
     m_wholeX = true;
     QHash<qint64, std::pair<double, double>> stacks;
-    bool full = false;
     for (int i = 0; i < m_chart.SeriesCount(); ++i) {
         const TXSeries &series = m_chart.Series(i);
         if (!series.active)
@@ -192,9 +189,11 @@ void Plot::findRanges()
         m_dates = m_dates || series.xDateTime;
         m_bars = m_bars || bar;
         const bool stacked = bar && bar->multiBar >= TXBarSeries::Stacked;
-        full = full || (bar && bar->multiBar == TXBarSeries::Stacked100);
+        m_percent = m_percent || (bar && bar->multiBar == TXBarSeries::Stacked100);
         double before = infinity;
         for (const TXPoint &point : std::as_const(series.points)) {
+            if (!std::isfinite(point.x))
+                continue;
             left = qMin(left, point.x);
             right = qMax(right, point.x);
             m_wholeX = m_wholeX && point.x == std::floor(point.x);
@@ -215,7 +214,7 @@ void Plot::findRanges()
             }
         }
     }
-    if (full) {
+    if (m_percent) {
         low = 0;
         high = 100;
     }
@@ -276,14 +275,15 @@ QList<Plot::Tick> Plot::valueTicks(const TXAxis &axis, Scale &scale, double leng
         values.append(std::abs(value) < step * 1e-6 ? 0 : value);
 
     const bool asUsual = axis.valuesFormat == TXAxis::DefaultFormat;
-    const bool isShort = asUsual && std::none_of(values.begin(), values.end(), [](double value) { return compact(value).isEmpty(); });
+    const bool isShort = asUsual &&
+                         std::none_of(values.begin(), values.end(), [](double value) { return compact(value).isEmpty(); });
     QList<Tick> ticks;
     for (const double value : std::as_const(values)) {
         const QString text = !axis.horizontal() && m_chart.SeriesCount() && m_chart.Series(0).yDateTime
                                  ? FormatDate(axis.dateTimeFormat.isEmpty() ? "hh:nn" : axis.dateTimeFormat, value)
                              : isShort ? compact(value)
                                        : FormatNumber(axis.valuesFormat, value);
-        ticks.append({value, text});
+        ticks.append({value, m_percent && !axis.horizontal() ? text + '%' : text});
     }
     return ticks;
 }
@@ -317,7 +317,10 @@ QList<Plot::Tick> Plot::bottomTicks() const
     }
 
     const double span = m_x.high - m_x.low;
-    const QString format = !axis.dateTimeFormat.isEmpty() ? axis.dateTimeFormat : span < 2 ? "hh:nn" : span < 400 ? "mm-dd" : "yyyy-mm";
+    const QString format = !axis.dateTimeFormat.isEmpty() ? axis.dateTimeFormat
+                           : span < 2                     ? "hh:nn"
+                           : span < 400                   ? "mm-dd"
+                                                          : "yyyy-mm";
     const auto add = [&](double date, int step) {
         const int day = qRound(std::floor(date)) % 7; // 1899-12-30 was a Saturday
         const bool weekend = step >= OneDay && step <= ThreeDays && (day == 0 || day == 1);
@@ -325,21 +328,23 @@ QList<Plot::Tick> Plot::bottomTicks() const
     };
     if (!axis.automatic && axis.increment > 0) {
         const int step = axis.DateTimeStep();
-        for (int i = 0; i < 5000; ++i) {
-            const double date = DateStepForward(step, axis.MinDate(), i);
-            if (date > m_x.high + 1e-6 || DateStepLength(step) <= 0)
-                break;
-            add(date, step);
-        }
+        const double length = qMax(1e-6, DateStepLength(step));
+        const int every = qMax(1, int(span / length * 16 / (m_x.end - m_x.start))); // never closer than 16 pixels
+        for (int i = 0; i * length < span + length; i += every)
+            add(DateStepForward(step, axis.MinDate(), i), step);
     } else if (longest->points.size() <= 100) {
+        const int step = NearestDateStep(span / qMax(1.0, double(longest->points.size()) - 1));
         for (const TXPoint &point : longest->points)
-            add(point.x, OneDay);
+            add(point.x, step);
     } else {
         const double room = QFontMetricsF(axis.valuesFont.font()).horizontalAdvance(format) + 20;
         int step = 12; // an hour
         while (step < OneYear && span / DateStepLength(step) * room > m_x.end - m_x.start)
             ++step;
-        const double start = step >= OneMonth ? std::floor(m_x.low) : std::ceil(m_x.low);
+        const QDate day = zqUtils::FromDays(m_x.low).date();
+        const double start = step >= OneMonth
+                                 ? zqUtils::ToDays(QDate(day.year(), step == OneYear ? 1 : day.month(), 1).startOfDay())
+                                 : std::ceil(m_x.low);
         for (int i = 0; i < 5000 && DateStepForward(step, start, i) <= m_x.high; ++i)
             add(DateStepForward(step, start, i), step);
     }
@@ -354,17 +359,21 @@ void Plot::placeBottomLabels()
     if (!axis.showLabels || !axis.visible || m_xTicks.isEmpty())
         return;
     const QFontMetricsF metrics(axis.valuesFont.font());
-    const double top = m_plot.bottom() + m_marksBelow + axis.tickLen + 6, height = metrics.height();
+    const double top = m_plot.bottom() + m_marksBelow + axis.tickLen + Gap, height = metrics.height();
     const double angle = std::abs(m_labelsAngle) * M_PI / 180;
     const double apart = qMax(8, axis.labelsSeparation);
     const double deepest = angle > 0 ? (m_labelsBottom - top - height * std::cos(angle)) / std::sin(angle) : 0;
     QList<QRectF> boxes;
     for (Tick &tick : m_xTicks) {
-        const double longest = angle > 0 ? qMin(deepest, (m_x(tick.value) - m_area.left()) / qMax(0.01, std::cos(angle))) : m_area.width() / 2;
-        tick.text = metrics.elidedText(tick.text.simplified(), Qt::ElideRight, qMax(20.0, longest));
+        const double longest = angle > 0 ? qMin(deepest, (m_x(tick.value) - m_area.left()) / qMax(0.01, std::cos(angle)))
+                                         : m_area.width() / 2;
+        tick.text = tick.text.simplified();
+        // Addresses lose their middle.
+        tick.text = metrics.elidedText(tick.text, tick.text.contains(' ') ? Qt::ElideRight : Qt::ElideMiddle, qMax(20.0, longest));
         const double width = angle > 0 ? height / std::sin(angle) : metrics.horizontalAdvance(tick.text) + 1;
         const double middle = m_x(tick.value);
-        const double left = angle > 0 ? middle - width / 2 : qBound(m_area.left(), middle - width / 2, qMax(m_area.left(), m_area.right() - width));
+        const double left = angle > 0 ? middle - width / 2
+                                      : qBound(m_free.left(), middle - width / 2, qMax(m_free.left(), m_free.right() - width));
         boxes.append({left, top, width, height});
     }
     const auto collide = [&](qsizetype a, qsizetype b) { return boxes[a].right() + (angle > 0 ? 0 : apart) > boxes[b].left(); };
@@ -396,7 +405,9 @@ void Plot::layOutAxes()
     const TXAxis &left = m_chart.axes.left, &bottom = m_chart.axes.bottom;
     m_plot = m_free;
     const auto titleRoom = [](const TXAxis &axis) {
-        return axis.visible && axis.title.visible && !axis.title.text.isEmpty() ? QFontMetricsF(axis.title.font.font()).height() + 4 : 0;
+        return axis.visible && axis.title.visible && !axis.title.text.isEmpty()
+                   ? QFontMetricsF(axis.title.font.font()).height() + 4
+                   : 0;
     };
     const QFontMetricsF labels(left.valuesFont.font());
     m_plot.setTop(m_plot.top() + labels.height() / 2); // half of the highest label
@@ -418,9 +429,10 @@ void Plot::layOutAxes()
         if (!m_labelsAngle && names && ticks.size() <= 30 && (widest + 8) * double(ticks.size()) > m_plot.width() - 40)
             m_labelsAngle = 45;
         const double angle = std::abs(m_labelsAngle) * M_PI / 180;
-        const double room = angle > 0 ? qMin(m_plot.height() * 0.5, widest * std::sin(angle) + metrics.height() * std::cos(angle) + 4)
-                                      : metrics.height();
-        m_plot.setBottom(m_plot.bottom() - room - 6 - bottom.tickLen);
+        const double room = angle > 0
+                                ? qMin(m_plot.height() * 0.4, widest * std::sin(angle) + metrics.height() * std::cos(angle) + 4)
+                                : metrics.height();
+        m_plot.setBottom(m_plot.bottom() - room - Gap - bottom.tickLen);
     } else {
         m_plot.setBottom(m_plot.bottom() - labels.height() / 2);
     }
@@ -476,7 +488,8 @@ void Plot::layOutPie()
             const QFontMetricsF metrics(series.marks.text.font.font());
             room = metrics.height() + 6;
             for (const TXPieSeries::Slice &slice : pie->Slices())
-                wide = qMax(wide, metrics.horizontalAdvance(m_chart.ValueText(series, slice.point, series.marks.text.style, false)) + 10);
+                wide = qMax(
+                    wide, metrics.horizontalAdvance(m_chart.ValueText(series, slice.point, series.marks.text.style, false)) + 10);
         }
     }
     double ratio = 1;

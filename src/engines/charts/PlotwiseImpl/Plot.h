@@ -6,6 +6,8 @@
 
 namespace PlotwiseImpl {
 
+QColor LightenColor(const QColor &color, int percent);
+
 class Plot
 {
 public:
@@ -15,6 +17,7 @@ public:
     int legendEntryAt(QPointF position) const;
 
 private:
+    enum { TrendLine, AverageLine };
     struct Scale
     {
         double low = 0, high = 1, start = 0, end = 1; // values, and where they stand
@@ -31,7 +34,7 @@ private:
     {
         QString text;
         QColor color;
-        int series, point; // -1: not one
+        int series, point; // -1: not one; without a series one of the computed lines
         QRectF box{};
     };
     struct Bar
@@ -69,8 +72,10 @@ private:
     void drawGrid(QPainter &painter) const;
     void drawAxisLabels(QPainter &painter) const;
     void drawBars(QPainter &painter) const;
+    QPen linePen(int index) const;
     void drawLine(QPainter &painter, int index) const;
-    void drawFunction(QPainter &painter, const QList<QPointF> &points, const TXFunction &function) const;
+    void drawFunction(QPainter &painter, const QList<QPointF> &points, int function) const;
+    QPen functionPen(int function) const;
     void drawPointer(QPainter &painter, QPointF middle, const TXPointer &pointer, const QColor &color) const;
     void drawPies(QPainter &painter, Hit focus) const;
     void drawMarks(QPainter &painter) const;
@@ -80,7 +85,7 @@ private:
     QRectF m_area, m_free; // m_free: what titles and legend leave
     QRectF m_title, m_subTitle, m_legend, m_plot;
     QList<Entry> m_entries;
-    bool m_pie = false, m_empty = true, m_dates = false, m_bars = false, m_whole = true, m_wholeX = true;
+    bool m_pie = false, m_empty = true, m_dates = false, m_bars = false, m_whole = true, m_wholeX = true, m_percent = false;
     double m_category = 1; // the distance of two bars
     Scale m_x, m_y;
     QList<Tick> m_xTicks, m_yTicks;

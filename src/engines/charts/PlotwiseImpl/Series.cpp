@@ -69,7 +69,8 @@ void TXSeries::SetCount(int count)
 
 void TXSeries::SortByX(const TXAxis &bottom)
 {
-    std::stable_sort(points.begin(), points.end(), [&](const TXPoint &a, const TXPoint &b) { return compare(a.x, b.x, bottom) < 0; });
+    std::stable_sort(points.begin(), points.end(),
+                     [&](const TXPoint &a, const TXPoint &b) { return compare(a.x, b.x, bottom) < 0; });
 }
 
 void TXSeries::TruncXLeft(double x, const TXAxis &bottom)

@@ -168,7 +168,7 @@ public:
 struct TXOtherSlice
 {
     enum Style { None, BelowPercent, BelowValue };
-    QColor color = 0x888D96;
+    QColor color = 0xB5BFC4;
     int style = None;
     QString text = "Other";
     double value = 0; // where "small" ends

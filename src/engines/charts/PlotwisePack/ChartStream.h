@@ -14,7 +14,8 @@ void LoadChart(TXChart &chart, const QByteArray &text, bool clearFirst);
 void CopyChart(const TXChart &source, TXChart &target, bool withData, bool clearFirst); // with the picture
 void ClearChart(TXChart &chart);
 
-// A theme holds every colour of a chart and the palette, nothing of its series. Colours that it lacks are those of the default theme.
+// A theme holds every colour of a chart and the palette, nothing of its series. Colours that it lacks are
+// those of the default theme.
 QByteArray SaveTheme(const TXChart &chart);
 void LoadTheme(TXChart &chart, const QByteArray &text);
 void DefaultTheme(TXChart &chart);

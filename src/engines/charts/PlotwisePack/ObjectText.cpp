@@ -14,10 +14,11 @@ namespace {
 }
 
 constexpr std::pair<const char *, quint32> Colors[] = {
-    {"clBlack", 0x000000}, {"clMaroon", 0x000080}, {"clGreen", 0x008000},   {"clOlive", 0x008080},     {"clNavy", 0x800000},
-    {"clPurple", 0x800080}, {"clTeal", 0x808000},  {"clGray", 0x808080},    {"clSilver", 0xC0C0C0},    {"clRed", 0x0000FF},
-    {"clLime", 0x00FF00},  {"clYellow", 0x00FFFF}, {"clBlue", 0xFF0000},    {"clFuchsia", 0xFF00FF},   {"clAqua", 0xFFFF00},
-    {"clWhite", 0xFFFFFF}, {"clNone", 0x1FFFFFFF}, {"clDefault", 0x20000000}, {"clWindow", 0xFF000005}, {"clWindowText", 0xFF000008},
+    {"clBlack", 0x000000},     {"clMaroon", 0x000080},     {"clGreen", 0x008000},    {"clOlive", 0x008080},
+    {"clNavy", 0x800000},      {"clPurple", 0x800080},     {"clTeal", 0x808000},     {"clGray", 0x808080},
+    {"clSilver", 0xC0C0C0},    {"clRed", 0x0000FF},        {"clLime", 0x00FF00},     {"clYellow", 0x00FFFF},
+    {"clBlue", 0xFF0000},      {"clFuchsia", 0xFF00FF},    {"clAqua", 0xFFFF00},     {"clWhite", 0xFFFFFF},
+    {"clNone", 0x1FFFFFFF},    {"clDefault", 0x20000000},  {"clWindow", 0xFF000005}, {"clWindowText", 0xFF000008},
     {"clBtnFace", 0xFF00000F}, {"clGrayText", 0xFF000011}, {"clBtnText", 0xFF000012}};
 
 QColor colorOf(quint32 code)
@@ -37,8 +38,9 @@ struct Name
     const char *name;
     Value value;
 };
-constexpr Name<Qt::PenStyle> PenStyles[] = {{"psSolid", Qt::SolidLine}, {"psDash", Qt::DashLine}, {"psDot", Qt::DotLine},
-                                            {"psDashDot", Qt::DashDotLine}, {"psDashDotDot", Qt::DashDotDotLine}, {"psClear", Qt::NoPen}};
+constexpr Name<Qt::PenStyle> PenStyles[] = {
+    {"psSolid", Qt::SolidLine},           {"psDash", Qt::DashLine}, {"psDot", Qt::DotLine}, {"psDashDot", Qt::DashDotLine},
+    {"psDashDotDot", Qt::DashDotDotLine}, {"psClear", Qt::NoPen}};
 constexpr Name<Qt::AlignmentFlag> Alignments[] = {{"taLeftJustify", Qt::AlignLeft}, {"taRightJustify", Qt::AlignRight},
                                                   {"taCenter", Qt::AlignHCenter}};
 

@@ -166,7 +166,8 @@ void TXVisualChart::showTip()
     const TXValuesTips &tips = series.tips;
     if (!tips.active)
         return;
-    QString text = m_chart.ValueText(series, m_hover.point, tips.textStyle, tips.showSeriesTitle).toHtmlEscaped().replace('\n', "<br>");
+    QString text =
+        m_chart.ValueText(series, m_hover.point, tips.textStyle, tips.showSeriesTitle).toHtmlEscaped().replace('\n', "<br>");
     if (m_hover.point >= 0 && m_hover.point < series.points.size() && series.points[m_hover.point].y < 0) {
         const bool dark = QToolTip::palette().color(QPalette::ToolTipBase).lightness() < 128;
         text = QString("<span style='color:%1'>%2</span>").arg(dark ? "#F3A79E" : "#A32F23", text);

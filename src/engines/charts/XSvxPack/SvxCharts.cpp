@@ -19,7 +19,8 @@ QList<IXSvxChart *> &charts()
 IXSvxChart::IXSvxChart()
 {
     const TXSvxSettings &settings = SvxChartSettings();
-    m_switches = {settings.barLinePoint3D.view3D, settings.grids, settings.labelsVisible, settings.series.trend, settings.series.avg};
+    m_switches = {settings.barLinePoint3D.view3D, settings.grids, settings.labelsVisible, settings.series.trend,
+                  settings.series.avg};
     charts().append(this);
 }
 
@@ -47,7 +48,8 @@ void IXSvxChart::ApplySettings()
     const TXSvxSettings &settings = SvxChartSettings();
     TXChart &chart = Chart();
     settings.ApplyProps(chart, &m_marked);
-    m_switches = {settings.View3DOf(chart).view3D, settings.grids, settings.labelsVisible, settings.series.trend, settings.series.avg};
+    m_switches = {settings.View3DOf(chart).view3D, settings.grids, settings.labelsVisible, settings.series.trend,
+                  settings.series.avg};
     switchesChanged();
 }
 
@@ -79,6 +81,7 @@ void IXSvxChart::SetChartPurpose(Purpose purpose)
 
 TXSvxVisualChart::TXSvxVisualChart(QWidget *parent) : TXVisualChart(parent), m_bar(new QWidget(this))
 {
+    Chart().margins = Margins;
     m_bar->setAutoFillBackground(true);
     m_bar->hide();
     auto *row = new QHBoxLayout(m_bar);
@@ -132,7 +135,7 @@ bool TXSvxVisualChart::eventFilter(QObject *watched, QEvent *event)
 
 void TXSvxVisualChart::switchesChanged()
 {
-    const TXStatistical &statistic = std::as_const(static_cast<TXVisualChart &>(*this)).Chart().statistic;
+    const TXStatistical &statistic = Chart().statistic;
     for (int i = 0; i < SwitchCount; ++i)
         m_buttons[i]->setChecked(GetSwitch(Switch(i)));
     m_buttons[BTrend]->setVisible(!statistic.trend.appliesTo.expired());

@@ -46,11 +46,15 @@ public:
     void SetMaximumSeries(TXCustomPointSeries *series) { m_marked.maximum = weak(series); }
 
 protected:
+    static constexpr TXMargins Margins{12, 8, 12, 8, 1}; // tools change single ones, in pixels
     virtual void switchesChanged() {}
 
 private:
     friend void NotifyCharts();
-    static std::weak_ptr<TXSeries> weak(TXSeries *series) { return series ? series->weak_from_this() : std::weak_ptr<TXSeries>(); }
+    static std::weak_ptr<TXSeries> weak(TXSeries *series)
+    {
+        return series ? series->weak_from_this() : std::weak_ptr<TXSeries>();
+    }
 
     std::array<bool, SwitchCount> m_switches;
     bool m_autoChanging = false;
@@ -65,6 +69,7 @@ void NotifyCharts();
 class TXSvxChart : public IXSvxChart
 {
 public:
+    TXSvxChart() { m_chart.margins = Margins; }
     TXChart &Chart() override { return m_chart; }
 
 private:

@@ -57,7 +57,8 @@ struct TXSvxSettings
     int animationSteps = 10;
     TXBackImage backImage;
     TXSvxSettingsView3DOptions barLinePoint3D{.view = {.orthoAngle = 40}};
-    TXSvxSettingsView3DOptions pie3D{.chart3DPercent = 40, .view = {.elevation = 325, .orthogonal = false, .perspective = 0, .rotation = 360}};
+    TXSvxSettingsView3DOptions pie3D{.chart3DPercent = 40,
+                                     .view = {.elevation = 325, .orthogonal = false, .perspective = 0, .rotation = 360}};
 
     struct Series
     {
@@ -127,7 +128,6 @@ struct TXSvxSettings
         field("ColorThemeIndex", colorThemeIndex);
         field("SeriesPaletteIndex", seriesPaletteIndex);
     }
-    bool operator==(const TXSvxSettings &other) const { return Write() == other.Write(); }
 
     QByteArray Write() const;
     static TXSvxSettings Read(const QByteArray &text);
@@ -139,7 +139,10 @@ struct TXSvxSettings
         std::weak_ptr<TXSeries> average, maximum, current;
     };
     void ApplyProps(TXChart &chart, const MarkedSeries *product = nullptr) const;
-    void PrepareForPrinting(TXChart &chart) const { PrepareChartForPrinting(chart, printBackGround, printHideShadow, printMonochrome); }
+    void PrepareForPrinting(TXChart &chart) const
+    {
+        PrepareChartForPrinting(chart, printBackGround, printHideShadow, printMonochrome);
+    }
 
     static void PrepareChartForPrinting(TXChart &chart, bool background, bool hideShadows, bool monochrome);
     static void RestoreForScreen(TXChart &chart) { PrepareChartForPrinting(chart, true, false, false); }

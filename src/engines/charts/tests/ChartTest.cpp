@@ -3,6 +3,7 @@
 #include "platform/Exception.h"
 #include "print.h"
 #include "zqUtils/ValueFormat.h"
+#include <QPaintEngine>
 #include <QPainter>
 #include <QSvgRenderer>
 #include <QXmlStreamReader>
@@ -26,7 +27,38 @@ void setDates(TXAxis &axis, double first, double last, int step)
     axis.SetMinDate(first);
 }
 
-// What is drawn where a line would be, at a height of the picture.
+// Keeps the texts that are drawn, with their places.
+class TextRecorder : public QPaintDevice, private QPaintEngine
+{
+public:
+    explicit TextRecorder(QSize size) : QPaintEngine(AllFeatures), m_size(size) {}
+    QList<std::pair<QRectF, QString>> texts;
+
+private:
+    QPaintEngine *paintEngine() const override { return const_cast<TextRecorder *>(this); }
+    int metric(PaintDeviceMetric metric) const override
+    {
+        return metric == PdmWidth              ? m_size.width()
+               : metric == PdmHeight           ? m_size.height()
+               : metric == PdmDevicePixelRatio ? 1
+                                               : 96;
+    }
+    bool begin(QPaintDevice *) override { return true; }
+    bool end() override { return true; }
+    void updateState(const QPaintEngineState &) override {}
+    void drawPixmap(const QRectF &, const QPixmap &, const QRectF &) override {}
+    void drawPath(const QPainterPath &) override {}
+    void drawPolygon(const QPointF *, int, PolygonDrawMode) override {}
+    Type type() const override { return User; }
+    void drawTextItem(const QPointF &place, const QTextItem &item) override
+    {
+        const QRectF box(place.x(), place.y() - item.ascent(), item.width(), item.ascent() + item.descent());
+        texts.append({painter()->transform().mapRect(box), item.text()});
+    }
+
+    QSize m_size;
+};
+
 int inkOf(const TXChart &chart, const QColor &color)
 {
     TXGraphicExporter exporter(chart, "PNG");
@@ -84,6 +116,9 @@ TEST(Axis, KnowsDateSteps)
     setDates(axis, day(3, 1), day(3, 8), OneDay);
     EXPECT_EQ(axis.DateTimePeriod(), OneWeek);
     EXPECT_DOUBLE_EQ(axis.MinDate(), day(3, 1));
+    setDates(axis, day(3, 1), day(4, 1), OneMonth);
+    axis.SetDateTimePeriod(OneYear);
+    EXPECT_DOUBLE_EQ(axis.MaxDate(), zqUtils::ToDays(QDate(2027, 2, 1).startOfDay())) << "twelve months";
 }
 
 TEST(Axis, FormatsAsThePlatformDoes)
@@ -94,8 +129,12 @@ TEST(Axis, FormatsAsThePlatformDoes)
     for (const auto &c : numbers)
         EXPECT_EQ(FormatNumber(c.format, c.value), QString::fromUtf8(c.text)) << c.format << ' ' << c.value;
     const double moment = zqUtils::ToDays(QDateTime(QDate(2026, 3, 9), QTime(14, 5)));
-    const struct { const char *format, *text; } dates[] = {
-        {"dd.mm.yyyy", "09.03.2026"}, {"mmm dd", "Mar 09"}, {"hh:nn", "14:05"}, {"hh:mm", "14:05"}, {"'week of' d mmmm", "week of 9 March"}};
+    const struct { const char *format, *text;
+    } dates[] = {{"dd.mm.yyyy", "09.03.2026"},
+                 {"mmm dd", "Mar 09"},
+                 {"hh:nn", "14:05"},
+                 {"hh:mm", "14:05"},
+                 {"'week of' d mmmm", "week of 9 March"}};
     for (const auto &c : dates)
         EXPECT_EQ(FormatDate(c.format, moment), c.text) << c.format;
 }
@@ -207,6 +246,71 @@ TEST(Statistic, TrendAndMeans)
     EXPECT_THAT(chart.AverageLine(), ElementsAre(QPointF(1, 5), QPointF(4, 11)));
     chart.Clear();
     EXPECT_TRUE(chart.TrendLine().isEmpty());
+}
+
+TEST(Chart, LabelsNeverOverlap)
+{
+    const struct { const char *what; int points; bool dates; const char *label;
+    } cases[] = {{"few dates", 12, true, ""},
+                 {"a year of days", 365, true, ""},
+                 {"numbers", 5000, false, ""},
+                 {"names", 9, false, "Bosnia and Herzegovina %1"},
+                 {"many names", 300, false, "competitor-%1.example"},
+                 {"short dates", 40, false, "%1 Oct"}};
+    for (const auto &c : cases) {
+        for (const QSize size : {QSize(200, 120), QSize(460, 280), QSize(1400, 500)}) {
+            for (const char *kind : {"TXLineSeries", "TXBarSeries"}) {
+                TXChart chart;
+                TXSeries &series = chart.NewSeries(kind);
+                series.xDateTime = c.dates;
+                for (int i = 0; i < c.points; ++i)
+                    series.AddXY(c.dates ? 46000 + i : i, i * 1234.5, *c.label ? QString(c.label).arg(i) : QString());
+                TextRecorder recorder(size);
+                QPainter painter(&recorder);
+                chart.Draw(painter, QRectF(QPointF(), size));
+                painter.end();
+                EXPECT_GT(recorder.texts.size(), 3) << c.what;
+                for (qsizetype i = 0; i < recorder.texts.size(); ++i) {
+                    const auto &[box, text] = recorder.texts[i];
+                    EXPECT_TRUE(QRectF(QPointF(), size).adjusted(-1, -1, 1, 1).contains(box))
+                        << c.what << ' ' << size.width() << ": " << text;
+                    // Slanted ones stand beside each other, though the boxes around them overlap.
+                    const bool slanted = box.height() > 25;
+                    for (qsizetype j = i + 1; j < recorder.texts.size() && !slanted; ++j) {
+                        EXPECT_FALSE(recorder.texts[j].first.height() < 25 && box.intersects(recorder.texts[j].first))
+                            << c.what << ' ' << size.width() << ": " << text << " and " << recorder.texts[j].second;
+                    }
+                }
+            }
+        }
+    }
+}
+
+TEST(Chart, DrawsWhateverItGets)
+{
+    const double odd[] = {0, -1e300, 1e300, 1e-300, NAN, INFINITY, -5};
+    for (const char *kind : {"TXLineSeries", "TXBarSeries", "TXPieSeries", "TXPointsSeries"}) {
+        for (const QSize size : {QSize(1, 1), QSize(30, 400), QSize(400, 30), QSize(300, 200)}) {
+            for (const bool deep : {false, true}) {
+                TXChart chart;
+                TXSeries &series = chart.NewSeries(kind);
+                chart.view3D = deep;
+                series.marks.visible = true;
+                TXGraphicExporter exporter(chart, "PNG");
+                exporter.SetSize(size.width(), size.height());
+                exporter.Image();
+                for (const double value : odd) {
+                    series.AddXY(value, value);
+                    exporter.Image();
+                    series.xDateTime = !series.xDateTime;
+                }
+                for (int i = 1; i < 7; ++i) {
+                    series.points.removeFirst();
+                    exporter.Image();
+                }
+            }
+        }
+    }
 }
 
 TEST(Chart, FindsValuesUnderTheMouse)

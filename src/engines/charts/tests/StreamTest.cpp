@@ -65,21 +65,25 @@ TEST(ChartStream, IsReadBackEqual)
 TEST(ChartStream, HasTheStoredForm)
 {
     TXChart chart;
-    EXPECT_EQ(SaveChart(chart), "object TXChartSerialization\n  SeriesPalette = {\n    0700000017607D00C97E00006B2C51002B99DE00A83E2600888D9600498B5C00}\nend\n")
+    EXPECT_EQ(
+        SaveChart(chart),
+        "object TXChartSerialization\n  SeriesPalette = {\n"
+        "    0700000017607D00C97E00006B2C51002B99DE00A83E2600888D9600498B5C00}\nend\n")
         << "defaults are left out";
     auto &line = chart.NewSeries<TXLineSeries>();
     line.title = QString("Vis%1").arg(QChar(0xEF));
     line.AddXY(1, 2);
     chart.view3D = true;
-    EXPECT_THAT(SaveChart(chart).toStdString(), HasSubstr("  SeriesListColl = <\n"
-                                                          "    item\n"
-                                                          "      ASeriesClass = 'TXLineSeries'\n"
-                                                          "      Series.SeriesName = 'Series1'\n"
-                                                          "      Series.SeriesTitle = 'Vis'#239\n"
-                                                          "      Series.Data = {\n"
-                                                          "        01000000000000000000F03F000000000000004000000000000000000100}\n"
-                                                          "    end>\n"
-                                                          "  View3D = True\n"));
+    EXPECT_THAT(SaveChart(chart).toStdString(),
+                HasSubstr("  SeriesListColl = <\n"
+                          "    item\n"
+                          "      ASeriesClass = 'TXLineSeries'\n"
+                          "      Series.SeriesName = 'Series1'\n"
+                          "      Series.SeriesTitle = 'Vis'#239\n"
+                          "      Series.Data = {\n"
+                          "        01000000000000000000F03F000000000000004000000000000000000100}\n"
+                          "    end>\n"
+                          "  View3D = True\n"));
     chart.isDataSerialized = false;
     EXPECT_THAT(SaveChart(chart).toStdString(), testing::Not(HasSubstr("Series.Data")));
 }

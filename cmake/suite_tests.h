@@ -1,0 +1,6 @@
+// Precompiled for the test programs.
+#ifndef SUITE_TESTS_H
+#define SUITE_TESTS_H
+#include "suite_widgets.h"
+#include <gmock/gmock.h>
+#endif

@@ -1,0 +1,232 @@
+#include "print.h"
+#include "zqStSkinTree/TreeCtrl.h"
+#include <QApplication>
+#include <QMouseEvent>
+#include <gmock/gmock.h>
+
+using namespace zqStSkinTree;
+using testing::ElementsAre;
+
+namespace {
+
+QStringList texts(const TNode &parent, int column = 0)
+{
+    QStringList texts;
+    for (const TNode *row : parent.shown())
+        texts << row->value(column).toString();
+    return texts;
+}
+
+std::vector<TColumn> columns(std::initializer_list<const char *> captions)
+{
+    std::vector<TColumn> columns;
+    for (const char *caption : captions)
+        columns.push_back({.caption = caption, .width = 100});
+    return columns;
+}
+
+// As the screen has it: through the model's own questions, which must agree with each other.
+int countRows(const TTree &tree, const QModelIndex &above = {})
+{
+    int rows = 0;
+    for (int i = 0; i < tree.model()->rowCount(above); ++i) {
+        const QModelIndex index = tree.model()->index(i, 0, above);
+        EXPECT_EQ(index.parent(), above);
+        EXPECT_EQ(tree.Items().index(tree.Items().node(index)), index);
+        rows += 1 + countRows(tree, index);
+    }
+    return rows;
+}
+
+class Tree : public testing::Test
+{
+protected:
+    Tree() { tree.setColumns(columns({"Name", "Count"})); }
+    void fill()
+    {
+        for (const QVariantList &row : QList<QVariantList>{{"pear", 3}, {"Äpfel", 12}, {"apple"}, {"fig", 3}})
+            tree.add(row);
+    }
+    void click(const QPoint &point)
+    {
+        for (const QEvent::Type type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+            QMouseEvent event(type, point, tree.viewport()->mapToGlobal(point), Qt::LeftButton,
+                type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton, Qt::NoModifier);
+            QApplication::sendEvent(tree.viewport(), &event);
+        }
+    }
+    TTree tree;
+};
+
+TEST_F(Tree, SortsByValueAndKeepsTheOrderOfEquals)
+{
+    fill();
+    const struct { const char *what; int column; TSortType type; QStringList expected; } cases[] = {
+        {"text without case and accents", 0, stASC, {"Äpfel", "apple", "fig", "pear"}},
+        {"numbers, what has none last", 1, stASC, {"fig", "pear", "Äpfel", "apple"}},
+        {"the other way round", 1, stDesc, {"apple", "Äpfel", "fig", "pear"}},
+        {"not any more: all stay", 1, stNone, {"apple", "Äpfel", "fig", "pear"}},
+    };
+    for (const auto &c : cases) {
+        tree.Sort(c.column, c.type);
+        EXPECT_EQ(texts(*tree.Root()), c.expected) << c.what;
+    }
+}
+
+TEST_F(Tree, SortsBySeveralColumns)
+{
+    fill();
+    tree.Sort(1, stDesc);
+    tree.Header().setSortColumn(0, stDesc, false);
+    EXPECT_EQ(texts(*tree.Root()), QStringList({"apple", "Äpfel", "pear", "fig"}));
+    EXPECT_THAT(tree.Header().getSortIndexs(), ElementsAre(1, 0));
+    EXPECT_THAT(tree.Header().getSortTypes(), ElementsAre(stDesc, stDesc));
+}
+
+TEST_F(Tree, NewRowsFindTheirPlace)
+{
+    fill();
+    tree.Sort(0);
+    tree.Items().setFilter([](const TNode &row) { return row.value(0) != "fig"; });
+    {
+        const TTree::TUpdate update(tree);
+        TNode *group = tree.add({"banana"});
+        group->add({"fig"});
+        group->add({"green"});
+        tree.add({"fig"});
+        tree.add({"zebra"});
+    }
+    EXPECT_EQ(texts(*tree.Root()), QStringList({"Äpfel", "apple", "banana", "pear", "zebra"}));
+    EXPECT_EQ(countRows(tree), 6);
+    tree.Items().setFilter({});
+    EXPECT_EQ(texts(*tree.Root()), QStringList({"Äpfel", "apple", "banana", "fig", "fig", "pear", "zebra"}));
+    EXPECT_EQ(countRows(tree), 9);
+    tree.add({"cherry"});
+    QCoreApplication::processEvents();
+    EXPECT_EQ(texts(*tree.Root())[3], "cherry");
+}
+
+TEST_F(Tree, FocusSelectionAndOpenGroupsSurvive)
+{
+    TNode *group = tree.add({"group"});
+    group->add({"b"});
+    TNode *chosen = group->add({"a"});
+    fill();
+    group->setOpen(true);
+    tree.SetNodeFocused(chosen);
+    tree.Sort(0);
+    EXPECT_EQ(tree.GetNodeFocused(), chosen);
+    EXPECT_THAT(tree.getSelected(), ElementsAre(chosen));
+    tree.Items().setFilter([](const TNode &row) { return row.value(0) == "fig"; });
+    tree.Items().setFilter({});
+    EXPECT_TRUE(tree.isExpanded(tree.Items().index(group)));
+}
+
+TEST_F(Tree, AfterARemovedRowTheNextHasTheFocus)
+{
+    std::vector<TNode *> told;
+    QObject::connect(&tree, &TTree::OnNodeFocus, [&](TNode *node) { told.push_back(node); });
+    fill();
+    const std::vector<TNode *> rows(tree.Root()->children().begin(), tree.Root()->children().end());
+    tree.SetNodeFocused(rows[1]);
+    rows[1]->remove();
+    EXPECT_EQ(tree.GetNodeFocused(), rows[2]);
+    tree.Items().Remove({rows[3], rows[2]});
+    tree.Clear();
+    EXPECT_THAT(told, ElementsAre(rows[1], rows[2], rows[0], nullptr));
+    EXPECT_EQ(countRows(tree), 0);
+}
+
+TEST_F(Tree, AGroupsCheckIsThatOfItsRows)
+{
+    tree.setChecks(true);
+    tree.resize(400, 300);
+    TNode *group = tree.add({"group"}), *first = group->add({"first"}), *second = group->add({"second"});
+    int told = 0;
+    QObject::connect(&tree, &TTree::OnNodeCheck, [&] { ++told; });
+    first->setCheck(Qt::Checked);
+    EXPECT_EQ(group->check(), Qt::PartiallyChecked);
+    tree.Items().setFilter([&](const TNode &row) { return &row != second; });
+    tree.show();
+    click(tree.visualRect(tree.Items().index(group)).topLeft() + QPoint(14, 12));
+    EXPECT_EQ(second->check(), Qt::Unchecked) << "isn't seen";
+    EXPECT_EQ(told, 1);
+    tree.Items().setFilter({});
+    group->setCheck(Qt::Checked);
+    EXPECT_EQ(second->check(), Qt::Checked);
+}
+
+TEST_F(Tree, LinksAnswerClicks)
+{
+    tree.resize(400, 300);
+    TNode *row = tree.add({"x", TCell{.text = "Add keywords", .link = "add"}});
+    QStringList links;
+    QObject::connect(&tree, &TTree::OnNodeActiveExecute, [&](TNode *node, int column, const QString &link) {
+        EXPECT_EQ(node, row);
+        EXPECT_EQ(column, 1);
+        links << link;
+    });
+    tree.show();
+    const QRect cell = tree.visualRect(tree.Items().index(row, 1));
+    click(cell.topLeft() + QPoint(12, 12));
+    click(tree.visualRect(tree.Items().index(row, 0)).topLeft() + QPoint(12, 12));
+    EXPECT_EQ(links, QStringList("add"));
+}
+
+TEST_F(Tree, CellsComeFromTheToolsData)
+{
+    const int sizes[] = {5, 1, 3};
+    tree.setColumns({{.caption = "Size", .sum = true, .fill = [&](const TNode &row, TCell &cell) {
+        if (row.parent())
+            cell.value = 1000 * sizes[row.data];
+    }}});
+    TNode *group = tree.add();
+    group->addRows(3);
+    tree.Sort(0);
+    EXPECT_EQ(group->shown()[0]->data, 1);
+    EXPECT_EQ(tree.Items().cell(*group, 0).value, 9000);
+    EXPECT_EQ(tree.Items().index(group->shown()[1]).data().toString(), QLocale().toString(3000));
+}
+
+TEST_F(Tree, ColumnsReturnAsTheUserLeftThem)
+{
+    const auto make = [](TTree &tree, std::initializer_list<const char *> captions) {
+        tree.Header().setSettingsPath("Software\\Sorvane\\Test\\Tree");
+        tree.setColumns(columns(captions));
+        tree.resize(800, 300);
+    };
+    {
+        TTree first;
+        make(first, {"Name", "Count", "Size of it", "Date"});
+        first.Header().moveSection(3, 1);
+        first.Header().resizeSection(2, 222);
+        first.Header().setSectionHidden(1, true);
+        first.Sort(2, stDesc);
+        EXPECT_EQ(first.Header().getOrders(), "0,2,3,1,");
+    }
+    TTree second;
+    make(second, {"Name", "New", "Date", "Count", "Size of it"});
+    EXPECT_EQ(second.Header().getOrders(), "0,4,1,2,3,");
+    EXPECT_EQ(second.columnWidth(4), 222);
+    EXPECT_TRUE(second.isColumnHidden(3));
+    EXPECT_THAT(second.Header().getSortIndexs(), ElementsAre(4));
+
+    second.Header().setOrders("0,2,1,3,4,");
+    EXPECT_EQ(second.Header().getOrders(), "0,2,1,3,4,");
+}
+
+TEST_F(Tree, StretchingColumnsKeepTheirProportion)
+{
+    tree.setColumns({{.caption = "A", .width = 100}, {.caption = "B", .width = 100, .stretch = true}, {.caption = "C", .width = 300, .stretch = true}});
+    tree.setFrameShape(QFrame::NoFrame);
+    tree.resize(600, 300);
+    tree.show();
+    EXPECT_EQ(tree.columnWidth(1), 125);
+    EXPECT_EQ(tree.columnWidth(2), 375);
+    tree.Header().resizeSection(1, 250);
+    EXPECT_EQ(tree.columnWidth(2), 250);
+    tree.resize(1100, 300);
+    EXPECT_EQ(tree.columnWidth(1), 500);
+}
+
+} // namespace

@@ -1,0 +1,191 @@
+#include "zqStSkinTree/TreeCtrl.h"
+#include "zqFileUtils/uFilesUtils.h"
+#include "zqStSkinTree/uTreeDraw.h"
+#include <QContextMenuEvent>
+#include <QLabel>
+#include <QMenu>
+
+namespace zqStSkinTree {
+
+TTree::TTree(QWidget *parent)
+    : QTreeView(parent), m_items(new TBaseVirtualTree(this)), m_draw(new TTreeDraw(*this)), m_header(new TCustomHeader(*m_items, this)),
+      m_empty(new QLabel(viewport()))
+{
+    setHeader(m_header);
+    setItemDelegate(m_draw);
+    setModel(m_items);
+    setUniformRowHeights(true);
+    setIndentation(22);
+    setAllColumnsShowFocus(true);
+    setMouseTracking(true);
+    setVerticalScrollMode(ScrollPerPixel);
+    setHorizontalScrollMode(ScrollPerPixel);
+    setEditTriggers(EditKeyPressed | SelectedClicked);
+
+    m_empty->setProperty("style", "gray_text");
+    m_empty->setAlignment(Qt::AlignCenter);
+    m_empty->setWordWrap(true);
+    m_empty->hide();
+    connect(m_empty, &QLabel::linkActivated, this, &TTree::OnEmptyLink);
+
+    m_calm.setSingleShot(true);
+    m_calm.setInterval(250);
+    connect(&m_calm, &QTimer::timeout, this, [this] { Q_EMIT OnNodeTimedFocus(m_told); });
+    const auto at = [this](auto signal) { return [this, signal](const QModelIndex &index) { (this->*signal)(m_items->node(index), index.column()); }; };
+    connect(this, &QTreeView::clicked, this, at(&TTree::OnNodeClick));
+    connect(this, &QTreeView::activated, this, at(&TTree::OnNodeDblClick));
+    connect(this, &QTreeView::expanded, this, [this](const QModelIndex &index) { m_items->node(index)->m_open = true; });
+    connect(this, &QTreeView::collapsed, this, [this](const QModelIndex &index) { m_items->node(index)->m_open = false; });
+    connect(m_items, &TBaseVirtualTree::Opened, this, [this](TNode *node) { setExpanded(m_items->index(node), node->isOpen()); });
+    connect(m_items, &TBaseVirtualTree::Checked, this, &TTree::OnNodeCheck);
+    connect(m_items, &TBaseVirtualTree::Edited, this, &TTree::OnNodeEdited);
+    connect(m_items, &TBaseVirtualTree::rowsInserted, this, [this](const QModelIndex &above, int first) {
+        openNew(*m_items->node(above), first);
+        showEmpty();
+    });
+    connect(m_items, &TBaseVirtualTree::layoutAboutToBeChanged, this, [this] { m_row = currentIndex().row(); });
+    connect(m_items, &TBaseVirtualTree::layoutChanged, this, [this] {
+        openNew(*Root(), 0);
+        // Where the focused row went, the one that takes its place gets the focus.
+        if (m_row >= 0 && !currentIndex().isValid() && m_items->rowCount())
+            setCurrentIndex(m_items->index(qMin(m_row, m_items->rowCount() - 1), 0));
+        tellFocus();
+        showEmpty();
+    });
+    connect(m_items, &TBaseVirtualTree::modelReset, this, [this] {
+        openNew(*Root(), 0);
+        tellFocus();
+        showEmpty();
+    });
+}
+
+// The header's last change may still wait to be stored, and it needs the rows for that.
+TTree::~TTree()
+{
+    m_header->store();
+}
+
+void TTree::setColumns(std::vector<TColumn> columns)
+{
+    m_header->store();
+    m_items->setColumns(std::move(columns));
+    m_header->takeColumns();
+}
+
+TNode *TTree::GetNodeFocused() const
+{
+    return currentIndex().isValid() ? m_items->node(currentIndex()) : nullptr;
+}
+
+void TTree::SetNodeFocused(TNode *node)
+{
+    setCurrentIndex(m_items->index(node));
+}
+
+std::vector<TNode *> TTree::getSelected() const
+{
+    QSet<const TNode *> rows;
+    for (const QItemSelectionRange &range : selectionModel()->selection())
+        for (int i = range.top(); i <= range.bottom(); ++i)
+            rows.insert(m_items->node(m_items->index(i, 0, range.parent())));
+    std::vector<TNode *> selected;
+    const auto collect = [&](auto &self, const TNode &parent) -> void {
+        for (TNode *row : parent.shown()) {
+            if (rows.contains(row))
+                selected.push_back(row);
+            self(self, *row);
+        }
+    };
+    collect(collect, *Root());
+    return selected;
+}
+
+void TTree::setSelected(const std::vector<TNode *> &nodes)
+{
+    QItemSelection rows;
+    for (const TNode *node : nodes)
+        if (const QModelIndex index = m_items->index(node); index.isValid())
+            rows.append(QItemSelectionRange(index, index.siblingAtColumn(m_items->columnCount() - 1)));
+    selectionModel()->select(rows, QItemSelectionModel::ClearAndSelect);
+}
+
+void TTree::setEmptyText(const QString &html)
+{
+    m_empty->setText(html);
+    showEmpty();
+}
+
+void TTree::showEmpty()
+{
+    m_empty->setVisible(!m_empty->text().isEmpty() && !m_items->rowCount());
+    m_empty->setGeometry(viewport()->rect().adjusted(16, 0, -16, 0));
+}
+
+void TTree::openNew(const TNode &parent, int first)
+{
+    for (TNode *row : parent.shown().subspan(size_t(first))) {
+        if (row->children().empty())
+            continue;
+        if (row->isOpen())
+            setExpanded(m_items->index(row), true);
+        openNew(*row, 0);
+    }
+}
+
+void TTree::execute(const QModelIndex &index, const QString &link)
+{
+    if (link.startsWith("http:") || link.startsWith("https:"))
+        zqFileUtils::OpenAssocBrowserNewWindow(link);
+    Q_EMIT OnNodeActiveExecute(m_items->node(index), index.column(), link);
+}
+
+void TTree::tellFocus()
+{
+    TNode *const focused = GetNodeFocused();
+    if (focused == m_told)
+        return;
+    m_told = focused;
+    m_calm.start();
+    Q_EMIT OnNodeFocus(focused);
+}
+
+void TTree::currentChanged(const QModelIndex &current, const QModelIndex &previous)
+{
+    QTreeView::currentChanged(current, previous);
+    tellFocus();
+}
+
+void TTree::selectionChanged(const QItemSelection &selected, const QItemSelection &deselected)
+{
+    QTreeView::selectionChanged(selected, deselected);
+    Q_EMIT OnNodeSelected();
+}
+
+void TTree::resizeEvent(QResizeEvent *event)
+{
+    QTreeView::resizeEvent(event);
+    m_header->fill();
+    showEmpty();
+}
+
+void TTree::contextMenuEvent(QContextMenuEvent *event)
+{
+    const bool byKey = event->reason() == QContextMenuEvent::Keyboard;
+    const QModelIndex row = byKey ? currentIndex() : indexAt(event->pos());
+    if (!m_menu || !row.isValid())
+        return QTreeView::contextMenuEvent(event);
+    m_menu->popup(byKey ? viewport()->mapToGlobal(visualRect(row).bottomLeft()) : event->globalPos());
+}
+
+void TTree::mouseMoveEvent(QMouseEvent *event)
+{
+    QTreeView::mouseMoveEvent(event);
+    const bool onLink = !m_draw->linkAt(event->position().toPoint()).isEmpty();
+    viewport()->setCursor(onLink ? Qt::PointingHandCursor : Qt::ArrowCursor);
+    if (onLink != std::exchange(m_onLink, onLink))
+        update(indexAt(event->position().toPoint()));
+}
+
+} // namespace zqStSkinTree
+
+#include "moc_TreeCtrl.cpp"

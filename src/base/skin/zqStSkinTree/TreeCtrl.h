@@ -1,0 +1,106 @@
+#pragma once
+// The tree, list and table of every tool: a QTreeView in the suite's look, with rows of its own.
+//
+//     const auto tree = new TTree;
+//     tree->setColumns({
+//         {.caption = tr("Keyword"), .stretch = true},
+//         {.caption = tr("Searches"), .width = 100, .align = Qt::AlignRight, .sum = true},
+//     });
+//     TNode *engine = tree->add({"Google"});
+//     engine->add({"touring bikes", 9900});
+//     engine->add({TCell{.text = "bike panniers", .pictures = {icon("main/warning")}, .style = "red"}, 8100});
+//     engine->setOpen(true);
+//
+// Or without any copy of the tool's data, which is the way for many rows: columns that fill their cells.
+//
+//     tree->setColumns({{.caption = tr("URL"), .fill = [this](const TNode &row, TCell &cell) { cell.text = pages[row.data].url; }}});
+//     tree->addRows(int(pages.size())); // row.data is the index; tree->Items().update() after changes
+//
+// Rows with children are groups: bold, with their sums. Sorting, columns and their menu, tool tips of cut cells and keys need no
+// code. All else is QTreeView's: setSelectionMode(), expandAll(), setContextMenuPolicy(), setHeaderHidden(), setIndentation(0).
+#include "zqStSkinTree/uTreeHeader.h"
+#include <QTreeView>
+
+class QLabel;
+class QMenu;
+
+namespace zqStSkinTree {
+
+class TTree : public QTreeView
+{
+    Q_OBJECT
+
+public:
+    explicit TTree(QWidget *parent = nullptr);
+    ~TTree() override;
+
+    void setColumns(std::vector<TColumn> columns); // removes the rows' sorting, not the rows
+    TBaseVirtualTree &Items() const { return *m_items; } // sorts, filters, removes many rows
+    TCustomHeader &Header() const { return *m_header; }
+
+    TNode *Root() const { return m_items->root(); }
+    TNode *add(const QVariantList &values = {}, qintptr data = 0) { return Root()->add(values, data); }
+    void addRows(int count) { Root()->addRows(count); }
+    void Clear() { Root()->clear(); }
+
+    TNode *GetNodeFocused() const; // none when none is
+    void SetNodeFocused(TNode *node); // opens those above it and scrolls there
+    std::vector<TNode *> getSelected() const; // in their order on the screen
+    void setSelected(const std::vector<TNode *> &nodes);
+
+    void Sort(int column, TSortType type = stASC) { m_header->setSortColumn(column, type); }
+    // A check mark in each row; a group's is that of its rows.
+    void setChecks(bool checks) { m_items->setChecks(checks); }
+    void setEmptyText(const QString &html); // while there are no rows; a link in it raises OnEmptyLink
+    void setNodePopupMenu(QMenu *menu) { m_menu = menu; } // for rows; elsewhere the tree's own context menu
+
+    // Rows that come and go while this lives are shown at its end, which is much faster.
+    class TUpdate
+    {
+    public:
+        explicit TUpdate(const TTree &tree) : m_items(tree.Items()) { m_items.beginUpdate(); }
+        ~TUpdate() { m_items.endUpdate(); }
+        TUpdate(const TUpdate &) = delete;
+        TUpdate &operator=(const TUpdate &) = delete;
+
+    private:
+        TBaseVirtualTree &m_items;
+    };
+
+Q_SIGNALS:
+    void OnNodeFocus(zqStSkinTree::TNode *node);      // none when the last one went
+    void OnNodeTimedFocus(zqStSkinTree::TNode *node); // when it stays for a moment: for what takes time to show
+    void OnNodeSelected();
+    void OnNodeClick(zqStSkinTree::TNode *node, int column);
+    void OnNodeDblClick(zqStSkinTree::TNode *node, int column); // or Enter
+    void OnNodeCheck(zqStSkinTree::TNode *node);
+    void OnNodeEdited(zqStSkinTree::TNode *node, int column, const QVariant &value);
+    void OnNodeActiveExecute(zqStSkinTree::TNode *node, int column, const QString &link); // web pages open by themselves
+    void OnEmptyLink(const QString &link);
+
+protected:
+    void currentChanged(const QModelIndex &current, const QModelIndex &previous) override;
+    void selectionChanged(const QItemSelection &selected, const QItemSelection &deselected) override;
+    void resizeEvent(QResizeEvent *event) override;
+    void contextMenuEvent(QContextMenuEvent *event) override;
+    void mouseMoveEvent(QMouseEvent *event) override;
+
+private:
+    friend class TTreeDraw;
+    void execute(const QModelIndex &index, const QString &link);
+    void tellFocus();
+    void openNew(const TNode &parent, int first);
+    void showEmpty();
+
+    TBaseVirtualTree *m_items;
+    class TTreeDraw *m_draw;
+    TCustomHeader *m_header;
+    QLabel *m_empty;
+    QMenu *m_menu = nullptr;
+    QTimer m_calm;
+    TNode *m_told = nullptr;
+    int m_row = -1;
+    bool m_onLink = false;
+};
+
+} // namespace zqStSkinTree

@@ -1,0 +1,34 @@
+#pragma once
+// Draws the cells of a TTree, and answers clicks on their check marks and links.
+#include "zqStSkinTree/uBaseVirtualTree.h"
+#include <QStyledItemDelegate>
+
+namespace zqStSkinTree {
+
+class TTree;
+
+class TTreeDraw : public QStyledItemDelegate
+{
+public:
+    explicit TTreeDraw(TTree &tree);
+
+    void paint(QPainter *painter, const QStyleOptionViewItem &option, const QModelIndex &index) const override;
+    QSize sizeHint(const QStyleOptionViewItem &option, const QModelIndex &index) const override;
+    bool editorEvent(QEvent *event, QAbstractItemModel *model, const QStyleOptionViewItem &option, const QModelIndex &index) override;
+    bool helpEvent(QHelpEvent *event, QAbstractItemView *view, const QStyleOptionViewItem &option, const QModelIndex &index) override;
+    QWidget *createEditor(QWidget *parent, const QStyleOptionViewItem &option, const QModelIndex &index) const override;
+    void setEditorData(QWidget *editor, const QModelIndex &index) const override;
+    void setModelData(QWidget *editor, QAbstractItemModel *model, const QModelIndex &index) const override;
+    void updateEditorGeometry(QWidget *editor, const QStyleOptionViewItem &option, const QModelIndex &index) const override;
+
+    QString linkAt(const QPoint &point) const; // of the tree's viewport
+
+private:
+    struct Parts;
+    Parts partsOf(const QRect &rect, const QModelIndex &index) const;
+    QRect cellRect(const QRect &rect, const QModelIndex &index) const;
+
+    TTree &m_tree;
+};
+
+} // namespace zqStSkinTree

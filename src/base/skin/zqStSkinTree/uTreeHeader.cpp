@@ -1,0 +1,245 @@
+#include "zqStSkinTree/uTreeHeader.h"
+#include "platform/Registry.h"
+#include <QContextMenuEvent>
+#include <QGuiApplication>
+#include <QMenu>
+
+namespace zqStSkinTree {
+
+TCustomHeader::TCustomHeader(TBaseVirtualTree &items, QWidget *parent) : QHeaderView(Qt::Horizontal, parent), m_items(items)
+{
+    setSectionsMovable(true);
+    setFirstSectionMovable(false);
+    setSectionsClickable(true);
+    setHighlightSections(false);
+    setStretchLastSection(false);
+    m_store.setSingleShot(true);
+    m_store.setInterval(500);
+    connect(&m_store, &QTimer::timeout, this, &TCustomHeader::store);
+    connect(this, &QHeaderView::sectionResized, this, &TCustomHeader::sized);
+    connect(this, &QHeaderView::sectionMoved, this, [this] { m_store.start(); });
+    connect(this, &QHeaderView::sectionClicked, this, [this](int column) {
+        const bool more = QGuiApplication::keyboardModifiers() & Qt::ControlModifier;
+        const auto &sorts = m_items.sorts();
+        const auto found = std::find_if(sorts.begin(), sorts.end(), [column](const TSort &sort) { return sort.column == column; });
+        const TSortType was = found == sorts.end() ? stNone : found->type;
+        setSortColumn(column, was == stASC ? stDesc : was == stDesc && more ? stNone : stASC, !more);
+    });
+}
+
+void TCustomHeader::setSortColumn(int column, TSortType type, bool replace)
+{
+    std::vector<TSort> sorts = replace ? std::vector<TSort>() : m_items.sorts();
+    const auto found = std::find_if(sorts.begin(), sorts.end(), [column](const TSort &sort) { return sort.column == column; });
+    if (found == sorts.end()) {
+        if (type != stNone)
+            sorts.push_back({column, type});
+    } else if (type == stNone) {
+        sorts.erase(found);
+    } else {
+        found->type = type;
+    }
+    m_items.Sort(std::move(sorts));
+    m_store.start();
+    viewport()->update();
+}
+
+std::vector<int> TCustomHeader::getSortIndexs() const
+{
+    std::vector<int> columns;
+    for (const TSort &sort : m_items.sorts())
+        columns.push_back(sort.column);
+    return columns;
+}
+
+std::vector<TSortType> TCustomHeader::getSortTypes() const
+{
+    std::vector<TSortType> types;
+    for (const TSort &sort : m_items.sorts())
+        types.push_back(sort.type);
+    return types;
+}
+
+QString TCustomHeader::getOrders() const
+{
+    QString orders;
+    for (int i = 0; i < count(); ++i)
+        orders += QString::number(visualIndex(i)) + u',';
+    return orders;
+}
+
+void TCustomHeader::setOrders(const QString &orders)
+{
+    const QStringList places = orders.split(u',', Qt::SkipEmptyParts);
+    for (int i = 1; i < qMin(count(), int(places.size())); ++i)
+        if (const int place = places[i].trimmed().toInt(); place > 0 && place < count())
+            moveSection(visualIndex(i), place);
+}
+
+void TCustomHeader::initStyleOptionForIndex(QStyleOptionHeader *option, int column) const
+{
+    QHeaderView::initStyleOptionForIndex(option, column);
+    const auto &sorts = m_items.sorts();
+    for (size_t i = 0; i < sorts.size(); ++i) {
+        if (sorts[i].column != column)
+            continue;
+        option->sortIndicator = sorts[i].type == stASC ? QStyleOptionHeader::SortUp : QStyleOptionHeader::SortDown;
+        if (sorts.size() > 1)
+            option->text += QString(" %1").arg(i + 1);
+    }
+}
+
+// Wide enough for the caption with the mark of a sorted column.
+QSize TCustomHeader::sectionSizeFromContents(int column) const
+{
+    return QHeaderView::sectionSizeFromContents(column) + QSize(sectionsClickable() ? 14 : 0, 0);
+}
+
+void TCustomHeader::contextMenuEvent(QContextMenuEvent *event)
+{
+    QMenu menu;
+    for (int i = 1; i < count(); ++i) {
+        QAction *const action = menu.addAction(column(i).caption);
+        action->setCheckable(true);
+        action->setChecked(!isSectionHidden(i));
+        connect(action, &QAction::toggled, this, [this, i](bool shown) {
+            setSectionHidden(i, !shown);
+            fill();
+            m_store.start();
+        });
+    }
+    if (!menu.isEmpty())
+        menu.exec(event->globalPos());
+}
+
+void TCustomHeader::takeColumns()
+{
+    m_adjusting = true;
+    m_shares.assign(size_t(count()), 0);
+    for (int i = 0; i < count(); ++i) {
+        moveSection(visualIndex(i), i);
+        resizeSection(i, qMax(column(i).width, sectionSizeHint(i)));
+        setSectionHidden(i, !column(i).visible);
+        if (column(i).stretch)
+            m_shares[size_t(i)] = sectionSize(i);
+    }
+    m_adjusting = false;
+    restore();
+    fill();
+}
+
+// The columns that stretch share what the others leave, in the proportions that they had.
+void TCustomHeader::fill()
+{
+    double shares = 0;
+    int room = viewport()->width();
+    for (int i = 0; i < count(); ++i)
+        if (!isSectionHidden(i))
+            (m_shares[size_t(i)] > 0 ? shares += m_shares[size_t(i)] : room -= sectionSize(i));
+    if (shares <= 0)
+        return;
+    m_adjusting = true;
+    for (int visual = 0; visual < count(); ++visual) {
+        const int i = logicalIndex(visual);
+        double &share = m_shares[size_t(i)];
+        if (isSectionHidden(i) || share <= 0)
+            continue;
+        const int width = qMax(sectionSizeHint(i), qRound(room * share / shares));
+        resizeSection(i, width);
+        room -= width;
+        shares -= share;
+    }
+    m_adjusting = false;
+}
+
+// Sizing a column by hand is at the cost of the next one while columns fill the tree.
+void TCustomHeader::sized(int column, int before, int now)
+{
+    if (m_adjusting)
+        return;
+    m_store.start();
+    const bool fills = std::any_of(m_shares.begin(), m_shares.end(), [](double share) { return share > 0; });
+    int next = visualIndex(column) + 1;
+    while (next < count() && isSectionHidden(logicalIndex(next)))
+        ++next;
+    if (fills && next < count()) {
+        m_adjusting = true;
+        const int other = logicalIndex(next);
+        resizeSection(other, qMax(sectionSizeHint(other), sectionSize(other) - (now - before)));
+        m_adjusting = false;
+    }
+    for (int i = 0; i < count(); ++i)
+        if (m_shares[size_t(i)] > 0)
+            m_shares[size_t(i)] = sectionSize(i);
+}
+
+QString TCustomHeader::nameOf(int logical) const
+{
+    return column(logical).id.isEmpty() ? column(logical).caption : column(logical).id;
+}
+
+void TCustomHeader::setSettingsPath(const QString &key, const QString &name)
+{
+    store();
+    m_key = key;
+    m_name = name;
+    restore();
+    fill();
+}
+
+// A line a column, in their order on the screen: width (0: hidden), its turn in sorting (negative: descending), name.
+void TCustomHeader::store()
+{
+    if (!m_store.isActive())
+        return;
+    m_store.stop();
+    if (m_key.isEmpty())
+        return;
+    QStringList lines;
+    for (int visual = 0; visual < count(); ++visual) {
+        const int i = logicalIndex(visual);
+        int sorted = 0, turn = 0;
+        for (const TSort &sort : m_items.sorts())
+            if (++turn; sort.column == i)
+                sorted = sort.type == stDesc ? -turn : turn;
+        lines << QString("%1 %2 %3").arg(sectionSize(i)).arg(sorted).arg(nameOf(i));
+    }
+    platform::Registry::setValue(m_key, m_name, lines);
+}
+
+void TCustomHeader::restore()
+{
+    if (m_key.isEmpty() || !count())
+        return;
+    std::map<int, TSort> sorts;
+    int visual = 0;
+    m_adjusting = true;
+    for (const QString &line : platform::Registry::value(m_key, m_name, QStringList()).toStringList()) {
+        const QString name = line.section(u' ', 2);
+        int i = 0;
+        while (i < count() && nameOf(i) != name)
+            ++i;
+        if (i == count())
+            continue;
+        const int width = line.section(u' ', 0, 0).toInt(), sorted = line.section(u' ', 1, 1).toInt();
+        moveSection(visualIndex(i), visual++);
+        setSectionHidden(i, width <= 0);
+        if (width > 0)
+            resizeSection(i, width);
+        if (width > 0 && m_shares[size_t(i)] > 0)
+            m_shares[size_t(i)] = width;
+        if (sorted)
+            sorts[qAbs(sorted)] = {i, sorted < 0 ? stDesc : stASC};
+    }
+    m_adjusting = false;
+    std::vector<TSort> keys;
+    for (const auto &[turn, sort] : sorts)
+        keys.push_back(sort);
+    if (!keys.empty())
+        m_items.Sort(keys);
+    m_store.stop();
+}
+
+} // namespace zqStSkinTree
+
+#include "moc_uTreeHeader.cpp"

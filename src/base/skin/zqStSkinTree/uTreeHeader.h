@@ -1,0 +1,49 @@
+#pragma once
+// The column header of a TTree: sorts with a click, with Ctrl by several columns; moves, sizes and hides columns.
+#include "zqStSkinTree/uBaseVirtualTree.h"
+#include <QHeaderView>
+#include <QTimer>
+
+namespace zqStSkinTree {
+
+class TCustomHeader : public QHeaderView
+{
+    Q_OBJECT
+
+public:
+    TCustomHeader(TBaseVirtualTree &items, QWidget *parent);
+
+    // Where the user's widths, places, hidden columns and sorting are kept, as a value of the registry. They return
+    // with TTree::setColumns(), or now when there are columns.
+    void setSettingsPath(const QString &key, const QString &name = "Columns");
+    void setSorted(bool sorted) { setSectionsClickable(sorted); } // whether a click sorts; it does at first
+
+    void setSortColumn(int column, TSortType type, bool replace = true);
+    std::vector<int> getSortIndexs() const;
+    std::vector<TSortType> getSortTypes() const;
+    QString getOrders() const; // the place of each column: "0,2,1,"
+    void setOrders(const QString &orders);
+
+protected:
+    void initStyleOptionForIndex(QStyleOptionHeader *option, int column) const override;
+    QSize sectionSizeFromContents(int column) const override;
+    void contextMenuEvent(QContextMenuEvent *event) override;
+
+private:
+    friend class TTree;
+    void takeColumns();
+    void fill();
+    void sized(int column, int before, int now);
+    void store();
+    void restore();
+    const TColumn &column(int logical) const { return m_items.columns()[size_t(logical)]; }
+    QString nameOf(int logical) const;
+
+    TBaseVirtualTree &m_items;
+    std::vector<double> m_shares; // of the columns that stretch
+    QString m_key, m_name;
+    QTimer m_store;
+    bool m_adjusting = false;
+};
+
+} // namespace zqStSkinTree
