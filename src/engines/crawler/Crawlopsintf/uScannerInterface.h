@@ -109,7 +109,6 @@ public:
     // Finds or makes the target page, relates the two, stores the link. Sets ID and Target; gives the target.
     virtual int AddLink(TLink &link) = 0;
     virtual int AddLinkToScan(TLink &link) = 0; // the same for one without parent, stored once
-    virtual void AddParentChild(int parent, int child) = 0;
 
     virtual std::optional<TPage> Page(int id) const = 0;
     virtual std::optional<TLink> Link(int id) const = 0;

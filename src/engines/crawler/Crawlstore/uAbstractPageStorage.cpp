@@ -92,7 +92,6 @@ void TAbstractPageStorage::Forget()
 {
     m_pages.clear();
     m_ids.clear();
-    m_related.clear();
 }
 
 int TAbstractPageStorage::InvokeUrlToScan(const QString &url, const QByteArray &body)
@@ -120,7 +119,6 @@ int TAbstractPageStorage::AddLink(TLink &link)
 {
     const std::lock_guard lock(m_guard);
     link.Target = InvokeUrlToScan(link.URL, link.Body);
-    AddParentChild(link.Parent, link.Target);
     link.ID = NewID();
     StoreLink(link);
     Fire(&TBasePageStorageHandler::OnAddLink, *this, link);
@@ -140,15 +138,6 @@ int TAbstractPageStorage::AddLinkToScan(TLink &link)
     link.Parent = -1;
     link.OrgURL = link.URL;
     return AddLink(link);
-}
-
-void TAbstractPageStorage::AddParentChild(int parent, int child)
-{
-    const std::lock_guard lock(m_guard);
-    const qsizetype before = m_related.size();
-    m_related.insert(quint64(quint32(parent)) << 32 | quint32(child));
-    if (m_related.size() != before)
-        StoreParentChild(parent, child);
 }
 
 std::optional<TPage> TAbstractPageStorage::Page(int id) const

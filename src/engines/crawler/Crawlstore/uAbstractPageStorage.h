@@ -1,7 +1,6 @@
 #pragma once
 // What the page stores share: the pages, found by address and held in memory; and their records by the names of properties.
 #include "Crawlopsintf/uScannerInterface.h"
-#include <QSet>
 #include <deque>
 
 namespace Crawlstore {
@@ -21,6 +20,7 @@ struct TField
     QVariant (*get)(const Record &);
     void (*set)(Record &, const QVariant &) = nullptr; // none: follows from others
     int length = 0;                                    // of its column; 0: any
+    bool isStored = bool(set);
 };
 const std::vector<TField<TPage>> &PageFields();
 const std::vector<TField<TLink>> &LinkFields();
@@ -35,7 +35,6 @@ public:
     int InvokeUrlToScan(const QString &url, const QByteArray &body) override;
     int AddLink(TLink &link) override;
     int AddLinkToScan(TLink &link) override;
-    void AddParentChild(int parent, int child) override;
 
     std::optional<TPage> Page(int id) const override;
     bool ChangePage(int id, const std::function<void(TPage &)> &change) override;
@@ -55,8 +54,8 @@ public:
 
     // Under the lock.
     enum TEnd { Parent, Target };
-    virtual QList<int> LinkIDs(TEnd end, int page) const = 0;    // links from the page, or to it
-    virtual QList<int> RelatedPages(TEnd end, int page) const = 0; // where the page stands at that end, -1 left out
+    virtual QList<int> LinkIDs(TEnd end, int page) const = 0;     // links from the page, or to it
+    virtual QList<int> LinkedPages(TEnd end, int page) const = 0; // the other ends of these links, each page once
     virtual void DeleteLinks(int parent) = 0;
     virtual bool ChangeLink(int id, const std::function<void(TLink &)> &change) = 0;
     virtual qint64 DownloadSize(const TPage &page) const = 0;
@@ -65,7 +64,6 @@ public:
 protected:
     virtual int NewID() = 0;
     virtual void StoreLink(const TLink &link) = 0;
-    virtual void StoreParentChild(int parent, int child) = 0; // a new pair
     virtual void PageChanged(int /*id*/) {}
     void AddPage(TPage page); // as it was stored
     void Forget();            // all that is in memory
@@ -98,7 +96,6 @@ private:
     const std::weak_ptr<IScanner> m_scanner; // which holds the store
     Qt::CaseSensitivity m_case = Qt::CaseSensitive;
     QHash<TKey, int> m_ids;
-    QSet<quint64> m_related; // pairs of parent and child
 };
 
 } // namespace Crawlstore
