@@ -15,6 +15,7 @@
 #include <QList>
 #include <functional>
 #include <optional>
+#include <span>
 
 namespace zqBase {
 class TBaseThread;
@@ -108,9 +109,11 @@ public:
     virtual int InvokeUrlToScan(const QString &url, const QByteArray &body = {}) = 0;
     // Finds or makes the target page, relates the two, stores the link. Sets ID and Target; gives the target.
     virtual int AddLink(TLink &link) = 0;
+    virtual void AddLinks(std::span<TLink> links) = 0; // those of a page cost less together
     virtual int AddLinkToScan(TLink &link) = 0; // the same for one without parent, stored once
 
     virtual std::optional<TPage> Page(int id) const = 0;
+    virtual const TPage *Find(int id) const = 0; // in place, as long as the caller holds the lock; null: none
     virtual std::optional<TLink> Link(int id) const = 0;
     // Changes the record in place, under the store's lock: short, and no URL, Body or ID. False: no such page.
     virtual bool ChangePage(int id, const std::function<void(TPage &)> &change) = 0;

@@ -58,19 +58,32 @@ static Ref<Crawlcfg::ILinkedParams> optionsBelow(const Ref<IScanner> &scanner)
 
 TAbstractPageStorage::TAbstractPageStorage(const Ref<IScanner> &scanner) : Extend(optionsBelow(scanner)), m_scanner(scanner) {}
 
+static size_t hashOf(const QString &text, size_t seed)
+{
+    return ::qHash(text, seed);
+}
+
 TAbstractPageStorage::TKey TAbstractPageStorage::key(const QString &url, const QByteArray &body) const
 {
     const QString text = KeyText(url, body, m_case);
     const size_t seed = QHashSeed::globalSeed();
-    return {::qHash(text, seed), ::qHash(text, ~seed)};
+    return {hashOf(text, seed), hashOf(text, ~seed)};
 }
 
-void TAbstractPageStorage::followCaseSensitivity()
+void TAbstractPageStorage::followSettings()
 {
     const auto scanner = GetScanner();
-    if (!scanner || scanner->GetCaseSensitivity() == m_case)
+    if (!scanner)
         return;
-    m_case = scanner->GetCaseSensitivity();
+    const auto equals = scanner->GetEqualList();
+    const Qt::CaseSensitivity caseSensitivity = scanner->GetCaseSensitivity();
+    if (equals == m_equals && caseSensitivity == m_case)
+        return;
+    m_equals = equals;
+    m_spellings.clear();
+    if (caseSensitivity == m_case)
+        return;
+    m_case = caseSensitivity;
     m_ids.clear();
     for (auto page = m_pages.rbegin(); page != m_pages.rend(); ++page) // the first of two keeps the address
         m_ids[key(page->URL, page->Body)] = page->ID;
@@ -78,51 +91,70 @@ void TAbstractPageStorage::followCaseSensitivity()
 
 const TPage *TAbstractPageStorage::Find(int id) const
 {
-    const auto page = std::lower_bound(m_pages.begin(), m_pages.end(), id, [](const TPage &one, int wanted) { return one.ID < wanted; });
-    return page != m_pages.end() && page->ID == id ? &*page : nullptr;
+    const auto place = std::lower_bound(m_pageIds.begin(), m_pageIds.end(), id);
+    return place != m_pageIds.end() && *place == id ? &m_pages[size_t(place - m_pageIds.begin())] : nullptr;
 }
 
 void TAbstractPageStorage::AddPage(TPage page)
 {
     m_ids.insert(key(page.URL, page.Body), page.ID);
+    m_pageIds.push_back(page.ID);
     m_pages.push_back(std::move(page));
 }
 
 void TAbstractPageStorage::Forget()
 {
     m_pages.clear();
+    m_pageIds.clear();
     m_ids.clear();
+    m_spellings.clear();
 }
 
-int TAbstractPageStorage::InvokeUrlToScan(const QString &url, const QByteArray &body)
+int TAbstractPageStorage::findOrAdd(const QString &url, const QByteArray &body)
 {
-    const std::lock_guard lock(m_guard);
-    followCaseSensitivity();
-    const auto scanner = GetScanner();
-    const auto equals = scanner ? scanner->GetEqualList() : nullptr;
-    if (equals && equals->GetCount()) {
-        for (const QString &equal : equals->GetEquals(url)) {
+    const size_t seed = QHashSeed::globalSeed();
+    int &known = m_spellings[{hashOf(url, seed) ^ ::qHash(body, ~seed), hashOf(url, ~seed) ^ ::qHash(body, seed)}];
+    if (known)
+        return known;
+    if (m_equals && m_equals->GetCount()) {
+        for (const QString &equal : m_equals->GetEquals(url)) {
             if (const int id = m_ids.value(key(equal, body)))
-                return id;
+                return known = id;
         }
     }
     int &id = m_ids[key(url, body)];
     if (!id) {
         id = NewID();
+        m_pageIds.push_back(id);
         m_pages.push_back({.ID = id, .URL = url, .Body = body});
         PageChanged(id);
     }
-    return id;
+    return known = id;
+}
+
+int TAbstractPageStorage::InvokeUrlToScan(const QString &url, const QByteArray &body)
+{
+    const std::lock_guard lock(m_guard);
+    followSettings();
+    return findOrAdd(url, body);
 }
 
 int TAbstractPageStorage::AddLink(TLink &link)
 {
-    const std::lock_guard lock(m_guard);
-    link.Target = InvokeUrlToScan(link.URL, link.Body);
-    link.ID = NewID();
-    StoreLink(link);
-    Fire(&TBasePageStorageHandler::OnAddLink, *this, link);
+    AddLinks({&link, 1});
     return link.Target;
+}
+
+void TAbstractPageStorage::AddLinks(std::span<TLink> links)
+{
+    const std::lock_guard lock(m_guard);
+    followSettings();
+    for (TLink &link : links) {
+        link.Target = findOrAdd(link.URL, link.Body);
+        link.ID = NewID();
+        StoreLink(link);
+        Fire(&TBasePageStorageHandler::OnAddLink, *this, link);
+    }
 }
 
 int TAbstractPageStorage::AddLinkToScan(TLink &link)

@@ -34,9 +34,11 @@ public:
     std::unique_lock<std::recursive_mutex> Lock() override { return std::unique_lock(m_guard); }
     int InvokeUrlToScan(const QString &url, const QByteArray &body) override;
     int AddLink(TLink &link) override;
+    void AddLinks(std::span<TLink> links) override;
     int AddLinkToScan(TLink &link) override;
 
     std::optional<TPage> Page(int id) const override;
+    const TPage *Find(int id) const override;
     bool ChangePage(int id, const std::function<void(TPage &)> &change) override;
     Ref<IRecordContext> GetRecord(int id) override;
     Ref<ILinkContext> GetLinkContext(int id) override;
@@ -78,7 +80,6 @@ protected:
         }
         return ids;
     }
-    const TPage *Find(int id) const;
 
     mutable std::recursive_mutex m_guard;
     std::deque<TPage> m_pages; // by id
@@ -91,11 +92,17 @@ private:
         friend size_t qHash(const TKey &key, size_t seed) { return key.a ^ seed; }
     };
     TKey key(const QString &url, const QByteArray &body) const;
-    void followCaseSensitivity();
+    void followSettings();
+    int findOrAdd(const QString &url, const QByteArray &body);
 
     const std::weak_ptr<IScanner> m_scanner; // which holds the store
+    // Of the scanner, as they were for the last call.
     Qt::CaseSensitivity m_case = Qt::CaseSensitive;
+    std::shared_ptr<const Crawlobjects::TEquivalentList> m_equals;
+
+    std::vector<int> m_pageIds; // as in `m_pages`: searching them touches little memory
     QHash<TKey, int> m_ids;
+    QHash<TKey, int> m_spellings; // the pages of addresses as they were asked for: most come again and again
 };
 
 } // namespace Crawlstore

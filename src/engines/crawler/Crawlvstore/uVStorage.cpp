@@ -34,7 +34,7 @@ private:
     {
         int pages[2], before[2]; // the previous one of that page, counted from 1
     };
-    std::vector<Pair> m_pairs;
+    std::deque<Pair> m_pairs; // growing copies nothing
     QHash<int, int> m_last[2];
 };
 

@@ -55,6 +55,7 @@ struct TLoadOptions
     QList<QByteArray> lines{};         // of the request's head: "Accept: text/*"
     int redirects = 20;
     qint64 stopSize = -1; // bytes after which a load is aborted
+    std::chrono::milliseconds longest{}; // time after which it is; 0: none
     bool decode = true;   // compressed answers
     bool askLogin = true;
     bool checkCertificate = false; // pages of a site with a bad one can be read as well

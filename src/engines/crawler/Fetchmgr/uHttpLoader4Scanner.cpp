@@ -47,6 +47,7 @@ HttpLoad::HttpLoad(const TLoadRequest &request, const TLoadOptions &options, TLo
               .body = request.body,
               .connection = options.connection,
               .cookies = request.cookies,
+              .total = options.longest,
               .maxBody = options.stopSize,
               .redirects = options.redirects,
               .decode = options.decode && !(cache && options.update), // else a range is one of the packed answer

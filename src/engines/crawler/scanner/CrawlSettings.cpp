@@ -138,7 +138,8 @@ CrawlSettings::CrawlSettings(const Crawlcfg::ILinkedParams &options)
     const qint64 size = reader.read("StopNeedSize", qint64(-1));
     stopNotPages = size >= 0 || reader.read("StopNeed", false);
     stopNotPagesSize = std::max(size, qint64(0)) * 1024;
-    if (reader.read("LocalCopyNeeded", false) && reader.read("LocalCopyDeleteBeforeScan", false))
+    keepsCopy = reader.read("LocalCopyNeeded", false);
+    if (keepsCopy && reader.read("LocalCopyDeleteBeforeScan", false))
         localCopyDir = reader.read("LocalCopyDir", QString());
 
     const QString initial = reader.read("InitialURL", QString());

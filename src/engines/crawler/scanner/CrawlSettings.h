@@ -34,6 +34,7 @@ struct CrawlSettings
     int limit, limitDeep, limitLinks;
     bool stopNotPages;
     qint64 stopNotPagesSize; // bytes that may come before
+    bool keepsCopy;       // of the pages, in a local folder
     QString localCopyDir; // to be emptied before a crawl
     std::shared_ptr<platform::CookieJar> cookies;
 };

@@ -10,17 +10,6 @@ namespace scanner {
 using namespace Crawlcommon;
 using namespace Crawlopsintf;
 
-void collectLink(const CrawlSettings &settings, const TLink &link, bool ofSite, bool isRedirect, std::vector<FoundLink> &links)
-{
-    const QString page = CutAnchor(link.URL);
-    links.push_back({link, ofSite, isRedirect});
-    if (page.size() == link.URL.size())
-        return;
-    links.back().link.URL = page;
-    if (settings.scanAnchors)
-        links.push_back({link, ofSite, isRedirect});
-}
-
 PageAnalysis::PageAnalysis(TSiteScanner &scanner, IPageStorage &store, const TPage &page, TBaseThread &thread)
     : m_scanner(scanner), m_store(store), m_thread(thread), m_settings(scanner.settings()), m_page(page)
 {
@@ -124,7 +113,7 @@ void PageAnalysis::addRedirect(const QString &base, const QString &target)
     if (m_scanner.redirectsBefore(m_page.ID) >= most)
         m_page.CondPhrase += tr(" (too many redirects)");
     else if (ofSite || m_settings->checkExternal)
-        collectLink(*m_settings, {.Parent = m_page.ID, .URL = *url, .OrgURL = target}, ofSite, true, m_links);
+        m_found.add(*m_settings, {.Parent = m_page.ID, .URL = *url, .OrgURL = target}, {ofSite, true});
 }
 
 // The store knows what class of content that is, and handlers read the page from there.
@@ -187,7 +176,6 @@ TExcode PageAnalysis::readLinks(TPageContent &content)
             return exLinksLimit;
     }
     const QString base = baseOf(content);
-    m_links.reserve(content.Links.size());
     TLinks found = std::move(content.Links);
     while (!found.empty()) {
         TLinks more; // addresses in addresses of scripts
@@ -229,8 +217,8 @@ void PageAnalysis::addLink(const QString &base, const TLinkStructure &link, TLin
     const bool wanted = ofSite || m_settings->checkExternal || (scheme == scMailto && !m_settings->parse.onlyPageLinks);
     if (!wanted || !m_settings->isUrlAllowed(*url))
         return;
-    collectLink(*m_settings, {.Parent = m_page.ID, .URL = *url, .OrgURL = link.URL, .Source = link.Src, .HtmlAttr = link.HtmlAttr,
-        .CustomAttr = link.CustomAttr}, ofSite, false, m_links);
+    m_found.add(*m_settings, {.Parent = m_page.ID, .URL = *url, .OrgURL = link.URL, .Source = link.Src, .HtmlAttr = link.HtmlAttr,
+        .CustomAttr = link.CustomAttr}, {.ofSite = ofSite});
 }
 
 void PageAnalysis::setOutcome(TExcode excode)
@@ -261,7 +249,7 @@ QList<int> PageAnalysis::store(TExcode excode)
     QList<int> pages;
     const auto lock = m_store.Lock();
     if (excode == exAnswered)
-        m_scanner.storeLinks(m_store, m_page.ID, m_links, pages);
+        m_scanner.storeLinks(m_store, m_page.ID, m_found, pages);
     m_store.ChangePage(m_page.ID, [&](TPage &p) {
         m_page.Deep = p.Deep;
         m_page.QP |= p.QP;
@@ -278,7 +266,7 @@ QList<int> PageAnalysis::store(TExcode excode)
         p = m_page;
     });
     if (m_page.CheckState == csNotChecked)
-        m_scanner.leaveUnchecked(m_page);
+        m_scanner.leaveUnchecked(m_page.ID);
     return pages;
 }
 

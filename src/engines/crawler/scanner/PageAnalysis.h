@@ -29,7 +29,7 @@ private:
     TPage m_page; // as it will be stored
     TLoadResult m_result;
     QString m_brokeOff; // why the answer ended early
-    std::vector<FoundLink> m_links;
+    FoundLinks m_found;
 };
 
 } // namespace scanner

@@ -1,21 +1,30 @@
 #pragma once
 #include "core/Jobs.h"
 #include "platform/Sync.h"
+#include "platform/Text.h"
 #include "scanner/CrawlSettings.h"
 #include "scanner/uScanner.h"
 #include <unordered_map>
+#include <unordered_set>
 
 namespace scanner {
 
 using Crawlopsintf::TLink;
 using Crawlopsintf::TPage;
 
-// A link on its way from a page into the store.
-struct FoundLink
+// Links on their way from a page into the store.
+struct FoundLinks
 {
-    TLink link;
-    bool ofSite = false;
-    bool isRedirect = false; // the target lies as deep as the page
+    struct Kind
+    {
+        bool ofSite = false;
+        bool isRedirect = false; // the target lies as deep as the page
+    };
+    std::vector<TLink> links{};
+    std::vector<Kind> kinds{}; // at the same places
+
+    // One link, or two: a page and a place in it are pages of their own where anchors are checked.
+    void add(const CrawlSettings &settings, TLink link, Kind kind);
 };
 
 class TSiteScanner : public Extend<Crawlobjects::THandledObject, IScanner>
@@ -61,8 +70,8 @@ public:
     void countPage(int change);
 
     // These run under the store's lock.
-    void storeLinks(IPageStorage &store, int page, std::vector<FoundLink> &links, QList<int> &pagesToScan);
-    void leaveUnchecked(const TPage &page); // links found from now on bring it back only from nearer the start
+    void storeLinks(IPageStorage &store, int page, FoundLinks &found, QList<int> &pagesToScan);
+    void leaveUnchecked(int page);        // links found from now on bring it back only from nearer the start
     int redirectsBefore(int page) const;    // that led here in a row
 
 private:
@@ -77,6 +86,7 @@ private:
     mutable std::shared_ptr<const CrawlSettings> m_settings;
     mutable int m_settingsRevision = -1;
 
+    const QString m_queuedPhrase = tr("Queued for scanning");
     std::atomic<qintptr> m_group = 0;
     std::vector<std::pair<QString, QByteArray>> m_startResources;
     QList<int> m_startPages;
@@ -90,12 +100,9 @@ private:
 
     std::atomic<int> m_pages = 0; // queued or running
     platform::Event m_idle{platform::Event::Automatic};
-    std::unordered_map<int, int> m_uncheckedAt; // depth of the pages that were left unchecked
+    std::unordered_set<int> m_leftUnchecked; // left so in this crawl
     std::unordered_map<int, int> m_redirects;
 };
-
-// One link, or two: a page and a place in it are pages of their own where anchors are checked.
-void collectLink(const CrawlSettings &settings, const TLink &link, bool ofSite, bool isRedirect, std::vector<FoundLink> &links);
 
 void checkAnchor(TSiteScanner &scanner, IPageStorage &store, const TPage &page);
 void checkMailto(TSiteScanner &scanner, IPageStorage &store, const TPage &page);

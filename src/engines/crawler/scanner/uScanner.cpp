@@ -133,9 +133,13 @@ void TSiteScanner::begin(void (TBaseScannerHandler::*event)(IScanner &))
     // Otherwise the pages behind redirects would be read once for each of their names.
     if (!GetOptions()->GetValue(QStringLiteral("http_AutoRedirect")).toBool())
         load->redirects = 0;
+    // Some answers never end. What came until then is read.
+    load->longest = 5min;
+    if (!settings->keepsCopy)
+        load->stopSize = 16 << 20;
     m_loadOptions = load;
     m_cookies = settings->cookies ? settings->cookies : std::make_shared<platform::CookieJar>();
-    m_uncheckedAt.clear();
+    m_leftUnchecked.clear();
     m_redirects.clear();
     Fire(&TBaseScannerHandler::OnScan, *this);
     Fire(event, *this);
@@ -170,7 +174,7 @@ int TSiteScanner::addStartPage(IPageStorage &store, const QString &url, const QB
         p.Deep = 0;
         p.QP = IsSiteURL(url) ? p.QP | qpPageOfSite : p.QP & ~qpPageOfSite;
         p.CheckState = csQueued;
-        p.CondPhrase = tr("Queued for scanning");
+        p.CondPhrase = m_queuedPhrase;
     });
     return page;
 }
@@ -246,7 +250,7 @@ bool TSiteScanner::waitsForItsPage(IPageStorage &store, const TPage &anchored)
     const auto lock = store.Lock();
     const int id = store.InvokeUrlToScan(CutAnchor(anchored.URL));
     const auto page = store.Page(id);
-    if (!page || page->CheckState == csChecked || m_uncheckedAt.contains(id))
+    if (!page || page->CheckState == csChecked || m_leftUnchecked.contains(id))
         return false;
     store.GetRecord(id)->AddWaitedAnchor(anchored.ID);
     return true;
@@ -255,24 +259,41 @@ bool TSiteScanner::waitsForItsPage(IPageStorage &store, const TPage &anchored)
 int TSiteScanner::AddLink(const TLink &link, bool ofSite, bool sameLevel, QList<int> *pagesToScan)
 {
     const auto storage = GetStorage();
-    std::vector<FoundLink> links;
-    collectLink(*settings(), link, ofSite, sameLevel, links);
+    FoundLinks found;
+    found.add(*settings(), link, {ofSite, sameLevel});
     const auto lock = storage->Lock();
     QList<int> pages;
-    storeLinks(*storage, link.Parent, links, pages);
+    storeLinks(*storage, link.Parent, found, pages);
     if (pagesToScan)
         *pagesToScan += pages;
-    return links.back().link.ID;
+    return found.links.back().ID;
 }
 
-void TSiteScanner::storeLinks(IPageStorage &store, int page, std::vector<FoundLink> &links, QList<int> &pagesToScan)
+void FoundLinks::add(const CrawlSettings &settings, TLink link, Kind kind)
 {
-    if (links.empty())
+    const QString url = link.URL;
+    link.URL = CutAnchor(url);
+    const bool hasAnchor = link.URL.size() < url.size();
+    links.push_back(std::move(link));
+    kinds.push_back(kind);
+    if (!hasAnchor || !settings.scanAnchors)
         return;
-    const int deep = store.Page(page).value_or(TPage()).Deep;
-    for (FoundLink &found : links) {
-        const int target = store.AddLink(found.link);
-        if (reach(store, target, found.isRedirect ? deep : deep + 1, found.ofSite, pagesToScan) && found.isRedirect)
+    links.push_back(links.back());
+    links.back().URL = url;
+    kinds.push_back(kind);
+}
+
+void TSiteScanner::storeLinks(IPageStorage &store, int page, FoundLinks &found, QList<int> &pagesToScan)
+{
+    if (found.links.empty())
+        return;
+    store.AddLinks(found.links);
+    const TPage *parent = store.Find(page);
+    const int deep = parent ? parent->Deep : -1;
+    for (size_t i = 0; i < found.links.size(); ++i) {
+        const FoundLinks::Kind kind = found.kinds[i];
+        const int target = found.links[i].Target;
+        if (reach(store, target, kind.isRedirect ? deep : deep + 1, kind.ofSite, pagesToScan) && kind.isRedirect)
             m_redirects[target] = redirectsBefore(page) + 1;
     }
 }
@@ -290,26 +311,28 @@ bool TSiteScanner::reach(IPageStorage &store, int page, int deep, bool ofSite, Q
     while (!steps.empty()) {
         const Step step = steps.back();
         steps.pop_back();
-        bool nearer = false, read = false;
+        const TPage *found = store.Find(step.page);
+        const bool nearer = found && (found->Deep < 0 || found->Deep > step.deep);
+        const bool isRead = found && found->CheckState == csChecked;
+        const bool isLeft = m_leftUnchecked.contains(step.page);
+        const bool isWanted = found && found->CheckState == csNotChecked && (nearer || !isLeft);
+        if (!nearer && !isWanted)
+            continue;
         store.ChangePage(step.page, [&](TPage &p) {
-            nearer = p.Deep < 0 || p.Deep > step.deep;
             if (nearer)
                 p.Deep = step.deep;
-            read = p.CheckState == csChecked;
-            const auto left = m_uncheckedAt.find(step.page);
-            if (p.CheckState != csNotChecked || (left != m_uncheckedAt.end() && left->second <= step.deep))
+            if (!isWanted)
                 return;
-            if (left != m_uncheckedAt.end())
-                m_uncheckedAt.erase(left);
             p.CheckState = csQueued;
-            p.CondPhrase = tr("Queued for scanning");
-            if (step.page == page)
+            p.CondPhrase = m_queuedPhrase;
+            if (!isLeft)
                 p.QP = ofSite ? p.QP | qpPageOfSite : p.QP & ~qpPageOfSite;
-            pagesToScan += step.page;
         });
-        if (!nearer || !read)
-            continue;
-        for (const int id : store.GetRecord(step.page)->GetOutLinkIDs()) {
+        if (isWanted) {
+            m_leftUnchecked.erase(step.page);
+            pagesToScan += step.page;
+        }
+        for (const int id : isRead ? store.GetRecord(step.page)->GetOutLinkIDs() : QList<int>()) {
             if (const auto link = store.Link(id))
                 steps.push_back({link->Target, step.deep + !link->Source.isEmpty()});
         }
@@ -317,9 +340,9 @@ bool TSiteScanner::reach(IPageStorage &store, int page, int deep, bool ofSite, Q
     return pagesToScan.size() > before;
 }
 
-void TSiteScanner::leaveUnchecked(const TPage &page)
+void TSiteScanner::leaveUnchecked(int page)
 {
-    m_uncheckedAt[page.ID] = page.Deep;
+    m_leftUnchecked.insert(page);
 }
 
 int TSiteScanner::redirectsBefore(int page) const
@@ -371,7 +394,7 @@ void TSiteScanner::checkPage(int id, TBaseThread &thread)
             m_storage->ChangePage(id, [this](TPage &p) {
                 p.CheckState = csNotChecked;
                 p.CondPhrase = TPage().CondPhrase;
-                leaveUnchecked(p);
+                leaveUnchecked(p.ID);
             });
     } catch (...) {
         finish();

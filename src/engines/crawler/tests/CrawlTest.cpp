@@ -2,7 +2,6 @@
 #include "Crawlcfg/uConfObjs.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "Crawlvstore/uVStorage.h"
-#include "SimpleLoader.h"
 #include "WebServer.h"
 #include "jobqueue/Queue.h"
 #include "print.h"
@@ -28,7 +27,6 @@ class Crawl
 public:
     explicit Crawl(const QString &url, const QVariantMap &options = {}) : m_scanner(scanner::CreateScanner(std::make_shared<Crawlcfg::TBaseLinkedParams>()))
     {
-        core::Core()->Register("Fetchmgr", std::make_shared<SimpleLoader>());
         static std::atomic<int> group = 100;
         m_scanner->SetJobID(++group);
         for (auto option = options.begin(); option != options.end(); ++option)
@@ -151,7 +149,8 @@ TEST(Crawl, FindsEveryPageOfAnOddSiteOnce)
     QStringList asked;
     for (const WebRequest &request : server.requests())
         asked += QString::fromLatin1(request.path);
-    EXPECT_EQ(asked.removeDuplicates(), 0) << "no page is asked for twice";
+    EXPECT_EQ(asked.removeAll("/cut"), 2) << "what broke off is tried again";
+    EXPECT_EQ(asked.removeDuplicates(), 0) << "no other page is";
     EXPECT_EQ(crawl.page("/cyrillic").Title, QStringLiteral("При"));
     EXPECT_EQ(crawl.page("/loop").CondPhrase, QStringLiteral("302 Found --> loop2"));
     EXPECT_TRUE(crawl.page("/cut").CondPhrase.startsWith(u" OK - ")) << crawl.page("/cut").CondPhrase.toStdString();
