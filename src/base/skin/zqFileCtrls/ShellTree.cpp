@@ -70,14 +70,15 @@ QRegularExpression FileMasks(const QString &masks)
     return QRegularExpression(expressions.join(u'|'), QRegularExpression::CaseInsensitiveOption);
 }
 
-// The look's own pictures: those of the desktop differ from it, or are missing.
+// The look's own pictures: those of the desktop differ from it, or are missing. Made beforehand, since the model's thread asks.
 class Icons : public QAbstractFileIconProvider
 {
 public:
-    QIcon icon(const QFileInfo &item) const override
-    {
-        return QApplication::style()->standardIcon(item.isDir() ? QStyle::SP_DirIcon : QStyle::SP_FileIcon);
-    }
+    QIcon icon(const QFileInfo &item) const override { return item.isDir() ? m_folder : m_file; }
+
+private:
+    const QIcon m_folder = QApplication::style()->standardIcon(QStyle::SP_DirIcon);
+    const QIcon m_file = QApplication::style()->standardIcon(QStyle::SP_FileIcon);
 };
 
 class TShellTree::Model : public QFileSystemModel
