@@ -41,7 +41,8 @@ TEST_F(PageCache, KeepsWhatACallbackWrites)
         entry.OnWriteItem = [&](TAnCacheItem &item) {
             item.WriteFloat(u"A\\B"_s, u"number"_s, 0.1);
             item.WriteString(u"A\\B"_s, u"text"_s, u"x\n[General]"_s);
-            return item.WriteBinary(u"A"_s, u"page"_s, u"old"_s, u"pages\\1"_s) && item.WriteBinary(u"A"_s, u"page"_s, u"new"_s, u"pages\\1"_s)
+            return item.WriteBinary(u"A"_s, u"page"_s, u"old"_s, u"pages\\1"_s)
+                && item.WriteBinary(u"A"_s, u"page"_s, u"new"_s, u"pages\\1"_s)
                 && item.WriteBinary(u"A"_s, u"none"_s, {}) && item.WriteStrings(u"A"_s, u"list"_s, list);
         };
         EXPECT_TRUE(entry.WriteCacheItem(true));
