@@ -1,3 +1,4 @@
+#include "WebServer.h"
 #include "platform/Files.h"
 #include "print.h"
 #include "zqRobots/RobotsText.h"
@@ -147,6 +148,23 @@ TEST_F(Robots, AskBeforeTheyTakeAFileMadeElsewhere)
     EXPECT_EQ(ChangedOutside(m_data), "");
     platform::writeFile(m_file, "");
     EXPECT_THAT(ChangedOutside(m_data).toStdString(), testing::StartsWith("The file 'robots.txt' was changed"));
+}
+
+TEST(RobotsOfTheWeb, AreFoundAndFetched)
+{
+    EXPECT_EQ(WebAddress(" a.test "), "http://a.test/robots.txt");
+    EXPECT_EQ(WebAddress("https://a.test/"), "https://a.test/robots.txt");
+    EXPECT_EQ(WebAddress("a.test/robots.txt"), "http://a.test/robots.txt");
+
+    WebServer server;
+    server.set("/robots.txt?", {.body = "User-agent: *"});
+    const Download found = DownloadFromUrl(WebAddress(server.url("/")), nullptr);
+    EXPECT_EQ(found.status, 200);
+    EXPECT_EQ(found.text, "User-agent: *");
+    const Download missing = DownloadFromUrl(server.url("/a/robots.txt"), nullptr);
+    EXPECT_EQ(missing.status, 404);
+    EXPECT_EQ(missing.text, "");
+    EXPECT_EQ(DownloadFromUrl("nothing://robots.txt", nullptr).status, 0);
 }
 
 TEST_F(Robots, AreReadAlikeByAnotherParser)

@@ -1,4 +1,5 @@
 #include "zqRobots/RobotsText.h"
+#include "Fetchmgr/uFetchmgrIntf.h"
 #include "platform/Files.h"
 #include "platform/Text.h"
 #include "zqUtils/CRC32.h"
@@ -211,6 +212,24 @@ void SaveRobotsTxt(TRoboDat &data, const QString &text)
     platform::writeFile(robotsFile(data), QString(text).replace(u'\n', QStringLiteral("\r\n")).toUtf8());
     data.params.crc32 = int(zqUtils::CalcCRC32ForFile(robotsFile(data)));
     data.Save();
+}
+
+QString WebAddress(const QString &typed)
+{
+    QString address = typed.trimmed();
+    if (!address.contains(QStringLiteral("://")))
+        address.prepend(QStringLiteral("http://"));
+    if (!address.contains(QStringLiteral("robots.txt")))
+        address += QLatin1StringView(address.endsWith(u'/') ? "robots.txt" : "/robots.txt");
+    return address;
+}
+
+Download DownloadFromUrl(const QString &address, zqBase::TBaseThread *thread)
+{
+    // The question mark gets past the caches on the way.
+    const auto page = Fetchmgr::LoadManager()->Load(
+        {.url = address + u'?', .cookies = std::make_shared<platform::CookieJar>(), .thread = thread});
+    return {page.state == Fetchmgr::rsAnswered ? page.code : 0, page.ok() ? QString::fromUtf8(page.body) : QString()};
 }
 
 QString FileOfRule(const QString &root, const QString &path)

@@ -2,6 +2,10 @@
 // A project's rules as the text of its robots.txt, and back.
 #include "zqRobots/uRobotsDatamodule.h"
 
+namespace zqBase {
+class TBaseThread;
+}
+
 namespace zqRobots {
 
 struct RobotsTxt
@@ -23,6 +27,15 @@ RobotsTxt BuildRobotsTxt(const TRoboDat &data, const QList<int> &spiders); // in
 // The question to ask when the root's robots.txt is not the one last seen; from then on it is. Else empty.
 [[nodiscard]] QString ChangedOutside(TRoboDat &data);
 void SaveRobotsTxt(TRoboDat &data, const QString &text); // into the root
+
+QString WebAddress(const QString &typed); // of the robots.txt that the user means
+
+struct Download
+{
+    int status = 0; // 0: cancelled, or no answer
+    QString text{};
+};
+Download DownloadFromUrl(const QString &address, zqBase::TBaseThread *thread); // in a worker; when that is stopped, so is this
 
 // Where a rule's file or folder lies, and the path of a rule for one; empty when it isn't in the root.
 QString FileOfRule(const QString &root, const QString &path);
