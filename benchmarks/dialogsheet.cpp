@@ -11,6 +11,7 @@
 #include "zqSTDialogs/FileDialogs.h"
 #include "zqStSkins/Pictures.h"
 #include "zqdlgs/Dialogs.h"
+#include "zqie/udlgBrowser.h"
 #include "zqdlgs/uGroupsEditor.h"
 #include <QApplication>
 #include <QListWidget>
@@ -138,4 +139,11 @@ int main(int argc, char **argv)
     QWidget *fields = panel(column({field("Keywords", &memo), field("Logo", zqDialogUtils::fileEdit(logo))}));
     fields->layout()->setContentsMargins(16, 16, 16, 16);
     save(*fields, "fields");
+
+    QTimer::singleShot(4000, [] {
+        QWidget *dialog = QApplication::activeModalWidget();
+        save(*dialog, "browser");
+        dialog->close();
+    });
+    zqie::ShowModalBrowser("Message types", "Choose which messages you want to get.", folder + "/sample.htm");
 }

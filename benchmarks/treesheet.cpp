@@ -77,10 +77,14 @@ TTree *snippets()
 {
     const auto tree = new TTree;
     tree->setRowAutoHeight(true);
-    tree->setColumns({{.caption = "Date", .width = 90}, {.caption = "Snippet", .stretch = true}, {.caption = "Visits", .width = 160, .align = Qt::AlignRight}});
+    tree->setColumns({
+        {.caption = "Date", .width = 90},
+        {.caption = "Snippet", .stretch = true},
+        {.caption = "Visits", .width = 160, .align = Qt::AlignRight},
+    });
     for (const int visits : {120, 60, 7})
-        tree->add({QDate(2026, 12, 22), TCell{.text = "How to choose panniers", .below = "Two rear panniers carry a tent, a stove and clothes for a week. "
-            "We show what fits, what stays dry and what it weighs."}, TCell{.value = visits, .bar = visits / 120.0}});
+        tree->add({QDate(2026, 12, 22), TCell{.text = "How to choose panniers", .below = "Two rear panniers carry a tent, a stove and "
+            "clothes for a week. We show what fits, what stays dry and what it weighs."}, TCell{.value = visits, .bar = visits / 120.0}});
     return tree;
 }
 

@@ -13,6 +13,7 @@
 #include <csignal>
 #include <cstdio>
 #include <langinfo.h>
+#include <malloc.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
@@ -99,6 +100,8 @@ Application::Application(int &argc, char **argv, Kind kind)
     std::setlocale(LC_ALL, "");
     if (qstrcmp(nl_langinfo(CODESET), "UTF-8") != 0)
         qputenv("LC_ALL", "C.UTF-8");
+    // Work on many pages takes and frees some hundred KB for each: without a reserve every thread asks the system each time.
+    mallopt(M_TOP_PAD, 256 << 10);
     prepareDatabaseEngine();
     // Without a log-in session Qt would complain; the folder of the databases' locks is this user's alone as well.
     if (qEnvironmentVariableIsEmpty("XDG_RUNTIME_DIR"))

@@ -193,6 +193,8 @@ void HttpClient::readHead(QByteArrayView line)
     const QByteArray encoding = head.value("Content-Encoding").toLower();
     if (m_exchange.decode && HttpDecoder::knows(encoding))
         m_decoder = std::make_unique<HttpDecoder>(encoding);
+    else
+        body.reserve(std::clamp<qint64>(head.value("Content-Length").toLongLong(), 0, 1 << 20));
 }
 
 bool HttpClient::readBody(QByteArrayView bytes)

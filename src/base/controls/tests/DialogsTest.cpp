@@ -7,6 +7,7 @@
 #include "zqSTDialogs/FileDialogs.h"
 #include "zqVaxoCtrls/uReportMgr.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include "zqdlgs/Dialogs.h"
 #include "zqdlgs/uGroupsEditor.h"
 #include "zqdlgs/uModal.h"
 #include <QApplication>
@@ -174,6 +175,27 @@ TEST(FileDialogs, OnlyAShorterFileIsResumed)
     }
     inDialog([](QWidget &dialog) { dialog.close(); });
     EXPECT_EQ(TFrm_ErrorRetry(nullptr, "a", "failed").button, QMessageBox::Ok);
+}
+
+class Tip : public zqdlgs::TdlgSimple3
+{
+public:
+    Tip() : TdlgSimple3("Tip", "Once is enough.") { setDSAIdent("TestTip"), setContent(new QLabel("Text")); }
+};
+
+TEST(BaseDialogs, AreSettledForGoodByAccepting)
+{
+    int shown = 0;
+    for (const char *button : {"Cancel", "OK", "OK"}) {
+        Tip tip;
+        QTimer::singleShot(0, &tip, [&] {
+            ++shown;
+            click<QCheckBox>(tip, "Don't show this again");
+            click<QPushButton>(tip, button);
+        });
+        EXPECT_EQ(tip.exec(), QString(button) == "OK");
+    }
+    EXPECT_EQ(shown, 2);
 }
 
 TEST(GroupsEditor, DropsNewRowsWithoutAName)

@@ -57,8 +57,11 @@ struct
         delete form;
         if (stack.empty())
             return;
+        // Inside the tool window that waits, so that both disappear behind another one.
         QWidget *over = stack.back().over;
-        form = new SplashForm(over && over->window()->isVisible() ? over->window() : nullptr);
+        while (over && !over->isWindow() && over->width() < 420)
+            over = over->parentWidget();
+        form = new SplashForm(over && over->window()->isVisible() ? over : nullptr);
         form->show(stack.back());
     }
     void click()

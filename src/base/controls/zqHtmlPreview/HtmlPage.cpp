@@ -345,7 +345,9 @@ void HtmlPage::draw(QPainter &painter, const QRect &part) const
 {
     const litehtml::position clip(part.x(), part.y(), part.width(), part.height());
     m_document->painter = &painter;
+    painter.save();
     m_document->page->draw(litehtml::uint_ptr(&painter), 0, 0, &clip);
+    painter.restore();
 }
 
 int HtmlPage::anchor(const QString &name) const

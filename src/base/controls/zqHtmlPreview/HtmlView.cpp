@@ -4,6 +4,7 @@
 #include "platform/Text.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqHtmlPreview/HtmlPage.h"
+#include "zqStSkins/cssColors.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqUTF/EncodingHTML.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -56,6 +57,7 @@ void HtmlView::setHtml(const QString &html, const QString &folder)
     m_from = m_to = {};
     m_pressed = m_focused = -1;
     layOut();
+    setAccessibleDescription(text({}, {int(m_page->words().size()), 0}));
     verticalScrollBar()->setValue(0);
     horizontalScrollBar()->setValue(0);
 }
@@ -96,13 +98,22 @@ void HtmlView::paintEvent(QPaintEvent *event)
     const QRect part = event->rect().translated(offset());
     m_page->draw(painter, part);
     drawSelection(painter, part);
-    if (m_focused >= 0 && hasFocus()) {
-        painter.setPen(QPen(palette().highlight().color(), 2));
-        for (const HtmlPage::Word &word : m_page->words()) {
-            if (word.link == m_focused)
-                painter.drawLine(word.rect.bottomLeft(), word.rect.bottomRight());
-        }
+    if (m_focused >= 0 && hasFocus())
+        drawFocus(painter);
+}
+
+// A ring around the link's part in each line.
+void HtmlView::drawFocus(QPainter &painter) const
+{
+    std::map<int, QRect> lines;
+    for (const HtmlPage::Word &word : m_page->words()) {
+        if (word.link == m_focused)
+            lines[word.rect.bottom()] |= word.rect;
     }
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(QPen(zqStSkins::HTMLToColor("accent", palette().link().color()), 2));
+    for (const auto &[bottom, line] : lines)
+        painter.drawRoundedRect(line.adjusted(-3, -1, 3, 1), 4, 4);
 }
 
 void HtmlView::drawSelection(QPainter &painter, const QRect &part) const
@@ -273,9 +284,9 @@ bool HtmlView::viewportEvent(QEvent *event)
     return QAbstractScrollArea::viewportEvent(event);
 }
 
-QString HtmlView::selectedText() const
+QString HtmlView::text(Place from, Place to) const
 {
-    const auto [first, last] = std::minmax(m_from, m_to);
+    const auto [first, last] = std::minmax(from, to);
     QString text;
     QRect before;
     for (int i = first.word; i <= last.word && i < int(m_page->words().size()) && first != last; ++i) {
@@ -284,8 +295,8 @@ QString HtmlView::selectedText() const
             text = text.trimmed().isEmpty() ? text : text + '\n';
         else if (!before.isNull() && word.rect.left() > before.right() + 2)
             text += '\t'; // the next cell of a table
-        const int from = i == first.word ? first.character : 0;
-        text += word.text.mid(from, (i == last.word ? last.character : word.text.size()) - from);
+        const int start = i == first.word ? first.character : 0;
+        text += word.text.mid(start, (i == last.word ? last.character : word.text.size()) - start);
         before = word.rect;
     }
     return text;

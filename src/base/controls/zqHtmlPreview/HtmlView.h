@@ -28,7 +28,7 @@ public:
     const QString &html() const { return m_html; }
     const QString &folder() const { return m_folder; }
 
-    QString selectedText() const;
+    QString selectedText() const { return text(m_from, m_to); }
     void selectAll();
     void copy() const;
     void scrollTo(const QString &anchor);
@@ -53,11 +53,13 @@ private:
         int word = 0, character = 0;
         auto operator<=>(const Place &) const = default;
     };
+    QString text(Place from, Place to) const;
     void layOut();
     QPoint offset() const;
     Place placeAt(QPoint point) const;
     int linkAt(QPoint point) const;
     void follow(int link);
+    void drawFocus(QPainter &painter) const;
     void drawSelection(QPainter &painter, const QRect &part) const;
 
     LinkHandler m_follow;

@@ -1,5 +1,5 @@
 #include "zqdlgs/Dialogs.h"
-#include "platform/Files.h"
+#include "Coreforms/DSAMsg.h"
 #include "platform/Text.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkins/Pictures.h"
@@ -43,13 +43,25 @@ void TdlgSimple1::setContent(const LayoutItem &content)
 
 void TdlgSimple1::setContent(const LayoutItem &content, const QList<LayoutItem> &left)
 {
-    setLayout(dialogLayout(m_banner, content, left + QList<LayoutItem>{stretch, m_buttons}));
+    const QList<LayoutItem> never = m_never ? QList<LayoutItem>{m_never} : QList<LayoutItem>();
+    setLayout(dialogLayout(m_banner, content, never + left + QList<LayoutItem>{stretch, m_buttons}));
+}
+
+void TdlgSimple1::setDSAIdent(const QString &ident)
+{
+    m_ident = ident;
+    m_never = new QCheckBox(tr("Don't show this again"));
 }
 
 int TdlgSimple1::exec()
 {
+    if (m_never && !Coreforms::DSAIdentsGetState(m_ident))
+        return Accepted;
     QMetaObject::invokeMethod(this, &QWidget::activateWindow, Qt::QueuedConnection);
-    return QDialog::exec();
+    const int result = QDialog::exec();
+    if (m_never && result == Accepted && m_never->isChecked())
+        Coreforms::DSAIdentsSetState(m_ident, false);
+    return result;
 }
 
 TdlgDetails1::TdlgDetails1(const QString &picture, const QString &header, const QString &description, QDialogButtonBox *buttons,

@@ -19,6 +19,9 @@ class TdlgSimple1 : public QDialog
 public:
     int exec() override; // brings the program to the front
 
+    // Adds "Don't show this again". Once the user has accepted with it, exec() accepts without showing the dialog. Before setContent().
+    void setDSAIdent(const QString &ident);
+
 protected:
     TdlgSimple1(const QString &header, const QString &info, int helpContext, QDialogButtonBox::StandardButtons buttons);
 
@@ -31,6 +34,8 @@ protected:
 private:
     QWidget *m_banner;
     QDialogButtonBox *m_buttons;
+    QCheckBox *m_never = nullptr;
+    QString m_ident;
 };
 
 // Cancel and Help.

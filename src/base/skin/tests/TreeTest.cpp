@@ -114,7 +114,6 @@ TEST_F(Tree, NewRowsFindTheirPlace)
     EXPECT_EQ(texts(*tree.Root()), QStringList({"Äpfel", "apple", "banana", "fig", "fig", "pear", "zebra"}));
     EXPECT_EQ(countRows(tree), 9);
     tree.add({"cherry"});
-    QCoreApplication::processEvents();
     EXPECT_EQ(texts(*tree.Root())[3], "cherry");
 }
 
@@ -143,6 +142,9 @@ TEST_F(Tree, AfterARemovedRowTheNextHasTheFocus)
     tree.SetNodeFocused(rows[1]);
     rows[1]->remove();
     EXPECT_EQ(tree.GetNodeFocused(), rows[2]);
+    rows[3]->add({"below"});
+    rows[3]->clear();
+    EXPECT_EQ(countRows(tree), 3);
     tree.Items().Remove({rows[3], rows[2]});
     tree.Clear();
     EXPECT_THAT(told, ElementsAre(rows[1], rows[2], rows[0], nullptr));
@@ -224,7 +226,10 @@ TEST_F(Tree, RowsAreReadWhenTheyAreOpened)
 
 TEST_F(Tree, CellsAreEditedInTheirPlace)
 {
-    tree.setColumns({{.caption = "Name", .editable = true}, {.caption = "Kind", .editable = true, .choices = {"page", "folder"}}});
+    tree.setColumns({
+        {.caption = "Name", .editable = true},
+        {.caption = "Kind", .editable = true, .choices = {"page", "folder"}},
+    });
     TNode *row = tree.add({"old", "page"});
     QVariantList edited;
     QObject::connect(&tree, &TTree::OnNodeEdited, [&](TNode *node, int column, const QVariant &value) {
@@ -289,7 +294,11 @@ TEST_F(Tree, ColumnsReturnAsTheUserLeftThem)
 
 TEST_F(Tree, StretchingColumnsKeepTheirProportion)
 {
-    tree.setColumns({{.caption = "A", .width = 100}, {.caption = "B", .width = 100, .stretch = true}, {.caption = "C", .width = 300, .stretch = true}});
+    tree.setColumns({
+        {.caption = "A", .width = 100},
+        {.caption = "B", .width = 100, .stretch = true},
+        {.caption = "C", .width = 300, .stretch = true},
+    });
     tree.setFrameShape(QFrame::NoFrame);
     tree.resize(600, 300);
     tree.show();

@@ -8,8 +8,8 @@
 namespace zqStSkinTree {
 
 TTree::TTree(QWidget *parent)
-    : QTreeView(parent), m_items(new TBaseVirtualTree(this)), m_draw(new TTreeDraw(*this)), m_header(new TCustomHeader(*m_items, this)),
-      m_empty(new QLabel(viewport()))
+    : QTreeView(parent), m_items(new TBaseVirtualTree(this)), m_draw(new TTreeDraw(*this)),
+      m_header(new TCustomHeader(*m_items, this)), m_empty(new QLabel(viewport()))
 {
     setHeader(m_header);
     setItemDelegate(m_draw);
@@ -31,7 +31,9 @@ TTree::TTree(QWidget *parent)
     m_calm.setSingleShot(true);
     m_calm.setInterval(250);
     connect(&m_calm, &QTimer::timeout, this, [this] { Q_EMIT OnNodeTimedFocus(m_told); });
-    const auto at = [this](auto signal) { return [this, signal](const QModelIndex &index) { (this->*signal)(m_items->node(index), index.column()); }; };
+    const auto at = [this](auto signal) {
+        return [this, signal](const QModelIndex &index) { (this->*signal)(m_items->node(index), index.column()); };
+    };
     connect(this, &QTreeView::clicked, this, at(&TTree::OnNodeClick));
     connect(this, &QTreeView::doubleClicked, this, at(&TTree::OnNodeDblClick));
     connect(this, &QTreeView::expanded, this, [this](const QModelIndex &index) { m_items->node(index)->m_open = true; });
@@ -100,6 +102,18 @@ std::vector<TNode *> TTree::getSelected() const
     return selected;
 }
 
+void TTree::expandAll()
+{
+    m_items->showWaiting();
+    QTreeView::expandAll();
+}
+
+void TTree::selectAll()
+{
+    m_items->showWaiting();
+    QTreeView::selectAll();
+}
+
 void TTree::setSelected(const std::vector<TNode *> &nodes)
 {
     QItemSelection rows;
@@ -130,7 +144,7 @@ void TTree::showEmpty()
 
 void TTree::openNew(const TNode &parent, int first)
 {
-    for (TNode *row : parent.shown().subspan(size_t(first))) {
+    for (TNode *row : parent.placed().subspan(size_t(first))) {
         if (row->children().empty())
             continue;
         if (row->isOpen())

@@ -13,7 +13,7 @@
 //
 // Or without any copy of the tool's data, which is the way for many rows: columns that fill their cells.
 //
-//     tree->setColumns({{.caption = tr("URL"), .fill = [this](const TNode &row, TCell &cell) { cell.text = pages[row.data].url; }}});
+//     tree->setColumns({{.caption = tr("URL"), .fill = [](const TNode &row, TCell &cell) { cell.text = pages[row.data].url; }}});
 //     tree->addRows(int(pages.size())); // row.data is the index; tree->Items().update() after changes
 //
 // Rows with children are groups: bold, with their sums. Sorting, columns and their menu, tool tips of cut cells and keys need no
@@ -46,6 +46,8 @@ public:
     TNode *GetNodeFocused() const; // none when none is
     void SetNodeFocused(TNode *node); // opens those above it and scrolls there
     std::vector<TNode *> getSelected() const; // in their order on the screen
+    void expandAll();
+    void selectAll() override;
     void setSelected(const std::vector<TNode *> &nodes);
 
     void Sort(int column, TSortType type = stASC) { m_header->setSortColumn(column, type); }

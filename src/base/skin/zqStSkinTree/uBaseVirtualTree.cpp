@@ -64,6 +64,12 @@ int TNode::level() const
     return level;
 }
 
+std::span<TNode *const> TNode::shown() const
+{
+    model().showWaiting();
+    return placed();
+}
+
 TNode *TNode::add(const QVariantList &values, qintptr data)
 {
     const auto child = new TNode(this);
@@ -199,7 +205,7 @@ TCell TBaseVirtualTree::cell(const TNode &row, int column) const
 
 double TBaseVirtualTree::sum(const TNode &row, int column) const
 {
-    const auto rows = row.shown();
+    const auto rows = row.placed();
     return std::accumulate(rows.begin(), rows.end(), 0.0,
         [&](double sum, const TNode *child) { return sum + cell(*child, column).value.toDouble(); });
 }
@@ -211,8 +217,7 @@ TNode *TBaseVirtualTree::node(const QModelIndex &index) const
 
 QModelIndex TBaseVirtualTree::index(const TNode *node, int column)
 {
-    if (m_waiting)
-        showNew();
+    showWaiting();
     return find(node, column);
 }
 
@@ -348,6 +353,12 @@ void TBaseVirtualTree::endUpdate()
         showNew();
 }
 
+void TBaseVirtualTree::showWaiting()
+{
+    if (m_waiting)
+        showNew();
+}
+
 void TBaseVirtualTree::showNew()
 {
     m_waiting = false;
@@ -370,7 +381,7 @@ void TBaseVirtualTree::showNew()
     }
 }
 
-void TBaseVirtualTree::Remove(const std::vector<TNode *> &nodes)
+void TBaseVirtualTree::Remove(std::vector<TNode *> nodes)
 {
     relayout([&] {
         QSet<TNode *> parents;
@@ -441,11 +452,12 @@ auto TBaseVirtualTree::keysOf(const TNode &node) const -> Keys
         if (OnNodeCompare)
             break;
         const QVariant value = cell(node, sort.column).value;
-        keys.push_back(!value.isValid()                                    ? Key{}
-                : isNumber(value)                                          ? Key{Key::Number, value.toDouble(), {}}
-                : value.typeId() == QMetaType::QDateTime                   ? Key{Key::Number, double(value.toDateTime().toMSecsSinceEpoch()), {}}
-                : value.typeId() == QMetaType::QDate                       ? Key{Key::Number, double(value.toDate().toJulianDay()), {}}
-                                                                           : Key{Key::Text, 0, sortedText(value.toString())});
+        const int type = value.typeId();
+        keys.push_back(!value.isValid()      ? Key{}
+            : isNumber(value)                ? Key{Key::Number, value.toDouble(), {}}
+            : type == QMetaType::QDateTime   ? Key{Key::Number, double(value.toDateTime().toMSecsSinceEpoch()), {}}
+            : type == QMetaType::QDate       ? Key{Key::Number, double(value.toDate().toJulianDay()), {}}
+                                             : Key{Key::Text, 0, sortedText(value.toString())});
     }
     return keys;
 }

@@ -57,7 +57,8 @@ class TNode
 public:
     qintptr data = 0; // the tool's own: an index, an id, a pointer
 
-    // Values by column: text, number, date, or a TCell. They may be left out when the columns fill their cells.
+    // Values by column: text, number, date, or a TCell. They may be left out when the columns fill their cells. Where rows are
+    // sorted or filtered, new ones are on the screen with the next event or question for their index.
     TNode *add(const QVariantList &values = {}, qintptr data = 0);
     void addRows(int count); // with the data 0 … count - 1
     void remove();
@@ -69,8 +70,8 @@ public:
 
     TNode *parent() const; // none for a top row
     int level() const;     // 0 for a top row
-    std::span<TNode *const> children() const { return m_children; }                       // all, those filtered out last
-    std::span<TNode *const> shown() const { return children().first(size_t(m_shown)); }   // in the order on the screen
+    std::span<TNode *const> children() const { return m_children; } // all, those filtered out last
+    std::span<TNode *const> shown() const;                          // in the order on the screen
 
     void setCheck(Qt::CheckState state); // with all below it; see TTree::setChecks
     Qt::CheckState check() const { return m_check; }
@@ -89,6 +90,7 @@ private:
     friend class TTree;
     explicit TNode(TNode *parent) : m_parent(parent) {}
     TBaseVirtualTree &model() const;
+    std::span<TNode *const> placed() const { return children().first(size_t(m_shown)); }
 
     TNode *m_parent;
     std::vector<TNode *> m_children; // those on the screen first
@@ -135,7 +137,7 @@ public:
     std::function<void(TNode &row)> OnNodeRead;
 
     // Much faster than one by one.
-    void Remove(const std::vector<TNode *> &nodes);
+    void Remove(std::vector<TNode *> nodes);
 
     void update(); // shows what has changed in the tool's data
 
@@ -172,6 +174,7 @@ private:
     using Keys = QVarLengthArray<Key, 1>;
 
     QModelIndex find(const TNode *node, int column = 0) const;
+    void showWaiting();
     void append(TNode &parent, const std::vector<TNode *> &nodes);
     void showNew();
     void clear(TNode &parent);

@@ -38,19 +38,21 @@ QString numberOf(const TChange &change)
 void drawChange(QPainter &painter, const QRect &rect, const TChange &change, const QFont &font, bool enabled)
 {
     const bool good = change.kind == TChange::Up || change.kind == TChange::Added;
-    const QColor text = SkinManager().getColor(enabled ? "ink2" : "ink3"), mark = enabled ? SkinManager().getColor(good ? "ok" : "err") : text;
+    const QColor text = SkinManager().getColor(enabled ? "ink2" : "ink3");
+    const QColor mark = enabled ? SkinManager().getColor(good ? "ok" : "err") : text;
     painter.setFont(font);
     painter.setPen(text);
     painter.drawText(rect, Qt::AlignLeft | Qt::AlignVCenter, "(");
     painter.drawText(rect, Qt::AlignRight | Qt::AlignVCenter, numberOf(change) + u')');
-    const QPointF middle(rect.left() + QFontMetrics(font).horizontalAdvance(u'(') + markWidth / 2.0, QRectF(rect).center().y() + 0.5);
+    const double left = rect.left() + QFontMetrics(font).horizontalAdvance(u'(');
+    const QPointF middle(left + markWidth / 2.0, QRectF(rect).center().y() + 0.5);
     painter.save();
     painter.setRenderHint(QPainter::Antialiasing);
     painter.setPen(Qt::NoPen);
     painter.setBrush(mark);
     const double up = change.kind == TChange::Up ? -1 : 1;
     if (change.kind == TChange::Up || change.kind == TChange::Down)
-        painter.drawPolygon(QPolygonF{middle + QPointF(-4, -2 * up), middle + QPointF(4, -2 * up), middle + QPointF(0, 2.5 * up)});
+        painter.drawPolygon(QPolygonF{{-4, -2 * up}, {4, -2 * up}, {0, 2.5 * up}}.translated(middle));
     else
         painter.drawRect(QRectF(middle + QPointF(-3.5, -0.5), QSizeF(7, 1)));
     if (change.kind == TChange::Added)
@@ -111,7 +113,7 @@ QString elided(const QTextLayout &line, double width)
     const QTextLine shaped = line.lineAt(0);
     const double room = qMax(0.0, width - metrics.horizontalAdvance(u'…'));
     const auto at = [&shaped](double x) { return shaped.xToCursor(x, QTextLine::CursorOnCharacter); };
-    return middle ? text.left(at(room / 2)) + u'…' + text.mid(at(shaped.naturalTextWidth() - room / 2) + 1) : text.left(at(room)) + u'…';
+    return text.left(at(middle ? room / 2 : room)) + u'…' + (middle ? text.mid(at(shaped.naturalTextWidth() - room / 2) + 1) : "");
 }
 
 } // namespace
@@ -135,7 +137,8 @@ TTreeDraw::Parts::Parts(const TTreeDraw &draw, const QRect &rect, const QModelIn
     const QFontMetrics metrics(line.font());
     textWidth = cell.text.isEmpty() ? 0 : qCeil(shape(line));
     const int checkWidth = items.hasCheck(index) ? pictureSize + space : 0;
-    const int picturesWidth = int(cell.pictures.size()) * (pictureSize + space) - (cell.pictures.isEmpty() || !cell.text.isEmpty() ? 0 : space);
+    const int count = int(cell.pictures.size()), gap = count && cell.text.isEmpty() ? space : 0;
+    const int picturesWidth = count * (pictureSize + space) - gap;
     const int changeWidth = cell.change.kind == TChange::None ? 0
         : metrics.horizontalAdvance(u'(' + numberOf(cell.change) + u')') + markWidth + space;
     const int others = checkWidth + picturesWidth + changeWidth;
@@ -182,14 +185,16 @@ void TTreeDraw::paint(QPainter *painter, const QStyleOptionViewItem &option, con
         QStyleOptionViewItem check(option);
         const Qt::CheckState checked = m_tree.Items().node(index)->check();
         check.rect = square(parts.check);
-        check.state &= ~(QStyle::State_On | QStyle::State_Off | QStyle::State_NoChange | QStyle::State_MouseOver | QStyle::State_HasFocus);
-        check.state |= checked == Qt::Checked ? QStyle::State_On : checked == Qt::Unchecked ? QStyle::State_Off : QStyle::State_NoChange;
+        check.state &= ~(QStyle::State_MouseOver | QStyle::State_HasFocus);
+        check.state |= checked == Qt::Checked ? QStyle::State_On
+            : checked == Qt::Unchecked        ? QStyle::State_Off
+                                              : QStyle::State_NoChange;
         style->drawPrimitive(QStyle::PE_IndicatorItemViewItemCheck, &check, painter, &m_tree);
     }
     QRect picture = square(parts.pictures);
     for (const QIcon &icon : cell.pictures) {
         DrawPicture(*painter, picture, icon, SkinManager().getColor(!state.Enabled ? "ink3" : state.Selected ? "accent" : "ink2"),
-            state.Enabled ? QIcon::Normal : QIcon::Disabled, option.state & QStyle::State_Open ? QIcon::On : QIcon::Off);
+            state.Enabled ? QIcon::Normal : QIcon::Disabled, m_tree.Items().node(index)->isOpen() ? QIcon::On : QIcon::Off);
         picture.translate(pictureSize + space, 0);
     }
     if (parts.bar.width() > 0)
@@ -276,7 +281,8 @@ bool TTreeDraw::helpEvent(QHelpEvent *event, QAbstractItemView *, const QStyleOp
     if (event->type() != QEvent::ToolTip || !index.isValid())
         return false;
     const Parts parts(*this, option.rect, index);
-    const QString text = !parts.cell.toolTip.isEmpty() ? parts.cell.toolTip : parts.textWidth > parts.text.width() ? parts.cell.text : QString();
+    const QString whole = parts.textWidth > parts.text.width() ? parts.cell.text : QString();
+    const QString text = parts.cell.toolTip.isEmpty() ? whole : parts.cell.toolTip;
     QToolTip::showText(event->globalPos(), text, m_tree.viewport(), option.rect);
     return true;
 }

@@ -5,6 +5,7 @@
 #include "platform/Database.h"
 #include "platform/Text.h"
 #include <QFile>
+#include <QSet>
 #include <QStringBuilder>
 
 namespace Crawldbstore {
@@ -30,12 +31,15 @@ public:
     {
         int parameter = 0;
         for (const auto &field : m_fields) {
+            if (!field.isStored)
+                continue;
             QVariant value = field.get(record);
             if (value.userType() == QMetaType::QDateTime)
                 value = value.toDateTime().toLocalTime();
             else if (field.length && !value.isNull())
                 value = value.toString().left(field.length);
-            m_query.bind(++parameter, value);
+            const bool isEmpty = value.userType() == QMetaType::QString && value.toString().isEmpty(); // a blob less
+            m_query.bind(++parameter, isEmpty ? QVariant() : value);
         }
         m_query.execute();
     }
@@ -45,8 +49,10 @@ private:
     {
         QString names, places;
         for (const auto &field : fields) {
-            names += u", " % QLatin1String(field.name);
-            places += u", ?";
+            if (field.isStored) {
+                names += u", " % QLatin1String(field.name);
+                places += u", ?";
+            }
         }
         return QLatin1String(verb) % u" INTO " % table % u" (SITE_ID" % names % u") VALUES (?" % places % u')';
     }
@@ -108,7 +114,15 @@ public:
         writeLinks();
         Query query(m_transaction, u"SELECT " % columns(LinkFields()) % u" FROM LINKS WHERE MEMBERID = :ID");
         query.bind(0, id);
-        return query.next() ? std::optional(readRecord(query, LinkFields())) : std::nullopt;
+        if (!query.next())
+            return {};
+        TLink link = readRecord(query, LinkFields());
+        const TPage *target = link.URL.isNull() ? Find(link.Target) : nullptr;
+        if (target) {
+            link.URL = target->URL;
+            link.Body = target->Body;
+        }
+        return link;
     }
 
     bool HtmlPageCountExceeds(int count) const override
@@ -129,7 +143,7 @@ public:
     {
         const std::lock_guard lock(m_guard);
         drop();
-        for (const char *table : {"LINKS", "WEBPAGES", "PCREL"})
+        for (const char *table : {"LINKS", "WEBPAGES"})
             run(u"DELETE FROM " % QLatin1String(table) % u" WHERE SITE_ID = :SITE", {{"SITE", m_site}});
     }
     void SaveData() override
@@ -154,10 +168,11 @@ public:
         return ids(end == Parent ? "SELECT MEMBERID FROM LINKS WHERE PARENT = :ID ORDER BY MEMBERID"
                                  : "SELECT MEMBERID FROM LINKS WHERE TARGET = :ID ORDER BY MEMBERID", page);
     }
-    QList<int> RelatedPages(TEnd end, int page) const override
+    QList<int> LinkedPages(TEnd end, int page) const override
     {
         writeLinks();
-        return ids(end == Parent ? "SELECT CHILD FROM PCREL WHERE PARENT = :ID" : "SELECT PARENT FROM PCREL WHERE CHILD = :ID AND PARENT <> -1", page);
+        return ids(end == Parent ? "SELECT DISTINCT TARGET FROM LINKS WHERE PARENT = :ID"
+                                 : "SELECT DISTINCT PARENT FROM LINKS WHERE TARGET = :ID AND PARENT <> -1", page);
     }
     void DeleteLinks(int parent) override
     {
@@ -171,7 +186,7 @@ public:
         if (!link)
             return false;
         change(*link);
-        Writer(m_transaction, "UPDATE OR INSERT", "LINKS", LinkFields(), m_site).write(*link);
+        Writer(m_transaction, "UPDATE OR INSERT", "LINKS", LinkFields(), m_site).write(stored(*link));
         return true;
     }
 
@@ -211,7 +226,7 @@ public:
         const std::lock_guard lock(m_guard);
         writeAll();
         run(sql, parameters);
-        if (sql.contains(u"WEBPAGES", Qt::CaseInsensitive) || sql.contains(u"PCREL", Qt::CaseInsensitive)) {
+        if (sql.contains(u"WEBPAGES", Qt::CaseInsensitive)) {
             drop();
             load();
         }
@@ -231,16 +246,24 @@ protected:
     }
     void StoreLink(const TLink &link) override
     {
-        m_links.push_back(link);
+        m_links.push_back(stored(link));
         if (m_links.size() < batch)
             return;
         writeLinks();
         writePages([](const TPage &page) { return page.CheckState == Crawlopsintf::csChecked; }); // the others will change soon
     }
-    void StoreParentChild(int parent, int child) override { m_pairs.push_back({parent, child}); }
     void PageChanged(int id) override { m_changed += id; }
 
 private:
+    TLink stored(TLink link) const // without what its target tells
+    {
+        const TPage *target = Find(link.Target);
+        if (target && target->URL == link.URL && target->Body == link.Body) {
+            link.URL = {};
+            link.Body = {};
+        }
+        return link;
+    }
     Query prepared(const QString &sql, const QVariantMap &parameters) const
     {
         Query query(m_transaction, sql);
@@ -272,25 +295,17 @@ private:
     {
         Forget();
         m_links.clear();
-        m_pairs.clear();
         m_changed.clear();
     }
 
     void writeLinks() const
     {
-        if (!m_pairs.empty()) {
-            Query query(m_transaction, "UPDATE OR INSERT INTO PCREL (PARENT, CHILD, SITE_ID) VALUES (?, ?, ?)");
-            query.bind(2, m_site);
-            for (const auto &[parent, child] : m_pairs)
-                query.bind(0, parent).bind(1, child).execute();
-            m_pairs.clear();
-        }
-        if (!m_links.empty()) {
-            Writer writer(m_transaction, "INSERT", "LINKS", LinkFields(), m_site);
-            for (const TLink &link : m_links)
-                writer.write(link);
-            m_links.clear();
-        }
+        if (m_links.empty())
+            return;
+        Writer writer(m_transaction, "INSERT", "LINKS", LinkFields(), m_site);
+        for (const TLink &link : m_links)
+            writer.write(link);
+        m_links.clear();
     }
     template<class Condition>
     void writePages(Condition condition) const
@@ -318,7 +333,6 @@ private:
     int m_nextId = 0, m_endId = 0;
     // Not yet written.
     mutable std::vector<TLink> m_links;
-    mutable std::vector<std::pair<int, int>> m_pairs;
     mutable QSet<int> m_changed;
 };
 

@@ -8,7 +8,7 @@ class Query;
 
 namespace Crawldbstore {
 
-// SQL of the owner on the store's tables WEBPAGES, LINKS and PCREL. It sees all that the store holds, takes the store's lock, and
+// SQL of the owner on the store's tables WEBPAGES and LINKS and the view PCREL. It sees all that the store holds, takes the store's lock, and
 // is made lasting or dropped with the rest.
 class IInternalDBPageStorage : public virtual IInterface
 {

@@ -111,7 +111,6 @@ public:
     virtual int AddLink(TLink &link) = 0;
     virtual void AddLinks(std::span<TLink> links) = 0; // those of a page cost less together
     virtual int AddLinkToScan(TLink &link) = 0; // the same for one without parent, stored once
-    virtual void AddParentChild(int parent, int child) = 0;
 
     virtual std::optional<TPage> Page(int id) const = 0;
     virtual const TPage *Find(int id) const = 0; // in place, as long as the caller holds the lock; null: none

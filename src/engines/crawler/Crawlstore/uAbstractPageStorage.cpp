@@ -108,7 +108,6 @@ void TAbstractPageStorage::Forget()
     m_pageIds.clear();
     m_ids.clear();
     m_spellings.clear();
-    m_related.clear();
 }
 
 int TAbstractPageStorage::findOrAdd(const QString &url, const QByteArray &body)
@@ -152,7 +151,6 @@ void TAbstractPageStorage::AddLinks(std::span<TLink> links)
     followSettings();
     for (TLink &link : links) {
         link.Target = findOrAdd(link.URL, link.Body);
-        AddParentChild(link.Parent, link.Target);
         link.ID = NewID();
         StoreLink(link);
         Fire(&TBasePageStorageHandler::OnAddLink, *this, link);
@@ -172,15 +170,6 @@ int TAbstractPageStorage::AddLinkToScan(TLink &link)
     link.Parent = -1;
     link.OrgURL = link.URL;
     return AddLink(link);
-}
-
-void TAbstractPageStorage::AddParentChild(int parent, int child)
-{
-    const std::lock_guard lock(m_guard);
-    const qsizetype before = m_related.size();
-    m_related.insert(quint64(quint32(parent)) << 32 | quint32(child));
-    if (m_related.size() != before)
-        StoreParentChild(parent, child);
 }
 
 std::optional<TPage> TAbstractPageStorage::Page(int id) const

@@ -1,7 +1,6 @@
 #pragma once
 // What the page stores share: the pages, found by address and held in memory; and their records by the names of properties.
 #include "Crawlopsintf/uScannerInterface.h"
-#include <QSet>
 #include <deque>
 
 namespace Crawlstore {
@@ -21,6 +20,7 @@ struct TField
     QVariant (*get)(const Record &);
     void (*set)(Record &, const QVariant &) = nullptr; // none: follows from others
     int length = 0;                                    // of its column; 0: any
+    bool isStored = bool(set);
 };
 const std::vector<TField<TPage>> &PageFields();
 const std::vector<TField<TLink>> &LinkFields();
@@ -36,7 +36,6 @@ public:
     int AddLink(TLink &link) override;
     void AddLinks(std::span<TLink> links) override;
     int AddLinkToScan(TLink &link) override;
-    void AddParentChild(int parent, int child) override;
 
     std::optional<TPage> Page(int id) const override;
     const TPage *Find(int id) const override;
@@ -57,8 +56,8 @@ public:
 
     // Under the lock.
     enum TEnd { Parent, Target };
-    virtual QList<int> LinkIDs(TEnd end, int page) const = 0;    // links from the page, or to it
-    virtual QList<int> RelatedPages(TEnd end, int page) const = 0; // where the page stands at that end, -1 left out
+    virtual QList<int> LinkIDs(TEnd end, int page) const = 0;     // links from the page, or to it
+    virtual QList<int> LinkedPages(TEnd end, int page) const = 0; // the other ends of these links, each page once
     virtual void DeleteLinks(int parent) = 0;
     virtual bool ChangeLink(int id, const std::function<void(TLink &)> &change) = 0;
     virtual qint64 DownloadSize(const TPage &page) const = 0;
@@ -67,7 +66,6 @@ public:
 protected:
     virtual int NewID() = 0;
     virtual void StoreLink(const TLink &link) = 0;
-    virtual void StoreParentChild(int parent, int child) = 0; // a new pair
     virtual void PageChanged(int /*id*/) {}
     void AddPage(TPage page); // as it was stored
     void Forget();            // all that is in memory
@@ -105,7 +103,6 @@ private:
     std::vector<int> m_pageIds; // as in `m_pages`: searching them touches little memory
     QHash<TKey, int> m_ids;
     QHash<TKey, int> m_spellings; // the pages of addresses as they were asked for: most come again and again
-    QSet<quint64> m_related; // pairs of parent and child
 };
 
 } // namespace Crawlstore

@@ -43,10 +43,10 @@ QVariant urlPart(const TPage &page)
     return parts ? orNull((*parts).*Part) : QVariant();
 }
 
-template<class Record, Qt::CaseSensitivity Case>
-QVariant digest(const Record &record)
+template<Qt::CaseSensitivity Case>
+QVariant digest(const TPage &page)
 {
-    return platform::md5Text(KeyText(record.URL, record.Body, Case));
+    return platform::md5Text(KeyText(page.URL, page.Body, Case));
 }
 
 template<class Record>
@@ -116,8 +116,8 @@ const std::vector<TField<TPage>> &PageFields()
     using platform::UrlParts;
     static const std::vector<TField<TPage>> fields{
         field<TPage, &TPage::ID>("MEMBERID"),
-        {"HASHEURL_CS", digest<TPage, Qt::CaseSensitive>},
-        {"HASHEURL_CI", digest<TPage, Qt::CaseInsensitive>},
+        {"HASHEURL_CS", digest<Qt::CaseSensitive>, nullptr, 0, true},
+        {"HASHEURL_CI", digest<Qt::CaseInsensitive>, nullptr, 0, true},
         field<TPage, &TPage::URL>("URL"),
         field<TPage, &TPage::Body>("BODY"),
         field<TPage, &TPage::CheckState>("CHECKSTATE"),
@@ -138,12 +138,12 @@ const std::vector<TField<TPage>> &PageFields()
         field<TPage, &TPage::Meta>("META"),
         field<TPage, &TPage::Anchors>("ANCHORS"),
         field<TPage, &TPage::WaitedAnchors>("WAITEDANCHORS"),
-        {"PSCHEME", urlPart<&UrlParts::scheme>, nullptr, 50},
-        {"PNSCHEME", [](const TPage &page) { return QVariant(GetScheme(page.URL)); }},
-        {"PHOST", urlPart<&UrlParts::host>, nullptr, 255},
+        {"PSCHEME", urlPart<&UrlParts::scheme>},
+        {"PNSCHEME", [](const TPage &page) { return QVariant(GetScheme(page.URL)); }, nullptr, 0, true},
+        {"PHOST", urlPart<&UrlParts::host>},
         {"PPORT", [](const TPage &page) { return QVariant(platform::splitUrl(page.URL).value_or(UrlParts()).port); }},
-        {"PUSER", urlPart<&UrlParts::user>, nullptr, 255},
-        {"PPWD", urlPart<&UrlParts::password>, nullptr, 255},
+        {"PUSER", urlPart<&UrlParts::user>},
+        {"PPWD", urlPart<&UrlParts::password>},
         {"PPATH", urlPart<&UrlParts::path>},
         {"PEXTRA", urlPart<&UrlParts::extra>},
         {"PFULLPATH", [](const TPage &page) {
@@ -163,8 +163,6 @@ const std::vector<TField<TLink>> &LinkFields()
 {
     static const std::vector<TField<TLink>> fields{
         field<TLink, &TLink::ID>("MEMBERID"),
-        {"HASHEURL_CS", digest<TLink, Qt::CaseSensitive>},
-        {"HASHEURL_CI", digest<TLink, Qt::CaseInsensitive>},
         field<TLink, &TLink::URL>("URL"),
         field<TLink, &TLink::Body>("BODY"),
         field<TLink, &TLink::OrgURL>("ORGURL"),
@@ -280,13 +278,13 @@ void TRecordContext::DeleteChildLinks()
 QList<int> TRecordContext::GetParentPageIDs() const
 {
     const auto lock = m_store->Lock();
-    return m_store->RelatedPages(TAbstractPageStorage::Target, m_id);
+    return m_store->LinkedPages(TAbstractPageStorage::Target, m_id);
 }
 
 QList<int> TRecordContext::GetChildPageIDs() const
 {
     const auto lock = m_store->Lock();
-    return m_store->RelatedPages(TAbstractPageStorage::Parent, m_id);
+    return m_store->LinkedPages(TAbstractPageStorage::Parent, m_id);
 }
 
 QList<int> TRecordContext::GetOutLinkIDs() const

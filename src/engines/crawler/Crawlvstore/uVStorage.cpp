@@ -1,6 +1,7 @@
 #include "Crawlvstore/uVStorage.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "Crawlstore/uAbstractPageStorage.h"
+#include <QSet>
 
 namespace Crawlvstore {
 
@@ -14,11 +15,10 @@ using Crawlstore::TPage;
 class Pairs
 {
 public:
-    qsizetype add(int parent, int target)
+    void add(int parent, int target)
     {
         const int place = int(m_pairs.size());
         m_pairs.push_back({{parent, target}, {std::exchange(m_last[0][parent], place + 1), std::exchange(m_last[1][target], place + 1)}});
-        return place;
     }
     QList<int> places(TAbstractPageStorage::TEnd end, int page) const
     {
@@ -79,7 +79,7 @@ public:
         const std::lock_guard lock(m_guard);
         TAbstractPageStorage::ClearPages();
         m_links = {};
-        m_ends = m_related = {};
+        m_ends = {};
     }
     void SaveData() override {}
     void DiscardData() override {}
@@ -93,13 +93,16 @@ public:
         }
         return ids;
     }
-    QList<int> RelatedPages(TEnd end, int page) const override
+    QList<int> LinkedPages(TEnd end, int page) const override
     {
-        const TEnd other = end == Parent ? Target : Parent;
         QList<int> pages;
-        for (const int place : m_related.places(end, page)) {
-            if (const int related = m_related.page(other, place); related != -1)
-                pages += related;
+        QSet<int> known{-1};
+        for (const int place : m_ends.places(end, page)) {
+            const int linked = m_ends.page(end == Parent ? Target : Parent, place);
+            if (!m_links[size_t(place)].deleted && !known.contains(linked)) {
+                known += linked;
+                pages += linked;
+            }
         }
         return pages;
     }
@@ -129,11 +132,6 @@ protected:
     {
         m_ends.add(link.Parent, link.Target);
         m_links.push_back(packed(link));
-    }
-    void StoreParentChild(int parent, int child) override
-    {
-        NewID(); // every row has one
-        m_related.add(parent, child);
     }
 
 private:
@@ -183,7 +181,7 @@ private:
 
     int m_lastId = 0;
     std::deque<StoredLink> m_links; // by id; `m_ends` has their pages at the same places
-    Pairs m_ends, m_related;
+    Pairs m_ends;
     QSet<QByteArray> m_sources;
 };
 

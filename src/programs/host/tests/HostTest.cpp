@@ -1,16 +1,20 @@
+#include "Coreforms/DSAMsg.h"
 #include "core/Coreinst.h"
 #include "platform/Application.h"
 #include "platform/Database.h"
+#include "platform/Files.h"
 #include "platform/Messages.h"
 #include "platform/Registry.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/CoreUse.h"
+#include "zqVaxoKrnl/ExceptionExtras.h"
 #include "zqVaxoKrnl/HostMessages.h"
 #include "zqVaxoKrnl/LastSession.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/ToolWindows.h"
+#include "zqVaxoKrnl/Ulogout.h"
 #include <QAbstractButton>
 #include <QApplication>
 #include <QMdiArea>
@@ -30,19 +34,23 @@ class Host : public testing::Test
 protected:
     static void SetUpTestSuite()
     {
-        platform::Registry::setValue(zqBase::RegPluginsKey(), "testtool.so", platform::libraryFolder() + "/../test-tools/Testtool.so");
+        platform::Registry::setValue(zqBase::RegPluginsKey(), "testtool.so",
+                                     platform::libraryFolder() + "/../test-tools/Testtool.so");
         platform::Database projects = platform::openDatabase("zqVaxoKrnl.dll");
         for (const char *name : {"Fennick", "Alder"})
-            platform::execute(projects, "INSERT INTO SITES (ID_SITE, ID_FOLDER, DESCRIPTION, URL) VALUES"
-                                        " (NEXT VALUE FOR GEN_SITE_ID, (SELECT FIRST 1 ID_FOLDER FROM FOLDERS), :NAME, 'www.a.test')",
+            platform::execute(projects,
+                              "INSERT INTO SITES (ID_SITE, ID_FOLDER, DESCRIPTION, URL) VALUES"
+                              " (NEXT VALUE FOR GEN_SITE_ID, (SELECT FIRST 1 ID_FOLDER FROM FOLDERS), :NAME, 'www.a.test')",
                               {{"NAME", name}});
         core::Storage()->Configure(projects.file());
         for (const char *window : {"QuickLaunchMode", "miShowTips"})
             platform::Registry::setValue(UiKey(), window, false);
+        Coreforms::DSAIdentsSetState("DesktopResolution", false);
         core::Storage()->Section("KERNEL")->Write("Resume Last Session", false);
     }
     void SetUp() override
     {
+        RegisterExceptionExtras();
         m_form = std::make_unique<THostForm>();
         m_tool = core::PluginManager()->ByName("Testtool");
         m_projects = core::SiteManager()->Projects();
@@ -156,6 +164,19 @@ TEST_F(Host, CommandsWaitWhileTheyAreBlocked)
     EXPECT_EQ(ran.size(), 3);
 }
 
+TEST_F(Host, ReportsTellWhatWasOpen)
+{
+    open({0});
+    CreateReport("It <broke>");
+    const QString report = QString::fromUtf8(platform::readFile(ExceptionLogFile()));
+    EXPECT_TRUE(report.contains("<Text>It &lt;broke&gt;</Text>"));
+    EXPECT_TRUE(
+        report.contains(QStringLiteral("    <Item Name=\"IPluginForm\" Plugin=\"Testtool\" Site=\"%1\" SID=\"%2\" SSID=\"0\"/>")
+                            .arg(m_projects[0]->GetDescription())
+                            .arg(m_projects[0]->GetId())))
+        << report;
+}
+
 TEST_F(Host, ReportCommandsFollowTheFrontTool)
 {
     const auto states = [&] {
@@ -164,7 +185,9 @@ TEST_F(Host, ReportCommandsFollowTheFrontTool)
             enabled.append(m_form->Command(name)->isEnabled());
         return enabled;
     };
-    const auto send = [&](int action, int bits) { platform::sendMessage(platform::handleOf(m_form.get()), WM_REPORTACTIONS, action, bits); };
+    const auto send = [&](int action, int bits) {
+        platform::sendMessage(platform::handleOf(m_form.get()), WM_REPORTACTIONS, action, bits);
+    };
     send(-1, 5);
     EXPECT_THAT(states(), ElementsAre(true, false, true, false, false));
     send(2, 1);

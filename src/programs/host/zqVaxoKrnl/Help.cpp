@@ -71,7 +71,8 @@ public:
     using QObject::QObject;
     bool eventFilter(QObject *object, QEvent *event) override
     {
-        if (event->type() != QEvent::KeyPress || !object->isWidgetType() || !static_cast<QKeyEvent *>(event)->matches(QKeySequence::HelpContents))
+        if (event->type() != QEvent::KeyPress || !object->isWidgetType()
+            || !static_cast<QKeyEvent *>(event)->matches(QKeySequence::HelpContents))
             return false;
         OpenHelpContext(HelpContextOf(static_cast<QWidget *>(object))) || OpenHelpContext(HostHelp);
         return true;
@@ -83,7 +84,7 @@ void AddHelpCommands(THostForm &form)
     form.setProperty("helpContext", HostHelp);
     qApp->installEventFilter(new HelpKey(&form));
     form.AddCommand("acHelpTopics", {.text = tr("&Help Topics"), .hint = tr("Get detailed help"), .picture = "main/dialog/help"},
-                    [](const QString &) { OpenHelpContext(HostHelp); });
+                    [](const QString &context) { OpenHelpContext(context.isEmpty() ? HostHelp : context.toInt()); });
     const auto addPage = [&form](const char *name, const char *text, const char *hint, const char *page) {
         form.AddCommand(name, {.text = tr(text), .hint = tr(hint)}, [page](const QString &) { GotoUrl(page); });
     };

@@ -1,14 +1,17 @@
 #include "zqVaxoKrnl/Main.h"
+#include "Coreforms/DSAMsg.h"
 #include "Coreforms/Plugformbase.h"
 #include "Hubcfg/Hubcfg.h"
 #include "Timetabstub/Scheduler.h"
 #include "core/Extensions.h"
 #include "jobqueue/Queue.h"
 #include "platform/Application.h"
+#include "platform/Exception.h"
 #include "platform/Registry.h"
 #include "platform/Text.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
+#include "zqStSkins/uSkinManager.h"
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/Bars.h"
 #include "zqVaxoKrnl/CoreUse.h"
@@ -21,6 +24,7 @@
 #include "zqVaxoKrnl/PlugFormMgr.h"
 #include "zqVaxoKrnl/ProjectCommands.h"
 #include "zqVaxoKrnl/QuickLaunch.h"
+#include "zqVaxoKrnl/Revisions.h"
 #include "zqVaxoKrnl/Services.h"
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoKrnl/ToolMessenger.h"
@@ -29,6 +33,7 @@
 #include <QChildEvent>
 #include <QHBoxLayout>
 #include <QMdiArea>
+#include <QScreen>
 #include <QTimer>
 
 namespace zqVaxoKrnl {
@@ -79,7 +84,8 @@ THostForm::THostForm() : m_area(new QMdiArea)
     Coreforms::SetWindowArea(m_area);
 
     const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
-    core::Core()->Register("jobqueue", jobqueue::CreateQueue(settings->ReadPomviaProfile(settings->LastProfile()).MaxConnections));
+    core::Core()->Register("jobqueue",
+                           jobqueue::CreateQueue(settings->ReadPomviaProfile(settings->LastProfile()).MaxConnections));
     RegisterFormManager();
     HandleHostMessages(*this);
     platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
@@ -161,8 +167,20 @@ void THostForm::addCommands()
     AddQuickLaunch(*this, *m_taskBar);
     AddCommand("acResumeLastSession", {}, [](const QString &) { ResumeLastSession(); });
     AddCommand("acExit", {.text = tr("&Exit"), .hint = tr("Exit Sorvane")}, [this](const QString &) { close(); });
+    AddCommand("acThemeReload", {.shortcut = QKeySequence("Ctrl+Alt+T")}, [](const QString &) {
+        auto &skin = zqStSkins::SkinManager();
+        if (const QString problem = skin.LoadSkin(skin.getSkinPath()); !problem.isEmpty())
+            throw Exception(problem);
+    });
     AddCommand("acFullScreen", {.text = tr("Full Screen"), .picture = "main/full-screen", .shortcut = QKeySequence("F11")},
                [this](const QString &) { setWindowState(windowState() ^ Qt::WindowFullScreen); });
+}
+
+void THostForm::addBarSwitch(QToolBar &bar, const char *name)
+{
+    const QAction *shown = AddSwitch(name, bar.windowTitle());
+    bar.setVisible(shown->isChecked());
+    connect(shown, &QAction::toggled, &bar, &QWidget::setVisible);
 }
 
 void THostForm::buildBars()
@@ -170,12 +188,13 @@ void THostForm::buildBars()
     const auto add = [this](TBar *bar, const char *name, const char *switchName) {
         bar->setObjectName(name);
         addToolBar(bar);
-        connect(AddSwitch(switchName, bar->windowTitle()), &QAction::toggled, bar, &QWidget::setVisible);
+        addBarSwitch(*bar, switchName);
         Fill(*bar, name, *this);
         return bar;
     };
     m_wizards = add(new TBar(tr("Wizards")), "MainToolBar", "miWizards");
     m_wizards->addWidget(new ProjectPlace);
+    m_wizards->setMinimumHeight(40);
     for (const auto &[name, text] : {std::pair("acShowRes", tr("Projects")), std::pair("acClientMgr", tr("Clients"))}) {
         if (QAction *command = Command(name))
             command->setIconText(text);
@@ -188,8 +207,12 @@ void THostForm::buildBars()
     const auto features = m_tools->Features();
     m_features = add(new TBar(tr("Features")), "PluginsBar", "miFeaturesBar");
     m_features->addActions(features);
+    if (features.isEmpty()) {
+        removeToolBar(m_features);
+        Command("miFeaturesBar")->setVisible(false);
+    }
     addToolBar(Qt::BottomToolBarArea, m_taskBar);
-    connect(AddSwitch("miTaskBar", m_taskBar->windowTitle()), &QAction::toggled, m_taskBar, &QWidget::setVisible);
+    addBarSwitch(*m_taskBar, "miTaskBar");
 
     setMenuBar(new TMenuBar(Command("acFullScreen")));
     Menu("miFeatures")->addActions(features);
@@ -240,13 +263,23 @@ void THostForm::paintEvent(QPaintEvent *event)
 
 void THostForm::StartServices()
 {
-    if (!core::SchedulerManager())
-        m_services->Activate();
+    if (core::SchedulerManager())
+        return;
+    ReadRevisions();
+    m_services->Activate();
 }
 
 void THostForm::firstPainted()
 {
     StartServices();
+    if (const QSize desktop = screen()->size(); desktop.width() < 1024 || desktop.height() < 768) {
+        Coreforms::DSAMessage(
+            "DesktopResolution", QMessageBox::Information, "Sorvane",
+            tr("Sorvane is designed for higher screen resolutions than the one you currently use.\r\nFor the best experience "
+               "we recommend that you set your display settings to the \r\n1024x768 screen resolution or higher while running "
+               "Sorvane."),
+            QMessageBox::Ok, QMessageBox::Ok, this);
+    }
     if (Registry::exists(UiKey())) // nothing stands between a new user and the program
         ShowTips();
     if (!CheckResumeLastSession() && QuickLaunchMode())

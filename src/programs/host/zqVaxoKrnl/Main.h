@@ -55,6 +55,7 @@ protected:
 private:
     void addCommands();
     void buildBars();
+    void addBarSwitch(QToolBar &bar, const char *name);
     void fitBars();
     void restoreLayout();
     void saveLayout();
