@@ -73,6 +73,21 @@ TTree *files()
     return tree;
 }
 
+TTree *snippets()
+{
+    const auto tree = new TTree;
+    tree->setRowAutoHeight(true);
+    tree->setColumns({
+        {.caption = "Date", .width = 90},
+        {.caption = "Snippet", .stretch = true},
+        {.caption = "Visits", .width = 160, .align = Qt::AlignRight},
+    });
+    for (const int visits : {120, 60, 7})
+        tree->add({QDate(2026, 12, 22), TCell{.text = "How to choose panniers", .below = "Two rear panniers carry a tent, a stove and "
+            "clothes for a week. We show what fits, what stays dry and what it weighs."}, TCell{.value = visits, .bar = visits / 120.0}});
+    return tree;
+}
+
 TTree *empty()
 {
     const auto tree = new TTree;
@@ -94,7 +109,8 @@ int main(int argc, char **argv)
     grid->addWidget(pages(), 1, 0);
     grid->addWidget(files(), 1, 1);
     grid->addWidget(empty(), 1, 2);
-    window.resize(1060, 640);
+    grid->addWidget(snippets(), 2, 0, 1, 3);
+    window.resize(1060, 900);
     window.show();
     QTimer::singleShot(200, [&] {
         window.grab().save(argc > 1 ? argv[1] : "trees.png");

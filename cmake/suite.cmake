@@ -24,7 +24,7 @@ set(SUITE_SHARE ${CMAKE_BINARY_DIR}/share/sorvane)  # what ships, laid out like 
 set(SUITE_SANITIZE "" CACHE STRING "address or thread: build everything with that sanitizer")
 find_package(Threads REQUIRED)
 find_package(PkgConfig REQUIRED)
-find_package(Qt6 6.4 REQUIRED COMPONENTS Core Gui Widgets PrintSupport Svg)
+find_package(Qt6 6.4 REQUIRED COMPONENTS Core Gui Widgets PrintSupport Svg Test)
 find_package(GTest REQUIRED)
 
 set(SUITE_FLAGS -std=c++20 -O2 -g1 -fPIC -pthread -fpch-preprocess -Wall -Wextra -Werror
@@ -198,7 +198,7 @@ function(suite_tests ROOM)
     add_executable(${ROOM}_tests ${CMAKE_SOURCE_DIR}/tests/main.cpp)
     set(TARGET_IS_TESTS ON)
     suite_target(${ROOM}_tests ${CMAKE_CURRENT_SOURCE_DIR}/tests ${ARGN})
-    target_link_libraries(${ROOM}_tests PRIVATE platform Qt6::Widgets GTest::gmock)
+    target_link_libraries(${ROOM}_tests PRIVATE platform Qt6::Widgets Qt6::Test GTest::gmock)
     target_include_directories(${ROOM}_tests PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     target_compile_definitions(${ROOM}_tests PRIVATE FIXTURES="${CMAKE_CURRENT_SOURCE_DIR}/tests/fixtures/")
     add_test(NAME ${ROOM} COMMAND ${ROOM}_tests)

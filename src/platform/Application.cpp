@@ -72,8 +72,11 @@ void onSignal(int)
     [[maybe_unused]] const auto written = write(signalled, &one, sizeof one);
 }
 
+bool ending = false;
+
 void endProgram()
 {
+    ending = true;
     // First, so that no window that closes can ask a question and wait for its answer.
     QCoreApplication::exit();
     if (qobject_cast<QApplication *>(qApp))
@@ -133,6 +136,11 @@ int Application::run()
     std::signal(SIGTERM, SIG_DFL);
     close(signalled);
     return result;
+}
+
+bool isEnding()
+{
+    return ending;
 }
 
 bool hasSwitch(const QString &name)

@@ -28,6 +28,8 @@ private:
     std::unique_ptr<QCoreApplication> m_program;
 };
 
+bool isEnding(); // a signal asked the program to end: no question gets an answer any more
+
 // The user's own folder: $SORVANE_HOME, else ~/.local/share/sorvane; no slash at the end.
 QString programFolder();
 // An existing file or folder below it, looked up without regard to case and with either slash; a missing one keeps its spelling.

@@ -55,11 +55,30 @@ int status(int file, struct stat64 *found)
     return fstat64(file, found);
 }
 
+// The engine tries hundreds of version numbers for the Unicode library, which Qt has loaded already.
+void *openLibrary(const char *name, int flags)
+{
+    struct Search { const char *wanted; bool anyLoaded, found; } search{basename(name), false, false};
+    if (std::strncmp(search.wanted, "libicu", 6) == 0) {
+        dl_iterate_phdr([](dl_phdr_info *library, size_t, void *data) {
+            Search &search = *static_cast<Search *>(data);
+            const char *loaded = basename(library->dlpi_name);
+            search.anyLoaded |= std::strncmp(loaded, "libicu", 6) == 0;
+            search.found |= std::strcmp(loaded, search.wanted) == 0;
+            return 0;
+        }, &search);
+        if (search.anyLoaded && !search.found)
+            return nullptr;
+    }
+    return dlopen(name, flags);
+}
+
 const struct
 {
     const char *name;
     void *function;
 } replacements[] = {
+    {"dlopen", reinterpret_cast<void *>(&openLibrary)},
     {"pthread_mutexattr_setpshared", reinterpret_cast<void *>(&setShared)},
     {"pthread_mutex_lock", reinterpret_cast<void *>(&lock)},
     {"pthread_mutex_trylock", reinterpret_cast<void *>(&tryLock)},

@@ -106,13 +106,15 @@ void updateProgramFolder(const QString &shipped)
 
     LockFile lock(folder + QStringLiteral(".shipped.lock"));
     lock.lock();
-    QHash<QString, QByteArray> brought;
-    for (const Sum &file : sums(contents(record)))
+    const QByteArray last = contents(record);
+    QMultiHash<QString, QByteArray> brought;
+    for (const Sum &file : sums(last))
         brought.insert(file.path, file.sum);
+    // Until all is copied either one may be there: a start that is killed here must not make it look like the user's own.
+    writeFile(record, last + text);
     for (const Sum &file : offered) {
         const QString target = folder + file.path;
-        const QByteArray last = brought.value(file.path);
-        if (!isThere(file) || (last != file.sum && last == checksum(target)))
+        if (!isThere(file) || (brought.values(file.path) != QByteArrayList{file.sum} && brought.contains(file.path, checksum(target))))
             copyOver(shipped + u'/' + file.path, target);
     }
     writeFile(record, text);

@@ -69,6 +69,13 @@ TEST(ProgramFolder, GetsWhatShipsAndKeepsWhatTheUserChanged)
         ship(version);
         EXPECT_THAT(found(), ElementsAre(version, "edited", "mine", version));
     }
+
+    // A start that brought version 4 was killed after its first file.
+    const QByteArray four = QCryptographicHash::hash("4", QCryptographicHash::Sha1).toHex() + "  plain\n";
+    write(inFolder(QStringLiteral(".shipped")), contents(inFolder(QStringLiteral(".shipped"))) + four);
+    write(inFolder(names[0]), "4");
+    ship("5");
+    EXPECT_THAT(found(), ElementsAre("5", "edited", "mine", "5"));
 }
 
 TEST(ProgramFolder, FindsFilesAsTheyAreSpelled)

@@ -77,4 +77,19 @@ public:
     virtual Ref<InamedValues> NewNamedValues(zqxml::TXmlNode element = zqxml::TXmlNode(), const Ref<IInterface> &owner = {}) = 0;
 };
 
+// Shows its text in a pop-up over the active window as long as it lives. Main thread.
+class IjxSplash : public virtual IInterface
+{
+public:
+    static constexpr Iid<IjxSplash> iid{"{9EC3FA38-5845-4933-80D4-5C09DE55CE03}"};
+    virtual void SetText(const QString &text) = 0;
+};
+
+class IjxSplashFactory : public virtual IInterface
+{
+public:
+    static constexpr Iid<IjxSplashFactory> iid{"{34453A10-445E-4F70-9F0E-FA1F05FB1D2B}"};
+    virtual Ref<IjxSplash> NewSplash(const QString &text) = 0;
+};
+
 } // namespace jxFactory

@@ -2,13 +2,27 @@
 #include "jxFactory/Archive.h"
 #include "jxFactory/jxData.h"
 #include "jxFactory/jxNamedValues.h"
+#include "platform/Application.h"
 
 namespace jxFactory {
 namespace {
 
-class TjxFactory : public core::TBaseManager<IzqArchiveFactory, IjxDataFactory>
+// The pop-ups are of a deliverable further up.
+class TjxSplash : public Object<IjxSplash>
 {
 public:
+    explicit TjxSplash(const QString &text) : m_id(platform::exported<quint32(const QString &)>("zqDialogUtils", "ShowSplashText")(text)) {}
+    ~TjxSplash() override { platform::exported<void(quint32)>("zqDialogUtils", "HideSplashText")(m_id); }
+    void SetText(const QString &text) override { platform::exported<void(quint32, const QString &)>("zqDialogUtils", "SetSplashText")(m_id, text); }
+
+private:
+    const quint32 m_id;
+};
+
+class TjxFactory : public core::TBaseManager<IjxSplashFactory, IzqArchiveFactory, IjxDataFactory>
+{
+public:
+    Ref<IjxSplash> NewSplash(const QString &text) override { return std::make_shared<TjxSplash>(text); }
     Ref<IzqArchive> OpenArchive(const QString &fileName, ArchiveMode mode) override { return NewArchive(fileName, mode); }
     Ref<IzqArchive> OpenArchiveStream(QIODevice *stream, ArchiveMode mode, bool ownsStream) override
     {

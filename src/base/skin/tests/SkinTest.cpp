@@ -3,12 +3,16 @@
 #include "zqStSkins/uSkinManager.h"
 #include "zqStSkins/uSkinUtils.h"
 #include "zqStSkins/uSlicesFactory.h"
+#include <QAction>
 #include <QApplication>
+#include <QHelpEvent>
 #include <QLabel>
 #include <QMessageBox>
 #include <QPushButton>
 #include <QStyle>
 #include <QTemporaryDir>
+#include <QToolButton>
+#include <QToolTip>
 #include <gmock/gmock.h>
 
 using namespace zqStSkins;
@@ -170,6 +174,25 @@ TEST(Layout, AGroupPlacesItsChildrenInsideItsMargins)
     EXPECT_EQ(FindSlice("ok", slices), &child);
     const TSlices copy = slices;
     EXPECT_NE(FindSlice("ok", copy), &child);
+}
+
+TEST_F(Skins, ToolTipsNameTheShortCutAndWrap)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    QToolButton button;
+    QAction action("Save");
+    action.setShortcut(QKeySequence("Ctrl+S"));
+    button.setDefaultAction(&action);
+    button.show();
+    const auto tip = [&] {
+        QHelpEvent ask(QEvent::ToolTip, {}, {});
+        QApplication::sendEvent(&button, &ask);
+        return QToolTip::text();
+    };
+    EXPECT_EQ(tip(), "Save (Ctrl+S)");
+    button.setToolTip(QString("long & wide ").repeated(40));
+    EXPECT_THAT(tip().toStdString(), HasSubstr("<div>long &amp; wide"));
+    QToolTip::hideText();
 }
 
 } // namespace

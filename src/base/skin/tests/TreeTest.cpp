@@ -1,7 +1,11 @@
 #include "print.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include <QApplication>
+#include <QComboBox>
+#include <QHelpEvent>
+#include <QLineEdit>
 #include <QMouseEvent>
+#include <QToolTip>
 #include <gmock/gmock.h>
 
 using namespace zqStSkinTree;
@@ -55,7 +59,15 @@ protected:
             QApplication::sendEvent(tree.viewport(), &event);
         }
     }
-    TTree tree;
+    struct : TTree
+    {
+        void commit(QWidget *editor)
+        {
+            commitData(editor);
+            closeEditor(editor, QAbstractItemDelegate::NoHint);
+            delete editor;
+        }
+    } tree;
 };
 
 TEST_F(Tree, SortsByValueAndKeepsTheOrderOfEquals)
@@ -102,7 +114,6 @@ TEST_F(Tree, NewRowsFindTheirPlace)
     EXPECT_EQ(texts(*tree.Root()), QStringList({"Äpfel", "apple", "banana", "fig", "fig", "pear", "zebra"}));
     EXPECT_EQ(countRows(tree), 9);
     tree.add({"cherry"});
-    QCoreApplication::processEvents();
     EXPECT_EQ(texts(*tree.Root())[3], "cherry");
 }
 
@@ -131,6 +142,9 @@ TEST_F(Tree, AfterARemovedRowTheNextHasTheFocus)
     tree.SetNodeFocused(rows[1]);
     rows[1]->remove();
     EXPECT_EQ(tree.GetNodeFocused(), rows[2]);
+    rows[3]->add({"below"});
+    rows[3]->clear();
+    EXPECT_EQ(countRows(tree), 3);
     tree.Items().Remove({rows[3], rows[2]});
     tree.Clear();
     EXPECT_THAT(told, ElementsAre(rows[1], rows[2], rows[0], nullptr));
@@ -188,6 +202,69 @@ TEST_F(Tree, CellsComeFromTheToolsData)
     EXPECT_EQ(tree.Items().index(group->shown()[1]).data().toString(), QLocale().toString(3000));
 }
 
+TEST_F(Tree, RowsAreReadWhenTheyAreOpened)
+{
+    int read = 0;
+    tree.Items().OnNodeRead = [&](TNode &row) {
+        ++read;
+        if (row.value(0) == "full")
+            row.add({"file"});
+    };
+    TNode *full = tree.add({"full"}), *empty = tree.add({"empty"});
+    for (TNode *row : {full, empty}) {
+        row->setUnread();
+        EXPECT_TRUE(tree.model()->hasChildren(tree.Items().index(row)));
+    }
+    tree.show();
+    for (TNode *row : {full, empty, full})
+        row->setOpen(true);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(read, 2);
+    EXPECT_EQ(countRows(tree), 3);
+    EXPECT_FALSE(tree.model()->hasChildren(tree.Items().index(empty)));
+}
+
+TEST_F(Tree, CellsAreEditedInTheirPlace)
+{
+    tree.setColumns({
+        {.caption = "Name", .editable = true},
+        {.caption = "Kind", .editable = true, .choices = {"page", "folder"}},
+    });
+    TNode *row = tree.add({"old", "page"});
+    QVariantList edited;
+    QObject::connect(&tree, &TTree::OnNodeEdited, [&](TNode *node, int column, const QVariant &value) {
+        EXPECT_EQ(node, row);
+        edited << column << value;
+    });
+    tree.show();
+    tree.edit(tree.Items().index(row, 0));
+    auto *const line = tree.viewport()->findChild<QLineEdit *>();
+    ASSERT_TRUE(line);
+    EXPECT_EQ(line->text(), "old");
+    line->setText("new");
+    tree.commit(line);
+    tree.edit(tree.Items().index(row, 1));
+    auto *const box = tree.viewport()->findChild<QComboBox *>();
+    ASSERT_TRUE(box);
+    box->setCurrentIndex(1);
+    tree.commit(box);
+    EXPECT_EQ(edited, QVariantList({0, "new", 1, "folder"}));
+    EXPECT_EQ(row->value(0), "new");
+}
+
+TEST_F(Tree, ACutCellTellsItsWholeText)
+{
+    tree.resize(400, 300);
+    TNode *row = tree.add({"A text that is much longer than the column is wide", "short"});
+    tree.show();
+    for (const int column : {1, 0}) {
+        const QPoint at = tree.visualRect(tree.Items().index(row, column)).center();
+        QHelpEvent event(QEvent::ToolTip, at, tree.viewport()->mapToGlobal(at));
+        QApplication::sendEvent(tree.viewport(), &event);
+        EXPECT_EQ(QToolTip::text(), column ? QString() : row->value(0).toString());
+    }
+}
+
 TEST_F(Tree, ColumnsReturnAsTheUserLeftThem)
 {
     const auto make = [](TTree &tree, std::initializer_list<const char *> captions) {
@@ -217,7 +294,11 @@ TEST_F(Tree, ColumnsReturnAsTheUserLeftThem)
 
 TEST_F(Tree, StretchingColumnsKeepTheirProportion)
 {
-    tree.setColumns({{.caption = "A", .width = 100}, {.caption = "B", .width = 100, .stretch = true}, {.caption = "C", .width = 300, .stretch = true}});
+    tree.setColumns({
+        {.caption = "A", .width = 100},
+        {.caption = "B", .width = 100, .stretch = true},
+        {.caption = "C", .width = 300, .stretch = true},
+    });
     tree.setFrameShape(QFrame::NoFrame);
     tree.resize(600, 300);
     tree.show();

@@ -28,6 +28,8 @@ TDrawState buttonState(const QStyleOption &option)
 void drawPart(QPainter *painter, const TCustomSkin &skin, const QRect &rect, const TDrawState &state, TstSkinItemType type,
     TstSkinItemEnum part)
 {
+    if (rect.isEmpty()) // slices would stay where they were drawn last
+        return;
     painter->save();
     const TSlices &slices = skin.getSlices(part, type);
     RealignSlices(rect, slices);

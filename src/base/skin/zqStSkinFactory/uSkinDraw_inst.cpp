@@ -1,5 +1,6 @@
 #include "zqStSkinFactory/uSkinDraw_inst.h"
 #include "zqStSkinFactory/SkinPainting.h"
+#include "zqStSkinFactory/uStToolTips_inst.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/SliceStyleFactory.h"
 #include "zqStSkins/uSkinManager.h"
@@ -219,6 +220,8 @@ void TSkinStyle::applyProperties(QWidget *widget)
 
 bool TSkinStyle::eventFilter(QObject *watched, QEvent *event)
 {
+    if (event->type() == QEvent::ToolTip)
+        return ShowToolTip(static_cast<QWidget *>(watched), static_cast<QHelpEvent *>(event)->globalPos());
     if (event->type() == QEvent::DynamicPropertyChange) {
         const QByteArray name = static_cast<QDynamicPropertyChangeEvent *>(event)->propertyName();
         if (name == "skin" || name == "style") {

@@ -26,7 +26,8 @@ int layoutMargin(const QWidget *widget)
 QMargins itemMargins(const QStyleOptionViewItem &item, const TCustomSkin &row, const QWidget *widget)
 {
     QMargins margins = row.getMargins(eiClient, tiItems);
-    if (const auto tree = qobject_cast<const QTreeView *>(widget); tree && item.index.column() == qMax(0, tree->treePosition()))
+    if (const auto tree = qobject_cast<const QTreeView *>(widget);
+        tree && tree->rootIsDecorated() && item.index.column() == qMax(0, tree->treePosition()))
         margins.setLeft(2);
     if (widget && widget->inherits("QCalendarView"))
         margins.setLeft(0), margins.setRight(0);
@@ -250,7 +251,7 @@ QSize TSkinStyle::sizeFromContents(ContentsType type, const QStyleOption *option
                 const int iconWidth = icon ? button->iconSize.width() : 0, textWidth = text ? widthOf(button->text, *found, widget) : 0;
                 int width = under ? qMax(iconWidth, textWidth) : iconWidth + textWidth + (icon && text ? found->Spacing : 0);
                 width += text ? sides(*found) : 12;
-                if (button->features & QStyleOptionToolButton::HasMenu && !(button->features & QStyleOptionToolButton::MenuButtonPopup))
+                if (button->features & (QStyleOptionToolButton::HasMenu | QStyleOptionToolButton::MenuButtonPopup))
                     width += subControlRect(CC_ToolButton, button, SC_ToolButtonMenu, widget).width();
                 const TCustomSkin *least = skin("toolbutton", widget);
                 return QSize(width, under ? size.height() : 0).expandedTo(least ? least->MinimumSize : QSize(0, 0));
@@ -327,6 +328,10 @@ QSize TSkinStyle::sizeFromContents(ContentsType type, const QStyleOption *option
         if (const TCustomSkin *found = skin("menubaritem"))
             return atLeast({size.width() + sides(*found), size.height()}, *found);
         break;
+    case CT_Slider: {
+        const auto slider = qstyleoption_cast<const QStyleOptionSlider *>(option);
+        return size + (slider && slider->orientation == Qt::Vertical ? QSize(2, 0) : QSize(0, 2)); // the handle stands 1 above the middle
+    }
     case CT_ProgressBar:
         return {size.width(), 20};
     default:

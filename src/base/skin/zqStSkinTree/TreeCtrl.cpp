@@ -8,8 +8,8 @@
 namespace zqStSkinTree {
 
 TTree::TTree(QWidget *parent)
-    : QTreeView(parent), m_items(new TBaseVirtualTree(this)), m_draw(new TTreeDraw(*this)), m_header(new TCustomHeader(*m_items, this)),
-      m_empty(new QLabel(viewport()))
+    : QTreeView(parent), m_items(new TBaseVirtualTree(this)), m_draw(new TTreeDraw(*this)),
+      m_header(new TCustomHeader(*m_items, this)), m_empty(new QLabel(viewport()))
 {
     setHeader(m_header);
     setItemDelegate(m_draw);
@@ -31,12 +31,14 @@ TTree::TTree(QWidget *parent)
     m_calm.setSingleShot(true);
     m_calm.setInterval(250);
     connect(&m_calm, &QTimer::timeout, this, [this] { Q_EMIT OnNodeTimedFocus(m_told); });
-    const auto at = [this](auto signal) { return [this, signal](const QModelIndex &index) { (this->*signal)(m_items->node(index), index.column()); }; };
+    const auto at = [this](auto signal) {
+        return [this, signal](const QModelIndex &index) { (this->*signal)(m_items->node(index), index.column()); };
+    };
     connect(this, &QTreeView::clicked, this, at(&TTree::OnNodeClick));
-    connect(this, &QTreeView::activated, this, at(&TTree::OnNodeDblClick));
+    connect(this, &QTreeView::doubleClicked, this, at(&TTree::OnNodeDblClick));
     connect(this, &QTreeView::expanded, this, [this](const QModelIndex &index) { m_items->node(index)->m_open = true; });
     connect(this, &QTreeView::collapsed, this, [this](const QModelIndex &index) { m_items->node(index)->m_open = false; });
-    connect(m_items, &TBaseVirtualTree::Opened, this, [this](TNode *node) { setExpanded(m_items->index(node), node->isOpen()); });
+    connect(m_items, &TBaseVirtualTree::Opened, this, [this](TNode *node) { setExpanded(m_items->find(node), node->isOpen()); });
     connect(m_items, &TBaseVirtualTree::Checked, this, &TTree::OnNodeCheck);
     connect(m_items, &TBaseVirtualTree::Edited, this, &TTree::OnNodeEdited);
     connect(m_items, &TBaseVirtualTree::rowsInserted, this, [this](const QModelIndex &above, int first) {
@@ -100,6 +102,18 @@ std::vector<TNode *> TTree::getSelected() const
     return selected;
 }
 
+void TTree::expandAll()
+{
+    m_items->showWaiting();
+    QTreeView::expandAll();
+}
+
+void TTree::selectAll()
+{
+    m_items->showWaiting();
+    QTreeView::selectAll();
+}
+
 void TTree::setSelected(const std::vector<TNode *> &nodes)
 {
     QItemSelection rows;
@@ -107,6 +121,13 @@ void TTree::setSelected(const std::vector<TNode *> &nodes)
         if (const QModelIndex index = m_items->index(node); index.isValid())
             rows.append(QItemSelectionRange(index, index.siblingAtColumn(m_items->columnCount() - 1)));
     selectionModel()->select(rows, QItemSelectionModel::ClearAndSelect);
+}
+
+void TTree::setRowAutoHeight(bool grow)
+{
+    setUniformRowHeights(!grow);
+    if (grow)
+        connect(m_header, &QHeaderView::sectionResized, this, &TTree::scheduleDelayedItemsLayout, Qt::UniqueConnection);
 }
 
 void TTree::setEmptyText(const QString &html)
@@ -123,11 +144,11 @@ void TTree::showEmpty()
 
 void TTree::openNew(const TNode &parent, int first)
 {
-    for (TNode *row : parent.shown().subspan(size_t(first))) {
+    for (TNode *row : parent.placed().subspan(size_t(first))) {
         if (row->children().empty())
             continue;
         if (row->isOpen())
-            setExpanded(m_items->index(row), true);
+            setExpanded(m_items->find(row), true);
         openNew(*row, 0);
     }
 }
@@ -184,6 +205,14 @@ void TTree::mouseMoveEvent(QMouseEvent *event)
     viewport()->setCursor(onLink ? Qt::PointingHandCursor : Qt::ArrowCursor);
     if (onLink != std::exchange(m_onLink, onLink))
         update(indexAt(event->position().toPoint()));
+}
+
+void TTree::keyPressEvent(QKeyEvent *event)
+{
+    const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    if (enter && !event->modifiers().testFlag(Qt::ControlModifier) && state() != EditingState && GetNodeFocused())
+        Q_EMIT OnNodeDblClick(GetNodeFocused(), currentIndex().column());
+    QTreeView::keyPressEvent(event);
 }
 
 } // namespace zqStSkinTree

@@ -13,11 +13,11 @@
 //
 // Or without any copy of the tool's data, which is the way for many rows: columns that fill their cells.
 //
-//     tree->setColumns({{.caption = tr("URL"), .fill = [this](const TNode &row, TCell &cell) { cell.text = pages[row.data].url; }}});
+//     tree->setColumns({{.caption = tr("URL"), .fill = [](const TNode &row, TCell &cell) { cell.text = pages[row.data].url; }}});
 //     tree->addRows(int(pages.size())); // row.data is the index; tree->Items().update() after changes
 //
 // Rows with children are groups: bold, with their sums. Sorting, columns and their menu, tool tips of cut cells and keys need no
-// code. All else is QTreeView's: setSelectionMode(), expandAll(), setContextMenuPolicy(), setHeaderHidden(), setIndentation(0).
+// code. All else is QTreeView's: setSelectionMode(), expandAll(), setHeaderHidden(), setIndentation(0). Main thread only.
 #include "zqStSkinTree/uTreeHeader.h"
 #include <QTreeView>
 
@@ -46,11 +46,14 @@ public:
     TNode *GetNodeFocused() const; // none when none is
     void SetNodeFocused(TNode *node); // opens those above it and scrolls there
     std::vector<TNode *> getSelected() const; // in their order on the screen
+    void expandAll();
+    void selectAll() override;
     void setSelected(const std::vector<TNode *> &nodes);
 
     void Sort(int column, TSortType type = stASC) { m_header->setSortColumn(column, type); }
     // A check mark in each row; a group's is that of its rows.
     void setChecks(bool checks) { m_items->setChecks(checks); }
+    void setRowAutoHeight(bool grow); // rows take the height of their cells: for some thousands
     void setEmptyText(const QString &html); // while there are no rows; a link in it raises OnEmptyLink
     void setNodePopupMenu(QMenu *menu) { m_menu = menu; } // for rows; elsewhere the tree's own context menu
 
@@ -84,6 +87,7 @@ protected:
     void resizeEvent(QResizeEvent *event) override;
     void contextMenuEvent(QContextMenuEvent *event) override;
     void mouseMoveEvent(QMouseEvent *event) override;
+    void keyPressEvent(QKeyEvent *event) override;
 
 private:
     friend class TTreeDraw;

@@ -64,6 +64,12 @@ int TNode::level() const
     return level;
 }
 
+std::span<TNode *const> TNode::shown() const
+{
+    model().showWaiting();
+    return placed();
+}
+
 TNode *TNode::add(const QVariantList &values, qintptr data)
 {
     const auto child = new TNode(this);
@@ -115,6 +121,13 @@ void TNode::setOpen(bool open)
 {
     m_open = open;
     Q_EMIT model().Opened(this);
+}
+
+void TNode::setUnread()
+{
+    m_unread = true;
+    m_parent->m_hasGroups = true;
+    model().relayout([] {});
 }
 
 struct TBaseVirtualTree::Key
@@ -192,7 +205,7 @@ TCell TBaseVirtualTree::cell(const TNode &row, int column) const
 
 double TBaseVirtualTree::sum(const TNode &row, int column) const
 {
-    const auto rows = row.shown();
+    const auto rows = row.placed();
     return std::accumulate(rows.begin(), rows.end(), 0.0,
         [&](double sum, const TNode *child) { return sum + cell(*child, column).value.toDouble(); });
 }
@@ -202,7 +215,13 @@ TNode *TBaseVirtualTree::node(const QModelIndex &index) const
     return index.isValid() ? static_cast<TNode *>(index.internalPointer()) : m_root.get();
 }
 
-QModelIndex TBaseVirtualTree::index(const TNode *node, int column) const
+QModelIndex TBaseVirtualTree::index(const TNode *node, int column)
+{
+    showWaiting();
+    return find(node, column);
+}
+
+QModelIndex TBaseVirtualTree::find(const TNode *node, int column) const
 {
     for (const TNode *up = node; up && up->m_parent; up = up->m_parent)
         if (up->m_row < 0)
@@ -232,6 +251,27 @@ int TBaseVirtualTree::rowCount(const QModelIndex &parent) const
 int TBaseVirtualTree::columnCount(const QModelIndex &) const
 {
     return int(m_columns.size());
+}
+
+bool TBaseVirtualTree::hasChildren(const QModelIndex &parent) const
+{
+    return rowCount(parent) || canFetchMore(parent);
+}
+
+bool TBaseVirtualTree::canFetchMore(const QModelIndex &parent) const
+{
+    return parent.column() <= 0 && node(parent)->m_unread;
+}
+
+void TBaseVirtualTree::fetchMore(const QModelIndex &parent)
+{
+    TNode &row = *node(parent);
+    if (!std::exchange(row.m_unread, false))
+        return;
+    if (OnNodeRead)
+        OnNodeRead(row);
+    if (row.m_children.empty()) // it can't be opened any more, as the view learns when it has opened it
+        QMetaObject::invokeMethod(this, [this] { relayout([] {}); }, Qt::QueuedConnection);
 }
 
 QVariant TBaseVirtualTree::data(const QModelIndex &index, int role) const
@@ -313,6 +353,12 @@ void TBaseVirtualTree::endUpdate()
         showNew();
 }
 
+void TBaseVirtualTree::showWaiting()
+{
+    if (m_waiting)
+        showNew();
+}
+
 void TBaseVirtualTree::showNew()
 {
     m_waiting = false;
@@ -323,7 +369,7 @@ void TBaseVirtualTree::showNew()
         return relayout([this] { arrange(*m_root); });
     for (TNode *parent : grown) {
         const int first = parent->m_shown, end = int(parent->m_children.size());
-        const QModelIndex above = index(parent);
+        const QModelIndex above = find(parent);
         const bool visible = above.isValid() || parent == m_root.get();
         if (visible)
             beginInsertRows(above, first, end - 1);
@@ -335,7 +381,7 @@ void TBaseVirtualTree::showNew()
     }
 }
 
-void TBaseVirtualTree::Remove(const std::vector<TNode *> &nodes)
+void TBaseVirtualTree::Remove(std::vector<TNode *> nodes)
 {
     relayout([&] {
         QSet<TNode *> parents;
@@ -364,12 +410,13 @@ void TBaseVirtualTree::clear(TNode &parent)
     m_grown.clear();
     qDeleteAll(std::exchange(parent.m_children, {}));
     parent.m_shown = 0;
+    parent.m_hasGroups = false;
     endResetModel();
 }
 
 void TBaseVirtualTree::changed(const TNode &node)
 {
-    const QModelIndex first = index(&node);
+    const QModelIndex first = find(&node);
     if (first.isValid())
         Q_EMIT dataChanged(first, first.siblingAtColumn(columnCount() - 1));
 }
@@ -377,7 +424,7 @@ void TBaseVirtualTree::changed(const TNode &node)
 void TBaseVirtualTree::update()
 {
     if (m_root->m_shown)
-        Q_EMIT dataChanged(index(0, 0), index(m_root->m_shown - 1, columnCount() - 1));
+        Q_EMIT dataChanged(index(0, 0, {}), index(m_root->m_shown - 1, columnCount() - 1, {}));
 }
 
 void TBaseVirtualTree::checked(TNode &node, Qt::CheckState state)
@@ -405,11 +452,12 @@ auto TBaseVirtualTree::keysOf(const TNode &node) const -> Keys
         if (OnNodeCompare)
             break;
         const QVariant value = cell(node, sort.column).value;
-        keys.push_back(!value.isValid()                                    ? Key{}
-                : isNumber(value)                                          ? Key{Key::Number, value.toDouble(), {}}
-                : value.typeId() == QMetaType::QDateTime                   ? Key{Key::Number, double(value.toDateTime().toMSecsSinceEpoch()), {}}
-                : value.typeId() == QMetaType::QDate                       ? Key{Key::Number, double(value.toDate().toJulianDay()), {}}
-                                                                           : Key{Key::Text, 0, sortedText(value.toString())});
+        const int type = value.typeId();
+        keys.push_back(!value.isValid()      ? Key{}
+            : isNumber(value)                ? Key{Key::Number, value.toDouble(), {}}
+            : type == QMetaType::QDateTime   ? Key{Key::Number, double(value.toDateTime().toMSecsSinceEpoch()), {}}
+            : type == QMetaType::QDate       ? Key{Key::Number, double(value.toDate().toJulianDay()), {}}
+                                             : Key{Key::Text, 0, sortedText(value.toString())});
     }
     return keys;
 }
@@ -523,7 +571,7 @@ void TBaseVirtualTree::relayout(const std::function<void()> &change)
     QModelIndexList after;
     after.reserve(before.size());
     for (const QModelIndex &old : before)
-        after.append(index(node(old), old.column()));
+        after.append(find(node(old), old.column()));
     changePersistentIndexList(before, after);
     Q_EMIT layoutChanged();
 }

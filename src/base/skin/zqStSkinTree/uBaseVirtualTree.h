@@ -28,6 +28,8 @@ struct TCell
     QString style = {};            // of the skin's style sheet: "bold", "gray_text", "red"
     QString link = {};             // makes the text one: see TTree::OnNodeActiveExecute
     TChange change = {};
+    double bar = 0;                // before a number: its share of the column's largest
+    QString below = {};            // explains the text, in lines of its own: see TTree::setRowAutoHeight()
     QString toolTip = {};          // one that is cut shows its whole text anyway
 
     operator QVariant() const { return QVariant::fromValue(*this); }
@@ -55,7 +57,8 @@ class TNode
 public:
     qintptr data = 0; // the tool's own: an index, an id, a pointer
 
-    // Values by column: text, number, date, or a TCell. They may be left out when the columns fill their cells.
+    // Values by column: text, number, date, or a TCell. They may be left out when the columns fill their cells. Where rows are
+    // sorted or filtered, new ones are on the screen with the next event or question for their index.
     TNode *add(const QVariantList &values = {}, qintptr data = 0);
     void addRows(int count); // with the data 0 … count - 1
     void remove();
@@ -67,8 +70,8 @@ public:
 
     TNode *parent() const; // none for a top row
     int level() const;     // 0 for a top row
-    std::span<TNode *const> children() const { return m_children; }                       // all, those filtered out last
-    std::span<TNode *const> shown() const { return children().first(size_t(m_shown)); }   // in the order on the screen
+    std::span<TNode *const> children() const { return m_children; } // all, those filtered out last
+    std::span<TNode *const> shown() const;                          // in the order on the screen
 
     void setCheck(Qt::CheckState state); // with all below it; see TTree::setChecks
     Qt::CheckState check() const { return m_check; }
@@ -76,6 +79,7 @@ public:
     bool hasGroups() const { return m_hasGroups; } // among its children
     bool isOpen() const { return m_open; }
     void setCanFocus(bool can) { m_canFocus = can; }
+    void setUnread(); // can be opened, and then TBaseVirtualTree::OnNodeRead adds its children
 
     ~TNode();
     TNode(const TNode &) = delete;
@@ -86,6 +90,7 @@ private:
     friend class TTree;
     explicit TNode(TNode *parent) : m_parent(parent) {}
     TBaseVirtualTree &model() const;
+    std::span<TNode *const> placed() const { return children().first(size_t(m_shown)); }
 
     TNode *m_parent;
     std::vector<TNode *> m_children; // those on the screen first
@@ -95,7 +100,7 @@ private:
     int m_row = New;  // its place on the screen
     int m_serial = 0; // its place among equals
     Qt::CheckState m_check = Qt::Unchecked;
-    bool m_open = false, m_hasGroups = false, m_canFocus = true, m_passes = true;
+    bool m_open = false, m_hasGroups = false, m_unread = false, m_canFocus = true, m_passes = true;
 };
 
 enum TSortType { stNone, stASC, stDesc };
@@ -121,7 +126,7 @@ public:
 
     TNode *root() const { return m_root.get(); }
     TNode *node(const QModelIndex &index) const; // the root for none
-    QModelIndex index(const TNode *node, int column = 0) const; // none for one that isn't shown
+    QModelIndex index(const TNode *node, int column = 0); // none for one that isn't shown
 
     // Rows that come later find their place by themselves.
     void Sort(std::vector<TSort> sorts);
@@ -129,9 +134,10 @@ public:
     // Shows the rows that pass, with those above them.
     void setFilter(std::function<bool(const TNode &row)> passes);
     std::function<int(const TNode &a, const TNode &b, int column)> OnNodeCompare;
+    std::function<void(TNode &row)> OnNodeRead;
 
     // Much faster than one by one.
-    void Remove(const std::vector<TNode *> &nodes);
+    void Remove(std::vector<TNode *> nodes);
 
     void update(); // shows what has changed in the tool's data
 
@@ -147,6 +153,9 @@ public:
     QModelIndex parent(const QModelIndex &index) const override;
     int rowCount(const QModelIndex &parent = {}) const override;
     int columnCount(const QModelIndex &parent = {}) const override;
+    bool hasChildren(const QModelIndex &parent = {}) const override;
+    bool canFetchMore(const QModelIndex &parent) const override;
+    void fetchMore(const QModelIndex &parent) override;
     QVariant data(const QModelIndex &index, int role = Qt::DisplayRole) const override;
     bool setData(const QModelIndex &index, const QVariant &value, int role = Qt::EditRole) override;
     QVariant headerData(int section, Qt::Orientation orientation, int role = Qt::DisplayRole) const override;
@@ -159,10 +168,13 @@ Q_SIGNALS:
 
 private:
     friend TNode;
+    friend class TTree;
     struct Key;
     struct Placed;
     using Keys = QVarLengthArray<Key, 1>;
 
+    QModelIndex find(const TNode *node, int column = 0) const;
+    void showWaiting();
     void append(TNode &parent, const std::vector<TNode *> &nodes);
     void showNew();
     void clear(TNode &parent);

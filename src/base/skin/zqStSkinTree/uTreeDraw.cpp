@@ -6,8 +6,11 @@
 #include "zqStSkins/uSkinManager.h"
 #include <QComboBox>
 #include <QHelpEvent>
+#include <QLineEdit>
 #include <QPainter>
+#include <QTextLayout>
 #include <QToolTip>
+#include <QtMath>
 
 using namespace zqStSkins;
 
@@ -15,7 +18,7 @@ namespace zqStSkinTree {
 
 namespace {
 
-constexpr int margin = 8, space = 6, pictureSize = 16, markWidth = 11;
+constexpr int rowHeight = 24, margin = 8, space = 6, pictureSize = 16, markWidth = 11, widestNumber = 56;
 
 const TSliceStyles &styleOf(const TNode &row, const TCell &cell)
 {
@@ -26,28 +29,30 @@ const TSliceStyles &styleOf(const TNode &row, const TCell &cell)
                                     : *plain;
 }
 
-// "(▲3)": one line of text, and the mark drawn in the room of `markWidth`.
 QString numberOf(const TChange &change)
 {
     return change.by ? QString::number(change.by) : QString();
 }
 
+// "(▲3)"
 void drawChange(QPainter &painter, const QRect &rect, const TChange &change, const QFont &font, bool enabled)
 {
     const bool good = change.kind == TChange::Up || change.kind == TChange::Added;
-    const QColor text = SkinManager().getColor(enabled ? "ink2" : "ink3"), mark = enabled ? SkinManager().getColor(good ? "ok" : "err") : text;
+    const QColor text = SkinManager().getColor(enabled ? "ink2" : "ink3");
+    const QColor mark = enabled ? SkinManager().getColor(good ? "ok" : "err") : text;
     painter.setFont(font);
     painter.setPen(text);
     painter.drawText(rect, Qt::AlignLeft | Qt::AlignVCenter, "(");
     painter.drawText(rect, Qt::AlignRight | Qt::AlignVCenter, numberOf(change) + u')');
-    const QPointF middle(rect.left() + QFontMetrics(font).horizontalAdvance(u'(') + markWidth / 2.0, QRectF(rect).center().y() + 0.5);
+    const double left = rect.left() + QFontMetrics(font).horizontalAdvance(u'(');
+    const QPointF middle(left + markWidth / 2.0, QRectF(rect).center().y() + 0.5);
     painter.save();
     painter.setRenderHint(QPainter::Antialiasing);
     painter.setPen(Qt::NoPen);
     painter.setBrush(mark);
     const double up = change.kind == TChange::Up ? -1 : 1;
     if (change.kind == TChange::Up || change.kind == TChange::Down)
-        painter.drawPolygon(QPolygonF{middle + QPointF(-4, -2 * up), middle + QPointF(4, -2 * up), middle + QPointF(0, 2.5 * up)});
+        painter.drawPolygon(QPolygonF{{-4, -2 * up}, {4, -2 * up}, {0, 2.5 * up}}.translated(middle));
     else
         painter.drawRect(QRectF(middle + QPointF(-3.5, -0.5), QSizeF(7, 1)));
     if (change.kind == TChange::Added)
@@ -57,16 +62,61 @@ void drawChange(QPainter &painter, const QRect &rect, const TChange &change, con
 
 } // namespace
 
-// Where everything stands in a cell.
+// Where everything stands in a cell. Text is shaped once, since that takes most of the time.
 struct TTreeDraw::Parts
 {
+    Parts(const TTreeDraw &draw, const QRect &rect, const QModelIndex &index);
+
     TCell cell;
     const TSliceStyles *style;
-    QFont font;
-    QRect check, pictures, text, change;
+    QRect check, pictures, bar, text, change, below;
+    QTextLayout line, explanation;
     int textWidth = 0; // all of the text would need
     int width = 0;     // all of the cell
 };
+
+namespace {
+
+// In lines of that width, below each other; the result is their height.
+int wrap(QTextLayout &text, int width)
+{
+    double height = 0;
+    text.setCacheEnabled(true);
+    text.beginLayout();
+    for (QTextLine line = text.createLine(); line.isValid(); line = text.createLine()) {
+        line.setLineWidth(width);
+        line.setPosition({0, height});
+        height += line.height();
+    }
+    text.endLayout();
+    return qCeil(height);
+}
+
+double shape(QTextLayout &line)
+{
+    line.setCacheEnabled(true);
+    line.beginLayout();
+    const QTextLine shaped = line.createLine();
+    line.endLayout();
+    return shaped.naturalTextWidth();
+}
+
+// As QFontMetrics::elidedText() does, from the shaped text.
+QString elided(const QTextLayout &line, double width)
+{
+    const QString text = line.text();
+    const QFontMetrics metrics(line.font());
+    // What matters in an address is its site and its page.
+    const bool middle = text.contains("://");
+    if (text.isRightToLeft())
+        return metrics.elidedText(text, Qt::ElideRight, int(width));
+    const QTextLine shaped = line.lineAt(0);
+    const double room = qMax(0.0, width - metrics.horizontalAdvance(u'…'));
+    const auto at = [&shaped](double x) { return shaped.xToCursor(x, QTextLine::CursorOnCharacter); };
+    return text.left(at(middle ? room / 2 : room)) + u'…' + (middle ? text.mid(at(shaped.naturalTextWidth() - room / 2) + 1) : "");
+}
+
+} // namespace
 
 TTreeDraw::TTreeDraw(TTree &tree) : QStyledItemDelegate(&tree), m_tree(tree) {}
 
@@ -78,87 +128,85 @@ QRect TTreeDraw::cellRect(const QRect &rect, const QModelIndex &index) const
     return rect.adjusted(flat ? -m_tree.indentation() : 0, 0, 0, 0);
 }
 
-TTreeDraw::Parts TTreeDraw::partsOf(const QRect &rect, const QModelIndex &index) const
+TTreeDraw::Parts::Parts(const TTreeDraw &draw, const QRect &rect, const QModelIndex &index)
+    : cell(draw.m_tree.Items().cell(*draw.m_tree.Items().node(index), index.column())),
+      style(&styleOf(*draw.m_tree.Items().node(index), cell)), line(cell.text, style->Normal.Font)
 {
-    const TBaseVirtualTree &items = m_tree.Items();
-    const TNode &row = *items.node(index);
-    Parts parts{items.cell(row, index.column()), {}, {}, {}, {}, {}, {}};
-    const TCell &cell = parts.cell;
-    parts.style = &styleOf(row, cell);
-    parts.font = parts.style->Normal.Font.resolve(m_tree.font());
-    const QFontMetrics metrics(parts.font);
-
-    const QRect inner = cellRect(rect, index).adjusted(margin, 0, -margin, 0);
-    const auto width = [](int count, int each) { return count ? count * each + (count - 1) * space : 0; };
-    const int check = items.hasCheck(index) ? pictureSize + space : 0;
-    const int pictures = width(int(cell.pictures.size()), pictureSize), gap = pictures && !cell.text.isEmpty() ? space : 0;
-    const int change = cell.change.kind == TChange::None ? 0
-        : metrics.horizontalAdvance(u'(' + numberOf(cell.change) + u')') + markWidth + space;
+    const TBaseVirtualTree &items = draw.m_tree.Items();
     const Qt::Alignment align = items.columns()[size_t(index.column())].align;
-    parts.textWidth = metrics.horizontalAdvance(cell.text);
+    const QFontMetrics metrics(line.font());
+    textWidth = cell.text.isEmpty() ? 0 : qCeil(shape(line));
+    const int checkWidth = items.hasCheck(index) ? pictureSize + space : 0;
+    const int count = int(cell.pictures.size()), gap = count && cell.text.isEmpty() ? space : 0;
+    const int picturesWidth = count * (pictureSize + space) - gap;
+    const int changeWidth = cell.change.kind == TChange::None ? 0
+        : metrics.horizontalAdvance(u'(' + numberOf(cell.change) + u')') + markWidth + space;
+    const int others = checkWidth + picturesWidth + changeWidth;
     // Numbers stand below each other, with or without a change beside them.
-    int text = parts.textWidth;
-    if (!(align & (Qt::AlignRight | Qt::AlignHCenter)) && items.isNumber(cell.value))
-        text = qMax(text, metrics.horizontalAdvance("000"));
-    parts.width = check + pictures + gap + text + change + 2 * margin;
+    const bool column = !(align & (Qt::AlignRight | Qt::AlignHCenter)) && items.isNumber(cell.value);
+    const int wanted = column ? qMax(textWidth, 3 * metrics.horizontalAdvance(u'0')) : textWidth;
+    width = others + wanted + 2 * margin;
 
-    text = qMin(text, qMax(0, inner.width() - check - pictures - gap - change));
-    const int free = qMax(0, inner.width() - check - pictures - gap - text - change);
+    QRect inner = draw.cellRect(rect, index).adjusted(margin, 0, -margin, 0);
+    if (!draw.m_tree.uniformRowHeights())
+        inner.setHeight(qMin(rowHeight, inner.height()));
+    const int room = qMax(0, inner.width() - others), given = qMin(wanted, room);
     int left = inner.left();
-    const auto place = [&](int width) {
-        const QRect placed(left, inner.top(), width, inner.height());
-        left += width;
-        return placed;
-    };
-    const auto square = [](const QRect &rect) { return QRect(rect.left(), rect.center().y() - pictureSize / 2 + 1, rect.width(), pictureSize); };
-    parts.check = square(place(check)).adjusted(0, 0, check ? -space : 0, 0);
-    left += align & Qt::AlignRight ? free : align & Qt::AlignHCenter ? free / 2 : 0;
-    parts.pictures = square(place(pictures));
-    left += gap;
-    parts.text = place(text);
-    parts.change = place(change).adjusted(change ? space : 0, 0, 0, 0);
-    return parts;
+    const auto place = [&](int width) { return QRect(std::exchange(left, left + width), inner.top(), width, inner.height()); };
+    check = place(checkWidth).adjusted(0, 0, checkWidth ? -space : 0, 0);
+    left += align & Qt::AlignRight ? room - given : align & Qt::AlignHCenter ? (room - given) / 2 : 0;
+    pictures = place(picturesWidth);
+    text = place(given);
+    change = place(changeWidth).adjusted(changeWidth ? space : 0, 0, 0, 0);
+    if (cell.bar > 0)
+        bar = QRect(inner.left() + checkWidth, inner.top() + 8, qRound((room - qMax(wanted, widestNumber) - space) * cell.bar),
+            inner.height() - 16);
+    if (!cell.below.isEmpty() && !draw.m_tree.uniformRowHeights()) {
+        explanation.setText(cell.below);
+        explanation.setFont(getStyle("smalltext")->Normal.Font);
+        below = QRect(text.left(), inner.bottom() - 2, inner.right() - text.left(), 0);
+        below.setHeight(wrap(explanation, below.width()));
+    }
 }
 
 void TTreeDraw::paint(QPainter *painter, const QStyleOptionViewItem &option, const QModelIndex &index) const
 {
     const QStyle *style = m_tree.style();
     style->drawPrimitive(QStyle::PE_PanelItemViewItem, &option, painter, &m_tree);
-    const Parts parts = partsOf(option.rect, index);
+    Parts parts(*this, option.rect, index);
     const TCell &cell = parts.cell;
     TDrawState state;
     state.Enabled = m_tree.isEnabled();
     state.Selected = option.state & QStyle::State_Selected;
+    const auto square = [](const QRect &rect) {
+        return QRect(rect.left(), rect.top() + (rect.height() - pictureSize) / 2, pictureSize, pictureSize);
+    };
     if (!parts.check.isEmpty()) {
         QStyleOptionViewItem check(option);
         const Qt::CheckState checked = m_tree.Items().node(index)->check();
-        check.rect = parts.check;
-        check.state &= ~(QStyle::State_On | QStyle::State_Off | QStyle::State_NoChange | QStyle::State_MouseOver | QStyle::State_HasFocus);
-        check.state |= checked == Qt::Checked ? QStyle::State_On : checked == Qt::Unchecked ? QStyle::State_Off : QStyle::State_NoChange;
+        check.rect = square(parts.check);
+        check.state &= ~(QStyle::State_MouseOver | QStyle::State_HasFocus);
+        check.state |= checked == Qt::Checked ? QStyle::State_On
+            : checked == Qt::Unchecked        ? QStyle::State_Off
+                                              : QStyle::State_NoChange;
         style->drawPrimitive(QStyle::PE_IndicatorItemViewItemCheck, &check, painter, &m_tree);
     }
-    QRect picture(parts.pictures.topLeft(), QSize(pictureSize, pictureSize));
+    QRect picture = square(parts.pictures);
     for (const QIcon &icon : cell.pictures) {
         DrawPicture(*painter, picture, icon, SkinManager().getColor(!state.Enabled ? "ink3" : state.Selected ? "accent" : "ink2"),
-            state.Enabled ? QIcon::Normal : QIcon::Disabled, option.state & QStyle::State_Open ? QIcon::On : QIcon::Off);
+            state.Enabled ? QIcon::Normal : QIcon::Disabled, m_tree.Items().node(index)->isOpen() ? QIcon::On : QIcon::Off);
         picture.translate(pictureSize + space, 0);
     }
-    if (!cell.text.isEmpty()) {
-        state.Hot = !cell.link.isEmpty() && option.state & QStyle::State_MouseOver
-            && parts.text.contains(m_tree.viewport()->mapFromGlobal(QCursor::pos()));
-        const TSliceStateStyle &look = parts.style->at(state);
-        if (look.Color.isValid() && !state.Selected)
-            painter->fillRect(parts.text, look.Color);
-        painter->setFont(state.Hot ? look.Font.resolve(m_tree.font()) : parts.font);
-        painter->setPen(look.Text);
-        const QFontMetrics metrics(parts.font);
-        // What matters in an address is its site and its page.
-        const QString text = parts.textWidth <= parts.text.width() ? cell.text
-            : metrics.elidedText(cell.text, cell.text.contains("://") ? Qt::ElideMiddle : Qt::ElideRight, parts.text.width());
-        painter->drawText(parts.text, Qt::TextSingleLine | Qt::AlignVCenter | (m_tree.Items().isNumber(cell.value) ? Qt::AlignRight : Qt::AlignLeft), text);
+    if (parts.bar.width() > 0)
+        painter->fillRect(parts.bar, SkinManager().getColor(state.Enabled ? "accent" : "edge"));
+    if (!parts.below.isEmpty()) {
+        painter->setPen(getStyle("smalltext")->at(state).Text);
+        parts.explanation.draw(painter, parts.below.topLeft());
     }
+    if (!cell.text.isEmpty())
+        drawText(*painter, parts, state, option.state & QStyle::State_MouseOver);
     if (!parts.change.isEmpty())
-        drawChange(*painter, parts.change, cell.change, parts.font, state.Enabled);
+        drawChange(*painter, parts.change, cell.change, parts.line.font(), state.Enabled);
     if (option.state & QStyle::State_HasFocus && option.state & QStyle::State_KeyboardFocusChange) {
         QStyleOptionFocusRect focus;
         focus.QStyleOption::operator=(option);
@@ -166,10 +214,34 @@ void TTreeDraw::paint(QPainter *painter, const QStyleOptionViewItem &option, con
     }
 }
 
+void TTreeDraw::drawText(QPainter &painter, Parts &parts, TDrawState state, bool hot) const
+{
+    const QRect &rect = parts.text;
+    state.Hot = hot && !parts.cell.link.isEmpty() && rect.contains(m_tree.viewport()->mapFromGlobal(QCursor::pos()));
+    const TSliceStateStyle &look = parts.style->at(state);
+    if (look.Color.isValid() && !state.Selected)
+        painter.fillRect(rect, look.Color);
+    double width = parts.textWidth;
+    if (width > rect.width()) {
+        parts.line.setText(elided(parts.line, rect.width()));
+        width = shape(parts.line);
+    } else if (state.Hot) {
+        parts.line.setFont(look.Font);
+        shape(parts.line);
+    }
+    painter.setPen(look.Text);
+    const double left = m_tree.Items().isNumber(parts.cell.value) ? rect.width() - width : 0;
+    parts.line.draw(&painter, rect.topLeft() + QPointF(left, (rect.height() - parts.line.lineAt(0).height()) / 2));
+}
+
 QSize TTreeDraw::sizeHint(const QStyleOptionViewItem &, const QModelIndex &index) const
 {
-    const Parts parts = partsOf({}, index);
-    return {parts.width, qMax(24, QFontMetrics(parts.font).height() + 4)};
+    int width = m_tree.columnWidth(index.column());
+    if (index.column() == 0)
+        for (QModelIndex level = index; level.isValid(); level = level.parent())
+            width -= m_tree.indentation();
+    const Parts parts(*this, QRect(0, 0, width, rowHeight), index);
+    return {parts.width, parts.below.isEmpty() ? rowHeight : parts.below.bottom() + 6};
 }
 
 QString TTreeDraw::linkAt(const QPoint &point) const
@@ -177,25 +249,26 @@ QString TTreeDraw::linkAt(const QPoint &point) const
     const QModelIndex index = m_tree.indexAt(point);
     if (!index.isValid())
         return {};
-    const Parts parts = partsOf(m_tree.visualRect(index), index);
+    const Parts parts(*this, m_tree.visualRect(index), index);
     return parts.text.contains(point) ? parts.cell.link : QString();
 }
 
 bool TTreeDraw::editorEvent(QEvent *event, QAbstractItemModel *, const QStyleOptionViewItem &option, const QModelIndex &index)
 {
     TBaseVirtualTree &items = m_tree.Items();
+    const QModelIndex first = index.siblingAtColumn(0);
     const auto toggle = [&] {
-        const bool checked = items.node(index)->check() == Qt::Checked;
-        return items.setData(index, checked ? Qt::Unchecked : Qt::Checked, Qt::CheckStateRole);
+        const bool checked = items.node(first)->check() == Qt::Checked;
+        return items.setData(first, checked ? Qt::Unchecked : Qt::Checked, Qt::CheckStateRole);
     };
     if (event->type() == QEvent::KeyPress)
-        return static_cast<QKeyEvent *>(event)->key() == Qt::Key_Space && items.hasCheck(index) && toggle();
+        return static_cast<QKeyEvent *>(event)->key() == Qt::Key_Space && items.hasCheck(first) && toggle();
     if (event->type() != QEvent::MouseButtonRelease)
         return false;
     const auto mouse = static_cast<QMouseEvent *>(event);
     if (mouse->button() != Qt::LeftButton)
         return false;
-    if (partsOf(option.rect, index).check.contains(mouse->position().toPoint()))
+    if (Parts(*this, option.rect, index).check.contains(mouse->position().toPoint()))
         return toggle();
     const QString link = linkAt(mouse->position().toPoint());
     if (!link.isEmpty() && !mouse->modifiers())
@@ -207,8 +280,9 @@ bool TTreeDraw::helpEvent(QHelpEvent *event, QAbstractItemView *, const QStyleOp
 {
     if (event->type() != QEvent::ToolTip || !index.isValid())
         return false;
-    const Parts parts = partsOf(option.rect, index);
-    const QString text = !parts.cell.toolTip.isEmpty() ? parts.cell.toolTip : parts.textWidth > parts.text.width() ? parts.cell.text : QString();
+    const Parts parts(*this, option.rect, index);
+    const QString whole = parts.textWidth > parts.text.width() ? parts.cell.text : QString();
+    const QString text = parts.cell.toolTip.isEmpty() ? whole : parts.cell.toolTip;
     QToolTip::showText(event->globalPos(), text, m_tree.viewport(), option.rect);
     return true;
 }
@@ -217,7 +291,8 @@ QWidget *TTreeDraw::createEditor(QWidget *parent, const QStyleOptionViewItem &op
 {
     const QStringList &choices = m_tree.Items().columns()[size_t(index.column())].choices;
     if (choices.isEmpty())
-        return QStyledItemDelegate::createEditor(parent, option, index);
+        return index.data(Qt::EditRole).typeId() == QMetaType::QString ? new QLineEdit(parent)
+                                                                       : QStyledItemDelegate::createEditor(parent, option, index);
     const auto box = new QComboBox(parent);
     box->addItems(choices);
     return box;
@@ -241,7 +316,9 @@ void TTreeDraw::setModelData(QWidget *editor, QAbstractItemModel *model, const Q
 
 void TTreeDraw::updateEditorGeometry(QWidget *editor, const QStyleOptionViewItem &option, const QModelIndex &index) const
 {
-    editor->setGeometry(cellRect(option.rect, index));
+    const QRect cell = cellRect(option.rect, index);
+    const int left = Parts(*this, option.rect, index).text.left();
+    editor->setGeometry(cell.adjusted(qMin(left - space, cell.right() - 40) - cell.left(), 0, 0, 0));
 }
 
 } // namespace zqStSkinTree

@@ -1,6 +1,7 @@
 #pragma once
 // Draws the cells of a TTree, and answers clicks on their check marks and links.
 #include "zqStSkinTree/uBaseVirtualTree.h"
+#include "zqStSkins/uSkinTypes.h"
 #include <QStyledItemDelegate>
 
 namespace zqStSkinTree {
@@ -14,8 +15,10 @@ public:
 
     void paint(QPainter *painter, const QStyleOptionViewItem &option, const QModelIndex &index) const override;
     QSize sizeHint(const QStyleOptionViewItem &option, const QModelIndex &index) const override;
-    bool editorEvent(QEvent *event, QAbstractItemModel *model, const QStyleOptionViewItem &option, const QModelIndex &index) override;
-    bool helpEvent(QHelpEvent *event, QAbstractItemView *view, const QStyleOptionViewItem &option, const QModelIndex &index) override;
+    bool editorEvent(QEvent *event, QAbstractItemModel *model, const QStyleOptionViewItem &option,
+        const QModelIndex &index) override;
+    bool helpEvent(QHelpEvent *event, QAbstractItemView *view, const QStyleOptionViewItem &option,
+        const QModelIndex &index) override;
     QWidget *createEditor(QWidget *parent, const QStyleOptionViewItem &option, const QModelIndex &index) const override;
     void setEditorData(QWidget *editor, const QModelIndex &index) const override;
     void setModelData(QWidget *editor, QAbstractItemModel *model, const QModelIndex &index) const override;
@@ -25,7 +28,7 @@ public:
 
 private:
     struct Parts;
-    Parts partsOf(const QRect &rect, const QModelIndex &index) const;
+    void drawText(QPainter &painter, Parts &parts, zqStSkins::TDrawState state, bool hot) const;
     QRect cellRect(const QRect &rect, const QModelIndex &index) const;
 
     TTree &m_tree;

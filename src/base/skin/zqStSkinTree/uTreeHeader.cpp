@@ -20,9 +20,7 @@ TCustomHeader::TCustomHeader(TBaseVirtualTree &items, QWidget *parent) : QHeader
     connect(this, &QHeaderView::sectionMoved, this, [this] { m_store.start(); });
     connect(this, &QHeaderView::sectionClicked, this, [this](int column) {
         const bool more = QGuiApplication::keyboardModifiers() & Qt::ControlModifier;
-        const auto &sorts = m_items.sorts();
-        const auto found = std::find_if(sorts.begin(), sorts.end(), [column](const TSort &sort) { return sort.column == column; });
-        const TSortType was = found == sorts.end() ? stNone : found->type;
+        const TSortType was = getSortColumn(column);
         setSortColumn(column, was == stASC ? stDesc : was == stDesc && more ? stNone : stASC, !more);
     });
 }
@@ -42,6 +40,14 @@ void TCustomHeader::setSortColumn(int column, TSortType type, bool replace)
     m_items.Sort(std::move(sorts));
     m_store.start();
     viewport()->update();
+}
+
+TSortType TCustomHeader::getSortColumn(int column) const
+{
+    for (const TSort &sort : m_items.sorts())
+        if (sort.column == column)
+            return sort.type;
+    return stNone;
 }
 
 std::vector<int> TCustomHeader::getSortIndexs() const

@@ -19,6 +19,7 @@ public:
     void setSorted(bool sorted) { setSectionsClickable(sorted); } // whether a click sorts; it does at first
 
     void setSortColumn(int column, TSortType type, bool replace = true);
+    TSortType getSortColumn(int column) const;
     std::vector<int> getSortIndexs() const;
     std::vector<TSortType> getSortTypes() const;
     QString getOrders() const; // the place of each column: "0,2,1,"

@@ -188,8 +188,14 @@ void TSiteScanner::Continue()
 void TSiteScanner::queueControlJob()
 {
     Fire(&TBaseScannerHandler::OnAddPagesToScan, *this, m_startPages, -1);
-    if (m_queue->AddJob(m_group, std::make_shared<TScannerControlJob>(Ref<TSiteScanner>(shared_from_this(), this))).isEmpty())
-        throw Exception(tr("The last crawl is still ending"));
+    const auto job = std::make_shared<TScannerControlJob>(Ref<TSiteScanner>(shared_from_this(), this));
+    // A crawl tells that it was stopped a moment before the queue has taken leave of its jobs.
+    platform::Event never(platform::Event::Manual);
+    for (const auto patience = Clock::now() + 10s; m_queue->AddJob(m_group, job).isEmpty();) {
+        if (Clock::now() > patience)
+            throw Exception(tr("The last crawl is still ending"));
+        platform::waitFor(never, 2ms, platform::Serve::Calls);
+    }
 }
 
 void TSiteScanner::Stop()

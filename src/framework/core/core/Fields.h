@@ -6,6 +6,9 @@
 //         int depth = 3;
 //         void fields(auto &&field) { field("Depth", depth); }
 //     };
+//     core::loadSettings(settings, "Radovoz\\Crawl"); …; core::saveSettings(settings, "Radovoz\\Crawl");
+//
+// Passwords don't belong there: see platform::protect().
 #include <QDataStream>
 #include <QIODevice>
 #include <QVariantMap>
@@ -58,6 +61,22 @@ void fromBytes(Settings &settings, const QByteArray &bytes)
     stream >> values;
     if (stream.status() == QDataStream::Ok)
         writeFields(settings, values);
+}
+
+// In the registry, each field a value of a key that lies below the product's root.
+QVariantMap readValues(const QString &key);
+void writeValues(const QString &key, const QVariantMap &values); // all or none; others of the key stay
+
+template<class Settings>
+void loadSettings(Settings &settings, const QString &key)
+{
+    writeFields(settings, readValues(key));
+}
+
+template<class Settings>
+void saveSettings(const Settings &settings, const QString &key)
+{
+    writeValues(key, readFields(settings));
 }
 
 } // namespace core

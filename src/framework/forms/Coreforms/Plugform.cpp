@@ -4,18 +4,18 @@
 #include "core/Coreinst.h"
 #include "platform/Exception.h"
 #include "platform/Messages.h"
-#include "platform/Registry.h"
 #include "platform/Text.h"
-#include "zqBase/uKernelConsts.h"
+#include "zqUtils/uPropertyStorage.h"
+#include <QApplication>
 #include <QCloseEvent>
+#include <QDialog>
+#include <QEventLoop>
 #include <QMdiArea>
 #include <QMdiSubWindow>
-#include <QPointer>
 
 namespace Coreforms {
 
 constexpr int CloseAbort = 3027, CloseContinue = 3028; // what the closing host waits for
-constexpr int Normal = 1, Maximized = 3;               // stored as "ShowCmd"
 constexpr char NormalPlace[] = "normalPlace";
 
 class PluginFormExtension : public core::TPluginExtension<core::IPluginForm>
@@ -122,18 +122,12 @@ void WindowArea::add(TPluginForm *window)
     const QMdiSubWindow *first = m_area->currentSubWindow();
     const bool firstMaximized = first && first->isMaximized();
     auto *place = m_area->addSubWindow(window);
-    const QString key = window->PlacementKey();
-    const QStringList stored = platform::Registry::value(key, "NormPos").toString().split(u',');
-    if (stored.size() == 4) {
-        const QRect normal(QPoint(stored[0].toInt(), stored[1].toInt()), QPoint(stored[2].toInt() - 1, stored[3].toInt() - 1));
-        if (normal.intersects(m_area->rect())) // the screen may have been larger
-            place->setGeometry(normal);
-    }
+    const bool wasMaximized = zqUtils::restorePlace(place, window->PlacementKey(), true);
     place->installEventFilter(this);
     // Queued, since showMinimized() shows the window after it has told the new state.
     connect(
         place, &QMdiSubWindow::windowStateChanged, window, [this, window] { stateChanged(window); }, Qt::QueuedConnection);
-    if (first ? firstMaximized : platform::Registry::value(key, "ShowCmd", Maximized).toInt() == Maximized)
+    if (first ? firstMaximized : wasMaximized)
         place->showMaximized();
     else
         place->show();
@@ -143,18 +137,8 @@ void WindowArea::remove(TPluginForm *window)
 {
     const QWidget *place = window->parentWidget();
     const QMdiSubWindow *first = m_area->currentSubWindow();
-    const QString key = window->PlacementKey();
-    const QRect normal = place->property(NormalPlace).toRect();
-    if (normal.isValid()) {
-        platform::Registry::setValue(key, "NormPos",
-                                     QStringLiteral("%1,%2,%3,%4")
-                                         .arg(normal.x())
-                                         .arg(normal.y())
-                                         .arg(normal.x() + normal.width())
-                                         .arg(normal.y() + normal.height()));
-    }
     const bool maximized = place->isMaximized() || (first && first->isMaximized());
-    platform::Registry::setValue(key, "ShowCmd", maximized ? Maximized : Normal);
+    zqUtils::savePlace(place, window->PlacementKey(), place->property(NormalPlace).toRect(), maximized);
     if (m_active == window)
         activate(nullptr);
 }
@@ -187,13 +171,20 @@ TPluginForm::TPluginForm(const Ref<core::IPluginHelper> &helper, const Ref<IInte
     : m_helper(helper), m_site(query<core::ISiteGeneric>(context)), m_self(this, [](TPluginForm *) {}),
       m_extension(std::make_shared<PluginFormExtension>(this))
 {
-    setWindowTitle(helper->Info().shortCaption);
+    SetSiteGeneric(m_site);
     setWindowIcon(helper->Info().Image("default"));
 }
 
 TPluginForm::~TPluginForm()
 {
     m_extension->windowGone();
+}
+
+void TPluginForm::SetSiteGeneric(const Ref<core::ISiteGeneric> &project)
+{
+    m_site = project;
+    const QString &tool = m_helper->Info().shortCaption;
+    setWindowTitle(m_site ? tool + " :: " + m_site->GetDescription() + " :: " + m_site->GetUrl() : tool);
 }
 
 Answer TPluginForm::ask(const Guid &wanted)
@@ -203,7 +194,7 @@ Answer TPluginForm::ask(const Guid &wanted)
 
 QString TPluginForm::PlacementKey() const
 {
-    return zqBase::RegSorvaneRoot() + "\\" + m_helper->Info().name + "\\UI\\MainForm";
+    return m_helper->Info().name + "\\UI\\MainForm";
 }
 
 void TPluginForm::KeepHostOpen()
@@ -213,9 +204,39 @@ void TPluginForm::KeepHostOpen()
     m_hostAsks = m_hostWaits = false;
 }
 
+int TPluginForm::ShowModalOnlyForm(QDialog *dialog)
+{
+    if (m_dialog || dialog->isVisible())
+        throw Exception(tr("Another question is still open in this window"));
+    QEventLoop loop;
+    const QPointer<TPluginForm> window = this;
+    dialog->setParent(this, dialog->windowFlags());
+    connect(dialog, &QDialog::finished, &loop, &QEventLoop::exit);
+    connect(dialog, &QObject::destroyed, &loop, [&loop] { loop.exit(QDialog::Rejected); });
+    connect(this, &TPluginForm::OnPluginFormActivate, &loop, [dialog] { dialog->show(); });
+    connect(this, &TPluginForm::OnPluginFormDeactivate, &loop, [dialog] { dialog->hide(); });
+    m_dialog = dialog;
+    setEnabled(false);
+    dialog->setEnabled(true); // it went with its parent
+    dialog->show();
+    const int result = loop.exec();
+    if (window) {
+        m_dialog = nullptr;
+        setEnabled(true);
+    }
+    return result;
+}
+
 void TPluginForm::closeEvent(QCloseEvent *event)
 {
     event->ignore();
+    if (m_dialog) {
+        QApplication::beep();
+        m_dialog->raise();
+        m_dialog->activateWindow();
+        KeepHostOpen();
+        return;
+    }
     if (m_asking) // the question is still open
         return;
     m_asking = true;

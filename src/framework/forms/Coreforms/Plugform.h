@@ -10,9 +10,10 @@
 //         void SetProject(const Ref<core::ISiteGeneric> &project) override { SetSiteGeneric(project); … }
 //     };
 #include "core/Forms.h"
+#include <QPointer>
 #include <QWidget>
 
-class QMdiSubWindow;
+class QDialog;
 
 namespace Coreforms {
 
@@ -25,13 +26,15 @@ public:
 
     Ref<core::IPluginHelper> GetPluginHelper() const { return m_helper; }
     Ref<core::ISiteGeneric> GetSiteGeneric() const { return m_site; }
-    void SetSiteGeneric(const Ref<core::ISiteGeneric> &project) { m_site = project; }
+    void SetSiteGeneric(const Ref<core::ISiteGeneric> &project); // also calls the window "tool :: project :: address"
     Answer ask(const Guid &wanted) override; // for an IPluginForm, say
 
     virtual void StartUp() {}   // in its place and shown; undoes what it did when it throws
     virtual void DeStartUp() {} // before it goes
     // May ask the user, or refuse, stop its work and close() the window later. After a yes it isn't asked again.
     virtual bool CloseQuery() { return true; }
+    // Like dialog->exec(), but only this window waits, and the dialog comes and goes with it. It can't be closed meanwhile.
+    int ShowModalOnlyForm(QDialog *dialog);
 
 Q_SIGNALS:
     void OnPluginFormActivate(); // it becomes, or stops being, the active one of the area
@@ -40,7 +43,7 @@ Q_SIGNALS:
 
 protected:
     void KeepHostOpen(); // in CloseQuery() or after it: the window stays, and so the host does
-    virtual QString PlacementKey() const; // of the registry
+    virtual QString PlacementKey() const; // see zqUtils/uPropertyStorage.h
     void closeEvent(QCloseEvent *event) override;
 
 private:
@@ -52,7 +55,8 @@ private:
     Ref<core::ISiteGeneric> m_site;
     std::shared_ptr<TPluginForm> m_self; // lets its interfaces be asked for; it doesn't own the window
     std::shared_ptr<class PluginFormExtension> m_extension;
-    bool m_asking = false; // CloseQuery() runs
+    QPointer<QDialog> m_dialog; // of ShowModalOnlyForm()
+    bool m_asking = false;      // CloseQuery() runs
     bool m_hostAsks = false, m_hostWaits = false;
 };
 

@@ -6,9 +6,11 @@
 #include "plugin.h"
 #include "print.h"
 #include <QCoreApplication>
+#include <QDialog>
 #include <QLabel>
 #include <QMdiArea>
 #include <QMdiSubWindow>
+#include <QTimer>
 #include <QVBoxLayout>
 #include <gmock/gmock.h>
 
@@ -183,4 +185,34 @@ TEST_F(Windows, MinimisedAreOnlyOnTheTaskBar)
     EXPECT_TRUE(second->GetWindow()->isVisible());
     first->CanClose();
     second->CanClose();
+}
+
+TEST_F(Windows, AskWhileTheOthersStayUsable)
+{
+    const auto form = open(), other = open();
+    m_area->setActiveSubWindow(qobject_cast<QMdiSubWindow *>(toy(form)->parentWidget()));
+    settle();
+    calls.clear();
+    QDialog dialog;
+    bool came = false;
+    QTimer::singleShot(0, &dialog, [&] {
+        came = dialog.isVisible() && dialog.isEnabled() && !toy(form)->isEnabled() && toy(other)->isEnabled();
+        toy(form)->parentWidget()->close();
+        EXPECT_FALSE(form->CanClose());
+        settle();
+        EXPECT_THAT(calls, ElementsAre("3027")) << "the closing host waits no longer";
+
+        m_area->setActiveSubWindow(qobject_cast<QMdiSubWindow *>(toy(other)->parentWidget()));
+        settle();
+        EXPECT_FALSE(dialog.isVisible()) << "it belongs to the other window";
+        m_area->setActiveSubWindow(qobject_cast<QMdiSubWindow *>(toy(form)->parentWidget()));
+        settle();
+        EXPECT_TRUE(dialog.isVisible());
+        dialog.done(7);
+    });
+    EXPECT_EQ(toy(form)->ShowModalOnlyForm(&dialog), 7);
+    EXPECT_TRUE(came);
+    EXPECT_TRUE(toy(form)->isEnabled());
+    EXPECT_TRUE(form->CanClose());
+    other->CanClose();
 }

@@ -1,21 +1,56 @@
 #include "zqVaxoKrnl/Main.h"
+#include "Coreforms/DSAMsg.h"
 #include "Coreforms/Plugformbase.h"
+#include "Hubcfg/Hubcfg.h"
+#include "Timetabstub/Scheduler.h"
+#include "core/Extensions.h"
+#include "jobqueue/Queue.h"
+#include "platform/Application.h"
+#include "platform/Exception.h"
+#include "platform/Registry.h"
 #include "platform/Text.h"
+#include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
+#include "zqStSkins/uSkinManager.h"
+#include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/Bars.h"
+#include "zqVaxoKrnl/CoreUse.h"
+#include "zqVaxoKrnl/ExceptionExtras.h"
+#include "zqVaxoKrnl/Help.h"
+#include "zqVaxoKrnl/HostMessages.h"
+#include "zqVaxoKrnl/LastSession.h"
+#include "zqVaxoKrnl/MenuBar.h"
 #include "zqVaxoKrnl/Menus.h"
 #include "zqVaxoKrnl/PlugFormMgr.h"
+#include "zqVaxoKrnl/ProjectCommands.h"
+#include "zqVaxoKrnl/QuickLaunch.h"
+#include "zqVaxoKrnl/Revisions.h"
+#include "zqVaxoKrnl/Services.h"
 #include "zqVaxoKrnl/TaskBar.h"
+#include "zqVaxoKrnl/ToolMessenger.h"
 #include "zqVaxoKrnl/ToolWindows.h"
 #include "zqVaxoUtils/uzqTools.h"
-#include <QMdiArea>
 #include <QChildEvent>
 #include <QHBoxLayout>
-#include <QMenuBar>
+#include <QMdiArea>
+#include <QScreen>
+#include <QTimer>
 
 namespace zqVaxoKrnl {
 
+using platform::Registry;
+
 static THostForm *s_form;
+
+THostForm *HostForm()
+{
+    return s_form;
+}
+
+QString UiKey()
+{
+    return zqBase::RegCoreKey() + "\\UI";
+}
 
 // Where the tools' project boxes put themselves.
 class ProjectPlace : public QWidget
@@ -37,11 +72,6 @@ protected:
     }
 };
 
-THostForm *HostForm()
-{
-    return s_form;
-}
-
 THostForm::THostForm() : m_area(new QMdiArea)
 {
     s_form = this;
@@ -53,44 +83,168 @@ THostForm::THostForm() : m_area(new QMdiArea)
     setCentralWidget(m_area);
     Coreforms::SetWindowArea(m_area);
 
+    const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
+    core::Core()->Register("jobqueue", jobqueue::CreateQueue(settings->ReadPomviaProfile(settings->LastProfile()).MaxConnections));
     RegisterFormManager();
+    HandleHostMessages(*this);
+    platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
+        switch (message.id) {
+        case WM_CLOSECONTINUE:
+            return continueClosing(), 0;
+        case WM_CLOSEABORT:
+            return abortClosing(), 0;
+        case WM_ISCLOSING:
+            return m_sessionEnds;
+        }
+        return {};
+    });
+    m_schedulerStatus = core::Subscription("scheduler::status", [this](const auto &, int, const QVariant &) {
+        if (m_closeStage == WaitingForScheduler)
+            platform::postMessage(platform::handleOf(this), WM_CLOSECONTINUE);
+    });
+    m_links = core::Subscription("ui.notify.forms", [](const auto &sender, int code, const QVariant &link) {
+        if (code == 10 && (query<core::ILogItem>(sender) || query<core::IHostLinkWindow>(sender)))
+            OpenHostLink(link.toString());
+    });
+    connect(qApp, &QGuiApplication::commitDataRequest, this, [this] { m_sessionEnds = true; });
+
+    auto *messages = new TToolMessenger;
+    addDockWidget(Qt::BottomDockWidgetArea, messages);
+    messages->hide();
+    QAction *log = messages->toggleViewAction();
+    log->setParent(this);
+    log->setObjectName("miMessagesLog");
     m_taskBar = new TTaskBar;
     m_tools = new TToolWindows(*this, *m_taskBar);
-    m_tools->AddCommands();
-    AddCommand("acExit", {.text = tr("&Exit"), .hint = tr("Exit Sorvane")}, [this](const QString &) { close(); });
-    BuildMenus(*this);
+    addCommands();
     buildBars();
+    restoreLayout();
     UpdateCommands();
+}
+
+THostForm::~THostForm()
+{
+    m_sessionEnds = true;
+    if (m_closeStage == NotClosing) {
+        SaveLastSession();
+        saveLayout();
+    }
+    m_closeStage = ReadyToClose;
+    UnregisterExceptionExtras();
+    for (const auto &window : core::PluginFormManager()->Helpers())
+        window->GetForm()->CanClose();
+
+    using namespace std::chrono_literals;
+    if (const auto scheduler = query<Timetabstub::IScheduler>(core::SchedulerManager())) {
+        scheduler->SetActive(false);
+        scheduler->StopRunningTasks();
+        for (int waits = 0; scheduler->State() != Timetabstub::IScheduler::OffIdle && waits < 100; ++waits)
+            platform::waitFor({}, 100ms);
+        scheduler->Shutdown();
+    }
+    // Jobs may call the main thread, so it serves them while it waits.
+    const auto jobs = zqVaxoUtils::GetJobManager();
+    jobs->Cancel(HostJobs);
+    while (jobs->Counts(HostJobs).total > 0)
+        platform::waitFor({}, 50ms, platform::Serve::Calls);
+
+    m_services.reset();
+    Coreforms::SetWindowArea(nullptr);
+    delete m_area; // the tools' windows go while there are managers
+    UnregisterFormManager();
+    zqVaxoUtils::MainFormHandle() = 0;
+    s_form = nullptr;
+}
+
+void THostForm::addCommands()
+{
+    AddProjectCommands(*this);
+    AddReportCommands(*this);
+    AddHelpCommands(*this);
+    m_tools->AddCommands();
+    m_services = std::make_unique<TServices>(*this);
+    AddQuickLaunch(*this, *m_taskBar);
+    AddCommand("acResumeLastSession", {}, [](const QString &) { ResumeLastSession(); });
+    AddCommand("acExit", {.text = tr("&Exit"), .hint = tr("Exit Sorvane")}, [this](const QString &) { close(); });
+    AddCommand("acThemeReload", {.shortcut = QKeySequence("Ctrl+Alt+T")}, [](const QString &) {
+        auto &skin = zqStSkins::SkinManager();
+        if (const QString problem = skin.LoadSkin(skin.getSkinPath()); !problem.isEmpty())
+            throw Exception(problem);
+    });
+    AddCommand("acFullScreen", {.text = tr("Full Screen"), .picture = "main/full-screen", .shortcut = QKeySequence("F11")},
+               [this](const QString &) { setWindowState(windowState() ^ Qt::WindowFullScreen); });
+}
+
+void THostForm::addBarSwitch(QToolBar &bar, const char *name)
+{
+    const QAction *shown = AddSwitch(name, bar.windowTitle());
+    bar.setVisible(shown->isChecked());
+    connect(shown, &QAction::toggled, &bar, &QWidget::setVisible);
 }
 
 void THostForm::buildBars()
 {
-    const auto add = [this](TBar *bar, const char *name) {
+    const auto add = [this](TBar *bar, const char *name, const char *switchName) {
         bar->setObjectName(name);
         addToolBar(bar);
+        addBarSwitch(*bar, switchName);
+        Fill(*bar, name, *this);
         return bar;
     };
-    m_wizards = add(new TBar(tr("Wizards")), "MainToolBar");
-    FillBar(*m_wizards, *this);
+    m_wizards = add(new TBar(tr("Wizards")), "MainToolBar", "miWizards");
     m_wizards->addWidget(new ProjectPlace);
-    m_help = add(new TBar(tr("Help"), TBar::ImageOnly), "HelpToolbar");
+    m_wizards->setMinimumHeight(40);
+    for (const auto &[name, text] : {std::pair("acShowRes", tr("Projects")), std::pair("acClientMgr", tr("Clients"))}) {
+        if (QAction *command = Command(name))
+            command->setIconText(text);
+    }
+    m_help = add(new TBar(tr("Help"), TBar::ImageOnly), "HelpToolbar", "miHelpBar");
     auto *space = new QWidget;
     space->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
-    m_help->addWidget(space);
-    FillBar(*m_help, *this);
+    m_help->insertWidget(m_help->actions().value(0), space);
     addToolBarBreak();
-    m_features = add(new TBar(tr("Features")), "PluginsBar");
     const auto features = m_tools->Features();
+    m_features = add(new TBar(tr("Features")), "PluginsBar", "miFeaturesBar");
     m_features->addActions(features);
-    menuBar()->findChild<QMenu *>("miFeatures")->addActions(features);
+    if (features.isEmpty()) {
+        removeToolBar(m_features);
+        Command("miFeaturesBar")->setVisible(false);
+    }
     addToolBar(Qt::BottomToolBarArea, m_taskBar);
+    addBarSwitch(*m_taskBar, "miTaskBar");
+
+    setMenuBar(new TMenuBar(Command("acFullScreen")));
+    Menu("miFeatures")->addActions(features);
+    BuildMenus(*this);
+    m_services->ShowStatus(*m_taskBar);
 }
 
 void THostForm::fitBars()
 {
     m_help->Fit(width());
-    m_wizards->Fit(width() - m_help->WidthWithTexts());
+    m_wizards->Fit(width() - m_help->sizeHint().width());
     m_features->Fit(width());
+}
+
+void THostForm::restoreLayout()
+{
+    for (TBar *bar : {m_wizards, m_features})
+        bar->SetDisplay(TBar::Display(Registry::value(UiKey(), bar->objectName() + ".Tag", int(TBar::ImageAndText)).toInt()));
+    // Without a stored place it opens maximised.
+    if (!restoreGeometry(Registry::value(UiKey(), "Placement").toByteArray()))
+        setWindowState(Qt::WindowMaximized);
+    setWindowState(windowState() & ~(Qt::WindowFullScreen | Qt::WindowMinimized));
+}
+
+void THostForm::saveLayout()
+{
+    if (platform::hasSwitch("noplugins"))
+        return;
+    Registry::Transaction all;
+    for (const TBar *bar : {m_wizards, m_features})
+        Registry::setValue(UiKey(), bar->objectName() + ".Tag", int(bar->GetDisplay()));
+    Registry::setValue(UiKey(), "Placement", saveGeometry());
+    all.commit();
 }
 
 void THostForm::resizeEvent(QResizeEvent *event)
@@ -99,12 +253,34 @@ void THostForm::resizeEvent(QResizeEvent *event)
     fitBars();
 }
 
-THostForm::~THostForm()
+void THostForm::paintEvent(QPaintEvent *event)
 {
-    UnregisterFormManager();
-    Coreforms::SetWindowArea(nullptr);
-    zqVaxoUtils::MainFormHandle() = 0;
-    s_form = nullptr;
+    QMainWindow::paintEvent(event);
+    if (!std::exchange(m_wasPainted, true))
+        QTimer::singleShot(0, this, &THostForm::firstPainted);
+}
+
+void THostForm::StartServices()
+{
+    if (core::SchedulerManager())
+        return;
+    ReadRevisions();
+    m_services->Activate();
+}
+
+void THostForm::firstPainted()
+{
+    StartServices();
+    if (const QSize desktop = screen()->size(); desktop.width() < 1024 || desktop.height() < 768) {
+        Coreforms::DSAMessage("DesktopResolution", QMessageBox::Information, "Sorvane",
+                              tr("Sorvane is designed for higher screen resolutions than the one you currently use.\r\nFor the best experience "
+                                 "we recommend that you set your display settings to the \r\n1024x768 screen resolution or higher while running Sorvane."),
+                              QMessageBox::Ok, QMessageBox::Ok, this);
+    }
+    if (Registry::exists(UiKey())) // nothing stands between a new user and the program
+        ShowTips();
+    if (!CheckResumeLastSession() && QuickLaunchMode())
+        PostAction("acQuickLaunch");
 }
 
 QAction *THostForm::AddCommand(const QString &name, const TCommand &command, CommandHandler handler)
@@ -121,6 +297,15 @@ QAction *THostForm::AddCommand(const QString &name, const TCommand &command, Com
     return action;
 }
 
+QAction *THostForm::AddSwitch(const QString &name, const QString &text, bool on)
+{
+    QAction *action = AddCommand(name, {.text = text}, [](const QString &) {});
+    action->setCheckable(true);
+    action->setChecked(Registry::value(UiKey(), name, on).toBool());
+    connect(action, &QAction::toggled, this, [name](bool checked) { Registry::setValue(UiKey(), name, checked); });
+    return action;
+}
+
 QAction *THostForm::Command(const QString &name) const
 {
     return findChild<QAction *>(name, Qt::FindDirectChildrenOnly);
@@ -129,15 +314,21 @@ QAction *THostForm::Command(const QString &name) const
 void THostForm::RunCommand(const QString &name, const QString &parameter)
 {
     UpdateCommands();
-    if (const QAction *command = Command(name); command && command->isEnabled())
+    QAction *command = Command(name);
+    if (!command || !command->isEnabled())
+        return;
+    if (parameter.isEmpty())
+        command->trigger();
+    else
         m_commands[command].handler(parameter);
 }
 
 void THostForm::UpdateCommands()
 {
+    const bool closing = IsClosing();
     for (QAction *action : actions()) {
         if (const auto &enabled = m_commands[action].enabled)
-            action->setEnabled(enabled());
+            action->setEnabled(!closing && enabled());
     }
 }
 

@@ -7,6 +7,7 @@
 // Menus.cpp says by these names what stands in which menu and bar; what nobody has added is left out there. Links and other
 // parts run a command by its name, with a text: RunCommand("acZaraziStart", "7").
 #include "core/Coreinst.h"
+#include "core/Jobs.h"
 #include <QGuiApplication>
 #include <QMainWindow>
 #include <functional>
@@ -16,6 +17,7 @@ class QMdiArea;
 namespace zqVaxoKrnl {
 
 class TBar;
+class TServices;
 class TTaskBar;
 class TToolWindows;
 
@@ -33,21 +35,38 @@ class THostForm : public QMainWindow
     Q_OBJECT
 public:
     THostForm();
-    ~THostForm() override;
+    ~THostForm() override; // closes for good, without asking, what close() hasn't closed
 
     QAction *AddCommand(const QString &name, const TCommand &command, CommandHandler handler);
+    QAction *AddSwitch(const QString &name, const QString &text, bool on = true); // kept from one run to the next
     QAction *Command(const QString &name) const; // none when nobody has added it
     void RunCommand(const QString &name, const QString &parameter = {}); // unless it is disabled
     void UpdateCommands();
 
     QMdiArea *WindowArea() const { return m_area; }
+    void StartServices(); // once the window is painted, or hidden
+    bool IsClosing() const { return m_closeStage != NotClosing; }
 
 protected:
     void resizeEvent(QResizeEvent *event) override;
+    void paintEvent(QPaintEvent *event) override;
+    void closeEvent(QCloseEvent *event) override;
 
 private:
+    void addCommands();
     void buildBars();
+    void addBarSwitch(QToolBar &bar, const char *name);
     void fitBars();
+    void restoreLayout();
+    void saveLayout();
+    void firstPainted();
+
+    // Each step may have to wait: for a tool that ends its work, then for the scheduler's tasks.
+    enum CloseStage { NotClosing, Confirming, AskingTools, ToolDeferred, WaitingForScheduler, ReadyToClose };
+    bool confirmClosing();
+    bool goOnClosing();
+    void continueClosing();
+    void abortClosing();
 
     struct Entry
     {
@@ -58,7 +77,12 @@ private:
     QMdiArea *m_area;
     TTaskBar *m_taskBar;
     TToolWindows *m_tools;
+    std::unique_ptr<TServices> m_services;
     TBar *m_wizards, *m_help, *m_features;
+    core::Subscription m_schedulerStatus, m_links;
+    CloseStage m_closeStage = NotClosing;
+    bool m_sessionEnds = false;
+    bool m_wasPainted = false;
 };
 
 class BusyCursor
@@ -70,6 +94,9 @@ public:
     BusyCursor &operator=(const BusyCursor &) = delete;
 };
 
+constexpr core::JobGroup HostJobs = 1911; // of the program itself, which waits for them at its end
+
 THostForm *HostForm(); // none before it is made and after its end
+QString UiKey();       // of the registry: what the user has arranged
 
 } // namespace zqVaxoKrnl

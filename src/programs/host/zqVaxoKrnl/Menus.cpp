@@ -3,71 +3,82 @@
 #include "zqVaxoKrnl/Main.h"
 #include <QMenu>
 #include <QMenuBar>
-#include <QToolBar>
 
 namespace zqVaxoKrnl {
 
-// "-" is a line.
-struct Menu
+// What stands where: names of commands and of other menus; "-" is a line.
+struct Place
 {
     const char *name, *caption;
-    QList<const char *> commands;
+    QList<const char *> items;
 };
 
-static const Menu menus[] = {
+static const QList<const char *> menuBar{"miFile", "miView", "miFeatures", "miMaintenance", "miWindow", "miHelp"};
+
+static const Place places[] = {
     {"miFile", "&File",
-     {"acSiteAdd", "acShowRes", "acSiteImport", "-", "acPrintPreview", "acPrint", "acExport", "acMailTo", "acPublish", "-", "acOnlineExport",
-      "-", "acLogoff", "acExit"}},
+     {"acSiteAdd", "acShowRes", "acSiteImport", "-", "acPrintPreview", "acPrint", "acExport", "acMailTo", "acPublish", "-",
+      "acOnlineExport", "-", "acLogoff", "acExit"}},
     {"miView", "&View",
-     {"acWizardsBar", "acFeaturesBar", "acHelpBar", "acTaskBar", "-", "miShowSiteSel", "miToggleQuickLaunch", "-", "acFullScreen"}},
+     {"miWizards", "miFeaturesBar", "miHelpBar", "miTaskBar", "miMessagesLog", "-", "acQuickLaunch", "miToggleQuickLaunch",
+      "miShowSiteSel", "-", "acFullScreen"}},
     {"miFeatures", "F&eatures", {}},
     {"miMaintenance", "&Maintenance",
-     {"acSettings", "acConnectionSettings", "acCheckConnection", "-", "acAccount", "acClientMgr", "acNotificationHistory"}},
+     {"acSettings", "acConnectionSettings", "acCheckConnection", "-", "miScheduler", "miJournal", "acDashboard", "acClientMgr", "-",
+      "acAccount", "acNotificationHistory"}},
     {"miWindow", "&Window",
-     {"acCascade", "acTileHorizontal", "acTileVertical", "-", "acMinimizeAll", "acRestoreAll", "acCloseAll", "-", "acStop"}},
+     {"acCascade", "acTileHorizontal", "acTileVertical", "-", "acMinimizeAll", "acRestoreAll", "acCloseAll", "-", "acCloseWindow",
+      "acStop"}},
     {"miHelp", "&Help",
-     {"acHelpTopics", "acSupportCenter", "acTeachMe", "-", "acHelpWebSite", "acHelpMailSupport", "acManualDownload", "acShowNews", "-",
+     {"acHelpTopics", "acSupportCenter", "acTeachMe", "acManualDownload", "-", "acHelpWebSite", "acHelpMailSupport", "acShowNews", "-",
       "miShowTips", "-", "acHelpAbout"}},
-};
+    {"miScheduler", "Scheduler", {"acViewScheduledTasks", "-", "acTurnOnScheduler", "acSchedulerSettings"}},
+    {"miJournal", "Journal", {"acOpenJournal", "acCreateNote", "-", "acJournalSettings"}},
 
-static const Menu bars[] = {
     {"MainToolBar", "", {"acSiteAdd", "acShowRes", "acDashboard", "acClientMgr", "-"}},
     {"HelpToolbar", "", {"acHelpTopics", "acSupportCenter"}},
+    {"PluginsBar", "", {}},
+    {"TrayMenu", "", {"miScheduler", "-", "acExit"}},
 };
 
-static QAction *line(QWidget &place)
+static const Place *find(const QString &name)
 {
-    auto *made = new QAction(&place);
-    made->setSeparator(true);
-    return made;
+    const auto *found = std::find_if(std::begin(places), std::end(places), [&](const Place &place) { return name == QLatin1String(place.name); });
+    return found == std::end(places) ? nullptr : found;
 }
 
-static void fill(QWidget &place, const QList<const char *> &commands, const THostForm &form)
+QMenu *Menu(const QString &name)
 {
-    for (const char *name : commands) {
-        if (qstrcmp(name, "-") == 0)
-            place.addAction(line(place));
-        else if (QAction *command = form.Command(name))
-            place.addAction(command);
+    auto *menu = HostForm()->findChild<QMenu *>(name);
+    const Place *place = menu ? nullptr : find(name);
+    if (place) {
+        menu = new QMenu(tr(place->caption), HostForm());
+        menu->setObjectName(name);
+        Fill(*menu, name, *HostForm());
+        QObject::connect(menu, &QMenu::aboutToShow, HostForm(), &THostForm::UpdateCommands);
     }
+    return menu;
 }
 
-void FillBar(QToolBar &bar, const THostForm &form)
+void Fill(QWidget &where, const QString &name, THostForm &form)
 {
-    for (const Menu &known : bars) {
-        if (bar.objectName() == QLatin1String(known.name))
-            fill(bar, known.commands, form);
+    for (const char *item : find(name)->items) {
+        if (qstrcmp(item, "-") == 0) {
+            auto *line = new QAction(&where);
+            line->setSeparator(true);
+            where.addAction(line);
+        } else if (QAction *command = form.Command(item)) {
+            where.addAction(command);
+        } else if (find(item) && !Menu(item)->isEmpty()) {
+            where.addAction(Menu(item)->menuAction());
+        }
     }
 }
 
 void BuildMenus(THostForm &form)
 {
-    for (const Menu &menu : menus) {
-        QMenu *made = form.menuBar()->addMenu(tr(menu.caption));
-        made->setObjectName(menu.name);
-        fill(*made, menu.commands, form);
-        QObject::connect(made, &QMenu::aboutToShow, &form, &THostForm::UpdateCommands);
-    }
+    for (const char *name : menuBar)
+        form.menuBar()->addMenu(Menu(name));
 }
 
 } // namespace zqVaxoKrnl

@@ -1,14 +1,16 @@
 #pragma once
-// What stands in which menu and bar, in Menus.cpp.
+#include <QString>
 
-class QToolBar;
+class QMenu;
+class QWidget;
 
 namespace zqVaxoKrnl {
 
 class THostForm;
 
-// Once all commands are there.
-void BuildMenus(THostForm &form);
-void FillBar(QToolBar &bar, const THostForm &form);
+void BuildMenus(THostForm &form); // once all commands are there
+// The commands of that menu or bar. What isn't there is left out.
+void Fill(QWidget &place, const QString &name, THostForm &form);
+QMenu *Menu(const QString &name);
 
 } // namespace zqVaxoKrnl

@@ -22,7 +22,8 @@ static void repairDatabaseRevision()
 Revisions ReadRevisions()
 {
     try {
-        repairDatabaseRevision();
+        if (!core::Storage()->File().isEmpty())
+            repairDatabaseRevision();
     } catch (...) {
         qWarning("CheckAndRepairDBRevision fault: %s", qPrintable(platform::currentExceptionText()));
     }

@@ -1,16 +1,27 @@
 #include "zqVaxoKrnl/TaskBar.h"
 #include "platform/Text.h"
 #include "zqStSkins/Pictures.h"
+#include <QApplication>
+#include <QFrame>
 #include <QHBoxLayout>
-#include <QStyleOptionToolButton>
+#include <QMenu>
 
 namespace zqVaxoKrnl {
 
-TTaskButton::TTaskButton(const QIcon &picture, const QString &text)
+static void dress(QToolButton &button, const QIcon &picture, const QString &text)
 {
-    setIcon(picture);
-    setText(text);
-    setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+    button.setIcon(picture);
+    button.setText(text);
+    button.setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+    button.setAutoRaise(true);
+    QFont small = QApplication::font();
+    small.setPixelSize(12);
+    button.setFont(small);
+}
+
+TTaskButton::TTaskButton(const QIcon &picture)
+{
+    dress(*this, picture, {});
     setProperty("skin", "task");
     setCheckable(true);
     setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
@@ -27,13 +38,6 @@ QSize TTaskButton::minimumSizeHint() const
     return {height, height}; // its picture
 }
 
-void TTaskButton::initStyleOption(QStyleOptionToolButton *option) const
-{
-    QToolButton::initStyleOption(option);
-    const int beside = QToolButton::sizeHint().width() - option->fontMetrics.size(Qt::TextShowMnemonic, option->text).width();
-    option->text = option->fontMetrics.elidedText(option->text, Qt::ElideRight, width() - beside, Qt::TextShowMnemonic);
-}
-
 TTaskBar::TTaskBar() : QToolBar(tr("Taskbar"))
 {
     setObjectName("TaskBar");
@@ -44,12 +48,15 @@ TTaskBar::TTaskBar() : QToolBar(tr("Taskbar"))
     row->setContentsMargins({});
     row->setSpacing(4);
     m_start = new QToolButton;
-    m_start->setIcon(zqStSkins::icon("main/quick-launch"));
-    m_start->setText(tr("Quick Launch"));
-    m_start->hide();
-    m_start->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
-    m_start->setProperty("style", "bold");
+    dress(*m_start, zqStSkins::icon("main/quick-launch"), {});
+    QFont bold = m_start->font();
+    bold.setWeight(QFont::DemiBold);
+    m_start->setFont(bold);
     row->addWidget(m_start);
+    auto *line = new QFrame;
+    line->setFrameShape(QFrame::VLine);
+    line->setFixedHeight(20);
+    row->addWidget(line);
     for (QHBoxLayout **part : {&m_windows, &m_status}) {
         *part = new QHBoxLayout;
         (*part)->setSpacing(4);
@@ -67,13 +74,17 @@ QToolButton *TTaskBar::AddWindow(const QIcon &picture)
     return button;
 }
 
-QToolButton *TTaskBar::AddStatus(const QIcon &picture, const QString &text, const QString &hint)
+QToolButton *TTaskBar::AddStatus(const QIcon &picture, const QString &text, QMenu *menu, QAction *command)
 {
     auto *button = new QToolButton;
-    button->setIcon(picture);
-    button->setText(text);
-    button->setToolTip(hint);
-    button->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+    dress(*button, picture, text);
+    const auto open = [button, menu] { menu->exec(button->mapToGlobal(QPoint(0, -menu->sizeHint().height()))); };
+    button->setContextMenuPolicy(Qt::CustomContextMenu);
+    connect(button, &QWidget::customContextMenuRequested, menu, open);
+    if (command)
+        connect(button, &QToolButton::clicked, command, &QAction::trigger);
+    else
+        connect(button, &QToolButton::clicked, menu, open);
     m_status->addWidget(button);
     return button;
 }

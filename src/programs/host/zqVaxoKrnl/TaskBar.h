@@ -5,6 +5,7 @@
 #include <QToolButton>
 
 class QHBoxLayout;
+class QMenu;
 
 namespace zqVaxoKrnl {
 
@@ -12,12 +13,9 @@ namespace zqVaxoKrnl {
 class TTaskButton : public QToolButton
 {
 public:
-    explicit TTaskButton(const QIcon &picture, const QString &text = {});
+    explicit TTaskButton(const QIcon &picture);
     QSize sizeHint() const override;
     QSize minimumSizeHint() const override;
-
-protected:
-    void initStyleOption(QStyleOptionToolButton *option) const override;
 };
 
 class TTaskBar : public QToolBar
@@ -25,7 +23,8 @@ class TTaskBar : public QToolBar
 public:
     TTaskBar();
     QToolButton *AddWindow(const QIcon &picture); // checked while its window is the active one
-    QToolButton *AddStatus(const QIcon &picture, const QString &text, const QString &hint = {});
+    // Its menu opens by the right button, and by the left one when there is no command.
+    QToolButton *AddStatus(const QIcon &picture, const QString &text, QMenu *menu, QAction *command);
     QToolButton *StartButton() const { return m_start; }
 
 private:

@@ -172,13 +172,14 @@ void TToolWindows::addButton(const Ref<IPluginFormHelper> &window)
     showCaption(*window);
     button->setContextMenuPolicy(Qt::CustomContextMenu);
     auto *place = static_cast<QMdiSubWindow *>(form->parentWidget());
+    place->setWindowIcon(form->windowIcon());
     connect(button, &QToolButton::clicked, place, [this, place] {
-        place == m_area.activeSubWindow() && place->isVisible() ? minimize(place) : activate(place);
+        place == m_area.activeSubWindow() && !place->isHidden() ? minimize(place) : activate(place);
     });
     connect(button, &QWidget::customContextMenuRequested, place, [this, place, button](const QPoint &point) {
         QMenu menu;
         menu.addAction(tr("&Restore"), this, [this, place] { activate(place); });
-        menu.addAction(tr("&Minimize"), this, [this, place] { minimize(place); })->setEnabled(place->isVisible());
+        menu.addAction(tr("&Minimize"), this, [this, place] { minimize(place); })->setEnabled(!place->isHidden());
         menu.addSeparator();
         menu.addAction(tr("&Close"), place, &QWidget::close);
         menu.exec(button->mapToGlobal(point));
@@ -211,7 +212,7 @@ void TToolWindows::minimize(QMdiSubWindow *place)
         return;
     place->hide();
     const auto others = m_area.subWindowList(QMdiArea::ActivationHistoryOrder);
-    const auto next = std::find_if(others.rbegin(), others.rend(), [](const auto *other) { return other->isVisible(); });
+    const auto next = std::find_if(others.rbegin(), others.rend(), [](const auto *other) { return !other->isHidden(); });
     m_area.setActiveSubWindow(next == others.rend() ? nullptr : *next);
     refreshButtons();
 }
@@ -222,7 +223,7 @@ void TToolWindows::refreshButtons()
     for (const auto &window : core::PluginFormManager()->Helpers()) {
         const QWidget *form = window->GetForm()->GetWindow();
         if (auto *button = window->GetButton())
-            button->setChecked(form && form->parentWidget() == active && active->isVisible());
+            button->setChecked(form && form->parentWidget() == active && !active->isHidden());
     }
     m_form.UpdateCommands();
 }
@@ -257,7 +258,7 @@ void TToolWindows::AddCommands()
 void TToolWindows::tile(Qt::Orientation direction)
 {
     QList<QMdiSubWindow *> places = m_area.subWindowList();
-    places.removeIf([](const auto *place) { return !place->isVisible(); });
+    places.removeIf([](const auto *place) { return place->isHidden(); });
     const QRect all = m_area.viewport()->rect();
     for (qsizetype i = 0; i < places.size(); ++i) {
         places[i]->showNormal();

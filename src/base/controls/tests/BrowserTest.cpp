@@ -1,0 +1,38 @@
+#include "print.h"
+#include "platform/Files.h"
+#include "zqie/Browser.h"
+#include <QAction>
+#include <QSignalSpy>
+#include <QTemporaryDir>
+#include <gmock/gmock.h>
+
+using zqie::BrowserView;
+
+namespace {
+
+TEST(Browser, ShowsPagesAndKnowsWhatCanBeDone)
+{
+    QTemporaryDir folder;
+    platform::writeFile(folder.filePath("a.htm"), "<title>One</title><a id=x href='b.htm'>b</a>");
+    platform::writeFile(folder.filePath("b.htm"), "<title>Two</title>");
+    BrowserView browser;
+    QSignalSpy loaded(&browser, &BrowserView::loaded);
+    browser.resize(400, 300);
+    browser.show();
+    EXPECT_FALSE(browser.action(BrowserView::Print)->isEnabled());
+    browser.load(folder.filePath("a.htm"));
+    ASSERT_TRUE(loaded.wait(20000));
+    EXPECT_TRUE(browser.action(BrowserView::Print)->isEnabled());
+    EXPECT_EQ(browser.title(), "One");
+    EXPECT_FALSE(browser.action(BrowserView::Back)->isEnabled());
+
+    QString asked;
+    browser.mayFollow = [&](const QString &address) { return asked = address, true; };
+    browser.runScript("document.getElementById('x').click()");
+    ASSERT_TRUE(loaded.wait(20000));
+    EXPECT_EQ(browser.title(), "Two");
+    EXPECT_TRUE(asked.endsWith("b.htm"));
+    EXPECT_TRUE(browser.action(BrowserView::Back)->isEnabled());
+}
+
+} // namespace

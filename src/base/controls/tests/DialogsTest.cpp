@@ -1,0 +1,283 @@
+#include "print.h"
+#include "core/Coreinst.h"
+#include "jxFactory/Data.h"
+#include "platform/Messages.h"
+#include "zqDialogUtils/uNotifyDlg.h"
+#include "zqDialogUtils/uSplashFactory.h"
+#include "zqSTDialogs/FileDialogs.h"
+#include "zqVaxoCtrls/uReportMgr.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include "zqdlgs/Dialogs.h"
+#include "zqdlgs/uGroupsEditor.h"
+#include "zqdlgs/uModal.h"
+#include <QApplication>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDateTimeEdit>
+#include <QLabel>
+#include <QLineEdit>
+#include <QListView>
+#include <QPushButton>
+#include <QStandardItemModel>
+#include <QTest>
+#include <QTimer>
+#include <gmock/gmock.h>
+#include <thread>
+
+using namespace zqDialogUtils;
+using namespace zqSTDialogs;
+
+namespace {
+
+// Does something in the dialog that the next call shows.
+void inDialog(std::function<void(QWidget &)> act)
+{
+    QTimer::singleShot(0, [act] { act(*QApplication::activeModalWidget()); });
+}
+template <class Button> void click(QWidget &dialog, const QString &text, int count = 1)
+{
+    for (Button *each : dialog.findChildren<Button *>()) {
+        if (each->text().remove('&') == text && count-- == 1)
+            return each->click();
+    }
+    ADD_FAILURE() << "no " << text.toStdString();
+}
+
+class Splashes : public testing::Test
+{
+protected:
+    Splashes() { window.show(); }
+    QString shown() const
+    {
+        const auto form = window.findChild<QWidget *>("SplashForm");
+        return form ? form->findChild<QLabel *>()->text() : QString();
+    }
+
+    QWidget window;
+};
+
+TEST_F(Splashes, TheLastOneIsShownAndGivesWayToTheOthers)
+{
+    quint32 outer = ShowSplashDef("outer", &window), inner = ShowSplashDef("inner", &window);
+    EXPECT_EQ(shown(), "inner");
+    EXPECT_TRUE(SetMessageSplash(outer, "changed"));
+    EXPECT_EQ(shown(), "inner");
+    EXPECT_EQ(ShowSplash(outer), outer);
+    EXPECT_EQ(shown(), "changed");
+    EXPECT_TRUE(HideSplash(outer));
+    EXPECT_EQ(outer, 0u);
+    EXPECT_FALSE(HideSplash(outer));
+    EXPECT_EQ(shown(), "inner");
+    EXPECT_TRUE(HideSplash(inner));
+    EXPECT_EQ(shown(), "");
+    EXPECT_FALSE(SetMessageSplash(7777, "x"));
+}
+
+TEST_F(Splashes, TheHandlerOfTheButtonMayHideIt)
+{
+    quint32 splash = 0, clicked = 0;
+    splash = ShowSplashDef("text", "Stop", [&](quint32 id) { clicked = id, HideSplash(splash); }, &window);
+    const quint32 id = splash;
+    click<QPushButton>(window, "Stop");
+    EXPECT_EQ(clicked, id);
+    EXPECT_EQ(shown(), "");
+}
+
+TEST_F(Splashes, WorkersChangeTheText)
+{
+    Splash splash("before", &window);
+    std::thread worker([&] { splash.setText("after"); });
+    EXPECT_TRUE(QTest::qWaitFor([&] { return shown() == "after"; }));
+    worker.join();
+}
+
+TEST_F(Splashes, AreReachedThroughTheDataFactory)
+{
+    const auto factory = core::manager<jxFactory::IjxSplashFactory>("jxFactory");
+    ASSERT_TRUE(factory);
+    window.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    auto splash = factory->NewSplash("loading");
+    splash->SetText("nearly done");
+    EXPECT_EQ(shown(), "nearly done");
+    splash.reset();
+    EXPECT_EQ(shown(), "");
+}
+
+TEST(FileDialogs, PermissionsAreReadAndWritten)
+{
+    const struct { const char *what, *before, *after; bool folder, several, subfolders; } cases[] = {
+        {"special bits are executable", "rwsr-sr-t", "rwxr-xr-x", false, false, false},
+        {"and capital ones aren't", "rwSr-Sr-T", "rw-r--r--", false, false, false},
+        {"a short text is padded", "rw", "rw-------", false, false, false},
+        {"what several files have stays", "", "?????????", false, true, false},
+        {"so it does below a folder", "rwxr-xr-x", "?????????", true, false, true},
+    };
+    for (const auto &c : cases) {
+        FileAttributes file{.attributes = c.before, .folder = c.folder, .several = c.several};
+        inDialog([&](QWidget &dialog) {
+            if (c.subfolders)
+                click<QCheckBox>(dialog, "Process subfolder(s)");
+            click<QPushButton>(dialog, "OK");
+        });
+        EXPECT_TRUE(TFrm_FTPAttr(nullptr, file));
+        EXPECT_EQ(file.attributes, c.after) << c.what;
+        EXPECT_EQ(file.subfolders, c.subfolders) << c.what;
+    }
+}
+
+TEST(FileDialogs, ADateIsOnlyChangedByTheUser)
+{
+    for (const bool change : {false, true}) {
+        FileAttributes file{.attributes = "R-H-", .date = QDateTime(QDate(2020, 1, 2), QTime(3, 4, 5))};
+        inDialog([&](QWidget &dialog) {
+            click<QCheckBox>(dialog, "Archive");
+            if (change)
+                dialog.findChild<QDateTimeEdit *>("edDate")->setDate(QDate(2021, 1, 2));
+            click<QPushButton>(dialog, "OK");
+        });
+        EXPECT_TRUE(TFrm_LocalAttr(nullptr, file));
+        EXPECT_EQ(file.attributes, "RAH-");
+        EXPECT_EQ(file.newDate.has_value(), change);
+    }
+    EXPECT_EQ(FileAttrToStr(3), "R-H-");
+    EXPECT_EQ(StrToFileAttr(u"-A"), 32u);
+}
+
+TEST(FileDialogs, NamesAreRememberedOnce)
+{
+    QStringList history{"old"};
+    for (const char *entered : {"new", "old"}) {
+        QString name = "draft";
+        inDialog([&](QWidget &dialog) {
+            EXPECT_EQ(dialog.findChild<QComboBox *>("edName")->currentText(), "draft");
+            dialog.findChild<QComboBox *>("edName")->setCurrentText(entered);
+            click<QPushButton>(dialog, "OK");
+        });
+        EXPECT_TRUE(TFrm_Rename(nullptr, name, "Rename", "file", "Rename file", &history));
+        EXPECT_EQ(name, entered);
+    }
+    EXPECT_EQ(history, QStringList({"new", "old"}));
+}
+
+TEST(FileDialogs, OnlyAShorterFileIsResumed)
+{
+    for (const auto &[existing, answer] : {std::pair(10, so_Resume), std::pair(20, so_Skip)}) {
+        inDialog([&](QWidget &dialog) {
+            click<QCheckBox>(dialog, "For all files");
+            click<QPushButton>(dialog, "Resume");
+            if (existing == 20)
+                click<QPushButton>(dialog, "Skip");
+        });
+        const auto result = TFrm_FTPOverwrite(nullptr, "/", "a", {.size = existing}, {.size = 20});
+        EXPECT_EQ(result.answer, answer);
+        EXPECT_TRUE(result.forAll);
+    }
+    inDialog([](QWidget &dialog) { dialog.close(); });
+    EXPECT_EQ(TFrm_ErrorRetry(nullptr, "a", "failed").button, QMessageBox::Ok);
+}
+
+class Tip : public zqdlgs::TdlgSimple3
+{
+public:
+    Tip() : TdlgSimple3("Tip", "Once is enough.") { setDSAIdent("TestTip"), setContent(new QLabel("Text")); }
+};
+
+TEST(BaseDialogs, AreSettledForGoodByAccepting)
+{
+    int shown = 0;
+    for (const char *button : {"Cancel", "OK", "OK"}) {
+        Tip tip;
+        QTimer::singleShot(0, &tip, [&] {
+            ++shown;
+            click<QCheckBox>(tip, "Don't show this again");
+            click<QPushButton>(tip, button);
+        });
+        EXPECT_EQ(tip.exec(), QString(button) == "OK");
+    }
+    EXPECT_EQ(shown, 2);
+}
+
+TEST(GroupsEditor, DropsNewRowsWithoutAName)
+{
+    QStandardItemModel groups;
+    groups.appendRow(new QStandardItem("Shops"));
+    inDialog([&](QWidget &dialog) {
+        auto list = dialog.findChild<QListView *>("Grid");
+        EXPECT_FALSE(dialog.findChildren<QPushButton *>().isEmpty());
+        for (const char *name : {"Partners", "   "}) {
+            click<QPushButton>(dialog, "New");
+            auto edit = list->viewport()->findChild<QLineEdit *>();
+            ASSERT_TRUE(edit);
+            QTest::keyClicks(edit, name);
+            QTest::keyClick(edit, Qt::Key_Return);
+            QTest::qWait(1);
+        }
+        click<QPushButton>(dialog, "OK");
+    });
+    EXPECT_TRUE(zqdlgs::ExecuteGroupsEditor(nullptr, &groups, "Groups"));
+    ASSERT_EQ(groups.rowCount(), 2);
+    EXPECT_EQ(groups.item(1)->text(), "Partners");
+}
+
+TEST(FakeModals, LeaveWhatWasDisabledDisabled)
+{
+    QWidget open, closed;
+    auto gone = std::make_unique<QWidget>();
+    for (QWidget *each : {&open, &closed, gone.get()})
+        each->show();
+    closed.setEnabled(false);
+    auto modal = zqdlgs::FakeModalStart();
+    EXPECT_FALSE(open.isEnabled());
+    gone.reset();
+    zqdlgs::FakeModalFinish(modal);
+    EXPECT_TRUE(open.isEnabled());
+    EXPECT_FALSE(closed.isEnabled());
+}
+
+TEST(ReportMgr, SpeaksWithTheMainWindow)
+{
+    QObject main;
+    std::vector<std::pair<qintptr, qintptr>> told;
+    platform::handleMessages(&main, [&](const platform::Message &message) -> std::optional<qintptr> {
+        told.emplace_back(message.wParam, message.lParam);
+        return 0;
+    });
+    zqVaxoUtils::MainFormHandle() = platform::handleOf(&main);
+    QWidget tool;
+    int printed = 0;
+    auto reports = new zqVaxoCtrls::TReportMgr(&tool);
+    reports->On(zqVaxoCtrls::ReportAction::Print, [&] { ++printed; });
+    reports->SetEnabled(zqVaxoCtrls::ReportAction::Print, true);
+    reports->SetEnabled(zqVaxoCtrls::ReportAction::Mail, true);
+    tool.show();
+    tool.hide();
+    QApplication::processEvents();
+    EXPECT_THAT(told, testing::ElementsAre(std::pair(-1, 9), std::pair(-1, -1)));
+    const auto handle = platform::handleOf(&tool);
+    EXPECT_EQ(platform::sendMessage(handle, 3040), 9);
+    for (const int action : {1, 2, 0, 77})
+        platform::sendMessage(handle, 3038, action);
+    EXPECT_EQ(printed, 1);
+    zqVaxoUtils::MainFormHandle() = 0;
+}
+
+TEST(Balloons, StayWhenTheirOwnerRefuses)
+{
+    THintNotifyDialog balloon;
+    bool mayClose = false;
+    int closed = 0;
+    balloon.OnCloseQuery = [&] { return mayClose; };
+    balloon.OnClose = [&] { ++closed; };
+    balloon.Show();
+    balloon.HideTimed(std::chrono::milliseconds(1));
+    QTest::qWait(30);
+    EXPECT_TRUE(balloon.IsShowing());
+    EXPECT_EQ(balloon.windowOpacity(), 1);
+    mayClose = true;
+    balloon.HideTimed(std::chrono::milliseconds(1));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return closed == 1; }));
+    EXPECT_FALSE(balloon.IsShowing());
+}
+
+} // namespace

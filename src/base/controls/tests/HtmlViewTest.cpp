@@ -1,0 +1,129 @@
+#include "print.h"
+#include "jxaddctl/JXHtmlViewUnit.h"
+#include "platform/Exception.h"
+#include "platform/Files.h"
+#include "zqHtmlPreview/HtmlPage.h"
+#include "zqHtmlPreview/HtmlView.h"
+#include "zqHtmlPreview/HtmlViewerPreview.h"
+#include "zqStSkins/uSkinManager.h"
+#include <QPainter>
+#include <QPdfWriter>
+#include <QPrinter>
+#include <QScrollBar>
+#include <QTemporaryDir>
+#include <QTest>
+#include <gmock/gmock.h>
+
+using namespace zqHtmlPreview;
+
+namespace {
+
+// The middle of a word on the screen.
+QPoint at(const HtmlView &view, const QString &word)
+{
+    HtmlPage page(view.html(), view.folder());
+    page.layOut(view.viewport()->width());
+    for (const HtmlPage::Word &each : page.words()) {
+        if (each.text == word)
+            return each.rect.center() - QPoint(0, view.verticalScrollBar()->value());
+    }
+    ADD_FAILURE() << "no word " << word.toStdString();
+    return {};
+}
+
+class HtmlViews : public testing::Test
+{
+protected:
+    HtmlViews()
+    {
+        view.resize(300, 100);
+        view.show();
+    }
+    void click(const QString &word) { QTest::mouseClick(view.viewport(), Qt::LeftButton, {}, at(view, word)); }
+
+    QStringList followed;
+    HtmlView view{[this](const QString &address) { followed += address; }};
+};
+
+TEST_F(HtmlViews, LinksReachTheHandlerAsWritten)
+{
+    view.setHtml("<p>See <a href='action://HostForm/Open?A=1&amp;b=%20'><b>here</b></a> or <a href='Page 2.htm'>there</a>.");
+    click("See");
+    click("here");
+    click("there");
+    EXPECT_EQ(followed, QStringList({"action://HostForm/Open?A=1&b=%20", "Page 2.htm"}));
+
+    followed.clear();
+    view.setFocus();
+    QTest::keyClick(&view, Qt::Key_Tab);
+    QTest::keyClick(&view, Qt::Key_Tab);
+    QTest::keyClick(&view, Qt::Key_Return);
+    EXPECT_EQ(followed, QStringList({"Page 2.htm"}));
+}
+
+TEST_F(HtmlViews, LinksWithinThePageScroll)
+{
+    view.setHtml("<a href='#end'>down</a><p style='height: 500px'>x</p><p id='end'>End</p><p style='height: 500px'>x</p>");
+    click("down");
+    EXPECT_GT(view.verticalScrollBar()->value(), 400);
+    EXPECT_TRUE(followed.isEmpty());
+}
+
+TEST_F(HtmlViews, TextIsSelectedAndCopiedInReadingOrder)
+{
+    view.setHtml("<p>One two</p><table><tr><td>a</td><td>b</td></tr><tr><td>c d</td></tr></table><div style='display:none'>no</div>");
+    view.selectAll();
+    EXPECT_EQ(view.selectedText(), "One two\na\tb\nc d");
+    QTest::mousePress(view.viewport(), Qt::LeftButton, {}, {1, 1});
+    QTest::mouseMove(view.viewport(), at(view, "two") + QPoint(30, 0));
+    QTest::mouseRelease(view.viewport(), Qt::LeftButton, {}, at(view, "two") + QPoint(30, 0));
+    EXPECT_EQ(view.selectedText(), "One two");
+}
+
+TEST_F(HtmlViews, PagesUseFilesOfTheirFolderAndTheInterfaceStyle)
+{
+    QTemporaryDir folder;
+    QImage red(8, 8, QImage::Format_RGB32);
+    red.fill(Qt::red);
+    red.save(folder.filePath("a b.png"));
+    platform::writeFile(folder.filePath("page.css"), "body { margin: 0; background-color: lime }");
+    platform::writeFile(folder.filePath("page.htm"),
+        "<meta http-equiv='Content-Type' content='text/html; charset=windows-1251'><link rel=stylesheet href=page.css><img src='a%20b.png'><i>\xCF</i>"
+        "<link rel=stylesheet href='%zuz_UI_css_style_file%'>");
+    view.LoadFromFile(folder.filePath("page.htm"));
+    EXPECT_FALSE(view.html().contains("%zuz", Qt::CaseInsensitive));
+    const QImage shown = view.viewport()->grab().toImage();
+    EXPECT_EQ(shown.pixelColor(299, 99), QColor(Qt::green));
+    view.selectAll();
+    EXPECT_EQ(view.selectedText(), QString(u'П'));
+    EXPECT_THROW(view.LoadFromFile("missing.htm"), Exception);
+
+    jxaddctl::TJXHTMLViewer tolerant;
+    tolerant.JXLoadFromFile("missing.htm");
+    EXPECT_THAT(tolerant.html().toStdString(), testing::HasSubstr("missing.htm"));
+}
+
+TEST(HtmlPages, BreakBetweenLines)
+{
+    HtmlPage page(QString("<p>word</p>").repeated(60), {});
+    page.layOut(400);
+    const auto breaks = page.pageBreaks(310);
+    ASSERT_GT(breaks.size(), 3u);
+    for (const HtmlPage::Word &word : page.words())
+        for (const int at : breaks)
+            EXPECT_FALSE(word.rect.top() < at && word.rect.bottom() >= at) << at;
+}
+
+TEST(HtmlPages, ArePrinted)
+{
+    QTemporaryDir folder;
+    QPrinter printer(QPrinter::HighResolution);
+    printer.setOutputFileName(folder.filePath("out.pdf"));
+    const QString html = "<table width=1500><tr><td>left</td><td align=right>right</td></tr></table>" + QString("<p>word</p>").repeated(90);
+    const int shrunk = PrintHtml(printer, html, {}, {.footer = true}), full = PrintHtml(printer, html, {}, {.scale = 1});
+    EXPECT_GT(shrunk, 1);
+    EXPECT_GT(full, shrunk);
+    EXPECT_GT(QFileInfo(folder.filePath("out.pdf")).size(), 5000);
+}
+
+} // namespace

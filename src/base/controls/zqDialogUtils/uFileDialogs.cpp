@@ -1,0 +1,39 @@
+#include "zqDialogUtils/uFileDialogs.h"
+#include "platform/Text.h"
+#include "zqStSkinCtrls/Layouts.h"
+#include "zqctrls/uSTComboEdits.h"
+#include <QApplication>
+#include <QFileDialog>
+
+namespace zqDialogUtils {
+
+QLineEdit *dialogEdit(QString &text, const QString &hint, std::function<QString(const QString &)> choose)
+{
+    QLineEdit *edit = zqStSkinCtrls::editor(text);
+    const auto open = [edit, choose = std::move(choose)] {
+        if (const QString chosen = choose(edit->text()); !chosen.isEmpty())
+            edit->setText(chosen);
+    };
+    zqctrls::editButton(edit, "main/folders/browse", hint, open, QKeySequence(Qt::Key_F4));
+    return edit;
+}
+
+QLineEdit *fileEdit(QString &fileName, const QString &filter, const QString &caption)
+{
+    return dialogEdit(fileName, tr("Choose a file"),
+        [=](const QString &now) { return QFileDialog::getOpenFileName(QApplication::activeWindow(), caption, now, filter); });
+}
+
+QLineEdit *saveFileEdit(QString &fileName, const QString &filter, const QString &caption)
+{
+    return dialogEdit(fileName, tr("Choose a file"),
+        [=](const QString &now) { return QFileDialog::getSaveFileName(QApplication::activeWindow(), caption, now, filter); });
+}
+
+QLineEdit *folderEdit(QString &folder, const QString &caption)
+{
+    return dialogEdit(folder, tr("Choose a folder"),
+        [=](const QString &now) { return QFileDialog::getExistingDirectory(QApplication::activeWindow(), caption, now); });
+}
+
+} // namespace zqDialogUtils

@@ -1,0 +1,18 @@
+#pragma once
+// Line edits that a dialog can fill, opened by their button or F4. What was typed counts as much as what was chosen.
+//
+//     field(tr("Logo"), fileEdit(edited.logo, tr("Pictures (*.png *.jpg *.svg)")))
+#include <QString>
+#include <functional>
+
+class QLineEdit;
+
+namespace zqDialogUtils {
+
+QLineEdit *fileEdit(QString &fileName, const QString &filter = {}, const QString &caption = {}); // an existing file
+QLineEdit *saveFileEdit(QString &fileName, const QString &filter = {}, const QString &caption = {});
+QLineEdit *folderEdit(QString &folder, const QString &caption = {});
+// `choose` gets the text and returns the new one, or an empty one when the user cancelled.
+QLineEdit *dialogEdit(QString &text, const QString &hint, std::function<QString(const QString &now)> choose);
+
+} // namespace zqDialogUtils

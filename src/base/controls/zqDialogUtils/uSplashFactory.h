@@ -1,0 +1,47 @@
+#pragma once
+// "Generating report... Please wait.": a small pop-up over the window that does something long.
+//
+//     Splash splash(tr("Loading the project..."), this);
+//     for (…)
+//         splash.setProgress(done * 100 / all);
+//
+// With a button, which only calls `click`: ending the work, and with it the splash, is the caller's. Splashes nest; the last one is
+// shown. They can be used from every thread, and need no event loop while the main thread works.
+#include <QString>
+#include <functional>
+
+class QWidget;
+
+namespace zqDialogUtils {
+
+using SplashClick = std::function<void(quint32 splash)>;
+
+// Over the middle of `over`, a window or tool window, or of the screen. The result is never 0.
+quint32 ShowSplashDef(const QString &text, QWidget *over = nullptr);
+quint32 ShowSplashDef(const QString &text, const QString &button, SplashClick click, QWidget *over = nullptr);
+quint32 ShowSplash(quint32 splash);  // on top again; 0: it isn't there
+bool HideSplash(quint32 &splash);    // sets it to 0
+bool SetMessageSplash(quint32 splash, const QString &text);
+bool SetProgressSplash(quint32 splash, int percent); // below 0: nobody knows, as at the start
+bool SetCaptionButtonSplash(quint32 splash, const QString &caption);
+bool SetEnabledButtonSplash(quint32 splash, bool enabled);
+bool ClickButtonSplash(quint32 splash); // presses the button that is shown
+
+class Splash
+{
+public:
+    explicit Splash(const QString &text, QWidget *over = nullptr) : m_id(ShowSplashDef(text, over)) {}
+    Splash(const QString &text, const QString &button, std::function<void()> click, QWidget *over = nullptr)
+        : m_id(ShowSplashDef(text, button, [click = std::move(click)](quint32) { click(); }, over)) {}
+    ~Splash() { HideSplash(m_id); }
+    Splash(const Splash &) = delete;
+    Splash &operator=(const Splash &) = delete;
+
+    void setText(const QString &text) { SetMessageSplash(m_id, text); }
+    void setProgress(int percent) { SetProgressSplash(m_id, percent); }
+
+private:
+    quint32 m_id;
+};
+
+} // namespace zqDialogUtils

@@ -1,0 +1,396 @@
+#include "zqHtmlPreview/HtmlPage.h"
+#include "platform/Exception.h"
+#include "platform/Files.h"
+#include "zqStSkins/cssColors.h"
+#include <QDir>
+#include <QFontMetrics>
+#include <QPainter>
+#include <QPainterPath>
+#include <QPixmap>
+#include <QRegularExpression>
+#include <QUrl>
+#include <litehtml/litehtml.h>
+
+namespace zqHtmlPreview {
+
+namespace {
+
+// What browsers do without a style sheet, in the suite's font.
+const char defaultStyle[] = R"(
+html, body, div, p, h1, h2, h3, h4, h5, h6, ul, ol, dl, dt, dd, pre, blockquote, form, fieldset, address, center, hr, article, aside,
+footer, header, main, nav, section, figure, figcaption { display: block }
+head, script, style, title, meta, link, base, template, noscript, input, select, textarea, object, iframe { display: none }
+html { color: ink }
+body { margin: 12px; line-height: 20px }
+h1 { font-size: 16px; font-weight: bold; line-height: 22px; margin: 0 0 8px 0 }
+h2, h3, h4, h5, h6 { font-weight: bold; margin: 12px 0 4px 0 }
+p, ul, ol, dl, pre, blockquote { margin: 8px 0 }
+ul, ol { padding-left: 20px }
+li { display: list-item }
+ul { list-style-type: disc }
+ol { list-style-type: decimal }
+dd, blockquote { margin-left: 20px }
+b, strong, th { font-weight: bold }
+i, em, cite, var, dfn { font-style: italic }
+u, ins { text-decoration: underline }
+s, strike, del { text-decoration: line-through }
+small { font-size: 12px }
+big { font-size: 16px }
+sub { vertical-align: sub; font-size: 11px }
+sup { vertical-align: super; font-size: 11px }
+pre, code, tt, kbd, samp { font-family: Noto Sans Mono, DejaVu Sans Mono, Liberation Mono }
+pre { white-space: pre }
+nobr { white-space: nowrap }
+center { text-align: center }
+hr { height: 1px; margin: 8px 0; background-color: edge }
+a { color: accent; text-decoration: none; cursor: pointer }
+a:hover { text-decoration: underline }
+img { display: inline-block }
+table { display: table; border-collapse: separate; border-spacing: 2px }
+tr { display: table-row }
+td, th { display: table-cell; vertical-align: middle; padding: 1px }
+th { text-align: left }
+thead { display: table-header-group }
+tbody { display: table-row-group }
+tfoot { display: table-footer-group }
+caption { display: table-caption }
+table[border="1"] td, table[border="1"] th { border: 1px solid edge }
+)";
+
+struct Font
+{
+    QFont font;
+    QFontMetrics metrics{font};
+};
+
+QRect rectOf(const litehtml::position &at) { return {at.x, at.y, at.width, at.height}; }
+QColor colorOf(const litehtml::web_color &color) { return {color.red, color.green, color.blue, color.alpha}; }
+QPainter &painterOf(litehtml::uint_ptr hdc) { return *reinterpret_cast<QPainter *>(hdc); }
+const Font &fontOf(litehtml::uint_ptr font) { return *reinterpret_cast<Font *>(font); }
+
+// The layout engine takes 600 and 700 for normal, but knows the word.
+QString boldByName(QString css)
+{
+    static const QRegularExpression number("(font-weight\\s*:\\s*)[67]00", QRegularExpression::CaseInsensitiveOption);
+    return css.replace(number, "\\1bold");
+}
+
+// The file of an address in a page or style sheet; empty when it isn't on this machine.
+QString localFile(const QString &address, const QString &folder)
+{
+    if (address.startsWith("file:", Qt::CaseInsensitive))
+        return QUrl(address).toLocalFile();
+    if (address.contains("://") || address.startsWith("//"))
+        return {};
+    const QString path = QUrl::fromPercentEncoding(address.section('?', 0, 0).toUtf8()).replace('\\', '/');
+    return path.isEmpty() ? path : QDir::cleanPath(QDir(folder).absoluteFilePath(path));
+}
+
+QPainterPath rounded(const QRectF &rect, const litehtml::border_radiuses &radius)
+{
+    QPainterPath path;
+    path.addRoundedRect(rect, radius.top_left_x, radius.top_left_y);
+    return path;
+}
+
+} // namespace
+
+struct HtmlPage::Document : litehtml::document_container
+{
+    QString folder, title;
+    QSize window{800, 600};
+    QPainter *painter = nullptr; // while drawing
+    mutable QHash<QString, QPixmap> pictures;
+    litehtml::context context;
+    litehtml::document::ptr page;
+
+    const QPixmap &picture(const char *address, const char *base)
+    {
+        const QString from = base && *base ? QString::fromUtf8(base) : folder, text = QString::fromUtf8(address);
+        const auto found = pictures.constFind(from + '\n' + text);
+        if (found != pictures.cend())
+            return *found;
+        QPixmap loaded;
+        if (text.startsWith("data:", Qt::CaseInsensitive)) {
+            const QByteArray data = text.section(',', 1).toUtf8();
+            const bool base64 = text.section(',', 0, 0).endsWith(";base64", Qt::CaseInsensitive);
+            loaded.loadFromData(base64 ? QByteArray::fromBase64(data) : QByteArray::fromPercentEncoding(data));
+        } else if (const QString file = localFile(text, from); !file.isEmpty()) {
+            loaded.load(file);
+        }
+        return *pictures.insert(from + '\n' + text, loaded);
+    }
+
+    litehtml::uint_ptr create_font(const char *names, int size, int weight, litehtml::font_style style, unsigned decoration,
+        litehtml::font_metrics *metrics) override
+    {
+        QStringList families;
+        for (const QString &family : QString::fromUtf8(names).split(','))
+            families += family.trimmed().remove('"').remove('\'');
+        QFont font;
+        font.setFamilies(families << "Open Sans" << "Noto Sans");
+        font.setPixelSize(std::max(size, 1));
+        font.setWeight(weight == QFont::Bold ? QFont::DemiBold : QFont::Weight(weight)); // the suite's bold
+        font.setItalic(style == litehtml::fontStyleItalic);
+        font.setUnderline(decoration & litehtml::font_decoration_underline);
+        font.setStrikeOut(decoration & litehtml::font_decoration_linethrough);
+        auto made = new Font{font};
+        metrics->height = made->metrics.height();
+        metrics->ascent = made->metrics.ascent();
+        metrics->descent = made->metrics.descent();
+        metrics->x_height = made->metrics.xHeight();
+        metrics->draw_spaces = decoration != 0;
+        return litehtml::uint_ptr(made);
+    }
+    void delete_font(litehtml::uint_ptr font) override { delete &fontOf(font); }
+    int text_width(const char *text, litehtml::uint_ptr font) override
+    {
+        return fontOf(font).metrics.horizontalAdvance(QString::fromUtf8(text));
+    }
+    void draw_text(litehtml::uint_ptr hdc, const char *text, litehtml::uint_ptr font, litehtml::web_color color,
+        const litehtml::position &at) override
+    {
+        painterOf(hdc).setFont(fontOf(font).font);
+        painterOf(hdc).setPen(colorOf(color));
+        painterOf(hdc).drawText(at.x, at.y + fontOf(font).metrics.ascent(), QString::fromUtf8(text));
+    }
+    int pt_to_px(int points) const override { return points * 96 / 72; }
+    int get_default_font_size() const override { return 13; }
+    const char *get_default_font_name() const override { return "Open Sans"; }
+
+    void draw_list_marker(litehtml::uint_ptr hdc, const litehtml::list_marker &marker) override
+    {
+        QPainter &to = painterOf(hdc);
+        if (!marker.image.empty()) {
+            to.drawPixmap(rectOf(marker.pos), picture(marker.image.c_str(), marker.baseurl));
+        } else if (marker.marker_type >= litehtml::list_style_type_armenian) {
+            to.setFont(fontOf(marker.font).font);
+            to.setPen(colorOf(marker.color));
+            to.drawText(rectOf(marker.pos).adjusted(-40, 0, 0, 0), Qt::AlignRight | Qt::AlignTop | Qt::TextDontClip,
+                QString::number(marker.index) + '.');
+        } else {
+            to.setPen(colorOf(marker.color));
+            to.setBrush(marker.marker_type == litehtml::list_style_type_circle ? QColor(Qt::transparent) : colorOf(marker.color));
+            if (marker.marker_type == litehtml::list_style_type_square)
+                to.drawRect(rectOf(marker.pos));
+            else
+                to.drawEllipse(rectOf(marker.pos));
+        }
+    }
+    void load_image(const char *, const char *, bool) override {}
+    void get_image_size(const char *address, const char *base, litehtml::size &size) override
+    {
+        const QSize found = picture(address, base).size();
+        size.width = found.width();
+        size.height = found.height();
+    }
+    void draw_background(litehtml::uint_ptr hdc, const litehtml::background_paint &back) override
+    {
+        QPainter &to = painterOf(hdc);
+        const QRect area = rectOf(back.clip_box);
+        to.save();
+        to.setRenderHint(QPainter::Antialiasing);
+        if (back.color.alpha)
+            to.fillPath(rounded(area, back.border_radius), colorOf(back.color));
+        if (!back.image.empty()) {
+            const QPixmap &image = picture(back.image.c_str(), back.baseurl.c_str());
+            QRect place(back.position_x, back.position_y, back.image_size.width, back.image_size.height);
+            const bool acrossAll = back.repeat == litehtml::background_repeat_repeat || back.repeat == litehtml::background_repeat_repeat_x;
+            const bool downAll = back.repeat == litehtml::background_repeat_repeat || back.repeat == litehtml::background_repeat_repeat_y;
+            if (!image.isNull() && !place.isEmpty()) {
+                const QPoint start = place.topLeft();
+                if (acrossAll)
+                    place.setLeft(area.left()), place.setRight(area.right());
+                if (downAll)
+                    place.setTop(area.top()), place.setBottom(area.bottom());
+                to.setClipRect(area, Qt::IntersectClip);
+                to.setRenderHint(QPainter::SmoothPixmapTransform);
+                const QSize size(back.image_size.width, back.image_size.height);
+                to.drawTiledPixmap(place, image.size() == size ? image : image.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation),
+                    place.topLeft() - start);
+            }
+        }
+        to.restore();
+    }
+    void draw_borders(litehtml::uint_ptr hdc, const litehtml::borders &borders, const litehtml::position &at, bool) override
+    {
+        QPainter &to = painterOf(hdc);
+        const QRect area = rectOf(at);
+        if (borders.radius.top_left_x > 0 && borders.top.width > 0) {
+            const qreal half = borders.top.width / 2.0;
+            to.save();
+            to.setRenderHint(QPainter::Antialiasing);
+            to.strokePath(rounded(QRectF(area).adjusted(half, half, -half, -half), borders.radius),
+                QPen(colorOf(borders.top.color), borders.top.width));
+            to.restore();
+            return;
+        }
+        const auto side = [&](const litehtml::border &border, const QRect &rect) {
+            if (border.width <= 0 || border.style <= litehtml::border_style_hidden)
+                return;
+            const bool broken = border.style == litehtml::border_style_dotted || border.style == litehtml::border_style_dashed;
+            to.fillRect(rect, QBrush(colorOf(border.color), broken ? Qt::Dense4Pattern : Qt::SolidPattern));
+        };
+        side(borders.top, {area.left(), area.top(), area.width(), borders.top.width});
+        side(borders.bottom, {area.left(), area.bottom() + 1 - borders.bottom.width, area.width(), borders.bottom.width});
+        side(borders.left, {area.left(), area.top(), borders.left.width, area.height()});
+        side(borders.right, {area.right() + 1 - borders.right.width, area.top(), borders.right.width, area.height()});
+    }
+    void set_clip(const litehtml::position &at, const litehtml::border_radiuses &, bool, bool) override
+    {
+        painter->save();
+        painter->setClipRect(rectOf(at), Qt::IntersectClip);
+    }
+    void del_clip() override { painter->restore(); }
+
+    void set_caption(const char *caption) override { title = QString::fromUtf8(caption); }
+    void set_base_url(const char *address) override
+    {
+        if (const QString base = localFile(QString::fromUtf8(address), folder); !base.isEmpty())
+            folder = base;
+    }
+    void import_css(std::string &text, const std::string &address, std::string &base) override
+    {
+        const QString file = localFile(QString::fromStdString(address), base.empty() ? folder : QString::fromStdString(base));
+        try {
+            text = boldByName(QString::fromUtf8(platform::readFile(file))).toStdString();
+            base = QFileInfo(file).path().toStdString();
+        } catch (const Exception &) { // a page without its style sheet can still be read
+        }
+    }
+    void transform_text(std::string &text, litehtml::text_transform how) override
+    {
+        QString changed = QString::fromStdString(text);
+        if (how == litehtml::text_transform_uppercase)
+            changed = changed.toUpper();
+        else if (how == litehtml::text_transform_lowercase)
+            changed = changed.toLower();
+        else if (how == litehtml::text_transform_capitalize && !changed.isEmpty())
+            changed[0] = changed[0].toUpper();
+        text = changed.toStdString();
+    }
+    std::string resolve_color(const std::string &name) const override
+    {
+        const QColor color = zqStSkins::HTMLToColor(QString::fromStdString(name));
+        return color.isValid() ? color.name().toStdString() : std::string();
+    }
+    void get_client_rect(litehtml::position &client) const override { client = {0, 0, window.width(), window.height()}; }
+    void get_media_features(litehtml::media_features &media) const override
+    {
+        media.type = litehtml::media_type_screen;
+        media.width = media.device_width = window.width();
+        media.height = media.device_height = window.height();
+        media.color = 8;
+        media.resolution = 96;
+    }
+    void get_language(std::string &language, std::string &culture) const override
+    {
+        language = "en";
+        culture.clear();
+    }
+    void link(const litehtml::document::ptr &, const litehtml::element::ptr &) override {}
+    void on_anchor_click(const char *, const litehtml::element::ptr &) override {}
+    void set_cursor(const char *) override {}
+    litehtml::element::ptr create_element(const char *, const litehtml::string_map &, const litehtml::document::ptr &) override
+    {
+        return nullptr;
+    }
+
+    void collect(litehtml::element &element, int link, HtmlPage &result);
+};
+
+void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage &result)
+{
+    if (element.get_display() == litehtml::display_none)
+        return;
+    if (const char *address = element.get_attr("href"); address && !strcmp(element.get_tagName(), "a")) {
+        link = int(result.m_links.size());
+        result.m_links.push_back(QString::fromUtf8(address));
+    }
+    for (size_t i = 0; i < element.get_children_count(); ++i)
+        collect(*element.get_child(int(i)), link, result);
+    if (element.get_children_count() || element.skip() || element.is_break() || element.is_comment())
+        return;
+    std::string text;
+    element.get_text(text);
+    const QRect rect = rectOf(element.get_placement());
+    if (!rect.isEmpty() && (!text.empty() || element.is_replaced()))
+        result.m_words.push_back({rect, QString::fromStdString(text), fontOf(element.get_font()).font, link});
+}
+
+HtmlPage::HtmlPage(const QString &html, const QString &folder) : m_document(std::make_unique<Document>())
+{
+    m_document->folder = folder;
+    m_document->context.load_master_stylesheet(defaultStyle);
+    m_document->page = litehtml::document::createFromUTF8(boldByName(html).toUtf8().constData(), m_document.get(), &m_document->context);
+}
+
+HtmlPage::~HtmlPage()
+{
+    m_document->page.reset(); // gives its fonts back to the container
+}
+
+QSize HtmlPage::layOut(int width)
+{
+    m_document->window.setWidth(width);
+    m_document->page->media_changed();
+    m_document->page->render(width);
+    m_words.clear();
+    m_links.clear();
+    m_document->collect(*m_document->page->root(), -1, *this);
+    return m_size = {m_document->page->width(), m_document->page->height()};
+}
+
+void HtmlPage::draw(QPainter &painter, const QRect &part) const
+{
+    const litehtml::position clip(part.x(), part.y(), part.width(), part.height());
+    m_document->painter = &painter;
+    painter.save();
+    m_document->page->draw(litehtml::uint_ptr(&painter), 0, 0, &clip);
+    painter.restore();
+}
+
+int HtmlPage::anchor(const QString &name) const
+{
+    for (const char *attribute : {"id", "name"}) {
+        for (const auto &element : m_document->page->root()->select_all(QString("[%1]").arg(attribute).toStdString())) {
+            if (name == QString::fromUtf8(element->get_attr(attribute)))
+                return element->get_placement().y;
+        }
+    }
+    return -1;
+}
+
+const QString &HtmlPage::title() const
+{
+    return m_document->title;
+}
+
+bool HtmlPage::hover(QPoint point)
+{
+    litehtml::position::vector changed;
+    return m_document->page->on_mouse_over(point.x(), point.y(), point.x(), point.y(), changed);
+}
+
+std::vector<int> HtmlPage::pageBreaks(int height) const
+{
+    std::vector<int> breaks{0};
+    while (breaks.back() + height < m_size.height()) {
+        const int top = breaks.back();
+        int bottom = top + height;
+        for (bool moved = true; moved;) {
+            moved = false;
+            for (const Word &word : m_words) {
+                if (word.rect.top() > top && word.rect.top() < bottom && word.rect.bottom() >= bottom) {
+                    bottom = word.rect.top();
+                    moved = true;
+                }
+            }
+        }
+        breaks.push_back(bottom);
+    }
+    breaks.push_back(m_size.height());
+    return breaks;
+}
+
+} // namespace zqHtmlPreview

@@ -1,0 +1,51 @@
+#pragma once
+// An HTML page laid out for a width: what HtmlView and printing draw. Colors may be those that the skin names ("accent").
+#include <QFont>
+#include <QRect>
+#include <QString>
+#include <memory>
+#include <vector>
+
+class QPainter;
+
+namespace zqHtmlPreview {
+
+class HtmlPage
+{
+public:
+    // Pictures and style sheets are looked for in the folder; nothing is fetched from the network.
+    HtmlPage(const QString &html, const QString &folder);
+    ~HtmlPage();
+
+    QSize layOut(int width); // wider than asked for when something doesn't fit
+    void draw(QPainter &painter, const QRect &part) const;
+
+    // In the order of the text; pictures are words without text. `link` counts in links(), -1: none.
+    struct Word
+    {
+        QRect rect;
+        QString text;
+        QFont font;
+        int link = -1;
+    };
+    const std::vector<Word> &words() const { return m_words; }
+    const std::vector<QString> &links() const { return m_links; } // the addresses as the page writes them
+    int anchor(const QString &name) const;                        // its top, -1: none
+    const QString &title() const;
+
+    // Under the mouse, for what changes its look there. True when it has to be drawn again.
+    bool hover(QPoint point);
+
+    // The tops of the pages when each is that high, and the end of the last. No line of text is cut.
+    std::vector<int> pageBreaks(int height) const;
+
+private:
+    struct Document;
+
+    std::unique_ptr<Document> m_document;
+    std::vector<Word> m_words;
+    std::vector<QString> m_links;
+    QSize m_size;
+};
+
+} // namespace zqHtmlPreview

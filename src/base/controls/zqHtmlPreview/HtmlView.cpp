@@ -1,0 +1,326 @@
+#include "zqHtmlPreview/HtmlView.h"
+#include "platform/Exception.h"
+#include "platform/Files.h"
+#include "platform/Text.h"
+#include "zqFileUtils/uFilesUtils.h"
+#include "zqHtmlPreview/HtmlPage.h"
+#include "zqStSkins/cssColors.h"
+#include "zqStSkins/uSkinManager.h"
+#include "zqUTF/EncodingHTML.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include <QAction>
+#include <QApplication>
+#include <QClipboard>
+#include <QFileInfo>
+#include <QMouseEvent>
+#include <QPainter>
+#include <QScrollBar>
+
+namespace zqHtmlPreview {
+
+HtmlView::HtmlView(LinkHandler follow, QWidget *parent) : QAbstractScrollArea(parent), m_follow(std::move(follow))
+{
+    setFrameShape(NoFrame);
+    setFocusPolicy(Qt::StrongFocus);
+    viewport()->setMouseTracking(true);
+    verticalScrollBar()->setSingleStep(20);
+    setContextMenuPolicy(Qt::ActionsContextMenu);
+    const auto add = [this](const QString &text, QKeySequence::StandardKey key, auto call) {
+        auto action = new QAction(text, this);
+        action->setShortcut(key);
+        action->setShortcutContext(Qt::WidgetWithChildrenShortcut);
+        connect(action, &QAction::triggered, this, call);
+        addAction(action);
+    };
+    add(tr("&Copy"), QKeySequence::Copy, &HtmlView::copy);
+    add(tr("Select &All"), QKeySequence::SelectAll, &HtmlView::selectAll);
+    connect(&zqStSkins::SkinManager(), &zqStSkins::TSkinManager::Changed, this, [this] { setHtml(QString(m_html), m_folder); });
+    setHtml({});
+}
+
+HtmlView::~HtmlView() = default;
+
+void HtmlView::LoadFromFile(const QString &fileName, const QString &folder)
+{
+    zqUTF::THtmlEncoding page(65001);
+    page.SetReplaceCharset(false);
+    page.HtmlPageToUnicode(platform::readFile(fileName));
+    setHtml(page.GetUnicodeData(), folder.isEmpty() ? QFileInfo(fileName).absolutePath() : folder);
+}
+
+void HtmlView::setHtml(const QString &html, const QString &folder)
+{
+    m_html = html;
+    m_folder = folder;
+    m_html.replace("%ZUZ_UI_CSS_STYLE_FILE%", zqVaxoUtils::GetUICSSFilename(true), Qt::CaseInsensitive);
+    m_page = std::make_unique<HtmlPage>(m_html, folder);
+    m_from = m_to = {};
+    m_pressed = m_focused = -1;
+    layOut();
+    setAccessibleDescription(text({}, {int(m_page->words().size()), 0}));
+    verticalScrollBar()->setValue(0);
+    horizontalScrollBar()->setValue(0);
+}
+
+void HtmlView::layOut()
+{
+    // The viewport's own size may just be changing with the scroll bars.
+    QSize room = maximumViewportSize();
+    QSize page = m_page->layOut(room.width());
+    if (page.height() > room.height() && verticalScrollBarPolicy() != Qt::ScrollBarAlwaysOff) {
+        room.rwidth() = std::max(room.width() - verticalScrollBar()->sizeHint().width(), 1);
+        page = m_page->layOut(room.width());
+    }
+    if (page.width() > room.width() && horizontalScrollBarPolicy() != Qt::ScrollBarAlwaysOff)
+        room.rheight() -= horizontalScrollBar()->sizeHint().height();
+    verticalScrollBar()->setPageStep(room.height());
+    horizontalScrollBar()->setPageStep(room.width());
+    verticalScrollBar()->setRange(0, std::max(page.height() - room.height(), 0));
+    horizontalScrollBar()->setRange(0, std::max(page.width() - room.width(), 0));
+    viewport()->update();
+}
+
+int HtmlView::heightForWidth(int width) const
+{
+    return HtmlPage(m_html, m_folder).layOut(width).height();
+}
+
+QPoint HtmlView::offset() const
+{
+    return {horizontalScrollBar()->value(), verticalScrollBar()->value()};
+}
+
+void HtmlView::paintEvent(QPaintEvent *event)
+{
+    QPainter painter(viewport());
+    painter.fillRect(event->rect(), palette().base());
+    painter.translate(-offset());
+    const QRect part = event->rect().translated(offset());
+    m_page->draw(painter, part);
+    drawSelection(painter, part);
+    if (m_focused >= 0 && hasFocus())
+        drawFocus(painter);
+}
+
+// A ring around the link's part in each line.
+void HtmlView::drawFocus(QPainter &painter) const
+{
+    std::map<int, QRect> lines;
+    for (const HtmlPage::Word &word : m_page->words()) {
+        if (word.link == m_focused)
+            lines[word.rect.bottom()] |= word.rect;
+    }
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(QPen(zqStSkins::HTMLToColor("accent", palette().link().color()), 2));
+    for (const auto &[bottom, line] : lines)
+        painter.drawRoundedRect(line.adjusted(-3, -1, 3, 1), 4, 4);
+}
+
+void HtmlView::drawSelection(QPainter &painter, const QRect &part) const
+{
+    const auto [first, last] = std::minmax(m_from, m_to);
+    for (int i = first.word; i <= last.word && i < int(m_page->words().size()) && first != last; ++i) {
+        const HtmlPage::Word &word = m_page->words()[i];
+        if (!word.rect.intersects(part))
+            continue;
+        const QFontMetrics metrics(word.font);
+        const int from = i == first.word ? metrics.horizontalAdvance(word.text.left(first.character)) : 0;
+        const int to = i == last.word ? metrics.horizontalAdvance(word.text.left(last.character)) : word.rect.width();
+        painter.save();
+        painter.setClipRect(QRect(word.rect.x() + from, word.rect.y(), to - from, word.rect.height()), Qt::IntersectClip);
+        QColor back = palette().highlight().color();
+        back.setAlpha(word.text.isEmpty() ? 96 : 255);
+        painter.fillRect(word.rect, back);
+        painter.setFont(word.font);
+        painter.setPen(palette().highlightedText().color());
+        painter.drawText(word.rect.x(), word.rect.y() + metrics.ascent(), word.text);
+        painter.restore();
+    }
+}
+
+void HtmlView::resizeEvent(QResizeEvent *)
+{
+    layOut();
+}
+
+// The nearest word of the nearest line, so that a selection may begin beside the text.
+HtmlView::Place HtmlView::placeAt(QPoint point) const
+{
+    const auto away = [](int value, int from, int to) { return value < from ? from - value : value > to ? value - to : 0; };
+    Place place;
+    auto least = std::pair(INT_MAX, INT_MAX);
+    const auto &words = m_page->words();
+    for (int i = 0; i < int(words.size()); ++i) {
+        const QRect &rect = words[i].rect;
+        const auto distance = std::pair(away(point.y(), rect.top(), rect.bottom()), away(point.x(), rect.left(), rect.right()));
+        if (distance < least) {
+            least = distance;
+            place.word = i;
+        }
+    }
+    if (words.empty())
+        return place;
+    const HtmlPage::Word &word = words[place.word];
+    const QFontMetrics metrics(word.font);
+    int before = 0;
+    for (; place.character < word.text.size(); ++place.character) {
+        const int after = metrics.horizontalAdvance(word.text.left(place.character + 1));
+        if (point.x() < word.rect.x() + (before + after) / 2)
+            break;
+        before = after;
+    }
+    return place;
+}
+
+int HtmlView::linkAt(QPoint point) const
+{
+    for (const HtmlPage::Word &word : m_page->words()) {
+        if (word.link >= 0 && word.rect.contains(point))
+            return word.link;
+    }
+    return -1;
+}
+
+void HtmlView::follow(int link)
+{
+    const QString address = m_page->links()[link]; // the handler may load another page
+    if (address.startsWith('#'))
+        scrollTo(address.mid(1));
+    else if (m_follow)
+        m_follow(address);
+    else
+        OpenLink(address);
+}
+
+void HtmlView::scrollTo(const QString &anchor)
+{
+    if (const int top = m_page->anchor(anchor); top >= 0)
+        verticalScrollBar()->setValue(top);
+}
+
+void HtmlView::mousePressEvent(QMouseEvent *event)
+{
+    if (event->button() != Qt::LeftButton)
+        return;
+    const QPoint point = event->pos() + offset();
+    m_pressed = linkAt(point);
+    m_focused = -1;
+    m_to = placeAt(point);
+    if (!(event->modifiers() & Qt::ShiftModifier))
+        m_from = m_to;
+    m_selecting = true;
+    viewport()->update();
+}
+
+void HtmlView::mouseMoveEvent(QMouseEvent *event)
+{
+    const QPoint point = event->pos() + offset();
+    if (!m_selecting) {
+        viewport()->setCursor(linkAt(point) >= 0 ? Qt::PointingHandCursor : Qt::ArrowCursor);
+        if (m_page->hover(point))
+            viewport()->update();
+        return;
+    }
+    if (const int y = event->pos().y(); y < 0 || y > viewport()->height())
+        verticalScrollBar()->setValue(verticalScrollBar()->value() + (y < 0 ? -20 : 20));
+    m_to = placeAt(point);
+    viewport()->update();
+}
+
+void HtmlView::mouseReleaseEvent(QMouseEvent *event)
+{
+    if (event->button() != Qt::LeftButton)
+        return;
+    m_selecting = false;
+    const int pressed = std::exchange(m_pressed, -1);
+    if (pressed >= 0 && m_from == m_to && linkAt(event->pos() + offset()) == pressed)
+        follow(pressed);
+}
+
+void HtmlView::mouseDoubleClickEvent(QMouseEvent *event)
+{
+    const Place place = placeAt(event->pos() + offset());
+    if (m_page->words().empty())
+        return;
+    m_from = {place.word, 0};
+    m_to = {place.word, int(m_page->words()[place.word].text.size())};
+    viewport()->update();
+}
+
+void HtmlView::keyPressEvent(QKeyEvent *event)
+{
+    if (m_focused >= 0 && (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter || event->key() == Qt::Key_Space))
+        follow(m_focused);
+    else if (event->key() == Qt::Key_Home)
+        verticalScrollBar()->triggerAction(QAbstractSlider::SliderToMinimum);
+    else if (event->key() == Qt::Key_End)
+        verticalScrollBar()->triggerAction(QAbstractSlider::SliderToMaximum);
+    else
+        QAbstractScrollArea::keyPressEvent(event);
+}
+
+// Tab goes through the links before it leaves the page.
+bool HtmlView::focusNextPrevChild(bool next)
+{
+    const int count = int(m_page->links().size()), link = m_focused < 0 && !next ? count - 1 : m_focused + (next ? 1 : -1);
+    m_focused = link >= 0 && link < count ? link : -1;
+    viewport()->update();
+    if (m_focused < 0)
+        return QAbstractScrollArea::focusNextPrevChild(next);
+    for (const HtmlPage::Word &word : m_page->words()) {
+        if (word.link != m_focused)
+            continue;
+        const int top = verticalScrollBar()->value();
+        verticalScrollBar()->setValue(std::clamp(top, word.rect.bottom() + 1 - viewport()->height(), word.rect.top()));
+        break;
+    }
+    return true;
+}
+
+bool HtmlView::viewportEvent(QEvent *event)
+{
+    if (event->type() == QEvent::Leave && m_page->hover({-1, -1}))
+        viewport()->update();
+    return QAbstractScrollArea::viewportEvent(event);
+}
+
+QString HtmlView::text(Place from, Place to) const
+{
+    const auto [first, last] = std::minmax(from, to);
+    QString text;
+    QRect before;
+    for (int i = first.word; i <= last.word && i < int(m_page->words().size()) && first != last; ++i) {
+        const HtmlPage::Word &word = m_page->words()[i];
+        if (!before.isNull() && (word.rect.top() > before.bottom() || word.rect.right() < before.left()))
+            text = text.trimmed().isEmpty() ? text : text + '\n';
+        else if (!before.isNull() && word.rect.left() > before.right() + 2)
+            text += '\t'; // the next cell of a table
+        const int start = i == first.word ? first.character : 0;
+        text += word.text.mid(start, (i == last.word ? last.character : word.text.size()) - start);
+        before = word.rect;
+    }
+    return text;
+}
+
+void HtmlView::selectAll()
+{
+    const auto &words = m_page->words();
+    m_from = {};
+    m_to = words.empty() ? Place{} : Place{int(words.size()) - 1, int(words.back().text.size())};
+    viewport()->update();
+}
+
+void HtmlView::copy() const
+{
+    if (const QString text = selectedText(); !text.isEmpty())
+        QApplication::clipboard()->setText(text);
+}
+
+void OpenLink(const QString &address)
+{
+    const QString scheme = address.section(':', 0, 0).toLower();
+    if ((scheme == "http" || scheme == "https" || scheme == "mailto") && !zqFileUtils::OpenAssocBrowserNewWindow(address))
+        throw Exception(tr("Cannot open URL %1.").arg(address));
+}
+
+} // namespace zqHtmlPreview

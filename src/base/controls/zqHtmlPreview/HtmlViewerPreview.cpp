@@ -1,0 +1,79 @@
+#include "zqHtmlPreview/HtmlViewerPreview.h"
+#include "platform/Text.h"
+#include "zqHtmlPreview/HtmlPage.h"
+#include "zqHtmlPreview/PrintPreviewForm.h"
+#include <QApplication>
+#include <QDate>
+#include <QLocale>
+#include <QMessageBox>
+#include <QPainter>
+#include <QPrinter>
+#include <QPrinterInfo>
+
+namespace zqHtmlPreview {
+
+namespace {
+
+bool hasPrinter()
+{
+    if (!QPrinterInfo::availablePrinterNames().isEmpty())
+        return true;
+    QMessageBox::information(QApplication::activeWindow(), QApplication::applicationDisplayName(),
+        tr("Cannot preview/print the report. Please connect a printer to use this option."));
+    return false;
+}
+
+} // namespace
+
+void HtmlPrint(const QString &fileName)
+{
+    if (hasPrinter())
+        TfmPrintPreview(fileName).Print();
+}
+
+void HtmlPreview(const QString &fileName)
+{
+    if (hasPrinter())
+        TfmPrintPreview(fileName).exec();
+}
+
+int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, const PrintOptions &options)
+{
+    const QRectF paper = printer.pageRect(QPrinter::Inch);
+    const int width = int(paper.width() * 96), footer = options.footer ? 24 : 0;
+    HtmlPage page(html, folder);
+    double scale = options.scale;
+    if (scale <= 0) {
+        const int needed = page.layOut(width).width();
+        scale = needed > width ? double(width) / needed : 1;
+    }
+    const int pageWidth = int(width / scale), pageHeight = int((paper.height() * 96 - footer) / scale);
+    page.layOut(pageWidth);
+    const std::vector<int> breaks = page.pageBreaks(std::max(pageHeight, 1));
+    const int count = int(breaks.size()) - 1, first = std::max(printer.fromPage(), 1);
+    const int last = printer.toPage() > 0 ? std::min(printer.toPage(), count) : count;
+    QPainter painter(&printer);
+    for (int i = first; i <= last; ++i) {
+        if (i > first)
+            printer.newPage();
+        const QRect part(0, breaks[i - 1], pageWidth, breaks[i] - breaks[i - 1]);
+        painter.save();
+        painter.scale(printer.resolution() / 96.0, printer.resolution() / 96.0);
+        if (options.footer) {
+            QFont font("Open Sans");
+            font.setPixelSize(11);
+            painter.setFont(font);
+            const QRectF line(0, paper.height() * 96 - footer, width, footer);
+            painter.drawText(line, Qt::AlignLeft | Qt::AlignBottom, QLocale().toString(QDate::currentDate(), QLocale::ShortFormat));
+            painter.drawText(line, Qt::AlignRight | Qt::AlignBottom, tr("Page %1 of %2").arg(i).arg(count));
+        }
+        painter.scale(scale, scale);
+        painter.translate(0, -part.y());
+        painter.setClipRect(part);
+        page.draw(painter, part);
+        painter.restore();
+    }
+    return count;
+}
+
+} // namespace zqHtmlPreview

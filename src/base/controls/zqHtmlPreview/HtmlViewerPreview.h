@@ -1,0 +1,20 @@
+#pragma once
+// HTML files on paper, with margins that are remembered per user.
+#include <QString>
+
+class QPrinter;
+
+namespace zqHtmlPreview {
+
+void HtmlPrint(const QString &fileName);   // after the system's print dialog
+void HtmlPreview(const QString &fileName); // in a window
+
+struct PrintOptions
+{
+    double scale = 0;    // 1 is the size on the screen; 0 shrinks what is too wide for the paper
+    bool footer = false; // date and page numbers
+};
+// Prints the printer's range of pages. Returns how many the whole page has.
+int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, const PrintOptions &options = {});
+
+} // namespace zqHtmlPreview

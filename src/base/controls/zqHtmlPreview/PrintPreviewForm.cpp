@@ -1,0 +1,180 @@
+#include "zqHtmlPreview/PrintPreviewForm.h"
+#include "platform/Registry.h"
+#include "zqBase/uKernelConsts.h"
+#include "zqHtmlPreview/HtmlView.h"
+#include "zqHtmlPreview/HtmlViewerPreview.h"
+#include "zqStSkinCtrls/Blocks.h"
+#include <QIntValidator>
+#include <QLocale>
+#include <QPageSetupDialog>
+#include <QPrintDialog>
+#include <QPrintPreviewWidget>
+
+using platform::Registry;
+using namespace zqStSkinCtrls;
+
+namespace zqHtmlPreview {
+
+namespace {
+
+QString marginsKey() { return zqBase::RegProfilesKey() + "\\Printer"; }
+
+// In percent; the first shrinks, the last is the user's own.
+const int scales[] = {0, 50, 60, 70, 80, 90, 100, 125, 150, 200, -1};
+
+} // namespace
+
+TfmPrintPreview::TfmPrintPreview(const QString &fileName, QWidget *parent)
+    : QDialog(parent, Qt::Window), m_printer(QPrinter::HighResolution), m_pages(new QPrintPreviewWidget(&m_printer))
+{
+    HtmlView page;
+    page.LoadFromFile(fileName);
+    m_html = page.html();
+    m_folder = page.folder();
+    m_printer.setDocName(QFileInfo(fileName).completeBaseName());
+    readMargins();
+
+    setWindowTitle(tr("Print Preview"));
+    auto rebuild = [this] { m_pages->updatePreview(); };
+    auto go = [this](const char *picture, const QString &hint, std::function<int()> target) {
+        return toolButton(picture, hint, [this, target] { SetCurrentPage(target()); });
+    };
+    auto first = go("main/navigate/first", tr("First page"), [] { return 1; });
+    auto previous = go("main/navigate/previos", tr("Previous page"), [this] { return m_pages->currentPage() - 1; });
+    auto next = go("main/navigate/next", tr("Next page"), [this] { return m_pages->currentPage() + 1; });
+    auto last = go("main/navigate/last", tr("Last page"), [this] { return GetPageCount(); });
+    auto current = named("tbiCurrentPage", new QLineEdit("1"));
+    current->setValidator(new QIntValidator(0, 99999, current));
+    current->setFixedWidth(48);
+    current->setAlignment(Qt::AlignRight);
+    auto count = new QLabel;
+    connect(current, &QLineEdit::textEdited, this, [this, current](const QString &text) {
+        if (text.toInt() > GetPageCount())
+            current->setText(QString::number(GetPageCount()));
+        else
+            SetCurrentPage(text.toInt());
+    });
+    auto update = [this, first, previous, next, last, current, count] {
+        const int page = m_pages->currentPage(), pages = GetPageCount();
+        first->setEnabled(page > 1);
+        previous->setEnabled(page > 1);
+        next->setEnabled(page < pages);
+        last->setEnabled(page < pages);
+        if (!current->hasFocus() || current->text().toInt() != page)
+            current->setText(QString::number(page));
+        count->setText(tr("of %1").arg(pages));
+    };
+    connect(m_pages, &QPrintPreviewWidget::previewChanged, this, update);
+    connect(m_pages, &QPrintPreviewWidget::paintRequested, this,
+        [this](QPrinter *printer) { PrintHtml(*printer, m_html, m_folder, {scale(), m_footer}); });
+
+    auto orientation = viewSwitch({tr("Portrait"), tr("Landscape")});
+    orientation->setCurrent(m_printer.pageLayout().orientation() == QPageLayout::Landscape);
+    connect(orientation, &ViewSwitch::changed, this,
+        [this](int landscape) { m_pages->setOrientation(landscape ? QPageLayout::Landscape : QPageLayout::Portrait); });
+    auto footer = hinted(tr("Turn headers and footers on or off"), editor(m_footer, tr("Footer")));
+    connect(footer, &QCheckBox::toggled, this, rebuild);
+
+    auto screen = named("cblScreenScale", new QComboBox);
+    screen->addItems({tr("Page Width"), tr("Whole Page"), tr("Two Pages")});
+    connect(screen, &QComboBox::currentIndexChanged, this, [this](int index) {
+        m_pages->setViewMode(index == 2 ? QPrintPreviewWidget::FacingPagesView : QPrintPreviewWidget::SinglePageView);
+        index == 0 ? m_pages->fitToWidth() : m_pages->fitInView();
+    });
+    screen->setMinimumWidth(120);
+    auto print = named("cblPrintScale", new QComboBox);
+    for (const int each : scales)
+        print->addItem(each == 0 ? tr("Shrink To Fit") : each < 0 ? tr("Custom") : QString("%1%").arg(each));
+    print->setMaxVisibleItems(15);
+    auto custom = named("edCustom", editor(m_customScale, 25, 300));
+    custom->setSingleStep(5);
+    custom->setSuffix("%");
+    custom->hide();
+    connect(print, &QComboBox::currentIndexChanged, this, [this, custom, rebuild](int index) {
+        if (scales[index] < 0)
+            custom->setValue(scales[m_scale] > 0 ? scales[m_scale] : 100);
+        m_scale = index;
+        custom->setVisible(scales[index] < 0);
+        rebuild();
+    });
+    connect(custom, &QSpinBox::valueChanged, this, [this, rebuild] {
+        if (scales[m_scale] < 0)
+            rebuild();
+    });
+
+    auto bar = row({mainButton(tr("Print..."), [this] { Print(); }, "main/edit/print"),
+        button(tr("Page Setup..."), [this] { setUpPage(); }), orientation, footer, space(8), first, previous, QString(tr("Page")),
+        current, count, next, last, space(8), screen, print, custom, stretch, button(tr("&Close"), [this] { reject(); })});
+    bar->setContentsMargins(12, 8, 12, 8);
+    auto all = column({bar, grow(m_pages)}, 0);
+    all->setContentsMargins(0, 0, 0, 0);
+    setLayout(all);
+    resize(1136, 760);
+    screen->setCurrentIndex(1);
+}
+
+double TfmPrintPreview::scale() const
+{
+    return (scales[m_scale] < 0 ? m_customScale : scales[m_scale]) / 100.0;
+}
+
+int TfmPrintPreview::GetPageCount() const
+{
+    return m_pages->pageCount();
+}
+
+void TfmPrintPreview::SetCurrentPage(int page)
+{
+    if (page >= 1 && page <= GetPageCount())
+        m_pages->setCurrentPage(page);
+}
+
+void TfmPrintPreview::Print()
+{
+    QPrintDialog dialog(&m_printer, isVisible() ? this : parentWidget());
+    dialog.setOption(QAbstractPrintDialog::PrintPageRange);
+    dialog.setMinMax(1, 9999);
+    if (dialog.exec() == Accepted)
+        PrintHtml(m_printer, m_html, m_folder, {scale(), m_footer});
+    m_printer.setFromTo(0, 0); // the preview shows all pages
+}
+
+void TfmPrintPreview::setUpPage()
+{
+    QPageSetupDialog dialog(&m_printer, this);
+    if (dialog.exec() != Accepted)
+        return;
+    writeMargins();
+    m_pages->updatePreview();
+}
+
+void TfmPrintPreview::readMargins()
+{
+    // In hundredths of a millimetre.
+    const int missing = Registry::exists(marginsKey()) ? 1500 : 1905;
+    const auto margin = [&](const char *side) {
+        return Registry::value(marginsKey(), QString("margin_") + side, missing).toInt() / 100.0;
+    };
+    const QMarginsF wanted(margin("left"), margin("top"), margin("right"), margin("bottom"));
+    QPageLayout layout = m_printer.pageLayout();
+    layout.setUnits(QPageLayout::Millimeter);
+    const QMarginsF least = layout.minimumMargins();
+    m_printer.setPageMargins({std::max(wanted.left(), least.left()), std::max(wanted.top(), least.top()),
+        std::max(wanted.right(), least.right()), std::max(wanted.bottom(), least.bottom())}, QPageLayout::Millimeter);
+}
+
+void TfmPrintPreview::writeMargins()
+{
+    const QMarginsF margins = m_printer.pageLayout().margins(QPageLayout::Millimeter);
+    Registry::Transaction all;
+    const auto write = [](const char *side, double value) {
+        Registry::setValue(marginsKey(), QString("margin_") + side, qRound(value * 100));
+    };
+    write("left", margins.left());
+    write("top", margins.top());
+    write("right", margins.right());
+    write("bottom", margins.bottom());
+    all.commit();
+}
+
+} // namespace zqHtmlPreview

@@ -1,0 +1,32 @@
+#pragma once
+#include <QDialog>
+#include <QPrinter>
+
+class QPrintPreviewWidget;
+
+namespace zqHtmlPreview {
+
+class TfmPrintPreview : public QDialog
+{
+public:
+    explicit TfmPrintPreview(const QString &fileName, QWidget *parent = nullptr);
+
+    void Print(); // after the system's print dialog
+    int GetPageCount() const;
+    void SetCurrentPage(int page); // nothing happens when there is no such page
+
+private:
+    double scale() const;
+    void setUpPage();
+    void readMargins();
+    void writeMargins();
+
+    QString m_html, m_folder;
+    QPrinter m_printer;
+    QPrintPreviewWidget *m_pages;
+    bool m_footer = false;
+    int m_scale = 0; // in the list of scales
+    int m_customScale = 100; // percent
+};
+
+} // namespace zqHtmlPreview

@@ -1,0 +1,40 @@
+#include "zqdlgs/frmTeach.h"
+#include "Coreforms/DSAMsg.h"
+#include "platform/Application.h"
+#include "platform/Text.h"
+#include "platform/Urls.h"
+#include "zqVaxoKrnl/HostMessages.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include <QApplication>
+#include <QFileInfo>
+
+namespace zqdlgs {
+
+static bool mayDownload()
+{
+    return Coreforms::DSAMessage("VideoTourDownload", QMessageBox::Information, QApplication::applicationDisplayName(),
+            tr("You are going to download a video tutorial from the Internet now.\r\nAn internet connection must be established.\r\n"
+               "Press OK to start downloading."),
+            QMessageBox::Ok | QMessageBox::Cancel, QMessageBox::Ok, QApplication::activeWindow()) == QMessageBox::Ok;
+}
+
+bool ShowTeachMe(const QString &topic)
+{
+    if (!mayDownload())
+        return false;
+    const QString book = platform::programFolder() + "/Help/Video-Tutorial.chm";
+    const bool isPage = QFileInfo(topic).suffix().startsWith("htm", Qt::CaseInsensitive);
+    const QString page = isPage ? topic : topic + ".htm";
+    return platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_HELPJUMP, qintptr(&book), qintptr(&page));
+}
+
+bool ShowModalTeachMe(const QString &title, const QString &params)
+{
+    if (!mayDownload())
+        return false;
+    const auto show = platform::exported<void(const QString &, const QString &, const QString &)>("zqie", "ShowBrowserDialog");
+    show(tr("Video Tour: %1").arg(title), {}, platform::serverUrl(zqVaxoUtils::GetHost()) + "/cgi-bin/goto.pl?" + params);
+    return true;
+}
+
+} // namespace zqdlgs

@@ -1,0 +1,107 @@
+#include "zqie/Browser.h"
+#include "platform/Text.h"
+#include "zqStSkins/Pictures.h"
+#include <QAction>
+#include <QPrintDialog>
+#include <QPrinter>
+#include <QVBoxLayout>
+#include <QWebEngineProfile>
+#include <QWebEngineView>
+#include <unistd.h>
+
+namespace zqie {
+
+namespace {
+
+class Page : public QWebEnginePage
+{
+public:
+    Page(QWebEngineProfile *profile, BrowserView *view) : QWebEnginePage(profile), m_view(view) {}
+
+protected:
+    bool acceptNavigationRequest(const QUrl &url, NavigationType type, bool) override
+    {
+        return type != NavigationTypeLinkClicked || !m_view->mayFollow || m_view->mayFollow(url.toString());
+    }
+    QWebEnginePage *createWindow(WebWindowType) override { return this; }
+
+private:
+    BrowserView *m_view;
+};
+
+} // namespace
+
+// The page has to go before its profile.
+struct BrowserView::Engine
+{
+    explicit Engine(BrowserView *owner) : page(&profile, owner), view(&page) {}
+
+    QWebEngineProfile profile; // without a name nothing is kept on disk
+    Page page;
+    QWebEngineView view;
+    QPrinter printer{QPrinter::HighResolution};
+    QAction print{tr("&Print...")};
+};
+
+BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
+{
+    if (!geteuid())
+        qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1"); // or it doesn't start at all
+    m_engine = std::make_unique<Engine>(this);
+    QWebEngineView &view = m_engine->view;
+    auto layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->addWidget(&view);
+    setFocusProxy(&view);
+    connect(&view, &QWebEngineView::loadProgress, this, &BrowserView::progress);
+    connect(&view, &QWebEngineView::loadFinished, this, &BrowserView::loaded);
+    connect(&m_engine->page, &QWebEnginePage::windowCloseRequested, this, &BrowserView::closeRequested);
+    connect(&view, &QWebEngineView::loadStarted, &m_engine->print, [this] { m_engine->print.setEnabled(false); });
+    connect(&view, &QWebEngineView::loadFinished, &m_engine->print, &QAction::setEnabled);
+    connect(&m_engine->print, &QAction::triggered, this, [this] {
+        if (QPrintDialog(&m_engine->printer, this).exec() == QDialog::Accepted)
+            m_engine->view.print(&m_engine->printer);
+    });
+    m_engine->print.setEnabled(false);
+    const struct { Command command; QString text; const char *picture; } looks[] = {
+        {Back, tr("Back"), "main/navigate/previos"}, {Forward, tr("Forward"), "main/navigate/next"}, {Stop, tr("Stop"), "main/stop3"},
+        {Reload, tr("Refresh"), "main/reload4"}, {Print, tr("&Print..."), "main/edit/print"}, {SaveAs, tr("Save &As..."), "main/edit/save"},
+    };
+    for (const auto &look : looks) {
+        action(look.command)->setText(look.text);
+        action(look.command)->setIcon(zqStSkins::icon(look.picture));
+    }
+}
+
+BrowserView::~BrowserView() = default;
+
+void BrowserView::load(const QString &address)
+{
+    m_engine->view.load(QUrl::fromUserInput(address));
+}
+
+QString BrowserView::address() const
+{
+    return m_engine->view.url().toString();
+}
+
+QString BrowserView::title() const
+{
+    return m_engine->view.title();
+}
+
+QAction *BrowserView::action(Command command) const
+{
+    constexpr QWebEnginePage::WebAction actions[] = {
+        QWebEnginePage::Back, QWebEnginePage::Forward, QWebEnginePage::Stop, QWebEnginePage::Reload, {}, QWebEnginePage::SavePage};
+    return command == Print ? &m_engine->print : m_engine->page.action(actions[command]);
+}
+
+void BrowserView::runScript(const QString &script, std::function<void(const QVariant &)> done)
+{
+    m_engine->page.runJavaScript(script, done ? done : [](const QVariant &) {});
+}
+
+} // namespace zqie
+
+#include "moc_Browser.cpp"

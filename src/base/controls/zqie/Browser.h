@@ -1,0 +1,47 @@
+#pragma once
+// A real browser inside a window, for pages of the web; the suite's own pages need only an HtmlView.
+//
+//     auto browser = new BrowserView;
+//     layout->addWidget(toolBar({browser->action(BrowserView::Back), browser->action(BrowserView::Stop)}));
+//     browser->load("https://a.test/submit");
+//
+// Its actions are enabled while they can be used. Pages can't open windows: those pages come into the same view.
+#include <QWidget>
+#include <functional>
+
+class QAction;
+
+namespace zqie {
+
+class BrowserView : public QWidget
+{
+    Q_OBJECT
+
+public:
+    explicit BrowserView(QWidget *parent = nullptr);
+    ~BrowserView() override;
+
+    void load(const QString &address); // also a file
+    QString address() const;
+    QString title() const;
+
+    enum Command { Back, Forward, Stop, Reload, Print, SaveAs };
+    QAction *action(Command command) const;
+
+    // In the page, after it has loaded; `done` gets the script's value.
+    void runScript(const QString &script, std::function<void(const QVariant &)> done = {});
+
+    // Asked before a link is followed. Host names arrive in lower case.
+    std::function<bool(const QString &address)> mayFollow;
+
+Q_SIGNALS:
+    void progress(int percent);
+    void loaded(bool whole);
+    void closeRequested(); // by the page's script
+
+private:
+    struct Engine;
+    std::unique_ptr<Engine> m_engine;
+};
+
+} // namespace zqie

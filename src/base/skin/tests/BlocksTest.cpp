@@ -1,0 +1,188 @@
+#include "print.h"
+#include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkinCtrls/uStNotebook.h"
+#include <QApplication>
+#include <QDialog>
+#include <QListWidget>
+#include <QMenu>
+#include <QTabBar>
+#include <QTest>
+#include <QTimer>
+#include <gmock/gmock.h>
+
+using namespace zqStSkinCtrls;
+
+namespace {
+
+// Shows the widgets in an active window and presses keys where the focus is.
+class Blocks : public testing::Test
+{
+protected:
+    void show(const QList<LayoutItem> &items)
+    {
+        window.setLayout(column(items));
+        show();
+    }
+    void show()
+    {
+        window.show();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    }
+    void press(Qt::Key key, Qt::KeyboardModifiers modifiers = {})
+    {
+        QApplication::setActiveWindow(&window); // the test's desktop doesn't do it when a menu closes
+        QTest::keyClick(window.focusWidget(), key, modifiers);
+    }
+    QString focused() const { return window.focusWidget()->objectName(); }
+
+    QDialog window;
+};
+
+TEST_F(Blocks, ViewsAreSwitchedByArrowKeys)
+{
+    for (ViewSwitch *views : {viewSwitch({"By SE", "By keyword", "By page"}), rail({{"Properties", {}}, {"Children", {}}}),
+             toolSwitch({{"Warnings", {}}, {"Pages", {}}})}) {
+        QStackedWidget *stack = pages(views, {new QLineEdit, column({new QLineEdit}), new QLineEdit});
+        const std::unique_ptr<QWidget> parent(panel(row({views, stack})));
+        parent->show();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(parent.get()));
+        views->button(0)->setFocus();
+        QTest::keyClick(views->button(0), views->button(1)->y() > views->button(0)->y() ? Qt::Key_Down : Qt::Key_Right);
+        EXPECT_EQ(views->current(), 1);
+        EXPECT_EQ(stack->currentIndex(), 1);
+        EXPECT_TRUE(views->button(1)->hasFocus());
+    }
+}
+
+TEST_F(Blocks, ButtonsWithMenusOpenByKey)
+{
+    int done = 0, opened = 0;
+    auto menus = QList{new QMenu, new QMenu};
+    for (QMenu *menu : menus) {
+        menu->addAction("First", menu, [&] { ++done; });
+        // The menu has the keyboard while it is open.
+        QObject::connect(menu, &QMenu::aboutToShow, menu, [&, menu] {
+            ++opened;
+            QTimer::singleShot(0, menu, [menu] { QTest::keyClick(menu, Qt::Key_Down), QTest::keyClick(menu, Qt::Key_Return); });
+        });
+    }
+    int acted = 0;
+    show({menuButton("History", menus[0]), splitButton("New site", [&] { ++acted; }, menus[1]), link("Teach Me", [&] { ++acted; })});
+    window.findChild<QPushButton *>()->setFocus();
+    press(Qt::Key_Space);
+    EXPECT_EQ(done, 1);
+    press(Qt::Key_Tab);
+    press(Qt::Key_Space);
+    EXPECT_EQ(acted, 1);
+    press(Qt::Key_Down, Qt::AltModifier);
+    EXPECT_EQ(done, 2);
+    press(Qt::Key_Tab);
+    press(Qt::Key_Space);
+    EXPECT_EQ(acted, 2);
+    EXPECT_EQ(opened, 2);
+}
+
+TEST_F(Blocks, ANoticeIsClosedAndComesBack)
+{
+    int details = 0;
+    NoticeBar *bar = notice(Notice::Warning, "Some <a href='x'>keywords</a>", [&] { details += 10; })->offer("Details", [&] { ++details; })->closable();
+    show({named("first", new QLineEdit), bar, named("edit", new QLineEdit)});
+    press(Qt::Key_Tab);
+    press(Qt::Key_Return);
+    EXPECT_EQ(details, 10) << "the link in the text";
+    press(Qt::Key_Tab);
+    press(Qt::Key_Space);
+    press(Qt::Key_Tab);
+    press(Qt::Key_Space);
+    EXPECT_EQ(details, 11);
+    EXPECT_FALSE(bar->isVisible());
+    EXPECT_EQ(focused(), "edit");
+    bar->tell(Notice::Error, "Errors");
+    EXPECT_TRUE(bar->isVisible());
+    EXPECT_EQ(bar->property("skin"), "notice error");
+}
+
+TEST_F(Blocks, AWrongFieldIsToldUntilTheNextKey)
+{
+    auto edit = new QLineEdit;
+    show({new QLineEdit, edit});
+    tellWrong(edit, "This website is already in your Projects");
+    EXPECT_TRUE(edit->hasFocus());
+    EXPECT_EQ(edit->property("skin"), "wrong");
+    const auto hint = [this] { return window.findChildren<QWidget *>(Qt::FindDirectChildrenOnly).last(); };
+    ASSERT_EQ(hint()->property("skin"), "hint");
+    EXPECT_GT(hint()->y(), edit->geometry().bottom());
+    tellWrong(edit, "Another");
+    QTest::keyClick(edit, Qt::Key_A);
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_EQ(edit->text(), "a");
+    EXPECT_FALSE(edit->property("skin").isValid());
+    EXPECT_EQ(hint(), edit) << "both hints are gone";
+}
+
+TEST_F(Blocks, AnEmptyListSaysHowToFillIt)
+{
+    auto list = new QListWidget;
+    emptyText(list, "Please <a href='add'>add pages</a> to the list", [list] { list->addItem("page"); });
+    show({list});
+    auto text = list->viewport()->findChild<QLabel *>();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return text->isVisible(); }));
+    Q_EMIT text->linkActivated("add");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !text->isVisible(); }));
+    list->clear();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return text->isVisible(); }));
+}
+
+TEST_F(Blocks, TabsAreChangedByKey)
+{
+    QTabWidget *all = tabs({{"Web Pages", secondTabs({{"Setup", new QLineEdit}, {"Meta tags", new QLineEdit}})}, {"Sitemaps", new QLineEdit}});
+    show({all});
+    all->tabBar()->setFocus();
+    press(Qt::Key_Right);
+    EXPECT_EQ(all->currentIndex(), 1);
+    press(Qt::Key_Tab, Qt::ControlModifier);
+    EXPECT_EQ(all->currentIndex(), 0);
+}
+
+TEST_F(Blocks, AWizardIsWalkedByEnter)
+{
+    bool allowed = false;
+    auto wizard = new TstWizardNotebook(&window, {
+        {"Step 1", "Enter details for a new website", column({named("edAddress", new QLineEdit)})},
+        {"Step 2", "Check and confirm details you provided", column({named("edLast", new QLineEdit)})},
+    });
+    wizard->mayChange = [&](int page) { return page == 0 || allowed; };
+    wizard->dialogLayout({button("&Help")});
+    show();
+    const auto state = [&] {
+        return window.findChild<QLabel *>("lblHeader")->text() + "|" + wizard->btnNext()->text() + "|"
+            + (window.findChild<QPushButton *>("btnBack")->isVisible() ? "Previous" : "");
+    };
+    EXPECT_EQ(focused(), "edAddress");
+    press(Qt::Key_Return);
+    EXPECT_EQ(state(), "Step 1|Next|") << "the page may not be left";
+    allowed = true;
+    press(Qt::Key_Return);
+    EXPECT_EQ(state(), "Step 2|Finish|Previous");
+    EXPECT_EQ(focused(), "edLast");
+    wizard->back();
+    EXPECT_EQ(state(), "Step 1|Next|");
+    wizard->next();
+    press(Qt::Key_Return);
+    EXPECT_EQ(window.result(), QDialog::Accepted);
+}
+
+TEST_F(Blocks, ASheetRollsUpToItsHeader)
+{
+    QGroupBox *sheet = group("Filter", column({new QLineEdit, new QLineEdit}));
+    show({sheet, stretch});
+    const int height = sheet->height();
+    rollUp(sheet, true);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(sheet->height(), 32);
+    rollUp(sheet, false);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(sheet->height(), height);
+}
+
+} // namespace

@@ -1,0 +1,103 @@
+#include "print.h"
+#include "zqStSkinCtrls/Layouts.h"
+#include <QDialog>
+#include <QTest>
+#include <gmock/gmock.h>
+
+using namespace zqStSkinCtrls;
+
+namespace {
+
+enum class Period { Day, Week, Month };
+
+struct Settings
+{
+    int depth = 3;
+    bool robots = true;
+    QString site;
+    QStringList words{"a", "b"};
+    Period period = Period::Week, report = Period::Day;
+};
+
+class SettingsDialog : public QDialog
+{
+public:
+    SettingsDialog()
+    {
+        setLayout(column({
+            group("Crawl", form({
+                {"&Depth:", named("edDepth", editor(edited.depth, 1, 99))},
+                {"&Site:", named("edSite", editor(edited.site))},
+                {"", named("cbRobots", editor(edited.robots, "Obey &robots.txt"))},
+            })),
+            group("Reports", {radios(edited.period, {{"Daily", Period::Day}, {"Weekly", Period::Week}, {"Monthly", Period::Month}}),
+                radios(edited.report, {{"One a day", Period::Day}, {"One a week", Period::Week}})}),
+            field("Words", named("edWords", editor(edited.words))),
+            row({stretch, okCancel(this)}),
+        }));
+    }
+    template <class Widget> Widget *find(const char *name) { return findChild<Widget *>(name); }
+    Settings edited;
+};
+
+TEST(Layouts, AWindowOfFieldsIsFilledInByKeyboard)
+{
+    SettingsDialog dialog;
+    dialog.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    QSpinBox *depth = dialog.find<QSpinBox>("edDepth");
+    depth->setFocus();
+    QTest::keyClick(depth, Qt::Key_Up);
+    QTest::keyClick(depth, Qt::Key_Tab);
+    QTest::keyClicks(dialog.focusWidget(), "a.test");
+    QTest::keyClick(dialog.focusWidget(), Qt::Key_Tab);
+    QTest::keyClick(dialog.focusWidget(), Qt::Key_Space);
+    QTest::keyClick(dialog.focusWidget(), Qt::Key_Tab);
+    QTest::keyClick(dialog.focusWidget(), Qt::Key_Down);
+    QTest::keyClick(dialog.focusWidget(), Qt::Key_Tab);
+    QTest::keyClick(dialog.focusWidget(), Qt::Key_Down);
+    QTest::keyClick(dialog.focusWidget(), Qt::Key_Tab);
+    QTest::keyClicks(dialog.focusWidget(), "c");
+    EXPECT_EQ(dialog.edited.depth, 4);
+    EXPECT_EQ(dialog.edited.site, "a.test");
+    EXPECT_FALSE(dialog.edited.robots);
+    EXPECT_EQ(dialog.edited.period, Period::Month);
+    EXPECT_EQ(dialog.edited.report, Period::Week) << "radio buttons of one sheet stay apart";
+    EXPECT_EQ(dialog.edited.words, QStringList({"ca", "b"}));
+    QTest::keyClick(depth, Qt::Key_Return);
+    EXPECT_EQ(dialog.result(), QDialog::Accepted);
+}
+
+TEST(Layouts, LabelsLeadToTheirFields)
+{
+    QString site;
+    auto edit = editor(site);
+    const std::unique_ptr<QWidget> window(panel(column({field("&Site", row({edit, button("Browse")}), "(e.g. My Superstore)")})));
+    EXPECT_EQ(window->findChild<QLabel *>()->buddy(), edit);
+}
+
+TEST(Layouts, TypingTooMuchGivesTheMost)
+{
+    int pages = 1;
+    double share = 0;
+    const std::unique_ptr<QSpinBox> whole(editor(pages, 1, 100));
+    const std::unique_ptr<QDoubleSpinBox> part(editor(share, 0, 1));
+    whole->selectAll();
+    QTest::keyClicks(whole.get(), "150");
+    EXPECT_EQ(pages, 100);
+    EXPECT_EQ(whole->text(), "100");
+    part->selectAll();
+    QTest::keyClicks(part.get(), "7");
+    EXPECT_EQ(share, 1);
+}
+
+TEST(Layouts, AChoiceWritesItsValue)
+{
+    Period period = Period::Week;
+    const std::unique_ptr<QComboBox> box(choice(period, {{"Weekly", Period::Week}, {"Monthly", Period::Month}}));
+    EXPECT_EQ(box->currentText(), "Weekly");
+    QTest::keyClick(box.get(), Qt::Key_Down);
+    EXPECT_EQ(period, Period::Month);
+}
+
+} // namespace

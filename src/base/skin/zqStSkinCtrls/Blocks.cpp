@@ -1,0 +1,350 @@
+#include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkins/Pictures.h"
+#include "zqStSkins/uSkinManager.h"
+#include <QAbstractItemView>
+#include <QApplication>
+#include <QButtonGroup>
+#include <QMenu>
+#include <QPointer>
+#include <QShortcut>
+#include <QTabBar>
+
+namespace zqStSkinCtrls {
+
+namespace {
+
+struct Kind
+{
+    const char *skin, *picture;
+};
+
+const Kind &kindOf(Notice notice)
+{
+    static const Kind kinds[] = {
+        {"notice", "information"}, {"notice ok", "success"}, {"notice warning", "warning"}, {"notice error", "error"}};
+    return kinds[int(notice)];
+}
+
+QLabel *mark(Notice notice)
+{
+    auto label = new QLabel;
+    const QByteArray file = zqStSkins::SkinManager().ReadFile(QString("image/skin/%1.svg").arg(kindOf(notice).picture));
+    label->setPixmap(zqStSkins::PictureFromSvg(file).pixmap(QSize(16, 16), qApp->devicePixelRatio()));
+    label->setFixedSize(16, 20);
+    return label;
+}
+
+// The field's hint: it lies over the window below the field, so nothing moves.
+class Hint : public QWidget
+{
+public:
+    Hint(QWidget *field, const QString &why) : QWidget(field->window()), m_field(field), m_skin(field->property("skin"))
+    {
+        setProperty("skin", "hint");
+        auto sentence = text(why, "hint_wrong");
+        auto inside = row({mark(Notice::Error), grow(sentence)});
+        inside->setAlignment(inside->itemAt(0)->widget(), Qt::AlignTop);
+        inside->setContentsMargins(8, 6, 8, 6);
+        setLayout(inside);
+        field->setProperty("skin", "wrong");
+        const int width = qMax(field->width(), 240);
+        const QPoint below = field->mapTo(window(), QPoint(0, field->height() + 4));
+        setGeometry(QRect(below, QSize(width, heightForWidth(width))));
+        raise();
+        show();
+        qApp->installEventFilter(this);
+    }
+
+private:
+    bool eventFilter(QObject *, QEvent *event) override
+    {
+        const auto type = event->type();
+        if (type == QEvent::MouseButtonPress || type == QEvent::NonClientAreaMouseButtonPress || type == QEvent::KeyPress) {
+            qApp->removeEventFilter(this);
+            if (m_field)
+                m_field->setProperty("skin", m_skin);
+            hide();
+            deleteLater();
+        }
+        return false;
+    }
+
+    QPointer<QWidget> m_field;
+    QVariant m_skin;
+};
+
+class EmptyText : public QLabel
+{
+public:
+    EmptyText(QAbstractItemView *list, const QString &text) : QLabel(plainLinks(text), list->viewport()), m_list(list)
+    {
+        setProperty("style", "gray_text");
+        setAlignment(Qt::AlignCenter);
+        setWordWrap(true);
+        hide();
+        parentWidget()->installEventFilter(this);
+    }
+
+private:
+    // The list paints itself after every change, also of its model.
+    bool eventFilter(QObject *, QEvent *event) override
+    {
+        if (event->type() == QEvent::Paint) {
+            const bool empty = !m_list->model() || !m_list->model()->rowCount(m_list->rootIndex());
+            const QRect place = parentWidget()->rect().adjusted(16, 0, -16, 0);
+            if (empty == isHidden() || geometry() != place)
+                QMetaObject::invokeMethod(this, [this, empty, place] { setGeometry(place), setVisible(empty); }, Qt::QueuedConnection);
+        }
+        return false;
+    }
+
+    QAbstractItemView *m_list;
+};
+
+QToolButton *viewButton(const View &view, const char *skin, Qt::ToolButtonStyle style)
+{
+    auto button = skinned(skin, new QToolButton);
+    button->setText(view.text);
+    button->setIcon(zqStSkins::icon(view.picture));
+    button->setToolButtonStyle(style);
+    button->setAutoRaise(true);
+    return button;
+}
+
+QTabWidget *tabsOf(const QList<Tab> &pages, const QString &skin)
+{
+    auto made = new QTabWidget;
+    made->setDocumentMode(true);
+    made->setProperty("skin", skin);
+    made->tabBar()->setProperty("skin", skin);
+    for (const Tab &tab : pages) {
+        const bool second = qobject_cast<QTabWidget *>(tab.page.widget());
+        QLayout *page = tab.page.widget() ? column({tab.page}) : tab.page.layout();
+        page->setContentsMargins(second ? QMargins(0, 6, 0, 0) : tab.page.widget() ? QMargins() : QMargins(8, 8, 8, 8));
+        made->addTab(panel(page), tab.text);
+    }
+    return made;
+}
+
+} // namespace
+
+QWidget *banner(const QString &header, const QString &info, QWidget *right)
+{
+    auto lines = column({named("lblHeader", text(header, "dialog_header_text")), named("lblInfo", text(info, "dialog_info_text"))}, 0);
+    auto all = right ? row({grow(lines), right}) : row({grow(lines)});
+    all->setContentsMargins(16, 8, 16, 8);
+    auto made = panel(all, "dialog banner");
+    made->setMinimumHeight(56);
+    made->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Maximum);
+    return made;
+}
+
+QVBoxLayout *dialogLayout(QWidget *banner, const LayoutItem &content, const QList<LayoutItem> &buttons)
+{
+    auto layout = new QVBoxLayout;
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    if (banner)
+        layout->addWidget(banner);
+    if (content.layout())
+        content.layout()->setContentsMargins(16, 16, 16, 16);
+    content.grow().addTo(*layout);
+    auto line = row(buttons);
+    line->setContentsMargins(16, 12, 16, 12);
+    layout->addWidget(panel(line, "dialog buttons"));
+    return layout;
+}
+
+NoticeBar::NoticeBar(Notice kind, const QString &message, Action action)
+    : m_mark(mark(kind)), m_text(text(message, "", action ? [action](const QString &) { action(); } : std::function<void(const QString &)>()))
+{
+    auto layout = row({m_mark, grow(m_text)});
+    layout->setContentsMargins(12, 8, 12, 8);
+    layout->setAlignment(m_mark, Qt::AlignTop);
+    setLayout(layout);
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Maximum);
+    setProperty("skin", kindOf(kind).skin);
+}
+
+void NoticeBar::tell(Notice kind, const QString &message)
+{
+    const std::unique_ptr<QLabel> other(mark(kind));
+    m_mark->setPixmap(other->pixmap());
+    m_text->setText(plainLinks(message));
+    setProperty("skin", kindOf(kind).skin);
+    show();
+}
+
+NoticeBar *NoticeBar::closable()
+{
+    auto cross = toolButton({}, tr("Close"), [this] { hide(); });
+    cross->setIcon(style()->standardIcon(QStyle::SP_TitleBarCloseButton));
+    cross->setFixedHeight(20);
+    layout()->setContentsMargins(12, 8, 6, 8);
+    static_cast<QBoxLayout *>(layout())->addWidget(cross, 0, Qt::AlignTop);
+    return this;
+}
+
+NoticeBar *NoticeBar::offer(const QString &text, Action action)
+{
+    static_cast<QBoxLayout *>(layout())->addWidget(link(text, std::move(action)), 0, Qt::AlignTop);
+    return this;
+}
+
+void tellWrong(QWidget *field, const QString &why)
+{
+    field->setFocus();
+    new Hint(field, why);
+}
+
+void emptyText(QAbstractItemView *list, const QString &text, Action action)
+{
+    auto label = new EmptyText(list, text);
+    if (action)
+        QObject::connect(label, &QLabel::linkActivated, label, [action = std::move(action)] { action(); });
+}
+
+ViewSwitch::ViewSwitch(const QList<QAbstractButton *> &buttons, QBoxLayout *layout) : m_buttons(new QButtonGroup(this))
+{
+    setLayout(layout);
+    setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Preferred);
+    for (QAbstractButton *button : buttons) {
+        button->setCheckable(true);
+        m_buttons->addButton(button, int(m_buttons->buttons().size()));
+        layout->addWidget(button);
+    }
+    setCurrent(0);
+    connect(m_buttons, &QButtonGroup::idToggled, this, [this](int index, bool on) {
+        if (on)
+            Q_EMIT changed(index);
+    });
+}
+
+int ViewSwitch::current() const
+{
+    return m_buttons->checkedId();
+}
+
+void ViewSwitch::setCurrent(int index)
+{
+    if (QAbstractButton *chosen = button(index))
+        chosen->setChecked(true);
+}
+
+QAbstractButton *ViewSwitch::button(int index) const
+{
+    return m_buttons->button(index);
+}
+
+ViewSwitch *viewSwitch(const QStringList &texts)
+{
+    QList<QAbstractButton *> buttons;
+    for (const QString &text : texts) {
+        auto button = skinned("switch middle", new QPushButton(text));
+        button->setAutoDefault(false);
+        buttons += button;
+    }
+    buttons.last()->setProperty("skin", "switch last");
+    buttons.first()->setProperty("skin", buttons.size() > 1 ? "switch first" : "switch only");
+    auto layout = row({});
+    layout->setContentsMargins(1, 1, 1, 1);
+    layout->setSpacing(0);
+    return skinned("switch", new ViewSwitch(buttons, layout));
+}
+
+ViewSwitch *toolSwitch(const QList<View> &views)
+{
+    QList<QAbstractButton *> buttons;
+    for (const View &view : views)
+        buttons += viewButton(view, "", Qt::ToolButtonTextBesideIcon);
+    auto layout = row({});
+    layout->setSpacing(4);
+    return new ViewSwitch(buttons, layout);
+}
+
+ViewSwitch *rail(const QList<View> &views)
+{
+    QList<QAbstractButton *> buttons;
+    for (const View &view : views) {
+        buttons += viewButton(view, "rail", Qt::ToolButtonTextUnderIcon);
+        buttons.last()->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+    }
+    auto layout = column({stretch}, 4);
+    auto made = new ViewSwitch(buttons, layout);
+    layout->addStretch();
+    return made;
+}
+
+QStackedWidget *pages(ViewSwitch *views, const QList<LayoutItem> &pages)
+{
+    auto stack = new QStackedWidget;
+    for (const LayoutItem &page : pages)
+        stack->addWidget(page.widget() ? page.widget() : panel(page.layout()));
+    stack->setCurrentIndex(views->current());
+    QObject::connect(views, &ViewSwitch::changed, stack, &QStackedWidget::setCurrentIndex);
+    return stack;
+}
+
+QTabWidget *tabs(const QList<Tab> &pages)
+{
+    return tabsOf(pages, {});
+}
+
+QTabWidget *secondTabs(const QList<Tab> &pages)
+{
+    return tabsOf(pages, "second");
+}
+
+QPushButton *link(const QString &text, Action action, const QString &picture)
+{
+    QPushButton *made = skinned("link", button(text, std::move(action), picture));
+    made->setAutoDefault(false);
+    made->setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Fixed);
+    made->setCursor(Qt::PointingHandCursor);
+    return made;
+}
+
+QPushButton *menuButton(const QString &text, QMenu *menu, const QString &picture)
+{
+    QPushButton *made = button(text, {}, picture);
+    menu->setParent(made, menu->windowFlags());
+    made->setMenu(menu);
+    return made;
+}
+
+QToolButton *splitButton(const QString &text, Action action, QMenu *menu, const QString &picture)
+{
+    QToolButton *made = toolButton(picture, {}, std::move(action));
+    made->setAutoRaise(false);
+    made->setText(text);
+    made->setToolButtonStyle(picture.isEmpty() ? Qt::ToolButtonTextOnly : Qt::ToolButtonTextBesideIcon);
+    made->setPopupMode(QToolButton::MenuButtonPopup);
+    menu->setParent(made, menu->windowFlags());
+    made->setMenu(menu);
+    auto open = new QShortcut(Qt::ALT | Qt::Key_Down, made);
+    open->setContext(Qt::WidgetShortcut);
+    QObject::connect(open, &QShortcut::activated, made, &QToolButton::showMenu);
+    return made;
+}
+
+QScrollArea *scrolling(QLayout *layout)
+{
+    auto area = new QScrollArea;
+    area->setFrameShape(QFrame::NoFrame);
+    area->setWidgetResizable(true);
+    area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    area->setWidget(panel(layout));
+    return area;
+}
+
+void rollUp(QGroupBox *sheet, bool rolled)
+{
+    const int header = 32;
+    sheet->setMaximumHeight(rolled ? header : QWIDGETSIZE_MAX);
+    for (QWidget *widget : sheet->findChildren<QWidget *>(Qt::FindDirectChildrenOnly))
+        widget->setVisible(!rolled);
+}
+
+} // namespace zqStSkinCtrls
+
+#include "moc_Blocks.cpp"

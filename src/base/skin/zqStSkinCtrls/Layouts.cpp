@@ -1,0 +1,344 @@
+#include "zqStSkinCtrls/Layouts.h"
+#include "zqStSkins/Pictures.h"
+#include <QButtonGroup>
+#include <QDesktopServices>
+#include <QDialog>
+#include <QUrl>
+
+namespace zqStSkinCtrls {
+
+namespace {
+
+template <class Layout> Layout *boxOf(const QList<LayoutItem> &items, int spacing)
+{
+    auto layout = new Layout;
+    layout->setSpacing(spacing);
+    for (const LayoutItem &item : items)
+        item.addTo(*layout);
+    return layout;
+}
+
+// What a label's letter leads to: the field, or the first one of several.
+QWidget *buddyOf(const LayoutItem &field)
+{
+    if (field.widget())
+        return field.widget();
+    for (int i = 0; field.layout() && i < field.layout()->count(); ++i)
+        if (QWidget *widget = field.layout()->itemAt(i)->widget(); widget && widget->focusPolicy() != Qt::NoFocus)
+            return widget;
+    return nullptr;
+}
+
+QLabel *labelFor(const QString &text, const LayoutItem &field, const char *style)
+{
+    auto label = styled(style, new QLabel(text));
+    label->setBuddy(buddyOf(field));
+    return label;
+}
+
+template <class Button> Button *acting(Button *button, Action action)
+{
+    if (action)
+        QObject::connect(button, &QAbstractButton::clicked, button, [action = std::move(action)] { action(); });
+    return button;
+}
+
+// Who types more than the most gets the most, instead of a key that does nothing.
+template <class Box> class SpinEdit : public Box
+{
+    QValidator::State validate(QString &text, int &position) const override
+    {
+        const QValidator::State state = Box::validate(text, position);
+        bool number = false;
+        if (state != QValidator::Invalid || this->locale().toDouble(text, &number) <= this->maximum() || !number)
+            return state;
+        text = this->textFromValue(this->maximum());
+        return QValidator::Acceptable;
+    }
+};
+
+// Tab goes to its first link at once, not to the text before.
+class TextLabel : public QLabel
+{
+public:
+    using QLabel::QLabel;
+
+private:
+    void focusInEvent(QFocusEvent *event) override
+    {
+        QLabel::focusInEvent(event);
+        const bool back = event->reason() == Qt::BacktabFocusReason;
+        if ((back || event->reason() == Qt::TabFocusReason) && text().contains("<a "))
+            focusNextPrevChild(!back);
+    }
+};
+
+template <class Edit, class Value, class Signal> Edit *dated(Edit *edit, Value &value, Signal changed)
+{
+    edit->setCalendarPopup(edit->displayedSections() & QDateTimeEdit::DateSections_Mask);
+    QObject::connect(edit, changed, edit, [&value](const Value &now) { value = now; });
+    return edit;
+}
+
+} // namespace
+
+LayoutItem::LayoutItem(const QString &text) : m_widget(new QLabel(text)) {}
+
+LayoutItem::LayoutItem(const QList<QRadioButton *> &buttons) : m_layout(column(QList<LayoutItem>(buttons.begin(), buttons.end()))) {}
+
+LayoutItem LayoutItem::space(int size, int factor)
+{
+    LayoutItem item(static_cast<QWidget *>(nullptr));
+    item.m_size = size;
+    item.m_factor = factor;
+    return item;
+}
+
+LayoutItem LayoutItem::grow(int factor) const
+{
+    LayoutItem item = *this;
+    item.m_factor = factor;
+    return item;
+}
+
+void LayoutItem::addTo(QBoxLayout &layout) const
+{
+    if (m_widget)
+        layout.addWidget(m_widget, m_factor);
+    else if (m_layout)
+        layout.addLayout(m_layout, m_factor);
+    else if (m_factor)
+        layout.addStretch(m_factor);
+    else
+        layout.addSpacing(m_size);
+}
+
+QHBoxLayout *row(const QList<LayoutItem> &items)
+{
+    return boxOf<QHBoxLayout>(items, 8);
+}
+
+QVBoxLayout *column(const QList<LayoutItem> &items, int spacing)
+{
+    return boxOf<QVBoxLayout>(items, spacing);
+}
+
+QFormLayout *form(const QList<FormLine> &lines)
+{
+    auto layout = new QFormLayout;
+    layout->setLabelAlignment(Qt::AlignLeft | Qt::AlignVCenter);
+    layout->setVerticalSpacing(8);
+    layout->setHorizontalSpacing(8);
+    layout->setFieldGrowthPolicy(QFormLayout::ExpandingFieldsGrow);
+    for (const FormLine &line : lines) {
+        QLabel *label = line.label.isEmpty() ? nullptr : labelFor(line.label, line.field, "");
+        if (line.field.widget())
+            layout->addRow(label, line.field.widget());
+        else
+            layout->addRow(label, line.field.layout());
+    }
+    return layout;
+}
+
+QVBoxLayout *field(const QString &label, const LayoutItem &field, const QString &hint)
+{
+    QLabel *above = labelFor(label, field, "bold");
+    above->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+    QList<LayoutItem> items{above, field.grow()};
+    if (!hint.isEmpty())
+        items += text(hint, "hint_text");
+    return column(items, 4);
+}
+
+QGroupBox *group(const QString &title, const QList<LayoutItem> &items)
+{
+    auto box = new QGroupBox(title);
+    auto layout = new QVBoxLayout(box);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    for (const LayoutItem &item : items) {
+        if (layout->count()) {
+            auto line = skinned("line", new QWidget);
+            line->setFixedHeight(1);
+            layout->addWidget(line);
+        }
+        const int distance = qobject_cast<QHBoxLayout *>(item.layout()) ? 8 : 12;
+        if (item.layout())
+            item.layout()->setContentsMargins(10, distance, 10, distance);
+        if (auto *frame = qobject_cast<QFrame *>(item.widget()))
+            frame->setFrameShape(QFrame::NoFrame);
+        if (auto *label = qobject_cast<QLabel *>(item.widget())) {
+            label->setContentsMargins(10, 8, 10, 8);
+            label->setAlignment(Qt::AlignLeft | Qt::AlignTop);
+        }
+        item.addTo(*layout);
+    }
+    return box;
+}
+
+QSplitter *split(Qt::Orientation direction, const QList<LayoutItem> &items)
+{
+    auto splitter = new QSplitter(direction);
+    splitter->setChildrenCollapsible(false);
+    for (const LayoutItem &item : items)
+        splitter->addWidget(item.widget() ? item.widget() : panel(item.layout()));
+    return splitter;
+}
+
+QWidget *panel(QLayout *layout, const QString &skin)
+{
+    auto widget = new QWidget;
+    widget->setLayout(layout);
+    if (!skin.isEmpty())
+        widget->setProperty("skin", skin);
+    return widget;
+}
+
+QString plainLinks(const QString &html)
+{
+    return QString(html).replace("<a ", "<a style='text-decoration:none' ");
+}
+
+QLabel *text(const QString &text, const char *style, std::function<void(const QString &)> link)
+{
+    const bool links = text.contains("<a ");
+    QLabel *label = styled(style, new TextLabel(plainLinks(text)));
+    label->setWordWrap(true);
+    // With links it is a stop for Tab.
+    label->setTextInteractionFlags(links ? Qt::TextBrowserInteraction : Qt::TextSelectableByMouse | Qt::LinksAccessibleByMouse);
+    label->setOpenExternalLinks(!link);
+    if (link)
+        QObject::connect(label, &QLabel::linkActivated, label, std::move(link));
+    return label;
+}
+
+QPushButton *button(const QString &text, Action action, const QString &picture)
+{
+    auto made = new QPushButton(text);
+    if (!picture.isEmpty())
+        made->setIcon(zqStSkins::icon(picture));
+    return acting(made, std::move(action));
+}
+
+QPushButton *mainButton(const QString &text, Action action, const QString &picture)
+{
+    return skinned("button green", button(text, std::move(action), picture));
+}
+
+QPushButton *stopButton(const QString &text, Action action, const QString &picture)
+{
+    return skinned("button red", button(text, std::move(action), picture));
+}
+
+QToolButton *toolButton(const QString &picture, const QString &toolTip, Action action)
+{
+    auto made = hinted(toolTip, new QToolButton);
+    made->setAutoRaise(true);
+    made->setFocusPolicy(Qt::TabFocus);
+    made->setAccessibleName(toolTip);
+    made->setIcon(zqStSkins::icon(picture));
+    return acting(made, std::move(action));
+}
+
+QDialogButtonBox *okCancel(QDialog *dialog)
+{
+    auto buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel, dialog);
+    buttons->button(QDialogButtonBox::Ok)->setDefault(true);
+    QObject::connect(buttons, &QDialogButtonBox::accepted, dialog, &QDialog::accept);
+    QObject::connect(buttons, &QDialogButtonBox::rejected, dialog, &QDialog::reject);
+    return buttons;
+}
+
+QDialogButtonBox *closeButton(QDialog *dialog)
+{
+    auto buttons = new QDialogButtonBox(QDialogButtonBox::Close, dialog);
+    buttons->button(QDialogButtonBox::Close)->setDefault(true);
+    QObject::connect(buttons, &QDialogButtonBox::rejected, dialog, &QDialog::reject);
+    return buttons;
+}
+
+QCheckBox *editor(bool &value, const QString &text)
+{
+    auto box = new QCheckBox(text);
+    box->setChecked(value);
+    QObject::connect(box, &QCheckBox::toggled, box, [&value](bool on) { value = on; });
+    return box;
+}
+
+QSpinBox *editor(int &value, int least, int most)
+{
+    QSpinBox *box = new SpinEdit<QSpinBox>;
+    box->setRange(least, most);
+    box->setValue(value);
+    QObject::connect(box, &QSpinBox::valueChanged, box, [&value](int now) { value = now; });
+    return box;
+}
+
+QDoubleSpinBox *editor(double &value, double least, double most, int decimals)
+{
+    QDoubleSpinBox *box = new SpinEdit<QDoubleSpinBox>;
+    box->setDecimals(decimals);
+    box->setRange(least, most);
+    box->setValue(value);
+    QObject::connect(box, &QDoubleSpinBox::valueChanged, box, [&value](double now) { value = now; });
+    return box;
+}
+
+QLineEdit *editor(QString &value, const QString &placeholder)
+{
+    auto edit = new QLineEdit(value);
+    edit->setPlaceholderText(placeholder);
+    QObject::connect(edit, &QLineEdit::textChanged, edit, [&value](const QString &now) { value = now; });
+    return edit;
+}
+
+QPlainTextEdit *editor(QStringList &lines)
+{
+    auto edit = new QPlainTextEdit(lines.join('\n'));
+    edit->setTabChangesFocus(true);
+    QObject::connect(edit, &QPlainTextEdit::textChanged, edit, [edit, &lines] { lines = edit->toPlainText().split('\n', Qt::SkipEmptyParts); });
+    return edit;
+}
+
+QDateEdit *editor(QDate &value)
+{
+    return dated(new QDateEdit(value), value, &QDateTimeEdit::dateChanged);
+}
+
+QTimeEdit *editor(QTime &value)
+{
+    return dated(new QTimeEdit(value), value, &QDateTimeEdit::timeChanged);
+}
+
+QDateTimeEdit *editor(QDateTime &value)
+{
+    return dated(new QDateTimeEdit(value), value, &QDateTimeEdit::dateTimeChanged);
+}
+
+QList<QRadioButton *> radioButtons(const QStringList &texts, int chosen, std::function<void(int)> changed)
+{
+    QList<QRadioButton *> buttons;
+    for (const QString &text : texts)
+        buttons += new QRadioButton(text);
+    if (buttons.isEmpty())
+        return buttons;
+    auto group = new QButtonGroup(buttons[0]); // keeps them apart from others in the same sheet
+    for (int i = 0; i < buttons.size(); ++i)
+        group->addButton(buttons[i], i);
+    // Tab goes to the chosen one, not to the first.
+    QObject::connect(group, &QButtonGroup::idToggled, group, [group](int index, bool on) {
+        group->button(index)->setFocusPolicy(on ? Qt::StrongFocus : Qt::ClickFocus);
+    });
+    if (chosen >= 0) {
+        for (QRadioButton *button : buttons)
+            button->setFocusPolicy(Qt::ClickFocus);
+        buttons[chosen]->setChecked(true);
+    }
+    QObject::connect(group, &QButtonGroup::idToggled, group, [changed = std::move(changed)](int index, bool on) {
+        if (on)
+            changed(index);
+    });
+    return buttons;
+}
+
+} // namespace zqStSkinCtrls

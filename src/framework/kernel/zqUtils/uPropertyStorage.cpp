@@ -1,0 +1,176 @@
+#include "zqUtils/uPropertyStorage.h"
+#include "platform/Registry.h"
+#include "zqBase/uKernelConsts.h"
+#include <QEvent>
+#include <QGuiApplication>
+#include <QHeaderView>
+#include <QScreen>
+#include <QSplitter>
+#include <QStyle>
+
+namespace zqUtils {
+
+using platform::Registry;
+
+namespace {
+
+constexpr int Normal = 1, Maximized = 3; // stored as "ShowCmd"
+
+QString fullKey(const QString &key)
+{
+    return zqBase::RegSorvaneRoot() + '\\' + key;
+}
+
+QString sized(const QString &name, const QScreen *screen)
+{
+    return QStringLiteral("%1(%2x%3)").arg(name).arg(screen->size().width()).arg(screen->size().height());
+}
+
+QScreen *storedScreen(const QString &key, const QWidget *window)
+{
+    const QString name = Registry::value(key, "Screen").toString();
+    for (QScreen *screen : QGuiApplication::screens()) {
+        if (screen->name() == name)
+            return screen;
+    }
+    return window->screen();
+}
+
+// Where the window may lie.
+QRect roomOf(const QWidget *window, const QScreen *screen)
+{
+    if (!window->isWindow())
+        return window->parentWidget()->rect();
+    return screen->availableGeometry().adjusted(0, window->style()->pixelMetric(QStyle::PM_TitleBarHeight), 0, 0);
+}
+
+QHeaderView *headerOf(const QWidget *list)
+{
+    for (QHeaderView *header : list->findChildren<QHeaderView *>()) {
+        if (header->orientation() == Qt::Horizontal)
+            return header;
+    }
+    return nullptr;
+}
+
+class Placement : public QObject
+{
+public:
+    Placement(QWidget *window, const QString &key, const QStringList &controls)
+        : QObject(window), m_window(window), m_key(key), m_controls(controls)
+    {
+        if (window->isWindow() && restorePlace(window, key))
+            window->setWindowState(window->windowState() | Qt::WindowMaximized);
+        if (window->testAttribute(Qt::WA_WState_Polished))
+            restoreControls(window, key, controls);
+        window->installEventFilter(this);
+    }
+
+    bool eventFilter(QObject *, QEvent *event) override
+    {
+        if (event->type() == QEvent::Polish) // its lists have their columns by now
+            restoreControls(m_window, m_key, m_controls);
+        else if (event->type() == QEvent::Hide && !event->spontaneous())
+            save();
+        return false;
+    }
+
+private:
+    void save() const
+    {
+        Registry::Transaction transaction;
+        const bool normal = !(m_window->windowState() & (Qt::WindowMaximized | Qt::WindowMinimized | Qt::WindowFullScreen));
+        if (m_window->isWindow())
+            savePlace(m_window, m_key, normal ? m_window->geometry() : m_window->normalGeometry(), m_window->isMaximized());
+        saveControls(m_window, m_key, m_controls);
+        transaction.commit();
+    }
+
+    QWidget *const m_window;
+    const QString m_key;
+    const QStringList m_controls;
+};
+
+} // namespace
+
+void storePlacement(QWidget *window, const QString &key, const QStringList &controls)
+{
+    new Placement(window, key, controls);
+}
+
+void savePlace(const QWidget *window, const QString &key, const QRect &normal, bool maximized)
+{
+    const QString stored = fullKey(key);
+    const QScreen *screen = window->screen();
+    Registry::Transaction transaction;
+    if (normal.isValid()) {
+        const QPoint origin = window->isWindow() ? screen->geometry().topLeft() : QPoint();
+        const QRect place = normal.translated(-origin);
+        const QString text = QStringLiteral("%1,%2,%3,%4")
+                                 .arg(place.x())
+                                 .arg(place.y())
+                                 .arg(place.x() + place.width())
+                                 .arg(place.y() + place.height());
+        Registry::setValue(stored, "NormPos", text);
+        Registry::setValue(stored, sized("NormPos", screen), text);
+        Registry::setValue(stored, "Screen", screen->name());
+    }
+    Registry::setValue(stored, "ShowCmd", maximized ? Maximized : Normal);
+    transaction.commit();
+}
+
+bool restorePlace(QWidget *window, const QString &key, bool maximized)
+{
+    const QString stored = fullKey(key);
+    const QScreen *screen = storedScreen(stored, window);
+    const QString text = Registry::value(stored, sized("NormPos", screen), Registry::value(stored, "NormPos").toString()).toString();
+    const QStringList edges = text.split(u',');
+    if (edges.size() == 4) {
+        QRect place(QPoint(edges[0].toInt(), edges[1].toInt()), QPoint(edges[2].toInt() - 1, edges[3].toInt() - 1));
+        const QRect room = roomOf(window, screen);
+        if (window->isWindow())
+            place.translate(screen->geometry().topLeft());
+        place.setSize(place.size().boundedTo(room.size()));
+        place.moveLeft(std::clamp(place.left(), room.left(), room.right() + 1 - place.width()));
+        place.moveTop(std::clamp(place.top(), room.top(), room.bottom() + 1 - place.height()));
+        if (place.isValid())
+            window->setGeometry(place);
+    }
+    return Registry::value(stored, "ShowCmd", maximized ? Maximized : Normal).toInt() == Maximized;
+}
+
+void saveControls(const QWidget *window, const QString &key, const QStringList &controls)
+{
+    const QString stored = fullKey(key);
+    Registry::Transaction transaction;
+    for (const QString &control : controls) {
+        const auto *widget = window->findChild<QWidget *>(control.section(u'.', 0, 0));
+        if (!widget)
+            continue;
+        if (control.contains(u'.'))
+            Registry::setValue(stored, control, widget->property(qPrintable(control.section(u'.', 1))));
+        else if (const auto *splitter = qobject_cast<const QSplitter *>(widget))
+            Registry::setValue(stored, control, splitter->saveState());
+        else if (const QHeaderView *header = headerOf(widget))
+            Registry::setValue(stored, control, header->saveState());
+    }
+    transaction.commit();
+}
+
+void restoreControls(QWidget *window, const QString &key, const QStringList &controls)
+{
+    for (const QString &control : controls) {
+        auto *widget = window->findChild<QWidget *>(control.section(u'.', 0, 0));
+        const QVariant value = Registry::value(fullKey(key), control);
+        if (!widget || !value.isValid())
+            continue;
+        if (control.contains(u'.'))
+            widget->setProperty(qPrintable(control.section(u'.', 1)), value);
+        else if (auto *splitter = qobject_cast<QSplitter *>(widget))
+            splitter->restoreState(value.toByteArray());
+        else if (QHeaderView *header = headerOf(widget))
+            header->restoreState(value.toByteArray());
+    }
+}
+
+} // namespace zqUtils

@@ -1,0 +1,213 @@
+#include "Coreforms/DSAMsg.h"
+#include "core/Coreinst.h"
+#include "platform/Application.h"
+#include "platform/Database.h"
+#include "platform/Files.h"
+#include "platform/Messages.h"
+#include "platform/Registry.h"
+#include "print.h"
+#include "zqBase/uKernelConsts.h"
+#include "zqVaxoKrnl/AsyncActions.h"
+#include "zqVaxoKrnl/CoreUse.h"
+#include "zqVaxoKrnl/ExceptionExtras.h"
+#include "zqVaxoKrnl/HostMessages.h"
+#include "zqVaxoKrnl/LastSession.h"
+#include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/ToolWindows.h"
+#include "zqVaxoKrnl/Ulogout.h"
+#include <QAbstractButton>
+#include <QApplication>
+#include <QMdiArea>
+#include <QMdiSubWindow>
+#include <QMessageBox>
+#include <QTimer>
+#include <gmock/gmock.h>
+
+using namespace zqVaxoKrnl;
+using testing::ElementsAre;
+
+namespace {
+
+// A host with one tool and two projects.
+class Host : public testing::Test
+{
+protected:
+    static void SetUpTestSuite()
+    {
+        platform::Registry::setValue(zqBase::RegPluginsKey(), "testtool.so", platform::libraryFolder() + "/../test-tools/Testtool.so");
+        platform::Database projects = platform::openDatabase("zqVaxoKrnl.dll");
+        for (const char *name : {"Fennick", "Alder"})
+            platform::execute(projects, "INSERT INTO SITES (ID_SITE, ID_FOLDER, DESCRIPTION, URL) VALUES"
+                                        " (NEXT VALUE FOR GEN_SITE_ID, (SELECT FIRST 1 ID_FOLDER FROM FOLDERS), :NAME, 'www.a.test')",
+                              {{"NAME", name}});
+        core::Storage()->Configure(projects.file());
+        for (const char *window : {"QuickLaunchMode", "miShowTips"})
+            platform::Registry::setValue(UiKey(), window, false);
+        Coreforms::DSAIdentsSetState("DesktopResolution", false);
+        core::Storage()->Section("KERNEL")->Write("Resume Last Session", false);
+    }
+    void SetUp() override
+    {
+        RegisterExceptionExtras();
+        m_form = std::make_unique<THostForm>();
+        m_tool = core::PluginManager()->ByName("Testtool");
+        m_projects = core::SiteManager()->Projects();
+        ASSERT_TRUE(m_tool);
+        ASSERT_GE(m_projects.size(), 2);
+    }
+
+    static void settle()
+    {
+        for (int i = 0; i < 5; ++i) {
+            QCoreApplication::processEvents();
+            QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        }
+    }
+    QList<Ref<core::IPluginFormHelper>> open(const QList<int> &projects)
+    {
+        for (const int project : projects)
+            StartTool(m_tool, m_projects[project]);
+        settle();
+        return core::PluginFormManager()->Helpers();
+    }
+    bool close(QMessageBox::StandardButton answer)
+    {
+        QTimer::singleShot(0, [answer] {
+            if (auto *question = qobject_cast<QMessageBox *>(QApplication::activeModalWidget()))
+                question->button(answer)->click();
+        });
+        return m_form->close();
+    }
+    QWidget *active() const
+    {
+        const auto *place = m_form->WindowArea()->currentSubWindow();
+        return place ? place->widget() : nullptr;
+    }
+
+    std::unique_ptr<THostForm> m_form;
+    Ref<core::IPluginHelper> m_tool;
+    QList<Ref<core::ISiteGeneric>> m_projects;
+};
+
+} // namespace
+
+TEST_F(Host, ToolsOpenOncePerProject)
+{
+    const auto windows = open({0, 1, 0});
+    ASSERT_EQ(windows.size(), 2);
+    EXPECT_EQ(windows[0]->GetButton()->text(), "Ranking :: " + m_projects[0]->GetDescription());
+    EXPECT_EQ(active(), windows[0]->GetForm()->GetWindow()); // it came forward again
+    EXPECT_TRUE(windows[0]->GetButton()->isChecked());
+    EXPECT_FALSE(windows[1]->GetButton()->isChecked());
+    EXPECT_TRUE(SiteLockHolder(m_projects[0]->GetId(), m_tool));
+    EXPECT_EQ(ReadToolLastProject(m_tool), m_projects[1]->GetId());
+
+    EXPECT_FALSE(windows[0]->OpenProject(m_projects[1]));
+    windows[1]->GetForm()->GetWindow()->parentWidget()->close();
+    settle();
+    EXPECT_FALSE(IsSiteLocked(m_projects[1]->GetId()));
+    EXPECT_TRUE(windows[0]->OpenProject(m_projects[1]));
+    EXPECT_EQ(core::PluginFormManager()->Helpers().size(), 1);
+}
+
+TEST_F(Host, TaskButtonsMinimiseAndBringBack)
+{
+    m_form->show();
+    const auto windows = open({0, 1});
+    const auto *first = windows[0]->GetForm()->GetWindow(), *second = windows[1]->GetForm()->GetWindow();
+    EXPECT_EQ(active(), second);
+    windows[1]->GetButton()->click();
+    settle();
+    EXPECT_EQ(active(), first);
+    EXPECT_FALSE(second->isVisible());
+    EXPECT_FALSE(windows[1]->GetButton()->isChecked());
+    windows[1]->GetButton()->click();
+    settle();
+    EXPECT_EQ(active(), second);
+    EXPECT_TRUE(second->isVisible());
+    m_form->hide();
+}
+
+TEST_F(Host, RemembersTheOpenTools)
+{
+    open({0, 1});
+    SaveLastSession();
+    EXPECT_EQ(core::Storage()->Section("KERNEL")->Read("Last Session").toString(),
+              QStringLiteral("\r\nTesttool=%1\r\nTesttool=%2").arg(m_projects[0]->GetId()).arg(m_projects[1]->GetId()));
+}
+
+TEST_F(Host, CommandsWaitWhileTheyAreBlocked)
+{
+    QStringList ran;
+    bool enabled = true;
+    const auto note = [&](const QString &parameter) { ran.append(parameter); };
+    m_form->AddCommand("acNote", {.enabled = [&] { return enabled; }}, note);
+    {
+        const ActionBlock outer;
+        {
+            const ActionBlock inner;
+            PostAction("acNote", "1");
+            OpenHostLink("ACTION://HostForm/acNote?2?3");
+        }
+        PostAction("acNote");
+        settle();
+        EXPECT_TRUE(ran.isEmpty());
+    }
+    settle();
+    EXPECT_THAT(ran, ElementsAre("1", "2", ""));
+    enabled = false;
+    PostAction("acNote");
+    OpenHostLink("action://HostForm/objectName");
+    settle();
+    EXPECT_EQ(ran.size(), 3);
+}
+
+TEST_F(Host, ReportsTellWhatWasOpen)
+{
+    open({0});
+    CreateReport("It <broke>");
+    const QString report = QString::fromUtf8(platform::readFile(ExceptionLogFile()));
+    EXPECT_TRUE(report.contains("<Text>It &lt;broke&gt;</Text>"));
+    EXPECT_TRUE(report.contains(QStringLiteral("    <Item Name=\"IPluginForm\" Plugin=\"Testtool\" Site=\"%1\" SID=\"%2\" SSID=\"0\"/>")
+                                    .arg(m_projects[0]->GetDescription())
+                                    .arg(m_projects[0]->GetId())))
+        << report;
+}
+
+TEST_F(Host, ReportCommandsFollowTheFrontTool)
+{
+    const auto states = [&] {
+        QList<bool> enabled;
+        for (const char *name : {"acPrint", "acPrintPreview", "acExport", "acMailTo", "acPublish"})
+            enabled.append(m_form->Command(name)->isEnabled());
+        return enabled;
+    };
+    const auto send = [&](int action, int bits) { platform::sendMessage(platform::handleOf(m_form.get()), WM_REPORTACTIONS, action, bits); };
+    send(-1, 5);
+    EXPECT_THAT(states(), ElementsAre(true, false, true, false, false));
+    send(2, 1);
+    send(7, 0);
+    EXPECT_THAT(states(), ElementsAre(true, true, true, false, false));
+    send(-1, -1); // no tool is open
+    EXPECT_THAT(states(), ElementsAre(false, false, false, false, false));
+}
+
+TEST_F(Host, ClosesWhenItsToolsAgree)
+{
+    const auto windows = open({0, 1});
+    QWidget *busy = windows[0]->GetForm()->GetWindow();
+    busy->setProperty("refuses", true);
+    platform::sendMessage(platform::handleOf(m_form.get()), WM_CLOSECONTINUE); // nobody closes yet
+    EXPECT_FALSE(m_form->IsClosing());
+    EXPECT_FALSE(close(QMessageBox::No));
+    EXPECT_FALSE(m_form->IsClosing());
+    EXPECT_FALSE(close(QMessageBox::Yes));
+    EXPECT_TRUE(m_form->IsClosing());
+    EXPECT_EQ(core::PluginFormManager()->Helpers().size(), 1); // the other one has agreed
+
+    platform::sendMessage(platform::handleOf(m_form.get()), WM_CLOSEABORT);
+    EXPECT_FALSE(m_form->IsClosing());
+    busy->setProperty("refuses", false);
+    EXPECT_TRUE(close(QMessageBox::Yes));
+    EXPECT_TRUE(core::PluginFormManager()->Helpers().isEmpty());
+}

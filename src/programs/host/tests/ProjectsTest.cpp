@@ -1,0 +1,100 @@
+#include "core/Coreinst.h"
+#include "print.h"
+#include "zqVaxoKrnl/Resources.h"
+#include "zqVaxoKrnl/SitesOffline.h"
+#include "zqVaxoKrnl/uValidateURL.h"
+#include <gmock/gmock.h>
+
+using namespace zqVaxoKrnl;
+using testing::ElementsAre;
+
+namespace {
+
+class Projects : public testing::Test
+{
+protected:
+    static void SetUpTestSuite() { OpenProjects(); }
+    static QStringList urls()
+    {
+        QStringList found;
+        for (const auto &project : core::SiteManager()->Projects())
+            found += project->GetUrl();
+        return found;
+    }
+};
+
+} // namespace
+
+TEST_F(Projects, HaveOneFormOfTheirAddress)
+{
+    const struct
+    {
+        const char *typed;
+        TUrlCheck check;
+        const char *url = "", *domain = "";
+    } cases[] = {
+        {"shop.test", UrlValid, "http://shop.test/"},
+        {"shop3.example", UrlValid, "http://shop3.example/"},
+        {"http://", WrongHost},
+        {"HTTP://Me:secret@Shop.Test//a//Index.html?x=1#top", UrlValid, "http://shop.test/a/", "http://shop.test/"},
+        {"https://shop.test:8443/a", UrlValid, "https://shop.test:8443/a/", "https://shop.test:8443/"},
+        {"https://shop.test:443/index.html", UrlValid, "https://shop.test/"},
+        {"localhost/a b/", UrlLocal, "http://localhost/a b/", "http://localhost/"},
+        {"http://192.168.1.5", UrlLocal, "http://192.168.1.5/"},
+        {"ftp://shop.test/", WrongScheme},
+        {"http://127.0.0.1/", Loopback},
+        {"http://-shop.test/", WrongHost},
+        {"some text", WrongHost},
+        {"", WrongHost},
+        {"http://shop.test:80a/", WrongPort},
+        {"http://shop.test/a b/", WrongPath},
+    };
+    for (const auto &c : cases) {
+        TSiteAddress site;
+        EXPECT_EQ(CheckSiteURL(c.typed, site), c.check) << c.typed;
+        if (!isValid(c.check))
+            continue;
+        QString domain;
+        const auto url = NormalizeSiteURL(site, [&](const QString &short_, const QString &folder) {
+            domain = short_;
+            return folder;
+        });
+        EXPECT_EQ(url, QString(c.url)) << c.typed;
+        EXPECT_EQ(domain, c.domain) << c.typed;
+    }
+}
+
+TEST_F(Projects, AreAddedOnce)
+{
+    const auto added = ApplySitesOffline({{"http://one.test/", " One "}, {"http://two.test/a/", ""}, {"http://one.test/", "Again"}}, 4711);
+    const auto two = core::SiteManager()->ById(added.project);
+    ASSERT_TRUE(two);
+    EXPECT_EQ(two->GetDescription(), "two.test/a/");
+    EXPECT_EQ(two->Value("FOLDERDESC"), "Main"); // there is no folder 4711
+    EXPECT_EQ(urls().count("http://one.test/"), 1);
+    EXPECT_EQ(ApplySitesOffline({{"http://one.test/", "Again"}}, 1).project, -1);
+
+    KnownSites known = ReadKnownSites();
+    QString host = "HTTP://ONE.test", path = "http://two.test/A/", twice = path;
+    EXPECT_EQ(ValidateSiteURL(host, known), KnownProject);
+    EXPECT_EQ(ValidateSiteURL(path, known), UrlValid); // letter case counts in a path
+    EXPECT_EQ(ValidateSiteURL(twice, known), KnownProject);
+}
+
+TEST_F(Projects, KeepStampsOfTheService)
+{
+    WriteStamp(7, PageStamp, "first", "key");
+    WriteStamp(7, PageStamp, "second", "key");
+    WriteStamp(7, GroupStamp, "groups");
+    EXPECT_EQ(ReadStamp(7, PageStamp, "key"), "second");
+    EXPECT_NE(ReadStamp(7, PageStamp), "second");
+    DeleteStamps(GroupStamp);
+    EXPECT_EQ(ReadStamp(7, GroupStamp), "");
+    EXPECT_EQ(ReadStamp(7, PageStamp, "key"), "second");
+
+    platform::Transaction transaction(ProjectsDatabase());
+    SetHistoryStamp("SITES", "A1", transaction);
+    transaction.commit();
+    EXPECT_EQ(GetHistoryStamp("SITES"), "A1");
+    EXPECT_TRUE(GetHistoryDate("SITES").isValid());
+}

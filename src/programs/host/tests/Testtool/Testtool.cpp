@@ -1,0 +1,30 @@
+#include "Coreforms/Plugformbase.h"
+#include <QLineEdit>
+#include <QTabWidget>
+#include <QVBoxLayout>
+
+namespace Testtool {
+
+class Window : public Extend<Coreforms::TPluginForm, core::IProjectForm>
+{
+public:
+    using Extend::Extend;
+    void StartUp() override
+    {
+        auto *tabs = new QTabWidget;
+        tabs->addTab(new QLineEdit, "1. Check");
+        tabs->addTab(new QWidget, "2. View Reports");
+        auto *column = new QVBoxLayout(this);
+        column->setContentsMargins({});
+        column->addWidget(tabs);
+    }
+    void SetProject(const Ref<core::ISiteGeneric> &project) override { SetSiteGeneric(project); }
+    bool CloseQuery() override { return !property("refuses").toBool(); }
+};
+
+} // namespace Testtool
+
+extern "C" Ref<core::IPluginExtension> CreatePluginForm(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context)
+{
+    return Coreforms::CreatePluginFormExtension<Testtool::Window>(helper, context);
+}

@@ -1,0 +1,17 @@
+#pragma once
+#include <QDialog>
+
+namespace zqVaxoKrnl {
+
+// Without the desktop's title bar: it is moved by its ground.
+class TBorderless : public QDialog
+{
+public:
+    explicit TBorderless(QWidget *parent) : QDialog(parent, Qt::FramelessWindowHint) {}
+
+protected:
+    void paintEvent(QPaintEvent *event) override;
+    void mousePressEvent(QMouseEvent *event) override;
+};
+
+} // namespace zqVaxoKrnl

@@ -1,0 +1,92 @@
+// How the main window closes.
+#include "Timetabstub/Scheduler.h"
+#include "platform/Application.h"
+#include "platform/Messages.h"
+#include "platform/Text.h"
+#include "zqVaxoKrnl/CoreUse.h"
+#include "zqVaxoKrnl/ExceptionExtras.h"
+#include "zqVaxoKrnl/LastSession.h"
+#include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/Tray.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include <QCloseEvent>
+#include <QMessageBox>
+
+namespace zqVaxoKrnl {
+
+using Timetabstub::IScheduler;
+
+static Ref<IScheduler> scheduler()
+{
+    return query<IScheduler>(core::SchedulerManager());
+}
+
+void THostForm::closeEvent(QCloseEvent *event)
+{
+    event->ignore();
+    m_sessionEnds = m_sessionEnds || platform::isEnding();
+    if (event->spontaneous() && !m_sessionEnds && IsMinimizeOnClose())
+        return HideToTray();
+    if (m_closeStage == NotClosing) {
+        m_closeStage = Confirming;
+        m_closeStage = confirmClosing() ? AskingTools : NotClosing;
+        if (m_closeStage == NotClosing)
+            return;
+        SaveLastSession();
+        zqVaxoUtils::GetJobManager()->Cancel(HostJobs);
+        if (const auto running = scheduler())
+            running->SetActive(false);
+    }
+    event->setAccepted(goOnClosing());
+    if (event->isAccepted())
+        saveLayout();
+    else
+        UpdateCommands();
+}
+
+bool THostForm::confirmClosing()
+{
+    const auto running = scheduler();
+    const bool idle = !running || running->State() == IScheduler::OnIdle || running->State() == IScheduler::OffIdle;
+    if (m_sessionEnds || (core::PluginFormManager()->Helpers().isEmpty() && idle))
+        return true;
+    return QMessageBox::question(this, tr("Confirmation"), tr("Do you want to close Sorvane?")) == QMessageBox::Yes;
+}
+
+bool THostForm::goOnClosing()
+{
+    if (m_closeStage == AskingTools) {
+        UnregisterExceptionExtras();
+        const auto windows = core::PluginFormManager()->Helpers();
+        m_closeStage = std::all_of(windows.rbegin(), windows.rend(), [](const auto &window) { return window->GetForm()->CanClose(); })
+            ? WaitingForScheduler
+            : ToolDeferred;
+    }
+    if (m_closeStage == WaitingForScheduler) {
+        const auto running = scheduler();
+        if (running)
+            running->StopRunningTasks();
+        if (!running || running->State() == IScheduler::OffIdle)
+            m_closeStage = ReadyToClose;
+    }
+    return m_closeStage == ReadyToClose;
+}
+
+// What it waited for has ended.
+void THostForm::continueClosing()
+{
+    if (m_closeStage == ToolDeferred)
+        m_closeStage = AskingTools;
+    else if (m_closeStage != WaitingForScheduler)
+        return;
+    close();
+}
+
+void THostForm::abortClosing()
+{
+    m_closeStage = NotClosing;
+    RegisterExceptionExtras();
+    UpdateCommands();
+}
+
+} // namespace zqVaxoKrnl

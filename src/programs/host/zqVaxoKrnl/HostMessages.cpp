@@ -1,0 +1,141 @@
+#include "zqVaxoKrnl/HostMessages.h"
+#include "core/Coreinst.h"
+#include "platform/Messages.h"
+#include "platform/Text.h"
+#include "zqVaxoKrnl/AsyncActions.h"
+#include "zqVaxoKrnl/Help.h"
+#include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/Tray.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include "zqFileUtils/uFilesUtils.h"
+#include <QApplication>
+#include <QMdiArea>
+#include <QMdiSubWindow>
+#include <QMessageBox>
+#include <QUrl>
+
+namespace zqVaxoKrnl {
+
+static const char *const reportCommands[] = {"acPrint", "acPrintPreview", "acExport", "acMailTo", "acPublish"};
+
+static QWidget *frontTool(const THostForm &form)
+{
+    const auto *place = form.WindowArea()->currentSubWindow();
+    return place && place->isVisible() ? place->widget() : nullptr;
+}
+
+static void enableReportActions(const THostForm &form, int action, int bits)
+{
+    if (action >= 1 && action <= 5)
+        return form.Command(reportCommands[action - 1])->setEnabled(bits & 0xFF);
+    if (action != -1)
+        return;
+    if (bits == -1) {
+        const QWidget *tool = frontTool(form);
+        bits = tool ? int(platform::sendMessage(platform::handleOf(tool), WM_QUERYREPORTACTIONS)) : 0;
+    }
+    for (int i = 0; i < 5; ++i)
+        form.Command(reportCommands[i])->setEnabled(bits >> i & 1);
+}
+
+void AddReportCommands(THostForm &form)
+{
+    const struct { const char *text, *picture; } looks[] = {
+        {"Print", "main/edit/print"}, {"Print Preview", "main/edit/preview"}, {"Export", "main/export"}, {"Mail To...", "main/mail-to"},
+        {"Publish...", ""},
+    };
+    for (int i = 0; i < 5; ++i) {
+        form.AddCommand(reportCommands[i], {.text = tr(looks[i].text), .picture = looks[i].picture}, [&form, i](const QString &) {
+            if (const QWidget *tool = frontTool(form))
+                platform::postMessage(platform::handleOf(tool), WM_REPORTCOMMAND, i + 1);
+        })->setEnabled(false);
+    }
+}
+
+static void openWindow(const OpenWindowRequest &request)
+{
+    platform::postMessage(zqVaxoUtils::MainFormHandle(), WM_REPORTACTIONS, -1, 0);
+    const auto forms = core::PluginFormManager();
+    const auto window = forms->FindByProjectAndPlugin(request.project, core::PluginManager()->ByName(request.plugin));
+    if (window)
+        forms->ActivateForm(window->GetForm()->GetWindow());
+}
+
+// The numbers of a message box, as callers and callbacks know them.
+static void showMessage(const std::unique_ptr<zqVaxoUtils::TMsgRec> &message, const THostForm &form)
+{
+    if (!message)
+        return;
+    constexpr auto icons = std::array{QMessageBox::NoIcon, QMessageBox::Critical, QMessageBox::Question, QMessageBox::Warning, QMessageBox::Information};
+    const auto icon = icons[std::min(message->flags >> 4 & 0xF, 4)];
+    if (!form.isVisible())
+        return ShowBalloon(message->caption, message->text, icon);
+    const QMap<QMessageBox::StandardButton, int> results{{QMessageBox::Ok, 1}, {QMessageBox::Cancel, 2}, {QMessageBox::Abort, 3},
+                                                         {QMessageBox::Retry, 4}, {QMessageBox::Ignore, 5}, {QMessageBox::Yes, 6},
+                                                         {QMessageBox::No, 7}};
+    constexpr auto buttons = std::array<QMessageBox::StandardButtons, 6>{
+        QMessageBox::Ok, QMessageBox::Ok | QMessageBox::Cancel, QMessageBox::Abort | QMessageBox::Retry | QMessageBox::Ignore,
+        QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::Yes | QMessageBox::No, QMessageBox::Retry | QMessageBox::Cancel};
+    QMessageBox box(icon, message->caption, message->text, buttons[std::min(message->flags & 0xF, 5)], QApplication::activeWindow());
+    const int result = results.value(QMessageBox::StandardButton(box.exec()));
+    if (message->callback)
+        message->callback(result, message->data);
+}
+
+void HandleHostMessages(THostForm &form)
+{
+    platform::handleMessages(&form, [&form](const platform::Message &message) -> std::optional<qintptr> {
+        switch (message.id) {
+        case WM_OPENPLUGINFORM:
+            openWindow(*reinterpret_cast<const OpenWindowRequest *>(message.wParam));
+            return 0;
+        case WM_NEWPROJECT:
+            form.RunCommand("acSiteAdd");
+            return 0;
+        case WM_PROJECTMANAGER:
+            form.RunCommand("acShowRes");
+            return 0;
+        case WM_REPORTACTIONS:
+            enableReportActions(form, int(message.wParam), int(message.lParam));
+            return 0;
+        case zqVaxoUtils::WM_SHOWMESSAGE:
+            showMessage(std::unique_ptr<zqVaxoUtils::TMsgRec>(reinterpret_cast<zqVaxoUtils::TMsgRec *>(message.wParam)), form);
+            return 0;
+        case WM_HELPJUMP: {
+            const auto *topic = reinterpret_cast<const QString *>(message.lParam);
+            return message.wParam && OpenHelp(*reinterpret_cast<const QString *>(message.wParam), topic ? *topic : QString());
+        }
+        case WM_SHOWSETTINGSASYNC: {
+            const std::unique_ptr<QString> page(reinterpret_cast<QString *>(message.lParam));
+            return platform::sendMessage(message.window, WM_SHOWSETTINGS, message.wParam, qintptr(page.get()));
+        }
+        }
+        return {};
+    });
+}
+
+static QString after(const QString &link, const char *prefix)
+{
+    return link.startsWith(QLatin1String(prefix), Qt::CaseInsensitive) ? link.mid(qsizetype(qstrlen(prefix)), 260) : QString();
+}
+
+static void openSettings(const QString &page)
+{
+    const auto plugin = core::PluginManager()->ByName(page.section(u'/', 0, 0));
+    const QString part = page.section(u'/', 1, 1);
+    // The plug-in manager keeps its helpers for the whole run.
+    platform::postMessage(zqVaxoUtils::MainFormHandle(), WM_SHOWSETTINGSASYNC, qintptr(plugin.get()),
+                          part.isEmpty() ? 0 : qintptr(new QString(part)));
+}
+
+void OpenHostLink(const QString &link)
+{
+    if (const QString action = after(link, "action://HostForm"); action.size() > 1)
+        PostAction(action.mid(1).section(u'?', 0, 0), action.section(u'?', 1, 1));
+    else if (const QString page = after(link, "settings://"); !page.isEmpty())
+        openSettings(page);
+    else if (!after(link, "http://").isEmpty() || !after(link, "https://").isEmpty())
+        zqFileUtils::OpenAssocBrowserNewWindow(link);
+}
+
+} // namespace zqVaxoKrnl

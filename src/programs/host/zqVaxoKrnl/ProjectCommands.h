@@ -1,0 +1,12 @@
+#pragma once
+// The commands for projects and folders.
+
+namespace zqVaxoKrnl {
+
+class THostForm;
+
+void AddProjectCommands(THostForm &form);
+
+int AddFolder(); // asks for its name; its id, or 0 when the user cancelled
+
+} // namespace zqVaxoKrnl

@@ -1,0 +1,44 @@
+#include "zqVaxoKrnl/ReportLanguage.h"
+#include "platform/Text.h"
+#include "zqStSkinCtrls/Layouts.h"
+#include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/Resources.h"
+#include <QLabel>
+
+namespace zqVaxoKrnl {
+
+using namespace zqStSkinCtrls;
+
+TReportLanguage::TReportLanguage(int project)
+    : m_project(project), m_languages(named("cbLanguage", new QComboBox)),
+      m_choice(panel(field(tr("&Language of exported and emailed reports"), m_languages))),
+      m_disabled(text(tr("Report localization is not enabled.") + " <a href=\"acLanguageSettings\">" + tr("Enable") + "</a>", "gray_text",
+                      [this](const QString &command) {
+                          HostForm()->RunCommand(command);
+                          reload();
+                      }))
+{
+    m_languages->addItem(QLocale::languageToString(QLocale::English), "en");
+    setLayout(column({m_choice, m_disabled}));
+    for (QWidget *part : {static_cast<QWidget *>(this), m_choice})
+        part->layout()->setContentsMargins({});
+    reload();
+}
+
+void TReportLanguage::reload()
+{
+    const bool on = ReadProjectValue(0, "reports.localization", false).toBool();
+    m_choice->setVisible(on);
+    m_disabled->setVisible(!on);
+    setVisible(on || (HostForm() && HostForm()->Command("acLanguageSettings")));
+    const QVariant standard = ReadProjectValue(0, "reports.locale.default", "en");
+    m_languages->setCurrentIndex(m_languages->findData(m_project ? ReadProjectValue(m_project, "reports.locale", standard) : standard));
+}
+
+void TReportLanguage::Save(int project) const
+{
+    if (ReadProjectValue(0, "reports.localization", false).toBool())
+        WriteProjectValue(project, "reports.locale", m_languages->currentIndex() < 0 ? "en" : m_languages->currentData());
+}
+
+} // namespace zqVaxoKrnl

@@ -1,0 +1,103 @@
+#include "zqVaxoKrnl/Resources.h"
+#include "core/Coreinst.h"
+#include "core/Managers.h"
+#include "platform/Text.h"
+#include "zqUtils/uTools.h"
+#include "zqVaxoUtils/uStorage.h"
+
+namespace zqVaxoKrnl {
+
+using platform::Query, platform::Transaction;
+
+constexpr int WM_PROJECTSCHANGED = 3016;
+
+void OpenProjects()
+{
+    const platform::Database found = platform::openDatabase("zqVaxoKrnl.dll"); // while it is open, opening it again takes no time
+    core::Storage()->Configure(found.file());
+    platform::execute(ProjectsDatabase(), "EXECUTE PROCEDURE CHECK_N_REPAIR");
+}
+
+platform::Database &ProjectsDatabase()
+{
+    return *core::projectsDatabase();
+}
+
+void ChangeProjects(zqBase::TProjectsUpdateFlags what, const std::function<void(Transaction &)> &work)
+{
+    Transaction transaction(ProjectsDatabase());
+    transaction.run([&] { work(transaction); });
+    core::EventManager()->Channel("projects::changed")->Post({}, what == zqBase::pufFolders ? 1 : 0);
+    zqBase::ProjectsHandlesList().ForEach([what](platform::Handle window) { platform::postMessage(window, WM_PROJECTSCHANGED, what); });
+}
+
+QList<TFolder> ReadFolders()
+{
+    Transaction transaction(ProjectsDatabase(), Transaction::Read);
+    Query query(transaction, "SELECT ID_FOLDER, DESCRIPTION FROM FOLDERS ORDER BY FOLDERTYPE DESC, UPPER(DESCRIPTION), ID_FOLDER");
+    QList<TFolder> folders;
+    while (query.next())
+        folders.append({query.integer(0), query.text(1)});
+    return folders;
+}
+
+QVariant ReadProjectValue(int project, const QString &name, const QVariant &missing)
+{
+    Transaction transaction(ProjectsDatabase(), Transaction::Read);
+    return zqVaxoUtils::TZQStorage(transaction).ReadVariant(project, "KERNEL", name, missing);
+}
+
+void WriteProjectValue(int project, const QString &name, const QVariant &value)
+{
+    Transaction transaction(ProjectsDatabase());
+    if (!zqVaxoUtils::TZQStorage(transaction).WriteVariant(project, "KERNEL", name, value))
+        throw Exception(tr("The setting \"%1\" could not be saved.").arg(name));
+    transaction.commit();
+}
+
+static QVariant readHistory(const QString &table, int column)
+{
+    Transaction transaction(ProjectsDatabase(), Transaction::Read);
+    Query query(transaction, "SELECT DATE_TIME, SRV_STAMP FROM GET_HIST(:TABLE_NAME)");
+    query.bind("TABLE_NAME", table);
+    return query.next() ? query.value(column) : QVariant();
+}
+
+QDateTime GetHistoryDate(const QString &table)
+{
+    return readHistory(table, 0).toDateTime();
+}
+
+QString GetHistoryStamp(const QString &table)
+{
+    return readHistory(table, 1).toString();
+}
+
+void SetHistoryStamp(const QString &table, const QVariant &stamp, Transaction &transaction)
+{
+    Query(transaction, "EXECUTE PROCEDURE SET_HIST(:TABLE_NAME, :STAMP)").bind("TABLE_NAME", table).bind("STAMP", stamp).execute();
+}
+
+QString ReadStamp(int serverSite, StampKind kind, const QByteArray &key)
+{
+    Transaction transaction(ProjectsDatabase(), Transaction::Read);
+    Query query(transaction, "SELECT DATA FROM STAMPS WHERE SRV_ID_SITE = :SITE AND DTYPE = :KIND");
+    query.bind("SITE", serverSite).bind("KIND", kind);
+    if (!query.next())
+        return {};
+    return key.isEmpty() ? query.text(0) : QString::fromUtf8(zqUtils::XorDecode(key, query.bytes(0)));
+}
+
+void WriteStamp(int serverSite, StampKind kind, const QString &value, const QByteArray &key)
+{
+    const QString stored = key.isEmpty() ? value : QString::fromLatin1(zqUtils::XorEncode(key, value.toUtf8()));
+    platform::execute(ProjectsDatabase(), "UPDATE OR INSERT INTO STAMPS (SRV_ID_SITE, DTYPE, DATA) VALUES (:SITE, :KIND, :DATA)",
+                      {{"SITE", serverSite}, {"KIND", int(kind)}, {"DATA", stored}});
+}
+
+void DeleteStamps(StampKind kind)
+{
+    platform::execute(ProjectsDatabase(), "DELETE FROM STAMPS WHERE DTYPE = :KIND", {{"KIND", int(kind)}});
+}
+
+} // namespace zqVaxoKrnl

@@ -1,0 +1,116 @@
+#include "zqVaxoKrnl/Services.h"
+#include "Timetabstub/Schentry.h"
+#include "Timetabstub/Scheduler.h"
+#include "core/Coreinst.h"
+#include "core/Extensions.h"
+#include "platform/Application.h"
+#include "platform/Messages.h"
+#include "platform/Text.h"
+#include "zqStSkins/Pictures.h"
+#include "zqVaxoKrnl/AsyncActions.h"
+#include "zqVaxoKrnl/HostMessages.h"
+#include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/Menus.h"
+#include "zqVaxoKrnl/TaskBar.h"
+#include "zqVaxoKrnl/ToolWindows.h"
+#include "zqVaxoKrnl/Tray.h"
+#include <QMdiArea>
+
+namespace zqVaxoKrnl {
+
+// The command that opens the window of a tool without a place on the features bar.
+static void addOpener(THostForm &form, const char *name, const char *plugin, const TCommand &look)
+{
+    const auto tool = core::PluginManager()->ByName(plugin);
+    if (!tool)
+        return;
+    TCommand command = look;
+    command.hint = tool->Info().hint;
+    command.picture = "plugin://" + tool->Info().name + "#default";
+    form.AddCommand(name, command, [tool](const QString &) {
+        ShowFromTray();
+        if (const auto window = core::create<core::IForm>(tool))
+            window->Show();
+        else
+            StartTool(tool, {});
+    });
+}
+
+static void openSettings(const char *plugin, const char *page = nullptr)
+{
+    const QString part = page;
+    platform::sendMessage(platform::handleOf(HostForm()), WM_SHOWSETTINGS, qintptr(core::PluginManager()->ByName(plugin).get()),
+                          page ? qintptr(&part) : 0);
+}
+
+TServices::TServices(THostForm &form) : m_form(form)
+{
+    addOpener(form, "acDashboard", "dashboard", {.text = tr("Dashboard")});
+    addOpener(form, "acClientMgr", "clients", {.text = tr("&Client Manager")});
+    addOpener(form, "acSupportCenter", "support", {.text = tr("Support Center")});
+    if (!platform::libraryFile("Timetabler").isEmpty())
+        addScheduler();
+    if (core::PluginManager()->ByName("journal"))
+        addJournal();
+    // Links of other windows: "action://HostForm/acZaraziStart?7"
+    if (const auto ranking = core::PluginManager()->ByName("zarazi")) {
+        form.AddCommand("acZaraziStart", {}, [ranking](const QString &project) {
+            StartTool(ranking, core::SiteManager()->ById(project.toInt()));
+        });
+    }
+}
+
+void TServices::addScheduler()
+{
+    addOpener(m_form, "acViewScheduledTasks", "scheduler", {.text = tr("View Scheduled Tasks")});
+    m_form.AddCommand("acTurnOnScheduler", {.text = tr("Turn On Scheduler")}, [](const QString &) { Timetabstub::TrySwitchSchedulerState(); });
+    if (m_form.Command("acViewScheduledTasks"))
+        m_form.AddCommand("acSchedulerSettings", {.text = tr("Scheduler Settings")}, [](const QString &) { openSettings("scheduler"); });
+    m_status = core::Subscription("scheduler::status", [this](const auto &, int active, const QVariant &counts) { schedulerStatus(active, counts); });
+}
+
+void TServices::addJournal()
+{
+    addOpener(m_form, "acOpenJournal", "journal", {.text = tr("Open Journal")});
+    m_form.AddCommand("acJournalSettings", {.text = tr("Journal Settings")}, [](const QString &) { openSettings("journal", "General"); });
+}
+
+void TServices::ShowStatus(TTaskBar &taskBar)
+{
+    if (m_form.Command("acTurnOnScheduler")) {
+        m_scheduler = taskBar.AddStatus(zqStSkins::icon("plugin/scheduler/SCHEDULER_NOT_ACTIVE"), tr("Scheduler"), Menu("miScheduler"),
+                                        m_form.Command("acViewScheduledTasks"));
+    }
+    if (QAction *open = m_form.Command("acOpenJournal"))
+        taskBar.AddStatus(open->icon(), tr("Journal"), Menu("miJournal"), open);
+}
+
+void TServices::Activate()
+{
+    const auto scheduler = core::manager<Timetabstub::IScheduler>("Timetabler");
+    if (!scheduler)
+        return;
+    const ActionBlock noOtherWindows;
+    if (const auto state = query<Timetabstub::ISchedulerEx>(scheduler))
+        state->PostStatus();
+    Timetabstub::SchedulerActivate();
+}
+
+void TServices::schedulerStatus(bool active, const QVariant &value)
+{
+    const QVariantList counts = value.toList();
+    const int running = counts.value(0).toInt(), queued = counts.value(1).toInt(), expired = counts.value(2).toInt();
+    const char *const state = running              ? "_RUNNING"
+        : !active && expired                       ? "_EXPIRED"
+        : queued                                   ? "_QUEUED"
+                                                   : "";
+    m_scheduler->setIcon(zqStSkins::icon(QLatin1String("plugin/scheduler/SCHEDULER_") + (active ? "ACTIVE" : "NOT_ACTIVE") + state));
+    m_scheduler->setToolTip(tr("Scheduler %1, \r\n%2 tasks running\r\n%3 tasks queued\r\n%4 tasks expired")
+                                .arg(active ? tr("active") : tr("inactive"))
+                                .arg(running)
+                                .arg(queued)
+                                .arg(expired));
+    m_form.Command("acTurnOnScheduler")->setText(active ? tr("Turn Off Scheduler") : tr("Turn On Scheduler"));
+}
+
+} // namespace zqVaxoKrnl

@@ -1,0 +1,30 @@
+#pragma once
+// The main window's side of what works beside the tools: scheduler, journal, dashboard, clients, support. What isn't installed has
+// no command.
+#include "core/Events.h"
+
+class QToolButton;
+
+namespace zqVaxoKrnl {
+
+class THostForm;
+class TTaskBar;
+
+class TServices
+{
+public:
+    explicit TServices(THostForm &form);
+    void ShowStatus(TTaskBar &taskBar); // once the menus are there
+    void Activate();                    // after the start: the scheduler goes on, as its settings say
+
+private:
+    void addScheduler();
+    void addJournal();
+    void schedulerStatus(bool active, const QVariant &counts);
+
+    THostForm &m_form;
+    QToolButton *m_scheduler = nullptr;
+    core::Subscription m_status;
+};
+
+} // namespace zqVaxoKrnl

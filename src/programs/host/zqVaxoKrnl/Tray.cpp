@@ -1,0 +1,69 @@
+#include "zqVaxoKrnl/Tray.h"
+#include "platform/Registry.h"
+#include "platform/Text.h"
+#include "zqBase/uKernelConsts.h"
+#include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/Menus.h"
+#include <QMenu>
+#include <QPointer>
+#include <QSystemTrayIcon>
+
+namespace zqVaxoKrnl {
+
+static QPointer<QSystemTrayIcon> s_icon;
+
+bool IsMinimizeOnClose()
+{
+    return platform::Registry::value(zqBase::RegDefaultProfileKey(), "MinimizeOnClose", false).toBool();
+}
+
+static QSystemTrayIcon *makeIcon()
+{
+    auto *icon = new QSystemTrayIcon(HostForm()->windowIcon(), HostForm());
+    icon->setToolTip("Sorvane");
+    auto *menu = new QMenu(HostForm());
+    menu->setDefaultAction(menu->addAction(tr("Open Sorvane"), ShowFromTray));
+    Fill(*menu, "TrayMenu", *HostForm());
+    icon->setContextMenu(menu);
+    QObject::connect(icon, &QSystemTrayIcon::activated, icon, [](QSystemTrayIcon::ActivationReason reason) {
+        if (reason != QSystemTrayIcon::Context)
+            ShowFromTray();
+    });
+    return icon;
+}
+
+void HideToTray()
+{
+    if (!QSystemTrayIcon::isSystemTrayAvailable())
+        return HostForm()->showMinimized();
+    if (!s_icon)
+        s_icon = makeIcon();
+    s_icon->show();
+    HostForm()->hide();
+    if (platform::Registry::value(UiKey(), "ShowBalloonInTray", true).toBool()) {
+        ShowBalloon("Sorvane", tr("Double click this icon to open Sorvane"), QMessageBox::Information);
+        platform::Registry::setValue(UiKey(), "ShowBalloonInTray", false);
+    }
+}
+
+void ShowFromTray()
+{
+    if (s_icon)
+        s_icon->hide();
+    if (HostForm()->isHidden())
+        HostForm()->show();
+    HostForm()->setWindowState(HostForm()->windowState() & ~Qt::WindowMinimized);
+    HostForm()->raise();
+    HostForm()->activateWindow();
+}
+
+void ShowBalloon(const QString &caption, const QString &text, QMessageBox::Icon icon)
+{
+    const QMap<QMessageBox::Icon, QSystemTrayIcon::MessageIcon> icons{{QMessageBox::Information, QSystemTrayIcon::Information},
+                                                                     {QMessageBox::Warning, QSystemTrayIcon::Warning},
+                                                                     {QMessageBox::Critical, QSystemTrayIcon::Critical}};
+    if (s_icon)
+        s_icon->showMessage(caption, text, icons.value(icon, QSystemTrayIcon::NoIcon), 30000);
+}
+
+} // namespace zqVaxoKrnl

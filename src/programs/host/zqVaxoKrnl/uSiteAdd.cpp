@@ -1,0 +1,362 @@
+#include "zqVaxoKrnl/uSiteAdd.h"
+#include "platform/Registry.h"
+#include "platform/Text.h"
+#include "zqBase/uKernelConsts.h"
+#include "zqStSkins/Pictures.h"
+#include "zqStSkins/uSkinManager.h"
+#include "zqVaxoKrnl/Dialogs.h"
+#include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/ProjectCommands.h"
+#include "zqVaxoKrnl/ReportLanguage.h"
+#include "zqVaxoKrnl/Resources.h"
+#include "zqVaxoKrnl/uValidateURL.h"
+#include <QApplication>
+#include <QDialogButtonBox>
+#include <QFormLayout>
+#include <QGroupBox>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QPainter>
+#include <QStackedWidget>
+
+namespace zqVaxoKrnl {
+
+using namespace zqStSkinCtrls;
+
+namespace {
+
+// How far the wizard is.
+class Steps : public QWidget
+{
+public:
+    explicit Steps(int count) : m_count(count) { setFixedSize(28 * count - 4, 4); }
+    void Show(int done)
+    {
+        m_done = done;
+        update();
+    }
+
+protected:
+    void paintEvent(QPaintEvent *) override
+    {
+        QPainter painter(this);
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.setPen(Qt::NoPen);
+        for (int i = 0; i < m_count; ++i) {
+            painter.setBrush(zqStSkins::SkinManager().getColor(i < m_done ? "accent" : "edge"));
+            painter.drawRoundedRect(QRect(28 * i, 0, 24, 4), 2, 2);
+        }
+    }
+
+private:
+    const int m_count;
+    int m_done = 1;
+};
+
+// What was typed outlives a cancelled wizard.
+QString cacheKey()
+{
+    return zqBase::RegCoreKey() + "\\Site.Add.Cache";
+}
+
+std::optional<QString> confirmNewSiteUrl(const QString &domain, const QString &folder)
+{
+    QDialog dialog(QApplication::activeWindow());
+    dialog.setWindowTitle(tr("New Site Wizard"));
+    QString chosen;
+    auto *buttons = okCancel(&dialog);
+    auto *ok = buttons->button(QDialogButtonBox::Ok);
+    ok->setEnabled(false);
+    const QStringList urls{domain, folder};
+    QStringList captions;
+    for (const QString &url : urls)
+        captions += dialog.fontMetrics().elidedText(url, Qt::ElideMiddle, 380).replace('&', "&&");
+    const auto choices = radioButtons(captions, -1, [&](int index) {
+        chosen = urls[index];
+        ok->setEnabled(true);
+    });
+    named("rbDomain", choices[0])->setToolTip(domain);
+    named("rbDomainPath", choices[1])->setToolTip(folder);
+    dialog.setLayout(dialogLayout(
+        banner(tr("Confirmation"), tr("Specify and confirm the entered website's URL")),
+        column({
+            text(tr("Warning: a web page, file name or any other parameter except for the domain or domain with the folder path can not "
+                    "be entered as Sorvane Project! Since you have entered one of such parameters, the URL has been automatically truncated.")),
+            text(tr("Please select one of the options below to be used as your new Sorvane Project, and click 'Next' to continue:")),
+            choices,
+            text(tr("Note: when you start working with Sorvane tools which deal with web pages, you will be prompted to specify the pages' "
+                    "URLs by hand or scan your website for the pages."), "gray_text"),
+        }, 12),
+        {stretch, buttons, HelpButton()}));
+    SetDialogWidth(dialog, 448);
+    choices[0]->setFocus(Qt::TabFocusReason);
+    return dialog.exec() ? std::optional(chosen) : std::nullopt;
+}
+
+QString reasonFor(TUrlCheck check)
+{
+    switch (check) {
+    case WrongScheme: return tr("Sorvane does not support this protocol. Use standard HTTP and HTTPS protocols in the Web address.");
+    case Loopback: return tr("Do not use IP addresses in the 127.xx.xx.xx range");
+    case WrongPort: return tr("The port specified contains illegal characters: *, &, %, etc.");
+    case WrongPath: return tr("The address contains illegal characters: *, !, ?. A typical address: http://www.example.com/shop/");
+    case KnownProject: return tr("This website is already in your Projects");
+    default: return tr("The address contains illegal characters: *, !, ?, comma and others. A typical address: http://www.example.com/");
+    }
+}
+
+} // namespace
+
+class TfrmSiteAdd : public QDialog
+{
+public:
+    explicit TfrmSiteAdd(int folder);
+    TAddedSite added;
+
+    void accept() override;
+    void reject() override;
+
+protected:
+    void keyPressEvent(QKeyEvent *event) override;
+
+private:
+    void addPage(QLayout *content);
+    QLayout *detailsPage();
+    QLayout *statisticsPage();
+    QLayout *summaryPage();
+    void showPage(int page);
+    void next();
+    bool checkAddress();
+    void fillFolders(int chosen);
+    void fillSummary();
+    void updateNext();
+    bool isLastPage() const { return m_pages->currentIndex() == m_pages->count() - 1; }
+
+    const bool m_statistics; // the suite can count visitors
+    bool m_changed = false;
+    QLineEdit *m_address, *m_description;
+    QListWidget *m_folders;
+    TReportLanguage *m_language;
+    QCheckBox *m_activate;
+    QLabel *m_summaryAddress, *m_summaryDescription, *m_summaryFolder, *m_summaryStatistics;
+    Steps *m_steps;
+    QWidget *m_banner;
+    QStackedWidget *m_pages;
+    QPushButton *m_previous, *m_next;
+};
+
+TfrmSiteAdd::TfrmSiteAdd(int folder)
+    : QDialog(QApplication::activeWindow()), m_statistics(HostForm() && HostForm()->Command("acStatWizard")),
+      m_activate(named("cbActivateStat", new QCheckBox(tr("Activate live Web traffic analysis")))), m_steps(new Steps(m_statistics ? 3 : 2)),
+      m_banner(banner({}, {}, m_steps)), m_pages(new QStackedWidget),
+      m_previous(named("btnPrevious", button(tr("Previous"), [this] { showPage(m_pages->currentIndex() - 1); }))),
+      m_next(named("btnNext", button(tr("Next"), [this] { next(); })))
+{
+    setWindowTitle(tr("New Site Wizard"));
+    setProperty("helpContext", 20001);
+    addPage(detailsPage());
+    if (m_statistics)
+        addPage(statisticsPage());
+    addPage(summaryPage());
+    auto *cancel = named("btnCancel", button(tr("Cancel"), [this] { reject(); }));
+    setLayout(dialogLayout(m_banner, column({m_pages}), {stretch, m_previous, m_next, cancel, HelpButton()}));
+    m_next->setDefault(true);
+    setFixedWidth(448);
+
+    m_address->setText(platform::Registry::value(cacheKey(), "Address", QString()).toString());
+    m_description->setText(platform::Registry::value(cacheKey(), "Description", QString()).toString());
+    fillFolders(folder);
+    for (const QLineEdit *edit : {m_address, m_description})
+        connect(edit, &QLineEdit::textChanged, this, [this] { updateNext(); });
+    connect(m_folders, &QListWidget::currentRowChanged, this, [this] { updateNext(); });
+    showPage(0);
+    m_changed = false;
+}
+
+void TfrmSiteAdd::addPage(QLayout *content)
+{
+    content->setContentsMargins({});
+    m_pages->addWidget(panel(content));
+}
+
+QLayout *TfrmSiteAdd::detailsPage()
+{
+    m_address = named("edAddress", new QLineEdit);
+    m_address->setMaxLength(MaxSiteUrl);
+    m_description = named("edDescription", new QLineEdit);
+    m_description->setMaxLength(MaxSiteDescription);
+    m_folders = named("lbFolders", new QListWidget);
+    m_folders->setFixedHeight(146);
+    m_language = new TReportLanguage(0);
+    auto *newFolder = hinted(tr("Create a new folder where you will keep your websites"), button(tr("New Folder"), [this] {
+        if (const int made = AddFolder(); made > 0)
+            fillFolders(made);
+    }));
+    newFolder->setAutoDefault(false);
+    return column({
+        field(tr("Website &address"), m_address),
+        field(tr("&Description"), m_description, tr("(e.g. My Superstore)")),
+        field(tr("&Folder"), m_folders),
+        row({styled("hint_text", new QLabel(tr("(e.g. eCommerce sites)"))), stretch, newFolder}),
+        m_language,
+        stretch,
+    }, 12);
+}
+
+QLayout *TfrmSiteAdd::statisticsPage()
+{
+    auto *note = skinned("notice warning", text(tr("To complete the activation, you will need to insert the tracking code into the pages of your site.")));
+    note->setContentsMargins(12, 8, 12, 8);
+    note->hide();
+    connect(m_activate, &QCheckBox::toggled, note, &QWidget::setVisible);
+    return column({
+        text(tr("To best promote this project and get the most out of Sorvane, you should start using Pomvia, an invaluable source of "
+                "information about your visitors. <p>After completing the setup you will be able to:<ul><li><b>Analyze your traffic</b>: "
+                "visitors, visits, page views, navigation paths.<li><b>Analyze eCommerce activity</b>: revenues, conversions.<li><b>Analyze "
+                "your ad campaigns</b>:  cost per click and transaction, ROI.</ul>Check <b>Activate live Web traffic analysis</b>, and the "
+                "Pomvia Configuration Wizard will open after you have finished the New Site Wizard. This process takes an average of 5 to 15 "
+                "minutes for a website.</p>")),
+        m_activate,
+        note,
+        stretch,
+    }, 12);
+}
+
+QLayout *TfrmSiteAdd::summaryPage()
+{
+    const auto value = [](QLabel *&label) {
+        label = text({});
+        label->setTextFormat(Qt::PlainText);
+        label->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+        return label;
+    };
+    QFormLayout *lines = form({
+        {tr("Web address:"), value(m_summaryAddress)},
+        {tr("Description:"), value(m_summaryDescription)},
+        {tr("Folder:"), value(m_summaryFolder)},
+        {tr("Traffic analysis:"), value(m_summaryStatistics)},
+    });
+    lines->setRowVisible(m_summaryStatistics, m_statistics);
+    auto *summary = new QGroupBox;
+    summary->setLayout(lines);
+    return column({
+        text(tr("Before pressing Finish, make sure you entered the right Web address and description for your new website:")),
+        summary,
+        text(tr("You may later change details for this website using Project Manager. You will not be able to change its URL."), "gray_text"),
+        stretch,
+    }, 12);
+}
+
+void TfrmSiteAdd::fillFolders(int chosen)
+{
+    m_folders->clear();
+    for (const TFolder &folder : ReadFolders()) {
+        auto *item = new QListWidgetItem(zqStSkins::icon("main/folders/folder-closed"), folder.name, m_folders);
+        item->setData(Qt::UserRole, folder.id);
+        if (folder.id == chosen || m_folders->count() == 1)
+            m_folders->setCurrentItem(item);
+    }
+}
+
+void TfrmSiteAdd::updateNext()
+{
+    m_changed = true;
+    m_next->setEnabled(m_pages->currentIndex() > 0 || (!m_address->text().trimmed().isEmpty() && !m_description->text().trimmed().isEmpty() && m_folders->currentItem()));
+}
+
+void TfrmSiteAdd::showPage(int page)
+{
+    static const char *const informations[] = {"Enter details for a new website", "Decide whether you want to analyze your traffic",
+                                               "Check and confirm details you provided"};
+    m_pages->setCurrentIndex(page);
+    m_steps->Show(page + 1);
+    m_banner->findChild<QLabel *>("lblHeader")->setText(tr("Step %1").arg(page + 1));
+    m_banner->findChild<QLabel *>("lblInfo")->setText(tr(informations[isLastPage() ? 2 : page]));
+    m_previous->setVisible(page > 0);
+    m_next->setText(isLastPage() ? tr("Finish") : tr("Next"));
+    updateNext();
+    if (isLastPage()) {
+        fillSummary();
+        m_next->setFocus();
+    } else {
+        (page == 0 ? static_cast<QWidget *>(m_address) : m_activate)->setFocus();
+    }
+}
+
+void TfrmSiteAdd::fillSummary()
+{
+    m_summaryAddress->setText(m_address->text().trimmed());
+    m_summaryDescription->setText(m_description->text().trimmed());
+    m_summaryFolder->setText(m_folders->currentItem()->text());
+    m_summaryStatistics->setText(m_activate->isChecked() ? tr("will be activated") : tr("will not be activated"));
+}
+
+void TfrmSiteAdd::next()
+{
+    if (isLastPage())
+        accept();
+    else if (m_pages->currentIndex() > 0 || checkAddress())
+        showPage(m_pages->currentIndex() + 1);
+}
+
+bool TfrmSiteAdd::checkAddress()
+{
+    TSiteAddress site;
+    TUrlCheck check = CheckSiteURL(m_address->text().trimmed(), site);
+    if (isValid(check)) {
+        const auto url = NormalizeSiteURL(site, confirmNewSiteUrl);
+        if (!url)
+            return false;
+        m_address->setText(*url);
+        CheckSiteURL(*url, site);
+        if (!IsNewProjectURL(site, ReadKnownSites()))
+            check = KnownProject;
+    }
+    if (!isValid(check))
+        tellWrong(m_address, reasonFor(check));
+    return isValid(check);
+}
+
+void TfrmSiteAdd::accept()
+{
+    const int folder = m_folders->currentItem()->data(Qt::UserRole).toInt();
+    static_cast<TRegistration &>(added) = ApplySitesOffline({{m_address->text().trimmed(), m_description->text().trimmed()}}, folder);
+    if (added.project <= 0) { // somebody else has added it meanwhile
+        showPage(0);
+        tellWrong(m_address, reasonFor(KnownProject));
+        return;
+    }
+    platform::Registry::removeKey(cacheKey());
+    added.activateStatistics = m_activate->isChecked();
+    QDialog::accept();
+    m_language->Save(added.project);
+}
+
+void TfrmSiteAdd::reject()
+{
+    if (m_changed && !Confirmed(tr("Do you want to cancel %1?").arg(windowTitle())))
+        return;
+    platform::Registry::setValue(cacheKey(), "Address", m_address->text().trimmed());
+    platform::Registry::setValue(cacheKey(), "Description", m_description->text().trimmed());
+    QDialog::reject();
+}
+
+// Enter goes on; while something is missing, to the next field.
+void TfrmSiteAdd::keyPressEvent(QKeyEvent *event)
+{
+    if ((event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) && !m_next->isEnabled())
+        focusNextChild();
+    else
+        QDialog::keyPressEvent(event);
+}
+
+TAddedSite ShowSiteWizard(int folder)
+{
+    TfrmSiteAdd wizard(folder);
+    wizard.exec();
+    return wizard.added;
+}
+
+} // namespace zqVaxoKrnl

@@ -1,0 +1,13 @@
+#pragma once
+#include "zqVaxoKrnl/SitesOffline.h"
+
+namespace zqVaxoKrnl {
+
+// The wizard that makes a project. Finish has saved it when this returns; without a project the user has cancelled.
+struct TAddedSite : TRegistration
+{
+    bool activateStatistics = false;
+};
+TAddedSite ShowSiteWizard(int folder); // which is chosen at first
+
+} // namespace zqVaxoKrnl
