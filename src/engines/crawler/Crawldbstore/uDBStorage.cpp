@@ -5,6 +5,7 @@
 #include "platform/Database.h"
 #include "platform/Text.h"
 #include <QFile>
+#include <QScopeGuard>
 #include <QSet>
 #include <map>
 #include <QStringBuilder>
@@ -107,6 +108,7 @@ public:
         : Extend(scanner), m_site(site), m_database(databaseFile(name), {"forced_writes=0", "num_buffers=2048"}), m_transaction(m_database)
     {
         load();
+        endChecks();
     }
 
     std::optional<TLink> Link(int id) const override
@@ -162,6 +164,7 @@ public:
         m_transaction.rollback();
         m_transaction.start();
         load();
+        endChecks();
     }
 
     QList<int> LinkIDs(TEnd end, int page) const override
@@ -296,11 +299,15 @@ private:
     void load()
     {
         Query query = prepared(u"SELECT " % columns(PageFields()) % u" FROM WEBPAGES WHERE SITE_ID = :SITE ORDER BY MEMBERID", {{"SITE", m_site}});
-        while (query.next()) {
-            TPage page = readRecord(query, PageFields());
+        while (query.next())
+            AddPage(readRecord(query, PageFields()));
+    }
+    // Nobody works on them any more: the program was killed, or the crawl went back to its last save.
+    void endChecks()
+    {
+        for (TPage &page : m_pages) {
             if (page.CheckState == Crawlopsintf::csChecking || page.CheckState == Crawlopsintf::csQueued)
-                page.CheckState = Crawlopsintf::csNotChecked; // by a program that was killed
-            AddPage(std::move(page));
+                page.CheckState = Crawlopsintf::csNotChecked;
         }
     }
     void drop()
@@ -315,9 +322,10 @@ private:
         if (m_links.empty())
             return;
         Writer writer(m_transaction, "INSERT", "LINKS", LinkFields(), m_site);
-        for (const TLink &link : m_links)
-            writer.write(link);
-        m_links.clear();
+        auto next = m_links.begin();
+        const auto forgetWritten = qScopeGuard([&] { m_links.erase(m_links.begin(), next); }); // also when one fails
+        for (; next != m_links.end(); ++next)
+            writer.write(*next);
     }
     template<class Condition>
     void writePages(Condition condition) const

@@ -130,8 +130,11 @@ TEST(StoredCrawl, AnswersItsOwnersQuestions)
     const QString question = "SELECT MemberID FROM WebPages WHERE Site_ID = :siteid AND PNScheme = 3 AND BIN_AND(QP, :qp) <> 0";
     sql->Select(question, {{"siteid", 10}, {"qp", 1 << 14}}, collect);
     EXPECT_THAT(broken, ElementsAre(id));
+
+    store->ChangePage(id, [](TPage &page) { page.CheckState = csQueued; });
     sql->Execute("UPDATE WebPages SET QP = 0 WHERE Site_ID = :siteid", {{"siteid", 10}});
     EXPECT_EQ(store->Page(id)->QP, 0u);
+    EXPECT_EQ(store->Page(id)->CheckState, csQueued) << "a crawl goes on meanwhile";
 }
 
 TEST(StoredCrawl, ThatCannotBeOpenedTellsWhy)
