@@ -11,6 +11,7 @@
 #include <QThread>
 #include <QtEndian>
 #include <csignal>
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -95,6 +96,8 @@ void attachmentParameters(ParameterBlock &block, const QString &file, const QStr
             block.text(isc_dpb_password, value);
         else if (name.compare(u"num_buffers", Qt::CaseInsensitive) == 0)
             block.number(isc_dpb_num_buffers, value.toInt());
+        else if (name.compare(u"forced_writes", Qt::CaseInsensitive) == 0)
+            block.number(isc_dpb_force_write, value.toInt());
     }
     block.text(isc_dpb_user_name, user);
     block.text(isc_dpb_lc_ctype, "UTF8");
@@ -178,6 +181,8 @@ void Database::Private::close()
     } catch (const DatabaseError &) {
         closing->release(); // the connection had broken
     }
+    if (synced >= 0)
+        ::close(std::exchange(synced, -1));
 }
 
 void Transaction::Private::commit()
@@ -187,6 +192,8 @@ void Transaction::Private::commit()
     Status status(connection->file);
     handle->commit(&status); // releases it; after an error it goes on
     ended();
+    if (connection->synced >= 0)
+        fdatasync(connection->synced);
 }
 
 void Transaction::Private::rollback()
@@ -251,6 +258,8 @@ void Database::open(const QString &file, const QStringList &parameters)
     ParameterBlock block(status, fb::IXpbBuilder::DPB);
     attachmentParameters(block, file, parameters);
     d->attachment = provider()->attachDatabase(&status, d->file.toUtf8().constData(), block.size(), block.data());
+    if (parameters.contains("forced_writes=0"))
+        d->synced = ::open(d->file.toUtf8().constData(), O_RDONLY | O_CLOEXEC);
 }
 
 void Database::close()

@@ -37,7 +37,9 @@ class Database
 {
 public:
     Database();
-    // Opens it. The parameters are those of a connection to a server ("server:/path"): user_name=…, password=…
+    // Opens it. The parameters are those of a connection to a server ("server:/path"): user_name=…, password=…; and for much data
+    // at once num_buffers=… (pages in memory) and forced_writes=0: all goes to the disk together with each commit, not page by
+    // page. That survives a crash of the program, but a power failure in such a moment can damage the file.
     explicit Database(const QString &file, const QStringList &parameters = {});
     ~Database(); // rolls back what is still open
     Database(const Database &) = delete;

@@ -38,6 +38,7 @@ public:
     void close();
 
     QString file;
+    int synced = -1; // the file, when commits bring it to the disk; closing it frees the engine's locks, so it goes last
     fb::IAttachment *attachment = nullptr;
     std::mutex mutex;
     std::set<Transaction::Private *> transactions; // those that run

@@ -6,6 +6,7 @@
 #include "platform/Text.h"
 #include <QFile>
 #include <QSet>
+#include <map>
 #include <QStringBuilder>
 
 namespace Crawldbstore {
@@ -103,7 +104,7 @@ class TPageStorage : public Extend<TAbstractPageStorage, IInternalDBPageStorage>
 {
 public:
     TPageStorage(const QString &name, int site, const Ref<IScanner> &scanner)
-        : Extend(scanner), m_site(site), m_database(databaseFile(name), {"num_buffers=2048"}), m_transaction(m_database)
+        : Extend(scanner), m_site(site), m_database(databaseFile(name), {"forced_writes=0", "num_buffers=2048"}), m_transaction(m_database)
     {
         load();
     }
@@ -112,7 +113,8 @@ public:
     {
         const std::lock_guard lock(m_guard);
         writeLinks();
-        Query query(m_transaction, u"SELECT " % columns(LinkFields()) % u" FROM LINKS WHERE MEMBERID = :ID");
+        static const QString sql = u"SELECT " % columns(LinkFields()) % u" FROM LINKS WHERE MEMBERID = ?";
+        Query &query = reused(sql);
         query.bind(0, id);
         if (!query.next())
             return {};
@@ -165,19 +167,19 @@ public:
     QList<int> LinkIDs(TEnd end, int page) const override
     {
         writeLinks();
-        return ids(end == Parent ? "SELECT MEMBERID FROM LINKS WHERE PARENT = :ID ORDER BY MEMBERID"
-                                 : "SELECT MEMBERID FROM LINKS WHERE TARGET = :ID ORDER BY MEMBERID", page);
+        return ids(end == Parent ? QStringLiteral("SELECT MEMBERID FROM LINKS WHERE PARENT = ?")
+                                 : QStringLiteral("SELECT MEMBERID FROM LINKS WHERE TARGET = ?"), page);
     }
     QList<int> LinkedPages(TEnd end, int page) const override
     {
         writeLinks();
-        return ids(end == Parent ? "SELECT DISTINCT TARGET FROM LINKS WHERE PARENT = :ID"
-                                 : "SELECT DISTINCT PARENT FROM LINKS WHERE TARGET = :ID AND PARENT <> -1", page);
+        return ids(end == Parent ? QStringLiteral("SELECT DISTINCT TARGET FROM LINKS WHERE PARENT = ?")
+                                 : QStringLiteral("SELECT DISTINCT PARENT FROM LINKS WHERE TARGET = ? AND PARENT <> -1"), page);
     }
     void DeleteLinks(int parent) override
     {
         writeLinks();
-        run("DELETE FROM LINKS WHERE PARENT = :ID", {{"ID", parent}});
+        reused(QStringLiteral("DELETE FROM LINKS WHERE PARENT = ?")).bind(0, parent).execute();
     }
     bool ChangeLink(int id, const std::function<void(TLink &)> &change) override
     {
@@ -196,7 +198,7 @@ public:
         const auto scanner = GetScanner();
         const QStringList embedding = scanner ? scanner->GetResourceTags() : QStringList();
         writeLinks();
-        Query links(m_transaction, "SELECT TARGET, SOURCE FROM LINKS WHERE PARENT = :ID");
+        Query &links = reused(QStringLiteral("SELECT TARGET, SOURCE FROM LINKS WHERE PARENT = ?"));
         qint64 size = page.SizeN;
         QSet<int> counted{page.ID};
         for (QList<int> open{page.ID}; !open.isEmpty();) {
@@ -272,12 +274,22 @@ private:
         return query;
     }
     void run(const QString &sql, const QVariantMap &parameters) const { prepared(sql, parameters).execute(); }
-    QList<int> ids(const char *sql, int id) const
+    // Preparing costs more than most statements themselves.
+    Query &reused(const QString &sql) const
     {
-        Query query = prepared(QString::fromLatin1(sql), {{"ID", id}});
+        auto query = m_queries.find(sql);
+        if (query == m_queries.end())
+            query = m_queries.emplace(sql, Query(m_transaction, sql)).first;
+        return query->second;
+    }
+    QList<int> ids(const QString &sql, int id) const
+    {
+        Query &query = reused(sql);
+        query.bind(0, id);
         QList<int> found;
         while (query.next())
             found += query.integer(0);
+        std::sort(found.begin(), found.end()); // the engine would walk through all links in their order
         return found;
     }
 
@@ -330,6 +342,7 @@ private:
     const int m_site;
     platform::Database m_database;
     mutable platform::Transaction m_transaction;
+    mutable std::map<QString, Query> m_queries;
     int m_nextId = 0, m_endId = 0;
     // Not yet written.
     mutable std::vector<TLink> m_links;
