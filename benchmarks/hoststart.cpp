@@ -18,9 +18,17 @@
 namespace {
 
 constexpr struct { const char *name, *icon; int group; } looks[] = {
-    {"Keywords", "tag", 1}, {"Optimization", "speedometer", 1}, {"Editor", "document-edit", 1}, {"Submission", "document-send", 2},
-    {"Partners", "document-swap", 2}, {"PPC Campaigns", "view-financial-account", 2}, {"Ranking", "games-highscores", 3},
-    {"Links", "edit-link", 3}, {"Pomvia", "office-chart-area", 3}, {"Uploader", "cloud-upload", 4}, {"Radovoz", "view-task", 4},
+    {"Keywords", "tag", 1},
+    {"Optimization", "speedometer", 1},
+    {"Editor", "document-edit", 1},
+    {"Submission", "document-send", 2},
+    {"Partners", "document-swap", 2},
+    {"PPC Campaigns", "view-financial-account", 2},
+    {"Ranking", "games-highscores", 3},
+    {"Links", "edit-link", 3},
+    {"Pomvia", "office-chart-area", 3},
+    {"Uploader", "cloud-upload", 4},
+    {"Radovoz", "view-task", 4},
     {"Monitoring", "network-server", 4},
 };
 
@@ -34,7 +42,8 @@ void installTools(const QString &home, int count)
         const auto &look = looks[i % std::size(looks)];
         const QString name = QStringLiteral("tool%1").arg(i), file = home + "/tools/" + name;
         QFile::copy(tool + ".so", file + ".so");
-        QFile::copy(QStringLiteral("/usr/share/icons/breeze/actions/16/%1.svg").arg(look.icon), home + "/tools/images/" + look.icon + ".svg");
+        QFile::copy(QStringLiteral("/usr/share/icons/breeze/actions/16/%1.svg").arg(look.icon),
+                    home + "/tools/images/" + look.icon + ".svg");
         platform::writeFile(file + ".plugin.xml", QString(descriptor)
                                                       .replace("Testtool", name)
                                                       .replace("\"3\"", QStringLiteral("\"%1\"").arg(look.group))
@@ -74,7 +83,8 @@ void measure(const QString &program, const QStringList &arguments)
     }
     times.removeFirst(); // it may have had to fill the program folder
     std::sort(times.begin(), times.end());
-    std::printf("%-40s painted after %.2f s (%.2f to %.2f), %.0f MB\n", qPrintable(program), times[2], times.first(), times.last(), memory.last());
+    std::printf("%-40s painted after %.2f s (%.2f to %.2f), %.0f MB\n", qPrintable(program), times[2], times.first(),
+                times.last(), memory.last());
     std::fflush(stdout);
 }
 

@@ -8,6 +8,7 @@
 #include <QApplication>
 #include <QCalendarWidget>
 #include <QDynamicPropertyChangeEvent>
+#include <QGridLayout>
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QMdiArea>
@@ -184,7 +185,9 @@ void TSkinStyle::polish(QWidget *widget)
         widget->setContentsMargins(8, 0, 8, 0);
     if (widget->objectName() == "qt_msgbox_label") {
         widget->setContentsMargins(0, 6, 0, 0); // its first line stands beside the middle of the picture
-        widget->setMinimumWidth(320);
+        // On the column: a width of the label's own would keep the box from wrapping long texts.
+        if (auto *grid = qobject_cast<QGridLayout *>(widget->parentWidget()->layout()))
+            grid->setColumnMinimumWidth(grid->columnCount() - 1, 320);
     }
     applyProperties(widget);
     widget->installEventFilter(this);

@@ -22,10 +22,12 @@ inline const QString _AnCacheFolder = QStringLiteral("Cache/Analyser/");
 inline const QString _AnCacheOptimizeType = QStringLiteral("Analyser"), _AnCacheDensityType = QStringLiteral("Density");
 inline const QString _AnCacheGeneralSection = QStringLiteral("General"), _AnCacheAdvancedSection = QStringLiteral("Advanced");
 inline const QString _AnCachePSSection = QStringLiteral("Page Source"), _AnCacheODPSection = QStringLiteral("ODP");
-inline const QString _AnCacheExtLnkSection = QStringLiteral("Ext Links Count"), _AnCachePRSection = QStringLiteral("Rank details");
+inline const QString _AnCacheExtLnkSection = QStringLiteral("Ext Links Count");
+inline const QString _AnCachePRSection = QStringLiteral("Rank details");
 inline const QString _AnCacheGooglePR = QStringLiteral("Google PR"), _AnCacheAlexaPR = QStringLiteral("Alexa Traffic Rank");
 inline const QString _AnCacheThemeSection = QStringLiteral("Theme"), _AnCacheResultsSection = QStringLiteral("Results");
-inline const QString _AnCacheBLSection = QStringLiteral("Back links"), _AnCacheThemeBLSection = QStringLiteral("Back links\\Theme");
+inline const QString _AnCacheBLSection = QStringLiteral("Back links");
+inline const QString _AnCacheThemeBLSection = QStringLiteral("Back links\\Theme");
 // Names of user parameters.
 inline const QString _AnCacheMYOFFTHEPAGE = QStringLiteral("MYOFFTHEPAGE"), _AnCacheCOMPETITORS = QStringLiteral("COMPETITORS");
 inline const QString _AnCacheCOMPONTHEPAGE = QStringLiteral("COMPONTHEPAGE");

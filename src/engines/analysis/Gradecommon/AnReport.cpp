@@ -44,7 +44,8 @@ bool HandleInProcLink(QObject *component, const QString &address)
     QString link = address;
     while (link.endsWith(u'/'))
         link.chop(1);
-    if (link.contains(u"ErrorCodes.htm#p"_s, Qt::CaseInsensitive) || link.contains(u"WinsockErrors.htm#p"_s, Qt::CaseInsensitive)) {
+    if (link.contains(u"ErrorCodes.htm#p"_s, Qt::CaseInsensitive)
+        || link.contains(u"WinsockErrors.htm#p"_s, Qt::CaseInsensitive)) {
         showHelp(link);
         return true;
     }
@@ -78,8 +79,8 @@ void ReplaceOldCorePath2New(const QString &reportFile)
         if (old.isEmpty() || old.compare(current, Qt::CaseInsensitive) == 0)
             return;
         text.replace(old, current).replace(asAddress(old), asAddress(current));
-        const auto mark = encoding == QStringConverter::Utf8 && !bytes.startsWith("\xEF\xBB\xBF") ? QStringConverter::Flag::Default
-                                                                                               : QStringConverter::Flag::WriteBom;
+        const bool hasMark = encoding != QStringConverter::Utf8 || bytes.startsWith("\xEF\xBB\xBF");
+        const auto mark = hasMark ? QStringConverter::Flag::WriteBom : QStringConverter::Flag::Default;
         platform::writeFile(reportFile, QStringEncoder(encoding, mark)(text));
     } catch (const Exception &) {
         // The report can be read all the same.

@@ -176,25 +176,28 @@ void TWideTemplateParser::defineVariables(const std::vector<Part> &parts)
 void TWideTemplateParser::fillBloc(const Part &part, QList<QStringList> &scopes, QString &report)
 {
     TBloc &bloc = *Blocs.FindBloc(part.text);
-    if (OnNeedData)
-        OnNeedData(*this, bloc);
-    const int count = bloc.BlType == btCycle ? bloc.GetIterCount() : 0;
-    if (bloc.BlType == btCycle)
-        bloc.IterNum = bloc.IterNum == count - 1 ? 0 : bloc.IterNum + 1;
-    if (m_stopped || isHidden(bloc))
-        return;
-    const QStringList names = bloc.LocalVariables, values = bloc.CycleVarValues;
-    for (int repetition = 0; repetition < std::max(count, 1) && !m_stopped; repetition++) {
+    int repetition = 0, count = 0;
+    do {
+        // May change the values, and with them the number of repetitions.
+        if (OnNeedData)
+            OnNeedData(*this, bloc);
+        if (m_stopped || isHidden(bloc))
+            return;
         QStringList variables;
-        if (bloc.BlType != btCycle)
-            variables = names;
-        else if (count > 0)
-            for (qsizetype i = 0; i < names.size(); i++)
-                variables += names[i] + u'=' + values.value(i + repetition * names.size());
+        if (bloc.BlType != btCycle) {
+            variables = bloc.LocalVariables;
+        } else {
+            count = bloc.GetIterCount();
+            bloc.IterNum = bloc.IterNum + 1 == count ? 0 : bloc.IterNum + 1;
+            qsizetype value = repetition * bloc.LocalVariables.size();
+            if (count > 0)
+                for (const QString &name : bloc.LocalVariables)
+                    variables += name + u'=' + bloc.CycleVarValues.value(value++);
+        }
         scopes.append(variables);
         fill(part.content, scopes, report);
         scopes.removeLast();
-    }
+    } while (++repetition < count && !m_stopped);
 }
 
 void TWideTemplateParser::fill(const std::vector<Part> &parts, QList<QStringList> &scopes, QString &report)

@@ -27,7 +27,7 @@ struct TBloc
     QStringList LocalVariables; // NAME=value; of a cycle the names alone
     QStringList CycleVarValues; // the first repetition's values, then the second's, …
     int IterCount = -1;         // repetitions; below 0: as many as there are values
-    int IterNum = 0;            // counts the times that the cycle was met
+    int IterNum = 0;            // the repetition that comes next, from 0
 
     int GetIterCount() const;
     void fields(auto &&field)
@@ -75,7 +75,7 @@ public:
     QStringList VariableList; // NAME=value, replaced in the whole report
     TBlocs Blocs;
     TAlterLists AlterLists;
-    std::function<void(TWideTemplateParser &, TBloc &)> OnNeedData; // before a block is looked at
+    std::function<void(TWideTemplateParser &, TBloc &)> OnNeedData; // before a block and each repetition of it
     std::function<void(const QString &report, bool &save)> OnReportMade;
 
     [[nodiscard]] bool LoadFromFile(const QString &document);

@@ -41,7 +41,8 @@ TEST_F(PageCache, KeepsWhatACallbackWrites)
         entry.OnWriteItem = [&](TAnCacheItem &item) {
             item.WriteFloat(u"A\\B"_s, u"number"_s, 0.1);
             item.WriteString(u"A\\B"_s, u"text"_s, u"x\n[General]"_s);
-            return item.WriteBinary(u"A"_s, u"page"_s, u"old"_s, u"pages\\1"_s) && item.WriteBinary(u"A"_s, u"page"_s, u"new"_s, u"pages\\1"_s)
+            return item.WriteBinary(u"A"_s, u"page"_s, u"old"_s, u"pages\\1"_s)
+                && item.WriteBinary(u"A"_s, u"page"_s, u"new"_s, u"pages\\1"_s)
                 && item.WriteBinary(u"A"_s, u"none"_s, {}) && item.WriteStrings(u"A"_s, u"list"_s, list);
         };
         EXPECT_TRUE(entry.WriteCacheItem(true));
@@ -155,9 +156,12 @@ TEST_F(ReportTemplate, IsFilled)
         parser.OutFileName = path(u"report"_s);
         platform::writeFile(parser.TemplFileName, c.text);
         EXPECT_TRUE(parser.SetSelected(u"al"_s, u"two"_s));
-        parser.OnNeedData = [](TWideTemplateParser &, TBloc &bloc) {
-            if (bloc.Name == u"ROW")
-                bloc.CycleVarValues = {u"x"_s, u"1"_s, u"y"_s, u"2"_s, u"z"_s, u"3"_s};
+        int repetition = 0;
+        parser.OnNeedData = [&](TWideTemplateParser &, TBloc &bloc) {
+            if (bloc.Name != u"ROW")
+                return;
+            EXPECT_EQ(bloc.IterNum, repetition++) << c.what;
+            bloc.CycleVarValues = {u"x"_s, u"1"_s, u"y"_s, u"2"_s, u"z"_s, u"3"_s, u"surplus"_s};
         };
         EXPECT_EQ(parser.ParsTemplate(), c.blocs) << c.what;
         EXPECT_EQ(platform::readFile(parser.OutFileName), c.report) << c.what;

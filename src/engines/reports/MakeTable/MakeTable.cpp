@@ -4,7 +4,6 @@
 //
 // The first line names the fields with their types: ID:integer  Spider:text  Suggest:boolean  Density:number  Icon:file.
 // An empty value is Null; \n and \t stand for a new line and a tab; files are named relative to the text.
-#include "platform/Application.h"
 #include "platform/Files.h"
 #include "zqExport/WrappedDataKBMT.h"
 #include <QCoreApplication>
@@ -54,7 +53,7 @@ zqExport::MemoryTable table(const QString &fileName)
 
 int main(int argc, char **argv)
 {
-    platform::Application application(argc, argv, platform::Application::Console);
+    const QCoreApplication application(argc, argv); // platform::Application would fill the program folder of whoever builds
     const QStringList arguments = QCoreApplication::arguments();
     try {
         zqExport::KBMTSaveToFileEx(arguments.value(1), table(arguments.value(2)));

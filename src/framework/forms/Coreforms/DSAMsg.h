@@ -1,8 +1,8 @@
 #pragma once
 // Questions and messages that a person may settle for good. Each has a name, under which the registry keeps that.
 //
-//     if (Coreforms::DSAMessage("VideoTourDownload", QMessageBox::Information, tr("Sorvane"), text, QMessageBox::Ok | QMessageBox::Cancel,
-//                               QMessageBox::Ok) == QMessageBox::Cancel) …
+//     if (Coreforms::DSAMessage("VideoTourDownload", QMessageBox::Information, "Sorvane", text,
+//                               QMessageBox::Ok | QMessageBox::Cancel, QMessageBox::Ok) == QMessageBox::Cancel) …
 #include <QMessageBox>
 
 namespace Coreforms {

@@ -34,11 +34,13 @@ class Host : public testing::Test
 protected:
     static void SetUpTestSuite()
     {
-        platform::Registry::setValue(zqBase::RegPluginsKey(), "testtool.so", platform::libraryFolder() + "/../test-tools/Testtool.so");
+        platform::Registry::setValue(zqBase::RegPluginsKey(), "testtool.so",
+                                     platform::libraryFolder() + "/../test-tools/Testtool.so");
         platform::Database projects = platform::openDatabase("zqVaxoKrnl.dll");
         for (const char *name : {"Fennick", "Alder"})
-            platform::execute(projects, "INSERT INTO SITES (ID_SITE, ID_FOLDER, DESCRIPTION, URL) VALUES"
-                                        " (NEXT VALUE FOR GEN_SITE_ID, (SELECT FIRST 1 ID_FOLDER FROM FOLDERS), :NAME, 'www.a.test')",
+            platform::execute(projects,
+                              "INSERT INTO SITES (ID_SITE, ID_FOLDER, DESCRIPTION, URL) VALUES"
+                              " (NEXT VALUE FOR GEN_SITE_ID, (SELECT FIRST 1 ID_FOLDER FROM FOLDERS), :NAME, 'www.a.test')",
                               {{"NAME", name}});
         core::Storage()->Configure(projects.file());
         for (const char *window : {"QuickLaunchMode", "miShowTips"})
@@ -168,9 +170,10 @@ TEST_F(Host, ReportsTellWhatWasOpen)
     CreateReport("It <broke>");
     const QString report = QString::fromUtf8(platform::readFile(ExceptionLogFile()));
     EXPECT_TRUE(report.contains("<Text>It &lt;broke&gt;</Text>"));
-    EXPECT_TRUE(report.contains(QStringLiteral("    <Item Name=\"IPluginForm\" Plugin=\"Testtool\" Site=\"%1\" SID=\"%2\" SSID=\"0\"/>")
-                                    .arg(m_projects[0]->GetDescription())
-                                    .arg(m_projects[0]->GetId())))
+    EXPECT_TRUE(
+        report.contains(QStringLiteral("    <Item Name=\"IPluginForm\" Plugin=\"Testtool\" Site=\"%1\" SID=\"%2\" SSID=\"0\"/>")
+                            .arg(m_projects[0]->GetDescription())
+                            .arg(m_projects[0]->GetId())))
         << report;
 }
 
@@ -182,7 +185,9 @@ TEST_F(Host, ReportCommandsFollowTheFrontTool)
             enabled.append(m_form->Command(name)->isEnabled());
         return enabled;
     };
-    const auto send = [&](int action, int bits) { platform::sendMessage(platform::handleOf(m_form.get()), WM_REPORTACTIONS, action, bits); };
+    const auto send = [&](int action, int bits) {
+        platform::sendMessage(platform::handleOf(m_form.get()), WM_REPORTACTIONS, action, bits);
+    };
     send(-1, 5);
     EXPECT_THAT(states(), ElementsAre(true, false, true, false, false));
     send(2, 1);

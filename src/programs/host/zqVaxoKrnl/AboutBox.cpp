@@ -28,7 +28,8 @@ TAboutBox::TAboutBox(QWidget *parent) : TBorderless(parent)
     setFixedSize(441, 525);
 
     const QStringList version = zqUtils::FileVersionString().split(u'.');
-    auto *number = new QLabel(QStringLiteral("%1.%2 (Build %3.%4)").arg(version.value(0), version.value(1), version.value(2), version.value(3)));
+    auto *number = new QLabel(
+        QStringLiteral("%1.%2 (Build %3.%4)").arg(version.value(0), version.value(1), version.value(2), version.value(3)));
     const QDateTime built = QFileInfo(QCoreApplication::applicationFilePath()).lastModified();
     number->setToolTip(tr("Built %1").arg(built.toString("yyyy/MM/dd, hh:mm:ss")));
     auto *product = new QGroupBox(tr("Product Information"));

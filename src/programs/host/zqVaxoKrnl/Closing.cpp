@@ -58,7 +58,8 @@ bool THostForm::goOnClosing()
     if (m_closeStage == AskingTools) {
         UnregisterExceptionExtras();
         const auto windows = core::PluginFormManager()->Helpers();
-        m_closeStage = std::all_of(windows.rbegin(), windows.rend(), [](const auto &window) { return window->GetForm()->CanClose(); })
+        m_closeStage =
+            std::all_of(windows.rbegin(), windows.rend(), [](const auto &window) { return window->GetForm()->CanClose(); })
             ? WaitingForScheduler
             : ToolDeferred;
     }

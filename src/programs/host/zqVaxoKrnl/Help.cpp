@@ -71,7 +71,8 @@ public:
     using QObject::QObject;
     bool eventFilter(QObject *object, QEvent *event) override
     {
-        if (event->type() != QEvent::KeyPress || !object->isWidgetType() || !static_cast<QKeyEvent *>(event)->matches(QKeySequence::HelpContents))
+        if (event->type() != QEvent::KeyPress || !object->isWidgetType()
+            || !static_cast<QKeyEvent *>(event)->matches(QKeySequence::HelpContents))
             return false;
         OpenHelpContext(HelpContextOf(static_cast<QWidget *>(object))) || OpenHelpContext(HostHelp);
         return true;

@@ -41,7 +41,8 @@ static void enableReportActions(const THostForm &form, int action, int bits)
 void AddReportCommands(THostForm &form)
 {
     const struct { const char *text, *picture; } looks[] = {
-        {"Print", "main/edit/print"}, {"Print Preview", "main/edit/preview"}, {"Export", "main/export"}, {"Mail To...", "main/mail-to"},
+        {"Print", "main/edit/print"}, {"Print Preview", "main/edit/preview"},
+        {"Export", "main/export"},    {"Mail To...", "main/mail-to"},
         {"Publish...", ""},
     };
     for (int i = 0; i < 5; ++i) {
@@ -66,17 +67,24 @@ static void showMessage(const std::unique_ptr<zqVaxoUtils::TMsgRec> &message, co
 {
     if (!message)
         return;
-    constexpr auto icons = std::array{QMessageBox::NoIcon, QMessageBox::Critical, QMessageBox::Question, QMessageBox::Warning, QMessageBox::Information};
+    constexpr auto icons = std::array{QMessageBox::NoIcon, QMessageBox::Critical, QMessageBox::Question, QMessageBox::Warning,
+                                       QMessageBox::Information};
     const auto icon = icons[std::min(message->flags >> 4 & 0xF, 4)];
     if (!form.isVisible())
         return ShowBalloon(message->caption, message->text, icon);
     const QMap<QMessageBox::StandardButton, int> results{{QMessageBox::Ok, 1}, {QMessageBox::Cancel, 2}, {QMessageBox::Abort, 3},
                                                          {QMessageBox::Retry, 4}, {QMessageBox::Ignore, 5}, {QMessageBox::Yes, 6},
                                                          {QMessageBox::No, 7}};
-    constexpr auto buttons = std::array<QMessageBox::StandardButtons, 6>{
-        QMessageBox::Ok, QMessageBox::Ok | QMessageBox::Cancel, QMessageBox::Abort | QMessageBox::Retry | QMessageBox::Ignore,
-        QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::Yes | QMessageBox::No, QMessageBox::Retry | QMessageBox::Cancel};
-    QMessageBox box(icon, message->caption, message->text, buttons[std::min(message->flags & 0xF, 5)], QApplication::activeWindow());
+    const QMessageBox::StandardButtons buttons[] = {
+        QMessageBox::Ok,
+        QMessageBox::Ok | QMessageBox::Cancel,
+        QMessageBox::Abort | QMessageBox::Retry | QMessageBox::Ignore,
+        QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
+        QMessageBox::Yes | QMessageBox::No,
+        QMessageBox::Retry | QMessageBox::Cancel,
+    };
+    QMessageBox box(icon, message->caption, message->text, buttons[std::min(message->flags & 0xF, 5)],
+                    QApplication::activeWindow());
     const int result = results.value(QMessageBox::StandardButton(box.exec()));
     if (message->callback)
         message->callback(result, message->data);

@@ -15,10 +15,10 @@ enum HostMessage {
     WM_NEWPROJECT = 3032,
     WM_PROJECTMANAGER = 3033,
     WM_REPORTCOMMAND = 3038,      // to the front tool window: 1 print, 2 preview, 3 export, 4 mail, 5 publish
-    WM_REPORTACTIONS = 3039,      // wParam: one of these numbers, lParam: 0 or 1; or wParam -1, lParam: a bit for each, -1: ask the tool
+    WM_REPORTACTIONS = 3039,      // wParam: such a number, lParam: 0 or 1; wParam -1, lParam: a bit for each, -1: ask the tool
     WM_QUERYREPORTACTIONS = 3040, // to the front tool window: its bits
+    WM_GETDATABASE = 3043,        // gives the platform::Database * of the projects
     WM_HELPJUMP = 3049,           // wParam: a help file, lParam: a topic in it or 0
-    WM_SCHEDULERACTIVATE = 3051,  // wParam 1: as after the start, 0: as it was before
     WM_ISCLOSING = 3053,          // 1: the user's session ends, so ask no questions
     WM_SHOWSETTINGSASYNC = 3056,  // like 3012, posted; the text is a `new QString` that the main window deletes
 };

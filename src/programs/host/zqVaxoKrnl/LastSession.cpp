@@ -28,7 +28,9 @@ void SaveLastSession()
     QString session;
     for (const auto &window : core::PluginFormManager()->Helpers()) {
         const auto project = window->GetLock() ? window->GetLock()->GetSite() : nullptr;
-        session += QStringLiteral("\r\n%1=%2").arg(window->GetForm()->GetPluginHelper()->Info().name).arg(project ? project->GetId() : -1);
+        session += QStringLiteral("\r\n%1=%2")
+                       .arg(window->GetForm()->GetPluginHelper()->Info().name)
+                       .arg(project ? project->GetId() : -1);
     }
     storage()->Write("Last Session", session);
 }
@@ -75,7 +77,8 @@ public:
         setWindowTitle(tr("Confirmation"));
         setMinimumSize(380, 240);
         resize(488, 263);
-        auto *text = new QLabel(tr("Some tools were open when you last left Sorvane.\r\nYou can select the tools that you want to restore:"));
+        auto *text = new QLabel(
+            tr("Some tools were open when you last left Sorvane.\r\nYou can select the tools that you want to restore:"));
         auto *title = new QLabel(tr("Do you want to restore tools that were open on last exit?"));
         title->setProperty("style", "bold");
         m_tools->setObjectName("clBox");

@@ -84,7 +84,8 @@ THostForm::THostForm() : m_area(new QMdiArea)
     Coreforms::SetWindowArea(m_area);
 
     const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
-    core::Core()->Register("jobqueue", jobqueue::CreateQueue(settings->ReadPomviaProfile(settings->LastProfile()).MaxConnections));
+    core::Core()->Register("jobqueue",
+                           jobqueue::CreateQueue(settings->ReadPomviaProfile(settings->LastProfile()).MaxConnections));
     RegisterFormManager();
     HandleHostMessages(*this);
     platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
@@ -272,10 +273,12 @@ void THostForm::firstPainted()
 {
     StartServices();
     if (const QSize desktop = screen()->size(); desktop.width() < 1024 || desktop.height() < 768) {
-        Coreforms::DSAMessage("DesktopResolution", QMessageBox::Information, "Sorvane",
-                              tr("Sorvane is designed for higher screen resolutions than the one you currently use.\r\nFor the best experience "
-                                 "we recommend that you set your display settings to the \r\n1024x768 screen resolution or higher while running Sorvane."),
-                              QMessageBox::Ok, QMessageBox::Ok, this);
+        Coreforms::DSAMessage(
+            "DesktopResolution", QMessageBox::Information, "Sorvane",
+            tr("Sorvane is designed for higher screen resolutions than the one you currently use.\r\nFor the best experience "
+               "we recommend that you set your display settings to the \r\n1024x768 screen resolution or higher while running "
+               "Sorvane."),
+            QMessageBox::Ok, QMessageBox::Ok, this);
     }
     if (Registry::exists(UiKey())) // nothing stands between a new user and the program
         ShowTips();

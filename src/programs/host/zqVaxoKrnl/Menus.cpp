@@ -16,22 +16,27 @@ struct Place
 static const QList<const char *> menuBar{"miFile", "miView", "miFeatures", "miMaintenance", "miWindow", "miHelp"};
 
 static const Place places[] = {
-    {"miFile", "&File",
+    {"miFile",
+     "&File",
      {"acSiteAdd", "acShowRes", "acSiteImport", "-", "acPrintPreview", "acPrint", "acExport", "acMailTo", "acPublish", "-",
       "acOnlineExport", "-", "acLogoff", "acExit"}},
-    {"miView", "&View",
+    {"miView",
+     "&View",
      {"miWizards", "miFeaturesBar", "miHelpBar", "miTaskBar", "miMessagesLog", "-", "acQuickLaunch", "miToggleQuickLaunch",
       "miShowSiteSel", "-", "acFullScreen"}},
     {"miFeatures", "F&eatures", {}},
-    {"miMaintenance", "&Maintenance",
-     {"acSettings", "acConnectionSettings", "acCheckConnection", "-", "miScheduler", "miJournal", "acDashboard", "acClientMgr", "-",
-      "acAccount", "acNotificationHistory"}},
-    {"miWindow", "&Window",
+    {"miMaintenance",
+     "&Maintenance",
+     {"acSettings", "acConnectionSettings", "acCheckConnection", "-", "miScheduler", "miJournal", "acDashboard", "acClientMgr",
+      "-", "acAccount", "acNotificationHistory"}},
+    {"miWindow",
+     "&Window",
      {"acCascade", "acTileHorizontal", "acTileVertical", "-", "acMinimizeAll", "acRestoreAll", "acCloseAll", "-", "acCloseWindow",
       "acStop"}},
-    {"miHelp", "&Help",
-     {"acHelpTopics", "acSupportCenter", "acTeachMe", "acManualDownload", "-", "acHelpWebSite", "acHelpMailSupport", "acShowNews", "-",
-      "miShowTips", "-", "acHelpAbout"}},
+    {"miHelp",
+     "&Help",
+     {"acHelpTopics", "acSupportCenter", "acTeachMe", "acManualDownload", "-", "acHelpWebSite", "acHelpMailSupport", "acShowNews",
+      "-", "miShowTips", "-", "acHelpAbout"}},
     {"miScheduler", "Scheduler", {"acViewScheduledTasks", "-", "acTurnOnScheduler", "acSchedulerSettings"}},
     {"miJournal", "Journal", {"acOpenJournal", "acCreateNote", "-", "acJournalSettings"}},
 
@@ -43,7 +48,8 @@ static const Place places[] = {
 
 static const Place *find(const QString &name)
 {
-    const auto *found = std::find_if(std::begin(places), std::end(places), [&](const Place &place) { return name == QLatin1String(place.name); });
+    const auto *found =
+        std::find_if(std::begin(places), std::end(places), [&](const Place &place) { return name == QLatin1String(place.name); });
     return found == std::end(places) ? nullptr : found;
 }
 

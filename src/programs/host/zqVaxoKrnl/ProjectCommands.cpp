@@ -1,9 +1,26 @@
 #include "zqVaxoKrnl/ProjectCommands.h"
+#include "core/Coreinst.h"
+#include "platform/Messages.h"
+#include "platform/Registry.h"
 #include "platform/Text.h"
+#include "zqBase/uKernelConsts.h"
+#include "zqFileUtils/uFilesUtils.h"
+#include "zqVaxoKrnl/AsyncActions.h"
+#include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/Dialogs.h"
+#include "zqVaxoKrnl/HostMessages.h"
 #include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/ProjectSelector.h"
 #include "zqVaxoKrnl/Resources.h"
+#include "zqVaxoKrnl/ToolWindows.h"
+#include "zqVaxoKrnl/uProjectsMgr.h"
+#include "zqVaxoKrnl/uSettings.h"
 #include "zqVaxoKrnl/uSiteAdd.h"
+#include "zqVaxoKrnl/uSiteAddFrm.h"
+#include "zqVaxoKrnl/uSiteImport.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include <QApplication>
+#include <QMessageBox>
 
 namespace zqVaxoKrnl {
 
@@ -33,10 +50,144 @@ int AddFolder()
     return folder;
 }
 
+static QString folderName(int wanted)
+{
+    for (const TFolder &folder : ReadFolders()) {
+        if (folder.id == wanted)
+            return folder.name;
+    }
+    return {};
+}
+
+static void renameFolder(int folder)
+{
+    const auto name = AskName(tr("Folder"), tr("New Name"), folderName(folder), MaxFolderName,
+                              [](const QString &typed) { return typed.isEmpty() ? tr("Please name this folder") : QString(); });
+    if (!name)
+        return;
+    ChangeProjects(zqBase::pufFolders, [&](Transaction &transaction) {
+        Query(transaction, "UPDATE FOLDERS SET DESCRIPTION = :NAME WHERE ID_FOLDER = :FOLDER").bind("NAME", *name).bind("FOLDER", folder).execute();
+    });
+}
+
+static void deleteFolder(int folder)
+{
+    const auto refuse = [] {
+        QMessageBox::warning(QApplication::activeWindow(), tr("Warning"), tr("You cannot delete this folder because it is not empty!"));
+    };
+    const auto projects = core::SiteManager()->Projects();
+    if (std::any_of(projects.begin(), projects.end(), [&](const auto &project) { return project->Value("ID_FOLDER").toInt() == folder; }))
+        return refuse();
+    if (!Confirmed(tr("Do you want to delete the folder\n\n%1?").arg(folderName(folder))))
+        return;
+    qint64 deleted = 0;
+    ChangeProjects(zqBase::pufFolders, [&](Transaction &transaction) {
+        Query query(transaction, "DELETE FROM FOLDERS WHERE ID_FOLDER = :FOLDER AND NOT EXISTS (SELECT 1 FROM SITES WHERE ID_FOLDER = :FOLDER)");
+        query.bind("FOLDER", folder).execute();
+        deleted = query.affected();
+    });
+    if (deleted == 0)
+        refuse();
+}
+
+static void addSite()
+{
+    const TAddedSite added = ShowSiteWizard(CurrentFolder());
+    RefreshProjects(added.folder, added.project);
+    if (added.activateStatistics)
+        PostAction("acStatWizard", QString::number(added.project));
+}
+
+void MoveSiteToFolder(int project, int folder)
+{
+    ChangeProjects(zqBase::pufSites, [&](Transaction &transaction) {
+        Query(transaction, "UPDATE SITES SET ID_FOLDER = :FOLDER WHERE ID_SITE = :SITE").bind("FOLDER", folder).bind("SITE", project).execute();
+    });
+}
+
+static QString activeServices(const core::ISiteGeneric &project)
+{
+    QStringList services;
+    if (project.Value("STAT_ACTIVATED").toInt() > 0 && project.Value("STAT_USER").toString() == "0")
+        services += "\t" + tr("Pomvia traffic analysis service");
+    if (project.Value("MONITOR").toInt() > 0)
+        services += "\t" + tr("Website monitoring service");
+    if (project.Value("CLIENTS").toInt() > 0)
+        services += "\t" + tr("Report sharing service (Client Manager)");
+    return services.join(";\n");
+}
+
+static bool refuseWhileInUse(int project)
+{
+    if (IsSiteLocked(project))
+        zqVaxoUtils::ShowMessageAsync(tr("Exit all active tasks for this website before deleting it."), tr("Warning"), 64);
+    return IsSiteLocked(project);
+}
+
+static void deleteProjectLocal(int project)
+{
+    const BusyCursor busy;
+    RunGarbageCollectors(project);
+    ChangeProjects(zqBase::pufSites, [&](Transaction &transaction) {
+        Query(transaction, "DELETE FROM SITES WHERE ID_SITE = :SITE").bind("SITE", project).execute();
+    });
+    platform::Registry::removeKey(zqBase::RegProjectsKey() + '\\' + QString::number(project));
+}
+
+static void deleteSite(int id)
+{
+    const auto project = core::SiteManager()->ById(id);
+    if (!project || refuseWhileInUse(id))
+        return;
+    if (!Confirmed(tr("Do you want to delete this website?\n\nWeb address: %1\nDescription: %2").arg(project->GetUrl(), project->GetDescription())))
+        return;
+    if (refuseWhileInUse(id)) // a task may have started meanwhile
+        return;
+    const bool demo = project->Value("STAT_ACTIVATED").toInt() == 4;
+    const QString services = activeServices(*project);
+    if (!demo && !services.isEmpty()) {
+        QMessageBox::warning(QApplication::activeWindow(), tr("Warning"),
+                             tr("You cannot delete %1 from your projects because one or more services are activated for it:\n\n%2\n\nIf you want to "
+                                "remove this website from projects, please deactivate active services.").arg(project->GetUrl(), services));
+        return;
+    }
+    if (project->GetServerId() > 0)
+        throw Exception(tr("%1 is also kept by the online service and can only be deleted while you are logged in there.").arg(project->GetUrl()));
+    deleteProjectLocal(id);
+}
+
 void AddProjectCommands(THostForm &form)
 {
-    form.AddCommand("acSiteAdd", {.text = tr("New site"), .hint = tr("Add new Site"), .picture = "main/site-new", .shortcut = QKeySequence("Ctrl+N")},
-                    [](const QString &) { ShowSiteWizard(0); });
+    const auto hasFolder = [] { return CurrentFolder() > 0; };
+    const auto hasProject = [] { return CurrentProject() > 0; };
+    const auto always = std::function<bool()>();
+    const struct
+    {
+        const char *name;
+        TCommand command;
+        std::function<void()> run;
+    } commands[] = {
+        {"acSiteAdd", {tr("New site"), tr("Add new Site"), "main/site-new", QKeySequence("Ctrl+N"), always}, addSite},
+        {"acShowRes", {tr("&Project Manager"), tr("Show Project Manager"), "main/main-menu/project", {}, always}, ShowProjectManager},
+        {"acSiteImport", {tr("&Import sites from file..."), {}, "main/import_from_file", {}, always}, ImportSites},
+        {"acFolderAdd", {tr("Add folder"), tr("Create new folder where you will keep your new Sites"), "main/add", {}, always},
+         [] { RefreshProjects(AddFolder(), 0); }},
+        {"acFolderEdit", {tr("Rename folder"), tr("You can rename folder here"), "main/rename", {}, hasFolder}, [] { renameFolder(CurrentFolder()); }},
+        {"acFolderDel", {tr("Delete folder"), tr("Delete empty folder"), "main/edit/delete", {}, hasFolder}, [] { deleteFolder(CurrentFolder()); }},
+        {"acSiteEdit", {tr("Site properties"), tr("You may change your description for this project here"), {}, {}, hasProject},
+         [] { ShowSiteProperties(CurrentProject()); }},
+        {"acSiteDel", {tr("Delete site"), tr("Delete site from your Sorvane projects"), "main/edit/delete", {}, hasProject},
+         [] { deleteSite(CurrentProject()); }},
+        {"acGoToWeb", {tr("Open in browser"), tr("Open this Site in your default browser"), "main/mimetypes/site", {}, hasProject},
+         [] { zqFileUtils::OpenAssocBrowserNewWindow(core::SiteManager()->ById(CurrentProject())->GetUrl()); }},
+    };
+    for (const auto &each : commands)
+        form.AddCommand(each.name, each.command, [run = each.run](const QString &) { run(); });
+    AddSelectorSwitch(form);
+    AddSettingsCommands(form);
+    platform::handleMessages(&form, [](const platform::Message &message) -> std::optional<qintptr> {
+        return message.id == WM_GETDATABASE ? std::optional(qintptr(&ProjectsDatabase())) : std::nullopt;
+    });
 }
 
 } // namespace zqVaxoKrnl

@@ -8,5 +8,6 @@ class THostForm;
 void AddProjectCommands(THostForm &form);
 
 int AddFolder(); // asks for its name; its id, or 0 when the user cancelled
+void MoveSiteToFolder(int project, int folder);
 
 } // namespace zqVaxoKrnl

@@ -7,6 +7,7 @@
 #include "zqVaxoKrnl/Borderless.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/Menus.h"
+#include "zqVaxoKrnl/ProjectSelector.h"
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoKrnl/ToolWindows.h"
 #include <QApplication>
@@ -38,7 +39,8 @@ protected:
     bool eventFilter(QObject *button, QEvent *event) override; // tells what the button under the mouse is for
 
 private:
-    QToolButton *button(const QIcon &picture, const QString &text, const QString &title, const QString &hint, std::function<void()> choice);
+    QToolButton *button(const QIcon &picture, const QString &text, const QString &title, const QString &hint,
+                        std::function<void()> choice);
     void addCommand(QGridLayout &grid, int row, int column, const char *name, const QString &title, const QString &hint = {});
     void addTools(QGridLayout &grid);
     void choose(std::function<void()> chosen);
@@ -73,17 +75,20 @@ TfrmQuickLaunch::TfrmQuickLaunch(QWidget *parent) : TBorderless(parent)
     grid->setContentsMargins(12, 0, 12, 12);
     grid->setSpacing(4);
     addCommand(*grid, 0, 0, "acSiteAdd", tr("Add New Site"),
-               tr("Add your website to Sorvane Projects. By doing so, you don't need to type  its URL every time you perform a new task with "
+               tr("Add your website to Sorvane Projects. By doing so, you don't need to type  its URL every time you perform a "
+                  "new task with "
                   "Sorvane - you will simply select the URL from the list."));
     addCommand(*grid, 1, 0, "acShowRes", tr("Project Manager"),
-               tr("Use Project Manager to manage all your Sorvane Projects (websites): add new websites or delete those you no longer run, "
+               tr("Use Project Manager to manage all your Sorvane Projects (websites): add new websites or delete those you no "
+                  "longer run, "
                   "change Pomvia and Monitoring settings, and perform other management functions."));
     addCommand(*grid, 0, 1, "acDashboard", tr("Dashboard"));
     addCommand(*grid, 1, 1, "acClientMgr", tr("Client Manager"));
     addCommand(*grid, 0, 2, "acViewScheduledTasks", tr("Scheduler"));
     addCommand(*grid, 1, 2, "acOpenJournal", tr("Journal"));
     addCommand(*grid, 0, 3, "acSettings", tr("Settings"),
-               tr("Configure the global application settings (Internet connection settings, automatic updates, human emulation options, report "
+               tr("Configure the global application settings (Internet connection settings, automatic updates, human emulation "
+                  "options, report "
                   "color scheme etc.) as well as some general settings for Sorvane tools."));
     addCommand(*grid, 1, 3, "acAccount", tr("My Account"), tr("Your name, password and services at the online service."));
     auto *line = new QFrame;
@@ -92,12 +97,13 @@ TfrmQuickLaunch::TfrmQuickLaunch(QWidget *parent) : TBorderless(parent)
     addTools(*grid);
 
     auto *links = new QLabel;
-    for (const auto &[name, text] : {std::pair("acSupportCenter", tr("Support Center")), std::pair("acTeachMe", tr("Sorvane: Video Tour")),
-                                     std::pair("acHelpTopics", tr("Help"))}) {
+    for (const auto &[name, text] : {std::pair("acSupportCenter", tr("Support Center")),
+                                     std::pair("acTeachMe", tr("Sorvane: Video Tour")), std::pair("acHelpTopics", tr("Help"))}) {
         if (HostForm()->Command(name))
             links->setText(links->text() + QStringLiteral("<p><a href=\"%1\">%2</a></p>").arg(name, text));
     }
-    connect(links, &QLabel::linkActivated, this, [this](const QString &name) { choose([name] { HostForm()->RunCommand(name); }); });
+    connect(links, &QLabel::linkActivated, this,
+            [this](const QString &name) { choose([name] { HostForm()->RunCommand(name); }); });
     m_hint->setWordWrap(true);
     m_hint->setAlignment(Qt::AlignTop);
     auto *strip = new QWidget;
@@ -143,12 +149,14 @@ QToolButton *TfrmQuickLaunch::button(const QIcon &picture, const QString &text, 
     return made;
 }
 
-void TfrmQuickLaunch::addCommand(QGridLayout &grid, int row, int column, const char *name, const QString &title, const QString &hint)
+void TfrmQuickLaunch::addCommand(QGridLayout &grid, int row, int column, const char *name, const QString &title,
+                                 const QString &hint)
 {
     const QAction *command = HostForm()->Command(name);
     if (!command)
         return;
-    auto *made = button(command->icon(), title, title, hint.isEmpty() ? command->toolTip() : hint, [name] { HostForm()->RunCommand(name); });
+    auto *made = button(command->icon(), title, title, hint.isEmpty() ? command->toolTip() : hint,
+                        [name] { HostForm()->RunCommand(name); });
     made->setObjectName(name);
     made->setEnabled(command->isEnabled());
     grid.addWidget(made, row, column);
@@ -161,7 +169,8 @@ void TfrmQuickLaunch::addTools(QGridLayout &grid)
         const core::IPluginInfo &info = tool->Info();
         if (info.groupNumber < 1 || info.groupNumber > 4)
             continue;
-        auto *made = button(info.Image("default"), info.longCaption, info.longCaption, info.hint, [tool] { StartToolWithProject(tool); });
+        auto *made =
+            button(info.Image("default"), info.longCaption, info.longCaption, info.hint, [tool] { StartToolWithProject(tool); });
         made->setObjectName(info.name);
         grid.addWidget(made, rows[info.groupNumber - 1]++, info.groupNumber - 1);
     }
@@ -191,7 +200,8 @@ void TfrmQuickLaunch::showHint(const QString &title, const QString &text)
 {
     if (title.isEmpty()) {
         return showHint(tr("Sorvane Professional Suite"),
-                        tr("Sorvane is the most efficient desktop software for your website optimization for top 10 search engine rankings, link "
+                        tr("Sorvane is the most efficient desktop software for your website optimization for top 10 search "
+                           "engine rankings, link "
                            "popularity building, and website traffic and conversion analysis."));
     }
     m_hint->setText(QStringLiteral("<b>%1</b><br>%2").arg(title.toHtmlEscaped(), text.toHtmlEscaped()));
@@ -229,7 +239,9 @@ static void showStyle(QToolButton &start)
     start.setToolTip(quick ? QString() : tr("Click here to begin"));
     start.setMenu(quick ? nullptr : Menu("miFeatures"));
     start.setPopupMode(quick ? QToolButton::DelayedPopup : QToolButton::InstantPopup);
-    HostForm()->Command("miToggleQuickLaunch")->setText(quick ? tr("Switch to Classic Style") : tr("Switch to Quick Launch style"));
+    HostForm()
+        ->Command("miToggleQuickLaunch")
+        ->setText(quick ? tr("Switch to Classic Style") : tr("Switch to Quick Launch style"));
 }
 
 void AddQuickLaunch(THostForm &form, TTaskBar &taskBar)

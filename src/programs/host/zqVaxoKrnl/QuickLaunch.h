@@ -1,5 +1,6 @@
 #pragma once
-// The start screen: the tools and main commands at one glance. It opens by itself while no tool is open, until the user closes it.
+// The start screen: the tools and main commands at one glance. It opens by itself while no tool is open, until the user closes
+// it.
 
 namespace zqVaxoKrnl {
 

@@ -3,13 +3,12 @@
 #include "core/Managers.h"
 #include "platform/Text.h"
 #include "zqUtils/uTools.h"
+#include "zqVaxoCtrls/uProjectTree.h"
 #include "zqVaxoUtils/uStorage.h"
 
 namespace zqVaxoKrnl {
 
 using platform::Query, platform::Transaction;
-
-constexpr int WM_PROJECTSCHANGED = 3016;
 
 void OpenProjects()
 {
@@ -28,7 +27,7 @@ void ChangeProjects(zqBase::TProjectsUpdateFlags what, const std::function<void(
     Transaction transaction(ProjectsDatabase());
     transaction.run([&] { work(transaction); });
     core::EventManager()->Channel("projects::changed")->Post({}, what == zqBase::pufFolders ? 1 : 0);
-    zqBase::ProjectsHandlesList().ForEach([what](platform::Handle window) { platform::postMessage(window, WM_PROJECTSCHANGED, what); });
+    zqBase::ProjectsHandlesList().ForEach([what](platform::Handle window) { platform::postMessage(window, zqVaxoCtrls::WM_PROJECTSCHANGED, what); });
 }
 
 QList<TFolder> ReadFolders()

@@ -63,23 +63,27 @@ TServices::TServices(THostForm &form) : m_form(form)
 void TServices::addScheduler()
 {
     addOpener(m_form, "acViewScheduledTasks", "scheduler", {.text = tr("View Scheduled Tasks")});
-    m_form.AddCommand("acTurnOnScheduler", {.text = tr("Turn On Scheduler")}, [](const QString &) { Timetabstub::TrySwitchSchedulerState(); });
+    m_form.AddCommand("acTurnOnScheduler", {.text = tr("Turn On Scheduler")},
+                      [](const QString &) { Timetabstub::TrySwitchSchedulerState(); });
     if (m_form.Command("acViewScheduledTasks"))
-        m_form.AddCommand("acSchedulerSettings", {.text = tr("Scheduler Settings")}, [](const QString &) { openSettings("scheduler"); });
-    m_status = core::Subscription("scheduler::status", [this](const auto &, int active, const QVariant &counts) { schedulerStatus(active, counts); });
+        m_form.AddCommand("acSchedulerSettings", {.text = tr("Scheduler Settings")},
+                          [](const QString &) { openSettings("scheduler"); });
+    m_status = core::Subscription("scheduler::status",
+                                  [this](const auto &, int active, const QVariant &counts) { schedulerStatus(active, counts); });
 }
 
 void TServices::addJournal()
 {
     addOpener(m_form, "acOpenJournal", "journal", {.text = tr("Open Journal")});
-    m_form.AddCommand("acJournalSettings", {.text = tr("Journal Settings")}, [](const QString &) { openSettings("journal", "General"); });
+    m_form.AddCommand("acJournalSettings", {.text = tr("Journal Settings")},
+                      [](const QString &) { openSettings("journal", "General"); });
 }
 
 void TServices::ShowStatus(TTaskBar &taskBar)
 {
     if (m_form.Command("acTurnOnScheduler")) {
-        m_scheduler = taskBar.AddStatus(zqStSkins::icon("plugin/scheduler/SCHEDULER_NOT_ACTIVE"), tr("Scheduler"), Menu("miScheduler"),
-                                        m_form.Command("acViewScheduledTasks"));
+        m_scheduler = taskBar.AddStatus(zqStSkins::icon("plugin/scheduler/SCHEDULER_NOT_ACTIVE"), tr("Scheduler"),
+                                        Menu("miScheduler"), m_form.Command("acViewScheduledTasks"));
     }
     if (QAction *open = m_form.Command("acOpenJournal"))
         taskBar.AddStatus(open->icon(), tr("Journal"), Menu("miJournal"), open);
@@ -104,7 +108,8 @@ void TServices::schedulerStatus(bool active, const QVariant &value)
         : !active && expired                       ? "_EXPIRED"
         : queued                                   ? "_QUEUED"
                                                    : "";
-    m_scheduler->setIcon(zqStSkins::icon(QLatin1String("plugin/scheduler/SCHEDULER_") + (active ? "ACTIVE" : "NOT_ACTIVE") + state));
+    m_scheduler->setIcon(
+        zqStSkins::icon(QLatin1String("plugin/scheduler/SCHEDULER_") + (active ? "ACTIVE" : "NOT_ACTIVE") + state));
     m_scheduler->setToolTip(tr("Scheduler %1, \r\n%2 tasks running\r\n%3 tasks queued\r\n%4 tasks expired")
                                 .arg(active ? tr("active") : tr("inactive"))
                                 .arg(running)

@@ -1,6 +1,6 @@
 #pragma once
-// The main window's side of what works beside the tools: scheduler, journal, dashboard, clients, support. What isn't installed has
-// no command.
+// The main window's side of what works beside the tools: scheduler, journal, dashboard, clients, support. What isn't installed
+// has no command.
 #include "core/Events.h"
 
 class QToolButton;

@@ -7,8 +7,9 @@
 namespace zqVaxoKrnl {
 
 TToolMessenger::TToolMessenger()
-    : QDockWidget(tr("Messages Log")),
-      m_log("log::messages", [this](const auto &, int, const QVariant &item) { add(fromVariant<core::ILogItem>(item)->Record()); })
+    : QDockWidget(tr("Messages Log"))
+    , m_log("log::messages",
+            [this](const auto &, int, const QVariant &item) { add(fromVariant<core::ILogItem>(item)->Record()); })
 {
     setObjectName("ToolMessenger");
 }

@@ -9,6 +9,7 @@
 #include "platform/Text.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/ProjectSelector.h"
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QMdiArea>
@@ -69,20 +70,9 @@ void StartTool(const Ref<IPluginHelper> &plugin, const Ref<core::ISiteGeneric> &
     if (const auto window = query<IPluginFormHelper>(held ? held->GetHolder() : nullptr))
         core::PluginFormManager()->ActivateForm(window->GetForm()->GetWindow());
     else
-        zqVaxoUtils::ShowMessageAsync(tr("This task for project \"%1\" is already running by Scheduler.").arg(project->GetDescription()),
-                                      tr("Information"), 64);
-}
-
-void StartToolWithProject(const Ref<IPluginHelper> &plugin)
-{
-    const auto &site = plugin->Info().site;
-    Ref<core::ISiteGeneric> project;
-    if (site && site->siteDepended) {
-        project = core::SiteManager()->ById(ReadToolLastProject(plugin));
-        if (!project)
-            project = core::SiteManager()->Projects().value(0);
-    }
-    StartTool(plugin, project);
+        zqVaxoUtils::ShowMessageAsync(
+            tr("This task for project \"%1\" is already running by Scheduler.").arg(project->GetDescription()), tr("Information"),
+            64);
 }
 
 void RunGarbageCollectors(int project)
@@ -239,20 +229,23 @@ void TToolWindows::AddCommands()
     };
     m_form.AddCommand("acCascade", {.text = tr("&Cascade"), .enabled = open},
                       [this](const QString &) { m_area.cascadeSubWindows(); });
-    m_form.AddCommand("acTileHorizontal", {.text = tr("Tile &Horizontal"), .enabled = open}, [this](const QString &) { tile(Qt::Vertical); });
-    m_form.AddCommand("acTileVertical", {.text = tr("Tile &Vertical"), .enabled = open}, [this](const QString &) { tile(Qt::Horizontal); });
-    m_form.AddCommand("acMinimizeAll", {.text = tr("&Minimize All"), .enabled = open}, each([this](auto *place) { minimize(place); }));
+    m_form.AddCommand("acTileHorizontal", {.text = tr("Tile &Horizontal"), .enabled = open},
+                      [this](const QString &) { tile(Qt::Vertical); });
+    m_form.AddCommand("acTileVertical", {.text = tr("Tile &Vertical"), .enabled = open},
+                      [this](const QString &) { tile(Qt::Horizontal); });
+    m_form.AddCommand("acMinimizeAll", {.text = tr("&Minimize All"), .enabled = open},
+                      each([this](auto *place) { minimize(place); }));
     m_form.AddCommand("acRestoreAll", {.text = tr("&Restore All"), .enabled = open}, each([](auto *place) { place->show(); }));
     m_form.AddCommand("acCloseAll", {.text = tr("&Close All"), .enabled = open}, each([](auto *place) { place->close(); }));
     m_form.AddCommand("acCloseWindow", {.text = tr("&Close"), .shortcut = QKeySequence("Ctrl+F4"), .enabled = open},
                       [this](const QString &) { m_area.closeActiveSubWindow(); });
-    m_form.AddCommand("acStop",
-                      {.text = tr("&Stop"), .hint = tr("Stop running task"), .shortcut = QKeySequence("Ctrl+F12"), .enabled = open},
-                      [this](const QString &) {
-                          const auto *place = m_area.currentSubWindow();
-                          if (place)
-                              zqVaxoUtils::GetJobManager()->Cancel(platform::handleOf(place->widget()));
-                      });
+    m_form.AddCommand(
+        "acStop", {.text = tr("&Stop"), .hint = tr("Stop running task"), .shortcut = QKeySequence("Ctrl+F12"), .enabled = open},
+        [this](const QString &) {
+            const auto *place = m_area.currentSubWindow();
+            if (place)
+                zqVaxoUtils::GetJobManager()->Cancel(platform::handleOf(place->widget()));
+        });
 }
 
 void TToolWindows::tile(Qt::Orientation direction)

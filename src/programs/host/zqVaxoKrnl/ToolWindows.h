@@ -17,9 +17,6 @@ class THostForm;
 // project and there is none.
 void StartTool(const Ref<core::IPluginHelper> &plugin, const Ref<core::ISiteGeneric> &project);
 
-// On a project that the user chooses, when it needs one.
-void StartToolWithProject(const Ref<core::IPluginHelper> &plugin);
-
 int ReadToolLastProject(const Ref<core::IPluginHelper> &plugin); // -1: none. Without a tool: of any tool
 void RunGarbageCollectors(int project);                          // every tool drops what it keeps for a deleted project
 

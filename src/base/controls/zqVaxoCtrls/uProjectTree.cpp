@@ -1,0 +1,107 @@
+#include "zqVaxoCtrls/uProjectTree.h"
+#include "core/Coreinst.h"
+#include "platform/Database.h"
+#include "platform/Registry.h"
+#include "zqBase/uHandlesList.h"
+#include "zqBase/uKernelConsts.h"
+#include "zqStSkins/Pictures.h"
+#include "zqStSkins/uSkinManager.h"
+#include <QSet>
+
+namespace zqVaxoCtrls {
+
+using platform::Registry;
+
+static Ref<core::ICapturedSiteLock> lockOf(int project, const Ref<core::IPluginHelper> &plugin)
+{
+    const auto site = plugin ? core::SiteManager()->ById(project) : nullptr;
+    return site ? core::SiteManager()->Locks()->Held(site, plugin) : nullptr;
+}
+
+bool IsSiteLockedByPlugin(int project, const Ref<core::IPluginHelper> &plugin)
+{
+    return bool(lockOf(project, plugin));
+}
+
+bool IsSiteLockedByExtention(int project, const Ref<core::IPluginHelper> &plugin, const Guid &extension)
+{
+    const auto lock = lockOf(project, plugin);
+    return lock && lock->GetHolderIID() != extension;
+}
+
+static QSet<int> activeProjects(const QString &condition)
+{
+    platform::Database database(core::Storage()->File());
+    platform::Transaction transaction(database, platform::Transaction::Read);
+    platform::Query query(transaction, "SELECT ID_SITE FROM VIEWPROJECTS_WIDE WHERE " + condition);
+    QSet<int> found;
+    while (query.next())
+        found.insert(query.integer(0));
+    return found;
+}
+
+void TProjectTree::Reload()
+{
+    const QSet<int> active = filter.serviceActive.isEmpty() ? QSet<int>() : activeProjects(filter.serviceActive);
+    const QIcon folderPicture = zqStSkins::icon("main/folders/2state/folder"), sitePicture = zqStSkins::icon("main/mimetypes/site");
+    const QString wanted = filter.search.trimmed();
+    QList<QStandardItem *> folders;
+    int folder = -1;
+    for (const auto &project : core::SiteManager()->Projects()) {
+        const int id = project->GetId();
+        const QString name = project->GetDescription(), url = project->GetUrl();
+        const bool isActive = filter.serviceActive.isEmpty() || active.contains(id);
+        if ((filter.hideUnactive && !isActive) || (!name.contains(wanted, Qt::CaseInsensitive) && !url.contains(wanted, Qt::CaseInsensitive))
+            || IsSiteLockedByPlugin(id, filter.notHeldBy))
+            continue;
+        if (const int its = project->Value("ID_FOLDER").toInt(); its != folder) {
+            folder = its;
+            folders += new QStandardItem(folderPicture, project->Value("FOLDERDESC").toString());
+            folders.last()->setFlags(Qt::ItemIsEnabled);
+        }
+        auto *item = new QStandardItem(sitePicture, filter.showUrl ? QString("%1 (%2)").arg(name, url) : name);
+        item->setData(id, Qt::UserRole);
+        item->setToolTip(tr("%1\nAddress: %2").arg(name, url));
+        item->setEditable(false);
+        if (!isActive)
+            item->setForeground(zqStSkins::SkinManager().getColor("ink3"));
+        folders.last()->appendRow(item);
+    }
+    clear();
+    invisibleRootItem()->appendRows(folders);
+}
+
+QModelIndex TProjectTree::IndexOf(int project) const
+{
+    const auto found = project > 0 ? match(index(0, 0), Qt::UserRole, project, 1, Qt::MatchExactly | Qt::MatchRecursive) : QModelIndexList();
+    return found.value(0);
+}
+
+static QString optionsKey()
+{
+    return zqBase::RegCoreKey() + "\\UI";
+}
+
+TProjectBoxOptions ReadProjectBoxOptions()
+{
+    const TProjectBoxOptions standard;
+    const auto read = [](const char *name, const auto &missing) { return Registry::value(optionsKey(), name, missing); };
+    return {read("PrjBox.ShowURL", false).toBool(), read("PrjBox.HideUnactive", false).toBool(),
+            QSize(read("PrjBox.Width", standard.popup.width()).toInt(), read("PrjBox.Height", standard.popup.height()).toInt())};
+}
+
+void WriteProjectBoxOptions(const TProjectBoxOptions &options, const QObject *sender)
+{
+    Registry::Transaction all;
+    Registry::setValue(optionsKey(), "PrjBox.ShowURL", options.showUrl);
+    Registry::setValue(optionsKey(), "PrjBox.HideUnactive", options.hideUnactive);
+    Registry::setValue(optionsKey(), "PrjBox.Width", options.popup.width());
+    Registry::setValue(optionsKey(), "PrjBox.Height", options.popup.height());
+    all.commit();
+    zqBase::ProjectsHandlesList().ForEach([own = platform::handleOf(sender)](platform::Handle window) {
+        if (window != own)
+            platform::postMessage(window, WM_PRJBOXOPTIONSCHANGED, 255, 1);
+    });
+}
+
+} // namespace zqVaxoCtrls

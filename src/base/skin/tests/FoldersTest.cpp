@@ -1,0 +1,79 @@
+#include "print.h"
+#include "zqFileCtrls/ShellTree.h"
+#include <QDir>
+#include <QSignalSpy>
+#include <QTemporaryDir>
+#include <QTest>
+#include <gmock/gmock.h>
+
+using namespace zqFileCtrls;
+using namespace Qt::StringLiterals;
+
+TEST(FolderMarks, StayAsFewAsPossible)
+{
+    const struct
+    {
+        const char *what;
+        QMap<QString, bool> before;
+        QString path;
+        bool checked;
+        QMap<QString, bool> after;
+    } cases[] = {
+        {"below a checked one", {{u"/a"_s, true}}, u"/a/b"_s, true, {{u"/a"_s, true}}},
+        {"cut out", {{u"/a"_s, true}}, u"/a/b"_s, false, {{u"/a"_s, true}, {u"/a/b"_s, false}}},
+        {"and back", {{u"/a"_s, true}, {u"/a/b"_s, false}}, u"/a/b"_s, true, {{u"/a"_s, true}}},
+        {"neighbours stay", {{u"/a/b"_s, true}, {u"/ab"_s, true}}, u"/a"_s, true, {{u"/a"_s, true}, {u"/ab"_s, true}}},
+        {"all that is below", {{u"/a"_s, true}, {u"/a/b"_s, false}, {u"/a/b/c"_s, true}}, u"/a"_s, false, {}},
+        {"the whole disk", {{u"/a"_s, true}}, u"/"_s, true, {{u"/"_s, true}}},
+    };
+    for (const auto &c : cases) {
+        FolderMarks marks = c.before;
+        marks.setChecked(c.path, c.checked);
+        EXPECT_EQ(marks, c.after) << c.what;
+    }
+}
+
+TEST(FolderMarks, KnowWhatHoldsThemAll)
+{
+    const struct { QMap<QString, bool> marks; QString root; } cases[] = {
+        {{}, {}},
+        {{{u"/s/a"_s, true}}, u"/s/a"_s},
+        {{{u"/s/a"_s, true}, {u"/s/ab"_s, true}, {u"/x"_s, false}}, u"/s"_s},
+        {{{u"/a"_s, true}, {u"/b"_s, true}}, u"/"_s},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(FolderMarks(c.marks).commonRoot(), c.root);
+}
+
+TEST(FolderTree, ChecksFoldersAndShowsFilesThatMatch)
+{
+    QTemporaryDir site;
+    const QString pages = site.filePath(u"pages"_s);
+    QDir().mkpath(pages + u"/deep"_s);
+    for (const char *name : {"a.htm", "b.txt"})
+        EXPECT_TRUE(QFile(pages + u'/' + QString::fromLatin1(name)).open(QIODevice::WriteOnly));
+
+    TShellTree tree;
+    tree.resize(400, 300);
+    tree.show();
+    tree.SetRootDir(site.filePath(u"missing/folder"_s));
+    EXPECT_EQ(tree.RootDir(), site.path());
+    tree.ShowFiles(true);
+    tree.SetFileMask(u"*.HTM; *.php"_s);
+    ASSERT_TRUE(tree.SelectPath(pages));
+    const auto names = [&] {
+        QStringList names;
+        for (int i = 0; i < tree.model()->rowCount(tree.currentIndex()); i++)
+            names += tree.model()->index(i, 0, tree.currentIndex()).data().toString();
+        return names;
+    };
+    const QStringList expected{u"deep"_s, u"a.htm"_s};
+    EXPECT_TRUE(QTest::qWaitFor([&] { return names() == expected; })) << names().join(u' ').toStdString();
+
+    QSignalSpy changes(&tree, &TShellTree::OnCheckBoxChanged);
+    QTest::keyClick(&tree, Qt::Key_Space);
+    tree.SetChecked(pages, true);
+    EXPECT_EQ(changes.size(), 1);
+    EXPECT_EQ(tree.Marks(), (QMap<QString, bool>{{pages, true}}));
+    EXPECT_EQ(tree.model()->index(0, 0, tree.currentIndex()).data(Qt::CheckStateRole), Qt::Checked);
+}

@@ -1,0 +1,210 @@
+#include "zqFileCtrls/ShellTree.h"
+#include <QAbstractFileIconProvider>
+#include <QApplication>
+#include <QDir>
+#include <QFileSystemModel>
+#include <QHeaderView>
+#include <QSet>
+#include <QStyle>
+#include <QTimer>
+
+using namespace Qt::StringLiterals;
+
+namespace zqFileCtrls {
+
+static QString folderOf(const QString &path) // empty above the root
+{
+    const auto slash = path.lastIndexOf(u'/');
+    return path.size() == 1 ? QString() : path.first(slash > 0 ? slash : slash + 1);
+}
+
+static QString inside(const QString &folder) // what every path below it begins with
+{
+    return folder.endsWith(u'/') ? folder : folder + u'/';
+}
+
+bool FolderMarks::isChecked(const QString &path) const
+{
+    for (QString folder = path; !folder.isEmpty(); folder = folderOf(folder))
+        if (const auto mark = constFind(folder); mark != cend())
+            return *mark;
+    return false;
+}
+
+void FolderMarks::setChecked(const QString &path, bool checked)
+{
+    const QString below = inside(path);
+    removeIf([&](const auto &mark) { return mark.key() == path || mark.key().startsWith(below); });
+    if (isChecked(path) != checked)
+        insert(path, checked);
+}
+
+QString FolderMarks::commonRoot() const
+{
+    QString root;
+    for (auto mark = cbegin(); mark != cend(); ++mark) {
+        if (!mark.value())
+            continue;
+        if (root.isEmpty())
+            root = mark.key();
+        while (!root.isEmpty() && mark.key() != root && !mark.key().startsWith(inside(root)))
+            root = folderOf(root);
+    }
+    return QFileInfo(root).isFile() ? folderOf(root) : root;
+}
+
+static QStringList splitMasks(const QString &masks)
+{
+    QStringList list;
+    for (const QString &mask : masks.split(u';'))
+        if (!mask.trimmed().isEmpty())
+            list += mask.trimmed();
+    return list;
+}
+
+QRegularExpression FileMasks(const QString &masks)
+{
+    QStringList expressions;
+    for (const QString &mask : splitMasks(masks))
+        expressions += QRegularExpression::wildcardToRegularExpression(mask);
+    return QRegularExpression(expressions.join(u'|'), QRegularExpression::CaseInsensitiveOption);
+}
+
+// The look's own pictures: those of the desktop differ from it, or are missing. Made beforehand, since the model's thread asks.
+class Icons : public QAbstractFileIconProvider
+{
+public:
+    QIcon icon(const QFileInfo &item) const override { return item.isDir() ? m_folder : m_file; }
+
+private:
+    const QIcon m_folder = QApplication::style()->standardIcon(QStyle::SP_DirIcon);
+    const QIcon m_file = QApplication::style()->standardIcon(QStyle::SP_FileIcon);
+};
+
+class TShellTree::Model : public QFileSystemModel
+{
+public:
+    Model(TShellTree *tree) : QFileSystemModel(tree), m_tree(tree)
+    {
+        setIconProvider(&m_icons);
+        setNameFilterDisables(false);
+        setFilter(QDir::AllDirs | QDir::NoDotAndDotDot);
+        setRootPath(u"/"_s);
+    }
+
+    Qt::ItemFlags flags(const QModelIndex &index) const override
+    {
+        return QFileSystemModel::flags(index) | Qt::ItemIsUserCheckable;
+    }
+
+    QVariant data(const QModelIndex &index, int role) const override
+    {
+        if (role == Qt::CheckStateRole && index.column() == 0)
+            return marks.isChecked(filePath(index)) ? Qt::Checked : Qt::Unchecked;
+        return QFileSystemModel::data(index, role);
+    }
+
+    bool setData(const QModelIndex &index, const QVariant &value, int role) override
+    {
+        if (role != Qt::CheckStateRole)
+            return QFileSystemModel::setData(index, value, role);
+        m_tree->SetChecked(filePath(index), value.toInt() == Qt::Checked);
+        return true;
+    }
+
+    FolderMarks marks;
+
+private:
+    Icons m_icons;
+    TShellTree *m_tree;
+};
+
+TShellTree::TShellTree(QWidget *parent) : QTreeView(parent), m_model(new Model(this))
+{
+    setModel(m_model);
+    setHeaderHidden(true);
+    for (int column = 1; column < m_model->columnCount(); column++)
+        hideColumn(column);
+    header()->setSectionResizeMode(0, QHeaderView::ResizeToContents); // long names scroll
+    header()->setStretchLastSection(false);
+    SetRootDir(u"/"_s);
+}
+
+void TShellTree::resizeEvent(QResizeEvent *event)
+{
+    QTreeView::resizeEvent(event);
+    header()->setMinimumSectionSize(viewport()->width()); // rows reach the edge
+}
+
+void TShellTree::SetRootDir(const QString &folder)
+{
+    QString existing = QDir::cleanPath(QDir(folder).absolutePath());
+    while (!QFileInfo(existing).isDir())
+        existing = folderOf(existing);
+    setRootIndex(m_model->index(existing));
+}
+
+QString TShellTree::RootDir() const
+{
+    return m_model->filePath(rootIndex());
+}
+
+void TShellTree::ShowFiles(bool show)
+{
+    m_model->setFilter(QDir::AllDirs | QDir::NoDotAndDotDot | (show ? QDir::Files : QDir::Filters()));
+}
+
+void TShellTree::SetFileMask(const QString &masks)
+{
+    m_model->setNameFilters(splitMasks(masks));
+}
+
+QString TShellTree::Path() const
+{
+    return currentIndex().isValid() ? m_model->filePath(currentIndex()) : QString();
+}
+
+bool TShellTree::SelectPath(const QString &path)
+{
+    const QModelIndex index = path.isEmpty() ? QModelIndex() : m_model->index(QDir::cleanPath(path));
+    if (!index.isValid())
+        return false;
+    setCurrentIndex(index);
+    expand(index);
+    scrollTo(index, PositionAtCenter);
+    // What the folders on the way hold is read in the background, sorted a moment later, and pushes it down.
+    QSet<QString> unread;
+    for (QModelIndex each = index; each.isValid(); each = each.parent())
+        unread.insert(m_model->filePath(each));
+    disconnect(m_scrolling);
+    const auto scroll = [this, wanted = Path(), unread](const QString &folder) mutable {
+        if (unread.remove(folder) && Path() == wanted)
+            QTimer::singleShot(1, this, [this] { scrollTo(currentIndex(), PositionAtCenter); });
+    };
+    m_scrolling = connect(m_model, &QFileSystemModel::directoryLoaded, this, scroll);
+    return true;
+}
+
+const FolderMarks &TShellTree::Marks() const
+{
+    return m_model->marks;
+}
+
+void TShellTree::SetMarks(const FolderMarks &marks)
+{
+    m_model->marks = marks;
+    viewport()->update();
+}
+
+void TShellTree::SetChecked(const QString &path, bool checked)
+{
+    if (m_model->marks.isChecked(path) == checked)
+        return;
+    m_model->marks.setChecked(path, checked);
+    viewport()->update(); // the boxes below it as well
+    Q_EMIT OnCheckBoxChanged(path, checked);
+}
+
+} // namespace zqFileCtrls
+
+#include "moc_ShellTree.cpp"

@@ -1,0 +1,58 @@
+#pragma once
+// Folders, and on request files, with a check box each; changes on disk show at once.
+//
+//     auto tree = named("DirTree", new TShellTree);
+//     tree->SetMarks({{site, true}, {site + "/private", false}});
+//     tree->SelectPath(site);
+//
+// To ask for a single folder QFileDialog::getExistingDirectory() does.
+#include <QMap>
+#include <QRegularExpression>
+#include <QTreeView>
+
+namespace zqFileCtrls {
+
+// A mark counts for everything below it up to the next mark; what has none above it is unchecked. Paths have no slash at the end.
+class FolderMarks : public QMap<QString, bool>
+{
+public:
+    using QMap::QMap;
+    FolderMarks(const QMap<QString, bool> &marks) : QMap(marks) {}
+    bool isChecked(const QString &path) const;
+    void setChecked(const QString &path, bool checked); // with everything below; keeps no mark that says nothing new
+    QString commonRoot() const; // the folder that holds all that is checked, or the only one itself
+};
+
+class TShellTree : public QTreeView
+{
+    Q_OBJECT
+
+public:
+    explicit TShellTree(QWidget *parent = nullptr);
+
+    void SetRootDir(const QString &folder); // its contents are shown; of a missing one those of the nearest that exists
+    QString RootDir() const;
+    void ShowFiles(bool show);
+    void SetFileMask(const QString &masks); // of the files: "*.htm;*.html"
+    QString Path() const;                   // the selected one; empty: none
+    bool SelectPath(const QString &path);   // expands what leads there
+    const FolderMarks &Marks() const;
+    void SetMarks(const FolderMarks &marks);
+    void SetChecked(const QString &path, bool checked);
+
+Q_SIGNALS:
+    void OnCheckBoxChanged(const QString &path, bool checked);
+
+protected:
+    void resizeEvent(QResizeEvent *event) override;
+
+private:
+    class Model;
+    Model *m_model;
+    QMetaObject::Connection m_scrolling;
+};
+
+// The masks between ";" as one expression for whole file names; letter case is ignored. Without a mask every name matches.
+QRegularExpression FileMasks(const QString &masks);
+
+} // namespace zqFileCtrls

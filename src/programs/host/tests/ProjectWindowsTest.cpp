@@ -1,0 +1,279 @@
+#include "core/Corebase.h"
+#include "core/Coreinst.h"
+#include "core/Extensions.h"
+#include "core/Tasks.h"
+#include "platform/Application.h"
+#include "platform/Exception.h"
+#include "platform/Registry.h"
+#include "child.h"
+#include "print.h"
+#include "zqBase/uKernelConsts.h"
+#include "zqVaxoKrnl/CoreUse.h"
+#include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/ProjectSelector.h"
+#include "zqVaxoKrnl/Resources.h"
+#include "zqVaxoKrnl/SitesOffline.h"
+#include "zqVaxoKrnl/ToolWindows.h"
+#include "zqVaxoKrnl/uProjectsMgr.h"
+#include "zqVaxoKrnl/uSiteImport.h"
+#include <QApplication>
+#include <QDialog>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QTest>
+#include <QTimer>
+#include <QTreeWidget>
+#include <gmock/gmock.h>
+
+using namespace zqVaxoKrnl;
+using testing::ElementsAre;
+
+namespace {
+
+// What a person does, step by step, in the window that is open then.
+class Person
+{
+public:
+    using Step = std::function<void(QWidget &window)>;
+    explicit Person(QList<Step> steps) : m_steps(std::move(steps)) { goOn(); }
+    ~Person() { EXPECT_TRUE(m_steps.isEmpty()) << m_steps.size() << " steps were not taken"; }
+
+private:
+    void goOn()
+    {
+        QTimer::singleShot(10, &m_life, [this] {
+            goOn(); // first: a step may open a window and end with it
+            QWidget *window = QApplication::activeModalWidget();
+            if (window && !m_steps.isEmpty()) {
+                m_steps.takeFirst()(*window);
+            } else if (window && ++m_waited > 100) {
+                ADD_FAILURE() << "still open: " << window->windowTitle();
+                static_cast<QDialog *>(window)->QDialog::done(0);
+            }
+        });
+    }
+
+    QList<Step> m_steps;
+    QObject m_life;
+    int m_waited = 0;
+};
+
+Person::Step press(int key)
+{
+    return [key](QWidget &window) { QTest::keyClick(window.focusWidget() ? window.focusWidget() : &window, Qt::Key(key)); };
+}
+Person::Step type(const char *field, const QString &text)
+{
+    return [field, text](QWidget &window) {
+        auto *edit = window.findChild<QLineEdit *>(field);
+        ASSERT_TRUE(edit) << window.windowTitle();
+        edit->setFocus();
+        edit->selectAll();
+        QTest::keyClicks(edit, text);
+    };
+}
+Person::Step click(QMessageBox::StandardButton button)
+{
+    return [button](QWidget &window) {
+        auto *box = qobject_cast<QMessageBox *>(&window);
+        ASSERT_TRUE(box) << window.windowTitle();
+        box->button(button)->click();
+    };
+}
+Person::Step expectIn(const char *list, const QStringList &rows)
+{
+    return [list, rows](QWidget &window) {
+        QStringList found;
+        const auto *tree = window.findChild<QTreeWidget *>(list);
+        for (int i = 0; i < tree->topLevelItemCount(); ++i)
+            found += tree->topLevelItem(i)->text(0);
+        EXPECT_EQ(found, rows);
+    };
+}
+
+class Page : public core::TPluginExtension<core::IPluginConfigurator>
+{
+public:
+    using TPluginExtension::TPluginExtension;
+    QWidget *CreatePage(QWidget *owner) override { return new QLineEdit(owner); }
+    void Save() override
+    {
+        if (++saves == 1)
+            throw Exception("The disk is full");
+    }
+    void Load(const QString &) override {}
+    int saves = 0;
+};
+
+class ProjectWindows : public testing::Test
+{
+protected:
+    static void SetUpTestSuite()
+    {
+        platform::Registry::setValue(zqBase::RegPluginsKey(), "testtool.so", platform::libraryFolder() + "/../test-tools/Testtool.so");
+        for (const char *window : {"QuickLaunchMode", "miShowTips"})
+            platform::Registry::setValue(UiKey(), window, false);
+        core::Core()->Register("Settingshub", m_settings);
+        OpenProjects();
+        ChangeProjects(zqBase::pufSites, [](platform::Transaction &transaction) {
+            platform::Query(transaction, "DELETE FROM SITES").execute();
+        });
+        ApplySitesOffline({{"http://fennick.test/", "Fennick"}}, 1);
+        m_alder = ApplySitesOffline({{"http://alder.test/", "Alder"}}, 1).project;
+    }
+    static QStringList names()
+    {
+        QStringList found;
+        for (const auto &project : core::SiteManager()->Projects())
+            found += project->GetDescription();
+        return found;
+    }
+
+    void SetUp() override { m_form.show(); }
+
+    inline static const auto m_settings = std::make_shared<Page>(nullptr);
+    inline static int m_alder;
+    THostForm m_form;
+};
+
+} // namespace
+
+TEST_F(ProjectWindows, WizardMakesAProject)
+{
+    {
+        Person person({type("edAddress", "http://127.0.0.1/"), press(Qt::Key_Return), // the description is missing: on to it
+                       type("edDescription", "My shop"), press(Qt::Key_Return),
+                       [](QWidget &window) { EXPECT_EQ(window.findChild<QLabel *>("lblHeader")->text(), "Step 1"); },
+                       type("edAddress", "Shop.test/a/index.html?x=1"), press(Qt::Key_Return),
+                       [](QWidget &window) { window.findChild<QRadioButton *>("rbDomainPath")->click(); }, press(Qt::Key_Return),
+                       [](QWidget &window) { EXPECT_EQ(window.findChild<QLabel *>("lblHeader")->text(), "Step 2"); }, press(Qt::Key_Return)});
+        m_form.RunCommand("acSiteAdd");
+    }
+    EXPECT_THAT(names(), ElementsAre("Alder", "Fennick", "My shop"));
+    EXPECT_EQ(core::SiteManager()->Projects().last()->GetUrl(), "http://shop.test/a/");
+    {
+        Person person({type("edAddress", "http://shop.test/a/"), type("edDescription", "Again"), press(Qt::Key_Return),
+                       [](QWidget &window) { window.findChild<QRadioButton *>("rbDomainPath")->click(); }, press(Qt::Key_Return),
+                       [](QWidget &window) { EXPECT_EQ(window.findChild<QLabel *>("lblHeader")->text(), "Step 1"); }, press(Qt::Key_Escape),
+                       click(QMessageBox::Yes)});
+        m_form.RunCommand("acSiteAdd");
+    }
+    {
+        Person person({[](QWidget &window) { EXPECT_EQ(window.findChild<QLineEdit *>("edDescription")->text(), "Again"); }, press(Qt::Key_Escape)});
+        m_form.RunCommand("acSiteAdd");
+    }
+    EXPECT_EQ(names().size(), 3);
+}
+
+TEST_F(ProjectWindows, ManagerKeepsWhatIsInUse)
+{
+    const auto plugin = core::PluginManager()->ByName("Testtool");
+    Ref<core::ICapturedSiteLock> lock;
+    Person person({
+        expectIn("grProjects", {"Alder", "Fennick", "My shop"}),
+        [&](QWidget &) { QTimer::singleShot(0, [&] { m_form.RunCommand("acSiteDel"); }); },
+        [&](QWidget &question) { // a task starts while the question is open
+            lock = core::SiteManager()->Locks()->Capture(core::SiteManager()->ById(m_alder), plugin, core::ITask::iid);
+            click(QMessageBox::Yes)(question);
+        },
+        click(QMessageBox::Ok), // "Exit all active tasks …"
+        expectIn("grProjects", {"Alder", "Fennick", "My shop"}),
+        [&](QWidget &) {
+            lock.reset();
+            QTimer::singleShot(0, [&] { m_form.RunCommand("acSiteDel"); });
+        },
+        click(QMessageBox::Yes),
+        expectIn("grProjects", {"Fennick", "My shop"}),
+        [&](QWidget &) { QTimer::singleShot(0, [&] { m_form.RunCommand("acFolderDel"); }); },
+        click(QMessageBox::Ok), // it isn't empty
+        [&](QWidget &) { QTimer::singleShot(0, [&] { m_form.RunCommand("acFolderAdd"); }); },
+        type("edName", "main"), press(Qt::Key_Return), // there is one
+        type("edName", " Shops "), press(Qt::Key_Return),
+        expectIn("grFolders", {"Main", "Shops"}), expectIn("grProjects", {}),
+        type("edSearch", "FENN"), press(Qt::Key_Return),
+        expectIn("grFolders", {"Main"}), expectIn("grProjects", {"Fennick"}),
+        press(Qt::Key_Escape),
+    });
+    m_form.RunCommand("acShowRes");
+}
+
+TEST_F(ProjectWindows, ListsOfSitesAreImported)
+{
+    const struct
+    {
+        const char *what, *line;
+        QStringList fields;
+    } lines[] = {
+        {"plain", "a;b", {"a", "b"}},
+        {"empty ones", "a;;b;", {"a", "", "b", ""}},
+        {"a delimiter and quotes inside", "a;\"b;\"\"c\"\"\";d", {"a", "b;\"c\"", "d"}},
+        {"more after the quotes", "\"a\" x;b", {"a", "b"}},
+        {"no end of the quotes", "a;\"b", {"a", "b"}},
+    };
+    for (const auto &c : lines)
+        EXPECT_EQ(SplitCsvLine(c.line, u';'), c.fields) << c.what;
+
+    const TImportResult result = ImportSiteList("http://list.test/a.html;\"One; two\"\r\n\r\nlist2.test\r\nlist2.test;Twice\nftp://x.test\n ; \n", u';', 1);
+    EXPECT_EQ(result.found, 4);
+    EXPECT_EQ(result.imported, 2);
+    ASSERT_EQ(result.refused.size(), 2);
+    EXPECT_EQ(result.refused[0].reason, "This website is already in your Projects");
+    EXPECT_TRUE(names().contains("One; two"));
+    EXPECT_TRUE(names().contains("list2.test"));
+}
+
+TEST_F(ProjectWindows, ToolsStartOnTheProjectThatIsChosen)
+{
+    const auto plugin = core::PluginManager()->ByName("Testtool");
+    {
+        Person person({[](QWidget &window) { window.findChild<QRadioButton *>("rbList")->click(); }, press(Qt::Key_Return)});
+        StartToolWithProject(plugin);
+    }
+    const int first = ReadToolLastProject(plugin);
+    EXPECT_TRUE(SiteLockHolder(first, plugin));
+}
+
+TEST_F(ProjectWindows, SettingsStayOpenUntilTheyAreSaved)
+{
+    {
+        Person person({[](QWidget &dialog) { dialog.findChild<QLineEdit *>()->setText("kept"); }, press(Qt::Key_Return), click(QMessageBox::Ok),
+                       [](QWidget &dialog) { EXPECT_EQ(dialog.findChild<QLineEdit *>()->text(), "kept"); }, press(Qt::Key_Return)});
+        m_form.RunCommand("acSettings");
+    }
+    EXPECT_EQ(m_settings->saves, 2);
+}
+
+TEST(Child, DISABLED_AddsProjectsUntilKilled)
+{
+    OpenProjects();
+    for (int i = 0;; ++i) {
+        const QString url = QString("http://child%1.test/").arg(i);
+        ASSERT_GT(ApplySitesOffline({{url, {}}}, 1).project, 0);
+        std::puts(qPrintable(url));
+        std::fflush(stdout);
+    }
+}
+
+TEST_F(ProjectWindows, SurviveAKilledHost)
+{
+    const auto child = startChild("AddsProjectsUntilKilled");
+    QByteArray told;
+    while (told.count("http://child") < 20 && child->waitForReadyRead())
+        told += child->readAllStandardOutput();
+    child->kill();
+    child->waitForFinished();
+    told += child->readAllStandardOutput();
+    OpenProjects();
+    platform::Transaction transaction(ProjectsDatabase());
+    platform::Query query(transaction, "SELECT URL FROM SITES");
+    QStringList urls;
+    while (query.next())
+        urls += query.text(0);
+    const QStringList added = QString(told).split('\n').filter(QRegularExpression("^http://child\\d+\\.test/$"));
+    EXPECT_GE(added.size(), 20);
+    for (const QString &url : added)
+        EXPECT_TRUE(urls.contains(url)) << url;
+}

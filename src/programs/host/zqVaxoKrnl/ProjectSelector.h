@@ -1,0 +1,14 @@
+#pragma once
+#include "core/Plugins.h"
+
+namespace zqVaxoKrnl {
+
+class THostForm;
+
+// Starts the tool on the project that the user chooses, when it needs one. A tool works on a project once: those where it does are
+// not offered.
+void StartToolWithProject(const Ref<core::IPluginHelper> &plugin);
+
+void AddSelectorSwitch(THostForm &form); // "Project selector on tool start"
+
+} // namespace zqVaxoKrnl

@@ -1,0 +1,180 @@
+#include "zqVaxoKrnl/uSettings.h"
+#include "core/Coreinst.h"
+#include "platform/Application.h"
+#include "platform/Exception.h"
+#include "platform/Messages.h"
+#include "platform/Text.h"
+#include "zqVaxoKrnl/Dialogs.h"
+#include "zqVaxoKrnl/HostMessages.h"
+#include "zqVaxoKrnl/Main.h"
+#include <QApplication>
+#include <QDialogButtonBox>
+#include <QMessageBox>
+#include <QPointer>
+#include <QTabWidget>
+
+namespace zqVaxoKrnl {
+
+using namespace zqStSkinCtrls;
+using core::IPluginConfigurator, core::IPluginHelper;
+
+constexpr int WM_SHOWPAGE = 3013, WM_SETTINGSFORWARD = 3045;
+
+static const QString GeneralSettings = "Settingshub";
+
+static bool hasGeneralSettings() // loads nothing
+{
+    return core::Core()->Find(GeneralSettings) || !platform::libraryFile(GeneralSettings).isEmpty();
+}
+
+class TfrmSettings : public QDialog
+{
+public:
+    explicit TfrmSettings(bool withTools);
+    // For a tool, or for the program itself; the page gets the value when it is first shown.
+    void Open(const IPluginHelper *plugin, qintptr value);
+    QWidget *General() const { return m_pages.isEmpty() || m_pages[0].plugin ? nullptr : m_pages[0].widget; }
+    void accept() override;
+
+private:
+    struct Page
+    {
+        Ref<IPluginHelper> plugin; // none: the program itself
+        QWidget *place = nullptr, *widget = nullptr;
+        Ref<IPluginConfigurator> configurator{};
+        bool made = false;
+        qintptr value = 0;
+    };
+
+    void add(const QString &caption, const Ref<IPluginHelper> &plugin);
+    void show(int index);
+    bool save();
+
+    QList<Page> m_pages;
+    QTabWidget *m_tabs;
+};
+
+static QPointer<TfrmSettings> s_dialog;
+
+TfrmSettings::TfrmSettings(bool withTools) : QDialog(QApplication::activeWindow()), m_tabs(named("Tabs", new QTabWidget))
+{
+    setWindowTitle(tr("Sorvane :: Settings"));
+    setProperty("helpContext", 20003);
+    if (hasGeneralSettings())
+        add(tr("General"), nullptr);
+    if (withTools) {
+        for (const auto &plugin : core::PluginManager()->Extensions(IPluginConfigurator::iid))
+            add(plugin->Info().shortCaption, plugin);
+    }
+    auto *buttons = okCancel(this);
+    auto *apply = named("btnApply", button(tr("&Apply"), [this] { save(); }));
+    apply->setAutoDefault(false);
+    setLayout(dialogLayout(banner(tr("Settings"), tr("Configure your Internet connection and change advanced settings for Sorvane tools.")),
+                           column({grow(m_tabs)}), {stretch, apply, buttons, HelpButton()}));
+    setMinimumSize(630, 506);
+    resize(720, 600);
+    connect(m_tabs, &QTabWidget::currentChanged, this, &TfrmSettings::show);
+}
+
+void TfrmSettings::add(const QString &caption, const Ref<IPluginHelper> &plugin)
+{
+    auto *place = panel(column({}));
+    m_pages.append({plugin, place});
+    m_tabs->addTab(place, caption);
+}
+
+void TfrmSettings::Open(const IPluginHelper *plugin, qintptr value)
+{
+    const auto page = std::find_if(m_pages.begin(), m_pages.end(), [plugin](const Page &each) { return each.plugin.get() == plugin; });
+    const int index = page == m_pages.end() ? 0 : int(page - m_pages.begin());
+    if (page != m_pages.end())
+        page->value = value;
+    m_tabs->setCurrentIndex(index);
+    show(index);
+}
+
+void TfrmSettings::show(int index)
+{
+    if (index < 0 || std::exchange(m_pages[index].made, true))
+        return;
+    const BusyCursor busy;
+    Page &page = m_pages[index];
+    try {
+        page.configurator = page.plugin ? core::create<IPluginConfigurator>(page.plugin) : core::manager<IPluginConfigurator>(GeneralSettings);
+        if (!page.configurator)
+            throw Exception(tr("This task has no general settings. To configure site properties, you must run the task first"));
+        page.widget = page.configurator->CreatePage(page.place);
+        page.place->layout()->addWidget(page.widget);
+        page.configurator->Load();
+    } catch (const Exception &error) {
+        page.configurator.reset();
+        delete std::exchange(page.widget, nullptr);
+        page.place->layout()->addWidget(notice(Notice::Warning, error.text()));
+        page.place->layout()->setAlignment(Qt::AlignTop);
+        return;
+    }
+    if (const qintptr value = std::exchange(page.value, 0))
+        platform::sendMessage(platform::handleOf(page.widget), WM_SHOWPAGE, qintptr(page.plugin.get()), value);
+    page.widget->setFocus();
+}
+
+// False: a page could not be saved. It is shown then, and keeps what was entered.
+bool TfrmSettings::save()
+{
+    for (int i = 0; i < m_pages.size(); ++i) {
+        try {
+            const BusyCursor busy;
+            if (m_pages[i].configurator)
+                m_pages[i].configurator->Save();
+        } catch (const Exception &error) {
+            m_tabs->setCurrentIndex(i);
+            if (!dynamic_cast<const Abort *>(&error)) // or the page has told the reason
+                QMessageBox::critical(this, tr("Error"), error.text());
+            return false;
+        }
+    }
+    return true;
+}
+
+void TfrmSettings::accept()
+{
+    if (save())
+        QDialog::accept();
+}
+
+static int showSettings(bool withTools, const IPluginHelper *plugin, qintptr value)
+{
+    if (s_dialog)
+        return 0;
+    TfrmSettings dialog(withTools);
+    s_dialog = &dialog;
+    dialog.Open(plugin, value);
+    return dialog.exec() == QDialog::Accepted ? 1 : 2;
+}
+
+void AddSettingsCommands(THostForm &form)
+{
+    const bool general = hasGeneralSettings();
+    if (!general && core::PluginManager()->Extensions(IPluginConfigurator::iid).isEmpty())
+        return;
+    form.AddCommand("acSettings", {.text = tr("&Settings"), .picture = "main/colored-buttons/configure"},
+                    [](const QString &) { showSettings(true, nullptr, 0); });
+    const auto addPage = [&form](const char *name, const QString &text, const QString &page) {
+        form.AddCommand(name, {.text = text}, [page](const QString &) { showSettings(true, nullptr, qintptr(&page)); });
+    };
+    if (general) {
+        addPage("acConnectionSettings", tr("Connection Settings"), "connections");
+        addPage("acLanguageSettings", tr("Enable"), "language");
+    }
+    platform::handleMessages(&form, [](const platform::Message &message) -> std::optional<qintptr> {
+        if (message.id == WM_SHOWSETTINGS)
+            return showSettings(true, reinterpret_cast<const IPluginHelper *>(message.wParam), message.lParam);
+        if (message.id == WM_SETTINGSFORWARD) {
+            const QWidget *page = s_dialog ? s_dialog->General() : nullptr;
+            return page ? platform::sendMessage(platform::handleOf(page), message.id, message.wParam, message.lParam) : 0;
+        }
+        return {};
+    });
+}
+
+} // namespace zqVaxoKrnl

@@ -1,0 +1,7 @@
+#pragma once
+
+namespace zqVaxoKrnl {
+
+void ShowSiteProperties(int project); // OK has saved them
+
+} // namespace zqVaxoKrnl

@@ -1,0 +1,250 @@
+#include "zqRobots/RobotsText.h"
+#include "Fetchmgr/uFetchmgrIntf.h"
+#include "platform/Files.h"
+#include "platform/Text.h"
+#include "zqUtils/CRC32.h"
+#include <QDir>
+#include <QRegularExpression>
+#include <algorithm>
+
+namespace zqRobots {
+
+// What would end a path in robots.txt, though a folder's name may contain it.
+static constexpr QStringView endsPath = u"\t\n\v\f\r #";
+
+static QString escaped(QChar c)
+{
+    return u'%' + QStringLiteral("%1").arg(c.unicode(), 2, 16, QLatin1Char('0')).toUpper();
+}
+
+static QString addressOf(QString path)
+{
+    path.replace(u'\\', u'/');
+    for (const QChar c : endsPath)
+        path.replace(c, escaped(c));
+    return path;
+}
+
+static QString pathOf(QString address)
+{
+    for (const QChar c : endsPath)
+        address.replace(escaped(c), c, Qt::CaseInsensitive);
+    address.replace(u'/', u'\\');
+    return address.startsWith(u'\\') ? address : u'\\' + address;
+}
+
+RobotsTxt BuildRobotsTxt(const TRoboDat &data, const QList<int> &spiders)
+{
+    RobotsTxt robots;
+    if (data.params.root.isEmpty())
+        return robots;
+    const QList<Rule> rules = data.Rules();
+    for (const int id : spiders) {
+        const Spider *spider = data.Find(id);
+        if (!spider)
+            continue;
+        QString record = QStringLiteral("# %1\nUser-agent: %2\n").arg(spider->name, spider->agent);
+        const qsizetype head = record.size();
+        for (const Rule &rule : rules) {
+            if (rule.spider == id)
+                record += QLatin1StringView(rule.allow ? "Allow: " : "Disallow: ") + addressOf(rule.path) + u'\n';
+        }
+        record += QLatin1StringView(record.size() == head ? "Disallow:\n\n" : "\n");
+        robots.records.append({id, int(robots.text.size()), int(record.size())});
+        robots.text += record;
+    }
+    if (data.params.includeSitemaps) {
+        for (const QString &line : data.params.sitemaps.split(u'\n')) {
+            if (!line.trimmed().isEmpty())
+                robots.text += QStringLiteral("Sitemap: ") + line.trimmed() + u'\n';
+        }
+    }
+    return robots;
+}
+
+namespace {
+
+class Importer
+{
+public:
+    explicit Importer(const TRoboDat &data) : params(data.params), m_data(data) {}
+    void read(const QString &text);
+    QString log() const;
+
+    SiteParams params;
+    QList<Rule> rules;
+    bool understood = false; // some line at least
+
+private:
+    void readLine(int number, const QString &line);
+    void addAgent(const QString &agent);
+    void addRule(int number, const QString &value, bool allow);
+    void addSitemap(const QString &address);
+
+    const TRoboDat &m_data;
+    QList<int> m_group;       // the spiders for which the next rules are
+    bool m_unknown = true;    // the list lacks an agent of the group
+    bool m_groupOpen = false; // no rule yet: another agent joins
+    bool m_named = false;     // some spider of the list
+    QString m_syntaxErrors, m_unknownAgents;
+};
+
+void Importer::read(const QString &text)
+{
+    static const QRegularExpression lineEnd(QStringLiteral("\r\n?|\n"));
+    int number = 0;
+    for (const QString &line : QString(text).remove(QChar::ByteOrderMark).split(lineEnd))
+        readLine(number++, line.section(u'#', 0, 0).trimmed());
+}
+
+static QString entry(int number, const QString &text)
+{
+    return QStringLiteral("Line %1: \"%2\"\r\n").arg(QString::number(number), text);
+}
+
+void Importer::readLine(int number, const QString &line)
+{
+    if (line.isEmpty())
+        return;
+    const qsizetype colon = line.indexOf(u':');
+    const QString field = line.left(std::max<qsizetype>(colon, 0)).trimmed().toLower(), value = line.mid(colon + 1);
+    if (field == u"user-agent")
+        addAgent(value.trimmed());
+    else if (field == u"disallow" || field == u"allow")
+        addRule(number, value, field == u"allow");
+    else if (field == u"sitemap")
+        addSitemap(value.trimmed());
+    else {
+        m_syntaxErrors += entry(number, line);
+        return;
+    }
+    understood = true;
+}
+
+void Importer::addAgent(const QString &agent)
+{
+    if (!m_groupOpen) {
+        m_group.clear();
+        m_unknown = false;
+        m_groupOpen = true;
+    }
+    const auto spider = std::ranges::find_if(
+        m_data.Spiders(), [&](const Spider &one) { return one.agent.compare(agent, Qt::CaseInsensitive) == 0; });
+    if (spider == m_data.Spiders().end()) {
+        m_unknown = true;
+        return;
+    }
+    m_group << spider->id;
+    if (!m_named)
+        params.selected.clear();
+    m_named = true;
+    if (spider->id > 0 && !params.selected.contains(spider->id))
+        params.selected << spider->id;
+}
+
+void Importer::addRule(int number, const QString &value, bool allow)
+{
+    m_groupOpen = false;
+    if (value.trimmed().isEmpty())
+        return;
+    if (m_unknown)
+        m_unknownAgents += entry(number, value);
+    for (const int spider : m_group) {
+        const Rule rule{spider, pathOf(value.trimmed()), allow};
+        if (!rules.contains(rule))
+            rules << rule;
+    }
+}
+
+void Importer::addSitemap(const QString &address)
+{
+    params.includeSitemaps = true;
+    QStringList known = params.sitemaps.split(u'\n', Qt::SkipEmptyParts);
+    for (QString &line : known)
+        line = line.trimmed();
+    if (!known.contains(address, Qt::CaseInsensitive))
+        params.sitemaps = (known << address).join(u'\n');
+}
+
+QString Importer::log() const
+{
+    QString log;
+    if (!m_syntaxErrors.isEmpty())
+        log += QStringLiteral("Syntax errors:\r\n") + m_syntaxErrors + QStringLiteral("\r\n");
+    if (!m_unknownAgents.isEmpty())
+        log += QStringLiteral("Unknown user-agent:\r\n") + m_unknownAgents;
+    return log;
+}
+
+} // namespace
+
+QString ImportRobotsTxt(TRoboDat &data, const QString &text)
+{
+    Importer importer(data);
+    importer.read(text);
+    if (importer.understood) {
+        data.params = importer.params;
+        data.ReplaceRules(importer.rules);
+    }
+    return importer.log();
+}
+
+static QString robotsFile(const TRoboDat &data)
+{
+    return QDir(data.params.root).filePath(QStringLiteral("robots.txt"));
+}
+
+QString ChangedOutside(TRoboDat &data)
+{
+    if (data.params.root.isEmpty() || !QFileInfo(robotsFile(data)).isFile())
+        return {};
+    const int sum = int(zqUtils::CalcCRC32ForFile(robotsFile(data))), seen = data.params.crc32;
+    if (sum == seen)
+        return {};
+    data.params.crc32 = sum;
+    data.Save();
+    return seen ? tr("The file 'robots.txt' was changed since the last time editor ran. Do you want to import it?")
+                : tr("There is already a file called 'robots.txt' in the folder you specified. Do you want to import it?");
+}
+
+void SaveRobotsTxt(TRoboDat &data, const QString &text)
+{
+    platform::writeFile(robotsFile(data), QString(text).replace(u'\n', QStringLiteral("\r\n")).toUtf8());
+    data.params.crc32 = int(zqUtils::CalcCRC32ForFile(robotsFile(data)));
+    data.Save();
+}
+
+QString WebAddress(const QString &typed)
+{
+    QString address = typed.trimmed();
+    if (!address.contains(QStringLiteral("://")))
+        address.prepend(QStringLiteral("http://"));
+    if (!address.contains(QStringLiteral("robots.txt")))
+        address += QLatin1StringView(address.endsWith(u'/') ? "robots.txt" : "/robots.txt");
+    return address;
+}
+
+Download DownloadFromUrl(const QString &address, zqBase::TBaseThread *thread)
+{
+    // The question mark gets past the caches on the way.
+    const auto page = Fetchmgr::LoadManager()->Load(
+        {.url = address + u'?', .cookies = std::make_shared<platform::CookieJar>(), .thread = thread});
+    return {page.state == Fetchmgr::rsAnswered ? page.code : 0, page.ok() ? QString::fromUtf8(page.body) : QString()};
+}
+
+QString FileOfRule(const QString &root, const QString &path)
+{
+    return QDir::cleanPath(root + QString(path).replace(u'\\', u'/'));
+}
+
+QString RuleOfFile(const QString &root, const QString &fileName, bool folder)
+{
+    const QString path = QDir(root).relativeFilePath(fileName);
+    if (path == u".")
+        return QStringLiteral("\\");
+    if (path == u".." || path.startsWith(QStringLiteral("../")))
+        return {};
+    return u'\\' + QString(path).replace(u'/', u'\\') + QLatin1StringView(folder ? "\\" : "");
+}
+
+} // namespace zqRobots

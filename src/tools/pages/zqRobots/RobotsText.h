@@ -1,0 +1,44 @@
+#pragma once
+// A project's rules as the text of its robots.txt, and back.
+#include "zqRobots/uRobotsDatamodule.h"
+
+namespace zqBase {
+class TBaseThread;
+}
+
+namespace zqRobots {
+
+struct RobotsTxt
+{
+    struct Record
+    {
+        int spider, start, length; // its place in the text
+    };
+    QString text{}; // every line ends with "\n"
+    QList<Record> records{};
+};
+
+RobotsTxt BuildRobotsTxt(const TRoboDat &data, const QList<int> &spiders); // in this order; empty without a root
+
+// Replaces the project's rules, and its chosen spiders by those that the text names: a record without rules would free a spider
+// from what the text forbids to all. Returns the log of what was not imported. A text without any directive changes nothing.
+[[nodiscard]] QString ImportRobotsTxt(TRoboDat &data, const QString &text);
+
+// The question to ask when the root's robots.txt is not the one last seen; from then on it is. Else empty.
+[[nodiscard]] QString ChangedOutside(TRoboDat &data);
+void SaveRobotsTxt(TRoboDat &data, const QString &text); // into the root
+
+QString WebAddress(const QString &typed); // of the robots.txt that the user means
+
+struct Download
+{
+    int status = 0; // 0: cancelled, or no answer
+    QString text{};
+};
+Download DownloadFromUrl(const QString &address, zqBase::TBaseThread *thread); // in a worker; when that is stopped, so is this
+
+// Where a rule's file or folder lies, and the path of a rule for one; empty when it isn't in the root.
+QString FileOfRule(const QString &root, const QString &path);
+QString RuleOfFile(const QString &root, const QString &fileName, bool folder);
+
+} // namespace zqRobots

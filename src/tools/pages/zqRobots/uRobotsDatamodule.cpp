@@ -1,0 +1,167 @@
+#include "zqRobots/uRobotsDatamodule.h"
+#include "platform/Application.h"
+#include "platform/Text.h"
+#include "zqExport/WrappedDataKBMT.h"
+#include "zqVaxoUtils/uStorage.h"
+#include <QFileInfo>
+#include <algorithm>
+
+using platform::Query;
+using platform::Transaction;
+
+namespace zqRobots {
+
+static zqExport::MemoryTable spiderTable()
+{
+    zqExport::MemoryTable table;
+    try {
+        if (zqExport::KBMTLoadFromFileEx(platform::programFile(QStringLiteral("DB/Robots.qmt")), table))
+            return table;
+    } catch (const Exception &) {
+        // One message for a missing and a damaged file.
+    }
+    throw Exception(tr("File open error") + QStringLiteral(" Robots.qmt"));
+}
+
+static QList<Spider> loadSpiders()
+{
+    const zqExport::MemoryTable table = spiderTable();
+    QList<Spider> spiders;
+    for (int row = 0; row < table.rows.size(); ++row) {
+        const auto text = [&](QStringView field) { return table.value(row, field).toString(); };
+        spiders.append({.id = table.value(row, u"ID").toInt(),
+                        .agent = text(u"Spider"),
+                        .name = text(u"SEname"),
+                        .url = text(u"URL"),
+                        .country = text(u"Country"),
+                        .language = text(u"Language"),
+                        .suggested = table.value(row, u"Suggest").toBool(),
+                        .order = table.value(row, u"Order").toInt(),
+                        .icon = table.value(row, u"Icon").toByteArray()});
+    }
+    std::ranges::stable_sort(spiders, {}, &Spider::order);
+    return spiders;
+}
+
+static QString homeFolder(int site)
+{
+    const QString page = zqVaxoUtils::TZQStorage().ReadVariant(site, "KERNEL/Pomvia", "HomePage").toString();
+    const QString folder = page.left(std::max(page.lastIndexOf(u'/'), page.lastIndexOf(u'\\')));
+    return QFileInfo(folder).isDir() ? folder : QString();
+}
+
+static QVariant orNull(const QString &text)
+{
+    return text.isNull() ? QVariant::fromValue(nullptr) : QVariant(text);
+}
+
+TRoboDat::TRoboDat() : m_spiders(loadSpiders()), m_database(platform::openDatabase("zqRobots.bpl")) {}
+
+const Spider *TRoboDat::Find(int spider) const
+{
+    const auto found = std::ranges::find(m_spiders, spider, &Spider::id);
+    return found == m_spiders.end() ? nullptr : &*found;
+}
+
+QList<int> TRoboDat::Shown() const
+{
+    QList<int> shown;
+    for (const Spider &spider : m_spiders) {
+        if (spider.id < 1 || params.selected.contains(spider.id))
+            shown << spider.id;
+    }
+    return shown;
+}
+
+void TRoboDat::Select(int site)
+{
+    m_site = site;
+    params = {};
+    Transaction transaction(m_database);
+    Query query(transaction, "SELECT ROOT, SHOWFILES, IMPORTURL, CRC32, SELECTED, SELPARAM, INCLUDESM, SITEMAPS FROM SITEPARAMS"
+                             " WHERE SITE_ID = :SITE ORDER BY ID");
+    if (!query.bind("SITE", site).next()) {
+        params.root = homeFolder(site);
+        for (const Spider &spider : m_spiders) {
+            if (spider.suggested && spider.id > 0)
+                params.selected << spider.id;
+        }
+        platform::execute(m_database, "INSERT INTO SITEPARAMS (ID, SITE_ID) VALUES (NEXT VALUE FOR GEN_SITEPARAMS_ID, :SITE)",
+                          {{"SITE", site}});
+        Save();
+        return;
+    }
+    const auto text = [&](int column) { return query.isNull(column) ? QString() : QStringLiteral("") + query.text(column); };
+    params = {.root = text(0), .showFiles = query.boolean(1), .importUrl = text(2), .crc32 = query.integer(3),
+              .selParam = text(5), .includeSitemaps = query.boolean(6), .sitemaps = text(7)};
+    for (const QString &id : text(4).split(u'\n', Qt::SkipEmptyParts))
+        params.selected << id.trimmed().toInt();
+}
+
+void TRoboDat::save(Transaction &transaction)
+{
+    QString selected;
+    for (const int id : params.selected)
+        selected += QString::number(id) + QStringLiteral("\r\n");
+    Query query(transaction, "UPDATE SITEPARAMS SET ROOT = :ROOT, SHOWFILES = :FILES, IMPORTURL = :URL, CRC32 = :CRC,"
+                             " SELECTED = :SELECTED, SELPARAM = :SELPARAM, INCLUDESM = :INCLUDESM, SITEMAPS = :SITEMAPS"
+                             " WHERE SITE_ID = :SITE");
+    query.bind("ROOT", params.root).bind("FILES", params.showFiles).bind("URL", orNull(params.importUrl));
+    query.bind("CRC", params.crc32).bind("SELECTED", selected).bind("SELPARAM", orNull(params.selParam));
+    query.bind("INCLUDESM", params.includeSitemaps).bind("SITEMAPS", orNull(params.sitemaps)).bind("SITE", m_site).execute();
+}
+
+void TRoboDat::Save()
+{
+    Transaction transaction(m_database);
+    transaction.run([&] { save(transaction); });
+}
+
+QList<Rule> TRoboDat::Rules() const
+{
+    QList<Rule> rules;
+    Transaction transaction(m_database, Transaction::Read);
+    Query query(transaction, "SELECT SPIDER_ID, PATH, ALLOW FROM CHECKED WHERE SITE_ID = :SITE AND SPIDER_ID IS NOT NULL"
+                             " ORDER BY CHAR_LENGTH(PATH) DESC, ALLOW DESC, ID");
+    query.bind("SITE", m_site);
+    while (query.next())
+        rules.append({query.integer(0), query.text(1), query.boolean(2)});
+    return rules;
+}
+
+static void insertRules(Transaction &transaction, int site, const QList<Rule> &rules)
+{
+    Query query(transaction, "INSERT INTO CHECKED (ID, SITE_ID, SPIDER_ID, PATH, ALLOW)"
+                             " VALUES (NEXT VALUE FOR GEN_CHECKED_ID, :SITE, :SPIDER, :PATH, :ALLOW)");
+    for (const Rule &rule : rules)
+        query.bind("SITE", site).bind("SPIDER", rule.spider).bind("PATH", rule.path).bind("ALLOW", rule.allow).execute();
+}
+
+void TRoboDat::ReplaceRules(const QList<Rule> &rules)
+{
+    Transaction transaction(m_database);
+    transaction.run([&] {
+        Query(transaction, "DELETE FROM CHECKED WHERE SITE_ID = :SITE").bind("SITE", m_site).execute();
+        insertRules(transaction, m_site, rules);
+        save(transaction);
+    });
+}
+
+bool TRoboDat::Check(const Rule &rule, bool checked)
+{
+    const QList<Rule> rules = Rules();
+    if (rules.contains(Rule{rule.spider, rule.path, !rule.allow}))
+        return false;
+    Transaction transaction(m_database);
+    transaction.run([&] {
+        const bool folder = checked && rule.path.endsWith(u'\\');
+        Query(transaction, "DELETE FROM CHECKED WHERE SITE_ID = :SITE AND SPIDER_ID = :SPIDER AND ALLOW = :ALLOW AND PATH "
+                               + QString(folder ? "STARTING WITH" : "=") + " :PATH")
+            .bind("SITE", m_site).bind("SPIDER", rule.spider).bind("ALLOW", rule.allow).bind("PATH", rule.path).execute();
+        if (checked)
+            insertRules(transaction, m_site, {rule});
+    });
+    return true;
+}
+
+} // namespace zqRobots
