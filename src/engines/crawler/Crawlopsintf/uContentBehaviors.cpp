@@ -353,7 +353,8 @@ QString pageText(const QByteArray &body, quint16 &codePage)
         const QString text = zqUTF::CopyBufferToUnicode(body);
         return codePage == 1201 ? zqUTF::FUnicodeChangeEndian(text) : text;
     }
-    return zqUTF::StringToUnicode(body, codePage);
+    // Links are ASCII in any other.
+    return codePage == 65001 || zqUTF::ValidateCodePage(codePage) ? zqUTF::StringToUnicode(body, codePage) : QString::fromLatin1(body);
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 // Whole crawls of small sites on a server of our own.
 #include "Crawlcfg/uConfObjs.h"
 #include "Crawlcommon/ScannerConsts.h"
+#include "Crawldbstore/uDBStorage.h"
 #include "Crawlvstore/uVStorage.h"
 #include "WebServer.h"
 #include "jobqueue/Queue.h"
@@ -25,14 +26,14 @@ struct EndHandler : TBaseScannerHandler
 class Crawl
 {
 public:
-    explicit Crawl(const QString &url, const QVariantMap &options = {}) : m_scanner(scanner::CreateScanner(std::make_shared<Crawlcfg::TBaseLinkedParams>()))
+    explicit Crawl(const QString &url, const QVariantMap &options = {}, const QString &database = {}) : m_scanner(scanner::CreateScanner(std::make_shared<Crawlcfg::TBaseLinkedParams>()))
     {
         static std::atomic<int> group = 100;
         m_scanner->SetJobID(++group);
         for (auto option = options.begin(); option != options.end(); ++option)
             m_scanner->GetOptions()->SetValue(option.key(), option.value());
         m_scanner->GetOptions()->SetValue("InitialURL", url);
-        storage = Crawlvstore::CreateVPageStorage(m_scanner);
+        storage = database.isEmpty() ? Crawlvstore::CreateVPageStorage(m_scanner) : Crawldbstore::CreateDBPageStorage(database, 1, m_scanner);
         m_scanner->GetOptions()->SetValue("Storage", toVariant(storage));
         m_scanner->RegisterHandler("End", m_end);
         m_scanner->SwitchHandler("End", true);
@@ -103,7 +104,7 @@ TEST(Crawl, FindsEveryPageOfAnOddSiteOnce)
         "<a href='mailto:a@b.test'>mail</a><a href='\xc3\xa4 b'>encoded</a><a href='%C3%A4%20b'>again</a><img src=i.png>"
         "<a href=loop>loop</a><a href=chain?0>chain</a><a href=/deep/x/>deep</a><a href=cut>cut</a><a href=packed>packed</a>"
         "<a href=chunked>chunked</a><a href=nul>nul</a><a href=open>open</a><a href=cyrillic>cyrillic</a><a href=untyped>untyped</a>"
-        "<a href=missing>missing</a><a href=/calendar?1>calendar</a>"));
+        "<a href=missing>missing</a><a href=/calendar?1>calendar</a><a href=endless>endless</a>"));
     server.set("/a.html", page("<base href='/c/'><a href=d.html>d</a>"));
     server.set("/c/d.html", page("<meta http-equiv=refresh content='0;url=/e.html'>"));
     server.set("/e.html", page("<a href=a.html>back</a>"));
@@ -124,7 +125,8 @@ TEST(Crawl, FindsEveryPageOfAnOddSiteOnce)
     server.set("/open", page(QByteArray("<b>").repeated(20'000) + "<a href=in-open>x</a>"));
     server.set("/cyrillic", page("<title>\xcf\xf0\xe8</title>", "text/html; charset=windows-1251"));
     server.set("/untyped", {.body = "<!DOCTYPE html><a href=in-untyped>x</a>"});
-    for (const char *inner : {"/in-cut", "/in-packed", "/in-chunked", "/in-nul", "/in-open", "/in-untyped"})
+    server.set("/endless", {.lines = {"Content-Type: text/html"}, .body = "<a href=in-endless>x</a>" + QByteArray(40 << 20, ' '), .chunked = true, .piece = 1 << 20});
+    for (const char *inner : {"/in-cut", "/in-endless", "/in-packed", "/in-chunked", "/in-nul", "/in-open", "/in-untyped"})
         server.set(inner, page("x"));
     server.serve("/calendar", [](const WebRequest &request) {
         return page("<a href='/calendar?" + QByteArray::number(request.path.split('?').value(1).toInt() + 1) + "'>next month</a>");
@@ -134,8 +136,8 @@ TEST(Crawl, FindsEveryPageOfAnOddSiteOnce)
     crawl.run();
 
     QStringList expected{"0 1 news:x", "1 1 mailto:a@b.test", "200 0 /", "200 1 /%C3%A4%20b", "200 1 /a.html", "200 1 /chunked", "200 1 /cut",
-        "200 1 /cyrillic", "200 1 /i.png", "200 1 /nul", "200 1 /open", "200 1 /packed", "200 1 /untyped", "200 2 /c/d.html", "200 2 /e.html",
-        "200 2 /in-chunked", "200 2 /in-cut", "200 2 /in-nul", "200 2 /in-open", "200 2 /in-packed", "200 2 /in-untyped", "302 1 /loop",
+        "200 1 /cyrillic", "200 1 /endless", "200 1 /i.png", "200 1 /nul", "200 1 /open", "200 1 /packed", "200 1 /untyped", "200 2 /c/d.html", "200 2 /e.html",
+        "200 2 /in-chunked", "200 2 /in-cut", "200 2 /in-endless", "200 2 /in-nul", "200 2 /in-open", "200 2 /in-packed", "200 2 /in-untyped", "302 1 /loop",
         "302 1 /loop2", "404 1 /missing"};
     for (int i = 0; i <= 20; ++i)
         expected += QStringLiteral("301 1 /chain?%1").arg(i);
@@ -154,11 +156,12 @@ TEST(Crawl, FindsEveryPageOfAnOddSiteOnce)
     EXPECT_EQ(crawl.page("/cyrillic").Title, QStringLiteral("При"));
     EXPECT_EQ(crawl.page("/loop").CondPhrase, QStringLiteral("302 Found --> loop2"));
     EXPECT_TRUE(crawl.page("/cut").CondPhrase.startsWith(u" OK - ")) << crawl.page("/cut").CondPhrase.toStdString();
+    EXPECT_EQ(crawl.page("/endless").SizeN, 16 << 20) << "enough is enough";
     EXPECT_EQ(crawl.page("/calendar?12").CondPhrase, QStringLiteral("Not checked - Reached 12 clicks away from initial URL"));
     EXPECT_EQ(crawl.links("/"), (QStringList{"A.HREF /a.html", "A.HREF /a.html", "A.HREF /a.html", "A.HREF /a.html", "A.HREF /a.html",
         "A.HREF news:x", "A.HREF mailto:a@b.test", "A.HREF /%C3%A4%20b", "A.HREF /%C3%A4%20b", "IMG.SRC /i.png", "A.HREF /loop", "A.HREF /chain?0",
         "A.HREF /deep/x/", "A.HREF /cut", "A.HREF /packed", "A.HREF /chunked", "A.HREF /nul", "A.HREF /open", "A.HREF /cyrillic",
-        "A.HREF /untyped", "A.HREF /missing", "A.HREF /calendar?1"}));
+        "A.HREF /untyped", "A.HREF /missing", "A.HREF /calendar?1", "A.HREF /endless"}));
 }
 
 TEST(Crawl, StaysWhereTheOptionsSay)
@@ -223,6 +226,7 @@ TEST(Crawl, PlacesInPagesAreCheckedWhenTheirPageIsRead)
     EXPECT_EQ(crawl.page("/#x").CondPhrase, QStringLiteral("Anchor does not exist"));
 }
 
+// Another engine goes on, with what the first one has saved.
 TEST(Crawl, GoesOnWhereItWasStopped)
 {
     WebServer server;
@@ -236,17 +240,21 @@ TEST(Crawl, GoesOnWhereItWasStopped)
     });
     server.set("/c", page("x"));
     server.set("/d", page("x"));
-    Crawl crawl(server.url());
-    crawl->Start();
-    platform::waitFor(asked);
-    std::this_thread::sleep_for(100ms);
-    crawl->Stop();
-    crawl.wait();
-    EXPECT_TRUE(crawl->GetOptions()->GetValue("ScanStopped").toBool());
-    EXPECT_EQ(crawl.page("/b").CondPhrase, QStringLiteral("Aborted by user"));
+    {
+        Crawl stopped(server.url(), {}, "goes_on");
+        stopped->Start();
+        platform::waitFor(asked);
+        std::this_thread::sleep_for(100ms);
+        stopped->Stop();
+        stopped.wait();
+        EXPECT_TRUE(stopped->GetOptions()->GetValue("ScanStopped").toBool());
+        EXPECT_EQ(stopped.page("/b").CondPhrase, QStringLiteral("Aborted by user"));
+        stopped.storage->SaveData();
+    }
 
     stuck = false;
     server.forgetRequests();
+    Crawl crawl(server.url(), {}, "goes_on");
     crawl.run(&IScanner::Continue);
     EXPECT_FALSE(crawl->GetOptions()->GetValue("ScanStopped").toBool());
     EXPECT_EQ(crawl.pages(server.url("")), (QStringList{"200 0 /", "200 1 /a", "200 1 /b", "200 2 /c", "200 2 /d"}));
