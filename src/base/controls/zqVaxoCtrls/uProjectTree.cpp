@@ -6,6 +6,8 @@
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
+#include "zqVaxoKrnl/HostMessages.h"
+#include "zqVaxoUtils/uzqTools.h"
 #include <QSet>
 
 namespace zqVaxoCtrls {
@@ -31,10 +33,12 @@ bool IsSiteLockedByExtention(int project, const Ref<core::IPluginHelper> &plugin
 
 static QSet<int> activeProjects(const QString &condition)
 {
-    platform::Database database(core::Storage()->File());
-    platform::Transaction transaction(database, platform::Transaction::Read);
-    platform::Query query(transaction, "SELECT ID_SITE FROM VIEWPROJECTS_WIDE WHERE " + condition);
     QSet<int> found;
+    auto *database = reinterpret_cast<platform::Database *>(platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_GETDATABASE));
+    if (!database)
+        return found;
+    platform::Transaction transaction(*database, platform::Transaction::Read);
+    platform::Query query(transaction, "SELECT ID_SITE FROM VIEWPROJECTS_WIDE WHERE " + condition);
     while (query.next())
         found.insert(query.integer(0));
     return found;

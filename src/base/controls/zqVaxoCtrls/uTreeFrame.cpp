@@ -28,7 +28,8 @@ TTreeFrame::TTreeFrame(const Ref<core::IPluginHelper> &plugin, bool offerThoseIn
     m_tree->setModel(&m_projects);
     m_tree->setHeaderHidden(true);
     m_tree->setUniformRowHeights(true);
-    m_hideUnactive->setVisible(!m_projects.filter.serviceActive.isEmpty());
+    if (m_projects.filter.serviceActive.isEmpty())
+        m_hideUnactive->hide();
     setLayout(column({
         m_search,
         grow(m_tree),

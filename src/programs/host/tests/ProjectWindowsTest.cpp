@@ -1,3 +1,4 @@
+#include "Coreforms/DSAMsg.h"
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
@@ -8,6 +9,7 @@
 #include "child.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqVaxoCtrls/uTreeFrame.h"
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/ProjectSelector.h"
@@ -88,6 +90,7 @@ Person::Step expectIn(const char *list, const QStringList &rows)
     return [list, rows](QWidget &window) {
         QStringList found;
         const auto *tree = window.findChild<QTreeWidget *>(list);
+        ASSERT_TRUE(tree) << window.windowTitle();
         for (int i = 0; i < tree->topLevelItemCount(); ++i)
             found += tree->topLevelItem(i)->text(0);
         EXPECT_EQ(found, rows);
@@ -116,6 +119,7 @@ protected:
         platform::Registry::setValue(zqBase::RegPluginsKey(), "testtool.so", platform::libraryFolder() + "/../test-tools/Testtool.so");
         for (const char *window : {"QuickLaunchMode", "miShowTips"})
             platform::Registry::setValue(UiKey(), window, false);
+        Coreforms::DSAIdentsSetState("DesktopResolution", false);
         core::Core()->Register("Settingshub", m_settings);
         OpenProjects();
         ChangeProjects(zqBase::pufSites, [](platform::Transaction &transaction) {
@@ -234,6 +238,25 @@ TEST_F(ProjectWindows, ToolsStartOnTheProjectThatIsChosen)
     }
     const int first = ReadToolLastProject(plugin);
     EXPECT_TRUE(SiteLockHolder(first, plugin));
+}
+
+TEST_F(ProjectWindows, ToolsChangeTheirProjectInTheBox)
+{
+    const auto plugin = core::PluginManager()->ByName("Testtool");
+    const int one = ApplySitesOffline({{"http://one.test/", {}}}, 1).project, two = ApplySitesOffline({{"http://two.test/", {}}}, 1).project;
+    const int three = ApplySitesOffline({{"http://three.test/", {}}}, 1).project;
+    StartTool(plugin, core::SiteManager()->ById(one));
+    StartTool(plugin, core::SiteManager()->ById(two));
+    const auto list = m_form.findChildren<zqVaxoCtrls::TTreeFrame *>().last();
+    Q_EMIT list->Chosen(three);
+    EXPECT_FALSE(SiteLockHolder(two, plugin));
+    EXPECT_TRUE(SiteLockHolder(three, plugin));
+    EXPECT_EQ(ReadToolLastProject(plugin), three);
+    {
+        Person person({click(QMessageBox::No)}); // the tool works there already: switch?
+        Q_EMIT list->Chosen(one);
+    }
+    EXPECT_TRUE(SiteLockHolder(three, plugin));
 }
 
 TEST_F(ProjectWindows, SettingsStayOpenUntilTheyAreSaved)

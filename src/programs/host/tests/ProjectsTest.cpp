@@ -1,5 +1,7 @@
 #include "core/Coreinst.h"
+#include "platform/Registry.h"
 #include "print.h"
+#include "zqBase/uKernelConsts.h"
 #include "zqVaxoKrnl/Resources.h"
 #include "zqVaxoKrnl/SitesOffline.h"
 #include "zqVaxoKrnl/uValidateURL.h"
@@ -97,4 +99,15 @@ TEST_F(Projects, KeepStampsOfTheService)
     transaction.commit();
     EXPECT_EQ(GetHistoryStamp("SITES"), "A1");
     EXPECT_TRUE(GetHistoryDate("SITES").isValid());
+}
+
+TEST_F(Projects, HideTheirPasswords)
+{
+    SetProjectPassword(12, "öpen sesame");
+    EXPECT_EQ(ProjectPassword(12), "öpen sesame");
+    const QByteArray stored = platform::Registry::value(zqBase::RegProjectsKey() + "\\12\\Core", "Password1").toByteArray();
+    EXPECT_FALSE(stored.isEmpty() || stored.contains("sesame") || stored.contains(QByteArray("sesame").toHex()));
+    SetProjectPassword(12, {});
+    EXPECT_EQ(ProjectPassword(12), "");
+    EXPECT_EQ(ProjectPassword(13), "");
 }

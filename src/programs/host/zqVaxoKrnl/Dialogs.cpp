@@ -23,7 +23,8 @@ QPushButton *HelpButton()
     auto *help = named("btnHelp", button(tr("&Help")));
     QObject::connect(help, &QPushButton::clicked, help, [help] { OpenHelpContext(HelpContextOf(help)); });
     help->setAutoDefault(false);
-    help->setVisible(QFileInfo::exists(platform::programFile("Help/main.chm")));
+    if (!QFileInfo::exists(platform::programFile("Help/main.chm")))
+        help->hide();
     return help;
 }
 

@@ -23,6 +23,8 @@ TReportLanguage::TReportLanguage(int project)
     for (QWidget *part : {static_cast<QWidget *>(this), m_choice})
         part->layout()->setContentsMargins({});
     reload();
+    if (m_choice->isHidden() && !(HostForm() && HostForm()->Command("acLanguageSettings")))
+        hide();
 }
 
 void TReportLanguage::reload()
@@ -30,7 +32,6 @@ void TReportLanguage::reload()
     const bool on = ReadProjectValue(0, "reports.localization", false).toBool();
     m_choice->setVisible(on);
     m_disabled->setVisible(!on);
-    setVisible(on || (HostForm() && HostForm()->Command("acLanguageSettings")));
     const QVariant standard = ReadProjectValue(0, "reports.locale.default", "en");
     m_languages->setCurrentIndex(m_languages->findData(m_project ? ReadProjectValue(m_project, "reports.locale", standard) : standard));
 }

@@ -1,7 +1,9 @@
 #include "zqVaxoKrnl/Resources.h"
 #include "core/Coreinst.h"
 #include "core/Managers.h"
+#include "platform/Registry.h"
 #include "platform/Text.h"
+#include "zqBase/uKernelConsts.h"
 #include "zqUtils/uTools.h"
 #include "zqVaxoCtrls/uProjectTree.h"
 #include "zqVaxoUtils/uStorage.h"
@@ -52,6 +54,25 @@ void WriteProjectValue(int project, const QString &name, const QVariant &value)
     if (!zqVaxoUtils::TZQStorage(transaction).WriteVariant(project, "KERNEL", name, value))
         throw Exception(tr("The setting \"%1\" could not be saved.").arg(name));
     transaction.commit();
+}
+
+static QString passwordKey(int project)
+{
+    return QString("%1\\%2\\Core").arg(zqBase::RegProjectsKey()).arg(project);
+}
+
+QString ProjectPassword(int project)
+{
+    const QByteArray stored = platform::Registry::value(passwordKey(project), "Password1", QByteArray()).toByteArray();
+    return stored.isEmpty() ? QString() : QString::fromUtf8(platform::unprotect(stored).value_or(QByteArray()));
+}
+
+void SetProjectPassword(int project, const QString &password)
+{
+    if (password.isEmpty())
+        platform::Registry::removeValue(passwordKey(project), "Password1");
+    else
+        platform::Registry::setValue(passwordKey(project), "Password1", platform::protect(password.toUtf8()));
 }
 
 static QVariant readHistory(const QString &table, int column)

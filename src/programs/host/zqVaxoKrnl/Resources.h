@@ -29,6 +29,10 @@ constexpr int MaxFolderName = 100, MaxSiteDescription = 255, MaxSiteUrl = 2000;
 QVariant ReadProjectValue(int project, const QString &name, const QVariant &missing = {}); // project 0: for all
 void WriteProjectValue(int project, const QString &name, const QVariant &value);
 
+// Guards the project's statistics. Protected for this user; an empty one is forgotten.
+QString ProjectPassword(int project);
+void SetProjectPassword(int project, const QString &password);
+
 // When a synchronised table last changed here, and the service's stamp of it.
 QDateTime GetHistoryDate(const QString &table);
 QString GetHistoryStamp(const QString &table);

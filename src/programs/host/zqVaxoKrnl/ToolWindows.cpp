@@ -140,8 +140,10 @@ void TToolWindows::handle(const Ref<IPluginFormHelper> &window, int event)
     case core::FormBringForward:
         activate(place);
         break;
-    case core::FormStateChanged:
     case core::FormProjectChanged:
+        rememberProject(*window);
+        [[fallthrough]];
+    case core::FormStateChanged:
         showCaption(*window);
         break;
     case core::FormToBackground:

@@ -186,7 +186,6 @@ QPushButton *TfrmProjectsMgr::commandButton(const char *name)
 {
     auto *made = button({}, [name] { run(name); });
     QAction *command = HostForm()->Command(name);
-    made->setVisible(command);
     const auto follow = [made, command] {
         made->setText(command->text());
         made->setEnabled(command->isEnabled());
@@ -194,6 +193,8 @@ QPushButton *TfrmProjectsMgr::commandButton(const char *name)
     if (command) {
         connect(command, &QAction::changed, made, follow);
         follow();
+    } else {
+        made->hide();
     }
     return made;
 }
@@ -289,7 +290,6 @@ void TfrmProjectsMgr::showFolders()
             if (!m_filter.isEmpty() && count == 0)
                 continue;
             auto *item = new QTreeWidgetItem(m_folders, {folder.name, QString::number(count)});
-            item->setIcon(FolderName, zqStSkins::icon("main/folders/folder-closed"));
             item->setData(0, Qt::UserRole, folder.id);
             item->setTextAlignment(FolderCount, Qt::AlignRight | Qt::AlignVCenter);
             if (folder.id == current || m_folders->topLevelItemCount() == 1)
@@ -302,6 +302,10 @@ void TfrmProjectsMgr::showFolders()
 
 void TfrmProjectsMgr::showSites()
 {
+    for (int i = 0; i < m_folders->topLevelItemCount(); ++i) {
+        auto *folder = m_folders->topLevelItem(i);
+        folder->setIcon(FolderName, zqStSkins::icon(folder == m_folders->currentItem() ? "main/folders/folder-opened" : "main/folders/folder-closed"));
+    }
     const int current = idOf(m_sites->currentItem());
     QTreeWidgetItem *chosen = nullptr;
     {
@@ -385,7 +389,7 @@ void TfrmProjectsMgr::restoreLayout()
         m_split->setSizes({268, 828});
     m_folders->header()->restoreState(stored("Folders"));
     if (!m_sites->header()->restoreState(stored("Projects"))) {
-        for (const auto &[column, width] : {std::pair(SiteDescription, 190), {SiteId, 76}, {SiteStatistics, 104}, {SiteMonitoring, 116}})
+        for (const auto &[column, width] : {std::pair(SiteDescription, 190), {SiteId, 76}, {SiteStatistics, 136}, {SiteMonitoring, 116}})
             m_sites->setColumnWidth(column, width);
     }
     m_sites->header()->setStretchLastSection(false);

@@ -1,4 +1,5 @@
 #include "Coreforms/Plugformbase.h"
+#include "zqVaxoCtrls/uProjectsBox.h"
 #include <QLineEdit>
 #include <QTabWidget>
 #include <QVBoxLayout>
@@ -17,6 +18,7 @@ public:
         auto *column = new QVBoxLayout(this);
         column->setContentsMargins({});
         column->addWidget(tabs);
+        new zqVaxoCtrls::TProjectsBox(*this);
     }
     void SetProject(const Ref<core::ISiteGeneric> &project) override { SetSiteGeneric(project); }
     bool CloseQuery() override { return !property("refuses").toBool(); }
