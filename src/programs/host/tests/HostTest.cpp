@@ -10,6 +10,7 @@
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/ExceptionExtras.h"
+#include "zqVaxoKrnl/Help.h"
 #include "zqVaxoKrnl/HostMessages.h"
 #include "zqVaxoKrnl/LastSession.h"
 #include "zqVaxoKrnl/Main.h"
@@ -17,9 +18,13 @@
 #include "zqVaxoKrnl/Ulogout.h"
 #include <QAbstractButton>
 #include <QApplication>
+#include <QDesktopServices>
+#include <QFile>
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMessageBox>
+#include <QTemporaryDir>
+#include <QTextBrowser>
 #include <QTimer>
 #include <gmock/gmock.h>
 
@@ -215,4 +220,24 @@ TEST_F(Host, ClosesWhenItsToolsAgree)
     busy->setProperty("refuses", false);
     EXPECT_TRUE(close(QMessageBox::Yes));
     EXPECT_TRUE(core::PluginFormManager()->Helpers().isEmpty());
+}
+
+TEST(Help, OpensPlacesInAPage)
+{
+    const QTemporaryDir book;
+    for (const char *page : {"index.htm", "codes.htm"})
+        ASSERT_TRUE(QFile(book.filePath(page)).open(QIODevice::WriteOnly));
+    const struct { const char *topic, *opened; } cases[] = {
+        {"", "index.htm"},
+        {"codes.htm", "codes.htm"},
+        {"codes.htm#P12", "codes.htm#P12"},
+        {"missing.htm#P12", ""},
+    };
+    for (const auto &c : cases) {
+        QTextBrowser browser;
+        QDesktopServices::setUrlHandler("file", &browser, "setSource");
+        EXPECT_EQ(OpenHelp(book.path(), c.topic), *c.opened != 0) << c.topic;
+        EXPECT_EQ(browser.source().toString().section(u'/', -1), c.opened) << c.topic;
+        QDesktopServices::unsetUrlHandler("file");
+    }
 }

@@ -12,14 +12,20 @@
 #include <QApplication>
 #include <QFileInfo>
 #include <QKeyEvent>
+#include <QUrl>
 
 namespace zqVaxoKrnl {
 
 bool OpenHelp(const QString &book, const QString &topic)
 {
     const QString folder = QFileInfo(book).isAbsolute() ? book : platform::programFile("Help/" + book);
-    const QString page = folder + '/' + (topic.isEmpty() ? QStringLiteral("index.htm") : topic);
-    return QFileInfo::exists(page) && zqFileUtils::OpenAssocBrowserNewWindow(page);
+    const QString page = topic.section(u'#', 0, 0);
+    QUrl url = QUrl::fromLocalFile(folder + '/' + (page.isEmpty() ? QStringLiteral("index.htm") : page));
+    if (!QFileInfo::exists(url.toLocalFile()))
+        return false;
+    if (const QString place = topic.section(u'#', 1); !place.isEmpty())
+        url.setFragment(place);
+    return zqFileUtils::OpenAssocBrowserNewWindow(url.toString(QUrl::FullyEncoded));
 }
 
 static QString helpBook(int context)

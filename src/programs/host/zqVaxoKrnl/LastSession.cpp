@@ -25,6 +25,8 @@ static Ref<core::IDbParams> storage()
 
 void SaveLastSession()
 {
+    if (WithoutTools()) // the next full start offers the tools again
+        return;
     QString session;
     for (const auto &window : core::PluginFormManager()->Helpers()) {
         const auto project = window->GetLock() ? window->GetLock()->GetSite() : nullptr;
@@ -37,6 +39,8 @@ void SaveLastSession()
 
 bool CheckResumeLastSession()
 {
+    if (WithoutTools())
+        return false;
     if (!storage()->Read("Resume Last Session", true).toBool() || storage()->Read("Last Session", QString()).toString().isEmpty())
         return false;
     PostAction("acResumeLastSession");

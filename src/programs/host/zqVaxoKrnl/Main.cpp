@@ -52,6 +52,11 @@ QString UiKey()
     return zqBase::RegCoreKey() + "\\UI";
 }
 
+bool WithoutTools()
+{
+    return platform::hasSwitch("noplugins");
+}
+
 // Where the tools' project boxes put themselves.
 class ProjectPlace : public QWidget
 {
@@ -204,7 +209,7 @@ void THostForm::buildBars()
     space->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     m_help->insertWidget(m_help->actions().value(0), space);
     addToolBarBreak();
-    const auto features = m_tools->Features();
+    const auto features = WithoutTools() ? QList<QAction *>() : m_tools->Features();
     m_features = add(new TBar(tr("Features")), "PluginsBar", "miFeaturesBar");
     m_features->addActions(features);
     if (features.isEmpty()) {
@@ -239,7 +244,7 @@ void THostForm::restoreLayout()
 
 void THostForm::saveLayout()
 {
-    if (platform::hasSwitch("noplugins"))
+    if (WithoutTools())
         return;
     Registry::Transaction all;
     for (const TBar *bar : {m_wizards, m_features})

@@ -98,5 +98,6 @@ constexpr core::JobGroup HostJobs = 1911; // of the program itself, which waits 
 
 THostForm *HostForm(); // none before it is made and after its end
 QString UiKey();       // of the registry: what the user has arranged
+bool WithoutTools();   // started with -noplugins
 
 } // namespace zqVaxoKrnl

@@ -45,6 +45,8 @@ static void openSettings(const char *plugin, const char *page = nullptr)
 
 TServices::TServices(THostForm &form) : m_form(form)
 {
+    if (WithoutTools())
+        return;
     addOpener(form, "acDashboard", "dashboard", {.text = tr("Dashboard")});
     addOpener(form, "acClientMgr", "clients", {.text = tr("&Client Manager")});
     addOpener(form, "acSupportCenter", "support", {.text = tr("Support Center")});

@@ -1,6 +1,7 @@
 // The program that people start:
-//     zqVaxoKrnl [-mi] [-hidetotray] [-noplugins] [-setdefaultui]
-// -mi: also beside one that runs; -setdefaultui: windows and bars as on the first day.
+//     zqVaxoKrnl [-mi] [-hidetotray] [-noplugins] [-setdefaultui] [-trafflog] [-logex]
+// -mi: also beside one that runs; -noplugins: without the tools; -setdefaultui: windows and bars as on the first day;
+// -trafflog: what goes over the net is kept in DEBUG; -logex: the exception log grows without end.
 #include "core/Coreinst.h"
 #include "platform/Application.h"
 #include "platform/Messages.h"
@@ -16,6 +17,7 @@
 #include "zqVaxoKrnl/Ulogout.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>
+#include <QDir>
 #include <QFileInfo>
 #include <QMessageBox>
 
@@ -59,7 +61,9 @@ int main(int argc, char **argv)
         platform::Registry::removeKey(UiKey());
     platform::Registry::setValue(zqBase::RegEmergencyKey(), "Dirty", "true");
     RegisterExceptionExtras();
-    if (QFileInfo(ExceptionLogFile()).size() > 1024 * 1024)
+    if (platform::hasSwitch("trafflog"))
+        QDir().mkpath(platform::programFolder() + "/DEBUG");
+    if (!platform::hasSwitch("logex") && QFileInfo(ExceptionLogFile()).size() > 1024 * 1024)
         RotateLog();
     try {
         OpenProjects();
