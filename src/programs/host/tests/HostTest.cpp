@@ -23,6 +23,7 @@
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMessageBox>
+#include <QProcess>
 #include <QTemporaryDir>
 #include <QTextBrowser>
 #include <QTimer>
@@ -220,6 +221,19 @@ TEST_F(Host, ClosesWhenItsToolsAgree)
     busy->setProperty("refuses", false);
     EXPECT_TRUE(close(QMessageBox::Yes));
     EXPECT_TRUE(core::PluginFormManager()->Helpers().isEmpty());
+}
+
+TEST_F(Host, DISABLED_HasNoFeatures)
+{
+    EXPECT_FALSE(m_form->findChild<QAction *>("PluginForm_Testtool"));
+}
+
+TEST_F(Host, StartsWithoutItsTools)
+{
+    EXPECT_TRUE(m_form->findChild<QAction *>("PluginForm_Testtool"));
+    EXPECT_EQ(QProcess::execute(QCoreApplication::applicationFilePath(),
+                                {"--gtest_also_run_disabled_tests", "--gtest_filter=Host.DISABLED_HasNoFeatures", "-noplugins"}),
+              0);
 }
 
 TEST(Help, OpensPlacesInAPage)
