@@ -262,7 +262,8 @@ void TSkinStyle::drawHeader(const QStyleOptionHeader &header, const TCustomSkin 
         state.Flags |= TDrawState::Last;
     drawPart(painter, found, header.rect, state);
     QRect text = inside(header.rect, found);
-    const TCustomSkin *arrow = state.Selected ? skin("glyph", header.sortIndicator == QStyleOptionHeader::SortUp ? "sorted up" : "sorted down")
+    // Qt calls a rising order SortDown.
+    const TCustomSkin *arrow = state.Selected ? skin("glyph", header.sortIndicator == QStyleOptionHeader::SortDown ? "sorted up" : "sorted down")
                                               : nullptr;
     const int arrowWidth = arrow ? arrow->MinimumSize.width() + found.Spacing : 0;
     const Label label{header.text, header.icon, QSize(16, 16), int(header.textAlignment)};

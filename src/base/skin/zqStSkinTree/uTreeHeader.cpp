@@ -89,7 +89,7 @@ void TCustomHeader::initStyleOptionForIndex(QStyleOptionHeader *option, int colu
     for (size_t i = 0; i < sorts.size(); ++i) {
         if (sorts[i].column != column)
             continue;
-        option->sortIndicator = sorts[i].type == stASC ? QStyleOptionHeader::SortUp : QStyleOptionHeader::SortDown;
+        option->sortIndicator = sorts[i].type == stASC ? QStyleOptionHeader::SortDown : QStyleOptionHeader::SortUp;
         if (sorts.size() > 1)
             option->text += QString(" %1").arg(i + 1);
     }
