@@ -10,6 +10,52 @@ namespace scanner {
 using namespace Crawlcommon;
 using namespace Crawlopsintf;
 
+namespace {
+
+constexpr int longestChain = 2500; // 50,000 products, 20 a page, with nothing but links to the next page
+
+// The same but for numbers and parameters.
+bool isSameShape(QStringView a, QStringView b)
+{
+    const auto next = [](QStringView url, qsizetype &i) {
+        while (i < url.size() && url[i] >= u'0' && url[i] <= u'9')
+            ++i;
+        return i < url.size() && url[i] != u'?' && url[i] != u'#' ? url[i++] : QChar();
+    };
+    for (qsizetype i = 0, k = 0;;) {
+        const QChar c = next(a, i);
+        if (c != next(b, k))
+            return false;
+        if (c.isNull())
+            return true;
+    }
+}
+
+// Calendars lead to the next month for ever. A large site has as many pages of one shape, but not each behind the last.
+bool endsLongChain(IPageStorage &store, int id)
+{
+    const auto lock = store.Lock();
+    const TPage *page = store.Find(id);
+    if (!page || page->Deep < longestChain)
+        return false;
+    for (int steps = 0; steps < longestChain; ++steps) {
+        const TPage *before = nullptr;
+        for (const int parent : store.GetRecord(page->ID)->GetParentPageIDs()) {
+            const TPage *found = store.Find(parent);
+            if (found && found->Deep < page->Deep && isSameShape(found->URL, page->URL)) {
+                before = found;
+                break;
+            }
+        }
+        if (!before)
+            return false;
+        page = before;
+    }
+    return true;
+}
+
+} // namespace
+
 PageAnalysis::PageAnalysis(TSiteScanner &scanner, IPageStorage &store, const TPage &page, TBaseThread &thread)
     : m_scanner(scanner), m_store(store), m_thread(thread), m_settings(scanner.settings()), m_page(page)
 {
@@ -175,6 +221,8 @@ TExcode PageAnalysis::readLinks(TPageContent &content)
         if (stop)
             return exLinksLimit;
     }
+    if (m_page.Deep >= longestChain && !m_settings->selectedOnly && endsLongChain(m_store, m_page.ID))
+        return exEndless;
     const QString base = baseOf(content);
     TLinks found = std::move(content.Links);
     while (!found.empty()) {
@@ -240,6 +288,8 @@ void PageAnalysis::setOutcome(TExcode excode)
         leave(notChecked + tr(" - Reached %1 clicks away from initial URL").arg(m_settings->limitDeep), m_page.ErrorSource);
     else if (excode == exLinksLimit)
         leave(notChecked + tr(" - Reached maximal limit of links to scan"), m_page.ErrorSource);
+    else if (excode == exEndless)
+        leave(notChecked + tr(" - Reached the end of %1 pages that each led to the next").arg(longestChain), m_page.ErrorSource);
 }
 
 // All at once: whoever saves the store meanwhile gets the page with its links or without.

@@ -54,7 +54,8 @@ enum TExcode {
     exAnchorMissing = 12, // the address ends in "#"
     exNoSuchAnchor = 13,
     exPassed = 14,
-    exBadSyntax = 15
+    exBadSyntax = 15,
+    exEndless = 16 // a calendar, say
 };
 
 class TBaseAnalyseContextHandler : public virtual Crawlobjects::THandler

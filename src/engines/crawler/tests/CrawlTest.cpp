@@ -195,6 +195,24 @@ TEST(Crawl, StaysWhereTheOptionsSay)
     }
 }
 
+TEST(Crawl, LeavesEndlessCalendarsButNoLongLists)
+{
+    WebServer server;
+    server.set("/", page("<a href='/calendar?month=1'>calendar</a><a href=/list/1/>list</a>"));
+    server.serve("/calendar", [](const WebRequest &request) {
+        const int month = request.path.split('=').value(1).toInt();
+        return page("<a href='/'>home</a><a href='/calendar?month=" + QByteArray::number(std::max(month - 1, 1)) + "'>previous month</a>"
+            "<a href='/calendar?month=" + QByteArray::number(month + 1) + "'>next month</a>");
+    });
+    for (int i = 1; i <= 300; ++i)
+        server.set("/list/" + QByteArray::number(i) + "/", page(i < 300 ? "<a href=/list/" + QByteArray::number(i + 1) + "/>next</a>" : "x"));
+    Crawl crawl(server.url());
+    crawl.run();
+    EXPECT_EQ(crawl.page("/list/300/").CondPhrase, QStringLiteral(" OK"));
+    EXPECT_EQ(crawl.storage->GetAllPageIDs().size(), 1 + 300 + 2501);
+    EXPECT_EQ(crawl.page("/calendar?month=2501").CondPhrase, QStringLiteral("Not checked - Reached the end of 2500 pages that each led to the next"));
+}
+
 // The long way is found first.
 TEST(Crawl, PagesAreAsDeepAsTheShortestWay)
 {
