@@ -38,8 +38,8 @@ static QByteArray stem(int language, QStringView word)
     if (!stemmer)
         stemmer.reset(sb_stemmer_new(Languages[size_t(language)], "UTF_8"));
     const QByteArray text = word.toUtf8();
-    const auto *found = stemmer ? sb_stemmer_stem(stemmer.get(), reinterpret_cast<const sb_symbol *>(text.data()), int(text.size()))
-                                : nullptr;
+    const auto *letters = reinterpret_cast<const sb_symbol *>(text.data());
+    const sb_symbol *found = stemmer ? sb_stemmer_stem(stemmer.get(), letters, int(text.size())) : nullptr;
     return found ? QByteArray(reinterpret_cast<const char *>(found), sb_stemmer_length(stemmer.get())) : text;
 }
 
