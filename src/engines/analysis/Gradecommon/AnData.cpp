@@ -3,6 +3,7 @@
 #include "platform/Exception.h"
 #include "platform/Text.h"
 #include "zqVaxoUtils/uStorage.h"
+#include "zqwtool/Grammarengine.h"
 
 using namespace Qt::StringLiterals;
 
@@ -51,6 +52,18 @@ void WriteSettingsToDB(const TAnSettings &settings)
     text += u"end\n"_s;
     if (!zqVaxoUtils::TZQStorage().WriteStream(Group, Name, text.toUtf8()))
         throw Exception(tr("The settings of the page analysis could not be stored"));
+}
+
+void SubscribeGrammar()
+{
+    const TAnSettings settings = GetAnSettings();
+    zqwtool::SetUseMorphoGlobal(settings.UseMorpho);
+    zqwtool::SetDictionariesGlobal(settings.Dictionaries);
+}
+
+QString MorphoString()
+{
+    return zqwtool::gUseMorpho() ? u"Morpho On"_s : u"Morpho Off"_s;
 }
 
 void Lst2jxTbl(const CheckedList &list, const Ref<jxFactory::IjxTable> &table)

@@ -28,6 +28,9 @@ struct TAnSettings
 TAnSettings GetAnSettings();
 void WriteSettingsToDB(const TAnSettings &settings); // throws when they weren't stored
 
+void SubscribeGrammar(); // from now on words are compared as the stored settings say; nothing to release
+QString MorphoString();  // "Morpho On" or "Morpho Off"
+
 // Rows with "value" and "checked"; a row that doesn't say is checked.
 using CheckedList = QMap<QString, bool>;
 void Lst2jxTbl(const CheckedList &list, const Ref<jxFactory::IjxTable> &table); // adds to the table

@@ -207,6 +207,13 @@ TEST(AnalysisSettings, AreStoredAsText)
     EXPECT_FALSE(read.UseMorpho);
     EXPECT_TRUE(read.AnalyzeBackLinks);
     EXPECT_EQ(read.Dictionaries, settings.Dictionaries);
+
+    EXPECT_EQ(MorphoString(), u"Morpho On"_s);
+    SubscribeGrammar();
+    EXPECT_EQ(MorphoString(), u"Morpho Off"_s);
+    WriteSettingsToDB({});
+    SubscribeGrammar();
+    EXPECT_EQ(MorphoString(), u"Morpho On"_s);
 }
 
 TEST(CheckedLists, BecomeTablesAndBack)

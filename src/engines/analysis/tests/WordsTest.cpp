@@ -1,0 +1,79 @@
+#include "zqwtool/Uwordtool.h"
+#include "zqwtool/Grammarengine.h"
+#include "print.h"
+#include <gtest/gtest.h>
+
+using namespace zqwtool;
+using namespace Qt::StringLiterals;
+
+TEST(Words, AreSplitInAnyScript)
+{
+    const struct { const char *what; QString text; QStringList words; } cases[] = {
+        {"punctuation", u"Red shoes, don't (wait)!"_s, {u"Red"_s, u"shoes"_s, u"don't"_s, u"wait"_s}},
+        {"host and number", u"www.red-shoes.test 3.5"_s, {u"www"_s, u"red"_s, u"shoes"_s, u"test"_s, u"3.5"_s}},
+        {"Cyrillic", u"Купить обувь"_s, {u"Купить"_s, u"обувь"_s}},
+        {"Chinese", u"鞋子。"_s, {u"鞋"_s, u"子"_s}},
+        {"none", u" - \U0001F600 "_s, {}},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(GetWordList(c.text), c.words) << c.what;
+}
+
+TEST(Words, PhrasesAreFoundAsWholeWords)
+{
+    const struct { const char *what; QString phrase, text; int count, repeats; } cases[] = {
+        {"any case", u"red shoes"_s, u"Red Shoes and RED-SHOES"_s, 2, 0},
+        {"part of a word", u"shoe"_s, u"shoebox horseshoe"_s, 0, 0},
+        {"in a row", u"shoes"_s, u"shoes, shoes, shoes"_s, 3, 2},
+        {"no phrase", u""_s, u"shoes"_s, 0, 0},
+        {"two spellings of a letter", u"caf\u00e9"_s, u"Cafe\u0301 caf&eacute;"_s, 2, 1},
+        {"apostrophes", u"don't"_s, u"Don\u2019t"_s, 1, 0},
+    };
+    for (const auto &c : cases) {
+        EXPECT_EQ(WordCount(PrepareText(c.phrase), PrepareText(c.text)), c.count) << c.what;
+        EXPECT_EQ(CountKeyWordRepeat(PrepareText(c.text), PrepareText(c.phrase)), c.repeats) << c.what;
+    }
+}
+
+TEST(Words, OtherFormsCountInTheChosenLanguages)
+{
+    const struct { QStringList languages; QString phrase, text; int on; } cases[] = {
+        {{u"English"_s}, u"running shoe"_s, u"Run, shoes"_s, 1},
+        {{u"English"_s}, u"книга"_s, u"книги"_s, 0},
+        {{u"English"_s, u"Russian"_s}, u"книга"_s, u"книги"_s, 1},
+        {{u"French"_s}, u"cheval"_s, u"chevaux"_s, 1},
+        {{u"Spanish"_s}, u"zapato"_s, u"zapatos"_s, 1},
+    };
+    for (const auto &c : cases) {
+        SetDictionariesGlobal(c.languages);
+        EXPECT_EQ(WordCount(c.phrase, c.text), c.on) << c.text.toStdString();
+        SetUseMorphoGlobal(false);
+        EXPECT_EQ(WordCount(c.phrase, c.text), 0) << c.text.toStdString();
+        SetUseMorphoGlobal(true);
+    }
+    SetDictionariesGlobal({u"English"_s});
+}
+
+TEST(Words, MeasuresATextAndThePartsOfAPage)
+{
+    const auto body = GetBodyParametersCore(u"red shoes for you"_s, u"red shoes"_s);
+    EXPECT_EQ(body.words, 4);
+    EXPECT_DOUBLE_EQ(body.density, 50);
+    EXPECT_DOUBLE_EQ(body.prominence, 100);
+    EXPECT_TRUE(body.atBegin && body.atEnd && !body.repeated);
+    EXPECT_DOUBLE_EQ(CalcProminence(u"one two three shoes"_s, u"shoes"_s), 25);
+    EXPECT_DOUBLE_EQ(CalcProminence(u""_s, u"shoes"_s), 0);
+
+    JXHtmlLib::TjxWideHTMLParser page;
+    page.Parse(u"<h1>Shoes</h1><h2>Other</h2><a href=x>shoes shoes</a><img alt='shoes, shoes, shoes'><img><script>1</script>"_s);
+    const auto headings = GetAllHeadingParametersCore(page, u"shoes"_s);
+    EXPECT_EQ(headings.texts, 2);
+    EXPECT_DOUBLE_EQ(headings.share, 50);
+    EXPECT_TRUE(GetLinksParametersCore(page, u"shoes"_s).repeated);
+    const auto images = GetALTParametersCore(page, u"shoes"_s);
+    EXPECT_EQ(images.texts, 1);
+    EXPECT_EQ(images.withPhraseThrice, 1);
+    EXPECT_EQ(ExtractHeader1Text(page), u"Shoes"_s);
+    WideDeleteFromTree(page.Root, u"script");
+    EXPECT_TRUE(page.Root.GetTags(u"script").empty());
+}

@@ -1,0 +1,63 @@
+#include "zqwtool/Grammarengine.h"
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <libstemmer.h>
+#include <memory>
+
+namespace zqwtool {
+
+static constexpr std::array Languages{"english", "french", "spanish", "russian"};
+static std::atomic<bool> useMorpho = true;
+static std::atomic<unsigned> languages = 1; // a bit for each
+
+void SetUseMorphoGlobal(bool on)
+{
+    useMorpho = on;
+}
+
+bool gUseMorpho()
+{
+    return useMorpho;
+}
+
+void SetDictionariesGlobal(const QStringList &names)
+{
+    unsigned bits = 0;
+    for (size_t i = 0; i < Languages.size(); ++i)
+        bits |= unsigned(names.contains(QLatin1StringView(Languages[i]), Qt::CaseInsensitive)) << i;
+    languages = bits;
+}
+
+static QByteArray stem(int language, QStringView word)
+{
+    // A stemmer serves one thread at a time.
+    using Stemmer = std::unique_ptr<sb_stemmer, decltype([](sb_stemmer *s) { sb_stemmer_delete(s); })>;
+    thread_local std::array<Stemmer, Languages.size()> stemmers;
+    Stemmer &stemmer = stemmers[size_t(language)];
+    if (!stemmer)
+        stemmer.reset(sb_stemmer_new(Languages[size_t(language)], "UTF_8"));
+    const QByteArray text = word.toUtf8();
+    const auto *letters = reinterpret_cast<const sb_symbol *>(text.data());
+    const sb_symbol *found = stemmer ? sb_stemmer_stem(stemmer.get(), letters, int(text.size())) : nullptr;
+    return found ? QByteArray(reinterpret_cast<const char *>(found), sb_stemmer_length(stemmer.get())) : text;
+}
+
+WordForms::WordForms(QStringView word) : m_word(word)
+{
+    const unsigned bits = useMorpho ? languages.load() : 0;
+    for (int i = 0; i < int(Languages.size()); ++i)
+        if (bits >> i & 1)
+            m_stems.push_back({i, stem(i, word)});
+}
+
+bool WordForms::operator==(QStringView other) const
+{
+    if (m_word == other)
+        return true;
+    // Forms differ at their ends: most words of a page need no stemming.
+    return m_word.front() == other.front()
+        && std::ranges::any_of(m_stems, [&](const Stem &s) { return stem(s.language, other) == s.text; });
+}
+
+} // namespace zqwtool

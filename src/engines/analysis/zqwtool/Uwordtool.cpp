@@ -1,0 +1,200 @@
+#include "zqwtool/Uwordtool.h"
+#include "zqUTF/EncodingUtils.h"
+#include "zqwtool/Grammarengine.h"
+#include <QTextBoundaryFinder>
+#include <algorithm>
+
+using namespace JXHtmlLib;
+using namespace Qt::StringLiterals;
+
+namespace zqwtool {
+
+using Words = std::vector<QStringView>;
+
+static bool hasLetterOrNumber(QStringView text)
+{
+    for (qsizetype i = 0; i < text.size(); ++i) {
+        const bool pair = text[i].isHighSurrogate() && i + 1 < text.size();
+        if (pair ? QChar::isLetterOrNumber(QChar::surrogateToUcs4(text[i], text[i + 1])) : text[i].isLetterOrNumber())
+            return true;
+    }
+    return false;
+}
+
+// Views into the text.
+static Words split(const QString &text)
+{
+    Words words;
+    const auto add = [&](QStringView word) {
+        if (hasLetterOrNumber(word))
+            words.push_back(word);
+    };
+    QTextBoundaryFinder finder(QTextBoundaryFinder::Word, text);
+    for (qsizetype begin = 0, end; (end = finder.toNextBoundary()) >= 0; begin = end) {
+        // Unicode keeps "shop.test" and "end.Next" together; only numbers such as 3.5 are one word.
+        for (qsizetype i = begin + 1; i + 1 < end; ++i) {
+            if ((text[i] == u'.' || text[i] == u':') && !text[i + 1].isDigit()) {
+                add(QStringView(text).sliced(begin, i - begin));
+                begin = i + 1;
+            }
+        }
+        add(QStringView(text).sliced(begin, end - begin));
+    }
+    return words;
+}
+
+static QString folded(const QString &text)
+{
+    return text.toCaseFolded().replace(u'\u2019', u'\''); // both apostrophes are in use
+}
+
+namespace {
+struct Matches
+{
+    Matches(const QString &text, const QString &phrase)
+        : foldedText(folded(text)), foldedPhrase(folded(phrase)), words(split(foldedText))
+    {
+        for (const QStringView word : split(foldedPhrase))
+            phraseWords.emplace_back(word);
+        if (phraseWords.empty())
+            return;
+        const auto length = std::ssize(phraseWords);
+        const auto same = [](QStringView word, const WordForms &wanted) { return wanted == word; };
+        const auto next = [&](auto from) {
+            return std::search(from, words.cend(), phraseWords.cbegin(), phraseWords.cend(), same);
+        };
+        for (auto at = next(words.cbegin()); at != words.cend(); at = next(at + length)) {
+            const int place = int(at - words.cbegin());
+            repeats += !places.empty() && places.back() + length == place;
+            places.push_back(place);
+        }
+    }
+    int count() const { return int(places.size()); }
+    double prominence() const
+    {
+        double sum = 0;
+        for (const int place : places)
+            sum += 100.0 * double(std::ssize(words) - place) / double(words.size());
+        return places.empty() ? 0 : sum / count();
+    }
+
+    const QString foldedText, foldedPhrase;
+    const Words words;
+    std::vector<WordForms> phraseWords;
+    std::vector<int> places; // number of the first word
+    int repeats = 0;
+};
+} // namespace
+
+QString PrepareText(const QString &text)
+{
+    return zqUTF::DecodeAmpersand(text).normalized(QString::NormalizationForm_C).remove(QChar(QChar::SoftHyphen)).simplified();
+}
+
+QStringList GetWordList(const QString &text)
+{
+    QStringList list;
+    for (const QStringView word : split(text))
+        list += word.toString();
+    return list;
+}
+
+int GetWordCnt(const QString &text)
+{
+    return int(split(text).size());
+}
+
+int WordCount(const QString &phrase, const QString &text)
+{
+    return Matches(text, phrase).count();
+}
+
+bool KeyWordPresence(const QString &phrase, const QString &text)
+{
+    return WordCount(phrase, text) > 0;
+}
+
+int CountKeyWordRepeat(const QString &text, const QString &keyword)
+{
+    return Matches(text, keyword).repeats;
+}
+
+double KeyWordDensity(int words, int occurrences, int phraseWords)
+{
+    return words > 0 ? 100.0 * occurrences * phraseWords / words : 0;
+}
+
+double CalcProminence(const QString &text, const QString &phrase)
+{
+    return Matches(text, phrase).prominence();
+}
+
+TextParameters GetBodyParametersCore(const QString &text, const QString &keyword)
+{
+    const Matches found(text, keyword);
+    const int words = int(found.words.size()), length = int(found.phraseWords.size());
+    const bool any = found.count() > 0;
+    return {.words = words, .occurrences = found.count(), .prominence = found.prominence(),
+            .density = KeyWordDensity(words, found.count(), length),
+            .atBegin = any && found.places.front() + length <= 50,
+            .atEnd = any && found.places.back() >= words - 50,
+            .repeated = found.repeats > 0};
+}
+
+static AreaParameters measure(const QStringList &texts, const QString &phrase)
+{
+    AreaParameters area{.texts = int(texts.size())};
+    int words = 0;
+    for (const QString &text : texts) {
+        const Matches found(PrepareText(text), phrase);
+        words += int(found.words.size());
+        area.occurrences += found.count();
+        area.withPhrase += found.count() > 0;
+        area.withPhraseThrice += found.count() >= 3;
+        area.repeated |= found.repeats > 0;
+    }
+    area.share = texts.isEmpty() ? 0 : 100.0 * area.withPhrase / area.texts;
+    area.density = KeyWordDensity(words, area.occurrences, GetWordCnt(phrase));
+    return area;
+}
+
+static QStringList textsOf(const TjxWideHTMLParser &parser, std::initializer_list<QStringView> names)
+{
+    QStringList texts;
+    for (const QStringView name : names)
+        for (const TjxWideTagNode *node : parser.Root.GetTags(name))
+            texts += node->GetPCData();
+    return texts;
+}
+
+AreaParameters GetAllHeadingParametersCore(const TjxWideHTMLParser &parser, const QString &phrase)
+{
+    return measure(textsOf(parser, {u"h1", u"h2", u"h3", u"h4", u"h5", u"h6"}), phrase);
+}
+
+AreaParameters GetLinksParametersCore(const TjxWideHTMLParser &parser, const QString &phrase)
+{
+    return measure(textsOf(parser, {u"a"}), phrase);
+}
+
+AreaParameters GetALTParametersCore(const TjxWideHTMLParser &parser, const QString &phrase)
+{
+    QStringList texts;
+    for (const TjxWideTagNode *image : parser.Root.GetTags(u"img"))
+        if (const QStringView text = image->GetParam(u"alt"); !text.isEmpty())
+            texts += text.toString();
+    return measure(texts, phrase);
+}
+
+QString ExtractHeader1Text(const TjxWideHTMLParser &parser)
+{
+    return textsOf(parser, {u"h1"}).join(u' ');
+}
+
+void WideDeleteFromTree(TjxWideTagNode &node, QStringView tagName)
+{
+    for (TjxWideTagNode *found : node.GetTags(tagName))
+        found->Detach();
+}
+
+} // namespace zqwtool

@@ -1,0 +1,49 @@
+#pragma once
+// Counts words and phrases in texts and in areas of web pages. Letter case doesn't matter, and a phrase is found as whole
+// words in a row, whatever stands between them; Grammarengine.h says whether other forms of its words count.
+// Give all functions texts that went through PrepareText.
+#include "JXHtmlLib/JXWideHTMLParser.h"
+#include <QStringList>
+
+namespace zqwtool {
+
+QString PrepareText(const QString &text); // references decoded, one spelling for each letter, single blanks
+
+QStringList GetWordList(const QString &text); // as written, in their order
+int GetWordCnt(const QString &text);
+
+int WordCount(const QString &phrase, const QString &text);
+bool KeyWordPresence(const QString &phrase, const QString &text);
+int CountKeyWordRepeat(const QString &text, const QString &keyword); // how often it directly follows itself
+
+// In percent.
+double KeyWordDensity(int words, int occurrences, int phraseWords);
+double CalcProminence(const QString &text, const QString &phrase); // 100: only at the very beginning
+
+struct TextParameters
+{
+    int words = 0, occurrences = 0;
+    double prominence = 0, density = 0;
+    bool atBegin = false, atEnd = false; // among the first or last 50 words
+    bool repeated = false;
+};
+TextParameters GetBodyParametersCore(const QString &text, const QString &keyword);
+inline TextParameters GetFirstHeadingParametersCore(const QString &text, const QString &phrase)
+{
+    return GetBodyParametersCore(text, phrase);
+}
+
+struct AreaParameters
+{
+    int texts = 0, withPhrase = 0, withPhraseThrice = 0, occurrences = 0;
+    double share = 0, density = 0; // percent of the texts with the phrase; of the words
+    bool repeated = false;
+};
+AreaParameters GetAllHeadingParametersCore(const JXHtmlLib::TjxWideHTMLParser &parser, const QString &phrase);
+AreaParameters GetLinksParametersCore(const JXHtmlLib::TjxWideHTMLParser &parser, const QString &phrase);
+AreaParameters GetALTParametersCore(const JXHtmlLib::TjxWideHTMLParser &parser, const QString &phrase);
+QString ExtractHeader1Text(const JXHtmlLib::TjxWideHTMLParser &parser);
+
+void WideDeleteFromTree(JXHtmlLib::TjxWideTagNode &node, QStringView tagName);
+
+} // namespace zqwtool
