@@ -102,7 +102,12 @@ Application::Application(int &argc, char **argv, Kind kind)
         qputenv("LC_ALL", "C.UTF-8");
     // Work on many pages takes and frees some hundred KB for each: without a reserve every thread asks the system each time.
     mallopt(M_TOP_PAD, 256 << 10);
-    prepareDatabaseEngine();
+    QString trouble;
+    try {
+        prepareDatabaseEngine();
+    } catch (...) {
+        trouble = currentExceptionText();
+    }
     // Without a log-in session Qt would complain; the folder of the databases' locks is this user's alone as well.
     if (qEnvironmentVariableIsEmpty("XDG_RUNTIME_DIR"))
         qputenv("XDG_RUNTIME_DIR", qgetenv("FIREBIRD_LOCK"));
@@ -113,6 +118,8 @@ Application::Application(int &argc, char **argv, Kind kind)
     QCoreApplication::setApplicationName(QStringLiteral("Sorvane"));
     QCoreApplication::setApplicationVersion(QStringLiteral(SORVANE_VERSION));
     QCoreApplication::installTranslator(new Translator(m_program.get()));
+    if (!trouble.isEmpty())
+        refuse(trouble);
     try {
         updateProgramFolder(libraryFolder() + QStringLiteral("/../share/sorvane"));
         Registry::exists({}); // a damaged file is reported here, once

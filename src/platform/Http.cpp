@@ -225,6 +225,7 @@ void Fetch::exchange()
 
     m_plan = Undecided;
     m_delivered = 0;
+    m_lastSign = Clock::now(); // choosing a proxy, or the silence of the last one, doesn't count
     if (!mayGoOn())
         return;
     m_client->start({.url = m_wireUrl, .method = m_method, .lines = head.lines.mid(1), .body = m_body, .proxy = m_proxy,

@@ -101,7 +101,7 @@ void updateProgramFolder(const QString &shipped)
     const QByteArray text = contents(shipped + QStringLiteral("/.shipped"));
     const QList<Sum> offered = sums(text);
     const auto isThere = [&](const Sum &file) { return QFile::exists(folder + file.path); };
-    if (contents(record) == text && std::all_of(offered.begin(), offered.end(), isThere))
+    if (text.isEmpty() || (contents(record) == text && std::all_of(offered.begin(), offered.end(), isThere)))
         return;
 
     LockFile lock(folder + QStringLiteral(".shipped.lock"));

@@ -75,7 +75,7 @@ QVariant fromJson(const QJsonValue &json)
 {
     if (json.isArray())
         return json.toVariant().toStringList();
-    if (json.isDouble() && json.toInteger() == json.toInt())
+    if (json.isDouble() && json.toInteger(1) == json.toInt(0)) // a fraction gives the defaults
         return json.toInt();
     const QJsonObject object = json.toObject();
     if (object.isEmpty())

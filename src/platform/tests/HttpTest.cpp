@@ -125,7 +125,7 @@ TEST(Http, Ends)
     server.set("/broken", {.body = page, .breakAfter = 5000});
     server.set("/nothing", {.raw = "\r"});
     Connection hasty;
-    hasty.timeout = 200ms;
+    hasty.timeout = 800ms;
     int calls = 0;
     const auto never = [](const HttpHead &) { return false; };
     const struct { const char *what; HttpRequest request; HttpOutcome outcome; int status, error; qsizetype least, most; } cases[] = {

@@ -218,9 +218,11 @@ TEST(Html, FilesHoldEntities)
 
 TEST(Xslt, TransformsWithParameters)
 {
+    QTemporaryDir folder;
+    written(folder.filePath("secret.xml"), "<s>secret</s>");
     const TXsltStylesheet stylesheet = TXsltStylesheet::CreateFromDoc(parsed(
         "<x:stylesheet version='1.0' xmlns:x='http://www.w3.org/1999/XSL/Transform'><x:output method='text'/><x:param name='p'/>"
-        "<x:template match='/'><x:value-of select='concat($p, //b)'/><x:copy-of select=\"document('/etc/passwd')\"/></x:template>"
+        "<x:template match='/'><x:value-of select='concat($p, //b)'/><x:copy-of select=\"document('" + folder.filePath("secret.xml").toUtf8() + "')\"/></x:template>"
         "</x:stylesheet>"));
     const TXmlDocument source = parsed("<a><b>\xc3\xa9</b></a>");
     EXPECT_EQ(stylesheet.SaveToDoc(stylesheet.ApplyStylesheet(source, {"p", "'x'"})), "x\xc3\xa9");

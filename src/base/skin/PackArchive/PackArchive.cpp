@@ -23,6 +23,8 @@ Files named(const QStringList &arguments)
             continue;
         }
         const QDir folder(argument);
+        if (!folder.exists())
+            throw Exception(QStringLiteral("There is no folder %1").arg(argument));
         for (QDirIterator i(argument, QDir::Files, QDirIterator::Subdirectories); i.hasNext();) {
             const QString fileName = i.next();
             files.insert(folder.relativeFilePath(fileName), fileName);

@@ -75,6 +75,8 @@ public:
     {
         if (m_copy)
             return *m_copy;
+        if (!m_fileName.isEmpty() && !m_lock) // it could only be opened for reading
+            throw Exception(tr("Cannot write %1: %2").arg(m_fileName, qt_error_string(EACCES)));
         std::shared_ptr<QIODevice> copy = std::make_shared<QBuffer>();
         if (!m_fileName.isEmpty())
             copy = std::make_shared<QTemporaryFile>(QFileInfo(m_fileName).canonicalFilePath() + QLatin1StringView(".XXXXXX"));

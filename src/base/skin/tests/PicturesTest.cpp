@@ -3,6 +3,7 @@
 #include "print.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
+#include <QDir>
 #include <QDirIterator>
 #include <QRegularExpression>
 #include <QTemporaryDir>
@@ -66,7 +67,8 @@ TEST_F(Pictures, OfToolsTakeTheSkinsColorsToo)
 TEST_F(Pictures, ThatWindowsNameAreThere)
 {
     static const QRegularExpression named("\\bicon\\(\"([^\"]+)\"\\)");
-    for (QDirIterator all(FIXTURES "../../../..", {"*.cpp"}, QDir::Files, QDirIterator::Subdirectories); all.hasNext();) {
+    int count = 0;
+    for (QDirIterator all(QDir::cleanPath(FIXTURES "../../../.."), {"*.cpp"}, QDir::Files, QDirIterator::Subdirectories); all.hasNext();) {
         QFile file(all.next());
         if (file.fileName().contains("/tests/"))
             continue;
@@ -75,8 +77,10 @@ TEST_F(Pictures, ThatWindowsNameAreThere)
         for (auto found = named.globalMatch(text); found.hasNext();) {
             const QString name = found.next().captured(1);
             EXPECT_FALSE(icon(name).isNull()) << file.fileName() << ": " << name;
+            ++count;
         }
     }
+    EXPECT_GT(count, 0);
 }
 
 } // namespace

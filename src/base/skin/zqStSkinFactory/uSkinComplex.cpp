@@ -29,8 +29,14 @@ void TSkinStyle::drawProgress(const QStyleOptionProgressBar &bar, const TCustomS
         const int way = int(clock.elapsed() % 2400);
         filled = length / 3;
         start = (length - filled) * (way < 1200 ? way : 2400 - way) / 1200;
-        if (widget)
-            QTimer::singleShot(33, widget, [widget] { const_cast<QWidget *>(widget)->update(); });
+        if (widget && !widget->property("turning").toBool()) { // one timer, however often it is painted
+            auto *const shown = const_cast<QWidget *>(widget);
+            shown->setProperty("turning", true);
+            QTimer::singleShot(33, shown, [shown] {
+                shown->setProperty("turning", false);
+                shown->update();
+            });
+        }
     } else {
         filled = int(qint64(length) * (qint64(bar.progress) - bar.minimum) / (qint64(bar.maximum) - bar.minimum));
     }

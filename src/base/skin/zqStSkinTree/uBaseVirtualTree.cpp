@@ -369,6 +369,8 @@ void TBaseVirtualTree::showNew()
         return relayout([this] { arrange(*m_root); });
     for (TNode *parent : grown) {
         const int first = parent->m_shown, end = int(parent->m_children.size());
+        if (first == end)
+            continue;
         const QModelIndex above = find(parent);
         const bool visible = above.isValid() || parent == m_root.get();
         if (visible)

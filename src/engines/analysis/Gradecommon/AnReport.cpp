@@ -72,7 +72,9 @@ void ReplaceOldCorePath2New(const QString &reportFile)
     static const QRegularExpression links(uR"((?:mk:@MSITStore:(.+?)[\\/]Help)|(?:res://(.+?)[\\/]BIN))"_s);
     try {
         const QByteArray bytes = platform::readFile(reportFile);
-        const auto encoding = QStringConverter::encodingForData(bytes).value_or(QStringConverter::Utf8);
+        auto encoding = QStringConverter::encodingForData(bytes).value_or(QStringConverter::Utf8);
+        if (encoding == QStringConverter::Utf8 && !bytes.isValidUtf8())
+            encoding = QStringConverter::Latin1; // some code page: every byte stays as it is
         QString text = QStringDecoder(encoding)(bytes);
         const auto match = links.match(text);
         const QString old = match.captured(1) + match.captured(2), current = platform::programFolder();

@@ -620,6 +620,11 @@ void Plot::drawPies(QPainter &painter, Hit focus) const
 // Beside their points; one that would cover another is left out.
 void Plot::drawMarks(QPainter &painter) const
 {
+    bool any = false;
+    for (int i = 0; i < m_chart.SeriesCount(); ++i)
+        any = any || (m_chart.Series(i).active && m_chart.Series(i).marks.visible);
+    if (!any)
+        return;
     QList<QRectF> taken;
     const auto drawMark = [&](const TXSeries &series, int point, QPointF anchor, QPointF direction, const QColor &inside) {
         const TXMarks &marks = series.marks;

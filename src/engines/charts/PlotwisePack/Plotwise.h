@@ -49,7 +49,7 @@ public:
 
     virtual void StartAnimation();
     void StopAnimation();
-    bool IsAnimatedNow() const { return m_animator.IsRunning(); }
+    bool IsAnimatedNow() const { return m_frames.isActive(); }
 
     Hit PointAt(QPoint position) const { return m_chart.PointAt(rect(), position); }
     TXGraphicExporter GraphicExporter(const QString &format) const; // as large as the chart is now

@@ -79,8 +79,13 @@ void TLoaderCache::WriteItem(const QString &key, const TCacheItem &item, const Q
     entry.location = item.location;
     entry.digest = digestOf(head, item.body);
     m_changed = true;
-    if (m_saved.hasExpired(10'000))
-        saveCatalogue();
+    if (m_saved.hasExpired(10'000)) {
+        try {
+            saveCatalogue();
+        } catch (const Exception &) {
+            m_saved.restart(); // the page itself was loaded; the catalogue is tried again later
+        }
+    }
 }
 
 void TLoaderCache::ClearCache()

@@ -213,6 +213,15 @@ void TSiteScanner::countPage(int change)
 void TSiteScanner::queueStartPages(TBaseThread &thread)
 {
     Fire(&TBaseScannerHandler::OnControlJobBeforeRun, *this, thread);
+    // Marked first: the pages that they link to may be among them.
+    for (const int id : std::as_const(m_startPages)) {
+        m_storage->ChangePage(id, [this](TPage &p) {
+            if (p.CheckState != csNotChecked)
+                return;
+            p.CheckState = csQueued;
+            p.CondPhrase = m_queuedPhrase;
+        });
+    }
     AddPagesToScan(m_startPages, &thread);
 }
 
@@ -318,7 +327,7 @@ bool TSiteScanner::reach(IPageStorage &store, int page, int deep, bool ofSite, Q
         const Step step = steps.back();
         steps.pop_back();
         const TPage *found = store.Find(step.page);
-        const bool nearer = found && (found->Deep < 0 || found->Deep > step.deep);
+        const bool nearer = found && step.deep >= 0 && (found->Deep < 0 || found->Deep > step.deep);
         const bool isRead = found && found->CheckState == csChecked;
         const bool isLeft = m_leftUnchecked.contains(step.page);
         const bool isWanted = found && found->CheckState == csNotChecked && (nearer || !isLeft);

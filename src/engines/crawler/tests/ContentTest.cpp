@@ -2,6 +2,7 @@
 #include "Crawlopsintf/uContentBehaviors.h"
 #include "Crawlopsintf/uScannerInterface.h"
 #include "print.h"
+#include <ctime>
 #include <gmock/gmock.h>
 
 using namespace Crawlopsintf;
@@ -118,8 +119,8 @@ TEST(Content, HostilePagesTakeNoTime)
         QByteArray("&").repeated(500'000),
     };
     for (const QByteArray &body : bodies) {
-        const auto start = std::chrono::steady_clock::now();
+        const std::clock_t start = std::clock(); // other programs may be busy
         parse(body);
-        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2)) << body.left(20).constData();
+        EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC) << body.left(20).constData();
     }
 }

@@ -262,7 +262,8 @@ TEST(Crawl, GoesOnWhereItWasStopped)
         Crawl stopped(server.url(), {}, "goes_on");
         stopped->Start();
         platform::waitFor(asked);
-        std::this_thread::sleep_for(100ms);
+        while (stopped.page("/c").CheckState != csChecked)
+            std::this_thread::sleep_for(1ms);
         stopped->Stop();
         stopped.wait();
         EXPECT_TRUE(stopped->GetOptions()->GetValue("ScanStopped").toBool());

@@ -56,5 +56,5 @@ TEST(Pagegrab, GivesUpInTime)
     timer.start();
     EXPECT_EQ(grab({"-url=" + server.url("/"), "-mask=never", "-timeout=1"}), std::nullopt);
     EXPECT_LT(timer.elapsed(), 10'000);
-    EXPECT_EQ(grab({"-url=file:///etc/passwd", "-timeout=1"}), std::nullopt);
+    EXPECT_EQ(grab({"-url=file:///etc/passwd", "-timeout=10"}), std::nullopt);
 }

@@ -312,7 +312,7 @@ void Scheduler::fail(TaskDefinition &definition, const QString &reason)
 void Scheduler::record(const Ref<IInterface> &task, const core::TLogItemRecord &message)
 {
     for (const auto &run : runs()) {
-        if (run->session && sameObject(run->task, task))
+        if (sameObject(run->task, task) && run->session)
             m_store->addMessage(run->session, message);
     }
 }

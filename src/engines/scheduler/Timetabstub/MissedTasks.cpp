@@ -51,7 +51,11 @@ void applyActions(const QList<MissedTask> &missed, IScheduler &scheduler)
         if (!isDue(*definition)) // somebody has run or changed it while the window was open
             continue;
         if (action == MissedAction::RunNow || (action == MissedAction::RunWithNext && next.isNull())) {
-            scheduler.RunNow(definition, false);
+            try {
+                scheduler.RunNow(definition, false);
+            } catch (...) {
+                // It is still due: the scheduler's first check records the failure and moves it on.
+            }
             continue;
         }
         if (action == MissedAction::RunWithNext)

@@ -34,8 +34,10 @@ void THostForm::closeEvent(QCloseEvent *event)
             return;
         SaveLastSession();
         zqVaxoUtils::GetJobManager()->Cancel(HostJobs);
-        if (const auto running = scheduler())
+        if (const auto running = scheduler()) {
+            m_resumeScheduler = running->GetActive();
             running->SetActive(false);
+        }
     }
     event->setAccepted(goOnClosing());
     if (event->isAccepted())
@@ -87,6 +89,8 @@ void THostForm::abortClosing()
 {
     m_closeStage = NotClosing;
     RegisterExceptionExtras();
+    if (const auto running = scheduler(); running && std::exchange(m_resumeScheduler, false))
+        running->SetActive(true);
     UpdateCommands();
 }
 

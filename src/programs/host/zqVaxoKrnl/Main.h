@@ -82,6 +82,7 @@ private:
     core::Subscription m_schedulerStatus, m_links;
     CloseStage m_closeStage = NotClosing;
     bool m_sessionEnds = false;
+    bool m_resumeScheduler = false; // when the closing is called off
     bool m_wasPainted = false;
 };
 

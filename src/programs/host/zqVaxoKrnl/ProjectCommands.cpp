@@ -119,9 +119,10 @@ static QString activeServices(const core::ISiteGeneric &project)
 
 static bool refuseWhileInUse(int project)
 {
-    if (IsSiteLocked(project))
+    const bool locked = IsSiteLocked(project);
+    if (locked)
         zqVaxoUtils::ShowMessageAsync(tr("Exit all active tasks for this website before deleting it."), tr("Warning"), 64);
-    return IsSiteLocked(project);
+    return locked;
 }
 
 static void deleteProjectLocal(int project)

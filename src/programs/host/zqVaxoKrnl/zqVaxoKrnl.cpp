@@ -52,13 +52,13 @@ int main(int argc, char **argv)
     }
     if (!loadSkin())
         return 1;
+    if (platform::hasSwitch("setdefaultui"))
+        platform::Registry::removeKey(UiKey());
     if (const QString name = platform::Registry::value(UiKey(), "DefFontName").toString().trimmed(); !name.isEmpty()) {
         QFont font = QApplication::font();
         font.setFamily(name);
         QApplication::setFont(font);
     }
-    if (platform::hasSwitch("setdefaultui"))
-        platform::Registry::removeKey(UiKey());
     platform::Registry::setValue(zqBase::RegEmergencyKey(), "Dirty", "true");
     RegisterExceptionExtras();
     if (platform::hasSwitch("trafflog"))
