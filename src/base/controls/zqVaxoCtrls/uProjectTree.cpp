@@ -1,13 +1,12 @@
 #include "zqVaxoCtrls/uProjectTree.h"
 #include "core/Coreinst.h"
+#include "core/Managers.h"
 #include "platform/Database.h"
 #include "platform/Registry.h"
 #include "zqBase/uHandlesList.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
-#include "zqVaxoKrnl/HostMessages.h"
-#include "zqVaxoUtils/uzqTools.h"
 #include <QSet>
 
 namespace zqVaxoCtrls {
@@ -34,9 +33,7 @@ bool IsSiteLockedByExtention(int project, const Ref<core::IPluginHelper> &plugin
 static QSet<int> activeProjects(const QString &condition)
 {
     QSet<int> found;
-    auto *database = reinterpret_cast<platform::Database *>(platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_GETDATABASE));
-    if (!database)
-        return found;
+    const auto database = core::projectsDatabase();
     platform::Transaction transaction(*database, platform::Transaction::Read);
     platform::Query query(transaction, "SELECT ID_SITE FROM VIEWPROJECTS_WIDE WHERE " + condition);
     while (query.next())

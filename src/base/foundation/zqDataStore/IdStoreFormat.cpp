@@ -1,9 +1,10 @@
 #include "platform/Exception.h"
+#include "platform/Files.h"
 #include "platform/Text.h"
 #include "zqDataStore/uIdStoreTools.h"
 #include "zqUtils/CRC32.h"
 #include "zqUtils/ValueFormat.h"
-#include <QSaveFile>
+#include <QFile>
 #include <QtEndian>
 #include <bit>
 #include <cmath>
@@ -451,22 +452,12 @@ bool IdStore_LoadFromStream(const Ref<IIdStore> &store, QIODevice &stream, TIdSt
 
 void IdStore_SaveToFile(const Ref<IIdStore> &store, const QString &fileName, const TIdStoreInfo &info)
 {
-    QSaveFile file(fileName);
-    const bool open = file.open(QIODevice::WriteOnly);
-    if (open)
-        IdStore_SaveToStream(store, file, info);
-    if (!open || !file.commit())
-        throw Exception(tr("Cannot write %1: %2").arg(fileName, file.errorString()));
+    platform::writeFile(fileName, IdStore_SaveToMem(store, info));
 }
 
 bool IdStore_LoadFromFile(const Ref<IIdStore> &store, const QString &fileName, TIdStoreInfo *info)
 {
-    QFile file(fileName);
-    if (!file.exists())
-        return false;
-    if (!file.open(QIODevice::ReadOnly))
-        throw Exception(tr("Cannot read %1: %2").arg(fileName, file.errorString()));
-    return IdStore_LoadFromStream(store, file, info);
+    return QFile::exists(fileName) && IdStore_LoadFromMem(store, platform::readFile(fileName), info);
 }
 
 } // namespace zqDataStore

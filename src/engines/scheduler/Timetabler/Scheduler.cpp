@@ -69,9 +69,12 @@ Scheduler::Scheduler() : m_store(std::make_shared<JobStore>())
 
 void Scheduler::load()
 {
+    QHash<int, Ref<core::ISiteGeneric>> sites; // ById() would read the projects anew for each deleted one
+    for (const auto &site : core::SiteManager()->Projects())
+        sites.insert(site->GetId(), site);
     for (const Job &job : m_store->jobs()) {
         const auto helper = core::PluginManager()->ByName(job.plugin);
-        const auto site = job.site ? core::SiteManager()->ById(job.site) : nullptr;
+        const auto site = sites.value(job.site);
         if (helper && helper->HasExtension(core::ITask::iid) && (site || !job.site))
             m_definitions.append(std::make_shared<TaskDefinition>(m_store, helper, site, job));
     }

@@ -2,6 +2,7 @@
 #include "Coreforms/Plugformbase.h"
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
+#include "core/Managers.h"
 #include "platform/Exception.h"
 #include "platform/Messages.h"
 #include "platform/Text.h"
@@ -253,8 +254,7 @@ void TPluginForm::end()
         try {
             step();
         } catch (...) {
-            if (const auto log = core::LogManager())
-                log->Add({.source = m_helper->Info().name, .text = platform::currentExceptionText().toHtmlEscaped()});
+            core::logError(m_helper->Info().name, platform::currentExceptionText());
         }
     };
     attempt([this] {

@@ -1,4 +1,5 @@
 #include "Coreforms/DSAMsg.h"
+#include "zqVaxoCtrls/uProjectTree.h"
 #include "core/Coreinst.h"
 #include "platform/Application.h"
 #include "platform/Database.h"
@@ -107,7 +108,7 @@ TEST_F(Host, ToolsOpenOncePerProject)
     EXPECT_EQ(active(), windows[0]->GetForm()->GetWindow()); // it came forward again
     EXPECT_TRUE(windows[0]->GetButton()->isChecked());
     EXPECT_FALSE(windows[1]->GetButton()->isChecked());
-    EXPECT_TRUE(SiteLockHolder(m_projects[0]->GetId(), m_tool));
+    EXPECT_TRUE(zqVaxoCtrls::IsSiteLockedByPlugin(m_projects[0]->GetId(), m_tool));
     EXPECT_EQ(ReadToolLastProject(m_tool), m_projects[1]->GetId());
 
     EXPECT_FALSE(windows[0]->OpenProject(m_projects[1]));

@@ -1,4 +1,5 @@
 #include "Coreforms/DSAMsg.h"
+#include "zqVaxoCtrls/uProjectTree.h"
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
@@ -237,7 +238,7 @@ TEST_F(ProjectWindows, ToolsStartOnTheProjectThatIsChosen)
         StartToolWithProject(plugin);
     }
     const int first = ReadToolLastProject(plugin);
-    EXPECT_TRUE(SiteLockHolder(first, plugin));
+    EXPECT_TRUE(zqVaxoCtrls::IsSiteLockedByPlugin(first, plugin));
 }
 
 TEST_F(ProjectWindows, ToolsChangeTheirProjectInTheBox)
@@ -249,14 +250,14 @@ TEST_F(ProjectWindows, ToolsChangeTheirProjectInTheBox)
     StartTool(plugin, core::SiteManager()->ById(two));
     const auto list = m_form.findChildren<zqVaxoCtrls::TTreeFrame *>().last();
     Q_EMIT list->Chosen(three);
-    EXPECT_FALSE(SiteLockHolder(two, plugin));
-    EXPECT_TRUE(SiteLockHolder(three, plugin));
+    EXPECT_FALSE(zqVaxoCtrls::IsSiteLockedByPlugin(two, plugin));
+    EXPECT_TRUE(zqVaxoCtrls::IsSiteLockedByPlugin(three, plugin));
     EXPECT_EQ(ReadToolLastProject(plugin), three);
     {
         Person person({click(QMessageBox::No)}); // the tool works there already: switch?
         Q_EMIT list->Chosen(one);
     }
-    EXPECT_TRUE(SiteLockHolder(three, plugin));
+    EXPECT_TRUE(zqVaxoCtrls::IsSiteLockedByPlugin(three, plugin));
 }
 
 TEST_F(ProjectWindows, SettingsStayOpenUntilTheyAreSaved)

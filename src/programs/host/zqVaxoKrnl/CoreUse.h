@@ -3,8 +3,7 @@
 
 namespace zqVaxoKrnl {
 
-bool SiteLockHolder(int project, const Ref<core::IPluginHelper> &plugin); // the tool works on the project, in a window or a task
-bool IsSiteLocked(int project);                                           // any tool does
+bool IsSiteLocked(int project); // any tool works on it, in a window or a task
 
 void ReleaseManagers(); // at the very end: nobody finds them any more
 

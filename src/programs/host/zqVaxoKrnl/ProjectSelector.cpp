@@ -1,4 +1,5 @@
 #include "zqVaxoKrnl/ProjectSelector.h"
+#include "zqVaxoCtrls/uProjectTree.h"
 #include "Coreforms/DSAMsg.h"
 #include "core/Coreinst.h"
 #include "platform/Application.h"
@@ -125,8 +126,8 @@ void StartToolWithProject(const Ref<IPluginHelper> &plugin)
     const auto last = core::SiteManager()->ById(ReadToolLastProject({}));
     const auto demo = find([](const auto &project) { return project->Value("STAT_ACTIVATED").toInt() == 4; });
     auto proposal = last ? last : demo ? demo : projects[0];
-    if (SiteLockHolder(proposal->GetId(), plugin)) {
-        proposal = find([&](const auto &project) { return !SiteLockHolder(project->GetId(), plugin); });
+    if (zqVaxoCtrls::IsSiteLockedByPlugin(proposal->GetId(), plugin)) {
+        proposal = find([&](const auto &project) { return !zqVaxoCtrls::IsSiteLockedByPlugin(project->GetId(), plugin); });
         if (!proposal)
             return showThatAllAreTaken(plugin, last ? last : projects.last());
     }
