@@ -67,16 +67,24 @@ PageCharset::PageCharset(const QByteArray &page)
 
 QString PageCharset::toText(QByteArrayView bytes) const
 {
+    if (m_codePage == Utf8)
+        return QString::fromUtf8(bytes);
+    if (m_codePage == Latin1) // the tables take it for Windows-1252
+        return QString::fromLatin1(bytes);
     if (!isUtf16(m_codePage))
-        return m_codePage == Utf8 ? QString::fromUtf8(bytes) : StringToUnicode(bytes, m_codePage);
+        return StringToUnicode(bytes, m_codePage);
     const QString text = CopyBufferToUnicode(bytes);
     return m_codePage == Utf16 ? text : FUnicodeChangeEndian(text);
 }
 
 QByteArray PageCharset::toBytes(QStringView text) const
 {
+    if (m_codePage == Utf8)
+        return text.toUtf8();
+    if (m_codePage == Latin1)
+        return text.toLatin1();
     if (!isUtf16(m_codePage))
-        return m_codePage == Utf8 ? text.toUtf8() : UnicodeToString(text, m_codePage);
+        return UnicodeToString(text, m_codePage);
     return CopyBufferToAnsi(m_codePage == Utf16 ? text.toString() : FUnicodeChangeEndian(text.toString()));
 }
 

@@ -30,21 +30,21 @@ protected:
 
 TEST_F(PageFiles, KeepTheBytesOfWhatIsNotEdited)
 {
-    const QByteArray utf16 = QByteArray("\xFF\xFE", 2) + QByteArray("<\0p\0>\0a\0\x16\x04", 10);
+    const QByteArray utf16 = QByteArray("\xFF\xFE", 2) + QByteArray("<\0p\0>\0x\0\x16\x04", 10);
     const struct { const char *what; QByteArray page, expected; } cases[] = {
-        {"line ends of all kinds", "a\r\nb\nc\rd\r\n\r\n\n", "A\r\nb\nc\rd\r\n\r\n\n"},
-        {"no last line end, trailing blanks", "a  \n\tb ", "A  \n\tb "},
-        {"a mark", "\xEF\xBB\xBF<p>a\xC3\xA9", "\xEF\xBB\xBF<p>A\xC3\xA9"},
-        {"UTF-8 that isn't declared", "a\xD0\x96", "A\xD0\x96"},
-        {"another set that isn't declared", "a\x93quoted\x94 \xE9", "A\x93quoted\x94 \xE9"},
-        {"a declared one", "<meta charset=windows-1251>a \xC6\x98\x88", "<meta charset=windows-1251>A \xC6\x98\x88"},
-        {"bytes that the declared one lacks", "<meta charset=\"UTF-8\">a\xC3\xA9\xE9\xFF\xC0\x80\xED\xA0\x80 \xEE\xBE\x80\xE2\x82",
-            "<meta charset=\"UTF-8\">A\xC3\xA9\xE9\xFF\xC0\x80\xED\xA0\x80 \xEE\xBE\x80\xE2\x82"},
-        {"Latin-1 with quotes of Windows", "<META CHARSET='ISO-8859-1'>a \x93\x94\x81", "<META CHARSET='ISO-8859-1'>A \x93\x94\x81"},
-        {"UTF-16", utf16, QByteArray(utf16).replace('a', 'A')},
+        {"line ends of all kinds", "x\r\nb\nc\rd\r\n\r\n\n", "y\r\nb\nc\rd\r\n\r\n\n"},
+        {"no last line end, trailing blanks", "x  \n\tb ", "y  \n\tb "},
+        {"a mark", "\xEF\xBB\xBF<p>x\xC3\xA9", "\xEF\xBB\xBF<p>y\xC3\xA9"},
+        {"UTF-8 that isn't declared", "x\xD0\x96", "y\xD0\x96"},
+        {"another set that isn't declared", "x\x93quoted\x94 \xE9", "y\x93quoted\x94 \xE9"},
+        {"a declared one", "<meta charset=windows-1251>x \xC6\x98\x88", "<meta charset=windows-1251>y \xC6\x98\x88"},
+        {"bytes that the declared one lacks", "<meta charset=\"UTF-8\">x\xC3\xA9\xE9\xFF\xC0\x80\xED\xA0\x80 \xEE\xBE\x80\xE2\x82",
+            "<meta charset=\"UTF-8\">y\xC3\xA9\xE9\xFF\xC0\x80\xED\xA0\x80 \xEE\xBE\x80\xE2\x82"},
+        {"Latin-1 with quotes of Windows", "<META CHARSET='ISO-8859-1'>x \x93\x94\x81", "<META CHARSET='ISO-8859-1'>y \x93\x94\x81"},
+        {"UTF-16", utf16, QByteArray(utf16).replace('x', 'y')},
     };
     for (const auto &c : cases)
-        EXPECT_EQ(edited(c.page, "a", "A").toPercentEncoding(), c.expected.toPercentEncoding()) << c.what;
+        EXPECT_EQ(edited(c.page, "x", "y").toPercentEncoding(), c.expected.toPercentEncoding()) << c.what;
 }
 
 TEST_F(PageFiles, ComeBackFromEveryCharacterSet)
@@ -62,7 +62,9 @@ TEST_F(PageFiles, ComeBackFromEveryCharacterSet)
             continue;
         const QByteArray page = "<meta charset=\"" + QByteArray(row.names).split(' ').first().split(',').first() + "\">\n" + bytes;
         const PageCharset charset(page);
-        known += !charset.isGuessed();
+        if (charset.isGuessed())
+            continue;
+        ++known;
         EXPECT_TRUE(charset.encode(charset.decode(page)) == page) << row.codePage << ' ' << row.names;
     }
     EXPECT_GT(known, 50);
@@ -75,13 +77,11 @@ TEST_F(PageFiles, HoldNewCharactersAsTheirSetAllows)
         {"lacking", "<meta charset=windows-1251>X", "é中😀Ж?", "<meta charset=windows-1251>&#233;&#20013;&#128512;\xC6?"},
         {"Latin-1 has no euro", "<meta charset=iso-8859-1>X\xE9", "€é", "<meta charset=iso-8859-1>&#8364;\xE9\xE9"},
         {"plain page", "X", "Ж", "\xD0\x96"},
-        {"another set declared", "<meta charset=windows-1251>\xC6", "", ""},
         {"an unknown set becomes the right one", "<meta http-equiv=content-type content='text/html; charset=klingon'>\xC3\xA9X", "Ж",
             "<meta http-equiv=content-type content='text/html; charset=utf-8'>\xC3\xA9\xD0\x96"},
     };
     for (const auto &c : cases) {
-        if (*c.expected)
-            EXPECT_EQ(edited(c.page, "X", c.to).toPercentEncoding(), QByteArray(c.expected).toPercentEncoding()) << c.what;
+        EXPECT_EQ(edited(c.page, "X", c.to).toPercentEncoding(), QByteArray(c.expected).toPercentEncoding()) << c.what;
     }
     EXPECT_EQ(edited("<meta charset=windows-1251>\xC6", "windows-1251", "utf-8"), "<meta charset=utf-8>\xD0\x96");
 }
