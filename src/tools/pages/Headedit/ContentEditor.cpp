@@ -18,8 +18,8 @@ ContentEditor::ContentEditor(Downloads *downloads)
     m_place->layout()->setContentsMargins({});
     m_save = named("btnSaveContent", mainButton(tr("Save"), [this] { Q_EMIT save(); }));
     auto views = named("Panel70", split(Qt::Vertical, {m_place, m_source}));
-    views->setStretchFactor(0, 1);
-    views->setStretchFactor(1, 1);
+    views->setSizes({1000, 1000});
+    m_source->setFrameShape(QFrame::NoFrame);
     auto words = column({row({m_words, tr("words in BODY"), stretch}), m_repeats, stretch}, 4);
     auto counts = row({grow(m_keywords), space(8), words});
     auto sheet = group(tr("Content"), {makeToolBar(), grow(views), counts, row({stretch, m_save})});

@@ -4,6 +4,8 @@
 #include "Headedit/PagePreview.h"
 #include "Headedit/SourceEdit.h"
 
+class QLabel;
+class QPushButton;
 class QToolButton;
 
 namespace Headedit {

@@ -18,21 +18,17 @@ DetailsPage::DetailsPage(Kind kind) : m_kind(kind), m_list(new TTree)
     const QString subjects[] = {tr("Tag"), tr("Image"), tr("Link URL")};
     m_list->setObjectName(lists[kind]);
     m_list->setRootIsDecorated(false);
+    m_list->setFrameShape(QFrame::NoFrame);
     m_list->setColumns({
         {.caption = "*", .width = 32, .toolTip = tr("In a read-only area of the page's template"),
-            .fill = [detail](const TNode &row, TCell &cell) {
-                cell.value = detail(row).locked;
-                cell.text = " ";
-                if (detail(row).locked)
-                    cell.pictures = {zqStSkins::icon("editor/dw-locked")};
-            }},
+            .fill = [detail](const TNode &row, TCell &cell) { showLock(cell, detail(row).locked); }},
         {.caption = "#", .width = 44, .align = Qt::AlignRight,
             .fill = [](const TNode &row, TCell &cell) { cell.value = int(row.data) + 1; }},
         {.caption = subjects[kind], .width = kind == Headings ? 60 : 260,
             .fill = [this, detail](const TNode &row, TCell &cell) {
                 const PageDetail &found = detail(row);
                 const QString file = found.address.section('?', 0, 0).section('/', -1).section('\\', -1);
-                cell.text = m_kind == Headings ? found.tag : m_kind == Images ? file : found.address;
+                cell.text = m_kind == Headings ? found.tag.toUpper() : m_kind == Images ? file : found.address;
                 if (m_kind == Links)
                     cell.pictures = {zqStSkins::icon(found.kind == PageDetail::TextLink ? "main/plugins/links" : "editor/picture")};
                 else if (m_kind == Images)
@@ -60,6 +56,7 @@ DetailsPage::DetailsPage(Kind kind) : m_kind(kind), m_list(new TTree)
         m_place->layout()->setContentsMargins({});
     }
     auto views = named(panels[kind], split(Qt::Vertical, {m_list, m_picture ? m_picture : m_place}));
+    views->setSizes({1000, 1000});
     m_save = mainButton(tr("Save"), [this] { Q_EMIT save(); });
     auto sheet = group(titles[kind], {grow(views), makeCounts(), row({stretch, m_save})});
     auto all = column({grow(sheet)});

@@ -2,6 +2,7 @@
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
 #include "zqBase/BaseThread.h"
+#include <QPointer>
 
 namespace Headedit {
 
@@ -18,7 +19,7 @@ const platform::HttpAnswer *Downloads::get(const QString &address)
     if (const auto found = m_answers.constFind(address); found != m_answers.cend())
         return found->get();
     m_answers.insert(address, nullptr);
-    core::runJob(m_group, [address, window = QPointer(this)](zqBase::TBaseThread &thread) {
+    core::runJob(m_group, [address, window = QPointer<Downloads>(this)](zqBase::TBaseThread &thread) {
         auto answer = std::make_shared<platform::HttpAnswer>();
         try {
             *answer = platform::fetch({.url = address, .total = std::chrono::minutes(1), .maxBody = Largest, .askLogin = false,

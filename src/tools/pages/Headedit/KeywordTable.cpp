@@ -18,7 +18,7 @@ KeywordTable::KeywordTable(const QString &prominence, Kind kind)
     };
     std::vector<TColumn> all{
         {.caption = tr("Keyword"), .stretch = true, .fill = [=](const TNode &node, TCell &cell) { cell.text = row(node).keyword; }},
-        number(tr("Frequency"), 76, [=](const TNode &node, TCell &cell) { cell.value = row(node).frequency; }),
+        number(tr("Frequency"), 72, [=](const TNode &node, TCell &cell) { cell.value = row(node).frequency; }),
         number(prominence.isEmpty() ? tr("Prominence") : prominence, 92,
             [=](const TNode &node, TCell &cell) {
                 cell.text = kind == Counts ? QString::number(row(node).prominence) : percent(row(node).prominence);
@@ -33,6 +33,7 @@ KeywordTable::KeywordTable(const QString &prominence, Kind kind)
             .fill = [=](const TNode &node, TCell &cell) { cell.text = yes(row(node).atEnd); }});
     }
     setColumns(std::move(all));
+    setProperty("skin", "table");
     Header().setSorted(false);
     setSelectionMode(NoSelection);
     setFocusPolicy(Qt::NoFocus);
@@ -63,6 +64,14 @@ bool KeywordTable::count(const QStringList &keywords, const QString &text)
             zqwtool::KeyWordPresence(phrase, words.mid(std::max(words.size() - FewWords, qsizetype(0))).join(' ')), found.repeated});
     }
     return setRows(rows);
+}
+
+void showLock(TCell &cell, bool locked)
+{
+    if (!locked)
+        return;
+    cell.text = QChar(0x200b); // nothing to see, but to sort by
+    cell.pictures = {zqStSkins::icon("editor/dw-locked")};
 }
 
 QWidget *repeatsWarning(const QString &name)

@@ -25,6 +25,8 @@ private:
     std::vector<Row> m_rows;
 };
 
+// The mark of what lies in a page's template, as a column's only content.
+void showLock(zqStSkinTree::TCell &cell, bool locked);
 // "Keyword repeats !" with its mark, hidden at first.
 QWidget *repeatsWarning(const QString &name);
 

@@ -214,7 +214,7 @@ QLayout *MetaEditor::counted(MetaTag tag, const QString &label, const char *pref
     count.warning = repeatsWarning(QString::fromLatin1("lb%1Warning").arg(prefix));
     count.table = new KeywordTable;
     count.table->setObjectName(QString("dbgrOptimization%1").arg(tag + 1));
-    count.table->setFixedWidth(396);
+    count.table->setFixedWidth(420);
 
     QWidget *field;
     if (tag == Title) {

@@ -2,7 +2,7 @@
 // The title and the meta tags of one page or of several at once, on two sheets. What is typed becomes a change for all of them;
 // a tag that differs between the pages says so until somebody types into it.
 #include "Headedit/KeywordTable.h"
-#include <QStringList>
+#include "Headedit/MetaTags.h"
 
 class QAbstractButton;
 class QDateEdit;
@@ -11,18 +11,6 @@ class QLineEdit;
 class QTimeEdit;
 
 namespace Headedit {
-
-// In the order of MetaTagNames().
-enum MetaTag {
-    Title, Description, Keywords, Robots, Author, Email, Copyright, ContentType, RevisitAfter, Pragma, Distribution, Rating, Language,
-    Refresh, Generator, Expires, MetaTagCount
-};
-
-struct TagChange
-{
-    QString name; // "Revisit-After"
-    QString tag;  // the new one, all of it; empty: it goes
-};
 
 QString EncodeHtmlEntities(const QString &text);
 QString FormatExpiresDate(const QDateTime &date);

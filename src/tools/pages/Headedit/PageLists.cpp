@@ -16,10 +16,7 @@ PageLists::PageLists(TmtDat &data)
     m_lists[0]->setColumns({
         {.caption = "*", .width = 32, .toolTip = tr("Made from a template"),
             .fill = [this](const TNode &row, TCell &cell) {
-                cell.value = m_data.pages()[size_t(row.data)].isTemplate;
-                cell.text = " ";
-                if (m_data.pages()[size_t(row.data)].isTemplate)
-                    cell.pictures = {zqStSkins::icon("editor/dw-locked")};
+                showLock(cell, m_data.pages()[size_t(row.data)].isTemplate);
             }},
         {.caption = tr("Page list"), .stretch = true,
             .fill = [this](const TNode &row, TCell &cell) {
@@ -49,7 +46,10 @@ PageLists::PageLists(TmtDat &data)
     auto lists = new QStackedWidget;
     lists->addWidget(m_lists[0]);
     lists->addWidget(m_lists[1]);
-    m_sheet = group({}, {row({grow(m_side)}), grow(lists), row({m_selectAll, m_selectOne, m_manage, stretch, m_delete})});
+    auto line = row({m_selectAll, m_selectOne, m_manage, stretch, m_delete});
+    line->setContentsMargins(10, 8, 10, 8);
+    m_buttons = panel(line);
+    m_sheet = group({}, {row({grow(m_side)}), grow(lists), m_buttons});
     auto all = column({grow(m_sheet)});
     all->setContentsMargins({});
     setLayout(all);
@@ -70,6 +70,7 @@ TTree *PageLists::makeList(const char *name)
 {
     auto list = named(name, new TTree);
     list->setRootIsDecorated(false);
+    list->setFrameShape(QFrame::NoFrame);
     const auto changed = [this] {
         updateButtons();
         m_calm.start();
@@ -165,6 +166,7 @@ void PageLists::updateButtons()
     m_manage->setVisible(m_use == ForSetup);
     m_delete->setVisible(m_use == ForSetup && isCompetition());
     m_delete->setEnabled(current() >= 0);
+    m_buttons->setVisible(many || m_use == ForSetup);
 }
 
 QString PageLists::status() const

@@ -45,6 +45,7 @@ private:
     QGroupBox *m_sheet;
     zqStSkinCtrls::ViewSwitch *m_side;
     zqStSkinTree::TTree *m_lists[2]; // own pages, competitors
+    QWidget *m_buttons;
     QPushButton *m_selectAll, *m_selectOne, *m_manage, *m_delete;
     Use m_use = ForSetup;
     bool m_fullPaths = false;

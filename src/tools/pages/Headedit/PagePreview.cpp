@@ -17,7 +17,7 @@ using zqHtmlPreview::HtmlPage;
 constexpr int LeastInterval = 200;
 
 PagePreview::PagePreview(SourceEdit *source, Downloads *downloads)
-    : HtmlView([](const QString &) {}), m_source(source), m_downloads(downloads)
+    : HtmlView([](const QString &) {}), m_source(source)
 {
     m_from.web = [downloads](const QString &address) {
         const platform::HttpAnswer *answer = downloads->get(address);

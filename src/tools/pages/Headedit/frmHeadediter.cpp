@@ -4,7 +4,7 @@
 #include "Headedit/DetailsPage.h"
 #include "Headedit/Downloads.h"
 #include "Headedit/KeywordsPage.h"
-#include "Headedit/MetaTags.h"
+#include "Headedit/MetaEditor.h"
 #include "Headedit/PageLists.h"
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
@@ -30,6 +30,7 @@ namespace Headedit {
 
 using namespace zqStSkinCtrls;
 
+void ShowFailedChanges(QWidget *, const std::vector<MetaFailure> &);
 constexpr char DWPrompt[] = "dreamweaver_prompt";
 
 class THeadediterForm : public Extend<Coreforms::TPluginForm, core::IProjectForm>
@@ -67,6 +68,7 @@ private:
     void changeDetail(const PageDetail &detail, const QString &text);
     bool isPageChanged() const;
     bool leavePage(); // false: the user stays with it
+    bool mayCorrectCharset();
     bool savePage();
 
     // The meta tags of all chosen pages.
@@ -106,7 +108,9 @@ void THeadediterForm::StartUp()
     m_downloads->setParent(this);
     m_top = named("pgcXEditorial", tabs({{tr("Web Pages"), makeWebPages()}}));
     const QString plugin = GetPluginHelper()->Info().name;
-    m_top->setCornerWidget(link(tr("Teach Me"), [plugin] { zqdlgs::ShowTeachMe("vid_" + plugin); }, "main/teach me"));
+    auto teach = row({link(tr("Teach Me"), [plugin] { zqdlgs::ShowTeachMe("vid_" + plugin); }, "main/teach me")});
+    teach->setContentsMargins(0, 0, 8, 8);
+    m_top->setCornerWidget(panel(teach));
     auto all = column({grow(m_top), makeStatusBar()}, 0);
     all->setContentsMargins({});
     setLayout(all);
@@ -179,7 +183,7 @@ QWidget *THeadediterForm::makeWebPages()
     for (DetailsPage *page : m_details) {
         connect(page, &DetailsPage::save, this, &THeadediterForm::savePage);
         connect(page, &DetailsPage::focused, this, [this](const PageDetail &detail) {
-            m_content->source()->select(detail.place, detail.place + std::max(detail.length, 0));
+            m_content->source()->select(detail.place, detail.place + detail.length);
             m_content->preview()->SyncSourceToPreview();
         });
         connect(page, &DetailsPage::edited, this, &THeadediterForm::changeDetail);
@@ -327,9 +331,9 @@ void THeadediterForm::loadPage(const QString &fileName)
         return;
     }
     if (m_guessedCharset)
-        Coreforms::DSAMessage("editor_unknown_charset", QMessageBox::Information, windowTitle(),
+        QMessageBox::information(this, windowTitle(),
             tr("Page being opened is encoded in an unknown charset. Sorvane will automatically write the proper charset value into your page. "
-               "This will help to display page correctly, edit and save the modifications."), QMessageBox::Ok, QMessageBox::Ok, this);
+               "This will help to display page correctly, edit and save the modifications."));
 }
 
 void THeadediterForm::openAddress(const QString &address)
@@ -355,7 +359,7 @@ void THeadediterForm::openAddress(const QString &address)
         QMessageBox::warning(this, windowTitle(), tr("can't open URL %1").arg(address));
         return;
     }
-    zqUTF::THtmlEncoding encoding(CP_UTF8);
+    zqUTF::THtmlEncoding encoding(65001);
     encoding.SetReplaceCharset(false);
     encoding.HtmlPageToUnicode(answer->body, zqUTF::GetCodePage(answer->head.charset()));
     showPage(url, encoding.GetUnicodeData(), answer->url);
@@ -464,12 +468,16 @@ bool THeadediterForm::leavePage()
     }
 }
 
+bool THeadediterForm::mayCorrectCharset()
+{
+    return QMessageBox::question(this, windowTitle(),
+        tr("Page being saved was encoded in an unknown charset. Sorvane has automatically written the proper charset value into your page. "
+           "This helps to display page correctly, edit and save the modifications.\nDo you want to save changes?")) == QMessageBox::Yes;
+}
+
 bool THeadediterForm::savePage()
 {
-    if (m_guessedCharset && Coreforms::DSAMessage("editor_save_charset", QMessageBox::Question, windowTitle(),
-            tr("Page being saved was encoded in an unknown charset. Sorvane has automatically written the proper charset value into your page. "
-               "This helps to display page correctly, edit and save the modifications.\nDo you want to save changes?"),
-            QMessageBox::Yes | QMessageBox::No, QMessageBox::Yes, this) != QMessageBox::Yes)
+    if (m_guessedCharset && !mayCorrectCharset())
         return false;
     try {
         SavePage(m_file, m_content->source()->source());
@@ -487,13 +495,10 @@ void THeadediterForm::changeDetail(const PageDetail &detail, const QString &text
     if (detail.locked && (m_dwMode || QMessageBox::question(this, windowTitle(),
             tr("You try to change data in the read-only area of the DreamViewer templates.\nAre you sure you want to continue?")) != QMessageBox::Yes))
         return;
-    const bool isAttribute = detail.kind != PageDetail::Heading && detail.kind != PageDetail::TextLink;
     QString written = text;
-    if (isAttribute)
+    if (detail.kind != PageDetail::Heading && detail.kind != PageDetail::TextLink)
         written = '"' + written.replace('"', "&quot;") + '"';
-    if (detail.length < 0)
-        written = " alt=" + written;
-    m_content->source()->replace(detail.place, std::max(detail.length, 0), written);
+    m_content->source()->replace(detail.place, detail.length, detail.before + written);
     analyse();
     showCounts();
 }
@@ -584,7 +589,15 @@ bool THeadediterForm::saveMeta()
     const QStringList files = chosenFiles();
     bool whole = true;
     wait(tr("Saving meta tags... Please wait."), [&](const Progress &progress) {
-        failures = SaveMeta(files, m_meta->changes(), m_dwMode, [&](int page) { return whole = progress(page, int(files.size())); });
+        failures = SaveMeta(files, m_meta->changes(), {
+            .project = GetSiteGeneric()->GetId(),
+            .keepLocked = m_dwMode,
+            .progress = [&](int page) { return whole = progress(page, int(files.size())); },
+            .correctCharset = [&](const QString &) {
+                platform::callMain([&] { whole = mayCorrectCharset(); });
+                return whole;
+            },
+        });
     });
     if (!whole)
         return false;

@@ -2,6 +2,7 @@
 #include "Headedit/MetaEditor.h"
 #include "Headedit/SourceEdit.h"
 #include "print.h"
+#include <QAbstractButton>
 #include <QComboBox>
 #include <QLineEdit>
 #include <gmock/gmock.h>
