@@ -30,7 +30,6 @@ namespace Headedit {
 
 using namespace zqStSkinCtrls;
 
-void ShowFailedChanges(QWidget *, const std::vector<MetaFailure> &);
 constexpr char DWPrompt[] = "dreamweaver_prompt";
 
 class THeadediterForm : public Extend<Coreforms::TPluginForm, core::IProjectForm>
@@ -604,8 +603,12 @@ bool THeadediterForm::saveMeta()
     m_meta->forgetChanges();
     if (files.contains(m_file))
         loadPage(QString(m_file));
-    if (!failures.empty())
-        ShowFailedChanges(this, failures);
+    if (!failures.empty()) {
+        QStringList lines{tr("These tags lie in read-only areas of the pages' templates and were not changed:")};
+        for (const MetaFailure &failure : failures)
+            lines += failure.fileName.mid(m_data.site().root.size()) + ": " + failure.tag;
+        QMessageBox::warning(this, windowTitle(), lines.join('\n'));
+    }
     return true;
 }
 
