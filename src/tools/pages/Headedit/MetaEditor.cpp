@@ -73,14 +73,17 @@ void setText(QWidget *control, const QString &text)
     } else if (const auto box = static_cast<QComboBox *>(control); box->isEditable()) {
         box->setEditText(text);
     } else {
-        box->setCurrentIndex(box->findText(text, Qt::MatchFixedString));
+        box->setCurrentIndex(text.isEmpty() ? -1 : box->findText(text, Qt::MatchFixedString));
     }
 }
 
 void setHint(QWidget *control, const QString &text)
 {
-    if (const auto box = qobject_cast<QComboBox *>(control); box && box->isEditable())
+    const auto box = qobject_cast<QComboBox *>(control);
+    if (box && box->isEditable())
         box->lineEdit()->setPlaceholderText(text);
+    else if (box)
+        box->setPlaceholderText(text.isEmpty() ? " " : text); // without one it chooses its first entry
     else
         control->setProperty("placeholderText", text);
 }
@@ -151,10 +154,9 @@ QString FormatExpiresDate(const QDateTime &date)
 
 QDateTime ParseExpiresDate(const QString &text)
 {
-    QString plain = text.simplified();
-    if (plain.endsWith(" GMT"))
-        plain.chop(4);
-    for (const char *format : {"ddd, d MMM yyyy HH:mm:ss", "d MMM yyyy HH:mm:ss", "dddd, dd-MMM-yy HH:mm:ss", "ddd MMM d HH:mm:ss yyyy"}) {
+    static const QRegularExpression around("^[a-z]+,? | GMT$", QRegularExpression::CaseInsensitiveOption); // the day of the week, too
+    const QString plain = text.simplified().remove(around);
+    for (const char *format : {"d MMM yyyy HH:mm:ss", "dd-MMM-yy HH:mm:ss", "MMM d HH:mm:ss yyyy"}) {
         if (const QDateTime date = QLocale::c().toDateTime(plain, format); date.isValid())
             return date.date().year() < 1970 ? date.addYears(100) : date;
     }

@@ -1,4 +1,5 @@
 #include "Headedit/PageLists.h"
+#include "Headedit/KeywordTable.h"
 #include "zqStSkins/Pictures.h"
 #include <QMenu>
 

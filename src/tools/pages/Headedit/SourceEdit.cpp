@@ -171,6 +171,7 @@ void SourceEdit::setSource(const QString &page)
         QTextCursor(block).setBlockFormat(format);
     }
     document()->setUndoRedoEnabled(true);
+    document()->setModified(false);
 }
 
 QString SourceEdit::text() const

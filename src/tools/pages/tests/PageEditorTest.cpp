@@ -42,8 +42,8 @@ TEST(SourceEdit, GivesBackWhatWasNotEdited)
     EXPECT_EQ(edit.source(), page);
     EXPECT_FALSE(edit.document()->isModified());
 
-    edit.replace(int(edit.text().indexOf("four")), 4, "five\nsix");
-    EXPECT_EQ(edit.source(), QString(page).replace("four", "five\r\nsix"));
+    edit.replace(int(edit.text().indexOf("two")), 3, "five\nsix");
+    EXPECT_EQ(edit.source(), QString(page).replace("two", "five\r\nsix"));
     edit.replace(0, int(edit.text().size()), {});
     EXPECT_EQ(edit.source(), "");
     edit.undo();
