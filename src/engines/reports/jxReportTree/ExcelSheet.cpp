@@ -21,22 +21,22 @@ TvalueReader::TvalueReader(const QLocale &locale) : m_locale(locale)
 
 QVariant TvalueReader::read(const QString &text, TFormat &format) const
 {
-    static const QRegularExpression number("^-?\\d[\\d\\s.,'’]*$"), leadingZero("^-?0\\d"), date("^\\d[\\d\\s.:/-]+([AaPp]\\.?[Mm]\\.?)?$");
+    static const QRegularExpression number("^-?\\d[\\d\\s.,'’]*$"), leadingZero("^-?0\\d"), date("^\\d+\\D{1,12}\\d");
     constexpr double exact = 1e15; // Excel keeps 15 digits
     format = TFormat::General;
-    if (text.isEmpty() || text.size() > 40 || !(text[0].isDigit() || text[0] == '-'))
+    if (text.isEmpty() || text.size() > 30 || !(text[0].isDigit() || text[0] == '-'))
         return text;
     if (number.match(text).hasMatch() && !leadingZero.match(text).hasMatch()) {
         bool ok = false;
         const qint64 whole = m_locale.toLongLong(text, &ok);
-        if (ok && std::abs(whole) < exact) {
-            format = TFormat::Integer;
-            return whole;
+        if (ok) {
+            format = std::abs(whole) < exact ? TFormat::Integer : TFormat::General;
+            return format == TFormat::Integer ? QVariant(whole) : QVariant(text);
         }
-        double decimal = ok ? 0 : m_locale.toDouble(text, &ok);
+        double decimal = m_locale.toDouble(text, &ok);
         if (!ok)
             decimal = text.toDouble(&ok);
-        if (ok && decimal != 0 && std::abs(decimal) < exact) {
+        if (ok && std::abs(decimal) < exact) {
             format = TFormat::Decimal;
             return decimal;
         }
