@@ -1,7 +1,10 @@
-#include "Headedit/Replace.h"
+#include "Headedit/FindReplace.h"
 #include "platform/Files.h"
 #include "print.h"
+#include <QAbstractButton>
+#include <QPlainTextEdit>
 #include <QTemporaryDir>
+#include <QTest>
 
 using namespace Headedit;
 
@@ -78,6 +81,72 @@ TEST_F(Replacing, LeavesLockedPartsAndUnknownSetsAlone)
         "<!-- InstanceEndEditable --><!-- InstanceEnd -->b");
     EXPECT_EQ(m_result.found, 3);
     EXPECT_EQ(m_result.replaced, 2);
+}
+
+// What a person does and sees.
+class ReplacePanel : public Replacing
+{
+protected:
+    ReplacePanel()
+    {
+        for (int i = 0; i < 3; ++i) {
+            m_pages.files += m_folder.filePath(QString("%1.html").arg(i));
+            platform::writeFile(m_pages.files.back(), "<p>old shop</p>\n<p>old\u00a0times of the old shop</p>\n");
+        }
+        m_pages.root = m_folder.path();
+        QObject::connect(&m_panel, &TFindReplacePanel::finished, [this](const QStringList &changed) { m_changed = changed; });
+    }
+    template<class Widget> Widget *find(const char *name) { return m_panel.findChild<Widget *>(name); }
+    void click(const char *name) { find<QAbstractButton>(name)->click(); }
+    QString steps() // how often it asked, with the new line shown
+    {
+        return QTest::qWaitFor([&] { return !m_panel.running() || find<QWidget>("reReplacingAfter")->isVisible(); })
+            ? find<QPlainTextEdit>("reReplacingAfter")->toPlainText() : "nothing happens";
+    }
+    QByteArray page(int index) const { return platform::readFile(m_pages.files[index]); }
+
+    ReplacePages m_pages;
+    TFindReplacePanel m_panel{7001, [this] { return m_pages; }};
+    QStringList m_changed;
+};
+
+TEST_F(ReplacePanel, ShowsEachMatchAndAsks)
+{
+    m_panel.show();
+    EXPECT_FALSE(find<QWidget>("btnStepByStepReplace")->isEnabled());
+    find<QPlainTextEdit>("edFindText")->setPlainText("old shop");
+    EXPECT_EQ(find<QPlainTextEdit>("edReplaceText")->toPlainText(), "old shop");
+    EXPECT_FALSE(find<QWidget>("cbMatchWord")->isEnabled());
+    find<QPlainTextEdit>("edReplaceText")->setPlainText("new shop");
+    click("btnStepByStepReplace");
+    EXPECT_EQ(steps(), "<p>new shop</p>");
+    find<QPlainTextEdit>("reReplacingAfter")->selectAll();
+    find<QPlainTextEdit>("reReplacingAfter")->insertPlainText("<p>my shop</p>");
+    click("btnReplace");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return steps().contains("times"); }));
+    click("btnIgnore");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !steps().contains("times"); }));
+    click("btnReplaceAll");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !m_panel.running(); }));
+    EXPECT_EQ(page(0), "<p>my shop</p>\n<p>old\u00a0times of the old shop</p>\n");
+    EXPECT_EQ(page(2), "<p>new shop</p>\n<p>old\u00a0times of the new shop</p>\n");
+    EXPECT_EQ(m_changed.size(), 3);
+}
+
+TEST_F(ReplacePanel, StopsWhenTold)
+{
+    find<QPlainTextEdit>("edFindText")->setPlainText("(");
+    click("btnStepByStepReplace");
+    EXPECT_FALSE(m_panel.running());
+    find<QPlainTextEdit>("edFindText")->setPlainText("old");
+    find<QPlainTextEdit>("edReplaceText")->setPlainText("");
+    m_panel.show();
+    click("btnStepByStepReplace");
+    EXPECT_EQ(steps(), "<p> shop</p>");
+    click("btnCancelReplace");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !m_panel.running(); }));
+    EXPECT_TRUE(m_changed.isEmpty());
+    EXPECT_TRUE(page(0).startsWith("<p>old"));
 }
 
 } // namespace
