@@ -54,6 +54,8 @@ BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(&view);
     setFocusProxy(&view);
+    // The engine's window is made with the first command. In a dialog that is open already that would close it.
+    runScript({});
     connect(&view, &QWebEngineView::loadProgress, this, &BrowserView::progress);
     connect(&view, &QWebEngineView::loadFinished, this, &BrowserView::loaded);
     connect(&m_engine->page, &QWebEnginePage::windowCloseRequested, this, &BrowserView::closeRequested);

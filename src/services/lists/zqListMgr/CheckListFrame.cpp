@@ -137,9 +137,9 @@ void TCheckLstFrame::build()
 QWidget *TCheckLstFrame::buildSources()
 {
     m_delete = named("DeleteBtn", button(tr("Delete"), [this] { m_remove->trigger(); }, u"main/edit/delete"_s));
-    m_previewPlace = new QWidget;
-    auto preview = new QVBoxLayout(m_previewPlace);
-    preview->setContentsMargins(0, 0, 0, 0);
+    // Made later, it would make the window anew, and that closes modal dialogs.
+    m_preview = named("PreviewWB", new zqie::BrowserView);
+    m_preview->makePreview(1000);
     QList<LayoutItem> items;
     if (m_entries.kind == TEntries::Files) {
         m_folder = named("SiteMainFolder", new QLineEdit);
@@ -157,7 +157,7 @@ QWidget *TCheckLstFrame::buildSources()
         items = {named("ImportBtn", menuButton(tr("Import from"), menu, u"main/import"_s)),
                  named("AddManuallyBtn", button(add, [this] { addManually(); }, u"main/add"_s)), m_delete};
     }
-    auto side = panel(column(items + QList<LayoutItem>{grow(m_previewPlace)}));
+    auto side = panel(column(items + QList<LayoutItem>{grow(m_preview)}));
     side->layout()->setContentsMargins(0, 0, 0, 0);
     side->setMinimumWidth(200);
     side->setMaximumWidth(400);
@@ -275,22 +275,28 @@ void TCheckLstFrame::warn(const QString &text) const
 void TCheckLstFrame::check(std::span<TNode *const> rows)
 {
     int left = m_most < 0 ? std::numeric_limits<int>::max() : m_most - checkedCount();
-    for (TNode *row : Nodes(rows.begin(), rows.end())) {
-        if (row->check() == Qt::Checked)
-            continue;
-        if (left-- <= 0) {
-            warn(Param(*m_params, "c_attr_maxchecked_warning_text", QString()));
-            break;
+    {
+        const TTree::TUpdate update(*m_tree);
+        for (TNode *row : rows) {
+            if (row->check() == Qt::Checked)
+                continue;
+            if (left-- <= 0) {
+                warn(Param(*m_params, "c_attr_maxchecked_warning_text", QString()));
+                break;
+            }
+            row->setCheck(Qt::Checked);
         }
-        row->setCheck(Qt::Checked);
     }
     changed();
 }
 
 void TCheckLstFrame::uncheck(std::span<TNode *const> rows)
 {
-    for (TNode *row : Nodes(rows.begin(), rows.end()))
-        row->setCheck(Qt::Unchecked);
+    {
+        const TTree::TUpdate update(*m_tree);
+        for (TNode *row : rows)
+            row->setCheck(Qt::Unchecked);
+    }
     changed();
 }
 
@@ -305,9 +311,12 @@ void TCheckLstFrame::checkedByUser(TNode &row)
 
 void TCheckLstFrame::limitChecked()
 {
+    if (m_most < 0)
+        return;
     int left = m_most;
-    for (TNode *row : Nodes(m_tree->Root()->shown().begin(), m_tree->Root()->shown().end())) {
-        if (m_most >= 0 && row->check() == Qt::Checked && left-- <= 0)
+    const TTree::TUpdate update(*m_tree);
+    for (TNode *row : m_tree->Root()->shown()) {
+        if (row->check() == Qt::Checked && left-- <= 0)
             row->setCheck(Qt::Unchecked);
     }
 }
@@ -478,13 +487,6 @@ void TCheckLstFrame::preview(const TNode *row)
     const bool one = row && m_tree->getSelected().size() <= 1;
     if (one && m_entries.kind == TEntries::Files && !QFileInfo::exists(entry(*row)))
         return warn(tr("File \"%1\" is not found. It might have been deleted. Please click the \"Rescan\" button.").arg(entry(*row)));
-    if (!m_preview) {
-        if (!one)
-            return;
-        m_preview = named("PreviewWB", new zqie::BrowserView);
-        m_preview->makePreview(1000);
-        m_previewPlace->layout()->addWidget(m_preview);
-    }
     m_preview->load(one ? entry(*row) : u"about:blank"_s);
 }
 

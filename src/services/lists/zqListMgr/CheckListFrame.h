@@ -77,8 +77,7 @@ private:
     QPushButton *m_rescan = nullptr;
     QPushButton *m_delete, *m_checkAll, *m_uncheckAll, *m_open;
     QLabel *m_status;
-    zqie::BrowserView *m_preview = nullptr; // once there is something to show
-    QWidget *m_previewPlace;
+    zqie::BrowserView *m_preview;
     QAction *m_checkSelected, *m_uncheckSelected, *m_remove, *m_copy, *m_openInBrowser, *m_deselect;
     Work *m_work = nullptr;
 };

@@ -89,7 +89,7 @@ public:
         browser->makePreview();
         auto page = named("PageGB", group(tr("Loading..."), browser));
         connect(browser, &zqie::BrowserView::loaded, page, [page, browser] { page->setTitle(tr("Page - %1").arg(browser->address())); });
-        setContent(grow(page));
+        setContent(column({grow(page)}));
         button(QDialogButtonBox::Cancel)->setText(tr("Close"));
         setWindowFlag(Qt::WindowMinMaxButtonsHint);
         resize(960, 720);

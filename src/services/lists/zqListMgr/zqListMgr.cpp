@@ -27,7 +27,7 @@ public:
             params->SetValue(u"c_attr_checkedonly"_s, checked);
             m_frame->ShowChecked();
         });
-        setContent(grow(m_frame), {shown});
+        setContent(column({grow(m_frame)}), {shown});
         resize(900, 600);
     }
     Ref<IjxData> list() const { return m_frame->GetResult(); }
