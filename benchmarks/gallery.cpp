@@ -3,6 +3,7 @@
 #include "platform/Application.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinCtrls/uStNotebook.h"
+#include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqctrls/ATCheckedComboBox.h"
@@ -10,6 +11,7 @@
 #include <QtWidgets>
 
 using namespace zqStSkinCtrls;
+using namespace zqStSkinTree;
 
 namespace {
 
@@ -96,12 +98,14 @@ QWidget *notices()
 
 QWidget *halves()
 {
-    auto table = new QTreeWidget;
-    table->setHeaderLabels({"Keyword", "Position"});
-    table->setRootIsDecorated(false);
-    for (const char *word : {"touring bikes", "bike panniers", "leather saddle"})
-        new QTreeWidgetItem(table, {word, "4"});
-    table->setCurrentItem(table->topLevelItem(1));
+    auto table = new TTree;
+    table->setColumns({{.caption = "Keyword", .stretch = true}, {.caption = "Position", .width = 88}});
+    table->setChecks(true);
+    const struct { const char *word; int position; TChange change; } rows[] = {
+        {"touring bikes", 4, {TChange::Up, 3}}, {"bike panniers", 6, {TChange::Down, 1}}, {"leather saddle", 11, {TChange::Added, 0}}};
+    for (const auto &row : rows)
+        table->add({row.word, TCell{.value = row.position, .change = row.change}});
+    table->SetNodeFocused(table->Root()->children()[1]);
     auto rolled = group("Filter", column({new QLineEdit}));
     rollUp(rolled, true);
     return split(Qt::Horizontal, {group("Keywords", table), column({rolled, grow(skinned("plain", group("This report shows the positions", text("4"))))})});

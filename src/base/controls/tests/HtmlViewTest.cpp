@@ -124,6 +124,10 @@ TEST(HtmlPages, ArePrinted)
     EXPECT_GT(shrunk, 1);
     EXPECT_GT(full, shrunk);
     EXPECT_GT(QFileInfo(folder.filePath("out.pdf")).size(), 5000);
+
+    int last = 0;
+    PrintHtml(printer, html, {}, {.before = [&](int page, int) { return (last = page) < 2; }});
+    EXPECT_EQ(last, 2);
 }
 
 } // namespace

@@ -291,9 +291,10 @@ QString HtmlView::text(Place from, Place to) const
     QRect before;
     for (int i = first.word; i <= last.word && i < int(m_page->words().size()) && first != last; ++i) {
         const HtmlPage::Word &word = m_page->words()[i];
-        if (!before.isNull() && (word.rect.top() > before.bottom() || word.rect.right() < before.left()))
-            text = text.trimmed().isEmpty() ? text : text + '\n';
-        else if (!before.isNull() && word.rect.left() > before.right() + 2)
+        if (!before.isNull() && (word.rect.top() > before.bottom() || word.rect.right() < before.left())) {
+            if (!QStringView(text).trimmed().isEmpty())
+                text += '\n';
+        } else if (!before.isNull() && word.rect.left() > before.right() + 2)
             text += '\t'; // the next cell of a table
         const int start = i == first.word ? first.character : 0;
         text += word.text.mid(start, (i == last.word ? last.character : word.text.size()) - start);

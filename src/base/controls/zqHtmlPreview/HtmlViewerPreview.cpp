@@ -53,7 +53,7 @@ int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, con
     const int count = int(breaks.size()) - 1, first = std::max(printer.fromPage(), 1);
     const int last = printer.toPage() > 0 ? std::min(printer.toPage(), count) : count;
     QPainter painter(&printer);
-    for (int i = first; i <= last; ++i) {
+    for (int i = first; i <= last && (!options.before || options.before(i, count)); ++i) {
         if (i > first)
             printer.newPage();
         const QRect part(0, breaks[i - 1], pageWidth, breaks[i] - breaks[i - 1]);

@@ -1,6 +1,7 @@
 #pragma once
 // HTML files on paper, with margins that are remembered per user.
 #include <QString>
+#include <functional>
 
 class QPrinter;
 
@@ -13,6 +14,7 @@ struct PrintOptions
 {
     double scale = 0;    // 1 is the size on the screen; 0 shrinks what is too wide for the paper
     bool footer = false; // date and page numbers
+    std::function<bool(int page, int pages)> before = {}; // each page is drawn; false ends it there
 };
 // Prints the printer's range of pages. Returns how many the whole page has.
 int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, const PrintOptions &options = {});

@@ -9,6 +9,7 @@
 #include <QPageSetupDialog>
 #include <QPrintDialog>
 #include <QPrintPreviewWidget>
+#include <QProgressDialog>
 
 using platform::Registry;
 using namespace zqStSkinCtrls;
@@ -66,7 +67,7 @@ TfmPrintPreview::TfmPrintPreview(const QString &fileName, QWidget *parent)
     };
     connect(m_pages, &QPrintPreviewWidget::previewChanged, this, update);
     connect(m_pages, &QPrintPreviewWidget::paintRequested, this,
-        [this](QPrinter *printer) { PrintHtml(*printer, m_html, m_folder, {scale(), m_footer}); });
+        [this](QPrinter *printer) { render(*printer); });
 
     auto orientation = viewSwitch({tr("Portrait"), tr("Landscape")});
     orientation->setCurrent(m_printer.pageLayout().orientation() == QPageLayout::Landscape);
@@ -113,6 +114,22 @@ TfmPrintPreview::TfmPrintPreview(const QString &fileName, QWidget *parent)
     screen->setCurrentIndex(1);
 }
 
+void TfmPrintPreview::render(QPrinter &printer)
+{
+    QProgressDialog progress(tr("Rendering pages..."), tr("Cancel"), 0, 1, isVisible() ? this : parentWidget());
+    progress.setWindowModality(Qt::ApplicationModal);
+    progress.setMinimumDuration(500);
+    progress.setValue(0);
+    PrintHtml(printer, m_html, m_folder, {scale(), m_footer, [&](int page, int pages) {
+        progress.setLabelText(tr("Rendering page %1...").arg(page));
+        progress.setMaximum(pages);
+        progress.setValue(page - 1); // also serves the window
+        if (progress.wasCanceled())
+            printer.abort();
+        return !progress.wasCanceled();
+    }});
+}
+
 double TfmPrintPreview::scale() const
 {
     return (scales[m_scale] < 0 ? m_customScale : scales[m_scale]) / 100.0;
@@ -135,7 +152,7 @@ void TfmPrintPreview::Print()
     dialog.setOption(QAbstractPrintDialog::PrintPageRange);
     dialog.setMinMax(1, 9999);
     if (dialog.exec() == Accepted)
-        PrintHtml(m_printer, m_html, m_folder, {scale(), m_footer});
+        render(m_printer);
     m_printer.setFromTo(0, 0); // the preview shows all pages
 }
 

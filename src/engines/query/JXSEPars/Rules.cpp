@@ -37,6 +37,13 @@ QString encoded(const QString &text)
     return QString::fromLatin1(QUrl::toPercentEncoding(text));
 }
 
+// A location as Google packs it into its parameter of this name.
+QString uule(const QString &location)
+{
+    const QByteArray name = location.toUtf8().first(std::min<qsizetype>(location.toUtf8().size(), 127));
+    return name.isEmpty() ? QString() : u"w+" % QString::fromLatin1(("\x08\x02\x10 \"" + QByteArray(1, char(name.size())) + name).toBase64());
+}
+
 qint64 number(QStringView text)
 {
     QString digits;
@@ -57,6 +64,8 @@ QString textOf(const QString &name, const TSEQuestion &question, int size)
         return question.word;
     if (name == u"location")
         return question.location;
+    if (name == u"uule")
+        return uule(question.location);
     if (name == u"page")
         return QString::number(question.page);
     if (name == u"first")
@@ -190,7 +199,7 @@ std::optional<qint64> TSERules::Expressions::calculated(const JXSEJobCmn::TSEDat
     QVariantMap named;
     for (const auto &[name, value] : data.Values.asKeyValueRange())
         named[name] = value;
-    platform::Script script;
+    thread_local platform::Script script; // starting an engine takes longer than reading the page
     script.timeLimit = pageLimit;
     script.set(u"total"_qs, double(data.Total));
     script.set(u"value"_qs, named);
@@ -215,7 +224,8 @@ TSELocationState TSERules::Expressions::locationState(QStringView html, const QS
 {
     if (location.isEmpty())
         return JXSEJobCmn::lsApplied;
-    if (!(url + post + headers.join(u'\n')).contains(u"{location}"))
+    const QString request = url % post % headers.join(u'\n');
+    if (!request.contains(u"{location}") && !request.contains(u"{uule}"))
         return JXSEJobCmn::lsNotOffered;
     const auto escaped = [&](const QString &name) {
         return name == u"location" ? QRegularExpression::escape(location) : QString(u'{' % name % u'}');

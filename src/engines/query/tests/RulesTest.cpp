@@ -57,6 +57,8 @@ TEST(Rules, MakeTheRequest)
     EXPECT_EQ(request.post, "q=www.a.test%2Fb%3Fc&key=1%0D%0AHost%3A%20evil%202");
     EXPECT_EQ(request.lines, QList<QByteArray>{"X-Key: 1 Host: evil 2"});
     EXPECT_EQ(request.render, "<ul");
+    EXPECT_EQ(TSERules("url = {uule}").request({.location = "Austin,Texas,United States"}).url,
+        "w%2BCAIQICIaQXVzdGluLFRleGFzLFVuaXRlZCBTdGF0ZXM%3D");
 }
 
 TEST(Rules, ReadTheResults)

@@ -1,0 +1,120 @@
+#include "JXSEJobCmn/KBWork.h"
+#include "JXSEPars/Rules.h"
+#include "print.h"
+#include <QDir>
+#include <gmock/gmock.h>
+
+using namespace JXSEJobCmn;
+using testing::ElementsAre;
+
+namespace {
+
+TEST(Knowledge, KeepsGroupsOfEngines)
+{
+    TJXSEKBWork engines;
+    const int group = engines.AddValuesToCacheId({-1604, -2501, -1381, -7});
+    EXPECT_THAT(engines.GetValuesFromCacheId(group), ElementsAre(-2501, -1604, -1381, -7));
+    engines.CheckSEExistsIds(group, -1662, true);
+    EXPECT_THAT(engines.GetValuesFromCacheId(group), ElementsAre(-1604, -1381));
+
+    QList<QIcon> images{QIcon()};
+    const QList<TSEInfo> infos = engines.GetDescriptionsForCacheIdGroup(group, &images);
+    ASSERT_EQ(infos.size(), 2);
+    EXPECT_EQ(infos[0].Name, "Google");
+    EXPECT_EQ(infos[1].GroupName, "Yahoo!");
+    EXPECT_EQ(infos[1].ImageIndex, 2);
+    ASSERT_EQ(images.size(), 3);
+    EXPECT_FALSE(images[2].pixmap(16).isNull());
+    engines.DeleteValuesFromCacheId(group);
+    EXPECT_THAT(engines.GetValuesFromCacheId(group), ElementsAre());
+}
+
+TEST(Knowledge, LeavesOutWhatIsOnlyForTests)
+{
+    TJXSEKBWork engines;
+    platform::Database database = platform::openDatabase("SEKB");
+    execute(database, "UPDATE OR INSERT INTO DESCRIPTION_DEBUG VALUES (-1415, 1)");
+    EXPECT_TRUE(engines.ChecSEExistsId(-1415, -1659, false));
+    EXPECT_FALSE(engines.ChecSEExistsId(-1415, -1659, true));
+    const int group = engines.AddValuesToCacheId({-1604, -1415});
+    engines.CheckSEExistsIds(group, -1659, true);
+    EXPECT_THAT(engines.GetValuesFromCacheId(group), ElementsAre(-1604));
+    execute(database, "DELETE FROM DESCRIPTION_DEBUG");
+}
+
+TEST(Knowledge, PrefersTheUsersValues)
+{
+    TJXSEKBWork engines;
+    EXPECT_GE(engines.GetVarValue("DBRevision").toInt(), 491);
+    EXPECT_NE(engines.GetVarValue("SettingsUnknownKeyword"), "");
+    EXPECT_EQ(engines.GetVarValue("none"), "");
+    platform::Database user = platform::openDatabase("SEDATA");
+    execute(user, "INSERT INTO VARS VALUES ('SettingsUnknownKeyword', 'mine')");
+    EXPECT_EQ(engines.GetVarValue("SettingsUnknownKeyword"), "mine");
+    execute(user, "DELETE FROM VARS");
+}
+
+// Tools that are asked as another one, see data/engines/README.md.
+int askedAs(int toolId)
+{
+    return toolId == -1664 || toolId == -1661 ? -1659 : toolId == -1665 ? -1662 : toolId;
+}
+
+TEST(Knowledge, HasRulesForWhateverItOffers)
+{
+    TJXSEKBWork engines;
+    platform::Database database = platform::openDatabase("SEKB");
+    platform::Transaction transaction(database, platform::Transaction::Read);
+    platform::Query offered(transaction, "SELECT SE_ID, SEPLUGIN_ID FROM SE_SEPLUGIN");
+    while (offered.next()) {
+        const int id = offered.integer(0), tool = offered.integer(1);
+        const std::optional<QString> rules = engines.GetRules(id, askedAs(tool), 7);
+        ASSERT_TRUE(rules) << id << " for " << tool;
+        EXPECT_NO_THROW(JXSEPars::TSERules{*rules}) << id << " for " << tool;
+        EXPECT_TRUE(engines.ChecSEExistsId(id, -1659, false)) << id << ": callers take the names from there";
+        EXPECT_NE(engines.GetDescriptionsForSEId(id).value_or(TSEInfo()).Name, "");
+    }
+}
+
+QString described(const JXSEPars::TSEPage &page, const JXSEPars::TSEQuestion &question)
+{
+    if (page.refused)
+        return "refused\n";
+    QStringList lines;
+    if (!question.location.isEmpty() && page.data.LocationState == lsApplied)
+        lines += "located";
+    lines += QString("total %1").arg(page.data.Total);
+    if (page.next)
+        lines += ("next " + page.nextUrl).trimmed();
+    for (const TSEResult &result : page.data.Results) {
+        QStringList parts{QString(QChar(result.Kind)) + ' ' + result.Url, result.Title, result.Text};
+        parts.removeAll("");
+        lines += parts.join(" | ");
+    }
+    return lines.join('\n') + '\n';
+}
+
+QString readFile(const QString &name)
+{
+    QFile file(name);
+    EXPECT_TRUE(file.open(QIODevice::ReadOnly)) << name;
+    return QString::fromUtf8(file.readAll());
+}
+
+// A page of each engine, x.html, and beside it in x.txt who is asked what, with which location, and what has to be read.
+TEST(Knowledge, ReadsThePagesOfItsEngines)
+{
+    TJXSEKBWork engines;
+    const QDir folder(FIXTURES "engines");
+    const QStringList pages = folder.entryList({"*.html"});
+    EXPECT_FALSE(pages.isEmpty());
+    for (const QString &name : pages) {
+        const QString html = readFile(folder.filePath(name)), expected = readFile(folder.filePath(name).replace(".html", ".txt"));
+        const QStringList asked = expected.section('\n', 0, 0).split(' ');
+        const JXSEPars::TSERules rules(engines.GetRules(asked[0].toInt(), asked[1].toInt(), 0).value_or(""));
+        const JXSEPars::TSEQuestion question{.phrase = "x", .location = asked.value(2)};
+        EXPECT_EQ(described(rules.parse(html, question, rules.request(question).url), question), expected.section('\n', 1)) << name;
+    }
+}
+
+} // namespace

@@ -1,0 +1,144 @@
+#include "jxRenderer/Tree.h"
+
+using zqxml::TXmlDocument;
+using zqxml::TXmlNode;
+
+namespace jxRenderer {
+
+TXmlNode Cell(TXmlNode row, QAnyStringView refId)
+{
+    for (const TXmlNode object : row.Elements("object"))
+        if (QAnyStringView::equal(object.GetAttrValue("ref_id"), refId))
+            return object;
+    return TXmlNode();
+}
+
+namespace {
+
+class TreportObject : public Extend<TreportAttributes, IreportObject>
+{
+public:
+    using Extend::Extend;
+    Ref<IreportObject> Next() override { return next<TreportObject>(); }
+    QString Value() override { return ByName("value"); }
+    QList<Ref<IreportAttributes>> Items() override
+    {
+        QList<Ref<IreportAttributes>> items;
+        for (const TXmlNode node : m_node.Elements())
+            if (!node.IsElement("rows"))
+                items << over<TreportAttributes>(node);
+        return items;
+    }
+    QList<Ref<IreportTree>> Trees() override
+    {
+        QList<Ref<IreportTree>> trees;
+        for (const TXmlNode node : m_node.Elements("rows"))
+            trees << over<TreportTree>(node);
+        return trees;
+    }
+};
+
+class TreportRow : public Extend<TreportAttributes, IreportRow>
+{
+public:
+    using Extend::Extend;
+    Ref<IreportRow> Next() override { return next<TreportRow>(); }
+    Ref<IreportObject> FirstObject() override { return over<TreportObject>(m_node.FirstElement("object")); }
+    Ref<IreportObject> ObjectByRef(QAnyStringView refId) override { return over<TreportObject>(Cell(m_node, refId)); }
+    Ref<IreportTree> Rows() override { return over<TreportTree>(m_node.FirstElement("rows")); }
+};
+
+// Puts the rows below the cells of a row behind `last`, which becomes the last one put there.
+void lift(TXmlNode row, int levels, TXmlNode &last)
+{
+    if (levels <= 0)
+        return;
+    for (const TXmlNode object : row.Elements("object"))
+        for (const TXmlNode rows : object.Elements("rows"))
+            for (const TXmlNode below : rows.Elements("row")) {
+                last = last.InsertNextSibling(below);
+                lift(below, levels - 1, last);
+            }
+}
+
+bool hasLevels(TXmlNode rows)
+{
+    for (const TXmlNode row : rows.Elements("row"))
+        for (const TXmlNode object : row.Elements("object"))
+            if (object.FirstElement("rows"))
+                return true;
+    return false;
+}
+
+} // namespace
+
+QList<Ref<IreportAttributes>> TreportAttributes::Children()
+{
+    QList<Ref<IreportAttributes>> children;
+    for (const TXmlNode node : m_node.Elements())
+        children << over<TreportAttributes>(node);
+    return children;
+}
+
+Ref<IreportRow> TreportTree::row(TXmlNode node) const
+{
+    return over<TreportRow>(node);
+}
+
+TXmlNode TreportTree::header()
+{
+    TXmlNode header = m_node.FirstElement("header");
+    const TXmlNode row = m_node.FirstElement("row");
+    if (header || !row)
+        return header;
+    header = TXmlNode(m_node).AppendElement("header");
+    for (const TXmlNode cell : row.Elements("object")) {
+        TXmlNode column = header.AppendElement("object");
+        column.SetAttrValue("ref_id", cell.GetAttrValue("ref_id"));
+        const QString width = cell.GetAttrValue("width"), align = cell.GetAttrValue("align");
+        column.SetAttrValue("width", width.isEmpty() ? QStringLiteral("auto") : width);
+        if (!align.isEmpty())
+            column.SetAttrValue("align", align);
+    }
+    return header;
+}
+
+void TreportTree::AppendTo(TXmlNode node)
+{
+    header();
+    node.AppendChild(m_node.Clone());
+}
+
+std::shared_ptr<TreportTree> TreportTree::Merged(int depth)
+{
+    if (depth < 2 || !hasLevels(m_node))
+        return {shared_from_this(), this};
+    std::shared_ptr<TreportTree> &merged = m_merged[depth];
+    if (!merged) {
+        const auto document = std::make_shared<TXmlDocument>(TXmlDocument::Create());
+        document->SetRootNode(m_node.Clone());
+        const TXmlNode rows = document->GetRootNode();
+        for (const TXmlNode row : rows.Elements("row")) {
+            TXmlNode last = row;
+            lift(row, depth - 1, last);
+        }
+        merged = std::make_shared<TreportTree>(rows, document);
+    }
+    return merged;
+}
+
+const TreportTree::Rows &TreportTree::Index(const QStringList &columns)
+{
+    if (const auto found = m_indexes.constFind(columns); found != m_indexes.constEnd())
+        return *found;
+    Rows &index = m_indexes[columns];
+    for (const TXmlNode row : m_node.Elements("row")) {
+        QStringList key;
+        for (const QString &column : columns)
+            key << Cell(row, column).GetAttrValue("value");
+        index[key.join(QChar(u'\0'))] << row;
+    }
+    return index;
+}
+
+} // namespace jxRenderer

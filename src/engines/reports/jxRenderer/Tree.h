@@ -1,0 +1,64 @@
+#pragma once
+#include "jxReport/Model.h"
+#include <QHash>
+
+namespace jxRenderer {
+
+using namespace jxReport;
+using Keeper = std::shared_ptr<const void>; // what holds an element's document
+
+class TreportAttributes : public Object<jxFactory::IXmlObject, IreportAttributes>
+{
+public:
+    TreportAttributes(zqxml::TXmlNode node, const Keeper &keeper) : m_node(node), m_keeper(keeper) {}
+    zqxml::TXmlNode GetNode() override { return m_node; }
+    QString ByName(QAnyStringView name) override { return m_node.GetAttrValue(name); }
+    QString NodeName() override { return m_node.GetName(); }
+    QList<Ref<IreportAttributes>> Children() override;
+
+protected:
+    template<class T>
+    std::shared_ptr<T> over(zqxml::TXmlNode node) const
+    {
+        return node ? std::make_shared<T>(node, m_keeper) : nullptr;
+    }
+    template<class T>
+    std::shared_ptr<T> next() const
+    {
+        zqxml::TXmlNode node = m_node.GetNext();
+        while (node && !node.IsElement(m_node.GetName()))
+            node = node.GetNext();
+        return over<T>(node);
+    }
+
+    const zqxml::TXmlNode m_node;
+    const Keeper m_keeper;
+};
+
+// A <rows> element as a table.
+class TreportTree : public Extend<TreportAttributes, IreportTree>
+{
+public:
+    using Extend::Extend;
+    Ref<IreportRow> Header() override { return row(header()); }
+    Ref<IreportRow> FirstRow() override { return row(m_node.FirstElement("row")); }
+    void AppendTo(zqxml::TXmlNode node) override;
+    Ref<IreportTree> SubTree(int depth) override { return Merged(depth); }
+
+    std::shared_ptr<TreportTree> Merged(int depth);
+    // Rows by the values of these columns, joined by NUL; rows of one key in the table's order. Made once.
+    using Rows = QHash<QString, zqxml::TXmlNodeSet>;
+    const Rows &Index(const QStringList &columns);
+
+private:
+    zqxml::TXmlNode header();
+    Ref<IreportRow> row(zqxml::TXmlNode node) const;
+
+    QHash<QStringList, Rows> m_indexes;
+    QHash<int, std::shared_ptr<TreportTree>> m_merged;
+};
+
+// A row's <object> of that column.
+zqxml::TXmlNode Cell(zqxml::TXmlNode row, QAnyStringView refId);
+
+} // namespace jxRenderer

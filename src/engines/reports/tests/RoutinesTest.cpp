@@ -1,0 +1,47 @@
+#include "jxRenderer/Routines.h"
+#include "jxRenderer/jxRenderer.h"
+#include "platform/Application.h"
+#include "platform/Files.h"
+#include "print.h"
+#include <QFileInfo>
+
+using namespace jxRenderer;
+
+TEST(ReportRoutines, ScriptLiteralsComeBackAsTheyWere)
+{
+    for (const QString text : {"", "it's", "a\\b", "C:\\new\\", "two\r\nlines", "''", "\\'", "'quoted'"}) {
+        const QString literal = QuoteScriptString(text);
+        EXPECT_EQ(UnquoteScriptString(literal), text) << literal.toStdString();
+        EXPECT_FALSE(literal.contains(u'\n'));
+    }
+    EXPECT_EQ(QuoteScriptString("it's"), "'it\\'s'");
+    EXPECT_EQ(UnquoteScriptString("plain\\n"), "plain\\n");
+    EXPECT_EQ(UnquoteScriptString("'it''s'"), "it's");
+}
+
+TEST(ReportRoutines, FindTheProgramFolderInPaths)
+{
+    EXPECT_EQ(ExpandReportMacros("%CorePath%\\Templates\\x.dat"), platform::programFile("Templates/x.dat"));
+    EXPECT_EQ(ExpandReportMacros("%VIEWER%/x.dat"), platform::programFile("Templates/x.dat"));
+    EXPECT_EQ(ExpandReportMacros("/tmp/a.png"), "/tmp/a.png");
+}
+
+TEST(RenderedFiles, TemporaryOnesGoWithTheirFolders)
+{
+    const QString page = NewTempFileName("a/b?.htm"), folder = page + "_files";
+    EXPECT_TRUE(page.endsWith("/a_b_.htm")) << page.toStdString();
+    for (const bool temporary : {false, true}) {
+        {
+            TjxRenderedFiles files;
+            platform::writeFile(page, "page");
+            QDir().mkpath(folder);
+            platform::writeFile(folder + "/1.png", "picture");
+            files.AddFile(folder + "/1.png");
+            files.AddFile(page);
+            files.SetMainFile(page);
+            EXPECT_EQ(files.GetFiles(), QStringList({page, folder + "/1.png"}));
+            files.SetTemporary(temporary);
+        }
+        EXPECT_EQ(QFileInfo::exists(QFileInfo(page).absolutePath()), !temporary);
+    }
+}

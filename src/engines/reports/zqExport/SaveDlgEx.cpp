@@ -1,0 +1,57 @@
+#include "zqExport/SaveDlgEx.h"
+#include "platform/Text.h"
+#include "zqVaxoUtils/uStorage.h"
+#include <QCheckBox>
+#include <QGridLayout>
+#include <QRegularExpression>
+#include <QStandardPaths>
+
+namespace zqExport {
+namespace {
+
+const QString Group = QStringLiteral("RememberLastUsedPath"), Name = QStringLiteral("LastUsedPath");
+
+QString lastFolder(int project)
+{
+    zqVaxoUtils::TZQStorage storage;
+    const QString folder = storage.ReadVariant(project, Group, Name, storage.ReadVariant(Group, Name)).toString();
+    return QDir(folder).exists() && !folder.isEmpty() ? folder : QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+}
+
+} // namespace
+
+TSaveDialogEx::TSaveDialogEx(const QString &title, int project, QWidget *parent)
+    : QFileDialog(parent, title, lastFolder(project)), m_project(project)
+{
+    setOption(DontUseNativeDialog); // the system's has no place for the check box
+    setAcceptMode(AcceptSave);
+    setFileMode(AnyFile);
+    m_open = new QCheckBox(platform::tr("View the report after being exported"));
+    m_open->setObjectName("CheckBox");
+    if (const auto grid = qobject_cast<QGridLayout *>(layout()))
+        grid->addWidget(m_open, grid->rowCount(), 1);
+    const auto useSuffix = [this](const QString &filter) {
+        const qsizetype star = filter.indexOf(QLatin1StringView("*."));
+        setDefaultSuffix(filter.mid(star + 2).section(QRegularExpression("[^a-z]"), 0, 0));
+    };
+    connect(this, &QFileDialog::filterSelected, this, useSuffix);
+}
+
+int TSaveDialogEx::FilterIndex() const
+{
+    return int(nameFilters().indexOf(selectedNameFilter()));
+}
+
+void TSaveDialogEx::accept()
+{
+    QFileDialog::accept();
+    if (result() != Accepted)
+        return;
+    const QString folder = directory().absolutePath();
+    zqVaxoUtils::TZQStorage storage;
+    storage.WriteVariant(Group, Name, folder);
+    if (m_project)
+        storage.WriteVariant(m_project, Group, Name, folder);
+}
+
+} // namespace zqExport

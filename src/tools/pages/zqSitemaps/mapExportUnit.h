@@ -1,0 +1,14 @@
+#pragma once
+#include "platform/Interface.h"
+
+namespace jxFactory {
+class IjxData;
+}
+
+namespace zqSitemaps {
+
+// A project's sitemap pages, as the page-list manager and other tools take them: data_type "projecturls", srcprojectid, and the
+// table "data" with value and checked. None when there are no pages.
+Ref<jxFactory::IjxData> GetExportData(int project);
+
+} // namespace zqSitemaps
