@@ -51,6 +51,7 @@ private:
     std::shared_ptr<RunContext> m_context;
     Event m_finished{Event::Manual, true};
     std::thread m_thread;
+    std::shared_ptr<PageCache> m_cache; // opening it takes longer than reading a page
     Scan m_scan;
     Handlers m_handlers;
 };
@@ -152,7 +153,9 @@ void Job::connect()
     m_context->connection = settings->ReadPomviaProfile(settings->LastProfile()).connection;
     m_context->askLogin = m_scan.start.Interactive;
     try {
-        m_context->cache = PageCache::open();
+        if (!m_cache)
+            m_cache = PageCache::open();
+        m_context->cache = m_cache;
     } catch (const Exception &error) {
         m_handlers.raise(m_handlers.events.OnShowMsg, tr("Result pages can't be kept: %1").arg(error.text()));
     }

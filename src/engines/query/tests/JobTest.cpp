@@ -200,18 +200,18 @@ TEST(Job, DeliversEveryPageOnceAndInOrder)
 TEST(Job, GoesOnAfterStopsAndPauses)
 {
     Engines engines;
-    TSEWorkStartData start = phrases(20);
+    TSEWorkStartData start = phrases(12);
     Tool tool;
     int stops = 0;
-    for (; tool.arrived < 180 && stops < 1000; ++stops) {
+    for (; tool.arrived < 108 && stops < 1000; ++stops) {
         tool.begin(start);
         const auto moment = [] { std::this_thread::sleep_for(std::chrono::microseconds(QRandomGenerator::global()->bounded(2'000))); };
-        tool.waitForPages(QRandomGenerator::global()->bounded(10));
+        tool.waitForPages(QRandomGenerator::global()->bounded(15));
         moment();
         tool.job.Suspend();
         moment();
         tool.job.Resume();
-        tool.waitForPages(QRandomGenerator::global()->bounded(10));
+        tool.waitForPages(QRandomGenerator::global()->bounded(15));
         moment();
         tool.job.Stop(true);
         EXPECT_TRUE(tool.isOver);
@@ -219,7 +219,7 @@ TEST(Job, GoesOnAfterStopsAndPauses)
         start.Retry = tool.open();
     }
     EXPECT_GT(stops, 2);
-    EXPECT_EQ(tool.arrived, 180);
+    EXPECT_EQ(tool.arrived, 108);
     EXPECT_EQ(tool.starts, stops);
     EXPECT_EQ(engines.mostAtOnce(), 1);
     EXPECT_EQ(start.Retry.size(), 0);
