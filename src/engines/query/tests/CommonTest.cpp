@@ -1,6 +1,7 @@
 #include "JXSECmn/Common.h"
 #include "JXSECmn/Engines.h"
 #include "JXSECmn/Frames.h"
+#include "JXSECmn/Localize.h"
 #include "JXSECmn/Projects.h"
 #include "JXSECmn/Values.h"
 #include "JXSEIntf/Connector.h"
@@ -10,6 +11,7 @@
 #include "platform/Messages.h"
 #include "print.h"
 #include "zqStSkins/uSkinManager.h"
+#include "zqVaxoUtils/uStorage.h"
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -238,6 +240,19 @@ TEST(Common, TellsErrorsToTheUser)
     EXPECT_EQ(told->projectId, 7);
     EXPECT_THAT(told->text.toStdString(), HasSubstr("&lt;b&gt;. <br />To inform Sorvane about the problem, please <a href=\"sendmgr:"));
     EXPECT_EQ(GetRetryConnect(), 3);
+}
+
+TEST(Common, TranslatesReportsWhenTheUserWantsIt)
+{
+    zqVaxoUtils::TZQStorage storage;
+    EXPECT_FALSE(LocalizeInit(1).Translator);
+    storage.WriteVariant("KERNEL", "reports.localization", true);
+    storage.WriteVariant("KERNEL", "reports.locale.default", "de");
+    const TLocalize language = LocalizeInit(1);
+    EXPECT_TRUE(language.Translator);
+    EXPECT_EQ(LocalizeW(language, "Lost"), "Lost");
+    EXPECT_EQ(language.Locale.language(), QLocale::German);
+    EXPECT_EQ(LocalizeW({}, "Found"), "Found");
 }
 
 TEST(Common, KeepsTheSwitchesOfCharts)
