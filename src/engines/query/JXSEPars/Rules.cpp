@@ -32,6 +32,12 @@ QString filled(const QString &text, const std::function<QString(const QString &n
     return result % QStringView(text).sliced(end);
 }
 
+// Half characters become question marks: expressions can't bear them.
+QString whole(const QString &text)
+{
+    return text.isValidUtf16() ? text : QString::fromUtf8(text.toUtf8());
+}
+
 QString encoded(const QString &text)
 {
     return QString::fromLatin1(QUrl::toPercentEncoding(text));
@@ -167,7 +173,7 @@ TSERequest TSERules::request(const TSEQuestion &question) const
 
 TSEResult TSERules::Expressions::result(const Match &match, char kind, const QDeadlineTimer &deadline) const
 {
-    QString url = zqUTF::DecodeAmpersand(match.group("url").toString()).trimmed();
+    QString url = whole(zqUTF::DecodeAmpersand(match.group("url").toString()).trimmed());
     if (target) {
         target->each(url, deadline, [&](const Match &found) {
             const QByteArray packed = found.group("base64").toLatin1();
@@ -236,7 +242,7 @@ TSELocationState TSERules::Expressions::locationState(QStringView html, const QS
 
 TSEPage TSERules::parse(const QString &given, const TSEQuestion &question, const QString &address) const
 {
-    const QString html = given.isValidUtf16() ? given : QString::fromUtf8(given.toUtf8());
+    const QString html = whole(given);
     const QDeadlineTimer deadline(pageLimit);
     TSEPage page;
     JXSEJobCmn::TSEDataRecord &data = page.data;

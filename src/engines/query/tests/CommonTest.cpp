@@ -127,6 +127,14 @@ TEST_F(Databases, KnowProjectsByTheirAddress)
 
 TEST_F(Databases, KeepTextsAndVariables)
 {
+    TFib fib("sedata");
+    const TFibOpen open(fib);
+    fib.SetSql("EXECUTE PROCEDURE ZARAZISNIPPET1_ADD_PROC(?SE, ?PHRASE, ?DT, ?COMP)");
+    for (const char *name : {"SE", "PHRASE", "DT", "COMP"})
+        fib.Param(name, 1);
+    fib.QueryExec();
+    EXPECT_GT(fib.Field("ID").toInt(), 0);
+
     EXPECT_EQ(ReadDataStoreStr("width"), "");
     WriteDataStoreStr("width", "á 1");
     WriteDataStoreStr("count", 5);

@@ -34,6 +34,7 @@ TEST(UrlParse, ReadsAndRebuilds)
         {"http:///x", uoAddress, upPath, ufBadHost, "/x"},
         {"a..com", uoResult, upHost, ufBadHost, "a..com"},
         {"a b.com", uoResult, upHost, ufBadHost, "a b.com"},
+        {"xn--example-.com", uoResult, upHost, 0, "xn--example-.com"},
     };
     for (const auto &c : cases) {
         const TUrlParse record = parsed(c.url, c.options);

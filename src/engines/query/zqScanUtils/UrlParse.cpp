@@ -92,12 +92,19 @@ QString withoutWww(const QString &host)
     return host.startsWith(u"www.", Qt::CaseInsensitive) && host.count(u'.') > 1 ? host.sliced(4) : host;
 }
 
+bool isAscii(const QString &text)
+{
+    return std::ranges::all_of(text, [](QChar c) { return c.unicode() < 128; });
+}
+
 QString readableHost(const QString &host)
 {
     QStringList labels = host.toLower().split(u'.');
     for (QString &label : labels) {
-        if (label.startsWith(u"xn--"))
-            PunycodeDecode(QStringView(label).sliced(4), label);
+        QString readable;
+        // "xn--example-" is no other way to write "example".
+        if (label.startsWith(u"xn--") && PunycodeDecode(QStringView(label).sliced(4), readable) == pcSuccess && !isAscii(readable))
+            label = readable;
     }
     return labels.join(u'.').toLower();
 }
@@ -107,8 +114,7 @@ QString asciiHost(const QString &host)
     QStringList labels = host.split(u'.');
     for (QString &label : labels) {
         QString encoded;
-        if (std::ranges::any_of(label, [](QChar c) { return c.unicode() > 127; })
-            && PunycodeEncode(label.normalized(QString::NormalizationForm_KC).toLower(), encoded) == pcSuccess)
+        if (!isAscii(label) && PunycodeEncode(label.normalized(QString::NormalizationForm_KC).toLower(), encoded) == pcSuccess)
             label = u"xn--" % encoded;
     }
     return labels.join(u'.');
