@@ -27,9 +27,9 @@ inline void writeDefinitions(const Documents &transformations, const QString &re
     };
     QString list;
     for (auto it = transformations.begin(); it != transformations.end(); ++it) {
-        const bool script = it.key().endsWith(".js");
-        add(script ? it.key() : it.key() + ".rpt",
-            script ? it.value() : "<report xmlns:transform='transform' xmlns:render='render'>" + it.value() + "</report>");
+        const bool plain = it.key().contains('.'); // a script, a style sheet
+        add(plain ? it.key() : it.key() + ".rpt",
+            plain ? it.value() : "<report xmlns:transform='transform' xmlns:render='render'>" + it.value() + "</report>");
         list += "<report id='" + it.key() + "' name='Report " + it.key() + "'><transform id='" + it.key() + "'/></report>";
     }
     add("reports", "<viewer><reportmenu><reports>" + list + reports + "</reports></reportmenu></viewer>");
