@@ -46,8 +46,9 @@ QString encoded(const QString &text)
 // A location as Google packs it into its parameter of this name.
 QString uule(const QString &location)
 {
-    const QByteArray name = location.toUtf8().first(std::min<qsizetype>(location.toUtf8().size(), 127));
-    return name.isEmpty() ? QString() : u"w+" % QString::fromLatin1(("\x08\x02\x10 \"" + QByteArray(1, char(name.size())) + name).toBase64());
+    const QByteArray name = location.toUtf8().left(127);
+    const QByteArray packed = "\x08\x02\x10 \"" + QByteArray(1, char(name.size())) + name;
+    return name.isEmpty() ? QString() : u"w+" % QString::fromLatin1(packed.toBase64());
 }
 
 qint64 number(QStringView text)
@@ -226,7 +227,8 @@ void TSERules::Expressions::readNext(QStringView html, const QString &address, c
     });
 }
 
-TSELocationState TSERules::Expressions::locationState(QStringView html, const QString &location, const QDeadlineTimer &deadline) const
+TSELocationState TSERules::Expressions::locationState(QStringView html, const QString &location,
+                                                       const QDeadlineTimer &deadline) const
 {
     if (location.isEmpty())
         return JXSEJobCmn::lsApplied;

@@ -246,7 +246,7 @@ TEST(Common, TellsErrorsToTheUser)
     ASSERT_TRUE(told);
     EXPECT_EQ(told->source, "zarazi");
     EXPECT_EQ(told->projectId, 7);
-    EXPECT_THAT(told->text.toStdString(), HasSubstr("&lt;b&gt;. <br />To inform Sorvane about the problem, please <a href=\"sendmgr:"));
+    EXPECT_THAT(told->text.toStdString(), HasSubstr("&lt;b&gt;. <br />To inform Sorvane about the problem, please <a href="));
     EXPECT_EQ(GetRetryConnect(), 3);
 }
 

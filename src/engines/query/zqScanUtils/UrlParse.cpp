@@ -11,8 +11,8 @@ constexpr QStringView pathSigns = u"%/?#", querySigns = u"%&=+;#", loginSigns = 
 
 int hexDigit(QChar c)
 {
-    const char16_t digit = c.unicode();
-    return digit >= u'0' && digit <= u'9' ? digit - u'0' : (digit | 32) >= u'a' && (digit | 32) <= u'f' ? (digit | 32) - u'a' + 10 : -1;
+    const char16_t digit = c.unicode(), small = digit | 32;
+    return digit >= u'0' && digit <= u'9' ? digit - u'0' : small >= u'a' && small <= u'f' ? small - u'a' + 10 : -1;
 }
 
 // The byte of the escape at `place`, or -1.
@@ -198,9 +198,10 @@ bool matchesMask(QStringView text, QStringView pattern)
 
 bool beginsWith(const QStringList &texts, const TUrlParse &pattern, const QStringList &patterns)
 {
-    return texts.size() >= patterns.size() && std::equal(patterns.begin(), patterns.end(), texts.begin(), [&](auto &mask, auto &text) {
+    const auto matches = [&](const QString &mask, const QString &text) {
         return pattern.Masks ? matchesMask(text, mask) : text == mask;
-    });
+    };
+    return texts.size() >= patterns.size() && std::equal(patterns.begin(), patterns.end(), texts.begin(), matches);
 }
 
 template<class Encode>
