@@ -1,6 +1,7 @@
 #pragma once
 // Background work: one queue for all, served in turn by group, on a bounded pool of threads.
 #include "platform/Interface.h"
+#include <functional>
 
 namespace zqBase {
 class TBaseThread;
@@ -38,5 +39,9 @@ public:
     virtual void Cancel(JobGroup group, const QString &job = {}) = 0;
     virtual JobCounts Counts(JobGroup group) const = 0;
 };
+
+// Runs the work on the shared queue. False: the group is being cancelled, so there is no job.
+//     core::runJob(group, [address](zqBase::TBaseThread &thread) { … thread.AsyncPost([] { shown on the main thread }); });
+bool runJob(JobGroup group, std::function<void(zqBase::TBaseThread &thread)> work);
 
 } // namespace core
