@@ -76,6 +76,7 @@ struct Context
 
     JSContext *cx;
     Clock::time_point end = Clock::time_point::max(); // of the running call
+    const std::atomic<bool> *stopped = nullptr;       // by its engine's stop()
     // What a function of ours threw last, and the Error that scripts got for it.
     std::exception_ptr thrown;
     std::unique_ptr<JS::PersistentRootedValue> thrownAs;
@@ -111,7 +112,8 @@ Context::Context()
     ++contexts;
     JS_SetContextPrivate(cx, this);
     JS_AddInterruptCallback(cx, [](JSContext *cx) {
-        return Clock::now() < static_cast<Context *>(JS_GetContextPrivate(cx))->end;
+        const auto &own = *static_cast<Context *>(JS_GetContextPrivate(cx));
+        return Clock::now() < own.end && !(own.stopped && *own.stopped);
     });
     thrownAs = std::make_unique<JS::PersistentRootedValue>(cx);
 }
@@ -474,7 +476,9 @@ public:
     void run(std::chrono::milliseconds limit, const Action &action)
     {
         const JSAutoRealm realm(cx, global);
-        const bool inTime = limit.count() ? runLimited(limit, action) : action();
+        const std::atomic<bool> *outer = std::exchange(context().stopped, &stopped);
+        const bool inTime = !stopped && (limit.count() ? runLimited(limit, action) : action());
+        context().stopped = outer;
         if (!inTime)
             throwError();
     }
@@ -490,6 +494,7 @@ public:
 
     JSContext *const cx;
     JS::PersistentRootedObject global;
+    std::atomic<bool> stopped = false;
 
 private:
     template<class Action>
@@ -509,6 +514,8 @@ private:
     [[noreturn]] void throwError()
     {
         JS::RootedValue error(cx);
+        if (stopped)
+            throw Abort();
         if (!JS_GetPendingException(cx, &error))
             throw ScriptError(tr("The script takes too long"), 0);
         JS_ClearPendingException(cx);
@@ -582,7 +589,7 @@ void Script::set(const QString &name, const QVariant &value)
     d->run({}, [&] {
         JS::RootedValue converted(d->cx);
         return toScript(d->cx, value, &converted)
-            && JS_DefineUCProperty(d->cx, d->global, characters(name), name.size(), converted, JSPROP_ENUMERATE);
+            && JS_SetUCProperty(d->cx, d->global, characters(name), name.size(), converted); // a script may have declared it
     });
 }
 
@@ -614,6 +621,12 @@ bool Script::has(const QString &name) const
     bool found = false;
     d->run({}, [&] { return JS_HasUCProperty(d->cx, d->global, characters(name), name.size(), &found); });
     return found;
+}
+
+void Script::stop()
+{
+    d->stopped = true;
+    JS_RequestInterruptCallback(d->cx);
 }
 
 void Script::collectGarbage()

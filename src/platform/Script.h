@@ -75,6 +75,7 @@ public:
     void remove(const QString &name);
     bool has(const QString &name) const;
 
+    void stop(); // from any thread: the running call and all that follow throw Abort
     void collectGarbage();
 
 private:

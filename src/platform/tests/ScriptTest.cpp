@@ -75,6 +75,15 @@ TEST(Script, Fails)
     EXPECT_THROW(script.evaluate("for (;;) {}"), ScriptError);
     EXPECT_LT(timer.elapsed(), 2000);
     EXPECT_EQ(script.text("1"), u"1");
+
+    script.timeLimit = {};
+    std::thread stopper([&] {
+        std::this_thread::sleep_for(50ms);
+        script.stop();
+    });
+    EXPECT_THROW(script.evaluate("for (;;) {}"), Abort);
+    EXPECT_THROW(script.evaluate("1"), Abort);
+    stopper.join();
 }
 
 TEST(Script, ObjectsGoWithTheEngine)

@@ -21,7 +21,7 @@ namespace {
 // The middle of a word on the screen.
 QPoint at(const HtmlView &view, const QString &word)
 {
-    HtmlPage page(view.html(), view.folder());
+    HtmlPage page(view.html(), {view.folder()});
     page.layOut(view.viewport()->width());
     for (const HtmlPage::Word &each : page.words()) {
         if (each.text == word)

@@ -75,14 +75,23 @@ QString boldByName(QString css)
     return css.replace(number, "\\1bold");
 }
 
-// The file of an address in a page or style sheet; empty when it isn't on this machine.
-QString localFile(const QString &address, const QString &folder)
+bool isOnWeb(const QString &address)
 {
+    return address.startsWith("http://", Qt::CaseInsensitive) || address.startsWith("https://", Qt::CaseInsensitive);
+}
+
+// The file of an address in a page or style sheet; empty when it isn't on this machine.
+QString localFile(const QString &address, const QString &folder, const QString &root)
+{
+    if (isOnWeb(folder))
+        return {};
     if (address.startsWith("file:", Qt::CaseInsensitive))
         return QUrl(address).toLocalFile();
     if (address.contains("://") || address.startsWith("//"))
         return {};
     const QString path = QUrl::fromPercentEncoding(address.section('?', 0, 0).toUtf8()).replace('\\', '/');
+    if (path.startsWith('/') && !root.isEmpty() && QFileInfo::exists(root + path))
+        return QDir::cleanPath(root + path);
     return path.isEmpty() ? path : QDir::cleanPath(QDir(folder).absoluteFilePath(path));
 }
 
@@ -97,16 +106,26 @@ QPainterPath rounded(const QRectF &rect, const litehtml::border_radiuses &radius
 
 struct HtmlPage::Document : litehtml::document_container
 {
-    QString folder, title;
+    PageSources from;
+    QString title;
     QSize window{800, 600};
     QPainter *painter = nullptr; // while drawing
     mutable QHash<QString, QPixmap> pictures;
     litehtml::context context;
     litehtml::document::ptr page;
 
+    // Also tells what the address stands for.
+    QByteArray load(const QString &address, const QString &base, QString &place)
+    {
+        place = localFile(address, base, from.root);
+        if (!place.isEmpty())
+            return platform::readFile(place);
+        place = isOnWeb(base) ? QUrl(base).resolved(QUrl(address)).toString() : address.startsWith("//") ? "http:" + address : address;
+        return from.web && isOnWeb(place) ? from.web(place) : QByteArray();
+    }
     const QPixmap &picture(const char *address, const char *base)
     {
-        const QString from = base && *base ? QString::fromUtf8(base) : folder, text = QString::fromUtf8(address);
+        const QString from = base && *base ? QString::fromUtf8(base) : this->from.folder, text = QString::fromUtf8(address);
         const auto found = pictures.constFind(from + '\n' + text);
         if (found != pictures.cend())
             return *found;
@@ -115,8 +134,12 @@ struct HtmlPage::Document : litehtml::document_container
             const QByteArray data = text.section(',', 1).toUtf8();
             const bool base64 = text.section(',', 0, 0).endsWith(";base64", Qt::CaseInsensitive);
             loaded.loadFromData(base64 ? QByteArray::fromBase64(data) : QByteArray::fromPercentEncoding(data));
-        } else if (const QString file = localFile(text, from); !file.isEmpty()) {
-            loaded.load(file);
+        } else {
+            try {
+                QString place;
+                loaded.loadFromData(load(text, from, place));
+            } catch (const Exception &) { // its place stays empty
+            }
         }
         return *pictures.insert(from + '\n' + text, loaded);
     }
@@ -246,15 +269,19 @@ struct HtmlPage::Document : litehtml::document_container
     void set_caption(const char *caption) override { title = QString::fromUtf8(caption); }
     void set_base_url(const char *address) override
     {
-        if (const QString base = localFile(QString::fromUtf8(address), folder); !base.isEmpty())
-            folder = base;
+        const QString text = QString::fromUtf8(address);
+        if (isOnWeb(from.folder) || (from.web && isOnWeb(text)))
+            from.folder = QUrl(from.folder).resolved(QUrl(text)).toString();
+        else if (const QString base = localFile(text, from.folder, from.root); !base.isEmpty())
+            from.folder = base;
     }
     void import_css(std::string &text, const std::string &address, std::string &base) override
     {
-        const QString file = localFile(QString::fromStdString(address), base.empty() ? folder : QString::fromStdString(base));
         try {
-            text = boldByName(QString::fromUtf8(platform::readFile(file))).toStdString();
-            base = QFileInfo(file).path().toStdString();
+            QString place;
+            const QString from = base.empty() ? this->from.folder : QString::fromStdString(base);
+            text = boldByName(QString::fromUtf8(load(QString::fromStdString(address), from, place))).toStdString();
+            base = (isOnWeb(place) ? place : QFileInfo(place).path()).toStdString();
         } catch (const Exception &) { // a page without its style sheet can still be read
         }
     }
@@ -318,9 +345,9 @@ void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage 
         result.m_words.push_back({rect, QString::fromStdString(text), fontOf(element.get_font()).font, link});
 }
 
-HtmlPage::HtmlPage(const QString &html, const QString &folder) : m_document(std::make_unique<Document>())
+HtmlPage::HtmlPage(const QString &html, const PageSources &sources) : m_document(std::make_unique<Document>())
 {
-    m_document->folder = folder;
+    m_document->from = sources;
     m_document->context.load_master_stylesheet(defaultStyle);
     m_document->page = litehtml::document::createFromUTF8(boldByName(html).toUtf8().constData(), m_document.get(), &m_document->context);
 }

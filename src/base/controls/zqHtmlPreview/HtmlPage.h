@@ -3,6 +3,7 @@
 #include <QFont>
 #include <QRect>
 #include <QString>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -10,11 +11,19 @@ class QPainter;
 
 namespace zqHtmlPreview {
 
+// Where a page's pictures and style sheets come from.
+struct PageSources
+{
+    QString folder;    // of the page, or its web address
+    QString root = {}; // of the site's files: "/logo.png"
+    // Gives what it has of a web address, at once. Without it nothing comes from the network.
+    std::function<QByteArray(const QString &address)> web = {};
+};
+
 class HtmlPage
 {
 public:
-    // Pictures and style sheets are looked for in the folder; nothing is fetched from the network.
-    HtmlPage(const QString &html, const QString &folder);
+    HtmlPage(const QString &html, const PageSources &sources);
     ~HtmlPage();
 
     QSize layOut(int width); // wider than asked for when something doesn't fit

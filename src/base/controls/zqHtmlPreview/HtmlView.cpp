@@ -34,7 +34,7 @@ HtmlView::HtmlView(LinkHandler follow, QWidget *parent) : QAbstractScrollArea(pa
     };
     add(tr("&Copy"), QKeySequence::Copy, &HtmlView::copy);
     add(tr("Select &All"), QKeySequence::SelectAll, &HtmlView::selectAll);
-    connect(&zqStSkins::SkinManager(), &zqStSkins::TSkinManager::Changed, this, [this] { setHtml(QString(m_html), m_folder); });
+    connect(&zqStSkins::SkinManager(), &zqStSkins::TSkinManager::Changed, this, [this] { setPage(QString(m_html), PageSources(m_sources)); });
     setHtml({});
 }
 
@@ -48,12 +48,12 @@ void HtmlView::LoadFromFile(const QString &fileName, const QString &folder)
     setHtml(page.GetUnicodeData(), folder.isEmpty() ? QFileInfo(fileName).absolutePath() : folder);
 }
 
-void HtmlView::setHtml(const QString &html, const QString &folder)
+void HtmlView::setPage(const QString &html, const PageSources &sources)
 {
     m_html = html;
-    m_folder = folder;
+    m_sources = sources;
     m_html.replace("%ZUZ_UI_CSS_STYLE_FILE%", zqVaxoUtils::GetUICSSFilename(true), Qt::CaseInsensitive);
-    m_page = std::make_unique<HtmlPage>(m_html, folder);
+    m_page = std::make_unique<HtmlPage>(m_html, m_sources);
     m_from = m_to = {};
     m_pressed = m_focused = -1;
     layOut();
@@ -82,7 +82,7 @@ void HtmlView::layOut()
 
 int HtmlView::heightForWidth(int width) const
 {
-    return HtmlPage(m_html, m_folder).layOut(width).height();
+    return HtmlPage(m_html, m_sources).layOut(width).height();
 }
 
 QPoint HtmlView::offset() const
@@ -170,6 +170,26 @@ HtmlView::Place HtmlView::placeAt(QPoint point) const
         before = after;
     }
     return place;
+}
+
+QRect HtmlView::caret(Place place) const
+{
+    if (place.word >= int(m_page->words().size()))
+        return {};
+    const HtmlPage::Word &word = m_page->words()[place.word];
+    const int before = QFontMetrics(word.font).horizontalAdvance(word.text.left(place.character));
+    return {word.rect.x() + before, word.rect.y(), 1, word.rect.height()};
+}
+
+void HtmlView::select(Place from, Place to)
+{
+    m_from = from;
+    m_to = to;
+    const QRect end = caret(to);
+    QScrollBar *bar = verticalScrollBar();
+    if (end.isValid() && (end.top() < bar->value() || end.bottom() > bar->value() + viewport()->height()))
+        bar->setValue(end.top() - viewport()->height() / 2);
+    viewport()->update();
 }
 
 int HtmlView::linkAt(QPoint point) const

@@ -6,13 +6,10 @@
 //
 // Links reach the handler as the page writes them: compare them as text, since QUrl changes "action://HostForm/x". Links to a
 // place in the same page ("#top") are followed here. Without a handler the others do what OpenLink() does.
+#include "zqHtmlPreview/HtmlPage.h"
 #include <QAbstractScrollArea>
-#include <functional>
-#include <memory>
 
 namespace zqHtmlPreview {
-
-class HtmlPage;
 
 class HtmlView : public QAbstractScrollArea
 {
@@ -24,9 +21,10 @@ public:
     // Throws when it can't be read. Without a folder the file's own counts.
     void LoadFromFile(const QString &fileName, const QString &folder = {});
     // The page's pictures and style sheets lie in the folder.
-    void setHtml(const QString &html, const QString &folder = {});
+    void setHtml(const QString &html, const QString &folder = {}) { setPage(html, {folder}); }
+    void setPage(const QString &html, const PageSources &sources);
     const QString &html() const { return m_html; }
-    const QString &folder() const { return m_folder; }
+    const QString &folder() const { return m_sources.folder; }
 
     QString selectedText() const { return text(m_from, m_to); }
     void selectAll();
@@ -36,6 +34,17 @@ public:
     int heightForWidth(int width) const override;
 
 protected:
+    struct Place // between two characters
+    {
+        int word = 0, character = 0;
+        auto operator<=>(const Place &) const = default;
+    };
+    const HtmlPage &page() const { return *m_page; }
+    Place selectedFrom() const { return m_from; } // where it began
+    Place selectedTo() const { return m_to; }
+    void select(Place from, Place to); // and shows its end
+    QRect caret(Place place) const;    // on the page
+
     void paintEvent(QPaintEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
     void mousePressEvent(QMouseEvent *event) override;
@@ -48,11 +57,6 @@ protected:
     QSize sizeHint() const override { return {320, 160}; }
 
 private:
-    struct Place // between two characters
-    {
-        int word = 0, character = 0;
-        auto operator<=>(const Place &) const = default;
-    };
     QString text(Place from, Place to) const;
     void layOut();
     QPoint offset() const;
@@ -63,7 +67,8 @@ private:
     void drawSelection(QPainter &painter, const QRect &part) const;
 
     LinkHandler m_follow;
-    QString m_html, m_folder;
+    QString m_html;
+    PageSources m_sources;
     std::unique_ptr<HtmlPage> m_page;
     Place m_from, m_to;
     int m_pressed = -1, m_focused = -1; // links

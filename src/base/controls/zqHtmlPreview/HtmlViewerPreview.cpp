@@ -41,7 +41,7 @@ int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, con
 {
     const QRectF paper = printer.pageRect(QPrinter::Inch);
     const int width = int(paper.width() * 96), footer = options.footer ? 24 : 0;
-    HtmlPage page(html, folder);
+    HtmlPage page(html, {folder});
     double scale = options.scale;
     if (scale <= 0) {
         const int needed = page.layOut(width).width();

@@ -1,7 +1,6 @@
 #include "PlotwiseImpl/Axis.h"
+#include "zqUtils/PatternFormat.h"
 #include "zqUtils/ValueFormat.h"
-#include <QLocale>
-#include <QRegularExpression>
 #include <cmath>
 
 namespace PlotwiseImpl {
@@ -40,56 +39,12 @@ int NearestDateStep(double days)
 
 QString FormatDate(const QString &format, double date)
 {
-    // The platform writes months as m and minutes as n, but takes an m after hours for minutes as well.
-    static const QRegularExpression parts("'[^']*'|\"[^\"]*\"|([a-zA-Z])\\1*|.");
-    const QDateTime moment = zqUtils::FromDays(date);
-    QString text;
-    bool hours = false;
-    for (auto match = parts.globalMatch(format); match.hasNext();) {
-        QString part = match.next().captured();
-        const QChar letter = part[0].toLower();
-        if (letter == '\'' || letter == '"') {
-            text += part.mid(1, part.size() - 2);
-            continue;
-        }
-        if (!letter.isLetter()) {
-            text += part;
-            continue;
-        }
-        part = part.toLower();
-        if (letter == 'n' || (letter == 'm' && hours))
-            part.fill('m');
-        else if (letter == 'm')
-            part.fill('M');
-        else if (letter == 'h')
-            part.fill('H');
-        hours = letter == 'h';
-        text += QString("dMyHmsz").contains(part[0]) ? QLocale().toString(moment, part) : part;
-    }
-    return text;
+    return zqUtils::FormatDate(format, zqUtils::FromDays(date));
 }
 
 QString FormatNumber(const QString &format, double value)
 {
-    const QStringList sections = format.split(';'); // above zero, below zero, zero
-    const int section = value < 0 && sections.size() > 1 ? 1 : value == 0 && sections.size() > 2 ? 2 : 0;
-    const QString used = sections[section].isEmpty() && section != 2 ? sections[0] : sections[section];
-    static const QRegularExpression digits("[#0,]+(\\.[#0]*)?");
-    const QRegularExpressionMatch match = digits.match(used);
-    if (!match.hasMatch())
-        return used;
-    const QString number = match.captured();
-    const QString decimals = number.section('.', 1);
-    QLocale locale;
-    if (!number.contains(','))
-        locale.setNumberOptions(QLocale::OmitGroupSeparator);
-    QString text = locale.toString(std::abs(value) * (used.contains('%') ? 100 : 1), 'f', int(decimals.size()));
-    for (qsizetype left = decimals.size(); left > 0 && decimals[left - 1] == '#' && text.endsWith(locale.zeroDigit()); --left)
-        text.chop(1);
-    if (text.endsWith(locale.decimalPoint()))
-        text.chop(locale.decimalPoint().size());
-    const bool minus = value < 0 && section == 0 && text != locale.zeroDigit();
-    return (minus ? QString(QChar(0x2212)) : QString()) + used.left(match.capturedStart()) + text + used.mid(match.capturedEnd());
+    return zqUtils::FormatNumber(format, value).replace(u'-', QChar(0x2212));
 }
 
 void TXAxis::SetMinimum(double minimum)

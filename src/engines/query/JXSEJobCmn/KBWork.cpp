@@ -1,4 +1,5 @@
 #include "JXSEJobCmn/KBWork.h"
+#include "JXSEJobCmn/CacheId.h"
 #include "zqStSkins/Pictures.h"
 #include <QPixmap>
 
@@ -28,33 +29,17 @@ TJXSEKBWork::TJXSEKBWork() : m_database(platform::openDatabase(u"SEKB"_qs)) {}
 
 int TJXSEKBWork::AddValuesToCacheId(const QList<int> &ids)
 {
-    int group = 0;
-    Transaction transaction(m_database);
-    transaction.run([&] {
-        Query number(transaction, u"SELECT GEN_ID(CACHEID_GEN, 1) FROM RDB$DATABASE"_qs);
-        number.next();
-        group = number.integer(0);
-        Query row(transaction, u"INSERT INTO CACHEID VALUES (:GROUP_ID, :ID)"_qs);
-        for (const int id : ids)
-            row.bind(0, group).bind(1, id).execute();
-    });
-    return group;
+    return AddCacheGroup(m_database, ids);
 }
 
 QList<int> TJXSEKBWork::GetValuesFromCacheId(int group)
 {
-    QList<int> ids;
-    Transaction transaction(m_database, Transaction::Read);
-    Query row(transaction, u"SELECT ID FROM CACHEID WHERE GROUP_ID = :GROUP_ID ORDER BY ID"_qs);
-    row.bind(0, group);
-    while (row.next())
-        ids += row.integer(0);
-    return ids;
+    return ReadCacheGroup(m_database, group);
 }
 
 void TJXSEKBWork::DeleteValuesFromCacheId(int group)
 {
-    execute(m_database, u"DELETE FROM CACHEID WHERE GROUP_ID = :GROUP_ID"_qs, {{u"GROUP_ID"_qs, group}});
+    DeleteCacheGroup(m_database, group);
 }
 
 void TJXSEKBWork::CheckSEExistsIds(int group, int toolId, bool ignoreDebug)

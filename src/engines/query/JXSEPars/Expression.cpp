@@ -15,9 +15,16 @@ QString errorText(int code)
     return QString::fromUtf16(text);
 }
 
-int checkTime(pcre2_callout_block *, void *deadline)
+struct Clock
 {
-    return static_cast<QDeadlineTimer *>(deadline)->hasExpired() ? PCRE2_ERROR_CALLOUT : 0;
+    const QDeadlineTimer &deadline;
+    int calls = 0;
+};
+
+int checkTime(pcre2_callout_block *, void *data)
+{
+    Clock &clock = *static_cast<Clock *>(data);
+    return ++clock.calls % 16 == 0 && clock.deadline.hasExpired() ? PCRE2_ERROR_CALLOUT : 0;
 }
 
 template<auto release>
@@ -57,12 +64,18 @@ void Expression::each(QStringView text, const QDeadlineTimer &deadline, const st
 {
     const MatchData data(pcre2_match_data_create_from_pattern(m_code->code, nullptr));
     const MatchContext context(pcre2_match_context_create(nullptr));
-    pcre2_set_callout(context.get(), checkTime, const_cast<QDeadlineTimer *>(&deadline));
+    Clock clock{deadline};
+    pcre2_set_callout(context.get(), checkTime, &clock);
     const size_t *offsets = pcre2_get_ovector_pointer(data.get());
     const auto units = reinterpret_cast<PCRE2_SPTR>(text.utf16());
     size_t start = 0;
+    const auto match = [&](uint32_t options) {
+        return pcre2_match(m_code->code, units, size_t(text.size()), start, options, data.get(), context.get());
+    };
     while (start <= size_t(text.size())) {
-        const int count = pcre2_match(m_code->code, units, size_t(text.size()), start, PCRE2_NO_UTF_CHECK, data.get(), context.get());
+        int count = match(PCRE2_NO_UTF_CHECK);
+        if (count == PCRE2_ERROR_JIT_STACKLIMIT) // the slower way has more room
+            count = match(PCRE2_NO_UTF_CHECK | PCRE2_NO_JIT);
         if (count == PCRE2_ERROR_NOMATCH)
             return;
         if (count < 0)

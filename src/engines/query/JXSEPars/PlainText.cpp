@@ -1,6 +1,7 @@
 #include "JXSEPars/PlainText.h"
 #include "JXHtmlLib/JXWideHTMLParser.h"
 #include "zqUTF/EncodingUtils.h"
+#include <QRegularExpression>
 
 namespace JXSEPars {
 
@@ -8,8 +9,10 @@ QString RemoveHtmlFmt(const QString &text, bool normalizeSpaces)
 {
     QString plain = text;
     if (text.contains(u'<')) {
+        // The parser would take them for blocks and put a blank there.
+        static const QRegularExpression withinWords(u"(?i)</?(?:wbr|mark)\\b[^>]*>"_qs);
         JXHtmlLib::TjxWideHTMLParser parser;
-        parser.Parse(plain.remove(u"<wbr>"_qs, Qt::CaseInsensitive));
+        parser.Parse(plain.remove(withinWords));
         plain = parser.Root.GetPCData();
     }
     plain = zqUTF::DecodeAmpersand(plain);

@@ -199,7 +199,7 @@ std::optional<qint64> TSERules::Expressions::calculated(const JXSEJobCmn::TSEDat
     QVariantMap named;
     for (const auto &[name, value] : data.Values.asKeyValueRange())
         named[name] = value;
-    platform::Script script;
+    thread_local platform::Script script; // starting an engine takes longer than reading the page
     script.timeLimit = pageLimit;
     script.set(u"total"_qs, double(data.Total));
     script.set(u"value"_qs, named);

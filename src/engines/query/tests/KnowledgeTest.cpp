@@ -1,6 +1,7 @@
 #include "JXSEJobCmn/KBWork.h"
 #include "JXSEPars/Rules.h"
 #include "print.h"
+#include <QDir>
 #include <gmock/gmock.h>
 
 using namespace JXSEJobCmn;
@@ -72,6 +73,47 @@ TEST(Knowledge, HasRulesForWhateverItOffers)
         EXPECT_NO_THROW(JXSEPars::TSERules{*rules}) << id << " for " << tool;
         EXPECT_TRUE(engines.ChecSEExistsId(id, -1659, false)) << id << ": callers take the names from there";
         EXPECT_NE(engines.GetDescriptionsForSEId(id).value_or(TSEInfo()).Name, "");
+    }
+}
+
+QString described(const JXSEPars::TSEPage &page, const JXSEPars::TSEQuestion &question)
+{
+    if (page.refused)
+        return "refused\n";
+    QStringList lines;
+    if (!question.location.isEmpty() && page.data.LocationState == lsApplied)
+        lines += "located";
+    lines += QString("total %1").arg(page.data.Total);
+    if (page.next)
+        lines += ("next " + page.nextUrl).trimmed();
+    for (const TSEResult &result : page.data.Results) {
+        QStringList parts{QString(QChar(result.Kind)) + ' ' + result.Url, result.Title, result.Text};
+        parts.removeAll("");
+        lines += parts.join(" | ");
+    }
+    return lines.join('\n') + '\n';
+}
+
+QString readFile(const QString &name)
+{
+    QFile file(name);
+    EXPECT_TRUE(file.open(QIODevice::ReadOnly)) << name;
+    return QString::fromUtf8(file.readAll());
+}
+
+// A page of each engine, x.html, and beside it in x.txt who is asked what, with which location, and what has to be read.
+TEST(Knowledge, ReadsThePagesOfItsEngines)
+{
+    TJXSEKBWork engines;
+    const QDir folder(FIXTURES "engines");
+    const QStringList pages = folder.entryList({"*.html"});
+    EXPECT_FALSE(pages.isEmpty());
+    for (const QString &name : pages) {
+        const QString html = readFile(folder.filePath(name)), expected = readFile(folder.filePath(name).replace(".html", ".txt"));
+        const QStringList asked = expected.section('\n', 0, 0).split(' ');
+        const JXSEPars::TSERules rules(engines.GetRules(asked[0].toInt(), asked[1].toInt(), 0).value_or(""));
+        const JXSEPars::TSEQuestion question{.phrase = "x", .location = asked.value(2)};
+        EXPECT_EQ(described(rules.parse(html, question, rules.request(question).url), question), expected.section('\n', 1)) << name;
     }
 }
 

@@ -4,6 +4,15 @@ using zqxml::TXmlDocument;
 using zqxml::TXmlNode;
 
 namespace jxRenderer {
+
+TXmlNode Cell(TXmlNode row, QAnyStringView refId)
+{
+    for (const TXmlNode object : row.Elements("object"))
+        if (QAnyStringView::equal(object.GetAttrValue("ref_id"), refId))
+            return object;
+    return TXmlNode();
+}
+
 namespace {
 
 class TreportObject : public Extend<TreportAttributes, IreportObject>
@@ -29,21 +38,13 @@ public:
     }
 };
 
-TXmlNode cell(TXmlNode row, QAnyStringView refId)
-{
-    for (const TXmlNode object : row.Elements("object"))
-        if (QAnyStringView::equal(object.GetAttrValue("ref_id"), refId))
-            return object;
-    return TXmlNode();
-}
-
 class TreportRow : public Extend<TreportAttributes, IreportRow>
 {
 public:
     using Extend::Extend;
     Ref<IreportRow> Next() override { return next<TreportRow>(); }
     Ref<IreportObject> FirstObject() override { return over<TreportObject>(m_node.FirstElement("object")); }
-    Ref<IreportObject> ObjectByRef(QAnyStringView refId) override { return over<TreportObject>(cell(m_node, refId)); }
+    Ref<IreportObject> ObjectByRef(QAnyStringView refId) override { return over<TreportObject>(Cell(m_node, refId)); }
     Ref<IreportTree> Rows() override { return over<TreportTree>(m_node.FirstElement("rows")); }
 };
 
@@ -79,11 +80,6 @@ QList<Ref<IreportAttributes>> TreportAttributes::Children()
     return children;
 }
 
-QString CellValue(TXmlNode row, QAnyStringView refId)
-{
-    return cell(row, refId).GetAttrValue("value");
-}
-
 Ref<IreportRow> TreportTree::row(TXmlNode node) const
 {
     return over<TreportRow>(node);
@@ -113,11 +109,11 @@ void TreportTree::AppendTo(TXmlNode node)
     node.AppendChild(m_node.Clone());
 }
 
-Ref<IreportTree> TreportTree::SubTree(int depth)
+std::shared_ptr<TreportTree> TreportTree::Merged(int depth)
 {
     if (depth < 2 || !hasLevels(m_node))
         return {shared_from_this(), this};
-    Ref<IreportTree> &merged = m_merged[depth];
+    std::shared_ptr<TreportTree> &merged = m_merged[depth];
     if (!merged) {
         const auto document = std::make_shared<TXmlDocument>(TXmlDocument::Create());
         document->SetRootNode(m_node.Clone());
@@ -139,7 +135,7 @@ const TreportTree::Rows &TreportTree::Index(const QStringList &columns)
     for (const TXmlNode row : m_node.Elements("row")) {
         QStringList key;
         for (const QString &column : columns)
-            key << CellValue(row, column);
+            key << Cell(row, column).GetAttrValue("value");
         index[key.join(QChar(u'\0'))] << row;
     }
     return index;

@@ -43,21 +43,22 @@ public:
     Ref<IreportRow> Header() override { return row(header()); }
     Ref<IreportRow> FirstRow() override { return row(m_node.FirstElement("row")); }
     void AppendTo(zqxml::TXmlNode node) override;
-    Ref<IreportTree> SubTree(int depth) override;
+    Ref<IreportTree> SubTree(int depth) override { return Merged(depth); }
 
+    std::shared_ptr<TreportTree> Merged(int depth);
     // Rows by the values of these columns, joined by NUL; rows of one key in the table's order. Made once.
     using Rows = QHash<QString, zqxml::TXmlNodeSet>;
     const Rows &Index(const QStringList &columns);
-    Ref<IreportRow> row(zqxml::TXmlNode node) const; // one of this table's
 
 private:
     zqxml::TXmlNode header();
+    Ref<IreportRow> row(zqxml::TXmlNode node) const;
 
     QHash<QStringList, Rows> m_indexes;
-    QHash<int, Ref<IreportTree>> m_merged;
+    QHash<int, std::shared_ptr<TreportTree>> m_merged;
 };
 
-// The value that a row has in a column.
-QString CellValue(zqxml::TXmlNode row, QAnyStringView refId);
+// A row's <object> of that column.
+zqxml::TXmlNode Cell(zqxml::TXmlNode row, QAnyStringView refId);
 
 } // namespace jxRenderer

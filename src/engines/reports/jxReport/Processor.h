@@ -5,6 +5,7 @@
 //     const QString title = processor->Evaluate(":_('Links')", true);
 #include "jxReport/Model.h"
 #include "jxReport/Report.h"
+#include <QLocale>
 
 namespace jxReport {
 
@@ -43,6 +44,7 @@ public:
     virtual bool CheckRender(const QString &kind, const QString &refId = {}) = 0;
     virtual Ref<IjxReport> GetReport() = 0;
     virtual QString Translate(const QString &text) = 0; // into the report's language
+    virtual QLocale GetLocale() = 0; // in which numbers and dates are written
 };
 
 // Every report is one.

@@ -23,7 +23,7 @@ class IjxReport : public virtual IInterface
 public:
     static constexpr Iid<IjxReport> iid{"{24707D20-CB3E-4FA6-812F-3FD0B8E5B748}"};
     virtual Ref<jxFactory::IjxData> GetData() = 0; // its Params() are the report's named parameters
-    // One of the formats in jxReport/Renderers.h. The first call reads the report's definition; data that comes later isn't seen.
+    // One of the formats in jxReport/Renderers.h. The first call reads the report's definition and its parameters.
     virtual Ref<IInterface> GetRenderer(const Guid &format) = 0;
     template<class I>
     Ref<I> Renderer()
@@ -36,8 +36,8 @@ public:
     struct Letter
     {
         int account = -1; // the default one
-        QString to, cc, bcc, subject, body;
-        Guid format; // IreportRendererMHT::iid: attached; IreportRendererMSG::iid: in the mail itself
+        QString to = {}, cc = {}, bcc = {}, subject = {}, body = {};
+        Guid format = {}; // IreportRendererMHT::iid: attached; IreportRendererMSG::iid: in the mail itself
         bool interactive = true; // shows the send dialog, and failures in the log
     };
     virtual void Mail(const Letter &letter) = 0;

@@ -1,0 +1,71 @@
+#include "JXSECmn/Common.h"
+#include "Hubcfg/Hubcfg.h"
+#include "core/Coreinst.h"
+#include "platform/Application.h"
+#include "platform/Text.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include <QStringBuilder>
+
+namespace JXSECmn {
+namespace {
+
+platform::Semaphore &global()
+{
+    static platform::Semaphore semaphore(1);
+    return semaphore;
+}
+thread_local int entered = 0;
+
+void tell(const QString &source, int project, const QString &text)
+{
+    const QString support = tr("To inform Sorvane about the problem, please <a href=\"%1\">contact Sorvane Support Team</a>.");
+    zqVaxoUtils::MessageToMeX(source, project, text.toHtmlEscaped() % u" <br />" % support.arg(u"sendmgr://ProblemsReport"), core::LogError);
+}
+
+} // namespace
+
+void SeGlobalLock()
+{
+    if (entered == 0)
+        platform::waitFor(global(), {}, platform::Serve::Calls);
+    ++entered;
+}
+
+void SeGlobalUnlock()
+{
+    if (--entered == 0)
+        global().release();
+}
+
+int GetRetryConnect()
+{
+    const auto settings = core::manager<Hubcfg::IHubcfgProvider>(u"Hubcfg"_qs);
+    return settings ? settings->ReadPomviaProfile(settings->LastProfile()).connection.retries : platform::Connection().retries;
+}
+
+void MexUnError(const QString &text)
+{
+    tell({}, -1, tr("Unexpected error: %1.").arg(text));
+}
+
+void MexUnAppError(const QString &text)
+{
+    tell({}, -1, tr("Unexpected application error: %1.").arg(text));
+}
+
+void MexFatalError(const Ref<zqDataStore::IDataStore> &store, const QString &text)
+{
+    tell(store->GetWide(u"PluginName"_qs), store->GetI32(u"ProjectGlobalId"_qs), text);
+}
+
+bool UnderDebug()
+{
+    return platform::hasSwitch(u"debug"_qs);
+}
+
+QString JXSESorvanePath()
+{
+    return platform::programFolder();
+}
+
+} // namespace JXSECmn

@@ -1,0 +1,28 @@
+#include "JXSECmn/Localize.h"
+#include "jxReport/Templates.h"
+#include "platform/Application.h"
+#include "zqVaxoUtils/uStorage.h"
+
+namespace JXSECmn {
+
+bool ReportsLocalization()
+{
+    return zqVaxoUtils::TZQStorage().ReadVariant(u"KERNEL"_qs, u"reports.localization"_qs, false).toBool();
+}
+
+TLocalize LocalizeInit(int projectId)
+{
+    TLocalize language;
+    if (ReportsLocalization()) {
+        language.Translator = platform::exported<decltype(NewGnuGettextInstance)>(u"jxReport"_qs, "NewGnuGettextInstance")(projectId);
+        language.Locale = QLocale(language.Translator->GetLanguage());
+    }
+    return language;
+}
+
+QString LocalizeW(const TLocalize &language, const QString &text)
+{
+    return language.Translator && !text.isEmpty() ? language.Translator->GetText(text) : text;
+}
+
+} // namespace JXSECmn

@@ -1,0 +1,109 @@
+#include "JXSECmn/Projects.h"
+#include "JXSEJobCmn/KBWork.h"
+
+namespace JXSECmn {
+namespace {
+
+// The first value of the first row; 0: there is none.
+int firstId(TFib &fib, const QString &sql, const QVariantMap &parameters = {})
+{
+    fib.SetSql(sql);
+    for (const auto &[name, value] : parameters.asKeyValueRange())
+        fib.Param(name, value);
+    fib.QueryBegin();
+    const int id = fib.Next() ? fib.Field(u"ID"_qs).toInt() : 0;
+    fib.QueryEnd();
+    return id;
+}
+
+void insert(TFib &fib, const QString &sql, int id, const QString &name = {})
+{
+    fib.SetSql(sql);
+    fib.Param(u"ID"_qs, id);
+    if (!name.isNull())
+        fib.Param(u"NAME"_qs, name);
+    fib.QueryExec();
+}
+
+} // namespace
+
+QString NormalizeDomain(const QString &url)
+{
+    const qsizetype scheme = url.indexOf(u"://");
+    if (scheme < 0)
+        return url;
+    const qsizetype slash = url.indexOf(u'/', scheme + 3);
+    const qsizetype end = slash < 0 ? url.size() : slash;
+    return url.first(scheme + 3) + url.sliced(scheme + 3, end - scheme - 3).toLower() + url.sliced(end);
+}
+
+int CheckProject_new(TFib &fib, const QString &url, bool create)
+{
+    const TFibOpen open(fib);
+    const QString name = NormalizeDomain(url).left(256);
+    int id = firstId(fib, u"SELECT ID FROM TAB_PROJECTS WHERE LOWER(NAME) = LOWER(:NAME)"_qs, {{u"NAME"_qs, name}});
+    if (id || !create)
+        return id;
+    id = firstId(fib, u"SELECT GEN_ID(GEN_PROJECT, 1) AS ID FROM RDB$DATABASE"_qs);
+    insert(fib, u"INSERT INTO TAB_PROJECTS (ID, NAME) VALUES (:ID, :NAME)"_qs, id, name);
+    fib.CommitNow();
+    return id;
+}
+
+int CheckProject_new(const QString &alias, const QString &url, bool create)
+{
+    TFib fib(alias);
+    return CheckProject_new(fib, url, create);
+}
+
+int CheckProject(const QString &name)
+{
+    TFib fib(u"SEDATA"_qs);
+    return doCheckProject(fib, name, true);
+}
+
+int doCheckProject(TFib &fib, const QString &given, bool create)
+{
+    const bool own = !fib.IsOpen();
+    const TFibOpen open(fib);
+    const QString name = NormalizeDomain(given).left(252);
+    int id = firstId(fib, u"SELECT P.ID FROM PROJECT P JOIN DESCRIPTION_NAME N ON N.ID = P.ID WHERE LOWER(N.NAME) = LOWER(:NAME)"_qs,
+        {{u"NAME"_qs, name}});
+    if (id || !create)
+        return id;
+    id = firstId(fib, u"SELECT GEN_ID(DESCRIPTION_GEN, 1) AS ID FROM RDB$DATABASE"_qs);
+    insert(fib, u"INSERT INTO DESCRIPTION (ID) VALUES (:ID)"_qs, id);
+    insert(fib, u"INSERT INTO DESCRIPTION_NAME (ID, NAME) VALUES (:ID, :NAME)"_qs, id, name);
+    insert(fib, u"INSERT INTO PROJECT (ID) VALUES (:ID)"_qs, id);
+    if (own)
+        fib.Commit();
+    return id;
+}
+
+QString ReadDataStoreStr(const QString &name)
+{
+    TFib fib(u"SEDATA"_qs);
+    const TFibOpen open(fib);
+    fib.SetSql(u"SELECT DATATEXT FROM DATASTORE WHERE NAME = :NAME"_qs);
+    fib.Param(u"NAME"_qs, name);
+    fib.QueryBegin();
+    return fib.Next() ? fib.Field(u"DATATEXT"_qs).toString() : QString();
+}
+
+void WriteDataStoreStr(const QString &name, const QString &text)
+{
+    execute(*ToolDatabase(u"SEDATA"_qs), u"UPDATE OR INSERT INTO DATASTORE (NAME, DATATEXT) VALUES (:NAME, :DATATEXT)"_qs,
+        {{u"NAME"_qs, name}, {u"DATATEXT"_qs, text}});
+}
+
+QString GetKBValue(const QString &name)
+{
+    return JXSEJobCmn::TJXSEKBWork().GetVarValue(name);
+}
+
+bool CheckSEDataDBRevision(int revision)
+{
+    return GetKBValue(u"DBRevision"_qs).toInt() >= revision;
+}
+
+} // namespace JXSECmn

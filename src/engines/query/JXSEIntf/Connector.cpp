@@ -1,0 +1,16 @@
+#include "JXSEIntf/Connector.h"
+#include "platform/Exception.h"
+#include "platform/Text.h"
+
+namespace JXSEIntf {
+
+TScanProjectData TJXSEScanTaskConnectorCmp::DoGetProjectData() const
+{
+    if (!OnGetProjectData)
+        throw Exception(tr("Cannot determine the active project."));
+    TScanProjectData project;
+    OnGetProjectData(project);
+    return project;
+}
+
+} // namespace JXSEIntf

@@ -1,0 +1,90 @@
+#include "jxReport/Definitions.h"
+#include "core/Coreinst.h"
+#include "jxFactory/Archive.h"
+#include "jxRenderer/Routines.h"
+#include "platform/Text.h"
+#include "zqxml/XmlUtils.h"
+#include <QFileInfo>
+
+using jxFactory::IzqArchive;
+using zqxml::TXmlDocument;
+using zqxml::TXmlNode;
+using zqxml::TXmlNodeSet;
+
+namespace jxReport {
+namespace {
+
+Ref<IzqArchive> openArchive()
+{
+    return core::manager<jxFactory::IzqArchiveFactory>("jxFactory")
+        ->OpenArchive(jxRenderer::ExpandReportMacros("%corepath%/Templates/jxReport.dat"), jxFactory::ReadOnly);
+}
+
+class TreportDocument2 : public Object<IreportTransformDocument>
+{
+public:
+    TreportDocument2(const Ref<IzqArchive> &archive, const QString &name)
+        : m_archive(archive), m_name(QFileInfo(name).suffix().isEmpty() ? name + QStringLiteral(".rpt") : name)
+    {
+    }
+
+    TXmlNode FindNode(const QString &path, const QString &refId) override { return Select(path, refId).value(0); }
+    TXmlNodeSet Select(const QString &path, const QString &refId) override
+    {
+        if (!m_document)
+            m_document = TXmlDocument::CreateFromDoc(GetText());
+        const QString which = refId.isEmpty() ? QString() : zqxml::xmlfmt(u"[@ref_id=\"%s\"]", {refId});
+        const auto found = m_document.GetRootNode().EvalExpression(path + which);
+        return found.GetObjectType() == zqxml::TXmlXPathObject::NodeSet ? found.GetAsNodeSet() : TXmlNodeSet();
+    }
+    QByteArray GetText() override
+    {
+        if (const auto object = m_archive->FindObject(m_name))
+            return object->GetData();
+        throw Exception(tr("Report data transformation file [transform_id = %1] is corrupt.").arg(m_name));
+    }
+
+private:
+    const Ref<IzqArchive> m_archive;
+    const QString m_name;
+    TXmlDocument m_document;
+};
+
+class TreportStorage2 : public Object<IreportTransformStorage>
+{
+public:
+    TreportStorage2() : m_archive(openArchive()) {}
+    Ref<IreportTransformDocument> GetDocument(const QString &name) override
+    {
+        return std::make_shared<TreportDocument2>(m_archive, name);
+    }
+
+private:
+    const Ref<IzqArchive> m_archive;
+};
+
+} // namespace
+
+TreportDat::TreportDat()
+{
+    if (const auto list = openArchive()->FindObject("reports"))
+        m_document = TXmlDocument::CreateFromDoc(list->GetData());
+}
+
+TXmlNode TreportDat::GetReportNode(const QString &reportId) const
+{
+    const TXmlNode root = m_document.GetRootNode();
+    if (reportId.isEmpty())
+        return root;
+    for (const QString &spelling : {reportId, reportId.toLower(), reportId.toUpper()})
+        if (const TXmlNode report = root.EvalSingleNode(zqxml::xmlfmt(u"reportmenu/reports/report[@id=\"%s\"]", {spelling})))
+            return report;
+    throw Exception(tr("Unknown report id \"%1\"").arg(reportId));
+}
+
+Ref<IreportTransformStorage> OpenDefinitions()
+{
+    return std::make_shared<TreportStorage2>();
+}
+
+} // namespace jxReport

@@ -1,0 +1,73 @@
+#include "jxReport/HtmlText.h"
+#include <QLocale>
+
+using zqxml::THtmlDocument;
+using zqxml::TXmlAttribute;
+using zqxml::TXmlNode;
+
+namespace jxReport {
+namespace {
+
+constexpr QChar Blank(0xA0); // that doesn't break
+
+void removeScripts(TXmlNode node)
+{
+    for (TXmlAttribute attribute = node.GetAttributes(); attribute;) {
+        const TXmlAttribute current = std::exchange(attribute, attribute.GetNext());
+        QString value = current.GetValue().toLower();
+        value.removeIf([](QChar c) { return c <= u' '; });
+        if (current.GetName().startsWith(QLatin1StringView("on"), Qt::CaseInsensitive) || value.startsWith(QLatin1StringView("javascript:")))
+            node.FreeAttribute(current);
+    }
+    for (TXmlNode child : node.Elements()) {
+        if (child.GetName().compare(QLatin1StringView("script"), Qt::CaseInsensitive) == 0)
+            child.Free();
+        else
+            removeScripts(child);
+    }
+}
+
+} // namespace
+
+QString DisplayText(const QString &text)
+{
+    if (text.isEmpty())
+        return Blank;
+    const QLocale locale;
+    const QString numeric = QStringLiteral(" -.:0123456789") + locale.decimalPoint() + locale.groupSeparator();
+    if (std::all_of(text.begin(), text.end(), [&](QChar c) { return numeric.contains(c); }))
+        return QString(text).replace(u' ', Blank);
+    QString shown;
+    for (qsizetype i = 0; i < text.size(); ++i) {
+        shown += text[i];
+        if (text[i] == u',' && i + 1 < text.size() && !text[i + 1].isDigit() && text[i + 1] != u' ')
+            shown += u' '; // lists of words may break there
+    }
+    return shown.replace(QLatin1StringView("  "), QLatin1StringView(" "));
+}
+
+void SetNodeText(TXmlNode element, const QString &text)
+{
+    const QStringList lines = DisplayText(text).split(QStringLiteral("\r\n"));
+    element.SetText(lines.size() == 1 ? lines[0] : QString());
+    for (const QString &line : lines.size() == 1 ? QStringList() : lines) {
+        if (!line.isEmpty())
+            element.AppendElement("span").SetText(line);
+        element.AppendElement("br");
+    }
+}
+
+void SetNodeHtml(TXmlNode element, const QString &markup)
+{
+    const QString trimmed = markup.trimmed();
+    if (!trimmed.startsWith(u'<') || !trimmed.endsWith(u'>'))
+        return SetNodeText(element, markup);
+    const QByteArray text = "<div>" + trimmed.toUtf8() + "</div>";
+    const auto fragment = THtmlDocument::CreateFromMemory(text, "utf-8", THtmlDocument::NoImpliedElements);
+    removeScripts(fragment.GetRootNode());
+    element.SetText(QString());
+    for (TXmlNode node = fragment.GetRootNode().GetChildren(); node; node = node.GetNext())
+        element.AppendChild(node.Clone());
+}
+
+} // namespace jxReport

@@ -1,0 +1,35 @@
+#include "core/Corebase.h"
+#include "jxReport/Definitions.h"
+#include "jxReport/NewReport.h"
+#include "jxReport/Registry.h"
+#include "platform/Text.h"
+
+namespace jxReport {
+namespace {
+
+class TReportManager : public core::TBaseManager<IreportManager>
+{
+public:
+    Ref<IjxReport> CreateReport(const QString &reportId) override { return NewReport(reportId); }
+    Ref<IjxReportMessage> CreateReportMessage() override { throw Exception(tr("Unable to create an email.")); }
+    Ref<IInterface> CreateDataSource(const Guid &source) override { return NewDataSource(source); }
+    zqxml::TXmlNode GetReportNode(const QString &reportId) override
+    {
+        const std::lock_guard lock(m_mutex);
+        if (!m_list)
+            m_list = std::make_unique<TreportDat>();
+        return m_list->GetReportNode(reportId);
+    }
+
+private:
+    std::mutex m_mutex;
+    std::unique_ptr<TreportDat> m_list;
+};
+
+} // namespace
+} // namespace jxReport
+
+extern "C" Ref<IInterface> CreateManager()
+{
+    return query<IInterface>(std::make_shared<jxReport::TReportManager>());
+}

@@ -1,0 +1,10 @@
+#pragma once
+#include "jxReport/Renderers.h"
+
+namespace jxReport {
+
+// These throw when nobody offers the interface, or the library that does can't be loaded.
+Ref<IInterface> NewRenderer(const Guid &format, const std::function<Ref<IreportDataProcessor>()> &processor);
+Ref<IInterface> NewDataSource(const Guid &source);
+
+} // namespace jxReport

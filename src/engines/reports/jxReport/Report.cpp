@@ -1,0 +1,216 @@
+#include "core/Coreinst.h"
+#include "jxRenderer/Routines.h"
+#include "jxReport/DataProcessor.h"
+#include "jxReport/Definitions.h"
+#include "jxReport/NewReport.h"
+#include "jxReport/Registry.h"
+#include "platform/Text.h"
+#include "zqExport/SaveDlgEx.h"
+#include "zqHtmlPreview/HtmlViewerPreview.h"
+#include "zqUtils/gvMisc.h"
+#include <QCheckBox>
+#include <QDesktopServices>
+#include <QMessageBox>
+#include <QUrl>
+
+using jxFactory::IjxData;
+using jxFactory::IjxPersistObject;
+
+namespace jxReport {
+namespace {
+
+struct ExportFormat
+{
+    const char *kind, *filter;
+    Guid renderer;
+};
+constexpr ExportFormat ExportFormats[] = {
+    {"html", "Web page (*.htm)", IreportRendererHTML::iid},
+    {"html", "Web archive (*.mht)", IreportRendererMHT::iid},
+    {"csv", "Comma-Separated Values (*.csv)", IreportRendererCSV::iid},
+    {"excel", "Microsoft Excel Sheet (*.xls)", IreportRendererExcel::iid},
+};
+
+bool wantsRetry(const QString &text)
+{
+    return QMessageBox::warning(nullptr, tr("Export report"), text, QMessageBox::Retry | QMessageBox::Cancel) == QMessageBox::Retry;
+}
+
+class TjxReport : public Object<IreportProcessorHolder, IjxPersistObject, IjxReport>
+{
+public:
+    explicit TjxReport(const QString &reportId) : m_data(core::manager<jxFactory::IjxDataFactory>("jxFactory")->NewData())
+    {
+        const auto params = m_data->Params();
+        params->SetValue("report::id", reportId);
+        params->SetValue("corepath", jxRenderer::ExpandReportMacros("%corepath%"));
+        params->SetValue("viewer", jxRenderer::ExpandReportMacros("%viewer%"));
+    }
+
+    Ref<IjxData> GetData() override { return m_data; }
+    Ref<IInterface> GetRenderer(const Guid &format) override
+    {
+        return NewRenderer(format, [this] { return GetProcessor(); });
+    }
+    Ref<IreportDataProcessor> GetProcessor() override;
+
+    void Print() override { show(zqHtmlPreview::HtmlPrint); }
+    void Preview() override { show(zqHtmlPreview::HtmlPreview); }
+    void Export() override;
+    void Mail(const Letter &) override { throw Exception(tr("Unable to create an email.")); }
+
+    // New data is transformed anew.
+    void LoadFromStream(QIODevice &stream) override
+    {
+        m_processor.reset();
+        persist()->LoadFromStream(stream);
+    }
+    void LoadFromFile(const QString &fileName) override
+    {
+        m_processor.reset();
+        persist()->LoadFromFile(fileName);
+    }
+    void SaveToStream(QIODevice &stream) override { persist()->SaveToStream(stream); }
+    void SaveToFile(const QString &fileName) override { persist()->SaveToFile(fileName); }
+
+private:
+    Ref<IjxPersistObject> persist() const { return query<IjxPersistObject>(m_data); }
+    QString param(const char *name) const { return m_data->Params()->GetValue(name).toString(); }
+    void setDefault(const char *name, const QString &value) // where the tool gave none
+    {
+        if (param(name).isEmpty())
+            m_data->Params()->SetValue(name, value);
+    }
+    QString loadDefinition(); // gives the transform id
+    void describeSite();
+    Ref<IreportTranslation> translation();
+    void show(void (*window)(const QString &fileName));
+    void save(const ExportFormat &format, const QString &fileName);
+
+    const Ref<IjxData> m_data;
+    Ref<IreportTransformStorage> m_storage;
+    Ref<IreportDataProcessor> m_processor;
+};
+
+Ref<IreportDataProcessor> TjxReport::GetProcessor()
+{
+    if (m_processor || param("report::id").isEmpty())
+        return m_processor;
+    const auto language = translation();
+    const QString transformId = loadDefinition();
+    describeSite();
+    if (!m_storage)
+        m_storage = OpenDefinitions();
+    m_processor = std::make_shared<TreportDataProcessor>(self<IjxReport>(), m_storage, transformId, language);
+    return m_processor;
+}
+
+Ref<IreportTranslation> TjxReport::translation()
+{
+    const auto params = m_data->Params();
+    if (!params->GetValue("report::localize").toBool())
+        return {};
+    if (param("report::language").isEmpty())
+        params->SetValue("report::language", ReportLanguage(params->GetValue("project::localid").toInt()));
+    return NewTranslation(param("report::language"));
+}
+
+QString TjxReport::loadDefinition()
+{
+    const QString reportId = param("report::id");
+    const TreportDat list;
+    const zqxml::TXmlNode report = list.GetReportNode(reportId);
+    setDefault("report::fullname", report.GetAttrValue("name"));
+    setDefault("report::description", report.GetAttrValue("description"));
+    setDefault("report::plugin", report.GetAttrValue("plugin"));
+    for (const zqxml::TXmlNode param : report.FirstElement("override").Elements())
+        if (param.GetName().compare(QLatin1StringView("param"), Qt::CaseInsensitive) == 0)
+            m_data->Params()->SetValue(param.GetAttrValue("name"), param.GetAttrValue("value"));
+    const zqxml::TXmlNode transform = report.FirstElement("transform");
+    if (!transform)
+        throw Exception(tr("Transform section is missing for report id \"%1\"").arg(reportId));
+    if (const QString id = transform.GetAttrValue("id"); !id.isEmpty())
+        return id;
+    throw Exception(tr("Unknown report id \"%1\"").arg(reportId));
+}
+
+void TjxReport::describeSite()
+{
+    const auto params = m_data->Params();
+    const int project = params->GetValue("project::localid").toInt();
+    const auto sites = project ? core::SiteManager() : nullptr;
+    const auto site = sites ? sites->ById(project) : nullptr;
+    if (!site)
+        return;
+    if (params->GetValue("site::name").isNull())
+        params->SetValue("site::name", site->GetDescription());
+    if (params->GetValue("site::url").isNull())
+        params->SetValue("site::url", site->GetUrl());
+}
+
+void TjxReport::show(void (*window)(const QString &fileName))
+{
+    const auto renderer = Renderer<IreportRendererHTML>();
+    renderer->SetFileName(jxRenderer::NewTempFileName("report.htm"));
+    const auto files = query<IrenderedReportFiles>(renderer->Render());
+    files->SetTemporary(true);
+    if (!files->GetFiles().isEmpty())
+        window(files->GetFiles().first());
+}
+
+void TjxReport::Export()
+{
+    const auto processor = GetProcessor();
+    QList<ExportFormat> formats;
+    QStringList filters;
+    for (const ExportFormat &format : ExportFormats)
+        if (processor && processor->CheckRender(QString::fromLatin1(format.kind), {})) {
+            formats << format;
+            filters << tr(format.filter);
+        }
+    zqExport::TSaveDialogEx dialog(tr("Export report"), m_data->Params()->GetValue("project::localid").toInt());
+    dialog.setNameFilters(filters);
+    dialog.selectFile(zqUtils::CorrectFileName(param("report::fullname")).replace(u' ', u'_'));
+    dialog.CheckBox().setChecked(true);
+    while (dialog.exec() == QDialog::Accepted) {
+        const QString fileName = dialog.FileName();
+        if (zqUtils::FileLocked(fileName)) {
+            if (!wantsRetry(tr("File \"%1\" is locked by another process.\r\n\r\nPress 'Retry' to have a possibility to save the file "
+                               "under a different name. Alternatively, you can unlock the file by closing the application which locks "
+                               "it, then press 'Retry' and try overwriting the file again.").arg(fileName)))
+                return;
+            continue;
+        }
+        try {
+            const int chosen = dialog.FilterIndex();
+            if (chosen < 0)
+                return;
+            save(formats[chosen], fileName);
+            if (dialog.CheckBox().isChecked())
+                QDesktopServices::openUrl(QUrl::fromLocalFile(fileName));
+            return;
+        } catch (const Abort &) {
+            return;
+        } catch (const Exception &error) {
+            if (!wantsRetry(tr("Error ocured:\r\n%1").arg(error.text())))
+                return;
+        }
+    }
+}
+
+void TjxReport::save(const ExportFormat &format, const QString &fileName)
+{
+    const auto renderer = query<IreportRendererFile>(GetRenderer(format.renderer));
+    const auto splash = core::manager<jxFactory::IjxSplashFactory>("jxFactory")->NewSplash(tr("Report is being saved... Please wait."));
+    renderer->SetFileName(fileName);
+    renderer->Render();
+}
+
+} // namespace
+
+Ref<IjxReport> NewReport(const QString &reportId)
+{
+    return std::make_shared<TjxReport>(reportId);
+}
+
+} // namespace jxReport

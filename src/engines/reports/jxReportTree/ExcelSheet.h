@@ -1,0 +1,72 @@
+#pragma once
+// Fills a sheet from left to right and from top to bottom, and gives its columns the widths that their texts need.
+#include "jxReportTree/CssStyles.h"
+#include <QFontMetrics>
+#include <QLocale>
+
+namespace jxReportTree {
+
+using XLSWritePackage::TRange;
+using XLSWritePackage::TWorksheet;
+
+// Texts that are numbers, dates or times to readers of that locale become values. What would lose characters on the way, such
+// as "007" or "+3", stays a text.
+class TvalueReader
+{
+public:
+    explicit TvalueReader(const QLocale &locale);
+    QVariant read(const QString &text, XLSWritePackage::TFormat &format) const;
+
+private:
+    QLocale m_locale;
+    QStringList m_dates, m_moments, m_times;
+};
+
+class TexcelSheet
+{
+public:
+    using Look = TcellStyles::Look;
+    TexcelSheet(TWorksheet &sheet, const QLocale &locale, const QString &styleSheet);
+
+    int column() const { return m_column; }
+    int row() const { return m_row; }
+    void setColumn(int column) { m_column = column; }
+    void newLine();
+
+    // A line of text that may run over all columns.
+    TRange writeLine(const QString &text, const QString &cssClass);
+    TRange writeCell(const QString &text, const Look &look, int span = 1);
+    int writeCaption(const QString &text, const Look &look, int span); // gives the text's width
+    // The row becomes as high as the picture, and a cell's column as wide. False when it can't be read.
+    enum Place { InCell, OverCells };
+    bool writePicture(const QByteArray &picture, Place place = InCell);
+
+    void fill(int columns, const Look &look); // from the row's start
+    void fitCaption(int column, int span, int width); // its widest column takes what is missing
+    void drawOutline(int firstRow, int lastRow, int columns, const Look &look);
+    void finish(); // gives the columns their widths
+
+private:
+    TRange write(const QVariant &value, const TCellStyle &style, int span);
+    int textWidth(const QString &text, const TCellStyle &style);
+    int widthOf(int column) const;
+    void widen(int column, int width);
+    void takeWidth();
+
+    TWorksheet &m_sheet;
+    TvalueReader m_reader;
+    TcellStyles m_styles;
+    QHash<QString, QFontMetrics> m_fonts;
+    int m_column = 0, m_row = 0;
+    QHash<int, int> m_widths;
+
+    // A row's last text may run on over the empty cells beside it.
+    struct Text
+    {
+        int column = -1, width = 0;
+    };
+    Text m_last;
+    std::vector<Text> m_lastOfRows;
+};
+
+} // namespace jxReportTree

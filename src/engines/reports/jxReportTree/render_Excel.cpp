@@ -1,0 +1,344 @@
+// The Excel form of a report: its head, then the tables and charts that the transformation's <excel> names.
+#include "core/Coreinst.h"
+#include "jxRenderer/Routines.h"
+#include "jxRenderer/TableStructure.h"
+#include "jxRenderer/jxRenderer.h"
+#include "jxReportTree/ExcelSheet.h"
+#include "platform/Files.h"
+#include "platform/Text.h"
+#include "zqStSkins/cssColors.h"
+#include "zqUtils/ValueFormat.h"
+#include <QBuffer>
+#include <QPainter>
+#include <QRegularExpression>
+
+using namespace jxRenderer;
+using XLSWritePackage::TWorkbook;
+using zqxml::TXmlNode;
+
+namespace jxReportTree {
+namespace {
+
+constexpr int columnLimit = 256, captionWidth = 64;
+
+bool isNamed(TXmlNode node, const char *name)
+{
+    return node.GetName().compare(QLatin1StringView(name), Qt::CaseInsensitive) == 0;
+}
+
+QString HtmlToText(QString html)
+{
+    static const QRegularExpression lineBreak("<(br|p)>", QRegularExpression::CaseInsensitiveOption), tag("<.+?>");
+    html.replace(lineBreak, "\r\n").remove(tag);
+    static const std::pair<const char *, const char *> entities[] = {{"&lt;", "<"}, {"&gt;", ">"}, {"&quot;", "\""}, {"&nbsp;", " "},
+                                                                     {"&apos;", "'"}, {"&amp;", "&"}};
+    for (const auto &[entity, text] : entities)
+        html.replace(QLatin1StringView(entity), QLatin1StringView(text));
+    return html;
+}
+
+QByteArray BarPicture(const QColor &color, int maximum, int position, QSize size, bool hatched)
+{
+    QImage image(size, QImage::Format_ARGB32);
+    image.fill(Qt::transparent);
+    QPainter painter(&image);
+    const QRect bar(0, 2, maximum > 0 ? int(qBound(0.0, double(position) / maximum, 1.0) * size.width()) : 0, size.height() - 4);
+    painter.fillRect(bar, color);
+    if (hatched)
+        painter.fillRect(bar, QBrush(color.lightness() > 160 ? Qt::black : Qt::white, Qt::BDiagPattern));
+    painter.end();
+    QByteArray bytes;
+    QBuffer buffer(&bytes);
+    image.save(&buffer, "png");
+    return bytes;
+}
+
+class TrendererExcel : public TrendererToFile<IreportRendererExcel, IreportRendererFileExt>
+{
+public:
+    explicit TrendererExcel(const Ref<IreportDataProcessor> &processor) : TrendererToFile("excel", processor) {}
+    QString GetExtension() const override { return ".xls"; }
+
+private:
+    // A table on its way into the sheet.
+    struct Table
+    {
+        std::vector<TtableStructure::Column> columns;
+        std::vector<int> starts; // where each column begins, and the table's end
+        bool hasLevels;
+    };
+
+    Ref<IrenderedReport> DoRender(TXmlNode definition) override;
+    QString text(const QString &name) const { return Option(name).toString(); }
+    QString styleSheet() const;
+    void renderHead(TexcelSheet &sheet);
+    void renderFacts(TexcelSheet &sheet);
+    void renderTable(TexcelSheet &sheet, TXmlNode definition);
+    Table layOut(const Ref<IreportTree> &tree) const;
+    std::vector<int> renderCaptions(TexcelSheet &sheet, const Ref<IreportTree> &tree, const Table &table);
+    void renderRow(TexcelSheet &sheet, TXmlNode row, const Table &table);
+    void renderCell(TexcelSheet &sheet, TXmlNode cell, const QString &classes);
+    void renderItem(TexcelSheet &sheet, TXmlNode item, const QString &classes);
+    void renderChart(TexcelSheet &sheet, TXmlNode definition, const QString &renderId);
+    QByteArray bar(TXmlNode item) const;
+    QString itemText(TXmlNode item) const;
+    QString groupText(TXmlNode group) const; // of all texts in it
+
+    QHash<QString, QByteArray> m_pictures; // of one rendering, by what they are made from
+};
+
+Ref<IrenderedReport> TrendererExcel::DoRender(TXmlNode definition)
+{
+    OpenArchive(text("profile")); // tells the options which logo and style sheet the user has
+    TWorkbook book;
+    XLSWritePackage::TWorksheet &page = book.addSheet(Translate(text("report::fullname")));
+    TexcelSheet sheet(page, processor()->GetLocale(), styleSheet());
+    m_pictures.clear();
+    renderHead(sheet);
+    for (const TXmlNode part : definition.Elements()) {
+        const QString name = part.GetName().toUpper();
+        if (name == "DATA")
+            renderTable(sheet, part);
+        else if (name == "XCHART")
+            renderChart(sheet, part, definition.GetAttrValue("ref_id"));
+        sheet.newLine();
+    }
+    sheet.finish();
+    CheckCancelled();
+    book.save(GetFileName());
+    const auto files = std::make_shared<TjxRenderedFiles>();
+    files->AddFile(GetFileName());
+    return files;
+}
+
+QString TrendererExcel::styleSheet() const
+{
+    const QString name = EvaluateText(text("html_css"));
+    const auto document = name.isEmpty() ? nullptr : processor()->GetStorage()->GetDocument("html/" + name);
+    return document ? QString::fromUtf8(document->GetText()) : QString();
+}
+
+void TrendererExcel::renderHead(TexcelSheet &sheet)
+{
+    if (!text("html_replogo").isEmpty()) {
+        sheet.writePicture(LoadStream("replogo", text("profile")).value_or(QByteArray()), TexcelSheet::OverCells);
+        sheet.newLine();
+    }
+    const auto labelled = [&](const QString &label, const QString &value) {
+        sheet.writeLine(label.isEmpty() ? value : Translate(label) + ' ' + value, "headertext");
+    };
+    sheet.writeLine(Translate(text("report::fullname")), "headertitle");
+    if (const QString description = text("report::description"); !description.isEmpty()) {
+        const QString title = text("report::description_title");
+        sheet.writeLine(Translate(title.isEmpty() ? tr("Description:") : title) + ' ' + Translate(description), "text");
+    }
+    sheet.newLine();
+    if (!text("site::name").isEmpty())
+        labelled("For:", text("site::name"));
+    if (const QString url = text("site::url"); !url.isEmpty())
+        sheet.writeLine(url, "headertext").setLink(url);
+    if (!text("period::text").isEmpty())
+        labelled("Period:", text("period::text"));
+    labelled("Created on:", EvaluateText(QString(":format('%d{c}','%1')").arg(zqUtils::ToDays(QDateTime::currentDateTime()), 0, 'f', 8)));
+    if (const QString options = HtmlToText(text("report::option_info")); !options.isEmpty()) {
+        for (const QString &line : options.split("\r\n"))
+            sheet.writeLine(line, "headertext");
+        sheet.newLine();
+    }
+    sheet.newLine();
+    renderFacts(sheet);
+    const QString title = text("report::description_title2"), description = text("report::description2");
+    if (!title.isEmpty() || !description.isEmpty())
+        sheet.writeLine(title.isEmpty() ? Translate(description) : Translate(title) + ' ' + Translate(description), "text");
+    sheet.newLine();
+}
+
+void TrendererExcel::renderFacts(TexcelSheet &sheet)
+{
+    for (int i = 1; i <= 10; ++i) {
+        const auto part = [&](const char *name) { return HtmlToText(text(QString("report::info_%1_%2").arg(name).arg(i))); };
+        const QString name = part("name"), format = part("sformat");
+        QString value = part("value");
+        if (name.isEmpty() && value.isEmpty())
+            continue;
+        if (!format.isEmpty()) {
+            const QVariant raw = Option(QString("report::info_value_%1").arg(i));
+            const bool isDate = raw.typeId() == QMetaType::QDateTime;
+            if (isDate)
+                value = QString::number(zqUtils::ToDays(raw.toDateTime()), 'f', 8);
+            value = EvaluateText(QString(":format(%1,%2)").arg(QuoteScriptString((isDate ? "%d{" : "%.{") + format + '}'), QuoteScriptString(value)));
+        }
+        sheet.writeLine(name.isEmpty() ? value : Translate(name) + ' ' + value, "headertext");
+    }
+}
+
+TrendererExcel::Table TrendererExcel::layOut(const Ref<IreportTree> &tree) const
+{
+    TtableStructure structure(tree);
+    Table table{{}, {0}, structure.MaxLevel > 1};
+    for (const auto &column : structure.Columns) {
+        const int end = table.starts.back() + column.items + (table.columns.empty() ? column.levels - 1 : 0);
+        if (end >= columnLimit) {
+            if (const auto log = core::LogManager())
+                log->Add({.source = tr("Export to Excel"),
+                          .text = tr("The \"%1\" report has not been fully exported to .xls. This report has too many columns and, thus, some "
+                                     "columns may not fit the page size.").arg(Translate(text("report::fullname"))),
+                          .kind = core::LogWarning});
+            break;
+        }
+        table.columns.push_back(column);
+        table.starts.push_back(end);
+    }
+    return table;
+}
+
+void TrendererExcel::renderTable(TexcelSheet &sheet, TXmlNode definition)
+{
+    const auto tree = IsVisible(definition.GetAttrValue("ref_id"), "tree") ? QueryTree(definition) : nullptr;
+    if (!tree)
+        return;
+    const Table table = layOut(tree);
+    if (table.columns.empty())
+        return;
+    const int first = sheet.row();
+    const bool hasHeader = definition.GetAttrValue("header").compare(QLatin1StringView("no"), Qt::CaseInsensitive) != 0;
+    const std::vector<int> captions = hasHeader ? renderCaptions(sheet, tree, table) : std::vector<int>();
+    for (const TXmlNode row : tree->GetNode().Elements("row")) {
+        CheckCancelled();
+        renderRow(sheet, row, table);
+    }
+    for (size_t i = 0; i < captions.size(); ++i)
+        sheet.fitCaption(table.starts[i], table.starts[i + 1] - table.starts[i], std::min(captions[i], captionWidth));
+    if (hasHeader)
+        sheet.drawOutline(first, sheet.row() - 1, table.starts.back(), {"resultstable"});
+}
+
+std::vector<int> TrendererExcel::renderCaptions(TexcelSheet &sheet, const Ref<IreportTree> &tree, const Table &table)
+{
+    QHash<QString, QString> captions;
+    const auto header = tree->Header();
+    for (auto column = header ? header->FirstObject() : nullptr; column; column = column->Next()) {
+        const QString id = column->ByName("ref_id"), caption = column->ByName("render_nodetext");
+        captions[id] = caption.isEmpty() ? id : EvaluateText(caption);
+    }
+    std::vector<int> widths;
+    for (size_t i = 0; i < table.columns.size(); ++i)
+        widths.push_back(sheet.writeCaption(captions.value(table.columns[i].id), {"th1", {}, "center"}, table.starts[i + 1] - table.starts[i]));
+    sheet.newLine();
+    return widths;
+}
+
+void TrendererExcel::renderRow(TexcelSheet &sheet, TXmlNode row, const Table &table)
+{
+    const TXmlNode firstCell = row.FirstElement("object");
+    std::vector<TXmlNode> cells(table.columns.size());
+    for (TXmlNode cell = firstCell; cell; cell = cell.GetNext()) {
+        const QString id = cell.GetAttrValue("ref_id");
+        const auto column = std::find_if(table.columns.begin(), table.columns.end(), [&](auto &one) { return one.id == id; });
+        if (column != table.columns.end() && cell.IsElement("object"))
+            cells[size_t(column - table.columns.begin())] = cell;
+    }
+    const int level = std::max(1, cells[0].GetAttrValue("level").toInt());
+    const QString classes = table.hasLevels && level == 1 ? "tdbottomlineexcel tablelevelupexcel" : "tdbottomlineexcel";
+    sheet.fill(table.starts.back(), {classes});
+    for (size_t i = 0; i < cells.size(); ++i) {
+        if (!cells[i])
+            continue;
+        sheet.setColumn(table.starts[i] + (i == 0 ? level - 1 : 0));
+        renderCell(sheet, cells[i], classes);
+    }
+    sheet.newLine();
+}
+
+void TrendererExcel::renderCell(TexcelSheet &sheet, TXmlNode cell, const QString &classes)
+{
+    std::vector<TXmlNode> items;
+    bool grouped = false;
+    for (const TXmlNode item : cell.Elements()) {
+        if (!item.IsElement("rows"))
+            items.push_back(item);
+        grouped = grouped || isNamed(item, "group");
+    }
+    if (grouped) // has one cell for all
+        sheet.writeCell(groupText(cell), {classes, {}, items[0].GetAttrValue("align")});
+    else if (items.empty())
+        sheet.writeCell(cell.GetAttrValue("value"), {classes, {}, cell.GetAttrValue("align")});
+    else
+        for (const TXmlNode item : items)
+            renderItem(sheet, item, classes);
+}
+
+QString TrendererExcel::groupText(TXmlNode group) const
+{
+    QStringList texts;
+    for (const TXmlNode item : group.Elements()) {
+        if (isNamed(item, "group"))
+            texts << groupText(item);
+        else if (isNamed(item, "text") || isNamed(item, "link"))
+            texts << itemText(item);
+    }
+    texts.removeAll(QString());
+    return texts.join(' ');
+}
+
+QString TrendererExcel::itemText(TXmlNode item) const
+{
+    const QString script = item.GetAttrValue("render_nodetext");
+    return script.isEmpty() ? item.GetAttrValue("value") : EvaluateText(script);
+}
+
+void TrendererExcel::renderItem(TexcelSheet &sheet, TXmlNode item, const QString &classes)
+{
+    const QString name = item.GetName().toUpper();
+    const TexcelSheet::Look look{item.GetAttrValue("class") + ' ' + classes, item.GetAttrValue("style"), item.GetAttrValue("align")};
+    if (name == "BAR") {
+        sheet.writePicture(bar(item));
+    } else if (name == "CHECKBOX") {
+        sheet.writeCell({}, look);
+    } else if (name == "IMAGE") {
+        const QString source = item.GetAttrValue("src"), archive = item.GetAttrValue("archive");
+        const QString key = archive + '\n' + source;
+        if (!m_pictures.contains(key))
+            m_pictures[key] = source.isEmpty() ? QByteArray() : LoadStream(source, archive).value_or(QByteArray());
+        if (!sheet.writePicture(m_pictures[key]))
+            sheet.writeCell({}, look);
+    } else {
+        const QString link = item.GetAttrValue("href");
+        TRange cell = sheet.writeCell(name == "LINK" || !link.isEmpty() ? item.GetAttrValue("value") : itemText(item), look);
+        if (!link.isEmpty())
+            cell.setLink(link);
+    }
+}
+
+QByteArray TrendererExcel::bar(TXmlNode item) const
+{
+    const int width = item.AttributeExists("controlwidth") ? item.GetAttrValue("controlwidth").toInt() : 60;
+    return BarPicture(zqStSkins::ExprToColor(item.GetAttrValue("color"), Qt::black), int(item.GetAttrValue("maxvalue").toDouble()),
+                      int(item.GetAttrValue("value").toDouble()), {qBound(1, width, 1000), 15},
+                      item.GetAttrValue("hatch").compare(QLatin1StringView("true"), Qt::CaseInsensitive) == 0);
+}
+
+void TrendererExcel::renderChart(TexcelSheet &sheet, TXmlNode definition, const QString &renderId)
+{
+    QString id = GetAttr(definition, "renderer", true);
+    if (id.isEmpty())
+        id = renderId;
+    if (!IsVisible(id, "xChart"))
+        return;
+    QByteArray picture = FindReportImage("chart_" + id);
+    if (picture.isEmpty()) {
+        if (const auto files = RenderChartImage(processor()->GetReport(), id, 600, 300))
+            picture = platform::readFile(files->GetFiles().value(0));
+    }
+    sheet.writePicture(picture, TexcelSheet::OverCells);
+    sheet.newLine();
+    sheet.newLine();
+}
+
+} // namespace
+} // namespace jxReportTree
+
+extern "C" Ref<IInterface> GetRendererExcel(const Ref<jxReport::IreportDataProcessor> &processor)
+{
+    return std::make_shared<jxReportTree::TrendererExcel>(processor);
+}

@@ -1,0 +1,55 @@
+#include "zqExport/SaveDlgEx.h"
+#include "platform/Text.h"
+#include "zqVaxoUtils/uStorage.h"
+#include <QCheckBox>
+#include <QGridLayout>
+#include <QStandardPaths>
+
+namespace zqExport {
+namespace {
+
+const QString Group = QStringLiteral("RememberLastUsedPath"), Name = QStringLiteral("LastUsedPath");
+
+QString lastFolder(int project)
+{
+    zqVaxoUtils::TZQStorage storage;
+    const QString folder = storage.ReadVariant(project, Group, Name, storage.ReadVariant(Group, Name)).toString();
+    return QDir(folder).exists() && !folder.isEmpty() ? folder : QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
+}
+
+} // namespace
+
+TSaveDialogEx::TSaveDialogEx(const QString &title, int project, QWidget *parent)
+    : QFileDialog(parent, title, lastFolder(project)), m_project(project)
+{
+    setOption(DontUseNativeDialog); // the system's has no place for the check box
+    setAcceptMode(AcceptSave);
+    setFileMode(AnyFile);
+    m_open = new QCheckBox(platform::tr("View the report after being exported"));
+    m_open->setObjectName("CheckBox");
+    if (const auto grid = qobject_cast<QGridLayout *>(layout()))
+        grid->addWidget(m_open, grid->rowCount(), 1);
+}
+
+int TSaveDialogEx::FilterIndex() const
+{
+    return int(nameFilters().indexOf(selectedNameFilter()));
+}
+
+void TSaveDialogEx::accept()
+{
+    const QString masks = selectedNameFilter().section(u'(', -1).section(u')', 0, 0);
+    const QFileInfo chosen(FileName());
+    if (!chosen.isDir() && !QDir::match(masks, chosen.fileName()))
+        selectFile(chosen.filePath() + masks.section(u' ', 0, 0).sliced(1));
+    QFileDialog::accept();
+    if (result() != Accepted)
+        return;
+    const QString folder = directory().absolutePath();
+    zqVaxoUtils::TZQStorage storage;
+    storage.WriteVariant(Group, Name, folder);
+    if (m_project)
+        storage.WriteVariant(m_project, Group, Name, folder);
+}
+
+} // namespace zqExport

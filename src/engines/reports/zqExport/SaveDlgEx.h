@@ -1,0 +1,31 @@
+#pragma once
+// Asks where a report is to be saved, and whether it is opened then.
+//
+//     TSaveDialogEx dialog(tr("Save Report"), project);
+//     dialog.setNameFilters({…});
+//     dialog.selectFile(dialog.directory().filePath(name));
+//     if (dialog.exec()) …          // remembers the folder
+#include <QFileDialog>
+
+class QCheckBox;
+
+namespace zqExport {
+
+class TSaveDialogEx : public QFileDialog
+{
+public:
+    // In the folder that the project used last, else any.
+    TSaveDialogEx(const QString &title, int project, QWidget *parent = nullptr);
+    QCheckBox &CheckBox() { return *m_open; } // "View the report after being exported"
+    int FilterIndex() const; // of the chosen one
+    QString FileName() const { return selectedFiles().value(0); } // once accepted with an extension of that filter
+
+protected:
+    void accept() override;
+
+private:
+    int m_project;
+    QCheckBox *m_open;
+};
+
+} // namespace zqExport

@@ -1,0 +1,15 @@
+#pragma once
+// Numbers and dates by the patterns that settings, charts and reports hold.
+#include <QDateTime>
+#include <QLocale>
+
+namespace zqUtils {
+
+// "#,##0.##", "0%", "0.00E+00", with sections for values above zero, below zero and zero: "#,##0;(0);". Halves are rounded
+// away from zero.
+QString FormatNumber(const QString &pattern, double value, QLocale locale = {});
+// "dd.mm.yyyy", "mmm dd", "hh:nn am/pm"; "c": date and time, the time unless it is midnight; ddddd, dddddd, t, tt: short and long
+// date and time. "/" and ":" are the locale's separators; text may stand in quotes.
+QString FormatDate(const QString &pattern, const QDateTime &moment, const QLocale &locale = {});
+
+} // namespace zqUtils

@@ -1,0 +1,156 @@
+#include "Headedit/ContentEditor.h"
+#include "Headedit/FormatTags.h"
+#include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkins/Pictures.h"
+#include <QApplication>
+#include <QClipboard>
+#include <QColorDialog>
+
+namespace Headedit {
+
+using namespace zqStSkinCtrls;
+
+ContentEditor::ContentEditor(Downloads *downloads)
+    : m_source(named("SynEdit1", new SourceEdit)), m_preview(named("Viewer", new PagePreview(m_source, downloads))),
+      m_place(panel(column({}))), m_keywords(named("dbgrOptimizationContent", new KeywordTable({}, KeywordTable::WithPlaces))),
+      m_words(named("lbWordsInBody", new QLabel)), m_repeats(repeatsWarning("lbcWarnings"))
+{
+    m_place->layout()->setContentsMargins({});
+    m_save = named("btnSaveContent", mainButton(tr("Save"), [this] { Q_EMIT save(); }));
+    auto views = named("Panel70", split(Qt::Vertical, {m_place, m_source}));
+    views->setSizes({1000, 1000});
+    m_source->setFrameShape(QFrame::NoFrame);
+    auto words = column({row({m_words, tr("words in BODY"), stretch}), m_repeats, stretch}, 4);
+    auto counts = row({grow(m_keywords), space(8), words});
+    auto sheet = group(tr("Content"), {makeToolBar(), grow(views), counts, row({stretch, m_save})});
+    auto all = column({grow(sheet)});
+    all->setContentsMargins({});
+    setLayout(all);
+
+    connect(m_source, &QPlainTextEdit::cursorPositionChanged, this, [this] {
+        updateEditable();
+        UpdateFormatButtons();
+        if (m_source->hasFocus() && !m_preview->isPending())
+            m_preview->SyncSourceToPreview();
+    });
+    connect(m_source, &QPlainTextEdit::copyAvailable, this, &ContentEditor::updateEditable);
+    connect(m_preview, &PagePreview::refreshed, this, &ContentEditor::UpdateFormatButtons);
+    connect(QApplication::clipboard(), &QClipboard::dataChanged, this, &ContentEditor::updateEditable);
+}
+
+QLayout *ContentEditor::makeToolBar()
+{
+    const auto tool = [this](const char *name, const QString &text, const QString &picture, Action action, QKeySequence key = {}) {
+        QToolButton *button = named(name, toolButton(picture, text, std::move(action)));
+        if (!key.isEmpty())
+            button->setToolTip(text + " (" + key.toString(QKeySequence::NativeText) + ')');
+        return button;
+    };
+    auto undo = tool("actContentUndo", tr("Undo"), "editor/undo", [this] { m_source->undo(); }, QKeySequence::Undo);
+    auto redo = tool("actContentRedo", tr("Redo"), "editor/redo", [this] { m_source->redo(); }, QKeySequence::Redo);
+    undo->setEnabled(false);
+    redo->setEnabled(false);
+    connect(m_source, &QPlainTextEdit::undoAvailable, undo, &QWidget::setEnabled);
+    connect(m_source, &QPlainTextEdit::redoAvailable, redo, &QWidget::setEnabled);
+    m_cut = tool("actContentCut", tr("Cut"), "editor/cut", [this] { m_source->cut(); }, QKeySequence::Cut);
+    auto copy = tool("actContentCopy", tr("Copy"), "editor/copy", [this] { m_source->copy(); }, QKeySequence::Copy);
+    copy->setEnabled(false);
+    connect(m_source, &QPlainTextEdit::copyAvailable, copy, &QWidget::setEnabled);
+    m_paste = tool("actContentPaste", tr("Paste"), "editor/paste", [this] { m_source->paste(); }, QKeySequence::Paste);
+    auto find = tool("actContentFind", tr("Find"), "editor/find", [this] { Q_EMIT this->find(); }, QKeySequence::Find);
+    const auto format = [&](const char *name, const QString &text, const char *picture, const QString &tag) {
+        QToolButton *button = tool(name, text, picture, {});
+        button->setCheckable(true);
+        connect(button, &QToolButton::clicked, this, [this, tag](bool on) { toggleTag(tag, on); });
+        return m_tags[tag] = button;
+    };
+    auto bold = format("actContentBold", tr("Bold"), "editor/bold", "B");
+    auto italic = format("actContentItalic", tr("Italic"), "editor/italic", "I");
+    auto underline = format("actContentUnderline", tr("Underline"), "editor/underline", "U");
+    m_palette = tool("actContentPalette", tr("Palette"), "editor/palette", [this] { WrapTextColor(); });
+    auto bar = row({undo, redo, space(8), m_cut, copy, m_paste, space(8), find, space(8), bold, italic, underline, m_palette, stretch});
+    bar->setSpacing(2);
+    return bar;
+}
+
+void ContentEditor::showPreviewIn(QWidget *place)
+{
+    place->layout()->addWidget(m_preview);
+    m_preview->show();
+}
+
+void ContentEditor::setProtected(bool readOnly, std::function<bool(int)> locked)
+{
+    m_readOnly = readOnly;
+    m_locked = std::move(locked);
+    m_source->setLocked(m_locked);
+    updateEditable();
+}
+
+void ContentEditor::setChanged(bool changed)
+{
+    m_save->setEnabled(changed);
+}
+
+void ContentEditor::updateEditable()
+{
+    const int from = m_source->selectionStart(), to = m_source->selectionEnd();
+    bool locked = m_readOnly;
+    for (int place = from; m_locked && !locked && place <= to; ++place)
+        locked = m_locked(place);
+    m_source->setReadOnly(locked);
+    m_source->setTextInteractionFlags(m_source->textInteractionFlags() | Qt::TextSelectableByKeyboard);
+    m_cut->setEnabled(!locked && from != to);
+    m_paste->setEnabled(!locked && !QApplication::clipboard()->text().isEmpty());
+    m_palette->setEnabled(!locked);
+    for (QToolButton *button : std::as_const(m_tags))
+        button->setEnabled(!locked);
+}
+
+void ContentEditor::toggleTag(const QString &tag, bool wanted)
+{
+    const QString page = m_source->text();
+    const int from = m_source->selectionStart(), to = m_source->selectionEnd();
+    if (IsFormatTagAt(page, tag, from, to) != wanted) {
+        const TextChange change = ToggleFormatTag(page, tag, from, to, wanted);
+        m_source->replace(change.from, change.length, change.text);
+        m_source->select(change.selectFrom, change.selectTo);
+    }
+    UpdateFormatButtons();
+}
+
+void ContentEditor::WrapTextColor()
+{
+    const QColor color = QColorDialog::getColor(Qt::black, this);
+    if (!color.isValid())
+        return;
+    const int from = m_source->selectionStart(), length = m_source->selectionEnd() - from;
+    const QString open = "<font color=\"" + color.name().toUpper() + "\">";
+    m_source->replace(from, length, open + m_source->text().mid(from, length) + "</font>");
+    m_source->select(from + int(open.size()), from + int(open.size()) + length);
+}
+
+void ContentEditor::UpdateFormatButtons()
+{
+    if (!isVisible())
+        return;
+    const QString page = m_source->text();
+    for (auto button = m_tags.cbegin(); button != m_tags.cend(); ++button)
+        button.value()->setChecked(IsFormatTagAt(page, button.key(), m_source->selectionStart(), m_source->selectionEnd()));
+}
+
+void ContentEditor::countKeywords(const QStringList &keywords)
+{
+    JXHtmlLib::TjxWideHTMLParser parser;
+    const QString page = m_source->text();
+    parser.Parse(page);
+    zqwtool::WideDeleteFromTree(parser.Root, u"script");
+    const JXHtmlLib::TjxWideTagNode *body = parser.Root.Find(u"body");
+    const QString text = body ? body->GetPCData() : QString();
+    m_words->setText(QString::number(zqwtool::GetWordCnt(zqwtool::PrepareText(text))));
+    m_repeats->setVisible(m_keywords->count(keywords, text));
+}
+
+} // namespace Headedit
+
+#include "moc_ContentEditor.cpp"

@@ -1,0 +1,55 @@
+#pragma once
+// The page's source below its preview, with a tool bar for both.
+#include "Headedit/KeywordTable.h"
+#include "Headedit/PagePreview.h"
+#include "Headedit/SourceEdit.h"
+
+class QLabel;
+class QPushButton;
+class QToolButton;
+
+namespace Headedit {
+
+class ContentEditor : public QWidget
+{
+    Q_OBJECT
+
+public:
+    explicit ContentEditor(Downloads *downloads);
+
+    SourceEdit *source() const { return m_source; }
+    PagePreview *preview() const { return m_preview; }
+    // The preview is shown on several tabs, in one at a time.
+    void showPreviewIn(QWidget *place);
+    QWidget *previewPlace() const { return m_place; }
+
+    // None of the page can be changed, or what lies in the locked part of its template can't.
+    void setProtected(bool readOnly, std::function<bool(int place)> locked);
+    void setChanged(bool changed);
+    void countKeywords(const QStringList &keywords);
+
+Q_SIGNALS:
+    void save();
+    void find();
+
+private:
+    QLayout *makeToolBar();
+    void toggleTag(const QString &tag, bool wanted);
+    void WrapTextColor();
+    void UpdateFormatButtons();
+    void updateEditable();
+
+    SourceEdit *m_source;
+    PagePreview *m_preview;
+    QWidget *m_place;
+    KeywordTable *m_keywords;
+    QLabel *m_words;
+    QWidget *m_repeats;
+    QPushButton *m_save;
+    QMap<QString, QToolButton *> m_tags; // "B", "I", "U"
+    QToolButton *m_cut, *m_paste, *m_palette;
+    bool m_readOnly = true;
+    std::function<bool(int)> m_locked;
+};
+
+} // namespace Headedit

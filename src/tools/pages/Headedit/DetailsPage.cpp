@@ -1,0 +1,156 @@
+#include "Headedit/DetailsPage.h"
+#include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkins/Pictures.h"
+
+namespace Headedit {
+
+using namespace zqStSkinCtrls;
+using namespace zqStSkinTree;
+
+constexpr int FewAlts = 3;
+
+DetailsPage::DetailsPage(Kind kind) : m_kind(kind), m_list(new TTree)
+{
+    const auto detail = [this](const TNode &row) -> const PageDetail & { return m_details[size_t(row.data)]; };
+    static const char *const lists[] = {"dbgrHeadings", "dbgrImages", "dbgrLinks"}, *const panels[] = {"Panel72", "Panel107", "Panel88"};
+    const QString titles[] = {tr("Headings"), tr("ALTs"), tr("Links")};
+    const QString texts[] = {tr("Text in headings"), tr("ALT text"), tr("Link text")};
+    const QString subjects[] = {tr("Tag"), tr("Image"), tr("Link URL")};
+    m_list->setObjectName(lists[kind]);
+    m_list->setRootIsDecorated(false);
+    m_list->setFrameShape(QFrame::NoFrame);
+    m_list->setColumns({
+        {.caption = "*", .width = 32, .toolTip = tr("In a read-only area of the page's template"),
+            .fill = [detail](const TNode &row, TCell &cell) { showLock(cell, detail(row).locked); }},
+        {.caption = "#", .width = 44, .align = Qt::AlignRight,
+            .fill = [](const TNode &row, TCell &cell) { cell.value = int(row.data) + 1; }},
+        {.caption = subjects[kind], .width = kind == Headings ? 60 : 260,
+            .fill = [this, detail](const TNode &row, TCell &cell) {
+                const PageDetail &found = detail(row);
+                const QString file = found.address.section('?', 0, 0).section('/', -1).section('\\', -1);
+                cell.text = m_kind == Headings ? found.tag.toUpper() : m_kind == Images ? file : found.address;
+                if (m_kind == Links)
+                    cell.pictures = {zqStSkins::icon(found.kind == PageDetail::TextLink ? "main/plugins/links" : "editor/picture")};
+                else if (m_kind == Images)
+                    cell.toolTip = found.address;
+            }},
+        {.caption = texts[kind], .stretch = true, .editable = true,
+            .fill = [this, detail](const TNode &row, TCell &cell) {
+                cell.text = detail(row).text;
+                if (m_kind == Images && !cell.text.isEmpty()
+                    && std::count_if(m_details.begin(), m_details.begin() + row.data, [](const PageDetail &d) { return !d.text.isEmpty(); }) < FewAlts)
+                    cell.style = "bold";
+            }},
+    });
+    connect(m_list, &TTree::OnNodeFocus, this, &DetailsPage::showFocused);
+    connect(m_list, &TTree::OnNodeEdited, this, [this](const TNode *row, int, const QVariant &value) {
+        const PageDetail changed = m_details[size_t(row->data)]; // the list is made anew meanwhile
+        if (value.toString() != changed.text)
+            Q_EMIT edited(changed, value.toString());
+    });
+
+    if (kind == Images) {
+        m_picture = named("ImagesWB", new zqHtmlPreview::HtmlView([](const QString &) {}));
+    } else {
+        m_place = panel(column({}));
+        m_place->layout()->setContentsMargins({});
+    }
+    auto views = named(panels[kind], split(Qt::Vertical, {m_list, m_picture ? m_picture : m_place}));
+    views->setSizes({1000, 1000});
+    m_save = mainButton(tr("Save"), [this] { Q_EMIT save(); });
+    auto sheet = group(titles[kind], {grow(views), makeCounts(), row({stretch, m_save})});
+    auto all = column({grow(sheet)});
+    all->setContentsMargins({});
+    setLayout(all);
+}
+
+QWidget *DetailsPage::makeCounts()
+{
+    const auto counted = [](const QString &title, KeywordTable *table, QWidget *repeats) {
+        return column({row({styled("bold", new QLabel(title)), stretch, repeats}), table}, 4);
+    };
+    QHBoxLayout *counts;
+    if (m_kind == Headings) {
+        m_first = named("dbgrOptimizationHeadings1", new KeywordTable);
+        m_all = named("dbgrOptimizationHeadings2", new KeywordTable(tr("Headings with keyword")));
+        m_firstRepeats = repeatsWarning("lbh1Warnings");
+        m_repeats = repeatsWarning("lbh2Warnings");
+        counts = row({grow(counted(tr("First heading on the page"), m_first, m_firstRepeats)), space(8),
+            grow(counted(tr("All headings on the page"), m_all, m_repeats))});
+    } else if (m_kind == Images) {
+        m_all = named("dbgrOptimizationImages", new KeywordTable(tr("Frequency in first 3 ALTs"), KeywordTable::Counts));
+        m_repeats = repeatsWarning("lbiWarnings");
+        counts = row({grow(counted(tr("ALT attributes optimization"), m_all, m_repeats))});
+    } else {
+        m_all = named("dbgrOptimizationLinks", new KeywordTable(tr("Links with keyword")));
+        m_repeats = repeatsWarning("lblWarnings");
+        counts = row({grow(counted(tr("Links optimization"), m_all, m_repeats))});
+    }
+    counts->setContentsMargins(12, 8, 12, 12);
+    return panel(counts);
+}
+
+void DetailsPage::show(const PageAnalysis &page)
+{
+    const TNode *focused = m_list->GetNodeFocused();
+    const qintptr before = focused ? focused->data : 0;
+    m_details = m_kind == Headings ? page.headings : m_kind == Images ? page.images : page.links;
+    m_list->Clear();
+    m_list->addRows(int(m_details.size()));
+    const auto rows = m_list->Root()->children();
+    if (before < qintptr(rows.size()))
+        m_list->SetNodeFocused(rows[size_t(before)]);
+    showFocused();
+}
+
+void DetailsPage::showFocused()
+{
+    const TNode *row = m_list->GetNodeFocused();
+    const PageDetail *detail = row ? &m_details[size_t(row->data)] : nullptr;
+    const bool editable = detail && !m_readOnly && !(m_keepLocked && detail->locked);
+    m_list->setEditTriggers(editable ? QAbstractItemView::DoubleClicked | QAbstractItemView::EditKeyPressed | QAbstractItemView::SelectedClicked
+                                     : QAbstractItemView::NoEditTriggers);
+    if (m_picture)
+        m_picture->setPage(detail ? "<body style='text-align:center'><img src=\"" + detail->address.toHtmlEscaped() + "\">" : QString(), m_sources);
+    if (detail && isVisible())
+        Q_EMIT this->focused(*detail);
+}
+
+void DetailsPage::setProtected(bool readOnly, bool keepLocked)
+{
+    m_readOnly = readOnly;
+    m_keepLocked = keepLocked;
+    showFocused();
+}
+
+void DetailsPage::setChanged(bool changed)
+{
+    m_save->setEnabled(changed);
+}
+
+void DetailsPage::countKeywords(const QStringList &keywords, const JXHtmlLib::TjxWideHTMLParser &page)
+{
+    QStringList firstAlts;
+    for (const PageDetail &detail : m_details) {
+        if (m_kind == Images && !detail.text.isEmpty() && firstAlts.size() < FewAlts)
+            firstAlts += zqwtool::PrepareText(detail.text);
+    }
+    std::vector<KeywordTable::Row> rows;
+    for (const QString &keyword : keywords) {
+        const QString phrase = zqwtool::PrepareText(keyword);
+        const auto count = m_kind == Headings ? zqwtool::GetAllHeadingParametersCore
+                           : m_kind == Images ? zqwtool::GetALTParametersCore : zqwtool::GetLinksParametersCore;
+        const zqwtool::AreaParameters found = count(page, phrase);
+        double share = found.share;
+        if (m_kind == Images)
+            share = std::accumulate(firstAlts.begin(), firstAlts.end(), 0, [&](int sum, const QString &alt) { return sum + zqwtool::WordCount(phrase, alt); });
+        rows.push_back({keyword, double(found.occurrences), share, found.density, false, false, found.repeated});
+    }
+    m_repeats->setVisible(m_all->setRows(rows));
+    if (m_first)
+        m_firstRepeats->setVisible(m_first->count(keywords, m_details.empty() ? QString() : m_details.front().text));
+}
+
+} // namespace Headedit
+
+#include "moc_DetailsPage.cpp"

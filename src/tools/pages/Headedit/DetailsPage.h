@@ -1,0 +1,47 @@
+#pragma once
+// The headings, pictures or links of the page: their texts can be changed in the list.
+#include "Headedit/KeywordTable.h"
+#include "Headedit/PageDocument.h"
+#include "zqHtmlPreview/HtmlView.h"
+
+class QPushButton;
+
+namespace Headedit {
+
+class DetailsPage : public QWidget
+{
+    Q_OBJECT
+
+public:
+    enum Kind { Headings, Images, Links };
+    explicit DetailsPage(Kind kind);
+
+    QWidget *previewPlace() const { return m_place; } // none for pictures, which are shown by themselves
+    void setSources(const zqHtmlPreview::PageSources &sources) { m_sources = sources; }
+    void show(const PageAnalysis &page); // keeps the chosen row
+    void setProtected(bool readOnly, bool keepLocked);
+    void setChanged(bool changed);
+    void countKeywords(const QStringList &keywords, const JXHtmlLib::TjxWideHTMLParser &page);
+
+Q_SIGNALS:
+    void focused(const Headedit::PageDetail &detail);
+    void edited(const Headedit::PageDetail &detail, const QString &text);
+    void save();
+
+private:
+    QWidget *makeCounts();
+    void showFocused();
+
+    const Kind m_kind;
+    std::vector<PageDetail> m_details;
+    zqHtmlPreview::PageSources m_sources;
+    zqStSkinTree::TTree *m_list;
+    QWidget *m_place = nullptr;
+    zqHtmlPreview::HtmlView *m_picture = nullptr;
+    KeywordTable *m_first = nullptr, *m_all; // of the first heading; of all
+    QWidget *m_firstRepeats = nullptr, *m_repeats;
+    QPushButton *m_save;
+    bool m_readOnly = false, m_keepLocked = false;
+};
+
+} // namespace Headedit

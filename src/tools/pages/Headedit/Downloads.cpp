@@ -1,0 +1,42 @@
+#include "Headedit/Downloads.h"
+#include "core/Coreinst.h"
+#include "core/Jobs.h"
+#include "zqBase/BaseThread.h"
+#include <QPointer>
+
+namespace Headedit {
+
+constexpr qint64 Largest = 16 << 20;
+
+Downloads::~Downloads()
+{
+    if (const auto queue = core::manager<core::IJobManager>("jobqueue"))
+        queue->Cancel(m_group);
+}
+
+const platform::HttpAnswer *Downloads::get(const QString &address)
+{
+    if (const auto found = m_answers.constFind(address); found != m_answers.cend())
+        return found->get();
+    m_answers.insert(address, nullptr);
+    core::runJob(m_group, [address, window = QPointer<Downloads>(this)](zqBase::TBaseThread &thread) {
+        auto answer = std::make_shared<platform::HttpAnswer>();
+        try {
+            *answer = platform::fetch({.url = address, .total = std::chrono::minutes(1), .maxBody = Largest, .askLogin = false,
+                .stopped = [&thread] { return thread.GetStopped(); }});
+        } catch (const Exception &error) {
+            answer->text = error.text();
+        }
+        thread.AsyncPost([address, answer, window] {
+            if (!window)
+                return;
+            window->m_answers[address] = answer;
+            Q_EMIT window->finished(address);
+        });
+    });
+    return nullptr;
+}
+
+} // namespace Headedit
+
+#include "moc_Downloads.cpp"

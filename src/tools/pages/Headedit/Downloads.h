@@ -1,0 +1,29 @@
+#pragma once
+// What a window gets from the web: each address once, in the background. Main thread only.
+#include "platform/Http.h"
+#include <QHash>
+#include <QObject>
+
+namespace Headedit {
+
+class Downloads : public QObject
+{
+    Q_OBJECT
+
+public:
+    explicit Downloads(qintptr jobGroup) : m_group(jobGroup) {}
+    ~Downloads() override;
+
+    // None while it is on its way; finished() tells when it is there, or isn't to be had.
+    const platform::HttpAnswer *get(const QString &address);
+
+Q_SIGNALS:
+    void finished(const QString &address);
+
+private:
+    struct Shared;
+    const qintptr m_group;
+    QHash<QString, std::shared_ptr<platform::HttpAnswer>> m_answers; // null: on its way
+};
+
+} // namespace Headedit

@@ -1,0 +1,267 @@
+#include "Headedit/MetaTags.h"
+#include "JXHtmlLib/JXWideHTMLParser.h"
+#include "platform/Exception.h"
+#include "platform/Text.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include <QCache>
+#include <QDateTime>
+#include <QFileInfo>
+#include <QRegularExpression>
+#include <mutex>
+#include <ranges>
+
+namespace Headedit {
+
+using JXHtmlLib::TjxWideTagNode;
+
+const std::array<QString, MetaTagCount> &MetaTagNames()
+{
+    static const std::array<QString, MetaTagCount> names{"title", "description", "keywords", "robots", "author", "email", "copyright",
+        "content-type", "revisit-after", "pragma", "distribution", "rating", "language", "refresh", "generator", "expires"};
+    return names;
+}
+
+namespace {
+
+struct Tag
+{
+    QString name; // in lower case; of a meta tag what it tells
+    int from, to; // a title ends behind its end tag
+    QString value;
+};
+
+struct Head
+{
+    std::vector<Tag> tags; // the title and the meta tags
+    int start = -1;        // behind the head's start tag
+    int html = -1;         // behind that one
+};
+
+int endOfTag(const QString &text, const TjxWideTagNode &node)
+{
+    return int(text.indexOf(u'>', node.Position + node.TagText.size())) + 1;
+}
+
+Tag titleTag(const QString &text, const TjxWideTagNode &node)
+{
+    const int from = endOfTag(text, node);
+    int end = int(text.indexOf(u"</title", from, Qt::CaseInsensitive));
+    const int value = end;
+    if (end < 0) // it was never closed
+        end = int(text.indexOf(u'<', from));
+    else
+        end = int(text.indexOf(u'>', end)) + 1;
+    return {"title", node.Position - 1, end > 0 ? end : from, value < 0 ? QString() : text.sliced(from, value - from)};
+}
+
+QString metaName(const TjxWideTagNode &node)
+{
+    for (const char16_t *param : {u"name", u"http-equiv"}) {
+        if (const QStringView name = node.GetParam(param).trimmed(); !name.isEmpty())
+            return name.toString().toLower();
+    }
+    return node.ParamExists(u"charset") ? "charset" : QString();
+}
+
+Head readHead(const QString &text)
+{
+    JXHtmlLib::TjxWideHTMLParser parser;
+    parser.Parse(text);
+    Head head;
+    bool hasTitle = false;
+    for (const TjxWideTagNode *node = parser.Root.FirstChild(); node; node = node->Following(&parser.Root)) {
+        if (node->NodeType != JXHtmlLib::ntElement || node->InScript)
+            continue;
+        if (node->Is(u"meta")) {
+            const QString name = metaName(*node);
+            if (!name.isEmpty())
+                head.tags.push_back({name, node->Position - 1, endOfTag(text, *node), node->GetParam(u"content").toString()});
+        } else if (!hasTitle && node->Is(u"title")) {
+            hasTitle = true;
+            head.tags.push_back(titleTag(text, *node));
+        } else if (head.start < 0 && node->Is(u"head")) {
+            head.start = endOfTag(text, *node);
+        } else if (head.html < 0 && node->Is(u"html")) {
+            head.html = endOfTag(text, *node);
+        }
+    }
+    return head;
+}
+
+// What the page's lines end with; nothing when it has only one.
+QString lineEnd(const QString &text)
+{
+    static const QRegularExpression end("\\r\\n?|\\n");
+    return end.match(text).captured();
+}
+
+bool isSpace(QChar c)
+{
+    return c == u' ' || c == u'\t';
+}
+
+// A tag on lines of its own goes with them.
+void removeTag(QString &text, const Tag &tag)
+{
+    int from = tag.from, to = tag.to;
+    while (from > 0 && isSpace(text[from - 1]))
+        --from;
+    while (to < text.size() && isSpace(text[to]))
+        ++to;
+    const bool startsLine = !from || text[from - 1] == u'\n' || text[from - 1] == u'\r';
+    const QString end = lineEnd(text.sliced(to, std::min<qsizetype>(2, text.size() - to)));
+    if (startsLine && !end.isEmpty() && text.sliced(to).startsWith(end))
+        text.remove(from, to + end.size() - from);
+    else
+        text.remove(tag.from, tag.to - tag.from);
+}
+
+// Behind another tag, on a line of its own when that one ends its line.
+void insertTag(QString &text, int behind, int indentOf, const QString &tag)
+{
+    static const QRegularExpression rest("[ \\t]*(\\r\\n?|\\n)([ \\t]*)");
+    const auto match = rest.match(text, behind, QRegularExpression::NormalMatch, QRegularExpression::AnchorAtOffsetMatchOption);
+    if (!match.hasMatch()) {
+        text.insert(behind, tag);
+        return;
+    }
+    int from = indentOf;
+    while (from > 0 && isSpace(text[from - 1]))
+        --from;
+    const QString indent = indentOf < 0 ? match.captured(2) : text.sliced(from, indentOf - from);
+    text.insert(match.capturedEnd(1), indent + tag + match.captured(1));
+}
+
+void addHead(QString &text, int html, const QString &tag)
+{
+    static const QRegularExpression documentType("^\\s*<!DOCTYPE[^>]*>\\s*", QRegularExpression::CaseInsensitiveOption);
+    const QString end = text.contains(u'\n') ? lineEnd(text) : "\r\n";
+    const QString head = "<head>" + end + tag + end + "</head>" + end;
+    if (html >= 0) {
+        text.insert(html, end + head);
+        return;
+    }
+    text.insert(documentType.match(text).capturedLength(), "<html>" + end + head + "<body>" + end);
+    text += "</body></html>";
+}
+
+} // namespace
+
+PageMeta AnalysePageMeta(const QString &text)
+{
+    PageMeta meta;
+    const TemplateRegions regions = FindTemplateRegions(text);
+    for (const Tag &tag : readHead(text).tags) {
+        const auto found = std::ranges::find(MetaTagNames(), tag.name);
+        if (found == MetaTagNames().end())
+            continue;
+        const size_t index = size_t(found - MetaTagNames().begin());
+        if (meta.values[index].isEmpty())
+            meta.values[index] = tag.value;
+        meta.locked[index] = InLockedRegion(tag.from, regions, tag.to - tag.from);
+    }
+    return meta;
+}
+
+PageMeta AnalyzePageMeta(const QString &fileName)
+{
+    struct Known
+    {
+        QDateTime time;
+        qint64 size;
+        PageMeta meta;
+    };
+    static std::mutex mutex;
+    static QCache<QString, Known> cache(20000);
+    const QFileInfo file(fileName);
+    {
+        const std::lock_guard lock(mutex);
+        const Known *known = cache[fileName];
+        if (known && known->time == file.lastModified() && known->size == file.size())
+            return known->meta;
+    }
+    const PageMeta meta = AnalysePageMeta(LoadPage(fileName).text);
+    const std::lock_guard lock(mutex);
+    cache.insert(fileName, new Known{file.lastModified(), file.size(), meta});
+    return meta;
+}
+
+bool ApplyTagChange(QString &text, const TagChange &change, bool keepLocked)
+{
+    const TemplateRegions regions = keepLocked ? FindTemplateRegions(text) : TemplateRegions();
+    const Head head = readHead(text);
+    const QString name = change.name.toLower();
+    std::vector<Tag> same;
+    std::ranges::copy_if(head.tags, std::back_inserter(same), [&](const Tag &tag) { return tag.name == name; });
+    if (name == "title" && same.size() > 1) // others are those of drawings
+        same.resize(1);
+    if (std::ranges::any_of(same, [&](const Tag &tag) { return InLockedRegion(tag.from, regions, tag.to - tag.from); }))
+        return false;
+    for (size_t i = same.size(); i-- > 1;)
+        removeTag(text, same[i]);
+
+    QString tag = change.tag;
+    const auto close = [&](bool closed) {
+        if (closed && tag.startsWith("<meta") && !tag.endsWith("/>"))
+            tag.insert(tag.size() - 1, u'/');
+    };
+    if (!same.empty()) {
+        const Tag &old = same.front();
+        close(text[old.to - 2] == u'/');
+        if (tag.isEmpty())
+            removeTag(text, old);
+        else
+            text.replace(old.from, old.to - old.from, tag);
+        return true;
+    }
+    if (tag.isEmpty())
+        return true;
+    close(text.contains("/>"));
+    const auto insert = [&](int behind, int indentOf) {
+        const bool allowed = !InLockedRegion(behind, regions);
+        if (allowed)
+            insertTag(text, behind, indentOf, tag);
+        return allowed;
+    };
+    const auto isMeta = [](const Tag &each) { return each.name != "title"; };
+    const auto metas = std::ranges::count_if(head.tags, isMeta);
+    if (metas && name != "title") {
+        const Tag last = *std::ranges::find_if(head.tags.rbegin(), head.tags.rend(), isMeta);
+        return insert(last.to, last.from);
+    }
+    if (head.start >= 0)
+        return insert(head.start, -1);
+    if (!head.tags.empty())
+        return insert(head.tags.back().to, head.tags.back().from);
+    addHead(text, head.html, tag);
+    return true;
+}
+
+static void save(const QString &fileName, const std::vector<TagChange> &changes, const SaveMetaOptions &options, bool &goesOn,
+    std::vector<MetaFailure> &failures)
+{
+    EditPage(fileName, [&](PageText &page) {
+        for (const TagChange &change : changes) {
+            if (!ApplyTagChange(page.text, change, options.keepLocked))
+                failures.push_back({fileName, change.name});
+        }
+        goesOn = !page.guessedCharset || !options.correctCharset || options.correctCharset(fileName);
+        return goesOn;
+    });
+}
+
+std::vector<MetaFailure> SaveMeta(const QStringList &fileNames, const std::vector<TagChange> &changes, const SaveMetaOptions &options)
+{
+    std::vector<MetaFailure> failures;
+    bool goesOn = true;
+    for (int i = 0; goesOn && i < fileNames.size() && (!options.progress || options.progress(i)); ++i) {
+        try {
+            save(fileNames[i], changes, options, goesOn, failures);
+        } catch (const Exception &error) {
+            LogPageError(options.project, fileNames[i], error);
+        }
+    }
+    return failures;
+}
+
+} // namespace Headedit

@@ -1,0 +1,46 @@
+#pragma once
+// The title and the meta tags in the files of pages. Any thread.
+#include "Headedit/PageDocument.h"
+#include <QStringList>
+#include <array>
+#include <functional>
+
+namespace Headedit {
+
+enum MetaTag {
+    Title, Description, Keywords, Robots, Author, Email, Copyright, ContentType, RevisitAfter, Pragma, Distribution, Rating, Language,
+    Refresh, Generator, Expires, MetaTagCount
+};
+const std::array<QString, MetaTagCount> &MetaTagNames(); // "revisit-after"
+
+struct PageMeta
+{
+    std::array<QString, MetaTagCount> values; // as they stand in the page
+    std::array<bool, MetaTagCount> locked{};  // lies in a locked template region
+};
+PageMeta AnalysePageMeta(const QString &text);
+PageMeta AnalyzePageMeta(const QString &fileName); // read once until the file changes; throws when it can't be read
+
+struct TagChange
+{
+    QString name; // "Revisit-After"
+    QString tag;  // the new one, all of it; empty: it goes
+};
+// False when a locked region is in the way: then nothing of it is done.
+bool ApplyTagChange(QString &text, const TagChange &change, bool keepLocked);
+
+struct MetaFailure
+{
+    QString fileName, tag;
+};
+struct SaveMetaOptions
+{
+    int project = 0;         // for the log, which tells what couldn't be read or written
+    bool keepLocked = false; // the Dreamweaver mode
+    std::function<bool(int page)> progress{}; // false ends it before that page
+    std::function<bool(const QString &fileName)> correctCharset{};  // the page declares an unknown one; false ends it there as well
+};
+// Makes all changes in all pages; tells those that locked regions didn't let happen.
+std::vector<MetaFailure> SaveMeta(const QStringList &fileNames, const std::vector<TagChange> &changes, const SaveMetaOptions &options);
+
+} // namespace Headedit

@@ -1,0 +1,155 @@
+#include "Headedit/PageCharset.h"
+#include "zqUTF/BasicUTF.h"
+#include "zqUTF/CodePages.h"
+#include "zqUTF/Converting.h"
+#include <QRegularExpression>
+#include <algorithm>
+
+namespace Headedit {
+
+using namespace zqUTF;
+
+constexpr quint16 Utf16 = 1200, Utf16BigEndian = 1201, Ascii = 20127, Latin1 = 28591, Windows1252 = 1252, Utf8 = 65001;
+
+static bool isUtf16(quint16 codePage)
+{
+    return codePage == Utf16 || codePage == Utf16BigEndian;
+}
+
+struct Declaration
+{
+    QString name;
+    qsizetype place = 0;
+    quint16 codePage = 0; // 0: unknown
+};
+
+static Declaration declaration(const QString &page)
+{
+    static const QRegularExpression tag("<!--.*?-->|<meta\\b(?![^>]*\\bname\\s*=)[^>]*?\\bcharset\\s*=\\s*[\"']?\\s*([^\\s\"'/>;]+)",
+        QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
+    for (auto found = tag.globalMatch(page); found.hasNext();) {
+        const auto match = found.next();
+        if (match.capturedLength(1) <= 0)
+            continue;
+        const quint16 codePage = GetCodePage(match.capturedView(1));
+        // What can be read byte by byte isn't UTF-16, whatever it says.
+        return {match.captured(1), match.capturedStart(1), ValidateCodePage(codePage) ? isUtf16(codePage) ? Utf8 : codePage : quint16(0)};
+    }
+    return {};
+}
+
+static bool isEscape(QChar c)
+{
+    return c >= u'\uEF00' && c <= u'\uEFFF';
+}
+
+PageCharset::PageCharset(const QByteArray &page)
+{
+    const bool isEven = page.size() % 2 == 0;
+    if (page.startsWith("\xEF\xBB\xBF"))
+        m_mark = page.first(3);
+    else if (isEven && (page.startsWith("\xFF\xFE") || page.startsWith("\xFE\xFF")))
+        m_mark = page.first(2);
+    if (m_mark.size() == 2 || (isEven && (page.startsWith(QByteArrayView("<\0", 2)) || page.startsWith(QByteArrayView("\0<", 2)))))
+        m_codePage = page[0] == '\xFF' || page[0] == '<' ? Utf16 : Utf16BigEndian;
+
+    const Declaration declared = declaration(isUtf16(m_codePage) ? toText(page) : QString::fromLatin1(page));
+    m_declared = declared.codePage;
+    if (!m_mark.isEmpty() || isUtf16(m_codePage))
+        return;
+    m_isGuessed = !declared.name.isEmpty() && !m_declared;
+    m_codePage = m_declared ? m_declared : page.isValidUtf8() ? Utf8 : Windows1252;
+    // Who wrote such bytes meant Windows-1252, and browsers read them so.
+    const auto isBeyond = [this](char c) { return quint8(c) >= 0x80 && (m_codePage == Ascii || quint8(c) < 0xA0); };
+    if ((m_codePage == Ascii || m_codePage == Latin1) && std::ranges::any_of(page, isBeyond))
+        m_codePage = Windows1252;
+}
+
+QString PageCharset::toText(QByteArrayView bytes) const
+{
+    if (m_codePage == Utf8)
+        return QString::fromUtf8(bytes);
+    if (m_codePage == Latin1) // the tables take it for Windows-1252
+        return QString::fromLatin1(bytes);
+    if (!isUtf16(m_codePage))
+        return StringToUnicode(bytes, m_codePage);
+    const QString text = CopyBufferToUnicode(bytes);
+    return m_codePage == Utf16 ? text : FUnicodeChangeEndian(text);
+}
+
+QByteArray PageCharset::toBytes(QStringView text) const
+{
+    if (m_codePage == Utf8)
+        return text.toUtf8();
+    if (m_codePage == Latin1)
+        return text.toLatin1();
+    if (!isUtf16(m_codePage))
+        return UnicodeToString(text, m_codePage);
+    return CopyBufferToAnsi(m_codePage == Utf16 ? text.toString() : FUnicodeChangeEndian(text.toString()));
+}
+
+QString PageCharset::decode(const QByteArray &page) const
+{
+    return decodeAll(QByteArrayView(page).sliced(m_mark.size()));
+}
+
+// Only around what doesn't come back as it was one looks character by character.
+QString PageCharset::decodeAll(QByteArrayView bytes) const
+{
+    QString text = toText(bytes);
+    if (isUtf16(m_codePage) || (std::ranges::none_of(text, isEscape) && toBytes(text) == bytes))
+        return text;
+    qsizetype middle = bytes.indexOf(' ', bytes.size() / 2); // no part of another character in any of these sets
+    if (middle <= 0)
+        middle = bytes.lastIndexOf(' ', bytes.size() / 2);
+    if (middle > 0)
+        return decodeAll(bytes.first(middle)) + decodeAll(bytes.sliced(middle));
+
+    text.clear();
+    while (!bytes.isEmpty()) {
+        qsizetype length = 1;
+        QString character;
+        for (; length <= std::min<qsizetype>(4, bytes.size()); ++length) {
+            character = toText(bytes.first(length));
+            if (!character.isEmpty() && !isEscape(character[0]) && toBytes(character) == bytes.first(length))
+                break;
+        }
+        if (length > std::min<qsizetype>(4, bytes.size())) {
+            length = 1;
+            character = QChar(0xEF00 + quint8(bytes[0]));
+        }
+        text += character;
+        bytes = bytes.sliced(length);
+    }
+    return text;
+}
+
+QByteArray PageCharset::encode(QString text) const
+{
+    PageCharset used = *this;
+    const Declaration declared = declaration(text);
+    if (declared.codePage && declared.codePage != m_declared && !isUtf16(m_codePage)) {
+        used.m_codePage = declared.codePage;
+        if (declared.codePage != Utf8)
+            used.m_mark.clear();
+    } else if (!declared.name.isEmpty() && !declared.codePage) {
+        text.replace(declared.place, declared.name.size(), GetCharsetName(m_codePage));
+    }
+    return used.m_mark + used.encodeAll(text);
+}
+
+QByteArray PageCharset::encodeAll(QStringView text) const
+{
+    const QByteArray bytes = toBytes(text);
+    if (isUtf16(m_codePage) || (std::ranges::none_of(text, isEscape) && toText(bytes) == text))
+        return bytes;
+    const bool isPair = text.size() == 2 && text[0].isHighSurrogate();
+    if (text.size() == 1 && isEscape(text[0]))
+        return QByteArray(1, char(text[0].unicode()));
+    if (text.size() == 1 || isPair)
+        return "&#" + QByteArray::number(isPair ? QChar::surrogateToUcs4(text[0], text[1]) : text[0].unicode()) + ';';
+    const qsizetype middle = text.size() / 2 + (text[text.size() / 2].isLowSurrogate() && text.size() > 2);
+    return encodeAll(text.first(middle)) + encodeAll(text.sliced(middle));
+}
+
+} // namespace Headedit

@@ -1,0 +1,30 @@
+#pragma once
+// A page between its bytes and text so that nothing is lost: what isn't edited has the same bytes again.
+#include <QString>
+
+namespace Headedit {
+
+class PageCharset
+{
+public:
+    PageCharset() = default; // UTF-8
+    explicit PageCharset(const QByteArray &page); // its own: by its mark, else by what it declares, else by its bytes
+
+    // Bytes that mean nothing in the character set are characters from U+EF00 on.
+    QString decode(const QByteArray &page) const;
+    // What the character set lacks becomes "&#1078;". A page that declares another one than before is written in that.
+    QByteArray encode(QString text) const;
+    bool isGuessed() const { return m_isGuessed; } // the page declares a character set that nobody knows
+
+private:
+    QString toText(QByteArrayView bytes) const;
+    QByteArray toBytes(QStringView text) const;
+    QString decodeAll(QByteArrayView bytes) const;
+    QByteArray encodeAll(QStringView text) const;
+
+    quint16 m_codePage = 65001, m_declared = 0;
+    QByteArray m_mark;
+    bool m_isGuessed = false;
+};
+
+} // namespace Headedit

@@ -1,0 +1,174 @@
+#include "Headedit/PageDocument.h"
+#include "Headedit/PageCharset.h"
+#include "JXHtmlLib/JXWideHTMLParser.h"
+#include "platform/Files.h"
+#include "platform/Text.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include <QFile>
+#include <QRegularExpression>
+#include <ranges>
+#include <set>
+
+namespace Headedit {
+
+using JXHtmlLib::TjxWideTagNode;
+
+PageText LoadPage(const QString &fileName)
+{
+    const QByteArray page = platform::readFile(fileName);
+    const PageCharset charset(page);
+    return {charset.decode(page), charset.isGuessed()};
+}
+
+static void write(const QString &fileName, const QByteArray &old, const QByteArray &page)
+{
+    if (page != old || !QFile::exists(fileName))
+        platform::writeFile(fileName, page);
+}
+
+void SavePage(const QString &fileName, const QString &text)
+{
+    const QByteArray old = QFile::exists(fileName) ? platform::readFile(fileName) : QByteArray();
+    write(fileName, old, PageCharset(old).encode(text));
+}
+
+void EditPage(const QString &fileName, const std::function<bool(PageText &page)> &edit)
+{
+    const QByteArray old = platform::readFile(fileName);
+    const PageCharset charset(old);
+    PageText page{charset.decode(old), charset.isGuessed()};
+    if (edit(page))
+        write(fileName, old, charset.encode(page.text));
+}
+
+void LogPageError(int project, const QString &fileName, const Exception &error)
+{
+    const QString missing = tr("File %1 not found. It might have been deleted. Please select \"Setup\" tab and click \"Manage list\" button.");
+    zqVaxoUtils::MessageToMeX("Editor", project, QFile::exists(fileName) ? error.text() : missing.arg(fileName), core::LogError);
+}
+
+TemplateRegions FindTemplateRegions(const QString &text)
+{
+    static const auto options = QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption;
+    static const QRegularExpression whole("<!-- InstanceBegin template=.*?<!-- InstanceEnd -->", options);
+    static const QRegularExpression part("<!-- InstanceBeginEditable name=.*?-->(.*?)<!-- InstanceEndEditable -->", options);
+    TemplateRegions regions;
+    if (const auto match = whole.match(text); match.hasMatch())
+        regions.push_back({int(match.capturedStart()), int(match.capturedEnd()), true});
+    for (auto parts = part.globalMatch(text); !regions.empty() && parts.hasNext();) {
+        const auto match = parts.next();
+        regions.push_back({int(match.capturedStart(1)), int(match.capturedEnd(1)), false});
+    }
+    return regions;
+}
+
+bool InLockedRegion(int place, const TemplateRegions &regions, int length)
+{
+    const int end = place + length;
+    const auto holds = [&](const TemplateRegion &region) { return !region.locked && region.from <= place && end <= region.to; };
+    const auto touches = [&](const TemplateRegion &region) { return region.locked && region.from < end + !length && place < region.to; };
+    return std::ranges::any_of(regions, touches) && std::ranges::none_of(regions, holds);
+}
+
+namespace {
+
+class Analyser
+{
+public:
+    explicit Analyser(const QString &text) : m_text(text) { m_page.regions = FindTemplateRegions(text); }
+    PageAnalysis run();
+
+private:
+    int endOfTag(const TjxWideTagNode &node) const;
+    void addContent(std::vector<PageDetail> &list, PageDetail::Kind kind, const TjxWideTagNode &node, QStringView address);
+    void addAlt(std::vector<PageDetail> &list, PageDetail::Kind kind, const TjxWideTagNode &node, QStringView address);
+
+    const QString &m_text;
+    PageAnalysis m_page;
+    std::set<QString> m_neverClosed; // from some place on
+};
+
+// The only thing in a link.
+const TjxWideTagNode *onlyImage(const TjxWideTagNode &link)
+{
+    const TjxWideTagNode *image = nullptr;
+    for (const TjxWideTagNode *node = link.FirstChild(); node; node = node->Next()) {
+        if (node->NodeType == JXHtmlLib::ntPCData && node->Text.trimmed().isEmpty())
+            continue;
+        if (image || !node->Is(u"img"))
+            return nullptr;
+        image = node;
+    }
+    return image;
+}
+
+PageAnalysis Analyser::run()
+{
+    JXHtmlLib::TjxWideHTMLParser parser;
+    parser.Parse(m_text);
+    for (const TjxWideTagNode *node = parser.Root.FirstChild(); node; node = node->Following(&parser.Root)) {
+        if (node->NodeType != JXHtmlLib::ntElement || node->InScript)
+            continue;
+        const QStringView name = node->Name;
+        if (name.size() == 2 && name[0].toLower() == u'h' && name[1] >= u'1' && name[1] <= u'6')
+            addContent(m_page.headings, PageDetail::Heading, *node, {});
+        else if (node->Is(u"img") && node->ParamExists(u"src"))
+            addAlt(m_page.images, PageDetail::Image, *node, node->GetParam(u"src"));
+        else if (node->Is(u"area") && node->ParamExists(u"href"))
+            addAlt(m_page.links, PageDetail::Area, *node, node->GetParam(u"href"));
+        else if (node->Is(u"a") && node->ParamExists(u"href")) {
+            if (const TjxWideTagNode *image = onlyImage(*node))
+                addAlt(m_page.links, PageDetail::ImageLink, *image, node->GetParam(u"href"));
+            else
+                addContent(m_page.links, PageDetail::TextLink, *node, node->GetParam(u"href"));
+        }
+    }
+    return std::move(m_page);
+}
+
+// Behind the closing bracket.
+int Analyser::endOfTag(const TjxWideTagNode &node) const
+{
+    return int(m_text.indexOf(u'>', node.Position + node.TagText.size())) + 1;
+}
+
+void Analyser::addContent(std::vector<PageDetail> &list, PageDetail::Kind kind, const TjxWideTagNode &node, QStringView address)
+{
+    const QString close = "</" + node.Name.toString().toLower();
+    const int from = endOfTag(node);
+    const int to = m_neverClosed.contains(close) ? -1 : int(m_text.indexOf(close, from, Qt::CaseInsensitive));
+    if (to < 0) {
+        m_neverClosed.insert(close);
+        return;
+    }
+    list.push_back({kind, node.Name.toString(), address.toString(), m_text.sliced(from, to - from), from, to - from, {},
+        InLockedRegion(from, m_page.regions, to - from)});
+}
+
+void Analyser::addAlt(std::vector<PageDetail> &list, PageDetail::Kind kind, const TjxWideTagNode &node, QStringView address)
+{
+    static const QRegularExpression value("\\s*=\\s*(\"[^\"]*\"|'[^']*'|\\S*)");
+    const QStringView tag = node.TagText;
+    PageDetail detail{kind, node.Name.toString(), address.toString(), {}, int(node.Position + tag.trimmed().size()), 0, " alt="};
+    const auto alt = std::ranges::find_if(node.Params, [](const auto &param) { return !param.Name.compare(u"alt", Qt::CaseInsensitive); });
+    if (alt != node.Params.end()) {
+        const qsizetype name = alt->Name.data() - tag.data();
+        const auto match = value.match(tag, name + 3, QRegularExpression::NormalMatch, QRegularExpression::AnchorAtOffsetMatchOption);
+        const bool hasValue = match.hasMatch();
+        detail.place = int(node.Position + (hasValue ? match.capturedStart(1) : name));
+        detail.length = hasValue ? int(match.capturedLength(1)) : 3;
+        detail.before = hasValue ? QString() : QStringLiteral("alt=");
+        detail.text = alt->Value.toString();
+    }
+    detail.locked = InLockedRegion(detail.place, m_page.regions, detail.length);
+    list.push_back(detail);
+}
+
+} // namespace
+
+PageAnalysis AnalysePage(const QString &text)
+{
+    return Analyser(text).run();
+}
+
+} // namespace Headedit

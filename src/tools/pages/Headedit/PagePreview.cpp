@@ -1,0 +1,309 @@
+#include "Headedit/PagePreview.h"
+#include "Headedit/Downloads.h"
+#include "Headedit/SourceEdit.h"
+#include "zqStSkins/cssColors.h"
+#include "zqUTF/EncodingUtils.h"
+#include <QApplication>
+#include <QElapsedTimer>
+#include <QKeyEvent>
+#include <QPainter>
+#include <QRegularExpression>
+#include <QScrollBar>
+
+namespace Headedit {
+
+using zqHtmlPreview::HtmlPage;
+
+constexpr int LeastInterval = 200;
+
+PagePreview::PagePreview(SourceEdit *source, Downloads *downloads)
+    : HtmlView([](const QString &) {}), m_source(source)
+{
+    m_from.web = [downloads](const QString &address) {
+        const platform::HttpAnswer *answer = downloads->get(address);
+        return answer && answer->status / 100 == 2 ? answer->body : QByteArray();
+    };
+    connect(downloads, &Downloads::finished, this, [this] { m_refresh.start(); });
+    m_refresh.setSingleShot(true);
+    m_refresh.setInterval(LeastInterval);
+    connect(&m_refresh, &QTimer::timeout, this, &PagePreview::RefreshPreview);
+    connect(source, &QPlainTextEdit::textChanged, this, [this] {
+        if (!m_refresh.isActive())
+            m_refresh.start();
+    });
+}
+
+void PagePreview::setSources(const QString &folder, const QString &root)
+{
+    m_from.folder = folder;
+    m_from.root = root;
+}
+
+// A page that takes long is shown again less often while somebody types.
+void PagePreview::RefreshPreview()
+{
+    m_refresh.stop();
+    m_stale = !isVisible();
+    if (m_stale)
+        return;
+    QElapsedTimer time;
+    time.start();
+    const int top = verticalScrollBar()->value(), left = horizontalScrollBar()->value();
+    const QString text = m_source->text();
+    setPage(text, m_from);
+    match(lettersOf(text));
+    verticalScrollBar()->setValue(top);
+    horizontalScrollBar()->setValue(left);
+    m_refresh.setInterval(std::max(int(time.elapsed()), LeastInterval));
+    SyncSourceToPreview();
+    Q_EMIT refreshed();
+}
+
+void PagePreview::showEvent(QShowEvent *event)
+{
+    HtmlView::showEvent(event);
+    if (m_stale)
+        RefreshPreview();
+}
+
+std::vector<PagePreview::Letter> PagePreview::lettersOf(const QString &source)
+{
+    static const QRegularExpression markup("<!--.*?(?:-->|$)|<(script|style|title|textarea|select|noscript|object|iframe|template)\\b.*?(?:</\\1\\s*>|$)|"
+                                           "</?[a-z!?](?:\"[^\"]*\"|'[^']*'|[^>\"'])*>|&(#?\\w+);",
+        QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
+    std::vector<Letter> letters;
+    const auto plain = [&](int from, int to) {
+        for (int i = from; i < to; ++i) {
+            if (!source[i].isSpace())
+                letters.push_back({source[i].toLower(), i, i + 1});
+        }
+    };
+    int done = 0;
+    for (auto matches = markup.globalMatch(source); matches.hasNext();) {
+        const QRegularExpressionMatch match = matches.next();
+        plain(done, int(match.capturedStart()));
+        done = int(match.capturedEnd());
+        const QStringView name = match.capturedView(2);
+        if (name.isEmpty())
+            continue;
+        const bool hex = name.startsWith(u"#x", Qt::CaseInsensitive);
+        const char32_t code = name[0] == '#' ? name.mid(hex ? 2 : 1).toUInt(nullptr, hex ? 16 : 10) : zqUTF::EntityCode(name);
+        for (const QChar c : QString::fromUcs4(&code, 1)) {
+            if (!c.isSpace())
+                letters.push_back({c.toLower(), int(match.capturedStart()), done});
+        }
+    }
+    plain(done, int(source.size()));
+    return letters;
+}
+
+// What the page hides or makes up itself is in only one of the two: then the next few words tell where they meet again.
+void PagePreview::match(std::vector<Letter> letters)
+{
+    constexpr int sure = 16, far = 20000;
+    m_letters = std::move(letters);
+    QString all;
+    for (const Letter &letter : m_letters)
+        all += letter.letter;
+    const auto lettersIn = [](const QString &word) {
+        QString found;
+        for (const QChar c : word) {
+            if (!c.isSpace())
+                found += c.toLower();
+        }
+        return found;
+    };
+    const auto &words = page().words();
+    m_words.assign(words.size(), -1);
+    int next = 0;
+    for (size_t i = 0; i < words.size(); ++i) {
+        QString wanted = lettersIn(words[i].text);
+        const int length = int(wanted.size());
+        if (!length)
+            continue;
+        int found = QStringView(all).mid(next, length) == wanted ? next : -1;
+        if (found < 0) {
+            for (size_t more = i + 1; more < words.size() && wanted.size() < sure; ++more)
+                wanted += lettersIn(words[more].text);
+            found = int(QStringView(all).mid(next, far).indexOf(wanted));
+            found += found < 0 ? 0 : next;
+        }
+        m_words[i] = found;
+        if (found >= 0)
+            next = found + length;
+    }
+}
+
+int PagePreview::sourceOf(Place place) const
+{
+    if (place.word >= int(m_words.size()))
+        return -1;
+    if (const int first = m_words[size_t(place.word)]; first >= 0)
+        return place.character ? m_letters[size_t(first + place.character - 1)].to : m_letters[size_t(first)].from;
+    // A blank: its beginning is the end of the word before it.
+    const int step = place.character ? 1 : -1;
+    for (int word = place.word + step; word >= 0 && word < int(m_words.size()); word += step) {
+        if (const int first = m_words[size_t(word)]; first >= 0)
+            return step > 0 ? m_letters[size_t(first)].from : m_letters[size_t(first + page().words()[size_t(word)].text.size() - 1)].to;
+    }
+    return -1;
+}
+
+PagePreview::Place PagePreview::placeOf(int source, Side side) const
+{
+    const auto after = std::ranges::partition_point(m_letters, [&](const Letter &letter) { return letter.to <= source; });
+    int letter = int(after - m_letters.begin());
+    const bool behind = letter > 0 && (side == Behind || letter == int(m_letters.size()));
+    letter -= behind;
+    Place place;
+    for (int word = 0; word < int(m_words.size()); ++word) {
+        const int first = m_words[size_t(word)];
+        if (first < 0)
+            continue;
+        if (first > letter)
+            break;
+        place = {word, std::min(letter - first + behind, int(page().words()[size_t(word)].text.size()))};
+    }
+    return place;
+}
+
+void PagePreview::SyncSourceToPreview()
+{
+    if (m_stale)
+        return;
+    const int from = m_source->selectionStart(), to = m_source->selectionEnd();
+    const bool typedAtEnd = from == to && from > 0 && !m_source->document()->characterAt(from - 1).isSpace();
+    const Place start = placeOf(from, typedAtEnd ? Behind : Before);
+    select(start, from == to ? start : placeOf(to, Behind));
+}
+
+void PagePreview::SyncPreviewToSource()
+{
+    const auto [first, last] = std::minmax(selectedFrom(), selectedTo());
+    const int from = sourceOf(first), to = first == last ? from : sourceOf(last);
+    if (from >= 0 && to >= from)
+        m_source->select(from, to);
+}
+
+void PagePreview::mouseReleaseEvent(QMouseEvent *event)
+{
+    HtmlView::mouseReleaseEvent(event);
+    SyncPreviewToSource();
+}
+
+void PagePreview::mouseMoveEvent(QMouseEvent *event)
+{
+    HtmlView::mouseMoveEvent(event);
+    const QPoint point = event->pos() + QPoint(horizontalScrollBar()->value(), verticalScrollBar()->value());
+    const auto &words = page().words();
+    const auto under = std::ranges::find_if(words, [&](const HtmlPage::Word &word) { return word.link >= 0 && word.rect.contains(point); });
+    viewport()->setToolTip(under == words.end() ? QString() : page().links()[size_t(under->link)]);
+}
+
+void PagePreview::keyPressEvent(QKeyEvent *event)
+{
+    const int key = event->key();
+    const bool shift = event->modifiers() & Qt::ShiftModifier;
+    if (key == Qt::Key_Left || key == Qt::Key_Right || key == Qt::Key_Up || key == Qt::Key_Down) {
+        moveCaret(key, shift);
+        return;
+    }
+    const QString typed = event->text();
+    const bool letter = !typed.isEmpty() && typed[0].isPrint() && !(event->modifiers() & (Qt::ControlModifier | Qt::AltModifier));
+    if (key == Qt::Key_Home || key == Qt::Key_End || key == Qt::Key_PageUp || key == Qt::Key_PageDown || key == Qt::Key_F3 || key == Qt::Key_Escape) {
+        HtmlView::keyPressEvent(event);
+        return;
+    }
+    if (m_source->isReadOnly())
+        return;
+    if (m_refresh.isActive())
+        RefreshPreview();
+    const int before = m_source->document()->revision();
+    if (letter)
+        m_source->insertPlainText(typed.toHtmlEscaped());
+    else if (key == Qt::Key_Return || key == Qt::Key_Enter)
+        m_source->insertPlainText(shift ? "<br>" : "<p>");
+    else if ((key == Qt::Key_Backspace || key == Qt::Key_Delete) && !event->modifiers())
+        erase(key == Qt::Key_Delete);
+    else
+        QApplication::sendEvent(m_source, event); // Undo, Paste …
+    if (m_source->document()->revision() != before)
+        RefreshPreview();
+}
+
+// What the reader sees before or behind the caret, never a part of a tag.
+void PagePreview::erase(bool behind)
+{
+    const int caret = m_source->selectionStart();
+    if (caret != m_source->selectionEnd()) {
+        m_source->insertPlainText({});
+        return;
+    }
+    if (const int near = caret - !behind; near >= 0 && m_source->document()->characterAt(near).isSpace()) {
+        m_source->replace(near, 1, {});
+        return;
+    }
+    const auto after = std::ranges::partition_point(m_letters, [&](const Letter &letter) { return letter.to <= caret; });
+    if (after == (behind ? m_letters.end() : m_letters.begin()))
+        return;
+    const Letter &letter = behind ? *after : *(after - 1);
+    m_source->replace(letter.from, letter.to - letter.from, {});
+}
+
+void PagePreview::moveCaret(int key, bool extend)
+{
+    const auto &words = page().words();
+    if (words.empty())
+        return;
+    Place to = selectedTo();
+    const int step = key == Qt::Key_Left || key == Qt::Key_Up ? -1 : 1;
+    const auto next = [&] {
+        to.character += step;
+        if (to.character >= 0 && to.character <= words[size_t(to.word)].text.size())
+            return true;
+        if (to.word + step < 0 || to.word + step >= int(words.size())) {
+            to.character -= step;
+            return false;
+        }
+        to.word += step;
+        to.character = step > 0 ? std::min(1, int(words[size_t(to.word)].text.size())) : std::max(int(words[size_t(to.word)].text.size()) - 1, 0);
+        return true;
+    };
+    if (key == Qt::Key_Left || key == Qt::Key_Right) {
+        next();
+    } else {
+        const QRect start = caret(to);
+        Place best = to;
+        int line = start.y(), least = INT_MAX;
+        while (next()) {
+            const QRect here = caret(to);
+            if (std::abs(here.y() - start.y()) < start.height() / 2)
+                continue;
+            if (least == INT_MAX)
+                line = here.y();
+            else if (std::abs(here.y() - line) > here.height() / 2)
+                break;
+            if (const int away = std::abs(here.x() - start.x()); away < least) {
+                least = away;
+                best = to;
+            }
+        }
+        to = best;
+    }
+    select(extend ? selectedFrom() : to, to);
+    SyncPreviewToSource();
+}
+
+void PagePreview::paintEvent(QPaintEvent *event)
+{
+    HtmlView::paintEvent(event);
+    if (!hasFocus() || selectedFrom() != selectedTo())
+        return;
+    QPainter painter(viewport());
+    painter.fillRect(caret(selectedTo()).translated(-horizontalScrollBar()->value(), -verticalScrollBar()->value()),
+        zqStSkins::HTMLToColor("ink"));
+}
+
+} // namespace Headedit
+
+#include "moc_PagePreview.cpp"

@@ -1,0 +1,59 @@
+#pragma once
+// The page of a source editor as a browser shows it. Both select the same, and what is typed here goes into the source at that place.
+#include "zqHtmlPreview/HtmlView.h"
+#include <QTimer>
+
+namespace Headedit {
+
+class Downloads;
+class SourceEdit;
+
+class PagePreview : public zqHtmlPreview::HtmlView
+{
+    Q_OBJECT
+
+public:
+    PagePreview(SourceEdit *source, Downloads *downloads);
+
+    // Of the page that the source holds from now on; its folder may be a web address.
+    void setSources(const QString &folder, const QString &root);
+    const zqHtmlPreview::PageSources &sources() const { return m_from; }
+    void RefreshPreview();
+    void SyncSourceToPreview();
+    void SyncPreviewToSource();
+    bool isPending() const { return m_refresh.isActive(); }
+
+Q_SIGNALS:
+    void refreshed();
+
+protected:
+    void mouseReleaseEvent(QMouseEvent *event) override;
+    void mouseMoveEvent(QMouseEvent *event) override;
+    void keyPressEvent(QKeyEvent *event) override;
+    void paintEvent(QPaintEvent *event) override;
+    void showEvent(QShowEvent *event) override;
+    bool focusNextPrevChild(bool next) override { return QAbstractScrollArea::focusNextPrevChild(next); }
+
+private:
+    struct Letter // that the reader sees
+    {
+        QChar letter;
+        int from, to; // in the source
+    };
+    static std::vector<Letter> lettersOf(const QString &source);
+    void match(std::vector<Letter> letters);
+    int sourceOf(Place place) const; // -1: it has none there
+    enum Side { Before, Behind };    // the next letter, the last one
+    Place placeOf(int source, Side side) const;
+    void erase(bool behind);
+    void moveCaret(int key, bool extend);
+
+    SourceEdit *m_source;
+    zqHtmlPreview::PageSources m_from;
+    std::vector<Letter> m_letters;
+    std::vector<int> m_words; // the first letter of each word of the page, -1: it isn't in the source
+    QTimer m_refresh;
+    bool m_stale = false; // wasn't seen since the last change
+};
+
+} // namespace Headedit

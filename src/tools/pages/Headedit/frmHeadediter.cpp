@@ -1,0 +1,632 @@
+#include "Coreforms/DSAMsg.h"
+#include "Coreforms/Plugformbase.h"
+#include "Headedit/ContentEditor.h"
+#include "Headedit/DetailsPage.h"
+#include "Headedit/Downloads.h"
+#include "Headedit/KeywordsPage.h"
+#include "Headedit/MetaEditor.h"
+#include "Headedit/PageLists.h"
+#include "core/Coreinst.h"
+#include "core/Jobs.h"
+#include "zqBase/BaseThread.h"
+#include "zqDialogUtils/uSplashFactory.h"
+#include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkins/Pictures.h"
+#include "zqUTF/CodePages.h"
+#include "zqUTF/EncodingHTML.h"
+#include "zqUtils/uPropertyStorage.h"
+#include "zqVaxoCtrls/uProjectsBox.h"
+#include "zqVaxoUtils/uStorage.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include "zqdlgs/frmTeach.h"
+#include <QEventLoop>
+#include <QFileInfo>
+#include <QMenu>
+#include <QMessageBox>
+#include <QProgressBar>
+#include <QTabBar>
+
+namespace Headedit {
+
+using namespace zqStSkinCtrls;
+
+constexpr char DWPrompt[] = "dreamweaver_prompt";
+
+class THeadediterForm : public Extend<Coreforms::TPluginForm, core::IProjectForm>
+{
+public:
+    using Extend::Extend;
+    void StartUp() override;
+    void SetProject(const Ref<core::ISiteGeneric> &project) override;
+    bool CloseQuery() override;
+
+private:
+    enum Tab { Setup, MetaTags, Headings, Alts, Links, Content, OptionalTags, FindReplace };
+
+    QWidget *makeWebPages();
+    QWidget *makeStatusBar();
+    void openProject();
+    void showTab();
+    void setCompetition(bool competition);
+    void manageList();
+
+    // The page in the source view: the current one of the list.
+    const std::vector<PageRow> &rows() const { return m_lists->isCompetition() ? m_data.competitors() : m_data.pages(); }
+    QString fileOf(int page) const { return m_data.site().root + m_data.pages()[size_t(page)].fileName; }
+    void pagesChosen();
+    void showChosen();
+    void loadPage(const QString &fileName);
+    void openAddress(const QString &address);
+    void showPage(const QString &name, const QString &text, const QString &folder);
+    void closePage();
+    void analyse();
+    void showCounts();
+    void checkTemplate();
+    void setDWMode(bool on);
+    void updateProtection();
+    void changeDetail(const PageDetail &detail, const QString &text);
+    bool isPageChanged() const;
+    bool leavePage(); // false: the user stays with it
+    bool mayCorrectCharset();
+    bool savePage();
+
+    // The meta tags of all chosen pages.
+    QStringList chosenFiles() const;
+    void showMeta();
+    bool leaveMeta();
+    bool saveMeta();
+
+    using Progress = std::function<bool(int done, int all)>; // false: it is to end
+    void wait(const QString &text, std::function<void(const Progress &progress)> work);
+
+    TmtDat m_data;
+    Downloads *m_downloads = nullptr;
+    QTabWidget *m_top = nullptr;
+    QTabBar *m_tabs = nullptr;
+    QStackedWidget *m_stack = nullptr;
+    PageLists *m_lists = nullptr;
+    KeywordsPage *m_keywords = nullptr;
+    MetaEditor *m_meta = nullptr;
+    DetailsPage *m_details[3] = {};
+    ContentEditor *m_content = nullptr;
+    QLabel *m_status = nullptr;
+    QWidget *m_gauge = nullptr;
+    QToolButton *m_mode = nullptr;
+
+    int m_tab = Setup, m_current = -1;
+    std::vector<int> m_chosen;
+    QString m_file; // or the address of a competitor's page
+    PageAnalysis m_page;
+    bool m_guessedCharset = false, m_pageMissing = false, m_waiting = false; // for a page from the web
+    bool m_dwMode = false, m_working = false, m_closeWanted = false;
+};
+
+void THeadediterForm::StartUp()
+{
+    m_downloads = new Downloads(platform::handleOf(this));
+    m_downloads->setParent(this);
+    m_top = named("pgcXEditorial", tabs({{tr("Web Pages"), makeWebPages()}}));
+    const QString plugin = GetPluginHelper()->Info().name;
+    auto teach = row({link(tr("Teach Me"), [plugin] { zqdlgs::ShowTeachMe("vid_" + plugin); }, "main/teach me")});
+    teach->setContentsMargins(0, 0, 8, 8);
+    m_top->setCornerWidget(panel(teach));
+    auto all = column({grow(m_top), makeStatusBar()}, 0);
+    all->setContentsMargins({});
+    setLayout(all);
+    new zqVaxoCtrls::TProjectsBox(*this);
+    zqUtils::storePlacement(this, "Headediter\\UI", {"Panel70", "Panel72", "Panel88", "Panel107", "splMain"});
+    openProject();
+}
+
+QWidget *THeadediterForm::makeWebPages()
+{
+    m_lists = new PageLists(m_data);
+    m_keywords = new KeywordsPage;
+    m_meta = new MetaEditor;
+    m_meta->setParent(this);
+    m_content = new ContentEditor(m_downloads);
+    for (const DetailsPage::Kind kind : {DetailsPage::Headings, DetailsPage::Images, DetailsPage::Links})
+        m_details[kind] = new DetailsPage(kind);
+
+    m_tabs = named("pgcXMain", new QTabBar);
+    m_tabs->setProperty("skin", "second");
+    m_tabs->setDrawBase(false);
+    m_tabs->setExpanding(false);
+    m_stack = new QStackedWidget;
+    const auto add = [this](const QString &text, QWidget *page) {
+        m_tabs->addTab(text);
+        m_stack->addWidget(page);
+    };
+    add(tr("Setup"), m_keywords);
+    add(tr("Meta tags"), m_meta->importantTags());
+    add(tr("Headings"), m_details[DetailsPage::Headings]);
+    add(tr("ALTs"), m_details[DetailsPage::Images]);
+    add(tr("Links"), m_details[DetailsPage::Links]);
+    add(tr("Content"), m_content);
+    add(tr("Optional Meta tags"), m_meta->optionalTags());
+
+    connect(m_tabs, &QTabBar::currentChanged, this, [this](int tab) {
+        if (tab == m_tab)
+            return;
+        if (!leavePage() || !leaveMeta()) {
+            m_tabs->setCurrentIndex(m_tab);
+            return;
+        }
+        m_tab = tab;
+        showTab();
+    });
+    connect(m_lists, &PageLists::chosen, this, &THeadediterForm::pagesChosen);
+    connect(m_lists, &PageLists::competitionWanted, this, &THeadediterForm::setCompetition);
+    connect(m_lists, &PageLists::fullPathsWanted, this, [this](bool full) {
+        core::Storage()->Section(GetPluginHelper()->Info().name)->Write("Show Full Path", full);
+        m_lists->setFullPaths(full);
+    });
+    connect(m_lists, &PageLists::deleteWanted, this, [this] {
+        m_data.removeCompetitor(m_data.competitors()[size_t(m_lists->current())].id);
+        m_lists->fill();
+    });
+    connect(m_keywords, &KeywordsPage::edited, this, [this](const std::array<QString, 3> &keywords) {
+        PageRow row = rows()[size_t(m_current)];
+        row.keywords = keywords;
+        m_data.save(row);
+    });
+    connect(m_keywords, &KeywordsPage::metaWanted, this,
+        [this] { m_keywords->takeMeta(AnalysePageMeta(m_content->source()->text()).values[Keywords]); });
+    connect(m_meta, &MetaEditor::save, this, &THeadediterForm::saveMeta);
+    connect(m_content, &ContentEditor::save, this, &THeadediterForm::savePage);
+    connect(m_content->source()->document(), &QTextDocument::modificationChanged, this, [this](bool changed) {
+        m_content->setChanged(changed);
+        for (DetailsPage *page : m_details)
+            page->setChanged(changed);
+    });
+    for (DetailsPage *page : m_details) {
+        connect(page, &DetailsPage::save, this, &THeadediterForm::savePage);
+        connect(page, &DetailsPage::focused, this, [this](const PageDetail &detail) {
+            m_content->source()->select(detail.place, detail.place + detail.length);
+            m_content->preview()->SyncSourceToPreview();
+        });
+        connect(page, &DetailsPage::edited, this, &THeadediterForm::changeDetail);
+    }
+    auto views = named("splMain", split(Qt::Horizontal, {m_lists, m_stack}));
+    views->setStretchFactor(1, 1);
+    views->setSizes({372, 1000});
+    auto bar = row({m_tabs, stretch});
+    bar->setContentsMargins(8, 6, 8, 0);
+    views->setContentsMargins(8, 8, 8, 8);
+    auto all = column({bar, grow(views)}, 0);
+    return panel(all);
+}
+
+QWidget *THeadediterForm::makeStatusBar()
+{
+    m_status = styled("status", new QLabel);
+    auto bar = new QProgressBar;
+    bar->setRange(0, 0);
+    bar->setTextVisible(false);
+    bar->setFixedWidth(120);
+    auto busy = row({bar, styled("status", new QLabel(tr("Processing...")))});
+    busy->setContentsMargins({});
+    m_gauge = panel(busy);
+    m_gauge->hide();
+
+    m_mode = named("btnDWprompt", skinned("status", new QToolButton));
+    m_mode->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+    m_mode->setAutoRaise(true);
+    m_mode->setPopupMode(QToolButton::InstantPopup);
+    auto menu = new QMenu(m_mode);
+    menu->addAction(zqStSkins::icon("editor/mode-dw-capability"), tr("Dreamweaver Compatibility Mode"), this, [this] { setDWMode(true); });
+    menu->addAction(zqStSkins::icon("editor/mode-standart"), tr("Standard Mode"), this, [this] { setDWMode(false); });
+    menu->addSeparator();
+    QAction *prompt = menu->addAction(tr("Always prompt for mode selection"));
+    prompt->setCheckable(true);
+    connect(menu, &QMenu::aboutToShow, this, [this, prompt] { prompt->setChecked(m_data.site().promptDWMode); });
+    connect(prompt, &QAction::triggered, this, [this](bool on) {
+        SiteParams site = m_data.site();
+        site.promptDWMode = on;
+        m_data.saveSite(site);
+        Coreforms::DSAIdentsSetState(DWPrompt, on);
+    });
+    m_mode->setMenu(menu);
+
+    auto line = row({m_status, stretch, m_gauge, m_mode});
+    line->setContentsMargins(12, 0, 8, 0);
+    QWidget *made = panel(line);
+    made->setFixedHeight(24);
+    return made;
+}
+
+void THeadediterForm::SetProject(const Ref<core::ISiteGeneric> &project)
+{
+    SetSiteGeneric(project);
+    openProject();
+}
+
+void THeadediterForm::openProject()
+{
+    const auto project = GetSiteGeneric();
+    closePage();
+    m_meta->forgetChanges();
+    m_data.open(project ? project->GetId() : 0);
+    Coreforms::DSAIdentsSetState(DWPrompt, m_data.site().promptDWMode);
+    setDWMode(false);
+    m_lists->setCompetition(false);
+    m_lists->setFullPaths(core::Storage()->Section(GetPluginHelper()->Info().name)->Read("Show Full Path", false).toBool());
+    m_lists->fill();
+    if (m_data.pages().empty() && m_data.competitors().empty())
+        m_tabs->setCurrentIndex(Setup);
+    showTab();
+}
+
+void THeadediterForm::showTab()
+{
+    m_stack->setCurrentIndex(m_tab);
+    if (m_tab == FindReplace && m_lists->isCompetition()) {
+        m_lists->setCompetition(false);
+        closePage();
+    }
+    m_lists->setCompetitionAllowed(m_tab != FindReplace);
+    m_lists->setUse(m_tab == Setup ? PageLists::ForSetup
+                    : m_tab == MetaTags || m_tab == OptionalTags || m_tab == FindReplace ? PageLists::ForManyPages : PageLists::ForOnePage);
+    QWidget *const places[] = {m_keywords->previewPlace(), nullptr, m_details[0]->previewPlace(), nullptr, m_details[2]->previewPlace(),
+        m_content->previewPlace(), nullptr, nullptr};
+    if (places[m_tab])
+        m_content->showPreviewIn(places[m_tab]);
+    showChosen();
+}
+
+void THeadediterForm::setCompetition(bool competition)
+{
+    // The lists have turned already; what was chosen belongs to the other one.
+    if (!leavePage() || !leaveMeta()) {
+        m_lists->setCompetition(!competition);
+        return;
+    }
+    closePage();
+    showChosen();
+}
+
+void THeadediterForm::pagesChosen()
+{
+    if (m_lists->selected() == m_chosen && m_lists->current() == m_current)
+        return;
+    if ((m_lists->current() != m_current && !leavePage()) || !leaveMeta())
+        m_lists->select(m_chosen, m_current);
+    else
+        showChosen();
+}
+
+void THeadediterForm::showChosen()
+{
+    m_chosen = m_lists->selected();
+    m_current = m_lists->current();
+    if (m_current < 0)
+        closePage();
+    else if (m_lists->isCompetition())
+        openAddress(rows()[size_t(m_current)].url);
+    else if (fileOf(m_current) != m_file)
+        loadPage(fileOf(m_current));
+    m_keywords->setKeywords(m_current < 0 ? PageRow().keywords : rows()[size_t(m_current)].keywords, !m_file.isEmpty());
+    if (m_tab == MetaTags || m_tab == OptionalTags)
+        showMeta();
+    showCounts();
+    m_status->setText(m_lists->status());
+}
+
+void THeadediterForm::loadPage(const QString &fileName)
+{
+    try {
+        const PageText page = LoadPage(fileName);
+        showPage(fileName, page.text, QFileInfo(fileName).path());
+        m_guessedCharset = page.guessedCharset;
+        checkTemplate();
+    } catch (const Exception &) {
+        closePage();
+        m_file = fileName;
+        m_pageMissing = true;
+        updateProtection();
+        zqVaxoUtils::MessageToMeX(GetPluginHelper()->Info().name, GetSiteGeneric()->GetId(),
+            tr("File %1 not found. It might have been deleted. Please select \"Setup\" tab and click \"Manage list\" button.").arg(fileName),
+            core::LogError);
+        return;
+    }
+    if (m_guessedCharset)
+        QMessageBox::information(this, windowTitle(),
+            tr("Page being opened is encoded in an unknown charset. Sorvane will automatically write the proper charset value into your page. "
+               "This will help to display page correctly, edit and save the modifications."));
+}
+
+void THeadediterForm::openAddress(const QString &address)
+{
+    QString url = address;
+    if (!url.contains("://"))
+        url = (QFileInfo::exists(url) ? "file://" : "http://") + url;
+    if (url == m_file && !m_waiting)
+        return;
+    closePage();
+    m_file = url;
+    if (url.startsWith("file://")) {
+        const QString fileName = url.mid(7);
+        showPage(url, LoadPage(fileName).text, QFileInfo(fileName).path());
+        return;
+    }
+    const platform::HttpAnswer *answer = m_downloads->get(url);
+    m_waiting = !answer;
+    m_gauge->setVisible(m_waiting);
+    if (m_waiting)
+        return;
+    if (answer->status / 100 != 2) {
+        QMessageBox::warning(this, windowTitle(), tr("can't open URL %1").arg(address));
+        return;
+    }
+    zqUTF::THtmlEncoding encoding(65001);
+    encoding.SetReplaceCharset(false);
+    encoding.HtmlPageToUnicode(answer->body, zqUTF::GetCodePage(answer->head.charset()));
+    showPage(url, encoding.GetUnicodeData(), answer->url);
+}
+
+void THeadediterForm::showPage(const QString &name, const QString &text, const QString &folder)
+{
+    m_file = name;
+    m_pageMissing = m_guessedCharset = false;
+    m_content->preview()->setSources(folder, m_lists->isCompetition() ? QString() : m_data.site().root);
+    m_details[DetailsPage::Images]->setSources(m_content->preview()->sources());
+    m_content->source()->setSource(text);
+    m_content->preview()->RefreshPreview();
+    analyse();
+    updateProtection();
+}
+
+void THeadediterForm::closePage()
+{
+    m_waiting = false;
+    m_gauge->hide();
+    m_file.clear();
+    showPage({}, {}, {});
+    m_meta->clear();
+}
+
+void THeadediterForm::analyse()
+{
+    const QString text = m_content->source()->text();
+    m_page = AnalysePage(text);
+    for (DetailsPage *page : m_details)
+        page->show(m_page);
+}
+
+void THeadediterForm::showCounts()
+{
+    QStringList keywords;
+    if (m_current >= 0)
+        std::ranges::copy_if(rows()[size_t(m_current)].keywords, std::back_inserter(keywords), [](const QString &each) { return !each.trimmed().isEmpty(); });
+    m_meta->setKeywords(keywords);
+    if (m_tab == Content) {
+        m_content->countKeywords(keywords);
+    } else if (m_tab >= Headings && m_tab <= Links) {
+        JXHtmlLib::TjxWideHTMLParser parser;
+        const QString text = m_content->source()->text();
+        parser.Parse(text);
+        m_details[m_tab - Headings]->countKeywords(keywords, parser);
+    }
+}
+
+void THeadediterForm::updateProtection()
+{
+    const bool readOnly = m_lists->isCompetition() || m_pageMissing || m_file.isEmpty();
+    m_content->setProtected(readOnly, m_dwMode && !m_page.regions.empty()
+        ? std::function([this](int place) { return InLockedRegion(place, m_page.regions); }) : nullptr);
+    for (DetailsPage *page : m_details)
+        page->setProtected(readOnly, m_dwMode);
+    m_meta->setReadOnly(readOnly);
+}
+
+void THeadediterForm::checkTemplate()
+{
+    PageRow row = m_data.pages()[size_t(m_current)];
+    if (row.isTemplate == m_page.regions.empty()) {
+        row.isTemplate = !row.isTemplate;
+        m_data.save(row);
+            m_lists->refresh();
+    }
+    if (!row.isTemplate || m_dwMode)
+        return;
+    SiteParams site = m_data.site();
+    if (site.promptDWMode) {
+        const QString text = tr("Regions recognized as Dreamweaver template areas were detected on this page. To prevent critical areas from being "
+                                "accidentally deleted or changed, the Dreamweaver compatibility mode is recommended, so that only 'editable' regions "
+                                "on this page are modified during operations.\n\nEnable the Dreamweaver compatibility mode?");
+        site.dwMode = Coreforms::DSAMessage(DWPrompt, QMessageBox::Information, windowTitle(), text, QMessageBox::Yes | QMessageBox::No,
+                          QMessageBox::Yes, this) == QMessageBox::Yes;
+        site.promptDWMode = Coreforms::DSAIdentsGetState(DWPrompt);
+        m_data.saveSite(site);
+    }
+    setDWMode(site.dwMode);
+}
+
+void THeadediterForm::setDWMode(bool on)
+{
+    m_dwMode = on;
+    m_mode->setIcon(zqStSkins::icon(on ? "editor/mode-dw-capability" : "editor/mode-standart"));
+    m_mode->setText(on ? tr("Dreamweaver Compatibility Mode") : tr("Standard Mode"));
+    m_meta->setKeepLocked(on);
+    updateProtection();
+}
+
+bool THeadediterForm::isPageChanged() const
+{
+    return !m_file.isEmpty() && !m_lists->isCompetition() && m_content->source()->document()->isModified();
+}
+
+bool THeadediterForm::leavePage()
+{
+    if (!isPageChanged())
+        return true;
+    switch (QMessageBox::question(this, windowTitle(), tr("Save changes in %1?").arg(m_file), QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel)) {
+    case QMessageBox::Yes: return savePage();
+    case QMessageBox::No: loadPage(QString(m_file)); return true;
+    default: return false;
+    }
+}
+
+bool THeadediterForm::mayCorrectCharset()
+{
+    return QMessageBox::question(this, windowTitle(),
+        tr("Page being saved was encoded in an unknown charset. Sorvane has automatically written the proper charset value into your page. "
+           "This helps to display page correctly, edit and save the modifications.\nDo you want to save changes?")) == QMessageBox::Yes;
+}
+
+bool THeadediterForm::savePage()
+{
+    if (m_guessedCharset && !mayCorrectCharset())
+        return false;
+    try {
+        SavePage(m_file, m_content->source()->source());
+    } catch (const Exception &error) {
+        QMessageBox::critical(this, windowTitle(), error.text());
+        return false;
+    }
+    m_content->source()->document()->setModified(false);
+    return true;
+}
+
+// Of a heading, picture or link, in its list.
+void THeadediterForm::changeDetail(const PageDetail &detail, const QString &text)
+{
+    if (detail.locked && (m_dwMode || QMessageBox::question(this, windowTitle(),
+            tr("You try to change data in the read-only area of the DreamViewer templates.\nAre you sure you want to continue?")) != QMessageBox::Yes))
+        return;
+    QString written = text;
+    if (detail.kind != PageDetail::Heading && detail.kind != PageDetail::TextLink)
+        written = '"' + written.replace('"', "&quot;") + '"';
+    m_content->source()->replace(detail.place, detail.length, detail.before + written);
+    analyse();
+    showCounts();
+}
+
+// The window shows what it does, and can't be used until it is done.
+void THeadediterForm::wait(const QString &text, std::function<void(const Progress &progress)> work)
+{
+    QEventLoop loop;
+    std::atomic<bool> stopped = false;
+    std::exception_ptr error;
+    m_working = true;
+    m_top->setEnabled(false);
+    m_gauge->show();
+    {
+        zqDialogUtils::Splash splash(text, tr("Cancel"), [&stopped] { stopped = true; }, this);
+        const auto progress = [&](int done, int all) {
+            splash.setProgress(done * 100 / std::max(all, 1));
+            return !stopped;
+        };
+        const bool runs = core::runJob(platform::handleOf(this), [&](zqBase::TBaseThread &thread) {
+            try {
+                work([&](int done, int all) { return progress(done, all) && !thread.GetStopped(); });
+            } catch (...) {
+                error = std::current_exception();
+            }
+            QMetaObject::invokeMethod(&loop, &QEventLoop::quit, Qt::QueuedConnection);
+        });
+        if (runs)
+            loop.exec(); // CloseQuery() keeps the window meanwhile
+    }
+    m_working = false;
+    m_gauge->hide();
+    m_top->setEnabled(true);
+    if (std::exchange(m_closeWanted, false))
+        QMetaObject::invokeMethod(parentWidget(), &QWidget::close, Qt::QueuedConnection);
+    if (error)
+        std::rethrow_exception(error);
+}
+
+QStringList THeadediterForm::chosenFiles() const
+{
+    QStringList files;
+    for (const int page : m_chosen)
+        files += fileOf(page);
+    return files.isEmpty() && m_current >= 0 ? QStringList{fileOf(m_current)} : files;
+}
+
+void THeadediterForm::showMeta()
+{
+    std::vector<PageMeta> pages;
+    if (m_lists->isCompetition() || m_chosen.size() < 2) {
+        pages.push_back(AnalysePageMeta(m_content->source()->text()));
+    } else {
+        wait(tr("Analyzing meta tags... Please wait."), [&, files = chosenFiles()](const Progress &progress) {
+            for (const QString &file : files) {
+                if (!progress(int(pages.size()), int(files.size())))
+                    break;
+                try {
+                    pages.push_back(AnalyzePageMeta(file));
+                } catch (const Exception &) { // it is missing: then it has no tags that could differ
+                }
+            }
+        });
+    }
+    for (size_t page = 0; page < pages.size(); ++page) {
+        for (int tag = 0; tag < MetaTagCount; ++tag)
+            m_meta->ShowTagValue(MetaTag(tag), pages[page].values[size_t(tag)], !page, pages[page].locked[size_t(tag)]);
+    }
+    m_meta->UpdateTemplateMarkers();
+}
+
+bool THeadediterForm::leaveMeta()
+{
+    if (m_meta->changes().empty())
+        return true;
+    const auto answer = QMessageBox::question(this, windowTitle(), tr("Save changes in selected file(s)?"),
+        QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel);
+    if (answer == QMessageBox::Yes)
+        return saveMeta();
+    if (answer == QMessageBox::No)
+        m_meta->forgetChanges();
+    return answer != QMessageBox::Cancel;
+}
+
+bool THeadediterForm::saveMeta()
+{
+    std::vector<MetaFailure> failures;
+    const QStringList files = chosenFiles();
+    bool whole = true;
+    wait(tr("Saving meta tags... Please wait."), [&](const Progress &progress) {
+        failures = SaveMeta(files, m_meta->changes(), {
+            .project = GetSiteGeneric()->GetId(),
+            .keepLocked = m_dwMode,
+            .progress = [&](int page) { return whole = progress(page, int(files.size())); },
+            .correctCharset = [&](const QString &) {
+                platform::callMain([&] { whole = mayCorrectCharset(); });
+                return whole;
+            },
+        });
+    });
+    if (!whole)
+        return false;
+    m_meta->forgetChanges();
+    if (files.contains(m_file))
+        loadPage(QString(m_file));
+    if (!failures.empty()) {
+        QStringList lines{tr("These tags lie in read-only areas of the pages' templates and were not changed:")};
+        for (const MetaFailure &failure : failures)
+            lines += failure.fileName.mid(m_data.site().root.size()) + ": " + failure.tag;
+        QMessageBox::warning(this, windowTitle(), lines.join('\n'));
+    }
+    return true;
+}
+
+bool THeadediterForm::CloseQuery()
+{
+    if (m_working) {
+        m_closeWanted = true;
+        return false;
+    }
+    if (leaveMeta() && leavePage())
+        return true;
+    KeepHostOpen();
+    return false;
+}
+
+} // namespace Headedit
+
+extern "C" Ref<core::IPluginExtension> CreatePluginForm(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context)
+{
+    return Coreforms::CreatePluginFormExtension<Headedit::THeadediterForm>(helper, context);
+}

@@ -1,0 +1,134 @@
+#include "Headedit/FormatTags.h"
+#include "Headedit/MetaEditor.h"
+#include "Headedit/SourceEdit.h"
+#include "print.h"
+#include <QAbstractButton>
+#include <QComboBox>
+#include <QLineEdit>
+#include <gmock/gmock.h>
+
+using namespace Headedit;
+
+TEST(FormatTags, AreSetAndTakenAway)
+{
+    // The part stands between brackets.
+    const struct { const char *what, *page; bool wanted; const char *expected; } cases[] = {
+        {"a plain word", "big [world] map", true, "big <B>[world]</B> map"},
+        {"the word alone in its tag", "big <b>[world]</b> map", false, "big [world] map"},
+        {"the tag chosen as well", "big [<b>world</b>] map", false, "big [world] map"},
+        {"a part of a bold text", "<B>big [world] map</B>", false, "<B>big </B>[world]<B> map</B>"},
+        {"it begins bold", "<B>big [world</B> map]", true, "<B>big [world map]</B>"},
+        {"it ends bold", "[big <B>world] map</B>", true, "<B>[big world] map</B>"},
+        {"it ends bold, and shall not be", "[big <B>world] map</B>", false, "[big world]<B> map</B>"},
+    };
+    for (const auto &c : cases) {
+        QString page = c.page;
+        const int from = int(page.indexOf('['));
+        page.remove('[');
+        const int to = int(page.indexOf(']'));
+        page.remove(']');
+        EXPECT_EQ(IsFormatTagAt(page, "B", from, to), !c.wanted || QString(c.page).contains("<B>")) << c.what;
+        const TextChange change = ToggleFormatTag(page, "B", from, to, c.wanted);
+        page.replace(change.from, change.length, change.text);
+        EXPECT_EQ(page.insert(change.selectTo, ']').insert(change.selectFrom, '['), c.expected) << c.what;
+    }
+}
+
+TEST(SourceEdit, GivesBackWhatWasNotEdited)
+{
+    const QString page = QString("one\r\ntwo\nthree\u00a0\u2028\r\n\rfour\r\n \t\r\n");
+    SourceEdit edit;
+    edit.setSource(page);
+    EXPECT_EQ(edit.source(), page);
+    EXPECT_FALSE(edit.document()->isModified());
+
+    edit.replace(int(edit.text().indexOf("two")), 3, "five\nsix");
+    EXPECT_EQ(edit.source(), QString(page).replace("two", "five\r\nsix"));
+    edit.replace(0, int(edit.text().size()), {});
+    EXPECT_EQ(edit.source(), "");
+    edit.undo();
+    edit.undo();
+    EXPECT_EQ(edit.source(), page);
+}
+
+namespace {
+
+class Tags : public testing::Test
+{
+protected:
+    void show(const QList<QMap<MetaTag, QString>> &pages)
+    {
+        for (const auto &page : pages) {
+            for (int tag = 0; tag < MetaTagCount; ++tag)
+                editor.ShowTagValue(MetaTag(tag), page.value(MetaTag(tag)), &page == &pages.front(), false);
+        }
+        editor.UpdateTemplateMarkers();
+    }
+    template<class Control> Control *control(const char *name)
+    {
+        Control *found = editor.importantTags()->findChild<Control *>(name);
+        return found ? found : editor.optionalTags()->findChild<Control *>(name);
+    }
+    QString change(const char *name) const
+    {
+        for (const TagChange &change : editor.changes()) {
+            if (change.name == name)
+                return change.tag.isEmpty() ? "deleted" : change.tag;
+        }
+        return "none";
+    }
+    MetaEditor editor;
+};
+
+} // namespace
+
+TEST_F(Tags, BecomeChangesWhenTheyAreEdited)
+{
+    show({{}});
+    const struct { const char *control, *text, *name, *expected; } cases[] = {
+        {"edTitle", "Black & White", "Title", "<title>Black &amp; White</title>"},
+        {"edAuthor", "A &amp; B \"C\"", "Author", "<meta name=\"Author\" content=\"A &amp; B &quot;C&quot;\">"},
+        {"edRevisit_After", "7", "Revisit-After", "<meta http-equiv=\"Revisit-After\" content=\"7 days\">"},
+        {"edRefresh1", "next.htm", "Refresh", "<meta http-equiv=\"Refresh\" content=\"0;url=next.htm\">"},
+        {"edRefresh2", "5", "Refresh", "<meta http-equiv=\"Refresh\" content=\"5;url=next.htm\">"},
+        {"edRefresh2", "0", "Refresh", "<meta http-equiv=\"Refresh\" content=\"0;url=next.htm\">"},
+        {"edRefresh1", "", "Refresh", "deleted"},
+        {"edAuthor", "", "Author", "deleted"},
+    };
+    for (const auto &c : cases) {
+        control<QLineEdit>(c.control)->setText(c.text);
+        EXPECT_EQ(change(c.name), c.expected) << c.control << ' ' << c.text;
+    }
+    control<QComboBox>("edLanguage")->setCurrentText("German (Germany) [de]");
+    EXPECT_EQ(change("Language"), "<meta name=\"Language\" content=\"de\">");
+    control<QComboBox>("edCharset")->setEditText("UTF-8");
+    EXPECT_EQ(change("Content-Type"), "<meta http-equiv=\"Content-Type\" content=\"text/html; charset=UTF-8\">");
+    control<QAbstractButton>("btnDelCharset")->click();
+    EXPECT_EQ(change("Content-Type"), "<meta http-equiv=\"Content-Type\" content=\"text/html\">");
+}
+
+TEST_F(Tags, OfSeveralPagesShowWhatTheyShare)
+{
+    show({{{Title, "A"}, {Robots, "all"}, {Language, "de"}, {Refresh, "5;url=next.htm"}},
+        {{Title, "B"}, {Language, "de"}, {Refresh, "5;url=next.htm"}}});
+    EXPECT_EQ(control<QLineEdit>("edTitle")->text(), "");
+    EXPECT_EQ(control<QLineEdit>("edTitle")->placeholderText(), "<This tag is not same in selected pages>");
+    EXPECT_EQ(control<QComboBox>("edRobots")->placeholderText(), "<This tag is not same in selected pages>");
+    EXPECT_EQ(control<QComboBox>("edLanguage")->currentText(), "German (Germany) [de]");
+    EXPECT_EQ(control<QLineEdit>("edRefresh1")->text(), "next.htm");
+    EXPECT_EQ(control<QLineEdit>("edRefresh2")->text(), "5");
+    EXPECT_TRUE(editor.changes().empty()) << "nobody has typed anything";
+
+    control<QAbstractButton>("btnDelRobots")->click();
+    EXPECT_EQ(change("Robots"), "deleted");
+    EXPECT_EQ(change("Title"), "none");
+}
+
+TEST(ExpiryDates, AreReadAndWrittenAsHttpDoes)
+{
+    const QString text = "Tue, 5 Jan 2010 10:00:00 GMT";
+    EXPECT_EQ(ParseExpiresDate(text), QDateTime({2010, 1, 5}, {10, 0}));
+    EXPECT_EQ(FormatExpiresDate(ParseExpiresDate(text)), text);
+    EXPECT_EQ(ParseExpiresDate("Tuesday, 05-Jan-10 10:00:00 GMT"), QDateTime({2010, 1, 5}, {10, 0}));
+    EXPECT_FALSE(ParseExpiresDate("0").isValid());
+}

@@ -1,0 +1,194 @@
+#include "Headedit/MetaTags.h"
+#include "platform/Files.h"
+#include "print.h"
+#include "zqUTF/CodePageTable.h"
+#include "zqUTF/Converting.h"
+#include "Headedit/PageCharset.h"
+#include <QFile>
+#include <QTemporaryDir>
+
+using namespace Headedit;
+
+namespace {
+
+class PageFiles : public testing::Test
+{
+protected:
+    QByteArray saved() const { return platform::readFile(m_file); }
+    QByteArray edited(const QByteArray &page, const QString &from, const QString &to)
+    {
+        platform::writeFile(m_file, page);
+        const QString text = LoadPage(m_file).text;
+        EXPECT_TRUE(text.contains(from)) << text;
+        SavePage(m_file, QString(text).replace(from, to));
+        return saved();
+    }
+
+    QTemporaryDir m_folder;
+    const QString m_file = m_folder.filePath("page.html");
+};
+
+TEST_F(PageFiles, KeepTheBytesOfWhatIsNotEdited)
+{
+    const QByteArray utf16 = QByteArray("\xFF\xFE", 2) + QByteArray("<\0p\0>\0x\0\x16\x04", 10);
+    const struct { const char *what; QByteArray page, expected; } cases[] = {
+        {"line ends of all kinds", "x\r\nb\nc\rd\r\n\r\n\n", "y\r\nb\nc\rd\r\n\r\n\n"},
+        {"no last line end, trailing blanks", "x  \n\tb ", "y  \n\tb "},
+        {"a mark", "\xEF\xBB\xBF<p>x\xC3\xA9", "\xEF\xBB\xBF<p>y\xC3\xA9"},
+        {"UTF-8 that isn't declared", "x\xD0\x96", "y\xD0\x96"},
+        {"another set that isn't declared", "x\x93quoted\x94 \xE9", "y\x93quoted\x94 \xE9"},
+        {"a declared one", "<meta charset=windows-1251>x \xC6\x98\x88", "<meta charset=windows-1251>y \xC6\x98\x88"},
+        {"bytes that the declared one lacks", "<meta charset=\"UTF-8\">x\xC3\xA9\xE9\xFF\xC0\x80\xED\xA0\x80 \xEE\xBE\x80\xE2\x82",
+            "<meta charset=\"UTF-8\">y\xC3\xA9\xE9\xFF\xC0\x80\xED\xA0\x80 \xEE\xBE\x80\xE2\x82"},
+        {"Latin-1 with quotes of Windows", "<META CHARSET='ISO-8859-1'>x \x93\x94\x81", "<META CHARSET='ISO-8859-1'>y \x93\x94\x81"},
+        {"UTF-16", utf16, QByteArray(utf16).replace('x', 'y')},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(edited(c.page, "x", "y").toPercentEncoding(), c.expected.toPercentEncoding()) << c.what;
+}
+
+TEST_F(PageFiles, ComeBackFromEveryCharacterSet)
+{
+    QByteArray bytes;
+    for (int lead = 1; lead < 256; ++lead) {
+        for (const int trail : {0x20, 0x40, 0x5C, 0x7E, 0x81, 0xA0, 0xA1, 0xC3, 0xFE, 0xFF})
+            bytes.append(char(lead)).append(char(trail));
+        bytes += '\n';
+    }
+    bytes.replace('>', ' ').replace('<', ' ');
+    int known = 0;
+    for (const zqUTF::CodePageRow &row : zqUTF::codePageTable()) {
+        if (!row.names || !*row.names || row.codePage == 1200 || row.codePage == 1201)
+            continue;
+        const QByteArray page = "<meta charset=\"" + QByteArray(row.names).split(' ').first().split(',').first() + "\">\n" + bytes;
+        const PageCharset charset(page);
+        if (charset.isGuessed())
+            continue;
+        ++known;
+        EXPECT_TRUE(charset.encode(charset.decode(page)) == page) << row.codePage << ' ' << row.names;
+    }
+    EXPECT_GT(known, 50);
+}
+
+TEST_F(PageFiles, HoldNewCharactersAsTheirSetAllows)
+{
+    const struct { const char *what, *page; QString to; const char *expected; } cases[] = {
+        {"there", "<meta charset=windows-1251>X", "Ж", "<meta charset=windows-1251>\xC6"},
+        {"lacking", "<meta charset=windows-1251>X", "é中😀Ж?", "<meta charset=windows-1251>&#233;&#20013;&#128512;\xC6?"},
+        {"Latin-1 has no euro", "<meta charset=iso-8859-1>X\xE9", "€é", "<meta charset=iso-8859-1>&#8364;\xE9\xE9"},
+        {"plain page", "X", "Ж", "\xD0\x96"},
+        {"an unknown set becomes the right one", "<meta http-equiv=content-type content='text/html; charset=klingon'>\xC3\xA9X", "Ж",
+            "<meta http-equiv=content-type content='text/html; charset=utf-8'>\xC3\xA9\xD0\x96"},
+    };
+    for (const auto &c : cases) {
+        EXPECT_EQ(edited(c.page, "X", c.to).toPercentEncoding(), QByteArray(c.expected).toPercentEncoding()) << c.what;
+    }
+    EXPECT_EQ(edited("<meta charset=windows-1251>\xC6", "windows-1251", "utf-8"), "<meta charset=utf-8>\xD0\x96");
+}
+
+TEST(PageAnalysis, FindsWhatCanBeEdited)
+{
+    const QString page = "<H1>One <b>bold</b></h1><!-- <h2>no</h2> --><a href='a.html?x=1'> text </a>"
+                         "<a href=b.html> <img src=\"i/b.gif\" alt='say \"b\"' /> </a><img src=c.png /><IMG ALT=plain SRC=d.png>"
+                         "<img alt src=e.png><area href=f.html><h3></h3><script>document.write('<h1>no</h1>')</script>";
+    const PageAnalysis found = AnalysePage(page);
+    const auto texts = [](const std::vector<PageDetail> &details) {
+        QStringList all;
+        for (const PageDetail &each : details)
+            all << each.tag + '|' + each.address + '|' + each.text;
+        return all.join('\n');
+    };
+    EXPECT_EQ(texts(found.headings), "H1||One <b>bold</b>\nh3||");
+    EXPECT_EQ(texts(found.images), "img|i/b.gif|say \"b\"\nimg|c.png|\nIMG|d.png|plain\nimg|e.png|");
+    EXPECT_EQ(texts(found.links), "a|a.html?x=1| text \nimg|b.html|say \"b\"\narea|f.html|");
+
+    QString changed = page;
+    for (size_t i = found.images.size(); i-- > 0;)
+        changed.replace(found.images[i].place, found.images[i].length, found.images[i].before + "\"" + QString::number(i) + '"');
+    EXPECT_EQ(changed.section("b.html> ", 1).section("<area", 0, 0),
+        "<img src=\"i/b.gif\" alt=\"0\" /> </a><img src=c.png alt=\"1\" /><IMG ALT=\"2\" SRC=d.png><img alt=\"3\" src=e.png>");
+}
+
+constexpr char Template[] = "<html><!-- InstanceBegin template=\"/t.dwt\" --><head><!-- InstanceBeginEditable name=\"doctitle\" -->\n"
+                            "<title>Old</title>\n<!-- InstanceEndEditable --><meta name=\"description\" content=\"d\">\n</head>"
+                            "<body>fixed</body><!-- InstanceEnd --></html>";
+
+TEST(PageAnalysis, KnowsLockedRegions)
+{
+    const QString page = Template;
+    const TemplateRegions regions = FindTemplateRegions(page);
+    const auto locked = [&](const QString &text) { return InLockedRegion(int(page.indexOf(text)), regions, int(text.size())); };
+    EXPECT_FALSE(locked("<title>Old</title>"));
+    EXPECT_TRUE(locked("<meta"));
+    EXPECT_TRUE(locked("</title>\n<!-- Inst"));
+    EXPECT_FALSE(locked("<html"));
+    EXPECT_FALSE(InLockedRegion(int(page.indexOf("\n<!-- InstanceEndE") + 1), regions)); // a cursor at the part's end
+    EXPECT_TRUE(InLockedRegion(int(page.indexOf("fixed")), regions));
+    EXPECT_TRUE(FindTemplateRegions("<!-- InstanceBeginEditable name=\"a\" -->a<!-- InstanceEndEditable -->").empty());
+}
+
+TEST(MetaTags, AreReadAsThePageMeansThem)
+{
+    const PageMeta meta = AnalysePageMeta("<title>A &amp; B</title><!-- <meta name=author content=no> --><META NAME='Keywords' CONTENT=a,b>"
+        "<meta content=\"x > y\" name=\"description\"><meta name=description content=second><meta name=description-short content=s>"
+        "<meta http-equiv=Refresh content='5;url=next.htm'>");
+    EXPECT_EQ(meta.values[Title], "A &amp; B");
+    EXPECT_EQ(meta.values[Description], "x > y");
+    EXPECT_EQ(meta.values[Keywords], "a,b");
+    EXPECT_EQ(meta.values[Refresh], "5;url=next.htm");
+    EXPECT_EQ(meta.values[Author], "");
+    EXPECT_TRUE(AnalysePageMeta(Template).locked[Description]);
+    EXPECT_FALSE(AnalysePageMeta(Template).locked[Title]);
+}
+
+TEST(MetaTags, ChangeInPlace)
+{
+    const char name[] = "Description", tag[] = "<meta name=\"Description\" content=\"new\">";
+    const struct { const char *what, *name, *tag, *page, *expected; } cases[] = {
+        {"replaced", name, tag, "<head>\n  <meta name='description' content='a > b'>\n</head>",
+            "<head>\n  <meta name=\"Description\" content=\"new\">\n</head>"},
+        {"closed as before", name, tag, "<meta name=description content=a />", "<meta name=\"Description\" content=\"new\"/>"},
+        {"others with a longer name stay", name, tag, "<meta name=description-short content=a><meta name=description content=b>",
+            "<meta name=description-short content=a><meta name=\"Description\" content=\"new\">"},
+        {"doubles go", name, tag, "<meta name=description content=a>\r\n\t<meta name=description content=b>\r\n<p>",
+            "<meta name=\"Description\" content=\"new\">\r\n<p>"},
+        {"behind the last one", name, tag, "<head>\n  <meta charset=utf-8>\n  <title>t</title>\n</head>",
+            "<head>\n  <meta charset=utf-8>\n  <meta name=\"Description\" content=\"new\">\n  <title>t</title>\n</head>"},
+        {"in the head", name, tag, "<head>\r\n <title>t</title><br/>", "<head>\r\n <meta name=\"Description\" content=\"new\"/>\r\n <title>t</title><br/>"},
+        {"in one line", name, tag, "<head><title>t</title></head>", "<head><meta name=\"Description\" content=\"new\"><title>t</title></head>"},
+        {"no head", name, tag, "<html>\n<body>", "<html>\n<head>\n<meta name=\"Description\" content=\"new\">\n</head>\n\n<body>"},
+        {"no html", name, tag, "<!doctype html>\n<p>x",
+            "<!doctype html>\n<html>\n<head>\n<meta name=\"Description\" content=\"new\">\n</head>\n<body>\n<p>x</body></html>"},
+        {"removed with its line", name, "", "<head>\n  <meta name=description content=a>\n  <title>t</title>", "<head>\n  <title>t</title>"},
+        {"nothing to remove", name, "", "<p>", "<p>"},
+        {"title", "Title", "<title>n</title>", "<head><TITLE>o\n</TITLE >\n<svg><title>s</title>", "<head><title>n</title>\n<svg><title>s</title>"},
+        {"no title", "Title", "<title>n</title>", "<head>\n<meta charset=x></head>", "<head>\n<title>n</title>\n<meta charset=x></head>"},
+        {"a tag in a comment isn't one", name, "", "<!-- <meta name=description content=a> -->", "<!-- <meta name=description content=a> -->"},
+    };
+    for (const auto &c : cases) {
+        QString text = c.page;
+        EXPECT_TRUE(ApplyTagChange(text, {c.name, c.tag}, false)) << c.what;
+        EXPECT_EQ(text, c.expected) << c.what;
+    }
+}
+
+TEST_F(PageFiles, GetTheirMetaTagsSaved)
+{
+    platform::writeFile(m_file, Template);
+    const QString other = m_folder.filePath("other.html"), unknown = m_folder.filePath("unknown.html");
+    platform::writeFile(other, "<meta charset=windows-1251><title>\xC6</title>");
+    platform::writeFile(unknown, "<meta charset=klingon><title>k</title>");
+    const std::vector<TagChange> changes{{"Title", "<title>Ё中</title>"}, {"Description", ""}};
+    int asked = 0;
+    const auto failures = SaveMeta({m_folder.filePath("missing.html"), m_file, other, unknown, m_file}, changes,
+        {.keepLocked = true, .correctCharset = [&](const QString &) { return ++asked, false; }});
+    ASSERT_EQ(failures.size(), 1u);
+    EXPECT_EQ(failures[0].fileName + failures[0].tag, m_file + "Description");
+    EXPECT_EQ(saved(), QByteArray(Template).replace("Old", "Ё中"));
+    EXPECT_EQ(platform::readFile(other), "<meta charset=windows-1251><title>\xA8&#20013;</title>");
+    EXPECT_EQ(platform::readFile(unknown), "<meta charset=klingon><title>k</title>");
+    EXPECT_EQ(asked, 1);
+    EXPECT_EQ(AnalyzePageMeta(m_file).values[Title], "Ё中");
+}
+
+} // namespace
