@@ -179,7 +179,7 @@ void PagePreview::SyncSourceToPreview()
 
 void PagePreview::SyncPreviewToSource()
 {
-    const auto [first, last] = std::minmax(selectedFrom(), selectedTo());
+    const auto [first, last] = std::minmax({selectedFrom(), selectedTo()});
     const int from = sourceOf(first), to = first == last ? from : sourceOf(last);
     if (from >= 0 && to >= from)
         m_source->select(from, to);

@@ -399,9 +399,8 @@ void THeadediterForm::showCounts()
     if (m_current >= 0)
         std::ranges::copy_if(rows()[size_t(m_current)].keywords, std::back_inserter(keywords), [](const QString &each) { return !each.trimmed().isEmpty(); });
     m_meta->setKeywords(keywords);
-    if (m_tab == Content) {
-        m_content->countKeywords(keywords);
-    } else if (m_tab >= Headings && m_tab <= Links) {
+    m_content->setKeywords(keywords);
+    if (m_tab >= Headings && m_tab <= Links) {
         JXHtmlLib::TjxWideHTMLParser parser;
         const QString text = m_content->source()->text();
         parser.Parse(text);
@@ -485,6 +484,7 @@ bool THeadediterForm::savePage()
         return false;
     }
     m_content->source()->document()->setModified(false);
+    analyse();
     return true;
 }
 
