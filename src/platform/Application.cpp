@@ -111,6 +111,7 @@ Application::Application(int &argc, char **argv, Kind kind)
     // Without a log-in session Qt would complain; the folder of the databases' locks is this user's alone as well.
     if (qEnvironmentVariableIsEmpty("XDG_RUNTIME_DIR"))
         qputenv("XDG_RUNTIME_DIR", qgetenv("FIREBIRD_LOCK"));
+    QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts); // for the browser, which some tool may load later
     if (kind == Console)
         m_program = std::make_unique<Program<QCoreApplication>>(argc, argv, this);
     else

@@ -6,6 +6,7 @@
 #include <QPrinter>
 #include <QVBoxLayout>
 #include <QWebEngineProfile>
+#include <QWebEngineSettings>
 #include <QWebEngineView>
 #include <unistd.h>
 
@@ -53,6 +54,8 @@ BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(&view);
     setFocusProxy(&view);
+    // The engine's window is made with the first command. In a dialog that is open already that would close it.
+    runScript({});
     connect(&view, &QWebEngineView::loadProgress, this, &BrowserView::progress);
     connect(&view, &QWebEngineView::loadFinished, this, &BrowserView::loaded);
     connect(&m_engine->page, &QWebEnginePage::windowCloseRequested, this, &BrowserView::closeRequested);
@@ -78,6 +81,24 @@ BrowserView::~BrowserView() = default;
 void BrowserView::load(const QString &address)
 {
     m_engine->view.load(QUrl::fromUserInput(address));
+}
+
+void BrowserView::makePreview(int pageWidth)
+{
+    QWebEngineSettings *settings = m_engine->page.settings();
+    settings->setAttribute(QWebEngineSettings::JavascriptEnabled, false);
+    settings->setAttribute(QWebEngineSettings::PluginsEnabled, false);
+    settings->setAttribute(QWebEngineSettings::ShowScrollBars, !pageWidth);
+    m_engine->page.setAudioMuted(true);
+    m_pageWidth = pageWidth;
+    // Each site begins with a scale of its own.
+    connect(&m_engine->view, &QWebEngineView::urlChanged, this, [this] { resizeEvent(nullptr); });
+}
+
+void BrowserView::resizeEvent(QResizeEvent *)
+{
+    if (m_pageWidth)
+        m_engine->view.setZoomFactor(std::clamp(double(width()) / m_pageWidth, 0.25, 5.0));
 }
 
 QString BrowserView::address() const

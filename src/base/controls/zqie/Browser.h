@@ -22,6 +22,8 @@ public:
     ~BrowserView() override;
 
     void load(const QString &address); // also a file
+    // To look at pages only: no scripts, no sound. With a width the whole view is a picture of a window that wide.
+    void makePreview(int pageWidth = 0);
     QString address() const;
     QString title() const;
 
@@ -39,9 +41,13 @@ Q_SIGNALS:
     void loaded(bool whole);
     void closeRequested(); // by the page's script
 
+protected:
+    void resizeEvent(QResizeEvent *event) override;
+
 private:
     struct Engine;
     std::unique_ptr<Engine> m_engine;
+    int m_pageWidth = 0;
 };
 
 } // namespace zqie

@@ -131,6 +131,8 @@ QTabWidget *tabsOf(const QList<Tab> &pages, const QString &skin)
 QWidget *banner(const QString &header, const QString &info, QWidget *right)
 {
     auto lines = column({named("lblHeader", text(header, "dialog_header_text")), named("lblInfo", text(info, "dialog_info_text"))}, 0);
+    if (info.isEmpty() && !header.isEmpty()) // without both they come later
+        lines->itemAt(1)->widget()->hide();
     auto all = right ? row({grow(lines), right}) : row({grow(lines)});
     all->setContentsMargins(16, 8, 16, 8);
     auto made = panel(all, "dialog banner");

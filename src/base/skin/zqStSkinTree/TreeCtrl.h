@@ -57,7 +57,7 @@ public:
     void setEmptyText(const QString &html); // while there are no rows; a link in it raises OnEmptyLink
     void setNodePopupMenu(QMenu *menu) { m_menu = menu; } // for rows; elsewhere the tree's own context menu
 
-    // Rows that come and go while this lives are shown at its end, which is much faster.
+    // Rows and check marks that come and go while this lives are shown at its end, which is much faster.
     class TUpdate
     {
     public:

@@ -351,8 +351,10 @@ void TBaseVirtualTree::append(TNode &parent, const std::vector<TNode *> &nodes)
 
 void TBaseVirtualTree::endUpdate()
 {
-    if (--m_updates == 0)
-        showNew();
+    if (--m_updates)
+        return;
+    showNew();
+    update();
 }
 
 void TBaseVirtualTree::showWaiting()
@@ -446,7 +448,8 @@ void TBaseVirtualTree::checked(TNode &node, Qt::CheckState state)
         const bool mixed = std::any_of(up->m_children.begin(), up->m_children.end(), differs);
         up->m_check = mixed ? Qt::PartiallyChecked : up->m_children.front()->m_check;
     }
-    update();
+    if (!m_updates)
+        update();
 }
 
 auto TBaseVirtualTree::keysOf(const TNode &node) const -> Keys

@@ -13,7 +13,7 @@ int kindNumber(char letter); // 0 to 11 in that order, as it is stored; -1: no s
 
 struct TSEResult
 {
-    QString Url, Title, Text;
+    QString Url{}, Title{}, Text{};
     char Kind = 'n';
 };
 
@@ -25,8 +25,8 @@ struct TSEDataRecord // a result page
     TSELocationState LocationState = lsApplied;
     int Page = 1;
     qint64 Total = 0;
-    QList<TSEResult> Results; // in page order
-    QMap<QString, QString> Values;
+    QList<TSEResult> Results{}; // in page order
+    QMap<QString, QString> Values{};
 };
 
 enum TSETaskState { tsWaiting, tsScanning, tsPaused, tsDone, tsFailed };
@@ -35,10 +35,10 @@ struct TSEWorkProgressDetailRecord // a task: one phrase with one engine and one
 {
     int SeId = 0, SeIndex = 0, PhraseIndex = 0, LocationIndex = -1; // SeIndex: in SeNames; -1: no location
     int Steps = 0;                                                  // pages that have arrived
-    QDateTime FinishTime;
+    QDateTime FinishTime{};
     TSETaskState State = tsWaiting;
     int ErrorCode = 0; // the HTTP status; from 1000 up a connection failure
-    QString ErrorMessage, ErrorDetail;
+    QString ErrorMessage{}, ErrorDetail{};
 };
 
 struct TSEWorkProgressRecord
@@ -47,14 +47,23 @@ struct TSEWorkProgressRecord
     int Steps = 0, StepsDone = 0; // pages
     double Percent = 0;           // of the tasks
     qint64 BytesCache = 0, BytesInternet = 0;
-    QDateTime StartTime;
+    QDateTime StartTime{};
     std::chrono::seconds TimeLeft{}; // 0 while it can't be told
-    QString StatusText;
-    QStringList Phrases, SeNames;
-    QList<TSEWorkProgressDetailRecord> Details; // ordered by phrase, engine id, location
+    QString StatusText{};
+    QStringList Phrases{}, SeNames{};
+    QList<TSEWorkProgressDetailRecord> Details{}; // ordered by phrase, engine id, location
 };
 
-// The index of that task without a location, or -1.
-int QuickFindSEProgressDetail(int seId, int phraseIndex, const TSEWorkProgressRecord &progress);
+// Passed on by the scan connector; a tool may derive its own.
+struct TJXSEJobCmpProgressEventData
+{
+    virtual ~TJXSEJobCmpProgressEventData() = default;
+    qintptr Tag = 0;
+    int Task = 0;
+    TSEWorkProgressRecord Progress;
+};
+
+// The index of that task, or -1.
+int QuickFindSEProgressDetail(int seId, int phraseIndex, const TSEWorkProgressRecord &progress, int locationIndex = -1);
 
 } // namespace JXSEJobCmn

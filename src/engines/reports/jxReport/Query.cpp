@@ -251,14 +251,14 @@ TXmlNode TtransformQuery::FindObject(const QString &refId)
 TXmlNodeSet TtransformQuery::Objects()
 {
     TXmlNodeSet objects;
-    QSet<QString> known;
+    QStringList known;
     const auto add = [&](TXmlNode row) {
         for (const TXmlNode object : row.Elements("object")) {
-            const QString refId = object.GetAttrValue("ref_id").toLower();
-            if (!known.contains(refId)) {
-                known.insert(refId);
-                objects << object;
-            }
+            const QString refId = object.GetAttrValue("ref_id");
+            if (known.contains(refId, Qt::CaseInsensitive))
+                continue;
+            known << refId;
+            objects << object;
         }
     };
     add(m_row);

@@ -36,8 +36,8 @@ public:
     struct Letter
     {
         int account = -1; // the default one
-        QString to, cc, bcc, subject, body;
-        Guid format; // IreportRendererMHT::iid: attached; IreportRendererMSG::iid: in the mail itself
+        QString to = {}, cc = {}, bcc = {}, subject = {}, body = {};
+        Guid format = {}; // IreportRendererMHT::iid: attached; IreportRendererMSG::iid: in the mail itself
         bool interactive = true; // shows the send dialog, and failures in the log
     };
     virtual void Mail(const Letter &letter) = 0;

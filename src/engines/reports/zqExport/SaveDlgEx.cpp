@@ -3,7 +3,6 @@
 #include "zqVaxoUtils/uStorage.h"
 #include <QCheckBox>
 #include <QGridLayout>
-#include <QRegularExpression>
 #include <QStandardPaths>
 
 namespace zqExport {
@@ -30,11 +29,6 @@ TSaveDialogEx::TSaveDialogEx(const QString &title, int project, QWidget *parent)
     m_open->setObjectName("CheckBox");
     if (const auto grid = qobject_cast<QGridLayout *>(layout()))
         grid->addWidget(m_open, grid->rowCount(), 1);
-    const auto useSuffix = [this](const QString &filter) {
-        const qsizetype star = filter.indexOf(QLatin1StringView("*."));
-        setDefaultSuffix(filter.mid(star + 2).section(QRegularExpression("[^a-z]"), 0, 0));
-    };
-    connect(this, &QFileDialog::filterSelected, this, useSuffix);
 }
 
 int TSaveDialogEx::FilterIndex() const
@@ -44,6 +38,10 @@ int TSaveDialogEx::FilterIndex() const
 
 void TSaveDialogEx::accept()
 {
+    const QString masks = selectedNameFilter().section(u'(', -1).section(u')', 0, 0);
+    const QFileInfo chosen(FileName());
+    if (!chosen.isDir() && !QDir::match(masks, chosen.fileName()))
+        selectFile(chosen.filePath() + masks.section(u' ', 0, 0).sliced(1));
     QFileDialog::accept();
     if (result() != Accepted)
         return;

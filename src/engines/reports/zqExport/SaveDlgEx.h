@@ -18,7 +18,7 @@ public:
     TSaveDialogEx(const QString &title, int project, QWidget *parent = nullptr);
     QCheckBox &CheckBox() { return *m_open; } // "View the report after being exported"
     int FilterIndex() const; // of the chosen one
-    QString FileName() const { return selectedFiles().value(0); } // with the extension of that filter when it has none
+    QString FileName() const { return selectedFiles().value(0); } // once accepted with an extension of that filter
 
 protected:
     void accept() override;

@@ -1,0 +1,41 @@
+#include "zqVaxoCtrls/uJXReportMgr.h"
+#include "core/Coreinst.h"
+#include "jxReport/Renderers.h"
+#include "jxReport/Report.h"
+#include "platform/Text.h"
+
+using jxReport::IjxReport;
+
+namespace zqVaxoCtrls {
+
+TjxReportMgr::TjxReportMgr(QWidget *window, std::function<Ref<IInterface>()> report)
+    : TReportMgr(window), m_report(std::move(report))
+{
+    const auto command = [this](ReportAction action, void (IjxReport::*run)()) {
+        On(action, [this, run] {
+            if (const auto report = query<IjxReport>(GetReports()))
+                (report.get()->*run)();
+        });
+    };
+    command(ReportAction::Print, &IjxReport::Print);
+    command(ReportAction::Preview, &IjxReport::Preview);
+    command(ReportAction::Export, &IjxReport::Export);
+    On(ReportAction::Mail, [this] {
+        const auto reports = GetReports();
+        const IjxReport::Letter letter{.format = jxReport::IreportRendererMHT::iid};
+        if (const auto report = query<IjxReport>(reports))
+            report->Mail(letter);
+        else if (const auto message = query<jxReport::IjxReportMessage>(reports))
+            message->Send(letter);
+    });
+}
+
+Ref<IInterface> TjxReportMgr::GetReports()
+{
+    const auto splash = core::manager<jxFactory::IjxSplashFactory>("jxFactory")->NewSplash(platform::tr("Generating report... Please wait."));
+    if (const auto report = m_report())
+        return report;
+    throw Abort();
+}
+
+} // namespace zqVaxoCtrls

@@ -1,0 +1,170 @@
+#include "JXSEJobCmn/Job.h"
+#include "Hubcfg/Hubcfg.h"
+#include "JXSEJob/Run.h"
+#include "core/Coreinst.h"
+#include "platform/Text.h"
+
+using namespace JXSEJobCmn;
+using platform::Event;
+using platform::Serve;
+
+namespace JXSEJob {
+
+namespace {
+
+constexpr qint64 longestCache = 512 << 20;
+
+class Job : public TJXSEObject
+{
+public:
+    explicit Job(const TSEJobEvents &events) : m_handlers(events) {}
+    ~Job() override
+    {
+        Stop(true);
+        if (m_thread.joinable())
+            m_thread.join();
+    }
+    void Start(const TSEWorkStartData &start, bool suspended) override;
+    void Stop(bool wait) override;
+    void Suspend() override { setSuspended(true); }
+    void Resume() override { setSuspended(false); }
+    bool IsSuspended() const override
+    {
+        const std::lock_guard lock(m_guard);
+        return m_status == jsQuerying && m_context->suspended;
+    }
+    TSEJobStatus GetCurrentStatus() const override
+    {
+        const std::lock_guard lock(m_guard);
+        return m_status;
+    }
+    Ref<IJXSEJob> GetJXSEJobInterface() const override { return m_scan.progress; }
+
+private:
+    void setSuspended(bool on);
+    void run(const QList<int> &tasks);
+    void ask(const QList<int> &tasks);
+    void connect();
+
+    mutable std::mutex m_guard; // of the next two
+    TSEJobStatus m_status = jsIdle;
+    std::shared_ptr<RunContext> m_context;
+    Event m_finished{Event::Manual, true};
+    std::thread m_thread;
+    std::shared_ptr<PageCache> m_cache; // opening it takes longer than reading a page
+    Scan m_scan;
+    Handlers m_handlers;
+};
+
+void Job::Start(const TSEWorkStartData &start, bool suspended)
+{
+    for (;;) {
+        {
+            const std::lock_guard lock(m_guard);
+            if (m_status == jsQuerying || m_handlers.isInside())
+                throw Exception(tr("The search engines are still being asked."));
+            if (m_status == jsIdle) {
+                m_status = jsQuerying;
+                m_finished.reset();
+                m_context = std::make_shared<RunContext>();
+                m_context->suspended = suspended;
+                break;
+            }
+        }
+        platform::waitFor(m_finished, {}, Serve::Calls);
+    }
+    if (m_thread.joinable())
+        m_thread.join();
+    m_handlers.tag = start.Tag;
+    m_handlers.onMainThread = start.MainThreadEvents;
+    m_thread = std::thread([this, tasks = m_scan.plan(start)] { run(tasks); });
+}
+
+void Job::Stop(bool wait)
+{
+    {
+        const std::lock_guard lock(m_guard);
+        if (m_status == jsIdle)
+            return;
+        m_status = jsStopping;
+        m_context->stopped = true;
+        m_context->changed.set();
+    }
+    if (wait)
+        platform::waitFor(m_finished, {}, Serve::Calls);
+}
+
+void Job::setSuspended(bool on)
+{
+    const std::lock_guard lock(m_guard);
+    if (m_status != jsQuerying)
+        return;
+    m_context->suspended = on;
+    m_context->changed.set();
+}
+
+void Job::run(const QList<int> &tasks)
+{
+    const TSEJobEvents &events = m_handlers.events;
+    const auto guarded = [](const auto &work) {
+        try {
+            work();
+        } catch (const std::exception &error) {
+            qWarning("A handler of a search-engine query failed: %s", error.what());
+        }
+    };
+    while (m_context->suspended && !m_context->stopped)
+        platform::waitFor(m_context->changed, {}, Serve::Calls);
+    guarded([&] { m_handlers.raise(events.OnStart); });
+    guarded([&] {
+        try {
+            ask(tasks);
+        } catch (...) {
+            if (!m_context->stopped)
+                m_handlers.raise(events.OnShowMsg, platform::currentExceptionText());
+        }
+    });
+    {
+        const std::lock_guard lock(m_guard);
+        m_status = jsStopping;
+    }
+    guarded([&] { m_handlers.raise(events.OnFinish); });
+    const std::lock_guard lock(m_guard);
+    m_status = jsIdle;
+    m_finished.set();
+}
+
+void Job::ask(const QList<int> &tasks)
+{
+    const TSEWorkStartData &start = m_scan.start;
+    if (start.SeIds.isEmpty() && start.Locations.isEmpty())
+        throw Exception(tr("No search engines specified."));
+    if (start.ByPages && start.Pages < 1)
+        throw Exception(tr("Invalid number of search engine results pages to scan: %1.").arg(start.Pages));
+    connect();
+    askEngines(m_scan, tasks, m_handlers, m_context);
+    if (m_context->cache)
+        m_context->cache->trim(longestCache);
+}
+
+void Job::connect()
+{
+    const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
+    m_context->connection = settings->ReadPomviaProfile(settings->LastProfile()).connection;
+    m_context->askLogin = m_scan.start.Interactive;
+    try {
+        if (!m_cache)
+            m_cache = PageCache::open();
+        m_context->cache = m_cache;
+    } catch (const Exception &error) {
+        m_handlers.raise(m_handlers.events.OnShowMsg, tr("Result pages can't be kept: %1").arg(error.text()));
+    }
+}
+
+} // namespace
+} // namespace JXSEJob
+
+extern "C" std::unique_ptr<JXSEJobCmn::TJXSEObject> GetTJXSEObject(const JXSEJobCmn::TSEJobEvents &events)
+{
+    return std::make_unique<JXSEJob::Job>(events);
+}

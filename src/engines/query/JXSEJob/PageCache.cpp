@@ -1,0 +1,97 @@
+#include "JXSEJob/PageCache.h"
+#include "platform/Urls.h"
+
+namespace JXSEJob {
+
+using platform::Query;
+using platform::Transaction;
+
+static QString digest(const CachedQuestion &question)
+{
+    return platform::md5Text(QStringList{QString::number(question.seId), QString::number(question.toolId), QString::number(question.mode),
+                                         question.phrase, question.location, QString::number(question.page)}.join(QChar(0)));
+}
+
+static std::optional<CachedPage> read(Query &query)
+{
+    if (!query.next())
+        return {};
+    return CachedPage{query.text(0), QString::fromUtf8(qUncompress(query.bytes(1)))};
+}
+
+std::shared_ptr<PageCache> PageCache::open()
+{
+    static std::mutex guard;
+    static std::weak_ptr<PageCache> opened;
+    const std::lock_guard lock(guard);
+    auto cache = opened.lock();
+    if (!cache)
+        opened = cache = std::make_shared<PageCache>();
+    return cache;
+}
+
+PageCache::PageCache() : m_database(platform::openDatabase("SECACHE")) {}
+
+std::optional<CachedPage> PageCache::findRecent(const CachedQuestion &question, const QByteArray &request)
+{
+    const QDateTime now = QDateTime::currentDateTimeUtc();
+    const std::lock_guard lock(m_mutex);
+    Transaction transaction(m_database, Transaction::Read);
+    Query query(transaction, "SELECT FIRST 1 ADDRESS, PAGE FROM PAGES WHERE ASKED = :ASKED AND REQUEST = :REQUEST"
+                             " AND LOADED BETWEEN :FIRST AND :LAST ORDER BY LOADED DESC");
+    query.bind("ASKED", digest(question)).bind("REQUEST", request).bind("FIRST", now.addSecs(-3600)).bind("LAST", now);
+    return read(query);
+}
+
+std::optional<CachedPage> PageCache::findOfDay(const CachedQuestion &question, QDate day)
+{
+    const std::lock_guard lock(m_mutex);
+    Transaction transaction(m_database, Transaction::Read);
+    Query query(transaction, "SELECT FIRST 1 ADDRESS, PAGE FROM PAGES WHERE ASKED = :ASKED AND LOADED >= :FIRST AND LOADED < :LAST"
+                             " ORDER BY LOADED DESC");
+    query.bind("ASKED", digest(question)).bind("FIRST", day.startOfDay().toUTC()).bind("LAST", day.addDays(1).startOfDay().toUTC());
+    return read(query);
+}
+
+void PageCache::store(const CachedQuestion &question, const QByteArray &request, const CachedPage &page)
+{
+    const QByteArray packed = qCompress(page.html.toUtf8(), 6);
+    const QDateTime now = QDateTime::currentDateTimeUtc();
+    const std::lock_guard lock(m_mutex);
+    Transaction transaction(m_database);
+    transaction.run([&] {
+        Query(transaction, "DELETE FROM PAGES WHERE ASKED = :ASKED AND LOADED >= :TODAY")
+            .bind("ASKED", digest(question))
+            .bind("TODAY", QDate::currentDate().startOfDay().toUTC())
+            .execute();
+        Query(transaction, "INSERT INTO PAGES VALUES (:ASKED, :LOADED, :REQUEST, :ADDRESS, :PACKED, :PAGE)")
+            .bind("ASKED", digest(question))
+            .bind("LOADED", now)
+            .bind("REQUEST", request)
+            .bind("ADDRESS", page.address)
+            .bind("PACKED", packed.size())
+            .bind("PAGE", packed)
+            .execute();
+    });
+}
+
+void PageCache::trim(qint64 longest)
+{
+    const std::lock_guard lock(m_mutex);
+    Transaction transaction(m_database);
+    transaction.run([&] {
+        // From the newest on, all that stands behind the limit.
+        Query pages(transaction, "SELECT LOADED, PACKED FROM PAGES ORDER BY LOADED DESC");
+        while (pages.next()) {
+            longest -= pages.large(1);
+            if (longest >= 0)
+                continue;
+            const QDateTime oldest = pages.dateTime(0);
+            pages.close();
+            Query(transaction, "DELETE FROM PAGES WHERE LOADED <= :OLDEST").bind("OLDEST", oldest).execute();
+            break;
+        }
+    });
+}
+
+} // namespace JXSEJob

@@ -1,0 +1,180 @@
+#include "JXSEJob/PageRequest.h"
+#include "platform/Files.h"
+#include "platform/Text.h"
+#include "platform/Urls.h"
+#include "zqBase/BaseThread.h"
+#include "zqUTF/CodePages.h"
+#include "zqUTF/EncodingHTML.h"
+#include <QCoreApplication>
+#include <QDeadlineTimer>
+#include <QFile>
+#include <QProcess>
+#include <QTemporaryDir>
+
+using platform::HttpAnswer;
+using platform::HttpOutcome;
+
+namespace JXSEJob {
+
+namespace {
+
+constexpr qint64 longestPage = 16 << 20;
+
+QByteArray digest(const JXSEPars::TSERequest &request)
+{
+    return platform::md5Text(request.url.toUtf8() + '\n' + request.post.value_or(QByteArray())).toLatin1();
+}
+
+QString textOf(const HttpAnswer &answer)
+{
+    zqUTF::THtmlEncoding encoding(65001);
+    encoding.SetReplaceCharset(false);
+    encoding.HtmlPageToUnicode(answer.body, zqUTF::GetCodePage(answer.head.charset()));
+    return encoding.GetUnicodeData();
+}
+
+class PageJob : public Object<core::IJob>
+{
+public:
+    explicit PageJob(const std::shared_ptr<PageRequest> &request) : m_request(request)
+    {
+        m_request->error = tr("The request was called off.");
+    }
+    ~PageJob() override
+    {
+        m_request->turn.reset();
+        m_request->done = true;
+        m_request->run->changed.set();
+    }
+
+    void DoRun(zqBase::TBaseThread &thread, const QVariant &) override
+    {
+        m_isStopped = [this, &thread] { return m_request->run->stopped || thread.GetStopped(); };
+        if (m_isStopped())
+            return;
+        try {
+            load();
+            m_request->error.clear();
+        } catch (...) {
+            m_request->error = platform::currentExceptionText();
+            m_request->detail = detail();
+        }
+    }
+
+private:
+    void load();
+    void fetch();
+    void render();
+    JXSEPars::TSEPage parsed(const CachedPage &page) const
+    {
+        return m_request->rules.parse(page.html, m_request->question, page.address);
+    }
+    QString detail() const;
+
+    const std::shared_ptr<PageRequest> m_request;
+    std::function<bool()> m_isStopped;
+    HttpAnswer m_answer;
+};
+
+void PageJob::load()
+{
+    PageRequest &r = *m_request;
+    if (r.cached) {
+        r.code = 200;
+        r.bytes = r.cached->html.size();
+        r.page = parsed(*r.cached);
+        return;
+    }
+    const bool isRendered = !r.request.render.isEmpty();
+    isRendered ? render() : fetch();
+    r.turn.reset();
+    r.bytes = m_answer.body.size();
+    r.code = m_answer.status ? m_answer.status : m_answer.error;
+    if (m_answer.outcome == HttpOutcome::LimitReached)
+        throw Exception(tr("The search engine's page is too long."));
+    if (m_answer.outcome != HttpOutcome::Answered)
+        throw Exception(m_answer.text);
+
+    const bool isPage = m_answer.status >= 200 && m_answer.status < 300;
+    const CachedPage page{m_answer.url, isRendered ? QString::fromUtf8(m_answer.body) : textOf(m_answer)};
+    try {
+        r.page = parsed(page);
+    } catch (...) {
+        if (isPage)
+            throw;
+    }
+    r.page.refused |= m_answer.status == 403 || m_answer.status == 429;
+    if (r.page.refused)
+        throw Exception(tr("The search engine refuses to answer for now. Please scan it again later, with fewer phrases."));
+    if (!isPage)
+        throw Exception(tr("The search engine answered: %1 %2").arg(m_answer.status).arg(m_answer.text));
+    try {
+        if (r.run->cache)
+            r.run->cache->store(r.key, digest(r.request), page);
+    } catch (const Exception &error) { // the page is there all the same
+        qWarning("%s", error.what());
+    }
+}
+
+void PageJob::fetch()
+{
+    const PageRequest &r = *m_request;
+    m_answer = platform::fetch({.url = r.request.url,
+                                .lines = r.request.lines,
+                                .body = r.request.post,
+                                .connection = r.run->connection,
+                                .cookies = r.cookies,
+                                .maxBody = longestPage,
+                                .askLogin = r.run->askLogin,
+                                .stopped = m_isStopped});
+}
+
+// The page as a browser has it after its scripts have run, by the program that does so.
+void PageJob::render()
+{
+    const PageRequest &r = *m_request;
+    const QTemporaryDir folder;
+    const QString output = folder.filePath("page");
+    QStringList arguments{"-html=1", "-url=" + r.request.url, "-output=" + output, "-mask=" + r.request.render,
+                          "-timeout=" + QString::number(r.run->connection.timeout / std::chrono::seconds(1))};
+    if (const QString proxy = platform::proxyFor(r.request.url, r.run->connection); !proxy.isEmpty())
+        arguments += "-proxy=" + proxy;
+    QProcess program;
+    program.start(QCoreApplication::applicationDirPath() + "/Pagegrab", arguments);
+    while (!program.waitForFinished(100) && program.state() != QProcess::NotRunning) {
+        if (m_isStopped())
+            program.kill();
+    }
+    m_answer.url = r.request.url;
+    if (QFile::exists(output)) {
+        const QByteArray text = platform::readFile(output);
+        m_answer.status = 200;
+        m_answer.body = QString(reinterpret_cast<const QChar *>(text.constData()), text.size() / 2).toUtf8();
+    } else {
+        m_answer.outcome = HttpOutcome::TimedOut;
+        m_answer.error = 10060;
+        m_answer.text = tr("The search engine's page didn't appear in time.");
+    }
+}
+
+QString PageJob::detail() const
+{
+    const QString &address = m_request->request.url;
+    const QString proxy = platform::proxyFor(address, m_request->run->connection);
+    return tr("Address: %1").arg(address) + '\n' + tr("Proxy: %1").arg(proxy.isEmpty() ? tr("none") : proxy) + "\n\n" + textOf(m_answer).left(1000);
+}
+
+} // namespace
+
+void PageRequest::findInCache()
+{
+    if (run->cache)
+        cached = run->cache->findRecent(key, digest(request));
+}
+
+Ref<core::IJob> makeJob(const std::shared_ptr<PageRequest> &request)
+{
+    return std::make_shared<PageJob>(request);
+}
+
+} // namespace JXSEJob

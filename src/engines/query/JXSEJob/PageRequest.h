@@ -1,0 +1,45 @@
+#pragma once
+// One result page on its way: prepared by its run, loaded and read on the host's queue.
+#include "JXSEJob/PageCache.h"
+#include "JXSEJob/Turn.h"
+#include "JXSEPars/Rules.h"
+#include "core/Jobs.h"
+#include "platform/Http.h"
+#include "platform/Sync.h"
+
+namespace JXSEJob {
+
+// What a run shares with its requests. One that was broken off may outlive the run.
+struct RunContext
+{
+    std::atomic<bool> stopped = false, suspended = false;
+    platform::Event changed{platform::Event::Automatic}; // the run has to look again
+    platform::Connection connection;
+    bool askLogin = false;
+    std::shared_ptr<PageCache> cache; // none when it can't be used
+};
+
+struct PageRequest
+{
+    std::shared_ptr<RunContext> run;
+    JXSEPars::TSERules rules;
+    JXSEPars::TSEQuestion question;
+    JXSEPars::TSERequest request;
+    CachedQuestion key;
+    std::shared_ptr<platform::CookieJar> cookies;
+    std::optional<CachedPage> cached;
+    std::unique_ptr<Turn> turn; // unless the page is cached
+
+    std::atomic<bool> done = false; // then the rest is there:
+    JXSEPars::TSEPage page;
+    qint64 bytes = 0;
+    int code = 0; // the status, or a number from 1000 up when no answer came
+    QString error, detail; // none: the page was understood
+
+    void findInCache();
+};
+
+// Tells the run when it has ended, also when the queue drops it.
+Ref<core::IJob> makeJob(const std::shared_ptr<PageRequest> &request);
+
+} // namespace JXSEJob

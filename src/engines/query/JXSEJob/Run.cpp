@@ -1,0 +1,311 @@
+#include "JXSEJob/Run.h"
+#include "JXSEJobCmn/KBWork.h"
+#include "core/Coreinst.h"
+#include "platform/Text.h"
+#include <QLocale>
+#include <QRandomGenerator>
+
+using namespace JXSEJobCmn;
+using namespace std::chrono_literals;
+
+namespace JXSEJob {
+
+namespace {
+
+constexpr auto longestSilence = 3s; // between two OnTimeProgress
+
+struct Failure
+{
+    int code = 200; // no server's fault
+    QString message, detail{};
+};
+
+struct Lane // an engine with its tasks: one page after the other
+{
+    JXSEPars::TSERules rules;
+    QList<int> tasks; // the first one is being worked on
+    bool isBegun = false;
+    int pages = 0; // that came in this run
+    std::shared_ptr<PageRequest> request{};
+    bool isSent = false;
+    Clock::time_point due{}; // when the engine may be asked again
+    std::shared_ptr<platform::CookieJar> cookies = std::make_shared<platform::CookieJar>();
+};
+
+class Run
+{
+public:
+    Run(Scan &scan, Handlers &handlers, const std::shared_ptr<RunContext> &context)
+        : m_scan(scan), m_start(scan.start), m_handlers(handlers), m_context(context) {}
+    void open(const QList<int> &tasks);
+    void loop();
+
+private:
+    const TSEWorkProgressRecord &progress() const { return m_scan.progress->record(); }
+    template<class Handler, class... Values>
+    void tell(const Handler &handler, Values &&...values)
+    {
+        if (!m_context->stopped)
+            m_handlers.raise(handler, std::forward<Values>(values)...);
+    }
+    void nameEngines();
+    void setState(int task, TSETaskState state, const Failure &failure = {});
+    void setSuspended(bool on);
+    bool goOn(Lane &lane);
+    std::shared_ptr<PageRequest> prepared(const Lane &lane);
+    void receive(Lane &lane, PageRequest &request);
+    bool deliver(int task, JXSEPars::TSEPage &page);
+    std::chrono::seconds timeLeft() const;
+    void tellTime();
+
+    Scan &m_scan;
+    const TSEWorkStartData &m_start;
+    Handlers &m_handlers;
+    const std::shared_ptr<RunContext> m_context;
+    TJXSEKBWork m_knowledge;
+    std::map<int, Lane> m_lanes; // by engine
+    bool m_isSuspended = false;
+    Clock::time_point m_begun = Clock::now(), m_suspended, m_told = m_begun; // m_begun: moved on by each pause
+};
+
+void Run::open(const QList<int> &tasks)
+{
+    nameEngines();
+    std::map<int, QList<int>> byEngine;
+    for (const int task : tasks)
+        byEngine[progress().Details[task].SeId] += task;
+    for (const auto &[engine, its] : byEngine) {
+        try {
+            const std::optional<QString> rules = m_knowledge.GetRules(engine, m_start.ToolId, m_start.Mode);
+            if (!rules)
+                throw Exception(tr("This search engine doesn't answer such queries."));
+            const Lane &lane = m_lanes.emplace(engine, Lane{JXSEPars::TSERules(*rules), its}).first->second;
+            const int needed = m_start.ByPages ? m_start.Pages : std::max(1, (m_start.Results + lane.rules.size - 1) / lane.rules.size);
+            for (const int task : its)
+                m_scan.tasks[task].depth = lane.rules.pages > 0 ? std::min(needed, lane.rules.pages) : needed;
+        } catch (const Exception &error) {
+            for (const int task : its)
+                setState(task, tsFailed, {.message = error.text()});
+        }
+    }
+    m_scan.count();
+}
+
+void Run::nameEngines()
+{
+    std::map<int, int> places;
+    QStringList names;
+    for (const auto &task : progress().Details) {
+        if (places.emplace(task.SeId, names.size()).second) {
+            const auto engine = m_knowledge.GetDescriptionsForSEId(task.SeId);
+            names += engine ? engine->Name : QString::number(task.SeId);
+        }
+    }
+    m_scan.progress->change([&](TSEWorkProgressRecord &record) {
+        record.StartTime = QDateTime::currentDateTime();
+        record.SeNames = names;
+        for (auto &task : record.Details)
+            task.SeIndex = places[task.SeId];
+    });
+}
+
+void Run::loop()
+{
+    while (!m_context->stopped && !m_lanes.empty()) {
+        if (m_isSuspended != m_context->suspended)
+            setSuspended(!m_isSuspended);
+        auto wake = m_told + longestSilence;
+        for (auto lane = m_lanes.begin(); lane != m_lanes.end();) {
+            if (!goOn(lane->second)) {
+                lane = m_lanes.erase(lane);
+                continue;
+            }
+            if (lane->second.request && !lane->second.isSent && !m_isSuspended)
+                wake = std::min(wake, lane->second.due);
+            ++lane;
+        }
+        if (m_lanes.empty())
+            break;
+        platform::waitFor(m_context->changed, std::chrono::ceil<std::chrono::milliseconds>(std::max(wake - Clock::now(), Clock::duration())),
+                          platform::Serve::Calls);
+        if (Clock::now() >= m_told + longestSilence)
+            tellTime();
+    }
+}
+
+void Run::setSuspended(bool on)
+{
+    m_isSuspended = on;
+    if (on)
+        m_suspended = Clock::now();
+    else
+        m_begun += Clock::now() - m_suspended;
+    for (const auto &[engine, lane] : m_lanes) {
+        if (lane.isBegun)
+            setState(lane.tasks.first(), on ? tsPaused : tsScanning);
+    }
+}
+
+// False when the engine has no task left.
+bool Run::goOn(Lane &lane)
+{
+    if (lane.isSent) {
+        if (!lane.request->done)
+            return true;
+        lane.isSent = false;
+        receive(lane, *std::exchange(lane.request, {}));
+    }
+    if (m_isSuspended || m_context->stopped || lane.tasks.isEmpty())
+        return !lane.tasks.isEmpty();
+    if (!std::exchange(lane.isBegun, true))
+        setState(lane.tasks.first(), tsScanning);
+    if (!lane.request)
+        lane.request = prepared(lane);
+    if (!lane.request->cached) {
+        const std::chrono::duration<double> pause(lane.rules.pauseFrom
+                                                  + QRandomGenerator::global()->bounded(1.0) * (lane.rules.pauseTo - lane.rules.pauseFrom));
+        lane.request->turn = Turn::take(progress().Details[lane.tasks.first()].SeId, std::chrono::duration_cast<Clock::duration>(pause), lane.due);
+        if (!lane.request->turn)
+            return true;
+    }
+    lane.isSent = true;
+    core::manager<core::IJobManager>("jobqueue")->AddJob(core::JobGroup(m_context.get()), makeJob(lane.request));
+    return true;
+}
+
+std::shared_ptr<PageRequest> Run::prepared(const Lane &lane)
+{
+    const int index = lane.tasks.first();
+    const Task &task = m_scan.tasks[index];
+    const TSEWorkProgressDetailRecord &detail = progress().Details[index];
+    const QString location = detail.LocationIndex < 0 ? QString() : m_start.Locations[detail.LocationIndex].Text;
+    const auto request = std::make_shared<PageRequest>(m_context, lane.rules);
+    request->question = {.phrase = m_start.Phrases[detail.PhraseIndex],
+                         .word = m_start.ExtraWords,
+                         .location = location,
+                         .page = task.page,
+                         .next = task.next,
+                         .variable = [this](const QString &name) { return m_knowledge.GetVarValue(name); }};
+    request->request = lane.rules.request(request->question);
+    request->question.variable = {}; // the request may outlive this object
+    request->key = {detail.SeId, m_start.ToolId, m_start.Mode, request->question.phrase, location, task.page};
+    request->cookies = lane.cookies;
+    request->findInCache();
+    return request;
+}
+
+void Run::receive(Lane &lane, PageRequest &request)
+{
+    if (m_context->stopped)
+        return;
+    m_scan.progress->change([&](TSEWorkProgressRecord &record) {
+        (request.cached ? record.BytesCache : record.BytesInternet) += request.bytes;
+    });
+    const int task = lane.tasks.first();
+    bool isOver = false;
+    if (request.error.isEmpty()) {
+        try {
+            isOver = deliver(task, request.page);
+            ++lane.pages;
+        } catch (...) {
+            request.error = platform::currentExceptionText();
+        }
+    }
+    if (!request.error.isEmpty()) {
+        // After a refusal the engine isn't asked again: a ban would hit the user's own browser too.
+        const Failure failure{request.code, request.error, request.detail};
+        for (const int failed : request.page.refused ? lane.tasks : QList<int>{task})
+            setState(failed, tsFailed, failure);
+        lane.tasks.remove(0, request.page.refused ? lane.tasks.size() : 1);
+        lane.isBegun = false;
+    } else if (isOver) {
+        lane.tasks.removeFirst();
+        lane.isBegun = false;
+        setState(task, tsDone);
+    }
+    tellTime();
+}
+
+// True when the task has all its pages.
+bool Run::deliver(int index, JXSEPars::TSEPage &page)
+{
+    Task &task = m_scan.tasks[index];
+    const TSEWorkProgressDetailRecord &detail = progress().Details[index];
+    TSEDataRecord &data = page.data;
+    data.SeId = detail.SeId;
+    data.PhraseIndex = detail.PhraseIndex;
+    data.LocationIndex = detail.LocationIndex;
+    if (m_start.NaturalOnly)
+        data.Results.removeIf([](const TSEResult &result) { return result.Kind != 'n'; });
+    bool isLast = !page.next;
+    if (m_start.ByPages) {
+        isLast |= task.page >= m_start.Pages;
+    } else {
+        const int missing = m_start.Results - task.results;
+        isLast |= data.Results.isEmpty() || data.Results.size() >= missing;
+        if (m_start.Results > 0 && data.Results.size() > missing)
+            data.Results.resize(missing);
+    }
+    bool stop = false;
+    tell(m_handlers.events.OnReceivePage, index, progress(), data, stop);
+    ++task.page;
+    task.results += int(data.Results.size());
+    task.next = page.nextUrl;
+    m_scan.progress->change([&](TSEWorkProgressRecord &record) { ++record.Details[index].Steps; });
+    m_scan.count();
+    return isLast || stop;
+}
+
+void Run::setState(int index, TSETaskState state, const Failure &failure)
+{
+    m_scan.progress->change([&](TSEWorkProgressRecord &record) {
+        TSEWorkProgressDetailRecord &detail = record.Details[index];
+        detail.State = state;
+        if (state == tsDone || state == tsFailed)
+            detail.FinishTime = QDateTime::currentDateTime();
+        if (state == tsFailed) {
+            detail.ErrorCode = failure.code;
+            detail.ErrorMessage = failure.message;
+            detail.ErrorDetail = failure.detail;
+        }
+    });
+    m_scan.count();
+    tell(m_handlers.events.OnProgress, index, progress());
+}
+
+// That of the slowest engine; two pages are needed to tell.
+std::chrono::seconds Run::timeLeft() const
+{
+    const auto worked = (m_isSuspended ? m_suspended : Clock::now()) - m_begun;
+    Clock::duration longest{};
+    for (const auto &[engine, lane] : m_lanes) {
+        int pages = 0;
+        for (const int task : lane.tasks)
+            pages += std::max(0, m_scan.tasks[task].depth - progress().Details[task].Steps);
+        if (lane.pages >= 2)
+            longest = std::max(longest, worked / lane.pages * pages);
+    }
+    return std::chrono::ceil<std::chrono::seconds>(longest);
+}
+
+void Run::tellTime()
+{
+    m_told = Clock::now();
+    m_scan.progress->change([left = timeLeft()](TSEWorkProgressRecord &record) {
+        record.TimeLeft = left;
+        const QString time = left == 0s ? QString("-") : QString("%1:%2:%3").arg(left / 1h).arg(left % 1h / 1min, 2, 10, QChar('0')).arg(left % 1min / 1s, 2, 10, QChar('0'));
+        record.StatusText = tr("Started: %1, estimated time remaining: %2").arg(QLocale().toString(record.StartTime, QLocale::ShortFormat), time);
+    });
+    tell(m_handlers.events.OnTimeProgress, progress());
+}
+
+} // namespace
+
+void askEngines(Scan &scan, const QList<int> &tasks, Handlers &handlers, const std::shared_ptr<RunContext> &context)
+{
+    Run run(scan, handlers, context);
+    run.open(tasks);
+    run.loop();
+}
+
+} // namespace JXSEJob

@@ -1,0 +1,40 @@
+#pragma once
+#include "JXSEJob/PageRequest.h"
+#include "JXSEJob/Scan.h"
+#include "platform/Messages.h"
+#include <thread>
+
+namespace JXSEJob {
+
+class Handlers
+{
+public:
+    explicit Handlers(const JXSEJobCmn::TSEJobEvents &events) : events(events) {}
+
+    template<class... Values>
+    void raise(const std::function<void(qintptr, Values...)> &handler, std::type_identity_t<Values>... values)
+    {
+        const auto call = [&] {
+            m_thread = std::this_thread::get_id();
+            const auto left = qScopeGuard([&] { m_thread = std::thread::id(); });
+            handler(tag, values...);
+        };
+        if (handler && onMainThread)
+            platform::callMain(call);
+        else if (handler)
+            call();
+    }
+    bool isInside() const { return m_thread == std::this_thread::get_id(); } // the caller was called by a handler
+
+    const JXSEJobCmn::TSEJobEvents &events;
+    qintptr tag = 0;
+    bool onMainThread = false;
+
+private:
+    std::atomic<std::thread::id> m_thread;
+};
+
+// Asks the engines side by side, until the tasks are done or the context is stopped. Throws what concerns the run as a whole.
+void askEngines(Scan &scan, const QList<int> &tasks, Handlers &handlers, const std::shared_ptr<RunContext> &context);
+
+} // namespace JXSEJob

@@ -1,0 +1,10 @@
+#include "JXSEJobCmn/Job.h"
+#include "platform/Application.h"
+
+namespace JXSEJobCmn {
+
+using MakeObject = std::unique_ptr<TJXSEObject>(const TSEJobEvents &events);
+
+TJXSEJobCmp::TJXSEJobCmp() : m_object(platform::exported<MakeObject>("JXSEJob", "GetTJXSEObject")(*this)) {}
+
+} // namespace JXSEJobCmn

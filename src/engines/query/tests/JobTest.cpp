@@ -1,0 +1,226 @@
+#include "JXSEJob/PageCache.h"
+#include "JXSEJobCmn/Job.h"
+#include "WebServer.h"
+#include "platform/Database.h"
+#include "platform/Messages.h"
+#include "platform/Sync.h"
+#include "print.h"
+#include <QRandomGenerator>
+#include <QUrlQuery>
+#include <gmock/gmock.h>
+#include <set>
+
+using namespace JXSEJobCmn;
+using namespace std::chrono_literals;
+
+namespace {
+
+enum Engine { Plain = -90003, Paged = -90002, Refusing = -90001 };
+
+// Three engines that live for one test, each with results that name phrase and page.
+class Engines
+{
+public:
+    Engines()
+    {
+        m_server.serve("/plain", [this](const WebRequest &request) { return answer(Plain, request); });
+        m_server.serve("/paged", [this](const WebRequest &request) { return answer(Paged, request); });
+        m_server.serve("/refusing", [this](const WebRequest &request) {
+            if (m_answersLeft-- > 0)
+                return answer(Refusing, request);
+            return WebAnswer{.body = "<h1>Are you a robot?</h1>"};
+        });
+        platform::Database knowledge = platform::openDatabase("SEKB");
+        const QString common = "size = 2\nresult n = <a href=\"(?<url>[^\"]+)\">(?<title>.*?)</a>\nresult a = <b id=\"(?<url>[^\"]+)\">(?<title>.*?)</b>\n"
+                               "nothing = No results\nrefused = Are you a robot\npause = 0\n";
+        const std::pair<int, QString> rules[] = {
+            {Plain, "url = " + m_server.url("/plain?q={phrase}&p={page}&near={location}") + "\nlocated = near {location}"},
+            {Paged, "url = " + m_server.url("/paged?q={phrase}&p=1") + "\ntarget = [?&]to=([^&]+)\nnext = <i title=\"(?<url>[^\"]+)\""},
+            {Refusing, "url = " + m_server.url("/refusing?q={phrase}&p={page}")}};
+        for (const auto &[engine, rule] : rules) {
+            execute(knowledge, "UPDATE OR INSERT INTO SE_QUERY VALUES (:SE, -1659, -1, :RULES)", {{"SE", engine}, {"RULES", QString(common + rule)}});
+            execute(knowledge, "UPDATE OR INSERT INTO SE (ID) VALUES (:SE)", {{"SE", engine}});
+            execute(knowledge, "UPDATE OR INSERT INTO DESCRIPTION_NAME VALUES (:SE, :NAME)", {{"SE", engine}, {"NAME", QString("Engine %1").arg(engine)}});
+        }
+    }
+
+    void refuseAfter(int answers) { m_answersLeft = answers; }
+    int requests(const QByteArray &path = "/") const
+    {
+        const auto all = m_server.requests();
+        return int(std::ranges::count_if(all, [&](const WebRequest &request) { return request.path.startsWith(path); }));
+    }
+    void forgetRequests() { m_server.forgetRequests(); }
+    int mostAtOnce() const { return m_mostAtOnce; } // for any of them
+
+    std::function<std::optional<WebAnswer>(const QString &phrase, int page)> special;
+
+private:
+    WebAnswer answer(Engine engine, const WebRequest &request)
+    {
+        std::atomic<int> &running = m_running[-90000 - engine];
+        m_mostAtOnce = std::max(m_mostAtOnce.load(), ++running);
+        const auto left = qScopeGuard([&] { --running; });
+        const QUrlQuery query(QString::fromUtf8(request.path).section('?', 1));
+        const auto value = [&](const char *name) { return query.queryItemValue(name, QUrl::FullyDecoded); };
+        if (special) {
+            if (const auto other = special(value("q"), value("p").toInt()))
+                return *other;
+        }
+        const QString place = "http://" + value("q") + ".test/" + value("p") + '/';
+        const QString before = engine == Paged ? "/go?a=1&amp;to=" : "", near = value("near");
+        QString page = "<p>near " + (near == "Nowhere" ? "home" : near) + "</p><b id=\"http://ad.test/\">Buy</b>";
+        for (const char *result : {"a", "b"})
+            page += "<a href=\"" + before + place + result + "\">" + value("q") + "</a>";
+        if (engine == Paged)
+            page += QString("<i title=\"/paged?q=%1&amp;p=%2\">").arg(value("q")).arg(value("p").toInt() + 1);
+        return {.lines = {"Content-Type: text/html; charset=utf-8"}, .body = page.toUtf8()};
+    }
+
+    std::atomic<int> m_running[4]{}, m_mostAtOnce = 0, m_answersLeft = 1'000'000;
+    WebServer m_server;
+};
+
+TSEWorkStartData phrases(int count, const QList<int> &engines = {Plain, Paged, Refusing})
+{
+    static int used = 0; // the cache knows no phrase yet
+    TSEWorkStartData start;
+    start.ToolId = -1659;
+    start.SeIds = engines;
+    start.Pages = 3;
+    start.NaturalOnly = true;
+    for (int i = 0; i < count; ++i)
+        start.Phrases += QString("tea%1").arg(++used);
+    return start;
+}
+
+// A tool that expects every page once and in order.
+class Tool
+{
+public:
+    Tool()
+    {
+        job.OnStart = [this](qintptr) { ++starts; };
+        job.OnShowMsg = [this](qintptr, const QString &text) { messages += text; };
+        job.OnReceivePage = [this](qintptr, int task, const TSEWorkProgressRecord &progress, const TSEDataRecord &page, bool &) {
+            const TSEWorkProgressDetailRecord &detail = progress.Details[task];
+            EXPECT_EQ(std::tuple(detail.SeId, detail.PhraseIndex, detail.LocationIndex), std::tuple(page.SeId, page.PhraseIndex, page.LocationIndex));
+            EXPECT_EQ(page.Page, ++pages[task]) << page.SeId;
+            const QString address = QString("http://%1.test/%2/").arg(progress.Phrases[page.PhraseIndex]).arg(page.Page);
+            ASSERT_EQ(page.Results.size(), 2);
+            EXPECT_EQ(page.Results[0].Url, address + 'a');
+            EXPECT_EQ(page.Results[1].Url, address + 'b');
+            EXPECT_FALSE(isOver);
+            ++arrived;
+        };
+        job.OnProgress = [this](qintptr, int, const TSEWorkProgressRecord &) { EXPECT_FALSE(isOver); };
+        job.OnTimeProgress = [this](qintptr, const TSEWorkProgressRecord &) { EXPECT_FALSE(isOver); };
+        job.OnFinish = [this](qintptr) {
+            isOver = true;
+            finished.set();
+        };
+    }
+
+    TSEWorkProgressRecord run(const TSEWorkStartData &start)
+    {
+        begin(start);
+        EXPECT_TRUE(waitFor(finished, 60s));
+        return job.GetJXSEJobInterface()->ReadProgress();
+    }
+    void begin(const TSEWorkStartData &start)
+    {
+        finished.reset();
+        job.Start(start, true);
+        isOver = false;
+        job.Resume();
+    }
+    void waitForPages(int count) const
+    {
+        for (const int enough = arrived + count; arrived < enough && !isOver;)
+            std::this_thread::sleep_for(100us);
+    }
+    QList<TSEWordSearch> open(TSETaskState least = tsWaiting) const // tasks that aren't done
+    {
+        QList<TSEWordSearch> tasks;
+        for (const auto &task : job.GetJXSEJobInterface()->ReadProgress().Details) {
+            if (task.State != tsDone && task.State >= least)
+                tasks += {task.SeId, task.PhraseIndex, task.LocationIndex};
+        }
+        return tasks;
+    }
+    QMap<int, int> pages; // that came, by task
+    QStringList messages;
+    int starts = 0;
+    std::atomic<int> arrived = 0;
+    std::atomic<bool> isOver = true;
+    platform::Event finished{platform::Event::Manual};
+    TJXSEJobCmp job;
+};
+
+} // namespace
+
+TEST(Job, DeliversEveryPageOnceAndInOrder)
+{
+    Engines engines;
+    engines.refuseAfter(61);
+    TSEWorkStartData start = phrases(50);
+    Tool tool;
+    TSEWorkProgressRecord progress = tool.run(start);
+    EXPECT_EQ(tool.messages, QStringList());
+    EXPECT_EQ(progress.Tasks, 150);
+    EXPECT_EQ(progress.TasksDone, 150);
+    EXPECT_EQ(progress.Steps, 450);
+    EXPECT_EQ(progress.StepsDone, 361);
+    EXPECT_EQ(progress.SeNames.value(progress.Details[0].SeIndex), "Engine -90003");
+    EXPECT_EQ(tool.arrived, 361);
+    EXPECT_EQ(engines.requests("/refusing"), 62) << "asked again after it had refused";
+    EXPECT_EQ(engines.mostAtOnce(), 1);
+
+    // The rescan goes on with the page that was refused.
+    start.Retry = tool.open(tsFailed);
+    EXPECT_EQ(start.Retry.size(), 30);
+    engines.refuseAfter(1000);
+    progress = tool.run(start);
+    EXPECT_EQ(progress.StepsDone, 450);
+    EXPECT_EQ(progress.Percent, 100);
+    EXPECT_EQ(tool.arrived, 450);
+    EXPECT_EQ(tool.open().size(), 0);
+    EXPECT_EQ(engines.requests(), 451);
+
+    // Another tool of the same evening.
+    start.Retry.clear();
+    Tool second;
+    progress = second.run(start);
+    EXPECT_EQ(second.arrived, 450);
+    EXPECT_EQ(engines.requests(), 451);
+    EXPECT_EQ(progress.BytesInternet, 0);
+    EXPECT_GT(progress.BytesCache, 0);
+}
+
+TEST(Job, GoesOnAfterStopsAndPauses)
+{
+    Engines engines;
+    TSEWorkStartData start = phrases(12);
+    Tool tool;
+    int stops = 0;
+    for (; tool.arrived < 108 && stops < 1000; ++stops) {
+        tool.begin(start);
+        const auto moment = [] { std::this_thread::sleep_for(std::chrono::microseconds(QRandomGenerator::global()->bounded(2'000))); };
+        tool.waitForPages(QRandomGenerator::global()->bounded(15));
+        moment();
+        tool.job.Suspend();
+        moment();
+        tool.job.Resume();
+        tool.waitForPages(QRandomGenerator::global()->bounded(15));
+        moment();
+        tool.job.Stop(true);
+        EXPECT_TRUE(tool.isOver);
+        EXPECT_EQ(tool.job.GetCurrentStatus(), jsIdle);
+        start.Retry = tool.open();
+    }
+    EXPECT_GT(stops, 2);
+    EXPECT_EQ(tool.arrived, 108);
+    EXPECT_EQ(tool.starts, stops);
+    EXPECT_EQ(engines.mostAtOnce(), 1);
+    EXPECT_EQ(start.Retry.size(), 0);
+}

@@ -1,0 +1,211 @@
+#include "jxReportTree/TreeExport.h"
+#include "core/Coreinst.h"
+#include "jxRenderer/Routines.h"
+#include "zqStSkins/Pictures.h"
+#include "zqStSkins/SliceStyleFactory.h"
+#include "zqStSkins/cssColors.h"
+#include "zqStSkins/uSkinManager.h"
+#include <QBuffer>
+#include <QCryptographicHash>
+#include <QPainter>
+#include <QUrl>
+
+using jxRenderer::QuoteScriptString;
+using zqStSkins::ColorToHTML;
+using zqStSkins::SkinManager;
+using zqStSkinTree::TBaseVirtualTree;
+using zqStSkinTree::TCell;
+using zqStSkinTree::TChange;
+using zqStSkinTree::TColumn;
+using zqStSkinTree::TNode;
+using zqxml::TXmlNode;
+
+namespace jxReportTree {
+namespace {
+
+const QString imageTable = "report_images";
+
+QString alignment(const TColumn &column)
+{
+    return column.align & Qt::AlignRight ? "right" : column.align & Qt::AlignHCenter ? "center" : "left";
+}
+
+class TreeExport
+{
+public:
+    TreeExport(const zqStSkinTree::TTree &tree, const Ref<jxFactory::IjxData> &data);
+    void run(TXmlNode target, const QString &name) { addRows(target, name, m_tree.Root()->shown()); }
+
+private:
+    void addRows(TXmlNode parent, const QString &name, std::span<TNode *const> nodes);
+    void addCell(TXmlNode object, const TNode &node, int column);
+    void addText(TXmlNode object, const TCell &cell);
+    void addChange(TXmlNode object, const TChange &change);
+    void addPicture(TXmlNode object, const QIcon &picture);
+    QString address(const TCell &cell) const;
+
+    const zqStSkinTree::TTree &m_tree;
+    const Ref<jxFactory::IjxTable> m_images;
+    QStringList m_names; // of all pictures in the report
+    QHash<qint64, QString> m_known;
+    Ref<core::ISiteGeneric> m_site;
+    struct Column
+    {
+        int index;
+        QString id;
+    };
+    std::vector<Column> m_columns;
+};
+
+TreeExport::TreeExport(const zqStSkinTree::TTree &tree, const Ref<jxFactory::IjxData> &data) : m_tree(tree), m_images(data->Table(imageTable))
+{
+    for (auto row = m_images->FirstRow(); row; row = row->NextRow())
+        m_names << row->GetValue("name").toString();
+    if (const int project = data->Params()->GetValue("project::localid").toInt(); project > 0)
+        m_site = core::SiteManager()->ById(project);
+    QSet<QString> ids;
+    for (int place = 0; place < tree.Header().count(); ++place) {
+        const int index = tree.Header().logicalIndex(place);
+        if (tree.Header().isSectionHidden(index))
+            continue;
+        QString id = tree.Items().columns()[size_t(index)].caption;
+        while (ids.contains(id)) // a blank at the end isn't seen
+            id += ' ';
+        ids << id;
+        m_columns.push_back({index, id});
+    }
+}
+
+void TreeExport::addRows(TXmlNode parent, const QString &name, std::span<TNode *const> nodes)
+{
+    TXmlNode rows = parent.AppendElement("rows");
+    rows.SetAttrValue("ref_id", name);
+    TXmlNode header = rows.AppendElement("header");
+    for (const auto &[index, id] : m_columns) {
+        TXmlNode object = header.AppendElement("object");
+        object.SetAttrValue("ref_id", id);
+        object.SetAttrValue("width", QString::number(m_tree.Header().sectionSize(index)));
+        object.SetAttrValue("align", alignment(m_tree.Items().columns()[size_t(index)]));
+        if (!id.trimmed().isEmpty())
+            object.SetAttrValue("render_nodetext", ": _(" + QuoteScriptString(id.trimmed()) + ')');
+    }
+    for (const TNode *node : nodes) {
+        TXmlNode row = rows.AppendElement("row");
+        for (const auto &[index, id] : m_columns) {
+            TXmlNode object = row.AppendElement("object");
+            object.SetAttrValue("ref_id", id);
+            const bool first = index == m_columns.front().index;
+            if (first)
+                object.SetAttrValue("level", QString::number(node->level() + 1));
+            addCell(object, *node, index);
+            if (first && !node->shown().empty())
+                addRows(object, "tree", node->shown());
+        }
+    }
+}
+
+void TreeExport::addCell(TXmlNode object, const TNode &node, int column)
+{
+    const TBaseVirtualTree &items = m_tree.Items();
+    const TCell cell = items.cell(node, column);
+    if (items.hasCheck(items.index(0, column)))
+        object.AppendElement("checkbox").SetAttrValue("value", QString::number(node.check()));
+    for (const QIcon &picture : cell.pictures)
+        addPicture(object, picture);
+    if (cell.bar > 0) {
+        TXmlNode bar = object.AppendElement("bar");
+        bar.SetAttrValue("value", QString::number(cell.bar * 100, 'f', 2));
+        bar.SetAttrValue("maxvalue", "100");
+        bar.SetAttrValue("color", ColorToHTML(SkinManager().getColor("accent")));
+    }
+    if (!cell.text.isEmpty())
+        addText(object, cell);
+    addChange(object, cell.change);
+    for (TXmlNode item = object.GetChildren(); item; item = item.GetNext())
+        item.SetAttrValue("align", alignment(items.columns()[size_t(column)]));
+}
+
+void TreeExport::addText(TXmlNode object, const TCell &cell)
+{
+    TXmlNode text = object.AppendElement("text");
+    QString value = cell.text, format;
+    bool isNumber = false;
+    if (TBaseVirtualTree::isNumber(cell.value) && QLocale().toDouble(cell.text, &isNumber) == cell.value.toDouble() && isNumber) {
+        value = QString::number(cell.value.toDouble(), 'g', 15);
+        format = value.contains('.') ? "%.{#,##0.######}" : "%.{#,##0}";
+    } else if (cell.value.typeId() == QMetaType::QDate && cell.text == cell.value.toDate().toString("yyyy-MM-dd")) {
+        format = "%d{ddddd}";
+    } else if (cell.value.typeId() == QMetaType::QDateTime && cell.text == cell.value.toDateTime().toString("yyyy-MM-dd HH:mm")) {
+        format = "%d{c}";
+    } else if (!cell.below.isEmpty()) {
+        value += "\r\n" + cell.below;
+    }
+    text.SetAttrValue("value", value);
+    if (!format.isEmpty())
+        text.SetAttrValue("render_nodetext", ": format(" + QuoteScriptString(format) + ',' + QuoteScriptString(value) + ')');
+    if (const QString link = address(cell); !link.isEmpty())
+        text.SetAttrValue("href", link);
+    if (!cell.style.isEmpty()) {
+        const auto &look = zqStSkins::getStyle(cell.style)->Normal;
+        text.SetAttrValue("style", "color: " + ColorToHTML(look.Text) + (look.Font.bold() ? "; font-weight: bold" : ""));
+    }
+}
+
+// Commands of the tool's own mean nothing in a report, nor do scripts that a page had for a link.
+QString TreeExport::address(const TCell &cell) const
+{
+    if (cell.link.startsWith('/') && m_site)
+        return QUrl(m_site->GetUrl()).resolved(QUrl(cell.link)).toString();
+    static const QStringList schemes{"http", "https", "ftp", "mailto"};
+    return schemes.contains(QUrl(cell.link).scheme()) ? cell.link : QString();
+}
+
+void TreeExport::addChange(TXmlNode object, const TChange &change)
+{
+    if (change.kind == TChange::None)
+        return;
+    const bool good = change.kind == TChange::Up || change.kind == TChange::Added;
+    const char *const marks[] = {"", "▲", "▼", "+", "−"};
+    TXmlNode text = object.AppendElement("text");
+    text.SetAttrValue("value", QString("(%1%2)").arg(marks[change.kind], change.by ? QString::number(change.by) : QString()));
+    text.SetAttrValue("style", "color: " + ColorToHTML(SkinManager().getColor(good ? "ok" : "err")));
+}
+
+void TreeExport::addPicture(TXmlNode object, const QIcon &picture)
+{
+    QString &name = m_known[picture.cacheKey()];
+    if (name.isEmpty()) {
+        QImage image(16, 16, QImage::Format_ARGB32_Premultiplied);
+        image.fill(Qt::transparent);
+        QPainter painter(&image);
+        zqStSkins::DrawPicture(painter, image.rect(), picture, SkinManager().getColor("ink2"));
+        painter.end();
+        QByteArray bytes;
+        QBuffer buffer(&bytes);
+        image.save(&buffer, "png");
+        name = QCryptographicHash::hash(bytes, QCryptographicHash::Md5).toHex() + ".png";
+        if (!m_names.contains(name)) {
+            m_names << name;
+            const auto row = m_images->AddRow();
+            row->SetValue("name", name);
+            row->SetValue("image", QString::fromLatin1(bytes.toHex().toUpper()));
+        }
+    }
+    TXmlNode item = object.AppendElement("image");
+    item.SetAttrValue("src", name);
+    item.SetAttrValue("archive", imageTable);
+}
+
+} // namespace
+
+void ExportTree(const zqStSkinTree::TTree &tree, const Ref<jxFactory::IjxData> &data, const QString &name)
+{
+    TXmlNode target = query<jxFactory::IXmlObject>(data)->GetNode();
+    for (TXmlNode rows : target.Elements("rows")) {
+        if (rows.GetAttrValue("ref_id") == name)
+            rows.Free();
+    }
+    TreeExport(tree, data).run(target, name);
+}
+
+} // namespace jxReportTree

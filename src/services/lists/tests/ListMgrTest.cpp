@@ -1,0 +1,200 @@
+#include "WebServer.h"
+#include "core/Coreinst.h"
+#include "platform/Files.h"
+#include "print.h"
+#include "zqListMgr/CheckListFrame.h"
+#include "zqListMgr/SiteScan.h"
+#include <QApplication>
+#include <QCheckBox>
+#include <QClipboard>
+#include <QDialogButtonBox>
+#include <QDir>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QTemporaryDir>
+#include <QTimer>
+#include <gmock/gmock.h>
+
+using namespace zqListMgr;
+using namespace Qt::StringLiterals;
+using jxFactory::IjxData;
+
+namespace {
+
+const Ref<IListMgrFactory> &factory()
+{
+    static const auto factory = core::manager<IListMgrFactory>(u"zqListMgr"_s);
+    return factory;
+}
+
+void fill(IListMgr &list, const QVariantMap &params, const QMap<QString, bool> &pages = {})
+{
+    for (auto param = params.begin(); param != params.end(); ++param)
+        list.GetListParams()->SetValue(param.key(), param.value());
+    for (auto page = pages.begin(); page != pages.end(); ++page) {
+        const auto row = list.GetListData()->Table(u"data"_s)->AddRow();
+        row->SetValue(u"value"_s, page.key());
+        row->SetValue(u"checked"_s, page.value());
+    }
+}
+
+QMap<QString, bool> pages(const Ref<IjxData> &data)
+{
+    Gradecommon::CheckedList pages;
+    Gradecommon::jxTbl2Lst(pages, data->Table(u"data"_s));
+    return pages;
+}
+
+// What the user does while a modal dialog is open.
+template<class Act>
+void inDialog(Act act)
+{
+    QTimer::singleShot(100, [act] { act(*QApplication::activeModalWidget()); });
+}
+void press(QWidget &dialog, QDialogButtonBox::StandardButton button)
+{
+    dialog.findChild<QDialogButtonBox *>()->button(button)->click();
+}
+
+WebAnswer page(const QByteArray &body)
+{
+    return {.lines = {"Content-Type: text/html"}, .body = body};
+}
+
+TEST(PageLists, TakeAddressesInTheirUsualForm)
+{
+    const QString site = u"http://a.test/shop/"_s;
+    const struct { const char *what; TEntries list; QString typed, entry; } cases[] = {
+        {"without scheme", {.root = site}, u" www.b.test "_s, u"http://www.b.test/"_s},
+        {"below the site", {.root = site}, u"/x y.html"_s, u"http://a.test/shop/x%20y.html"_s},
+        {"without site", {.root = site, .resolves = false}, u"b.test/x"_s, u"http://b.test/x"_s},
+        {"other scheme", {.root = site}, u"ftp://a.test/x"_s, {}},
+        {"mail", {.resolves = false}, u"mailto:me@a.test"_s, {}},
+        {"blank", {.root = site}, u"  "_s, {}},
+        {"other site", {.kind = TEntries::SitePages, .root = site}, u"http://b.test/shop/x"_s, {}},
+        {"other folder", {.kind = TEntries::SitePages, .root = site}, u"http://a.test/"_s, {}},
+        {"moved site", {.kind = TEntries::SitePages, .root = site}, u"https://www.a.test/shop/x"_s, u"https://www.a.test/shop/x"_s},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(c.list.NormalizeEntry(c.typed).value_or(QString()), c.entry) << c.what;
+    EXPECT_EQ(TEntries{.root = site}.Shown(u"http://a.test/shop/%C3%A4/x"_s), u"/\u00e4/x"_s);
+}
+
+TEST(PageLists, TakeFilesOfTheFolder)
+{
+    QTemporaryDir folder;
+    platform::writeFile(folder.filePath(u"a.html"_s), "x");
+    QDir(folder.path()).mkdir(u"site"_s);
+    platform::writeFile(folder.filePath(u"site/b=1.html"_s), "x");
+    const TEntries list{.kind = TEntries::Files, .root = folder.path() + u"/site/"_s};
+    const QString file = folder.filePath(u"site/b=1.html"_s);
+    EXPECT_EQ(list.NormalizeEntry(u"\\b=1.html"_s), file);
+    EXPECT_EQ(list.NormalizeEntry(file), file);
+    EXPECT_FALSE(list.NormalizeEntry(u"../a.html"_s));
+    EXPECT_FALSE(list.NormalizeEntry(folder.filePath(u"a.html"_s)));
+    EXPECT_FALSE(list.NormalizeEntry(u"gone.html"_s));
+}
+
+TEST(PageLists, CheckNoMoreThanAllowed)
+{
+    QWidget window;
+    const auto frame = factory()->NewListFrame();
+    EXPECT_FALSE(frame->GetListResult());
+    fill(*frame, {{u"data_type"_s, u"urls"_s}, {u"c_attr_maxchecked"_s, 2}},
+         {{u"http://a.test/1"_s, false}, {u"http://a.test/2"_s, false}, {u"http://a.test/3"_s, true}, {u"nothing"_s, true}});
+    frame->CreateListFrame(&window);
+    window.findChild<QPushButton *>(u"CheckAllBtn"_s)->click();
+    EXPECT_EQ(pages(frame->GetListResult()),
+              (QMap<QString, bool>{{u"http://a.test/1"_s, true}, {u"http://a.test/2"_s, false}, {u"http://a.test/3"_s, true}}));
+    window.findChild<QPushButton *>(u"UncheckAllBtn"_s)->click();
+    window.findChild<QPushButton *>(u"CheckAllBtn"_s)->click();
+    EXPECT_EQ(pages(frame->GetListResult()),
+              (QMap<QString, bool>{{u"http://a.test/1"_s, true}, {u"http://a.test/2"_s, true}, {u"http://a.test/3"_s, false}}));
+
+    fill(*frame, {{u"data_type"_s, u"other"_s}});
+    EXPECT_THROW(frame->CreateListFrame(&window), Exception);
+}
+
+TEST(PageLists, AreBuiltInTheDialog)
+{
+    const auto dialog = factory()->NewListDialog();
+    fill(*dialog, {{u"data_type"_s, u"projecturls"_s}, {u"c_attr_resourceurl"_s, u"http://a.test"_s}}, {{u"http://a.test/1"_s, false}});
+    const auto add = [](const QString &lines) {
+        return [lines](QWidget &list) {
+            inDialog([lines](QWidget &manual) {
+                auto *memo = manual.findChild<QPlainTextEdit *>(u"URLsMem"_s);
+                EXPECT_EQ(memo->toPlainText(), u"http://a.test/"_s);
+                memo->setPlainText(u" "_s);
+                EXPECT_FALSE(manual.findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Ok)->isEnabled());
+                memo->setPlainText(lines);
+                press(manual, QDialogButtonBox::Ok);
+            });
+            list.findChild<QPushButton *>(u"AddManuallyBtn"_s)->click();
+            list.findChild<QCheckBox *>(u"cbShowSelectedOnly"_s)->click();
+            press(list, QDialogButtonBox::Ok);
+        };
+    };
+    inDialog(add(u"two\n/1\nhttp://b.test/"_s));
+    ASSERT_TRUE(dialog->ExecuteListDialog());
+    EXPECT_EQ(pages(dialog->GetListResult()), (QMap<QString, bool>{{u"http://a.test/1"_s, false}, {u"http://a.test/two"_s, true}}));
+    EXPECT_EQ(dialog->GetListResult()->Params()->GetValue(u"c_attr_checkedonly"_s), true);
+
+    const auto before = dialog->GetListResult();
+    inDialog([](QWidget &list) { press(list, QDialogButtonBox::Cancel); });
+    EXPECT_FALSE(dialog->ExecuteListDialog());
+    EXPECT_EQ(dialog->GetListResult(), before);
+}
+
+TEST(SiteScans, ObeyEachRuleAsAPrefix)
+{
+    const QStringList rules = DisallowedPaths(u"User-agent: *\nDisallow: /\ndisallow:/a # all\r\nAllow: /a/b\nDisallow: /a/b\nDisallow: /private/x"_s);
+    EXPECT_EQ(rules, (QStringList{u"a"_s, u"a/b"_s, u"private/x"_s}));
+    EXPECT_FALSE(RobotsAllows(rules, u"http://a.test/a/z"));
+    EXPECT_FALSE(RobotsAllows(rules, u"http://a.test/private/x/y.html"));
+    EXPECT_TRUE(RobotsAllows(rules, u"http://a.test/private/"));
+    EXPECT_TRUE(RobotsAllows(rules, u"http://a.test/"));
+}
+
+TEST(SiteScans, FindThePagesThatAreThere)
+{
+    WebServer server;
+    server.set("/", page("<a href=1>1</a><a href=secret/x>s</a><a href=old>o</a><a href=missing>m</a><a href=p.pdf>p</a><a href=no>n</a>"));
+    server.set("/1", page("<a href=2>2</a>"));
+    server.set("/2", page("<a href=3>3</a>"));
+    server.set("/3", page("x"));
+    server.set("/no", page("<meta name=ROBOTS content='NoIndex'>"));
+    server.set("/secret/x", page("x"));
+    server.set("/old", {.status = 301, .lines = {"Location: /new"}});
+    server.set("/new", page("x"));
+    server.set("/p.pdf", {.lines = {"Content-Type: application/pdf"}, .body = "x"});
+    server.set("/robots.txt", {.body = "User-agent: *\nDisallow: /secret/"});
+    const struct { const char *what; int level; bool obeyRobots; QStringList found; } cases[] = {
+        {"one level", 1, false, {u"/"_s, u"/1"_s, u"/new"_s, u"/no"_s, u"/secret/x"_s}},
+        {"whole site, as robots may", 0, true, {u"/"_s, u"/1"_s, u"/2"_s, u"/3"_s, u"/new"_s}},
+    };
+    for (const auto &c : cases) {
+        QStringList found;
+        TSiteList().RunSiteScan({.url = server.url("/"), .level = c.level, .obeyRobots = c.obeyRobots},
+                                [&](const QString &url) { found << url.mid(server.url("").size()); });
+        found.sort();
+        EXPECT_EQ(found, c.found) << c.what;
+    }
+}
+
+TEST(SiteScans, EndWhenTheyAreStopped)
+{
+    WebServer server;
+    server.serve("/", [](const WebRequest &request) { return page("<a href='/?" + request.path.mid(1) + "x'>further</a>"); });
+    const auto scan = factory()->NewSiteScan();
+    const auto params = factory()->NewListFrame()->GetListParams();
+    params->SetValue(u"c_attr_resourceurl"_s, server.url("/"));
+    std::atomic<int> found = 0;
+    scan->ScanSite(params, [&](const QString &) {
+        if (++found == 3)
+            scan->StopScan();
+    });
+    EXPECT_GE(found, 3);
+    EXPECT_LT(found, 1000);
+}
+
+} // namespace

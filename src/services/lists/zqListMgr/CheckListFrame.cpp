@@ -1,0 +1,493 @@
+#include "zqListMgr/CheckListFrame.h"
+#include "core/Coreinst.h"
+#include "platform/Files.h"
+#include "platform/Text.h"
+#include "platform/Urls.h"
+#include "zqDialogUtils/uSplashFactory.h"
+#include "zqListMgr/SiteScan.h"
+#include "zqSelector/ShellSelect.h"
+#include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkins/Pictures.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include "zqie/Browser.h"
+#include <QApplication>
+#include <QClipboard>
+#include <QDir>
+#include <QFileDialog>
+#include <QMenu>
+#include <QPointer>
+#include <QStringDecoder>
+
+using namespace Qt::StringLiterals;
+using namespace zqStSkinCtrls;
+using jxFactory::IjxData;
+using zqStSkinTree::TCell;
+using zqStSkinTree::TTree;
+
+namespace zqListMgr {
+
+// While something long goes on: the window can do nothing but cancel it.
+class TCheckLstFrame::Work
+{
+public:
+    Work(TCheckLstFrame &frame, std::function<void()> cancel) : m_frame(&frame), m_cancel(std::move(cancel))
+    {
+        QWidget *scope = qobject_cast<QDialog *>(frame.window()) ? frame.window() : frame.parentWidget();
+        for (QWidget *widget : scope->findChildren<QWidget *>(Qt::FindDirectChildrenOnly)) {
+            if (widget->isEnabled() && !widget->isWindow()) {
+                widget->setEnabled(false);
+                m_closed << widget;
+            }
+        }
+        m_splash.emplace(text, tr("Cancel"), m_cancel, scope);
+        frame.m_work = this;
+    }
+    ~Work()
+    {
+        for (const QPointer<QWidget> &widget : m_closed) {
+            if (widget)
+                widget->setEnabled(true);
+        }
+        if (m_frame)
+            m_frame->m_work = nullptr;
+    }
+    void cancel() { m_cancel(); }
+    void tell(qsizetype found) { m_splash->setText(text + u' ' + QString::number(found)); } // any thread
+    bool frameLives() const { return m_frame; }
+
+private:
+    const QPointer<TCheckLstFrame> m_frame;
+    const std::function<void()> m_cancel;
+    const QString text = tr("Scanning... Please wait.");
+    QList<QPointer<QWidget>> m_closed;
+    std::optional<zqDialogUtils::Splash> m_splash;
+};
+
+static QString withSlash(const QString &text)
+{
+    return text.isEmpty() || text.endsWith(u'/') ? text : text + u'/';
+}
+
+TCheckLstFrame::TCheckLstFrame(const Ref<core::InamedValues> &params, const Ref<IjxData> &data)
+    : m_params(params), m_most(Param(*params, "c_attr_maxchecked", -1)), m_tree(named("CheckedTree", new TTree))
+{
+    const QString type = Param(*params, "data_type", QString());
+    if (type != u"urls" && type != u"projecturls" && type != u"filenames")
+        throw Exception(tr("Unsupported datatype"));
+    m_entries.kind = type == u"filenames" ? TEntries::Files : type == u"projecturls" ? TEntries::SitePages : TEntries::AnyPages;
+    m_entries.resolves = Param(*params, "c_attr_use_resource_url", true);
+    m_entries.shortened = Param(*params, "c_attr_shortpath", true);
+    if (const QString site = Param(*params, "c_attr_resourceurl", QString()); m_entries.kind != TEntries::Files && !site.isEmpty())
+        m_entries.root = platform::canonicalUrl(withSlash(site));
+    m_scan.url = m_entries.resolves ? m_entries.root : QString();
+
+    build();
+    if (data)
+        load(*data);
+    ShowChecked();
+    update();
+}
+
+TCheckLstFrame::~TCheckLstFrame()
+{
+    StopWork();
+}
+
+bool TCheckLstFrame::StopWork()
+{
+    if (m_work)
+        m_work->cancel();
+    return m_work;
+}
+
+void TCheckLstFrame::build()
+{
+    const bool competitors = Param(*m_params, "c_attr_competitors_stub", false), files = m_entries.kind == TEntries::Files;
+    m_tree->setColumns({{.caption = Param(*m_params, "c_attr_pagescolumn_text", tr("Page list")), .stretch = true,
+        .fill = [this](const TNode &row, TCell &cell) {
+            cell.text = m_entries.Shown(entry(row));
+            if (entry(row).startsWith(u"https://"))
+                cell.pictures = {zqStSkins::icon(u"main/list-manager/the-lock"_s)};
+        }}});
+    m_tree->setChecks(true);
+    m_tree->setIndentation(0);
+    m_tree->setSelectionMode(QAbstractItemView::ExtendedSelection);
+    m_tree->setEmptyText(files ? tr("Please <a href='add'>choose the folder</a> that holds the pages of your site.")
+        : competitors ? tr("Please <a href='add'>add the pages of competitors</a> that you want to compare with yours.")
+                      : tr("Please <a href='add'>add pages</a> to the list, or import them from your site."));
+    m_tree->Sort(0);
+    connect(m_tree, &TTree::OnEmptyLink, this, [this, files] { files ? chooseFolders() : addManually(); });
+    connect(m_tree, &TTree::OnNodeCheck, this, [this](TNode *row) { checkedByUser(*row); });
+    connect(m_tree, &TTree::OnNodeSelected, this, &TCheckLstFrame::update);
+    connect(m_tree, &TTree::OnNodeTimedFocus, this, [this](TNode *row) { preview(row); });
+
+    m_checkAll = named("CheckAllBtn", button(tr("Check all"), [this] { check(m_tree->Root()->shown()); }));
+    m_uncheckAll = named("UncheckAllBtn", button(tr("Uncheck all"), [this] { uncheck(m_tree->Root()->children()); }));
+    m_open = named("PreviewBtn", button({}, [this] { m_openInBrowser->trigger(); }, u"main/edit/preview"_s));
+    m_open->setToolTip(tr("Preview this page in browser"));
+    m_status = named("StatusLbl", styled("hint_text", new QLabel));
+    auto list = group({}, {grow(m_tree), row({m_checkAll, m_uncheckAll, stretch, m_status, m_open})});
+    auto sides = split(Qt::Horizontal, {grow(list, 3), grow(buildSources(), 1)});
+    auto layout = column({grow(sides)});
+    layout->setContentsMargins(0, 0, 0, 0);
+    setLayout(layout);
+    buildMenu();
+}
+
+QWidget *TCheckLstFrame::buildSources()
+{
+    m_delete = named("DeleteBtn", button(tr("Delete"), [this] { m_remove->trigger(); }, u"main/edit/delete"_s));
+    // Made later, it would make the window anew, and that closes modal dialogs.
+    m_preview = named("PreviewWB", new zqie::BrowserView);
+    m_preview->makePreview(1000);
+    QList<LayoutItem> items;
+    if (m_entries.kind == TEntries::Files) {
+        m_folder = named("SiteMainFolder", new QLineEdit);
+        m_folder->setReadOnly(true);
+        m_rescan = named("RescanBtn", button(tr("Rescan"), [this] { rescan(); }, u"main/reload"_s));
+        items = {row({grow(m_folder), named("SelectBtn", button(u"..."_s, [this] { chooseFolders(); }))}), m_rescan, m_delete};
+    } else {
+        auto menu = new QMenu(this);
+        menu->addAction(Param(*m_params, "c_attr_import_menu_mysite", tr("My site")), this, &TCheckLstFrame::scanSite);
+        menu->addAction(zqStSkins::icon(u"main/import_from_file"_s), tr("Text file"), this, &TCheckLstFrame::importFile);
+        auto clipboard = menu->addAction(zqStSkins::icon(u"main/import_from_clipboard"_s), tr("Clipboard"), this,
+            [this] { importLines(QApplication::clipboard()->text().split(u'\n')); });
+        connect(menu, &QMenu::aboutToShow, clipboard, [clipboard] { clipboard->setEnabled(!QApplication::clipboard()->text().isEmpty()); });
+        const QString add = Param(*m_params, "c_attr_competitors_stub", false) ? tr("Add competitors manually") : tr("Add pages manually");
+        items = {named("ImportBtn", menuButton(tr("Import from"), menu, u"main/import"_s)),
+                 named("AddManuallyBtn", button(add, [this] { addManually(); }, u"main/add"_s)), m_delete};
+    }
+    auto side = panel(column(items + QList<LayoutItem>{grow(m_preview)}));
+    side->layout()->setContentsMargins(0, 0, 0, 0);
+    side->setMinimumWidth(200);
+    side->setMaximumWidth(400);
+    return side;
+}
+
+void TCheckLstFrame::buildMenu()
+{
+    auto menu = new QMenu(this);
+    const auto action = [&](const QString &text, auto &&act, const QKeySequence &keys = {}) {
+        QAction *added = menu->addAction(text, this, act);
+        added->setShortcut(keys);
+        added->setShortcutContext(Qt::WidgetShortcut);
+        m_tree->addAction(added); // for its keys
+        return added;
+    };
+    m_checkSelected = action(tr("Check selected"), [this] { check(m_tree->getSelected()); });
+    m_uncheckSelected = action(tr("Uncheck selected"), [this] { uncheck(m_tree->getSelected()); });
+    menu->addSeparator();
+    m_remove = action({}, [this] { remove(chosen()); }, QKeySequence::Delete);
+    m_copy = action(tr("Copy to clipboard"), [this] {
+        QStringList lines;
+        for (const TNode *row : chosen())
+            lines << entry(*row);
+        QApplication::clipboard()->setText(lines.join(u"\r\n"_s));
+    }, QKeySequence::Copy);
+    menu->addSeparator();
+    m_openInBrowser = action(tr("Open in browser"), [this] { PreviewPage(entry(*m_tree->GetNodeFocused())); });
+    menu->addSeparator();
+    action(tr("Select all"), [this] { m_tree->selectAll(); }, QKeySequence::SelectAll);
+    m_deselect = action(tr("Deselect all"), [this] { m_tree->clearSelection(); });
+    m_tree->setNodePopupMenu(menu);
+}
+
+Ref<IjxData> TCheckLstFrame::GetResult() const
+{
+    const auto result = core::manager<jxFactory::IjxDataFactory>(u"jxFactory"_s)->NewData();
+    const auto table = result->Table(u"data"_s);
+    for (const auto &[entry, row] : m_rows) {
+        const auto line = table->AddRow();
+        line->SetValue(u"value"_s, entry);
+        line->SetValue(u"checked"_s, row->check() == Qt::Checked);
+    }
+    if (m_entries.kind == TEntries::Files) {
+        result->Params()->SetValue(u"rootdir"_s, QDir::cleanPath(m_entries.root));
+        result->Params()->SetValue(u"filemask"_s, m_mask);
+        Gradecommon::Lst2jxTbl(m_selections, result->Table(u"selections"_s));
+    }
+    return result;
+}
+
+// ---- rows
+
+bool TCheckLstFrame::add(const QString &entry, bool checked)
+{
+    const auto [place, isNew] = m_rows.try_emplace(entry);
+    if (!isNew)
+        return false;
+    place->second = m_tree->add({}, qintptr(&place->first));
+    place->second->setCheck(checked ? Qt::Checked : Qt::Unchecked);
+    return true;
+}
+
+void TCheckLstFrame::load(IjxData &data)
+{
+    if (m_entries.kind == TEntries::Files) {
+        const QString root = Param(*data.Params(), "rootdir", QString());
+        m_entries.root = root.isEmpty() ? QString() : withSlash(QDir::cleanPath(QString(root).replace(u'\\', u'/')));
+        m_mask = Param(*data.Params(), "filemask", u"*.html;*.htm;*.?html;*.?htm;*.asp?;*.php;*.jsp"_s);
+        Gradecommon::jxTbl2Lst(m_selections, data.FindTable(u"selections"_s));
+        m_selections.removeIf([](const auto &mark) { return !QFileInfo::exists(mark.key()); });
+        if (m_selections.isEmpty() && QFileInfo(m_entries.root).isDir())
+            m_selections.insert(QDir::cleanPath(m_entries.root), true);
+    }
+    const bool asTheyAre = !Param(*m_params, "c_attr_needcheck_input", true);
+    const TTree::TUpdate update(*m_tree);
+    const auto table = data.FindTable(u"data"_s);
+    for (auto row = table ? table->FirstRow() : nullptr; row; row = row->NextRow()) {
+        const QString value = row->GetValue(u"value"_s).toString();
+        const QVariant checked = row->GetValue(u"checked"_s);
+        if (const auto entry = asTheyAre ? std::optional(value) : m_entries.NormalizeEntry(value); entry && !entry->isEmpty())
+            add(*entry, checked.isNull() || checked.toBool());
+    }
+}
+
+void TCheckLstFrame::remove(const Nodes &rows)
+{
+    for (const TNode *row : rows)
+        m_rows.erase(m_rows.find(entry(*row)));
+    m_tree->Items().Remove(rows);
+    changed();
+}
+
+TCheckLstFrame::Nodes TCheckLstFrame::chosen() const
+{
+    Nodes rows = m_tree->getSelected();
+    if (TNode *focused = m_tree->GetNodeFocused(); rows.empty() && focused)
+        rows = {focused};
+    return rows;
+}
+
+// ---- check marks
+
+int TCheckLstFrame::checkedCount() const
+{
+    return int(std::ranges::count_if(m_rows, [](const auto &row) { return row.second->check() == Qt::Checked; }));
+}
+
+void TCheckLstFrame::warn(const QString &text) const
+{
+    if (!text.isEmpty())
+        zqVaxoUtils::MessageToMeX(Param(*m_params, "c_attr_pluginname", u"Main"_s), Param(*m_params, "project_id", 0), text, core::LogInformation);
+}
+
+void TCheckLstFrame::check(std::span<TNode *const> rows)
+{
+    int left = m_most < 0 ? std::numeric_limits<int>::max() : m_most - checkedCount();
+    {
+        const TTree::TUpdate update(*m_tree);
+        for (TNode *row : rows) {
+            if (row->check() == Qt::Checked)
+                continue;
+            if (left-- <= 0) {
+                warn(Param(*m_params, "c_attr_maxchecked_warning_text", QString()));
+                break;
+            }
+            row->setCheck(Qt::Checked);
+        }
+    }
+    changed();
+}
+
+void TCheckLstFrame::uncheck(std::span<TNode *const> rows)
+{
+    {
+        const TTree::TUpdate update(*m_tree);
+        for (TNode *row : rows)
+            row->setCheck(Qt::Unchecked);
+    }
+    changed();
+}
+
+void TCheckLstFrame::checkedByUser(TNode &row)
+{
+    if (row.check() != Qt::Checked)
+        return changed();
+    row.setCheck(Qt::Unchecked); // and again, as far as the limit allows
+    TNode *const one = &row;
+    check({&one, 1});
+}
+
+void TCheckLstFrame::limitChecked()
+{
+    if (m_most < 0)
+        return;
+    int left = m_most;
+    const TTree::TUpdate update(*m_tree);
+    for (TNode *row : m_tree->Root()->shown()) {
+        if (row->check() == Qt::Checked && left-- <= 0)
+            row->setCheck(Qt::Unchecked);
+    }
+}
+
+void TCheckLstFrame::ShowChecked()
+{
+    if (Param(*m_params, "c_attr_checkedonly", false))
+        m_tree->Items().setFilter([](const TNode &row) { return row.check() == Qt::Checked; });
+    else
+        m_tree->Items().setFilter({});
+}
+
+// ---- what fills the list
+
+void TCheckLstFrame::addManually()
+{
+    const bool offersSite = m_entries.resolves && !m_entries.root.isEmpty() && !m_rows.contains(m_entries.root);
+    if (const auto typed = AddManually(*m_params, offersSite ? QStringList{m_entries.root} : QStringList()))
+        addLines(*typed);
+}
+
+void TCheckLstFrame::addLines(const QStringList &typed)
+{
+    int added = 0;
+    {
+        const TTree::TUpdate update(*m_tree);
+        for (const QString &line : typed) {
+            if (const auto entry = m_entries.NormalizeEntry(line))
+                added += add(*entry, true);
+        }
+    }
+    if (!added)
+        warn(tr("The pages/URLS cannot be imported. The possible  reasons are:<br>1. The specified paths are invalid;<br>2. The clipboard "
+                "is empty;<br>3. The file is empty;<br>4. Pages/URLs have already been imported.<br>Please check the above mentioned issues "
+                "and try again."));
+    changed();
+}
+
+void TCheckLstFrame::importLines(const QStringList &lines)
+{
+    QStringList found;
+    for (QString line : lines) {
+        line = line.trimmed();
+        if (line.size() > 1 && line.startsWith(u'"') && line.endsWith(u'"'))
+            line = line.sliced(1, line.size() - 2);
+        if (const auto entry = m_entries.NormalizeEntry(line))
+            found << m_entries.Relative(*entry);
+    }
+    found.removeDuplicates();
+    if (found.isEmpty())
+        addLines({});
+    else if (const auto typed = AddManually(*m_params, found))
+        addLines(*typed);
+}
+
+void TCheckLstFrame::importFile()
+{
+    const QString file = QFileDialog::getOpenFileName(this, tr("Open"), {}, tr("Text files (*.txt)") + u";;"_s + tr("All files (*)"));
+    if (file.isEmpty())
+        return;
+    const QByteArray bytes = platform::readFile(file);
+    QStringDecoder decode(QStringConverter::encodingForData(bytes).value_or(QStringConverter::Utf8));
+    importLines(QString(decode(bytes)).split(u'\n'));
+}
+
+void TCheckLstFrame::scanSite()
+{
+    const TScanOffer offer{.otherSites = m_entries.kind != TEntries::SitePages,
+                           .robots = Param(*m_params, "c_attr_need_disallow_filtering", false),
+                           .check = [this](const QString &url) { return m_entries.NormalizeEntry(url); }};
+    if (!EditScan(*m_params, m_scan, offer))
+        return;
+    TSiteList site;
+    QStringList found;
+    Work work(*this, [&] { site.Stop(); });
+    site.RunSiteScan({.url = m_scan.url, .level = m_scan.level, .obeyRobots = offer.robots && m_scan.obeyRobots},
+                     [&](const QString &url) {
+                         found << url;
+                         work.tell(found.size());
+                     });
+    if (work.frameLives())
+        addLines(found);
+}
+
+void TCheckLstFrame::chooseFolders()
+{
+    const auto selector = core::manager<zqSelector::IShellFactory>(u"zqSelector"_s)->CreateSelector();
+    Gradecommon::Lst2jxTbl(m_selections, selector->GetSelections());
+    selector->GetAttrs()->SetValue(u"filemask"_s, m_mask);
+    selector->GetAttrs()->SetValue(u"c_attr_showfiles"_s, true);
+    const auto chosen = selector->Execute();
+    if (!chosen)
+        return;
+    Gradecommon::jxTbl2Lst(m_selections, chosen->Table(u"selections"_s));
+    m_mask = Param(*chosen->Params(), "filemask", m_mask);
+    m_entries.root = withSlash(Param(*chosen->Params(), "rootdir", QString()));
+    rescan();
+}
+
+void TCheckLstFrame::rescan()
+{
+    const auto scanner = core::manager<zqSelector::IShellFactory>(u"zqSelector"_s)->CreateScanner();
+    Gradecommon::Lst2jxTbl(m_selections, scanner->GetSelections());
+    scanner->GetAttrs()->SetValue(u"filemask"_s, m_mask);
+    QStringList found;
+    std::atomic<bool> stopped = false;
+    Work work(*this, [&] { stopped = true; });
+    scanner->Scan({.found = [&](const zqSelector::ShellItem &file) {
+                       found << file.path;
+                       if (file.number % 100 == 0)
+                           work.tell(found.size());
+                   },
+                   .stop = [&] { return bool(stopped); }});
+    if (!work.frameLives() || stopped)
+        return;
+    // Pages that are still there keep their marks.
+    QSet<QString> unchecked;
+    for (const auto &[entry, row] : m_rows) {
+        if (row->check() != Qt::Checked)
+            unchecked << entry;
+    }
+    {
+        const TTree::TUpdate update(*m_tree);
+        m_tree->Clear();
+        m_rows.clear();
+        for (const QString &file : found)
+            add(file, !unchecked.contains(file));
+    }
+    changed();
+}
+
+// ---- what follows from the rows
+
+void TCheckLstFrame::changed()
+{
+    limitChecked();
+    ShowChecked();
+    const auto shown = m_tree->Root()->shown();
+    if (!m_tree->GetNodeFocused() && !shown.empty())
+        m_tree->SetNodeFocused(shown.front());
+    update();
+}
+
+void TCheckLstFrame::update()
+{
+    const int checked = checkedCount(), all = int(m_rows.size()), selected = int(m_tree->getSelected().size());
+    const bool any = !chosen().empty(), several = selected > 1, one = any && !several;
+    m_status->setText(tr("Total: %1     Checked: %2").arg(all).arg(checked));
+    m_checkAll->setEnabled(checked < all);
+    m_uncheckAll->setEnabled(checked > 0);
+    m_checkSelected->setVisible(several);
+    m_uncheckSelected->setVisible(several);
+    m_remove->setText(several ? tr("Remove selected from list") : tr("Remove from list"));
+    m_remove->setEnabled(any);
+    m_delete->setEnabled(any);
+    m_copy->setEnabled(any);
+    m_openInBrowser->setEnabled(one);
+    m_open->setEnabled(one);
+    m_deselect->setEnabled(several);
+    if (m_folder) {
+        m_folder->setText(QDir::toNativeSeparators(QDir::cleanPath(m_entries.root)));
+        m_rescan->setEnabled(!m_selections.isEmpty());
+    }
+}
+
+void TCheckLstFrame::preview(const TNode *row)
+{
+    const bool one = row && m_tree->getSelected().size() <= 1;
+    if (one && m_entries.kind == TEntries::Files && !QFileInfo::exists(entry(*row)))
+        return warn(tr("File \"%1\" is not found. It might have been deleted. Please click the \"Rescan\" button.").arg(entry(*row)));
+    m_preview->load(one ? entry(*row) : u"about:blank"_s);
+}
+
+} // namespace zqListMgr

@@ -1,0 +1,87 @@
+#include "zqListMgr/Entries.h"
+#include "platform/Urls.h"
+#include <QDir>
+#include <QFileInfo>
+
+using namespace Qt::StringLiterals;
+
+namespace zqListMgr {
+
+static bool isWeb(QStringView scheme)
+{
+    return !scheme.compare(u"http", Qt::CaseInsensitive) || !scheme.compare(u"https", Qt::CaseInsensitive);
+}
+
+static QString hostOf(const platform::UrlParts &url)
+{
+    QString host = url.host.toString().toLower();
+    if (host.startsWith(u"www."))
+        host.remove(0, 4);
+    const int usual = url.scheme.compare(u"https", Qt::CaseInsensitive) ? 80 : 443;
+    return url.port == usual ? host : host + u':' + QString::number(url.port);
+}
+
+bool URLIsChild(QStringView site, QStringView url)
+{
+    const auto parent = platform::splitUrl(site), child = platform::splitUrl(url);
+    return parent && child && hostOf(*parent) == hostOf(*child)
+        && child->path.startsWith(parent->path.first(parent->path.lastIndexOf(u'/') + 1));
+}
+
+static QString withoutSlashes(QString path)
+{
+    while (path.startsWith(u'/'))
+        path.remove(0, 1);
+    return path;
+}
+
+static std::optional<QString> normalizedFile(const QString &root, QString path)
+{
+    path.replace(u'\\', u'/');
+    if (!root.isEmpty() && !path.startsWith(root))
+        path = root + withoutSlashes(path);
+    path = QDir::cleanPath(path);
+    if (QDir::isRelativePath(path) || !path.startsWith(root) || !QFileInfo(path).isFile())
+        return {};
+    return path;
+}
+
+std::optional<QString> TEntries::NormalizeEntry(const QString &typed) const
+{
+    QString entry = typed.trimmed();
+    if (entry.isEmpty())
+        return {};
+    if (kind == Files)
+        return normalizedFile(root, entry);
+    if (const auto typedParts = platform::splitUrl(entry); !typedParts || typedParts->scheme.isEmpty()) {
+        if (!resolves || entry.startsWith(u"www.", Qt::CaseInsensitive))
+            entry.prepend(u"http://"_s);
+        else if (!root.isEmpty())
+            entry = platform::resolveUrl(root, withoutSlashes(entry)).value_or(QString());
+    }
+    const auto parts = platform::splitUrl(entry);
+    if (!parts || !isWeb(parts->scheme) || parts->host.isEmpty() || parts->port < 0)
+        return {};
+    entry = platform::canonicalUrl(entry);
+    if (kind == SitePages && !URLIsChild(root, entry))
+        return {};
+    return entry;
+}
+
+QString TEntries::Relative(const QString &entry) const
+{
+    if (!shortened || root.isEmpty() || !entry.startsWith(root))
+        return entry;
+    return kind == Files ? entry.mid(root.size()) : entry.mid(root.size() - 1); // the home page is "/"
+}
+
+QString TEntries::Shown(const QString &entry) const
+{
+    const QString text = Relative(entry);
+    if (kind == Files || !text.contains(u'%'))
+        return text;
+    const QString readable = QString::fromUtf8(QByteArray::fromPercentEncoding(text.toUtf8()));
+    return readable.contains(QChar::ReplacementCharacter) ? text : readable;
+}
+
+} // namespace zqListMgr

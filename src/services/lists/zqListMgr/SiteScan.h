@@ -1,0 +1,32 @@
+#pragma once
+// The pages of a site, found by following its links.
+#include "zqListMgr/ListMgr.h"
+#include <QStringList>
+#include <atomic>
+
+namespace zqListMgr {
+
+struct TScanSettings
+{
+    QString url{};
+    int level = 0;           // of links to follow; 0: the whole site
+    bool obeyRobots = false; // leaves out what robots.txt or a page's own tag forbids
+    bool ignoreWww = true;
+};
+
+class TSiteList
+{
+public:
+    // Returns when all is done; windows stay alive meanwhile. Only pages that are there, one at a time, on the crawl's threads.
+    void RunSiteScan(const TScanSettings &settings, const TListMgrSiteScanAddPage &addPage);
+    void Stop() { m_stopped = true; }
+
+private:
+    std::atomic<bool> m_stopped = false;
+};
+
+// The beginnings of forbidden paths, without the first slash, for all crawlers alike.
+QStringList DisallowedPaths(const QString &robotsTxt);
+bool RobotsAllows(const QStringList &disallowed, QStringView url);
+
+} // namespace zqListMgr
