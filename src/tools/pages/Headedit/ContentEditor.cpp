@@ -5,6 +5,7 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QColorDialog>
+#include <QShortcut>
 
 namespace Headedit {
 
@@ -12,10 +13,9 @@ using namespace zqStSkinCtrls;
 
 ContentEditor::ContentEditor(Downloads *downloads)
     : m_source(named("SynEdit1", new SourceEdit)), m_preview(named("Viewer", new PagePreview(m_source, downloads))),
-      m_place(panel(column({}))), m_counts(named("dbgrOptimizationContent", new KeywordTable({}, KeywordTable::WithPlaces))),
+      m_place(makePreviewPlace()), m_counts(named("dbgrOptimizationContent", new KeywordTable({}, KeywordTable::WithPlaces))),
       m_words(named("lbWordsInBody", new QLabel)), m_repeats(repeatsWarning("lbcWarnings"))
 {
-    m_place->layout()->setContentsMargins({});
     m_save = named("btnSaveContent", mainButton(tr("Save"), [this] { Q_EMIT save(); }));
     auto views = named("Panel70", split(Qt::Vertical, {m_place, m_source}));
     views->setSizes({1000, 1000});
@@ -37,6 +37,12 @@ ContentEditor::ContentEditor(Downloads *downloads)
         UpdateFormatButtons();
         countKeywords();
     });
+    const auto key = [this](const QKeySequence &keys, Action action) {
+        connect(new QShortcut(keys, this, nullptr, nullptr, Qt::WidgetWithChildrenShortcut), &QShortcut::activated, this, std::move(action));
+    };
+    key(QKeySequence::Find, [this] { Q_EMIT find(); });
+    key(QKeySequence::FindNext, [this] { Q_EMIT findNext(false); });
+    key(QKeySequence::FindPrevious, [this] { Q_EMIT findNext(true); });
     connect(QApplication::clipboard(), &QClipboard::dataChanged, this, &ContentEditor::updateEditable);
 }
 

@@ -31,6 +31,7 @@ public:
 Q_SIGNALS:
     void save();
     void find();
+    void findNext(bool backward);
 
 private:
     QLayout *makeToolBar();

@@ -22,6 +22,7 @@ public:
     void setCompetition(bool competition);
     void setCompetitionAllowed(bool allowed) { m_side->button(1)->setEnabled(allowed); }
     void setFullPaths(bool full);
+    bool hasFullPaths() const { return m_fullPaths; }
 
     int current() const; // its index in the list that is shown, -1: none
     std::vector<int> selected() const;

@@ -3,9 +3,13 @@
 #include "Headedit/ContentEditor.h"
 #include "Headedit/DetailsPage.h"
 #include "Headedit/Downloads.h"
+#include "Headedit/FindDialog.h"
+#include "Headedit/FindReplace.h"
 #include "Headedit/KeywordsPage.h"
+#include "Headedit/ManageList.h"
 #include "Headedit/MetaEditor.h"
 #include "Headedit/PageLists.h"
+#include "Headedit/ShowFailedMeta.h"
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
 #include "zqBase/BaseThread.h"
@@ -49,6 +53,7 @@ private:
     void showTab();
     void setCompetition(bool competition);
     void manageList();
+    QWidget *makeFindReplace();
 
     // The page in the source view: the current one of the list.
     const std::vector<PageRow> &rows() const { return m_lists->isCompetition() ? m_data.competitors() : m_data.pages(); }
@@ -89,6 +94,8 @@ private:
     MetaEditor *m_meta = nullptr;
     DetailsPage *m_details[3] = {};
     ContentEditor *m_content = nullptr;
+    FindDialog *m_find = nullptr;
+    TFindReplacePanel *m_replace = nullptr;
     QLabel *m_status = nullptr;
     QWidget *m_gauge = nullptr;
     QToolButton *m_mode = nullptr;
@@ -105,6 +112,10 @@ void THeadediterForm::StartUp()
 {
     m_downloads = new Downloads(platform::handleOf(this));
     m_downloads->setParent(this);
+    connect(m_downloads, &Downloads::finished, this, [this](const QString &address) {
+        if (m_waiting && address == m_file)
+            showChosen();
+    });
     m_top = named("pgcXEditorial", tabs({{tr("Web Pages"), makeWebPages()}}));
     const QString plugin = GetPluginHelper()->Info().name;
     auto teach = row({link(tr("Teach Me"), [plugin] { zqdlgs::ShowTeachMe("vid_" + plugin); }, "main/teach me")});
@@ -144,6 +155,7 @@ QWidget *THeadediterForm::makeWebPages()
     add(tr("Links"), m_details[DetailsPage::Links]);
     add(tr("Content"), m_content);
     add(tr("Optional Meta tags"), m_meta->optionalTags());
+    add(tr("Find && Replace"), makeFindReplace());
 
     connect(m_tabs, &QTabBar::currentChanged, this, [this](int tab) {
         if (tab == m_tab)
@@ -173,7 +185,12 @@ QWidget *THeadediterForm::makeWebPages()
     connect(m_keywords, &KeywordsPage::metaWanted, this,
         [this] { m_keywords->takeMeta(AnalysePageMeta(m_content->source()->text()).values[Keywords]); });
     connect(m_meta, &MetaEditor::save, this, &THeadediterForm::saveMeta);
+    connect(m_lists, &PageLists::manageWanted, this, &THeadediterForm::manageList);
     connect(m_content, &ContentEditor::save, this, &THeadediterForm::savePage);
+    m_find = new FindDialog(m_content->source(), [this](int from, int length) { return m_dwMode && InLockedRegion(from, m_page.regions, length); });
+    connect(m_find, &FindDialog::found, m_content->preview(), &PagePreview::SyncSourceToPreview);
+    connect(m_content, &ContentEditor::find, this, [this] { m_find->find(!m_lists->isCompetition()); });
+    connect(m_content, &ContentEditor::findNext, this, [this](bool backward) { m_find->findNext(backward); });
     connect(m_content->source()->document(), &QTextDocument::modificationChanged, this, [this](bool changed) {
         m_content->setChanged(changed);
         for (DetailsPage *page : m_details)
@@ -195,6 +212,24 @@ QWidget *THeadediterForm::makeWebPages()
     views->setContentsMargins(8, 8, 8, 8);
     auto all = column({bar, grow(views)}, 0);
     return panel(all);
+}
+
+QWidget *THeadediterForm::makeFindReplace()
+{
+    m_replace = new TFindReplacePanel(platform::handleOf(this),
+        [this] { return ReplacePages{chosenFiles(), m_data.site().root, GetSiteGeneric()->GetId(), m_dwMode}; });
+    const auto use = [this](bool free) {
+        m_tabs->setEnabled(free);
+        m_lists->setEnabled(free);
+        m_gauge->setVisible(!free);
+    };
+    connect(m_replace, &TFindReplacePanel::started, this, [use] { use(false); });
+    connect(m_replace, &TFindReplacePanel::finished, this, [this, use](const QStringList &changed) {
+        use(true);
+        if (changed.contains(m_file))
+            loadPage(QString(m_file));
+    });
+    return m_replace;
 }
 
 QWidget *THeadediterForm::makeStatusBar()
@@ -252,9 +287,19 @@ void THeadediterForm::openProject()
     m_lists->setCompetition(false);
     m_lists->setFullPaths(core::Storage()->Section(GetPluginHelper()->Info().name)->Read("Show Full Path", false).toBool());
     m_lists->fill();
+    m_replace->clearReport();
     if (m_data.pages().empty() && m_data.competitors().empty())
         m_tabs->setCurrentIndex(Setup);
     showTab();
+}
+
+void THeadediterForm::manageList()
+{
+    if (!leavePage() || !ManageList(m_data, m_lists->isCompetition(), GetSiteGeneric()->GetUrl(), m_lists->hasFullPaths()))
+        return;
+    closePage();
+    m_lists->fill();
+    showChosen();
 }
 
 void THeadediterForm::showTab()
@@ -309,6 +354,7 @@ void THeadediterForm::showChosen()
     if (m_tab == MetaTags || m_tab == OptionalTags)
         showMeta();
     showCounts();
+    m_replace->updateButtons();
     m_status->setText(m_lists->status());
 }
 
@@ -603,17 +649,18 @@ bool THeadediterForm::saveMeta()
     m_meta->forgetChanges();
     if (files.contains(m_file))
         loadPage(QString(m_file));
-    if (!failures.empty()) {
-        QStringList lines{tr("These tags lie in read-only areas of the pages' templates and were not changed:")};
-        for (const MetaFailure &failure : failures)
-            lines += failure.fileName.mid(m_data.site().root.size()) + ": " + failure.tag;
-        QMessageBox::warning(this, windowTitle(), lines.join('\n'));
-    }
+    if (!failures.empty())
+        ShowFailedChanges(this, failures, m_data.site().root);
     return true;
 }
 
 bool THeadediterForm::CloseQuery()
 {
+    if (m_replace->running()) {
+        QMessageBox::warning(this, windowTitle(), tr("%1 cannot be closed while Find & Replace is running").arg(GetPluginHelper()->Info().name));
+        KeepHostOpen();
+        return false;
+    }
     if (m_working) {
         m_closeWanted = true;
         return false;
