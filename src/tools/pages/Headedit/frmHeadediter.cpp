@@ -71,6 +71,7 @@ private:
     void updateProtection();
     void changeDetail(const PageDetail &detail, const QString &text);
     bool isPageChanged() const;
+    bool mayLeave(); // the project
     bool leavePage(); // false: the user stays with it
     bool mayCorrectCharset();
     bool savePage();
@@ -124,7 +125,8 @@ void THeadediterForm::StartUp()
     auto all = column({grow(m_top), makeStatusBar()}, 0);
     all->setContentsMargins({});
     setLayout(all);
-    new zqVaxoCtrls::TProjectsBox(*this);
+    connect(new zqVaxoCtrls::TProjectsBox(*this), &zqVaxoCtrls::TProjectsBox::OnChangingProject, this,
+        [this](int, bool &allow) { allow = !m_working && mayLeave(); });
     zqUtils::storePlacement(this, "Headediter\\UI", {"Panel70", "Panel72", "Panel88", "Panel107", "splMain"});
     openProject();
 }
@@ -184,7 +186,10 @@ QWidget *THeadediterForm::makeWebPages()
     });
     connect(m_keywords, &KeywordsPage::metaWanted, this,
         [this] { m_keywords->takeMeta(AnalysePageMeta(m_content->source()->text()).values[Keywords]); });
-    connect(m_meta, &MetaEditor::save, this, &THeadediterForm::saveMeta);
+    connect(m_meta, &MetaEditor::save, this, [this] {
+        if (saveMeta())
+            showMeta();
+    });
     connect(m_lists, &PageLists::manageWanted, this, &THeadediterForm::manageList);
     connect(m_content, &ContentEditor::save, this, &THeadediterForm::savePage);
     m_find = new FindDialog(m_content->source(), [this](int from, int length) { return m_dwMode && InLockedRegion(from, m_page.regions, length); });
@@ -332,6 +337,8 @@ void THeadediterForm::setCompetition(bool competition)
 
 void THeadediterForm::pagesChosen()
 {
+    if (m_working) // then it is asked again
+        return;
     if (m_lists->selected() == m_chosen && m_lists->current() == m_current)
         return;
     if ((m_lists->current() != m_current && !leavePage()) || !leaveMeta())
@@ -577,6 +584,7 @@ void THeadediterForm::wait(const QString &text, std::function<void(const Progres
     m_working = false;
     m_gauge->hide();
     m_top->setEnabled(true);
+    QMetaObject::invokeMethod(this, [this] { pagesChosen(); }, Qt::QueuedConnection);
     if (std::exchange(m_closeWanted, false))
         QMetaObject::invokeMethod(parentWidget(), &QWidget::close, Qt::QueuedConnection);
     if (error)
@@ -654,21 +662,26 @@ bool THeadediterForm::saveMeta()
     return true;
 }
 
-bool THeadediterForm::CloseQuery()
+// The tags come last: nobody stays once they are saved or given up.
+bool THeadediterForm::mayLeave()
 {
     if (m_replace->running()) {
         QMessageBox::warning(this, windowTitle(), tr("%1 cannot be closed while Find & Replace is running").arg(GetPluginHelper()->Info().name));
-        KeepHostOpen();
         return false;
     }
+    return leavePage() && leaveMeta();
+}
+
+bool THeadediterForm::CloseQuery()
+{
     if (m_working) {
         m_closeWanted = true;
         return false;
     }
-    if (leaveMeta() && leavePage())
-        return true;
-    KeepHostOpen();
-    return false;
+    const bool closes = mayLeave();
+    if (!closes)
+        KeepHostOpen();
+    return closes;
 }
 
 } // namespace Headedit
