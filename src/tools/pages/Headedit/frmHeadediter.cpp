@@ -14,6 +14,9 @@
 #include "core/Jobs.h"
 #include "zqBase/BaseThread.h"
 #include "zqDialogUtils/uSplashFactory.h"
+#include "zqRobots/uRobotsFrame.h"
+#include "zqSitemaps/QuickUpload.h"
+#include "zqSitemaps/uSitemapsFrame.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUTF/CodePages.h"
@@ -43,6 +46,7 @@ public:
     void StartUp() override;
     void SetProject(const Ref<core::ISiteGeneric> &project) override;
     bool CloseQuery() override;
+    void DeStartUp() override { m_robots->Finit(); }
 
 private:
     enum Tab { Setup, MetaTags, Headings, Alts, Links, Content, OptionalTags, FindReplace };
@@ -52,6 +56,7 @@ private:
     void openProject();
     void showTab();
     void setCompetition(bool competition);
+    void showRobots();
     void manageList();
     QWidget *makeFindReplace();
 
@@ -95,6 +100,8 @@ private:
     MetaEditor *m_meta = nullptr;
     DetailsPage *m_details[3] = {};
     ContentEditor *m_content = nullptr;
+    zqSitemaps::TFrameSitemaps *m_sitemaps = nullptr;
+    zqRobots::TFrameRobots *m_robots = nullptr;
     FindDialog *m_find = nullptr;
     TFindReplacePanel *m_replace = nullptr;
     QLabel *m_status = nullptr;
@@ -117,12 +124,20 @@ void THeadediterForm::StartUp()
         if (m_waiting && address == m_file)
             showChosen();
     });
-    m_top = named("pgcXEditorial", tabs({{tr("Web Pages"), makeWebPages()}}));
+    m_sitemaps = new zqSitemaps::TFrameSitemaps(*this);
+    m_robots = new zqRobots::TFrameRobots(this);
+    m_robots->PluginHelper = GetPluginHelper();
+    QWidget *status = makeStatusBar();
+    m_top = named("pgcXEditorial", tabs({{tr("Web Pages"), makeWebPages()}, {tr("Sitemaps"), m_sitemaps}, {tr("Robots.txt"), m_robots}}));
+    connect(m_top, &QTabWidget::currentChanged, this, [this, status](int tab) {
+        status->setVisible(tab == 0);
+        showRobots();
+    });
     const QString plugin = GetPluginHelper()->Info().name;
     auto teach = row({link(tr("Teach Me"), [plugin] { zqdlgs::ShowTeachMe("vid_" + plugin); }, "main/teach me")});
     teach->setContentsMargins(0, 0, 8, 8);
     m_top->setCornerWidget(panel(teach));
-    auto all = column({grow(m_top), makeStatusBar()}, 0);
+    auto all = column({grow(m_top), status}, 0);
     all->setContentsMargins({});
     setLayout(all);
     connect(new zqVaxoCtrls::TProjectsBox(*this), &zqVaxoCtrls::TProjectsBox::OnChangingProject, this,
@@ -190,6 +205,7 @@ QWidget *THeadediterForm::makeWebPages()
         if (saveMeta())
             showMeta();
     });
+    connect(m_lists, &PageLists::uploadWanted, this, [this] { zqSitemaps::QuickUpload(GetSiteGeneric()->GetId(), m_data.site().root, this); });
     connect(m_lists, &PageLists::manageWanted, this, &THeadediterForm::manageList);
     connect(m_content, &ContentEditor::save, this, &THeadediterForm::savePage);
     m_find = new FindDialog(m_content->source(), [this](int from, int length) { return m_dwMode && InLockedRegion(from, m_page.regions, length); });
@@ -293,9 +309,24 @@ void THeadediterForm::openProject()
     m_lists->setFullPaths(core::Storage()->Section(GetPluginHelper()->Info().name)->Read("Show Full Path", false).toBool());
     m_lists->fill();
     m_replace->clearReport();
+    m_robots->SiteId = project ? project->GetId() : 0;
+    m_robots->SiteUrl = project ? project->GetUrl() : QString();
+    m_robots->Initialized = m_robots->Modified = false;
+    m_sitemaps->SetProject(m_robots->SiteId, project ? project->GetDescription() : QString(), m_robots->SiteUrl);
+    showRobots();
     if (m_data.pages().empty() && m_data.competitors().empty())
         m_tabs->setCurrentIndex(Setup);
     showTab();
+}
+
+void THeadediterForm::showRobots()
+{
+    if (!m_robots->isVisible())
+        return;
+    if (m_robots->Initialized)
+        m_robots->RefreshShellTree();
+    else
+        m_robots->Init();
 }
 
 void THeadediterForm::manageList()
@@ -669,6 +700,9 @@ bool THeadediterForm::mayLeave()
         QMessageBox::warning(this, windowTitle(), tr("%1 cannot be closed while Find & Replace is running").arg(GetPluginHelper()->Info().name));
         return false;
     }
+    if (m_robots->Dirty() && QMessageBox::question(this, windowTitle(),
+            tr("'Robots.txt' contents was changed. Do you wish to save your changes in a file?")) == QMessageBox::Yes)
+        m_robots->actSaveRobotsTxtExecute();
     return leavePage() && leaveMeta();
 }
 
@@ -676,6 +710,10 @@ bool THeadediterForm::CloseQuery()
 {
     if (m_working) {
         m_closeWanted = true;
+        return false;
+    }
+    if (m_sitemaps->Generating()) {
+        m_sitemaps->CloseWhenDone();
         return false;
     }
     const bool closes = mayLeave();
