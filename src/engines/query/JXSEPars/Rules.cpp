@@ -94,6 +94,7 @@ struct TSERules::Expressions
     std::vector<Named> results, values; // the name of a result is its kind
     std::optional<Expression> target, total, nothing, next, refused;
 
+    bool hasNatural() const { return std::ranges::count(results, u"n"_qs, &Named::name); }
     void read(const QString &rule, const QString &name, const QString &value);
     TSEResult result(const Match &match, char kind, const QDeadlineTimer &deadline) const;
     void readResults(QStringView html, const QDeadlineTimer &deadline, QList<TSEResult> &results) const;
@@ -265,14 +266,17 @@ TSEPage TSERules::parse(const QString &given, const TSEQuestion &question, const
         data.Results.removeIf([](const TSEResult &result) { return result.Kind == 'n'; });
         return page;
     }
-    if (data.Results.isEmpty() && data.Values.isEmpty() && !total)
-        throw Exception(tr("The search engine's page wasn't understood. Its layout may have changed."));
     data.Total = number(total.value_or(QString()));
+    const auto natural = std::ranges::count(data.Results, 'n', &TSEResult::Kind);
+    // A total or advertisements alone: the results are there, but written in a new way. "Not found" would be a lie.
+    const bool resultsMissed = d->hasNatural() && !natural && question.page == 1 && data.Values.isEmpty() && !(total && !data.Total);
+    if (resultsMissed || (data.Results.isEmpty() && data.Values.isEmpty() && !total))
+        throw Exception(tr("The search engine's page wasn't understood. Its layout may have changed."));
     data.Total = d->calculated(data).value_or(data.Total);
     if (d->next)
         d->readNext(html, address, deadline, page);
     else
-        page.next = std::ranges::count(data.Results, 'n', &TSEResult::Kind) >= size;
+        page.next = natural >= size;
     page.next = page.next && (pages <= 0 || question.page < pages);
     return page;
 }

@@ -93,6 +93,10 @@ TEST(Rules, TellWhatThePageIs)
     EXPECT_EQ(nothing.data.Results[0].Kind, 'a');
 
     EXPECT_THAT(errorOf([&] { parse("<html>A new layout</html>", {}); }).toStdString(), testing::HasSubstr("wasn't understood"));
+    EXPECT_THAT(errorOf([&] { parse("About 5 results", {}); }).toStdString(), testing::HasSubstr("wasn't understood"))
+        << "there are results, but in a new layout";
+    EXPECT_EQ(parse("About 0 results", {}).data.Total, 0);
+    EXPECT_FALSE(parse("About 5 results", {.page = 2}).next);
     EXPECT_THAT(errorOf([&] { parse({}, {}); }).toStdString(), testing::HasSubstr("wasn't understood"));
 }
 
