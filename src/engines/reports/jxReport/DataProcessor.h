@@ -14,8 +14,7 @@
 // </report>
 #include "jxRenderer/Tree.h"
 #include "jxReport/Processor.h"
-#include "jxReport/Translation.h"
-#include "platform/Script.h"
+#include "jxReport/ScriptObjects.h"
 #include <QSet>
 #include <atomic>
 #include <mutex>
@@ -63,7 +62,7 @@ private:
     void indexTransformation(zqxml::TXmlNode transform);
     std::shared_ptr<jxRenderer::TreportTree> convert(zqxml::TXmlNode table);
     void runScripts(zqxml::TXmlNode element);
-    platform::Script &engine();
+    ReportScript &engine();
 
     const std::weak_ptr<IjxReport> m_report; // which holds this object
     const Ref<IreportTransformStorage> m_storage;
@@ -77,7 +76,7 @@ private:
     QSet<QString> m_building;
     std::atomic<bool> m_cancelled = false;
     std::mutex m_scriptMutex; // for Cancel()
-    std::unique_ptr<platform::Script> m_script;
+    std::unique_ptr<ReportScript> m_script;
 };
 
 } // namespace jxReport
