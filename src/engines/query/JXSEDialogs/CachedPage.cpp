@@ -21,7 +21,7 @@ public:
         const auto page = JXSEJob::PageCache::open()->findOfDay({wanted.SeId, rankings, 0, wanted.Phrase, wanted.Location, wanted.Page}, wanted.Date);
         if (!page) {
             const QString day = QLocale().toString(wanted.Date, QLocale::ShortFormat);
-            setContent(text(tr("The result page %1 for \"%2\" of %3 isn't kept any more.").arg(wanted.Page).arg(wanted.Phrase.toHtmlEscaped(), day)));
+            setContent(column({text(tr("The result page %1 for \"%2\" of %3 isn't kept any more.").arg(wanted.Page).arg(wanted.Phrase.toHtmlEscaped(), day))}));
             return;
         }
         auto browser = named("Page", new zqie::BrowserView);

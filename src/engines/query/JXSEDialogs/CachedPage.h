@@ -6,11 +6,11 @@ namespace JXSEDialogs {
 
 struct TSECacheInputRec
 {
-    QString Caption, Info;
+    QString Caption{}, Info{};
     int SeId = 0;
-    QString Location, Phrase;
+    QString Location{}, Phrase{};
     int Page = 1;
-    QDate Date;
+    QDate Date{};
 };
 
 // The engine's result page as it came on that day.

@@ -46,7 +46,7 @@ TShowErrors::TShowErrors(const QList<Ref<IJXSEJob>> &jobs, const QString &source
     const auto sheets = split(Qt::Vertical, {group(tr("Errors"), m_tree), group(tr("Details"), detail)});
     sheets->setStretchFactor(0, 2);
     sheets->setStretchFactor(1, 1);
-    setContent(sheets);
+    setContent(column({grow(sheets)}));
     resize(860, 560);
     if (!m_tree->Root()->children().empty())
         m_tree->SetNodeFocused(m_tree->Root()->children().front());
