@@ -61,8 +61,9 @@ void add(const QStringList &ofPage, QList<TMetaKeyword> &keywords)
 int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMetaKeyword> &keywords,
                       const std::function<void(const QString &address)> &progress, const std::atomic<bool> &stop)
 {
-    const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
-    const platform::Connection connection = settings->ReadPomviaProfile(settings->LastProfile()).connection;
+    platform::Connection connection;
+    if (const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg"))
+        connection = settings->ReadPomviaProfile(settings->LastProfile()).connection;
     QStringList pages = addresses;
     QSet<QString> seen;
     const qsizetype before = keywords.size();

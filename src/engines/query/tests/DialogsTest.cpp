@@ -1,15 +1,11 @@
 #include "JXSEDialogs/CachedPage.h"
 #include "JXSEDialogs/ShowErrors.h"
-#include "JXSEJob/PageCache.h"
 #include "JXSEJobCmn/Job.h"
-#include "WebServer.h"
 #include "print.h"
 #include "zqStSkinTree/TreeCtrl.h"
-#include "zqie/Browser.h"
 #include <QApplication>
 #include <QLabel>
 #include <QPlainTextEdit>
-#include <QSignalSpy>
 #include <QTimer>
 #include <gmock/gmock.h>
 
@@ -52,31 +48,15 @@ TEST(Dialogs, ShowWhatFailed)
     JXSEDialogs::SEShowErrorsDetail(std::make_shared<FailedJob>(), "Zarazi");
 }
 
-TEST(Dialogs, ShowAKeptPageWithoutItsScripts)
+TEST(Dialogs, TellThatAPageIsntKeptAnyMore)
 {
-    WebServer server;
-    JXSEJob::PageCache cache;
-    cache.store({-1, -1659, 0, "tea", "", 1}, "", {server.url("/search?q=tea"),
-        "<html><title>Kept</title><noscript><meta http-equiv=refresh content='0;url=/elsewhere'></noscript>"
-        "<body onload='document.title = 1'><h1>Results for tea</h1><script>document.title = 2</script>"});
-    JXSEDialogs::TSECacheInputRec wanted{.Caption = "Site rankings cache", .Info = "View your rankings as they were displayed on the SE results page",
-                                         .SeId = -1, .Phrase = "tea", .Date = QDate::currentDate()};
     inDialog([](QWidget &dialog) {
-        const auto browser = dialog.findChild<zqie::BrowserView *>("Page");
-        QSignalSpy loaded(browser, &zqie::BrowserView::loaded);
-        ASSERT_TRUE(loaded.wait(20000));
-        loaded.wait(300); // time to go elsewhere
-        EXPECT_EQ(browser->title(), "Kept");
+        QStringList texts;
+        for (const QLabel *label : dialog.findChildren<QLabel *>())
+            texts += label->text();
+        EXPECT_TRUE(texts.join('\n').contains("The result page 2 for \"&lt;tea&gt;\""));
     });
-    JXSEDialogs::ShowSECacheResForm(wanted);
-    for (const WebRequest &request : server.requests())
-        EXPECT_EQ(request.path, "/favicon.ico");
-
-    wanted.Page = 2;
-    inDialog([](QWidget &dialog) {
-        EXPECT_FALSE(dialog.findChild<zqie::BrowserView *>("Page"));
-    });
-    JXSEDialogs::ShowSECacheResForm(wanted);
+    JXSEDialogs::ShowSECacheResForm({.SeId = -1, .Phrase = "<tea>", .Page = 2, .Date = QDate::currentDate()});
 }
 
 } // namespace

@@ -81,6 +81,7 @@ private:
         return {.lines = {"Content-Type: text/html; charset=utf-8"}, .body = page.toUtf8()};
     }
 
+    const std::shared_ptr<JXSEJob::PageCache> m_cache = JXSEJob::PageCache::open(); // stays open between the runs of a test
     std::atomic<int> m_running[4]{}, m_mostAtOnce = 0, m_answersLeft = 1'000'000;
     WebServer m_server;
 };
