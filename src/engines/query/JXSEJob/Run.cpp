@@ -43,10 +43,9 @@ public:
 private:
     const TSEWorkProgressRecord &progress() const { return m_scan.progress->record(); }
     template<class Handler, class... Values>
-    void tell(const Handler &handler, Values &&...values)
+    bool tell(const Handler &handler, Values &&...values) // false: the run was stopped first
     {
-        if (!m_context->stopped)
-            m_handlers.raise(handler, std::forward<Values>(values)...);
+        return m_handlers.raise(m_context->stopped, handler, std::forward<Values>(values)...);
     }
     void nameEngines();
     void setState(int task, TSETaskState state, const Failure &failure = {});
@@ -62,6 +61,7 @@ private:
     const TSEWorkStartData &m_start;
     Handlers &m_handlers;
     const std::shared_ptr<RunContext> m_context;
+    const Ref<core::IJobManager> m_queue = core::manager<core::IJobManager>("jobqueue");
     TJXSEKBWork m_knowledge;
     std::map<int, Lane> m_lanes; // by engine
     bool m_isSuspended = false;
@@ -169,7 +169,7 @@ bool Run::goOn(Lane &lane)
             return true;
     }
     lane.isSent = true;
-    core::manager<core::IJobManager>("jobqueue")->AddJob(core::JobGroup(m_context.get()), makeJob(lane.request));
+    m_queue->AddJob(core::JobGroup(m_context.get()), makeJob(lane.request));
     return true;
 }
 
@@ -247,7 +247,8 @@ bool Run::deliver(int index, JXSEPars::TSEPage &page)
             data.Results.resize(missing);
     }
     bool stop = false;
-    tell(m_handlers.events.OnReceivePage, index, progress(), data, stop);
+    if (!tell(m_handlers.events.OnReceivePage, index, progress(), data, stop))
+        return false; // the next run asks for it again
     ++task.page;
     task.results += int(data.Results.size());
     task.next = page.nextUrl;
