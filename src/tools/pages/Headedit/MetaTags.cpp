@@ -1,5 +1,5 @@
 #include "Headedit/MetaTags.h"
-#include "JXHtmlLib/JXWideHTMLParser.h"
+#include "Headedit/PageTags.h"
 #include "platform/Exception.h"
 #include "platform/Text.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -37,14 +37,9 @@ struct Head
     int html = -1;         // behind that one
 };
 
-int endOfTag(const QString &text, const TjxWideTagNode &node)
-{
-    return int(text.indexOf(u'>', node.Position + node.TagText.size())) + 1;
-}
-
 Tag titleTag(const QString &text, const TjxWideTagNode &node)
 {
-    const int from = endOfTag(text, node);
+    const int from = EndOfTag(text, node);
     int end = int(text.indexOf(u"</title", from, Qt::CaseInsensitive));
     const int value = end;
     if (end < 0) // it was never closed
@@ -65,7 +60,7 @@ QString metaName(const TjxWideTagNode &node)
 
 Head readHead(const QString &text)
 {
-    JXHtmlLib::TjxWideHTMLParser parser;
+    static thread_local JXHtmlLib::TjxWideHTMLParser parser; // its memory serves the next page
     parser.Parse(text);
     Head head;
     bool hasTitle = false;
@@ -75,14 +70,14 @@ Head readHead(const QString &text)
         if (node->Is(u"meta")) {
             const QString name = metaName(*node);
             if (!name.isEmpty())
-                head.tags.push_back({name, node->Position - 1, endOfTag(text, *node), node->GetParam(u"content").toString()});
+                head.tags.push_back({name, node->Position - 1, EndOfTag(text, *node), node->GetParam(u"content").toString()});
         } else if (!hasTitle && node->Is(u"title")) {
             hasTitle = true;
             head.tags.push_back(titleTag(text, *node));
         } else if (head.start < 0 && node->Is(u"head")) {
-            head.start = endOfTag(text, *node);
+            head.start = EndOfTag(text, *node);
         } else if (head.html < 0 && node->Is(u"html")) {
-            head.html = endOfTag(text, *node);
+            head.html = EndOfTag(text, *node);
         }
     }
     return head;

@@ -1,6 +1,6 @@
 #include "Headedit/PageDocument.h"
 #include "Headedit/PageCharset.h"
-#include "JXHtmlLib/JXWideHTMLParser.h"
+#include "Headedit/PageTags.h"
 #include "platform/Files.h"
 #include "platform/Text.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -97,7 +97,6 @@ public:
     PageAnalysis run();
 
 private:
-    int endOfTag(const TjxWideTagNode &node) const;
     void addContent(std::vector<PageDetail> &list, PageDetail::Kind kind, const TjxWideTagNode &node, QStringView address);
     void addAlt(std::vector<PageDetail> &list, PageDetail::Kind kind, const TjxWideTagNode &node, QStringView address);
 
@@ -144,16 +143,10 @@ PageAnalysis Analyser::run()
     return std::move(m_page);
 }
 
-// Behind the closing bracket.
-int Analyser::endOfTag(const TjxWideTagNode &node) const
-{
-    return int(m_text.indexOf(u'>', node.Position + node.TagText.size())) + 1;
-}
-
 void Analyser::addContent(std::vector<PageDetail> &list, PageDetail::Kind kind, const TjxWideTagNode &node, QStringView address)
 {
     const QString close = "</" + node.Name.toString().toLower();
-    const int from = endOfTag(node);
+    const int from = EndOfTag(m_text, node);
     const int to = m_neverClosed.contains(close) ? -1 : int(m_text.indexOf(close, from, Qt::CaseInsensitive));
     if (to < 0) {
         m_neverClosed.insert(close);
