@@ -49,13 +49,18 @@ Tag titleTag(const QString &text, const TjxWideTagNode &node)
     return {"title", node.Position - 1, end > 0 ? end : from, value < 0 ? QString() : text.sliced(from, value - from)};
 }
 
-QString metaName(const TjxWideTagNode &node)
+Tag metaTag(const QString &text, const TjxWideTagNode &node)
 {
+    Tag tag{{}, node.Position - 1, EndOfTag(text, node), node.GetParam(u"content").toString()};
     for (const char16_t *param : {u"name", u"http-equiv"}) {
-        if (const QStringView name = node.GetParam(param).trimmed(); !name.isEmpty())
-            return name.toString().toLower();
+        if (tag.name.isEmpty())
+            tag.name = node.GetParam(param).trimmed().toString().toLower();
     }
-    return node.ParamExists(u"charset") ? "charset" : QString();
+    if (tag.name.isEmpty() && node.ParamExists(u"charset")) { // says the same
+        tag.name = "content-type";
+        tag.value = "text/html; charset=" + node.GetParam(u"charset").toString();
+    }
+    return tag;
 }
 
 Head readHead(const QString &text)
@@ -68,9 +73,8 @@ Head readHead(const QString &text)
         if (node->NodeType != JXHtmlLib::ntElement || node->InScript)
             continue;
         if (node->Is(u"meta")) {
-            const QString name = metaName(*node);
-            if (!name.isEmpty())
-                head.tags.push_back({name, node->Position - 1, EndOfTag(text, *node), node->GetParam(u"content").toString()});
+            if (const Tag tag = metaTag(text, *node); !tag.name.isEmpty())
+                head.tags.push_back(tag);
         } else if (!hasTitle && node->Is(u"title")) {
             hasTitle = true;
             head.tags.push_back(titleTag(text, *node));
