@@ -1,10 +1,10 @@
+#include "child.h"
 #include "errors.h"
+#include "platform/Application.h"
 #include "platform/Database.h"
 #include "platform/Files.h"
 #include "platform/Sql.h"
-#include "child.h"
 #include "print.h"
-#include "platform/Application.h"
 #include <QFile>
 #include <QTemporaryDir>
 #include <gmock/gmock.h>

@@ -1,10 +1,10 @@
 #include "child.h"
-#include "platform/Files.h"
-#include "print.h"
 #include "platform/Application.h"
 #include "platform/Exception.h"
+#include "platform/Files.h"
 #include "platform/Registry.h"
 #include "platform/Sync.h"
+#include "print.h"
 #include <QDateTime>
 #include <QFile>
 #include <future>
