@@ -1,17 +1,31 @@
 #include "Headedit/KeywordsPage.h"
 #include "Headedit/PagePreview.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include <QDropEvent>
+#include <QMimeData>
 
 namespace Headedit {
 
 using namespace zqStSkinCtrls;
+
+// A keyword that is dropped here takes the place of the old one.
+class KeywordEdit : public QLineEdit
+{
+    void dropEvent(QDropEvent *event) override
+    {
+        setText(event->mimeData()->text().trimmed());
+        event->setDropAction(Qt::CopyAction);
+        event->accept();
+        Q_EMIT editingFinished();
+    }
+};
 
 KeywordsPage::KeywordsPage() : m_meta(named("memKeywords", new QPlainTextEdit)), m_place(makePreviewPlace())
 {
     const QString captions[] = {tr("Keyword 1 (required)"), tr("Keyword 2 (optional)"), tr("Keyword 3 (optional)")};
     auto line = row({});
     for (size_t i = 0; i < m_fields.size(); ++i) {
-        m_fields[i] = new QLineEdit;
+        m_fields[i] = new KeywordEdit;
         m_fields[i]->setObjectName(QString("dbedKeyword%1").arg(i + 1));
         m_fields[i]->setMaxLength(80);
         connect(m_fields[i], &QLineEdit::editingFinished, this, &KeywordsPage::tell);

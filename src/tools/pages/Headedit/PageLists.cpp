@@ -67,6 +67,7 @@ PageLists::PageLists(TmtDat &data)
     m_calm.setInterval(200);
     connect(&m_calm, &QTimer::timeout, this, &PageLists::chosen);
     updateTexts();
+    updateButtons();
 }
 
 TTree *PageLists::makeList(const char *name)

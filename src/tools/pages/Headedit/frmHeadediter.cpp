@@ -480,8 +480,10 @@ void THeadediterForm::analyse()
 void THeadediterForm::showCounts()
 {
     QStringList keywords;
-    if (m_current >= 0)
-        std::ranges::copy_if(rows()[size_t(m_current)].keywords, std::back_inserter(keywords), [](const QString &each) { return !each.trimmed().isEmpty(); });
+    for (const QString &keyword : m_current < 0 ? PageRow().keywords : rows()[size_t(m_current)].keywords) {
+        if (!keyword.trimmed().isEmpty())
+            keywords += keyword.trimmed();
+    }
     m_meta->setKeywords(keywords);
     m_content->setKeywords(keywords);
     if (m_tab >= Headings && m_tab <= Links) {
@@ -611,6 +613,8 @@ void THeadediterForm::wait(const QString &text, std::function<void(const Progres
         });
         if (runs)
             loop.exec(); // CloseQuery() keeps the window meanwhile
+        else
+            error = std::make_exception_ptr(Exception(tr("The work could not be started. Please try again.")));
     }
     m_working = false;
     m_gauge->hide();
