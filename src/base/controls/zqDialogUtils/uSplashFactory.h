@@ -39,8 +39,7 @@ public:
     Splash &operator=(const Splash &) = delete;
 
     void setText(const QString &text) { SetMessageSplash(m_id, text); }
-    // Costs nothing while the number stays the same, so each step of a long work may call it.
-    void setProgress(int percent)
+    void setProgress(int percent) // may be told for each of many pages
     {
         if (m_percent.exchange(percent) != percent)
             SetProgressSplash(m_id, percent);
