@@ -35,7 +35,8 @@ KeywordsPage::KeywordsPage() : m_meta(named("memKeywords", new QPlainTextEdit)),
     m_meta->setFixedHeight(68);
     m_meta->setPlaceholderText(tr("Keywords of the page's own Meta tag; drag them into the fields above"));
     m_get = named("btnGetKeywords", button(tr("Get Meta Keywords from page"), [this] { Q_EMIT metaWanted(); }));
-    auto all = column({group(tr("Page keywords"), {line, column({m_meta, row({stretch, m_get, stretch})})}), grow(group(tr("Preview"), {grow(m_place)}))});
+    auto keywords = group(tr("Page keywords"), {line, column({m_meta, row({stretch, m_get, stretch})})});
+    auto all = column({keywords, grow(group(tr("Preview"), {grow(m_place)}))});
     all->setContentsMargins({});
     setLayout(all);
 }
