@@ -1,5 +1,5 @@
-// Reading result pages of 300 KB with the rules that ship: the sample pages of all engines, blown up with the scripts and boxes that
-// such pages are full of. Prints the median and the slowest of 50 rounds, in milliseconds; a page should take less than 10.
+// Reading result pages of 300 KB with the rules that ship: the sample pages of all engines, blown up with the scripts and boxes
+// that such pages are full of. Prints the median and the slowest of 50 rounds, in milliseconds; a page should take less than 10.
 #include "JXSEJobCmn/KBWork.h"
 #include "JXSEPars/Rules.h"
 #include "platform/Application.h"
@@ -19,7 +19,7 @@ static QString filler(qsizetype size)
     QString text;
     for (int i = 0; text.size() < size; ++i) {
         text += QStringLiteral("<div class=\"box b%1\" data-id=\"%1\"><span class=\"sum\">About 12 things</span><a class=\"more\" "
-                               "href=\"https://box.test/%1?a=1&amp;b=2\"><img src=\"data:image/gif;base64,R0lGODlhAQABAIAAAP\"></a></div>\n"
+                               "href=\"https://box.test/%1?a=1&amp;b=2\"><img src=\"data:image/gif;base64,R0lG\"></a></div>\n"
                                "<script nonce=\"x\">(function(){var m={'id%1':['a','<b>',3,null]};window.load(m);})();</script>\n").arg(i);
     }
     return text;

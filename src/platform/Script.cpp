@@ -576,7 +576,8 @@ QVariant Script::call(const QString &function, const QVariantList &arguments)
             if (!toScript(d->cx, argument, &value) || !values.append(value))
                 return false;
         }
-        if (!d->evaluate(function, &callee) || !JS_CallFunctionValue(d->cx, d->global, callee, values, &value))
+        const bool isName = JS_GetUCProperty(d->cx, d->global, characters(function), function.size(), &callee) && callee.isObject();
+        if ((!isName && !d->evaluate(function, &callee)) || !JS_CallFunctionValue(d->cx, d->global, callee, values, &value))
             return false;
         result = fromScript(d->cx, value);
         return !JS_IsExceptionPending(d->cx);

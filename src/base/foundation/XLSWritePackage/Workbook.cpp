@@ -15,7 +15,7 @@ constexpr int columnCount = 256, styleCount = 4000, textLength = 32767;
 size_t qHash(const TCellStyle &style)
 {
     size_t hash = qHashMulti(0, style.fontName, style.fontSize, style.bold, style.italic, style.underline, style.strikeOut, style.wrap,
-                             style.literal, style.color, style.background, int(style.align), int(style.format));
+                             style.literal, style.color, style.background, int(style.align), style.indent, int(style.format));
     for (const TBorder &border : style.borders)
         hash = qHashMulti(hash, int(border.line), border.color);
     return hash;

@@ -17,6 +17,7 @@
 #include <QVariant>
 #include <array>
 #include <deque>
+#include <functional>
 #include <map>
 #include <vector>
 
@@ -43,6 +44,7 @@ struct TCellStyle
     bool literal = false; // set with a text that looks like a formula, so that editing the cell doesn't make it one
     QRgb color = 0, background = 0; // without opacity: automatic
     THorizontal align = THorizontal::General;
+    quint8 indent = 0; // from the edge at which the text is aligned, in steps of about 9 pixels
     TFormat format = TFormat::General;
     std::array<TBorder, 4> borders; // by TSide
     bool operator==(const TCellStyle &) const = default;
@@ -156,7 +158,8 @@ public:
     TWorkbook(const TWorkbook &) = delete;
 
     TWorksheet &addSheet(const QString &name) { return m_sheets.emplace_back(*this, name); }
-    void save(const QString &fileName) const; // an older file stays until the new one is complete
+    // An older file stays until the new one is complete. What is called meanwhile may throw to cancel.
+    void save(const QString &fileName, const std::function<void()> &meanwhile = [] {}) const;
 
 private:
     friend class TRange;

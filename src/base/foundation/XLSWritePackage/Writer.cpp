@@ -108,7 +108,7 @@ private:
 class Writer
 {
 public:
-    explicit Writer(const TWorkbook &book) : m_book(book)
+    Writer(const TWorkbook &book, const std::function<void()> &meanwhile) : m_book(book), m_meanwhile(meanwhile)
     {
         for (const TWorksheet &sheet : book.m_sheets) {
             const int rows = std::max(1, int(sheet.m_rows.size()));
@@ -149,6 +149,7 @@ private:
     void addTexts(Bytes &out) const;
 
     const TWorkbook &m_book;
+    const std::function<void()> &m_meanwhile;
     std::vector<Part> m_parts;
     QSet<QString> m_names;
     int m_shapeBlocks = 1; // shapes are numbered in blocks of 1024, each belonging to one sheet
@@ -205,6 +206,7 @@ void Writer::addCells(Bytes &out, const TWorksheet &sheet, int first, int last) 
     out.record(Dimensions, Bytes().u32(0).u32(last - first + 1).u16(0).u16(int(columns)).u16(0));
 
     for (int block = first; block <= last; block += 32) {
+        m_meanwhile();
         const int end = std::min(block + 31, last);
         for (int row = block; row <= end; ++row) {
             const bool fixed = sheet.m_rows[row].height;
@@ -357,7 +359,7 @@ void Writer::addStyles(Bytes &out)
         const auto color = [&](TSide side) { return line(side) ? colors.index(style.borders[side].color, 64) : 0; };
         const int fill = colors.index(style.background, 64);
         formats.record(Xf, Bytes().u16(fontIndex(style)).u16(int(style.format)).u16(style.literal ? 9 : 1)
-                               .u8(int(style.align) | (style.wrap ? 8 : 0) | 0x10).u8(0).u8(0).u8(0xFC)
+                               .u8(int(style.align) | (style.wrap ? 8 : 0) | 0x10).u8(0).u8(style.indent).u8(0xFC)
                                .u32(line(LeftSide) | line(RightSide) << 4 | line(TopSide) << 8 | line(BottomSide) << 12 | color(LeftSide) << 16
                                     | color(RightSide) << 23)
                                .u32(color(TopSide) | color(BottomSide) << 7 | (fill == 64 ? 0 : 1 << 26)).u16(fill | 65 << 7));
@@ -432,11 +434,11 @@ void Writer::addTexts(Bytes &out) const
     flush();
 }
 
-void TWorkbook::save(const QString &fileName) const
+void TWorkbook::save(const QString &fileName, const std::function<void()> &meanwhile) const
 {
     if (m_sheets.empty())
         throw Exception(tr("The workbook has no sheet."));
-    const QByteArray stream = Writer(*this).stream();
+    const QByteArray stream = Writer(*this, meanwhile).stream();
     static const bool ready = (gsf_init(), true);
     (void)ready;
     GsfOutput *const file = gsf_output_memory_new();
@@ -450,6 +452,7 @@ void TWorkbook::save(const QString &fileName) const
     g_object_unref(file);
     if (!written)
         throw Exception(tr("Cannot write %1: %2").arg(fileName, tr("the workbook is too large")));
+    meanwhile();
     platform::writeFile(fileName, bytes);
 }
 

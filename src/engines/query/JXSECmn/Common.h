@@ -19,7 +19,10 @@ public:
 };
 
 // Serves messages meanwhile; false: timed out.
-inline bool MsgWaitForSingleObject(platform::Waitable &object, platform::Timeout limit = {}) { return platform::waitFor(object, limit); }
+inline bool MsgWaitForSingleObject(platform::Waitable &object, platform::Timeout limit = {})
+{
+    return platform::waitFor(object, limit);
+}
 
 int GetRetryConnect(); // how often the user's connection profile tries again
 

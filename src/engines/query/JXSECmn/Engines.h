@@ -36,7 +36,7 @@ int FindIndexInIdsArray(const QList<int> &ids, int id);
 int FindIndexInIdsArrayWithCheck(const QList<int> &ids, int id);
 int FindIndexInDescrArrayWithCheck(const QList<TJXSEDescription> &descriptions, int id);
 
-// Adds a keyword's mark (0 to 15), a user's (256 to 271) or a picture of the knowledge base, and gives its index; -1: there is none.
+// Adds a keyword's mark (0 to 15), a user's (256 to 271) or a picture of the knowledge base; its index, or -1 without such a one.
 int AddIdImageToList(int id, QList<QIcon> &images);
 
 // As in TJXSEKBWork, but for joins in SEDATA. Group -1 is none.

@@ -14,7 +14,8 @@ TLocalize LocalizeInit(int projectId)
 {
     TLocalize language;
     if (ReportsLocalization()) {
-        language.Translator = platform::exported<decltype(NewGnuGettextInstance)>(u"jxReport"_qs, "NewGnuGettextInstance")(projectId);
+        const auto make = platform::exported<decltype(NewGnuGettextInstance)>(u"jxReport"_qs, "NewGnuGettextInstance");
+        language.Translator = make(projectId);
         language.Locale = QLocale(language.Translator->GetLanguage());
     }
     return language;

@@ -67,8 +67,8 @@ int doCheckProject(TFib &fib, const QString &given, bool create)
     const bool own = !fib.IsOpen();
     const TFibOpen open(fib);
     const QString name = NormalizeDomain(given).left(252);
-    int id = firstId(fib, u"SELECT P.ID FROM PROJECT P JOIN DESCRIPTION_NAME N ON N.ID = P.ID WHERE LOWER(N.NAME) = LOWER(:NAME)"_qs,
-        {{u"NAME"_qs, name}});
+    int id = firstId(fib, u"SELECT P.ID FROM PROJECT P JOIN DESCRIPTION_NAME N ON N.ID = P.ID "
+        "WHERE LOWER(N.NAME) = LOWER(:NAME)"_qs, {{u"NAME"_qs, name}});
     if (id || !create)
         return id;
     id = firstId(fib, u"SELECT GEN_ID(DESCRIPTION_GEN, 1) AS ID FROM RDB$DATABASE"_qs);

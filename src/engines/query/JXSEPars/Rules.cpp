@@ -32,6 +32,12 @@ QString filled(const QString &text, const std::function<QString(const QString &n
     return result % QStringView(text).sliced(end);
 }
 
+// Half characters become question marks: expressions can't bear them.
+QString whole(const QString &text)
+{
+    return text.isValidUtf16() ? text : QString::fromUtf8(text.toUtf8());
+}
+
 QString encoded(const QString &text)
 {
     return QString::fromLatin1(QUrl::toPercentEncoding(text));
@@ -40,8 +46,9 @@ QString encoded(const QString &text)
 // A location as Google packs it into its parameter of this name.
 QString uule(const QString &location)
 {
-    const QByteArray name = location.toUtf8().first(std::min<qsizetype>(location.toUtf8().size(), 127));
-    return name.isEmpty() ? QString() : u"w+" % QString::fromLatin1(("\x08\x02\x10 \"" + QByteArray(1, char(name.size())) + name).toBase64());
+    const QByteArray name = location.toUtf8().left(127);
+    const QByteArray packed = "\x08\x02\x10 \"" + QByteArray(1, char(name.size())) + name;
+    return name.isEmpty() ? QString() : u"w+" % QString::fromLatin1(packed.toBase64());
 }
 
 qint64 number(QStringView text)
@@ -87,6 +94,7 @@ struct TSERules::Expressions
     std::vector<Named> results, values; // the name of a result is its kind
     std::optional<Expression> target, total, nothing, next, refused;
 
+    bool hasNatural() const { return std::ranges::count(results, u"n"_qs, &Named::name); }
     void read(const QString &rule, const QString &name, const QString &value);
     TSEResult result(const Match &match, char kind, const QDeadlineTimer &deadline) const;
     void readResults(QStringView html, const QDeadlineTimer &deadline, QList<TSEResult> &results) const;
@@ -167,7 +175,7 @@ TSERequest TSERules::request(const TSEQuestion &question) const
 
 TSEResult TSERules::Expressions::result(const Match &match, char kind, const QDeadlineTimer &deadline) const
 {
-    QString url = zqUTF::DecodeAmpersand(match.group("url").toString()).trimmed();
+    QString url = whole(zqUTF::DecodeAmpersand(match.group("url").toString()).trimmed());
     if (target) {
         target->each(url, deadline, [&](const Match &found) {
             const QByteArray packed = found.group("base64").toLatin1();
@@ -220,7 +228,8 @@ void TSERules::Expressions::readNext(QStringView html, const QString &address, c
     });
 }
 
-TSELocationState TSERules::Expressions::locationState(QStringView html, const QString &location, const QDeadlineTimer &deadline) const
+TSELocationState TSERules::Expressions::locationState(QStringView html, const QString &location,
+                                                       const QDeadlineTimer &deadline) const
 {
     if (location.isEmpty())
         return JXSEJobCmn::lsApplied;
@@ -236,7 +245,7 @@ TSELocationState TSERules::Expressions::locationState(QStringView html, const QS
 
 TSEPage TSERules::parse(const QString &given, const TSEQuestion &question, const QString &address) const
 {
-    const QString html = given.isValidUtf16() ? given : QString::fromUtf8(given.toUtf8());
+    const QString html = whole(given);
     const QDeadlineTimer deadline(pageLimit);
     TSEPage page;
     JXSEJobCmn::TSEDataRecord &data = page.data;
@@ -257,14 +266,17 @@ TSEPage TSERules::parse(const QString &given, const TSEQuestion &question, const
         data.Results.removeIf([](const TSEResult &result) { return result.Kind == 'n'; });
         return page;
     }
-    if (data.Results.isEmpty() && data.Values.isEmpty() && !total)
-        throw Exception(tr("The search engine's page wasn't understood. Its layout may have changed."));
     data.Total = number(total.value_or(QString()));
+    const auto natural = std::ranges::count(data.Results, 'n', &TSEResult::Kind);
+    // A total or advertisements alone: the results are there, but written in a new way. "Not found" would be a lie.
+    const bool resultsMissed = d->hasNatural() && !natural && question.page == 1 && data.Values.isEmpty() && !(total && !data.Total);
+    if (resultsMissed || (data.Results.isEmpty() && data.Values.isEmpty() && !total))
+        throw Exception(tr("The search engine's page wasn't understood. Its layout may have changed."));
     data.Total = d->calculated(data).value_or(data.Total);
     if (d->next)
         d->readNext(html, address, deadline, page);
     else
-        page.next = std::ranges::count(data.Results, 'n', &TSEResult::Kind) >= size;
+        page.next = natural >= size;
     page.next = page.next && (pages <= 0 || question.page < pages);
     return page;
 }

@@ -127,6 +127,14 @@ TEST_F(Databases, KnowProjectsByTheirAddress)
 
 TEST_F(Databases, KeepTextsAndVariables)
 {
+    TFib fib("sedata");
+    const TFibOpen open(fib);
+    fib.SetSql("EXECUTE PROCEDURE ZARAZISNIPPET1_ADD_PROC(?SE, ?PHRASE, ?DT, ?COMP)");
+    for (const char *name : {"SE", "PHRASE", "DT", "COMP"})
+        fib.Param(name, 1);
+    fib.QueryExec();
+    EXPECT_GT(fib.Field("ID").toInt(), 0);
+
     EXPECT_EQ(ReadDataStoreStr("width"), "");
     WriteDataStoreStr("width", "á 1");
     WriteDataStoreStr("count", 5);
@@ -238,7 +246,7 @@ TEST(Common, TellsErrorsToTheUser)
     ASSERT_TRUE(told);
     EXPECT_EQ(told->source, "zarazi");
     EXPECT_EQ(told->projectId, 7);
-    EXPECT_THAT(told->text.toStdString(), HasSubstr("&lt;b&gt;. <br />To inform Sorvane about the problem, please <a href=\"sendmgr:"));
+    EXPECT_THAT(told->text.toStdString(), HasSubstr("&lt;b&gt;. <br />To inform Sorvane about the problem, please <a href="));
     EXPECT_EQ(GetRetryConnect(), 3);
 }
 

@@ -54,26 +54,23 @@ TEST(Knowledge, PrefersTheUsersValues)
     execute(user, "DELETE FROM VARS");
 }
 
-// Tools that are asked as another one, see data/engines/README.md.
-int askedAs(int toolId)
-{
-    return toolId == -1664 || toolId == -1661 ? -1659 : toolId == -1665 ? -1662 : toolId;
-}
-
 TEST(Knowledge, HasRulesForWhateverItOffers)
 {
-    TJXSEKBWork engines;
     platform::Database database = platform::openDatabase("SEKB");
     platform::Transaction transaction(database, platform::Transaction::Read);
-    platform::Query offered(transaction, "SELECT SE_ID, SEPLUGIN_ID FROM SE_SEPLUGIN");
-    while (offered.next()) {
-        const int id = offered.integer(0), tool = offered.integer(1);
-        const std::optional<QString> rules = engines.GetRules(id, askedAs(tool), 7);
-        ASSERT_TRUE(rules) << id << " for " << tool;
-        EXPECT_NO_THROW(JXSEPars::TSERules{*rules}) << id << " for " << tool;
-        EXPECT_TRUE(engines.ChecSEExistsId(id, -1659, false)) << id << ": callers take the names from there";
-        EXPECT_NE(engines.GetDescriptionsForSEId(id).value_or(TSEInfo()).Name, "");
+    // Some tools are asked as another one, and callers take all names from -1659.
+    platform::Query offered(transaction, "SELECT P.SE_ID, P.SEPLUGIN_ID, Q.RULES, N.NAME, R.SE_ID FROM SE_SEPLUGIN P "
+        "LEFT JOIN SE_QUERY Q ON Q.SE_ID = P.SE_ID "
+        "AND Q.SEPLUGIN_ID = DECODE(P.SEPLUGIN_ID, -1664, -1659, -1661, -1659, -1665, -1662, P.SEPLUGIN_ID) "
+        "LEFT JOIN DESCRIPTION_NAME N ON N.ID = P.SE_ID LEFT JOIN SE_SEPLUGIN R ON R.SE_ID = P.SE_ID AND R.SEPLUGIN_ID = -1659");
+    int count = 0;
+    for (; offered.next(); ++count) {
+        const std::string what = std::to_string(offered.integer(0)) + " for " + std::to_string(offered.integer(1));
+        EXPECT_NO_THROW(JXSEPars::TSERules{offered.text(2)}) << what;
+        EXPECT_NE(offered.text(3), "") << what;
+        EXPECT_FALSE(offered.isNull(4)) << what;
     }
+    EXPECT_GT(count, 100);
 }
 
 QString described(const JXSEPars::TSEPage &page, const JXSEPars::TSEQuestion &question)

@@ -93,6 +93,10 @@ TEST(Rules, TellWhatThePageIs)
     EXPECT_EQ(nothing.data.Results[0].Kind, 'a');
 
     EXPECT_THAT(errorOf([&] { parse("<html>A new layout</html>", {}); }).toStdString(), testing::HasSubstr("wasn't understood"));
+    EXPECT_THAT(errorOf([&] { parse("About 5 results", {}); }).toStdString(), testing::HasSubstr("wasn't understood"))
+        << "there are results, but in a new layout";
+    EXPECT_EQ(parse("About 0 results", {}).data.Total, 0);
+    EXPECT_FALSE(parse("About 5 results", {.page = 2}).next);
     EXPECT_THAT(errorOf([&] { parse({}, {}); }).toStdString(), testing::HasSubstr("wasn't understood"));
 }
 
@@ -109,7 +113,8 @@ next = <a rel="next" href="(?<url>[^"]+)")~");
     EXPECT_EQ(read.nextUrl, "http://a.test/find?p=2&x");
 
     const TSERules packed("url = http://a.test/\nresult n = <a (?<url>[^>]+)>\ntarget = u=a1(?<base64>[^&]+)");
-    EXPECT_EQ(packed.parse("<a /ck?u=a1aHR0cHM6Ly9hLnRlc3QvP3E9w6Q&amp;n=1>", {}, {}).data.Results.value(0).Url, "https://a.test/?q=ä");
+    const TSEPage unpacked = packed.parse("<a /ck?u=a1aHR0cHM6Ly9hLnRlc3QvP3E9w6Q&amp;n=1>", {}, {});
+    EXPECT_EQ(unpacked.data.Results.value(0).Url, "https://a.test/?q=ä");
 }
 
 TEST(Rules, NameTheLineThatIsWrong)
@@ -121,7 +126,7 @@ TEST(Rules, NameTheLineThatIsWrong)
         {"no address", "total = x", "no address"},
     };
     for (const auto &c : cases)
-        EXPECT_THAT(errorOf([&] { TSERules rules(QString::fromUtf8(c.text)); }).toStdString(), testing::HasSubstr(c.error)) << c.what;
+        EXPECT_THAT(errorOf([&] { TSERules rules(c.text); }).toStdString(), testing::HasSubstr(c.error)) << c.what;
 }
 
 // Each of these would keep a plain matcher busy for minutes.

@@ -34,13 +34,15 @@ TEST(UrlParse, ReadsAndRebuilds)
         {"http:///x", uoAddress, upPath, ufBadHost, "/x"},
         {"a..com", uoResult, upHost, ufBadHost, "a..com"},
         {"a b.com", uoResult, upHost, ufBadHost, "a b.com"},
+        {"xn--example-.com", uoResult, upHost, 0, "xn--example-.com"},
     };
     for (const auto &c : cases) {
         const TUrlParse record = parsed(c.url, c.options);
         EXPECT_EQ(record.Flags, c.flags) << c.url;
         EXPECT_EQ(UrlToUnicode(record, c.parts), QString::fromUtf8(c.expected)) << c.url;
     }
-    EXPECT_EQ(UrlToAnsi(parsed(cases[0].url, uoAddress), upAll), "http://www.xn--bcher-kva.example:8080/K%C3%A4se%20&%2Fx?q=a%26b+c#Top");
+    EXPECT_EQ(UrlToAnsi(parsed(cases[0].url, uoAddress), upAll),
+        "http://www.xn--bcher-kva.example:8080/K%C3%A4se%20&%2Fx?q=a%26b+c#Top");
     const TUrlParse link = parsed("zarazi://visit_info?site_id=12", uoAddress);
     EXPECT_EQ(link.Host, "visit_info");
     EXPECT_EQ(link.Query, "site_id=12");
@@ -70,8 +72,9 @@ TEST(UrlParse, TellsWhatFallsUnderAPattern)
         {"example.com", "http://a..com/", false, false},
     };
     for (const auto &c : cases) {
-        EXPECT_EQ(UrlEntry(parsed(c.url, uoResult), parsed(c.pattern, uoPattern), ueSameHost), c.same) << c.pattern << " " << c.url;
-        EXPECT_EQ(UrlEntry(parsed(c.url, uoResult), parsed(c.pattern, uoPattern), ueSubdomains), c.subdomains) << c.pattern << " " << c.url;
+        const TUrlParse url = parsed(c.url, uoResult), pattern = parsed(c.pattern, uoPattern);
+        EXPECT_EQ(UrlEntry(url, pattern, ueSameHost), c.same) << c.pattern << " " << c.url;
+        EXPECT_EQ(UrlEntry(url, pattern, ueSubdomains), c.subdomains) << c.pattern << " " << c.url;
     }
 }
 

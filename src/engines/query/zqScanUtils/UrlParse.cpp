@@ -11,8 +11,8 @@ constexpr QStringView pathSigns = u"%/?#", querySigns = u"%&=+;#", loginSigns = 
 
 int hexDigit(QChar c)
 {
-    const char16_t digit = c.unicode();
-    return digit >= u'0' && digit <= u'9' ? digit - u'0' : (digit | 32) >= u'a' && (digit | 32) <= u'f' ? (digit | 32) - u'a' + 10 : -1;
+    const char16_t digit = c.unicode(), small = digit | 32;
+    return digit >= u'0' && digit <= u'9' ? digit - u'0' : small >= u'a' && small <= u'f' ? small - u'a' + 10 : -1;
 }
 
 // The byte of the escape at `place`, or -1.
@@ -92,12 +92,19 @@ QString withoutWww(const QString &host)
     return host.startsWith(u"www.", Qt::CaseInsensitive) && host.count(u'.') > 1 ? host.sliced(4) : host;
 }
 
+bool isAscii(const QString &text)
+{
+    return std::ranges::all_of(text, [](QChar c) { return c.unicode() < 128; });
+}
+
 QString readableHost(const QString &host)
 {
     QStringList labels = host.toLower().split(u'.');
     for (QString &label : labels) {
-        if (label.startsWith(u"xn--"))
-            PunycodeDecode(QStringView(label).sliced(4), label);
+        QString readable;
+        // "xn--example-" is no other way to write "example".
+        if (label.startsWith(u"xn--") && PunycodeDecode(QStringView(label).sliced(4), readable) == pcSuccess && !isAscii(readable))
+            label = readable;
     }
     return labels.join(u'.').toLower();
 }
@@ -107,8 +114,7 @@ QString asciiHost(const QString &host)
     QStringList labels = host.split(u'.');
     for (QString &label : labels) {
         QString encoded;
-        if (std::ranges::any_of(label, [](QChar c) { return c.unicode() > 127; })
-            && PunycodeEncode(label.normalized(QString::NormalizationForm_KC).toLower(), encoded) == pcSuccess)
+        if (!isAscii(label) && PunycodeEncode(label.normalized(QString::NormalizationForm_KC).toLower(), encoded) == pcSuccess)
             label = u"xn--" % encoded;
     }
     return labels.join(u'.');
@@ -192,9 +198,10 @@ bool matchesMask(QStringView text, QStringView pattern)
 
 bool beginsWith(const QStringList &texts, const TUrlParse &pattern, const QStringList &patterns)
 {
-    return texts.size() >= patterns.size() && std::equal(patterns.begin(), patterns.end(), texts.begin(), [&](auto &mask, auto &text) {
+    const auto matches = [&](const QString &mask, const QString &text) {
         return pattern.Masks ? matchesMask(text, mask) : text == mask;
-    });
+    };
+    return texts.size() >= patterns.size() && std::equal(patterns.begin(), patterns.end(), texts.begin(), matches);
 }
 
 template<class Encode>

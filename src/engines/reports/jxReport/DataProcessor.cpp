@@ -118,30 +118,29 @@ std::shared_ptr<TreportTree> TreportDataProcessor::convert(TXmlNode table)
 void TreportDataProcessor::runScripts(TXmlNode element)
 {
     if (const QString name = element.GetAttrValue("rref"); !name.isEmpty())
-        RunScript(engine(), QString::fromUtf8(m_storage->GetDocument(name)->GetText()), name);
+        engine().Run(QString::fromUtf8(m_storage->GetDocument(name)->GetText()), name);
     for (TXmlNode child = element.GetChildren(); child; child = child.GetNext())
         if (child.GetElementType() == TXmlNode::Comment)
-            RunScript(engine(), child.GetContent(), child.GetContent());
+            engine().Run(child.GetContent());
 }
 
-platform::Script &TreportDataProcessor::engine()
+ReportScript &TreportDataProcessor::engine()
 {
     if (m_script)
         return *m_script;
     {
         const std::lock_guard lock(m_scriptMutex);
-        m_script = std::make_unique<platform::Script>();
+        m_script = std::make_unique<ReportScript>(
+            ScriptSurroundings{.locale = m_locale,
+                               .translation = m_translation,
+                               .ratio = m_isRatio,
+                               .options = m_options,
+                               .transformation = m_name,
+                               .table = [this](const QString &refId) { return GetTable(refId); },
+                               .tableExists = [this](const QString &refId) { return TableExists(refId); }});
         if (m_cancelled)
             m_script->stop();
     }
-    m_script->timeLimit = ScriptLimit;
-    AddScriptObjects(*m_script, {.locale = m_locale,
-                                 .translation = m_translation,
-                                 .ratio = m_isRatio,
-                                 .options = m_options,
-                                 .transformation = m_name,
-                                 .table = [this](const QString &refId) { return GetTable(refId); },
-                                 .tableExists = [this](const QString &refId) { return TableExists(refId); }});
     for (const QString &variable : m_variables.split(u'?', Qt::SkipEmptyParts)) {
         const QString name = variable.section(u'=', 0, 0).trimmed();
         if (!name.isEmpty())
@@ -155,7 +154,7 @@ QString TreportDataProcessor::Evaluate(const QString &text, bool raw)
     QString code = text;
     if (!TakeScript(code, &raw) || code.isEmpty())
         return code;
-    const QString result = RunScript(engine(), code, code);
+    const QString result = engine().Run(code);
     return raw ? result : jxRenderer::QuoteScriptString(result);
 }
 

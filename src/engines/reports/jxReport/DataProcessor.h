@@ -14,8 +14,7 @@
 // </report>
 #include "jxRenderer/Tree.h"
 #include "jxReport/Processor.h"
-#include "jxReport/Translation.h"
-#include "platform/Script.h"
+#include "jxReport/ScriptObjects.h"
 #include <QSet>
 #include <atomic>
 #include <mutex>
@@ -52,6 +51,7 @@ public:
 
     std::shared_ptr<jxRenderer::TreportTree> Tree(const QString &refId); // also for the transformations
     bool IsRatio() const { return m_isRatio; }
+    void Forget() { m_index.clear(); } // before the data's document goes, for renderers that someone still holds
 
 private:
     struct Entry
@@ -63,7 +63,7 @@ private:
     void indexTransformation(zqxml::TXmlNode transform);
     std::shared_ptr<jxRenderer::TreportTree> convert(zqxml::TXmlNode table);
     void runScripts(zqxml::TXmlNode element);
-    platform::Script &engine();
+    ReportScript &engine();
 
     const std::weak_ptr<IjxReport> m_report; // which holds this object
     const Ref<IreportTransformStorage> m_storage;
@@ -77,7 +77,7 @@ private:
     QSet<QString> m_building;
     std::atomic<bool> m_cancelled = false;
     std::mutex m_scriptMutex; // for Cancel()
-    std::unique_ptr<platform::Script> m_script;
+    std::unique_ptr<ReportScript> m_script;
 };
 
 } // namespace jxReport

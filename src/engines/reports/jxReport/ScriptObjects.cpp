@@ -7,6 +7,7 @@
 #include "platform/Text.h"
 #include "zqUtils/ValueFormat.h"
 #include <QMessageBox>
+#include <QRegularExpression>
 #include <QTemporaryDir>
 #include <cmath>
 
@@ -276,24 +277,25 @@ ScriptObject processorObject(Script &script, const ScriptSurroundings &around)
 
 } // namespace
 
-void AddScriptObjects(Script &script, const ScriptSurroundings &around)
+ReportScript::ReportScript(const ScriptSurroundings &around)
 {
-    script.set("utils", std::make_shared<TadapterUtils>(script, around)->object());
-    script.setFunction("_", [translation = around.translation](const QVariantList &arguments) {
+    timeLimit = std::chrono::seconds(10);
+    set("utils", std::make_shared<TadapterUtils>(*this, around)->object());
+    setFunction("_", [translation = around.translation](const QVariantList &arguments) {
         const QString text = arguments.value(0).toString();
         return translation ? translation->GetText(text) : text;
     });
     // What exported tables write their values with: format('%.{#,##0}', '1234').
-    script.setFunction("format", [around](const QVariantList &arguments) {
+    setFunction("format", [around](const QVariantList &arguments) {
         return formatted(arguments.value(0).toString(), arguments.value(1).toString(), around);
     });
     if (!around.options)
         return;
-    script.set("options", optionsObject(around));
-    script.setFunction("option", [options = around.options](const QVariantList &arguments) {
+    set("options", optionsObject(around));
+    setFunction("option", [options = around.options](const QVariantList &arguments) {
         return optionText(options, arguments.value(0).toString());
     });
-    script.set("dataProcessor", processorObject(script, around));
+    set("dataProcessor", processorObject(*this, around));
 }
 
 bool TakeScript(QString &text, bool *raw)
@@ -310,15 +312,47 @@ bool TakeScript(QString &text, bool *raw)
     return true;
 }
 
-QString RunScript(Script &script, const QString &code, const QString &name)
+QString ReportScript::Run(const QString &code, const QString &name)
 {
     try {
-        return code.isEmpty() ? QString() : script.text(code);
+        return code.isEmpty() ? QString() : runCompiled(code);
     } catch (const Abort &) {
         throw;
     } catch (const Exception &error) {
-        throw Exception(tr("Error occurred when executing script\r\n%1\r\n\r\nScript:\r\n%2").arg(error.text(), name));
+        throw Exception(tr("Error occurred when executing script\r\n%1\r\n\r\nScript:\r\n%2").arg(error.text(), name.isEmpty() ? code : name));
     }
+}
+
+// The scripts of a table's cells differ in their texts: format('%.2', '12'). So what is around these is compiled once, as a
+// function of them, unless a quote there might mean something else than a text.
+QString ReportScript::runCompiled(const QString &code)
+{
+    const QStringList parts = code.split(u'\'');
+    QString around, names;
+    QVariantList texts;
+    for (qsizetype i = 0; i < parts.size(); ++i) {
+        if (i % 2) {
+            const QString name = QStringLiteral("$%1").arg(texts.size());
+            names += texts.isEmpty() ? name : u',' + name;
+            around += name;
+            texts << parts[i];
+        } else {
+            around += parts[i];
+        }
+    }
+    static const QRegularExpression special("[\"`/{;\n]");
+    if (parts.size() % 2 == 0 || texts.isEmpty() || code.contains(u'\\') || around.contains(special))
+        return text(code);
+    QString &function = m_functions[around];
+    if (function.isNull()) {
+        function = QStringLiteral("$text%1").arg(m_functions.size());
+        try {
+            evaluate(QStringLiteral("function %1(%2) { return String(%3) }").arg(function, names, around));
+        } catch (const platform::ScriptError &) {
+            function = QStringLiteral(""); // no expression, such as "var a = 'x'"
+        }
+    }
+    return function.isEmpty() ? text(code) : call(function, texts).toString();
 }
 
 } // namespace jxReport

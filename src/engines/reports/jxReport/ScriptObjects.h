@@ -21,13 +21,20 @@ struct ScriptSurroundings
     std::function<bool(const QString &refId)> tableExists = {};
 };
 
-// Gives the engine `utils`, _() and format(), in a report also `options`, option() and `dataProcessor`.
-constexpr std::chrono::seconds ScriptLimit{10};
-void AddScriptObjects(platform::Script &script, const ScriptSurroundings &surroundings);
-
 // ":…" becomes its code; other text is only trimmed. ":@…" sets `raw`.
 bool TakeScript(QString &text, bool *raw = nullptr);
-// The code's value as text. Messages show `name`.
-QString RunScript(platform::Script &script, const QString &code, const QString &name);
+
+// Has `utils`, _() and format(), in a report also `options`, option() and `dataProcessor`. Ten seconds are enough for any script.
+class ReportScript : public platform::Script
+{
+public:
+    explicit ReportScript(const ScriptSurroundings &surroundings);
+    // The code's value as text. Messages show `name` in its place.
+    QString Run(const QString &code, const QString &name = {});
+
+private:
+    QString runCompiled(const QString &code);
+    QHash<QString, QString> m_functions; // by what their code has around its texts
+};
 
 } // namespace jxReport

@@ -4,7 +4,6 @@
 #include "jxReport/ScriptObjects.h"
 #include "zqxml/Xml.h"
 
-using platform::Script;
 using zqxml::THtmlDocument;
 using zqxml::TXmlAttribute;
 using zqxml::TXmlNode;
@@ -22,7 +21,7 @@ String.prototype.format = function() {
     return this.replace(/%(?:%|(\d+):[sd]|[sd])/g, function(all, n) { return all == '%%' ? '%' : a[n === undefined ? next++ : n]; });
 };)";
 
-void process(TXmlNode element, Script &script)
+void process(TXmlNode element, ReportScript &script)
 {
     QStringList names;
     for (TXmlAttribute attribute = element.GetAttributes(); attribute; attribute = attribute.GetNext())
@@ -32,7 +31,7 @@ void process(TXmlNode element, Script &script)
             continue;
         QString value = element.GetAttrValue(name);
         if (TakeScript(value))
-            value = RunScript(script, value, value);
+            value = script.Run(value);
         element.FreeAttribute(name);
         const QString target = name.sliced(7);
         if (target.compare(QLatin1StringView("nodetext"), Qt::CaseInsensitive) == 0)
@@ -48,9 +47,7 @@ void process(TXmlNode element, Script &script)
 
 QByteArray render(const THtmlDocument &page, const Ref<IreportTranslation> &translation)
 {
-    Script script;
-    script.timeLimit = ScriptLimit;
-    AddScriptObjects(script, {.locale = translation ? QLocale(translation->GetLanguage()) : QLocale(), .translation = translation});
+    ReportScript script({.locale = translation ? QLocale(translation->GetLanguage()) : QLocale(), .translation = translation});
     script.evaluate(Prelude);
     process(page.GetRootNode(), script);
     return page.SaveToDoc();

@@ -163,8 +163,8 @@ TcellStyles::TcellStyles(const QString &sheet)
     for (const QString &selector : selectors) {
         for (const QString &one : selector.split(',')) {
             const QString name = one.trimmed();
-            if (name.startsWith('.'))
-                m_classes[name.sliced(1)].insert(rules[selector]);
+            if (name.startsWith('.') || name == "a")
+                m_classes[name.startsWith('.') ? name.sliced(1) : name].insert(rules[selector]);
         }
     }
 }

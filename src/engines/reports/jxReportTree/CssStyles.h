@@ -17,7 +17,7 @@ public:
 
     struct Look
     {
-        QString classes{}; // with blanks between them; a later one overrides
+        QString classes{}; // with blanks between them; a later one overrides; links have the class "a"
         QString local{};   // a style attribute
         QString align{};   // "left", "right", "center", "justify"
     };

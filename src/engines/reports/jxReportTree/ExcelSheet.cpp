@@ -3,6 +3,7 @@
 
 using XLSWritePackage::TBorder;
 using XLSWritePackage::TFormat;
+using XLSWritePackage::THorizontal;
 
 namespace jxReportTree {
 
@@ -21,7 +22,8 @@ TvalueReader::TvalueReader(const QLocale &locale) : m_locale(locale)
 
 QVariant TvalueReader::read(const QString &text, TFormat &format) const
 {
-    static const QRegularExpression number("^-?\\d[\\d\\s.,'’]*$"), leadingZero("^-?0\\d"), date("^\\d+\\D{1,12}\\d");
+    static const QRegularExpression number("^-?\\d[\\d\\s.,'’]*$", QRegularExpression::UseUnicodePropertiesOption),
+        leadingZero("^-?0\\d"), date("^\\d+\\D{1,12}\\d");
     constexpr double exact = 1e15; // Excel keeps 15 digits
     format = TFormat::General;
     if (text.isEmpty() || text.size() > 30 || !(text[0].isDigit() || text[0] == '-'))
@@ -72,9 +74,10 @@ TexcelSheet::TexcelSheet(TWorksheet &sheet, const QLocale &locale, const QString
 
 void TexcelSheet::newLine()
 {
-    if (m_last.column >= 0)
-        m_lastOfRows.push_back(m_last);
-    m_last = {};
+    endText(-1);
+    if (m_sheet.rowHeight(m_row) < m_height)
+        m_sheet.setRowHeight(m_row, m_height);
+    m_height = 0;
     m_column = 0;
     ++m_row;
 }
@@ -83,6 +86,7 @@ TRange TexcelSheet::write(const QVariant &value, const TCellStyle &style, int sp
 {
     TRange cells = m_sheet.range(m_column, m_row, m_column + span - 1, m_row).restyle([&](TCellStyle &cell) { cell = style; });
     m_column += span;
+    m_height = std::max(m_height, fontOf(style).height() + 4);
     return (span > 1 ? cells.merge() : cells).setValue(value);
 }
 
@@ -93,41 +97,42 @@ TRange TexcelSheet::writeLine(const QString &text, const QString &cssClass)
     return cell;
 }
 
-int TexcelSheet::writeCaption(const QString &text, const Look &look, int span)
-{
-    TCellStyle style = m_styles.style(look);
-    style.wrap = true;
-    write(text, style, span);
-    m_sheet.setRowHeight(m_row, 47); // for two or three lines
-    return textWidth(text, style);
-}
-
-TRange TexcelSheet::writeCell(const QString &text, const Look &look, int span)
+TRange TexcelSheet::writeCell(const QString &text, const Look &look)
 {
     const int column = m_column;
     TCellStyle style = m_styles.style(look);
     const QVariant value = m_reader.read(text, style.format);
-    const TRange cell = write(value, style, span);
-    if (span == 1)
-        widen(column, 8);
+    const bool isNumber = style.format != TFormat::General;
+    if (isNumber && style.align == THorizontal::General)
+        style.align = THorizontal::Right;
+    style.indent = style.align == THorizontal::Right; // away from a text that begins in the next cell
+    const TRange cell = write(value, style, 1);
+    widen(column, 8);
     if (text.isEmpty())
         return cell;
-    takeWidth();
-    m_last = {column, textWidth(text, style)};
+    endText(column);
+    m_last = {column, -1, fontOf(style).horizontalAdvance(text) + 8 + 9 * style.indent};
     // A number doesn't run on: where it has no room Excel shows none of it.
-    if (style.format != TFormat::General || style.align > XLSWritePackage::THorizontal::Left)
-        takeWidth();
+    if (isNumber || style.align > THorizontal::Left)
+        endText(column + 1);
     return cell;
+}
+
+void TexcelSheet::writeCaption(const QString &text, const Look &look, int span)
+{
+    TCellStyle style = m_styles.style(look);
+    style.wrap = true;
+    m_captions.push_back({m_row, m_column, span, text, fontOf(style)});
+    write(text, style, span);
 }
 
 bool TexcelSheet::writePicture(const QByteArray &picture, Place place)
 {
-    takeWidth();
+    endText(m_column);
     const QSize size = m_sheet.addPicture(m_column, m_row, picture);
     if (size.isEmpty())
         return false;
-    if (m_sheet.rowHeight(m_row) < size.height())
-        m_sheet.setRowHeight(m_row, size.height());
+    m_height = std::max(m_height, size.height());
     if (place == InCell)
         widen(m_column++, size.width());
     return true;
@@ -137,36 +142,6 @@ void TexcelSheet::fill(int columns, const Look &look)
 {
     const TCellStyle &style = m_styles.style(look);
     m_sheet.range(0, m_row, columns - 1, m_row).restyle([&](TCellStyle &cell) { cell = style; });
-}
-
-int TexcelSheet::widthOf(int column) const
-{
-    return m_widths.value(column, m_sheet.columnWidth(column));
-}
-
-void TexcelSheet::widen(int column, int width)
-{
-    m_widths[column] = std::max(m_widths.value(column), width);
-}
-
-void TexcelSheet::fitCaption(int column, int span, int width)
-{
-    const int last = column + span - 1;
-    int sum = 0, widest = column;
-    for (int i = column; i <= last; ++i) {
-        sum += widthOf(i);
-        if (widthOf(i) > widthOf(widest) || (i == last && widthOf(i) == widthOf(widest)))
-            widest = i;
-    }
-    if (sum < width)
-        m_widths[widest] = widthOf(widest) + width - sum;
-}
-
-void TexcelSheet::takeWidth()
-{
-    if (m_last.column >= 0)
-        widen(m_last.column, m_last.width);
-    m_last = {};
 }
 
 void TexcelSheet::drawOutline(int firstRow, int lastRow, int columns, const Look &look)
@@ -182,34 +157,78 @@ void TexcelSheet::drawOutline(int firstRow, int lastRow, int columns, const Look
     draw(m_sheet.range(columns - 1, firstRow, columns - 1, lastRow), XLSWritePackage::RightSide);
 }
 
-int TexcelSheet::textWidth(const QString &text, const TCellStyle &style)
+const QFontMetrics &TexcelSheet::fontOf(const TCellStyle &style)
 {
-    const QString key = QString("%1 %2 %3 %4").arg(style.fontName).arg(style.fontSize).arg(style.bold).arg(style.italic);
-    auto metrics = m_fonts.constFind(key);
-    if (metrics == m_fonts.constEnd()) {
-        QFont font(style.fontName);
-        font.setPixelSize(style.fontSize * 96 / 72);
-        font.setBold(style.bold);
-        font.setItalic(style.italic);
-        metrics = m_fonts.insert(key, QFontMetrics(font));
-    }
-    return metrics->horizontalAdvance(text) + 8;
+    const std::tuple key(style.fontName, style.fontSize, style.bold, style.italic);
+    const auto known = m_fonts.find(key);
+    if (known != m_fonts.end())
+        return known->second;
+    QFont font(style.fontName);
+    font.setPixelSize(style.fontSize * 96 / 72);
+    font.setBold(style.bold);
+    font.setItalic(style.italic);
+    return m_fonts.emplace(key, QFontMetrics(font)).first->second;
+}
+
+void TexcelSheet::endText(int end)
+{
+    if (m_last.column >= 0 && end == m_last.column + 1)
+        widen(m_last.column, m_last.width);
+    else if (m_last.column >= 0)
+        m_texts.push_back({m_last.column, end, m_last.width});
+    m_last = {};
+}
+
+int TexcelSheet::widthOf(int column) const
+{
+    const auto known = m_widths.find(column);
+    return known == m_widths.end() ? m_sheet.columnWidth(column) : known->second;
+}
+
+int TexcelSheet::widthOf(int column, int end) const
+{
+    int sum = 0;
+    for (; column < end; ++column)
+        sum += widthOf(column);
+    return sum;
+}
+
+void TexcelSheet::widen(int column, int width)
+{
+    int &known = m_widths[column];
+    known = std::max(known, width);
 }
 
 void TexcelSheet::finish()
 {
-    int end = 0;
-    for (const int column : m_widths.keys())
-        end = std::max(end, column + 1);
-    for (const Text &text : m_lastOfRows) {
-        int room = 0;
-        for (int column = text.column; column < end; ++column)
-            room += widthOf(column);
+    const int last = m_widths.empty() ? 0 : m_widths.rbegin()->first;
+    for (const Text &text : m_texts) {
+        const int room = widthOf(text.column, text.end < 0 ? last + 1 : text.end), column = text.end < 0 ? text.column : text.end - 1;
         if (text.width > room)
-            m_widths[text.column] = widthOf(text.column) + text.width - room;
+            m_widths[column] = widthOf(column) + text.width - room;
     }
-    for (const auto &[column, width] : m_widths.asKeyValueRange())
+    for (const Caption &caption : m_captions)
+        fit(caption);
+    for (const auto &[column, width] : m_widths)
         m_sheet.setColumnWidth(column, width);
+}
+
+// A caption gets room for its longest word, or a little more, and the lines that it then takes.
+void TexcelSheet::fit(const Caption &caption)
+{
+    int width = std::min(caption.font.horizontalAdvance(caption.text) + 8, 64);
+    for (const QString &word : caption.text.split(' '))
+        width = std::max(width, caption.font.horizontalAdvance(word) + 8);
+    const int end = caption.column + caption.span;
+    if (const int room = widthOf(caption.column, end); width > room) {
+        int widest = end - 1;
+        for (int i = end - 2; i >= caption.column; --i)
+            widest = widthOf(i) > widthOf(widest) ? i : widest;
+        m_widths[widest] = widthOf(widest) + width - room;
+    }
+    const QRect room(0, 0, widthOf(caption.column, end) - 6, 1000);
+    const int height = caption.font.boundingRect(room, Qt::TextWordWrap, caption.text).height() + 8;
+    m_sheet.setRowHeight(caption.row, std::max({m_sheet.rowHeight(caption.row), height, 47}));
 }
 
 } // namespace jxReportTree

@@ -35,38 +35,45 @@ public:
 
     // A line of text that may run over all columns.
     TRange writeLine(const QString &text, const QString &cssClass);
-    TRange writeCell(const QString &text, const Look &look, int span = 1);
-    int writeCaption(const QString &text, const Look &look, int span); // gives the text's width
+    TRange writeCell(const QString &text, const Look &look);
+    void writeCaption(const QString &text, const Look &look, int span);
     // The row becomes as high as the picture, and a cell's column as wide. False when it can't be read.
     enum Place { InCell, OverCells };
     bool writePicture(const QByteArray &picture, Place place = InCell);
 
     void fill(int columns, const Look &look); // from the row's start
-    void fitCaption(int column, int span, int width); // its widest column takes what is missing
     void drawOutline(int firstRow, int lastRow, int columns, const Look &look);
     void finish(); // gives the columns their widths
 
 private:
+    // A text that may run on over empty cells, up to the next one that isn't or, with no end, up to the last column.
+    struct Text
+    {
+        int column = -1, end = -1, width = 0;
+    };
+    struct Caption
+    {
+        int row, column, span;
+        QString text;
+        QFontMetrics font;
+    };
     TRange write(const QVariant &value, const TCellStyle &style, int span);
-    int textWidth(const QString &text, const TCellStyle &style);
+    const QFontMetrics &fontOf(const TCellStyle &style);
+    void endText(int end);
     int widthOf(int column) const;
+    int widthOf(int column, int end) const;
     void widen(int column, int width);
-    void takeWidth();
+    void fit(const Caption &caption);
 
     TWorksheet &m_sheet;
     TvalueReader m_reader;
     TcellStyles m_styles;
-    QHash<QString, QFontMetrics> m_fonts;
-    int m_column = 0, m_row = 0;
-    QHash<int, int> m_widths;
-
-    // A row's last text may run on over the empty cells beside it.
-    struct Text
-    {
-        int column = -1, width = 0;
-    };
+    std::map<std::tuple<QString, int, bool, bool>, QFontMetrics> m_fonts;
+    int m_column = 0, m_row = 0, m_height = 0;
+    std::map<int, int> m_widths;
     Text m_last;
-    std::vector<Text> m_lastOfRows;
+    std::vector<Text> m_texts;
+    std::vector<Caption> m_captions;
 };
 
 } // namespace jxReportTree

@@ -34,10 +34,15 @@ class TreeExport
 {
 public:
     TreeExport(const zqStSkinTree::TTree &tree, const Ref<jxFactory::IjxData> &data);
-    void run(TXmlNode target, const QString &name) { addRows(target, name, m_tree.Root()->shown()); }
+    void run(TXmlNode target, const QString &name)
+    {
+        countPictures(m_tree.Root()->shown());
+        addRows(target, name, m_tree.Root()->shown());
+    }
 
 private:
     void addRows(TXmlNode parent, const QString &name, std::span<TNode *const> nodes);
+    void countPictures(std::span<TNode *const> nodes);
     void addCell(TXmlNode object, const TNode &node, int column);
     void addText(TXmlNode object, const TCell &cell);
     void addChange(TXmlNode object, const TChange &change);
@@ -55,6 +60,7 @@ private:
         QString id;
     };
     std::vector<Column> m_columns;
+    QHash<std::pair<int, int>, qsizetype> m_pictures; // the most in a cell, by level and column
 };
 
 TreeExport::TreeExport(const zqStSkinTree::TTree &tree, const Ref<jxFactory::IjxData> &data) : m_tree(tree), m_images(data->Table(imageTable))
@@ -104,14 +110,26 @@ void TreeExport::addRows(TXmlNode parent, const QString &name, std::span<TNode *
     }
 }
 
+// Cells with fewer pictures than others get empty ones, so that the texts stand below each other.
+void TreeExport::countPictures(std::span<TNode *const> nodes)
+{
+    for (const TNode *node : nodes) {
+        for (const auto &[index, id] : m_columns) {
+            qsizetype &most = m_pictures[{node->level(), index}];
+            most = std::max(most, m_tree.Items().cell(*node, index).pictures.size());
+        }
+        countPictures(node->shown());
+    }
+}
+
 void TreeExport::addCell(TXmlNode object, const TNode &node, int column)
 {
     const TBaseVirtualTree &items = m_tree.Items();
     const TCell cell = items.cell(node, column);
     if (items.hasCheck(items.index(0, column)))
         object.AppendElement("checkbox").SetAttrValue("value", QString::number(node.check()));
-    for (const QIcon &picture : cell.pictures)
-        addPicture(object, picture);
+    for (qsizetype i = 0; i < m_pictures.value({node.level(), column}); ++i)
+        addPicture(object, cell.pictures.value(i));
     if (cell.bar > 0) {
         TXmlNode bar = object.AppendElement("bar");
         bar.SetAttrValue("value", QString::number(cell.bar * 100, 'f', 2));
@@ -173,6 +191,9 @@ void TreeExport::addChange(TXmlNode object, const TChange &change)
 
 void TreeExport::addPicture(TXmlNode object, const QIcon &picture)
 {
+    TXmlNode item = object.AppendElement("image");
+    if (picture.isNull())
+        return;
     QString &name = m_known[picture.cacheKey()];
     if (name.isEmpty()) {
         QImage image(16, 16, QImage::Format_ARGB32_Premultiplied);
@@ -191,7 +212,6 @@ void TreeExport::addPicture(TXmlNode object, const QIcon &picture)
             row->SetValue("image", QString::fromLatin1(bytes.toHex().toUpper()));
         }
     }
-    TXmlNode item = object.AppendElement("image");
     item.SetAttrValue("src", name);
     item.SetAttrValue("archive", imageTable);
 }

@@ -143,7 +143,7 @@ private:
         for (const TXmlNode child : element.Elements()) {
             if (!child.IsElement("image")) {
                 loadPictures(child, pictures);
-            } else if (const QString key = pictureKey(child); !pictures.contains(key)) {
+            } else if (const QString key = pictureKey(child); child.AttributeExists("src") && !pictures.contains(key)) {
                 try {
                     pictures[key] = QImage::fromData(LoadStream(child.GetAttrValue("src"), child.GetAttrValue("archive")).value_or(QByteArray()));
                 } catch (const Exception &) { // a cell without its picture still tells the rest

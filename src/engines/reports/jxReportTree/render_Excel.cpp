@@ -19,7 +19,7 @@ using zqxml::TXmlNode;
 namespace jxReportTree {
 namespace {
 
-constexpr int columnLimit = 256, captionWidth = 64;
+constexpr int columnLimit = 256;
 
 bool isNamed(TXmlNode node, const char *name)
 {
@@ -75,7 +75,7 @@ private:
     void renderFacts(TexcelSheet &sheet);
     void renderTable(TexcelSheet &sheet, TXmlNode definition);
     Table layOut(const Ref<IreportTree> &tree) const;
-    std::vector<int> renderCaptions(TexcelSheet &sheet, const Ref<IreportTree> &tree, const Table &table);
+    void renderCaptions(TexcelSheet &sheet, const Ref<IreportTree> &tree, const Table &table);
     void renderRow(TexcelSheet &sheet, TXmlNode row, const Table &table);
     void renderCell(TexcelSheet &sheet, TXmlNode cell, const QString &classes);
     void renderItem(TexcelSheet &sheet, TXmlNode item, const QString &classes);
@@ -104,8 +104,7 @@ Ref<IrenderedReport> TrendererExcel::DoRender(TXmlNode definition)
         sheet.newLine();
     }
     sheet.finish();
-    CheckCancelled();
-    book.save(GetFileName());
+    book.save(GetFileName(), [this] { CheckCancelled(); });
     const auto files = std::make_shared<TjxRenderedFiles>();
     files->AddFile(GetFileName());
     return files;
@@ -136,7 +135,7 @@ void TrendererExcel::renderHead(TexcelSheet &sheet)
     if (!text("site::name").isEmpty())
         labelled("For:", text("site::name"));
     if (const QString url = text("site::url"); !url.isEmpty())
-        sheet.writeLine(url, "headertext").setLink(url);
+        sheet.writeLine(url, "headertext a").setLink(url);
     if (!text("period::text").isEmpty())
         labelled("Period:", text("period::text"));
     labelled("Created on:", EvaluateText(QString(":format('%d{c}','%1')").arg(zqUtils::ToDays(QDateTime::currentDateTime()), 0, 'f', 8)));
@@ -202,18 +201,17 @@ void TrendererExcel::renderTable(TexcelSheet &sheet, TXmlNode definition)
         return;
     const int first = sheet.row();
     const bool hasHeader = definition.GetAttrValue("header").compare(QLatin1StringView("no"), Qt::CaseInsensitive) != 0;
-    const std::vector<int> captions = hasHeader ? renderCaptions(sheet, tree, table) : std::vector<int>();
+    if (hasHeader)
+        renderCaptions(sheet, tree, table);
     for (const TXmlNode row : tree->GetNode().Elements("row")) {
         CheckCancelled();
         renderRow(sheet, row, table);
     }
-    for (size_t i = 0; i < captions.size(); ++i)
-        sheet.fitCaption(table.starts[i], table.starts[i + 1] - table.starts[i], std::min(captions[i], captionWidth));
     if (hasHeader)
         sheet.drawOutline(first, sheet.row() - 1, table.starts.back(), {"resultstable"});
 }
 
-std::vector<int> TrendererExcel::renderCaptions(TexcelSheet &sheet, const Ref<IreportTree> &tree, const Table &table)
+void TrendererExcel::renderCaptions(TexcelSheet &sheet, const Ref<IreportTree> &tree, const Table &table)
 {
     QHash<QString, QString> captions;
     const auto header = tree->Header();
@@ -221,11 +219,9 @@ std::vector<int> TrendererExcel::renderCaptions(TexcelSheet &sheet, const Ref<Ir
         const QString id = column->ByName("ref_id"), caption = column->ByName("render_nodetext");
         captions[id] = caption.isEmpty() ? id : EvaluateText(caption);
     }
-    std::vector<int> widths;
     for (size_t i = 0; i < table.columns.size(); ++i)
-        widths.push_back(sheet.writeCaption(captions.value(table.columns[i].id), {"th1", {}, "center"}, table.starts[i + 1] - table.starts[i]));
+        sheet.writeCaption(captions.value(table.columns[i].id), {"th1", {}, "center"}, table.starts[i + 1] - table.starts[i]);
     sheet.newLine();
-    return widths;
 }
 
 void TrendererExcel::renderRow(TexcelSheet &sheet, TXmlNode row, const Table &table)
@@ -290,7 +286,9 @@ QString TrendererExcel::itemText(TXmlNode item) const
 void TrendererExcel::renderItem(TexcelSheet &sheet, TXmlNode item, const QString &classes)
 {
     const QString name = item.GetName().toUpper();
-    const TexcelSheet::Look look{item.GetAttrValue("class") + ' ' + classes, item.GetAttrValue("style"), item.GetAttrValue("align")};
+    const QString link = item.GetAttrValue("href");
+    const TexcelSheet::Look look{item.GetAttrValue("class") + ' ' + classes + (link.isEmpty() ? "" : " a"), item.GetAttrValue("style"),
+                                 item.GetAttrValue("align")};
     if (name == "BAR") {
         sheet.writePicture(bar(item));
     } else if (name == "CHECKBOX") {
@@ -303,7 +301,6 @@ void TrendererExcel::renderItem(TexcelSheet &sheet, TXmlNode item, const QString
         if (!sheet.writePicture(m_pictures[key]))
             sheet.writeCell({}, look);
     } else {
-        const QString link = item.GetAttrValue("href");
         TRange cell = sheet.writeCell(name == "LINK" || !link.isEmpty() ? item.GetAttrValue("value") : itemText(item), look);
         if (!link.isEmpty())
             cell.setLink(link);

@@ -1,6 +1,11 @@
+#include "definitions.h"
 #include "print.h"
 #include "zqExport/SaveDlgEx.h"
+#include <QApplication>
+#include <QCheckBox>
+#include <QMessageBox>
 #include <QTemporaryDir>
+#include <QTimer>
 #include <gtest/gtest.h>
 
 TEST(SaveDialog, GivesTheFormatsExtensionAndRemembersTheFolder)
@@ -20,4 +25,32 @@ TEST(SaveDialog, GivesTheFormatsExtensionAndRemembersTheFolder)
     }
     EXPECT_EQ(zqExport::TSaveDialogEx("Export", 7).directory().path(), folder.path());
     EXPECT_EQ(zqExport::TSaveDialogEx("Export", 8).directory().path(), folder.path());
+}
+
+TEST(Report, IsExportedInTheFormatsThatItsDefinitionHas)
+{
+    testing_reports::writeDefinitions({{"r", "<render><excel><data render:from='d'/></excel><csv IF=':false'/></render>"}});
+    const QTemporaryDir folder;
+    const auto report = testing_reports::newReport("r");
+    report->GetData()->Table("d")->AddRow()->SetValue("a", 1);
+    int asked = 0;
+    QTimer answer;
+    answer.callOnTimeout([&] {
+        if (const auto problem = qobject_cast<QMessageBox *>(QApplication::activeModalWidget())) {
+            ADD_FAILURE() << problem->text();
+            problem->reject();
+        }
+        const auto dialog = dynamic_cast<zqExport::TSaveDialogEx *>(QApplication::activeModalWidget());
+        if (!dialog || asked++)
+            return;
+        EXPECT_EQ(dialog->nameFilters(), QStringList("Microsoft Excel Sheet (*.xls)"));
+        dialog->CheckBox().setChecked(false);
+        dialog->setDirectory(folder.path());
+        EXPECT_EQ(QFileInfo(dialog->FileName()).fileName(), "Report_r");
+        static_cast<QDialog *>(dialog)->accept();
+    });
+    answer.start(50);
+    report->Export();
+    EXPECT_EQ(asked, 1);
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files), QStringList("Report_r.xls"));
 }

@@ -128,6 +128,11 @@ TEST(Transformation, ScriptsReachWhatReportsOffer)
     const auto with = processor(report);
     const struct { const char *script, *expected; } cases[] = {
         {"twice(b)", "4"},
+        {"twice('x') + 'y'.length", "xx1"},
+        {"twice('it') + 's'.length", "itit1"},
+        {"var name = 'Ann'", "undefined"},
+        {"name == 'Ann' ? 1 / 4 : 'no'", "0.25"},
+        {"({'Ann': 1})[name]", "1"},
         {"title + n", "it's&more2"},
         {"option('report::id')", "with"},
         {"options.name = 'date'; options.AsString", "2008-01-14 "},

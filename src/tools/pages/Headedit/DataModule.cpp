@@ -38,7 +38,6 @@ void TmtDat::open(int project)
         return;
     }
     m_site.root = homeFolder(project);
-    saveSite(m_site);
 }
 
 std::vector<PageRow> TmtDat::read(Transaction &transaction, bool competition) const

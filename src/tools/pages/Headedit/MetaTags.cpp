@@ -237,31 +237,40 @@ bool ApplyTagChange(QString &text, const TagChange &change, bool keepLocked)
     return true;
 }
 
-static void save(const QString &fileName, const std::vector<TagChange> &changes, const SaveMetaOptions &options, bool &goesOn,
-    std::vector<MetaFailure> &failures)
-{
-    EditPage(fileName, [&](PageText &page) {
-        for (const TagChange &change : changes) {
-            if (!ApplyTagChange(page.text, change, options.keepLocked))
-                failures.push_back({fileName, change.name});
-        }
-        goesOn = !page.guessedCharset || !options.correctCharset || options.correctCharset(fileName);
-        return goesOn;
-    });
-}
-
 std::vector<MetaFailure> SaveMeta(const QStringList &fileNames, const std::vector<TagChange> &changes, const SaveMetaOptions &options)
 {
-    std::vector<MetaFailure> failures;
-    bool goesOn = true;
-    for (int i = 0; goesOn && i < fileNames.size() && (!options.progress || options.progress(i)); ++i) {
-        try {
-            save(fileNames[i], changes, options, goesOn, failures);
-        } catch (const Exception &error) {
-            LogPageError(options.project, fileNames[i], error);
+    std::mutex mutex; // asks and tells one at a time
+    std::vector<std::vector<MetaFailure>> failures(size_t(fileNames.size()));
+    const auto mayWrite = [&](const PageText &page, const QString &fileName) {
+        const std::lock_guard lock(mutex);
+        return !page.guessedCharset || !options.correctCharset || options.correctCharset(fileName);
+    };
+    int started = 0;
+    ForEachPage(int(fileNames.size()), [&](int index) {
+        {
+            const std::lock_guard lock(mutex);
+            if (options.progress && !options.progress(started++))
+                return false;
         }
-    }
-    return failures;
+        bool goesOn = true;
+        const QString &fileName = fileNames[index];
+        try {
+            EditPage(fileName, [&](PageText &page) {
+                for (const TagChange &change : changes) {
+                    if (!ApplyTagChange(page.text, change, options.keepLocked))
+                        failures[size_t(index)].push_back({fileName, change.name});
+                }
+                return goesOn = mayWrite(page, fileName);
+            });
+        } catch (const Exception &error) {
+            LogPageError(options.project, fileName, error);
+        }
+        return goesOn;
+    });
+    std::vector<MetaFailure> all;
+    for (const auto &some : failures)
+        all.insert(all.end(), some.begin(), some.end());
+    return all;
 }
 
 } // namespace Headedit

@@ -37,10 +37,10 @@ struct SaveMetaOptions
 {
     int project = 0;         // for the log, which tells what couldn't be read or written
     bool keepLocked = false; // the Dreamweaver mode
-    std::function<bool(int page)> progress{}; // false ends it before that page
+    std::function<bool(int page)> progress{}; // false ends it; pages are counted as they begin
     std::function<bool(const QString &fileName)> correctCharset{};  // the page declares an unknown one; false ends it there as well
 };
-// Makes all changes in all pages; tells those that locked regions didn't let happen.
+// Makes all changes in all pages, each named once; tells those that locked regions didn't let happen.
 std::vector<MetaFailure> SaveMeta(const QStringList &fileNames, const std::vector<TagChange> &changes, const SaveMetaOptions &options);
 
 } // namespace Headedit

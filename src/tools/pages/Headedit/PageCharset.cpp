@@ -124,7 +124,7 @@ QString PageCharset::decodeAll(QByteArrayView bytes) const
     return text;
 }
 
-QByteArray PageCharset::encode(QString text) const
+QByteArray PageCharset::encode(QString text, bool correctsDeclaration) const
 {
     PageCharset used = *this;
     const Declaration declared = declaration(text);
@@ -132,7 +132,7 @@ QByteArray PageCharset::encode(QString text) const
         used.m_codePage = declared.codePage;
         if (declared.codePage != Utf8)
             used.m_mark.clear();
-    } else if (!declared.name.isEmpty() && !declared.codePage) {
+    } else if (correctsDeclaration && !declared.name.isEmpty() && !declared.codePage) {
         text.replace(declared.place, declared.name.size(), GetCharsetName(m_codePage));
     }
     return used.m_mark + used.encodeAll(text);

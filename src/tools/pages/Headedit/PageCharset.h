@@ -13,7 +13,7 @@ public:
     // Bytes that mean nothing in the character set are characters from U+EF00 on.
     QString decode(const QByteArray &page) const;
     // What the character set lacks becomes "&#1078;". A page that declares another one than before is written in that.
-    QByteArray encode(QString text) const;
+    QByteArray encode(QString text, bool correctsDeclaration = true) const; // an unknown one becomes the right one
     bool isGuessed() const { return m_isGuessed; } // the page declares a character set that nobody knows
 
 private:

@@ -6,8 +6,10 @@
 #include "zqVaxoUtils/uzqTools.h"
 #include <QFile>
 #include <QRegularExpression>
+#include <atomic>
 #include <ranges>
 #include <set>
+#include <thread>
 
 namespace Headedit {
 
@@ -32,13 +34,29 @@ void SavePage(const QString &fileName, const QString &text)
     write(fileName, old, PageCharset(old).encode(text));
 }
 
-void EditPage(const QString &fileName, const std::function<bool(PageText &page)> &edit)
+void EditPage(const QString &fileName, const std::function<bool(PageText &page)> &edit, bool correctsCharset)
 {
     const QByteArray old = platform::readFile(fileName);
     const PageCharset charset(old);
     PageText page{charset.decode(old), charset.isGuessed()};
     if (edit(page))
-        write(fileName, old, charset.encode(page.text));
+        write(fileName, old, charset.encode(page.text, correctsCharset));
+}
+
+void ForEachPage(int count, const std::function<bool(int page)> &work)
+{
+    std::atomic next = 0;
+    std::atomic goesOn = true;
+    const auto run = [&] {
+        for (int page = next++; goesOn && page < count; page = next++) {
+            if (!work(page))
+                goesOn = false;
+        }
+    };
+    std::vector<std::jthread> others;
+    for (int i = 1; i < std::min(count, 4); ++i)
+        others.emplace_back(run);
+    run();
 }
 
 void LogPageError(int project, const QString &fileName, const Exception &error)

@@ -1,4 +1,7 @@
 #include "Headedit/DataModule.h"
+#include "Headedit/ExportUnit.h"
+#include "core/Coreinst.h"
+#include "jxFactory/Data.h"
 #include "print.h"
 #include "zqVaxoUtils/uStorage.h"
 #include <QTemporaryDir>
@@ -45,6 +48,35 @@ TEST(PageList, KeepsKeywordsOfPagesThatStay)
     EXPECT_EQ(names(data.competitors()), QStringList("http://b.test/%D0%96|"));
     EXPECT_EQ(data.site().root, "/site");
     EXPECT_EQ(data.site().pagesFilter, "*.htm");
+}
+
+TEST(PageList, IsExported)
+{
+    TmtDat data;
+    data.open(73);
+    const auto request = core::manager<jxFactory::IjxDataFactory>("jxFactory")->NewNamedValues();
+    request->SetValue("project_id", 73);
+    const auto exported = [&](const char *type, const char *root = "") {
+        request->SetValue("data_type", type);
+        request->SetValue("rootdir", root);
+        const auto found = GetExportData(request);
+        if (!found)
+            return QString("none");
+        QString all = found->Params()->GetValue("rootdir").toString();
+        for (const char *name : {"data", "selections"}) {
+            const auto table = found->FindTable(name);
+            for (auto row = table ? table->FirstRow() : nullptr; row; row = row->NextRow())
+                all += ' ' + row->GetValue("value").toString() + (row->GetValue("checked").toBool() ? "+" : "-");
+        }
+        return all;
+    };
+    EXPECT_EQ(exported("filenames"), "none");
+    data.setPages("/Site", "*.html", {{"/Site/b.html"}, {"/Site/a.html", false}}, {{"/Site/b"}});
+    data.setCompetitors({{"b.test"}, {"https://a.test/"}});
+    EXPECT_EQ(exported("filenames"), "/Site /Site/a.html- /Site/b.html+ /Site/b+");
+    EXPECT_EQ(exported("filenames", "/site"), "/Site /Site/a.html- /Site/b.html+ /Site/b+");
+    EXPECT_EQ(exported("filenames", "/other"), "none");
+    EXPECT_EQ(exported("urls"), " http://b.test+ https://a.test/+");
 }
 
 } // namespace

@@ -6,6 +6,7 @@
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqFileCtrls/ShellTree.h"
 #include "zqRobots/RobotsDialogs.h"
+#include "zqSitemaps/QuickUpload.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqUtils/uPropertyStorage.h"
@@ -120,8 +121,11 @@ QWidget *TFrameRobots::buildText()
     menu->addAction(tr("Web Host"), this, &TFrameRobots::importFromWeb);
     m_import = named("btnImportRobotsTxt", menuButton(tr("Import Robots.txt from"), menu));
     m_save = named("btnSave", mainButton(tr("Save"), [this] { actSaveRobotsTxtExecute(); }));
-    return group(tr("Robots.txt content"), {grow(m_text), row({named("lbAddSitemap", link(tr("Add sitemap location"), [this] { addSitemaps(); })),
-        stretch, m_import, m_save})});
+    m_upload = named("btnQuickUpload", button(tr("Quick Upload"), [this] { zqSitemaps::QuickUpload(SiteId, m_root->text(), this); }));
+    auto commands = row({named("lbAddSitemap", link(tr("Add sitemap location"), [this] { addSitemaps(); })), stretch, m_import, m_upload, m_save});
+    if (!zqSitemaps::CanUpload())
+        m_upload->hide();
+    return group(tr("Robots.txt content"), {grow(m_text), commands});
 }
 
 void TFrameRobots::Finit()
@@ -192,6 +196,7 @@ void TFrameRobots::modified()
 void TFrameRobots::update()
 {
     m_save->setEnabled(Dirty());
+    m_upload->setEnabled(!m_robots.text.isEmpty());
     m_import->setEnabled(m_pages->currentIndex() == 0);
 }
 

@@ -41,6 +41,11 @@ void TSitemapDat::SaveSettings(int site, const TSettings &settings)
     });
 }
 
+static QVariant orNull(const QDateTime &time)
+{
+    return time.isValid() ? time : QVariant();
+}
+
 // Sorted here: the engine would move whole rows of the longest possible addresses.
 std::vector<TPage> TSitemapDat::Pages(int site, bool withTexts) const
 {
@@ -70,7 +75,7 @@ void TSitemapDat::SaveParameters(const std::vector<TPage> &pages)
         Query query(transaction, "UPDATE URLS SET FREQ_CHANGES_MODE = ?, FREQ_CHANGES_VALUE = ?, TIME_MODIFICATION_MODE = ?,"
                                  " TIME_MODIFICATION_VALUE = ?, PRIORITY_MODE = ?, PRIORITY_VALUE = ? WHERE ID = ?");
         for (const TPage &page : pages)
-            query.bind(0, page.frequencyMode).bind(1, page.frequency).bind(2, page.modifiedMode).bind(3, page.modified)
+            query.bind(0, page.frequencyMode).bind(1, page.frequency).bind(2, page.modifiedMode).bind(3, orNull(page.modified))
                 .bind(4, page.priorityMode).bind(5, page.priority).bind(6, page.id).execute();
     });
 }
@@ -81,7 +86,7 @@ void TSitemapDat::SaveResponses(const std::vector<TPage> &pages)
     transaction.run([&] {
         Query query(transaction, "UPDATE URLS SET TIME_MODIFICATION_VALUE = ?, TITLE = ?, DESCRIPTION = ? WHERE ID = ?");
         for (const TPage &page : pages)
-            query.bind(0, page.modified).bind(1, page.title).bind(2, page.description).bind(3, page.id).execute();
+            query.bind(0, orNull(page.modified)).bind(1, page.title).bind(2, page.description).bind(3, page.id).execute();
     });
 }
 

@@ -10,7 +10,6 @@
 //
 // It reads the project when it is next on the screen. Nothing has to be done when the window goes.
 #include <QWidget>
-#include <memory>
 
 namespace Coreforms {
 class TPluginForm;
@@ -18,11 +17,16 @@ class TPluginForm;
 
 namespace zqSitemaps {
 
+struct TProject
+{
+    int id = 0;
+    QString name{}, url{};
+};
+
 class TFrameSitemaps : public QWidget
 {
 public:
     explicit TFrameSitemaps(Coreforms::TPluginForm &window);
-    ~TFrameSitemaps() override;
 
     void SetProject(int id, const QString &name, const QString &url);
     bool Generating() const;
@@ -30,10 +34,16 @@ public:
 
 protected:
     void showEvent(QShowEvent *event) override;
+    void hideEvent(QHideEvent *event) override;
 
 private:
-    class Private;
-    std::unique_ptr<Private> d;
+    class Content;
+    void load();
+
+    Coreforms::TPluginForm &m_window;
+    TProject m_project;
+    Content *m_content = nullptr; // made when it is first shown
+    bool m_loaded = false;
 };
 
 } // namespace zqSitemaps

@@ -1,0 +1,305 @@
+#include "Headedit/FindDialog.h"
+#include "platform/Exception.h"
+#include "platform/Text.h"
+#include "zqStSkinCtrls/Blocks.h"
+#include "zqUtils/uPropertyStorage.h"
+#include <QApplication>
+#include <QMessageBox>
+#include <QRegularExpression>
+#include <QTabBar>
+#include <QTextBlock>
+
+namespace Headedit {
+
+using namespace zqStSkinCtrls;
+
+namespace {
+
+struct Search
+{
+    bool matchCase = false, wholeWords = false, fromCursor = true, selectionOnly = false, regularExpression = false;
+    int direction = 0; // 1: backward
+    QString text, with;
+    QStringList texts, replacements; // last ones first
+};
+
+Search &search()
+{
+    static Search last;
+    return last;
+}
+
+QRegularExpression pattern()
+{
+    const Search &wanted = search();
+    QString text = wanted.regularExpression ? wanted.text : QRegularExpression::escape(wanted.text);
+    if (wanted.wholeWords)
+        text = "\\b(?:" + text + ")\\b";
+    auto options = QRegularExpression::UseUnicodePropertiesOption | QRegularExpression::MultilineOption;
+    if (!wanted.matchCase)
+        options |= QRegularExpression::CaseInsensitiveOption;
+    const QRegularExpression made(text, options);
+    if (!made.isValid())
+        throw Exception(made.errorString());
+    return made;
+}
+
+QString textOf(const QPlainTextEdit *source) // its places are those of the cursor
+{
+    return source->document()->toRawText().replace(QChar::ParagraphSeparator, '\n');
+}
+
+QComboBox *history(const char *name)
+{
+    auto box = named(name, new QComboBox);
+    box->setEditable(true);
+    box->setInsertPolicy(QComboBox::NoInsert);
+    box->setMinimumWidth(320);
+    return box;
+}
+
+void remember(QComboBox *box, QString &text, QStringList &all)
+{
+    text = box->currentText();
+    if (text.isEmpty())
+        return;
+    all.removeAll(text);
+    all.prepend(text);
+    all = all.mid(0, 10);
+    box->clear();
+    box->addItems(all);
+}
+
+} // namespace
+
+FindDialog::FindDialog(QPlainTextEdit *source, std::function<bool(int from, int length)> locked)
+    : QDialog(source), m_source(source), m_locked(std::move(locked)), m_pages(new QTabBar), m_text(history("cbSearchText")),
+      m_with(history("cbReplaceText"))
+{
+    setWindowTitle(tr("Find and Replace"));
+    setProperty("helpContext", 2001);
+    m_pages->addTab(tr("Find"));
+    m_pages->addTab(tr("Replace"));
+    m_pages->setDrawBase(false);
+    m_pages->setExpanding(false);
+    m_texts = form({{tr("&Find what:"), m_text}, {tr("&Replace with:"), m_with}});
+
+    Search &wanted = search();
+    auto options = column({editor(wanted.matchCase, tr("C&ase sensitive")), editor(wanted.wholeWords, tr("&Whole words only")),
+        named("cbSearchFromCursor", editor(wanted.fromCursor, tr("Search from &cursor"))),
+        named("cbSearchSelectedOnly", editor(wanted.selectionOnly, tr("&Selected text only"))),
+        editor(wanted.regularExpression, tr("Regular e&xpression"))}, 4);
+    auto direction = column({QString(tr("Direction")), LayoutItem(radios(wanted.direction, {{tr("F&orward"), 0}, {tr("&Backward"), 1}})), stretch}, 4);
+
+    auto next = named("btnFind", mainButton(tr("Find next"), [this] { run(Find); }));
+    auto all = named("btnReplaceAll", button(tr("Replace all"), [this] { run(ReplaceAll); }));
+    auto replaceNext = named("btnReplace", button(tr("Replace"), [this] { run(Replace); }));
+    auto cancel = named("btnCancel", button(tr("Cancel"), [this] { reject(); }));
+    m_finding = next;
+    m_replacing = {replaceNext, all};
+    auto fields = column({m_texts, row({options, space(24), direction, stretch})}, 12);
+    setLayout(dialogLayout(nullptr, column({m_pages, fields}, 12), {stretch, all, replaceNext, next, cancel}));
+    connect(m_pages, &QTabBar::currentChanged, this, &FindDialog::showPage);
+    showPage(0);
+    zqUtils::storePlacement(this, "Headediter\\UI\\TFindReplaceDialog");
+}
+
+void FindDialog::showPage(int page)
+{
+    m_texts->setRowVisible(1, page == 1);
+    m_finding->setVisible(page == 0);
+    for (QPushButton *button : m_replacing)
+        button->setVisible(page == 1);
+    (page ? m_replacing[0] : m_finding)->setDefault(true);
+    m_text->setFocus();
+}
+
+void FindDialog::find(bool canReplace)
+{
+    show(0, canReplace);
+}
+
+void FindDialog::replace()
+{
+    show(1, true);
+}
+
+bool FindDialog::hasText()
+{
+    return !search().text.isEmpty();
+}
+
+void FindDialog::show(int page, bool canReplace)
+{
+    const QTextCursor cursor = m_source->textCursor();
+    const bool severalLines = m_source->document()->findBlock(cursor.selectionStart()) != m_source->document()->findBlock(cursor.selectionEnd());
+    m_from = cursor.selectionStart();
+    m_to = cursor.selectionEnd();
+    m_again = false;
+    m_pages->setTabVisible(1, canReplace);
+    m_pages->setCurrentIndex(page);
+    m_text->setEditText(cursor.hasSelection() && !severalLines ? cursor.selectedText() : search().text);
+    m_with->setEditText(search().with);
+    auto selectedOnly = findChild<QCheckBox *>("cbSearchSelectedOnly");
+    selectedOnly->setEnabled(cursor.hasSelection());
+    selectedOnly->setChecked(severalLines);
+    QDialog::show();
+    activateWindow();
+    m_text->setFocus();
+    m_text->lineEdit()->selectAll();
+}
+
+int FindDialog::start(bool backward) const
+{
+    const QTextCursor cursor = m_source->textCursor();
+    const bool wholeRange = !m_again && (search().selectionOnly || !search().fromCursor);
+    if (wholeRange)
+        return backward ? (search().selectionOnly ? m_to : int(textOf(m_source).size())) : search().selectionOnly ? m_from : 0;
+    return backward ? cursor.selectionStart() : cursor.selectionEnd();
+}
+
+// Between the two places, in the order of the text.
+std::vector<FindDialog::Match> FindDialog::matches(int from, int to, bool firstOnly) const
+{
+    const Search &wanted = search();
+    std::vector<Match> all;
+    for (auto found = pattern().globalMatch(textOf(m_source), from); found.hasNext();) {
+        const auto match = found.next();
+        if (match.capturedEnd() > to || (firstOnly && !all.empty()))
+            break;
+        if (!match.capturedLength())
+            continue;
+        all.push_back({int(match.capturedStart()), int(match.capturedLength()), wanted.with});
+        for (int group = 9; wanted.regularExpression && group > 0; --group)
+            all.back().replacement.replace('$' + QString::number(group), match.captured(group));
+    }
+    return all;
+}
+
+std::vector<FindDialog::Match> FindDialog::rest(int at, bool backward, bool firstOnly) const
+{
+    const bool inSelection = search().selectionOnly;
+    const int from = inSelection ? m_from : 0, to = inSelection ? m_to : m_source->document()->characterCount();
+    return backward ? matches(from, at, false) : matches(std::max(at, from), to, firstOnly);
+}
+
+FindDialog::Match FindDialog::next(int at, bool backward) const
+{
+    const std::vector<Match> found = rest(at, backward, true);
+    return found.empty() ? Match() : found.back();
+}
+
+void FindDialog::select(const Match &match)
+{
+    QTextCursor cursor = m_source->textCursor();
+    cursor.setPosition(match.from);
+    cursor.setPosition(match.from + match.length, QTextCursor::KeepAnchor);
+    m_source->setTextCursor(cursor);
+    m_source->ensureCursorVisible();
+    Q_EMIT found();
+}
+
+void FindDialog::tellNothing(bool backward)
+{
+    QTextCursor cursor = m_source->textCursor();
+    cursor.setPosition(backward ? cursor.selectionStart() : cursor.selectionEnd());
+    m_source->setTextCursor(cursor);
+    QApplication::beep();
+    QMessageBox::information(isVisible() ? static_cast<QWidget *>(this) : m_source->window(), windowTitle(), tr("Text not found"));
+}
+
+void FindDialog::findNext(bool backward)
+{
+    const Match match = next(backward ? m_source->textCursor().selectionStart() : m_source->textCursor().selectionEnd(), backward);
+    if (match.from < 0)
+        tellNothing(backward);
+    else
+        select(match);
+}
+
+void FindDialog::run(Mode mode)
+{
+    Search &wanted = search();
+    remember(m_text, wanted.text, wanted.texts);
+    if (mode != Find)
+        remember(m_with, wanted.with, wanted.replacements);
+    if (wanted.text.isEmpty()) {
+        m_text->setFocus();
+        return;
+    }
+    const bool backward = wanted.direction;
+    Match match;
+    try {
+        match = next(start(backward), backward);
+        // What was found last is still to be replaced.
+        const QTextCursor cursor = m_source->textCursor();
+        if (const Match chosen = next(cursor.selectionStart(), false);
+            mode != Find && m_again && chosen.from == cursor.selectionStart() && chosen.length == cursor.selectionEnd() - chosen.from)
+            match = chosen;
+    } catch (const Exception &error) {
+        tellWrong(m_text, error.text());
+        return;
+    }
+    if (match.from < 0)
+        return tellNothing(backward);
+    m_again = true;
+    if (mode == Find)
+        return select(match);
+
+    int place = backward ? match.from + match.length : match.from;
+    bool asks = mode == Replace;
+    while (asks && match.from >= 0) {
+        int answer = QMessageBox::No;
+        if (!m_locked(match.from, match.length)) {
+            select(match);
+            answer = confirm(match);
+        }
+        if (answer == QMessageBox::Cancel)
+            return;
+        asks = answer != QMessageBox::YesToAll;
+        if (!asks)
+            break;
+        if (answer == QMessageBox::Yes)
+            replace({match});
+        place = backward ? match.from : match.from + int(answer == QMessageBox::Yes ? match.replacement.size() : match.length);
+        match = next(place, backward);
+    }
+    if (!asks)
+        replace(rest(place, backward, false));
+    Q_EMIT found();
+}
+
+void FindDialog::replace(const std::vector<Match> &all)
+{
+    QTextCursor edit = m_source->textCursor();
+    edit.beginEditBlock();
+    for (size_t i = all.size(); i-- > 0;) {
+        const Match &match = all[i];
+        if (m_locked(match.from, match.length))
+            continue;
+        edit.setPosition(match.from);
+        edit.setPosition(match.from + match.length, QTextCursor::KeepAnchor);
+        edit.insertText(match.replacement);
+        m_to += int(match.replacement.size()) - match.length;
+    }
+    edit.endEditBlock();
+}
+
+// Where the match can still be seen.
+int FindDialog::confirm(const Match &match)
+{
+    QMessageBox box(QMessageBox::Question, tr("Confirm replace"),
+        tr("Replace this occurence of \"%1\"?").arg(textOf(m_source).mid(match.from, match.length)),
+        QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel | QMessageBox::YesToAll, m_source->window());
+    box.setTextFormat(Qt::PlainText);
+    box.adjustSize();
+    const QRect line = m_source->cursorRect(), view = m_source->viewport()->rect();
+    const int x = box.width() > view.width() ? (view.width() - box.width()) / 2 : std::min(line.x(), view.width() - box.width());
+    const int y = line.bottom() > view.height() * 2 / 3 ? line.top() - 4 - box.height() : line.bottom() + 4;
+    box.move(m_source->viewport()->mapToGlobal(QPoint(x, y)));
+    return box.exec();
+}
+
+} // namespace Headedit
+
+#include "moc_FindDialog.cpp"

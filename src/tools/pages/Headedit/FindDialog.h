@@ -1,0 +1,60 @@
+#pragma once
+// Finds and replaces in the source view. What was looked for last is known as long as the program runs.
+#include <QDialog>
+#include <functional>
+
+class QComboBox;
+class QFormLayout;
+class QPlainTextEdit;
+class QPushButton;
+class QTabBar;
+
+namespace Headedit {
+
+class FindDialog : public QDialog
+{
+    Q_OBJECT
+
+public:
+    // `locked` tells what can't be replaced now.
+    FindDialog(QPlainTextEdit *source, std::function<bool(int from, int length)> locked);
+
+    void find(bool canReplace = true); // the page "Replace" is hidden without it
+    void replace();
+    void findNext(bool backward = false); // without the dialog
+    static bool hasText();                // there is something to find next
+
+Q_SIGNALS:
+    void found(); // the source's selection is another one
+
+private:
+    enum Mode { Find, Replace, ReplaceAll };
+    struct Match
+    {
+        int from = -1, length = 0;
+        QString replacement{};
+    };
+    void show(int page, bool canReplace);
+    void showPage(int page);
+    void run(Mode mode);
+    std::vector<Match> matches(int from, int to, bool firstOnly) const;
+    std::vector<Match> rest(int at, bool backward, bool firstOnly) const;
+    Match next(int at, bool backward) const;
+    void replace(const std::vector<Match> &all);
+    int start(bool backward) const;
+    void select(const Match &match);
+    int confirm(const Match &match);
+    void tellNothing(bool backward);
+
+    QPlainTextEdit *m_source;
+    const std::function<bool(int from, int length)> m_locked;
+    QTabBar *m_pages;
+    QComboBox *m_text, *m_with;
+    QFormLayout *m_texts;
+    QPushButton *m_finding;
+    QList<QPushButton *> m_replacing;
+    int m_from = 0, m_to = -1; // where it looks: the selection that there was at first; -1: the end
+    bool m_again = false;      // goes on from the cursor
+};
+
+} // namespace Headedit

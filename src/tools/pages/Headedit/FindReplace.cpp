@@ -1,0 +1,246 @@
+#include "Headedit/FindReplace.h"
+#include "platform/Sync.h"
+#include "zqBase/BaseThread.h"
+#include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkinTree/TreeCtrl.h"
+#include <QMessageBox>
+#include <QPointer>
+#include <QTextBlock>
+#include <mutex>
+
+namespace Headedit {
+
+using namespace zqStSkinCtrls;
+
+struct TFindReplacePanel::Run
+{
+    std::atomic<bool> stopped = false;
+    platform::Event answered{platform::Event::Automatic};
+    ReplaceAnswer answer = ReplaceAnswer::Cancel;
+    QString after;
+
+    std::mutex mutex;
+    std::vector<ReplaceResult> results; // not shown yet
+};
+
+static QString textOf(const QPlainTextEdit *edit) // toPlainText() would lose blanks that don't break
+{
+    return edit->document()->toRawText().replace(QChar::ParagraphSeparator, '\n');
+}
+
+static QPlainTextEdit *memo(const QString &hint)
+{
+    auto made = new QPlainTextEdit;
+    made->setToolTip(hint);
+    made->setTabChangesFocus(true);
+    made->setFixedHeight(96);
+    return made;
+}
+
+TFindReplacePanel::TFindReplacePanel(core::JobGroup group, std::function<ReplacePages()> pages)
+    : m_group(group), m_pages(std::move(pages)),
+      m_find(named("edFindText", memo(tr("Enter the exact search string, e.g. <b>My Best Product</b> with a <i>discount</i>.").toHtmlEscaped()))),
+      m_with(named("edReplaceText", memo(tr("Enter the exact HTML code with which you want to replace found matches,\n"
+                                            "e.g. <b>My Very Best Product</b> with a <i>whopping discount!</i>").toHtmlEscaped()))),
+      m_exact(named("cbMatchWord", new QCheckBox(tr("Exact match ( site <> sites )")))),
+      m_case(named("cbMatchCase", new QCheckBox(tr("Match case ( SITE <> site )")))),
+      m_stepwise(named("btnStepByStepReplace", button(tr("Replace step-by-step"), [this] { start(true); }))),
+      m_all(named("btnReplaceAllGlobal", mainButton(tr("Replace All"), [this] { start(false); }))),
+      m_report(named("reReplaceTree", new zqStSkinTree::TTree))
+{
+    m_report->setColumns({{.stretch = true}});
+    m_report->setHeaderHidden(true);
+    auto texts = row({grow(field(tr("Find in selected page(s):"), m_find)), space(8), grow(field(tr("and replace it with:"), m_with))});
+    auto sheet = zqStSkinCtrls::group(tr("Find && Replace"), {texts, row({m_exact, space(8), m_case, stretch, m_stepwise, m_all})});
+    auto all = column({sheet, makeSteps(), grow(zqStSkinCtrls::group(tr("Report"), grow(m_report)))});
+    all->setContentsMargins({});
+    setLayout(all);
+
+    connect(m_find, &QPlainTextEdit::textChanged, this, [this] {
+        const QString text = textOf(m_find);
+        m_exact->setEnabled(!text.contains(' '));
+        if (text.contains(' '))
+            m_exact->setChecked(true);
+        if (!m_withIsOwn)
+            m_with->setPlainText(text);
+        updateButtons();
+    });
+    connect(m_with, &QPlainTextEdit::textChanged, this, [this] { m_withIsOwn |= m_with->hasFocus(); });
+    updateButtons();
+}
+
+TFindReplacePanel::~TFindReplacePanel()
+{
+    if (m_run)
+        answer(ReplaceAnswer::Cancel);
+}
+
+QWidget *TFindReplacePanel::makeSteps()
+{
+    m_before = named("reReplacingBefore", new QPlainTextEdit);
+    m_before->setReadOnly(true);
+    m_after = named("reReplacingAfter", new QPlainTextEdit);
+    m_before->setFixedHeight(120);
+    m_after->setFixedHeight(120);
+    auto views = row({grow(field(tr("Before replacement:"), m_before)), space(8), grow(field(tr("After replacement:"), m_after))});
+    views->setContentsMargins(10, 12, 10, 12);
+    m_views = panel(views);
+    m_progress = new QLabel;
+    const auto answerButton = [this](const char *name, const QString &text, ReplaceAnswer given) {
+        return named(name, button(text, [this, given] { answer(given); }));
+    };
+    m_answers = {answerButton("btnReplace", tr("Replace"), ReplaceAnswer::Replace), answerButton("btnIgnore", tr("Ignore"), ReplaceAnswer::Ignore),
+        answerButton("btnReplaceAll", tr("Replace All"), ReplaceAnswer::ReplaceAll)};
+    auto cancel = named("btnCancelReplace", stopButton(tr("Cancel"), [this] { answer(ReplaceAnswer::Cancel); }));
+    m_steps = zqStSkinCtrls::group({}, {m_views, row({m_progress, stretch, m_answers[0], m_answers[1], m_answers[2], cancel})});
+    m_steps->hide();
+    return m_steps;
+}
+
+void TFindReplacePanel::updateButtons()
+{
+    const bool hasPages = !m_pages().files.isEmpty(), canStart = !m_run && hasPages && !m_find->document()->isEmpty();
+    m_find->setReadOnly(m_run || !hasPages);
+    m_with->setReadOnly(!canStart);
+    m_stepwise->setEnabled(canStart);
+    m_all->setEnabled(canStart);
+}
+
+void TFindReplacePanel::clearReport()
+{
+    m_report->Clear();
+}
+
+void TFindReplacePanel::start(bool stepwise)
+{
+    const ReplacePages pages = m_pages();
+    ReplaceTask task{{}, textOf(m_with), pages.keepLocked, pages.project};
+    try {
+        task.find = FindPattern(textOf(m_find), (m_exact->isChecked() ? ExactMatch : 0) | (m_case->isChecked() ? MatchCase : 0));
+    } catch (const Exception &error) {
+        tellWrong(m_find, error.text());
+        return;
+    }
+    if (!stepwise && QMessageBox::question(this, window()->windowTitle(),
+            tr("This operation cannot be undone.\nAre you sure you want to replace all matches?")) != QMessageBox::Yes)
+        return;
+
+    const auto run = std::make_shared<Run>();
+    const QPointer<TFindReplacePanel> panel(this);
+    const auto post = [panel](auto action) { // on the main thread, if the panel still is there
+        zqBase::TBaseThread::AsyncPost([panel, action] {
+            if (panel)
+                action(*panel);
+        });
+    };
+    m_run = run;
+    const bool begun = core::runJob(m_group, [=, files = pages.files](zqBase::TBaseThread &thread) {
+        const auto ask = [&](ReplaceStep &step) {
+            post([step](TFindReplacePanel &shown) { shown.showStep(step); });
+            platform::Waitable *const waits[] = {&run->answered, &thread.BrakeEvent};
+            if (platform::waitFor(waits, {}, platform::Serve::Nothing) == 1 || run->stopped)
+                return ReplaceAnswer::Cancel;
+            step.after = run->after;
+            return run->answer;
+        };
+        ReplaceInPages(files, task, stepwise ? ReplaceQuestion(ask) : ReplaceQuestion(), [&](const ReplaceResult &result) {
+            const std::lock_guard lock(run->mutex);
+            run->results.push_back(result);
+            if (run->results.size() == 1)
+                post([](TFindReplacePanel &shown) { shown.report(); });
+            return !run->stopped && !thread.GetStopped();
+        });
+        post([](TFindReplacePanel &shown) { shown.end(); });
+    });
+    if (!begun) {
+        m_run.reset();
+        return;
+    }
+    m_root = pages.root;
+    m_count = int(pages.files.size());
+    m_done = 0;
+    m_changed.clear();
+    m_report->Clear();
+    m_views->hide();
+    for (QPushButton *each : m_answers)
+        each->hide();
+    m_progress->clear();
+    m_steps->show();
+    updateButtons();
+    Q_EMIT started();
+}
+
+static void mark(QPlainTextEdit *edit, const QString &text, int place, int length)
+{
+    edit->setPlainText(text);
+    QTextCursor cursor(edit->document());
+    cursor.setPosition(place);
+    cursor.setPosition(place + length, QTextCursor::KeepAnchor);
+    QTextCharFormat format;
+    format.setFontWeight(QFont::Bold);
+    format.setForeground(edit->palette().link());
+    cursor.mergeCharFormat(format);
+    cursor.clearSelection();
+    edit->setTextCursor(cursor);
+    edit->document()->setModified(false);
+}
+
+void TFindReplacePanel::showStep(const ReplaceStep &step)
+{
+    m_step = step;
+    m_views->show();
+    for (QPushButton *each : m_answers)
+        each->show();
+    mark(m_before, step.before, step.place, step.length);
+    mark(m_after, step.after, step.place, step.newLength);
+    m_answers[0]->setFocus();
+}
+
+void TFindReplacePanel::answer(ReplaceAnswer answer)
+{
+    m_run->stopped = answer == ReplaceAnswer::Cancel;
+    m_run->answer = answer;
+    m_run->after = m_after->document()->isModified() ? textOf(m_after) : m_step.after;
+    m_run->answered.set();
+    if (answer == ReplaceAnswer::ReplaceAll || answer == ReplaceAnswer::Cancel) {
+        m_views->hide();
+        for (QPushButton *each : m_answers)
+            each->hide();
+    }
+}
+
+void TFindReplacePanel::report()
+{
+    std::vector<ReplaceResult> results;
+    {
+        const std::lock_guard lock(m_run->mutex);
+        results.swap(m_run->results);
+    }
+    const zqStSkinTree::TTree::TUpdate update(*m_report);
+    for (const ReplaceResult &result : results) {
+        const QString name = result.fileName.startsWith(m_root + '/') ? result.fileName.mid(m_root.size() + 1) : result.fileName;
+        QString counts = tr("Found: %1, Replaced: %2").arg(result.found).arg(result.replaced);
+        if (result.found != result.replaced)
+            counts += tr(", Not replaced: %1").arg(result.found - result.replaced);
+        zqStSkinTree::TNode *page = m_report->add({name});
+        page->add({counts});
+        page->setOpen(true);
+        if (result.replaced)
+            m_changed += result.fileName;
+    }
+    m_done += int(results.size());
+    m_progress->setText(tr("%1 of %2 pages").arg(m_done).arg(m_count));
+}
+
+void TFindReplacePanel::end()
+{
+    report();
+    m_run.reset();
+    m_steps->hide();
+    updateButtons();
+    Q_EMIT finished(m_changed);
+}
+
+} // namespace Headedit
+
+#include "moc_FindReplace.cpp"

@@ -1,0 +1,159 @@
+#include "Headedit/Replace.h"
+#include "platform/Text.h"
+#include <mutex>
+
+namespace Headedit {
+
+QRegularExpression FindPattern(const QString &text, int options)
+{
+    QString pattern = text;
+    if (options & ExactMatch) {
+        static const QRegularExpression token("\\w+|[^\\w\\s]", QRegularExpression::UseUnicodePropertiesOption);
+        QStringList tokens;
+        for (auto all = token.globalMatch(text); all.hasNext();) {
+            const QString each = all.next().captured();
+            const bool isWord = each[0].isLetterOrNumber() || each[0].isMark() || each[0] == u'_' || each[0].isSurrogate();
+            tokens += isWord ? "\\b" + QRegularExpression::escape(each) + "\\b" : QRegularExpression::escape(each);
+        }
+        pattern = tokens.join("\\s*");
+    } else {
+        pattern.replace("\r\n", "\n").replace('\n', "\\R");
+    }
+    auto syntax = QRegularExpression::UseUnicodePropertiesOption | QRegularExpression::DotMatchesEverythingOption;
+    if (!(options & MatchCase))
+        syntax |= QRegularExpression::CaseInsensitiveOption;
+    const QRegularExpression made(pattern, syntax);
+    if (pattern.isEmpty() || !made.isValid())
+        throw Exception(tr("\"%1\" can't be looked for: %2").arg(text, made.errorString()));
+    return made;
+}
+
+namespace {
+
+// Matches are those of the text as it was; `m_result` holds the new text up to m_done in the old one.
+class Replacer
+{
+public:
+    Replacer(const QString &text, const ReplaceTask &task, ReplaceQuestion &question, ReplaceResult &counts)
+        : m_text(text), m_task(task), m_question(question), m_counts(counts)
+    {
+        if (task.keepLocked)
+            m_regions = FindTemplateRegions(text);
+        if (const auto end = QRegularExpression("\r\n?|\n").match(text); end.hasMatch())
+            m_lineEnd = end.captured();
+    }
+    bool run();
+    QString result() { return m_result + m_text.sliced(m_done); }
+
+private:
+    ReplaceAnswer ask(qsizetype from, qsizetype to);
+    void replace(qsizetype from, qsizetype to, QStringView with);
+    QString withLineEnds(QString text) const { return text.remove('\r').replace('\n', m_lineEnd); }
+
+    const QString &m_text;
+    const ReplaceTask &m_task;
+    ReplaceQuestion &m_question;
+    ReplaceResult &m_counts;
+    TemplateRegions m_regions;
+    QString m_lineEnd = "\n", m_result;
+    qsizetype m_done = 0;
+};
+
+bool Replacer::run()
+{
+    const QString with = withLineEnds(m_task.with);
+    for (auto matches = m_task.find.globalMatch(m_text); matches.hasNext();) {
+        const auto match = matches.next();
+        const qsizetype from = match.capturedStart(), to = match.capturedEnd();
+        if (from == to)
+            continue;
+        ++m_counts.found;
+        if (from < m_done || InLockedRegion(int(from), m_regions, int(to - from)))
+            continue;
+        if (!m_question)
+            replace(from, to, with);
+        else if (ask(from, to) == ReplaceAnswer::Cancel)
+            return false;
+    }
+    return true;
+}
+
+void Replacer::replace(qsizetype from, qsizetype to, QStringView with)
+{
+    m_result += QStringView(m_text).sliced(m_done, from - m_done);
+    m_result += with;
+    m_done = to;
+    ++m_counts.replaced;
+}
+
+bool isLineEnd(QChar c)
+{
+    return c == u'\n' || c == u'\r';
+}
+
+ReplaceAnswer Replacer::ask(qsizetype from, qsizetype to)
+{
+    const QString before = m_result + m_text.sliced(m_done, from - m_done);
+    const qsizetype start = std::find_if(before.rbegin(), before.rend(), isLineEnd).base() - before.begin();
+    const qsizetype end = std::find_if(m_text.begin() + to, m_text.end(), isLineEnd) - m_text.begin();
+    const QString rest = m_text.sliced(to, end - to);
+
+    const QString line = before.sliced(start);
+    ReplaceStep step{line + m_text.sliced(from, to - from) + rest, line + m_task.with + rest, int(line.size()), int(to - from),
+        int(m_task.with.size())};
+    const ReplaceAnswer answer = m_question(step);
+    if (answer == ReplaceAnswer::Replace || answer == ReplaceAnswer::ReplaceAll) {
+        // When the rest of the line was edited as well, nothing more is looked for there.
+        const bool restStays = step.after.endsWith(rest);
+        m_result = before.first(start) + withLineEnds(restStays ? step.after.chopped(rest.size()) : step.after);
+        m_done = restStays ? to : end;
+        ++m_counts.replaced;
+    }
+    if (answer == ReplaceAnswer::ReplaceAll)
+        m_question = nullptr;
+    return answer;
+}
+
+} // namespace
+
+bool ReplaceInPage(const QString &fileName, const ReplaceTask &task, ReplaceQuestion &question, ReplaceResult &result)
+{
+    bool goesOn = true;
+    result = {fileName};
+    EditPage(fileName, [&](PageText &page) {
+        Replacer replacer(page.text, task, question, result);
+        goesOn = replacer.run();
+        page.text = replacer.result();
+        return result.replaced > 0;
+    }, false);
+    return goesOn;
+}
+
+void ReplaceInPages(const QStringList &fileNames, const ReplaceTask &task, ReplaceQuestion question,
+    const std::function<bool(const ReplaceResult &result)> &done)
+{
+    std::mutex mutex;
+    const auto replace = [&](const QString &fileName, ReplaceQuestion &asked) {
+        ReplaceResult result;
+        bool goesOn = true;
+        try {
+            goesOn = ReplaceInPage(fileName, task, asked, result);
+        } catch (const Exception &error) {
+            LogPageError(task.project, fileName, error);
+            return true;
+        }
+        const std::lock_guard lock(mutex);
+        return done(result) && goesOn;
+    };
+    int page = 0;
+    for (; question && page < fileNames.size(); ++page) {
+        if (!replace(fileNames[page], question))
+            return;
+    }
+    ForEachPage(int(fileNames.size()) - page, [&](int next) {
+        ReplaceQuestion none;
+        return replace(fileNames[page + next], none);
+    });
+}
+
+} // namespace Headedit

@@ -1,0 +1,43 @@
+#pragma once
+// Finding and replacing in the files of pages. Any thread.
+#include "Headedit/PageDocument.h"
+#include <QRegularExpression>
+#include <QStringList>
+
+namespace Headedit {
+
+enum FindOption { ExactMatch = 1, MatchCase = 2 };
+// An exact match has whole words, and any white space or none between them; else the text is a regular expression. Throws when it
+// isn't a valid one.
+QRegularExpression FindPattern(const QString &text, int options);
+
+struct ReplaceTask
+{
+    QRegularExpression find;
+    QString with;
+    bool keepLocked = false; // the Dreamweaver mode
+    int project = 0;         // for the log
+};
+
+// One match in the whole line or lines around it, before and after.
+struct ReplaceStep
+{
+    QString before, after; // the latter may be edited
+    int place, length, newLength;
+};
+enum class ReplaceAnswer { Replace, Ignore, ReplaceAll, Cancel };
+using ReplaceQuestion = std::function<ReplaceAnswer(ReplaceStep &step)>;
+
+struct ReplaceResult
+{
+    QString fileName{};
+    int found = 0, replaced = 0;
+};
+// Without a question it replaces all. Its answer ReplaceAll empties it. False: cancelled, what was replaced before is saved.
+bool ReplaceInPage(const QString &fileName, const ReplaceTask &task, ReplaceQuestion &question, ReplaceResult &result);
+
+// `done` is called after each page, one at a time, and says whether to go on. What fails is logged.
+void ReplaceInPages(const QStringList &fileNames, const ReplaceTask &task, ReplaceQuestion question,
+    const std::function<bool(const ReplaceResult &result)> &done);
+
+} // namespace Headedit

@@ -1,0 +1,37 @@
+#include "Headedit/ShowFailedMeta.h"
+#include "platform/Text.h"
+#include "zqStSkinTree/TreeCtrl.h"
+#include "zqdlgs/Dialogs.h"
+
+namespace Headedit {
+
+static zqStSkinTree::TTree *failureTree(const std::vector<MetaFailure> &failures, const QString &root)
+{
+    auto tree = zqStSkinCtrls::named("FailedMetaTree", new zqStSkinTree::TTree);
+    tree->setColumns({{.caption = tr("Page"), .stretch = true}});
+    tree->setHeaderHidden(true);
+    for (size_t i = 0; i < failures.size();) {
+        const QString &page = failures[i].fileName;
+        QStringList tags;
+        for (; i < failures.size() && failures[i].fileName == page; ++i)
+            tags += failures[i].tag;
+        zqStSkinTree::TNode *node = tree->add({page.startsWith(root + '/') ? page.mid(root.size() + 1) : page});
+        node->add({tags.join(", ")});
+        node->setOpen(true);
+    }
+    return tree;
+}
+
+void ShowFailedChanges(QWidget *parent, const std::vector<MetaFailure> &failures, const QString &root)
+{
+    auto buttons = zqStSkinCtrls::named("btnCancel", new QDialogButtonBox(QDialogButtonBox::Close));
+    zqdlgs::TdlgDetails1 dialog("main/large/exclamation", tr("META tags were not changed on some pages"),
+        tr("Not all tags were changed on some of the selected pages, since they are located within non-editable region(s) and the Dreamweaver "
+           "compatibility mode is used.\nTo view the list of pages where tags were not modified, click the “Show details” button below."),
+        buttons, failureTree(failures, root));
+    dialog.setWindowTitle(tr("Editor"));
+    dialog.setParent(parent, dialog.windowFlags());
+    dialog.exec();
+}
+
+} // namespace Headedit

@@ -1,0 +1,80 @@
+#include "Headedit/FindDialog.h"
+#include "print.h"
+#include <QAbstractButton>
+#include <QApplication>
+#include <QComboBox>
+#include <QMessageBox>
+#include <QPlainTextEdit>
+#include <QTimer>
+
+using namespace Headedit;
+
+namespace {
+
+class FindInSource : public testing::Test
+{
+protected:
+    FindInSource()
+    {
+        m_source.setPlainText("One shop, two shops\nSHOP\u00a0three");
+        m_source.show();
+        m_dialog.replace();
+        find<QComboBox>("cbReplaceText")->setEditText("store");
+    }
+    template<class Widget> Widget *find(const char *name) { return m_dialog.findChild<Widget *>(name); }
+    void click(const char *name) { find<QAbstractButton>(name)->click(); }
+    void lookFor(const char *text) { find<QComboBox>("cbSearchText")->setEditText(text); }
+    QString text() const { return m_source.document()->toRawText(); }
+    // Presses these buttons of the boxes to come.
+    void answer(QList<QMessageBox::StandardButton> buttons)
+    {
+        QTimer::singleShot(0, &m_source, [this, buttons] {
+            auto box = qobject_cast<QMessageBox *>(QApplication::activeModalWidget());
+            ASSERT_TRUE(box);
+            m_questions += box->text();
+            if (buttons.size() > 1)
+                answer(buttons.mid(1));
+            box->button(buttons[0])->click();
+        });
+    }
+
+    QPlainTextEdit m_source;
+    int m_locked = -1;
+    FindDialog m_dialog{&m_source, [this](int from, int) { return from == m_locked; }};
+    QStringList m_questions;
+};
+
+TEST_F(FindInSource, GoesFromMatchToMatch)
+{
+    lookFor("shop");
+    for (const int place : {4, 14, 20}) {
+        click("btnFind");
+        EXPECT_EQ(m_source.textCursor().selectionStart(), place);
+    }
+    answer({QMessageBox::Ok});
+    click("btnFind");
+    EXPECT_EQ(m_questions, QStringList("Text not found"));
+    for (const int place : {20, 14}) {
+        m_dialog.findNext(true);
+        EXPECT_EQ(m_source.textCursor().selectionStart(), place);
+    }
+}
+
+TEST_F(FindInSource, ReplacesWhatIsConfirmed)
+{
+    lookFor("shop");
+    m_locked = 4;
+    answer({QMessageBox::No, QMessageBox::Yes});
+    click("btnReplace");
+    EXPECT_EQ(m_questions, QStringList({"Replace this occurence of \"shop\"?", "Replace this occurence of \"SHOP\"?"}));
+    EXPECT_EQ(text(), "One shop, two shops\u2029store\u00a0three");
+    m_source.moveCursor(QTextCursor::Start);
+    lookFor("s");
+    m_locked = -1;
+    click("btnReplaceAll");
+    EXPECT_EQ(text(), "One storehop, two storehopstore\u2029storetore\u00a0three");
+    m_source.undo();
+    EXPECT_EQ(text(), "One shop, two shops\u2029store\u00a0three");
+}
+
+} // namespace

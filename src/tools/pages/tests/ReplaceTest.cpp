@@ -1,0 +1,152 @@
+#include "Headedit/FindReplace.h"
+#include "platform/Files.h"
+#include "print.h"
+#include <QAbstractButton>
+#include <QPlainTextEdit>
+#include <QTemporaryDir>
+#include <QTest>
+
+using namespace Headedit;
+
+namespace {
+
+class Replacing : public testing::Test
+{
+protected:
+    QByteArray replaced(const QByteArray &page, const QString &find, const QString &with, int options = 0, ReplaceQuestion question = {})
+    {
+        platform::writeFile(m_file, page);
+        m_goesOn = ReplaceInPage(m_file, {FindPattern(find, options), with, m_keepLocked}, question, m_result);
+        return platform::readFile(m_file);
+    }
+
+    QTemporaryDir m_folder;
+    const QString m_file = m_folder.filePath("page.html");
+    ReplaceResult m_result;
+    bool m_goesOn = false, m_keepLocked = false;
+};
+
+TEST_F(Replacing, FindsTheTextAsWished)
+{
+    const struct { const char *what, *find; int options; const char *page, *expected; } cases[] = {
+        {"white space between whole words", "My Best Product", ExactMatch, "my  best\r\nproduct, My Best Products", "X, My Best Products"},
+        {"letter case", "Best", ExactMatch | MatchCase, "best Best", "best X"},
+        {"punctuation", "<b>a.b</b>", ExactMatch, "<b>axb</b><b> a.b</b>", "<b>axb</b>X"},
+        {"a regular expression", "a.b", 0, "axb", "X"},
+        {"a line end is any", "a\nb", 0, "a\r\nb a\nb", "X X"},
+        {"Unicode", "жук", ExactMatch, "€ЖУК жуки 😀жук", "€X жуки 😀X"},
+        {"replacements are literal", "(a)", 0, "a", "X"},
+        {"nothing empty", "z*", 0, "az", "aX"},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(replaced(c.page, c.find, "X", c.options), c.expected) << c.what;
+    EXPECT_EQ(replaced("a\r\nb", "b", "\\1\n$"), "a\r\n\\1\r\n$");
+    EXPECT_THROW(FindPattern("(", 0), Exception);
+    EXPECT_NO_THROW(FindPattern("(", ExactMatch));
+    EXPECT_THROW(FindPattern("  ", ExactMatch), Exception);
+}
+
+TEST_F(Replacing, AsksForEachMatch)
+{
+    using enum ReplaceAnswer;
+    std::vector<ReplaceAnswer> answers;
+    QStringList seen;
+    const auto question = [&](ReplaceStep &step) {
+        seen += step.before.left(step.place) + '[' + step.before.mid(step.place, step.length) + ']' + step.after.mid(step.place, step.newLength);
+        if (answers.size() == 1)
+            step.after += '!'; // the rest of the line isn't as it was
+        const ReplaceAnswer answer = answers.front();
+        answers.erase(answers.begin());
+        return answer;
+    };
+    answers = {Replace, Ignore, Replace, Cancel};
+    EXPECT_EQ(replaced("a a a\r\n a a", "a", "bb", 0, question), "bb a bb\r\n a a");
+    EXPECT_EQ(seen, QStringList({"[a]bb", "bb [a]bb", "bb a [a]bb", " [a]bb"}));
+    EXPECT_FALSE(m_goesOn);
+    EXPECT_EQ(m_result.found, 4);
+    EXPECT_EQ(m_result.replaced, 2);
+
+    answers = {Ignore, ReplaceAll, Cancel};
+    EXPECT_EQ(replaced("a a\na", "a", "b", 0, question), "a b\nb");
+    answers = {Replace};
+    EXPECT_EQ(replaced("a a\n", "a", "b", 0, question), "b a!\n");
+}
+
+TEST_F(Replacing, LeavesLockedPartsAndUnknownSetsAlone)
+{
+    m_keepLocked = true;
+    EXPECT_EQ(replaced("<meta charset=klingon><!-- InstanceBegin template=\"t\" -->a<!-- InstanceBeginEditable name=\"n\" -->a"
+                       "<!-- InstanceEndEditable --><!-- InstanceEnd -->a", "a(?=<|$)", "b"),
+        "<meta charset=klingon><!-- InstanceBegin template=\"t\" -->a<!-- InstanceBeginEditable name=\"n\" -->b"
+        "<!-- InstanceEndEditable --><!-- InstanceEnd -->b");
+    EXPECT_EQ(m_result.found, 3);
+    EXPECT_EQ(m_result.replaced, 2);
+}
+
+// What a person does and sees.
+class ReplacePanel : public Replacing
+{
+protected:
+    ReplacePanel()
+    {
+        for (int i = 0; i < 3; ++i) {
+            m_pages.files += m_folder.filePath(QString("%1.html").arg(i));
+            platform::writeFile(m_pages.files.back(), "<p>old shop</p>\n<p>old\u00a0times of the old shop</p>\n");
+        }
+        m_pages.root = m_folder.path();
+        QObject::connect(&m_panel, &TFindReplacePanel::finished, [this](const QStringList &changed) { m_changed = changed; });
+    }
+    template<class Widget> Widget *find(const char *name) { return m_panel.findChild<Widget *>(name); }
+    void click(const char *name) { find<QAbstractButton>(name)->click(); }
+    QString steps() // how often it asked, with the new line shown
+    {
+        return QTest::qWaitFor([&] { return !m_panel.running() || find<QWidget>("reReplacingAfter")->isVisible(); })
+            ? find<QPlainTextEdit>("reReplacingAfter")->toPlainText() : "nothing happens";
+    }
+    QByteArray page(int index) const { return platform::readFile(m_pages.files[index]); }
+
+    ReplacePages m_pages;
+    TFindReplacePanel m_panel{7001, [this] { return m_pages; }};
+    QStringList m_changed;
+};
+
+TEST_F(ReplacePanel, ShowsEachMatchAndAsks)
+{
+    m_panel.show();
+    EXPECT_FALSE(find<QWidget>("btnStepByStepReplace")->isEnabled());
+    find<QPlainTextEdit>("edFindText")->setPlainText("old shop");
+    EXPECT_EQ(find<QPlainTextEdit>("edReplaceText")->toPlainText(), "old shop");
+    EXPECT_FALSE(find<QWidget>("cbMatchWord")->isEnabled());
+    find<QPlainTextEdit>("edReplaceText")->setPlainText("new shop");
+    click("btnStepByStepReplace");
+    EXPECT_EQ(steps(), "<p>new shop</p>");
+    find<QPlainTextEdit>("reReplacingAfter")->selectAll();
+    find<QPlainTextEdit>("reReplacingAfter")->insertPlainText("<p>my shop</p>");
+    click("btnReplace");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return steps().contains("times"); }));
+    click("btnIgnore");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !steps().contains("times"); }));
+    click("btnReplaceAll");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !m_panel.running(); }));
+    EXPECT_EQ(page(0), "<p>my shop</p>\n<p>old\u00a0times of the old shop</p>\n");
+    EXPECT_EQ(page(2), "<p>new shop</p>\n<p>old\u00a0times of the new shop</p>\n");
+    EXPECT_EQ(m_changed.size(), 3);
+}
+
+TEST_F(ReplacePanel, StopsWhenTold)
+{
+    find<QPlainTextEdit>("edFindText")->setPlainText("(");
+    click("btnStepByStepReplace");
+    EXPECT_FALSE(m_panel.running());
+    find<QPlainTextEdit>("edFindText")->setPlainText("old");
+    find<QPlainTextEdit>("edReplaceText")->setPlainText("");
+    m_panel.show();
+    click("btnStepByStepReplace");
+    EXPECT_EQ(steps(), "<p> shop</p>");
+    click("btnCancelReplace");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !m_panel.running(); }));
+    EXPECT_TRUE(m_changed.isEmpty());
+    EXPECT_TRUE(page(0).startsWith("<p>old"));
+}
+
+} // namespace

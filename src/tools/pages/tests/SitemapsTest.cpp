@@ -1,0 +1,199 @@
+#include "Coreforms/Plugform.h"
+#include "WebServer.h"
+#include "platform/Files.h"
+#include "plugin.h"
+#include "print.h"
+#include "zqSitemaps/uSitemapGeneration.h"
+#include "zqSitemaps/uSitemapsFrame.h"
+#include <QAbstractItemView>
+#include <QComboBox>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QTabWidget>
+#include <QTemporaryDir>
+#include <QTest>
+#include <QVBoxLayout>
+#include <gmock/gmock.h>
+
+using namespace zqSitemaps;
+
+namespace {
+
+class Sitemaps : public testing::Test
+{
+protected:
+    Sitemaps()
+    {
+        static int site = 0;
+        m_site = ++site;
+        m_settings.folder = m_folder.path();
+        m_settings.inROR = true;
+    }
+    void generate(const QString &siteUrl)
+    {
+        m_data.SaveSettings(m_site, m_settings);
+        GenerateSitemaps(m_data, m_site, siteUrl);
+    }
+    QByteArray file(const char *name) const { return platform::readFile(m_folder.filePath(name)).replace("\r\n", "\n"); }
+    QStringList written() const
+    {
+        QStringList names;
+        for (const TSitemap &sitemap : m_data.Sitemaps(m_site))
+            names += sitemap.fileName + ' ' + QString::number(sitemap.counter);
+        return names;
+    }
+
+    QTemporaryDir m_folder;
+    TSitemapDat m_data;
+    TSettings m_settings;
+    int m_site;
+};
+
+TEST_F(Sitemaps, HoldThePagesByTheirDepth)
+{
+    m_data.ReplacePages(m_site, {{"http://a.test/b/c.html?x=1&copy=2"}, {"http://a.test/"}, {"http://a.test/left out", false}, {"http://a.test/\u00fc b"}});
+    std::vector<TPage> pages = m_data.Pages(m_site, true);
+    ASSERT_EQ(pages.size(), 3);
+    pages[0].modifiedMode = Fixed;
+    pages[0].modified = QDateTime({2014, 5, 1}, {13, 5, 9});
+    pages[0].priority = 9;
+    pages[0].title = "$URL$ <b>\x01'";
+    pages[0].description = "Home & more";
+    pages[1].frequencyMode = pages[1].modifiedMode = pages[1].priorityMode = Left;
+    m_data.SaveParameters(pages);
+    m_data.SaveResponses(pages);
+    generate("http://a.test/");
+
+    EXPECT_EQ(written(), (QStringList{"sitemap.xml 3", "urllist.txt 3", "ror.xml 3", "sitemap.html 3"}));
+    const QByteArray xml = file("sitemap.xml");
+    EXPECT_EQ(xml.mid(xml.indexOf("<url>")), "<url>\n  <loc>http://a.test/</loc>\n  <lastmod>" + Time_ISO_8601(pages[0].modified)
+                                                 + "</lastmod>\n  <changefreq>weekly</changefreq>\n  <priority>1.0</priority>\n</url>\n"
+                                                   "<url>\n  <loc>http://a.test/%C3%BC%20b</loc>\n  <changefreq>weekly</changefreq>\n"
+                                                   "  <priority>0.5</priority>\n</url>\n"
+                                                   "<url>\n  <loc>http://a.test/b/c.html?x=1&amp;copy=2</loc>\n</url>\n</urlset>");
+    EXPECT_EQ(file("urllist.txt"), "http://a.test/\nhttp://a.test/%C3%BC%20b\nhttp://a.test/b/c.html?x=1&copy=2\n");
+    EXPECT_THAT(file("ror.xml").toStdString(), testing::HasSubstr("  <description>Home &amp; more</description>\n<item>\n  <link>http://a.test/</link>\n"
+                                                                  "  <title>$URL$ &lt;b&gt;&apos;</title>\n"));
+    const QByteArray html = file("sitemap.html");
+    EXPECT_EQ(html.mid(html.indexOf("<h2")), "<h2 class=\"level1\">/</h2>\n<ul>\n<li><a href=\"http://a.test/\">$URL$ &lt;b&gt;&apos;</a></li>\n"
+                                             "<li><a href=\"http://a.test/%C3%BC%20b\">http://a.test/%C3%BC%20b</a></li>\n</ul>\n"
+                                             "<h2 class=\"level2\">/b/</h2>\n<ul>\n<li><a href=\"http://a.test/b/c.html?x=1&amp;copy=2\">"
+                                             "http://a.test/b/c.html?x=1&amp;copy=2</a></li>\n</ul>\n</body>\n</html>");
+}
+
+TEST_F(Sitemaps, AreSplitWhereSearchEnginesTakeNoMore)
+{
+    m_settings = {.inXML = 2, .inTXT = 1, .inHTML = false, .folder = m_folder.path()};
+    QList<TPageItem> pages;
+    const auto add = [&](int count, const QString &rest = {}) {
+        while (pages.size() < count)
+            pages.append({"http://a.test/" + QString::number(100000 + pages.size()) + rest});
+        m_data.ReplacePages(m_site, pages);
+        generate("http://a.test");
+    };
+    add(6000, QString(1800, 'x'));
+    EXPECT_EQ(written(), (QStringList{"sitemap1.xml.gz 5481", "sitemap2.xml.gz 519", "sitemap_index.xml.gz 2", "urllist1.txt 5755", "urllist2.txt 245"}));
+    EXPECT_EQ(m_data.Settings(m_site)->balloonMode, 3);
+    for (const TSitemap &sitemap : m_data.Sitemaps(m_site))
+        EXPECT_LE(m_data.Content(sitemap.id).size(), 10485760) << sitemap.fileName;
+    EXPECT_THAT(m_data.Content(m_data.Sitemaps(m_site)[2].id).toStdString(), testing::HasSubstr("<loc>http://a.test/sitemap2.xml.gz</loc>"));
+
+    pages.clear();
+    add(50000);
+    EXPECT_EQ(written(), (QStringList{"sitemap1.xml.gz 50000", "sitemap_index.xml.gz 1", "urllist1.txt 50000"}));
+}
+
+TEST_F(Sitemaps, KeepParametersOfPagesThatStay)
+{
+    m_data.ReplacePages(m_site, {{"http://a.test/"}, {"http://a.test/old"}, {"http://a.test/b"}});
+    std::vector<TPage> pages = m_data.Pages(m_site, false);
+    pages[1].priority = 0;
+    m_data.SaveParameters(pages);
+    m_data.ReplacePages(m_site, {{"http://a.test/B"}, {"http://a.test/b"}, {"http://a.test/", false}, {"http://a.test/b"}});
+    pages = m_data.Pages(m_site, false);
+    ASSERT_EQ(pages.size(), 2);
+    EXPECT_EQ(pages[0].url, "http://a.test/B");
+    EXPECT_EQ(pages[0].priority, 4);
+    EXPECT_EQ(pages[1].priority, 0);
+    EXPECT_EQ(m_data.PageItems(m_site).size(), 3);
+}
+
+TEST(SitemapDates, TellTheirZone)
+{
+    const struct { int offset; const char *expected; } cases[] = {
+        {0, "2014-05-01T13:05:09-00:00"}, {19800, "2014-05-01T13:05:09+05:30"}, {-18000, "2014-05-01T13:05:09-05:00"}};
+    for (const auto &c : cases)
+        EXPECT_EQ(Time_ISO_8601(QDateTime({2014, 5, 1}, {13, 5, 9}, Qt::OffsetFromUTC, c.offset)), c.expected);
+}
+
+// The tab as its user has it.
+class SitemapTab : public Sitemaps
+{
+protected:
+    SitemapTab()
+    {
+        m_server.set("/", {.lines = {"Content-Type: text/html", "Last-Modified: Thu, 01 May 2014 10:00:00 GMT"},
+                           .body = "<title>Home</title><meta name=description content=First><a href=/other>x</a>"});
+        m_server.set("/new", {.lines = {"Content-Type: text/html"}, .body = "<title>New</title>"});
+        m_data.ReplacePages(m_site, {{m_server.url("/")}, {m_server.url("/gone")}, {m_server.url("/new")}});
+        std::vector<TPage> pages = m_data.Pages(m_site, false);
+        pages[1].title = "Was here";
+        m_data.SaveResponses(pages);
+        m_data.SaveSettings(m_site, m_settings);
+        (new QVBoxLayout(&m_window))->addWidget(m_frame);
+        m_frame->SetProject(m_site, "Test", m_server.url());
+        m_window.show();
+    }
+    template<class Widget>
+    Widget *find(const char *name) const
+    {
+        return m_window.findChild<Widget *>(name);
+    }
+
+    WebServer m_server;
+    Coreforms::TPluginForm m_window{std::make_shared<TestPlugin>("Editor"), {}};
+    TFrameSitemaps *m_frame = new TFrameSitemaps(m_window);
+};
+
+TEST_F(SitemapTab, SavesWhatWasChosenForSeveralPages)
+{
+    find<QPushButton>("btnSelectAll")->click();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !find<QRadioButton>("rbtnPriorityOn")->isChecked(); }));
+    QTest::qWait(300);
+    find<QRadioButton>("rbtnPriorityOn")->click();
+    find<QComboBox>("cbPriority")->setCurrentText("0.8");
+    find<QPushButton>("btnSave")->click();
+    for (const TPage &page : m_data.Pages(m_site, false)) {
+        EXPECT_EQ(page.priority, 7) << page.url;
+        EXPECT_EQ(page.modifiedMode, FromServer);
+        EXPECT_EQ(page.frequencyMode, Written);
+    }
+}
+
+TEST_F(SitemapTab, GeneratesFromWhatTheSiteTells)
+{
+    find<QPushButton>("btnGenerate")->click();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !m_frame->Generating(); }, 10000));
+    EXPECT_EQ(find<QTabWidget>("pgcSitemap")->currentIndex(), 1);
+    EXPECT_EQ(written().size(), 4);
+    const std::vector<TPage> pages = m_data.Pages(m_site, true);
+    EXPECT_EQ(pages[0].title + pages[0].description, "HomeFirst");
+    EXPECT_EQ(pages[0].modified.toUTC(), QDateTime({2014, 5, 1}, {10, 0}, Qt::UTC));
+    EXPECT_EQ(pages[1].title, "Was here");
+    EXPECT_LT(std::abs(pages[2].modified.secsTo(QDateTime::currentDateTime())), 30);
+    for (const WebRequest &request : m_server.requests())
+        EXPECT_NE(request.path, "/other");
+}
+
+TEST_F(SitemapTab, ClosesItsWindowWhenTheStoppedGenerationHasEnded)
+{
+    m_server.set("/new", {.delay = std::chrono::seconds(20)});
+    find<QPushButton>("btnGenerate")->click();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !m_server.requests().isEmpty(); }));
+    m_frame->CloseWhenDone();
+    EXPECT_TRUE(m_frame->Generating());
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !m_window.isVisible(); }));
+    EXPECT_TRUE(written().isEmpty());
+}
+
+} // namespace

@@ -1,0 +1,37 @@
+#include "zqSitemaps/QuickUpload.h"
+#include "core/Coreinst.h"
+#include "platform/Text.h"
+#include "zqVaxoUtils/uStorage.h"
+#include <QMessageBox>
+
+namespace zqSitemaps {
+
+static Ref<core::IPluginHelper> uploader()
+{
+    const auto plugins = core::PluginManager();
+    return plugins ? plugins->ByName("uploader") : nullptr;
+}
+
+bool CanUpload()
+{
+    return uploader() != nullptr;
+}
+
+void QuickUpload(int project, const QString &folder, QWidget *parent)
+{
+    if (QMessageBox::question(parent, tr("Confirmation"), tr("Are you sure you want to upload the changed files via FTP?")) != QMessageBox::Yes)
+        return;
+    const auto plugin = uploader();
+    const auto site = core::SiteManager()->ById(project);
+    const auto windows = core::PluginFormManager();
+    if (!plugin || !site || !windows)
+        return;
+    if (const auto lock = core::SiteManager()->Locks()->Capture(site, plugin, core::IPluginForm::iid)) {
+        zqVaxoUtils::TZQStorage().WriteVariant(project, "Uploader", "ScanDir", folder);
+        windows->OpenForm(plugin, lock);
+    } else if (const auto window = windows->FindByProjectAndPlugin(project, plugin)) {
+        windows->ActivateForm(window->GetForm()->GetWindow());
+    }
+}
+
+} // namespace zqSitemaps

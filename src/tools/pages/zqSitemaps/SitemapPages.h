@@ -1,0 +1,52 @@
+#pragma once
+// The tab "Setup and generate": the project's pages, what the sitemaps tell of them, and a preview.
+#include "zqSitemaps/PageParameters.h"
+#include "zqSitemaps/uSitemapsFrame.h"
+#include <QTimer>
+
+class QLabel;
+class QStackedWidget;
+
+namespace zqStSkinTree {
+class TTree;
+}
+namespace zqie {
+class BrowserView;
+}
+
+namespace zqSitemaps {
+
+class TSitemapPages : public QWidget
+{
+public:
+    TSitemapPages(TSitemapDat &data, const QString &plugin);
+
+    void Load(const TProject &project);
+    bool HasPages() const { return !m_pages.empty(); }
+    void Save();   // the parameters, into the pages for which they were edited
+    void Settle(); // the same, but asks first when these are several
+
+    std::function<void()> OnLoaded;
+
+private:
+    void reload();
+    void display();
+    void preview(const QString &address);
+    void manageList();
+    std::vector<size_t> selected() const;
+
+    TSitemapDat &m_data;
+    const QString m_plugin;
+    TProject m_project;
+    std::vector<TPage> m_pages;
+    std::vector<size_t> m_edited; // pages that the parameters belong to
+    zqStSkinTree::TTree *m_list;
+    TPageParameters *m_parameters;
+    QStackedWidget *m_preview;
+    QLabel *m_hint;
+    zqie::BrowserView *m_browser = nullptr; // made for the first page: it takes a moment
+    QPushButton *m_selectAll, *m_deselectAll;
+    QTimer m_timer;
+};
+
+} // namespace zqSitemaps

@@ -1,0 +1,63 @@
+#include "zqSitemaps/uSitemapScan.h"
+#include "Crawlcfg/uConfObjIntf.h"
+#include "Crawlcommon/ScannerConsts.h"
+#include "Crawlvstore/uVStorage.h"
+#include "scanner/uScanner.h"
+#include "zqBase/BaseThread.h"
+
+using namespace std::chrono_literals;
+
+namespace zqSitemaps {
+
+namespace {
+
+struct EndHandler : scanner::TBaseScannerHandler
+{
+    platform::Event ended{platform::Event::Manual};
+    void OnControlJobAfterRun(IScanner &, zqBase::TBaseThread &) override { ended.set(); }
+};
+
+void takeOver(TPage &page, const Crawlopsintf::TPage &found)
+{
+    if (found.CheckState != Crawlopsintf::csChecked || found.RespCode < 200 || found.RespCode > 299)
+        return;
+    if (page.modifiedMode == FromServer)
+        page.modified = found.LastModified.isValid() ? found.LastModified.toLocalTime() : QDateTime::currentDateTime();
+    page.title = found.Title;
+    page.description = Crawlcommon::CommaTextValue(found.Meta, u"Description");
+}
+
+} // namespace
+
+void ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr jobGroup, zqBase::TBaseThread &thread)
+{
+    const auto scanner = scanner::CreateScanner(Crawlcfg::ConfigManager()->GetRoot());
+    const auto store = Crawlvstore::CreateVPageStorage(scanner);
+    const auto end = std::make_shared<EndHandler>();
+    scanner->RegisterHandler("End", end);
+    for (const char *handler : {"End", "SwitchOnStopNotPageHandler"})
+        scanner->SwitchHandler(handler, true);
+    const std::pair<const char *, QVariant> options[] = {
+        {"Storage", toVariant(store)}, {"InitialURL", siteUrl}, {"ScanAnch", false}, {"ScanCheckExt", false},
+        {"WebPagesExt", ".js,.css"}, {"StopNeed", true}, {"ScanChildren", false},
+    };
+    for (const auto &[name, value] : options)
+        scanner->GetOptions()->SetValue(name, value);
+    scanner->SetJobID(jobGroup);
+    for (const TPage &page : pages)
+        scanner->AddStartResource(page.url);
+
+    const auto release = qScopeGuard([&] { scanner->ReleaseStorage(); });
+    scanner->Start();
+    while (!platform::waitFor(end->ended, 100ms, platform::Serve::Calls)) {
+        if (thread.GetStopped())
+            scanner->Stop();
+    }
+    const QList<int> ids = scanner->GetStartPages(); // one for each address, in their order
+    for (size_t i = 0; i < pages.size(); ++i) {
+        if (const auto found = store->Page(ids.value(qsizetype(i))))
+            takeOver(pages[i], *found);
+    }
+}
+
+} // namespace zqSitemaps

@@ -1,0 +1,14 @@
+#pragma once
+#include "zqSitemaps/uSitemapsDatamodule.h"
+
+namespace zqBase {
+class TBaseThread;
+}
+
+namespace zqSitemaps {
+
+// Asks the site for its pages: dates (where the server's are wanted), titles and descriptions. What it doesn't give stays. The
+// jobs run in that group of the shared queue; when the thread is stopped, so are they.
+void ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr jobGroup, zqBase::TBaseThread &thread);
+
+} // namespace zqSitemaps

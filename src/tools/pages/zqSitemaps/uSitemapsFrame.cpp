@@ -1,0 +1,278 @@
+#include "zqSitemaps/uSitemapsFrame.h"
+#include "Coreforms/DSAMsg.h"
+#include "Coreforms/Plugform.h"
+#include "platform/Text.h"
+#include "platform/Urls.h"
+#include "zqBase/BaseThread.h"
+#include "zqDialogUtils/uSplashFactory.h"
+#include "zqSitemaps/SitemapFiles.h"
+#include "zqSitemaps/SitemapPages.h"
+#include "zqSitemaps/uSitemapGeneration.h"
+#include "zqSitemaps/uSitemapScan.h"
+#include "zqSitemaps/uSitemapSettings.h"
+#include "zqStSkinCtrls/Blocks.h"
+#include "zqUtils/uPropertyStorage.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include <QDir>
+#include <QHideEvent>
+#include <QRegularExpression>
+#include <QStandardPaths>
+#include <QStatusBar>
+
+using namespace zqStSkinCtrls;
+
+namespace zqSitemaps {
+
+constexpr char PlacementKey[] = "headediter";
+static const QStringList Placed{"pgcSitemap.currentIndex", "splitter"};
+
+static QString usualFolder(QString name)
+{
+    name.remove(QRegularExpression("^https?://|/$")).replace(u'\\', u'/').replace(QRegularExpression(R"([?*:<>|"])"), "_");
+    return QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation) + "/My Sorvane Projects/Sitemaps/" + name + u'/';
+}
+
+class TFrameSitemaps::Content : public QWidget
+{
+public:
+    explicit Content(Coreforms::TPluginForm &window);
+    ~Content() override { zqUtils::saveControls(this, PlacementKey, Placed); }
+
+    void Load(const TProject &project);
+    void Settle() { m_pages->Settle(); }
+    void Leave(); // the project
+    bool Generating() const { return m_generating; }
+    void CloseWhenDone();
+
+private:
+    struct Outcome // of a generation; it is told when the job has gone, also one that never ran
+    {
+        bool done = false;
+        QString error{};
+    };
+    void log(const QString &text, int kind) const { zqVaxoUtils::MessageToMeX(m_plugin, m_project.id, text, kind); }
+    void tellFolder(const QString &text) { m_status->showMessage(text.arg(m_settings.folder)); }
+    void showFiles(bool there);
+    void options();
+    void generate();
+    void stop();
+    void generated(const Outcome &outcome);
+    static bool run(TSitemapDat &data, const TProject &project, const QString &plugin, qintptr jobGroup, zqBase::TBaseThread &thread);
+
+    Coreforms::TPluginForm &m_window;
+    const QString m_plugin;
+    const std::shared_ptr<TSitemapDat> m_data = std::make_shared<TSitemapDat>(); // also the job's
+    TProject m_project;
+    TSettings m_settings;
+    TSitemapPages *m_pages;
+    TSitemapFiles *m_files;
+    QPushButton *m_generate;
+    QTabWidget *m_tabs;
+    QStatusBar *m_status;
+    quint32 m_splash = 0;
+    bool m_generating = false, m_closing = false;
+};
+
+TFrameSitemaps::Content::Content(Coreforms::TPluginForm &window)
+    : m_window(window), m_plugin(window.GetPluginHelper()->Info().name), m_pages(new TSitemapPages(*m_data, m_plugin)),
+      m_files(new TSitemapFiles(*m_data, &window)), m_generate(named("btnGenerate", mainButton(tr("Generate"), [this] { generate(); }))),
+      m_status(new QStatusBar)
+{
+    auto settings = named("btnExploreOptions", button(tr("Options..."), [this] { options(); }));
+    auto commands = new QGridLayout; // the main button stays in the middle
+    commands->addWidget(m_generate, 0, 1);
+    commands->addWidget(settings, 0, 2, Qt::AlignRight);
+    commands->setColumnStretch(0, 1);
+    commands->setColumnStretch(2, 1);
+    commands->setContentsMargins(16, 8, 16, 8);
+    auto bar = panel(commands, "dialog buttons");
+    m_tabs = named("pgcSitemap", secondTabs({
+        {tr("Setup and generate"), column({grow(m_pages)})},
+        {tr("View sitemaps"), column({grow(m_files)})},
+    }));
+    m_status->setSizeGripEnabled(false);
+    setLayout(column({space(6), grow(m_tabs), bar, m_status}, 0));
+
+    m_pages->OnLoaded = [this] { m_generate->setEnabled(m_pages->HasPages()); };
+    m_files->OnEmpty = [this] { showFiles(false); };
+    connect(m_tabs, &QTabWidget::currentChanged, this, [this, bar](int tab) {
+        bar->setVisible(tab == 0);
+        m_pages->Settle();
+        if (tab == 1)
+            m_files->TellSplit();
+    });
+    zqUtils::restoreControls(this, PlacementKey, Placed);
+}
+
+void TFrameSitemaps::Content::Load(const TProject &project)
+{
+    m_project = project;
+    if (const auto settings = m_data->Settings(project.id)) {
+        m_settings = *settings;
+    } else {
+        m_settings = {.folder = usualFolder(project.name)};
+        m_data->SaveSettings(project.id, m_settings);
+    }
+    m_pages->Load(project);
+    m_files->Load(project);
+    showFiles(m_files->HasFiles());
+    if (m_files->HasFiles() && !QDir(m_settings.folder).exists())
+        log(tr("Unable to locate specified folder %1, where sitemaps should be kept. Please go to the Sitemaps settings (the \"Options\" button) and "
+               "ensure that the path entered in the \"Save sitemaps to:\" field is correct.").arg(m_settings.folder.toHtmlEscaped()), core::LogError);
+}
+
+void TFrameSitemaps::Content::Leave()
+{
+    m_pages->Settle();
+    if (m_generating)
+        stop();
+}
+
+void TFrameSitemaps::Content::showFiles(bool there)
+{
+    m_tabs->setTabEnabled(1, there);
+    if (!there)
+        m_tabs->setCurrentIndex(0);
+    tellFolder(there ? QStringLiteral("%1") : tr("Generated sitemaps will be saved to %1."));
+}
+
+void TFrameSitemaps::Content::options()
+{
+    m_settings = m_data->Settings(m_project.id).value_or(m_settings);
+    if (!EditSitemapSettings(m_settings))
+        return;
+    m_data->SaveSettings(m_project.id, m_settings);
+    m_files->Load(m_project);
+    tellFolder(m_files->HasFiles() ? tr("Sitemaps successfully generated and saved to %1") : tr("Generated sitemaps will be saved to %1."));
+}
+
+void TFrameSitemaps::Content::generate()
+{
+    m_pages->Save();
+    if (!QDir().mkpath(m_settings.folder)) {
+        log(tr("The path where sitemaps should be saved is invalid.<br>Please go to \"Setup and generate\" tab, press the \"Options...\" button, and in "
+               "the Sitemaps settings window ensure that the path in the \"Save sitemaps to:\" field is correct."), core::LogError);
+        return;
+    }
+    m_generating = true;
+    m_tabs->setEnabled(false);
+    m_splash = zqDialogUtils::ShowSplashDef(tr("Generating sitemaps.\r\nPlease wait..."), tr("Cancel"), [this](quint32) { stop(); }, &m_window);
+    const std::shared_ptr<Outcome> outcome(new Outcome, [content = QPointer(this)](Outcome *ended) {
+        platform::postMain([content, outcome = std::shared_ptr<Outcome>(ended)] {
+            if (content)
+                content->generated(*outcome);
+        });
+    });
+    const qintptr group = platform::handleOf(this);
+    core::runJob(group, [data = m_data, project = m_project, plugin = m_plugin, group, outcome](zqBase::TBaseThread &thread) {
+        try {
+            outcome->done = run(*data, project, plugin, -group, thread); // the crawl's jobs are a group of their own
+        } catch (...) {
+            outcome->error = platform::currentExceptionText();
+        }
+    });
+}
+
+// False: stopped before the first file.
+bool TFrameSitemaps::Content::run(TSitemapDat &data, const TProject &project, const QString &plugin, qintptr jobGroup,
+    zqBase::TBaseThread &thread)
+{
+    const TSettings settings = data.Settings(project.id).value_or(TSettings());
+    std::vector<TPage> pages;
+    if (settings.inXML || settings.inROR || settings.inHTML)
+        pages = data.Pages(project.id, true);
+    if (!settings.inHTML)
+        std::erase_if(pages, [](const TPage &page) { return page.modifiedMode != FromServer; });
+    if (!pages.empty()) {
+        if (constexpr char hint[] = "SitemapLongProcessNeeded"; Coreforms::DSAIdentsGetState(hint)) {
+            Coreforms::DSAIdentsSetState(hint, false);
+            zqVaxoUtils::MessageToMeX(plugin, project.id, tr("Since you have selected options that force Sorvane connect to the Site (\"Use server's "
+                "response\" in the page parameters, ROR Sitemap, and/or HTML sitemap), sitemap generation may take more time."), core::LogInformation);
+        }
+        ReadPages(pages, project.url, jobGroup, thread);
+        data.SaveResponses(pages);
+    }
+    if (thread.GetStopped())
+        return false;
+    GenerateSitemaps(data, project.id, project.url);
+    return true;
+}
+
+void TFrameSitemaps::Content::stop()
+{
+    zqVaxoUtils::GetJobManager()->Cancel(platform::handleOf(this));
+}
+
+void TFrameSitemaps::Content::generated(const Outcome &outcome)
+{
+    zqDialogUtils::HideSplash(m_splash);
+    m_generating = false;
+    m_tabs->setEnabled(true);
+    m_files->Load(m_project);
+    showFiles(m_files->HasFiles());
+    if (!outcome.error.isEmpty())
+        log(tr("The sitemaps could not be generated: %1").arg(outcome.error.toHtmlEscaped()), core::LogError);
+    if (outcome.done) {
+        tellFolder(tr("Sitemaps successfully generated and saved to %1"));
+        m_tabs->setCurrentIndex(1);
+    }
+    if (m_closing)
+        m_window.close();
+}
+
+void TFrameSitemaps::Content::CloseWhenDone()
+{
+    m_closing = true;
+    stop();
+}
+
+TFrameSitemaps::TFrameSitemaps(Coreforms::TPluginForm &window) : m_window(window)
+{
+    setLayout(column({}));
+}
+
+void TFrameSitemaps::SetProject(int id, const QString &name, const QString &url)
+{
+    if (m_loaded)
+        m_content->Leave();
+    m_project = {id, name, platform::canonicalUrl(url)};
+    m_loaded = false;
+    if (isVisible())
+        load();
+}
+
+void TFrameSitemaps::load()
+{
+    if (!m_content) {
+        m_content = new Content(m_window);
+        layout()->addWidget(m_content);
+    }
+    if (!std::exchange(m_loaded, true))
+        m_content->Load(m_project);
+}
+
+void TFrameSitemaps::showEvent(QShowEvent *)
+{
+    load();
+}
+
+void TFrameSitemaps::hideEvent(QHideEvent *event)
+{
+    if (m_loaded && !event->spontaneous())
+        m_content->Settle();
+}
+
+bool TFrameSitemaps::Generating() const
+{
+    return m_content && m_content->Generating();
+}
+
+void TFrameSitemaps::CloseWhenDone()
+{
+    if (Generating())
+        m_content->CloseWhenDone();
+    else
+        m_window.close();
+}
+
+} // namespace zqSitemaps
