@@ -16,8 +16,9 @@ using JXHtmlLib::TjxWideTagNode;
 
 const std::array<QString, MetaTagCount> &MetaTagNames()
 {
-    static const std::array<QString, MetaTagCount> names{"title", "description", "keywords", "robots", "author", "email", "copyright",
-        "content-type", "revisit-after", "pragma", "distribution", "rating", "language", "refresh", "generator", "expires"};
+    static const std::array<QString, MetaTagCount> names{"title", "description", "keywords", "robots", "author", "email",
+        "copyright", "content-type", "revisit-after", "pragma", "distribution", "rating", "language", "refresh", "generator",
+        "expires"};
     return names;
 }
 
@@ -236,7 +237,8 @@ bool ApplyTagChange(QString &text, const TagChange &change, bool keepLocked)
     return true;
 }
 
-std::vector<MetaFailure> SaveMeta(const QStringList &fileNames, const std::vector<TagChange> &changes, const SaveMetaOptions &options)
+std::vector<MetaFailure> SaveMeta(
+    const QStringList &fileNames, const std::vector<TagChange> &changes, const SaveMetaOptions &options)
 {
     std::mutex mutex; // asks and tells one at a time
     std::vector<std::vector<MetaFailure>> failures(size_t(fileNames.size()));

@@ -25,7 +25,8 @@ struct Declaration
 
 static Declaration declaration(const QString &page)
 {
-    static const QRegularExpression tag("<!--.*?-->|<meta\\b(?![^>]*\\bname\\s*=)[^>]*?\\bcharset\\s*=\\s*[\"']?\\s*([^\\s\"'/>;]+)",
+    static const QRegularExpression tag("<!--.*?-->"
+        "|<meta\\b(?![^>]*\\bname\\s*=)[^>]*?\\bcharset\\s*=\\s*[\"']?\\s*([^\\s\"'/>;]+)",
         QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
     for (auto found = tag.globalMatch(page); found.hasNext();) {
         const auto match = found.next();
@@ -33,7 +34,8 @@ static Declaration declaration(const QString &page)
             continue;
         const quint16 codePage = GetCodePage(match.capturedView(1));
         // What can be read byte by byte isn't UTF-16, whatever it says.
-        return {match.captured(1), match.capturedStart(1), ValidateCodePage(codePage) ? isUtf16(codePage) ? Utf8 : codePage : quint16(0)};
+        return {match.captured(1), match.capturedStart(1),
+            ValidateCodePage(codePage) ? isUtf16(codePage) ? Utf8 : codePage : quint16(0)};
     }
     return {};
 }
@@ -50,7 +52,8 @@ PageCharset::PageCharset(const QByteArray &page)
         m_mark = page.first(3);
     else if (isEven && (page.startsWith("\xFF\xFE") || page.startsWith("\xFE\xFF")))
         m_mark = page.first(2);
-    if (m_mark.size() == 2 || (isEven && (page.startsWith(QByteArrayView("<\0", 2)) || page.startsWith(QByteArrayView("\0<", 2)))))
+    if (m_mark.size() == 2
+        || (isEven && (page.startsWith(QByteArrayView("<\0", 2)) || page.startsWith(QByteArrayView("\0<", 2)))))
         m_codePage = page[0] == '\xFF' || page[0] == '<' ? Utf16 : Utf16BigEndian;
 
     const Declaration declared = declaration(isUtf16(m_codePage) ? toText(page) : QString::fromLatin1(page));
