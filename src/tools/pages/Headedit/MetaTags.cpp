@@ -2,7 +2,7 @@
 #include "Headedit/PageTags.h"
 #include "platform/Exception.h"
 #include "platform/Text.h"
-#include "zqVaxoUtils/uzqTools.h"
+#include "zqUTF/EncodingUtils.h"
 #include <QCache>
 #include <QDateTime>
 #include <QFileInfo>
@@ -157,7 +157,7 @@ PageMeta AnalysePageMeta(const QString &text)
             continue;
         const size_t index = size_t(found - MetaTagNames().begin());
         if (meta.values[index].isEmpty())
-            meta.values[index] = tag.value;
+            meta.values[index] = zqUTF::DecodeAmpersand(QString(tag.value).replace("&apos;", "&#39;"));
         meta.locked[index] = InLockedRegion(tag.from, regions, tag.to - tag.from);
     }
     return meta;

@@ -15,7 +15,7 @@ const std::array<QString, MetaTagCount> &MetaTagNames(); // "revisit-after"
 
 struct PageMeta
 {
-    std::array<QString, MetaTagCount> values; // as they stand in the page
+    std::array<QString, MetaTagCount> values; // with characters in place of references
     std::array<bool, MetaTagCount> locked{};  // lies in a locked template region
 };
 PageMeta AnalysePageMeta(const QString &text);

@@ -62,6 +62,9 @@ PageCharset::PageCharset(const QByteArray &page)
         return;
     m_isGuessed = !declared.name.isEmpty() && !m_declared;
     m_codePage = m_declared ? m_declared : page.isValidUtf8() ? Utf8 : Windows1252;
+    // Nobody knows how a server announces a page that tells nothing itself, so new characters have to do without a character set.
+    if (declared.name.isEmpty() && std::ranges::none_of(page, [](char c) { return quint8(c) >= 0x80; }))
+        m_codePage = Ascii;
     // Who wrote such bytes meant Windows-1252, and browsers read them so.
     const auto isBeyond = [this](char c) { return quint8(c) >= 0x80 && (m_codePage == Ascii || quint8(c) < 0xA0); };
     if ((m_codePage == Ascii || m_codePage == Latin1) && std::ranges::any_of(page, isBeyond))

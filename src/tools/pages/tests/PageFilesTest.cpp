@@ -80,7 +80,8 @@ TEST_F(PageFiles, HoldNewCharactersAsTheirSetAllows)
         {"there", "<meta charset=windows-1251>X", "Ж", "<meta charset=windows-1251>\xC6"},
         {"lacking", "<meta charset=windows-1251>X", "é中😀Ж?", "<meta charset=windows-1251>&#233;&#20013;&#128512;\xC6?"},
         {"Latin-1 has no euro", "<meta charset=iso-8859-1>X\xE9", "€é", "<meta charset=iso-8859-1>&#8364;\xE9\xE9"},
-        {"plain page", "X", "Ж", "\xD0\x96"},
+        {"a page that declares nothing", "X", "Ж", "&#1046;"},
+        {"the same in UTF-8", "\xC3\xA9X", "Ж", "\xC3\xA9\xD0\x96"},
         {"an unknown set becomes the right one", "<meta http-equiv=content-type content='text/html; charset=klingon'>\xC3\xA9X",
             "Ж", "<meta http-equiv=content-type content='text/html; charset=utf-8'>\xC3\xA9\xD0\x96"},
     };
@@ -160,11 +161,11 @@ TEST(PageAnalysis, KnowsLockedRegions)
 
 TEST(MetaTags, AreReadAsThePageMeansThem)
 {
-    const PageMeta meta = AnalysePageMeta("<title>A &amp; B</title><!-- <meta name=author content=no> -->"
+    const PageMeta meta = AnalysePageMeta("<title>A &amp; B&apos;s &#1046;</title><!-- <meta name=author content=no> -->"
         "<META NAME='Keywords' CONTENT=a,b><meta content=\"x > y\" name=\"description\"><meta name=description content=second>"
         "<meta name=description-short content=s><meta http-equiv=Refresh content='5;url=next.htm'><meta charset=utf-8>");
     EXPECT_EQ(meta.values[ContentType], "text/html; charset=utf-8");
-    EXPECT_EQ(meta.values[Title], "A &amp; B");
+    EXPECT_EQ(meta.values[Title], "A & B's Ж");
     EXPECT_EQ(meta.values[Description], "x > y");
     EXPECT_EQ(meta.values[Keywords], "a,b");
     EXPECT_EQ(meta.values[Refresh], "5;url=next.htm");
@@ -225,7 +226,7 @@ TEST_F(PageFiles, GetTheirMetaTagsSaved)
         {.keepLocked = true, .correctCharset = [&](const QString &) { return ++asked, false; }});
     ASSERT_EQ(failures.size(), 1u);
     EXPECT_EQ(failures[0].fileName + failures[0].tag, m_file + "Description");
-    EXPECT_EQ(saved(), QByteArray(Template).replace("Old", "Ё中"));
+    EXPECT_EQ(saved(), QByteArray(Template).replace("Old", "&#1025;&#20013;"));
     EXPECT_EQ(platform::readFile(other), "<meta charset=windows-1251><title>\xA8&#20013;</title>");
     EXPECT_EQ(platform::readFile(unknown), "<meta charset=klingon><title>k</title>");
     EXPECT_EQ(asked, 1);
