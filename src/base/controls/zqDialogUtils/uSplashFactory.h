@@ -39,7 +39,7 @@ public:
     Splash &operator=(const Splash &) = delete;
 
     void setText(const QString &text) { SetMessageSplash(m_id, text); }
-    void setProgress(int percent) // costs nothing as long as it is the same
+    void setProgress(int percent) // may be told for each of many pages
     {
         if (m_percent.exchange(percent) != percent)
             SetProgressSplash(m_id, percent);

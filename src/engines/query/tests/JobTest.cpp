@@ -15,7 +15,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-enum Engine { Plain = -90003, Paged = -90002, Refusing = -90001, Unreachable = -90004, Rendered = -90005, Unknown = -90006 };
+enum Engine { Plain = -90003, Paged = -90002, Refusing = -90001, SameServer = -90007, Unreachable = -90004, Rendered = -90005, Unknown = -90006 };
 
 // Three engines that live for one test, each with results that name phrase and page.
 class Engines
@@ -23,24 +23,25 @@ class Engines
 public:
     Engines()
     {
-        m_server.serve("/plain", [this](const WebRequest &request) { return answer(Plain, request); });
-        m_server.serve("/paged", [this](const WebRequest &request) { return answer(Paged, request); });
-        m_server.serve("/refusing", [this](const WebRequest &request) {
+        m_plain.serve("/plain", [this](const WebRequest &request) { return answer(Plain, request); });
+        m_paged.serve("/paged", [this](const WebRequest &request) { return answer(Paged, request); });
+        m_refusing.serve("/refusing", [this](const WebRequest &request) {
             if (m_answersLeft-- > 0)
                 return answer(Refusing, request);
             return WebAnswer{.body = "<h1>Are you a robot?</h1>"};
         });
-        m_server.set("/rendered", {.lines = {"Content-Type: text/html"},
+        m_plain.set("/rendered", {.lines = {"Content-Type: text/html"},
                                    .body = "<p id=a></p><script>setTimeout(() => a.innerHTML = '<a href=\"http://a.test/\">A</a>', 100)</script>"});
         platform::Database knowledge = platform::openDatabase("SEKB");
         const QString common = "size = 2\nresult n = <a href=\"(?<url>[^\"]+)\">(?<title>.*?)</a>\nresult a = <b id=\"(?<url>[^\"]+)\">(?<title>.*?)</b>\n"
                                "nothing = No results\nrefused = Are you a robot\npause = 0\n";
         const std::pair<int, QString> rules[] = {
-            {Plain, "url = " + m_server.url("/plain?q={phrase}&p={page}&near={location}") + "\nlocated = near {location}"},
-            {Paged, "url = " + m_server.url("/paged?q={phrase}&p=1") + "\ntarget = [?&]to=([^&]+)\nnext = <i title=\"(?<url>[^\"]+)\""},
-            {Refusing, "url = " + m_server.url("/refusing?q={phrase}&p={page}")},
+            {Plain, "url = " + m_plain.url("/plain?q={phrase}&p={page}&near={location}") + "\nlocated = near {location}"},
+            {Paged, "url = " + m_paged.url("/paged?q={phrase}&p=1") + "\ntarget = [?&]to=([^&]+)\nnext = <i title=\"(?<url>[^\"]+)\""},
+            {Refusing, "url = " + m_refusing.url("/refusing?q={phrase}&p={page}")},
+            {SameServer, "url = " + m_refusing.url("/refusing?q={phrase}&p={page}&edition=2")},
             {Unreachable, "url = http://127.0.0.1:1/?q={phrase}"},
-            {Rendered, "url = " + m_server.url("/rendered?q={phrase}") + "\nrender = <a href"}};
+            {Rendered, "url = " + m_plain.url("/rendered?q={phrase}") + "\nrender = <a href"}};
         for (const auto &[engine, rule] : rules) {
             execute(knowledge, "UPDATE OR INSERT INTO SE_QUERY VALUES (:SE, -1659, -1, :RULES)", {{"SE", engine}, {"RULES", QString(common + rule)}});
             execute(knowledge, "UPDATE OR INSERT INTO SE (ID) VALUES (:SE)", {{"SE", engine}});
@@ -49,12 +50,8 @@ public:
     }
 
     void refuseAfter(int answers) { m_answersLeft = answers; }
-    int requests(const QByteArray &path = "/") const
-    {
-        const auto all = m_server.requests();
-        return int(std::ranges::count_if(all, [&](const WebRequest &request) { return request.path.startsWith(path); }));
-    }
-    void forgetRequests() { m_server.forgetRequests(); }
+    int refusingRequests() const { return int(m_refusing.requests().size()); }
+    int requests() const { return int(m_plain.requests().size() + m_paged.requests().size()) + refusingRequests(); }
     int mostAtOnce() const { return m_mostAtOnce; } // for any of them
 
     std::function<std::optional<WebAnswer>(const QString &phrase, int page)> special;
@@ -83,7 +80,7 @@ private:
 
     const std::shared_ptr<JXSEJob::PageCache> m_cache = JXSEJob::PageCache::open(); // stays open between the runs of a test
     std::atomic<int> m_running[4]{}, m_mostAtOnce = 0, m_answersLeft = 1'000'000;
-    WebServer m_server;
+    WebServer m_plain, m_paged, m_refusing;
 };
 
 TSEWorkStartData phrases(int count, const QList<int> &engines = {Plain, Paged, Refusing})
@@ -178,7 +175,7 @@ TEST(Job, DeliversEveryPageOnceAndInOrder)
     EXPECT_EQ(progress.StepsDone, 361);
     EXPECT_EQ(progress.SeNames.value(progress.Details[0].SeIndex), "Engine -90003");
     EXPECT_EQ(tool.arrived, 361);
-    EXPECT_EQ(engines.requests("/refusing"), 62) << "asked again after it had refused";
+    EXPECT_EQ(engines.refusingRequests(), 62) << "asked again after it had refused";
     EXPECT_EQ(engines.mostAtOnce(), 1);
 
     // The rescan goes on with the page that was refused.
@@ -200,6 +197,17 @@ TEST(Job, DeliversEveryPageOnceAndInOrder)
     EXPECT_EQ(engines.requests(), 451);
     EXPECT_EQ(progress.BytesInternet, 0);
     EXPECT_GT(progress.BytesCache, 0);
+}
+
+TEST(Job, LeavesAServerThatRefusesAlone)
+{
+    Engines engines;
+    engines.refuseAfter(4);
+    Tool tool;
+    tool.run(phrases(3, {Refusing, SameServer}));
+    EXPECT_EQ(tool.arrived, 4);
+    EXPECT_EQ(engines.requests(), 5) << "asked for another country's edition after it had refused";
+    EXPECT_EQ(engines.mostAtOnce(), 1);
 }
 
 TEST(Job, GoesOnAfterStopsAndPauses)
