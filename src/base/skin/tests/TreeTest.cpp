@@ -250,6 +250,14 @@ TEST_F(Tree, CellsAreEditedInTheirPlace)
     tree.commit(box);
     EXPECT_EQ(edited, QVariantList({0, "new", 1, "folder"}));
     EXPECT_EQ(row->value(0), "new");
+
+    tree.disconnect();
+    QObject::connect(&tree, &TTree::OnNodeEdited, [&] {
+        tree.Clear();
+        tree.add({"made anew"});
+    });
+    tree.model()->setData(tree.Items().index(row, 0), "newer");
+    EXPECT_EQ(countRows(tree), 1);
 }
 
 TEST_F(Tree, ACutCellTellsItsWholeText)

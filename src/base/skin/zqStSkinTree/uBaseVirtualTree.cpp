@@ -306,8 +306,10 @@ bool TBaseVirtualTree::setData(const QModelIndex &index, const QVariant &value, 
     } else if (role == Qt::EditRole) {
         if (index.column() < row.m_values.size())
             row.setValue(index.column(), value);
+        const QPersistentModelIndex place = index; // the tool may make its rows anew
         Q_EMIT Edited(&row, index.column(), value);
-        row.update();
+        if (place.isValid())
+            node(place)->update();
     }
     return role == Qt::CheckStateRole || role == Qt::EditRole;
 }

@@ -52,6 +52,7 @@ public:
 
     std::shared_ptr<jxRenderer::TreportTree> Tree(const QString &refId); // also for the transformations
     bool IsRatio() const { return m_isRatio; }
+    void Forget() { m_index.clear(); } // before the data's document goes, for renderers that someone still holds
 
 private:
     struct Entry

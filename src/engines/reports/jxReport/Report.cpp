@@ -60,21 +60,26 @@ public:
     void Export() override;
     void Mail(const Letter &letter) override { MailReport(self<IjxReport>(), letter); }
 
-    // New data is transformed anew.
     void LoadFromStream(QIODevice &stream) override
     {
-        m_processor.reset();
+        forgetTables();
         persist()->LoadFromStream(stream);
     }
     void LoadFromFile(const QString &fileName) override
     {
-        m_processor.reset();
+        forgetTables();
         persist()->LoadFromFile(fileName);
     }
     void SaveToStream(QIODevice &stream) override { persist()->SaveToStream(stream); }
     void SaveToFile(const QString &fileName) override { persist()->SaveToFile(fileName); }
 
 private:
+    void forgetTables() // new data is transformed anew
+    {
+        if (m_processor)
+            m_processor->Forget();
+        m_processor.reset();
+    }
     Ref<IjxPersistObject> persist() const { return query<IjxPersistObject>(m_data); }
     QString param(const char *name) const { return m_data->Params()->GetValue(name).toString(); }
     void setDefault(const char *name, const QString &value) // where the tool gave none
@@ -90,7 +95,7 @@ private:
 
     const Ref<IjxData> m_data;
     Ref<IreportTransformStorage> m_storage;
-    Ref<IreportDataProcessor> m_processor;
+    std::shared_ptr<TreportDataProcessor> m_processor;
 };
 
 Ref<IreportDataProcessor> TjxReport::GetProcessor()

@@ -78,11 +78,11 @@ private:
     void renderCaptions(TexcelSheet &sheet, const Ref<IreportTree> &tree, const Table &table);
     void renderRow(TexcelSheet &sheet, TXmlNode row, const Table &table);
     void renderCell(TexcelSheet &sheet, TXmlNode cell, const QString &classes);
+    void renderGroup(TexcelSheet &sheet, TXmlNode cell, const QString &classes);
     void renderItem(TexcelSheet &sheet, TXmlNode item, const QString &classes);
     void renderChart(TexcelSheet &sheet, TXmlNode definition, const QString &renderId);
     QByteArray bar(TXmlNode item) const;
     QString itemText(TXmlNode item) const;
-    QString groupText(TXmlNode group) const; // of all texts in it
 
     QHash<QString, QByteArray> m_pictures; // of one rendering, by what they are made from
 };
@@ -124,7 +124,7 @@ void TrendererExcel::renderHead(TexcelSheet &sheet)
         sheet.newLine();
     }
     const auto labelled = [&](const QString &label, const QString &value) {
-        sheet.writeLine(label.isEmpty() ? value : Translate(label) + ' ' + value, "headertext");
+        sheet.writeLine(Translate(label) + ' ' + value, "headertext");
     };
     sheet.writeLine(Translate(text("report::fullname")), "headertitle");
     if (const QString description = text("report::description"); !description.isEmpty()) {
@@ -181,7 +181,7 @@ TrendererExcel::Table TrendererExcel::layOut(const Ref<IreportTree> &tree) const
             if (const auto log = core::LogManager())
                 log->Add({.source = tr("Export to Excel"),
                           .text = tr("The \"%1\" report has not been fully exported to .xls. This report has too many columns and, thus, some "
-                                     "columns may not fit the page size.").arg(Translate(text("report::fullname"))),
+                                     "columns may not fit the page size.").arg(Translate(text("report::fullname")).toHtmlEscaped()),
                           .kind = core::LogWarning});
             break;
         }
@@ -226,12 +226,11 @@ void TrendererExcel::renderCaptions(TexcelSheet &sheet, const Ref<IreportTree> &
 
 void TrendererExcel::renderRow(TexcelSheet &sheet, TXmlNode row, const Table &table)
 {
-    const TXmlNode firstCell = row.FirstElement("object");
     std::vector<TXmlNode> cells(table.columns.size());
-    for (TXmlNode cell = firstCell; cell; cell = cell.GetNext()) {
+    for (const TXmlNode cell : row.Elements("object")) {
         const QString id = cell.GetAttrValue("ref_id");
         const auto column = std::find_if(table.columns.begin(), table.columns.end(), [&](auto &one) { return one.id == id; });
-        if (column != table.columns.end() && cell.IsElement("object"))
+        if (column != table.columns.end())
             cells[size_t(column - table.columns.begin())] = cell;
     }
     const int level = std::max(1, cells[0].GetAttrValue("level").toInt());
@@ -255,8 +254,8 @@ void TrendererExcel::renderCell(TexcelSheet &sheet, TXmlNode cell, const QString
             items.push_back(item);
         grouped = grouped || isNamed(item, "group");
     }
-    if (grouped) // has one cell for all
-        sheet.writeCell(groupText(cell), {classes, {}, items[0].GetAttrValue("align")});
+    if (grouped)
+        renderGroup(sheet, cell, classes);
     else if (items.empty())
         sheet.writeCell(cell.GetAttrValue("value"), {classes, {}, cell.GetAttrValue("align")});
     else
@@ -264,17 +263,27 @@ void TrendererExcel::renderCell(TexcelSheet &sheet, TXmlNode cell, const QString
             renderItem(sheet, item, classes);
 }
 
-QString TrendererExcel::groupText(TXmlNode group) const
+// All texts of a cell with groups stand in one.
+void TrendererExcel::renderGroup(TexcelSheet &sheet, TXmlNode cell, const QString &classes)
 {
     QStringList texts;
-    for (const TXmlNode item : group.Elements()) {
-        if (isNamed(item, "group"))
-            texts << groupText(item);
-        else if (isNamed(item, "text") || isNamed(item, "link"))
-            texts << itemText(item);
-    }
-    texts.removeAll(QString());
-    return texts.join(' ');
+    QString link, align;
+    const std::function<void(TXmlNode)> collect = [&](TXmlNode group) {
+        for (const TXmlNode item : group.Elements()) {
+            if (isNamed(item, "group"))
+                collect(item);
+            if (!isNamed(item, "text") && !isNamed(item, "link"))
+                continue;
+            if (const QString text = itemText(item); !text.isEmpty())
+                texts << text;
+            link = link.isEmpty() ? item.GetAttrValue("href") : link;
+            align = align.isEmpty() ? item.GetAttrValue("align") : align;
+        }
+    };
+    collect(cell);
+    TRange written = sheet.writeCell(texts.join(' '), {link.isEmpty() ? classes : classes + " a", {}, align});
+    if (!link.isEmpty())
+        written.setLink(link);
 }
 
 QString TrendererExcel::itemText(TXmlNode item) const
@@ -285,12 +294,17 @@ QString TrendererExcel::itemText(TXmlNode item) const
 
 void TrendererExcel::renderItem(TexcelSheet &sheet, TXmlNode item, const QString &classes)
 {
-    const QString name = item.GetName().toUpper();
-    const QString link = item.GetAttrValue("href");
+    const QString name = item.GetName().toUpper(), link = item.GetAttrValue("href");
     const TexcelSheet::Look look{item.GetAttrValue("class") + ' ' + classes + (link.isEmpty() ? "" : " a"), item.GetAttrValue("style"),
                                  item.GetAttrValue("align")};
     if (name == "BAR") {
-        sheet.writePicture(bar(item));
+        QString key = "bar";
+        for (const char *attribute : {"value", "maxvalue", "controlwidth", "color", "hatch"})
+            key += '\n' + item.GetAttrValue(attribute);
+        QByteArray &picture = m_pictures[key];
+        if (picture.isEmpty())
+            picture = bar(item);
+        sheet.writePicture(picture);
     } else if (name == "CHECKBOX") {
         sheet.writeCell({}, look);
     } else if (name == "IMAGE") {

@@ -84,13 +84,16 @@ TEST(Excel, WritesValuesWhereTheyBelong)
 
 TEST(Excel, IndentsLevelsAndPutsItemsBesideEachOther)
 {
-    writeDefinitions({{"r", R"xml(<transform><table ref_id="report_images"><row name="dot" image="IMAGE"/></table><rows ref_id="t">
+    writeDefinitions({{"r", R"xml(<transform><rows ref_id="t">
             <row><object ref_id="a" level="1" value="Group"/><object ref_id="b" value="x"/></row>
-            <row><object ref_id="a" level="2" value="Member"/><object ref_id="b"><text value="1"/><image src="dot" archive="report_images"/>
+            <row><object ref_id="a" level="2" value="Member"/><object ref_id="b"><text value="1"/><image src="%viewer%/dot.png"/><image/>
                 <bar value="3" maxvalue="4"/></object></row>
         </rows></transform><render><excel ref_id="one"><data render:from="t" header="No"/></excel></render>)xml"}, {"html/report.css", sheet}});
     const auto report = newReport("r");
     report->GetData()->Params()->SetValue("html_css", "report.css");
+    QImage dot(16, 16, QImage::Format_RGB32);
+    dot.fill(Qt::red);
+    dot.save(platform::programFolder() + "/Templates/dot.png");
     const ReadSheet read = workbook(report, "one").at(0);
     const int top = rowBelow(read, "Group") - 1;
     EXPECT_TRUE(read.cells.value({top, 0}).bold);
@@ -98,7 +101,9 @@ TEST(Excel, IndentsLevelsAndPutsItemsBesideEachOther)
     EXPECT_EQ(read.value(1, top + 1), "Member");
     EXPECT_FALSE(read.cells.value({top + 1, 1}).bold);
     EXPECT_EQ(read.value(2, top + 1), 1.0);
-    EXPECT_EQ(read.pictures, 1) << "the bar; the image can't be read";
+    EXPECT_EQ(read.pictures, 2);
+    EXPECT_EQ(read.widths.value(3), 16);
+    EXPECT_EQ(read.widths.value(5), 60);
 }
 
 TEST(Excel, CutsTablesThatAreTooWide)

@@ -75,7 +75,9 @@ TEST(Report, TransformsNewDataAnew)
     file->SaveToFile(fileName);
     report->GetData()->Table("d")->AddRow()->SetValue("a", 2);
     EXPECT_EQ(listed(processor(report)->GetTable("t")), "a=1") << "made once";
+    const auto former = processor(report);
     file->LoadFromFile(fileName);
+    EXPECT_EQ(listed(former->GetTable("d")), "a=1") << "a renderer that is still held";
     report->GetData()->Table("d")->AddRow()->SetValue("a", 3);
     EXPECT_EQ(listed(processor(report)->GetTable("t")), "a=1|a=3");
 }

@@ -5,6 +5,7 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QColorDialog>
+#include <QShortcut>
 
 namespace Headedit {
 
@@ -12,16 +13,14 @@ using namespace zqStSkinCtrls;
 
 ContentEditor::ContentEditor(Downloads *downloads)
     : m_source(named("SynEdit1", new SourceEdit)), m_preview(named("Viewer", new PagePreview(m_source, downloads))),
-      m_place(panel(column({}))), m_keywords(named("dbgrOptimizationContent", new KeywordTable({}, KeywordTable::WithPlaces))),
+      m_place(makePreviewPlace()), m_counts(named("dbgrOptimizationContent", new KeywordTable({}, KeywordTable::WithPlaces))),
       m_words(named("lbWordsInBody", new QLabel)), m_repeats(repeatsWarning("lbcWarnings"))
 {
-    m_place->layout()->setContentsMargins({});
     m_save = named("btnSaveContent", mainButton(tr("Save"), [this] { Q_EMIT save(); }));
     auto views = named("Panel70", split(Qt::Vertical, {m_place, m_source}));
     views->setSizes({1000, 1000});
-    m_source->setFrameShape(QFrame::NoFrame);
     auto words = column({row({m_words, tr("words in BODY"), stretch}), m_repeats, stretch}, 4);
-    auto counts = row({grow(m_keywords), space(8), words});
+    auto counts = row({grow(m_counts), space(8), words});
     auto sheet = group(tr("Content"), {makeToolBar(), grow(views), counts, row({stretch, m_save})});
     auto all = column({grow(sheet)});
     all->setContentsMargins({});
@@ -34,7 +33,16 @@ ContentEditor::ContentEditor(Downloads *downloads)
             m_preview->SyncSourceToPreview();
     });
     connect(m_source, &QPlainTextEdit::copyAvailable, this, &ContentEditor::updateEditable);
-    connect(m_preview, &PagePreview::refreshed, this, &ContentEditor::UpdateFormatButtons);
+    connect(m_preview, &PagePreview::refreshed, this, [this] {
+        UpdateFormatButtons();
+        countKeywords();
+    });
+    const auto key = [this](const QKeySequence &keys, Action action) {
+        connect(new QShortcut(keys, this, nullptr, nullptr, Qt::WidgetWithChildrenShortcut), &QShortcut::activated, this, std::move(action));
+    };
+    key(QKeySequence::Find, [this] { Q_EMIT find(); });
+    key(QKeySequence::FindNext, [this] { Q_EMIT findNext(false); });
+    key(QKeySequence::FindPrevious, [this] { Q_EMIT findNext(true); });
     connect(QApplication::clipboard(), &QClipboard::dataChanged, this, &ContentEditor::updateEditable);
 }
 
@@ -139,8 +147,16 @@ void ContentEditor::UpdateFormatButtons()
         button.value()->setChecked(IsFormatTagAt(page, button.key(), m_source->selectionStart(), m_source->selectionEnd()));
 }
 
-void ContentEditor::countKeywords(const QStringList &keywords)
+void ContentEditor::setKeywords(const QStringList &keywords)
 {
+    m_keywords = keywords;
+    countKeywords();
+}
+
+void ContentEditor::countKeywords()
+{
+    if (!isVisible())
+        return;
     JXHtmlLib::TjxWideHTMLParser parser;
     const QString page = m_source->text();
     parser.Parse(page);
@@ -148,7 +164,7 @@ void ContentEditor::countKeywords(const QStringList &keywords)
     const JXHtmlLib::TjxWideTagNode *body = parser.Root.Find(u"body");
     const QString text = body ? body->GetPCData() : QString();
     m_words->setText(QString::number(zqwtool::GetWordCnt(zqwtool::PrepareText(text))));
-    m_repeats->setVisible(m_keywords->count(keywords, text));
+    m_repeats->setVisible(m_counts->count(m_keywords, text));
 }
 
 } // namespace Headedit

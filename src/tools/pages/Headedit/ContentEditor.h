@@ -26,11 +26,12 @@ public:
     // None of the page can be changed, or what lies in the locked part of its template can't.
     void setProtected(bool readOnly, std::function<bool(int place)> locked);
     void setChanged(bool changed);
-    void countKeywords(const QStringList &keywords);
+    void setKeywords(const QStringList &keywords);
 
 Q_SIGNALS:
     void save();
     void find();
+    void findNext(bool backward);
 
 private:
     QLayout *makeToolBar();
@@ -38,16 +39,18 @@ private:
     void WrapTextColor();
     void UpdateFormatButtons();
     void updateEditable();
+    void countKeywords();
 
     SourceEdit *m_source;
     PagePreview *m_preview;
     QWidget *m_place;
-    KeywordTable *m_keywords;
+    KeywordTable *m_counts;
     QLabel *m_words;
     QWidget *m_repeats;
     QPushButton *m_save;
     QMap<QString, QToolButton *> m_tags; // "B", "I", "U"
     QToolButton *m_cut, *m_paste, *m_palette;
+    QStringList m_keywords;
     bool m_readOnly = true;
     std::function<bool(int)> m_locked;
 };

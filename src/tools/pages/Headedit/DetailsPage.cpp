@@ -1,4 +1,5 @@
 #include "Headedit/DetailsPage.h"
+#include "Headedit/PagePreview.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
 
@@ -52,8 +53,7 @@ DetailsPage::DetailsPage(Kind kind) : m_kind(kind), m_list(new TTree)
     if (kind == Images) {
         m_picture = named("ImagesWB", new zqHtmlPreview::HtmlView([](const QString &) {}));
     } else {
-        m_place = panel(column({}));
-        m_place->layout()->setContentsMargins({});
+        m_place = makePreviewPlace();
     }
     auto views = named(panels[kind], split(Qt::Vertical, {m_list, m_picture ? m_picture : m_place}));
     views->setSizes({1000, 1000});

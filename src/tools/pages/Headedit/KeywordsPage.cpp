@@ -1,11 +1,12 @@
 #include "Headedit/KeywordsPage.h"
+#include "Headedit/PagePreview.h"
 #include "zqStSkinCtrls/Blocks.h"
 
 namespace Headedit {
 
 using namespace zqStSkinCtrls;
 
-KeywordsPage::KeywordsPage() : m_meta(named("memKeywords", new QPlainTextEdit)), m_place(panel(column({})))
+KeywordsPage::KeywordsPage() : m_meta(named("memKeywords", new QPlainTextEdit)), m_place(makePreviewPlace())
 {
     const QString captions[] = {tr("Keyword 1 (required)"), tr("Keyword 2 (optional)"), tr("Keyword 3 (optional)")};
     auto line = row({});
@@ -20,7 +21,6 @@ KeywordsPage::KeywordsPage() : m_meta(named("memKeywords", new QPlainTextEdit)),
     m_meta->setFixedHeight(68);
     m_meta->setPlaceholderText(tr("Keywords of the page's own Meta tag; drag them into the fields above"));
     m_get = named("btnGetKeywords", button(tr("Get Meta Keywords from page"), [this] { Q_EMIT metaWanted(); }));
-    m_place->layout()->setContentsMargins({});
     auto all = column({group(tr("Page keywords"), {line, column({m_meta, row({stretch, m_get, stretch})})}), grow(group(tr("Preview"), {grow(m_place)}))});
     all->setContentsMargins({});
     setLayout(all);

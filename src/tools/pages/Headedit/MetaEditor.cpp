@@ -381,7 +381,8 @@ void MetaEditor::UpdateTemplateMarkers()
 // The controls show the part of the value that is edited there.
 void MetaEditor::showValue(MetaTag tag)
 {
-    const Field &field = m_fields[tag];
+    Field &field = m_fields[tag];
+    field.edited = false;
     QString value = field.mixed ? QString() : field.value, more;
     if (tag == ContentType) {
         value = value.contains("charset=") ? value.section("charset=", 1).trimmed() : QString();
@@ -423,7 +424,7 @@ void MetaEditor::updateControls()
 {
     for (const Field &field : m_fields) {
         const bool editable = !m_readOnly && !(m_keepLocked && field.locked == OnAllPages);
-        bool any = field.mixed || !field.value.isEmpty();
+        bool any = !field.edited && (field.mixed || !field.value.isEmpty());
         for (QWidget *control : field.controls) {
             setEditable(control, editable);
             any |= !textOf(control).isEmpty();
@@ -450,7 +451,7 @@ void MetaEditor::showCounts()
         const Count &count = m_counts[tag];
         const Field &field = m_fields[tag];
         const QString text = textOf(field.controls.front());
-        const bool differs = field.mixed;
+        const bool differs = field.mixed && !field.edited;
         count.words->setText(differs ? tr("n/a") : tr("%1 words").arg(zqwtool::GetWordCnt(zqwtool::PrepareText(text))));
         count.characters->setText(differs ? QString() : tr("%1 characters").arg(text.size()));
         count.warning->setVisible(count.table->count(m_keywords, text));
@@ -461,10 +462,8 @@ void MetaEditor::edited(MetaTag tag)
 {
     if (m_loading || m_readOnly)
         return;
-    Field &field = m_fields[tag];
-    field.mixed = false;
-    field.value.clear();
-    setHint(field.controls.front(), {});
+    m_fields[tag].edited = true;
+    setHint(m_fields[tag].controls.front(), {});
     if (tag == Refresh)
         completeRefresh();
 
@@ -533,8 +532,8 @@ void MetaEditor::remove(MetaTag tag)
 
 void MetaEditor::forgetChanges()
 {
-    m_changes.clear();
-    updateControls();
+    if (!m_changes.empty())
+        UpdateTemplateMarkers();
 }
 
 } // namespace Headedit

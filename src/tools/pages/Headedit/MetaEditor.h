@@ -35,7 +35,7 @@ public:
     void setKeywords(const QStringList &keywords);
 
     const std::vector<TagChange> &changes() const { return m_changes; }
-    void forgetChanges();
+    void forgetChanges(); // shows the pages' values again
 
 Q_SIGNALS:
     void save();
@@ -52,7 +52,7 @@ private:
         QAbstractButton *remove = nullptr;
         QString value; // of the first page
         Lock locked = Nowhere;
-        bool mixed = false;
+        bool mixed = false, edited = false;
     };
     struct Count // beside the title, the keywords and the description
     {

@@ -1,5 +1,6 @@
 #include "Headedit/PageLists.h"
 #include "Headedit/KeywordTable.h"
+#include "zqSitemaps/QuickUpload.h"
 #include "zqStSkins/Pictures.h"
 #include <QMenu>
 
@@ -47,7 +48,8 @@ PageLists::PageLists(TmtDat &data)
     auto lists = new QStackedWidget;
     lists->addWidget(m_lists[0]);
     lists->addWidget(m_lists[1]);
-    auto line = row({m_selectAll, m_selectOne, m_manage, stretch, m_delete});
+    m_upload = named("actQuickUpload", button(tr("Quick Upload"), [this] { Q_EMIT uploadWanted(); }, "uploader/upload"));
+    auto line = row({m_selectAll, m_selectOne, m_manage, stretch, m_delete, m_upload});
     line->setContentsMargins(10, 8, 10, 8);
     m_buttons = panel(line);
     m_sheet = group({}, {row({grow(m_side)}), grow(lists), m_buttons});
@@ -167,7 +169,10 @@ void PageLists::updateButtons()
     m_manage->setVisible(m_use == ForSetup);
     m_delete->setVisible(m_use == ForSetup && isCompetition());
     m_delete->setEnabled(current() >= 0);
-    m_buttons->setVisible(many || m_use == ForSetup);
+    const bool upload = m_use != ForSetup && !isCompetition() && zqSitemaps::CanUpload();
+    m_upload->setVisible(upload);
+    m_upload->setEnabled(!m_data.pages().empty());
+    m_buttons->setVisible(many || upload || m_use == ForSetup);
 }
 
 QString PageLists::status() const

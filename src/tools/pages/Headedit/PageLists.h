@@ -22,6 +22,7 @@ public:
     void setCompetition(bool competition);
     void setCompetitionAllowed(bool allowed) { m_side->button(1)->setEnabled(allowed); }
     void setFullPaths(bool full);
+    bool hasFullPaths() const { return m_fullPaths; }
 
     int current() const; // its index in the list that is shown, -1: none
     std::vector<int> selected() const;
@@ -32,6 +33,7 @@ Q_SIGNALS:
     void chosen(); // other pages than before, when that stays for a moment
     void competitionWanted(bool competition);
     void manageWanted();
+    void uploadWanted();
     void deleteWanted(); // the chosen competitor
     void fullPathsWanted(bool full);
 
@@ -46,7 +48,7 @@ private:
     zqStSkinCtrls::ViewSwitch *m_side;
     zqStSkinTree::TTree *m_lists[2]; // own pages, competitors
     QWidget *m_buttons;
-    QPushButton *m_selectAll, *m_selectOne, *m_manage, *m_delete;
+    QPushButton *m_selectAll, *m_selectOne, *m_manage, *m_delete, *m_upload;
     Use m_use = ForSetup;
     bool m_fullPaths = false;
     QTimer m_calm;

@@ -9,12 +9,22 @@
 #include <QPainter>
 #include <QRegularExpression>
 #include <QScrollBar>
+#include <QVBoxLayout>
 
 namespace Headedit {
 
 using zqHtmlPreview::HtmlPage;
 
 constexpr int LeastInterval = 200;
+
+QWidget *makePreviewPlace()
+{
+    auto place = new QWidget;
+    auto layout = new QVBoxLayout(place);
+    layout->setContentsMargins({});
+    place->setMinimumHeight(120);
+    return place;
+}
 
 PagePreview::PagePreview(SourceEdit *source, Downloads *downloads)
     : HtmlView([](const QString &) {}), m_source(source)
@@ -179,7 +189,7 @@ void PagePreview::SyncSourceToPreview()
 
 void PagePreview::SyncPreviewToSource()
 {
-    const auto [first, last] = std::minmax(selectedFrom(), selectedTo());
+    const auto [first, last] = std::minmax({selectedFrom(), selectedTo()});
     const int from = sourceOf(first), to = first == last ? from : sourceOf(last);
     if (from >= 0 && to >= from)
         m_source->select(from, to);

@@ -8,6 +8,8 @@ namespace Headedit {
 class Downloads;
 class SourceEdit;
 
+QWidget *makePreviewPlace(); // on a tab that shows the preview at times
+
 class PagePreview : public zqHtmlPreview::HtmlView
 {
     Q_OBJECT

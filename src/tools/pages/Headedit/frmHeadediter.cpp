@@ -3,13 +3,20 @@
 #include "Headedit/ContentEditor.h"
 #include "Headedit/DetailsPage.h"
 #include "Headedit/Downloads.h"
+#include "Headedit/FindDialog.h"
+#include "Headedit/FindReplace.h"
 #include "Headedit/KeywordsPage.h"
+#include "Headedit/ManageList.h"
 #include "Headedit/MetaEditor.h"
 #include "Headedit/PageLists.h"
+#include "Headedit/ShowFailedMeta.h"
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
 #include "zqBase/BaseThread.h"
 #include "zqDialogUtils/uSplashFactory.h"
+#include "zqRobots/uRobotsFrame.h"
+#include "zqSitemaps/QuickUpload.h"
+#include "zqSitemaps/uSitemapsFrame.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUTF/CodePages.h"
@@ -39,6 +46,7 @@ public:
     void StartUp() override;
     void SetProject(const Ref<core::ISiteGeneric> &project) override;
     bool CloseQuery() override;
+    void DeStartUp() override { m_robots->Finit(); }
 
 private:
     enum Tab { Setup, MetaTags, Headings, Alts, Links, Content, OptionalTags, FindReplace };
@@ -48,7 +56,9 @@ private:
     void openProject();
     void showTab();
     void setCompetition(bool competition);
+    void showRobots();
     void manageList();
+    QWidget *makeFindReplace();
 
     // The page in the source view: the current one of the list.
     const std::vector<PageRow> &rows() const { return m_lists->isCompetition() ? m_data.competitors() : m_data.pages(); }
@@ -66,6 +76,7 @@ private:
     void updateProtection();
     void changeDetail(const PageDetail &detail, const QString &text);
     bool isPageChanged() const;
+    bool mayLeave(); // the project
     bool leavePage(); // false: the user stays with it
     bool mayCorrectCharset();
     bool savePage();
@@ -89,6 +100,10 @@ private:
     MetaEditor *m_meta = nullptr;
     DetailsPage *m_details[3] = {};
     ContentEditor *m_content = nullptr;
+    zqSitemaps::TFrameSitemaps *m_sitemaps = nullptr;
+    zqRobots::TFrameRobots *m_robots = nullptr;
+    FindDialog *m_find = nullptr;
+    TFindReplacePanel *m_replace = nullptr;
     QLabel *m_status = nullptr;
     QWidget *m_gauge = nullptr;
     QToolButton *m_mode = nullptr;
@@ -105,15 +120,28 @@ void THeadediterForm::StartUp()
 {
     m_downloads = new Downloads(platform::handleOf(this));
     m_downloads->setParent(this);
-    m_top = named("pgcXEditorial", tabs({{tr("Web Pages"), makeWebPages()}}));
+    connect(m_downloads, &Downloads::finished, this, [this](const QString &address) {
+        if (m_waiting && address == m_file)
+            showChosen();
+    });
+    m_sitemaps = new zqSitemaps::TFrameSitemaps(*this);
+    m_robots = new zqRobots::TFrameRobots(this);
+    m_robots->PluginHelper = GetPluginHelper();
+    QWidget *status = makeStatusBar();
+    m_top = named("pgcXEditorial", tabs({{tr("Web Pages"), makeWebPages()}, {tr("Sitemaps"), m_sitemaps}, {tr("Robots.txt"), m_robots}}));
+    connect(m_top, &QTabWidget::currentChanged, this, [this, status](int tab) {
+        status->setVisible(tab == 0);
+        showRobots();
+    });
     const QString plugin = GetPluginHelper()->Info().name;
     auto teach = row({link(tr("Teach Me"), [plugin] { zqdlgs::ShowTeachMe("vid_" + plugin); }, "main/teach me")});
     teach->setContentsMargins(0, 0, 8, 8);
     m_top->setCornerWidget(panel(teach));
-    auto all = column({grow(m_top), makeStatusBar()}, 0);
+    auto all = column({grow(m_top), status}, 0);
     all->setContentsMargins({});
     setLayout(all);
-    new zqVaxoCtrls::TProjectsBox(*this);
+    connect(new zqVaxoCtrls::TProjectsBox(*this), &zqVaxoCtrls::TProjectsBox::OnChangingProject, this,
+        [this](int, bool &allow) { allow = !m_working && mayLeave(); });
     zqUtils::storePlacement(this, "Headediter\\UI", {"Panel70", "Panel72", "Panel88", "Panel107", "splMain"});
     openProject();
 }
@@ -144,6 +172,7 @@ QWidget *THeadediterForm::makeWebPages()
     add(tr("Links"), m_details[DetailsPage::Links]);
     add(tr("Content"), m_content);
     add(tr("Optional Meta tags"), m_meta->optionalTags());
+    add(tr("Find && Replace"), makeFindReplace());
 
     connect(m_tabs, &QTabBar::currentChanged, this, [this](int tab) {
         if (tab == m_tab)
@@ -172,8 +201,17 @@ QWidget *THeadediterForm::makeWebPages()
     });
     connect(m_keywords, &KeywordsPage::metaWanted, this,
         [this] { m_keywords->takeMeta(AnalysePageMeta(m_content->source()->text()).values[Keywords]); });
-    connect(m_meta, &MetaEditor::save, this, &THeadediterForm::saveMeta);
+    connect(m_meta, &MetaEditor::save, this, [this] {
+        if (saveMeta())
+            showMeta();
+    });
+    connect(m_lists, &PageLists::uploadWanted, this, [this] { zqSitemaps::QuickUpload(GetSiteGeneric()->GetId(), m_data.site().root, this); });
+    connect(m_lists, &PageLists::manageWanted, this, &THeadediterForm::manageList);
     connect(m_content, &ContentEditor::save, this, &THeadediterForm::savePage);
+    m_find = new FindDialog(m_content->source(), [this](int from, int length) { return m_dwMode && InLockedRegion(from, m_page.regions, length); });
+    connect(m_find, &FindDialog::found, m_content->preview(), &PagePreview::SyncSourceToPreview);
+    connect(m_content, &ContentEditor::find, this, [this] { m_find->find(!m_lists->isCompetition()); });
+    connect(m_content, &ContentEditor::findNext, this, [this](bool backward) { m_find->findNext(backward); });
     connect(m_content->source()->document(), &QTextDocument::modificationChanged, this, [this](bool changed) {
         m_content->setChanged(changed);
         for (DetailsPage *page : m_details)
@@ -195,6 +233,24 @@ QWidget *THeadediterForm::makeWebPages()
     views->setContentsMargins(8, 8, 8, 8);
     auto all = column({bar, grow(views)}, 0);
     return panel(all);
+}
+
+QWidget *THeadediterForm::makeFindReplace()
+{
+    m_replace = new TFindReplacePanel(platform::handleOf(this),
+        [this] { return ReplacePages{chosenFiles(), m_data.site().root, GetSiteGeneric()->GetId(), m_dwMode}; });
+    const auto use = [this](bool free) {
+        m_tabs->setEnabled(free);
+        m_lists->setEnabled(free);
+        m_gauge->setVisible(!free);
+    };
+    connect(m_replace, &TFindReplacePanel::started, this, [use] { use(false); });
+    connect(m_replace, &TFindReplacePanel::finished, this, [this, use](const QStringList &changed) {
+        use(true);
+        if (changed.contains(m_file))
+            loadPage(QString(m_file));
+    });
+    return m_replace;
 }
 
 QWidget *THeadediterForm::makeStatusBar()
@@ -252,9 +308,34 @@ void THeadediterForm::openProject()
     m_lists->setCompetition(false);
     m_lists->setFullPaths(core::Storage()->Section(GetPluginHelper()->Info().name)->Read("Show Full Path", false).toBool());
     m_lists->fill();
+    m_replace->clearReport();
+    m_robots->SiteId = project ? project->GetId() : 0;
+    m_robots->SiteUrl = project ? project->GetUrl() : QString();
+    m_robots->Initialized = m_robots->Modified = false;
+    m_sitemaps->SetProject(m_robots->SiteId, project ? project->GetDescription() : QString(), m_robots->SiteUrl);
+    showRobots();
     if (m_data.pages().empty() && m_data.competitors().empty())
         m_tabs->setCurrentIndex(Setup);
     showTab();
+}
+
+void THeadediterForm::showRobots()
+{
+    if (!m_robots->isVisible())
+        return;
+    if (m_robots->Initialized)
+        m_robots->RefreshShellTree();
+    else
+        m_robots->Init();
+}
+
+void THeadediterForm::manageList()
+{
+    if (!leavePage() || !ManageList(m_data, m_lists->isCompetition(), GetSiteGeneric()->GetUrl(), m_lists->hasFullPaths()))
+        return;
+    closePage();
+    m_lists->fill();
+    showChosen();
 }
 
 void THeadediterForm::showTab()
@@ -287,6 +368,8 @@ void THeadediterForm::setCompetition(bool competition)
 
 void THeadediterForm::pagesChosen()
 {
+    if (m_working) // then it is asked again
+        return;
     if (m_lists->selected() == m_chosen && m_lists->current() == m_current)
         return;
     if ((m_lists->current() != m_current && !leavePage()) || !leaveMeta())
@@ -309,6 +392,7 @@ void THeadediterForm::showChosen()
     if (m_tab == MetaTags || m_tab == OptionalTags)
         showMeta();
     showCounts();
+    m_replace->updateButtons();
     m_status->setText(m_lists->status());
 }
 
@@ -399,9 +483,8 @@ void THeadediterForm::showCounts()
     if (m_current >= 0)
         std::ranges::copy_if(rows()[size_t(m_current)].keywords, std::back_inserter(keywords), [](const QString &each) { return !each.trimmed().isEmpty(); });
     m_meta->setKeywords(keywords);
-    if (m_tab == Content) {
-        m_content->countKeywords(keywords);
-    } else if (m_tab >= Headings && m_tab <= Links) {
+    m_content->setKeywords(keywords);
+    if (m_tab >= Headings && m_tab <= Links) {
         JXHtmlLib::TjxWideHTMLParser parser;
         const QString text = m_content->source()->text();
         parser.Parse(text);
@@ -485,6 +568,7 @@ bool THeadediterForm::savePage()
         return false;
     }
     m_content->source()->document()->setModified(false);
+    analyse();
     return true;
 }
 
@@ -531,6 +615,7 @@ void THeadediterForm::wait(const QString &text, std::function<void(const Progres
     m_working = false;
     m_gauge->hide();
     m_top->setEnabled(true);
+    QMetaObject::invokeMethod(this, [this] { pagesChosen(); }, Qt::QueuedConnection);
     if (std::exchange(m_closeWanted, false))
         QMetaObject::invokeMethod(parentWidget(), &QWidget::close, Qt::QueuedConnection);
     if (error)
@@ -603,13 +688,22 @@ bool THeadediterForm::saveMeta()
     m_meta->forgetChanges();
     if (files.contains(m_file))
         loadPage(QString(m_file));
-    if (!failures.empty()) {
-        QStringList lines{tr("These tags lie in read-only areas of the pages' templates and were not changed:")};
-        for (const MetaFailure &failure : failures)
-            lines += failure.fileName.mid(m_data.site().root.size()) + ": " + failure.tag;
-        QMessageBox::warning(this, windowTitle(), lines.join('\n'));
-    }
+    if (!failures.empty())
+        ShowFailedChanges(this, failures, m_data.site().root);
     return true;
+}
+
+// The tags come last: nobody stays once they are saved or given up.
+bool THeadediterForm::mayLeave()
+{
+    if (m_replace->running()) {
+        QMessageBox::warning(this, windowTitle(), tr("%1 cannot be closed while Find & Replace is running").arg(GetPluginHelper()->Info().name));
+        return false;
+    }
+    if (m_robots->Dirty() && QMessageBox::question(this, windowTitle(),
+            tr("'Robots.txt' contents was changed. Do you wish to save your changes in a file?")) == QMessageBox::Yes)
+        m_robots->actSaveRobotsTxtExecute();
+    return leavePage() && leaveMeta();
 }
 
 bool THeadediterForm::CloseQuery()
@@ -618,10 +712,14 @@ bool THeadediterForm::CloseQuery()
         m_closeWanted = true;
         return false;
     }
-    if (leaveMeta() && leavePage())
-        return true;
-    KeepHostOpen();
-    return false;
+    if (m_sitemaps->Generating()) {
+        m_sitemaps->CloseWhenDone();
+        return false;
+    }
+    const bool closes = mayLeave();
+    if (!closes)
+        KeepHostOpen();
+    return closes;
 }
 
 } // namespace Headedit

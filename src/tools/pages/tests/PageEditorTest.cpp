@@ -1,17 +1,34 @@
+#include "Headedit/Downloads.h"
 #include "Headedit/FormatTags.h"
 #include "Headedit/MetaEditor.h"
+#include "Headedit/PagePreview.h"
 #include "Headedit/SourceEdit.h"
 #include "print.h"
 #include <QAbstractButton>
 #include <QComboBox>
 #include <QLineEdit>
+#include <QTest>
 #include <gmock/gmock.h>
 
 using namespace Headedit;
 
+namespace {
+
+// What is chosen in a page stands between brackets.
+struct Part
+{
+    explicit Part(const char *text) : page(text), from(int(page.indexOf('['))), to(int(page.indexOf(']')) - 1)
+    {
+        page.remove('[').remove(']');
+    }
+    QString page;
+    int from, to;
+};
+
+} // namespace
+
 TEST(FormatTags, AreSetAndTakenAway)
 {
-    // The part stands between brackets.
     const struct { const char *what, *page; bool wanted; const char *expected; } cases[] = {
         {"a plain word", "big [world] map", true, "big <B>[world]</B> map"},
         {"the word alone in its tag", "big <b>[world]</b> map", false, "big [world] map"},
@@ -22,11 +39,7 @@ TEST(FormatTags, AreSetAndTakenAway)
         {"it ends bold, and shall not be", "[big <B>world] map</B>", false, "[big world]<B> map</B>"},
     };
     for (const auto &c : cases) {
-        QString page = c.page;
-        const int from = int(page.indexOf('['));
-        page.remove('[');
-        const int to = int(page.indexOf(']'));
-        page.remove(']');
+        auto [page, from, to] = Part(c.page);
         EXPECT_EQ(IsFormatTagAt(page, "B", from, to), !c.wanted || QString(c.page).contains("<B>")) << c.what;
         const TextChange change = ToggleFormatTag(page, "B", from, to, c.wanted);
         page.replace(change.from, change.length, change.text);
@@ -49,6 +62,34 @@ TEST(SourceEdit, GivesBackWhatWasNotEdited)
     edit.undo();
     edit.undo();
     EXPECT_EQ(edit.source(), page);
+}
+
+TEST(Preview, TypesIntoTheSource)
+{
+    Downloads downloads(0);
+    SourceEdit source;
+    PagePreview preview(&source, &downloads);
+    preview.resize(600, 400);
+    preview.show();
+    const struct { const char *what, *page; QList<int> keys; const char *expected; } cases[] = {
+        {"a letter", "Big <b>round</b> [world] map", {Qt::Key_X}, "Big <b>round</b> x map"},
+        {"what a tag begins with", "Big [world] map", {Qt::Key_Less}, "Big &lt; map"},
+        {"a paragraph", "Big [world] map", {Qt::Key_Return}, "Big <p> map"},
+        {"Backspace after bold text", "<title>Big</title>Big <b>round</b>[] world", {Qt::Key_Right, Qt::Key_Left, Qt::Key_Backspace},
+            "<title>Big</title>Big <b>roun</b> world"},
+        {"Backspace after a reference", "Big &amp;[] round", {Qt::Key_Backspace}, "Big  round"},
+        {"Delete before bold text", "Big []<b>round</b> <!-- Big --> world", {Qt::Key_Delete}, "Big <b>ound</b> <!-- Big --> world"},
+    };
+    for (const auto &c : cases) {
+        const Part part(c.page);
+        source.setSource(part.page);
+        source.select(part.from, part.to);
+        preview.RefreshPreview();
+        EXPECT_EQ(preview.selectedText(), part.page.mid(part.from, part.to - part.from)) << c.what;
+        for (const int key : c.keys)
+            QTest::keyClick(&preview, Qt::Key(key));
+        EXPECT_EQ(source.text(), c.expected) << c.what;
+    }
 }
 
 namespace {

@@ -123,12 +123,16 @@ TEST_F(Robots, ImportWhatTheyUnderstandAndTellTheRest)
     const QString log = ImportRobotsTxt(m_data, "Disallow: /lost\r\nuser-agent: GOOGLEBOT # all of it\r\nUser-Agent : Bingbot\r\n"
                                                 "disallow:/not/on/disk/\nDisallow:\nCrawl-delay: 10\n"
                                                 "Sitemap: http://a.test/s.xml\n"
-                                                "sitemap: http://A.test/s.xml\nUser-agent: nobody\nAllow: /x");
+                                                "sitemap: http://A.test/s.xml\nUser-agent: nobody\nCrawl-delay: 5\nAllow: /x");
     EXPECT_EQ(log, "Syntax errors:\r\nLine 5: \"Crawl-delay: 10\"\r\n\r\n"
-                   "Unknown user-agent:\r\nLine 0: \" /lost\"\r\nLine 9: \" /x\"\r\n");
+                   "Unknown user-agent:\r\nLine 0: \" /lost\"\r\n");
     EXPECT_EQ(text(), "# All spiders\nUser-agent: *\nDisallow:\n\n"
                       "# Google\nUser-agent: Googlebot\nDisallow: /not/on/disk/\n\n"
-                      "# Bing\nUser-agent: Bingbot\nDisallow: /not/on/disk/\n\nSitemap: http://a.test/s.xml\n");
+                      "# Bing\nUser-agent: Bingbot\nDisallow: /not/on/disk/\n\n"
+                      "User-agent: nobody\nCrawl-delay: 5\nAllow: /x\n\nSitemap: http://a.test/s.xml\n");
+    TRoboDat again;
+    again.Select(m_site);
+    EXPECT_EQ(BuildRobotsTxt(again, again.Shown()).text.section("/disk/", -1), text().section("/disk/", -1));
 
     const QList<Rule> rules = m_data.Rules();
     EXPECT_EQ(ImportRobotsTxt(m_data, "<html>"), "Syntax errors:\r\nLine 0: \"<html>\"\r\n\r\n");
@@ -184,6 +188,8 @@ TEST_F(Robots, AreReadAlikeByAnotherParser)
         {"not named", "User-agent: *\nDisallow: /a\n\nUser-agent: Bingbot\nDisallow:", "Googlebot", "/a", false},
         {"first of a group", "User-agent: googlebot\nuser-agent: bingbot\ndisallow: /a", "Googlebot", "/a", false},
         {"second of a group", "User-agent: googlebot\nuser-agent: bingbot\ndisallow: /a", "Bingbot", "/a", false},
+        {"not in our list", "User-agent: *\nDisallow: /\n\nUser-agent: bingbot\nUser-agent: Own bot\nDisallow: /a", "Own bot", "/b", true},
+        {"not in our list, forbidden", "User-agent: Own bot\nDisallow: /a\n\nUser-agent: *\nDisallow:", "Own bot", "/a", false},
         {"outside the group", "User-agent: googlebot\nuser-agent: bingbot\ndisallow: /a", "Slurp", "/a", true},
         {"number sign in a name", "User-agent: *\nDisallow: /c%23/", "Bingbot", "/c%23/x", false},
         {"nothing cut at the number sign", "User-agent: *\nDisallow: /c%23/", "Bingbot", "/cx", true},

@@ -3,6 +3,7 @@
 #include "platform/Files.h"
 #include "plugin.h"
 #include "print.h"
+#include "zqSitemaps/mapExportUnit.h"
 #include "zqSitemaps/uSitemapGeneration.h"
 #include "zqSitemaps/uSitemapsFrame.h"
 #include <QAbstractItemView>
@@ -115,7 +116,11 @@ TEST_F(Sitemaps, KeepParametersOfPagesThatStay)
     EXPECT_EQ(pages[0].url, "http://a.test/B");
     EXPECT_EQ(pages[0].priority, 4);
     EXPECT_EQ(pages[1].priority, 0);
-    EXPECT_EQ(m_data.PageItems(m_site).size(), 3);
+    const QList<TPageItem> items = ReadPageList(GetExportData(m_site)); // what the page-list manager gets, and gives back
+    ASSERT_EQ(items.size(), 3);
+    EXPECT_EQ(items[0].url, "http://a.test/");
+    EXPECT_FALSE(items[0].checked);
+    EXPECT_TRUE(items[1].checked);
 }
 
 TEST(SitemapDates, TellTheirZone)

@@ -53,6 +53,7 @@ RobotsTxt BuildRobotsTxt(const TRoboDat &data, const QList<int> &spiders)
         robots.records.append({id, int(robots.text.size()), int(record.size())});
         robots.text += record;
     }
+    robots.text += data.params.others;
     if (data.params.includeSitemaps) {
         for (const QString &line : data.params.sitemaps.split(u'\n')) {
             if (!line.trimmed().isEmpty())
@@ -67,7 +68,7 @@ namespace {
 class Importer
 {
 public:
-    explicit Importer(const TRoboDat &data) : params(data.params), m_data(data) {}
+    explicit Importer(const TRoboDat &data) : params(data.params), m_data(data) { params.others.clear(); }
     void read(const QString &text);
     QString log() const;
 
@@ -80,10 +81,11 @@ private:
     void addAgent(const QString &agent);
     void addRule(int number, const QString &value, bool allow);
     void addSitemap(const QString &address);
+    void endOthers();
 
     const TRoboDat &m_data;
     QList<int> m_group;       // the spiders for which the next rules are
-    bool m_unknown = true;    // the list lacks an agent of the group
+    QStringList m_others;     // and those that the list lacks, which keep their lines as text
     bool m_groupOpen = false; // no rule yet: another agent joins
     bool m_named = false;     // some spider of the list
     QString m_syntaxErrors, m_unknownAgents;
@@ -95,6 +97,15 @@ void Importer::read(const QString &text)
     int number = 0;
     for (const QString &line : QString(text).remove(QChar::ByteOrderMark).split(lineEnd))
         readLine(number++, line.section(u'#', 0, 0).trimmed());
+    endOthers();
+}
+
+// An empty line ends a record.
+void Importer::endOthers()
+{
+    if (!m_others.isEmpty())
+        params.others += u'\n';
+    m_others.clear();
 }
 
 static QString entry(int number, const QString &text)
@@ -115,7 +126,10 @@ void Importer::readLine(int number, const QString &line)
     else if (field == u"sitemap")
         addSitemap(value.trimmed());
     else {
-        m_syntaxErrors += entry(number, line);
+        if (colon > 0 && !m_others.isEmpty())
+            params.others += line + u'\n';
+        if (colon < 1 || m_others.isEmpty() || !m_group.isEmpty())
+            m_syntaxErrors += entry(number, line);
         return;
     }
     understood = true;
@@ -125,13 +139,14 @@ void Importer::addAgent(const QString &agent)
 {
     if (!m_groupOpen) {
         m_group.clear();
-        m_unknown = false;
+        endOthers();
         m_groupOpen = true;
     }
     const auto spider = std::ranges::find_if(
         m_data.Spiders(), [&](const Spider &one) { return one.agent.compare(agent, Qt::CaseInsensitive) == 0; });
     if (spider == m_data.Spiders().end()) {
-        m_unknown = true;
+        m_others << agent;
+        params.others += QStringLiteral("User-agent: %1\n").arg(agent);
         return;
     }
     m_group << spider->id;
@@ -145,9 +160,11 @@ void Importer::addAgent(const QString &agent)
 void Importer::addRule(int number, const QString &value, bool allow)
 {
     m_groupOpen = false;
+    if (!m_others.isEmpty())
+        params.others += QLatin1StringView(allow ? "Allow: " : "Disallow: ") + value.trimmed() + u'\n';
     if (value.trimmed().isEmpty())
         return;
-    if (m_unknown)
+    if (m_group.isEmpty() && m_others.isEmpty())
         m_unknownAgents += entry(number, value);
     for (const int spider : m_group) {
         const Rule rule{spider, pathOf(value.trimmed()), allow};

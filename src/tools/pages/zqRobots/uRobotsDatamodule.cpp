@@ -78,7 +78,7 @@ void TRoboDat::Select(int site)
     m_site = site;
     params = {};
     Transaction transaction(m_database);
-    Query query(transaction, "SELECT ROOT, SHOWFILES, IMPORTURL, CRC32, SELECTED, SELPARAM, INCLUDESM, SITEMAPS FROM SITEPARAMS"
+    Query query(transaction, "SELECT ROOT, SHOWFILES, IMPORTURL, CRC32, SELECTED, SELPARAM, INCLUDESM, SITEMAPS, OTHERS FROM SITEPARAMS"
                              " WHERE SITE_ID = :SITE ORDER BY ID");
     if (!query.bind("SITE", site).next()) {
         params.root = homeFolder(site);
@@ -86,14 +86,15 @@ void TRoboDat::Select(int site)
             if (spider.suggested && spider.id > 0)
                 params.selected << spider.id;
         }
-        platform::execute(m_database, "INSERT INTO SITEPARAMS (ID, SITE_ID) VALUES (NEXT VALUE FOR GEN_SITEPARAMS_ID, :SITE)",
-                          {{"SITE", site}});
-        Save();
-        return;
+        return transaction.run([&] {
+            Query(transaction, "INSERT INTO SITEPARAMS (ID, SITE_ID) VALUES (NEXT VALUE FOR GEN_SITEPARAMS_ID, :SITE)")
+                .bind("SITE", site).execute();
+            save(transaction);
+        });
     }
     const auto text = [&](int column) { return query.isNull(column) ? QString() : QStringLiteral("") + query.text(column); };
     params = {.root = text(0), .showFiles = query.boolean(1), .importUrl = text(2), .crc32 = query.integer(3),
-              .selParam = text(5), .includeSitemaps = query.boolean(6), .sitemaps = text(7)};
+              .selParam = text(5), .includeSitemaps = query.boolean(6), .sitemaps = text(7), .others = text(8)};
     for (const QString &id : text(4).split(u'\n', Qt::SkipEmptyParts))
         params.selected << id.trimmed().toInt();
 }
@@ -104,11 +105,12 @@ void TRoboDat::save(Transaction &transaction)
     for (const int id : params.selected)
         selected += QString::number(id) + QStringLiteral("\r\n");
     Query query(transaction, "UPDATE SITEPARAMS SET ROOT = :ROOT, SHOWFILES = :FILES, IMPORTURL = :URL, CRC32 = :CRC,"
-                             " SELECTED = :SELECTED, SELPARAM = :SELPARAM, INCLUDESM = :INCLUDESM, SITEMAPS = :SITEMAPS"
-                             " WHERE SITE_ID = :SITE");
+                             " SELECTED = :SELECTED, SELPARAM = :SELPARAM, INCLUDESM = :INCLUDESM, SITEMAPS = :SITEMAPS,"
+                             " OTHERS = :OTHERS WHERE SITE_ID = :SITE");
     query.bind("ROOT", params.root).bind("FILES", params.showFiles).bind("URL", orNull(params.importUrl));
     query.bind("CRC", params.crc32).bind("SELECTED", selected).bind("SELPARAM", orNull(params.selParam));
-    query.bind("INCLUDESM", params.includeSitemaps).bind("SITEMAPS", orNull(params.sitemaps)).bind("SITE", m_site).execute();
+    query.bind("INCLUDESM", params.includeSitemaps).bind("SITEMAPS", orNull(params.sitemaps)).bind("OTHERS", params.others);
+    query.bind("SITE", m_site).execute();
 }
 
 void TRoboDat::Save()

@@ -31,6 +31,7 @@ struct SiteParams
     QString selParam{}; // the spider dialog's favourites
     bool includeSitemaps = false;
     QString sitemaps{}; // one address a line; null: never asked for
+    QString others{};   // imported records of spiders that aren't in the list, as text
 };
 
 class TRoboDat

@@ -58,6 +58,7 @@ TSitemapFiles::TSitemapFiles(TSitemapDat &data, QWidget *window)
     connect(m_tree, &TTree::OnNodeDblClick, this, &TSitemapFiles::open);
 
     m_memo->setReadOnly(true);
+    m_memo->setFont(QFont({"Noto Sans Mono", "DejaVu Sans Mono"}));
     m_memo->setLineWrapMode(QPlainTextEdit::NoWrap);
     m_memo->setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
     m_memo->setContextMenuPolicy(Qt::ActionsContextMenu);
@@ -180,6 +181,7 @@ void TSitemapFiles::find()
     auto dialog = new QDialog(this);
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setWindowTitle(tr("Find"));
+    dialog->setMinimumWidth(320);
     auto sought = new QLineEdit(m_memo->textCursor().selectedText());
     auto next = mainButton(tr("Find Next"), [this, sought] {
         if (!m_memo->find(sought->text(), QTextDocument::FindCaseSensitively))

@@ -6,6 +6,7 @@
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqie/Browser.h"
+#include <QApplication>
 #include <QMessageBox>
 
 using namespace std::chrono_literals;
@@ -92,6 +93,9 @@ std::vector<size_t> TSitemapPages::selected() const
 
 void TSitemapPages::display()
 {
+    // The first browser of a window would close its dialogs.
+    if (QApplication::activeModalWidget())
+        return m_timer.start();
     Settle();
     m_edited = selected();
     const TPage *page = m_edited.size() == 1 ? &m_pages[m_edited.front()] : nullptr;
@@ -107,6 +111,7 @@ void TSitemapPages::preview(const QString &address)
 {
     if (!m_browser) {
         m_browser = new zqie::BrowserView;
+        m_browser->makePreview();
         m_preview->addWidget(m_browser);
     }
     m_preview->setCurrentWidget(m_browser);

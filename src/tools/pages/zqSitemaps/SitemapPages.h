@@ -44,7 +44,7 @@ private:
     TPageParameters *m_parameters;
     QStackedWidget *m_preview;
     QLabel *m_hint;
-    zqie::BrowserView *m_browser = nullptr; // made for the first page: it takes a moment
+    zqie::BrowserView *m_browser = nullptr; // made for the first page: that takes a moment
     QPushButton *m_selectAll, *m_deselectAll;
     QTimer m_timer;
 };

@@ -1,0 +1,360 @@
+#include "zqRobots/uRobotsFrame.h"
+#include "core/Jobs.h"
+#include "core/Log.h"
+#include "platform/Files.h"
+#include "platform/Messages.h"
+#include "zqDialogUtils/uSplashFactory.h"
+#include "zqFileCtrls/ShellTree.h"
+#include "zqRobots/RobotsDialogs.h"
+#include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkinTree/TreeCtrl.h"
+#include "zqUtils/uPropertyStorage.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include "zqctrls/uSTComboEdits.h"
+#include <QFileDialog>
+#include <QFileSystemModel>
+#include <QInputDialog>
+#include <QMenu>
+#include <QMessageBox>
+#include <QPointer>
+#include <QTabBar>
+
+using namespace zqStSkinCtrls;
+using zqFileCtrls::FolderMarks;
+using zqFileCtrls::TShellTree;
+using zqStSkinTree::TCell;
+using zqStSkinTree::TTree;
+
+namespace zqRobots {
+
+static const QString placement = QStringLiteral("Headediter\\UI\\Robots");
+static const QStringList placed{QStringLiteral("spRobots"), QStringLiteral("spRobotsRight")};
+
+TFrameRobots::TFrameRobots(QWidget *parent) : QWidget(parent)
+{
+    setProperty("helpContext", 2009);
+    auto right = named("spRobotsRight", split(Qt::Vertical, {grow(buildFolders(), 3), grow(buildText(), 2)}));
+    auto all = column({grow(named("spRobots", split(Qt::Horizontal, {grow(buildSpiders(), 2), grow(right, 3)})))});
+    all->setContentsMargins(8, 8, 8, 8);
+    setLayout(all);
+    if (parent && parent->layout())
+        parent->layout()->addWidget(this);
+    zqUtils::restoreControls(this, placement, placed);
+    update();
+}
+
+TFrameRobots::~TFrameRobots() = default;
+
+QWidget *TFrameRobots::buildSpiders()
+{
+    m_spiders = named("SpidersTree", new TTree);
+    m_spiders->setColumns({{.caption = tr("Spider"), .width = 130, .stretch = true}, {.caption = tr("User Agent"), .width = 130, .stretch = true},
+                           {.caption = tr("Country"), .width = 100}, {.caption = tr("Language"), .width = 90}});
+    m_spiders->Header().setSorted(false); // the order is that of the file
+    m_spiders->setIndentation(0);
+    connect(m_spiders, &TTree::OnNodeFocus, this, [this] {
+        markSpider();
+        checkTree();
+    });
+    return group(tr("Spiders"), {grow(m_spiders), row({named("btnSpiderList", button(tr("Manage Spider list"), [this] { chooseSpiders(); })), stretch})});
+}
+
+QWidget *TFrameRobots::buildFolders()
+{
+    m_root = named("edRoot", new QLineEdit);
+    zqctrls::editButton(m_root, "main/folders/browse", tr("Choose a folder"), [this] { chooseRoot(); }, Qt::Key_F4);
+    connect(m_root, &QLineEdit::returnPressed, this, &TFrameRobots::RefreshShellTree);
+    connect(m_root, &QLineEdit::editingFinished, this, [this] { m_root->setText(m_data ? m_data->params.root : QString()); });
+
+    m_mode = skinned("second", named("stTabShellMode", new QTabBar));
+    m_mode->setDrawBase(false);
+    m_mode->addTab(tr("Disallow"));
+    m_mode->addTab(tr("Allow"));
+    connect(m_mode, &QTabBar::currentChanged, this, &TFrameRobots::checkTree);
+    m_wholeSite = named("cbWholeSite", new QCheckBox(tr("Whole site")));
+    connect(m_wholeSite, &QCheckBox::clicked, this, [this](bool checked) { checkChanged(m_data->params.root, checked); });
+
+    m_tree = named("ShellTree", new TShellTree);
+    connect(m_tree, &TShellTree::OnCheckBoxChanged, this, &TFrameRobots::checkChanged);
+    // A folder's rule holds for all that is in it.
+    connect(m_tree, &QTreeView::expanded, this, [this](const QModelIndex &folder) {
+        if (folder.data(Qt::CheckStateRole) == Qt::Checked)
+            m_tree->collapse(folder);
+    });
+    m_showFiles = named("cbShowFiles", new QCheckBox(tr("Show files")));
+    connect(m_showFiles, &QCheckBox::clicked, this, [this](bool show) {
+        m_tree->ShowFiles(show);
+        m_data->params.showFiles = show;
+        m_data->Save();
+    });
+
+    auto hint = styled("gray_text", new QLabel(tr("Please select the folder where your \"robots.txt\" file is kept (or should be kept) by "
+                                                  "pressing the small folder icon above.")));
+    hint->setWordWrap(true);
+    hint->setAlignment(Qt::AlignCenter);
+    hint->setMargin(24);
+    m_pages = named("stNotebook1", new QStackedWidget);
+    auto rescan = named("btnRescan", button(tr("Rescan"), [this] { RefreshShellTree(); }));
+    auto folders = group({}, {row({m_mode, stretch, m_wholeSite}), grow(m_tree), row({m_showFiles, stretch, rescan})});
+    skinned("", folders)->setFlat(true);
+    m_pages->addWidget(folders);
+    m_pages->addWidget(hint);
+    return group(tr("Disallow access to selected files and folders"), {row({tr("Local folder to analyze:"), grow(m_root)}), grow(m_pages)});
+}
+
+QWidget *TFrameRobots::buildText()
+{
+    m_text = named("memRobotsTxt", new QPlainTextEdit);
+    m_text->setReadOnly(true);
+    m_text->setLineWrapMode(QPlainTextEdit::NoWrap);
+    auto menu = new QMenu(this);
+    menu->addAction(tr("Local Folder"), this, &TFrameRobots::importFile);
+    menu->addAction(tr("Web Host"), this, &TFrameRobots::importFromWeb);
+    m_import = named("btnImportRobotsTxt", menuButton(tr("Import Robots.txt from"), menu));
+    m_save = named("btnSave", mainButton(tr("Save"), [this] { actSaveRobotsTxtExecute(); }));
+    return group(tr("Robots.txt content"), {grow(m_text), row({named("lbAddSitemap", link(tr("Add sitemap location"), [this] { addSitemaps(); })),
+        stretch, m_import, m_save})});
+}
+
+void TFrameRobots::Finit()
+{
+    zqUtils::saveControls(this, placement, placed);
+}
+
+void TFrameRobots::Init()
+{
+    m_download.reset(); // what comes now is another project's
+    try {
+        if (!m_data)
+            m_data.emplace();
+        m_data->Select(SiteId);
+    } catch (const Exception &error) {
+        setEnabled(false);
+        return zqVaxoUtils::MessageToMeX(PluginHelper ? PluginHelper->Info().name : QString(), SiteId, error.text(), core::MessageWindow);
+    }
+    Modified = false;
+    Initialized = true;
+    m_root->setText(m_data->params.root);
+    m_showFiles->setChecked(m_data->params.showFiles);
+    m_tree->ShowFiles(m_data->params.showFiles);
+    fillSpiders();
+    RefreshShellTree();
+}
+
+void TFrameRobots::RefreshShellTree()
+{
+    SiteParams &params = m_data->params;
+    const QString root = m_root->text().trimmed();
+    if (root != params.root) {
+        params.root = root;
+        m_data->Save();
+    }
+    const bool exists = QFileInfo(root).isDir();
+    if (exists)
+        m_tree->SetRootDir(root);
+    else if (!root.isEmpty())
+        zqVaxoUtils::MessageToMeX(PluginHelper ? PluginHelper->Info().name : QString(), SiteId, tr("Folder %1 does not exist.").arg(root), core::LogError);
+    m_pages->setCurrentIndex(exists ? 0 : 1);
+    rebuild();
+    checkTree();
+    const QString question = ChangedOutside(*m_data);
+    if (!question.isEmpty() && QMessageBox::question(this, window()->windowTitle(), question) == QMessageBox::Yes)
+        import(QString::fromUtf8(platform::readFile(QDir(root).filePath(QStringLiteral("robots.txt")))));
+}
+
+bool TFrameRobots::Dirty() const
+{
+    return Modified && !m_robots.text.isEmpty();
+}
+
+void TFrameRobots::actSaveRobotsTxtExecute()
+{
+    SaveRobotsTxt(*m_data, m_robots.text);
+    Modified = false;
+    update();
+}
+
+void TFrameRobots::modified()
+{
+    Modified = true;
+    rebuild();
+}
+
+void TFrameRobots::update()
+{
+    m_save->setEnabled(Dirty());
+    m_import->setEnabled(m_pages->currentIndex() == 0);
+}
+
+// ---- spiders and text
+
+int TFrameRobots::spider() const
+{
+    const auto *row = m_spiders->GetNodeFocused();
+    return row ? int(row->data) : -1;
+}
+
+void TFrameRobots::fillSpiders()
+{
+    const int before = spider();
+    m_spiders->Clear();
+    for (const int id : m_data->Shown()) {
+        const Spider &spider = *m_data->Find(id);
+        TCell name{.text = spider.name, .toolTip = spider.url};
+        if (QPixmap icon; icon.loadFromData(spider.icon))
+            name.pictures = {icon};
+        auto *row = m_spiders->add({name, spider.agent, spider.country, spider.language}, id);
+        if (id == before || !m_spiders->GetNodeFocused())
+            m_spiders->SetNodeFocused(row);
+    }
+}
+
+void TFrameRobots::rebuild()
+{
+    m_robots = BuildRobotsTxt(*m_data, m_data->Shown());
+    m_text->setPlainText(m_robots.text);
+    markSpider();
+    update();
+}
+
+void TFrameRobots::markSpider()
+{
+    for (const RobotsTxt::Record &record : m_robots.records) {
+        if (record.spider != spider())
+            continue;
+        // Backwards, so that the record's beginning is scrolled into view.
+        QTextCursor cursor = m_text->textCursor();
+        cursor.setPosition(record.start + record.length);
+        cursor.setPosition(record.start, QTextCursor::KeepAnchor);
+        m_text->setTextCursor(cursor);
+    }
+}
+
+// ---- rules
+
+void TFrameRobots::checkTree()
+{
+    if (!m_data)
+        return;
+    FolderMarks marks;
+    for (const Rule &rule : m_data->Rules()) {
+        if (rule.spider == spider() && rule.allow == (m_mode->currentIndex() == 1))
+            marks.insert(FileOfRule(m_data->params.root, rule.path), true);
+    }
+    const bool wholeSite = marks.contains(QDir::cleanPath(m_data->params.root));
+    m_wholeSite->setChecked(wholeSite);
+    m_tree->setEnabled(!wholeSite);
+    m_tree->SetMarks(marks);
+}
+
+void TFrameRobots::checkChanged(const QString &path, bool checked)
+{
+    const bool allow = m_mode->currentIndex() == 1;
+    const bool folder = QFileInfo(path).isDir();
+    const QString rulePath = RuleOfFile(m_data->params.root, path, folder);
+    if (spider() >= 0 && !rulePath.isEmpty()) {
+        if (m_data->Check({spider(), rulePath, allow}, checked))
+            modified();
+        else if (checked)
+            QMessageBox::warning(this, tr("Warning"), allow
+                ? tr("You cannot use the Allow directive for this directory/file since it has already been excluded by the Disallow directive.")
+                : tr("You cannot use the Disallow directive for this directory/file since it has already been included by the Allow directive."));
+        if (checked && folder)
+            m_tree->collapse(static_cast<QFileSystemModel *>(m_tree->model())->index(path));
+    }
+    checkTree();
+}
+
+// ---- commands
+
+void TFrameRobots::chooseRoot()
+{
+    const QString folder = QFileDialog::getExistingDirectory(this, tr("Choose the root folder:"), m_root->text());
+    if (folder.isEmpty())
+        return;
+    m_root->setText(folder);
+    Modified = true;
+    RefreshShellTree();
+}
+
+void TFrameRobots::chooseSpiders()
+{
+    if (!SelectSpiders(*m_data, m_data->params.selected))
+        return;
+    m_data->Save();
+    fillSpiders();
+    modified();
+}
+
+void TFrameRobots::addSitemaps()
+{
+    SiteParams &params = m_data->params;
+    if (params.sitemaps.isNull()) {
+        params.sitemaps = SiteUrl + QStringLiteral("sitemap.xml");
+        m_data->Save();
+    }
+    if (!EditSitemaps(params))
+        return;
+    m_data->Save();
+    modified();
+}
+
+void TFrameRobots::import(const QString &text)
+{
+    const QString log = ImportRobotsTxt(*m_data, text);
+    fillSpiders();
+    modified();
+    checkTree();
+    if (!log.isEmpty())
+        ShowImportLog(log);
+}
+
+void TFrameRobots::importFile()
+{
+    const QString file = QFileDialog::getOpenFileName(this, tr("Import Robots.Txt"),
+        QDir(m_data->params.root).filePath(QStringLiteral("robots.txt")), tr("Text") + QStringLiteral(" (*.txt)"));
+    if (!file.isEmpty())
+        import(QString::fromUtf8(platform::readFile(file)));
+}
+
+void TFrameRobots::importFromWeb()
+{
+    SiteParams &params = m_data->params;
+    bool accepted = false;
+    const QString typed = QInputDialog::getText(this, tr("Import Robots.Txt"), tr("Address:"), QLineEdit::Normal,
+        params.importUrl.isNull() ? SiteUrl + QStringLiteral("robots.txt") : params.importUrl, &accepted);
+    if (!accepted || m_download)
+        return;
+    params.importUrl = WebAddress(typed);
+    m_data->Save();
+
+    const core::JobGroup group = platform::handleOf(this);
+    const QPointer<TFrameRobots> frame(this);
+    const auto finish = [frame](const Download &found, bool cancelled) {
+        platform::postMain([=] {
+            if (frame)
+                frame->imported(found, cancelled);
+        });
+    };
+    m_download = std::make_unique<zqDialogUtils::Splash>(tr("Downloading ..."), tr("Cancel"), [=] {
+        zqVaxoUtils::GetJobManager()->Cancel(group);
+        finish({}, true);
+    }, this);
+    if (!core::runJob(group, [=, url = params.importUrl](zqBase::TBaseThread &thread) { finish(DownloadFromUrl(url, &thread), false); }))
+        finish({}, false);
+}
+
+void TFrameRobots::imported(const Download &found, bool cancelled)
+{
+    if (!m_download) // cancelled before, or another project's
+        return;
+    m_download.reset();
+    if (cancelled)
+        QMessageBox::information(this, tr("Import Robots.Txt"), tr("Request cancelled"));
+    else if (found.text.isEmpty())
+        QMessageBox::critical(this, tr("Import Robots.Txt"), tr("Robots.txt not found"));
+    else
+        import(found.text);
+}
+
+} // namespace zqRobots

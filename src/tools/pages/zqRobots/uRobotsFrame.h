@@ -1,0 +1,84 @@
+#pragma once
+// The editor of robots.txt as a part of the page editor's window. With another project: Init() when it is on the screen, else
+// clear Initialized; when it comes to the screen: RefreshShellTree() if it is Initialized, else Init().
+#include "core/Plugins.h"
+#include "zqRobots/RobotsText.h"
+#include <QWidget>
+#include <optional>
+
+class QCheckBox;
+class QLabel;
+class QLineEdit;
+class QPlainTextEdit;
+class QPushButton;
+class QStackedWidget;
+class QTabBar;
+
+namespace zqDialogUtils {
+class Splash;
+}
+namespace zqFileCtrls {
+class TShellTree;
+}
+namespace zqStSkinTree {
+class TTree;
+}
+
+namespace zqRobots {
+
+class TFrameRobots : public QWidget
+{
+public:
+    explicit TFrameRobots(QWidget *parent);
+    ~TFrameRobots() override;
+
+    // The window's.
+    Ref<core::IPluginHelper> PluginHelper; // the source of log messages
+    int SiteId = 0;
+    QString SiteUrl; // ends with a slash
+    bool Initialized = false; // for this project
+    bool Modified = false;    // since it was saved
+
+    void Init();
+    void RefreshShellTree();
+    bool Dirty() const;
+    void actSaveRobotsTxtExecute();
+    void Finit(); // keeps the panes' sizes
+
+private:
+    QWidget *buildSpiders();
+    QWidget *buildFolders();
+    QWidget *buildText();
+
+    int spider() const; // the focused one; -1: none
+    void fillSpiders();
+    void rebuild();
+    void markSpider();
+    void checkTree();
+    void checkChanged(const QString &path, bool checked);
+    void modified();
+    void update();
+
+    void chooseRoot();
+    void chooseSpiders();
+    void addSitemaps();
+    void import(const QString &text);
+    void importFile();
+    void importFromWeb();
+    void imported(const Download &found, bool cancelled);
+
+    std::optional<TRoboDat> m_data; // once there is a project
+    RobotsTxt m_robots;
+    std::unique_ptr<zqDialogUtils::Splash> m_download;
+
+    zqStSkinTree::TTree *m_spiders;
+    QLineEdit *m_root;
+    QStackedWidget *m_pages;
+    QTabBar *m_mode;
+    QCheckBox *m_wholeSite, *m_showFiles;
+    zqFileCtrls::TShellTree *m_tree;
+    QPlainTextEdit *m_text;
+    QPushButton *m_import, *m_save;
+};
+
+} // namespace zqRobots
