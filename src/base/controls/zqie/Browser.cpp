@@ -115,7 +115,7 @@ void BrowserView::resizeEvent(QResizeEvent *)
 
 void BrowserView::showPage(const QString &html, const QString &address)
 {
-    static const QRegularExpression scripts("<script\\b.*?</script>", QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
+    static const QRegularExpression scripts("(?is)<script\\b.*?</script>");
     m_engine->page.setKept(true);
     m_engine->page.setHtml(QString(html).remove(scripts), QUrl(address)); // it takes 2 MB, of which scripts are the most
 }

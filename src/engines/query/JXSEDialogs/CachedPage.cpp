@@ -18,10 +18,12 @@ class TCachedPage : public zqdlgs::TdlgSimple1
 public:
     explicit TCachedPage(const TSECacheInputRec &wanted) : TdlgSimple1(wanted.Caption, wanted.Info, 0, QDialogButtonBox::Close)
     {
-        const auto page = JXSEJob::PageCache::open()->findOfDay({wanted.SeId, rankings, 0, wanted.Phrase, wanted.Location, wanted.Page}, wanted.Date);
+        const JXSEJob::CachedQuestion question{wanted.SeId, rankings, 0, wanted.Phrase, wanted.Location, wanted.Page};
+        const auto page = JXSEJob::PageCache::open()->findOfDay(question, wanted.Date);
         if (!page) {
             const QString day = QLocale().toString(wanted.Date, QLocale::ShortFormat);
-            setContent(column({text(tr("The result page %1 for \"%2\" of %3 isn't kept any more.").arg(wanted.Page).arg(wanted.Phrase.toHtmlEscaped(), day))}));
+            const QString gone = tr("The result page %1 for \"%2\" of %3 isn't kept any more.");
+            setContent(column({text(gone.arg(wanted.Page).arg(wanted.Phrase.toHtmlEscaped(), day))}));
             return;
         }
         auto browser = named("Page", new zqie::BrowserView);

@@ -26,8 +26,8 @@ private:
 };
 
 TShowErrors::TShowErrors(const QList<Ref<IJXSEJob>> &jobs, const QString &source)
-    : TdlgSimple1(tr("Errors during scanning"), tr("These phrases were not scanned to the end. Scan them again to complete the report."), 0,
-                  QDialogButtonBox::Close)
+    : TdlgSimple1(tr("Errors during scanning"),
+                  tr("These phrases were not scanned to the end. Scan them again to complete the report."), 0, QDialogButtonBox::Close)
 {
     const auto tool = core::PluginManager() ? core::PluginManager()->ByName(source) : nullptr;
     setWindowTitle(tool ? tool->Info().shortCaption : source);
@@ -42,7 +42,9 @@ TShowErrors::TShowErrors(const QList<Ref<IJXSEJob>> &jobs, const QString &source
     }
     auto detail = named("Detail", new QPlainTextEdit);
     detail->setReadOnly(true);
-    connect(m_tree, &TTree::OnNodeFocus, detail, [this, detail](TNode *node) { detail->setPlainText(node ? m_details[node->data] : QString()); });
+    connect(m_tree, &TTree::OnNodeFocus, detail, [this, detail](TNode *node) {
+        detail->setPlainText(node ? m_details[node->data] : QString());
+    });
     const auto sheets = split(Qt::Vertical, {group(tr("Errors"), m_tree), group(tr("Details"), detail)});
     sheets->setStretchFactor(0, 2);
     sheets->setStretchFactor(1, 1);

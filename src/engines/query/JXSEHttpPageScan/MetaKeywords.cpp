@@ -21,7 +21,10 @@ struct Page
 
 std::optional<Page> read(const QString &address, const platform::Connection &connection, const std::atomic<bool> &stop)
 {
-    const auto answer = platform::fetch({.url = address, .connection = connection, .maxBody = longestPage, .stopped = [&] { return stop.load(); }});
+    const auto answer = platform::fetch({.url = address,
+                                         .connection = connection,
+                                         .maxBody = longestPage,
+                                         .stopped = [&] { return stop.load(); }});
     if (answer.status < 200 || answer.status > 299 || stop)
         return {};
     Crawlopsintf::TPageContent content{.CodePage = zqUTF::GetCodePage(answer.head.charset())};

@@ -132,8 +132,8 @@ void Run::loop()
         }
         if (m_lanes.empty())
             break;
-        platform::waitFor(m_context->changed, std::chrono::ceil<std::chrono::milliseconds>(std::max(wake - Clock::now(), Clock::duration())),
-                          platform::Serve::Calls);
+        const auto rest = std::chrono::ceil<std::chrono::milliseconds>(wake - Clock::now());
+        platform::waitFor(m_context->changed, std::max(rest, 0ms), platform::Serve::Calls);
         if (Clock::now() >= m_told + longestSilence)
             tellTime();
     }
@@ -169,7 +169,8 @@ bool Run::goOn(const QString &server, Lane &lane)
         lane.request = prepared(lane);
     if (!lane.request->cached) {
         const JXSEPars::TSERules &rules = lane.request->rules;
-        const std::chrono::duration<double> pause(rules.pauseFrom + QRandomGenerator::global()->bounded(1.0) * (rules.pauseTo - rules.pauseFrom));
+        const double chance = QRandomGenerator::global()->bounded(1.0);
+        const std::chrono::duration<double> pause(rules.pauseFrom + chance * (rules.pauseTo - rules.pauseFrom));
         lane.request->turn = Turn::take(server, std::chrono::duration_cast<Clock::duration>(pause), lane.due);
         if (!lane.request->turn)
             return true;
@@ -304,8 +305,9 @@ void Run::tellTime()
     m_told = Clock::now();
     m_scan.progress->change([left = timeLeft()](TSEWorkProgressRecord &record) {
         record.TimeLeft = left;
-        const QString time = left == 0s ? QString("-") : QString("%1:%2:%3").arg(left / 1h).arg(left % 1h / 1min, 2, 10, QChar('0')).arg(left % 1min / 1s, 2, 10, QChar('0'));
-        record.StatusText = tr("Started: %1, estimated time remaining: %2").arg(QLocale().toString(record.StartTime, QLocale::ShortFormat), time);
+        const QString time = left == 0s ? QString("-") : QString::asprintf("%d:%02d:%02d", int(left / 1h), int(left % 1h / 1min), int(left % 1min / 1s));
+        record.StatusText = tr("Started: %1, estimated time remaining: %2")
+                                .arg(QLocale().toString(record.StartTime, QLocale::ShortFormat), time);
     });
     tell(m_handlers.events.OnTimeProgress, progress());
 }

@@ -13,7 +13,8 @@ public:
 
     // Not when `unless` is set before its turn has come; false then.
     template<class... Values>
-    bool raise(const std::atomic<bool> &unless, const std::function<void(qintptr, Values...)> &handler, std::type_identity_t<Values>... values)
+    bool raise(const std::atomic<bool> &unless, const std::function<void(qintptr, Values...)> &handler,
+               std::type_identity_t<Values>... values)
     {
         bool isCalled = false;
         const auto call = [&] {
