@@ -1,3 +1,4 @@
+#include "WebServer.h"
 #include "print.h"
 #include "platform/Files.h"
 #include "zqie/Browser.h"
@@ -33,6 +34,20 @@ TEST(Browser, ShowsPagesAndKnowsWhatCanBeDone)
     EXPECT_EQ(browser.title(), "Two");
     EXPECT_TRUE(asked.endsWith("b.htm"));
     EXPECT_TRUE(browser.action(BrowserView::Back)->isEnabled());
+}
+
+TEST(Browser, ShowsKeptPagesWithoutTheirScripts)
+{
+    WebServer server;
+    BrowserView browser;
+    QSignalSpy loaded(&browser, &BrowserView::loaded);
+    browser.showPage("<title>Kept</title><noscript><meta http-equiv=refresh content='0;url=/elsewhere'></noscript>"
+                     "<body onload='document.title = 1'><script>document.title = 2</script>", server.url("/search"));
+    ASSERT_TRUE(loaded.wait(20000));
+    loaded.wait(300); // time to go elsewhere
+    EXPECT_EQ(browser.title(), "Kept");
+    for (const WebRequest &request : server.requests())
+        EXPECT_EQ(request.path, "/favicon.ico");
 }
 
 } // namespace

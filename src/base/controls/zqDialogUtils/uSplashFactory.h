@@ -8,6 +8,7 @@
 // With a button, which only calls `click`: ending the work, and with it the splash, is the caller's. Splashes nest; the last one is
 // shown. They can be used from every thread, and need no event loop while the main thread works.
 #include <QString>
+#include <atomic>
 #include <functional>
 
 class QWidget;
@@ -38,10 +39,15 @@ public:
     Splash &operator=(const Splash &) = delete;
 
     void setText(const QString &text) { SetMessageSplash(m_id, text); }
-    void setProgress(int percent) { SetProgressSplash(m_id, percent); }
+    void setProgress(int percent) // may be told for each of many pages
+    {
+        if (m_percent.exchange(percent) != percent)
+            SetProgressSplash(m_id, percent);
+    }
 
 private:
     quint32 m_id;
+    std::atomic<int> m_percent = -1;
 };
 
 } // namespace zqDialogUtils

@@ -4,8 +4,10 @@
 #include <QAction>
 #include <QPrintDialog>
 #include <QPrinter>
+#include <QRegularExpression>
 #include <QVBoxLayout>
 #include <QWebEngineProfile>
+#include <QWebEngineSettings>
 #include <QWebEngineSettings>
 #include <QWebEngineView>
 #include <unistd.h>
@@ -19,15 +21,24 @@ class Page : public QWebEnginePage
 public:
     Page(QWebEngineProfile *profile, BrowserView *view) : QWebEnginePage(profile), m_view(view) {}
 
+    void setKept(bool kept)
+    {
+        m_isKept = kept;
+        settings()->setAttribute(QWebEngineSettings::JavascriptEnabled, !kept);
+    }
+
 protected:
     bool acceptNavigationRequest(const QUrl &url, NavigationType type, bool) override
     {
+        if (m_isKept && type == NavigationTypeRedirect)
+            return false;
         return type != NavigationTypeLinkClicked || !m_view->mayFollow || m_view->mayFollow(url.toString());
     }
     QWebEnginePage *createWindow(WebWindowType) override { return this; }
 
 private:
     BrowserView *m_view;
+    bool m_isKept = false;
 };
 
 } // namespace
@@ -80,6 +91,7 @@ BrowserView::~BrowserView() = default;
 
 void BrowserView::load(const QString &address)
 {
+    m_engine->page.setKept(false);
     m_engine->view.load(QUrl::fromUserInput(address));
 }
 
@@ -99,6 +111,13 @@ void BrowserView::resizeEvent(QResizeEvent *)
 {
     if (m_pageWidth)
         m_engine->view.setZoomFactor(std::clamp(double(width()) / m_pageWidth, 0.25, 5.0));
+}
+
+void BrowserView::showPage(const QString &html, const QString &address)
+{
+    static const QRegularExpression scripts("(?is)<script\\b.*?</script>");
+    m_engine->page.setKept(true);
+    m_engine->page.setHtml(QString(html).remove(scripts), QUrl(address)); // it takes 2 MB, of which scripts are the most
 }
 
 QString BrowserView::address() const

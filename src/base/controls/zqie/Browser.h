@@ -22,6 +22,8 @@ public:
     ~BrowserView() override;
 
     void load(const QString &address); // also a file
+    // A page that was kept, as if it had just come from the address. Its scripts don't run, and it leads nowhere by itself.
+    void showPage(const QString &html, const QString &address);
     // To look at pages only: no scripts, no sound. With a width the whole view is a picture of a window that wide.
     void makePreview(int pageWidth = 0);
     QString address() const;

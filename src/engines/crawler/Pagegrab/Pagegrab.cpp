@@ -1,7 +1,7 @@
-// Writes the text of a page as a browser shows it after its scripts have run. The caller tells by the output file whether there
-// was any.
+// Writes the text of a page as a browser shows it after its scripts have run, or with -html=1 its markup then. The caller tells by
+// the output file whether there was any.
 //
-//     Pagegrab -url=ADDRESS [-input=PAGE.HTML] -output=TEXT [-mask=REGEXP] [-timeout=SECONDS] [-proxy=HOST:PORT] [-debug=1]
+//     Pagegrab -url=ADDRESS [-input=PAGE.HTML] -output=TEXT [-mask=REGEXP] [-html=1] [-timeout=SECONDS] [-proxy=HOST:PORT] [-debug=1]
 //
 // Both files are UTF-16 without a mark. With a page in the input file that one is shown, as if it had come from the address.
 #include "platform/Application.h"
@@ -181,7 +181,8 @@ std::optional<QString> grab(const QString &url, const QString &html, const QRegu
     QElapsedTimer sinceLoaded, sinceBegin;
     sinceBegin.start();
     while ((sinceLoaded.isValid() ? sinceLoaded : sinceBegin).elapsed() < limit) {
-        const QString script = "document.readyState == 'complete' ? document.body ? document.body.innerText : '' : null";
+        const QString script = QString("document.readyState == 'complete' ? document.body ? %1 : '' : null")
+                                   .arg(option("html") == "1" ? "document.documentElement.outerHTML" : "document.body.innerText");
         const QJsonValue text = browser.call("Runtime.evaluate", {{"expression", script}, {"returnByValue", true}}, limit)["result"].toObject()["value"];
         if (text.isString()) {
             if (!sinceLoaded.isValid())

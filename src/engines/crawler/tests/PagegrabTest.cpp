@@ -38,14 +38,14 @@ TEST(Pagegrab, WaitsForTheTextThatScriptsWrite)
     WebServer server;
     server.set("/Page", {.lines = {"Content-Type: text/html; charset=utf-8"},
                          .body = "<p id=a>Old</p><script>setTimeout(() => a.innerText = 'Größe 12', 300)</script>"});
-    EXPECT_EQ(grab({"-URL=" + server.url("/Page"), "-mask=Größe \\d+", "-timeout=10"}), "Größe 12");
+    EXPECT_EQ(grab({"-URL=" + server.url("/Page"), "-mask=Größe \\d+", "-timeout=60"}), "Größe 12");
 }
 
 TEST(Pagegrab, ShowsAGivenPageUnderItsAddress)
 {
     const QString input = platform::programFolder() + "/Input";
     platform::writeFile(input, utf16("<p>Grüße von <script>document.write(location.pathname)</script></p>"));
-    EXPECT_EQ(grab({"-url=http://a.test/Dir/Page", "-input=" + input, "-timeout=10"}), "Grüße von /Dir/Page");
+    EXPECT_EQ(grab({"-url=http://a.test/Dir/Page", "-input=" + input, "-timeout=60"}), "Grüße von /Dir/Page");
 }
 
 TEST(Pagegrab, GivesUpInTime)

@@ -115,20 +115,20 @@ void Job::run(const QList<int> &tasks)
     };
     while (m_context->suspended && !m_context->stopped)
         platform::waitFor(m_context->changed, {}, Serve::Calls);
-    guarded([&] { m_handlers.raise(events.OnStart); });
+    static const std::atomic<bool> never = false;
+    guarded([&] { m_handlers.raise(never, events.OnStart); });
     guarded([&] {
         try {
             ask(tasks);
         } catch (...) {
-            if (!m_context->stopped)
-                m_handlers.raise(events.OnShowMsg, platform::currentExceptionText());
+            m_handlers.raise(m_context->stopped, events.OnShowMsg, platform::currentExceptionText());
         }
     });
     {
         const std::lock_guard lock(m_guard);
         m_status = jsStopping;
     }
-    guarded([&] { m_handlers.raise(events.OnFinish); });
+    guarded([&] { m_handlers.raise(never, events.OnFinish); });
     const std::lock_guard lock(m_guard);
     m_status = jsIdle;
     m_finished.set();
@@ -143,21 +143,21 @@ void Job::ask(const QList<int> &tasks)
         throw Exception(tr("Invalid number of search engine results pages to scan: %1.").arg(start.Pages));
     connect();
     askEngines(m_scan, tasks, m_handlers, m_context);
-    if (m_context->cache)
+    if (m_context->cache && !m_context->stopped)
         m_context->cache->trim(longestCache);
 }
 
 void Job::connect()
 {
-    const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
-    m_context->connection = settings->ReadPomviaProfile(settings->LastProfile()).connection;
+    if (const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg"))
+        m_context->connection = settings->ReadPomviaProfile(settings->LastProfile()).connection;
     m_context->askLogin = m_scan.start.Interactive;
     try {
         if (!m_cache)
             m_cache = PageCache::open();
         m_context->cache = m_cache;
     } catch (const Exception &error) {
-        m_handlers.raise(m_handlers.events.OnShowMsg, tr("Result pages can't be kept: %1").arg(error.text()));
+        m_handlers.raise(m_context->stopped, m_handlers.events.OnShowMsg, tr("Result pages can't be kept: %1").arg(error.text()));
     }
 }
 

@@ -8,8 +8,9 @@ using platform::Transaction;
 
 static QString digest(const CachedQuestion &question)
 {
-    return platform::md5Text(QStringList{QString::number(question.seId), QString::number(question.toolId), QString::number(question.mode),
-                                         question.phrase, question.location, QString::number(question.page)}.join(QChar(0)));
+    const QStringList parts{QString::number(question.seId), QString::number(question.toolId), QString::number(question.mode),
+                            question.phrase, question.location, QString::number(question.page)};
+    return platform::md5Text(parts.join(QChar(0)));
 }
 
 static std::optional<CachedPage> read(Query &query)

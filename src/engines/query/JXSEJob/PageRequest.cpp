@@ -161,7 +161,8 @@ QString PageJob::detail() const
 {
     const QString &address = m_request->request.url;
     const QString proxy = platform::proxyFor(address, m_request->run->connection);
-    return tr("Address: %1").arg(address) + '\n' + tr("Proxy: %1").arg(proxy.isEmpty() ? tr("none") : proxy) + "\n\n" + textOf(m_answer).left(1000);
+    return tr("Address: %1").arg(address) + '\n' + tr("Proxy: %1").arg(proxy.isEmpty() ? tr("none") : proxy) + "\n\n"
+           + textOf(m_answer).left(1000);
 }
 
 } // namespace

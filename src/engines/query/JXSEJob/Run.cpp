@@ -2,6 +2,7 @@
 #include "JXSEJobCmn/KBWork.h"
 #include "core/Coreinst.h"
 #include "platform/Text.h"
+#include "platform/Urls.h"
 #include <QLocale>
 #include <QRandomGenerator>
 
@@ -20,15 +21,15 @@ struct Failure
     QString message, detail{};
 };
 
-struct Lane // an engine with its tasks: one page after the other
+// A server with its tasks: one page after the other. The editions of an engine for many countries often share one.
+struct Lane
 {
-    JXSEPars::TSERules rules;
-    QList<int> tasks; // the first one is being worked on
+    QList<int> tasks{}; // the first one is being worked on
     bool isBegun = false;
     int pages = 0; // that came in this run
     std::shared_ptr<PageRequest> request{};
     bool isSent = false;
-    Clock::time_point due{}; // when the engine may be asked again
+    Clock::time_point due{}; // when the server may be asked again
     std::shared_ptr<platform::CookieJar> cookies = std::make_shared<platform::CookieJar>();
 };
 
@@ -43,15 +44,15 @@ public:
 private:
     const TSEWorkProgressRecord &progress() const { return m_scan.progress->record(); }
     template<class Handler, class... Values>
-    void tell(const Handler &handler, Values &&...values)
+    bool tell(const Handler &handler, Values &&...values) // false: the run was stopped first
     {
-        if (!m_context->stopped)
-            m_handlers.raise(handler, std::forward<Values>(values)...);
+        return m_handlers.raise(m_context->stopped, handler, std::forward<Values>(values)...);
     }
     void nameEngines();
     void setState(int task, TSETaskState state, const Failure &failure = {});
     void setSuspended(bool on);
-    bool goOn(Lane &lane);
+    bool goOn(const QString &server, Lane &lane);
+    JXSEPars::TSEQuestion question(int task);
     std::shared_ptr<PageRequest> prepared(const Lane &lane);
     void receive(Lane &lane, PageRequest &request);
     bool deliver(int task, JXSEPars::TSEPage &page);
@@ -62,8 +63,10 @@ private:
     const TSEWorkStartData &m_start;
     Handlers &m_handlers;
     const std::shared_ptr<RunContext> m_context;
+    const Ref<core::IJobManager> m_queue = core::manager<core::IJobManager>("jobqueue");
     TJXSEKBWork m_knowledge;
-    std::map<int, Lane> m_lanes; // by engine
+    std::map<int, JXSEPars::TSERules> m_rules; // by engine
+    std::map<QString, Lane> m_lanes;           // by server
     bool m_isSuspended = false;
     Clock::time_point m_begun = Clock::now(), m_suspended, m_told = m_begun; // m_begun: moved on by each pause
 };
@@ -79,15 +82,18 @@ void Run::open(const QList<int> &tasks)
             const std::optional<QString> rules = m_knowledge.GetRules(engine, m_start.ToolId, m_start.Mode);
             if (!rules)
                 throw Exception(tr("This search engine doesn't answer such queries."));
-            const Lane &lane = m_lanes.emplace(engine, Lane{JXSEPars::TSERules(*rules), its}).first->second;
-            const int needed = m_start.ByPages ? m_start.Pages : std::max(1, (m_start.Results + lane.rules.size - 1) / lane.rules.size);
+            const JXSEPars::TSERules &read = m_rules.emplace(engine, *rules).first->second;
+            m_lanes[platform::serverUrl(read.request(question(its.first())).url)].tasks += its;
+            const int needed = m_start.ByPages ? m_start.Pages : std::max(1, (m_start.Results + read.size - 1) / read.size);
             for (const int task : its)
-                m_scan.tasks[task].depth = lane.rules.pages > 0 ? std::min(needed, lane.rules.pages) : needed;
+                m_scan.tasks[task].depth = read.pages > 0 ? std::min(needed, read.pages) : needed;
         } catch (const Exception &error) {
             for (const int task : its)
                 setState(task, tsFailed, {.message = error.text()});
         }
     }
+    for (auto &[server, lane] : m_lanes)
+        std::ranges::sort(lane.tasks);
     m_scan.count();
 }
 
@@ -116,7 +122,7 @@ void Run::loop()
             setSuspended(!m_isSuspended);
         auto wake = m_told + longestSilence;
         for (auto lane = m_lanes.begin(); lane != m_lanes.end();) {
-            if (!goOn(lane->second)) {
+            if (!goOn(lane->first, lane->second)) {
                 lane = m_lanes.erase(lane);
                 continue;
             }
@@ -126,8 +132,8 @@ void Run::loop()
         }
         if (m_lanes.empty())
             break;
-        platform::waitFor(m_context->changed, std::chrono::ceil<std::chrono::milliseconds>(std::max(wake - Clock::now(), Clock::duration())),
-                          platform::Serve::Calls);
+        const auto rest = std::chrono::ceil<std::chrono::milliseconds>(wake - Clock::now());
+        platform::waitFor(m_context->changed, std::max(rest, 0ms), platform::Serve::Calls);
         if (Clock::now() >= m_told + longestSilence)
             tellTime();
     }
@@ -140,14 +146,14 @@ void Run::setSuspended(bool on)
         m_suspended = Clock::now();
     else
         m_begun += Clock::now() - m_suspended;
-    for (const auto &[engine, lane] : m_lanes) {
+    for (const auto &[server, lane] : m_lanes) {
         if (lane.isBegun)
             setState(lane.tasks.first(), on ? tsPaused : tsScanning);
     }
 }
 
-// False when the engine has no task left.
-bool Run::goOn(Lane &lane)
+// False when the server has no task left.
+bool Run::goOn(const QString &server, Lane &lane)
 {
     if (lane.isSent) {
         if (!lane.request->done)
@@ -162,33 +168,38 @@ bool Run::goOn(Lane &lane)
     if (!lane.request)
         lane.request = prepared(lane);
     if (!lane.request->cached) {
-        const std::chrono::duration<double> pause(lane.rules.pauseFrom
-                                                  + QRandomGenerator::global()->bounded(1.0) * (lane.rules.pauseTo - lane.rules.pauseFrom));
-        lane.request->turn = Turn::take(progress().Details[lane.tasks.first()].SeId, std::chrono::duration_cast<Clock::duration>(pause), lane.due);
+        const JXSEPars::TSERules &rules = lane.request->rules;
+        const double chance = QRandomGenerator::global()->bounded(1.0);
+        const std::chrono::duration<double> pause(rules.pauseFrom + chance * (rules.pauseTo - rules.pauseFrom));
+        lane.request->turn = Turn::take(server, std::chrono::duration_cast<Clock::duration>(pause), lane.due);
         if (!lane.request->turn)
             return true;
     }
     lane.isSent = true;
-    core::manager<core::IJobManager>("jobqueue")->AddJob(core::JobGroup(m_context.get()), makeJob(lane.request));
+    m_queue->AddJob(core::JobGroup(m_context.get()), makeJob(lane.request));
     return true;
+}
+
+JXSEPars::TSEQuestion Run::question(int index)
+{
+    const Task &task = m_scan.tasks[index];
+    const TSEWorkProgressDetailRecord &detail = progress().Details[index];
+    return {.phrase = m_start.Phrases[detail.PhraseIndex],
+            .word = m_start.ExtraWords,
+            .location = detail.LocationIndex < 0 ? QString() : m_start.Locations[detail.LocationIndex].Text,
+            .page = task.page,
+            .next = task.next,
+            .variable = [this](const QString &name) { return m_knowledge.GetVarValue(name); }};
 }
 
 std::shared_ptr<PageRequest> Run::prepared(const Lane &lane)
 {
-    const int index = lane.tasks.first();
-    const Task &task = m_scan.tasks[index];
-    const TSEWorkProgressDetailRecord &detail = progress().Details[index];
-    const QString location = detail.LocationIndex < 0 ? QString() : m_start.Locations[detail.LocationIndex].Text;
-    const auto request = std::make_shared<PageRequest>(m_context, lane.rules);
-    request->question = {.phrase = m_start.Phrases[detail.PhraseIndex],
-                         .word = m_start.ExtraWords,
-                         .location = location,
-                         .page = task.page,
-                         .next = task.next,
-                         .variable = [this](const QString &name) { return m_knowledge.GetVarValue(name); }};
-    request->request = lane.rules.request(request->question);
-    request->question.variable = {}; // the request may outlive this object
-    request->key = {detail.SeId, m_start.ToolId, m_start.Mode, request->question.phrase, location, task.page};
+    const int engine = progress().Details[lane.tasks.first()].SeId;
+    const auto request = std::make_shared<PageRequest>(m_context, m_rules.at(engine), question(lane.tasks.first()));
+    JXSEPars::TSEQuestion &question = request->question;
+    request->request = request->rules.request(question);
+    question.variable = {}; // the request may outlive this object
+    request->key = {engine, m_start.ToolId, m_start.Mode, question.phrase, question.location, question.page};
     request->cookies = lane.cookies;
     request->findInCache();
     return request;
@@ -212,7 +223,7 @@ void Run::receive(Lane &lane, PageRequest &request)
         }
     }
     if (!request.error.isEmpty()) {
-        // After a refusal the engine isn't asked again: a ban would hit the user's own browser too.
+        // After a refusal the server isn't asked again: a ban would hit the user's own browser too.
         const Failure failure{request.code, request.error, request.detail};
         for (const int failed : request.page.refused ? lane.tasks : QList<int>{task})
             setState(failed, tsFailed, failure);
@@ -247,7 +258,8 @@ bool Run::deliver(int index, JXSEPars::TSEPage &page)
             data.Results.resize(missing);
     }
     bool stop = false;
-    tell(m_handlers.events.OnReceivePage, index, progress(), data, stop);
+    if (!tell(m_handlers.events.OnReceivePage, index, progress(), data, stop))
+        return false; // the next run asks for it again
     ++task.page;
     task.results += int(data.Results.size());
     task.next = page.nextUrl;
@@ -278,7 +290,7 @@ std::chrono::seconds Run::timeLeft() const
 {
     const auto worked = (m_isSuspended ? m_suspended : Clock::now()) - m_begun;
     Clock::duration longest{};
-    for (const auto &[engine, lane] : m_lanes) {
+    for (const auto &[server, lane] : m_lanes) {
         int pages = 0;
         for (const int task : lane.tasks)
             pages += std::max(0, m_scan.tasks[task].depth - progress().Details[task].Steps);
@@ -293,8 +305,9 @@ void Run::tellTime()
     m_told = Clock::now();
     m_scan.progress->change([left = timeLeft()](TSEWorkProgressRecord &record) {
         record.TimeLeft = left;
-        const QString time = left == 0s ? QString("-") : QString("%1:%2:%3").arg(left / 1h).arg(left % 1h / 1min, 2, 10, QChar('0')).arg(left % 1min / 1s, 2, 10, QChar('0'));
-        record.StatusText = tr("Started: %1, estimated time remaining: %2").arg(QLocale().toString(record.StartTime, QLocale::ShortFormat), time);
+        const QString time = left == 0s ? QString("-") : QString::asprintf("%d:%02d:%02d", int(left / 1h), int(left % 1h / 1min), int(left % 1min / 1s));
+        record.StatusText = tr("Started: %1, estimated time remaining: %2")
+                                .arg(QLocale().toString(record.StartTime, QLocale::ShortFormat), time);
     });
     tell(m_handlers.events.OnTimeProgress, progress());
 }

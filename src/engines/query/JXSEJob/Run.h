@@ -11,18 +11,26 @@ class Handlers
 public:
     explicit Handlers(const JXSEJobCmn::TSEJobEvents &events) : events(events) {}
 
+    // Not when `unless` is set before its turn has come; false then.
     template<class... Values>
-    void raise(const std::function<void(qintptr, Values...)> &handler, std::type_identity_t<Values>... values)
+    bool raise(const std::atomic<bool> &unless, const std::function<void(qintptr, Values...)> &handler,
+               std::type_identity_t<Values>... values)
     {
+        bool isCalled = false;
         const auto call = [&] {
+            if (unless)
+                return;
+            isCalled = true;
             m_thread = std::this_thread::get_id();
             const auto left = qScopeGuard([&] { m_thread = std::thread::id(); });
-            handler(tag, values...);
+            if (handler)
+                handler(tag, values...);
         };
-        if (handler && onMainThread)
+        if (onMainThread)
             platform::callMain(call);
-        else if (handler)
+        else
             call();
+        return isCalled;
     }
     bool isInside() const { return m_thread == std::this_thread::get_id(); } // the caller was called by a handler
 

@@ -15,7 +15,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-enum Engine { Plain = -90003, Paged = -90002, Refusing = -90001 };
+enum Engine { Plain = -90003, Paged = -90002, Refusing = -90001, SameServer = -90007, Unreachable = -90004, Rendered = -90005, Unknown = -90006 };
 
 // Three engines that live for one test, each with results that name phrase and page.
 class Engines
@@ -23,20 +23,25 @@ class Engines
 public:
     Engines()
     {
-        m_server.serve("/plain", [this](const WebRequest &request) { return answer(Plain, request); });
-        m_server.serve("/paged", [this](const WebRequest &request) { return answer(Paged, request); });
-        m_server.serve("/refusing", [this](const WebRequest &request) {
+        m_plain.serve("/plain", [this](const WebRequest &request) { return answer(Plain, request); });
+        m_paged.serve("/paged", [this](const WebRequest &request) { return answer(Paged, request); });
+        m_refusing.serve("/refusing", [this](const WebRequest &request) {
             if (m_answersLeft-- > 0)
                 return answer(Refusing, request);
             return WebAnswer{.body = "<h1>Are you a robot?</h1>"};
         });
+        m_plain.set("/rendered", {.lines = {"Content-Type: text/html"},
+                                   .body = "<p id=a></p><script>setTimeout(() => a.innerHTML = '<a href=\"http://a.test/\">A</a>', 100)</script>"});
         platform::Database knowledge = platform::openDatabase("SEKB");
         const QString common = "size = 2\nresult n = <a href=\"(?<url>[^\"]+)\">(?<title>.*?)</a>\nresult a = <b id=\"(?<url>[^\"]+)\">(?<title>.*?)</b>\n"
                                "nothing = No results\nrefused = Are you a robot\npause = 0\n";
         const std::pair<int, QString> rules[] = {
-            {Plain, "url = " + m_server.url("/plain?q={phrase}&p={page}&near={location}") + "\nlocated = near {location}"},
-            {Paged, "url = " + m_server.url("/paged?q={phrase}&p=1") + "\ntarget = [?&]to=([^&]+)\nnext = <i title=\"(?<url>[^\"]+)\""},
-            {Refusing, "url = " + m_server.url("/refusing?q={phrase}&p={page}")}};
+            {Plain, "url = " + m_plain.url("/plain?q={phrase}&p={page}&near={location}") + "\nlocated = near {location}"},
+            {Paged, "url = " + m_paged.url("/paged?q={phrase}&p=1") + "\ntarget = [?&]to=([^&]+)\nnext = <i title=\"(?<url>[^\"]+)\""},
+            {Refusing, "url = " + m_refusing.url("/refusing?q={phrase}&p={page}")},
+            {SameServer, "url = " + m_refusing.url("/refusing?q={phrase}&p={page}&edition=2")},
+            {Unreachable, "url = http://127.0.0.1:1/?q={phrase}"},
+            {Rendered, "url = " + m_plain.url("/rendered?q={phrase}") + "\nrender = <a href"}};
         for (const auto &[engine, rule] : rules) {
             execute(knowledge, "UPDATE OR INSERT INTO SE_QUERY VALUES (:SE, -1659, -1, :RULES)", {{"SE", engine}, {"RULES", QString(common + rule)}});
             execute(knowledge, "UPDATE OR INSERT INTO SE (ID) VALUES (:SE)", {{"SE", engine}});
@@ -45,12 +50,8 @@ public:
     }
 
     void refuseAfter(int answers) { m_answersLeft = answers; }
-    int requests(const QByteArray &path = "/") const
-    {
-        const auto all = m_server.requests();
-        return int(std::ranges::count_if(all, [&](const WebRequest &request) { return request.path.startsWith(path); }));
-    }
-    void forgetRequests() { m_server.forgetRequests(); }
+    int refusingRequests() const { return int(m_refusing.requests().size()); }
+    int requests() const { return int(m_plain.requests().size() + m_paged.requests().size()) + refusingRequests(); }
     int mostAtOnce() const { return m_mostAtOnce; } // for any of them
 
     std::function<std::optional<WebAnswer>(const QString &phrase, int page)> special;
@@ -77,8 +78,9 @@ private:
         return {.lines = {"Content-Type: text/html; charset=utf-8"}, .body = page.toUtf8()};
     }
 
+    const std::shared_ptr<JXSEJob::PageCache> m_cache = JXSEJob::PageCache::open(); // stays open between the runs of a test
     std::atomic<int> m_running[4]{}, m_mostAtOnce = 0, m_answersLeft = 1'000'000;
-    WebServer m_server;
+    WebServer m_plain, m_paged, m_refusing;
 };
 
 TSEWorkStartData phrases(int count, const QList<int> &engines = {Plain, Paged, Refusing})
@@ -173,7 +175,7 @@ TEST(Job, DeliversEveryPageOnceAndInOrder)
     EXPECT_EQ(progress.StepsDone, 361);
     EXPECT_EQ(progress.SeNames.value(progress.Details[0].SeIndex), "Engine -90003");
     EXPECT_EQ(tool.arrived, 361);
-    EXPECT_EQ(engines.requests("/refusing"), 62) << "asked again after it had refused";
+    EXPECT_EQ(engines.refusingRequests(), 62) << "asked again after it had refused";
     EXPECT_EQ(engines.mostAtOnce(), 1);
 
     // The rescan goes on with the page that was refused.
@@ -195,6 +197,17 @@ TEST(Job, DeliversEveryPageOnceAndInOrder)
     EXPECT_EQ(engines.requests(), 451);
     EXPECT_EQ(progress.BytesInternet, 0);
     EXPECT_GT(progress.BytesCache, 0);
+}
+
+TEST(Job, LeavesAServerThatRefusesAlone)
+{
+    Engines engines;
+    engines.refuseAfter(4);
+    Tool tool;
+    tool.run(phrases(3, {Refusing, SameServer}));
+    EXPECT_EQ(tool.arrived, 4);
+    EXPECT_EQ(engines.requests(), 5) << "asked for another country's edition after it had refused";
+    EXPECT_EQ(engines.mostAtOnce(), 1);
 }
 
 TEST(Job, GoesOnAfterStopsAndPauses)
@@ -223,4 +236,147 @@ TEST(Job, GoesOnAfterStopsAndPauses)
     EXPECT_EQ(tool.starts, stops);
     EXPECT_EQ(engines.mostAtOnce(), 1);
     EXPECT_EQ(start.Retry.size(), 0);
+}
+
+TEST(Job, TellsWhyAPageIsMissing)
+{
+    Engines engines;
+    engines.special = [](const QString &phrase, int) -> std::optional<WebAnswer> {
+        if (phrase == "failing")
+            return WebAnswer{.status = 500, .body = "Sorry"};
+        if (phrase == "strange")
+            return WebAnswer{.body = "<p>A new layout</p>"};
+        if (phrase == "many")
+            return WebAnswer{.status = 429};
+        return {};
+    };
+    const struct
+    {
+        Engine engine;
+        const char *phrase;
+        int code;
+        const char *message, *detail;
+    } cases[] = {
+        {Plain, "failing", 500, "500", "Sorry"},
+        {Plain, "strange", 200, "wasn't understood", "A new layout"},
+        {Plain, "many", 429, "refuses", "Proxy: none"},
+        {Plain, "thrown", 200, "The disk is full", ""},
+        {Unreachable, "tea", 10061, "", "127.0.0.1:1"},
+        {Unknown, "tea", 200, "doesn't answer such queries", ""},
+    };
+    for (const auto &c : cases) {
+        Tool tool;
+        tool.job.OnReceivePage = [](qintptr, int, const TSEWorkProgressRecord &, const TSEDataRecord &, bool &) { throw Exception("The disk is full"); };
+        TSEWorkStartData start = phrases(0, {c.engine});
+        start.Phrases = {c.phrase};
+        const auto task = tool.run(start).Details.value(0);
+        EXPECT_EQ(task.State, tsFailed) << c.phrase;
+        EXPECT_EQ(task.ErrorCode, c.code) << c.phrase;
+        EXPECT_THAT(task.ErrorMessage.toStdString(), testing::HasSubstr(c.message));
+        EXPECT_THAT(task.ErrorDetail.toStdString(), testing::HasSubstr(c.detail));
+    }
+}
+
+TEST(Job, TellsWhatIsWrongWithTheQuestion)
+{
+    TSEWorkStartData nobody = phrases(1, {}), noPages = phrases(1);
+    noPages.Pages = 0;
+    for (const auto &[start, message] : {std::pair(nobody, "No search engines specified."),
+                                         std::pair(noPages, "Invalid number of search engine results pages to scan: 0.")}) {
+        Tool tool;
+        tool.run(start);
+        EXPECT_EQ(tool.messages, QStringList(message));
+        EXPECT_EQ(tool.starts, 1);
+    }
+}
+
+TEST(Job, StopsAtTheDepth)
+{
+    Engines engines;
+    const struct
+    {
+        const char *what;
+        bool byPages, naturalOnly;
+        int pages, results;
+        QList<int> expected; // results of each page; each has an advertisement and two others
+    } cases[] = {
+        {"pages", true, false, 2, 0, {3, 3}},
+        {"results", false, false, 0, 7, {3, 3, 1}},
+        {"natural results", false, true, 0, 4, {2, 2}},
+        {"no number", false, true, 0, 0, {2}},
+    };
+    for (const auto &c : cases) {
+        QList<int> sizes;
+        Tool tool;
+        tool.job.OnReceivePage = [&](qintptr, int, const TSEWorkProgressRecord &, const TSEDataRecord &page, bool &) { sizes += int(page.Results.size()); };
+        TSEWorkStartData start = phrases(1, {Paged});
+        start.ByPages = c.byPages;
+        start.NaturalOnly = c.naturalOnly;
+        start.Pages = c.pages;
+        start.Results = c.results;
+        tool.run(start);
+        EXPECT_EQ(sizes, c.expected) << c.what;
+    }
+}
+
+TEST(Job, AsksAsFromPlaces)
+{
+    Engines engines;
+    QList<std::tuple<int, int, TSELocationState>> pages;
+    Tool tool;
+    tool.job.OnReceivePage = [&](qintptr, int task, const TSEWorkProgressRecord &, const TSEDataRecord &page, bool &stop) {
+        pages += {task, page.LocationIndex, page.LocationState};
+        stop = true;
+    };
+    TSEWorkStartData start = phrases(1, {Plain});
+    start.Locations = {{Paged, "Rome"}, {Plain, "Rome"}, {Plain, "Nowhere"}};
+    const auto progress = tool.run(start);
+    std::ranges::sort(pages);
+    EXPECT_EQ(pages, (QList<std::tuple<int, int, TSELocationState>>{{0, -1, lsApplied}, {1, 1, lsApplied}, {2, 2, lsNotAccepted}, {3, 0, lsNotOffered}}));
+    EXPECT_EQ(QuickFindSEProgressDetail(Plain, 0, progress), 0);
+    EXPECT_EQ(QuickFindSEProgressDetail(Paged, 0, progress), -1) << "was asked with a place only";
+}
+
+TEST(Job, CallsHandlersOnTheMainThread)
+{
+    Engines engines;
+    int onMain = 0;
+    Tool tool;
+    TSEWorkStartData start = phrases(5);
+    start.MainThreadEvents = true;
+    tool.job.OnReceivePage = [&](qintptr, int, const TSEWorkProgressRecord &, const TSEDataRecord &, bool &) {
+        onMain += platform::isMainThread();
+        EXPECT_THROW(tool.job.Start(start), Exception);
+    };
+    tool.run(start);
+    EXPECT_EQ(onMain, 45);
+    tool.begin(phrases(5));
+    tool.job.Stop(true); // while the run may be waiting for this thread
+    EXPECT_TRUE(tool.isOver);
+}
+
+TEST(Job, ReadsPagesThatScriptsWrite)
+{
+    Engines engines;
+    QString address;
+    Tool tool;
+    tool.job.OnReceivePage = [&](qintptr, int, const TSEWorkProgressRecord &, const TSEDataRecord &page, bool &) { address = page.Results.value(0).Url; };
+    EXPECT_EQ(tool.run(phrases(1, {Rendered})).Details[0].ErrorMessage, "");
+    EXPECT_EQ(address, "http://a.test/");
+}
+
+TEST(PageCache, KeepsTheLastPageOfADay)
+{
+    JXSEJob::PageCache cache;
+    const JXSEJob::CachedQuestion question{-1, -1659, 0, "grüner Tee", "Rome", 2};
+    cache.store(question, "first", {"http://a.test/", "old"});
+    cache.store(question, "first", {"http://a.test/", "Größe"});
+    EXPECT_EQ(cache.findRecent(question, "first").value().html, "Größe");
+    EXPECT_FALSE(cache.findRecent(question, "second")) << "another request";
+    EXPECT_EQ(cache.findOfDay(question, QDate::currentDate()).value().address, "http://a.test/");
+    EXPECT_FALSE(cache.findOfDay(question, QDate::currentDate().addDays(-1)));
+    cache.trim(1'000'000);
+    EXPECT_TRUE(cache.findOfDay(question, QDate::currentDate()));
+    cache.trim(0);
+    EXPECT_FALSE(cache.findOfDay(question, QDate::currentDate()));
 }

@@ -13,6 +13,7 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QDir>
+#include <QElapsedTimer>
 #include <QFileDialog>
 #include <QMenu>
 #include <QPointer>
@@ -52,7 +53,13 @@ public:
             m_frame->m_work = nullptr;
     }
     void cancel() { m_cancel(); }
-    void tell(qsizetype found) { m_splash->setText(text + u' ' + QString::number(found)); } // any thread
+    void tell(qsizetype found) // any thread; painting each of thousands would hold up the search
+    {
+        if (m_told.isValid() && !m_told.hasExpired(200))
+            return;
+        m_told.start();
+        m_splash->setText(text + u' ' + QString::number(found));
+    }
     bool frameLives() const { return m_frame; }
 
 private:
@@ -61,6 +68,7 @@ private:
     const QString text = tr("Scanning... Please wait.");
     QList<QPointer<QWidget>> m_closed;
     std::optional<zqDialogUtils::Splash> m_splash;
+    QElapsedTimer m_told;
 };
 
 static QString withSlash(const QString &text)
@@ -426,8 +434,7 @@ void TCheckLstFrame::rescan()
     Work work(*this, [&] { stopped = true; });
     scanner->Scan({.found = [&](const zqSelector::ShellItem &file) {
                        found << file.path;
-                       if (file.number % 100 == 0)
-                           work.tell(found.size());
+                       work.tell(found.size());
                    },
                    .stop = [&] { return bool(stopped); }});
     if (!work.frameLives() || stopped)

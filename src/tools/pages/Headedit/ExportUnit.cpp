@@ -5,6 +5,7 @@
 #include "core/Extensions.h"
 #include "jxFactory/Data.h"
 #include "platform/Text.h"
+#include "zqSitemaps/mapExportUnit.h"
 
 namespace Headedit {
 
@@ -24,7 +25,7 @@ public:
     Ref<IInterface> GetData() override;
     void Cancel() override { m_cancelled = true; }
     Ref<core::IExporter> GetFirstChild() override { return {}; }
-    Ref<core::IExporter> GetNext() override { return {}; }
+    Ref<core::IExporter> GetNext() override;
 
     Ref<IjxData> data();
 
@@ -39,7 +40,13 @@ private:
 
 QString TMTExporter::GetCaption() const
 {
-    return m_type == "filenames" ? tr("My site") : m_type == "urls" ? tr("Competition") : QString();
+    return m_type == "filenames" ? tr("My site") : m_type == "urls" ? tr("Competition") : m_type == "projecturls" ? tr("Sitemap Generator") : QString();
+}
+
+// Competitors' pages may be found among those of the sitemap.
+Ref<core::IExporter> TMTExporter::GetNext()
+{
+    return m_type == "urls" ? std::make_shared<TMTExporter>("projecturls", m_project, QString()) : nullptr;
 }
 
 void TMTExporter::add(jxFactory::IjxTable &table, const std::vector<ListedPage> &pages) const
@@ -55,6 +62,8 @@ void TMTExporter::add(jxFactory::IjxTable &table, const std::vector<ListedPage> 
 
 Ref<IjxData> TMTExporter::data()
 {
+    if (m_type == "projecturls")
+        return zqSitemaps::GetExportData(m_project);
     const bool files = m_type == "filenames";
     TmtDat module;
     module.open(m_project);

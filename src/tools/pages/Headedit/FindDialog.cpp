@@ -1,4 +1,5 @@
 #include "Headedit/FindDialog.h"
+#include "Headedit/PlainText.h"
 #include "platform/Exception.h"
 #include "platform/Text.h"
 #include "zqStSkinCtrls/Blocks.h"
@@ -42,11 +43,6 @@ QRegularExpression pattern()
     if (!made.isValid())
         throw Exception(made.errorString());
     return made;
-}
-
-QString textOf(const QPlainTextEdit *source) // its places are those of the cursor
-{
-    return source->document()->toRawText().replace(QChar::ParagraphSeparator, '\n');
 }
 
 QComboBox *history(const char *name)
@@ -154,7 +150,7 @@ int FindDialog::start(bool backward) const
     const QTextCursor cursor = m_source->textCursor();
     const bool wholeRange = !m_again && (search().selectionOnly || !search().fromCursor);
     if (wholeRange)
-        return backward ? (search().selectionOnly ? m_to : int(textOf(m_source).size())) : search().selectionOnly ? m_from : 0;
+        return backward ? (search().selectionOnly ? m_to : int(TextOf(m_source).size())) : search().selectionOnly ? m_from : 0;
     return backward ? cursor.selectionStart() : cursor.selectionEnd();
 }
 
@@ -163,7 +159,7 @@ std::vector<FindDialog::Match> FindDialog::matches(int from, int to, bool firstO
 {
     const Search &wanted = search();
     std::vector<Match> all;
-    for (auto found = pattern().globalMatch(textOf(m_source), from); found.hasNext();) {
+    for (auto found = pattern().globalMatch(TextOf(m_source), from); found.hasNext();) {
         const auto match = found.next();
         if (match.capturedEnd() > to || (firstOnly && !all.empty()))
             break;
@@ -289,7 +285,7 @@ void FindDialog::replace(const std::vector<Match> &all)
 int FindDialog::confirm(const Match &match)
 {
     QMessageBox box(QMessageBox::Question, tr("Confirm replace"),
-        tr("Replace this occurence of \"%1\"?").arg(textOf(m_source).mid(match.from, match.length)),
+        tr("Replace this occurence of \"%1\"?").arg(TextOf(m_source).mid(match.from, match.length)),
         QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel | QMessageBox::YesToAll, m_source->window());
     box.setTextFormat(Qt::PlainText);
     box.adjustSize();

@@ -1,4 +1,5 @@
 #include "Headedit/FindReplace.h"
+#include "Headedit/PlainText.h"
 #include "platform/Sync.h"
 #include "zqBase/BaseThread.h"
 #include "zqStSkinCtrls/Blocks.h"
@@ -22,11 +23,6 @@ struct TFindReplacePanel::Run
     std::mutex mutex;
     std::vector<ReplaceResult> results; // not shown yet
 };
-
-static QString textOf(const QPlainTextEdit *edit) // toPlainText() would lose blanks that don't break
-{
-    return edit->document()->toRawText().replace(QChar::ParagraphSeparator, '\n');
-}
 
 static QPlainTextEdit *memo(const QString &hint)
 {
@@ -57,7 +53,7 @@ TFindReplacePanel::TFindReplacePanel(core::JobGroup group, std::function<Replace
     setLayout(all);
 
     connect(m_find, &QPlainTextEdit::textChanged, this, [this] {
-        const QString text = textOf(m_find);
+        const QString text = TextOf(m_find);
         m_exact->setEnabled(!text.contains(' '));
         if (text.contains(' '))
             m_exact->setChecked(true);
@@ -114,9 +110,9 @@ void TFindReplacePanel::clearReport()
 void TFindReplacePanel::start(bool stepwise)
 {
     const ReplacePages pages = m_pages();
-    ReplaceTask task{{}, textOf(m_with), pages.keepLocked, pages.project};
+    ReplaceTask task{{}, TextOf(m_with), pages.keepLocked, pages.project};
     try {
-        task.find = FindPattern(textOf(m_find), (m_exact->isChecked() ? ExactMatch : 0) | (m_case->isChecked() ? MatchCase : 0));
+        task.find = FindPattern(TextOf(m_find), (m_exact->isChecked() ? ExactMatch : 0) | (m_case->isChecked() ? MatchCase : 0));
     } catch (const Exception &error) {
         tellWrong(m_find, error.text());
         return;
@@ -200,7 +196,7 @@ void TFindReplacePanel::answer(ReplaceAnswer answer)
 {
     m_run->stopped = answer == ReplaceAnswer::Cancel;
     m_run->answer = answer;
-    m_run->after = m_after->document()->isModified() ? textOf(m_after) : m_step.after;
+    m_run->after = m_after->document()->isModified() ? TextOf(m_after) : m_step.after;
     m_run->answered.set();
     if (answer == ReplaceAnswer::ReplaceAll || answer == ReplaceAnswer::Cancel) {
         m_views->hide();

@@ -55,6 +55,10 @@ bool ManageList(TmtDat &data, bool competition, const QString &siteUrl, bool ful
     params->SetValue("c_attr_pluginname", "Editor");
     if (const auto listed = GetExportData(params))
         dialog->SetListData(listed);
+    if (!competition) { // also for a project without pages
+        dialog->GetListData()->Params()->SetValue("rootdir", data.site().root);
+        dialog->GetListData()->Params()->SetValue("filemask", data.site().pagesFilter);
+    }
     if (!dialog->ExecuteListDialog())
         return false;
     const auto result = dialog->GetListResult();

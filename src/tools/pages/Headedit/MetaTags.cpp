@@ -1,5 +1,5 @@
 #include "Headedit/MetaTags.h"
-#include "JXHtmlLib/JXWideHTMLParser.h"
+#include "Headedit/PageTags.h"
 #include "platform/Exception.h"
 #include "platform/Text.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -37,14 +37,9 @@ struct Head
     int html = -1;         // behind that one
 };
 
-int endOfTag(const QString &text, const TjxWideTagNode &node)
-{
-    return int(text.indexOf(u'>', node.Position + node.TagText.size())) + 1;
-}
-
 Tag titleTag(const QString &text, const TjxWideTagNode &node)
 {
-    const int from = endOfTag(text, node);
+    const int from = EndOfTag(text, node);
     int end = int(text.indexOf(u"</title", from, Qt::CaseInsensitive));
     const int value = end;
     if (end < 0) // it was never closed
@@ -54,18 +49,23 @@ Tag titleTag(const QString &text, const TjxWideTagNode &node)
     return {"title", node.Position - 1, end > 0 ? end : from, value < 0 ? QString() : text.sliced(from, value - from)};
 }
 
-QString metaName(const TjxWideTagNode &node)
+Tag metaTag(const QString &text, const TjxWideTagNode &node)
 {
+    Tag tag{{}, node.Position - 1, EndOfTag(text, node), node.GetParam(u"content").toString()};
     for (const char16_t *param : {u"name", u"http-equiv"}) {
-        if (const QStringView name = node.GetParam(param).trimmed(); !name.isEmpty())
-            return name.toString().toLower();
+        if (tag.name.isEmpty())
+            tag.name = node.GetParam(param).trimmed().toString().toLower();
     }
-    return node.ParamExists(u"charset") ? "charset" : QString();
+    if (tag.name.isEmpty() && node.ParamExists(u"charset")) { // says the same
+        tag.name = "content-type";
+        tag.value = "text/html; charset=" + node.GetParam(u"charset").toString();
+    }
+    return tag;
 }
 
 Head readHead(const QString &text)
 {
-    JXHtmlLib::TjxWideHTMLParser parser;
+    static thread_local JXHtmlLib::TjxWideHTMLParser parser; // its memory serves the next page
     parser.Parse(text);
     Head head;
     bool hasTitle = false;
@@ -73,16 +73,15 @@ Head readHead(const QString &text)
         if (node->NodeType != JXHtmlLib::ntElement || node->InScript)
             continue;
         if (node->Is(u"meta")) {
-            const QString name = metaName(*node);
-            if (!name.isEmpty())
-                head.tags.push_back({name, node->Position - 1, endOfTag(text, *node), node->GetParam(u"content").toString()});
+            if (const Tag tag = metaTag(text, *node); !tag.name.isEmpty())
+                head.tags.push_back(tag);
         } else if (!hasTitle && node->Is(u"title")) {
             hasTitle = true;
             head.tags.push_back(titleTag(text, *node));
         } else if (head.start < 0 && node->Is(u"head")) {
-            head.start = endOfTag(text, *node);
+            head.start = EndOfTag(text, *node);
         } else if (head.html < 0 && node->Is(u"html")) {
-            head.html = endOfTag(text, *node);
+            head.html = EndOfTag(text, *node);
         }
     }
     return head;

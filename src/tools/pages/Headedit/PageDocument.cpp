@@ -1,6 +1,6 @@
 #include "Headedit/PageDocument.h"
 #include "Headedit/PageCharset.h"
-#include "JXHtmlLib/JXWideHTMLParser.h"
+#include "Headedit/PageTags.h"
 #include "platform/Files.h"
 #include "platform/Text.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -97,7 +97,6 @@ public:
     PageAnalysis run();
 
 private:
-    int endOfTag(const TjxWideTagNode &node) const;
     void addContent(std::vector<PageDetail> &list, PageDetail::Kind kind, const TjxWideTagNode &node, QStringView address);
     void addAlt(std::vector<PageDetail> &list, PageDetail::Kind kind, const TjxWideTagNode &node, QStringView address);
 
@@ -144,16 +143,10 @@ PageAnalysis Analyser::run()
     return std::move(m_page);
 }
 
-// Behind the closing bracket.
-int Analyser::endOfTag(const TjxWideTagNode &node) const
-{
-    return int(m_text.indexOf(u'>', node.Position + node.TagText.size())) + 1;
-}
-
 void Analyser::addContent(std::vector<PageDetail> &list, PageDetail::Kind kind, const TjxWideTagNode &node, QStringView address)
 {
     const QString close = "</" + node.Name.toString().toLower();
-    const int from = endOfTag(node);
+    const int from = EndOfTag(m_text, node);
     const int to = m_neverClosed.contains(close) ? -1 : int(m_text.indexOf(close, from, Qt::CaseInsensitive));
     if (to < 0) {
         m_neverClosed.insert(close);
@@ -168,15 +161,21 @@ void Analyser::addAlt(std::vector<PageDetail> &list, PageDetail::Kind kind, cons
     static const QRegularExpression value("\\s*=\\s*(\"[^\"]*\"|'[^']*'|\\S*)");
     const QStringView tag = node.TagText;
     PageDetail detail{kind, node.Name.toString(), address.toString(), {}, int(node.Position + tag.trimmed().size()), 0, " alt="};
-    const auto alt = std::ranges::find_if(node.Params, [](const auto &param) { return !param.Name.compare(u"alt", Qt::CaseInsensitive); });
-    if (alt != node.Params.end()) {
+    // A name with quotes in it isn't one of the page's own.
+    const auto isAlt = [tag](const JXHtmlLib::TjxWideParam &param) {
+        const std::less<> before;
+        return !param.Name.compare(u"alt", Qt::CaseInsensitive) && !before(param.Name.data(), tag.data()) && before(param.Name.data(), tag.end());
+    };
+    if (const auto alt = std::ranges::find_if(node.Params, isAlt); alt != node.Params.end()) {
         const qsizetype name = alt->Name.data() - tag.data();
         const auto match = value.match(tag, name + 3, QRegularExpression::NormalMatch, QRegularExpression::AnchorAtOffsetMatchOption);
         const bool hasValue = match.hasMatch();
         detail.place = int(node.Position + (hasValue ? match.capturedStart(1) : name));
         detail.length = hasValue ? int(match.capturedLength(1)) : 3;
         detail.before = hasValue ? QString() : QStringLiteral("alt=");
-        detail.text = alt->Value.toString();
+        detail.text = match.captured(1);
+        if (detail.text.startsWith(u'"') || detail.text.startsWith(u'\''))
+            detail.text = detail.text.mid(1, std::max<qsizetype>(detail.text.size() - 2, 0));
     }
     detail.locked = InLockedRegion(detail.place, m_page.regions, detail.length);
     list.push_back(detail);

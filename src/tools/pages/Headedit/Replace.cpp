@@ -94,8 +94,10 @@ bool isLineEnd(QChar c)
 ReplaceAnswer Replacer::ask(qsizetype from, qsizetype to)
 {
     const QString before = m_result + m_text.sliced(m_done, from - m_done);
-    const qsizetype start = std::find_if(before.rbegin(), before.rend(), isLineEnd).base() - before.begin();
-    const qsizetype end = std::find_if(m_text.begin() + to, m_text.end(), isLineEnd) - m_text.begin();
+    const qsizetype lineStart = std::find_if(before.rbegin(), before.rend(), isLineEnd).base() - before.begin();
+    const qsizetype lineEnd = std::find_if(m_text.begin() + to, m_text.end(), isLineEnd) - m_text.begin();
+    constexpr qsizetype most = 2000; // some pages are a single line
+    const qsizetype start = std::max(lineStart, before.size() - most), end = std::min(lineEnd, to + most);
     const QString rest = m_text.sliced(to, end - to);
 
     const QString line = before.sliced(start);

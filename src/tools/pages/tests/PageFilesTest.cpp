@@ -6,6 +6,7 @@
 #include "Headedit/PageCharset.h"
 #include <QFile>
 #include <QTemporaryDir>
+#include <random>
 
 using namespace Headedit;
 
@@ -113,6 +114,31 @@ constexpr char Template[] = "<html><!-- InstanceBegin template=\"/t.dwt\" --><he
                             "<title>Old</title>\n<!-- InstanceEndEditable --><meta name=\"description\" content=\"d\">\n</head>"
                             "<body>fixed</body><!-- InstanceEnd --></html>";
 
+TEST(PageAnalysis, StaysInsideOfBrokenPages)
+{
+    const QStringList pieces{"<", ">", "<a href=", "<img src=", " alt", "=", "\"", "'", "/", "</a", "<h1", "</h1>", "<meta name=", " content=",
+        "<title", "</title>", "<!--", "-->", "x", " ", "\n", "<script>", "<!-- InstanceBegin template=", "<!-- InstanceEnd -->", "\uEF99"};
+    std::mt19937 random(7);
+    int details = 0;
+    for (int round = 0; round < 20000; ++round) {
+        QString page;
+        for (int i = 0; i < 14; ++i)
+            page += pieces[int(random() % size_t(pieces.size()))];
+        const PageAnalysis found = AnalysePage(page);
+        for (const auto *list : {&found.headings, &found.images, &found.links}) {
+            for (const PageDetail &each : *list) {
+                ++details;
+                ASSERT_TRUE(each.place > 0 && each.length >= 0 && each.place + each.length <= page.size()) << page;
+                ASSERT_TRUE(page.mid(each.place, each.length).contains(each.text)) << page;
+            }
+        }
+        QString changed = page;
+        ASSERT_TRUE(ApplyTagChange(changed, {"Description", "<meta name=\"Description\" content=\"new\">"}, false));
+        ApplyTagChange(changed, {"Title", ""}, true);
+    }
+    EXPECT_GT(details, 1000);
+}
+
 TEST(PageAnalysis, KnowsLockedRegions)
 {
     const QString page = Template;
@@ -131,7 +157,8 @@ TEST(MetaTags, AreReadAsThePageMeansThem)
 {
     const PageMeta meta = AnalysePageMeta("<title>A &amp; B</title><!-- <meta name=author content=no> --><META NAME='Keywords' CONTENT=a,b>"
         "<meta content=\"x > y\" name=\"description\"><meta name=description content=second><meta name=description-short content=s>"
-        "<meta http-equiv=Refresh content='5;url=next.htm'>");
+        "<meta http-equiv=Refresh content='5;url=next.htm'><meta charset=utf-8>");
+    EXPECT_EQ(meta.values[ContentType], "text/html; charset=utf-8");
     EXPECT_EQ(meta.values[Title], "A &amp; B");
     EXPECT_EQ(meta.values[Description], "x > y");
     EXPECT_EQ(meta.values[Keywords], "a,b");
@@ -163,6 +190,8 @@ TEST(MetaTags, ChangeInPlace)
         {"nothing to remove", name, "", "<p>", "<p>"},
         {"title", "Title", "<title>n</title>", "<head><TITLE>o\n</TITLE >\n<svg><title>s</title>", "<head><title>n</title>\n<svg><title>s</title>"},
         {"no title", "Title", "<title>n</title>", "<head>\n<meta charset=x></head>", "<head>\n<title>n</title>\n<meta charset=x></head>"},
+        {"a charset alone", "Content-Type", "<meta http-equiv=\"Content-Type\" content=\"text/html; charset=utf-8\">", "<meta charset='koi8-r'/>",
+            "<meta http-equiv=\"Content-Type\" content=\"text/html; charset=utf-8\"/>"},
         {"a tag in a comment isn't one", name, "", "<!-- <meta name=description content=a> -->", "<!-- <meta name=description content=a> -->"},
     };
     for (const auto &c : cases) {

@@ -1,10 +1,16 @@
 #include "Headedit/DataModule.h"
 #include "Headedit/ExportUnit.h"
+#include "Headedit/ManageList.h"
 #include "core/Coreinst.h"
 #include "jxFactory/Data.h"
+#include "platform/Files.h"
 #include "print.h"
 #include "zqVaxoUtils/uStorage.h"
+#include <QApplication>
+#include <QDialogButtonBox>
+#include <QPushButton>
 #include <QTemporaryDir>
+#include <QTimer>
 
 using namespace Headedit;
 
@@ -77,6 +83,32 @@ TEST(PageList, IsExported)
     EXPECT_EQ(exported("filenames", "/site"), "/Site /Site/a.html- /Site/b.html+ /Site/b+");
     EXPECT_EQ(exported("filenames", "/other"), "none");
     EXPECT_EQ(exported("urls"), " http://b.test+ https://a.test/+");
+}
+
+TEST(PageList, IsChosenInTheManager)
+{
+    const QTemporaryDir site;
+    for (const char *name : {"a.html", "b.html", "c.txt"})
+        platform::writeFile(site.filePath(name), "x");
+    TmtDat data;
+    data.open(74);
+    data.setPages(site.path(), "*.html", {{site.filePath("a.html")}, {site.filePath("b.html"), false}}, {{site.path()}});
+    const auto manage = [&](bool competition, QDialogButtonBox::StandardButton button) {
+        QTimer::singleShot(100, [button] {
+            QApplication::activeModalWidget()->findChild<QDialogButtonBox *>()->button(button)->click();
+        });
+        return ManageList(data, competition, "http://a.test/", false);
+    };
+    EXPECT_FALSE(manage(false, QDialogButtonBox::Cancel));
+    EXPECT_TRUE(manage(false, QDialogButtonBox::Ok));
+    EXPECT_EQ(names(data.pages()), QStringList("/a.html|"));
+    EXPECT_EQ(data.listedPages(false).size(), 2u);
+    EXPECT_EQ(data.selections().size(), 1u);
+    EXPECT_EQ(data.site().root, site.path());
+    data.setCompetitors({{"http://b.test/"}});
+    EXPECT_TRUE(manage(true, QDialogButtonBox::Ok));
+    EXPECT_EQ(names(data.competitors()), QStringList("http://b.test/|"));
+    EXPECT_EQ(data.pages().size(), 1u);
 }
 
 } // namespace

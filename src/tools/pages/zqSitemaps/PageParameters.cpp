@@ -35,6 +35,8 @@ TPageParameters::TPageParameters(std::function<void()> save)
       m_save(named("btnSave", button(tr("Save"), std::move(save))))
 {
     m_timeEdit->setDisplayFormat("HH:mm");
+    for (QWidget *edit : std::initializer_list<QWidget *>{m_dateEdit, m_timeEdit})
+        edit->setMinimumWidth(edit->sizeHint().width()); // in a narrow window the texts are cut, not the values
     const QString leftOut = tr("Do not include this parameter");
     auto written = radio(m_frequency, Written, "rbtnPageChangesOn", {});
     written->setAccessibleName(tr("Update frequency:"));

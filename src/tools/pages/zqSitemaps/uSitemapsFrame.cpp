@@ -55,6 +55,7 @@ private:
     void showFiles(bool there);
     void options();
     void generate();
+    void setGenerating(bool generating);
     void stop();
     void generated(const Outcome &outcome);
     static bool run(TSitemapDat &data, const TProject &project, const QString &plugin, qintptr jobGroup, zqBase::TBaseThread &thread);
@@ -68,6 +69,7 @@ private:
     TSitemapFiles *m_files;
     QPushButton *m_generate;
     QTabWidget *m_tabs;
+    QWidget *m_bar;
     QStatusBar *m_status;
     quint32 m_splash = 0;
     bool m_generating = false, m_closing = false;
@@ -85,18 +87,18 @@ TFrameSitemaps::Content::Content(Coreforms::TPluginForm &window)
     commands->setColumnStretch(0, 1);
     commands->setColumnStretch(2, 1);
     commands->setContentsMargins(16, 8, 16, 8);
-    auto bar = panel(commands, "dialog buttons");
+    m_bar = panel(commands, "dialog buttons");
     m_tabs = named("pgcSitemap", secondTabs({
         {tr("Setup and generate"), column({grow(m_pages)})},
         {tr("View sitemaps"), column({grow(m_files)})},
     }));
     m_status->setSizeGripEnabled(false);
-    setLayout(column({space(6), grow(m_tabs), bar, m_status}, 0));
+    setLayout(column({space(6), grow(m_tabs), m_bar, m_status}, 0));
 
     m_pages->OnLoaded = [this] { m_generate->setEnabled(m_pages->HasPages()); };
     m_files->OnEmpty = [this] { showFiles(false); };
-    connect(m_tabs, &QTabWidget::currentChanged, this, [this, bar](int tab) {
-        bar->setVisible(tab == 0);
+    connect(m_tabs, &QTabWidget::currentChanged, this, [this](int tab) {
+        m_bar->setVisible(tab == 0);
         m_pages->Settle();
         if (tab == 1)
             m_files->TellSplit();
@@ -146,6 +148,13 @@ void TFrameSitemaps::Content::options()
     tellFolder(m_files->HasFiles() ? tr("Sitemaps successfully generated and saved to %1") : tr("Generated sitemaps will be saved to %1."));
 }
 
+void TFrameSitemaps::Content::setGenerating(bool generating)
+{
+    m_generating = generating;
+    m_tabs->setEnabled(!generating);
+    m_bar->setEnabled(!generating);
+}
+
 void TFrameSitemaps::Content::generate()
 {
     m_pages->Save();
@@ -154,8 +163,7 @@ void TFrameSitemaps::Content::generate()
                "the Sitemaps settings window ensure that the path in the \"Save sitemaps to:\" field is correct."), core::LogError);
         return;
     }
-    m_generating = true;
-    m_tabs->setEnabled(false);
+    setGenerating(true);
     m_splash = zqDialogUtils::ShowSplashDef(tr("Generating sitemaps.\r\nPlease wait..."), tr("Cancel"), [this](quint32) { stop(); }, &m_window);
     const std::shared_ptr<Outcome> outcome(new Outcome, [content = QPointer(this)](Outcome *ended) {
         platform::postMain([content, outcome = std::shared_ptr<Outcome>(ended)] {
@@ -206,8 +214,7 @@ void TFrameSitemaps::Content::stop()
 void TFrameSitemaps::Content::generated(const Outcome &outcome)
 {
     zqDialogUtils::HideSplash(m_splash);
-    m_generating = false;
-    m_tabs->setEnabled(true);
+    setGenerating(false);
     m_files->Load(m_project);
     showFiles(m_files->HasFiles());
     if (!outcome.error.isEmpty())

@@ -1,5 +1,6 @@
-// Finding and replacing in 5,000 pages of a site: how long it takes, and that each page is whole when the program is killed at any
-// moment.  replace [pages]
+// Work on 5,000 pages of a site: how long finding, replacing and changes of meta tags take, how soon they stop, and that each page is
+// whole when the program is killed at any moment.  pagefiles [pages]
+#include "Headedit/MetaTags.h"
 #include "Headedit/Replace.h"
 #include "platform/Application.h"
 #include "platform/Files.h"
@@ -42,6 +43,19 @@ int main(int argc, char **argv)
     printf("%d pages of %lld KB: searched in %lld ms, ", count, page(1).size() / 1024, timer.restart());
     replaceAll(files, "old name", "new name");
     printf("replaced in %lld ms\n", timer.restart());
+    for (const QString &file : files)
+        AnalyzePageMeta(file);
+    printf("Meta tags: read in %lld ms, ", timer.restart());
+    SaveMeta(files, {{"Description", "<meta name=\"Description\" content=\"new\">"}}, {});
+    printf("written in %lld ms\n", timer.restart());
+    int pages = 0;
+    ReplaceInPages(files, {FindPattern("new name", ExactMatch), "old name"}, {}, [&](const ReplaceResult &) {
+        timer.restart();
+        return ++pages < count / 2;
+    });
+    printf("Stopped %lld ms after the %dth page\n", timer.elapsed(), count / 2);
+    for (int i = 0; i < count; ++i)
+        platform::writeFile(files[i], page(i));
 
     int changed = 0, damaged = 0, left = 0;
     for (int round = 0; round < 20; ++round) {

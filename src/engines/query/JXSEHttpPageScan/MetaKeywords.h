@@ -1,0 +1,19 @@
+#pragma once
+#include <QStringList>
+#include <atomic>
+#include <functional>
+
+namespace JXSEHttpPageScan {
+
+struct TMetaKeyword
+{
+    QString Text;
+    int Pages = 0; // that name it
+};
+
+// Reads each page once, and with `followLinks` the pages that it links to; adds the keywords of their META tags. `progress` is
+// called before each page. The number of keywords found; -1 when no page could be read.
+int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMetaKeyword> &keywords,
+                      const std::function<void(const QString &address)> &progress, const std::atomic<bool> &stop);
+
+} // namespace JXSEHttpPageScan

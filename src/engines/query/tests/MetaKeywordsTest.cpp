@@ -1,0 +1,41 @@
+#include "JXSEHttpPageScan/MetaKeywords.h"
+#include "WebServer.h"
+#include "print.h"
+#include <gmock/gmock.h>
+
+using namespace JXSEHttpPageScan;
+
+static QStringList texts(const QList<TMetaKeyword> &keywords)
+{
+    QStringList texts;
+    for (const TMetaKeyword &keyword : keywords)
+        texts += keyword.Text + ' ' + QString::number(keyword.Pages);
+    return texts;
+}
+
+TEST(MetaKeywords, AreCountedByPage)
+{
+    WebServer server;
+    server.set("/", {.lines = {"Content-Type: text/html; charset=utf-8"},
+                     .body = "<meta name=Keywords content='Tee,  grüner  Tee, tee,,'><a href='/b#top'>b</a><a href=/b>b</a><a href=mailto:a@b.test>mail</a>"});
+    server.set("/b", {.lines = {"Content-Type: text/html"}, .body = "<meta name=keywords content=tee><a href=/c>c</a>"});
+    server.set("/c", {.lines = {"Content-Type: text/html"}, .body = "<meta name=keywords content=far>"});
+
+    QStringList read;
+    QList<TMetaKeyword> keywords;
+    const auto progress = [&](const QString &address) { read += address; };
+    std::atomic<bool> stop = false;
+    EXPECT_EQ(DoMetaKeywordScan({server.address(), server.url(), "ftp://a.test/"}, false, keywords, progress, stop), 2);
+    EXPECT_EQ(texts(keywords), (QStringList{"Tee 1", "grüner Tee 1"}));
+    EXPECT_EQ(read, QStringList(server.url()));
+
+    keywords.clear();
+    EXPECT_EQ(DoMetaKeywordScan({server.url()}, true, keywords, progress, stop), 2);
+    EXPECT_EQ(texts(keywords), (QStringList{"Tee 2", "grüner Tee 1"}));
+
+    EXPECT_EQ(DoMetaKeywordScan({server.url("/missing")}, true, keywords, progress, stop), -1);
+    read.clear();
+    stop = true;
+    EXPECT_EQ(DoMetaKeywordScan({server.url()}, true, keywords, progress, stop), -1);
+    EXPECT_EQ(read, QStringList());
+}
