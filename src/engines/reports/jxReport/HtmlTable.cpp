@@ -162,6 +162,7 @@ void Trenderer_HTML::renderText(TXmlNode target, TXmlNode item, TXmlNode cell)
             target.SetAttrValue("title", text);
             text = text.left(longText) + QStringLiteral("...");
         }
+        cell.FreeAttribute("nowrap"); // else addresses make the page wider than paper
     } else if (text.size() > longText) {
         cell.FreeAttribute("nowrap");
     }
@@ -169,7 +170,12 @@ void Trenderer_HTML::renderText(TXmlNode target, TXmlNode item, TXmlNode cell)
         cell.FreeAttribute("nowrap");
     if (target.GetPrevious() && !text.startsWith(u' '))
         text.prepend(u' ');
-    SetNodeText(target, text);
+    const qsizetype host = text.indexOf(QLatin1StringView("://")), path = host < 0 ? 0 : text.indexOf(u'/', host + 3) + 1;
+    if (path == 0 || path == text.size())
+        return SetNodeText(target, text);
+    target.AppendElement("span").SetText(text.left(path)); // an address breaks behind its host first
+    target.AppendElement("wbr");
+    target.AppendElement("span").SetText(text.sliced(path));
 }
 
 void Trenderer_HTML::renderBar(TXmlNode target, TXmlNode item) const
