@@ -208,6 +208,16 @@ TEST(Html, IsReadLeniently)
     EXPECT_EQ(deep.GetRootNode().GetContent(), "deep");
 }
 
+TEST(Html, IsWrittenForBrowsers)
+{
+    const QByteArray page = "<html><head><meta http-equiv='Content-Type' content='text/html; charset=windows-1251'><script src=a></script></head>"
+                            "<body><td></td><br>\xcf\xc0</body></html>";
+    const std::string html = THtmlDocument::CreateFromMemory(page).SaveToDoc().toStdString();
+    EXPECT_THAT(html, testing::StartsWith("<!DOCTYPE"));
+    EXPECT_THAT(html, testing::HasSubstr("charset=UTF-8\"><script src=\"a\"></script>"));
+    EXPECT_THAT(html, testing::HasSubstr("<td></td><br>\xd0\x9f\xd0\x90"));
+}
+
 TEST(Html, FilesHoldEntities)
 {
     QTemporaryDir folder;

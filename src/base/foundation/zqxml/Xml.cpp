@@ -635,16 +635,26 @@ THtmlDocument THtmlDocument::CreateFromMemory(QByteArrayView text, const QByteAr
                                             encoding.isEmpty() ? nullptr : encoding.constData(), qMax(options, 0) | HTML_PARSE_NONET));
 }
 
-void THtmlDocument::SaveToFile(const QString &fileName) const
+QByteArray THtmlDocument::dump(const char *encoder) const
 {
-    xmlOutputBufferPtr buffer = xmlAllocOutputBuffer(xmlFindCharEncodingHandler("HTML"));
+    xmlOutputBufferPtr buffer = xmlAllocOutputBuffer(encoder ? xmlFindCharEncodingHandler(encoder) : nullptr);
     htmlSetMetaEncoding(m_document.get(), reinterpret_cast<const xmlChar *>("UTF-8"));
     htmlDocContentDumpFormatOutput(buffer, m_document.get(), nullptr, 0);
     xmlOutputBufferFlush(buffer);
     const xmlBufPtr content = buffer->conv ? buffer->conv : buffer->buffer;
     const QByteArray html(reinterpret_cast<char *>(xmlBufContent(content)), xmlBufUse(content));
     xmlOutputBufferClose(buffer);
-    platform::writeFile(fileName, html);
+    return html;
+}
+
+QByteArray THtmlDocument::SaveToDoc() const
+{
+    return dump(nullptr);
+}
+
+void THtmlDocument::SaveToFile(const QString &fileName) const
+{
+    platform::writeFile(fileName, dump("HTML"));
 }
 
 TXsltStylesheet::TXsltStylesheet(_xsltStylesheet *stylesheet) : m_stylesheet(stylesheet, xsltFreeStylesheet)

@@ -184,7 +184,7 @@ protected:
     std::shared_ptr<_xmlDoc> m_document;
 };
 
-// A page parsed as leniently as browsers do; it never fails for what the page holds. SaveToDoc() gives HTML.
+// A page parsed as leniently as browsers do; it never fails for what the page holds.
 class THtmlDocument : public TXmlDocument
 {
 public:
@@ -193,10 +193,12 @@ public:
     // Without an encoding the page's own declaration counts.
     static THtmlDocument CreateFromFile(const QString &fileName, const QByteArray &encoding = {});
     static THtmlDocument CreateFromMemory(QByteArrayView text, const QByteArray &encoding = {}, int options = Defaults);
-    void SaveToFile(const QString &fileName) const;
+    QByteArray SaveToDoc() const; // HTML in UTF-8, which it declares when it has a head
+    void SaveToFile(const QString &fileName) const; // other characters than ASCII as references
 
 private:
     using TXmlDocument::TXmlDocument;
+    QByteArray dump(const char *encoder) const;
 };
 
 class TXsltStylesheet
