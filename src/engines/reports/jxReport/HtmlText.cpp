@@ -50,10 +50,11 @@ void SetNodeText(TXmlNode element, const QString &text)
 {
     const QStringList lines = DisplayText(text).split(QStringLiteral("\r\n"));
     element.SetText(lines.size() == 1 ? lines[0] : QString());
-    for (const QString &line : lines.size() == 1 ? QStringList() : lines) {
-        if (!line.isEmpty())
-            element.AppendElement("span").SetText(line);
-        element.AppendElement("br");
+    for (qsizetype i = 0; lines.size() > 1 && i < lines.size(); ++i) {
+        if (i > 0)
+            element.AppendElement("br");
+        if (!lines[i].isEmpty())
+            element.AppendElement("span").SetText(lines[i]);
     }
 }
 
@@ -68,6 +69,30 @@ void SetNodeHtml(TXmlNode element, const QString &markup)
     element.SetText(QString());
     for (TXmlNode node = fragment.GetRootNode().GetChildren(); node; node = node.GetNext())
         element.AppendChild(node.Clone());
+}
+
+QList<TDirective> TakeDirectives(TXmlNode element)
+{
+    QList<TDirective> directives;
+    for (TXmlAttribute attribute = element.GetAttributes(); attribute;) {
+        const TXmlAttribute current = std::exchange(attribute, attribute.GetNext());
+        const QString name = current.GetName().toLower();
+        if (!name.startsWith(QLatin1StringView("render_")))
+            continue;
+        directives.append({name.sliced(7), current.GetValue()});
+        element.FreeAttribute(current);
+    }
+    return directives;
+}
+
+void Apply(const TDirective &directive, TXmlNode element)
+{
+    if (directive.name == QLatin1StringView("nodetext"))
+        SetNodeText(element, directive.value);
+    else if (directive.name == QLatin1StringView("html"))
+        SetNodeHtml(element, directive.value);
+    else
+        element.SetAttrValue(directive.name, directive.value);
 }
 
 } // namespace jxReport
