@@ -11,6 +11,7 @@
 #include <QUrl>
 
 using jxRenderer::TtableStructure;
+using zqxml::THtmlDocument;
 using zqxml::TXmlNode;
 
 namespace jxReport {
@@ -40,6 +41,37 @@ void copyLook(TXmlNode target, TXmlNode item)
     }
 }
 
+// Turns rows into HTML some at a time: as one document a long table would take much memory, and nobody could cancel its writing.
+class RowWriter
+{
+public:
+    TXmlNode table()
+    {
+        if (++m_count % 500 == 0)
+            write();
+        return m_document.GetRootNode();
+    }
+    QByteArray html()
+    {
+        write();
+        return m_html;
+    }
+
+private:
+    static THtmlDocument empty() { return THtmlDocument::CreateFromMemory("<table></table>", "utf-8", THtmlDocument::NoImpliedElements); }
+    void write()
+    {
+        const QByteArray text = m_document.SaveToDoc();
+        const qsizetype begin = text.indexOf("<table>") + 7;
+        m_html += QByteArrayView(text).sliced(begin, text.lastIndexOf("</table>") - begin);
+        m_document = empty();
+    }
+
+    THtmlDocument m_document = empty();
+    QByteArray m_html;
+    int m_count = 0;
+};
+
 } // namespace
 
 struct Trenderer_HTML::Cells
@@ -49,34 +81,32 @@ struct Trenderer_HTML::Cells
     QHash<QString, qsizetype> places{}; // of the columns
 };
 
-void Trenderer_HTML::renderTable(TXmlNode place)
+QByteArray Trenderer_HTML::renderTable(const QString &refId)
 {
-    const QString refId = GetAttr(place, "ref_id", true);
     const TXmlNode definition = findPart("data", refId);
     if (!definition)
         throw Exception(tr("html/data with ref_id \"%1\" section not found in the transformation file").arg(refId));
-    if (const auto tree = IsVisible(refId, "tree") ? QueryTree(definition) : nullptr) {
-        const QString header = definition.GetAttrValue("header").toLower();
-        const bool hasHeader = header != QLatin1StringView("no") && header != QLatin1StringView("off");
-        const QString given = definition.GetAttrValue("td_class");
-        Cells cells{TtableStructure(tree), definition.GetAttrValue("th_class"),
-                    !given.isEmpty() ? given : hasHeader ? QStringLiteral("tdbottomline") : QStringLiteral("tdbottomnoline")};
-        for (size_t i = 0; i < cells.structure.Columns.size(); ++i)
-            cells.places[cells.structure.Columns[i].id] = qsizetype(i);
-        if (hasHeader)
-            renderHeader(place, tree, cells);
-        for (const TXmlNode row : tree->GetNode().Elements("row")) {
-            CheckCancelled();
-            renderRow(place.InsertPrevSibling(TXmlNode::Create("tr")), row, cells);
-        }
+    const auto tree = IsVisible(refId, "tree") ? QueryTree(definition) : nullptr;
+    if (!tree)
+        return {};
+    const QString header = definition.GetAttrValue("header").toLower(), given = definition.GetAttrValue("td_class");
+    const bool hasHeader = header != QLatin1StringView("no") && header != QLatin1StringView("off");
+    Cells cells{TtableStructure(tree), definition.GetAttrValue("th_class"),
+                !given.isEmpty() ? given : hasHeader ? QStringLiteral("tdbottomline") : QStringLiteral("tdbottomnoline")};
+    for (size_t i = 0; i < cells.structure.Columns.size(); ++i)
+        cells.places[cells.structure.Columns[i].id] = qsizetype(i);
+    RowWriter rows;
+    if (hasHeader)
+        renderHeader(rows.table().AppendElement("thead").AppendElement("tr"), tree, cells);
+    for (const TXmlNode row : tree->GetNode().Elements("row")) {
+        CheckCancelled();
+        renderRow(rows.table().AppendElement("tr"), row, cells);
     }
-    place.Free();
+    return rows.html();
 }
 
-void Trenderer_HTML::renderHeader(TXmlNode place, const Ref<IreportTree> &tree, const Cells &cells)
+void Trenderer_HTML::renderHeader(TXmlNode row, const Ref<IreportTree> &tree, const Cells &cells)
 {
-    TXmlNode parent = place.InsertPrevSibling(TXmlNode::Create(place.GetParent().IsElement("table") ? "thead" : "tr"));
-    TXmlNode row = parent.IsElement("thead") ? parent.AppendElement("tr") : parent; // repeated on each printed page
     row.SetAttrValue("class", "th1");
     const auto header = tree->Header();
     for (const auto &column : cells.structure.Columns) {

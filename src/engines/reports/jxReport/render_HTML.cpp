@@ -23,11 +23,10 @@ void Trenderer_HTML::MakePage(TXmlNode definition, TExportPage &page)
     const THtmlDocument document = THtmlDocument::CreateFromMemory(source->GetText());
     process(document.GetRootNode());
     refer(document.GetRootNode());
-    for (const TXmlNode table : std::as_const(m_tables))
-        renderTable(table);
-    CheckCancelled();
     page.Subject = Translate(Option("report::fullname").toString());
     page.Html = document.SaveToDoc();
+    for (const auto &[place, rows] : std::as_const(m_tables))
+        page.Html.replace(place, rows);
     CheckCancelled();
 }
 
@@ -49,7 +48,11 @@ void Trenderer_HTML::process(TXmlNode element)
 void Trenderer_HTML::processElement(TXmlNode element, const QString &directive)
 {
     if (directive == QLatin1StringView("TABLE")) {
-        m_tables << element;
+        const QByteArray place = "table" + QByteArray::number(m_tables.size());
+        m_tables.append({"<render_rows>" + place + "</render_rows>", renderTable(GetAttr(element, "ref_id", true))});
+        element.FreeAttribute("ref_id");
+        element.SetName("render_rows");
+        element.SetText(place);
     } else if (directive == QLatin1StringView("XCHART")) {
         renderChart(element);
     } else if (directive == QLatin1StringView("INCLUDE_STYLE")) {

@@ -36,8 +36,8 @@ private:
     void includeStyle(zqxml::TXmlNode element);
     void renderChart(zqxml::TXmlNode element);
 
-    void renderTable(zqxml::TXmlNode place);
-    void renderHeader(zqxml::TXmlNode place, const Ref<IreportTree> &tree, const Cells &cells);
+    QByteArray renderTable(const QString &refId);
+    void renderHeader(zqxml::TXmlNode row, const Ref<IreportTree> &tree, const Cells &cells);
     void renderRow(zqxml::TXmlNode row, zqxml::TXmlNode source, const Cells &cells);
     void renderCell(zqxml::TXmlNode cell, zqxml::TXmlNode source);
     void renderItem(zqxml::TXmlNode target, zqxml::TXmlNode item, zqxml::TXmlNode cell);
@@ -50,7 +50,7 @@ private:
     zqExport::TExportPage *m_page = nullptr;
     QMap<QString, QString> m_attached; // addresses in the page, by what the template calls the files
     QHash<QString, QString> m_images;  // the same of pictures in tables
-    QList<zqxml::TXmlNode> m_tables;   // filled last: the template is small without them
+    QList<std::pair<QByteArray, QByteArray>> m_tables; // their rows, by what stands for them until the page is written
 };
 
 } // namespace jxReport

@@ -36,7 +36,7 @@ public:
     QStringList Save() const;
 
 private:
-    QByteArray archive() const;
+    void saveArchive() const;
     QString folder() const; // of the files
 
     const Form m_form;
