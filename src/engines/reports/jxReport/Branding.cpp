@@ -157,7 +157,8 @@ void addText(TpictureArchive &archive, const QString &part)
 Ref<IzqArchive> NewBranding()
 {
     const auto archive = std::make_shared<TpictureArchive>();
-    archive->AddAttribute(QStringLiteral("report_style"), QFileInfo(zqVaxoUtils::GetCSSFilename()).fileName().toLower());
+    const QFileInfo style(zqVaxoUtils::GetCSSFilename()); // the user may have deleted it
+    archive->AddAttribute(QStringLiteral("report_style"), style.isFile() ? style.fileName().toLower() : QStringLiteral("default.css"));
     if (const QString logo = setting(QStringLiteral("Rpt_Logo")).toString(); setting(QStringLiteral("Rpt_Logo_Enabled")).toBool() && !logo.isEmpty()) {
         if (QFileInfo(logo).isFile())
             archive->Add(QStringLiteral("replogo"), {{logo, logo}});

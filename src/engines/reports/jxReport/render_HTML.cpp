@@ -32,7 +32,8 @@ void Trenderer_HTML::MakePage(TXmlNode definition, TExportPage &page)
 
 void Trenderer_HTML::process(TXmlNode element)
 {
-    if (const QString name = element.GetName().toUpper(); name.startsWith(QLatin1StringView("RENDER_")))
+    const QString name = element.GetName().toUpper();
+    if (name.startsWith(QLatin1StringView("RENDER_")))
         return processElement(element, name.sliced(7));
     for (TDirective directive : TakeDirectives(element)) {
         directive.value = EvaluateText(directive.value);

@@ -58,7 +58,7 @@ TEST(Html, ShippedReportsShowWhatTheToolGives)
         for (const char *name : {"report::fullname", "report::description", "site::name", "site::url", "period::text"})
             data->Params()->SetValue(name, evil);
         data->Params()->SetValue("report::info_name_1", evil);
-        data->Params()->SetValue("report::info_value_1", "<b onclick='x()'>html</b><script>y</script>");
+        data->Params()->SetValue("report::info_value_1", "<b onclick='x()' render_title=': nowhere()'>html</b><script>y</script><render_b>: nowhere()</render_b>");
         data->Table("summary")->AddRow()->SetValue("up", 1234);
         data->Table("tree")->AddRow()->SetValue(evil, evil);
         const auto bare = page(newReport(id)), full = page(report);
@@ -95,6 +95,21 @@ TEST(Html, CellsStandWhereTheyBelong)
     EXPECT_THAT(made, HasSubstr("<td class=\"tdbottomline\" style=\"padding-left: 22px;\" nowrap><span>bad</span></td>"));
     EXPECT_THAT(made, HasSubstr("background-color: #123456; width: 30px;"));
     EXPECT_THAT(made, AllOf(Not(HasSubstr("<img")), Not(HasSubstr("gone")), HasSubstr("<p>here</p><b>2</b>")));
+}
+
+TEST(Html, ChartsArePictures)
+{
+    writeDefinitions({{"html/t.htm", "<p><render_xchart ref_id='v'></render_xchart></p><p render_if=\"CHART_EXISTS(hidden)\">gone</p>"},
+                      {"r", "<transform><rows ref_id='t'><row><object ref_id='day' value='1'/><object ref_id='n' value='5'/></row></rows></transform>"
+                            "<render><html template='t.htm'><xChart ref_id='v' renderer='p'/><xChart ref_id='hidden' if='0'/></html>"
+                            "<xChart ref_id='p' render:from='t'><xLabels object='day'/><Series type='Bar' object='n'/></xChart></render>"}});
+    const auto report = newReport("r");
+    const auto renderer = report->Renderer<IreportRendererHTML>();
+    renderer->SetInMemory(true);
+    const auto made = query<IrenderedReportData>(renderer->Render());
+    EXPECT_EQ(made->GetNames(), QStringList({"index.htm", "chart_p.png"}));
+    EXPECT_EQ(QImage::fromData(made->GetData("chart_p.png")).size(), QSize(1200, 600));
+    EXPECT_THAT(page(report), AllOf(HasSubstr("<p><img src=\"chart_p.png\" width=\"600\"></p>"), Not(HasSubstr("gone"))));
 }
 
 TEST(Html, TheUsersBrandingGoesWithThePage)
