@@ -254,8 +254,10 @@ void TFrameSitemaps::load()
         m_content = new Content(m_window);
         layout()->addWidget(m_content);
     }
-    if (!std::exchange(m_loaded, true))
-        m_content->Load(m_project);
+    if (m_loaded)
+        return;
+    m_content->Load(m_project);
+    m_loaded = true;
 }
 
 void TFrameSitemaps::showEvent(QShowEvent *)
