@@ -4,12 +4,14 @@
 #include "platform/Files.h"
 #include "platform/Text.h"
 #include "zqUTF/EncodingHTML.h"
+#include "zqFileUtils/uFilesUtils.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqxml/Xml.h"
 #include <QDir>
 #include <QRegularExpression>
 #include <QUrl>
 
+using zqFileUtils::IsBelow;
 using zqxml::TXmlNode;
 
 namespace zqExport {
@@ -25,16 +27,10 @@ const char *linkOf(const QString &element)
     return links.value(element);
 }
 
-bool isBelow(const QString &file, const QString &folder)
-{
-    const QString place = QFileInfo(folder).canonicalFilePath();
-    return !place.isEmpty() && QFileInfo(file).canonicalFilePath().startsWith(place + u'/');
-}
-
 bool isSuites(const QString &file)
 {
     const auto settings = Crawlcfg::ConfigManager();
-    return isBelow(file, platform::programFolder() + QStringLiteral("/Templates")) || isBelow(file, platform::programFolder() + QStringLiteral("/Themes"))
+    return IsBelow(file, platform::programFolder() + QStringLiteral("/Templates")) || IsBelow(file, platform::programFolder() + QStringLiteral("/Themes"))
         || (settings && QFileInfo(file) == QFileInfo(settings->GetRoot()->GetValue("Rpt_Logo").toString()));
 }
 
@@ -50,7 +46,7 @@ public:
     QStringList Missing;
 
 private:
-    bool isOwn(const QString &file) const { return !m_here.isEmpty() && isBelow(file, QFileInfo(m_here.toLocalFile()).path()); }
+    bool isOwn(const QString &file) const { return !m_here.isEmpty() && IsBelow(file, QFileInfo(m_here.toLocalFile()).path()); }
     void includeStyle(TXmlNode link) const;
     void bringAlong(TXmlNode element, const char *link, bool isMarked);
     void linkToPage(TXmlNode element, const char *link, const QUrl &target) const;
