@@ -15,8 +15,8 @@ namespace {
 
 struct Sent
 {
-    QStringList files; // as they are named
-    QByteArray text;   // of all of them
+    QStringList files, paths;
+    QByteArray text; // of all of them
     QMap<QString, QVariant> params;
 };
 
@@ -46,6 +46,7 @@ public:
         Sent mail;
         for (const QString &file : std::as_const(m_files)) {
             mail.files << QFileInfo(file).fileName();
+            mail.paths << file;
             mail.text += platform::readFile(file);
         }
         for (int i = 0; i < m_params->GetCount(); ++i)
@@ -93,9 +94,14 @@ Ref<IjxReport> titled(const char *title)
     return report;
 }
 
+struct ReportMessage : testing::Test
+{
+    static void SetUpTestSuite() { core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb")); }
+};
+
 } // namespace
 
-TEST(ReportMessage, TakesSeveralReports)
+TEST_F(ReportMessage, TakesSeveralReports)
 {
     writeDefinitions({{"r", "<render><html template='t.htm'/></render>"}, {"html/t.htm", "<html><body>Page</body></html>"}});
     Post post;
@@ -109,7 +115,7 @@ TEST(ReportMessage, TakesSeveralReports)
     EXPECT_EQ(post.sent[0].params["to"], "a@a.test");
     EXPECT_EQ(post.sent[0].params["callerplugin"], "radovoz");
     EXPECT_EQ(post.sent[0].params["JXReport"], false) << "has no Excel form";
-    EXPECT_EQ(QDir(QDir::tempPath()).entryList({"report-*"}).size(), 0) << "the files are gone";
+    EXPECT_FALSE(QFileInfo(post.sent[0].paths[0]).dir().exists()) << "sent, its files are gone";
 
     int asked = 0;
     post.dialog = [&](core::InamedValues &params) {
@@ -128,7 +134,7 @@ TEST(ReportMessage, TakesSeveralReports)
     EXPECT_EQ(post.sent.last().params["subject"], "Other");
 }
 
-TEST(ReportMessage, NeedsTheMailManager)
+TEST_F(ReportMessage, NeedsTheMailManager)
 {
     writeDefinitions({{"r", "<render><html template='t.htm'/></render>"}, {"html/t.htm", "<html/>"}});
     try {
