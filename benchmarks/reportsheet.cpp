@@ -7,6 +7,7 @@
 #include "platform/Files.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/Pictures.h"
+#include "zqStSkins/uSkinManager.h"
 #include <QDir>
 #include <QImage>
 #include <cstdio>
@@ -123,6 +124,8 @@ int main(int argc, char **argv)
     qputenv("QT_QPA_PLATFORM", "offscreen");
     platform::Application application(argc, argv);
     try {
+        if (const QString problem = zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")); !problem.isEmpty())
+            throw Exception(problem);
         brand(folder);
         const auto manager = core::manager<IreportManager>("jxReport");
         const auto report = manager->CreateReport("TreeAndChartSum");

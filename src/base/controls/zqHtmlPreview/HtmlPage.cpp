@@ -45,14 +45,13 @@ center { text-align: center }
 hr { height: 1px; margin: 8px 0; background-color: edge }
 a { color: accent; text-decoration: none; cursor: pointer }
 a:hover { text-decoration: underline }
-img { display: inline-block }
+img, br { display: inline-block }
 table { display: table; border-collapse: separate; border-spacing: 2px }
 tr { display: table-row }
 td, th { display: table-cell; vertical-align: middle; padding: 1px }
 th { text-align: left }
-thead { display: table-header-group }
-tbody { display: table-row-group }
-tfoot { display: table-footer-group }
+thead, tbody, tfoot { display: table-row-group }
+td[nowrap], th[nowrap] { white-space: nowrap }
 caption { display: table-caption }
 table[border="1"] td, table[border="1"] th { border: 1px solid edge }
 )";

@@ -124,12 +124,13 @@ void Trenderer_HTML::renderCell(TXmlNode cell, TXmlNode source)
         if (!item.IsElement("rows"))
             items.push_back(item);
     if (items.empty())
-        renderText(cell, source, cell);
-    else if (items.size() == 1 && items[0].IsElement("text"))
-        renderItem(cell, items[0], cell);
-    else
-        for (const TXmlNode item : items)
-            renderItem(cell.AppendElement(isNamed(item, "bar") ? "div" : "span"), item, cell);
+        return renderText(cell, source, cell);
+    if (items.size() == 1 && isNamed(items[0], "text"))
+        return renderItem(cell, items[0], cell);
+    if (items[0].GetAttrValue("align") == QLatin1StringView("right")) // so that bars begin below each other
+        std::stable_partition(items.begin(), items.end(), [](TXmlNode item) { return !isNamed(item, "bar"); });
+    for (const TXmlNode item : items)
+        renderItem(cell.AppendElement("span"), item, cell);
 }
 
 void Trenderer_HTML::renderItem(TXmlNode target, TXmlNode item, TXmlNode cell)
@@ -161,12 +162,20 @@ void Trenderer_HTML::renderText(TXmlNode target, TXmlNode item, TXmlNode cell)
             target.SetAttrValue("title", text);
             text = text.left(longText) + QStringLiteral("...");
         }
+        cell.FreeAttribute("nowrap"); // else addresses make the page wider than paper
     } else if (text.size() > longText) {
         cell.FreeAttribute("nowrap");
     }
     if (item.AttributeExists("wrap"))
         cell.FreeAttribute("nowrap");
-    SetNodeText(target, text);
+    if (target.GetPrevious() && !text.startsWith(u' '))
+        text.prepend(u' ');
+    const qsizetype host = text.indexOf(QLatin1StringView("://")), path = host < 0 ? 0 : text.indexOf(u'/', host + 3) + 1;
+    if (path == 0 || path == text.size())
+        return SetNodeText(target, text);
+    target.AppendElement("span").SetText(text.left(path)); // an address breaks behind its host first
+    target.AppendElement("wbr");
+    target.AppendElement("span").SetText(text.sliced(path));
 }
 
 void Trenderer_HTML::renderBar(TXmlNode target, TXmlNode item) const
@@ -174,13 +183,12 @@ void Trenderer_HTML::renderBar(TXmlNode target, TXmlNode item) const
     constexpr int width = 60;
     const double most = item.GetAttrValue("maxvalue").toDouble(), value = item.GetAttrValue("value").toDouble();
     const int length = most > 0 ? int(std::lround(std::clamp(value / most, 0.0, 1.0) * width)) : 0;
-    if (length == 0)
-        return;
     const bool hatched = isNamed(item, "bar") && item.GetAttrValue("hatch").compare(QLatin1StringView("true"), Qt::CaseInsensitive) == 0;
-    target.SetAttrValue("class", hatched ? "bar hatch" : "bar");
-    target.SetAttrValue("style", QStringLiteral("float: left; background-color: %1; width: %2px;")
-                                     .arg(zqStSkins::ExprToColor(item.GetAttrValue("color"), Qt::red).name()).arg(length));
-    SetNodeText(target, {});
+    target.SetAttrValue("class", "bars");
+    TXmlNode bar = target.AppendElement("span");
+    bar.SetAttrValue("class", hatched ? "bar hatch" : "bar");
+    bar.SetAttrValue("style", QStringLiteral("background-color: %1; width: %2px;")
+                                  .arg(zqStSkins::ExprToColor(item.GetAttrValue("color"), Qt::red).name()).arg(length));
 }
 
 void Trenderer_HTML::renderImage(TXmlNode target, TXmlNode item)

@@ -160,6 +160,7 @@ void Trenderer_HTML::renderChart(TXmlNode element)
     element.SetName("img");
     element.FreeAttribute("ref_id");
     element.SetAttrValue("src", m_page->AddFile(QStringLiteral("chart_%1.png").arg(id), picture));
+    element.SetAttrValue("width", "600"); // for mail programs that don't read the style sheet
 }
 
 } // namespace jxReport
