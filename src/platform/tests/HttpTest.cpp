@@ -1,6 +1,7 @@
 #include "WebServer.h"
 #include "platform/Http.h"
 #include "platform/Messages.h"
+#include "platform/Registry.h"
 #include "platform/Sync.h"
 #include "print.h"
 #include <QProcess>
@@ -251,6 +252,20 @@ TEST(Cookies, GoWhereTheyBelong)
         jar.set(c.from, c.cookie);
         EXPECT_EQ(!jar.header(c.to).isEmpty(), c.sent) << c.what;
     }
+}
+
+TEST(Cookies, AgeWhileTheProgramIsClosed)
+{
+    const QString key = "Software\\Sorvane\\Cookies";
+    const auto keep = [&](const QString &name, const QDateTime &received) {
+        const QString stored = QString("http://a.test/\n%1\n%2=1; max-age=3600").arg(received.toString(Qt::ISODate), name);
+        Registry::setValue(key, name, protect(stored.toUtf8()));
+    };
+    const QDateTime now = QDateTime::currentDateTimeUtc();
+    keep("old", now.addSecs(-7200));
+    keep("young", now.addSecs(-1800));
+    EXPECT_EQ(CookieJar::browser()->header("http://a.test/"), "young=1");
+    CookieJar::browser()->clear();
 }
 
 TEST(Logins, AnswerServersThatAsk)

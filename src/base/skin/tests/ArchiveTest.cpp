@@ -115,11 +115,13 @@ TEST_F(Archive, PartsHaveTheirOwnFiles)
     {
         const auto archive = NewArchive(path("site.bak"), ReadWrite);
         put(archive->AddObject("main"), "0");
-        put(archive->AddPart("p")->AddObject("x"), "1");
+        put(archive->AddPart("p")->AddObject("x"), "a long text");
         put(archive->AddPart("p")->FindObject("x"), "2");
         EXPECT_EQ(archive->GetPartCount(), 2);
     }
-    EXPECT_TRUE(content(path("site.1.bak")).startsWith("7z"));
+    const QByteArray part = content(path("site.1.bak"));
+    EXPECT_TRUE(part.startsWith("7z"));
+    EXPECT_EQ(part.size(), 14 + part[10]); // the packed data of one object
     const auto archive = NewArchive(path("site.bak"), ReadOnly);
     EXPECT_EQ(contents(*archive), "main=0;x=2;");
     EXPECT_EQ(contents(*archive->GetPartById("p")), "x=2;");

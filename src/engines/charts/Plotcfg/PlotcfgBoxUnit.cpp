@@ -592,7 +592,12 @@ void TChartsCfgBox::editPaletteColor(int index)
 
 void TChartsCfgBox::LoadFromSettings()
 {
-    m_settings = SvxChartSettings();
+    load(SvxChartSettings());
+}
+
+void TChartsCfgBox::load(const TXSvxSettings &settings)
+{
+    m_settings = settings;
     TXChart &chart = m_preview->Chart();
     m_settings.colorTheme.isEmpty() ? DefaultTheme(chart) : LoadTheme(chart, m_settings.colorTheme);
     const int theme = m_settings.colorThemeIndex, palette = m_settings.seriesPaletteIndex;
@@ -612,8 +617,7 @@ void TChartsCfgBox::SaveToSettings()
 
 void TChartsCfgBox::ResetToDefault()
 {
-    SaveChartSettings({});
-    LoadFromSettings();
+    load({});
     SaveToSettings();
 }
 

@@ -66,6 +66,20 @@ QString TjxCustomRenderer::GetAttr(TXmlNode node, QAnyStringView name, bool eval
     return evaluate ? EvaluateText(value) : value;
 }
 
+bool TjxCustomRenderer::IsWanted(TXmlNode part) const
+{
+    for (TXmlAttribute attribute = part.GetAttributes(); attribute; attribute = attribute.GetNext()) {
+        if (!attribute.GetPrefix().isEmpty())
+            continue;
+        const QString name = attribute.GetName().toLower();
+        if (name == QLatin1StringView("if") && IsFalseText(EvaluateText(attribute.GetValue())))
+            return false;
+        if (name == QLatin1StringView("from") && !m_processor->TableExists(EvaluateText(attribute.GetValue())))
+            return false;
+    }
+    return true;
+}
+
 Ref<IreportTree> TjxCustomRenderer::QueryTree(TXmlNode node) const
 {
     QString from, depth;

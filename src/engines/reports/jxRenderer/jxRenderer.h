@@ -51,6 +51,8 @@ protected:
     bool IsVisible(const QString &refId, const QString &name = {}) const;
     QString EvaluateText(const QString &text) const; // ":…" is a script
     QString GetAttr(zqxml::TXmlNode node, QAnyStringView name, bool evaluate = false) const;
+    // What its attributes if and from (a table that has to exist) say about a part of the definition.
+    bool IsWanted(zqxml::TXmlNode part) const;
     Ref<IreportTree> QueryTree(zqxml::TXmlNode node) const; // the table that render:from and render:depth name, or none
     QString Translate(const QString &text) const { return m_processor->Translate(text); }
 

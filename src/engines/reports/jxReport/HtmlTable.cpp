@@ -100,14 +100,14 @@ void Trenderer_HTML::renderRow(TXmlNode row, TXmlNode source, const Cells &cells
     for (const TXmlNode object : source.Elements("object"))
         if (const qsizetype place = cells.places.value(object.GetAttrValue("ref_id"), -1); place >= 0)
             sources[size_t(place)] = object;
+    const int rowLevel = sources.empty() ? 0 : sources[0].GetAttrValue("level").toInt();
+    const bool above = rowLevel > 0 && rowLevel < cells.structure.MaxLevel;
     for (const TXmlNode object : sources) {
         TXmlNode cell = row.AppendElement("td");
-        const int level = object.GetAttrValue("level").toInt();
-        const bool above = level > 0 && level < cells.structure.MaxLevel;
         cell.CreateAttribute("class", above ? QStringLiteral("tablelevelup") : cells.cellClass);
         if (!object) // its place stays
             continue;
-        if (level > 1)
+        if (const int level = object.GetAttrValue("level").toInt(); level > 1)
             cell.CreateAttribute("style", QStringLiteral("padding-left: %1px;").arg((level - 1) * levelStep));
         renderCell(cell, object);
     }
@@ -116,7 +116,6 @@ void Trenderer_HTML::renderRow(TXmlNode row, TXmlNode source, const Cells &cells
 void Trenderer_HTML::renderCell(TXmlNode cell, TXmlNode source)
 {
     cell.CreateAttribute("nowrap", "nowrap");
-    copyLook(cell, source);
     if (const QString align = source.GetAttrValue("align"); !align.isEmpty())
         cell.SetAttrValue("align", align);
     std::vector<TXmlNode> items;
@@ -125,6 +124,7 @@ void Trenderer_HTML::renderCell(TXmlNode cell, TXmlNode source)
             items.push_back(item);
     if (items.empty())
         return renderText(cell, source, cell);
+    copyLook(cell, source);
     if (items.size() == 1 && isNamed(items[0], "text"))
         return renderItem(cell, items[0], cell);
     if (items[0].GetAttrValue("align") == QLatin1StringView("right")) // so that bars begin below each other
@@ -155,6 +155,7 @@ void Trenderer_HTML::renderText(TXmlNode target, TXmlNode item, TXmlNode cell)
     copyLook(target, item);
     if (text.isEmpty())
         return;
+    const bool follows = target != cell && target.GetPrevious();
     if (!address.isEmpty() && isSafeAddress(address)) {
         target = target.AppendElement("a");
         target.SetAttrValue("href", address);
@@ -168,7 +169,7 @@ void Trenderer_HTML::renderText(TXmlNode target, TXmlNode item, TXmlNode cell)
     }
     if (item.AttributeExists("wrap"))
         cell.FreeAttribute("nowrap");
-    if (target.GetPrevious() && !text.startsWith(u' '))
+    if (follows)
         text.prepend(u' ');
     const qsizetype host = text.indexOf(QLatin1StringView("://")), path = host < 0 ? 0 : text.indexOf(u'/', host + 3) + 1;
     if (path == 0 || path == text.size())

@@ -77,20 +77,9 @@ bool Trenderer_HTML::holds(const QString &condition) const
 
 TXmlNode Trenderer_HTML::findPart(const char *name, const QString &refId) const
 {
-    for (const TXmlNode part : m_definition.Elements(name)) {
-        if (!refId.isEmpty() && part.GetAttrValue("ref_id") != refId)
-            continue;
-        for (auto attribute = part.GetAttributes(); attribute; attribute = attribute.GetNext()) {
-            if (!attribute.GetPrefix().isEmpty())
-                continue;
-            const QString which = attribute.GetName().toLower();
-            if (which == QLatin1StringView("if") && jxRenderer::IsFalseText(EvaluateText(attribute.GetValue())))
-                return TXmlNode();
-            if (which == QLatin1StringView("from") && !processor()->TableExists(EvaluateText(attribute.GetValue())))
-                return TXmlNode();
-        }
-        return part;
-    }
+    for (const TXmlNode part : m_definition.Elements(name))
+        if (refId.isEmpty() || part.GetAttrValue("ref_id") == refId)
+            return IsWanted(part) ? part : TXmlNode();
     return TXmlNode();
 }
 

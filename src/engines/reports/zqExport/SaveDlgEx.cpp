@@ -3,6 +3,7 @@
 #include "zqVaxoUtils/uStorage.h"
 #include <QCheckBox>
 #include <QGridLayout>
+#include <QLineEdit>
 #include <QStandardPaths>
 
 namespace zqExport {
@@ -40,8 +41,8 @@ void TSaveDialogEx::accept()
 {
     const QString masks = selectedNameFilter().section(u'(', -1).section(u')', 0, 0);
     const QFileInfo chosen(FileName());
-    if (!chosen.isDir() && !QDir::match(masks, chosen.fileName()))
-        selectFile(chosen.filePath() + masks.section(u' ', 0, 0).sliced(1));
+    if (!chosen.isDir() && !QDir::match(masks, chosen.fileName())) // selectFile() would leave a field with the focus alone
+        findChild<QLineEdit *>("fileNameEdit")->setText(chosen.filePath() + masks.section(u' ', 0, 0).sliced(1));
     QFileDialog::accept();
     if (result() != Accepted)
         return;
