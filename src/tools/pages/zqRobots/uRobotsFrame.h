@@ -78,7 +78,7 @@ private:
     QCheckBox *m_wholeSite, *m_showFiles;
     zqFileCtrls::TShellTree *m_tree;
     QPlainTextEdit *m_text;
-    QPushButton *m_import, *m_save;
+    QPushButton *m_import, *m_upload, *m_save;
 };
 
 } // namespace zqRobots
