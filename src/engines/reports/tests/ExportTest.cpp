@@ -24,10 +24,11 @@ struct Export : testing::Test
         const QString suite = platform::programFolder() + "/Templates";
         for (const QString &path : {own, target, suite})
             QDir().mkpath(path);
-        for (const QString &file : {own + "/chart.png", folder.path() + "/secret.png", folder.path() + "/secret.css", suite + "/up.png"})
+        const QString secret = folder.path() + "/secret";
+        for (const QString &file : {own + "/chart.png", secret + ".png", secret + ".css", suite + "/up.png"})
             platform::writeFile(file, QFileInfo(file).fileName().toUtf8());
         platform::writeFile(own + "/look.css", "/* a */b { color: red }/* c");
-        QFile::link(folder.path() + "/secret.png", own + "/linked.png");
+        QFile::link(secret + ".png", own + "/linked.png");
     }
     QStringList names(const TExportPage &page) const
     {
@@ -49,7 +50,8 @@ TEST_F(Export, OnlyTheReportsOwnFilesComeAlong)
 {
     const QByteArray up = platform::programFolder().toUtf8() + "/Templates/up.png", secret = folder.path().toUtf8() + "/secret";
     const struct { const char *what; QByteArray html, expected; QStringList files; } cases[] = {
-        {"its own", "<img src='chart.png'><td background=chart.png>", "<img src=\"x_files/chart_0.png\">", {"chart_0.png:chart.png"}},
+        {"its own", "<img src='chart.png'><td background=chart.png>", "<img src=\"x_files/chart_0.png\">",
+         {"chart_0.png:chart.png"}},
         {"the suite's", "<img sorvaneid='True' src='" + up + "'>", "<img src=\"x_files/up_0.png\">", {"up_0.png:up.png"}},
         {"the suite's without a mark", "<img src='" + up + "'>", up, {}},
         {"others", "<img sorvaneid='True' src='" + secret + ".png'><img src='../secret.png'>", "src=\"../secret.png\"", {}},
@@ -70,7 +72,8 @@ TEST_F(Export, ThePageLosesWhatOnlyServesOnTheScreen)
     const struct { const char *what; QByteArray html; const char *expected; } cases[] = {
         {"attributes", "<p sorvanehide='onclick,id' onclick='a()' id=b class=c>", "<p class=\"c\">"},
         {"elements", "<div sorvanedel=true><i>1</i><b sorvanedel=TRUE>2</b>3</div>", "<body><i>1</i>23</body>"},
-        {"links to other pages", "<a sorvaneid=1 href='more.htm'>m</a>", "href=\"#\" onclick='alert(\"This link is not included in the report\"); return false'"},
+        {"links to other pages", "<a sorvaneid=1 href='more.htm'>m</a>",
+         "href=\"#\" onclick='alert(\"This link is not included in the report\"); return false'"},
         {"links in the page", "<a sorvaneid=1 href='#top'>m</a>", "<a href=\"#top\">"},
         {"style sheets", "<link href=look.css rel=StyleSheet>", "<style type=\"text/css\">\nb { color: red }/* c</style>"}};
     for (const auto &c : cases) {
@@ -82,7 +85,8 @@ TEST_F(Export, ThePageLosesWhatOnlyServesOnTheScreen)
 TEST_F(Export, TextsKeepTheirCharacters)
 {
     TExportPage page(TExportPage::Memory);
-    PackReport({.Html = "<html><head><meta http-equiv='Content-Type' content='text/html; charset=windows-1251'></head><body>\xcf\xf0\xe8</body></html>"}, page);
+    PackReport({.Html = "<html><head><meta http-equiv='Content-Type' content='text/html; charset=windows-1251'></head>"
+                        "<body>\xcf\xf0\xe8</body></html>"}, page);
     EXPECT_THAT(page.Html.toStdString(), HasSubstr("При"));
     EXPECT_THAT(page.Html.toStdString(), Not(HasSubstr("1251")));
 }
@@ -109,9 +113,9 @@ TEST_F(Export, TheUserChoosesFileAndFormat)
             if (options.Format == CommaSeparated)
                 platform::writeFile(options.TargetFile, "1,2"), options.IsWritten = true;
         };
-        const bool started = SaveReport({.FileName = own + "/page.htm", .Name = "Links: a/b"}, {WebPage, WebArchive, CommaSeparated, ExcelSheet},
-                                        {.OnExport = tool, .OnAfterExport = [&] { loop.quit(); }});
-        EXPECT_TRUE(started);
+        EXPECT_TRUE(SaveReport({.FileName = own + "/page.htm", .Name = "Links: a/b"},
+                               {WebPage, WebArchive, CommaSeparated, ExcelSheet},
+                               {.OnExport = tool, .OnAfterExport = [&] { loop.quit(); }}));
         loop.exec();
     };
     save("html", "page");

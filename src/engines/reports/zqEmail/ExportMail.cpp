@@ -29,8 +29,10 @@ bool hasPage(const TReportPage &report)
 
 bool mayLack(const QStringList &files, QWidget *window)
 {
+    if (files.isEmpty())
+        return true;
     const QString text = tr("The report can't be emailed correctly. Cannot open following files:") + u'\n' + files.join(u'\n');
-    return files.isEmpty() || QMessageBox::critical(window, tr("Error"), text, QMessageBox::Ok | QMessageBox::Cancel) == QMessageBox::Ok;
+    return QMessageBox::critical(window, tr("Error"), text, QMessageBox::Ok | QMessageBox::Cancel) == QMessageBox::Ok;
 }
 
 enum class Ask { Nothing, Receiver };
@@ -66,8 +68,8 @@ Ref<jxEMailAccounts::IjxEmailAccount> defaultAccount(QWidget *window)
     const auto accounts = core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts");
     const QString page = QStringLiteral("mail transfer");
     while (accounts && !accounts->GetDefault()) {
-        const QString question = tr("You have not specified default e-mail account.\r\nIt must be done if you want to send report.\r\n"
-                                    "Would you like to do it now?");
+        const QString question = tr("You have not specified default e-mail account.\r\nIt must be done if you want to send "
+                                    "report.\r\nWould you like to do it now?");
         if (QMessageBox::critical(window, tr("Error"), question, QMessageBox::Yes | QMessageBox::No) != QMessageBox::Yes)
             return {};
         constexpr int cancelled = 2;
@@ -82,15 +84,18 @@ Ref<jxEMailAccounts::IjxEmailAccount> defaultAccount(QWidget *window)
 
 bool SendReport(const TReportPage &report, const QString &plugin, QWidget *window)
 {
-    return hasPage(report) && send(report, {{"callerplugin", plugin}, {"projectid", QString::number(report.Project)}}, Ask::Receiver, window);
+    const QVariantMap params{{"callerplugin", plugin}, {"projectid", QString::number(report.Project)}};
+    return hasPage(report) && send(report, params, Ask::Receiver, window);
 }
 
 bool SendError(const TReportPage &report, QWidget *window)
 {
     const auto account = hasPage(report) ? defaultAccount(window) : nullptr;
-    return account && send(report, {{"callerplugin", "mailto"}, {"projectid", -1}, {"account_id", account->ID()},
-                                    {"to", zqBase::SupportAddress()}, {"toname", tr("Sorvane Support")}, {"subject", report.Name}},
-                           Ask::Nothing, window);
+    if (!account)
+        return false;
+    const QVariantMap params{{"callerplugin", "mailto"}, {"projectid", -1}, {"account_id", account->ID()},
+                             {"subject", report.Name}, {"to", zqBase::SupportAddress()}, {"toname", tr("Sorvane Support")}};
+    return send(report, params, Ask::Nothing, window);
 }
 
 } // namespace zqEmail

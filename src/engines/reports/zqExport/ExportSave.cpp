@@ -59,7 +59,8 @@ void write(const TExportOptions &options)
     TExportPage page(options.Format == WebPage ? TExportPage::Folder : TExportPage::Archive, options.TargetFile);
     const QStringList missing = PackReport(options.Report, page);
     // The user has agreed to replace it.
-    if (QFile old(options.TargetFile); old.exists() && !QFileInfo(old).isWritable() && !old.setPermissions(old.permissions() | QFile::WriteOwner))
+    QFile old(options.TargetFile);
+    if (old.exists() && !QFileInfo(old).isWritable() && !old.setPermissions(old.permissions() | QFile::WriteOwner))
         throw Exception(tr("Cannot save file. The file may be marked read-only"));
     page.Save();
     if (!missing.isEmpty())

@@ -1,12 +1,14 @@
 #pragma once
-// Saves a report that a tool shows: the user chooses file and format, a worker writes it, and then it is opened if the user wants.
+// Saves a report that a tool shows: the user chooses file and format, a worker writes it, and it is opened if the user wants.
 //
-//     const bool started = SaveReport({.FileName = page, .Name = title, .Project = project}, {WebPage, WebArchive, CommaSeparated}, {
-//         .OnExport = [this](TExportOptions &export) {           // on the worker: writes what isn't made of the page
-//             if (export.Format == CommaSeparated)
-//                 writeCsv(export.TargetFile), export.IsWritten = true;
+//     const TExportSteps steps{
+//         .OnExport = [this](TExportOptions &options) { // on the worker: writes what isn't made of the page
+//             if (options.Format == CommaSeparated)
+//                 writeCsv(options.TargetFile), options.IsWritten = true;
 //         },
-//         .OnAfterExport = [this] { unlock(); }});                // on the main thread, also after a failure
+//         .OnAfterExport = [this] { unlock(); }}; // on the main thread, also after a failure
+//     if (!SaveReport({.FileName = page, .Name = title, .Project = project}, {WebPage, WebArchive, CommaSeparated}, steps))
+//         unlock();
 #include "zqExport/Exporter.h"
 #include <functional>
 
@@ -39,7 +41,7 @@ struct TExportSteps
 };
 
 // False: cancelled, or there is no such page; nothing is called then. Main thread.
-bool SaveReport(const TReportPage &report, const QList<TExportFormat> &formats = {WebPage, WebArchive}, const TExportSteps &steps = {},
-                QWidget *window = nullptr);
+bool SaveReport(const TReportPage &report, const QList<TExportFormat> &formats = {WebPage, WebArchive},
+                const TExportSteps &steps = {}, QWidget *window = nullptr);
 
 } // namespace zqExport

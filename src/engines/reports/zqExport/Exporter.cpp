@@ -22,15 +22,16 @@ const char *linkOf(const QString &element)
     static const QHash<QString, const char *> links{
         {"a", "href"}, {"area", "href"}, {"img", "src"}, {"script", "src"}, {"input", "src"}, {"frame", "src"}, {"iframe", "src"},
         {"bgsound", "src"}, {"embed", "src"}, {"layer", "src"}, {"ilayer", "src"}, {"table", "background"}, {"td", "background"},
-        {"tr", "background"}, {"th", "background"}, {"body", "background"}, {"q", "cite"}, {"blockquote", "cite"}, {"ins", "cite"},
-        {"del", "cite"}, {"object", "data"}};
+        {"tr", "background"}, {"th", "background"}, {"body", "background"}, {"q", "cite"}, {"blockquote", "cite"},
+        {"ins", "cite"}, {"del", "cite"}, {"object", "data"}};
     return links.value(element);
 }
 
 bool isSuites(const QString &file)
 {
+    const QDir suite(platform::programFolder());
     const auto settings = Crawlcfg::ConfigManager();
-    return IsBelow(file, platform::programFolder() + QStringLiteral("/Templates")) || IsBelow(file, platform::programFolder() + QStringLiteral("/Themes"))
+    return IsBelow(file, suite.filePath("Templates")) || IsBelow(file, suite.filePath("Themes"))
         || (settings && QFileInfo(file) == QFileInfo(settings->GetRoot()->GetValue("Rpt_Logo").toString()));
 }
 
@@ -66,14 +67,14 @@ void TPacker::Pack(TXmlNode element)
     const QString name = element.GetName().toLower();
     if (name == QLatin1StringView("base"))
         m_base = m_base.resolved(QUrl(element.GetAttrValue("href")));
-    else if (name == QLatin1StringView("link") && element.GetAttrValue("rel").compare(QLatin1StringView("stylesheet"), Qt::CaseInsensitive) == 0)
+    else if (name == QLatin1StringView("link") && element.GetAttrValue("rel").toLower() == QLatin1StringView("stylesheet"))
         return includeStyle(element);
     if (const char *link = linkOf(name); link && element.AttributeExists(link))
         bringAlong(element, link, element.AttributeExists("sorvaneid"));
     element.FreeAttribute("sorvaneid");
     for (const TXmlNode child : element.Elements())
         Pack(child);
-    if (element.GetAttrValue("sorvanedel").compare(QLatin1StringView("true"), Qt::CaseInsensitive) != 0)
+    if (element.GetAttrValue("sorvanedel").toLower() != QLatin1StringView("true"))
         return;
     while (const TXmlNode child = element.GetChildren())
         element.InsertPrevSibling(child);
@@ -86,7 +87,7 @@ void TPacker::bringAlong(TXmlNode element, const char *link, bool isMarked)
     if (!target.isLocalFile())
         return;
     const QString file = target.toLocalFile();
-    if (const QString kind = QFileInfo(file).suffix().toLower(); kind == QLatin1StringView("htm") || kind == QLatin1StringView("html")) {
+    if (QDir::match("*.htm;*.html", target.fileName())) {
         if (isMarked)
             linkToPage(element, link, target);
         return;
@@ -119,7 +120,7 @@ void TPacker::linkToPage(TXmlNode element, const char *link, const QUrl &target)
     const bool isHere = target.matches(m_here, QUrl::RemoveFragment);
     element.SetAttrValue(link, u'#' + (isHere ? target.fragment() : QString()));
     if (!isHere)
-        element.SetAttrValue("onclick", QStringLiteral("alert(\"%1\"); return false").arg(tr("This link is not included in the report")));
+        element.SetAttrValue("onclick", "alert(\"" + tr("This link is not included in the report") + "\"); return false");
 }
 
 void TPacker::includeStyle(TXmlNode link) const
