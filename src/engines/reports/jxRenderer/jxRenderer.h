@@ -57,7 +57,8 @@ protected:
     QString Translate(const QString &text) const { return m_processor->Translate(text); }
 
     Ref<jxFactory::IzqArchive> OpenArchive(const QString &name); // "branding", "report_images" or a file's; none when missing
-    // An object of an archive, or a file (%viewer% and %corepath% are known); nothing when there is no such archive.
+    // An object of an archive, or a file of the program folder (%viewer% and %corepath% are known); nothing when there is no such
+    // archive or file.
     std::optional<QByteArray> LoadStream(const QString &source, const QString &archive);
     std::optional<QByteArray> LoadStream(const Ref<IreportAttributes> &item); // its src and archive
     QByteArray FindReportImage(const QString &name) const; // a picture in the report's data; empty when there is none

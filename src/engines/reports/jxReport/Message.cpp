@@ -49,10 +49,14 @@ void TjxReportMessage::Send(const Letter &letter)
 {
     if (m_reports.isEmpty())
         throw Exception(tr("There is no report to send."));
-    for (const auto &report : std::as_const(m_reports))
+    m_plugin.clear();
+    for (const auto &report : std::as_const(m_reports)) {
         query<IreportProcessorHolder>(report)->GetProcessor(); // completes the parameters
-    m_plugin = param(m_reports[0], "report::plugin");
-    m_project = m_reports[0]->GetData()->Params()->GetValue("project::localid").toInt();
+        if (!m_plugin.isEmpty())
+            continue;
+        m_plugin = param(report, "report::plugin");
+        m_project = param(report, "project::localid").toInt();
+    }
     if (letter.format == IreportRendererMSG::iid) {
         for (const auto &files : renderAll(letter.format))
             sendOne(letter, {files}, true);
@@ -94,6 +98,9 @@ void TjxReportMessage::sendOne(const Letter &letter, const Results &attached, bo
     const auto params = mail->GetParams();
     setParams(*params, letter);
     params->SetValue("email::Embedded", embedded);
+    if (embedded)
+        for (const QString &name : fileNames(attached))
+            mail->AddAttachment(name);
     Results chosen = attached;
     const auto render = [&](const Guid &format) {
         chosen = renderAll(format);
@@ -104,8 +111,9 @@ void TjxReportMessage::sendOne(const Letter &letter, const Results &attached, bo
     Ref<jxFactory::IjxSplash> splash;
     if (letter.interactive && !params->GetValue("email::SendViaMapi").toBool())
         splash = core::manager<jxFactory::IjxSplashFactory>("jxFactory")->NewSplash(tr("Mail transferring... Please wait."));
-    for (const QString &name : fileNames(embedded ? attached : chosen))
-        mail->AddAttachment(name);
+    if (!embedded)
+        for (const QString &name : fileNames(chosen))
+            mail->AddAttachment(name);
     const QString subject = params->GetValue("email::subject").toString();
     if (zqVaxoUtils::TZQStorage storage; m_project > 0 && storage.ReadVariant(m_project, group(), letter.subject).toString() != subject)
         storage.WriteVariant(m_project, group(), letter.subject, subject);
