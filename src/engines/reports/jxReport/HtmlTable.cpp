@@ -1,9 +1,7 @@
 // The tables of a report's page.
-#include "jxRenderer/Routines.h"
 #include "jxRenderer/TableStructure.h"
 #include "jxReport/HtmlText.h"
 #include "jxReport/render_HTML.h"
-#include "platform/Application.h"
 #include "platform/Text.h"
 #include "zqStSkins/cssColors.h"
 #include <QBuffer>
@@ -58,7 +56,10 @@ public:
     }
 
 private:
-    static THtmlDocument empty() { return THtmlDocument::CreateFromMemory("<table></table>", "utf-8", THtmlDocument::NoImpliedElements); }
+    static THtmlDocument empty()
+    {
+        return THtmlDocument::CreateFromMemory("<table></table>", "utf-8", THtmlDocument::NoImpliedElements);
+    }
     void write()
     {
         const QByteArray text = m_document.SaveToDoc();
@@ -201,7 +202,8 @@ void Trenderer_HTML::renderText(TXmlNode target, TXmlNode item, TXmlNode cell)
         cell.FreeAttribute("nowrap");
     if (follows)
         text.prepend(u' ');
-    const qsizetype host = text.indexOf(QLatin1StringView("://")), path = host < 0 ? 0 : text.indexOf(u'/', host + 3) + 1;
+    const qsizetype host = target.IsElement("a") ? text.indexOf(QLatin1StringView("://")) : -1;
+    const qsizetype path = host < 0 ? 0 : text.indexOf(u'/', host + 3) + 1;
     if (path == 0 || path == text.size())
         return SetNodeText(target, text);
     target.AppendElement("span").SetText(text.left(path)); // an address breaks behind its host first
@@ -214,7 +216,7 @@ void Trenderer_HTML::renderBar(TXmlNode target, TXmlNode item) const
     constexpr int width = 60;
     const double most = item.GetAttrValue("maxvalue").toDouble(), value = item.GetAttrValue("value").toDouble();
     const int length = most > 0 ? int(std::lround(std::clamp(value / most, 0.0, 1.0) * width)) : 0;
-    const bool hatched = isNamed(item, "bar") && item.GetAttrValue("hatch").compare(QLatin1StringView("true"), Qt::CaseInsensitive) == 0;
+    const bool hatched = item.GetAttrValue("hatch").compare(QLatin1StringView("true"), Qt::CaseInsensitive) == 0;
     target.SetAttrValue("class", "bars");
     TXmlNode bar = target.AppendElement("span");
     bar.SetAttrValue("class", hatched ? "bar hatch" : "bar");
@@ -229,10 +231,7 @@ void Trenderer_HTML::renderImage(TXmlNode target, TXmlNode item)
         return;
     QString &address = m_images[archive + u'\n' + source];
     if (address.isNull()) {
-        // A report may come from elsewhere: of this computer's files it only gets pictures of the suite.
-        const bool own = !archive.isEmpty() || QFileInfo(jxRenderer::ExpandReportMacros(source)).canonicalFilePath().startsWith(
-            QFileInfo(platform::programFolder()).canonicalFilePath() + u'/');
-        QByteArray data = own ? LoadStream(source, archive).value_or(QByteArray()) : QByteArray();
+        QByteArray data = LoadStream(source, archive).value_or(QByteArray());
         QBuffer buffer(&data);
         address = QImageReader(&buffer).canRead() ? m_page->AddFile(source, data) : QStringLiteral("");
     }

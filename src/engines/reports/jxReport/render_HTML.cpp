@@ -19,8 +19,7 @@ void Trenderer_HTML::MakePage(TXmlNode definition, TExportPage &page)
     m_images.clear();
     m_tables.clear();
     const QString name = GetAttr(definition, "template", true);
-    const auto source = processor()->GetStorage()->GetDocument(QStringLiteral("html/") + (name.isEmpty() ? QStringLiteral("default.htm") : name));
-    const THtmlDocument document = THtmlDocument::CreateFromMemory(source->GetText());
+    const THtmlDocument document = THtmlDocument::CreateFromMemory(source(name.isEmpty() ? QStringLiteral("default.htm") : name));
     process(document.GetRootNode());
     refer(document.GetRootNode());
     page.Subject = Translate(Option("report::fullname").toString());
@@ -69,7 +68,8 @@ void Trenderer_HTML::processElement(TXmlNode element, const QString &directive)
 
 bool Trenderer_HTML::holds(const QString &condition) const
 {
-    const QString question = condition.section(u'(', 0, 0).trimmed().toUpper(), refId = condition.section(u'(', 1, 1).section(u')', 0, 0);
+    const QString question = condition.section(u'(', 0, 0).trimmed().toUpper();
+    const QString refId = condition.section(u'(', 1, 1).section(u')', 0, 0);
     if (question == QLatin1StringView("CHART_EXISTS"))
         return findPart("xChart", refId) && IsVisible(refId, "xChart");
     if (question == QLatin1StringView("DATA_EXISTS"))
@@ -89,23 +89,23 @@ TXmlNode Trenderer_HTML::findPart(const char *name, const QString &refId) const
 
 void Trenderer_HTML::attach(TXmlNode element, bool refersToOthers)
 {
-    const QString source = GetAttr(element, "src", true), name = GetAttr(element, "archive", true);
-    if (source.isEmpty())
-        return;
+    const QString name = GetAttr(element, "src", true), archiveName = GetAttr(element, "archive", true);
     if (name.isEmpty())
-        return attachFile(source, processor()->GetStorage()->GetDocument(QStringLiteral("html/") + source)->GetText(), refersToOthers);
-    const auto archive = OpenArchive(name);
-    for (auto object = archive ? archive->FindObject(source) : nullptr; object; object = object->Next())
+        return;
+    if (archiveName.isEmpty())
+        return attachFile(name, source(name), refersToOthers);
+    const auto archive = OpenArchive(archiveName);
+    for (auto object = archive ? archive->FindObject(name) : nullptr; object; object = object->Next())
         attachFile(object->GetAttrValue("filename"), object->GetData(), refersToOthers);
 }
 
-void Trenderer_HTML::attachFile(const QString &source, QByteArray data, bool refersToOthers)
+void Trenderer_HTML::attachFile(const QString &name, QByteArray data, bool refersToOthers)
 {
-    if (m_attached.contains(source) || data.isEmpty())
+    if (m_attached.contains(name) || data.isEmpty())
         return;
     if (refersToOthers)
         data = withReferences(data);
-    m_attached[source] = m_page->AddFile(source, data);
+    m_attached[name] = m_page->AddFile(name, data);
 }
 
 // In style sheets and scripts the files stand between quotes.
@@ -129,12 +129,12 @@ void Trenderer_HTML::refer(TXmlNode element) const
 
 void Trenderer_HTML::includeStyle(TXmlNode element)
 {
-    const QString source = GetAttr(element, "src", true);
+    const QString name = GetAttr(element, "src", true);
     element.SetName("style");
     element.FreeAttribute("src");
     element.SetAttrValue("type", "text/css");
-    if (!source.isEmpty())
-        element.SetText(QString::fromUtf8(withReferences(processor()->GetStorage()->GetDocument(QStringLiteral("html/") + source)->GetText())));
+    if (!name.isEmpty())
+        element.SetText(QString::fromUtf8(withReferences(source(name))));
 }
 
 void Trenderer_HTML::renderChart(TXmlNode element)

@@ -57,7 +57,8 @@ QString TExportPage::AddFile(const QString &name, const QByteArray &data)
     if (m_form != Folder)
         own = QString::fromLatin1(QUrl::toPercentEncoding(own)).replace(u'%', u'x');
     const auto isTaken = [this](const QString &one) {
-        return std::any_of(Files.begin(), Files.end(), [&](const File &other) { return other.name.compare(one, Qt::CaseInsensitive) == 0; });
+        const auto isSame = [&](const File &other) { return other.name.compare(one, Qt::CaseInsensitive) == 0; };
+        return std::any_of(Files.begin(), Files.end(), isSame);
     };
     for (int number = 1; isTaken(own); ++number)
         own = QStringLiteral("%1").arg(number, 8, 10, QChar(u'0')) + suffix;
@@ -117,8 +118,8 @@ void TExportPage::saveArchive() const
     writePart(archive, next + "Content-Type: text/html; charset=\"utf-8\"", Html);
     for (const File &file : Files) {
         const QByteArray name = file.name.toLatin1();
-        writePart(archive, next + "Content-Type: " + DocumentToContentType(file.name) + "; name=\"" + name + "\"\r\nContent-ID: <" + name + '>',
-                  file.data);
+        const QByteArray type = DocumentToContentType(file.name) + "; name=\"" + name + '"';
+        writePart(archive, next + "Content-Type: " + type + "\r\nContent-ID: <" + name + '>', file.data);
     }
     archive.write("--" + boundary + "--\r\n");
     if (!archive.commit())
@@ -128,7 +129,8 @@ void TExportPage::saveArchive() const
 QByteArray DocumentToContentType(const QString &fileName)
 {
     static const QHash<QString, QByteArray> types{
-        {"htm", "text/html"}, {"html", "text/html"}, {"gif", "image/gif"}, {"bmp", "image/bmp"}, {"jpg", "image/jpeg"}, {"jpeg", "image/jpeg"},
+        {"htm", "text/html"}, {"html", "text/html"}, {"gif", "image/gif"}, {"bmp", "image/bmp"}, {"jpg", "image/jpeg"},
+        {"jpeg", "image/jpeg"},
         {"png", "image/png"}, {"svg", "image/svg+xml"}, {"css", "text/css"}, {"txt", "text/plain"}, {"js", "text/javascript"}};
     return types.value(QFileInfo(fileName).suffix().toLower(), "application/octet-stream");
 }

@@ -32,7 +32,7 @@ public:
 
     QString AddFile(const QString &name, const QByteArray &data); // gives the address for the page
 
-    // The old files stay until the new ones are complete; what a failure leaves half done goes. Gives what it wrote, the page first.
+    // The old files stay until the new ones are complete; what a failure leaves half done goes. Gives the files, the page first.
     QStringList Save() const;
 
 private:
