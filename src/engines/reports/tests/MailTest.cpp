@@ -1,10 +1,15 @@
 #include "definitions.h"
 #include "jxEMail/EMail.h"
+#include "jxEMailAccounts/EmailAccounts.h"
 #include "jxReport/Renderers.h"
 #include "platform/Files.h"
 #include "print.h"
 #include "zqEmail/ExportMail.h"
+#include <QApplication>
+#include <QMessageBox>
+#include <QPushButton>
 #include <QTemporaryDir>
+#include <QTimer>
 #include <gmock/gmock.h>
 
 using namespace jxReport;
@@ -161,4 +166,29 @@ TEST(ToolsMail, HasThePageWithItsPictures)
     EXPECT_FALSE(zqEmail::SendReport(page, "radovoz"));
     EXPECT_FALSE(zqEmail::SendReport({.FileName = folder.filePath("none.htm")}, "radovoz"));
     EXPECT_EQ(post.sent.size(), 1);
+}
+
+TEST(ToolsMail, ErrorsGoToTheSupportFromTheDefaultAccount)
+{
+    Post post;
+    const zqExport::TReportPage page{.Name = "Errors", .Html = "<p>404</p>"};
+    int asked = 0;
+    QTimer answer;
+    answer.callOnTimeout([&] {
+        if (const auto question = qobject_cast<QMessageBox *>(QApplication::activeModalWidget()); question && ++asked)
+            question->button(QMessageBox::No)->click();
+    });
+    answer.start(20);
+    EXPECT_FALSE(zqEmail::SendError(page));
+    EXPECT_EQ(asked, 1);
+
+    const auto accounts = core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts");
+    const auto account = accounts->NewAccount();
+    accounts->SetDefault(account);
+    EXPECT_TRUE(zqEmail::SendError(page));
+    EXPECT_EQ(asked, 1);
+    ASSERT_EQ(post.sent.size(), 1);
+    EXPECT_EQ(post.sent[0].files, QStringList("Errors.mht"));
+    EXPECT_EQ(post.sent[0].params["account_id"], account->ID());
+    EXPECT_EQ(post.sent[0].params["subject"], "Errors");
 }
