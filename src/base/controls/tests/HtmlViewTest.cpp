@@ -114,6 +114,19 @@ TEST(HtmlPages, BreakBetweenLines)
             EXPECT_FALSE(word.rect.top() < at && word.rect.bottom() >= at) << at;
 }
 
+TEST(HtmlPages, LinesAndTableHeadsStandBelowEachOther)
+{
+    HtmlPage page("a<br>b<table><thead><tr><th>c</th><th>d</th></tr></thead><tr><td>e</td><td>f</td></tr></table>", {});
+    page.layOut(400);
+    QMap<QString, QRect> at;
+    for (const HtmlPage::Word &word : page.words())
+        at[word.text] = word.rect;
+    EXPECT_GE(at["b"].top(), at["a"].bottom());
+    EXPECT_EQ(at["c"].top(), at["d"].top());
+    EXPECT_GE(at["d"].left(), at["c"].right());
+    EXPECT_GE(at["e"].top(), at["c"].bottom());
+}
+
 TEST(HtmlPages, ArePrinted)
 {
     QTemporaryDir folder;
