@@ -29,8 +29,8 @@ void brand(const QDir &folder)
     QImage::fromData(logo).save(folder.filePath("our logo.png"));
     const auto settings = Crawlcfg::ConfigManager()->GetRoot();
     const std::pair<const char *, QVariant> values[] = {
-        {"Rpt_Logo_Enabled", true}, {"Rpt_Logo", folder.filePath("our logo.png")}, {"Rpt_Header_Enabled", true}, {"Rpt_Header", header},
-        {"Rpt_Footer_Enabled", true}, {"Rpt_Footer", "<span>Ostrander &amp; Lisk, 4 Tannery Row, Millbrook</span>"}};
+        {"Rpt_Logo_Enabled", true}, {"Rpt_Logo", folder.filePath("our logo.png")}, {"Rpt_Header_Enabled", true},
+        {"Rpt_Header", header}, {"Rpt_Footer_Enabled", true}, {"Rpt_Footer", "<span>Ostrander &amp; Lisk, 4 Tannery Row, Millbrook</span>"}};
     for (const auto &[name, value] : values)
         settings->SetValue(name, value);
 }
@@ -53,8 +53,11 @@ void describe(const Ref<jxFactory::IjxData> &data)
 
 void fillTree(TTree &tree)
 {
-    tree.setColumns({{.caption = "Keyword", .stretch = true}, {.caption = "Google monthly searches", .align = Qt::AlignRight, .sum = true},
-                     {.caption = "Google", .align = Qt::AlignRight}, {.caption = "Bing", .align = Qt::AlignRight}, {.caption = "Web page"}});
+    tree.setColumns({{.caption = "Keyword", .stretch = true},
+                     {.caption = "Google monthly searches", .align = Qt::AlignRight, .sum = true},
+                     {.caption = "Google", .align = Qt::AlignRight},
+                     {.caption = "Bing", .align = Qt::AlignRight},
+                     {.caption = "Web page"}});
     struct Row
     {
         const char *word;
@@ -67,8 +70,9 @@ void fillTree(TTree &tree)
         TNode *group = tree.add({TCell{.text = name, .pictures = {zqStSkins::icon("main/mimetypes/site")}}});
         for (const Row &row : rows) {
             const QString page = row.page ? QString("https://www.fennick.example/") + row.page : QString();
-            group->add({row.word, row.searches ? QVariant(TCell{.value = row.searches, .bar = row.searches / 33100.0}) : QVariant(),
-                        TCell{.value = row.google, .change = row.change}, row.bing ? QVariant(row.bing) : QVariant(), TCell{.text = page, .link = page}});
+            const QVariant none;
+            group->add({row.word, row.searches ? TCell{.value = row.searches, .bar = row.searches / 33100.0} : none,
+                        TCell{.value = row.google, .change = row.change}, row.bing ? row.bing : none, TCell{.text = page, .link = page}});
         }
         group->setOpen(true);
     };
@@ -90,8 +94,10 @@ void fillChart(PlotwiseImpl::TXChart &chart)
     {
         const char *title, *color;
         std::initializer_list<int> values;
-    } classes[] = {{"top 5", "#0A2A38", {5, 5, 6, 6, 7, 8, 8, 9, 10, 10, 12, 16}}, {"top 10", "#17607D", {7, 8, 7, 9, 8, 9, 10, 10, 9, 11, 12, 12}},
-                   {"top 20", "#5C9BB3", {11, 11, 12, 11, 12, 11, 11, 12, 13, 12, 12, 11}}, {"top 30", "#B2D0DC", {8, 7, 7, 6, 7, 6, 6, 5, 5, 4, 3, 1}}};
+    } classes[] = {{"top 5", "#0A2A38", {5, 5, 6, 6, 7, 8, 8, 9, 10, 10, 12, 16}},
+                   {"top 10", "#17607D", {7, 8, 7, 9, 8, 9, 10, 10, 9, 11, 12, 12}},
+                   {"top 20", "#5C9BB3", {11, 11, 12, 11, 12, 11, 11, 12, 13, 12, 12, 11}},
+                   {"top 30", "#B2D0DC", {8, 7, 7, 6, 7, 6, 6, 5, 5, 4, 3, 1}}};
     for (const auto &one : classes) {
         auto &bars = chart.NewSeries<PlotwiseImpl::TXBarSeries>();
         bars.title = one.title;
@@ -124,7 +130,8 @@ int main(int argc, char **argv)
     qputenv("QT_QPA_PLATFORM", "offscreen");
     platform::Application application(argc, argv);
     try {
-        if (const QString problem = zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")); !problem.isEmpty())
+        const QString problem = zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin"));
+        if (!problem.isEmpty())
             throw Exception(problem);
         brand(folder);
         const auto manager = core::manager<IreportManager>("jxReport");

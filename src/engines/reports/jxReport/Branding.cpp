@@ -139,8 +139,8 @@ void addText(TpictureArchive &archive, const QString &part)
     if (setting(QStringLiteral("Rpt_%1_File").arg(part)).toBool()) {
         const QFileInfo file(text);
         if (!file.isFile())
-            return warn(tr("%1 file \"%2\" is not found. Please open Sorvane settings (<a href=\"settings://general/%3\">File &gt; Settings &gt; "
-                           "General &gt; Reports &gt; %1</a>) and check that the path to the %3 image is correct.")
+            return warn(tr("%1 file \"%2\" is not found. Please open Sorvane settings (<a href=\"settings://general/%3\">File &gt; "
+                           "Settings &gt; General &gt; Reports &gt; %1</a>) and check that the path to the %3 image is correct.")
                             .arg(part, text.toHtmlEscaped(), part.toLower()));
         text = QString::fromUtf8(readOrWarn(file.filePath()));
         folder = file.dir();
@@ -157,13 +157,15 @@ void addText(TpictureArchive &archive, const QString &part)
 Ref<IzqArchive> NewBranding()
 {
     const auto archive = std::make_shared<TpictureArchive>();
-    archive->AddAttribute(QStringLiteral("report_style"), QFileInfo(zqVaxoUtils::GetCSSFilename()).fileName().toLower());
-    if (const QString logo = setting(QStringLiteral("Rpt_Logo")).toString(); setting(QStringLiteral("Rpt_Logo_Enabled")).toBool() && !logo.isEmpty()) {
+    const QFileInfo style(zqVaxoUtils::GetCSSFilename()); // the user may have deleted it
+    archive->AddAttribute("report_style", style.isFile() ? style.fileName().toLower() : "default.css");
+    const QString logo = setting("Rpt_Logo_Enabled").toBool() ? setting("Rpt_Logo").toString() : QString();
+    if (!logo.isEmpty()) {
         if (QFileInfo(logo).isFile())
             archive->Add(QStringLiteral("replogo"), {{logo, logo}});
         else
-            warn(tr("File \"%1\" not found.\r\nPlease open Sorvane settings (<a href=\"settings://general\">File &gt; Settings &gt; General &gt; "
-                    "Reports</a>) and check logo, header and footer settings.").arg(logo.toHtmlEscaped()));
+            warn(tr("File \"%1\" not found.\r\nPlease open Sorvane settings (<a href=\"settings://general\">File &gt; Settings &gt; "
+                    "General &gt; Reports</a>) and check logo, header and footer settings.").arg(logo.toHtmlEscaped()));
     }
     addText(*archive, QStringLiteral("Header"));
     addText(*archive, QStringLiteral("Footer"));

@@ -165,7 +165,8 @@ QString TrendererCSV::quoted(QString text) const
     m_locale.toDouble(text, &isNumber);
     if (!isNumber && QStringView(u"=+-@\t\r").contains(text[0]))
         text.prepend(u'\''); // else a spreadsheet takes it for a formula
-    text.replace(QLatin1StringView("\r\n"), QLatin1StringView(" ")).replace(u'\r', u' ').replace(u'\n', u' ').replace(u'"', QLatin1StringView("\"\""));
+    text.replace(QLatin1StringView("\r\n"), QLatin1StringView(" ")).replace(u'\r', u' ').replace(u'\n', u' ');
+    text.replace(u'"', QLatin1StringView("\"\""));
     return u'"' + text + u'"';
 }
 

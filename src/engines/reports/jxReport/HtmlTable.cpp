@@ -1,9 +1,7 @@
 // The tables of a report's page.
-#include "jxRenderer/Routines.h"
 #include "jxRenderer/TableStructure.h"
 #include "jxReport/HtmlText.h"
 #include "jxReport/render_HTML.h"
-#include "platform/Application.h"
 #include "platform/Text.h"
 #include "zqStSkins/cssColors.h"
 #include <QBuffer>
@@ -11,6 +9,7 @@
 #include <QUrl>
 
 using jxRenderer::TtableStructure;
+using zqxml::THtmlDocument;
 using zqxml::TXmlNode;
 
 namespace jxReport {
@@ -40,6 +39,40 @@ void copyLook(TXmlNode target, TXmlNode item)
     }
 }
 
+// Turns rows into HTML some at a time: as one document a long table would take much memory, and nobody could cancel its writing.
+class RowWriter
+{
+public:
+    TXmlNode table()
+    {
+        if (++m_count % 500 == 0)
+            write();
+        return m_document.GetRootNode();
+    }
+    QByteArray html()
+    {
+        write();
+        return m_html;
+    }
+
+private:
+    static THtmlDocument empty()
+    {
+        return THtmlDocument::CreateFromMemory("<table></table>", "utf-8", THtmlDocument::NoImpliedElements);
+    }
+    void write()
+    {
+        const QByteArray text = m_document.SaveToDoc();
+        const qsizetype begin = text.indexOf("<table>") + 7;
+        m_html += QByteArrayView(text).sliced(begin, text.lastIndexOf("</table>") - begin);
+        m_document = empty();
+    }
+
+    THtmlDocument m_document = empty();
+    QByteArray m_html;
+    int m_count = 0;
+};
+
 } // namespace
 
 struct Trenderer_HTML::Cells
@@ -49,34 +82,32 @@ struct Trenderer_HTML::Cells
     QHash<QString, qsizetype> places{}; // of the columns
 };
 
-void Trenderer_HTML::renderTable(TXmlNode place)
+QByteArray Trenderer_HTML::renderTable(const QString &refId)
 {
-    const QString refId = GetAttr(place, "ref_id", true);
     const TXmlNode definition = findPart("data", refId);
     if (!definition)
         throw Exception(tr("html/data with ref_id \"%1\" section not found in the transformation file").arg(refId));
-    if (const auto tree = IsVisible(refId, "tree") ? QueryTree(definition) : nullptr) {
-        const QString header = definition.GetAttrValue("header").toLower();
-        const bool hasHeader = header != QLatin1StringView("no") && header != QLatin1StringView("off");
-        const QString given = definition.GetAttrValue("td_class");
-        Cells cells{TtableStructure(tree), definition.GetAttrValue("th_class"),
-                    !given.isEmpty() ? given : hasHeader ? QStringLiteral("tdbottomline") : QStringLiteral("tdbottomnoline")};
-        for (size_t i = 0; i < cells.structure.Columns.size(); ++i)
-            cells.places[cells.structure.Columns[i].id] = qsizetype(i);
-        if (hasHeader)
-            renderHeader(place, tree, cells);
-        for (const TXmlNode row : tree->GetNode().Elements("row")) {
-            CheckCancelled();
-            renderRow(place.InsertPrevSibling(TXmlNode::Create("tr")), row, cells);
-        }
+    const auto tree = IsVisible(refId, "tree") ? QueryTree(definition) : nullptr;
+    if (!tree)
+        return {};
+    const QString header = definition.GetAttrValue("header").toLower(), given = definition.GetAttrValue("td_class");
+    const bool hasHeader = header != QLatin1StringView("no") && header != QLatin1StringView("off");
+    Cells cells{TtableStructure(tree), definition.GetAttrValue("th_class"),
+                !given.isEmpty() ? given : hasHeader ? QStringLiteral("tdbottomline") : QStringLiteral("tdbottomnoline")};
+    for (size_t i = 0; i < cells.structure.Columns.size(); ++i)
+        cells.places[cells.structure.Columns[i].id] = qsizetype(i);
+    RowWriter rows;
+    if (hasHeader)
+        renderHeader(rows.table().AppendElement("thead").AppendElement("tr"), tree, cells);
+    for (const TXmlNode row : tree->GetNode().Elements("row")) {
+        CheckCancelled();
+        renderRow(rows.table().AppendElement("tr"), row, cells);
     }
-    place.Free();
+    return rows.html();
 }
 
-void Trenderer_HTML::renderHeader(TXmlNode place, const Ref<IreportTree> &tree, const Cells &cells)
+void Trenderer_HTML::renderHeader(TXmlNode row, const Ref<IreportTree> &tree, const Cells &cells)
 {
-    TXmlNode parent = place.InsertPrevSibling(TXmlNode::Create(place.GetParent().IsElement("table") ? "thead" : "tr"));
-    TXmlNode row = parent.IsElement("thead") ? parent.AppendElement("tr") : parent; // repeated on each printed page
     row.SetAttrValue("class", "th1");
     const auto header = tree->Header();
     for (const auto &column : cells.structure.Columns) {
@@ -171,7 +202,8 @@ void Trenderer_HTML::renderText(TXmlNode target, TXmlNode item, TXmlNode cell)
         cell.FreeAttribute("nowrap");
     if (follows)
         text.prepend(u' ');
-    const qsizetype host = text.indexOf(QLatin1StringView("://")), path = host < 0 ? 0 : text.indexOf(u'/', host + 3) + 1;
+    const qsizetype host = target.IsElement("a") ? text.indexOf(QLatin1StringView("://")) : -1;
+    const qsizetype path = host < 0 ? 0 : text.indexOf(u'/', host + 3) + 1;
     if (path == 0 || path == text.size())
         return SetNodeText(target, text);
     target.AppendElement("span").SetText(text.left(path)); // an address breaks behind its host first
@@ -184,7 +216,7 @@ void Trenderer_HTML::renderBar(TXmlNode target, TXmlNode item) const
     constexpr int width = 60;
     const double most = item.GetAttrValue("maxvalue").toDouble(), value = item.GetAttrValue("value").toDouble();
     const int length = most > 0 ? int(std::lround(std::clamp(value / most, 0.0, 1.0) * width)) : 0;
-    const bool hatched = isNamed(item, "bar") && item.GetAttrValue("hatch").compare(QLatin1StringView("true"), Qt::CaseInsensitive) == 0;
+    const bool hatched = item.GetAttrValue("hatch").compare(QLatin1StringView("true"), Qt::CaseInsensitive) == 0;
     target.SetAttrValue("class", "bars");
     TXmlNode bar = target.AppendElement("span");
     bar.SetAttrValue("class", hatched ? "bar hatch" : "bar");
@@ -199,10 +231,7 @@ void Trenderer_HTML::renderImage(TXmlNode target, TXmlNode item)
         return;
     QString &address = m_images[archive + u'\n' + source];
     if (address.isNull()) {
-        // A report may come from elsewhere: of this computer's files it only gets pictures of the suite.
-        const bool own = !archive.isEmpty() || QFileInfo(jxRenderer::ExpandReportMacros(source)).canonicalFilePath().startsWith(
-            QFileInfo(platform::programFolder()).canonicalFilePath() + u'/');
-        QByteArray data = own ? LoadStream(source, archive).value_or(QByteArray()) : QByteArray();
+        QByteArray data = LoadStream(source, archive).value_or(QByteArray());
         QBuffer buffer(&data);
         address = QImageReader(&buffer).canRead() ? m_page->AddFile(source, data) : QStringLiteral("");
     }

@@ -10,17 +10,24 @@ namespace {
 
 constexpr QChar Blank(0xA0); // that doesn't break
 
+bool isDirective(const QString &name)
+{
+    return name.startsWith(QLatin1StringView("render_"), Qt::CaseInsensitive);
+}
+
+// Neither for a browser nor for us: what a value holds is no part of the template.
 void removeScripts(TXmlNode node)
 {
     for (TXmlAttribute attribute = node.GetAttributes(); attribute;) {
         const TXmlAttribute current = std::exchange(attribute, attribute.GetNext());
         QString value = current.GetValue().toLower();
         value.removeIf([](QChar c) { return c <= u' '; });
-        if (current.GetName().startsWith(QLatin1StringView("on"), Qt::CaseInsensitive) || value.startsWith(QLatin1StringView("javascript:")))
+        if (current.GetName().startsWith(QLatin1StringView("on"), Qt::CaseInsensitive) || isDirective(current.GetName())
+            || value.startsWith(QLatin1StringView("javascript:")))
             node.FreeAttribute(current);
     }
     for (TXmlNode child : node.Elements()) {
-        if (child.GetName().compare(QLatin1StringView("script"), Qt::CaseInsensitive) == 0)
+        if (child.GetName().compare(QLatin1StringView("script"), Qt::CaseInsensitive) == 0 || isDirective(child.GetName()))
             child.Free();
         else
             removeScripts(child);
@@ -76,10 +83,9 @@ QList<TDirective> TakeDirectives(TXmlNode element)
     QList<TDirective> directives;
     for (TXmlAttribute attribute = element.GetAttributes(); attribute;) {
         const TXmlAttribute current = std::exchange(attribute, attribute.GetNext());
-        const QString name = current.GetName().toLower();
-        if (!name.startsWith(QLatin1StringView("render_")))
+        if (!isDirective(current.GetName()))
             continue;
-        directives.append({name.sliced(7), current.GetValue()});
+        directives.append({current.GetName().toLower().sliced(7), current.GetValue()});
         element.FreeAttribute(current);
     }
     return directives;

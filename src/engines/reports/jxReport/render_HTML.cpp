@@ -19,21 +19,20 @@ void Trenderer_HTML::MakePage(TXmlNode definition, TExportPage &page)
     m_images.clear();
     m_tables.clear();
     const QString name = GetAttr(definition, "template", true);
-    const auto source = processor()->GetStorage()->GetDocument(QStringLiteral("html/") + (name.isEmpty() ? QStringLiteral("default.htm") : name));
-    const THtmlDocument document = THtmlDocument::CreateFromMemory(source->GetText());
+    const THtmlDocument document = THtmlDocument::CreateFromMemory(source(name.isEmpty() ? QStringLiteral("default.htm") : name));
     process(document.GetRootNode());
     refer(document.GetRootNode());
-    for (const TXmlNode table : std::as_const(m_tables))
-        renderTable(table);
-    CheckCancelled();
     page.Subject = Translate(Option("report::fullname").toString());
     page.Html = document.SaveToDoc();
+    for (const auto &[place, rows] : std::as_const(m_tables))
+        page.Html.replace(place, rows);
     CheckCancelled();
 }
 
 void Trenderer_HTML::process(TXmlNode element)
 {
-    if (const QString name = element.GetName().toUpper(); name.startsWith(QLatin1StringView("RENDER_")))
+    const QString name = element.GetName().toUpper();
+    if (name.startsWith(QLatin1StringView("RENDER_")))
         return processElement(element, name.sliced(7));
     for (TDirective directive : TakeDirectives(element)) {
         directive.value = EvaluateText(directive.value);
@@ -49,7 +48,11 @@ void Trenderer_HTML::process(TXmlNode element)
 void Trenderer_HTML::processElement(TXmlNode element, const QString &directive)
 {
     if (directive == QLatin1StringView("TABLE")) {
-        m_tables << element;
+        const QByteArray place = "table" + QByteArray::number(m_tables.size());
+        m_tables.append({"<render_rows>" + place + "</render_rows>", renderTable(GetAttr(element, "ref_id", true))});
+        element.FreeAttribute("ref_id");
+        element.SetName("render_rows");
+        element.SetText(place);
     } else if (directive == QLatin1StringView("XCHART")) {
         renderChart(element);
     } else if (directive == QLatin1StringView("INCLUDE_STYLE")) {
@@ -65,7 +68,8 @@ void Trenderer_HTML::processElement(TXmlNode element, const QString &directive)
 
 bool Trenderer_HTML::holds(const QString &condition) const
 {
-    const QString question = condition.section(u'(', 0, 0).trimmed().toUpper(), refId = condition.section(u'(', 1, 1).section(u')', 0, 0);
+    const QString question = condition.section(u'(', 0, 0).trimmed().toUpper();
+    const QString refId = condition.section(u'(', 1, 1).section(u')', 0, 0);
     if (question == QLatin1StringView("CHART_EXISTS"))
         return findPart("xChart", refId) && IsVisible(refId, "xChart");
     if (question == QLatin1StringView("DATA_EXISTS"))
@@ -85,23 +89,23 @@ TXmlNode Trenderer_HTML::findPart(const char *name, const QString &refId) const
 
 void Trenderer_HTML::attach(TXmlNode element, bool refersToOthers)
 {
-    const QString source = GetAttr(element, "src", true), name = GetAttr(element, "archive", true);
-    if (source.isEmpty())
-        return;
+    const QString name = GetAttr(element, "src", true), archiveName = GetAttr(element, "archive", true);
     if (name.isEmpty())
-        return attachFile(source, processor()->GetStorage()->GetDocument(QStringLiteral("html/") + source)->GetText(), refersToOthers);
-    const auto archive = OpenArchive(name);
-    for (auto object = archive ? archive->FindObject(source) : nullptr; object; object = object->Next())
+        return;
+    if (archiveName.isEmpty())
+        return attachFile(name, source(name), refersToOthers);
+    const auto archive = OpenArchive(archiveName);
+    for (auto object = archive ? archive->FindObject(name) : nullptr; object; object = object->Next())
         attachFile(object->GetAttrValue("filename"), object->GetData(), refersToOthers);
 }
 
-void Trenderer_HTML::attachFile(const QString &source, QByteArray data, bool refersToOthers)
+void Trenderer_HTML::attachFile(const QString &name, QByteArray data, bool refersToOthers)
 {
-    if (m_attached.contains(source) || data.isEmpty())
+    if (m_attached.contains(name) || data.isEmpty())
         return;
     if (refersToOthers)
         data = withReferences(data);
-    m_attached[source] = m_page->AddFile(source, data);
+    m_attached[name] = m_page->AddFile(name, data);
 }
 
 // In style sheets and scripts the files stand between quotes.
@@ -125,12 +129,12 @@ void Trenderer_HTML::refer(TXmlNode element) const
 
 void Trenderer_HTML::includeStyle(TXmlNode element)
 {
-    const QString source = GetAttr(element, "src", true);
+    const QString name = GetAttr(element, "src", true);
     element.SetName("style");
     element.FreeAttribute("src");
     element.SetAttrValue("type", "text/css");
-    if (!source.isEmpty())
-        element.SetText(QString::fromUtf8(withReferences(processor()->GetStorage()->GetDocument(QStringLiteral("html/") + source)->GetText())));
+    if (!name.isEmpty())
+        element.SetText(QString::fromUtf8(withReferences(source(name))));
 }
 
 void Trenderer_HTML::renderChart(TXmlNode element)

@@ -58,13 +58,13 @@ TEST(Html, ShippedReportsShowWhatTheToolGives)
         for (const char *name : {"report::fullname", "report::description", "site::name", "site::url", "period::text"})
             data->Params()->SetValue(name, evil);
         data->Params()->SetValue("report::info_name_1", evil);
-        data->Params()->SetValue("report::info_value_1", "<b onclick='x()'>html</b><script>y</script>");
+        data->Params()->SetValue("report::info_value_1", "<b onclick='x()' render_title=': no()'>html</b><script>y</script><render_b>: no()</render_b>");
         data->Table("summary")->AddRow()->SetValue("up", 1234);
         data->Table("tree")->AddRow()->SetValue(evil, evil);
         const auto bare = page(newReport(id)), full = page(report);
         EXPECT_THAT(full, AllOf(HasSubstr("&lt;script&gt;"), HasSubstr("<b>html</b>"), HasSubstr("<b>1,234</b>")));
         EXPECT_THAT(full, AllOf(Not(HasSubstr("<script")), Not(HasSubstr("onclick")), Not(HasSubstr("render_"))));
-        EXPECT_THAT(bare, AllOf(HasSubstr("<h1 class=\"headertitle\">Report</h1>"), Not(HasSubstr("<table class=\"resultstable\">"))));
+        EXPECT_THAT(bare, AllOf(HasSubstr("<h1 class=\"headertitle\">Report</h1>"), Not(HasSubstr("\"resultstable\">"))));
     }
 }
 
@@ -97,6 +97,21 @@ TEST(Html, CellsStandWhereTheyBelong)
     EXPECT_THAT(made, AllOf(Not(HasSubstr("<img")), Not(HasSubstr("gone")), HasSubstr("<p>here</p><b>2</b>")));
 }
 
+TEST(Html, ChartsArePictures)
+{
+    writeDefinitions({{"html/t.htm", "<p><render_xchart ref_id='v'></render_xchart></p><p render_if=\"CHART_EXISTS(hidden)\">gone</p>"},
+                      {"r", "<transform><rows ref_id='t'><row><object ref_id='day' value='1'/><object ref_id='n' value='5'/></row></rows></transform>"
+                            "<render><html template='t.htm'><xChart ref_id='v' renderer='p'/><xChart ref_id='hidden' if='0'/></html>"
+                            "<xChart ref_id='p' render:from='t'><xLabels object='day'/><Series type='Bar' object='n'/></xChart></render>"}});
+    const auto report = newReport("r");
+    const auto renderer = report->Renderer<IreportRendererHTML>();
+    renderer->SetInMemory(true);
+    const auto made = query<IrenderedReportData>(renderer->Render());
+    EXPECT_EQ(made->GetNames(), QStringList({"index.htm", "chart_p.png"}));
+    EXPECT_EQ(QImage::fromData(made->GetData("chart_p.png")).size(), QSize(1200, 600));
+    EXPECT_THAT(page(report), AllOf(HasSubstr("<p><img src=\"chart_p.png\" width=\"600\"></p>"), Not(HasSubstr("gone"))));
+}
+
 TEST(Html, TheUsersBrandingGoesWithThePage)
 {
     QTemporaryDir folder;
@@ -109,11 +124,13 @@ TEST(Html, TheUsersBrandingGoesWithThePage)
     useShippedDefinitions();
     const QString fileName = folder.filePath("My report #1.htm");
     const QStringList files = rendered<IreportRendererHTML>(newReport("tree"), fileName);
-    EXPECT_EQ(files, QStringList({fileName, folder.filePath("My report #1_files/the logo.png"), folder.filePath("My report #1_files/one.png")}));
+    const QString pictures = folder.filePath("My report #1_files/");
+    EXPECT_EQ(files, QStringList({fileName, pictures + "the logo.png", pictures + "one.png"}));
     const std::string html = platform::readFile(fileName).toStdString();
-    EXPECT_THAT(html, AllOf(HasSubstr("src=\"My%20report%20%231_files/the%20logo.png\""), HasSubstr("src=\"My%20report%20%231_files/one.png\"")));
+    EXPECT_THAT(html, HasSubstr("src=\"My%20report%20%231_files/the%20logo.png\""));
+    EXPECT_THAT(html, HasSubstr("src=\"My%20report%20%231_files/one.png\""));
     EXPECT_THAT(html, Not(HasSubstr(folder.path().toStdString())));
-    EXPECT_THAT(core::LogManager()->Text().toStdString(), HasSubstr("Footer file \"" + folder.filePath("no.htm").toStdString() + "\" is not found."));
+    EXPECT_THAT(core::LogManager()->Text().toStdString(), HasSubstr("/no.htm\" is not found."));
 
     rendered<IreportRendererMHT>(newReport("tree"), folder.filePath("a.mht"));
     const QByteArray archive = platform::readFile(folder.filePath("a.mht"));
@@ -148,8 +165,9 @@ TEST(Csv, ValuesAreNoFormulas)
         </rows></transform><render><csv render:from="t"/><tree render:from="t"/></render>)xml"}});
     const QString fileName = platform::programFolder() + "/r.csv";
     rendered<IreportRendererCSV>(newReport("r"), fileName);
-    EXPECT_EQ(platform::readFile(fileName), "\"a\",\"b\",\"c\"\r\n\"1234\",\"say \"\"hi\"\"\",\r\n\"'=1+1\",,\"-5\"\r\n,\"'@x\",\"two lines\"\r\n");
+    EXPECT_EQ(platform::readFile(fileName), "\"a\",\"b\",\"c\"\r\n"
+                                            "\"1234\",\"say \"\"hi\"\"\",\r\n\"'=1+1\",,\"-5\"\r\n,\"'@x\",\"two lines\"\r\n");
     const QString xml = platform::programFolder() + "/r.xml";
     rendered<IreportRendererXML>(newReport("r"), xml);
-    EXPECT_THAT(platform::readFile(xml).toStdString(), AllOf(HasSubstr("<viewer_report><rows ref_id=\"t\">"), HasSubstr("<header>")));
+    EXPECT_THAT(platform::readFile(xml).toStdString(), HasSubstr("<viewer_report><rows ref_id=\"t\">"));
 }

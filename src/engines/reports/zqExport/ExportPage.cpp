@@ -5,6 +5,7 @@
 #include <QDateTime>
 #include <QDir>
 #include <QRandomGenerator>
+#include <QSaveFile>
 #include <QUrl>
 
 namespace zqExport {
@@ -21,15 +22,18 @@ QByteArray headerText(const QString &text)
     return words.join("\r\n ");
 }
 
-QByteArray part(const QByteArray &headers, const QByteArray &data)
+// In pieces: a copy of a long report costs more than all the rest.
+void writePart(QIODevice &file, const QByteArray &headers, const QByteArray &data)
 {
-    constexpr qsizetype lineLength = 76;
-    QByteArray text = headers + "\r\nContent-Transfer-Encoding: base64\r\n\r\n";
-    const QByteArray code = data.toBase64();
-    text.reserve(text.size() + code.size() + code.size() / lineLength * 2 + 2);
-    for (qsizetype i = 0; i < code.size(); i += lineLength)
-        text.append(code.constData() + i, std::min(lineLength, code.size() - i)).append("\r\n");
-    return text;
+    constexpr qsizetype lineBytes = 57, pieceLines = 1000; // a line has 76 characters
+    file.write(headers + "\r\nContent-Transfer-Encoding: base64\r\n\r\n");
+    for (qsizetype i = 0; i < data.size(); i += lineBytes * pieceLines) {
+        QByteArray lines;
+        const qsizetype end = std::min(data.size(), i + lineBytes * pieceLines);
+        for (qsizetype line = i; line < end; line += lineBytes)
+            lines += QByteArray::fromRawData(data.constData() + line, std::min(lineBytes, end - line)).toBase64() + "\r\n";
+        file.write(lines);
+    }
 }
 
 } // namespace
@@ -53,7 +57,8 @@ QString TExportPage::AddFile(const QString &name, const QByteArray &data)
     if (m_form != Folder)
         own = QString::fromLatin1(QUrl::toPercentEncoding(own)).replace(u'%', u'x');
     const auto isTaken = [this](const QString &one) {
-        return std::any_of(Files.begin(), Files.end(), [&](const File &other) { return other.name.compare(one, Qt::CaseInsensitive) == 0; });
+        const auto isSame = [&](const File &other) { return other.name.compare(one, Qt::CaseInsensitive) == 0; };
+        return std::any_of(Files.begin(), Files.end(), isSame);
     };
     for (int number = 1; isTaken(own); ++number)
         own = QStringLiteral("%1").arg(number, 8, 10, QChar(u'0')) + suffix;
@@ -72,7 +77,7 @@ QString TExportPage::AddFile(const QString &name, const QByteArray &data)
 QStringList TExportPage::Save() const
 {
     if (m_form == Archive) {
-        platform::writeFile(m_fileName, archive());
+        saveArchive();
         return {m_fileName};
     }
     const QDir place = QFileInfo(m_fileName).dir();
@@ -99,27 +104,33 @@ QStringList TExportPage::Save() const
     return made;
 }
 
-QByteArray TExportPage::archive() const
+void TExportPage::saveArchive() const
 {
+    QSaveFile archive(m_fileName);
+    archive.open(QIODevice::WriteOnly);
     const QByteArray boundary = "=_" + QByteArray::number(QRandomGenerator::system()->generate64(), 16);
     const QByteArray next = "--" + boundary + "\r\n";
-    QByteArray text = "From: <Saved by Sorvane>\r\n"
-                      "Date: " + QDateTime::currentDateTime().toString(Qt::RFC2822Date).toLatin1() + "\r\n"
-                      "Subject: " + headerText(Subject) + "\r\n"
-                      "MIME-Version: 1.0\r\nX-Mailer: Sorvane\r\n"
-                      "Content-Type: multipart/related; type=\"text/html\";\r\n\tboundary=\"" + boundary + "\"\r\n\r\n";
-    text += next + part("Content-Type: text/html; charset=\"utf-8\"", Html);
+    archive.write("From: <Saved by Sorvane>\r\n"
+                  "Date: " + QDateTime::currentDateTime().toString(Qt::RFC2822Date).toLatin1() + "\r\n"
+                  "Subject: " + headerText(Subject) + "\r\n"
+                  "MIME-Version: 1.0\r\nX-Mailer: Sorvane\r\n"
+                  "Content-Type: multipart/related; type=\"text/html\";\r\n\tboundary=\"" + boundary + "\"\r\n\r\n");
+    writePart(archive, next + "Content-Type: text/html; charset=\"utf-8\"", Html);
     for (const File &file : Files) {
         const QByteArray name = file.name.toLatin1();
-        text += next + part("Content-Type: " + DocumentToContentType(file.name) + "; name=\"" + name + "\"\r\nContent-ID: <" + name + '>', file.data);
+        const QByteArray type = DocumentToContentType(file.name) + "; name=\"" + name + '"';
+        writePart(archive, next + "Content-Type: " + type + "\r\nContent-ID: <" + name + '>', file.data);
     }
-    return text + "--" + boundary + "--\r\n";
+    archive.write("--" + boundary + "--\r\n");
+    if (!archive.commit())
+        throw Exception(tr("Cannot write %1: %2").arg(m_fileName, archive.errorString()));
 }
 
 QByteArray DocumentToContentType(const QString &fileName)
 {
     static const QHash<QString, QByteArray> types{
-        {"htm", "text/html"}, {"html", "text/html"}, {"gif", "image/gif"}, {"bmp", "image/bmp"}, {"jpg", "image/jpeg"}, {"jpeg", "image/jpeg"},
+        {"htm", "text/html"}, {"html", "text/html"}, {"gif", "image/gif"}, {"bmp", "image/bmp"}, {"jpg", "image/jpeg"},
+        {"jpeg", "image/jpeg"},
         {"png", "image/png"}, {"svg", "image/svg+xml"}, {"css", "text/css"}, {"txt", "text/plain"}, {"js", "text/javascript"}};
     return types.value(QFileInfo(fileName).suffix().toLower(), "application/octet-stream");
 }

@@ -32,11 +32,11 @@ public:
 
     QString AddFile(const QString &name, const QByteArray &data); // gives the address for the page
 
-    // The old files stay until the new ones are complete; what a failure leaves half done goes. Gives what it wrote, the page first.
+    // The old files stay until the new ones are complete; what a failure leaves half done goes. Gives the files, the page first.
     QStringList Save() const;
 
 private:
-    QByteArray archive() const;
+    void saveArchive() const;
     QString folder() const; // of the files
 
     const Form m_form;
