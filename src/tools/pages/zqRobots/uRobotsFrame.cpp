@@ -344,9 +344,9 @@ void TFrameRobots::importFromWeb()
 
     const core::JobGroup group = platform::handleOf(this);
     const QPointer<TFrameRobots> frame(this);
-    const auto finish = [frame](const Download &found, bool cancelled) {
+    const auto finish = [frame, number = ++m_downloads](const Download &found, bool cancelled) {
         platform::postMain([=] {
-            if (frame)
+            if (frame && frame->m_download && frame->m_downloads == number) // else cancelled before, or another project's
                 frame->imported(found, cancelled);
         });
     };
@@ -360,8 +360,6 @@ void TFrameRobots::importFromWeb()
 
 void TFrameRobots::imported(const Download &found, bool cancelled)
 {
-    if (!m_download) // cancelled before, or another project's
-        return;
     m_download.reset();
     if (cancelled)
         QMessageBox::information(this, tr("Import Robots.Txt"), tr("Request cancelled"));
