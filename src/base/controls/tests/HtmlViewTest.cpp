@@ -127,6 +127,19 @@ TEST(HtmlPages, LinesAndTableHeadsStandBelowEachOther)
     EXPECT_GE(at["e"].top(), at["c"].bottom());
 }
 
+TEST(HtmlPages, PutHebrewWordsFromRightToLeft)
+{
+    HtmlPage page("<p>see אופני טיולים, 2026 שלום now</p>", {});
+    page.layOut(600);
+    QStringList seen;
+    std::vector<HtmlPage::Word> words = page.words();
+    std::erase_if(words, [](const auto &word) { return word.text.trimmed().isEmpty(); });
+    std::sort(words.begin(), words.end(), [](const auto &a, const auto &b) { return a.rect.left() < b.rect.left(); });
+    for (const auto &word : words)
+        seen += word.text;
+    EXPECT_EQ(seen, (QStringList{"see", "שלום", "2026", "טיולים,", "אופני", "now"}));
+}
+
 TEST(HtmlPages, ArePrinted)
 {
     QTemporaryDir folder;
