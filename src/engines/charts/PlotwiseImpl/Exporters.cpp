@@ -66,6 +66,9 @@ QImage TXGraphicExporter::Image() const
     QPainter painter(&image);
     painter.scale(m_scale, m_scale);
     m_chart.Draw(painter, QRectF(QPointF(), m_size));
+    painter.end();
+    image.setDotsPerMeterX(qRound(image.dotsPerMeterX() * m_scale)); // so that others show it in its size
+    image.setDotsPerMeterY(qRound(image.dotsPerMeterY() * m_scale));
     return image;
 }
 

@@ -26,6 +26,8 @@ TSaveDialogEx::TSaveDialogEx(const QString &title, int project, QWidget *parent)
     setOption(DontUseNativeDialog); // the system's has no place for the check box
     setAcceptMode(AcceptSave);
     setFileMode(AnyFile);
+    setLabelText(LookIn, platform::tr("Save in:"));
+    setLabelText(FileType, platform::tr("Save as type:"));
     m_open = new QCheckBox(platform::tr("View the report after being exported"));
     m_open->setObjectName("CheckBox");
     if (const auto grid = qobject_cast<QGridLayout *>(layout()))
