@@ -106,29 +106,20 @@ void Job::setSuspended(bool on)
 void Job::run(const QList<int> &tasks)
 {
     const TSEJobEvents &events = m_handlers.events;
-    const auto guarded = [](const auto &work) {
-        try {
-            work();
-        } catch (const std::exception &error) {
-            qWarning("A handler of a search-engine query failed: %s", error.what());
-        }
-    };
     while (m_context->suspended && !m_context->stopped)
         platform::waitFor(m_context->changed, {}, Serve::Calls);
     static const std::atomic<bool> never = false;
-    guarded([&] { m_handlers.raise(never, events.OnStart); });
-    guarded([&] {
-        try {
-            ask(tasks);
-        } catch (...) {
-            m_handlers.raise(m_context->stopped, events.OnShowMsg, platform::currentExceptionText());
-        }
-    });
+    m_handlers.notify(never, events.OnStart);
+    try {
+        ask(tasks);
+    } catch (...) {
+        m_handlers.notify(m_context->stopped, events.OnShowMsg, platform::currentExceptionText());
+    }
     {
         const std::lock_guard lock(m_guard);
         m_status = jsStopping;
     }
-    guarded([&] { m_handlers.raise(never, events.OnFinish); });
+    m_handlers.notify(never, events.OnFinish);
     const std::lock_guard lock(m_guard);
     m_status = jsIdle;
     m_finished.set();
@@ -157,7 +148,7 @@ void Job::connect()
             m_cache = PageCache::open();
         m_context->cache = m_cache;
     } catch (const Exception &error) {
-        m_handlers.raise(m_context->stopped, m_handlers.events.OnShowMsg, tr("Result pages can't be kept: %1").arg(error.text()));
+        m_handlers.notify(m_context->stopped, m_handlers.events.OnShowMsg, tr("Result pages can't be kept: %1").arg(error.text()));
     }
 }
 
