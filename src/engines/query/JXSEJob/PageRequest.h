@@ -14,6 +14,7 @@ struct RunContext
 {
     std::atomic<bool> stopped = false, suspended = false;
     platform::Event changed{platform::Event::Automatic}; // the run has to look again
+    platform::Event finished{platform::Event::Manual};   // OnFinish has returned
     platform::Connection connection;
     bool askLogin = false;
     std::shared_ptr<PageCache> cache; // none when it can't be used
