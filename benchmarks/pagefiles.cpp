@@ -1,5 +1,5 @@
-// Work on 5,000 pages of a site: how long finding, replacing and changes of meta tags take, how soon they stop, and that each page is
-// whole when the program is killed at any moment.  pagefiles [pages]
+// Work on 5,000 pages of a site: how long finding, replacing and changes of meta tags take, how soon they stop, and that each
+// page is whole when the program is killed at any moment.  pagefiles [pages]
 #include "Headedit/MetaTags.h"
 #include "Headedit/Replace.h"
 #include "platform/Application.h"

@@ -1,53 +1,24 @@
-// A report of 10,000 rows and 6 columns in each of its forms: `reports [rows]`, or `reports 100 folder` to keep the files.
+// A report of 10,000 rows and 6 columns in each of its forms, and how long cancelling takes: `reports [rows]`, or
+// `reports 100 folder` to keep the files.
 #include "core/Coreinst.h"
-#include "jxFactory/Archive.h"
+#include "jxReport/Processor.h"
 #include "jxReport/Renderers.h"
-#include "jxReport/Report.h"
 #include "platform/Application.h"
-#include <QBuffer>
 #include <QDir>
 #include <QElapsedTimer>
+#include <QTemporaryDir>
 #include <cstdio>
 #include <sys/resource.h>
+#include <thread>
 
 using namespace jxReport;
 
 namespace {
 
-void define()
+Ref<IjxReport> newReport(int rows)
 {
-    const QString fileName = platform::programFolder() + "/Templates/jxReport.dat";
-    QDir().mkpath(platform::programFolder() + "/Templates");
-    QFile::remove(fileName);
-    const auto archive = core::manager<jxFactory::IzqArchiveFactory>("jxFactory")->OpenArchive(fileName, jxFactory::ReadWrite);
-    archive->BeginUpdate();
-    const std::pair<const char *, QByteArray> objects[] = {
-        {"reports", "<viewer><reportmenu><reports><report id='links' name='Links'><transform id='links'/></report></reports></reportmenu></viewer>"},
-        {"links.rpt", "<report xmlns:transform='transform' xmlns:render='render'><transform><rows ref_id='table'>"
-                      "<row transform:FROM='links' transform:OBJECTS='*'/></rows></transform>"
-                      "<render><excel><data render:from='table'/></excel></render></report>"}};
-    for (const auto &[name, text] : objects) {
-        QBuffer buffer;
-        buffer.setData(text);
-        buffer.open(QIODevice::ReadOnly);
-        archive->AddObject(name)->LoadFromStream(buffer);
-    }
-    archive->EndUpdate();
-}
-
-} // namespace
-
-int main(int argc, char **argv)
-{
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    platform::Application application(argc, argv);
-    const int rows = argc > 1 ? atoi(argv[1]) : 10000;
-    const QDir folder(argc > 2 ? QString::fromLocal8Bit(argv[2]) : QDir::tempPath());
-    define();
-    QElapsedTimer time;
-    time.start();
-    const auto report = core::manager<IreportManager>("jxReport")->CreateReport("links");
-    const auto table = report->GetData()->Table("links");
+    const auto report = core::manager<IreportManager>("jxReport")->CreateReport("tree");
+    const auto table = report->GetData()->Table("tree");
     for (int i = 0; i < rows; ++i) {
         const auto row = table->AddRow();
         row->SetValue("Page", QString("http://www.example.com/catalogue/page%1.html").arg(i));
@@ -57,14 +28,66 @@ int main(int argc, char **argv)
         row->SetValue("Seen", QDate(2026, 1, 1).addDays(i % 365).toString("yyyy-MM-dd"));
         row->SetValue("State", i % 7 ? "OK" : "Not found");
     }
-    std::printf("data   %5lld ms\n", time.restart());
+    return report;
+}
 
-    const auto renderer = report->Renderer<IreportRendererExcel>();
-    renderer->SetFileName(folder.filePath("links.xls"));
+template<class I>
+qint64 render(const Ref<IjxReport> &report, const QString &fileName)
+{
+    QElapsedTimer time;
+    time.start();
+    const auto renderer = report->Renderer<I>();
+    renderer->SetFileName(fileName);
     renderer->Render();
-    std::printf("excel  %5lld ms\n", time.restart());
+    return time.elapsed();
+}
 
+// Cancels at ten moments of the work; gives the longest that it then went on.
+template<class I>
+qint64 cancel(int rows, const QString &fileName, qint64 duration)
+{
+    qint64 longest = 0;
+    for (int i = 0; i < 10; ++i) {
+        const auto report = newReport(rows);
+        const auto processor = query<IreportProcessorHolder>(report)->GetProcessor();
+        QElapsedTimer time;
+        std::thread other([&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(duration * i / 10));
+            time.start();
+            processor->Cancel();
+        });
+        try {
+            render<I>(report, fileName);
+        } catch (const Abort &) {
+        }
+        other.join();
+        longest = std::max(longest, time.elapsed());
+    }
+    return longest;
+}
+
+template<class I>
+void measure(const char *name, int rows, const QDir &folder)
+{
+    const QString fileName = folder.filePath(QString("report.") + name);
+    const qint64 duration = render<I>(newReport(rows), fileName);
+    std::printf("%-4s %5lld ms, cancelled within %3lld ms\n", name, duration, cancel<I>(rows, fileName + ".cancelled", duration));
+}
+
+} // namespace
+
+int main(int argc, char **argv)
+{
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    platform::Application application(argc, argv);
+    const int rows = argc > 1 ? atoi(argv[1]) : 10000;
+    const QTemporaryDir temporary;
+    const QDir folder(argc > 2 ? QString::fromLocal8Bit(argv[2]) : temporary.path());
+    measure<IreportRendererHTML>("htm", rows, folder);
+    measure<IreportRendererMHT>("mht", rows, folder);
+    measure<IreportRendererExcel>("xls", rows, folder);
+    measure<IreportRendererCSV>("csv", rows, folder);
     rusage usage;
     getrusage(RUSAGE_SELF, &usage);
-    std::printf("memory %5ld MB\n", usage.ru_maxrss / 1024);
+    std::printf("memory %ld MB\n", usage.ru_maxrss / 1024);
 }

@@ -37,7 +37,7 @@ struct Page
     }
 };
 
-std::optional<Cookie> readCookie(const Page &page, const QString &line)
+std::optional<Cookie> readCookie(const Page &page, const QString &line, const QDateTime &received)
 {
     const QStringList fields = line.split(u';');
     const qsizetype equals = fields[0].indexOf(u'=');
@@ -53,7 +53,7 @@ std::optional<Cookie> readCookie(const Page &page, const QString &line)
             cookie.subdomains = !isIpv4(cookie.domain);
         } else if (name == u"max-age") {
             hasAge = true;
-            cookie.expires = QDateTime::currentDateTimeUtc().addSecs(value.toLongLong());
+            cookie.expires = received.addSecs(value.toLongLong());
         } else if (name == u"expires" && !hasAge) {
             cookie.expires = readHttpDate(value.toLatin1()).value_or(QDateTime());
         } else if (name == u"secure") {
@@ -73,9 +73,9 @@ const QString storeKey = QStringLiteral("Software\\Sorvane\\Cookies");
 class CookieJar::Private
 {
 public:
-    void set(const QString &url, const QString &line)
+    void set(const QString &url, const QString &line, const QDateTime &received = QDateTime::currentDateTimeUtc())
     {
-        const std::optional<Cookie> cookie = readCookie(Page(url), line);
+        const std::optional<Cookie> cookie = readCookie(Page(url), line, received);
         if (!cookie)
             return;
         const std::lock_guard lock(mutex);
@@ -91,7 +91,7 @@ public:
         if (cookie->isExpired())
             Registry::removeValue(storeKey, name);
         else if (cookie->expires.isValid())
-            Registry::setValue(storeKey, name, protect((url + u'\n' + line).toUtf8()));
+            Registry::setValue(storeKey, name, protect((url + u'\n' + received.toString(Qt::ISODate) + u'\n' + line).toUtf8()));
     }
 
     QList<Cookie> forPage(const Page &page)
@@ -161,7 +161,8 @@ std::shared_ptr<CookieJar> CookieJar::browser()
         for (const QString &name : Registry::valueNames(storeKey)) {
             const auto stored = unprotect(Registry::value(storeKey, name).toByteArray());
             const QString text = QString::fromUtf8(stored.value_or(QByteArray()));
-            jar->set(text.section(u'\n', 0, 0), text.section(u'\n', 1));
+            const QDateTime received = QDateTime::fromString(text.section(u'\n', 1, 1), Qt::ISODate);
+            jar->d->set(text.section(u'\n', 0, 0), text.section(u'\n', 2), received);
         }
         jar->d->stored = true;
         return jar;

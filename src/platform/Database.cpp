@@ -185,6 +185,12 @@ void Database::Private::close()
         ::close(std::exchange(synced, -1));
 }
 
+void Database::Private::flush()
+{
+    if (synced >= 0)
+        fdatasync(synced);
+}
+
 void Transaction::Private::commit()
 {
     if (!handle)
@@ -192,8 +198,7 @@ void Transaction::Private::commit()
     Status status(connection->file);
     handle->commit(&status); // releases it; after an error it goes on
     ended();
-    if (connection->synced >= 0)
-        fdatasync(connection->synced);
+    connection->flush();
 }
 
 void Transaction::Private::rollback()
@@ -431,6 +436,7 @@ void Transaction::commitRetaining()
 {
     Status status(d->connection->file);
     d->running()->commitRetaining(&status);
+    d->connection->flush();
 }
 
 bool Transaction::isActive() const

@@ -36,6 +36,7 @@ class Database::Private
 public:
     ~Private() { close(); }
     void close();
+    void flush(); // after each commit
 
     QString file;
     int synced = -1; // the file, when commits bring it to the disk; closing it frees the engine's locks, so it goes last

@@ -1,11 +1,13 @@
 #include "WebServer.h"
 #include "platform/Http.h"
 #include "platform/Messages.h"
+#include "platform/Registry.h"
 #include "platform/Sync.h"
 #include "print.h"
 #include <QProcess>
 #include <QTemporaryDir>
 #include <QTimer>
+#include <future>
 #include <gtest/gtest.h>
 
 using namespace platform;
@@ -143,8 +145,12 @@ TEST(Http, Ends)
         {"refused", {.url = "http://127.0.0.1:1/"}, HttpOutcome::NetworkError, 0, 10061, 0, 0},
         {"unknown host", {.url = "http://nowhere.invalid/"}, HttpOutcome::NetworkError, 0, 11001, 0, 0},
     };
-    for (const auto &c : cases) {
-        const HttpAnswer answer = fetch(c.request);
+    std::vector<std::future<HttpAnswer>> answers; // some take their time
+    for (const auto &c : cases)
+        answers.push_back(std::async(std::launch::async, [&] { return fetch(c.request); }));
+    for (size_t i = 0; i < answers.size(); ++i) {
+        const auto &c = cases[i];
+        const HttpAnswer answer = answers[i].get();
         EXPECT_EQ(answer.outcome, c.outcome) << c.what;
         EXPECT_EQ(answer.status, c.status) << c.what;
         EXPECT_EQ(answer.error, c.error) << c.what << answer.text.toStdString();
@@ -158,10 +164,10 @@ TEST(Http, Ends)
 TEST(Http, ServesMessagesAndNestedRequestsWhileItWaits)
 {
     WebServer server;
-    server.set("/slow", {.body = "slow", .delay = 300ms});
+    server.set("/slow", {.body = "slow", .delay = 200ms});
     server.set("/inner", {.body = "inner"});
     QByteArray inner;
-    QTimer::singleShot(50, [&] { inner = fetch({.url = server.url("/inner")}).body; });
+    QTimer::singleShot(0, [&] { inner = fetch({.url = server.url("/inner")}).body; });
     EXPECT_EQ(fetch({.url = server.url("/slow")}).body, "slow");
     EXPECT_EQ(inner, "inner");
 
@@ -177,6 +183,7 @@ TEST(Http, ServesMessagesAndNestedRequestsWhileItWaits)
     EXPECT_TRUE(called);
     EXPECT_EQ(inner, "inner2");
 
+    request.url = server.url("/inner");
     request.onHead = [](const HttpHead &) -> bool { throw Exception(QStringLiteral("Enough")); };
     EXPECT_THROW(fetch(request), Exception);
     EXPECT_EQ(fetch({.url = server.url("/inner")}).body, "inner");
@@ -251,6 +258,20 @@ TEST(Cookies, GoWhereTheyBelong)
         jar.set(c.from, c.cookie);
         EXPECT_EQ(!jar.header(c.to).isEmpty(), c.sent) << c.what;
     }
+}
+
+TEST(Cookies, AgeWhileTheProgramIsClosed)
+{
+    const QString key = "Software\\Sorvane\\Cookies";
+    const auto keep = [&](const QString &name, const QDateTime &received) {
+        const QString stored = QString("http://a.test/\n%1\n%2=1; max-age=3600").arg(received.toString(Qt::ISODate), name);
+        Registry::setValue(key, name, protect(stored.toUtf8()));
+    };
+    const QDateTime now = QDateTime::currentDateTimeUtc();
+    keep("old", now.addSecs(-7200));
+    keep("young", now.addSecs(-1800));
+    EXPECT_EQ(CookieJar::browser()->header("http://a.test/"), "young=1");
+    CookieJar::browser()->clear();
 }
 
 TEST(Logins, AnswerServersThatAsk)

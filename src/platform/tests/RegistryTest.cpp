@@ -1,9 +1,10 @@
 #include "child.h"
-#include "print.h"
 #include "platform/Application.h"
 #include "platform/Exception.h"
+#include "platform/Files.h"
 #include "platform/Registry.h"
 #include "platform/Sync.h"
+#include "print.h"
 #include <QDateTime>
 #include <QFile>
 #include <future>
@@ -28,12 +29,6 @@ void count(const QString &writer)
         Registry::setValue(Root, Counter, Registry::value(Root, Counter, 0).toInt() + 1);
         transaction.commit();
     }
-}
-
-QByteArray contents(const QString &path)
-{
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
 }
 
 } // namespace
@@ -160,7 +155,7 @@ TEST(Registry, KeepsADamagedFile)
 {
     const QString path = platform::programFolder() + QStringLiteral("/registry.json");
     Registry::setValue(Root, QStringLiteral("Known"), 1);
-    const QByteArray good = contents(path), damaged = good.left(good.size() / 2);
+    const QByteArray good = platform::readFile(path), damaged = good.left(good.size() / 2);
     QFile file(path);
     ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write(damaged) == damaged.size());
     file.close();
@@ -171,7 +166,7 @@ TEST(Registry, KeepsADamagedFile)
     } catch (const Exception &error) {
         EXPECT_TRUE(error.text().contains(path)) << error.what();
     }
-    EXPECT_EQ(contents(path), damaged);
+    EXPECT_EQ(platform::readFile(path), damaged);
     ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write(good) == good.size());
     file.close();
     Registry::setValue(Root, QStringLiteral("Known"), 2);

@@ -1,4 +1,5 @@
 #include "zqVaxoCtrls/uReportMgr.h"
+#include "core/Coreinst.h"
 #include "zqVaxoKrnl/HostMessages.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QEvent>
@@ -37,6 +38,8 @@ TReportMgr::TReportMgr(QWidget *window) : QObject(window), m_window(window)
 
 void TReportMgr::SetEnabled(ReportAction action, bool enabled)
 {
+    if (action == ReportAction::Mail && enabled)
+        enabled = core::Core()->Obtain("jxEMail") != nullptr; // nothing else sends it
     const int bit = 1 << (int(action) - 1);
     m_enabled = enabled ? m_enabled | bit : m_enabled & ~bit;
     if (isActive(m_window))

@@ -176,7 +176,8 @@ QSize TWorksheet::addPicture(int column, int row, const QByteArray &picture)
         const QImage image = reader.read();
         if (image.isNull())
             return {};
-        TWorkbook::Blip blip{picture, image.size(), format == "jpeg"};
+        const int density = std::max(1, qRound(image.dotsPerMeterX() * 0.0254 / 96)); // charts have more pixels than they take
+        TWorkbook::Blip blip{picture, image.size() / density, format == "jpeg"};
         if (format != "png" && format != "jpeg") {
             QBuffer png(&blip.bytes);
             png.open(QIODevice::WriteOnly | QIODevice::Truncate);

@@ -35,6 +35,10 @@ TEST(FileUtils, DeletingNeverFollowsLinks)
     }));
     EXPECT_TRUE(QDir(tree).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot));
     EXPECT_TRUE(dir.exists(QStringLiteral("outside/kept")));
+    EXPECT_TRUE(IsBelow(dir.filePath(QStringLiteral("tree/../outside/kept")), dir.filePath(QStringLiteral("outside"))));
+    QFile::link(dir.filePath(QStringLiteral("outside/kept")), dir.filePath(QStringLiteral("tree/link")));
+    for (const char *name : {"tree/link", "tree", "tree/missing", "outside/kept"})
+        EXPECT_FALSE(IsBelow(dir.filePath(QLatin1String(name)), tree)) << name;
     EXPECT_FALSE(forEachFiles(QStringLiteral("*"), dir.filePath(QStringLiteral("missing")), [](const QFileInfo &) { return true; }));
 }
 

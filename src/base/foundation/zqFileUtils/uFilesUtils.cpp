@@ -60,6 +60,12 @@ QString GetPathRelativeTo(const QString &base, const QString &path)
     return QDir::cleanPath(QString(base + u'/' + path).replace(u'\\', u'/'));
 }
 
+bool IsBelow(const QString &file, const QString &folder)
+{
+    const QString place = QFileInfo(folder).canonicalFilePath();
+    return !place.isEmpty() && QFileInfo(file).canonicalFilePath().startsWith(place + u'/');
+}
+
 QString PathEscape(const QString &path)
 {
     return QUrl::fromLocalFile(path).path(QUrl::FullyEncoded);

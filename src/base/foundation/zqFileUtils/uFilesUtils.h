@@ -16,6 +16,7 @@ bool FileMatches(QStringView mask, QStringView name);
 
 QString SafeFileName(const QString &name);                               // "_" for what a file name can't hold on every system
 QString GetPathRelativeTo(const QString &base, const QString &path);     // below the base also with a slash in front
+bool IsBelow(const QString &file, const QString &folder);                // an existing file, wherever links lead
 QString PathEscape(const QString &path);                                 // for a link in a page
 
 bool OpenAssocBrowserNewWindow(const QString &url); // in the user's browser; a path or "www.a.test" will do

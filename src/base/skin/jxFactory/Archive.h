@@ -26,7 +26,7 @@ public:
     virtual QString GetAttrName(int index) = 0; // empty out of range
     virtual QString GetAttrValueByIndex(int index) = 0;
     virtual QString GetAttrValue(const QString &name) = 0; // empty when there is none
-    virtual void SetAttrValue(const QString &name, const QString &value) = 0;
+    virtual void SetAttrValue(const QString &name, const QString &value) = 0; // ReadOnly: only for as long as it is open
 };
 
 class IzqArchiveObject : public virtual IInterface, public virtual IzqAttributes

@@ -115,6 +115,16 @@ void convertSimpleTables(TXmlNode root)
     }
 }
 
+// What tables and rows hold on to: the data may load another document meanwhile.
+class DocumentOwner : public Object<IInterface>
+{
+public:
+    explicit DocumentOwner(const TXmlDocument &document) : m_document(document) {}
+
+private:
+    const TXmlDocument m_document;
+};
+
 class TjxData : public Object<IjxData, IjxPersistObject, IjxDataMerge, IXmlObject>
 {
 public:
@@ -132,11 +142,11 @@ public:
         TXmlNode params = root().FirstElement("params");
         if (!params)
             params = root().AppendElement("params");
-        return std::make_shared<TnamedValues>(params, self());
+        return std::make_shared<TnamedValues>(params, owner());
     }
-    Ref<IjxTable> FirstTable() override { return TjxTable::over(root().FirstElement("rows"), self()); }
-    Ref<IjxTable> Table(const QString &id) override { return TjxTable::over(tableOf(root(), id), self()); }
-    Ref<IjxTable> FindTable(const QString &id) override { return TjxTable::over(findTable(root(), id), self()); }
+    Ref<IjxTable> FirstTable() override { return TjxTable::over(root().FirstElement("rows"), owner()); }
+    Ref<IjxTable> Table(const QString &id) override { return TjxTable::over(tableOf(root(), id), owner()); }
+    Ref<IjxTable> FindTable(const QString &id) override { return TjxTable::over(findTable(root(), id), owner()); }
 
     void LoadFromStream(QIODevice &stream) override { m_document = TXmlDocument::CreateFromDoc(stream.readAll()); }
     void SaveToStream(QIODevice &stream) override
@@ -172,6 +182,11 @@ private:
             m_document.SetRootNode(TXmlNode::Create("data"));
         }
         return m_document.GetRootNode();
+    }
+    Ref<IInterface> owner()
+    {
+        root(); // makes the document
+        return std::make_shared<DocumentOwner>(m_document);
     }
 
     TXmlDocument m_document;

@@ -480,6 +480,7 @@ void TzqArchive::store(TXmlNode object, QIODevice &source)
     object.SetAttrValue("storage_pos", QString::number(start));
     if (hadData && former >= 0 && former < start)
         removeData(object, file, former, start);
+    cut(copy, file.dataEnd);
     changed();
 }
 

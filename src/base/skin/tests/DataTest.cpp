@@ -142,7 +142,9 @@ TEST(Data, IsStoredAndReadBack)
     QBuffer stream(&bytes);
     stream.open(QIODevice::ReadWrite);
     stream.seek(6);
+    const auto former = copy->Table("t");
     query<IjxPersistObject>(copy)->LoadFromStream(stream);
+    EXPECT_EQ(former->FirstRow()->GetValue("a"), 1);
     EXPECT_TRUE(copy->FindTable("u"));
     stream.seek(7);
     EXPECT_THROW(query<IjxPersistObject>(copy)->LoadFromStream(stream), Exception);

@@ -250,6 +250,9 @@ TEST_F(Tree, CellsAreEditedInTheirPlace)
     tree.commit(box);
     EXPECT_EQ(edited, QVariantList({0, "new", 1, "folder"}));
     EXPECT_EQ(row->value(0), "new");
+    row->setValue(0, TCell{.text = "old", .link = "open"});
+    tree.model()->setData(tree.Items().index(row, 0), "new");
+    EXPECT_EQ(tree.Items().cell(*row, 0).text + tree.Items().cell(*row, 0).link, "newopen");
 
     tree.disconnect();
     QObject::connect(&tree, &TTree::OnNodeEdited, [&] {

@@ -199,11 +199,12 @@ void tellWrong(QWidget *field, const QString &why)
     new Hint(field, why);
 }
 
-void emptyText(QAbstractItemView *list, const QString &text, Action action)
+QLabel *emptyText(QAbstractItemView *list, const QString &text, Action action)
 {
     auto label = new EmptyText(list, text);
     if (action)
         QObject::connect(label, &QLabel::linkActivated, label, [action = std::move(action)] { action(); });
+    return label;
 }
 
 ViewSwitch::ViewSwitch(const QList<QAbstractButton *> &buttons, QBoxLayout *layout) : m_buttons(new QButtonGroup(this))

@@ -41,7 +41,7 @@ inline NoticeBar *notice(Notice kind, const QString &text, Action action = {}) {
 void tellWrong(QWidget *field, const QString &why);
 
 // One sentence in the middle of a list while that is empty. `action` answers its link.
-void emptyText(QAbstractItemView *list, const QString &text, Action action = {});
+QLabel *emptyText(QAbstractItemView *list, const QString &text, Action action = {});
 
 // Buttons of which one is chosen, for one view each.
 class ViewSwitch : public QWidget

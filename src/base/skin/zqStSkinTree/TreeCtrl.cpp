@@ -1,5 +1,6 @@
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqFileUtils/uFilesUtils.h"
+#include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinTree/uTreeDraw.h"
 #include <QContextMenuEvent>
 #include <QLabel>
@@ -9,7 +10,7 @@ namespace zqStSkinTree {
 
 TTree::TTree(QWidget *parent)
     : QTreeView(parent), m_items(new TBaseVirtualTree(this)), m_draw(new TTreeDraw(*this)),
-      m_header(new TCustomHeader(*m_items, this)), m_empty(new QLabel(viewport()))
+      m_header(new TCustomHeader(*m_items, this))
 {
     setHeader(m_header);
     setItemDelegate(m_draw);
@@ -21,12 +22,6 @@ TTree::TTree(QWidget *parent)
     setVerticalScrollMode(ScrollPerPixel);
     setHorizontalScrollMode(ScrollPerPixel);
     setEditTriggers(EditKeyPressed | SelectedClicked);
-
-    m_empty->setProperty("style", "gray_text");
-    m_empty->setAlignment(Qt::AlignCenter);
-    m_empty->setWordWrap(true);
-    m_empty->hide();
-    connect(m_empty, &QLabel::linkActivated, this, &TTree::OnEmptyLink);
 
     m_calm.setSingleShot(true);
     m_calm.setInterval(250);
@@ -43,7 +38,6 @@ TTree::TTree(QWidget *parent)
     connect(m_items, &TBaseVirtualTree::Edited, this, &TTree::OnNodeEdited);
     connect(m_items, &TBaseVirtualTree::rowsInserted, this, [this](const QModelIndex &above, int first) {
         openNew(*m_items->node(above), first);
-        showEmpty();
     });
     connect(m_items, &TBaseVirtualTree::layoutAboutToBeChanged, this, [this] { m_row = currentIndex().row(); });
     connect(m_items, &TBaseVirtualTree::layoutChanged, this, [this] {
@@ -52,12 +46,10 @@ TTree::TTree(QWidget *parent)
         if (m_row >= 0 && !currentIndex().isValid() && m_items->rowCount())
             setCurrentIndex(m_items->index(qMin(m_row, m_items->rowCount() - 1), 0));
         tellFocus();
-        showEmpty();
     });
     connect(m_items, &TBaseVirtualTree::modelReset, this, [this] {
         openNew(*Root(), 0);
         tellFocus();
-        showEmpty();
     });
 }
 
@@ -132,14 +124,11 @@ void TTree::setRowAutoHeight(bool grow)
 
 void TTree::setEmptyText(const QString &html)
 {
-    m_empty->setText(html);
-    showEmpty();
-}
-
-void TTree::showEmpty()
-{
-    m_empty->setVisible(!m_empty->text().isEmpty() && !m_items->rowCount());
-    m_empty->setGeometry(viewport()->rect().adjusted(16, 0, -16, 0));
+    if (!m_empty) {
+        m_empty = zqStSkinCtrls::emptyText(this, {});
+        connect(m_empty, &QLabel::linkActivated, this, &TTree::OnEmptyLink);
+    }
+    m_empty->setText(zqStSkinCtrls::plainLinks(html));
 }
 
 void TTree::openNew(const TNode &parent, int first)
@@ -186,7 +175,6 @@ void TTree::resizeEvent(QResizeEvent *event)
 {
     QTreeView::resizeEvent(event);
     m_header->fill();
-    showEmpty();
 }
 
 void TTree::contextMenuEvent(QContextMenuEvent *event)

@@ -94,12 +94,11 @@ private:
     void execute(const QModelIndex &index, const QString &link);
     void tellFocus();
     void openNew(const TNode &parent, int first);
-    void showEmpty();
 
     TBaseVirtualTree *m_items;
     class TTreeDraw *m_draw;
     TCustomHeader *m_header;
-    QLabel *m_empty;
+    QLabel *m_empty = nullptr;
     QMenu *m_menu = nullptr;
     QTimer m_calm;
     TNode *m_told = nullptr;

@@ -304,8 +304,14 @@ bool TBaseVirtualTree::setData(const QModelIndex &index, const QVariant &value, 
         checked(row, value.value<Qt::CheckState>());
         Q_EMIT Checked(&row);
     } else if (role == Qt::EditRole) {
-        if (index.column() < row.m_values.size())
+        if (const QVariant old = row.value(index.column()); old.typeId() == qMetaTypeId<TCell>()) {
+            TCell cell = old.value<TCell>(); // its pictures and link stay
+            cell.text.clear();
+            cell.value = value;
+            row.setValue(index.column(), cell);
+        } else if (index.column() < row.m_values.size()) {
             row.setValue(index.column(), value);
+        }
         const QPersistentModelIndex place = index; // the tool may make its rows anew
         Q_EMIT Edited(&row, index.column(), value);
         if (place.isValid())

@@ -3,11 +3,11 @@
 #include "platform/Exception.h"
 #include "platform/Files.h"
 #include "platform/IniFile.h"
+#include "platform/Text.h"
 #include "zqUtils/ValueFormat.h"
 #include <QCheckBox>
 #include <QColorDialog>
 #include <QComboBox>
-#include <QCoreApplication>
 #include <QFileDialog>
 #include <QFormLayout>
 #include <QGroupBox>
@@ -23,11 +23,6 @@
 namespace Plotcfg {
 
 namespace {
-
-QString tr(const char *text)
-{
-    return QCoreApplication::translate("Plotcfg", text);
-}
 
 template<class Widget>
 Widget *named(const QString &name, Widget *widget)
@@ -592,7 +587,12 @@ void TChartsCfgBox::editPaletteColor(int index)
 
 void TChartsCfgBox::LoadFromSettings()
 {
-    m_settings = SvxChartSettings();
+    load(SvxChartSettings());
+}
+
+void TChartsCfgBox::load(const TXSvxSettings &settings)
+{
+    m_settings = settings;
     TXChart &chart = m_preview->Chart();
     m_settings.colorTheme.isEmpty() ? DefaultTheme(chart) : LoadTheme(chart, m_settings.colorTheme);
     const int theme = m_settings.colorThemeIndex, palette = m_settings.seriesPaletteIndex;
@@ -612,8 +612,7 @@ void TChartsCfgBox::SaveToSettings()
 
 void TChartsCfgBox::ResetToDefault()
 {
-    SaveChartSettings({});
-    LoadFromSettings();
+    load({});
     SaveToSettings();
 }
 

@@ -44,6 +44,7 @@ private:
     QWidget *gradientRow(const QString &name, QColor &color);
     QWidget *picturePage();
 
+    void load(const TXSvxSettings &settings);
     void fillPreview();
     void showKind(Kind kind);
     void refresh();

@@ -1,5 +1,5 @@
 #include "PlotwiseImpl/Plot.h"
-#include <QCoreApplication>
+#include "platform/Text.h"
 #include <QPaintEngine>
 #include <QPainter>
 #include <cmath>
@@ -172,7 +172,7 @@ void Plot::draw(QPainter &painter, Hit focus) const
     }
     if (m_empty) {
         drawText(painter, m_plot, m_chart.subTitle.font,
-                 QCoreApplication::translate("PlotwiseImpl", "There is no data for this chart."), Qt::AlignCenter);
+                 tr("There is no data for this chart."), Qt::AlignCenter);
     } else if (m_pie) {
         drawPies(painter, focus);
         drawMarks(painter);
@@ -184,8 +184,8 @@ void Plot::draw(QPainter &painter, Hit focus) const
         drawBars(painter);
         for (int i = 0; i < m_chart.SeriesCount(); ++i)
             drawLine(painter, i);
-        drawFunction(painter, m_chart.TrendLine(), TrendLine);
-        drawFunction(painter, m_chart.AverageLine(), AverageLine);
+        drawFunction(painter, TrendLine);
+        drawFunction(painter, AverageLine);
         painter.restore();
         drawAxisLabels(painter);
         drawMarks(painter);
@@ -541,10 +541,10 @@ QPen Plot::functionPen(int function) const
     return pen;
 }
 
-void Plot::drawFunction(QPainter &painter, const QList<QPointF> &points, int function) const
+void Plot::drawFunction(QPainter &painter, int function) const
 {
     QPolygonF line;
-    for (const QPointF &point : points)
+    for (const QPointF &point : m_functions[function])
         line.append({m_x(point.x()), m_y(point.y())});
     painter.setPen(functionPen(function));
     if (line.size() == 1)

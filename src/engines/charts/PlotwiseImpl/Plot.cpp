@@ -1,6 +1,6 @@
 #include "PlotwiseImpl/Plot.h"
+#include "platform/Text.h"
 #include "zqUtils/ValueFormat.h"
-#include <QCoreApplication>
 #include <QHash>
 #include <QRegularExpression>
 #include <cmath>
@@ -53,7 +53,8 @@ qint64 place(double x)
 
 } // namespace
 
-Plot::Plot(const TXChart &chart, const QRectF &area) : m_chart(chart), m_area(area)
+Plot::Plot(const TXChart &chart, const QRectF &area)
+    : m_chart(chart), m_functions{chart.TrendLine(), chart.AverageLine()}, m_area(area)
 {
     const TXMargins &margins = chart.margins;
     const double x = margins.units == 1 ? 1 : area.width() / 100, y = margins.units == 1 ? 1 : area.height() / 100;
@@ -114,12 +115,12 @@ void Plot::layOutLegend()
             m_entries.append({text, m_chart.SeriesColor(series), i, -1});
         }
     }
-    const auto addFunction = [&](const TXFunction &function, const QList<QPointF> &points, const QString &kind, int line) {
-        if (!points.isEmpty())
+    const auto addFunction = [&](const TXFunction &function, const QString &kind, int line) {
+        if (!m_functions[line].isEmpty())
             m_entries.append({QString("%1 (%2)").arg(function.appliesTo.lock()->title, kind), look::Ink2, -1, line});
     };
-    addFunction(m_chart.statistic.trend, m_chart.TrendLine(), QCoreApplication::translate("PlotwiseImpl", "Trend"), TrendLine);
-    addFunction(m_chart.statistic.avg, m_chart.AverageLine(), QCoreApplication::translate("PlotwiseImpl", "Avg"), AverageLine);
+    addFunction(m_chart.statistic.trend, tr("Trend"), TrendLine);
+    addFunction(m_chart.statistic.avg, tr("Avg"), AverageLine);
     if (m_entries.isEmpty())
         return;
 
@@ -218,7 +219,7 @@ void Plot::findRanges()
         low = 0;
         high = 100;
     }
-    for (const QList<QPointF> &line : {m_chart.TrendLine(), m_chart.AverageLine()}) {
+    for (const QList<QPointF> &line : m_functions) {
         for (const QPointF &point : line) {
             low = qMin(low, point.y());
             high = qMax(high, point.y());

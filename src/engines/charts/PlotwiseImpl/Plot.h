@@ -74,7 +74,7 @@ private:
     void drawBars(QPainter &painter) const;
     QPen linePen(int index) const;
     void drawLine(QPainter &painter, int index) const;
-    void drawFunction(QPainter &painter, const QList<QPointF> &points, int function) const;
+    void drawFunction(QPainter &painter, int function) const;
     QPen functionPen(int function) const;
     void drawPointer(QPainter &painter, QPointF middle, const TXPointer &pointer, const QColor &color) const;
     void drawPies(QPainter &painter, Hit focus) const;
@@ -82,6 +82,7 @@ private:
     QBrush fill(const QColor &color, const TXGradient &gradient, const QRectF &box) const;
 
     const TXChart &m_chart;
+    const QList<QPointF> m_functions[2]; // the computed lines
     QRectF m_area, m_free; // m_free: what titles and legend leave
     QRectF m_title, m_subTitle, m_legend, m_plot;
     QList<Entry> m_entries;

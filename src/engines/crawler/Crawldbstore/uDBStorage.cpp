@@ -306,8 +306,10 @@ private:
     void endChecks()
     {
         for (TPage &page : m_pages) {
-            if (page.CheckState == Crawlopsintf::csChecking || page.CheckState == Crawlopsintf::csQueued)
+            if (page.CheckState == Crawlopsintf::csChecking || page.CheckState == Crawlopsintf::csQueued) {
                 page.CheckState = Crawlopsintf::csNotChecked;
+                m_changed += page.ID;
+            }
         }
     }
     void drop()

@@ -70,6 +70,10 @@ TEST(StoredCrawl, GoesOnFromTheLastSaveWhenTheProgramWasKilled)
     const QList<int> rest = store->GetUncheckedPageIDs();
     ASSERT_EQ(rest.size(), 2) << "the queued page too";
     EXPECT_EQ(store->Page(rest[0])->URL, pageUrl(2001));
+    int queued = -1;
+    query<IInternalDBPageStorage>(store)->Select("SELECT COUNT(*) FROM WebPages WHERE CheckState = :state", {{"state", csQueued}},
+                                                 [&](const platform::Query &row) { queued = row.integer(0); });
+    EXPECT_EQ(queued, 0);
 
     // The crawl finds the pages that it knows, and neither pages nor links a second time.
     for (int number = 2001; number < 2010; ++number)

@@ -1,14 +1,22 @@
 #include "jxRenderer/jxRenderer.h"
 #include "core/Coreinst.h"
 #include "jxRenderer/Routines.h"
+#include "platform/Application.h"
 #include "platform/Files.h"
 #include "platform/Text.h"
+#include "zqFileUtils/uFilesUtils.h"
 #include <QDir>
 
 using zqxml::TXmlAttribute;
 using zqxml::TXmlNode;
 
 namespace jxRenderer {
+
+// Of this computer's files a report, which may come from elsewhere, only gets the suite's.
+static bool isSuites(const QString &fileName)
+{
+    return zqFileUtils::IsBelow(fileName, platform::programFolder());
+}
 
 ENoRenderInfo::~ENoRenderInfo() = default;
 
@@ -58,6 +66,20 @@ QString TjxCustomRenderer::GetAttr(TXmlNode node, QAnyStringView name, bool eval
     return evaluate ? EvaluateText(value) : value;
 }
 
+bool TjxCustomRenderer::IsWanted(TXmlNode part) const
+{
+    for (TXmlAttribute attribute = part.GetAttributes(); attribute; attribute = attribute.GetNext()) {
+        if (!attribute.GetPrefix().isEmpty())
+            continue;
+        const QString name = attribute.GetName().toLower();
+        if (name == QLatin1StringView("if") && IsFalseText(EvaluateText(attribute.GetValue())))
+            return false;
+        if (name == QLatin1StringView("from") && !m_processor->TableExists(EvaluateText(attribute.GetValue())))
+            return false;
+    }
+    return true;
+}
+
 Ref<IreportTree> TjxCustomRenderer::QueryTree(TXmlNode node) const
 {
     QString from, depth;
@@ -82,15 +104,15 @@ Ref<jxFactory::IzqArchive> TjxCustomRenderer::OpenArchive(const QString &name)
     if (const auto archive = query<jxFactory::IzqArchive>(m_processor->GetObject(name)))
         return archive;
     Ref<jxFactory::IzqArchive> &archive = m_archives[name];
-    if (const QString fileName = ExpandReportMacros(name); !archive && QFile::exists(fileName))
+    if (const QString fileName = ExpandReportMacros(name); !archive && isSuites(fileName))
         archive = core::manager<jxFactory::IzqArchiveFactory>("jxFactory")->OpenArchive(fileName, jxFactory::ReadOnly);
     return archive;
 }
 
 std::optional<QByteArray> TjxCustomRenderer::LoadStream(const QString &source, const QString &archiveName)
 {
-    if (archiveName.isEmpty())
-        return platform::readFile(ExpandReportMacros(source));
+    if (const QString fileName = ExpandReportMacros(source); archiveName.isEmpty())
+        return isSuites(fileName) ? std::optional(platform::readFile(fileName)) : std::nullopt;
     const auto archive = OpenArchive(archiveName);
     if (!archive)
         return {};

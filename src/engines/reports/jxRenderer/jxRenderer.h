@@ -51,11 +51,14 @@ protected:
     bool IsVisible(const QString &refId, const QString &name = {}) const;
     QString EvaluateText(const QString &text) const; // ":…" is a script
     QString GetAttr(zqxml::TXmlNode node, QAnyStringView name, bool evaluate = false) const;
+    // What its attributes if and from (a table that has to exist) say about a part of the definition.
+    bool IsWanted(zqxml::TXmlNode part) const;
     Ref<IreportTree> QueryTree(zqxml::TXmlNode node) const; // the table that render:from and render:depth name, or none
     QString Translate(const QString &text) const { return m_processor->Translate(text); }
 
     Ref<jxFactory::IzqArchive> OpenArchive(const QString &name); // "branding", "report_images" or a file's; none when missing
-    // An object of an archive, or a file (%viewer% and %corepath% are known); nothing when there is no such archive.
+    // An object of an archive, or a file of the program folder (%viewer% and %corepath% are known); nothing when there is no such
+    // archive or file.
     std::optional<QByteArray> LoadStream(const QString &source, const QString &archive);
     std::optional<QByteArray> LoadStream(const Ref<IreportAttributes> &item); // its src and archive
     QByteArray FindReportImage(const QString &name) const; // a picture in the report's data; empty when there is none

@@ -1,6 +1,7 @@
 #include "jxReport/DataProcessor.h"
 #include "core/Coreinst.h"
 #include "jxRenderer/Routines.h"
+#include "jxReport/Branding.h"
 #include "jxReport/ScriptObjects.h"
 #include "jxReport/Transformation.h"
 #include "platform/Application.h"
@@ -197,9 +198,29 @@ void TreportDataProcessor::Cancel()
         m_script->stop();
 }
 
-Ref<IInterface> TreportDataProcessor::GetObject(const QString &)
+Ref<IInterface> TreportDataProcessor::GetObject(const QString &name)
 {
-    return {};
+    const bool isBranding = name.compare(QLatin1StringView("branding"), Qt::CaseInsensitive) == 0;
+    if (!isBranding && name.compare(QLatin1StringView("report_images"), Qt::CaseInsensitive) != 0)
+        return {};
+    Ref<jxFactory::IzqArchive> &archive = isBranding ? m_branding : m_images;
+    if (!archive && isBranding)
+        useBranding(archive = NewBranding());
+    else if (!archive && TableExists(name))
+        archive = NewReportImages(GetTable(name));
+    return archive;
+}
+
+void TreportDataProcessor::useBranding(const Ref<jxFactory::IzqArchive> &branding)
+{
+    const auto logo = branding->FindObject("replogo");
+    const std::pair<const char *, QString> options[] = {{"html_replogo", logo ? logo->GetAttrValue("filename") : QString()},
+                                                        {"html_css", branding->GetAttrValue("report_style")},
+                                                        {"html_header", branding->GetAttrValue("report_header")},
+                                                        {"html_footer", branding->GetAttrValue("report_footer")}};
+    for (const auto &[name, value] : options)
+        if (m_options->GetValue(name).isNull()) // a tool may have its own
+            m_options->SetValue(name, value);
 }
 
 bool TreportDataProcessor::CheckRender(const QString &kind, const QString &refId)

@@ -12,6 +12,7 @@
 //     </transform>
 //     <render><html template="links.htm">…</html><csv render:from="links"/></render>
 // </report>
+#include "jxFactory/Archive.h"
 #include "jxRenderer/Tree.h"
 #include "jxReport/Processor.h"
 #include "jxReport/ScriptObjects.h"
@@ -63,6 +64,7 @@ private:
     void indexTransformation(zqxml::TXmlNode transform);
     std::shared_ptr<jxRenderer::TreportTree> convert(zqxml::TXmlNode table);
     void runScripts(zqxml::TXmlNode element);
+    void useBranding(const Ref<jxFactory::IzqArchive> &branding);
     ReportScript &engine();
 
     const std::weak_ptr<IjxReport> m_report; // which holds this object
@@ -75,6 +77,7 @@ private:
     Ref<IreportTransformDocument> m_document;
     QHash<QString, Entry> m_index; // by ref_id in lower case
     QSet<QString> m_building;
+    Ref<jxFactory::IzqArchive> m_branding, m_images;
     std::atomic<bool> m_cancelled = false;
     std::mutex m_scriptMutex; // for Cancel()
     std::unique_ptr<ReportScript> m_script;

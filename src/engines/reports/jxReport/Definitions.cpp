@@ -2,6 +2,8 @@
 #include "core/Coreinst.h"
 #include "jxFactory/Archive.h"
 #include "jxRenderer/Routines.h"
+#include "platform/Application.h"
+#include "platform/Files.h"
 #include "platform/Text.h"
 #include "zqxml/XmlUtils.h"
 #include <QFileInfo>
@@ -41,6 +43,10 @@ public:
     {
         if (const auto object = m_archive->FindObject(m_name))
             return object->GetData();
+        // The user's own report styles lie beside the definitions.
+        if (const QFileInfo style(platform::programFile(QStringLiteral("Templates/") + QFileInfo(m_name).fileName()));
+            m_name.endsWith(QLatin1StringView(".css")) && style.isFile())
+            return platform::readFile(style.filePath());
         throw Exception(tr("Report data transformation file [transform_id = %1] is corrupt.").arg(m_name));
     }
 

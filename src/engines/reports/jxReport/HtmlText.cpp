@@ -10,17 +10,24 @@ namespace {
 
 constexpr QChar Blank(0xA0); // that doesn't break
 
+bool isDirective(const QString &name)
+{
+    return name.startsWith(QLatin1StringView("render_"), Qt::CaseInsensitive);
+}
+
+// Neither for a browser nor for us: what a value holds is no part of the template.
 void removeScripts(TXmlNode node)
 {
     for (TXmlAttribute attribute = node.GetAttributes(); attribute;) {
         const TXmlAttribute current = std::exchange(attribute, attribute.GetNext());
         QString value = current.GetValue().toLower();
         value.removeIf([](QChar c) { return c <= u' '; });
-        if (current.GetName().startsWith(QLatin1StringView("on"), Qt::CaseInsensitive) || value.startsWith(QLatin1StringView("javascript:")))
+        if (current.GetName().startsWith(QLatin1StringView("on"), Qt::CaseInsensitive) || isDirective(current.GetName())
+            || value.startsWith(QLatin1StringView("javascript:")))
             node.FreeAttribute(current);
     }
     for (TXmlNode child : node.Elements()) {
-        if (child.GetName().compare(QLatin1StringView("script"), Qt::CaseInsensitive) == 0)
+        if (child.GetName().compare(QLatin1StringView("script"), Qt::CaseInsensitive) == 0 || isDirective(child.GetName()))
             child.Free();
         else
             removeScripts(child);
@@ -50,10 +57,11 @@ void SetNodeText(TXmlNode element, const QString &text)
 {
     const QStringList lines = DisplayText(text).split(QStringLiteral("\r\n"));
     element.SetText(lines.size() == 1 ? lines[0] : QString());
-    for (const QString &line : lines.size() == 1 ? QStringList() : lines) {
-        if (!line.isEmpty())
-            element.AppendElement("span").SetText(line);
-        element.AppendElement("br");
+    for (qsizetype i = 0; lines.size() > 1 && i < lines.size(); ++i) {
+        if (i > 0)
+            element.AppendElement("br");
+        if (!lines[i].isEmpty())
+            element.AppendElement("span").SetText(lines[i]);
     }
 }
 
@@ -68,6 +76,29 @@ void SetNodeHtml(TXmlNode element, const QString &markup)
     element.SetText(QString());
     for (TXmlNode node = fragment.GetRootNode().GetChildren(); node; node = node.GetNext())
         element.AppendChild(node.Clone());
+}
+
+QList<TDirective> TakeDirectives(TXmlNode element)
+{
+    QList<TDirective> directives;
+    for (TXmlAttribute attribute = element.GetAttributes(); attribute;) {
+        const TXmlAttribute current = std::exchange(attribute, attribute.GetNext());
+        if (!isDirective(current.GetName()))
+            continue;
+        directives.append({current.GetName().toLower().sliced(7), current.GetValue()});
+        element.FreeAttribute(current);
+    }
+    return directives;
+}
+
+void Apply(const TDirective &directive, TXmlNode element)
+{
+    if (directive.name == QLatin1StringView("nodetext"))
+        SetNodeText(element, directive.value);
+    else if (directive.name == QLatin1StringView("html"))
+        SetNodeHtml(element, directive.value);
+    else
+        element.SetAttrValue(directive.name, directive.value);
 }
 
 } // namespace jxReport

@@ -1,8 +1,8 @@
 #include "core/Corebase.h"
 #include "jxReport/Definitions.h"
+#include "jxReport/Message.h"
 #include "jxReport/NewReport.h"
 #include "jxReport/Registry.h"
-#include "platform/Text.h"
 
 namespace jxReport {
 namespace {
@@ -11,7 +11,7 @@ class TReportManager : public core::TBaseManager<IreportManager>
 {
 public:
     Ref<IjxReport> CreateReport(const QString &reportId) override { return NewReport(reportId); }
-    Ref<IjxReportMessage> CreateReportMessage() override { throw Exception(tr("Unable to create an email.")); }
+    Ref<IjxReportMessage> CreateReportMessage() override { return NewReportMessage(); }
     Ref<IInterface> CreateDataSource(const Guid &source) override { return NewDataSource(source); }
     zqxml::TXmlNode GetReportNode(const QString &reportId) override
     {

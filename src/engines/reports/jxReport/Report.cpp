@@ -2,6 +2,7 @@
 #include "jxRenderer/Routines.h"
 #include "jxReport/DataProcessor.h"
 #include "jxReport/Definitions.h"
+#include "jxReport/Message.h"
 #include "jxReport/NewReport.h"
 #include "jxReport/Registry.h"
 #include "platform/Text.h"
@@ -57,7 +58,7 @@ public:
     void Print() override { show(zqHtmlPreview::HtmlPrint); }
     void Preview() override { show(zqHtmlPreview::HtmlPreview); }
     void Export() override;
-    void Mail(const Letter &) override { throw Exception(tr("Unable to create an email.")); }
+    void Mail(const Letter &letter) override { MailReport(self<IjxReport>(), letter); }
 
     void LoadFromStream(QIODevice &stream) override
     {

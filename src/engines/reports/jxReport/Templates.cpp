@@ -5,7 +5,6 @@
 #include "zqxml/Xml.h"
 
 using zqxml::THtmlDocument;
-using zqxml::TXmlAttribute;
 using zqxml::TXmlNode;
 
 namespace jxReport {
@@ -23,23 +22,10 @@ String.prototype.format = function() {
 
 void process(TXmlNode element, ReportScript &script)
 {
-    QStringList names;
-    for (TXmlAttribute attribute = element.GetAttributes(); attribute; attribute = attribute.GetNext())
-        names << attribute.GetName();
-    for (const QString &name : std::as_const(names)) {
-        if (!name.startsWith(QLatin1StringView("render_"), Qt::CaseInsensitive))
-            continue;
-        QString value = element.GetAttrValue(name);
-        if (TakeScript(value))
-            value = script.Run(value);
-        element.FreeAttribute(name);
-        const QString target = name.sliced(7);
-        if (target.compare(QLatin1StringView("nodetext"), Qt::CaseInsensitive) == 0)
-            SetNodeText(element, value);
-        else if (target.compare(QLatin1StringView("html"), Qt::CaseInsensitive) == 0)
-            SetNodeHtml(element, value);
-        else
-            element.SetAttrValue(target, value);
+    for (TDirective directive : TakeDirectives(element)) {
+        if (TakeScript(directive.value))
+            directive.value = script.Run(directive.value);
+        Apply(directive, element);
     }
     for (const TXmlNode child : element.Elements())
         process(child, script);

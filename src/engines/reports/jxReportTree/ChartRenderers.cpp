@@ -11,6 +11,8 @@ using PlotwiseImpl::TXGraphicExporter;
 namespace jxReportTree {
 namespace {
 
+constexpr double density = 2; // pixels for one: reports get printed
+
 class TrendererChart : public Extend<Trenderer_XChart, IreportRendererChart>
 {
 public:
@@ -46,6 +48,7 @@ private:
         chart.legend.visible = true;
         TXGraphicExporter picture(chart, "PNG");
         picture.SetSize(m_size.width(), m_size.height());
+        picture.SetScale(density);
         const auto files = std::make_shared<TjxRenderedFiles>();
         files->SetTemporary(true);
         files->AddFile(NewTempFileName("chart.png"));
@@ -87,6 +90,7 @@ private:
         m_chart->legend.visible = true;
         TXGraphicExporter exporter(*m_chart, "PNG");
         exporter.SetSize(600, 300);
+        exporter.SetScale(density);
         return exporter.Bytes();
     }
 

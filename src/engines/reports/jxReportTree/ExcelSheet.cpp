@@ -111,7 +111,7 @@ TRange TexcelSheet::writeCell(const QString &text, const Look &look)
     if (text.isEmpty())
         return cell;
     endText(column);
-    m_last = {column, -1, fontOf(style).horizontalAdvance(text) + 8 + 9 * style.indent};
+    m_last = {column, -1, fontOf(style).horizontalAdvance(text) + 8 + 14 * style.indent};
     // A number doesn't run on: where it has no room Excel shows none of it.
     if (isNumber || style.align > THorizontal::Left)
         endText(column + 1);

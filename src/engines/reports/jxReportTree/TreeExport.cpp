@@ -61,6 +61,7 @@ private:
     };
     std::vector<Column> m_columns;
     QHash<std::pair<int, int>, qsizetype> m_pictures; // the most in a cell, by level and column
+    QSet<int> m_bars; // columns that have some
 };
 
 TreeExport::TreeExport(const zqStSkinTree::TTree &tree, const Ref<jxFactory::IjxData> &data) : m_tree(tree), m_images(data->Table(imageTable))
@@ -110,13 +111,16 @@ void TreeExport::addRows(TXmlNode parent, const QString &name, std::span<TNode *
     }
 }
 
-// Cells with fewer pictures than others get empty ones, so that the texts stand below each other.
+// Cells with fewer pictures and bars than others get empty ones, so that the texts stand below each other.
 void TreeExport::countPictures(std::span<TNode *const> nodes)
 {
     for (const TNode *node : nodes) {
         for (const auto &[index, id] : m_columns) {
             qsizetype &most = m_pictures[{node->level(), index}];
-            most = std::max(most, m_tree.Items().cell(*node, index).pictures.size());
+            const TCell cell = m_tree.Items().cell(*node, index);
+            most = std::max(most, cell.pictures.size());
+            if (cell.bar > 0)
+                m_bars << index;
         }
         countPictures(node->shown());
     }
@@ -130,7 +134,7 @@ void TreeExport::addCell(TXmlNode object, const TNode &node, int column)
         object.AppendElement("checkbox").SetAttrValue("value", QString::number(node.check()));
     for (qsizetype i = 0; i < m_pictures.value({node.level(), column}); ++i)
         addPicture(object, cell.pictures.value(i));
-    if (cell.bar > 0) {
+    if (m_bars.contains(column)) {
         TXmlNode bar = object.AppendElement("bar");
         bar.SetAttrValue("value", QString::number(cell.bar * 100, 'f', 2));
         bar.SetAttrValue("maxvalue", "100");

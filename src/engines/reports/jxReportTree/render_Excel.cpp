@@ -96,6 +96,8 @@ Ref<IrenderedReport> TrendererExcel::DoRender(TXmlNode definition)
     m_pictures.clear();
     renderHead(sheet);
     for (const TXmlNode part : definition.Elements()) {
+        if (!IsWanted(part))
+            continue;
         const QString name = part.GetName().toUpper();
         if (name == "DATA")
             renderTable(sheet, part);

@@ -112,7 +112,7 @@ TEST(ReportChart, BecomesAPictureThatGoesWithItsResult)
     renderer->SetImageSize(500, 250);
     auto files = query<IrenderedReportFiles>(renderer->Render("p"));
     const QString fileName = files->GetFiles().value(0);
-    EXPECT_EQ(QImage(fileName).size(), QSize(500, 250));
+    EXPECT_EQ(QImage(fileName).size(), QSize(1000, 500)) << "twice as many, for paper";
     files.reset();
     EXPECT_FALSE(QFile::exists(fileName));
 }
@@ -131,7 +131,7 @@ TEST(ReportChart, IsKeptInTheReportsData)
     QStringList names;
     for (auto row = report->GetData()->Table("report_images")->FirstRow(); row; row = row->NextRow()) {
         names << row->GetValue("name").toString();
-        EXPECT_EQ(QImage::fromData(QByteArray::fromHex(row->GetValue("image").toString().toLatin1())).size(), QSize(600, 300));
+        EXPECT_EQ(QImage::fromData(QByteArray::fromHex(row->GetValue("image").toString().toLatin1())).size(), QSize(1200, 600));
     }
     EXPECT_EQ(names, QStringList({"chart_", "chart_a"}));
 }

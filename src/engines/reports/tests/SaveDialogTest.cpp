@@ -3,6 +3,7 @@
 #include "zqExport/SaveDlgEx.h"
 #include <QApplication>
 #include <QCheckBox>
+#include <QLineEdit>
 #include <QMessageBox>
 #include <QTemporaryDir>
 #include <QTimer>
@@ -47,6 +48,8 @@ TEST(Report, IsExportedInTheFormatsThatItsDefinitionHas)
         dialog->CheckBox().setChecked(false);
         dialog->setDirectory(folder.path());
         EXPECT_EQ(QFileInfo(dialog->FileName()).fileName(), "Report_r");
+        QApplication::setActiveWindow(dialog);
+        dialog->findChild<QLineEdit *>("fileNameEdit")->setFocus();
         static_cast<QDialog *>(dialog)->accept();
     });
     answer.start(50);

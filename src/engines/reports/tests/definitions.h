@@ -12,10 +12,25 @@ namespace testing_reports {
 
 using Documents = QMap<QString, QString>; // by transform id
 
+inline QString definitionsFile()
+{
+    return platform::programFolder() + "/Templates/jxReport.dat";
+}
+
+// Those that ship, until a test writes its own.
+inline void useShippedDefinitions()
+{
+    static const QString kept = definitionsFile() + ".shipped";
+    if (!QFile::exists(kept))
+        QFile::copy(definitionsFile(), kept);
+    QFile::remove(definitionsFile());
+    QFile::copy(kept, definitionsFile());
+}
+
 inline void writeDefinitions(const Documents &transformations, const QString &reports = {})
 {
-    QDir().mkpath(platform::programFolder() + "/Templates");
-    const QString fileName = platform::programFolder() + "/Templates/jxReport.dat";
+    useShippedDefinitions();
+    const QString fileName = definitionsFile();
     QFile::remove(fileName);
     const auto archive = core::manager<jxFactory::IzqArchiveFactory>("jxFactory")->OpenArchive(fileName, jxFactory::ReadWrite);
     archive->BeginUpdate();

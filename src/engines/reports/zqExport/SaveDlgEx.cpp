@@ -3,6 +3,7 @@
 #include "zqVaxoUtils/uStorage.h"
 #include <QCheckBox>
 #include <QGridLayout>
+#include <QLineEdit>
 #include <QStandardPaths>
 
 namespace zqExport {
@@ -25,6 +26,8 @@ TSaveDialogEx::TSaveDialogEx(const QString &title, int project, QWidget *parent)
     setOption(DontUseNativeDialog); // the system's has no place for the check box
     setAcceptMode(AcceptSave);
     setFileMode(AnyFile);
+    setLabelText(LookIn, platform::tr("Save in:"));
+    setLabelText(FileType, platform::tr("Save as type:"));
     m_open = new QCheckBox(platform::tr("View the report after being exported"));
     m_open->setObjectName("CheckBox");
     if (const auto grid = qobject_cast<QGridLayout *>(layout()))
@@ -40,8 +43,8 @@ void TSaveDialogEx::accept()
 {
     const QString masks = selectedNameFilter().section(u'(', -1).section(u')', 0, 0);
     const QFileInfo chosen(FileName());
-    if (!chosen.isDir() && !QDir::match(masks, chosen.fileName()))
-        selectFile(chosen.filePath() + masks.section(u' ', 0, 0).sliced(1));
+    if (!chosen.isDir() && !QDir::match(masks, chosen.fileName())) // selectFile() would leave a field with the focus alone
+        findChild<QLineEdit *>("fileNameEdit")->setText(chosen.filePath() + masks.section(u' ', 0, 0).sliced(1));
     QFileDialog::accept();
     if (result() != Accepted)
         return;

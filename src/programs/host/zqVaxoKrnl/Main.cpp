@@ -12,6 +12,7 @@
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
+#include "zqUtils/uPropertyStorage.h"
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/Bars.h"
 #include "zqVaxoKrnl/CoreUse.h"
@@ -41,6 +42,7 @@ namespace zqVaxoKrnl {
 using platform::Registry;
 
 static THostForm *s_form;
+static const QString s_place = QStringLiteral("Core\\UI");
 
 THostForm *HostForm()
 {
@@ -237,9 +239,8 @@ void THostForm::restoreLayout()
     for (TBar *bar : {m_wizards, m_features})
         bar->SetDisplay(TBar::Display(Registry::value(UiKey(), bar->objectName() + ".Tag", int(TBar::ImageAndText)).toInt()));
     // Without a stored place it opens maximised.
-    if (!restoreGeometry(Registry::value(UiKey(), "Placement").toByteArray()))
+    if (zqUtils::restorePlace(this, s_place, true))
         setWindowState(Qt::WindowMaximized);
-    setWindowState(windowState() & ~(Qt::WindowFullScreen | Qt::WindowMinimized));
 }
 
 void THostForm::saveLayout()
@@ -249,7 +250,7 @@ void THostForm::saveLayout()
     Registry::Transaction all;
     for (const TBar *bar : {m_wizards, m_features})
         Registry::setValue(UiKey(), bar->objectName() + ".Tag", int(bar->GetDisplay()));
-    Registry::setValue(UiKey(), "Placement", saveGeometry());
+    zqUtils::savePlace(this, s_place, normalGeometry(), isMaximized());
     all.commit();
 }
 

@@ -38,7 +38,8 @@ ContentEditor::ContentEditor(Downloads *downloads)
         countKeywords();
     });
     const auto key = [this](const QKeySequence &keys, Action action) {
-        connect(new QShortcut(keys, this, nullptr, nullptr, Qt::WidgetWithChildrenShortcut), &QShortcut::activated, this, std::move(action));
+        auto made = new QShortcut(keys, this, nullptr, nullptr, Qt::WidgetWithChildrenShortcut);
+        connect(made, &QShortcut::activated, this, std::move(action));
     };
     key(QKeySequence::Find, [this] { Q_EMIT find(); });
     key(QKeySequence::FindNext, [this] { Q_EMIT findNext(false); });
@@ -48,7 +49,8 @@ ContentEditor::ContentEditor(Downloads *downloads)
 
 QLayout *ContentEditor::makeToolBar()
 {
-    const auto tool = [this](const char *name, const QString &text, const QString &picture, Action action, QKeySequence key = {}) {
+    const auto tool = [this](const char *name, const QString &text, const QString &picture, Action action,
+                          QKeySequence key = {}) {
         QToolButton *button = named(name, toolButton(picture, text, std::move(action)));
         if (!key.isEmpty())
             button->setToolTip(text + " (" + key.toString(QKeySequence::NativeText) + ')');
@@ -76,7 +78,8 @@ QLayout *ContentEditor::makeToolBar()
     auto italic = format("actContentItalic", tr("Italic"), "editor/italic", "I");
     auto underline = format("actContentUnderline", tr("Underline"), "editor/underline", "U");
     m_palette = tool("actContentPalette", tr("Palette"), "editor/palette", [this] { WrapTextColor(); });
-    auto bar = row({undo, redo, space(8), m_cut, copy, m_paste, space(8), find, space(8), bold, italic, underline, m_palette, stretch});
+    auto bar = row({undo, redo, space(8), m_cut, copy, m_paste, space(8), find, space(8), bold, italic, underline, m_palette,
+        stretch});
     bar->setSpacing(2);
     return bar;
 }

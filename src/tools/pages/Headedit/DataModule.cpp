@@ -48,13 +48,15 @@ std::vector<PageRow> TmtDat::read(Transaction &transaction, bool competition) co
     query.bind("SITE", m_project);
     std::vector<PageRow> rows;
     while (query.next())
-        rows.push_back({query.integer(0), query.text(1), query.text(2), {query.text(3), query.text(4), query.text(5)}, query.boolean(6)});
+        rows.push_back(
+            {query.integer(0), query.text(1), query.text(2), {query.text(3), query.text(4), query.text(5)}, query.boolean(6)});
     return rows;
 }
 
 void TmtDat::save(const PageRow &page)
 {
-    platform::execute(m_database, "UPDATE MT_PAGES SET KEYWORD1 = :K1, KEYWORD2 = :K2, KEYWORD3 = :K3, TEMPLATE = :TEMPLATE WHERE ID = :ID",
+    platform::execute(m_database,
+        "UPDATE MT_PAGES SET KEYWORD1 = :K1, KEYWORD2 = :K2, KEYWORD3 = :K3, TEMPLATE = :TEMPLATE WHERE ID = :ID",
         {{"K1", page.keywords[0].left(80)}, {"K2", page.keywords[1].left(80)}, {"K3", page.keywords[2].left(80)},
             {"TEMPLATE", int(page.isTemplate)}, {"ID", page.id}});
     for (auto rows : {&m_pages, &m_competitors}) {
@@ -65,9 +67,10 @@ void TmtDat::save(const PageRow &page)
 
 static void writeSite(Transaction &transaction, int project, const SiteParams &site)
 {
-    Query query(transaction, "UPDATE OR INSERT INTO SITEPARAMS (ID, SITE_ID, ROOT, PAGESFILTER, PROMPTDWMODE, DWMODE) VALUES"
-                             " (COALESCE((SELECT FIRST 1 ID FROM SITEPARAMS WHERE SITE_ID = :SITE), NEXT VALUE FOR GEN_SITEPARAMS_ID),"
-                             " :SITE, :ROOT, :FILTER, :PROMPT, :MODE) MATCHING (ID)");
+    Query query(transaction,
+        "UPDATE OR INSERT INTO SITEPARAMS (ID, SITE_ID, ROOT, PAGESFILTER, PROMPTDWMODE, DWMODE) VALUES"
+        " (COALESCE((SELECT FIRST 1 ID FROM SITEPARAMS WHERE SITE_ID = :SITE), NEXT VALUE FOR GEN_SITEPARAMS_ID),"
+        " :SITE, :ROOT, :FILTER, :PROMPT, :MODE) MATCHING (ID)");
     query.bind("SITE", project).bind("ROOT", site.root).bind("FILTER", site.pagesFilter);
     query.bind("PROMPT", site.promptDWMode).bind("MODE", site.dwMode).execute();
 }
@@ -99,8 +102,9 @@ static std::vector<ListedPage> readList(platform::Database &database, const QStr
 std::vector<ListedPage> TmtDat::listedPages(bool competition)
 {
     const QString column = competition ? "URL" : "FILENAME";
-    return readList(m_database, QString("SELECT %1, ISCHECKED FROM MT_PAGES WHERE SITEID = :SITE AND %1 <> '' ORDER BY %1").arg(column),
-        m_project, competition ? QString() : m_site.root);
+    return readList(m_database,
+        QString("SELECT %1, ISCHECKED FROM MT_PAGES WHERE SITEID = :SITE AND %1 <> '' ORDER BY %1").arg(column), m_project,
+        competition ? QString() : m_site.root);
 }
 
 std::vector<ListedPage> TmtDat::selections()
@@ -142,7 +146,8 @@ void TmtDat::store(Transaction &transaction, const char *column, const std::vect
         remove.bind("ID", gone.id).execute();
 }
 
-void TmtDat::setPages(const QString &root, const QString &filter, const std::vector<ListedPage> &pages, const std::vector<ListedPage> &selections)
+void TmtDat::setPages(
+    const QString &root, const QString &filter, const std::vector<ListedPage> &pages, const std::vector<ListedPage> &selections)
 {
     SiteParams site = m_site;
     site.root = root.endsWith(u'/') ? root.chopped(1) : root;
@@ -156,8 +161,9 @@ void TmtDat::setPages(const QString &root, const QString &filter, const std::vec
     transaction.run([&] {
         writeSite(transaction, m_project, site);
         Query(transaction, "DELETE FROM MT_SELECTIONS WHERE SITEID = :SITE").bind("SITE", m_project).execute();
-        Query insert(transaction, "INSERT INTO MT_SELECTIONS (ID, SITEID, PATH, CHECKED) VALUES (NEXT VALUE FOR GEN_MT_SELECTIONS_ID,"
-                                  " :SITE, :PATH, :CHECKED)");
+        Query insert(transaction,
+            "INSERT INTO MT_SELECTIONS (ID, SITEID, PATH, CHECKED) VALUES (NEXT VALUE FOR GEN_MT_SELECTIONS_ID,"
+            " :SITE, :PATH, :CHECKED)");
         for (const ListedPage &each : selections) {
             if (!each.value.isEmpty())
                 insert.bind("SITE", m_project).bind("PATH", each.value).bind("CHECKED", each.checked).execute();

@@ -47,7 +47,8 @@ public:
     // The whole lists, with what isn't checked. Pages that stay keep their keywords; those that aren't listed any more go.
     std::vector<ListedPage> listedPages(bool competition);
     std::vector<ListedPage> selections();
-    void setPages(const QString &root, const QString &filter, const std::vector<ListedPage> &pages, const std::vector<ListedPage> &selections);
+    void setPages(const QString &root, const QString &filter, const std::vector<ListedPage> &pages,
+        const std::vector<ListedPage> &selections);
     void setCompetitors(const std::vector<ListedPage> &pages);
 
 private:

@@ -13,7 +13,8 @@ constexpr int FewAlts = 3;
 DetailsPage::DetailsPage(Kind kind) : m_kind(kind), m_list(new TTree)
 {
     const auto detail = [this](const TNode &row) -> const PageDetail & { return m_details[size_t(row.data)]; };
-    static const char *const lists[] = {"dbgrHeadings", "dbgrImages", "dbgrLinks"}, *const panels[] = {"Panel72", "Panel107", "Panel88"};
+    static const char *const lists[] = {"dbgrHeadings", "dbgrImages", "dbgrLinks"};
+    static const char *const panels[] = {"Panel72", "Panel107", "Panel88"};
     const QString titles[] = {tr("Headings"), tr("ALTs"), tr("Links")};
     const QString texts[] = {tr("Text in headings"), tr("ALT text"), tr("Link text")};
     const QString subjects[] = {tr("Tag"), tr("Image"), tr("Link URL")};
@@ -31,15 +32,17 @@ DetailsPage::DetailsPage(Kind kind) : m_kind(kind), m_list(new TTree)
                 const QString file = found.address.section('?', 0, 0).section('/', -1).section('\\', -1);
                 cell.text = m_kind == Headings ? found.tag.toUpper() : m_kind == Images ? file : found.address;
                 if (m_kind == Links)
-                    cell.pictures = {zqStSkins::icon(found.kind == PageDetail::TextLink ? "main/plugins/links" : "editor/picture")};
+                    cell.pictures = {
+                        zqStSkins::icon(found.kind == PageDetail::TextLink ? "main/plugins/links" : "editor/picture")};
                 else if (m_kind == Images)
                     cell.toolTip = found.address;
             }},
         {.caption = texts[kind], .stretch = true, .editable = true,
             .fill = [this, detail](const TNode &row, TCell &cell) {
                 cell.text = detail(row).text;
+                const auto hasText = [](const PageDetail &other) { return !other.text.isEmpty(); };
                 if (m_kind == Images && !cell.text.isEmpty()
-                    && std::count_if(m_details.begin(), m_details.begin() + row.data, [](const PageDetail &d) { return !d.text.isEmpty(); }) < FewAlts)
+                    && std::count_if(m_details.begin(), m_details.begin() + row.data, hasText) < FewAlts)
                     cell.style = "bold";
             }},
     });
@@ -108,10 +111,11 @@ void DetailsPage::showFocused()
     const TNode *row = m_list->GetNodeFocused();
     const PageDetail *detail = row ? &m_details[size_t(row->data)] : nullptr;
     const bool editable = detail && !m_readOnly && !(m_keepLocked && detail->locked);
-    m_list->setEditTriggers(editable ? QAbstractItemView::DoubleClicked | QAbstractItemView::EditKeyPressed | QAbstractItemView::SelectedClicked
-                                     : QAbstractItemView::NoEditTriggers);
+    using View = QAbstractItemView;
+    m_list->setEditTriggers(editable ? View::DoubleClicked | View::EditKeyPressed | View::SelectedClicked : View::NoEditTriggers);
+    const QString picture("<body style='text-align:center'><img src=\"%1\">");
     if (m_picture)
-        m_picture->setPage(detail ? "<body style='text-align:center'><img src=\"" + detail->address.toHtmlEscaped() + "\">" : QString(), m_sources);
+        m_picture->setPage(detail ? picture.arg(detail->address.toHtmlEscaped()) : QString(), m_sources);
     if (detail && isVisible())
         Q_EMIT this->focused(*detail);
 }
@@ -141,9 +145,9 @@ void DetailsPage::countKeywords(const QStringList &keywords, const JXHtmlLib::Tj
         const auto count = m_kind == Headings ? zqwtool::GetAllHeadingParametersCore
                            : m_kind == Images ? zqwtool::GetALTParametersCore : zqwtool::GetLinksParametersCore;
         const zqwtool::AreaParameters found = count(page, phrase);
-        double share = found.share;
-        if (m_kind == Images)
-            share = std::accumulate(firstAlts.begin(), firstAlts.end(), 0, [&](int sum, const QString &alt) { return sum + zqwtool::WordCount(phrase, alt); });
+        double share = m_kind == Images ? 0 : found.share;
+        for (const QString &alt : std::as_const(firstAlts))
+            share += zqwtool::WordCount(phrase, alt);
         rows.push_back({keyword, double(found.occurrences), share, found.density, false, false, found.repeated});
     }
     m_repeats->setVisible(m_all->setRows(rows));

@@ -40,7 +40,9 @@ private:
 
 QString TMTExporter::GetCaption() const
 {
-    return m_type == "filenames" ? tr("My site") : m_type == "urls" ? tr("Competition") : m_type == "projecturls" ? tr("Sitemap Generator") : QString();
+    const QMap<QString, QString> captions{{"filenames", tr("My site")}, {"urls", tr("Competition")},
+        {"projecturls", tr("Sitemap Generator")}};
+    return captions.value(m_type);
 }
 
 // Competitors' pages may be found among those of the sitemap.

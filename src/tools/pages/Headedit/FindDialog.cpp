@@ -85,7 +85,8 @@ FindDialog::FindDialog(QPlainTextEdit *source, std::function<bool(int from, int 
         named("cbSearchFromCursor", editor(wanted.fromCursor, tr("Search from &cursor"))),
         named("cbSearchSelectedOnly", editor(wanted.selectionOnly, tr("&Selected text only"))),
         editor(wanted.regularExpression, tr("Regular e&xpression"))}, 4);
-    auto direction = column({QString(tr("Direction")), LayoutItem(radios(wanted.direction, {{tr("F&orward"), 0}, {tr("&Backward"), 1}})), stretch}, 4);
+    const auto directions = radios(wanted.direction, {{tr("F&orward"), 0}, {tr("&Backward"), 1}});
+    auto direction = column({QString(tr("Direction")), directions, stretch}, 4);
 
     auto next = named("btnFind", mainButton(tr("Find next"), [this] { run(Find); }));
     auto all = named("btnReplaceAll", button(tr("Replace all"), [this] { run(ReplaceAll); }));
@@ -128,7 +129,8 @@ bool FindDialog::hasText()
 void FindDialog::show(int page, bool canReplace)
 {
     const QTextCursor cursor = m_source->textCursor();
-    const bool severalLines = m_source->document()->findBlock(cursor.selectionStart()) != m_source->document()->findBlock(cursor.selectionEnd());
+    const bool severalLines = m_source->document()->findBlock(cursor.selectionStart())
+        != m_source->document()->findBlock(cursor.selectionEnd());
     m_from = cursor.selectionStart();
     m_to = cursor.selectionEnd();
     m_again = false;
@@ -201,12 +203,14 @@ void FindDialog::tellNothing(bool backward)
     cursor.setPosition(backward ? cursor.selectionStart() : cursor.selectionEnd());
     m_source->setTextCursor(cursor);
     QApplication::beep();
-    QMessageBox::information(isVisible() ? static_cast<QWidget *>(this) : m_source->window(), windowTitle(), tr("Text not found"));
+    QMessageBox::information(
+        isVisible() ? static_cast<QWidget *>(this) : m_source->window(), windowTitle(), tr("Text not found"));
 }
 
 void FindDialog::findNext(bool backward)
 {
-    const Match match = next(backward ? m_source->textCursor().selectionStart() : m_source->textCursor().selectionEnd(), backward);
+    const Match match = next(
+        backward ? m_source->textCursor().selectionStart() : m_source->textCursor().selectionEnd(), backward);
     if (match.from < 0)
         tellNothing(backward);
     else
@@ -229,8 +233,9 @@ void FindDialog::run(Mode mode)
         match = next(start(backward), backward);
         // What was found last is still to be replaced.
         const QTextCursor cursor = m_source->textCursor();
-        if (const Match chosen = next(cursor.selectionStart(), false);
-            mode != Find && m_again && chosen.from == cursor.selectionStart() && chosen.length == cursor.selectionEnd() - chosen.from)
+        const int from = cursor.selectionStart();
+        if (const Match chosen = next(from, false);
+            mode != Find && m_again && chosen.from == from && chosen.length == cursor.selectionEnd() - from)
             match = chosen;
     } catch (const Exception &error) {
         tellWrong(m_text, error.text());

@@ -27,7 +27,7 @@ struct TFindReplacePanel::Run
 static QPlainTextEdit *memo(const QString &hint)
 {
     auto made = new QPlainTextEdit;
-    made->setToolTip(hint);
+    made->setToolTip(hint.toHtmlEscaped().replace('\n', "<br>"));
     made->setTabChangesFocus(true);
     made->setFixedHeight(96);
     return made;
@@ -35,9 +35,11 @@ static QPlainTextEdit *memo(const QString &hint)
 
 TFindReplacePanel::TFindReplacePanel(core::JobGroup group, std::function<ReplacePages()> pages)
     : m_group(group), m_pages(std::move(pages)),
-      m_find(named("edFindText", memo(tr("Enter the exact search string, e.g. <b>My Best Product</b> with a <i>discount</i>.").toHtmlEscaped()))),
-      m_with(named("edReplaceText", memo(tr("Enter the exact HTML code with which you want to replace found matches,\n"
-                                            "e.g. <b>My Very Best Product</b> with a <i>whopping discount!</i>").toHtmlEscaped()))),
+      m_find(named("edFindText",
+          memo(tr("Enter the exact search string, e.g. <b>My Best Product</b> with a <i>discount</i>.")))),
+      m_with(named("edReplaceText",
+          memo(tr("Enter the exact HTML code with which you want to replace found matches,\n"
+                  "e.g. <b>My Very Best Product</b> with a <i>whopping discount!</i>")))),
       m_exact(named("cbMatchWord", new QCheckBox(tr("Exact match ( site <> sites )")))),
       m_case(named("cbMatchCase", new QCheckBox(tr("Match case ( SITE <> site )")))),
       m_stepwise(named("btnStepByStepReplace", button(tr("Replace step-by-step"), [this] { start(true); }))),
@@ -46,8 +48,11 @@ TFindReplacePanel::TFindReplacePanel(core::JobGroup group, std::function<Replace
 {
     m_report->setColumns({{.stretch = true}});
     m_report->setHeaderHidden(true);
-    auto texts = row({grow(field(tr("Find in selected page(s):"), m_find)), space(8), grow(field(tr("and replace it with:"), m_with))});
-    auto sheet = zqStSkinCtrls::group(tr("Find && Replace"), {texts, row({m_exact, space(8), m_case, stretch, m_stepwise, m_all})});
+    m_report->Sort(0);
+    auto texts = row(
+        {grow(field(tr("Find in selected page(s):"), m_find)), space(8), grow(field(tr("and replace it with:"), m_with))});
+    auto sheet = zqStSkinCtrls::group(
+        tr("Find && Replace"), {texts, row({m_exact, space(8), m_case, stretch, m_stepwise, m_all})});
     auto all = column({sheet, makeSteps(), grow(zqStSkinCtrls::group(tr("Report"), grow(m_report)))});
     all->setContentsMargins({});
     setLayout(all);
@@ -78,14 +83,16 @@ QWidget *TFindReplacePanel::makeSteps()
     m_after = named("reReplacingAfter", new QPlainTextEdit);
     m_before->setFixedHeight(120);
     m_after->setFixedHeight(120);
-    auto views = row({grow(field(tr("Before replacement:"), m_before)), space(8), grow(field(tr("After replacement:"), m_after))});
+    auto views = row(
+        {grow(field(tr("Before replacement:"), m_before)), space(8), grow(field(tr("After replacement:"), m_after))});
     views->setContentsMargins(10, 12, 10, 12);
     m_views = panel(views);
     m_progress = new QLabel;
     const auto answerButton = [this](const char *name, const QString &text, ReplaceAnswer given) {
         return named(name, button(text, [this, given] { answer(given); }));
     };
-    m_answers = {answerButton("btnReplace", tr("Replace"), ReplaceAnswer::Replace), answerButton("btnIgnore", tr("Ignore"), ReplaceAnswer::Ignore),
+    m_answers = {answerButton("btnReplace", tr("Replace"), ReplaceAnswer::Replace),
+        answerButton("btnIgnore", tr("Ignore"), ReplaceAnswer::Ignore),
         answerButton("btnReplaceAll", tr("Replace All"), ReplaceAnswer::ReplaceAll)};
     auto cancel = named("btnCancelReplace", stopButton(tr("Cancel"), [this] { answer(ReplaceAnswer::Cancel); }));
     m_steps = zqStSkinCtrls::group({}, {m_views, row({m_progress, stretch, m_answers[0], m_answers[1], m_answers[2], cancel})});
@@ -166,8 +173,14 @@ void TFindReplacePanel::start(bool stepwise)
     Q_EMIT started();
 }
 
+QString TFindReplacePanel::nameOf(const QString &fileName) const
+{
+    return fileName.startsWith(m_root + '/') ? fileName.mid(m_root.size() + 1) : fileName;
+}
+
 static void mark(QPlainTextEdit *edit, const QString &text, int place, int length)
 {
+    edit->setCurrentCharFormat({}); // else it is that of the last match
     edit->setPlainText(text);
     QTextCursor cursor(edit->document());
     cursor.setPosition(place);
@@ -187,6 +200,7 @@ void TFindReplacePanel::showStep(const ReplaceStep &step)
     m_views->show();
     for (QPushButton *each : m_answers)
         each->show();
+    m_progress->setText(nameOf(step.fileName));
     mark(m_before, step.before, step.place, step.length);
     mark(m_after, step.after, step.place, step.newLength);
     m_answers[0]->setFocus();
@@ -214,18 +228,18 @@ void TFindReplacePanel::report()
     }
     const zqStSkinTree::TTree::TUpdate update(*m_report);
     for (const ReplaceResult &result : results) {
-        const QString name = result.fileName.startsWith(m_root + '/') ? result.fileName.mid(m_root.size() + 1) : result.fileName;
         QString counts = tr("Found: %1, Replaced: %2").arg(result.found).arg(result.replaced);
         if (result.found != result.replaced)
             counts += tr(", Not replaced: %1").arg(result.found - result.replaced);
-        zqStSkinTree::TNode *page = m_report->add({name});
+        zqStSkinTree::TNode *page = m_report->add({nameOf(result.fileName)});
         page->add({counts});
         page->setOpen(true);
         if (result.replaced)
             m_changed += result.fileName;
     }
     m_done += int(results.size());
-    m_progress->setText(tr("%1 of %2 pages").arg(m_done).arg(m_count));
+    if (!m_views->isVisible())
+        m_progress->setText(tr("%1 of %2 pages").arg(m_done).arg(m_count));
 }
 
 void TFindReplacePanel::end()

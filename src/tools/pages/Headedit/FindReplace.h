@@ -48,6 +48,7 @@ private:
     void showStep(const ReplaceStep &step);
     void answer(ReplaceAnswer answer);
     void report();
+    QString nameOf(const QString &fileName) const; // for the user
     void end();
 
     const core::JobGroup m_group;

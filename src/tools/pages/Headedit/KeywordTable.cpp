@@ -17,7 +17,8 @@ KeywordTable::KeywordTable(const QString &prominence, Kind kind)
         return TColumn{.caption = caption, .width = width, .align = Qt::AlignRight, .fill = fill};
     };
     std::vector<TColumn> all{
-        {.caption = tr("Keyword"), .stretch = true, .fill = [=](const TNode &node, TCell &cell) { cell.text = row(node).keyword; }},
+        {.caption = tr("Keyword"), .stretch = true,
+            .fill = [=](const TNode &node, TCell &cell) { cell.text = row(node).keyword; }},
         number(tr("Frequency"), 72, [=](const TNode &node, TCell &cell) { cell.value = row(node).frequency; }),
         number(prominence.isEmpty() ? tr("Prominence") : prominence, 92,
             [=](const TNode &node, TCell &cell) {
@@ -55,13 +56,14 @@ bool KeywordTable::count(const QStringList &keywords, const QString &text)
 {
     const QString prepared = zqwtool::PrepareText(text);
     const QStringList words = zqwtool::GetWordList(prepared);
+    const QString first = words.mid(0, FewWords).join(' ');
+    const QString last = words.mid(std::max(words.size() - FewWords, qsizetype(0))).join(' ');
     std::vector<Row> rows;
     for (const QString &keyword : keywords) {
         const QString phrase = zqwtool::PrepareText(keyword);
         const zqwtool::TextParameters found = zqwtool::GetBodyParametersCore(prepared, phrase);
         rows.push_back({keyword, double(found.occurrences), found.prominence, found.density,
-            zqwtool::KeyWordPresence(phrase, words.mid(0, FewWords).join(' ')),
-            zqwtool::KeyWordPresence(phrase, words.mid(std::max(words.size() - FewWords, qsizetype(0))).join(' ')), found.repeated});
+            zqwtool::KeyWordPresence(phrase, first), zqwtool::KeyWordPresence(phrase, last), found.repeated});
     }
     return setRows(rows);
 }

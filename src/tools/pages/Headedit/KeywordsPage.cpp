@@ -1,17 +1,31 @@
 #include "Headedit/KeywordsPage.h"
 #include "Headedit/PagePreview.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include <QDropEvent>
+#include <QMimeData>
 
 namespace Headedit {
 
 using namespace zqStSkinCtrls;
+
+// A keyword that is dropped here takes the place of the old one.
+class KeywordEdit : public QLineEdit
+{
+    void dropEvent(QDropEvent *event) override
+    {
+        setText(event->mimeData()->text().trimmed());
+        event->setDropAction(Qt::CopyAction);
+        event->accept();
+        Q_EMIT editingFinished();
+    }
+};
 
 KeywordsPage::KeywordsPage() : m_meta(named("memKeywords", new QPlainTextEdit)), m_place(makePreviewPlace())
 {
     const QString captions[] = {tr("Keyword 1 (required)"), tr("Keyword 2 (optional)"), tr("Keyword 3 (optional)")};
     auto line = row({});
     for (size_t i = 0; i < m_fields.size(); ++i) {
-        m_fields[i] = new QLineEdit;
+        m_fields[i] = new KeywordEdit;
         m_fields[i]->setObjectName(QString("dbedKeyword%1").arg(i + 1));
         m_fields[i]->setMaxLength(80);
         connect(m_fields[i], &QLineEdit::editingFinished, this, &KeywordsPage::tell);
@@ -21,7 +35,8 @@ KeywordsPage::KeywordsPage() : m_meta(named("memKeywords", new QPlainTextEdit)),
     m_meta->setFixedHeight(68);
     m_meta->setPlaceholderText(tr("Keywords of the page's own Meta tag; drag them into the fields above"));
     m_get = named("btnGetKeywords", button(tr("Get Meta Keywords from page"), [this] { Q_EMIT metaWanted(); }));
-    auto all = column({group(tr("Page keywords"), {line, column({m_meta, row({stretch, m_get, stretch})})}), grow(group(tr("Preview"), {grow(m_place)}))});
+    auto keywords = group(tr("Page keywords"), {line, column({m_meta, row({stretch, m_get, stretch})})});
+    auto all = column({keywords, grow(group(tr("Preview"), {grow(m_place)}))});
     all->setContentsMargins({});
     setLayout(all);
 }

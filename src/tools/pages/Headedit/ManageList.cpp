@@ -71,7 +71,8 @@ bool ManageList(TmtDat &data, bool competition, const QString &siteUrl, bool ful
     }
     const auto selections = result->FindTable("selections");
     const auto text = [&](const char *name) { return result->Params()->GetValue(name).toString(); };
-    data.setPages(text("rootdir"), text("filemask"), pagesOf(*listed), selections ? pagesOf(*selections) : std::vector<ListedPage>());
+    data.setPages(
+        text("rootdir"), text("filemask"), pagesOf(*listed), selections ? pagesOf(*selections) : std::vector<ListedPage>());
     return true;
 }
 

@@ -16,7 +16,8 @@ using namespace zqStSkinCtrls;
 namespace {
 
 // As they are written into pages.
-const char *const names[MetaTagCount] = {"Title", "Description", "Keywords", "Robots", "Author", "Email", "Copyright", "Content-Type",
+const char *const names[MetaTagCount] = {"Title", "Description", "Keywords", "Robots", "Author", "Email", "Copyright",
+    "Content-Type",
     "Revisit-After", "Pragma", "Distribution", "Rating", "Language", "Refresh", "Generator", "Expires"};
 
 const char charsets[] =
@@ -142,9 +143,11 @@ private:
 // A reference that somebody wrote himself stays one, so that editing a value twice doesn't spoil it.
 QString EncodeHtmlEntities(const QString &text)
 {
-    static const QRegularExpression ampersand("&(?!(?:[a-z][a-z0-9]*|#[0-9]+|#x[0-9a-f]+);)", QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression ampersand("&(?!(?:[a-z][a-z0-9]*|#[0-9]+|#x[0-9a-f]+);)",
+        QRegularExpression::CaseInsensitiveOption);
     QString encoded = text;
-    return encoded.replace(ampersand, "&amp;").replace('\'', "&apos;").replace('"', "&quot;").replace('>', "&gt;").replace('<', "&lt;");
+    encoded.replace(ampersand, "&amp;").replace('\'', "&apos;").replace('"', "&quot;");
+    return encoded.replace('>', "&gt;").replace('<', "&lt;");
 }
 
 QString FormatExpiresDate(const QDateTime &date)
@@ -154,7 +157,8 @@ QString FormatExpiresDate(const QDateTime &date)
 
 QDateTime ParseExpiresDate(const QString &text)
 {
-    static const QRegularExpression around("^[a-z]+,? | GMT$", QRegularExpression::CaseInsensitiveOption); // the day of the week, too
+    // The day of the week may be wrong, and says nothing new.
+    static const QRegularExpression around("^[a-z]+,? | GMT$", QRegularExpression::CaseInsensitiveOption);
     const QString plain = text.simplified().remove(around);
     for (const char *format : {"d MMM yyyy HH:mm:ss", "dd-MMM-yy HH:mm:ss", "MMM d HH:mm:ss yyyy"}) {
         if (const QDateTime date = QLocale::c().toDateTime(plain, format); date.isValid())
@@ -228,7 +232,8 @@ QLayout *MetaEditor::counted(MetaTag tag, const QString &label, const char *pref
     }
     auto caption = styled("bold", new QLabel(label));
     caption->setBuddy(field);
-    auto left = column({row({caption, marker(tag), stretch}), field, row({count.words, space(8), count.characters, stretch, count.warning}), stretch}, 4);
+    auto below = row({count.words, space(8), count.characters, stretch, count.warning});
+    auto left = column({row({caption, marker(tag), stretch}), field, below, stretch}, 4);
     auto both = row({grow(left), space(8), count.table});
     both->setAlignment(count.table, Qt::AlignTop);
     return both;
@@ -256,10 +261,11 @@ QWidget *MetaEditor::makeImportantTags()
         return label;
     };
     auto short1 = row({label(tr("Robots:"), robots), robots, removeButton(Robots, "btnDelRobots"), marker(Robots), stretch});
-    auto short2 = row({label(tr("Refresh to"), address), grow(address, 4), tr("after"), seconds, tr("sec"), removeButton(Refresh, "btnDelRefresh"),
-        marker(Refresh), grow(stretch)});
+    auto short2 = row({label(tr("Refresh to"), address), grow(address, 4), tr("after"), seconds, tr("sec"),
+        removeButton(Refresh, "btnDelRefresh"), marker(Refresh), grow(stretch)});
     return group(tr("Meta tags important for search engines"),
-        {counted(Title, tr("Title:"), "T"), counted(Keywords, tr("Keywords:"), "K"), counted(Description, tr("Description:"), "D"),
+        {counted(Title, tr("Title:"), "T"), counted(Keywords, tr("Keywords:"), "K"),
+            counted(Description, tr("Description:"), "D"),
             grow(column({short1, short2, stretch})), saveLine()});
 }
 
@@ -275,7 +281,9 @@ QWidget *MetaEditor::makeOptionalTags()
         return FormLine{label, row({grow(field), removeButton(tag, remove), marker(tag)})};
     };
     const auto edit = [this](MetaTag tag, const char *name) { return add(tag, name, new QLineEdit); };
-    const auto choice = [this](MetaTag tag, const char *name, const QStringList &entries) { return add(tag, name, list(entries)); };
+    const auto choice = [this](MetaTag tag, const char *name, const QStringList &entries) {
+        return add(tag, name, list(entries));
+    };
     auto left = form({
         line(tr("Author:"), Author, "btnDelAuthor", edit(Author, "edAuthor")),
         line(tr("E-mail:"), Email, "btnDelEmail", edit(Email, "edEmail")),
@@ -287,7 +295,8 @@ QWidget *MetaEditor::makeOptionalTags()
     auto right = form({
         line(tr("Revisit after:"), RevisitAfter, "btnDelRevisitAfter", row({days, tr("days"), stretch})),
         line(tr("Page Caching:"), Pragma, "btnDelPragma", choice(Pragma, "edPragma", {"", "no-cache"})),
-        line(tr("Distribution:"), Distribution, "btnDelDistribution", choice(Distribution, "edDistribution", {"Global", "Local"})),
+        line(tr("Distribution:"), Distribution, "btnDelDistribution",
+            choice(Distribution, "edDistribution", {"Global", "Local"})),
         line(tr("Rating:"), Rating, "btnDelRating", choice(Rating, "edRating", {"General", "14 Years", "Mature", "Restricted"})),
         line(tr("Expires:"), Expires, "btnDelExpires", expiry()),
     });
@@ -369,9 +378,10 @@ void MetaEditor::UpdateTemplateMarkers()
         const Field &field = m_fields[tag];
         showValue(MetaTag(tag));
         field.marker->setVisible(field.locked != Nowhere);
-        field.marker->setPixmap(zqStSkins::icon(field.locked == OnAllPages ? "editor/dw-locked" : "editor/dw-locked-and-not").pixmap(16, 16));
-        field.marker->setToolTip(field.locked == OnAllPages ? tr("Lies in a read-only area of the page's template")
-                                                            : tr("Lies in a read-only area of the template on some of the pages"));
+        const bool everywhere = field.locked == OnAllPages;
+        field.marker->setPixmap(zqStSkins::icon(everywhere ? "editor/dw-locked" : "editor/dw-locked-and-not").pixmap(16, 16));
+        field.marker->setToolTip(everywhere ? tr("Lies in a read-only area of the page's template")
+                                            : tr("Lies in a read-only area of the template on some of the pages"));
     }
     m_loading = false;
     updateControls();
@@ -405,7 +415,8 @@ void MetaEditor::showValue(MetaTag tag)
     QWidget *control = field.controls.front();
     setText(control, value);
     // A value that the list doesn't have is at least told.
-    setHint(control, field.mixed ? tr("<This tag is not same in selected pages>") : textOf(control).isEmpty() ? value : QString());
+    const QString other = textOf(control).isEmpty() ? value : QString();
+    setHint(control, field.mixed ? tr("<This tag is not same in selected pages>") : other);
 }
 
 void MetaEditor::setReadOnly(bool readOnly)
@@ -480,7 +491,8 @@ void MetaEditor::edited(MetaTag tag)
 // Zero seconds without an address would load the page again and again.
 void MetaEditor::completeRefresh()
 {
-    auto address = static_cast<QLineEdit *>(m_fields[Refresh].controls[0]), seconds = static_cast<QLineEdit *>(m_fields[Refresh].controls[1]);
+    const auto address = static_cast<QLineEdit *>(m_fields[Refresh].controls[0]);
+    const auto seconds = static_cast<QLineEdit *>(m_fields[Refresh].controls[1]);
     const QSignalBlocker quiet(seconds);
     if (!address->text().isEmpty() && seconds->text().isEmpty() && !seconds->hasFocus())
         seconds->setText("0");
@@ -502,7 +514,8 @@ QString MetaEditor::newTag(MetaTag tag) const
         const QString seconds = EncodeHtmlEntities(textOf(m_fields[tag].controls[1]));
         if (text.isEmpty() && seconds.isEmpty())
             return {};
-        return metaTag("http-equiv", name, (seconds.isEmpty() ? "0" : seconds) + (text.isEmpty() ? QString() : ";url=" + encoded));
+        const QString address = text.isEmpty() ? QString() : ";url=" + encoded;
+        return metaTag("http-equiv", name, (seconds.isEmpty() ? "0" : seconds) + address);
     }
     if (text.isEmpty())
         return {};

@@ -2,7 +2,7 @@
 #include "Headedit/PageTags.h"
 #include "platform/Exception.h"
 #include "platform/Text.h"
-#include "zqVaxoUtils/uzqTools.h"
+#include "zqUTF/EncodingUtils.h"
 #include <QCache>
 #include <QDateTime>
 #include <QFileInfo>
@@ -16,8 +16,9 @@ using JXHtmlLib::TjxWideTagNode;
 
 const std::array<QString, MetaTagCount> &MetaTagNames()
 {
-    static const std::array<QString, MetaTagCount> names{"title", "description", "keywords", "robots", "author", "email", "copyright",
-        "content-type", "revisit-after", "pragma", "distribution", "rating", "language", "refresh", "generator", "expires"};
+    static const std::array<QString, MetaTagCount> names{"title", "description", "keywords", "robots", "author", "email",
+        "copyright", "content-type", "revisit-after", "pragma", "distribution", "rating", "language", "refresh", "generator",
+        "expires"};
     return names;
 }
 
@@ -156,7 +157,7 @@ PageMeta AnalysePageMeta(const QString &text)
             continue;
         const size_t index = size_t(found - MetaTagNames().begin());
         if (meta.values[index].isEmpty())
-            meta.values[index] = tag.value;
+            meta.values[index] = zqUTF::DecodeAmpersand(QString(tag.value).replace("&apos;", "&#39;"));
         meta.locked[index] = InLockedRegion(tag.from, regions, tag.to - tag.from);
     }
     return meta;
@@ -236,7 +237,8 @@ bool ApplyTagChange(QString &text, const TagChange &change, bool keepLocked)
     return true;
 }
 
-std::vector<MetaFailure> SaveMeta(const QStringList &fileNames, const std::vector<TagChange> &changes, const SaveMetaOptions &options)
+std::vector<MetaFailure> SaveMeta(
+    const QStringList &fileNames, const std::vector<TagChange> &changes, const SaveMetaOptions &options)
 {
     std::mutex mutex; // asks and tells one at a time
     std::vector<std::vector<MetaFailure>> failures(size_t(fileNames.size()));

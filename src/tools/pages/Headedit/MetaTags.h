@@ -8,14 +8,14 @@
 namespace Headedit {
 
 enum MetaTag {
-    Title, Description, Keywords, Robots, Author, Email, Copyright, ContentType, RevisitAfter, Pragma, Distribution, Rating, Language,
-    Refresh, Generator, Expires, MetaTagCount
+    Title, Description, Keywords, Robots, Author, Email, Copyright, ContentType, RevisitAfter, Pragma, Distribution, Rating,
+    Language, Refresh, Generator, Expires, MetaTagCount
 };
 const std::array<QString, MetaTagCount> &MetaTagNames(); // "revisit-after"
 
 struct PageMeta
 {
-    std::array<QString, MetaTagCount> values; // as they stand in the page
+    std::array<QString, MetaTagCount> values; // with characters in place of references
     std::array<bool, MetaTagCount> locked{};  // lies in a locked template region
 };
 PageMeta AnalysePageMeta(const QString &text);
@@ -38,9 +38,10 @@ struct SaveMetaOptions
     int project = 0;         // for the log, which tells what couldn't be read or written
     bool keepLocked = false; // the Dreamweaver mode
     std::function<bool(int page)> progress{}; // false ends it; pages are counted as they begin
-    std::function<bool(const QString &fileName)> correctCharset{};  // the page declares an unknown one; false ends it there as well
+    std::function<bool(const QString &fileName)> correctCharset{}; // it declares an unknown one; false ends it there as well
 };
 // Makes all changes in all pages, each named once; tells those that locked regions didn't let happen.
-std::vector<MetaFailure> SaveMeta(const QStringList &fileNames, const std::vector<TagChange> &changes, const SaveMetaOptions &options);
+std::vector<MetaFailure> SaveMeta(
+    const QStringList &fileNames, const std::vector<TagChange> &changes, const SaveMetaOptions &options);
 
 } // namespace Headedit

@@ -25,7 +25,8 @@ struct Declaration
 
 static Declaration declaration(const QString &page)
 {
-    static const QRegularExpression tag("<!--.*?-->|<meta\\b(?![^>]*\\bname\\s*=)[^>]*?\\bcharset\\s*=\\s*[\"']?\\s*([^\\s\"'/>;]+)",
+    static const QRegularExpression tag("<!--.*?-->"
+        "|<meta\\b(?![^>]*\\bname\\s*=)[^>]*?\\bcharset\\s*=\\s*[\"']?\\s*([^\\s\"'/>;]+)",
         QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
     for (auto found = tag.globalMatch(page); found.hasNext();) {
         const auto match = found.next();
@@ -33,7 +34,8 @@ static Declaration declaration(const QString &page)
             continue;
         const quint16 codePage = GetCodePage(match.capturedView(1));
         // What can be read byte by byte isn't UTF-16, whatever it says.
-        return {match.captured(1), match.capturedStart(1), ValidateCodePage(codePage) ? isUtf16(codePage) ? Utf8 : codePage : quint16(0)};
+        return {match.captured(1), match.capturedStart(1),
+            ValidateCodePage(codePage) ? isUtf16(codePage) ? Utf8 : codePage : quint16(0)};
     }
     return {};
 }
@@ -50,7 +52,8 @@ PageCharset::PageCharset(const QByteArray &page)
         m_mark = page.first(3);
     else if (isEven && (page.startsWith("\xFF\xFE") || page.startsWith("\xFE\xFF")))
         m_mark = page.first(2);
-    if (m_mark.size() == 2 || (isEven && (page.startsWith(QByteArrayView("<\0", 2)) || page.startsWith(QByteArrayView("\0<", 2)))))
+    if (m_mark.size() == 2
+        || (isEven && (page.startsWith(QByteArrayView("<\0", 2)) || page.startsWith(QByteArrayView("\0<", 2)))))
         m_codePage = page[0] == '\xFF' || page[0] == '<' ? Utf16 : Utf16BigEndian;
 
     const Declaration declared = declaration(isUtf16(m_codePage) ? toText(page) : QString::fromLatin1(page));
@@ -59,6 +62,9 @@ PageCharset::PageCharset(const QByteArray &page)
         return;
     m_isGuessed = !declared.name.isEmpty() && !m_declared;
     m_codePage = m_declared ? m_declared : page.isValidUtf8() ? Utf8 : Windows1252;
+    // Nobody knows how a server announces a page that tells nothing itself, so new characters have to do without a character set.
+    if (declared.name.isEmpty() && std::ranges::none_of(page, [](char c) { return quint8(c) >= 0x80; }))
+        m_codePage = Ascii;
     // Who wrote such bytes meant Windows-1252, and browsers read them so.
     const auto isBeyond = [this](char c) { return quint8(c) >= 0x80 && (m_codePage == Ascii || quint8(c) < 0xA0); };
     if ((m_codePage == Ascii || m_codePage == Latin1) && std::ranges::any_of(page, isBeyond))

@@ -61,7 +61,8 @@ void ForEachPage(int count, const std::function<bool(int page)> &work)
 
 void LogPageError(int project, const QString &fileName, const Exception &error)
 {
-    const QString missing = tr("File %1 not found. It might have been deleted. Please select \"Setup\" tab and click \"Manage list\" button.");
+    const QString missing = tr("File %1 not found. It might have been deleted. "
+                               "Please select \"Setup\" tab and click \"Manage list\" button.");
     zqVaxoUtils::MessageToMeX("Editor", project, QFile::exists(fileName) ? error.text() : missing.arg(fileName), core::LogError);
 }
 
@@ -84,7 +85,9 @@ bool InLockedRegion(int place, const TemplateRegions &regions, int length)
 {
     const int end = place + length;
     const auto holds = [&](const TemplateRegion &region) { return !region.locked && region.from <= place && end <= region.to; };
-    const auto touches = [&](const TemplateRegion &region) { return region.locked && region.from < end + !length && place < region.to; };
+    const auto touches = [&](const TemplateRegion &region) {
+        return region.locked && region.from < end + !length && place < region.to;
+    };
     return std::ranges::any_of(regions, touches) && std::ranges::none_of(regions, holds);
 }
 
@@ -164,11 +167,13 @@ void Analyser::addAlt(std::vector<PageDetail> &list, PageDetail::Kind kind, cons
     // A name with quotes in it isn't one of the page's own.
     const auto isAlt = [tag](const JXHtmlLib::TjxWideParam &param) {
         const std::less<> before;
-        return !param.Name.compare(u"alt", Qt::CaseInsensitive) && !before(param.Name.data(), tag.data()) && before(param.Name.data(), tag.end());
+        return !param.Name.compare(u"alt", Qt::CaseInsensitive) && !before(param.Name.data(), tag.data())
+            && before(param.Name.data(), tag.end());
     };
     if (const auto alt = std::ranges::find_if(node.Params, isAlt); alt != node.Params.end()) {
         const qsizetype name = alt->Name.data() - tag.data();
-        const auto match = value.match(tag, name + 3, QRegularExpression::NormalMatch, QRegularExpression::AnchorAtOffsetMatchOption);
+        const auto match = value.match(
+            tag, name + 3, QRegularExpression::NormalMatch, QRegularExpression::AnchorAtOffsetMatchOption);
         const bool hasValue = match.hasMatch();
         detail.place = int(node.Position + (hasValue ? match.capturedStart(1) : name));
         detail.length = hasValue ? int(match.capturedLength(1)) : 3;

@@ -10,7 +10,8 @@ using namespace zqStSkinCtrls;
 using namespace zqStSkinTree;
 
 PageLists::PageLists(TmtDat &data)
-    : m_data(data), m_side(viewSwitch({tr("My site"), tr("Competition")})), m_lists{makeList("dbgrPages"), makeList("dbgrCompetitors")}
+    : m_data(data), m_side(viewSwitch({tr("My site"), tr("Competition")})),
+      m_lists{makeList("dbgrPages"), makeList("dbgrCompetitors")}
 {
     m_side->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Preferred);
     m_side->button(0)->setObjectName("rbtnPagesSettings");
@@ -67,6 +68,7 @@ PageLists::PageLists(TmtDat &data)
     m_calm.setInterval(200);
     connect(&m_calm, &QTimer::timeout, this, &PageLists::chosen);
     updateTexts();
+    updateButtons();
 }
 
 TTree *PageLists::makeList(const char *name)

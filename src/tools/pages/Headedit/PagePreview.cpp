@@ -78,8 +78,9 @@ void PagePreview::showEvent(QShowEvent *event)
 
 std::vector<PagePreview::Letter> PagePreview::lettersOf(const QString &source)
 {
-    static const QRegularExpression markup("<!--.*?(?:-->|$)|<(script|style|title|textarea|select|noscript|object|iframe|template)\\b.*?(?:</\\1\\s*>|$)|"
-                                           "</?[a-z!?](?:\"[^\"]*\"|'[^']*'|[^>\"'])*>|&(#?\\w+);",
+    static const QRegularExpression markup("<!--.*?(?:-->|$)|"
+        "<(script|style|title|textarea|select|noscript|object|iframe|template)\\b.*?(?:</\\1\\s*>|$)|"
+        "</?[a-z!?](?:\"[^\"]*\"|'[^']*'|[^>\"'])*>|&(#?\\w+);",
         QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
     std::vector<Letter> letters;
     const auto plain = [&](int from, int to) {
@@ -154,7 +155,7 @@ int PagePreview::sourceOf(Place place) const
     const int step = place.character ? 1 : -1;
     for (int word = place.word + step; word >= 0 && word < int(m_words.size()); word += step) {
         if (const int first = m_words[size_t(word)]; first >= 0)
-            return step > 0 ? m_letters[size_t(first)].from : m_letters[size_t(first + page().words()[size_t(word)].text.size() - 1)].to;
+            return step > 0 ? m_letters[size_t(first)].from : m_letters[size_t(first + lengthOf(word) - 1)].to;
     }
     return -1;
 }
@@ -172,7 +173,7 @@ PagePreview::Place PagePreview::placeOf(int source, Side side) const
             continue;
         if (first > letter)
             break;
-        place = {word, std::min(letter - first + behind, int(page().words()[size_t(word)].text.size()))};
+        place = {word, std::min(letter - first + behind, lengthOf(word))};
     }
     return place;
 }
@@ -206,7 +207,8 @@ void PagePreview::mouseMoveEvent(QMouseEvent *event)
     HtmlView::mouseMoveEvent(event);
     const QPoint point = event->pos() + QPoint(horizontalScrollBar()->value(), verticalScrollBar()->value());
     const auto &words = page().words();
-    const auto under = std::ranges::find_if(words, [&](const HtmlPage::Word &word) { return word.link >= 0 && word.rect.contains(point); });
+    const auto under = std::ranges::find_if(words,
+        [&](const HtmlPage::Word &word) { return word.link >= 0 && word.rect.contains(point); });
     viewport()->setToolTip(under == words.end() ? QString() : page().links()[size_t(under->link)]);
 }
 
@@ -220,7 +222,8 @@ void PagePreview::keyPressEvent(QKeyEvent *event)
     }
     const QString typed = event->text();
     const bool letter = !typed.isEmpty() && typed[0].isPrint() && !(event->modifiers() & (Qt::ControlModifier | Qt::AltModifier));
-    if (key == Qt::Key_Home || key == Qt::Key_End || key == Qt::Key_PageUp || key == Qt::Key_PageDown || key == Qt::Key_F3 || key == Qt::Key_Escape) {
+    static const QSet<int> others{Qt::Key_Home, Qt::Key_End, Qt::Key_PageUp, Qt::Key_PageDown, Qt::Key_F3, Qt::Key_Escape};
+    if (others.contains(key)) {
         HtmlView::keyPressEvent(event);
         return;
     }
@@ -269,14 +272,14 @@ void PagePreview::moveCaret(int key, bool extend)
     const int step = key == Qt::Key_Left || key == Qt::Key_Up ? -1 : 1;
     const auto next = [&] {
         to.character += step;
-        if (to.character >= 0 && to.character <= words[size_t(to.word)].text.size())
+        if (to.character >= 0 && to.character <= lengthOf(to.word))
             return true;
         if (to.word + step < 0 || to.word + step >= int(words.size())) {
             to.character -= step;
             return false;
         }
         to.word += step;
-        to.character = step > 0 ? std::min(1, int(words[size_t(to.word)].text.size())) : std::max(int(words[size_t(to.word)].text.size()) - 1, 0);
+        to.character = step > 0 ? std::min(1, lengthOf(to.word)) : std::max(lengthOf(to.word) - 1, 0);
         return true;
     };
     if (key == Qt::Key_Left || key == Qt::Key_Right) {

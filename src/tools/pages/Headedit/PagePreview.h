@@ -1,5 +1,5 @@
 #pragma once
-// The page of a source editor as a browser shows it. Both select the same, and what is typed here goes into the source at that place.
+// The page of a source editor as a browser shows it. Both select the same, and what is typed here goes into the source there.
 #include "zqHtmlPreview/HtmlView.h"
 #include <QTimer>
 
@@ -44,6 +44,7 @@ private:
     };
     static std::vector<Letter> lettersOf(const QString &source);
     void match(std::vector<Letter> letters);
+    int lengthOf(int word) const { return int(page().words()[size_t(word)].text.size()); }
     int sourceOf(Place place) const; // -1: it has none there
     enum Side { Before, Behind };    // the next letter, the last one
     Place placeOf(int source, Side side) const;

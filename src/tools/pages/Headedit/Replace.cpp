@@ -101,8 +101,8 @@ ReplaceAnswer Replacer::ask(qsizetype from, qsizetype to)
     const QString rest = m_text.sliced(to, end - to);
 
     const QString line = before.sliced(start);
-    ReplaceStep step{line + m_text.sliced(from, to - from) + rest, line + m_task.with + rest, int(line.size()), int(to - from),
-        int(m_task.with.size())};
+    ReplaceStep step{m_counts.fileName, line + m_text.sliced(from, to - from) + rest, line + m_task.with + rest,
+        int(line.size()), int(to - from), int(m_task.with.size())};
     const ReplaceAnswer answer = m_question(step);
     if (answer == ReplaceAnswer::Replace || answer == ReplaceAnswer::ReplaceAll) {
         // When the rest of the line was edited as well, nothing more is looked for there.

@@ -22,7 +22,7 @@ struct ReplaceTask
 // One match in the whole line or lines around it, before and after.
 struct ReplaceStep
 {
-    QString before, after; // the latter may be edited
+    QString fileName, before, after; // the last may be edited
     int place, length, newLength;
 };
 enum class ReplaceAnswer { Replace, Ignore, ReplaceAll, Cancel };

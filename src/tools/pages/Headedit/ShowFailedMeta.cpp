@@ -26,8 +26,9 @@ void ShowFailedChanges(QWidget *parent, const std::vector<MetaFailure> &failures
 {
     auto buttons = zqStSkinCtrls::named("btnCancel", new QDialogButtonBox(QDialogButtonBox::Close));
     zqdlgs::TdlgDetails1 dialog("main/large/exclamation", tr("META tags were not changed on some pages"),
-        tr("Not all tags were changed on some of the selected pages, since they are located within non-editable region(s) and the Dreamweaver "
-           "compatibility mode is used.\nTo view the list of pages where tags were not modified, click the “Show details” button below."),
+        tr("Not all tags were changed on some of the selected pages, since they are located within non-editable region(s) "
+           "and the Dreamweaver compatibility mode is used.\n"
+           "To view the list of pages where tags were not modified, click the “Show details” button below."),
         buttons, failureTree(failures, root));
     dialog.setWindowTitle(tr("Editor"));
     dialog.setParent(parent, dialog.windowFlags());

@@ -12,6 +12,7 @@
 #include "Headedit/ShowFailedMeta.h"
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
+#include "platform/Text.h"
 #include "zqBase/BaseThread.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqRobots/uRobotsFrame.h"
@@ -38,6 +39,16 @@ namespace Headedit {
 using namespace zqStSkinCtrls;
 
 constexpr char DWPrompt[] = "dreamweaver_prompt";
+
+static QIcon modePicture(bool dreamweaver)
+{
+    return zqStSkins::icon(dreamweaver ? "editor/mode-dw-capability" : "editor/mode-standart");
+}
+
+static QString modeName(bool dreamweaver)
+{
+    return dreamweaver ? tr("Dreamweaver Compatibility Mode") : tr("Standard Mode");
+}
 
 class THeadediterForm : public Extend<Coreforms::TPluginForm, core::IProjectForm>
 {
@@ -77,6 +88,10 @@ private:
     void changeDetail(const PageDetail &detail, const QString &text);
     bool isPageChanged() const;
     bool mayLeave(); // the project
+    QMessageBox::StandardButton confirm(const QString &question, QMessageBox::StandardButton more = QMessageBox::NoButton)
+    {
+        return QMessageBox::question(this, windowTitle(), question, QMessageBox::Yes | QMessageBox::No | more);
+    }
     bool leavePage(); // false: the user stays with it
     bool mayCorrectCharset();
     bool savePage();
@@ -128,7 +143,8 @@ void THeadediterForm::StartUp()
     m_robots = new zqRobots::TFrameRobots(this);
     m_robots->PluginHelper = GetPluginHelper();
     QWidget *status = makeStatusBar();
-    m_top = named("pgcXEditorial", tabs({{tr("Web Pages"), makeWebPages()}, {tr("Sitemaps"), m_sitemaps}, {tr("Robots.txt"), m_robots}}));
+    m_top = named("pgcXEditorial",
+        tabs({{tr("Web Pages"), makeWebPages()}, {tr("Sitemaps"), m_sitemaps}, {tr("Robots.txt"), m_robots}}));
     connect(m_top, &QTabWidget::currentChanged, this, [this, status](int tab) {
         status->setVisible(tab == 0);
         showRobots();
@@ -205,10 +221,12 @@ QWidget *THeadediterForm::makeWebPages()
         if (saveMeta())
             showMeta();
     });
-    connect(m_lists, &PageLists::uploadWanted, this, [this] { zqSitemaps::QuickUpload(GetSiteGeneric()->GetId(), m_data.site().root, this); });
+    connect(m_lists, &PageLists::uploadWanted, this,
+        [this] { zqSitemaps::QuickUpload(GetSiteGeneric()->GetId(), m_data.site().root, this); });
     connect(m_lists, &PageLists::manageWanted, this, &THeadediterForm::manageList);
     connect(m_content, &ContentEditor::save, this, &THeadediterForm::savePage);
-    m_find = new FindDialog(m_content->source(), [this](int from, int length) { return m_dwMode && InLockedRegion(from, m_page.regions, length); });
+    m_find = new FindDialog(m_content->source(),
+        [this](int from, int length) { return m_dwMode && InLockedRegion(from, m_page.regions, length); });
     connect(m_find, &FindDialog::found, m_content->preview(), &PagePreview::SyncSourceToPreview);
     connect(m_content, &ContentEditor::find, this, [this] { m_find->find(!m_lists->isCompetition()); });
     connect(m_content, &ContentEditor::findNext, this, [this](bool backward) { m_find->findNext(backward); });
@@ -270,8 +288,8 @@ QWidget *THeadediterForm::makeStatusBar()
     m_mode->setAutoRaise(true);
     m_mode->setPopupMode(QToolButton::InstantPopup);
     auto menu = new QMenu(m_mode);
-    menu->addAction(zqStSkins::icon("editor/mode-dw-capability"), tr("Dreamweaver Compatibility Mode"), this, [this] { setDWMode(true); });
-    menu->addAction(zqStSkins::icon("editor/mode-standart"), tr("Standard Mode"), this, [this] { setDWMode(false); });
+    for (const bool on : {true, false})
+        menu->addAction(modePicture(on), modeName(on), this, [this, on] { setDWMode(on); });
     menu->addSeparator();
     QAction *prompt = menu->addAction(tr("Always prompt for mode selection"));
     prompt->setCheckable(true);
@@ -346,10 +364,10 @@ void THeadediterForm::showTab()
         closePage();
     }
     m_lists->setCompetitionAllowed(m_tab != FindReplace);
-    m_lists->setUse(m_tab == Setup ? PageLists::ForSetup
-                    : m_tab == MetaTags || m_tab == OptionalTags || m_tab == FindReplace ? PageLists::ForManyPages : PageLists::ForOnePage);
-    QWidget *const places[] = {m_keywords->previewPlace(), nullptr, m_details[0]->previewPlace(), nullptr, m_details[2]->previewPlace(),
-        m_content->previewPlace(), nullptr, nullptr};
+    const bool forMany = m_tab == MetaTags || m_tab == OptionalTags || m_tab == FindReplace;
+    m_lists->setUse(m_tab == Setup ? PageLists::ForSetup : forMany ? PageLists::ForManyPages : PageLists::ForOnePage);
+    QWidget *const places[] = {m_keywords->previewPlace(), nullptr, m_details[DetailsPage::Headings]->previewPlace(), nullptr,
+        m_details[DetailsPage::Links]->previewPlace(), m_content->previewPlace(), nullptr, nullptr};
     if (places[m_tab])
         m_content->showPreviewIn(places[m_tab]);
     showChosen();
@@ -409,14 +427,15 @@ void THeadediterForm::loadPage(const QString &fileName)
         m_pageMissing = true;
         updateProtection();
         zqVaxoUtils::MessageToMeX(GetPluginHelper()->Info().name, GetSiteGeneric()->GetId(),
-            tr("File %1 not found. It might have been deleted. Please select \"Setup\" tab and click \"Manage list\" button.").arg(fileName),
+            tr("File %1 not found. It might have been deleted. Please select \"Setup\" tab and click \"Manage list\" button.")
+                .arg(fileName),
             core::LogError);
         return;
     }
     if (m_guessedCharset)
         QMessageBox::information(this, windowTitle(),
-            tr("Page being opened is encoded in an unknown charset. Sorvane will automatically write the proper charset value into your page. "
-               "This will help to display page correctly, edit and save the modifications."));
+            tr("Page being opened is encoded in an unknown charset. Sorvane will automatically write the proper charset "
+               "value into your page. This will help to display page correctly, edit and save the modifications."));
 }
 
 void THeadediterForm::openAddress(const QString &address)
@@ -480,8 +499,10 @@ void THeadediterForm::analyse()
 void THeadediterForm::showCounts()
 {
     QStringList keywords;
-    if (m_current >= 0)
-        std::ranges::copy_if(rows()[size_t(m_current)].keywords, std::back_inserter(keywords), [](const QString &each) { return !each.trimmed().isEmpty(); });
+    for (const QString &keyword : m_current < 0 ? PageRow().keywords : rows()[size_t(m_current)].keywords) {
+        if (!keyword.trimmed().isEmpty())
+            keywords += keyword.trimmed();
+    }
     m_meta->setKeywords(keywords);
     m_content->setKeywords(keywords);
     if (m_tab >= Headings && m_tab <= Links) {
@@ -514,11 +535,12 @@ void THeadediterForm::checkTemplate()
         return;
     SiteParams site = m_data.site();
     if (site.promptDWMode) {
-        const QString text = tr("Regions recognized as Dreamweaver template areas were detected on this page. To prevent critical areas from being "
-                                "accidentally deleted or changed, the Dreamweaver compatibility mode is recommended, so that only 'editable' regions "
-                                "on this page are modified during operations.\n\nEnable the Dreamweaver compatibility mode?");
-        site.dwMode = Coreforms::DSAMessage(DWPrompt, QMessageBox::Information, windowTitle(), text, QMessageBox::Yes | QMessageBox::No,
-                          QMessageBox::Yes, this) == QMessageBox::Yes;
+        const QString text = tr("Regions recognized as Dreamweaver template areas were detected on this page. To prevent "
+                                "critical areas from being accidentally deleted or changed, the Dreamweaver compatibility mode is "
+                                "recommended, so that only 'editable' regions on this page are modified during operations.\n\n"
+                                "Enable the Dreamweaver compatibility mode?");
+        site.dwMode = Coreforms::DSAMessage(DWPrompt, QMessageBox::Information, windowTitle(), text,
+                          QMessageBox::Yes | QMessageBox::No, QMessageBox::Yes, this) == QMessageBox::Yes;
         site.promptDWMode = Coreforms::DSAIdentsGetState(DWPrompt);
         m_data.saveSite(site);
     }
@@ -528,8 +550,8 @@ void THeadediterForm::checkTemplate()
 void THeadediterForm::setDWMode(bool on)
 {
     m_dwMode = on;
-    m_mode->setIcon(zqStSkins::icon(on ? "editor/mode-dw-capability" : "editor/mode-standart"));
-    m_mode->setText(on ? tr("Dreamweaver Compatibility Mode") : tr("Standard Mode"));
+    m_mode->setIcon(modePicture(on));
+    m_mode->setText(modeName(on));
     m_meta->setKeepLocked(on);
     updateProtection();
 }
@@ -543,7 +565,7 @@ bool THeadediterForm::leavePage()
 {
     if (!isPageChanged())
         return true;
-    switch (QMessageBox::question(this, windowTitle(), tr("Save changes in %1?").arg(m_file), QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel)) {
+    switch (confirm(tr("Save changes in %1?").arg(m_file), QMessageBox::Cancel)) {
     case QMessageBox::Yes: return savePage();
     case QMessageBox::No: loadPage(QString(m_file)); return true;
     default: return false;
@@ -552,9 +574,10 @@ bool THeadediterForm::leavePage()
 
 bool THeadediterForm::mayCorrectCharset()
 {
-    return QMessageBox::question(this, windowTitle(),
-        tr("Page being saved was encoded in an unknown charset. Sorvane has automatically written the proper charset value into your page. "
-           "This helps to display page correctly, edit and save the modifications.\nDo you want to save changes?")) == QMessageBox::Yes;
+    return confirm(tr("Page being saved was encoded in an unknown charset. Sorvane has automatically written the proper charset "
+                  "value into your page. This helps to display page correctly, edit and save the modifications.\n"
+                  "Do you want to save changes?"))
+        == QMessageBox::Yes;
 }
 
 bool THeadediterForm::savePage()
@@ -575,8 +598,9 @@ bool THeadediterForm::savePage()
 // Of a heading, picture or link, in its list.
 void THeadediterForm::changeDetail(const PageDetail &detail, const QString &text)
 {
-    if (detail.locked && (m_dwMode || QMessageBox::question(this, windowTitle(),
-            tr("You try to change data in the read-only area of the DreamViewer templates.\nAre you sure you want to continue?")) != QMessageBox::Yes))
+    const QString question = tr("You try to change data in the read-only area of the DreamViewer templates.\n"
+                                "Are you sure you want to continue?");
+    if (detail.locked && (m_dwMode || confirm(question) != QMessageBox::Yes))
         return;
     QString written = text;
     if (detail.kind != PageDetail::Heading && detail.kind != PageDetail::TextLink)
@@ -611,6 +635,8 @@ void THeadediterForm::wait(const QString &text, std::function<void(const Progres
         });
         if (runs)
             loop.exec(); // CloseQuery() keeps the window meanwhile
+        else
+            error = std::make_exception_ptr(Exception(tr("The work could not be started. Please try again.")));
     }
     m_working = false;
     m_gauge->hide();
@@ -658,8 +684,7 @@ bool THeadediterForm::leaveMeta()
 {
     if (m_meta->changes().empty())
         return true;
-    const auto answer = QMessageBox::question(this, windowTitle(), tr("Save changes in selected file(s)?"),
-        QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel);
+    const auto answer = confirm(tr("Save changes in selected file(s)?"), QMessageBox::Cancel);
     if (answer == QMessageBox::Yes)
         return saveMeta();
     if (answer == QMessageBox::No)
@@ -697,11 +722,12 @@ bool THeadediterForm::saveMeta()
 bool THeadediterForm::mayLeave()
 {
     if (m_replace->running()) {
-        QMessageBox::warning(this, windowTitle(), tr("%1 cannot be closed while Find & Replace is running").arg(GetPluginHelper()->Info().name));
+        QMessageBox::warning(this, windowTitle(),
+            tr("%1 cannot be closed while Find & Replace is running").arg(GetPluginHelper()->Info().name));
         return false;
     }
-    if (m_robots->Dirty() && QMessageBox::question(this, windowTitle(),
-            tr("'Robots.txt' contents was changed. Do you wish to save your changes in a file?")) == QMessageBox::Yes)
+    if (m_robots->Dirty()
+        && confirm(tr("'Robots.txt' contents was changed. Do you wish to save your changes in a file?")) == QMessageBox::Yes)
         m_robots->actSaveRobotsTxtExecute();
     return leavePage() && leaveMeta();
 }

@@ -39,9 +39,11 @@ TEST_F(PageFiles, KeepTheBytesOfWhatIsNotEdited)
         {"UTF-8 that isn't declared", "x\xD0\x96", "y\xD0\x96"},
         {"another set that isn't declared", "x\x93quoted\x94 \xE9", "y\x93quoted\x94 \xE9"},
         {"a declared one", "<meta charset=windows-1251>x \xC6\x98\x88", "<meta charset=windows-1251>y \xC6\x98\x88"},
-        {"bytes that the declared one lacks", "<meta charset=\"UTF-8\">x\xC3\xA9\xE9\xFF\xC0\x80\xED\xA0\x80 \xEE\xBE\x80\xE2\x82",
+        {"bytes that the declared one lacks",
+            "<meta charset=\"UTF-8\">x\xC3\xA9\xE9\xFF\xC0\x80\xED\xA0\x80 \xEE\xBE\x80\xE2\x82",
             "<meta charset=\"UTF-8\">y\xC3\xA9\xE9\xFF\xC0\x80\xED\xA0\x80 \xEE\xBE\x80\xE2\x82"},
-        {"Latin-1 with quotes of Windows", "<META CHARSET='ISO-8859-1'>x \x93\x94\x81", "<META CHARSET='ISO-8859-1'>y \x93\x94\x81"},
+        {"Latin-1 with quotes of Windows", "<META CHARSET='ISO-8859-1'>x \x93\x94\x81",
+            "<META CHARSET='ISO-8859-1'>y \x93\x94\x81"},
         {"UTF-16", utf16, QByteArray(utf16).replace('x', 'y')},
     };
     for (const auto &c : cases)
@@ -61,7 +63,8 @@ TEST_F(PageFiles, ComeBackFromEveryCharacterSet)
     for (const zqUTF::CodePageRow &row : zqUTF::codePageTable()) {
         if (!row.names || !*row.names || row.codePage == 1200 || row.codePage == 1201)
             continue;
-        const QByteArray page = "<meta charset=\"" + QByteArray(row.names).split(' ').first().split(',').first() + "\">\n" + bytes;
+        const QByteArray page = "<meta charset=\"" + QByteArray(row.names).split(' ').first().split(',').first() + "\">\n"
+            + bytes;
         const PageCharset charset(page);
         if (charset.isGuessed())
             continue;
@@ -77,9 +80,10 @@ TEST_F(PageFiles, HoldNewCharactersAsTheirSetAllows)
         {"there", "<meta charset=windows-1251>X", "Ж", "<meta charset=windows-1251>\xC6"},
         {"lacking", "<meta charset=windows-1251>X", "é中😀Ж?", "<meta charset=windows-1251>&#233;&#20013;&#128512;\xC6?"},
         {"Latin-1 has no euro", "<meta charset=iso-8859-1>X\xE9", "€é", "<meta charset=iso-8859-1>&#8364;\xE9\xE9"},
-        {"plain page", "X", "Ж", "\xD0\x96"},
-        {"an unknown set becomes the right one", "<meta http-equiv=content-type content='text/html; charset=klingon'>\xC3\xA9X", "Ж",
-            "<meta http-equiv=content-type content='text/html; charset=utf-8'>\xC3\xA9\xD0\x96"},
+        {"a page that declares nothing", "X", "Ж", "&#1046;"},
+        {"the same in UTF-8", "\xC3\xA9X", "Ж", "\xC3\xA9\xD0\x96"},
+        {"an unknown set becomes the right one", "<meta http-equiv=content-type content='text/html; charset=klingon'>\xC3\xA9X",
+            "Ж", "<meta http-equiv=content-type content='text/html; charset=utf-8'>\xC3\xA9\xD0\x96"},
     };
     for (const auto &c : cases) {
         EXPECT_EQ(edited(c.page, "X", c.to).toPercentEncoding(), QByteArray(c.expected).toPercentEncoding()) << c.what;
@@ -110,14 +114,16 @@ TEST(PageAnalysis, FindsWhatCanBeEdited)
         "<img src=\"i/b.gif\" alt=\"0\" /> </a><img src=c.png alt=\"1\" /><IMG ALT=\"2\" SRC=d.png><img alt=\"3\" src=e.png>");
 }
 
-constexpr char Template[] = "<html><!-- InstanceBegin template=\"/t.dwt\" --><head><!-- InstanceBeginEditable name=\"doctitle\" -->\n"
+constexpr char Template[] = "<html><!-- InstanceBegin template=\"/t.dwt\" --><head>"
+                            "<!-- InstanceBeginEditable name=\"doctitle\" -->\n"
                             "<title>Old</title>\n<!-- InstanceEndEditable --><meta name=\"description\" content=\"d\">\n</head>"
                             "<body>fixed</body><!-- InstanceEnd --></html>";
 
 TEST(PageAnalysis, StaysInsideOfBrokenPages)
 {
-    const QStringList pieces{"<", ">", "<a href=", "<img src=", " alt", "=", "\"", "'", "/", "</a", "<h1", "</h1>", "<meta name=", " content=",
-        "<title", "</title>", "<!--", "-->", "x", " ", "\n", "<script>", "<!-- InstanceBegin template=", "<!-- InstanceEnd -->", "\uEF99"};
+    const QStringList pieces{"<", ">", "<a href=", "<img src=", " alt", "=", "\"", "'", "/", "</a", "<h1", "</h1>",
+        "<meta name=", " content=", "<title", "</title>", "<!--", "-->", "x", " ", "\n", "<script>",
+        "<!-- InstanceBegin template=", "<!-- InstanceEnd -->", "\uEF99"};
     std::mt19937 random(7);
     int details = 0;
     for (int round = 0; round < 20000; ++round) {
@@ -155,11 +161,11 @@ TEST(PageAnalysis, KnowsLockedRegions)
 
 TEST(MetaTags, AreReadAsThePageMeansThem)
 {
-    const PageMeta meta = AnalysePageMeta("<title>A &amp; B</title><!-- <meta name=author content=no> --><META NAME='Keywords' CONTENT=a,b>"
-        "<meta content=\"x > y\" name=\"description\"><meta name=description content=second><meta name=description-short content=s>"
-        "<meta http-equiv=Refresh content='5;url=next.htm'><meta charset=utf-8>");
+    const PageMeta meta = AnalysePageMeta("<title>A &amp; B&apos;s &#1046;</title><!-- <meta name=author content=no> -->"
+        "<META NAME='Keywords' CONTENT=a,b><meta content=\"x > y\" name=\"description\"><meta name=description content=second>"
+        "<meta name=description-short content=s><meta http-equiv=Refresh content='5;url=next.htm'><meta charset=utf-8>");
     EXPECT_EQ(meta.values[ContentType], "text/html; charset=utf-8");
-    EXPECT_EQ(meta.values[Title], "A &amp; B");
+    EXPECT_EQ(meta.values[Title], "A & B's Ж");
     EXPECT_EQ(meta.values[Description], "x > y");
     EXPECT_EQ(meta.values[Keywords], "a,b");
     EXPECT_EQ(meta.values[Refresh], "5;url=next.htm");
@@ -181,18 +187,25 @@ TEST(MetaTags, ChangeInPlace)
             "<meta name=\"Description\" content=\"new\">\r\n<p>"},
         {"behind the last one", name, tag, "<head>\n  <meta charset=utf-8>\n  <title>t</title>\n</head>",
             "<head>\n  <meta charset=utf-8>\n  <meta name=\"Description\" content=\"new\">\n  <title>t</title>\n</head>"},
-        {"in the head", name, tag, "<head>\r\n <title>t</title><br/>", "<head>\r\n <meta name=\"Description\" content=\"new\"/>\r\n <title>t</title><br/>"},
-        {"in one line", name, tag, "<head><title>t</title></head>", "<head><meta name=\"Description\" content=\"new\"><title>t</title></head>"},
-        {"no head", name, tag, "<html>\n<body>", "<html>\n<head>\n<meta name=\"Description\" content=\"new\">\n</head>\n\n<body>"},
+        {"in the head", name, tag, "<head>\r\n <title>t</title><br/>",
+            "<head>\r\n <meta name=\"Description\" content=\"new\"/>\r\n <title>t</title><br/>"},
+        {"in one line", name, tag, "<head><title>t</title></head>",
+            "<head><meta name=\"Description\" content=\"new\"><title>t</title></head>"},
+        {"no head", name, tag, "<html>\n<body>",
+            "<html>\n<head>\n<meta name=\"Description\" content=\"new\">\n</head>\n\n<body>"},
         {"no html", name, tag, "<!doctype html>\n<p>x",
             "<!doctype html>\n<html>\n<head>\n<meta name=\"Description\" content=\"new\">\n</head>\n<body>\n<p>x</body></html>"},
-        {"removed with its line", name, "", "<head>\n  <meta name=description content=a>\n  <title>t</title>", "<head>\n  <title>t</title>"},
+        {"removed with its line", name, "", "<head>\n  <meta name=description content=a>\n  <title>t</title>",
+            "<head>\n  <title>t</title>"},
         {"nothing to remove", name, "", "<p>", "<p>"},
-        {"title", "Title", "<title>n</title>", "<head><TITLE>o\n</TITLE >\n<svg><title>s</title>", "<head><title>n</title>\n<svg><title>s</title>"},
-        {"no title", "Title", "<title>n</title>", "<head>\n<meta charset=x></head>", "<head>\n<title>n</title>\n<meta charset=x></head>"},
-        {"a charset alone", "Content-Type", "<meta http-equiv=\"Content-Type\" content=\"text/html; charset=utf-8\">", "<meta charset='koi8-r'/>",
-            "<meta http-equiv=\"Content-Type\" content=\"text/html; charset=utf-8\"/>"},
-        {"a tag in a comment isn't one", name, "", "<!-- <meta name=description content=a> -->", "<!-- <meta name=description content=a> -->"},
+        {"title", "Title", "<title>n</title>", "<head><TITLE>o\n</TITLE >\n<svg><title>s</title>",
+            "<head><title>n</title>\n<svg><title>s</title>"},
+        {"no title", "Title", "<title>n</title>", "<head>\n<meta charset=x></head>",
+            "<head>\n<title>n</title>\n<meta charset=x></head>"},
+        {"a charset alone", "Content-Type", "<meta http-equiv=\"Content-Type\" content=\"text/html; charset=utf-8\">",
+            "<meta charset='koi8-r'/>", "<meta http-equiv=\"Content-Type\" content=\"text/html; charset=utf-8\"/>"},
+        {"a tag in a comment isn't one", name, "", "<!-- <meta name=description content=a> -->",
+            "<!-- <meta name=description content=a> -->"},
     };
     for (const auto &c : cases) {
         QString text = c.page;
@@ -213,7 +226,7 @@ TEST_F(PageFiles, GetTheirMetaTagsSaved)
         {.keepLocked = true, .correctCharset = [&](const QString &) { return ++asked, false; }});
     ASSERT_EQ(failures.size(), 1u);
     EXPECT_EQ(failures[0].fileName + failures[0].tag, m_file + "Description");
-    EXPECT_EQ(saved(), QByteArray(Template).replace("Old", "Ё中"));
+    EXPECT_EQ(saved(), QByteArray(Template).replace("Old", "&#1025;&#20013;"));
     EXPECT_EQ(platform::readFile(other), "<meta charset=windows-1251><title>\xA8&#20013;</title>");
     EXPECT_EQ(platform::readFile(unknown), "<meta charset=klingon><title>k</title>");
     EXPECT_EQ(asked, 1);

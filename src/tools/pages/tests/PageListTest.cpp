@@ -33,7 +33,8 @@ TEST(PageList, KeepsKeywordsOfPagesThatStay)
     EXPECT_EQ(data.site().root, home.path());
     EXPECT_TRUE(data.site().promptDWMode);
 
-    data.setPages("/site/", "*.html", {{"/site/a.html"}, {"/site/b/c.html"}, {"/site/no.html", false}, {"/elsewhere/d.html"}, {"/site/a.html"}},
+    data.setPages("/site/", "*.html",
+        {{"/site/a.html"}, {"/site/b/c.html"}, {"/site/no.html", false}, {"/elsewhere/d.html"}, {"/site/a.html"}},
         {{"/site"}, {"/site/old", false}});
     EXPECT_EQ(names(data.pages()), QStringList({"/a.html|", "/b/c.html|"}));
     PageRow page = data.pages()[0];

@@ -13,7 +13,8 @@ namespace {
 class Replacing : public testing::Test
 {
 protected:
-    QByteArray replaced(const QByteArray &page, const QString &find, const QString &with, int options = 0, ReplaceQuestion question = {})
+    QByteArray replaced(
+        const QByteArray &page, const QString &find, const QString &with, int options = 0, ReplaceQuestion question = {})
     {
         platform::writeFile(m_file, page);
         m_goesOn = ReplaceInPage(m_file, {FindPattern(find, options), with, m_keepLocked}, question, m_result);
@@ -29,7 +30,8 @@ protected:
 TEST_F(Replacing, FindsTheTextAsWished)
 {
     const struct { const char *what, *find; int options; const char *page, *expected; } cases[] = {
-        {"white space between whole words", "My Best Product", ExactMatch, "my  best\r\nproduct, My Best Products", "X, My Best Products"},
+        {"white space between whole words", "My Best Product", ExactMatch, "my  best\r\nproduct, My Best Products",
+            "X, My Best Products"},
         {"letter case", "Best", ExactMatch | MatchCase, "best Best", "best X"},
         {"punctuation", "<b>a.b</b>", ExactMatch, "<b>axb</b><b> a.b</b>", "<b>axb</b>X"},
         {"a regular expression", "a.b", 0, "axb", "X"},
@@ -52,7 +54,8 @@ TEST_F(Replacing, AsksForEachMatch)
     std::vector<ReplaceAnswer> answers;
     QStringList seen;
     const auto question = [&](ReplaceStep &step) {
-        seen += step.before.left(step.place) + '[' + step.before.mid(step.place, step.length) + ']' + step.after.mid(step.place, step.newLength);
+        seen += step.before.left(step.place) + '[' + step.before.mid(step.place, step.length) + ']'
+            + step.after.mid(step.place, step.newLength);
         if (answers.size() == 1)
             step.after += '!'; // the rest of the line isn't as it was
         const ReplaceAnswer answer = answers.front();

@@ -22,11 +22,13 @@ public:
         auto memo = named("memLog", new QPlainTextEdit(log));
         memo->setReadOnly(true);
         memo->setLineWrapMode(QPlainTextEdit::NoWrap);
-        setContent(column({grow(memo)}), {named("btnSave", zqStSkinCtrls::button(tr("Save"), [this, log] {
+        auto save = named("btnSave", zqStSkinCtrls::button(tr("Save"), [this, log] {
             const QString file = QFileDialog::getSaveFileName(this, {}, QStringLiteral("Import.log"));
             if (!file.isEmpty())
                 platform::writeFile(file, log.toUtf8());
-        }))});
+        }));
+        save->setAutoDefault(false);
+        setContent(column({grow(memo)}), {save});
         button(QDialogButtonBox::Cancel)->setText(tr("Close"));
         resize(560, 400);
     }

@@ -6,6 +6,7 @@
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqFileCtrls/ShellTree.h"
 #include "zqRobots/RobotsDialogs.h"
+#include "zqSitemaps/QuickUpload.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqUtils/uPropertyStorage.h"
@@ -40,7 +41,7 @@ TFrameRobots::TFrameRobots(QWidget *parent) : QWidget(parent)
     if (parent && parent->layout())
         parent->layout()->addWidget(this);
     zqUtils::restoreControls(this, placement, placed);
-    update();
+    setEnabled(false); // without a project
 }
 
 TFrameRobots::~TFrameRobots() = default;
@@ -48,8 +49,8 @@ TFrameRobots::~TFrameRobots() = default;
 QWidget *TFrameRobots::buildSpiders()
 {
     m_spiders = named("SpidersTree", new TTree);
-    m_spiders->setColumns({{.caption = tr("Spider"), .width = 130, .stretch = true}, {.caption = tr("User Agent"), .width = 130, .stretch = true},
-                           {.caption = tr("Country"), .width = 100}, {.caption = tr("Language"), .width = 90}});
+    m_spiders->setColumns({{.caption = tr("Spider"), .width = 110, .stretch = true}, {.caption = tr("User Agent"), .width = 110, .stretch = true},
+                           {.caption = tr("Country"), .width = 100, .stretch = true}, {.caption = tr("Language"), .width = 100, .stretch = true}});
     m_spiders->Header().setSorted(false); // the order is that of the file
     m_spiders->setIndentation(0);
     connect(m_spiders, &TTree::OnNodeFocus, this, [this] {
@@ -95,9 +96,13 @@ QWidget *TFrameRobots::buildFolders()
     hint->setMargin(24);
     m_pages = named("stNotebook1", new QStackedWidget);
     auto rescan = named("btnRescan", button(tr("Rescan"), [this] { RefreshShellTree(); }));
-    auto folders = group({}, {row({m_mode, stretch, m_wholeSite}), grow(m_tree), row({m_showFiles, stretch, rescan})});
-    skinned("", folders)->setFlat(true);
-    m_pages->addWidget(folders);
+    auto top = row({m_mode, stretch, m_wholeSite}), bottom = row({m_showFiles, stretch, rescan});
+    for (QLayout *line : {top, bottom})
+        line->setContentsMargins(10, 8, 10, 8);
+    m_tree->setFrameShape(QFrame::NoFrame);
+    auto folders = column({top, grow(m_tree), bottom}, 0);
+    folders->setContentsMargins(0, 0, 0, 0);
+    m_pages->addWidget(panel(folders));
     m_pages->addWidget(hint);
     return group(tr("Disallow access to selected files and folders"), {row({tr("Local folder to analyze:"), grow(m_root)}), grow(m_pages)});
 }
@@ -107,13 +112,20 @@ QWidget *TFrameRobots::buildText()
     m_text = named("memRobotsTxt", new QPlainTextEdit);
     m_text->setReadOnly(true);
     m_text->setLineWrapMode(QPlainTextEdit::NoWrap);
+    QFont fixed({"Noto Sans Mono", "DejaVu Sans Mono"});
+    fixed.setPixelSize(13);
+    m_text->setFont(fixed);
+    m_text->document()->setDocumentMargin(10);
     auto menu = new QMenu(this);
     menu->addAction(tr("Local Folder"), this, &TFrameRobots::importFile);
     menu->addAction(tr("Web Host"), this, &TFrameRobots::importFromWeb);
     m_import = named("btnImportRobotsTxt", menuButton(tr("Import Robots.txt from"), menu));
     m_save = named("btnSave", mainButton(tr("Save"), [this] { actSaveRobotsTxtExecute(); }));
-    return group(tr("Robots.txt content"), {grow(m_text), row({named("lbAddSitemap", link(tr("Add sitemap location"), [this] { addSitemaps(); })),
-        stretch, m_import, m_save})});
+    m_upload = named("btnQuickUpload", button(tr("Quick Upload"), [this] { zqSitemaps::QuickUpload(SiteId, m_root->text(), this); }));
+    auto commands = row({named("lbAddSitemap", link(tr("Add sitemap location"), [this] { addSitemaps(); })), stretch, m_import, m_upload, m_save});
+    if (!zqSitemaps::CanUpload())
+        m_upload->hide();
+    return group(tr("Robots.txt content"), {grow(m_text), commands});
 }
 
 void TFrameRobots::Finit()
@@ -132,6 +144,7 @@ void TFrameRobots::Init()
         setEnabled(false);
         return zqVaxoUtils::MessageToMeX(PluginHelper ? PluginHelper->Info().name : QString(), SiteId, error.text(), core::MessageWindow);
     }
+    setEnabled(true);
     Modified = false;
     Initialized = true;
     m_root->setText(m_data->params.root);
@@ -183,6 +196,7 @@ void TFrameRobots::modified()
 void TFrameRobots::update()
 {
     m_save->setEnabled(Dirty());
+    m_upload->setEnabled(!m_robots.text.isEmpty());
     m_import->setEnabled(m_pages->currentIndex() == 0);
 }
 
@@ -330,9 +344,9 @@ void TFrameRobots::importFromWeb()
 
     const core::JobGroup group = platform::handleOf(this);
     const QPointer<TFrameRobots> frame(this);
-    const auto finish = [frame](const Download &found, bool cancelled) {
+    const auto finish = [frame, number = ++m_downloads](const Download &found, bool cancelled) {
         platform::postMain([=] {
-            if (frame)
+            if (frame && frame->m_download && frame->m_downloads == number) // else cancelled before, or another project's
                 frame->imported(found, cancelled);
         });
     };
@@ -346,8 +360,6 @@ void TFrameRobots::importFromWeb()
 
 void TFrameRobots::imported(const Download &found, bool cancelled)
 {
-    if (!m_download) // cancelled before, or another project's
-        return;
     m_download.reset();
     if (cancelled)
         QMessageBox::information(this, tr("Import Robots.Txt"), tr("Request cancelled"));

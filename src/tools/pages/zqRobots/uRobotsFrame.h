@@ -69,7 +69,8 @@ private:
 
     std::optional<TRoboDat> m_data; // once there is a project
     RobotsTxt m_robots;
-    std::unique_ptr<zqDialogUtils::Splash> m_download;
+    std::unique_ptr<zqDialogUtils::Splash> m_download; // while one runs
+    int m_downloads = 0;
 
     zqStSkinTree::TTree *m_spiders;
     QLineEdit *m_root;
@@ -78,7 +79,7 @@ private:
     QCheckBox *m_wholeSite, *m_showFiles;
     zqFileCtrls::TShellTree *m_tree;
     QPlainTextEdit *m_text;
-    QPushButton *m_import, *m_save;
+    QPushButton *m_import, *m_upload, *m_save;
 };
 
 } // namespace zqRobots

@@ -1,0 +1,199 @@
+// The forms of a report that the engine makes itself.
+#include "jxRenderer/TableStructure.h"
+#include "jxReport/render_HTML.h"
+#include "platform/Files.h"
+#include "platform/Text.h"
+
+using jxRenderer::TjxRenderedData;
+using jxRenderer::TjxRenderedFiles;
+using jxRenderer::TrendererToFile;
+using zqExport::TExportPage;
+using zqxml::TXmlNode;
+
+namespace jxReport {
+namespace {
+
+Ref<IrenderedReport> files(const QStringList &names)
+{
+    const auto files = std::make_shared<TjxRenderedFiles>();
+    for (const QString &name : names)
+        files->AddFile(name);
+    return files;
+}
+
+class TrendererHTML : public Extend<Trenderer_HTML, IreportRendererHTML>
+{
+public:
+    using Extend::Extend;
+    QString GetExtension() const override { return QStringLiteral(".htm"); }
+    bool GetInMemory() const override { return m_inMemory; }
+    void SetInMemory(bool inMemory) override { m_inMemory = inMemory; }
+
+private:
+    Ref<IrenderedReport> DoRender(TXmlNode definition) override
+    {
+        TExportPage page(m_inMemory ? TExportPage::Memory : TExportPage::Folder, GetFileName());
+        MakePage(definition, page);
+        if (!m_inMemory)
+            return files(page.Save());
+        const auto data = std::make_shared<TjxRenderedData>();
+        data->AddData(QStringLiteral("index.htm"), page.Html);
+        for (const auto &file : std::as_const(page.Files))
+            data->AddData(file.name, file.data);
+        return data;
+    }
+
+    bool m_inMemory = false;
+};
+
+template<class I>
+class TrendererArchive : public Extend<Trenderer_HTML, I>
+{
+public:
+    using Extend<Trenderer_HTML, I>::Extend;
+    QString GetExtension() const override
+    {
+        return std::is_same_v<I, IreportRendererMSG> ? QStringLiteral(".msg") : QStringLiteral(".mht");
+    }
+
+private:
+    Ref<IrenderedReport> DoRender(TXmlNode definition) override
+    {
+        TExportPage page(TExportPage::Archive, this->GetFileName());
+        this->MakePage(definition, page);
+        return files(page.Save());
+    }
+};
+
+// All tables that the transformation has for trees.
+class TrendererXML : public TrendererToFile<IreportRendererXML, IreportRendererFileExt>
+{
+public:
+    explicit TrendererXML(const Ref<IreportDataProcessor> &processor) : TrendererToFile("tree", processor) {}
+    QString GetExtension() const override { return QStringLiteral(".xml"); }
+
+private:
+    Ref<IrenderedReport> DoRender(TXmlNode definition) override
+    {
+        auto document = zqxml::TXmlDocument::Create();
+        document.SetRootNode(TXmlNode::Create("viewer_report"));
+        for (; definition; definition = definition.GetNext()) {
+            if (!definition.IsElement("tree"))
+                continue;
+            const auto tree = QueryTree(definition);
+            if (!tree)
+                break;
+            tree->AppendTo(document.GetRootNode());
+            CheckCancelled();
+        }
+        document.SaveToFile(GetFileName());
+        return files({GetFileName()});
+    }
+};
+
+class TrendererCSV : public TrendererToFile<IreportRendererCSV, IreportRendererFileExt>
+{
+public:
+    explicit TrendererCSV(const Ref<IreportDataProcessor> &processor) : TrendererToFile("csv", processor) {}
+    QString GetExtension() const override { return QStringLiteral(".csv"); }
+
+private:
+    Ref<IrenderedReport> DoRender(TXmlNode definition) override;
+    QString text(TXmlNode cell) const;
+    QString quoted(QString text) const;
+
+    // As the spreadsheet of the same user expects them.
+    const QLocale m_locale;
+    const QString m_separator = m_locale.decimalPoint() == u',' ? QStringLiteral(";") : QStringLiteral(",");
+};
+
+Ref<IrenderedReport> TrendererCSV::DoRender(TXmlNode definition)
+{
+    auto tree = QueryTree(definition);
+    if (!tree)
+        return files({});
+    tree = tree->SubTree(std::numeric_limits<int>::max());
+    const jxRenderer::TtableStructure structure(tree);
+    QHash<QString, qsizetype> places;
+    QStringList fields;
+    for (const auto &column : structure.Columns) {
+        places[column.id] = fields.size();
+        fields << quoted(column.id);
+    }
+    QByteArray lines = fields.join(m_separator).toUtf8() + "\r\n";
+    for (const TXmlNode row : tree->GetNode().Elements("row")) {
+        CheckCancelled();
+        fields.fill({});
+        for (const TXmlNode cell : row.Elements("object"))
+            if (const qsizetype place = places.value(cell.GetAttrValue("ref_id"), -1); place >= 0)
+                fields[place] = quoted(text(cell));
+        lines += fields.join(m_separator).toUtf8() + "\r\n";
+    }
+    platform::writeFile(GetFileName(), lines);
+    return files({GetFileName()});
+}
+
+QString TrendererCSV::text(TXmlNode cell) const
+{
+    TXmlNode source = cell;
+    for (const TXmlNode item : cell.Elements()) {
+        const QString name = item.GetName().toUpper();
+        if (name == QLatin1StringView("ROWS"))
+            continue;
+        source = TXmlNode(); // a cell that holds pictures alone is empty
+        const bool isTotal = item.GetAttrValue("class") == QLatin1StringView("totals") && item.GetAttrValue("value").isEmpty();
+        if ((name == QLatin1StringView("TEXT") || name == QLatin1StringView("LINK")) && !isTotal) {
+            source = item;
+            break;
+        }
+    }
+    QString text = source.GetAttrValue("value");
+    bool isNumber = false;
+    if (source.AttributeExists("render_nodetext") && (QLocale::c().toDouble(text, &isNumber), isNumber))
+        return text.replace(u'.', m_locale.decimalPoint()); // the script would have written it so
+    const QString numeric = QStringLiteral("-0123456789") + m_locale.decimalPoint() + m_locale.groupSeparator();
+    if (std::all_of(text.begin(), text.end(), [&](QChar c) { return numeric.contains(c); }))
+        text.remove(m_locale.groupSeparator());
+    return text;
+}
+
+QString TrendererCSV::quoted(QString text) const
+{
+    if (text.isEmpty())
+        return text;
+    bool isNumber = false;
+    m_locale.toDouble(text, &isNumber);
+    if (!isNumber && QStringView(u"=+-@\t\r").contains(text[0]))
+        text.prepend(u'\''); // else a spreadsheet takes it for a formula
+    text.replace(QLatin1StringView("\r\n"), QLatin1StringView(" ")).replace(u'\r', u' ').replace(u'\n', u' ');
+    text.replace(u'"', QLatin1StringView("\"\""));
+    return u'"' + text + u'"';
+}
+
+} // namespace
+} // namespace jxReport
+
+using jxReport::IreportDataProcessor;
+
+extern "C" {
+Ref<IInterface> GetRendererHTML(const Ref<IreportDataProcessor> &processor)
+{
+    return std::make_shared<jxReport::TrendererHTML>(processor);
+}
+Ref<IInterface> GetRendererMHT(const Ref<IreportDataProcessor> &processor)
+{
+    return std::make_shared<jxReport::TrendererArchive<jxReport::IreportRendererMHT>>(processor);
+}
+Ref<IInterface> GetRendererMSG(const Ref<IreportDataProcessor> &processor)
+{
+    return std::make_shared<jxReport::TrendererArchive<jxReport::IreportRendererMSG>>(processor);
+}
+Ref<IInterface> GetRendererXML(const Ref<IreportDataProcessor> &processor)
+{
+    return std::make_shared<jxReport::TrendererXML>(processor);
+}
+Ref<IInterface> GetRendererCSV(const Ref<IreportDataProcessor> &processor)
+{
+    return std::make_shared<jxReport::TrendererCSV>(processor);
+}
+}

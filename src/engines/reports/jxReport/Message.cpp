@@ -1,0 +1,170 @@
+#include "jxReport/Message.h"
+#include "core/Coreinst.h"
+#include "jxEMail/EMail.h"
+#include "jxRenderer/Routines.h"
+#include "jxReport/Processor.h"
+#include "jxReport/Renderers.h"
+#include "platform/Text.h"
+#include "zqUtils/gvMisc.h"
+#include "zqVaxoUtils/uStorage.h"
+#include "zqVaxoUtils/uzqTools.h"
+
+using Letter = jxReport::IjxReport::Letter;
+
+namespace jxReport {
+namespace {
+
+QString param(const Ref<IjxReport> &report, const char *name)
+{
+    return report->GetData()->Params()->GetValue(name).toString();
+}
+
+class TjxReportMessage : public Object<IjxReportMessage>
+{
+public:
+    void Add(const Ref<IjxReport> &report) override { m_reports << report; }
+    void Send(const Letter &letter) override;
+
+private:
+    using Results = QList<Ref<IrenderedReportFiles>>; // their files go with them
+    Results renderAll(const Guid &format) const;
+    void sendOne(const Letter &letter, const Results &attached, bool embedded);
+    void setParams(core::InamedValues &params, const Letter &letter) const;
+    QString group() const { return QStringLiteral("RememberLastSubject") + m_plugin; }
+
+    QList<Ref<IjxReport>> m_reports;
+    QString m_plugin;
+    int m_project = -1;
+};
+
+QStringList fileNames(const QList<Ref<IrenderedReportFiles>> &results)
+{
+    QStringList names;
+    for (const auto &files : results)
+        names << files->GetFiles();
+    return names;
+}
+
+void TjxReportMessage::Send(const Letter &letter)
+{
+    if (m_reports.isEmpty())
+        throw Exception(tr("There is no report to send."));
+    m_plugin.clear();
+    for (const auto &report : std::as_const(m_reports)) {
+        query<IreportProcessorHolder>(report)->GetProcessor(); // completes the parameters
+        if (!m_plugin.isEmpty())
+            continue;
+        m_plugin = param(report, "report::plugin");
+        m_project = param(report, "project::localid").toInt();
+    }
+    if (letter.format == IreportRendererMSG::iid) {
+        for (const auto &files : renderAll(letter.format))
+            sendOne(letter, {files}, true);
+    } else {
+        sendOne(letter, letter.interactive ? Results() : renderAll(letter.format), false);
+    }
+}
+
+TjxReportMessage::Results TjxReportMessage::renderAll(const Guid &format) const
+{
+    Results results;
+    QStringList names;
+    for (const auto &report : m_reports) {
+        const auto renderer = query<IreportRendererFile>(report->GetRenderer(format));
+        if (!renderer)
+            continue;
+        const auto kind = query<IreportRendererFileExt>(renderer);
+        const QString title = zqUtils::CorrectFileName(param(report, "report::fullname")).replace(u' ', u'_');
+        const QString end = QStringLiteral("_%1%2").arg(m_project).arg(kind ? kind->GetExtension() : QStringLiteral(".mht"));
+        QString name = title + end;
+        for (int i = 1; names.contains(name); ++i)
+            name = title + QStringLiteral("_%1").arg(i) + end;
+        names << name;
+        renderer->SetFileName(jxRenderer::NewTempFileName(name));
+        if (const auto files = query<IrenderedReportFiles>(renderer->Render())) {
+            files->SetTemporary(true);
+            results << files;
+        }
+    }
+    return results;
+}
+
+void TjxReportMessage::sendOne(const Letter &letter, const Results &attached, bool embedded)
+{
+    const auto manager = core::manager<jxEMail::IjxEMailManager>("jxEMail");
+    const auto mail = manager ? manager->NewEMail() : nullptr;
+    if (!mail)
+        throw Exception(tr("Unable to create an email."));
+    const auto params = mail->GetParams();
+    setParams(*params, letter);
+    params->SetValue("email::Embedded", embedded);
+    if (embedded)
+        for (const QString &name : fileNames(attached))
+            mail->AddAttachment(name);
+    Results chosen = attached;
+    const auto render = [&](const Guid &format) {
+        chosen = renderAll(format);
+        return fileNames(chosen);
+    };
+    if (letter.interactive && !mail->ShowDialog(render))
+        return;
+    Ref<jxFactory::IjxSplash> splash;
+    if (letter.interactive && !params->GetValue("email::SendViaMapi").toBool())
+        splash = core::manager<jxFactory::IjxSplashFactory>("jxFactory")->NewSplash(tr("Mail transferring... Please wait."));
+    if (!embedded)
+        for (const QString &name : fileNames(chosen))
+            mail->AddAttachment(name);
+    const QString subject = params->GetValue("email::subject").toString();
+    if (zqVaxoUtils::TZQStorage storage; m_project > 0 && storage.ReadVariant(m_project, group(), letter.subject).toString() != subject)
+        storage.WriteVariant(m_project, group(), letter.subject, subject);
+    if (!mail->Send())
+        throw Exception(tr("Error transfering email"));
+}
+
+void TjxReportMessage::setParams(core::InamedValues &params, const Letter &letter) const
+{
+    const QString remembered = m_project > 0 ? zqVaxoUtils::TZQStorage().ReadVariant(m_project, group(), letter.subject).toString() : QString();
+    const std::pair<const char *, QVariant> values[] = {
+        {"to", letter.to}, {"cc", letter.cc}, {"bcc", letter.bcc}, {"account_id", letter.account},
+        {"subject", remembered.isEmpty() ? letter.subject : remembered}, {"body", letter.body},
+        {"AutoAuthenticateUI", letter.interactive}, {"callerplugin", m_plugin}, {"projectid", m_project}};
+    for (const auto &[name, value] : values)
+        params.SetValue(QStringLiteral("email::") + QLatin1StringView(name), value);
+    const auto processor = query<IreportProcessorHolder>(m_reports[0])->GetProcessor();
+    if (!processor || !processor->CheckRender("excel"))
+        params.SetValue("email::JXReport", false);
+}
+
+void logFailure(const char *kind, const Exception &error)
+{
+    zqVaxoUtils::MessageToMeX("MailTo", -1, tr("%1: %2<br>Please check your e-mail settings by <a href=\"settings://General/mail transfer\">"
+                                             "clicking here</a>.").arg(tr(kind), error.text().toHtmlEscaped()), core::LogError | core::GoesWhenClicked);
+}
+
+} // namespace
+
+Ref<IjxReportMessage> NewReportMessage()
+{
+    return std::make_shared<TjxReportMessage>();
+}
+
+void MailReport(const Ref<IjxReport> &report, const Letter &letter)
+{
+    const auto message = NewReportMessage();
+    message->Add(report);
+    if (!letter.interactive)
+        return message->Send(letter);
+    try {
+        message->Send(letter);
+    } catch (const jxEMail::EEMailAccountException &error) {
+        logFailure("EMail Accounts error", error);
+    } catch (const jxEMail::EEMailMapiException &error) {
+        zqVaxoUtils::MessageToMeX("MailTo", -1, error.text().toHtmlEscaped(), core::LogError);
+    } catch (const jxEMail::EEMailSendException &error) {
+        logFailure("EMail send error", error);
+    } catch (const jxEMail::EEMailException &error) {
+        logFailure("EMail error", error);
+    }
+}
+
+} // namespace jxReport

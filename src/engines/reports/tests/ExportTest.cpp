@@ -1,0 +1,129 @@
+#include "platform/Application.h"
+#include "platform/Files.h"
+#include "print.h"
+#include "zqExport/ExportSave.h"
+#include "zqExport/SaveDlgEx.h"
+#include <QApplication>
+#include <QCheckBox>
+#include <QTemporaryDir>
+#include <QTimer>
+#include <gmock/gmock.h>
+
+using namespace zqExport;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+struct Export : testing::Test
+{
+    const QTemporaryDir folder;
+    const QString own = folder.path() + "/report", target = folder.path() + "/out";
+    void SetUp() override
+    {
+        const QString suite = platform::programFolder() + "/Templates";
+        for (const QString &path : {own, target, suite})
+            QDir().mkpath(path);
+        const QString secret = folder.path() + "/secret";
+        for (const QString &file : {own + "/chart.png", secret + ".png", secret + ".css", suite + "/up.png"})
+            platform::writeFile(file, QFileInfo(file).fileName().toUtf8());
+        platform::writeFile(own + "/look.css", "/* a */b { color: red }/* c");
+        QFile::link(secret + ".png", own + "/linked.png");
+    }
+    QStringList names(const TExportPage &page) const
+    {
+        QStringList names;
+        for (const auto &file : page.Files)
+            names << file.name + ":" + file.data;
+        return names;
+    }
+    std::string packed(const QByteArray &html, TExportPage &page) const
+    {
+        PackReport({.FileName = own + "/page.htm", .Name = "R", .Html = "<html><body>" + html + "</body></html>"}, page);
+        return page.Html.toStdString();
+    }
+};
+
+} // namespace
+
+TEST_F(Export, OnlyTheReportsOwnFilesComeAlong)
+{
+    const QByteArray up = platform::programFolder().toUtf8() + "/Templates/up.png", secret = folder.path().toUtf8() + "/secret";
+    const struct { const char *what; QByteArray html, expected; QStringList files; } cases[] = {
+        {"its own", "<img src='chart.png'><td background=chart.png>", "<img src=\"x_files/chart_0.png\">",
+         {"chart_0.png:chart.png"}},
+        {"the suite's", "<img sorvaneid='True' src='" + up + "'>", "<img src=\"x_files/up_0.png\">", {"up_0.png:up.png"}},
+        {"the suite's without a mark", "<img src='" + up + "'>", up, {}},
+        {"others", "<img sorvaneid='True' src='" + secret + ".png'><img src='../secret.png'>", "src=\"../secret.png\"", {}},
+        {"behind a link", "<img sorvaneid='True' src='linked.png'>", "src=\"linked.png\"", {}},
+        {"in a script", "<script>a='chart.png'</script><b onclick=\"b('chart.png')\">", "a='chart.png'", {}},
+        {"another style sheet", "<link rel=stylesheet href='" + secret + ".css'>", "<link rel=\"stylesheet\"", {}},
+        {"in the web", "<img sorvaneid='True' src='http://a.test/a.png'>", "src=\"http://a.test/a.png\"", {}},
+        {"downloads", "<a href='chart.png'>c</a>", "<a href=\"chart.png\"", {}}};
+    for (const auto &c : cases) {
+        TExportPage page(TExportPage::Folder, target + "/x.html");
+        EXPECT_THAT(packed(c.html, page), HasSubstr(c.expected.toStdString())) << c.what;
+        EXPECT_EQ(names(page), c.files) << c.what;
+    }
+}
+
+TEST_F(Export, ThePageLosesWhatOnlyServesOnTheScreen)
+{
+    const struct { const char *what; QByteArray html; const char *expected; } cases[] = {
+        {"attributes", "<p sorvanehide='onclick,id' onclick='a()' id=b class=c>", "<p class=\"c\">"},
+        {"elements", "<div sorvanedel=true><i>1</i><b sorvanedel=TRUE>2</b>3</div>", "<body><i>1</i>23</body>"},
+        {"links to other pages", "<a sorvaneid=1 href='more.htm'>m</a>",
+         "href=\"#\" onclick='alert(\"This link is not included in the report\"); return false'"},
+        {"links in the page", "<a sorvaneid=1 href='#top'>m</a>", "<a href=\"#top\">"},
+        {"style sheets", "<link href=look.css rel=StyleSheet>", "<style type=\"text/css\">\nb { color: red }/* c</style>"}};
+    for (const auto &c : cases) {
+        TExportPage page(TExportPage::Memory);
+        EXPECT_THAT(packed(c.html, page), HasSubstr(c.expected)) << c.what;
+    }
+}
+
+TEST_F(Export, TextsKeepTheirCharacters)
+{
+    TExportPage page(TExportPage::Memory);
+    PackReport({.Html = "<html><head><meta http-equiv='Content-Type' content='text/html; charset=windows-1251'></head>"
+                        "<body>\xcf\xf0\xe8</body></html>"}, page);
+    EXPECT_THAT(page.Html.toStdString(), HasSubstr("При"));
+    EXPECT_THAT(page.Html.toStdString(), Not(HasSubstr("1251")));
+}
+
+TEST_F(Export, TheUserChoosesFileAndFormat)
+{
+    platform::writeFile(own + "/page.htm", "<img sorvaneid=1 src=chart.png><img sorvaneid=1 src=gone.png>");
+    const auto save = [&](const char *filter, const char *name) {
+        QTimer answer;
+        answer.callOnTimeout([&] {
+            const auto dialog = dynamic_cast<TSaveDialogEx *>(QApplication::activeModalWidget());
+            if (!dialog)
+                return;
+            EXPECT_EQ(QFileInfo(dialog->FileName()).fileName(), "Links__a_b");
+            dialog->CheckBox().setChecked(false);
+            dialog->selectNameFilter(dialog->nameFilters().filter(filter).value(0));
+            dialog->setDirectory(target);
+            dialog->selectFile(name);
+            static_cast<QDialog *>(dialog)->accept();
+        });
+        answer.start(20);
+        QEventLoop loop;
+        const auto tool = [](TExportOptions &options) {
+            if (options.Format == CommaSeparated)
+                platform::writeFile(options.TargetFile, "1,2"), options.IsWritten = true;
+        };
+        EXPECT_TRUE(SaveReport({.FileName = own + "/page.htm", .Name = "Links: a/b"},
+                               {WebPage, WebArchive, CommaSeparated, ExcelSheet},
+                               {.OnExport = tool, .OnAfterExport = [&] { loop.quit(); }}));
+        loop.exec();
+    };
+    save("html", "page");
+    save("mht", "archive.txt");
+    save("csv", "list");
+    save("xls", "sheet");
+    EXPECT_EQ(QDir(target).entryList(QDir::Files), QStringList({"archive.txt.mht", "list.csv", "page.html"}));
+    EXPECT_EQ(platform::readFile(target + "/page_files/chart_0.png"), "chart.png");
+    EXPECT_THAT(platform::readFile(target + "/page.html").toStdString(), HasSubstr("src=\"page_files/chart_0.png\""));
+    EXPECT_FALSE(SaveReport({.FileName = own + "/none.htm"}));
+}

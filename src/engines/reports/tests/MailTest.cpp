@@ -1,0 +1,194 @@
+#include "definitions.h"
+#include "jxEMail/EMail.h"
+#include "jxEMailAccounts/EmailAccounts.h"
+#include "jxReport/Renderers.h"
+#include "platform/Files.h"
+#include "print.h"
+#include "zqEmail/ExportMail.h"
+#include <QApplication>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QTemporaryDir>
+#include <QTimer>
+#include <gmock/gmock.h>
+
+using namespace jxReport;
+using namespace testing_reports;
+using testing::HasSubstr;
+
+namespace {
+
+struct Sent
+{
+    QStringList files, paths;
+    QByteArray text; // of all of them
+    QMap<QString, QVariant> params;
+};
+
+// The mail manager: notes what would be sent.
+struct Post
+{
+    QList<Sent> sent;
+    std::function<bool(core::InamedValues &)> dialog = [](core::InamedValues &) { return true; };
+    Guid chosen = IreportRendererMHT::iid;
+
+    Post();
+    ~Post() { core::Core()->Register("jxEMail", {}); }
+};
+
+class Mail : public Object<jxEMail::IjxEMail>
+{
+public:
+    explicit Mail(Post &post) : m_post(post) {}
+    Ref<core::InamedValues> GetParams() override { return m_params; }
+    void AddAttachment(const QString &fileName) override
+    {
+        if (!m_files.contains(fileName))
+            m_files << fileName;
+    }
+    bool Send() override
+    {
+        Sent mail;
+        for (const QString &file : std::as_const(m_files)) {
+            mail.files << QFileInfo(file).fileName();
+            mail.paths << file;
+            mail.text += platform::readFile(file);
+        }
+        for (int i = 0; i < m_params->GetCount(); ++i)
+            mail.params[m_params->GetName(i).mid(7)] = m_params->GetItem(i);
+        m_post.sent << mail;
+        return true;
+    }
+    bool ShowDialog(const Attachments &attachments) override
+    {
+        if (!m_post.dialog(*m_params))
+            return false;
+        if (m_files.isEmpty())
+            for (const QString &file : attachments(m_post.chosen))
+                AddAttachment(file);
+        return true;
+    }
+
+private:
+    Post &m_post;
+    const Ref<core::InamedValues> m_params = core::manager<jxFactory::IjxDataFactory>("jxFactory")->NewNamedValues();
+    QStringList m_files;
+};
+
+class Manager : public Object<jxEMail::IjxEMailManager>
+{
+public:
+    explicit Manager(Post &post) : m_post(post) {}
+    Ref<jxEMail::IjxEMail> NewEMail() override { return std::make_shared<Mail>(m_post); }
+
+private:
+    Post &m_post;
+};
+
+Post::Post()
+{
+    core::Core()->Register("jxEMail", std::make_shared<Manager>(*this));
+}
+
+Ref<IjxReport> titled(const char *title)
+{
+    const auto report = newReport("r");
+    report->GetData()->Params()->SetValue("report::fullname", title);
+    report->GetData()->Params()->SetValue("report::plugin", "radovoz");
+    report->GetData()->Params()->SetValue("project::localid", 7);
+    return report;
+}
+
+struct ReportMessage : testing::Test
+{
+    static void SetUpTestSuite() { core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb")); }
+};
+
+} // namespace
+
+TEST_F(ReportMessage, TakesSeveralReports)
+{
+    writeDefinitions({{"r", "<render><html template='t.htm'/></render>"}, {"html/t.htm", "<html><body>Page</body></html>"}});
+    Post post;
+    const auto message = core::manager<IreportManager>("jxReport")->CreateReportMessage();
+    EXPECT_THROW(message->Send({}), Exception) << "without a report";
+    message->Add(titled("Links: a"));
+    message->Add(titled("Links: a"));
+    message->Send({.to = "a@a.test", .subject = "S", .format = IreportRendererMHT::iid, .interactive = false});
+    ASSERT_EQ(post.sent.size(), 1);
+    EXPECT_EQ(post.sent[0].files, QStringList({"Links__a_7.mht", "Links__a_1_7.mht"}));
+    EXPECT_EQ(post.sent[0].params["to"], "a@a.test");
+    EXPECT_EQ(post.sent[0].params["callerplugin"], "radovoz");
+    EXPECT_EQ(post.sent[0].params["JXReport"], false) << "has no Excel form";
+    EXPECT_FALSE(QFileInfo(post.sent[0].paths[0]).dir().exists()) << "sent, its files are gone";
+
+    int asked = 0;
+    post.dialog = [&](core::InamedValues &params) {
+        params.SetValue("email::subject", "Mine");
+        return ++asked != 1;
+    };
+    message->Send({.subject = "S", .format = IreportRendererMSG::iid});
+    EXPECT_EQ(asked, 2) << "a mail each";
+    ASSERT_EQ(post.sent.size(), 2);
+    EXPECT_EQ(post.sent[1].files.size(), 1);
+    EXPECT_EQ(post.sent[1].params["Embedded"], true);
+
+    titled("T")->Mail({.subject = "S", .format = IreportRendererMHT::iid, .interactive = false});
+    EXPECT_EQ(post.sent.last().params["subject"], "Mine") << "remembered";
+    titled("T")->Mail({.subject = "Other", .format = IreportRendererMHT::iid, .interactive = false});
+    EXPECT_EQ(post.sent.last().params["subject"], "Other");
+}
+
+TEST_F(ReportMessage, NeedsTheMailManager)
+{
+    writeDefinitions({{"r", "<render><html template='t.htm'/></render>"}, {"html/t.htm", "<html/>"}});
+    try {
+        titled("T")->Mail({.format = IreportRendererMHT::iid, .interactive = false});
+        FAIL();
+    } catch (const Exception &error) {
+        EXPECT_EQ(error.text(), "Unable to create an email.");
+    }
+}
+
+TEST(ToolsMail, HasThePageWithItsPictures)
+{
+    const QTemporaryDir folder;
+    platform::writeFile(folder.filePath("page.htm"), "<html><body><img sorvaneid=1 src='c%25.png'></body></html>");
+    platform::writeFile(folder.filePath("c%.png"), "picture");
+    Post post;
+    const zqExport::TReportPage page{.FileName = folder.filePath("page.htm"), .Name = "Links: a", .Project = 7};
+    ASSERT_TRUE(zqEmail::SendReport(page, "radovoz"));
+    EXPECT_EQ(post.sent[0].files, QStringList("Links_ a.mht"));
+    EXPECT_EQ(post.sent[0].params["projectid"], "7");
+    EXPECT_THAT(post.sent[0].text.toStdString(), HasSubstr("Content-ID: <cx25_0.png>"));
+    EXPECT_THAT(post.sent[0].text.toStdString(), HasSubstr(QByteArray("picture").toBase64().toStdString()));
+    post.dialog = [](core::InamedValues &) { return false; };
+    EXPECT_FALSE(zqEmail::SendReport(page, "radovoz"));
+    EXPECT_FALSE(zqEmail::SendReport({.FileName = folder.filePath("none.htm")}, "radovoz"));
+    EXPECT_EQ(post.sent.size(), 1);
+}
+
+TEST(ToolsMail, ErrorsGoToTheSupportFromTheDefaultAccount)
+{
+    Post post;
+    const zqExport::TReportPage page{.Name = "Errors", .Html = "<p>404</p>"};
+    int asked = 0;
+    QTimer answer;
+    answer.callOnTimeout([&] {
+        if (const auto question = qobject_cast<QMessageBox *>(QApplication::activeModalWidget()); question && ++asked)
+            question->button(QMessageBox::No)->click();
+    });
+    answer.start(20);
+    EXPECT_FALSE(zqEmail::SendError(page));
+    EXPECT_EQ(asked, 1);
+
+    const auto accounts = core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts");
+    const auto account = accounts->NewAccount();
+    accounts->SetDefault(account);
+    EXPECT_TRUE(zqEmail::SendError(page));
+    EXPECT_EQ(asked, 1);
+    ASSERT_EQ(post.sent.size(), 1);
+    EXPECT_EQ(post.sent[0].files, QStringList("Errors.mht"));
+    EXPECT_EQ(post.sent[0].params["account_id"], account->ID());
+    EXPECT_EQ(post.sent[0].params["subject"], "Errors");
+}

@@ -1,0 +1,101 @@
+#include "zqEmail/ExportMail.h"
+#include "core/Coreinst.h"
+#include "jxEMail/EMail.h"
+#include "jxEMailAccounts/EmailAccounts.h"
+#include "jxFactory/Data.h"
+#include "platform/Text.h"
+#include "zqBase/uKernelConsts.h"
+#include "zqFileUtils/uFilesUtils.h"
+#include "zqVaxoKrnl/HostMessages.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include <QMessageBox>
+#include <QTemporaryDir>
+
+using zqExport::TExportPage;
+using zqExport::TReportPage;
+
+namespace zqEmail {
+namespace {
+
+Ref<jxFactory::IjxSplash> notice(const QString &text)
+{
+    return core::manager<jxFactory::IjxSplashFactory>("jxFactory")->NewSplash(text);
+}
+
+bool hasPage(const TReportPage &report)
+{
+    return !report.Html.isEmpty() || QFileInfo(report.FileName).isFile();
+}
+
+bool mayLack(const QStringList &files, QWidget *window)
+{
+    if (files.isEmpty())
+        return true;
+    const QString text = tr("The report can't be emailed correctly. Cannot open following files:") + u'\n' + files.join(u'\n');
+    return QMessageBox::critical(window, tr("Error"), text, QMessageBox::Ok | QMessageBox::Cancel) == QMessageBox::Ok;
+}
+
+enum class Ask { Nothing, Receiver };
+
+bool send(const TReportPage &report, const QVariantMap &params, Ask ask, QWidget *window)
+{
+    const auto manager = core::manager<jxEMail::IjxEMailManager>("jxEMail");
+    const auto mail = manager ? manager->NewEMail() : nullptr;
+    if (!mail)
+        throw Exception(tr("Unable to create an email."));
+    for (auto param = params.begin(); param != params.end(); ++param)
+        mail->GetParams()->SetValue(QStringLiteral("email::") + param.key(), param.value());
+    mail->GetParams()->SetValue("email::AutoAuthenticateUI", true);
+    mail->GetParams()->SetValue("email::JXReport", false);
+
+    const QTemporaryDir folder;
+    TExportPage page(TExportPage::Archive, folder.filePath(zqFileUtils::SafeFileName(report.Name) + QStringLiteral(".mht")));
+    auto splash = notice(tr("Generating report... Please wait."));
+    const QStringList missing = PackReport(report, page);
+    splash.reset();
+    if (!mayLack(missing, window))
+        return false;
+    if (ask == Ask::Nothing)
+        mail->AddAttachment(page.Save().first());
+    else if (!mail->ShowDialog([&](const Guid &) { return page.Save(); }))
+        return false;
+    splash = notice(tr("Mail transferring... Please wait."));
+    return mail->Send();
+}
+
+Ref<jxEMailAccounts::IjxEmailAccount> defaultAccount(QWidget *window)
+{
+    const auto accounts = core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts");
+    const QString page = QStringLiteral("mail transfer");
+    while (accounts && !accounts->GetDefault()) {
+        const QString question = tr("You have not specified default e-mail account.\r\nIt must be done if you want to send "
+                                    "report.\r\nWould you like to do it now?");
+        if (QMessageBox::critical(window, tr("Error"), question, QMessageBox::Yes | QMessageBox::No) != QMessageBox::Yes)
+            return {};
+        constexpr int cancelled = 2;
+        const auto answer = platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_SHOWSETTINGS, 0, qintptr(&page));
+        if (answer == 0 || answer == cancelled) // 0: there is no main window
+            break;
+    }
+    return accounts ? accounts->GetDefault() : nullptr;
+}
+
+} // namespace
+
+bool SendReport(const TReportPage &report, const QString &plugin, QWidget *window)
+{
+    const QVariantMap params{{"callerplugin", plugin}, {"projectid", QString::number(report.Project)}};
+    return hasPage(report) && send(report, params, Ask::Receiver, window);
+}
+
+bool SendError(const TReportPage &report, QWidget *window)
+{
+    const auto account = hasPage(report) ? defaultAccount(window) : nullptr;
+    if (!account)
+        return false;
+    const QVariantMap params{{"callerplugin", "mailto"}, {"projectid", -1}, {"account_id", account->ID()},
+                             {"subject", report.Name}, {"to", zqBase::SupportAddress()}, {"toname", tr("Sorvane Support")}};
+    return send(report, params, Ask::Nothing, window);
+}
+
+} // namespace zqEmail

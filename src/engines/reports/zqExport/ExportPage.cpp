@@ -1,0 +1,138 @@
+#include "zqExport/ExportPage.h"
+#include "platform/Exception.h"
+#include "platform/Files.h"
+#include "platform/Text.h"
+#include <QDateTime>
+#include <QDir>
+#include <QRandomGenerator>
+#include <QSaveFile>
+#include <QUrl>
+
+namespace zqExport {
+namespace {
+
+QByteArray headerText(const QString &text)
+{
+    constexpr qsizetype wordLength = 14; // an encoded word has 75 characters at most
+    QByteArrayList words;
+    for (qsizetype i = 0, length; i < text.size(); i += length) {
+        length = wordLength - (i + wordLength < text.size() && text[i + wordLength].isLowSurrogate());
+        words << "=?UTF-8?B?" + text.mid(i, length).toUtf8().toBase64() + "?=";
+    }
+    return words.join("\r\n ");
+}
+
+// In pieces: a copy of a long report costs more than all the rest.
+void writePart(QIODevice &file, const QByteArray &headers, const QByteArray &data)
+{
+    constexpr qsizetype lineBytes = 57, pieceLines = 1000; // a line has 76 characters
+    file.write(headers + "\r\nContent-Transfer-Encoding: base64\r\n\r\n");
+    for (qsizetype i = 0; i < data.size(); i += lineBytes * pieceLines) {
+        QByteArray lines;
+        const qsizetype end = std::min(data.size(), i + lineBytes * pieceLines);
+        for (qsizetype line = i; line < end; line += lineBytes)
+            lines += QByteArray::fromRawData(data.constData() + line, std::min(lineBytes, end - line)).toBase64() + "\r\n";
+        file.write(lines);
+    }
+}
+
+} // namespace
+
+TExportPage::TExportPage(Form form, const QString &fileName) : m_form(form), m_fileName(QFileInfo(fileName).absoluteFilePath()) {}
+
+QString TExportPage::folder() const
+{
+    return QFileInfo(m_fileName).completeBaseName() + QStringLiteral("_files");
+}
+
+QString TExportPage::AddFile(const QString &name, const QByteArray &data)
+{
+    const QFileInfo file(QString(name).replace(u'\\', u'/'));
+    const QString suffix = file.suffix().isEmpty() ? QStringLiteral(".png") : u'.' + file.suffix();
+    QString own = file.fileName();
+    if (own.isEmpty() || std::any_of(own.begin(), own.end(), [](QChar c) { return c.unicode() > 0xFF || c < u' '; }))
+        own = QStringLiteral("image") + suffix; // some systems couldn't open it
+    else if (file.suffix().isEmpty())
+        own += suffix;
+    if (m_form != Folder)
+        own = QString::fromLatin1(QUrl::toPercentEncoding(own)).replace(u'%', u'x');
+    const auto isTaken = [this](const QString &one) {
+        const auto isSame = [&](const File &other) { return other.name.compare(one, Qt::CaseInsensitive) == 0; };
+        return std::any_of(Files.begin(), Files.end(), isSame);
+    };
+    for (int number = 1; isTaken(own); ++number)
+        own = QStringLiteral("%1").arg(number, 8, 10, QChar(u'0')) + suffix;
+    Files.append({own, data});
+    switch (m_form) {
+    case Folder:
+        return QString::fromLatin1(QUrl::toPercentEncoding(folder() + u'/' + own, "/"));
+    case Archive:
+        return QStringLiteral("cid:") + own;
+    case Memory:
+        break;
+    }
+    return own;
+}
+
+QStringList TExportPage::Save() const
+{
+    if (m_form == Archive) {
+        saveArchive();
+        return {m_fileName};
+    }
+    const QDir place = QFileInfo(m_fileName).dir();
+    QStringList written, made{m_fileName};
+    const bool hadFolder = place.exists(folder());
+    try {
+        if (!place.mkpath(Files.isEmpty() ? QStringLiteral(".") : folder()))
+            throw Exception(tr("Cannot make the folder %1").arg(place.filePath(folder())));
+        for (const File &file : Files) {
+            const QString path = place.filePath(folder() + u'/' + file.name);
+            if (!QFile::exists(path))
+                written << path;
+            platform::writeFile(path, file.data);
+            made << path;
+        }
+        platform::writeFile(m_fileName, Html);
+    } catch (...) {
+        for (const QString &path : written)
+            QFile::remove(path);
+        if (!hadFolder)
+            QDir(place).rmdir(folder());
+        throw;
+    }
+    return made;
+}
+
+void TExportPage::saveArchive() const
+{
+    QSaveFile archive(m_fileName);
+    archive.open(QIODevice::WriteOnly);
+    const QByteArray boundary = "=_" + QByteArray::number(QRandomGenerator::system()->generate64(), 16);
+    const QByteArray next = "--" + boundary + "\r\n";
+    archive.write("From: <Saved by Sorvane>\r\n"
+                  "Date: " + QDateTime::currentDateTime().toString(Qt::RFC2822Date).toLatin1() + "\r\n"
+                  "Subject: " + headerText(Subject) + "\r\n"
+                  "MIME-Version: 1.0\r\nX-Mailer: Sorvane\r\n"
+                  "Content-Type: multipart/related; type=\"text/html\";\r\n\tboundary=\"" + boundary + "\"\r\n\r\n");
+    writePart(archive, next + "Content-Type: text/html; charset=\"utf-8\"", Html);
+    for (const File &file : Files) {
+        const QByteArray name = file.name.toLatin1();
+        const QByteArray type = DocumentToContentType(file.name) + "; name=\"" + name + '"';
+        writePart(archive, next + "Content-Type: " + type + "\r\nContent-ID: <" + name + '>', file.data);
+    }
+    archive.write("--" + boundary + "--\r\n");
+    if (!archive.commit())
+        throw Exception(tr("Cannot write %1: %2").arg(m_fileName, archive.errorString()));
+}
+
+QByteArray DocumentToContentType(const QString &fileName)
+{
+    static const QHash<QString, QByteArray> types{
+        {"htm", "text/html"}, {"html", "text/html"}, {"gif", "image/gif"}, {"bmp", "image/bmp"}, {"jpg", "image/jpeg"},
+        {"jpeg", "image/jpeg"},
+        {"png", "image/png"}, {"svg", "image/svg+xml"}, {"css", "text/css"}, {"txt", "text/plain"}, {"js", "text/javascript"}};
+    return types.value(QFileInfo(fileName).suffix().toLower(), "application/octet-stream");
+}
+
+} // namespace zqExport

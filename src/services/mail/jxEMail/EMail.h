@@ -1,0 +1,57 @@
+#pragma once
+// Mail in the user's name. The manager "jxEMail" may be missing: then whatever sends is hidden.
+//
+//     const auto mail = core::manager<jxEMail::IjxEMailManager>("jxEMail")->NewEMail();
+//     mail->GetParams()->SetValue("email::to", address);
+//     mail->AddAttachment(fileName);
+//     mail->Send();
+#include "core/NamedValues.h"
+#include "platform/Exception.h"
+#include <functional>
+
+namespace jxEMail {
+
+class EEMailException : public Exception
+{
+public:
+    using Exception::Exception;
+};
+class EEMailSendException : public EEMailException
+{
+public:
+    using EEMailException::EEMailException;
+};
+class EEMailMapiException : public EEMailException // of the user's own mail program
+{
+public:
+    using EEMailException::EEMailException;
+};
+class EEMailAccountException : public Exception
+{
+public:
+    using Exception::Exception;
+};
+
+class IjxEMail : public virtual IInterface
+{
+public:
+    static constexpr Iid<IjxEMail> iid{"{3430387E-06F9-44DC-B150-0B602FB897CE}"};
+    // "email::to", cc, bcc, subject, body, account_id (-1: the default one), callerplugin, projectid, SendViaMapi; Embedded: the
+    // attached web archive is the mail itself; JXReport: the dialog also offers Excel and CSV.
+    virtual Ref<core::InamedValues> GetParams() = 0;
+    virtual void AddAttachment(const QString &fileName) = 0; // once, however often it is added
+    virtual bool Send() = 0;
+    // The user edits the mail. Each time another format is chosen, a worker thread asks for the files, by the report engine's
+    // renderer. False: cancelled. Main thread.
+    using Attachments = std::function<QStringList(const Guid &format)>;
+    virtual bool ShowDialog(const Attachments &attachments) = 0;
+};
+
+class IjxEMailManager : public virtual IInterface
+{
+public:
+    static constexpr Iid<IjxEMailManager> iid{"{BED6E7BD-F58B-4549-89A5-D44F1BA1B78F}"};
+    virtual Ref<IjxEMail> NewEMail() = 0;
+};
+
+} // namespace jxEMail

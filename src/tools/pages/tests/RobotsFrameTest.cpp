@@ -1,0 +1,136 @@
+// The robots.txt editor, used as a person does.
+#include "WebServer.h"
+#include "platform/Files.h"
+#include "print.h"
+#include "zqFileCtrls/ShellTree.h"
+#include "zqRobots/uRobotsFrame.h"
+#include "zqStSkinTree/TreeCtrl.h"
+#include <QAbstractButton>
+#include <QAction>
+#include <QApplication>
+#include <QCheckBox>
+#include <QInputDialog>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QPlainTextEdit>
+#include <QTabBar>
+#include <QTemporaryDir>
+#include <QTest>
+#include <QTimer>
+
+using namespace zqRobots;
+
+namespace {
+
+class RobotsEditor : public testing::Test
+{
+protected:
+    RobotsEditor()
+    {
+        QDir(m_folder.path()).mkpath("admin/in");
+        QDir(m_folder.path()).mkpath("shop");
+        static int site = 5000;
+        m_frame.SiteId = ++site;
+        m_frame.SiteUrl = "http://a.test/";
+        m_frame.Init();
+    }
+    void open()
+    {
+        control<QLineEdit>("edRoot").setText(m_folder.path());
+        QTest::keyClick(&control<QLineEdit>("edRoot"), Qt::Key_Return);
+    }
+    template<class Control>
+    Control &control(const char *name)
+    {
+        return *m_frame.findChild<Control *>(QString::fromLatin1(name));
+    }
+    void check(const QString &path, bool checked) { control<zqFileCtrls::TShellTree>("ShellTree").SetChecked(m_folder.filePath(path), checked); }
+    QString text() { return control<QPlainTextEdit>("memRobotsTxt").toPlainText(); }
+    // The next message box.
+    void answer(QMessageBox::StandardButton button, const QString &expected)
+    {
+        auto *look = new QTimer(&m_frame);
+        QObject::connect(look, &QTimer::timeout, look, [=, this] {
+            if (auto *box = qobject_cast<QMessageBox *>(QApplication::activeModalWidget())) {
+                look->deleteLater();
+                EXPECT_TRUE(box->text().startsWith(expected)) << box->text();
+                m_answered = true;
+                box->button(button)->click();
+            }
+        });
+        m_answered = false;
+        look->start(20);
+    }
+
+    QTemporaryDir m_folder;
+    TFrameRobots m_frame{nullptr};
+    bool m_answered = false;
+};
+
+TEST_F(RobotsEditor, MakesRulesOfCheckedFolders)
+{
+    EXPECT_EQ(text(), "");
+    control<QLineEdit>("edRoot").setText("/elsewhere");
+    Q_EMIT control<QLineEdit>("edRoot").editingFinished(); // left without Enter
+    EXPECT_EQ(control<QLineEdit>("edRoot").text(), "");
+    open();
+    EXPECT_FALSE(m_frame.Dirty());
+
+    check("admin/in", true);
+    check("admin", true);
+    EXPECT_EQ(text(), "# All spiders\nUser-agent: *\nDisallow: /admin/\n\n");
+    control<QTabBar>("stTabShellMode").setCurrentIndex(1);
+    EXPECT_TRUE(control<zqFileCtrls::TShellTree>("ShellTree").Marks().isEmpty());
+    answer(QMessageBox::Ok, "You cannot use the Allow directive");
+    check("admin", true);
+    EXPECT_TRUE(m_answered);
+    EXPECT_TRUE(control<zqFileCtrls::TShellTree>("ShellTree").Marks().isEmpty());
+    check("admin/in", true);
+    control<QTabBar>("stTabShellMode").setCurrentIndex(0);
+    control<QCheckBox>("cbWholeSite").click();
+    EXPECT_EQ(text(), "# All spiders\nUser-agent: *\nAllow: /admin/in/\nDisallow: /\n\n");
+
+    EXPECT_TRUE(m_frame.Dirty());
+    control<QAbstractButton>("btnSave").click();
+    EXPECT_FALSE(m_frame.Dirty());
+    EXPECT_TRUE(platform::readFile(m_folder.filePath("robots.txt")).endsWith("Disallow: /\r\n\r\n"));
+    m_frame.RefreshShellTree(); // asks nothing
+}
+
+TEST_F(RobotsEditor, TakesAFileThatIsThere)
+{
+    platform::writeFile(m_folder.filePath("robots.txt"), "User-agent: bingbot\nDisallow: /shop/");
+    answer(QMessageBox::Yes, "There is already a file called 'robots.txt'");
+    open();
+    EXPECT_TRUE(m_answered);
+    EXPECT_EQ(text(), "# All spiders\nUser-agent: *\nDisallow:\n\n# Bing\nUser-agent: Bingbot\nDisallow: /shop/\n\n");
+    auto &spiders = control<zqStSkinTree::TTree>("SpidersTree");
+    spiders.SetNodeFocused(spiders.Root()->shown()[1]);
+    EXPECT_TRUE(control<QPlainTextEdit>("memRobotsTxt").textCursor().selectedText().startsWith("# Bing"));
+    EXPECT_TRUE(control<zqFileCtrls::TShellTree>("ShellTree").Marks().isChecked(m_folder.filePath("shop")));
+}
+
+TEST_F(RobotsEditor, FetchesThatOfASite)
+{
+    open();
+    WebServer server;
+    server.set("/robots.txt?", {.body = "User-agent: *\nDisallow: /x"});
+    const auto fetch = [&](const QString &address) {
+        QTimer::singleShot(50, [address] {
+            auto *dialog = qobject_cast<QInputDialog *>(QApplication::activeModalWidget());
+            dialog->setTextValue(address);
+            dialog->accept();
+        });
+        for (QAction *action : m_frame.findChildren<QAction *>()) {
+            if (action->text() == "Web Host")
+                action->trigger();
+        }
+    };
+    fetch(server.url("/"));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return text().contains("Disallow: /x\n"); }));
+    answer(QMessageBox::Ok, "Robots.txt not found");
+    fetch(server.url("/gone/"));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return m_answered; }));
+}
+
+} // namespace
