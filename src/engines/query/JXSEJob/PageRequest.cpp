@@ -149,13 +149,20 @@ void PageJob::render()
     if (const QString proxy = platform::proxyFor(r.request.url, r.run->connection); !proxy.isEmpty())
         arguments += "-proxy=" + proxy;
     QProcess program;
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("TMPDIR", folder.path()); // what it leaves there when it is broken off goes with the folder
+    program.setProcessEnvironment(environment);
     program.start(QCoreApplication::applicationDirPath() + "/Pagegrab", arguments);
     while (!program.waitForFinished(100) && program.state() != QProcess::NotRunning) {
         if (m_isStopped())
             program.kill();
     }
     m_answer.url = r.request.url;
-    if (QFile::exists(output)) {
+    if (program.error() == QProcess::FailedToStart)
+        throw Exception(program.errorString());
+    if (m_isStopped()) {
+        m_answer.outcome = HttpOutcome::Stopped;
+    } else if (QFile::exists(output)) {
         const QByteArray text = platform::readFile(output);
         m_answer.status = 200;
         m_answer.body = QString(reinterpret_cast<const QChar *>(text.constData()), text.size() / 2).toUtf8();
