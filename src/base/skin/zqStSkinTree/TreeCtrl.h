@@ -88,6 +88,8 @@ protected:
     void contextMenuEvent(QContextMenuEvent *event) override;
     void mouseMoveEvent(QMouseEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
+    using QTreeView::edit;
+    bool edit(const QModelIndex &cell, EditTrigger trigger, QEvent *event) override;
 
 private:
     friend class TTreeDraw;
