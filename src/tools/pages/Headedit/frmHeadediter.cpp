@@ -192,7 +192,9 @@ QWidget *THeadediterForm::makeWebPages()
     m_stack = new QStackedWidget;
     const auto add = [this](const QString &text, QWidget *page) {
         m_tabs->addTab(text);
-        m_stack->addWidget(page);
+        auto whole = column({grow(page)});
+        whole->setContentsMargins({});
+        m_stack->addWidget(scrolling(whole)); // in a low window
     };
     add(tr("Setup"), m_keywords);
     add(tr("Meta tags"), m_meta->importantTags());
