@@ -35,23 +35,20 @@ public:
     Work(TCheckLstFrame &frame, std::function<void()> cancel) : m_frame(&frame), m_cancel(std::move(cancel))
     {
         QWidget *scope = qobject_cast<QDialog *>(frame.window()) ? frame.window() : frame.parentWidget();
-        for (QWidget *widget : scope->findChildren<QWidget *>(Qt::FindDirectChildrenOnly)) {
-            if (widget->isEnabled() && !widget->isWindow()) {
-                widget->setEnabled(false);
-                m_closed << widget;
-            }
-        }
+        QList<QWidget *> widgets = scope->findChildren<QWidget *>(Qt::FindDirectChildrenOnly);
+        widgets.removeIf([](const QWidget *widget) { return widget->isWindow(); });
+        m_closed.emplace(widgets);
         m_splash.emplace(text, tr("Cancel"), m_cancel, scope);
         frame.m_work = this;
     }
     ~Work()
     {
-        for (const QPointer<QWidget> &widget : m_closed) {
-            if (widget)
-                widget->setEnabled(true);
-        }
-        if (m_frame)
-            m_frame->m_work = nullptr;
+        m_splash.reset();
+        m_closed.reset();
+        if (!m_frame)
+            return;
+        m_frame->m_work = nullptr;
+        m_frame->m_tree->setFocus();
     }
     void cancel() { m_cancel(); }
     void tell(qsizetype found) // any thread; painting each of thousands would hold up the search
@@ -67,7 +64,7 @@ private:
     const QPointer<TCheckLstFrame> m_frame;
     const std::function<void()> m_cancel;
     const QString text = tr("Scanning... Please wait.");
-    QList<QPointer<QWidget>> m_closed;
+    std::optional<zqDialogUtils::Closed> m_closed;
     std::optional<zqDialogUtils::Splash> m_splash;
     QElapsedTimer m_told;
 };
@@ -481,6 +478,7 @@ void TCheckLstFrame::changed()
     const auto shown = m_tree->Root()->shown();
     if (!m_tree->GetNodeFocused() && !shown.empty())
         m_tree->SetNodeFocused(shown.front());
+    m_tree->setFocus(); // Enter is the dialog's "OK" again
     update();
 }
 
