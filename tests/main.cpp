@@ -1,9 +1,11 @@
 // Every test program runs in a program folder of its own, so they run side by side and never touch a user's.
 #include "platform/Application.h"
 #include <QFontDatabase>
+#include <QStorageInfo>
 #include <QTemporaryDir>
 #include <cstdio>
 #include <gmock/gmock.h>
+#include <optional>
 
 #ifdef __SANITIZE_THREAD__
 // Qt isn't built with the sanitizer, which therefore misses the locks and counters inside it. After a QProcess it sees no lock at
@@ -16,10 +18,14 @@ extern "C" const char *__tsan_default_suppressions()
 
 int main(int argc, char **argv)
 {
-    QTemporaryDir home;
+    // Databases and settings write each change through to the disk, which is slow where others use it too.
+    if (qEnvironmentVariableIsEmpty("TMPDIR") && QStorageInfo(QStringLiteral("/dev/shm")).bytesAvailable() > 1 << 30)
+        qputenv("TMPDIR", "/dev/shm");
+    std::optional<QTemporaryDir> home;
     if (!qEnvironmentVariableIsSet("SORVANE_CHILD")) { // see child.h
-        qputenv("SORVANE_HOME", home.path().toUtf8());
-        qputenv("XDG_CONFIG_HOME", home.path().toUtf8());
+        home.emplace();
+        qputenv("SORVANE_HOME", home->path().toUtf8());
+        qputenv("XDG_CONFIG_HOME", home->path().toUtf8());
     }
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");

@@ -1,8 +1,10 @@
-#include "platform/Database.h"
-#include "platform/Sql.h"
 #include "child.h"
-#include "print.h"
+#include "errors.h"
 #include "platform/Application.h"
+#include "platform/Database.h"
+#include "platform/Files.h"
+#include "platform/Sql.h"
+#include "print.h"
 #include <QFile>
 #include <QTemporaryDir>
 #include <gmock/gmock.h>
@@ -44,27 +46,11 @@ protected:
     Database database;
 };
 
-QString errorOf(const std::function<void()> &action)
-{
-    try {
-        action();
-    } catch (const Exception &error) {
-        return error.text();
-    }
-    return {};
-}
-
 void damage(const QString &fileName, qint64 from, qint64 length)
 {
     QFile file(fileName);
     ASSERT_TRUE(file.open(QIODevice::ReadWrite) && file.seek(from));
     file.write(QByteArray(length, 'x'));
-}
-
-QByteArray contents(const QString &fileName)
-{
-    QFile file(fileName);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
 }
 
 } // namespace
@@ -203,7 +189,7 @@ TEST_F(DatabaseTest, NamesADamagedFileAndKeepsIt)
         QFile::remove(file);
         QFile::copy(whole, file);
         c.spoil();
-        const QByteArray before = contents(file);
+        const QByteArray before = readFile(file);
         const QString error = errorOf([&] {
             Database damaged(file);
             Transaction transaction(damaged, Transaction::Read);
@@ -212,9 +198,9 @@ TEST_F(DatabaseTest, NamesADamagedFileAndKeepsIt)
         });
         EXPECT_THAT(error.toStdString(), HasSubstr("The database " + file.toStdString() + " is damaged")) << c.what;
         EXPECT_EQ(error.count(file), 1) << c.what;
-        EXPECT_EQ(contents(file).size(), before.size()) << c.what;
+        EXPECT_EQ(readFile(file).size(), before.size()) << c.what;
     }
-    damage(whole, contents(whole).lastIndexOf(QByteArray(1500, 'x')) / 16384 * 16384, 16384); // a page of rows
+    damage(whole, readFile(whole).lastIndexOf(QByteArray(1500, 'x')) / 16384 * 16384, 16384); // a page of rows
     EXPECT_FALSE(Database::check(whole, true).isEmpty());
     EXPECT_TRUE(Database::check(whole).isEmpty()) << "mended";
     EXPECT_THAT(errorOf([&] { Database::create(whole); }).toStdString(), HasSubstr("exists already"));

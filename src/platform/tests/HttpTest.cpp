@@ -7,6 +7,7 @@
 #include <QProcess>
 #include <QTemporaryDir>
 #include <QTimer>
+#include <future>
 #include <gtest/gtest.h>
 
 using namespace platform;
@@ -144,8 +145,12 @@ TEST(Http, Ends)
         {"refused", {.url = "http://127.0.0.1:1/"}, HttpOutcome::NetworkError, 0, 10061, 0, 0},
         {"unknown host", {.url = "http://nowhere.invalid/"}, HttpOutcome::NetworkError, 0, 11001, 0, 0},
     };
-    for (const auto &c : cases) {
-        const HttpAnswer answer = fetch(c.request);
+    std::vector<std::future<HttpAnswer>> answers; // some take their time
+    for (const auto &c : cases)
+        answers.push_back(std::async(std::launch::async, [&] { return fetch(c.request); }));
+    for (size_t i = 0; i < answers.size(); ++i) {
+        const auto &c = cases[i];
+        const HttpAnswer answer = answers[i].get();
         EXPECT_EQ(answer.outcome, c.outcome) << c.what;
         EXPECT_EQ(answer.status, c.status) << c.what;
         EXPECT_EQ(answer.error, c.error) << c.what << answer.text.toStdString();
@@ -159,10 +164,10 @@ TEST(Http, Ends)
 TEST(Http, ServesMessagesAndNestedRequestsWhileItWaits)
 {
     WebServer server;
-    server.set("/slow", {.body = "slow", .delay = 300ms});
+    server.set("/slow", {.body = "slow", .delay = 200ms});
     server.set("/inner", {.body = "inner"});
     QByteArray inner;
-    QTimer::singleShot(50, [&] { inner = fetch({.url = server.url("/inner")}).body; });
+    QTimer::singleShot(0, [&] { inner = fetch({.url = server.url("/inner")}).body; });
     EXPECT_EQ(fetch({.url = server.url("/slow")}).body, "slow");
     EXPECT_EQ(inner, "inner");
 
@@ -178,6 +183,7 @@ TEST(Http, ServesMessagesAndNestedRequestsWhileItWaits)
     EXPECT_TRUE(called);
     EXPECT_EQ(inner, "inner2");
 
+    request.url = server.url("/inner");
     request.onHead = [](const HttpHead &) -> bool { throw Exception(QStringLiteral("Enough")); };
     EXPECT_THROW(fetch(request), Exception);
     EXPECT_EQ(fetch({.url = server.url("/inner")}).body, "inner");

@@ -1,9 +1,10 @@
 #include "child.h"
-#include "print.h"
 #include "platform/Application.h"
 #include "platform/Exception.h"
+#include "platform/Files.h"
 #include "platform/Registry.h"
 #include "platform/Sync.h"
+#include "print.h"
 #include <QDateTime>
 #include <QFile>
 #include <future>
@@ -28,12 +29,6 @@ void count(const QString &writer)
         Registry::setValue(Root, Counter, Registry::value(Root, Counter, 0).toInt() + 1);
         transaction.commit();
     }
-}
-
-QByteArray contents(const QString &path)
-{
-    QFile file(path);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
 }
 
 } // namespace
@@ -143,16 +138,18 @@ TEST(Child, DISABLED_WritesUntilKilled)
 
 TEST(Registry, SurvivesKilledWriters)
 {
+    const auto name = [](int round) { return QStringLiteral("Round%1").arg(round); };
+    std::vector<std::unique_ptr<QProcess>> writers;
+    for (int round = 0; round < 8; ++round)
+        writers.push_back(startChild(QStringLiteral("WritesUntilKilled"), name(round)));
     for (int round = 0; round < 8; ++round) {
-        const QString name = QStringLiteral("Round%1").arg(round);
-        const auto writer = startChild(QStringLiteral("WritesUntilKilled"), name);
-        while (Registry::value(Root, name, 0).toInt() < 3)
+        while (Registry::value(Root, name(round), 0).toInt() < 3)
             std::this_thread::sleep_for(std::chrono::microseconds(100));
         std::this_thread::sleep_for(std::chrono::microseconds(71 * round));
-        writer->kill();
-        writer->waitForFinished();
-        Registry::setValue(Root, name, 0); // readable, and the lock is free
-        EXPECT_EQ(Registry::value(Root, name), 0);
+        writers[size_t(round)]->kill();
+        writers[size_t(round)]->waitForFinished();
+        Registry::setValue(Root, name(round), 0); // readable, and the lock is free
+        EXPECT_EQ(Registry::value(Root, name(round)), 0);
     }
 }
 
@@ -160,7 +157,7 @@ TEST(Registry, KeepsADamagedFile)
 {
     const QString path = platform::programFolder() + QStringLiteral("/registry.json");
     Registry::setValue(Root, QStringLiteral("Known"), 1);
-    const QByteArray good = contents(path), damaged = good.left(good.size() / 2);
+    const QByteArray good = platform::readFile(path), damaged = good.left(good.size() / 2);
     QFile file(path);
     ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write(damaged) == damaged.size());
     file.close();
@@ -171,7 +168,7 @@ TEST(Registry, KeepsADamagedFile)
     } catch (const Exception &error) {
         EXPECT_TRUE(error.text().contains(path)) << error.what();
     }
-    EXPECT_EQ(contents(path), damaged);
+    EXPECT_EQ(platform::readFile(path), damaged);
     ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write(good) == good.size());
     file.close();
     Registry::setValue(Root, QStringLiteral("Known"), 2);

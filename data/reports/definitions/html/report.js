@@ -20,6 +20,13 @@ function hasChart(id) {
     return found ? 1 : 0;
 }
 
+// The tool's tree: "tree", unless the summary belongs to one of another name.
+function treeTable() {
+    var name = 'tree';
+    eachRow('summary', function(cell) { name = cell('id') || name; });
+    return name;
+}
+
 // Whom the report is for, when it was made, and what else its tool says, two in a line.
 function facts() {
     var all = [], url = option('site::url');

@@ -114,6 +114,32 @@ TEST(HtmlPages, BreakBetweenLines)
             EXPECT_FALSE(word.rect.top() < at && word.rect.bottom() >= at) << at;
 }
 
+TEST(HtmlPages, LinesAndTableHeadsStandBelowEachOther)
+{
+    HtmlPage page("a<br>b<table><thead><tr><th>c</th><th>d</th></tr></thead><tr><td>e</td><td>f</td></tr></table>", {});
+    page.layOut(400);
+    QMap<QString, QRect> at;
+    for (const HtmlPage::Word &word : page.words())
+        at[word.text] = word.rect;
+    EXPECT_GE(at["b"].top(), at["a"].bottom());
+    EXPECT_EQ(at["c"].top(), at["d"].top());
+    EXPECT_GE(at["d"].left(), at["c"].right());
+    EXPECT_GE(at["e"].top(), at["c"].bottom());
+}
+
+TEST(HtmlPages, PutHebrewWordsFromRightToLeft)
+{
+    HtmlPage page("<p>see אופני טיולים, 2026 שלום now</p>", {});
+    page.layOut(600);
+    QStringList seen;
+    std::vector<HtmlPage::Word> words = page.words();
+    std::erase_if(words, [](const auto &word) { return word.text.trimmed().isEmpty(); });
+    std::sort(words.begin(), words.end(), [](const auto &a, const auto &b) { return a.rect.left() < b.rect.left(); });
+    for (const auto &word : words)
+        seen += word.text;
+    EXPECT_EQ(seen, (QStringList{"see", "שלום", "2026", "טיולים,", "אופני", "now"}));
+}
+
 TEST(HtmlPages, ArePrinted)
 {
     QTemporaryDir folder;

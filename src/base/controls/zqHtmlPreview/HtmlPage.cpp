@@ -94,6 +94,19 @@ QString localFile(const QString &address, const QString &folder, const QString &
     return path.isEmpty() ? path : QDir::cleanPath(QDir(folder).absoluteFilePath(path));
 }
 
+enum class Direction { None, LeftToRight, RightToLeft };
+
+Direction directionOf(const QString &word)
+{
+    for (const QChar letter : word) {
+        if (letter.direction() == QChar::DirL)
+            return Direction::LeftToRight;
+        if (letter.direction() == QChar::DirR || letter.direction() == QChar::DirAL)
+            return Direction::RightToLeft;
+    }
+    return Direction::None;
+}
+
 QPainterPath rounded(const QRectF &rect, const litehtml::border_radiuses &radius)
 {
     QPainterPath path;
@@ -109,6 +122,7 @@ struct HtmlPage::Document : litehtml::document_container
     QString title;
     QSize window{800, 600};
     QPainter *painter = nullptr; // while drawing
+    QHash<std::pair<int, int>, int> moved; // words that start elsewhere than the layout engine thinks
     mutable QHash<QString, QPixmap> pictures;
     litehtml::context context;
     litehtml::document::ptr page;
@@ -174,7 +188,7 @@ struct HtmlPage::Document : litehtml::document_container
     {
         painterOf(hdc).setFont(fontOf(font).font);
         painterOf(hdc).setPen(colorOf(color));
-        painterOf(hdc).drawText(at.x, at.y + fontOf(font).metrics.ascent(), QString::fromUtf8(text));
+        painterOf(hdc).drawText(moved.value({at.x, at.y}, at.x), at.y + fontOf(font).metrics.ascent(), QString::fromUtf8(text));
     }
     int pt_to_px(int points) const override { return points * 96 / 72; }
     int get_default_font_size() const override { return 13; }
@@ -323,7 +337,35 @@ struct HtmlPage::Document : litehtml::document_container
     }
 
     void collect(litehtml::element &element, int link, HtmlPage &result);
+    void turnAround(std::vector<Word> &words);
 };
+
+// The layout engine puts all words from left to right; Hebrew and Arabic ones change places.
+void HtmlPage::Document::turnAround(std::vector<Word> &words)
+{
+    moved.clear();
+    for (size_t first = 0; first < words.size(); ++first) {
+        if (directionOf(words[first].text) != Direction::RightToLeft)
+            continue;
+        size_t last = first;
+        for (size_t i = first + 1; i < words.size(); ++i) {
+            const QRect &before = words[i - 1].rect, &rect = words[i].rect;
+            const Direction direction = directionOf(words[i].text);
+            if (rect.left() != before.right() + 1 || rect.top() > before.bottom() || direction == Direction::LeftToRight)
+                break;
+            if (direction == Direction::RightToLeft)
+                last = i;
+        }
+        const int edges = words[first].rect.left() + words[last].rect.right();
+        for (size_t i = first; i <= last; ++i) {
+            QRect &rect = words[i].rect;
+            const int left = edges - rect.right();
+            moved[{rect.left(), rect.top()}] = left;
+            rect.moveLeft(left);
+        }
+        first = last;
+    }
+}
 
 void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage &result)
 {
@@ -364,6 +406,7 @@ QSize HtmlPage::layOut(int width)
     m_words.clear();
     m_links.clear();
     m_document->collect(*m_document->page->root(), -1, *this);
+    m_document->turnAround(m_words);
     return m_size = {m_document->page->width(), m_document->page->height()};
 }
 

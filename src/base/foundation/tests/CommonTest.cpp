@@ -75,7 +75,8 @@ TEST(ItemVerbs, OfFiles)
     const QMimeData *cut = QGuiApplication::clipboard()->mimeData();
     EXPECT_EQ(cut->urls(), QList{QUrl::fromLocalFile(file)});
     EXPECT_TRUE(cut->data("x-special/gnome-copied-files").startsWith("cut\nfile:///"));
-    qputenv("XDG_DATA_HOME", platform::programFolder().toUtf8());
+    for (const char *home : {"HOME", "XDG_DATA_HOME"}) // another disk would have a trash of its own
+        qputenv(home, platform::programFolder().toUtf8());
     EXPECT_TRUE(PerformVerb("delete", {file}));
     EXPECT_FALSE(QFile::exists(file));
     EXPECT_TRUE(QFile::exists(platform::programFolder() + "/Trash/files/50% & more.txt"));

@@ -1,4 +1,5 @@
 #include "JXClasses/DataStoreUnit.h"
+#include "errors.h"
 #include "platform/Exception.h"
 #include "print.h"
 #include "zqDataStore/uData.h"
@@ -24,16 +25,6 @@ auto keysOf(std::initializer_list<Key> added, Map map = {})
     for (const Key &key : added)
         map.Add(key);
     return keys(map);
-}
-
-QString errorOf(const std::function<void()> &call)
-{
-    try {
-        call();
-    } catch (const Exception &error) {
-        return error.text();
-    }
-    return {};
 }
 
 } // namespace

@@ -1,3 +1,4 @@
+#include "platform/Files.h"
 #include "print.h"
 #include "zqxml/XmlUtils.h"
 #include <QFile>
@@ -11,13 +12,6 @@ namespace {
 TXmlDocument parsed(const QByteArray &text)
 {
     return TXmlDocument::CreateFromDoc(text);
-}
-
-QByteArray content(const QString &fileName)
-{
-    QFile file(fileName);
-    EXPECT_TRUE(file.open(QIODevice::ReadOnly)) << fileName.toStdString();
-    return file.readAll();
 }
 
 QByteArray written(const QString &fileName, const QByteArray &text)
@@ -129,8 +123,8 @@ TEST(Xml, PackedFilesAreReadBack)
     const QString longText(12'000'000, u'x');
     document.GetRootNode().SetAttrValue("long", longText);
     document.SaveToFile(folder.filePath("a"), 9);
-    EXPECT_TRUE(content(folder.filePath("a")).startsWith("\x1f\x8b\x08"));
-    EXPECT_LT(content(folder.filePath("a")).size(), 100'000);
+    EXPECT_TRUE(platform::readFile(folder.filePath("a")).startsWith("\x1f\x8b\x08"));
+    EXPECT_LT(platform::readFile(folder.filePath("a")).size(), 100'000);
     EXPECT_TRUE(TXmlDocument::CreateFromFile(folder.filePath("a")).GetRootNode().GetAttrValue("long") == longText);
     EXPECT_THROW(document.SaveToFile(folder.filePath("no/such/folder")), Exception);
 
@@ -222,7 +216,7 @@ TEST(Html, FilesHoldEntities)
 {
     QTemporaryDir folder;
     THtmlDocument::CreateFromMemory("<meta charset=utf-8><p>\xd0\xb9\xc3\xa9").SaveToFile(folder.filePath("a.html"));
-    EXPECT_THAT(content(folder.filePath("a.html")).toStdString(), testing::HasSubstr("<p>&#1081;&eacute;</p>"));
+    EXPECT_THAT(platform::readFile(folder.filePath("a.html")).toStdString(), testing::HasSubstr("<p>&#1081;&eacute;</p>"));
     EXPECT_EQ(THtmlDocument::CreateFromFile(folder.filePath("a.html")).GetRootNode().GetContent().trimmed(), QStringLiteral("\u0439\u00e9"));
 }
 

@@ -13,7 +13,7 @@ namespace jxFactory {
 namespace {
 
 constexpr char signature[] = "7z";
-constexpr qsizetype chunk = 131072;
+constexpr qsizetype chunk = 16384;
 constexpr quint32 largestDictionary = 32 << 20;
 
 constexpr quint16 regionMarker = 'X' | 'S' << 8;
@@ -128,6 +128,8 @@ void Unpack(QIODevice &source, QIODevice &destination)
     if (lzma_properties_decode(filters, nullptr, reinterpret_cast<const uint8_t *>(properties.constData()), 5) != LZMA_OK)
         damaged(4);
     const std::unique_ptr<void, decltype(&free)> settings(filters[0].options, free);
+    auto &dictionary = static_cast<lzma_options_lzma *>(settings.get())->dict_size;
+    dictionary = qMin(dictionary, quint32(unpacked)); // many objects are small, and the memory for it costs more than they do
     Coder coder;
     if (lzma_raw_decoder(&coder, filters) != LZMA_OK)
         damaged(4);

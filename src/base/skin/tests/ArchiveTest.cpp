@@ -1,5 +1,7 @@
+#include "errors.h"
 #include "jxFactory/Archive.h"
 #include "jxFactory/uPackers.h"
+#include "platform/Files.h"
 #include "print.h"
 #include "zqxml/Xml.h"
 #include <QBuffer>
@@ -10,15 +12,9 @@
 #include <sys/resource.h>
 
 using namespace jxFactory;
+using platform::readFile;
 
 namespace {
-
-QByteArray content(const QString &fileName)
-{
-    QFile file(fileName);
-    EXPECT_TRUE(file.open(QIODevice::ReadOnly)) << fileName.toStdString();
-    return file.readAll();
-}
 
 void put(const Ref<IzqArchiveObject> &object, QByteArray data)
 {
@@ -33,17 +29,6 @@ QByteArray contents(IzqArchivePart &archive) // "a=…;b=…;"
     for (auto object = archive.FindObject({}); object; object = object->Next())
         found += object->GetAttrValue("storage_objid").toUtf8() + '=' + object->GetData() + ';';
     return found;
-}
-
-template<class Action>
-QString failure(Action action)
-{
-    try {
-        action();
-        return {};
-    } catch (const Exception &error) {
-        return error.text();
-    }
 }
 
 class Archive : public testing::Test
@@ -62,7 +47,7 @@ TEST_F(Archive, ReadsStoredFiles)
     EXPECT_EQ(object->GetAttrCount(), 1);
     EXPECT_EQ(object->GetAttrName(0) + object->GetAttrValueByIndex(0) + object->GetAttrValueByIndex(1), "kindx");
     EXPECT_FALSE(plain->FindObject("\"']"));
-    EXPECT_EQ(failure([&] { plain->AddObject("x"); }), "The data file is open in read-only mode!");
+    EXPECT_EQ(errorOf([&] { plain->AddObject("x"); }), "The data file is open in read-only mode!");
 
     const auto encrypted = NewArchive(FIXTURES "encrypted.dat", ReadOnly);
     EXPECT_FALSE(encrypted->CheckPassword("a"));
@@ -71,18 +56,18 @@ TEST_F(Archive, ReadsStoredFiles)
     EXPECT_THROW(encrypted->FindObject("a")->GetData(), Exception);
     encrypted->SetPassword("secret");
     EXPECT_TRUE(encrypted->CheckPassword("a"));
-    EXPECT_EQ(encrypted->FindObject("a")->GetData(), content(FIXTURES "encrypted.content"));
+    EXPECT_EQ(encrypted->FindObject("a")->GetData(), readFile(FIXTURES "encrypted.content"));
 }
 
 TEST_F(Archive, IsWrittenAsSpecified)
 {
     const auto archive = NewArchive(path("a.dat"), ReadWrite);
     EXPECT_FALSE(archive->FindObject("a"));
-    EXPECT_EQ(content(path("a.dat")), "");
+    EXPECT_EQ(readFile(path("a.dat")), "");
     put(archive->AddObject("a"), "first");
     archive->SetAttrValue("title", "T");
 
-    const QByteArray file = content(path("a.dat")), former = content(FIXTURES "plain.dat");
+    const QByteArray file = readFile(path("a.dat")), former = readFile(FIXTURES "plain.dat");
     const qsizetype length = 14 + former[10]; // the packed data of one object
     EXPECT_EQ(file.first(length), former.first(length));
     EXPECT_EQ(file.last(4), QByteArray(1, char(length)) + QByteArray(3, '\0'));
@@ -99,15 +84,15 @@ TEST_F(Archive, ReplacedDataMovesToTheEnd)
     archive->BeginUpdate();
     for (const char *id : {"a", "b", "c"})
         put(archive->AddObject(id), id);
-    EXPECT_EQ(content(path("a.dat")), "");
+    EXPECT_EQ(readFile(path("a.dat")), "");
     archive->EndUpdate();
-    const qint64 size = content(path("a.dat")).size();
+    const qint64 size = readFile(path("a.dat")).size();
     put(archive->FindObject("a"), "A");
     put(archive->FindObject("c"), "C");
     EXPECT_EQ(contents(*archive), "a=A;b=b;c=C;");
     EXPECT_EQ(contents(*NewArchive(path("a.dat"), ReadOnly)), "a=A;b=b;c=C;");
     EXPECT_EQ(archive->FindObject("b")->GetAttrValue("storage_pos"), "0");
-    EXPECT_NEAR(content(path("a.dat")).size(), size, 5);
+    EXPECT_NEAR(readFile(path("a.dat")).size(), size, 5);
 }
 
 TEST_F(Archive, PartsHaveTheirOwnFiles)
@@ -119,14 +104,14 @@ TEST_F(Archive, PartsHaveTheirOwnFiles)
         put(archive->AddPart("p")->FindObject("x"), "2");
         EXPECT_EQ(archive->GetPartCount(), 2);
     }
-    const QByteArray part = content(path("site.1.bak"));
+    const QByteArray part = readFile(path("site.1.bak"));
     EXPECT_TRUE(part.startsWith("7z"));
     EXPECT_EQ(part.size(), 14 + part[10]); // the packed data of one object
     const auto archive = NewArchive(path("site.bak"), ReadOnly);
     EXPECT_EQ(contents(*archive), "main=0;x=2;");
     EXPECT_EQ(contents(*archive->GetPartById("p")), "x=2;");
     EXPECT_EQ(archive->GetPartId(0) + archive->GetPartId(1), "p");
-    EXPECT_EQ(failure([&] { archive->GetPartById("q"); }), "The part with \"q\" identifier not found in the archive header!");
+    EXPECT_EQ(errorOf([&] { archive->GetPartById("q"); }), "The part with \"q\" identifier not found in the archive header!");
 }
 
 TEST_F(Archive, LivesInAStreamToo)
@@ -157,7 +142,7 @@ TEST_F(Archive, LivesInAStreamToo)
 
 TEST_F(Archive, DamagedFilesAreRefused)
 {
-    const QByteArray whole = content(FIXTURES "plain.dat");
+    const QByteArray whole = readFile(FIXTURES "plain.dat");
     const struct { const char *what; QByteArray bytes; } cases[] = {
         {"empty", ""},
         {"three bytes", "abc"},
@@ -169,7 +154,7 @@ TEST_F(Archive, DamagedFilesAreRefused)
         QFile file(path("x"));
         EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(c.bytes) == c.bytes.size());
         file.close();
-        EXPECT_EQ(failure([&] { NewArchive(path("x"), ReadOnly)->FindObject("a"); }), QString("The data file %1 is corrupt!").arg(path("x"))) << c.what;
+        EXPECT_EQ(errorOf([&] { NewArchive(path("x"), ReadOnly)->FindObject("a"); }), QString("The data file %1 is corrupt!").arg(path("x"))) << c.what;
     }
     QByteArray changed = whole;
     changed[2] = char(changed[2] + 1);
@@ -186,8 +171,8 @@ TEST_F(Archive, AFullDiskLeavesTheOldOneWhole)
 {
     const auto archive = NewArchive(path("a.dat"), ReadWrite);
     put(archive->AddObject("a"), "old");
-    const QByteArray before = content(path("a.dat"));
-    const QByteArray large = content(FIXTURES "encrypted.content");
+    const QByteArray before = readFile(path("a.dat"));
+    const QByteArray large = readFile(FIXTURES "encrypted.content");
 
     std::signal(SIGXFSZ, SIG_IGN);
     rlimit former;
@@ -195,7 +180,7 @@ TEST_F(Archive, AFullDiskLeavesTheOldOneWhole)
     const rlimit small{rlim_t(before.size() + 1000), former.rlim_max};
     setrlimit(RLIMIT_FSIZE, &small);
     EXPECT_THROW(put(archive->FindObject("a"), large), Exception);
-    EXPECT_EQ(content(path("a.dat")), before);
+    EXPECT_EQ(readFile(path("a.dat")), before);
     EXPECT_EQ(archive->FindObject("a")->GetData(), "old");
     setrlimit(RLIMIT_FSIZE, &former);
 
@@ -222,7 +207,7 @@ TEST_F(Archive, NamesStayInTheFolder)
 
 TEST(Packer, PacksAtEachLevel)
 {
-    QByteArray data = content(FIXTURES "encrypted.content").repeated(30);
+    QByteArray data = readFile(FIXTURES "encrypted.content").repeated(30);
     for (int level : {0, 1, 2}) {
         QBuffer source(&data), packed, target;
         source.open(QIODevice::ReadOnly);
@@ -238,7 +223,7 @@ TEST(Packer, PacksAtEachLevel)
     QByteArray other = "ZZ";
     QBuffer source(&other), target;
     source.open(QIODevice::ReadOnly);
-    EXPECT_EQ(failure([&] { Unpack(source, target); }), "Compression method \"ZZ\" not supported");
+    EXPECT_EQ(errorOf([&] { Unpack(source, target); }), "Compression method \"ZZ\" not supported");
 }
 
 TEST(EncryptedStream, ChangesOnlyWhatIsWritten)

@@ -3,8 +3,10 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QHelpEvent>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMouseEvent>
+#include <QTest>
 #include <QToolTip>
 #include <gmock/gmock.h>
 
@@ -261,6 +263,20 @@ TEST_F(Tree, CellsAreEditedInTheirPlace)
     });
     tree.model()->setData(tree.Items().index(row, 0), "newer");
     EXPECT_EQ(countRows(tree), 1);
+}
+
+TEST_F(Tree, SaysHowToFillItWhileItIsEmpty)
+{
+    tree.resize(400, 300);
+    tree.setEmptyText("There are no pages");
+    tree.setEmptyText("Please <a href='add'>add pages</a> to the list");
+    QObject::connect(&tree, &TTree::OnEmptyLink, [&](const QString &link) { tree.add({link}); });
+    tree.show();
+    const auto texts = tree.viewport()->findChildren<QLabel *>();
+    ASSERT_EQ(texts.size(), 1);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return texts[0]->isVisible(); }));
+    Q_EMIT texts[0]->linkActivated("add");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !texts[0]->isVisible(); }));
 }
 
 TEST_F(Tree, ACutCellTellsItsWholeText)

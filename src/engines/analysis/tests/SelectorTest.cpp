@@ -77,7 +77,7 @@ TEST_F(Selector, AsksForFolders)
     selector->GetAttrs()->SetValue(u"c_attr_startdir"_s, site);
     selector->GetAttrs()->SetValue(u"c_attr_showfiles"_s, true);
     const auto answer = [](QDialogButtonBox::StandardButton button) {
-        QTimer::singleShot(300, [button] {
+        QTimer::singleShot(0, [button] {
             QApplication::activeModalWidget()->findChild<QDialogButtonBox *>()->button(button)->click();
         });
     };

@@ -3,11 +3,11 @@
 #include "platform/Exception.h"
 #include "platform/Files.h"
 #include "platform/IniFile.h"
+#include "platform/Text.h"
 #include "zqUtils/ValueFormat.h"
 #include <QCheckBox>
 #include <QColorDialog>
 #include <QComboBox>
-#include <QCoreApplication>
 #include <QFileDialog>
 #include <QFormLayout>
 #include <QGroupBox>
@@ -23,11 +23,6 @@
 namespace Plotcfg {
 
 namespace {
-
-QString tr(const char *text)
-{
-    return QCoreApplication::translate("Plotcfg", text);
-}
 
 template<class Widget>
 Widget *named(const QString &name, Widget *widget)

@@ -1,19 +1,14 @@
 #include "PlotwiseImpl/Chart.h"
 #include "PlotwiseImpl/Plot.h"
 #include "platform/Exception.h"
+#include "platform/Text.h"
 #include "zqUtils/ValueFormat.h"
-#include <QCoreApplication>
 #include <QPainter>
 #include <cmath>
 
 namespace PlotwiseImpl {
 
 namespace {
-
-QString text(const char *source)
-{
-    return QCoreApplication::translate("PlotwiseImpl", source);
-}
 
 // Least squares over (x, y); none when all x are the same.
 std::optional<std::pair<double, double>> fit(const QList<QPointF> &points)
@@ -93,7 +88,7 @@ TXSeries &TXChart::NewSeries(const QString &className)
 {
     const std::shared_ptr<TXSeries> series = NewSeriesOf(className);
     if (!series)
-        throw Exception(text("There is no chart series \"%1\".").arg(className));
+        throw Exception(tr("There is no chart series \"%1\".").arg(className));
     return NewSeries(series);
 }
 
@@ -113,7 +108,7 @@ TXSeries &TXChart::ChangeSeriesType(int index, const QString &className)
 {
     const std::shared_ptr<TXSeries> old = m_series.at(index), fresh = NewSeriesOf(className);
     if (!fresh)
-        throw Exception(text("There is no chart series \"%1\".").arg(className));
+        throw Exception(tr("There is no chart series \"%1\".").arg(className));
     const bool colorEachPoint = fresh->colorEachPoint;
     static_cast<TXSeries &>(*fresh) = *old;
     fresh->colorEachPoint = colorEachPoint;

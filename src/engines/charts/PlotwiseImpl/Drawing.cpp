@@ -1,5 +1,5 @@
 #include "PlotwiseImpl/Plot.h"
-#include <QCoreApplication>
+#include "platform/Text.h"
 #include <QPaintEngine>
 #include <QPainter>
 #include <cmath>
@@ -172,7 +172,7 @@ void Plot::draw(QPainter &painter, Hit focus) const
     }
     if (m_empty) {
         drawText(painter, m_plot, m_chart.subTitle.font,
-                 QCoreApplication::translate("PlotwiseImpl", "There is no data for this chart."), Qt::AlignCenter);
+                 tr("There is no data for this chart."), Qt::AlignCenter);
     } else if (m_pie) {
         drawPies(painter, focus);
         drawMarks(painter);

@@ -1,10 +1,10 @@
 #include "PlotwiseImpl/Exporters.h"
 #include "platform/Exception.h"
 #include "platform/Files.h"
+#include "platform/Text.h"
 #include "zqUtils/ValueFormat.h"
 #include <QBuffer>
 #include <QClipboard>
-#include <QCoreApplication>
 #include <QDataStream>
 #include <QDir>
 #include <QGuiApplication>
@@ -19,11 +19,6 @@
 namespace PlotwiseImpl {
 
 namespace {
-
-QString text(const char *source)
-{
-    return QCoreApplication::translate("PlotwiseImpl", source);
-}
 
 // An enhanced metafile that holds the chart as one picture, of twice its pixels.
 QByteArray metafile(const QImage &picture, QSize size)
@@ -58,7 +53,7 @@ QByteArray metafile(const QImage &picture, QSize size)
 TXGraphicExporter::TXGraphicExporter(const TXChart &chart, const QString &format) : m_chart(chart), m_format(format.toUpper())
 {
     if (!QStringList{"BMP", "JPEG", "PNG", "EMF", "SVG"}.contains(m_format))
-        throw Exception(text("Charts can't be saved as %1.").arg(format));
+        throw Exception(tr("Charts can't be saved as %1.").arg(format));
 }
 
 QImage TXGraphicExporter::Image() const
@@ -66,7 +61,7 @@ QImage TXGraphicExporter::Image() const
     QImage image((QSizeF(m_size.expandedTo({1, 1})) * m_scale).toSize(), QImage::Format_ARGB32_Premultiplied);
     if (image.isNull())
         throw Exception(
-            text("There isn't enough memory for a picture of %1 × %2 pixels.").arg(m_size.width()).arg(m_size.height()));
+            tr("There isn't enough memory for a picture of %1 × %2 pixels.").arg(m_size.width()).arg(m_size.height()));
     image.fill(m_format == "PNG" ? Qt::transparent : Qt::white);
     QPainter painter(&image);
     painter.scale(m_scale, m_scale);
@@ -88,7 +83,7 @@ QByteArray TXGraphicExporter::Bytes() const
     if (m_format != "SVG") {
         buffer.open(QIODevice::WriteOnly);
         if (!Image().save(&buffer, m_format.toLatin1().constData(), m_format == "JPEG" ? 92 : -1))
-            throw Exception(text("Charts can't be saved as %1.").arg(m_format));
+            throw Exception(tr("Charts can't be saved as %1.").arg(m_format));
         return buffer.data();
     }
     QSvgGenerator generator;
@@ -125,13 +120,13 @@ void TXGraphicExporter::EmailGraphic() const
     const QString file = folder.filePath(QString("chart%1.%2").arg(++number).arg(m_format.toLower()));
     SaveToFile(file);
     if (!QProcess::startDetached("xdg-email", {"--subject", "XChart", "--attach", file}))
-        throw Exception(text("The mail program could not be started."));
+        throw Exception(tr("The mail program could not be started."));
 }
 
 QByteArray ExportData(const TXSeries &series, const QString &format)
 {
-    const QStringList header{text("Index"), series.xDateTime ? text("Date") : "X", series.title.isEmpty() ? "Y" : series.title,
-                             text("Text")};
+    const QStringList header{tr("Index"), series.xDateTime ? tr("Date") : "X", series.title.isEmpty() ? "Y" : series.title,
+                             tr("Text")};
     const auto cells = [&](int index) {
         const TXPoint &point = series.points[index];
         const QDateTime date = series.xDateTime ? zqUtils::FromDays(point.x) : QDateTime();
@@ -210,7 +205,7 @@ QByteArray ExportData(const TXSeries &series, const QString &format)
                 xml.writeAttribute("text", values[3]);
         }
     } else {
-        throw Exception(text("Charts can't be saved as %1.").arg(format));
+        throw Exception(tr("Charts can't be saved as %1.").arg(format));
     }
     xml.writeEndDocument();
     return bytes;

@@ -1,6 +1,6 @@
 #include "PlotwiseImpl/Plot.h"
+#include "platform/Text.h"
 #include "zqUtils/ValueFormat.h"
-#include <QCoreApplication>
 #include <QHash>
 #include <QRegularExpression>
 #include <cmath>
@@ -119,8 +119,8 @@ void Plot::layOutLegend()
         if (!m_functions[line].isEmpty())
             m_entries.append({QString("%1 (%2)").arg(function.appliesTo.lock()->title, kind), look::Ink2, -1, line});
     };
-    addFunction(m_chart.statistic.trend, QCoreApplication::translate("PlotwiseImpl", "Trend"), TrendLine);
-    addFunction(m_chart.statistic.avg, QCoreApplication::translate("PlotwiseImpl", "Avg"), AverageLine);
+    addFunction(m_chart.statistic.trend, tr("Trend"), TrendLine);
+    addFunction(m_chart.statistic.avg, tr("Avg"), AverageLine);
     if (m_entries.isEmpty())
         return;
 

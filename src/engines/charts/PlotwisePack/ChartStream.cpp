@@ -1,7 +1,7 @@
 #include "PlotwisePack/ChartStream.h"
 #include "PlotwisePack/ObjectText.h"
 #include "platform/Exception.h"
-#include <QCoreApplication>
+#include "platform/Text.h"
 #include <QDataStream>
 #include <QScopedValueRollback>
 
@@ -11,7 +11,7 @@ namespace {
 
 [[noreturn]] void damaged()
 {
-    throw Exception(QCoreApplication::translate("PlotwisePack", "The stored chart data is damaged."));
+    throw Exception(tr("The stored chart data is damaged."));
 }
 
 void writeText(QDataStream &stream, const QString &text)

@@ -1,6 +1,6 @@
 #include "PlotwisePack/ObjectText.h"
 #include "platform/Exception.h"
-#include <QCoreApplication>
+#include "platform/Text.h"
 #include <QLocale>
 #include <QTextStream>
 
@@ -10,7 +10,7 @@ namespace {
 
 [[noreturn]] void damaged(const QString &part)
 {
-    throw Exception(QCoreApplication::translate("PlotwisePack", "The stored chart is damaged at \"%1\".").arg(part.left(60)));
+    throw Exception(tr("The stored chart is damaged at \"%1\".").arg(part.left(60)));
 }
 
 constexpr std::pair<const char *, quint32> Colors[] = {

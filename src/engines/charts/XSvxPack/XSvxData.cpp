@@ -4,9 +4,9 @@
 #include "core/Coreinst.h"
 #include "platform/Application.h"
 #include "platform/Exception.h"
+#include "platform/Text.h"
 #include "zqVaxoUtils/uStorage.h"
 #include <QBuffer>
-#include <QCoreApplication>
 #include <optional>
 
 namespace XSvxPack {
@@ -155,7 +155,7 @@ void SaveChartSettings(const TXSvxSettings &settings)
     const bool saved = zqVaxoUtils::TZQStorage().WriteStream("XSvxChart", "Settings", settings.Write());
     NotifyCharts();
     if (!saved)
-        throw Exception(QCoreApplication::translate("XSvxPack", "The chart settings could not be saved."));
+        throw Exception(tr("The chart settings could not be saved."));
 }
 
 void SetGridsSetting(TXChart &chart, bool shown)

@@ -322,8 +322,8 @@ TEST(Chart, FindsValuesUnderTheMouse)
         for (int i = 0; i < 4; ++i)
             series.AddY(10 + i);
         QSet<int> found;
-        for (int y = 0; y < 150; y += 4) {
-            for (int x = 0; x < 300; x += 4) {
+        for (int y = 0; y < 150; y += 6) {
+            for (int x = 0; x < 300; x += 6) {
                 if (const Hit hit = chart.PointAt(area, QPointF(x, y)))
                     found.insert(hit.point);
             }

@@ -68,6 +68,15 @@ TEST(Html, ShippedReportsShowWhatTheToolGives)
     }
 }
 
+TEST(Html, ATreeMayHaveTheNameThatItsSummaryGives)
+{
+    useShippedDefinitions();
+    const auto report = newReport("RK12");
+    report->GetData()->Table("comp_by_key")->AddRow()->SetValue("Keyword", "bicycles");
+    report->GetData()->Table("summary")->AddRow()->SetValue("id", "comp_by_key");
+    EXPECT_THAT(page(report), AllOf(HasSubstr("Ranking Analysis</h1>"), HasSubstr(">bicycles</td>")));
+}
+
 TEST(Html, CellsStandWhereTheyBelong)
 {
     writeDefinitions({{"html/t.htm", "<table><render_table ref_id='t'></render_table></table><p render_if='DATA_EXISTS(none)'>gone</p>"
