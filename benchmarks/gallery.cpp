@@ -84,6 +84,10 @@ QWidget *dropDowns()
         new QTreeWidgetItem(tree, {name});
     auto project = named("project", new zqctrls::TSTDropDownEdit(tree));
     project->SetText("Fennick", zqStSkins::icon("main/mimetypes/site"));
+    QObject::connect(tree, &QTreeWidget::itemActivated, project, [project](QTreeWidgetItem *chosen) {
+        project->SetText(chosen->text(0), zqStSkins::icon("main/mimetypes/site"));
+        project->ClosePopup(true);
+    });
     auto done = new QProgressBar;
     done->setValue(64);
     return group("Drop-down fields, values", form({

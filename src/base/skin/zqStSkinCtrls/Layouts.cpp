@@ -228,7 +228,8 @@ QGroupBox *group(const QString &title, const QList<LayoutItem> &items)
         item.addTo(*layout);
     }
     for (auto *list : box->findChildren<QAbstractItemView *>())
-        nameList(list, title);
+        if (list->window() == box->window()) // and not in a pop-up
+            nameList(list, title);
     return box;
 }
 

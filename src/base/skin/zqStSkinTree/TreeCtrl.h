@@ -88,8 +88,11 @@ protected:
     void contextMenuEvent(QContextMenuEvent *event) override;
     void mouseMoveEvent(QMouseEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
+    void drawRow(QPainter *painter, const QStyleOptionViewItem &option, const QModelIndex &index) const override;
+    QModelIndex moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) override;
 
 private:
+    QModelIndex editableCell(const QModelIndex &row, int place, int step) const;
     friend class TTreeDraw;
     void execute(const QModelIndex &index, const QString &link);
     void tellFocus();
