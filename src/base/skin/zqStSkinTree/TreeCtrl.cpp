@@ -237,15 +237,23 @@ QModelIndex TTree::moveCursor(CursorAction action, Qt::KeyboardModifiers modifie
 void TTree::keyPressEvent(QKeyEvent *event)
 {
     const QModelIndex now = currentIndex();
-    if (event->key() == Qt::Key_F2 && now.isValid() && !(now.flags() & Qt::ItemIsEditable))
-        if (const QModelIndex cell = editableCell(now, 0, 1); cell.isValid())
-            selectionModel()->setCurrentIndex(cell, QItemSelectionModel::NoUpdate);
     if (event->key() == Qt::Key_Up && !event->modifiers() && now.isValid() && !indexAbove(now).isValid() && m_header->takesKeys())
         return m_header->setFocus();
     const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (enter && !event->modifiers().testFlag(Qt::ControlModifier) && state() != EditingState && GetNodeFocused())
         Q_EMIT OnNodeDblClick(GetNodeFocused(), currentIndex().column());
     QTreeView::keyPressEvent(event);
+}
+
+// Keys choose a row, not a cell: they edit the first one that can be edited.
+bool TTree::edit(const QModelIndex &cell, EditTrigger trigger, QEvent *event)
+{
+    if (trigger != EditKeyPressed || cell.flags() & Qt::ItemIsEditable)
+        return QTreeView::edit(cell, trigger, event);
+    const QModelIndex first = editableCell(cell, 0, 1);
+    if (first.isValid())
+        selectionModel()->setCurrentIndex(first, QItemSelectionModel::NoUpdate); // from where Tab goes on
+    return QTreeView::edit(first, trigger, event);
 }
 
 } // namespace zqStSkinTree

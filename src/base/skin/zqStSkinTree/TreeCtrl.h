@@ -49,6 +49,7 @@ public:
     void expandAll();
     void selectAll() override;
     void setSelected(const std::vector<TNode *> &nodes);
+    using QTreeView::edit;
 
     void Sort(int column, TSortType type = stASC) { m_header->setSortColumn(column, type); }
     // A check mark in each row; a group's is that of its rows.
@@ -90,13 +91,14 @@ protected:
     void keyPressEvent(QKeyEvent *event) override;
     void drawRow(QPainter *painter, const QStyleOptionViewItem &option, const QModelIndex &index) const override;
     QModelIndex moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) override;
+    bool edit(const QModelIndex &cell, EditTrigger trigger, QEvent *event) override;
 
 private:
-    QModelIndex editableCell(const QModelIndex &row, int place, int step) const;
     friend class TTreeDraw;
     void execute(const QModelIndex &index, const QString &link);
     void tellFocus();
     void openNew(const TNode &parent, int first);
+    QModelIndex editableCell(const QModelIndex &row, int place, int step) const;
 
     TBaseVirtualTree *m_items;
     class TTreeDraw *m_draw;
