@@ -90,6 +90,8 @@ protected:
     void contextMenuEvent(QContextMenuEvent *event) override;
     void mouseMoveEvent(QMouseEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
+    void drawRow(QPainter *painter, const QStyleOptionViewItem &option, const QModelIndex &index) const override;
+    QModelIndex moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) override;
     bool edit(const QModelIndex &cell, EditTrigger trigger, QEvent *event) override;
 
 private:
@@ -97,6 +99,7 @@ private:
     void execute(const QModelIndex &index, const QString &link);
     void tellFocus();
     void openNew(const TNode &parent, int first);
+    QModelIndex editableCell(const QModelIndex &row, int place, int step) const;
 
     TBaseVirtualTree *m_items;
     class TTreeDraw *m_draw;

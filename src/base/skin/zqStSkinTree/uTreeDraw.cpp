@@ -220,11 +220,6 @@ void TTreeDraw::paint(QPainter *painter, const QStyleOptionViewItem &option, con
     }
     if (!parts.change.isEmpty())
         drawChange(*painter, parts.change, cell.change, parts.line.font(), state.Enabled);
-    if (option.state & QStyle::State_HasFocus && option.state & QStyle::State_KeyboardFocusChange) {
-        QStyleOptionFocusRect focus;
-        focus.QStyleOption::operator=(option);
-        style->drawPrimitive(QStyle::PE_FrameFocusRect, &focus, painter, &m_tree);
-    }
 }
 
 bool TTreeDraw::isUnderMouse(const QRect &rect) const
@@ -307,13 +302,19 @@ bool TTreeDraw::helpEvent(QHelpEvent *event, QAbstractItemView *, const QStyleOp
 
 QWidget *TTreeDraw::createEditor(QWidget *parent, const QStyleOptionViewItem &option, const QModelIndex &index) const
 {
-    const QStringList &choices = m_tree.Items().columns()[size_t(index.column())].choices;
-    if (choices.isEmpty())
-        return index.data(Qt::EditRole).typeId() == QMetaType::QString ? new QLineEdit(parent)
-                                                                       : QStyledItemDelegate::createEditor(parent, option, index);
-    const auto box = new QComboBox(parent);
-    box->addItems(choices);
-    return box;
+    const TColumn &column = m_tree.Items().columns()[size_t(index.column())];
+    QWidget *editor;
+    if (!column.choices.isEmpty()) {
+        const auto box = new QComboBox(parent);
+        box->addItems(column.choices);
+        editor = box;
+    } else {
+        editor = index.data(Qt::EditRole).typeId() == QMetaType::QString ? new QLineEdit(parent)
+                                                                         : QStyledItemDelegate::createEditor(parent, option, index);
+    }
+    if (editor)
+        editor->setAccessibleName(column.caption);
+    return editor;
 }
 
 void TTreeDraw::setEditorData(QWidget *editor, const QModelIndex &index) const
