@@ -68,6 +68,7 @@ public:
                 AddAttachment(file);
         return true;
     }
+    bool CheckSettings(bool) override { return true; }
 
 private:
     Post &m_post;
@@ -80,6 +81,7 @@ class Manager : public Object<jxEMail::IjxEMailManager>
 public:
     explicit Manager(Post &post) : m_post(post) {}
     Ref<jxEMail::IjxEMail> NewEMail() override { return std::make_shared<Mail>(m_post); }
+    Ref<jxEMail::IjxEMailStorage> CreateStorage(const QString &, int) override { return {}; }
 
 private:
     Post &m_post;
