@@ -8,6 +8,7 @@
 #include <QRegularExpression>
 #include <QTemporaryDir>
 #include <QVBoxLayout>
+#include <QWindow>
 #include <QWebEngineProfile>
 #include <QWebEngineSettings>
 #include <QWebEngineView>
@@ -116,6 +117,15 @@ void BrowserView::resizeEvent(QResizeEvent *)
 {
     if (m_pageWidth)
         m_engine->view.setZoomFactor(std::clamp(double(width()) / m_pageWidth, 0.25, 5.0));
+}
+
+// An open window is made anew for its first browser, and forgets that it fills the screen.
+void BrowserView::showEvent(QShowEvent *event)
+{
+    QWidget::showEvent(event);
+    QWindow *made = window()->windowHandle();
+    if (const Qt::WindowStates states = window()->windowState() & ~Qt::WindowActive; made && made->windowStates() != states)
+        made->setWindowStates(states);
 }
 
 void BrowserView::showPage(const QString &html, const QString &address)

@@ -203,6 +203,15 @@ void TTree::keyPressEvent(QKeyEvent *event)
     QTreeView::keyPressEvent(event);
 }
 
+// Keys choose a row, not a cell: they edit the first one that can be edited.
+bool TTree::edit(const QModelIndex &cell, EditTrigger trigger, QEvent *event)
+{
+    QModelIndex wanted = cell;
+    for (int column = 0; trigger == EditKeyPressed && !(wanted.flags() & Qt::ItemIsEditable) && column < Header().count(); ++column)
+        wanted = cell.siblingAtColumn(column);
+    return QTreeView::edit(wanted, trigger, event);
+}
+
 } // namespace zqStSkinTree
 
 #include "moc_TreeCtrl.cpp"

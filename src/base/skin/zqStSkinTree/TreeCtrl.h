@@ -49,6 +49,7 @@ public:
     void expandAll();
     void selectAll() override;
     void setSelected(const std::vector<TNode *> &nodes);
+    using QTreeView::edit;
 
     void Sort(int column, TSortType type = stASC) { m_header->setSortColumn(column, type); }
     // A check mark in each row; a group's is that of its rows.
@@ -88,6 +89,7 @@ protected:
     void contextMenuEvent(QContextMenuEvent *event) override;
     void mouseMoveEvent(QMouseEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
+    bool edit(const QModelIndex &cell, EditTrigger trigger, QEvent *event) override;
 
 private:
     friend class TTreeDraw;

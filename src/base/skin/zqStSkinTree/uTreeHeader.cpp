@@ -137,6 +137,8 @@ void TCustomHeader::takeColumns()
 // The columns that stretch share what the others leave, in the proportions that they had.
 void TCustomHeader::fill()
 {
+    if (m_shares.size() != size_t(count()))
+        return; // other columns are just coming in
     double shares = 0;
     int room = viewport()->width();
     for (int i = 0; i < count(); ++i)
