@@ -144,12 +144,14 @@ TEST_F(ReportMessage, TakesSeveralReports)
 TEST_F(ReportMessage, NeedsTheMailManager)
 {
     writeDefinitions({{"r", "<render><html template='t.htm'/></render>"}, {"html/t.htm", "<html/>"}});
+    core::Core()->Register("jxEMail", std::make_shared<Object<IInterface>>());
     try {
         titled("T")->Mail({.format = IreportRendererMHT::iid, .interactive = false});
         FAIL();
     } catch (const Exception &error) {
         EXPECT_EQ(error.text(), "Unable to create an email.");
     }
+    core::Core()->Register("jxEMail", {});
 }
 
 TEST(ToolsMail, HasThePageWithItsPictures)
