@@ -13,11 +13,16 @@ public:
     virtual void Save() = 0;
 };
 
+TSettingsPage *NewLimitsPage();
+TSettingsPage *NewHttpPage();
+TSettingsPage *NewProxyPage();
+TSettingsPage *NewMailPage();
 TSettingsPage *NewLogoPage();
 TSettingsPage *NewHeaderPage();
 TSettingsPage *NewFooterPage();
 TSettingsPage *NewColorSchemePage();
 TSettingsPage *NewLanguagePage();
+TSettingsPage *NewOtherPage();
 
 // Values of the user's profile.
 template<class Value>

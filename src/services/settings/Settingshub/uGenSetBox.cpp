@@ -42,10 +42,11 @@ QTreeWidgetItem *TGenSettingsBox::add(const QString &name, QWidget *page, QTreeW
 {
     auto *item = new QTreeWidgetItem({name});
     group ? group->addChild(item) : m_tree->addTopLevelItem(item);
-    item->setData(0, Qt::UserRole, m_pages->addWidget(page));
     page->setObjectName(name.toLower().replace(u' ', u'_'));
-    if (page->layout())
-        page->layout()->setContentsMargins({});
+    page->layout()->setContentsMargins({});
+    auto *area = scrolling(column({grow(page)})); // the dialog may be low
+    area->widget()->layout()->setContentsMargins({});
+    item->setData(0, Qt::UserRole, m_pages->addWidget(area));
     if (auto *settings = dynamic_cast<TSettingsPage *>(page))
         m_settings += settings;
     return item;
@@ -70,6 +71,13 @@ void TGenSettingsBox::LoadSettings()
     while (m_pages->count())
         delete m_pages->widget(0);
 
+    auto *connections = addGroup(tr("Connections"), {
+        text(tr("How Sorvane reaches the Internet, and the e-mail accounts that it sends reports and letters with."))});
+    add(tr("General"), NewLimitsPage(), connections);
+    add(tr("HTTP"), NewHttpPage(), connections);
+    add(tr("Proxy"), NewProxyPage(), connections);
+    add(tr("Mail transfer"), NewMailPage(), connections);
+
     auto *reports = addGroup(tr("Reports"), {
         text(tr("Your own logo, header and footer, the color scheme and the language of the reports that you export and send.")),
         text(tr("Any changes you have made to Logo, Header and Footer will only be reflected in newly-generated reports."), "red")});
@@ -78,6 +86,9 @@ void TGenSettingsBox::LoadSettings()
     add(tr("Footer"), NewFooterPage(), reports);
     add(tr("Color scheme"), NewColorSchemePage(), reports);
     add(tr("Language"), NewLanguagePage(), reports);
+
+    auto *miscellaneous = addGroup(tr("Miscellaneous"), {text(tr("What Sorvane does when it starts, when you close it, and when you export a report."))});
+    add(tr("Other"), NewOtherPage(), miscellaneous);
 
     m_tree->expandAll();
     m_tree->setCurrentItem(m_tree->topLevelItem(0));
