@@ -61,13 +61,36 @@ void lift(TXmlNode row, int levels, TXmlNode &last)
             }
 }
 
-bool hasLevels(TXmlNode rows)
+// Not the first row's alone: it may lack some values.
+void addColumns(TXmlNode header, TXmlNode rows)
 {
+    QSet<QString> known;
+    for (const TXmlNode column : header.Elements("object"))
+        known << column.GetAttrValue("ref_id");
+    for (const TXmlNode row : rows.Elements("row")) {
+        for (const TXmlNode cell : row.Elements("object")) {
+            const QString id = cell.GetAttrValue("ref_id");
+            if (known.contains(id))
+                continue;
+            known << id;
+            TXmlNode column = header.AppendElement("object");
+            column.SetAttrValue("ref_id", id);
+            const QString width = cell.GetAttrValue("width"), align = cell.GetAttrValue("align");
+            column.SetAttrValue("width", width.isEmpty() ? QStringLiteral("auto") : width);
+            if (!align.isEmpty())
+                column.SetAttrValue("align", align);
+        }
+    }
+}
+
+int levels(TXmlNode rows)
+{
+    int most = 1;
     for (const TXmlNode row : rows.Elements("row"))
         for (const TXmlNode object : row.Elements("object"))
-            if (object.FirstElement("rows"))
-                return true;
-    return false;
+            for (const TXmlNode below : object.Elements("rows"))
+                most = std::max(most, 1 + levels(below));
+    return most;
 }
 
 } // namespace
@@ -85,33 +108,26 @@ Ref<IreportRow> TreportTree::row(TXmlNode node) const
     return over<TreportRow>(node);
 }
 
-TXmlNode TreportTree::header()
+TXmlNode TreportTree::HeaderNode()
 {
     TXmlNode header = m_node.FirstElement("header");
-    const TXmlNode row = m_node.FirstElement("row");
-    if (header || !row)
-        return header;
-    header = TXmlNode(m_node).AppendElement("header");
-    for (const TXmlNode cell : row.Elements("object")) {
-        TXmlNode column = header.AppendElement("object");
-        column.SetAttrValue("ref_id", cell.GetAttrValue("ref_id"));
-        const QString width = cell.GetAttrValue("width"), align = cell.GetAttrValue("align");
-        column.SetAttrValue("width", width.isEmpty() ? QStringLiteral("auto") : width);
-        if (!align.isEmpty())
-            column.SetAttrValue("align", align);
+    if (!header && m_node.FirstElement("row")) {
+        header = TXmlNode(m_node).AppendElement("header");
+        addColumns(header, m_node);
     }
     return header;
 }
 
 void TreportTree::AppendTo(TXmlNode node)
 {
-    header();
+    HeaderNode();
     node.AppendChild(m_node.Clone());
 }
 
 std::shared_ptr<TreportTree> TreportTree::Merged(int depth)
 {
-    if (depth < 2 || !hasLevels(m_node))
+    depth = std::min(depth, levels(m_node)); // so that the forms of a report share one copy
+    if (depth < 2)
         return {shared_from_this(), this};
     std::shared_ptr<TreportTree> &merged = m_merged[depth];
     if (!merged) {
@@ -122,6 +138,8 @@ std::shared_ptr<TreportTree> TreportTree::Merged(int depth)
             TXmlNode last = row;
             lift(row, depth - 1, last);
         }
+        if (const TXmlNode header = rows.FirstElement("header"))
+            addColumns(header, rows);
         merged = std::make_shared<TreportTree>(rows, document);
     }
     return merged;

@@ -40,18 +40,18 @@ class TreportTree : public Extend<TreportAttributes, IreportTree>
 {
 public:
     using Extend::Extend;
-    Ref<IreportRow> Header() override { return row(header()); }
+    Ref<IreportRow> Header() override { return row(HeaderNode()); }
     Ref<IreportRow> FirstRow() override { return row(m_node.FirstElement("row")); }
     void AppendTo(zqxml::TXmlNode node) override;
     Ref<IreportTree> SubTree(int depth) override { return Merged(depth); }
 
+    zqxml::TXmlNode HeaderNode();
     std::shared_ptr<TreportTree> Merged(int depth);
     // Rows by the values of these columns, joined by NUL; rows of one key in the table's order. Made once.
     using Rows = QHash<QString, zqxml::TXmlNodeSet>;
     const Rows &Index(const QStringList &columns);
 
 private:
-    zqxml::TXmlNode header();
     Ref<IreportRow> row(zqxml::TXmlNode node) const;
 
     QHash<QStringList, Rows> m_indexes;

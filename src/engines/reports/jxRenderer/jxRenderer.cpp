@@ -126,6 +126,16 @@ std::optional<QByteArray> TjxCustomRenderer::LoadStream(const Ref<IreportAttribu
     return LoadStream(item->ByName("src"), item->ByName("archive"));
 }
 
+QByteArray TjxCustomRenderer::ChartPicture(const QString &renderId) const
+{
+    if (!IsVisible(renderId, "xChart"))
+        return {};
+    if (const QByteArray known = FindReportImage("chart_" + renderId); !known.isEmpty())
+        return known;
+    const auto renderer = m_report->Renderer<IreportRendererChartImage>();
+    return platform::readFile(query<IrenderedReportFiles>(renderer->Render(renderId))->GetFiles().value(0));
+}
+
 QByteArray TjxCustomRenderer::FindReportImage(const QString &name) const
 {
     QByteArray image;

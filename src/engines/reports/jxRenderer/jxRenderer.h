@@ -62,6 +62,8 @@ protected:
     std::optional<QByteArray> LoadStream(const QString &source, const QString &archive);
     std::optional<QByteArray> LoadStream(const Ref<IreportAttributes> &item); // its src and archive
     QByteArray FindReportImage(const QString &name) const; // a picture in the report's data; empty when there is none
+    // The one in the report's data, else drawn as the transformation says. Empty when the user has hidden that chart.
+    QByteArray ChartPicture(const QString &renderId) const;
 
 private:
     const QString m_kind;
