@@ -94,7 +94,8 @@ Ref<IreportTree> TjxCustomRenderer::QueryTree(TXmlNode node) const
     if (from.isEmpty())
         return {};
     const auto tree = m_processor->GetTable(from);
-    return tree && depth.toInt() > 0 ? tree->SubTree(depth.toInt()) : tree;
+    CheckCancelled(); // then it has only some of its rows
+    return tree && depth.toInt() > 0 ? tree->SubTree(depth.toInt(), CancelCheck()) : tree;
 }
 
 Ref<jxFactory::IzqArchive> TjxCustomRenderer::OpenArchive(const QString &name)

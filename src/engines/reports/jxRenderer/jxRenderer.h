@@ -46,6 +46,7 @@ protected:
     const Ref<IreportDataProcessor> &processor() const { return m_processor; }
     QVariant Option(const QString &name) const { return m_processor->GetOptions()->GetValue(name); }
     void CheckCancelled() const; // throws Abort
+    IreportTree::Check CancelCheck() const { return [this] { CheckCancelled(); }; }
 
     // Whether the report's user hasn't hidden that part: "tree_keywords::hidden". Without a name the renderer's kind counts.
     bool IsVisible(const QString &refId, const QString &name = {}) const;

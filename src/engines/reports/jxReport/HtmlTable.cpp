@@ -85,7 +85,7 @@ QByteArray Trenderer_HTML::renderTable(const QString &refId)
         return {};
     const QString header = definition.GetAttrValue("header").toLower(), given = definition.GetAttrValue("td_class");
     const bool hasHeader = header != QLatin1StringView("no") && header != QLatin1StringView("off");
-    Cells cells{TtableStructure(tree), definition.GetAttrValue("th_class"),
+    Cells cells{TtableStructure(tree, CancelCheck()), definition.GetAttrValue("th_class"),
                 !given.isEmpty() ? given : hasHeader ? QStringLiteral("tdbottomline") : QStringLiteral("tdbottomnoline")};
     for (size_t i = 0; i < cells.structure.Columns.size(); ++i)
         cells.places[cells.structure.Columns[i].id] = qsizetype(i);

@@ -111,7 +111,7 @@ Ref<IrenderedReport> TrendererExcel::DoRender(TXmlNode definition)
         sheet.newLine();
     }
     sheet.finish();
-    book.save(GetFileName(), [this] { CheckCancelled(); });
+    book.save(GetFileName(), CancelCheck());
     const auto files = std::make_shared<TjxRenderedFiles>();
     files->AddFile(GetFileName());
     return files;
@@ -180,7 +180,7 @@ void TrendererExcel::renderFacts(TexcelSheet &sheet)
 
 TrendererExcel::Table TrendererExcel::layOut(const Ref<IreportTree> &tree) const
 {
-    TtableStructure structure(tree);
+    TtableStructure structure(tree, CancelCheck());
     Table table{{}, {0}, structure.MaxLevel > 1};
     for (const auto &column : structure.Columns) {
         const int end = table.starts.back() + column.items + (table.columns.empty() ? column.levels - 1 : 0);
