@@ -40,7 +40,8 @@ void write(const QString &path, const QByteArray &text)
 TEST(ProgramFolder, GetsWhatShipsAndKeepsWhatTheUserChanged)
 {
     QTemporaryDir shipped;
-    const QStringList names{QStringLiteral("plain"), QStringLiteral("Sub/changed"), QStringLiteral("own"), QStringLiteral("deleted")};
+    const QStringList names{QStringLiteral("plain"), QStringLiteral("Sub/changed"), QStringLiteral("own"), QStringLiteral("deleted"),
+                            QStringLiteral("DB/sekb.qdb")};
     const auto ship = [&](const QByteArray &text) {
         QByteArray sums;
         for (const QString &name : names) {
@@ -60,14 +61,15 @@ TEST(ProgramFolder, GetsWhatShipsAndKeepsWhatTheUserChanged)
 
     write(inFolder(names[2]), "mine");
     ship("1");
-    EXPECT_THAT(found(), ElementsAre("1", "1", "mine", "1"));
+    EXPECT_THAT(found(), ElementsAre("1", "1", "mine", "1", "1"));
     write(inFolder(names[1]), "edited");
+    write(inFolder(names[4]), "used");
     QFile::remove(inFolder(names[3]));
     ship("1");
-    EXPECT_THAT(found(), ElementsAre("1", "edited", "mine", "1"));
+    EXPECT_THAT(found(), ElementsAre("1", "edited", "mine", "1", "used"));
     for (const char *version : {"2", "3"}) {
         ship(version);
-        EXPECT_THAT(found(), ElementsAre(version, "edited", "mine", version));
+        EXPECT_THAT(found(), ElementsAre(version, "edited", "mine", version, version));
     }
 
     // A start that brought version 4 was killed after its first file.
@@ -75,7 +77,7 @@ TEST(ProgramFolder, GetsWhatShipsAndKeepsWhatTheUserChanged)
     write(inFolder(QStringLiteral(".shipped")), contents(inFolder(QStringLiteral(".shipped"))) + four);
     write(inFolder(names[0]), "4");
     ship("5");
-    EXPECT_THAT(found(), ElementsAre("5", "edited", "mine", "5"));
+    EXPECT_THAT(found(), ElementsAre("5", "edited", "mine", "5", "5"));
 }
 
 TEST(ProgramFolder, FindsFilesAsTheyAreSpelled)

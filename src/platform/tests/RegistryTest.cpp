@@ -138,16 +138,18 @@ TEST(Child, DISABLED_WritesUntilKilled)
 
 TEST(Registry, SurvivesKilledWriters)
 {
+    const auto name = [](int round) { return QStringLiteral("Round%1").arg(round); };
+    std::vector<std::unique_ptr<QProcess>> writers;
+    for (int round = 0; round < 8; ++round)
+        writers.push_back(startChild(QStringLiteral("WritesUntilKilled"), name(round)));
     for (int round = 0; round < 8; ++round) {
-        const QString name = QStringLiteral("Round%1").arg(round);
-        const auto writer = startChild(QStringLiteral("WritesUntilKilled"), name);
-        while (Registry::value(Root, name, 0).toInt() < 3)
+        while (Registry::value(Root, name(round), 0).toInt() < 3)
             std::this_thread::sleep_for(std::chrono::microseconds(100));
         std::this_thread::sleep_for(std::chrono::microseconds(71 * round));
-        writer->kill();
-        writer->waitForFinished();
-        Registry::setValue(Root, name, 0); // readable, and the lock is free
-        EXPECT_EQ(Registry::value(Root, name), 0);
+        writers[size_t(round)]->kill();
+        writers[size_t(round)]->waitForFinished();
+        Registry::setValue(Root, name(round), 0); // readable, and the lock is free
+        EXPECT_EQ(Registry::value(Root, name(round)), 0);
     }
 }
 

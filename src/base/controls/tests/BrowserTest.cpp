@@ -41,13 +41,15 @@ TEST(Browser, ShowsKeptPagesWithoutTheirScripts)
     WebServer server;
     BrowserView browser;
     QSignalSpy loaded(&browser, &BrowserView::loaded);
-    browser.showPage("<title>Kept</title><noscript><meta http-equiv=refresh content='0;url=/elsewhere'></noscript>"
-                     "<body onload='document.title = 1'><script>document.title = 2</script>", server.url("/search"));
+    browser.showPage("<noscript><title>No scripts</title></noscript><title>Kept</title><meta http-equiv=refresh content='0;url=/elsewhere'>"
+                     "<body onload='document.title = 1'><script>document.title = 2</script><img src=tea.png><!--" + QString(3'000'000, 'x'),
+                     server.url("/search"));
     ASSERT_TRUE(loaded.wait(20000));
     loaded.wait(300); // time to go elsewhere
     EXPECT_EQ(browser.title(), "Kept");
-    for (const WebRequest &request : server.requests())
-        EXPECT_EQ(request.path, "/favicon.ico");
+    const auto requests = server.requests();
+    ASSERT_EQ(requests.size(), 1);
+    EXPECT_EQ(requests[0].path, "/tea.png");
 }
 
 } // namespace

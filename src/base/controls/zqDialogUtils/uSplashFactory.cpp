@@ -78,6 +78,7 @@ SplashForm::SplashForm(QWidget *over) : QWidget(over, over ? Qt::Widget : Qt::Sp
     setProperty("skin", "popup");
     setFocusPolicy(Qt::NoFocus);
     m_button = button({}, [] { splashes.click(); });
+    m_button->setAutoDefault(false); // a dialog below would lose its own main button
     m_bar->setTextVisible(false);
     auto layout = column({row({grow(m_text), m_percent, m_button}), m_bar});
     layout->setContentsMargins(16, 12, 16, 12);
@@ -215,6 +216,28 @@ bool ClickButtonSplash(quint32 splash)
         splashes.click();
         return true;
     });
+}
+
+Closed::Closed(const QList<QWidget *> &widgets)
+{
+    for (QWidget *widget : widgets) {
+        if (!m_focus)
+            m_focus = widget->window()->focusWidget();
+        if (!widget->isEnabled())
+            continue;
+        widget->setEnabled(false);
+        m_widgets += widget;
+    }
+}
+
+Closed::~Closed()
+{
+    for (const QPointer<QWidget> &widget : std::as_const(m_widgets)) {
+        if (widget)
+            widget->setEnabled(true);
+    }
+    if (m_focus && m_focus->isVisible())
+        m_focus->setFocus();
 }
 
 } // namespace zqDialogUtils

@@ -7,11 +7,10 @@
 //
 // With a button, which only calls `click`: ending the work, and with it the splash, is the caller's. Splashes nest; the last one is
 // shown. They can be used from every thread, and need no event loop while the main thread works.
-#include <QString>
+#include <QPointer>
+#include <QWidget>
 #include <atomic>
 #include <functional>
-
-class QWidget;
 
 namespace zqDialogUtils {
 
@@ -48,6 +47,20 @@ public:
 private:
     quint32 m_id;
     std::atomic<int> m_percent = -1;
+};
+
+// What can't be used meanwhile. Afterwards the keyboard is where it was.
+class Closed
+{
+public:
+    explicit Closed(const QList<QWidget *> &widgets);
+    ~Closed();
+    Closed(const Closed &) = delete;
+    Closed &operator=(const Closed &) = delete;
+
+private:
+    QList<QPointer<QWidget>> m_widgets;
+    QPointer<QWidget> m_focus;
 };
 
 } // namespace zqDialogUtils

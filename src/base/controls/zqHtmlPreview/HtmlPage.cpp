@@ -56,6 +56,22 @@ caption { display: table-caption }
 table[border="1"] td, table[border="1"] th { border: 1px solid edge }
 )";
 
+const char webStyle[] = R"(
+body { margin: 8px; font-size: 16px; line-height: normal }
+h1, h2, h3, h4, h5, h6 { line-height: normal }
+h1 { font-size: 2em; margin: 21px 0 }
+h2 { font-size: 1.5em; margin: 20px 0 }
+h3 { font-size: 1.17em; margin: 18px 0 }
+h4 { margin: 21px 0 }
+h5 { font-size: 13px; margin: 22px 0 }
+h6 { font-size: 11px; margin: 25px 0 }
+p, ul, ol, dl, pre, blockquote { margin: 16px 0 }
+ul, ol { padding-left: 40px }
+dd, blockquote { margin-left: 40px }
+small { font-size: 13px }
+big { font-size: 19px }
+)";
+
 struct Font
 {
     QFont font;
@@ -389,7 +405,7 @@ void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage 
 HtmlPage::HtmlPage(const QString &html, const PageSources &sources) : m_document(std::make_unique<Document>())
 {
     m_document->from = sources;
-    m_document->context.load_master_stylesheet(defaultStyle);
+    m_document->context.load_master_stylesheet((QByteArray(defaultStyle) + (sources.isWebPage ? webStyle : "")).constData());
     m_document->page = litehtml::document::createFromUTF8(boldByName(html).toUtf8().constData(), m_document.get(), &m_document->context);
 }
 

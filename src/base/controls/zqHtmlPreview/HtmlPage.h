@@ -18,6 +18,7 @@ struct PageSources
     QString root = {}; // of the site's files: "/logo.png"
     // Gives what it has of a web address, at once. Without it nothing comes from the network.
     std::function<QByteArray(const QString &address)> web = {};
+    bool isWebPage = false; // looks as in a browser, not as a part of the suite
 };
 
 class HtmlPage

@@ -1,13 +1,15 @@
 #include "zqie/Browser.h"
+#include "platform/Files.h"
 #include "platform/Text.h"
 #include "zqStSkins/Pictures.h"
 #include <QAction>
 #include <QPrintDialog>
 #include <QPrinter>
 #include <QRegularExpression>
+#include <QTemporaryDir>
 #include <QVBoxLayout>
+#include <QWindow>
 #include <QWebEngineProfile>
-#include <QWebEngineSettings>
 #include <QWebEngineSettings>
 #include <QWebEngineView>
 #include <unistd.h>
@@ -25,12 +27,15 @@ public:
     {
         m_isKept = kept;
         settings()->setAttribute(QWebEngineSettings::JavascriptEnabled, !kept);
+        // It is shown from a file, but came from elsewhere.
+        settings()->setAttribute(QWebEngineSettings::LocalContentCanAccessFileUrls, !kept);
+        settings()->setAttribute(QWebEngineSettings::LocalContentCanAccessRemoteUrls, kept);
     }
 
 protected:
     bool acceptNavigationRequest(const QUrl &url, NavigationType type, bool) override
     {
-        if (m_isKept && type == NavigationTypeRedirect)
+        if (m_isKept && (type == NavigationTypeRedirect || type == NavigationTypeFormSubmitted))
             return false;
         return type != NavigationTypeLinkClicked || !m_view->mayFollow || m_view->mayFollow(url.toString());
     }
@@ -51,6 +56,7 @@ struct BrowserView::Engine
     QWebEngineProfile profile; // without a name nothing is kept on disk
     Page page;
     QWebEngineView view;
+    QTemporaryDir folder; // of the kept page
     QPrinter printer{QPrinter::HighResolution};
     QAction print{tr("&Print...")};
 };
@@ -113,11 +119,27 @@ void BrowserView::resizeEvent(QResizeEvent *)
         m_engine->view.setZoomFactor(std::clamp(double(width()) / m_pageWidth, 0.25, 5.0));
 }
 
+// An open window is made anew for its first browser, and forgets that it fills the screen.
+void BrowserView::showEvent(QShowEvent *event)
+{
+    QWidget::showEvent(event);
+    QWindow *made = window()->windowHandle();
+    if (const Qt::WindowStates states = window()->windowState() & ~Qt::WindowActive; made && made->windowStates() != states)
+        made->setWindowStates(states);
+}
+
 void BrowserView::showPage(const QString &html, const QString &address)
 {
-    static const QRegularExpression scripts("(?is)<script\\b.*?</script>");
+    // Without scripts some pages hide all that they hold.
+    static const QRegularExpression scripts("(?is)<(script|noscript)\\b.*?</\\1>");
+    static const QRegularExpression begin("(?i)^\\s*(<!doctype[^>]*>)?\\s*(<html\\b[^>]*>)?\\s*(<head\\b[^>]*>)?");
+    const QString page = QString(html).remove(scripts);
+    const qsizetype head = begin.match(page).capturedEnd();
+    const QString base = "<base href=\"" + address.toHtmlEscaped() + "\">";
+    // setHtml() shows nothing of a long page.
+    platform::writeFile(m_engine->folder.filePath("page.html"), (u'\uFEFF' + page.first(head) + base + page.sliced(head)).toUtf8());
     m_engine->page.setKept(true);
-    m_engine->page.setHtml(QString(html).remove(scripts), QUrl(address)); // it takes 2 MB, of which scripts are the most
+    m_engine->page.load(QUrl::fromLocalFile(m_engine->folder.filePath("page.html")));
 }
 
 QString BrowserView::address() const

@@ -22,7 +22,7 @@ public:
     ~BrowserView() override;
 
     void load(const QString &address); // also a file
-    // A page that was kept, as if it had just come from the address. Its scripts don't run, and it leads nowhere by itself.
+    // A page that was kept, with the pictures and links of its address. Its scripts and forms do nothing.
     void showPage(const QString &html, const QString &address);
     // To look at pages only: no scripts, no sound. With a width the whole view is a picture of a window that wide.
     void makePreview(int pageWidth = 0);
@@ -45,6 +45,7 @@ Q_SIGNALS:
 
 protected:
     void resizeEvent(QResizeEvent *event) override;
+    void showEvent(QShowEvent *event) override;
 
 private:
     struct Engine;

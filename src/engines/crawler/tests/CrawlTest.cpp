@@ -125,7 +125,7 @@ TEST(Crawl, FindsEveryPageOfAnOddSiteOnce)
     server.set("/open", page(QByteArray("<b>").repeated(20'000) + "<a href=in-open>x</a>"));
     server.set("/cyrillic", page("<title>\xcf\xf0\xe8</title>", "text/html; charset=windows-1251"));
     server.set("/untyped", {.body = "<!DOCTYPE html><a href=in-untyped>x</a>"});
-    server.set("/endless", {.lines = {"Content-Type: text/html"}, .body = "<a href=in-endless>x</a>" + QByteArray(40 << 20, ' '), .chunked = true, .piece = 1 << 20});
+    server.set("/endless", {.lines = {"Content-Type: text/html"}, .body = "<a href=in-endless>x</a>" + QByteArray(20 << 20, ' '), .chunked = true, .piece = 1 << 20});
     for (const char *inner : {"/in-cut", "/in-endless", "/in-packed", "/in-chunked", "/in-nul", "/in-open", "/in-untyped"})
         server.set(inner, page("x"));
     server.serve("/calendar", [](const WebRequest &request) {

@@ -7,6 +7,8 @@
 #include <QElapsedTimer>
 #include <QFile>
 #include <QProcess>
+#include <QTemporaryDir>
+#include <future>
 #include <gmock/gmock.h>
 
 namespace {
@@ -17,12 +19,12 @@ QByteArray utf16(const QString &text)
 }
 
 // None: no file was written.
-std::optional<QString> grab(QStringList arguments)
+std::optional<QString> grab(const QStringList &arguments)
 {
-    const QString output = platform::programFolder() + "/Grabbed Text";
-    QFile::remove(output);
+    const QTemporaryDir folder;
+    const QString output = folder.filePath("Grabbed Text");
     QProcess program;
-    program.start(QCoreApplication::applicationDirPath() + "/Pagegrab", arguments << "-output=" + output);
+    program.start(QCoreApplication::applicationDirPath() + "/Pagegrab", arguments + QStringList("-output=" + output));
     EXPECT_TRUE(program.waitForFinished());
     EXPECT_EQ(program.exitCode(), 0);
     if (!QFile::exists(output))
@@ -33,28 +35,26 @@ std::optional<QString> grab(QStringList arguments)
 
 } // namespace
 
-TEST(Pagegrab, WaitsForTheTextThatScriptsWrite)
+TEST(Pagegrab, GivesTheTextThatScriptsWriteInTime)
 {
     WebServer server;
     server.set("/Page", {.lines = {"Content-Type: text/html; charset=utf-8"},
                          .body = "<p id=a>Old</p><script>setTimeout(() => a.innerText = 'Größe 12', 300)</script>"});
-    EXPECT_EQ(grab({"-URL=" + server.url("/Page"), "-mask=Größe \\d+", "-timeout=60"}), "Größe 12");
-}
-
-TEST(Pagegrab, ShowsAGivenPageUnderItsAddress)
-{
+    server.set("/busy", {.lines = {"Content-Type: text/html"}, .body = "<p>Text<script>setTimeout(() => { for (;;); }, 100)</script>"});
     const QString input = platform::programFolder() + "/Input";
     platform::writeFile(input, utf16("<p>Grüße von <script>document.write(location.pathname)</script></p>"));
-    EXPECT_EQ(grab({"-url=http://a.test/Dir/Page", "-input=" + input, "-timeout=60"}), "Grüße von /Dir/Page");
-}
-
-TEST(Pagegrab, GivesUpInTime)
-{
-    WebServer server;
-    server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<p>Text<script>setTimeout(() => { for (;;); }, 100)</script>"});
+    const struct { const char *what; QStringList arguments; std::optional<QString> expected; } cases[] = {
+        {"a text that comes later", {"-URL=" + server.url("/Page"), "-mask=Größe \\d+", "-timeout=60"}, "Größe 12"},
+        {"a given page under its address", {"-url=http://a.test/Dir/Page", "-input=" + input, "-timeout=60"}, "Grüße von /Dir/Page"},
+        {"a script without end", {"-url=" + server.url("/busy"), "-mask=never", "-timeout=1"}, {}},
+        {"a file", {"-url=file:///etc/passwd", "-timeout=10"}, {}},
+    };
     QElapsedTimer timer;
     timer.start();
-    EXPECT_EQ(grab({"-url=" + server.url("/"), "-mask=never", "-timeout=1"}), std::nullopt);
-    EXPECT_LT(timer.elapsed(), 10'000);
-    EXPECT_EQ(grab({"-url=file:///etc/passwd", "-timeout=10"}), std::nullopt);
+    std::vector<std::future<std::optional<QString>>> texts; // a browser takes its time to start
+    for (const auto &c : cases)
+        texts.push_back(std::async(std::launch::async, grab, c.arguments));
+    for (size_t i = 0; i < texts.size(); ++i)
+        EXPECT_EQ(texts[i].get(), cases[i].expected) << cases[i].what;
+    EXPECT_LT(timer.elapsed(), 20'000);
 }

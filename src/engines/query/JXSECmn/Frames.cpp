@@ -1,4 +1,6 @@
 #include "JXSECmn/Frames.h"
+#include "Profframe/Profframe.h"
+#include "core/Coreinst.h"
 #include "core/Fields.h"
 #include <QBoxLayout>
 
@@ -8,6 +10,12 @@ namespace JXSECmn {
 
 constexpr std::array<std::pair<IXSvxChart::Switch, const char *>, 3> keptSwitches{
     {{IXSvxChart::B3D, ".chart.3d"}, {IXSvxChart::BGrids, ".chart.grids"}, {IXSvxChart::BLabels, ".chart.labels"}}};
+
+Ref<Profframe::IProfframe> NewProfframe()
+{
+    const auto factory = core::manager<Profframe::IProfframeFactory>(u"Profframe"_qs);
+    return factory ? factory->CreateFrame() : nullptr;
+}
 
 void TJXSEFrame::StartUp(const std::shared_ptr<TFib> &database)
 {

@@ -5,7 +5,13 @@
 #include <QLabel>
 #include <QStatusBar>
 
+namespace Profframe {
+class IProfframe;
+}
+
 namespace JXSECmn {
+
+Ref<Profframe::IProfframe> NewProfframe(); // the selector of named profiles; none without its library
 
 // The base of report pages: they belong to a database from StartUp() to DeStartUp().
 class TJXSEFrame : public QWidget

@@ -19,6 +19,11 @@ struct Page
     QStringList keywords, links;
 };
 
+bool isWebAddress(const QString &address)
+{
+    return address.startsWith("http://") || address.startsWith("https://");
+}
+
 std::optional<Page> read(const QString &address, const platform::Connection &connection, const std::atomic<bool> &stop)
 {
     const auto answer = platform::fetch({.url = address,
@@ -37,9 +42,7 @@ std::optional<Page> read(const QString &address, const platform::Connection &con
     }
     const QString base = platform::resolveUrl(answer.url, content.Base).value_or(answer.url);
     for (const auto &link : content.Links) {
-        const QString target = platform::resolveUrl(base, link.URL).value_or(QString()).section('#', 0, 0);
-        if (target.startsWith("http", Qt::CaseInsensitive))
-            page.links += target;
+        page.links += platform::resolveUrl(base, link.URL).value_or(QString()).section('#', 0, 0);
     }
     return page;
 }
@@ -73,7 +76,7 @@ int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMet
     bool isRead = false;
     for (qsizetype i = 0; i < pages.size() && !stop; ++i) {
         const QString address = platform::canonicalUrl(pages[i]);
-        if (seen.contains(address) || !address.startsWith("http"))
+        if (seen.contains(address) || !isWebAddress(address))
             continue;
         seen += address;
         progress(address);

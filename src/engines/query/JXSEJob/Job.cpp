@@ -5,7 +5,6 @@
 #include "platform/Text.h"
 
 using namespace JXSEJobCmn;
-using platform::Event;
 using platform::Serve;
 
 namespace JXSEJob {
@@ -41,15 +40,15 @@ public:
     Ref<IJXSEJob> GetJXSEJobInterface() const override { return m_scan.progress; }
 
 private:
+    void waitForFinish(std::unique_lock<std::mutex> &lock);
     void setSuspended(bool on);
     void run(const QList<int> &tasks);
     void ask(const QList<int> &tasks);
     void connect();
 
-    mutable std::mutex m_guard; // of the next two
+    mutable std::mutex m_guard; // of the next three
     TSEJobStatus m_status = jsIdle;
     std::shared_ptr<RunContext> m_context;
-    Event m_finished{Event::Manual, true};
     std::thread m_thread;
     std::shared_ptr<PageCache> m_cache; // opening it takes longer than reading a page
     Scan m_scan;
@@ -58,40 +57,41 @@ private:
 
 void Job::Start(const TSEWorkStartData &start, bool suspended)
 {
-    for (;;) {
-        {
-            const std::lock_guard lock(m_guard);
-            if (m_status == jsQuerying || m_handlers.isInside())
-                throw Exception(tr("The search engines are still being asked."));
-            if (m_status == jsIdle) {
-                m_status = jsQuerying;
-                m_finished.reset();
-                m_context = std::make_shared<RunContext>();
-                m_context->suspended = suspended;
-                break;
-            }
-        }
-        platform::waitFor(m_finished, {}, Serve::Calls);
+    std::unique_lock lock(m_guard);
+    while (m_status != jsIdle) {
+        if (m_status == jsQuerying || m_handlers.isInside())
+            throw Exception(tr("The search engines are still being asked."));
+        waitForFinish(lock);
     }
     if (m_thread.joinable())
-        m_thread.join();
+        m_thread.join(); // it needs the lock no more
+    m_context = std::make_shared<RunContext>();
+    m_context->suspended = suspended;
     m_handlers.tag = start.Tag;
     m_handlers.onMainThread = start.MainThreadEvents;
     m_thread = std::thread([this, tasks = m_scan.plan(start)] { run(tasks); });
+    m_status = jsQuerying;
 }
 
 void Job::Stop(bool wait)
 {
-    {
-        const std::lock_guard lock(m_guard);
-        if (m_status == jsIdle)
-            return;
-        m_status = jsStopping;
-        m_context->stopped = true;
-        m_context->changed.set();
-    }
+    std::unique_lock lock(m_guard);
+    if (m_status == jsIdle)
+        return;
+    m_status = jsStopping;
+    m_context->stopped = true;
+    m_context->changed.set();
     if (wait)
-        platform::waitFor(m_finished, {}, Serve::Calls);
+        waitForFinish(lock);
+}
+
+// Of this run; when it returns another one may have begun.
+void Job::waitForFinish(std::unique_lock<std::mutex> &lock)
+{
+    const auto context = m_context;
+    lock.unlock();
+    platform::waitFor(context->finished, {}, Serve::Calls);
+    lock.lock();
 }
 
 void Job::setSuspended(bool on)
@@ -106,32 +106,23 @@ void Job::setSuspended(bool on)
 void Job::run(const QList<int> &tasks)
 {
     const TSEJobEvents &events = m_handlers.events;
-    const auto guarded = [](const auto &work) {
-        try {
-            work();
-        } catch (const std::exception &error) {
-            qWarning("A handler of a search-engine query failed: %s", error.what());
-        }
-    };
     while (m_context->suspended && !m_context->stopped)
         platform::waitFor(m_context->changed, {}, Serve::Calls);
     static const std::atomic<bool> never = false;
-    guarded([&] { m_handlers.raise(never, events.OnStart); });
-    guarded([&] {
-        try {
-            ask(tasks);
-        } catch (...) {
-            m_handlers.raise(m_context->stopped, events.OnShowMsg, platform::currentExceptionText());
-        }
-    });
+    m_handlers.notify(never, events.OnStart);
+    try {
+        ask(tasks);
+    } catch (...) {
+        m_handlers.notify(m_context->stopped, events.OnShowMsg, platform::currentExceptionText());
+    }
     {
         const std::lock_guard lock(m_guard);
         m_status = jsStopping;
     }
-    guarded([&] { m_handlers.raise(never, events.OnFinish); });
+    m_handlers.notify(never, events.OnFinish);
     const std::lock_guard lock(m_guard);
     m_status = jsIdle;
-    m_finished.set();
+    m_context->finished.set();
 }
 
 void Job::ask(const QList<int> &tasks)
@@ -157,7 +148,7 @@ void Job::connect()
             m_cache = PageCache::open();
         m_context->cache = m_cache;
     } catch (const Exception &error) {
-        m_handlers.raise(m_context->stopped, m_handlers.events.OnShowMsg, tr("Result pages can't be kept: %1").arg(error.text()));
+        m_handlers.notify(m_context->stopped, m_handlers.events.OnShowMsg, tr("Result pages can't be kept: %1").arg(error.text()));
     }
 }
 

@@ -19,6 +19,7 @@ namespace JXSEJob {
 namespace {
 
 constexpr qint64 longestPage = 16 << 20;
+constexpr int indexedPages = -1662, theirAddresses = 7; // a kind of query, and its mode that doesn't ask for the total
 
 QByteArray digest(const JXSEPars::TSERequest &request)
 {
@@ -54,7 +55,7 @@ public:
             return;
         try {
             load();
-            m_request->error.clear();
+            m_request->isUnderstood = true;
         } catch (...) {
             m_request->error = platform::currentExceptionText();
             m_request->detail = detail();
@@ -65,10 +66,7 @@ private:
     void load();
     void fetch();
     void render();
-    JXSEPars::TSEPage parsed(const CachedPage &page) const
-    {
-        return m_request->rules.parse(page.html, m_request->question, page.address);
-    }
+    JXSEPars::TSEPage parsed(const CachedPage &page) const;
     QString detail() const;
 
     const std::shared_ptr<PageRequest> m_request;
@@ -89,6 +87,8 @@ void PageJob::load()
     isRendered ? render() : fetch();
     r.turn.reset();
     r.bytes = m_answer.body.size();
+    if (m_answer.outcome == HttpOutcome::Stopped)
+        throw Exception(r.error);
     r.code = m_answer.status ? m_answer.status : m_answer.error;
     if (m_answer.outcome == HttpOutcome::LimitReached)
         throw Exception(tr("The search engine's page is too long."));
@@ -116,6 +116,15 @@ void PageJob::load()
     }
 }
 
+JXSEPars::TSEPage PageJob::parsed(const CachedPage &page) const
+{
+    const CachedQuestion &asked = m_request->key;
+    const JXSEPars::TSEPage read = m_request->rules.parse(page.html, m_request->question, page.address);
+    if (asked.toolId == indexedPages && asked.mode != theirAddresses && !read.data.Total && !read.data.Results.isEmpty())
+        throw Exception(tr("The search engine doesn't tell how many pages it has found."));
+    return read;
+}
+
 void PageJob::fetch()
 {
     const PageRequest &r = *m_request;
@@ -140,13 +149,20 @@ void PageJob::render()
     if (const QString proxy = platform::proxyFor(r.request.url, r.run->connection); !proxy.isEmpty())
         arguments += "-proxy=" + proxy;
     QProcess program;
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("TMPDIR", folder.path()); // what it leaves there when it is broken off goes with the folder
+    program.setProcessEnvironment(environment);
     program.start(QCoreApplication::applicationDirPath() + "/Pagegrab", arguments);
     while (!program.waitForFinished(100) && program.state() != QProcess::NotRunning) {
         if (m_isStopped())
             program.kill();
     }
     m_answer.url = r.request.url;
-    if (QFile::exists(output)) {
+    if (program.error() == QProcess::FailedToStart)
+        throw Exception(program.errorString());
+    if (m_isStopped()) {
+        m_answer.outcome = HttpOutcome::Stopped;
+    } else if (QFile::exists(output)) {
         const QByteArray text = platform::readFile(output);
         m_answer.status = 200;
         m_answer.body = QString(reinterpret_cast<const QChar *>(text.constData()), text.size() / 2).toUtf8();
@@ -169,8 +185,12 @@ QString PageJob::detail() const
 
 void PageRequest::findInCache()
 {
-    if (run->cache)
-        cached = run->cache->findRecent(key, digest(request));
+    try {
+        if (run->cache)
+            cached = run->cache->findRecent(key, digest(request));
+    } catch (const Exception &error) { // the engine has the page as well
+        qWarning("%s", error.what());
+    }
 }
 
 Ref<core::IJob> makeJob(const std::shared_ptr<PageRequest> &request)

@@ -14,6 +14,7 @@ struct RunContext
 {
     std::atomic<bool> stopped = false, suspended = false;
     platform::Event changed{platform::Event::Automatic}; // the run has to look again
+    platform::Event finished{platform::Event::Manual};   // OnFinish has returned
     platform::Connection connection;
     bool askLogin = false;
     std::shared_ptr<PageCache> cache; // none when it can't be used
@@ -31,10 +32,11 @@ struct PageRequest
     std::unique_ptr<Turn> turn; // unless the page is cached
 
     std::atomic<bool> done = false; // then the rest is there:
+    bool isUnderstood = false;
     JXSEPars::TSEPage page;
     qint64 bytes = 0;
-    int code = 0; // the status, or a number from 1000 up when no answer came
-    QString error, detail; // none: the page was understood
+    int code = 10053; // the status, or a number from 1000 up when no answer came: at first, that it was called off
+    QString error, detail;
 
     void findInCache();
 };

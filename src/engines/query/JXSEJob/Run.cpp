@@ -43,11 +43,6 @@ public:
 
 private:
     const TSEWorkProgressRecord &progress() const { return m_scan.progress->record(); }
-    template<class Handler, class... Values>
-    bool tell(const Handler &handler, Values &&...values) // false: the run was stopped first
-    {
-        return m_handlers.raise(m_context->stopped, handler, std::forward<Values>(values)...);
-    }
     void nameEngines();
     void setState(int task, TSETaskState state, const Failure &failure = {});
     void setSuspended(bool on);
@@ -167,6 +162,9 @@ bool Run::goOn(const QString &server, Lane &lane)
         setState(lane.tasks.first(), tsScanning);
     if (!lane.request)
         lane.request = prepared(lane);
+    else if (Clock::now() < lane.due)
+        return true;
+    lane.request->findInCache(); // each time: another run may have asked for the page meanwhile
     if (!lane.request->cached) {
         const JXSEPars::TSERules &rules = lane.request->rules;
         const double chance = QRandomGenerator::global()->bounded(1.0);
@@ -201,7 +199,6 @@ std::shared_ptr<PageRequest> Run::prepared(const Lane &lane)
     question.variable = {}; // the request may outlive this object
     request->key = {engine, m_start.ToolId, m_start.Mode, question.phrase, question.location, question.page};
     request->cookies = lane.cookies;
-    request->findInCache();
     return request;
 }
 
@@ -214,15 +211,16 @@ void Run::receive(Lane &lane, PageRequest &request)
     });
     const int task = lane.tasks.first();
     bool isOver = false;
-    if (request.error.isEmpty()) {
+    if (request.isUnderstood) {
         try {
             isOver = deliver(task, request.page);
             ++lane.pages;
         } catch (...) {
+            request.isUnderstood = false;
             request.error = platform::currentExceptionText();
         }
     }
-    if (!request.error.isEmpty()) {
+    if (!request.isUnderstood) {
         // After a refusal the server isn't asked again: a ban would hit the user's own browser too.
         const Failure failure{request.code, request.error, request.detail};
         for (const int failed : request.page.refused ? lane.tasks : QList<int>{task})
@@ -258,7 +256,7 @@ bool Run::deliver(int index, JXSEPars::TSEPage &page)
             data.Results.resize(missing);
     }
     bool stop = false;
-    if (!tell(m_handlers.events.OnReceivePage, index, progress(), data, stop))
+    if (!m_handlers.raise(m_context->stopped, m_handlers.events.OnReceivePage, index, progress(), data, stop))
         return false; // the next run asks for it again
     ++task.page;
     task.results += int(data.Results.size());
@@ -282,7 +280,7 @@ void Run::setState(int index, TSETaskState state, const Failure &failure)
         }
     });
     m_scan.count();
-    tell(m_handlers.events.OnProgress, index, progress());
+    m_handlers.notify(m_context->stopped, m_handlers.events.OnProgress, index, progress());
 }
 
 // That of the slowest engine; two pages are needed to tell.
@@ -309,7 +307,7 @@ void Run::tellTime()
         record.StatusText = tr("Started: %1, estimated time remaining: %2")
                                 .arg(QLocale().toString(record.StartTime, QLocale::ShortFormat), time);
     });
-    tell(m_handlers.events.OnTimeProgress, progress());
+    m_handlers.notify(m_context->stopped, m_handlers.events.OnTimeProgress, progress());
 }
 
 } // namespace

@@ -32,6 +32,17 @@ public:
             call();
         return isCalled;
     }
+    // For events that change nothing: what a handler throws is only logged.
+    template<class... Values>
+    void notify(const std::atomic<bool> &unless, const std::function<void(qintptr, Values...)> &handler,
+                std::type_identity_t<Values>... values)
+    {
+        try {
+            raise(unless, handler, values...);
+        } catch (...) {
+            qWarning("A handler of a search-engine query failed: %s", qPrintable(platform::currentExceptionText()));
+        }
+    }
     bool isInside() const { return m_thread == std::this_thread::get_id(); } // the caller was called by a handler
 
     const JXSEJobCmn::TSEJobEvents &events;

@@ -80,8 +80,9 @@ std::optional<TSEInfo> TJXSEKBWork::GetDescriptionsForSEId(int id, QList<QIcon> 
 
 QString TJXSEKBWork::GetVarValue(const QString &name)
 {
-    platform::Database user = platform::openDatabase(u"SEDATA"_qs);
-    for (platform::Database *database : {&user, &m_database}) {
+    if (!m_user)
+        m_user.reset(new platform::Database(platform::openDatabase(u"SEDATA"_qs)));
+    for (platform::Database *database : {m_user.get(), &m_database}) {
         Transaction transaction(*database, Transaction::Read);
         Query row(transaction, u"SELECT VARVALUE FROM VARS WHERE VARNAME = :NAME"_qs);
         row.bind(0, name);

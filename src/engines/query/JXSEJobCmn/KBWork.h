@@ -42,6 +42,7 @@ public:
 
 private:
     platform::Database m_database;
+    std::unique_ptr<platform::Database> m_user; // once it is needed
 };
 
 QIcon PictureOfEngine(const QByteArray &data); // as the knowledge base keeps it

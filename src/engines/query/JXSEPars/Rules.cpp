@@ -51,13 +51,15 @@ QString uule(const QString &location)
     return name.isEmpty() ? QString() : u"w+" % QString::fromLatin1(packed.toBase64());
 }
 
-qint64 number(QStringView text)
+qint64 number(QStringView text) // -1: there is none
 {
     QString digits;
     for (const QChar c : text) {
         if (c.isDigit())
             digits += QChar(u'0' + c.digitValue());
     }
+    if (digits.isEmpty())
+        return -1;
     return digits.size() > 18 ? std::numeric_limits<qint64>::max() : digits.toLongLong();
 }
 
@@ -259,24 +261,24 @@ TSEPage TSERules::parse(const QString &given, const TSEQuestion &question, const
         if (const auto found = value.expression.firstGroup(html, deadline))
             data.Values[value.name] = RemoveHtmlFmt(*found, true);
     }
-    const std::optional<QString> total = d->total ? d->total->firstGroup(html, deadline) : std::nullopt;
+    const qint64 total = d->total ? number(d->total->firstGroup(html, deadline).value_or(QString())) : -1;
     data.LocationState = d->locationState(html, question.location, deadline);
     if (d->nothing && d->nothing->matches(html, deadline)) {
         // Results that some engines show then answer another question.
         data.Results.removeIf([](const TSEResult &result) { return result.Kind == 'n'; });
         return page;
     }
-    data.Total = number(total.value_or(QString()));
     const auto natural = std::ranges::count(data.Results, 'n', &TSEResult::Kind);
     // A total or advertisements alone: the results are there, but written in a new way. "Not found" would be a lie.
-    const bool resultsMissed = d->hasNatural() && !natural && question.page == 1 && data.Values.isEmpty() && !(total && !data.Total);
-    if (resultsMissed || (data.Results.isEmpty() && data.Values.isEmpty() && !total))
+    const bool resultsMissed = d->hasNatural() && !natural && question.page == 1 && total != 0;
+    if (resultsMissed || (data.Results.isEmpty() && data.Values.isEmpty() && total < 0))
         throw Exception(tr("The search engine's page wasn't understood. Its layout may have changed."));
-    data.Total = d->calculated(data).value_or(data.Total);
     if (d->next)
         d->readNext(html, address, deadline, page);
     else
         page.next = natural >= size;
+    data.Total = total >= 0 ? total : question.page == 1 && !page.next ? natural : 0;
+    data.Total = d->calculated(data).value_or(data.Total);
     page.next = page.next && (pages <= 0 || question.page < pages);
     return page;
 }

@@ -1,6 +1,8 @@
 #include "JXSEJob/PageCache.h"
 #include "JXSEJobCmn/Job.h"
 #include "WebServer.h"
+#include "core/Coreinst.h"
+#include "core/Jobs.h"
 #include "platform/Database.h"
 #include "platform/Messages.h"
 #include "platform/Sync.h"
@@ -43,7 +45,9 @@ public:
             {Unreachable, "url = http://127.0.0.1:1/?q={phrase}"},
             {Rendered, "url = " + m_plain.url("/rendered?q={phrase}") + "\nrender = <a href"}};
         for (const auto &[engine, rule] : rules) {
-            execute(knowledge, "UPDATE OR INSERT INTO SE_QUERY VALUES (:SE, -1659, -1, :RULES)", {{"SE", engine}, {"RULES", QString(common + rule)}});
+            for (const int tool : {-1659, -1662})
+                execute(knowledge, "UPDATE OR INSERT INTO SE_QUERY VALUES (:SE, :TOOL, -1, :RULES)",
+                        {{"SE", engine}, {"TOOL", tool}, {"RULES", QString(common + rule)}});
             execute(knowledge, "UPDATE OR INSERT INTO SE (ID) VALUES (:SE)", {{"SE", engine}});
             execute(knowledge, "UPDATE OR INSERT INTO DESCRIPTION_NAME VALUES (:SE, :NAME)", {{"SE", engine}, {"NAME", QString("Engine %1").arg(engine)}});
         }
@@ -248,6 +252,10 @@ TEST(Job, TellsWhyAPageIsMissing)
             return WebAnswer{.body = "<p>A new layout</p>"};
         if (phrase == "many")
             return WebAnswer{.status = 429};
+        if (phrase == "cancelled") { // by the user, in the list of jobs
+            core::manager<core::IJobManager>("jobqueue")->Cancel(0);
+            return WebAnswer{.delay = 1s};
+        }
         return {};
     };
     const struct
@@ -256,18 +264,23 @@ TEST(Job, TellsWhyAPageIsMissing)
         const char *phrase;
         int code;
         const char *message, *detail;
+        int tool = -1659;
     } cases[] = {
         {Plain, "failing", 500, "500", "Sorry"},
         {Plain, "strange", 200, "wasn't understood", "A new layout"},
         {Plain, "many", 429, "refuses", "Proxy: none"},
-        {Plain, "thrown", 200, "The disk is full", ""},
+        {Plain, "cancelled", 10053, "called off", ""},
+        {Plain, "uncounted", 200, "how many pages", "", -1662},
+        {Plain, "The disk is full", 200, "The disk is full", ""},
+        {Plain, "", 200, "", ""},
         {Unreachable, "tea", 10061, "", "127.0.0.1:1"},
         {Unknown, "tea", 200, "doesn't answer such queries", ""},
     };
     for (const auto &c : cases) {
         Tool tool;
-        tool.job.OnReceivePage = [](qintptr, int, const TSEWorkProgressRecord &, const TSEDataRecord &, bool &) { throw Exception("The disk is full"); };
+        tool.job.OnReceivePage = [&](qintptr, int, const TSEWorkProgressRecord &, const TSEDataRecord &, bool &) { throw Exception(c.phrase); };
         TSEWorkStartData start = phrases(0, {c.engine});
+        start.ToolId = c.tool;
         start.Phrases = {c.phrase};
         const auto task = tool.run(start).Details.value(0);
         EXPECT_EQ(task.State, tsFailed) << c.phrase;

@@ -17,7 +17,7 @@ TEST(MetaKeywords, AreCountedByPage)
 {
     WebServer server;
     server.set("/", {.lines = {"Content-Type: text/html; charset=utf-8"},
-                     .body = "<meta name=Keywords content='Tee,  grüner  Tee, tee,,'><a href='/b#top'>b</a><a href=/b>b</a><a href=mailto:a@b.test>mail</a>"});
+                     .body = "<meta name=Keywords content='Tee,  grüner  Tee, tee,,'><a href='/b#top'>b</a><a href=/b>b</a><a href=mailto:a@b.test>mail</a><a href='httpx://a.test/'>x</a>"});
     server.set("/b", {.lines = {"Content-Type: text/html"}, .body = "<meta name=keywords content=tee><a href=/c>c</a>"});
     server.set("/c", {.lines = {"Content-Type: text/html"}, .body = "<meta name=keywords content=far>"});
 

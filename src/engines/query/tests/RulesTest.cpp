@@ -95,7 +95,9 @@ TEST(Rules, TellWhatThePageIs)
     EXPECT_THAT(errorOf([&] { parse("<html>A new layout</html>", {}); }).toStdString(), testing::HasSubstr("wasn't understood"));
     EXPECT_THAT(errorOf([&] { parse("About 5 results", {}); }).toStdString(), testing::HasSubstr("wasn't understood"))
         << "there are results, but in a new layout";
+    EXPECT_THAT(errorOf([&] { parse("About . results", {}); }).toStdString(), testing::HasSubstr("wasn't understood"));
     EXPECT_EQ(parse("About 0 results", {}).data.Total, 0);
+    EXPECT_EQ(parse("<div class=\"r\"><a href=\"x\">x</a><p>y</p>", {}).data.Total, 1) << "the page holds them all";
     EXPECT_FALSE(parse("About 5 results", {.page = 2}).next);
     EXPECT_THAT(errorOf([&] { parse({}, {}); }).toStdString(), testing::HasSubstr("wasn't understood"));
 }

@@ -5,6 +5,7 @@
 #include "zqExport/SaveDlgEx.h"
 #include <QApplication>
 #include <QCheckBox>
+#include <QLineEdit>
 #include <QTemporaryDir>
 #include <QTimer>
 #include <gmock/gmock.h>
@@ -104,7 +105,7 @@ TEST_F(Export, TheUserChoosesFileAndFormat)
             dialog->CheckBox().setChecked(false);
             dialog->selectNameFilter(dialog->nameFilters().filter(filter).value(0));
             dialog->setDirectory(target);
-            dialog->selectFile(name);
+            dialog->findChild<QLineEdit *>("fileNameEdit")->setText(name);
             static_cast<QDialog *>(dialog)->accept();
         });
         answer.start(20);

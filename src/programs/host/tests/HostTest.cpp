@@ -145,6 +145,21 @@ TEST_F(Host, RemembersTheOpenTools)
               QStringLiteral("\r\nTesttool=%1\r\nTesttool=%2").arg(m_projects[0]->GetId()).arg(m_projects[1]->GetId()));
 }
 
+TEST_F(Host, ComesBackWhereItWas)
+{
+    const QRect place(30, 60, 740, 700);
+    m_form->showNormal();
+    m_form->setGeometry(place);
+    for (const bool maximized : {false, true}) {
+        if (maximized)
+            m_form->showMaximized();
+        m_form.reset();
+        m_form = std::make_unique<THostForm>();
+        EXPECT_EQ(m_form->isMaximized(), maximized);
+        EXPECT_EQ(m_form->normalGeometry(), place);
+    }
+}
+
 TEST_F(Host, CommandsWaitWhileTheyAreBlocked)
 {
     QStringList ran;

@@ -1,5 +1,6 @@
 #include "zqListMgr/CheckListFrame.h"
 #include "core/Coreinst.h"
+#include "jxImport/Import.h"
 #include "platform/Files.h"
 #include "platform/Text.h"
 #include "platform/Urls.h"
@@ -34,23 +35,20 @@ public:
     Work(TCheckLstFrame &frame, std::function<void()> cancel) : m_frame(&frame), m_cancel(std::move(cancel))
     {
         QWidget *scope = qobject_cast<QDialog *>(frame.window()) ? frame.window() : frame.parentWidget();
-        for (QWidget *widget : scope->findChildren<QWidget *>(Qt::FindDirectChildrenOnly)) {
-            if (widget->isEnabled() && !widget->isWindow()) {
-                widget->setEnabled(false);
-                m_closed << widget;
-            }
-        }
+        QList<QWidget *> widgets = scope->findChildren<QWidget *>(Qt::FindDirectChildrenOnly);
+        widgets.removeIf([](const QWidget *widget) { return widget->isWindow(); });
+        m_closed.emplace(widgets);
         m_splash.emplace(text, tr("Cancel"), m_cancel, scope);
         frame.m_work = this;
     }
     ~Work()
     {
-        for (const QPointer<QWidget> &widget : m_closed) {
-            if (widget)
-                widget->setEnabled(true);
-        }
-        if (m_frame)
-            m_frame->m_work = nullptr;
+        m_splash.reset();
+        m_closed.reset();
+        if (!m_frame)
+            return;
+        m_frame->m_work = nullptr;
+        m_frame->m_tree->setFocus();
     }
     void cancel() { m_cancel(); }
     void tell(qsizetype found) // any thread; painting each of thousands would hold up the search
@@ -66,7 +64,7 @@ private:
     const QPointer<TCheckLstFrame> m_frame;
     const std::function<void()> m_cancel;
     const QString text = tr("Scanning... Please wait.");
-    QList<QPointer<QWidget>> m_closed;
+    std::optional<zqDialogUtils::Closed> m_closed;
     std::optional<zqDialogUtils::Splash> m_splash;
     QElapsedTimer m_told;
 };
@@ -161,6 +159,8 @@ QWidget *TCheckLstFrame::buildSources()
         auto clipboard = menu->addAction(zqStSkins::icon(u"main/import_from_clipboard"_s), tr("Clipboard"), this,
             [this] { importLines(QApplication::clipboard()->text().split(u'\n')); });
         connect(menu, &QMenu::aboutToShow, clipboard, [clipboard] { clipboard->setEnabled(!QApplication::clipboard()->text().isEmpty()); });
+        menu->addSeparator();
+        menu->addAction(tr("Advanced import..."), this, &TCheckLstFrame::importFromTools);
         const QString add = Param(*m_params, "c_attr_competitors_stub", false) ? tr("Add competitors manually") : tr("Add pages manually");
         items = {named("ImportBtn", menuButton(tr("Import from"), menu, u"main/import"_s)),
                  named("AddManuallyBtn", button(add, [this] { addManually(); }, u"main/add"_s)), m_delete};
@@ -390,6 +390,20 @@ void TCheckLstFrame::importFile()
     importLines(QString(decode(bytes)).split(u'\n'));
 }
 
+void TCheckLstFrame::importFromTools()
+{
+    const auto params = core::manager<jxFactory::IjxDataFactory>(u"jxFactory"_s)->NewNamedValues();
+    params->SetValue(u"current_project"_s, Param(*m_params, "project_id", 0));
+    if (m_entries.kind == TEntries::SitePages)
+        params->SetValue(u"projecturl"_s, m_entries.root);
+    const auto tools = core::manager<jxImport::IImportManager>(u"jxImport"_s);
+    const auto data = tools->Import(Param(*m_params, "data_type", QString()), params);
+    if (!data)
+        return;
+    load(*data);
+    changed();
+}
+
 void TCheckLstFrame::scanSite()
 {
     const TScanOffer offer{.otherSites = m_entries.kind != TEntries::SitePages,
@@ -464,6 +478,7 @@ void TCheckLstFrame::changed()
     const auto shown = m_tree->Root()->shown();
     if (!m_tree->GetNodeFocused() && !shown.empty())
         m_tree->SetNodeFocused(shown.front());
+    m_tree->setFocus(); // Enter is the dialog's "OK" again
     update();
 }
 

@@ -2,6 +2,7 @@
 #include "Headedit/PagePreview.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
+#include <QShortcut>
 
 namespace Headedit {
 
@@ -47,18 +48,25 @@ DetailsPage::DetailsPage(Kind kind) : m_kind(kind), m_list(new TTree)
             }},
     });
     connect(m_list, &TTree::OnNodeFocus, this, &DetailsPage::showFocused);
+    // The list is made anew then, which has to wait until its editor has closed.
     connect(m_list, &TTree::OnNodeEdited, this, [this](const TNode *row, int, const QVariant &value) {
-        const PageDetail changed = m_details[size_t(row->data)]; // the list is made anew meanwhile
-        if (value.toString() != changed.text)
-            Q_EMIT edited(changed, value.toString());
+        const auto tell = [this, changed = m_details[size_t(row->data)], text = value.toString()] {
+            if (text != changed.text)
+                Q_EMIT edited(changed, text);
+        };
+        QMetaObject::invokeMethod(this, tell, Qt::QueuedConnection);
     });
+    connect(new QShortcut(QKeySequence::Undo, this, nullptr, nullptr, Qt::WidgetWithChildrenShortcut), &QShortcut::activated, this,
+        &DetailsPage::undo);
 
     if (kind == Images) {
         m_picture = named("ImagesWB", new zqHtmlPreview::HtmlView([](const QString &) {}));
     } else {
         m_place = makePreviewPlace();
     }
-    auto views = named(panels[kind], split(Qt::Vertical, {m_list, m_picture ? m_picture : m_place}));
+    auto line = skinned("line", new QWidget);
+    line->setFixedHeight(1);
+    auto views = named(panels[kind], split(Qt::Vertical, {m_list, column({line, grow(m_picture ? m_picture : m_place)}, 0)}));
     views->setSizes({1000, 1000});
     m_save = mainButton(tr("Save"), [this] { Q_EMIT save(); });
     auto sheet = group(titles[kind], {grow(views), makeCounts(), row({stretch, m_save})});

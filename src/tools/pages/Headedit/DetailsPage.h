@@ -27,6 +27,10 @@ Q_SIGNALS:
     void focused(const Headedit::PageDetail &detail);
     void edited(const Headedit::PageDetail &detail, const QString &text);
     void save();
+    void undo();
+
+protected:
+    void showEvent(QShowEvent *) override { showFocused(); }
 
 private:
     QWidget *makeCounts();

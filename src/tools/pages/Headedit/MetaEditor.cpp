@@ -198,6 +198,9 @@ QWidget *MetaEditor::marker(MetaTag tag)
     auto label = m_fields[tag].marker = new QLabel;
     label->setObjectName("imgDW" + QString::fromLatin1(names[tag]).remove('-').toLower());
     label->setFixedSize(16, 16);
+    QSizePolicy place = label->sizePolicy();
+    place.setRetainSizeWhenHidden(true);
+    label->setSizePolicy(place);
     return label;
 }
 

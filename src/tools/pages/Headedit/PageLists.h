@@ -17,6 +17,7 @@ public:
     void refresh() { m_lists[0]->Items().update(); } // after changes of a page's row
     enum Use { ForSetup, ForOnePage, ForManyPages };
     void setUse(Use use);
+    void setFocus() { list()->setFocus(); }
 
     bool isCompetition() const { return m_side->current() == 1; }
     void setCompetition(bool competition);

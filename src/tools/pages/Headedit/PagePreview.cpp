@@ -29,6 +29,7 @@ QWidget *makePreviewPlace()
 PagePreview::PagePreview(SourceEdit *source, Downloads *downloads)
     : HtmlView([](const QString &) {}), m_source(source)
 {
+    m_from.isWebPage = true;
     m_from.web = [downloads](const QString &address) {
         const platform::HttpAnswer *answer = downloads->get(address);
         return answer && answer->status / 100 == 2 ? answer->body : QByteArray();

@@ -27,11 +27,13 @@
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/frmTeach.h"
+#include <QApplication>
 #include <QEventLoop>
 #include <QFileInfo>
 #include <QMenu>
 #include <QMessageBox>
 #include <QProgressBar>
+#include <QShortcut>
 #include <QTabBar>
 
 namespace Headedit {
@@ -95,6 +97,8 @@ private:
     bool leavePage(); // false: the user stays with it
     bool mayCorrectCharset();
     bool savePage();
+    void save(); // what the tab shows
+    void updateSave();
 
     // The meta tags of all chosen pages.
     QStringList chosenFiles() const;
@@ -119,6 +123,7 @@ private:
     zqRobots::TFrameRobots *m_robots = nullptr;
     FindDialog *m_find = nullptr;
     TFindReplacePanel *m_replace = nullptr;
+    std::optional<zqDialogUtils::Closed> m_closed; // while it replaces
     QLabel *m_status = nullptr;
     QWidget *m_gauge = nullptr;
     QToolButton *m_mode = nullptr;
@@ -149,6 +154,14 @@ void THeadediterForm::StartUp()
         status->setVisible(tab == 0);
         showRobots();
     });
+    connect(new QShortcut(QKeySequence::Save, this, nullptr, nullptr, Qt::WidgetWithChildrenShortcut), &QShortcut::activated, this,
+        [this] {
+            // What is just being typed in a list counts.
+            const QWidget *focus = QApplication::focusWidget();
+            if (auto list = qobject_cast<QAbstractItemView *>(focus->parentWidget()->parentWidget()))
+                list->setFocus();
+            QMetaObject::invokeMethod(this, &THeadediterForm::save, Qt::QueuedConnection);
+        });
     const QString plugin = GetPluginHelper()->Info().name;
     auto teach = row({link(tr("Teach Me"), [plugin] { zqdlgs::ShowTeachMe("vid_" + plugin); }, "main/teach me")});
     teach->setContentsMargins(0, 0, 8, 8);
@@ -179,7 +192,9 @@ QWidget *THeadediterForm::makeWebPages()
     m_stack = new QStackedWidget;
     const auto add = [this](const QString &text, QWidget *page) {
         m_tabs->addTab(text);
-        m_stack->addWidget(page);
+        auto whole = column({grow(page)});
+        whole->setContentsMargins({});
+        m_stack->addWidget(scrolling(whole)); // in a low window
     };
     add(tr("Setup"), m_keywords);
     add(tr("Meta tags"), m_meta->importantTags());
@@ -217,26 +232,24 @@ QWidget *THeadediterForm::makeWebPages()
     });
     connect(m_keywords, &KeywordsPage::metaWanted, this,
         [this] { m_keywords->takeMeta(AnalysePageMeta(m_content->source()->text()).values[Keywords]); });
-    connect(m_meta, &MetaEditor::save, this, [this] {
-        if (saveMeta())
-            showMeta();
-    });
+    connect(m_meta, &MetaEditor::save, this, &THeadediterForm::save);
     connect(m_lists, &PageLists::uploadWanted, this,
         [this] { zqSitemaps::QuickUpload(GetSiteGeneric()->GetId(), m_data.site().root, this); });
     connect(m_lists, &PageLists::manageWanted, this, &THeadediterForm::manageList);
-    connect(m_content, &ContentEditor::save, this, &THeadediterForm::savePage);
+    connect(m_content, &ContentEditor::save, this, &THeadediterForm::save);
     m_find = new FindDialog(m_content->source(),
         [this](int from, int length) { return m_dwMode && InLockedRegion(from, m_page.regions, length); });
     connect(m_find, &FindDialog::found, m_content->preview(), &PagePreview::SyncSourceToPreview);
     connect(m_content, &ContentEditor::find, this, [this] { m_find->find(!m_lists->isCompetition()); });
     connect(m_content, &ContentEditor::findNext, this, [this](bool backward) { m_find->findNext(backward); });
-    connect(m_content->source()->document(), &QTextDocument::modificationChanged, this, [this](bool changed) {
-        m_content->setChanged(changed);
-        for (DetailsPage *page : m_details)
-            page->setChanged(changed);
-    });
+    connect(m_content->source()->document(), &QTextDocument::modificationChanged, this, &THeadediterForm::updateSave);
     for (DetailsPage *page : m_details) {
-        connect(page, &DetailsPage::save, this, &THeadediterForm::savePage);
+        connect(page, &DetailsPage::save, this, &THeadediterForm::save);
+        connect(page, &DetailsPage::undo, this, [this] {
+            m_content->source()->undo();
+            analyse();
+            showCounts();
+        });
         connect(page, &DetailsPage::focused, this, [this](const PageDetail &detail) {
             m_content->source()->select(detail.place, detail.place + detail.length);
             m_content->preview()->SyncSourceToPreview();
@@ -257,14 +270,13 @@ QWidget *THeadediterForm::makeFindReplace()
 {
     m_replace = new TFindReplacePanel(platform::handleOf(this),
         [this] { return ReplacePages{chosenFiles(), m_data.site().root, GetSiteGeneric()->GetId(), m_dwMode}; });
-    const auto use = [this](bool free) {
-        m_tabs->setEnabled(free);
-        m_lists->setEnabled(free);
-        m_gauge->setVisible(!free);
-    };
-    connect(m_replace, &TFindReplacePanel::started, this, [use] { use(false); });
-    connect(m_replace, &TFindReplacePanel::finished, this, [this, use](const QStringList &changed) {
-        use(true);
+    connect(m_replace, &TFindReplacePanel::started, this, [this] {
+        m_closed.emplace(QList<QWidget *>{m_tabs, m_lists});
+        m_gauge->show();
+    });
+    connect(m_replace, &TFindReplacePanel::finished, this, [this](const QStringList &changed) {
+        m_closed.reset();
+        m_gauge->hide();
         if (changed.contains(m_file))
             loadPage(QString(m_file));
     });
@@ -321,11 +333,11 @@ void THeadediterForm::openProject()
     closePage();
     m_meta->forgetChanges();
     m_data.open(project ? project->GetId() : 0);
+    m_lists->fill(); // before anything asks for the old rows
     Coreforms::DSAIdentsSetState(DWPrompt, m_data.site().promptDWMode);
     setDWMode(false);
     m_lists->setCompetition(false);
     m_lists->setFullPaths(core::Storage()->Section(GetPluginHelper()->Info().name)->Read("Show Full Path", false).toBool());
-    m_lists->fill();
     m_replace->clearReport();
     m_robots->SiteId = project ? project->GetId() : 0;
     m_robots->SiteUrl = project ? project->GetUrl() : QString();
@@ -358,6 +370,8 @@ void THeadediterForm::manageList()
 
 void THeadediterForm::showTab()
 {
+    if (m_stack->isAncestorOf(QApplication::focusWidget()))
+        m_lists->setFocus(); // or it would jump anywhere
     m_stack->setCurrentIndex(m_tab);
     if (m_tab == FindReplace && m_lists->isCompetition()) {
         m_lists->setCompetition(false);
@@ -521,6 +535,14 @@ void THeadediterForm::updateProtection()
     for (DetailsPage *page : m_details)
         page->setProtected(readOnly, m_dwMode);
     m_meta->setReadOnly(readOnly);
+    updateSave();
+}
+
+void THeadediterForm::updateSave()
+{
+    m_content->setChanged(isPageChanged());
+    for (DetailsPage *page : m_details)
+        page->setChanged(isPageChanged());
 }
 
 void THeadediterForm::checkTemplate()
@@ -529,7 +551,7 @@ void THeadediterForm::checkTemplate()
     if (row.isTemplate == m_page.regions.empty()) {
         row.isTemplate = !row.isTemplate;
         m_data.save(row);
-            m_lists->refresh();
+        m_lists->refresh();
     }
     if (!row.isTemplate || m_dwMode)
         return;
@@ -595,6 +617,17 @@ bool THeadediterForm::savePage()
     return true;
 }
 
+void THeadediterForm::save()
+{
+    const bool byButton = qobject_cast<QPushButton *>(QApplication::focusWidget());
+    if (isPageChanged())
+        savePage();
+    else if (!m_meta->changes().empty() && saveMeta())
+        showMeta();
+    if (byButton) // it can't be pressed again
+        m_lists->setFocus();
+}
+
 // Of a heading, picture or link, in its list.
 void THeadediterForm::changeDetail(const PageDetail &detail, const QString &text)
 {
@@ -617,9 +650,9 @@ void THeadediterForm::wait(const QString &text, std::function<void(const Progres
     std::atomic<bool> stopped = false;
     std::exception_ptr error;
     m_working = true;
-    m_top->setEnabled(false);
     m_gauge->show();
     {
+        const zqDialogUtils::Closed closed({m_top});
         zqDialogUtils::Splash splash(text, tr("Cancel"), [&stopped] { stopped = true; }, this);
         const auto progress = [&](int done, int all) {
             splash.setProgress(done * 100 / std::max(all, 1));
@@ -640,7 +673,6 @@ void THeadediterForm::wait(const QString &text, std::function<void(const Progres
     }
     m_working = false;
     m_gauge->hide();
-    m_top->setEnabled(true);
     QMetaObject::invokeMethod(this, [this] { pagesChosen(); }, Qt::QueuedConnection);
     if (std::exchange(m_closeWanted, false))
         QMetaObject::invokeMethod(parentWidget(), &QWidget::close, Qt::QueuedConnection);

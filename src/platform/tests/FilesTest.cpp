@@ -1,0 +1,26 @@
+#include "platform/Files.h"
+#include "platform/Exception.h"
+#include "print.h"
+#include <QDir>
+#include <QTemporaryDir>
+
+using namespace platform;
+
+TEST(Files, AreReplacedInPlace)
+{
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("page.html"), link = folder.filePath("link.html");
+    writeFile(file, "old");
+    const auto rights = QFile::ReadOwner | QFile::WriteOwner | QFile::ReadGroup;
+    QFile::setPermissions(file, rights);
+    QFile::link("page.html", link);
+    QFile(folder.filePath(".page.html.sorvane-new")).open(QFile::WriteOnly); // left by a killed program
+
+    writeFile(link, "new");
+    EXPECT_EQ(readFile(file), "new");
+    EXPECT_TRUE(QFileInfo(link).isSymLink());
+    EXPECT_EQ(QFile::permissions(file) & QFile::Permissions(0x7077), rights);
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden), (QStringList{"link.html", "page.html"}));
+    EXPECT_THROW(writeFile(folder.path(), "new"), Exception);
+    EXPECT_THROW(writeFile(folder.filePath("missing/page.html"), "new"), Exception);
+}
