@@ -342,6 +342,7 @@ QScrollArea *scrolling(QLayout *layout)
         }
     };
     auto area = new Area;
+    area->setFocusPolicy(Qt::NoFocus); // it follows the keyboard by itself
     area->setFrameShape(QFrame::NoFrame);
     area->setWidgetResizable(true);
     area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);

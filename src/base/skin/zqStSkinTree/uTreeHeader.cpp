@@ -138,7 +138,7 @@ void TCustomHeader::takeColumns()
 void TCustomHeader::fill()
 {
     double shares = 0;
-    int room = viewport()->width();
+    int room = static_cast<QAbstractScrollArea *>(parentWidget())->viewport()->width(); // its own one may follow later
     for (int i = 0; i < count(); ++i)
         if (!isSectionHidden(i))
             (m_shares[size_t(i)] > 0 ? shares += m_shares[size_t(i)] : room -= sectionSize(i));

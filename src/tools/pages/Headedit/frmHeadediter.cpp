@@ -171,8 +171,10 @@ void THeadediterForm::StartUp()
     setLayout(all);
     connect(new zqVaxoCtrls::TProjectsBox(*this), &zqVaxoCtrls::TProjectsBox::OnChangingProject, this,
         [this](int, bool &allow) { allow = !m_working && mayLeave(); });
-    zqUtils::storePlacement(this, "Headediter\\UI", {"Panel70", "Panel72", "Panel88", "Panel107", "splMain"});
+    zqUtils::storePlacement(this, "Headediter\\UI",
+        {"Panel70", "Panel72", "Panel88", "Panel107", "splMain", "pgcXMain.currentIndex", "pgcXEditorial.currentIndex"});
     openProject();
+    m_lists->setFocus();
 }
 
 QWidget *THeadediterForm::makeWebPages()
@@ -351,7 +353,7 @@ void THeadediterForm::openProject()
 
 void THeadediterForm::showRobots()
 {
-    if (!m_robots->isVisible())
+    if (!m_robots->isVisible() || !m_robots->SiteId)
         return;
     if (m_robots->Initialized)
         m_robots->RefreshShellTree();
