@@ -17,7 +17,7 @@ namespace Profframe {
 
 QString MakeUnique(const QString &name, const QSet<QString> &taken)
 {
-    static const QRegularExpression numbered(uR"(^(.*?)\s*(?:\((\d{1,9})\)\s*)?$)"_s, QRegularExpression::DotMatchesEverythingOption);
+    static const QRegularExpression numbered(uR"(^(.*?)\s*(?:\((\d{1,9})\)\s*)?$)"_s);
     const auto parts = numbered.match(name);
     const QString stem = parts.captured(1).isEmpty() ? QString() : parts.captured(1) + u' ';
     QString unique = name;

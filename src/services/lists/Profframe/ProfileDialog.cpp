@@ -19,8 +19,8 @@ QIcon picture(const QVariant &image)
     const int number = image.toInt();
     if (number < colors)
         return {};
-    return number < pictures ? zqStSkins::icon(u"main/profiles/keyword-color/%1"_s.arg(number - colors, 2, 10, QChar(u'0')))
-                             : zqStSkins::icon(u"main/profiles/keyword-user-image/%1"_s.arg(number - pictures, 2, 10, QChar(u'0')));
+    const auto &[set, first] = number < pictures ? std::pair(u"keyword-color"_s, colors) : std::pair(u"keyword-user-image"_s, pictures);
+    return zqStSkins::icon(u"main/profiles/%1/%2"_s.arg(set).arg(number - first, 2, 10, QChar(u'0')));
 }
 
 class TfmProfile : public zqdlgs::TdlgSimple3
@@ -34,8 +34,10 @@ public:
         QList<LayoutItem> items{field(tr("Name:"), m_edit)};
         if (data.images) {
             auto clear = named("btnClearImage", toolButton(u"main/edit/delete"_s, tr("Clear image"), [this] { setImage(-1); }));
-            items += field(tr("Pick color to mark items:"),
-                column({marks(u"btnColor"_s, colors), row({marks(u"btnUserImage"_s, pictures), clear})}, 2));
+            items += field(tr("Pick color to mark items:"), column({
+                row({marks(u"btnColor"_s, colors), stretch}),
+                row({marks(u"btnUserImage"_s, pictures), clear, stretch}),
+            }, 2));
         }
         setContent(column(items, 12));
         setImage(profile.Data.value(u"image"_s, -1));

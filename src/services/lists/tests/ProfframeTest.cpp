@@ -1,6 +1,6 @@
+#include "JXSECmn/Frames.h"
 #include "Profframe/Names.h"
 #include "Profframe/Profframe.h"
-#include "core/Coreinst.h"
 #include "platform/Exception.h"
 #include "print.h"
 #include <QAction>
@@ -83,7 +83,7 @@ protected:
         QApplication::processEvents();
     }
 
-    const Ref<IProfframe> frame = core::manager<IProfframeFactory>(u"Profframe"_s)->CreateFrame();
+    const Ref<IProfframe> frame = JXSECmn::NewProfframe();
     QStringList told;
     QString newId = u"9"_s, offered;
     bool edited = true, fails = false;
@@ -108,7 +108,8 @@ TEST_F(Profiles, AreListedInTheirOrderWithTheCommandsThatCanBeUsed)
     frame->Initialize(u"3"_s);
     frame->Settings.ActionVisible[paEdit] = false;
     frame->Settings.ActionEnabled[paSaveAs] = false;
-    EXPECT_THAT(texts(), ElementsAre(u"Last of all"_s, u"Zeta"_s, u"beta"_s, u"R&&D"_s, u"New profile..."_s, u"Rename profile..."_s));
+    EXPECT_THAT(texts(), ElementsAre(u"Last of all"_s, u"Zeta"_s, u"beta"_s, u"R&&D"_s,
+                                     u"New profile..."_s, u"Rename profile..."_s));
     EXPECT_THAT(texts(false), ElementsAre(u"Save profile as..."_s, u"Delete profile..."_s));
     EXPECT_EQ(frame->GetControl()->text(), u"Zeta"_s);
 

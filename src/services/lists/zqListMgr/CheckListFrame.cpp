@@ -1,5 +1,6 @@
 #include "zqListMgr/CheckListFrame.h"
 #include "core/Coreinst.h"
+#include "jxImport/Import.h"
 #include "platform/Files.h"
 #include "platform/Text.h"
 #include "platform/Urls.h"
@@ -158,6 +159,8 @@ QWidget *TCheckLstFrame::buildSources()
         auto clipboard = menu->addAction(zqStSkins::icon(u"main/import_from_clipboard"_s), tr("Clipboard"), this,
             [this] { importLines(QApplication::clipboard()->text().split(u'\n')); });
         connect(menu, &QMenu::aboutToShow, clipboard, [clipboard] { clipboard->setEnabled(!QApplication::clipboard()->text().isEmpty()); });
+        menu->addSeparator();
+        menu->addAction(tr("Advanced import..."), this, &TCheckLstFrame::importFromTools);
         const QString add = Param(*m_params, "c_attr_competitors_stub", false) ? tr("Add competitors manually") : tr("Add pages manually");
         items = {named("ImportBtn", menuButton(tr("Import from"), menu, u"main/import"_s)),
                  named("AddManuallyBtn", button(add, [this] { addManually(); }, u"main/add"_s)), m_delete};
@@ -385,6 +388,20 @@ void TCheckLstFrame::importFile()
     const QByteArray bytes = platform::readFile(file);
     QStringDecoder decode(QStringConverter::encodingForData(bytes).value_or(QStringConverter::Utf8));
     importLines(QString(decode(bytes)).split(u'\n'));
+}
+
+void TCheckLstFrame::importFromTools()
+{
+    const auto params = core::manager<jxFactory::IjxDataFactory>(u"jxFactory"_s)->NewNamedValues();
+    params->SetValue(u"current_project"_s, Param(*m_params, "project_id", 0));
+    if (m_entries.kind == TEntries::SitePages)
+        params->SetValue(u"projecturl"_s, m_entries.root);
+    const auto tools = core::manager<jxImport::IImportManager>(u"jxImport"_s);
+    const auto data = tools->Import(Param(*m_params, "data_type", QString()), params);
+    if (!data)
+        return;
+    load(*data);
+    changed();
 }
 
 void TCheckLstFrame::scanSite()

@@ -54,6 +54,7 @@ private:
     void addLines(const QStringList &typed);
     void importLines(const QStringList &lines);
     void importFile();
+    void importFromTools();
     void scanSite();
     void chooseFolders();
     void rescan();

@@ -94,6 +94,7 @@ Ref<IjxData> TMTExporter::data()
 
 Ref<IInterface> TMTExporter::GetData()
 {
+    m_cancelled = false; // what was cancelled may be asked for again
     return data();
 }
 
