@@ -93,6 +93,15 @@ TEST_F(EditorWindow, ChangesToAProjectWithoutPages)
     EXPECT_EQ(control<QTabBar>("pgcXMain").currentIndex(), 0) << "where pages are chosen";
 }
 
+TEST_F(EditorWindow, ShowsWhatAnotherProgramSaved)
+{
+    platform::writeFile(m_folder.filePath("a.html"), "<title>Newer</title>");
+    QEvent back(QEvent::WindowActivate);
+    QApplication::sendEvent(m_window, &back);
+    control<QTabBar>("pgcXMain").setCurrentIndex(1);
+    EXPECT_EQ(control<QLineEdit>("edTitle").text(), "Newer");
+}
+
 TEST_F(EditorWindow, CanBeUsedWithoutTheMouse)
 {
     auto &pages = control<zqStSkinTree::TTree>("dbgrPages");
