@@ -5,6 +5,7 @@
 #include "core/Extensions.h"
 #include "ntfmgr/Notifications.h"
 #include "platform/Application.h"
+#include "platform/Exception.h"
 #include "platform/Messages.h"
 #include "platform/Text.h"
 #include "zqStSkins/Pictures.h"
@@ -15,6 +16,7 @@
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoKrnl/ToolWindows.h"
 #include "zqVaxoKrnl/Tray.h"
+#include "zqVaxoKrnl/Ulogout.h"
 #include <QDockWidget>
 #include <QMdiArea>
 
@@ -87,7 +89,11 @@ void TServices::addNotifications()
     notifications->SetValue("option://form.def_height", settings->Read("notify.defheight", 180));
     notifications->SetValue("option://keep.olders", limit("notify.clear_period", "notify.keep_olders_days", 30));
     notifications->SetValue("option://messages.limit", limit("notify.clear_msg", "notify.messages_limit", 200));
-    notifications->Apply();
+    try {
+        notifications->Apply();
+    } catch (const Exception &error) {
+        CreateReport(error.text()); // the program does without
+    }
     const QString history = "events://history.show";
     m_form.AddCommand("acNotificationHistory",
                       {.text = tr("Notification History"), .enabled = [=] { return notifications->HasEvent(history); }},

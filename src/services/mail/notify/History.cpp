@@ -59,7 +59,11 @@ public:
         setContent(column({grow(m_pages)}), {m_clear});
         setMinimumSize(500, 400);
         resize(720, 520);
-        load();
+        {
+            const TTree::TUpdate update(*m_list);
+            load();
+        }
+        showPage();
         zqUtils::storePlacement(this, "Notify\\UI\\History", {"splitter", "grdHistory"});
     }
 
@@ -78,7 +82,6 @@ private:
 
     void load()
     {
-        const TTree::TUpdate update(*m_list);
         const QIcon marks[] = {{}, style()->standardIcon(QStyle::SP_MessageBoxCritical), style()->standardIcon(QStyle::SP_MessageBoxWarning),
                                style()->standardIcon(QStyle::SP_MessageBoxInformation)};
         platform::Transaction transaction(m_history, platform::Transaction::Read);
@@ -93,7 +96,6 @@ private:
                          TCell{.text = time.date.toString("MM/dd/yyyy"), .value = time.date}, TCell{.text = time.time.toString("hh:mm"), .value = time.time}},
                         rows.large(0));
         }
-        showPage();
     }
 
     void showPage()

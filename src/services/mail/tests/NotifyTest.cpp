@@ -37,11 +37,14 @@ protected:
         m_manager->SetValue("option://form.timeout", 1);
         m_manager->SetValue("option://form.losstime", 0);
         m_manager->Apply();
+        tell("first", core::LogError);
         for (QWidget *each : QApplication::topLevelWidgets()) {
             if (auto *balloon = dynamic_cast<THintNotifyDialog *>(each))
                 m_balloon = balloon;
         }
         ASSERT_TRUE(m_balloon);
+        m_balloon->Hide();
+        platform::execute(m_manager->History(), "DELETE FROM MESSAGES");
     }
     void TearDown() override
     {
@@ -182,6 +185,7 @@ TEST_F(Notifications, AreKept)
     withDialog([&](QDialog &history) {
         auto *list = history.findChild<TTree *>();
         const auto text = [&](int row) { return list->model()->index(row, 0).data().toString(); };
+        EXPECT_TRUE(list->isVisible());
         EXPECT_EQ(text(0), "four");
         EXPECT_EQ(text(1), "bold and plain");
         list->setSelected({list->Root()->shown()[0], list->Root()->shown()[2]});
