@@ -131,6 +131,17 @@ public:
             cell->setData(Qt::ForegroundRole, deleted ? QBrush(QColor(0xA3, 0x2F, 0x23)) : QVariant());
         }
     }
+    bool LacksHost()
+    {
+        for (int row = 0; row < rowCount(); ++row) {
+            const QStringList cells = texts(row);
+            if (!isDeleted(row) && cells[0].trimmed().isEmpty() && !cells.join(QString()).trimmed().isEmpty()) {
+                setCurrentCell(row, 0);
+                return true;
+            }
+        }
+        return false;
+    }
     void Save()
     {
         QList<platform::SavedLogin> logins;
@@ -197,6 +208,13 @@ public:
             group(tr("Cache"), row({named("cbCache", editor(m_cache, tr("&Cache fetched objects"))), stretch, clear})),
             grow(group(tr("Websites and proxy servers that require authentication"),
                        {grow(m_logins), row({add, remove, stretch})}))}));
+    }
+    bool MayBeSaved() override
+    {
+        if (!m_logins->LacksHost())
+            return true;
+        QMessageBox::warning(this, tr("Warning"), tr("Please enter the host that the username and password are for."));
+        return false;
     }
     void Save() override
     {

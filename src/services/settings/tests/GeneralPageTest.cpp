@@ -100,6 +100,11 @@ TEST_F(GeneralPage, KeepsHowTheProgramConnects)
     logins->setCurrentCell(old, 0);
     find<QPushButton>("http", "btnDeleteLogin")->click();
     logins->item(1 - old, 2)->setText("ben");
+    find<QPushButton>("http", "btnAddLogin")->click();
+    logins->item(2, 2)->setText("carl"); // where?
+    QTimer::singleShot(0, [] { dynamic_cast<QMessageBox &>(*QApplication::activeModalWidget()).accept(); });
+    EXPECT_THROW(m_settings->Save(), Abort);
+    logins->item(2, 2)->setText("");
     m_page->findChild<QWidget *>("proxy")->findChildren<QRadioButton *>()[1]->click();
     find("proxy", "edProxyHTTP")->setText("anna:secret@proxy.test");
     find("proxy", "edPortHTTP")->setText("8080");
