@@ -351,7 +351,6 @@ QScrollArea *scrolling(QLayout *layout)
         }
     };
     auto area = new Area;
-    area->setFocusPolicy(Qt::NoFocus); // it follows the keyboard by itself
     area->setFrameShape(QFrame::NoFrame);
     area->setWidgetResizable(true);
     area->setFocusPolicy(Qt::NoFocus); // its fields pass on the keys that scroll

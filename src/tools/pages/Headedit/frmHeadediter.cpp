@@ -200,8 +200,8 @@ QWidget *THeadediterForm::makeWebPages()
     const auto add = [this](const QString &text, QWidget *page) {
         m_tabs->addTab(text);
         auto whole = column({grow(page)});
-        whole->setContentsMargins({});
         m_stack->addWidget(scrolling(whole)); // in a low window
+        whole->setContentsMargins({});
     };
     add(tr("Setup"), m_keywords);
     add(tr("Meta tags"), m_meta->importantTags());
