@@ -5,6 +5,7 @@
 #include "notify/Pages.h"
 #include "ntfmgr/Notifications.h"
 #include "platform/Database.h"
+#include "platform/Exception.h"
 #include "platform/Text.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinTree/TreeCtrl.h"
@@ -157,7 +158,7 @@ private:
     {
         try {
             return &m_manager.History();
-        } catch (const platform::DatabaseError &) {
+        } catch (const Exception &) {
             QMessageBox::critical(QApplication::activeWindow(), tr("Error"), tr("Unable to access notification history database."));
             return nullptr;
         }

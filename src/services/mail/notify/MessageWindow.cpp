@@ -36,12 +36,12 @@ public:
         addWidget(m_sites);
         addWidget(m_view);
         setStretchFactor(1, 1);
-        setSizes({240, 600});
+        setSizes({320, 640});
         addTextMenu(m_view, commands);
         m_later.setSingleShot(true);
-        m_later.setInterval(0);
+        m_later.setInterval(100);
         connect(&m_later, &QTimer::timeout, this, [this] { showLines(); });
-        connect(m_sites, &TTree::OnNodeFocus, &m_later, qOverload<>(&QTimer::start));
+        connect(m_sites, &TTree::OnNodeFocus, this, [this] { showSoon(); });
     }
 
     void Add(const core::TLogItemRecord &record)
@@ -54,14 +54,20 @@ public:
         }
         QStringList &lines = site->second.lines;
         lines.prepend(QString("%1 <b>[%2]</b>  %3").arg(record.time.toString("dd.MM.yyyy hh:mm:ss"), tr("Error"), record.text));
-        if (lines.size() > 1000) // the page would take ever longer to show; the whole log can be saved
+        if (lines.size() > 300) // the page would take ever longer to show; the whole log can be saved
             lines.removeLast();
         m_sites->SetNodeFocused(site->second.row);
         m_sites->setVisible(project);
-        m_later.start();
+        showSoon();
     }
 
 private:
+    void showSoon()
+    {
+        if (!m_later.isActive())
+            m_later.start();
+    }
+
     void showLines()
     {
         if (const TNode *row = m_sites->GetNodeFocused())

@@ -153,11 +153,11 @@ TEST_F(Notifications, FillTheMessageWindow)
     auto *sites = tabs->widget(0)->findChild<TTree *>();
     auto *view = tabs->widget(0)->findChild<HtmlView *>();
     const auto lines = [&] {
-        QTest::qWait(1);
+        QTest::qWait(150);
         view->selectAll();
-        return view->selectedText().toStdString();
+        return view->selectedText().simplified().toStdString();
     };
-    EXPECT_THAT(lines(), testing::ContainsRegex("[0-9. :]+ \\[Error\\] +later(.|\n)*about none"));
+    EXPECT_THAT(lines(), testing::ContainsRegex("[0-9. :]+ \\[Error\\] later .*about none"));
     EXPECT_TRUE(sites->isHidden());
     sites->SetNodeFocused(sites->Root()->shown()[0]);
     EXPECT_THAT(lines(), testing::AllOf(testing::HasSubstr("about a project"), testing::Not(testing::HasSubstr("later"))));
