@@ -4,6 +4,7 @@
 #include "jxRenderer/Routines.h"
 #include "jxReport/Processor.h"
 #include "jxReport/Renderers.h"
+#include "platform/Messages.h"
 #include "platform/Text.h"
 #include "zqUtils/gvMisc.h"
 #include "zqVaxoUtils/uStorage.h"
@@ -103,7 +104,7 @@ void TjxReportMessage::sendOne(const Letter &letter, const Results &attached, bo
             mail->AddAttachment(name);
     Results chosen = attached;
     const auto render = [&](const Guid &format) {
-        chosen = renderAll(format);
+        platform::callMain([&] { chosen = renderAll(format); }); // its scripts run where the report was made
         return fileNames(chosen);
     };
     if (letter.interactive && !mail->ShowDialog(render))
