@@ -1,6 +1,10 @@
 // Every control with sample data, skinned, in one window; with a FILE it is saved as a picture instead of shown:
 //     build/bin/gallery [FILE]
+#include "jxaddctl/JXHtmlViewUnit.h"
+#include "jxaddctl/TibColorMemo.h"
 #include "platform/Application.h"
+#include "zqDialogUtils/uFileDialogs.h"
+#include "zqFileCtrls/ShellTree.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinCtrls/uStNotebook.h"
 #include "zqStSkinTree/TreeCtrl.h"
@@ -23,10 +27,11 @@ struct Sample
     int depth = 30;
     double priority = 0.8;
     bool robots = true;
-    QString address = "https://www.fennick.example/";
+    QString address = "https://www.fennick.example/", map = "/home/ines/sitemap.xml", folder = "/home/ines";
     QStringList words{"panniers", "touring bikes"};
     QDate date{2026, 12, 26};
     QTime time{9, 30};
+    QDateTime next{{2027, 1, 4}, {8, 0}};
     Period period = Period::Week;
 } sample;
 
@@ -46,6 +51,7 @@ QWidget *fields()
             {"&Priority:", editor(sample.priority, 0, 1, 1)},
             {"&Every:", choice(sample.period, periods)},
             {"D&ate:", row({editor(sample.date), QString("and time"), editor(sample.time)})},
+            {"&Next scan:", editor(sample.next)},
             {"", editor(sample.robots, "Obey &robots.txt")},
         }),
         column({
@@ -78,12 +84,15 @@ QWidget *dropDowns()
         new QTreeWidgetItem(tree, {name});
     auto project = named("project", new zqctrls::TSTDropDownEdit(tree));
     project->SetText("Fennick", zqStSkins::icon("main/mimetypes/site"));
-    auto file = new QLineEdit("/home/ines/sitemap.xml");
-    zqctrls::editButton(file, "main/folders/browse", "Browse", [] {});
+    QObject::connect(tree, &QTreeWidget::itemActivated, project, [project](QTreeWidgetItem *chosen) {
+        project->SetText(chosen->text(0), zqStSkins::icon("main/mimetypes/site"));
+        project->ClosePopup(true);
+    });
     auto done = new QProgressBar;
     done->setValue(64);
     return group("Drop-down fields, values", form({
-        {"Search engines:", engines}, {"Project:", project}, {"File:", file}, {"Speed:", new QSlider(Qt::Horizontal)}, {"Report:", done}}));
+        {"Search engines:", engines}, {"Project:", project}, {"File:", zqDialogUtils::fileEdit(sample.map)},
+        {"Folder:", zqDialogUtils::folderEdit(sample.folder)}, {"Speed:", new QSlider(Qt::Horizontal)}, {"Report:", done}}));
 }
 
 QWidget *notices()
@@ -96,19 +105,28 @@ QWidget *notices()
     }));
 }
 
-QWidget *halves()
+QWidget *table()
 {
     auto table = new TTree;
-    table->setColumns({{.caption = "Keyword", .stretch = true}, {.caption = "Position", .width = 88}});
+    table->setColumns({{.caption = "Keyword", .stretch = true, .editable = true},
+        {.caption = "Engine", .width = 88, .editable = true, .choices = {"Google", "Bing", "Yahoo!"}}, {.caption = "Position", .width = 88}});
     table->setChecks(true);
-    const struct { const char *word; int position; TChange change; } rows[] = {
-        {"touring bikes", 4, {TChange::Up, 3}}, {"bike panniers", 6, {TChange::Down, 1}}, {"leather saddle", 11, {TChange::Added, 0}}};
-    for (const auto &row : rows)
-        table->add({row.word, TCell{.value = row.position, .change = row.change}});
-    table->SetNodeFocused(table->Root()->children()[1]);
-    auto rolled = group("Filter", column({new QLineEdit}));
-    rollUp(rolled, true);
-    return split(Qt::Horizontal, {group("Keywords", table), column({rolled, grow(skinned("plain", group("This report shows the positions", text("4"))))})});
+    table->setSelectionMode(QTreeView::ExtendedSelection);
+    const struct { const char *group, *word; int position; TChange change; } rows[] = {
+        {"Bags", "bike panniers", 6, {TChange::Down, 1}}, {"Bags", "handlebar bag", 9, {}}, {"Bikes", "touring bikes", 4, {TChange::Up, 3}},
+        {"Bikes", "folding bike", 17, {}}, {"Saddles", "leather saddle", 11, {TChange::Added, 0}}};
+    TNode *group = nullptr;
+    for (const auto &row : rows) {
+        if (!group || group->value(0) != QVariant(row.group))
+            group = table->add({row.group});
+        group->add({row.word, "Google", TCell{.value = row.position, .change = row.change}});
+        group->setOpen(*row.group == 'B');
+    }
+    table->SetNodeFocused(table->Root()->children()[0]->children()[1]);
+    QMenu *rowMenu = menu();
+    rowMenu->setParent(table, rowMenu->windowFlags());
+    table->setNodePopupMenu(rowMenu);
+    return zqStSkinCtrls::group("Keywords", table);
 }
 
 QWidget *views()
@@ -121,11 +139,33 @@ QWidget *views()
 
 QWidget *tabbed()
 {
+    QList<LayoutItem> lines;
+    for (const char *name : {"Titles", "Headings", "Pictures", "Links", "Frames", "Scripts"})
+        lines += new QCheckBox(name);
     return tabs({
-        {"Web Pages", secondTabs({{"Setup", column({group("My site", text("Some text"))})}, {"Meta tags", new QWidget}})},
+        {"Web Pages", secondTabs({{"Setup", column({group("My site", scrolling(column(lines)))})}, {"Meta tags", new QWidget}})},
         {"Sitemaps", new QWidget},
         {"Robots.txt", new QWidget},
     });
+}
+
+QWidget *pagesAndFolders()
+{
+    auto folders = new zqFileCtrls::TShellTree;
+    folders->SetRootDir(platform::programFolder());
+    folders->SetMarks({{folders->RootDir() + "/Templates", true}});
+    auto page = new jxaddctl::TJXHTMLViewer;
+    page->setHtml("<h2>Search engine visibility</h2><p>Your site was found by <b>3 of 5</b> search engines. <a href='a://scan'>Scan again</a> or "
+                  "read <a href='a://more'>more</a>.</p><ul><li>Add pages to the list<li>Check the links that are broken</ul>");
+    auto words = new jxaddctl::TTibColorMemo;
+    words->setPlainText("touring bikes\npanniers\nlocks");
+    words->SetColorByWord("touring bikes", "#17607D");
+    words->SetColorByWord("panniers", "#C97E00");
+    words->SetImageByWord("locks", zqStSkins::icon("main/success"));
+    auto rolled = group("Filter", column({new QLineEdit}));
+    rollUp(rolled, true);
+    return split(Qt::Vertical, {group("Folders", folders), group("Result", page), group("Shown in the chart", words),
+        column({rolled, skinned("plain", group("This report shows the positions", text("Found: 4, <a href='x'>hide them</a>", "", [](const QString &) {})))})});
 }
 
 QWidget *wizard()
@@ -151,11 +191,12 @@ int main(int argc, char **argv)
     QWidget window;
     QWidget *shown = wizard();
     window.setLayout(row({
-        grow(column({fields(), grow(halves())})),
+        grow(column({fields(), grow(table())})),
         grow(column({buttons(), notices(), dropDowns(), grow(tabbed())})),
         grow(column({grow(views()), grow(shown)})),
+        grow(pagesAndFolders()),
     }));
-    window.resize(1440, 960);
+    window.resize(1880, 960);
     window.show();
     if (argc < 2)
         return platform::Application::run();

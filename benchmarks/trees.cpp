@@ -47,24 +47,31 @@ private:
     double m_before;
 };
 
+// Into one picture for all, since memory for a new one each time would cost more than what is measured.
+void paint(QTreeView &view)
+{
+    static QPixmap picture(1200, 800);
+    view.render(&picture);
+}
+
 void measure(Times &times, QTreeView &view, const std::function<void(int)> &sort)
 {
     times([&] {
         view.resize(1200, 800);
         view.show();
         QCoreApplication::processEvents();
-        view.grab();
+        paint(view);
     });
     times([&] {
         for (int i = 0; i < 100; ++i) {
             view.verticalScrollBar()->setValue(int(qint64(view.verticalScrollBar()->maximum()) * i / 100));
-            view.grab();
+            paint(view);
         }
     });
     for (const int column : {1, 0})
         times([&] {
             sort(column);
-            view.grab();
+            paint(view);
         });
     times.memory();
 }

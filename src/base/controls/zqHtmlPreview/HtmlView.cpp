@@ -6,6 +6,7 @@
 #include "zqHtmlPreview/HtmlPage.h"
 #include "zqStSkins/cssColors.h"
 #include "zqStSkins/uSkinManager.h"
+#include "zqStSkins/uSkinUtils.h"
 #include "zqUTF/EncodingHTML.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QAction>
@@ -100,6 +101,9 @@ void HtmlView::paintEvent(QPaintEvent *event)
     drawSelection(painter, part);
     if (m_focused >= 0 && hasFocus())
         drawFocus(painter);
+    painter.resetTransform();
+    if (m_focused < 0)
+        zqStSkins::DrawViewFocus(painter, *this);
 }
 
 // A ring around the link's part in each line.
@@ -277,6 +281,18 @@ void HtmlView::keyPressEvent(QKeyEvent *event)
         verticalScrollBar()->triggerAction(QAbstractSlider::SliderToMaximum);
     else
         QAbstractScrollArea::keyPressEvent(event);
+}
+
+// Tab goes to the first link at once.
+void HtmlView::focusInEvent(QFocusEvent *event)
+{
+    QAbstractScrollArea::focusInEvent(event);
+    const bool back = event->reason() == Qt::BacktabFocusReason;
+    if (!back && event->reason() != Qt::TabFocusReason)
+        return;
+    m_focused = -1;
+    if (!m_page->links().empty())
+        focusNextPrevChild(!back);
 }
 
 // Tab goes through the links before it leaves the page.

@@ -12,6 +12,8 @@ TATCheckedComboBox::TATCheckedComboBox(QWidget *parent) : QComboBox(parent)
     setMinimumContentsLength(16);
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     setItemDelegate(new QStyledItemDelegate(this)); // a combo box's own draws no check boxes
+    // No item is the chosen one: readers of the screen would tell its text instead of the label and the tool tip.
+    connect(this, &QComboBox::currentIndexChanged, this, [this] { setCurrentIndex(-1); });
     view()->installEventFilter(this);
     view()->viewport()->installEventFilter(this);
 }

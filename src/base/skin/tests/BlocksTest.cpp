@@ -127,7 +127,9 @@ TEST_F(Blocks, AnEmptyListSaysHowToFillIt)
     show({list});
     auto text = list->viewport()->findChild<QLabel *>();
     ASSERT_TRUE(QTest::qWaitFor([&] { return text->isVisible(); }));
-    Q_EMIT text->linkActivated("add");
+    list->setFocus();
+    press(Qt::Key_Tab);
+    press(Qt::Key_Return);
     EXPECT_TRUE(QTest::qWaitFor([&] { return !text->isVisible(); }));
     list->clear();
     EXPECT_TRUE(QTest::qWaitFor([&] { return text->isVisible(); }));

@@ -1,5 +1,8 @@
 #include "print.h"
 #include "zqStSkinCtrls/Layouts.h"
+#include <QAbstractItemView>
+#include <QApplication>
+#include <QCalendarWidget>
 #include <QDialog>
 #include <QTest>
 #include <gmock/gmock.h>
@@ -74,6 +77,23 @@ TEST(Layouts, LabelsLeadToTheirFields)
     auto edit = editor(site);
     const std::unique_ptr<QWidget> window(panel(column({field("&Site", row({edit, button("Browse")}), "(e.g. My Superstore)")})));
     EXPECT_EQ(window->findChild<QLabel *>()->buddy(), edit);
+}
+
+TEST(Layouts, ACalendarOpensByKeyAndEscTakesItsDateBack)
+{
+    QDate date(2026, 12, 26);
+    const std::unique_ptr<QDateEdit> edit(editor(date));
+    edit->show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(edit.get()));
+    for (const Qt::Key end : {Qt::Key_Escape, Qt::Key_Return}) {
+        QTest::keyClick(edit.get(), Qt::Key_F4);
+        ASSERT_TRUE(QApplication::activePopupWidget());
+        QWidget *days = edit->calendarWidget()->findChild<QAbstractItemView *>();
+        QTest::keyClick(days, Qt::Key_Left);
+        QTest::keyClick(days, end);
+        EXPECT_EQ(date, QDate(2026, 12, end == Qt::Key_Escape ? 26 : 25));
+        EXPECT_FALSE(QApplication::activePopupWidget());
+    }
 }
 
 TEST(Layouts, TypingTooMuchGivesTheMost)

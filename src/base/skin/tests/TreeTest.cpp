@@ -97,6 +97,27 @@ TEST_F(Tree, SortsBySeveralColumns)
     EXPECT_THAT(tree.Header().getSortTypes(), ElementsAre(stDesc, stDesc));
 }
 
+TEST_F(Tree, SortsByClickAndByKey)
+{
+    fill();
+    tree.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&tree));
+    QHeaderView &header = tree.Header();
+    QTest::mouseClick(header.viewport(), Qt::LeftButton, {}, {header.sectionViewportPosition(1) + 20, 10});
+    EXPECT_EQ(texts(*tree.Root()), QStringList({"pear", "fig", "Äpfel", "apple"}));
+    tree.SetNodeFocused(tree.Root()->shown()[1]);
+    tree.setFocus();
+    const auto press = [](Qt::Key key) { QTest::keyClick(QApplication::focusWidget(), key); };
+    press(Qt::Key_Up);
+    EXPECT_TRUE(tree.hasFocus());
+    press(Qt::Key_Up);
+    EXPECT_TRUE(header.hasFocus());
+    press(Qt::Key_Space);
+    EXPECT_EQ(texts(*tree.Root()), QStringList({"Äpfel", "apple", "fig", "pear"}));
+    press(Qt::Key_Down);
+    EXPECT_TRUE(tree.hasFocus());
+}
+
 TEST_F(Tree, NewRowsFindTheirPlace)
 {
     fill();
@@ -263,6 +284,25 @@ TEST_F(Tree, CellsAreEditedInTheirPlace)
     });
     tree.model()->setData(tree.Items().index(row, 0), "newer");
     EXPECT_EQ(countRows(tree), 1);
+}
+
+TEST_F(Tree, TabGoesFromEditorToEditor)
+{
+    std::vector<TColumn> three = columns({"Name", "Count", "Note"});
+    three[1].editable = three[2].editable = true;
+    tree.setColumns(three);
+    for (const char *name : {"pear", "fig"})
+        tree.add({name, "", ""});
+    tree.SetNodeFocused(tree.Root()->shown()[0]);
+    tree.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&tree));
+    QTest::keyClick(&tree, Qt::Key_F2);
+    for (const char *typed : {"a", "b", "c"}) {
+        QTest::keyClicks(QApplication::focusWidget(), typed);
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+    }
+    EXPECT_EQ(texts(*tree.Root(), 1), QStringList({"a", "c"}));
+    EXPECT_EQ(texts(*tree.Root(), 2), QStringList({"b", ""}));
 }
 
 TEST_F(Tree, SaysHowToFillItWhileItIsEmpty)

@@ -1,11 +1,13 @@
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
+#include "zqStSkins/uSkinUtils.h"
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QButtonGroup>
 #include <QMenu>
 #include <QPointer>
+#include <QScrollBar>
 #include <QShortcut>
 #include <QTabBar>
 
@@ -73,32 +75,37 @@ private:
     QVariant m_skin;
 };
 
-class EmptyText : public QLabel
+class EmptyText : public QObject
 {
 public:
-    EmptyText(QAbstractItemView *list, const QString &text) : QLabel(plainLinks(text), list->viewport()), m_list(list)
+    EmptyText(QAbstractItemView *list, QLabel *text) : QObject(text), m_list(list), m_text(text)
     {
-        setProperty("style", "gray_text");
-        setAlignment(Qt::AlignCenter);
-        setWordWrap(true);
-        hide();
-        parentWidget()->installEventFilter(this);
+        text->setParent(list->viewport());
+        text->setAlignment(Qt::AlignCenter);
+        text->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
+        text->hide();
+        list->viewport()->installEventFilter(this);
     }
 
 private:
     // The list paints itself after every change, also of its model.
     bool eventFilter(QObject *, QEvent *event) override
     {
-        if (event->type() == QEvent::Paint) {
-            const bool empty = !m_list->model() || !m_list->model()->rowCount(m_list->rootIndex());
-            const QRect place = parentWidget()->rect().adjusted(16, 0, -16, 0);
-            if (empty == isHidden() || geometry() != place)
-                QMetaObject::invokeMethod(this, [this, empty, place] { setGeometry(place), setVisible(empty); }, Qt::QueuedConnection);
+        if (event->type() != QEvent::Paint)
+            return false;
+        const bool empty = !m_list->model() || !m_list->model()->rowCount(m_list->rootIndex());
+        const QRect place = m_list->viewport()->rect().adjusted(16, 0, -16, 0);
+        if (empty == m_text->isHidden() || m_text->geometry() != place)
+            QMetaObject::invokeMethod(m_text, [text = m_text, empty, place] { text->setGeometry(place), text->setVisible(empty); }, Qt::QueuedConnection);
+        if (empty) {
+            QPainter painter(m_list->viewport());
+            zqStSkins::DrawViewFocus(painter, *m_list);
         }
         return false;
     }
 
     QAbstractItemView *m_list;
+    QLabel *m_text;
 };
 
 QToolButton *viewButton(const View &view, const char *skin, Qt::ToolButtonStyle style)
@@ -164,6 +171,7 @@ NoticeBar::NoticeBar(Notice kind, const QString &message, Action action)
     layout->setContentsMargins(12, 8, 12, 8);
     layout->setAlignment(m_mark, Qt::AlignTop);
     setLayout(layout);
+    m_text->setTextInteractionFlags(Qt::TextBrowserInteraction); // tell() may bring a link
     setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Maximum);
     setProperty("skin", kindOf(kind).skin);
 }
@@ -201,9 +209,11 @@ void tellWrong(QWidget *field, const QString &why)
 
 QLabel *emptyText(QAbstractItemView *list, const QString &text, Action action)
 {
-    auto label = new EmptyText(list, text);
-    if (action)
-        QObject::connect(label, &QLabel::linkActivated, label, [action = std::move(action)] { action(); });
+    QLabel *label = zqStSkinCtrls::text(text, "gray_text", [action = std::move(action)](const QString &) {
+        if (action)
+            action();
+    });
+    new EmptyText(list, label);
     return label;
 }
 
@@ -274,7 +284,7 @@ ViewSwitch *rail(const QList<View> &views)
     }
     auto layout = column({stretch}, 4);
     auto made = new ViewSwitch(buttons, layout);
-    layout->addStretch();
+    layout->addStretch(1);
     return made;
 }
 
@@ -332,11 +342,23 @@ QToolButton *splitButton(const QString &text, Action action, QMenu *menu, const 
 
 QScrollArea *scrolling(QLayout *layout)
 {
-    auto area = new QScrollArea;
+    class Area : public QScrollArea
+    {
+        QSize minimumSizeHint() const override // it only scrolls up and down
+        {
+            const int width = widget()->minimumSizeHint().width() + verticalScrollBar()->sizeHint().width();
+            return {width, QScrollArea::minimumSizeHint().height()};
+        }
+    };
+    auto area = new Area;
     area->setFrameShape(QFrame::NoFrame);
     area->setWidgetResizable(true);
+    area->setFocusPolicy(Qt::NoFocus); // its fields pass on the keys that scroll
     area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    layout->setContentsMargins(10, 12, 10, 12);
     area->setWidget(panel(layout));
+    for (QWidget *ground : {area->viewport(), area->widget()}) // what is below shows: a sheet or the window
+        ground->setAutoFillBackground(false);
     return area;
 }
 

@@ -1,8 +1,14 @@
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
+#include <QAbstractItemView>
+#include <QApplication>
 #include <QButtonGroup>
+#include <QCalendarWidget>
 #include <QDesktopServices>
 #include <QDialog>
+#include <QMouseEvent>
+#include <QShortcut>
+#include <QStyleOption>
 #include <QUrl>
 
 namespace zqStSkinCtrls {
@@ -29,10 +35,18 @@ QWidget *buddyOf(const LayoutItem &field)
     return nullptr;
 }
 
+// Qt names fields by their labels, but not lists.
+void nameList(QWidget *widget, const QString &title)
+{
+    if (auto list = qobject_cast<QAbstractItemView *>(widget); list && list->accessibleName().isEmpty())
+        list->setAccessibleName(QString(title).remove('&'));
+}
+
 QLabel *labelFor(const QString &text, const LayoutItem &field, const char *style)
 {
     auto label = styled(style, new QLabel(text));
     label->setBuddy(buddyOf(field));
+    nameList(label->buddy(), text);
     return label;
 }
 
@@ -57,7 +71,7 @@ template <class Box> class SpinEdit : public Box
     }
 };
 
-// Tab goes to its first link at once, not to the text before.
+// Tab goes to its first link at once, not to the text before, and past it when there is none.
 class TextLabel : public QLabel
 {
 public:
@@ -68,14 +82,54 @@ private:
     {
         QLabel::focusInEvent(event);
         const bool back = event->reason() == Qt::BacktabFocusReason;
-        if ((back || event->reason() == Qt::TabFocusReason) && text().contains("<a "))
+        if (back || event->reason() == Qt::TabFocusReason)
             focusNextPrevChild(!back);
     }
+};
+
+// By the keys of a combo box; Qt has none for it, so this presses the arrow.
+void openCalendar(QDateTimeEdit *edit)
+{
+    QStyleOptionComboBox option;
+    option.initFrom(edit);
+    const QPoint arrow = edit->style()->subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxArrow, edit).center();
+    QMouseEvent press(QEvent::MouseButtonPress, arrow, edit->mapToGlobal(arrow), Qt::LeftButton, Qt::LeftButton, {});
+    QApplication::sendEvent(edit, &press);
+}
+
+// Esc in the calendar takes back what the arrows chose.
+class CalendarEscape : public QObject
+{
+public:
+    explicit CalendarEscape(QDateTimeEdit *edit) : QObject(edit), m_edit(edit)
+    {
+        edit->calendarWidget()->findChild<QAbstractItemView *>()->installEventFilter(this);
+    }
+
+private:
+    bool eventFilter(QObject *, QEvent *event) override
+    {
+        if (event->type() == QEvent::Show)
+            m_before = m_edit->dateTime();
+        else if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->matches(QKeySequence::Cancel))
+            m_edit->setDateTime(m_before);
+        return false;
+    }
+
+    QDateTimeEdit *m_edit;
+    QDateTime m_before;
 };
 
 template <class Edit, class Value, class Signal> Edit *dated(Edit *edit, Value &value, Signal changed)
 {
     edit->setCalendarPopup(edit->displayedSections() & QDateTimeEdit::DateSections_Mask);
+    if (edit->calendarPopup()) {
+        auto open = new QShortcut(edit);
+        open->setKeys({Qt::Key_F4, Qt::ALT | Qt::Key_Down});
+        open->setContext(Qt::WidgetShortcut);
+        QObject::connect(open, &QShortcut::activated, edit, [edit] { openCalendar(edit); });
+        new CalendarEscape(edit);
+    }
     QObject::connect(edit, changed, edit, [&value](const Value &now) { value = now; });
     return edit;
 }
@@ -173,6 +227,9 @@ QGroupBox *group(const QString &title, const QList<LayoutItem> &items)
         }
         item.addTo(*layout);
     }
+    for (auto *list : box->findChildren<QAbstractItemView *>())
+        if (list->window() == box->window()) // and not in a pop-up
+            nameList(list, title);
     return box;
 }
 

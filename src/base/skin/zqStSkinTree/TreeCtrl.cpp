@@ -2,9 +2,11 @@
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinTree/uTreeDraw.h"
+#include "zqStSkins/uSkinManager.h"
 #include <QContextMenuEvent>
 #include <QLabel>
 #include <QMenu>
+#include <QPainter>
 
 namespace zqStSkinTree {
 
@@ -13,6 +15,8 @@ TTree::TTree(QWidget *parent)
       m_header(new TCustomHeader(*m_items, this))
 {
     setHeader(m_header);
+    m_header->setSorted(true); // setHeader() takes clicks and keys from it
+    m_header->setFocusProxy(nullptr);
     setItemDelegate(m_draw);
     setModel(m_items);
     setUniformRowHeights(true);
@@ -195,8 +199,46 @@ void TTree::mouseMoveEvent(QMouseEvent *event)
         update(indexAt(event->position().toPoint()));
 }
 
+void TTree::drawRow(QPainter *painter, const QStyleOptionViewItem &option, const QModelIndex &index) const
+{
+    QTreeView::drawRow(painter, option, index);
+    const bool byKey = hasFocus() && window()->testAttribute(Qt::WA_KeyboardFocusChange);
+    if (!byKey || index.siblingAtColumn(0) != currentIndex().siblingAtColumn(0))
+        return;
+    painter->setPen(zqStSkins::SkinManager().getColor("accent"));
+    painter->setBrush(Qt::NoBrush);
+    painter->drawRect(option.rect.adjusted(0, 0, -1, -2));
+}
+
+// The first one from that place on the screen.
+QModelIndex TTree::editableCell(const QModelIndex &row, int place, int step) const
+{
+    for (; place >= 0 && place < m_header->count(); place += step) {
+        const int column = m_header->logicalIndex(place);
+        if (const QModelIndex cell = row.siblingAtColumn(column); !m_header->isSectionHidden(column) && cell.flags() & Qt::ItemIsEditable)
+            return cell;
+    }
+    return {};
+}
+
+// Tab in an editor goes on to the row's next editable cell, then to the next row.
+QModelIndex TTree::moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers)
+{
+    const QModelIndex now = currentIndex();
+    if (!now.isValid() || (action != MoveNext && action != MovePrevious))
+        return QTreeView::moveCursor(action, modifiers);
+    const int step = action == MoveNext ? 1 : -1;
+    if (const QModelIndex cell = editableCell(now, m_header->visualIndex(now.column()) + step, step); cell.isValid())
+        return cell;
+    const QModelIndex row = step > 0 ? indexBelow(now) : indexAbove(now);
+    return editableCell(row, step > 0 ? 0 : m_header->count() - 1, step);
+}
+
 void TTree::keyPressEvent(QKeyEvent *event)
 {
+    const QModelIndex now = currentIndex();
+    if (event->key() == Qt::Key_Up && !event->modifiers() && now.isValid() && !indexAbove(now).isValid() && m_header->takesKeys())
+        return m_header->setFocus();
     const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (enter && !event->modifiers().testFlag(Qt::ControlModifier) && state() != EditingState && GetNodeFocused())
         Q_EMIT OnNodeDblClick(GetNodeFocused(), currentIndex().column());
@@ -206,10 +248,12 @@ void TTree::keyPressEvent(QKeyEvent *event)
 // Keys choose a row, not a cell: they edit the first one that can be edited.
 bool TTree::edit(const QModelIndex &cell, EditTrigger trigger, QEvent *event)
 {
-    QModelIndex wanted = cell;
-    for (int column = 0; trigger == EditKeyPressed && !(wanted.flags() & Qt::ItemIsEditable) && column < Header().count(); ++column)
-        wanted = cell.siblingAtColumn(column);
-    return QTreeView::edit(wanted, trigger, event);
+    if (trigger != EditKeyPressed || cell.flags() & Qt::ItemIsEditable)
+        return QTreeView::edit(cell, trigger, event);
+    const QModelIndex first = editableCell(cell, 0, 1);
+    if (first.isValid())
+        selectionModel()->setCurrentIndex(first, QItemSelectionModel::NoUpdate); // from where Tab goes on
+    return QTreeView::edit(first, trigger, event);
 }
 
 } // namespace zqStSkinTree

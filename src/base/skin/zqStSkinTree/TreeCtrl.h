@@ -52,8 +52,9 @@ public:
     using QTreeView::edit;
 
     void Sort(int column, TSortType type = stASC) { m_header->setSortColumn(column, type); }
-    // A check mark in each row; a group's is that of its rows.
-    void setChecks(bool checks) { m_items->setChecks(checks); }
+    // A check mark in each row; a group's is that of its rows. With radio buttons, which groups
+    // don't have, the tool unchecks the other rows itself.
+    void setChecks(bool checks, bool asRadios = false) { m_items->setChecks(checks, asRadios); }
     void setRowAutoHeight(bool grow); // rows take the height of their cells: for some thousands
     void setEmptyText(const QString &html); // while there are no rows; a link in it raises OnEmptyLink
     void setNodePopupMenu(QMenu *menu) { m_menu = menu; } // for rows; elsewhere the tree's own context menu
@@ -89,6 +90,8 @@ protected:
     void contextMenuEvent(QContextMenuEvent *event) override;
     void mouseMoveEvent(QMouseEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
+    void drawRow(QPainter *painter, const QStyleOptionViewItem &option, const QModelIndex &index) const override;
+    QModelIndex moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) override;
     bool edit(const QModelIndex &cell, EditTrigger trigger, QEvent *event) override;
 
 private:
@@ -96,6 +99,7 @@ private:
     void execute(const QModelIndex &index, const QString &link);
     void tellFocus();
     void openNew(const TNode &parent, int first);
+    QModelIndex editableCell(const QModelIndex &row, int place, int step) const;
 
     TBaseVirtualTree *m_items;
     class TTreeDraw *m_draw;

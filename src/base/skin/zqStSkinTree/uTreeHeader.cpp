@@ -10,7 +10,6 @@ TCustomHeader::TCustomHeader(TBaseVirtualTree &items, QWidget *parent) : QHeader
 {
     setSectionsMovable(true);
     setFirstSectionMovable(false);
-    setSectionsClickable(true);
     setHighlightSections(false);
     setStretchLastSection(false);
     m_store.setSingleShot(true);
@@ -85,6 +84,7 @@ void TCustomHeader::setOrders(const QString &orders)
 void TCustomHeader::initStyleOptionForIndex(QStyleOptionHeader *option, int column) const
 {
     QHeaderView::initStyleOptionForIndex(option, column);
+    option->state.setFlag(QStyle::State_HasFocus, hasFocus() && column == m_marked);
     const auto &sorts = m_items.sorts();
     for (size_t i = 0; i < sorts.size(); ++i) {
         if (sorts[i].column != column)
@@ -118,8 +118,30 @@ void TCustomHeader::contextMenuEvent(QContextMenuEvent *event)
         menu.exec(event->globalPos());
 }
 
+void TCustomHeader::keyPressEvent(QKeyEvent *event)
+{
+    const auto tree = static_cast<QAbstractItemView *>(parentWidget());
+    const int key = event->key(), step = key == Qt::Key_Right ? 1 : key == Qt::Key_Left ? -1 : 0;
+    if (step) {
+        int place = visualIndex(m_marked) + step;
+        while (place >= 0 && place < count() && isSectionHidden(logicalIndex(place)))
+            place += step;
+        if (place >= 0 && place < count())
+            m_marked = logicalIndex(place);
+        tree->scrollTo(tree->currentIndex().siblingAtColumn(m_marked));
+        viewport()->update();
+    } else if (key == Qt::Key_Space || key == Qt::Key_Return || key == Qt::Key_Enter) {
+        Q_EMIT sectionClicked(m_marked);
+    } else if (key == Qt::Key_Down) {
+        tree->setFocus();
+    } else {
+        event->ignore();
+    }
+}
+
 void TCustomHeader::takeColumns()
 {
+    m_marked = 0;
     m_adjusting = true;
     m_shares.assign(size_t(count()), 0);
     for (int i = 0; i < count(); ++i) {

@@ -1,5 +1,6 @@
 #pragma once
-// The column header of a TTree: sorts with a click, with Ctrl by several columns; moves, sizes and hides columns.
+// The column header of a TTree: sorts with a click, with Ctrl by several columns; moves, sizes and hides columns. By keyboard, Up
+// leads here from the first row, and Space clicks.
 #include "zqStSkinTree/uBaseVirtualTree.h"
 #include <QHeaderView>
 #include <QTimer>
@@ -24,11 +25,13 @@ public:
     std::vector<TSortType> getSortTypes() const;
     QString getOrders() const; // the place of each column: "0,2,1,"
     void setOrders(const QString &orders);
+    bool takesKeys() const { return isVisible() && sectionsClickable(); }
 
 protected:
     void initStyleOptionForIndex(QStyleOptionHeader *option, int column) const override;
     QSize sectionSizeFromContents(int column) const override;
     void contextMenuEvent(QContextMenuEvent *event) override;
+    void keyPressEvent(QKeyEvent *event) override;
 
 private:
     friend class TTree;
@@ -44,6 +47,7 @@ private:
     std::vector<double> m_shares; // of the columns that stretch
     QString m_key, m_name;
     QTimer m_store;
+    int m_marked = 0; // has the keyboard
     bool m_adjusting = false;
 };
 

@@ -1,5 +1,7 @@
 #include "zqStSkins/uSkinUtils.h"
+#include "zqStSkins/uSkinManager.h"
 #include "zqStSkins/uSlicesFactory.h"
+#include <QAbstractScrollArea>
 #include <QPainter>
 
 namespace zqStSkins {
@@ -134,6 +136,15 @@ qreal DeviceWidth(const QPainter &painter, int width)
 {
     const qreal scale = std::abs(painter.deviceTransform().m22());
     return scale ? std::max(1.0, std::round(width * scale)) / scale : width;
+}
+
+void DrawViewFocus(QPainter &painter, const QAbstractScrollArea &view)
+{
+    if (view.frameWidth() || !view.hasFocus() || !view.window()->testAttribute(Qt::WA_KeyboardFocusChange))
+        return;
+    painter.setPen(SkinManager().getColor("accent"));
+    painter.setBrush(Qt::NoBrush);
+    painter.drawRect(view.viewport()->rect().adjusted(0, 0, -1, -1));
 }
 
 } // namespace zqStSkins

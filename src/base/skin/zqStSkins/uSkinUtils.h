@@ -3,6 +3,7 @@
 #include "zqStSkins/Slices.h"
 #include <functional>
 
+class QAbstractScrollArea;
 class QPainter;
 
 namespace zqStSkins {
@@ -21,5 +22,8 @@ void DrawSlices(QPainter &painter, const TSlices &slices, const std::function<TD
 // The rectangle with its edges at whole pixels of the device, and a line's width as a whole number of them.
 QRectF DeviceRect(const QPainter &painter, const QRect &rect);
 qreal DeviceWidth(const QPainter &painter, int width);
+
+// A ring in a view that has no frame, while the keyboard is there and nothing inside can show it: no row, no link.
+void DrawViewFocus(QPainter &painter, const QAbstractScrollArea &view);
 
 } // namespace zqStSkins

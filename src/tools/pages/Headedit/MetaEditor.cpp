@@ -102,6 +102,8 @@ QComboBox *list(const QStringList &entries)
     auto box = new QComboBox;
     box->addItems(entries);
     box->setCurrentIndex(-1);
+    box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon); // long entries are seen in the list
+    box->setMinimumContentsLength(8);
     return box;
 }
 
@@ -223,7 +225,7 @@ QLayout *MetaEditor::counted(MetaTag tag, const QString &label, const char *pref
     count.warning = repeatsWarning(QString::fromLatin1("lb%1Warning").arg(prefix));
     count.table = new KeywordTable;
     count.table->setObjectName(QString("dbgrOptimization%1").arg(tag + 1));
-    count.table->setFixedWidth(420);
+    count.table->setMaximumWidth(420);
 
     QWidget *field;
     if (tag == Title) {
@@ -237,7 +239,7 @@ QLayout *MetaEditor::counted(MetaTag tag, const QString &label, const char *pref
     caption->setBuddy(field);
     auto below = row({count.words, space(8), count.characters, stretch, count.warning});
     auto left = column({row({caption, marker(tag), stretch}), field, below, stretch}, 4);
-    auto both = row({grow(left), space(8), count.table});
+    auto both = row({grow(left), space(8), grow(count.table)});
     both->setAlignment(count.table, Qt::AlignTop);
     return both;
 }

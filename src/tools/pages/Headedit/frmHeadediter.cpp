@@ -385,6 +385,8 @@ void THeadediterForm::showTab()
     if (places[m_tab])
         m_content->showPreviewIn(places[m_tab]);
     showChosen();
+    if (m_tab >= Headings && m_tab <= Links)
+        m_details[m_tab - Headings]->showFocused();
 }
 
 void THeadediterForm::setCompetition(bool competition)
