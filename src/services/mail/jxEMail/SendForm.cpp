@@ -186,8 +186,8 @@ LayoutItem TfrmSendEMail::message()
 {
     m_format->addItems({tr("Embedded .html"), tr("Attached .mht"), tr("Attached .xls"), tr("Attached .csv")});
     m_bodyPlace->addWidget(m_body);
-    const QString embedded = tr("Since the report is embedded into the message body, \r\nthe \"Message text\" field is disabled.\r\n"
-                                "If you want to edit message body, please \r\nselect another file format below.");
+    const QString embedded = tr("Since the report is embedded into the message body, \r\nthe \"Message text\" field is "
+                                "disabled.\r\nIf you want to edit message body, please \r\nselect another file format below.");
     m_bodyPlace->addWidget(panel(column({text(embedded), stretch}), "notice"));
     m_body->setMinimumHeight(120);
     return group(tr("Message"), column({
@@ -233,7 +233,8 @@ void TfrmSendEMail::addSendButton()
                 program == MailProgram::NoneChosen
                     ? tr("Unable to locate required data needed to send the message. No message was sent.")
                     : tr("Sorvane has not found any email program that is used as a default mail client.\r\n"
-                         "This makes impossible for Sorvane to send messages via MAPI protocol.\r\nPlease set your email client that supports MAPI as default."));
+                         "This makes impossible for Sorvane to send messages via MAPI protocol.\r\n"
+                         "Please set your email client that supports MAPI as default."));
             return;
         }
         m_byProgram = true;
