@@ -159,7 +159,7 @@ TfrmSendEMail::TfrmSendEMail(
     connect(m_format, &QComboBox::currentIndexChanged, this, &TfrmSendEMail::chooseFormat);
     chooseFormat();
     resize(640, 740);
-    m_body->setFocus();
+    m_to->setFocus();
     zqUtils::storePlacement(this, "jxemail\\UI");
 }
 
