@@ -52,8 +52,9 @@ public:
     using QTreeView::edit;
 
     void Sort(int column, TSortType type = stASC) { m_header->setSortColumn(column, type); }
-    // A check mark in each row; a group's is that of its rows.
-    void setChecks(bool checks) { m_items->setChecks(checks); }
+    // A check mark in each row; a group's is that of its rows. With radio buttons, which groups
+    // don't have, the tool unchecks the other rows itself.
+    void setChecks(bool checks, bool asRadios = false) { m_items->setChecks(checks, asRadios); }
     void setRowAutoHeight(bool grow); // rows take the height of their cells: for some thousands
     void setEmptyText(const QString &html); // while there are no rows; a link in it raises OnEmptyLink
     void setNodePopupMenu(QMenu *menu) { m_menu = menu; } // for rows; elsewhere the tree's own context menu

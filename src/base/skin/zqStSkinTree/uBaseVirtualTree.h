@@ -19,6 +19,12 @@ struct TChange
     int by = 0;
 };
 
+// At the end of a cell, for what can be done with the row: "Configure".
+struct TEndText
+{
+    QString text = {}, link = {}, style = {}; // as in TCell
+};
+
 // What a cell shows.
 struct TCell
 {
@@ -31,6 +37,7 @@ struct TCell
     double bar = 0;                // before a number: its share of the column's largest
     QString below = {};            // explains the text, in lines of its own: see TTree::setRowAutoHeight()
     QString toolTip = {};          // one that is cut shows its whole text anyway
+    TEndText end = {};
 
     operator QVariant() const { return QVariant::fromValue(*this); }
 };
@@ -141,9 +148,13 @@ public:
 
     void update(); // shows what has changed in the tool's data
 
-    bool hasCheck(const QModelIndex &index) const { return m_checks && index.column() == 0; }
+    bool hasCheck(const QModelIndex &index) const
+    {
+        return m_checks && index.column() == 0 && !(m_radios && !node(index)->children().empty());
+    }
     static bool isNumber(const QVariant &value);
-    void setChecks(bool checks) { m_checks = checks; }
+    void setChecks(bool checks, bool asRadios = false) { m_checks = checks, m_radios = asRadios; }
+    bool hasRadios() const { return m_radios; }
     void beginUpdate() { ++m_updates; }
     void endUpdate();
 
@@ -194,7 +205,7 @@ private:
     std::function<bool(const TNode &)> m_passes;
     QSet<TNode *> m_grown; // have new rows that are shown at the end of the update
     int m_updates = 0, m_serial = 0;
-    bool m_waiting = false, m_checks = false;
+    bool m_waiting = false, m_checks = false, m_radios = false;
 };
 
 } // namespace zqStSkinTree

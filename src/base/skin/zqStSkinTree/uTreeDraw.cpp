@@ -20,11 +20,11 @@ namespace {
 
 constexpr int rowHeight = 24, margin = 8, space = 6, pictureSize = 16, markWidth = 11, widestNumber = 56;
 
-const TSliceStyles &styleOf(const TNode &row, const TCell &cell)
+const TSliceStyles &styleOf(const TNode &row, const QString &style, const QString &address)
 {
     static const TSliceStyles *const plain = getStyle("row"), *const group = getStyle("GroupNode"), *const link = getStyle("a");
-    return !cell.style.isEmpty()    ? *getStyle(cell.style)
-        : !cell.link.isEmpty()      ? *link
+    return !style.isEmpty()         ? *getStyle(style)
+        : !address.isEmpty()        ? *link
         : !row.children().empty()   ? *group
                                     : *plain;
 }
@@ -69,7 +69,7 @@ struct TTreeDraw::Parts
 
     TCell cell;
     const TSliceStyles *style;
-    QRect check, pictures, bar, text, change, below;
+    QRect check, pictures, bar, text, change, end, below;
     QTextLayout line, explanation;
     int textWidth = 0; // all of the text would need
     int width = 0;     // all of the cell
@@ -130,7 +130,7 @@ QRect TTreeDraw::cellRect(const QRect &rect, const QModelIndex &index) const
 
 TTreeDraw::Parts::Parts(const TTreeDraw &draw, const QRect &rect, const QModelIndex &index)
     : cell(draw.m_tree.Items().cell(*draw.m_tree.Items().node(index), index.column())),
-      style(&styleOf(*draw.m_tree.Items().node(index), cell)), line(cell.text, style->Normal.Font)
+      style(&styleOf(*draw.m_tree.Items().node(index), cell.style, cell.link)), line(cell.text, style->Normal.Font)
 {
     const TBaseVirtualTree &items = draw.m_tree.Items();
     const Qt::Alignment align = items.columns()[size_t(index.column())].align;
@@ -141,7 +141,8 @@ TTreeDraw::Parts::Parts(const TTreeDraw &draw, const QRect &rect, const QModelIn
     const int picturesWidth = count * (pictureSize + space) - gap;
     const int changeWidth = cell.change.kind == TChange::None ? 0
         : metrics.horizontalAdvance(u'(' + numberOf(cell.change) + u')') + markWidth + space;
-    const int others = checkWidth + picturesWidth + changeWidth;
+    const int endWidth = cell.end.text.isEmpty() ? 0 : metrics.horizontalAdvance(cell.end.text) + 2 * space;
+    const int others = checkWidth + picturesWidth + changeWidth + endWidth;
     // Numbers stand below each other, with or without a change beside them.
     const bool column = !(align & (Qt::AlignRight | Qt::AlignHCenter)) && items.isNumber(cell.value);
     const int wanted = column ? qMax(textWidth, 3 * metrics.horizontalAdvance(u'0')) : textWidth;
@@ -158,6 +159,7 @@ TTreeDraw::Parts::Parts(const TTreeDraw &draw, const QRect &rect, const QModelIn
     pictures = place(picturesWidth);
     text = place(given);
     change = place(changeWidth).adjusted(changeWidth ? space : 0, 0, 0, 0);
+    end = inner.adjusted(inner.width() - endWidth + 2 * space, 0, 0, 0);
     if (cell.bar > 0)
         bar = QRect(inner.left() + checkWidth, inner.top() + 8, qRound((room - qMax(wanted, widestNumber) - space) * cell.bar),
             inner.height() - 16);
@@ -189,7 +191,10 @@ void TTreeDraw::paint(QPainter *painter, const QStyleOptionViewItem &option, con
         check.state |= checked == Qt::Checked ? QStyle::State_On
             : checked == Qt::Unchecked        ? QStyle::State_Off
                                               : QStyle::State_NoChange;
-        style->drawPrimitive(QStyle::PE_IndicatorItemViewItemCheck, &check, painter, &m_tree);
+        if (m_tree.Items().hasRadios())
+            check.state &= ~QStyle::State_Selected;
+        style->drawPrimitive(m_tree.Items().hasRadios() ? QStyle::PE_IndicatorRadioButton : QStyle::PE_IndicatorItemViewItemCheck,
+            &check, painter, &m_tree);
     }
     QRect picture = square(parts.pictures);
     for (const QIcon &icon : cell.pictures) {
@@ -205,14 +210,27 @@ void TTreeDraw::paint(QPainter *painter, const QStyleOptionViewItem &option, con
     }
     if (!cell.text.isEmpty())
         drawText(*painter, parts, state, option.state & QStyle::State_MouseOver);
+    if (!cell.end.text.isEmpty()) {
+        const bool hot = option.state & QStyle::State_MouseOver && !cell.end.link.isEmpty() && isUnderMouse(parts.end);
+        const TSliceStateStyle &look = styleOf(*m_tree.Items().node(index), cell.end.style, cell.end.link)
+            .at({.Enabled = state.Enabled, .Selected = state.Selected, .Hot = hot});
+        painter->setFont(look.Font);
+        painter->setPen(look.Text);
+        painter->drawText(parts.end, Qt::AlignLeft | Qt::AlignVCenter, cell.end.text);
+    }
     if (!parts.change.isEmpty())
         drawChange(*painter, parts.change, cell.change, parts.line.font(), state.Enabled);
+}
+
+bool TTreeDraw::isUnderMouse(const QRect &rect) const
+{
+    return rect.contains(m_tree.viewport()->mapFromGlobal(QCursor::pos()));
 }
 
 void TTreeDraw::drawText(QPainter &painter, Parts &parts, TDrawState state, bool hot) const
 {
     const QRect &rect = parts.text;
-    state.Hot = hot && !parts.cell.link.isEmpty() && rect.contains(m_tree.viewport()->mapFromGlobal(QCursor::pos()));
+    state.Hot = hot && !parts.cell.link.isEmpty() && isUnderMouse(rect);
     const TSliceStateStyle &look = parts.style->at(state);
     if (look.Color.isValid() && !state.Selected)
         painter.fillRect(rect, look.Color);
@@ -245,7 +263,7 @@ QString TTreeDraw::linkAt(const QPoint &point) const
     if (!index.isValid())
         return {};
     const Parts parts(*this, m_tree.visualRect(index), index);
-    return parts.text.contains(point) ? parts.cell.link : QString();
+    return parts.text.contains(point) ? parts.cell.link : parts.end.contains(point) ? parts.cell.end.link : QString();
 }
 
 bool TTreeDraw::editorEvent(QEvent *event, QAbstractItemModel *, const QStyleOptionViewItem &option, const QModelIndex &index)

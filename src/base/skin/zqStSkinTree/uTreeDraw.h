@@ -29,6 +29,7 @@ public:
 private:
     struct Parts;
     void drawText(QPainter &painter, Parts &parts, zqStSkins::TDrawState state, bool hot) const;
+    bool isUnderMouse(const QRect &rect) const;
     QRect cellRect(const QRect &rect, const QModelIndex &index) const;
 
     TTree &m_tree;

@@ -10,6 +10,7 @@
 #include <QPushButton>
 #include <QTemporaryDir>
 #include <QTimer>
+#include <future>
 #include <gmock/gmock.h>
 
 using namespace jxReport;
@@ -63,11 +64,16 @@ public:
     {
         if (!m_post.dialog(*m_params))
             return false;
-        if (m_files.isEmpty())
-            for (const QString &file : attachments(m_post.chosen))
-                AddAttachment(file);
+        if (!m_files.isEmpty())
+            return true;
+        auto files = std::async(std::launch::async, attachments, m_post.chosen);
+        while (files.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
+            QCoreApplication::processEvents();
+        for (const QString &file : files.get())
+            AddAttachment(file);
         return true;
     }
+    bool CheckSettings(bool) override { return true; }
 
 private:
     Post &m_post;
@@ -80,6 +86,7 @@ class Manager : public Object<jxEMail::IjxEMailManager>
 public:
     explicit Manager(Post &post) : m_post(post) {}
     Ref<jxEMail::IjxEMail> NewEMail() override { return std::make_shared<Mail>(m_post); }
+    Ref<jxEMail::IjxEMailStorage> CreateStorage(const QString &, int) override { return {}; }
 
 private:
     Post &m_post;
@@ -108,7 +115,8 @@ struct ReportMessage : testing::Test
 
 TEST_F(ReportMessage, TakesSeveralReports)
 {
-    writeDefinitions({{"r", "<render><html template='t.htm'/></render>"}, {"html/t.htm", "<html><body>Page</body></html>"}});
+    writeDefinitions({{"r", "<transform><script><!-- var title = 'Page' --></script></transform><render><html template='t.htm'/></render>"},
+                      {"html/t.htm", "<html><body render_nodetext=': title'></body></html>"}});
     Post post;
     const auto message = core::manager<IreportManager>("jxReport")->CreateReportMessage();
     EXPECT_THROW(message->Send({}), Exception) << "without a report";
@@ -132,6 +140,9 @@ TEST_F(ReportMessage, TakesSeveralReports)
     ASSERT_EQ(post.sent.size(), 2);
     EXPECT_EQ(post.sent[1].files.size(), 1);
     EXPECT_EQ(post.sent[1].params["Embedded"], true);
+    message->Send({.subject = "S"});
+    ASSERT_EQ(post.sent.size(), 3);
+    EXPECT_EQ(post.sent[2].files.size(), 2) << "in the format that the dialog asks for";
 
     titled("T")->Mail({.subject = "S", .format = IreportRendererMHT::iid, .interactive = false});
     EXPECT_EQ(post.sent.last().params["subject"], "Mine") << "remembered";
@@ -142,12 +153,14 @@ TEST_F(ReportMessage, TakesSeveralReports)
 TEST_F(ReportMessage, NeedsTheMailManager)
 {
     writeDefinitions({{"r", "<render><html template='t.htm'/></render>"}, {"html/t.htm", "<html/>"}});
+    core::Core()->Register("jxEMail", std::make_shared<Object<IInterface>>());
     try {
         titled("T")->Mail({.format = IreportRendererMHT::iid, .interactive = false});
         FAIL();
     } catch (const Exception &error) {
         EXPECT_EQ(error.text(), "Unable to create an email.");
     }
+    core::Core()->Register("jxEMail", {});
 }
 
 TEST(ToolsMail, HasThePageWithItsPictures)

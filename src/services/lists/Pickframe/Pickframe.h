@@ -19,20 +19,22 @@
 //     frame->SetChecked(ids);
 //
 // Options ("option://…"), with what they are when nobody sets them:
-//   select.mode        1 (0 without "Check All" in the menu; 2 with it as a button, without menu; 3 a single row, as radio buttons)
+//   select.mode        1 (0: the menu has no "Check All"; 2: there is that button in place of the menu; 3: radio buttons)
 //   column.names       comma text: "column"
 //   columns.width      comma text; a column without a number has its usual width, the first one the room that is left
 //   imagelist          QList<QIcon>, for the rows' "image"
 //   init.sort          0 (1 or 2: sorted by the first column, with the type that the compare events get)
 //   ui                 where the user's columns and sorting are kept, a key below the suite's: not kept
-//   groups.expanded, groups.expand_first, groups.style    false, false, "bold"
+//   groups.expanded, groups.expand_first                  false
 //   filter.show, filter.text                              false, and what the empty filter says
 //   groupby.columns, groupby.index    comma text "1=Group by country,…": choices for the event change_group; 0
-//   favorite.columns, favorite.<column>, fav.other_name.<column>, more.caption, row.limit (30), column.limit (3)
-//                      menus that check the rows with a value in that column; the other values stand below "other name"
+//   favorite.columns, favorite.<column>, fav.other_name.<column>, row.limit, more.caption
+//                      menus that check the rows with a value in that column; the other values stand below "other name", 30 in a
+//                      menu, the next ones below "More..."
 //   show.favorites     false
 //   favorites.mode     0 (1: a single selection without a name, "favorite SEs")
 //   fav.formwidth, fav.formheight, fav.selectedinfo, fav.showhelp, fav.helpcontext    the dialog that organises favourites
+// Others have no effect: how rows and lines are drawn is the look's business.
 // To read: "property://total.count", "property://checked.count".
 //
 // Main thread only.
@@ -49,22 +51,23 @@ struct IFrameItem
 {
     QString Id{}; // what favourites and the checked rows are stored by
     QString Caption{};
-    // "column1_data" … (of the second column and so on), "group", "hint", "image" (index in option://imagelist), "c_action_link" (a
-    // link at the caption's side, live while the row is checked), "c_action_link_err" (not empty: that link is red), and the caller's.
+    // "column1_data" … (of the second column and so on), "group", "hint", "image" (index in option://imagelist), "c_action_link"
+    // (a link beside the caption, live while the row is checked), "c_action_link_err" (not empty: it is red), and the caller's own.
     QMap<QString, QString> Values{};
     bool Checked = false; // to read: IPickframe::SetChecked() sets it
 };
 
 struct TFavoriteAction
 {
-    enum Kind { Opened = 1, Accepted, Cancelled, Renamed, Deleted, LinkClicked, Applied } kind; // the first three: the organising dialog
+    // All but the last come from the dialog that organises favourites, of which the first three tell.
+    enum Kind { Opened = 1, Accepted, Cancelled, Renamed, Deleted, LinkClicked, Applied } kind;
     QString name{}, newName{};
     IFrameItem *item = nullptr; // whose link was clicked
 };
 
-// One signature an event, in this order: onchange; item_compare; group_compare; change_group; action_click; fav_action; item_query.
-// The compare events may change `result`, which is negated for type 2. change_group sets the rows' "group" for the chosen grouping, and
-// may set options of columns. item_query asks for what depends on the favourite that is being organised (or on none).
+// One signature an event: onchange, item_compare, group_compare, change_group, action_click, fav_action, item_query.
+// The compare events may change `result`, which is negated for type 2. change_group sets the rows' "group" for the chosen
+// grouping, and may set options of columns. item_query asks for what depends on the favourite that is organised (or on none).
 using TFrameMethod = std::variant<std::function<void()>,
     std::function<void(const IFrameItem &a, const IFrameItem &b, int column, int sortType, int &result)>,
     std::function<void(const QString &a, const QString &b, int column, int sortType, int &result)>,

@@ -110,6 +110,24 @@ TEST_F(RobotsEditor, TakesAFileThatIsThere)
     EXPECT_TRUE(control<zqFileCtrls::TShellTree>("ShellTree").Marks().isChecked(m_folder.filePath("shop")));
 }
 
+TEST_F(RobotsEditor, ListsTheChosenSpiders)
+{
+    const auto choose = [this](QDialog::DialogCode code) {
+        QTimer::singleShot(0, [code] {
+            auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
+            auto &spiders = *dialog->findChild<zqStSkinTree::TTree *>();
+            spiders.SetNodeFocused(spiders.Root()->shown().front());
+            QTest::keyClick(&spiders, Qt::Key_Space);
+            dialog->done(code);
+        });
+        control<QAbstractButton>("btnSpiderList").click();
+        return control<zqStSkinTree::TTree>("SpidersTree").Root()->shown().size();
+    };
+    EXPECT_EQ(choose(QDialog::Rejected), 1u); // that for all spiders
+    EXPECT_EQ(choose(QDialog::Accepted), 2u);
+    EXPECT_EQ(choose(QDialog::Accepted), 1u);
+}
+
 TEST_F(RobotsEditor, FetchesThatOfASite)
 {
     open();

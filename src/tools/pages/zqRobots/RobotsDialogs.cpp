@@ -1,13 +1,12 @@
 #include "zqRobots/RobotsDialogs.h"
+#include "Pickframe/Pickframe.h"
+#include "core/Coreinst.h"
 #include "platform/Files.h"
 #include "platform/Text.h"
-#include "zqStSkinTree/TreeCtrl.h"
 #include "zqdlgs/Dialogs.h"
 #include <QFileDialog>
 
 using namespace zqStSkinCtrls;
-using zqStSkinTree::TNode;
-using zqStSkinTree::TTree;
 
 namespace zqRobots {
 
@@ -34,47 +33,83 @@ public:
     }
 };
 
+// Lines "name=1,5,12"; an older form has them all in one line.
+QStringList favorites(const QString &stored)
+{
+    const QStringList lines = stored.split(u'\n', Qt::SkipEmptyParts);
+    for (const QString &line : lines) {
+        if (line.startsWith("Favorites=") && line.count(u'=') > 1)
+            return line.section(u'=', 1).split(u';', Qt::SkipEmptyParts);
+    }
+    return lines;
+}
+
 class TfrmRobotsSelectSpiders : public zqdlgs::TdlgSimple3
 {
 public:
-    TfrmRobotsSelectSpiders(const TRoboDat &data, const QList<int> &selected)
+    TfrmRobotsSelectSpiders(const TRoboDat &data, const SiteParams &params)
         : TdlgSimple3(tr("Select search engines' spiders"), tr("Set up list of spiders you are going to make rules for"), 2001),
-          m_tree(named("SpidersTree", new TTree))
+          m_frame(core::manager<Pickframe::IPickframeFactory>("Pickframe")->CreateFrame()),
+          m_checkedOnly(named("cbShowSelectedOnly", new QCheckBox(tr("Show checked only"))))
     {
         setWindowTitle(tr("Spider List"));
-        m_tree->setColumns({{.caption = tr("Spider"), .width = 180, .stretch = true}, {.caption = tr("User Agent"), .width = 180},
-                            {.caption = tr("Country"), .width = 120}, {.caption = tr("Language"), .width = 110}});
-        m_tree->setChecks(true);
-        m_tree->setIndentation(0);
-        for (const Spider &spider : data.Spiders()) {
-            if (spider.id > 0)
-                m_tree->add({zqStSkinTree::TCell{.text = spider.name, .toolTip = spider.url}, spider.agent, spider.country, spider.language},
-                            spider.id)->setCheck(selected.contains(spider.id) ? Qt::Checked : Qt::Unchecked);
-        }
-        auto checkedOnly = named("cbShowSelectedOnly", new QCheckBox(tr("Show checked only")));
-        connect(checkedOnly, &QCheckBox::toggled, this, [this](bool only) {
-            if (only)
-                m_tree->Items().setFilter([](const TNode &row) { return row.check() == Qt::Checked; });
-            else
-                m_tree->Items().setFilter({});
-        });
-        setContent(column({grow(m_tree)}), {checkedOnly});
+        const std::pair<const char *, QVariant> options[] = {
+            {"show.favorites", true}, {"init.sort", 2}, {"column.names", "Spider,\"User Agent\",Country,Language"},
+            {"columns.width", "180,170,110,100"}, {"favorite.columns", "Country,Language"},
+            {"favorite.Country", "International,USA,Germany"}, {"favorite.Language", "English,German"},
+            {"fav.other_name.Country", tr("Other countries")}, {"fav.other_name.Language", tr("Other languages")},
+        };
+        for (const auto &[name, value] : options)
+            m_frame->SetValue(QString("option://") + name, value);
+        addSpiders(data);
+        m_frame->SetFavorites(favorites(params.selParam));
+        m_frame->Initialize();
+        QStringList ids;
+        for (const int id : params.selected)
+            ids << QString::number(id);
+        m_frame->SetChecked(ids);
+
+        connect(m_checkedOnly, &QCheckBox::toggled, this, [this](bool only) { m_frame->SetShowOnlyChecked(only); });
+        setContent(column({grow(m_frame)}), {m_checkedOnly});
         button(QDialogButtonBox::Ok)->setEnabled(false);
-        connect(m_tree, &TTree::OnNodeCheck, this, [this] { button(QDialogButtonBox::Ok)->setEnabled(true); });
-        resize(720, 560);
+        m_frame->SetMethod("events://onchange", [this] {
+            button(QDialogButtonBox::Ok)->setEnabled(true);
+            m_checkedOnly->setEnabled(m_frame->GetValue("property://checked.count").toInt());
+            m_checkedOnly->setChecked(m_frame->GetShowOnlyChecked());
+        });
+        resize(860, 560);
     }
     QList<int> selected() const
     {
         QList<int> ids;
-        for (const TNode *row : m_tree->Root()->children()) {
-            if (row->check() == Qt::Checked)
-                ids << int(row->data);
-        }
+        for (const QString &id : m_frame->GetChecked())
+            ids << id.toInt();
         return ids;
     }
+    QString selParam() const { return m_frame->GetFavorites().join(u'\n'); }
 
 private:
-    TTree *m_tree;
+    void addSpiders(const TRoboDat &data)
+    {
+        QList<QIcon> icons;
+        for (const Spider &spider : data.Spiders()) {
+            if (spider.id < 1)
+                continue;
+            Pickframe::IFrameItem *const item = m_frame->NewItem();
+            item->Id = QString::number(spider.id);
+            item->Caption = spider.name;
+            item->Values = {{"hint", spider.url}, {"column1_data", spider.agent}, {"column2_data", spider.country},
+                            {"column3_data", spider.language}};
+            if (QPixmap icon; icon.loadFromData(spider.icon)) {
+                item->Values["image"] = QString::number(icons.size());
+                icons << icon;
+            }
+        }
+        m_frame->SetValue("option://imagelist", QVariant::fromValue(icons));
+    }
+
+    Pickframe::IPickframe *m_frame;
+    QCheckBox *m_checkedOnly;
 };
 
 class TAddSitemapLocation : public zqdlgs::TdlgSimple3
@@ -111,13 +146,14 @@ void ShowImportLog(const QString &log)
     TfrmRobotsImportLog(log).exec();
 }
 
-bool SelectSpiders(const TRoboDat &data, QList<int> &selected)
+bool SelectSpiders(const TRoboDat &data, SiteParams &params)
 {
-    TfrmRobotsSelectSpiders dialog(data, selected);
-    if (!dialog.exec())
-        return false;
-    selected = dialog.selected();
-    return true;
+    TfrmRobotsSelectSpiders dialog(data, params);
+    const bool accepted = dialog.exec();
+    params.selParam = dialog.selParam();
+    if (accepted)
+        params.selected = dialog.selected();
+    return accepted;
 }
 
 bool EditSitemaps(SiteParams &params)

@@ -4,7 +4,7 @@
 namespace zqRobots {
 
 void ShowImportLog(const QString &log);
-bool SelectSpiders(const TRoboDat &data, QList<int> &selected); // false: cancelled
+bool SelectSpiders(const TRoboDat &data, SiteParams &params); // false: cancelled, which leaves the spiders but not the favourites
 bool EditSitemaps(SiteParams &params);
 
 } // namespace zqRobots

@@ -293,9 +293,10 @@ void TFrameRobots::chooseRoot()
 
 void TFrameRobots::chooseSpiders()
 {
-    if (!SelectSpiders(*m_data, m_data->params.selected))
-        return;
+    const bool chosen = SelectSpiders(*m_data, m_data->params);
     m_data->Save();
+    if (!chosen)
+        return;
     fillSpiders();
     modified();
 }
