@@ -374,6 +374,7 @@ void THeadediterForm::manageList()
         return;
     closePage();
     m_lists->fill();
+    m_lists->setFocus();
     showChosen();
 }
 
