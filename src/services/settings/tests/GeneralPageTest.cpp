@@ -108,6 +108,8 @@ TEST_F(GeneralPage, KeepsHowTheProgramConnects)
     logins->item(2, 2)->setText("");
     m_page->findChild<QWidget *>("proxy")->findChildren<QRadioButton *>()[1]->click();
     find("proxy", "edProxyHTTP")->setText("anna:secret@proxy.test");
+    QTimer::singleShot(0, [] { dynamic_cast<QMessageBox &>(*QApplication::activeModalWidget()).accept(); }); // no port
+    EXPECT_THROW(m_settings->Save(), Abort);
     find("proxy", "edPortHTTP")->setText("8080");
     find("proxy", "edExclude")->setText("intern.test");
     find<QCheckBox>("proxy", "cbLocal")->setChecked(true);
