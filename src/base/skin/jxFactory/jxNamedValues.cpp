@@ -1,6 +1,7 @@
 #include "jxFactory/jxNamedValues.h"
 #include "platform/Exception.h"
 #include "platform/Text.h"
+#include "zqUtils/ValueFormat.h"
 #include <QDateTime>
 
 using zqxml::TXmlDocument;
@@ -18,10 +19,8 @@ void store(TXmlNode object, const QVariant &value)
 
 QDateTime date(const QString &text)
 {
-    for (const char *format : {"yyyy-M-d H:m:s", "yyyy-M-d"})
-        if (const QDateTime date = QDateTime::fromString(text.trimmed(), QString::fromLatin1(format)); date.isValid())
-            return date;
-    return QDate(1899, 12, 30).startOfDay();
+    const QDateTime moment = zqUtils::ReadMoment(text);
+    return moment.isValid() ? moment : zqUtils::FromDays(0);
 }
 
 bool boolean(const QString &text)

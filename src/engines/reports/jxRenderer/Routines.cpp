@@ -2,7 +2,9 @@
 #include "platform/Application.h"
 #include "platform/Text.h"
 #include "zqFileUtils/uFilesUtils.h"
+#include <QScopeGuard>
 #include <QTemporaryDir>
+#include <QUrl>
 
 namespace jxRenderer {
 
@@ -64,14 +66,23 @@ QString UnquoteScriptString(const QString &text)
     return result;
 }
 
-Ref<jxReport::IrenderedReportFiles> RenderChartImage(const Ref<jxReport::IjxReport> &report, const QString &renderId, int width,
-                                                     int height)
+Ref<jxReport::IrenderedReportFiles> RenderTemporary(jxReport::IreportRendererFile &renderer, const QString &name)
 {
-    const auto renderer = report->Renderer<jxReport::IreportRendererChartImage>();
-    if (!renderer)
-        return {};
-    renderer->SetImageSize(width, height);
-    return query<jxReport::IrenderedReportFiles>(renderer->Render(renderId));
+    const QString fileName = NewTempFileName(name);
+    auto unused = qScopeGuard([&] { QFileInfo(fileName).dir().removeRecursively(); });
+    renderer.SetFileName(fileName);
+    const auto files = query<jxReport::IrenderedReportFiles>(renderer.Render());
+    if (files && !files->GetFiles().isEmpty()) {
+        files->SetTemporary(true);
+        unused.dismiss();
+    }
+    return files;
+}
+
+bool IsSafeAddress(const QString &address)
+{
+    static const QStringList schemes{"http", "https", "ftp", "mailto"};
+    return schemes.contains(QUrl(address.trimmed()).scheme());
 }
 
 } // namespace jxRenderer

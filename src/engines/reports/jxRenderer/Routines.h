@@ -17,8 +17,10 @@ bool IsFalseText(const QString &text); // "", "0", "false"
 QString QuoteScriptString(const QString &text);
 QString UnquoteScriptString(const QString &text);
 
-// The picture of a chart; none when there is no renderer for it.
-Ref<jxReport::IrenderedReportFiles> RenderChartImage(const Ref<jxReport::IjxReport> &report, const QString &renderId, int width,
-                                                     int height);
+// Renders into a temporary file of that name, which goes with the result, or at once when the rendering fails.
+Ref<jxReport::IrenderedReportFiles> RenderTemporary(jxReport::IreportRendererFile &renderer, const QString &name);
+
+// What a strange page had for a link may be anything; only the web's and mail's addresses are followed.
+bool IsSafeAddress(const QString &address);
 
 } // namespace jxRenderer

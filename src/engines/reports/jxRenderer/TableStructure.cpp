@@ -4,12 +4,15 @@ using zqxml::TXmlNode;
 
 namespace jxRenderer {
 
-TtableStructure::TtableStructure(const Ref<jxReport::IreportTree> &tree)
+TtableStructure::TtableStructure(const Ref<jxReport::IreportTree> &tree, const jxReport::IreportTree::Check &check)
 {
     if (const auto header = tree->Header())
         add(header->GetNode());
-    for (const TXmlNode row : tree->GetNode().Elements("row"))
+    for (const TXmlNode row : tree->GetNode().Elements("row")) {
+        if (check)
+            check();
         add(row);
+    }
 }
 
 void TtableStructure::add(TXmlNode row)

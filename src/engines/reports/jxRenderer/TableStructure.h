@@ -13,7 +13,7 @@ public:
         int items = 1; // the most that one cell holds beside each other
         int levels = 1; // how far its cells are indented, by their "level"
     };
-    explicit TtableStructure(const Ref<jxReport::IreportTree> &tree);
+    explicit TtableStructure(const Ref<jxReport::IreportTree> &tree, const jxReport::IreportTree::Check &check = {});
 
     std::vector<Column> Columns;
     int MaxLevel = 1; // of all cells

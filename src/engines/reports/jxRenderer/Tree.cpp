@@ -1,5 +1,6 @@
 #include "jxRenderer/Tree.h"
 
+using zqxml::TXmlAttribute;
 using zqxml::TXmlDocument;
 using zqxml::TXmlNode;
 
@@ -48,26 +49,71 @@ public:
     Ref<IreportTree> Rows() override { return over<TreportTree>(m_node.FirstElement("rows")); }
 };
 
-// Puts the rows below the cells of a row behind `last`, which becomes the last one put there.
-void lift(TXmlNode row, int levels, TXmlNode &last)
+TXmlNode appendEmpty(TXmlNode target, TXmlNode source)
 {
-    if (levels <= 0)
-        return;
-    for (const TXmlNode object : row.Elements("object"))
-        for (const TXmlNode rows : object.Elements("rows"))
-            for (const TXmlNode below : rows.Elements("row")) {
-                last = last.InsertNextSibling(below);
-                lift(below, levels - 1, last);
-            }
+    TXmlNode copy = target.AppendElement(source.GetName());
+    for (TXmlAttribute attribute = source.GetAttributes(); attribute; attribute = attribute.GetNext())
+        copy.CreateAttribute(attribute.GetName(), attribute.GetValue());
+    return copy;
 }
 
-bool hasLevels(TXmlNode rows)
+// Copies rows and, behind each, those that stood below its cells, as far as the levels go.
+void merge(TXmlNode target, TXmlNode rows, int levels, const IreportTree::Check &check)
 {
-    for (const TXmlNode row : rows.Elements("row"))
+    for (const TXmlNode row : rows.Elements("row")) {
+        if (check)
+            check();
+        const TXmlNode copy = appendEmpty(target, row);
+        for (const TXmlNode cell : row.Elements()) {
+            if (levels == 1 || !cell.FirstElement("rows")) {
+                TXmlNode(copy).AppendChild(cell.Clone());
+                continue;
+            }
+            TXmlNode own = appendEmpty(copy, cell);
+            for (const TXmlNode item : cell.Elements())
+                if (!item.IsElement("rows"))
+                    own.AppendChild(item.Clone());
+        }
+        for (const TXmlNode cell : row.Elements("object"))
+            for (const TXmlNode below : cell.Elements("rows"))
+                if (levels > 1)
+                    merge(target, below, levels - 1, check);
+    }
+}
+
+// Not the first row's alone: it may lack some values.
+void addColumns(TXmlNode header, TXmlNode rows)
+{
+    QSet<QString> known;
+    for (const TXmlNode column : header.Elements("object"))
+        known << column.GetAttrValue("ref_id");
+    for (const TXmlNode row : rows.Elements("row")) {
+        for (const TXmlNode cell : row.Elements("object")) {
+            const QString id = cell.GetAttrValue("ref_id");
+            if (known.contains(id))
+                continue;
+            known << id;
+            TXmlNode column = header.AppendElement("object");
+            column.SetAttrValue("ref_id", id);
+            const QString width = cell.GetAttrValue("width"), align = cell.GetAttrValue("align");
+            column.SetAttrValue("width", width.isEmpty() ? QStringLiteral("auto") : width);
+            if (!align.isEmpty())
+                column.SetAttrValue("align", align);
+        }
+    }
+}
+
+int levels(TXmlNode rows, const IreportTree::Check &check)
+{
+    int most = 1;
+    for (const TXmlNode row : rows.Elements("row")) {
+        if (check)
+            check();
         for (const TXmlNode object : row.Elements("object"))
-            if (object.FirstElement("rows"))
-                return true;
-    return false;
+            for (const TXmlNode below : object.Elements("rows"))
+                most = std::max(most, 1 + levels(below, check));
+    }
+    return most;
 }
 
 } // namespace
@@ -85,43 +131,41 @@ Ref<IreportRow> TreportTree::row(TXmlNode node) const
     return over<TreportRow>(node);
 }
 
-TXmlNode TreportTree::header()
+TXmlNode TreportTree::HeaderNode()
 {
-    TXmlNode header = m_node.FirstElement("header");
-    const TXmlNode row = m_node.FirstElement("row");
-    if (header || !row)
-        return header;
-    header = TXmlNode(m_node).AppendElement("header");
-    for (const TXmlNode cell : row.Elements("object")) {
-        TXmlNode column = header.AppendElement("object");
-        column.SetAttrValue("ref_id", cell.GetAttrValue("ref_id"));
-        const QString width = cell.GetAttrValue("width"), align = cell.GetAttrValue("align");
-        column.SetAttrValue("width", width.isEmpty() ? QStringLiteral("auto") : width);
-        if (!align.isEmpty())
-            column.SetAttrValue("align", align);
+    if (!m_header)
+        m_header = m_node.FirstElement("header");
+    if (!m_header && m_node.FirstElement("row")) {
+        m_header = TXmlNode(m_node).AppendElement("header");
+        addColumns(m_header, m_node);
     }
-    return header;
+    return m_header;
 }
 
-void TreportTree::AppendTo(TXmlNode node)
+void TreportTree::AppendTo(TXmlNode node, const Check &check)
 {
-    header();
-    node.AppendChild(m_node.Clone());
+    HeaderNode();
+    TXmlNode copy = appendEmpty(node, m_node);
+    for (const TXmlNode row : m_node.Elements()) {
+        if (check)
+            check();
+        copy.AppendChild(row.Clone());
+    }
 }
 
-std::shared_ptr<TreportTree> TreportTree::Merged(int depth)
+std::shared_ptr<TreportTree> TreportTree::Merged(int depth, const Check &check)
 {
-    if (depth < 2 || !hasLevels(m_node))
+    depth = std::min(depth, levels(m_node, check)); // so that the forms of a report share one copy
+    if (depth < 2)
         return {shared_from_this(), this};
     std::shared_ptr<TreportTree> &merged = m_merged[depth];
     if (!merged) {
         const auto document = std::make_shared<TXmlDocument>(TXmlDocument::Create());
-        document->SetRootNode(m_node.Clone());
-        const TXmlNode rows = document->GetRootNode();
-        for (const TXmlNode row : rows.Elements("row")) {
-            TXmlNode last = row;
-            lift(row, depth - 1, last);
-        }
+        document->SetRootNode(TXmlNode::Create("report"));
+        const TXmlNode rows = appendEmpty(document->GetRootNode(), m_node);
+        const TXmlNode header = TXmlNode(rows).AppendChild(HeaderNode().Clone());
+        merge(rows, m_node, depth, check);
+        addColumns(header, rows);
         merged = std::make_shared<TreportTree>(rows, document);
     }
     return merged;

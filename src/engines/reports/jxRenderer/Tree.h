@@ -40,20 +40,21 @@ class TreportTree : public Extend<TreportAttributes, IreportTree>
 {
 public:
     using Extend::Extend;
-    Ref<IreportRow> Header() override { return row(header()); }
+    Ref<IreportRow> Header() override { return row(HeaderNode()); }
     Ref<IreportRow> FirstRow() override { return row(m_node.FirstElement("row")); }
-    void AppendTo(zqxml::TXmlNode node) override;
-    Ref<IreportTree> SubTree(int depth) override { return Merged(depth); }
+    void AppendTo(zqxml::TXmlNode node, const Check &check = {}) override;
+    Ref<IreportTree> SubTree(int depth, const Check &check = {}) override { return Merged(depth, check); }
 
-    std::shared_ptr<TreportTree> Merged(int depth);
+    zqxml::TXmlNode HeaderNode();
+    std::shared_ptr<TreportTree> Merged(int depth, const Check &check = {});
     // Rows by the values of these columns, joined by NUL; rows of one key in the table's order. Made once.
     using Rows = QHash<QString, zqxml::TXmlNodeSet>;
     const Rows &Index(const QStringList &columns);
 
 private:
-    zqxml::TXmlNode header();
     Ref<IreportRow> row(zqxml::TXmlNode node) const;
 
+    zqxml::TXmlNode m_header; // mostly behind thousands of rows
     QHash<QStringList, Rows> m_indexes;
     QHash<int, std::shared_ptr<TreportTree>> m_merged;
 };

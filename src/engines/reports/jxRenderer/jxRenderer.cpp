@@ -94,7 +94,8 @@ Ref<IreportTree> TjxCustomRenderer::QueryTree(TXmlNode node) const
     if (from.isEmpty())
         return {};
     const auto tree = m_processor->GetTable(from);
-    return tree && depth.toInt() > 0 ? tree->SubTree(depth.toInt()) : tree;
+    CheckCancelled(); // then it has only some of its rows
+    return tree && depth.toInt() > 0 ? tree->SubTree(depth.toInt(), CancelCheck()) : tree;
 }
 
 Ref<jxFactory::IzqArchive> TjxCustomRenderer::OpenArchive(const QString &name)
@@ -124,6 +125,16 @@ std::optional<QByteArray> TjxCustomRenderer::LoadStream(const QString &source, c
 std::optional<QByteArray> TjxCustomRenderer::LoadStream(const Ref<IreportAttributes> &item)
 {
     return LoadStream(item->ByName("src"), item->ByName("archive"));
+}
+
+QByteArray TjxCustomRenderer::ChartPicture(const QString &renderId) const
+{
+    if (!IsVisible(renderId, "xChart"))
+        return {};
+    if (const QByteArray known = FindReportImage("chart_" + renderId); !known.isEmpty())
+        return known;
+    const auto renderer = m_report->Renderer<IreportRendererChartImage>();
+    return platform::readFile(query<IrenderedReportFiles>(renderer->Render(renderId))->GetFiles().value(0));
 }
 
 QByteArray TjxCustomRenderer::FindReportImage(const QString &name) const

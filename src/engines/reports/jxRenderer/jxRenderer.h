@@ -46,6 +46,7 @@ protected:
     const Ref<IreportDataProcessor> &processor() const { return m_processor; }
     QVariant Option(const QString &name) const { return m_processor->GetOptions()->GetValue(name); }
     void CheckCancelled() const; // throws Abort
+    IreportTree::Check CancelCheck() const { return [this] { CheckCancelled(); }; }
 
     // Whether the report's user hasn't hidden that part: "tree_keywords::hidden". Without a name the renderer's kind counts.
     bool IsVisible(const QString &refId, const QString &name = {}) const;
@@ -62,6 +63,8 @@ protected:
     std::optional<QByteArray> LoadStream(const QString &source, const QString &archive);
     std::optional<QByteArray> LoadStream(const Ref<IreportAttributes> &item); // its src and archive
     QByteArray FindReportImage(const QString &name) const; // a picture in the report's data; empty when there is none
+    // The one in the report's data, else drawn as the transformation says. Empty when the user has hidden that chart.
+    QByteArray ChartPicture(const QString &renderId) const;
 
 private:
     const QString m_kind;

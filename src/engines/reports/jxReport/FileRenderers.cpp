@@ -83,7 +83,7 @@ private:
             const auto tree = QueryTree(definition);
             if (!tree)
                 break;
-            tree->AppendTo(document.GetRootNode());
+            tree->AppendTo(document.GetRootNode(), CancelCheck());
             CheckCancelled();
         }
         document.SaveToFile(GetFileName());
@@ -112,8 +112,8 @@ Ref<IrenderedReport> TrendererCSV::DoRender(TXmlNode definition)
     auto tree = QueryTree(definition);
     if (!tree)
         return files({});
-    tree = tree->SubTree(std::numeric_limits<int>::max());
-    const jxRenderer::TtableStructure structure(tree);
+    tree = tree->SubTree(std::numeric_limits<int>::max(), CancelCheck());
+    const jxRenderer::TtableStructure structure(tree, CancelCheck());
     QHash<QString, qsizetype> places;
     QStringList fields;
     for (const auto &column : structure.Columns) {

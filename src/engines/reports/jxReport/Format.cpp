@@ -145,10 +145,8 @@ QString ApplyFormat(const QString &value, const TformatRec &format, const QLocal
 double ToNumber(const QString &text, const QLocale &locale)
 {
     if (text.indexOf(u'-', 1) > 0) {
-        for (const char *format : {"yyyy-M-d H:m:s", "yyyy-M-d H:m", "yyyy-M-d"})
-            if (const QDateTime moment = QDateTime::fromString(text.simplified(), QString::fromLatin1(format)); moment.isValid())
-                return zqUtils::ToDays(moment);
-        return 0;
+        const QDateTime moment = zqUtils::ReadMoment(text);
+        return moment.isValid() ? zqUtils::ToDays(moment) : 0;
     }
     bool isNumber = false;
     const double number = text.trimmed().toDouble(&isNumber);

@@ -1,4 +1,5 @@
 // The tables of a report's page.
+#include "jxRenderer/Routines.h"
 #include "jxRenderer/TableStructure.h"
 #include "jxReport/HtmlText.h"
 #include "jxReport/render_HTML.h"
@@ -6,7 +7,6 @@
 #include "zqStSkins/cssColors.h"
 #include <QBuffer>
 #include <QImageReader>
-#include <QUrl>
 
 using jxRenderer::TtableStructure;
 using zqxml::THtmlDocument;
@@ -21,13 +21,6 @@ constexpr int levelStep = 22;
 bool isNamed(TXmlNode node, const char *name)
 {
     return node.GetName().compare(QLatin1StringView(name), Qt::CaseInsensitive) == 0;
-}
-
-// Pages that a tool has read may hold any address; nothing but web and mail is followed.
-bool isSafeAddress(const QString &address)
-{
-    static const QStringList schemes{"", "http", "https", "ftp", "mailto"};
-    return schemes.contains(QUrl(address.trimmed()).scheme().toLower());
 }
 
 void copyLook(TXmlNode target, TXmlNode item)
@@ -92,7 +85,7 @@ QByteArray Trenderer_HTML::renderTable(const QString &refId)
         return {};
     const QString header = definition.GetAttrValue("header").toLower(), given = definition.GetAttrValue("td_class");
     const bool hasHeader = header != QLatin1StringView("no") && header != QLatin1StringView("off");
-    Cells cells{TtableStructure(tree), definition.GetAttrValue("th_class"),
+    Cells cells{TtableStructure(tree, CancelCheck()), definition.GetAttrValue("th_class"),
                 !given.isEmpty() ? given : hasHeader ? QStringLiteral("tdbottomline") : QStringLiteral("tdbottomnoline")};
     for (size_t i = 0; i < cells.structure.Columns.size(); ++i)
         cells.places[cells.structure.Columns[i].id] = qsizetype(i);
@@ -187,7 +180,7 @@ void Trenderer_HTML::renderText(TXmlNode target, TXmlNode item, TXmlNode cell)
     if (text.isEmpty())
         return;
     const bool follows = target != cell && target.GetPrevious();
-    if (!address.isEmpty() && isSafeAddress(address)) {
+    if (jxRenderer::IsSafeAddress(address)) {
         target = target.AppendElement("a");
         target.SetAttrValue("href", address);
         if (text.size() > longText && !text.contains(u'\n')) {

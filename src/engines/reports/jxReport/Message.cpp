@@ -4,6 +4,7 @@
 #include "jxRenderer/Routines.h"
 #include "jxReport/Processor.h"
 #include "jxReport/Renderers.h"
+#include "platform/Messages.h"
 #include "platform/Text.h"
 #include "zqUtils/gvMisc.h"
 #include "zqVaxoUtils/uStorage.h"
@@ -80,11 +81,8 @@ TjxReportMessage::Results TjxReportMessage::renderAll(const Guid &format) const
         for (int i = 1; names.contains(name); ++i)
             name = title + QStringLiteral("_%1").arg(i) + end;
         names << name;
-        renderer->SetFileName(jxRenderer::NewTempFileName(name));
-        if (const auto files = query<IrenderedReportFiles>(renderer->Render())) {
-            files->SetTemporary(true);
+        if (const auto files = jxRenderer::RenderTemporary(*renderer, name))
             results << files;
-        }
     }
     return results;
 }
@@ -103,7 +101,7 @@ void TjxReportMessage::sendOne(const Letter &letter, const Results &attached, bo
             mail->AddAttachment(name);
     Results chosen = attached;
     const auto render = [&](const Guid &format) {
-        chosen = renderAll(format);
+        platform::callMain([&] { chosen = renderAll(format); }); // a report's scripts belong to the thread that prepared it
         return fileNames(chosen);
     };
     if (letter.interactive && !mail->ShowDialog(render))

@@ -10,6 +10,7 @@
 //     <row><object ref_id="url" value="…"><text value="…"/><rows>…</rows></object></row>
 // </rows>
 #include "jxFactory/Data.h"
+#include <functional>
 
 namespace jxReport {
 
@@ -50,9 +51,10 @@ public:
     static constexpr Iid<IreportTree> iid{"{3A5BC303-56CC-452E-BA81-38DE9986FE33}"};
     virtual Ref<IreportRow> Header() = 0; // made from the first row when missing; none when there is no row either
     virtual Ref<IreportRow> FirstRow() = 0;
-    virtual void AppendTo(zqxml::TXmlNode node) = 0; // a copy, with its header
+    using Check = std::function<void()>; // made in each row; what it throws ends the work
+    virtual void AppendTo(zqxml::TXmlNode node, const Check &check = {}) = 0; // a copy, with its header
     // A copy in which the rows below cells have moved up, behind the row that they stood in, until `depth` levels are one.
-    virtual Ref<IreportTree> SubTree(int depth) = 0;
+    virtual Ref<IreportTree> SubTree(int depth, const Check &check = {}) = 0;
 };
 
 } // namespace jxReport

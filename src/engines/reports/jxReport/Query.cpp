@@ -223,14 +223,30 @@ QString TtransformQuery::value(const QString &text)
     return m_owner.Value(text, [this](const QString &reference) { return ResolveField(reference); });
 }
 
+// The column that a reference means in this query's own table, if any.
+std::optional<QString> TtransformQuery::column(const QString &reference) const
+{
+    const qsizetype colons = reference.indexOf(QLatin1StringView("::"));
+    if (colons <= 0 || reference[colons - 1] == u'\\')
+        return reference;
+    if (m_from.compare(QStringView(reference).left(colons), Qt::CaseInsensitive) == 0)
+        return reference.mid(colons + 2);
+    return {};
+}
+
+bool TtransformQuery::HasField(const QString &reference) const
+{
+    const auto own = column(reference);
+    return (own && m_tree && jxRenderer::Cell(m_tree->HeaderNode(), *own))
+        || std::any_of(m_joins.begin(), m_joins.end(), [&](const Join &join) { return join.query->HasField(reference); });
+}
+
 std::optional<QString> TtransformQuery::ResolveField(const QString &reference)
 {
     if (!m_row)
         return {};
-    const qsizetype colons = reference.indexOf(QLatin1StringView("::"));
-    const bool qualified = colons > 0 && reference[colons - 1] != u'\\';
-    if (!qualified || m_from.compare(QStringView(reference).left(colons), Qt::CaseInsensitive) == 0)
-        if (const TXmlNode object = jxRenderer::Cell(m_row, qualified ? reference.mid(colons + 2) : reference))
+    if (const auto own = column(reference))
+        if (const TXmlNode object = jxRenderer::Cell(m_row, *own))
             return object.GetAttrValue("value");
     for (Join &join : m_joins)
         if (TtransformQuery *query = joined(join))

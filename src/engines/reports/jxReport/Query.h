@@ -21,6 +21,7 @@ public:
     bool Fetch();                       // false: that was the last row; the next call starts anew
     zqxml::TXmlNode Row() const { return m_row; }
     std::optional<QString> ResolveField(const QString &reference); // "url", "links::url"
+    bool HasField(const QString &reference) const; // whether its tables have that column, though this row may lack it
     zqxml::TXmlNode FindObject(const QString &refId);
     zqxml::TXmlNodeSet Objects(); // the row's and then those of the joined rows whose ref_ids are new
 
@@ -49,6 +50,7 @@ private:
     bool hasRequired();
     TtransformQuery *joined(Join &join); // none without a row
     QString value(const QString &text);
+    std::optional<QString> column(const QString &reference) const;
 
     TtransformNode &m_owner;
     const Clauses m_clauses;

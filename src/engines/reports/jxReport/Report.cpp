@@ -157,11 +157,8 @@ void TjxReport::describeSite()
 void TjxReport::show(void (*window)(const QString &fileName))
 {
     const auto renderer = Renderer<IreportRendererHTML>();
-    renderer->SetFileName(jxRenderer::NewTempFileName("report.htm"));
-    const auto files = query<IrenderedReportFiles>(renderer->Render());
-    files->SetTemporary(true);
-    if (!files->GetFiles().isEmpty())
-        window(files->GetFiles().first());
+    const auto files = jxRenderer::RenderTemporary(*renderer, "report.htm");
+    window(files->GetFiles().first());
 }
 
 void TjxReport::Export()

@@ -236,10 +236,14 @@ QString TtransformNode::ExpandText(const QString &text)
 
 std::optional<QString> TtransformNode::ResolveField(const QString &reference)
 {
-    for (TtransformNode *node = this; node; node = node->m_parent)
-        if (node->m_query)
-            if (auto value = node->m_query->ResolveField(reference))
-                return value;
+    for (TtransformNode *node = this; node; node = node->m_parent) {
+        if (!node->m_query)
+            continue;
+        if (auto value = node->m_query->ResolveField(reference))
+            return value;
+        if (node->m_query->Row() && node->m_query->HasField(reference)) // a missing value, not one of a row around
+            return QString();
+    }
     return {};
 }
 

@@ -1,7 +1,6 @@
 #include "jxReport/render_HTML.h"
 #include "jxRenderer/Routines.h"
 #include "jxReport/HtmlText.h"
-#include "platform/Files.h"
 #include "platform/Text.h"
 
 using zqExport::TExportPage;
@@ -144,10 +143,7 @@ void Trenderer_HTML::renderChart(TXmlNode element)
     if (!definition)
         throw Exception(tr("html/xChart with ref_id \"%1\" section not found in the transformation file").arg(refId));
     const QString id = GetAttr(definition, "renderer", true);
-    QByteArray picture = IsVisible(id, "xChart") ? FindReportImage(QStringLiteral("chart_") + id) : QByteArray();
-    if (picture.isEmpty() && IsVisible(id, "xChart"))
-        if (const auto files = jxRenderer::RenderChartImage(processor()->GetReport(), id, 600, 300))
-            picture = platform::readFile(files->GetFiles().value(0));
+    const QByteArray picture = ChartPicture(id);
     if (picture.isEmpty())
         return element.Free();
     element.SetName("img");

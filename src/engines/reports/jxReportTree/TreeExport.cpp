@@ -178,8 +178,7 @@ QString TreeExport::address(const TCell &cell) const
 {
     if (cell.link.startsWith('/') && m_site)
         return QUrl(m_site->GetUrl()).resolved(QUrl(cell.link)).toString();
-    static const QStringList schemes{"http", "https", "ftp", "mailto"};
-    return schemes.contains(QUrl(cell.link).scheme()) ? cell.link : QString();
+    return jxRenderer::IsSafeAddress(cell.link) ? cell.link : QString();
 }
 
 void TreeExport::addChange(TXmlNode object, const TChange &change)

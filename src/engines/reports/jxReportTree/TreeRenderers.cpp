@@ -128,6 +128,12 @@ private:
         TXmlDocument document = TXmlDocument::Create();
         document.SetRootNode(TXmlNode::Create("report"));
         tree->AppendTo(document.GetRootNode());
+        // The first rows are often groups, which lack most of the columns.
+        if (const auto columns = tree->SubTree(std::numeric_limits<int>::max())->Header()) {
+            const TXmlNode rows = document.GetRootNode().FirstElement("rows");
+            rows.FirstElement("header").Free();
+            TXmlNode(rows).AppendChild(columns->GetNode().Clone());
+        }
         if (platform::hasSwitch("logex")) {
             const QString folder = platform::programFolder() + "/Debug", table = tree->ByName("ref_id");
             QDir().mkpath(folder);

@@ -21,11 +21,8 @@ constexpr int hintText = PlotwiseImpl::ShowHint, labelLength = 30;
 
 double toDate(const QString &text)
 {
-    for (const char *format : {"yyyy-M-d H:m:s", "yyyy-M-d H:m", "yyyy-M-d"}) {
-        if (const QDateTime moment = QDateTime::fromString(text.simplified(), format); moment.isValid())
-            return zqUtils::ToDays(moment);
-    }
-    return 0;
+    const QDateTime moment = zqUtils::ReadMoment(text);
+    return moment.isValid() ? zqUtils::ToDays(moment) : 0;
 }
 
 double toNumber(QString text, const QLocale &locale)

@@ -4,7 +4,6 @@
 #include "jxRenderer/TableStructure.h"
 #include "jxRenderer/jxRenderer.h"
 #include "jxReportTree/ExcelSheet.h"
-#include "platform/Files.h"
 #include "platform/Text.h"
 #include "zqStSkins/cssColors.h"
 #include "zqUtils/ValueFormat.h"
@@ -51,6 +50,12 @@ QByteArray BarPicture(const QColor &color, int maximum, int position, QSize size
     QBuffer buffer(&bytes);
     image.save(&buffer, "png");
     return bytes;
+}
+
+QString linkOf(TXmlNode item)
+{
+    const QString address = item.GetAttrValue("href");
+    return IsSafeAddress(address) ? address : QString();
 }
 
 class TrendererExcel : public TrendererToFile<IreportRendererExcel, IreportRendererFileExt>
@@ -106,7 +111,7 @@ Ref<IrenderedReport> TrendererExcel::DoRender(TXmlNode definition)
         sheet.newLine();
     }
     sheet.finish();
-    book.save(GetFileName(), [this] { CheckCancelled(); });
+    book.save(GetFileName(), CancelCheck());
     const auto files = std::make_shared<TjxRenderedFiles>();
     files->AddFile(GetFileName());
     return files;
@@ -175,7 +180,7 @@ void TrendererExcel::renderFacts(TexcelSheet &sheet)
 
 TrendererExcel::Table TrendererExcel::layOut(const Ref<IreportTree> &tree) const
 {
-    TtableStructure structure(tree);
+    TtableStructure structure(tree, CancelCheck());
     Table table{{}, {0}, structure.MaxLevel > 1};
     for (const auto &column : structure.Columns) {
         const int end = table.starts.back() + column.items + (table.columns.empty() ? column.levels - 1 : 0);
@@ -278,7 +283,7 @@ void TrendererExcel::renderGroup(TexcelSheet &sheet, TXmlNode cell, const QStrin
                 continue;
             if (const QString text = itemText(item); !text.isEmpty())
                 texts << text;
-            link = link.isEmpty() ? item.GetAttrValue("href") : link;
+            link = link.isEmpty() ? linkOf(item) : link;
             align = align.isEmpty() ? item.GetAttrValue("align") : align;
         }
     };
@@ -296,7 +301,7 @@ QString TrendererExcel::itemText(TXmlNode item) const
 
 void TrendererExcel::renderItem(TexcelSheet &sheet, TXmlNode item, const QString &classes)
 {
-    const QString name = item.GetName().toUpper(), link = item.GetAttrValue("href");
+    const QString name = item.GetName().toUpper(), link = linkOf(item);
     const TexcelSheet::Look look{item.GetAttrValue("class") + ' ' + classes + (link.isEmpty() ? "" : " a"), item.GetAttrValue("style"),
                                  item.GetAttrValue("align")};
     if (name == "BAR") {
@@ -336,13 +341,9 @@ void TrendererExcel::renderChart(TexcelSheet &sheet, TXmlNode definition, const 
     QString id = GetAttr(definition, "renderer", true);
     if (id.isEmpty())
         id = renderId;
-    if (!IsVisible(id, "xChart"))
+    const QByteArray picture = ChartPicture(id);
+    if (picture.isEmpty())
         return;
-    QByteArray picture = FindReportImage("chart_" + id);
-    if (picture.isEmpty()) {
-        if (const auto files = RenderChartImage(processor()->GetReport(), id, 600, 300))
-            picture = platform::readFile(files->GetFiles().value(0));
-    }
     sheet.writePicture(picture, TexcelSheet::OverCells);
     sheet.newLine();
     sheet.newLine();

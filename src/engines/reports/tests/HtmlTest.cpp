@@ -165,6 +165,18 @@ TEST(Html, ACancelledReportLeavesTheOldOne)
     EXPECT_EQ(platform::readFile(fileName), "old");
 }
 
+TEST(Csv, ATableThatWasCancelledIsntWritten)
+{
+    writeDefinitions({{"r", "<transform><rows ref_id='t'><row transform:FROM='d' transform:OBJECTS='*'/></rows></transform>"
+                            "<render><csv render:from='t'/></render>"}});
+    const auto report = newReport("r");
+    report->GetData()->Table("d")->AddRow()->SetValue("a", 1);
+    processor(report)->Cancel();
+    const QString fileName = platform::programFolder() + "/cancelled.csv";
+    EXPECT_THROW(rendered<IreportRendererCSV>(report, fileName), Abort);
+    EXPECT_FALSE(QFile::exists(fileName));
+}
+
 TEST(Csv, ValuesAreNoFormulas)
 {
     writeDefinitions({{"r", R"xml(<transform><rows ref_id="t">

@@ -10,6 +10,7 @@
 #include <QPushButton>
 #include <QTemporaryDir>
 #include <QTimer>
+#include <future>
 #include <gmock/gmock.h>
 
 using namespace jxReport;
@@ -63,9 +64,13 @@ public:
     {
         if (!m_post.dialog(*m_params))
             return false;
-        if (m_files.isEmpty())
-            for (const QString &file : attachments(m_post.chosen))
-                AddAttachment(file);
+        if (!m_files.isEmpty())
+            return true;
+        auto files = std::async(std::launch::async, attachments, m_post.chosen);
+        while (files.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
+            QCoreApplication::processEvents();
+        for (const QString &file : files.get())
+            AddAttachment(file);
         return true;
     }
     bool CheckSettings(bool) override { return true; }
@@ -110,7 +115,8 @@ struct ReportMessage : testing::Test
 
 TEST_F(ReportMessage, TakesSeveralReports)
 {
-    writeDefinitions({{"r", "<render><html template='t.htm'/></render>"}, {"html/t.htm", "<html><body>Page</body></html>"}});
+    writeDefinitions({{"r", "<transform><script><!-- var title = 'Page' --></script></transform><render><html template='t.htm'/></render>"},
+                      {"html/t.htm", "<html><body render_nodetext=': title'></body></html>"}});
     Post post;
     const auto message = core::manager<IreportManager>("jxReport")->CreateReportMessage();
     EXPECT_THROW(message->Send({}), Exception) << "without a report";
@@ -134,6 +140,9 @@ TEST_F(ReportMessage, TakesSeveralReports)
     ASSERT_EQ(post.sent.size(), 2);
     EXPECT_EQ(post.sent[1].files.size(), 1);
     EXPECT_EQ(post.sent[1].params["Embedded"], true);
+    message->Send({.subject = "S"});
+    ASSERT_EQ(post.sent.size(), 3);
+    EXPECT_EQ(post.sent[2].files.size(), 2) << "in the format that the dialog asks for";
 
     titled("T")->Mail({.subject = "S", .format = IreportRendererMHT::iid, .interactive = false});
     EXPECT_EQ(post.sent.last().params["subject"], "Mine") << "remembered";

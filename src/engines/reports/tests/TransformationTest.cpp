@@ -82,6 +82,20 @@ TEST(Transformation, NestedTablesSeeTheRowAround)
     EXPECT_EQ(tree->Header()->FirstObject()->ByName("width"), "auto");
 }
 
+TEST(Transformation, MissingValuesStayMissing)
+{
+    writeDefinitions({{"r", R"(<transform><table ref_id="sites"><row name="Alpha"/></table>
+        <table ref_id="pages"><row url="/one"/><row url="/two" name="Two"/></table>
+        <rows ref_id="t"><row transform:FROM="sites"><object ref_id="site"><rows><row transform:FROM="pages">
+            <object ref_id="name" transform:value="name"/><object ref_id="script" transform:value=":$[name]+'!'"/>
+        </row></rows></object></row></rows></transform>)"}});
+    const auto with = processor(newReport("r"));
+    const auto tree = with->GetTable("t")->SubTree(2);
+    EXPECT_EQ(listed(tree), "site=|name= script=!|name=Two script=Two!") << "none is taken from the row around";
+    EXPECT_TRUE(tree->Header()->ObjectByRef("name")) << "a column that the first row lacks";
+    EXPECT_TRUE(with->GetTable("pages")->Header()->ObjectByRef("name"));
+}
+
 TEST(Transformation, CopiesObjectsWithTheItemsAskedFor)
 {
     const QString source = "<rows ref_id='s'><row><object ref_id='a' value='1'><line kind='1'/><line kind='2'/><note/></object></row></rows>";

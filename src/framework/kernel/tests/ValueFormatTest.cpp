@@ -46,3 +46,13 @@ TEST(ValueFormat, ReadsOtherTypesAndRefusesTheRest)
     EXPECT_THROW(StreamToVariant("abc", 12), Exception);
     EXPECT_THROW(VariantToStream(QStringList{"a"}), Exception);
 }
+
+TEST(ValueFormat, ReadsMomentsWrittenByTheYearFirst)
+{
+    const struct { const char *text; QDateTime expected; } cases[] = {
+        {"2026-03-09 14:05:07", QDateTime(QDate(2026, 3, 9), QTime(14, 5, 7))}, {" 2026-3-9  4:5 ", QDateTime(QDate(2026, 3, 9), QTime(4, 5))},
+        {"2026-03-09", QDate(2026, 3, 9).startOfDay()}, {"2026-02-30", {}}, {"2026-03-09 24:00", {}}, {"26-03-09", {}}, {"2026-03-09x", {}}, {"", {}},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(ReadMoment(c.text), c.expected) << c.text;
+}

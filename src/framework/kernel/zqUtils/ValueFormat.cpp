@@ -1,6 +1,7 @@
 #include "zqUtils/ValueFormat.h"
 #include "platform/Exception.h"
 #include "platform/Text.h"
+#include <QRegularExpression>
 #include <QStringConverter>
 #include <QtEndian>
 #include <cmath>
@@ -114,6 +115,16 @@ QDateTime FromDays(double days)
     const qint64 time = std::llround(std::abs(days - whole) * MSecsPerDay);
     const qint64 day = qint64(whole) + time / qint64(MSecsPerDay);
     return QDateTime(FirstDay.addDays(day), QTime::fromMSecsSinceStartOfDay(int(time % qint64(MSecsPerDay))));
+}
+
+// Qt's own reading by a pattern takes ten times as long, and reports read a date a cell.
+QDateTime ReadMoment(const QString &text)
+{
+    static const QRegularExpression pattern("^\\s*(\\d{4})-(\\d\\d?)-(\\d\\d?)(\\s+(\\d\\d?):(\\d\\d?)(:(\\d\\d?))?)?\\s*$");
+    const auto found = pattern.match(text);
+    const auto part = [&](int number) { return found.capturedView(number).toInt(); };
+    const QTime time(part(5), part(6), part(8));
+    return found.hasMatch() && time.isValid() ? QDateTime(QDate(part(1), part(2), part(3)), time) : QDateTime();
 }
 
 } // namespace zqUtils

@@ -33,4 +33,6 @@ QVariant StreamToVariant(const QByteArray &bytes, int type);
 double ToDays(const QDateTime &moment);
 QDateTime FromDays(double days);
 
+QDateTime ReadMoment(const QString &text); // "2026-03-09 14:05:00", also without the seconds or the time; else an invalid one
+
 } // namespace zqUtils

@@ -32,7 +32,8 @@ public:
             return box;
         };
         setLayout(column({group(tr("Connection limits"), QList<LayoutItem>{
-            column({form({{tr("&Maximum simultaneous Internet connections:"), number("edConnections", m_connections, 10, 10000, 10)}}),
+            column({form({{tr("&Maximum simultaneous Internet connections:"),
+                           number("edConnections", m_connections, 10, 10000, 10)}}),
                     text(tr("You must restart Sorvane to apply this setting."), "red")}),
             form({{tr("Connection &time-out:"), number("edTimeout", m_timeout, 1, 3600, 10, tr(" sec"))},
                   {tr("&Attempts to connect to Web servers:"), number("edAttempts", m_attempts, 1, 10, 1)}})}), stretch}));
@@ -67,7 +68,8 @@ void keepUserAgent(const QString &name)
     QStringList names = userAgents();
     if (name.isEmpty() || names.contains(name, Qt::CaseInsensitive))
         return;
-    const auto longer = std::find_if(names.begin(), names.end(), [&](const QString &each) { return each.startsWith(name, Qt::CaseInsensitive); });
+    const auto longer = std::find_if(names.begin(), names.end(),
+                                     [&](const QString &each) { return each.startsWith(name, Qt::CaseInsensitive); });
     names.insert(longer, name);
     try {
         platform::writeFile(userAgentsFile(), names.join(u'\n').toUtf8() + '\n');
@@ -80,7 +82,10 @@ class TPasswordCells : public QStyledItemDelegate
 {
 public:
     using QStyledItemDelegate::QStyledItemDelegate;
-    QString displayText(const QVariant &value, const QLocale &) const override { return value.toString().isEmpty() ? "" : "••••••"; }
+    QString displayText(const QVariant &value, const QLocale &) const override
+    {
+        return value.toString().isEmpty() ? "" : "••••••";
+    }
     QWidget *createEditor(QWidget *parent, const QStyleOptionViewItem &option, const QModelIndex &index) const override
     {
         QWidget *editor = QStyledItemDelegate::createEditor(parent, option, index);
@@ -125,6 +130,17 @@ public:
             cell->setFont(font);
             cell->setData(Qt::ForegroundRole, deleted ? QBrush(QColor(0xA3, 0x2F, 0x23)) : QVariant());
         }
+    }
+    bool LacksHost()
+    {
+        for (int row = 0; row < rowCount(); ++row) {
+            const QStringList cells = texts(row);
+            if (!isDeleted(row) && cells[0].trimmed().isEmpty() && !cells.join(QString()).trimmed().isEmpty()) {
+                setCurrentCell(row, 0);
+                return true;
+            }
+        }
+        return false;
     }
     void Save()
     {
@@ -185,12 +201,20 @@ public:
         m_agent->lineEdit()->setPlaceholderText(platform::userAgent());
         auto *clear = named("btnClearCache", button(tr("C&lear cache"), [this] { clearCache(); }));
         auto *remove = named("btnDeleteLogin", button(tr("&Delete"), [this] { m_logins->ToggleDeleted(); }));
+        auto *add = named("btnAddLogin", button(tr("&Add"), [this] { m_logins->Add(); }));
+        auto *tag = named("cbTag", editor(m_tag, tr("Add the Sorvane &tag to the specified user-agent")));
         setLayout(column({
-            group(tr("Identification"), column({field(tr("&User agent"), m_agent),
-                                                named("cbTag", editor(m_tag, tr("Add the Sorvane &tag to the specified user-agent")))})),
+            group(tr("Identification"), column({field(tr("&User agent"), m_agent), tag})),
             group(tr("Cache"), row({named("cbCache", editor(m_cache, tr("&Cache fetched objects"))), stretch, clear})),
             grow(group(tr("Websites and proxy servers that require authentication"),
-                       {grow(m_logins), row({named("btnAddLogin", button(tr("&Add"), [this] { m_logins->Add(); })), remove, stretch})}))}));
+                       {grow(m_logins), row({add, remove, stretch})}))}));
+    }
+    bool MayBeSaved() override
+    {
+        if (!m_logins->LacksHost())
+            return true;
+        QMessageBox::warning(this, tr("Warning"), tr("Please enter the host that the username and password are for."));
+        return false;
     }
     void Save() override
     {
@@ -238,7 +262,8 @@ public:
             m_mode = Connection::Direct;
         for (Proxy &proxy : m_proxies)
             proxy.load();
-        m_same = std::all_of(m_proxies.begin(), m_proxies.end(), [this](const Proxy &each) { return each.text() == m_proxies[0].text(); });
+        m_same = std::all_of(m_proxies.begin(), m_proxies.end(),
+                             [this](const Proxy &each) { return each.text() == m_proxies[0].text(); });
         const QString local = "<local>";
         m_local = m_exclude.contains(local);
         m_exclude.remove(u';' + local).remove(local);
@@ -250,14 +275,12 @@ public:
             m_browser = "Default";
 
         auto *browser = named("cbBrowser", choice(m_browser, browsers));
-        auto *pages = new QStackedWidget;
-        pages->addWidget(new QWidget);
-        pages->addWidget(manual());
-        pages->addWidget(automatic());
+        QWidget *byHand = manual(), *byItself = automatic();
         const QList<int> modes{Connection::Direct, Connection::Manual, Connection::Automatic, Connection::Browser};
-        const auto show = [this, modes, pages, browser](int index) {
+        const auto show = [=, this](int index) {
             m_mode = modes[index];
-            pages->setCurrentIndex(index % 3);
+            byHand->setVisible(m_mode == Connection::Manual);
+            byItself->setVisible(m_mode == Connection::Automatic);
             browser->setEnabled(m_mode == Connection::Browser);
         };
         const int chosen = int(modes.indexOf(m_mode));
@@ -265,16 +288,17 @@ public:
         const auto buttons = radioButtons({tr("&Direct connection"), tr("Connect via proxy server (&manual settings)"),
                                            tr("Proxy &autoconfiguration"), tr("&Use proxy settings from")}, chosen, show);
         auto *last = row({buttons[3], browser, stretch});
-        setLayout(column({column({buttons[0], buttons[1], buttons[2], last}, 4), grow(pages)}));
+        setLayout(column({column({buttons[0], buttons[1], buttons[2], last}, 4), byHand, byItself, stretch}));
     }
     bool MayBeSaved() override
     {
         return m_mode != Connection::Automatic || m_detect || m_useScript
             || QMessageBox::warning(this, tr("Warning"),
-                   tr("You have selected the \"Proxy autoconfiguration\" mode but haven't provided the method to have Sorvane detect proxy "
-                      "settings. With the options \"Automaticaly detect settings\" and \"Use automatic configuration script\" unchecked, "
-                      "Sorvane will use Direct connection to access the Internet.\r\nPress \"Cancel\" to abort the saving process and "
-                      "continue with setting up the \"Proxy autoconfiguration\" mode."),
+                   tr("You have selected the \"Proxy autoconfiguration\" mode but haven't provided the method to have Sorvane "
+                      "detect proxy settings. With the options \"Automaticaly detect settings\" and \"Use automatic "
+                      "configuration script\" unchecked, Sorvane will use Direct connection to access the Internet.\r\nPress "
+                      "\"Cancel\" to abort the saving process and continue with setting up the \"Proxy autoconfiguration\" "
+                      "mode."),
                    QMessageBox::Ok | QMessageBox::Cancel) == QMessageBox::Ok;
     }
     void Save() override
@@ -295,12 +319,6 @@ public:
     }
 
 private:
-    static QWidget *subPage(QGroupBox *sheet)
-    {
-        auto *layout = column({sheet, stretch});
-        layout->setContentsMargins({});
-        return panel(layout);
-    }
     QWidget *manual()
     {
         auto *grid = new QGridLayout;
@@ -332,17 +350,17 @@ private:
         auto *same = named("cbSame", editor(m_same, tr("Use the &same proxy server for all protocols")));
         connect(same, &QCheckBox::toggled, this, showRows);
         showRows(m_same);
-        return subPage(group(tr("Proxy servers"), QList<LayoutItem>{column({grid, same}),
+        return group(tr("Proxy servers"), QList<LayoutItem>{column({grid, same}),
             column({field(tr("Do not use proxy server for addresses &beginning with: "),
                           named("edExclude", editor(m_exclude, "example.com;*.example.org"))),
-                    named("cbLocal", editor(m_local, tr("Bypass proxy server for &local addresses")))})}));
+                    named("cbLocal", editor(m_local, tr("Bypass proxy server for &local addresses")))})});
     }
     QWidget *automatic()
     {
         auto *script = named("edScript", editor(m_script));
         auto *useScript = enables(named("cbScript", editor(m_useScript, tr("Use automatic configuration &script"))), {script});
-        return subPage(group(tr("Proxy autoconfiguration"), column({named("cbDetect", editor(m_detect, tr("Automatically d&etect settings"))),
-                                                                    useScript, field(tr("Add&ress"), script)})));
+        auto *detect = named("cbDetect", editor(m_detect, tr("Automatically d&etect settings")));
+        return group(tr("Proxy autoconfiguration"), column({detect, useScript, field(tr("Add&ress"), script)}));
     }
 
     int m_mode = Stored("Proxy_Mode", int(Connection::Direct));

@@ -19,7 +19,8 @@ class TMailPage : public TSettingsPage
 {
 public:
     TMailPage()
-        : m_accounts(core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts")), m_list(named("lstAccounts", new zqStSkinTree::TTree))
+        : m_accounts(core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts")),
+          m_list(named("lstAccounts", new zqStSkinTree::TTree))
     {
         m_list->setColumns({{.caption = tr("Account Name"), .stretch = true}});
         m_list->setEmptyText(tr("To send reports and letters, please <a href='add'>add an e-mail account</a>"));
@@ -48,7 +49,9 @@ private:
         for (int i = 0; i < m_accounts->Count(); ++i) {
             const auto account = m_accounts->Item(i);
             const auto about = account->Get();
-            QString name = about.Name.isEmpty() ? QStringLiteral("%1 (%2:%3)").arg(about.Address, about.Server).arg(about.Port) : about.Name;
+            QString name = about.Name;
+            if (name.isEmpty())
+                name = DefaultAccountName(about);
             if (standard && standard->ID() == account->ID())
                 name += tr(" - default");
             m_list->add({name}, account->ID());

@@ -32,8 +32,9 @@ public:
         m_login = m_edited.AuthFlags & ServerNeedsLogin;
         m_secureLogin = m_edited.AuthFlags & SecurePasswordAuthentication;
         auto *buttons = okCancel(this);
+        auto *name = named("edName", editor(m_edited.Name));
         setLayout(dialogLayout(banner(tr("E-mail account settings"), tr("Enter your e-mail account settings")),
-                               column({field(tr("Account &Name:"), named("edName", editor(m_edited.Name))), userGroup(), serverGroup()}),
+                               column({field(tr("Account &Name:"), name), userGroup(), serverGroup()}),
                                {stretch, buttons}));
         const auto check = [this, ok = buttons->button(QDialogButtonBox::Ok)] {
             ok->setEnabled(!m_edited.SenderName.trimmed().isEmpty() && !m_edited.Address.trimmed().isEmpty()
@@ -48,17 +49,19 @@ public:
     void accept() override
     {
         EmailAccount account = m_edited;
-        for (QString *text : {&account.Name, &account.SenderName, &account.Address, &account.Server, &account.UserName, &account.Password})
+        for (QString *text : {&account.Name, &account.SenderName, &account.Address, &account.Server, &account.UserName,
+                              &account.Password})
             *text = text->trimmed();
         if (!zqVaxoUtils::ValidateEMail(account.Address))
             return tellWrong(m_address, tr("Invalid e-mail address") + "\n<" + account.Address + '>');
         if (account.Name.isEmpty())
-            account.Name = QStringLiteral("%1 (%2:%3)").arg(account.Address, account.Server).arg(account.Port);
+            account.Name = DefaultAccountName(account);
         account.AuthFlags = (m_login ? ServerNeedsLogin : 0) | (m_secureLogin ? SecurePasswordAuthentication : 0);
         for (int i = 0; i < m_accounts.Count(); ++i) {
             const auto other = m_accounts.Item(i);
             if (other->ID() != m_account.ID() && other->Get().Name == account.Name) {
-                QMessageBox::information(this, tr("Information"), tr("This Account name already exists. Please enter another name."));
+                QMessageBox::information(this, tr("Information"),
+                                         tr("This Account name already exists. Please enter another name."));
                 return;
             }
         }
@@ -70,21 +73,24 @@ private:
     QWidget *userGroup()
     {
         m_address = named("edAddress", editor(m_edited.Address));
-        return group(tr("User information"), row({grow(field(tr("&Sender name:"), named("edSender", editor(m_edited.SenderName)))),
+        auto *sender = named("edSender", editor(m_edited.SenderName));
+        return group(tr("User information"), row({grow(field(tr("&Sender name:"), sender)),
                                                   grow(field(tr("E-mail &address"), m_address))}));
     }
 
     QWidget *serverGroup()
     {
         auto *port = named("edPort", editor(m_edited.Port, 1, 65535));
-        auto *security = named("cbSecurity", choice(m_edited.Security, {{tr("Normal"), Plain}, {tr("StartTls"), StartTls}, {tr("SSL"), Ssl}}));
+        auto *security = named("cbSecurity", choice(m_edited.Security, {{tr("Normal"), Plain}, {tr("StartTls"), StartTls},
+                                                                          {tr("SSL"), Ssl}}));
         connect(port, &QSpinBox::valueChanged, this, [this](int value) { m_ports[m_edited.Security] = value; });
         connect(security, &QComboBox::currentIndexChanged, this, [this, port](int type) { port->setValue(m_ports[type]); });
 
         auto *user = named("edUser", editor(m_edited.UserName)), *password = named("edPassword", editor(m_edited.Password));
         password->setEchoMode(QLineEdit::Password);
         auto *secure = named("cbSpa", editor(m_secureLogin, tr("Log on using Secure Password Authentication (SPA)")));
-        auto *login = enables(named("cbLogin", editor(m_login, tr("My SMTP server &requires authentication"))), {user, password, secure});
+        auto *login = named("cbLogin", editor(m_login, tr("My SMTP server &requires authentication")));
+        enables(login, {user, password, secure});
 
         auto *time = named("lblTimeout", new QLabel(timeText(m_edited.Timeout)));
         time->setMinimumWidth(80);
@@ -114,6 +120,11 @@ private:
 };
 
 } // namespace
+
+QString DefaultAccountName(const EmailAccount &account)
+{
+    return QStringLiteral("%1 (%2:%3)").arg(account.Address, account.Server).arg(account.Port);
+}
 
 bool EditMailAccount(QWidget *parent, IjxEmailAccountManager &accounts, int id)
 {

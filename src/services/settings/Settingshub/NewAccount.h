@@ -9,4 +9,6 @@ namespace Settingshub {
 bool EditMailAccount(QWidget *parent, jxEMailAccounts::IjxEmailAccountManager &accounts, int id);
 bool AddMailAccount(QWidget *parent, jxEMailAccounts::IjxEmailAccountManager &accounts, int &id);
 
+QString DefaultAccountName(const jxEMailAccounts::EmailAccount &account); // of one that the user gave none
+
 } // namespace Settingshub

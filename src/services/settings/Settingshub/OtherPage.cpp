@@ -21,10 +21,11 @@ public:
         const auto how = radios(m_ask, {{tr("Always &ask me before restoring the last session"), true},
                                         {tr("Automatically restore my &previous session without asking me"), false}});
         auto *restore = named("cbRestore", editor(m_restore, tr("&Restore tools from my previous session on start")));
-        setLayout(column({group(tr("Program"), column({named("cbTray", editor(m_tray, tr("&Minimize to system tray when you close Sorvane"))),
-                                                       enables(restore, {how.begin(), how.end()}), row({space(24), how, stretch})})),
-                          group(tr("Reports"), column({named("cbOpen", editor(m_open, tr("Automatically &open the exported report")))})),
-                          stretch}));
+        enables(restore, {how.begin(), how.end()});
+        auto *tray = named("cbTray", editor(m_tray, tr("&Minimize to system tray when you close Sorvane")));
+        auto *open = named("cbOpen", editor(m_open, tr("Automatically &open the exported report")));
+        setLayout(column({group(tr("Program"), column({tray, restore, row({space(24), how, stretch})})),
+                          group(tr("Reports"), column({open})), stretch}));
     }
     void Save() override
     {

@@ -108,8 +108,8 @@ public:
     TLogoPage() : m_enabled(option("Rpt_Logo_Enabled").toBool()), m_file(option("Rpt_Logo").toString())
     {
         setProperty("helpContext", 25016);
-        auto *file = named("edLogo", fileField(m_file, tr("Your report logo "),
-                                               tr("Pictures") + " (*.jpg *.jpeg *.jpe *.gif *.png);;" + tr("All files") + " (*)"));
+        const QString filter = tr("Pictures") + " (*.jpg *.jpeg *.jpe *.gif *.png);;" + tr("All files") + " (*)";
+        auto *file = named("edLogo", fileField(m_file, tr("Your report logo "), filter));
         auto *picture = named("imgLogo", new QLabel);
         picture->setAlignment(Qt::AlignCenter);
         auto *preview = new TFilePreview(file, picture, [picture](const QString &name) { showPicture(picture, name); });
@@ -138,8 +138,10 @@ public:
         : m_name("Rpt_" + name), m_enabled(option(m_name + "_Enabled").toBool()), m_isFile(option(m_name + "_File").toBool())
     {
         (m_isFile ? m_file : m_text) = option(m_name).toString();
-        auto *file = named("edFile", fileField(m_file, texts.file, tr("HTML pages") + " (*.html *.htm *.xhtml *.shtml);;" + tr("Text files")
-                                                                       + " (*.txt);;" + tr("All supported files") + " (*.txt *.html *.htm)"));
+        const QString pages = "*.html *.htm *.xhtml *.shtml";
+        const QString filter = tr("HTML pages") + " (" + pages + ");;" + tr("Text files") + " (*.txt);;"
+            + tr("All supported files") + " (*.txt " + pages + ')';
+        auto *file = named("edFile", fileField(m_file, texts.file, filter));
         auto *content = named("mmContent", new QPlainTextEdit);
         content->setReadOnly(true);
         auto *preview = new TFilePreview(file, content, [content](const QString &fileName) {
@@ -190,7 +192,8 @@ QList<TReportStyleDesc> colorSchemes()
         if (!found.hasMatch())
             continue;
         const QString preview = found.captured(2).trimmed();
-        const TReportStyleDesc scheme{found.captured(1).trimmed(), style.filePath(), preview.isEmpty() ? preview : folder.filePath(preview)};
+        const TReportStyleDesc scheme{found.captured(1).trimmed(), style.filePath(),
+                                      preview.isEmpty() ? preview : folder.filePath(preview)};
         schemes.insert(style.fileName().compare(u"default.css", Qt::CaseInsensitive) ? schemes.size() : 0, scheme);
     }
     return schemes;

@@ -45,6 +45,7 @@ QTreeWidgetItem *TGenSettingsBox::add(const QString &name, QWidget *page, QTreeW
     page->setObjectName(name.toLower().replace(u' ', u'_'));
     page->layout()->setContentsMargins({});
     auto *area = scrolling(column({grow(page)})); // the dialog may be low
+    area->setHorizontalScrollBarPolicy(Qt::ScrollBarAsNeeded);
     area->widget()->layout()->setContentsMargins({});
     item->setData(0, Qt::UserRole, m_pages->addWidget(area));
     if (auto *settings = dynamic_cast<TSettingsPage *>(page))
@@ -80,14 +81,18 @@ void TGenSettingsBox::LoadSettings()
 
     auto *reports = addGroup(tr("Reports"), {
         text(tr("Your own logo, header and footer, the color scheme and the language of the reports that you export and send.")),
-        text(tr("Any changes you have made to Logo, Header and Footer will only be reflected in newly-generated reports."), "red")});
+        text(tr("Any changes you have made to Logo, Header and Footer will only be reflected in newly-generated reports."),
+             "red")});
     add(tr("Logo"), NewLogoPage(), reports);
     add(tr("Header"), NewHeaderPage(), reports);
     add(tr("Footer"), NewFooterPage(), reports);
     add(tr("Color scheme"), NewColorSchemePage(), reports);
     add(tr("Language"), NewLanguagePage(), reports);
 
-    auto *miscellaneous = addGroup(tr("Miscellaneous"), {text(tr("What Sorvane does when it starts, when you close it, and when you export a report."))});
+    auto *miscellaneous = addGroup(tr("Miscellaneous"), {
+        text(tr("How long notifications are kept, and what Sorvane does when it starts, when you close it and when you export "
+                "a report."))});
+    add(tr("Notification history"), NewNotificationPage(), miscellaneous);
     add(tr("Other"), NewOtherPage(), miscellaneous);
 
     m_tree->expandAll();

@@ -6,6 +6,7 @@
 #include "platform/Connection.h"
 #include "platform/Files.h"
 #include "platform/Messages.h"
+#include "platform/Registry.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqVaxoUtils/uStorage.h"
@@ -49,7 +50,8 @@ protected:
 TEST_F(GeneralPage, KeepsHowReportsLook)
 {
     const QString templates = platform::programFile("Templates") + u'/';
-    platform::writeFile(templates + "blue sky.css", "/* SORVANE:STYLE:BEGIN\r\nName=Blue sky\r\nPreview=none.html\r\nSORVANE:STYLE:END */");
+    platform::writeFile(templates + "blue sky.css",
+                        "/* SORVANE:STYLE:BEGIN\r\nName=Blue sky\r\nPreview=none.html\r\nSORVANE:STYLE:END */");
     platform::writeFile(templates + "another.css", "body { color: red }");
     reopen();
     find<QCheckBox>("logo", "cbLogo")->setChecked(true);
@@ -70,7 +72,8 @@ TEST_F(GeneralPage, KeepsHowReportsLook)
     options->Load();
     const std::pair<const char *, QVariant> kept[] = {
         {"Rpt_Logo_Enabled", true}, {"Rpt_Logo", "/home/anna/logo.png"}, {"Rpt_Header_Enabled", true}, {"Rpt_Header_File", false},
-        {"Rpt_Header", "<b>Anna</b>"}, {"Rpt_Footer_Enabled", false}, {"Rpt_Footer_File", true}, {"Rpt_Footer", "/home/anna/footer.html"}};
+        {"Rpt_Header", "<b>Anna</b>"}, {"Rpt_Footer_Enabled", false}, {"Rpt_Footer_File", true},
+        {"Rpt_Footer", "/home/anna/footer.html"}};
     for (const auto &[name, value] : kept)
         EXPECT_EQ(options->GetValue(name), value) << name;
     EXPECT_EQ(zqVaxoUtils::GetCSSFilename(), templates + "blue sky.css");
@@ -98,6 +101,11 @@ TEST_F(GeneralPage, KeepsHowTheProgramConnects)
     logins->setCurrentCell(old, 0);
     find<QPushButton>("http", "btnDeleteLogin")->click();
     logins->item(1 - old, 2)->setText("ben");
+    find<QPushButton>("http", "btnAddLogin")->click();
+    logins->item(2, 2)->setText("carl"); // where?
+    QTimer::singleShot(0, [] { dynamic_cast<QMessageBox &>(*QApplication::activeModalWidget()).accept(); });
+    EXPECT_THROW(m_settings->Save(), Abort);
+    logins->item(2, 2)->setText("");
     m_page->findChild<QWidget *>("proxy")->findChildren<QRadioButton *>()[1]->click();
     find("proxy", "edProxyHTTP")->setText("anna:secret@proxy.test");
     find("proxy", "edPortHTTP")->setText("8080");
@@ -175,6 +183,22 @@ TEST_F(GeneralPage, EditsMailAccounts)
     inDialog("btnRemove", [](QDialog &dialog) { dynamic_cast<QMessageBox &>(dialog).button(QMessageBox::Ok)->click(); });
     EXPECT_EQ(accounts->Count(), before + 1);
     EXPECT_TRUE(accounts->GetDefault());
+    while (accounts->Count())
+        accounts->Item(0)->Delete();
+}
+
+TEST_F(GeneralPage, KeepsWhatElseTheProgramDoes)
+{
+    find<QCheckBox>("notification_history", "notify.clear_msg")->setChecked(false);
+    find<QSpinBox>("notification_history", "notify.keep_olders_days")->setValue(70);
+    find<QCheckBox>("other", "cbTray")->setChecked(true);
+    find<QCheckBox>("other", "cbRestore")->setChecked(false);
+    m_settings->Save();
+    const auto notifications = core::Storage()->Section("notify.config");
+    EXPECT_EQ(notifications->Read("notify.clear_msg"), false);
+    EXPECT_EQ(notifications->Read("notify.keep_olders_days"), 70);
+    EXPECT_EQ(core::Storage()->Section("KERNEL")->Read("Resume Last Session"), false);
+    EXPECT_EQ(platform::Registry::value(zqBase::RegDefaultProfileKey(), "MinimizeOnClose"), true);
 }
 
 TEST_F(GeneralPage, OpensWhereMessagesLead)

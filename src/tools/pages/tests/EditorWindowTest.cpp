@@ -93,6 +93,15 @@ TEST_F(EditorWindow, ChangesToAProjectWithoutPages)
     EXPECT_EQ(control<QTabBar>("pgcXMain").currentIndex(), 0) << "where pages are chosen";
 }
 
+TEST_F(EditorWindow, ShowsWhatAnotherProgramSaved)
+{
+    platform::writeFile(m_folder.filePath("a.html"), "<title>Newer</title>");
+    QEvent back(QEvent::WindowActivate);
+    QApplication::sendEvent(m_window, &back);
+    control<QTabBar>("pgcXMain").setCurrentIndex(1);
+    EXPECT_EQ(control<QLineEdit>("edTitle").text(), "Newer");
+}
+
 TEST_F(EditorWindow, CanBeUsedWithoutTheMouse)
 {
     auto &pages = control<zqStSkinTree::TTree>("dbgrPages");
@@ -107,11 +116,13 @@ TEST_F(EditorWindow, CanBeUsedWithoutTheMouse)
     EXPECT_TRUE(pages.hasFocus()) << "the title isn't there any more";
     auto &headings = control<zqStSkinTree::TTree>("dbgrHeadings");
     headings.setFocus();
-    press({Qt::Key_Down, Qt::Key_F2});
+    press({Qt::Key_F2});
     QTest::keyClicks(QApplication::focusWidget(), "Third");
+    press({Qt::Key_Tab});
+    QTest::keyClicks(QApplication::focusWidget(), "Fourth");
     press({QKeySequence::Save});
-    EXPECT_TRUE(page("a.html").contains("<h2>Third</h2>"));
+    EXPECT_TRUE(page("a.html").contains("<h1>Third</h1><h2>Fourth</h2>")) << page("a.html").toStdString();
     EXPECT_TRUE(headings.hasFocus());
     press({QKeySequence::Undo, QKeySequence::Save});
-    EXPECT_TRUE(page("a.html").contains("<h2>Second</h2>"));
+    EXPECT_TRUE(page("a.html").contains("<h1>Third</h1><h2>Second</h2>"));
 }

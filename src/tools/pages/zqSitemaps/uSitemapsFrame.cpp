@@ -246,6 +246,8 @@ void TFrameSitemaps::SetProject(int id, const QString &name, const QString &url)
 
 void TFrameSitemaps::load()
 {
+    if (!m_project.id)
+        return;
     if (!m_content) {
         m_content = new Content(m_window);
         layout()->addWidget(m_content);
