@@ -63,8 +63,8 @@ void measure(Times &times, QTreeView &view, const std::function<void(int)> &sort
         paint(view);
     });
     times([&] {
-        for (int i = 0; i < 100; ++i) {
-            view.verticalScrollBar()->setValue(int(qint64(view.verticalScrollBar()->maximum()) * i / 100));
+        for (int i = 0; i < 500; ++i) {
+            view.verticalScrollBar()->setValue(int(qint64(view.verticalScrollBar()->maximum()) * i / 500));
             paint(view);
         }
     });
@@ -83,7 +83,7 @@ int main(int argc, char **argv)
     qputenv("QT_QPA_PLATFORM", "offscreen");
     platform::Application application(argc, argv);
     (void)zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin"));
-    std::printf("milliseconds                     fill     open 100 pages  numbers    texts   memory\n");
+    std::printf("milliseconds                     fill     open 500 pages  numbers    texts   memory\n");
     std::vector<TColumn> captions(columns);
     for (int i = 0; i < columns; ++i)
         captions[size_t(i)] = {.caption = QString("Column %1").arg(i), .width = 100};

@@ -12,6 +12,25 @@ namespace platform {
 using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
+void trustSystemCertificates(void *easy)
+{
+    curl_easy_setopt(easy, CURLOPT_SSLVERSION, long(CURL_SSLVERSION_TLSv1_2));
+    // The system's certificates, each read when it is wanted, once for all threads. Left alone the library reads all of them
+    // for every connection, which takes 30 ms.
+    curl_easy_setopt(easy, CURLOPT_CAINFO, nullptr);
+    curl_easy_setopt(easy, CURLOPT_CAPATH, nullptr);
+    curl_easy_setopt(easy, CURLOPT_SSL_CTX_FUNCTION, +[](CURL *, void *context, void *) {
+        static X509_STORE *const certificates = [] {
+            X509_STORE *store = X509_STORE_new();
+            X509_STORE_set_default_paths(store);
+            X509_STORE_set_flags(store, X509_V_FLAG_TRUSTED_FIRST | X509_V_FLAG_PARTIAL_CHAIN);
+            return store;
+        }();
+        SSL_CTX_set1_cert_store(static_cast<SSL_CTX *>(context), certificates);
+        return CURLE_OK;
+    });
+}
+
 HttpClient::HttpClient()
 {
     static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
@@ -51,21 +70,7 @@ HttpClient::HttpClient()
     curl_easy_setopt(m_easy, CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
     curl_easy_setopt(m_easy, CURLOPT_HTTP09_ALLOWED, 1L);
     curl_easy_setopt(m_easy, CURLOPT_PATH_AS_IS, 1L);
-    curl_easy_setopt(m_easy, CURLOPT_SSLVERSION, long(CURL_SSLVERSION_TLSv1_2));
-    // The system's certificates, each read when it is wanted, once for all threads. Left alone the library reads all of them
-    // for every connection, which takes 30 ms.
-    curl_easy_setopt(m_easy, CURLOPT_CAINFO, nullptr);
-    curl_easy_setopt(m_easy, CURLOPT_CAPATH, nullptr);
-    curl_easy_setopt(m_easy, CURLOPT_SSL_CTX_FUNCTION, +[](CURL *, void *context, void *) {
-        static X509_STORE *const certificates = [] {
-            X509_STORE *store = X509_STORE_new();
-            X509_STORE_set_default_paths(store);
-            X509_STORE_set_flags(store, X509_V_FLAG_TRUSTED_FIRST | X509_V_FLAG_PARTIAL_CHAIN);
-            return store;
-        }();
-        SSL_CTX_set1_cert_store(static_cast<SSL_CTX *>(context), certificates);
-        return CURLE_OK;
-    });
+    trustSystemCertificates(m_easy);
     curl_easy_setopt(m_easy, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     curl_easy_setopt(m_easy, CURLOPT_BUFFERSIZE, 65536L);
 }

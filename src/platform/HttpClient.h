@@ -29,6 +29,8 @@ struct HttpExchange
     std::chrono::milliseconds timeout{}; // for connecting
 };
 
+void trustSystemCertificates(void *easy); // a handle of libcurl; nothing older than TLS 1.2
+
 class HttpClient
 {
 public:

@@ -249,8 +249,6 @@ TEST(ReportMgr, SpeaksWithTheMainWindow)
     auto reports = new zqVaxoCtrls::TReportMgr(&tool);
     reports->On(zqVaxoCtrls::ReportAction::Print, [&] { ++printed; });
     reports->SetEnabled(zqVaxoCtrls::ReportAction::Print, true);
-    reports->SetEnabled(zqVaxoCtrls::ReportAction::Mail, true);
-    EXPECT_EQ(platform::sendMessage(platform::handleOf(&tool), 3040), 1) << "nobody sends mail";
     core::Core()->Register("jxEMail", std::make_shared<Object<IInterface>>());
     reports->SetEnabled(zqVaxoCtrls::ReportAction::Mail, true);
     core::Core()->Register("jxEMail", {});

@@ -24,7 +24,7 @@ THintNotifyDialog::THintNotifyDialog()
       m_mark(new QLabel), m_caption(styled("bold", new QLabel)), m_counter(styled("gray_text", new QLabel)),
       m_previous(toolButton("main/navigate/previos", tr("Previous message"), [this] { notify(OnNavigate, -1); })),
       m_next(toolButton("main/navigate/next", tr("Next message"), [this] { notify(OnNavigate, 1); })),
-      m_menu(toolButton("main/details-hide", tr("Menu"))),
+      m_menu(toolButton({}, tr("Menu"))),
       m_text(new zqHtmlPreview::HtmlView([this](const QString &address) { OnUrlClick ? OnUrlClick(address) : zqHtmlPreview::OpenLink(address); })),
       m_fade(this, "windowOpacity")
 {

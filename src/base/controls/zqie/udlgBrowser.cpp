@@ -2,6 +2,7 @@
 #include "zqdlgs/Dialogs.h"
 #include "zqie/Browser.h"
 #include <QProgressBar>
+#include <QShortcut>
 
 using namespace zqStSkinCtrls;
 
@@ -32,6 +33,7 @@ public:
             tools += tool;
         }
         setContent(column({row(tools + QList<LayoutItem>{stretch}), grow(browser)}), {bar});
+        new QShortcut(QKeySequence::Cancel, this, [this] { reject(); }); // the page would keep the key
         resize(1024, 720);
         browser->load(address);
     }

@@ -7,6 +7,7 @@
 #include <QButtonGroup>
 #include <QMenu>
 #include <QPointer>
+#include <QScrollBar>
 #include <QShortcut>
 #include <QTabBar>
 
@@ -341,7 +342,15 @@ QToolButton *splitButton(const QString &text, Action action, QMenu *menu, const 
 
 QScrollArea *scrolling(QLayout *layout)
 {
-    auto area = new QScrollArea;
+    class Area : public QScrollArea
+    {
+        QSize minimumSizeHint() const override // it only scrolls up and down
+        {
+            const int width = widget()->minimumSizeHint().width() + verticalScrollBar()->sizeHint().width();
+            return {width, QScrollArea::minimumSizeHint().height()};
+        }
+    };
+    auto area = new Area;
     area->setFrameShape(QFrame::NoFrame);
     area->setWidgetResizable(true);
     area->setFocusPolicy(Qt::NoFocus); // its fields pass on the keys that scroll

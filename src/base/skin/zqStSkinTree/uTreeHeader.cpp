@@ -162,7 +162,7 @@ void TCustomHeader::fill()
     if (m_shares.size() != size_t(count()))
         return; // other columns are just coming in
     double shares = 0;
-    int room = viewport()->width();
+    int room = static_cast<QAbstractScrollArea *>(parentWidget())->viewport()->width(); // its own one may follow later
     for (int i = 0; i < count(); ++i)
         if (!isSectionHidden(i))
             (m_shares[size_t(i)] > 0 ? shares += m_shares[size_t(i)] : room -= sectionSize(i));

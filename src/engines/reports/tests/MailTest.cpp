@@ -73,6 +73,7 @@ public:
             AddAttachment(file);
         return true;
     }
+    bool CheckSettings(bool) override { return true; }
 
 private:
     Post &m_post;
@@ -85,6 +86,7 @@ class Manager : public Object<jxEMail::IjxEMailManager>
 public:
     explicit Manager(Post &post) : m_post(post) {}
     Ref<jxEMail::IjxEMail> NewEMail() override { return std::make_shared<Mail>(m_post); }
+    Ref<jxEMail::IjxEMailStorage> CreateStorage(const QString &, int) override { return {}; }
 
 private:
     Post &m_post;
@@ -151,12 +153,14 @@ TEST_F(ReportMessage, TakesSeveralReports)
 TEST_F(ReportMessage, NeedsTheMailManager)
 {
     writeDefinitions({{"r", "<render><html template='t.htm'/></render>"}, {"html/t.htm", "<html/>"}});
+    core::Core()->Register("jxEMail", std::make_shared<Object<IInterface>>());
     try {
         titled("T")->Mail({.format = IreportRendererMHT::iid, .interactive = false});
         FAIL();
     } catch (const Exception &error) {
         EXPECT_EQ(error.text(), "Unable to create an email.");
     }
+    core::Core()->Register("jxEMail", {});
 }
 
 TEST(ToolsMail, HasThePageWithItsPictures)

@@ -1,6 +1,7 @@
 #include "zqExport/ExportPage.h"
 #include "platform/Exception.h"
 #include "platform/Files.h"
+#include "platform/Mime.h"
 #include "platform/Text.h"
 #include <QDateTime>
 #include <QDir>
@@ -11,29 +12,10 @@
 namespace zqExport {
 namespace {
 
-QByteArray headerText(const QString &text)
-{
-    constexpr qsizetype wordLength = 14; // an encoded word has 75 characters at most
-    QByteArrayList words;
-    for (qsizetype i = 0, length; i < text.size(); i += length) {
-        length = wordLength - (i + wordLength < text.size() && text[i + wordLength].isLowSurrogate());
-        words << "=?UTF-8?B?" + text.mid(i, length).toUtf8().toBase64() + "?=";
-    }
-    return words.join("\r\n ");
-}
-
-// In pieces: a copy of a long report costs more than all the rest.
 void writePart(QIODevice &file, const QByteArray &headers, const QByteArray &data)
 {
-    constexpr qsizetype lineBytes = 57, pieceLines = 1000; // a line has 76 characters
     file.write(headers + "\r\nContent-Transfer-Encoding: base64\r\n\r\n");
-    for (qsizetype i = 0; i < data.size(); i += lineBytes * pieceLines) {
-        QByteArray lines;
-        const qsizetype end = std::min(data.size(), i + lineBytes * pieceLines);
-        for (qsizetype line = i; line < end; line += lineBytes)
-            lines += QByteArray::fromRawData(data.constData() + line, std::min(lineBytes, end - line)).toBase64() + "\r\n";
-        file.write(lines);
-    }
+    platform::writeBase64(file, data);
 }
 
 } // namespace
@@ -116,7 +98,7 @@ void TExportPage::saveArchive() const
     const QByteArray next = "--" + boundary + "\r\n";
     archive.write("From: <Saved by Sorvane>\r\n"
                   "Date: " + QDateTime::currentDateTime().toString(Qt::RFC2822Date).toLatin1() + "\r\n"
-                  "Subject: " + headerText(Subject) + "\r\n"
+                  "Subject: " + platform::mimeText(Subject) + "\r\n"
                   "MIME-Version: 1.0\r\nX-Mailer: Sorvane\r\n"
                   "Content-Type: multipart/related; type=\"text/html\";\r\n\tboundary=\"" + boundary + "\"\r\n\r\n");
     writePart(archive, next + "Content-Type: text/html; charset=\"utf-8\"", Html);

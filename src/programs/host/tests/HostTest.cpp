@@ -17,14 +17,17 @@
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/ToolWindows.h"
 #include "zqVaxoKrnl/Ulogout.h"
+#include "zqVaxoUtils/uzqTools.h"
 #include <QAbstractButton>
 #include <QApplication>
 #include <QDesktopServices>
+#include <QDockWidget>
 #include <QFile>
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMessageBox>
 #include <QProcess>
+#include <QTabWidget>
 #include <QTemporaryDir>
 #include <QTextBrowser>
 #include <QTimer>
@@ -250,6 +253,17 @@ TEST_F(Host, StartsWithoutItsTools)
     EXPECT_EQ(QProcess::execute(QCoreApplication::applicationFilePath(),
                                 {"--gtest_also_run_disabled_tests", "--gtest_filter=Host.DISABLED_HasNoFeatures", "-noplugins"}),
               0);
+}
+
+TEST_F(Host, ShowsMessages)
+{
+    const auto *log = m_form->findChild<QDockWidget *>("ToolMessenger");
+    EXPECT_TRUE(log->isHidden());
+    zqVaxoUtils::MessageToMeX("Testtool", m_projects[0]->GetId(), "It is done.", core::MessageWindow);
+    EXPECT_FALSE(log->isHidden());
+    EXPECT_EQ(log->findChild<QTabWidget *>()->tabText(0), "Testtool");
+    m_form->UpdateCommands();
+    EXPECT_TRUE(m_form->Command("acNotificationHistory")->isEnabled());
 }
 
 TEST(Help, OpensPlacesInAPage)

@@ -28,11 +28,12 @@
 #include "zqVaxoKrnl/Revisions.h"
 #include "zqVaxoKrnl/Services.h"
 #include "zqVaxoKrnl/TaskBar.h"
-#include "zqVaxoKrnl/ToolMessenger.h"
 #include "zqVaxoKrnl/ToolWindows.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QChildEvent>
+#include <QDockWidget>
 #include <QHBoxLayout>
+#include <QLabel>
 #include <QMdiArea>
 #include <QScreen>
 #include <QTimer>
@@ -116,7 +117,11 @@ THostForm::THostForm() : m_area(new QMdiArea)
     });
     connect(qApp, &QGuiApplication::commitDataRequest, this, [this] { m_sessionEnds = true; });
 
-    auto *messages = new TToolMessenger;
+    auto *messages = new QDockWidget(tr("Messages Log"));
+    messages->setObjectName("ToolMessenger");
+    auto *nothing = new QLabel(tr("There are no messages."));
+    nothing->setAlignment(Qt::AlignCenter);
+    messages->setWidget(nothing); // until the first one
     addDockWidget(Qt::BottomDockWidgetArea, messages);
     messages->hide();
     QAction *log = messages->toggleViewAction();

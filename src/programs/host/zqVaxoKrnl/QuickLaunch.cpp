@@ -121,6 +121,7 @@ TfrmQuickLaunch::TfrmQuickLaunch(QWidget *parent) : TBorderless(parent)
     all->setSpacing(0);
     all->addLayout(head);
     all->addLayout(grid);
+    grid->itemAt(0)->widget()->setFocus(); // or Enter would be "Exit"
     all->addStretch();
     all->addWidget(strip);
 

@@ -3,7 +3,9 @@
 #include "Timetabstub/Scheduler.h"
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
+#include "ntfmgr/Notifications.h"
 #include "platform/Application.h"
+#include "platform/Exception.h"
 #include "platform/Messages.h"
 #include "platform/Text.h"
 #include "zqStSkins/Pictures.h"
@@ -14,6 +16,8 @@
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoKrnl/ToolWindows.h"
 #include "zqVaxoKrnl/Tray.h"
+#include "zqVaxoKrnl/Ulogout.h"
+#include <QDockWidget>
 #include <QMdiArea>
 
 namespace zqVaxoKrnl {
@@ -54,12 +58,46 @@ TServices::TServices(THostForm &form) : m_form(form)
         addScheduler();
     if (core::PluginManager()->ByName("journal"))
         addJournal();
+    addNotifications();
     // Links of other windows: "action://HostForm/acZaraziStart?7"
     if (const auto ranking = core::PluginManager()->ByName("zarazi")) {
         form.AddCommand("acZaraziStart", {}, [ranking](const QString &project) {
             StartTool(ranking, core::SiteManager()->ById(project.toInt()));
         });
     }
+}
+
+TServices::~TServices()
+{
+    if (const auto notifications = query<ntfmgr::INotifyManager>(core::Core()->Find("ntfmgr")))
+        notifications->Shutdown();
+}
+
+void TServices::addNotifications()
+{
+    const auto notifications = core::manager<ntfmgr::INotifyManager>("ntfmgr");
+    if (!notifications)
+        return;
+    const auto settings = core::Storage()->Section("notify.config");
+    const auto limit = [&](const char *isLimited, const char *key, int missing) {
+        return settings->Read(isLimited, true).toBool() ? settings->Read(key, missing) : QVariant(-1);
+    };
+    notifications->SetValue("option://mex.parent", platform::handleOf(m_form.findChild<QDockWidget *>("ToolMessenger")));
+    notifications->SetValue("option://form.timeout", settings->Read("notify.timeout", 30));
+    notifications->SetValue("option://form.losstime", settings->Read("notify.loss_time", 10));
+    notifications->SetValue("option://form.def_width", settings->Read("notify.defwidth", 330));
+    notifications->SetValue("option://form.def_height", settings->Read("notify.defheight", 180));
+    notifications->SetValue("option://keep.olders", limit("notify.clear_period", "notify.keep_olders_days", 30));
+    notifications->SetValue("option://messages.limit", limit("notify.clear_msg", "notify.messages_limit", 200));
+    try {
+        notifications->Apply();
+    } catch (const Exception &error) {
+        CreateReport(error.text()); // the program does without
+    }
+    const QString history = "events://history.show";
+    m_form.AddCommand("acNotificationHistory",
+                      {.text = tr("Notification History"), .enabled = [=] { return notifications->HasEvent(history); }},
+                      [=](const QString &) { notifications->RunEvent(history); });
 }
 
 void TServices::addScheduler()

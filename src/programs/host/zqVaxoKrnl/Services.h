@@ -1,5 +1,5 @@
 #pragma once
-// The main window's side of what works beside the tools: scheduler, journal, dashboard, clients, support. What isn't installed
+// The main window's side of what works beside the tools: scheduler, journal, notifications, dashboard, clients, support. What isn't installed
 // has no command.
 #include "core/Events.h"
 
@@ -14,12 +14,14 @@ class TServices
 {
 public:
     explicit TServices(THostForm &form);
+    ~TServices();
     void ShowStatus(TTaskBar &taskBar); // once the menus are there
     void Activate();                    // after the start: the scheduler goes on, as its settings say
 
 private:
     void addScheduler();
     void addJournal();
+    void addNotifications();
     void schedulerStatus(bool active, const QVariant &counts);
 
     THostForm &m_form;

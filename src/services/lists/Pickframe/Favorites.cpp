@@ -268,8 +268,10 @@ QStringList TPickframeControl::GetFavorites() const
 void TPickframeControl::SetFavorites(const QStringList &lines)
 {
     m_favorites.clear();
-    for (const QString &line : lines) // a name may hold an equals sign, ids don't
-        m_favorites.push_back({line.section(u'=', 0, -2), Crawlcommon::SplitCommaText(line.section(u'=', -1))});
+    for (const QString &line : lines) {
+        if (const auto end = line.lastIndexOf(u'='); end > 0) // a name may hold an equals sign, ids don't
+            m_favorites.push_back({line.left(end), Crawlcommon::SplitCommaText(QStringView(line).mid(end + 1))});
+    }
 }
 
 void TPickframeControl::ShowFavorite(const TFavorite &favorite)

@@ -150,6 +150,29 @@ TEST_F(SelectionFrame, ChecksWhatTheFilterShows)
     EXPECT_EQ(m_changes, 3);
 }
 
+TEST_F(SelectionFrame, KeepsTheKeysOfItsFilterFromTheDialog)
+{
+    addEngines();
+    show({{"filter.show", true}});
+    QDialog dialog;
+    m_frame->setParent(&dialog);
+    (new QPushButton("OK", &dialog))->setDefault(true);
+    QObject::connect(dialog.findChild<QPushButton *>({}, Qt::FindDirectChildrenOnly), &QPushButton::clicked, &dialog, &QDialog::accept);
+    dialog.show();
+    auto &filter = *m_frame->findChild<QLineEdit *>("edFilter");
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    filter.setFocus();
+    QTest::keyClicks(&filter, "bing");
+    QTest::keyClick(&filter, Qt::Key_Return);
+    EXPECT_EQ(shown(), QStringList{"Bing"});
+    QTest::keyClick(&filter, Qt::Key_Escape);
+    EXPECT_EQ(shown().size(), 4);
+    EXPECT_TRUE(dialog.isVisible());
+    QTest::keyClick(&filter, Qt::Key_Escape);
+    EXPECT_FALSE(dialog.isVisible());
+    m_frame->setParent(nullptr);
+}
+
 TEST_F(SelectionFrame, ShowsOnlyCheckedRowsWhileThereAreSome)
 {
     addEngines();

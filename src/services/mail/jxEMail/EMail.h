@@ -32,6 +32,12 @@ public:
     using Exception::Exception;
 };
 
+class EEMailInvalidAccount : public EEMailAccountException
+{
+public:
+    using EEMailAccountException::EEMailAccountException;
+};
+
 class IjxEMail : public virtual IInterface
 {
 public:
@@ -40,11 +46,23 @@ public:
     // attached web archive is the mail itself; JXReport: the dialog also offers Excel and CSV.
     virtual Ref<core::InamedValues> GetParams() = 0;
     virtual void AddAttachment(const QString &fileName) = 0; // once, however often it is added
+    // By the account, or the user's mail program, which shows the mail first. Failures throw.
     virtual bool Send() = 0;
     // The user edits the mail. Each time another format is chosen, a worker thread asks for the files, by the report engine's
-    // renderer. False: cancelled. Main thread.
+    // renderer. False: cancelled. What the user chose is in the mail then, which still has to be sent. Main thread.
     using Attachments = std::function<QStringList(const Guid &format)>;
     virtual bool ShowDialog(const Attachments &attachments) = 0;
+    virtual bool CheckSettings(bool silent) = 0; // is there any account? If not, the log tells the user, unless silent
+};
+
+// What the dialog remembers for a tool and a project: "emailstorage::" AccountID, SenderEMail, SenderName, ReceiverEMail,
+// ReceiverName, CC, SubjectList (lists of recent ones), LastReceiverEMail, LastCC, LastBCC, Subject, Body…
+class IjxEMailStorage : public virtual IInterface
+{
+public:
+    static constexpr Iid<IjxEMailStorage> iid{"{5D390317-EE13-4191-88DA-3EC660F7B24D}"};
+    virtual void LoadFields(core::InamedValues &fields) = 0;
+    virtual void SaveFields(const core::InamedValues &fields) = 0; // all or, when the database refuses, none
 };
 
 class IjxEMailManager : public virtual IInterface
@@ -52,6 +70,7 @@ class IjxEMailManager : public virtual IInterface
 public:
     static constexpr Iid<IjxEMailManager> iid{"{BED6E7BD-F58B-4549-89A5-D44F1BA1B78F}"};
     virtual Ref<IjxEMail> NewEMail() = 0;
+    virtual Ref<IjxEMailStorage> CreateStorage(const QString &plugin, int project) = 0;
 };
 
 } // namespace jxEMail

@@ -19,9 +19,8 @@ ContentEditor::ContentEditor(Downloads *downloads)
     m_save = named("btnSaveContent", mainButton(tr("Save"), [this] { Q_EMIT save(); }));
     auto views = named("Panel70", split(Qt::Vertical, {m_place, m_source}));
     views->setSizes({1000, 1000});
-    auto words = column({row({m_words, tr("words in BODY"), stretch}), m_repeats, stretch}, 4);
-    auto counts = row({grow(m_counts), space(8), words});
-    auto sheet = group(tr("Content"), {makeToolBar(), grow(views), counts, row({stretch, m_save})});
+    auto last = row({m_words, tr("words in BODY"), space(8), m_repeats, stretch, m_save});
+    auto sheet = group(tr("Content"), {makeToolBar(), grow(views), row({grow(m_counts)}), last});
     auto all = column({grow(sheet)});
     all->setContentsMargins({});
     setLayout(all);

@@ -103,14 +103,15 @@ QWidget *DetailsPage::makeCounts()
 
 void DetailsPage::show(const PageAnalysis &page)
 {
-    const TNode *focused = m_list->GetNodeFocused();
-    const qintptr before = focused ? focused->data : 0;
     m_details = m_kind == Headings ? page.headings : m_kind == Images ? page.images : page.links;
-    m_list->Clear();
-    m_list->addRows(int(m_details.size()));
-    const auto rows = m_list->Root()->children();
-    if (before < qintptr(rows.size()))
-        m_list->SetNodeFocused(rows[size_t(before)]);
+    if (m_list->Root()->children().size() == m_details.size()) {
+        m_list->viewport()->update(); // the next text may be being edited already
+    } else {
+        m_list->Clear();
+        m_list->addRows(int(m_details.size()));
+        if (!m_details.empty())
+            m_list->SetNodeFocused(m_list->Root()->children().front());
+    }
     showFocused();
 }
 

@@ -21,6 +21,7 @@ public:
     void show(const PageAnalysis &page); // keeps the chosen row
     void setProtected(bool readOnly, bool keepLocked);
     void setChanged(bool changed);
+    void showFocused(); // also in the preview
     void countKeywords(const QStringList &keywords, const JXHtmlLib::TjxWideHTMLParser &page);
 
 Q_SIGNALS:
@@ -29,12 +30,8 @@ Q_SIGNALS:
     void save();
     void undo();
 
-protected:
-    void showEvent(QShowEvent *) override { showFocused(); }
-
 private:
     QWidget *makeCounts();
-    void showFocused();
 
     const Kind m_kind;
     std::vector<PageDetail> m_details;

@@ -52,6 +52,12 @@ bool KeywordTable::setRows(const std::vector<Row> &rows)
     return std::ranges::any_of(rows, &Row::repeated);
 }
 
+QSize KeywordTable::minimumSizeHint() const
+{
+    constexpr int keyword = 80;
+    return {keyword + Header().length() - Header().sectionSize(0), height()};
+}
+
 bool KeywordTable::count(const QStringList &keywords, const QString &text)
 {
     const QString prepared = zqwtool::PrepareText(text);

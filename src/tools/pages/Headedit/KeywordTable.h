@@ -20,6 +20,7 @@ public:
     explicit KeywordTable(const QString &prominence = {}, Kind kind = Shares);
     bool setRows(const std::vector<Row> &rows); // true: a keyword follows itself
     bool count(const QStringList &keywords, const QString &text);
+    QSize minimumSizeHint() const override;
 
 private:
     std::vector<Row> m_rows;

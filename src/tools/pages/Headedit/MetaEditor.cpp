@@ -15,11 +15,6 @@ using namespace zqStSkinCtrls;
 
 namespace {
 
-// As they are written into pages.
-const char *const names[MetaTagCount] = {"Title", "Description", "Keywords", "Robots", "Author", "Email", "Copyright",
-    "Content-Type",
-    "Revisit-After", "Pragma", "Distribution", "Rating", "Language", "Refresh", "Generator", "Expires"};
-
 const char charsets[] =
     "US-ASCII|ISO-8859-1|ISO-8859-2|ISO-8859-3|ISO-8859-4|ISO-8859-5|ISO-8859-6|ISO-8859-7|ISO-8859-8|ISO-8859-9|"
     "ISO-8859-15|ISO-2022-JP|windows-874|windows-1250|windows-1251|windows-1252|windows-1253|windows-1254|windows-1255|"
@@ -102,6 +97,8 @@ QComboBox *list(const QStringList &entries)
     auto box = new QComboBox;
     box->addItems(entries);
     box->setCurrentIndex(-1);
+    box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon); // long entries are seen in the list
+    box->setMinimumContentsLength(8);
     return box;
 }
 
@@ -196,7 +193,7 @@ template<class Control> Control *MetaEditor::add(MetaTag tag, const char *name, 
 QWidget *MetaEditor::marker(MetaTag tag)
 {
     auto label = m_fields[tag].marker = new QLabel;
-    label->setObjectName("imgDW" + QString::fromLatin1(names[tag]).remove('-').toLower());
+    label->setObjectName("imgDW" + QString(MetaTagNames()[tag]).remove('-').toLower());
     label->setFixedSize(16, 16);
     QSizePolicy place = label->sizePolicy();
     place.setRetainSizeWhenHidden(true);
@@ -223,7 +220,7 @@ QLayout *MetaEditor::counted(MetaTag tag, const QString &label, const char *pref
     count.warning = repeatsWarning(QString::fromLatin1("lb%1Warning").arg(prefix));
     count.table = new KeywordTable;
     count.table->setObjectName(QString("dbgrOptimization%1").arg(tag + 1));
-    count.table->setFixedWidth(420);
+    count.table->setMaximumWidth(420);
 
     QWidget *field;
     if (tag == Title) {
@@ -237,7 +234,7 @@ QLayout *MetaEditor::counted(MetaTag tag, const QString &label, const char *pref
     caption->setBuddy(field);
     auto below = row({count.words, space(8), count.characters, stretch, count.warning});
     auto left = column({row({caption, marker(tag), stretch}), field, below, stretch}, 4);
-    auto both = row({grow(left), space(8), count.table});
+    auto both = row({grow(left), space(8), grow(count.table)});
     both->setAlignment(count.table, Qt::AlignTop);
     return both;
 }
@@ -481,7 +478,7 @@ void MetaEditor::edited(MetaTag tag)
     if (tag == Refresh)
         completeRefresh();
 
-    const TagChange change{QString::fromLatin1(names[tag]), newTag(tag)};
+    const TagChange change{MetaTagNames()[tag], newTag(tag)};
     const auto found = std::ranges::find(m_changes, change.name, &TagChange::name);
     if (found == m_changes.end())
         m_changes.push_back(change);
@@ -505,7 +502,8 @@ void MetaEditor::completeRefresh()
 
 QString MetaEditor::newTag(MetaTag tag) const
 {
-    const QString name = QString::fromLatin1(names[tag]), text = textOf(m_fields[tag].controls.front());
+    const QString &name = MetaTagNames()[tag];
+    const QString text = textOf(m_fields[tag].controls.front());
     const QString encoded = EncodeHtmlEntities(text);
     if (encoded != text && Coreforms::DSAIdentsGetState("entity_in_meta_prompt")) {
         Coreforms::DSAIdentsSetState("entity_in_meta_prompt", false);

@@ -16,9 +16,9 @@ using JXHtmlLib::TjxWideTagNode;
 
 const std::array<QString, MetaTagCount> &MetaTagNames()
 {
-    static const std::array<QString, MetaTagCount> names{"title", "description", "keywords", "robots", "author", "email",
-        "copyright", "content-type", "revisit-after", "pragma", "distribution", "rating", "language", "refresh", "generator",
-        "expires"};
+    static const std::array<QString, MetaTagCount> names{"Title", "Description", "Keywords", "Robots", "Author", "Email",
+        "Copyright", "Content-Type", "Revisit-After", "Pragma", "Distribution", "Rating", "Language", "Refresh", "Generator",
+        "Expires"};
     return names;
 }
 
@@ -152,7 +152,8 @@ PageMeta AnalysePageMeta(const QString &text)
     PageMeta meta;
     const TemplateRegions regions = FindTemplateRegions(text);
     for (const Tag &tag : readHead(text).tags) {
-        const auto found = std::ranges::find(MetaTagNames(), tag.name);
+        const auto isIt = [&tag](const QString &name) { return !name.compare(tag.name, Qt::CaseInsensitive); };
+        const auto found = std::ranges::find_if(MetaTagNames(), isIt);
         if (found == MetaTagNames().end())
             continue;
         const size_t index = size_t(found - MetaTagNames().begin());

@@ -11,7 +11,7 @@ enum MetaTag {
     Title, Description, Keywords, Robots, Author, Email, Copyright, ContentType, RevisitAfter, Pragma, Distribution, Rating,
     Language, Refresh, Generator, Expires, MetaTagCount
 };
-const std::array<QString, MetaTagCount> &MetaTagNames(); // "revisit-after"
+const std::array<QString, MetaTagCount> &MetaTagNames(); // as they are written into pages: "Revisit-After"
 
 struct PageMeta
 {

@@ -77,6 +77,12 @@ void PagePreview::showEvent(QShowEvent *event)
         RefreshPreview();
 }
 
+void PagePreview::resizeEvent(QResizeEvent *event)
+{
+    HtmlView::resizeEvent(event);
+    SyncSourceToPreview(); // what is chosen stays in view
+}
+
 std::vector<PagePreview::Letter> PagePreview::lettersOf(const QString &source)
 {
     static const QRegularExpression markup("<!--.*?(?:-->|$)|"

@@ -61,6 +61,9 @@ public:
     bool CloseQuery() override;
     void DeStartUp() override { m_robots->Finit(); }
 
+protected:
+    bool event(QEvent *event) override;
+
 private:
     enum Tab { Setup, MetaTags, Headings, Alts, Links, Content, OptionalTags, FindReplace };
 
@@ -89,6 +92,7 @@ private:
     void updateProtection();
     void changeDetail(const PageDetail &detail, const QString &text);
     bool isPageChanged() const;
+    bool isChangedOutside() const { return !m_lists->isCompetition() && QFileInfo(m_file).lastModified() != m_time; }
     bool mayLeave(); // the project
     QMessageBox::StandardButton confirm(const QString &question, QMessageBox::StandardButton more = QMessageBox::NoButton)
     {
@@ -131,6 +135,7 @@ private:
     int m_tab = Setup, m_current = -1;
     std::vector<int> m_chosen;
     QString m_file; // or the address of a competitor's page
+    QDateTime m_time; // of the file when it was read or written
     PageAnalysis m_page;
     bool m_guessedCharset = false, m_pageMissing = false, m_waiting = false; // for a page from the web
     bool m_dwMode = false, m_working = false, m_closeWanted = false;
@@ -171,8 +176,10 @@ void THeadediterForm::StartUp()
     setLayout(all);
     connect(new zqVaxoCtrls::TProjectsBox(*this), &zqVaxoCtrls::TProjectsBox::OnChangingProject, this,
         [this](int, bool &allow) { allow = !m_working && mayLeave(); });
-    zqUtils::storePlacement(this, "Headediter\\UI", {"Panel70", "Panel72", "Panel88", "Panel107", "splMain"});
+    zqUtils::storePlacement(this, "Headediter\\UI",
+        {"Panel70", "Panel72", "Panel88", "Panel107", "splMain", "pgcXMain.currentIndex", "pgcXEditorial.currentIndex"});
     openProject();
+    m_lists->setFocus();
 }
 
 QWidget *THeadediterForm::makeWebPages()
@@ -193,8 +200,8 @@ QWidget *THeadediterForm::makeWebPages()
     const auto add = [this](const QString &text, QWidget *page) {
         m_tabs->addTab(text);
         auto whole = column({grow(page)});
-        whole->setContentsMargins({});
         m_stack->addWidget(scrolling(whole)); // in a low window
+        whole->setContentsMargins({});
     };
     add(tr("Setup"), m_keywords);
     add(tr("Meta tags"), m_meta->importantTags());
@@ -224,6 +231,8 @@ QWidget *THeadediterForm::makeWebPages()
     connect(m_lists, &PageLists::deleteWanted, this, [this] {
         m_data.removeCompetitor(m_data.competitors()[size_t(m_lists->current())].id);
         m_lists->fill();
+        m_lists->setFocus();
+        showChosen(); // another one in the same row
     });
     connect(m_keywords, &KeywordsPage::edited, this, [this](const std::array<QString, 3> &keywords) {
         PageRow row = rows()[size_t(m_current)];
@@ -351,7 +360,7 @@ void THeadediterForm::openProject()
 
 void THeadediterForm::showRobots()
 {
-    if (!m_robots->isVisible())
+    if (!m_robots->isVisible() || !m_robots->SiteId)
         return;
     if (m_robots->Initialized)
         m_robots->RefreshShellTree();
@@ -385,6 +394,8 @@ void THeadediterForm::showTab()
     if (places[m_tab])
         m_content->showPreviewIn(places[m_tab]);
     showChosen();
+    if (m_tab >= Headings && m_tab <= Links)
+        m_details[m_tab - Headings]->showFocused();
 }
 
 void THeadediterForm::setCompetition(bool competition)
@@ -418,7 +429,7 @@ void THeadediterForm::showChosen()
         closePage();
     else if (m_lists->isCompetition())
         openAddress(rows()[size_t(m_current)].url);
-    else if (fileOf(m_current) != m_file)
+    else if (fileOf(m_current) != m_file || (isChangedOutside() && !isPageChanged()))
         loadPage(fileOf(m_current));
     m_keywords->setKeywords(m_current < 0 ? PageRow().keywords : rows()[size_t(m_current)].keywords, !m_file.isEmpty());
     if (m_tab == MetaTags || m_tab == OptionalTags)
@@ -428,8 +439,18 @@ void THeadediterForm::showChosen()
     m_status->setText(m_lists->status());
 }
 
+// Somebody comes back from another program, which may have saved the page.
+bool THeadediterForm::event(QEvent *event)
+{
+    if (event->type() == QEvent::WindowActivate && !m_file.isEmpty() && !m_working && isChangedOutside() && !isPageChanged()
+        && m_meta->changes().empty())
+        QMetaObject::invokeMethod(this, &THeadediterForm::showChosen, Qt::QueuedConnection);
+    return Extend::event(event);
+}
+
 void THeadediterForm::loadPage(const QString &fileName)
 {
+    m_time = QFileInfo(fileName).lastModified();
     try {
         const PageText page = LoadPage(fileName);
         showPage(fileName, page.text, QFileInfo(fileName).path());
@@ -604,10 +625,14 @@ bool THeadediterForm::mayCorrectCharset()
 
 bool THeadediterForm::savePage()
 {
+    if (isChangedOutside()
+        && confirm(tr("%1 was changed by another program. Do you want to overwrite it?").arg(m_file)) != QMessageBox::Yes)
+        return false;
     if (m_guessedCharset && !mayCorrectCharset())
         return false;
     try {
         SavePage(m_file, m_content->source()->source());
+        m_time = QFileInfo(m_file).lastModified();
     } catch (const Exception &error) {
         QMessageBox::critical(this, windowTitle(), error.text());
         return false;

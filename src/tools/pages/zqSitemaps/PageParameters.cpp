@@ -35,23 +35,27 @@ TPageParameters::TPageParameters(std::function<void()> save)
       m_save(named("btnSave", button(tr("Save"), std::move(save))))
 {
     m_timeEdit->setDisplayFormat("HH:mm");
-    for (QWidget *edit : std::initializer_list<QWidget *>{m_dateEdit, m_timeEdit})
-        edit->setMinimumWidth(edit->sizeHint().width()); // in a narrow window the texts are cut, not the values
+    m_timeEdit->setButtonSymbols(QAbstractSpinBox::NoButtons);
+    m_timeEdit->setFixedWidth(56);
+    m_dateEdit->setMinimumWidth(m_dateEdit->sizeHint().width()); // in a narrow window the texts are cut, not the values
     const QString leftOut = tr("Do not include this parameter");
     auto written = radio(m_frequency, Written, "rbtnPageChangesOn", {});
     written->setAccessibleName(tr("Update frequency:"));
     const auto title = [](const QString &text) { return styled("bold", new QLabel(text)); };
+    auto dateLine = row({radio(m_time, Fixed, "rbtnTimeModificationOn", tr("Use date")), m_dateEdit, tr("and time"), m_timeEdit, stretch});
     auto fields = row({
         column({title(tr("Update frequency:")), radio(m_frequency, Left, "rbtnPageChangesOff", leftOut), row({written, m_frequencies, stretch}),
                 stretch}),
         stretch,
         column({title(tr("Last modified:")), radio(m_time, Left, "rbtnTimeModificationOff", leftOut),
                 radio(m_time, FromServer, "rbtnTimeModificationServer", tr("Use server’s response")),
-                row({radio(m_time, Fixed, "rbtnTimeModificationOn", tr("Use date")), m_dateEdit, tr("and time"), m_timeEdit, stretch})}),
+                dateLine}),
         stretch,
         column({title(tr("Priority:")), radio(m_priority, Left, "rbtnPriorityOff", leftOut),
                 row({radio(m_priority, Written, "rbtnPriorityOn", tr("Use priority:")), m_priorities, stretch}), stretch}),
     });
+    for (QBoxLayout *tight : {dateLine, fields}) // for a narrow window
+        tight->setSpacing(4);
     setLayout(column({group(tr("Set up parameters for selected pages"), {fields, row({stretch, m_save})})}));
 
     for (const QButtonGroup *group : {&m_frequency, &m_time, &m_priority})

@@ -39,6 +39,7 @@ TSitemapFiles::TSitemapFiles(TSitemapDat &data, QWidget *window)
     m_notice->hide();
     m_tree->setColumns({{.stretch = true}});
     m_tree->setHeaderHidden(true);
+    setFocusProxy(m_tree);
     auto menu = new QMenu(this);
     const auto command = [&](const QString &text, const QKeySequence &key, void (TSitemapFiles::*act)()) {
         QAction *action = menu->addAction(text);

@@ -41,7 +41,7 @@ public:
     void Load(const TProject &project);
     void Settle() { m_pages->Settle(); }
     void Leave(); // the project
-    bool Generating() const { return m_generating; }
+    bool Generating() const { return m_closed.has_value(); }
     void CloseWhenDone();
 
 private:
@@ -55,7 +55,6 @@ private:
     void showFiles(bool there);
     void options();
     void generate();
-    void setGenerating(bool generating);
     void stop();
     void generated(const Outcome &outcome);
     static bool run(TSitemapDat &data, const TProject &project, const QString &plugin, qintptr jobGroup, zqBase::TBaseThread &thread);
@@ -72,7 +71,8 @@ private:
     QWidget *m_bar;
     QStatusBar *m_status;
     quint32 m_splash = 0;
-    bool m_generating = false, m_closing = false;
+    std::optional<zqDialogUtils::Closed> m_closed; // while it generates
+    bool m_closing = false;
 };
 
 TFrameSitemaps::Content::Content(Coreforms::TPluginForm &window)
@@ -126,7 +126,7 @@ void TFrameSitemaps::Content::Load(const TProject &project)
 void TFrameSitemaps::Content::Leave()
 {
     m_pages->Settle();
-    if (m_generating)
+    if (Generating())
         stop();
 }
 
@@ -148,13 +148,6 @@ void TFrameSitemaps::Content::options()
     tellFolder(m_files->HasFiles() ? tr("Sitemaps successfully generated and saved to %1") : tr("Generated sitemaps will be saved to %1."));
 }
 
-void TFrameSitemaps::Content::setGenerating(bool generating)
-{
-    m_generating = generating;
-    m_tabs->setEnabled(!generating);
-    m_bar->setEnabled(!generating);
-}
-
 void TFrameSitemaps::Content::generate()
 {
     m_pages->Save();
@@ -163,7 +156,7 @@ void TFrameSitemaps::Content::generate()
                "the Sitemaps settings window ensure that the path in the \"Save sitemaps to:\" field is correct."), core::LogError);
         return;
     }
-    setGenerating(true);
+    m_closed.emplace(QList<QWidget *>{m_tabs, m_bar});
     m_splash = zqDialogUtils::ShowSplashDef(tr("Generating sitemaps.\r\nPlease wait..."), tr("Cancel"), [this](quint32) { stop(); }, &m_window);
     const std::shared_ptr<Outcome> outcome(new Outcome, [content = QPointer(this)](Outcome *ended) {
         platform::postMain([content, outcome = std::shared_ptr<Outcome>(ended)] {
@@ -214,7 +207,7 @@ void TFrameSitemaps::Content::stop()
 void TFrameSitemaps::Content::generated(const Outcome &outcome)
 {
     zqDialogUtils::HideSplash(m_splash);
-    setGenerating(false);
+    m_closed.reset();
     m_files->Load(m_project);
     showFiles(m_files->HasFiles());
     if (!outcome.error.isEmpty())
@@ -222,6 +215,7 @@ void TFrameSitemaps::Content::generated(const Outcome &outcome)
     if (outcome.done) {
         tellFolder(tr("Sitemaps successfully generated and saved to %1"));
         m_tabs->setCurrentIndex(1);
+        m_files->setFocus();
     }
     if (m_closing)
         m_window.close();
@@ -250,6 +244,8 @@ void TFrameSitemaps::SetProject(int id, const QString &name, const QString &url)
 
 void TFrameSitemaps::load()
 {
+    if (!m_project.id)
+        return;
     if (!m_content) {
         m_content = new Content(m_window);
         layout()->addWidget(m_content);

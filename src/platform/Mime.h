@@ -1,0 +1,13 @@
+#pragma once
+// Pieces of mails and web archives.
+#include <QByteArray>
+#include <QString>
+
+class QIODevice;
+
+namespace platform {
+
+QByteArray mimeText(const QString &text); // any text as the value of a header; folded
+void writeBase64(QIODevice &file, const QByteArray &data); // in lines
+
+} // namespace platform

@@ -1,0 +1,186 @@
+#include "jxEMail/EMail.h"
+#include "core/Corebase.h"
+#include "core/Coreinst.h"
+#include "jxEMail/EMailMapi.h"
+#include "jxEMail/MailSender.h"
+#include "jxEMail/SendForm.h"
+#include "jxFactory/Data.h"
+#include "platform/Database.h"
+#include "platform/Text.h"
+#include "zqVaxoKrnl/HostMessages.h"
+#include "zqVaxoUtils/uStorage.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include <QApplication>
+#include <QMessageBox>
+
+using core::InamedValues;
+
+namespace jxEMail {
+namespace {
+
+Ref<InamedValues> newBag()
+{
+    return core::manager<jxFactory::IjxDataFactory>("jxFactory")->NewNamedValues();
+}
+
+int accountCount()
+{
+    const auto accounts = core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts");
+    return accounts ? accounts->Count() : 0;
+}
+
+bool offerSettings()
+{
+    const QString page = QStringLiteral("mail transfer");
+    while (!accountCount()) {
+        const QString question =
+            tr("You have not specified your mail parameters.\r\nIt must be done if you want to send report.\r\n"
+               "Would you like to do it now?");
+        if (QMessageBox::critical(QApplication::activeWindow(), tr("Error"), question, QMessageBox::Yes | QMessageBox::No)
+            != QMessageBox::Yes)
+            return false;
+        constexpr int cancelled = 2;
+        const auto answer = platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_SHOWSETTINGS, 0, qintptr(&page));
+        if (answer == 0 || answer == cancelled) // 0: there is no main window
+            return accountCount();
+    }
+    return true;
+}
+
+class TjxEMailStorage : public Object<IjxEMailStorage>
+{
+public:
+    TjxEMailStorage(const QString &plugin, int project) : m_plugin(plugin), m_project(std::max(0, project)) {}
+
+    void LoadFields(InamedValues &fields) override
+    {
+        zqVaxoUtils::TZQStorage storage;
+        storage.GetTransaction().run([&] {
+            for (const Field &field : all)
+                fields.SetValue(
+                    key(field), storage.ReadVariant(site(field), group(field), QLatin1StringView(field.name), missing(field)));
+        });
+    }
+    void SaveFields(const InamedValues &fields) override
+    {
+        zqVaxoUtils::TZQStorage storage;
+        platform::Transaction &transaction = storage.GetTransaction();
+        transaction.start();
+        for (const Field &field : all)
+            if (field.kind != Default
+                && !storage.WriteVariant(site(field), group(field), QLatin1StringView(field.name), fields.GetValue(key(field))))
+                return transaction.rollback();
+        transaction.commit();
+    }
+
+private:
+    enum Kind { Global, Shared, Own, Default }; // for all projects; for the project, by all tools or each; what a tool prescribes
+    struct Field
+    {
+        const char *key;
+        Kind kind;
+        const char *name;
+    };
+    static constexpr Field all[] = {{"SenderEMail", Global, "SenderEMail"}, {"SenderName", Global, "SenderName"},
+        {"ReceiverName", Shared, "ReceiverName"}, {"ReceiverEMail", Shared, "ReceiverEMail"}, {"CC", Shared, "CC"},
+        {"BCC", Shared, "BCC"}, {"LastReceiverEMail", Shared, "LastReceiverEMail"}, {"LastCC", Shared, "LastCC"},
+        {"LastBCC", Shared, "LastBCC"}, {"SubjectList", Own, "SubjectList"}, {"Subject", Own, "emails.ini_Subject"},
+        {"Body", Own, "emails.ini_Body"}, {"AccountID", Own, "AccountID"}, {"DefaultSubject", Default, "DefaultEMailSubject"},
+        {"DefaultBody", Default, "DefaultEMailBody"}};
+
+    static QString key(const Field &field) { return QStringLiteral("emailstorage::") + QLatin1StringView(field.key); }
+    static QVariant missing(const Field &field) { return qstrcmp(field.key, "AccountID") ? QVariant(QString()) : QVariant(-1); }
+    QString group(const Field &field) const
+    {
+        return field.kind == Global || field.kind == Shared ? QStringLiteral("emails.ini") : m_plugin;
+    }
+    int site(const Field &field) const { return field.kind == Shared || field.kind == Own ? m_project : 0; }
+
+    const QString m_plugin;
+    const int m_project; // 0: none
+};
+
+class TjxEMail : public Object<IjxEMail>
+{
+public:
+    TjxEMail()
+    {
+        m_params->SetValue("email::account_id", -1);
+        m_params->SetValue("email::SendViaMapi", false);
+        m_params->SetValue("email::Embedded", false);
+    }
+    Ref<InamedValues> GetParams() override { return m_params; }
+    void AddAttachment(const QString &fileName) override { AddOnce(m_attachments, {fileName, true}); }
+    bool Send() override;
+    bool ShowDialog(const Attachments &attachments) override;
+    bool CheckSettings(bool silent) override;
+
+private:
+    const Ref<InamedValues> m_params = newBag();
+    AttachmentList m_attachments;
+};
+
+bool TjxEMail::Send()
+{
+    try {
+        if (m_params->GetValue("email::SendViaMapi").toBool())
+            SendByMapi(*m_params, m_attachments);
+        else
+            SendBySmtp(*m_params, m_attachments);
+        return true;
+    } catch (const EEMailAccountException &) {
+        throw;
+    } catch (const EEMailException &) {
+        throw;
+    } catch (const Exception &error) {
+        throw EEMailException(error.text());
+    }
+}
+
+bool TjxEMail::ShowDialog(const Attachments &attachments)
+{
+    if (!platform::isMainThread())
+        throw Exception(tr("Call only in main thread!"));
+    if (!offerSettings())
+        return false;
+    if (m_params->GetValue("email::JXReport").isNull())
+        m_params->SetValue("email::JXReport", true);
+    TjxEMailStorage storage(m_params->GetValue("email::callerplugin").toString(), m_params->GetValue("email::projectid").toInt());
+    const auto fields = newBag();
+    storage.LoadFields(*fields);
+    if (!EditMail(*m_params, m_attachments, *fields, attachments))
+        return false;
+    storage.SaveFields(*fields);
+    return true;
+}
+
+bool TjxEMail::CheckSettings(bool silent)
+{
+    if (accountCount())
+        return true;
+    if (!silent)
+        zqVaxoUtils::MessageToMeX("Mailto", -1,
+            tr("Email parameters needed to send reports by email \r\nare missing or incomplete. "
+               "Please <a href=\"settings://General/Mail transfer\">configure the parameters correctly</a> \r\nto be able to "
+               "email reports."),
+            core::LogWarning | core::GoesWhenClicked);
+    return false;
+}
+
+class TjxEMailManager : public core::TBaseManager<IjxEMailManager>
+{
+public:
+    Ref<IjxEMail> NewEMail() override { return std::make_shared<TjxEMail>(); }
+    Ref<IjxEMailStorage> CreateStorage(const QString &plugin, int project) override
+    {
+        return std::make_shared<TjxEMailStorage>(plugin, project);
+    }
+};
+
+} // namespace
+} // namespace jxEMail
+
+extern "C" Ref<IInterface> CreateManager()
+{
+    return std::make_shared<jxEMail::TjxEMailManager>();
+}

@@ -1,0 +1,217 @@
+#include "jxEMail/MailSender.h"
+#include "core/Coreinst.h"
+#include "platform/Files.h"
+#include "platform/Mime.h"
+#include "platform/Registry.h"
+#include "platform/Smtp.h"
+#include "platform/Text.h"
+#include "zqBase/uKernelConsts.h"
+#include <QBuffer>
+#include <QDateTime>
+#include <QFileInfo>
+#include <QRegularExpression>
+#include <QUrl>
+#include <QUuid>
+
+using jxEMailAccounts::EmailAccount;
+using jxEMailAccounts::IjxEmailAccount;
+using jxEMailAccounts::IjxEmailAccountManager;
+using platform::mimeText;
+using platform::SmtpMail;
+
+namespace jxEMail {
+namespace {
+
+QString param(const core::InamedValues &params, const char *name)
+{
+    return params.GetValue(QStringLiteral("email::") + QLatin1StringView(name)).toString();
+}
+
+bool isAscii(const QString &text)
+{
+    return std::all_of(text.begin(), text.end(), [](QChar c) { return c >= u' ' && c < u'\x7F'; });
+}
+
+QByteArray headerAddresses(const QList<MailAddress> &addresses)
+{
+    QByteArrayList texts;
+    for (const auto &[name, address] : addresses)
+        texts << (name.isEmpty() ? address.toUtf8() : mimeText(name) + " <" + address.toUtf8() + '>');
+    return texts.join(",\r\n ");
+}
+
+// A name in any script, the old way and the standard's.
+QByteArray namedFile(const QString &name)
+{
+    if (isAscii(name) && !name.contains(u'"') && !name.contains(u'\\'))
+        return "; name=\"" + name.toLatin1() + "\"\r\nContent-Disposition: attachment; filename=\"" + name.toLatin1() + '"';
+    return ";\r\n name=\"" + mimeText(name) + "\"\r\nContent-Disposition: attachment;\r\n filename*=utf-8''"
+           + QUrl::toPercentEncoding(name);
+}
+
+QByteArray withMailLines(QByteArray text)
+{
+    return text.replace("\r\n", "\n").replace('\n', "\r\n");
+}
+
+// A web archive becomes the mail's own body when its type, with the boundary of its parts, moves into the mail's head.
+std::optional<QByteArray> archiveAsBody(const QString &fileName)
+{
+    const QByteArray archive = withMailLines(platform::readFile(fileName));
+    const qsizetype end = archive.indexOf("\r\n\r\n");
+    static const QRegularExpression content(QStringLiteral("^Content-[-\\w]+:.*(?:\\r\\n[ \\t].*)*\\r\\n"),
+        QRegularExpression::MultilineOption | QRegularExpression::CaseInsensitiveOption);
+    QByteArray headers;
+    for (const auto &header : content.globalMatch(QString::fromLatin1(archive.first(end < 0 ? 0 : end + 2))))
+        headers += header.captured().toLatin1();
+    if (!headers.toLower().contains("content-type:"))
+        return {};
+    return headers + archive.sliced(end + 2);
+}
+
+bool isPlainText(const QByteArray &bytes)
+{
+    return std::all_of(bytes.begin(), bytes.end(), [](char c) { return c > 0; });
+}
+
+void addPart(QIODevice &mail, const QByteArray &type, const QByteArray &data)
+{
+    mail.write("Content-Type: " + type + "\r\nContent-Transfer-Encoding: base64\r\n\r\n");
+    platform::writeBase64(mail, data);
+}
+
+void addFile(QIODevice &mail, const Attachment &file, bool embedded)
+{
+    const QByteArray data = platform::readFile(file.fileName), name = namedFile(QFileInfo(file.fileName).fileName());
+    // A mail program shows such a part like a mail. It may not be encoded.
+    if (embedded && file.isReport && file.fileName.endsWith(QStringLiteral(".mht"), Qt::CaseInsensitive) && isPlainText(data))
+        mail.write("Content-Type: message/rfc822" + name + "\r\n\r\n" + withMailLines(data) + "\r\n");
+    else
+        addPart(mail, "application/octet-stream" + name, data);
+}
+
+void addBody(QIODevice &mail, const core::InamedValues &params, const AttachmentList &attachments)
+{
+    const bool embedded = params.GetValue("email::Embedded").toBool();
+    if (embedded && attachments.size() == 1)
+        if (const auto body = archiveAsBody(attachments.first().fileName)) {
+            mail.write(*body);
+            return;
+        }
+    const QByteArray text = withMailLines(param(params, "body").toUtf8());
+    if (attachments.isEmpty())
+        return addPart(mail, "text/plain; charset=\"utf-8\"", text);
+    const QByteArray boundary = "=_NextPart_" + QUuid::createUuid().toByteArray(QUuid::Id128);
+    mail.write("Content-Type: multipart/mixed;\r\n\tboundary=\"" + boundary + "\"\r\n\r\n--" + boundary + "\r\n");
+    addPart(mail, "text/plain; charset=\"utf-8\"", text);
+    for (const Attachment &file : attachments) {
+        mail.write("--" + boundary + "\r\n");
+        addFile(mail, file, embedded);
+    }
+    mail.write("--" + boundary + "--\r\n");
+}
+
+Ref<IjxEmailAccount> accountOf(const core::InamedValues &params, const IjxEmailAccountManager &accounts)
+{
+    const int id = params.GetValue("email::account_id").toInt();
+    const auto account = id == -1 ? accounts.GetDefault() : accounts.ById(id);
+    if (!account)
+        throw EEMailInvalidAccount(tr("Invalid Account ID (%1)").arg(id));
+    return account;
+}
+
+// Where the profile keeps them.
+void storeSmtpLogin(const platform::SmtpLogin &login)
+{
+    const QString profile = zqBase::RegProfilesKey() + QStringLiteral("\\default");
+    platform::Registry::Transaction transaction;
+    if (!platform::Registry::exists(profile))
+        return;
+    platform::Registry::setValue(profile, "SMTP_UserName", login.user);
+    platform::Registry::setValue(profile, "SMTP_Password", platform::protect(login.password.toUtf8()));
+    transaction.commit();
+}
+
+} // namespace
+
+bool AddOnce(AttachmentList &list, const Attachment &attachment)
+{
+    const auto isSame = [&](const Attachment &one) {
+        return one.fileName.compare(attachment.fileName, Qt::CaseInsensitive) == 0;
+    };
+    if (std::any_of(list.begin(), list.end(), isSame))
+        return false;
+    list << attachment;
+    return true;
+}
+
+QList<MailAddress> ReadAddresses(const QString &text)
+{
+    static const QString address = QStringLiteral(R"re(([^\s<>,;"]+@[^\s<>,;"]+))re");
+    static const QRegularExpression entry(QStringLiteral(R"re((?:"([^"]*)"|([^<>,;"@]*))\s*<\s*%1\s*>|%1)re").arg(address));
+    QList<MailAddress> addresses;
+    for (const auto &found : entry.globalMatch(text))
+        addresses << MailAddress{(found.captured(1) + found.captured(2)).simplified(), found.captured(3) + found.captured(4)};
+    return addresses;
+}
+
+QByteArray ComposeMail(const core::InamedValues &params, const AttachmentList &attachments, const EmailAccount &sender)
+{
+    const QByteArray from = headerAddresses({{sender.SenderName, sender.Address}});
+    QList<MailAddress> to = ReadAddresses(param(params, "to"));
+    if (const QString name = param(params, "toname"); to.size() == 1 && !name.isEmpty())
+        to.first().name = name;
+    const QByteArray cc = headerAddresses(ReadAddresses(param(params, "cc")));
+
+    QByteArray bytes;
+    QBuffer mail(&bytes);
+    mail.open(QIODevice::WriteOnly);
+    mail.write("From: " + from + "\r\nSender: " + from + "\r\nTo: " + headerAddresses(to) + "\r\n");
+    if (!cc.isEmpty())
+        mail.write("Cc: " + cc + "\r\n");
+    const QString date = QLocale::c().toString(QDateTime::currentDateTimeUtc(), "ddd, dd MMM yyyy hh:mm:ss");
+    const QByteArray domain = sender.Address.section(u'@', -1).toUtf8();
+    mail.write("Subject: " + mimeText(param(params, "subject")) + "\r\n");
+    mail.write("Date: " + date.toLatin1() + " +0000\r\n");
+    mail.write("Message-ID: <" + QUuid::createUuid().toByteArray(QUuid::Id128) + '@' + domain + ">\r\n");
+    mail.write("MIME-Version: 1.0\r\nX-Mailer: Sorvane\r\n");
+    addBody(mail, params, attachments);
+    return bytes;
+}
+
+void SendBySmtp(const core::InamedValues &params, const AttachmentList &attachments)
+{
+    const auto accounts = core::manager<IjxEmailAccountManager>("jxEMailAccounts");
+    if (!accounts)
+        throw EEMailAccountException(tr("There are no mail accounts."));
+    const auto account = accountOf(params, *accounts);
+    EmailAccount own = account->Get();
+    SmtpMail mail{.server = own.Server, .port = own.Port, .security = SmtpMail::Security(own.Security),
+                  .timeout = std::chrono::seconds(own.Timeout), .askLogin = params.GetValue("email::AutoAuthenticateUI").toBool(),
+                  .sender = own.Address, .message = ComposeMail(params, attachments, own)};
+    if (own.AuthFlags & jxEMailAccounts::ServerNeedsLogin)
+        mail.login = platform::SmtpLogin{own.UserName, own.Password};
+    for (const char *name : {"to", "cc", "bcc"})
+        for (const MailAddress &recipient : ReadAddresses(param(params, name)))
+            mail.recipients << recipient.address;
+    mail.recipients.removeDuplicates();
+
+    std::optional<platform::SmtpLogin> login;
+    try {
+        login = platform::sendMail(mail);
+    } catch (const Exception &error) {
+        throw EEMailSendException(error.text());
+    }
+    if (!login)
+        return;
+    if (login->user != own.UserName || login->password != own.Password) {
+        own.UserName = login->user;
+        own.Password = login->password;
+        own.AuthFlags |= jxEMailAccounts::ServerNeedsLogin;
+        account->Set(own);
+        accounts->Save();
+    }
+    storeSmtpLogin(*login);
+}
+
+} // namespace jxEMail

@@ -1,0 +1,123 @@
+#include "core/Coreinst.h"
+#include "jxEMail/EMail.h"
+#include "jxEMailAccounts/EmailAccounts.h"
+#include "jxReport/Renderers.h"
+#include "platform/Application.h"
+#include "platform/Files.h"
+#include "platform/Messages.h"
+#include "print.h"
+#include <QAbstractButton>
+#include <QApplication>
+#include <QComboBox>
+#include <QDialog>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QPlainTextEdit>
+#include <QTemporaryDir>
+#include <QTest>
+#include <QTimer>
+
+using namespace jxEMail;
+using namespace jxReport;
+
+namespace {
+
+struct SendForm : testing::Test
+{
+    static void SetUpTestSuite() { core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb")); }
+    SendForm()
+    {
+        account->Set(
+            {.Name = "Office", .SenderName = "Ann", .Address = "ann@a.test", .Server = {}, .UserName = {}, .Password = {}});
+        platform::writeFile(folder.filePath("added.txt"), QByteArray(1536, 'x'));
+    }
+    ~SendForm() override { account->Delete(); }
+
+    Ref<IjxEMail> newMail()
+    {
+        const auto mail = core::manager<IjxEMailManager>("jxEMail")->NewEMail();
+        mail->GetParams()->SetValue("email::callerplugin", "radovoz");
+        mail->GetParams()->SetValue("email::projectid", -1);
+        return mail;
+    }
+    // As the report engine does it.
+    QStringList render(const Guid &format)
+    {
+        asked << format;
+        if (format == IreportRendererExcel::iid)
+            throw Exception("No table");
+        const QString name = folder.filePath(format == IreportRendererMHT::iid ? "report.mht" : "report.csv");
+        platform::writeFile(name, "0123456789");
+        return {name};
+    }
+    bool show(const Ref<IjxEMail> &mail, const std::function<void(QDialog *)> &user)
+    {
+        QTimer::singleShot(0, qApp, [&] { user(qobject_cast<QDialog *>(QApplication::activeModalWidget())); });
+        return mail->ShowDialog([this](const Guid &format) { return render(format); });
+    }
+    static void waitUntilRendered(QDialog *form)
+    {
+        ASSERT_TRUE(QTest::qWaitFor([&] { return form->findChild<QComboBox *>("cbFormat")->isEnabled(); }));
+    }
+
+    const Ref<jxEMailAccounts::IjxEmailAccount> account =
+        core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts")->NewAccount();
+    const QTemporaryDir folder;
+    QList<Guid> asked;
+};
+
+} // namespace
+
+TEST_F(SendForm, KeepsWhatWasTyped)
+{
+    const auto mail = newMail();
+    EXPECT_TRUE(show(mail, [&](QDialog *form) {
+        waitUntilRendered(form);
+        const auto list = form->findChild<QListWidget *>("lvAttachments");
+        EXPECT_EQ(list->item(0)->text(), "report.mht (10.0 byte)");
+        EXPECT_FALSE(form->findChild<QAbstractButton *>("btnDeleteAll")->isEnabled()) << "the report stays";
+        form->findChild<QComboBox *>("cbFormat")->setCurrentIndex(3);
+        waitUntilRendered(form);
+        EXPECT_EQ(list->item(0)->text(), "report.csv (10.0 byte)");
+        EXPECT_EQ(list->count(), 1);
+        QTimer::singleShot(100, form, [] { QApplication::activeModalWidget()->close(); }); // "No table"
+        form->findChild<QComboBox *>("cbFormat")->setCurrentIndex(2);
+        waitUntilRendered(form);
+        EXPECT_EQ(form->findChild<QComboBox *>("cbFormat")->currentIndex(), 3) << "as the file that is still there";
+        const auto to = form->findChild<QComboBox *>("cbTo");
+        for (const char *wrong : {"", "bob@c.test, nobody"}) {
+            to->setEditText(wrong);
+            form->findChild<QAbstractButton *>("btnSend")->click();
+            EXPECT_TRUE(form->isVisible()) << wrong;
+        }
+        to->setEditText("bob@c.test");
+        form->findChild<QLineEdit *>("edName")->setText("Bob");
+        form->findChild<QComboBox *>("cbSubject")->setEditText("Links, August");
+        form->findChild<QPlainTextEdit *>("memBody")->setPlainText("Hello\nBob");
+        form->findChild<QAbstractButton *>("btnSend")->click();
+    }));
+    EXPECT_EQ(asked, QList<Guid>({IreportRendererMHT::iid, IreportRendererCSV::iid, IreportRendererExcel::iid}));
+    const auto params = mail->GetParams();
+    EXPECT_EQ(params->GetValue("email::to"), "bob@c.test");
+    EXPECT_EQ(params->GetValue("email::Embedded"), false);
+    EXPECT_EQ(params->GetValue("email::account_id"), account->ID());
+    EXPECT_THROW(mail->Send(), EEMailSendException) << "the account has no server";
+
+    EXPECT_FALSE(show(newMail(), [&](QDialog *form) {
+        EXPECT_EQ(form->findChild<QComboBox *>("cbTo")->currentText(), "bob@c.test");
+        EXPECT_EQ(form->findChild<QLineEdit *>("edName")->text(), "Bob");
+        EXPECT_EQ(form->findChild<QComboBox *>("cbSubject")->currentText(), "Links, August");
+        EXPECT_EQ(form->findChild<QPlainTextEdit *>("memBody")->toPlainText(), "Hello\nBob");
+        form->reject(); // while the report is being made
+    }));
+}
+
+TEST_F(SendForm, OffersTablesOnlyOfReportsThatHaveThem)
+{
+    const auto mail = newMail();
+    mail->GetParams()->SetValue("email::JXReport", false);
+    show(mail, [&](QDialog *form) {
+        EXPECT_EQ(form->findChild<QComboBox *>("cbFormat")->count(), 2);
+        form->reject();
+    });
+}

@@ -1,0 +1,184 @@
+#include "MailServer.h"
+#include "core/Coreinst.h"
+#include "jxEMail/EMail.h"
+#include "jxEMailAccounts/EmailAccounts.h"
+#include "platform/Application.h"
+#include "platform/Files.h"
+#include "print.h"
+#include <QTemporaryDir>
+#include <gmock/gmock.h>
+
+using namespace jxEMail;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+struct Account
+{
+    explicit Account(const MailServer &server, int security = jxEMailAccounts::Plain)
+        : accounts(core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts")), account(accounts->NewAccount())
+    {
+        account->Set({.Name = "Test",
+            .SenderName = "Jörg",
+            .Address = "me@a.test",
+            .Server = "127.0.0.1",
+            .Port = server.port(),
+            .Timeout = 5,
+            .Security = security,
+            .AuthFlags = jxEMailAccounts::ServerNeedsLogin,
+            .UserName = "me",
+            .Password = "secret"});
+    }
+    ~Account() { account->Delete(); }
+
+    const Ref<jxEMailAccounts::IjxEmailAccountManager> accounts;
+    const Ref<jxEMailAccounts::IjxEmailAccount> account;
+};
+
+Ref<IjxEMail> newMail(const Account &from, const QVariantMap &params = {})
+{
+    const auto mail = core::manager<IjxEMailManager>("jxEMail")->NewEMail();
+    mail->GetParams()->SetValue("email::account_id", from.account->ID());
+    mail->GetParams()->SetValue("email::to", "you@b.test");
+    for (auto param = params.begin(); param != params.end(); ++param)
+        mail->GetParams()->SetValue("email::" + param.key(), param.value());
+    return mail;
+}
+
+std::string failureOf(const Ref<IjxEMail> &mail)
+{
+    try {
+        mail->Send();
+    } catch (const EEMailSendException &error) {
+        return error.text().toStdString();
+    }
+    return "sent";
+}
+
+QByteArray base64(const char *text)
+{
+    return QByteArray(text).toBase64();
+}
+
+} // namespace
+
+TEST(Mail, ReachesAllReceivers)
+{
+    const MailServer server({.password = "secret"});
+    const Account me(server);
+    const QString subject = QStringLiteral("Отчёт 報告 تقرير 😀 and a longer text after it");
+    EXPECT_TRUE(newMail(me, {{"toname", "Ann"}, {"cc", "\"Müller, Bob\" <bob+news@c.test>; carl@d.test"}, {"bcc", "dora@e.test"},
+                             {"subject", subject}, {"body", "Grüße\n.\nEnd"}})->Send());
+    ASSERT_EQ(server.mails().size(), 1);
+    const ReceivedMail mail = server.mails()[0];
+    EXPECT_EQ(mail.sender, "me@a.test");
+    EXPECT_EQ(mail.recipients, QByteArrayList({"you@b.test", "bob+news@c.test", "carl@d.test", "dora@e.test"}));
+    const std::string text = mail.text.toStdString();
+    EXPECT_THAT(text, HasSubstr("To: =?UTF-8?B?" + base64("Ann").toStdString() + "?= <you@b.test>\r\n"));
+    EXPECT_THAT(text, HasSubstr("<bob+news@c.test>,\r\n carl@d.test\r\n"));
+    EXPECT_THAT(text, HasSubstr(base64("Grüße\r\n.\r\nEnd").toStdString()));
+    EXPECT_THAT(text, Not(HasSubstr("dora"))) << "blind copies stay unseen";
+}
+
+TEST(Mail, CarriesFilesOrIsThePage)
+{
+    const MailServer server;
+    const Account me(server);
+    const QTemporaryDir folder;
+    const QString page = folder.filePath("report.MHT"), sheet = folder.filePath("Отчёт.xls");
+    platform::writeFile(page,
+        "From: <x>\nSubject: x\nContent-Type: multipart/related; type=\"text/html\";\n\tboundary=\"=_1\"\n\n"
+        "--=_1\nContent-Type: text/html\n\n<p>Page</p>\n--=_1--\n");
+    platform::writeFile(sheet, "cells");
+
+    const auto embedded = newMail(me, {{"Embedded", true}, {"body", "unused"}});
+    embedded->AddAttachment(page);
+    embedded->AddAttachment(page.toLower());
+    EXPECT_TRUE(embedded->Send());
+    const std::string text = server.mails().last().text.toStdString();
+    EXPECT_THAT(text,
+        HasSubstr(
+            "X-Mailer: Sorvane\r\nContent-Type: multipart/related; type=\"text/html\";\r\n\tboundary=\"=_1\"\r\n\r\n--=_1\r\n"));
+    EXPECT_THAT(text, testing::EndsWith("<p>Page</p>\r\n--=_1--\r\n"));
+
+    embedded->AddAttachment(sheet);
+    EXPECT_TRUE(embedded->Send());
+    EXPECT_THAT(server.mails().last().text.toStdString(), HasSubstr("Content-Type: message/rfc822; name=\"report.MHT\""));
+
+    const auto attached = newMail(me);
+    attached->AddAttachment(page);
+    attached->AddAttachment(sheet);
+    EXPECT_TRUE(attached->Send());
+    const std::string files = server.mails().last().text.toStdString();
+    EXPECT_THAT(files, HasSubstr("Content-Type: application/octet-stream; name=\"report.MHT\""));
+    EXPECT_THAT(files, HasSubstr("filename*=utf-8''%D0%9E%D1%82%D1%87%D1%91%D1%82.xls"));
+    EXPECT_THAT(files, HasSubstr(base64("cells").toStdString()));
+}
+
+TEST(Mail, TellsWhyItFailed)
+{
+    const struct
+    {
+        const char *what;
+        MailServerOptions server;
+        int security;
+        const char *reason;
+    } cases[] = {
+        {"wrong password", {.password = "other"}, jxEMailAccounts::Plain, "535 Wrong password"},
+        {"unknown receiver", {.refuses = "you@b.test"}, jxEMailAccounts::Plain, "550 Nobody has this name"},
+        {"breaks before the text", {.hangsUpAfter = "RCPT"}, jxEMailAccounts::Plain, ""},
+        {"breaks in the text", {.hangsUpAfter = "DATA"}, jxEMailAccounts::Plain, ""},
+        {"no TLS there", {.password = "secret"}, jxEMailAccounts::StartTls, "STARTTLS"},
+    };
+    for (const auto &c : cases) {
+        const MailServer server(c.server);
+        const Account me(server, c.security);
+        const std::string told = failureOf(newMail(me, {{"cc", "carl@d.test"}}));
+        EXPECT_THAT(told, HasSubstr(c.reason)) << c.what;
+        EXPECT_NE(told, "sent") << c.what;
+        EXPECT_THAT(told, Not(HasSubstr("secret"))) << c.what;
+        EXPECT_TRUE(server.mails().isEmpty()) << c.what;
+        EXPECT_EQ(server.commands().join().contains("AUTH"), c.security == jxEMailAccounts::Plain && !c.server.password.isEmpty())
+            << c.what;
+    }
+    const MailServer server;
+    const auto unknown = newMail(Account(server));
+    EXPECT_THROW(unknown->Send(), EEMailInvalidAccount);
+}
+
+TEST(Mail, OpensInTheUsersMailProgram)
+{
+    const QTemporaryDir folder;
+    const QString program = folder.filePath("program"), file = folder.filePath("a b.csv");
+    platform::writeFile(program, "#!/bin/sh\necho \"$1\" > " + QFile::encodeName(program) + ".got\n");
+    QFile::setPermissions(program, QFile::ReadOwner | QFile::ExeOwner);
+    platform::writeFile(file, "cells");
+    qputenv("MAILER", QFile::encodeName(program));
+
+    const auto mail = core::manager<IjxEMailManager>("jxEMail")->NewEMail();
+    for (const auto &[name, value] :
+        {std::pair{"SendViaMapi", QVariant(true)}, {"to", "you@b.test"}, {"subject", "Grüße & more"}, {"body", "-a\nb"}})
+        mail->GetParams()->SetValue(QString("email::") + name, value);
+    mail->AddAttachment(file);
+    EXPECT_TRUE(mail->Send());
+    const std::string got = platform::readFile(program + ".got").toStdString();
+    EXPECT_THAT(got, HasSubstr("to=you@b.test&subject=Gr%C3%BC%C3%9Fe%20%26%20more&body=-a%0D%0Ab&attach="));
+    EXPECT_THAT(got, HasSubstr("a%20b.csv"));
+    EXPECT_THAT(got, Not(HasSubstr(folder.path().toStdString()))) << "the program gets a copy";
+
+    qputenv("MAILER", "false");
+    EXPECT_THROW(mail->Send(), EEMailMapiException);
+    QFile::remove(file);
+    EXPECT_THROW(mail->Send(), EEMailMapiException);
+    qunsetenv("MAILER");
+}
+
+TEST(Mail, SaysWhenThereIsNoAccount)
+{
+    const auto mail = core::manager<IjxEMailManager>("jxEMail")->NewEMail();
+    EXPECT_FALSE(mail->CheckSettings(true));
+    const MailServer server;
+    const Account me(server);
+    EXPECT_TRUE(mail->CheckSettings(false));
+}

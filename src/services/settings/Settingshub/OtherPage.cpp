@@ -1,0 +1,51 @@
+// Starting and closing the program, and what happens after an export.
+#include "Coreforms/DSAMsg.h"
+#include "Settingshub/Pages.h"
+#include "core/Coreinst.h"
+#include "platform/Text.h"
+#include "zqStSkinCtrls/Layouts.h"
+
+namespace Settingshub {
+
+using namespace zqStSkinCtrls;
+
+namespace {
+
+const QString Question = QStringLiteral("confirmation_last_session"); // asked by the main window
+
+class TOtherPage : public TSettingsPage
+{
+public:
+    TOtherPage()
+    {
+        const auto how = radios(m_ask, {{tr("Always &ask me before restoring the last session"), true},
+                                        {tr("Automatically restore my &previous session without asking me"), false}});
+        auto *restore = named("cbRestore", editor(m_restore, tr("&Restore tools from my previous session on start")));
+        enables(restore, {how.begin(), how.end()});
+        auto *tray = named("cbTray", editor(m_tray, tr("&Minimize to system tray when you close Sorvane")));
+        auto *open = named("cbOpen", editor(m_open, tr("Automatically &open the exported report")));
+        setLayout(column({group(tr("Program"), column({tray, restore, row({space(24), how, stretch})})),
+                          group(tr("Reports"), column({open})), stretch}));
+    }
+    void Save() override
+    {
+        Store("MinimizeOnClose", m_tray);
+        Store("OpenExportedReport", m_open);
+        core::Storage()->Section("KERNEL")->Write("Resume Last Session", m_restore);
+        Coreforms::DSAIdentsSetState(Question, m_ask);
+    }
+
+private:
+    bool m_tray = Stored("MinimizeOnClose", false), m_open = Stored("OpenExportedReport", false);
+    bool m_restore = core::Storage()->Section("KERNEL")->Read("Resume Last Session", true).toBool();
+    bool m_ask = Coreforms::DSAIdentsGetState(Question);
+};
+
+} // namespace
+
+TSettingsPage *NewOtherPage()
+{
+    return new TOtherPage;
+}
+
+} // namespace Settingshub

@@ -1,0 +1,39 @@
+#pragma once
+// The pages of the program's own settings. Each reads its settings when it is made, and edits a copy.
+#include "platform/Registry.h"
+#include "zqBase/uKernelConsts.h"
+#include <QWidget>
+
+namespace Settingshub {
+
+class TSettingsPage : public QWidget
+{
+public:
+    virtual bool MayBeSaved() { return true; } // asked of all pages before the first is saved; a page that refuses has told why
+    virtual void Save() = 0;
+};
+
+TSettingsPage *NewLimitsPage();
+TSettingsPage *NewHttpPage();
+TSettingsPage *NewProxyPage();
+TSettingsPage *NewMailPage();
+TSettingsPage *NewLogoPage();
+TSettingsPage *NewHeaderPage();
+TSettingsPage *NewFooterPage();
+TSettingsPage *NewColorSchemePage();
+TSettingsPage *NewLanguagePage();
+TSettingsPage *NewNotificationPage();
+TSettingsPage *NewOtherPage();
+
+// Values of the user's profile.
+template<class Value>
+Value Stored(const char *name, const Value &missing)
+{
+    return platform::Registry::value(zqBase::RegDefaultProfileKey(), QLatin1String(name), missing).template value<Value>();
+}
+inline void Store(const char *name, const QVariant &value)
+{
+    platform::Registry::setValue(zqBase::RegDefaultProfileKey(), QLatin1String(name), value);
+}
+
+} // namespace Settingshub

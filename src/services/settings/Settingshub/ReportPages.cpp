@@ -1,0 +1,326 @@
+// How reports look: the user's logo, texts, style and language.
+#include "Crawlcfg/uConfObjIntf.h"
+#include "Settingshub/Pages.h"
+#include "platform/Application.h"
+#include "platform/Files.h"
+#include "platform/Text.h"
+#include "zqDialogUtils/uFileDialogs.h"
+#include "zqHtmlPreview/HtmlView.h"
+#include "zqStSkinCtrls/Blocks.h"
+#include "zqVaxoUtils/uStorage.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include <QApplication>
+#include <QDir>
+#include <QFileDialog>
+#include <QImageReader>
+#include <QLocale>
+#include <QRegularExpression>
+#include <QStandardPaths>
+
+namespace Settingshub {
+
+using namespace zqStSkinCtrls;
+
+namespace {
+
+QVariant option(const QString &name)
+{
+    return Crawlcfg::ConfigManager()->GetRoot()->GetValue(name);
+}
+
+void setOption(const QString &name, const QVariant &value)
+{
+    Crawlcfg::ConfigManager()->GetRoot()->SetValue(name, value);
+}
+
+QCheckBox *shows(QCheckBox *box, QWidget *widget)
+{
+    widget->setVisible(box->isChecked());
+    QObject::connect(box, &QCheckBox::toggled, widget, &QWidget::setVisible);
+    return box;
+}
+
+QWidget *part(QLayout *layout)
+{
+    layout->setContentsMargins({});
+    return panel(layout);
+}
+
+// Shows what is in the file that an edit names, or why it can't.
+class TFilePreview : public QStackedWidget
+{
+public:
+    using Show = std::function<void(const QString &fileName)>; // throws
+    TFilePreview(QLineEdit *file, QWidget *content, Show show)
+        : m_missing(text({}, "gray_text")), m_show(std::move(show))
+    {
+        m_missing->setAlignment(Qt::AlignCenter);
+        addWidget(content);
+        addWidget(m_missing);
+        setMinimumHeight(120);
+        connect(file, &QLineEdit::textChanged, this, &TFilePreview::refresh);
+        refresh(file->text());
+    }
+
+private:
+    void refresh(const QString &fileName)
+    {
+        QString problem;
+        try {
+            if (!fileName.isEmpty() && !QFileInfo(fileName).isFile())
+                throw Exception(tr("The file %1 does not exist.").arg(fileName));
+            if (!fileName.isEmpty())
+                m_show(fileName);
+        } catch (const Exception &error) {
+            problem = error.text();
+        }
+        m_missing->setText(problem.toHtmlEscaped());
+        setCurrentIndex(fileName.isEmpty() || !problem.isEmpty());
+    }
+
+    QLabel *m_missing;
+    const Show m_show;
+};
+
+QLineEdit *fileField(QString &fileName, const QString &caption, const QString &filter)
+{
+    return zqDialogUtils::dialogEdit(fileName, tr("Choose a file"), [=](const QString &now) {
+        const QString start = now.isEmpty() ? QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation) : now;
+        return QFileDialog::getOpenFileName(QApplication::activeWindow(), caption, start, filter);
+    });
+}
+
+void showPicture(QLabel *label, const QString &fileName)
+{
+    QImageReader reader(fileName);
+    reader.setDecideFormatFromContent(true);
+    const QImage picture = reader.read();
+    if (picture.isNull())
+        throw Exception(tr("The file %1 is no picture that can be shown.").arg(fileName));
+    const QSize most(360, 180);
+    const bool fits = picture.width() <= most.width() && picture.height() <= most.height();
+    label->setPixmap(QPixmap::fromImage(fits ? picture : picture.scaled(most, Qt::KeepAspectRatio, Qt::SmoothTransformation)));
+}
+
+class TLogoPage : public TSettingsPage
+{
+public:
+    TLogoPage() : m_enabled(option("Rpt_Logo_Enabled").toBool()), m_file(option("Rpt_Logo").toString())
+    {
+        setProperty("helpContext", 25016);
+        const QString filter = tr("Pictures") + " (*.jpg *.jpeg *.jpe *.gif *.png);;" + tr("All files") + " (*)";
+        auto *file = named("edLogo", fileField(m_file, tr("Your report logo "), filter));
+        auto *picture = named("imgLogo", new QLabel);
+        picture->setAlignment(Qt::AlignCenter);
+        auto *preview = new TFilePreview(file, picture, [picture](const QString &name) { showPicture(picture, name); });
+        auto *logo = part(column({field(tr("... from &file"), file), group(tr("Preview"), preview)}));
+        setLayout(column({shows(named("cbLogo", editor(m_enabled, tr("&Use custom logo"))), logo), logo, stretch}));
+    }
+    void Save() override
+    {
+        setOption("Rpt_Logo_Enabled", m_enabled);
+        setOption("Rpt_Logo", m_file);
+    }
+
+private:
+    bool m_enabled;
+    QString m_file;
+};
+
+class TTextPage : public TSettingsPage
+{
+public:
+    struct Texts
+    {
+        QString use, file, note;
+    };
+    TTextPage(const QString &name, const Texts &texts)
+        : m_name("Rpt_" + name), m_enabled(option(m_name + "_Enabled").toBool()), m_isFile(option(m_name + "_File").toBool())
+    {
+        (m_isFile ? m_file : m_text) = option(m_name).toString();
+        const QString pages = "*.html *.htm *.xhtml *.shtml";
+        const QString filter = tr("HTML pages") + " (" + pages + ");;" + tr("Text files") + " (*.txt);;"
+            + tr("All supported files") + " (*.txt " + pages + ')';
+        auto *file = named("edFile", fileField(m_file, texts.file, filter));
+        auto *content = named("mmContent", new QPlainTextEdit);
+        content->setReadOnly(true);
+        auto *preview = new TFilePreview(file, content, [content](const QString &fileName) {
+            content->setPlainText(QString::fromUtf8(platform::readFile(fileName)));
+        });
+        auto *typed = named("edText", editor(m_text));
+        auto *chosen = part(column({file, preview}));
+        const auto show = [this, typed, chosen](int index) {
+            m_isFile = index == 1;
+            typed->setVisible(!m_isFile);
+            chosen->setVisible(m_isFile);
+        };
+        show(m_isFile);
+        const auto choices = radioButtons({tr("Enter some &text (you may use HTML tags)"), tr("from &file")}, m_isFile, show);
+        auto *all = part(column({choices, typed, chosen, text(texts.note, "hint_text")}));
+        setLayout(column({shows(named("cbUse", editor(m_enabled, texts.use)), all), all, stretch}));
+    }
+    void Save() override
+    {
+        setOption(m_name + "_Enabled", m_enabled);
+        setOption(m_name + "_File", m_isFile);
+        setOption(m_name, m_isFile ? m_file : m_text);
+    }
+
+private:
+    const QString m_name;
+    bool m_enabled, m_isFile;
+    QString m_text, m_file;
+};
+
+struct TReportStyleDesc
+{
+    QString name, style, preview; // the last two are files
+};
+
+// The style sheets that say they are one.
+QList<TReportStyleDesc> colorSchemes()
+{
+    static const QRegularExpression marker("SORVANE:STYLE:BEGIN\\s*Name=(.*?$)\\s*Preview=(.*?$)\\s*SORVANE:STYLE:END",
+                                           QRegularExpression::CaseInsensitiveOption | QRegularExpression::MultilineOption);
+    QList<TReportStyleDesc> schemes;
+    const QDir folder = QFileInfo(zqVaxoUtils::GetCSSFilename()).dir();
+    for (const QFileInfo &style : folder.entryInfoList({"*.css"}, QDir::Files)) {
+        QFile file(style.filePath());
+        if (!file.open(QIODevice::ReadOnly))
+            continue;
+        const auto found = marker.match(QString::fromUtf8(file.read(1024)));
+        if (!found.hasMatch())
+            continue;
+        const QString preview = found.captured(2).trimmed();
+        const TReportStyleDesc scheme{found.captured(1).trimmed(), style.filePath(),
+                                      preview.isEmpty() ? preview : folder.filePath(preview)};
+        schemes.insert(style.fileName().compare(u"default.css", Qt::CaseInsensitive) ? schemes.size() : 0, scheme);
+    }
+    return schemes;
+}
+
+class TColorSchemePage : public TSettingsPage
+{
+public:
+    TColorSchemePage() : m_schemes(colorSchemes())
+    {
+        auto *names = named("cbScheme", new QComboBox);
+        auto *preview = named("Preview", new zqHtmlPreview::HtmlView([](const QString &) {}));
+        connect(names, &QComboBox::currentIndexChanged, this, [this, preview](int index) { choose(index, *preview); });
+        const QString current = QFileInfo(zqVaxoUtils::GetCSSFilename()).fileName();
+        int chosen = -1;
+        for (const TReportStyleDesc &scheme : m_schemes) {
+            if (QFileInfo(scheme.style).fileName().compare(current, Qt::CaseInsensitive) == 0)
+                chosen = names->count();
+            const QSignalBlocker blocker(names);
+            names->addItem(scheme.name);
+            names->setCurrentIndex(-1);
+        }
+        names->setCurrentIndex(chosen);
+        if (m_schemes.isEmpty()) {
+            names->addItem(tr("Default"));
+            names->setEnabled(false);
+        }
+        setLayout(column({field(tr("Color &scheme"), names), grow(group(tr("Preview"), grow(preview)))}));
+    }
+    void Save() override
+    {
+        if (!m_style.isEmpty())
+            Store("Style", m_style);
+    }
+
+private:
+    void choose(int index, zqHtmlPreview::HtmlView &preview)
+    {
+        const TReportStyleDesc scheme = m_schemes.value(index);
+        m_style = QFileInfo(scheme.style).fileName();
+        QString page;
+        if (QFileInfo(scheme.preview).isFile())
+            page = QString::fromUtf8(platform::readFile(scheme.preview));
+        preview.setHtml(page.replace("%ZUZ_CSS_STYLE_FILE%", m_style), QFileInfo(scheme.style).path());
+    }
+
+    const QList<TReportStyleDesc> m_schemes;
+    QString m_style;
+};
+
+// Those that reports can be translated into.
+Choices<QString> languages()
+{
+    Choices<QString> found{{QLocale::languageToString(QLocale::English), "en"}};
+    const QDir folder(platform::programFile("Locale"));
+    for (const QString &code : folder.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+        if (code != "en" && QFile::exists(folder.filePath(code + "/LC_MESSAGES/report.mo")))
+            found.append({QLocale::languageToString(QLocale(code).language()), code});
+    }
+    std::sort(found.begin(), found.end());
+    return found;
+}
+
+class TLanguagePage : public TSettingsPage
+{
+public:
+    TLanguagePage()
+    {
+        setProperty("helpContext", 25020);
+        const auto known = languages();
+        m_localize = m_storage.ReadVariant("KERNEL", "reports.localization", false).toBool();
+        m_language = m_storage.ReadVariant("KERNEL", "reports.locale.default", "en").toString();
+        if (std::none_of(known.begin(), known.end(), [this](const auto &each) { return each.second == m_language; })) {
+            m_language = "en";
+            m_localize = false;
+        }
+        auto *list = named("cbLanguage", choice(m_language, known));
+        auto *localize = enables(named("cbLocalize", editor(m_localize, tr("&Localize exported and emailed report"))), {list});
+        setLayout(column({localize, field(tr("&Set a default language of the exported and emailed reports:"), list), stretch}));
+    }
+    void Save() override
+    {
+        const auto write = [this](const char *name, const QVariant &value) {
+            if (!m_storage.WriteVariant("KERNEL", name, value))
+                throw Exception(tr("Cannot save the setting %1.").arg(name));
+        };
+        write("reports.localization", m_localize);
+        write("reports.locale.default", m_language);
+    }
+
+private:
+    zqVaxoUtils::TZQStorage m_storage;
+    bool m_localize;
+    QString m_language;
+};
+
+} // namespace
+
+TSettingsPage *NewLogoPage()
+{
+    return new TLogoPage;
+}
+
+TSettingsPage *NewHeaderPage()
+{
+    auto *page = new TTextPage("Header", {tr("&Use custom header"), tr("Your text file to be included as a report header"),
+                                          tr("Note: custom header is not exported into .xls (Microsoft Excel) files.")});
+    page->setProperty("helpContext", 25017);
+    return page;
+}
+
+TSettingsPage *NewFooterPage()
+{
+    auto *page = new TTextPage("Footer", {tr("&Use custom footer"), tr("Your text file to be included as a report footer"),
+                                          tr("Note: custom footer is not exported into .xls (Microsoft Excel) files.")});
+    page->setProperty("helpContext", 25018);
+    return page;
+}
+
+TSettingsPage *NewColorSchemePage()
+{
+    return new TColorSchemePage;
+}
+
+TSettingsPage *NewLanguagePage()
+{
+    return new TLanguagePage;
+}
+
+} // namespace Settingshub

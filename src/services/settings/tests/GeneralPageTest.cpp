@@ -1,0 +1,209 @@
+#include "Crawlcfg/uConfObjIntf.h"
+#include "core/Coreinst.h"
+#include "core/Extensions.h"
+#include "platform/Application.h"
+#include "jxEMailAccounts/EmailAccounts.h"
+#include "platform/Connection.h"
+#include "platform/Files.h"
+#include "platform/Messages.h"
+#include "platform/Registry.h"
+#include "print.h"
+#include "zqBase/uKernelConsts.h"
+#include "zqVaxoUtils/uStorage.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include <QApplication>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QSpinBox>
+#include <QTableWidget>
+#include <QTimer>
+#include <QTreeWidget>
+
+namespace {
+
+class GeneralPage : public testing::Test
+{
+protected:
+    static void SetUpTestSuite() { core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb")); }
+    GeneralPage() { reopen(); }
+    void reopen()
+    {
+        m_page.reset(m_settings->CreatePage(nullptr));
+        m_settings->Load();
+    }
+    template<class Widget = QLineEdit>
+    Widget *find(const char *page, const char *name) const
+    {
+        return m_page->findChild<QWidget *>(page)->findChild<Widget *>(name);
+    }
+
+    const Ref<core::IPluginConfigurator> m_settings = core::manager<core::IPluginConfigurator>("Settingshub");
+    std::unique_ptr<QWidget> m_page;
+};
+
+} // namespace
+
+TEST_F(GeneralPage, KeepsHowReportsLook)
+{
+    const QString templates = platform::programFile("Templates") + u'/';
+    platform::writeFile(templates + "blue sky.css",
+                        "/* SORVANE:STYLE:BEGIN\r\nName=Blue sky\r\nPreview=none.html\r\nSORVANE:STYLE:END */");
+    platform::writeFile(templates + "another.css", "body { color: red }");
+    reopen();
+    find<QCheckBox>("logo", "cbLogo")->setChecked(true);
+    find("logo", "edLogo")->setText("/home/anna/logo.png");
+    find<QCheckBox>("header", "cbUse")->setChecked(true);
+    find("header", "edFile")->setText("/home/anna/header.html");
+    find("header", "edText")->setText("<b>Anna</b>");
+    find("footer", "edFile")->setText("/home/anna/footer.html");
+    m_page->findChild<QWidget *>("footer")->findChildren<QRadioButton *>().last()->click();
+    auto *scheme = find<QComboBox>("color_scheme", "cbScheme");
+    ASSERT_EQ(scheme->count(), 2);
+    EXPECT_EQ(scheme->currentText(), "Default");
+    scheme->setCurrentIndex(1);
+    find<QCheckBox>("language", "cbLocalize")->setChecked(true);
+    m_settings->Save();
+
+    const auto options = Crawlcfg::ConfigManager()->GetRoot();
+    options->Load();
+    const std::pair<const char *, QVariant> kept[] = {
+        {"Rpt_Logo_Enabled", true}, {"Rpt_Logo", "/home/anna/logo.png"}, {"Rpt_Header_Enabled", true}, {"Rpt_Header_File", false},
+        {"Rpt_Header", "<b>Anna</b>"}, {"Rpt_Footer_Enabled", false}, {"Rpt_Footer_File", true},
+        {"Rpt_Footer", "/home/anna/footer.html"}};
+    for (const auto &[name, value] : kept)
+        EXPECT_EQ(options->GetValue(name), value) << name;
+    EXPECT_EQ(zqVaxoUtils::GetCSSFilename(), templates + "blue sky.css");
+    EXPECT_EQ(zqVaxoUtils::TZQStorage().ReadVariant("KERNEL", "reports.localization"), true);
+
+    reopen();
+    EXPECT_EQ(find("footer", "edFile")->text(), "/home/anna/footer.html");
+    EXPECT_EQ(find<QComboBox>("color_scheme", "cbScheme")->currentText(), "Blue sky");
+    EXPECT_TRUE(find<QCheckBox>("language", "cbLocalize")->isChecked());
+}
+
+TEST_F(GeneralPage, KeepsHowTheProgramConnects)
+{
+    const auto proxy = [] { return platform::readConnection(zqBase::RegDefaultProfileKey()); };
+    platform::saveLogin({.server = "old.test", .realm = "Shop", .user = "anna", .password = "1"});
+    platform::saveLogin({.server = "shop.test", .realm = "Shop", .user = "anna", .password = "1"});
+    platform::writeFile(platform::programFile("BIN/useragents.txt"), "Browser/1\r\nRobot/1.5\r\n");
+    reopen();
+    find<QSpinBox>("general", "edTimeout")->setValue(25);
+    auto *agent = find<QComboBox>("http", "cbUserAgent");
+    agent->setEditText("Robot/1");
+    auto *logins = find<QTableWidget>("http", "tblLogins");
+    ASSERT_EQ(logins->rowCount(), 2);
+    const int old = logins->item(0, 0)->text() == "old.test" ? 0 : 1;
+    logins->setCurrentCell(old, 0);
+    find<QPushButton>("http", "btnDeleteLogin")->click();
+    logins->item(1 - old, 2)->setText("ben");
+    find<QPushButton>("http", "btnAddLogin")->click();
+    logins->item(2, 2)->setText("carl"); // where?
+    QTimer::singleShot(0, [] { dynamic_cast<QMessageBox &>(*QApplication::activeModalWidget()).accept(); });
+    EXPECT_THROW(m_settings->Save(), Abort);
+    logins->item(2, 2)->setText("");
+    m_page->findChild<QWidget *>("proxy")->findChildren<QRadioButton *>()[1]->click();
+    find("proxy", "edProxyHTTP")->setText("anna:secret@proxy.test");
+    find("proxy", "edPortHTTP")->setText("8080");
+    find("proxy", "edExclude")->setText("intern.test");
+    find<QCheckBox>("proxy", "cbLocal")->setChecked(true);
+    m_settings->Save();
+
+    EXPECT_EQ(proxy().timeout, std::chrono::seconds(25));
+    EXPECT_EQ(proxy().userAgent, "Robot/1");
+    EXPECT_EQ(proxy().httpProxy, "anna:secret@proxy.test:8080");
+    EXPECT_EQ(proxy().socksProxy, proxy().httpProxy);
+    EXPECT_EQ(proxy().bypass, "intern.test;<local>");
+    EXPECT_EQ(Crawlcfg::ConfigManager()->GetRoot()->GetValue("Timeout"), 25);
+    EXPECT_EQ(platform::readFile(platform::programFile("BIN/useragents.txt")), "Browser/1\nRobot/1\nRobot/1.5\n");
+    ASSERT_EQ(platform::savedLogins().size(), 1);
+    EXPECT_EQ(platform::savedLogins()[0].server + platform::savedLogins()[0].user, "shop.testben");
+
+    reopen();
+    EXPECT_EQ(find("proxy", "edProxyHTTP")->text(), "anna:secret@proxy.test");
+    EXPECT_EQ(find("proxy", "edPortHTTP")->text(), "8080");
+    EXPECT_EQ(find("proxy", "edExclude")->text(), "intern.test");
+    EXPECT_TRUE(find<QCheckBox>("proxy", "cbSame")->isChecked());
+    EXPECT_TRUE(find<QCheckBox>("proxy", "cbLocal")->isChecked());
+    m_page->findChild<QWidget *>("proxy")->findChildren<QRadioButton *>()[0]->click();
+    m_settings->Save();
+    reopen();
+    EXPECT_EQ(proxy().httpProxy, "");
+    EXPECT_EQ(find("proxy", "edPortHTTP")->text(), "8080"); // for the next time
+}
+
+TEST_F(GeneralPage, EditsMailAccounts)
+{
+    const auto accounts = core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts");
+    const int before = accounts->Count();
+    const auto inDialog = [&](const char *button, const std::function<void(QDialog &)> &work) {
+        QTimer::singleShot(0, [work] { work(dynamic_cast<QDialog &>(*QApplication::activeModalWidget())); });
+        find<QPushButton>("mail_transfer", button)->click();
+    };
+    const auto fill = [](QDialog &dialog, const QString &name, const QString &address) {
+        dialog.findChild<QLineEdit *>("edName")->setText(name);
+        dialog.findChild<QLineEdit *>("edSender")->setText("Anna");
+        dialog.findChild<QLineEdit *>("edServer")->setText("mail.test");
+        dialog.findChild<QLineEdit *>("edAddress")->setText(address);
+    };
+    inDialog("btnAdd", [](QDialog &dialog) { dialog.reject(); });
+    EXPECT_EQ(accounts->Count(), before);
+    inDialog("btnAdd", [&](QDialog &dialog) {
+        fill(dialog, "", "nonsense");
+        dialog.accept();
+        EXPECT_TRUE(dialog.isVisible());
+        fill(dialog, "", "anna@shop.test");
+        auto *port = dialog.findChild<QSpinBox *>("edPort");
+        auto *security = dialog.findChild<QComboBox *>("cbSecurity");
+        security->setCurrentIndex(jxEMailAccounts::Ssl);
+        EXPECT_EQ(port->value(), 465);
+        port->setValue(2525);
+        security->setCurrentIndex(jxEMailAccounts::Plain);
+        EXPECT_EQ(port->value(), 25);
+        security->setCurrentIndex(jxEMailAccounts::Ssl);
+        dialog.accept();
+    });
+    ASSERT_EQ(accounts->Count(), before + 1);
+    const auto added = accounts->Item(before);
+    EXPECT_EQ(added->Get().Name, "anna@shop.test (mail.test:2525)");
+    EXPECT_EQ(added->Get().Security, jxEMailAccounts::Ssl);
+    ASSERT_TRUE(accounts->GetDefault());
+
+    accounts->SetDefault(added);
+    inDialog("btnAdd", [&](QDialog &dialog) {
+        fill(dialog, "Zebra", "zoe@shop.test");
+        dialog.accept();
+    });
+    find<QPushButton>("mail_transfer", "btnDefault")->click();
+    EXPECT_EQ(accounts->GetDefault()->Get().Name, "Zebra");
+    inDialog("btnRemove", [](QDialog &dialog) { dynamic_cast<QMessageBox &>(dialog).button(QMessageBox::Ok)->click(); });
+    EXPECT_EQ(accounts->Count(), before + 1);
+    EXPECT_TRUE(accounts->GetDefault());
+    while (accounts->Count())
+        accounts->Item(0)->Delete();
+}
+
+TEST_F(GeneralPage, KeepsWhatElseTheProgramDoes)
+{
+    find<QCheckBox>("notification_history", "notify.clear_msg")->setChecked(false);
+    find<QSpinBox>("notification_history", "notify.keep_olders_days")->setValue(70);
+    find<QCheckBox>("other", "cbTray")->setChecked(true);
+    find<QCheckBox>("other", "cbRestore")->setChecked(false);
+    m_settings->Save();
+    const auto notifications = core::Storage()->Section("notify.config");
+    EXPECT_EQ(notifications->Read("notify.clear_msg"), false);
+    EXPECT_EQ(notifications->Read("notify.keep_olders_days"), 70);
+    EXPECT_EQ(core::Storage()->Section("KERNEL")->Read("Resume Last Session"), false);
+    EXPECT_EQ(platform::Registry::value(zqBase::RegDefaultProfileKey(), "MinimizeOnClose"), true);
+}
+
+TEST_F(GeneralPage, OpensWhereMessagesLead)
+{
+    const QString page = "color SCHEME";
+    platform::sendMessage(platform::handleOf(m_page.get()), 3013, 0, qintptr(&page));
+    EXPECT_EQ(m_page->findChild<QTreeWidget *>("NavTree")->currentItem()->text(0), "Color scheme");
+}

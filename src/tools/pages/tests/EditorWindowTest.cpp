@@ -1,0 +1,128 @@
+// The whole window of the page editor, used as a person does.
+#include "Coreforms/Plugformbase.h"
+#include "Headedit/DataModule.h"
+#include "core/Coreinst.h"
+#include "core/Sites.h"
+#include "platform/Application.h"
+#include "platform/Files.h"
+#include "plugin.h"
+#include "print.h"
+#include "zqStSkinTree/TreeCtrl.h"
+#include <QApplication>
+#include <QLineEdit>
+#include <QMdiArea>
+#include <QTabBar>
+#include <QTemporaryDir>
+#include <QTest>
+#include <QVBoxLayout>
+
+extern "C" Ref<core::IPluginExtension> CreatePluginForm(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context);
+
+namespace {
+
+class Site : public Object<core::ISiteGeneric>
+{
+public:
+    explicit Site(int id) : m_id(id) {}
+    int GetId() const override { return m_id; }
+    int GetServerId() const override { return 0; }
+    QString GetUrl() const override { return "http://a.test/"; }
+    QString GetDescription() const override { return "A site"; }
+    QVariant Value(const QString &) const override { return {}; }
+
+private:
+    const int m_id;
+};
+
+class EditorWindow : public testing::Test
+{
+protected:
+    static void SetUpTestSuite() { core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb")); }
+    void SetUp() override
+    {
+        std::vector<Headedit::ListedPage> pages;
+        for (const char *name : {"a.html", "b.html", "c.html"}) {
+            platform::writeFile(m_folder.filePath(name), "<title>Old</title><h1>First</h1><h2>Second</h2>");
+            pages.push_back({m_folder.filePath(name)});
+        }
+        Headedit::TmtDat data;
+        data.open(m_site);
+        data.setPages(m_folder.path(), "*.html", pages, {});
+
+        m_host.resize(1300, 800);
+        m_host.setLayout(new QVBoxLayout);
+        auto area = new QMdiArea;
+        m_host.layout()->addWidget(area);
+        m_host.show();
+        m_host.activateWindow();
+        Coreforms::SetWindowArea(area);
+        m_form = query<core::IPluginForm>(CreatePluginForm(std::make_shared<TestPlugin>("Editor"), std::make_shared<Site>(m_site)));
+        m_window = m_form->GetWindow();
+        QTest::qWait(300);
+    }
+    void TearDown() override
+    {
+        m_window->parentWidget()->close();
+        Coreforms::SetWindowArea(nullptr);
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
+    template<class Control> Control &control(const char *name) { return *m_window->findChild<Control *>(QString::fromLatin1(name)); }
+    void press(const QList<QKeySequence> &keys) // whoever has the keyboard
+    {
+        for (const QKeySequence &key : keys) {
+            QTest::keySequence(QApplication::focusWidget(), key);
+            QTest::qWait(300);
+        }
+    }
+    QByteArray page(const char *name) const { return platform::readFile(m_folder.filePath(name)); }
+
+    static constexpr int m_site = 7000;
+    QTemporaryDir m_folder;
+    QWidget m_host;
+    Ref<core::IPluginForm> m_form;
+    QWidget *m_window = nullptr;
+};
+
+} // namespace
+
+TEST_F(EditorWindow, ChangesToAProjectWithoutPages)
+{
+    control<QTabBar>("pgcXMain").setCurrentIndex(1);
+    query<core::IProjectForm>(m_form)->SetProject(std::make_shared<Site>(m_site + 1));
+    EXPECT_TRUE(control<zqStSkinTree::TTree>("dbgrPages").Root()->children().empty());
+    EXPECT_EQ(control<QTabBar>("pgcXMain").currentIndex(), 0) << "where pages are chosen";
+}
+
+TEST_F(EditorWindow, ShowsWhatAnotherProgramSaved)
+{
+    platform::writeFile(m_folder.filePath("a.html"), "<title>Newer</title>");
+    QEvent back(QEvent::WindowActivate);
+    QApplication::sendEvent(m_window, &back);
+    control<QTabBar>("pgcXMain").setCurrentIndex(1);
+    EXPECT_EQ(control<QLineEdit>("edTitle").text(), "Newer");
+}
+
+TEST_F(EditorWindow, CanBeUsedWithoutTheMouse)
+{
+    auto &pages = control<zqStSkinTree::TTree>("dbgrPages");
+    control<QTabBar>("pgcXMain").setCurrentIndex(1);
+    control<QLineEdit>("edTitle").setFocus();
+    control<QLineEdit>("edTitle").setText("New");
+    press({QKeySequence::Save});
+    EXPECT_TRUE(page("a.html").contains("<title>New</title>"));
+    EXPECT_TRUE(control<QLineEdit>("edTitle").hasFocus());
+
+    control<QTabBar>("pgcXMain").setCurrentIndex(2);
+    EXPECT_TRUE(pages.hasFocus()) << "the title isn't there any more";
+    auto &headings = control<zqStSkinTree::TTree>("dbgrHeadings");
+    headings.setFocus();
+    press({Qt::Key_F2});
+    QTest::keyClicks(QApplication::focusWidget(), "Third");
+    press({Qt::Key_Tab});
+    QTest::keyClicks(QApplication::focusWidget(), "Fourth");
+    press({QKeySequence::Save});
+    EXPECT_TRUE(page("a.html").contains("<h1>Third</h1><h2>Fourth</h2>")) << page("a.html").toStdString();
+    EXPECT_TRUE(headings.hasFocus());
+    press({QKeySequence::Undo, QKeySequence::Save});
+    EXPECT_TRUE(page("a.html").contains("<h1>Third</h1><h2>Second</h2>"));
+}
