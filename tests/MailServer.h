@@ -29,7 +29,8 @@ struct MailServerOptions
 class MailServer
 {
 public:
-    explicit MailServer(const MailServerOptions &options = {}) : m_options(options), m_socket(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))
+    explicit MailServer(const MailServerOptions &options = {})
+        : m_options(options), m_socket(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))
     {
         sockaddr_in address{};
         address.sin_family = AF_INET;
@@ -65,7 +66,9 @@ public:
 private:
     void serve(int connection)
     {
-        const auto say = [&](const QByteArray &line) { return send(connection, (line + "\r\n").constData(), line.size() + 2, MSG_NOSIGNAL) > 0; };
+        const auto say = [&](const QByteArray &line) {
+            return send(connection, (line + "\r\n").constData(), line.size() + 2, MSG_NOSIGNAL) > 0;
+        };
         QByteArray buffer;
         const auto readUntil = [&](const QByteArray &end) {
             char bytes[4096];
@@ -82,7 +85,8 @@ private:
         ReceivedMail mail;
         say("220 test");
         for (QByteArray line; !(line = readUntil("\r\n").trimmed()).isEmpty();) {
-            const QByteArray command = line.left(4).toUpper(), address = line.mid(line.indexOf('<') + 1, line.indexOf('>') - line.indexOf('<') - 1);
+            const QByteArray command = line.left(4).toUpper();
+            const QByteArray address = line.mid(line.indexOf('<') + 1, line.indexOf('>') - line.indexOf('<') - 1);
             {
                 const std::lock_guard lock(m_mutex);
                 m_commands << line;

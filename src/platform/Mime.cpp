@@ -5,11 +5,14 @@ namespace platform {
 
 QByteArray mimeText(const QString &text)
 {
-    constexpr qsizetype wordLength = 14; // an encoded word has 75 characters at most
+    constexpr qsizetype wordBytes = 45; // an encoded word has 75 characters at most
+    const QByteArray bytes = text.toUtf8();
     QByteArrayList words;
-    for (qsizetype i = 0, length; i < text.size(); i += length) {
-        length = wordLength - (i + wordLength < text.size() && text[i + wordLength].isLowSurrogate());
-        words << "=?UTF-8?B?" + text.mid(i, length).toUtf8().toBase64() + "?=";
+    for (qsizetype i = 0, end; i < bytes.size(); i = end) {
+        end = std::min(i + wordBytes, bytes.size());
+        while (end < bytes.size() && (bytes[end] & 0xC0) == 0x80) // within a character
+            --end;
+        words << "=?UTF-8?B?" + bytes.sliced(i, end - i).toBase64() + "?=";
     }
     return words.join("\r\n ");
 }

@@ -46,7 +46,9 @@ void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<S
 {
     const std::unique_ptr<CURL, void (*)(CURL *)> handle(curl_easy_init(), curl_easy_cleanup);
     CURL *const easy = handle.get();
-    const auto text = [&](CURLoption option, const QString &value) { curl_easy_setopt(easy, option, value.toUtf8().constData()); };
+    const auto text = [&](CURLoption option, const QString &value) {
+        curl_easy_setopt(easy, option, value.toUtf8().constData());
+    };
     trustSystemCertificates(easy);
     curl_easy_setopt(easy, CURLOPT_URL, url.constData());
     curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "smtp,smtps");
@@ -112,7 +114,8 @@ std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
             return login;
         if (result.code != CURLE_LOGIN_DENIED)
             throw Exception(reason(result));
-        const HttpLogin refused{HttpLogin::Basic, login ? login->user.toUtf8() : QByteArray(), login ? login->password.toUtf8() : QByteArray()};
+        const SmtpLogin sent = login.value_or(SmtpLogin());
+        const HttpLogin refused{HttpLogin::Basic, sent.user.toUtf8(), sent.password.toUtf8()};
         const LoginQuestion question{.server = QString::fromUtf8(url), .realm = tr("Mail")};
         const std::optional<HttpLogin> next = mail.askLogin ? findLogin(question, refused, true) : std::nullopt;
         if (!next)

@@ -70,7 +70,7 @@ void TSkinStyle::drawComplexControl(ComplexControl control, const QStyleOptionCo
                 const bool split = button->features & QStyleOptionToolButton::MenuButtonPopup;
                 const bool menu = split || button->features & QStyleOptionToolButton::HasMenu;
                 if (menu)
-                    if (const TCustomSkin *dropDown = split ? skin("drop-down") : skin("glyph", "down"))
+                    if (const TCustomSkin *dropDown = split ? skin("drop-down", widget) : skin("glyph", "down"))
                         drawPart(painter, *dropDown, arrow, state);
                 QStyleOptionToolButton label(*button);
                 label.rect = menu ? visualRect(option->direction, option->rect, option->rect.adjusted(0, 0, -arrow.width(), 0)) : option->rect;

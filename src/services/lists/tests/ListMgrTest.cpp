@@ -9,6 +9,7 @@
 #include <QClipboard>
 #include <QDialogButtonBox>
 #include <QDir>
+#include <QLayout>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTemporaryDir>
@@ -113,6 +114,31 @@ TEST(PageLists, CheckNoMoreThanAllowed)
 
     fill(*frame, {{u"data_type"_s, u"other"_s}});
     EXPECT_THROW(frame->CreateListFrame(&window), Exception);
+}
+
+TEST(PageLists, KeepTheirFolderWhenTheScanOfAnotherIsCancelled)
+{
+    QTemporaryDir site;
+    const QString file = site.filePath(u"a.html"_s);
+    platform::writeFile(file, "x");
+    QWidget window;
+    const auto frame = factory()->NewListFrame();
+    fill(*frame, {{u"data_type"_s, u"filenames"_s}}, {{file, true}});
+    frame->GetListData()->Params()->SetValue(u"rootdir"_s, site.path());
+    frame->GetListData()->Table(u"selections"_s)->AddRow()->SetValue(u"value"_s, u"/usr"_s); // takes long enough
+    frame->CreateListFrame(&window);
+
+    QTimer cancel;
+    bool cancelled = false;
+    QObject::connect(&cancel, &QTimer::timeout, &window, [&] {
+        cancelled |= static_cast<TCheckLstFrame *>(window.layout()->itemAt(0)->widget())->StopWork();
+    });
+    cancel.start(1);
+    inDialog([](QWidget &folders) { press(folders, QDialogButtonBox::Ok); });
+    window.findChild<QPushButton *>(u"SelectBtn"_s)->click();
+    EXPECT_TRUE(cancelled);
+    EXPECT_EQ(frame->GetListResult()->Params()->GetValue(u"rootdir"_s), site.path());
+    EXPECT_EQ(pages(frame->GetListResult()), (QMap<QString, bool>{{file, true}}));
 }
 
 TEST(PageLists, AreBuiltInTheDialog)

@@ -150,7 +150,7 @@ QWidget *TCheckLstFrame::buildSources()
     if (m_entries.kind == TEntries::Files) {
         m_folder = named("SiteMainFolder", new QLineEdit);
         m_folder->setReadOnly(true);
-        m_rescan = named("RescanBtn", button(tr("Rescan"), [this] { rescan(); }, u"main/reload"_s));
+        m_rescan = named("RescanBtn", button(tr("Rescan"), [this] { scanFolders(m_entries.root, m_mask, m_selections); }, u"main/reload"_s));
         items = {row({grow(m_folder), named("SelectBtn", button(u"..."_s, [this] { chooseFolders(); }))}), m_rescan, m_delete};
     } else {
         auto menu = new QMenu(this);
@@ -432,17 +432,17 @@ void TCheckLstFrame::chooseFolders()
     const auto chosen = selector->Execute();
     if (!chosen)
         return;
-    Gradecommon::jxTbl2Lst(m_selections, chosen->Table(u"selections"_s));
-    m_mask = Param(*chosen->Params(), "filemask", m_mask);
-    m_entries.root = withSlash(Param(*chosen->Params(), "rootdir", QString()));
-    rescan();
+    Gradecommon::CheckedList selections;
+    Gradecommon::jxTbl2Lst(selections, chosen->Table(u"selections"_s));
+    scanFolders(withSlash(Param(*chosen->Params(), "rootdir", QString())), Param(*chosen->Params(), "filemask", m_mask), selections);
 }
 
-void TCheckLstFrame::rescan()
+// When it is cancelled, the list keeps its files and the folders that they are from.
+void TCheckLstFrame::scanFolders(QString root, QString mask, Gradecommon::CheckedList selections)
 {
     const auto scanner = core::manager<zqSelector::IShellFactory>(u"zqSelector"_s)->CreateScanner();
-    Gradecommon::Lst2jxTbl(m_selections, scanner->GetSelections());
-    scanner->GetAttrs()->SetValue(u"filemask"_s, m_mask);
+    Gradecommon::Lst2jxTbl(selections, scanner->GetSelections());
+    scanner->GetAttrs()->SetValue(u"filemask"_s, mask);
     QStringList found;
     std::atomic<bool> stopped = false;
     Work work(*this, [&] { stopped = true; });
@@ -453,6 +453,9 @@ void TCheckLstFrame::rescan()
                    .stop = [&] { return bool(stopped); }});
     if (!work.frameLives() || stopped)
         return;
+    m_entries.root = std::move(root);
+    m_mask = std::move(mask);
+    m_selections = std::move(selections);
     // Pages that are still there keep their marks.
     QSet<QString> unchecked;
     for (const auto &[entry, row] : m_rows) {

@@ -57,7 +57,7 @@ private:
     void importFromTools();
     void scanSite();
     void chooseFolders();
-    void rescan();
+    void scanFolders(QString root, QString mask, Gradecommon::CheckedList selections);
 
     void changed();
     void update();

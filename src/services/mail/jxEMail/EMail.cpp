@@ -33,9 +33,11 @@ bool offerSettings()
 {
     const QString page = QStringLiteral("mail transfer");
     while (!accountCount()) {
-        const QString question = tr("You have not specified your mail parameters.\r\nIt must be done if you want to send report.\r\n"
-                                    "Would you like to do it now?");
-        if (QMessageBox::critical(QApplication::activeWindow(), tr("Error"), question, QMessageBox::Yes | QMessageBox::No) != QMessageBox::Yes)
+        const QString question =
+            tr("You have not specified your mail parameters.\r\nIt must be done if you want to send report.\r\n"
+               "Would you like to do it now?");
+        if (QMessageBox::critical(QApplication::activeWindow(), tr("Error"), question, QMessageBox::Yes | QMessageBox::No)
+            != QMessageBox::Yes)
             return false;
         constexpr int cancelled = 2;
         const auto answer = platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_SHOWSETTINGS, 0, qintptr(&page));
@@ -55,7 +57,8 @@ public:
         zqVaxoUtils::TZQStorage storage;
         storage.GetTransaction().run([&] {
             for (const Field &field : all)
-                fields.SetValue(key(field), storage.ReadVariant(site(field), group(field), QLatin1StringView(field.name), missing(field)));
+                fields.SetValue(
+                    key(field), storage.ReadVariant(site(field), group(field), QLatin1StringView(field.name), missing(field)));
         });
     }
     void SaveFields(const InamedValues &fields) override
@@ -78,16 +81,19 @@ private:
         Kind kind;
         const char *name;
     };
-    static constexpr Field all[] = {
-        {"SenderEMail", Global, "SenderEMail"}, {"SenderName", Global, "SenderName"}, {"ReceiverName", Shared, "ReceiverName"},
-        {"ReceiverEMail", Shared, "ReceiverEMail"}, {"CC", Shared, "CC"}, {"BCC", Shared, "BCC"},
-        {"LastReceiverEMail", Shared, "LastReceiverEMail"}, {"LastCC", Shared, "LastCC"}, {"LastBCC", Shared, "LastBCC"},
-        {"SubjectList", Own, "SubjectList"}, {"Subject", Own, "emails.ini_Subject"}, {"Body", Own, "emails.ini_Body"},
-        {"AccountID", Own, "AccountID"}, {"DefaultSubject", Default, "DefaultEMailSubject"}, {"DefaultBody", Default, "DefaultEMailBody"}};
+    static constexpr Field all[] = {{"SenderEMail", Global, "SenderEMail"}, {"SenderName", Global, "SenderName"},
+        {"ReceiverName", Shared, "ReceiverName"}, {"ReceiverEMail", Shared, "ReceiverEMail"}, {"CC", Shared, "CC"},
+        {"BCC", Shared, "BCC"}, {"LastReceiverEMail", Shared, "LastReceiverEMail"}, {"LastCC", Shared, "LastCC"},
+        {"LastBCC", Shared, "LastBCC"}, {"SubjectList", Own, "SubjectList"}, {"Subject", Own, "emails.ini_Subject"},
+        {"Body", Own, "emails.ini_Body"}, {"AccountID", Own, "AccountID"}, {"DefaultSubject", Default, "DefaultEMailSubject"},
+        {"DefaultBody", Default, "DefaultEMailBody"}};
 
     static QString key(const Field &field) { return QStringLiteral("emailstorage::") + QLatin1StringView(field.key); }
     static QVariant missing(const Field &field) { return qstrcmp(field.key, "AccountID") ? QVariant(QString()) : QVariant(-1); }
-    QString group(const Field &field) const { return field.kind == Global || field.kind == Shared ? QStringLiteral("emails.ini") : m_plugin; }
+    QString group(const Field &field) const
+    {
+        return field.kind == Global || field.kind == Shared ? QStringLiteral("emails.ini") : m_plugin;
+    }
     int site(const Field &field) const { return field.kind == Shared || field.kind == Own ? m_project : 0; }
 
     const QString m_plugin;
@@ -153,8 +159,10 @@ bool TjxEMail::CheckSettings(bool silent)
     if (accountCount())
         return true;
     if (!silent)
-        zqVaxoUtils::MessageToMeX("Mailto", -1, tr("Email parameters needed to send reports by email \r\nare missing or incomplete. "
-            "Please <a href=\"settings://General/Mail transfer\">configure the parameters correctly</a> \r\nto be able to email reports."),
+        zqVaxoUtils::MessageToMeX("Mailto", -1,
+            tr("Email parameters needed to send reports by email \r\nare missing or incomplete. "
+               "Please <a href=\"settings://General/Mail transfer\">configure the parameters correctly</a> \r\nto be able to "
+               "email reports."),
             core::LogWarning | core::GoesWhenClicked);
     return false;
 }
@@ -163,7 +171,10 @@ class TjxEMailManager : public core::TBaseManager<IjxEMailManager>
 {
 public:
     Ref<IjxEMail> NewEMail() override { return std::make_shared<TjxEMail>(); }
-    Ref<IjxEMailStorage> CreateStorage(const QString &plugin, int project) override { return std::make_shared<TjxEMailStorage>(plugin, project); }
+    Ref<IjxEMailStorage> CreateStorage(const QString &plugin, int project) override
+    {
+        return std::make_shared<TjxEMailStorage>(plugin, project);
+    }
 };
 
 } // namespace

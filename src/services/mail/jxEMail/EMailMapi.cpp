@@ -17,12 +17,15 @@ enum XdgResult { Done, WrongCall, FileMissing, NoProgram, Failed }; // of xdg-em
 
 [[noreturn]] void fail(XdgResult result)
 {
-    const QString reason = result == FileMissing ? tr("The specified attachment was not found. No message was sent.")
-        : result == NoProgram ? tr("Unknown error occured. Probably, your e-mail client has no mail Accounts. No message was sent.")
-                              : tr("One or more unspecified errors occurred. No message was sent.");
-    throw EEMailMapiException(tr("The email was not transferred. Your e-mail client has returned the following error message:<br>%1<br>"
-        "Please ensure your email client supports sending email messages via MAPI and the specific settings are configured properly. "
-        "Alternatively, you can use Sorvane to send emails.").arg(reason));
+    QString reason = tr("One or more unspecified errors occurred. No message was sent.");
+    if (result == FileMissing)
+        reason = tr("The specified attachment was not found. No message was sent.");
+    else if (result == NoProgram)
+        reason = tr("Unknown error occured. Probably, your e-mail client has no mail Accounts. No message was sent.");
+    const QString text = tr("The email was not transferred. Your e-mail client has returned the following error "
+                            "message:<br>%1<br>Please ensure your email client supports sending email messages via MAPI and the "
+                            "specific settings are configured properly. Alternatively, you can use Sorvane to send emails.");
+    throw EEMailMapiException(text.arg(reason));
 }
 
 void removeOldCopies()

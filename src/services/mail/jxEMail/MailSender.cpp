@@ -45,7 +45,8 @@ QByteArray namedFile(const QString &name)
 {
     if (isAscii(name) && !name.contains(u'"') && !name.contains(u'\\'))
         return "; name=\"" + name.toLatin1() + "\"\r\nContent-Disposition: attachment; filename=\"" + name.toLatin1() + '"';
-    return ";\r\n name=\"" + mimeText(name) + "\"\r\nContent-Disposition: attachment;\r\n filename*=utf-8''" + QUrl::toPercentEncoding(name);
+    return ";\r\n name=\"" + mimeText(name) + "\"\r\nContent-Disposition: attachment;\r\n filename*=utf-8''"
+           + QUrl::toPercentEncoding(name);
 }
 
 QByteArray withMailLines(QByteArray text)
@@ -135,7 +136,9 @@ void storeSmtpLogin(const platform::SmtpLogin &login)
 
 bool AddOnce(AttachmentList &list, const Attachment &attachment)
 {
-    const auto isSame = [&](const Attachment &one) { return one.fileName.compare(attachment.fileName, Qt::CaseInsensitive) == 0; };
+    const auto isSame = [&](const Attachment &one) {
+        return one.fileName.compare(attachment.fileName, Qt::CaseInsensitive) == 0;
+    };
     if (std::any_of(list.begin(), list.end(), isSame))
         return false;
     list << attachment;
@@ -166,10 +169,12 @@ QByteArray ComposeMail(const core::InamedValues &params, const AttachmentList &a
     mail.write("From: " + from + "\r\nSender: " + from + "\r\nTo: " + headerAddresses(to) + "\r\n");
     if (!cc.isEmpty())
         mail.write("Cc: " + cc + "\r\n");
-    mail.write("Subject: " + mimeText(param(params, "subject")) + "\r\n"
-               "Date: " + QLocale::c().toString(QDateTime::currentDateTimeUtc(), "ddd, dd MMM yyyy hh:mm:ss").toLatin1() + " +0000\r\n"
-               "Message-ID: <" + QUuid::createUuid().toByteArray(QUuid::Id128) + '@' + sender.Address.section(u'@', -1).toUtf8() + ">\r\n"
-               "MIME-Version: 1.0\r\nX-Mailer: Sorvane\r\n");
+    const QString date = QLocale::c().toString(QDateTime::currentDateTimeUtc(), "ddd, dd MMM yyyy hh:mm:ss");
+    const QByteArray domain = sender.Address.section(u'@', -1).toUtf8();
+    mail.write("Subject: " + mimeText(param(params, "subject")) + "\r\n");
+    mail.write("Date: " + date.toLatin1() + " +0000\r\n");
+    mail.write("Message-ID: <" + QUuid::createUuid().toByteArray(QUuid::Id128) + '@' + domain + ">\r\n");
+    mail.write("MIME-Version: 1.0\r\nX-Mailer: Sorvane\r\n");
     addBody(mail, params, attachments);
     return bytes;
 }

@@ -20,7 +20,8 @@ struct MailAddress
 };
 QList<MailAddress> ReadAddresses(const QString &text);
 
-QByteArray ComposeMail(const core::InamedValues &params, const AttachmentList &attachments, const jxEMailAccounts::EmailAccount &sender);
+QByteArray ComposeMail(
+    const core::InamedValues &params, const AttachmentList &attachments, const jxEMailAccounts::EmailAccount &sender);
 void SendBySmtp(const core::InamedValues &params, const AttachmentList &attachments);
 
 } // namespace jxEMail

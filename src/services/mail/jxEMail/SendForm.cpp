@@ -31,8 +31,8 @@ enum Format { EmbeddedHtml, AttachedMht, AttachedXls, AttachedCsv };
 
 Guid rendererOf(int format)
 {
-    const Guid renderers[] = {jxReport::IreportRendererMHT::iid, jxReport::IreportRendererMHT::iid, jxReport::IreportRendererExcel::iid,
-                              jxReport::IreportRendererCSV::iid};
+    const Guid renderers[] = {jxReport::IreportRendererMHT::iid, jxReport::IreportRendererMHT::iid,
+        jxReport::IreportRendererExcel::iid, jxReport::IreportRendererCSV::iid};
     return renderers[format];
 }
 
@@ -86,7 +86,8 @@ void offer(QComboBox *box, const QStringList &texts, const QString &chosen)
 class TfrmSendEMail : public zqdlgs::TdlgSimple2
 {
 public:
-    TfrmSendEMail(core::InamedValues &params, const AttachmentList &files, core::InamedValues &fields, const IjxEMail::Attachments &render);
+    TfrmSendEMail(
+        core::InamedValues &params, const AttachmentList &files, core::InamedValues &fields, const IjxEMail::Attachments &render);
     ~TfrmSendEMail() override;
     void save(AttachmentList &files);
 
@@ -111,14 +112,18 @@ private:
     void deleteFiles(bool all);
     bool isValid(QComboBox *box, bool mandatory);
     QVariant param(const char *name) const { return m_params.GetValue(QStringLiteral("email::") + QLatin1StringView(name)); }
-    QVariant remembered(const char *name) const { return m_fields.GetValue(QStringLiteral("emailstorage::") + QLatin1StringView(name)); }
+    QVariant remembered(const char *name) const
+    {
+        return m_fields.GetValue(QStringLiteral("emailstorage::") + QLatin1StringView(name));
+    }
 
     core::InamedValues &m_params, &m_fields;
     const IjxEMail::Attachments m_render;
     AttachmentList m_files;
     QStringList m_receivers, m_names; // a name each
     bool m_byProgram = false;
-    Guid m_rendered; // the form of the report's files
+    Guid m_rendered;       // the form in which the report's files were made, or are being made
+    int m_lastFormat = -1; // the choice that gave the present ones
     bool m_busy = false;
     std::thread m_worker;
     platform::Event m_workerDone{platform::Event::Manual, true};
@@ -136,23 +141,25 @@ private:
     QToolButton *m_send;
 };
 
-TfrmSendEMail::TfrmSendEMail(core::InamedValues &params, const AttachmentList &files, core::InamedValues &fields, const IjxEMail::Attachments &render)
+TfrmSendEMail::TfrmSendEMail(
+    core::InamedValues &params, const AttachmentList &files, core::InamedValues &fields, const IjxEMail::Attachments &render)
     : TdlgSimple2(tr("E-mail preferences"), tr("Fill in the fields below to send the report by e-mail.")), m_params(params),
       m_fields(fields), m_render(render), m_files(files)
 {
     setWindowTitle(tr("Send report by e-mail"));
     setProperty("helpContext", 28000);
-    setContent(column({addresses(), grow(message())}, 12), {text(tr("Fields marked by the asterisk are mandatory"), "hint_text")});
+    setContent(column({addresses(), grow(message())}, 12),
+        {styled("hint_text", new QLabel(tr("Fields marked by the asterisk are mandatory")))});
     addSendButton();
     for (Attachment &file : m_files)
         file.isReport = true;
     load();
-    showFiles();
     m_format->setEnabled(bool(m_render));
+    showFiles();
     connect(m_format, &QComboBox::currentIndexChanged, this, &TfrmSendEMail::chooseFormat);
     chooseFormat();
-    resize(640, sizeHint().height());
-    m_body->setFocus();
+    resize(640, 740);
+    m_to->setFocus();
     zqUtils::storePlacement(this, "jxemail\\UI");
 }
 
@@ -179,8 +186,9 @@ LayoutItem TfrmSendEMail::message()
 {
     m_format->addItems({tr("Embedded .html"), tr("Attached .mht"), tr("Attached .xls"), tr("Attached .csv")});
     m_bodyPlace->addWidget(m_body);
-    m_bodyPlace->addWidget(panel(column({stretch, text(tr("Since the report is embedded into the message body, \r\nthe \"Message text\" field "
-        "is disabled.\r\nIf you want to edit message body, please \r\nselect another file format below."), "hint_text"), stretch})));
+    const QString embedded = tr("Since the report is embedded into the message body, \r\nthe \"Message text\" field is "
+                                "disabled.\r\nIf you want to edit message body, please \r\nselect another file format below.");
+    m_bodyPlace->addWidget(panel(column({text(embedded), stretch}), "notice"));
     m_body->setMinimumHeight(120);
     return group(tr("Message"), column({
         field(tr("&Subject:"), m_subject),
@@ -194,7 +202,6 @@ QWidget *TfrmSendEMail::attachments()
     m_list->setSelectionMode(QAbstractItemView::ExtendedSelection);
     m_list->setMinimumHeight(60);
     m_gauge->setRange(0, 0);
-    m_gauge->setFormat(tr("Generating report..."));
     m_gauge->hide();
     m_add = named("btnAdd", zqStSkinCtrls::button(tr("Add File..."), [this] { addFiles(); }));
     m_delete = named("btnDelete", zqStSkinCtrls::button(tr("Delete"), [this] { deleteFiles(false); }));
@@ -205,8 +212,10 @@ QWidget *TfrmSendEMail::attachments()
     connect(m_list, &QListWidget::itemActivated, this, [this](QListWidgetItem *item) {
         zqFileUtils::PerformDefaultAction({m_files[m_list->row(item)].fileName});
     });
-    connect(new QShortcut(Qt::Key_Insert, m_list, nullptr, nullptr, Qt::WidgetShortcut), &QShortcut::activated, m_add, &QPushButton::click);
-    connect(new QShortcut(Qt::Key_Delete, m_list, nullptr, nullptr, Qt::WidgetShortcut), &QShortcut::activated, m_delete, &QPushButton::click);
+    connect(new QShortcut(Qt::Key_Insert, m_list, nullptr, nullptr, Qt::WidgetShortcut), &QShortcut::activated, m_add,
+        &QPushButton::click);
+    connect(new QShortcut(Qt::Key_Delete, m_list, nullptr, nullptr, Qt::WidgetShortcut), &QShortcut::activated, m_delete,
+        &QPushButton::click);
     return panel(column({m_sizes, grow(m_list), m_gauge, row({m_add, m_delete, m_deleteAll, stretch})}));
 }
 
@@ -220,10 +229,12 @@ void TfrmSendEMail::addSendButton()
     menu->addAction(tr("Send email message with your email program (using MAPI)"), this, [this] {
         const MailProgram program = CheckMapiClient();
         if (program != MailProgram::Ready) {
-            QMessageBox::warning(this, tr("Warning"), program == MailProgram::NoneChosen
-                ? tr("Unable to locate required data needed to send the message. No message was sent.")
-                : tr("Sorvane has not found any email program that is used as a default mail client.\r\nThis makes impossible for Sorvane to "
-                     "send messages via MAPI protocol.\r\nPlease set your email client that supports MAPI as default."));
+            QMessageBox::warning(this, tr("Warning"),
+                program == MailProgram::NoneChosen
+                    ? tr("Unable to locate required data needed to send the message. No message was sent.")
+                    : tr("Sorvane has not found any email program that is used as a default mail client.\r\n"
+                         "This makes impossible for Sorvane to send messages via MAPI protocol.\r\n"
+                         "Please set your email client that supports MAPI as default."));
             return;
         }
         m_byProgram = true;
@@ -273,15 +284,18 @@ void TfrmSendEMail::chooseAccount()
     const auto accounts = core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts");
     const auto account = accounts->ById(m_account->currentData().toInt());
     const jxEMailAccounts::EmailAccount own = account ? account->Get() : jxEMailAccounts::EmailAccount();
-    m_accountInfo->setText(tr("Email will be sent from <%1> (Sender name: <%2>)").arg(own.Address, own.SenderName).toHtmlEscaped());
+    m_accountInfo->setText(
+        tr("Email will be sent from <%1> (Sender name: <%2>)").arg(own.Address, own.SenderName).toHtmlEscaped());
 }
 
 void TfrmSendEMail::chooseFormat()
 {
     m_bodyPlace->setCurrentIndex(m_format->currentIndex() == EmbeddedHtml);
     const Guid renderer = rendererOf(m_format->currentIndex());
-    if (m_busy || !m_render || renderer == m_rendered)
+    if (!m_render || renderer == m_rendered) {
+        m_lastFormat = m_format->currentIndex();
         return;
+    }
     m_rendered = renderer;
     setBusy(true);
     if (m_worker.joinable())
@@ -312,9 +326,13 @@ void TfrmSendEMail::rendered(const QStringList &files, const QString &error)
     }
     setBusy(false);
     showFiles();
-    if (error.isEmpty())
+    if (error.isEmpty()) {
+        m_lastFormat = m_format->currentIndex();
         return;
-    m_rendered = {}; // may be tried again
+    }
+    m_rendered = m_lastFormat < 0 ? Guid() : rendererOf(m_lastFormat); // the files are still those
+    if (m_lastFormat >= 0)
+        m_format->setCurrentIndex(m_lastFormat);
     if (isVisible())
         QMessageBox::critical(this, tr("Error"), error);
 }
@@ -323,6 +341,8 @@ void TfrmSendEMail::setBusy(bool busy)
 {
     m_busy = busy;
     m_gauge->setVisible(busy);
+    if (busy)
+        m_sizes->setText(tr("Generating report..."));
     for (QWidget *each : {static_cast<QWidget *>(m_format), static_cast<QWidget *>(m_send), static_cast<QWidget *>(m_list)})
         each->setEnabled(!busy);
     enableActions();
@@ -399,9 +419,10 @@ void TfrmSendEMail::keyPressEvent(QKeyEvent *event)
 
 void TfrmSendEMail::save(AttachmentList &files)
 {
-    const QString to = m_to->currentText(), cc = m_cc->currentText(), subject = m_subject->currentText(), body = m_body->toPlainText();
-    const std::pair<const char *, QVariant> params[] = {
-        {"account_id", m_account->currentData()}, {"to", to}, {"toname", m_name->text()}, {"cc", cc}, {"subject", subject}, {"body", body},
+    const QString to = m_to->currentText(), cc = m_cc->currentText();
+    const QString subject = m_subject->currentText(), body = m_body->toPlainText();
+    const std::pair<const char *, QVariant> params[] = {{"account_id", m_account->currentData()}, {"to", to},
+        {"toname", m_name->text()}, {"cc", cc}, {"subject", subject}, {"body", body},
         {"Embedded", m_format->currentIndex() == EmbeddedHtml}, {"SendViaMapi", m_byProgram}};
     for (const auto &[name, value] : params)
         m_params.SetValue(QStringLiteral("email::") + QLatin1StringView(name), value);

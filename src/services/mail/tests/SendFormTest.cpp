@@ -27,7 +27,8 @@ struct SendForm : testing::Test
     static void SetUpTestSuite() { core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb")); }
     SendForm()
     {
-        account->Set({.Name = "Office", .SenderName = "Ann", .Address = "ann@a.test", .Server = {}, .UserName = {}, .Password = {}});
+        account->Set(
+            {.Name = "Office", .SenderName = "Ann", .Address = "ann@a.test", .Server = {}, .UserName = {}, .Password = {}});
         platform::writeFile(folder.filePath("added.txt"), QByteArray(1536, 'x'));
     }
     ~SendForm() override { account->Delete(); }
@@ -79,6 +80,10 @@ TEST_F(SendForm, KeepsWhatWasTyped)
         waitUntilRendered(form);
         EXPECT_EQ(list->item(0)->text(), "report.csv (10.0 byte)");
         EXPECT_EQ(list->count(), 1);
+        QTimer::singleShot(100, form, [] { QApplication::activeModalWidget()->close(); }); // "No table"
+        form->findChild<QComboBox *>("cbFormat")->setCurrentIndex(2);
+        waitUntilRendered(form);
+        EXPECT_EQ(form->findChild<QComboBox *>("cbFormat")->currentIndex(), 3) << "as the file that is still there";
         const auto to = form->findChild<QComboBox *>("cbTo");
         for (const char *wrong : {"", "bob@c.test, nobody"}) {
             to->setEditText(wrong);
@@ -91,7 +96,7 @@ TEST_F(SendForm, KeepsWhatWasTyped)
         form->findChild<QPlainTextEdit *>("memBody")->setPlainText("Hello\nBob");
         form->findChild<QAbstractButton *>("btnSend")->click();
     }));
-    EXPECT_EQ(asked, QList<Guid>({IreportRendererMHT::iid, IreportRendererCSV::iid}));
+    EXPECT_EQ(asked, QList<Guid>({IreportRendererMHT::iid, IreportRendererCSV::iid, IreportRendererExcel::iid}));
     const auto params = mail->GetParams();
     EXPECT_EQ(params->GetValue("email::to"), "bob@c.test");
     EXPECT_EQ(params->GetValue("email::Embedded"), false);

@@ -19,8 +19,16 @@ struct Account
     explicit Account(const MailServer &server, int security = jxEMailAccounts::Plain)
         : accounts(core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts")), account(accounts->NewAccount())
     {
-        account->Set({.Name = "Test", .SenderName = "Jörg", .Address = "me@a.test", .Server = "127.0.0.1", .Port = server.port(),
-                      .Timeout = 5, .Security = security, .AuthFlags = jxEMailAccounts::ServerNeedsLogin, .UserName = "me", .Password = "secret"});
+        account->Set({.Name = "Test",
+            .SenderName = "Jörg",
+            .Address = "me@a.test",
+            .Server = "127.0.0.1",
+            .Port = server.port(),
+            .Timeout = 5,
+            .Security = security,
+            .AuthFlags = jxEMailAccounts::ServerNeedsLogin,
+            .UserName = "me",
+            .Password = "secret"});
     }
     ~Account() { account->Delete(); }
 
@@ -79,8 +87,9 @@ TEST(Mail, CarriesFilesOrIsThePage)
     const Account me(server);
     const QTemporaryDir folder;
     const QString page = folder.filePath("report.MHT"), sheet = folder.filePath("Отчёт.xls");
-    platform::writeFile(page, "From: <x>\nSubject: x\nContent-Type: multipart/related; type=\"text/html\";\n\tboundary=\"=_1\"\n\n"
-                              "--=_1\nContent-Type: text/html\n\n<p>Page</p>\n--=_1--\n");
+    platform::writeFile(page,
+        "From: <x>\nSubject: x\nContent-Type: multipart/related; type=\"text/html\";\n\tboundary=\"=_1\"\n\n"
+        "--=_1\nContent-Type: text/html\n\n<p>Page</p>\n--=_1--\n");
     platform::writeFile(sheet, "cells");
 
     const auto embedded = newMail(me, {{"Embedded", true}, {"body", "unused"}});
@@ -88,7 +97,9 @@ TEST(Mail, CarriesFilesOrIsThePage)
     embedded->AddAttachment(page.toLower());
     EXPECT_TRUE(embedded->Send());
     const std::string text = server.mails().last().text.toStdString();
-    EXPECT_THAT(text, HasSubstr("X-Mailer: Sorvane\r\nContent-Type: multipart/related; type=\"text/html\";\r\n\tboundary=\"=_1\"\r\n\r\n--=_1\r\n"));
+    EXPECT_THAT(text,
+        HasSubstr(
+            "X-Mailer: Sorvane\r\nContent-Type: multipart/related; type=\"text/html\";\r\n\tboundary=\"=_1\"\r\n\r\n--=_1\r\n"));
     EXPECT_THAT(text, testing::EndsWith("<p>Page</p>\r\n--=_1--\r\n"));
 
     embedded->AddAttachment(sheet);
@@ -128,11 +139,39 @@ TEST(Mail, TellsWhyItFailed)
         EXPECT_NE(told, "sent") << c.what;
         EXPECT_THAT(told, Not(HasSubstr("secret"))) << c.what;
         EXPECT_TRUE(server.mails().isEmpty()) << c.what;
-        EXPECT_EQ(server.commands().join().contains("AUTH"), c.security == jxEMailAccounts::Plain && !c.server.password.isEmpty()) << c.what;
+        EXPECT_EQ(server.commands().join().contains("AUTH"), c.security == jxEMailAccounts::Plain && !c.server.password.isEmpty())
+            << c.what;
     }
     const MailServer server;
     const auto unknown = newMail(Account(server));
     EXPECT_THROW(unknown->Send(), EEMailInvalidAccount);
+}
+
+TEST(Mail, OpensInTheUsersMailProgram)
+{
+    const QTemporaryDir folder;
+    const QString program = folder.filePath("program"), file = folder.filePath("a b.csv");
+    platform::writeFile(program, "#!/bin/sh\necho \"$1\" > " + QFile::encodeName(program) + ".got\n");
+    QFile::setPermissions(program, QFile::ReadOwner | QFile::ExeOwner);
+    platform::writeFile(file, "cells");
+    qputenv("MAILER", QFile::encodeName(program));
+
+    const auto mail = core::manager<IjxEMailManager>("jxEMail")->NewEMail();
+    for (const auto &[name, value] :
+        {std::pair{"SendViaMapi", QVariant(true)}, {"to", "you@b.test"}, {"subject", "Grüße & more"}, {"body", "-a\nb"}})
+        mail->GetParams()->SetValue(QString("email::") + name, value);
+    mail->AddAttachment(file);
+    EXPECT_TRUE(mail->Send());
+    const std::string got = platform::readFile(program + ".got").toStdString();
+    EXPECT_THAT(got, HasSubstr("to=you@b.test&subject=Gr%C3%BC%C3%9Fe%20%26%20more&body=-a%0D%0Ab&attach="));
+    EXPECT_THAT(got, HasSubstr("a%20b.csv"));
+    EXPECT_THAT(got, Not(HasSubstr(folder.path().toStdString()))) << "the program gets a copy";
+
+    qputenv("MAILER", "false");
+    EXPECT_THROW(mail->Send(), EEMailMapiException);
+    QFile::remove(file);
+    EXPECT_THROW(mail->Send(), EEMailMapiException);
+    qunsetenv("MAILER");
 }
 
 TEST(Mail, SaysWhenThereIsNoAccount)

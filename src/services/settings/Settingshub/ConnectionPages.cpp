@@ -292,6 +292,14 @@ public:
     }
     bool MayBeSaved() override
     {
+        const size_t count = m_mode != Connection::Manual ? 0 : m_same ? 1 : m_proxies.size();
+        for (size_t i = 0; i < count; ++i) {
+            // Without it the program would connect directly, and show the address that the proxy hides.
+            if (const Proxy &proxy = m_proxies[i]; proxy.text().isEmpty() && !proxy.address.trimmed().isEmpty()) {
+                QMessageBox::warning(this, tr("Warning"), tr("Please enter the port of the proxy server %1.").arg(proxy.address));
+                return false;
+            }
+        }
         return m_mode != Connection::Automatic || m_detect || m_useScript
             || QMessageBox::warning(this, tr("Warning"),
                    tr("You have selected the \"Proxy autoconfiguration\" mode but haven't provided the method to have Sorvane "

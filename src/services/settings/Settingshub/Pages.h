@@ -22,6 +22,7 @@ TSettingsPage *NewHeaderPage();
 TSettingsPage *NewFooterPage();
 TSettingsPage *NewColorSchemePage();
 TSettingsPage *NewLanguagePage();
+TSettingsPage *NewNotificationPage();
 TSettingsPage *NewOtherPage();
 
 // Values of the user's profile.

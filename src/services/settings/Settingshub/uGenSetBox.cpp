@@ -90,7 +90,9 @@ void TGenSettingsBox::LoadSettings()
     add(tr("Language"), NewLanguagePage(), reports);
 
     auto *miscellaneous = addGroup(tr("Miscellaneous"), {
-        text(tr("What Sorvane does when it starts, when you close it, and when you export a report."))});
+        text(tr("How long notifications are kept, and what Sorvane does when it starts, when you close it and when you export "
+                "a report."))});
+    add(tr("Notification history"), NewNotificationPage(), miscellaneous);
     add(tr("Other"), NewOtherPage(), miscellaneous);
 
     m_tree->expandAll();

@@ -6,6 +6,7 @@
 #include "platform/Connection.h"
 #include "platform/Files.h"
 #include "platform/Messages.h"
+#include "platform/Registry.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqVaxoUtils/uStorage.h"
@@ -107,6 +108,8 @@ TEST_F(GeneralPage, KeepsHowTheProgramConnects)
     logins->item(2, 2)->setText("");
     m_page->findChild<QWidget *>("proxy")->findChildren<QRadioButton *>()[1]->click();
     find("proxy", "edProxyHTTP")->setText("anna:secret@proxy.test");
+    QTimer::singleShot(0, [] { dynamic_cast<QMessageBox &>(*QApplication::activeModalWidget()).accept(); }); // no port
+    EXPECT_THROW(m_settings->Save(), Abort);
     find("proxy", "edPortHTTP")->setText("8080");
     find("proxy", "edExclude")->setText("intern.test");
     find<QCheckBox>("proxy", "cbLocal")->setChecked(true);
@@ -182,6 +185,22 @@ TEST_F(GeneralPage, EditsMailAccounts)
     inDialog("btnRemove", [](QDialog &dialog) { dynamic_cast<QMessageBox &>(dialog).button(QMessageBox::Ok)->click(); });
     EXPECT_EQ(accounts->Count(), before + 1);
     EXPECT_TRUE(accounts->GetDefault());
+    while (accounts->Count())
+        accounts->Item(0)->Delete();
+}
+
+TEST_F(GeneralPage, KeepsWhatElseTheProgramDoes)
+{
+    find<QCheckBox>("notification_history", "notify.clear_msg")->setChecked(false);
+    find<QSpinBox>("notification_history", "notify.keep_olders_days")->setValue(70);
+    find<QCheckBox>("other", "cbTray")->setChecked(true);
+    find<QCheckBox>("other", "cbRestore")->setChecked(false);
+    m_settings->Save();
+    const auto notifications = core::Storage()->Section("notify.config");
+    EXPECT_EQ(notifications->Read("notify.clear_msg"), false);
+    EXPECT_EQ(notifications->Read("notify.keep_olders_days"), 70);
+    EXPECT_EQ(core::Storage()->Section("KERNEL")->Read("Resume Last Session"), false);
+    EXPECT_EQ(platform::Registry::value(zqBase::RegDefaultProfileKey(), "MinimizeOnClose"), true);
 }
 
 TEST_F(GeneralPage, OpensWhereMessagesLead)

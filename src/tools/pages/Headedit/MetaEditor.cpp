@@ -249,7 +249,7 @@ QLayout *MetaEditor::saveLine()
 QWidget *MetaEditor::makeImportantTags()
 {
     auto robots = add(Robots, "edRobots", list({"all", "index, follow", "index, nofollow", "noindex, follow", "none"}));
-    robots->setFixedWidth(200);
+    robots->setFixedWidth(296); // holds "<This tag is not same in selected pages>"
     auto address = add(Refresh, "edRefresh1", new QLineEdit);
     address->setMaximumWidth(360);
     auto seconds = add(Refresh, "edRefresh2", new QLineEdit);

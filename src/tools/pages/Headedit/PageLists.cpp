@@ -42,8 +42,14 @@ PageLists::PageLists(TmtDat &data)
     });
     m_lists[0]->setNodePopupMenu(menu);
 
-    m_selectAll = named("actSelectAllMeta", button(tr("Select All"), [this] { list()->selectAll(); }));
-    m_selectOne = named("actDeselectAllMeta", button(tr("Deselect All"), [this] { select({current()}, current()); }));
+    m_selectAll = named("actSelectAllMeta", button(tr("Select All"), [this] {
+        setFocus(); // the button can't be pressed again
+        list()->selectAll();
+    }));
+    m_selectOne = named("actDeselectAllMeta", button(tr("Deselect All"), [this] {
+        setFocus();
+        select({current()}, current());
+    }));
     m_manage = named("btnManageMySite", button(tr("Manage list ..."), [this] { Q_EMIT manageWanted(); }));
     m_delete = named("acDelCompetitor", hinted(tr("Delete competitor"), button(tr("Delete"), [this] { Q_EMIT deleteWanted(); })));
     auto lists = new QStackedWidget;

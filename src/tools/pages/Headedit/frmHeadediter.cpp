@@ -231,6 +231,8 @@ QWidget *THeadediterForm::makeWebPages()
     connect(m_lists, &PageLists::deleteWanted, this, [this] {
         m_data.removeCompetitor(m_data.competitors()[size_t(m_lists->current())].id);
         m_lists->fill();
+        m_lists->setFocus();
+        showChosen(); // another one in the same row
     });
     connect(m_keywords, &KeywordsPage::edited, this, [this](const std::array<QString, 3> &keywords) {
         PageRow row = rows()[size_t(m_current)];
@@ -372,6 +374,7 @@ void THeadediterForm::manageList()
         return;
     closePage();
     m_lists->fill();
+    m_lists->setFocus();
     showChosen();
 }
 

@@ -1,6 +1,9 @@
 #include "Coreforms/Plugform.h"
 #include "WebServer.h"
+#include "core/Coreinst.h"
+#include "core/Jobs.h"
 #include "platform/Files.h"
+#include "platform/Messages.h"
 #include "plugin.h"
 #include "print.h"
 #include "zqSitemaps/mapExportUnit.h"
@@ -58,7 +61,7 @@ TEST_F(Sitemaps, HoldThePagesByTheirDepth)
     pages[0].modifiedMode = Fixed;
     pages[0].modified = QDateTime({2014, 5, 1}, {13, 5, 9});
     pages[0].priority = 9;
-    pages[0].title = "$URL$ <b>\x01'";
+    pages[0].title = "$URL$ <b>\x01\f'";
     pages[0].description = "Home & more";
     pages[1].frequencyMode = pages[1].modifiedMode = pages[1].priorityMode = Left;
     m_data.SaveParameters(pages);
@@ -199,6 +202,18 @@ TEST_F(SitemapTab, ClosesItsWindowWhenTheStoppedGenerationHasEnded)
     EXPECT_TRUE(m_frame->Generating());
     ASSERT_TRUE(QTest::qWaitFor([&] { return !m_window.isVisible(); }));
     EXPECT_TRUE(written().isEmpty());
+}
+
+TEST_F(SitemapTab, StopsWhileItsCrawlStillWaitsInTheQueue)
+{
+    const auto queue = core::manager<core::IJobManager>("jobqueue");
+    const core::JobGroup crawl = -platform::handleOf(m_frame->findChild<QWidget *>({}, Qt::FindDirectChildrenOnly));
+    queue->Pause(crawl);
+    find<QPushButton>("btnGenerate")->click();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return queue->Counts(crawl).total > 0; }));
+    m_frame->CloseWhenDone();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !m_frame->Generating(); }));
+    queue->Resume(crawl);
 }
 
 } // namespace

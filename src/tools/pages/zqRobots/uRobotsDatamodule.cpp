@@ -152,7 +152,8 @@ void TRoboDat::ReplaceRules(const QList<Rule> &rules)
 bool TRoboDat::Check(const Rule &rule, bool checked)
 {
     const QList<Rule> rules = Rules();
-    if (rules.contains(Rule{rule.spider, rule.path, !rule.allow}))
+    const bool removes = !checked && rules.contains(rule); // an imported text may have both kinds
+    if (!removes && rules.contains(Rule{rule.spider, rule.path, !rule.allow}))
         return false;
     Transaction transaction(m_database);
     transaction.run([&] {

@@ -43,7 +43,7 @@ QByteArray crLf(QByteArray lines)
 // Titles hold whatever a page does, also characters that no XML may hold.
 QByteArray escaped(QString text)
 {
-    text.removeIf([](QChar c) { return (c < u' ' && !c.isSpace()) || c >= QChar(0xFFFE); });
+    text.removeIf([](QChar c) { return (c < u' ' && !QStringView(u"\t\n\r").contains(c)) || c >= QChar(0xFFFE); });
     return text.toHtmlEscaped().replace(u'\'', QStringLiteral("&apos;")).toUtf8();
 }
 
@@ -254,6 +254,7 @@ void SaveToFile(const QString &fileName, const QByteArray &content)
 void GenerateSitemaps(TSitemapDat &data, int site, const QString &siteUrl)
 {
     TSettings settings = data.Settings(site).value_or(TSettings());
+    settings.balloonMode = 0; // what an earlier generation had to split
     const auto suffix = [&](TMapType type) { return QString(settings.compresses(type) ? ".gz" : ""); };
     std::vector<TPage> pages = data.Pages(site, settings.inROR || settings.inHTML);
     std::ranges::stable_sort(pages, {}, &TPage::level);

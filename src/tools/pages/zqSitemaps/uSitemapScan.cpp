@@ -2,6 +2,8 @@
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "Crawlvstore/uVStorage.h"
+#include "core/Coreinst.h"
+#include "core/Jobs.h"
 #include "scanner/uScanner.h"
 #include "zqBase/BaseThread.h"
 
@@ -10,12 +12,6 @@ using namespace std::chrono_literals;
 namespace zqSitemaps {
 
 namespace {
-
-struct EndHandler : scanner::TBaseScannerHandler
-{
-    platform::Event ended{platform::Event::Manual};
-    void OnControlJobAfterRun(IScanner &, zqBase::TBaseThread &) override { ended.set(); }
-};
 
 void takeOver(TPage &page, const Crawlopsintf::TPage &found)
 {
@@ -33,10 +29,7 @@ void ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr jobGro
 {
     const auto scanner = scanner::CreateScanner(Crawlcfg::ConfigManager()->GetRoot());
     const auto store = Crawlvstore::CreateVPageStorage(scanner);
-    const auto end = std::make_shared<EndHandler>();
-    scanner->RegisterHandler("End", end);
-    for (const char *handler : {"End", "SwitchOnStopNotPageHandler"})
-        scanner->SwitchHandler(handler, true);
+    scanner->SwitchHandler("SwitchOnStopNotPageHandler", true);
     const std::pair<const char *, QVariant> options[] = {
         {"Storage", toVariant(store)}, {"InitialURL", siteUrl}, {"ScanAnch", false}, {"ScanCheckExt", false},
         {"WebPagesExt", ".js,.css"}, {"StopNeed", true}, {"ScanChildren", false},
@@ -49,7 +42,10 @@ void ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr jobGro
 
     const auto release = qScopeGuard([&] { scanner->ReleaseStorage(); });
     scanner->Start();
-    while (!platform::waitFor(end->ended, 100ms, platform::Serve::Calls)) {
+    // Not until the crawl tells its end: one that is stopped before its turn in the queue never does.
+    const auto queue = core::manager<core::IJobManager>("jobqueue");
+    while (queue->Counts(jobGroup).total) {
+        platform::waitFor({}, 20ms, platform::Serve::Calls);
         if (thread.GetStopped())
             scanner->Stop();
     }

@@ -47,6 +47,7 @@ public:
 private:
     struct Outcome // of a generation; it is told when the job has gone, also one that never ran
     {
+        const int project;
         bool done = false;
         QString error{};
     };
@@ -158,7 +159,7 @@ void TFrameSitemaps::Content::generate()
     }
     m_closed.emplace(QList<QWidget *>{m_tabs, m_bar});
     m_splash = zqDialogUtils::ShowSplashDef(tr("Generating sitemaps.\r\nPlease wait..."), tr("Cancel"), [this](quint32) { stop(); }, &m_window);
-    const std::shared_ptr<Outcome> outcome(new Outcome, [content = QPointer(this)](Outcome *ended) {
+    const std::shared_ptr<Outcome> outcome(new Outcome{m_project.id}, [content = QPointer(this)](Outcome *ended) {
         platform::postMain([content, outcome = std::shared_ptr<Outcome>(ended)] {
             if (content)
                 content->generated(*outcome);
@@ -211,13 +212,14 @@ void TFrameSitemaps::Content::generated(const Outcome &outcome)
     m_files->Load(m_project);
     showFiles(m_files->HasFiles());
     if (!outcome.error.isEmpty())
-        log(tr("The sitemaps could not be generated: %1").arg(outcome.error.toHtmlEscaped()), core::LogError);
-    if (outcome.done) {
+        zqVaxoUtils::MessageToMeX(m_plugin, outcome.project, tr("The sitemaps could not be generated: %1").arg(outcome.error.toHtmlEscaped()),
+                                  core::LogError);
+    if (outcome.done && outcome.project == m_project.id) {
         tellFolder(tr("Sitemaps successfully generated and saved to %1"));
         m_tabs->setCurrentIndex(1);
         m_files->setFocus();
     }
-    if (m_closing)
+    if (std::exchange(m_closing, false)) // the user may decide to stay
         m_window.close();
 }
 
