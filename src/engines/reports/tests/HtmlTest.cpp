@@ -165,6 +165,20 @@ TEST(Html, ACancelledReportLeavesTheOldOne)
     EXPECT_EQ(platform::readFile(fileName), "old");
 }
 
+TEST(Csv, NumbersOfAReportInAnotherLanguageStayTheSame)
+{
+    writeDefinitions({{"r", "<transform><rows ref_id='t'><row transform:FROM='d'><object ref_id='a' transform:value='%.2 a'/></row></rows>"
+                            "</transform><render><csv render:from='t'/></render>"}});
+    const auto report = newReport("r");
+    report->GetData()->Params()->SetValue("report::localize", true);
+    report->GetData()->Params()->SetValue("report::language", "de");
+    report->GetData()->Table("d")->AddRow()->SetValue("a", 12345.5);
+    EXPECT_EQ(listed(processor(report)->GetTable("t")), "a=12.345,50");
+    const QString fileName = platform::programFolder() + "/german.csv";
+    rendered<IreportRendererCSV>(report, fileName);
+    EXPECT_EQ(platform::readFile(fileName), "\"a\"\r\n\"12345.50\"\r\n");
+}
+
 TEST(Csv, ATableThatWasCancelledIsntWritten)
 {
     writeDefinitions({{"r", "<transform><rows ref_id='t'><row transform:FROM='d' transform:OBJECTS='*'/></rows></transform>"
