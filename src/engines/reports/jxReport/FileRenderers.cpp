@@ -1,5 +1,6 @@
 // The forms of a report that the engine makes itself.
 #include "jxRenderer/TableStructure.h"
+#include "jxRenderer/Tree.h"
 #include "jxReport/render_HTML.h"
 #include "platform/Files.h"
 #include "platform/Text.h"
@@ -153,6 +154,7 @@ QString TrendererCSV::text(TXmlNode cell) const
         return text.replace(u'.', m_locale.decimalPoint()); // the script would have written it so
     // Formatted for the report's readers, whose language may be another.
     const QLocale locale = processor()->GetLocale();
+    text = jxRenderer::ValueText(source, locale);
     locale.toDouble(text, &isNumber);
     if (isNumber)
         text.remove(locale.groupSeparator()).replace(locale.decimalPoint(), m_locale.decimalPoint());

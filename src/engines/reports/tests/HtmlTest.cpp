@@ -167,16 +167,18 @@ TEST(Html, ACancelledReportLeavesTheOldOne)
 
 TEST(Csv, NumbersOfAReportInAnotherLanguageStayTheSame)
 {
-    writeDefinitions({{"r", "<transform><rows ref_id='t'><row transform:FROM='d'><object ref_id='a' transform:value='%.2 a'/></row></rows>"
-                            "</transform><render><csv render:from='t'/></render>"}});
+    writeDefinitions({{"r", "<transform><rows ref_id='t'><row transform:FROM='d'><object ref_id='a' transform:value='%.2 a'/>"
+                            "<object ref_id='b' transform:value='b'/></row></rows></transform><render><csv render:from='t'/></render>"}});
     const auto report = newReport("r");
     report->GetData()->Params()->SetValue("report::localize", true);
     report->GetData()->Params()->SetValue("report::language", "de");
-    report->GetData()->Table("d")->AddRow()->SetValue("a", 12345.5);
-    EXPECT_EQ(listed(processor(report)->GetTable("t")), "a=12.345,50");
+    const auto row = report->GetData()->Table("d")->AddRow();
+    row->SetValue("a", 12345.5);
+    row->SetValue("b", 1.375);
+    EXPECT_EQ(listed(processor(report)->GetTable("t")), "a=12.345,50 b=1.375");
     const QString fileName = platform::programFolder() + "/german.csv";
     rendered<IreportRendererCSV>(report, fileName);
-    EXPECT_EQ(platform::readFile(fileName), "\"a\"\r\n\"12345.50\"\r\n");
+    EXPECT_EQ(platform::readFile(fileName), "\"a\",\"b\"\r\n\"12345.50\",\"1.375\"\r\n");
 }
 
 TEST(Csv, ATableThatWasCancelledIsntWritten)
