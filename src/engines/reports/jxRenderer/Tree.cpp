@@ -14,6 +14,12 @@ TXmlNode Cell(TXmlNode row, QAnyStringView refId)
     return TXmlNode();
 }
 
+QString ValueText(TXmlNode cell, const QLocale &locale)
+{
+    QString text = cell.GetAttrValue("value");
+    return cell.GetAttrValue("t") == u'f' ? text.replace(u'.', locale.decimalPoint()) : text;
+}
+
 namespace {
 
 class TreportObject : public Extend<TreportAttributes, IreportObject>

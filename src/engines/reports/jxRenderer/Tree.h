@@ -1,6 +1,7 @@
 #pragma once
 #include "jxReport/Model.h"
 #include <QHash>
+#include <QLocale>
 
 namespace jxRenderer {
 
@@ -61,5 +62,7 @@ private:
 
 // A row's <object> of that column.
 zqxml::TXmlNode Cell(zqxml::TXmlNode row, QAnyStringView refId);
+// The value of a cell, or of what stands in it, as people of that locale write it: the numbers that tools give have a point.
+QString ValueText(zqxml::TXmlNode cell, const QLocale &locale);
 
 } // namespace jxRenderer

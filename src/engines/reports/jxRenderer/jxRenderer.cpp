@@ -122,11 +122,6 @@ std::optional<QByteArray> TjxCustomRenderer::LoadStream(const QString &source, c
     throw Exception(tr("Data id \"%1\" not found in the archive \"%2\"").arg(source, archiveName));
 }
 
-std::optional<QByteArray> TjxCustomRenderer::LoadStream(const Ref<IreportAttributes> &item)
-{
-    return LoadStream(item->ByName("src"), item->ByName("archive"));
-}
-
 QByteArray TjxCustomRenderer::ChartPicture(const QString &renderId) const
 {
     if (!IsVisible(renderId, "xChart"))
@@ -170,12 +165,6 @@ void TjxRenderedFiles::AddFile(const QString &fileName)
 {
     if (!m_files.contains(fileName))
         m_files << fileName;
-}
-
-void TjxRenderedFiles::SetMainFile(const QString &fileName)
-{
-    m_files.removeAll(fileName);
-    m_files.prepend(fileName);
 }
 
 void TjxRenderedData::AddData(const QString &name, const QByteArray &data)

@@ -61,7 +61,6 @@ protected:
     // An object of an archive, or a file of the program folder (%viewer% and %corepath% are known); nothing when there is no such
     // archive or file.
     std::optional<QByteArray> LoadStream(const QString &source, const QString &archive);
-    std::optional<QByteArray> LoadStream(const Ref<IreportAttributes> &item); // its src and archive
     QByteArray FindReportImage(const QString &name) const; // a picture in the report's data; empty when there is none
     // The one in the report's data, else drawn as the transformation says. Empty when the user has hidden that chart.
     QByteArray ChartPicture(const QString &renderId) const;
@@ -89,8 +88,7 @@ class TjxRenderedFiles : public Object<IrenderedReport, IrenderedReportFiles>
 {
 public:
     ~TjxRenderedFiles() override;
-    void AddFile(const QString &fileName);
-    void SetMainFile(const QString &fileName); // the first one
+    void AddFile(const QString &fileName); // the main one first
     QStringList GetFiles() const override { return m_files; }
     bool GetTemporary() const override { return m_temporary; }
     void SetTemporary(bool temporary) override { m_temporary = temporary; }

@@ -1,5 +1,6 @@
 // The forms of a report that the engine makes itself.
 #include "jxRenderer/TableStructure.h"
+#include "jxRenderer/Tree.h"
 #include "jxReport/render_HTML.h"
 #include "platform/Files.h"
 #include "platform/Text.h"
@@ -151,9 +152,12 @@ QString TrendererCSV::text(TXmlNode cell) const
     bool isNumber = false;
     if (source.AttributeExists("render_nodetext") && (QLocale::c().toDouble(text, &isNumber), isNumber))
         return text.replace(u'.', m_locale.decimalPoint()); // the script would have written it so
-    const QString numeric = QStringLiteral("-0123456789") + m_locale.decimalPoint() + m_locale.groupSeparator();
-    if (std::all_of(text.begin(), text.end(), [&](QChar c) { return numeric.contains(c); }))
-        text.remove(m_locale.groupSeparator());
+    // Formatted for the report's readers, whose language may be another.
+    const QLocale locale = processor()->GetLocale();
+    text = jxRenderer::ValueText(source, locale);
+    locale.toDouble(text, &isNumber);
+    if (isNumber)
+        text.remove(locale.groupSeparator()).replace(locale.decimalPoint(), m_locale.decimalPoint());
     return text;
 }
 

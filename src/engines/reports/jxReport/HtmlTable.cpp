@@ -1,6 +1,7 @@
 // The tables of a report's page.
 #include "jxRenderer/Routines.h"
 #include "jxRenderer/TableStructure.h"
+#include "jxRenderer/Tree.h"
 #include "jxReport/HtmlText.h"
 #include "jxReport/render_HTML.h"
 #include "platform/Text.h"
@@ -175,7 +176,7 @@ void Trenderer_HTML::renderItem(TXmlNode target, TXmlNode item, TXmlNode cell)
 void Trenderer_HTML::renderText(TXmlNode target, TXmlNode item, TXmlNode cell)
 {
     const QString script = item.GetAttrValue("render_nodetext"), address = item.GetAttrValue("href");
-    QString text = script.isEmpty() ? item.GetAttrValue("value") : EvaluateText(script);
+    QString text = script.isEmpty() ? jxRenderer::ValueText(item, processor()->GetLocale()) : EvaluateText(script);
     copyLook(target, item);
     if (text.isEmpty())
         return;

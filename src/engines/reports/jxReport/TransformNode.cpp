@@ -173,15 +173,28 @@ bool TtransformNode::beginOutput()
     return true;
 }
 
+TtransformQuery *TtransformNode::nearestQuery() const
+{
+    const TtransformNode *node = this;
+    while (node && !node->m_query)
+        node = node->m_parent;
+    return node ? node->m_query.get() : nullptr;
+}
+
 void TtransformNode::copyAttributes()
 {
     m_class.clear();
+    TtransformQuery *const query = nearestQuery();
     const QStringList excluded = UnquoteScriptString(ExpandText(m_excluded)).split(u';');
     for (const Attribute &attribute : std::as_const(m_attributes)) {
         if (!attribute.computed)
             m_output.SetAttrValue(attribute.name, attribute.value);
         else if (!excluded.contains(attribute.name.toUpper()))
             m_output.SetAttrValue(attribute.name, Value(attribute.value, [this](const QString &r) { return ResolveField(r); }));
+        // A number as the tool gave it stays known as one.
+        if (attribute.computed && query && attribute.name == QLatin1StringView("value")
+            && query->FindObject(attribute.value).GetAttrValue("t") == u'f')
+            m_output.SetAttrValue("t", "f");
     }
     if (!m_class.isEmpty())
         m_output.SetAttrValue("class", m_class);
@@ -190,10 +203,8 @@ void TtransformNode::copyAttributes()
 // A row keeps what its source says about it, such as a class or a level.
 void TtransformNode::copySourceAttributes()
 {
-    const TtransformNode *node = this;
-    while (node && !node->m_query)
-        node = node->m_parent;
-    const TXmlNode source = node ? node->m_query->Row() : TXmlNode();
+    const TtransformQuery *const query = nearestQuery();
+    const TXmlNode source = query ? query->Row() : TXmlNode();
     for (TXmlAttribute attribute = source.GetAttributes(); attribute; attribute = attribute.GetNext())
         if (!m_output.AttributeExists(attribute.GetName()))
             m_output.SetAttrValue(attribute.GetName(), attribute.GetValue());

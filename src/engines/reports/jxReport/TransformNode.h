@@ -34,6 +34,7 @@ private:
     Kind kindOf(zqxml::TXmlNode child) const;
     void emitOnce();
     bool beginOutput(); // false: the children aren't run
+    TtransformQuery *nearestQuery() const; // here or further up
     void copyAttributes();
     void copySourceAttributes();
     void copyObjects(TtransformQuery *query, zqxml::TXmlNode row, const QString &list, const zqxml::TXmlNodeSet &filters = {});

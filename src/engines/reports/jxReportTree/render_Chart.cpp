@@ -1,6 +1,7 @@
 #include "jxReportTree/render_Chart.h"
 #include "XSvxPack/SvxCharts.h"
 #include "jxRenderer/Routines.h"
+#include "jxRenderer/Tree.h"
 #include "platform/Text.h"
 #include "zqStSkins/cssColors.h"
 #include "zqUtils/ValueFormat.h"
@@ -278,7 +279,7 @@ void Trenderer_XChart::addPoints(const Ref<IreportRow> &row, int index)
         if (m_dates)
             point.x = m_lastDate = toDate(labelCell ? labelCell->Value() : QString());
         const auto cell = row->ObjectByRef(m_columns.value(series.title));
-        const QString value = cell ? cell->Value() : QString();
+        const QString value = cell ? ValueText(cell->GetNode(), processor()->GetLocale()) : QString();
         point.y = std::round(toNumber(value, processor()->GetLocale()) * 10000) / 10000;
         if (value.isEmpty())
             point.intermediate = true;

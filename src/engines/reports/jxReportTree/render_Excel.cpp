@@ -2,6 +2,7 @@
 #include "core/Coreinst.h"
 #include "jxRenderer/Routines.h"
 #include "jxRenderer/TableStructure.h"
+#include "jxRenderer/Tree.h"
 #include "jxRenderer/jxRenderer.h"
 #include "jxReportTree/ExcelSheet.h"
 #include "platform/Text.h"
@@ -264,7 +265,7 @@ void TrendererExcel::renderCell(TexcelSheet &sheet, TXmlNode cell, const QString
     if (grouped)
         renderGroup(sheet, cell, classes);
     else if (items.empty())
-        sheet.writeCell(cell.GetAttrValue("value"), {classes, {}, cell.GetAttrValue("align")});
+        sheet.writeCell(ValueText(cell, processor()->GetLocale()), {classes, {}, cell.GetAttrValue("align")});
     else
         for (const TXmlNode item : items)
             renderItem(sheet, item, classes);

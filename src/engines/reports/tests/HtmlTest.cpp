@@ -165,6 +165,22 @@ TEST(Html, ACancelledReportLeavesTheOldOne)
     EXPECT_EQ(platform::readFile(fileName), "old");
 }
 
+TEST(Csv, NumbersOfAReportInAnotherLanguageStayTheSame)
+{
+    writeDefinitions({{"r", "<transform><rows ref_id='t'><row transform:FROM='d'><object ref_id='a' transform:value='%.2 a'/>"
+                            "<object ref_id='b' transform:value='b'/></row></rows></transform><render><csv render:from='t'/></render>"}});
+    const auto report = newReport("r");
+    report->GetData()->Params()->SetValue("report::localize", true);
+    report->GetData()->Params()->SetValue("report::language", "de");
+    const auto row = report->GetData()->Table("d")->AddRow();
+    row->SetValue("a", 12345.5);
+    row->SetValue("b", 1.375);
+    EXPECT_EQ(listed(processor(report)->GetTable("t")), "a=12.345,50 b=1.375");
+    const QString fileName = platform::programFolder() + "/german.csv";
+    rendered<IreportRendererCSV>(report, fileName);
+    EXPECT_EQ(platform::readFile(fileName), "\"a\",\"b\"\r\n\"12345.50\",\"1.375\"\r\n");
+}
+
 TEST(Csv, ATableThatWasCancelledIsntWritten)
 {
     writeDefinitions({{"r", "<transform><rows ref_id='t'><row transform:FROM='d' transform:OBJECTS='*'/></rows></transform>"

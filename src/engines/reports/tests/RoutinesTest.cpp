@@ -36,9 +36,9 @@ TEST(RenderedFiles, TemporaryOnesGoWithTheirFolders)
             platform::writeFile(page, "page");
             QDir().mkpath(folder);
             platform::writeFile(folder + "/1.png", "picture");
+            files.AddFile(page);
             files.AddFile(folder + "/1.png");
             files.AddFile(page);
-            files.SetMainFile(page);
             EXPECT_EQ(files.GetFiles(), QStringList({page, folder + "/1.png"}));
             files.SetTemporary(temporary);
         }
