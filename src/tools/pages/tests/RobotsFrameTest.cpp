@@ -99,15 +99,17 @@ TEST_F(RobotsEditor, MakesRulesOfCheckedFolders)
 
 TEST_F(RobotsEditor, TakesAFileThatIsThere)
 {
-    platform::writeFile(m_folder.filePath("robots.txt"), "User-agent: bingbot\nDisallow: /shop/");
+    platform::writeFile(m_folder.filePath("robots.txt"), "User-agent: bingbot\nDisallow: /shop");
     answer(QMessageBox::Yes, "There is already a file called 'robots.txt'");
     open();
     EXPECT_TRUE(m_answered);
-    EXPECT_EQ(text(), "# All spiders\nUser-agent: *\nDisallow:\n\n# Bing\nUser-agent: Bingbot\nDisallow: /shop/\n\n");
+    EXPECT_EQ(text(), "# All spiders\nUser-agent: *\nDisallow:\n\n# Bing\nUser-agent: Bingbot\nDisallow: /shop\n\n");
     auto &spiders = control<zqStSkinTree::TTree>("SpidersTree");
     spiders.SetNodeFocused(spiders.Root()->shown()[1]);
     EXPECT_TRUE(control<QPlainTextEdit>("memRobotsTxt").textCursor().selectedText().startsWith("# Bing"));
     EXPECT_TRUE(control<zqFileCtrls::TShellTree>("ShellTree").Marks().isChecked(m_folder.filePath("shop")));
+    check("shop", false);
+    EXPECT_TRUE(text().endsWith("Bingbot\nDisallow:\n\n")) << text();
 }
 
 TEST_F(RobotsEditor, ListsTheChosenSpiders)

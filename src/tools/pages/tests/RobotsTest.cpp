@@ -114,7 +114,7 @@ TEST_F(Robots, FollowTheBoxesOfTheFolderTree)
 
     const Rule disallow{0, "\\a", false}, allow{0, "\\a", true};
     m_data.ReplaceRules({disallow, allow}); // as an imported text may have them
-    EXPECT_TRUE(m_data.Check(disallow, false));
+    EXPECT_TRUE(m_data.Check({0, "\\a\\", false}, false));
     EXPECT_EQ(m_data.Rules(), QList{allow});
 
     EXPECT_EQ(RuleOfFile("/site", "/site", true), "\\");

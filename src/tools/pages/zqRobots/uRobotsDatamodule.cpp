@@ -151,20 +151,22 @@ void TRoboDat::ReplaceRules(const QList<Rule> &rules)
 
 bool TRoboDat::Check(const Rule &rule, bool checked)
 {
-    const QList<Rule> rules = Rules();
-    const bool removes = !checked && rules.contains(rule); // an imported text may have both kinds
-    if (!removes && rules.contains(Rule{rule.spider, rule.path, !rule.allow}))
+    if (checked && Rules().contains(Rule{rule.spider, rule.path, !rule.allow}))
         return false;
+    // An imported rule may name a folder without the last "\".
+    const QString place = !checked  ? ":PATH IN (PATH, PATH || '\\')"
+        : rule.path.endsWith(u'\\') ? "PATH STARTING WITH :PATH"
+                                    : "PATH = :PATH";
+    bool removed = false;
     Transaction transaction(m_database);
     transaction.run([&] {
-        const bool folder = checked && rule.path.endsWith(u'\\');
-        Query(transaction, "DELETE FROM CHECKED WHERE SITE_ID = :SITE AND SPIDER_ID = :SPIDER AND ALLOW = :ALLOW AND PATH "
-                               + QString(folder ? "STARTING WITH" : "=") + " :PATH")
-            .bind("SITE", m_site).bind("SPIDER", rule.spider).bind("ALLOW", rule.allow).bind("PATH", rule.path).execute();
+        Query query(transaction, "DELETE FROM CHECKED WHERE SITE_ID = :SITE AND SPIDER_ID = :SPIDER AND ALLOW = :ALLOW AND " + place);
+        query.bind("SITE", m_site).bind("SPIDER", rule.spider).bind("ALLOW", rule.allow).bind("PATH", rule.path).execute();
+        removed = query.affected() > 0;
         if (checked)
             insertRules(transaction, m_site, {rule});
     });
-    return true;
+    return checked || removed;
 }
 
 } // namespace zqRobots

@@ -52,7 +52,7 @@ public:
     void ReplaceRules(const QList<Rule> &rules); // and saves the settings, both or neither
 
     // A box of the folder tree was checked or unchecked. A checked folder takes over the rules of its kind below it.
-    // False: the path has a rule of the other kind, which stays.
+    // False: nothing has changed; a checked one has a rule of the other kind, which stays.
     [[nodiscard]] bool Check(const Rule &rule, bool checked);
 
 private:
