@@ -72,10 +72,10 @@ Ref<jxReport::IrenderedReportFiles> RenderTemporary(jxReport::IreportRendererFil
     auto unused = qScopeGuard([&] { QFileInfo(fileName).dir().removeRecursively(); });
     renderer.SetFileName(fileName);
     const auto files = query<jxReport::IrenderedReportFiles>(renderer.Render());
-    if (files && !files->GetFiles().isEmpty()) {
-        files->SetTemporary(true);
-        unused.dismiss();
-    }
+    if (!files || files->GetFiles().isEmpty())
+        throw Exception(tr("The report has nothing to show."));
+    files->SetTemporary(true);
+    unused.dismiss();
     return files;
 }
 

@@ -17,7 +17,7 @@ bool IsFalseText(const QString &text); // "", "0", "false"
 QString QuoteScriptString(const QString &text);
 QString UnquoteScriptString(const QString &text);
 
-// Renders into a temporary file of that name, which goes with the result, or at once when the rendering fails.
+// Renders into a temporary file of that name, which goes with the result, or at once when the rendering fails. Never gives none.
 Ref<jxReport::IrenderedReportFiles> RenderTemporary(jxReport::IreportRendererFile &renderer, const QString &name);
 
 // What a strange page had for a link may be anything; only the web's and mail's addresses are followed.

@@ -9,9 +9,20 @@
 //                 <object ref_id="seen" transform:value="%d date"/>
 //             </row>
 //         </rows>
+//         <rows ref_id="sites">
+//             <row transform:FROM="pages" transform:GROUPBY="site">
+//                 <object ref_id="Page" level="1" transform:value="site">
+//                     <rows><row transform:FROM="pages" transform:WHERE="site=site">
+//                         <object ref_id="Page" level="2" transform:value="url"/>
+//                     </row></rows>
+//                 </object>
+//             </row>
+//         </rows>
 //     </transform>
 //     <render><html template="links.htm">…</html><csv render:from="links"/></render>
 // </report>
+//
+// The second table has groups: rows below a cell. A form shows them with render:depth="2", indented by their levels.
 #include "jxFactory/Archive.h"
 #include "jxRenderer/Tree.h"
 #include "jxReport/Processor.h"

@@ -18,6 +18,7 @@ bool isDirective(const QString &name)
 // Neither for a browser nor for us: what a value holds is no part of the template.
 void removeScripts(TXmlNode node)
 {
+    static const QStringList running{"script", "iframe", "frame", "object", "embed", "applet", "base", "meta"};
     for (TXmlAttribute attribute = node.GetAttributes(); attribute;) {
         const TXmlAttribute current = std::exchange(attribute, attribute.GetNext());
         QString value = current.GetValue().toLower();
@@ -27,7 +28,7 @@ void removeScripts(TXmlNode node)
             node.FreeAttribute(current);
     }
     for (TXmlNode child : node.Elements()) {
-        if (child.GetName().compare(QLatin1StringView("script"), Qt::CaseInsensitive) == 0 || isDirective(child.GetName()))
+        if (running.contains(child.GetName().toLower()) || isDirective(child.GetName()))
             child.Free();
         else
             removeScripts(child);

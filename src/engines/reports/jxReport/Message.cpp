@@ -81,8 +81,7 @@ TjxReportMessage::Results TjxReportMessage::renderAll(const Guid &format) const
         for (int i = 1; names.contains(name); ++i)
             name = title + QStringLiteral("_%1").arg(i) + end;
         names << name;
-        if (const auto files = jxRenderer::RenderTemporary(*renderer, name))
-            results << files;
+        results << jxRenderer::RenderTemporary(*renderer, name);
     }
     return results;
 }

@@ -35,7 +35,8 @@ public:
     virtual bool TableExists(const QString &refId) = 0;
     virtual Ref<IreportTransformStorage> GetStorage() = 0;
     virtual Ref<IInterface> GetObject(const QString &name) = 0; // "branding", "report_images"
-    // From any thread. Renderers look at Cancelled() in each row and then throw Abort, leaving no file behind.
+    // From any thread that was given the processor before. Renderers look at Cancelled() in each row and then throw Abort,
+    // leaving no file behind; from then on this report renders nothing.
     virtual void Cancel() = 0;
     virtual bool Cancelled() = 0;
     // Text that begins with ":" is a script. Its result comes as a quoted literal unless `raw`.

@@ -101,6 +101,7 @@ class IreportRendererChartImage : public virtual IreportRendererFile
 {
 public:
     static constexpr Iid<IreportRendererChartImage> iid{"{B73DEBFC-274B-4C6A-ACFF-0EF128E7673B}"};
+    // Whatever SetFileName() says, the picture is a temporary file, named by the result and gone with it.
     virtual void SetImageSize(int width, int height) = 0; // 600 by 300 until set
 };
 

@@ -157,8 +157,7 @@ void TjxReport::describeSite()
 void TjxReport::show(void (*window)(const QString &fileName))
 {
     const auto renderer = Renderer<IreportRendererHTML>();
-    const auto files = jxRenderer::RenderTemporary(*renderer, "report.htm");
-    window(files->GetFiles().first());
+    window(jxRenderer::RenderTemporary(*renderer, "report.htm")->GetFiles().first());
 }
 
 void TjxReport::Export()

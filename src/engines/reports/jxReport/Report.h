@@ -13,6 +13,9 @@
 //     renderer->SetFileName(fileName);
 //     renderer->Render();
 //
+// What it shows of the data is told by its definition: data/reports/README.md. That also makes groups, from rows with a common
+// value; rows that the tool itself puts below others (IjxRow::AddRow) are seen by no report.
+//
 // Failures are exceptions with a text for the user. A report belongs to one thread at a time.
 #include "jxFactory/Data.h"
 

@@ -101,17 +101,24 @@ TRange TexcelSheet::writeCell(const QString &text, const Look &look)
 {
     const int column = m_column;
     TCellStyle style = m_styles.style(look);
-    const QVariant value = m_reader.read(text, style.format);
+    const QVariant value = m_reader.read(QString(text).replace("\r\n", "\n"), style.format);
     const bool isNumber = style.format != TFormat::General;
     if (isNumber && style.align == THorizontal::General)
         style.align = THorizontal::Right;
-    style.indent = style.align == THorizontal::Right; // away from a text that begins in the next cell
+    // Away from a number that ends in the cell before. Numbers have no indent: LibreOffice drops it where only formats differ.
+    style.indent = column > 0 && style.align <= THorizontal::Left;
+    if (style.indent)
+        style.align = THorizontal::Left;
+    style.wrap = text.contains('\n');
     const TRange cell = write(value, style, 1);
     widen(column, 8);
     if (text.isEmpty())
         return cell;
     endText(column);
-    m_last = {column, -1, fontOf(style).horizontalAdvance(text) + 8 + 14 * style.indent};
+    const QFontMetrics &font = fontOf(style);
+    const QSize size = style.wrap ? font.size(0, text) : QSize(font.horizontalAdvance(text), font.height());
+    m_height = std::max(m_height, size.height() + 4);
+    m_last = {column, -1, size.width() + 8 + 14 * (isNumber || style.indent)};
     // A number doesn't run on: where it has no room Excel shows none of it.
     if (isNumber || style.align > THorizontal::Left)
         endText(column + 1);

@@ -106,7 +106,7 @@ TEST(Templates, ScriptsFillInAttributes)
 {
     const QByteArray page = "<html><body><a " + MakeRenderAttr("nodetext", "<b>it's</b> \"x\"").toUtf8()
         + " render_title=\": 'a%s' .format('b') + 'c%1'.dformat(1)\" render_href=' x '>old</a>"
-          "<p render_html=\": '<i onclick=1>n</i><script>x</script>'\">old</p></body></html>";
+          "<p render_html=\": '<i onclick=1>n</i><script>x</script><iframe srcdoc=x></iframe>'\">old</p></body></html>";
     const QString made = QString::fromUtf8(RenderHTMLStr(page, nullptr));
     EXPECT_THAT(made.toStdString(), HasSubstr("title=\"abc1\""));
     EXPECT_THAT(made.toStdString(), HasSubstr("href=\"x\""));

@@ -89,7 +89,11 @@ QStringList TExportPage::Save() const
 void TExportPage::saveArchive() const
 {
     QSaveFile archive(m_fileName);
-    archive.open(QIODevice::WriteOnly);
+    const auto check = [&](bool done) {
+        if (!done)
+            throw Exception(tr("Cannot write %1: %2").arg(m_fileName, archive.errorString()));
+    };
+    check(archive.open(QIODevice::WriteOnly));
     const QByteArray boundary = "=_" + QByteArray::number(QRandomGenerator::system()->generate64(), 16);
     const QByteArray next = "--" + boundary + "\r\n";
     archive.write("From: <Saved by Sorvane>\r\n"
@@ -104,8 +108,7 @@ void TExportPage::saveArchive() const
         writePart(archive, next + "Content-Type: " + type + "\r\nContent-ID: <" + name + '>', file.data);
     }
     archive.write("--" + boundary + "--\r\n");
-    if (!archive.commit())
-        throw Exception(tr("Cannot write %1: %2").arg(m_fileName, archive.errorString()));
+    check(archive.commit());
 }
 
 QByteArray DocumentToContentType(const QString &fileName)

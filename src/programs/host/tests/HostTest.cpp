@@ -14,6 +14,7 @@
 #include "zqVaxoKrnl/Help.h"
 #include "zqVaxoKrnl/HostMessages.h"
 #include "zqVaxoKrnl/LastSession.h"
+#include "zqVaxoKrnl/LoginDialog.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/ToolWindows.h"
 #include "zqVaxoKrnl/Ulogout.h"
@@ -23,6 +24,7 @@
 #include <QDesktopServices>
 #include <QDockWidget>
 #include <QFile>
+#include <QLineEdit>
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMessageBox>
@@ -100,6 +102,22 @@ protected:
     Ref<core::IPluginHelper> m_tool;
     QList<Ref<core::ISiteGeneric>> m_projects;
 };
+
+TEST(LoginDialog, AsksForWhatIsMissing)
+{
+    platform::SavedLogin login{.server = "shop.test", .realm = "Orders", .user = "anna"};
+    bool save = false;
+    QTimer::singleShot(0, [] {
+        QWidget *dialog = QApplication::activeModalWidget();
+        EXPECT_EQ(dialog->focusWidget(), dialog->findChild<QWidget *>("edPassword"));
+        dialog->findChild<QLineEdit *>("edPassword")->setText("secret");
+        dialog->findChild<QAbstractButton *>("cbSave")->click();
+        dynamic_cast<QDialog &>(*dialog).accept();
+    });
+    EXPECT_TRUE(AskLogin(login, save));
+    EXPECT_EQ(login.password, "secret");
+    EXPECT_TRUE(save);
+}
 
 } // namespace
 

@@ -11,6 +11,7 @@
 #include "zqStSkins/uSkinManager.h"
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/ExceptionExtras.h"
+#include "zqVaxoKrnl/LoginDialog.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/Resources.h"
 #include "zqVaxoKrnl/Tray.h"
@@ -65,6 +66,7 @@ int main(int argc, char **argv)
         QDir().mkpath(platform::programFolder() + "/DEBUG");
     if (!platform::hasSwitch("logex") && QFileInfo(ExceptionLogFile()).size() > 1024 * 1024)
         RotateLog();
+    platform::setLoginPrompt(AskLogin);
     try {
         OpenProjects();
         application.notify = logException;

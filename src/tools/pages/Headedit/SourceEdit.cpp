@@ -3,6 +3,7 @@
 #include <QFontDatabase>
 #include <QPainter>
 #include <QRegularExpression>
+#include <QScrollBar>
 #include <QSyntaxHighlighter>
 #include <QTextBlock>
 
@@ -241,6 +242,17 @@ void SourceEdit::resizeEvent(QResizeEvent *event)
     QPlainTextEdit::resizeEvent(event);
     const QRect inside = contentsRect();
     m_numbers->setGeometry(inside.left(), inside.top(), numbersWidth(), inside.height());
+}
+
+// Other tabs choose places in it while it has no size, which scrolls anywhere.
+void SourceEdit::showEvent(QShowEvent *event)
+{
+    QPlainTextEdit::showEvent(event);
+    const auto settle = [this] {
+        horizontalScrollBar()->setValue(0);
+        ensureCursorVisible();
+    };
+    QMetaObject::invokeMethod(this, settle, Qt::QueuedConnection);
 }
 
 void SourceEdit::paintNumbers(QPaintEvent &event)

@@ -167,13 +167,9 @@ TEST(RobotsOfTheWeb, AreFoundAndFetched)
 
     WebServer server;
     server.set("/robots.txt?", {.body = "User-agent: *"});
-    const Download found = DownloadFromUrl(WebAddress(server.url("/")), nullptr);
-    EXPECT_EQ(found.status, 200);
-    EXPECT_EQ(found.text, "User-agent: *");
-    const Download missing = DownloadFromUrl(server.url("/a/robots.txt"), nullptr);
-    EXPECT_EQ(missing.status, 404);
-    EXPECT_EQ(missing.text, "");
-    EXPECT_EQ(DownloadFromUrl("nothing://robots.txt", nullptr).status, 0);
+    EXPECT_EQ(DownloadFromUrl(WebAddress(server.url("/")), nullptr), "User-agent: *");
+    EXPECT_EQ(DownloadFromUrl(server.url("/a/robots.txt"), nullptr), "");
+    EXPECT_EQ(DownloadFromUrl("nothing://robots.txt", nullptr), "");
 }
 
 TEST_F(Robots, AreReadAlikeByAnotherParser)

@@ -191,6 +191,14 @@ TEST_F(SitemapTab, GeneratesFromWhatTheSiteTells)
     EXPECT_LT(std::abs(pages[2].modified.secsTo(QDateTime::currentDateTime())), 30);
     for (const WebRequest &request : m_server.requests())
         EXPECT_NE(request.path, "/other");
+
+    find<QTabWidget>("pgcSitemap")->setCurrentIndex(0);
+    QTest::qWait(300);
+    find<QComboBox>("cbPriority")->setCurrentText("0.8");
+    find<QPushButton>("btnSave")->click();
+    const TPage home = m_data.Pages(m_site, false)[0];
+    EXPECT_EQ(home.priority, 7);
+    EXPECT_EQ(home.modified.date(), QDate(2014, 5, 1));
 }
 
 TEST_F(SitemapTab, ClosesItsWindowWhenTheStoppedGenerationHasEnded)

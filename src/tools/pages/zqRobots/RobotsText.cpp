@@ -241,12 +241,12 @@ QString WebAddress(const QString &typed)
     return address;
 }
 
-Download DownloadFromUrl(const QString &address, zqBase::TBaseThread *thread)
+QString DownloadFromUrl(const QString &address, zqBase::TBaseThread *thread)
 {
     // The question mark gets past the caches on the way.
     const auto page = Fetchmgr::LoadManager()->Load(
         {.url = address + u'?', .cookies = std::make_shared<platform::CookieJar>(), .thread = thread});
-    return {page.state == Fetchmgr::rsAnswered ? page.code : 0, page.ok() ? QString::fromUtf8(page.body) : QString()};
+    return page.ok() ? QString::fromUtf8(page.body) : QString();
 }
 
 QString FileOfRule(const QString &root, const QString &path)

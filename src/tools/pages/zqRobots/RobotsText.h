@@ -30,12 +30,8 @@ void SaveRobotsTxt(TRoboDat &data, const QString &text); // into the root
 
 QString WebAddress(const QString &typed); // of the robots.txt that the user means
 
-struct Download
-{
-    int status = 0; // 0: cancelled, or no answer
-    QString text{};
-};
-Download DownloadFromUrl(const QString &address, zqBase::TBaseThread *thread); // in a worker; when that is stopped, so is this
+// Empty when there is none. In a worker; when that is stopped, so is this.
+QString DownloadFromUrl(const QString &address, zqBase::TBaseThread *thread);
 
 // Where a rule's file or folder lies, and the path of a rule for one; empty when it isn't in the root.
 QString FileOfRule(const QString &root, const QString &path);

@@ -345,10 +345,10 @@ void TFrameRobots::importFromWeb()
 
     const core::JobGroup group = platform::handleOf(this);
     const QPointer<TFrameRobots> frame(this);
-    const auto finish = [frame, number = ++m_downloads](const Download &found, bool cancelled) {
+    const auto finish = [frame, number = ++m_downloads](const QString &text, bool cancelled) {
         platform::postMain([=] {
             if (frame && frame->m_download && frame->m_downloads == number) // else cancelled before, or another project's
-                frame->imported(found, cancelled);
+                frame->imported(text, cancelled);
         });
     };
     m_download = std::make_unique<zqDialogUtils::Splash>(tr("Downloading ..."), tr("Cancel"), [=] {
@@ -359,15 +359,15 @@ void TFrameRobots::importFromWeb()
         finish({}, false);
 }
 
-void TFrameRobots::imported(const Download &found, bool cancelled)
+void TFrameRobots::imported(const QString &text, bool cancelled)
 {
     m_download.reset();
     if (cancelled)
         QMessageBox::information(this, tr("Import Robots.Txt"), tr("Request cancelled"));
-    else if (found.text.isEmpty())
+    else if (text.isEmpty())
         QMessageBox::critical(this, tr("Import Robots.Txt"), tr("Robots.txt not found"));
     else
-        import(found.text);
+        import(text);
 }
 
 } // namespace zqRobots

@@ -65,7 +65,7 @@ private:
     void import(const QString &text);
     void importFile();
     void importFromWeb();
-    void imported(const Download &found, bool cancelled);
+    void imported(const QString &text, bool cancelled);
 
     std::optional<TRoboDat> m_data; // once there is a project
     RobotsTxt m_robots;

@@ -79,12 +79,10 @@ TSitemapFiles::TSitemapFiles(TSitemapDat &data, QWidget *window)
     m_content->addWidget(m_memo);
     m_memo->setFrameShape(QFrame::NoFrame);
     m_sheet = group(tr("Sitemap content"), grow(m_content));
-    auto upload = named("btnUpload", button(tr("Quick Upload"), [this] { QuickUpload(m_project.id, m_folder, this); }));
     QList<LayoutItem> left{grow(m_tree)};
     if (CanUpload())
-        left += row({grow(text(tr("Upload generated Sitemaps into root directory"), "hint_text")), upload});
-    else
-        upload->setParent(this), upload->hide();
+        left += row({grow(text(tr("Upload generated Sitemaps into root directory"), "hint_text")),
+                     named("btnUpload", button(tr("Quick Upload"), [this] { QuickUpload(m_project.id, m_folder, this); }))});
     auto sheets = split(Qt::Horizontal, {group(tr("Generated Sitemaps"), left), m_sheet});
     sheets->setStretchFactor(1, 1);
     sheets->setSizes({408, 972});

@@ -62,6 +62,12 @@ void TSitemapPages::Load(const TProject &project)
     reload();
 }
 
+void TSitemapPages::Refresh()
+{
+    m_pages = m_data.Pages(m_project.id, false); // in the rows' order: the list was closed meanwhile
+    m_timer.start();
+}
+
 void TSitemapPages::reload()
 {
     {
@@ -120,7 +126,6 @@ void TSitemapPages::preview(const QString &address)
 
 void TSitemapPages::Save()
 {
-    m_timer.stop();
     if (!m_parameters->Modified())
         return;
     std::vector<TPage> changed;

@@ -22,6 +22,7 @@ public:
     TSitemapPages(TSitemapDat &data, const QString &plugin);
 
     void Load(const TProject &project);
+    void Refresh(); // the dates that a generation got from the site
     bool HasPages() const { return !m_pages.empty(); }
     void Save();   // the parameters, into the pages for which they were edited
     void Settle(); // the same, but asks first when these are several

@@ -209,6 +209,7 @@ void TFrameSitemaps::Content::generated(const Outcome &outcome)
 {
     zqDialogUtils::HideSplash(m_splash);
     m_closed.reset();
+    m_pages->Refresh();
     m_files->Load(m_project);
     showFiles(m_files->HasFiles());
     if (!outcome.error.isEmpty())

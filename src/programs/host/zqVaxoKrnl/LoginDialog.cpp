@@ -1,0 +1,37 @@
+#include "zqVaxoKrnl/LoginDialog.h"
+#include "platform/Text.h"
+#include "zqdlgs/Dialogs.h"
+
+using namespace zqStSkinCtrls;
+
+namespace zqVaxoKrnl {
+
+namespace {
+
+class TLoginDialog : public zqdlgs::TdlgSimple3
+{
+public:
+    TLoginDialog(platform::SavedLogin &login, bool &save)
+        : TdlgSimple3(tr("Enter Network Password"), tr("Please type your user name and password."))
+    {
+        auto *user = named("edUser", editor(login.user)), *password = named("edPassword", editor(login.password));
+        password->setEchoMode(QLineEdit::Password);
+        QList<FormLine> lines{{login.proxy ? tr("Firewall:") : tr("Site:"), login.server}};
+        if (!login.realm.isEmpty())
+            lines.append({tr("Realm:"), login.realm});
+        lines.append({{tr("&User Name:"), user}, {tr("&Password:"), password}});
+        if (login.realm.isEmpty()) // servers with domains tell no realm
+            lines.append({tr("&Domain:"), editor(login.domain)});
+        setContent(column({form(lines), named("cbSave", editor(save, tr("&Save this password in your password list")))}));
+        (login.user.isEmpty() ? user : password)->setFocus();
+    }
+};
+
+} // namespace
+
+bool AskLogin(platform::SavedLogin &login, bool &save)
+{
+    return TLoginDialog(login, save).exec() == QDialog::Accepted;
+}
+
+} // namespace zqVaxoKrnl
