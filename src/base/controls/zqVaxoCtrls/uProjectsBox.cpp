@@ -6,9 +6,12 @@
 #include "zqVaxoUtils/uzqTools.h"
 #include <QMessageBox>
 #include <QRegularExpression>
+#include <QShortcut>
 #include <QStylePainter>
 
 namespace zqVaxoCtrls {
+
+static constexpr QKeyCombination openKeys = Qt::CTRL | Qt::Key_L;
 
 TProjectsBox::TProjectsBox(Coreforms::TPluginForm &window) : TProjectsBox(window, new TTreeFrame(window.GetPluginHelper())) {}
 
@@ -25,6 +28,7 @@ TProjectsBox::TProjectsBox(Coreforms::TPluginForm &window, TTreeFrame *list)
             WriteProjectBoxOptions(options, m_list);
     });
     SetPopupSize(ReadProjectBoxOptions().popup);
+    new QShortcut(openKeys, this, [this] { OpenPopup(); }); // Tab stays in the tool's window
     connect(&window, &Coreforms::TPluginForm::OnPluginFormActivate, this, &QWidget::show);
     connect(&window, &Coreforms::TPluginForm::OnPluginFormDeactivate, this, &QWidget::hide);
     connect(&window, &QObject::destroyed, this, &QObject::deleteLater);
@@ -72,7 +76,8 @@ void TProjectsBox::showProject()
 {
     const auto project = m_window.GetSiteGeneric();
     SetText(project ? project->GetDescription() : tr("Choose a Site"), zqStSkins::icon(project ? "main/mimetypes/site" : "main/notify/small/icon-error"));
-    setToolTip(project ? project->GetUrl() : QString());
+    const QString keys = QKeySequence(openKeys).toString(QKeySequence::NativeText);
+    setToolTip(project ? QString("%1 (%2)").arg(project->GetUrl(), keys) : keys);
     update();
 }
 

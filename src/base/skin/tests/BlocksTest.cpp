@@ -46,7 +46,9 @@ TEST_F(Blocks, ViewsAreSwitchedByArrowKeys)
         const std::unique_ptr<QWidget> parent(panel(row({views, stack})));
         parent->show();
         ASSERT_TRUE(QTest::qWaitForWindowActive(parent.get()));
-        views->button(0)->setFocus();
+        stack->currentWidget()->setFocus();
+        QTest::keyClick(parent->focusWidget(), Qt::Key_Backtab, Qt::ShiftModifier);
+        ASSERT_TRUE(views->button(0)->hasFocus());
         QTest::keyClick(views->button(0), views->button(1)->y() > views->button(0)->y() ? Qt::Key_Down : Qt::Key_Right);
         EXPECT_EQ(views->current(), 1);
         EXPECT_EQ(stack->currentIndex(), 1);

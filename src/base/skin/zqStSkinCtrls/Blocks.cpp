@@ -224,13 +224,17 @@ ViewSwitch::ViewSwitch(const QList<QAbstractButton *> &buttons, QBoxLayout *layo
     for (QAbstractButton *button : buttons) {
         button->setCheckable(true);
         m_buttons->addButton(button, int(m_buttons->buttons().size()));
+        button->setFocusPolicy(Qt::FocusPolicy(button->focusPolicy() & ~Qt::TabFocus));
         layout->addWidget(button);
     }
-    setCurrent(0);
     connect(m_buttons, &QButtonGroup::idToggled, this, [this](int index, bool on) {
+        // Tab goes to the chosen one, from both sides.
+        const int others = button(index)->focusPolicy() & ~Qt::TabFocus;
+        button(index)->setFocusPolicy(Qt::FocusPolicy(on ? others | Qt::TabFocus : others));
         if (on)
             Q_EMIT changed(index);
     });
+    setCurrent(0);
 }
 
 int ViewSwitch::current() const
