@@ -6,6 +6,7 @@
 #include "platform/Smtp.h"
 #include "platform/Text.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqVaxoUtils/uzqTools.h"
 #include <QBuffer>
 #include <QDateTime>
 #include <QFileInfo>
@@ -204,14 +205,19 @@ void SendBySmtp(const core::InamedValues &params, const AttachmentList &attachme
     }
     if (!login)
         return;
-    if (login->user != own.UserName || login->password != own.Password) {
-        own.UserName = login->user;
-        own.Password = login->password;
-        own.AuthFlags |= jxEMailAccounts::ServerNeedsLogin;
-        account->Set(own);
-        accounts->Save();
+    try {
+        if (login->user != own.UserName || login->password != own.Password) {
+            own = account->Get(); // the user may have changed it meanwhile
+            own.UserName = login->user;
+            own.Password = login->password;
+            own.AuthFlags |= jxEMailAccounts::ServerNeedsLogin;
+            account->Set(own);
+            accounts->Save();
+        }
+        storeSmtpLogin(*login);
+    } catch (const Exception &error) { // the mail is sent: it may not look as if it weren't
+        zqVaxoUtils::MessageToMeX("Mailto", -1, error.text().toHtmlEscaped(), core::LogWarning);
     }
-    storeSmtpLogin(*login);
 }
 
 } // namespace jxEMail

@@ -222,10 +222,7 @@ QWidget *TfrmSendEMail::attachments()
 void TfrmSendEMail::addSendButton()
 {
     auto menu = new QMenu(this);
-    menu->addAction(tr("Send email message"), this, [this] {
-        m_byProgram = false;
-        accept();
-    });
+    menu->addAction(tr("Send email message"), this, [this] { accept(); });
     menu->addAction(tr("Send email message with your email program (using MAPI)"), this, [this] {
         const MailProgram program = CheckMapiClient();
         if (program != MailProgram::Ready) {
@@ -237,8 +234,8 @@ void TfrmSendEMail::addSendButton()
                          "Please set your email client that supports MAPI as default."));
             return;
         }
-        m_byProgram = true;
         accept();
+        m_byProgram = result() == Accepted; // else it is sent as the user chooses next
     });
     m_send = skinned("button green", named("btnSend", splitButton(tr("Send"), {}, menu)));
     findChild<QDialogButtonBox *>()->addButton(m_send, QDialogButtonBox::AcceptRole);

@@ -147,6 +147,18 @@ TEST(Mail, TellsWhyItFailed)
     EXPECT_THROW(unknown->Send(), EEMailInvalidAccount);
 }
 
+TEST(Mail, IsSentThoughTheLoginCannotBeKept)
+{
+    const MailServer server({.password = "secret"});
+    const Account me(server);
+    const QString settings = platform::programFile("registry.json");
+    const QByteArray sound = QFile::exists(settings) ? platform::readFile(settings) : "{}";
+    platform::writeFile(settings, "damaged");
+    EXPECT_EQ(failureOf(newMail(me)), "sent");
+    platform::writeFile(settings, sound);
+    EXPECT_EQ(server.mails().size(), 1);
+}
+
 TEST(Mail, OpensInTheUsersMailProgram)
 {
     const QTemporaryDir folder;
