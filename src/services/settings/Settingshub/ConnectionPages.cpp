@@ -108,7 +108,7 @@ public:
         setSelectionMode(SingleSelection);
         setItemDelegateForColumn(3, new TPasswordCells(this));
         for (const platform::SavedLogin &login : m_stored)
-            addRow({login.server, login.realm, login.user, login.password});
+            addRow(cellsOf(login));
     }
     void Add()
     {
@@ -144,22 +144,30 @@ public:
     }
     void Save()
     {
-        QList<platform::SavedLogin> logins;
+        QList<platform::SavedLogin> logins, changed;
+        platform::Registry::Transaction transaction;
         for (int row = 0; row < rowCount(); ++row) {
             const QStringList cells = texts(row);
-            if (isDeleted(row) || cells[0].trimmed().isEmpty())
-                continue;
+            const bool isStored = row < m_stored.size(), isKept = !isDeleted(row) && !cells[0].trimmed().isEmpty();
             platform::SavedLogin login = m_stored.value(row); // keeps what the table doesn't show
+            if (isStored && isKept && cells == cellsOf(login)) { // a newer password may have been typed for it meanwhile
+                logins += login;
+                continue;
+            }
+            if (isStored)
+                platform::removeLogin(login);
+            if (!isKept)
+                continue;
             login.server = cells[0].trimmed();
             login.realm = cells[1];
             login.user = cells[2];
             login.password = cells[3];
             logins += login;
+            changed += login;
         }
-        for (const platform::SavedLogin &login : m_stored)
-            platform::removeLogin(login);
-        for (const platform::SavedLogin &login : logins)
+        for (const platform::SavedLogin &login : changed)
             platform::saveLogin(login);
+        transaction.commit();
         for (int row = rowCount() - 1; row >= 0; --row) {
             if (isDeleted(row) || texts(row)[0].trimmed().isEmpty())
                 removeRow(row);
@@ -168,6 +176,10 @@ public:
     }
 
 private:
+    static QStringList cellsOf(const platform::SavedLogin &login)
+    {
+        return {login.server, login.realm, login.user, login.password};
+    }
     void addRow(const QStringList &cells)
     {
         const int row = rowCount();

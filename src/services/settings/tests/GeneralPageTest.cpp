@@ -132,7 +132,9 @@ TEST_F(GeneralPage, KeepsHowTheProgramConnects)
     EXPECT_TRUE(find<QCheckBox>("proxy", "cbSame")->isChecked());
     EXPECT_TRUE(find<QCheckBox>("proxy", "cbLocal")->isChecked());
     m_page->findChild<QWidget *>("proxy")->findChildren<QRadioButton *>()[0]->click();
+    platform::saveLogin({.server = "shop.test", .realm = "Shop", .user = "ben", .password = "2"}); // typed for a page load
     m_settings->Save();
+    EXPECT_EQ(platform::savedLogins()[0].password, "2");
     reopen();
     EXPECT_EQ(proxy().httpProxy, "");
     EXPECT_EQ(find("proxy", "edPortHTTP")->text(), "8080"); // for the next time
