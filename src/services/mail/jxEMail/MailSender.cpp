@@ -72,7 +72,7 @@ std::optional<QByteArray> archiveAsBody(const QString &fileName)
 
 bool isPlainText(const QByteArray &bytes)
 {
-    return std::all_of(bytes.begin(), bytes.end(), [](char c) { return c > 0; });
+    return std::all_of(bytes.begin(), bytes.end(), [](uchar c) { return c > 0 && c < 0x80; });
 }
 
 void addPart(QIODevice &mail, const QByteArray &type, const QByteArray &data)
@@ -94,7 +94,7 @@ void addFile(QIODevice &mail, const Attachment &file, bool embedded)
 void addBody(QIODevice &mail, const core::InamedValues &params, const AttachmentList &attachments)
 {
     const bool embedded = params.GetValue("email::Embedded").toBool();
-    if (embedded && attachments.size() == 1)
+    if (embedded && attachments.size() == 1 && attachments.first().isReport)
         if (const auto body = archiveAsBody(attachments.first().fileName)) {
             mail.write(*body);
             return;

@@ -206,16 +206,15 @@ public:
     {
         auto *names = named("cbScheme", new QComboBox);
         auto *preview = named("Preview", new zqHtmlPreview::HtmlView([](const QString &) {}));
-        connect(names, &QComboBox::currentIndexChanged, this, [this, preview](int index) { choose(index, *preview); });
         const QString current = QFileInfo(zqVaxoUtils::GetCSSFilename()).fileName();
         int chosen = -1;
         for (const TReportStyleDesc &scheme : m_schemes) {
             if (QFileInfo(scheme.style).fileName().compare(current, Qt::CaseInsensitive) == 0)
                 chosen = names->count();
-            const QSignalBlocker blocker(names);
             names->addItem(scheme.name);
-            names->setCurrentIndex(-1);
         }
+        names->setCurrentIndex(-1); // adding the first one has chosen it
+        connect(names, &QComboBox::currentIndexChanged, this, [this, preview](int index) { choose(index, *preview); });
         names->setCurrentIndex(chosen);
         if (m_schemes.isEmpty()) {
             names->addItem(tr("Default"));
