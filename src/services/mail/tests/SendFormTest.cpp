@@ -10,12 +10,15 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QDialog>
+#include <QDir>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QMenu>
 #include <QPlainTextEdit>
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
+#include <QToolButton>
 
 using namespace jxEMail;
 using namespace jxReport;
@@ -120,4 +123,33 @@ TEST_F(SendForm, OffersTablesOnlyOfReportsThatHaveThem)
         EXPECT_EQ(form->findChild<QComboBox *>("cbFormat")->count(), 2);
         form->reject();
     });
+}
+
+TEST_F(SendForm, SendsAsTheUserChoseLast)
+{
+    const QString asked = folder.filePath("xdg-mime");
+    platform::writeFile(asked, "#!/bin/sh\necho mail.desktop\n");
+    QFile::setPermissions(asked, QFile::ReadOwner | QFile::ExeOwner);
+    QDir(folder.path()).mkdir("applications");
+    platform::writeFile(folder.filePath("applications/mail.desktop"), "[Desktop Entry]\n");
+    const QByteArray path = qgetenv("PATH"), data = qgetenv("XDG_DATA_DIRS");
+    qputenv("PATH", folder.path().toLocal8Bit() + ':' + path);
+    qputenv("XDG_DATA_DIRS", folder.path().toLocal8Bit());
+
+    for (const bool again : {false, true}) {
+        const auto mail = newMail();
+        EXPECT_TRUE(show(mail, [&](QDialog *form) {
+            waitUntilRendered(form);
+            const auto to = form->findChild<QComboBox *>("cbTo");
+            const auto byProgram = form->findChild<QToolButton *>("btnSend")->menu()->actions().at(1);
+            to->setEditText("nobody");
+            byProgram->trigger();
+            EXPECT_TRUE(form->isVisible());
+            to->setEditText("bob@c.test");
+            again ? byProgram->trigger() : form->findChild<QToolButton *>("btnSend")->click();
+        }));
+        EXPECT_EQ(mail->GetParams()->GetValue("email::SendViaMapi"), again);
+    }
+    qputenv("PATH", path);
+    data.isNull() ? qunsetenv("XDG_DATA_DIRS") : qputenv("XDG_DATA_DIRS", data);
 }
