@@ -251,25 +251,31 @@ TEST(Child, DISABLED_WritesToDatabaseUntilKilled)
         insert.bind(0, i).bind(1, QByteArray(50000, 'x')).execute();
         update.bind(0, i).execute();
         transaction.commit();
+        puts("committed");
+        fflush(stdout);
         transaction.start();
     }
 }
 
+// The engine's lock table isn't safe from a kill while other processes use it; alone, the next one makes it anew.
 TEST_F(DatabaseTest, SurvivesAKilledWriter)
 {
     execute(database, "INSERT INTO PAGES (ID, SIZE) VALUES (0, 0)");
     for (int round = 0; round < 2; ++round) {
+        database.close();
         const auto writer = startChild("WritesToDatabaseUntilKilled", file);
-        while (count() < 5)
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        for (QByteArray told; told.count("committed") < 5; told += writer->readAllStandardOutput())
+            ASSERT_TRUE(writer->waitForReadyRead()) << told.toStdString();
         std::this_thread::sleep_for(std::chrono::microseconds(1700 * round));
         writer->kill();
         writer->waitForFinished();
+
+        database.open(file);
         {
             Transaction transaction(database, Transaction::Read);
             Query query(transaction, "SELECT SIZE, (SELECT COUNT(*) FROM PAGES WHERE ID > 0) FROM PAGES WHERE ID = 0");
             ASSERT_TRUE(query.next());
-            EXPECT_GE(query.integer(0), 4);
+            EXPECT_GE(query.integer(0), 5);
             EXPECT_EQ(query.integer(0), query.integer(1)) << "half a transaction";
         }
         execute(database, "UPDATE PAGES SET SIZE = 0");
