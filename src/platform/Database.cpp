@@ -293,7 +293,7 @@ void Database::executeScript(const QString &sql)
     }
 }
 
-void Database::create(const QString &file)
+void Database::create(const QString &file, PageSize size)
 {
     const QString path = notYetThere(file);
     const KeepSignals signalsKept;
@@ -301,8 +301,7 @@ void Database::create(const QString &file)
     ParameterBlock block(status, fb::IXpbBuilder::DPB);
     attachmentParameters(block, path, {});
     block.text(isc_dpb_set_db_charset, "UTF8");
-    // The kernel may break off the write of a killed process every 4 KB: a longer page would be half old, half new.
-    block.number(isc_dpb_page_size, 4096);
+    block.number(isc_dpb_page_size, size);
     block.number(isc_dpb_sql_dialect, 3);
     provider()->createDatabase(&status, path.toUtf8().constData(), block.size(), block.data())->detach(&status);
 }

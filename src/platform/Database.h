@@ -50,8 +50,11 @@ public:
     QString file() const;
     void executeScript(const QString &sql); // with SET TERM; each statement commits
 
+    // The kernel may break off the write of a killed process every 4 KB: a longer page can end half old, half new. Indexes of
+    // texts beyond 250 characters need one.
+    enum PageSize { SafePage = 4096, LongPage = 16384 };
     // Nothing that exists is overwritten here.
-    static void create(const QString &file); // new and empty
+    static void create(const QString &file, PageSize size = SafePage); // new and empty
     static void backup(const QString &file, const QString &archive);
     static void restore(const QString &archive, const QString &file);
     static QStringList check(const QString &file, bool mend = false); // what is wrong with it
