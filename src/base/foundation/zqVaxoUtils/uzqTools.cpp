@@ -6,6 +6,9 @@
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqUtils/uCompileTime.h"
 #include "zqUtils/uTools.h"
+#include <QDir>
+#include <QFile>
+#include <QLocale>
 #include <QRegularExpression>
 
 namespace zqVaxoUtils {
@@ -68,6 +71,18 @@ QString GetLogoFilename(bool escape)
 QString GetSorvaneUserAgentTag()
 {
     return " Sorvane/" + zqUtils::FileVersionString();
+}
+
+QList<std::pair<QString, QString>> ReportLanguages()
+{
+    QList<std::pair<QString, QString>> found{{QLocale::languageToString(QLocale::English), "en"}};
+    const QDir folder(platform::programFile("Locale"));
+    for (const QString &code : folder.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+        if (code != "en" && QFile::exists(folder.filePath(code + "/LC_MESSAGES/report.mo")))
+            found.append({QLocale::languageToString(QLocale(code).language()), code});
+    }
+    std::sort(found.begin(), found.end());
+    return found;
 }
 
 Ref<core::IJobManager> GetJobManager()

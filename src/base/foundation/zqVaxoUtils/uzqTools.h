@@ -20,6 +20,7 @@ QString GetCSSFilename(bool escape = false); // the style that the user chose fo
 QString GetUICSSFilename(bool escape = false);
 QString GetLogoFilename(bool escape = false);
 QString GetSorvaneUserAgentTag(); // " Sorvane/1.0.0.0"
+QList<std::pair<QString, QString>> ReportLanguages(); // names and codes of those that reports can be translated into
 
 Ref<core::IJobManager> GetJobManager();
 

@@ -41,8 +41,15 @@ std::shared_ptr<platform::Database> ToolDatabase(const QString &alias)
     std::weak_ptr<platform::Database> &known = opened[alias.toLower()];
     if (auto database = known.lock())
         return database;
-    checkFile(alias);
-    const auto database = std::shared_ptr<platform::Database>(new platform::Database(platform::openDatabase(alias)));
+    std::shared_ptr<platform::Database> database;
+    try {
+        database.reset(new platform::Database(platform::openDatabase(alias)));
+    } catch (const platform::DatabaseError &) { // the file is there, or it is on a server
+        throw;
+    } catch (const Exception &) {
+        checkFile(alias); // tells users of a missing file
+        throw;
+    }
     if (!cleared && alias.compare(u"SEDATA", Qt::CaseInsensitive) == 0) {
         execute(*database, u"EXECUTE PROCEDURE CLEARCACHE_PROC"_qs);
         cleared = true;

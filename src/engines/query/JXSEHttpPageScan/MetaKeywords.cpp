@@ -30,7 +30,8 @@ std::optional<Page> read(const QString &address, const platform::Connection &con
                                          .connection = connection,
                                          .maxBody = longestPage,
                                          .stopped = [&] { return stop.load(); }});
-    if (answer.status < 200 || answer.status > 299 || stop)
+    const bool hasCome = answer.outcome == platform::HttpOutcome::Answered || answer.outcome == platform::HttpOutcome::LimitReached;
+    if (!hasCome || answer.status < 200 || answer.status > 299 || stop)
         return {};
     Crawlopsintf::TPageContent content{.CodePage = zqUTF::GetCodePage(answer.head.charset())};
     if (const QByteArray type = answer.head.value("Content-Type").toLower(); type.isEmpty() || type.contains("html"))
@@ -42,7 +43,7 @@ std::optional<Page> read(const QString &address, const platform::Connection &con
     }
     const QString base = platform::resolveUrl(answer.url, content.Base).value_or(answer.url);
     for (const auto &link : content.Links) {
-        page.links += platform::resolveUrl(base, link.URL).value_or(QString()).section('#', 0, 0);
+        page.links += platform::resolveUrl(base, link.URL).value_or(QString());
     }
     return page;
 }
@@ -75,7 +76,7 @@ int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMet
     const qsizetype before = keywords.size();
     bool isRead = false;
     for (qsizetype i = 0; i < pages.size() && !stop; ++i) {
-        const QString address = platform::canonicalUrl(pages[i]);
+        const QString address = platform::canonicalUrl(pages[i].section('#', 0, 0));
         if (seen.contains(address) || !isWebAddress(address))
             continue;
         seen += address;

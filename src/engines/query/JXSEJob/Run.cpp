@@ -250,7 +250,7 @@ bool Run::deliver(int index, JXSEPars::TSEPage &page)
     if (m_start.ByPages) {
         isLast |= task.page >= m_start.Pages;
     } else {
-        const int missing = m_start.Results - task.results;
+        const int missing = std::max(0, m_start.Results - task.results); // a rescan may want fewer than have come
         isLast |= data.Results.isEmpty() || data.Results.size() >= missing;
         if (m_start.Results > 0 && data.Results.size() > missing)
             data.Results.resize(missing);

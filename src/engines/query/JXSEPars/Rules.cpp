@@ -145,13 +145,20 @@ TSERules::TSERules(const QString &text)
         const QStringList names = rule.section(u'=', 0, 0).simplified().split(u' ');
         const QString value = rule.section(u'=', 1).trimmed();
         try {
+            const auto figure = [](const QString &text) {
+                bool isNumber = false;
+                const double read = text.toDouble(&isNumber);
+                if (!isNumber)
+                    throw Exception(tr("a number is missing"));
+                return read;
+            };
             if (names[0] == u"size")
-                size = std::max(1, value.toInt());
+                size = std::max(1, int(figure(value)));
             else if (names[0] == u"pages")
-                pages = value.toInt();
+                pages = int(figure(value));
             else if (names[0] == u"pause") {
-                pauseFrom = value.section(u'-', 0, 0).toDouble();
-                pauseTo = std::max(pauseFrom, value.section(u'-', -1).toDouble());
+                pauseFrom = figure(value.section(u'-', 0, 0));
+                pauseTo = std::max(pauseFrom, figure(value.section(u'-', -1)));
             } else
                 rules->read(names[0], names.value(1), value);
         } catch (const Exception &error) {

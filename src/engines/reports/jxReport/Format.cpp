@@ -8,11 +8,11 @@ namespace {
 const QString MonthAndDay = QStringLiteral("mmmm\" \"dd"), Weekday = QStringLiteral("dddd");
 
 // "{…}" may hold blanks, so it may have gone on into the rest.
-QString takeBraces(const QString &specification, QString &rest)
+QString takeBraces(const QString &code, QString &rest)
 {
-    const QString all = specification + u' ' + rest;
+    const QString all = code + u' ' + rest;
     const qsizetype begin = all.indexOf(u'{') + 1, end = all.indexOf(u'}', begin);
-    if (!specification.contains(u'}') && rest.contains(u'}'))
+    if (!code.contains(u'}') && rest.contains(u'}'))
         rest = rest.sliced(rest.indexOf(u'}') + 1).trimmed();
     return all.mid(begin, end < 0 ? -1 : end - begin);
 }
@@ -101,24 +101,24 @@ TformatRec ParseFormatSpec(QString &text, bool ratio)
     if (!text.startsWith(u'%'))
         return format;
     const qsizetype blank = text.indexOf(u' ');
-    const QString specification = text.left(blank);
+    const QString code = text.left(blank);
     text = blank < 0 ? QString() : text.mid(blank + 1).trimmed();
-    const QChar kind = specification.size() > 1 ? specification[1].toLower() : QChar();
-    const QChar detail = specification.size() > 2 ? specification[2] : QChar();
+    const QChar kind = code.size() > 1 ? code[1].toLower() : QChar();
+    const QChar detail = code.size() > 2 ? code[2] : QChar();
     if (kind == u'.') {
         format.kind = TformatRec::Number;
         bool number = true;
         if (detail == u'{')
-            format.pattern = takeBraces(specification, text).replace(u'\'', u'"');
+            format.pattern = takeBraces(code, text).replace(u'\'', u'"');
         else if (detail == u'*')
             format.decimals = TformatRec::AsWritten;
         else if (!detail.isNull())
-            format.decimals = qBound(0, specification.sliced(2).toInt(&number), 100);
+            format.decimals = qBound(0, code.sliced(2).toInt(&number), 100);
         if (!number)
             format.decimals = ratio ? 2 : 0;
     } else if (kind == u'd') {
         format.kind = TformatRec::Date;
-        format.pattern = detail == u'{' ? takeBraces(specification, text) : datePattern(detail);
+        format.pattern = detail == u'{' ? takeBraces(code, text) : datePattern(detail);
     }
     return format;
 }

@@ -12,7 +12,7 @@ struct TformatRec
     static constexpr int AsWritten = std::numeric_limits<int>::max();
 };
 
-// Takes the specification off the text. Decimals that are no number are two with a ratio report, else none.
+// Takes the leading "%…" off the text. Decimals that are no number are two with a ratio report, else none.
 TformatRec ParseFormatSpec(QString &text, bool ratio = false);
 // A number below zero is of the class "negative", a weekend's day shown as one "highlighteddate"; else `cssClass` stays.
 QString ApplyFormat(const QString &value, const TformatRec &format, const QLocale &locale, QString *cssClass = nullptr);

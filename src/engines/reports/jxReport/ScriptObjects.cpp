@@ -42,9 +42,9 @@ QString withSlash(const QString &text, bool leading)
     return leading ? u'/' + text : text + u'/';
 }
 
-QString formatted(QString specification, const QString &value, const ScriptSurroundings &around)
+QString formatted(QString code, const QString &value, const ScriptSurroundings &around)
 {
-    const TformatRec format = ParseFormatSpec(specification, around.ratio);
+    const TformatRec format = ParseFormatSpec(code, around.ratio);
     return ApplyFormat(value, format, around.locale);
 }
 

@@ -193,6 +193,7 @@ void TtransformNode::copyAttributes()
             m_output.SetAttrValue(attribute.name, Value(attribute.value, [this](const QString &r) { return ResolveField(r); }));
         // A number as the tool gave it stays known as one.
         if (attribute.computed && query && attribute.name == QLatin1StringView("value")
+            && !QStringView(u":'%").contains(attribute.value.left(1)) // only a column's name
             && query->FindObject(attribute.value).GetAttrValue("t") == u'f')
             m_output.SetAttrValue("t", "f");
     }

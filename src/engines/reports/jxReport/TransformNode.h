@@ -12,7 +12,6 @@ public:
     TtransformNode(TreportDataProcessor &processor, zqxml::TXmlNode source, Kind kind, TtransformNode *parent);
 
     void Process();
-    zqxml::TXmlNode Output() const { return m_output; }
     void SetOutput(zqxml::TXmlNode output) { m_output = output; }
 
     // For the queries.

@@ -49,7 +49,8 @@ void Trenderer_HTML::processElement(TXmlNode element, const QString &directive)
     if (directive == QLatin1StringView("TABLE")) {
         const QByteArray place = "table" + QByteArray::number(m_tables.size());
         m_tables.append({"<render_rows>" + place + "</render_rows>", renderTable(GetAttr(element, "ref_id", true))});
-        element.FreeAttribute("ref_id");
+        while (const zqxml::TXmlAttribute attribute = element.GetAttributes())
+            element.FreeAttribute(attribute); // else the place isn't found again
         element.SetName("render_rows");
         element.SetText(place);
     } else if (directive == QLatin1StringView("XCHART")) {

@@ -127,9 +127,9 @@ private:
             throw Exception(tr("The report names no table for its tree."));
         TXmlDocument document = TXmlDocument::Create();
         document.SetRootNode(TXmlNode::Create("report"));
-        tree->AppendTo(document.GetRootNode());
+        tree->AppendTo(document.GetRootNode(), CancelCheck());
         // The first rows are often groups, which lack most of the columns.
-        if (const auto columns = tree->SubTree(std::numeric_limits<int>::max())->Header()) {
+        if (const auto columns = tree->SubTree(std::numeric_limits<int>::max(), CancelCheck())->Header()) {
             const TXmlNode rows = document.GetRootNode().FirstElement("rows");
             rows.FirstElement("header").Free();
             TXmlNode(rows).AppendChild(columns->GetNode().Clone());

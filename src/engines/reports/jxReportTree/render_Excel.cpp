@@ -28,7 +28,7 @@ bool isNamed(TXmlNode node, const char *name)
 
 QString HtmlToText(QString html)
 {
-    static const QRegularExpression lineBreak("<(br|p)>", QRegularExpression::CaseInsensitiveOption), tag("<.+?>");
+    static const QRegularExpression lineBreak("<(br|p)\\b[^>]*>", QRegularExpression::CaseInsensitiveOption), tag("<.+?>");
     html.replace(lineBreak, "\r\n").remove(tag);
     static const std::pair<const char *, const char *> entities[] = {{"&lt;", "<"}, {"&gt;", ">"}, {"&quot;", "\""}, {"&nbsp;", " "},
                                                                      {"&apos;", "'"}, {"&amp;", "&"}};
@@ -37,12 +37,12 @@ QString HtmlToText(QString html)
     return html;
 }
 
-QByteArray BarPicture(const QColor &color, int maximum, int position, QSize size, bool hatched)
+QByteArray BarPicture(const QColor &color, double maximum, double position, QSize size, bool hatched)
 {
     QImage image(size, QImage::Format_ARGB32);
     image.fill(Qt::transparent);
     QPainter painter(&image);
-    const QRect bar(0, 2, maximum > 0 ? int(qBound(0.0, double(position) / maximum, 1.0) * size.width()) : 0, size.height() - 4);
+    const QRect bar(0, 2, maximum > 0 ? int(qBound(0.0, position / maximum, 1.0) * size.width()) : 0, size.height() - 4);
     painter.fillRect(bar, color);
     if (hatched)
         painter.fillRect(bar, QBrush(color.lightness() > 160 ? Qt::black : Qt::white, Qt::BDiagPattern));
@@ -297,7 +297,7 @@ void TrendererExcel::renderGroup(TexcelSheet &sheet, TXmlNode cell, const QStrin
 QString TrendererExcel::itemText(TXmlNode item) const
 {
     const QString script = item.GetAttrValue("render_nodetext");
-    return script.isEmpty() ? item.GetAttrValue("value") : EvaluateText(script);
+    return script.isEmpty() ? ValueText(item, processor()->GetLocale()) : EvaluateText(script);
 }
 
 void TrendererExcel::renderItem(TexcelSheet &sheet, TXmlNode item, const QString &classes)
@@ -323,7 +323,7 @@ void TrendererExcel::renderItem(TexcelSheet &sheet, TXmlNode item, const QString
         if (!sheet.writePicture(m_pictures[key]))
             sheet.writeCell({}, look);
     } else {
-        TRange cell = sheet.writeCell(name == "LINK" || !link.isEmpty() ? item.GetAttrValue("value") : itemText(item), look);
+        TRange cell = sheet.writeCell(itemText(item), look);
         if (!link.isEmpty())
             cell.setLink(link);
     }
@@ -332,8 +332,8 @@ void TrendererExcel::renderItem(TexcelSheet &sheet, TXmlNode item, const QString
 QByteArray TrendererExcel::bar(TXmlNode item) const
 {
     const int width = item.AttributeExists("controlwidth") ? item.GetAttrValue("controlwidth").toInt() : 60;
-    return BarPicture(zqStSkins::ExprToColor(item.GetAttrValue("color"), Qt::black), int(item.GetAttrValue("maxvalue").toDouble()),
-                      int(item.GetAttrValue("value").toDouble()), {qBound(1, width, 1000), 15},
+    return BarPicture(zqStSkins::ExprToColor(item.GetAttrValue("color"), Qt::black), item.GetAttrValue("maxvalue").toDouble(),
+                      item.GetAttrValue("value").toDouble(), {qBound(1, width, 1000), 15},
                       item.GetAttrValue("hatch").compare(QLatin1StringView("true"), Qt::CaseInsensitive) == 0);
 }
 

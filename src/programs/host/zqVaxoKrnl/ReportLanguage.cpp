@@ -3,6 +3,7 @@
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/Resources.h"
+#include "zqVaxoUtils/uzqTools.h"
 #include <QLabel>
 
 namespace zqVaxoKrnl {
@@ -18,7 +19,8 @@ TReportLanguage::TReportLanguage(int project)
                           reload();
                       }))
 {
-    m_languages->addItem(QLocale::languageToString(QLocale::English), "en");
+    for (const auto &[name, code] : zqVaxoUtils::ReportLanguages())
+        m_languages->addItem(name, code);
     setLayout(column({m_choice, m_disabled}));
     for (QWidget *part : {static_cast<QWidget *>(this), m_choice})
         part->layout()->setContentsMargins({});
@@ -38,8 +40,8 @@ void TReportLanguage::reload()
 
 void TReportLanguage::Save(int project) const
 {
-    if (ReadProjectValue(0, "reports.localization", false).toBool())
-        WriteProjectValue(project, "reports.locale", m_languages->currentIndex() < 0 ? "en" : m_languages->currentData());
+    if (m_languages->currentIndex() >= 0 && ReadProjectValue(0, "reports.localization", false).toBool())
+        WriteProjectValue(project, "reports.locale", m_languages->currentData());
 }
 
 } // namespace zqVaxoKrnl

@@ -90,7 +90,8 @@ private:
 
 void TSiteList::RunSiteScan(const TScanSettings &settings, const TListMgrSiteScanAddPage &addPage)
 {
-    m_stopped = false;
+    const auto stopped = m_stopped; // this may go while it waits
+    *stopped = false;
     const auto crawler = scanner::CreateScanner(Crawlcfg::ConfigManager()->GetRoot());
     const QVariantMap options{
         {u"InitialURL"_s, settings.url}, {u"Storage"_s, toVariant(Crawlvstore::CreateVPageStorage(crawler))},
@@ -109,7 +110,7 @@ void TSiteList::RunSiteScan(const TScanSettings &settings, const TListMgrSiteSca
     const auto queue = core::manager<core::IJobManager>(u"jobqueue"_s);
     for (bool told = false; queue->Counts(group).total;) {
         platform::waitFor({}, 20ms);
-        if (m_stopped && !std::exchange(told, true))
+        if (*stopped && !std::exchange(told, true))
             crawler->Stop();
     }
     crawler->ReleaseStorage();

@@ -19,10 +19,10 @@ class TSiteList
 public:
     // Returns when all is done; windows stay alive meanwhile. Only pages that are there, one at a time, on the crawl's threads.
     void RunSiteScan(const TScanSettings &settings, const TListMgrSiteScanAddPage &addPage);
-    void Stop() { m_stopped = true; }
+    void Stop() { *m_stopped = true; }
 
 private:
-    std::atomic<bool> m_stopped = false;
+    const std::shared_ptr<std::atomic<bool>> m_stopped = std::make_shared<std::atomic<bool>>(false); // a running scan's too
 };
 
 // The beginnings of forbidden paths, without the first slash, for all crawlers alike.

@@ -76,6 +76,8 @@ void SendByMapi(const core::InamedValues &params, const AttachmentList &attachme
         add("--to", to.address);
     for (const MailAddress &cc : ReadAddresses(value("email::cc")))
         add("--cc", cc.address);
+    for (const MailAddress &bcc : ReadAddresses(value("email::bcc")))
+        add("--bcc", bcc.address);
     add("--subject", value("email::subject"));
     if (!params.GetValue("email::Embedded").toBool())
         add("--body", value("email::body"));

@@ -3,6 +3,7 @@
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
+#include "core/Managers.h"
 #include "platform/Database.h"
 #include <QTimer>
 
@@ -33,7 +34,8 @@ public:
             const auto item = fromVariant<core::ILogItem>(value);
             if (item && (item->Record().kind & 0xFFFF) != core::MessageWindow) {
                 m_unsaved.append(item);
-                m_later.start();
+                if (!m_later.isActive())
+                    m_later.start();
             }
         });
         for (const platform::Guid &window : std::initializer_list<platform::Guid>{core::INotifyForm::iid, core::INotifyHistory::iid, core::INotifyMeX::iid}) {
@@ -106,8 +108,7 @@ private:
         try {
             History();
         } catch (const Exception &error) {
-            if (const auto log = core::LogManager())
-                log->Add({.source = "notify", .text = error.text().toHtmlEscaped()}); // for the message window, so not kept itself
+            core::logError("notify", error.text()); // for the message window, so not kept itself
         }
     }
 

@@ -13,7 +13,6 @@
 #include <QDir>
 #include <QFileDialog>
 #include <QImageReader>
-#include <QLocale>
 #include <QRegularExpression>
 #include <QStandardPaths>
 
@@ -243,26 +242,13 @@ private:
     QString m_style;
 };
 
-// Those that reports can be translated into.
-Choices<QString> languages()
-{
-    Choices<QString> found{{QLocale::languageToString(QLocale::English), "en"}};
-    const QDir folder(platform::programFile("Locale"));
-    for (const QString &code : folder.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
-        if (code != "en" && QFile::exists(folder.filePath(code + "/LC_MESSAGES/report.mo")))
-            found.append({QLocale::languageToString(QLocale(code).language()), code});
-    }
-    std::sort(found.begin(), found.end());
-    return found;
-}
-
 class TLanguagePage : public TSettingsPage
 {
 public:
     TLanguagePage()
     {
         setProperty("helpContext", 25020);
-        const auto known = languages();
+        const auto known = zqVaxoUtils::ReportLanguages();
         m_localize = m_storage.ReadVariant("KERNEL", "reports.localization", false).toBool();
         m_language = m_storage.ReadVariant("KERNEL", "reports.locale.default", "en").toString();
         if (std::none_of(known.begin(), known.end(), [this](const auto &each) { return each.second == m_language; })) {

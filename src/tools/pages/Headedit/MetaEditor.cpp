@@ -404,7 +404,8 @@ void MetaEditor::showValue(MetaTag tag)
         value = found < 0 ? value : box->itemText(found);
     } else if (tag == Refresh) {
         more = value.section(';', 0, 0).trimmed();
-        value = more.isEmpty() ? QString() : value.section(";url=", 1).trimmed();
+        static const QRegularExpression url(";\\s*url\\s*=", QRegularExpression::CaseInsensitiveOption);
+        value = more.isEmpty() ? QString() : value.section(url, 1).trimmed();
         setText(field.controls[1], more);
     } else if (tag == Expires) {
         const QDateTime date = ParseExpiresDate(value);

@@ -101,12 +101,9 @@ std::vector<PagePreview::Letter> PagePreview::lettersOf(const QString &source)
         const QRegularExpressionMatch match = matches.next();
         plain(done, int(match.capturedStart()));
         done = int(match.capturedEnd());
-        const QStringView name = match.capturedView(2);
-        if (name.isEmpty())
+        if (match.capturedLength(2) <= 0)
             continue;
-        const bool hex = name.startsWith(u"#x", Qt::CaseInsensitive);
-        const char32_t code = name[0] == '#' ? name.mid(hex ? 2 : 1).toUInt(nullptr, hex ? 16 : 10) : zqUTF::EntityCode(name);
-        for (const QChar c : QString::fromUcs4(&code, 1)) {
+        for (const QChar c : zqUTF::DecodeAmpersand(match.captured())) {
             if (!c.isSpace())
                 letters.push_back({c.toLower(), int(match.capturedStart()), done});
         }

@@ -1,4 +1,5 @@
 #include "Headedit/SourceEdit.h"
+#include "Headedit/PlainText.h"
 #include "zqStSkins/cssColors.h"
 #include <QFontDatabase>
 #include <QPainter>
@@ -177,7 +178,7 @@ void SourceEdit::setSource(const QString &page)
 
 QString SourceEdit::text() const
 {
-    return document()->toRawText().replace(QChar::ParagraphSeparator, '\n');
+    return TextOf(this);
 }
 
 QString SourceEdit::source() const
@@ -204,6 +205,8 @@ void SourceEdit::select(int from, int to)
 
 void SourceEdit::replace(int from, int length, const QString &with)
 {
+    if (m_colours->isLocked && (m_colours->isLocked(from) || m_colours->isLocked(from + length)))
+        return;
     QTextCursor cursor(document());
     cursor.setPosition(from);
     cursor.setPosition(from + length, QTextCursor::KeepAnchor);
@@ -220,6 +223,15 @@ void SourceEdit::keyPressEvent(QKeyEvent *event)
 {
     if (isReadOnly())
         return QPlainTextEdit::keyPressEvent(event);
+    const bool back = event->key() == Qt::Key_Backspace;
+    if (m_colours->isLocked && !textCursor().hasSelection() && (back || event->key() == Qt::Key_Delete)) {
+        QTextCursor erased = textCursor();
+        const bool word = event->modifiers() & Qt::ControlModifier;
+        erased.movePosition(back ? (word ? QTextCursor::PreviousWord : QTextCursor::PreviousCharacter)
+                                 : (word ? QTextCursor::NextWord : QTextCursor::NextCharacter));
+        if (m_colours->isLocked(erased.position()))
+            return; // a template's marker
+    }
     if (event->key() == Qt::Key_Tab && !event->modifiers()) {
         insertPlainText(QString(Indent - textCursor().positionInBlock() % Indent, ' '));
     } else if ((event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) && !event->modifiers()) {

@@ -252,6 +252,10 @@ QWidget *THeadediterForm::makeWebPages()
     connect(m_content, &ContentEditor::find, this, [this] { m_find->find(!m_lists->isCompetition()); });
     connect(m_content, &ContentEditor::findNext, this, [this](bool backward) { m_find->findNext(backward); });
     connect(m_content->source()->document(), &QTextDocument::modificationChanged, this, &THeadediterForm::updateSave);
+    connect(m_content->source()->document(), &QTextDocument::contentsChange, this, [this](int, int removed, int added) {
+        if (removed != added && !m_page.regions.empty()) // their places move
+            m_page.regions = FindTemplateRegions(m_content->source()->text());
+    });
     for (DetailsPage *page : m_details) {
         connect(page, &DetailsPage::save, this, &THeadediterForm::save);
         connect(page, &DetailsPage::undo, this, [this] {
@@ -278,7 +282,10 @@ QWidget *THeadediterForm::makeWebPages()
 QWidget *THeadediterForm::makeFindReplace()
 {
     m_replace = new TFindReplacePanel(platform::handleOf(this),
-        [this] { return ReplacePages{chosenFiles(), m_data.site().root, GetSiteGeneric()->GetId(), m_dwMode}; });
+        [this] {
+            return ReplacePages{m_lists->isCompetition() ? QStringList() : chosenFiles(), m_data.site().root,
+                GetSiteGeneric()->GetId(), m_dwMode};
+        });
     connect(m_replace, &TFindReplacePanel::started, this, [this] {
         m_closed.emplace(QList<QWidget *>{m_tabs, m_lists});
         m_gauge->show();
@@ -401,11 +408,11 @@ void THeadediterForm::showTab()
 
 void THeadediterForm::setCompetition(bool competition)
 {
-    // The lists have turned already; what was chosen belongs to the other one.
-    if (!leavePage() || !leaveMeta()) {
-        m_lists->setCompetition(!competition);
+    // The lists have turned already; what was chosen belongs to the other one, which has to be there while it is left.
+    m_lists->setCompetition(!competition);
+    if (!leavePage() || !leaveMeta())
         return;
-    }
+    m_lists->setCompetition(competition);
     closePage();
     showChosen();
 }
@@ -457,15 +464,12 @@ void THeadediterForm::loadPage(const QString &fileName)
         showPage(fileName, page.text, QFileInfo(fileName).path());
         m_guessedCharset = page.guessedCharset;
         checkTemplate();
-    } catch (const Exception &) {
+    } catch (const Exception &error) {
         closePage();
         m_file = fileName;
         m_pageMissing = true;
         updateProtection();
-        zqVaxoUtils::MessageToMeX(GetPluginHelper()->Info().name, GetSiteGeneric()->GetId(),
-            tr("File %1 not found. It might have been deleted. Please select \"Setup\" tab and click \"Manage list\" button.")
-                .arg(fileName),
-            core::LogError);
+        LogPageError(GetSiteGeneric()->GetId(), fileName, error);
         return;
     }
     if (m_guessedCharset)
@@ -717,7 +721,7 @@ QStringList THeadediterForm::chosenFiles() const
 void THeadediterForm::showMeta()
 {
     std::vector<PageMeta> pages;
-    if (m_lists->isCompetition() || m_chosen.size() < 2) {
+    if (m_lists->isCompetition() || m_chosen.empty() || m_chosen == std::vector{m_current}) {
         pages.push_back(AnalysePageMeta(m_content->source()->text()));
     } else {
         wait(tr("Analyzing meta tags... Please wait."), [&, files = chosenFiles()](const Progress &progress) {
@@ -731,6 +735,8 @@ void THeadediterForm::showMeta()
             }
         });
     }
+    if (pages.empty()) // none could be read
+        pages.emplace_back();
     for (size_t page = 0; page < pages.size(); ++page) {
         for (int tag = 0; tag < MetaTagCount; ++tag)
             m_meta->ShowTagValue(MetaTag(tag), pages[page].values[size_t(tag)], !page, pages[page].locked[size_t(tag)]);
@@ -759,9 +765,9 @@ bool THeadediterForm::saveMeta()
         failures = SaveMeta(files, m_meta->changes(), {
             .project = GetSiteGeneric()->GetId(),
             .keepLocked = m_dwMode,
-            .progress = [&](int page) { return whole = progress(page, int(files.size())); },
+            .progress = [&](int page) { return whole = whole && progress(page, int(files.size())); },
             .correctCharset = [&](const QString &) {
-                platform::callMain([&] { whole = mayCorrectCharset(); });
+                platform::callMain([&] { whole = whole && mayCorrectCharset(); });
                 return whole;
             },
         });

@@ -1,6 +1,7 @@
 // The whole window of the page editor, used as a person does.
 #include "Coreforms/Plugformbase.h"
 #include "Headedit/DataModule.h"
+#include "Headedit/SourceEdit.h"
 #include "core/Coreinst.h"
 #include "core/Sites.h"
 #include "platform/Application.h"
@@ -8,12 +9,16 @@
 #include "plugin.h"
 #include "print.h"
 #include "zqStSkinTree/TreeCtrl.h"
+#include <QAbstractButton>
 #include <QApplication>
 #include <QLineEdit>
 #include <QMdiArea>
+#include <QMessageBox>
+#include <QPlainTextEdit>
 #include <QTabBar>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QTimer>
 #include <QVBoxLayout>
 
 extern "C" Ref<core::IPluginExtension> CreatePluginForm(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context);
@@ -91,6 +96,48 @@ TEST_F(EditorWindow, ChangesToAProjectWithoutPages)
     query<core::IProjectForm>(m_form)->SetProject(std::make_shared<Site>(m_site + 1));
     EXPECT_TRUE(control<zqStSkinTree::TTree>("dbgrPages").Root()->children().empty());
     EXPECT_EQ(control<QTabBar>("pgcXMain").currentIndex(), 0) << "where pages are chosen";
+}
+
+TEST_F(EditorWindow, AsksBeforeTheCompetitionTakesAnEditedPagesPlace)
+{
+    control<QTabBar>("pgcXMain").setCurrentIndex(5);
+    auto &source = control<QPlainTextEdit>("SynEdit1");
+    source.setFocus();
+    QTest::keyClicks(&source, "typed");
+    bool asked = false;
+    QTimer answer;
+    answer.callOnTimeout([&] {
+        if (const auto box = dynamic_cast<QMessageBox *>(QApplication::activeModalWidget())) {
+            asked = true;
+            box->button(QMessageBox::Cancel)->click();
+        }
+    });
+    answer.start(20);
+    for (QAbstractButton *button : m_window->findChildren<QAbstractButton *>()) {
+        if (button->text() == "Competition")
+            button->click();
+    }
+    EXPECT_TRUE(asked);
+    control<QAbstractButton>("btnSaveContent").click();
+    EXPECT_TRUE(page("a.html").contains("typed"));
+}
+
+TEST_F(EditorWindow, LeavesATemplatesMarkersAlone)
+{
+    Headedit::SourceEdit source;
+    source.setPlainText("<!---->ab<!---->"); // "ab" is the part that may be edited
+    source.setLocked([](int place) { return place < 7 || place > 9; });
+    const auto pressAt = [&](int place, int key) {
+        QTextCursor cursor = source.textCursor();
+        cursor.setPosition(place);
+        source.setTextCursor(cursor);
+        QTest::keyClick(&source, Qt::Key(key));
+    };
+    pressAt(7, Qt::Key_Backspace);
+    pressAt(9, Qt::Key_Delete);
+    EXPECT_EQ(source.toPlainText(), "<!---->ab<!---->");
+    pressAt(9, Qt::Key_Backspace);
+    EXPECT_EQ(source.toPlainText(), "<!---->a<!---->");
 }
 
 TEST_F(EditorWindow, ShowsWhatAnotherProgramSaved)

@@ -7,11 +7,6 @@ using platform::Transaction;
 
 namespace zqSitemaps {
 
-bool TSettings::writes(TMapType type) const
-{
-    return type == mtXML ? inXML > 0 : type == mtTXT ? inTXT > 0 : type == mtROR ? inROR : inHTML;
-}
-
 TSitemapDat::TSitemapDat() : m_database(platform::openDatabase("zqSitemaps.bpl")) {}
 
 std::optional<TSettings> TSitemapDat::Settings(int site) const

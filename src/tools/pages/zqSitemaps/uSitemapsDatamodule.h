@@ -14,7 +14,6 @@ struct TSettings
     QString folder{};
     int balloonMode = 0; // what was split and the user hasn't been told of: 1 XML, 2 TXT, 3 both
 
-    bool writes(TMapType type) const;
     bool compresses(TMapType type) const { return (type == mtXML && inXML > 1) || (type == mtTXT && inTXT > 1); }
 };
 
