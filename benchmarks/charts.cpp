@@ -1,6 +1,6 @@
 // How long charts take to draw, on a picture as large as a tool window.
 #include "PlotwiseImpl/Chart.h"
-#include "platform/Application.h"
+#include "platform/system/Application.h"
 #include <QElapsedTimer>
 #include <QImage>
 #include <QPainter>

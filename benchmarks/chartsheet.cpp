@@ -1,6 +1,6 @@
 // Every kind of chart with no value, one, few, negative and missing ones, and thousands: `chartsheet out.png`, to be looked at.
 #include "PlotwiseImpl/Chart.h"
-#include "platform/Application.h"
+#include "platform/system/Application.h"
 #include <QImage>
 #include <QPainter>
 #include <cmath>

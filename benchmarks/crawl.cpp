@@ -4,8 +4,8 @@
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Crawldbstore/uDBStorage.h"
 #include "Crawlvstore/uVStorage.h"
-#include "platform/Application.h"
-#include "platform/Sync.h"
+#include "platform/system/Application.h"
+#include "platform/threads/Sync.h"
 #include "scanner/uScanner.h"
 #include <QCoreApplication>
 #include <chrono>

@@ -1,5 +1,5 @@
 // The database wrapper beside the bare client API: the same rows written and read, every value copied out, in turn.
-#include "platform/Database.h"
+#include "platform/database/Database.h"
 #include <QElapsedTimer>
 #include <QFile>
 #include <QTemporaryDir>

@@ -1,6 +1,6 @@
 // The suite's common dialogs with sample data, each as a picture: build/bin/dialogsheet FOLDER
-#include "platform/Application.h"
-#include "platform/Files.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqHtmlPreview/PrintPreviewForm.h"
 #include "zqStSkins/uSkinManager.h"

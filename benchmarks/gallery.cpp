@@ -2,7 +2,7 @@
 //     build/bin/gallery [FILE]
 #include "jxaddctl/JXHtmlViewUnit.h"
 #include "jxaddctl/TibColorMemo.h"
-#include "platform/Application.h"
+#include "platform/system/Application.h"
 #include "zqDialogUtils/uFileDialogs.h"
 #include "zqFileCtrls/ShellTree.h"
 #include "zqStSkinCtrls/Blocks.h"

@@ -1,8 +1,8 @@
 // How soon the host paints its main window, and what memory it takes, with so many tools:
 //     xvfb-run -a -s "-screen 0 1440x900x24" build/bin/hoststart 30 [another program with a window…]
-#include "platform/Application.h"
-#include "platform/Files.h"
-#include "platform/Registry.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
+#include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include <QDir>
 #include <QElapsedTimer>

@@ -1,7 +1,7 @@
 // 100,000 empty jobs in 20 groups: how long the queue takes, and whether they start in turn.
 #include "jobqueue/Queue.h"
-#include "platform/Application.h"
-#include "platform/Sync.h"
+#include "platform/system/Application.h"
+#include "platform/threads/Sync.h"
 #include "zqBase/BaseThread.h"
 #include <algorithm>
 #include <atomic>

@@ -2,8 +2,8 @@
 // page is whole when the program is killed at any moment.  pagefiles [pages]
 #include "Headedit/MetaTags.h"
 #include "Headedit/Replace.h"
-#include "platform/Application.h"
-#include "platform/Files.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include <QDirIterator>
 #include <QElapsedTimer>
 #include <QTemporaryDir>

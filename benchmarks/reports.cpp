@@ -3,7 +3,7 @@
 #include "core/Coreinst.h"
 #include "jxReport/Processor.h"
 #include "jxReport/Renderers.h"
-#include "platform/Application.h"
+#include "platform/system/Application.h"
 #include <QDir>
 #include <QElapsedTimer>
 #include <QTemporaryDir>

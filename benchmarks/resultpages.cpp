@@ -2,7 +2,7 @@
 // that such pages are full of. Prints the median and the slowest of 50 rounds, in milliseconds; a page should take less than 10.
 #include "JXSEJobCmn/KBWork.h"
 #include "JXSEPars/Rules.h"
-#include "platform/Application.h"
+#include "platform/system/Application.h"
 #include <QDir>
 #include <QElapsedTimer>
 #include <QTemporaryDir>

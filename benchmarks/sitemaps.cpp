@@ -2,7 +2,7 @@
 // The sitemap generator alone in a window, with the pages URL/1.html to URL/PAGES.html. Presses "Generate" and tells how long all
 // files take, and the longest time for which the window didn't answer. PICTURE.setup.png and PICTURE.view.png show both tabs.
 #include "Coreforms/Plugform.h"
-#include "platform/Application.h"
+#include "platform/system/Application.h"
 #include "plugin.h"
 #include "zqSitemaps/uSitemapsDatamodule.h"
 #include "zqSitemaps/uSitemapsFrame.h"

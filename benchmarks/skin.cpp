@@ -1,5 +1,5 @@
 // Repainting a window of 200 controls: the skin beside Qt's Fusion style.
-#include "platform/Application.h"
+#include "platform/system/Application.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QtWidgets>
 

@@ -1,6 +1,6 @@
 // Every control in every state, as the skin draws it, beside windows as people meet them:
 //     build/bin/skinsheet sheet.png [skin]        QT_SCALE_FACTOR=2 for 200 %
-#include "platform/Application.h"
+#include "platform/system/Application.h"
 #include "zqStSkinFactory/uSkinDraw_inst.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uBaseCtrls.h"

@@ -1,6 +1,6 @@
 // A tree of 500,000 rows and 12 columns beside the class library's own view and model with the same data:
 //     build/bin/trees
-#include "platform/Application.h"
+#include "platform/system/Application.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QElapsedTimer>

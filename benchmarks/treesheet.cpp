@@ -1,6 +1,6 @@
 // Trees as the tools show them:
 //     build/bin/treesheet sheet.png        QT_SCALE_FACTOR=2 for 200 %
-#include "platform/Application.h"
+#include "platform/system/Application.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"

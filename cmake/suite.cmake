@@ -10,6 +10,7 @@
 # The sources are those in the folder of that name. EXPOSES is for libraries whose headers appear in the deliverable's own
 # headers, USES for those that only its sources include, CALLS gives headers alone, of what is reached by name at run time.
 # PACKAGES names outside libraries as pkg-config does; each is used by one deliverable, which wraps it.
+# ROOMS names the folders of a library that is a whole floor: the platform.
 # WIDGETS is needed once, at the lowest library that includes Qt Widgets; it goes up from there by itself.
 # A deliverable can only link what was declared before it, so the order of the floors and rooms is the architecture.
 
@@ -100,11 +101,17 @@ function(suite_moc TARGET)
 endfunction()
 
 function(suite_target TARGET FOLDER)
-    cmake_parse_arguments(ARG "WIDGETS" "" "EXPOSES;USES;CALLS;PACKAGES" ${ARGN})
+    cmake_parse_arguments(ARG "WIDGETS" "" "EXPOSES;USES;CALLS;PACKAGES;ROOMS" ${ARGN})
     if(ARG_UNPARSED_ARGUMENTS)
         message(FATAL_ERROR "${TARGET}: what is ${ARG_UNPARSED_ARGUMENTS}?")
     endif()
-    file(GLOB files CONFIGURE_DEPENDS ${FOLDER}/*.cpp ${FOLDER}/*.h)
+    set(folders ${FOLDER})
+    if(ARG_ROOMS)
+        list(TRANSFORM ARG_ROOMS PREPEND ${FOLDER}/ OUTPUT_VARIABLE folders)
+    endif()
+    list(TRANSFORM folders APPEND /*.cpp OUTPUT_VARIABLE sources)
+    list(TRANSFORM folders APPEND /*.h OUTPUT_VARIABLE headers)
+    file(GLOB files CONFIGURE_DEPENDS ${sources} ${headers})
     target_sources(${TARGET} PRIVATE ${files})
     suite_moc(${TARGET} ${files})
     get_target_property(type ${TARGET} TYPE)
@@ -200,7 +207,8 @@ function(suite_tests ROOM)
     suite_target(${ROOM}_tests ${CMAKE_CURRENT_SOURCE_DIR}/tests ${ARGN})
     target_link_libraries(${ROOM}_tests PRIVATE platform Qt6::Widgets Qt6::Test GTest::gmock)
     target_include_directories(${ROOM}_tests PRIVATE ${CMAKE_SOURCE_DIR}/tests)
-    target_compile_definitions(${ROOM}_tests PRIVATE FIXTURES="${CMAKE_CURRENT_SOURCE_DIR}/tests/fixtures/")
+    file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/fixtures) # see tests/fixtures.h
+    file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR}/tests/fixtures ${CMAKE_BINARY_DIR}/fixtures/${ROOM}_tests SYMBOLIC)
     add_test(NAME ${ROOM} COMMAND ${ROOM}_tests)
     set_tests_properties(${ROOM} PROPERTIES TIMEOUT 600)
 endfunction()

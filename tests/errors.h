@@ -1,6 +1,6 @@
 // What an action fails with; empty when it succeeds.
 #pragma once
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include <functional>
 
 inline QString errorOf(const std::function<void()> &action)

@@ -1,5 +1,5 @@
 // Every test program runs in a program folder of its own, so they run side by side and never touch a user's.
-#include "platform/Application.h"
+#include "platform/system/Application.h"
 #include <QFontDatabase>
 #include <QStorageInfo>
 #include <QTemporaryDir>

@@ -1,6 +1,6 @@
 // makedatabase SCRIPT DATABASE [long]: makes the empty databases that ship, with long pages if asked for. It goes without
 // Application, which would fill the program folder of whoever builds.
-#include "platform/Database.h"
+#include "platform/database/Database.h"
 #include <QFile>
 #include <cstdio>
 

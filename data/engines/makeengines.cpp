@@ -1,5 +1,5 @@
 // makeengines DATABASE FILE…: writes search engines into the knowledge base that ships. README.md tells how they are described.
-#include "platform/Database.h"
+#include "platform/database/Database.h"
 #include <QFile>
 #include <QMap>
 #include <cstdio>

@@ -6,7 +6,7 @@
 //     Templates/x/images.png   viewimage            a file of the program folder instead of the skin's
 //
 // Each becomes an SVG that is drawn in `currentColor`. One that can't be found stops the build.
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include <QDir>
 #include <QFileInfo>
 #include <QGuiApplication>

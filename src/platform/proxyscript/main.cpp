@@ -1,7 +1,7 @@
 // Runs a proxy auto-configuration script, which is code from outside, with little memory and nothing to write to.
 // On its standard input, a socket: the script's length in a line, the script, then address and host of each question in a line
 // each. A line with the proxies answers.
-#include "platform/Script.h"
+#include "platform/script/Script.h"
 #include <arpa/inet.h>
 #include <cstdio>
 #include <netdb.h>

@@ -1,9 +1,9 @@
 #include "child.h"
 #include "print.h"
-#include "platform/Application.h"
-#include "platform/ClassTable.h"
-#include "platform/Exception.h"
-#include "platform/ProgramFolder.h"
+#include "platform/objects/ClassTable.h"
+#include "platform/objects/Exception.h"
+#include "platform/system/Application.h"
+#include "platform/system/ProgramFolder.h"
 #include <QCryptographicHash>
 #include <QDir>
 #include <QFile>

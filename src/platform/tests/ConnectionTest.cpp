@@ -1,6 +1,6 @@
 #include "WebServer.h"
-#include "platform/Http.h"
-#include "platform/Registry.h"
+#include "platform/network/Http.h"
+#include "platform/system/Registry.h"
 #include "print.h"
 #include <QDir>
 #include <QFile>

@@ -1,9 +1,9 @@
 #include "child.h"
 #include "errors.h"
-#include "platform/Application.h"
-#include "platform/Database.h"
-#include "platform/Files.h"
-#include "platform/Sql.h"
+#include "platform/database/Database.h"
+#include "platform/database/Sql.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include <QFile>
 #include <QTemporaryDir>

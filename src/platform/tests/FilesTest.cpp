@@ -1,5 +1,5 @@
-#include "platform/Files.h"
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include <QDir>
 #include <QTemporaryDir>

@@ -1,8 +1,8 @@
 #include "WebServer.h"
-#include "platform/Http.h"
-#include "platform/Messages.h"
-#include "platform/Registry.h"
-#include "platform/Sync.h"
+#include "platform/network/Http.h"
+#include "platform/system/Registry.h"
+#include "platform/threads/Messages.h"
+#include "platform/threads/Sync.h"
 #include "print.h"
 #include <QProcess>
 #include <QTemporaryDir>

@@ -1,4 +1,4 @@
-#include "platform/Interface.h"
+#include "platform/objects/Interface.h"
 #include <gtest/gtest.h>
 
 namespace {

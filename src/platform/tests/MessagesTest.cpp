@@ -1,6 +1,6 @@
 #include "child.h"
-#include "platform/Exception.h"
-#include "platform/Messages.h"
+#include "platform/objects/Exception.h"
+#include "platform/threads/Messages.h"
 #include "print.h"
 #include <QCoreApplication>
 #include <QTimer>

@@ -1,9 +1,9 @@
 #include "child.h"
-#include "platform/Application.h"
-#include "platform/Exception.h"
-#include "platform/Files.h"
-#include "platform/Registry.h"
-#include "platform/Sync.h"
+#include "platform/objects/Exception.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
+#include "platform/system/Registry.h"
+#include "platform/threads/Sync.h"
 #include "print.h"
 #include <QDateTime>
 #include <QFile>

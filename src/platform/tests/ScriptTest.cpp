@@ -1,4 +1,4 @@
-#include "platform/Script.h"
+#include "platform/script/Script.h"
 #include "print.h"
 #include <QDateTime>
 #include <QElapsedTimer>

@@ -1,4 +1,4 @@
-#include "platform/Urls.h"
+#include "platform/network/Urls.h"
 #include "print.h"
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 #include "jxaddctl/JXHtmlViewUnit.h"
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 
 namespace jxaddctl {
 

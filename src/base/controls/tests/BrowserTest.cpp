@@ -1,6 +1,6 @@
 #include "WebServer.h"
 #include "print.h"
-#include "platform/Files.h"
+#include "platform/system/Files.h"
 #include "zqie/Browser.h"
 #include <QAction>
 #include <QSignalSpy>

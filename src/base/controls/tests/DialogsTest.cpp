@@ -1,7 +1,7 @@
 #include "print.h"
 #include "core/Coreinst.h"
 #include "jxFactory/Data.h"
-#include "platform/Messages.h"
+#include "platform/threads/Messages.h"
 #include "zqDialogUtils/uNotifyDlg.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqSTDialogs/FileDialogs.h"

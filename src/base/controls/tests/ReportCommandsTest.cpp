@@ -1,6 +1,6 @@
 #include "jxReport/Renderers.h"
 #include "jxReport/Report.h"
-#include "platform/Messages.h"
+#include "platform/threads/Messages.h"
 #include "print.h"
 #include "zqVaxoCtrls/uJXReportMgr.h"
 #include <QWidget>

@@ -1,6 +1,6 @@
 #include "print.h"
 #include "core/Coreinst.h"
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include "zqVaxoCtrls/uVServ.h"
 #include <gmock/gmock.h>
 

@@ -1,5 +1,5 @@
 #include "zqDialogUtils/uFileDialogs.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqctrls/uSTComboEdits.h"
 #include <QApplication>

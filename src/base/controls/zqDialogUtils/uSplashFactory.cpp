@@ -1,5 +1,5 @@
 #include "zqDialogUtils/uSplashFactory.h"
-#include "platform/Messages.h"
+#include "platform/threads/Messages.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QApplication>

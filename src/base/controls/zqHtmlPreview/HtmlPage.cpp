@@ -1,6 +1,6 @@
 #include "zqHtmlPreview/HtmlPage.h"
-#include "platform/Exception.h"
-#include "platform/Files.h"
+#include "platform/objects/Exception.h"
+#include "platform/system/Files.h"
 #include "zqStSkins/cssColors.h"
 #include <QDir>
 #include <QFontMetrics>

@@ -1,5 +1,5 @@
 #include "zqHtmlPreview/HtmlViewerPreview.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqHtmlPreview/HtmlPage.h"
 #include "zqHtmlPreview/PrintPreviewForm.h"
 #include <QApplication>

@@ -1,5 +1,5 @@
 #include "zqHtmlPreview/PrintPreviewForm.h"
-#include "platform/Registry.h"
+#include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"

@@ -1,4 +1,4 @@
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqSTDialogs/FileDialogs.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqdlgs/Dialogs.h"

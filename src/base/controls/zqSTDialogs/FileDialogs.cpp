@@ -1,6 +1,6 @@
 #include "zqSTDialogs/FileDialogs.h"
-#include "platform/Messages.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/threads/Messages.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqdlgs/Dialogs.h"
 #include <QCloseEvent>

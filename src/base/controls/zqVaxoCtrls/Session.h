@@ -1,6 +1,6 @@
 #pragma once
 // What the manager "Sessionport" offers: the suite's one session with the online service.
-#include "platform/Interface.h"
+#include "platform/objects/Interface.h"
 #include <QStringList>
 
 namespace zqVaxoCtrls {

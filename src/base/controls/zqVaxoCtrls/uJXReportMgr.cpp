@@ -2,7 +2,7 @@
 #include "core/Coreinst.h"
 #include "jxReport/Renderers.h"
 #include "jxReport/Report.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 
 using jxReport::IjxReport;
 

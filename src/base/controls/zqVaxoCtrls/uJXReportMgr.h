@@ -3,7 +3,7 @@
 //
 //     m_reports = new TjxReportMgr(this, [this] { return makeReport(); }); // an IjxReport or an IjxReportMessage
 //     m_reports->SetEnabled(ReportAction::Print, hasData);
-#include "platform/Interface.h"
+#include "platform/objects/Interface.h"
 #include "zqVaxoCtrls/uReportMgr.h"
 
 namespace zqVaxoCtrls {

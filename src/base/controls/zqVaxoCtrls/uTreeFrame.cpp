@@ -1,5 +1,5 @@
 #include "zqVaxoCtrls/uTreeFrame.h"
-#include "platform/Messages.h"
+#include "platform/threads/Messages.h"
 #include "zqBase/uHandlesList.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"

@@ -1,6 +1,6 @@
 #include "zqVaxoCtrls/uVServ.h"
 #include "core/Coreinst.h"
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 
 namespace zqVaxoCtrls {
 

@@ -1,6 +1,6 @@
 #include "zqdlgs/Dialogs.h"
 #include "Coreforms/DSAMsg.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkins/Pictures.h"
 #include <QApplication>

@@ -1,8 +1,8 @@
 #include "zqdlgs/frmTeach.h"
 #include "Coreforms/DSAMsg.h"
-#include "platform/Application.h"
-#include "platform/Text.h"
-#include "platform/Urls.h"
+#include "platform/network/Urls.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
 #include "zqVaxoKrnl/HostMessages.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>

@@ -1,6 +1,6 @@
 #include "zqie/Browser.h"
-#include "platform/Files.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Files.h"
 #include "zqStSkins/Pictures.h"
 #include <QAction>
 #include <QPrintDialog>

@@ -1,6 +1,6 @@
 #include "XLSWritePackage/Workbook.h"
-#include "platform/Exception.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include <QBuffer>
 #include <QImageReader>
 #include <cmath>

@@ -1,8 +1,8 @@
 // The workbook's stream: the records of the binary Excel format, in a compound file.
 #include "XLSWritePackage/Workbook.h"
-#include "platform/Exception.h"
-#include "platform/Files.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Files.h"
 #include <QCryptographicHash>
 #include <QSet>
 #include <QtEndian>

@@ -1,5 +1,5 @@
-#include "platform/Application.h"
-#include "platform/Registry.h"
+#include "platform/system/Application.h"
+#include "platform/system/Registry.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqFileUtils/STItemProp.h"

@@ -1,6 +1,6 @@
 #include "JXClasses/DataStoreUnit.h"
 #include "errors.h"
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include "print.h"
 #include "zqDataStore/uData.h"
 #include <gmock/gmock.h>

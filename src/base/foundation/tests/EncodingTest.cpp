@@ -1,4 +1,4 @@
-#include "platform/Application.h"
+#include "platform/system/Application.h"
 #include "print.h"
 #include "zqUTF/BasicUTF.h"
 #include "zqUTF/CodePages.h"

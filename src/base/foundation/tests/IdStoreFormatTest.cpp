@@ -1,4 +1,5 @@
-#include "platform/Exception.h"
+#include "fixtures.h"
+#include "platform/objects/Exception.h"
 #include "print.h"
 #include "zqDataStore/uIdStoreTools.h"
 #include <QBuffer>
@@ -37,7 +38,7 @@ Ref<IIdStore> fixtureStore()
 
 QByteArray fixture(const char *name)
 {
-    QFile file(QString(FIXTURES) + name);
+    QFile file(fixture(name));
     EXPECT_TRUE(file.open(QIODevice::ReadOnly)) << name;
     return file.readAll();
 }
@@ -55,7 +56,7 @@ TEST(IdStoreFormat, FilesComeOutByteForByte)
         EXPECT_EQ(IdStore_SaveToMem(store, c.info).toHex(' '), fixture(c.file).toHex(' ')) << c.file;
         auto loaded = IdStore_Create();
         TIdStoreInfo info;
-        EXPECT_TRUE(IdStore_LoadFromFile(loaded, QString(FIXTURES) + c.file, &info)) << c.file;
+        EXPECT_TRUE(IdStore_LoadFromFile(loaded, fixture(c.file), &info)) << c.file;
         EXPECT_EQ(info.tag, c.info.tag);
         EXPECT_EQ(info.flags, c.info.flags & ~TIdStoreInfo::Smallest);
         EXPECT_EQ(IdStore_SaveToMem(loaded, c.info), fixture(c.file)) << c.file;

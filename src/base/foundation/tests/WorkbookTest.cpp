@@ -1,6 +1,6 @@
 #include "WorkbookReader.h"
 #include "XLSWritePackage/Workbook.h"
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include "print.h"
 #include <QBuffer>
 #include <QImage>

@@ -7,7 +7,7 @@
 //
 // Without an item under the cursor reading throws "Invalid Iterator.". Containers are copied like any value; a copy's cursor
 // stands nowhere. items() is for walks that leave the cursor alone.
-#include "platform/Interface.h"
+#include "platform/objects/Interface.h"
 #include <map>
 
 namespace zqDataStore {

@@ -10,7 +10,7 @@
 //
 // Fields usually have small negative ids, list items positive ones. One thread at a time uses a tree.
 // uIdStoreTools.h compares, merges, saves and loads.
-#include "platform/Interface.h"
+#include "platform/objects/Interface.h"
 #include <map>
 
 namespace zqDataStore {

@@ -1,6 +1,6 @@
 #include "zqDataStore/uMaps.h"
-#include "platform/Exception.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 
 namespace zqDataStore {
 

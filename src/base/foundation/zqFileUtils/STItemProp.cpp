@@ -1,6 +1,6 @@
 #include "zqFileUtils/STItemProp.h"
-#include "platform/Exception.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include <QClipboard>
 #include <QDesktopServices>
 #include <QFile>

@@ -1,5 +1,5 @@
 #include "zqUTF/EncodingHTML.h"
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include "zqUTF/BasicUTF.h"
 #include "zqUTF/CodePages.h"
 #include "zqUTF/Converting.h"

@@ -1,5 +1,5 @@
 #include "zqUTF/UtfClasses.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqUTF/CodePages.h"
 #include "zqUTF/CodePageTable.h"
 

@@ -1,6 +1,6 @@
 #include "zqUTF/utfImpl.h"
-#include "platform/Application.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
 #include "zqUTF/WindowsUTF.h"
 #include <QtEndian>
 

@@ -1,6 +1,6 @@
 #pragma once
 // The "native" engine: conversions by the tables of utf/CPData.dat, used in place.
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include <QFile>
 #include <QHash>
 

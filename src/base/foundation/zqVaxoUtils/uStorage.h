@@ -1,6 +1,6 @@
 #pragma once
 // Named, typed values in the projects database: for one project, or global (project 0).
-#include "platform/Database.h"
+#include "platform/database/Database.h"
 #include "zqUtils/ValueFormat.h"
 #include <optional>
 

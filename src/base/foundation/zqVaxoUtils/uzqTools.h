@@ -3,7 +3,7 @@
 // is platform::programFolder(), the database of a module platform::openDatabase().
 #include "core/Jobs.h"
 #include "core/Log.h"
-#include "platform/Messages.h"
+#include "platform/threads/Messages.h"
 
 class QWidget;
 

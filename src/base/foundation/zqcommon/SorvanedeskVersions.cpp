@@ -1,5 +1,5 @@
 #include "zqcommon/SorvanedeskVersions.h"
-#include "platform/Registry.h"
+#include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqFileUtils/STItemProp.h"
 #include <QDateTime>

@@ -1,7 +1,7 @@
 #include "zqcommon/uNoises.h"
-#include "platform/Application.h"
-#include "platform/Exception.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
 #include "zqVaxoUtils/uStorage.h"
 #include <QFile>
 #include <canberra.h>

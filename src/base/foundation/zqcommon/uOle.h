@@ -1,5 +1,5 @@
 #pragma once
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 
 namespace zqcommon {
 

@@ -1,6 +1,6 @@
 #include "zqxml/Xml.h"
-#include "platform/Files.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Files.h"
 #include <QFile>
 #include <QLoggingCategory>
 #include <QRegularExpression>

@@ -8,7 +8,7 @@
 // A node is a plain handle: cheap to copy, comparable, and good as long as its document. A missing node is false; asked for
 // anything it answers empty, so steps can be chained. Text goes in as any string (8-bit ones are UTF-8) and comes out as QString.
 // Nothing outside a document is ever read for it, unless a function here says so.
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include <QAnyStringView>
 #include <QByteArray>
 #include <QList>

@@ -1,5 +1,5 @@
 #include "zqxml/XmlUtils.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include <QStringTokenizer>
 
 namespace zqxml {

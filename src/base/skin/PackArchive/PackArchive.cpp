@@ -3,7 +3,7 @@
 //     PackArchive Le5.stSkin skin-folder                           all files below it, named by their path there
 //     PackArchive jxReport.dat reports=reports.xml tree.rpt=a.rpt  files under other names
 #include "jxFactory/Archive.h"
-#include "platform/Application.h"
+#include "platform/system/Application.h"
 #include <QCoreApplication>
 #include <QDirIterator>
 #include <cstdio>

@@ -7,8 +7,8 @@
 //
 // Changes are made in a copy that takes the file's place when it is complete, so whatever happens there is a whole archive.
 // That copies the file each time: put several changes between BeginUpdate() and EndUpdate().
-#include "platform/Exception.h"
-#include "platform/Interface.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Interface.h"
 
 class QIODevice;
 

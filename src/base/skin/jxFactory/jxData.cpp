@@ -1,6 +1,6 @@
 #include "jxFactory/jxData.h"
 #include "jxFactory/jxNamedValues.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include <QIODevice>
 
 using zqxml::TXmlAttribute;

@@ -2,7 +2,7 @@
 #include "jxFactory/Archive.h"
 #include "jxFactory/jxData.h"
 #include "jxFactory/jxNamedValues.h"
-#include "platform/Application.h"
+#include "platform/system/Application.h"
 
 namespace jxFactory {
 namespace {

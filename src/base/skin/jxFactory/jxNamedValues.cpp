@@ -1,6 +1,6 @@
 #include "jxFactory/jxNamedValues.h"
-#include "platform/Exception.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include "zqUtils/ValueFormat.h"
 #include <QDateTime>
 

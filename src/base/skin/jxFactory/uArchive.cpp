@@ -1,7 +1,7 @@
 #include "jxFactory/Archive.h"
 #include "jxFactory/uPackers.h"
-#include "platform/LockFile.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/LockFile.h"
 #include "zqxml/XmlUtils.h"
 #include <QBuffer>
 #include <QDir>

@@ -1,6 +1,6 @@
 #include "jxFactory/uPackers.h"
-#include "platform/Exception.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include "zqUtils/CRC32.h"
 #include <QCryptographicHash>
 #include <QDataStream>

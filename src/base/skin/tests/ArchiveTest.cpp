@@ -1,7 +1,8 @@
 #include "errors.h"
+#include "fixtures.h"
 #include "jxFactory/Archive.h"
 #include "jxFactory/uPackers.h"
-#include "platform/Files.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include "zqxml/Xml.h"
 #include <QBuffer>
@@ -40,7 +41,7 @@ protected:
 
 TEST_F(Archive, ReadsStoredFiles)
 {
-    const auto plain = NewArchive(FIXTURES "plain.dat", ReadOnly);
+    const auto plain = NewArchive(fixture("plain.dat"), ReadOnly);
     EXPECT_EQ(contents(*plain), "a=first;b=;none=;");
     EXPECT_EQ(plain->GetAttrValue("title"), QStringLiteral("\u0416"));
     const auto object = plain->SelectObject("FILE/I[@kind='x']");
@@ -49,14 +50,14 @@ TEST_F(Archive, ReadsStoredFiles)
     EXPECT_FALSE(plain->FindObject("\"']"));
     EXPECT_EQ(errorOf([&] { plain->AddObject("x"); }), "The data file is open in read-only mode!");
 
-    const auto encrypted = NewArchive(FIXTURES "encrypted.dat", ReadOnly);
+    const auto encrypted = NewArchive(fixture("encrypted.dat"), ReadOnly);
     EXPECT_FALSE(encrypted->CheckPassword("a"));
     encrypted->SetPassword("wrong");
     EXPECT_FALSE(encrypted->CheckPassword("a"));
     EXPECT_THROW(encrypted->FindObject("a")->GetData(), Exception);
     encrypted->SetPassword("secret");
     EXPECT_TRUE(encrypted->CheckPassword("a"));
-    EXPECT_EQ(encrypted->FindObject("a")->GetData(), readFile(FIXTURES "encrypted.content"));
+    EXPECT_EQ(encrypted->FindObject("a")->GetData(), readFile(fixture("encrypted.content")));
 }
 
 TEST_F(Archive, IsWrittenAsSpecified)
@@ -67,7 +68,7 @@ TEST_F(Archive, IsWrittenAsSpecified)
     put(archive->AddObject("a"), "first");
     archive->SetAttrValue("title", "T");
 
-    const QByteArray file = readFile(path("a.dat")), former = readFile(FIXTURES "plain.dat");
+    const QByteArray file = readFile(path("a.dat")), former = readFile(fixture("plain.dat"));
     const qsizetype length = 14 + former[10]; // the packed data of one object
     EXPECT_EQ(file.first(length), former.first(length));
     EXPECT_EQ(file.last(4), QByteArray(1, char(length)) + QByteArray(3, '\0'));
@@ -142,7 +143,7 @@ TEST_F(Archive, LivesInAStreamToo)
 
 TEST_F(Archive, DamagedFilesAreRefused)
 {
-    const QByteArray whole = readFile(FIXTURES "plain.dat");
+    const QByteArray whole = readFile(fixture("plain.dat"));
     const struct { const char *what; QByteArray bytes; } cases[] = {
         {"empty", ""},
         {"three bytes", "abc"},
@@ -172,7 +173,7 @@ TEST_F(Archive, AFullDiskLeavesTheOldOneWhole)
     const auto archive = NewArchive(path("a.dat"), ReadWrite);
     put(archive->AddObject("a"), "old");
     const QByteArray before = readFile(path("a.dat"));
-    const QByteArray large = readFile(FIXTURES "encrypted.content");
+    const QByteArray large = readFile(fixture("encrypted.content"));
 
     std::signal(SIGXFSZ, SIG_IGN);
     rlimit former;
@@ -207,7 +208,7 @@ TEST_F(Archive, NamesStayInTheFolder)
 
 TEST(Packer, PacksAtEachLevel)
 {
-    QByteArray data = readFile(FIXTURES "encrypted.content").repeated(30);
+    QByteArray data = readFile(fixture("encrypted.content")).repeated(30);
     for (int level : {0, 1, 2}) {
         QBuffer source(&data), packed, target;
         source.open(QIODevice::ReadOnly);

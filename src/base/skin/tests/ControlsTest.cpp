@@ -2,7 +2,7 @@
 #include "zqStSkins/uBaseCtrls.h"
 #include "zqStSkins/uReferenceTree.h"
 #include "zqStSkins/uSkinManager.h"
-#include "platform/Application.h"
+#include "platform/system/Application.h"
 #include <QCoreApplication>
 #include <QMouseEvent>
 #include <gmock/gmock.h>

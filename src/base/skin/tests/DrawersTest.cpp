@@ -1,5 +1,5 @@
 #include "core/Images.h"
-#include "platform/Application.h"
+#include "platform/system/Application.h"
 #include "print.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqStSkins/uSlicesFactory.h"

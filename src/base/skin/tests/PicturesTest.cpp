@@ -1,5 +1,6 @@
 #include "core/Images.h"
-#include "platform/Application.h"
+#include "fixtures.h"
+#include "platform/system/Application.h"
 #include "print.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
@@ -68,7 +69,7 @@ TEST_F(Pictures, ThatWindowsNameAreThere)
 {
     static const QRegularExpression named("\\bicon\\(\"([^\"]+)\"\\)");
     int count = 0;
-    for (QDirIterator all(QDir::cleanPath(FIXTURES "../../../.."), {"*.cpp"}, QDir::Files, QDirIterator::Subdirectories); all.hasNext();) {
+    for (QDirIterator all(QDir::cleanPath(fixture("../../../..")), {"*.cpp"}, QDir::Files, QDirIterator::Subdirectories); all.hasNext();) {
         QFile file(all.next());
         if (file.fileName().contains("/tests/"))
             continue;

@@ -1,5 +1,5 @@
 #include "zqStSkinTree/uTreeHeader.h"
-#include "platform/Registry.h"
+#include "platform/system/Registry.h"
 #include <QContextMenuEvent>
 #include <QGuiApplication>
 #include <QMenu>

@@ -1,6 +1,6 @@
 #pragma once
 // Values of a skin's description.
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqxml/Xml.h"
 

@@ -1,6 +1,6 @@
 #include "zqStSkins/uSkinManager.h"
 #include "jxFactory/Archive.h"
-#include "platform/Application.h"
+#include "platform/system/Application.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/ReadValues.h"
 #include "zqStSkins/SliceStyleFactory.h"

@@ -1,8 +1,8 @@
 #include "Gradecommon/AnCache.h"
-#include "platform/Exception.h"
-#include "platform/Files.h"
-#include "platform/Text.h"
-#include "platform/Urls.h"
+#include "platform/network/Urls.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Files.h"
 #include <QDir>
 #include <QUuid>
 #include <filesystem>

@@ -9,7 +9,7 @@
 //         …
 //
 // One thread uses a cache at a time.
-#include "platform/IniFile.h"
+#include "platform/system/IniFile.h"
 #include <QDateTime>
 #include <QMap>
 #include <functional>

@@ -1,7 +1,7 @@
 #include "Gradecommon/AnData.h"
 #include "core/Fields.h"
-#include "platform/Exception.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include "zqVaxoUtils/uStorage.h"
 #include "zqwtool/Grammarengine.h"
 

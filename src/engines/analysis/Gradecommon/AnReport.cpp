@@ -1,8 +1,8 @@
 #include "Gradecommon/AnReport.h"
-#include "platform/Application.h"
-#include "platform/Exception.h"
-#include "platform/Files.h"
-#include "platform/Messages.h"
+#include "platform/objects/Exception.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
+#include "platform/threads/Messages.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QAction>
 #include <QMetaMethod>

@@ -1,10 +1,10 @@
 #include "Gradecommon/Documents.h"
 #include "core/Coreinst.h"
 #include "jxFactory/Archive.h"
-#include "platform/Files.h"
-#include "platform/Sync.h"
-#include "platform/Text.h"
-#include "platform/Urls.h"
+#include "platform/network/Urls.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Files.h"
+#include "platform/threads/Sync.h"
 #include <QBuffer>
 #include <QFile>
 #include <QJsonDocument>

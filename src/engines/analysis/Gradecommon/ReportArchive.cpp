@@ -1,6 +1,6 @@
 #include "Gradecommon/ReportArchive.h"
 #include "core/Fields.h"
-#include "platform/Files.h"
+#include "platform/system/Files.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqUtils/gvMisc.h"
 #include <QDir>

@@ -1,8 +1,8 @@
 #include "Gradecommon/TemplateParser.h"
 #include "core/Fields.h"
-#include "platform/Exception.h"
-#include "platform/Files.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Files.h"
 
 using namespace Qt::StringLiterals;
 

@@ -1,7 +1,7 @@
 #include "JXHtmlLib/JXGetRefs.h"
 #include "JXHtmlLib/JXWideHTMLParser.h"
-#include "platform/Application.h"
-#include "platform/Urls.h"
+#include "platform/network/Urls.h"
+#include "platform/system/Application.h"
 #include "zqUTF/EncodingUtils.h"
 #include <QDateTime>
 #include <QDir>

@@ -1,6 +1,6 @@
 #pragma once
 // The outgoing links of one page.
-#include "platform/Interface.h"
+#include "platform/objects/Interface.h"
 #include <vector>
 
 namespace JXHtmlLib {

@@ -5,7 +5,7 @@
 #include "Gradecommon/ReportArchive.h"
 #include "Gradecommon/TemplateParser.h"
 #include "core/Coreinst.h"
-#include "platform/Files.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include <QAction>
 #include <QCoreApplication>

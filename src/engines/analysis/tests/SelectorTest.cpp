@@ -1,7 +1,7 @@
 #include "core/Coreinst.h"
-#include "platform/Exception.h"
-#include "platform/Files.h"
-#include "platform/Messages.h"
+#include "platform/objects/Exception.h"
+#include "platform/system/Files.h"
+#include "platform/threads/Messages.h"
 #include "print.h"
 #include "zqSelector/ShellSelect.h"
 #include <QApplication>

@@ -1,9 +1,9 @@
 #include "Gradecommon/AnData.h"
 #include "core/Coreinst.h"
 #include "core/Corebase.h"
-#include "platform/Exception.h"
-#include "platform/Messages.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+#include "platform/threads/Messages.h"
 #include "zqSelector/ShellScan.h"
 #include "zqSelector/uSelector.h"
 #include <QApplication>

@@ -1,9 +1,9 @@
 #include "Plotcfg/PlotcfgBoxUnit.h"
 #include "XSvxPack/SvxCharts.h"
-#include "platform/Exception.h"
-#include "platform/Files.h"
-#include "platform/IniFile.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Files.h"
+#include "platform/system/IniFile.h"
 #include "zqUtils/ValueFormat.h"
 #include <QCheckBox>
 #include <QColorDialog>

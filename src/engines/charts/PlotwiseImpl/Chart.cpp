@@ -1,7 +1,7 @@
 #include "PlotwiseImpl/Chart.h"
 #include "PlotwiseImpl/Plot.h"
-#include "platform/Exception.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include "zqUtils/ValueFormat.h"
 #include <QPainter>
 #include <cmath>

@@ -1,5 +1,5 @@
 #include "PlotwiseImpl/Plot.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include <QPaintEngine>
 #include <QPainter>
 #include <cmath>

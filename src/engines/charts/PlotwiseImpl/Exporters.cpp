@@ -1,7 +1,7 @@
 #include "PlotwiseImpl/Exporters.h"
-#include "platform/Exception.h"
-#include "platform/Files.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Files.h"
 #include "zqUtils/ValueFormat.h"
 #include <QBuffer>
 #include <QClipboard>

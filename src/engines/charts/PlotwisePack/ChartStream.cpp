@@ -1,7 +1,7 @@
 #include "PlotwisePack/ChartStream.h"
 #include "PlotwisePack/ObjectText.h"
-#include "platform/Exception.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include <QDataStream>
 #include <QScopedValueRollback>
 

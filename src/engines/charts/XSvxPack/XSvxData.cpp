@@ -2,9 +2,9 @@
 #include "PlotwisePack/ObjectText.h"
 #include "XSvxPack/SvxCharts.h"
 #include "core/Coreinst.h"
-#include "platform/Application.h"
-#include "platform/Exception.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
 #include "zqVaxoUtils/uStorage.h"
 #include <QBuffer>
 #include <optional>

@@ -1,6 +1,6 @@
 #include "PlotwiseImpl/Chart.h"
 #include "PlotwiseImpl/Exporters.h"
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include "print.h"
 #include "zqUtils/ValueFormat.h"
 #include <QPaintEngine>

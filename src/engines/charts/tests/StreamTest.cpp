@@ -1,7 +1,7 @@
 #include "PlotwisePack/ChartStream.h"
 #include "PlotwisePack/ObjectText.h"
 #include "XSvxPack/XSvxData.h"
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include "print.h"
 #include <gmock/gmock.h>
 

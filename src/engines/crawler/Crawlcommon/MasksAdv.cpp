@@ -1,6 +1,6 @@
 #include "Crawlcommon/MasksAdv.h"
-#include "platform/Exception.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include <algorithm>
 
 namespace Crawlcommon {

@@ -1,6 +1,6 @@
 #pragma once
 // Addresses as the crawler numbers and compares them, and the texts in which lists are stored.
-#include "platform/Urls.h"
+#include "platform/network/Urls.h"
 #include <QStringList>
 
 namespace Crawlcommon {

@@ -1,9 +1,9 @@
 #include "Crawldbstore/uDBStorage.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "Crawlstore/uAbstractPageStorage.h"
-#include "platform/Application.h"
-#include "platform/Database.h"
-#include "platform/Text.h"
+#include "platform/database/Database.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
 #include <QFile>
 #include <QScopeGuard>
 #include <QSet>

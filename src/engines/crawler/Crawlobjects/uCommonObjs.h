@@ -11,7 +11,7 @@
 //
 // Handlers run on the thread that fires the event, several at once, in the order in which they were switched on. What one
 // throws goes to who fired the event.
-#include "platform/Interface.h"
+#include "platform/objects/Interface.h"
 #include <QHash>
 #include <mutex>
 #include <vector>

@@ -2,7 +2,7 @@
 #include "Crawlcommon/ScannerConsts.h"
 #include "Crawlopsintf/uScannerInterface.h"
 #include "JXHtmlLib/JXWideHTMLParser.h"
-#include "platform/Urls.h"
+#include "platform/network/Urls.h"
 #include "zqUTF/BasicUTF.h"
 #include "zqUTF/Converting.h"
 #include "zqUTF/EncodingHTML.h"

@@ -1,8 +1,8 @@
 #include "Crawlstore/uRecordContext.h"
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Crawlcommon/ScannerConsts.h"
-#include "platform/Exception.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include <QStringBuilder>
 
 namespace Crawlstore {

@@ -7,7 +7,7 @@
 //
 // A load runs on the caller's thread, which serves its messages meanwhile. It throws nothing: all that can go wrong is a result.
 #include "core/Coreinst.h"
-#include "platform/Http.h"
+#include "platform/network/Http.h"
 #include <QDateTime>
 #include <vector>
 

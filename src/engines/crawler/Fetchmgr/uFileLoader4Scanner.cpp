@@ -2,8 +2,8 @@
 #include "Crawlcommon/ScannerConsts.h"
 #include "Crawlobjects/uCommonObjs.h"
 #include "Fetchmgr/Loaders.h"
-#include "platform/Files.h"
-#include "platform/Urls.h"
+#include "platform/network/Urls.h"
+#include "platform/system/Files.h"
 #include <QDir>
 #include <QStringBuilder>
 #include <QUrl>

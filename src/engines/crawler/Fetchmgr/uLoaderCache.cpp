@@ -1,7 +1,7 @@
 #include "Fetchmgr/uLoaderCache.h"
-#include "platform/Exception.h"
-#include "platform/Files.h"
-#include "platform/Urls.h"
+#include "platform/network/Urls.h"
+#include "platform/objects/Exception.h"
+#include "platform/system/Files.h"
 #include <QDir>
 #include <QStringBuilder>
 #include <QXmlStreamReader>

@@ -1,6 +1,6 @@
 #pragma once
 // Answers of earlier loads in a folder: for each one its files, and a catalogue of all.
-#include "platform/Http.h"
+#include "platform/network/Http.h"
 #include <QDateTime>
 #include <QElapsedTimer>
 #include <QHash>

@@ -3,9 +3,9 @@
 #include "Fetchmgr/Loaders.h"
 #include "Fetchmgr/uLoaderCache.h"
 #include "core/Corebase.h"
-#include "platform/Application.h"
-#include "platform/Files.h"
-#include "platform/Urls.h"
+#include "platform/network/Urls.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include <QDir>
 #include <QStringBuilder>
 #include <QXmlStreamReader>

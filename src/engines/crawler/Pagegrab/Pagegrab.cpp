@@ -4,11 +4,11 @@
 //     Pagegrab -url=ADDRESS [-input=PAGE.HTML] -output=TEXT [-mask=REGEXP] [-html=1] [-timeout=SECONDS] [-proxy=HOST:PORT] [-debug=1]
 //
 // Both files are UTF-16 without a mark. With a page in the input file that one is shown, as if it had come from the address.
-#include "platform/Application.h"
-#include "platform/Exception.h"
-#include "platform/Files.h"
-#include "platform/Text.h"
-#include "platform/Urls.h"
+#include "platform/network/Urls.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include <QCoreApplication>
 #include <QElapsedTimer>
 #include <QJsonArray>

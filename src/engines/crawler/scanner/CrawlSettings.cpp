@@ -1,7 +1,7 @@
 #include "scanner/CrawlSettings.h"
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Crawlcommon/ScannerConsts.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include <QStringBuilder>
 #include <algorithm>
 

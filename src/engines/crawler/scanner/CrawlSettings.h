@@ -3,8 +3,8 @@
 #include "Crawlcommon/MasksAdv.h"
 #include "Crawlobjects/uEquivalentList.h"
 #include "Crawlopsintf/uContentBehaviors.h"
-#include "platform/Http.h"
-#include "platform/Urls.h"
+#include "platform/network/Http.h"
+#include "platform/network/Urls.h"
 
 namespace Crawlcfg {
 class ILinkedParams;

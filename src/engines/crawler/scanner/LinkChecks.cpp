@@ -1,6 +1,6 @@
 // Links that are checked without being read: places in pages, mail and FTP addresses.
 #include "Crawlcommon/ScannerConsts.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "scanner/SiteScanner.h"
 #include <QRegularExpression>
 

@@ -1,6 +1,6 @@
 #include "scanner/PageAnalysis.h"
 #include "Crawlcommon/ScannerConsts.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqBase/BaseThread.h"
 #include "zqUTF/CodePages.h"
 #include <QLocale>

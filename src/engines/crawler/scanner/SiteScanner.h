@@ -1,7 +1,7 @@
 #pragma once
 #include "core/Jobs.h"
-#include "platform/Sync.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/threads/Sync.h"
 #include "scanner/CrawlSettings.h"
 #include "scanner/uScanner.h"
 #include <unordered_map>

@@ -1,7 +1,7 @@
 #include "scanner/uScanner.h"
 #include "Crawlcfg/uConfObjs.h"
 #include "Crawlcommon/ScannerConsts.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "scanner/PageAnalysis.h"
 #include "scanner/SiteScanner.h"
 #include "zqBase/BaseThread.h"

@@ -3,7 +3,7 @@
 #include "Crawlcommon/ScannerConsts.h"
 #include "Crawlobjects/uCommonObjs.h"
 #include "Crawlobjects/uEquivalentList.h"
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include "print.h"
 #include <gmock/gmock.h>
 

@@ -1,9 +1,9 @@
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Fetchmgr/uFetchmgrIntf.h"
 #include "WebServer.h"
-#include "platform/Application.h"
-#include "platform/Files.h"
-#include "platform/Urls.h"
+#include "platform/network/Urls.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include <QDir>
 #include <QDirIterator>

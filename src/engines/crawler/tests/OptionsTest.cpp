@@ -1,6 +1,6 @@
 #include "Crawlcfg/uConfObjs.h"
-#include "platform/Exception.h"
-#include "platform/Registry.h"
+#include "platform/objects/Exception.h"
+#include "platform/system/Registry.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 #include "Crawldbstore/uDBStorage.h"
 #include "Crawlvstore/uVStorage.h"
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include "print.h"
 #include <gmock/gmock.h>
 

@@ -1,7 +1,7 @@
 // The text of pages after their scripts ran, by the program that does so.
 #include "WebServer.h"
-#include "platform/Application.h"
-#include "platform/Files.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include <QCoreApplication>
 #include <QElapsedTimer>

@@ -1,8 +1,8 @@
 // What only the store on disk can do.
 #include "Crawldbstore/uDBStorage.h"
 #include "child.h"
-#include "platform/Application.h"
-#include "platform/Database.h"
+#include "platform/database/Database.h"
+#include "platform/system/Application.h"
 #include "print.h"
 #include <QFile>
 #include <gmock/gmock.h>

@@ -1,8 +1,8 @@
 #include "JXSECmn/Common.h"
 #include "Hubcfg/Hubcfg.h"
 #include "core/Coreinst.h"
-#include "platform/Application.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QStringBuilder>
 

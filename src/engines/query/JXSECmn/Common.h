@@ -1,6 +1,6 @@
 #pragma once
 // The lock, waiting, error notices and switches of the query tools.
-#include "platform/Sync.h"
+#include "platform/threads/Sync.h"
 #include "zqDataStore/uData.h"
 
 namespace JXSECmn {

@@ -2,7 +2,7 @@
 #include "JXSECmn/Fib.h"
 #include "JXSEJobCmn/CacheId.h"
 #include "JXSEJobCmn/KBWork.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqStSkins/Pictures.h"
 
 using zqDataStore::IIdStore;

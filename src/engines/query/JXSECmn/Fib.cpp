@@ -1,7 +1,7 @@
 #include "JXSECmn/Fib.h"
-#include "platform/Application.h"
-#include "platform/IniFile.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
+#include "platform/system/IniFile.h"
 #include <QFileInfo>
 
 namespace JXSECmn {

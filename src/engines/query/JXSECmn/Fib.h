@@ -9,7 +9,7 @@
 //         read(fib.Field("DOC").toByteArray());
 //
 // One thread at a time; Terminate() from any.
-#include "platform/Database.h"
+#include "platform/database/Database.h"
 #include "zqDataStore/uData.h"
 #include <atomic>
 

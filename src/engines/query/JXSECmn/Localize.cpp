@@ -1,6 +1,6 @@
 #include "JXSECmn/Localize.h"
 #include "jxReport/Templates.h"
-#include "platform/Application.h"
+#include "platform/system/Application.h"
 #include "zqVaxoUtils/uStorage.h"
 
 namespace JXSECmn {

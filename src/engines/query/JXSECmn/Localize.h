@@ -4,7 +4,7 @@
 //     const TLocalize language = LocalizeInit(project);
 //     title = LocalizeW(language, "Created on:");
 //     day = language.Locale.toString(date, QLocale::ShortFormat);
-#include "platform/Interface.h"
+#include "platform/objects/Interface.h"
 #include <QLocale>
 
 namespace jxReport {

@@ -3,8 +3,8 @@
 #include "Crawlopsintf/uScannerInterface.h"
 #include "Hubcfg/Hubcfg.h"
 #include "core/Coreinst.h"
-#include "platform/Http.h"
-#include "platform/Urls.h"
+#include "platform/network/Http.h"
+#include "platform/network/Urls.h"
 #include "zqUTF/CodePages.h"
 #include <QSet>
 

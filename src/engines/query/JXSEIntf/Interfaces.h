@@ -1,6 +1,6 @@
 #pragma once
 // What a query tool's window, its report manager, its report pages and its scan know of each other.
-#include "platform/Interface.h"
+#include "platform/objects/Interface.h"
 #include <functional>
 
 namespace core {

@@ -2,7 +2,7 @@
 #include "Hubcfg/Hubcfg.h"
 #include "JXSEJob/Run.h"
 #include "core/Coreinst.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 
 using namespace JXSEJobCmn;
 using platform::Serve;

@@ -1,5 +1,5 @@
 #include "JXSEJob/PageCache.h"
-#include "platform/Urls.h"
+#include "platform/network/Urls.h"
 
 namespace JXSEJob {
 

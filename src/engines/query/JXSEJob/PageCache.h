@@ -1,6 +1,6 @@
 #pragma once
 // Result pages as they came, for scans of the same evening and for a later look at them. Any thread.
-#include "platform/Database.h"
+#include "platform/database/Database.h"
 #include <QDate>
 #include <mutex>
 #include <optional>

@@ -4,8 +4,8 @@
 #include "JXSEJob/Turn.h"
 #include "JXSEPars/Rules.h"
 #include "core/Jobs.h"
-#include "platform/Http.h"
-#include "platform/Sync.h"
+#include "platform/network/Http.h"
+#include "platform/threads/Sync.h"
 
 namespace JXSEJob {
 

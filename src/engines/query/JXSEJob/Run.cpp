@@ -1,8 +1,8 @@
 #include "JXSEJob/Run.h"
 #include "JXSEJobCmn/KBWork.h"
 #include "core/Coreinst.h"
-#include "platform/Text.h"
-#include "platform/Urls.h"
+#include "platform/network/Urls.h"
+#include "platform/objects/Text.h"
 #include <QLocale>
 #include <QRandomGenerator>
 

@@ -1,7 +1,7 @@
 #pragma once
 #include "JXSEJob/PageRequest.h"
 #include "JXSEJob/Scan.h"
-#include "platform/Messages.h"
+#include "platform/threads/Messages.h"
 #include <thread>
 
 namespace JXSEJob {

@@ -1,6 +1,6 @@
 #pragma once
 // Sets of ids for joins: groups in the table CACHEID, which the databases of the query tools have.
-#include "platform/Database.h"
+#include "platform/database/Database.h"
 
 namespace JXSEJobCmn {
 

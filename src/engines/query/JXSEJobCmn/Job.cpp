@@ -1,5 +1,5 @@
 #include "JXSEJobCmn/Job.h"
-#include "platform/Application.h"
+#include "platform/system/Application.h"
 
 namespace JXSEJobCmn {
 

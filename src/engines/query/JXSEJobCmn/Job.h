@@ -14,7 +14,7 @@
 //     job.OnFinish = [&](qintptr) { … };
 //     job.Start(start); // returns at once
 #include "JXSEJobCmn/Records.h"
-#include "platform/Interface.h"
+#include "platform/objects/Interface.h"
 #include <functional>
 
 namespace core {

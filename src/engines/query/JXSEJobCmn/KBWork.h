@@ -6,7 +6,7 @@
 //     engines.CheckSEExistsIds(group, -1659, true);
 //     const QList<TSEInfo> rows = engines.GetDescriptionsForCacheIdGroup(group, &images);
 //     engines.DeleteValuesFromCacheId(group);
-#include "platform/Database.h"
+#include "platform/database/Database.h"
 #include <QIcon>
 #include <optional>
 

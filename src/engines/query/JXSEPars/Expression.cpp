@@ -1,6 +1,6 @@
 #include "JXSEPars/Expression.h"
-#include "platform/Exception.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include <QStringBuilder>
 #define PCRE2_CODE_UNIT_WIDTH 16
 #include <pcre2.h>

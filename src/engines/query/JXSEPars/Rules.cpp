@@ -1,9 +1,9 @@
 #include "JXSEPars/Rules.h"
 #include "JXSEPars/Expression.h"
 #include "JXSEPars/PlainText.h"
-#include "platform/Script.h"
-#include "platform/Text.h"
-#include "platform/Urls.h"
+#include "platform/network/Urls.h"
+#include "platform/objects/Text.h"
+#include "platform/script/Script.h"
 #include "zqUTF/EncodingUtils.h"
 #include <QRegularExpression>
 #include <QStringBuilder>

@@ -7,7 +7,7 @@
 //
 // data/engines/README.md tells how rules are written.
 #include "JXSEJobCmn/Records.h"
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include <functional>
 #include <memory>
 #include <optional>

@@ -3,9 +3,9 @@
 #include "WebServer.h"
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
-#include "platform/Database.h"
-#include "platform/Messages.h"
-#include "platform/Sync.h"
+#include "platform/database/Database.h"
+#include "platform/threads/Messages.h"
+#include "platform/threads/Sync.h"
 #include "print.h"
 #include <QRandomGenerator>
 #include <QUrlQuery>

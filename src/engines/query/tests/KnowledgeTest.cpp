@@ -1,5 +1,6 @@
 #include "JXSEJobCmn/KBWork.h"
 #include "JXSEPars/Rules.h"
+#include "fixtures.h"
 #include "print.h"
 #include <QDir>
 #include <gmock/gmock.h>
@@ -102,7 +103,7 @@ QString readFile(const QString &name)
 TEST(Knowledge, ReadsThePagesOfItsEngines)
 {
     TJXSEKBWork engines;
-    const QDir folder(FIXTURES "engines");
+    const QDir folder(fixture("engines"));
     const QStringList pages = folder.entryList({"*.html"});
     EXPECT_FALSE(pages.isEmpty());
     for (const QString &name : pages) {

@@ -1,5 +1,5 @@
 #pragma once
-// Addresses taken apart to be compared, shown and stored. platform/Urls.h reads links as browsers do; here the text counts,
+// Addresses taken apart to be compared, shown and stored. platform/network/Urls.h reads links as browsers do; here the text counts,
 // also of what is only a pattern or has no scheme.
 #include <QList>
 #include <QStringList>

@@ -4,7 +4,7 @@
 //
 // The first line names the fields with their types: ID:integer  Spider:text  Suggest:boolean  Density:number  Icon:file.
 // An empty value is Null; \n and \t stand for a new line and a tab; files are named relative to the text.
-#include "platform/Files.h"
+#include "platform/system/Files.h"
 #include "zqExport/WrappedDataKBMT.h"
 #include <QCoreApplication>
 #include <QFileInfo>

@@ -1,6 +1,6 @@
 #include "jxRenderer/Routines.h"
-#include "platform/Application.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include <QScopeGuard>
 #include <QTemporaryDir>

@@ -1,9 +1,9 @@
 #include "jxRenderer/jxRenderer.h"
 #include "core/Coreinst.h"
 #include "jxRenderer/Routines.h"
-#include "platform/Application.h"
-#include "platform/Files.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include <QDir>
 

@@ -1,8 +1,8 @@
 #include "jxReport/Branding.h"
 #include "Crawlcfg/uConfObjIntf.h"
-#include "platform/Application.h"
-#include "platform/Files.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqxml/Xml.h"
 #include <QDir>

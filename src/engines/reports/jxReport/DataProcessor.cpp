@@ -4,8 +4,8 @@
 #include "jxReport/Branding.h"
 #include "jxReport/ScriptObjects.h"
 #include "jxReport/Transformation.h"
-#include "platform/Application.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
 #include "zqUtils/gvMisc.h"
 #include <QDir>
 #include <QScopeGuard>

@@ -2,9 +2,9 @@
 #include "core/Coreinst.h"
 #include "jxFactory/Archive.h"
 #include "jxRenderer/Routines.h"
-#include "platform/Application.h"
-#include "platform/Files.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "zqxml/XmlUtils.h"
 #include <QFileInfo>
 

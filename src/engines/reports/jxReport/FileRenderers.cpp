@@ -2,8 +2,8 @@
 #include "jxRenderer/TableStructure.h"
 #include "jxRenderer/Tree.h"
 #include "jxReport/render_HTML.h"
-#include "platform/Files.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Files.h"
 
 using jxRenderer::TjxRenderedData;
 using jxRenderer::TjxRenderedFiles;

@@ -4,7 +4,7 @@
 #include "jxRenderer/Tree.h"
 #include "jxReport/HtmlText.h"
 #include "jxReport/render_HTML.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqStSkins/cssColors.h"
 #include <QBuffer>
 #include <QImageReader>

@@ -1,7 +1,7 @@
 #include "jxReport/Query.h"
 #include "jxRenderer/Routines.h"
 #include "jxReport/TransformNode.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 
 using jxRenderer::IsFalseText;
 using jxRenderer::UnquoteScriptString;

@@ -1,6 +1,6 @@
 #include "jxReport/Registry.h"
-#include "platform/Application.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
 
 namespace jxReport {
 namespace {

@@ -5,7 +5,7 @@
 #include "jxReport/Message.h"
 #include "jxReport/NewReport.h"
 #include "jxReport/Registry.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqExport/SaveDlgEx.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
 #include "zqUtils/gvMisc.h"

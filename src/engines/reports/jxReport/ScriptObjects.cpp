@@ -3,8 +3,8 @@
 #include "jxFactory/Archive.h"
 #include "jxRenderer/Routines.h"
 #include "jxReport/Format.h"
-#include "platform/Messages.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/threads/Messages.h"
 #include "zqUtils/ValueFormat.h"
 #include <QMessageBox>
 #include <QRegularExpression>

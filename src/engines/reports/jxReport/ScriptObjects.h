@@ -3,7 +3,7 @@
 #include "core/NamedValues.h"
 #include "jxReport/Model.h"
 #include "jxReport/Translation.h"
-#include "platform/Script.h"
+#include "platform/script/Script.h"
 #include <QLocale>
 #include <functional>
 

@@ -1,7 +1,7 @@
 #include "jxReport/TransformNode.h"
 #include "jxRenderer/Routines.h"
 #include "jxReport/Transformation.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 
 using jxRenderer::IsFalseText;
 using jxRenderer::QuoteScriptString;

@@ -1,8 +1,8 @@
 #include "jxReport/Translation.h"
-#include "platform/Application.h"
-#include "platform/Files.h"
-#include "platform/Script.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/script/Script.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "zqVaxoUtils/uStorage.h"
 #include <QFileInfo>
 #include <QHash>

@@ -3,7 +3,7 @@
 //
 //     const auto translation = NewTranslation(ReportLanguage(project)); // a tool has the export in jxReport/Templates.h
 //     translation->GetText("Created on:");
-#include "platform/Interface.h"
+#include "platform/objects/Interface.h"
 
 namespace jxReport {
 

@@ -1,7 +1,7 @@
 #include "jxReport/render_HTML.h"
 #include "jxRenderer/Routines.h"
 #include "jxReport/HtmlText.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 
 using zqExport::TExportPage;
 using zqxml::THtmlDocument;

@@ -2,8 +2,8 @@
 #include "jxRenderer/jxRenderer.h"
 #include "jxReportTree/Sources.h"
 #include "jxReportTree/TreeExport.h"
-#include "platform/Application.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
 #include "zqUtils/gvMisc.h"
 #include <QDir>
 #include <QPointer>

@@ -2,7 +2,7 @@
 #include "XSvxPack/SvxCharts.h"
 #include "jxRenderer/Routines.h"
 #include "jxRenderer/Tree.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqStSkins/cssColors.h"
 #include "zqUtils/ValueFormat.h"
 #include <QFile>

@@ -5,7 +5,7 @@
 #include "jxRenderer/Tree.h"
 #include "jxRenderer/jxRenderer.h"
 #include "jxReportTree/ExcelSheet.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqStSkins/cssColors.h"
 #include "zqUtils/ValueFormat.h"
 #include <QBuffer>

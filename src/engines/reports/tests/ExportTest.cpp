@@ -1,5 +1,5 @@
-#include "platform/Application.h"
-#include "platform/Files.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include "zqExport/ExportSave.h"
 #include "zqExport/SaveDlgEx.h"

@@ -1,7 +1,7 @@
 #include "Crawlcfg/uConfObjIntf.h"
 #include "definitions.h"
 #include "jxReport/Renderers.h"
-#include "platform/Files.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include <QImage>
 #include <QTemporaryDir>

@@ -2,7 +2,7 @@
 #include "jxEMail/EMail.h"
 #include "jxEMailAccounts/EmailAccounts.h"
 #include "jxReport/Renderers.h"
-#include "platform/Files.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include "zqEmail/ExportMail.h"
 #include <QApplication>

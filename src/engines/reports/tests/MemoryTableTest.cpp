@@ -1,4 +1,4 @@
-#include "platform/Files.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include "zqExport/WrappedDataKBMT.h"
 #include <QTemporaryDir>

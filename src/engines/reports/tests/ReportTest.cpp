@@ -1,7 +1,7 @@
 #include "definitions.h"
 #include "jxRenderer/jxRenderer.h"
 #include "jxReport/Templates.h"
-#include "platform/Files.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include <gmock/gmock.h>
 

@@ -1,7 +1,7 @@
 #include "jxRenderer/Routines.h"
 #include "jxRenderer/jxRenderer.h"
-#include "platform/Application.h"
-#include "platform/Files.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include <QFileInfo>
 

@@ -3,7 +3,7 @@
 #include "core/Coreinst.h"
 #include "jxFactory/Archive.h"
 #include "jxReport/Processor.h"
-#include "platform/Application.h"
+#include "platform/system/Application.h"
 #include <QBuffer>
 #include <QDir>
 #include <QFile>

@@ -3,7 +3,7 @@
 #include "jxEMail/EMail.h"
 #include "jxEMailAccounts/EmailAccounts.h"
 #include "jxFactory/Data.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqVaxoKrnl/HostMessages.h"

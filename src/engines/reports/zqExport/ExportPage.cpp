@@ -1,8 +1,8 @@
 #include "zqExport/ExportPage.h"
-#include "platform/Exception.h"
-#include "platform/Files.h"
-#include "platform/Mime.h"
-#include "platform/Text.h"
+#include "platform/network/Mime.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Files.h"
 #include <QDateTime>
 #include <QDir>
 #include <QRandomGenerator>

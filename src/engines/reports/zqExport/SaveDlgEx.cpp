@@ -1,5 +1,5 @@
 #include "zqExport/SaveDlgEx.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqVaxoUtils/uStorage.h"
 #include <QCheckBox>
 #include <QGridLayout>

@@ -1,6 +1,6 @@
 #include "zqExport/WrappedDataKBMT.h"
-#include "platform/Files.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Files.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqUtils/CRC32.h"
 #include <QDataStream>

@@ -1,6 +1,6 @@
 #pragma once
 // Memory tables and their files (.qmt).
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include <QDateTime>
 #include <QVariant>
 #include <functional>

@@ -1,5 +1,5 @@
 #include "Timetabler/JobStore.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 
 namespace Timetabler {
 

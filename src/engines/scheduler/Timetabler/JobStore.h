@@ -2,7 +2,7 @@
 // Jobs and their sessions in the scheduler's database. Any thread.
 #include "Timetabstub/Schedulerutils.h"
 #include "core/Log.h"
-#include "platform/Database.h"
+#include "platform/database/Database.h"
 #include <mutex>
 
 namespace Timetabler {

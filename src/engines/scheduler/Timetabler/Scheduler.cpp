@@ -1,7 +1,7 @@
 #include "Timetabler/Scheduler.h"
 #include "core/Coreinst.h"
 #include "core/Logmessages.h"
-#include "platform/Sync.h"
+#include "platform/threads/Sync.h"
 #include "zqBase/uKernelConsts.h"
 
 namespace Timetabler {

@@ -1,5 +1,5 @@
 #include "Timetabler/TaskDefinition.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 
 namespace Timetabler {
 

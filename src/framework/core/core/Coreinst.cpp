@@ -1,8 +1,8 @@
 #include "core/Coreinst.h"
 #include "core/Managers.h"
-#include "platform/Application.h"
-#include "platform/Messages.h"
-#include "platform/Sync.h"
+#include "platform/system/Application.h"
+#include "platform/threads/Messages.h"
+#include "platform/threads/Sync.h"
 #include <QCoreApplication>
 
 namespace core {

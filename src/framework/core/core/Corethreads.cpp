@@ -1,5 +1,5 @@
 #include "core/Corethreads.h"
-#include "platform/Messages.h"
+#include "platform/threads/Messages.h"
 
 namespace core {
 

@@ -1,9 +1,9 @@
 #include "core/Events.h"
 #include "core/Coreinst.h"
 #include "core/Managers.h"
-#include "platform/Exception.h"
-#include "platform/Messages.h"
-#include "platform/Sync.h"
+#include "platform/objects/Exception.h"
+#include "platform/threads/Messages.h"
+#include "platform/threads/Sync.h"
 
 namespace core {
 

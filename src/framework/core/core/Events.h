@@ -2,7 +2,7 @@
 // Events between deliverables, over channels known by their names.
 //
 //     core::Subscription m_projects{"projects::overpatched", [this](const auto &, int, const QVariant &value) { … }};
-#include "platform/Interface.h"
+#include "platform/objects/Interface.h"
 #include <functional>
 
 namespace core {

@@ -1,6 +1,6 @@
 #pragma once
 // Pictures that several deliverables show by number. Main thread only.
-#include "platform/Interface.h"
+#include "platform/objects/Interface.h"
 #include <QIcon>
 #include <functional>
 

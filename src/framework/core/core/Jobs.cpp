@@ -1,7 +1,7 @@
 #include "core/Jobs.h"
 #include "core/Coreinst.h"
-#include "platform/Exception.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 
 namespace core {
 

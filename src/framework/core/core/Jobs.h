@@ -1,6 +1,6 @@
 #pragma once
 // Background work: one queue for all, served in turn by group, on a bounded pool of threads.
-#include "platform/Interface.h"
+#include "platform/objects/Interface.h"
 #include <functional>
 
 namespace zqBase {

@@ -1,5 +1,5 @@
 #pragma once
-#include "platform/Interface.h"
+#include "platform/objects/Interface.h"
 #include <QDateTime>
 
 namespace core {

@@ -2,11 +2,11 @@
 #include "core/Coreinst.h"
 #include "core/Images.h"
 #include "core/Managers.h"
-#include "platform/Application.h"
-#include "platform/ClassTable.h"
-#include "platform/Exception.h"
-#include "platform/Registry.h"
-#include "platform/Text.h"
+#include "platform/objects/ClassTable.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
+#include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include <QFileInfo>
 #include <QXmlStreamReader>

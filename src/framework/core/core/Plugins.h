@@ -7,7 +7,7 @@
 //
 //     for (const auto &helper : core::PluginManager()->Extensions(core::IGarbageCollector::iid))
 //         core::create<core::IGarbageCollector>(helper)->CollectGarbage(project);          at its caller
-#include "platform/Interface.h"
+#include "platform/objects/Interface.h"
 #include <QIcon>
 #include <functional>
 #include <optional>

@@ -1,8 +1,8 @@
 #include "core/Settings.h"
 #include "core/Coreinst.h"
 #include "core/Managers.h"
-#include "platform/Database.h"
-#include "platform/Text.h"
+#include "platform/database/Database.h"
+#include "platform/objects/Text.h"
 #include "zqUtils/ValueFormat.h"
 
 namespace core {

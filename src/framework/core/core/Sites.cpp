@@ -1,7 +1,7 @@
 #include "core/Sites.h"
 #include "core/Coreinst.h"
 #include "core/Managers.h"
-#include "platform/Database.h"
+#include "platform/database/Database.h"
 
 namespace core {
 

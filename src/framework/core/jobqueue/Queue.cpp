@@ -1,6 +1,6 @@
 #include "jobqueue/Queue.h"
 #include "core/Corebase.h"
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include "zqBase/BaseThread.h"
 #include <algorithm>
 #include <deque>

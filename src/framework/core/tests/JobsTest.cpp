@@ -1,7 +1,7 @@
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
 #include "jobqueue/Queue.h"
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include "print.h"
 #include "zqBase/BaseThread.h"
 #include <atomic>

@@ -1,9 +1,9 @@
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
-#include "platform/Application.h"
-#include "platform/Exception.h"
-#include "platform/Registry.h"
+#include "platform/objects/Exception.h"
+#include "platform/system/Application.h"
+#include "platform/system/Registry.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
 #include <QTemporaryDir>

@@ -1,5 +1,5 @@
 #include "core/Coreinst.h"
-#include "platform/Application.h"
+#include "platform/system/Application.h"
 #include "print.h"
 #include <gmock/gmock.h>
 #include <thread>

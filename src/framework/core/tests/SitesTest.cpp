@@ -1,6 +1,6 @@
 #include "core/Coreinst.h"
-#include "platform/Application.h"
-#include "platform/Database.h"
+#include "platform/database/Database.h"
+#include "platform/system/Application.h"
 #include "plugin.h"
 #include "print.h"
 #include <gmock/gmock.h>

@@ -3,9 +3,9 @@
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "core/Managers.h"
-#include "platform/Exception.h"
-#include "platform/Messages.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+#include "platform/threads/Messages.h"
 #include "zqUtils/uPropertyStorage.h"
 #include <QApplication>
 #include <QCloseEvent>

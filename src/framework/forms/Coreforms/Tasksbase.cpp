@@ -1,7 +1,7 @@
 #include "Coreforms/Tasksbase.h"
 #include "jxplugincommon/jxplugincommon.h"
-#include "platform/Exception.h"
-#include "platform/Messages.h"
+#include "platform/objects/Exception.h"
+#include "platform/threads/Messages.h"
 #include <QPointer>
 #include <QVBoxLayout>
 

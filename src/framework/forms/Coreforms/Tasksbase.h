@@ -13,7 +13,7 @@
 #include "core/Corebase.h"
 #include "core/Fields.h"
 #include "core/Tasks.h"
-#include "platform/Messages.h"
+#include "platform/threads/Messages.h"
 #include <QWidget>
 #include <atomic>
 

@@ -1,5 +1,5 @@
 #include "jxplugin/Jxpluginresstrunit.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 
 namespace jxplugin {
 

@@ -1,6 +1,6 @@
 #include "Coreforms/Tasksbase.h"
 #include "core/Coreinst.h"
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include "print.h"
 #include <QCoreApplication>
 #include <gmock/gmock.h>

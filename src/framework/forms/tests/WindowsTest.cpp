@@ -1,8 +1,8 @@
 #include "Coreforms/Plugformbase.h"
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
-#include "platform/Exception.h"
-#include "platform/Messages.h"
+#include "platform/objects/Exception.h"
+#include "platform/threads/Messages.h"
 #include "plugin.h"
 #include "print.h"
 #include <QCoreApplication>

@@ -1,4 +1,4 @@
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include "print.h"
 #include "zqBase/BaseThread.h"
 #include <QCoreApplication>

@@ -1,6 +1,6 @@
 #include "print.h"
-#include "platform/Application.h"
-#include "platform/IniFile.h"
+#include "platform/system/Application.h"
+#include "platform/system/IniFile.h"
 #include "zqBase/uKernelConsts.h"
 #include <QDir>
 #include <gtest/gtest.h>

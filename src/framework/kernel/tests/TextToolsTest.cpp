@@ -1,4 +1,4 @@
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include "print.h"
 #include "zqUtils/STStringUtils.h"
 #include "zqUtils/gvMisc.h"

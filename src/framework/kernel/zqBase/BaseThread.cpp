@@ -1,5 +1,5 @@
 #include "zqBase/BaseThread.h"
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include <atomic>
 
 namespace zqBase {

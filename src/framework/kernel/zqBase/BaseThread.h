@@ -1,5 +1,5 @@
 #pragma once
-#include "platform/Messages.h"
+#include "platform/threads/Messages.h"
 #include <condition_variable>
 #include <mutex>
 #include <thread>

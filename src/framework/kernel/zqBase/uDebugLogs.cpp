@@ -1,6 +1,6 @@
 #include "zqBase/uDebugLogs.h"
-#include "platform/Exception.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include <QLocale>
 
 namespace zqBase {

@@ -1,7 +1,7 @@
 #pragma once
 // Windows that want to hear of changes. They add their handle when they open and take it out when they close; who changes
 // something posts them a message.
-#include "platform/Messages.h"
+#include "platform/threads/Messages.h"
 #include <mutex>
 #include <vector>
 

@@ -1,6 +1,6 @@
 #include "zqBase/uKernelConsts.h"
-#include "platform/Application.h"
-#include "platform/IniFile.h"
+#include "platform/system/Application.h"
+#include "platform/system/IniFile.h"
 
 namespace zqBase {
 

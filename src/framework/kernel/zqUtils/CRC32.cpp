@@ -1,6 +1,6 @@
 #include "zqUtils/CRC32.h"
-#include "platform/Exception.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include <zlib.h>
 
 namespace zqUtils {

@@ -1,6 +1,6 @@
 #include "zqUtils/STStringUtils.h"
-#include "platform/Exception.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 
 namespace zqUtils {
 

@@ -1,6 +1,6 @@
 #include "zqUtils/ValueFormat.h"
-#include "platform/Exception.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include <QRegularExpression>
 #include <QStringConverter>
 #include <QtEndian>

@@ -1,7 +1,7 @@
 #include "zqUtils/gvMisc.h"
-#include "platform/Exception.h"
-#include "platform/LockFile.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+#include "platform/system/LockFile.h"
 #include <QCoreApplication>
 #include <QRegularExpression>
 #include <QTemporaryFile>

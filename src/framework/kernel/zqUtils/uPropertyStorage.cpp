@@ -1,5 +1,5 @@
 #include "zqUtils/uPropertyStorage.h"
-#include "platform/Registry.h"
+#include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include <QEvent>
 #include <QGuiApplication>

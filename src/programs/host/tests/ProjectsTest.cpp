@@ -1,5 +1,5 @@
 #include "core/Coreinst.h"
-#include "platform/Registry.h"
+#include "platform/system/Registry.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqVaxoKrnl/Resources.h"

@@ -1,5 +1,5 @@
 #include "zqVaxoKrnl/AboutBox.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUtils/uCompileTime.h"

@@ -1,5 +1,5 @@
 #include "zqVaxoKrnl/Bars.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include <QActionGroup>
 #include <QContextMenuEvent>
 #include <QLayout>

@@ -1,8 +1,8 @@
 // How the main window closes.
 #include "Timetabstub/Scheduler.h"
-#include "platform/Application.h"
-#include "platform/Messages.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
+#include "platform/threads/Messages.h"
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/ExceptionExtras.h"
 #include "zqVaxoKrnl/LastSession.h"

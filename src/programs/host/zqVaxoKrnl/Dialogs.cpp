@@ -1,6 +1,6 @@
 #include "zqVaxoKrnl/Dialogs.h"
-#include "platform/Application.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
 #include "zqVaxoKrnl/Help.h"
 #include <QApplication>
 #include <QDialogButtonBox>

@@ -1,7 +1,7 @@
 #include "zqVaxoKrnl/LastSession.h"
 #include "Coreforms/DSAMsg.h"
 #include "core/Coreinst.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/Main.h"

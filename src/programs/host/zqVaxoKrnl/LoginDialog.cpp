@@ -1,5 +1,5 @@
 #include "zqVaxoKrnl/LoginDialog.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqdlgs/Dialogs.h"
 
 using namespace zqStSkinCtrls;

@@ -1,5 +1,5 @@
 #pragma once
-#include "platform/Connection.h"
+#include "platform/network/Connection.h"
 
 namespace zqVaxoKrnl {
 

@@ -1,5 +1,5 @@
 #include "zqVaxoKrnl/Menus.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqVaxoKrnl/Main.h"
 #include <QMenu>
 #include <QMenuBar>

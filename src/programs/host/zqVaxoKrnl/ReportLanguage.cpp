@@ -1,5 +1,5 @@
 #include "zqVaxoKrnl/ReportLanguage.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/Resources.h"

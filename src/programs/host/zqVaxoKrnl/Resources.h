@@ -7,7 +7,7 @@
 //     });
 //
 // Main thread only, but for the history stamps.
-#include "platform/Database.h"
+#include "platform/database/Database.h"
 #include "zqBase/uHandlesList.h"
 
 namespace zqVaxoKrnl {

@@ -1,7 +1,7 @@
 #include "zqVaxoKrnl/Revisions.h"
 #include "core/Coreinst.h"
-#include "platform/Exception.h"
-#include "platform/Registry.h"
+#include "platform/objects/Exception.h"
+#include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 
 namespace zqVaxoKrnl {

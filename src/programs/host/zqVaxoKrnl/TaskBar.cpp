@@ -1,5 +1,5 @@
 #include "zqVaxoKrnl/TaskBar.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqStSkins/Pictures.h"
 #include <QApplication>
 #include <QFrame>

@@ -1,7 +1,7 @@
 #include "zqVaxoKrnl/TipWindow.h"
-#include "platform/Application.h"
-#include "platform/Registry.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
+#include "platform/system/Registry.h"
 #include "zqVaxoKrnl/Main.h"
 #include <QCheckBox>
 #include <QFile>

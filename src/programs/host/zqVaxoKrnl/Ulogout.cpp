@@ -1,6 +1,6 @@
 #include "zqVaxoKrnl/Ulogout.h"
-#include "platform/Application.h"
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
+#include "platform/system/Application.h"
 #include <QDateTime>
 #include <QDir>
 #include <QFile>

@@ -1,6 +1,6 @@
 #include "zqVaxoKrnl/uSiteAdd.h"
-#include "platform/Registry.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"

@@ -1,6 +1,6 @@
 #include "zqVaxoKrnl/uSiteAddFrm.h"
 #include "core/Coreinst.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/Dialogs.h"

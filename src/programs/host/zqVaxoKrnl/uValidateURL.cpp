@@ -1,6 +1,6 @@
 #include "zqVaxoKrnl/uValidateURL.h"
 #include "core/Coreinst.h"
-#include "platform/Urls.h"
+#include "platform/network/Urls.h"
 #include "zqVaxoKrnl/Resources.h"
 #include <QRegularExpression>
 

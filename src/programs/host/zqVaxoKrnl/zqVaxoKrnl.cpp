@@ -3,10 +3,10 @@
 // -mi: also beside one that runs; -noplugins: without the tools; -setdefaultui: windows and bars as on the first day;
 // -trafflog: what goes over the net is kept in DEBUG; -logex: the exception log grows without end.
 #include "core/Coreinst.h"
-#include "platform/Application.h"
-#include "platform/Messages.h"
-#include "platform/Registry.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
+#include "platform/system/Registry.h"
+#include "platform/threads/Messages.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqVaxoKrnl/CoreUse.h"

@@ -38,7 +38,7 @@
 // To read: "property://total.count", "property://checked.count".
 //
 // Main thread only.
-#include "platform/Interface.h"
+#include "platform/objects/Interface.h"
 #include <QMap>
 #include <QWidget>
 #include <functional>

@@ -1,6 +1,6 @@
 #include "Pickframe/PickframeControl.h"
 #include "Crawlcommon/ScannerConsts.h"
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"

@@ -2,8 +2,8 @@
 #include "Profframe/Names.h"
 #include "Profframe/ProfileDialog.h"
 #include "core/Corebase.h"
-#include "platform/Exception.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
 #include <QMenu>

@@ -15,7 +15,7 @@
 //     m_profiles->Initialize(lastId);
 //
 // Main thread only.
-#include "platform/Interface.h"
+#include "platform/objects/Interface.h"
 #include <QVariantMap>
 #include <array>
 #include <functional>

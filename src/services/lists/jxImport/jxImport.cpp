@@ -2,8 +2,8 @@
 #include "core/Coreinst.h"
 #include "jxImport/Import.h"
 #include "jxImport/ImportDialog.h"
-#include "platform/Exception.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 
 using namespace Qt::StringLiterals;
 

@@ -1,6 +1,6 @@
 #include "WebServer.h"
 #include "core/Coreinst.h"
-#include "platform/Files.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include "zqListMgr/CheckListFrame.h"
 #include "zqListMgr/SiteScan.h"

@@ -1,7 +1,7 @@
 #include "JXSECmn/Frames.h"
 #include "Profframe/Names.h"
 #include "Profframe/Profframe.h"
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include "print.h"
 #include <QAction>
 #include <QApplication>

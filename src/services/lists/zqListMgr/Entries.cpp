@@ -1,5 +1,5 @@
 #include "zqListMgr/Entries.h"
-#include "platform/Urls.h"
+#include "platform/network/Urls.h"
 #include <QDir>
 #include <QFileInfo>
 

@@ -1,5 +1,5 @@
 #include "zqListMgr/ListDialogs.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqDialogUtils/Validator.h"
 #include "zqdlgs/Dialogs.h"
 #include "zqie/Browser.h"

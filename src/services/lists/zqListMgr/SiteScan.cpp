@@ -3,8 +3,8 @@
 #include "Crawlcommon/ScannerConsts.h"
 #include "Crawlvstore/uVStorage.h"
 #include "core/Jobs.h"
-#include "platform/Messages.h"
-#include "platform/Urls.h"
+#include "platform/network/Urls.h"
+#include "platform/threads/Messages.h"
 #include "scanner/uScanner.h"
 #include <QRegularExpression>
 #include <QStringBuilder>

@@ -1,5 +1,5 @@
 #include "core/Coreinst.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqListMgr/CheckListFrame.h"
 #include "zqListMgr/SiteScan.h"
 #include "zqdlgs/Dialogs.h"

@@ -6,7 +6,7 @@
 //     mail->AddAttachment(fileName);
 //     mail->Send();
 #include "core/NamedValues.h"
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include <functional>
 
 namespace jxEMail {

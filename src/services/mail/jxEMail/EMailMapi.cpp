@@ -1,6 +1,6 @@
 #include "jxEMail/EMailMapi.h"
-#include "platform/Sync.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/threads/Sync.h"
 #include <QDateTime>
 #include <QDir>
 #include <QProcess>

@@ -5,7 +5,7 @@
 #include "notify/Pages.h"
 #include "notify/Templates.h"
 #include "ntfmgr/Notifications.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqDialogUtils/uNotifyDlg.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include <QMenu>

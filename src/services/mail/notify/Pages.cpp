@@ -1,10 +1,10 @@
 #include "notify/Pages.h"
 #include "core/Coreinst.h"
 #include "ntfmgr/Notifications.h"
-#include "platform/Application.h"
-#include "platform/Exception.h"
-#include "platform/Files.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include <QMenu>
 

@@ -1,6 +1,6 @@
 #include "notify/Templates.h"
 #include "core/Coreinst.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 
 namespace notify {
 

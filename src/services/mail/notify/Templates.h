@@ -1,6 +1,6 @@
 #pragma once
 // Messages that several callers send, by name: the object "notify.templates".
-#include "platform/Interface.h"
+#include "platform/objects/Interface.h"
 
 namespace notify {
 

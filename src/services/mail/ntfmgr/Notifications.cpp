@@ -4,7 +4,7 @@
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
 #include "core/Managers.h"
-#include "platform/Database.h"
+#include "platform/database/Database.h"
 #include <QTimer>
 
 namespace ntfmgr {

@@ -2,9 +2,9 @@
 #include "jxEMail/EMail.h"
 #include "jxEMailAccounts/EmailAccounts.h"
 #include "jxReport/Renderers.h"
-#include "platform/Application.h"
-#include "platform/Files.h"
-#include "platform/Messages.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
+#include "platform/threads/Messages.h"
 #include "print.h"
 #include <QAbstractButton>
 #include <QApplication>

@@ -2,8 +2,8 @@
 #include "core/Coreinst.h"
 #include "jxEMail/EMail.h"
 #include "jxEMailAccounts/EmailAccounts.h"
-#include "platform/Application.h"
-#include "platform/Files.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include <QTemporaryDir>
 #include <gmock/gmock.h>

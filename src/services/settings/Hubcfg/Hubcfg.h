@@ -6,8 +6,8 @@
 //     platform::fetch({.url = profile.Host, .connection = profile.connection});
 //
 // Changes are told on the channel "hubcfg::changes", with a Change as the code.
-#include "platform/Connection.h"
-#include "platform/Interface.h"
+#include "platform/network/Connection.h"
+#include "platform/objects/Interface.h"
 
 namespace Hubcfg {
 

@@ -1,7 +1,7 @@
 #include "Hubcfg/Hubcfg.h"
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
-#include "platform/Registry.h"
+#include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqVaxoUtils/uzqTools.h"
 

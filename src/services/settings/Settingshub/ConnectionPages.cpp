@@ -1,10 +1,10 @@
 // How the program reaches the Internet: limits, what it says and keeps as a web client, proxies.
 #include "Fetchmgr/uFetchmgrIntf.h"
 #include "Settingshub/Pages.h"
-#include "platform/Application.h"
-#include "platform/Connection.h"
-#include "platform/Files.h"
-#include "platform/Text.h"
+#include "platform/network/Connection.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include <QGridLayout>
 #include <QHeaderView>

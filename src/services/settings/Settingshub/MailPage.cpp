@@ -3,7 +3,7 @@
 #include "Settingshub/Pages.h"
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include <QMessageBox>

@@ -1,5 +1,5 @@
 #include "Settingshub/NewAccount.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QDialog>

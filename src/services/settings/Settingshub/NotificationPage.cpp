@@ -3,7 +3,7 @@
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "ntfmgr/Notifications.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Layouts.h"
 
 namespace Settingshub {

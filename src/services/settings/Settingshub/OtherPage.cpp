@@ -2,7 +2,7 @@
 #include "Coreforms/DSAMsg.h"
 #include "Settingshub/Pages.h"
 #include "core/Coreinst.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Layouts.h"
 
 namespace Settingshub {

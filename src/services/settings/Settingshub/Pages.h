@@ -1,6 +1,6 @@
 #pragma once
 // The pages of the program's own settings. Each reads its settings when it is made, and edits a copy.
-#include "platform/Registry.h"
+#include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include <QWidget>
 

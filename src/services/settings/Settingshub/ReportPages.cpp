@@ -1,9 +1,9 @@
 // How reports look: the user's logo, texts, style and language.
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Settingshub/Pages.h"
-#include "platform/Application.h"
-#include "platform/Files.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "zqDialogUtils/uFileDialogs.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinCtrls/Blocks.h"

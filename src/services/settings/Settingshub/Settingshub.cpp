@@ -1,8 +1,8 @@
 #include "Settingshub/uGenSetBox.h"
 #include "core/Corebase.h"
 #include "core/Extensions.h"
-#include "platform/Exception.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include <QPointer>
 
 namespace Settingshub {

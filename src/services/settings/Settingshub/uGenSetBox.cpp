@@ -2,9 +2,9 @@
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Hubcfg/Hubcfg.h"
 #include "core/Corebase.h"
-#include "platform/Exception.h"
-#include "platform/Messages.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+#include "platform/threads/Messages.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include <QTreeWidget>
 

@@ -1,6 +1,6 @@
 #include "jxEMailAccounts/EmailAccounts.h"
 #include "core/Corebase.h"
-#include "platform/Registry.h"
+#include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 
 namespace jxEMailAccounts {

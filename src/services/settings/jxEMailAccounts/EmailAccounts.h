@@ -5,7 +5,7 @@
 //     if (auto account = accounts->GetDefault()) …
 //
 // Whoever has saved changes posts on the channel "accounts::accounts_changes" (no sender, code 0, value 1).
-#include "platform/Interface.h"
+#include "platform/objects/Interface.h"
 
 namespace jxEMailAccounts {
 

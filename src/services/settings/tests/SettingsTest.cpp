@@ -1,8 +1,8 @@
 #include "Hubcfg/Hubcfg.h"
 #include "core/Coreinst.h"
 #include "jxEMailAccounts/EmailAccounts.h"
-#include "platform/Application.h"
-#include "platform/Registry.h"
+#include "platform/system/Application.h"
+#include "platform/system/Registry.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
 #include <QDirIterator>

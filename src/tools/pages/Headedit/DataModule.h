@@ -1,6 +1,6 @@
 #pragma once
 // The pages that the user chose to work on, by project: his own and his competitors'. Main thread only.
-#include "platform/Database.h"
+#include "platform/database/Database.h"
 #include <array>
 #include <vector>
 

@@ -1,6 +1,6 @@
 #pragma once
 // What a window gets from the web: each address once, in the background. Main thread only.
-#include "platform/Http.h"
+#include "platform/network/Http.h"
 #include <QHash>
 #include <QObject>
 

@@ -4,7 +4,7 @@
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
 #include "jxFactory/Data.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqSitemaps/mapExportUnit.h"
 
 namespace Headedit {

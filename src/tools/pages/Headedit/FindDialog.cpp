@@ -1,7 +1,7 @@
 #include "Headedit/FindDialog.h"
 #include "Headedit/PlainText.h"
-#include "platform/Exception.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqUtils/uPropertyStorage.h"
 #include <QApplication>

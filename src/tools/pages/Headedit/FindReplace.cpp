@@ -1,6 +1,6 @@
 #include "Headedit/FindReplace.h"
 #include "Headedit/PlainText.h"
-#include "platform/Sync.h"
+#include "platform/threads/Sync.h"
 #include "zqBase/BaseThread.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinTree/TreeCtrl.h"

@@ -1,5 +1,5 @@
 #include "Headedit/KeywordTable.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
 

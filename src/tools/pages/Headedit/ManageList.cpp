@@ -1,7 +1,7 @@
 #include "Headedit/ManageList.h"
 #include "Headedit/ExportUnit.h"
 #include "core/Coreinst.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqListMgr/ListMgr.h"
 
 namespace Headedit {

@@ -1,7 +1,7 @@
 #include "Headedit/MetaTags.h"
 #include "Headedit/PageTags.h"
-#include "platform/Exception.h"
-#include "platform/Text.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include "zqUTF/EncodingUtils.h"
 #include <QCache>
 #include <QDateTime>

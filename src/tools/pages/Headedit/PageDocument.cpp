@@ -1,8 +1,8 @@
 #include "Headedit/PageDocument.h"
 #include "Headedit/PageCharset.h"
 #include "Headedit/PageTags.h"
-#include "platform/Files.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Files.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QFile>
 #include <QRegularExpression>

@@ -1,6 +1,6 @@
 #pragma once
 // A page's file as text and back, and what stands in the text. Places are those in the text, from 0. Any thread.
-#include "platform/Exception.h"
+#include "platform/objects/Exception.h"
 #include <QString>
 #include <functional>
 #include <vector>

@@ -1,5 +1,5 @@
 #include "Headedit/Replace.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include <mutex>
 
 namespace Headedit {

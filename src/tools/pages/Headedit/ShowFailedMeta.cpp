@@ -1,5 +1,5 @@
 #include "Headedit/ShowFailedMeta.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqdlgs/Dialogs.h"
 

@@ -12,7 +12,7 @@
 #include "Headedit/ShowFailedMeta.h"
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqBase/BaseThread.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqRobots/uRobotsFrame.h"

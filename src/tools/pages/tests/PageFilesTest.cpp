@@ -1,5 +1,5 @@
 #include "Headedit/MetaTags.h"
-#include "platform/Files.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include "zqUTF/CodePageTable.h"
 #include "zqUTF/Converting.h"

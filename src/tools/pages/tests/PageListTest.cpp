@@ -3,7 +3,7 @@
 #include "Headedit/ManageList.h"
 #include "core/Coreinst.h"
 #include "jxFactory/Data.h"
-#include "platform/Files.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include "zqVaxoUtils/uStorage.h"
 #include <QApplication>

@@ -1,5 +1,5 @@
 #include "Headedit/FindReplace.h"
-#include "platform/Files.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include <QAbstractButton>
 #include <QPlainTextEdit>

@@ -1,6 +1,6 @@
 // The robots.txt editor, used as a person does.
 #include "WebServer.h"
-#include "platform/Files.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include "zqFileCtrls/ShellTree.h"
 #include "zqRobots/uRobotsFrame.h"

@@ -1,5 +1,5 @@
 #include "WebServer.h"
-#include "platform/Files.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include "zqRobots/RobotsText.h"
 #include "zqVaxoUtils/uStorage.h"

@@ -1,8 +1,8 @@
 #include "zqRobots/RobotsDialogs.h"
 #include "Pickframe/Pickframe.h"
 #include "core/Coreinst.h"
-#include "platform/Files.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Files.h"
 #include "zqdlgs/Dialogs.h"
 #include <QFileDialog>
 

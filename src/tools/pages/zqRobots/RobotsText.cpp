@@ -1,7 +1,7 @@
 #include "zqRobots/RobotsText.h"
 #include "Fetchmgr/uFetchmgrIntf.h"
-#include "platform/Files.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Files.h"
 #include "zqUtils/CRC32.h"
 #include <QDir>
 #include <QRegularExpression>

@@ -1,6 +1,6 @@
 #include "zqRobots/uRobotsDatamodule.h"
-#include "platform/Application.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
 #include "zqExport/WrappedDataKBMT.h"
 #include "zqVaxoUtils/uStorage.h"
 #include <QFileInfo>

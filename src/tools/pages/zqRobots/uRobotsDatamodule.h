@@ -1,6 +1,6 @@
 #pragma once
 // What the robots.txt editor keeps: the spiders that ship, and each project's settings and rules.
-#include "platform/Database.h"
+#include "platform/database/Database.h"
 
 namespace zqRobots {
 

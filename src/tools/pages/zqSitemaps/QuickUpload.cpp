@@ -1,6 +1,6 @@
 #include "zqSitemaps/QuickUpload.h"
 #include "core/Coreinst.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqVaxoUtils/uStorage.h"
 #include <QMessageBox>
 

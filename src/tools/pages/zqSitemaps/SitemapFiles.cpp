@@ -1,6 +1,6 @@
 #include "zqSitemaps/SitemapFiles.h"
 #include "Coreforms/DSAMsg.h"
-#include "platform/Text.h"
+#include "platform/objects/Text.h"
 #include "zqFileUtils/STItemProp.h"
 #include "zqSitemaps/QuickUpload.h"
 #include "zqSitemaps/uSitemapGeneration.h"

@@ -1,7 +1,7 @@
 #include "zqSitemaps/uSitemapGeneration.h"
-#include "platform/Application.h"
-#include "platform/Files.h"
-#include "platform/Urls.h"
+#include "platform/network/Urls.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "zqUtils/CRC32.h"
 #include <QDir>
 #include <QLocale>

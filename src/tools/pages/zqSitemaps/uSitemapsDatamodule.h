@@ -1,6 +1,6 @@
 #pragma once
 // What the sitemap generator keeps of each project: its settings, its pages and the files that it wrote last.
-#include "platform/Database.h"
+#include "platform/database/Database.h"
 #include <vector>
 
 namespace zqSitemaps {

@@ -1,6 +1,6 @@
 #include "core/Corebase.h"
 #include "core/Extensions.h"
-#include "platform/ClassTable.h"
+#include "platform/objects/ClassTable.h"
 
 namespace Toytool {
 

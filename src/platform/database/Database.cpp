@@ -1,0 +1,492 @@
+#include "platform/database/Database.h"
+#include "platform/database/Engine.h"
+#include "platform/database/EngineLocks.h"
+#include "platform/database/Sql.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
+#include "platform/system/IniFile.h"
+#include <QElapsedTimer>
+#include <QFileInfo>
+#include <QRandomGenerator>
+#include <QThread>
+#include <QtEndian>
+#include <csignal>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace platform {
+
+namespace {
+
+bool isConflictCode(ISC_STATUS code)
+{
+    return code == isc_deadlock || code == isc_lock_conflict || code == isc_update_conflict || code == isc_lock_timeout;
+}
+
+bool isDamageCode(ISC_STATUS code)
+{
+    return code == isc_bad_db_format || code == isc_db_corrupt || code == isc_metadata_corrupt || code == isc_corrupt
+        || code == isc_badpage || code == isc_bad_checksum || code == isc_page_type_err || code == isc_bug_check;
+}
+
+// The engine takes over these signals when it starts; they stay the program's.
+class KeepSignals
+{
+public:
+    KeepSignals()
+    {
+        sigaction(SIGINT, nullptr, &m_interrupt);
+        sigaction(SIGTERM, nullptr, &m_terminate);
+    }
+    ~KeepSignals()
+    {
+        sigaction(SIGINT, &m_interrupt, nullptr);
+        sigaction(SIGTERM, &m_terminate, nullptr);
+    }
+
+private:
+    struct sigaction m_interrupt, m_terminate;
+};
+
+class ParameterBlock
+{
+public:
+    ParameterBlock(Status &status, unsigned kind)
+        : m_status(status), m_builder(master()->getUtilInterface()->getXpbBuilder(&status, kind, nullptr, 0))
+    {
+    }
+    ~ParameterBlock() { m_builder->dispose(); }
+    ParameterBlock(const ParameterBlock &) = delete;
+    void text(uchar tag, const QString &value) { m_builder->insertString(&m_status, tag, value.toUtf8().constData()); }
+    void number(uchar tag, int value) { m_builder->insertInt(&m_status, tag, value); }
+    void tag(uchar tag) { m_builder->insertTag(&m_status, tag); }
+    unsigned size() const { return m_builder->getBufferLength(&m_status); }
+    const uchar *data() const { return m_builder->getBuffer(&m_status); }
+
+private:
+    Status &m_status;
+    fb::IXpbBuilder *m_builder;
+};
+
+fb::IProvider *provider()
+{
+    static fb::IProvider *const instance = [] {
+        freeLocksOfKilledProcesses();
+        return master()->getDispatcher();
+    }();
+    return instance;
+}
+
+bool isOnServer(const QString &file)
+{
+    const qsizetype colon = file.indexOf(u':');
+    return colon > 1 && !file.startsWith(u'/');
+}
+
+void attachmentParameters(ParameterBlock &block, const QString &file, const QStringList &parameters)
+{
+    QString user = "SYSDBA";
+    for (const QString &parameter : parameters) {
+        const QString value = parameter.section(u'=', 1).trimmed();
+        const QString name = parameter.section(u'=', 0, 0).trimmed();
+        if (name.compare(u"user_name", Qt::CaseInsensitive) == 0)
+            user = value;
+        else if (name.compare(u"password", Qt::CaseInsensitive) == 0 && isOnServer(file))
+            block.text(isc_dpb_password, value);
+        else if (name.compare(u"num_buffers", Qt::CaseInsensitive) == 0)
+            block.number(isc_dpb_num_buffers, value.toInt());
+        else if (name.compare(u"forced_writes", Qt::CaseInsensitive) == 0)
+            block.number(isc_dpb_force_write, value.toInt());
+    }
+    block.text(isc_dpb_user_name, user);
+    block.text(isc_dpb_lc_ctype, "UTF8");
+    block.tag(isc_dpb_utf8_filename);
+    if (!isOnServer(file))
+        block.text(isc_dpb_config, "Providers=Engine12\nDeadlockTimeout=1");
+}
+
+QString existing(const QString &file)
+{
+    const QString path = QFileInfo(file).absoluteFilePath();
+    if (!QFileInfo::exists(path))
+        throw Exception(tr("%1 is missing.").arg(path));
+    return path;
+}
+
+QString notYetThere(const QString &file)
+{
+    const QString path = QFileInfo(file).absoluteFilePath();
+    if (QFileInfo::exists(path))
+        throw Exception(tr("%1 exists already.").arg(path));
+    return path;
+}
+
+// Runs one of the engine's services to its end. It leaves no unfinished file.
+void runService(const QString &from, const QString &to, const std::function<void(ParameterBlock &)> &fill)
+{
+    auto removal = qScopeGuard([&] { QFile::remove(to); });
+    const KeepSignals signalsKept;
+    Status status(from);
+    ParameterBlock attach(status, fb::IXpbBuilder::SPB_ATTACH);
+    attach.text(isc_spb_user_name, "SYSDBA");
+    attach.text(isc_spb_config, "Providers=Engine12");
+    fb::IService *service = provider()->attachServiceManager(&status, "service_mgr", attach.size(), attach.data());
+    const auto release = qScopeGuard([&] { service->release(); });
+    ParameterBlock start(status, fb::IXpbBuilder::SPB_START);
+    fill(start);
+    service->start(&status, start.size(), start.data());
+    // What it prints ends before it does, and only a question after its end is sure to bring its error.
+    for (const uchar wanted : {isc_info_svc_line, isc_info_svc_running}) {
+        uchar answer[4096];
+        do
+            service->query(&status, 0, nullptr, 1, &wanted, sizeof answer, answer);
+        while (answer[0] == wanted && (answer[1] || answer[2]));
+    }
+    removal.dismiss();
+}
+
+} // namespace
+
+fb::IMaster *master()
+{
+    static fb::IMaster *const instance = fb::fb_get_master_interface();
+    return instance;
+}
+
+void Status::raise()
+{
+    char buffer[4096];
+    master()->getUtilInterface()->formatStatus(buffer, sizeof buffer, status);
+    QString reason = QString::fromUtf8(buffer).replace("\n-", "; ");
+    reason.replace(m_file, QFileInfo(m_file).fileName());
+    ISC_STATUS code = reason.contains("\"read\" operation") ? isc_db_corrupt : status->getErrors()[1];
+    for (const ISC_STATUS *item = status->getErrors(); *item != isc_arg_end; item += *item == isc_arg_cstring ? 3 : 2)
+        if (*item == isc_arg_gds && (isConflictCode(item[1]) || isDamageCode(item[1])))
+            code = item[1];
+    const QString text = isDamageCode(code) ? tr("The database %1 is damaged: %2") : tr("Database %1: %2");
+    throw DatabaseError(text.arg(m_file, reason), int(code));
+}
+
+void Database::Private::close()
+{
+    if (!attachment)
+        return;
+    while (!transactions.empty())
+        (*transactions.begin())->rollback();
+    fb::IAttachment *const closing = std::exchange(attachment, nullptr);
+    try {
+        Status status(file);
+        closing->detach(&status); // releases it
+    } catch (const DatabaseError &) {
+        closing->release(); // the connection had broken
+    }
+    if (synced >= 0)
+        ::close(std::exchange(synced, -1));
+}
+
+void Database::Private::flush()
+{
+    if (synced >= 0)
+        fdatasync(synced);
+}
+
+void Transaction::Private::commit()
+{
+    if (!handle)
+        return;
+    Status status(connection->file);
+    handle->commit(&status); // releases it; after an error it goes on
+    ended();
+    connection->flush();
+}
+
+void Transaction::Private::rollback()
+{
+    if (!handle)
+        return;
+    try {
+        Status status(connection->file);
+        handle->rollback(&status);
+    } catch (const DatabaseError &) {
+        handle->release(); // the connection had broken, and what was not committed is gone with it
+    }
+    ended();
+}
+
+void Transaction::Private::ended()
+{
+    handle = nullptr;
+    const std::lock_guard lock(connection->mutex);
+    connection->transactions.erase(this);
+}
+
+fb::ITransaction *Transaction::Private::running() const
+{
+    if (!handle)
+        throw Exception(tr("Database %1: the transaction has ended.").arg(connection->file));
+    return handle;
+}
+
+DatabaseError::DatabaseError(const QString &text, int code) : Exception(text), m_code(code) {}
+
+DatabaseError::~DatabaseError() = default;
+
+bool DatabaseError::isConflict() const
+{
+    return isConflictCode(m_code);
+}
+
+bool DatabaseError::isDamage() const
+{
+    return isDamageCode(m_code);
+}
+
+Database::Database() : d(std::make_shared<Private>()) {}
+
+Database::Database(const QString &file, const QStringList &parameters) : Database()
+{
+    open(file, parameters);
+}
+
+Database::~Database()
+{
+    close();
+}
+
+void Database::open(const QString &file, const QStringList &parameters)
+{
+    close();
+    d->file = isOnServer(file) ? file : existing(file);
+    const KeepSignals signalsKept;
+    Status status(d->file);
+    ParameterBlock block(status, fb::IXpbBuilder::DPB);
+    attachmentParameters(block, file, parameters);
+    d->attachment = provider()->attachDatabase(&status, d->file.toUtf8().constData(), block.size(), block.data());
+    if (parameters.contains("forced_writes=0"))
+        d->synced = ::open(d->file.toUtf8().constData(), O_RDONLY | O_CLOEXEC);
+}
+
+void Database::close()
+{
+    d->close();
+}
+
+bool Database::isOpen() const
+{
+    return d->attachment;
+}
+
+QString Database::file() const
+{
+    return d->file;
+}
+
+void Database::executeScript(const QString &sql)
+{
+    for (const QString &statement : scriptStatements(sql)) {
+        try {
+            execute(*this, statement);
+        } catch (const DatabaseError &error) {
+            throw DatabaseError(error.text() + "\n" + statement.left(200), error.code());
+        }
+    }
+}
+
+void Database::create(const QString &file, PageSize size)
+{
+    const QString path = notYetThere(file);
+    const KeepSignals signalsKept;
+    Status status(path);
+    ParameterBlock block(status, fb::IXpbBuilder::DPB);
+    attachmentParameters(block, path, {});
+    block.text(isc_dpb_set_db_charset, "UTF8");
+    block.number(isc_dpb_page_size, size);
+    block.number(isc_dpb_sql_dialect, 3);
+    provider()->createDatabase(&status, path.toUtf8().constData(), block.size(), block.data())->detach(&status);
+}
+
+void Database::backup(const QString &file, const QString &archive)
+{
+    const QString from = existing(file), to = notYetThere(archive);
+    runService(from, to, [&](ParameterBlock &block) {
+        block.tag(isc_action_svc_backup);
+        block.text(isc_spb_dbname, from);
+        block.text(isc_spb_bkp_file, to);
+    });
+}
+
+void Database::restore(const QString &archive, const QString &file)
+{
+    const QString from = existing(archive), to = notYetThere(file);
+    runService(from, to, [&](ParameterBlock &block) {
+        block.tag(isc_action_svc_restore);
+        block.text(isc_spb_bkp_file, from);
+        block.text(isc_spb_dbname, to);
+        block.number(isc_spb_options, isc_spb_res_create);
+    });
+}
+
+QStringList Database::check(const QString &file, bool mend)
+{
+    const QString path = existing(file);
+    const KeepSignals signalsKept;
+    Status status(path);
+    // The engine checks while it opens, and counts what it finds.
+    const auto errors = [&](int options) {
+        static const std::pair<uchar, const char *> kinds[] = {
+            {isc_info_page_errors, "%1 damaged pages"},
+            {isc_info_record_errors, "%1 damaged records"},
+            {isc_info_bpage_errors, "%1 damaged blob pages"},
+            {isc_info_dpage_errors, "%1 damaged data pages"},
+            {isc_info_ipage_errors, "%1 damaged index pages"},
+            {isc_info_ppage_errors, "%1 damaged pointer pages"},
+            {isc_info_tpage_errors, "%1 damaged transaction pages"},
+        };
+        ParameterBlock block(status, fb::IXpbBuilder::DPB);
+        attachmentParameters(block, path, {});
+        block.number(isc_dpb_verify, isc_dpb_pages | isc_dpb_records | options);
+        fb::IAttachment *attachment = provider()->attachDatabase(&status, path.toUtf8().constData(), block.size(), block.data());
+        QStringList found;
+        for (const auto &[kind, text] : kinds) {
+            uchar answer[16] = {};
+            attachment->getInfo(&status, 1, &kind, sizeof answer, answer);
+            if (answer[0] == kind && answer[1])
+                if (const auto count = qFromLittleEndian<qint32>(answer + 3))
+                    found.append(tr(text).arg(count));
+        }
+        attachment->detach(&status);
+        return found;
+    };
+    try {
+        const QStringList found = errors(isc_dpb_no_update);
+        if (mend && !found.isEmpty())
+            errors(isc_dpb_repair);
+        return found;
+    } catch (const DatabaseError &error) {
+        if (!error.isDamage())
+            throw;
+        return {error.text()}; // too much to look further
+    }
+}
+
+Transaction::Transaction(Database &database, Mode mode) : d(std::make_shared<Private>())
+{
+    d->database = &database;
+    d->mode = mode;
+    d->connection = database.d;
+    start();
+}
+
+Transaction::~Transaction()
+{
+    rollback();
+}
+
+void Transaction::start()
+{
+    if (d->handle)
+        return;
+    if (!d->connection->attachment)
+        throw Exception(tr("The database %1 is not open.").arg(d->connection->file));
+    // A row that another transaction is changing is a conflict at once. The engine could wait for it, but that would mostly end
+    // in a conflict too, and it may sleep on when the other one is of this connection.
+    static const uchar write[] = {isc_tpb_version3, isc_tpb_write, isc_tpb_concurrency, isc_tpb_nowait};
+    static const uchar read[] = {isc_tpb_version3, isc_tpb_read, isc_tpb_read_committed, isc_tpb_rec_version, isc_tpb_nowait};
+    const std::span<const uchar> block = d->mode == Write ? std::span<const uchar>(write) : std::span<const uchar>(read);
+    Status status(d->connection->file);
+    d->handle = d->connection->attachment->startTransaction(&status, unsigned(block.size()), block.data());
+    const std::lock_guard lock(d->connection->mutex);
+    d->connection->transactions.insert(d.get());
+}
+
+void Transaction::run(const std::function<void()> &work)
+{
+    constexpr qint64 patience = 10'000; // ms
+    QElapsedTimer timer;
+    timer.start();
+    for (int pause = 1;; pause = std::min(2 * pause, 32)) {
+        rollback();
+        start();
+        const auto end = qScopeGuard([&] { rollback(); });
+        try {
+            work();
+            commit();
+            return;
+        } catch (const DatabaseError &error) {
+            if (!error.isConflict() || timer.hasExpired(patience))
+                throw;
+        }
+        rollback(); // nobody waits for us while we sleep
+        QThread::msleep(QRandomGenerator::global()->bounded(pause) + 1);
+    }
+}
+
+void Transaction::commit()
+{
+    d->commit();
+}
+
+void Transaction::rollback()
+{
+    d->rollback();
+}
+
+void Transaction::commitRetaining()
+{
+    Status status(d->connection->file);
+    d->running()->commitRetaining(&status);
+    d->connection->flush();
+}
+
+bool Transaction::isActive() const
+{
+    return d->handle;
+}
+
+Database &Transaction::database() const
+{
+    return *d->database;
+}
+
+void execute(Database &database, const QString &sql, const QVariantMap &parameters)
+{
+    Transaction transaction(database);
+    transaction.run([&] {
+        Query query(transaction, sql);
+        for (auto parameter = parameters.begin(); parameter != parameters.end(); ++parameter)
+            query.bind(parameter.key(), parameter.value());
+        query.execute();
+    });
+}
+
+Database openDatabase(const QString &module)
+{
+    const QString fileName = programFile("BIN/qdb.ini");
+    const IniFile ini(fileName);
+    QString file = ini.value(module, "DBName").trimmed();
+    if (file.isEmpty())
+        throw Exception(tr("The connection file %1 names no database for %2.").arg(fileName, module));
+    file.replace("%COREPATH%", programFolder(), Qt::CaseInsensitive);
+    if (!isOnServer(file)) {
+        file = programFile(file);
+        if (!QFileInfo::exists(file))
+            throw Exception(tr("The database %1, which the connection file %2 names for %3, is missing.")
+                                .arg(file, fileName, module));
+    }
+    return Database(file, ini.value(module, "DBParams", ini.value("Default", "DBParams")).split(u',', Qt::SkipEmptyParts));
+}
+
+void prepareDatabaseEngine()
+{
+    // All processes that share a file must share this folder, whatever their program folder: updates get lost otherwise.
+    const QByteArray locks = "/tmp/sorvane-" + QByteArray::number(getuid());
+    struct stat found;
+    mkdir(locks.constData(), 0700);
+    if (lstat(locks.constData(), &found) || !S_ISDIR(found.st_mode) || found.st_uid != getuid())
+        throw Exception(tr("Cannot use the folder %1 for the databases' locks.").arg(QString::fromLocal8Bit(locks)));
+    qputenv("FIREBIRD_LOCK", locks);
+    qputenv("FIREBIRD", (libraryFolder() + "/firebird").toLocal8Bit());
+}
+
+} // namespace platform

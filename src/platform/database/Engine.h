@@ -1,0 +1,65 @@
+#pragma once
+// Inside the platform layer: what connections and queries share of the database engine's client.
+#include "platform/database/Database.h"
+#include <firebird/Interface.h>
+#include <mutex>
+#include <set>
+
+namespace platform {
+
+namespace fb = Firebird;
+
+fb::IMaster *master();
+
+// Makes exceptions of the engine's errors, with the database's name in them.
+class Status : public fb::BaseStatusWrapper<Status>
+{
+public:
+    explicit Status(const QString &file) : BaseStatusWrapper(master()->getStatus()), m_file(file) {}
+    ~Status() { status->dispose(); }
+    Status(const Status &) = delete;
+    static void checkException(Status *status)
+    {
+        if (status->dirty && status->getState() & IStatus::STATE_ERRORS)
+            status->raise();
+    }
+    const QString &file() const { return m_file; }
+
+private:
+    [[noreturn]] void raise();
+
+    QString m_file;
+};
+
+class Database::Private
+{
+public:
+    ~Private() { close(); }
+    void close();
+    void flush(); // after each commit
+
+    QString file;
+    int synced = -1; // the file, when commits bring it to the disk; closing it frees the engine's locks, so it goes last
+    fb::IAttachment *attachment = nullptr;
+    std::mutex mutex;
+    std::set<Transaction::Private *> transactions; // those that run
+};
+
+class Transaction::Private
+{
+public:
+    ~Private() { rollback(); }
+    void commit();
+    void rollback();
+    fb::ITransaction *running() const; // throws when it has ended
+
+    Database *database;
+    Mode mode;
+    std::shared_ptr<Database::Private> connection;
+    fb::ITransaction *handle = nullptr;
+
+private:
+    void ended();
+};
+
+} // namespace platform

@@ -1,0 +1,125 @@
+#include "platform/database/EngineLocks.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+#include <cerrno>
+#include <cstring>
+#include <dlfcn.h>
+#include <link.h>
+#include <pthread.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace platform {
+
+namespace {
+
+// The engine looks for dead processes and repairs their half-done changes each time it has got such a mutex.
+int recovered(pthread_mutex_t *mutex, int result)
+{
+    return result == EOWNERDEAD ? pthread_mutex_consistent(mutex) : result;
+}
+
+int setShared(pthread_mutexattr_t *attributes, int shared)
+{
+    if (shared == PTHREAD_PROCESS_SHARED)
+        pthread_mutexattr_setrobust(attributes, PTHREAD_MUTEX_ROBUST);
+    return pthread_mutexattr_setpshared(attributes, shared);
+}
+
+int lock(pthread_mutex_t *mutex)
+{
+    return recovered(mutex, pthread_mutex_lock(mutex));
+}
+
+int tryLock(pthread_mutex_t *mutex)
+{
+    return recovered(mutex, pthread_mutex_trylock(mutex));
+}
+
+int wait(pthread_cond_t *condition, pthread_mutex_t *mutex)
+{
+    return recovered(mutex, pthread_cond_wait(condition, mutex));
+}
+
+int timedWait(pthread_cond_t *condition, pthread_mutex_t *mutex, const timespec *until)
+{
+    return recovered(mutex, pthread_cond_timedwait(condition, mutex, until));
+}
+
+// After opening a lock file the engine asks for its status again and again while errno tells of an interruption, also of an
+// earlier one.
+int status(int file, struct stat64 *found)
+{
+    errno = 0;
+    return fstat64(file, found);
+}
+
+// The engine tries hundreds of version numbers for the Unicode library, which Qt has loaded already.
+void *openLibrary(const char *name, int flags)
+{
+    struct Search { const char *wanted; bool anyLoaded, found; } search{basename(name), false, false};
+    if (std::strncmp(search.wanted, "libicu", 6) == 0) {
+        dl_iterate_phdr([](dl_phdr_info *library, size_t, void *data) {
+            Search &search = *static_cast<Search *>(data);
+            const char *loaded = basename(library->dlpi_name);
+            search.anyLoaded |= std::strncmp(loaded, "libicu", 6) == 0;
+            search.found |= std::strcmp(loaded, search.wanted) == 0;
+            return 0;
+        }, &search);
+        if (search.anyLoaded && !search.found)
+            return nullptr;
+    }
+    return dlopen(name, flags);
+}
+
+const struct
+{
+    const char *name;
+    void *function;
+} replacements[] = {
+    {"dlopen", reinterpret_cast<void *>(&openLibrary)},
+    {"pthread_mutexattr_setpshared", reinterpret_cast<void *>(&setShared)},
+    {"pthread_mutex_lock", reinterpret_cast<void *>(&lock)},
+    {"pthread_mutex_trylock", reinterpret_cast<void *>(&tryLock)},
+    {"pthread_cond_wait", reinterpret_cast<void *>(&wait)},
+    {"pthread_cond_timedwait", reinterpret_cast<void *>(&timedWait)},
+    {"fstat64", reinterpret_cast<void *>(&status)},
+};
+
+} // namespace
+
+void freeLocksOfKilledProcesses()
+{
+    void *const engine = dlopen(DATABASE_ENGINE, RTLD_NOW);
+    link_map *library = nullptr;
+    if (!engine || dlinfo(engine, RTLD_DI_LINKMAP, &library))
+        throw Exception(tr("Cannot load the database engine: %1").arg(QString::fromLocal8Bit(dlerror())));
+
+    // The table through which the library calls functions of others.
+    const ElfW(Sym) *symbols = nullptr;
+    const char *names = nullptr;
+    const ElfW(Rela) *calls = nullptr;
+    size_t size = 0;
+    for (const ElfW(Dyn) *entry = library->l_ld; entry->d_tag != DT_NULL; ++entry) {
+        switch (entry->d_tag) {
+        case DT_SYMTAB: symbols = reinterpret_cast<const ElfW(Sym) *>(entry->d_un.d_ptr); break;
+        case DT_STRTAB: names = reinterpret_cast<const char *>(entry->d_un.d_ptr); break;
+        case DT_JMPREL: calls = reinterpret_cast<const ElfW(Rela) *>(entry->d_un.d_ptr); break;
+        case DT_PLTRELSZ: size = entry->d_un.d_val; break;
+        }
+    }
+    const size_t page = size_t(sysconf(_SC_PAGESIZE));
+    for (const ElfW(Rela) *call = calls; call != calls + size / sizeof *calls; ++call) {
+        const char *name = names + symbols[call->r_info >> 32].st_name;
+        for (const auto &replacement : replacements) {
+            if (std::strcmp(name, replacement.name) != 0)
+                continue;
+            const size_t place = library->l_addr + call->r_offset;
+            mprotect(reinterpret_cast<void *>(place / page * page), page, PROT_READ | PROT_WRITE);
+            *reinterpret_cast<void **>(place) = replacement.function;
+        }
+    }
+}
+
+} // namespace platform

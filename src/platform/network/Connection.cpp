@@ -1,0 +1,259 @@
+#include "platform/network/Connection.h"
+#include "platform/network/HostLookup.h"
+#include "platform/network/Proxies.h"
+#include "platform/network/ProxyScript.h"
+#include "platform/network/Urls.h"
+#include "platform/system/Registry.h"
+#include <QCoreApplication>
+#include <QDir>
+#include <QRegularExpression>
+#include <QSettings>
+#include <QStandardPaths>
+#include <QStringBuilder>
+#include <QStringTokenizer>
+
+namespace platform {
+
+static QString withoutScheme(const QString &proxy)
+{
+    return proxy.sliced(proxy.indexOf(u"://") < 0 ? 0 : proxy.indexOf(u"://") + 3);
+}
+
+// What the desktop tells every program.
+static void readDesktop(Connection &connection)
+{
+    const auto variable = [](const char *name) {
+        const QString value = qEnvironmentVariable(name);
+        return (value.isEmpty() ? qEnvironmentVariable(QByteArray(name).toUpper().constData()) : value).trimmed();
+    };
+    const auto proxy = [](QString address) {
+        address = withoutScheme(address);
+        return address.endsWith(u'/') ? address.chopped(1) : address;
+    };
+    const QString all = variable("all_proxy");
+    if (all.startsWith(u"socks"))
+        connection.socksProxy = proxy(all);
+    else
+        connection.httpProxy = connection.httpsProxy = connection.ftpProxy = proxy(all);
+    const auto read = [&](const char *name, QString &field) {
+        if (const QString value = variable(name); !value.isEmpty())
+            field = proxy(value);
+    };
+    read("http_proxy", connection.httpProxy);
+    read("https_proxy", connection.httpsProxy);
+    read("ftp_proxy", connection.ftpProxy);
+    QStringList bypass;
+    for (QString host : variable("no_proxy").split(u',', Qt::SkipEmptyParts)) {
+        host = host.trimmed();
+        host = host.startsWith(u'.') ? host.sliced(1) : host;
+        bypass += host;
+        if (!host.contains(u'*') && !isIpv4(host))
+            bypass += u"*." % host;
+    }
+    connection.bypass = bypass.join(u';');
+}
+
+static QString firefoxFolder()
+{
+    for (const char *folder : {"/.mozilla/firefox", "/.config/mozilla/firefox", "/snap/firefox/common/.mozilla/firefox"}) {
+        const QString path = QDir::homePath() + QLatin1String(folder);
+        if (QFile::exists(path + QStringLiteral("/profiles.ini")))
+            return path;
+    }
+    return {};
+}
+
+QString mozillaProfile(const QString &folder)
+{
+    QSettings profiles(folder + QStringLiteral("/profiles.ini"), QSettings::IniFormat);
+    QString chosen = QStringLiteral("Profile0");
+    for (const QString &group : profiles.childGroups()) {
+        if (group.contains(u"Profile") && profiles.value(group + QStringLiteral("/Default")).toBool()) {
+            chosen = group;
+            break;
+        }
+    }
+    const QString path = profiles.value(chosen + QStringLiteral("/Path")).toString();
+    const int relative = profiles.value(chosen + QStringLiteral("/IsRelative"), -1).toInt();
+    return path.isEmpty() || relative < 0 || relative > 1 ? QString() : relative ? QDir(folder).filePath(path) : path;
+}
+
+static void readFirefox(Connection &connection)
+{
+    QFile file(mozillaProfile(firefoxFolder()) + QStringLiteral("/prefs.js"));
+    QMap<QString, QString> values;
+    static const QRegularExpression setting(
+        QStringLiteral("pref\\(\\s*\"network\\.proxy\\.([^\"]+)\"\\s*,\\s*(?:\"([^\"]*)\"|([^)]*))"));
+    if (file.open(QIODevice::ReadOnly)) {
+        for (auto it = setting.globalMatch(QString::fromUtf8(file.readAll())); it.hasNext();) {
+            const QRegularExpressionMatch match = it.next();
+            values[match.captured(1)] = match.captured(2) + match.captured(3).trimmed();
+        }
+    }
+    const int type = values.value(QStringLiteral("type"), QStringLiteral("5")).toInt();
+    if (type == 5) // the system's
+        return readDesktop(connection);
+    connection.script = values.value(QStringLiteral("autoconfig_url"));
+    if (type == 0)
+        return;
+    const auto proxy = [&](const QString &name) {
+        const QString host = values.value(name);
+        return host.isEmpty() ? QString() : host + u':' + values.value(name + QStringLiteral("_port"));
+    };
+    connection.httpProxy = proxy(QStringLiteral("http"));
+    connection.httpsProxy = proxy(QStringLiteral("ssl"));
+    connection.ftpProxy = proxy(QStringLiteral("ftp"));
+    connection.socksProxy = proxy(QStringLiteral("socks"));
+    connection.bypass = values.value(QStringLiteral("no_proxies_on")).remove(u' ').replace(u',', u';');
+    connection.useScript = type == 2;
+    connection.detect = type == 4;
+}
+
+QStringList installedBrowsers()
+{
+    QStringList browsers{QStringLiteral("Default")};
+    if (!firefoxFolder().isEmpty())
+        browsers += QStringLiteral("Firefox");
+    if (!QStandardPaths::findExecutable(QStringLiteral("google-chrome")).isEmpty())
+        browsers += QStringLiteral("Google Chrome");
+    if (!QStandardPaths::findExecutable(QStringLiteral("opera")).isEmpty())
+        browsers += QStringLiteral("Opera");
+    return browsers;
+}
+
+Connection readConnection(const QString &profileKey)
+{
+    const auto value = [&](const char *name, const QVariant &missing = {}) {
+        return Registry::value(profileKey, QLatin1String(name), missing);
+    };
+    Connection connection;
+    connection.proxyMode = value("Proxy_Mode", Connection::Direct).toInt();
+    if (connection.proxyMode == Connection::Manual) {
+        connection.httpProxy = value("HTTP_Proxy").toString();
+        connection.httpsProxy = value("HTTPS_Proxy").toString();
+        connection.ftpProxy = value("FTP_Proxy").toString();
+        connection.socksProxy = value("SOCKS_Proxy").toString();
+        connection.bypass = value("Proxy_Exclude").toString();
+    } else if (connection.proxyMode == Connection::Browser) {
+        const QString defaultKey = profileKey.first(profileKey.lastIndexOf(u'\\') + 1) + QStringLiteral("default");
+        const QString browser = Registry::value(defaultKey, QStringLiteral("Proxy_Name")).toString();
+        const bool firefox = browser.compare(u"Firefox", Qt::CaseInsensitive) == 0 && !firefoxFolder().isEmpty();
+        firefox ? readFirefox(connection) : readDesktop(connection);
+    } else if (connection.proxyMode == Connection::Automatic) {
+        connection.detect = value("Proxy_AutoDetect_Enabled", true).toBool();
+        connection.useScript = value("Proxy_AutoScript_Enabled", false).toBool();
+        connection.script = value("Proxy_AutoScript").toString();
+    }
+    for (QString *proxy : {&connection.httpProxy, &connection.httpsProxy, &connection.ftpProxy, &connection.socksProxy})
+        *proxy = withoutScheme(*proxy);
+    if (const int seconds = value("Timeout", 60).toInt(); seconds > 0)
+        connection.timeout = std::chrono::seconds(seconds);
+    connection.retries = value("RetriesCount", 3).toInt();
+    connection.userAgent = value("HTTP_UserAgent").toString();
+    if (value("HTTP_UserAgent_Tag", false).toBool() && !connection.userAgent.isEmpty())
+        connection.userAgent += u' ' + userAgent();
+    return connection;
+}
+
+QString userAgent()
+{
+    return QStringLiteral("Sorvane/") + QCoreApplication::applicationVersion();
+}
+
+static bool matches(QStringView mask, QStringView text)
+{
+    while (!mask.isEmpty() && mask[0] != u'*') {
+        if (text.isEmpty() || (mask[0] != u'?' && mask[0].toLower() != text[0].toLower()))
+            return false;
+        mask = mask.sliced(1);
+        text = text.sliced(1);
+    }
+    if (mask.isEmpty())
+        return text.isEmpty();
+    for (qsizetype i = 0; i <= text.size(); ++i) {
+        if (matches(mask.sliced(1), text.sliced(i)))
+            return true;
+    }
+    return false;
+}
+
+// Entries are masks of hosts or their addresses, with a scheme and a port if they like.
+static bool bypasses(const QString &list, const UrlParts &url)
+{
+    QString entries = list;
+    entries.removeIf([](QChar c) { return c <= u' '; });
+    std::optional<QString> address;
+    for (QStringView mask : QStringTokenizer(entries.replace(u',', u';'), u';', Qt::SkipEmptyParts)) {
+        if (mask == u"<local>") {
+            if (!url.host.contains(u'.'))
+                return true;
+            continue;
+        }
+        if (const qsizetype scheme = mask.indexOf(u"://"); scheme >= 0) {
+            if (!matches(mask.first(scheme), url.scheme))
+                continue;
+            mask = mask.sliced(scheme + 3);
+        }
+        mask = mask.first(mask.indexOf(u'/') < 0 ? mask.size() : mask.indexOf(u'/'));
+        if (const qsizetype port = mask.lastIndexOf(u':'); port >= 0 && !mask.endsWith(u']')) {
+            if (!matches(mask.sliced(port + 1), QString::number(url.port)))
+                continue;
+            mask = mask.first(port);
+        }
+        if (matches(mask, url.host))
+            return true;
+        const auto inAddress = [](QChar c) { return c.isDigit() || QStringView(u".*?").contains(c); };
+        const bool isAddress = std::all_of(mask.begin(), mask.end(), inAddress);
+        if (isAddress && !address && !isIpv4(url.host))
+            address = lookUpHost(url.host.toString(), std::chrono::seconds(10)).address;
+        if (isAddress && address && matches(mask, *address))
+            return true;
+    }
+    return false;
+}
+
+// "PROXY a:8080; SOCKS b:1080; DIRECT"
+static QList<QByteArray> readAnswer(const QString &answer)
+{
+    QList<QByteArray> proxies;
+    for (const QString &entry : answer.split(u';', Qt::SkipEmptyParts)) {
+        const QString kind = entry.simplified().section(u' ', 0, 0).toUpper();
+        const QByteArray address = entry.simplified().section(u' ', 1, 1).toUtf8();
+        if (kind == u"DIRECT")
+            proxies.append(QByteArray());
+        else if (!address.isEmpty())
+            proxies.append(kind.startsWith(u"SOCKS") ? "socks5h://" + address : kind == u"HTTPS" ? "https://" + address : address);
+    }
+    if (!proxies.contains(QByteArray()))
+        proxies.append(QByteArray());
+    return proxies;
+}
+
+QList<QByteArray> proxiesFor(const QString &url, const Connection &connection)
+{
+    const QList<QByteArray> direct{QByteArray()};
+    if (connection.proxyMode == Connection::Direct)
+        return direct;
+    const UrlParts parts = splitUrl(url).value_or(UrlParts());
+    if (bypasses(connection.bypass, parts))
+        return direct;
+    if (connection.proxyMode != Connection::Manual && (connection.detect || connection.useScript)) {
+        if (const std::optional<QString> answer = askProxyScript(connection, url, parts.host.toString()))
+            return readAnswer(*answer);
+    }
+    const QString own = parts.scheme == u"https" ? connection.httpsProxy
+        : parts.scheme == u"ftp"                 ? connection.ftpProxy
+                                                 : connection.httpProxy;
+    if (!own.isEmpty())
+        return {own.toUtf8()};
+    return connection.socksProxy.isEmpty() ? direct : QList{"socks5h://" + connection.socksProxy.toUtf8()};
+}
+
+QString proxyFor(const QString &url, const Connection &connection)
+{
+    const QString proxy = QString::fromUtf8(proxiesFor(url, connection).first());
+    const QString address = proxy.sliced(proxy.lastIndexOf(u'@') + 1);
+    return proxy.startsWith(u"socks") ? u"socks5://" % withoutScheme(address) : address;
+}
+
+} // namespace platform

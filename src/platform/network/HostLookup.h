@@ -1,0 +1,14 @@
+#pragma once
+#include "platform/threads/Sync.h"
+#include <QString>
+
+namespace platform {
+
+struct HostLookup
+{
+    int error = 0;   // 11001 unknown host, 11002 name server silent, 11004 no address
+    QString address; // the first
+};
+HostLookup lookUpHost(const QString &host, Timeout = {}); // serves messages while it waits
+
+} // namespace platform

@@ -1,0 +1,454 @@
+#include "platform/network/Http.h"
+#include "platform/network/HostLookup.h"
+#include "platform/network/HttpClient.h"
+#include "platform/network/Logins.h"
+#include "platform/network/Proxies.h"
+#include "platform/network/Urls.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
+#include <QDateTime>
+#include <QDir>
+#include <QFile>
+#include <QRegularExpression>
+#include <QUrl>
+
+namespace platform {
+
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+static bool hasName(QByteArrayView line, QByteArrayView name)
+{
+    return line.size() > name.size() && line[name.size()] == ':'
+        && qstrnicmp(line.data(), name.size(), name.data(), name.size()) == 0;
+}
+
+static QByteArray nameOf(const QByteArray &line)
+{
+    return line.first(std::max<qsizetype>(line.indexOf(':'), 0));
+}
+
+QByteArray HttpHead::value(QByteArrayView name) const
+{
+    for (const QByteArray &line : lines) {
+        if (hasName(line, name))
+            return line.sliced(name.size() + 1).trimmed();
+    }
+    return {};
+}
+
+void HttpHead::set(const QByteArray &line)
+{
+    const QByteArray name = nameOf(line);
+    lines.removeIf([&](const QByteArray &old) { return hasName(old, name); });
+    lines.append(line);
+}
+
+int HttpHead::status() const
+{
+    const QByteArray first = lines.value(0);
+    return first.startsWith("HTTP/") ? first.mid(first.indexOf(' ') + 1).trimmed().left(3).toInt() : 0;
+}
+
+QString HttpHead::charset() const
+{
+    const QByteArray type = value("Content-Type");
+    const qsizetype start = type.toLower().indexOf("charset=");
+    if (start < 0)
+        return {};
+    return QString::fromLatin1(type.sliced(start + 8).split(';').first()).remove(u'"').remove(u'\'').trimmed();
+}
+
+static QString proxyServer(const QByteArray &proxy)
+{
+    return QStringLiteral("http://") + QString::fromUtf8(proxy.sliced(proxy.lastIndexOf('@') + 1));
+}
+
+// What nobody may read later.
+static QByteArray masked(const QByteArray &line)
+{
+    for (const char *secret : {"Authorization", "Proxy-Authorization", "Cookie", "Set-Cookie"}) {
+        if (hasName(line, secret))
+            return QByteArray(secret) + ": ***";
+    }
+    return line;
+}
+
+namespace {
+
+const QByteArray acceptPacked = "Accept-Encoding: gzip, deflate";
+
+// The thread's client with its open connections; while that one is busy, another.
+class Client
+{
+public:
+    Client()
+    {
+        if (!spare().empty()) {
+            m_client = std::move(spare().back());
+            spare().pop_back();
+        } else {
+            m_client = std::make_unique<HttpClient>();
+        }
+    }
+    ~Client()
+    {
+        m_client->stop();
+        if (spare().size() < 2)
+            spare().push_back(std::move(m_client));
+    }
+    HttpClient *operator->() const { return m_client.get(); }
+
+private:
+    static std::vector<std::unique_ptr<HttpClient>> &spare()
+    {
+        thread_local std::vector<std::unique_ptr<HttpClient>> clients;
+        return clients;
+    }
+    std::unique_ptr<HttpClient> m_client;
+};
+
+class Fetch
+{
+public:
+    explicit Fetch(const HttpRequest &request);
+    HttpAnswer run();
+
+private:
+    void setUrl(const QString &url);
+    HttpHead composeHead() const;
+    void exchange();
+    bool mayGoOn();
+    milliseconds patience() const;
+    void decide();
+    void deliverHead();
+    void deliverBody();
+    void follow();
+    bool findNextLogin();
+    HttpAnswer answer();
+
+    const HttpRequest &m_request;
+    const milliseconds m_silence;
+    Clock::time_point m_end, m_lastSign, m_nextQuestion;
+    Client m_client;
+    std::optional<HttpOutcome> m_outcome; // set when this side ends it
+
+    QString m_url, m_server, m_target;
+    QByteArray m_wireUrl; // without log-in and fragment
+    QByteArray m_proxy, m_method, m_sent;
+    const QByteArray *m_body;
+    QList<QByteArray> m_lines;
+    std::optional<HttpLogin> m_login, m_proxyLogin;
+    int m_redirects = 0;
+
+    enum { Undecided, Deliver, Follow, LogIn } m_plan = Undecided; // for the answer that is arriving
+    qsizetype m_delivered = 0;
+};
+
+Fetch::Fetch(const HttpRequest &request)
+    : m_request(request), m_silence(request.connection.timeout.count() > 0 ? request.connection.timeout : Connection().timeout),
+      m_end(request.total.count() > 0 ? Clock::now() + request.total : Clock::time_point::max()), m_lastSign(Clock::now()),
+      m_method(request.body ? "POST" : "GET"), m_body(request.body ? &*request.body : nullptr), m_lines(request.lines)
+{
+    setUrl(request.url);
+}
+
+bool isWebAddress(const QString &url)
+{
+    return url.startsWith(u"http://") || url.startsWith(u"https://");
+}
+
+void Fetch::setUrl(const QString &url)
+{
+    m_url = canonicalUrl(url);
+    if (!isWebAddress(m_url))
+        throw Exception(tr("Cannot load %1: only http and https addresses can be loaded").arg(url));
+    UrlParts parts = splitUrl(m_url).value_or(UrlParts());
+    std::optional<HttpLogin> login;
+    if (!parts.user.isEmpty()) {
+        const auto decoded = [](QStringView text) { return QByteArray::fromPercentEncoding(text.toUtf8()); };
+        login = HttpLogin{HttpLogin::Basic, decoded(parts.user), decoded(parts.password)};
+    }
+    parts.user = parts.password = {};
+    parts.extra = parts.extra.first(parts.extra.indexOf(u'#') < 0 ? parts.extra.size() : parts.extra.indexOf(u'#'));
+    m_wireUrl = joinUrl(parts).toLatin1();
+    const QString server = serverUrl(QString::fromLatin1(m_wireUrl));
+    if (login || server != m_server)
+        m_login = login ? login : usualLogin(false, server);
+    m_server = server;
+}
+
+HttpHead Fetch::composeHead() const
+{
+    const bool plainProxy = !m_proxy.isEmpty() && !m_proxy.startsWith("socks") && m_wireUrl.startsWith("http:");
+    const QString agent = m_request.connection.userAgent;
+    HttpHead head;
+    head.lines.append(m_method + ' ' + (plainProxy ? m_wireUrl : m_wireUrl.sliced(m_server.size())) + " HTTP/1.1");
+    const auto addOwn = [&](const QByteArray &line) {
+        const QByteArray name = nameOf(line);
+        if (std::none_of(m_lines.begin(), m_lines.end(), [&](const QByteArray &other) { return hasName(other, name); }))
+            head.lines.append(line);
+    };
+    addOwn("Host: " + m_server.sliced(m_server.indexOf(u'/') + 2).toLatin1());
+    addOwn("User-Agent: " + (agent.isEmpty() ? userAgent() : agent.simplified()).toUtf8());
+    addOwn("Accept: */*");
+    if (m_request.decode)
+        addOwn(acceptPacked);
+    if (m_body)
+        addOwn("Content-Type: application/x-www-form-urlencoded");
+    head.lines += m_lines;
+    return head;
+}
+
+void Fetch::exchange()
+{
+    HttpHead head = composeHead();
+    if (m_request.onSend)
+        m_request.onSend(head);
+    for (const QByteArray &line : std::as_const(head.lines)) {
+        if (line.contains('\n') || line.contains('\r') || line.contains('\0'))
+            throw Exception(tr("A line of the request has a line break: %1").arg(QString::fromUtf8(nameOf(line))));
+    }
+    const bool part = !head.value("Range").isEmpty(); // of the packed answer it would be useless
+    if (part)
+        head.lines.removeOne(acceptPacked);
+    const QByteArray cookies = m_request.cookies ? m_request.cookies->header(m_url) : QByteArray();
+    if (!cookies.isEmpty() && head.value("Cookie").isEmpty())
+        head.lines.append("Cookie: " + cookies);
+    for (const QByteArray &line : std::as_const(head.lines))
+        m_sent += masked(line) + "\r\n";
+    if (m_login)
+        m_sent += "Authorization: ***\r\n";
+    if (m_proxyLogin)
+        m_sent += "Proxy-Authorization: ***\r\n";
+    m_sent += "\r\n";
+
+    m_plan = Undecided;
+    m_delivered = 0;
+    m_lastSign = Clock::now(); // choosing a proxy, or the silence of the last one, doesn't count
+    if (!mayGoOn())
+        return;
+    m_client->start({.url = m_wireUrl, .method = m_method, .lines = head.lines.mid(1), .body = m_body, .proxy = m_proxy,
+        .login = m_login, .proxyLogin = m_proxyLogin, .checkCertificate = m_request.checkCertificate,
+        .decode = m_request.decode && !part, .maxBody = m_request.maxBody, .timeout = m_silence});
+    m_lastSign = Clock::now();
+    for (;;) {
+        if (m_client->headComplete && (m_plan == Undecided || m_plan == LogIn))
+            decide();
+        if (m_plan == Deliver)
+            deliverBody();
+        if (!m_client->isRunning() || !mayGoOn())
+            break;
+        if (m_client->wait(patience()))
+            m_lastSign = Clock::now();
+    }
+    m_client->stop();
+}
+
+bool Fetch::mayGoOn()
+{
+    const Clock::time_point now = Clock::now();
+    if (!m_outcome && m_request.stopped && now >= m_nextQuestion) {
+        m_nextQuestion = now + milliseconds(100);
+        if (m_request.stopped())
+            m_outcome = HttpOutcome::Stopped;
+    }
+    if (!m_outcome && (now >= m_end || now - m_lastSign >= m_silence))
+        m_outcome = HttpOutcome::TimedOut;
+    return !m_outcome;
+}
+
+milliseconds Fetch::patience() const
+{
+    Clock::time_point next = std::min(m_end, m_lastSign + m_silence);
+    if (m_request.stopped)
+        next = std::min(next, m_nextQuestion);
+    return std::max(std::chrono::ceil<milliseconds>(next - Clock::now()), milliseconds(0));
+}
+
+void Fetch::decide()
+{
+    const HttpHead &head = m_client->head;
+    const int status = head.status();
+    if (status == 401 || (status == 407 && !m_proxy.isEmpty())) {
+        m_plan = LogIn;
+        return;
+    }
+    if (m_request.cookies) {
+        for (const QByteArray &line : head.lines) {
+            if (hasName(line, "Set-Cookie"))
+                m_request.cookies->set(m_url, QString::fromUtf8(line.sliced(11)));
+        }
+    }
+    const bool moved = (status > 300 && status < 304) || status == 307 || status == 308;
+    // Whatever the bytes beyond ASCII mean, they go back as they came.
+    const QByteArray location = head.value("Location").toPercentEncoding("!\"#$%&'()*+,/:;<=>?@[\\]^`{|} ");
+    const std::optional<QString> target = resolveUrl(m_url, QString::fromLatin1(location));
+    if (moved && !location.isEmpty() && target && m_redirects < m_request.redirects) {
+        m_target = *target;
+        if (m_request.onRedirect && !m_request.onRedirect(m_target))
+            m_outcome = HttpOutcome::Stopped;
+        if (m_outcome || isWebAddress(canonicalUrl(m_target))) {
+            m_plan = Follow;
+            m_client->dropBody = true;
+            return;
+        }
+    }
+    deliverHead();
+}
+
+void Fetch::deliverHead()
+{
+    m_plan = Deliver;
+    if (m_request.onHead && !m_request.onHead(m_client->head))
+        m_outcome = HttpOutcome::Stopped;
+}
+
+void Fetch::deliverBody()
+{
+    const QByteArrayView news = QByteArrayView(m_client->body).sliced(m_delivered);
+    m_delivered = m_client->body.size();
+    if (m_request.onData && !m_outcome && !news.isEmpty() && !m_request.onData(news))
+        m_outcome = HttpOutcome::Stopped;
+}
+
+void Fetch::follow()
+{
+    const int status = m_client->head.status();
+    if (m_body && status < 304) {
+        m_method = "GET";
+        m_body = nullptr;
+        m_lines.removeIf([](const QByteArray &line) { return hasName(line, "Content-Type") || hasName(line, "Content-Length"); });
+    }
+    const std::chrono::seconds pause(m_client->head.value("Retry-After").toInt());
+    const Clock::time_point end = Clock::now() + (pause > m_silence ? std::chrono::seconds(0) : pause);
+    while (Clock::now() < end && mayGoOn()) {
+        waitFor({}, std::min(std::chrono::ceil<milliseconds>(end - Clock::now()), patience()), Serve::Calls);
+        m_lastSign = Clock::now();
+    }
+    const QString server = m_server;
+    setUrl(m_target);
+    if (m_server != server)
+        m_lines.removeIf([](const QByteArray &line) { return hasName(line, "Authorization") || hasName(line, "Cookie"); });
+    ++m_redirects;
+}
+
+bool Fetch::findNextLogin()
+{
+    const HttpHead &head = m_client->head;
+    const bool proxy = head.status() != 401; // no status: the proxy refused to open a tunnel
+    LoginQuestion question{.proxy = proxy, .server = proxy ? proxyServer(m_proxy) : m_server, .scheme = HttpLogin::Any};
+    for (const QByteArray &line : head.lines) {
+        if (!hasName(line, proxy ? "Proxy-Authenticate" : "WWW-Authenticate"))
+            continue;
+        const QByteArray challenge = line.sliced(line.indexOf(':') + 1).trimmed();
+        const QByteArray scheme = challenge.split(' ').first().toLower();
+        if (scheme != "basic" && scheme != "digest" && scheme != "ntlm")
+            continue;
+        question.scheme = scheme == "basic" ? HttpLogin::Basic : scheme == "digest" ? HttpLogin::Digest : HttpLogin::Ntlm;
+        const qsizetype realm = challenge.toLower().indexOf("realm=");
+        question.realm = realm < 0 ? QString() : QString::fromUtf8(challenge.sliced(realm + 6)).section(u'"', 1, 1);
+    }
+    std::optional<HttpLogin> &login = proxy ? m_proxyLogin : m_login;
+    const Clock::time_point start = Clock::now();
+    const std::optional<HttpLogin> next = findLogin(question, login, m_request.askLogin);
+    m_lastSign = Clock::now();
+    if (m_end != Clock::time_point::max())
+        m_end += m_lastSign - start;
+    if (next)
+        login = next;
+    return next.has_value();
+}
+
+// Proxies of the address one after the other until one connects, then log-ins and redirects.
+HttpAnswer Fetch::run()
+{
+    for (bool again = true; again && !m_outcome;) {
+        const QList<QByteArray> proxies = proxiesFor(m_url, m_request.connection);
+        for (const QByteArray &proxy : proxies) {
+            if (m_proxy != proxy)
+                m_proxyLogin = proxy.isEmpty() ? std::nullopt : usualLogin(true, proxyServer(proxy));
+            m_proxy = proxy;
+            exchange();
+            const bool silent = m_outcome == HttpOutcome::TimedOut && Clock::now() < m_end;
+            if (m_client->connected() || !(silent || m_client->failed()) || &proxy == &proxies.last())
+                break;
+            m_outcome.reset();
+        }
+        again = false;
+        if (m_plan == Follow && !m_outcome) {
+            follow();
+            again = true;
+        } else if (!m_outcome && (m_plan == LogIn || m_client->proxyStatus() == 407)) {
+            again = findNextLogin();
+        }
+    }
+    return answer();
+}
+
+HttpAnswer Fetch::answer()
+{
+    HttpHead &head = m_client->head;
+    const QByteArray start = m_client->body.left(9).toUpper();
+    const bool bare = head.lines.isEmpty() && (start.startsWith("<HTML>") || start == "<!DOCTYPE");
+    if (bare)
+        head.lines = {"HTTP/1.0 200 OK", "Content-Type: text/html"};
+    if (!m_outcome && (m_plan == LogIn || (m_plan == Undecided && bare))) {
+        deliverHead();
+        deliverBody();
+    }
+
+    HttpAnswer answer;
+    answer.url = m_url;
+    answer.status = head.status();
+    answer.text = QString::fromUtf8(head.lines.value(0)).section(u' ', 2);
+    answer.body = std::move(m_client->body);
+    answer.sent = m_sent;
+    const bool tooLong = m_request.maxBody >= 0 && answer.body.size() > m_request.maxBody;
+    if (tooLong)
+        answer.body.truncate(m_request.maxBody);
+    answer.head = std::move(head);
+
+    if (m_outcome == HttpOutcome::TimedOut) {
+        m_client->describeFailure(answer, true);
+    } else if (m_outcome) {
+        answer.outcome = *m_outcome;
+    } else if (m_client->limitReached || tooLong) {
+        answer.outcome = HttpOutcome::LimitReached;
+    } else if (m_client->proxyStatus() == 407) {
+        answer.status = 407;
+        answer.text = tr("Proxy Authentication Required");
+    } else if (m_client->failed() || !answer.status) {
+        m_client->describeFailure(answer);
+    }
+    if (answer.error == 11001) {
+        const QString server = m_proxy.isEmpty() ? m_server : proxyServer(m_proxy), host = splitUrl(server)->host.toString();
+        answer.error = std::max(lookUpHost(host, std::min(m_silence, milliseconds(5000))).error, 11001);
+        answer.text = tr("can't resolve hostname (%1) to IP address!!!").arg(host);
+    }
+    return answer;
+}
+
+} // namespace
+
+HttpAnswer fetch(const HttpRequest &request)
+{
+    return Fetch(request).run();
+}
+
+void logTraffic(const QString &name, const QByteArray &bytes)
+{
+    static const bool wanted = hasSwitch(QStringLiteral("trafflog"));
+    if (!wanted)
+        return;
+    static const QRegularExpression secrets(
+        QStringLiteral("(?im)^((?:proxy-)?authorization:|(?:set-)?cookie:)[^\\r\\n]*"
+                       "|(passw(?:or)?d\\w*[\"']?\\s*[=:>]\\s*[\"']?)[^\"'&<\\r\\n]+"));
+    const QString folder = programFolder() + QStringLiteral("/DEBUG");
+    QDir().mkpath(folder);
+    QFile file(folder + u'/' + name + u'.' + QDateTime::currentDateTime().toString(QStringLiteral("yyyy.MM.dd.hh.mm.ss.zzz")));
+    if (file.open(QIODevice::Append))
+        file.write(QString::fromLatin1(bytes).replace(secrets, QStringLiteral("\\1\\2***")).toLatin1());
+}
+
+} // namespace platform

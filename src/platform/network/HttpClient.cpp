@@ -1,0 +1,285 @@
+#include "platform/network/HttpClient.h"
+#include "platform/network/HttpDecoder.h"
+#include "platform/objects/Text.h"
+#include <cerrno>
+#include <cstring>
+#include <curl/curl.h>
+#include <openssl/ssl.h>
+#include <poll.h>
+
+namespace platform {
+
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+void trustSystemCertificates(void *easy)
+{
+    curl_easy_setopt(easy, CURLOPT_SSLVERSION, long(CURL_SSLVERSION_TLSv1_2));
+    // The system's certificates, each read when it is wanted, once for all threads. Left alone the library reads all of them
+    // for every connection, which takes 30 ms.
+    curl_easy_setopt(easy, CURLOPT_CAINFO, nullptr);
+    curl_easy_setopt(easy, CURLOPT_CAPATH, nullptr);
+    curl_easy_setopt(easy, CURLOPT_SSL_CTX_FUNCTION, +[](CURL *, void *context, void *) {
+        static X509_STORE *const certificates = [] {
+            X509_STORE *store = X509_STORE_new();
+            X509_STORE_set_default_paths(store);
+            X509_STORE_set_flags(store, X509_V_FLAG_TRUSTED_FIRST | X509_V_FLAG_PARTIAL_CHAIN);
+            return store;
+        }();
+        SSL_CTX_set1_cert_store(static_cast<SSL_CTX *>(context), certificates);
+        return CURLE_OK;
+    });
+}
+
+HttpClient::HttpClient()
+{
+    static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
+    m_multi = curl_multi_init();
+    m_easy = curl_easy_init();
+    if (ready != CURLE_OK || !m_multi || !m_easy)
+        throw Exception(tr("The network library doesn't start"));
+
+    curl_multi_setopt(m_multi, CURLMOPT_SOCKETDATA, this);
+    curl_multi_setopt(m_multi, CURLMOPT_SOCKETFUNCTION, +[](CURL *, curl_socket_t socket, int what, void *self, void *) {
+        const int in = what == CURL_POLL_IN || what == CURL_POLL_INOUT ? POLLIN : 0;
+        const int out = what == CURL_POLL_OUT || what == CURL_POLL_INOUT ? POLLOUT : 0;
+        static_cast<HttpClient *>(self)->watch(socket, in | out);
+        return 0;
+    });
+    curl_multi_setopt(m_multi, CURLMOPT_TIMERDATA, this);
+    curl_multi_setopt(m_multi, CURLMOPT_TIMERFUNCTION, +[](CURLM *, long time, void *self) {
+        std::optional<Clock::time_point> &due = static_cast<HttpClient *>(self)->m_due;
+        due.reset();
+        if (time >= 0)
+            due = Clock::now() + milliseconds(time);
+        return 0;
+    });
+
+    curl_easy_setopt(m_easy, CURLOPT_HEADERDATA, this);
+    curl_easy_setopt(m_easy, CURLOPT_HEADERFUNCTION, +[](char *bytes, size_t, size_t size, void *self) {
+        static_cast<HttpClient *>(self)->readHead({bytes, qsizetype(size)});
+        return size;
+    });
+    curl_easy_setopt(m_easy, CURLOPT_WRITEDATA, this);
+    curl_easy_setopt(m_easy, CURLOPT_WRITEFUNCTION, +[](char *bytes, size_t, size_t size, void *self) {
+        return static_cast<HttpClient *>(self)->readBody({bytes, qsizetype(size)}) ? size : size_t(0);
+    });
+    curl_easy_setopt(m_easy, CURLOPT_ERRORBUFFER, m_errorText);
+    curl_easy_setopt(m_easy, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(m_easy, CURLOPT_PROTOCOLS_STR, "http,https");
+    curl_easy_setopt(m_easy, CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
+    curl_easy_setopt(m_easy, CURLOPT_HTTP09_ALLOWED, 1L);
+    curl_easy_setopt(m_easy, CURLOPT_PATH_AS_IS, 1L);
+    trustSystemCertificates(m_easy);
+    curl_easy_setopt(m_easy, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+    curl_easy_setopt(m_easy, CURLOPT_BUFFERSIZE, 65536L);
+}
+
+HttpClient::~HttpClient()
+{
+    stop();
+    curl_easy_cleanup(m_easy);
+    curl_multi_cleanup(m_multi);
+    curl_slist_free_all(m_lines);
+}
+
+static void setLogin(CURL *easy, const std::optional<HttpLogin> &login, CURLoption user, CURLoption password, CURLoption scheme)
+{
+    static const unsigned long schemes[] = {CURLAUTH_BASIC, CURLAUTH_DIGEST, CURLAUTH_NTLM, CURLAUTH_ANY};
+    curl_easy_setopt(easy, user, login ? login->user.constData() : nullptr);
+    curl_easy_setopt(easy, password, login ? login->password.constData() : nullptr);
+    curl_easy_setopt(easy, scheme, login ? schemes[login->scheme] : CURLAUTH_BASIC);
+}
+
+void HttpClient::start(const HttpExchange &exchange)
+{
+    stop();
+    m_exchange = exchange;
+    head.lines.clear();
+    body = {};
+    headComplete = dropBody = limitReached = false;
+    m_decoder.reset();
+    m_result = 0;
+    m_errorText[0] = 0;
+
+    curl_easy_setopt(m_easy, CURLOPT_URL, m_exchange.url.constData());
+    curl_easy_setopt(m_easy, CURLOPT_HTTPGET, 1L);
+    if (m_exchange.body) {
+        curl_easy_setopt(m_easy, CURLOPT_POST, 1L);
+        curl_easy_setopt(m_easy, CURLOPT_POSTFIELDS, m_exchange.body->constData());
+        curl_easy_setopt(m_easy, CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(m_exchange.body->size()));
+    }
+    curl_easy_setopt(m_easy, CURLOPT_NOBODY, m_exchange.method == "HEAD" ? 1L : 0L);
+    curl_easy_setopt(m_easy, CURLOPT_CUSTOMREQUEST, m_exchange.method.constData());
+    curl_slist_free_all(m_lines);
+    m_lines = curl_slist_append(nullptr, "Expect:");
+    for (const QByteArray &line : std::as_const(m_exchange.lines))
+        m_lines = curl_slist_append(m_lines, line.constData());
+    curl_easy_setopt(m_easy, CURLOPT_HTTPHEADER, m_lines);
+    curl_easy_setopt(m_easy, CURLOPT_PROXY, m_exchange.proxy.constData());
+    setLogin(m_easy, m_exchange.login, CURLOPT_USERNAME, CURLOPT_PASSWORD, CURLOPT_HTTPAUTH);
+    setLogin(m_easy, m_exchange.proxyLogin, CURLOPT_PROXYUSERNAME, CURLOPT_PROXYPASSWORD, CURLOPT_PROXYAUTH);
+    curl_easy_setopt(m_easy, CURLOPT_SSL_VERIFYPEER, m_exchange.checkCertificate ? 1L : 0L);
+    curl_easy_setopt(m_easy, CURLOPT_SSL_VERIFYHOST, m_exchange.checkCertificate ? 2L : 0L);
+    curl_easy_setopt(m_easy, CURLOPT_CONNECTTIMEOUT_MS, long(m_exchange.timeout.count()));
+
+    m_running = true;
+    curl_multi_add_handle(m_multi, m_easy);
+    act(CURL_SOCKET_TIMEOUT, 0);
+}
+
+void HttpClient::stop()
+{
+    if (m_running)
+        curl_multi_remove_handle(m_multi, m_easy);
+    m_running = false;
+}
+
+void HttpClient::watch(int socket, int events)
+{
+    std::erase_if(m_sockets, [&](const Descriptor &known) { return known.descriptor() == socket; });
+    if (events)
+        m_sockets.push_back(Descriptor(socket, events));
+}
+
+void HttpClient::act(int socket, int events)
+{
+    int running = 0, left = 0;
+    curl_multi_socket_action(m_multi, socket, events, &running);
+    while (CURLMsg *message = curl_multi_info_read(m_multi, &left)) {
+        if (message->msg == CURLMSG_DONE) {
+            m_result = message->data.result;
+            stop();
+            return;
+        }
+    }
+}
+
+bool HttpClient::wait(milliseconds longest)
+{
+    const auto untilDue = [&] {
+        return m_due ? std::clamp(std::chrono::ceil<milliseconds>(*m_due - Clock::now()), milliseconds(0), longest) : longest;
+    };
+    std::vector<Waitable *> sockets;
+    for (Descriptor &socket : m_sockets)
+        sockets.push_back(&socket);
+    int ready = waitFor(sockets, untilDue());
+    if (ready == MessageWaits) // for the thread itself, who will take it after this
+        ready = waitFor(sockets, std::min(untilDue(), milliseconds(100)), Serve::Calls);
+    if (ready >= 0) {
+        const int events = m_sockets[ready].pollEvents();
+        act(m_sockets[ready].descriptor(), events == POLLIN ? CURL_CSELECT_IN : events == POLLOUT ? CURL_CSELECT_OUT : 0);
+    } else if (m_due && *m_due <= Clock::now()) {
+        m_due.reset();
+        act(CURL_SOCKET_TIMEOUT, 0);
+    }
+    return ready >= 0;
+}
+
+void HttpClient::readHead(QByteArrayView line)
+{
+    while (line.endsWith('\n') || line.endsWith('\r'))
+        line.chop(1);
+    if (headComplete && line.startsWith("HTTP/")) { // what came before was a step of a log-in
+        head.lines.clear();
+        body.clear();
+        headComplete = false;
+        m_decoder.reset();
+    }
+    if (!line.isEmpty()) {
+        head.lines.append(line.toByteArray());
+        return;
+    }
+    if (head.status() / 100 == 1) { // "100 Continue", "103 Early Hints"
+        head.lines.clear();
+        return;
+    }
+    headComplete = true;
+    const QByteArray encoding = head.value("Content-Encoding").toLower();
+    if (m_exchange.decode && HttpDecoder::knows(encoding))
+        m_decoder = std::make_unique<HttpDecoder>(encoding);
+    else
+        body.reserve(std::clamp<qint64>(head.value("Content-Length").toLongLong(), 0, 1 << 20));
+}
+
+bool HttpClient::readBody(QByteArrayView bytes)
+{
+    constexpr qint64 smallBody = 65536;
+    const int status = head.status();
+    const bool mayBeDropped = status / 100 == 3 || status == 401 || status == 407;
+    qint64 limit = m_exchange.maxBody < 0 ? std::numeric_limits<qint64>::max() / 2 : m_exchange.maxBody;
+    limit = dropBody ? smallBody : mayBeDropped ? std::max(limit, smallBody) : limit;
+    if (!m_decoder)
+        body.append(bytes.first(std::min<qint64>(bytes.size(), limit + 1 - body.size())));
+    else if (!m_decoder->append(bytes, body, limit))
+        return false;
+    if (body.size() <= limit)
+        return true;
+    body.truncate(limit);
+    limitReached = true;
+    return false;
+}
+
+bool HttpClient::connected() const
+{
+    long port = 0;
+    curl_easy_getinfo(m_easy, CURLINFO_PRIMARY_PORT, &port);
+    return port != 0;
+}
+
+int HttpClient::proxyStatus() const
+{
+    long status = 0;
+    curl_easy_getinfo(m_easy, CURLINFO_HTTP_CONNECTCODE, &status);
+    return int(status);
+}
+
+void HttpClient::describeFailure(HttpAnswer &answer, bool timedOut) const
+{
+    static const struct { int system, number; } numbers[] = {
+        {ENETDOWN, 10050}, {ENETUNREACH, 10051}, {ECONNABORTED, 10053}, {ECONNRESET, 10054}, {EPIPE, 10054},
+        {ETIMEDOUT, 10060}, {ECONNREFUSED, 10061}, {EHOSTDOWN, 10064}, {EHOSTUNREACH, 10065},
+    };
+    answer.outcome = HttpOutcome::NetworkError;
+    long system = 0;
+    switch (timedOut ? CURLE_OPERATION_TIMEDOUT : m_result) {
+    case CURLE_PEER_FAILED_VERIFICATION:
+        answer.outcome = HttpOutcome::TlsError;
+        answer.error = 1002;
+        answer.text = tr("SSL certificate verification error") + QStringLiteral(": ") + QString::fromUtf8(m_errorText);
+        return;
+    case CURLE_SSL_CONNECT_ERROR:
+    case CURLE_SSL_CIPHER:
+    case CURLE_SSL_CACERT_BADFILE:
+    case CURLE_SSL_ENGINE_INITFAILED:
+        answer.outcome = HttpOutcome::TlsError;
+        answer.error = 1003;
+        answer.text = tr("SSL handshake failed") + QStringLiteral(": ") + QString::fromUtf8(m_errorText);
+        return;
+    case CURLE_OPERATION_TIMEDOUT:
+        answer.outcome = HttpOutcome::TimedOut;
+        system = ETIMEDOUT;
+        break;
+    case CURLE_COULDNT_CONNECT:
+        curl_easy_getinfo(m_easy, CURLINFO_OS_ERRNO, &system);
+        break;
+    case CURLE_RECV_ERROR:
+    case CURLE_SEND_ERROR:
+        system = ECONNRESET;
+        break;
+    case CURLE_URL_MALFORMAT:
+    case CURLE_COULDNT_RESOLVE_HOST:
+    case CURLE_COULDNT_RESOLVE_PROXY:
+        answer.error = 11001;
+        return;
+    default:
+        system = ECONNABORTED;
+    }
+    const auto entry = std::find_if(std::begin(numbers), std::end(numbers), [&](const auto &e) { return e.system == system; });
+    answer.error = entry == std::end(numbers) ? 10061 : entry->number;
+    answer.text = QStringLiteral("%1 (Error #%2)").arg(QString::fromLocal8Bit(std::strerror(int(system)))).arg(answer.error);
+    if (!connected())
+        answer.text = tr("can't connect:") + u' ' + answer.text;
+}
+
+} // namespace platform

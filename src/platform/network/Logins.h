@@ -1,0 +1,19 @@
+#pragma once
+// Inside the platform layer: which log-in answers a server that asks for one.
+#include "platform/network/Connection.h"
+#include "platform/network/HttpClient.h"
+
+namespace platform {
+
+struct LoginQuestion
+{
+    bool proxy = false;
+    QString server{}, realm{};
+    HttpLogin::Scheme scheme = HttpLogin::Basic;
+};
+
+std::optional<HttpLogin> usualLogin(bool proxy, const QString &server); // as this server asked for it before
+// A saved or typed one, or the user's answer; none: cancelled, or nobody can be asked. `refused` was sent last.
+std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::optional<HttpLogin> &refused, bool mayAsk);
+
+} // namespace platform

@@ -1,0 +1,158 @@
+#include "platform/network/ProxyScript.h"
+#include "platform/network/Http.h"
+#include "platform/threads/Sync.h"
+#include <QCoreApplication>
+#include <QFile>
+#include <QStringBuilder>
+#include <QUrl>
+#include <csignal>
+#include <mutex>
+#include <poll.h>
+#include <resolv.h>
+#include <spawn.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+namespace platform {
+
+namespace {
+
+// A child process that has the script and answers one question after the other.
+class ScriptProcess
+{
+public:
+    explicit ScriptProcess(const QByteArray &script)
+    {
+        int sockets[2];
+        if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, sockets))
+            return;
+        const QByteArray program = QFile::encodeName(QCoreApplication::applicationDirPath() + QStringLiteral("/proxyscript"));
+        posix_spawn_file_actions_t actions;
+        posix_spawn_file_actions_init(&actions);
+        posix_spawn_file_actions_adddup2(&actions, sockets[1], STDIN_FILENO);
+        char *const arguments[] = {const_cast<char *>(program.constData()), nullptr};
+        if (posix_spawn(&m_process, program.constData(), &actions, nullptr, arguments, environ))
+            m_process = 0;
+        posix_spawn_file_actions_destroy(&actions);
+        close(sockets[1]);
+        m_socket = sockets[0];
+        send(QByteArray::number(script.size()) + '\n' + script);
+    }
+    ~ScriptProcess()
+    {
+        close(m_socket);
+        if (m_process) {
+            kill(m_process, SIGKILL);
+            waitpid(m_process, nullptr, 0);
+        }
+    }
+    ScriptProcess(const ScriptProcess &) = delete;
+
+    std::optional<QString> ask(const QString &url, const QString &host) // none: it is dead, or its time is over
+    {
+        QByteArray answer;
+        Descriptor readable(m_socket, POLLIN);
+        if (!m_process || !send((url + u'\n' + host + u'\n').toUtf8()))
+            return {};
+        while (!answer.endsWith('\n')) {
+            char bytes[4096];
+            if (!waitFor(readable, std::chrono::seconds(20)))
+                return {};
+            const ssize_t length = recv(m_socket, bytes, sizeof bytes, 0);
+            if (length <= 0)
+                return {};
+            answer.append(bytes, length);
+        }
+        return QString::fromUtf8(answer.chopped(1));
+    }
+
+private:
+    bool send(const QByteArray &bytes)
+    {
+        qsizetype done = 0;
+        for (ssize_t length = 1; done < bytes.size() && length > 0; done += length)
+            length = ::send(m_socket, bytes.constData() + done, bytes.size() - done, MSG_NOSIGNAL);
+        return done == bytes.size();
+    }
+
+    int m_socket = -1;
+    pid_t m_process = 0;
+};
+
+QByteArray load(const QString &address)
+{
+    if (address.isEmpty())
+        return {};
+    if (address.startsWith(u"file:")) {
+        QFile file(QUrl(address).toLocalFile());
+        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    }
+    try {
+        const HttpAnswer answer = fetch({.url = address, .total = std::chrono::seconds(60), .maxBody = 1 << 20});
+        return answer.outcome == HttpOutcome::Answered && answer.status == 200 ? answer.body : QByteArray();
+    } catch (const Exception &) {
+        return {};
+    }
+}
+
+// Asks this computer's own domain only: further up somebody else could answer.
+QString detectedAddress()
+{
+    struct __res_state state{};
+    if (res_ninit(&state))
+        return {};
+    const QString domain = QString::fromLatin1(state.defdname);
+    res_nclose(&state);
+    return domain.isEmpty() ? QString() : u"http://wpad." % domain % u"/wpad.dat";
+}
+
+struct LoadedScript
+{
+    Event ready{Event::Manual};
+    QByteArray text;
+    std::mutex mutex;
+    std::vector<std::unique_ptr<ScriptProcess>> idle;
+
+    void load(const Connection &connection)
+    {
+        if (connection.detect)
+            text = platform::load(detectedAddress());
+        if (connection.useScript && !text.contains("FindProxyForURL"))
+            text = platform::load(connection.script);
+        ready.set();
+    }
+};
+
+} // namespace
+
+std::optional<QString> askProxyScript(const Connection &connection, const QString &url, const QString &host)
+{
+    // The first question of the process loads it, for good. On a thread of its own, since a wait may be nested in another's.
+    static const std::shared_ptr<LoadedScript> script = [&] {
+        const auto loaded = std::make_shared<LoadedScript>();
+        std::thread([loaded, connection] { loaded->load(connection); }).detach();
+        return loaded;
+    }();
+    waitFor(script->ready);
+    if (!script->text.contains("FindProxyForURL"))
+        return {};
+
+    std::unique_ptr<ScriptProcess> process;
+    std::unique_lock lock(script->mutex);
+    if (!script->idle.empty()) {
+        process = std::move(script->idle.back());
+        script->idle.pop_back();
+    }
+    lock.unlock();
+    if (!process)
+        process = std::make_unique<ScriptProcess>(script->text);
+    const std::optional<QString> answer = process->ask(url, host);
+    lock.lock();
+    if (answer && script->idle.size() < 4)
+        script->idle.push_back(std::move(process));
+    return answer.value_or(QStringLiteral("DIRECT"));
+}
+
+} // namespace platform

@@ -1,0 +1,10 @@
+#pragma once
+#include "platform/network/Connection.h"
+#include <optional>
+
+namespace platform {
+
+// What the proxy script of the process says about an address: "PROXY a:8080; DIRECT". None: no script was found.
+std::optional<QString> askProxyScript(const Connection &connection, const QString &url, const QString &host);
+
+} // namespace platform

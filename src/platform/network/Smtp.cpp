@@ -1,0 +1,127 @@
+#include "platform/network/Smtp.h"
+#include "platform/network/HttpClient.h"
+#include "platform/network/Logins.h"
+#include "platform/objects/Text.h"
+#include "platform/threads/Sync.h"
+#include <QUrl>
+#include <curl/curl.h>
+#include <cstring>
+#include <thread>
+
+namespace platform {
+namespace {
+
+struct Result
+{
+    CURLcode code = CURLE_OK;
+    QByteArray refusal; // the last answer that wasn't a good one
+    char error[CURL_ERROR_SIZE] = {};
+};
+
+struct Source
+{
+    QByteArrayView left;
+    static size_t read(char *buffer, size_t, size_t size, void *self)
+    {
+        QByteArrayView &left = static_cast<Source *>(self)->left;
+        const qsizetype length = std::min(qsizetype(size), left.size());
+        memcpy(buffer, left.data(), size_t(length));
+        left = left.sliced(length);
+        return size_t(length);
+    }
+};
+
+QByteArray address(const SmtpMail &mail)
+{
+    QUrl url;
+    url.setScheme(mail.security == SmtpMail::Ssl ? QStringLiteral("smtps") : QStringLiteral("smtp"));
+    url.setHost(mail.server.trimmed());
+    url.setPort(mail.port);
+    if (url.host().isEmpty() || !url.isValid())
+        throw Exception(tr("\"%1\" is no address of a mail server.").arg(mail.server));
+    return url.toEncoded();
+}
+
+void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<SmtpLogin> &login, Result &result)
+{
+    const std::unique_ptr<CURL, void (*)(CURL *)> handle(curl_easy_init(), curl_easy_cleanup);
+    CURL *const easy = handle.get();
+    const auto text = [&](CURLoption option, const QString &value) {
+        curl_easy_setopt(easy, option, value.toUtf8().constData());
+    };
+    trustSystemCertificates(easy);
+    curl_easy_setopt(easy, CURLOPT_URL, url.constData());
+    curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "smtp,smtps");
+    curl_easy_setopt(easy, CURLOPT_PROXY, "");
+    curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(easy, CURLOPT_ERRORBUFFER, result.error);
+    curl_easy_setopt(easy, CURLOPT_USE_SSL, long(mail.security == SmtpMail::Plain ? CURLUSESSL_NONE : CURLUSESSL_ALL));
+    if (login) {
+        text(CURLOPT_USERNAME, login->user);
+        text(CURLOPT_PASSWORD, login->password);
+    }
+    const long seconds = long(std::max<qint64>(1, mail.timeout.count()));
+    curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT, seconds);
+    curl_easy_setopt(easy, CURLOPT_SERVER_RESPONSE_TIMEOUT, seconds);
+    curl_easy_setopt(easy, CURLOPT_LOW_SPEED_TIME, seconds);
+    curl_easy_setopt(easy, CURLOPT_LOW_SPEED_LIMIT, 1L);
+    curl_easy_setopt(easy, CURLOPT_HEADERDATA, &result.refusal);
+    curl_easy_setopt(easy, CURLOPT_HEADERFUNCTION, +[](char *bytes, size_t, size_t size, void *refusal) {
+        if (size && (*bytes == '4' || *bytes == '5'))
+            *static_cast<QByteArray *>(refusal) = QByteArray(bytes, qsizetype(size)).trimmed();
+        return size;
+    });
+
+    text(CURLOPT_MAIL_FROM, mail.sender);
+    curl_slist *recipients = nullptr;
+    for (const QString &recipient : mail.recipients)
+        recipients = curl_slist_append(recipients, recipient.toUtf8().constData());
+    const std::unique_ptr<curl_slist, void (*)(curl_slist *)> list(recipients, curl_slist_free_all);
+    curl_easy_setopt(easy, CURLOPT_MAIL_RCPT, recipients);
+    Source source{mail.message};
+    curl_easy_setopt(easy, CURLOPT_UPLOAD, 1L);
+    curl_easy_setopt(easy, CURLOPT_READDATA, &source);
+    curl_easy_setopt(easy, CURLOPT_READFUNCTION, Source::read);
+    curl_easy_setopt(easy, CURLOPT_INFILESIZE_LARGE, curl_off_t(mail.message.size()));
+
+    result.code = curl_easy_perform(easy);
+}
+
+QString reason(const Result &result)
+{
+    if (!result.refusal.isEmpty())
+        return tr("The mail server answered: %1").arg(QString::fromUtf8(result.refusal));
+    return QString::fromUtf8(result.error[0] ? result.error : curl_easy_strerror(result.code));
+}
+
+} // namespace
+
+std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
+{
+    const QByteArray url = address(mail);
+    if (mail.recipients.isEmpty())
+        throw Exception(tr("The mail has no recipient."));
+    std::optional<SmtpLogin> login = mail.login;
+    for (;;) {
+        Result result;
+        Event done(Event::Manual);
+        std::jthread worker([&] {
+            exchange(mail, url, login, result);
+            done.set();
+        });
+        waitFor(done);
+        if (result.code == CURLE_OK)
+            return login;
+        if (result.code != CURLE_LOGIN_DENIED)
+            throw Exception(reason(result));
+        const SmtpLogin sent = login.value_or(SmtpLogin());
+        const HttpLogin refused{HttpLogin::Basic, sent.user.toUtf8(), sent.password.toUtf8()};
+        const LoginQuestion question{.server = QString::fromUtf8(url), .realm = tr("Mail")};
+        const std::optional<HttpLogin> next = mail.askLogin ? findLogin(question, refused, true) : std::nullopt;
+        if (!next)
+            throw Exception(tr("The mail server doesn't accept the user name and password. %1").arg(reason(result)));
+        login = SmtpLogin{QString::fromUtf8(next->user), QString::fromUtf8(next->password)};
+    }
+}
+
+} // namespace platform

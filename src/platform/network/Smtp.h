@@ -1,0 +1,37 @@
+#pragma once
+// Mail over SMTP.
+//
+//     sendMail({.server = "mail.a.test", .security = SmtpMail::StartTls, .login = SmtpLogin{user, password},
+//               .sender = "me@a.test", .recipients = {"you@b.test"}, .message = headAndBody});
+#include "platform/objects/Exception.h"
+#include <QStringList>
+#include <chrono>
+#include <optional>
+
+namespace platform {
+
+struct SmtpLogin
+{
+    QString user, password;
+};
+
+struct SmtpMail
+{
+    enum Security { Plain, StartTls, Ssl }; // with the latter two nothing is said without a checked certificate
+
+    QString server;
+    int port = 25;
+    Security security = Plain;
+    std::chrono::seconds timeout{60}; // for each answer
+    std::optional<SmtpLogin> login{};
+    bool askLogin = false; // may open the password window when the server refuses the login
+    QString sender{};      // addresses alone
+    QStringList recipients{};
+    QByteArray message{};  // as it travels, lines end with \r\n
+};
+
+// Any thread; serves messages while it waits. Gives the login that the server took. Throws the server's or the network's reason;
+// then nobody got the mail.
+std::optional<SmtpLogin> sendMail(const SmtpMail &mail);
+
+} // namespace platform

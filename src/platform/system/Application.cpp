@@ -1,0 +1,165 @@
+#include "platform/system/Application.h"
+#include "platform/database/Database.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+#include "platform/system/ProgramFolder.h"
+#include "platform/system/Registry.h"
+#include "platform/threads/Messages.h"
+#include <QApplication>
+#include <QMessageBox>
+#include <QSocketNotifier>
+#include <QTranslator>
+#include <clocale>
+#include <csignal>
+#include <cstdio>
+#include <langinfo.h>
+#include <malloc.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+namespace platform {
+
+namespace {
+
+// Event handlers may throw; the event loop goes on.
+template<class Base>
+class Program : public Base
+{
+public:
+    Program(int &argc, char **argv, const Application *owner) : Base(argc, argv), m_owner(owner) {}
+    bool notify(QObject *receiver, QEvent *event) override
+    {
+        try {
+            return Base::notify(receiver, event);
+        } catch (const Abort &) {
+        } catch (...) {
+            const auto report = [owner = m_owner, text = currentExceptionText()] {
+                if (owner->notify)
+                    owner->notify(text);
+                else
+                    std::fprintf(stderr, "%s\n", qPrintable(text));
+            };
+            if (isMainThread())
+                report();
+            else
+                postMain(report);
+        }
+        return true;
+    }
+
+private:
+    const Application *m_owner;
+};
+
+// Gives Qt's own tr() the texts of ours; what we don't have stays Qt's.
+class Translator : public QTranslator
+{
+public:
+    using QTranslator::QTranslator;
+    bool isEmpty() const override { return false; }
+    QString translate(const char *, const char *source, const char *, int) const override
+    {
+        const QString text = platform::tr(source);
+        return text == QString::fromUtf8(source) ? QString() : text;
+    }
+};
+
+// A signal that asks the program to end becomes an event of the main thread.
+int signalled = -1;
+
+void onSignal(int)
+{
+    const eventfd_t one = 1;
+    [[maybe_unused]] const auto written = write(signalled, &one, sizeof one);
+}
+
+bool ending = false;
+
+void endProgram()
+{
+    ending = true;
+    // First, so that no window that closes can ask a question and wait for its answer.
+    QCoreApplication::exit();
+    if (qobject_cast<QApplication *>(qApp))
+        QApplication::closeAllWindows();
+}
+
+[[noreturn]] void refuse(const QString &text)
+{
+    std::fprintf(stderr, "%s\n", qPrintable(text));
+    if (qobject_cast<QApplication *>(qApp) && QGuiApplication::platformName() != QLatin1String("offscreen"))
+        QMessageBox::critical(nullptr, QCoreApplication::applicationName(), text);
+    std::_Exit(1);
+}
+
+} // namespace
+
+Application::Application(int &argc, char **argv, Kind kind)
+{
+    // The database engine and Qt take file names in the locale's encoding; a machine without one has ASCII.
+    std::setlocale(LC_ALL, "");
+    if (qstrcmp(nl_langinfo(CODESET), "UTF-8") != 0)
+        qputenv("LC_ALL", "C.UTF-8");
+    // Work on many pages takes and frees some hundred KB for each: without a reserve every thread asks the system each time.
+    mallopt(M_TOP_PAD, 256 << 10);
+    QString trouble;
+    try {
+        prepareDatabaseEngine();
+    } catch (...) {
+        trouble = currentExceptionText();
+    }
+    // Without a log-in session Qt would complain; the folder of the databases' locks is this user's alone as well.
+    if (qEnvironmentVariableIsEmpty("XDG_RUNTIME_DIR"))
+        qputenv("XDG_RUNTIME_DIR", qgetenv("FIREBIRD_LOCK"));
+    QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts); // for the browser, which some tool may load later
+    if (kind == Console)
+        m_program = std::make_unique<Program<QCoreApplication>>(argc, argv, this);
+    else
+        m_program = std::make_unique<Program<QApplication>>(argc, argv, this);
+    QCoreApplication::setApplicationName(QStringLiteral("Sorvane"));
+    QCoreApplication::setApplicationVersion(QStringLiteral(SORVANE_VERSION));
+    QCoreApplication::installTranslator(new Translator(m_program.get()));
+    if (!trouble.isEmpty())
+        refuse(trouble);
+    try {
+        updateProgramFolder(libraryFolder() + QStringLiteral("/../share/sorvane"));
+        Registry::exists({}); // a damaged file is reported here, once
+    } catch (...) {
+        refuse(currentExceptionText());
+    }
+}
+
+Application::~Application() = default;
+
+int Application::run()
+{
+    signalled = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+    QSocketNotifier notifier(signalled, QSocketNotifier::Read);
+    QObject::connect(&notifier, &QSocketNotifier::activated, [] {
+        eventfd_t count;
+        eventfd_read(signalled, &count);
+        endProgram();
+    });
+    std::signal(SIGINT, onSignal);
+    std::signal(SIGTERM, onSignal);
+    const int result = QCoreApplication::exec();
+    std::signal(SIGINT, SIG_DFL);
+    std::signal(SIGTERM, SIG_DFL);
+    close(signalled);
+    return result;
+}
+
+bool isEnding()
+{
+    return ending;
+}
+
+bool hasSwitch(const QString &name)
+{
+    const QStringList arguments = QCoreApplication::arguments().mid(1);
+    return std::any_of(arguments.begin(), arguments.end(), [&](QStringView argument) {
+        return (argument.startsWith(u'-') || argument.startsWith(u'/')) && argument.mid(1).compare(name, Qt::CaseInsensitive) == 0;
+    });
+}
+
+} // namespace platform

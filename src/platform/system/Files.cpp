@@ -1,0 +1,66 @@
+#include "platform/system/Files.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+#include <QFileInfo>
+#include <QSaveFile>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace platform {
+
+QByteArray readFile(const QString &fileName)
+{
+    QFile file(fileName);
+    if (!file.open(QIODevice::ReadOnly))
+        throw Exception(tr("Cannot read %1: %2").arg(fileName, file.errorString()));
+    const QByteArray bytes = file.readAll();
+    if (file.error() != QFile::NoError)
+        throw Exception(tr("Cannot read %1: %2").arg(fileName, file.errorString()));
+    return bytes;
+}
+
+// The new file has no name until it is whole, so a killed program leaves nothing behind. Not every disk can do that.
+static bool writeNameless(const QString &fileName, const QByteArray &bytes)
+{
+    const QFileInfo file(fileName);
+    if (file.exists() && !(file.isFile() && file.isWritable()))
+        return false;
+    const QByteArray target = QFile::encodeName(file.exists() ? file.canonicalFilePath() : file.absoluteFilePath());
+    const qsizetype name = target.lastIndexOf('/') + 1;
+    const int made = open(target.first(name).constData(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0666);
+    if (made < 0)
+        return false;
+    struct stat old;
+    bool done = true;
+    if (!stat(target.constData(), &old)) // fails for who isn't the owner, and then nothing can be done
+        done = (!fchown(made, old.st_uid, old.st_gid) || errno == EPERM) && !fchmod(made, old.st_mode & 07777);
+    for (qsizetype written = 0; done && written < bytes.size();) {
+        const ssize_t more = write(made, bytes.constData() + written, size_t(bytes.size() - written));
+        written += std::max<ssize_t>(more, 0);
+        done = more > 0 || errno == EINTR;
+    }
+    done = done && !fdatasync(made);
+    // A name of its own for the moment between two system calls; one that was left there goes with the next try.
+    const QByteArray own = "/proc/self/fd/" + QByteArray::number(made);
+    const QByteArray next = target.first(name) + '.' + target.sliced(name) + ".sorvane-new";
+    while (done && linkat(AT_FDCWD, own.constData(), AT_FDCWD, next.constData(), AT_SYMLINK_FOLLOW))
+        done = errno == EEXIST && !unlink(next.constData());
+    if (done && rename(next.constData(), target.constData())) {
+        unlink(next.constData());
+        done = false;
+    }
+    close(made);
+    return done;
+}
+
+void writeFile(const QString &fileName, const QByteArray &bytes)
+{
+    if (writeNameless(fileName, bytes))
+        return;
+    QSaveFile file(fileName);
+    if (!file.open(QIODevice::WriteOnly) || file.write(bytes) < 0 || !file.commit())
+        throw Exception(tr("Cannot write %1: %2").arg(fileName, file.errorString()));
+}
+
+} // namespace platform

@@ -1,0 +1,74 @@
+#include "platform/system/LockFile.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+#include <QDir>
+#include <QFileInfo>
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <thread>
+#include <unistd.h>
+
+namespace platform {
+
+namespace {
+
+// Locks of the open file, not of the process: two openings in one process exclude each other too.
+int control(int file, int command, short type)
+{
+    struct flock whole = {};
+    whole.l_type = type;
+    whole.l_whence = SEEK_SET;
+    int result;
+    do
+        result = fcntl(file, command, &whole);
+    while (result < 0 && errno == EINTR);
+    return command == F_OFD_GETLK && result == 0 ? whole.l_type : result;
+}
+
+} // namespace
+
+LockFile::LockFile(const QString &path)
+{
+    QDir().mkpath(QFileInfo(path).path());
+    m_file = open(QFile::encodeName(path).constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    if (m_file < 0)
+        throw Exception(tr("Cannot open %1: %2").arg(path, QString::fromLocal8Bit(std::strerror(errno))));
+}
+
+LockFile::~LockFile()
+{
+    close(m_file);
+}
+
+bool LockFile::lock(Timeout timeout)
+{
+    using namespace std::chrono;
+    if (!timeout)
+        return control(m_file, F_OFD_SETLKW, F_WRLCK) == 0;
+    const auto end = steady_clock::now() + *timeout;
+    while (control(m_file, F_OFD_SETLK, F_WRLCK) != 0) {
+        const auto left = end - steady_clock::now();
+        if (left <= 0ms)
+            return false;
+        std::this_thread::sleep_for(std::min<steady_clock::duration>(left, 10ms));
+    }
+    return true;
+}
+
+void LockFile::unlock()
+{
+    control(m_file, F_OFD_SETLK, F_UNLCK);
+}
+
+bool LockFile::isLocked(const QString &path)
+{
+    const int file = open(QFile::encodeName(path).constData(), O_RDWR | O_CLOEXEC);
+    if (file < 0)
+        return false;
+    const int type = control(file, F_OFD_GETLK, F_WRLCK);
+    close(file);
+    return type != F_UNLCK;
+}
+
+} // namespace platform
