@@ -102,6 +102,7 @@ endfunction()
 
 function(suite_target TARGET FOLDER)
     cmake_parse_arguments(ARG "WIDGETS" "" "EXPOSES;USES;CALLS;PACKAGES;ROOMS" ${ARGN})
+    list(POP_FRONT ARG_UNPARSED_ARGUMENTS purpose)
     if(ARG_UNPARSED_ARGUMENTS)
         message(FATAL_ERROR "${TARGET}: what is ${ARG_UNPARSED_ARGUMENTS}?")
     endif()
