@@ -36,6 +36,7 @@ protected:
     }
     Tfrm_SelectedDate frame;
     const Ref<ICalendar> calendar = frame.getICalendar();
+    QCalendarWidget *const grid = frame.findChild<QCalendarWidget *>("Days");
 };
 
 TEST_F(DayCalendar, KeysGoFromScanToScan)
@@ -44,7 +45,7 @@ TEST_F(DayCalendar, KeysGoFromScanToScan)
         {Qt::Key_End, 3}, {Qt::Key_Home, 0}};
     const QSignalSpy changes(&frame, &Tfrm_SelectedDate::OnChange);
     for (const auto &[key, scan] : steps) {
-        QTest::keyClick(frame.findChild<QTableView *>(), key);
+        QTest::keyClick(grid->findChild<QTableView *>(), key);
         EXPECT_EQ(calendar->getCurrentDate(), scans[scan]) << key;
     }
     EXPECT_EQ(changes.size(), 5);
@@ -65,7 +66,6 @@ TEST_F(DayCalendar, ActionsEndAtTheEarliestDayOffered)
 
 TEST_F(DayCalendar, OtherDaysAreRefusedWhetherClickedOrTyped)
 {
-    const auto grid = frame.findChild<QCalendarWidget *>();
     const auto edit = frame.findChild<QDateEdit *>();
     grid->setSelectedDate({2026, 5, 5});
     EXPECT_EQ(grid->selectedDate(), scans[2]);
