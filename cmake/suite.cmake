@@ -291,7 +291,7 @@ function(suite_finish)
     # Since "platform/…" is found from src/, a path from there could lead to any floor. So could one that begins with "..".
     list(SUBLIST SUITE_FLOORS 2 -1 upper)
     list(JOIN upper "|" upper)
-    add_custom_target(floors ALL VERBATIM WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
+    add_custom_target(floors ALL VERBATIM COMMENT "Checking the floors" WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
         COMMAND sh -c "! grep -rnE \"$0\" --include=*.h --include=*.cpp src || ! echo 'error: these includes go round the floors'"
             "^#include \"(${upper}|\\.\\./\\.\\.)/")
 endfunction()

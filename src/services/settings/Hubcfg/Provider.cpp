@@ -95,7 +95,8 @@ static void migrateSmtpSettings(const QString &key)
 static void writeConnection(const QString &key, const platform::Connection &connection)
 {
     const auto write = [&](const char *name, const QVariant &value) { Registry::setValue(key, name, value); };
-    write("HTTP_UserAgent", connection.userAgent);
+    const QString &agent = connection.userAgent, tag = ' ' + platform::userAgent(); // reading adds it
+    write("HTTP_UserAgent", agent.endsWith(tag) ? agent.chopped(tag.size()) : agent);
     write("Timeout", int(std::chrono::ceil<std::chrono::seconds>(connection.timeout).count()));
     write("RetriesCount", connection.retries);
     write("Proxy_Mode", connection.proxyMode);
