@@ -128,10 +128,10 @@ static bool refuseWhileInUse(int project)
 static void deleteProjectLocal(int project)
 {
     const BusyCursor busy;
-    RunGarbageCollectors(project);
     ChangeProjects(zqBase::pufSites, [&](Transaction &transaction) {
         Query(transaction, "DELETE FROM SITES WHERE ID_SITE = :SITE").bind("SITE", project).execute();
     });
+    RunGarbageCollectors(project); // a project that couldn't be deleted keeps its data
     platform::Registry::removeKey(zqBase::RegProjectsKey() + '\\' + QString::number(project));
 }
 
