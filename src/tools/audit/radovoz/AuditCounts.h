@@ -17,6 +17,7 @@ struct TAuditCounts
     {
         int internal = 0, external = 0;
         int total() const { return internal + external; }
+        bool operator==(const Kind &) const = default;
     };
 
     int objects = 0, checked = 0;
@@ -36,6 +37,8 @@ struct TAuditCounts
 
     int redirects = 0;                      // of the site
     std::array<int, 3> redirectsByKind{};   // by TRedirectKind, also those of other sites
+
+    bool operator==(const TAuditCounts &) const = default;
 };
 
 // One pass over the pages. `reference`: the options that they were scanned with.

@@ -1,6 +1,6 @@
 #include "radovoz/AuditUtils.h"
 #include "platform/objects/Text.h"
-#include "zqUTF/EncodingHTML.h"
+#include "zqUTF/EncodingUtils.h"
 #include <QFile>
 #include <QRegularExpression>
 

@@ -42,14 +42,16 @@ std::optional<TFormData> readForm(const Query &row)
     const auto secret = platform::unprotect(row.bytes(5));
     if (!secret)
         return {};
-    QDataStream(*secret) >> form.SentURL >> form.SentPost;
+    QDataStream stream(*secret);
+    stream >> form.SentURL >> form.SentPost;
     return form;
 }
 
 void writeForm(Query &insert, const TFormData &form)
 {
     QByteArray secret;
-    QDataStream(&secret, QIODevice::WriteOnly) << form.SentURL << form.SentPost;
+    QDataStream stream(&secret, QIODevice::WriteOnly);
+    stream << form.SentURL << form.SentPost;
     const TUrlKeys keys = ComputeUrlKeys(form.ParentURL, form.ParentBody);
     insert.bind("CS", keys.caseSensitive).bind("CI", keys.caseInsensitive).bind("PARENTURL", form.ParentURL);
     insert.bind("PARENTBODY", orNull(form.ParentBody)).bind("ABSURL", form.AbsURL).bind("POST", orNull(form.Post)).bind("HTMLATTR", form.Headers);

@@ -8,7 +8,7 @@
 //     site.Close(true, [](bool saved) { … });
 //
 // It belongs to the main thread, and does what takes long in jobs. What is const may also be called by these.
-#include "core/Events.h"
+#include "core/Coreinst.h"
 #include "core/Jobs.h"
 #include "radovoz/AuditCounts.h"
 #include "radovoz/Behavior.h"
