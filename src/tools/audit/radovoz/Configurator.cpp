@@ -167,7 +167,7 @@ void TConfig::ApplyScanOptions(Crawlcfg::ILinkedParams &crawler) const
         {"ScanAnch", o->ScanAnch},
         {"http_AutoRedirect", !o->ScanRedir},
         {"AllowScanScript", o->AllowScanScript},
-        {"ScriptSearchMask", o->ScriptSearchMask()},
+        {"ScriptSearchMask", o->AllowScanScript ? o->ScriptSearchMask() : QStringList()},
         {"ScriptAdvanced", !o->ScriptAdvanced}, // to the crawler it means that the masks are plain texts
         {"ScanLimit", int(o->ScanLimit)},
         {"ScanDeep", o->ScanDeep},
