@@ -94,6 +94,8 @@ static void addSite()
 {
     const TAddedSite added = ShowSiteWizard(CurrentFolder());
     RefreshProjects(added.folder, added.project);
+    if (added.project > 0)
+        ProposeProject(added.project);
     if (added.activateStatistics)
         PostAction("acStatWizard", QString::number(added.project));
 }
@@ -133,6 +135,7 @@ static void deleteProjectLocal(int project)
     });
     RunGarbageCollectors(project); // a project that couldn't be deleted keeps its data
     platform::Registry::removeKey(zqBase::RegProjectsKey() + '\\' + QString::number(project));
+    RunGarbageCollectors(project); // last: a project that could not be deleted keeps its tools' data
 }
 
 static void deleteSite(int id)
