@@ -6,6 +6,7 @@
 #include "Posiframe/uSeLocation.h"
 #include "Posiprofile/SettingsPages.h"
 #include "core/Coreinst.h"
+#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
 #include "zqBase/OnlineService.h"

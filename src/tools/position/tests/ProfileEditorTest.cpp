@@ -197,7 +197,7 @@ TEST_F(ProfileEditor, WeightsOfZeroAreKeptAndAWrongFormulaIsRefused)
     storeProfile();
     edit([](QDialog &editor) {
         inDialog("Score formula", [](QDialog &dialog) {
-            auto &engines = control<TTree>(dialog, "SeTable").Items();
+            QAbstractItemModel &engines = control<TTree>(dialog, "SeTable").Items();
             EXPECT_EQ(engines.index(0, 1).data(Qt::EditRole), 125);
             engines.setData(engines.index(0, 1), 0);
             control<QLineEdit>(dialog, "FormulaEdit").setText("Power(2");
