@@ -11,6 +11,7 @@
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include <QStringBuilder>
 
 using platform::Registry;
 
