@@ -31,7 +31,8 @@ protected:
     PositionExport()
     {
         store.ProfileChange([](TProfileDocument &document) {
-            for (const TPhrase &keyword : {TPhrase{.Text = "Shop", .Mark = 3}, {.Text = "shop"}, {.Text = "gone", .Active = false}, {.Text = "緑茶"}})
+            for (const TPhrase &keyword : {TPhrase{.Id = 1, .Text = "Shop", .Mark = 3}, {.Id = 2, .Text = "shop"},
+                                           {.Id = 3, .Text = "gone", .Active = false}, {.Id = 4, .Text = "緑茶"}})
                 document.PutKeyword(keyword);
             document.PutProfile(repMySite, {.Name = "Main", .Engines = {google}, .Keywords = {1, 3}, .Mirrors = {"a.test", "b c"}});
             document.PutProfile(repScore, {.Name = "Score"});

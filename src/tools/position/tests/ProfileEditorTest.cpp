@@ -345,7 +345,7 @@ TEST_F(Locations, AreCheckedAndANoticeLeadsBackToThem)
                 typeLocation(dialog, place);
             press(dialog, Ok);
         });
-        inside<TSetupFrame>(editor).EditLocations(duck);
+        dynamic_cast<TSetupFrame &>(control(editor, "SePage")).EditLocations(duck);
         press(editor, Ok);
     });
     EXPECT_THAT(engineNames(), UnorderedElementsAre("Google", "DuckDuckGo", "DuckDuckGo (Oslo)", "DuckDuckGo (<Nowhere>)"));
