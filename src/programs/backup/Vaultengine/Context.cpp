@@ -66,8 +66,11 @@ Ref<IzqArchive> TdbmContext::createBackup(const QString &fileName)
     CreateFolderOf(fileName);
     const QString unfinished = file.dir().filePath((file.suffix() == u"$$$" ? file.fileName() : file.completeBaseName()) + ".$$$");
     TdbmFile files(*this, *CreateOptions());
+    TdbmTransactionLog &log = GetTransactionLog();
+    log.BeginStep(Backup, u"FILE"_s);
     files.SafeDeleteFile(unfinished);
-    GetTransactionLog().AddAction(TdbmTransactionLog::Commit, "move_file", {{"src", unfinished}, {"dst", fileName}});
+    log.AddAction(TdbmTransactionLog::Rollback, "delete_copies", {{"file", unfinished}});
+    log.AddAction(TdbmTransactionLog::Commit, "move_file", {{"src", unfinished}, {"dst", fileName}});
     files.RecordUndoDelete(unfinished);
     TJXFileStream(unfinished, QIODevice::WriteOnly, *m_events).close(); // the archive keeps its permissions
 

@@ -21,7 +21,7 @@ public:
     TdbmEventHandlers &GetEventHandlers() const { return *m_events; }
     TdbmTransactionLog &GetTransactionLog();
     Ref<IzqArchive> GetTemplates();
-    // None when the run names no backup. A new one gets its name by the commit, and needs a step of the log.
+    // None when the run names no backup. A new one gets its name by the commit, in a step of the log of its own.
     Ref<IzqArchive> GetArchive();
     void FinishArchive(); // a new one is complete only after this
     void ReleaseArchive();

@@ -137,7 +137,7 @@ void TdbmDatabaseFile::convert(const QString &file, const QString &old, const QS
     QStringList sources{old};
     std::list<TempFile> merged;
     const QString names = conversion[0]->GetAttrValue("mergewith");
-    for (const auto &match : QRegularExpression(uR"((?|"([^"]+)"|([^;]+)))"_s).globalMatch(names)) {
+    for (const auto &match : QRegularExpression(uR"-((?|"([^"]+)"|([^;]+)))-"_s).globalMatch(names)) {
         const QString name = match.captured(1).trimmed();
         if (const auto object = SelectObjects(m_context.GetArchive(), {{"filename", RelativeName(name)}}).value(0)) {
             const TempFile copy(*this);

@@ -128,12 +128,13 @@ void TvaultryEngine::logHeader(int actions, TdbmContext &context)
     if (!context.GetOptions().GetValue("password").toString().isEmpty())
         m_events.LogText(tr("Password: Yes\r\n"));
     m_events.LogText(tr("Vaultry revision: %1\r\n").arg(RevisionOf(*context.GetTemplates())));
-    if ((actions & (Backup | Restore)) != Restore)
+    if (!(actions & (Backup | Restore)))
         return;
-    if (backup.isEmpty()) // each database would be replaced by an empty one
+    const auto archive = context.GetArchive();
+    if (!archive) // a restore would replace each database by an empty one
         throw Exception(tr("The name of the backup file is not specified"));
-    const int revision = RevisionOf(*context.GetArchive());
-    m_events.LogText(tr("Backup file revision: %1\r\n").arg(revision));
+    if (actions & Restore)
+        m_events.LogText(tr("Backup file revision: %1\r\n").arg(RevisionOf(*archive)));
 }
 
 void TvaultryEngine::executeEntities(int actions, IdbmConfig &config, TdbmContext &context)
@@ -148,8 +149,6 @@ void TvaultryEngine::executeEntities(int actions, IdbmConfig &config, TdbmContex
         const auto step = CreateXmlOptions(context.GetTransactionLog().BeginStep(actions, type));
         for (int i = 0; i < entity->GetCount(); ++i)
             step->SetValue(entity->GetName(i), entity->GetItem(i));
-        if (actions & Backup && !context.GetArchive())
-            throw Exception(tr("The name of the backup file is not specified"));
         object->Execute(actions);
         m_events.Progress(index + 1, count);
     }

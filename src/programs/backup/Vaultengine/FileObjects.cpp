@@ -186,10 +186,16 @@ TdbmCustomFileObject::TempFile::~TempFile()
 
 void TdbmCustomFileObject::PerformAction(zqxml::TXmlNode action)
 {
-    if (action.IsElement("delete_file"))
+    if (action.IsElement("delete_file")) {
         DeleteFileWithRetry(action.GetAttrValue("file"));
-    else if (action.IsElement("move_file"))
+    } else if (action.IsElement("move_file")) {
         MoveFileWithRetry(action.GetAttrValue("src"), action.GetAttrValue("dst"));
+    } else if (action.IsElement("delete_copies")) { // in which an archive is written until it is complete
+        const QFileInfo archive(action.GetAttrValue("file"));
+        for (const QString &name : archive.dir().entryList(QDir::Files | QDir::Hidden))
+            if (name.size() > 6 && name.chopped(6) == archive.fileName() + u'.')
+                DeleteFileWithRetry(archive.dir().filePath(name));
+    }
 }
 
 // The target is whole or missing.
