@@ -1,4 +1,4 @@
-// makedatabase SCRIPT DATABASE [long] [UPDATE…]: makes the empty databases that ship, with long pages if asked for. It goes without
+// makedatabase SCRIPT DATABASE [UPDATE…]: makes the empty databases that ship. It goes without
 // Application, which would fill the program folder of whoever builds.
 #include "Vaultscript/ScriptExecutor.h"
 #include "platform/system/Files.h"
@@ -11,11 +11,10 @@ int main(int count, char **argv)
         platform::prepareDatabaseEngine();
         const auto script = [&](int argument) { return QString::fromUtf8(platform::readFile(QFile::decodeName(argv[argument]))); };
         const QString target = QFile::decodeName(argv[2]), unfinished = target + ".new";
-        const bool longPages = count > 3 && qstrcmp(argv[3], "long") == 0;
         QFile::remove(unfinished);
-        platform::Database::create(unfinished, longPages ? platform::Database::LongPage : platform::Database::SafePage);
+        platform::Database::create(unfinished);
         platform::Database(unfinished).executeScript(script(1));
-        for (int i = longPages ? 4 : 3; i < count; ++i) {
+        for (int i = 3; i < count; ++i) {
             Vaultscript::TdbmIBScriptExecutor executor(unfinished);
             const int next = executor.ReadRevision() + 1;
             if (QFileInfo(QFile::decodeName(argv[i])).baseName() != QString::number(next))
