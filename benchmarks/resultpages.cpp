@@ -80,7 +80,7 @@ static void timeSamples()
 static void show(const TSEPage &page)
 {
     print("total " + (page.data.Total || page.data.Results.isEmpty() ? QString::number(page.data.Total) : "unknown"));
-    print(page.next ? "next " + page.nextPage.url + ' ' + page.nextPage.post.value_or("") : QString("last page"));
+    print(page.next ? "next " + page.nextPage.url + ' ' + QString::fromUtf8(page.nextPage.post) : QString("last page"));
     for (const JXSEJobCmn::TSEResult &result : page.data.Results) {
         const QString address = result.Url.isEmpty() ? "(hidden)" : result.SiteOnly ? result.Url + " (site only)" : result.Url;
         print(QString("%1 %2\n    %3\n    %4").arg(QChar(result.Kind), address, result.Title, result.Text));

@@ -211,8 +211,10 @@ TSERequest TSERules::request(const TSEQuestion &question) const
     const auto plain = [&](const QString &name) { return textOf(name, question, size); };
     const auto escaped = [&](const QString &name) { return encoded(plain(name)); };
     const TSENextPage &next = question.next;
-    TSERequest request{next.url.isEmpty() ? filled(d->url, escaped) : next.url, next.post, {}, d->render};
-    if (!next.post && !d->post.isEmpty())
+    TSERequest request{next.url.isEmpty() ? filled(d->url, escaped) : next.url, {}, {}, d->render};
+    if (!next.post.isEmpty())
+        request.post = next.post;
+    else if (!d->post.isEmpty())
         request.post = filled(d->post, escaped).toUtf8();
     for (const QString &header : d->headers)
         request.lines += filled(header, plain).simplified().toUtf8(); // no value can begin a line of its own

@@ -16,8 +16,8 @@ namespace JXSEPars {
 
 struct TSENextPage // as the page before tells it
 {
-    QString url{};                    // empty: it doesn't, so the rules make the address
-    std::optional<QByteArray> post{}; // the fields of a form
+    QString url{};     // empty: it doesn't, so the rules make the address
+    QByteArray post{}; // the fields of a form that is posted
 };
 
 struct TSEQuestion
