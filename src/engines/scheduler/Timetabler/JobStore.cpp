@@ -5,11 +5,12 @@ namespace Timetabler {
 
 using platform::Query;
 using platform::Transaction;
+using Timetabstub::SchedulerDatabase;
 
 void JobStore::write(const std::function<void(Transaction &)> &work)
 {
     const std::lock_guard lock(m_writing);
-    Transaction transaction(m_database);
+    Transaction transaction(SchedulerDatabase());
     transaction.run([&] { work(transaction); });
 }
 
@@ -22,7 +23,7 @@ static int generate(Transaction &transaction, const QString &sequence)
 
 QList<Job> JobStore::jobs()
 {
-    Transaction transaction(m_database, Transaction::Read);
+    Transaction transaction(SchedulerDatabase(), Transaction::Read);
     Query query(transaction, "SELECT J.JOB_ID, J.SITE_ID, J.PLUGIN_NAME, J.COMMENTS, J.LAST_EXIT_CODE, J.DATA,"
                              " S.ENABLED, P.JOB_ID, S.FREQ_TYPE, S.FREQ_INTERVAL, S.FREQ_SUBDAY_TYPE, S.FREQ_SUBDAY_INTERVAL,"
                              " S.FREQ_RELATIVE_INTERVAL, S.FREQ_RECURRENCE_FACTOR, S.ACTIVE_START_DATE, S.ACTIVE_START_TIME,"
@@ -116,9 +117,15 @@ static void setExitCode(Transaction &transaction, int session, int job, int exit
         .bind("ID", job).bind("CODE", exitCode).execute();
 }
 
-void JobStore::endSession(int session, int job, int exitCode)
+void JobStore::endSession(int session, int job, int exitCode, const Sent &sent)
 {
-    write([&](Transaction &transaction) { setExitCode(transaction, session, job, exitCode); });
+    write([&](Transaction &transaction) {
+        setExitCode(transaction, session, job, exitCode);
+        Query(transaction, "UPDATE JOBSESSIONS SET SEND_RESULT = :RESULT, SEND_CLIENTS_ID = :IDS, SEND_CLIENTS_NAME = :NAMES"
+                           " WHERE SESSION_ID = :ID")
+            .bind("ID", session).bind("RESULT", sent.result).bind("IDS", sent.clientIds.left(4000))
+            .bind("NAMES", sent.clientNames.left(8000)).execute();
+    });
 }
 
 void JobStore::closeLeftOpen()

@@ -1,8 +1,8 @@
 #pragma once
 // Jobs and their sessions in the scheduler's database. Any thread.
+#include "Timetabstub/SchedulerDb.h"
 #include "Timetabstub/Schedulerutils.h"
 #include "core/Log.h"
-#include "platform/database/Database.h"
 #include <mutex>
 
 namespace Timetabler {
@@ -21,26 +21,30 @@ struct Job
     TimeStamp nextRun{};
 };
 
+// Where a session's reports went.
+struct Sent
+{
+    int result = 0; // bits of Timetabstub::SendResult
+    QString clientIds{}, clientNames{}; // "~3~7~"; "first, second"
+};
+
 class JobStore
 {
 public:
-    JobStore() : m_database(platform::openDatabase("scheduler")) {}
     QList<Job> jobs();
     int save(const Job &job); // its id, a new one for 0
     void remove(int job);
 
     int beginSession(int job, const QString &description);
     void addMessage(int session, const core::TLogItemRecord &message);
-    void endSession(int session, int job, int exitCode);
+    void endSession(int session, int job, int exitCode, const Sent &sent = {});
     void closeLeftOpen(); // sessions that a killed program didn't end
     void dropOld(const SchedulerConfig &config);
-    void close() { m_database.close(); }
 
 private:
     void write(const std::function<void(platform::Transaction &)> &work);
 
     std::mutex m_writing;
-    platform::Database m_database;
 };
 
 } // namespace Timetabler
