@@ -3,7 +3,7 @@
 #include "Timetabstub/SchedulerDb.h"
 #include "ToyTasks.h"
 #include "framework/contracts/Clients.h"
-#include "jxEMailAccounts/EmailAccounts.h"
+#include "framework/contracts/EmailAccounts.h"
 #include "platform/system/Application.h"
 #include "print.h"
 #include <QApplication>

@@ -1,6 +1,7 @@
 #include "Timetabler/Delivery.h"
 #include "core/Coreinst.h"
-#include "jxReport/Renderers.h"
+#include "framework/contracts/Renderers.h"
+#include "jxFactory/Data.h"
 #include "platform/objects/Text.h"
 
 namespace Timetabler {

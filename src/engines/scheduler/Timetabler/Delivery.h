@@ -3,7 +3,7 @@
 #include "Timetabler/JobStore.h"
 #include "Timetabstub/SchedulerDb.h"
 #include "Timetabstub/TaskReports.h"
-#include "jxReport/Report.h"
+#include "framework/contracts/Report.h"
 
 namespace Timetabler {
 

@@ -1,5 +1,5 @@
 #include "Timetabstub/SchedulerDb.h"
-#include "jxReport/Renderers.h"
+#include "framework/contracts/Renderers.h"
 #include "platform/objects/Text.h"
 #include <mutex>
 
