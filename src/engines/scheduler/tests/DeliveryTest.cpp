@@ -115,7 +115,7 @@ TEST_F(Delivery, PublishesToThePermittedClients)
         Ref<IjxReport> CreateReport(const QString &) override { return std::make_shared<Report>(); }
         Ref<IjxReportMessage> CreateReportMessage() override { return {}; }
         Ref<IInterface> CreateDataSource(const Guid &source) override { return real->CreateDataSource(source); }
-        zqxml::TXmlNode GetReportNode(const QString &) override { return {}; }
+        zqxml::TXmlNode GetReportNode(const QString &id) override { return real->GetReportNode(id); }
         const Ref<IreportManager> real = core::manager<IreportManager>("jxReport");
     };
     installClients();
