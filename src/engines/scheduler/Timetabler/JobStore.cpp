@@ -1,16 +1,27 @@
 #include "Timetabler/JobStore.h"
+#include "core/Coreinst.h"
 #include "platform/objects/Text.h"
 
 namespace Timetabler {
 
 using platform::Query;
 using platform::Transaction;
-using Timetabstub::SchedulerDatabase;
+
+JobStore::JobStore() : m_database(platform::openDatabase("scheduler"))
+{
+    m_worker.setMaxThreadCount(1);
+}
+
+void JobStore::close()
+{
+    m_worker.waitForDone();
+    m_database.close();
+}
 
 void JobStore::write(const std::function<void(Transaction &)> &work)
 {
     const std::lock_guard lock(m_writing);
-    Transaction transaction(SchedulerDatabase());
+    Transaction transaction(m_database);
     transaction.run([&] { work(transaction); });
 }
 
@@ -23,7 +34,7 @@ static int generate(Transaction &transaction, const QString &sequence)
 
 QList<Job> JobStore::jobs()
 {
-    Transaction transaction(SchedulerDatabase(), Transaction::Read);
+    Transaction transaction(m_database, Transaction::Read);
     Query query(transaction, "SELECT J.JOB_ID, J.SITE_ID, J.PLUGIN_NAME, J.COMMENTS, J.LAST_EXIT_CODE, J.DATA,"
                              " S.ENABLED, P.JOB_ID, S.FREQ_TYPE, S.FREQ_INTERVAL, S.FREQ_SUBDAY_TYPE, S.FREQ_SUBDAY_INTERVAL,"
                              " S.FREQ_RELATIVE_INTERVAL, S.FREQ_RECURRENCE_FACTOR, S.ACTIVE_START_DATE, S.ACTIVE_START_TIME,"
@@ -91,21 +102,41 @@ int JobStore::beginSession(int job, const QString &description)
 }
 
 // The session may be gone, together with its job.
-static void insertMessage(Transaction &transaction, int session, const TimeStamp &time, int level, const QString &text)
+static void insertMessages(Transaction &transaction, const QList<std::pair<int, core::TLogItemRecord>> &messages)
 {
-    Query(transaction, "INSERT INTO JOBHISTORY (SESSION_ID, START_DATE, START_TIME, ERROR_LEVEL, ERROR_MESSAGE)"
-                       " SELECT SESSION_ID, CAST(:DAY AS INT), CAST(:TIME AS INT), CAST(:LEVEL AS SMALLINT),"
-                       " CAST(:TEXT AS BLOB SUB_TYPE TEXT) FROM JOBSESSIONS WHERE SESSION_ID = :ID")
-        .bind("ID", session).bind("DAY", time.day()).bind("TIME", time.milliseconds()).bind("LEVEL", level)
-        .bind("TEXT", text).execute();
+    Query query(transaction, "INSERT INTO JOBHISTORY (SESSION_ID, START_DATE, START_TIME, ERROR_LEVEL, ERROR_MESSAGE)"
+                             " SELECT SESSION_ID, CAST(:DAY AS INT), CAST(:TIME AS INT), CAST(:LEVEL AS SMALLINT),"
+                             " CAST(:TEXT AS BLOB SUB_TYPE TEXT) FROM JOBSESSIONS WHERE SESSION_ID = :ID");
+    for (const auto &[session, message] : messages) {
+        const TimeStamp time{message.time.date(), message.time.time()};
+        const int level = message.kind & 0xffff;
+        query.bind("ID", session).bind("DAY", time.day()).bind("TIME", time.milliseconds()).bind("LEVEL", level ? level : 4)
+            .bind("TEXT", message.text).execute();
+    }
 }
 
 void JobStore::addMessage(int session, const core::TLogItemRecord &message)
 {
-    const int level = message.kind & 0xffff;
-    write([&](Transaction &transaction) {
-        insertMessage(transaction, session, {message.time.date(), message.time.time()}, level ? level : 4, message.text);
-    });
+    const std::lock_guard lock(m_adding);
+    m_messages.append({session, message});
+    if (m_messages.size() == 1)
+        m_worker.start([this] { storeMessages(); });
+}
+
+void JobStore::storeMessages()
+{
+    const std::lock_guard storing(m_storing);
+    std::unique_lock lock(m_adding);
+    const auto messages = std::exchange(m_messages, {});
+    lock.unlock();
+    if (messages.isEmpty())
+        return;
+    try {
+        write([&](Transaction &transaction) { insertMessages(transaction, messages); });
+        core::EventManager()->Channel(Timetabstub::MessagesStored)->Post({}, 0);
+    } catch (...) {
+        qWarning("Scheduler: %s", qPrintable(platform::currentExceptionText()));
+    }
 }
 
 static void setExitCode(Transaction &transaction, int session, int job, int exitCode)
@@ -119,6 +150,7 @@ static void setExitCode(Transaction &transaction, int session, int job, int exit
 
 void JobStore::endSession(int session, int job, int exitCode, const Sent &sent)
 {
+    storeMessages(); // its last ones
     write([&](Transaction &transaction) {
         setExitCode(transaction, session, job, exitCode);
         Query(transaction, "UPDATE JOBSESSIONS SET SEND_RESULT = :RESULT, SEND_CLIENTS_ID = :IDS, SEND_CLIENTS_NAME = :NAMES"
@@ -136,7 +168,7 @@ void JobStore::closeLeftOpen()
         while (open.next())
             sessions.append({open.integer(0), open.integer(1)});
         for (const auto &[session, job] : sessions) {
-            insertMessage(transaction, session, TimeStamp::now(), 2, tr("The program ended before the task did."));
+            insertMessages(transaction, {{session, {.text = tr("The program ended before the task did."), .kind = 2}}});
             setExitCode(transaction, session, job, core::FailedOrCancelled);
         }
     });

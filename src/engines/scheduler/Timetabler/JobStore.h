@@ -3,6 +3,7 @@
 #include "Timetabstub/SchedulerDb.h"
 #include "Timetabstub/Schedulerutils.h"
 #include "core/Log.h"
+#include <QThreadPool>
 #include <mutex>
 
 namespace Timetabler {
@@ -31,20 +32,28 @@ struct Sent
 class JobStore
 {
 public:
+    JobStore();
     QList<Job> jobs();
     int save(const Job &job); // its id, a new one for 0
     void remove(int job);
 
     int beginSession(int job, const QString &description);
-    void addMessage(int session, const core::TLogItemRecord &message);
+    void addMessage(int session, const core::TLogItemRecord &message); // a worker stores it, with all that come meanwhile
     void endSession(int session, int job, int exitCode, const Sent &sent = {});
     void closeLeftOpen(); // sessions that a killed program didn't end
     void dropOld(const SchedulerConfig &config);
+    void close();
 
 private:
     void write(const std::function<void(platform::Transaction &)> &work);
+    void storeMessages();
 
+    std::mutex m_storing; // keeps messages in their order; before the others
     std::mutex m_writing;
+    platform::Database m_database; // its own connection: the window's readers don't wait for its disk
+    std::mutex m_adding; // of what follows
+    QList<std::pair<int, core::TLogItemRecord>> m_messages; // with their sessions
+    QThreadPool m_worker;
 };
 
 } // namespace Timetabler

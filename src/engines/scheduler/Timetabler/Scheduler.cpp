@@ -462,6 +462,7 @@ void Scheduler::Shutdown()
     QCoreApplication::sendPostedEvents(&m_loop);
     for (auto *subscription : {&m_states, &m_messages, &m_configChanges, &m_projectChanges, &m_links})
         subscription->end();
+    m_store->close();
     Timetabstub::CloseSchedulerDatabase();
 }
 

@@ -7,7 +7,7 @@
 
 namespace Timetabstub {
 
-// The one connection, opened on first use. Each user makes a platform::Transaction of its own.
+// The shared connection, opened on first use. Each user makes a platform::Transaction of its own.
 platform::Database &SchedulerDatabase();
 void CloseSchedulerDatabase(); // by the engine, when it ends
 
@@ -28,6 +28,9 @@ struct JobMail
 std::optional<JobMail> ReadJobMail(int job); // none: never written
 void WriteJobMail(int job, const JobMail &mail);
 QSet<int> mailingJobs();
+
+// The engine posts on this channel when it has stored messages of running tasks.
+inline constexpr char MessagesStored[] = "scheduler::messages";
 
 enum SendResult { Published = 1, Mailed = 2 }; // the bits of a session's SEND_RESULT
 
