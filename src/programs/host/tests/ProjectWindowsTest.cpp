@@ -150,6 +150,7 @@ TEST_F(ProjectWindows, WizardMakesAProject)
 {
     {
         Person person({type("edAddress", "http://127.0.0.1/"), press(Qt::Key_Return), // the description is missing: on to it
+                       [](QWidget &window) { EXPECT_TRUE(window.findChild<QLabel *>("lblMissing")->text().contains("description")); },
                        type("edDescription", "My shop"), press(Qt::Key_Return),
                        [](QWidget &window) { EXPECT_EQ(window.findChild<QLabel *>("lblHeader")->text(), "Step 1"); },
                        type("edAddress", "Shop.test/a/index.html?x=1"), press(Qt::Key_Return),
@@ -159,6 +160,14 @@ TEST_F(ProjectWindows, WizardMakesAProject)
     }
     EXPECT_THAT(names(), ElementsAre("Alder", "Fennick", "My shop"));
     EXPECT_EQ(core::SiteManager()->Projects().last()->GetUrl(), "http://shop.test/a/");
+    {
+        Person person({[](QWidget &window) {
+                           EXPECT_TRUE(window.findChild<QRadioButton *>("rbList")->isChecked());
+                           EXPECT_EQ(window.findChild<zqVaxoCtrls::TTreeFrame *>()->Project(), core::SiteManager()->Projects().last()->GetId());
+                       },
+                       press(Qt::Key_Escape)});
+        StartToolWithProject(core::PluginManager()->ByName("Testtool"));
+    }
     {
         Person person({type("edAddress", "http://shop.test/a/"), type("edDescription", "Again"), press(Qt::Key_Return),
                        [](QWidget &window) { window.findChild<QRadioButton *>("rbDomainPath")->click(); }, press(Qt::Key_Return),
@@ -192,6 +201,7 @@ TEST_F(ProjectWindows, ManagerKeepsWhatIsInUse)
         },
         click(QMessageBox::Yes),
         expectIn("grProjects", {"Fennick", "My shop"}),
+        [&](QWidget &) { EXPECT_EQ(qApp->property("collected").toString(), QString::number(m_alder) + " is gone"); },
         [&](QWidget &) { QTimer::singleShot(0, [&] { m_form.RunCommand("acFolderDel"); }); },
         click(QMessageBox::Ok), // it isn't empty
         [&](QWidget &) { QTimer::singleShot(0, [&] { m_form.RunCommand("acFolderAdd"); }); },
