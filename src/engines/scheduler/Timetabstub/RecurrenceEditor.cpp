@@ -106,6 +106,8 @@ QLayout *RecurrenceEditor::monthlyPage()
 QLayout *RecurrenceEditor::duration(Start start)
 {
     QDateEdit *first = named("dtStartDate", editor(m_start.date)), *last = named("dtEndDate", editor(m_end));
+    for (QDateEdit *date : {first, last})
+        date->setDisplayFormat("yyyy-MM-dd");
     last->setMinimumDate(m_start.date);
     connect(first, &QDateEdit::dateChanged, last, &QDateEdit::setMinimumDate);
     QList<LayoutItem> begins{first};
@@ -116,6 +118,7 @@ QLayout *RecurrenceEditor::duration(Start start)
     }
     const auto ends = radios(m_ends, {{tr("End date"), true}, {tr("No end date"), false}});
     auto *lines = form({{tr("Start date:"), row(begins << stretch)}});
+    ends[0]->setMinimumHeight(last->sizeHint().height());
     lines->addRow(enables(named("rbEndDate", ends[0]), {last}), row({last, stretch}));
     lines->addRow(named("rbNoEndDate", ends[1]));
     return lines;

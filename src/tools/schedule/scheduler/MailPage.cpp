@@ -73,6 +73,7 @@ public:
         setWindowTitle(tr("Add Copy"));
         const QString example = tr("(e.g. ann@example.com; bob@example.com)");
         setContent(column({field(tr("Cc:"), cc, example), field(tr("Bcc:"), bcc, example), stretch}, 12));
+        resize(480, heightForWidth(480));
         for (QComboBox *box : m_boxes)
             connect(box->lineEdit(), &QLineEdit::editingFinished, this, [box] { tidy(*box); });
     }
@@ -139,6 +140,7 @@ QLayout *MailPage::fields()
     for (const HowToSend how : AllForms)
         forms.append({captionOf(how), how});
     m_forms = named("cbHowToSend", choice(m_mail.howToSend, forms));
+    m_forms->setMinimumWidth(180);
     connect(m_forms, &QComboBox::currentIndexChanged, this, &MailPage::update);
     m_accounts = named("cbMailAccounts", new QComboBox);
     m_accounts->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);

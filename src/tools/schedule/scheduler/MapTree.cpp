@@ -317,6 +317,14 @@ void MapTree::describeShown()
 
 // ---- selection
 
+void MapTree::selectionChanged(const QItemSelection &selected, const QItemSelection &deselected)
+{
+    if (selected.size() + deselected.size() < 100)
+        return TTree::selectionChanged(selected, deselected);
+    viewport()->update(); // much faster than finding the place of each cell
+    Q_EMIT OnNodeSelected();
+}
+
 QList<Definition> MapTree::selectedTasks() const
 {
     QList<Definition> selected;

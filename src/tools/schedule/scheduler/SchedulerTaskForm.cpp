@@ -29,6 +29,7 @@ public:
     {
         setWindowTitle(tr("Edit Recurring Job Schedule"));
         setContent(column({m_editor}));
+        setMinimumWidth(sizeHint().width());
     }
     Schedule schedule() const { return m_editor->schedule(); }
     void accept() override
@@ -140,6 +141,7 @@ QLayout *TfrmTaskConfig::schedulePage()
     m_activeBox = named("cbActiveTask", styled("bold", editor(m_active, tr("Task is active"))));
     const auto kinds = radios(m_recurring, {{tr("&Once"), false}, {tr("&Recurring"), true}});
     m_date = named("dtOneTime", editor(m_repeating.activeStart.date));
+    m_date->setDisplayFormat("yyyy-MM-dd");
     m_time = named("dtOneTimeTime", editor(m_repeating.activeStart.time));
     m_time->setDisplayFormat("HH:mm");
     QRadioButton *once = enables(named("rbOneTime", kinds[0]), {m_date, m_time});
@@ -164,6 +166,8 @@ QLayout *TfrmTaskConfig::schedulePage()
         ApplyAndValidate();
     });
 
+    for (QRadioButton *kind : kinds)
+        kind->setMinimumHeight(m_date->sizeHint().height());
     auto *start = form({});
     start->addRow(once, row({m_date, m_time, stretch}));
     start->addRow(m_recurringButton, row({grow(m_recurringText), change}));
