@@ -73,7 +73,8 @@ SessionsTree::SessionsTree()
         {.caption = tr("Reporting"), .width = 180, .fill = from([](const Session &run) {
              const auto mark = [&](int bit, const char *name) { return picture(run.sendResult & bit ? name : "TASK_DONE_UNKNOWN"); };
              return TCell{.text = run.clients.isEmpty() ? " " : run.clients, .value = run.sendResult,
-                          .pictures = {mark(Timetabstub::Mailed, "MAIL"), mark(Timetabstub::Published, "PUBLISH")}};
+                          .pictures = {mark(Timetabstub::Mailed, "MAIL"), mark(Timetabstub::Published, "PUBLISH")},
+                          .toolTip = QStringList{{}, tr("Published"), tr("Mailed"), tr("Mailed and published")}.value(run.sendResult)};
          })},
     });
     setRootIsDecorated(false);

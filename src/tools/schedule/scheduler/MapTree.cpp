@@ -515,7 +515,7 @@ void MapTree::drawRow(QPainter *painter, const QStyleOptionViewItem &option, con
             bar.setWidth(bar.width() * qBound(0, task->definition->Task()->Progress(), 100) / 100);
             painter->fillRect(bar, accent);
         }
-        if (cell == currentIndex() && hasFocus() && window()->testAttribute(Qt::WA_KeyboardFocusChange)) {
+        if (cell == currentIndex() && hasFocus()) { // most cells can't be selected, so nothing else shows where the keys act
             painter->setPen(accent);
             painter->setBrush(Qt::NoBrush);
             painter->drawRect(rect.adjusted(0, 0, -1, -2));
