@@ -79,6 +79,7 @@ Q_SIGNALS:
     void OnNodeClick(zqStSkinTree::TNode *node, int column);
     void OnNodeDblClick(zqStSkinTree::TNode *node, int column); // or Enter
     void OnNodeCheck(zqStSkinTree::TNode *node);
+    void OnCellCheck(zqStSkinTree::TNode *node, int column, bool checked); // what the user wants of TCell::check
     void OnNodeEdited(zqStSkinTree::TNode *node, int column, const QVariant &value);
     void OnNodeActiveExecute(zqStSkinTree::TNode *node, int column, const QString &link); // web pages open by themselves
     void OnEmptyLink(const QString &link);

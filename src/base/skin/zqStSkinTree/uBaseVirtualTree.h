@@ -5,7 +5,12 @@
 #include <QSet>
 #include <QVarLengthArray>
 #include <functional>
+#include <optional>
 #include <span>
+
+namespace zqStSkins {
+class TSlices;
+}
 
 namespace zqStSkinTree {
 
@@ -38,6 +43,10 @@ struct TCell
     QString below = {};            // explains the text, in lines of its own: see TTree::setRowAutoHeight()
     QString toolTip = {};          // one that is cut shows its whole text anyway
     TEndText end = {};
+    std::optional<Qt::CheckState> check = {}; // a mark of its own, whose state the tool keeps: see TTree::OnCellCheck
+    Qt::Alignment align = {};      // without it the column's
+    bool translate = false;        // the text is one of ours, which exports translate
+    std::shared_ptr<const zqStSkins::TSlices> slices = {}; // drawn in place of pictures and text, which are then for exports
 
     operator QVariant() const { return QVariant::fromValue(*this); }
 };
@@ -56,6 +65,11 @@ struct TColumn
     // Fills the cells from the tool's own data; only visible ones are asked for, and all of the column when it is sorted.
     std::function<void(const TNode &row, TCell &cell)> fill = {};
     QString id = {};               // names it in the stored layout; the caption does without
+    QString shortCaption = {};     // for a header that is too narrow for the caption
+    bool sortable = true;          // by a click
+    bool descendingFirst = false;  // at the first click
+    bool translate = false;        // exports translate the caption
+    std::function<void(TCell &cell)> fillHeader = {}; // its text or its slices are drawn in place of the caption
 };
 
 // A row. It lives until it, a row above it or all are removed; sorting and filtering leave it alone.
