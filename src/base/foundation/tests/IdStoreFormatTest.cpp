@@ -36,7 +36,7 @@ Ref<IIdStore> fixtureStore()
     return store;
 }
 
-QByteArray fixture(const char *name)
+QByteArray fixtureBytes(const char *name)
 {
     QFile file(fixture(name));
     EXPECT_TRUE(file.open(QIODevice::ReadOnly)) << name;
@@ -53,13 +53,13 @@ TEST(IdStoreFormat, FilesComeOutByteForByte)
     };
     auto store = fixtureStore();
     for (const auto &c : cases) {
-        EXPECT_EQ(IdStore_SaveToMem(store, c.info).toHex(' '), fixture(c.file).toHex(' ')) << c.file;
+        EXPECT_EQ(IdStore_SaveToMem(store, c.info).toHex(' '), fixtureBytes(c.file).toHex(' ')) << c.file;
         auto loaded = IdStore_Create();
         TIdStoreInfo info;
         EXPECT_TRUE(IdStore_LoadFromFile(loaded, fixture(c.file), &info)) << c.file;
         EXPECT_EQ(info.tag, c.info.tag);
         EXPECT_EQ(info.flags, c.info.flags & ~TIdStoreInfo::Smallest);
-        EXPECT_EQ(IdStore_SaveToMem(loaded, c.info), fixture(c.file)) << c.file;
+        EXPECT_EQ(IdStore_SaveToMem(loaded, c.info), fixtureBytes(c.file)) << c.file;
         store->Delete(9);
         EXPECT_TRUE(IdStore_Same(loaded, store)) << IdStore_Debug(loaded);
     }
@@ -148,7 +148,7 @@ TEST(IdStoreFormat, FilesAreReplacedOrLeftAlone)
 TEST(IdStoreFormat, DamageIsToldAndWhatWasReadStays)
 {
     auto store = IdStore_Create();
-    const QByteArray whole = fixture("plain.ids");
+    const QByteArray whole = fixtureBytes("plain.ids");
     for (qsizetype length = 0; length < whole.size(); ++length)
         EXPECT_FALSE(IdStore_LoadFromMem(store, whole.first(length))) << length;
     EXPECT_EQ(store->GetCount(), 15);
@@ -163,7 +163,7 @@ TEST(IdStoreFormat, DamageIsToldAndWhatWasReadStays)
     EXPECT_EQ(info.flags, TIdStoreInfo::Checksum);
     EXPECT_EQ(store->GetCount(), 15);
 
-    EXPECT_FALSE(IdStore_LoadFromMem(store, fixture("deflated.ids").chopped(1)));
+    EXPECT_FALSE(IdStore_LoadFromMem(store, fixtureBytes("deflated.ids").chopped(1)));
     EXPECT_FALSE(IdStore_FromStr(store, QByteArray(10'000'000, '\xE0')));
     EXPECT_FALSE(IdStore_FromHex(store, u"72FFFFFF"));
 }
@@ -173,7 +173,7 @@ TEST(IdStoreFormat, RandomDamageDoesNoHarm)
     std::mt19937 random(1);
     auto store = IdStore_Create();
     for (const char *name : {"plain.ids", "deflated.ids"}) {
-        const QByteArray whole = fixture(name);
+        const QByteArray whole = fixtureBytes(name);
         for (int round = 0; round < 5000; ++round) {
             QByteArray bytes = whole;
             for (unsigned changes = random() % 8; changes; --changes)
