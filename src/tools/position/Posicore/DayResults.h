@@ -1,6 +1,6 @@
 #pragma once
 // What the scans of one day found for one report: own site, competitors or score. Only complete queries are in it.
-#include "Posicore/Profile.h"
+#include "Posicore/Selection.h"
 
 namespace Posicore {
 
@@ -37,7 +37,8 @@ struct TDayResults
 
 // The stored forms. Reading throws when the bytes are damaged.
 QByteArray SaveDay(int report, int projectId, const TDayResults &results);
+TDayResults LoadDay(int report, QDate day, QByteArrayView document);
 QByteArray SaveReducedDay(int projectId, const TDayResults &results); // only which queries there are
-QList<TQueryResult> LoadQueries(int report, QByteArrayView document);
+bool HasAnyQuery(QByteArrayView reducedDay, const TSelection &selection);
 
 } // namespace Posicore

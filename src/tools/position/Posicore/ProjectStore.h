@@ -4,11 +4,11 @@
 // Windows, scheduled scans and editors all change the same documents, so nobody writes a copy back: every change reads, changes and
 // writes in one transaction. Any thread; copies share the connection, which stays open while one of them lives.
 #include "Posicore/DayResults.h"
-#include "Posicore/Selection.h"
 #include <stop_token>
 
 namespace platform {
 class Database;
+class Transaction;
 }
 
 namespace Posicore {
@@ -54,6 +54,7 @@ public:
 
 private:
     TProjectStore(std::shared_ptr<platform::Database> database, int id, const QString &siteUrl);
+    void write(const std::function<void(platform::Transaction &)> &work) const;
 
     std::shared_ptr<platform::Database> m_database;
     int m_id = 0;

@@ -30,6 +30,8 @@ struct TCmpData
     TPlace Current{}, Compared{};
 
     TChange Change() const;
+    // A scan is going to replace it. What a failed query leaves is the earlier result of that day, if there is one.
+    bool IsPending() const { return State != JXSEJobCmn::tsDone && State != JXSEJobCmn::tsFailed; }
     bool operator==(const TCmpData &) const = default;
 };
 using TCmpDataArr = QList<TCmpData>;
