@@ -7,6 +7,7 @@
 #include <QLabel>
 #include <QMenu>
 #include <QPainter>
+#include <QScrollBar>
 
 namespace zqStSkinTree {
 
@@ -68,6 +69,35 @@ void TTree::setColumns(std::vector<TColumn> columns)
     m_header->store();
     m_items->setColumns(std::move(columns));
     m_header->takeColumns();
+}
+
+void TTree::changeColumns(std::vector<TColumn> columns)
+{
+    const QSignalBlocker unchanged(this);
+    const bool calm = !m_calm.isActive();
+    const TNode *focused = GetNodeFocused();
+    const int column = qMin(currentIndex().column(), int(columns.size()) - 1);
+    const std::vector<TNode *> selected = getSelected();
+    const QPoint scrolled(horizontalScrollBar()->value(), verticalScrollBar()->value());
+    setColumns(std::move(columns));
+    if (focused && column >= 0) {
+        selectionModel()->setCurrentIndex(m_items->index(focused, column), QItemSelectionModel::NoUpdate);
+        setSelected(selected);
+    }
+    if (focused || !scrolled.isNull()) {
+        executeDelayedItemsLayout();
+        horizontalScrollBar()->setValue(scrolled.x());
+        verticalScrollBar()->setValue(scrolled.y());
+    }
+    if (calm)
+        m_calm.stop();
+}
+
+void TTree::repaintCells()
+{
+    if (!uniformRowHeights())
+        scheduleDelayedItemsLayout();
+    viewport()->update();
 }
 
 TNode *TTree::GetNodeFocused() const

@@ -35,6 +35,7 @@ public:
     ~TTree() override;
 
     void setColumns(std::vector<TColumn> columns); // removes the rows' sorting, not the rows
+    void changeColumns(std::vector<TColumn> columns); // the same, but focus, selection and scroll position stay
     TBaseVirtualTree &Items() const { return *m_items; } // sorts, filters, removes many rows
     TCustomHeader &Header() const { return *m_header; }
 
@@ -55,6 +56,7 @@ public:
     // A check mark in each row; a group's is that of its rows. With radio buttons, which groups
     // don't have, the tool unchecks the other rows itself.
     void setChecks(bool checks, bool asRadios = false) { m_items->setChecks(checks, asRadios); }
+    void repaintCells(); // shows what has changed in the tool's data, at no cost for the rows that aren't on the screen
     void setRowAutoHeight(bool grow); // rows take the height of their cells: for some thousands
     void setEmptyText(const QString &html); // while there are no rows; a link in it raises OnEmptyLink
     void setNodePopupMenu(QMenu *menu) { m_menu = menu; } // for rows; elsewhere the tree's own context menu

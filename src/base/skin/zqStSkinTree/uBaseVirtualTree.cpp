@@ -290,7 +290,11 @@ QVariant TBaseVirtualTree::data(const QModelIndex &index, int role) const
     case Qt::TextAlignmentRole:
         return int(m_columns[size_t(index.column())].align | Qt::AlignVCenter);
     case Qt::CheckStateRole:
-        return hasCheck(index) ? QVariant(row.m_check) : QVariant();
+        if (hasCheck(index))
+            return row.m_check;
+        if (const auto check = cell(row, index.column()).check)
+            return *check;
+        break;
     }
     return {};
 }
@@ -494,6 +498,14 @@ auto TBaseVirtualTree::sorted(const std::vector<TNode *> &nodes) const -> std::v
         rows.push_back({node, keysOf(*node)});
     std::sort(rows.begin(), rows.end(), [this](const Placed &a, const Placed &b) { return isBefore(a, b); });
     return rows;
+}
+
+TSortType TBaseVirtualTree::sortOf(int column) const
+{
+    for (const TSort &sort : m_sorts)
+        if (sort.column == column)
+            return sort.type;
+    return stNone;
 }
 
 void TBaseVirtualTree::Sort(std::vector<TSort> sorts)

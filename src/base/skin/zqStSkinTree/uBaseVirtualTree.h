@@ -65,7 +65,7 @@ struct TColumn
     // Fills the cells from the tool's own data; only visible ones are asked for, and all of the column when it is sorted.
     std::function<void(const TNode &row, TCell &cell)> fill = {};
     QString id = {};               // names it in the stored layout; the caption does without
-    QString shortCaption = {};     // for a header that is too narrow for the caption
+    QString shortens = {};         // the part of the caption that a narrow header may cut
     bool sortable = true;          // by a click
     bool descendingFirst = false;  // at the first click
     bool translate = false;        // exports translate the caption
@@ -154,7 +154,8 @@ public:
     const std::vector<TSort> &sorts() const { return m_sorts; }
     // Shows the rows that pass, with those above them.
     void setFilter(std::function<bool(const TNode &row)> passes);
-    std::function<int(const TNode &a, const TNode &b, int column)> OnNodeCompare;
+    std::function<int(const TNode &a, const TNode &b, int column)> OnNodeCompare; // for the ascending order
+    TSortType sortOf(int column) const;
     std::function<void(TNode &row)> OnNodeRead;
 
     // Much faster than one by one.

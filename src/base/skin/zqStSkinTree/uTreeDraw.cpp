@@ -4,6 +4,7 @@
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/SliceStyleFactory.h"
 #include "zqStSkins/uSkinManager.h"
+#include "zqStSkins/uSkinUtils.h"
 #include <QComboBox>
 #include <QHelpEvent>
 #include <QLineEdit>
@@ -61,6 +62,18 @@ void drawChange(QPainter &painter, const QRect &rect, const TChange &change, con
 }
 
 } // namespace
+
+void DrawCellSlices(QPainter &painter, const QRect &rect, const TSlices &slices, const TDrawState &state)
+{
+    RealignSlices(rect, slices);
+    for (const auto &slice : slices)
+        if (dynamic_cast<const TStringSlice *>(slice.get()))
+            slice->Bounds &= rect; // so it ends with an ellipsis
+    painter.save();
+    painter.setClipRect(rect, Qt::IntersectClip);
+    DrawSlices(painter, slices, state);
+    painter.restore();
+}
 
 // Where everything stands in a cell. Text is shaped once, since that takes most of the time.
 struct TTreeDraw::Parts
@@ -133,10 +146,16 @@ TTreeDraw::Parts::Parts(const TTreeDraw &draw, const QRect &rect, const QModelIn
       style(&styleOf(*draw.m_tree.Items().node(index), cell.style, cell.link)), line(cell.text, style->Normal.Font)
 {
     const TBaseVirtualTree &items = draw.m_tree.Items();
-    const Qt::Alignment align = items.columns()[size_t(index.column())].align;
+    const Qt::Alignment align = cell.align ? cell.align : items.columns()[size_t(index.column())].align;
+    if (items.hasCheck(index))
+        cell.check = items.node(index)->check();
+    if (cell.slices) {
+        cell.text.clear();
+        cell.pictures.clear();
+    }
     const QFontMetrics metrics(line.font());
     textWidth = cell.text.isEmpty() ? 0 : qCeil(shape(line));
-    const int checkWidth = items.hasCheck(index) ? pictureSize + space : 0;
+    const int checkWidth = cell.check ? pictureSize + space : 0;
     const int count = int(cell.pictures.size()), gap = count && cell.text.isEmpty() ? space : 0;
     const int picturesWidth = count * (pictureSize + space) - gap;
     const int changeWidth = cell.change.kind == TChange::None ? 0
@@ -149,10 +168,12 @@ TTreeDraw::Parts::Parts(const TTreeDraw &draw, const QRect &rect, const QModelIn
     width = others + wanted + 2 * margin;
 
     QRect inner = draw.cellRect(rect, index).adjusted(margin, 0, -margin, 0);
-    if (!draw.m_tree.uniformRowHeights())
+    if (!draw.m_tree.uniformRowHeights() && !cell.slices)
         inner.setHeight(qMin(rowHeight, inner.height()));
-    const int room = qMax(0, inner.width() - others), given = qMin(wanted, room);
+    const int room = qMax(0, inner.width() - others), given = cell.slices ? room : qMin(wanted, room);
     int left = inner.left();
+    if (cell.check && align & Qt::AlignHCenter && others + wanted == checkWidth) // nothing but the mark
+        left += (inner.width() - pictureSize) / 2;
     const auto place = [&](int width) { return QRect(std::exchange(left, left + width), inner.top(), width, inner.height()); };
     check = place(checkWidth).adjusted(0, 0, checkWidth ? -space : 0, 0);
     left += align & Qt::AlignRight ? room - given : align & Qt::AlignHCenter ? (room - given) / 2 : 0;
@@ -185,7 +206,7 @@ void TTreeDraw::paint(QPainter *painter, const QStyleOptionViewItem &option, con
     };
     if (!parts.check.isEmpty()) {
         QStyleOptionViewItem check(option);
-        const Qt::CheckState checked = m_tree.Items().node(index)->check();
+        const Qt::CheckState checked = *cell.check;
         check.rect = square(parts.check);
         check.state &= ~(QStyle::State_MouseOver | QStyle::State_HasFocus);
         check.state |= checked == Qt::Checked ? QStyle::State_On
@@ -208,6 +229,8 @@ void TTreeDraw::paint(QPainter *painter, const QStyleOptionViewItem &option, con
         painter->setPen(getStyle("smalltext")->at(state).Text);
         parts.explanation.draw(painter, parts.below.topLeft());
     }
+    if (cell.slices)
+        DrawCellSlices(*painter, parts.text, *cell.slices, state);
     if (!cell.text.isEmpty())
         drawText(*painter, parts, state, option.state & QStyle::State_MouseOver);
     if (!cell.end.text.isEmpty()) {
@@ -254,6 +277,10 @@ QSize TTreeDraw::sizeHint(const QStyleOptionViewItem &, const QModelIndex &index
         for (QModelIndex level = index; level.isValid(); level = level.parent())
             width -= m_tree.indentation();
     const Parts parts(*this, QRect(0, 0, width, rowHeight), index);
+    if (parts.cell.slices) {
+        const QSize size = CalcSlicesSize(*parts.cell.slices, {parts.text.width(), QWIDGETSIZE_MAX});
+        return {parts.width + size.width(), m_tree.uniformRowHeights() ? rowHeight : qMax(rowHeight, size.height() + space)};
+    }
     return {parts.width, parts.below.isEmpty() ? rowHeight : parts.below.bottom() + 6};
 }
 
@@ -266,23 +293,35 @@ QString TTreeDraw::linkAt(const QPoint &point) const
     return parts.text.contains(point) ? parts.cell.link : parts.end.contains(point) ? parts.cell.end.link : QString();
 }
 
+// False when the cell has no check mark.
+bool TTreeDraw::toggle(const QModelIndex &index)
+{
+    const QVariant state = index.data(Qt::CheckStateRole);
+    if (!state.isValid())
+        return false;
+    const bool checked = state.value<Qt::CheckState>() != Qt::Checked;
+    TBaseVirtualTree &items = m_tree.Items();
+    if (items.hasCheck(index))
+        return items.setData(index, checked ? Qt::Checked : Qt::Unchecked, Qt::CheckStateRole);
+    m_tree.viewport()->update();
+    Q_EMIT m_tree.OnCellCheck(items.node(index), index.column(), checked);
+    return true;
+}
+
 bool TTreeDraw::editorEvent(QEvent *event, QAbstractItemModel *, const QStyleOptionViewItem &option, const QModelIndex &index)
 {
-    TBaseVirtualTree &items = m_tree.Items();
-    const QModelIndex first = index.siblingAtColumn(0);
-    const auto toggle = [&] {
-        const bool checked = items.node(first)->check() == Qt::Checked;
-        return items.setData(first, checked ? Qt::Unchecked : Qt::Checked, Qt::CheckStateRole);
-    };
-    if (event->type() == QEvent::KeyPress)
-        return static_cast<QKeyEvent *>(event)->key() == Qt::Key_Space && items.hasCheck(first) && toggle();
+    if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Space) {
+        for (int column = 0; column < m_tree.Items().columnCount(); ++column) // keys choose a row: its first mark
+            if (!m_tree.isColumnHidden(column) && toggle(index.siblingAtColumn(column)))
+                return true;
+    }
     if (event->type() != QEvent::MouseButtonRelease)
         return false;
     const auto mouse = static_cast<QMouseEvent *>(event);
     if (mouse->button() != Qt::LeftButton)
         return false;
     if (Parts(*this, option.rect, index).check.contains(mouse->position().toPoint()))
-        return toggle();
+        return toggle(index);
     const QString link = linkAt(mouse->position().toPoint());
     if (!link.isEmpty() && !mouse->modifiers())
         m_tree.execute(index, link);

@@ -8,6 +8,9 @@ namespace zqStSkinTree {
 
 class TTree;
 
+// Docks them in the rectangle; what has no room there is cut.
+void DrawCellSlices(QPainter &painter, const QRect &rect, const zqStSkins::TSlices &slices, const zqStSkins::TDrawState &state);
+
 class TTreeDraw : public QStyledItemDelegate
 {
 public:
@@ -29,6 +32,7 @@ public:
 private:
     struct Parts;
     void drawText(QPainter &painter, Parts &parts, zqStSkins::TDrawState state, bool hot) const;
+    bool toggle(const QModelIndex &index);
     bool isUnderMouse(const QRect &rect) const;
     QRect cellRect(const QRect &rect, const QModelIndex &index) const;
 

@@ -1,10 +1,25 @@
 #include "zqStSkinTree/uTreeHeader.h"
 #include "platform/system/Registry.h"
+#include "zqStSkinTree/uTreeDraw.h"
+#include "zqStSkins/SliceStyleFactory.h"
+#include "zqStSkins/uSkinUtils.h"
 #include <QContextMenuEvent>
 #include <QGuiApplication>
 #include <QMenu>
+#include <QPainter>
 
 namespace zqStSkinTree {
+
+namespace {
+
+constexpr int margin = 8; // as in the cells
+
+int captionWidth(const QString &text)
+{
+    return QFontMetrics(zqStSkins::getStyle("header")->Normal.Font).horizontalAdvance(text);
+}
+
+} // namespace
 
 TCustomHeader::TCustomHeader(TBaseVirtualTree &items, QWidget *parent) : QHeaderView(Qt::Horizontal, parent), m_items(items)
 {
@@ -16,12 +31,47 @@ TCustomHeader::TCustomHeader(TBaseVirtualTree &items, QWidget *parent) : QHeader
     m_store.setInterval(500);
     connect(&m_store, &QTimer::timeout, this, &TCustomHeader::store);
     connect(this, &QHeaderView::sectionResized, this, &TCustomHeader::sized);
-    connect(this, &QHeaderView::sectionMoved, this, [this] { m_store.start(); });
-    connect(this, &QHeaderView::sectionClicked, this, [this](int column) {
-        const bool more = QGuiApplication::keyboardModifiers() & Qt::ControlModifier;
-        const TSortType was = getSortColumn(column);
-        setSortColumn(column, was == stASC ? stDesc : was == stDesc && more ? stNone : stASC, !more);
-    });
+    connect(this, &QHeaderView::sectionMoved, this, &TCustomHeader::adjusted);
+    connect(this, &QHeaderView::sectionClicked, this, &TCustomHeader::clicked);
+}
+
+void TCustomHeader::clicked(int logical)
+{
+    bool canSort = column(logical).sortable;
+    if (canSort && OnCanSort)
+        OnCanSort(canSort);
+    if (!canSort)
+        return;
+    const TSortType was = getSortColumn(logical);
+    const TSortType first = column(logical).descendingFirst ? stDesc : stASC, second = first == stASC ? stDesc : stASC;
+    const bool more = QGuiApplication::keyboardModifiers() & Qt::ControlModifier && m_sortKeys > 1;
+    if (more && was == stNone && m_items.sorts().size() >= m_sortKeys)
+        return;
+    setSortColumn(logical, was == first ? second : was == second && more ? stNone : first, !more);
+}
+
+void TCustomHeader::adjusted()
+{
+    if (m_adjusting)
+        return;
+    m_store.start();
+    Q_EMIT Adjusted();
+}
+
+void TCustomHeader::arrange(const std::vector<TPlace> &places)
+{
+    m_adjusting = true;
+    int visual = 0;
+    for (const auto &[i, width, visible] : places) {
+        moveSection(visualIndex(i), visual++);
+        if (width > 0)
+            resizeSection(i, column(i).fillHeader ? qMax(width, sectionSizeFromContents(i).width()) : width);
+        if (width > 0 && m_shares[size_t(i)] > 0)
+            m_shares[size_t(i)] = width;
+        setSectionHidden(i, !visible);
+    }
+    m_adjusting = false;
+    fill();
 }
 
 void TCustomHeader::setSortColumn(int column, TSortType type, bool replace)
@@ -37,16 +87,8 @@ void TCustomHeader::setSortColumn(int column, TSortType type, bool replace)
         found->type = type;
     }
     m_items.Sort(std::move(sorts));
-    m_store.start();
     viewport()->update();
-}
-
-TSortType TCustomHeader::getSortColumn(int column) const
-{
-    for (const TSort &sort : m_items.sorts())
-        if (sort.column == column)
-            return sort.type;
-    return stNone;
+    adjusted();
 }
 
 std::vector<int> TCustomHeader::getSortIndexs() const
@@ -76,15 +118,43 @@ QString TCustomHeader::getOrders() const
 void TCustomHeader::setOrders(const QString &orders)
 {
     const QStringList places = orders.split(u',', Qt::SkipEmptyParts);
+    std::map<int, int> columns; // from the left, so that no move shifts one that has its place
     for (int i = 1; i < qMin(count(), int(places.size())); ++i)
         if (const int place = places[i].trimmed().toInt(); place > 0 && place < count())
-            moveSection(visualIndex(i), place);
+            columns[place] = i;
+    for (const auto &[place, i] : columns)
+        moveSection(visualIndex(i), place);
+}
+
+TCell TCustomHeader::captionOf(int logical) const
+{
+    TCell cell;
+    if (column(logical).fillHeader)
+        column(logical).fillHeader(cell);
+    return cell;
+}
+
+void TCustomHeader::paintSection(QPainter *painter, const QRect &rect, int column) const
+{
+    painter->save();
+    QHeaderView::paintSection(painter, rect, column);
+    painter->restore();
+    if (const auto slices = captionOf(column).slices)
+        DrawCellSlices(*painter, rect.adjusted(margin, 0, -margin, 0), *slices, {.Enabled = isEnabled()});
 }
 
 void TCustomHeader::initStyleOptionForIndex(QStyleOptionHeader *option, int column) const
 {
     QHeaderView::initStyleOptionForIndex(option, column);
     option->state.setFlag(QStyle::State_HasFocus, hasFocus() && column == m_marked);
+    if (const TCell own = captionOf(column); own.slices || !own.text.isEmpty())
+        option->text = own.slices ? QString() : own.text;
+    if (const QString &part = this->column(column).shortens; !part.isEmpty()) {
+        const int lacking = captionWidth(option->text) + 2 * margin + (getSortColumn(column) ? 14 : 0) - sectionSize(column);
+        if (lacking > 0)
+            option->text.replace(part,
+                QFontMetrics(zqStSkins::getStyle("header")->Normal.Font).elidedText(part, Qt::ElideRight, captionWidth(part) - lacking));
+    }
     const auto &sorts = m_items.sorts();
     for (size_t i = 0; i < sorts.size(); ++i) {
         if (sorts[i].column != column)
@@ -98,7 +168,14 @@ void TCustomHeader::initStyleOptionForIndex(QStyleOptionHeader *option, int colu
 // Wide enough for the caption with the mark of a sorted column.
 QSize TCustomHeader::sectionSizeFromContents(int column) const
 {
-    return QHeaderView::sectionSizeFromContents(column) + QSize(sectionsClickable() ? 14 : 0, 0);
+    QSize size = QHeaderView::sectionSizeFromContents(column) + QSize(sectionsClickable() ? 14 : 0, 0);
+    if (size_t(column) >= m_items.columns().size())
+        return size;
+    if (const auto slices = captionOf(column).slices)
+        size.setWidth(zqStSkins::CalcSlicesSize(*slices, {QWIDGETSIZE_MAX, size.height()}).width() + 2 * margin);
+    else
+        size.rwidth() -= qMax(0, captionWidth(this->column(column).shortens) - 60);
+    return size;
 }
 
 void TCustomHeader::contextMenuEvent(QContextMenuEvent *event)
@@ -111,7 +188,7 @@ void TCustomHeader::contextMenuEvent(QContextMenuEvent *event)
         connect(action, &QAction::toggled, this, [this, i](bool shown) {
             setSectionHidden(i, !shown);
             fill();
-            m_store.start();
+            adjusted();
         });
     }
     if (!menu.isEmpty())
@@ -185,9 +262,10 @@ void TCustomHeader::fill()
 // Sizing a column by hand is at the cost of the next one while columns fill the tree.
 void TCustomHeader::sized(int column, int before, int now)
 {
-    if (m_adjusting)
+    if (m_adjusting || m_shares.size() != size_t(count()))
         return;
-    m_store.start();
+    if (!before || !now) // hidden or shown again, which is at no neighbour's cost
+        return;
     const bool fills = std::any_of(m_shares.begin(), m_shares.end(), [](double share) { return share > 0; });
     int next = visualIndex(column) + 1;
     while (next < count() && isSectionHidden(logicalIndex(next)))
@@ -199,8 +277,9 @@ void TCustomHeader::sized(int column, int before, int now)
         m_adjusting = false;
     }
     for (int i = 0; i < count(); ++i)
-        if (m_shares[size_t(i)] > 0)
+        if (m_shares[size_t(i)] > 0 && !isSectionHidden(i))
             m_shares[size_t(i)] = sectionSize(i);
+    adjusted();
 }
 
 QString TCustomHeader::nameOf(int logical) const

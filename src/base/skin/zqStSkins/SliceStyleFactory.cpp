@@ -161,6 +161,14 @@ const TSliceStyles *getStyle(const QString &name, const QString &subClass)
     return &found->second;
 }
 
+QString getStyleName(const TSliceStyles *style)
+{
+    for (const auto &[selector, known] : styles)
+        if (&known == style)
+            return selector;
+    return {};
+}
+
 void ReLoadStyle(const QString &sheet)
 {
     skinSheet = ParseCss(sheet);

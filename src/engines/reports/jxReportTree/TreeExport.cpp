@@ -130,8 +130,8 @@ void TreeExport::addCell(TXmlNode object, const TNode &node, int column)
 {
     const TBaseVirtualTree &items = m_tree.Items();
     const TCell cell = items.cell(node, column);
-    if (items.hasCheck(items.index(0, column)))
-        object.AppendElement("checkbox").SetAttrValue("value", QString::number(node.check()));
+    if (const auto check = items.hasCheck(items.index(0, column)) ? node.check() : cell.check)
+        object.AppendElement("checkbox").SetAttrValue("value", QString::number(*check));
     for (qsizetype i = 0; i < m_pictures.value({node.level(), column}); ++i)
         addPicture(object, cell.pictures.value(i));
     if (m_bars.contains(column)) {
