@@ -21,7 +21,7 @@ class TNode;
 struct TChange
 {
     enum Kind { None, Up, Down, Added, Removed } kind = None;
-    int by = 0;
+    qint64 by = 0;
 };
 
 // At the end of a cell, for what can be done with the row: "Configure".
