@@ -2,7 +2,8 @@
 // `reports 100 folder` to keep the files.
 #include "core/Coreinst.h"
 #include "jxReport/Processor.h"
-#include "jxReport/Renderers.h"
+#include "framework/contracts/Renderers.h"
+#include "jxFactory/Data.h"
 #include "platform/system/Application.h"
 #include <QDir>
 #include <QElapsedTimer>

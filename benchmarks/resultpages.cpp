@@ -3,6 +3,7 @@
 #include "JXSEJobCmn/KBWork.h"
 #include "JXSEPars/Rules.h"
 #include "platform/system/Application.h"
+#include <QCoreApplication>
 #include <QDir>
 #include <QElapsedTimer>
 #include <QTemporaryDir>
@@ -32,7 +33,7 @@ int main(int count, char **arguments)
     qputenv("QT_QPA_PLATFORM", "offscreen");
     platform::Application application(count, arguments);
     JXSEJobCmn::TJXSEKBWork engines;
-    const QDir folder(ENGINE_PAGES);
+    const QDir folder(QCoreApplication::applicationDirPath() + "/../fixtures/query_tests/engines");
     for (const QString &name : folder.entryList({"*.html"})) {
         QString html = readFile(folder.filePath(name));
         const QStringList asked = readFile(folder.filePath(name).replace(".html", ".txt")).section('\n', 0, 0).split(' ');

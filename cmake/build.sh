@@ -1,4 +1,4 @@
-# Read by ./run and ./test: installs what packages.txt lists, once, and builds. Quick when nothing has changed.
+# Read by ./run and ./test: installs what packages.txt lists, once, and builds $target. Quick when nothing has changed.
 cd "$(dirname "$(readlink -f "$0")")"
 stamp=build/packages.installed
 if ! cmp -s packages.txt "$stamp"; then
@@ -16,4 +16,4 @@ if ! cmp -s packages.txt "$stamp"; then
 fi
 [ -f build/build.ninja ] || cmake -G Ninja -S . -B build
 # A new Q_OBJECT needs its moc rule: configure again before giving up.
-ninja -C build --quiet || { cmake build && ninja -C build; }
+ninja -C build --quiet "$target" || { cmake build && ninja -C build "$target"; }

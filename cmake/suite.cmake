@@ -1,18 +1,20 @@
 # One line declares a deliverable; everything that all of them share stands here.
 #
-#   suite_library(NAME [WIDGETS] [EXPOSES lib…] [USES lib…] [CALLS lib…] [PACKAGES pkg…])
+#   suite_library(NAME "what it is for" [WIDGETS] [EXPOSES lib…] [USES lib…] [CALLS lib…] [PACKAGES pkg…])
 #   suite_manager(NAME …)    a library that the framework loads by the manager's name
 #   suite_plugin(NAME …)     a library with a <NAME>.plugin.xml beside its sources
 #   suite_program(NAME …)
 #   suite_tests(ROOM …)      ROOM_tests from the folder tests/
-#   suite_benchmark(NAME …)  NAME.cpp
+#   suite_benchmark(NAME …)  NAME.cpp, which measures
+#   suite_sheet(NAME …)      NAME.cpp, which draws something to be looked at
 #
 # The sources are those in the folder of that name. EXPOSES is for libraries whose headers appear in the deliverable's own
 # headers, USES for those that only its sources include, CALLS gives headers alone, of what is reached by name at run time.
 # PACKAGES names outside libraries as pkg-config does; each is used by one deliverable, which wraps it.
 # ROOMS names the folders of a library that is a whole floor: the platform.
 # WIDGETS is needed once, at the lowest library that includes Qt Widgets; it goes up from there by itself.
-# A deliverable can only link what was declared before it, so the order of the floors and rooms is the architecture.
+# A deliverable can only link what was declared before it, so the order of the floors and rooms is the architecture. CALLS may
+# name a later room of its own floor; what is asked of a higher floor stands in src/framework/contracts.
 
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
@@ -72,14 +74,37 @@ suite_precompile(suite_tests "${SUITE_TEST_FLAGS}" Core Gui Widgets)
 # Where the headers of a deliverable lie, also of one that is declared later.
 file(GLOB SUITE_FOLDERS CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/*/* ${CMAKE_SOURCE_DIR}/src/*/*/*)
 function(suite_room_of NAME RESULT)
+    list(FILTER SUITE_FOLDERS INCLUDE REGEX "/${NAME}$")
     foreach(folder ${SUITE_FOLDERS})
-        if(folder MATCHES "/${NAME}$" AND IS_DIRECTORY ${folder})
+        if(IS_DIRECTORY ${folder})
             cmake_path(GET folder PARENT_PATH room)
             set(${RESULT} ${room} PARENT_SCOPE)
             return()
         endif()
     endforeach()
     message(FATAL_ERROR "${CMAKE_CURRENT_LIST_DIR}: there is no deliverable ${NAME}")
+endfunction()
+
+# How high a folder lies. Benchmarks and sheets stand above everything.
+set(SUITE_FLOORS platform framework base engines services tools programs)
+function(suite_height_of FOLDER RESULT)
+    cmake_path(RELATIVE_PATH FOLDER BASE_DIRECTORY ${CMAKE_SOURCE_DIR}/src)
+    string(REGEX MATCH "^[^/]+" floor ${FOLDER})
+    list(FIND SUITE_FLOORS ${floor} height)
+    if(height EQUAL -1)
+        list(LENGTH SUITE_FLOORS height)
+    endif()
+    set(${RESULT} ${height} PARENT_SCOPE)
+endfunction()
+
+# All that the user runs, without tests, benchmarks and sheets.
+add_custom_target(suite)
+
+function(suite_deliverable NAME PURPOSE)
+    suite_target(${NAME} ${CMAKE_CURRENT_SOURCE_DIR}/${NAME} ${PURPOSE} ${ARGN})
+    if(NOT CMAKE_CURRENT_SOURCE_DIR MATCHES "/tests$")
+        add_dependencies(suite ${NAME})
+    endif()
 endfunction()
 
 # moc output for each header or source that holds a Q_OBJECT: `#include "moc_<unit>.cpp"` or "<unit>.moc" ends the source.
@@ -139,8 +164,14 @@ function(suite_target TARGET FOLDER)
         pkg_check_modules(${package} REQUIRED IMPORTED_TARGET GLOBAL ${package})
         target_link_libraries(${TARGET} PRIVATE PkgConfig::${package})
     endforeach()
+    suite_height_of(${FOLDER} own_height)
     foreach(other ${ARG_CALLS})
         suite_room_of(${other} room)
+        suite_height_of(${room} height)
+        if(height GREATER own_height)
+            message(FATAL_ERROR "${TARGET} calls ${other}, which lies on a higher floor. What it asks of it belongs into "
+                "src/framework/contracts and needs no CALLS: see docs/architecture.md")
+        endif()
         target_include_directories(${TARGET} PRIVATE ${room})
     endforeach()
     set(header suite_core)
@@ -159,7 +190,7 @@ endfunction()
 
 function(suite_library NAME)
     add_library(${NAME} SHARED)
-    suite_target(${NAME} ${CMAKE_CURRENT_SOURCE_DIR}/${NAME} ${ARGN})
+    suite_deliverable(${NAME} ${ARGN})
 endfunction()
 
 function(suite_manager NAME)
@@ -200,7 +231,7 @@ endfunction()
 
 function(suite_program NAME)
     add_executable(${NAME})
-    suite_target(${NAME} ${CMAKE_CURRENT_SOURCE_DIR}/${NAME} ${ARGN})
+    suite_deliverable(${NAME} ${ARGN})
 endfunction()
 
 function(suite_tests ROOM)
@@ -218,6 +249,10 @@ endfunction()
 function(suite_benchmark NAME)
     add_executable(${NAME} ${CMAKE_CURRENT_SOURCE_DIR}/${NAME}.cpp)
     suite_target(${NAME} ${CMAKE_CURRENT_SOURCE_DIR}/${NAME} ${ARGN})
+endfunction()
+
+function(suite_sheet NAME)
+    suite_benchmark(${NAME} ${ARGN})
 endfunction()
 
 # Ships files: suite_ships(FOLDER file…) puts them into that folder of the program folder.
@@ -251,4 +286,12 @@ function(suite_finish)
         COMMAND ${CMAKE_COMMAND} -DLIST=${list} -DSHARE=${SUITE_SHARE} -P ${script}
         DEPENDS ${files} ${list} ${script} VERBATIM COMMENT "Gathering what ships")
     add_custom_target(shipped ALL DEPENDS ${SUITE_SHARE}/.shipped)
+    add_dependencies(suite shipped)
+
+    # Since "platform/…" is found from src/, a path from there could lead to any floor. So could one that begins with "..".
+    list(SUBLIST SUITE_FLOORS 2 -1 upper)
+    list(JOIN upper "|" upper)
+    add_custom_target(floors ALL VERBATIM COMMENT "Checking the floors" WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
+        COMMAND sh -c "! grep -rnE \"$0\" --include=*.h --include=*.cpp src || ! echo 'error: these includes go round the floors'"
+            "^#include \"(${upper}|\\.\\./\\.\\.)/")
 endfunction()

@@ -1,5 +1,6 @@
-#include "jxReport/Renderers.h"
-#include "jxReport/Report.h"
+#include "framework/contracts/Renderers.h"
+#include "jxFactory/Data.h"
+#include "framework/contracts/Report.h"
 #include "platform/threads/Messages.h"
 #include "print.h"
 #include "zqVaxoCtrls/uJXReportMgr.h"

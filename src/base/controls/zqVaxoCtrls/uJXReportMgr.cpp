@@ -1,7 +1,8 @@
 #include "zqVaxoCtrls/uJXReportMgr.h"
 #include "core/Coreinst.h"
-#include "jxReport/Renderers.h"
-#include "jxReport/Report.h"
+#include "framework/contracts/Renderers.h"
+#include "jxFactory/Data.h"
+#include "framework/contracts/Report.h"
 #include "platform/objects/Text.h"
 
 using jxReport::IjxReport;

@@ -1,6 +1,6 @@
 #include "zqVaxoCtrls/uReportMgr.h"
 #include "core/Coreinst.h"
-#include "zqVaxoKrnl/HostMessages.h"
+#include "framework/contracts/HostMessages.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QEvent>
 #include <QMdiArea>

@@ -3,7 +3,7 @@
 #include "zqBase/uHandlesList.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
-#include "zqVaxoKrnl/HostMessages.h"
+#include "framework/contracts/HostMessages.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QActionGroup>
 #include <QLineEdit>

@@ -4,7 +4,7 @@
 //     m_service.Command("sites").OnCommandComplete = [this](const QString &, const QStringList &answer) { showSites(answer); };
 //     m_sites->setVisible(m_service.IsAvailable());
 //     m_service.Communicate("sites", "project=" + id);
-#include "zqVaxoCtrls/Session.h"
+#include "framework/contracts/Session.h"
 #include <functional>
 #include <map>
 

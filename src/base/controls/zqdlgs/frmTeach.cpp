@@ -3,7 +3,7 @@
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
-#include "zqVaxoKrnl/HostMessages.h"
+#include "framework/contracts/HostMessages.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>
 #include <QFileInfo>

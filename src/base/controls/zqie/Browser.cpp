@@ -9,6 +9,8 @@
 #include <QTemporaryDir>
 #include <QVBoxLayout>
 #include <QWindow>
+#include <QWebEngineContextMenuRequest>
+#include <QWebEngineHistory>
 #include <QWebEngineProfile>
 #include <QWebEngineSettings>
 #include <QWebEngineView>
@@ -46,6 +48,21 @@ private:
     bool m_isKept = false;
 };
 
+class View : public QWebEngineView
+{
+public:
+    using QWebEngineView::QWebEngineView;
+    BrowserView::ContextMenu menu = BrowserView::FullMenu;
+
+protected:
+    void contextMenuEvent(QContextMenuEvent *event) override
+    {
+        const QWebEngineContextMenuRequest *request = lastContextMenuRequest();
+        if (menu == BrowserView::FullMenu || (menu == BrowserView::FieldsOnly && request && request->isContentEditable()))
+            QWebEngineView::contextMenuEvent(event);
+    }
+};
+
 } // namespace
 
 // The page has to go before its profile.
@@ -55,7 +72,7 @@ struct BrowserView::Engine
 
     QWebEngineProfile profile; // without a name nothing is kept on disk
     Page page;
-    QWebEngineView view;
+    View view;
     QTemporaryDir folder; // of the kept page
     QPrinter printer{QPrinter::HighResolution};
     QAction print{tr("&Print...")};
@@ -157,6 +174,36 @@ QAction *BrowserView::action(Command command) const
     constexpr QWebEnginePage::WebAction actions[] = {
         QWebEnginePage::Back, QWebEnginePage::Forward, QWebEnginePage::Stop, QWebEnginePage::Reload, {}, QWebEnginePage::SavePage};
     return command == Print ? &m_engine->print : m_engine->page.action(actions[command]);
+}
+
+QList<BrowserView::Visit> BrowserView::history(Command direction) const
+{
+    const QWebEngineHistory *pages = m_engine->page.history();
+    const int step = direction == Back ? -1 : 1, current = pages->currentItemIndex();
+    QList<Visit> visits;
+    for (int i = current + step; i >= 0 && i < pages->count(); i += step)
+        visits += {i - current, pages->itemAt(i).title(), pages->itemAt(i).url().toString()};
+    return visits;
+}
+
+bool BrowserView::travelTo(int offset)
+{
+    QWebEngineHistory *pages = m_engine->page.history();
+    const int index = pages->currentItemIndex() + offset;
+    if (index < 0 || index >= pages->count())
+        return false;
+    pages->goToItem(pages->itemAt(index));
+    return true;
+}
+
+void BrowserView::clearHistory()
+{
+    m_engine->page.history()->clear();
+}
+
+void BrowserView::setContextMenu(ContextMenu menu)
+{
+    m_engine->view.menu = menu;
 }
 
 void BrowserView::runScript(const QString &script, std::function<void(const QVariant &)> done)

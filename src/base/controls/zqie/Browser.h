@@ -32,6 +32,18 @@ public:
     enum Command { Back, Forward, Stop, Reload, Print, SaveAs };
     QAction *action(Command command) const;
 
+    struct Visit
+    {
+        int offset; // from the page that is shown: -1 is where Back leads
+        QString title, address;
+    };
+    QList<Visit> history(Command direction) const; // Back or Forward, the nearest first
+    bool travelTo(int offset);                     // false: there is no such page
+    void clearHistory();                           // all but the page that is shown
+
+    enum ContextMenu { FullMenu, FieldsOnly, NoMenu };
+    void setContextMenu(ContextMenu menu);
+
     // In the page, after it has loaded; `done` gets the script's value.
     void runScript(const QString &script, std::function<void(const QVariant &)> done = {});
 

@@ -17,6 +17,7 @@ public:
         : TdlgSimple1(header, info, 0, QDialogButtonBox::Close)
     {
         auto browser = new BrowserView;
+        browser->setContextMenu(BrowserView::FieldsOnly);
         auto bar = new QProgressBar;
         bar->setFixedWidth(120);
         bar->setTextVisible(false);

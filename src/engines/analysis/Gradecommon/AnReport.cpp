@@ -1,4 +1,5 @@
 #include "Gradecommon/AnReport.h"
+#include "framework/contracts/HostMessages.h"
 #include "platform/objects/Exception.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
@@ -32,11 +33,10 @@ static bool call(QObject *component, const QString &name)
 
 static void showHelp(const QString &link)
 {
-    constexpr int WM_HELPJUMP = 3049;
     const QString book = platform::programFile(u"Help/ErrorCodes.chm"_s);
     const auto start = link.indexOf(u"::/HTML"_s, 0, Qt::CaseInsensitive);
     const QString topic = start < 0 ? QString() : link.sliced(start + 3);
-    platform::sendMessage(zqVaxoUtils::MainFormHandle(), WM_HELPJUMP, qintptr(&book), start < 0 ? 0 : qintptr(&topic));
+    platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_HELPJUMP, qintptr(&book), start < 0 ? 0 : qintptr(&topic));
 }
 
 bool HandleInProcLink(QObject *component, const QString &address)

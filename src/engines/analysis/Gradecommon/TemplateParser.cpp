@@ -223,6 +223,22 @@ void TWideTemplateParser::fill(const std::vector<Part> &parts, QList<QStringList
     }
 }
 
+void TWideTemplateParser::fail(Failure failure) const
+{
+    if (failure == Unreadable)
+        throw Exception(tr("Can't load the Template file '%s' !").replace(u"%s"_s, TemplFileName));
+    throw Exception(failure == NoTemplateName ? tr("Template file name not specifide !") : tr("Report output file name not specifide !"));
+}
+
+void TTemplateParser::fail(Failure failure) const
+{
+    if (failure == Unreadable)
+        throw ELoadTemplateException(tr("Unable to load the template file \"%1\"! To inform Sorvane about the problem, please "
+                                        "<a href=\"sendmgr://SupportRequest\">contact Sorvane Support Team</a>.")
+                                         .arg(TemplFileName.toHtmlEscaped()));
+    throw Exception(failure == NoTemplateName ? tr("Template file name not specified !") : tr("Report output file name not specified !"));
+}
+
 int TWideTemplateParser::ParsTemplate()
 {
     if (m_stopped)
@@ -230,14 +246,14 @@ int TWideTemplateParser::ParsTemplate()
     if (VarBlocName.isEmpty())
         VarBlocName = u"VARBLOC"_s;
     if (TemplFileName.isEmpty())
-        throw Exception(tr("Template file name not specifide !"));
+        fail(NoTemplateName);
     if (OutFileName.isEmpty())
-        throw Exception(tr("Report output file name not specifide !"));
+        fail(NoOutputName);
     QString text;
     try {
         text = QString::fromUtf8(platform::readFile(TemplFileName));
     } catch (const Exception &) {
-        throw Exception(tr("Can't load the Template file '%s' !").replace(u"%s"_s, TemplFileName));
+        fail(Unreadable);
     }
     struct CycleReset
     {

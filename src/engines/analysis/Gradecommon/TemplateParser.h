@@ -11,6 +11,7 @@
 //
 // A block named like VarBlocName defines variables for the whole report, "NAME value" on each line.
 #include "Gradecommon/Documents.h"
+#include "platform/objects/Exception.h"
 #include <QStringList>
 #include <atomic>
 #include <deque>
@@ -89,6 +90,8 @@ public:
     bool GetStopped() const { return m_stopped; }
 
 protected:
+    enum Failure { NoTemplateName, NoOutputName, Unreadable };
+    [[noreturn]] virtual void fail(Failure failure) const;
     QVariantMap published() const override;
     void publish(const QVariantMap &values) override;
 
@@ -107,6 +110,19 @@ private:
     bool isHidden(const TBloc &bloc) const;
 
     std::atomic<bool> m_stopped = false;
+};
+
+class ELoadTemplateException : public Exception
+{
+public:
+    using Exception::Exception;
+};
+
+// The one of the report windows, whose log shows its failures as HTML.
+class TTemplateParser : public TWideTemplateParser
+{
+protected:
+    [[noreturn]] void fail(Failure failure) const override;
 };
 
 void SetVariables(QString &text, const QStringList &variables); // NAME=value

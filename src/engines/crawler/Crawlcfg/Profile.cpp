@@ -4,10 +4,8 @@
 #include "platform/network/Connection.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
-#include "platform/threads/Messages.h"
 #include "zqBase/uKernelConsts.h"
-#include "zqVaxoUtils/uStorage.h"
-#include "zqVaxoUtils/uzqTools.h"
+#include "zqVaxoUtils/HostStorage.h"
 #include <QSet>
 
 namespace Crawlcfg {
@@ -123,8 +121,6 @@ private:
     }
 };
 
-constexpr int WM_SETTINGSFORWARD = 3045; // to the main window; lParam: where an open settings dialog puts its transaction
-
 class TStorageConfigParams : public TStoredParams
 {
 public:
@@ -135,7 +131,7 @@ public:
 protected:
     void SafeLoad() override
     {
-        withStorage([&](zqVaxoUtils::TZQStorage &storage) {
+        zqVaxoUtils::WithStorage(m_lent, [&](zqVaxoUtils::TZQStorage &storage) {
             const auto read = [&](const QString &group, const char *name, const QVariant &missing) {
                 const QString text = QString::fromLatin1(name);
                 Loaded(group, text, storage.ReadVariant(group, text, missing));
@@ -150,7 +146,7 @@ protected:
 
     void SafeFlush() override
     {
-        withStorage([&](zqVaxoUtils::TZQStorage &storage) {
+        zqVaxoUtils::WithStorage(m_lent, [&](zqVaxoUtils::TZQStorage &storage) {
             WriteChanged([&](const QString &group, const QString &name, const QVariant &value) {
                 if (!storage.WriteVariant(group, name, value))
                     throw Exception(tr("Cannot save the setting %1.").arg(name));
@@ -159,27 +155,14 @@ protected:
     }
 
 private:
-    // An open settings dialog lends its own. Asked before the tree is locked: the answer comes from the main thread, which may
-    // be reading here.
+    // Asked for before the tree is locked: the main thread may be reading here.
     template<class Work>
     void withHostsTransaction(Work work)
     {
-        platform::Transaction *lent = nullptr;
-        const platform::Handle host = zqVaxoUtils::MainFormHandle();
-        const bool isLent = host && platform::sendMessage(host, WM_SETTINGSFORWARD, 0, qintptr(&lent)) == 1;
+        platform::Transaction *lent = zqVaxoUtils::SettingsTransaction();
         const std::lock_guard lock(m_storeGuard);
-        m_lent = isLent ? lent : nullptr;
+        m_lent = lent;
         work();
-    }
-
-    template<class Work>
-    void withStorage(Work work) const
-    {
-        zqVaxoUtils::TZQStorage storage = m_lent ? zqVaxoUtils::TZQStorage(*m_lent) : zqVaxoUtils::TZQStorage();
-        if (m_lent && m_lent->isActive()) // the dialog ends what it has begun
-            work(storage);
-        else
-            storage.GetTransaction().run([&] { work(storage); });
     }
 
     std::mutex m_storeGuard; // of the next one

@@ -95,6 +95,8 @@ class TBaseLoadContextHandler
 public:
     virtual ~TBaseLoadContextHandler() = default;
 
+    // Once for a load from the web: the lines of options and request, which may be changed, before the cache adds its own.
+    virtual void OnBeforeHeaderSend(const TLoadRequest &, HttpHead &) {}
     // False aborts the load.
     virtual bool OnHeaderEnd(const TLoadRequest &, const TLoadResult & /*soFar*/) { return true; }
     virtual bool OnDocData(const TLoadRequest &, const TLoadResult & /*soFar*/, qint64 /*received*/) { return true; }

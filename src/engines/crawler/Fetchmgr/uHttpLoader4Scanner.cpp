@@ -42,6 +42,8 @@ HttpLoad::HttpLoad(const TLoadRequest &request, const TLoadOptions &options, TLo
     HttpHead head{options.lines};
     for (const QByteArray &line : request.lines)
         head.set(line);
+    for (const auto &handler : request.handlers)
+        handler->OnBeforeHeaderSend(request, head);
     m_http = {.url = QString(request.url).replace(QLatin1String("&amp;"), QLatin1String("&")), // pages often escape them twice
               .lines = head.lines,
               .body = request.body,

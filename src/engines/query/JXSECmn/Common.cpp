@@ -1,5 +1,5 @@
 #include "JXSECmn/Common.h"
-#include "Hubcfg/Hubcfg.h"
+#include "framework/contracts/Hubcfg.h"
 #include "core/Coreinst.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"

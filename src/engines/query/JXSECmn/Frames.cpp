@@ -1,5 +1,5 @@
 #include "JXSECmn/Frames.h"
-#include "Profframe/Profframe.h"
+#include "framework/contracts/Profframe.h"
 #include "core/Coreinst.h"
 #include "core/Fields.h"
 #include <QBoxLayout>

@@ -1,7 +1,7 @@
 #include "JXSEHttpPageScan/MetaKeywords.h"
 #include "Crawlopsintf/uContentBehaviors.h"
 #include "Crawlopsintf/uScannerInterface.h"
-#include "Hubcfg/Hubcfg.h"
+#include "framework/contracts/Hubcfg.h"
 #include "core/Coreinst.h"
 #include "platform/network/Http.h"
 #include "platform/network/Urls.h"

@@ -1,5 +1,5 @@
 #include "JXSEJobCmn/Job.h"
-#include "Hubcfg/Hubcfg.h"
+#include "framework/contracts/Hubcfg.h"
 #include "JXSEJob/Run.h"
 #include "core/Coreinst.h"
 #include "platform/objects/Text.h"

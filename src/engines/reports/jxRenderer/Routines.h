@@ -1,7 +1,8 @@
 #pragma once
 // What the report engine and its renderers share.
-#include "jxReport/Renderers.h"
-#include "jxReport/Report.h"
+#include "framework/contracts/Renderers.h"
+#include "jxFactory/Data.h"
+#include "framework/contracts/Report.h"
 
 namespace jxRenderer {
 

@@ -19,7 +19,8 @@
 //     };
 #include "jxFactory/Archive.h"
 #include "jxReport/Processor.h"
-#include "jxReport/Renderers.h"
+#include "framework/contracts/Renderers.h"
+#include "jxFactory/Data.h"
 #include <optional>
 
 namespace jxRenderer {

@@ -1,5 +1,6 @@
 #include "core/Coreinst.h"
-#include "jxReport/Renderers.h"
+#include "framework/contracts/Renderers.h"
+#include "jxFactory/Data.h"
 
 using zqxml::TXmlAttribute;
 using zqxml::TXmlNode;

@@ -1,5 +1,6 @@
 #pragma once
-#include "jxReport/Report.h"
+#include "framework/contracts/Report.h"
+#include "jxFactory/Data.h"
 
 namespace jxReport {
 

@@ -4,7 +4,8 @@
 //     const Ref<IreportTree> tree = processor->GetTable("links"); // as the report's transformation made it
 //     const QString title = processor->Evaluate(":_('Links')", true);
 #include "jxReport/Model.h"
-#include "jxReport/Report.h"
+#include "framework/contracts/Report.h"
+#include "jxFactory/Data.h"
 #include <QLocale>
 
 namespace jxReport {

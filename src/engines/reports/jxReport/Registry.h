@@ -1,5 +1,6 @@
 #pragma once
-#include "jxReport/Renderers.h"
+#include "framework/contracts/Renderers.h"
+#include "jxFactory/Data.h"
 
 namespace jxReport {
 

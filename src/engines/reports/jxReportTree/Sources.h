@@ -8,7 +8,8 @@
 //     const auto renderer = report->Renderer<IreportRendererChart>();
 //     renderer->SetChart(*chart);
 //     renderer->Render();
-#include "jxReport/Renderers.h"
+#include "framework/contracts/Renderers.h"
+#include "jxFactory/Data.h"
 
 namespace PlotwiseImpl {
 class TXChart;

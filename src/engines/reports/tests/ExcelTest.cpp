@@ -1,6 +1,7 @@
 #include "WorkbookReader.h"
 #include "definitions.h"
-#include "jxReport/Renderers.h"
+#include "framework/contracts/Renderers.h"
+#include "jxFactory/Data.h"
 #include "print.h"
 #include <QImage>
 #include <gmock/gmock.h>

@@ -1,6 +1,7 @@
 #include "Crawlcfg/uConfObjIntf.h"
 #include "definitions.h"
-#include "jxReport/Renderers.h"
+#include "framework/contracts/Renderers.h"
+#include "jxFactory/Data.h"
 #include "platform/system/Files.h"
 #include "print.h"
 #include <QImage>

@@ -1,6 +1,7 @@
 #include "definitions.h"
 #include "jxReport/Format.h"
-#include "jxReport/Renderers.h"
+#include "framework/contracts/Renderers.h"
+#include "jxFactory/Data.h"
 #include "print.h"
 #include <QElapsedTimer>
 #include <gmock/gmock.h>

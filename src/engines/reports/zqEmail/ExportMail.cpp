@@ -1,12 +1,12 @@
 #include "zqEmail/ExportMail.h"
 #include "core/Coreinst.h"
-#include "jxEMail/EMail.h"
-#include "jxEMailAccounts/EmailAccounts.h"
+#include "framework/contracts/EMail.h"
+#include "framework/contracts/EmailAccounts.h"
 #include "jxFactory/Data.h"
 #include "platform/objects/Text.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqFileUtils/uFilesUtils.h"
-#include "zqVaxoKrnl/HostMessages.h"
+#include "framework/contracts/HostMessages.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QMessageBox>
 #include <QTemporaryDir>

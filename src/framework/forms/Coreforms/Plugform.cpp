@@ -3,6 +3,7 @@
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "core/Managers.h"
+#include "framework/contracts/HostMessages.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
@@ -16,7 +17,6 @@
 
 namespace Coreforms {
 
-constexpr int CloseAbort = 3027, CloseContinue = 3028; // what the closing host waits for
 constexpr char NormalPlace[] = "normalPlace";
 
 class PluginFormExtension : public core::TPluginExtension<core::IPluginForm>
@@ -201,7 +201,7 @@ QString TPluginForm::PlacementKey() const
 void TPluginForm::KeepHostOpen()
 {
     if (m_hostAsks || m_hostWaits)
-        platform::postMessage(platform::handleOf(window()), CloseAbort);
+        platform::postMessage(platform::handleOf(window()), zqVaxoKrnl::WM_CLOSEABORT);
     m_hostAsks = m_hostWaits = false;
 }
 
@@ -270,7 +270,7 @@ void TPluginForm::end()
     attempt([this] { DeStartUp(); });
     m_extension->windowGone();
     if (m_hostWaits)
-        platform::postMessage(platform::handleOf(window()), CloseContinue);
+        platform::postMessage(platform::handleOf(window()), zqVaxoKrnl::WM_CLOSECONTINUE);
 }
 
 } // namespace Coreforms

@@ -4,7 +4,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
-#include "Hubcfg/Hubcfg.h"
+#include "framework/contracts/Hubcfg.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqVaxoKrnl/AboutBox.h"
 #include "zqVaxoKrnl/Main.h"

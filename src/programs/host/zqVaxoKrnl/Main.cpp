@@ -1,7 +1,7 @@
 #include "zqVaxoKrnl/Main.h"
 #include "Coreforms/DSAMsg.h"
 #include "Coreforms/Plugformbase.h"
-#include "Hubcfg/Hubcfg.h"
+#include "framework/contracts/Hubcfg.h"
 #include "Timetabstub/Scheduler.h"
 #include "core/Extensions.h"
 #include "jobqueue/Queue.h"

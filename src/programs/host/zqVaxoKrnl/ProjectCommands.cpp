@@ -8,7 +8,7 @@
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/Dialogs.h"
-#include "zqVaxoKrnl/HostMessages.h"
+#include "framework/contracts/HostMessages.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/ProjectSelector.h"
 #include "zqVaxoKrnl/Resources.h"

@@ -5,7 +5,7 @@
 #include "platform/system/Application.h"
 #include "platform/threads/Messages.h"
 #include "zqVaxoKrnl/Dialogs.h"
-#include "zqVaxoKrnl/HostMessages.h"
+#include "framework/contracts/HostMessages.h"
 #include "zqVaxoKrnl/Main.h"
 #include <QApplication>
 #include <QDialogButtonBox>
@@ -18,7 +18,7 @@ namespace zqVaxoKrnl {
 using namespace zqStSkinCtrls;
 using core::IPluginConfigurator, core::IPluginHelper;
 
-constexpr int WM_SHOWPAGE = 3013, WM_SETTINGSFORWARD = 3045;
+constexpr int WM_SHOWPAGE = 3013;
 
 static const QString GeneralSettings = "Settingshub";
 

@@ -1,4 +1,4 @@
-#include "Profframe/Profframe.h"
+#include "framework/contracts/Profframe.h"
 #include "Profframe/Names.h"
 #include "Profframe/ProfileDialog.h"
 #include "core/Corebase.h"

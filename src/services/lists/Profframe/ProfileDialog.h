@@ -1,5 +1,5 @@
 #pragma once
-#include "Profframe/Profframe.h"
+#include "framework/contracts/Profframe.h"
 #include <QIcon>
 
 namespace Profframe {

@@ -1,6 +1,6 @@
 #include "JXSECmn/Frames.h"
 #include "Profframe/Names.h"
-#include "Profframe/Profframe.h"
+#include "framework/contracts/Profframe.h"
 #include "platform/objects/Exception.h"
 #include "print.h"
 #include <QAction>

@@ -1,4 +1,4 @@
-#include "jxEMail/EMail.h"
+#include "framework/contracts/EMail.h"
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "jxEMail/EMailMapi.h"
@@ -7,7 +7,7 @@
 #include "jxFactory/Data.h"
 #include "platform/database/Database.h"
 #include "platform/objects/Text.h"
-#include "zqVaxoKrnl/HostMessages.h"
+#include "framework/contracts/HostMessages.h"
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>

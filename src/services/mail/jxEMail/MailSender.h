@@ -1,7 +1,7 @@
 #pragma once
 // Mails by the user's accounts.
-#include "jxEMail/EMail.h"
-#include "jxEMailAccounts/EmailAccounts.h"
+#include "framework/contracts/EMail.h"
+#include "framework/contracts/EmailAccounts.h"
 
 namespace jxEMail {
 

@@ -3,7 +3,7 @@
 #include "core/Corebase.h"
 #include "core/Extensions.h"
 #include "notify/Pages.h"
-#include "ntfmgr/Notifications.h"
+#include "framework/contracts/Notifications.h"
 #include "platform/database/Database.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"

@@ -3,7 +3,7 @@
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
 #include "notify/Pages.h"
-#include "ntfmgr/Notifications.h"
+#include "framework/contracts/Notifications.h"
 #include "platform/system/Files.h"
 #include "platform/threads/Messages.h"
 #include "zqHtmlPreview/HtmlView.h"

@@ -4,7 +4,7 @@
 #include "core/Extensions.h"
 #include "notify/Pages.h"
 #include "notify/Templates.h"
-#include "ntfmgr/Notifications.h"
+#include "framework/contracts/Notifications.h"
 #include "platform/objects/Text.h"
 #include "zqDialogUtils/uNotifyDlg.h"
 #include "zqHtmlPreview/HtmlView.h"

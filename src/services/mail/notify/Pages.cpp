@@ -1,6 +1,6 @@
 #include "notify/Pages.h"
 #include "core/Coreinst.h"
-#include "ntfmgr/Notifications.h"
+#include "framework/contracts/Notifications.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"

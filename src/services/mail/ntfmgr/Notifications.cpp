@@ -1,4 +1,4 @@
-#include "ntfmgr/Notifications.h"
+#include "framework/contracts/Notifications.h"
 #include "Timetabstub/Scheduler.h"
 #include "core/Corebase.h"
 #include "core/Coreinst.h"

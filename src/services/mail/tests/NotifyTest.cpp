@@ -1,6 +1,6 @@
 #include "core/Coreinst.h"
 #include "notify/Templates.h"
-#include "ntfmgr/Notifications.h"
+#include "framework/contracts/Notifications.h"
 #include "platform/database/Database.h"
 #include "platform/threads/Messages.h"
 #include "print.h"

@@ -1,9 +1,14 @@
-#include "Hubcfg/Hubcfg.h"
+#include "Crawlcfg/uConfObjIntf.h"
+#include "Hubcfg/ProfileLocks.h"
 #include "core/Corebase.h"
-#include "core/Coreinst.h"
+#include "framework/contracts/EmailAccounts.h"
+#include "framework/contracts/Hubcfg.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
-#include "zqVaxoUtils/uzqTools.h"
+#include "zqUtils/uTools.h"
+#include "zqVaxoUtils/HostStorage.h"
 
 namespace Hubcfg {
 
@@ -52,6 +57,62 @@ static TUserInfo loadUser()
     return user;
 }
 
+// The tree of options keeps a copy of the profile; one that is being edited stays as it is.
+static void profileChanged()
+{
+    if (const auto options = Crawlcfg::ConfigManager(); options && !options->GetRoot()->GetDirty())
+        options->GetRoot()->Load();
+    tell(GeneralChange);
+}
+
+static QString profileKey(const QString &profile)
+{
+    return zqBase::RegProfilesKey() + '\\' + profile;
+}
+
+// A profile from before the accounts has one mail server. It becomes the first account, once.
+static void migrateSmtpSettings(const QString &key)
+{
+    if (Registry::value(key, "SMTP_Import", false).toBool())
+        return;
+    Registry::setValue(key, "SMTP_Import", true);
+    const auto text = [&](const char *name) { return Registry::value(key, name).toString(); };
+    if (text("SMTP_Server").isEmpty())
+        return;
+    const auto accounts = core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts");
+    if (!accounts || accounts->Count())
+        return;
+    const auto password = platform::unprotect(Registry::value(key, "SMTP_Password").toByteArray());
+    const auto account = accounts->NewAccount();
+    account->Set({.Name = account->Get().Name, .SenderName = text("SMTP_SenderName"), .Address = text("SMTP_SenderAddress"),
+                  .Server = zqUtils::StripScheme(text("SMTP_Server")), .Port = Registry::value(key, "SMTP_Port", 25).toInt(),
+                  .AuthFlags = Registry::value(key, "SMTP_Authentication", false).toBool() ? jxEMailAccounts::ServerNeedsLogin : 0,
+                  .UserName = text("SMTP_UserName"), .Password = password ? QString::fromUtf8(*password) : text("SMTP_Password")});
+    accounts->SetDefault(account);
+    accounts->Save();
+}
+
+static void writeConnection(const QString &key, const platform::Connection &connection)
+{
+    const auto write = [&](const char *name, const QVariant &value) { Registry::setValue(key, name, value); };
+    const QString &agent = connection.userAgent, tag = ' ' + platform::userAgent(); // reading adds it
+    write("HTTP_UserAgent", agent.endsWith(tag) ? agent.chopped(tag.size()) : agent);
+    write("Timeout", int(std::chrono::ceil<std::chrono::seconds>(connection.timeout).count()));
+    write("RetriesCount", connection.retries);
+    write("Proxy_Mode", connection.proxyMode);
+    if (connection.proxyMode == connection.Manual) {
+        write("HTTP_Proxy", zqUtils::StripScheme(connection.httpProxy));
+        write("HTTPS_Proxy", zqUtils::StripScheme(connection.httpsProxy));
+        write("FTP_Proxy", zqUtils::StripScheme(connection.ftpProxy));
+        write("SOCKS_Proxy", zqUtils::StripScheme(connection.socksProxy));
+        write("Proxy_Exclude", connection.bypass);
+    } else if (connection.proxyMode == connection.Automatic) {
+        write("Proxy_AutoDetect_Enabled", connection.detect);
+        write("Proxy_AutoScript_Enabled", connection.useScript);
+        write("Proxy_AutoScript", connection.script);
+    }
+}
+
 class Provider : public core::TBaseManager<IHubcfgProvider>
 {
 public:
@@ -78,7 +139,8 @@ public:
 
     THostConfiguration ReadPomviaProfile(const QString &profile) override
     {
-        const QString key = zqBase::RegProfilesKey() + '\\' + profile;
+        const QString key = profileKey(profile);
+        migrateSmtpSettings(key);
         THostConfiguration read;
         read.Profile_Name = profile;
         read.Profile_Description = Registry::value(key, {}).toString();
@@ -97,7 +159,88 @@ public:
         return profile.isEmpty() ? "default" : profile;
     }
 
+    void SetLastProfile(const QString &profile) override
+    {
+        Registry::setValue(zqBase::RegProfilesKey(), "LastProfile", profile.isEmpty() ? "default" : profile);
+    }
+
+    void WritePomviaProfile(const QString &profile, const THostConfiguration &values) override
+    {
+        const QString key = profileKey(profile);
+        {
+            Registry::Transaction transaction;
+            writeConnection(key, values.connection);
+            Registry::setValue(key, "MaxConnections", values.MaxConnections);
+            Registry::setValue(key, "Language", values.Language);
+            Registry::setValue(key, "Autoupdate", values.Autoupdate_soft);
+            Registry::setValue(key, "Autoupdate_DB", values.Autoupdate_db);
+            transaction.commit();
+        }
+        profileChanged();
+    }
+
+    TReportsConfiguration ReadReportsProfile(const QString &profile) override
+    {
+        TReportsConfiguration read{.Profile_Name = profile};
+        zqVaxoUtils::WithStorage(zqVaxoUtils::SettingsTransaction(), [&](zqVaxoUtils::TZQStorage &storage) {
+            read.fields([&]<class T>(const char *name, T &value) {
+                value = qvariant_cast<T>(storage.ReadVariant("KERNEL/Profile/" + profile, name, value));
+            });
+        });
+        return read;
+    }
+
+    void WriteReportsProfile(const QString &profile, const TReportsConfiguration &values) override
+    {
+        zqVaxoUtils::WithStorage(zqVaxoUtils::SettingsTransaction(), [&](zqVaxoUtils::TZQStorage &storage) {
+            TReportsConfiguration(values).fields([&](const char *name, const QVariant &value) {
+                if (!storage.WriteVariant("KERNEL/Profile/" + profile, name, value))
+                    throw Exception(tr("Cannot save the setting %1.").arg(name));
+            });
+        });
+        profileChanged();
+    }
+
+    QStringList LockProfilesList(const QString &key, LockMode mode) override
+    {
+        m_locks.lock(key, mode);
+        QStringList lines = Registry::subkeys(key + "\\Profiles");
+        lines.sort(Qt::CaseInsensitive);
+        for (qsizetype i = 0; i < lines.size(); ++i) {
+            const QString caption = Registry::value(key + "\\Profiles\\" + lines[i], {}).toString();
+            const bool isDefault = !lines[i].compare("default", Qt::CaseInsensitive);
+            lines[i] += '=' + (!caption.isEmpty() ? caption : isDefault ? tr("<default>") : tr("Profile%1").arg(i));
+        }
+        return lines;
+    }
+
+    void UnLockProfilesList(const QString &key) override { m_locks.unlock(key); }
+
+    QString AddProfile(const QString &key, const QString &caption) override
+    {
+        if (!m_locks.mayWrite(key))
+            return {};
+        const QString id = Guid::create().toString();
+        Registry::setValue(key + "\\Profiles\\" + id, {}, caption);
+        return id;
+    }
+
+    void DelProfile(const QString &, const QString &) override { throw Exception(tr("Not implemented yet!")); }
+
+    QString CorePath() const override { return platform::programFolder(); }
+    QString RegPomviaRoot() const override { return zqBase::RegMainKey(); }
+    QString RegHost() const override { return zqBase::RegHostKey(); }
+    QString RegUser() const override { return zqBase::RegUserKey(); }
+    QString RegCore() const override { return zqBase::RegCoreKey(); }
+    QString RegProjects() const override { return zqBase::RegProjectsKey(); }
+
+    QString CSSFilename() const override { return platform::programFile("Templates/default.css"); }
+    QString LogoFilename() const override { return zqVaxoUtils::GetLogoFilename(); }
+    QString Header() const override { return {}; }
+    QString Footer() const override { return tr("This report was made with Sorvane."); }
+
 private:
+    ProfileLocks m_locks;
     std::mutex m_mutex;
     std::optional<TUserInfo> m_user;
 };

@@ -1,6 +1,6 @@
 #pragma once
 // The dialog for a mail account. Both answer whether the user pressed OK; a cancelled new account is gone again.
-#include "jxEMailAccounts/EmailAccounts.h"
+#include "framework/contracts/EmailAccounts.h"
 
 class QWidget;
 

@@ -2,7 +2,7 @@
 #include "Settingshub/Pages.h"
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
-#include "ntfmgr/Notifications.h"
+#include "framework/contracts/Notifications.h"
 #include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Layouts.h"
 

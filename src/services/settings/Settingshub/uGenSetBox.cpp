@@ -1,6 +1,6 @@
 #include "Settingshub/uGenSetBox.h"
 #include "Crawlcfg/uConfObjIntf.h"
-#include "Hubcfg/Hubcfg.h"
+#include "framework/contracts/Hubcfg.h"
 #include "core/Corebase.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"

@@ -1,4 +1,4 @@
-#include "jxEMailAccounts/EmailAccounts.h"
+#include "framework/contracts/EmailAccounts.h"
 #include "core/Corebase.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"

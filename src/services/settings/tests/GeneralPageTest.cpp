@@ -2,7 +2,7 @@
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
 #include "platform/system/Application.h"
-#include "jxEMailAccounts/EmailAccounts.h"
+#include "framework/contracts/EmailAccounts.h"
 #include "platform/network/Connection.h"
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"

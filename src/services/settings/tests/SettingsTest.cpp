@@ -1,6 +1,6 @@
-#include "Hubcfg/Hubcfg.h"
+#include "framework/contracts/Hubcfg.h"
 #include "core/Coreinst.h"
-#include "jxEMailAccounts/EmailAccounts.h"
+#include "framework/contracts/EmailAccounts.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
 #include "print.h"

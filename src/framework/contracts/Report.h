@@ -9,7 +9,7 @@
 //
 // or into a file:
 //
-//     const auto renderer = report->Renderer<IreportRendererMHT>(); // jxReport/Renderers.h
+//     const auto renderer = report->Renderer<IreportRendererMHT>(); // Renderers.h
 //     renderer->SetFileName(fileName);
 //     renderer->Render();
 //
@@ -17,7 +17,15 @@
 // value; rows that the tool itself puts below others (IjxRow::AddRow) are seen by no report.
 //
 // Failures are exceptions with a text for the user. A report belongs to one thread at a time.
-#include "jxFactory/Data.h"
+#include "platform/objects/Interface.h"
+#include <QStringList>
+
+namespace jxFactory {
+class IjxData; // jxFactory/Data.h
+}
+namespace zqxml {
+class TXmlNode;
+}
 
 namespace jxReport {
 
@@ -26,7 +34,7 @@ class IjxReport : public virtual IInterface
 public:
     static constexpr Iid<IjxReport> iid{"{24707D20-CB3E-4FA6-812F-3FD0B8E5B748}"};
     virtual Ref<jxFactory::IjxData> GetData() = 0; // its Params() are the report's named parameters
-    // One of the formats in jxReport/Renderers.h. The first call reads the report's definition and its parameters.
+    // One of the formats in Renderers.h. The first call reads the report's definition and its parameters.
     virtual Ref<IInterface> GetRenderer(const Guid &format) = 0;
     template<class I>
     Ref<I> Renderer()

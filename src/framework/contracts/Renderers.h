@@ -6,7 +6,15 @@
 //
 //     extern "C" Ref<IInterface> GetRendererExcel(const Ref<jxReport::IreportDataProcessor> &processor);
 //     extern "C" Ref<IInterface> GetDataSourceTree();
-#include "jxFactory/Data.h"
+#include "platform/objects/Interface.h"
+#include <QStringList>
+
+namespace jxFactory {
+class IjxData; // jxFactory/Data.h
+}
+namespace zqxml {
+class TXmlNode;
+}
 
 namespace jxReport {
 
