@@ -7,6 +7,7 @@
 #include "JXSECmn/Common.h"
 #include "JXSECmn/ReportStore.h"
 #include "JXSECmn/ThreadPool.h"
+#include "JXSECmn/Tools.h"
 #include "JXSEDlg/TreeCommon.h"
 #include "core/Coreinst.h"
 #include "core/Fields.h"
@@ -413,8 +414,7 @@ void TBaseDocframe::storeSettings()
 
 QString TBaseDocframe::UiParam(const QString &prefix, const QString &name) const
 {
-    const QString project = prefix + QString::number(GetProjectGlobalId(Store)), end = name.isEmpty() ? name : u'\\' + name;
-    return QString("%1\\%2%3\r\n%1%3").arg(project, QString::number(ProfileId()), end);
+    return getUiParam(prefix, GetProjectGlobalId(Store), ProfileId(), name);
 }
 
 // ---- building
@@ -705,7 +705,7 @@ Ref<jxReport::IjxReport> TBaseDocframe::CreateJXReport()
     if (!m_view->Tree().isHidden()) {
         const auto source = manager->DataSource<jxReportTree::IreportDataSourceTree>();
         source->SetTree(m_view->Tree());
-        source->FillAs(report->GetData(), TreeTableName(*report));
+        source->FillAs(report->GetData(), TreeTableName());
     }
     if (hasChart) {
         params->SetValue("xChart::visible_series", true);

@@ -59,6 +59,17 @@ struct TViewSettings
     TViewState Panes;
     bool ShowSummary = true;
     int ScanPanelHeight = 200, NavigationWidth = 200;
+
+    void fields(auto &&field) // all but the comparison
+    {
+        field("tab", View);
+        field("table_show", Panes.ShowTree);
+        field("chart_show", Panes.ShowChart);
+        field("chart_height", Panes.ChartHeight);
+        field("summary", ShowSummary);
+        field("scan_height", ScanPanelHeight);
+        field("navigation_width", NavigationWidth);
+    }
 };
 
 // A name that means nothing is the previous scan.
@@ -121,7 +132,7 @@ protected:
     virtual void DoScanProgress(const JXSEJobCmn::TJXSEJobCmpProgressEventData &data);
     virtual void ScanTaskChanged(const JXSEJobCmn::TSEWorkProgressDetailRecord &task);
     virtual void DoAdditionalEnableDisableSomeControls(bool /*enable*/) {} // off while a scan runs
-    virtual QString TreeTableName(jxReport::IjxReport &) { return QStringLiteral("tree"); } // may add to the report's data
+    virtual QString TreeTableName() const { return QStringLiteral("tree"); } // in the data of CreateJXReport()
     // Kept in SEDATA, unless a tool has a place of its own.
     virtual TViewSettings LoadSettings() const;
     virtual void SaveSettings(const TViewSettings &settings) const;

@@ -29,10 +29,10 @@ THistoryBaseForm::THistoryBaseForm(JXSEIntf::IJXSEReportDataAction &window, cons
         return made;
     };
     m_commands = named("ReportTBXToolbar", panel(row({
-        command("PrintAction", tr("Print"), tr("Print report"), "main/print", Print),
-        command("PreviewAction", tr("Preview"), tr("Report print preview"), "main/preview", Preview),
+        command("PrintAction", tr("Print"), tr("Print report"), "main/edit/print", Print),
+        command("PreviewAction", tr("Preview"), tr("Report print preview"), "main/edit/preview", Preview),
         command("ExportAction", tr("Export"), tr("Export report"), "main/export", Export),
-        command("EMailAction", tr("E-mail"), tr("E-mail report"), "main/mail", Mail)})));
+        command("EMailAction", tr("E-mail"), tr("E-mail report"), "main/mail-to", Mail)})));
     m_commands->layout()->setContentsMargins({});
     m_commands->layout()->setSpacing(4);
     m_status->setTextFormat(Qt::PlainText);

@@ -316,6 +316,11 @@ void TReportManagerFrame::ShowErrorLabelButton()
     });
 }
 
+void TReportManagerFrame::ShowErrInfo()
+{
+    m_errors->ShowInfo();
+}
+
 void TReportManagerFrame::HideErrorLabelButton()
 {
     QMetaObject::invokeMethod(this, [this] {

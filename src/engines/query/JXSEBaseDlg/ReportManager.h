@@ -51,6 +51,8 @@ public:
 
     void ShowErrorLabelButton() override; // what has failed is asked again while tries are left
     void HideErrorLabelButton() override;
+    void ScanRetriesItself() { m_retriesLeft = 0; } // while it starts
+    void ShowErrInfo();                             // "Rescan will be attempted", by such a scan
 
 protected:
     using TMakeReport = TBaseDocframe *(TReportManagerFrame &);

@@ -9,15 +9,14 @@ class TStoredSettings
 public:
     explicit TStoredSettings(const QString &name);
 
-    QString Text(const QString &name) const { return m_values.value(name); }
+    QString Text(const QString &name) const;
     // What is missing or unreadable leaves the value as it is.
     void Read(const QString &name, int &value) const;
     void Read(const QString &name, bool &value) const;
-    void Write(const QVariantMap &values); // the others stay; an invalid one goes
+    void Write(const QVariantMap &values); // the others stay
 
 private:
-    QString m_name;
-    QMap<QString, QString> m_values;
+    QString m_name, m_text;
 };
 
 } // namespace JXSEBaseDlg

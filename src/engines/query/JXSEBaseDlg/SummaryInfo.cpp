@@ -1,6 +1,6 @@
 #include "JXSEBaseDlg/SummaryInfo.h"
+#include "JXSECmn/Pictures.h"
 #include "platform/objects/Text.h"
-#include "platform/system/Application.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
@@ -11,10 +11,9 @@ using namespace zqStSkinCtrls;
 namespace JXSEBaseDlg {
 namespace {
 
-constexpr struct { const char *name, *label, *file; } resultKinds[] = {
-    {}, {"Sponsored", "lblAdv", nullptr}, {"Images", "lblImg", "images"}, {"Videos", "lblVideo", "video"}, {"News", "lblNews", "news"},
-    {"Shopping", "lblShop", "shopping"}, {"Maps", "lblMap", "patents"}, {"Places", "lblPlace", "places"}, {"Blogs", "lblBlog", "blogs"},
-    {"Discussions", "lblDisc", "discussions"}, {"Books", "lblBook", "books"}, {"Realtime", "lblRealtime", "realtime"}};
+constexpr struct { const char *name, *label; } resultKinds[] = {{}, {"Sponsored", "lblAdv"}, {"Images", "lblImg"}, {"Videos", "lblVideo"},
+    {"News", "lblNews"}, {"Shopping", "lblShop"}, {"Maps", "lblMap"}, {"Places", "lblPlace"}, {"Blogs", "lblBlog"}, {"Discussions", "lblDisc"},
+    {"Books", "lblBook"}, {"Realtime", "lblRealtime"}};
 
 QLabel *addCounter(QBoxLayout &line, const char *label, const QString &hint, const QIcon &picture)
 {
@@ -53,14 +52,6 @@ std::span<const TChangeKind> ChangeKinds()
     return kinds;
 }
 
-QIcon ResultKindPicture(int kind)
-{
-    if (kind < 1 || kind >= int(std::size(resultKinds)))
-        return {};
-    const char *file = resultKinds[kind].file;
-    return file ? QIcon(platform::programFile(QString("Templates/SpecImages/%1.png").arg(file))) : zqStSkins::icon("ranking/results_paid");
-}
-
 TChangeSummaryFrame::TChangeSummaryFrame(const QString &caption)
     : m_caption(named("lblSummary", styled("bold", new QLabel(caption.isEmpty() ? tr("Changes summary:") : caption))))
 {
@@ -71,7 +62,7 @@ TChangeSummaryFrame::TChangeSummaryFrame(const QString &caption)
     for (const TChangeKind &kind : ChangeKinds())
         m_changes += kind.label ? addCounter(*line, kind.label, tr(kind.name), zqStSkins::icon(kind.picture)) : nullptr;
     for (const auto &kind : resultKinds)
-        m_kinds += kind.label ? addCounter(*line, kind.label, tr(kind.name), ResultKindPicture(int(m_kinds.size()))) : nullptr;
+        m_kinds += kind.label ? addCounter(*line, kind.label, tr(kind.name), JXSECmn::KindPicture(int(m_kinds.size()))) : nullptr;
     Clear();
 }
 

@@ -18,7 +18,6 @@ struct TChangeKind
     const char *name, *label, *picture; // the name is yet to be translated; "Not Found" has neither label nor picture
 };
 std::span<const TChangeKind> ChangeKinds(); // in the order in which they are shown
-QIcon ResultKindPicture(int kind);          // none for natural results
 
 // "Changes summary: ✓ 28 ▲ 12 ▼ 5": what is 0 is left out, and all of it when all are.
 class TChangeSummaryFrame : public QWidget

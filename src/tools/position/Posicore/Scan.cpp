@@ -436,7 +436,7 @@ QString TScanProgress::Text() const
 static void tellTask(const Ref<IInterface> &task, const QString &text, int kind, const QVariant &details = {})
 {
     const auto item = jxplugincommon::GetMessageForLog(text.toHtmlEscaped(), kind, details);
-    jxplugincommon::EventChannelNotify(u"task::message"_qs, task, 0, QVariant::fromValue(Ref<IInterface>(item)));
+    jxplugincommon::EventChannelNotify(u"task::message"_qs, task, kind, toVariant(item));
 }
 
 void ReportToTask(TScaner &scan, const Ref<IInterface> &task)
