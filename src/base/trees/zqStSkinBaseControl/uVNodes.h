@@ -10,7 +10,6 @@
 //     (new TSubVNode(row, 1))->SetName("9,900"); // the row owns it
 //     tree->SetVT(model.get());
 #include "zqStSkinTree/uBaseVirtualTree.h"
-#include <QPointer>
 
 namespace core {
 class ImageList;
@@ -112,7 +111,7 @@ protected:
 private:
     friend TVirtualTree;
     friend TstCustomVTree;
-    void link(TVNode *before);
+    void link(TVNode *before); // none: as the last
     void unlink();
 
     TVirtualTree *m_owner;
@@ -211,9 +210,9 @@ private:
     friend TSubVNode;
     friend TstCustomVTree;
     void tell(TVNode *node, int flags);
+    bool read(TVNode &node);
     void repaint();
     void restructured();
-    void forget(TVNode &node);
 
     TVNode *m_root = nullptr, *m_focused = nullptr;
     TstCustomVTree *m_control = nullptr;

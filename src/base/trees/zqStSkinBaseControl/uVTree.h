@@ -109,12 +109,31 @@ private:
     friend TstTitle;
     friend TVirtualTree;
     friend TVNode;
-    struct Shown;
+    void updateUnlessHeld();
+    void changeColumn();
+    void showColumns();
+    void showNode(TVNode &node, zqStSkinTree::TNode &parent);
+    void showChildren(TVNode &node, zqStSkinTree::TNode &item);
+    void showOrder();
+    void showFocus();
+    void drop(TVNode &node);
+    void takeHeader();
+    void takeOrder(TVNode &node, const zqStSkinTree::TNode &item);
+    void useCompare();
+    void fill(const zqStSkinTree::TNode &item, int column, TCell &cell) const;
+    void takeExpanded(const QModelIndex &index, TExpandMode mode);
+    void takeClick(const QModelIndex &index, bool twice);
+    TVNode *nodeAt(const QModelIndex &index) const;
+    TSubVNode *cellAt(const QModelIndex &index) const;
 
     TVirtualTree *m_model = nullptr;
     TstTitle m_title{*this};
     int m_updates = 0;
-    std::unique_ptr<Shown> m_shown;
+    std::vector<zqStSkinTree::TNode *> m_dropped; // items whose nodes are gone or hidden
+    QHash<const zqStSkinTree::TNode *, int> m_places; // the model's order, where the items have another
+    std::optional<int> m_wantedX, m_wantedY;
+    bool m_requested = false, m_showing = false;
+    bool m_columnsChanged = false, m_columnsMoved = false;
 };
 
 class TstVTree : public TstCustomVTree

@@ -79,10 +79,4 @@ Ref<jxReport::IrenderedReportFiles> RenderTemporary(jxReport::IreportRendererFil
     return files;
 }
 
-bool IsSafeAddress(const QString &address)
-{
-    static const QStringList schemes{"http", "https", "ftp", "mailto"};
-    return schemes.contains(QUrl(address.trimmed()).scheme());
-}
-
 } // namespace jxRenderer
