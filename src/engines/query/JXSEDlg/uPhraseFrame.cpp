@@ -90,7 +90,7 @@ void TPhraseFrame::buildTree()
     m_tree->Sort(0);
     connect(m_tree, &TTree::OnEmptyLink, this, [this] { AddPhrasesByDialog(); });
     connect(m_tree, &TTree::OnNodeCheck, this, [this](TNode *row) { checkedByUser(*row); });
-    connect(m_tree, &TTree::OnNodeDblClick, this, &TPhraseFrame::editPhrases);
+    connect(m_tree, &TTree::doubleClicked, this, &TPhraseFrame::editPhrases); // Enter belongs to the dialog around
     connect(m_tree, &TTree::OnNodeSelected, this, &TPhraseFrame::updateControls);
 }
 

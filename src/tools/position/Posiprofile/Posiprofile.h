@@ -36,6 +36,7 @@ struct TProfEditOptions
     int ProjectGlobalId = 0; // the host's project, for its address and for imports
     int ProjectDb = 0;       // the position checker's own id of it
     int Report = 0, ProfileId = 0;
+    std::function<bool()> HasAnalyticsAccount{}; // for the extra data; without it there is none
     QWidget *Owner = nullptr; // else the active window
 };
 
@@ -44,13 +45,14 @@ struct TProfEditResult
     bool changed = false;              // OK was pressed and there is something new
     bool rescan = false;               // the scan rules of a profile that was set up before are different now
     QMap<QString, int> importedVisits; // of keywords that came from another tool
+    int profileId = 0;                 // of a stored profile, also of one that OK has made
 };
 
 extern "C" {
 // Edits a profile inside a document of the caller's, who stores it: the keywords, competitors and locations lie at its root.
 TProfEditResult CreatePosiprofile(const Ref<zqDataStore::IIdStore> &profile, const TProfEditOptions &options);
 // Edits the stored profile of ProjectDb, Report and ProfileId. OK writes only what the user has changed, into the document as it
-// is by then, and tells the other windows. A profile that isn't there yet is made by OK, under `newName`.
+// is by then, and tells the other windows. When there is no such profile, OK makes one called `newName`.
 TProfEditResult EditPosiprofile(const TProfEditOptions &options, const QString &newName);
 // Any thread: a little later the user edits the locations that a notice of the location check is about.
 void SeLocationShow(const Ref<zqDataStore::IIdStore> &notice);
