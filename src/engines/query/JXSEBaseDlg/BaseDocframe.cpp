@@ -12,7 +12,8 @@
 #include "core/Coreinst.h"
 #include "core/Fields.h"
 #include "core/Log.h"
-#include "jxReport/Report.h"
+#include "framework/contracts/Report.h"
+#include "jxFactory/Data.h"
 #include "jxReportTree/Sources.h"
 #include "zqStSkins/Pictures.h"
 #include <QMenu>

@@ -4,8 +4,9 @@
 #include "JXSECmn/Projects.h"
 #include "JXSEDlg/ReportNodes.h"
 #include "JXSEDlg/TreeCommon.h"
-#include "jxReport/Renderers.h"
-#include "jxReport/Report.h"
+#include "framework/contracts/Renderers.h"
+#include "jxFactory/Data.h"
+#include "framework/contracts/Report.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqdlgs/Dialogs.h"
 

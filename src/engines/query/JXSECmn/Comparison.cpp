@@ -2,6 +2,7 @@
 #include "JXSECmn/Values.h"
 #include "core/NamedValues.h"
 #include "platform/objects/Text.h"
+#include <QStringBuilder>
 
 namespace JXSECmn {
 namespace {

@@ -1,5 +1,6 @@
 #include "JXSECmn/Debug.h"
 #include "JXSECmn/Common.h"
+#include <QStringBuilder>
 #include <unistd.h>
 
 namespace JXSECmn {

@@ -6,6 +6,7 @@
 #include "platform/objects/Text.h"
 #include "zqDataStore/uIdStoreTools.h"
 #include "zqUtils/CRC32.h"
+#include <QStringBuilder>
 #include <QtEndian>
 
 namespace JXSECmn {

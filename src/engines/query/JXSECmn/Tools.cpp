@@ -3,14 +3,15 @@
 #include "Crawlcommon/ScannerConsts.h"
 #include "JXSECmn/Values.h"
 #include "core/Coreinst.h"
+#include "framework/contracts/Import.h"
+#include "framework/contracts/Report.h"
 #include "jxFactory/Data.h"
-#include "jxImport/Import.h"
-#include "jxReport/Report.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include <QStringBuilder>
 
 using platform::Registry;
 

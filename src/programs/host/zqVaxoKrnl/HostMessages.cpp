@@ -1,4 +1,4 @@
-#include "zqVaxoKrnl/HostMessages.h"
+#include "framework/contracts/HostMessages.h"
 #include "core/Coreinst.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"

@@ -3,7 +3,8 @@
 #include "JXSECmn/ReportStore.h"
 #include "Posicore/MainForm.h"
 #include "core/Fields.h"
-#include "jxReport/Report.h"
+#include "framework/contracts/Report.h"
+#include "jxFactory/Data.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include <QApplication>
 

@@ -1,5 +1,6 @@
 #include "Posicore/Filter.h"
 #include "platform/objects/Text.h"
+#include <QStringBuilder>
 
 namespace Posicore {
 

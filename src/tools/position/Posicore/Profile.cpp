@@ -259,18 +259,24 @@ QList<TLocation> TProfileDocument::Locations() const
     return readList<TLocation>(childOf(m_root, field::Locations));
 }
 
+int TProfileDocument::putPhrase(int list, TPhrase phrase)
+{
+    if (phrase.Id <= 0 && NewPhraseId)
+        phrase.Id = NewPhraseId(m_root->GetChild(list)->GetNextId());
+    return put(m_root->GetChild(list), phrase);
+}
+
 int TProfileDocument::PutKeyword(const TPhrase &keyword)
 {
-    const Store list = m_root->GetChild(field::Keywords);
-    const int id = put(list, keyword);
+    const int id = putPhrase(field::Keywords, keyword);
     for (const int ofCompetitors : {field::DisplayName, field::Subdomains, field::Mirrors})
-        list->GetChild(id)->Delete(ofCompetitors);
+        m_root->GetChild(field::Keywords)->GetChild(id)->Delete(ofCompetitors);
     return id;
 }
 
 int TProfileDocument::PutCompetitor(const TPhrase &competitor)
 {
-    return put(m_root->GetChild(field::Competitors), competitor);
+    return putPhrase(field::Competitors, competitor);
 }
 
 int TProfileDocument::PutLocation(const TLocation &location)

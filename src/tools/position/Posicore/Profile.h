@@ -123,9 +123,14 @@ public:
     int PutFilter(const TRankFilter &filter);
     void RemoveFilter(int id);
 
+    // Gives new keywords and competitors their ids, of at least the given number. Without it the document counts by itself; the
+    // store sets it, because indexed pages and snippets are kept under these ids without their project.
+    std::function<int(int least)> NewPhraseId;
     void KeepNextIds(); // before it is saved: id stores forget how far they have counted
 
 private:
+    int putPhrase(int list, TPhrase phrase);
+
     Ref<zqDataStore::IIdStore> m_root;
 };
 

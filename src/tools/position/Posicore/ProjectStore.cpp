@@ -72,6 +72,13 @@ TProfileDocument readProfile(Transaction &transaction, int project, const QStrin
     return TProfileDocument(root);
 }
 
+int newId(Transaction &transaction, int least)
+{
+    Query query(transaction, u"SELECT GEN_ID(GEN_PROJECT, MAXVALUE(1, CAST(:LEAST AS INT) - GEN_ID(GEN_PROJECT, 0))) FROM RDB$DATABASE"_qs);
+    query.bind(0, least).next();
+    return query.integer(0);
+}
+
 // They can be fetched again: what is damaged counts as missing.
 Ref<zqDataStore::IIdStore> readMetrics(Transaction &transaction, int project)
 {
@@ -145,7 +152,9 @@ TProfileDocument TProjectStore::ProfileChange(const std::function<void(TProfileD
     write([&](Transaction &transaction) {
         document = readProfile(transaction, m_id, m_siteUrl);
         const QByteArray before = IdStore_ToStr(document.Root());
+        document.NewPhraseId = [&](int least) { return newId(transaction, least); };
         change(document);
+        document.NewPhraseId = {};
         isChanged = IdStore_ToStr(document.Root()) != before;
         if (!isChanged)
             return;

@@ -3,6 +3,7 @@
 #include "JXSECmn/ThreadPool.h"
 #include "Posicore/ResultReader.h"
 #include "jxplugincommon/jxplugincommon.h"
+#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include <future>
 #include <set>

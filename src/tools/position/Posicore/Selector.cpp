@@ -1,7 +1,7 @@
 #include "Posicore/Selector.h"
 #include "JXSECmn/Frames.h"
 #include "JXSECmn/Values.h"
-#include "Profframe/Profframe.h"
+#include "framework/contracts/Profframe.h"
 #include "platform/objects/Text.h"
 #include <QPushButton>
 

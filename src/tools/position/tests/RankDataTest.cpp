@@ -103,7 +103,7 @@ TEST(RankData, KnowsNothingOfACompetitorThatWasNotLookedFor)
 {
     const TeaShop shop;
     shop.storeThreeDays();
-    shop.store.ProfileChange([](TProfileDocument &document) { document.PutCompetitor({.Text = "new.test"}); });
+    shop.store.ProfileChange([](TProfileDocument &document) { document.PutCompetitor({3, "new.test"}); });
     shop.changeProfile(repCompetitors, [](TNamedProfile &profile) {
         profile.Keywords = {TeaShop::Green};
         profile.Competitors += 3;

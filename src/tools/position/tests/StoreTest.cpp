@@ -61,12 +61,16 @@ TEST(ProfileStore, NeverUsesAnIdAgain)
         document.RemoveLocation(TeaShop::InLeeds);
         document.RemoveProfile(repScore, 1);
     });
-    shop.store.ProfileChange([](TProfileDocument &document) {
+    EXPECT_EQ(shop.store.ProfileLoad().PutKeyword({.Text = "red tea"}), 4);
+    int keyword = 0;
+    shop.store.ProfileChange([&](TProfileDocument &document) {
         EXPECT_EQ(document.CurrentProfile(repMySite)->Keywords, (QList<int>{TeaShop::Green, TeaShop::Black}));
-        EXPECT_EQ(document.PutKeyword({.Text = "red tea"}), 4);
+        EXPECT_GE(keyword = document.PutKeyword({.Text = "red tea"}), 4);
         EXPECT_EQ(document.PutLocation({.Engine = TeaShop::Beta}), 2);
         EXPECT_EQ(document.EnsureProfile(repScore), (TNamedProfile{2, "Profile1"}));
     });
+    const TeaShop other("http://other.test/");
+    other.store.ProfileChange([&](TProfileDocument &document) { EXPECT_GT(document.PutKeyword({.Text = "red tea"}), keyword); });
 }
 
 TEST(ProfileStore, LosesNothingWhenManyWriteAtOnce)
@@ -182,14 +186,16 @@ TEST(Garbage, IsWhatNoProjectUsesAnyMore)
 {
     const TeaShop shop, neighbour("http://neighbour.test/");
     shop.storeThreeDays();
-    const auto projects = std::shared_ptr<platform::Database>(new platform::Database(platform::openDatabase("zqVaxoKrnl.dll")));
-    core::Storage()->Configure(projects);
+    platform::Database projects(core::Storage()->File());
+    execute(projects, "INSERT INTO FOLDERS VALUES (90, 'Agency', 0)");
     for (const int id : {901, 902})
-        execute(*projects, "INSERT INTO SITES (ID_SITE, URL) VALUES (:ID, :URL)", {{"ID", id}, {"URL", shop.url}});
+        execute(projects, "INSERT INTO SITES (ID_SITE, ID_FOLDER, DESCRIPTION, URL) VALUES (:ID, 90, 'Shop', :URL)", {{"ID", id}, {"URL", shop.url}});
+    core::EventManager()->Channel("projects::changed")->Post({}, 0);
     for (const int id : {901, 902}) {
         EXPECT_EQ(shop.store.Day(repScore, shop.first).Queries.size(), 6);
         CollectGarbage(id);
-        execute(*projects, "DELETE FROM SITES WHERE ID_SITE = :ID", {{"ID", id}});
+        execute(projects, "DELETE FROM SITES WHERE ID_SITE = :ID", {{"ID", id}});
+        core::EventManager()->Channel("projects::changed")->Post({}, 0);
     }
     EXPECT_FALSE(TProjectStore::Find(shop.url));
     EXPECT_TRUE(shop.store.Day(repScore, shop.first).Queries.isEmpty());

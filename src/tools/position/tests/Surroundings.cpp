@@ -1,6 +1,8 @@
 // What all tests of the room find when they begin.
 #include "FakeEngines.h"
 #include "JXSECmn/Fib.h"
+#include "core/Coreinst.h"
+#include "platform/system/Application.h"
 #include <gtest/gtest.h>
 
 namespace {
@@ -9,6 +11,7 @@ class Surroundings : public testing::Environment
 {
     void SetUp() override
     {
+        core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
         FakeEngines::offer();
         m_kept = {JXSECmn::ToolDatabase("zarazi"), JXSECmn::ToolDatabase("SEKB")}; // connecting takes longer than most tests
     }

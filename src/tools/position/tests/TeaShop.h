@@ -23,10 +23,10 @@ public:
     {
         using namespace Posicore;
         store.ProfileChange([](TProfileDocument &document) {
-            for (const char *keyword : {"green tea", "black tea", "white tea"})
-                document.PutKeyword({.Text = keyword});
-            document.PutCompetitor({.Text = "http://rival.test/", .Name = "Rival", .Mirrors = {"rival-teas.test"}});
-            document.PutCompetitor({.Text = "http://leaf.test/", .Subdomains = false});
+            for (int id = Green; const char *keyword : {"green tea", "black tea", "white tea"})
+                document.PutKeyword({id++, keyword});
+            document.PutCompetitor({.Id = Rival, .Text = "http://rival.test/", .Name = "Rival", .Mirrors = {"rival-teas.test"}});
+            document.PutCompetitor({.Id = Leaf, .Text = "http://leaf.test/", .Subdomains = false});
             document.PutLocation({.Engine = Alpha, .Text = "Leeds", .Caption = "Alpha Leeds"});
             for (const int report : {repMySite, repCompetitors, repScore, repIndexed, repCompetitorsIndexed, repSnippets}) {
                 document.PutProfile(report, {.Name = "Teas", .Engines = {Alpha, Beta}, .Keywords = {Green, Black, White},
