@@ -1,8 +1,9 @@
-// A tree of 500,000 rows and 12 columns beside the class library's own view and model with the same data:
+// A tree table of 200,000 rows, then a tree of 500,000 rows and 12 columns beside the class library's own view and model with the same data:
 //     build/bin/trees
 #include "platform/system/Application.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/uSkinManager.h"
+#include "zqTreeTable/uTreeTable.h"
 #include <QElapsedTimer>
 #include <QScrollBar>
 #include <QStandardItemModel>
@@ -76,6 +77,46 @@ void measure(Times &times, QTreeView &view, const std::function<void(int)> &sort
     times.memory();
 }
 
+void measureTable(const char *what, int rowsOfGroup)
+{
+    using namespace zqTreeTable;
+    constexpr int tableRows = 200'000;
+    std::vector<QString> texts;
+    for (int i = 0; i < tableRows; ++i)
+        texts.push_back(valueAt(i, 0).toString());
+    const auto number = CellDraw([](qintptr value, TCell &cell) { cell.value = value; }, [](qintptr a, qintptr b, TSortType) { return int(a - b); });
+    const auto text = CellDraw([&](qintptr row, TCell &cell) { cell.text = texts[size_t(row)]; },
+        [&](qintptr a, qintptr b, TSortType) { return texts[size_t(a)].compare(texts[size_t(b)], Qt::CaseInsensitive); });
+    Times times(what);
+    TTree tree;
+    const auto table = TreeTable();
+    const auto select = [&](int row) { rowsOfGroup ? table->Row(row / rowsOfGroup, row) : table->Row(row); };
+    times([&] {
+        for (int k = 0; k < columns; ++k) {
+            table->Columns().Add(k);
+            for (const int level : {0, 1})
+                table->SetDraw(level, k, k % 3 ? number : text);
+        }
+        for (int i = 0; i < tableRows; ++i) {
+            select(i);
+            for (int k = 0; k < columns; ++k)
+                table->Cell(k).SetValue(k % 3 ? valueAt(i, k).toInt() : i);
+        }
+        table->Bind(&tree);
+    });
+    measure(times, tree, [&](int column) { table->Sort(column); });
+    Times change("  100 cells, Update, drawing");
+    change([&] {
+        for (int i = 0; i < 100; ++i) {
+            select(i * 1999);
+            table->Cell(1).SetValue(i);
+        }
+        table->Update();
+    });
+    change([&] { QCoreApplication::processEvents(); });
+    std::printf("\n");
+}
+
 } // namespace
 
 int main(int argc, char **argv)
@@ -84,6 +125,8 @@ int main(int argc, char **argv)
     platform::Application application(argc, argv);
     (void)zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin"));
     std::printf("milliseconds                     fill     open 500 pages  numbers    texts   memory\n");
+    measureTable("Tree table", 0);
+    measureTable("Tree table, groups of 10", 10);
     std::vector<TColumn> captions(columns);
     for (int i = 0; i < columns; ++i)
         captions[size_t(i)] = {.caption = QString("Column %1").arg(i), .width = 100};

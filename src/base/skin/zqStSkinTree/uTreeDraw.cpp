@@ -1,5 +1,6 @@
 #include "zqStSkinTree/uTreeDraw.h"
 #include "zqFileUtils/uFilesUtils.h"
+#include "zqStSkinTree/CellExport.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/SliceStyleFactory.h"
@@ -38,9 +39,8 @@ QString numberOf(const TChange &change)
 // "(▲3)"
 void drawChange(QPainter &painter, const QRect &rect, const TChange &change, const QFont &font, bool enabled)
 {
-    const bool good = change.kind == TChange::Up || change.kind == TChange::Added;
     const QColor text = SkinManager().getColor(enabled ? "ink2" : "ink3");
-    const QColor mark = enabled ? SkinManager().getColor(good ? "ok" : "err") : text;
+    const QColor mark = enabled ? ColorOfChange(change) : text;
     painter.setFont(font);
     painter.setPen(text);
     painter.drawText(rect, Qt::AlignLeft | Qt::AlignVCenter, "(");

@@ -1,8 +1,8 @@
 #include "zqStTreeExports/Content.h"
 #include "platform/network/SafeAddress.h"
 #include "platform/system/Files.h"
+#include "zqStSkinTree/CellExport.h"
 #include "zqStSkinTree/TreeCtrl.h"
-#include "zqStSkinTree/uTreeDraw.h"
 #include "zqStSkins/SliceStyleFactory.h"
 #include <QCoreApplication>
 #include <QCryptographicHash>
@@ -86,9 +86,10 @@ ExportedCell Content::cell(const TNode &node, int index) const
         out.text = ((*check == Qt::Checked ? "☑ " : *check == Qt::Unchecked ? "☐ " : "▣ ") + out.text).trimmed();
     if (m_options.cellText)
         m_options.cellText(node, index, out.text);
-    if (out.text == cell.text && cell.showsValue())
+    const bool isDate = cell.value.typeId() == QMetaType::QDate || cell.value.typeId() == QMetaType::QDateTime;
+    if (out.text == cell.text && (isDate || ShowsNumber(cell)))
         out.value = cell.value;
-    out.change = cell.change.text();
+    out.change = TextOfChange(cell.change);
     out.changeColor = ColorOfChange(cell.change);
     out.url = urlOf(node, index, cell);
     for (const QIcon &picture : cell.pictures)

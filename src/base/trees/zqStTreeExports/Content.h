@@ -1,7 +1,7 @@
 #pragma once
 // What both kinds of export take from a tree.
-#include "zqStSkins/SliceStyles.h"
 #include "zqStTreeExports/TreeExports.h"
+#include <QColor>
 
 namespace zqStTreeExports {
 

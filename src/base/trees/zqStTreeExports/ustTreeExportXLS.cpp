@@ -12,7 +12,7 @@ namespace zqStTreeExports::ustTreeExportXLS {
 
 namespace {
 
-constexpr int pictureRoom = 18, indentOfPicture = 2, indentOfLevel = 2, deepestIndent = 15, changeWidth = 56;
+constexpr int pictureRoom = 18, indentOfPicture = 2, indentOfLevel = 2, deepestIndent = 15, changeWidth = 56, columnsOfSheet = 256;
 
 THorizontal sideOf(Qt::Alignment align)
 {
@@ -88,6 +88,8 @@ QPoint writeBlock(TWorksheet &sheet, QPoint corner, const TTree &tree, const Con
     std::vector<int> starts{corner.x()};
     for (const int column : content.columns) {
         const int x = starts.back(), last = x + content.hasChanges(column);
+        if (last >= columnsOfSheet)
+            throw Exception(QObject::tr("The table has more columns than an Excel sheet can hold. Hide some of them and export it again."));
         TRange caption = sheet.range(x, corner.y(), last, corner.y());
         writer.writeCaption(last > x ? caption.merge() : caption, content.caption(column), content.column(column).align);
         sheet.setColumnWidth(x, qMax(sheet.columnWidth(x), tree.columnWidth(column) - (last - x) * changeWidth));

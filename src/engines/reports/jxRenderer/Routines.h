@@ -3,6 +3,7 @@
 #include "framework/contracts/Renderers.h"
 #include "jxFactory/Data.h"
 #include "framework/contracts/Report.h"
+#include "platform/network/SafeAddress.h"
 
 namespace jxRenderer {
 
@@ -21,7 +22,6 @@ QString UnquoteScriptString(const QString &text);
 // Renders into a temporary file of that name, which goes with the result, or at once when the rendering fails. Never gives none.
 Ref<jxReport::IrenderedReportFiles> RenderTemporary(jxReport::IreportRendererFile &renderer, const QString &name);
 
-// What a strange page had for a link may be anything; only the web's and mail's addresses are followed.
-bool IsSafeAddress(const QString &address);
+using platform::IsSafeAddress;
 
 } // namespace jxRenderer

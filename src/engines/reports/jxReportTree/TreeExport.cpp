@@ -1,13 +1,11 @@
 #include "jxReportTree/TreeExport.h"
 #include "core/Coreinst.h"
 #include "jxRenderer/Routines.h"
-#include "zqStSkins/Pictures.h"
+#include "zqStSkinTree/CellExport.h"
 #include "zqStSkins/SliceStyleFactory.h"
 #include "zqStSkins/cssColors.h"
 #include "zqStSkins/uSkinManager.h"
-#include <QBuffer>
 #include <QCryptographicHash>
-#include <QPainter>
 #include <QUrl>
 
 using jxRenderer::QuoteScriptString;
@@ -151,8 +149,7 @@ void TreeExport::addText(TXmlNode object, const TCell &cell)
 {
     TXmlNode text = object.AppendElement("text");
     QString value = cell.text, format;
-    bool isNumber = false;
-    if (TBaseVirtualTree::isNumber(cell.value) && QLocale().toDouble(cell.text, &isNumber) == cell.value.toDouble() && isNumber) {
+    if (ShowsNumber(cell)) {
         value = QString::number(cell.value.toDouble(), 'g', 15);
         format = value.contains('.') ? "%.{#,##0.######}" : "%.{#,##0}";
     } else if (cell.value.typeId() == QMetaType::QDate && cell.text == cell.value.toDate().toString("yyyy-MM-dd")) {
@@ -185,11 +182,9 @@ void TreeExport::addChange(TXmlNode object, const TChange &change)
 {
     if (change.kind == TChange::None)
         return;
-    const bool good = change.kind == TChange::Up || change.kind == TChange::Added;
-    const char *const marks[] = {"", "▲", "▼", "+", "−"};
     TXmlNode text = object.AppendElement("text");
-    text.SetAttrValue("value", QString("(%1%2)").arg(marks[change.kind], change.by ? QString::number(change.by) : QString()));
-    text.SetAttrValue("style", "color: " + ColorToHTML(SkinManager().getColor(good ? "ok" : "err")));
+    text.SetAttrValue("value", TextOfChange(change));
+    text.SetAttrValue("style", "color: " + ColorToHTML(ColorOfChange(change)));
 }
 
 void TreeExport::addPicture(TXmlNode object, const QIcon &picture)
@@ -199,14 +194,7 @@ void TreeExport::addPicture(TXmlNode object, const QIcon &picture)
         return;
     QString &name = m_known[picture.cacheKey()];
     if (name.isEmpty()) {
-        QImage image(16, 16, QImage::Format_ARGB32_Premultiplied);
-        image.fill(Qt::transparent);
-        QPainter painter(&image);
-        zqStSkins::DrawPicture(painter, image.rect(), picture, SkinManager().getColor("ink2"));
-        painter.end();
-        QByteArray bytes;
-        QBuffer buffer(&bytes);
-        image.save(&buffer, "png");
+        const QByteArray bytes = zqStSkinTree::PictureAsPng(picture);
         name = QCryptographicHash::hash(bytes, QCryptographicHash::Md5).toHex() + ".png";
         if (!m_names.contains(name)) {
             m_names << name;
