@@ -94,6 +94,8 @@ static void addSite()
 {
     const TAddedSite added = ShowSiteWizard(CurrentFolder());
     RefreshProjects(added.folder, added.project);
+    if (const auto rankings = added.runRankingReport ? core::PluginManager()->ByName("Zarazi") : nullptr)
+        StartTool(rankings, core::SiteManager()->ById(added.project));
     if (added.activateStatistics)
         PostAction("acStatWizard", QString::number(added.project));
 }

@@ -1,8 +1,8 @@
 #include "Posiconvert/Convert811.h"
+#include "Crawlcommon/ScannerConsts.h"
 #include "JXSECmn/Comparison.h"
 #include "JXSECmn/Engines.h"
 #include "JXSECmn/Fib.h"
-#include "JXSECmn/Tools.h"
 #include "JXSECmn/Values.h"
 #include "Posicore/DayResults.h"
 #include "zqDataStore/uIdStoreTools.h"
@@ -24,7 +24,7 @@ class TOldSettings
 public:
     explicit TOldSettings(const QString &text)
     {
-        for (const QString &item : JXSECmn::SplitCommaText(text))
+        for (const QString &item : Crawlcommon::SplitCommaText(text))
             m_values[item.section(u'=', 0, 0).toLower()] = item.section(u'=', 1);
     }
     QString text(const char *name) const { return m_values.value(QString::fromLatin1(name).toLower()); }
@@ -41,7 +41,7 @@ public:
     QMap<int, int> weights(const char *name) const
     {
         QMap<int, int> weights;
-        for (QString item : JXSECmn::SplitCommaText(text(name))) {
+        for (QString item : Crawlcommon::SplitCommaText(text(name))) {
             if (const QList<int> pair = JXSECmn::StringToIdsArray(item.replace(u'=', u',')); pair.size() == 2)
                 weights[pair[0]] = pair[1];
         }
@@ -247,9 +247,9 @@ void TConverter::convertResults(const TOldResults &results)
     DayOfProjects day;
     for (Query rows(m_source, results.sql); rows.next();) {
         const int project = m_projectOfPhrase.value(rows.integer(Keyword));
-        if (!project)
+        if (!project || rows.integer(Day) <= 0)
             continue;
-        if (const QDate next = QDate(2000, 1, 1).addDays(rows.integer(Day)); next != date)
+        if (const QDate next = JXSECmn::SmallDtToDt(quint16(rows.integer(Day))); next != date)
             writeDay(results, std::exchange(date, next), std::exchange(day, {}));
         addRow(day[project][{rows.integer(Engine), rows.integer(Keyword)}], rows, results.report);
     }

@@ -1,6 +1,6 @@
 #include "Posiexport/ProjectExport.h"
+#include "Crawlcommon/ScannerConsts.h"
 #include "JXSECmn/Projects.h"
-#include "JXSECmn/Tools.h"
 #include "Posicore/ProjectStore.h"
 #include "core/Corebase.h"
 #include <QJsonArray>
@@ -59,7 +59,7 @@ public:
             if (found == m_projects.end())
                 continue;
             entries += R"({"method":"import_project","data":{"domain":)" + json(project->GetUrl()) + R"(,"notes":)" + json(project->GetDescription())
-                + R"(,"mirrors":)" + json(JXSECmn::CommaText(found->mirrors)) + R"(,"keywords":)" + json(QJsonArray::fromStringList(found->keywords)) + "}}";
+                + R"(,"mirrors":)" + json(Crawlcommon::CommaText(found->mirrors)) + R"(,"keywords":)" + json(QJsonArray::fromStringList(found->keywords)) + "}}";
         }
         return '[' + entries.join(',') + ']';
     }

@@ -1,7 +1,8 @@
 // The pages of keywords and of competitors.
+#include "JXSECmn/SeData.h"
 #include "JXSECmn/ThreadPool.h"
 #include "JXSECmn/Tools.h"
-#include "JXSEDlg/uPhraseFrame.h"
+#include "JXSEPhrases/uPhraseFrame.h"
 #include "JXSEHttpPageScan/MetaKeywords.h"
 #include "Posicore/Profile.h"
 #include "Posiframe/Posiframe.h"
@@ -14,8 +15,8 @@
 
 using namespace Qt::StringLiterals;
 using namespace zqStSkinCtrls;
-using JXSEDlg::TPhrase;
-using JXSEDlg::TPhrases;
+using JXSEPhrases::TPhrase;
+using JXSEPhrases::TPhrases;
 using Posicore::TProfileDocument;
 using zqDataStore::IIdStore;
 
@@ -35,16 +36,16 @@ struct TPhraseKind
     QList<Posicore::TPhrase> (TProfileDocument::*list)() const;
     int (TProfileDocument::*put)(const Posicore::TPhrase &);
     int selection;
-    JXSECmn::TImportKind import;
+    JXSECmn::TPhraseType import;
 };
-const TPhraseKind keywords{&TProfileDocument::Keywords, &TProfileDocument::PutKeyword, Posicore::field::SelectedKeywords, JXSECmn::ikKeywords};
+const TPhraseKind keywords{&TProfileDocument::Keywords, &TProfileDocument::PutKeyword, Posicore::field::SelectedKeywords, JXSECmn::ptKeyword};
 const TPhraseKind competitors{&TProfileDocument::Competitors, &TProfileDocument::PutCompetitor, Posicore::field::SelectedCompetitors,
-                              JXSECmn::ikCompetitors};
+                              JXSECmn::ptCompetitor};
 
 class TPhrasePage : public TSetupFrame
 {
 public:
-    TPhrasePage(const TPhraseKind &kind, const TSetupParams &params, JXSEDlg::TPhraseFrameConfig config);
+    TPhrasePage(const TPhraseKind &kind, const TSetupParams &params, JXSEPhrases::TPhraseFrameConfig config);
 
     void Save(const Ref<IIdStore> &profile) override;
     QStringList CheckedNames() const override;
@@ -52,7 +53,7 @@ public:
     void SetCheckedOnly(bool only) override { List->SetCheckedOnly(only); }
     QMap<QString, int> ImportedVisits() const override { return m_visits; }
 
-    JXSEDlg::TPhraseFrame *List;
+    JXSEPhrases::TPhraseFrame *List;
 
 private:
     TPhrases load(const Ref<IIdStore> &profile) const;
@@ -63,12 +64,12 @@ private:
     QMap<QString, int> m_visits;
 };
 
-TPhrasePage::TPhrasePage(const TPhraseKind &kind, const TSetupParams &params, JXSEDlg::TPhraseFrameConfig config) : m_kind(kind), m_params(params)
+TPhrasePage::TPhrasePage(const TPhraseKind &kind, const TSetupParams &params, JXSEPhrases::TPhraseFrameConfig config) : m_kind(kind), m_params(params)
 {
     config.PluginName = u"Zarazi"_s;
     config.ProjectId = params.ProjectGlobalId;
     config.AdvancedImport = [this] { return importFromTools(); };
-    List = new JXSEDlg::TPhraseFrame(config);
+    List = new JXSEPhrases::TPhraseFrame(config);
     if (params.Profile)
         List->SetPhrases(load(params.Profile));
     List->OnChange = [this] { changed(); };
@@ -94,11 +95,15 @@ void TPhrasePage::Save(const Ref<IIdStore> &profile)
 {
     TProfileDocument document(zqDataStore::IdStore_Root(profile));
     QHash<QString, Posicore::TPhrase> byText;
+    int lastId = 0;
     for (const Posicore::TPhrase &each : (document.*m_kind.list)()) {
+        lastId = each.Id;
         if (const QString key = each.Text.toCaseFolded(); each.Active || !byText.contains(key))
             byText[key] = each;
     }
     const auto selection = profile->GetChild(m_kind.selection);
+    JXSECmn::TFib fib(u"zarazi"_s);
+    const JXSECmn::TFibOpen open(fib);
     for (const TPhrase &phrase : List->Phrases()) {
         if (phrase.State == TPhrase::Dropped)
             continue;
@@ -106,8 +111,12 @@ void TPhrasePage::Save(const Ref<IIdStore> &profile)
                                  .Name = phrase.Description, .Subdomains = phrase.Subdomains, .Mirrors = phrase.Mirrors};
         if (const auto known = byText.constFind(phrase.Text.toCaseFolded()); phrase.State == TPhrase::Added && known != byText.cend()) {
             record.Id = known->Id;
-            if (known->Active && record.Mark == JXSEDlg::NoMark)
+            if (known->Active && record.Mark == JXSEPhrases::NoMark)
                 record.Mark = known->Mark;
+        }
+        while (!record.Id) { // some results are kept by these ids alone, so no two projects may share one
+            if (const int id = JXSECmn::db_GetGenValue(fib, u"GEN_PROJECT"_s); id > lastId)
+                record.Id = id;
         }
         const int id = phrase.State == TPhrase::Stored ? phrase.Id : (document.*m_kind.put)(record);
         selection->SetValue(id, phrase.Checked ? QVariant(true) : QVariant());
@@ -128,7 +137,7 @@ TPhrases TPhrasePage::importFromTools()
 {
     TPhrases phrases;
     for (const auto &row : JXSECmn::ImportPhrases(u"Zarazi_%1"_s.arg(m_params.ProfileId), m_params.ProjectGlobalId, m_kind.import)) {
-        phrases += {.Text = row.Text, .Description = row.Description, .Mark = row.Image, .Checked = row.Checked};
+        phrases += {.Text = row.Text, .Description = row.Description, .Mark = row.Mark, .Checked = row.Checked};
         if (row.Visits)
             m_visits[row.Text] = *row.Visits;
     }
@@ -158,7 +167,7 @@ public:
     bool ScanLinks = false;
 };
 
-void importMetaKeywords(JXSEDlg::TPhraseFrame &list, const QString &site)
+void importMetaKeywords(JXSEPhrases::TPhraseFrame &list, const QString &site)
 {
     TMetaKeywordsForm form(site);
     if (!form.exec())
@@ -184,7 +193,7 @@ void importMetaKeywords(JXSEDlg::TPhraseFrame &list, const QString &site)
             result < 0 ? tr("None of these pages could be read.") : tr("These pages have no META Keywords."));
         return;
     }
-    list.AddPhrasesByDialog([&](JXSEDlg::TPhraseEditForm &dialog) {
+    list.AddPhrasesByDialog([&](JXSEPhrases::TPhraseEditForm &dialog) {
         for (const auto &keyword : std::as_const(found))
             dialog.AddLines(keyword.Text);
     });

@@ -20,7 +20,7 @@ using zqStSkinTree::TTree;
 
 namespace Posiframe {
 
-static const TLocation *find(const QList<TLocation> &locations, const TLocation &wanted)
+static const TLocation *samePlace(const QList<TLocation> &locations, const TLocation &wanted)
 {
     const auto found = std::ranges::find_if(locations, [&](const TLocation &each) {
         return each.Engine == wanted.Engine && !each.Text.simplified().compare(wanted.Text.simplified(), Qt::CaseInsensitive);
@@ -41,7 +41,7 @@ QList<JXSEJobCmn::TSELocation> TEngineLocations::AddedSince(const TEngineLocatio
 {
     QList<JXSEJobCmn::TSELocation> added;
     for (const TLocation &location : Locations) {
-        if (!find(before.Locations, location))
+        if (!samePlace(before.Locations, location))
             added += {location.Engine, location.Text};
     }
     return added;
@@ -74,7 +74,7 @@ void WriteEngines(const Ref<IIdStore> &profile, const QMap<int, TEngineChoice> &
         if (choice.From.Locations.isEmpty() ? choice.Checked : choice.From.Default)
             selection->SetValue(engine, choice.Checked);
         for (const TLocation &location : choice.From.Locations) {
-            const TLocation *const known = find(stored, location);
+            const TLocation *const known = samePlace(stored, location);
             TLocation record = known ? *known : TLocation{.Engine = engine, .Text = location.Text};
             record.Caption = location.Caption;
             selection->SetValue(known && record == *known ? known->Id : document.PutLocation(record), choice.Checked);
@@ -338,9 +338,9 @@ TEngineLocations TSeLocationDlg::Locations() const
 {
     TEngineLocations result{.Default = m_edited.Default};
     for (TLocation each : m_edited.Locations) {
-        if (each.Text.isEmpty() || find(result.Locations, each))
+        if (each.Text.isEmpty() || samePlace(result.Locations, each))
             continue;
-        const TLocation *const given = find(m_given.Locations, each);
+        const TLocation *const given = samePlace(m_given.Locations, each);
         result.Locations += {.Engine = m_engine, .Text = each.Text, .Caption = each.Caption.isEmpty() ? each.Text : each.Caption,
                              .HasResults = given && given->HasResults};
     }
@@ -353,7 +353,7 @@ void TSeLocationDlg::accept()
     endEditing(true);
     // Also one that was renamed, or went with "Restore to default", leaves the report.
     const bool losesResults = std::ranges::any_of(m_given.Locations,
-        [this](const TLocation &each) { return each.HasResults && !find(m_edited.Locations, each); });
+        [this](const TLocation &each) { return each.HasResults && !samePlace(m_edited.Locations, each); });
     const QString question = tr("If you delete locations, they will also be deleted from the report. The history for these locations will be "
                                 "deleted as well.\n\nDelete the chosen location(s) anyway?");
     if (!losesResults || QMessageBox::question(this, tr("Confirmation"), question, QMessageBox::Ok | QMessageBox::Cancel) == QMessageBox::Ok)

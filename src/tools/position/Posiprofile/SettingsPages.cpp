@@ -1,5 +1,5 @@
 #include "Posiprofile/SettingsPages.h"
-#include "JXSEDlg/uPhraseEdit.h"
+#include "JXSEPhrases/uPhraseEdit.h"
 #include "Posiprofile/uScoreEdit.h"
 #include "Posiprofile/uSettingSpecResult.h"
 #include "core/Coreinst.h"
@@ -115,7 +115,7 @@ QWidget *ScanPage(TNamedProfile &profile, const TProfEditOptions &options, const
         mirrors->setMinimumHeight(56);
         mirrors->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Ignored);
         items += grow(column({grow(field(tr("Your site &mirrors (domains and URLs, each on a new line):"), grow(mirrors))),
-                              row({JXSEDlg::HelpLink(tr("More examples"), 4018), stretch})}, 0));
+                              row({JXSEPhrases::HelpLink(tr("More examples"), 4018), stretch})}, 0));
     } else {
         items += stretch;
     }

@@ -6,8 +6,10 @@
 #include "Posiframe/uSeLocation.h"
 #include "Posiprofile/SettingsPages.h"
 #include "core/Coreinst.h"
+#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
+#include "zqBase/OnlineService.h"
 #include "zqDataStore/uIdStoreTools.h"
 #include "zqUtils/uPropertyStorage.h"
 #include "zqdlgs/Dialogs.h"
@@ -82,7 +84,7 @@ TPosiprofileForm::TPosiprofileForm(const Ref<IIdStore> &profile, const TProfEdit
         pages += {tr("Set scan rules"), ScanPage(m_edited, options, [this] { updateControls(); })};
     if (options.score)
         pages += {tr("Score settings"), ScorePage(m_edited)};
-    if (options.stat && HasOnlineService())
+    if (options.stat && zqBase::HasOnlineService())
         pages += {tr("Include extra data"), StatPage(m_edited, options)};
     m_tabs = named("TabControl", tabs(pages));
     setContent(column({grow(m_tabs), m_summary, m_incomplete}), {m_checkedOnly});

@@ -41,7 +41,7 @@ public:
             add({name, unlisted}, id);
         connect(this, &TTree::OnNodeEdited, this, [](TNode *row, int column, const QVariant &value) { row->setValue(column, std::max(value.toInt(), 0)); });
         if (!rows.isEmpty())
-            setCurrentIndex(Items().index(0, 1));
+            setCurrentIndex(model()->index(0, 1));
     }
 
     void setWeights(const TWeights &weights)

@@ -1,6 +1,5 @@
 #include "Posiprofile/uSettingSpecResult.h"
-#include "platform/system/Application.h"
-#include "zqStSkins/Pictures.h"
+#include "JXSECmn/Pictures.h"
 #include "zqdlgs/Dialogs.h"
 
 using namespace Qt::StringLiterals;
@@ -37,7 +36,7 @@ private:
     void addKind(int kind, const QString &name, bool withIcons)
     {
         auto picture = new QLabel;
-        picture->setPixmap(KindPicture(kind).pixmap(QSize(16, 16), devicePixelRatio()));
+        picture->setPixmap(JXSECmn::KindPicture(kind).pixmap(QSize(16, 16), devicePixelRatio()));
         m_grid->addLayout(row({picture, name, stretch}), kind, 0);
         QCheckBox *const shown = addBox(Shown, kind, 1, tr("%1: show in report").arg(name));
         connect(shown, &QCheckBox::toggled, this, [this, kind] { Highlighted &= ~(1 << kind); });

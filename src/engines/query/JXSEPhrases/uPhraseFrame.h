@@ -6,10 +6,10 @@
 //     …
 //     for (const TPhrase &phrase : list->Phrases())
 //         store(phrase); // by its State
-#include "JXSEDlg/uPhraseEdit.h"
+#include "JXSEPhrases/uPhraseEdit.h"
 #include "zqStSkinTree/TreeCtrl.h"
 
-namespace JXSEDlg {
+namespace JXSEPhrases {
 
 struct TPhraseFrameConfig
 {
@@ -38,7 +38,7 @@ public:
     void AddPhrasesByDialog(const std::function<void(TPhraseEditForm &dialog)> &prepare = {});
     void AddImport(const QIcon &picture, const QString &text, const std::function<void()> &import); // first in "Import from"
 
-    int CheckedCount() const { return JXSEDlg::CheckedCount(m_phrases); }
+    int CheckedCount() const { return JXSEPhrases::CheckedCount(m_phrases); }
     bool CheckedOnly() const { return m_checkedOnly; } // ends by itself with the last checked one
     void SetCheckedOnly(bool only);
 
@@ -82,4 +82,4 @@ private:
     QLabel *m_total, *m_checked;
 };
 
-} // namespace JXSEDlg
+} // namespace JXSEPhrases

@@ -2,7 +2,7 @@
 // The keywords, pages or competitors of a project while a profile is edited.
 #include <QStringList>
 
-namespace JXSEDlg {
+namespace JXSEPhrases {
 
 constexpr int NoMark = -1, FirstPictureMark = 256, MarksOfAKind = 16; // colours begin at 0
 
@@ -29,4 +29,4 @@ bool MergePhrases(TPhrases &phrases, const TPhrases &incoming, int mostChecked =
 int CheckedCount(const TPhrases &phrases);
 int ComparePhrases(const TPhrase &a, const TPhrase &b); // pictures first, then colours, then the rest; each by text
 
-} // namespace JXSEDlg
+} // namespace JXSEPhrases

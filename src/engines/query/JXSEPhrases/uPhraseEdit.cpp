@@ -1,4 +1,4 @@
-#include "JXSEDlg/uPhraseEdit.h"
+#include "JXSEPhrases/uPhraseEdit.h"
 #include "platform/objects/Text.h"
 #include <QApplication>
 #include <QKeyEvent>
@@ -6,7 +6,7 @@
 
 using namespace zqStSkinCtrls;
 
-namespace JXSEDlg {
+namespace JXSEPhrases {
 
 static QString wrongAddress()
 {
@@ -190,4 +190,4 @@ void TPhraseEditForm::accept()
         TdlgSimple3::accept();
 }
 
-} // namespace JXSEDlg
+} // namespace JXSEPhrases

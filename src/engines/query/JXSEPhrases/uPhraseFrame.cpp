@@ -1,4 +1,4 @@
-#include "JXSEDlg/uPhraseFrame.h"
+#include "JXSEPhrases/uPhraseFrame.h"
 #include "JXSECmn/Pictures.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
@@ -19,7 +19,7 @@ using zqStSkins::icon;
 using zqStSkinTree::TCell;
 using zqStSkinTree::TTree;
 
-namespace JXSEDlg {
+namespace JXSEPhrases {
 
 static QString deleteWarning(const QString &dataType)
 {
@@ -379,4 +379,4 @@ void TPhraseFrame::updateControls()
         action->setEnabled(m_tree->selectionModel()->hasSelection());
 }
 
-} // namespace JXSEDlg
+} // namespace JXSEPhrases

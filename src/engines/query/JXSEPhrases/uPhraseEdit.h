@@ -1,9 +1,9 @@
 #pragma once
 // The dialog in which phrases are typed in, looked over after an import, or marked.
-#include "JXSEDlg/uImgEdit.h"
+#include "JXSEPhrases/uImgEdit.h"
 #include "zqdlgs/Dialogs.h"
 
-namespace JXSEDlg {
+namespace JXSEPhrases {
 
 struct TPhraseEditConfig
 {
@@ -49,4 +49,4 @@ private:
 bool TellWrongLine(QPlainTextEdit *lines, const std::function<QString(const QString &)> &normalize);
 QPushButton *HelpLink(const QString &text, int helpContext);
 
-} // namespace JXSEDlg
+} // namespace JXSEPhrases

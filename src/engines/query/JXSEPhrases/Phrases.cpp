@@ -1,7 +1,7 @@
-#include "JXSEDlg/Phrases.h"
+#include "JXSEPhrases/Phrases.h"
 #include <QHash>
 
-namespace JXSEDlg {
+namespace JXSEPhrases {
 
 static void complete(TPhrase &phrase, const TPhrase &incoming)
 {
@@ -57,4 +57,4 @@ int ComparePhrases(const TPhrase &a, const TPhrase &b)
     return a.Mark != b.Mark ? rank(a.Mark) - rank(b.Mark) : a.Text.compare(b.Text, Qt::CaseInsensitive);
 }
 
-} // namespace JXSEDlg
+} // namespace JXSEPhrases

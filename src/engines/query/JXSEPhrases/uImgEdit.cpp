@@ -1,4 +1,4 @@
-#include "JXSEDlg/uImgEdit.h"
+#include "JXSEPhrases/uImgEdit.h"
 #include "JXSECmn/Pictures.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
@@ -9,7 +9,7 @@
 using namespace Qt::StringLiterals;
 using JXSECmn::ImageToConfig;
 
-namespace JXSEDlg {
+namespace JXSEPhrases {
 
 constexpr int markSize = 16, marginWidth = 22;
 
@@ -125,4 +125,4 @@ void TMultiImgEdit::paintMarks()
     }
 }
 
-} // namespace JXSEDlg
+} // namespace JXSEPhrases

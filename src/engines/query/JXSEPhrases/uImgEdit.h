@@ -1,10 +1,10 @@
 #pragma once
 // The controls with which phrases get their marks.
-#include "JXSEDlg/Phrases.h"
+#include "JXSEPhrases/Phrases.h"
 #include <QLineEdit>
 #include <QPlainTextEdit>
 
-namespace JXSEDlg {
+namespace JXSEPhrases {
 
 // A row of colours, a row of pictures, and "no mark". The arrow keys move inside.
 class TImgSelect : public QWidget
@@ -46,4 +46,4 @@ private:
     QHash<QString, int> m_marks;
 };
 
-} // namespace JXSEDlg
+} // namespace JXSEPhrases
