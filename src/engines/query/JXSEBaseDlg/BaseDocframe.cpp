@@ -18,7 +18,7 @@
 #include "zqStSkins/Pictures.h"
 #include <QMenu>
 #include <QMessageBox>
-#include <QScrollBar>
+#include <QScopedValueRollback>
 #include <QStyle>
 
 using namespace JXSECmn;
@@ -94,7 +94,7 @@ TBaseDocframe::~TBaseDocframe()
 QWidget *TBaseDocframe::makeReport()
 {
     TTree &tree = m_view->Tree();
-    connect(&tree, &TTree::OnNodeDblClick, this, [this] { m_scanning ? ShowSubReportWarning() : ReportDblClick(); });
+    connect(&tree, &TTree::OnNodeDblClick, this, [this] { m_scanning && !m_historyActions.isEmpty() ? ShowSubReportWarning() : ReportDblClick(); });
     // Hidden columns count in no summary.
     auto recount = new QTimer(this);
     recount->setSingleShot(true);
@@ -136,7 +136,7 @@ QWidget *TBaseDocframe::makeSummary()
     });
     QToolButton *close = named("btSumClose", toolButton({}, tr("Hide changes panel"), [this] { m_showSummary->trigger(); }));
     close->setIcon(style()->standardIcon(QStyle::SP_TitleBarCloseButton));
-    m_summaryBar = named("pnSum", strip(row({m_summary, stretch, close}), Qt::TopEdge, 3));
+    m_summaryBar = named("pnSum", strip(row({grow(m_summary), close}), Qt::TopEdge, 3));
     m_summaryBar->hide();
     return m_summaryBar;
 }
@@ -145,8 +145,12 @@ QWidget *TBaseDocframe::makeBottomBar()
 {
     m_historyMenu = named("mnHistory", new QMenu);
     m_history = named("btnHistory", splitButton(tr("History"), [this] { TBaseDocframe::ReportDblClick(); }, m_historyMenu));
-    m_scanControls = row({});
-    auto bar = row({stretch, m_scanControls, stretch, m_history});
+    // The button stays where it is when errors appear beside it.
+    m_scanControls = row({stretch});
+    m_scanControls->setContentsMargins({});
+    QWidget *errors = panel(m_scanControls);
+    errors->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    auto bar = m_bottom = row({stretch, grow(errors), m_history});
     if (m_setup.Views.size() > 1) {
         m_views = named("Tab", viewSwitch(m_setup.Views));
         bar->insertWidget(0, m_views);
@@ -224,8 +228,8 @@ void TBaseDocframe::SetScanPanel(QWidget *panel)
 
 void TBaseDocframe::PlaceScanControls(QWidget *button, QWidget *errors)
 {
-    m_scanControls->addWidget(button);
-    m_scanControls->addWidget(errors);
+    m_bottom->insertWidget(m_bottom->indexOf(m_scanControls->parentWidget()), button);
+    m_scanControls->insertWidget(0, errors);
 }
 
 void TBaseDocframe::updateControls()

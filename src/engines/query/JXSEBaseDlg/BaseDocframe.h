@@ -195,7 +195,7 @@ private:
     bool m_hasProject = false, m_canScan = false;
 
     QGroupBox *m_sheet;
-    QBoxLayout *m_bar, *m_notices, *m_scanControls;
+    QBoxLayout *m_bar, *m_notices, *m_bottom, *m_scanControls;
     TCompFrame *m_compare;
     TReportView *m_view;
     QSplitter *m_beside, *m_above; // the quick navigation; the scan panel

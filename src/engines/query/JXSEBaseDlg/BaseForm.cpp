@@ -70,11 +70,12 @@ QWidget *TBaseForm::makeStatusBar()
     auto bar = named("TBXStatusBar", new JXSECmn::TTBXStatusBar);
     m_status.main = named("pnStatus", bar->AddPanel());
     m_status.compare = named("pnCompareStatus", bar->AddPanel());
-    bar->AddPanel(1);
-    m_status.building = bar->AddPanel(0, m_status.buildBar = gauge("ReportProgressBar"));
+    m_status.building = new JXSECmn::TStatusPanel(m_status.buildBar = gauge("ReportProgressBar"));
     m_status.building->SetText(tr("Building report..."));
     m_status.building->setToolTip(tr("Building report, please wait..."));
-    m_status.requests = bar->AddPanel(0, m_status.requestBar = gauge("ReqProgressBar"));
+    m_status.requests = new JXSECmn::TStatusPanel(m_status.requestBar = gauge("ReqProgressBar"));
+    bar->addPermanentWidget(m_status.building);
+    bar->addPermanentWidget(m_status.requests);
     for (JXSECmn::TStatusPanel *panel : {m_status.compare, m_status.building, m_status.requests})
         panel->hide();
     return bar;
@@ -152,7 +153,7 @@ void TBaseForm::UpdateState()
     for (const ReportAction action : reportActions)
         m_commands->SetEnabled(action, !busy && m_hasReport && page && (action != ReportAction::Publish || page->CanPublish()));
     if (m_closing && !busy)
-        QMetaObject::invokeMethod(parentWidget(), &QWidget::close, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(this, [this] { IsClosing() && parentWidget()->close(); }, Qt::QueuedConnection);
 }
 
 bool TBaseForm::CloseQuery()
@@ -174,7 +175,7 @@ bool TBaseForm::CloseQuery()
 static void showProgress(JXSECmn::TStatusPanel &panel, QProgressBar &bar, bool visible, int total, int done)
 {
     if (total > 0)
-        bar.setValue(int(qBound<qint64>(0, done * 100LL / total, 100)));
+        bar.setValue(int(qMin(done, total) * 100LL / total));
     panel.setVisible(visible);
 }
 

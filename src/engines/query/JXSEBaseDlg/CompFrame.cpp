@@ -26,14 +26,14 @@ TCompFrame::TCompFrame()
             connect(menu, &QMenu::aboutToShow, this, [this, menu, fill] { menu->clear(), (this->*fill)(*menu); });
         made->setText(text);
         made->setToolButtonStyle(Qt::ToolButtonTextOnly);
-        made->setAutoRaise(true);
+        made->setAutoRaise(false);
         made->setCheckable(true);
         return named(name, made);
     };
     m_none = make("btnNone", tr("None"), rcNone, nullptr);
     m_earlier = make("btnComp", tr("Previous"), rcDate, &TCompFrame::fillDays);
     m_best = make("btnBest", tr("Best"), rcBest, &TCompFrame::fillPeriods);
-    auto buttons = row({m_none, m_earlier, m_best});
+    auto buttons = row({skinned("switch first", m_none), skinned("switch middle", m_earlier), skinned("switch last", m_best)});
     buttons->setContentsMargins(1, 1, 1, 1);
     buttons->setSpacing(0);
     setLayout(row({named("lbCompare", styled("gray_text", new QLabel(tr("Compare to:")))), panel(buttons, "switch")}));
@@ -44,6 +44,7 @@ TCompFrame::TCompFrame()
 void TCompFrame::AllowBest(bool allow)
 {
     m_best->setVisible(allow);
+    skinned(allow ? "switch middle" : "switch last", m_earlier);
 }
 
 void TCompFrame::Init(const QList<QDate> &days, const TComparison &choice)
@@ -156,6 +157,7 @@ TDateSelect::TDateSelect(const QList<QDate> &days, QDate current)
     const auto step = [](const char *name, QAction *action) {
         auto made = named(name, new QToolButton);
         made->setDefaultAction(action);
+        made->setAutoRaise(true);
         return made;
     };
     setContent(column({grow(m_calendar), row({step("btnPrev", m_calendar->getCalendar()->getPrevPeriod()), grow(list),

@@ -37,7 +37,7 @@ TReportManagerFrame::TReportManagerFrame(TBaseForm &window, const TTool &tool)
 
 TReportManagerFrame::~TReportManagerFrame()
 {
-    delete std::exchange(m_page, nullptr);
+    closePage();
 }
 
 void TReportManagerFrame::StartUp(const std::shared_ptr<JXSECmn::TFib> &database)
@@ -48,6 +48,7 @@ void TReportManagerFrame::StartUp(const std::shared_ptr<JXSECmn::TFib> &database
     TJXSEFrame::StartUp(database);
     m_tabs->setCurrentIndex(qMax(0, tabOf(ReadLastReport())));
     openTab(m_tabs->currentIndex());
+    m_tabs->setFocus();
     connect(m_tabs, &QTabBar::currentChanged, this, [this](int index) {
         openTab(index);
         FillData();

@@ -10,6 +10,7 @@
 #include "XSvxPack/SvxCharts.h"
 #include "jxReport/Templates.h"
 #include "jxReportTree/CssStyles.h"
+#include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "zqEmail/ExportMail.h"

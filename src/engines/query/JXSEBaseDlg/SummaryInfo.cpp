@@ -63,6 +63,7 @@ TChangeSummaryFrame::TChangeSummaryFrame(const QString &caption)
         m_changes += kind.label ? addCounter(*line, kind.label, tr(kind.name), zqStSkins::icon(kind.picture)) : nullptr;
     for (const auto &kind : resultKinds)
         m_kinds += kind.label ? addCounter(*line, kind.label, tr(kind.name), JXSECmn::KindPicture(int(m_kinds.size()))) : nullptr;
+    line->addStretch(1);
     Clear();
 }
 
@@ -99,6 +100,7 @@ TErrorScanFrame::TErrorScanFrame(std::function<void()> showDetails)
     : m_label(named("ErrorsLabel", styled("red_alert", new QLabel(tr("Errors during scanning.\r\nRescan will be attempted.").simplified())))),
       m_button(named("ScanErrorTBXButton", stopButton(tr("Errors during scanning"), std::move(showDetails), "ranking/changes/error")))
 {
+    m_label->setToolTip(m_label->text()); // a narrow window cuts it
     m_button->setToolTip(tr("Errors during scanning.\r\nPress this button for details."));
     setLayout(row({m_label, m_button}));
     layout()->setContentsMargins({});

@@ -138,3 +138,6 @@ TEST(Changes, HaveTheirPictures)
     for (const auto &c : cases)
         EXPECT_EQ(GetChangesImageIndex(c.value, c.compare, c.lowerIsBetter), c.expected) << c.value << " after " << c.compare;
 }
+#include "zqStSkins/uSkinManager.h" //SHOT
+#include "platform/system/Application.h" //SHOT
+namespace { struct Sk : testing::Environment { void SetUp() override { if (qEnvironmentVariableIsSet("SHOT")) { static auto r = zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")); } } }; auto *sk = testing::AddGlobalTestEnvironment(new Sk); } //SHOT

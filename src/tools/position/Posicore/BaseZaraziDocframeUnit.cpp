@@ -56,7 +56,7 @@ void TBaseZaraziDocframe::LoadProfiles()
 
 void TBaseZaraziDocframe::RefreshLater()
 {
-    m_refresh.start();
+    m_refresh.start(0);
 }
 
 void TBaseZaraziDocframe::refresh(bool always)
@@ -66,7 +66,6 @@ void TBaseZaraziDocframe::refresh(bool always)
     // An open dialog may be showing the report's data.
     if (!always && (QApplication::activeModalWidget() || QApplication::activePopupWidget() || (Plugin().IsBusy() && !IsBuilding())))
         return m_refresh.start(300);
-    m_refresh.setInterval(0);
     const int report = GetReportCode(Store);
     const TProfileDocument document = m_project->ProfileLoad();
     const TSelection before = std::exchange(m_selection, Select(document, report));

@@ -4,6 +4,7 @@
 #include "framework/contracts/Profframe.h"
 #include "platform/objects/Text.h"
 #include <QPushButton>
+#include <QScopedValueRollback>
 
 using Profframe::IProfileItem;
 using Store = Ref<zqDataStore::IIdStore>;

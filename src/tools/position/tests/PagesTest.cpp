@@ -18,6 +18,7 @@
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QPushButton>
+#include <QScopedValueRollback>
 #include <QTabBar>
 #include <QToolButton>
 
@@ -81,7 +82,7 @@ struct ScriptedScan : Object<JXSEIntf::IJXSEScan>
         if (step == "throw")
             throw Exception("No connection");
         JXSEJobCmn::TJXSEJobCmpProgressEventData data;
-        data.Progress.Details.append({.State = step == "fail" ? JXSEJobCmn::tsFailed : JXSEJobCmn::tsDone});
+        data.Progress.Details.append(JXSEJobCmn::TSEWorkProgressDetailRecord{.State = step == "fail" ? JXSEJobCmn::tsFailed : JXSEJobCmn::tsDone});
         connector->DoScanProgress(data);
         if (step != "wait")
             connector->DoFinish();
@@ -238,6 +239,29 @@ TEST(Pages, CopyRenameAndDeleteProfilesWithoutUndoingOthersEdits)
     EXPECT_EQ(buttonText(tool, "btnProfile"), "Teas");
     EXPECT_EQ(shop.store.ProfileLoad().Profiles(repMySite).size(), 1);
     EXPECT_EQ(shop.store.ProfileLoad().Keywords().size(), 4);
+}
+
+TEST(Pages, StoreANewProfileOnlyWhenItsEditorIsLeftWithOk)
+{
+    const TeaShop shop;
+    const ToolWindow tool(shop.url, pages);
+    const auto edit = [&](const QString &command, bool confirm) {
+        const auto leave = [confirm](QWidget &editor) { confirm ? static_cast<QDialog &>(editor).accept() : void(editor.close()); };
+        ToolWindow::inDialog([&](QWidget &dialog) {
+            if (command == "Edit")
+                return leave(dialog);
+            dialog.findChild<QLineEdit *>()->setText("Second");
+            static_cast<QDialog &>(dialog).accept();
+            ToolWindow::inDialog(leave);
+        });
+        choose(tool, "btnProfile", command);
+        return shop.store.ProfileLoad().Profiles(repMySite).size();
+    };
+    EXPECT_EQ(edit("New", false), 1);
+    EXPECT_EQ(buttonText(tool, "btnProfile"), "Teas");
+    EXPECT_EQ(edit("New", true), 2);
+    EXPECT_EQ(edit("Edit", false), 2);
+    EXPECT_EQ(buttonText(tool, "btnProfile"), "Second");
 }
 
 TEST(Pages, OpenOnTheDashboardsReportAndProfile)
@@ -427,3 +451,6 @@ TEST(History, HasGapsForUnknownDaysAndGivesTheWindowItsReportBack)
     EXPECT_TRUE(history.View().State().ShowChart) << "one of the two always shows";
     EXPECT_EQ(tool.window->GetMainReportData().Title, "Indexed pages");
 }
+#include "zqStSkins/uSkinManager.h" //SHOT
+#include "platform/system/Application.h" //SHOT
+namespace { struct Sk : testing::Environment { void SetUp() override { if (qEnvironmentVariableIsSet("SHOT")) { static auto r = zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")); } } }; auto *sk = testing::AddGlobalTestEnvironment(new Sk); } //SHOT
