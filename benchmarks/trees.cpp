@@ -86,7 +86,7 @@ void measureTable(const char *what, int rowsOfGroup)
         texts.push_back(valueAt(i, 0).toString());
     const auto number = CellDraw([](qintptr value, TCell &cell) { cell.value = value; }, [](qintptr a, qintptr b, TSortType) { return int(a - b); });
     const auto text = CellDraw([&](qintptr row, TCell &cell) { cell.text = texts[size_t(row)]; },
-        [&](qintptr a, qintptr b, TSortType) { return texts[size_t(a)].compare(texts[size_t(b)], Qt::CaseInsensitive); });
+        [&](qintptr a, qintptr b, TSortType) { return CompareText(texts[size_t(a)], texts[size_t(b)]); });
     Times times(what);
     TTree tree;
     const auto table = TreeTable();

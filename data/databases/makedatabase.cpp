@@ -1,10 +1,10 @@
-// makedatabase SCRIPT DATABASE [long]: makes the empty databases that ship, with long pages if asked for. It goes without
-// Application, which would fill the program folder of whoever builds.
+// makedatabase SCRIPT DATABASE: makes the empty databases that ship. It goes without Application, which
+// would fill the program folder of whoever builds.
 #include "platform/database/Database.h"
 #include <QFile>
 #include <cstdio>
 
-int main(int count, char **argv)
+int main(int, char **argv)
 {
     try {
         platform::prepareDatabaseEngine();
@@ -13,7 +13,7 @@ int main(int count, char **argv)
         if (!script.open(QIODevice::ReadOnly))
             throw Exception(script.fileName() + ": " + script.errorString());
         QFile::remove(unfinished);
-        platform::Database::create(unfinished, count > 3 ? platform::Database::LongPage : platform::Database::SafePage);
+        platform::Database::create(unfinished);
         platform::Database(unfinished).executeScript(QString::fromUtf8(script.readAll()));
         QFile::remove(target);
         QFile::rename(unfinished, target);

@@ -34,6 +34,16 @@ TEST(Browser, ShowsPagesAndKnowsWhatCanBeDone)
     EXPECT_EQ(browser.title(), "Two");
     EXPECT_TRUE(asked.endsWith("b.htm"));
     EXPECT_TRUE(browser.action(BrowserView::Back)->isEnabled());
+
+    ASSERT_EQ(browser.history(BrowserView::Back).size(), 1);
+    EXPECT_EQ(browser.history(BrowserView::Back)[0].title, "One");
+    EXPECT_FALSE(browser.travelTo(1));
+    EXPECT_TRUE(browser.travelTo(browser.history(BrowserView::Back)[0].offset));
+    ASSERT_TRUE(loaded.wait(20000));
+    ASSERT_EQ(browser.history(BrowserView::Forward).size(), 1);
+    EXPECT_TRUE(browser.history(BrowserView::Forward)[0].address.endsWith("b.htm"));
+    browser.clearHistory();
+    EXPECT_TRUE(browser.history(BrowserView::Forward).isEmpty());
 }
 
 TEST(Browser, ShowsKeptPagesWithoutTheirScripts)

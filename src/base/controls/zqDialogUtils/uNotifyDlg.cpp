@@ -86,7 +86,8 @@ void THintNotifyDialog::Show()
     const auto main = qobject_cast<QWidget *>(platform::objectOf(zqVaxoUtils::MainFormHandle()));
     const QWidget *over = m_aligned == naMainForm ? main : m_aligned == naActiveForm ? QApplication::activeWindow() : nullptr;
     const QRect room = over ? over->frameGeometry() : QApplication::primaryScreen()->availableGeometry();
-    move(room.bottomRight() - QPoint(width() + 7, height() + 7));
+    constexpr int buttonRows = 120; // the host's task bar, and above it the row in which tools have Save and the like
+    move(room.bottomRight() - QPoint(width() + 7, height() + buttonRows));
     m_fade.stop();
     setWindowOpacity(1);
     show();

@@ -222,7 +222,7 @@ TEST(IdStoreView, ReadsWhatWasSavedAndNothingOfWhatIsCut)
 {
     const auto store = zqDataStore::IdStore_Create();
     const QString longText(300, u'ü');
-    store->SetValue(-300, 5'000'000'000);
+    store->SetValue(-300, 5'000'000'000LL);
     store->SetValue(-2, 1.5);
     store->GetChild(-1)->GetChild(70'000)->SetValue(1, longText);
     store->GetChild(-1)->SetValue(70'001, -1);

@@ -35,6 +35,25 @@ QString sortedText(const QString &text)
     return folded;
 }
 
+void mergeSort(std::span<TNode *> nodes, const auto &before)
+{
+    if (nodes.size() <= 1024)
+        return std::stable_sort(nodes.begin(), nodes.end(), before);
+    const size_t half = nodes.size() / 2;
+    mergeSort(nodes.first(half), before);
+    mergeSort(nodes.subspan(half), before);
+    std::inplace_merge(nodes.begin(), nodes.begin() + qsizetype(half), nodes.end(), before);
+}
+
+// A tool's own comparison mostly waits for memory. Rows that were made one after the other have their data side by side, so
+// sorting these among themselves first finds it in the processor's cache.
+std::vector<TNode *> mergeSorted(std::vector<TNode *> nodes, const auto &before)
+{
+    std::sort(nodes.begin(), nodes.end(), std::less());
+    mergeSort(nodes, before);
+    return nodes;
+}
+
 } // namespace
 
 TNode::~TNode()
@@ -494,6 +513,11 @@ auto TBaseVirtualTree::sorted(const std::vector<TNode *> &nodes) const -> std::v
 {
     std::vector<Placed> rows;
     rows.reserve(nodes.size());
+    if (OnNodeCompare) {
+        for (TNode *node : mergeSorted(nodes, [this](TNode *a, TNode *b) { return isBefore({a, {}}, {b, {}}); }))
+            rows.push_back({node, {}});
+        return rows;
+    }
     for (TNode *node : nodes)
         rows.push_back({node, keysOf(*node)});
     std::sort(rows.begin(), rows.end(), [this](const Placed &a, const Placed &b) { return isBefore(a, b); });

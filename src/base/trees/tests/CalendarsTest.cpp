@@ -2,6 +2,8 @@
 #include "zqSTDateFrame/uMonDate.h"
 #include "zqStCalendar/uSelectedDate.h"
 #include <QAction>
+#include <QApplication>
+#include <QBoxLayout>
 #include <QCalendarWidget>
 #include <QDateEdit>
 #include <QMenu>
@@ -79,6 +81,22 @@ TEST_F(DayCalendar, OtherDaysAreRefusedWhetherClickedOrTyped)
 }
 
 using PeriodFrame = Skinned;
+
+TEST_F(PeriodFrame, TabReachesEveryControlOfBothCalendars)
+{
+    QWidget window;
+    const auto layout = new QVBoxLayout(&window);
+    layout->addWidget(new Tfrm_SelectedDate);
+    layout->addWidget(new Tfrm_MonDate);
+    window.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window, 60'000));
+    for (const char *name : {"edDate", "Days", "Periods", "btnPrev", "DateBox", "btnNext"}) {
+        const QWidget *const focused = QApplication::focusWidget();
+        EXPECT_TRUE(window.findChild<QWidget *>(name)->isAncestorOf(focused)) << name;
+        for (int part = 0; part < 3 && focused == QApplication::focusWidget(); ++part) // of a date
+            QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+    }
+}
 
 TEST_F(PeriodFrame, PeriodsHoldTheirDate)
 {

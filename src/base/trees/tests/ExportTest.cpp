@@ -66,7 +66,7 @@ TEST_F(Export, SheetsGetNumbersAsNumbers)
     EXPECT_TRUE(sheet.cell(1, 5).style().literal);
     EXPECT_GT(sheet.cell(1, 5).style().indent, 0);
     EXPECT_EQ(ustTreeExportXLS::xlsExport(sheet, 10, 0, tree, {}, group), 13);
-    EXPECT_THAT(errorOf([&] { ustTreeExportXLS::xlsExport(sheet, 20, 254, tree); }).toStdString(), HasSubstr("more columns"));
+    EXPECT_THAT(errorOf([&] { ustTreeExportXLS::xlsExport(sheet, 20, 254, tree); }).toStdString(), HasSubstr("has no column"));
 }
 
 TEST_F(Export, CanBeCancelled)

@@ -182,10 +182,10 @@ TEST_F(Table, KeepsTheLayoutAlsoOfColumnsThatAreAway)
 {
     table = tableOf({0, 10, 20, 30}, "Kept\\Own\nKept\\General");
     table->Bind(&tree);
-    tree.Header().setOrders("0,3,2,1,");
     tree.Header().resizeSection(3, 222);
     tree.Sort(3, stDesc);
     table->Columns().Locate(20), table->Columns().SetVisible(false);
+    tree.Header().setOrders("0,3,2,1,");
     table->Update();
     EXPECT_EQ(captions(tree), "ADB");
     table->Bind(nullptr);
@@ -273,6 +273,14 @@ TEST_F(Table, SlicesBecomeCellsThatReportsCanRead)
     EXPECT_EQ(cell(0).value, QDate(1900, 1, 2));
     table->Cell(-1).SetDraw({});
     EXPECT_EQ(cell(0).value, 3);
+}
+
+TEST(TableTexts, CompareWithoutRegardToCase)
+{
+    const QStringList texts{"", "a", "B", "_", "https://a.test/x", "https://a.test/X1", "HTTPS://a.test/x", "abcÄ", "abcä", "abc𐐀", "abc𐐨", "abcz"};
+    for (const QString &a : texts)
+        for (const QString &b : texts)
+            EXPECT_EQ(CompareText(a, b) <=> 0, a.compare(b, Qt::CaseInsensitive) <=> 0) << (a + ' ' + b).toStdString();
 }
 
 TEST_F(Table, MapPaintersShowNamesWithTheirMarks)

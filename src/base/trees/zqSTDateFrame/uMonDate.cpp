@@ -162,7 +162,6 @@ Tfrm_MonDate::Tfrm_MonDate(QWidget *parent) : QWidget(parent), m(std::make_uniqu
     setLayout(column({m->buttons, dates}));
     layout()->setContentsMargins({});
     setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
-    setFocusProxy(m->box);
     m->show();
 }
 

@@ -114,7 +114,6 @@ Tfrm_SelectedDate::TCalendar::TCalendar(Tfrm_SelectedDate &frame)
     connect(m_next, &QAction::triggered, &frame, [this] { choose(neighbour(m_date, 1)); });
     frame.setLayout(column({edit, grow(m_grid)}));
     frame.layout()->setContentsMargins({});
-    frame.setFocusProxy(m_grid);
     show();
 }
 

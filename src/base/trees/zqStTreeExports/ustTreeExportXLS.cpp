@@ -12,7 +12,7 @@ namespace zqStTreeExports::ustTreeExportXLS {
 
 namespace {
 
-constexpr int pictureRoom = 18, indentOfPicture = 2, indentOfLevel = 2, deepestIndent = 15, changeWidth = 56, columnsOfSheet = 256;
+constexpr int pictureRoom = 18, indentOfPicture = 2, indentOfLevel = 2, deepestIndent = 15, changeWidth = 56, letterWidth = 8;
 
 THorizontal sideOf(Qt::Alignment align)
 {
@@ -34,7 +34,7 @@ public:
     void writeCaption(TRange range, const QString &caption, Qt::Alignment align)
     {
         range.setValue(caption).restyle([&](TCellStyle &style) {
-            style.bold = style.wrap = true;
+            style.bold = true;
             style.align = sideOf(align);
             style.borders[BottomSide].line = TLine::Thin;
         });
@@ -88,11 +88,10 @@ QPoint writeBlock(TWorksheet &sheet, QPoint corner, const TTree &tree, const Con
     std::vector<int> starts{corner.x()};
     for (const int column : content.columns) {
         const int x = starts.back(), last = x + content.hasChanges(column);
-        if (last >= columnsOfSheet)
-            throw Exception(QObject::tr("The table has more columns than an Excel sheet can hold. Hide some of them and export it again."));
         TRange caption = sheet.range(x, corner.y(), last, corner.y());
         writer.writeCaption(last > x ? caption.merge() : caption, content.caption(column), content.column(column).align);
-        sheet.setColumnWidth(x, qMax(sheet.columnWidth(x), tree.columnWidth(column) - (last - x) * changeWidth));
+        const int width = qMax(tree.columnWidth(column), int(content.caption(column).size()) * letterWidth);
+        sheet.setColumnWidth(x, qMax(sheet.columnWidth(x), width - (last - x) * changeWidth));
         starts.push_back(last + 1);
     }
     int y = corner.y() + 1;

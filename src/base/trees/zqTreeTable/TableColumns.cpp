@@ -184,6 +184,8 @@ void TableColumns::keep(const TCustomHeader &header, const std::vector<TSort> &s
         const int index = header.logicalIndex(place);
         const Column &column = all[size_t(index)];
         order << column.id;
+        if (changed) // the header doesn't show yet what the tool has said
+            continue;
         if (header.isSectionHidden(index))
             keepWidth(column, qAbs(m_kept.widths.value(column.id, column.width)), false);
         else if (!column.fill || header.isVisible()) // what stretches has no width of its own before that

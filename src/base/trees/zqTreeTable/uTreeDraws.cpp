@@ -3,6 +3,7 @@
 #include "zqDataStore/uMultiMaps.h"
 #include "zqTreeTable/uTreeSlices.h"
 #include "zqUtils/ValueFormat.h"
+#include <cstring>
 
 using zqDataStore::TIntMultiMap;
 
@@ -47,7 +48,7 @@ Ref<ITreeDraw> mapDraw(std::shared_ptr<TIntMultiMap> rows, std::function<QIcon(i
                 cell.pictures << picture;
         },
         [=](qintptr a, qintptr b, TSortType) {
-            return valueOf(*rows, a, textColumn).toString().compare(valueOf(*rows, b, textColumn).toString(), Qt::CaseInsensitive);
+            return CompareText(valueOf(*rows, a, textColumn).toString(), valueOf(*rows, b, textColumn).toString());
         });
 }
 
@@ -56,6 +57,22 @@ Ref<ITreeDraw> mapDraw(std::shared_ptr<TIntMultiMap> rows, std::function<QIcon(i
 Ref<ITreeDraw> CellDraw(TFillCell fill, TCompareValues compare)
 {
     return std::make_shared<TCellDraw>(std::move(fill), std::move(compare));
+}
+
+int CompareText(QStringView a, QStringView b)
+{
+    constexpr qsizetype step = 4; // one machine word
+    const qsizetype common = qMin(a.size(), b.size());
+    qsizetype same = 0;
+    while (same + step <= common && !std::memcmp(a.data() + same, b.data() + same, step * sizeof(QChar)))
+        same += step;
+    const auto lower = [](char16_t c) { return c >= u'A' && c <= u'Z' ? c - u'A' + u'a' : c; };
+    for (; same < common && (a[same].unicode() | b[same].unicode()) < 128; ++same)
+        if (const int order = lower(a[same].unicode()) - lower(b[same].unicode()))
+            return order;
+    if (same && a[same - 1].isHighSurrogate())
+        --same;
+    return a.sliced(same).compare(b.sliced(same), Qt::CaseInsensitive);
 }
 
 Ref<ITreeDraw> DateDraw()

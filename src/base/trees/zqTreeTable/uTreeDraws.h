@@ -58,6 +58,9 @@ using TFillCell = std::function<void(qintptr value, TCell &cell)>;
 using TCompareValues = std::function<int(qintptr a, qintptr b, TSortType type)>;
 Ref<ITreeDraw> CellDraw(TFillCell fill, TCompareValues compare = {});
 
+// Without regard to case, and much faster than QString for texts that begin alike, as addresses do.
+int CompareText(QStringView a, QStringView b);
+
 Ref<ITreeDraw> DateDraw(); // the value counts days since 30 December 1899; 0 shows nothing
 
 // The value is the id of a row whose column 9 is the text and 13 the picture: of the list, or a LocalImage(). Sorted by the text.

@@ -104,6 +104,7 @@ public:
     virtual void SetVisible(bool visible) = 0; // a group is shown as long as one of its rows is
     virtual ITreeItem &Cell(int column) = 0;
 
+    // Keys go from cell to cell in a tree with setSelectionBehavior(SelectItems).
     virtual std::optional<int> FocusedColumn() const = 0;
     virtual std::optional<int> ColumnAt(int index) const = 0; // the id for the column that the tree's signals name
     virtual void Clear() = 0; // the columns stay

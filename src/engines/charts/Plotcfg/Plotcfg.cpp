@@ -9,7 +9,12 @@ class TXChartsConfig : public core::TPluginExtension<core::IPluginConfigurator>
 {
 public:
     using TPluginExtension::TPluginExtension;
-    QWidget *CreatePage(QWidget *owner) override { return m_page = new TChartsCfgBox(owner); }
+    QWidget *CreatePage(QWidget *owner) override
+    {
+        m_page = new TChartsCfgBox(owner);
+        m_page->setProperty("helpContext", 25030);
+        return m_page;
+    }
     void Save() override
     {
         if (m_page)

@@ -39,6 +39,18 @@ struct Counter : TBaseLoadContextHandler
 
 } // namespace
 
+TEST(Loader, LetsHandlersChangeTheRequestsHead)
+{
+    struct Signer : TBaseLoadContextHandler
+    {
+        void OnBeforeHeaderSend(const TLoadRequest &, HttpHead &head) override { head.set("X-Tool: after " + head.value("X-Tool")); }
+    };
+    WebServer server;
+    const auto page = LoadManager()->Load({.url = server.url("/"), .lines = {"X-Tool: audit"}, .handlers = {std::make_shared<Signer>()}});
+    EXPECT_TRUE(page.sent.contains("X-Tool: after audit")) << page.sent.toStdString();
+    EXPECT_EQ(page.sent.count("X-Tool"), 1);
+}
+
 TEST(Loader, LoadsAPageInOneCall)
 {
     WebServer server;

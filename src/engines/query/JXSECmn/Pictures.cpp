@@ -1,18 +1,11 @@
 #include "JXSECmn/Pictures.h"
+#include "platform/system/Application.h"
 #include "zqStSkins/Pictures.h"
 
 namespace JXSECmn {
 namespace {
 
 constexpr int marksOfAKind = 16, firstPictureMark = 256;
-
-QList<QIcon> pictures(const QString &pattern, std::initializer_list<const char *> names)
-{
-    QList<QIcon> list;
-    for (const char *name : names)
-        list += zqStSkins::icon(pattern.arg(QLatin1String(name)));
-    return list;
-}
 
 QIcon markPicture(int mark, const QList<QIcon> &colors)
 {
@@ -24,16 +17,18 @@ QIcon markPicture(int mark, const QList<QIcon> &colors)
 
 QIcon StatePicture(TStatePicture state)
 {
-    static const QList<QIcon> states = pictures(u"ranking/changes/%1"_qs,
-        {"add", "remove", "up", "down", "updown", "check", "scan", "pause", "error", "update"});
-    return states[state];
+    static constexpr const char *names[] = {"add", "remove", "up", "down", "updown", "check", "scan", "pause", "error", "update"};
+    return zqStSkins::icon(u"ranking/changes/"_qs + QLatin1String(names[state]));
 }
 
 QIcon KindPicture(int kind)
 {
-    static const QList<QIcon> kinds = QList{QIcon(), zqStSkins::icon(u"ranking/results_paid"_qs)}
-        + pictures(u"Templates/SpecImages/%1.png"_qs,
-                   {"images", "video", "news", "shopping", "patents", "places", "blogs", "discussions", "books", "realtime"});
+    static const QList<QIcon> kinds = [] {
+        QList<QIcon> list{QIcon(), zqStSkins::icon(u"ranking/results_paid"_qs)};
+        for (const char *name : {"images", "video", "news", "shopping", "patents", "places", "blogs", "discussions", "books", "realtime"})
+            list += QIcon(platform::programFile(u"Templates/SpecImages/%1.png"_qs.arg(QLatin1String(name))));
+        return list;
+    }();
     return kinds.value(kind);
 }
 

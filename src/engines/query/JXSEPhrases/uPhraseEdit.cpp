@@ -87,10 +87,10 @@ TPhraseEditForm::TPhraseEditForm(const TPhraseEditConfig &config, const TPhrases
       m_single(edited.value(0))
 {
     setWindowTitle(config.Caption);
-    lblInfo()->setVisible(!config.Info.isEmpty());
     QLayout *const page = config.MultiEdit ? linesPage() : singlePage();
     auto marks = named("ImgSelect", new TImgSelect([this](int mark) { m_lines ? m_lines->MarkSelectedLines(mark) : m_name->SetImage(mark); }));
     setContent(column({grow(page), field(tr("Pick color to mark items:"), marks)}, 12));
+    lblInfo()->setVisible(!config.Info.isEmpty());
     (m_lines ? m_lines : m_editing && config.ShowDescription ? findChild<QWidget *>("DescriptionEdit") : m_name)->setFocus();
     updateControls();
 }

@@ -148,7 +148,7 @@ TEST(ViewSettings, HaveTheirPlaces)
 TEST(Pictures, ExistForEveryKindStateAndMark)
 {
     for (int kind = 0; kind <= 12; ++kind)
-        EXPECT_EQ(KindPicture(kind).isNull(), kind == 0 || kind == 12) << kind;
+        EXPECT_EQ(KindPicture(kind).pixmap(16).isNull(), kind == 0 || kind == 12) << kind;
     for (int state = dibAdd; state <= dibUpdate; ++state)
         EXPECT_FALSE(StatePicture(TStatePicture(state)).isNull()) << state;
     for (const int mark : {-1, 0, 15, 16, 256, 271, 272})

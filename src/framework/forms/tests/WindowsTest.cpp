@@ -1,10 +1,12 @@
 #include "Coreforms/Plugformbase.h"
+#include "Coreforms/STWindowProc.h"
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "platform/objects/Exception.h"
 #include "platform/threads/Messages.h"
 #include "plugin.h"
 #include "print.h"
+#include "zqBase/BaseThread.h"
 #include <QCoreApplication>
 #include <QDialog>
 #include <QLabel>
@@ -185,6 +187,30 @@ TEST_F(Windows, MinimisedAreOnlyOnTheTaskBar)
     EXPECT_TRUE(second->GetWindow()->isVisible());
     first->CanClose();
     second->CanClose();
+}
+
+TEST_F(Windows, WaitForAThreadBehindADialog)
+{
+    const auto form = open();
+    QLabel part(toy(form));
+    for (const bool cancelled : {false, true}) {
+        QDialog dialog;
+        bool wasClosedToTheUser = false;
+        zqBase::TBaseThread thread;
+        thread.OnRun = [&](zqBase::TBaseThread &self) {
+            if (cancelled) {
+                self.Synchronize([&] { dialog.reject(); });
+                platform::waitFor(self.BrakeEvent);
+            }
+            self.Synchronize([&] { wasClosedToTheUser = !toy(form)->isEnabled(); });
+            self.Stop();
+        };
+        EXPECT_EQ(Coreforms::STShowModal(&dialog, &part, &thread), cancelled ? QDialog::Rejected : QDialog::Accepted);
+        EXPECT_TRUE(wasClosedToTheUser);
+        EXPECT_TRUE(toy(form)->isEnabled());
+    }
+    part.setParent(nullptr);
+    form->CanClose();
 }
 
 TEST_F(Windows, AskWhileTheOthersStayUsable)

@@ -303,3 +303,25 @@ TEST(Help, OpensPlacesInAPage)
         QDesktopServices::unsetUrlHandler("file");
     }
 }
+
+TEST_F(Host, FindsTheHelpTopicOfAWidget)
+{
+    const struct { int context; const char *opened, *popUp; } cases[] = {
+        {20016, "main.chm/projects.htm#20016", "folder"},
+        {2009, "03editor.chm/robots.htm#2009", "robots.txt"},
+        {2999, "03editor.chm/index.htm", ""},
+        {19999, "", ""},
+    };
+    for (const auto &c : cases) {
+        QWidget window;
+        const QLineEdit field(&window);
+        window.setProperty("helpContext", c.context);
+        QTextBrowser browser;
+        QDesktopServices::setUrlHandler("file", &browser, "setSource");
+        EXPECT_EQ(OpenHelpContext(HelpContextOf(&field)), *c.opened != 0) << c.context;
+        QDesktopServices::unsetUrlHandler("file");
+        EXPECT_EQ(browser.source().toString().section(u'/', -2), c.opened);
+        EXPECT_EQ(WhatsThis(&field).isEmpty(), !*c.popUp) << c.context;
+        EXPECT_TRUE(WhatsThis(&field).contains(c.popUp)) << WhatsThis(&field);
+    }
+}

@@ -24,6 +24,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
+#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QRadioButton>
 #include <QTest>
@@ -150,15 +151,39 @@ TEST_F(ProjectWindows, WizardMakesAProject)
 {
     {
         Person person({type("edAddress", "http://127.0.0.1/"), press(Qt::Key_Return), // the description is missing: on to it
+                       [](QWidget &window) { EXPECT_TRUE(window.findChild<QLabel *>("lblMissing")->text().contains("description")); },
                        type("edDescription", "My shop"), press(Qt::Key_Return),
                        [](QWidget &window) { EXPECT_EQ(window.findChild<QLabel *>("lblHeader")->text(), "Step 1"); },
                        type("edAddress", "Shop.test/a/index.html?x=1"), press(Qt::Key_Return),
                        [](QWidget &window) { window.findChild<QRadioButton *>("rbDomainPath")->click(); }, press(Qt::Key_Return),
-                       [](QWidget &window) { EXPECT_EQ(window.findChild<QLabel *>("lblHeader")->text(), "Step 2"); }, press(Qt::Key_Return)});
+                       [](QWidget &window) { EXPECT_EQ(window.findChild<QLabel *>("lblHeader")->text(), "Step 2"); },
+                       press(Qt::Key_Down), press(Qt::Key_Space), press(Qt::Key_Return), // an engine
+                       [](QWidget &window) { window.findChild<QPushButton *>("btnKeyAdd")->click(); },
+                       [](QWidget &window) {
+                           window.findChild<QPlainTextEdit *>()->setPlainText("green tea");
+                           static_cast<QDialog &>(window).accept();
+                       },
+                       press(Qt::Key_Return),
+                       [](QWidget &window) {
+                           EXPECT_TRUE(window.findChild<QAbstractButton *>("cbRunReport")->isVisible());
+                           window.findChild<QAbstractButton *>("cbRunReport")->setChecked(false);
+                       },
+                       press(Qt::Key_Return)});
         m_form.RunCommand("acSiteAdd");
     }
     EXPECT_THAT(names(), ElementsAre("Alder", "Fennick", "My shop"));
     EXPECT_EQ(core::SiteManager()->Projects().last()->GetUrl(), "http://shop.test/a/");
+    platform::Database rankings = platform::openDatabase("zarazi");
+    platform::Transaction reading(rankings);
+    EXPECT_TRUE(platform::Query(reading, "SELECT 1 FROM TAB_PROFILES JOIN TAB_PROJECTS USING (ID) WHERE NAME = 'http://shop.test/a/'").next());
+    {
+        Person person({[](QWidget &window) {
+                           EXPECT_TRUE(window.findChild<QRadioButton *>("rbList")->isChecked());
+                           EXPECT_EQ(window.findChild<zqVaxoCtrls::TTreeFrame *>()->Project(), core::SiteManager()->Projects().last()->GetId());
+                       },
+                       press(Qt::Key_Escape)});
+        StartToolWithProject(core::PluginManager()->ByName("Testtool"));
+    }
     {
         Person person({type("edAddress", "http://shop.test/a/"), type("edDescription", "Again"), press(Qt::Key_Return),
                        [](QWidget &window) { window.findChild<QRadioButton *>("rbDomainPath")->click(); }, press(Qt::Key_Return),
@@ -192,6 +217,7 @@ TEST_F(ProjectWindows, ManagerKeepsWhatIsInUse)
         },
         click(QMessageBox::Yes),
         expectIn("grProjects", {"Fennick", "My shop"}),
+        [&](QWidget &) { EXPECT_EQ(qApp->property("collected").toString(), QString::number(m_alder) + " is gone"); },
         [&](QWidget &) { QTimer::singleShot(0, [&] { m_form.RunCommand("acFolderDel"); }); },
         click(QMessageBox::Ok), // it isn't empty
         [&](QWidget &) { QTimer::singleShot(0, [&] { m_form.RunCommand("acFolderAdd"); }); },

@@ -101,6 +101,23 @@ TEST_F(Projects, KeepStampsOfTheService)
     EXPECT_TRUE(GetHistoryDate("SITES").isValid());
 }
 
+TEST_F(Projects, HaveEachSettingOnce)
+{
+    const auto insert = [](const QVariant &site, const QString &group, const QString &name) {
+        platform::execute(ProjectsDatabase(), "INSERT INTO STORAGE (ID_SITE, GRP_NAME, VALUE_NAME) VALUES (:SITE, :GRP, :NAME)",
+                          {{"SITE", site}, {"GRP", group}, {"NAME", name}});
+    };
+    const struct { QVariant site; QString group, name; } keys[] = {
+        {{}, "ab", "c"}, {{}, "a", "bc"}, {1, "ab", "c"}, {1, "ab", "C"},
+        {1, QString(250, u'g'), QString(249, u'n') + '1'}, {1, QString(250, u'g'), QString(249, u'n') + '2'},
+        {1, QString(250, u'語'), QString(250, u'語')},
+    };
+    for (const auto &key : keys) {
+        EXPECT_NO_THROW(insert(key.site, key.group, key.name)) << key.name;
+        EXPECT_THROW(insert(key.site, key.group, key.name), platform::DatabaseError) << key.name;
+    }
+}
+
 TEST_F(Projects, HideTheirPasswords)
 {
     SetProjectPassword(12, "öpen sesame");

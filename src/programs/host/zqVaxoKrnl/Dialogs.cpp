@@ -7,6 +7,7 @@
 #include <QFileInfo>
 #include <QLineEdit>
 #include <QMessageBox>
+#include <QTabWidget>
 
 namespace zqVaxoKrnl {
 
@@ -21,7 +22,11 @@ void SetDialogWidth(QDialog &dialog, int width)
 QPushButton *HelpButton()
 {
     auto *help = named("btnHelp", button(tr("&Help")));
-    QObject::connect(help, &QPushButton::clicked, help, [help] { OpenHelpContext(HelpContextOf(help)); });
+    QObject::connect(help, &QPushButton::clicked, help, [help] {
+        const auto *tabs = help->window()->findChild<QTabWidget *>(); // the topic of the page that is shown, if it has one
+        const QWidget *page = tabs ? tabs->currentWidget()->findChild<QWidget *>() : nullptr;
+        OpenHelpContext(HelpContextOf(page ? page : help)) || OpenHelpContext(HostHelp);
+    });
     help->setAutoDefault(false);
     if (!QFileInfo::exists(platform::programFile("Help/main.chm")))
         help->hide();

@@ -3,16 +3,20 @@
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
-#include "platform/system/Registry.h"
+#include "platform/system/Files.h"
 #include "framework/contracts/Hubcfg.h"
 #include "zqFileUtils/uFilesUtils.h"
+#include "zqStSkins/uSkinManager.h"
 #include "zqVaxoKrnl/AboutBox.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/TipWindow.h"
+#include <QAbstractButton>
 #include <QApplication>
 #include <QFileInfo>
 #include <QKeyEvent>
+#include <QRegularExpression>
 #include <QUrl>
+#include <QWhatsThis>
 
 namespace zqVaxoKrnl {
 
@@ -40,10 +44,44 @@ static QString helpBook(int context)
     return {};
 }
 
+struct Topic
+{
+    QString page, firstParagraph;
+};
+
+// The page of the book that has the context as an id.
+static std::optional<Topic> findTopic(const QString &book, int context)
+{
+    if (book.isEmpty())
+        return {};
+    const QRegularExpression place(QStringLiteral("(?s)\\bid=\"%1\"(?:.*?<p>(.*?)</p>)?").arg(context));
+    const QDir folder(platform::programFile("Help/" + book));
+    for (const QString &page : folder.entryList({"*.htm"}, QDir::Files)) {
+        if (const auto found = place.match(QString::fromUtf8(platform::readFile(folder.filePath(page)))); found.hasMatch())
+            return Topic{page, found.captured(1)};
+    }
+    return {};
+}
+
 bool OpenHelpContext(int context)
 {
     const QString book = helpBook(context);
-    return !book.isEmpty() && (OpenHelp(book, QString::number(context) + ".htm") || OpenHelp(book));
+    const auto topic = findTopic(book, context);
+    return !book.isEmpty() && OpenHelp(book, topic ? topic->page + '#' + QString::number(context) : QString());
+}
+
+QString WhatsThis(const QWidget *widget)
+{
+    for (const QWidget *each = widget; each; each = each->isWindow() ? nullptr : each->parentWidget()) {
+        if (!each->whatsThis().isEmpty())
+            return each->whatsThis();
+    }
+    if (qobject_cast<const QAbstractButton *>(widget) && !widget->toolTip().isEmpty())
+        return widget->toolTip();
+    const int context = HelpContextOf(widget);
+    const auto topic = findTopic(helpBook(context), context);
+    static const QRegularExpression links("</?a\\b[^>]*>"); // they lead nowhere from a pop-up
+    return topic && !topic->firstParagraph.isEmpty() ? "<p>" + QString(topic->firstParagraph).remove(links) : QString();
 }
 
 int HelpContextOf(const QWidget *widget)
@@ -70,17 +108,39 @@ void GotoUrl(const QString &page)
     zqFileUtils::OpenAssocBrowserNewWindow(platform::serverUrl(serviceHost()) + "/cgi-bin/goto.pl?" + page);
 }
 
-// F1 in any window of the program.
-class HelpKey : public QObject
+// F1 and "What's this?" in any window of the program.
+class HelpRouter : public QObject
 {
 public:
     using QObject::QObject;
     bool eventFilter(QObject *object, QEvent *event) override
     {
-        if (event->type() != QEvent::KeyPress || !object->isWidgetType()
-            || !static_cast<QKeyEvent *>(event)->matches(QKeySequence::HelpContents))
+        if (!object->isWidgetType())
             return false;
-        OpenHelpContext(HelpContextOf(static_cast<QWidget *>(object))) || OpenHelpContext(HostHelp);
+        const auto *widget = static_cast<QWidget *>(object);
+        switch (event->type()) {
+        case QEvent::KeyPress:
+            return keyPressed(widget, *static_cast<QKeyEvent *>(event));
+        case QEvent::QueryWhatsThis: // with each move of the mouse; nearly everything has a topic
+            event->accept();
+            return true;
+        case QEvent::WhatsThis:
+            QWhatsThis::showText(static_cast<QHelpEvent *>(event)->globalPos(), WhatsThis(widget));
+            return true;
+        default:
+            return false;
+        }
+    }
+
+private:
+    static bool keyPressed(const QWidget *widget, const QKeyEvent &key)
+    {
+        if (key.matches(QKeySequence::WhatsThis))
+            QWhatsThis::enterWhatsThisMode();
+        else if (key.matches(QKeySequence::HelpContents))
+            OpenHelpContext(HelpContextOf(widget)) || OpenHelpContext(HostHelp);
+        else
+            return false;
         return true;
     }
 };
@@ -88,7 +148,12 @@ public:
 void AddHelpCommands(THostForm &form)
 {
     form.setProperty("helpContext", HostHelp);
-    qApp->installEventFilter(new HelpKey(&form));
+    qApp->installEventFilter(new HelpRouter(&form));
+    zqStSkins::SkinManager().RegisterEvent("HelpLink", [](QObject *sender, auto &) {
+        QWhatsThis::showText(QCursor::pos(), WhatsThis(qobject_cast<QWidget *>(sender)));
+    });
+    form.AddCommand("acWhatsThis", {.text = tr("What's this?"), .shortcut = QKeySequence::WhatsThis},
+                    [](const QString &) { QWhatsThis::enterWhatsThisMode(); });
     form.AddCommand("acHelpTopics", {.text = tr("&Help Topics"), .hint = tr("Get detailed help"), .picture = "main/dialog/help"},
                     [](const QString &context) { OpenHelpContext(context.isEmpty() ? HostHelp : context.toInt()); });
     const auto addPage = [&form](const char *name, const char *text, const char *hint, const char *page) {

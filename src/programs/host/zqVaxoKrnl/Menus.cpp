@@ -35,8 +35,8 @@ static const Place places[] = {
       "acStop"}},
     {"miHelp",
      "&Help",
-     {"acHelpTopics", "acSupportCenter", "acTeachMe", "acManualDownload", "-", "acHelpWebSite", "acHelpMailSupport", "acShowNews",
-      "-", "miShowTips", "-", "acHelpAbout"}},
+     {"acHelpTopics", "acWhatsThis", "acSupportCenter", "acTeachMe", "acManualDownload", "-", "acHelpWebSite", "acHelpMailSupport",
+      "acShowNews", "-", "miShowTips", "-", "acHelpAbout"}},
     {"miScheduler", "Scheduler", {"acViewScheduledTasks", "-", "acTurnOnScheduler", "acSchedulerSettings"}},
     {"miJournal", "Journal", {"acOpenJournal", "acCreateNote", "-", "acJournalSettings"}},
 

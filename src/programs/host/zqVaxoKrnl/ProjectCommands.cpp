@@ -94,6 +94,8 @@ static void addSite()
 {
     const TAddedSite added = ShowSiteWizard(CurrentFolder());
     RefreshProjects(added.folder, added.project);
+    if (added.project > 0)
+        ProposeProject(added.project);
     if (const auto rankings = added.runRankingReport ? core::PluginManager()->ByName("Zarazi") : nullptr)
         StartTool(rankings, core::SiteManager()->ById(added.project));
     if (added.activateStatistics)
@@ -130,11 +132,11 @@ static bool refuseWhileInUse(int project)
 static void deleteProjectLocal(int project)
 {
     const BusyCursor busy;
-    RunGarbageCollectors(project);
     ChangeProjects(zqBase::pufSites, [&](Transaction &transaction) {
         Query(transaction, "DELETE FROM SITES WHERE ID_SITE = :SITE").bind("SITE", project).execute();
     });
     platform::Registry::removeKey(zqBase::RegProjectsKey() + '\\' + QString::number(project));
+    RunGarbageCollectors(project); // last: a project that could not be deleted keeps its tools' data
 }
 
 static void deleteSite(int id)

@@ -21,6 +21,7 @@ using namespace zqStSkinCtrls;
 using core::IPluginHelper, core::ISiteGeneric;
 
 static const QString Selector = "TfrmSiteSelector"; // its name in the registry
+static int s_proposed = 0;
 
 class TfrmSiteSelector : public QDialog
 {
@@ -48,14 +49,17 @@ TfrmSiteSelector::TfrmSiteSelector(const Ref<IPluginHelper> &plugin, const Ref<I
       m_buttons(okCancel(this))
 {
     setWindowTitle(tr("Project Selector"));
+    setProperty("helpContext", 20030);
     setLayout(dialogLayout(banner(tr("%1 for...").arg(plugin->Info().longCaption), tr("Choose a project.")),
                            column({m_demoChoice, m_lastChoice, m_listChoice, grow(m_list)}), {m_never, stretch, m_buttons, HelpButton()}));
     setMinimumSize(440, 364);
     resize(448, 560);
     m_list->SetProject(proposal);
     update();
-    const bool demoProposed = demo && m_demoChoice->isEnabled() && (demo == last || demo->GetId() == proposal);
-    (demoProposed ? m_demoChoice : m_lastChoice->isEnabled() ? m_lastChoice : m_listChoice)->setChecked(true);
+    const auto stands = [proposal](const QRadioButton *choice, const Ref<ISiteGeneric> &project) {
+        return choice->isEnabled() && project->GetId() == proposal;
+    };
+    (stands(m_demoChoice, demo) ? m_demoChoice : stands(m_lastChoice, last) ? m_lastChoice : m_listChoice)->setChecked(true);
     update();
     for (const QRadioButton *choice : {m_demoChoice, m_lastChoice, m_listChoice})
         connect(choice, &QRadioButton::toggled, this, [this] { update(); });
@@ -125,7 +129,9 @@ void StartToolWithProject(const Ref<IPluginHelper> &plugin)
     };
     const auto last = core::SiteManager()->ById(ReadToolLastProject({}));
     const auto demo = find([](const auto &project) { return project->Value("STAT_ACTIVATED").toInt() == 4; });
-    auto proposal = last ? last : demo ? demo : projects[0];
+    const auto added = core::SiteManager()->ById(s_proposed);
+    const auto own = find([&](const auto &project) { return project != demo; });
+    auto proposal = added ? added : last ? last : own ? own : demo;
     if (zqVaxoCtrls::IsSiteLockedByPlugin(proposal->GetId(), plugin)) {
         proposal = find([&](const auto &project) { return !zqVaxoCtrls::IsSiteLockedByPlugin(project->GetId(), plugin); });
         if (!proposal)
@@ -137,7 +143,13 @@ void StartToolWithProject(const Ref<IPluginHelper> &plugin)
             return;
         proposal = core::SiteManager()->ById(selector.Project());
     }
+    s_proposed = 0;
     StartTool(plugin, proposal);
+}
+
+void ProposeProject(int project)
+{
+    s_proposed = project;
 }
 
 void AddSelectorSwitch(THostForm &form)

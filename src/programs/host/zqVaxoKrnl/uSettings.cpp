@@ -109,7 +109,9 @@ void TfrmSettings::show(int index)
     } catch (const Exception &error) {
         page.configurator.reset();
         delete std::exchange(page.widget, nullptr);
-        page.place->layout()->addWidget(notice(Notice::Warning, error.text()));
+        auto *failure = named("lblPageFailed", notice(Notice::Warning, error.text()));
+        failure->setAccessibleDescription(error.text());
+        page.place->layout()->addWidget(failure);
         page.place->layout()->setAlignment(Qt::AlignTop);
         return;
     }

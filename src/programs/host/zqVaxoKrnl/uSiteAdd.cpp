@@ -167,6 +167,7 @@ private:
     TReportLanguage *m_language;
     QCheckBox *m_activate, *m_runReport;
     QLabel *m_summaryAddress, *m_summaryDescription, *m_summaryFolder, *m_summaryStatistics, *m_summaryEngines, *m_summaryKeywords;
+    QLabel *m_missing; // why "Next" can't be used yet
     Steps *m_progress;
     QWidget *m_banner;
     QStackedWidget *m_pages;
@@ -253,6 +254,7 @@ QLayout *TfrmSiteAdd::detailsPage()
         row({styled("hint_text", new QLabel(tr("(e.g. eCommerce sites)"))), stretch, newFolder}),
         m_language,
         stretch,
+        m_missing = named("lblMissing", styled("hint_text", new QLabel)),
     }, 12);
 }
 
@@ -321,7 +323,11 @@ void TfrmSiteAdd::fillFolders(int chosen)
 void TfrmSiteAdd::updateNext()
 {
     m_changed = true;
-    m_next->setEnabled(m_pages->currentIndex() > 0 || (!m_address->text().trimmed().isEmpty() && !m_description->text().trimmed().isEmpty() && m_folders->currentItem()));
+    m_missing->setText(m_address->text().trimmed().isEmpty()       ? tr("To go on, enter the website's address and a description.")
+                       : m_description->text().trimmed().isEmpty() ? tr("To go on, enter a description: the project's name in lists.")
+                       : !m_folders->currentItem()                 ? tr("To go on, choose a folder.")
+                                                                   : QString());
+    m_next->setEnabled(m_pages->currentIndex() > 0 || m_missing->text().isEmpty());
 }
 
 void TfrmSiteAdd::showPage(int page)

@@ -150,7 +150,8 @@ QWidget *TCheckLstFrame::buildSources()
     QList<LayoutItem> items;
     if (m_entries.kind == TEntries::Files) {
         m_folder = named("SiteMainFolder", new QLineEdit);
-        m_folder->setReadOnly(true);
+        m_folder->setEnabled(false); // the button beside it chooses
+        m_folder->setPlaceholderText(tr("Choose a folder"));
         m_rescan = named("RescanBtn", button(tr("Rescan"), [this] { scanFolders(m_entries.root, m_mask, m_selections); }, u"main/reload"_s));
         items = {row({grow(m_folder), named("SelectBtn", button(u"..."_s, [this] { chooseFolders(); }))}), m_rescan, m_delete};
     } else {

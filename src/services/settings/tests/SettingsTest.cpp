@@ -1,11 +1,12 @@
 #include "framework/contracts/Hubcfg.h"
-#include "core/Coreinst.h"
+#include "Crawlcfg/uConfObjIntf.h"
 #include "framework/contracts/EmailAccounts.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
 #include <QDirIterator>
+#include <future>
 #include <gmock/gmock.h>
 
 using platform::Registry;
@@ -97,6 +98,69 @@ TEST_F(HostSettings, ReadAProfile)
     EXPECT_TRUE(office.Autoupdate_soft);
     EXPECT_FALSE(office.Autoupdate_db);
     EXPECT_EQ(office.Host, "https://service.test");
+}
+
+TEST_F(HostSettings, WriteAProfile)
+{
+    const auto settings = provider();
+    Hubcfg::THostConfiguration profile = settings->ReadPomviaProfile("office");
+    profile.MaxConnections = 7;
+    profile.connection = {.proxyMode = platform::Connection::Manual, .httpProxy = "http://proxy.test:3128", .timeout = std::chrono::seconds(9)};
+    settings->WritePomviaProfile("office", profile);
+    profile = provider()->ReadPomviaProfile("office");
+    EXPECT_EQ(profile.MaxConnections, 7);
+    EXPECT_EQ(profile.connection.httpProxy, "proxy.test:3128");
+    EXPECT_EQ(profile.connection.timeout, std::chrono::seconds(9));
+    settings->SetLastProfile({});
+    EXPECT_EQ(settings->LastProfile(), "default");
+}
+
+TEST_F(HostSettings, ShareTheBrandingWithTheReports)
+{
+    const auto options = Crawlcfg::ConfigManager()->GetRoot();
+    options->Load();
+    provider()->WriteReportsProfile("default", {.Rpt_Header_Enabled = true, .Rpt_Header = "Fennick & Söhne"});
+    EXPECT_EQ(options->GetValue("Rpt_Header").toString(), "Fennick & Söhne");
+    const auto read = provider()->ReadReportsProfile("default");
+    EXPECT_TRUE(read.Rpt_Header_Enabled && !read.Rpt_Footer_Enabled);
+    EXPECT_EQ(read.Rpt_Header, "Fennick & Söhne");
+    EXPECT_EQ(provider()->ReadReportsProfile("other").Rpt_Header, "");
+    provider()->WriteReportsProfile("default", {});
+}
+
+TEST_F(HostSettings, AddProfilesOnlyUnderTheWritersLock)
+{
+    const auto settings = provider();
+    const QString key = settings->RegPomviaRoot() + "\\Tool";
+    for (const char *id : {"default", "second"})
+        Registry::setValue(key + "\\Profiles\\" + id, "Depth", 1);
+    EXPECT_EQ(settings->LockProfilesList(key, Hubcfg::lmRead), QStringList({"default=<default>", "second=Profile1"}));
+    EXPECT_EQ(settings->AddProfile(key, "Deep"), "");
+    settings->LockProfilesList(key, Hubcfg::lmWrite);
+    auto reader = std::async(std::launch::async, [&] {
+        const QStringList lines = settings->LockProfilesList(key, Hubcfg::lmRead);
+        settings->UnLockProfilesList(key);
+        return lines;
+    });
+    EXPECT_EQ(reader.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+    const QString id = settings->AddProfile(key, "Deep");
+    settings->UnLockProfilesList(key);
+    EXPECT_TRUE(reader.get().contains(id + "=Deep"));
+    settings->UnLockProfilesList(key);
+}
+
+TEST_F(HostSettings, MakeAnAccountOfAnOldMailServerOnce)
+{
+    const auto accounts = core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts");
+    ASSERT_EQ(accounts->Count(), 0);
+    Registry::setValue(zqBase::RegProfilesKey() + "\\old", "SMTP_Server", "smtp://mail.test");
+    provider()->ReadPomviaProfile("old");
+    ASSERT_TRUE(accounts->GetDefault());
+    EXPECT_EQ(accounts->GetDefault()->Get().Server, "mail.test");
+    accounts->GetDefault()->Delete();
+    accounts->Save();
+    provider()->ReadPomviaProfile("old");
+    EXPECT_EQ(accounts->Count(), 0);
 }
 
 TEST(MailAccounts, AreKept)

@@ -155,6 +155,7 @@ void THeadediterForm::StartUp()
     QWidget *status = makeStatusBar();
     m_top = named("pgcXEditorial",
         tabs({{tr("Web Pages"), makeWebPages()}, {tr("Sitemaps"), m_sitemaps}, {tr("Robots.txt"), m_robots}}));
+    m_sitemaps->setProperty("helpContext", 2014);
     connect(m_top, &QTabWidget::currentChanged, this, [this, status](int tab) {
         status->setVisible(tab == 0);
         showRobots();
@@ -197,20 +198,21 @@ QWidget *THeadediterForm::makeWebPages()
     m_tabs->setDrawBase(false);
     m_tabs->setExpanding(false);
     m_stack = new QStackedWidget;
-    const auto add = [this](const QString &text, QWidget *page) {
+    const auto add = [this](const QString &text, QWidget *page, int helpContext) {
         m_tabs->addTab(text);
+        page->setProperty("helpContext", helpContext);
         auto whole = column({grow(page)});
         m_stack->addWidget(scrolling(whole)); // in a low window
         whole->setContentsMargins({});
     };
-    add(tr("Setup"), m_keywords);
-    add(tr("Meta tags"), m_meta->importantTags());
-    add(tr("Headings"), m_details[DetailsPage::Headings]);
-    add(tr("ALTs"), m_details[DetailsPage::Images]);
-    add(tr("Links"), m_details[DetailsPage::Links]);
-    add(tr("Content"), m_content);
-    add(tr("Optional Meta tags"), m_meta->optionalTags());
-    add(tr("Find && Replace"), makeFindReplace());
+    add(tr("Setup"), m_keywords, 2002);
+    add(tr("Meta tags"), m_meta->importantTags(), 2003);
+    add(tr("Headings"), m_details[DetailsPage::Headings], 2004);
+    add(tr("ALTs"), m_details[DetailsPage::Images], 2005);
+    add(tr("Links"), m_details[DetailsPage::Links], 2006);
+    add(tr("Content"), m_content, 2007);
+    add(tr("Optional Meta tags"), m_meta->optionalTags(), 2008);
+    add(tr("Find && Replace"), makeFindReplace(), 2020);
 
     connect(m_tabs, &QTabBar::currentChanged, this, [this](int tab) {
         if (tab == m_tab)

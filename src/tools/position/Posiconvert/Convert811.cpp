@@ -258,17 +258,21 @@ void TConverter::convertResults(const TOldResults &results)
 
 void TConverter::writeDay(const TOldResults &results, QDate date, const DayOfProjects &day)
 {
-    const auto insert = [&](const QString &table, int project, const QByteArray &document) {
-        Query(m_target, u"INSERT INTO %1 (ID, DT, DOC) VALUES (:ID, :DT, :DOC)"_s.arg(table))
-            .bind(0, project).bind(1, JXSECmn::DayNumber(date)).bind(2, document).execute();
-    };
     for (const auto &[project, queries] : day) {
         TDayResults converted{.Day = date};
         for (const auto &[key, query] : queries)
             converted.Queries += query;
-        insert(results.table, project, SaveDay(results.report, project, converted));
-        if (results.report == repMySite)
-            insert(u"TAB_MYSITE_RATE0"_s, project, SaveReducedDay(project, converted));
+        const auto insert = [&, id = project](const QString &table, const QByteArray &document) {
+            Query(m_target, u"INSERT INTO %1 (ID, DT, DOC) VALUES (:ID, :DT, :DOC)"_s.arg(table))
+                .bind(0, id).bind(1, JXSECmn::DayNumber(date)).bind(2, document).execute();
+        };
+        insert(results.table, SaveDay(results.report, project, converted));
+        if (results.report == repMySite) {
+            insert(u"TAB_MYSITE_RATE0"_s, SaveReducedDay(project, converted));
+        } else {
+            Query(m_target, u"UPDATE %1 SET DOC0 = :DOC WHERE ID = :ID AND DT = :DT"_s.arg(results.table))
+                .bind(0, SaveReducedDay(project, converted)).bind(1, project).bind(2, JXSECmn::DayNumber(date)).execute();
+        }
     }
 }
 

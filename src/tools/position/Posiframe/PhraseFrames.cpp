@@ -1,5 +1,4 @@
 // The pages of keywords and of competitors.
-#include "JXSECmn/SeData.h"
 #include "JXSECmn/ThreadPool.h"
 #include "JXSECmn/Tools.h"
 #include "JXSEPhrases/uPhraseFrame.h"
@@ -7,6 +6,7 @@
 #include "Posicore/Profile.h"
 #include "Posiframe/Posiframe.h"
 #include "Posiframe/Waiting.h"
+#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "zqDataStore/uIdStoreTools.h"
 #include "zqScanUtils/UrlParse.h"
@@ -47,7 +47,7 @@ class TPhrasePage : public TSetupFrame
 public:
     TPhrasePage(const TPhraseKind &kind, const TSetupParams &params, JXSEPhrases::TPhraseFrameConfig config);
 
-    void Save(const Ref<IIdStore> &profile) override;
+    void Save(TProfileDocument &document, const Ref<IIdStore> &profile) override;
     QStringList CheckedNames() const override;
     bool CheckedOnly() const override { return List->CheckedOnly(); }
     void SetCheckedOnly(bool only) override { List->SetCheckedOnly(only); }
@@ -91,19 +91,14 @@ TPhrases TPhrasePage::load(const Ref<IIdStore> &profile) const
     return phrases;
 }
 
-void TPhrasePage::Save(const Ref<IIdStore> &profile)
+void TPhrasePage::Save(TProfileDocument &document, const Ref<IIdStore> &profile)
 {
-    TProfileDocument document(zqDataStore::IdStore_Root(profile));
     QHash<QString, Posicore::TPhrase> byText;
-    int lastId = 0;
     for (const Posicore::TPhrase &each : (document.*m_kind.list)()) {
-        lastId = each.Id;
         if (const QString key = each.Text.toCaseFolded(); each.Active || !byText.contains(key))
             byText[key] = each;
     }
     const auto selection = profile->GetChild(m_kind.selection);
-    JXSECmn::TFib fib(u"zarazi"_s);
-    const JXSECmn::TFibOpen open(fib);
     for (const TPhrase &phrase : List->Phrases()) {
         if (phrase.State == TPhrase::Dropped)
             continue;
@@ -113,10 +108,6 @@ void TPhrasePage::Save(const Ref<IIdStore> &profile)
             record.Id = known->Id;
             if (known->Active && record.Mark == JXSEPhrases::NoMark)
                 record.Mark = known->Mark;
-        }
-        while (!record.Id) { // some results are kept by these ids alone, so no two projects may share one
-            if (const int id = JXSECmn::db_GetGenValue(fib, u"GEN_PROJECT"_s); id > lastId)
-                record.Id = id;
         }
         const int id = phrase.State == TPhrase::Stored ? phrase.Id : (document.*m_kind.put)(record);
         selection->SetValue(id, phrase.Checked ? QVariant(true) : QVariant());
@@ -150,13 +141,13 @@ public:
     explicit TMetaKeywordsForm(const QString &site) : TdlgSimple3(tr("Get keywords from web pages"), {}, 4003), Addresses{site}
     {
         setWindowTitle(tr("META Keywords scanner"));
-        lblInfo()->hide();
         auto lines = named("Edit", editor(Addresses));
         lines->setLineWrapMode(QPlainTextEdit::NoWrap);
         setContent(column({
             grow(field(tr("Enter Web addresses to extract META Keywords from:"), lines)),
             named("cbScanLinks", editor(ScanLinks, tr("Also scan top-level links for META Keywords tags"))),
         }));
+        lblInfo()->hide();
         const auto update = [this, lines] { button(QDialogButtonBox::Ok)->setEnabled(!lines->toPlainText().trimmed().isEmpty()); };
         connect(lines, &QPlainTextEdit::textChanged, this, update);
         update();

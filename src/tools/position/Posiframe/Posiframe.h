@@ -4,6 +4,10 @@
 #include "zqDataStore/uIdStore.h"
 #include <QWidget>
 
+namespace Posicore {
+class TProfileDocument;
+}
+
 namespace Posiframe {
 
 struct TSetupParams
@@ -24,7 +28,7 @@ class TSetupFrame : public QWidget
 public:
     // Writes the choice into the profile and what is new or changed into the lists of its document. That needn't be the document
     // which was read: entries that it has gained meanwhile stay, and equal texts become one entry.
-    virtual void Save(const Ref<zqDataStore::IIdStore> &profile) = 0;
+    virtual void Save(Posicore::TProfileDocument &document, const Ref<zqDataStore::IIdStore> &profile) = 0;
 
     virtual QStringList CheckedNames() const = 0;
     virtual bool CheckedOnly() const = 0;

@@ -27,7 +27,7 @@ void NewProfileQuery(const QString &siteUrl, const QList<TSetupFrame *> &pages, 
         document.SetCurrentProfile(repMySite, id);
         const auto profile = Profile_Init(document.Root(), repMySite)->GetChild(id);
         for (TSetupFrame *page : pages)
-            page->Save(profile);
+            page->Save(document, profile);
         profile->SetValue(field::ChangeTime, QDateTime::currentDateTime());
     });
     if (runReport) {

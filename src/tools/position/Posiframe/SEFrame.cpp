@@ -20,6 +20,7 @@ namespace {
 enum EngineField { efName = 0, efHint = 1, efImage = 2, efLanguage = 4, efCountry = 5, efGroup = 6, efTakesLocation = 7 };
 enum Grouping { ByEngine = 1, ByCountry, ByLanguage };
 constexpr int mostWithoutFilter = 14;
+constexpr std::array leading{-1604, -1415, -1381};
 
 int engineOf(const IFrameItem &item)
 {
@@ -28,7 +29,6 @@ int engineOf(const IFrameItem &item)
 
 int leadingRank(int engine)
 {
-    constexpr std::array leading{-1604, -1415, -1381};
     return int(std::ranges::find(leading, engine) - leading.begin());
 }
 
@@ -37,7 +37,7 @@ class TSEFrame : public TSetupFrame
 public:
     explicit TSEFrame(const TSetupParams &params);
 
-    void Save(const Ref<IIdStore> &profile) override;
+    void Save(Posicore::TProfileDocument &, const Ref<IIdStore> &profile) override;
     QStringList CheckedNames() const override;
     bool CheckedOnly() const override { return m_list->GetShowOnlyChecked(); }
     void SetCheckedOnly(bool only) override { m_list->SetShowOnlyChecked(only); }
@@ -149,9 +149,16 @@ void TSEFrame::groupBy(int grouping, const QList<IFrameItem *> &items)
             item->Values[u"column%1_data"_s.arg(captions.size())] = info(engineOf(*item), field);
         captions += caption;
     }
-    for (IFrameItem *item : items)
-        item->Values[u"group"_s] = grouped ? info(engineOf(*item), group) : QString();
-    m_firstGroup = grouping == ByCountry ? tr("International") : grouping == ByLanguage ? u"English"_s : info(-1604, efGroup);
+    QHash<QString, int> sizes;
+    for (const IFrameItem *item : items)
+        ++sizes[info(engineOf(*item), group)];
+    for (IFrameItem *item : items) {
+        // Most people want the leading engines themselves, not all of their editions; and one engine needs no group of its name.
+        const QString name = info(engineOf(*item), group);
+        const bool alone = grouping == ByEngine && (leadingRank(engineOf(*item)) < int(leading.size()) || sizes[name] == 1);
+        item->Values[u"group"_s] = grouped && !alone ? name : QString();
+    }
+    m_firstGroup = grouping == ByCountry ? tr("International") : grouping == ByLanguage ? u"English"_s : QString();
     option("column.names", u'"' + captions.join(u"\",\""_s) + u'"');
     option("columns.width", u"230,110,110"_s);
     option("ui", u"Zarazi\\Profile\\SE\\"_s + (grouping == ByCountry ? "Country" : grouping == ByLanguage ? "Language" : "SE"));
@@ -215,7 +222,7 @@ void TSEFrame::favoriteAction(const TFavoriteAction &action)
     }
 }
 
-void TSEFrame::Save(const Ref<IIdStore> &profile)
+void TSEFrame::Save(Posicore::TProfileDocument &, const Ref<IIdStore> &profile)
 {
     m_favorites.SetLines(m_list->GetFavorites());
     if (m_favorites != m_stored) {

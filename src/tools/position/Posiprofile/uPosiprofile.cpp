@@ -36,7 +36,7 @@ class TPosiprofileForm : public zqdlgs::TdlgSimple3
 {
 public:
     // `store` gets the function that puts the changes into a profile; when it throws, the dialog stays open with all that was typed.
-    using Store = std::function<void(const std::function<void(const Ref<IIdStore> &profile)> &save)>;
+    using Store = std::function<void(const std::function<void(TProfileDocument &, const Ref<IIdStore> &profile)> &save)>;
     TPosiprofileForm(const Ref<IIdStore> &profile, const TProfEditOptions &options, Store store);
 
     TProfEditResult ShowModal();
@@ -56,13 +56,14 @@ private:
     void updateControls();
     bool listsAreFilled();
     void warnOfTraffic();
-    void save(const Ref<IIdStore> &profile);
+    void save(TProfileDocument &document, const Ref<IIdStore> &profile);
 
     const TProfEditOptions m_options;
     const Store m_store;
     TNamedProfile m_edited;
     TProfEditResult m_result;
     QList<List> m_lists; // the first tabs
+    QList<QWidget *> m_pages;
     QTabWidget *m_tabs;
     QLabel *m_summary, *m_incomplete;
     QCheckBox *m_checkedOnly;
@@ -80,12 +81,17 @@ TPosiprofileForm::TPosiprofileForm(const Ref<IIdStore> &profile, const TProfEdit
     setWindowTitle(!options.Caption.isEmpty() ? options.Caption : m_edited.Name.isEmpty() ? caption : u"%1 - %2"_s.arg(caption, m_edited.Name));
 
     QList<Tab> pages = listTabs(profile);
+    const auto add = [&](const QString &caption, QWidget *page) {
+        page->layout()->setContentsMargins({});
+        m_pages += page;
+        pages += {caption, column({page})};
+    };
     if (options.scan)
-        pages += {tr("Set scan rules"), ScanPage(m_edited, options, [this] { updateControls(); })};
+        add(tr("Set scan rules"), ScanPage(m_edited, options, [this] { updateControls(); }));
     if (options.score)
-        pages += {tr("Score settings"), ScorePage(m_edited)};
+        add(tr("Score settings"), ScorePage(m_edited));
     if (options.stat && zqBase::HasOnlineService())
-        pages += {tr("Include extra data"), StatPage(m_edited, options)};
+        add(tr("Include extra data"), StatPage(m_edited, options));
     m_tabs = named("TabControl", tabs(pages));
     setContent(column({grow(m_tabs), m_summary, m_incomplete}), {m_checkedOnly});
     for (QPushButton *each : m_tabs->findChildren<QPushButton *>())
@@ -113,6 +119,7 @@ QList<Tab> TPosiprofileForm::listTabs(const Ref<IIdStore> &profile)
     const auto add = [&](const char *name, const QString &caption, int helpContext, const List &list) {
         named(name, list.page)->setProperty("helpContext", helpContext);
         m_lists += list;
+        m_pages += list.page;
         pages += {caption, column({list.page})};
     };
     if (m_options.se) {
@@ -149,7 +156,7 @@ void TPosiprofileForm::updateControls()
     m_checkedOnly->setVisible(list && list->filters);
     m_checkedOnly->setEnabled(list && !list->page->CheckedNames().isEmpty());
     m_checkedOnly->setChecked(list && list->page->CheckedOnly());
-    if (const QWidget *page = list ? list->page : m_tabs->currentWidget(); page && page->property("helpContext").isValid())
+    if (const QWidget *page = m_pages.value(m_tabs->currentIndex()))
         setProperty("helpContext", page->property("helpContext"));
 }
 
@@ -182,10 +189,9 @@ void TPosiprofileForm::warnOfTraffic()
     }
 }
 
-void TPosiprofileForm::save(const Ref<IIdStore> &profile)
+void TPosiprofileForm::save(TProfileDocument &document, const Ref<IIdStore> &profile)
 {
-    const auto document = zqDataStore::IdStore_Root(profile);
-    const QByteArray before = zqDataStore::IdStore_SaveToMem(document);
+    const QByteArray before = zqDataStore::IdStore_SaveToMem(document.Root());
     const TNamedProfile stored = ReadProfile(profile);
     const bool wasSetUp = profile->IsValue(field::ChangeTime);
 
@@ -197,11 +203,11 @@ void TPosiprofileForm::save(const Ref<IIdStore> &profile)
     if (edited != stored || !wasSetUp)
         WriteProfile(profile, edited);
     for (const List &list : std::as_const(m_lists)) {
-        list.page->Save(profile);
+        list.page->Save(document, profile);
         m_result.importedVisits.insert(list.page->ImportedVisits());
     }
     m_result.rescan = wasSetUp && scanRules(edited) != scanRules(stored);
-    m_result.changed = zqDataStore::IdStore_SaveToMem(document) != before || !m_result.importedVisits.isEmpty();
+    m_result.changed = zqDataStore::IdStore_SaveToMem(document.Root()) != before || !m_result.importedVisits.isEmpty();
     if (m_result.changed)
         profile->SetValue(field::ChangeTime, QDateTime::currentDateTime());
 }
@@ -212,7 +218,7 @@ void TPosiprofileForm::accept()
         return;
     warnOfTraffic();
     try {
-        m_store([this](const Ref<IIdStore> &profile) { save(profile); });
+        m_store([this](TProfileDocument &document, const Ref<IIdStore> &profile) { save(document, profile); });
         TdlgSimple3::accept();
     } catch (const Exception &error) {
         QMessageBox::critical(this, tr("Error"), tr("The profile could not be saved: %1").arg(error.text()));
@@ -285,7 +291,8 @@ void openNotice(const Ref<IIdStore> &notice)
 
 TProfEditResult CreatePosiprofile(const Ref<IIdStore> &profile, const TProfEditOptions &options)
 {
-    return TPosiprofileForm(profile, options, [&](const auto &save) { save(profile); }).ShowModal();
+    TProfileDocument document(zqDataStore::IdStore_Root(profile));
+    return TPosiprofileForm(profile, options, [&](const auto &save) { save(document, profile); }).ShowModal();
 }
 
 TProfEditResult EditPosiprofile(const TProfEditOptions &options, const QString &newName)
@@ -300,7 +307,7 @@ TProfEditResult EditPosiprofile(const TProfEditOptions &options, const QString &
     };
     TProfileDocument shown = store->ProfileLoad();
     TProfEditResult result = TPosiprofileForm(obtain(shown), options, [&](const auto &save) {
-        store->ProfileChange([&](TProfileDocument &document) { save(obtain(document)); });
+        store->ProfileChange([&](TProfileDocument &document) { save(document, obtain(document)); });
     }).ShowModal();
     result.profileId = result.changed ? id : options.ProfileId;
     return result;

@@ -89,7 +89,6 @@ public:
         : TdlgSimple1(tr("Formula testing"), {}, helpContext, QDialogButtonBox::Ok), m_formula(formula),
           m_result(named("ResultEdit", styled("bold", text({})))), m_error(named("lblError", text({}, "red")))
     {
-        lblInfo()->hide();
         m_error->setTextFormat(Qt::PlainText);
         setContent(column({form({
             {u"SE_WEIGHT:"_s, input("SE_WEIGHTEdit", 9)},
@@ -99,6 +98,7 @@ public:
             {u"Position:"_s, input("PositionEdit", 9)},
             {tr("Result:"), m_result},
         }), m_error}));
+        lblInfo()->hide();
         m_inputs.first()->setFocus(Qt::TabFocusReason);
         compute();
     }
@@ -143,7 +143,7 @@ public:
             {tr("Positions"), column({m_positions})},
             {tr("Formula"), formulaPage()},
         }));
-        setContent(grow(m_tabs), {named("btnDefault", zqStSkinCtrls::button(tr("Reset to default"), [this] { reset(); }))});
+        setContent(column({grow(m_tabs)}), {named("btnDefault", zqStSkinCtrls::button(tr("Reset to default"), [this] { reset(); }))});
         resize(680, 560);
         fill(profile);
     }

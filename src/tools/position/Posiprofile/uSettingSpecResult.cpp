@@ -27,7 +27,8 @@ public:
             addKind(kind, names[kind - 1], withIcons);
         m_grid->setColumnStretch(0, 1);
         m_grid->setHorizontalSpacing(16);
-        setContent(group({}, m_grid));
+        m_grid->setVerticalSpacing(8);
+        setContent(column({group({}, m_grid)}));
     }
 
     int Shown, Highlighted;
@@ -36,6 +37,7 @@ private:
     void addKind(int kind, const QString &name, bool withIcons)
     {
         auto picture = new QLabel;
+        picture->setFixedWidth(16);
         picture->setPixmap(JXSECmn::KindPicture(kind).pixmap(QSize(16, 16), devicePixelRatio()));
         m_grid->addLayout(row({picture, name, stretch}), kind, 0);
         QCheckBox *const shown = addBox(Shown, kind, 1, tr("%1: show in report").arg(name));

@@ -6,6 +6,7 @@
 #include "core/Extensions.h"
 #include "errors.h"
 #include "jxFactory/Data.h"
+#include "platform/system/Application.h"
 #include "plugin.h"
 #include "print.h"
 #include <gmock/gmock.h>
@@ -15,7 +16,7 @@ using testing::ElementsAre;
 
 namespace {
 
-constexpr int google = -1604, bing = -1381;
+constexpr int google = -1604, yahoo = -1381;
 
 Ref<core::InamedValues> namedValues(const QVariantMap &given)
 {
@@ -31,7 +32,8 @@ protected:
     PositionExport()
     {
         store.ProfileChange([](TProfileDocument &document) {
-            for (const TPhrase &keyword : {TPhrase{.Text = "Shop", .Mark = 3}, {.Text = "shop"}, {.Text = "gone", .Active = false}, {.Text = "緑茶"}})
+            for (const TPhrase &keyword : {TPhrase{.Id = 1, .Text = "Shop", .Mark = 3}, {.Id = 2, .Text = "shop"},
+                                           {.Id = 3, .Text = "gone", .Active = false}, {.Id = 4, .Text = "緑茶"}})
                 document.PutKeyword(keyword);
             document.PutProfile(repMySite, {.Name = "Main", .Engines = {google}, .Keywords = {1, 3}, .Mirrors = {"a.test", "b c"}});
             document.PutProfile(repScore, {.Name = "Score"});
@@ -40,7 +42,7 @@ protected:
             return TQueryResult{.Engine = engine, .Keyword = keyword, .Hits = {{.Number = 1, .Counts = {1}, .Url = url}}};
         };
         store.StoreResults(repMySite, QDate::currentDate().addDays(-40), {found(google, 1, "/tea"), found(google, 4, "/unselected"), found(google, 3, "/gone")});
-        store.StoreResults(repMySite, QDate::currentDate(), {found(google, 1, "/tea"), found(bing, 1, "/bing"), found(google, 4, "/x"), found(google, 3, "/gone")});
+        store.StoreResults(repMySite, QDate::currentDate(), {found(google, 1, "/tea"), found(yahoo, 1, "/yahoo"), found(google, 4, "/x"), found(google, 3, "/gone")});
         store.StoreMetrics(TProjectStore::StatisticsVisits, {.Day = QDate::currentDate(), .Values = {{1, 12}}});
     }
 
@@ -137,7 +139,7 @@ TEST(OldData, IsConvertedWhollyOrNotAtAll)
     EXPECT_GT(TProjectStore("http://new.test/").Id(), 9005);
     EXPECT_EQ(store->ProfileLoad().Profiles(repMySite).size(), 2);
     const TSelection selection = store->Select(repMySite);
-    EXPECT_TRUE(selection.Profile == (TNamedProfile{.Id = 9004, .Name = "Second", .Engines = {google, bing}, .Keywords = {9001}, .ByPages = false,
+    EXPECT_TRUE(selection.Profile == (TNamedProfile{.Id = 9004, .Name = "Second", .Engines = {google, yahoo}, .Keywords = {9001}, .ByPages = false,
         .SpecialResults = srWithOrdinary, .EngineWeights = {{google, 7}}, .SnippetOption = true, .SnippetDrawing = true}));
     EXPECT_EQ(selection.Keywords.value(0).Mark, 5);
 

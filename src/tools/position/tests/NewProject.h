@@ -1,15 +1,12 @@
 #pragma once
 #include "core/Coreinst.h"
 #include "platform/database/Database.h"
-#include "platform/system/Application.h"
 
 // A project of the host that no other test has.
 inline Ref<core::ISiteGeneric> newProject()
 {
     static int last = 700;
     const int id = ++last;
-    if (core::Storage()->File().isEmpty())
-        core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
     platform::Database projects(core::Storage()->File());
     platform::execute(projects, "INSERT INTO SITES (ID_SITE, ID_FOLDER, URL, DESCRIPTION) VALUES (:ID, (SELECT MIN(ID_FOLDER) FROM FOLDERS), :URL, :NAME)",
         {{"ID", id}, {"URL", QString("http://shop%1.test/").arg(id)}, {"NAME", "Tea \"shop\""}});

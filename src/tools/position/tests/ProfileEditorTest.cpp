@@ -28,7 +28,7 @@ using zqStSkinTree::TTree;
 
 namespace {
 
-constexpr int google = -1604, bing = -1381, duck = -1441;
+constexpr int google = -1604, yahoo = -1381, duck = -1441;
 constexpr auto Ok = QDialogButtonBox::Ok, Cancel = QDialogButtonBox::Cancel;
 
 template<class Widget>
@@ -110,7 +110,7 @@ TEST_F(ProfileEditor, MakesAProfileOnlyWhenAllListsAreFilled)
     EXPECT_TRUE(store.ProfileLoad().Profiles(repCompetitors).isEmpty());
 
     const auto result = edit([](QDialog &editor) {
-        checkEngines(editor, {google, bing});
+        checkEngines(editor, {google, yahoo});
         answer("Warning", Ok);
         press(editor, Ok);
         EXPECT_TRUE(control(editor, "KeyPage").isVisible());
@@ -138,7 +138,7 @@ TEST_F(ProfileEditor, MakesAProfileOnlyWhenAllListsAreFilled)
     EXPECT_FALSE(result.rescan);
     const TSelection chosen = selection();
     EXPECT_EQ(chosen.Profile.Name, "Mine");
-    EXPECT_THAT(chosen.Profile.Engines, UnorderedElementsAre(google, bing));
+    EXPECT_THAT(chosen.Profile.Engines, UnorderedElementsAre(google, yahoo));
     EXPECT_THAT(chosen.Profile.Mirrors, ElementsAre("shop.example"));
     EXPECT_THAT(texts(chosen.Keywords), ElementsAre("green tea", "=1+1"));
     ASSERT_THAT(texts(chosen.Competitors), ElementsAre("rival.test/tea"));
@@ -240,12 +240,12 @@ TEST_F(ProfileEditor, EditsADocumentOfTheCallerWithOneEngine)
     profile->GetChild(field::SelectedEngines)->SetValue(google, true);
     inDialog("Profile manager", [](QDialog &editor) {
         EXPECT_TRUE(control(editor, "cbCheckedOnly").isHidden());
-        checkEngines(editor, {bing});
+        checkEngines(editor, {yahoo});
         control<QRadioButton>(editor, "rbScanResults").click();
         press(editor, Ok);
     });
     EXPECT_TRUE(EditProfile(profile, {.se = true, .scan = true, .SeOneSelect = true}).changed);
-    EXPECT_THAT(ReadProfile(profile).Engines, ElementsAre(bing));
+    EXPECT_THAT(ReadProfile(profile).Engines, ElementsAre(yahoo));
     EXPECT_FALSE(ReadProfile(profile).ByPages);
 }
 
@@ -259,7 +259,7 @@ TEST_F(ProfileEditor, TheDashboardOffersToCreateAProfileAndThenShowsIt)
     settings.show();
     EXPECT_FALSE(control(settings, "btnProfile").isVisible());
     inDialog("Profile manager", [](QDialog &editor) {
-        checkEngines(editor, {bing});
+        checkEngines(editor, {yahoo});
         typeKeywords(editor, "tea");
         press(editor, Ok);
     });
@@ -282,7 +282,7 @@ TEST_F(ProfileEditor, TheWizardAddsToWhatAnAddressAlreadyHas)
     const TPhrase known = selection().Keywords[0];
     const Posiframe::TSetupParams params{.SiteUrl = [&] { return server.url("/"); }};
     const std::unique_ptr<TSetupFrame> engines(Posiframe::NewSesFrame(params)), keywords(Posiframe::NewKeywordsFrame(params));
-    checkEngines(*engines, {bing});
+    checkEngines(*engines, {yahoo});
     keywords->show();
     answer("META Keywords scanner", Ok);
     answer("Keywords", Ok);
@@ -345,7 +345,7 @@ TEST_F(Locations, AreCheckedAndANoticeLeadsBackToThem)
                 typeLocation(dialog, place);
             press(dialog, Ok);
         });
-        inside<TSetupFrame>(editor).EditLocations(duck);
+        dynamic_cast<TSetupFrame &>(control(editor, "SePage")).EditLocations(duck);
         press(editor, Ok);
     });
     EXPECT_THAT(engineNames(), UnorderedElementsAre("Google", "DuckDuckGo", "DuckDuckGo (Oslo)", "DuckDuckGo (<Nowhere>)"));

@@ -1,5 +1,9 @@
 #include "Coreforms/Plugformbase.h"
+#include "core/Corebase.h"
+#include "core/Coreinst.h"
+#include "core/Extensions.h"
 #include "zqVaxoCtrls/uProjectsBox.h"
+#include <QCoreApplication>
 #include <QLineEdit>
 #include <QTabWidget>
 #include <QVBoxLayout>
@@ -24,7 +28,22 @@ public:
     bool CloseQuery() override { return !property("refuses").toBool(); }
 };
 
+class Collector : public core::TPluginExtension<core::IGarbageCollector>
+{
+public:
+    using TPluginExtension::TPluginExtension;
+    void CollectGarbage(const QString &project) override
+    {
+        qApp->setProperty("collected", project + (core::SiteManager()->ById(project.toInt()) ? " is still there" : " is gone"));
+    }
+};
+
 } // namespace Testtool
+
+extern "C" Ref<core::IPluginExtension> CreateGarbageCollector(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &)
+{
+    return std::make_shared<Testtool::Collector>(helper);
+}
 
 extern "C" Ref<core::IPluginExtension> CreatePluginForm(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context)
 {

@@ -1,0 +1,217 @@
+// Preloaded into the real host by SuiteTest.cpp, it does what a curious new user does: makes a project, opens every tool on it and
+// every settings page, looks at all their tabs, cancels what is asked, and leaves. It prints a line for each step and each fault.
+#include "core/Coreinst.h"
+#include "core/Extensions.h"
+#include "core/Forms.h"
+#include "platform/objects/Exception.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include <QAction>
+#include <QApplication>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QPointer>
+#include <QPushButton>
+#include <QRegularExpression>
+#include <QTabBar>
+#include <QTimer>
+#include <QTreeWidget>
+#include <cstdio>
+
+namespace Hostdriver {
+namespace {
+
+void tell(const QString &line)
+{
+    std::puts(qUtf8Printable(line.simplified()));
+    std::fflush(stdout);
+}
+
+void noteWarning(QtMsgType type, const QMessageLogContext &, const QString &text)
+{
+    static const QRegularExpression withoutDisplay("This plugin does not support|OpenGL|QRhi|RHI|Vulkan|XDG_RUNTIME_DIR");
+    if (type != QtDebugMsg && type != QtInfoMsg && !text.contains(withoutDisplay))
+        tell("FAULT: Qt warns: " + text);
+}
+
+void settle()
+{
+    QEventLoop loop;
+    QTimer::singleShot(20, &loop, &QEventLoop::quit);
+    loop.exec();
+}
+
+void lookAt(const QPointer<QWidget> &window)
+{
+    settle();
+    if (window)
+        window->grab();
+}
+
+// Also those that come with a tab.
+void lookAtTabs(const QPointer<QWidget> &window, QList<QPointer<QWidget>> seen = {})
+{
+    lookAt(window);
+    QList<QPointer<QWidget>> found;
+    for (QWidget *each : window ? window->findChildren<QWidget *>() : QWidgetList()) {
+        const bool hasPages = qobject_cast<QTabBar *>(each) || each->objectName() == u"NavTree";
+        if (hasPages && each->isVisible() && each->isEnabled() && !seen.contains(each))
+            found += each;
+    }
+    seen += found;
+    for (const QPointer<QWidget> &each : std::as_const(found)) {
+        if (auto *tree = qobject_cast<QTreeWidget *>(each)) {
+            for (QTreeWidgetItemIterator item(tree); *item; ++item) {
+                tree->setCurrentItem(*item);
+                lookAtTabs(window, seen);
+            }
+        }
+        const QPointer<QTabBar> tabs = qobject_cast<QTabBar *>(each);
+        for (int i = 0; tabs && i < tabs->count(); ++i) {
+            if (!tabs->isTabEnabled(i) || !tabs->isTabVisible(i))
+                continue;
+            tell("tab " + tabs->tabText(i));
+            tabs->setCurrentIndex(i);
+            lookAtTabs(window, seen);
+        }
+    }
+}
+
+class User : public QObject
+{
+public:
+    User() : QObject(qApp) { startTimer(20); }
+
+private:
+    using DialogUse = std::function<void(QDialog &)>;
+
+    // It only posts the work: a timer that is being served doesn't fire in the event loops of dialogs.
+    void timerEvent(QTimerEvent *) override
+    {
+        if (!zqVaxoUtils::MainFormHandle() || !host()->isVisible())
+            return;
+        if (!std::exchange(m_begun, true))
+            QTimer::singleShot(0, this, [this] { tryEverything(); });
+        for (QWidget *window : QApplication::topLevelWidgets()) {
+            auto *dialog = qobject_cast<QDialog *>(window);
+            if (dialog && dialog->isVisible() && !m_inUse.contains(dialog)) {
+                m_inUse += dialog;
+                QTimer::singleShot(0, this, [this, dialog = QPointer(dialog)] { answer(dialog); });
+            }
+        }
+    }
+
+    void answer(const QPointer<QDialog> &dialog)
+    {
+        auto *box = qobject_cast<QMessageBox *>(dialog);
+        if (box && (box->icon() == QMessageBox::Critical || box->icon() == QMessageBox::Warning))
+            tell("FAULT: a box says: " + box->text());
+        if (box && m_leaving && box->button(QMessageBox::Yes))
+            box->button(QMessageBox::Yes)->click();
+        else if (dialog && !box && m_nextDialog)
+            std::exchange(m_nextDialog, {})(*dialog);
+        if (dialog && dialog->isVisible())
+            dialog->reject();
+        m_inUse.removeAll(dialog);
+    }
+
+    static QWidget *host() { return qobject_cast<QWidget *>(platform::objectOf(zqVaxoUtils::MainFormHandle())); }
+
+    void inDialogOf(const char *command, const DialogUse &use)
+    {
+        for (settle(); QApplication::activeModalWidget();)
+            settle();
+        bool used = false;
+        m_nextDialog = [&](QDialog &dialog) {
+            use(dialog);
+            used = true;
+        };
+        host()->findChild<QAction *>(command)->trigger();
+        while (!used)
+            settle();
+    }
+
+    Ref<core::ISiteGeneric> makeProject()
+    {
+        inDialogOf("acSiteAdd", [](QDialog &wizard) {
+            wizard.findChild<QLineEdit *>("edAddress")->setText("http://www.fennick.test/");
+            wizard.findChild<QLineEdit *>("edDescription")->setText("Fennick");
+            for (int page = 0; page < 5 && wizard.isVisible(); ++page)
+                wizard.findChild<QPushButton *>("btnNext")->click();
+        });
+        for (const auto &project : core::SiteManager()->Projects()) {
+            if (project->GetDescription() == u"Fennick")
+                return project;
+        }
+        throw Exception("The wizard has made no project");
+    }
+
+    static void openWindow(const Ref<core::IPluginHelper> &plugin, const Ref<core::ISiteGeneric> &project)
+    {
+        const auto &site = plugin->Info().site;
+        const auto lock = site && site->siteDepended ? core::SiteManager()->Locks()->Capture(project, plugin, core::IPluginForm::iid) : nullptr;
+        QWidget *window = core::PluginFormManager()->OpenForm(plugin, lock);
+        if (!window)
+            throw Exception("No window has opened");
+        lookAtTabs(window);
+    }
+
+    static void step(const QString &name, const std::function<void()> &work)
+    {
+        tell(name);
+        try {
+            work();
+        } catch (const Abort &) { // its first question was cancelled
+        } catch (...) {
+            tell("FAULT: " + platform::currentExceptionText());
+        }
+    }
+
+    void tryEverything()
+    {
+        const core::Subscription log("log::messages", [](const auto &, int, const QVariant &value) {
+            const auto item = fromVariant<core::ILogItem>(value);
+            if (const int kind = item ? item->Record().kind & 0xFFFF : 0; kind == core::LogError || kind == core::LogWarning)
+                tell("FAULT: the log says: " + item->Record().text);
+        });
+        Ref<core::ISiteGeneric> project;
+        step("project", [&] { project = makeProject(); });
+        for (const auto &plugin : core::PluginManager()->Extensions(core::IPluginForm::iid))
+            step("window " + plugin->Info().name, [&] { openWindow(plugin, project); });
+        for (const auto &plugin : core::PluginManager()->Extensions(core::IForm::iid)) {
+            step("window " + plugin->Info().name, [&] {
+                const auto form = core::create<core::IForm>(plugin);
+                form->Show();
+                settle();
+                form->Close();
+            });
+        }
+        step("settings", [&] {
+            inDialogOf("acSettings", [](QDialog &settings) {
+                lookAtTabs(&settings);
+                // What fails while a page is made is shown in its place.
+                for (const QWidget *failure : settings.findChildren<QWidget *>("lblPageFailed"))
+                    tell("FAULT: a settings page failed: " + failure->accessibleDescription());
+            });
+        });
+        tell("exit");
+        m_leaving = true;
+        QTimer::singleShot(0, host(), &QWidget::close);
+    }
+
+    bool m_begun = false, m_leaving = false;
+    DialogUse m_nextDialog;
+    QList<QPointer<QDialog>> m_inUse;
+};
+
+void begin()
+{
+    qunsetenv("LD_PRELOAD"); // for the programs that the host starts
+    qInstallMessageHandler(noteWarning);
+    QMetaObject::invokeMethod(QCoreApplication::instance(), [] { new User; }, Qt::QueuedConnection);
+}
+
+} // namespace
+} // namespace Hostdriver
+
+using Hostdriver::begin;
+Q_COREAPP_STARTUP_FUNCTION(begin)
