@@ -18,7 +18,7 @@ bool ShowsNumber(const TCell &cell)
 QString TextOfChange(const TChange &change)
 {
     const char *const marks[] = {"", "▲", "▼", "+", "−"};
-    return change.kind ? QString("(%1%2)").arg(marks[change.kind], change.by ? QString::number(change.by) : QString()) : QString();
+    return change.kind ? QString("(%1%2)").arg(marks[change.kind], change.by ? QLocale().toString(change.by) : QString()) : QString();
 }
 
 QColor ColorOfChange(const TChange &change)

@@ -85,6 +85,7 @@ Q_SIGNALS:
     void OnNodeEdited(zqStSkinTree::TNode *node, int column, const QVariant &value);
     void OnNodeActiveExecute(zqStSkinTree::TNode *node, int column, const QString &link); // web pages open by themselves
     void OnEmptyLink(const QString &link);
+    void Claimed(); // raised by a tree table or node model that is about to fill it: the one that did so far lets go
 
 protected:
     void currentChanged(const QModelIndex &current, const QModelIndex &previous) override;

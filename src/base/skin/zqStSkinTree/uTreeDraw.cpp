@@ -33,7 +33,7 @@ const TSliceStyles &styleOf(const TNode &row, const QString &style, const QStrin
 
 QString numberOf(const TChange &change)
 {
-    return change.by ? QString::number(change.by) : QString();
+    return change.by ? QLocale().toString(change.by) : QString();
 }
 
 // "(▲3)"

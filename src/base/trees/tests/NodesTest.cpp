@@ -1,6 +1,7 @@
 #include "errors.h"
 #include "shown.h"
 #include "zqStSkinBaseControl/uVTree.h"
+#include "zqTreeTable/uTreeTable.h"
 #include <QScrollBar>
 #include <thread>
 
@@ -164,6 +165,27 @@ TEST_F(Nodes, ChildrenAreReadWhenFirstOpened)
     EXPECT_TRUE(tree.isExpanded(tree.currentIndex())) << "it refuses to close";
     EXPECT_TRUE(model->Expand(b, emToggle));
     EXPECT_FALSE(tree.isExpanded(tree.model()->index(0, 0)));
+}
+
+TEST_F(Nodes, ATreeTableAndAModelTakeTurns)
+{
+    const auto table = zqTreeTable::TreeTable();
+    table->Columns().Add(0);
+    table->SetDraw(0, 0, zqTreeTable::CellDraw([](qintptr value, TCell &cell) { cell.value = value; },
+        [](qintptr one, qintptr other, TSortType) { return int(other - one); }));
+    for (const int key : {1, 2})
+        table->Row(key), table->Cell(0).SetValue(key);
+    add(root, "d");
+    table->Bind(&tree);
+    EXPECT_EQ(model->GetSTTree(), nullptr);
+    Q_EMIT tree.Header().sectionClicked(0);
+    tree.Resort();
+    EXPECT_EQ(now(), "2 1");
+    EXPECT_EQ(tree.Header().getSortColumn(0), stASC);
+    tree.SetVT(model.get());
+    EXPECT_EQ(table->Tree(), nullptr);
+    EXPECT_EQ(now(), "b(b2 b1) c a d");
+    EXPECT_EQ(tree.Header().count(), 3);
 }
 
 TEST_F(Nodes, AModelFromAWorkerTakesTheOldOnesPlace)

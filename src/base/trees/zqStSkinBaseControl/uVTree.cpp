@@ -102,13 +102,18 @@ TstCustomVTree::TstCustomVTree(QWidget *parent) : TTree(parent)
     Header().OnCanSort = [this](bool &canSort) {
         if (OnCanSort)
             OnCanSort(canSort);
-        useCompare();
+        if (m_model)
+            useCompare();
     };
     Items().OnNodeRead = [this](TNode &item) {
         TVNode *const node = NodeOf(&item);
         if (node && m_model->read(*node))
             showChildren(*node, item);
     };
+    connect(this, &TTree::Claimed, this, [this] {
+        SetVT(nullptr);
+        m_lent = true;
+    });
     connect(&Header(), &TCustomHeader::Adjusted, this, &TstCustomVTree::takeHeader);
     connect(this, &TTree::expanded, this, [this](const QModelIndex &index) { takeExpanded(index, emExpand); });
     connect(this, &TTree::collapsed, this, [this](const QModelIndex &index) { takeExpanded(index, emCollapse); });
@@ -140,6 +145,12 @@ void TstCustomVTree::SetVT(TVirtualTree *model)
         return;
     if (model && model->m_control)
         model->m_control->SetVT(nullptr);
+    if (model && m_lent) {
+        Q_EMIT Claimed();
+        m_lent = false;
+        m_columnsChanged = m_columnsMoved = true;
+        Header().setSortKeys(1);
+    }
     if (TVirtualTree *const old = std::exchange(m_model, nullptr)) {
         old->m_control = nullptr;
         for (TVNode *node = old->m_root; node; node = node->GetNext())
@@ -168,7 +179,7 @@ void TstCustomVTree::SetRequestUpdate()
 
 void TstCustomVTree::UpdateTree()
 {
-    if (m_showing || !std::exchange(m_requested, false))
+    if (m_showing || !std::exchange(m_requested, false) || m_lent)
         return;
     {
         const QScopedValueRollback showing(m_showing, true);
@@ -368,7 +379,7 @@ void TstCustomVTree::takeOrder(TVNode &node, const TNode &item)
 
 void TstCustomVTree::takeHeader()
 {
-    if (m_showing || m_columnsChanged)
+    if (m_showing || m_columnsChanged || m_lent)
         return;
     bool sorted = false;
     for (int index = 0; index < qMin(Header().count(), m_title.GetColumnCount()); ++index) {

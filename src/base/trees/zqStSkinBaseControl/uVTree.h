@@ -1,5 +1,6 @@
 #pragma once
-// Shows a model of nodes (uVNodes.h) as a TTree, whose look, keys, header and exports it has.
+// Shows a model of nodes (uVNodes.h) as a TTree, whose look, keys, header and exports it has. A tree table may be bound to it
+// in the model's place.
 //
 //     const auto tree = new TstVTree;
 //     tree->GetTitles(0).AddColumn(tr("Keyword"), 200).SetAutoSize(1);
@@ -133,6 +134,7 @@ private:
     QHash<const zqStSkinTree::TNode *, int> m_places; // the model's order, where the items have another
     std::optional<int> m_wantedX, m_wantedY;
     bool m_requested = false, m_showing = false;
+    bool m_lent = false; // to a tree table, until the next model comes
     bool m_columnsChanged = false, m_columnsMoved = false;
 };
 

@@ -52,12 +52,11 @@ private:
         int level = 0;
         bool visible = true;
     };
-    // A child of the tree: by it the next table finds this one, and this one learns of the tree's end.
+    // A child of the tree: the table's connections end with it, and by it the table learns of the tree's end.
     struct Binding : QObject
     {
-        Binding(TTreeTable &table, TTree *tree) : QObject(tree), table(table) { setObjectName(name); }
+        Binding(TTreeTable &table, TTree *tree) : QObject(tree), table(table) {}
         ~Binding() override { table.forgetTree(); }
-        static constexpr QLatin1String name{"TreeTableBinding"};
         TTreeTable &table;
     };
     class TItem;
@@ -343,12 +342,12 @@ void TTreeTable::Bind(TTree *tree)
         detach();
         if (!tree)
             return;
-        if (const auto other = tree->findChild<QObject *>(Binding::name, Qt::FindDirectChildrenOnly))
-            static_cast<Binding *>(other)->table.detach();
+        Q_EMIT tree->Claimed();
         tree->Clear();
         m_tree = tree;
         m_binding = new Binding(*this, tree);
         tree->Items().OnNodeCompare = [this](const TNode &a, const TNode &b, int index) { return compare(int(a.data), int(b.data), index); };
+        QObject::connect(tree, &TTree::Claimed, m_binding, [this] { detach(); });
         QObject::connect(tree, &TTree::OnCellCheck, m_binding, std::bind_front(&TTreeTable::check, this));
         QObject::connect(&tree->Header(), &TCustomHeader::Adjusted, m_binding, [this] {
             m_sorts = m_tree->Items().sorts();

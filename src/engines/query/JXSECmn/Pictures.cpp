@@ -7,10 +7,33 @@ namespace {
 
 constexpr int marksOfAKind = 16, firstPictureMark = 256;
 
-QIcon markPicture(int mark, const QList<QIcon> &colors)
+// Cells ask for them with every repaint. What the skin doesn't have yet is asked for again.
+QIcon kept(const QString &name)
 {
-    static const QList<QIcon> userPictures = zqStSkins::iconSet(u"main/profiles/keyword-user-image"_qs);
-    return mark < firstPictureMark ? colors.value(mark) : userPictures.value(mark - firstPictureMark);
+    static std::mutex guard;
+    static QHash<QString, QIcon> pictures;
+    const std::lock_guard lock(guard);
+    QIcon &picture = pictures[name];
+    if (picture.isNull())
+        picture = name.endsWith(u".png") ? QIcon(platform::programFile(name)) : zqStSkins::icon(name);
+    return picture;
+}
+
+QIcon markPicture(int mark, QStringView colors)
+{
+    const bool isColor = mark < firstPictureMark;
+    const int number = isColor ? mark : mark - firstPictureMark;
+    if (number < 0 || number >= marksOfAKind)
+        return {};
+    return kept(u"main/profiles/keyword-%1/%2"_qs.arg(isColor ? colors : u"user-image").arg(number, 2, 10, QChar(u'0')));
+}
+
+QList<QIcon> colorMarks(QIcon (*picture)(int mark))
+{
+    QList<QIcon> marks;
+    for (int mark = 0; mark < marksOfAKind; ++mark)
+        marks += picture(mark);
+    return marks;
 }
 
 } // namespace
@@ -18,18 +41,15 @@ QIcon markPicture(int mark, const QList<QIcon> &colors)
 QIcon StatePicture(TStatePicture state)
 {
     static constexpr const char *names[] = {"add", "remove", "up", "down", "updown", "check", "scan", "pause", "error", "update"};
-    return zqStSkins::icon(u"ranking/changes/"_qs + QLatin1String(names[state]));
+    return kept(u"ranking/changes/"_qs + QLatin1String(names[state]));
 }
 
 QIcon KindPicture(int kind)
 {
-    static const QList<QIcon> kinds = [] {
-        QList<QIcon> list{QIcon(), zqStSkins::icon(u"ranking/results_paid"_qs)};
-        for (const char *name : {"images", "video", "news", "shopping", "patents", "places", "blogs", "discussions", "books", "realtime"})
-            list += QIcon(platform::programFile(u"Templates/SpecImages/%1.png"_qs.arg(QLatin1String(name))));
-        return list;
-    }();
-    return kinds.value(kind);
+    static constexpr const char *files[] = {"images", "video", "news", "shopping", "patents", "places", "blogs", "discussions", "books", "realtime"};
+    if (kind < 1 || kind - 2 >= std::ssize(files))
+        return {};
+    return kept(kind == 1 ? u"ranking/results_paid"_qs : u"Templates/SpecImages/%1.png"_qs.arg(QLatin1String(files[kind - 2])));
 }
 
 QString ColorIdToImage(int id)
@@ -43,24 +63,22 @@ QString ColorIdToImage(int id)
 
 QIcon ImageToLocal(int mark)
 {
-    return markPicture(mark, GetColorList());
+    return markPicture(mark, u"color");
 }
 
 QIcon ImageToConfig(int mark)
 {
-    return markPicture(mark, GetNumberColorList());
+    return markPicture(mark, u"numbered-color");
 }
 
 QList<QIcon> GetColorList()
 {
-    static const QList<QIcon> colors = zqStSkins::iconSet(u"main/profiles/keyword-color"_qs);
-    return colors;
+    return colorMarks(ImageToLocal);
 }
 
 QList<QIcon> GetNumberColorList()
 {
-    static const QList<QIcon> colors = zqStSkins::iconSet(u"main/profiles/keyword-numbered-color"_qs);
-    return colors;
+    return colorMarks(ImageToConfig);
 }
 
 int GetColorIndex(int stored)

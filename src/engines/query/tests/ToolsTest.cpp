@@ -11,6 +11,7 @@
 #include "platform/system/Files.h"
 #include "print.h"
 #include "zqScanUtils/UrlDecode.h"
+#include "zqStSkins/uSkinManager.h"
 #include <gmock/gmock.h>
 
 using namespace JXSECmn;
@@ -147,6 +148,7 @@ TEST(ViewSettings, HaveTheirPlaces)
 
 TEST(Pictures, ExistForEveryKindStateAndMark)
 {
+    ASSERT_EQ(zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
     for (int kind = 0; kind <= 12; ++kind)
         EXPECT_EQ(KindPicture(kind).pixmap(16).isNull(), kind == 0 || kind == 12) << kind;
     for (int state = dibAdd; state <= dibUpdate; ++state)
