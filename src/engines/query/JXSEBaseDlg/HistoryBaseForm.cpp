@@ -182,7 +182,6 @@ static double addLines(TXChart &chart, const QList<THistoryLine> &lines, qint64 
     const double margin = qMax(0.5, double(gaps.size() - 1) * 0.05);
     chart.axes.bottom.automatic = chart.axes.left.automatic = false;
     chart.axes.bottom.SetMinMax(-margin, double(gaps.size() - 1) + margin);
-    chart.axes.left.increment = 1;
     return largest;
 }
 
@@ -192,6 +191,7 @@ void THistoryBaseForm::BuildChartByPos(const QList<THistoryLine> &lines)
         const double worst = addLines(chart, lines, 1);
         chart.axes.left.inverted = true;
         chart.axes.left.SetMinMax(0.5, worst > 0 ? (worst + 1) * 1.05 : 1.5);
+        chart.axes.left.increment = 1;
     }, true);
 }
 
@@ -201,6 +201,7 @@ void THistoryBaseForm::BuildChartByInt(const QList<THistoryLine> &lines)
         const double largest = addLines(chart, lines, 0);
         chart.axes.left.inverted = false;
         chart.axes.left.SetMinMax(0, qMax(1.0, largest * 1.05));
+        chart.axes.left.increment = 1;
     }, true);
 }
 

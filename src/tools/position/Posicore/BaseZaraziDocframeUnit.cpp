@@ -1,6 +1,7 @@
 #include "Posicore/BaseZaraziDocframeUnit.h"
 #include "JXSECmn/Common.h"
 #include "JXSECmn/ReportStore.h"
+#include "Posicore/Garbage.h"
 #include "Posicore/MainForm.h"
 #include "core/Fields.h"
 #include "framework/contracts/Report.h"
@@ -42,6 +43,7 @@ void TBaseZaraziDocframe::LoadProfiles()
 {
     const int report = GetReportCode(Store);
     m_project.emplace(GetProjectUrl(Store));
+    RememberSite(GetProjectGlobalId(Store), GetProjectUrl(Store));
     m_selection = {};
     if (const int wanted = std::exchange(m_wanted, 0)) {
         m_project->ProfileChange([&](TProfileDocument &document) {

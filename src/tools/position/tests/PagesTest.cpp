@@ -4,6 +4,7 @@
 #include "JXSECmn/Common.h"
 #include "JXSECmn/Tools.h"
 #include "JXSEDlg/ReportNodes.h"
+#include "Pickframe/Pickframe.h"
 #include "Posicore/RankDocframe.h"
 #include "TeaShop.h"
 #include "ToolWindow.h"
@@ -16,7 +17,7 @@
 #include "zqTreeTable/uTreeTable.h"
 #include <QCheckBox>
 #include <QLineEdit>
-#include <QMessageBox>
+#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QScopedValueRollback>
 #include <QTabBar>
@@ -150,9 +151,9 @@ void openCounts(const ToolWindow &tool)
 void choose(const ToolWindow &tool, const char *button, const QString &entry, const QString &name = {})
 {
     if (!name.isEmpty()) {
-        ToolWindow::inDialog([name](QWidget &dialog) {
+        inDialog({}, [name](QDialog &dialog) {
             dialog.findChild<QLineEdit *>()->setText(name);
-            static_cast<QDialog &>(dialog).accept();
+            dialog.accept();
         });
     }
     ToolWindow::entry(tool.control(button).findChild<QMenu *>(), entry)->trigger();
@@ -234,7 +235,7 @@ TEST(Pages, CopyRenameAndDeleteProfilesWithoutUndoingOthersEdits)
     EXPECT_EQ(current.Keywords.size(), 3);
     EXPECT_EQ(tool.page().ProfileId(), current.Id);
 
-    ToolWindow::inDialog([](QWidget &box) { static_cast<QMessageBox &>(box).button(QMessageBox::Yes)->click(); });
+    answer("Confirm", QDialogButtonBox::Yes);
     choose(tool, "btnProfile", "Delete");
     EXPECT_EQ(buttonText(tool, "btnProfile"), "Teas");
     EXPECT_EQ(shop.store.ProfileLoad().Profiles(repMySite).size(), 1);
@@ -245,23 +246,31 @@ TEST(Pages, StoreANewProfileOnlyWhenItsEditorIsLeftWithOk)
 {
     const TeaShop shop;
     const ToolWindow tool(shop.url, pages);
-    const auto edit = [&](const QString &command, bool confirm) {
-        const auto leave = [confirm](QWidget &editor) { confirm ? static_cast<QDialog &>(editor).accept() : void(editor.close()); };
-        ToolWindow::inDialog([&](QWidget &dialog) {
-            if (command == "Edit")
-                return leave(dialog);
-            dialog.findChild<QLineEdit *>()->setText("Second");
-            static_cast<QDialog &>(dialog).accept();
-            ToolWindow::inDialog(leave);
+    const auto edit = [&](const QString &command, const QString &name, QDialogButtonBox::StandardButton button) {
+        inDialog("Profile manager", [button](QDialog &editor) {
+            for (QWidget *each : editor.findChildren<QWidget *>()) {
+                if (const auto engines = dynamic_cast<Pickframe::IPickframe *>(each))
+                    engines->SetChecked({"-1604"});
+            }
+            inDialog("Keywords", [](QDialog &dialog) {
+                control<QPlainTextEdit>(dialog, "MultiEdit").setPlainText("oolong");
+                press(dialog, QDialogButtonBox::Ok);
+            });
+            control<QPushButton>(editor, "btnKeyAdd").click();
+            press(editor, button);
         });
-        choose(tool, "btnProfile", command);
+        choose(tool, "btnProfile", command, name);
         return shop.store.ProfileLoad().Profiles(repMySite).size();
     };
-    EXPECT_EQ(edit("New", false), 1);
+    EXPECT_EQ(edit("New", "Second", QDialogButtonBox::Cancel), 1);
     EXPECT_EQ(buttonText(tool, "btnProfile"), "Teas");
-    EXPECT_EQ(edit("New", true), 2);
-    EXPECT_EQ(edit("Edit", false), 2);
+    EXPECT_EQ(edit("New", "Second", QDialogButtonBox::Ok), 2);
     EXPECT_EQ(buttonText(tool, "btnProfile"), "Second");
+    EXPECT_EQ(buttonText(tool), "Start");
+
+    answer("Profile manager", QDialogButtonBox::Cancel);
+    choose(tool, "btnProfile", "Edit");
+    EXPECT_EQ(shop.store.ProfileLoad().Profiles(repMySite).size(), 2);
 }
 
 TEST(Pages, OpenOnTheDashboardsReportAndProfile)
@@ -305,7 +314,7 @@ TEST(Pages, FollowAScanAndTellItsErrors)
     EXPECT_TRUE(tool.status().startsWith("Last scan date: " + JXSECmn::FormatDateShort(shop.today)));
     ASSERT_TRUE(tool.control("ScanErrorTBXButton").isVisible());
     shot(*tool.window, "errors"); //SHOT
-    ToolWindow::inDialog([](QWidget &dialog) {
+    inDialog("Errors during scanning", [](QDialog &dialog) {
         EXPECT_EQ(dialog.findChild<zqStSkinTree::TTree *>("Errors")->Root()->children().size(), 3);
         dialog.close();
     });
@@ -430,14 +439,14 @@ TEST(History, HasGapsForUnknownDaysAndGivesTheWindowItsReportBack)
     EXPECT_EQ(drawn, QList({false, false, true}));
 
     const QTemporaryDir folder;
-    ToolWindow::inDialog([&](QWidget &) {
+    inDialog("Position history", [&](QDialog &) {
         shot(history, "history"); //SHOT
-        ToolWindow::inDialog([&](QWidget &modal) {
+        inDialog({}, [&](QDialog &modal) {
             auto &save = dynamic_cast<zqExport::TSaveDialogEx &>(modal);
             save.CheckBox().setChecked(false);
             save.selectNameFilter(zqExport::ExcelSheet.Filter);
             save.findChild<QLineEdit *>("fileNameEdit")->setText(folder.filePath("history.xls"));
-            static_cast<QDialog &>(save).accept();
+            modal.accept();
         });
         history.findChild<QAbstractButton *>("ExportAction")->click();
         EXPECT_TRUE(tool.waitFor([&] { return !tool.window->IsBusy(); }));

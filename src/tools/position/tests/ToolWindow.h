@@ -8,8 +8,8 @@
 #include "Coreforms/Plugformbase.h"
 #include "JXSEBaseDlg/BaseDocframe.h"
 #include "Posicore/MainForm.h"
-#include "core/Coreinst.h"
 #include "jxaddctl/JXHtmlViewUnit.h"
+#include "modal.h"
 #include "plugin.h"
 #include "print.h"
 #include <QAbstractButton>
@@ -44,7 +44,6 @@ public:
     explicit ToolWindow(const QString &siteUrl, const Pages &pages = {}, int projectId = 0, Ready ready = WhenIdle)
         : project(projectId ? projectId : ++s_projects)
     {
-        [[maybe_unused]] static const bool configured = (core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb")), true);
         m_area.resize(1280, 720);
         m_area.show();
         m_area.activateWindow();
@@ -70,7 +69,7 @@ public:
 
     JXSEBaseDlg::TBaseDocframe &page() const { return *window->ReportManager().CurrentFrame(); }
     template<class Control = QWidget>
-    Control &control(const char *name) const { return *static_cast<Control *>(window->findChild<QObject *>(QLatin1String(name))); }
+    Control &control(const char *name) const { return dynamic_cast<Control &>(::control<QObject>(*window, name)); }
     void click(const char *button) const { control<QAbstractButton>(button).click(); }
     static QAction *entry(QMenu *menu, const QString &beginning)
     {
@@ -104,12 +103,6 @@ public:
     QString status() const
     {
         return control("pnStatus").findChildren<QLabel *>().last()->text() + u'|' + control("pnCompareStatus").findChildren<QLabel *>().last()->text();
-    }
-
-    // Does something in the next dialog that opens, which has to close it.
-    static void inDialog(const std::function<void(QWidget &)> &act)
-    {
-        QTimer::singleShot(10, [act] { QApplication::activeModalWidget() ? act(*QApplication::activeModalWidget()) : inDialog(act); });
     }
 
     const int project;
