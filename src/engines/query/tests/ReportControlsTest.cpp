@@ -6,7 +6,6 @@
 #include "print.h"
 #include <QApplication>
 #include <QMenu>
-#include <QTest> //SHOT
 #include <QTimer>
 #include <gtest/gtest.h>
 
@@ -32,7 +31,6 @@ QList<QAction *> entries(const QWidget &frame, const char *button)
     found.removeIf([](QAction *action) { return action->isSeparator(); });
     return found;
 }
-void shot(QWidget &w, const char *name) { if (qEnvironmentVariableIsSet("SHOT")) { w.show(); QTest::qWait(300); w.grab().save(QString("/tmp/pb/%1.png").arg(name)); } } //SHOT
 
 } // namespace
 
@@ -64,7 +62,6 @@ TEST(CompareSelector, TellsEachNewChoiceOnce)
     entries(frame, "btnComp")[0]->trigger();
     QTimer::singleShot(0, [] {
         QWidget *dialog = QApplication::activeModalWidget();
-        shot(*dialog, "date"); //SHOT
         EXPECT_FALSE(dialog->findChild<QToolButton *>("btnNext")->isEnabled()) << "the last scan isn't compared with itself";
         for (int i = 0; i < 9; ++i)
             dialog->findChild<QToolButton *>("btnPrev")->click();
@@ -109,7 +106,6 @@ TEST(Columns, AreMovedHiddenAndKeptButNeverTheFirst)
     tree.setColumns(columns);
     tree.add({"tea", 1, 2, 3})->add({"-green", 4, 5, 6000});
     TClmnOrderDlg dialog(tree);
-    shot(dialog, "columns"); //SHOT
     TTree &list = *dialog.findChild<TTree *>("Tree");
     EXPECT_FALSE(dialog.findChild<QPushButton *>("btnUp")->isEnabled());
     for (const int row : {0, 1})
@@ -138,6 +134,3 @@ TEST(Changes, HaveTheirPictures)
     for (const auto &c : cases)
         EXPECT_EQ(GetChangesImageIndex(c.value, c.compare, c.lowerIsBetter), c.expected) << c.value << " after " << c.compare;
 }
-#include "zqStSkins/uSkinManager.h" //SHOT
-#include "platform/system/Application.h" //SHOT
-namespace { struct Sk : testing::Environment { void SetUp() override { if (qEnvironmentVariableIsSet("SHOT")) { static auto r = zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")); } } }; auto *sk = testing::AddGlobalTestEnvironment(new Sk); } //SHOT

@@ -165,7 +165,6 @@ QString buttonText(const ToolWindow &tool, const char *name = "StartStopTBXButto
     return tool.control<QAbstractButton>(name).text();
 }
 
-void shot(QWidget &w, const char *name) { if (qEnvironmentVariableIsSet("SHOT")) { QTest::qWait(900); w.grab().save(QString("/tmp/pb/%1.png").arg(name)); } } //SHOT
 } // namespace
 
 TEST(Pages, OfferToConfigureUntilAProfileCanScan)
@@ -175,7 +174,6 @@ TEST(Pages, OfferToConfigureUntilAProfileCanScan)
     EXPECT_EQ(buttonText(tool), "Configure");
     EXPECT_TRUE(tool.message().contains("Press <b>Configure</b>"));
     EXPECT_TRUE(tool.status().startsWith("Not ready for scanning."));
-    shot(*tool.window, "empty"); //SHOT
 
     TProjectStore("https://new.test/").ProfileChange([](TProfileDocument &document) { // as another window would
         document.PutProfile(repMySite, {.Name = "Mine", .Engines = {TeaShop::Alpha}, .Keywords = {document.PutKeyword({.Text = "tea"})}});
@@ -199,7 +197,6 @@ TEST(Pages, KeepViewComparisonAndFilterByProject)
         EXPECT_EQ(tool.status(), "Last scan date: " + day(shop.third) + "|Comparing to the scan of: " + day(shop.second));
         EXPECT_EQ(tool.control<QLabel>("lblFound").text(), "4");
         EXPECT_TRUE(tool.control("pnAbsent").isVisible());
-        shot(*tool.window, "report"); //SHOT
 
         tool.control("pnAbsent").findChild<QToolButton *>()->click();
         tool.control("Tab").findChildren<QAbstractButton *>()[1]->click();
@@ -220,6 +217,22 @@ TEST(Pages, KeepViewComparisonAndFilterByProject)
     query<core::IProjectForm>(tool.window)->SetProject(std::make_shared<ToolWindow::Site>(9000, shop.url));
     tool.waitUntilIdle();
     EXPECT_EQ(tool.rows().size(), 6) << "another project has its own";
+}
+
+TEST(Pages, AreWalkedByTabAsTheyAreSeen)
+{
+    const TeaShop shop;
+    shop.storeThreeDays();
+    const ToolWindow tool(shop.url, pages);
+    ASSERT_TRUE(QTest::qWaitForWindowActive(tool.window->window()));
+    tool.control("ReportTBXPageControl").setFocus();
+    QStringList stops;
+    for (int i = 0; i < 20 && !stops.contains("btnHistory"); ++i) {
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+        stops += QApplication::focusWidget()->objectName();
+    }
+    stops.removeAll(QString());
+    EXPECT_EQ(stops.join(u' '), "lbTeachMe btnFilter btnProfile btnNone btnComp btnBest Report btSumClose StartStopTBXButton btnHistory");
 }
 
 TEST(Pages, CopyRenameAndDeleteProfilesWithoutUndoingOthersEdits)
@@ -305,7 +318,6 @@ TEST(Pages, FollowAScanAndTellItsErrors)
     EXPECT_FALSE(tool.control<QTabBar>("ReportTBXPageControl").isTabEnabled(1));
     EXPECT_FALSE(tool.control("btnProfile").isEnabled());
     EXPECT_FALSE(tool.control("btnHistory").isEnabled());
-    shot(*tool.window, "scan"); //SHOT
 
     engines.release();
     tool.waitUntilIdle();
@@ -313,8 +325,7 @@ TEST(Pages, FollowAScanAndTellItsErrors)
     EXPECT_EQ(tool.page().View().Tree().currentIndex().row(), 1) << "the reader stays where they were";
     EXPECT_TRUE(tool.status().startsWith("Last scan date: " + JXSECmn::FormatDateShort(shop.today)));
     ASSERT_TRUE(tool.control("ScanErrorTBXButton").isVisible());
-    shot(*tool.window, "errors"); //SHOT
-    inDialog("Errors during scanning", [](QDialog &dialog) {
+    inDialog({}, [](QDialog &dialog) {
         EXPECT_EQ(dialog.findChild<zqStSkinTree::TTree *>("Errors")->Root()->children().size(), 3);
         dialog.close();
     });
@@ -440,7 +451,6 @@ TEST(History, HasGapsForUnknownDaysAndGivesTheWindowItsReportBack)
 
     const QTemporaryDir folder;
     inDialog("Position history", [&](QDialog &) {
-        shot(history, "history"); //SHOT
         inDialog({}, [&](QDialog &modal) {
             auto &save = dynamic_cast<zqExport::TSaveDialogEx &>(modal);
             save.CheckBox().setChecked(false);
@@ -455,11 +465,7 @@ TEST(History, HasGapsForUnknownDaysAndGivesTheWindowItsReportBack)
         history.close();
     });
     history.Go();
-    if (qEnvironmentVariableIsSet("SHOT")) QFile::copy(folder.filePath("history.xls"), "/tmp/pb/h.xls"); //SHOT
     EXPECT_TRUE(platform::readFile(folder.filePath("history.xls")).contains("PNG")) << "with its chart";
     EXPECT_TRUE(history.View().State().ShowChart) << "one of the two always shows";
     EXPECT_EQ(tool.window->GetMainReportData().Title, "Indexed pages");
 }
-#include "zqStSkins/uSkinManager.h" //SHOT
-#include "platform/system/Application.h" //SHOT
-namespace { struct Sk : testing::Environment { void SetUp() override { if (qEnvironmentVariableIsSet("SHOT")) { static auto r = zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")); } } }; auto *sk = testing::AddGlobalTestEnvironment(new Sk); } //SHOT
