@@ -13,7 +13,8 @@ static QString wrongAddress()
     return tr("The specified URL is incorrect. Please enter a valid URL.");
 }
 
-bool TellWrongLine(QPlainTextEdit *lines, const std::function<QString(const QString &)> &normalize)
+// Selects the first line that `normalize` refuses, and says so. False: there is none.
+static bool tellWrongLine(QPlainTextEdit *lines, const std::function<QString(const QString &)> &normalize)
 {
     for (QTextBlock line = lines->document()->begin(); line.isValid(); line = line.next()) {
         if (const QString text = line.text().trimmed(); text.isEmpty() || !normalize(text).isEmpty())
@@ -64,7 +65,7 @@ public:
 
     void accept() override
     {
-        if (TellWrongLine(m_lines, m_normalize))
+        if (tellWrongLine(m_lines, m_normalize))
             return;
         for (QString &mirror : Site.Mirrors)
             mirror = m_normalize(mirror.trimmed());
@@ -162,7 +163,7 @@ bool TPhraseEditForm::takeLines()
             phrase.Mark = marks.value(phrase.Text, phrase.Mark);
         return true;
     }
-    if (m_config.Normalize && TellWrongLine(m_lines, m_config.Normalize))
+    if (m_config.Normalize && tellWrongLine(m_lines, m_config.Normalize))
         return false;
     m_phrases = lines;
     for (TPhrase &phrase : m_phrases)

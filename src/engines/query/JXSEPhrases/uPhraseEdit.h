@@ -45,8 +45,6 @@ private:
     QPushButton *m_mirrors = nullptr;
 };
 
-// Selects the first line that `normalize` refuses, and says so. False: there is none.
-bool TellWrongLine(QPlainTextEdit *lines, const std::function<QString(const QString &)> &normalize);
-QPushButton *HelpLink(const QString &text, int helpContext);
+QPushButton *HelpLink(const QString &text, int helpContext); // "More examples"
 
 } // namespace JXSEPhrases

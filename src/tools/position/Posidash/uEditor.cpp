@@ -26,6 +26,7 @@ public:
     {
         auto project = named("lblProject", text(site->GetDescription(), "bold"));
         project->setTextFormat(Qt::PlainText);
+        m_profiles->setMinimumWidth(240);
         QFormLayout *const lines = form({{tr("&Profile name"), m_profiles}});
         if (block.report == repCompetitors)
             lines->addRow(tr("&Top level"), topLevel());

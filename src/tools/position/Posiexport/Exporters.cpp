@@ -5,6 +5,7 @@
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
 #include "jxFactory/Data.h"
+#include "platform/objects/Text.h"
 #include <set>
 
 using namespace Qt::StringLiterals;
@@ -168,7 +169,7 @@ public:
         const QString type = values->GetValue(u"data_type"_s).toString();
         Ref<core::IExporter> first, *nextReport = &first;
         for (const int report : reportsWith(type)) {
-            const auto group = std::make_shared<TExporter>(QString::number(report), ReportName(report));
+            const auto group = std::make_shared<TExporter>(QString::number(report), report == repMySite ? tr("Site rankings") : ReportName(report));
             Ref<core::IExporter> *nextProfile = &group->FirstChild;
             for (const TNamedProfile &profile : document.Profiles(report))
                 nextProfile = append(nextProfile, std::make_shared<TProfileExporter>(*store, report, profile, type));

@@ -11,6 +11,7 @@
 #include "WebServer.h"
 #include "jxFactory/Data.h"
 #include "modal.h"
+#include "platform/system/Files.h"
 #include "platform/system/Registry.h"
 #include "print.h"
 #include "zqDataStore/uIdStoreTools.h"
@@ -234,6 +235,31 @@ TEST_F(ProfileEditor, WeightsOfZeroAreKeptAndAWrongFormulaIsRefused)
     EXPECT_EQ(profile.SpecImage(), ~0b1100u);
 }
 
+TEST_F(ProfileEditor, OffersExtraDataOnlyWithAService)
+{
+    storeProfile();
+    options.stat = true;
+    edit([](QDialog &editor) {
+        EXPECT_FALSE(editor.findChild<QWidget *>("StatPage"));
+        press(editor, Cancel);
+    });
+    const QString edition = platform::programFile("BIN/edition.ini");
+    const QByteArray shipped = QFile::exists(edition) ? platform::readFile(edition) : QByteArray();
+    platform::writeFile(edition, "[Service]\nAddress=http://127.0.0.1:1\n");
+    edit([](QDialog &editor) {
+        EXPECT_TRUE(control(editor, "lbStat0").isHidden());
+        control<QCheckBox>(editor, "chStat1").click();
+        EXPECT_FALSE(control(editor, "lbStat0").isHidden());
+        control<QRadioButton>(editor, "chStat3").click();
+        EXPECT_TRUE(control(editor, "lbStat0").isHidden());
+        EXPECT_FALSE(control(editor, "lbStat1").isHidden());
+        press(editor, Ok);
+    });
+    EXPECT_TRUE(selection().Profile.ShowVisits && selection().Profile.AnalyticsVisits && !selection().Profile.StatisticsVisits);
+    EXPECT_FALSE(edit([](QDialog &editor) { press(editor, Ok); }).changed);
+    platform::writeFile(edition, shipped);
+}
+
 TEST_F(ProfileEditor, EditsADocumentOfTheCallerWithOneEngine)
 {
     const auto document = zqDataStore::IdStore_Create(), profile = document->GetChild(-13)->GetChild(0)->GetChild(1);
@@ -393,6 +419,24 @@ TEST_F(Locations, OutlastUncheckingAndGoOnlyAfterAWarning)
         Posiframe::WriteEngines(Profile_Init(document.Root(), repMySite)->GetChild(options.ProfileId), {{duck, {true, from}}});
     });
     EXPECT_THAT(selection().Profile.Engines, ElementsAre(duck, oslo));
+}
+
+TEST(LocationDialog, IsFilledByKeysAlone)
+{
+    Posiframe::TEngineLocations from;
+    inDialog("Set location-based", [](QDialog &dialog) {
+        QWidget *const editor = &control(dialog, "edListItem");
+        control<QAction>(dialog, "acAdd").trigger();
+        for (const auto &[text, key] : {std::pair("Oslo", Qt::Key_Tab), {"North", Qt::Key_Tab}, {"Rome", Qt::Key_Up}, {"Bergen", Qt::Key_Down},
+                                        {"", Qt::Key_Down}, {"dropped", Qt::Key_Escape}}) {
+            QTest::keyClicks(editor, text);
+            QTest::keyClick(editor, key);
+        }
+        press(dialog, Ok);
+    });
+    ASSERT_TRUE(Posiframe::EditSeLocations(duck, from));
+    EXPECT_TRUE(from == (Posiframe::TEngineLocations{.Locations = {{.Engine = duck, .Text = "Bergen", .Caption = "North"},
+                                                                  {.Engine = duck, .Text = "Rome", .Caption = "DuckDuckGo (Rome)"}}}));
 }
 
 TEST(LocationStates, AreKeptForTenDays)
