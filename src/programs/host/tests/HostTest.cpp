@@ -12,7 +12,7 @@
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/ExceptionExtras.h"
 #include "zqVaxoKrnl/Help.h"
-#include "framework/contracts/HostMessages.h"
+#include "zqVaxoKrnl/HostMessages.h"
 #include "zqVaxoKrnl/LastSession.h"
 #include "zqVaxoKrnl/LoginDialog.h"
 #include "zqVaxoKrnl/Main.h"

@@ -1,4 +1,4 @@
-#include "framework/contracts/HostMessages.h"
+#include "zqVaxoKrnl/HostMessages.h"
 #include "core/Coreinst.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
