@@ -155,6 +155,8 @@ void TScaner::Private::drive(QList<int> queries, std::vector<std::future<void>> 
         isRunning = isPaused = false;
     }
     try {
+        if (scan.OnStopped && scan.Outcome() == soStopped)
+            scan.OnStopped();
         if (scan.OnFinish)
             scan.OnFinish();
     } catch (...) {
@@ -444,6 +446,7 @@ void ReportToTask(TScaner &scan, const Ref<IInterface> &task)
 {
     const std::weak_ptr<IInterface> owner = task; // of the scan
     scan.OnMessage = [owner](const QString &text) { tellTask(owner.lock(), text, core::LogError); };
+    scan.OnStopped = [owner] { tellTask(owner.lock(), tr("Cancelled by user"), core::LogInformation); };
     scan.OnProgress = [owner](const TScanProgress &progress) {
         const int percent = progress.Tasks ? progress.Done * 100 / progress.Tasks : 0;
         jxplugincommon::EventChannelNotify(u"task::process"_qs, owner.lock(), percent, progress.Status);

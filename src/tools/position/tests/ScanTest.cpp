@@ -241,6 +241,12 @@ TEST_F(Scans, TellATaskOfNoMoreThanFiftyErrors)
     ASSERT_EQ(log.size(), 50);
     EXPECT_TRUE(log[48].contains("Query: &lt;b&gt;"));
     EXPECT_TRUE(log[49].contains("more than 50 errors"));
+
+    engines.hold("<b>", 1);
+    scan.RescanErrors();
+    scan.Stop(true);
+    EXPECT_EQ(log.last(), "Cancelled by user");
+    EXPECT_EQ(scan.Errors().size(), 60);
 }
 
 } // namespace
