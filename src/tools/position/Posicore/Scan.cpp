@@ -2,6 +2,7 @@
 #include "JXSECmn/Common.h"
 #include "JXSECmn/ThreadPool.h"
 #include "Posicore/ResultReader.h"
+#include "Posicore/uZaraziCheckLocation.h"
 #include "jxplugincommon/jxplugincommon.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
@@ -65,8 +66,8 @@ private:
 
     const TResultReader m_reader;
     TSEWorkStartData m_start;
-    QList<int> m_located;                              // ids of the engines with a location, as the job counts them
-    std::map<int, TSELocationState> m_locationStates; // by those ids; of the job's thread
+    QList<int> m_located; // ids of the engines with a location, as the job counts them
+    std::set<std::pair<int, TSELocationState>> m_locationStates; // that pages of those have had; of the job's thread
     platform::Event m_roundOver{platform::Event::Automatic};
 };
 
@@ -251,11 +252,9 @@ bool TScaner::Private::receive(const TSEDataRecord &page)
 {
     const int query = queryOf(page.SeId, page.PhraseIndex, page.LocationIndex);
     const TEngine &engine = engineOf(query);
-    if (engine.HasLocation()) {
-        const auto [known, isFirst] = m_locationStates.try_emplace(engine.Id, page.LocationState);
-        if ((std::exchange(known->second, page.LocationState) != page.LocationState || isFirst) && scan.OnLocationState)
-            scan.OnLocationState(engine, page.LocationState);
-    }
+    if (engine.HasLocation() && m_locationStates.insert({engine.Id, page.LocationState}).second
+        && SeLocationInfo()->getState(engine.SeId, engine.Location) != page.LocationState)
+        MexLocationSetMode({store.Id(), selection.Report, selection.Profile.Id}, engine.SeId, page.LocationState, engine.Location);
     const std::lock_guard lock(guard);
     if (page.Page == 1 || !partial.contains(query))
         partial[query] = m_reader.Begin(engine.Id, keywordOf(query).Id);

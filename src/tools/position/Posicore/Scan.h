@@ -7,7 +7,8 @@
 //     scan.Start();
 //     … data.Follow(scan) and scan.Progress() from a timer …
 //
-// Only a complete query is stored. One that fails or is stopped leaves what the day had before.
+// Only a complete query is stored. One that fails or is stopped leaves what the day had before. A location that an engine
+// newly fails to take is told to the user.
 #include "JXSEJobCmn/Job.h"
 #include "Posicore/ProjectStore.h"
 #include "platform/threads/Sync.h"
@@ -44,7 +45,6 @@ public:
     std::function<void(const TScanProgress &)> OnProgress;
     std::function<void(const TQueryError &)> OnQueryFailed; // also when a later round mends it
     std::function<void(const QString &text)> OnMessage;     // trouble of the scan as a whole
-    std::function<void(const TEngine &, JXSEJobCmn::TSELocationState)> OnLocationState; // at first and whenever it changes
     std::function<void()> OnStopped;                        // before OnFinish, when Stop() has ended it
     std::function<void()> OnFinish;                         // all is stored, IsScan() is false
 
