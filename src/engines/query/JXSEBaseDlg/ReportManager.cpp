@@ -43,9 +43,9 @@ TReportManagerFrame::~TReportManagerFrame()
 void TReportManagerFrame::StartUp(const std::shared_ptr<JXSECmn::TFib> &database)
 {
     loadReports();
-    if (m_reports.isEmpty())
-        throw Exception(tr("No reports found."));
     TJXSEFrame::StartUp(database);
+    if (m_reports.isEmpty())
+        return static_cast<QBoxLayout *>(m_place->layout())->addWidget(notice(Notice::Error, tr("No reports found.")), 0, Qt::AlignTop);
     m_tabs->setCurrentIndex(qMax(0, tabOf(ReadLastReport())));
     openTab(m_tabs->currentIndex());
     m_tabs->setFocus();

@@ -105,7 +105,7 @@ std::optional<int> TBaseZaraziDocframe::editProfile(int id, const QString &name)
         if (!result.changed)
             return {};
         if (result.rescan)
-            setProfileFlag(result.profileId, "rescan", true);
+            SetProfileFlag(result.profileId, "rescan", true);
         ProfileEdited(result);
         return result.profileId;
     } catch (const Exception &error) {
@@ -119,7 +119,7 @@ std::optional<int> TBaseZaraziDocframe::editProfile(int id, const QString &name)
 QWidget *TBaseZaraziDocframe::AddProfileNotice(const char *control, const QString &text, const QString &name)
 {
     NoticeBar *bar = named(control, notice(Notice::Warning, text)->closable());
-    connect(bar->findChild<QToolButton *>(), &QToolButton::clicked, this, [this, name] { setProfileFlag(ProfileId(), name, false); });
+    connect(bar->findChild<QToolButton *>(), &QToolButton::clicked, this, [this, name] { SetProfileFlag(ProfileId(), name, false); });
     AddNotice(bar);
     return bar;
 }
@@ -129,7 +129,7 @@ bool TBaseZaraziDocframe::ProfileFlag(const QString &name, bool missing) const
     return core::readValues(Ui() + u'\\' + name).value(QString::number(ProfileId()), missing).toBool();
 }
 
-void TBaseZaraziDocframe::setProfileFlag(int profile, const QString &name, bool on) const
+void TBaseZaraziDocframe::SetProfileFlag(int profile, const QString &name, bool on) const
 {
     core::writeValues(Ui() + u'\\' + name, {{QString::number(profile), on}});
 }
@@ -145,7 +145,7 @@ void TBaseZaraziDocframe::ReportShown()
 void TBaseZaraziDocframe::StartScan()
 {
     DoStartScan();
-    setProfileFlag(ProfileId(), "rescan", false);
+    SetProfileFlag(ProfileId(), "rescan", false);
     m_rescan->hide();
 }
 

@@ -38,9 +38,10 @@ protected:
     const TSelection &Selection() const { return m_selection; }
     QString Ui() const; // the key of this page's settings for this project
     QString ColumnsKey(const QString &view = {}) const { return UiParam(Setup().SettingsName, view); }
-    // A bar that the user can close for good, profile by profile; `name` is the subkey of Ui() that remembers it.
+    // A bar that the user can close, profile by profile; `name` is the subkey of Ui() that remembers it.
     QWidget *AddProfileNotice(const char *control, const QString &text, const QString &name);
     bool ProfileFlag(const QString &name, bool missing) const;
+    void SetProfileFlag(int profile, const QString &name, bool on) const;
     void RefreshLater();
 
     void LoadProfiles() override;
@@ -54,7 +55,6 @@ private:
     void refresh(bool always);
     void choose(int profile);
     std::optional<int> editProfile(int id, const QString &name);
-    void setProfileFlag(int profile, const QString &name, bool on) const;
 
     const TZaraziSetup m_setup;
     std::optional<TProjectStore> m_project;

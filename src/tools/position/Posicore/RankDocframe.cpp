@@ -5,7 +5,6 @@
 #include "JXSEDialogs/CachedPage.h"
 #include "JXSEDialogs/ShowErrors.h"
 #include "Posicore/Scan.h"
-#include "Posicore/uZaraziCheckLocation.h"
 #include "core/Fields.h"
 #include "core/Log.h"
 #include <QMessageBox>
@@ -106,13 +105,11 @@ void TRankDocframe::DoStartScan()
 {
     m_scan = std::make_unique<TScaner>(Project(), Selection());
     m_scan->OnMessage = [&window = Plugin()](const QString &text) { window.ShowMsg(text.toHtmlEscaped(), core::LogError); };
-    m_scan->OnLocationState = [owner = TLocationOwner{Project().Id(), Selection().Report, ProfileId()}](const TEngine &engine, int state) {
-        MexLocationSetMode(owner, engine.SeId, state, engine.Location);
-    };
     m_scan->OnFinish = [this] { QMetaObject::invokeMethod(this, &TRankDocframe::scanFinished, Qt::QueuedConnection); };
     PrepareScan(*m_scan);
     m_scan->Start();
     Manager().ScanRetriesItself();
+    SetProfileFlag(ProfileId(), "absent", true); // the user closed it for what the former scan lacked
     m_absent->hide();
     m_follow.start(LeastFollowInterval);
     BeginScan();
