@@ -32,7 +32,10 @@ std::shared_ptr<const THandledObject::Active> THandledObject::activeHandlers() c
 
 QString URL2File(const QString &url, const QString &root, const QString &homePage)
 {
-    const qsizetype rootLength = root.size() - root.endsWith(u'/');
+    // A site that is entered at a page lies in the folder of that page.
+    const qsizetype slash = root.lastIndexOf(u'/');
+    const bool isPage = slash > root.indexOf(u"//") + 1 && root.indexOf(u'.', slash) > 0;
+    const qsizetype rootLength = isPage ? slash : root.size() - root.endsWith(u'/');
     QString path = url.sliced(std::min(rootLength, url.size()));
     if (path.startsWith(u'/'))
         path.remove(0, 1);

@@ -20,7 +20,8 @@ struct LinkAttribute
 {
     QStringView name;
     const char *source;
-    enum { Plain, KeepAttributes, ForPlugin } use = Plain; // the last: with attributes, and counted from CODEBASE
+    // ForPlugin: with attributes, and counted from CODEBASE. Candidates: several addresses, each with its size.
+    enum { Plain, KeepAttributes, ForPlugin, Candidates } use = Plain;
 };
 
 struct LinkTag
@@ -40,7 +41,11 @@ const std::vector<LinkTag> &linkTags()
         {u"iframe", true, {{u"src", "IFRAME.SRC"}, {u"longdesc", "IFRAME.LONGDESC"}}},
         {u"link", false, {{u"href", "LINK.HREF", A::KeepAttributes}}},
         {u"img", false, {{u"src", "IMG.SRC", A::KeepAttributes}, {u"longdesc", "IMG.LONGDESC"}, {u"usemap", "IMG.USEMAP"},
-            {u"lowsrc", "IMG.LOWSRC"}, {u"dynsrc", "IMG.DYNSRC"}}},
+            {u"lowsrc", "IMG.LOWSRC"}, {u"dynsrc", "IMG.DYNSRC"}, {u"srcset", "IMG.SRCSET", A::Candidates}}},
+        {u"source", false, {{u"src", "SOURCE.SRC"}, {u"srcset", "SOURCE.SRCSET", A::Candidates}}},
+        {u"video", false, {{u"src", "VIDEO.SRC"}, {u"poster", "VIDEO.POSTER"}}},
+        {u"audio", false, {{u"src", "AUDIO.SRC"}}},
+        {u"track", false, {{u"src", "TRACK.SRC"}}},
         {u"q", false, {{u"cite", "Q.CITE", A::KeepAttributes}}},
         {u"blockquote", false, {{u"cite", "BLOCKQUOTE.CITE", A::KeepAttributes}}},
         {u"ins", false, {{u"cite", "INS.CITE", A::KeepAttributes}}},
@@ -140,6 +145,23 @@ bool isScriptAddress(QStringView address)
 bool isInlineData(QStringView address)
 {
     return address.startsWith(u"data:", Qt::CaseInsensitive);
+}
+
+// "a.png 1x, b,c.png 2x": an address ends at a blank, so it may hold commas.
+void findCandidates(const QString &text, const char *source, TLinks &links)
+{
+    static const QRegularExpression candidate(QStringLiteral(R"(([^\s,](?:\S*[^\s,])?)(?:,|\s[^,]*|$))"));
+    for (const QRegularExpressionMatch &match : candidate.globalMatch(text)) {
+        if (!isInlineData(match.capturedView(1)))
+            links.push_back({.URL = match.captured(1), .Src = source});
+    }
+}
+
+// It names a server that the browser should get ready for, not a document.
+bool isConnectionHint(const TjxWideTagNode &link)
+{
+    const QStringView relation = rawValue(link, u"rel");
+    return relation.contains(u"preconnect", Qt::CaseInsensitive) || relation.contains(u"dns-prefetch", Qt::CaseInsensitive);
 }
 
 void findStyleLinks(QStringView style, TLinks &links)
@@ -300,7 +322,9 @@ void HtmlReader::readForm(const TjxWideTagNode &form)
 void HtmlReader::readLink(const TjxWideTagNode &node, const LinkAttribute &attribute)
 {
     const QStringView raw = rawValue(node, attribute.name);
-    if (raw.isEmpty() || isInlineData(raw))
+    if (attribute.use == LinkAttribute::Candidates && !raw.isEmpty())
+        return findCandidates(decoded(raw), attribute.source, m_content.Links);
+    if (raw.isEmpty() || isInlineData(raw) || (node.Is(u"link") && isConnectionHint(node)))
         return;
     TLinkStructure link{.URL = decoded(raw), .Src = attribute.source};
     if (isScriptAddress(link.URL)) {

@@ -139,8 +139,8 @@ public:
 class TBasePageStorageHandler : public virtual Crawlobjects::THandler
 {
 public:
-    // A link was stored; under the store's lock.
-    virtual void OnAddLink(IPageStorage &, const TLink &) {}
+    // A link has its ID and Target and is about to be stored, with the flags that are set here; under the store's lock.
+    virtual void OnAddLink(IPageStorage &, TLink &) {}
 };
 
 // Settings are read from the options when a crawl starts and whenever an option of the engine's own tree is set. Its handlers

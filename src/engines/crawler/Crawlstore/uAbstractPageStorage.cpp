@@ -152,8 +152,8 @@ void TAbstractPageStorage::AddLinks(std::span<TLink> links)
     for (TLink &link : links) {
         link.Target = findOrAdd(link.URL, link.Body);
         link.ID = NewID();
-        StoreLink(link);
         Fire(&TBasePageStorageHandler::OnAddLink, *this, link);
+        StoreLink(link);
     }
 }
 

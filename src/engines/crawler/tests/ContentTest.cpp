@@ -40,6 +40,11 @@ TEST(Content, LinksOfPages)
         {"<script>document.write('<a href=x.html>')</script><a href=y.html>", "A.HREF y.html"},
         {"<a href='javascript:go()'>x</a><a href=y.html>y<a href=\"cut off", "A.HREF y.html"},
         {"<img src='data:image/png;base64,AAAA'>", ""},
+        {"<picture><source srcset='a.webp, b,c.webp 2x,d.webp 640w'><img src=e.png srcset='data:image/png;base64,AA 1x, f.png'></picture>",
+            "SOURCE.SRCSET a.webp|SOURCE.SRCSET b,c.webp|SOURCE.SRCSET d.webp|IMG.SRC e.png|IMG.SRCSET f.png"},
+        {"<video src=a.mp4 poster=b.jpg><source src=c.webm><track src=d.vtt></video><audio src=e.mp3></audio>",
+            "VIDEO.SRC a.mp4|VIDEO.POSTER b.jpg|SOURCE.SRC c.webm|TRACK.SRC d.vtt|AUDIO.SRC e.mp3"},
+        {"<link rel=preconnect href=//a.test><link rel='DNS-prefetch' href=//b.test><link rel=prefetch href=c>", "LINK.HREF c"},
         {"<frameset><frame src=a.html></frameset><iframe src=b.html></iframe>", "FRAME.SRC a.html|IFRAME.SRC b.html"},
     };
     for (const auto &c : cases)

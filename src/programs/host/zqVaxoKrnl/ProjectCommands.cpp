@@ -96,6 +96,8 @@ static void addSite()
     RefreshProjects(added.folder, added.project);
     if (added.project > 0)
         ProposeProject(added.project);
+    if (const auto rankings = added.runRankingReport ? core::PluginManager()->ByName("Zarazi") : nullptr)
+        StartTool(rankings, core::SiteManager()->ById(added.project));
     if (added.activateStatistics)
         PostAction("acStatWizard", QString::number(added.project));
 }
@@ -133,6 +135,7 @@ static void deleteProjectLocal(int project)
     ChangeProjects(zqBase::pufSites, [&](Transaction &transaction) {
         Query(transaction, "DELETE FROM SITES WHERE ID_SITE = :SITE").bind("SITE", project).execute();
     });
+    RunGarbageCollectors(project); // a project that couldn't be deleted keeps its data
     platform::Registry::removeKey(zqBase::RegProjectsKey() + '\\' + QString::number(project));
     RunGarbageCollectors(project); // last: a project that could not be deleted keeps its tools' data
 }

@@ -33,7 +33,7 @@ enum Root { ProjectId = -1, Keywords = -3, Competitors = -4, Locations = -10, Re
 enum Entry { Text = -6, Active = -7, Mark = -12, DisplayName = -15, Subdomains = -109, Mirrors = -110 };
 enum Location { LocationEngine = 0, LocationText = 1, LocationCaption = 2, LocationHasResults = 5 };
 enum Report { CurrentProfile = -8, NextProfile = -18 };
-enum Profile { SelectedEngines = -101, SelectedKeywords = -102, SelectedCompetitors = -103, EngineWeights = -111, PositionWeights = -112 };
+enum Profile { ChangeTime = -17, SelectedEngines = -101, SelectedKeywords = -102, SelectedCompetitors = -103, EngineWeights = -111, PositionWeights = -112 };
 } // namespace field
 
 struct TPhrase // a keyword, or a competitor's site

@@ -1,0 +1,168 @@
+// audit [PAGES]     audits a made-up site of 20,000 pages with 30 links each, which a second process serves
+// audit URL [list]  audits a real one, without external links; with `list` a line for each broken link and anchor
+// It tells what each step takes, how long the main thread stood still meanwhile, and the memory.
+#include "WebServer.h"
+#include "platform/system/Application.h"
+#include "radovoz/Site.h"
+#include <QCoreApplication>
+#include <QProcess>
+#include <QTemporaryDir>
+#include <QTimer>
+#include <sys/resource.h>
+
+using namespace radovoz;
+
+namespace {
+
+WebAnswer madeUpPage(int number, int pages)
+{
+    const auto link = [](const QByteArray &address) { return "<li><a href=\"" + address + "\" class=item>Something to read</a>"; };
+    const auto page = [](qint64 n) { return "/page?n=" + QByteArray::number(n); };
+    QByteArray body = "<!doctype html><title>Page " + QByteArray::number(number) + "</title><link rel=stylesheet href=/style.css>";
+    if (number % 10)
+        body += "<meta name=description content='What this page is about, in a sentence of the usual length.'>";
+    body += "<h1 id=start>Welcome</h1><img src=/logo.png alt=Logo width=90 height=30><img src='/photo.png?n=" + QByteArray::number(number % 500)
+        + (number % 7 ? "' width=640 height=480>" : "'>");
+    for (int i = 0; i < 26; ++i) // a menu, the pages below it, and others
+        body += link(page((i < 8 ? i : i < 16 ? number * 8 + i - 7 : number * 7919LL + i * 104729) % pages));
+    body += link(number % 100 == 1 ? "/gone/" + QByteArray::number(number) : number % 100 == 2 ? page(number - 1) + "#none" : page(0));
+    return {.lines = {"Content-Type: text/html"}, .body = body + "<p>" + QByteArray(6000, 'x')};
+}
+
+// Until its input ends.
+int serve(int pages)
+{
+    WebServer server;
+    const auto answer = [&server, pages](const WebRequest &request) {
+        server.forgetRequests();
+        return madeUpPage(request.path.mid(8).toInt(), pages);
+    };
+    server.serve("/", answer);
+    server.serve("/page", answer);
+    server.set("/style.css", {.lines = {"Content-Type: text/css"}, .body = "p { margin: 0 }"});
+    for (const QByteArray path : {"/logo.png", "/photo.png"})
+        server.set(path, {.lines = {"Content-Type: image/png"}, .body = QByteArray(800, ' ')});
+    std::printf("%s\n", qPrintable(server.url()));
+    std::fflush(stdout);
+    std::getchar();
+    return 0;
+}
+
+class Benchmark : public TSiteBehavior
+{
+public:
+    explicit Benchmark(const QString &url) : m_url(url)
+    {
+        // As the window's timer does, but more often.
+        m_timer.callOnTimeout([this] {
+            m_longestStall = std::max(m_longestStall, m_sinceTick.restart());
+            if (site)
+                m_progress = site->TakeProgress();
+        });
+        m_timer.start(10);
+    }
+
+    // Until the site is idle again.
+    void measure(const char *step, const std::function<void()> &begin)
+    {
+        QElapsedTimer time;
+        time.start();
+        m_sinceTick.start();
+        m_longestStall = 0;
+        begin();
+        while (site && site->Activity() != TActivity::Idle)
+            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+        rusage usage;
+        getrusage(RUSAGE_SELF, &usage);
+        std::fprintf(stderr, "%-28s %7.2f s   main thread still for %5.2f s   %4ld MB at most\n", step, double(time.elapsed()) / 1000,
+                     double(std::max(m_longestStall, m_sinceTick.elapsed())) / 1000, usage.ru_maxrss / 1024);
+    }
+    void open()
+    {
+        site = std::make_unique<TSite>(*this, TPropertyContainer{1, QStringLiteral("Benchmark"), m_url});
+        site->Open();
+    }
+    void scanUntil(int checked)
+    {
+        m_progress = {};
+        site->StartScan(TScanMode::New);
+        while (site->Activity() != TActivity::Idle && m_progress.checkedNow < checked)
+            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+    }
+    void change(const std::function<void(TAuditOptions &)> &edit) const
+    {
+        TAuditOptions options = *site->Config().Options();
+        edit(options);
+        site->Config().SaveSiteAndFtpOptions(options, options);
+        site->OptionsChanged();
+    }
+
+    std::unique_ptr<TSite> site;
+    bool failed = false;
+
+private:
+    void ShowMessage(const QString &html, int) override { std::fprintf(stderr, "%s\n", qPrintable(html)); }
+    void ScanEnded(const TScanOutcome &outcome) override { failed |= outcome.failed || outcome.unreachable; }
+
+    const QString m_url;
+    QTimer m_timer;
+    QElapsedTimer m_sinceTick;
+    qint64 m_longestStall = 0;
+    TScanProgress m_progress;
+};
+
+void describe(const TSite &site, bool listed)
+{
+    const IRadovozStorage &storage = site.Storage();
+    qsizetype links = 0;
+    storage.ForEachPage([&](const TPage &page) { links += storage.GetOutLinks(page.ID).size(); });
+    const TAuditCounts counts = site.Counts();
+    std::fprintf(stderr, "%d pages, %d objects, %lld links; broken: %d internal links, %d anchors\n", counts.pages, counts.objects, qlonglong(links),
+                 counts.brokenInternal, counts.brokenAnchors.value_or(-1));
+    for (const TPage &page : storage.Pages(listed ? storage.GetBrokenPages() : QList<int>()))
+        std::printf("%s %s\n", page.QP & qpBrokenAnchor ? "anchor" : "link", qPrintable(page.URL));
+}
+
+int audit(const QString &url, bool listed)
+{
+    Benchmark run(url);
+    run.measure("opening a new project", [&] { run.open(); });
+    run.change([](TAuditOptions &options) { options.ScanCheckExt = false; });
+    run.measure("audit, with saving", [&] { run.site->StartScan(TScanMode::New); });
+    describe(*run.site, listed);
+    const int checked = run.site->Counts().checked;
+    run.measure("counts and problem totals", [&] { run.site->Counts(), GetProblemTotals(run.site->Storage()); });
+    run.measure("judging anew", [&] { run.change([](TAuditOptions &options) { options.ScanCheckDesc = false; }); });
+    run.measure("closing", [&] { run.site.reset(); });
+    run.measure("opening again", [&] { run.open(); });
+    run.measure("second audit, to its half", [&] {
+        run.scanUntil(checked / 2);
+        run.measure("  pause", [&] { run.site->Stop(); });
+    });
+    run.measure("closing without saving", [&] { run.site.reset(); });
+    run.measure("opening again", [&] { run.open(); });
+    return run.failed || run.site->Counts().checked != checked;
+}
+
+} // namespace
+
+int main(int argc, char **argv)
+{
+    if (argc == 3 && !qstrcmp(argv[1], "serve"))
+        return serve(QByteArray(argv[2]).toInt());
+    const QTemporaryDir home;
+    qputenv("SORVANE_HOME", home.path().toUtf8());
+    const platform::Application application(argc, argv, platform::Application::Console);
+    const QStringList arguments = QCoreApplication::arguments().sliced(1);
+    if (arguments.value(0).startsWith(u"http"))
+        return audit(arguments[0], arguments.contains(u"list"));
+
+    QProcess server;
+    server.start(QCoreApplication::applicationFilePath(), {"serve", arguments.value(0, "20000")});
+    if (!server.waitForReadyRead())
+        return 2;
+    const int result = audit(QString::fromLatin1(server.readLine().trimmed()), false);
+    server.closeWriteChannel();
+    server.waitForFinished();
+    return result;
+}

@@ -1,0 +1,40 @@
+// auditsheet FOLDER: a picture of each page of the audit's options dialog and of its settings page.
+#include "Inspectcfg/Editors.h"
+#include "platform/system/Application.h"
+#include "radovoz/Site.h"
+#include "radovoz/uInspectcfgFrm.h"
+#include "zqStSkins/uSkinManager.h"
+#include <QCoreApplication>
+
+static void drawPages(QWidget &window, const char *pagesName, const QString &prefix)
+{
+    const auto *stack = window.findChild<QStackedWidget *>(pagesName);
+    window.show();
+    for (int page = 0; page < stack->count(); ++page) {
+        static_cast<Inspectcfg::TPageTree *>(stack->parentWidget())->setCurrent(page);
+        QCoreApplication::processEvents();
+        window.grab().save(prefix + QString::asprintf("%02d.png", page));
+    }
+}
+
+int main(int argc, char **argv)
+{
+    const platform::Application application(argc, argv);
+    const QString folder = QCoreApplication::arguments().value(1, ".");
+    (void)zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin"));
+
+    radovoz::TFormBehavior behavior(1);
+    radovoz::TSite site(behavior, {1, "My Superstore", "https://www.example.test/"});
+    radovoz::TInspectcfgFrm dialog(site);
+    for (const QString source : {"OFrbFTP", "OFrbLocal"}) {
+        dialog.findChild<QRadioButton *>(source)->click();
+        drawPages(dialog, "PageSiteCtl", folder + u'/' + source);
+    }
+
+    QDialog window;
+    const auto settings = core::create<core::IPluginConfigurator>(core::PluginManager()->ByName(radovoz::PluginName));
+    window.setLayout(zqStSkinCtrls::column({settings->CreatePage(&window)}));
+    settings->Load();
+    window.resize(700, 440); // what the settings dialog leaves it
+    drawPages(window, "PageGenCtl", folder + "/settings");
+}

@@ -1,0 +1,67 @@
+#pragma once
+// What the audit's settings page and the options dialog of a project are both made of.
+#include "zqStSkinCtrls/Blocks.h"
+#include <array>
+
+class QListWidget;
+class QListWidgetItem;
+class QTreeWidget;
+
+namespace Inspectcfg {
+
+// A list of masks that are edited in place. It writes each change into `masks`: trimmed, without empty ones.
+class TMaskList : public QWidget
+{
+public:
+    // The names of the list, and of Add, Edit, Delete and Clear all.
+    TMaskList(QStringList &masks, const std::array<const char *, 5> &names);
+
+    TMaskList *offerDefault(const char *name, const QString &text, const QStringList &masks);
+    void EndLabelEdit(); // takes what is being typed
+    // Goes to the first mask of which `problem` tells one, and says it there. False: there is one.
+    bool check(const std::function<QString(const QString &mask)> &problem);
+
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
+
+private:
+    void fill(const QStringList &masks);
+    QListWidgetItem *append(const QString &mask);
+    void add();
+    void edit(QListWidgetItem *item);
+    void clear();
+    void write();
+    void enableButtons();
+
+    QStringList &m_masks;
+    QListWidget *m_list;
+    QPushButton *m_edit, *m_delete, *m_clear;
+    QVBoxLayout *m_buttons;
+};
+
+// Pages that are chosen in a tree of two levels.
+class TPageTree : public QWidget
+{
+public:
+    TPageTree(const char *treeName, const char *pagesName, int treeWidth);
+
+    enum Level { Top, Below };
+    void add(const QString &title, Level level, QLayout *page);
+    void addSection(const QString &title, const QString &text); // a page that only introduces those below it
+    int current() const;
+    void setCurrent(int page);
+    void showPageOf(const QWidget *control);
+
+private:
+    QTreeWidget *m_tree;
+    QStackedWidget *m_pages;
+};
+
+template<class Widget>
+Widget *helped(int context, Widget *widget)
+{
+    widget->setProperty("helpContext", context);
+    return widget;
+}
+
+} // namespace Inspectcfg

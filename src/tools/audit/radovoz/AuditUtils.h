@@ -1,0 +1,22 @@
+#pragma once
+// Texts and times as the audit counts and shows them.
+#include "Inspectcfg/AuditSettings.h"
+#include <QDateTime>
+
+namespace radovoz {
+
+double DownloadTime(qint64 bytes, double kilobitsPerSecond); // seconds
+QString FormatDuration(double seconds);                      // "1 h 30 m 0 sec", "<1 sec"
+using Inspectcfg::FormatClock;
+
+QString FlattenText(const QString &text); // single blanks in place of punctuation
+int CountWords(const QString &text);
+QString NormalizeText(QString text); // one line; apostrophes and hyphens stay only within words
+
+bool DeleteFiles(const QStringList &fileNames); // false: one is still there
+
+// Local time in steps of two seconds, as the audit's database keeps it; 0: none.
+int ToFileDate(const QDateTime &moment);
+QDateTime FromFileDate(int fileDate);
+
+} // namespace radovoz

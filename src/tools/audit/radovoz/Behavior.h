@@ -1,0 +1,75 @@
+#pragma once
+// How a site talks to its owner, the window or the scheduled task.
+#include "core/Tasks.h"
+#include <QDeadlineTimer>
+
+namespace radovoz {
+
+// The project, as it was when the site was opened.
+struct TPropertyContainer
+{
+    int ID = 0;
+    QString DESC{}, URL{};
+
+    static TPropertyContainer Of(const core::ISiteGeneric &project) { return {project.GetId(), project.GetDescription(), project.GetUrl()}; }
+};
+
+enum class TScanMode { New = 1, Selected = 4, Continue = 5, Bad = 7 };
+enum class TActivity { Idle, Reading, Scanning, Recounting, Reporting, Saving }; // a site does one thing at a time
+
+struct TScanOutcome
+{
+    TScanMode mode = TScanMode::New;
+    bool stopped = false;     // before its end
+    bool failed = false;      // an error of ours, which was logged: the results may be incomplete
+    bool unreachable = false; // the start page is broken, and all there is
+
+    bool Succeeded() const { return !stopped && !failed && !unreachable; }
+};
+
+class TSiteBehavior
+{
+public:
+    virtual ~TSiteBehavior() = default;
+
+    // Any thread.
+    virtual void ShowMessage(const QString &html, int kind) = 0; // a core::LogKind
+    virtual void SignalProgress(int /*percent*/) {}
+    virtual bool MayAskForLogins() const { return false; }
+
+    // The main thread. With the last three the site is idle again: they may begin the next thing, or destroy it.
+    virtual void ActivityChanged(TActivity) {}
+    virtual void OptionsChanged() {}   // TConfig::Options() were read again
+    virtual void OptionsPostponed() {} // they were changed during a scan
+    virtual void SessionLoaded(bool /*isOpen*/) {}
+    virtual void ScanEnded(const TScanOutcome &) {}
+    virtual void Recounted() {}
+};
+
+// Messages go to the host's log.
+class TFormBehavior : public TSiteBehavior
+{
+public:
+    explicit TFormBehavior(int project) : m_project(project) {}
+    void ShowMessage(const QString &html, int kind) override;
+    bool MayAskForLogins() const override { return true; }
+    void OptionsPostponed() override;
+
+private:
+    const int m_project;
+    QDeadlineTimer m_quiet; // one save of the settings dialog tells of several changes
+};
+
+// Messages and progress go to the scheduler.
+class TScheduledBehavior : public TSiteBehavior
+{
+public:
+    explicit TScheduledBehavior(const Ref<core::ITask> &task) : m_task(task) {}
+    void ShowMessage(const QString &html, int kind) override;
+    void SignalProgress(int percent) override;
+
+private:
+    const std::weak_ptr<core::ITask> m_task; // which owns this
+};
+
+} // namespace radovoz

@@ -1,0 +1,220 @@
+#include "radovoz/Configurator.h"
+#include "Crawlcommon/ScannerConsts.h"
+#include "platform/system/Registry.h"
+#include <QFileInfo>
+
+namespace radovoz {
+
+using namespace Inspectcfg;
+
+namespace {
+
+const QString FtpGroup = QStringLiteral("FTP"), Password = QStringLiteral("Pass"), ShowFullPath = QStringLiteral("Show Full Path");
+const QString ReferencePrefix = QStringLiteral("org_opt_"), ContinueState = QStringLiteral("org_opt_ScanButtonState");
+
+// Bytes are protected; a text is from an earlier installation.
+QString readPassword(const QVariant &stored)
+{
+    if (stored.userType() != QMetaType::QByteArray)
+        return stored.toString();
+    return QString::fromUtf8(platform::unprotect(stored.toByteArray()).value_or(QByteArray()));
+}
+
+QString hostOf(const QString &url)
+{
+    const QStringView host = platform::splitUrl(url).value_or(platform::UrlParts()).host;
+    return host.sliced(host.startsWith(u"www.", Qt::CaseInsensitive) ? 4 : 0).toString();
+}
+
+} // namespace
+
+QStringList DefaultExclusions()
+{
+    // A scan must not click advertisements.
+    return {"*#", "*#top", "*doubleclick.net/*", "*googleadservices.com/*", "*googlesyndication.com/*", "*google.com/aclk*",
+            "*bing.com/aclick*", "*amazon-adsystem.com/*", "*.adnxs.com/*", "*.criteo.com/delivery/*", "*trc.taboola.com/*",
+            "*paid.outbrain.com/*"};
+}
+
+bool ScanLimitsUnchanged(const TRadovozPluginOptions &now, const TRadovozPluginOptions &then)
+{
+    const auto limits = [](const TRadovozPluginOptions &o) { return std::tie(o.ScanLimit, o.ScanDeep, o.ScanLinks, o.AllowScanScript, o.WebPagesExt); };
+    return limits(now) == limits(then);
+}
+
+bool CheckOptionsUnchanged(const TAuditOptions &now, const TAuditOptions &then)
+{
+    const auto checks = [](const TAuditOptions &o) {
+        return std::tie(o.InitialURL, o.ScanCheckExt, o.ScanAnch, o.Domains, o.Exclude, o.Include, o.IsLocalScan, o.LSBrowDir);
+    };
+    return checks(now) == checks(then);
+}
+
+TAuditOptions WithRulesOf(const TAuditOptions &now, TAuditOptions then)
+{
+    const auto rules = [](auto &o) {
+        return std::tie(o.WebPagesExt, o.Domains, o.DeepPage, o.SmallPage, o.NewPage, o.OldPage, o.SlowPageSize, o.SlowPageSpeed,
+                        o.SlowPageTime, o.MaxLenTitle, o.LenTitleInChar, o.ScanCheckTitle, o.MaxLenKW, o.LenKWInChar, o.ScanCheckKW,
+                        o.MaxLenDesc, o.LenDescInChar, o.ScanCheckDesc, o.frmRealInput);
+    };
+    rules(then) = rules(now);
+    return then;
+}
+
+QString GetFolderURL(const QString &url)
+{
+    auto parts = platform::splitUrl(url);
+    if (!parts)
+        return url;
+    parts->path = parts->path.isEmpty() ? QStringView(u"/") : parts->path.first(parts->path.lastIndexOf(u'/') + 1);
+    parts->extra = {};
+    return platform::joinUrl(*parts);
+}
+
+QString WithoutFtpScheme(const QString &host)
+{
+    return host.sliced(host.startsWith(u"ftp://", Qt::CaseInsensitive) ? 6 : 0);
+}
+
+TConfig::TConfig(int project, const QString &initialUrl)
+    : m_project(project), m_initialUrl(initialUrl),
+      m_scanParams(Crawlcfg::ConfigManager()->CreateLinkedParams(Crawlcfg::ConfigManager()->GetRoot()))
+{
+    setOptions({});
+    m_reference = m_options;
+}
+
+std::shared_ptr<const TAuditOptions> TConfig::Options() const
+{
+    const std::lock_guard lock(m_guard);
+    return m_options;
+}
+
+std::shared_ptr<const TAuditOptions> TConfig::Reference() const
+{
+    const std::lock_guard lock(m_guard);
+    return m_reference;
+}
+
+void TConfig::setOptions(TAuditOptions options)
+{
+    const TAuditOptions defaults;
+    options.InitialURL = m_initialUrl;
+    options.Host_Name = options.Host_Name.isEmpty() ? hostOf(m_initialUrl) : WithoutFtpScheme(options.Host_Name);
+    if (options.ftpCheckAll)
+        options.ftpStartFrom = m_initialUrl;
+    for (const auto text : std::initializer_list<QString TAuditOptions::*>{&TAuditOptions::locStartFile, &TAuditOptions::FTPStartDir,
+                                                                         &TAuditOptions::Host_Port, &TAuditOptions::User_Name}) {
+        if ((options.*text).isEmpty())
+            options.*text = defaults.*text;
+    }
+    const std::lock_guard lock(m_guard);
+    m_options = std::make_shared<const TAuditOptions>(std::move(options));
+}
+
+void TConfig::LoadAll()
+{
+    TAuditOptions options;
+    const QVariantMap global = ReadGroup(0, PluginName), ftp = ReadGroup(m_project, FtpGroup);
+    TakeValues<TRadovozPluginOptions>(options, global);
+    options.ShowFullPath = global.value(ShowFullPath).toBool();
+    TakeValues<TRadovozSiteOptions>(options, ReadGroup(m_project, PluginName));
+    TakeValues<TRadovozFtpOptions>(options, ftp);
+    options.Pass = readPassword(ftp.value(Password));
+    setOptions(options);
+}
+
+void TConfig::SaveSiteAndFtpOptions(const TRadovozSiteOptions &site, const TRadovozFtpOptions &ftp)
+{
+    QVariantMap access = ValuesOf(ftp);
+    access[Password] = platform::protect(ftp.Pass.toUtf8());
+    WriteGroups(m_project, {{PluginName, ValuesOf(site)}, {FtpGroup, access}});
+    TAuditOptions options = *Options();
+    static_cast<TRadovozSiteOptions &>(options) = site;
+    static_cast<TRadovozFtpOptions &>(options) = ftp;
+    setOptions(options);
+}
+
+void TConfig::SaveLocalScanOptions(bool isLocalScan, const QString &homePage)
+{
+    TAuditOptions options = *Options();
+    options.IsLocalScan = isLocalScan;
+    options.LSHomePage = homePage.trimmed();
+    WriteGroups(m_project, {{PluginName, ValuesOf<TRadovozSiteOptions>(options)}});
+    setOptions(options);
+}
+
+void TConfig::SaveShowFullPath(bool show)
+{
+    WriteGroups(0, {{PluginName, {{ShowFullPath, show}}}});
+    TAuditOptions options = *Options();
+    options.ShowFullPath = show;
+    setOptions(options);
+}
+
+void TConfig::ApplyScanOptions(Crawlcfg::ILinkedParams &crawler) const
+{
+    const auto o = Options();
+    const QFileInfo homePage(o->LSHomePage.trimmed());
+    const QVariantMap values = WithCommaTexts({
+        {"InitialURL", o->InitialURL},
+        {"Domains", o->Domains},
+        {"Exclude", o->Exclude},
+        {"Include", o->Include},
+        {"CaseSens", o->CaseSens},
+        {"WebPagesExt", o->WebPagesExt},
+        {"ScanCheckExt", o->ScanCheckExt},
+        {"ScanAnch", o->ScanAnch},
+        {"http_AutoRedirect", !o->ScanRedir},
+        {"AllowScanScript", o->AllowScanScript},
+        {"ScriptSearchMask", o->AllowScanScript ? o->ScriptSearchMask() : QStringList()},
+        {"ScriptAdvanced", !o->ScriptAdvanced}, // to the crawler it means that the masks are plain texts
+        {"ScanLimit", int(o->ScanLimit)},
+        {"ScanDeep", o->ScanDeep},
+        {"ScanLinks", o->ScanLinks},
+        {"StopNeed", o->StopNeed},
+        {"StopNeedSize", o->StopNeed ? o->StopNeedSize : -1}, // a size alone switches it on
+        {"Timeout", o->Timeout},
+        {"RetriesCount", o->RetriesCount},
+        {"DownLoadCache", QStringLiteral("default")},
+        {"IsLocalScan", o->IsLocalScan},
+        {"LSHomePage", homePage.filePath()},
+        {"LSStartDir", homePage.filePath().isEmpty() ? QString() : QString(homePage.path() + u'/')},
+        {"LSStartFile", homePage.fileName()},
+        {"LSBrowDir", o->LSBrowDir},
+    });
+    for (const auto &[name, value] : values.asKeyValueRange())
+        crawler.SetValue(name, value);
+}
+
+void TConfig::SetReference(TAuditOptions options)
+{
+    options.Pass.clear();
+    const std::lock_guard lock(m_guard);
+    m_reference = std::make_shared<const TAuditOptions>(std::move(options));
+}
+
+bool TConfig::LoadReference()
+{
+    QVariantMap values;
+    const QVariantMap stored = ReadGroup(m_project, PluginName);
+    for (const auto &[name, value] : stored.asKeyValueRange()) {
+        if (name.startsWith(ReferencePrefix))
+            values[name.sliced(ReferencePrefix.size())] = value;
+    }
+    TAuditOptions reference = *Options(); // what wasn't stored hasn't changed
+    TakeValues(reference, values);
+    SetReference(reference);
+    return values.value(ContinueState).toInt() == 1;
+}
+
+void TConfig::FlushReference(bool canContinue) const
+{
+    QVariantMap values = ValuesOf(*Reference()), stored;
+    values[ContinueState] = int(canContinue);
+    for (const auto &[name, value] : values.asKeyValueRange())
+        stored[ReferencePrefix + name] = value;
+    WriteGroups(m_project, {{PluginName, stored}});
+}
+
+} // namespace radovoz

@@ -1,0 +1,40 @@
+#include "radovoz/Orphans.h"
+#include "Crawlcommon/ScannerConsts.h"
+#include "platform/objects/Text.h"
+#include "radovoz/Configurator.h"
+#include <QUrl>
+
+namespace radovoz {
+
+using namespace Crawlcommon;
+
+TOrphanedEnv::TOrphanedEnv(const IRadovozStorage &storage, const TAuditOptions &options)
+    : m_index(storage, options.CaseSens), m_exclusions(ReadMasks(options.ExclMissOrphaned, options.CaseSens)),
+      m_indexPage(options.locStartFile), m_case(options.CaseSens ? Qt::CaseSensitive : Qt::CaseInsensitive)
+{
+}
+
+bool TOrphanedEnv::CheckFile(const QString &url, qint64 size)
+{
+    const QString plain = QUrl::fromPercentEncoding(url.toUtf8()), folder = url.first(url.lastIndexOf(u'/') + 1);
+    const bool isIndex = plain.section(u'/', -1).compare(m_indexPage, m_case) == 0; // is linked as its folder
+    if (m_index.FindPageByUrl(url) != -1 || (isIndex && m_index.FindPageByUrl(folder) != -1) || MatchesAny(url, m_exclusions)
+        || MatchesAny(plain, m_exclusions))
+        return true;
+    Result.Files += {url, size};
+    return false;
+}
+
+QString WhyNoOrphanedSearch(const IRadovozStorage &storage)
+{
+    const auto start = storage.Page(storage.GetChildren(-1).value(0, -1));
+    if (!start || !IsChecked(*start) || start->QP & qpBroken)
+        return tr("The search for orphaned files was skipped: the initial page could not be loaded.");
+    const auto isLeft = [](const TPage &page) { return !IsChecked(page) && (GetScheme(page.URL) == scHttp || GetScheme(page.URL) == scHttps); };
+    if (storage.GetCount({.all = qpInternal, .condition = isLeft}))
+        return tr("The search for orphaned files was skipped: the scan did not reach the whole site, so files in use would be listed. "
+                  "Scan the entire site to find them.");
+    return {};
+}
+
+} // namespace radovoz

@@ -1,0 +1,47 @@
+#pragma once
+// Files of the server or of a local folder to which no page links.
+#include "Crawlcommon/MasksAdv.h"
+#include "radovoz/RadovozStorage.h"
+
+namespace radovoz {
+
+struct TAuditOptions;
+
+struct TOrphan
+{
+    QString URL;
+    qint64 FileSize = 0;
+    bool operator==(const TOrphan &) const = default;
+};
+
+struct TOrphans
+{
+    // Only after a search that is Done does an empty list mean that there are none.
+    enum TState { NotSearched, Done, Failed };
+    TState State = NotSearched;
+    QString Note{}; // plain text: why it didn't search or failed, which folders it skipped
+    QList<TOrphan> Files{};
+};
+
+// One search: whoever walks the folders tells it each file, and at the end how it went.
+class TOrphanedEnv
+{
+public:
+    TOrphanedEnv(const IRadovozStorage &storage, const TAuditOptions &options); // throws for an invalid mask
+
+    // The address is encoded. False: the file is orphaned, and recorded.
+    bool CheckFile(const QString &url, qint64 size);
+
+    TOrphans Result{.State = TOrphans::Done};
+
+private:
+    const TUrlIndex m_index;
+    const std::vector<Crawlcommon::TMaskAdv> m_exclusions;
+    const QString m_indexPage;
+    const Qt::CaseSensitivity m_case;
+};
+
+// Why a search would call files orphaned that are in use; empty when nothing speaks against it.
+QString WhyNoOrphanedSearch(const IRadovozStorage &storage);
+
+} // namespace radovoz

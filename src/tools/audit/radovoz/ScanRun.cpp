@@ -1,0 +1,356 @@
+#include "radovoz/ScanRun.h"
+#include "Crawlcommon/ScannerConsts.h"
+#include "platform/objects/Text.h"
+#include "radovoz/AuditUtils.h"
+#include "zqBase/BaseThread.h"
+#include <QFileInfo>
+
+namespace radovoz {
+
+using namespace Crawlopsintf;
+using namespace std::chrono_literals;
+using scanner::TLoadRequest;
+
+namespace {
+
+const QString HandlerName = QStringLiteral("RadovozScannerHandler");
+
+// A local folder has no content types: endings and the links that lead to a file tell them.
+class TLocalFileHandler : public Fetchmgr::TBaseLoadContextHandler
+{
+public:
+    TLocalFileHandler(const IScanner &scanner, const IRadovozStorage &storage) : m_scanner(scanner), m_storage(storage) {}
+
+    bool OnIsWebPage(const TLoadRequest &request) override
+    {
+        const QString file = request.url.section(u'?', 0, 0);
+        return file.endsWith(u'/') || m_scanner.IsWebPageExt(file) || request.url == m_scanner.GetSiteURL();
+    }
+    bool OnIsContTypeApplicable(const TLoadRequest &request, const QString &linkSources) override
+    {
+        const QStringList sources = linkSources.split(u'/', Qt::SkipEmptyParts);
+        const QList<TLinkInfo> links = m_storage.GetInLinks(request.page);
+        return std::any_of(links.begin(), links.end(), [&](const TLinkInfo &link) { return sources.contains(QLatin1String(link.Source)); });
+    }
+
+private:
+    const IScanner &m_scanner;
+    const IRadovozStorage &m_storage;
+};
+
+void sendAsForm(TLoadRequest &request, const TFormData &form)
+{
+    for (const QString &line : form.Headers.split(u'\n')) {
+        if (line.contains(u':'))
+            request.lines += line.simplified().toUtf8();
+    }
+    if (!form.HasSecrets())
+        return;
+    request.url = form.SentURL;
+    if (request.body)
+        request.body = form.SentPost;
+    auto options = std::make_shared<Fetchmgr::TLoadOptions>(*request.options);
+    options->cache.clear(); // it would keep the request
+    request.options = options;
+}
+
+} // namespace
+
+TScanRun::TScanRun(TSite &site, TScanMode mode, const QSet<int> &marked)
+    : m_site(site), m_scanner(site.Scanner()), m_storage(*site.m_storage), m_options(site.Config().Options()),
+      m_date(FromFileDate(ToFileDate(QDateTime::currentDateTime()))), m_rules(m_options, m_scanner, m_date),
+      m_chosen(mode == TScanMode::Selected ? marked : QSet<int>()), m_outcome{.mode = mode}
+{
+    if (m_options->IsLocalScan && !QFileInfo(m_options->LSHomePage).isFile())
+        throw Exception(tr("Please select the local copy of your Home page"));
+    m_scanner.GetSiteURL(); // reads the masks
+}
+
+void TScanRun::Start(TSite::Token token, core::JobGroup group)
+{
+    m_token = std::move(token);
+    m_scanner.RegisterHandler(HandlerName, shared_from_this());
+    m_scanner.SwitchHandler(HandlerName, true);
+    core::runJob(group, [this](TBaseThread &) {
+        const bool hasStarted = m_site.attempt([this] {
+            prepare();
+            m_outcome.mode == TScanMode::New ? m_scanner.Start() : m_scanner.Continue();
+        });
+        if (hasStarted)
+            return;
+        m_outcome.failed = true;
+        finish();
+    });
+}
+
+void TScanRun::Detach()
+{
+    m_scanner.SwitchHandler(HandlerName, false);
+    m_scanner.RegisterHandler(HandlerName, std::make_shared<TBaseScannerHandler>());
+    m_storage.SetLinkRules({});
+}
+
+// The queue drops a job that is cancelled before it runs, and then nobody would hear of the end.
+void TScanRun::Stop()
+{
+    std::unique_lock lock(m_guard);
+    m_stopWanted = true;
+    if (!m_hasBegun)
+        return;
+    lock.unlock();
+    m_scanner.Stop();
+}
+
+void TScanRun::OnControlJobBeforeRun(IScanner &, TBaseThread &)
+{
+    std::unique_lock lock(m_guard);
+    m_hasBegun = true;
+    if (!m_stopWanted)
+        return;
+    lock.unlock();
+    m_scanner.Stop();
+}
+
+void TScanRun::prepare()
+{
+    const bool isNew = m_outcome.mode == TScanMode::New;
+    m_site.Datas().ForgetReports();
+    m_site.m_modified = true;
+    m_site.Config().SetReference(*m_options);
+    auto offered = TSite::Offered;
+    m_site.m_continue.compare_exchange_strong(offered, TSite::None);
+    m_site.m_cookies->enabled = !m_options->IgnoreCookies;
+    m_storage.SetLinkRules([this](const TLink &link) { return m_rules.ClassifyLink(link); });
+    if (isNew) {
+        m_site.m_cookies->clear();
+        m_storage.ForgetLinks();
+        if (m_options->frmClear)
+            m_site.m_forms.Assign({});
+    }
+    const std::lock_guard lock(m_site.m_guard);
+    m_site.m_scan = {.Date = m_date, .Seconds = isNew ? 0 : m_site.m_scan.Seconds};
+    m_site.m_clock.start();
+    if (isNew)
+        m_site.m_orphans = {};
+}
+
+void TScanRun::OnContinue(IScanner &)
+{
+    IPageStorage &store = m_storage.Store();
+    store.ResetCheckStates();
+    if (m_outcome.mode == TScanMode::Continue) {
+        m_storage.DeleteLinksOfUncheckedPages();
+        return m_scanner.SetStartPages(store.GetUncheckedPageIDs());
+    }
+    for (const int page : m_outcome.mode == TScanMode::Bad ? m_storage.GetBrokenPages() : QList<int>())
+        m_chosen += page;
+    for (const TPage &page : m_storage.Pages(m_chosen.values())) {
+        if (Crawlcommon::IsAnchored(page.URL)) // is mended in its page
+            m_chosen += store.InvokeUrlToScan(Crawlcommon::CutAnchor(page.URL));
+    }
+    QList<int> pages = m_chosen.values();
+    std::sort(pages.begin(), pages.end());
+    requeue(pages, csNotChecked);
+    m_scanner.SetStartPages(pages);
+}
+
+// Nothing of the last answer stays, neither a redirect nor a link.
+void TScanRun::requeue(const QList<int> &pages, TCheckState state)
+{
+    const auto lock = m_storage.Store().Lock();
+    for (const int id : pages) {
+        m_storage.Store().ChangePage(id, [&](TPage &page) {
+            page = {.ID = page.ID, .URL = page.URL, .Body = page.Body, .CheckState = state, .Deep = page.Deep, .QP = page.QP & qpInternal};
+        });
+    }
+    m_storage.DeleteLinksOfUncheckedPages();
+}
+
+void TScanRun::OnBeforeLoadExecute(IScanner &, TLoadRequest &request, bool &)
+{
+    tell({request.page});
+    if (request.scheme == Crawlcommon::scFile)
+        request.handlers.push_back(std::make_shared<TLocalFileHandler>(m_scanner, m_storage));
+    else if (const auto form = m_site.m_forms.FindByTarget(request.url, request.body.value_or(QByteArray())))
+        sendAsForm(request, *form);
+}
+
+void TScanRun::OnIsContentAnalysable(IScanner &, int id, bool &analysable)
+{
+    if (analysable || !m_options->AllowScanScript)
+        return;
+    const auto page = m_storage.Page(id);
+    analysable = page && page->ContMimeType == ctApplication && page->ContSubType == stScript;
+}
+
+void TScanRun::OnFinishAnalysingContent(IScanner &, int, scanner::TExcode excode, const scanner::TLoadResult &result)
+{
+    if (excode == scanner::exFailure || result.state == Fetchmgr::rsException)
+        ++m_failedPages;
+}
+
+void TScanRun::OnFinishJob(IScanner &, int id, TBaseThread &thread)
+{
+    const TPage page = m_storage.Page(id).value_or(TPage());
+    const quint64 flags = m_rules.Classify(page);
+    m_storage.Store().ChangePage(id, [&](TPage &stored) {
+        if (stored.CheckState == page.CheckState) // else it is being read again
+            stored.QP = flags;
+    });
+    QList<int> results;
+    // Only now: the page of a form gives the cookie that goes with it.
+    if (m_options->frmUseExist && IsChecked(page) && !(flags & qpBroken)) {
+        for (const TFormData &form : m_site.m_forms.Of(page))
+            AddFormLink(m_scanner, m_storage, id, form, results);
+        m_scanner.AddPagesToScan(results, &thread);
+    }
+    tell(results << id);
+    {
+        const std::lock_guard lock(m_guard);
+        m_progress.checkedNow += IsChecked(page);
+    }
+    count();
+}
+
+void TScanRun::OnControlJobEnded(IScanner &, TBaseThread &thread)
+{
+    if (m_options->ScanBadAfter && m_outcome.mode != TScanMode::Selected && !thread.GetStopped())
+        attempt([&] { rescanBadPages(thread); });
+}
+
+void TScanRun::rescanBadPages(TBaseThread &thread)
+{
+    const QList<int> pages = m_storage.GetBadPages();
+    requeue(pages, csQueued);
+    m_scanner.AddPagesToScan(pages, &thread);
+    while (m_site.m_jobs->Counts(m_scanner.GetJobID()).total > 1)
+        platform::waitFor(std::span<platform::Waitable *const>(), 5ms, platform::Serve::Calls);
+}
+
+void TScanRun::OnControlJobAfterRun(IScanner &, TBaseThread &thread)
+{
+    setStep(TScanProgress::Finishing);
+    m_outcome.stopped = thread.GetStopped();
+    if (m_failedPages) {
+        m_outcome.failed = true;
+        m_site.ShowMessage(tr("Pages that could not be checked because of an internal error: %1.").arg(m_failedPages.load()), core::LogError);
+    }
+    attempt([&] { judge(m_outcome.stopped); });
+    const bool isWhole = m_outcome.mode == TScanMode::New || m_outcome.mode == TScanMode::Continue;
+    if (isWhole && !m_outcome.stopped && m_options->CheckOrphaned != osNone) {
+        attempt([&] { searchOrphans(thread); });
+        m_outcome.stopped = thread.GetStopped();
+    }
+    finish();
+}
+
+void TScanRun::judge(bool isStopped)
+{
+    m_storage.Store().ResetCheckStates();
+    m_storage.DeleteLinksOfUncheckedPages();
+    if (!isStopped && m_outcome.mode != TScanMode::New) { // a broken link that was taken out of its pages is mended
+        const auto isUnlinked = [this](const TPage &page) { return m_storage.GetInLinks(page.ID).isEmpty(); };
+        m_storage.DeletePages(m_storage.Select({.any = qpBroken | qpAnchor, .condition = isUnlinked}));
+    }
+    m_rules.Recount(m_storage);
+}
+
+void TScanRun::searchOrphans(TBaseThread &thread)
+{
+    const auto keep = [this](const TOrphans &orphans) {
+        const std::lock_guard lock(m_site.m_guard);
+        m_site.m_orphans = orphans;
+    };
+    const QString obstacle = WhyNoOrphanedSearch(m_storage);
+    keep({.Note = obstacle});
+    if (!obstacle.isEmpty())
+        return m_site.ShowMessage(obstacle.toHtmlEscaped(), core::LogWarning);
+    if (!m_site.SearchOrphans)
+        return;
+    setStep(TScanProgress::SearchingOrphans);
+    try {
+        TOrphanedEnv search(m_storage, *m_options);
+        m_site.SearchOrphans(*m_options, search, thread);
+        if (!thread.GetStopped())
+            keep(search.Result);
+    } catch (const Exception &error) { // the scan itself is good
+        keep({TOrphans::Failed, error.text()});
+        m_site.ShowMessage(error.text().toHtmlEscaped(), core::LogError);
+    }
+    setStep(TScanProgress::Finishing);
+}
+
+void TScanRun::finish()
+{
+    const TAuditCounts counts = m_site.Counts();
+    m_outcome.unreachable = !m_outcome.stopped && counts.objects == 1 && counts.brokenLinks == 1;
+    const int seconds = m_site.ScanInfo().Seconds;
+    {
+        const std::lock_guard lock(m_site.m_guard);
+        m_site.m_clock.invalidate();
+        m_site.m_scan.Seconds = std::max(seconds, 1);
+        m_site.m_scan.PagesCount = counts.pages;
+    }
+    m_site.m_stopped = m_outcome.stopped || m_outcome.failed; // either may be worse than the saved one
+    m_site.m_continue = m_site.m_stopped && m_site.m_continue != TSite::Blocked ? TSite::Offered : TSite::None;
+    if (!m_site.m_stopped)
+        attempt([this] { m_site.SaveSession(); });
+    const TSite::Token token = std::move(m_token); // this run may be gone once that is
+}
+
+void TScanRun::attempt(const std::function<void()> &work)
+{
+    if (!m_site.attempt(work))
+        m_outcome.failed = true;
+}
+
+void TScanRun::tell(const QList<int> &ids)
+{
+    const QList<TPage> pages = m_storage.Pages(ids);
+    const std::lock_guard lock(m_guard);
+    for (const TPage &page : pages) {
+        const TScanRow row{page.ID, GetPageImageIndex(page), page.URL, page.CondPhrase, page.ContentTypeS, page.Title};
+        if (const auto known = m_rowOf.constFind(page.ID); known != m_rowOf.cend()) {
+            m_progress.rows[*known] = row;
+        } else {
+            m_rowOf[page.ID] = m_progress.rows.size();
+            m_progress.rows += row;
+        }
+    }
+}
+
+void TScanRun::count()
+{
+    std::unique_lock lock(m_guard);
+    if (!m_nextCount.hasExpired())
+        return;
+    m_nextCount = QDeadlineTimer::Forever;
+    lock.unlock();
+    auto storeLock = m_storage.Store().Lock();
+    QElapsedTimer cost;
+    cost.start();
+    const TAuditCounts counts = m_site.Counts();
+    storeLock.unlock();
+    lock.lock();
+    m_progress.counts = counts;
+    m_nextCount.setRemainingTime(std::clamp<qint64>(cost.elapsed() * 50, 200, 2000)); // it keeps the crawler waiting
+    lock.unlock();
+    m_site.m_behavior.SignalProgress(counts.objects ? int(qint64(counts.checked) * 100 / counts.objects) : 0);
+}
+
+void TScanRun::setStep(TScanProgress::TStep step)
+{
+    const std::lock_guard lock(m_guard);
+    m_progress.step = step;
+}
+
+TScanProgress TScanRun::TakeProgress()
+{
+    const std::lock_guard lock(m_guard);
+    TScanProgress progress = m_progress;
+    m_progress.rows.clear();
+    m_rowOf.clear();
+    return progress;
+}
+
+} // namespace radovoz

@@ -1,0 +1,384 @@
+#include "radovoz/Site.h"
+#include "Crawlcommon/ScannerConsts.h"
+#include "platform/objects/Text.h"
+#include "platform/threads/Messages.h"
+#include "radovoz/ScanRun.h"
+#include "scanner/uScanner.h"
+#include "zqBase/BaseThread.h"
+#include <QDir>
+#include <QUrl>
+
+namespace radovoz {
+
+using namespace Crawlcommon;
+using namespace std::chrono_literals;
+
+namespace {
+
+// Below zero, where no window's handle or object's address lies. A group that was cancelled takes no job for a while, so each
+// activity has its own.
+core::JobGroup newJobGroup()
+{
+    static std::atomic<core::JobGroup> last = -1000;
+    return --last;
+}
+
+bool isWeb(QStringView url)
+{
+    return GetScheme(url) == scHttp || GetScheme(url) == scHttps;
+}
+
+QString initialUrlOf(const QString &url)
+{
+    const QString canonical = platform::canonicalUrl(url.trimmed());
+    auto parts = platform::splitUrl(canonical);
+    if (!parts || !isWeb(canonical) || parts->host.isEmpty() || parts->port < 0)
+        throw Exception(tr("Incorrect initial URL. Ensure the URL begins with 'http://'. <br />The URL may have incorrect syntax."));
+    if (parts->path.isEmpty())
+        parts->path = u"/";
+    return platform::joinUrl(*parts);
+}
+
+} // namespace
+
+TSite::TSite(TSiteBehavior &behavior, const TPropertyContainer &project)
+    : SiteID(project.ID), Description(project.DESC), InitialURL(initialUrlOf(project.URL)), m_behavior(behavior),
+      m_jobs(core::manager<core::IJobManager>(QStringLiteral("jobqueue"))), m_datas(SiteID), m_config(SiteID, InitialURL),
+      m_scanner(scanner::CreateScanner(m_config.GetScanParams())), m_cookies(std::make_shared<platform::CookieJar>()),
+      m_auditSettings(Inspectcfg::SettingsChannel, [this](const auto &, int, const QVariant &) { settingsChanged(true); }),
+      m_hostSettings(QStringLiteral("hubcfg::changes"), [this](const auto &, int, const QVariant &) { settingsChanged(false); })
+{
+    QDir().mkpath(ReportFolderOf(SiteID));
+    QDir().mkpath(ReportRootOf(SiteID) + "/History");
+    m_scanner->SetJobID(newJobGroup());
+    for (const QString handler : {"SwitchOnStopNotPageHandler", "SiteScannerAnalyse", "DontLoadAnchor"})
+        m_scanner->SwitchHandler(handler, true);
+    m_scanner->SwitchHandler(QStringLiteral("StandardContinue"), false); // the run knows which pages have links to lose
+    m_scanner->GetOptions()->SetValue(QStringLiteral("CookManager"), QVariant::fromValue(m_cookies));
+    m_scanner->GetOptions()->SetValue(QStringLiteral("nophttp_AuthenticationUI"), m_behavior.MayAskForLogins());
+    loadOptions();
+}
+
+TSite::~TSite()
+{
+    *m_self = nullptr;
+    m_auditSettings.end();
+    m_hostSettings.end();
+    Stop();
+    while ((m_group && m_jobs->Counts(m_group).total) || m_jobs->Counts(m_scanner->GetJobID()).total)
+        platform::waitFor(std::span<platform::Waitable *const>(), 2ms, platform::Serve::Calls);
+    if (m_run)
+        m_run->Detach();
+    m_scanner->ReleaseStorage();
+}
+
+QString TSite::URLPresentation(const QString &url) const
+{
+    const QStringView site = QStringView(InitialURL).first(InitialURL.lastIndexOf(u'/', InitialURL.indexOf(u'?')));
+    const bool isShort = url.startsWith(site) && QStringView(url).sliced(site.size()).startsWith(u'/') && !m_config.Options()->ShowFullPath;
+    const QString shown = isShort ? url.sliced(site.size()) : url;
+    if (!shown.contains(u'%'))
+        return shown;
+    const QString decoded = QUrl::fromPercentEncoding(shown.toUtf8());
+    return decoded.contains(QChar::ReplacementCharacter) ? shown : decoded; // of another character set
+}
+
+bool TSite::attempt(const std::function<void()> &work) const
+{
+    try {
+        work();
+        return true;
+    } catch (const Abort &) {
+    } catch (...) {
+        ShowMessage(tr("Unexpected error. Please restart Radovoz. If the error persists, please "
+                       "<a href=\"sendmgr://SupportRequest\">contact Sorvane Support Team</a>.")
+                        + "<br />" + platform::currentExceptionText().toHtmlEscaped(), core::LogError);
+    }
+    return false;
+}
+
+TSite::Token TSite::begin(TActivity activity, std::function<void()> done)
+{
+    m_activity = activity;
+    m_group = newJobGroup();
+    return Token(this, [self = m_self, done = std::move(done)](void *) {
+        platform::postMain([self, done] {
+            if (*self)
+                (*self)->end(done);
+        });
+    });
+}
+
+// Whatever is called here may destroy the site.
+void TSite::end(const std::function<void()> &done)
+{
+    const auto self = m_self;
+    m_activity = TActivity::Idle;
+    m_behavior.ActivityChanged(m_activity);
+    if (*self && done)
+        done();
+    if (!*self || m_activity != TActivity::Idle)
+        return;
+    if (m_close)
+        std::exchange(m_close, {})();
+    else if (std::exchange(m_optionsWait, false))
+        OptionsChanged();
+}
+
+bool TSite::Run(TActivity activity, std::function<void(TBaseThread &)> work, std::function<void(bool)> done)
+{
+    if (m_activity != TActivity::Idle)
+        return false;
+    const auto succeeded = std::make_shared<bool>(false);
+    const Token token = begin(activity, [succeeded, done = std::move(done)] {
+        if (done)
+            done(*succeeded);
+    });
+    core::runJob(m_group, [this, token, succeeded, work = std::move(work)](TBaseThread &thread) {
+        *succeeded = attempt([&] { work(thread); }) && !thread.GetStopped();
+    });
+    m_behavior.ActivityChanged(activity);
+    return true;
+}
+
+void TSite::Stop()
+{
+    if (m_activity == TActivity::Scanning)
+        m_run->Stop();
+    else if (m_activity == TActivity::Reporting)
+        m_jobs->Cancel(m_group);
+}
+
+bool TSite::loadOptions()
+{
+    bool isRead = true;
+    try {
+        m_config.LoadAll();
+    } catch (const Exception &) {
+        isRead = false;
+        ShowMessage(tr("Configuration read error. Check your settings in the project Options dialog window. Some of them may be different "
+                       "from those you have made."), core::LogError);
+    }
+    m_config.ApplyScanOptions(*m_scanner->GetOptions());
+    const auto now = m_config.Options(), then = m_config.Reference();
+    if (!ScanLimitsUnchanged(*now, *then) || !CheckOptionsUnchanged(*now, *then))
+        m_continue = None;
+    return isRead;
+}
+
+void TSite::Open()
+{
+    if (m_isOpen)
+        return;
+    Run(TActivity::Reading, [this](TBaseThread &) { loadSession(); }, [this](bool succeeded) {
+        m_isOpen = succeeded;
+        m_behavior.SessionLoaded(succeeded);
+    });
+}
+
+void TSite::loadSession()
+{
+    try {
+        m_storage = std::make_unique<TRadovozStorage>(SiteID, m_scanner);
+    } catch (const Exception &error) {
+        ShowMessage(error.text(), core::LogError);
+        throw Abort();
+    }
+    m_scanner->GetOptions()->SetValue(QStringLiteral("Storage"), toVariant(query<IPageStorage>(&m_storage->Store())));
+    const TSessionData session = m_datas.LoadSession();
+    m_forms.Assign(session.Forms);
+    {
+        const std::lock_guard lock(m_guard);
+        m_scan = session.Scan;
+        m_orphans = session.Orphans;
+    }
+    const bool wasStopped = m_config.LoadReference();
+    const auto now = m_config.Options(), then = m_config.Reference();
+    m_continue = wasStopped && ScanLimitsUnchanged(*now, *then) && CheckOptionsUnchanged(*now, *then) ? Offered : None;
+    attempt([this] { // the site is of use without these
+        if (dropUnkeptForms()) // of a program that was killed
+            SaveSession();
+        if (needsRecount())
+            recount();
+    });
+}
+
+void TSite::SaveSession()
+{
+    m_storage->Store().SaveData();
+    m_datas.SaveSession({ScanInfo(), m_forms.All(), Orphans()});
+    m_config.FlushReference(m_continue == Offered);
+    m_modified = false;
+}
+
+void TSite::Close(bool save, std::function<void(bool)> done)
+{
+    if (m_activity != TActivity::Idle) {
+        m_close = [this, save, done = std::move(done)] { Close(save, done); };
+        return Stop();
+    }
+    Run(TActivity::Saving, [this, wanted = m_isOpen && (save || !m_modified)](TBaseThread &) {
+        if (wanted && (dropUnkeptForms() || m_modified))
+            SaveSession();
+    }, std::move(done));
+}
+
+TAuditCounts TSite::Counts() const
+{
+    return CountPages(*m_storage, *m_config.Reference());
+}
+
+TScanInfo TSite::ScanInfo() const
+{
+    const std::lock_guard lock(m_guard);
+    TScanInfo scan = m_scan;
+    if (m_clock.isValid())
+        scan.Seconds += int(m_clock.elapsed() / 1000);
+    return scan;
+}
+
+TOrphans TSite::Orphans() const
+{
+    const std::lock_guard lock(m_guard);
+    return m_orphans;
+}
+
+bool TSite::StartScan(TScanMode mode)
+{
+    if (m_activity != TActivity::Idle || !m_isOpen)
+        return false;
+    if (!loadOptions()) // the defaults would scan what the user has excluded
+        throw Exception(tr("The scan cannot start: its options could not be read."));
+    if (!m_storage->Store().GetPageCount() || (mode == TScanMode::Continue && !CanContinueScan()))
+        mode = TScanMode::New;
+    const auto run = std::make_shared<TScanRun>(*this, mode, m_marks);
+    m_run = run;
+    m_marks.clear();
+    run->Start(begin(TActivity::Scanning, [this] {
+        const auto ended = std::exchange(m_run, {});
+        ended->Detach();
+        m_behavior.ScanEnded(ended->Outcome());
+    }), m_group);
+    m_behavior.ActivityChanged(m_activity);
+    return true;
+}
+
+TScanProgress TSite::TakeProgress()
+{
+    return m_run ? m_run->TakeProgress() : TScanProgress();
+}
+
+void TSite::settingsChanged(bool ofAudit)
+{
+    if (m_activity != TActivity::Scanning)
+        return OptionsChanged();
+    if (ofAudit && !ScanLimitsUnchanged(Inspectcfg::Registry2Record(), *m_config.Options()))
+        m_continue = Blocked;
+    m_behavior.OptionsPostponed();
+}
+
+void TSite::OptionsChanged()
+{
+    if (m_activity != TActivity::Idle) {
+        m_optionsWait = true;
+        return;
+    }
+    const bool isRead = loadOptions();
+    m_behavior.OptionsChanged();
+    if (isRead && m_isOpen && needsRecount())
+        Run(TActivity::Recounting, [this](TBaseThread &) { recount(); }, [this](bool) { m_behavior.Recounted(); });
+}
+
+bool TSite::needsRecount() const
+{
+    const auto then = m_config.Reference();
+    return m_storage->Store().GetPageCount() && WithRulesOf(*m_config.Options(), *then) != *then;
+}
+
+void TSite::recount()
+{
+    TAuditOptions options = WithRulesOf(*m_config.Options(), *m_config.Reference());
+    m_datas.ForgetReports();
+    TPageRules(std::make_shared<TAuditOptions>(options), *m_scanner, ScanInfo().Date).Recount(*m_storage);
+    m_config.SetReference(options);
+    {
+        const int pages = Counts().pages;
+        const std::lock_guard lock(m_guard);
+        m_scan.PagesCount = pages;
+    }
+    if (!m_modified.exchange(true)) // whether a stopped scan is kept is for the user to say
+        SaveSession();
+}
+
+QList<TFormData> TSite::FormsOf(int page) const
+{
+    const auto found = m_storage->Page(page);
+    return found ? m_forms.Of(*found) : QList<TFormData>();
+}
+
+bool TSite::HasNewForms() const
+{
+    return m_storage->GetCount({.all = qpForm, .condition = [this](const TPage &page) { return m_forms.Of(page).isEmpty(); }});
+}
+
+std::optional<int> TSite::AddForm(int page, const TFormSubmission &submission)
+{
+    const auto parent = m_storage->Page(page);
+    if (!parent || !IsChecked(*parent) || !isWeb(submission.URL))
+        throw Exception(tr("This form cannot be added to the scan."));
+    const auto form = m_forms.Add(*parent, submission, m_config.Options()->frmSave);
+    if (!form)
+        return {};
+    QList<int> fresh;
+    const int result = AddFormLink(*m_scanner, *m_storage, page, *form, fresh);
+    m_storage->Store().ResetCheckStates(); // the crawler took it for queued
+    MarkForRescan(result);
+    m_continue = Offered;
+    m_modified = true;
+    return result;
+}
+
+void TSite::SetFormKept(int id, bool keep)
+{
+    m_forms.SetKept(id, keep);
+    m_modified = true;
+}
+
+void TSite::DeleteForm(int id)
+{
+    if (!m_forms.Take(id))
+        return;
+    m_modified = true;
+    deleteLinksWithoutForm();
+    m_marks.removeIf([this](int page) { return !m_storage->Page(page); });
+}
+
+bool TSite::dropUnkeptForms()
+{
+    const bool save = m_config.Options()->frmSave;
+    bool isDropped = false;
+    for (const TFormData &form : m_forms.All()) {
+        if (!form.Keep || (!save && m_storage->FindLinkByKeys(ComputeUrlKeys(form.AbsURL, form.Post))))
+            isDropped = m_forms.Take(form.ID).has_value();
+    }
+    return deleteLinksWithoutForm() || isDropped;
+}
+
+bool TSite::deleteLinksWithoutForm()
+{
+    bool isDeleted = false;
+    for (const TLinkInfo &link : m_storage->GetFormLinks()) {
+        const QList<TFormData> forms = FormsOf(link.Parent);
+        const TPage target = m_storage->Page(link.Target).value_or(TPage());
+        const auto leadsThere = [&](const TFormData &form) {
+            return ComputeUrlKeys(form.AbsURL, form.Post).caseInsensitive == ComputeUrlKeys(target.URL, target.Body).caseInsensitive;
+        };
+        if (std::none_of(forms.begin(), forms.end(), leadsThere)) {
+            m_storage->DeleteLink(link);
+            isDeleted = true;
+        }
+    }
+    return isDeleted;
+}
+
+} // namespace radovoz

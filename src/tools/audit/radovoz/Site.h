@@ -1,0 +1,149 @@
+#pragma once
+// One audited project, while the window or the scheduled task works on it.
+//
+//     TSite site(behavior, TPropertyContainer::Of(*project));
+//     site.Open();                       // → behavior.SessionLoaded()
+//     site.StartScan(TScanMode::New);    // → behavior.ScanEnded()
+//     show(site.Counts(), site.Storage().GetProblemPages());
+//     site.Close(true, [](bool saved) { … });
+//
+// It belongs to the main thread, and does what takes long in jobs. What is const may also be called by these.
+#include "core/Coreinst.h"
+#include "core/Jobs.h"
+#include "radovoz/AuditCounts.h"
+#include "radovoz/Behavior.h"
+#include "radovoz/Configurator.h"
+#include "radovoz/Datas.h"
+#include "radovoz/SiteTree.h"
+#include <QElapsedTimer>
+#include <QSet>
+
+namespace platform {
+class CookieJar;
+}
+
+namespace radovoz {
+
+class TScanRun;
+using zqBase::TBaseThread;
+
+struct TScanRow
+{
+    int ID;
+    TPageImage Image;
+    QString URL, CondPhrase, ContentTypeS, Title;
+};
+
+struct TScanProgress
+{
+    TAuditCounts counts{};  // a moment old
+    int checkedNow = 0;     // in this run
+    QList<TScanRow> rows{}; // that are new or have changed, each once
+    enum TStep { Checking, SearchingOrphans, Finishing } step = Checking;
+};
+
+class TSite
+{
+public:
+    // Quick. Throws for an address that can't be scanned, and without the audit's database. The behaviour outlives it.
+    TSite(TSiteBehavior &behavior, const TPropertyContainer &project);
+    ~TSite(); // stops its work and waits for it; what is not saved is lost
+
+    const int SiteID;
+    const QString Description, InitialURL;
+    TConfig &Config() { return m_config; }
+    const TConfig &Config() const { return m_config; }
+    TDatas &Datas() const { return m_datas; }
+    IScanner &Scanner() const { return *m_scanner; }
+    void ShowMessage(const QString &html, int kind) const { m_behavior.ShowMessage(html, kind); }
+    // An address as people read it: decoded, and within the site without its beginning unless "Show Full Path" is on.
+    QString URLPresentation(const QString &url) const;
+
+    TActivity Activity() const { return m_activity; }
+    void Open(); // reads the last saved scan
+    bool IsOpen() const { return m_isOpen; }
+    // Stops its work; then saves what is modified, if wanted. Forms that are not to be kept go. Not saved: the reason was logged.
+    void Close(bool save, std::function<void(bool saved)> done);
+    // Other long work, as building reports. False: the site is busy. What `work` throws is logged; `done` follows in any case,
+    // on the main thread, with the site idle.
+    bool Run(TActivity activity, std::function<void(TBaseThread &)> work, std::function<void(bool succeeded)> done);
+    void Stop(); // a scan, or Reporting; returns at once
+
+    // All that follows needs the site open. While it isn't idle or Reporting, its pages may be locked for long.
+    const IRadovozStorage &Storage() const { return *m_storage; }
+    TAuditCounts Counts() const;
+    TScanInfo ScanInfo() const; // of the last scan; while one runs, its seconds go on
+    TOrphans Orphans() const;
+
+    // False: the site is busy. Throws, with nothing changed, when the options don't allow a scan. A completed scan is saved.
+    bool StartScan(TScanMode mode);
+    TScanProgress TakeProgress(); // for a timer; never waits for the crawler
+    bool CanContinueScan() const { return m_continue == Offered; }
+    bool Modified() const { return m_modified; }
+    bool StopPressed() const { return m_stopped; } // the last scan of this session didn't end
+    void SaveSession(); // at once, on the caller's thread; throws
+
+    // Reads the options again, as after the options dialog or TConfig::SaveLocalScanOptions(); stored pages are judged anew if
+    // need be. The settings pages are followed without it.
+    void OptionsChanged();
+    void ClearContinueState() { m_continue = None; }
+
+    // For TScanMode::Selected.
+    void MarkForRescan(int page) { m_marks += page; }
+    void UnmarkForRescan(int page) { m_marks -= page; }
+    bool IsMarkedForRescan(int page) const { return m_marks.contains(page); }
+    bool NoPagesMarked() const { return m_marks.isEmpty(); }
+
+    // While it is idle.
+    QList<TFormData> FormsOf(int page) const;
+    bool HasNewForms() const; // a page with forms has none that was filled in
+    std::optional<int> AddForm(int page, const TFormSubmission &submission); // its result's page, marked for rescan; none: a duplicate
+    void SetFormKept(int id, bool keep);
+    void DeleteForm(int id);
+
+    // Walks the folders at the end of a scan that asks for it and has reached the whole site; on the scan's thread.
+    std::function<void(const TAuditOptions &, TOrphanedEnv &, TBaseThread &)> SearchOrphans;
+
+private:
+    friend class TScanRun;
+    using Token = std::shared_ptr<void>; // the activity ends when the last copy goes
+    Token begin(TActivity activity, std::function<void()> done);
+    void end(const std::function<void()> &done);
+    bool attempt(const std::function<void()> &work) const; // logs what it throws
+    bool loadOptions();
+    void loadSession();
+    bool needsRecount() const;
+    void recount();
+    bool dropUnkeptForms(); // these two: whether there were any
+    bool deleteLinksWithoutForm();
+    void settingsChanged(bool ofAudit);
+
+    TSiteBehavior &m_behavior;
+    const Ref<core::IJobManager> m_jobs;
+    mutable TDatas m_datas;
+    TConfig m_config;
+    const Ref<IScanner> m_scanner;
+    const std::shared_ptr<platform::CookieJar> m_cookies;
+    std::unique_ptr<TRadovozStorage> m_storage;
+    TForms m_forms;
+
+    mutable std::mutex m_guard; // of the next three
+    TScanInfo m_scan;
+    QElapsedTimer m_clock; // valid while a scan runs
+    TOrphans m_orphans;
+
+    enum TContinueState { None, Offered, Blocked }; // Blocked: the limits were changed under the running scan
+    std::atomic<TContinueState> m_continue = None;
+    std::atomic<bool> m_modified = false, m_stopped = false;
+
+    TActivity m_activity = TActivity::Idle;
+    core::JobGroup m_group = 0; // of the present activity
+    std::shared_ptr<TScanRun> m_run;
+    bool m_isOpen = false, m_optionsWait = false;
+    std::function<void()> m_close; // waits for the end of the activity
+    QSet<int> m_marks;
+    const std::shared_ptr<TSite *> m_self = std::make_shared<TSite *>(this); // for what is posted
+    core::Subscription m_auditSettings, m_hostSettings;
+};
+
+} // namespace radovoz

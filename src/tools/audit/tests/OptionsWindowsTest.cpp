@@ -1,0 +1,162 @@
+// The options dialog of a project, and the audit's page of the settings dialog.
+#include "Audit.h"
+#include "Inspectcfg/Editors.h"
+#include "radovoz/uInspectcfgFrm.h"
+#include <QApplication>
+#include <QListWidget>
+#include <QMessageBox>
+#include <QTimer>
+
+using namespace radovoz;
+using Inspectcfg::Registry2Record;
+
+namespace {
+
+// On its page, which is shown.
+template<class Widget>
+Widget *control(QWidget &window, const char *name)
+{
+    auto *found = window.findChild<Widget *>(name);
+    if (!found)
+        qFatal("There is no %s", name);
+    for (QWidget *above = found; above; above = above->parentWidget()) {
+        if (auto *pages = dynamic_cast<Inspectcfg::TPageTree *>(above))
+            pages->showPageOf(found);
+    }
+    return found;
+}
+
+void click(QWidget &window, const char *name)
+{
+    control<QAbstractButton>(window, name)->click();
+}
+
+void show(QWidget &window)
+{
+    window.show();
+    window.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+}
+
+struct SettingsPage
+{
+    SettingsPage()
+    {
+        page = configurator->CreatePage(&window);
+        window.setLayout(zqStSkinCtrls::column({page}));
+        configurator->Load();
+        show(window);
+    }
+    ~SettingsPage() { Inspectcfg::Record2Registry({}); }
+
+    const Ref<core::IPluginConfigurator> configurator = core::create<core::IPluginConfigurator>(core::PluginManager()->ByName("Radovoz"));
+    QWidget window, *page;
+};
+
+} // namespace
+
+TEST(OptionsDialog, SavesWhatIsStillBeingTyped)
+{
+    Audit audit("http://a.test/");
+    TInspectcfgFrm dialog(*audit);
+    show(dialog);
+    EXPECT_EQ(dialog.windowTitle(), "Radovoz :: Options :: Sample (http://a.test/)");
+    click(dialog, "ScanCheckAnch");
+    EXPECT_FALSE(control<QLineEdit>(dialog, "OFftpServer")->isVisible());
+    click(dialog, "OFrbFTP");
+    EXPECT_TRUE(control<QLineEdit>(dialog, "OFftpServer")->isVisible());
+    control<QLineEdit>(dialog, "OFftpServer")->setText(" ftp://files.a.test");
+    control<QLineEdit>(dialog, "OFftpStartDir")->setText("/pub/ ");
+
+    auto *list = control<QListWidget>(dialog, "SiteInclude");
+    QTest::mouseClick(list->viewport(), Qt::LeftButton);
+    QTest::keyClicks(QApplication::focusWidget(), " *a, b* ");
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    QCoreApplication::processEvents();
+    for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Escape})
+        QTest::keyClick(list, key);
+    ASSERT_TRUE(dialog.isVisible());
+    click(dialog, "siAdd"); // stays empty
+    click(dialog, "siAdd");
+    QTest::keyClicks(QApplication::focusWidget(), "*.pdf");
+    EXPECT_TRUE(audit->Config().Options()->ScanAnch);
+    click(dialog, "btSave");
+    EXPECT_FALSE(dialog.isVisible());
+
+    audit.open();
+    const auto options = audit->Config().Options();
+    EXPECT_FALSE(options->ScanAnch);
+    EXPECT_EQ(options->CheckOrphaned, osFtp);
+    EXPECT_EQ(options->Host_Name, "files.a.test");
+    EXPECT_EQ(options->FTPStartDir, "/pub");
+    EXPECT_EQ(options->Include, (QStringList{"*a, b*", "*.pdf"}));
+}
+
+TEST(OptionsDialog, EditsListsAndRefusesWrongMasks)
+{
+    Audit audit("http://a.test/");
+    TInspectcfgFrm dialog(*audit);
+    show(dialog);
+    const auto applied = [&] {
+        click(dialog, "btApply");
+        return audit->Config().Options()->Exclude;
+    };
+    auto *list = control<QListWidget>(dialog, "SiteExclude");
+    list->setCurrentRow(0);
+    QTest::keyClick(list, Qt::Key_Delete);
+    EXPECT_EQ(applied(), DefaultExclusions().sliced(1));
+    for (const auto answer : {QMessageBox::No, QMessageBox::Yes}) {
+        QTimer::singleShot(0, [&] { dialog.findChild<QMessageBox *>()->button(answer)->click(); });
+        click(dialog, "seClear");
+        EXPECT_EQ(applied().isEmpty(), answer == QMessageBox::Yes);
+    }
+    click(dialog, "seDefault");
+    EXPECT_EQ(applied(), DefaultExclusions());
+
+    show(dialog); // without a window manager the question keeps the focus
+    click(dialog, "seAdd");
+    QTest::keyClicks(QApplication::focusWidget(), "*[a");
+    click(dialog, "ScanCheckExt");
+    click(dialog, "btSave");
+    EXPECT_TRUE(list->isVisible());
+    EXPECT_EQ(audit->Config().Options()->Exclude, DefaultExclusions());
+}
+
+TEST(SettingsPage, ReachesAnOpenSite)
+{
+    Audit audit("http://a.test/");
+    SettingsPage settings;
+    QWidget &page = *settings.page;
+    settings.configurator->Save();
+    EXPECT_TRUE(Registry2Record() == Inspectcfg::TAuditGenReg()) << "the defaults survive the page";
+
+    EXPECT_EQ(control<QLabel>(page, "SlowPageTime")->text(), "00:00:08");
+    control<QComboBox>(page, "SlowPageSpeed")->setCurrentText("56K");
+    EXPECT_EQ(control<QLabel>(page, "SlowPageTime")->text(), "00:04:52");
+    control<QSpinBox>(page, "ScanLinks")->setValue(250);
+    click(page, "frmSave");
+    EXPECT_FALSE(control<QCheckBox>(page, "frmUseExist")->isEnabled());
+    click(page, "wpAdd");
+    QTest::keyClicks(QApplication::focusWidget(), ".aspx");
+    settings.configurator->Save();
+
+    const auto options = audit->Config().Options();
+    EXPECT_EQ(options->ScanLimit, Inspectcfg::slPages);
+    EXPECT_EQ(options->ScanLinks, 250);
+    EXPECT_EQ(qRound(options->SlowPageTime * 86400), 292);
+    EXPECT_TRUE(options->ch_frmUseExist && !options->frmUseExist);
+    EXPECT_EQ(options->WebPagesExt.last(), ".aspx");
+    settings.configurator->Load();
+    EXPECT_TRUE(control<QRadioButton>(page, "rbPages")->isChecked());
+}
+
+TEST(SettingsPage, RefusesAWrongExpression)
+{
+    SettingsPage settings;
+    click(*settings.page, "AllowScanScript");
+    click(*settings.page, "ScriptAdvanced");
+    click(*settings.page, "saAdd");
+    QTest::keyClicks(QApplication::focusWidget(), "(open");
+    EXPECT_THROW(settings.configurator->Save(), Abort);
+    EXPECT_FALSE(Registry2Record().AllowScanScript);
+}

@@ -1,0 +1,487 @@
+// Whole scans: what they find, and how they stop, go on and are kept.
+#include "Audit.h"
+#include "SampleSite.h"
+#include "child.h"
+#include "errors.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
+#include <QDir>
+#include <QTemporaryDir>
+
+using namespace radovoz;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+void expectVerdicts(const SampleSite &sample, const Audit &audit, const SampleSite::Verdicts &expected = SampleSite::verdicts())
+{
+    const auto found = sample.verdictsOf(audit->Storage());
+    EXPECT_EQ(found.keys(), expected.keys());
+    for (const auto &[address, flags] : expected.asKeyValueRange())
+        EXPECT_EQ(QString::number(found.value(address), 2), QString::number(flags, 2)) << qPrintable(address);
+}
+
+int requestsFor(const WebServer &server, const QByteArray &path)
+{
+    const QList<WebRequest> requests = server.requests();
+    return int(std::count_if(requests.begin(), requests.end(), [&](const WebRequest &request) { return request.path == path; }));
+}
+
+// Until the chain of deep pages is reached, and the silent server.
+void startAndHang(SampleSite &sample, Audit &audit)
+{
+    sample.silent = true;
+    sample.external.forgetRequests();
+    sample.server.forgetRequests();
+    sample.server.serve("/deep/3.html", [&sample](const WebRequest &) {
+        WebAnswer answer = SampleSite::html({SampleSite::links({"4.html"})});
+        answer.delay = std::chrono::minutes(sample.silent ? 10 : 0);
+        return answer;
+    });
+    ASSERT_TRUE(audit->StartScan(TScanMode::New));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return requestsFor(sample.external, "/silent") && requestsFor(sample.server, "/deep/3.html"); }, 60'000));
+}
+
+void stop(SampleSite &sample, Audit &audit)
+{
+    audit->Stop();
+    audit.wait();
+    sample.silent = false;
+}
+
+QStringList problemsOf(const Audit &audit, const QString &path)
+{
+    QStringList lines;
+    for (const TProblem &problem : GetPageProblemTexts(audit->Storage(), audit.page(path).ID))
+        lines += audit->URLPresentation(audit->Storage().Page(problem.page)->URL) + u' ' + problem.text;
+    return lines;
+}
+
+} // namespace
+
+TEST(Scan, FindsEveryKindOfProblemAndKeepsIt)
+{
+    SampleSite sample;
+    Audit audit(sample.url(""));
+    EXPECT_TRUE(audit.scan().Succeeded());
+    EXPECT_EQ(requestsFor(sample.server, "/error.html"), 2) << "an error that may pass is checked once more";
+    EXPECT_EQ(requestsFor(sample.server, "/gone.html"), 1);
+    const TScanInfo scan = audit->ScanInfo();
+    EXPECT_GE(scan.Seconds, 1);
+    EXPECT_EQ(scan.PagesCount, SampleSite::counts().pages);
+
+    for (const char *when : {"after the scan", "opened again, without having been closed"}) {
+        SCOPED_TRACE(when);
+        expectVerdicts(sample, audit);
+        EXPECT_EQ(audit->Counts(), SampleSite::counts());
+        EXPECT_EQ(audit->ScanInfo(), scan);
+        EXPECT_FALSE(audit->Modified() || audit->CanContinueScan());
+        EXPECT_THAT(problemsOf(audit, "/images.html"), ElementsAre("/a.png ALT attribute missing", "/b.png HEIGHT/WIDTH attributes missing",
+                                                                  "/c.png ALT attribute missing", "/c.png HEIGHT/WIDTH attributes missing"));
+        EXPECT_THAT(problemsOf(audit, "/small.html"), ElementsAre("/gone.html Broken internal link"));
+        EXPECT_THAT(problemsOf(audit, "/about"), ElementsAre("/about Missing META Keywords", "/about Missing META Description", "/about Missing Title"));
+        EXPECT_THAT(audit->Storage().GetParents(audit.page("/gone.html").ID),
+                    testing::UnorderedElementsAre(audit.page("/broken.html").ID, audit.page("/small.html").ID));
+        EXPECT_THAT(audit->Storage().GetComponents(audit.page("/slow.html").ID), ElementsAre(audit.page("/huge.jpg").ID, audit.page("/slow.html").ID));
+        EXPECT_EQ(audit.page("/").DownLoadSize, audit.page("/").SizeN + audit.page("/style.css").SizeN + 300);
+        EXPECT_EQ(audit->URLPresentation(sample.url("/caf%C3%A9%20menu.html")), "/café menu.html");
+
+        int errors = 0, warnings = 0;
+        for (const TProblemTotals &totals : GetProblemTotals(audit->Storage())) {
+            errors += totals.errors;
+            warnings += totals.warnings;
+        }
+        EXPECT_EQ(errors, 12) << "10 links, and 2 pages that are broken themselves";
+        EXPECT_EQ(warnings, 13) << "6 of titles and META, 3 images, slow, old, deep, the page that refreshes";
+        audit.open();
+    }
+    EXPECT_THAT(audit.messages(), IsEmpty());
+}
+
+TEST(Scan, WhatIsNotCheckedIsNotZero)
+{
+    SampleSite sample;
+    Audit audit(sample.url());
+    audit.change([](TAuditOptions &o) {
+        o.ScanCheckExt = o.ScanAnch = o.ScanCheckAlt = o.ScanCheckTitle = false;
+        o.ExclMissSizes = QStringList{"*/[bc].png"};
+    });
+    audit.scan();
+    EXPECT_THAT(sample.external.requests(), IsEmpty());
+    audit.change([](TAuditOptions &o) { o.ScanCheckExt = o.ScanAnch = o.ScanCheckAlt = true; }); // too late for this scan
+    const TAuditCounts counts = audit->Counts();
+    EXPECT_FALSE(counts.brokenExternal || counts.brokenAnchors || counts.missingAlt || counts.missingTitles);
+    EXPECT_EQ(counts.missingSizes, 0);
+}
+
+TEST(Scan, SilentServerTimesOut)
+{
+    SampleSite sample;
+    sample.silent = true;
+    Audit audit(sample.externalUrl("/silent"));
+    audit.change([](TAuditOptions &o) {
+        o.Timeout = 1;
+        o.ScanBadAfter = false;
+    });
+    const TScanOutcome outcome = audit.scan();
+    EXPECT_TRUE(outcome.unreachable && !outcome.Succeeded());
+    EXPECT_EQ(audit.page("/silent").RespCode, 10060);
+}
+
+TEST(Scan, StoppedOneGoesOnAfterClosingOrIsDropped)
+{
+    SampleSite sample;
+    Audit audit(sample.url());
+    startAndHang(sample, audit);
+    EXPECT_FALSE(audit->StartScan(TScanMode::New)) << "one thing at a time";
+    const QList<TScanRow> rows = audit->TakeProgress().rows;
+    EXPECT_EQ(rows.value(0).URL, sample.url());
+    stop(sample, audit);
+    EXPECT_TRUE(audit.outcome.stopped && audit->Modified() && audit->StopPressed() && audit->CanContinueScan());
+
+    audit.reopen(true);
+    ASSERT_TRUE(audit->CanContinueScan());
+    sample.server.forgetRequests();
+    EXPECT_TRUE(audit.scan(TScanMode::Continue).Succeeded());
+    EXPECT_EQ(requestsFor(sample.server, "/"), 0);
+    expectVerdicts(sample, audit);
+
+    startAndHang(sample, audit);
+    audit.reopen(false); // in the middle of the scan
+    expectVerdicts(sample, audit);
+    EXPECT_FALSE(audit->CanContinueScan());
+}
+
+TEST(Scan, StopsBeforeItHasBegun)
+{
+    SampleSite sample;
+    sample.silent = true;
+    Audit audit(sample.url());
+    audit->StartScan(TScanMode::New);
+    stop(sample, audit);
+    EXPECT_TRUE(audit.outcome.stopped);
+    audit.scan(TScanMode::Continue);
+    expectVerdicts(sample, audit);
+}
+
+TEST(Scan, ChangedLimitsEndTheOfferToContinue)
+{
+    const struct
+    {
+        const char *what;
+        void (*change)(TAuditOptions &);
+        bool whileScanning, continues;
+    } cases[] = {
+        {"depth, during the scan", [](TAuditOptions &o) { o.ScanDeep = 3; }, true, false},
+        {"title, during the scan", [](TAuditOptions &o) { o.MaxLenTitle = 3; }, true, true},
+        {"exclusions, afterwards", [](TAuditOptions &o) { o.Exclude += "*.png"; }, false, false},
+        {"ALT, afterwards", [](TAuditOptions &o) { o.ScanCheckAlt = false; }, false, true},
+    };
+    for (const auto &c : cases) {
+        SampleSite sample;
+        Audit audit(sample.url());
+        startAndHang(sample, audit);
+        if (c.whileScanning)
+            audit.change(c.change);
+        stop(sample, audit);
+        if (!c.whileScanning)
+            audit.change(c.change);
+        EXPECT_EQ(audit->CanContinueScan(), c.continues) << c.what;
+        EXPECT_EQ(audit.postponed, int(c.whileScanning)) << c.what;
+        EXPECT_FALSE(audit.page("/").QP & qpLongTitle) << c.what;
+    }
+}
+
+TEST(Scan, MendedPagesAreScannedAgain)
+{
+    SampleSite sample;
+    Audit audit(sample.url());
+    audit.scan();
+    auto expected = SampleSite::verdicts();
+
+    sample.server.set("/gone.html", SampleSite::html({}));
+    sample.server.set("/good.html", SampleSite::html({"<p id=here><p id=nowhere>"}));
+    sample.server.forgetRequests();
+    audit.scan(TScanMode::Bad);
+    EXPECT_EQ(requestsFor(sample.server, "/broken.html"), 0);
+    expected["/gone.html"] = qpSitePage;
+    expected["/small.html"] = qpSitePage | qpSmall;
+    expected["/good.html#nowhere"] = qpInternal | qpAnchor;
+    expectVerdicts(sample, audit, expected);
+
+    sample.server.set("/broken.html", SampleSite::html({SampleSite::links({"members.html"})}));
+    sample.server.set("/images.html", SampleSite::html({"<img src=a.png width=1 height=1>"}));
+    sample.server.set("/away", SampleSite::html({}));
+    for (const QString path : {"/broken.html", "/images.html", "/away"})
+        audit->MarkForRescan(audit.page(path).ID);
+    audit.scan(TScanMode::Selected);
+    EXPECT_TRUE(audit->NoPagesMarked());
+    for (const QString path : {"/error.html", "/secret/", "/gone.png"}) // nothing links there any more
+        expected.remove(path);
+    expected["/broken.html"] = expected["/members.html"] = expected["/away"] = qpSitePage;
+    expected["/images.html"] = qpSitePage | qpHoldsBadImage | qpHoldsNoAlt;
+    expectVerdicts(sample, audit, expected);
+    audit.open();
+    expectVerdicts(sample, audit, expected);
+    EXPECT_EQ(audit->Storage().GetOutLinks(audit.page("/images.html").ID).size(), 1);
+}
+
+TEST(Scan, SelectedPagesDoNotLiftTheLimitForOthers)
+{
+    SampleSite sample;
+    Audit audit(sample.url());
+    audit.change([](TAuditOptions &o) {
+        o.ScanLimit = Inspectcfg::slDepth;
+        o.ScanDeep = 2;
+    });
+    audit.scan();
+    ASSERT_EQ(audit.page("/deep/3.html").ID, -1);
+    audit->MarkForRescan(audit.page("/deep/2.html").ID);
+    audit.scan(TScanMode::Selected);
+    EXPECT_TRUE(IsChecked(audit.page("/deep/2.html")));
+    EXPECT_EQ(audit.page("/deep/4.html").ID, -1);
+}
+
+TEST(Scan, ChangedRulesJudgeTheStoredPagesAnew)
+{
+    SampleSite sample;
+    Audit audit(sample.url());
+    audit.scan();
+    audit->Datas().StoreReportBuildInfo(audit->ScanInfo());
+    audit.change([](TAuditOptions &o) { o.Timeout = 30; });
+    EXPECT_EQ(audit.recounts, 0);
+    EXPECT_TRUE(audit->Datas().HasReport(audit->ScanInfo().Date));
+
+    sample.server.forgetRequests();
+    audit.change([](TAuditOptions &o) {
+        o.WebPagesExt += ".aspx";
+        o.DeepPage = 4;
+        o.ScanCheckKW = false;
+        o.SlowPageSize = 4000;
+        o.Domains = QStringList{"localhost/fine*"};
+    });
+    auto expected = SampleSite::verdicts();
+    expected["/deep/5.html"] |= qpDeep;
+    expected["/about"] &= ~qpNoKeywords; // and it is a web page still
+    expected["/long.html"] &= ~qpLongKeywords;
+    expected["/slow.html"] &= ~qpSlow;
+    expected["ext:/fine.html"] = qpSitePage | qpNoTitle;
+    expected["ext:/fine.html#nowhere"] |= qpInternal;
+    expectVerdicts(sample, audit, expected);
+    EXPECT_EQ(audit.recounts, 1);
+    EXPECT_FALSE(audit->Datas().HasReport(audit->ScanInfo().Date));
+    audit.open();
+    expectVerdicts(sample, audit, expected);
+
+    audit->Config().SaveSiteAndFtpOptions({.ScanCheckAlt = true, .ScanCheckKW = true}, {}); // as if it were closed meanwhile
+    Inspectcfg::Record2Registry({});
+    audit.open();
+    expectVerdicts(sample, audit);
+    EXPECT_THAT(sample.server.requests(), IsEmpty());
+}
+
+TEST(Scan, LimitsOfPagesCountFromTheirExactValue)
+{
+    WebServer server;
+    const auto sized = [](int bytes) { return SampleSite::html({.padding = bytes - int(SampleSite::html({.padding = 0}).body.size())}); };
+    const struct
+    {
+        QByteArray path;
+        WebAnswer answer;
+        quint64 flags;
+    } cases[] = {
+        {"/title55", SampleSite::html({.title = " " + QByteArray("é").repeated(55) + " "}), 0},
+        {"/title56", SampleSite::html({.title = QByteArray(56, 't')}), qpLongTitle},
+        {"/words75", SampleSite::html({.keywords = QByteArray("word,").repeated(75)}), 0},
+        {"/words76", SampleSite::html({.keywords = QByteArray("w,").repeated(76)}), qpLongKeywords},
+        {"/5120", sized(5120), 0},
+        {"/5119", sized(5119), qpSmall},
+        {"/8192", sized(8192), 0},
+        {"/8193", sized(8193), qpSlow},
+        {"/button", SampleSite::html({"<form><input type=submit></form>"}), 0},
+        {"/field", SampleSite::html({"<form><input name=q></form>"}), qpForm},
+    };
+    QByteArrayList paths;
+    for (const auto &c : cases) {
+        server.set(c.path, c.answer);
+        paths += c.path;
+    }
+    server.set("/", SampleSite::html({SampleSite::links(paths)}));
+    Audit audit(server.url());
+    audit.change([](TAuditOptions &o) {
+        o.SlowPageSize = 8;
+        o.frmRealInput = true;
+    });
+    audit.scan();
+    for (const auto &c : cases)
+        EXPECT_EQ(audit.page(QString::fromLatin1(c.path)).QP, qpSitePage | c.flags) << c.path.constData();
+}
+
+TEST(Scan, BothKindsOfScriptMasksFindAddresses)
+{
+    WebServer server;
+    server.set("/", SampleSite::html({"<script src=menu.js></script><script>go('run.dll?x=1')</script>"}));
+    server.set("/menu.js", {.lines = {"Content-Type: text/javascript"}, .body = "open(\"hidden.html\")"});
+    for (const bool advanced : {false, true}) {
+        Audit audit(server.url());
+        audit.change([&](TAuditOptions &o) {
+            o.AllowScanScript = true;
+            o.ScriptAdvanced = advanced;
+            o.ScriptSearchAdv[0].prepend("(?g)");
+        });
+        audit.scan();
+        EXPECT_TRUE(audit.page("/hidden.html").QP & qpBroken) << advanced;
+        EXPECT_TRUE(audit.page("/run.dll?x=1").QP & qpBroken) << advanced;
+    }
+}
+
+TEST(Scan, LocalCopyIsReadInPlaceOfTheServer)
+{
+    const QTemporaryDir folder;
+    QDir(folder.path()).mkdir("docs");
+    platform::writeFile(folder.filePath("index.html"), "<link rel=stylesheet href=look><a href=docs/>Docs</a><a href=gone.html>Gone</a>");
+    platform::writeFile(folder.filePath("look"), "p { background: url(gone.png) }");
+    platform::writeFile(folder.filePath("docs/index.html"), "<title>Docs</title><a href='../index.html#none'>Up</a>");
+    for (const QString url : {"http://site.test/", "http://site.test/index.html"}) {
+        Audit audit(url);
+        audit->Config().SaveLocalScanOptions(true, "");
+        EXPECT_EQ(errorOf([&] { audit->StartScan(TScanMode::New); }), "Please select the local copy of your Home page");
+        audit->Config().SaveLocalScanOptions(true, " " + folder.filePath("index.html") + " ");
+        EXPECT_TRUE(audit.scan().Succeeded());
+        EXPECT_EQ(audit.page("/docs/").Title, "Docs");
+        EXPECT_EQ(audit->Counts().brokenLinks, 2);
+        EXPECT_EQ(audit->Counts().brokenAnchors, 1);
+    }
+}
+
+TEST(Scan, RefusesWhatCannotBeScanned)
+{
+    TFormBehavior behavior(1);
+    for (const QString url : {"", "ftp://a.test/", "http://", "http://a.test:port/"})
+        EXPECT_TRUE(errorOf([&] { TSite(behavior, {1, "Bad", url}); }).startsWith("Incorrect initial URL")) << qPrintable(url);
+    EXPECT_FALSE(QFile::exists(ReportRootOf(1)));
+
+    Audit audit("http://a.test/");
+    audit.change([](TAuditOptions &o) { o.Include = QStringList{"[a"}; });
+    EXPECT_NE(errorOf([&] { audit->StartScan(TScanMode::New); }), "");
+    EXPECT_EQ(audit->Activity(), TActivity::Idle);
+}
+
+TEST(Scan, ErrorAtItsEndIsNoSuccess)
+{
+    SampleSite sample;
+    Audit audit(sample.url());
+    audit.change([](TAuditOptions &o) { o.CheckOrphaned = osLocal; });
+    audit->SearchOrphans = [](auto &...) { throw std::bad_alloc(); };
+    EXPECT_TRUE(audit.scan().failed);
+    EXPECT_TRUE(audit->Modified()) << "it doesn't replace the saved scan by itself";
+    EXPECT_TRUE(audit.messages().value(0).startsWith("Unexpected error"));
+}
+
+TEST(Child, DISABLED_ScansUntilKilled)
+{
+    Audit audit(childArgument().section(u' ', 0, 0), childArgument().section(u' ', 1).toInt());
+    audit.scan();
+}
+
+TEST(Scan, LastSavedOneSurvivesAKill)
+{
+    SampleSite sample;
+    Audit audit(sample.url());
+    audit.scan();
+    const TScanInfo saved = audit->ScanInfo();
+    sample.silent = true;
+    sample.external.forgetRequests();
+    const auto child = startChild("ScansUntilKilled", sample.url() + u' ' + QString::number(audit->SiteID));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return requestsFor(sample.external, "/silent"); }, 60'000));
+    child->kill();
+    child->waitForFinished();
+    audit.open();
+    expectVerdicts(sample, audit);
+    EXPECT_EQ(audit->ScanInfo(), saved);
+}
+
+TEST(Forms, OpenPagesToTheScanWithoutLeavingPasswords)
+{
+    SampleSite sample;
+    Audit audit(sample.url()), other(sample.url());
+    const TFormSubmission login{sample.url("/enter"), "user=ann&password=s3cret", {}, {"password"}};
+    for (Audit *each : {&other, &audit}) {
+        each->scan();
+        const int page = each->page("/login.html").ID;
+        EXPECT_TRUE((*each)->HasNewForms());
+        (*each)->AddForm(page, {login.URL, "user=ann&password=wrong", {}, {"password"}});
+        EXPECT_TRUE((*each)->AddForm(page, login));
+        EXPECT_FALSE((*each)->AddForm(page, login)) << "a duplicate";
+        EXPECT_FALSE((*each)->HasNewForms());
+        ASSERT_EQ((*each)->FormsOf(page).size(), 1);
+        EXPECT_EQ((*each)->FormsOf(page)[0].Post, "user=ann&password=********");
+        each->scan(TScanMode::Selected);
+        EXPECT_TRUE(IsChecked(each->page("/members.html")));
+    }
+
+    audit.reopen(true);
+    audit.scan();
+    EXPECT_TRUE(IsChecked(audit.page("/members.html"))) << "the saved form is used";
+    for (const QString file : {"DB/radovoz.qdb", "DB/Scanner_radovoz.qdb"}) {
+        const QByteArray bytes = platform::readFile(platform::programFile(file));
+        EXPECT_TRUE(bytes.contains("user=ann") && !bytes.contains("s3cret")) << qPrintable(file);
+    }
+
+    audit->SetFormKept(audit->FormsOf(audit.page("/login.html").ID)[0].ID, false);
+    audit.scan();
+    EXPECT_NE(audit.page("/enter").ID, -1) << "it serves until the site is closed";
+    audit.reopen(true);
+    EXPECT_EQ(audit.page("/enter").ID, -1);
+    EXPECT_TRUE(audit->HasNewForms());
+    other.open();
+    ASSERT_NE(other.page("/enter").ID, -1) << "another project of the same address keeps its own";
+    other->DeleteForm(other->FormsOf(other.page("/login.html").ID)[0].ID);
+    EXPECT_EQ(other.page("/enter").ID, -1);
+}
+
+TEST(Forms, PasswordsAreMaskedWhereverTheyStand)
+{
+    const QByteArray parts = "--b\r\nContent-Disposition: form-data; name=\"my key\"\r\n\r\n%1\r\n--b--\r\n";
+    TForms forms;
+    const auto query = forms.Add({}, {"http://a.test/in?my+key=abc&key=1", {}, {}, {"my key"}}, true);
+    EXPECT_EQ(query->AbsURL, "http://a.test/in?my+key=********&key=1");
+    EXPECT_TRUE(query->Post.isNull());
+    const auto multipart = forms.Add({}, {"http://a.test/in", QByteArray(parts).replace("%1", "a\r\nb"), {}, {"my key"}}, true);
+    EXPECT_EQ(multipart->Post, QByteArray(parts).replace("%1", "********"));
+}
+
+TEST(Orphans, AreSearchedOnlyAfterAScanOfTheWholeSite)
+{
+    SampleSite sample;
+    Audit audit(sample.url());
+    audit.change([](TAuditOptions &o) {
+        o.CheckOrphaned = osLocal;
+        o.ExclMissOrphaned = QStringList{"*/drafts/*"};
+    });
+    const auto walk = [&](const TAuditOptions &, TOrphanedEnv &search, TBaseThread &) {
+        for (const QString path : {"/index.html", "/deep/index.html", "/caf%c3%a9%20menu.html", "/Good.html", "/drafts/a.html", "/deep/6.html"})
+            search.CheckFile(sample.url(path), qint64(5) << 30);
+    };
+    audit->SearchOrphans = walk;
+    audit.scan();
+    audit.open();
+    EXPECT_EQ(audit->Orphans().State, TOrphans::Done);
+    EXPECT_THAT(audit->Orphans().Files, ElementsAre(TOrphan{sample.url("/deep/index.html"), qint64(5) << 30}, TOrphan{sample.url("/Good.html"), qint64(5) << 30}));
+
+    audit->SearchOrphans = [](auto &...) { throw Exception("No way in."); };
+    audit.scan();
+    EXPECT_EQ(audit->Orphans().State, TOrphans::Failed);
+    EXPECT_EQ(audit->Orphans().Note, "No way in.");
+
+    audit->SearchOrphans = walk;
+    audit.change([](TAuditOptions &o) {
+        o.ScanLimit = Inspectcfg::slDepth;
+        o.ScanDeep = 3;
+    });
+    audit.scan();
+    EXPECT_EQ(audit->Orphans().State, TOrphans::NotSearched);
+    EXPECT_TRUE(audit->Orphans().Note.contains("did not reach the whole site"));
+    EXPECT_THAT(audit->Orphans().Files, IsEmpty());
+}
