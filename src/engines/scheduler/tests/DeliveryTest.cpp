@@ -1,6 +1,6 @@
 #include "MailServer.h"
 #include "Scheduling.h"
-#include "engines/reports/tests/definitions.h"
+#include "definitions.h"
 #include <QTest>
 
 using namespace Timetabstub;

@@ -1,6 +1,6 @@
 #include "Coreforms/DSAMsg.h"
 #include "core/Extensions.h"
-#include "engines/reports/tests/definitions.h"
+#include "definitions.h"
 #include "platform/system/Files.h"
 #include "scheduler/SchedulerTaskForm.h"
 #include "window.h"
