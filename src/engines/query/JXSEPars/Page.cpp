@@ -12,17 +12,18 @@ namespace {
 constexpr int mostElements = 50'000, mostAttributes = 500;
 constexpr unsigned mostSteps = 5'000'000;
 
-bool isOneOf(QStringView name, std::initializer_list<QStringView> names)
+template<class Names = std::initializer_list<QStringView>>
+bool isOneOf(QStringView name, const Names &names)
 {
     return std::ranges::any_of(names, [&](QStringView one) { return one.size() == name.size() && !one.compare(name, Qt::CaseInsensitive); });
 }
 
-// What of a page is seen. Most of a result page is scripts, styles and embedded pictures, which would only cost the parser time;
-// and it would take markup in them for elements.
+// What of a page the rules can see. Most of a result page is scripts, styles and attributes that no rule asks for, which would only
+// cost the parser time; and it would take markup in scripts for elements.
 class SeenPart
 {
 public:
-    explicit SeenPart(QStringView html) : m_html(html)
+    SeenPart(QStringView html, const QStringList &attributes) : m_html(html), m_attributes(attributes)
     {
         m_seen.reserve(html.size());
         while (m_at < m_html.size()) {
@@ -54,6 +55,7 @@ private:
     void skipContent(QStringView name);
 
     const QStringView m_html;
+    const QStringList &m_attributes;
     QString m_seen;
     qsizetype m_at = 0;
     int m_elements = 0;
@@ -82,27 +84,28 @@ void SeenPart::readTag()
 
 void SeenPart::readAttributes()
 {
-    int attributes = 0;
-    qsizetype end = m_at;
-    for (QChar before; end < m_html.size() && m_html[end] != u'>'; ++end) {
-        const QChar c = m_html[end];
-        if (before == u'=' && (c == u'"' || c == u'\'')) {
-            const qsizetype close = find(m_html.sliced(end, 1), end - m_at + 1);
-            if (m_html.sliced(end + 1).startsWith(u"data:")) {
-                copyTo(end + 1);
-                m_at = close;
-            }
-            end = close;
-            ++attributes;
-        } else if (c > u' ' && m_html[end - 1] <= u' ') {
-            ++attributes;
+    const auto behind = [&](qsizetype at, auto isPart) {
+        while (at < m_html.size() && isPart(m_html[at]))
+            ++at;
+        return at;
+    };
+    const auto isBlank = [](QChar c) { return c <= u' '; };
+    for (int count = 0; count < mostAttributes; ++count) {
+        const qsizetype first = behind(m_at, [](QChar c) { return c <= u' ' || c == u'/'; });
+        if (first == m_html.size() || m_html[first] == u'>')
+            return copyTo(first + 1);
+        qsizetype end = behind(first + 1, [](QChar c) { return c > u' ' && c != u'=' && c != u'/' && c != u'>'; });
+        const QStringView name = m_html.sliced(first, end - first);
+        if (const qsizetype equals = behind(end, isBlank); m_html.sliced(equals).startsWith(u'=')) {
+            m_at = behind(equals + 1, isBlank);
+            const QStringView quote = m_html.mid(m_at, 1);
+            end = quote == u"\"" || quote == u"'" ? find(quote, 1) + 1 : behind(m_at, [](QChar c) { return c > u' ' && c != u'>'; });
         }
-        if (c > u' ')
-            before = c;
+        m_at = std::min(end, m_html.size());
+        if (m_attributes.isEmpty() || isOneOf(name, m_attributes))
+            m_seen.append(u' ').append(m_html.sliced(first, m_at - first));
     }
-    if (attributes > mostAttributes)
-        throw Exception(tr("The search engine's page is too long."));
-    copyTo(end + 1);
+    throw Exception(tr("The search engine's page is too long."));
 }
 
 void SeenPart::skipContent(QStringView name)
@@ -129,10 +132,20 @@ Path::Path(QString text)
         throw Exception(tr("this is no path to elements: %1").arg(text));
 }
 
+QStringList attributesAskedFor(const QString &rules)
+{
+    static const QRegularExpression attribute(uR"~((?:@|attribute::)\s*([\w*:-]+))~"_qs);
+    QStringList names{"class", "id", "href", "action", "method", "name", "value", "type", "checked", "disabled"}; // links and forms
+    for (const QRegularExpressionMatch &match : attribute.globalMatch(rules))
+        names += match.captured(1);
+    names.removeDuplicates();
+    return names.contains(u"*") ? QStringList() : names;
+}
+
 TXmlNode Page::root()
 {
     if (!m_document)
-        m_document = parsed(SeenPart(html).utf8());
+        m_document = parsed(SeenPart(html, m_attributes).utf8());
     return m_document.GetRootNode();
 }
 

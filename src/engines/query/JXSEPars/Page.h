@@ -16,11 +16,14 @@ private:
     QString m_text;
 };
 
+QStringList attributesAskedFor(const QString &rules); // none: any may be
+
 // Whatever looks at it throws once the page's time is over.
 class Page
 {
 public:
-    Page(const QString &html, std::chrono::milliseconds limit) : html(html), deadline(limit) {}
+    Page(const QString &html, const QStringList &attributes, std::chrono::milliseconds limit)
+        : html(html), deadline(limit), m_attributes(attributes) {}
 
     const QString html; // valid UTF-16
     const QDeadlineTimer deadline;
@@ -31,6 +34,7 @@ public:
     QString text(const Path &path, zqxml::TXmlNode from);
 
 private:
+    const QStringList m_attributes; // that the parsed page keeps
     zqxml::TXmlDocument m_document;
 };
 

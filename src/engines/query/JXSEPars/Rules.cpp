@@ -128,7 +128,7 @@ QString textOf(const QString &name, const TSEQuestion &question, int size)
 struct TSERules::Expressions
 {
     QString url, post, render, located, formula;
-    QStringList headers;
+    QStringList headers, attributes;
     ResultRules results;
     std::vector<std::pair<QString, Finder>> values;
     std::vector<Finder> total, nothing, next, refused; // the first that finds something counts
@@ -203,6 +203,7 @@ TSERules::TSERules(const QString &text)
     }
     if (rules->url.isEmpty())
         throw Exception(tr("The engine's rules name no address."));
+    rules->attributes = attributesAskedFor(text);
     d = rules;
 }
 
@@ -281,7 +282,7 @@ TSELocationState TSERules::Expressions::locationState(const Page &page, const QS
 
 TSEPage TSERules::parse(const QString &html, const TSEQuestion &question, const QString &address) const
 {
-    Page page(wellFormed(html), pageLimit);
+    Page page(wellFormed(html), d->attributes, pageLimit);
     const TSEPage refusal{.data = {.Page = question.page}, .refused = true};
     TSEPage read{.data = {.Page = question.page, .Results = d->results.read(page)}};
     JXSEJobCmn::TSEDataRecord &data = read.data;
