@@ -15,7 +15,9 @@ constexpr unsigned mostSteps = 5'000'000;
 template<class Names = std::initializer_list<QStringView>>
 bool isOneOf(QStringView name, const Names &names)
 {
-    return std::ranges::any_of(names, [&](QStringView one) { return one.size() == name.size() && !one.compare(name, Qt::CaseInsensitive); });
+    return std::ranges::any_of(names, [&](QStringView one) {
+        return one.size() == name.size() && !one.compare(name, Qt::CaseInsensitive);
+    });
 }
 
 // What of a page the rules can see. Most of a result page is scripts, styles and attributes that no rule asks for, which would only
@@ -127,7 +129,8 @@ zqxml::TXmlDocument parsed(const QByteArray &html)
 Path::Path(QString text)
 {
     static const QRegularExpression asksClass(uR"~(\bclass\("([^"]+)"\))~"_qs);
-    m_text = QString(text).replace(asksClass, uR"~((contains(@class, "\1") and contains(concat(" ", normalize-space(@class), " "), " \1 ")))~"_qs);
+    m_text = QString(text).replace(asksClass,
+        uR"~((contains(@class, "\1") and contains(concat(" ", normalize-space(@class), " "), " \1 ")))~"_qs);
     if (parsed({}).GetRootNode().EvalExpression(m_text).GetObjectType() != TXmlXPathObject::NodeSet)
         throw Exception(tr("this is no path to elements: %1").arg(text));
 }

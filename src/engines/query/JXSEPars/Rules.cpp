@@ -84,11 +84,12 @@ bool isCommonRobotCheck(Page &page)
 TSENextPage nextPage(Page &page, TXmlNode element, const QString &address)
 {
     static const Path around(u"ancestor-or-self::form[1]"_qs);
-    static const Path sent(uR"~(.//input[@name][not(@disabled)][not(@type) or @type="hidden" or @type="text" or @type="search" or @checked])~"_qs);
+    static const Path sent(uR"~(.//input[@name][not(@disabled)]
+        [not(@type) or @type="hidden" or @type="text" or @type="search" or @checked])~"_qs);
     if (element.GetElementType() != TXmlNode::Element)
         return {};
-    if (element.IsElement("a"))
-        return {element.AttributeExists("href") ? platform::resolveUrl(address, element.GetAttrValue("href")).value_or(QString()) : QString()};
+    if (element.AttributeExists("href"))
+        return {platform::resolveUrl(address, element.GetAttrValue("href")).value_or(QString())};
     const TXmlNode form = page.find(around, element).value(0, TXmlNode());
     if (!form)
         return {};
@@ -311,7 +312,8 @@ TSEPage TSERules::parse(const QString &html, const TSEQuestion &question, const 
     if (d->offTopic > 0 && natural >= d->offTopic && !mentions(data.Results, question.phrase))
         return refusal;
     if (repeats(data.Results, question.before))
-        throw Exception(tr("The search engine sent the results of page %1 again instead of page %2.").arg(question.page - 1).arg(question.page));
+        throw Exception(tr("The search engine sent the results of page %1 again instead of page %2.")
+                            .arg(question.page - 1).arg(question.page));
     read.next = d->next.empty() ? natural >= size : next.has_value();
     read.nextPage = next.value_or(TSENextPage());
     // Behind a full page there may be more, though no rule has found the way there.
