@@ -33,7 +33,7 @@ public:
             return WebAnswer{.body = "<h1>Are you a robot?</h1>"};
         });
         m_plain.set("/rendered", {.lines = {"Content-Type: text/html"},
-                                   .body = "<p id=a></p><script>setTimeout(() => a.innerHTML = '<a href=\"http://a.test/\">A</a>', 100)</script>"});
+                                   .body = "<p id=a></p><script>setTimeout(() => a.innerHTML = '<' + 'a href=\"http://a.test/\">A</a>', 100)</script>"});
         platform::Database knowledge = platform::openDatabase("SEKB");
         const QString common = "size = 2\nresult n = <a href=\"(?<url>[^\"]+)\">(?<title>.*?)</a>\nresult a = <b id=\"(?<url>[^\"]+)\">(?<title>.*?)</b>\n"
                                "nothing = No results\nhidden = ^/goto\nrefused = Are you a robot\npause = 0\n";
