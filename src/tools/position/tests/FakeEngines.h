@@ -7,6 +7,7 @@
 // All other places are taken by sites of no interest. All of them take locations except "Nowhere"; Beta tells no total, the others
 // only on their first page.
 #pragma once
+#include "JXSEJob/PageCache.h"
 #include "WebServer.h"
 #include "platform/database/Database.h"
 #include <QUrlQuery>
@@ -83,7 +84,7 @@ public:
 
 private:
     // Else the query engine would take them from its cache for an hour.
-    void forgetPages() { execute(m_cache, "DELETE FROM PAGES"); }
+    void forgetPages() { m_cache->trim(0); }
 
     WebAnswer answer(int engine, const WebRequest &request)
     {
@@ -116,7 +117,7 @@ private:
         return {.lines = {"Content-Type: text/html; charset=utf-8"}, .body = (html + (page < 3 ? "<hr>" : "")).toUtf8()};
     }
 
-    platform::Database m_cache = platform::openDatabase("SECACHE");
+    const std::shared_ptr<JXSEJob::PageCache> m_cache = JXSEJob::PageCache::open();
     std::mutex m_guard;
     std::condition_variable m_released;
     std::map<std::tuple<int, QString, QString>, Results> m_results;

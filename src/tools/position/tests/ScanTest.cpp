@@ -1,6 +1,7 @@
 #include "JXSECmn/Common.h"
 #include "Posicore/RankData.h"
 #include "Posicore/Scan.h"
+#include "Posicore/uZaraziCheckLocation.h"
 #include "TeaShop.h"
 #include "core/Coreinst.h"
 #include "errors.h"
@@ -188,12 +189,14 @@ TEST_F(Scans, TellOnceOfALocationThatIsNotTaken)
 {
     shop.store.ProfileChange([](TProfileDocument &document) { document.PutLocation({.Id = 1, .Engine = TeaShop::Alpha, .Text = "Nowhere"}); });
     only(repMySite, {TeaShop::InLeeds}, {TeaShop::Green, TeaShop::Black});
-    TScaner scan(shop.store, shop.store.Select(repMySite));
-    QList<TSELocationState> told;
-    scan.OnLocationState = [&](const TEngine &, TSELocationState state) { told += state; };
-    scan.Start();
-    ASSERT_TRUE(scan.Wait(60s));
-    EXPECT_EQ(told, QList{lsNotAccepted});
+    SeLocationInfo()->setState(TeaShop::Alpha, "Nowhere", lsApplied);
+    std::atomic<int> notices = 0;
+    const core::Subscription listener("log::messages", [&](const auto &, int, const QVariant &) { ++notices; }, core::PosterThread);
+    run(repMySite);
+    run(repMySite);
+    EXPECT_EQ(notices, 1);
+    EXPECT_EQ(SeLocationInfo()->getState(TeaShop::Alpha, "Nowhere"), lsNotAccepted);
+    SeLocationInfo()->setState(TeaShop::Alpha, "Nowhere", lsApplied);
 }
 
 TEST_F(Scans, EndWithTheirSideWorkAndFailWhenTheyCannotSave)
@@ -241,6 +244,12 @@ TEST_F(Scans, TellATaskOfNoMoreThanFiftyErrors)
     ASSERT_EQ(log.size(), 50);
     EXPECT_TRUE(log[48].contains("Query: &lt;b&gt;"));
     EXPECT_TRUE(log[49].contains("more than 50 errors"));
+
+    engines.hold("<b>", 1);
+    scan.RescanErrors();
+    scan.Stop(true);
+    EXPECT_EQ(log.last(), "Cancelled by user");
+    EXPECT_EQ(scan.Errors().size(), 60);
 }
 
 } // namespace
