@@ -6,6 +6,7 @@
 #include "WebServer.h"
 #include "platform/system/Application.h"
 #include "radovoz/Site.h"
+#include "zqStSkins/uSkinManager.h"
 #include <QCoreApplication>
 #include <QProcess>
 #include <QTabWidget>
@@ -194,7 +195,7 @@ int main(int argc, char **argv)
     const QStringList arguments = QCoreApplication::arguments().sliced(1 + inWindow);
     const auto measure = [&](const QString &url) { return inWindow ? auditInWindow(url) : audit(url, arguments.contains(u"list")); };
     if (inWindow)
-        zqStSkinFactory::InstallSkin();
+        (void)zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin"));
     if (arguments.value(0).startsWith(u"http"))
         return measure(arguments[0]);
 
