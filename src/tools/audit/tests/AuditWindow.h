@@ -1,6 +1,8 @@
 // The audit's window in an area of its own, as the host opens it.
 #pragma once
 #include "Coreforms/Plugformbase.h"
+#include "core/Coreinst.h"
+#include "platform/system/Application.h"
 #include "plugin.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include <QMdiArea>
@@ -15,6 +17,7 @@ class AuditWindow
 public:
     AuditWindow(int project, const QString &url) : m_project(std::make_shared<Project>(project, url))
     {
+        core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
         m_area.resize(1400, 800);
         m_area.show();
         m_area.activateWindow();
