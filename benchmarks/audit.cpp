@@ -152,9 +152,6 @@ int audit(const QString &url, bool listed)
 
 int auditInWindow(const QString &url)
 {
-    Inspectcfg::TAuditGenReg settings;
-    settings.frmPrompt = false;
-    Inspectcfg::Record2Registry(settings);
     Benchmark run(url);
     AuditWindow audit(1, url);
     const auto step = [&](const char *name, const std::function<void()> &begin) { run.measure(name, begin, [&] { return audit.isIdle(); }); };

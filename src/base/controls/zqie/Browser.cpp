@@ -25,7 +25,13 @@ namespace {
 // The engine tells that a form is sent, but not its body. This runs out of the reach of the page's own scripts.
 constexpr char FormWatcher[] = R"js(
 let submitter = null, lastForm = null;
-addEventListener('submit', event => submitter = event.submitter, true);
+function stayInThisWindow() {
+    for (const element of document.querySelectorAll('form, base'))
+        Element.prototype.removeAttribute.call(element, 'target');
+    submitter?.removeAttribute('formtarget');
+}
+addEventListener('DOMContentLoaded', stayInThisWindow);
+addEventListener('submit', event => (submitter = event.submitter, stayInThisWindow()), true);
 addEventListener('formdata', event => {
     const form = event.target, button = submitter && submitter.form === form ? submitter : null;
     const own = (element, name) => Element.prototype.getAttribute.call(element, name); // a field may hide any member of its form
@@ -33,7 +39,6 @@ addEventListener('formdata', event => {
     const fields = Object.getOwnPropertyDescriptor(HTMLFormElement.prototype, 'elements').get.call(form);
     lastForm = {data: event.formData, post: attribute('method') === 'post', type: attribute('enctype'),
                 passwords: [...fields].filter(field => field.type === 'password' || /-password/.test(field.autocomplete)).map(field => field.name)};
-    Element.prototype.setAttribute.call(form, 'target', '_self');
     submitter = null;
 }, true);
 
@@ -89,7 +94,7 @@ protected:
             settings()->setAttribute(QWebEngineSettings::JavascriptEnabled, m_view->mayRunScripts(url.toString()));
         return true;
     }
-    QWebEnginePage *createWindow(WebWindowType) override { return this; }
+    QWebEnginePage *createWindow(WebWindowType) override { return caught ? nullptr : this; } // or the form would be gone
 
 private:
     void tellForm(const QUrl &url)

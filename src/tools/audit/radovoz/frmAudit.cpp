@@ -85,6 +85,7 @@ private:
 
     QTabWidget *m_tabs = nullptr;
     QStackedWidget *m_views = nullptr;
+    QWidget *m_startSheet = nullptr;
     zqHtmlPreview::HtmlView *m_startPage = nullptr;
     QCheckBox *m_localScan = nullptr, *m_scanBad = nullptr;
     QLineEdit *m_homePageEdit = nullptr;
@@ -149,7 +150,7 @@ QWidget *TAuditForm::makeCheckTab()
         }
     }));
     m_views = new QStackedWidget;
-    m_views->addWidget(m_startPage);
+    m_views->addWidget(m_startSheet = named("PanelStart", group(tr("Control Site Quality"), m_startPage)));
     QVBoxLayout *views = column({m_views});
     views->setContentsMargins(8, 8, 8, 8);
     QVBoxLayout *all = column({grow(views), makeScanBar()}, 0);
@@ -302,8 +303,9 @@ void TAuditForm::showState()
     else if (m_results && !m_closed)
         m_closed.emplace(QList<QWidget *>{m_results.get(), m_reports.get()});
     m_tabs->setTabVisible(History, m_reports && m_reports->HasHistory());
-    m_tabs->tabBar()->setEnabled(idle);
-    m_views->setCurrentWidget(scanning ? m_scanSheet.get() : m_hasPages ? m_results.get() : static_cast<QWidget *>(m_startPage));
+    for (const Tab tab : {Check, Reports, History})
+        m_tabs->tabBar()->setTabEnabled(tab, idle || tab == m_tabs->currentIndex());
+    m_views->setCurrentWidget(scanning ? m_scanSheet.get() : m_hasPages ? m_results.get() : m_startSheet);
     m_pause->setEnabled(scanning);
     m_pause->setVisible(scanning);
     m_run->setVisible(!scanning);

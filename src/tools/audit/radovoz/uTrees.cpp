@@ -118,7 +118,7 @@ std::vector<TColumn> TResultTree::columnsOf(Shape shape)
     const auto text = [&](const QString &caption, int width, QString (*of)(const TPage &)) {
         return with({.caption = caption, .width = width}, [of](const TPageRow &row, TCell &cell) { cell.text = of(row.page); });
     };
-    const TColumn url = with({.caption = tr("URL"), .width = 280, .stretch = shape != Links}, [this](const TPageRow &row, TCell &cell) {
+    const TColumn url = with({.caption = tr("URL"), .width = 260, .stretch = shape != Links}, [this](const TPageRow &row, TCell &cell) {
         if (row.page.ID < 0) {
             cell = {.text = m_caption, .style = "bold"};
             return;
@@ -143,7 +143,7 @@ std::vector<TColumn> TResultTree::columnsOf(Shape shape)
     case Links:
     case FileLinks: break;
     }
-    std::vector<TColumn> columns{url, text(tr("Status"), 110, [](const TPage &page) { return page.CondPhrase; })};
+    std::vector<TColumn> columns{url, text(tr("Status"), 150, [](const TPage &page) { return page.CondPhrase.trimmed(); })};
     if (shape == Links) {
         columns.push_back(text(tr("Description"), 140, [](const TPage &page) { return MetaText(page, u"Description"); }));
         columns.push_back(text(tr("Title"), 140, [](const TPage &page) { return NormalizeText(page.Title); }));
@@ -299,7 +299,7 @@ TScanTree::TScanTree(const TSite &site)
     setRootIsDecorated(false);
     setColumns({
         with(tr("URL"), 50, [&site](const TScanRow &row, TCell &cell) { cell = {.text = site.URLPresentation(row.URL), .pictures = {picture(row.Image)}}; }),
-        with(tr("Status"), 20, [](const TScanRow &row, TCell &cell) { cell.text = row.CondPhrase; }),
+        with(tr("Status"), 20, [](const TScanRow &row, TCell &cell) { cell.text = row.CondPhrase.trimmed(); }),
         with(tr("Type"), 10, [](const TScanRow &row, TCell &cell) { cell.text = row.ContentTypeS; }),
         with(tr("Title"), 20, [](const TScanRow &row, TCell &cell) { cell.text = NormalizeText(row.Title); }),
     });

@@ -29,13 +29,7 @@ namespace {
 class Window : public testing::Test
 {
 protected:
-    void SetUp() override
-    {
-        TAuditOptions options;
-        options.frmPrompt = false;
-        Inspectcfg::Record2Registry(options);
-        open();
-    }
+    void SetUp() override { open(); }
     void TearDown() override
     {
         if (m_audit.window)
@@ -100,15 +94,6 @@ protected:
         }
         menu->close();
     }
-    QVariant inBrowser(const char *name, const QString &script)
-    {
-        const auto answer = std::make_shared<std::optional<QVariant>>();
-        if (auto *browser = m_audit.window->findChild<zqie::BrowserView *>(name)) {
-            browser->runScript(script, [answer](const QVariant &value) { *answer = value; });
-            (void)QTest::qWaitFor([&] { return answer->has_value(); }, 5000);
-        }
-        return answer->value_or(QVariant());
-    }
     QString shownTitle(const char *name) const
     {
         const auto *browser = m_audit.window->findChild<zqie::BrowserView *>(name);
@@ -172,7 +157,7 @@ TEST_F(Window, FiltersLinksAndLeadsToTheirPages)
     focus("ChildTree", "/a.png");
     chooseInMenu("ChildTree", "Copy to clipboard");
     EXPECT_EQ(QGuiApplication::clipboard()->text(), "URL\tStatus\tDescription\tTitle\tKeywords\tLast Modified\tType\tSize in bytes\n"
-                                                    + m_sample.url("/a.png") + "\t200 OK\t\t\t\t\timage/png\t200\n");
+                                                    + m_sample.url("/a.png") + "\tOK\t\t\t\t\timage/png\t200\n");
     QTest::keyClick(&m_audit.tree("ChildTree"), Qt::Key_Return); // it has no warning, so the list changes as well
     waitFor([this] { return rows("LeftTree").value(m_audit.tree("LeftTree").currentIndex().row()) == "/a.png"; });
 }
@@ -248,15 +233,23 @@ TEST_F(Window, ScansALocalCopy)
 
 TEST_F(Window, AFormIsCaughtAndSentByTheNextScan)
 {
-    Inspectcfg::Record2Registry({});
+    Inspectcfg::Record2Registry({.frmPrompt = true});
     core::EventManager()->Channel(Inspectcfg::SettingsChannel)->Post({}, 0);
     answer("Radovoz", QDialogButtonBox::Yes);
     scan();
     waitFor([this] { return shownTitle("WebBrowser") == "A good title"; });
     EXPECT_THAT(rows("LeftTree"), ElementsAre("/login.html"));
-    inBrowser("WebBrowser", "const form = document.forms[0]; form.user.value = 'ann'; form.password.value = 's3cret'; form.requestSubmit()");
-    waitFor([this] { return !rows("FormData").isEmpty(); });
-    EXPECT_THAT(rows("FormData", 2), ElementsAre("/enter|user=ann&password=********"));
+    const struct { const char *script, *row; } cases[] = {
+        {"var form = document.forms[0]; form.user.value = 'ann'; form.password.value = 's3cret'; form.target = '_blank'; form.requestSubmit()",
+         "/enter|user=ann&password=********"},
+        {"form.user.value = 'Zoë & co'; form.submit()", "/enter|user=Zo%C3%AB+%26+co&password=********"},
+        {"form.user.value = 'bob'; form.method = 'get'; form.submit()", "/enter?user=bob&password=********|"},
+    };
+    for (qsizetype count = 0; const auto &c : cases) {
+        m_audit.get<zqie::BrowserView>("WebBrowser").runScript(c.script);
+        waitFor([&] { return rows("FormData").size() > count; });
+        EXPECT_EQ(rows("FormData", 2).value(count++), c.row);
+    }
     EXPECT_EQ(m_audit.get<zqie::BrowserView>("WebBrowser").address(), m_sample.url("/login.html"));
 
     EXPECT_EQ(runText(), "Scan selected");
