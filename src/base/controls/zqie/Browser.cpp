@@ -24,27 +24,29 @@ namespace {
 
 // The engine tells that a form is sent, but not its body. This runs out of the reach of the page's own scripts.
 constexpr char FormWatcher[] = R"js(
-let submitter = null, lastForm = null;
+let submit = null, lastForm = null;
 function stayInThisWindow() {
     for (const element of document.querySelectorAll('form, base'))
         Element.prototype.removeAttribute.call(element, 'target');
-    submitter?.removeAttribute('formtarget');
+    submit?.submitter?.removeAttribute('formtarget');
 }
 addEventListener('DOMContentLoaded', stayInThisWindow);
-addEventListener('submit', event => (submitter = event.submitter, stayInThisWindow()), true);
+addEventListener('submit', event => (submit = event, lastForm = null, stayInThisWindow()), true);
 addEventListener('formdata', event => {
-    const form = event.target, button = submitter && submitter.form === form ? submitter : null;
+    if (lastForm?.bySubmit) // the engine reads the form once more, then without its button
+        return;
+    const form = event.target, bySubmit = submit?.target === form && submit.eventPhase === Event.NONE && !submit.defaultPrevented;
+    const button = bySubmit && submit.submitter;
     const own = (element, name) => Element.prototype.getAttribute.call(element, name); // a field may hide any member of its form
     const attribute = name => (button && own(button, 'form' + name) || own(form, name) || '').toLowerCase();
     const fields = Object.getOwnPropertyDescriptor(HTMLFormElement.prototype, 'elements').get.call(form);
-    lastForm = {data: event.formData, post: attribute('method') === 'post', type: attribute('enctype'),
+    lastForm = {bySubmit, data: event.formData, post: attribute('method') === 'post', type: attribute('enctype'),
                 passwords: [...fields].filter(field => field.type === 'password' || /-password/.test(field.autocomplete)).map(field => field.name)};
-    submitter = null;
 }, true);
 
 function takeForm() {
     const form = lastForm;
-    lastForm = null;
+    submit = lastForm = null;
     if (!form || !form.post)
         return form && {passwords: form.passwords};
     const pairs = [...form.data].map(([name, value]) => [name, typeof value === 'string' ? value.replace(/\r?\n/g, '\r\n') : '']);

@@ -274,6 +274,9 @@ void TAuditForm::sessionLoaded()
     m_scanTree = named("ScanTree", new TScanTree(*m_site));
     m_scanSheet.reset(named("PanelScan", group(tr("List of pages"), m_scanTree)));
     m_views->addWidget(m_scanSheet.get());
+    QWidget *before = m_scanTree; // the bar is older than the views, but stands below them
+    for (QWidget *control : std::initializer_list<QWidget *>{m_localScan, m_run, m_pause, m_scanBad, m_options, m_homePageEdit})
+        setTabOrder(std::exchange(before, control), control);
 
     m_startPage->LoadFromFile(TemplatePage("NoData.html"));
     optionsChanged();

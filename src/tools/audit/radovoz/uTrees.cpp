@@ -139,6 +139,8 @@ std::vector<TColumn> TResultTree::columnsOf(Shape shape)
     case Messages:
         return {url, with({.caption = tr("Errors and Warnings"), .width = 220, .stretch = true}, [](const TPageRow &row, TCell &cell) {
                     cell = {.text = row.message, .pictures = {picture(row.errors ? piError : piWarning)}};
+                    if (row.errors)
+                        cell.toolTip = "<p>" + row.page.CondPhrase.toHtmlEscaped();
                 })};
     case Links:
     case FileLinks: break;

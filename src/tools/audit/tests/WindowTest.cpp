@@ -244,6 +244,7 @@ TEST_F(Window, AFormIsCaughtAndSentByTheNextScan)
          "/enter|user=ann&password=********"},
         {"form.user.value = 'Zoë & co'; form.submit()", "/enter|user=Zo%C3%AB+%26+co&password=********"},
         {"form.user.value = 'bob'; form.method = 'get'; form.submit()", "/enter?user=bob&password=********|"},
+        {"form.method = 'post'; Object.assign(form.elements[2], {name: 'go', value: 'on'}).click()", "/enter|user=bob&password=********&go=on"},
     };
     for (qsizetype count = 0; const auto &c : cases) {
         m_audit.get<zqie::BrowserView>("WebBrowser").runScript(c.script);
