@@ -195,7 +195,7 @@ void TReportView::showChosen()
     m_delete->setEnabled(archive);
     m_reportTree->setEnabled(isThere);
     if (!isThere || !entry)
-        return m_isArchived ? showPage({}) : showPage("NoReports.html");
+        return showPage(m_isArchived ? QString() : QStringLiteral("NoReports.html"));
     if (!entry->Level)
         return showPage(entry->Template);
     const QFileInfo file(QDir(m_isArchived ? m_site.Datas().HistoryFolder(*archive) : ReportFolderOf(m_site.SiteID)), entry->Template);

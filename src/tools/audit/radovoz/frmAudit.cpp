@@ -20,6 +20,7 @@
 #include <QFileInfo>
 #include <QMessageBox>
 #include <QTabBar>
+#include <QTimer>
 
 namespace radovoz {
 
@@ -282,7 +283,6 @@ void TAuditForm::sessionLoaded()
     optionsChanged();
     showResults();
     (m_hasPages ? static_cast<QWidget *>(m_results.get()) : m_run)->setFocus();
-    showWantedTab();
 }
 
 void TAuditForm::optionsChanged()
@@ -317,6 +317,8 @@ void TAuditForm::showState()
         control->setEnabled(idle);
     updateScanButton();
     updateReportCommands();
+    if (idle && m_wantedTab) // after what the site is about to tell
+        QMetaObject::invokeMethod(this, &TAuditForm::showWantedTab, Qt::QueuedConnection);
     if (!m_site || m_site->Activity() == TActivity::Idle)
         m_status->HideGauge();
     else
@@ -463,7 +465,6 @@ void TAuditForm::scanEnded(const TScanOutcome &outcome)
                              : outcome.unreachable ? tr("Probably, site is unreachable") : tr("Check finished"));
     if (isVisible() && m_tabs->currentIndex() == Check)
         (outcome.stopped || !m_hasPages ? static_cast<QWidget *>(m_run) : m_results.get())->setFocus();
-    showWantedTab();
     if (outcome.stopped || m_leaving != Leaving::No)
         return;
     if (outcome.mode != TScanMode::Bad)

@@ -216,6 +216,22 @@ TEST_F(Window, ClosingInMidScanWithoutSavingKeepsTheScanBefore)
     EXPECT_EQ(runText(), "Scan");
 }
 
+TEST_F(Window, ChangedOptionsJudgeTheListedPagesAnew)
+{
+    scan();
+    EXPECT_THAT(rows("LeftTree"), Contains("/long.html"));
+    inDialog("Radovoz", [](QDialog &dialog) {
+        for (QCheckBox *box : dialog.findChildren<QCheckBox *>()) {
+            if (const QString text = box->text().remove(u'&'); text.contains("Title") || text.contains("Description"))
+                box->setChecked(false);
+        }
+        dialog.accept();
+    });
+    click("btOptions");
+    ASSERT_TRUE(m_audit.waitUntilIdle());
+    EXPECT_THAT(rows("LeftTree"), Not(Contains("/long.html")));
+}
+
 TEST_F(Window, ScansALocalCopy)
 {
     const QTemporaryDir folder;
