@@ -18,7 +18,7 @@ public:
     enum Id { Alpha = -91005, Beta = -91004, Gamma = -91003, Delta = -91002, Epsilon = -91001 };
     static constexpr int Count = 5;
     static constexpr qint64 Total = 5'000'000'000;
-    using Results = QMap<int, QString>; // by place from 1: an address, with "ad " or "video " before it; "hidden" has none
+    using Results = QMap<int, QString>; // by place from 1: an address, with "ad ", "video " or "site " (only) before it; "hidden" has none
 
     // The list of engines is read once a process: call this before anything asks for it.
     static void offer()
@@ -39,6 +39,7 @@ public:
         const QString rules = "pause = 0\nrefused = <h1>Are you a robot\nlocated = <p>near {location}<\ntotal = <p>About (\\d+)\n"
                               "next = <hr>\nresult n = <a href=\"(?<url>[^\"]*)\">(?<title>.*?)</a><q>(?<text>.*?)</q>\n"
                               "result a = <b id=\"(?<url>[^\"]*)\">(?<title>.*?)</b>\nresult v = <i id=\"(?<url>[^\"]*)\">(?<title>.*?)</i>\n"
+                              "result n = <u id=\"(?<site>[^\"]*)\">(?<title>.*?)</u>\n"
                               "url = %1?q={phrase}&p={page}&near={location}";
         platform::Database knowledge = platform::openDatabase("SEKB");
         for (int engine = Alpha; WebServer &server : m_servers) {
@@ -110,6 +111,7 @@ private:
         for (int place = page * 10 - 9; place <= page * 10; ++place) {
             const QString result = results.value(place, QString("http://other%1.test/").arg(place));
             const char *form = result.startsWith("ad ") ? "<b id=\"%1\">Result %2</b>"
+                : result.startsWith("site ")            ? "<u id=\"%1\">Result %2</u>"
                 : result.startsWith("video ")           ? "<i id=\"%1\">Result %2</i>"
                                                         : "<a href=\"%1\">Result %2</a><q>What result %2 says</q>";
             html += QString(form).arg(result == "hidden" ? QString() : result.section(' ', -1), QString::number(place));

@@ -78,6 +78,20 @@ TEST_F(Scans, FindTheSiteItsMirrorsAndSubdomains)
     EXPECT_FALSE(stored(repMySite).contains("blog"));
 }
 
+TEST_F(Scans, CountResultsOfWhichOnlyTheSiteIsKnown)
+{
+    only(repMySite, {TeaShop::Alpha}, {TeaShop::Green});
+    only(repCompetitors, {TeaShop::Alpha}, {TeaShop::Green});
+    engines.show(TeaShop::Alpha, "green tea", {{1, "hidden"}, {2, "site https://leaf.test"}, {4, "site https://www.shop.test"}});
+    EXPECT_EQ(run(repMySite), soDone);
+    EXPECT_EQ(stored(repMySite), "4=4 shop.test");
+    EXPECT_EQ(run(repCompetitors), soDone);
+    EXPECT_EQ(stored(repCompetitors), "2=2 #2");
+
+    shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.Mirrors = {"leaf.test/our-stall"}; });
+    EXPECT_EQ(run(repMySite), soQueriesFailed) << "the second result may be ours, or another stall's";
+}
+
 TEST_F(Scans, GoOnUntilEveryCompetitorHasAResultThatCounts)
 {
     engines.show(TeaShop::Alpha, "green tea", {{1, "ad http://leaf.test/"}, {2, "http://rival-teas.test/"}, {3, "http://a.rival.test/"},
