@@ -168,6 +168,9 @@ int auditInWindow(const QString &url)
     press("parents", "bxParents");
     step("those of the home page", [&] { audit.tree("LeftTree").SetNodeFocused(audit.tree("LeftTree").Root()->shown().back()); });
     press("the first preview", "bxPreview");
+    step("all reports", [&] { audit.get<QTabWidget>("TopPageControl").setCurrentIndex(1); });
+    run.measure("the longest report", [&] { QTest::keyClick(&audit.tree("TreeReport"), Qt::Key_Down); },
+                [&] { return audit.get<QWidget>("pnGauge").isHidden(); });
     const auto close = [&] { run.measure("closing", [&] { audit.close(); }, [&] { return !audit.window || !audit.window->isVisible(); }); };
     close();
     step("opening again", [&] { audit.open(); });

@@ -3,12 +3,15 @@
 #include "core/Log.h"
 #include "framework/contracts/HostMessages.h"
 #include "platform/threads/Messages.h"
+#include "radovoz/ReportView.h"
+#include "radovoz/Reports.h"
 #include "radovoz/SiteView.h"
 #include "radovoz/StatusBar.h"
 #include "radovoz/uInspectcfgFrm.h"
 #include "zqDialogUtils/uFileDialogs.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqHtmlPreview/HtmlView.h"
+#include "zqVaxoCtrls/uJXReportMgr.h"
 #include "zqVaxoCtrls/uProjectsBox.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqcommon/uNoises.h"
@@ -22,6 +25,7 @@
 namespace radovoz {
 
 using namespace zqStSkinCtrls;
+using zqVaxoCtrls::ReportAction;
 
 class TAuditForm : public Extend<Coreforms::TPluginForm, core::IProjectForm, core::IFormLayout>
 {
@@ -61,7 +65,9 @@ private:
     bool isScanning() const { return m_site && m_site->Activity() == TActivity::Scanning; }
     void showState();
     void showResults(TSiteView::List list = TSiteView::Warnings, TSiteView::Pane pane = TSiteView::Properties);
+    void showTab();
     void showWantedTab();
+    void updateReportCommands();
     bool confirm(const QString &question) { return QMessageBox::question(this, windowTitle(), question) == QMessageBox::Yes; }
 
     TScanMode offeredMode() const;
@@ -86,6 +92,7 @@ private:
     QLineEdit *m_homePageEdit = nullptr;
     QPushButton *m_run = nullptr, *m_pause = nullptr, *m_options = nullptr;
     TAuditStatusBar *m_status = nullptr;
+    zqVaxoCtrls::TjxReportMgr *m_reportCommands = nullptr;
     QString m_homePage;
     QTimer m_updater;
 
@@ -95,17 +102,13 @@ private:
     std::unique_ptr<TSiteView> m_results;
     std::unique_ptr<QWidget> m_scanSheet;
     TScanTree *m_scanTree = nullptr;
+    std::unique_ptr<TReportView> m_reports;
     std::optional<zqDialogUtils::Closed> m_closed; // while the site is busy
     bool m_hasPages = false, m_saveFailed = false;
     TScanMode m_mode = TScanMode::New; // of the running scan
     Leaving m_leaving = Leaving::No;
     std::optional<int> m_wantedTab; // as soon as the site is idle
 };
-
-static QString TemplatePage(const QString &name)
-{
-    return Inspectcfg::PathToRepTpl() + u'/' + name;
-}
 
 static std::optional<int> tabOf(const Ref<core::InamedValues> &values)
 {
@@ -117,7 +120,8 @@ static std::optional<int> tabOf(const Ref<core::InamedValues> &values)
 void TAuditForm::StartUp()
 {
     setProperty("helpContext", 5020);
-    m_tabs = named("TopPageControl", tabs({{tr("1. Check Site Quality"), makeCheckTab()}}));
+    m_tabs = named("TopPageControl", tabs({{tr("1. Check Site Quality"), makeCheckTab()}, {tr("2. View Reports"), column({})},
+                                           {tr("3. Report History"), column({})}}));
     QHBoxLayout *teach = row({link(tr("Teach Me"), [] { zqdlgs::ShowTeachMe(QStringLiteral("vid_%1").arg(PluginName)); }, "main/teach me")});
     teach->setContentsMargins(0, 0, 8, 8);
     m_tabs->setCornerWidget(panel(teach));
@@ -125,6 +129,10 @@ void TAuditForm::StartUp()
     setLayout(column({grow(m_tabs), m_status}, 0));
     layout()->setContentsMargins({});
 
+    m_reportCommands = new zqVaxoCtrls::TjxReportMgr(this, [this]() -> Ref<IInterface> {
+        return m_reports && !m_reports->ShownReport().isEmpty() ? OpenReport(m_reports->ShownReport()) : nullptr;
+    });
+    connect(m_tabs, &QTabWidget::currentChanged, this, &TAuditForm::showTab);
     connect(new zqVaxoCtrls::TProjectsBox(*this), &zqVaxoCtrls::TProjectsBox::OnChangingProject, this,
             [this](int, bool &allow) { allow = mayChangeProject(); });
     m_updater.callOnTimeout(this, &TAuditForm::showProgress);
@@ -195,6 +203,7 @@ void TAuditForm::dropProject()
 {
     m_updater.stop();
     m_closed.reset();
+    m_reports.reset();
     m_scanSheet.reset();
     m_results.reset();
     m_site.reset();
@@ -235,6 +244,21 @@ void TAuditForm::giveUp(const QString &reason)
 
 void TAuditForm::sessionLoaded()
 {
+    try {
+        m_reports = std::make_unique<TReportView>(*m_site);
+    } catch (const Exception &error) {
+        return giveUp(error.text().toHtmlEscaped());
+    }
+    connect(m_reports.get(), &TReportView::ShownReportChanged, this, &TAuditForm::updateReportCommands);
+    connect(m_reports.get(), &TReportView::Busy, this, [this](bool isBusy) { isBusy ? m_status->ShowGauge(tr("Processing...")) : m_status->HideGauge(); });
+    connect(m_reports.get(), &TReportView::HistoryChanged, this, [this](bool hasGrown) {
+        if (!m_reports->HasHistory())
+            m_tabs->setCurrentIndex(Reports);
+        showState();
+        if (hasGrown)
+            m_tabs->setCurrentIndex(History);
+    });
+
     m_results = std::make_unique<TSiteView>(*m_site);
     m_views->addWidget(named("PanelAll", m_results.get()));
     connect(m_results.get(), &TSiteView::MarksChanged, this, &TAuditForm::updateScanButton);
@@ -280,7 +304,10 @@ void TAuditForm::showState()
     if (idle)
         m_closed.reset();
     else if (m_results && !m_closed)
-        m_closed.emplace(QList<QWidget *>{m_results.get()});
+        m_closed.emplace(QList<QWidget *>{m_results.get(), m_reports.get()});
+    m_tabs->setTabVisible(History, m_reports && m_reports->HasHistory());
+    for (const Tab tab : {Check, Reports, History})
+        m_tabs->tabBar()->setTabEnabled(tab, idle || tab == m_tabs->currentIndex());
     m_views->setCurrentWidget(scanning ? m_scanSheet.get() : m_hasPages ? m_results.get() : m_startSheet);
     m_pause->setEnabled(scanning);
     m_pause->setVisible(scanning);
@@ -289,6 +316,7 @@ void TAuditForm::showState()
     for (QWidget *control : std::initializer_list<QWidget *>{m_run, m_options, m_localScan, m_homePageEdit})
         control->setEnabled(idle);
     updateScanButton();
+    updateReportCommands();
     if (idle && m_wantedTab) // after what the site is about to tell
         QMetaObject::invokeMethod(this, &TAuditForm::showWantedTab, Qt::QueuedConnection);
     if (!m_site || m_site->Activity() == TActivity::Idle)
@@ -303,6 +331,26 @@ void TAuditForm::showResults(TSiteView::List list, TSiteView::Pane pane)
     m_results->ShowList(list, pane);
     m_status->ShowCounters(*m_site);
     showState();
+    if (m_tabs->currentIndex() == Reports && isIdle())
+        m_reports->ShowReports();
+}
+
+void TAuditForm::showTab()
+{
+    const int tab = m_tabs->currentIndex();
+    if (m_reports && tab != Check) {
+        m_tabs->currentWidget()->layout()->addWidget(m_reports.get());
+        m_reports->show();
+        tab == Reports ? m_reports->ShowReports() : m_reports->ShowHistory();
+    }
+    updateReportCommands();
+}
+
+void TAuditForm::updateReportCommands()
+{
+    const bool hasReport = isIdle() && m_tabs->currentIndex() != Check && !m_reports->ShownReport().isEmpty();
+    for (const ReportAction action : {ReportAction::Print, ReportAction::Preview, ReportAction::Export, ReportAction::Mail})
+        m_reportCommands->SetEnabled(action, hasReport);
 }
 
 void TAuditForm::ApplyLayout(const Ref<core::InamedValues> &values)

@@ -289,4 +289,34 @@ TEST_F(Window, OnlyPagesOfTheSiteRunTheirScriptsInThePreview)
     }
 }
 
+TEST_F(Window, BuildsReportsAndKeepsThemInTheHistory)
+{
+    tabs().setCurrentIndex(1);
+    EXPECT_FALSE(m_audit.tree("TreeReport").isEnabled());
+    tabs().setCurrentIndex(0);
+    scan();
+    const auto values = core::manager<jxFactory::IjxDataFactory>("jxFactory")->NewNamedValues();
+    values->SetValue("TopPageControl.PageIndex", 1);
+    query<core::IFormLayout>(m_audit.form)->ApplyLayout(values);
+    waitFor([this] { return !shownTitle("WBReport").isEmpty(); });
+
+    const QString first = shownTitle("WBReport"), file = ReportFolderOf(m_project) + "/Redirects.xml";
+    ASSERT_TRUE(QFile::remove(file));
+    TTree &reports = m_audit.tree("TreeReport");
+    while (LoadReportCatalogue()[reports.GetNodeFocused()->data].ID != 95)
+        QTest::keyClick(&reports, Qt::Key_Down);
+    waitFor([&] { return !shownTitle("WBReport").isEmpty() && shownTitle("WBReport") != first && QFile::exists(file); });
+
+    EXPECT_FALSE(tabs().isTabVisible(2));
+    click("btnSaveToHistory");
+    waitFor([this] { return tabs().currentIndex() == 2; });
+    const QDir history(ReportRootOf(m_project) + "/History");
+    EXPECT_FALSE(history.isEmpty());
+    answer("Radovoz", QDialogButtonBox::Yes);
+    click("tbbDelete");
+    EXPECT_TRUE(history.isEmpty());
+    EXPECT_FALSE(tabs().isTabVisible(2));
+    EXPECT_EQ(tabs().currentIndex(), 1);
+}
+
 } // namespace
