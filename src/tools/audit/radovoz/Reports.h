@@ -7,13 +7,15 @@
 namespace radovoz {
 
 // Into ReportFolderOf(). False: one couldn't be built; that was told (ShowMessage), and its older file is gone.
-// Once the thread is stopped the remaining ones only say that they were interrupted, and Abort is thrown.
+// Both throw Abort when the thread is stopped; the reports that the first has left then say that they were interrupted.
 bool BuildReports(const TSite &site, TBaseThread &thread); // then TDatas::HasReport() is true
 bool BuildReport(const TSite &site, const TReportEntry &report, TBaseThread &thread);
 
 bool ArchiveReports(const TSite &site); // copies them into the history. False: it has told why not
 
 // A present or archived report, ready to be rendered, printed, exported or mailed. Both throw.
+// When it has more rows of details than this, their longest lists end with "… and 120 more".
+inline constexpr int MaxDetailRows = 20'000;
 Ref<jxReport::IjxReport> OpenReport(const QString &fileName);
 void LoadReport(jxReport::IjxReport &report, const QString &fileName);
 
