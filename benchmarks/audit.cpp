@@ -166,11 +166,16 @@ int auditInWindow(const QString &url)
     step("sorting by description", [&] { audit.tree("ChildTree").Sort(2); });
     press("filtering them", "tbbFilterPages");
     press("parents", "bxParents");
-    step("those of the home page", [&] { audit.tree("LeftTree").SetNodeFocused(audit.tree("LeftTree").Root()->shown().back()); });
+    step("those of the logo", [&] { audit.tree("LeftTree").keyboardSearch(QStringLiteral("/logo")); });
     press("the first preview", "bxPreview");
     step("all reports", [&] { audit.get<QTabWidget>("TopPageControl").setCurrentIndex(1); });
-    run.measure("the longest report", [&] { QTest::keyClick(&audit.tree("TreeReport"), Qt::Key_Down); },
-                [&] { return audit.get<QWidget>("pnGauge").isHidden(); });
+    zqStSkinTree::TTree &reports = audit.tree("TreeReport");
+    run.measure("showing each of them", [] {}, [&] {
+        if (!audit.get<QWidget>("pnGauge").isHidden())
+            return false;
+        QTest::keyClick(&reports, Qt::Key_Down);
+        return !reports.indexBelow(reports.currentIndex()).isValid();
+    });
     const auto close = [&] { run.measure("closing", [&] { audit.close(); }, [&] { return !audit.window || !audit.window->isVisible(); }); };
     close();
     step("opening again", [&] { audit.open(); });
