@@ -1,11 +1,15 @@
 // audit [PAGES]     audits a made-up site of 20,000 pages with 30 links each, which a second process serves
 // audit URL [list]  audits a real one, without external links; with `list` a line for each broken link and anchor
+// audit window …    does either in the audit's window, and goes through its lists and reports; needs a display
 // It tells what each step takes, how long the main thread stood still meanwhile, and the memory.
+#include "AuditWindow.h"
 #include "WebServer.h"
 #include "platform/system/Application.h"
 #include "radovoz/Site.h"
+#include "zqStSkins/uSkinManager.h"
 #include <QCoreApplication>
 #include <QProcess>
+#include <QTabWidget>
 #include <QTemporaryDir>
 #include <QTimer>
 #include <sys/resource.h>
@@ -62,16 +66,18 @@ public:
         m_timer.start(10);
     }
 
-    // Until the site is idle again.
-    void measure(const char *step, const std::function<void()> &begin)
+    // Until the site is idle again, and what else is waited for has come.
+    void measure(const char *step, const std::function<void()> &begin, const std::function<bool()> &hasCome = [] { return true; })
     {
         QElapsedTimer time;
         time.start();
         m_sinceTick.start();
         m_longestStall = 0;
         begin();
-        while (site && site->Activity() != TActivity::Idle)
+        while ((site && site->Activity() != TActivity::Idle) || !hasCome())
             QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+        QCoreApplication::processEvents(); // a window draws itself
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
         rusage usage;
         getrusage(RUSAGE_SELF, &usage);
         std::fprintf(stderr, "%-28s %7.2f s   main thread still for %5.2f s   %4ld MB at most\n", step, double(time.elapsed()) / 1000,
@@ -144,6 +150,40 @@ int audit(const QString &url, bool listed)
     return run.failed || run.site->Counts().checked != checked;
 }
 
+int auditInWindow(const QString &url)
+{
+    Benchmark run(url);
+    AuditWindow audit(1, url);
+    const auto step = [&](const char *name, const std::function<void()> &begin) { run.measure(name, begin, [&] { return audit.isIdle(); }); };
+    const auto press = [&](const char *name, const char *button) { step(name, [&] { audit.click(button); }); };
+    step("opening a new project", [&] { audit.open(); });
+    press("audit, with saving", "tbbRun");
+    press("list of pages", "tbbLFPages");
+    press("list of all addresses", "tbbLFAll");
+    step("sorting it", [&] { audit.tree("LeftTree").Sort(0, zqStSkinTree::stDesc); });
+    step("selecting all", [&] { audit.tree("LeftTree").selectAll(); });
+    press("children of all", "bxChildren");
+    step("sorting by description", [&] { audit.tree("ChildTree").Sort(2); });
+    press("filtering them", "tbbFilterPages");
+    press("parents", "bxParents");
+    step("those of the logo", [&] { audit.tree("LeftTree").keyboardSearch(QStringLiteral("/logo")); });
+    press("the first preview", "bxPreview");
+    step("all reports", [&] { audit.get<QTabWidget>("TopPageControl").setCurrentIndex(1); });
+    zqStSkinTree::TTree &reports = audit.tree("TreeReport");
+    run.measure("showing each of them", [] {}, [&] {
+        if (!audit.get<QWidget>("pnGauge").isHidden())
+            return false;
+        QTest::keyClick(&reports, Qt::Key_Down);
+        return !reports.indexBelow(reports.currentIndex()).isValid();
+    });
+    const auto close = [&] { run.measure("closing", [&] { audit.close(); }, [&] { return !audit.window || !audit.window->isVisible(); }); };
+    close();
+    step("opening again", [&] { audit.open(); });
+    const bool hasResults = audit.tree("LeftTree").isVisible();
+    close();
+    return !hasResults;
+}
+
 } // namespace
 
 int main(int argc, char **argv)
@@ -152,16 +192,20 @@ int main(int argc, char **argv)
         return serve(QByteArray(argv[2]).toInt());
     const QTemporaryDir home;
     qputenv("SORVANE_HOME", home.path().toUtf8());
-    const platform::Application application(argc, argv, platform::Application::Console);
-    const QStringList arguments = QCoreApplication::arguments().sliced(1);
+    const bool inWindow = argc > 1 && !qstrcmp(argv[1], "window");
+    const platform::Application application(argc, argv, inWindow ? platform::Application::Windows : platform::Application::Console);
+    const QStringList arguments = QCoreApplication::arguments().sliced(1 + inWindow);
+    const auto measure = [&](const QString &url) { return inWindow ? auditInWindow(url) : audit(url, arguments.contains(u"list")); };
+    if (inWindow)
+        (void)zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin"));
     if (arguments.value(0).startsWith(u"http"))
-        return audit(arguments[0], arguments.contains(u"list"));
+        return measure(arguments[0]);
 
     QProcess server;
     server.start(QCoreApplication::applicationFilePath(), {"serve", arguments.value(0, "20000")});
     if (!server.waitForReadyRead())
         return 2;
-    const int result = audit(QString::fromLatin1(server.readLine().trimmed()), false);
+    const int result = measure(QString::fromLatin1(server.readLine().trimmed()));
     server.closeWriteChannel();
     server.waitForFinished();
     return result;
