@@ -32,16 +32,18 @@ function setting(value, isOurs) {
 }
 
 // The table with the settings of the scan, if it has rows.
-function settingsTable() {
-    var table = shape == 'settings' ? 'overview' : 'option', rows = 0;
-    eachRow(table, () => ++rows);
-    return rows ? table : '';
+var settingsTable = '';
+eachRow(shape == 'settings' ? 'overview' : 'option', () => settingsTable = shape == 'settings' ? 'overview' : 'option');
+
+// For a sheet, where a line would run on for ever.
+function wrapped(lines) {
+    return lines.map(line => line.replace(/(.{80,}?) /g, '$1\n')).join('\n');
 }
 
 function settingsLines() {
     var lines = [];
     eachRow('settings', cell => lines.push(cell('Option') + (cell('Value') ? ': ' + cell('Value') : '')));
-    return lines.join('\n');
+    return wrapped(lines);
 }
 
 function note() {

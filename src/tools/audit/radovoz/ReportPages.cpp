@@ -8,6 +8,8 @@ namespace radovoz {
 
 namespace {
 
+constexpr int HeaviestPages = 2000; // that a report of sizes shows
+
 TReportValues problemsOf(const QStringList &lines)
 {
     return lines.isEmpty() ? TReportValues() : TReportValues{{"ProblemDescription", lines.join(u"\r\n")}};
@@ -81,6 +83,8 @@ void TAuditReporter::BuildPageSizesReport(const QList<int> &ids, const QString &
                              {"Anchor", QStringLiteral("anchor%1").arg(row++)}} + downloadTimes(page.DownLoadSize);
     };
     AddPageRows({ids, tr("Page sizes"), whenEmpty, values, [](const TPage &page) { return -page.DownLoadSize; }});
+    if (row > HeaviestPages)
+        m_data.Table("overview").Attributes.append({"shown", HeaviestPages});
     AddOptionTable().AddSlowPageSetting();
     addTips({tip});
 }

@@ -61,16 +61,23 @@ void CopyFolderFiles(const QDir &source, const QDir &target)
     }
 }
 
-// Rows that belong to another, such as the pages that hold a broken link. Those of a large site are millions, which no browser
-// shows: then each list keeps its first rows, as many as the others do, and says how many more there are.
-class TDetailRows
+// Which rows of a file are shown. Those that belong to another, such as the pages that hold a broken link, are millions in a large
+// site, and no browser shows that: then each list keeps its first rows, as many as the others do, and says how many more there
+// are. So does a table whose attribute "shown" names a number.
+class TShownRows
 {
 public:
-    explicit TDetailRows(const QString &fileName)
+    explicit TShownRows(const QString &fileName)
     {
-        ReadReportFile(fileName, [this](const QString &table, const QXmlStreamAttributes &row) {
-            if (row.hasAttribute("ParentID"))
-                ++listOf(table, row).size;
+        int room = 0;
+        const auto row = [&](const QString &table, const QXmlStreamAttributes &values) {
+            if (values.hasAttribute("ParentID") && !isCut(values))
+                ++listOf(table, values).size;
+            else if (!values.hasAttribute("ParentID") && values.hasAttribute("PageID") && --room < 0)
+                m_cutPages += values.value("PageID").toInt();
+        };
+        ReadReportFile(fileName, row, [&](const QString &, const QXmlStreamAttributes &table) {
+            room = table.hasAttribute("shown") ? table.value("shown").toInt() : INT_MAX;
         });
         const auto shownWith = [this](int length) {
             return std::accumulate(m_lists.cbegin(), m_lists.cend(), 0, [&](int sum, const TList &list) { return sum + std::min(list.size, length); });
@@ -81,18 +88,22 @@ public:
 
     void Add(jxFactory::IjxTable &target, const QString &table, const QXmlStreamAttributes &values)
     {
-        TList own, &list = values.hasAttribute("ParentID") ? listOf(table, values) : own;
-        const int beyond = ++list.taken - m_length, rest = list.size - m_length;
-        if (beyond > 1)
+        if (isCut(values)) {
+            if (!std::exchange(m_hasToldOfCut, true))
+                addRest(target, values, m_cutPages.size());
             return;
-        const auto row = target.AddRow();
-        for (const QXmlStreamAttribute &value : values) {
-            const QString name = value.name().toString();
-            if (beyond < 1 || rest == 1 || name == u"ParentID")
-                row->SetValue(name, value.value().toString());
-            else if (name.endsWith(u"URLPresentation"))
-                row->SetValue(name, tr("… and %1 more").arg(QLocale().toString(rest)));
         }
+        if (values.hasAttribute("ParentID")) {
+            TList &list = listOf(table, values);
+            if (++list.taken > m_length && list.size > m_length + 1) {
+                if (list.taken == list.size)
+                    addRest(target, values, list.size - m_length);
+                return;
+            }
+        }
+        const auto row = target.AddRow();
+        for (const QXmlStreamAttribute &value : values)
+            row->SetValue(value.name().toString(), value.value().toString());
     }
 
 private:
@@ -102,8 +113,27 @@ private:
     };
     TList &listOf(const QString &table, const QXmlStreamAttributes &row) { return m_lists[{table, row.value("ParentID").toInt()}]; }
 
+    bool isCut(const QXmlStreamAttributes &row) const // the page, or the one that the row belongs to
+    {
+        const QStringView page = row.hasAttribute("ParentID") ? row.value("ParentID") : row.value("PageID");
+        return !page.isEmpty() && m_cutPages.contains(page.toInt());
+    }
+
+    static void addRest(jxFactory::IjxTable &target, const QXmlStreamAttributes &oneOfThem, qsizetype count)
+    {
+        const auto row = target.AddRow();
+        for (const QXmlStreamAttribute &value : oneOfThem) {
+            if (value.name() == u"ParentID")
+                row->SetValue("ParentID", value.value().toString());
+            else if (value.name().contains(u"URL"))
+                row->SetValue(value.name().toString(), tr("… and %1 more").arg(QLocale().toString(count)));
+        }
+    }
+
     QHash<std::pair<QString, int>, TList> m_lists;
     int m_length = MaxDetailRows;
+    QSet<int> m_cutPages;
+    bool m_hasToldOfCut = false;
 };
 
 } // namespace
@@ -158,12 +188,12 @@ Ref<jxReport::IjxReport> OpenReport(const QString &fileName)
 void LoadReport(jxReport::IjxReport &report, const QString &fileName)
 {
     const auto data = report.GetData();
-    TDetailRows details(fileName);
+    TShownRows shown(fileName);
     Ref<jxFactory::IjxTable> table;
     const QVariantMap params = ReadReportFile(fileName,
         [&](const QString &id, const QXmlStreamAttributes &row) {
             if (table)
-                details.Add(*table, id, row);
+                shown.Add(*table, id, row);
         },
         [&](const QString &id, const QXmlStreamAttributes &attributes) {
             table = data->Table(id);

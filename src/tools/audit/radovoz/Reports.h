@@ -15,7 +15,7 @@ bool ArchiveReports(const TSite &site); // copies them into the history. False: 
 
 // A present or archived report, ready to be rendered, printed, exported or mailed. Both throw.
 // When it has more rows of details than this, their longest lists end with "… and 120 more".
-inline constexpr int MaxDetailRows = 20'000;
+inline constexpr int MaxDetailRows = 10'000;
 Ref<jxReport::IjxReport> OpenReport(const QString &fileName);
 void LoadReport(jxReport::IjxReport &report, const QString &fileName);
 

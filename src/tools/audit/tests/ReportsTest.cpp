@@ -107,6 +107,7 @@ TEST(AuditReports, ShowWhatTheScanFound)
         EXPECT_TRUE(rows.contains(u'\n' + report.rows.join(u'\n') + u'\n')) << report.id << ": " << qPrintable(report.rows.first() + rows);
     }
     EXPECT_FALSE(rendered<IreportRendererHTML>(fileOf(audit, 100)).contains("<script"));
+    EXPECT_TRUE(rendered<IreportRendererExcel>(fileOf(audit, 85)).remove(QChar()).contains("Deep pages: More than 5 links"));
     EXPECT_TRUE(rendered<IreportRendererCSV>(fileOf(audit, 100)).contains("\"'=1+1 <script>"));
     const auto holder = [&](const QString &page) { return QString(R"("%1/gone.html","File Not Found Errors","404","%1%2")").arg(sample.url(""), page); };
     EXPECT_THAT(rendered<IreportRendererCSV>(fileOf(audit, 55)).split("\r\n"), IsSupersetOf({holder("/broken.html"), holder("/small.html")}));
@@ -246,14 +247,16 @@ TEST(AuditReports, ShortenOnlyTheLongestListsOfDetails)
 {
     TReportData data;
     data.Params["report::id"] = "A65";
-    for (const auto &[anchor, holders] : {std::pair{1, MaxDetailRows + 5000}, {2, 3}}) {
+    for (const auto &[anchor, holders] : {std::pair{1, MaxDetailRows + 5000}, {2, 3}, {3, 9000}, {4, 1}}) {
         data.Table("overview").AddRow({{"PageID", anchor}, {"PageURLPresentation", QString("anchor\x01 %1").arg(anchor)}});
         for (int i = 0; i < holders; ++i)
-            data.Table("children").AddRow({{"ParentID", anchor}, {"PageURLPresentation", "page"}});
+            data.Table("children").AddRow({{"ParentID", anchor}, {"PageURLPresentation", "page"}, {"PageAbsoluteURL", "page"}});
     }
+    data.Table("overview").Attributes = {{"shown", 2}};
     const QTemporaryDir folder;
     data.SaveToFile(folder.filePath("a.xml"));
     const QStringList rows = rowsOf(folder.filePath("a.xml"));
-    EXPECT_EQ(rows.last(5), QStringList({">… and 7,000 more", "anchor 2", ">page", ">page", ">page"}));
-    EXPECT_EQ(rows.count(">page"), 18'003);
+    EXPECT_EQ(rows.last(6), QStringList({">… and 6,000 more", "anchor 2", ">page", ">page", ">page", "… and 2 more"}));
+    EXPECT_FALSE(rendered<IreportRendererHTML>(folder.filePath("a.xml")).contains("href"));
+    EXPECT_EQ(rows.count(">page"), 9003);
 }
