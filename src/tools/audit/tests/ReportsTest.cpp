@@ -177,9 +177,12 @@ TEST(AuditReports, ShowProxiesWithoutLogIns)
 {
     Audit audit("http://a.test/");
     const QVariantMap proxy{{"Proxy_Mode", 2}, {"HTTP_Proxy", "ann:s3@cret@proxy.test:8080"}, {"Proxy_Exclude", "a.test;<local>;b.test;"}};
+    const auto params = audit->Config().GetScanParams();
+    const Crawlcfg::TSnapshot before = params->GetSnapshot(proxy.keys());
     for (const auto &[name, value] : proxy.asKeyValueRange())
-        audit->Config().GetScanParams()->SetOwnValue(name, value);
+        params->SetValue(name, value);
     buildAll(audit);
+    params->SetSnapshot(before);
     EXPECT_THAT(rowsOf(fileOf(audit, 40)),
                 IsSupersetOf({QString("For HTTP|proxy.test:8080"), QString("For FTP|-"), QString("Bypass proxy server for local addresses|Yes"),
                               QString("Do not use proxy server for addresses beginning with|a.test; b.test")}));
