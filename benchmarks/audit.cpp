@@ -4,8 +4,9 @@
 // It tells what each step takes, how long the main thread stood still meanwhile, and the memory.
 #include "AuditWindow.h"
 #include "WebServer.h"
+#include "framework/contracts/Renderers.h"
 #include "platform/system/Application.h"
-#include "radovoz/Site.h"
+#include "radovoz/Reports.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QCoreApplication>
 #include <QProcess>
@@ -95,6 +96,10 @@ public:
         while (site->Activity() != TActivity::Idle && m_progress.checkedNow < checked)
             QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
     }
+    void report(const std::function<void(TBaseThread &)> &work)
+    {
+        site->Run(TActivity::Reporting, work, [this](bool succeeded) { failed |= !succeeded; });
+    }
     void change(const std::function<void(TAuditOptions &)> &edit) const
     {
         TAuditOptions options = *site->Config().Options();
@@ -138,6 +143,7 @@ int audit(const QString &url, bool listed)
     describe(*run.site, listed);
     const int checked = run.site->Counts().checked;
     run.measure("counts and problem totals", [&] { run.site->Counts(), GetProblemTotals(run.site->Storage()); });
+    run.measure("all reports", [&] { run.report([&](TBaseThread &thread) { run.failed |= !BuildReports(*run.site, thread); }); });
     run.measure("judging anew", [&] { run.change([](TAuditOptions &options) { options.ScanCheckDesc = false; }); });
     run.measure("closing", [&] { run.site.reset(); });
     run.measure("opening again", [&] { run.open(); });
@@ -147,6 +153,16 @@ int audit(const QString &url, bool listed)
     });
     run.measure("closing without saving", [&] { run.site.reset(); });
     run.measure("opening again", [&] { run.open(); });
+    core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
+    for (const QString name : {"ErrorsAndWarnings", "MissingSizes", "PageSizes"}) { // the longest ones
+        run.measure(qPrintable(name + " as HTML"), [&] {
+            run.report([name](TBaseThread &) {
+                const auto page = OpenReport(ReportFolderOf(1) + u'/' + name + ".xml")->Renderer<jxReport::IreportRendererHTML>();
+                page->SetInMemory(true);
+                page->Render();
+            });
+        });
+    }
     return run.failed || run.site->Counts().checked != checked;
 }
 

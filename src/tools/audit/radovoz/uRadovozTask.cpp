@@ -1,5 +1,4 @@
 // The audit without a window: it scans, builds the reports, puts them into the history and hands them to the scheduler.
-#include "radovoz/uRadovozTask.h"
 #include "Coreforms/Tasksbase.h"
 #include "Inspectcfg/Editors.h"
 #include "jxFactory/Data.h"
@@ -16,6 +15,13 @@ namespace {
 
 constexpr int TaskInformation = 4;          // the scheduler's kind of message
 constexpr int ScanConfigurationReport = 40; // it tells of the user's own computer, and is never mailed
+
+struct TRadovozSchedCfg
+{
+    bool ContinueAfterPause = false; // a scan that was stopped goes on, in place of a new one
+
+    void fields(auto &&field) { field("ContinueAfterPause", ContinueAfterPause); }
+};
 
 class TRadovozTask : public Extend<Coreforms::TTask<TRadovozSchedCfg>, core::IReportableTask>
 {
@@ -198,6 +204,7 @@ public:
         using namespace zqStSkinCtrls;
         auto *resume = named("cbContinueAfterPause",
                              editor(GetTaskConfig<TRadovozSchedCfg>().ContinueAfterPause, tr("&Continue stopped sessions from breakpoint")));
+        setProperty("helpContext", 5035);
         connect(resume, &QCheckBox::toggled, this, &TfrmAuditSchedCfg::DataModified);
         setLayout(column({grow(group(tr("Task parameters"), column({
             resume,

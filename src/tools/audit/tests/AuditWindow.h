@@ -48,7 +48,6 @@ public:
     Ref<core::IPluginForm> form;
     QPointer<QWidget> window;
 
-private:
     struct Project : Object<core::ISiteGeneric>
     {
         Project(int id, const QString &url) : id(id), url(url) {}
@@ -61,6 +60,7 @@ private:
         const QString url;
     };
 
+private:
     const Ref<Project> m_project;
     QMdiArea m_area;
 };

@@ -1,6 +1,7 @@
 #include "Audit.h"
 #include "SampleSite.h"
 #include "framework/contracts/Renderers.h"
+#include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "radovoz/ReportFile.h"
 #include "radovoz/Reports.h"
@@ -25,6 +26,7 @@ QString fileOf(const Audit &audit, int id)
 
 bool buildAll(const Audit &audit)
 {
+    core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb")); // reports ask for their project
     bool areWhole = false;
     audit->Run(TActivity::Reporting, [&](TBaseThread &thread) { areWhole = BuildReports(*audit, thread); }, {});
     audit.wait();
@@ -36,7 +38,9 @@ QString rendered(const QString &fileName)
 {
     const QTemporaryDir folder;
     const auto renderer = OpenReport(fileName)->Renderer<Format>();
-    renderer->SetFileName(folder.filePath("report"));
+    const QString kept = qEnvironmentVariable("SCREENSHOTS"); // to look at them
+    renderer->SetFileName(QDir(kept.isEmpty() ? folder.path() : kept).filePath(QFileInfo(fileName).baseName())
+                          + query<IreportRendererFileExt>(renderer)->GetExtension());
     return QString::fromUtf8(platform::readFile(query<IrenderedReportFiles>(renderer->Render())->GetFiles().first()));
 }
 
