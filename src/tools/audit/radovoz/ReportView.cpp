@@ -186,7 +186,7 @@ void TReportView::updateReports()
 
 void TReportView::showChosen()
 {
-    ++m_request;
+    m_wanted.clear();
     setShown({});
     Q_EMIT Busy(false);
     const THistoryRow *archive = chosenArchive();
@@ -200,9 +200,11 @@ void TReportView::showChosen()
         return showPage(entry->Template);
     const QFileInfo file(QDir(m_isArchived ? m_site.Datas().HistoryFolder(*archive) : ReportFolderOf(m_site.SiteID)), entry->Template);
     const QFileInfo finished(file.dir(), file.completeBaseName() + ".html"); // as older versions kept it
-    if (file.isFile())
-        render(file.filePath());
-    else if (finished.isFile())
+    if (file.isFile()) {
+        m_wanted = file.filePath();
+        return render();
+    }
+    if (finished.isFile())
         showRendered(finished.filePath());
     else if (m_isArchived)
         showPage("NoRepHistory.html");
@@ -219,11 +221,17 @@ void TReportView::showPage(const QString &name)
     m_viewers->setCurrentWidget(m_page);
 }
 
-// In a job that needs neither the site nor this view: a long report holds up nothing, not even closing.
-void TReportView::render(const QString &fileName)
+// In a job that needs neither the site nor this view: a long report holds up nothing, not even closing. One at a time, for
+// they take much memory; those that the user has passed meanwhile are skipped.
+void TReportView::render()
 {
+    if (m_wanted.isEmpty())
+        return;
     Q_EMIT Busy(true);
-    core::runJob(platform::handleOf(this), [view = QPointer(this), request = m_request, fileName](TBaseThread &) {
+    if (m_isRendering)
+        return;
+    const QDateTime built = QFileInfo(m_wanted).lastModified();
+    m_isRendering = core::runJob(platform::handleOf(this), [view = QPointer(this), fileName = m_wanted, built](TBaseThread &) {
         const auto folder = std::make_shared<QTemporaryDir>();
         const QString page = folder->filePath(QFileInfo(fileName).completeBaseName() + ".html");
         QString failure;
@@ -236,8 +244,12 @@ void TReportView::render(const QString &fileName)
             failure = platform::currentExceptionText();
         }
         platform::postMain([=] {
-            if (!view || view->m_request != request)
+            if (!view)
                 return;
+            view->m_isRendering = false;
+            if (view->m_wanted != fileName || QFileInfo(fileName).lastModified() != built)
+                return view->render();
+            view->m_wanted.clear();
             Q_EMIT view->Busy(false);
             if (!failure.isEmpty()) {
                 view->m_site.ShowMessage(failure.toHtmlEscaped(), core::LogError);
@@ -284,7 +296,7 @@ void TReportView::build(std::optional<TReportEntry> only)
     };
     if (!m_site.Run(TActivity::Reporting, work, done))
         return;
-    ++m_request;
+    m_wanted.clear();
     setShown({});
     showPage({});
     m_splash = std::make_unique<zqDialogUtils::Splash>(tr("Building reports..."), tr("Cancel"), [this] { m_site.Stop(); }, this);

@@ -53,7 +53,7 @@ private:
     void updateReports();
     void showChosen();
     void showPage(const QString &name);
-    void render(const QString &fileName);
+    void render();
     void showRendered(const QString &page);
     void setShown(const QString &fileName);
     void build(std::optional<TReportEntry> only);
@@ -67,7 +67,8 @@ private:
     bool m_isArchived = false; // the third tab
     bool m_areCurrent = false; // the present reports are those of the last scan
     QString m_shown;
-    int m_request = 0; // counts what was to be shown: only the last is
+    QString m_wanted; // the file of the report that is waited for
+    bool m_isRendering = false;
     std::shared_ptr<QTemporaryDir> m_rendered;
     std::unique_ptr<zqDialogUtils::Splash> m_splash;
 

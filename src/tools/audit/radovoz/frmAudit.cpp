@@ -490,7 +490,7 @@ std::optional<bool> TAuditForm::askSave()
         return true;
     m_leaving = Leaving::Asking;
     const auto answer = QMessageBox::question(this, windowTitle(),
-        isUnfinished ? tr("Save changes?\n\nIf you choose \"Yes\", next time you run Radovoz, it will continue this interrupted scan, \n"
+        isUnfinished ? tr("Save changes?\n\nIf you choose \"Yes\", next time you run Radovoz, it will continue this interrupted scan, "
                           "otherwise, it will start a new one.") : tr("Save changes?"),
         QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::Yes);
     m_leaving = Leaving::No;
