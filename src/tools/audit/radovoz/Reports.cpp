@@ -6,6 +6,7 @@
 #include "radovoz/ReporterWrapper.h"
 #include "zqBase/BaseThread.h"
 #include <QDirIterator>
+#include <malloc.h>
 
 namespace radovoz {
 
@@ -180,6 +181,7 @@ bool ArchiveReports(const TSite &site)
 
 Ref<jxReport::IjxReport> OpenReport(const QString &fileName)
 {
+    malloc_trim(0); // each worker would keep the memory of the last report that it rendered
     const auto report = core::manager<jxReport::IreportManager>("jxReport")->CreateReport(ReadReportFile(fileName, {})["report::id"].toString());
     LoadReport(*report, fileName);
     return report;
