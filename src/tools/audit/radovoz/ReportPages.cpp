@@ -8,7 +8,7 @@ namespace radovoz {
 
 namespace {
 
-constexpr int HeaviestPages = 2000; // that a report of sizes shows
+constexpr int HeaviestPages = 1000; // that a report of sizes shows
 
 TReportValues problemsOf(const QStringList &lines)
 {
