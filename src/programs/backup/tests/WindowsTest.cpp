@@ -1,0 +1,128 @@
+#include "Vault.h"
+#include "Vaultcommon/BackupList.h"
+#include "Vaultwin/Vaultwin.h"
+#include "Vaultwin/Windows.h"
+#include "modal.h"
+#include "zqStSkinTree/TreeCtrl.h"
+#include <QAction>
+#include <QCheckBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+
+namespace {
+
+class VaultWindows : public Vault
+{
+protected:
+    VaultWindows()
+    {
+        // The user: answers questions and prompts from the lists, and closes each operation that has ended.
+        QObject::connect(&user, &QTimer::timeout, [this] {
+            QWidget *top = QApplication::activeModalWidget();
+            if (const auto box = qobject_cast<QMessageBox *>(top)) {
+                questions << box->text();
+                box->button(answers.isEmpty() ? QMessageBox::Ok : answers.takeFirst())->click();
+            } else if (top && top->objectName() == u"frmOperation") {
+                if (control<QPushButton>(*top, "btnCancel").text() != u"Close")
+                    return;
+                results << control<QLabel>(*top, "lblOperation").text() + u'|' + control<QLabel>(*top, "lblAction").text();
+                control<QPushButton>(*top, "btnCancel").click();
+            } else if (top && top->windowTitle() == Vaultwin::Title() && top->findChild<QLineEdit *>("edPassword")) {
+                const QString password = passwords.isEmpty() ? QString() : passwords.takeFirst();
+                control<QLineEdit>(*top, "edPassword").setText(password);
+                press(*static_cast<QDialog *>(top), password.isEmpty() ? QDialogButtonBox::Cancel : QDialogButtonBox::Ok);
+            }
+        });
+        user.start(5);
+    }
+
+    void inRestoreWindow(const std::function<void(QDialog &)> &act)
+    {
+        inDialog("Sorvane Vaultry - Restore", [&](QDialog &dialog) {
+            act(dialog);
+            press(dialog, QDialogButtonBox::Close);
+        });
+        Vaultwin::ShowRestoreWindow(config());
+    }
+
+    QTimer user;
+    QList<QMessageBox::StandardButton> answers;
+    QStringList questions, passwords, results;
+};
+
+} // namespace
+
+TEST_F(VaultWindows, BackUpWithAPasswordAndRestore)
+{
+    inDialog("Sorvane Vaultry - Create", [&](QDialog &dialog) {
+        control<QLineEdit>(dialog, "edFileName").setText(backup);
+        control<QPlainTextEdit>(dialog, "mComments").setPlainText("before <b>May</b>");
+        control<QCheckBox>(dialog, "cbUsePassword").click();
+        control<QLineEdit>(dialog, "edPassword").setText("тайна");
+        press(dialog, QDialogButtonBox::Ok);
+        EXPECT_TRUE(dialog.isVisible()) << "the passwords differ";
+        control<QLineEdit>(dialog, "edPassword2").setText("тайна");
+        press(dialog, QDialogButtonBox::Ok);
+    });
+    const auto asking = config({{"storage_backup", ""}});
+    Vaultwin::RunOperation(Backup, asking);
+    ASSERT_THAT(results, ElementsAre(AllOf(Has("Data backup finished"), Has("out/b.vfm"))));
+    EXPECT_EQ(asking->GetOptions()->GetValue("password").toString(), "");
+    ASSERT_EQ(LoadBackupList().size(), 1);
+    EXPECT_EQ(LoadBackupList()[0].comment, "before <b>May</b>");
+    EXPECT_TRUE(LoadBackupList()[0].encrypted);
+
+    setData("later");
+    results.clear();
+    inRestoreWindow([&](QDialog &dialog) {
+        const auto restore = [&](QMessageBox::StandardButton answer) {
+            answers = {answer};
+            control<QPushButton>(dialog, "btnRestore").click();
+            return state();
+        };
+        EXPECT_EQ(restore(QMessageBox::No), "later|later");
+        EXPECT_EQ(restore(QMessageBox::Yes), "later|later") << "the prompt was cancelled";
+        EXPECT_EQ(Vaultwin::LastExitCode, Cancelled);
+        passwords = {"тайна"};
+        EXPECT_EQ(restore(QMessageBox::Yes), "saved|saved");
+    });
+    EXPECT_THAT(results, ElementsAre(Has("Task aborted by user"), Has("Data files successfully restored")));
+}
+
+TEST_F(VaultWindows, OnlyASuccessClosesByItself)
+{
+    const auto quiet = config({{"splash::autoclose", true}});
+    Vaultwin::RunOperation(Validate, quiet);
+    EXPECT_THAT(results, ElementsAre());
+    EXPECT_EQ(Vaultwin::LastExitCode, Succeeded);
+
+    Vaultwin::RunOperation(Restore | Update, quiet); // there is no such file
+    EXPECT_THAT(results, ElementsAre(Has("Data files restoring error")));
+    EXPECT_EQ(Vaultwin::LastExitCode, Failed);
+    EXPECT_EQ(state(), "saved|saved");
+}
+
+TEST_F(VaultWindows, BackupsAreParkedAndDeleted)
+{
+    const QString older = root.filePath("older.vfm"), newer = root.filePath("newer.vfm"), stuck = root.filePath("Data");
+    writeFile(older, "x");
+    writeFile(newer, "x");
+    const auto day = [](int number) { return QDate(2026, 1, number).startOfDay(); };
+    SaveBackupList({{older, day(2)}, {stuck, day(1)}, {newer, day(10)}});
+    inRestoreWindow([&](QDialog &dialog) {
+        control<QAction>(dialog, "actTogglePark").trigger();
+        EXPECT_TRUE(LoadBackupList()[2].parked) << "the newest has the focus";
+        answers = {QMessageBox::Yes, QMessageBox::Yes, QMessageBox::Yes};
+        for (int i = 0; i < 3; ++i)
+            control<QPushButton>(dialog, "btnDelete").click();
+    });
+    EXPECT_THAT(questions, ElementsAre(Has("newer.vfm"), Has("older.vfm"), Has("Delete the backup file"), Has("Data")));
+    EXPECT_FALSE(QFile::exists(older) || QFile::exists(newer));
+    EXPECT_EQ(LoadBackupList().size(), 1) << "what can't be deleted stays";
+}
+
+TEST(VaultWindowsEntry, NeedsAnActionWithoutACommandLine)
+{
+    EXPECT_EQ(errorOf([] { VAULTRY(0, false); }), "Invalid parameters: no Vaultry action requested");
+}
