@@ -115,10 +115,11 @@ void TConfig::setOptions(TAuditOptions options)
 void TConfig::LoadAll()
 {
     TAuditOptions options;
-    const QVariantMap global = ReadGroup(0, PluginName), ftp = ReadGroup(m_project, FtpGroup);
+    const QList<QVariantMap> groups = ReadGroups({{0, PluginName}, {m_project, PluginName}, {m_project, FtpGroup}});
+    const QVariantMap &global = groups[0], &site = groups[1], &ftp = groups[2];
     TakeValues<TRadovozPluginOptions>(options, global);
     options.ShowFullPath = global.value(ShowFullPath).toBool();
-    TakeValues<TRadovozSiteOptions>(options, ReadGroup(m_project, PluginName));
+    TakeValues<TRadovozSiteOptions>(options, site);
     TakeValues<TRadovozFtpOptions>(options, ftp);
     options.Pass = readPassword(ftp.value(Password));
     setOptions(options);
