@@ -1,6 +1,7 @@
 #include "fixtures.h"
 #include "platform/objects/Exception.h"
 #include "print.h"
+#include "zqDataStore/IdStoreView.h"
 #include "zqDataStore/uIdStoreTools.h"
 #include <QBuffer>
 #include <QTemporaryDir>
@@ -215,4 +216,33 @@ TEST(IdStoreTools, MergeAndCompare)
     mild->SetValue(1, 5);
     strong->SetValue(1, 5.0);
     EXPECT_TRUE(IdStore_Same(mild, strong));
+}
+
+TEST(IdStoreView, ReadsWhatWasSavedAndNothingOfWhatIsCut)
+{
+    const auto store = zqDataStore::IdStore_Create();
+    const QString longText(300, u'ü');
+    store->SetValue(-300, 5'000'000'000LL);
+    store->SetValue(-2, 1.5);
+    store->GetChild(-1)->GetChild(70'000)->SetValue(1, longText);
+    store->GetChild(-1)->SetValue(70'001, -1);
+    store->SetValue(1, true);
+    store->SetValue(2, 200u);
+    for (const int flags : {0, zqDataStore::TIdStoreInfo::Deflate | zqDataStore::TIdStoreInfo::Checksum}) {
+        const QByteArray saved = IdStore_SaveToMem(store, {1, flags});
+        const zqDataStore::IdStoreView view(saved);
+        ASSERT_TRUE(view.isWhole());
+        QList<std::pair<int, qint64>> numbers;
+        for (const auto &slot : view.root())
+            numbers.append({slot.id(), slot.number()});
+        EXPECT_EQ(numbers, (QList<std::pair<int, qint64>>{{-300, 5'000'000'000}, {-2, 0}, {-1, 0}, {1, 1}, {2, 200}}));
+        EXPECT_EQ(view.root()[-1][70'000][1].text(), longText);
+        EXPECT_EQ(view.root()[-1][70'001].integer(), -1);
+        EXPECT_FALSE(view.root()[9][9].isChild());
+    }
+    const QByteArray saved = IdStore_SaveToMem(store);
+    for (qsizetype length = 0; length < saved.size(); ++length) {
+        const zqDataStore::IdStoreView cut(QByteArrayView(saved).first(length));
+        EXPECT_TRUE(!cut.isWhole() && !cut.root().isChild()) << length;
+    }
 }

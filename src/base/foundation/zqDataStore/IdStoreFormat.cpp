@@ -1,6 +1,7 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "zqDataStore/IdStoreView.h"
 #include "zqDataStore/uIdStoreTools.h"
 #include "zqUtils/CRC32.h"
 #include "zqUtils/ValueFormat.h"
@@ -363,7 +364,101 @@ QByteArray inflated(QByteArrayView packed, quint32 length)
     return qUncompress(framed.append(packed));
 }
 
+// What stands behind the header, if there is one.
+struct Unwrapped
+{
+    QByteArray body; // a reference to the saved bytes, unless they were deflated
+    TIdStoreInfo info{};
+    bool isIntact = true;
+};
+
+Unwrapped unwrapped(QByteArrayView bytes)
+{
+    const int version = bytes.size() >= HeaderSize && bytes.startsWith(Signature) ? bytes[3] : -1;
+    if (version != 0 && version != 1)
+        return {QByteArray::fromRawData(bytes.data(), bytes.size())};
+    const Header header = headerOf(bytes);
+    const qsizetype headerSize = version ? DeflatedHeaderSize : HeaderSize;
+    const auto length = std::min<qsizetype>(header.totalLength, bytes.size());
+    const QByteArrayView body = length > headerSize ? bytes.sliced(headerSize, length - headerSize) : QByteArrayView();
+    return {version ? inflated(body, header.bodyLength) : QByteArray::fromRawData(body.data(), body.size()),
+            {int(header.tag), version | (header.checksum ? TIdStoreInfo::Checksum : 0)},
+            !header.checksum || header.checksum == checksumOf(body)};
+}
+
 } // namespace
+
+class IdStoreView::Reader
+{
+public:
+    Source source;
+    std::vector<Slot> &slots;
+
+    // Of the slot that was added last.
+    void readBody(int depth)
+    {
+        const size_t parent = slots.size() - 1;
+        int width = 1;
+        while (const char *next = source.take(1)) {
+            const uchar tag = uchar(*next);
+            if (tag == BodyEnd)
+                break;
+            if (tag >= IdWidth && tag < IdWidth + 4) {
+                width = tag - IdWidth + 1;
+                continue;
+            }
+            const size_t place = slots.size();
+            slots.emplace_back();
+            if (tag == Child && depth < MaxDepth)
+                readBody(depth + 1);
+            else
+                readContent(slots[place], tag);
+            if (const char *id = source.take(width))
+                slots[place].m_id = width == 1 ? qint8(*id) : int(signedNumber(id, width));
+        }
+        slots[parent].m_inside = int(slots.size() - parent - 1);
+    }
+
+private:
+    void readContent(Slot &slot, uchar tag)
+    {
+        if (tag < MinusOne) {
+            slot.m_number = tag;
+        } else if (tag >= Signed && tag < Signed + 8) {
+            if (const char *bytes = source.take(tag - Signed + 1))
+                slot.m_number = signedNumber(bytes, tag - Signed + 1);
+        } else if (tag == Text || tag == Text + 0x10 || tag == Text + 0x20) {
+            const int width = (tag >> 4) - 4;
+            const char *bytes = source.take(width);
+            slot.m_number = bytes ? qint64(unsignedNumber(bytes, width)) : 0;
+            slot.m_text = source.take(slot.m_number);
+        } else if (const QVariant value = readValue(source, tag); tag < SingleReal && value.typeId() != QMetaType::QByteArray) {
+            slot.m_number = value.toLongLong();
+        }
+    }
+};
+
+IdStoreView::IdStoreView(QByteArrayView saved)
+{
+    const Unwrapped content = unwrapped(saved);
+    m_inflated = content.body;
+    m_slots.reserve(size_t(m_inflated.size()) / 2 + 1); // no entry is shorter
+    m_slots.emplace_back();
+    Reader reader{{m_inflated.cbegin(), m_inflated.cend()}, m_slots};
+    reader.readBody(0);
+    m_isWhole = content.isIntact && !reader.source.damaged;
+    if (!m_isWhole)
+        m_slots.front().m_inside = 0;
+}
+
+QString IdStoreView::Slot::text() const
+{
+    if (!m_text)
+        return {};
+    QString text(m_number / 2, Qt::Uninitialized);
+    memcpy(text.data(), m_text, size_t(text.size()) * 2);
+    return text;
+}
 
 QByteArray IdStore_ToStr(const Ref<IIdStore> &store)
 {
@@ -417,19 +512,10 @@ QByteArray IdStore_SaveToMem(const Ref<IIdStore> &store, const TIdStoreInfo &inf
 
 bool IdStore_LoadFromMem(const Ref<IIdStore> &store, QByteArrayView bytes, TIdStoreInfo *info)
 {
+    const Unwrapped content = unwrapped(bytes);
     if (info)
-        *info = {};
-    const int version = bytes.size() >= HeaderSize && bytes.startsWith(Signature) ? bytes[3] : -1;
-    if (version != 0 && version != 1)
-        return IdStore_FromStr(store, bytes);
-    const Header header = headerOf(bytes);
-    if (info)
-        *info = {int(header.tag), version | (header.checksum ? TIdStoreInfo::Checksum : 0)};
-    const qsizetype headerSize = version ? DeflatedHeaderSize : HeaderSize;
-    const auto length = std::min<qsizetype>(header.totalLength, bytes.size());
-    const QByteArrayView body = length > headerSize ? bytes.sliced(headerSize, length - headerSize) : QByteArrayView();
-    const bool whole = IdStore_FromStr(store, version ? inflated(body, header.bodyLength) : body);
-    return whole && (!header.checksum || header.checksum == checksumOf(body));
+        *info = content.info;
+    return IdStore_FromStr(store, content.body) && content.isIntact;
 }
 
 void IdStore_SaveToStream(const Ref<IIdStore> &store, QIODevice &stream, const TIdStoreInfo &info)

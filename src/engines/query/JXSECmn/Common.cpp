@@ -44,6 +44,11 @@ int GetRetryConnect()
     return settings ? settings->ReadPomviaProfile(settings->LastProfile()).connection.retries : platform::Connection().retries;
 }
 
+void MexError(const QString &text)
+{
+    tell({}, -1, text);
+}
+
 void MexUnError(const QString &text)
 {
     tell({}, -1, tr("Unexpected error: %1.").arg(text));

@@ -27,9 +27,11 @@ inline bool MsgWaitForSingleObject(platform::Waitable &object, platform::Timeout
 int GetRetryConnect(); // how often the user's connection profile tries again
 
 // Into the host's log, with a link to the support.
+void MexError(const QString &text);
 void MexUnError(const QString &text);    // "Unexpected error: …"
 void MexUnAppError(const QString &text); // of the program itself
 void MexFatalError(const Ref<zqDataStore::IDataStore> &store, const QString &text); // of the store's tool and project
+inline void MexError(const Ref<zqDataStore::IDataStore> &store, const QString &text) { MexFatalError(store, text); }
 
 bool UnderDebug();
 QString JXSESorvanePath(); // the program folder

@@ -1,9 +1,9 @@
 #include "JXSECmn/Engines.h"
 #include "JXSECmn/Fib.h"
+#include "JXSECmn/Pictures.h"
 #include "JXSEJobCmn/CacheId.h"
 #include "JXSEJobCmn/KBWork.h"
 #include "platform/objects/Text.h"
-#include "zqStSkins/Pictures.h"
 
 using zqDataStore::IIdStore;
 
@@ -169,12 +169,8 @@ int FindIndexInDescrArrayWithCheck(const QList<TJXSEDescription> &descriptions, 
 
 int AddIdImageToList(int id, QList<QIcon> &images)
 {
-    QIcon picture;
-    if (id >= 0 && id < 16)
-        picture = zqStSkins::iconSet(u"main/profiles/keyword-color"_qs).value(id);
-    else if (id >= 256 && id < 272)
-        picture = zqStSkins::iconSet(u"main/profiles/keyword-user-image"_qs).value(id - 256);
-    else {
+    QIcon picture = ImageToLocal(id);
+    if (picture.isNull()) {
         TFib fib(u"SEKB"_qs);
         const TFibOpen open(fib);
         fib.SetSql(u"SELECT PICTURE_DATA FROM PICTURE_IMAGE WHERE ID = :ID"_qs);

@@ -33,13 +33,14 @@ std::shared_ptr<PageCache> PageCache::open()
 
 PageCache::PageCache() : m_database(platform::openDatabase("SECACHE")) {}
 
+// "+ 0" keeps the index of the times out of these statements: through it each would pass all pages of the hour or the day.
 std::optional<CachedPage> PageCache::findRecent(const CachedQuestion &question, const QByteArray &request)
 {
     const QDateTime now = QDateTime::currentDateTimeUtc();
     const std::lock_guard lock(m_mutex);
     Transaction transaction(m_database, Transaction::Read);
     Query query(transaction, "SELECT FIRST 1 ADDRESS, PAGE FROM PAGES WHERE ASKED = :ASKED AND REQUEST = :REQUEST"
-                             " AND LOADED BETWEEN :FIRST AND :LAST ORDER BY LOADED DESC");
+                             " AND LOADED + 0 BETWEEN :FIRST AND :LAST ORDER BY LOADED + 0 DESC");
     query.bind("ASKED", digest(question)).bind("REQUEST", request).bind("FIRST", now.addSecs(-3600)).bind("LAST", now);
     return read(query);
 }
@@ -48,8 +49,8 @@ std::optional<CachedPage> PageCache::findOfDay(const CachedQuestion &question, Q
 {
     const std::lock_guard lock(m_mutex);
     Transaction transaction(m_database, Transaction::Read);
-    Query query(transaction, "SELECT FIRST 1 ADDRESS, PAGE FROM PAGES WHERE ASKED = :ASKED AND LOADED >= :FIRST AND LOADED < :LAST"
-                             " ORDER BY LOADED DESC");
+    Query query(transaction, "SELECT FIRST 1 ADDRESS, PAGE FROM PAGES WHERE ASKED = :ASKED AND LOADED + 0 >= :FIRST AND LOADED + 0 < :LAST"
+                             " ORDER BY LOADED + 0 DESC");
     query.bind("ASKED", digest(question)).bind("FIRST", day.startOfDay().toUTC()).bind("LAST", day.addDays(1).startOfDay().toUTC());
     return read(query);
 }
@@ -61,7 +62,7 @@ void PageCache::store(const CachedQuestion &question, const QByteArray &request,
     const std::lock_guard lock(m_mutex);
     Transaction transaction(m_database);
     transaction.run([&] {
-        Query(transaction, "DELETE FROM PAGES WHERE ASKED = :ASKED AND LOADED >= :TODAY")
+        Query(transaction, "DELETE FROM PAGES WHERE ASKED = :ASKED AND LOADED + 0 >= :TODAY")
             .bind("ASKED", digest(question))
             .bind("TODAY", QDate::currentDate().startOfDay().toUTC())
             .execute();

@@ -35,11 +35,10 @@ class Databases : public testing::Test
 protected:
     static void SetUpTestSuite()
     {
-        EXPECT_THAT(errorOf([] { TFib fib("zarazi"); }), HasSubstr("ZARAZI.QDB\r\nfile hasn't been found."));
         const QString file = platform::programFolder() + "/DB/zarazi.qdb";
-        platform::Database::create(file);
-        platform::Database(file).executeScript("CREATE SEQUENCE GEN_PROJECT; "
-            "CREATE TABLE TAB_PROJECTS (ID INT NOT NULL PRIMARY KEY, NAME VARCHAR(256));");
+        ASSERT_TRUE(QFile::rename(file, file + ".away"));
+        EXPECT_THAT(errorOf([] { TFib fib("zarazi"); }), HasSubstr("ZARAZI.QDB\r\nfile hasn't been found."));
+        ASSERT_TRUE(QFile::rename(file + ".away", file));
     }
 };
 

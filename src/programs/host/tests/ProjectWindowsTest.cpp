@@ -24,6 +24,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
+#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QRadioButton>
 #include <QTest>
@@ -155,11 +156,26 @@ TEST_F(ProjectWindows, WizardMakesAProject)
                        [](QWidget &window) { EXPECT_EQ(window.findChild<QLabel *>("lblHeader")->text(), "Step 1"); },
                        type("edAddress", "Shop.test/a/index.html?x=1"), press(Qt::Key_Return),
                        [](QWidget &window) { window.findChild<QRadioButton *>("rbDomainPath")->click(); }, press(Qt::Key_Return),
-                       [](QWidget &window) { EXPECT_EQ(window.findChild<QLabel *>("lblHeader")->text(), "Step 2"); }, press(Qt::Key_Return)});
+                       [](QWidget &window) { EXPECT_EQ(window.findChild<QLabel *>("lblHeader")->text(), "Step 2"); },
+                       press(Qt::Key_Down), press(Qt::Key_Space), press(Qt::Key_Return), // an engine
+                       [](QWidget &window) { window.findChild<QPushButton *>("btnKeyAdd")->click(); },
+                       [](QWidget &window) {
+                           window.findChild<QPlainTextEdit *>()->setPlainText("green tea");
+                           static_cast<QDialog &>(window).accept();
+                       },
+                       press(Qt::Key_Return),
+                       [](QWidget &window) {
+                           EXPECT_TRUE(window.findChild<QAbstractButton *>("cbRunReport")->isVisible());
+                           window.findChild<QAbstractButton *>("cbRunReport")->setChecked(false);
+                       },
+                       press(Qt::Key_Return)});
         m_form.RunCommand("acSiteAdd");
     }
     EXPECT_THAT(names(), ElementsAre("Alder", "Fennick", "My shop"));
     EXPECT_EQ(core::SiteManager()->Projects().last()->GetUrl(), "http://shop.test/a/");
+    platform::Database rankings = platform::openDatabase("zarazi");
+    platform::Transaction reading(rankings);
+    EXPECT_TRUE(platform::Query(reading, "SELECT 1 FROM TAB_PROFILES JOIN TAB_PROJECTS USING (ID) WHERE NAME = 'http://shop.test/a/'").next());
     {
         Person person({[](QWidget &window) {
                            EXPECT_TRUE(window.findChild<QRadioButton *>("rbList")->isChecked());

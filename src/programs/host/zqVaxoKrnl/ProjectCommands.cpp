@@ -96,6 +96,8 @@ static void addSite()
     RefreshProjects(added.folder, added.project);
     if (added.project > 0)
         ProposeProject(added.project);
+    if (const auto rankings = added.runRankingReport ? core::PluginManager()->ByName("Zarazi") : nullptr)
+        StartTool(rankings, core::SiteManager()->ById(added.project));
     if (added.activateStatistics)
         PostAction("acStatWizard", QString::number(added.project));
 }

@@ -1,5 +1,7 @@
 #include "zqVaxoKrnl/uSiteAdd.h"
+#include "Posiframe/Posiframe.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Application.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
@@ -107,6 +109,19 @@ QString reasonFor(TUrlCheck check)
     }
 }
 
+QStringList checkedOn(const Posiframe::TSetupFrame *page)
+{
+    return page ? page->CheckedNames() : QStringList();
+}
+
+QString someOf(const QStringList &names)
+{
+    constexpr int most = 10;
+    if (names.isEmpty())
+        return tr("none");
+    return names.size() > most ? tr("%1 and %2 more").arg(names.first(most).join(", "), QString::number(names.size() - most)) : names.join(", ");
+}
+
 } // namespace
 
 class TfrmSiteAdd : public QDialog
@@ -122,7 +137,14 @@ protected:
     void keyPressEvent(QKeyEvent *event) override;
 
 private:
-    void addPage(QLayout *content);
+    struct Page
+    {
+        QString information;
+        std::function<void()> enter;
+    };
+
+    void addPage(const QString &information, QLayout *content, std::function<void()> enter);
+    void addRankingPage(const QString &information, const char *maker, Posiframe::TSetupFrame *&frame);
     QLayout *detailsPage();
     QLayout *statisticsPage();
     QLayout *summaryPage();
@@ -131,18 +153,22 @@ private:
     bool checkAddress();
     void fillFolders(int chosen);
     void fillSummary();
+    void saveRankingProfile();
     void updateNext();
     bool isLastPage() const { return m_pages->currentIndex() == m_pages->count() - 1; }
 
     const bool m_statistics; // the suite can count visitors
+    const bool m_rankings = !platform::libraryFile("Posiframe").isEmpty(); // and check them
     bool m_changed = false;
+    QList<Page> m_steps;
+    Posiframe::TSetupFrame *m_engines = nullptr, *m_keywords = nullptr;
     QLineEdit *m_address, *m_description;
     QListWidget *m_folders;
     TReportLanguage *m_language;
-    QCheckBox *m_activate;
-    QLabel *m_summaryAddress, *m_summaryDescription, *m_summaryFolder, *m_summaryStatistics;
+    QCheckBox *m_activate, *m_runReport;
+    QLabel *m_summaryAddress, *m_summaryDescription, *m_summaryFolder, *m_summaryStatistics, *m_summaryEngines, *m_summaryKeywords;
     QLabel *m_missing; // why "Next" can't be used yet
-    Steps *m_steps;
+    Steps *m_progress;
     QWidget *m_banner;
     QStackedWidget *m_pages;
     QPushButton *m_previous, *m_next;
@@ -150,21 +176,28 @@ private:
 
 TfrmSiteAdd::TfrmSiteAdd(int folder)
     : QDialog(QApplication::activeWindow()), m_statistics(HostForm() && HostForm()->Command("acStatWizard")),
-      m_activate(named("cbActivateStat", new QCheckBox(tr("Activate live Web traffic analysis")))), m_steps(new Steps(m_statistics ? 3 : 2)),
-      m_banner(banner({}, {}, m_steps)), m_pages(new QStackedWidget),
+      m_activate(named("cbActivateStat", new QCheckBox(tr("Activate live Web traffic analysis")))),
+      m_progress(new Steps(2 + m_statistics + 2 * m_rankings)), m_banner(banner({}, {}, m_progress)), m_pages(new QStackedWidget),
       m_previous(named("btnPrevious", button(tr("Previous"), [this] { showPage(m_pages->currentIndex() - 1); }))),
       m_next(named("btnNext", button(tr("Next"), [this] { next(); })))
 {
     setWindowTitle(tr("New Site Wizard"));
     setProperty("helpContext", 20001);
-    addPage(detailsPage());
+    addPage(tr("Enter details for a new website"), detailsPage(), [this] { m_address->setFocus(); });
     if (m_statistics)
-        addPage(statisticsPage());
-    addPage(summaryPage());
+        addPage(tr("Decide whether you want to analyze your traffic"), statisticsPage(), [this] { m_activate->setFocus(); });
+    if (m_rankings) {
+        addRankingPage(tr("Select the search engines in which to check your rankings, now or later"), "NewSesFrame", m_engines);
+        addRankingPage(tr("Add the keywords for which to check your rankings, now or later"), "NewKeywordsFrame", m_keywords);
+    }
+    addPage(tr("Check and confirm details you provided"), summaryPage(), [this] {
+        fillSummary();
+        m_next->setFocus();
+    });
     auto *cancel = named("btnCancel", button(tr("Cancel"), [this] { reject(); }));
     setLayout(dialogLayout(m_banner, column({m_pages}), {stretch, m_previous, m_next, cancel, HelpButton()}));
     m_next->setDefault(true);
-    setFixedWidth(448);
+    setFixedWidth(m_rankings ? 760 : 448);
 
     m_address->setText(platform::Registry::value(cacheKey(), "Address", QString()).toString());
     m_description->setText(platform::Registry::value(cacheKey(), "Description", QString()).toString());
@@ -176,10 +209,28 @@ TfrmSiteAdd::TfrmSiteAdd(int folder)
     m_changed = false;
 }
 
-void TfrmSiteAdd::addPage(QLayout *content)
+void TfrmSiteAdd::addPage(const QString &information, QLayout *content, std::function<void()> enter)
 {
     content->setContentsMargins({});
     m_pages->addWidget(panel(content));
+    m_steps += {information, std::move(enter)};
+}
+
+// The position checker's libraries are loaded only when the user gets that far.
+void TfrmSiteAdd::addRankingPage(const QString &information, const char *maker, Posiframe::TSetupFrame *&frame)
+{
+    QLayout *const place = column({});
+    addPage(information, place, [this, place, maker, &frame] {
+        if (!frame) {
+            frame = platform::exported<decltype(Posiframe::NewSesFrame)>("Posiframe", maker)(
+                {.SiteUrl = [this] { return m_address->text().trimmed(); }, .Locations = true});
+            place->addWidget(frame);
+            for (QPushButton *each : frame->findChildren<QPushButton *>())
+                each->setAutoDefault(false);
+            frame->show();
+        }
+        frame->setFocus();
+    });
 }
 
 QLayout *TfrmSiteAdd::detailsPage()
@@ -239,13 +290,20 @@ QLayout *TfrmSiteAdd::summaryPage()
         {tr("Description:"), value(m_summaryDescription)},
         {tr("Folder:"), value(m_summaryFolder)},
         {tr("Traffic analysis:"), value(m_summaryStatistics)},
+        {tr("Search engines:"), value(m_summaryEngines)},
+        {tr("Keywords:"), value(m_summaryKeywords)},
     });
     lines->setRowVisible(m_summaryStatistics, m_statistics);
+    lines->setRowVisible(m_summaryEngines, m_rankings);
+    lines->setRowVisible(m_summaryKeywords, m_rankings);
+    m_runReport = named("cbRunReport", new QCheckBox(tr("&Run the ranking report on Finish")));
+    m_runReport->setChecked(true);
     auto *summary = new QGroupBox;
     summary->setLayout(lines);
     return column({
         text(tr("Before pressing Finish, make sure you entered the right Web address and description for your new website:")),
         summary,
+        m_runReport,
         text(tr("You may later change details for this website using Project Manager. You will not be able to change its URL."), "gray_text"),
         stretch,
     }, 12);
@@ -274,21 +332,14 @@ void TfrmSiteAdd::updateNext()
 
 void TfrmSiteAdd::showPage(int page)
 {
-    static const char *const informations[] = {"Enter details for a new website", "Decide whether you want to analyze your traffic",
-                                               "Check and confirm details you provided"};
     m_pages->setCurrentIndex(page);
-    m_steps->Show(page + 1);
+    m_progress->Show(page + 1);
     m_banner->findChild<QLabel *>("lblHeader")->setText(tr("Step %1").arg(page + 1));
-    m_banner->findChild<QLabel *>("lblInfo")->setText(tr(informations[isLastPage() ? 2 : page]));
+    m_banner->findChild<QLabel *>("lblInfo")->setText(m_steps[page].information);
     m_previous->setVisible(page > 0);
     m_next->setText(isLastPage() ? tr("Finish") : tr("Next"));
     updateNext();
-    if (isLastPage()) {
-        fillSummary();
-        m_next->setFocus();
-    } else {
-        (page == 0 ? static_cast<QWidget *>(m_address) : m_activate)->setFocus();
-    }
+    m_steps[page].enter();
 }
 
 void TfrmSiteAdd::fillSummary()
@@ -297,6 +348,21 @@ void TfrmSiteAdd::fillSummary()
     m_summaryDescription->setText(m_description->text().trimmed());
     m_summaryFolder->setText(m_folders->currentItem()->text());
     m_summaryStatistics->setText(m_activate->isChecked() ? tr("will be activated") : tr("will not be activated"));
+    const QStringList engines = checkedOn(m_engines), keywords = checkedOn(m_keywords);
+    m_summaryEngines->setText(someOf(engines));
+    m_summaryKeywords->setText(someOf(keywords));
+    m_runReport->setHidden(engines.isEmpty() || keywords.isEmpty());
+}
+
+void TfrmSiteAdd::saveRankingProfile()
+{
+    if (checkedOn(m_engines).isEmpty() && checkedOn(m_keywords).isEmpty())
+        return;
+    const bool run = !m_runReport->isHidden() && m_runReport->isChecked();
+    QList<Posiframe::TSetupFrame *> pages{m_engines, m_keywords};
+    pages.removeAll(nullptr);
+    platform::exported<decltype(Posiframe::NewProfileQuery)>("Posiframe", "NewProfileQuery")(m_address->text().trimmed(), pages, run);
+    added.runRankingReport = run;
 }
 
 void TfrmSiteAdd::next()
@@ -338,6 +404,7 @@ void TfrmSiteAdd::accept()
     added.activateStatistics = m_activate->isChecked();
     QDialog::accept();
     m_language->Save(added.project);
+    saveRankingProfile();
 }
 
 void TfrmSiteAdd::reject()

@@ -7,6 +7,7 @@ namespace zqVaxoKrnl {
 struct TAddedSite : TRegistration
 {
     bool activateStatistics = false;
+    bool runRankingReport = false; // the position checker will, when its window opens
 };
 TAddedSite ShowSiteWizard(int folder); // which is chosen at first
 

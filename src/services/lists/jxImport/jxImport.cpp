@@ -1,6 +1,7 @@
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
-#include "jxImport/Import.h"
+#include "framework/contracts/Import.h"
+#include "jxFactory/Data.h"
 #include "jxImport/ImportDialog.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"

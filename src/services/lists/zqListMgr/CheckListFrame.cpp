@@ -1,6 +1,7 @@
 #include "zqListMgr/CheckListFrame.h"
 #include "core/Coreinst.h"
-#include "jxImport/Import.h"
+#include "framework/contracts/Import.h"
+#include "jxFactory/Data.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"

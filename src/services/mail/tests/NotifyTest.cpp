@@ -152,15 +152,14 @@ TEST_F(Notifications, FillTheMessageWindow)
 
     auto *sites = tabs->widget(0)->findChild<TTree *>();
     auto *view = tabs->widget(0)->findChild<HtmlView *>();
-    const auto lines = [&] {
-        QTest::qWait(150);
-        view->selectAll();
+    const auto lines = [&](const char *awaited) {
+        (void)QTest::qWaitFor([&] { return view->selectAll(), view->selectedText().contains(awaited); }, 30'000);
         return view->selectedText().simplified().toStdString();
     };
-    EXPECT_THAT(lines(), testing::ContainsRegex("[0-9. :]+ \\[Error\\] later .*about none"));
+    EXPECT_THAT(lines("later"), testing::ContainsRegex("[0-9. :]+ \\[Error\\] later .*about none"));
     EXPECT_TRUE(sites->isHidden());
     sites->SetNodeFocused(sites->Root()->shown()[0]);
-    EXPECT_THAT(lines(), testing::AllOf(testing::HasSubstr("about a project"), testing::Not(testing::HasSubstr("later"))));
+    EXPECT_THAT(lines("about a project"), testing::AllOf(testing::HasSubstr("about a project"), testing::Not(testing::HasSubstr("later"))));
 }
 
 // Does something with the dialog that opens, and closes it.

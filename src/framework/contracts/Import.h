@@ -25,7 +25,11 @@
 // "rows_count" tell whether filters of the tool left nothing.
 //
 // Main thread only.
-#include "jxFactory/Data.h"
+#include "core/NamedValues.h"
+
+namespace jxFactory {
+class IjxData;
+}
 
 namespace jxImport {
 

@@ -1,0 +1,127 @@
+// The position checker with a large project: 1,000 keywords on 5 engines, scanned on 365 days.
+#include "FakeEngines.h"
+#include "Posicore/RankData.h"
+#include "Posicore/Scan.h"
+#include "platform/system/Application.h"
+#include <QElapsedTimer>
+#include <QTemporaryDir>
+#include <cstdio>
+#include <sys/resource.h>
+
+using namespace Posicore;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int keywordCount = 1000, dayCount = 365;
+const QString site = QStringLiteral("https://www.shop.test/");
+
+void print(const char *what, double seconds)
+{
+    rusage usage{};
+    getrusage(RUSAGE_SELF, &usage);
+    std::printf("%-44s %8.3f s   peak %4ld MB\n", what, seconds, usage.ru_maxrss / 1024);
+    std::fflush(stdout);
+}
+
+double timeOf(const std::function<void()> &work)
+{
+    QElapsedTimer timer;
+    timer.start();
+    work();
+    return double(timer.nsecsElapsed()) / 1e9;
+}
+
+// From 1 to 30; for a quarter 0: not found.
+int positionOf(int engine, int keyword, int day)
+{
+    const int place = int(qHashMulti(0, engine, keyword, day) % 40);
+    return place < 30 ? place + 1 : 0;
+}
+
+QString pageOf(int keyword)
+{
+    return QString("/teas/a-page-about-sort-%1.html").arg(keyword);
+}
+
+void fill(const TProjectStore &store)
+{
+    store.ProfileChange([](TProfileDocument &document) {
+        TNamedProfile profile{.Name = "All"};
+        for (int engine = 0; engine < FakeEngines::Count; ++engine)
+            profile.Engines += FakeEngines::Alpha + engine;
+        for (int keyword = 1; keyword <= keywordCount; ++keyword)
+            profile.Keywords += document.PutKeyword({keyword, QString("tea %1").arg(keyword)});
+        document.PutProfile(repMySite, profile);
+    });
+    const TSelection selection = store.Select(repMySite);
+    for (int day = 1; day <= dayCount; ++day) {
+        QList<TQueryResult> results;
+        for (const TEngine &engine : selection.Engines) {
+            for (const TPhrase &keyword : selection.Keywords) {
+                results.append({engine.Id, keyword.Id, 1'000'000 + keyword.Id});
+                if (const int at = positionOf(engine.Id, keyword.Id, day))
+                    results.last().Hits.append({0, at + 2, (at + 9) / 10, 0, {at, 2}, pageOf(keyword.Id)});
+            }
+        }
+        store.StoreResults(repMySite, QDate::currentDate().addDays(-day), results);
+    }
+}
+
+void measureReports()
+{
+    std::optional<TRankData> data;
+    print("open: profile, days, last and previous scan", timeOf([&] {
+        const TProjectStore store(site);
+        data.emplace(store, store.Select(repMySite));
+        data->Load({});
+    }));
+    int found = 0;
+    print("all 14 filters with their summaries", timeOf([&] {
+        for (const TRankFilter &filter : DefaultFilters())
+            found += Summarize(data->All(), filter).Found;
+    }));
+    print("best ever", timeOf([&] { data->Load({JXSECmn::rcBest}); }));
+    qsizetype scans = 0;
+    print("history of all queries", timeOf([&] { scans = LoadHistory(data->Store(), data->Selection()).Scans.size(); }));
+    std::printf("  %lld stored queries, %d rows found by the filters\n", qint64(scans), found);
+}
+
+void measureScan()
+{
+    FakeEngines engines;
+    engines.otherwise = [](int engine, const QString &phrase) {
+        const int keyword = phrase.section(' ', 1).toInt();
+        return FakeEngines::Results{{positionOf(engine, keyword, 0), site.chopped(1) + pageOf(keyword)}};
+    };
+    const TProjectStore store(site);
+    TScaner scan(store, store.Select(repMySite));
+    TRankData data(store, scan.Selection());
+    data.Load({}, {}, scan.Day());
+    double longest = 0;
+    print("scan of all queries, up to three pages each", timeOf([&] {
+        scan.Start();
+        while (!scan.Wait(500ms))
+            longest = std::max(longest, timeOf([&] { data.Follow(scan); }));
+    }));
+    print("longest update of its report", longest);
+    int pages = 0;
+    for (const TEngine &engine : scan.Selection().Engines)
+        pages += engines.requests(engine.Id);
+    std::printf("  %d pages, %lld queries stored, %lld failed\n", pages, qint64(store.Day(repMySite, scan.Day()).Queries.size()),
+                qint64(scan.Errors().size()));
+}
+
+} // namespace
+
+int main(int argc, char **argv)
+{
+    const QTemporaryDir home;
+    qputenv("SORVANE_HOME", home.path().toUtf8());
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    platform::Application application(argc, argv);
+    FakeEngines::offer();
+    print("storing a day, on average", timeOf([] { fill(TProjectStore(site)); }) / dayCount);
+    measureReports();
+    measureScan();
+}

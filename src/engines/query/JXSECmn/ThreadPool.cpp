@@ -1,0 +1,106 @@
+#include "JXSECmn/ThreadPool.h"
+#include "JXSECmn/Common.h"
+#include "platform/objects/Exception.h"
+
+namespace JXSECmn {
+
+TThreadPool::~TThreadPool()
+{
+    Clear();
+    if (!m_thread.joinable())
+        return;
+    if (!m_idle.isSet())
+        Wait();
+    {
+        const std::lock_guard lock(m_guard);
+        m_isEnding = true;
+    }
+    m_changed.notify_one();
+    m_thread.join();
+}
+
+void TThreadPool::Async(std::function<void()> work, std::function<void()> cancel)
+{
+    const std::lock_guard lock(m_guard);
+    m_waiting.push_back({std::move(work), std::move(cancel)});
+    m_idle.reset();
+    if (!m_thread.joinable())
+        m_thread = std::thread([this] { serve(); });
+    m_changed.notify_one();
+}
+
+void TThreadPool::Clear()
+{
+    std::unique_lock lock(m_guard);
+    std::deque<Item> dropped = std::exchange(m_waiting, {});
+    dropped.push_front({{}, std::exchange(m_cancelRunning, {})});
+    lock.unlock();
+    for (const Item &item : dropped) {
+        try {
+            if (item.cancel)
+                item.cancel();
+        } catch (...) {
+            qWarning("Work could not be cancelled: %s", qPrintable(platform::currentExceptionText()));
+        }
+    }
+}
+
+void TThreadPool::Wait()
+{
+    platform::waitFor(m_idle, {}, platform::Serve::Calls);
+}
+
+void TThreadPool::serve()
+{
+    std::unique_lock lock(m_guard);
+    while (!m_isEnding) {
+        if (m_waiting.empty()) {
+            m_idle.set();
+            m_changed.wait(lock);
+            continue;
+        }
+        std::function<void()> work = std::move(m_waiting.front().work);
+        m_cancelRunning = std::move(m_waiting.front().cancel);
+        m_waiting.pop_front();
+        lock.unlock();
+        try {
+            std::exchange(work, {})();
+        } catch (...) {
+            MexError(platform::currentExceptionText());
+            Clear();
+        }
+        lock.lock();
+        m_cancelRunning = {};
+    }
+}
+
+TThreadPool &ThrdPool()
+{
+    static TThreadPool pool;
+    return pool;
+}
+
+TThread::TThread(std::function<void(std::stop_token)> work)
+    : m_thread([this, work = std::move(work)](std::stop_token stop) {
+          try {
+              work(stop);
+          } catch (...) {
+              m_error = platform::currentExceptionText();
+          }
+          m_done.set();
+      })
+{
+}
+
+TThread::~TThread()
+{
+    m_thread.request_stop();
+    Wait();
+}
+
+bool TThread::Wait(platform::Timeout limit, platform::Serve serve)
+{
+    return IsDone() || platform::waitFor(m_done, limit, serve);
+}
+
+} // namespace JXSECmn

@@ -1,0 +1,128 @@
+#include "JXSEPhrases/uPhraseFrame.h"
+#include "modal.h"
+#include "print.h"
+#include <QClipboard>
+#include <QTest>
+#include <gmock/gmock.h>
+
+using namespace JXSEPhrases;
+using testing::ElementsAre;
+using zqStSkinTree::TTree;
+
+namespace {
+
+TEST(Phrases, NewOnesMergeWithThoseThatAreThere)
+{
+    const TPhrase shop{.Text = "shop.test", .Description = "Shop", .Mark = 3, .Checked = false, .Mirrors = {"shop.example"}, .Id = 7};
+    const auto changed = [&](auto change) { TPhrase phrase = shop; change(phrase); return phrase; };
+    const struct { const char *what; TPhrases list, incoming, expected; } cases[] = {
+        {"known: only checked", {shop}, {{.Text = "SHOP.test", .Mark = 5}}, {changed([](TPhrase &p) { p.Checked = true; })}},
+        {"new description", {shop}, {{.Text = "shop.test", .Description = "Store", .Checked = false}},
+         {changed([](TPhrase &p) { p.Description = "Store", p.State = TPhrase::Changed; })}},
+        {"deleted: back under its id", {changed([](TPhrase &p) { p.State = TPhrase::Deleted; })}, {{.Text = "Shop.test"}},
+         {{.Text = "Shop.test", .Id = 7, .State = TPhrase::Changed}}},
+        {"twice in one go", {}, {{.Text = "a"}, {.Text = "A", .Mark = 1}}, {{.Text = "a", .Mark = 1, .State = TPhrase::Added}}},
+    };
+    for (auto c : cases) {
+        EXPECT_TRUE(MergePhrases(c.list, c.incoming)) << c.what;
+        EXPECT_TRUE(c.list == c.expected) << c.what;
+    }
+}
+
+class PhraseList : public testing::Test
+{
+protected:
+    void open(TPhraseFrameConfig config, const TPhrases &phrases)
+    {
+        config.PluginName = "Test";
+        config.Dialog.Caption = "Phrases";
+        list = std::make_unique<TPhraseFrame>(config);
+        list->OnLimit = [this] { ++limits; };
+        list->SetPhrases(phrases);
+        list->show();
+        tree = list->findChild<TTree *>();
+    }
+    QStringList rows() const // checked ones with a plus
+    {
+        QCoreApplication::processEvents();
+        QStringList texts;
+        for (const auto *row : tree->Root()->shown())
+            texts += (row->check() == Qt::Checked ? "+" : "") + tree->Items().cell(*row, 0).text;
+        return texts;
+    }
+    void run(const char *action) { control<QAction>(*list, action).trigger(); }
+
+    std::unique_ptr<TPhraseFrame> list;
+    TTree *tree = nullptr;
+    int limits = 0;
+};
+
+TEST_F(PhraseList, LinesKeepTheirMarksAndSortByThem)
+{
+    open({.Dialog = {.MultiEdit = true}}, {{.Text = "stored", .Description = "kept", .Id = 1}});
+    QApplication::clipboard()->setText(" zebra \r\n\r\n<b>緑茶\r\nZebra");
+    inDialog("Phrases", [](QDialog &dialog) {
+        control<QPlainTextEdit>(dialog, "MultiEdit").moveCursor(QTextCursor::Start);
+        control<QAbstractButton>(dialog, "btnMark257").click();
+        press(dialog, QDialogButtonBox::Ok);
+    });
+    run("acPasteClipboard");
+    EXPECT_THAT(rows(), ElementsAre("+zebra", "+<b>緑茶", "+stored"));
+
+    tree->SetNodeFocused(tree->Root()->shown()[2]);
+    inDialog("Phrases", [](QDialog &dialog) {
+        EXPECT_TRUE(control<QPlainTextEdit>(dialog, "MultiEdit").isReadOnly());
+        control<QAbstractButton>(dialog, "btnMark4").click();
+        press(dialog, QDialogButtonBox::Ok);
+    });
+    run("aEdit");
+    EXPECT_TRUE(list->Phrases()[0] == (TPhrase{.Text = "stored", .Description = "kept", .Mark = 4, .Id = 1, .State = TPhrase::Changed}));
+    run("aUnCheckAll");
+    run("aCheckImage");
+    EXPECT_THAT(rows(), ElementsAre("+zebra", "stored", "<b>緑茶"));
+}
+
+TEST_F(PhraseList, NothingChecksMoreThanTheLimit)
+{
+    open({.MaxCheckCount = 2}, {{.Text = "c"}, {.Text = "b"}, {.Text = "a"}});
+    EXPECT_THAT(rows(), ElementsAre("+a", "+b", "c"));
+    list->AddPhrases({{.Text = "d"}});
+    run("aCheckAll");
+    tree->SetNodeFocused(tree->Root()->shown()[2]);
+    QTest::keyClick(tree, Qt::Key_Space);
+    EXPECT_THAT(rows(), ElementsAre("+a", "+b", "c", "d"));
+    EXPECT_EQ(limits, 4);
+}
+
+TEST_F(PhraseList, ShowsCheckedOnlyUntilTheLastIsUnchecked)
+{
+    open({}, {{.Text = "a"}, {.Text = "b", .Checked = false}, {.Text = "c"}});
+    list->SetCheckedOnly(true);
+    EXPECT_THAT(rows(), ElementsAre("+a", "+c"));
+    QTest::keyClick(tree, Qt::Key_Space);
+    EXPECT_THAT(rows(), ElementsAre("+c"));
+    QTest::keyClick(tree, Qt::Key_Space);
+    EXPECT_THAT(rows(), ElementsAre("a", "b", "c"));
+    EXPECT_FALSE(list->CheckedOnly());
+}
+
+TEST_F(PhraseList, DeletingAsksUntilItIsSwitchedOffForTheProject)
+{
+    const TPhrases stored{{.Text = "a", .Id = 1}, {.Text = "b", .Id = 2}, {.Text = "c", .Id = 3}};
+    open({.DataType = "keyword", .ProjectId = 1}, stored);
+    inDialog("Confirm", [](QDialog &box) {
+        box.findChild<QCheckBox *>()->setChecked(true);
+        press(box, QDialogButtonBox::Ok);
+    });
+    run("aDelete");
+    run("aDelete");
+    EXPECT_THAT(rows(), ElementsAre("+c"));
+    EXPECT_EQ(list->Phrases()[1].State, TPhrase::Deleted);
+
+    open({.DataType = "keyword", .ProjectId = 2}, stored);
+    answer("Confirm", QDialogButtonBox::Cancel);
+    run("aDelete");
+    EXPECT_EQ(rows().size(), 3);
+}
+
+} // namespace

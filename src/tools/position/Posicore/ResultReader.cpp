@@ -1,0 +1,73 @@
+#include "Posicore/ResultReader.h"
+
+using namespace zqScanUtils;
+
+namespace Posicore {
+
+TResultReader::TResultReader(const QString &siteUrl, const TSelection &selection)
+    : m_report(selection.Report), m_counted(selection.Profile.SpecShow()),
+      m_stopsWhenFound(selection.Profile.FirstOnly || m_report == repCompetitors)
+{
+    if (m_report == repMySite)
+        add(0, QStringList{siteUrl} + selection.Profile.Mirrors, selection.Profile.Subdomains);
+    for (const TPhrase &competitor : selection.Competitors)
+        add(competitor.Id, QStringList{competitor.Text} + competitor.Mirrors, competitor.Subdomains);
+}
+
+void TResultReader::add(int id, const QStringList &addresses, bool subdomains)
+{
+    m_sites.append({id, {}, subdomains});
+    for (const QString &address : addresses)
+        UrlParse(m_sites.last().patterns.emplace_back(), address, uoPattern);
+}
+
+bool TResultReader::Site::owns(const TUrlParse &url) const
+{
+    return std::ranges::any_of(patterns, [&](const TUrlParse &pattern) { return UrlEntry(url, pattern, subdomains ? ueSubdomains : ueSameHost); });
+}
+
+QString TResultReader::storedForm(TUrlParse url) const
+{
+    UrlSkipBase(url, m_sites.first().patterns.first());
+    return UrlToUnicode(url, upPage | upPort);
+}
+
+TPartialQuery TResultReader::Begin(int engine, int keyword) const
+{
+    TPartialQuery query{{engine, keyword}};
+    for (const Site &site : m_sites) {
+        if (site.id)
+            query.Result.Sites += site.id;
+    }
+    return query;
+}
+
+bool TResultReader::Read(TPartialQuery &query, const JXSEJobCmn::TSEDataRecord &page) const
+{
+    if (page.Total > 0)
+        query.Result.Total = page.Total;
+    QList<THit> &hits = query.Result.Hits;
+    for (const JXSEJobCmn::TSEResult &result : page.Results) {
+        const int kind = std::max(0, JXSEJobCmn::kindNumber(result.Kind));
+        const bool counts = m_counted >> kind & 1;
+        ++query.Counts[kind];
+        ++query.Seen;
+        TUrlParse url;
+        if (!UrlParse(url, result.Url, uoResult))
+            continue; // a result without an address keeps its place
+        for (const Site &site : m_sites) {
+            const bool isFirst = counts && !query.Found.contains(site.id);
+            if (!site.owns(url) || (m_report == repCompetitors && !isFirst))
+                continue;
+            hits.insert(std::ranges::upper_bound(std::as_const(hits), site.id, {}, &THit::Site),
+                        {site.id, query.Seen, page.Page, kind, query.Counts, site.id ? QString() : storedForm(url)});
+            if (isFirst)
+                query.Found += site.id;
+        }
+        if (m_stopsWhenFound && query.Found.size() == m_sites.size())
+            return true;
+    }
+    return false;
+}
+
+} // namespace Posicore

@@ -1,0 +1,41 @@
+#pragma once
+// Finds the own site, or the competitors, on the result pages of a query.
+#include "Posicore/DayResults.h"
+#include "zqScanUtils/UrlParse.h"
+
+namespace Posicore {
+
+struct TPartialQuery // as far as its pages have come
+{
+    TQueryResult Result{};
+    std::array<int, KindCount> Counts{};
+    int Seen = 0;
+    QList<int> Found{}; // sites with a hit that counts
+};
+
+class TResultReader
+{
+public:
+    TResultReader(const QString &siteUrl, const TSelection &selection);
+
+    TPartialQuery Begin(int engine, int keyword) const;
+    bool Read(TPartialQuery &query, const JXSEJobCmn::TSEDataRecord &page) const; // true: no more pages are needed
+
+private:
+    struct Site
+    {
+        int id;
+        QList<zqScanUtils::TUrlParse> patterns; // its address, then its mirrors
+        bool subdomains;
+        bool owns(const zqScanUtils::TUrlParse &url) const;
+    };
+    void add(int id, const QStringList &addresses, bool subdomains);
+    QString storedForm(zqScanUtils::TUrlParse url) const;
+
+    QList<Site> m_sites;
+    const int m_report;
+    const TKindMask m_counted;
+    const bool m_stopsWhenFound;
+};
+
+} // namespace Posicore

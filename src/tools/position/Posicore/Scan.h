@@ -1,0 +1,82 @@
+#pragma once
+// The scan of the three rank reports: asks the selected engines for the selected keywords, looks for the own site or the
+// competitors among the results, and stores them under the day on which it began.
+//
+//     TScaner scan(store, store.Select(repMySite));
+//     scan.OnFinish = [] { platform::postMain(…); };
+//     scan.Start();
+//     … data.Follow(scan) and scan.Progress() from a timer …
+//
+// Only a complete query is stored. One that fails or is stopped leaves what the day had before.
+#include "JXSEJobCmn/Job.h"
+#include "Posicore/ProjectStore.h"
+#include "platform/threads/Sync.h"
+
+namespace Posicore {
+
+struct TQueryError
+{
+    TEngine Engine;
+    QString Keyword;
+    int Code = 0;
+    QString Message, Detail;
+    QString Text() const; // "Search engine: …, Query: …, Error code: …"
+};
+
+struct TScanProgress
+{
+    int Tasks = 0, Done = 0;
+    qint64 BytesCache = 0, BytesInternet = 0;
+    QString Status;       // when it began and how long it will take
+    QString Text() const; // "Tasks: …, completed: …"
+};
+
+// The numbers are the result states of scheduled tasks.
+enum TScanOutcome { soDone = 1, soQueriesFailed = 2, soStopped = 4, soFailed = 5 };
+
+// All operations work from any thread. Set the handlers before Start(); they run on the scan's threads, without any lock.
+class TScaner
+{
+public:
+    TScaner(TProjectStore store, TSelection selection, QDate day = QDate::currentDate());
+    ~TScaner(); // stops and waits; not in a handler
+
+    std::function<void(const TScanProgress &)> OnProgress;
+    std::function<void(const TQueryError &)> OnQueryFailed; // also when a later round mends it
+    std::function<void(const QString &text)> OnMessage;     // trouble of the scan as a whole
+    std::function<void(const TEngine &, JXSEJobCmn::TSELocationState)> OnLocationState; // at first and whenever it changes
+    std::function<void()> OnFinish;                         // all is stored, IsScan() is false
+
+    // Runs on the process's pool beside the queries of the next Start(); the scan ends when it has. What it throws is a message.
+    void AddSideWork(std::function<void(std::stop_token)> work);
+
+    // All queries, or those with these numbers. Failed ones are tried again, as often as the connection settings say.
+    void Start(const QList<int> &queries = {});
+    void RescanErrors(); // once it is over: the failed queries go on with the page they lack
+    void Stop(bool wait = false);
+    void Pause();
+    void Resume();
+    bool Wait(platform::Timeout limit = {}); // until OnFinish has returned; false: timed out
+
+    bool IsScan() const;
+    bool IsPaused() const;
+    QDate Day() const;
+    const TProjectStore &Store() const;
+    const TSelection &Selection() const;
+    TScanProgress Progress() const;
+    QList<JXSEJobCmn::TSETaskState> States() const;   // by query; tsDone for those that it doesn't ask
+    QList<TQueryResult> Results(int from = 0) const;  // in the order they were completed
+    QList<TQueryError> Errors() const;                // of the queries that stand as failed
+    Ref<JXSEJobCmn::IJXSEJob> Job() const;            // for the errors window
+    TScanOutcome Outcome() const;
+
+private:
+    class Private;
+    const std::unique_ptr<Private> d;
+};
+
+// Sets the handlers for progress, failed queries and messages so that they reach the log of a scheduled task.
+void ReportToTask(TScaner &scan, const Ref<IInterface> &task);
+void TaskMoreErrors(const Ref<IInterface> &task); // in place of the 50th error; later ones aren't told
+
+} // namespace Posicore

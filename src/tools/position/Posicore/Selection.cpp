@@ -1,0 +1,98 @@
+#include "Posicore/Selection.h"
+#include "JXSECmn/Engines.h"
+#include "JXSEJobCmn/Job.h"
+
+namespace Posicore {
+namespace {
+
+template<class Entry>
+int indexOf(const QList<Entry> &ascending, int id)
+{
+    const auto found = std::ranges::lower_bound(ascending, id, {}, &Entry::Id);
+    return found != ascending.end() && found->Id == id ? int(found - ascending.begin()) : -1;
+}
+
+QList<TPhrase> activeOf(QList<TPhrase> phrases, const QList<int> &selected)
+{
+    phrases.removeIf([&](const TPhrase &phrase) { return !phrase.Active || !std::ranges::binary_search(selected, phrase.Id); });
+    return phrases;
+}
+
+QList<TEngine> enginesOf(const QList<int> &selected, const QList<TLocation> &locations, int toolId)
+{
+    const auto offered = JXSECmn::getSesPlug(toolId);
+    QList<TEngine> engines;
+    for (const int id : selected) {
+        const TLocation location = locations.value(indexOf(locations, id), {.Engine = id});
+        if (!offered->IsChild(location.Engine))
+            continue;
+        const auto engine = offered->GetChild(location.Engine);
+        QString name = location.Caption;
+        if (name.isEmpty())
+            name = engine->GetValue(0).toString() + (location.Text.isEmpty() ? QString() : u" (%1)"_qs.arg(location.Text));
+        engines.append({id, location.Engine, name, location.Text, engine->GetValue(2).toInt()});
+    }
+    return engines;
+}
+
+bool hasCompetitors(int report)
+{
+    return report == repCompetitors || report == repScore || report == repCompetitorsIndexed;
+}
+
+} // namespace
+
+int TSelection::EngineIndex(int id) const
+{
+    return indexOf(Engines, id);
+}
+
+int TSelection::KeywordIndex(int id) const
+{
+    return indexOf(Keywords, id);
+}
+
+int TSelection::CompetitorIndex(int id) const
+{
+    return indexOf(Competitors, id);
+}
+
+int TSelection::QueryIndex(int engine, int keyword) const
+{
+    const int row = EngineIndex(engine), column = row < 0 ? -1 : KeywordIndex(keyword);
+    return column < 0 ? -1 : row * int(Keywords.size()) + column;
+}
+
+bool TSelection::EmptyProfile() const
+{
+    const bool needsKeywords = ReportToPluginId(Report) != toolIndexation;
+    return Engines.isEmpty() || (needsKeywords && Keywords.isEmpty()) || (hasCompetitors(Report) && Competitors.isEmpty());
+}
+
+TSelection Select(const TProfileDocument &document, int report, std::optional<int> profileId)
+{
+    const auto profile = profileId ? document.Profile(report, *profileId) : document.CurrentProfile(report);
+    if (!profile)
+        return {report};
+    return {report, *profile, enginesOf(profile->Engines, document.Locations(), ReportToPluginId(report)),
+            activeOf(document.Keywords(), profile->Keywords),
+            hasCompetitors(report) ? activeOf(document.Competitors(), profile->Competitors) : QList<TPhrase>()};
+}
+
+void SetDataStartSes(JXSEJobCmn::TSEWorkStartData &start, const TSelection &selection)
+{
+    start.ToolId = ReportToPluginId(selection.Report);
+    start.SeIds.clear();
+    start.Locations.clear();
+    for (const TEngine &engine : selection.Engines) {
+        if (engine.HasLocation())
+            start.Locations.append({engine.SeId, engine.Location});
+        else
+            start.SeIds += engine.SeId;
+    }
+    start.ByPages = selection.Profile.ByPages;
+    start.Pages = selection.Profile.Pages;
+    start.Results = selection.Profile.Results;
+}
+
+} // namespace Posicore

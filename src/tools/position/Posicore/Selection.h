@@ -1,0 +1,47 @@
+#pragma once
+// What a named profile asks for, looked up: the engines that still exist, the keywords and competitors that are switched on.
+#include "Posicore/Profile.h"
+
+namespace JXSEJobCmn {
+class TSEWorkStartData;
+}
+
+namespace Posicore {
+
+struct TEngine
+{
+    int Id = 0;   // results are stored under it: the engine's, or its location's
+    int SeId = 0; // the engine that is asked
+    QString Name{}, Location{};
+    int Image = -1; // in JXSECmn::getSesImages()
+    bool HasLocation() const { return Id != SeId; }
+    bool operator==(const TEngine &) const = default;
+};
+
+struct TSelection // the lists in the order of their ids
+{
+    int Report = repMySite;
+    TNamedProfile Profile{};
+    QList<TEngine> Engines{};
+    QList<TPhrase> Keywords{};
+    QList<TPhrase> Competitors{}; // of the reports that have any
+
+    // Places in the lists; -1: not selected.
+    int EngineIndex(int id) const;
+    int KeywordIndex(int id) const;
+    int CompetitorIndex(int id) const;
+    // A query is one keyword on one engine. They are numbered from 0, engine by engine.
+    int QueryCount() const { return int(Engines.size() * Keywords.size()); }
+    int QueryIndex(int engine, int keyword) const; // by their ids; -1: not selected
+
+    bool EmptyProfile() const; // nothing to scan
+    bool operator==(const TSelection &) const = default;
+};
+
+// Without an id, of the report's current profile. When there is no such profile, Profile.Id is 0 and the lists are empty.
+TSelection Select(const TProfileDocument &document, int report, std::optional<int> profileId = {});
+
+// Tool id, engines, locations and depth. The location with index i is the i-th engine that HasLocation().
+void SetDataStartSes(JXSEJobCmn::TSEWorkStartData &start, const TSelection &selection);
+
+} // namespace Posicore

@@ -1,0 +1,29 @@
+#include "Posicore/UrlMap.h"
+#include "zqScanUtils/UrlDecode.h"
+
+namespace Posicore {
+
+int TUrlMap::Add(const QString &url)
+{
+    if (const int known = m_ids.value(url))
+        return known;
+    const QString decoded = zqScanUtils::UrlToWide(url);
+    int id = m_ids.value(decoded);
+    if (id == 0) {
+        m_urls += decoded;
+        m_ids[decoded] = id = getCount();
+    }
+    return m_ids[url] = id;
+}
+
+int TUrlMap::Locate(const QString &url) const
+{
+    return m_ids.value(zqScanUtils::UrlToWide(url));
+}
+
+QString TUrlMap::getAnsiById(int id) const
+{
+    return zqScanUtils::WUrlToAnsi(getWideById(id));
+}
+
+} // namespace Posicore

@@ -1,0 +1,196 @@
+// What other tools can import of the position checker: keywords, competitors, and the pages that engines have shown.
+#include "JXSECmn/Fib.h"
+#include "Posicore/ProjectStore.h"
+#include "core/Corebase.h"
+#include "core/Coreinst.h"
+#include "core/Extensions.h"
+#include "jxFactory/Data.h"
+#include "platform/objects/Text.h"
+#include <set>
+
+using namespace Qt::StringLiterals;
+using namespace Posicore;
+
+namespace Posiexport {
+namespace {
+
+const QString keywordsType = u"keywords"_s, competitorsType = u"competitors"_s, urlsType = u"urls"_s;
+
+// The reports whose profiles have such data, in the order they are offered.
+QList<int> reportsWith(const QString &type)
+{
+    if (type == keywordsType)
+        return {repMySite, repCompetitors, repScore, repSnippets};
+    if (type == competitorsType)
+        return {repCompetitors, repCompetitorsIndexed, repScore};
+    return type == urlsType ? QList<int>{repMySite, repIndexed} : QList<int>();
+}
+
+// A report, whose profiles lie below it.
+class TExporter : public Object<core::IExporter>
+{
+public:
+    TExporter(const QString &name, const QString &caption) : m_name(name), m_caption(caption) {}
+    QString GetName() const override { return m_name; }
+    QString GetCaption() const override { return m_caption; }
+    int GetImageIndex() const override { return -1; }
+    QIcon GetPicture() const override { return {}; }
+    bool HasData() override { return false; }
+    Ref<IInterface> GetData() override { return {}; }
+    void Cancel() override {}
+    Ref<core::IExporter> GetFirstChild() override { return FirstChild; }
+    Ref<core::IExporter> GetNext() override { return Next; }
+
+    Ref<core::IExporter> FirstChild, Next;
+
+private:
+    const QString m_name, m_caption;
+};
+
+class TProfileExporter : public TExporter
+{
+public:
+    TProfileExporter(const TProjectStore &store, int report, const TNamedProfile &profile, const QString &type)
+        : TExporter(u"Zarazi_%1"_s.arg(profile.Id), profile.Name), m_store(store), m_report(report), m_profile(profile), m_type(type) {}
+
+    bool HasData() override { return true; }
+    Ref<IInterface> GetData() override;
+    void Cancel() override
+    {
+        const std::lock_guard guard(m_lock);
+        std::exchange(m_stop, {}).request_stop(); // what was cancelled may be asked for again
+    }
+
+private:
+    void addPhrases(jxFactory::IjxTable &table) const;
+    void addUrls(jxFactory::IjxTable &table, std::stop_token stop) const;
+    QSet<QString> rankedUrls(const TSelection &selection, std::stop_token stop) const;
+    QSet<QString> indexedUrls(std::stop_token stop) const;
+
+    const TProjectStore m_store;
+    const int m_report;
+    const TNamedProfile m_profile;
+    const QString m_type;
+    std::mutex m_lock;
+    std::stop_source m_stop;
+};
+
+Ref<IInterface> TProfileExporter::GetData()
+{
+    const std::stop_token stop = (std::lock_guard(m_lock), m_stop.get_token());
+    const auto data = core::manager<jxFactory::IjxDataFactory>(u"jxFactory"_s)->NewData();
+    data->Params()->SetValue(u"data_type"_s, m_type);
+    if (m_type == urlsType)
+        addUrls(*data->Table(u"data"_s), stop);
+    else
+        addPhrases(*data->Table(u"data"_s));
+    return stop.stop_requested() ? nullptr : data;
+}
+
+void TProfileExporter::addPhrases(jxFactory::IjxTable &table) const
+{
+    const bool keywords = m_type == keywordsType;
+    const TProfileDocument document = m_store.ProfileLoad();
+    const auto byText = [](const QString &a, const QString &b) { return a.localeAwareCompare(b) < 0; };
+    std::map<QString, TPhrase, decltype(byText)> phrases;
+    for (const TPhrase &phrase : keywords ? document.Keywords() : document.Competitors()) {
+        if (phrase.Active)
+            phrases.try_emplace(phrase.Text.toCaseFolded(), phrase);
+    }
+    QMap<int, qint64> visits;
+    if (keywords) {
+        visits = m_store.Metrics(TProjectStore::AnalyticsVisits).Values;
+        visits.insert(m_store.Metrics(TProjectStore::StatisticsVisits).Values);
+    }
+    const QList<int> &selected = keywords ? m_profile.Keywords : m_profile.Competitors;
+    for (const auto &[key, phrase] : phrases) {
+        const auto row = table.AddRow();
+        row->SetValue(u"value"_s, phrase.Text);
+        row->SetValue(u"description"_s, phrase.Name);
+        row->SetValue(u"image"_s, phrase.Mark);
+        row->SetValue(u"checked"_s, std::ranges::binary_search(selected, phrase.Id)); // importers take a missing one for true
+        row->SetValue(u"visits"_s, visits.contains(phrase.Id) ? QVariant(int(visits[phrase.Id])) : QVariant(u"-"_s));
+    }
+}
+
+void TProfileExporter::addUrls(jxFactory::IjxTable &table, std::stop_token stop) const
+{
+    const QString site = m_store.SiteUrl().endsWith(u'/') ? m_store.SiteUrl().chopped(1) : m_store.SiteUrl();
+    std::set<QString> urls;
+    for (const QString &url : m_report == repMySite ? rankedUrls(m_store.Select(m_report, m_profile.Id), stop) : indexedUrls(stop)) {
+        if (!url.isEmpty())
+            urls.insert(url.startsWith(u'/') ? site + url : url);
+    }
+    for (const QString &url : urls)
+        table.AddRow()->SetValue(u"value"_s, url);
+}
+
+QSet<QString> TProfileExporter::rankedUrls(const TSelection &selection, std::stop_token stop) const
+{
+    QSet<QString> urls;
+    m_store.ForEachDay(repMySite, {}, {}, [&](const TDayResults &day) {
+        for (const TQueryResult &query : day.Queries) {
+            if (selection.QueryIndex(query.Engine, query.Keyword) < 0)
+                continue;
+            for (const THit &hit : query.Hits)
+                urls += hit.Url;
+        }
+    }, stop);
+    return urls;
+}
+
+QSet<QString> TProfileExporter::indexedUrls(std::stop_token stop) const
+{
+    JXSECmn::TFib fib(u"SEDATA"_s, [stop] { return stop.stop_requested(); });
+    const JXSECmn::TFibOpen open(fib);
+    fib.SetSql(u"SELECT DISTINCT A.SE_ID, U.URL FROM ZARAZIIDXMYSITE A JOIN ZARAZIIDXMYSITE_DETAIL D ON D.ZARAZIIDXMYSITE_ID = A.ID "
+        "JOIN URLCACHE U ON U.ID = D.URLCACHE_ID WHERE A.PROJECT_ID = :PROJECT"_s);
+    fib.Param(u"PROJECT"_s, m_store.Id());
+    QSet<QString> urls;
+    for (fib.QueryBegin(); fib.Next();) {
+        if (m_profile.Engines.contains(fib.Field(u"SE_ID"_s).toInt()))
+            urls += fib.Field(u"URL"_s).toString();
+    }
+    return urls;
+}
+
+class TExportExtension : public core::TPluginExtension<core::IExportExtension>
+{
+public:
+    using TPluginExtension::TPluginExtension;
+
+    Ref<core::IExporter> CreateExporter(const Ref<core::InamedValues> &values) override
+    {
+        const auto site = core::SiteManager()->ById(values->GetValue(u"project_id"_s).toInt());
+        const auto store = site ? TProjectStore::Find(site->GetUrl()) : std::nullopt;
+        if (!store)
+            return {};
+        const TProfileDocument document = store->ProfileLoad();
+        const QString type = values->GetValue(u"data_type"_s).toString();
+        Ref<core::IExporter> first, *nextReport = &first;
+        for (const int report : reportsWith(type)) {
+            const auto group = std::make_shared<TExporter>(QString::number(report), report == repMySite ? tr("Site rankings") : ReportName(report));
+            Ref<core::IExporter> *nextProfile = &group->FirstChild;
+            for (const TNamedProfile &profile : document.Profiles(report))
+                nextProfile = append(nextProfile, std::make_shared<TProfileExporter>(*store, report, profile, type));
+            if (group->FirstChild)
+                nextReport = append(nextReport, group);
+        }
+        return first;
+    }
+
+private:
+    static Ref<core::IExporter> *append(Ref<core::IExporter> *end, const std::shared_ptr<TExporter> &exporter)
+    {
+        *end = exporter;
+        return &exporter->Next;
+    }
+};
+
+} // namespace
+} // namespace Posiexport
+
+extern "C" Ref<core::IPluginExtension> CreateExportExtension(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &)
+{
+    return std::make_shared<Posiexport::TExportExtension>(helper);
+}

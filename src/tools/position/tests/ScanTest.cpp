@@ -1,0 +1,246 @@
+#include "JXSECmn/Common.h"
+#include "Posicore/RankData.h"
+#include "Posicore/Scan.h"
+#include "TeaShop.h"
+#include "core/Coreinst.h"
+#include "errors.h"
+#include "print.h"
+#include <QTest>
+#include <gmock/gmock.h>
+
+using namespace JXSEJobCmn;
+using namespace Posicore;
+using namespace std::chrono_literals;
+
+namespace {
+
+class Scans : public testing::Test
+{
+protected:
+    void only(int report, const QList<int> &engines, const QList<int> &keywords)
+    {
+        shop.changeProfile(report, [&](TNamedProfile &profile) {
+            profile.Engines = engines;
+            profile.Keywords = keywords;
+        });
+    }
+
+    TScanOutcome run(int report)
+    {
+        TScaner scan(shop.store, shop.store.Select(report), shop.today);
+        scan.Start();
+        EXPECT_TRUE(scan.Wait(60s));
+        return scan.Outcome();
+    }
+
+    // "number=position address" or "number=position #site" of each hit; queries apart by "|".
+    QString stored(int report) const
+    {
+        QList<TQueryResult> queries = shop.store.Day(report, shop.today).Queries;
+        std::ranges::sort(queries, {}, [](const TQueryResult &query) { return std::pair(query.Engine, query.Keyword); });
+        QStringList texts;
+        for (const TQueryResult &query : queries) {
+            QStringList hits;
+            for (const THit &hit : query.Hits)
+                hits += QString("%1=%2 ").arg(hit.Number).arg(hit.Position(1, true)) + (hit.Site ? QString("#%1").arg(hit.Site) : hit.Url);
+            texts += hits.isEmpty() ? "nothing" : hits.join(", ");
+        }
+        return texts.join(" | ");
+    }
+
+    bool isHeld() { return QTest::qWaitFor([&] { return engines.isHolding(); }, 60'000); }
+
+    FakeEngines engines;
+    const TeaShop shop;
+};
+
+TEST_F(Scans, FindTheSiteItsMirrorsAndSubdomains)
+{
+    only(repMySite, {TeaShop::Alpha, TeaShop::Beta, TeaShop::InLeeds}, {TeaShop::Green});
+    engines.show(TeaShop::Alpha, "green tea", {{1, "ad https://shop.test/offer"}, {2, "hidden"}, {3, "http://notshop.test/"},
+                                               {14, "http://shop.test/gr%C3%BCn?a=1"}, {15, "https://blog.shop.test:8443/b"}});
+    engines.show(TeaShop::Beta, "green tea", {{2, "http://www.shop-mirror.test/m"}});
+    engines.show(TeaShop::Alpha, "green tea", {{30, "https://www.shop.test"}}, "Leeds");
+    EXPECT_EQ(run(repMySite), soDone);
+    EXPECT_EQ(stored(repMySite), "1=0 /offer, 14=13 /grün?a=1 | 2=2 shop-mirror.test/m | 30=30 /");
+    EXPECT_EQ(std::pair(engines.requests(TeaShop::Alpha), engines.requests(TeaShop::Beta)), std::pair(2 + 3, 1));
+    for (const TQueryResult &query : shop.store.Day(repMySite, shop.today).Queries)
+        EXPECT_EQ(query.Total, query.Engine == TeaShop::Beta ? 0 : FakeEngines::Total);
+    EXPECT_TRUE(shop.store.ProfileLoad().Locations().first().HasResults);
+
+    only(repMySite, {TeaShop::Alpha}, {TeaShop::Green});
+    shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.FirstOnly = false; });
+    run(repMySite);
+    EXPECT_EQ(stored(repMySite), "1=0 /offer, 14=13 /grün?a=1, 15=14 blog.shop.test:8443/b | 2=2 shop-mirror.test/m | 30=30 /");
+    shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.Subdomains = false; });
+    run(repMySite);
+    EXPECT_FALSE(stored(repMySite).contains("blog"));
+}
+
+TEST_F(Scans, GoOnUntilEveryCompetitorHasAResultThatCounts)
+{
+    engines.show(TeaShop::Alpha, "green tea", {{1, "ad http://leaf.test/"}, {2, "http://rival-teas.test/"}, {3, "http://a.rival.test/"},
+                                               {4, "http://a.leaf.test/"}, {12, "http://leaf.test/"}, {25, "http://rival.test/"}});
+    for (const int report : {repCompetitors, repScore}) {
+        only(report, {TeaShop::Alpha}, {TeaShop::Green});
+        run(report);
+    }
+    EXPECT_EQ(engines.requests(TeaShop::Alpha), 2);
+    EXPECT_EQ(stored(repCompetitors), "2=1 #1, 12=11 #2");
+    EXPECT_EQ(stored(repScore), "2=1 #1, 3=2 #1, 1=0 #2, 12=11 #2");
+    shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.FirstOnly = false; });
+    run(repScore);
+    EXPECT_EQ(stored(repScore), "2=1 #1, 3=2 #1, 25=24 #1, 1=0 #2, 12=11 #2");
+}
+
+TEST_F(Scans, ReplaceTheDaysResultAlsoByNothing)
+{
+    only(repMySite, {TeaShop::Alpha}, {TeaShop::Green});
+    shop.store.StoreResults(repMySite, shop.today, {{TeaShop::Alpha, TeaShop::Green, 0, {}, {TeaShop::hit(5, "/")}}});
+    run(repMySite);
+    EXPECT_EQ(stored(repMySite), "nothing");
+}
+
+TEST_F(Scans, StoreNothingOfARefusedQueryUntilItIsMended)
+{
+    only(repMySite, {TeaShop::Alpha}, {TeaShop::Green, TeaShop::Black});
+    shop.store.StoreResults(repMySite, shop.today, {{TeaShop::Alpha, TeaShop::Green, 0, {}, {TeaShop::hit(15, "/early")}}});
+    engines.show(TeaShop::Alpha, "green tea", {{1, "ad http://ads.test/"}, {12, "http://shop.test/late"}});
+    engines.refuse(TeaShop::Alpha, 2);
+    TScaner scan(shop.store, shop.store.Select(repMySite), shop.today);
+    scan.Start();
+    ASSERT_TRUE(scan.Wait(60s));
+    EXPECT_EQ(scan.Outcome(), soQueriesFailed);
+    EXPECT_EQ(stored(repMySite), "15=15 /early");
+    EXPECT_EQ(engines.requests(TeaShop::Alpha), 1 + std::max(1, JXSECmn::GetRetryConnect())) << "once a round";
+    ASSERT_EQ(scan.Errors().size(), 2);
+    EXPECT_TRUE(scan.Errors()[0].Text().startsWith("Search engine: Alpha (-91005), Query: green tea, Error code: "));
+    EXPECT_EQ(scan.States(), (QList{tsFailed, tsFailed}));
+
+    engines.refuse(TeaShop::Alpha, 2, 0);
+    scan.RescanErrors();
+    ASSERT_TRUE(scan.Wait(60s));
+    EXPECT_EQ(scan.Outcome(), soDone);
+    EXPECT_EQ(stored(repMySite), "12=11 /late | nothing");
+    EXPECT_EQ(scan.Progress().Done, 2);
+}
+
+TEST_F(Scans, LeaveNoDayBehindWithoutAResult)
+{
+    only(repMySite, {TeaShop::Alpha}, {TeaShop::Green});
+    engines.refuse(TeaShop::Alpha, 2);
+    run(repMySite);
+    EXPECT_TRUE(shop.store.Days(shop.store.Select(repMySite)).isEmpty());
+    only(repMySite, {}, {TeaShop::Green});
+    EXPECT_TRUE(errorOf([&] { run(repMySite); }).contains("nothing to scan"));
+}
+
+TEST_F(Scans, AreFollowedByTheReportAndDropNothingWhenStopped)
+{
+    shop.storeThreeDays();
+    only(repMySite, {TeaShop::InLeeds, TeaShop::Alpha}, {TeaShop::Green, TeaShop::Black});
+    engines.show(TeaShop::Alpha, "green tea", {{1, "http://shop.test/green"}});
+    engines.hold("black tea", 2);
+    TScaner scan(shop.store, shop.store.Select(repMySite), shop.today);
+    scan.Start();
+    TRankData data(shop.store, scan.Selection());
+    data.Load({}, {}, scan.Day());
+    ASSERT_TRUE(isHeld());
+    EXPECT_TRUE(data.Follow(scan));
+    EXPECT_FALSE(data.Follow(scan));
+    EXPECT_EQ(data.Top()[0].Change(), chUp);
+    EXPECT_EQ(std::pair(data.Top()[1].State, data.Top()[3].State), std::pair(tsScanning, tsWaiting));
+    EXPECT_EQ(Summarize(data.Top()), (TRankSummary{.Found = 1, .Up = 1, .Kinds = {1}}));
+
+    shop.store.ProfileChange([](TProfileDocument &document) { document.PutKeyword({.Text = "added meanwhile"}); });
+    scan.Stop(true);
+    EXPECT_EQ(scan.Outcome(), soStopped);
+    EXPECT_FALSE(scan.IsScan());
+    data.Load({});
+    EXPECT_EQ(data.Top()[1].Change(), chUnknown);
+    EXPECT_EQ(shop.store.ProfileLoad().Keywords().size(), 4);
+
+    engines.release();
+    ASSERT_EQ(data.AbsentQueries(), (QList{1, 3}));
+    scan.Start(data.AbsentQueries());
+    ASSERT_TRUE(scan.Wait(60s));
+    EXPECT_EQ(stored(repMySite), "1=1 /green | nothing | nothing | nothing");
+    EXPECT_EQ(scan.Outcome(), soDone);
+}
+
+TEST_F(Scans, PauseBetweenPages)
+{
+    only(repMySite, {TeaShop::Alpha}, {TeaShop::Green});
+    engines.hold("green tea", 1);
+    TScaner scan(shop.store, shop.store.Select(repMySite), shop.today);
+    scan.Start();
+    ASSERT_TRUE(isHeld());
+    scan.Pause();
+    engines.release();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return scan.States()[0] == tsPaused && scan.Progress().BytesInternet > 0; }, 60'000));
+    EXPECT_EQ(engines.requests(TeaShop::Alpha), 1);
+    scan.Resume();
+    ASSERT_TRUE(scan.Wait(60s));
+    EXPECT_EQ(stored(repMySite), "nothing");
+}
+
+TEST_F(Scans, TellOnceOfALocationThatIsNotTaken)
+{
+    shop.store.ProfileChange([](TProfileDocument &document) { document.PutLocation({.Id = 1, .Engine = TeaShop::Alpha, .Text = "Nowhere"}); });
+    only(repMySite, {TeaShop::InLeeds}, {TeaShop::Green, TeaShop::Black});
+    TScaner scan(shop.store, shop.store.Select(repMySite));
+    QList<TSELocationState> told;
+    scan.OnLocationState = [&](const TEngine &, TSELocationState state) { told += state; };
+    scan.Start();
+    ASSERT_TRUE(scan.Wait(60s));
+    EXPECT_EQ(told, QList{lsNotAccepted});
+}
+
+TEST_F(Scans, EndWithTheirSideWorkAndFailWhenTheyCannotSave)
+{
+    only(repMySite, {TeaShop::Alpha}, {TeaShop::Green});
+    TScaner scan(shop.store, shop.store.Select(repMySite));
+    QStringList messages;
+    scan.OnMessage = [&](const QString &text) { messages += text; };
+    platform::Event mayEnd(platform::Event::Manual);
+    scan.AddSideWork([&](std::stop_token) {
+        platform::waitFor(mayEnd, 60s, platform::Serve::Nothing);
+        throw Exception("No visits");
+    });
+    scan.Start();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return stored(repMySite) == "nothing"; }, 60'000));
+    EXPECT_TRUE(scan.IsScan());
+    mayEnd.set();
+    ASSERT_TRUE(scan.Wait(60s));
+    EXPECT_EQ(messages, QStringList{"No visits"});
+
+    shop.store.Remove();
+    scan.Start();
+    ASSERT_TRUE(scan.Wait(60s));
+    EXPECT_EQ(scan.Outcome(), soFailed);
+    EXPECT_TRUE(messages.last().startsWith("The results could not be saved"));
+}
+
+TEST_F(Scans, TellATaskOfNoMoreThanFiftyErrors)
+{
+    QList<int> keywords;
+    shop.store.ProfileChange([&](TProfileDocument &document) {
+        while (keywords.size() < 60)
+            keywords += document.PutKeyword({.Text = "<b>"});
+    });
+    only(repMySite, {TeaShop::Alpha}, keywords);
+    engines.refuse(TeaShop::Alpha, 1);
+    const Ref<IInterface> task = std::make_shared<Object<IInterface>>();
+    QStringList log;
+    const auto note = [&](const auto &, int, const QVariant &item) { log += fromVariant<core::ILogItem>(item)->Record().text; };
+    const core::Subscription listener("task::message", note, core::PosterThread, task);
+    TScaner scan(shop.store, shop.store.Select(repMySite));
+    ReportToTask(scan, task);
+    scan.Start();
+    ASSERT_TRUE(scan.Wait(60s));
+    ASSERT_EQ(log.size(), 50);
+    EXPECT_TRUE(log[48].contains("Query: &lt;b&gt;"));
+    EXPECT_TRUE(log[49].contains("more than 50 errors"));
+}
+
+} // namespace
