@@ -1,5 +1,7 @@
 #include "radovoz/Configurator.h"
 #include "Crawlcommon/ScannerConsts.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
 #include <QFileInfo>
 
@@ -141,7 +143,12 @@ void TConfig::SaveLocalScanOptions(bool isLocalScan, const QString &homePage)
     TAuditOptions options = *Options();
     options.IsLocalScan = isLocalScan;
     options.LSHomePage = homePage.trimmed();
-    WriteGroups(m_project, {{PluginName, ValuesOf<TRadovozSiteOptions>(options)}});
+    try {
+        WriteGroups(m_project, {{PluginName, {{"IsLocalScan", options.IsLocalScan}, {"LSHomePage", options.LSHomePage}}}});
+    } catch (const Exception &) {
+        throw Exception(tr("Configuration saving error. Open the project Options dialog window and check your settings. Some of them may be "
+                           "different from those you have made."));
+    }
     setOptions(options);
 }
 
