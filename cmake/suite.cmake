@@ -39,7 +39,7 @@ if(SUITE_SANITIZE)
     add_link_options(-fsanitize=${SUITE_SANITIZE})
 endif()
 add_compile_options(${SUITE_FLAGS})
-add_link_options(-fuse-ld=mold -Wl,--no-undefined -Wl,--as-needed)
+add_link_options(-fuse-ld=mold -Wl,--no-undefined -Wl,--as-needed -Wl,--no-threads) # ninja keeps the cores busy
 
 # ccache keeps its hits across work trees: relative paths, and precompiled headers known by what they contain.
 find_program(CCACHE ccache)
@@ -61,7 +61,7 @@ function(suite_precompile NAME FLAGS)
     set(command ${CMAKE_CXX_COMPILER} ${SUITE_FLAGS} ${FLAGS} ${folders} -x c++-header ${header})
     # The sum has to change with the header's contents: ccache trusts it.
     add_custom_command(OUTPUT ${header}.gch ${header}.gch.sum
-        COMMAND ${command} -MD -MF ${header}.d -MT ${header}.gch -o ${header}.gch
+        COMMAND ${CMAKE_CXX_COMPILER_LAUNCHER} ${command} -c -MD -MF ${header}.d -MT pch/${NAME}.h.gch -o ${header}.gch
         COMMAND sh -c "{ echo '${SUITE_FLAGS} ${FLAGS}'; \"$@\" -fno-pch-preprocess -E -P; } | sha256sum > ${header}.gch.sum" sh ${command}
         DEPFILE ${header}.d DEPENDS ${header} VERBATIM COMMENT "Precompiling ${NAME}.h")
     add_custom_target(${NAME}_header DEPENDS ${header}.gch)

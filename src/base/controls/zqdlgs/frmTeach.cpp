@@ -7,6 +7,7 @@
 #include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>
 #include <QFileInfo>
+#include <QKeyEvent>
 
 namespace zqdlgs {
 
@@ -20,11 +21,15 @@ static bool mayDownload()
 
 bool ShowTeachMe(const QString &topic)
 {
-    if (!mayDownload())
-        return false;
     const QString book = platform::programFolder() + "/Help/Video-Tutorial.chm";
     const bool isPage = QFileInfo(topic).suffix().startsWith("htm", Qt::CaseInsensitive);
     const QString page = isPage ? topic : topic + ".htm";
+    if (QWidget *asking = QApplication::focusWidget(); asking && !QFileInfo::exists(book + '/' + page)) {
+        QKeyEvent f1(QEvent::KeyPress, Qt::Key_F1, Qt::NoModifier); // without a video, the written help
+        return QApplication::sendEvent(asking, &f1);
+    }
+    if (!mayDownload())
+        return false;
     return platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_HELPJUMP, qintptr(&book), qintptr(&page));
 }
 

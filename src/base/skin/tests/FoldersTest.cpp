@@ -77,3 +77,19 @@ TEST(FolderTree, ChecksFoldersAndShowsFilesThatMatch)
     EXPECT_EQ(tree.Marks(), (QMap<QString, bool>{{pages, true}}));
     EXPECT_EQ(tree.model()->index(0, 0, tree.currentIndex()).data(Qt::CheckStateRole), Qt::Checked);
 }
+
+TEST(ShellTree, KeepsTheSelectedFolderInSight)
+{
+    const QTemporaryDir home;
+    for (int i = 100; i < 200; i++)
+        QDir(home.path()).mkpath(QString::number(i));
+    TShellTree tree;
+    ASSERT_TRUE(tree.SelectPath(home.filePath(u"170"_s)));
+    tree.ShowFiles(true);
+    tree.resize(300, 200);
+    tree.show();
+    EXPECT_TRUE(QTest::qWaitFor([&] {
+        const QModelIndex selected = tree.currentIndex();
+        return selected.row() == 70 && tree.viewport()->rect().intersects(tree.visualRect(selected));
+    }, 20000));
+}

@@ -4,9 +4,9 @@
 #include <QDir>
 #include <QFileSystemModel>
 #include <QHeaderView>
+#include <QScrollBar>
 #include <QSet>
 #include <QStyle>
-#include <QTimer>
 
 using namespace Qt::StringLiterals;
 
@@ -128,6 +128,13 @@ TShellTree::TShellTree(QWidget *parent) : QTreeView(parent), m_model(new Model(t
     header()->setSectionResizeMode(0, QHeaderView::ResizeToContents); // long names scroll
     header()->setStretchLastSection(false);
     SetRootDir(u"/"_s);
+    // What the folders on the way hold is read in the background, sorted a moment later, and pushes the selected one away.
+    connect(verticalScrollBar(), &QScrollBar::rangeChanged, this, &TShellTree::follow, Qt::QueuedConnection);
+    connect(m_model, &QFileSystemModel::layoutChanged, this, &TShellTree::follow, Qt::QueuedConnection);
+    const auto userTakesOver = [this] { m_followed.clear(); };
+    connect(verticalScrollBar(), &QScrollBar::actionTriggered, this, userTakesOver);
+    connect(this, &QTreeView::expanded, this, userTakesOver);
+    connect(this, &QTreeView::collapsed, this, userTakesOver);
 }
 
 void TShellTree::resizeEvent(QResizeEvent *event)
@@ -170,19 +177,17 @@ bool TShellTree::SelectPath(const QString &path)
     if (!index.isValid())
         return false;
     setCurrentIndex(index);
-    expand(index);
-    scrollTo(index, PositionAtCenter);
-    // What the folders on the way hold is read in the background, sorted a moment later, and pushes it down.
-    QSet<QString> unread;
     for (QModelIndex each = index; each.isValid(); each = each.parent())
-        unread.insert(m_model->filePath(each));
-    disconnect(m_scrolling);
-    const auto scroll = [this, wanted = Path(), unread](const QString &folder) mutable {
-        if (unread.remove(folder) && Path() == wanted)
-            QTimer::singleShot(1, this, [this] { scrollTo(currentIndex(), PositionAtCenter); });
-    };
-    m_scrolling = connect(m_model, &QFileSystemModel::directoryLoaded, this, scroll);
+        expand(each);
+    m_followed = Path();
+    follow();
     return true;
+}
+
+void TShellTree::follow()
+{
+    if (!m_followed.isEmpty() && Path() == m_followed)
+        scrollTo(currentIndex(), PositionAtTop);
 }
 
 const FolderMarks &TShellTree::Marks() const

@@ -47,9 +47,11 @@ protected:
     void resizeEvent(QResizeEvent *event) override;
 
 private:
+    void follow();
+
     class Model;
     Model *m_model;
-    QMetaObject::Connection m_scrolling;
+    QString m_followed; // kept in sight while its neighbours arrive
 };
 
 // The masks between ";" as one expression for whole file names; letter case is ignored. Without a mask every name matches.
