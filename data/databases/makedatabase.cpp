@@ -1,20 +1,26 @@
-// makedatabase SCRIPT DATABASE: makes the empty databases that ship. It goes without Application, which
-// would fill the program folder of whoever builds.
-#include "platform/database/Database.h"
-#include <QFile>
+// makedatabase SCRIPT DATABASE [UPDATE…]: makes the empty databases that ship. It goes without
+// Application, which would fill the program folder of whoever builds.
+#include "Vaultscript/ScriptExecutor.h"
+#include "platform/system/Files.h"
+#include <QFileInfo>
 #include <cstdio>
 
-int main(int, char **argv)
+int main(int count, char **argv)
 {
     try {
         platform::prepareDatabaseEngine();
-        QFile script(QFile::decodeName(argv[1]));
+        const auto script = [&](int argument) { return QString::fromUtf8(platform::readFile(QFile::decodeName(argv[argument]))); };
         const QString target = QFile::decodeName(argv[2]), unfinished = target + ".new";
-        if (!script.open(QIODevice::ReadOnly))
-            throw Exception(script.fileName() + ": " + script.errorString());
         QFile::remove(unfinished);
         platform::Database::create(unfinished);
-        platform::Database(unfinished).executeScript(QString::fromUtf8(script.readAll()));
+        platform::Database(unfinished).executeScript(script(1));
+        for (int i = 3; i < count; ++i) {
+            Vaultscript::TdbmIBScriptExecutor executor(unfinished);
+            const int next = executor.ReadRevision() + 1;
+            if (QFileInfo(QFile::decodeName(argv[i])).baseName() != QString::number(next))
+                throw Exception(QStringLiteral("%1 is out of turn: the next revision is %2").arg(argv[i]).arg(next));
+            executor.RunUpdate(script(i), next);
+        }
         QFile::remove(target);
         QFile::rename(unfinished, target);
     } catch (const Exception &error) {

@@ -165,7 +165,7 @@ void Status::raise()
         if (*item == isc_arg_gds && (isConflictCode(item[1]) || isDamageCode(item[1])))
             code = item[1];
     const QString text = isDamageCode(code) ? tr("The database %1 is damaged: %2") : tr("Database %1: %2");
-    throw DatabaseError(text.arg(m_file, reason), int(code));
+    throw DatabaseError(text.arg(m_file, reason), int(code), isc_sqlcode(status->getErrors()));
 }
 
 void Database::Private::close()
@@ -228,9 +228,15 @@ fb::ITransaction *Transaction::Private::running() const
     return handle;
 }
 
-DatabaseError::DatabaseError(const QString &text, int code) : Exception(text), m_code(code) {}
+DatabaseError::DatabaseError(const QString &text, int code, int sqlCode) : Exception(text), m_code(code), m_sqlCode(sqlCode) {}
 
 DatabaseError::~DatabaseError() = default;
+
+int DatabaseError::sqlCode() const
+{
+    const ISC_STATUS errors[] = {isc_arg_gds, m_code, isc_arg_end};
+    return m_sqlCode ? m_sqlCode : isc_sqlcode(errors);
+}
 
 bool DatabaseError::isConflict() const
 {
@@ -288,7 +294,7 @@ void Database::executeScript(const QString &sql)
         try {
             execute(*this, statement);
         } catch (const DatabaseError &error) {
-            throw DatabaseError(error.text() + "\n" + statement.left(200), error.code());
+            throw DatabaseError(error.text() + "\n" + statement.left(200), error.code(), error.sqlCode());
         }
     }
 }
@@ -313,6 +319,7 @@ void Database::backup(const QString &file, const QString &archive)
         block.tag(isc_action_svc_backup);
         block.text(isc_spb_dbname, from);
         block.text(isc_spb_bkp_file, to);
+        block.number(isc_spb_options, isc_spb_bkp_ignore_checksums | isc_spb_bkp_no_garbage_collect);
     });
 }
 

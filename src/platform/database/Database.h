@@ -23,14 +23,15 @@ namespace platform {
 class DatabaseError : public Exception
 {
 public:
-    DatabaseError(const QString &text, int code);
+    DatabaseError(const QString &text, int code, int sqlCode = 0); // 0: the one that goes with the code
     ~DatabaseError() override;
     int code() const { return m_code; } // the engine's number
+    int sqlCode() const;                // the coarser one that SQL knows: -607 for a refused change of the schema
     bool isConflict() const;            // another transaction was in the way: roll back and try again
     bool isDamage() const;
 
 private:
-    int m_code;
+    int m_code, m_sqlCode;
 };
 
 class Database

@@ -325,7 +325,7 @@ void Query::Private::store(unsigned place, QByteArrayView value, unsigned charse
     const Field &field = in.fields[place];
     if (value.size() > qsizetype(field.length))
         throw DatabaseError(tr("Database %1: a text of %2 bytes is too long; its column takes %3.")
-                                .arg(status.file()).arg(value.size()).arg(field.length), isc_string_truncation);
+                                .arg(status.file()).arg(value.size()).arg(field.length), isc_string_truncation, -802);
     in.set(field, ushort(value.size()));
     std::memcpy(in.buffer.data() + field.offset + sizeof(short), value.data(), size_t(value.size()));
 }

@@ -217,7 +217,8 @@ QByteArray unpacked(const QByteArray &text)
         result.resize(result.size() - stream.avail_out);
     }
     inflateEnd(&stream);
-    return result; // whether it is whole is for the parser to say
+    // What fails its checksum may still look like XML. Whether it is whole is for the parser to say.
+    return state == Z_DATA_ERROR ? QByteArray() : result;
 }
 
 // Long texts are fine, which the library takes only without its limits; a document type brings them back, since with

@@ -462,13 +462,14 @@ void TzqArchive::store(TXmlNode object, QIODevice &source)
     QIODevice &copy = file.copy();
     const qint64 start = file.dataEnd;
     copy.seek(start);
+    const int level = source.size() > 256 << 10 ? 0 : 1; // the usual one takes minutes for a large database
     qint64 end;
     if (m_passPhrase.isEmpty()) {
-        Pack(source, copy);
+        Pack(source, copy, level);
         end = copy.pos();
     } else {
         TzqEncryptedStreamAdapter region(copy, m_passPhrase, TzqEncryptedStreamAdapter::New);
-        Pack(source, region);
+        Pack(source, region, level);
         end = region.end();
         m_header.GetRootNode().SetAttrValue("storage_Encrypted", "-1");
     }

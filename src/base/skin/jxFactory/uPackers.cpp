@@ -33,7 +33,7 @@ void write(QIODevice &stream, const char *data, qint64 size)
 
 [[noreturn]] void damaged(int code)
 {
-    throw Exception(tr("Backup file is corrupted or incorrect password used. Error code %1").arg(code));
+    throw EDamagedData(tr("Backup file is corrupted or incorrect password used. Error code %1").arg(code));
 }
 
 struct Coder : lzma_stream
@@ -117,6 +117,12 @@ void Unpack(QIODevice &source, QIODevice &destination)
     header >> storedCrc >> unpacked >> packed;
     if (header.status() != QDataStream::Ok || unpacked < 0)
         damaged(6);
+    if (UnpackLzma(source, destination, unpacked) != storedCrc)
+        damaged(5);
+}
+
+quint32 UnpackLzma(QIODevice &source, QIODevice &destination, qint32 size)
+{
     const QByteArray properties = source.read(5);
     if (properties.size() < 5)
         damaged(properties.isEmpty() ? 1 : 2);
@@ -129,7 +135,7 @@ void Unpack(QIODevice &source, QIODevice &destination)
         damaged(4);
     const std::unique_ptr<void, decltype(&free)> settings(filters[0].options, free);
     auto &dictionary = static_cast<lzma_options_lzma *>(settings.get())->dict_size;
-    dictionary = qMin(dictionary, quint32(unpacked)); // many objects are small, and the memory for it costs more than they do
+    dictionary = qMin(dictionary, quint32(size)); // many objects are small, and the memory for it costs more than they do
     Coder coder;
     if (lzma_raw_decoder(&coder, filters) != LZMA_OK)
         damaged(4);
@@ -137,7 +143,7 @@ void Unpack(QIODevice &source, QIODevice &destination)
     quint32 crc = ~0u;
     QByteArray bytes, buffer(chunk, Qt::Uninitialized);
     lzma_ret state = LZMA_OK;
-    for (qint64 left = unpacked; left > 0;) {
+    for (qint64 left = size; left > 0;) {
         if (!coder.avail_in) {
             bytes = source.read(chunk);
             coder.give(bytes);
@@ -156,8 +162,7 @@ void Unpack(QIODevice &source, QIODevice &destination)
         write(destination, found.data(), found.size());
         left -= found.size();
     }
-    if (~crc != storedCrc)
-        damaged(5);
+    return ~crc;
 }
 
 bool CheckSignature(QIODevice &stream)
@@ -166,6 +171,26 @@ bool CheckSignature(QIODevice &stream)
     const QByteArray found = stream.read(2);
     stream.seek(start);
     return found == signature;
+}
+
+Rc4::Rc4(const QByteArray &passPhrase)
+{
+    const QByteArray key = QCryptographicHash::hash(passPhrase, QCryptographicHash::Sha1).first(5) + QByteArray(11, '\0');
+    std::iota(std::begin(m_state), std::end(m_state), 0);
+    quint8 j = 0;
+    for (int i = 0; i < 256; ++i) {
+        j += m_state[i] + quint8(key[i % 16]);
+        std::swap(m_state[i], m_state[j]);
+    }
+}
+
+void Rc4::apply(char *data, qint64 size)
+{
+    for (char &byte : std::span(data, size_t(size))) {
+        m_j += m_state[++m_i];
+        std::swap(m_state[m_i], m_state[m_j]);
+        byte ^= char(m_state[quint8(m_state[m_i] + m_state[m_j])]);
+    }
 }
 
 TzqEncryptedStreamAdapter::TzqEncryptedStreamAdapter(QIODevice &stream, const QByteArray &passPhrase, Region region)
@@ -183,23 +208,8 @@ TzqEncryptedStreamAdapter::TzqEncryptedStreamAdapter(QIODevice &stream, const QB
             throw Exception(tr("Error reading encrypted data"));
     }
 
-    // RC4 with the first 40 bits of the hash in a key of 128
-    const QByteArray key = QCryptographicHash::hash(passPhrase, QCryptographicHash::Sha1).first(5) + QByteArray(11, '\0');
-    quint8 state[256];
-    std::iota(std::begin(state), std::end(state), 0);
-    for (quint8 i = 0, j = 0;; ++i) {
-        j += state[i] + quint8(key[i % 16]);
-        std::swap(state[i], state[j]);
-        if (i == 255)
-            break;
-    }
-    m_key.resize(block);
-    quint8 i = 0, j = 0;
-    for (char &byte : m_key) {
-        j += state[++i];
-        std::swap(state[i], state[j]);
-        byte = char(state[quint8(state[i] + state[j])]);
-    }
+    m_key.fill(0, block);
+    Rc4(passPhrase).apply(m_key.data(), block);
     open((region == New ? ReadWrite : ReadOnly) | Unbuffered);
 }
 

@@ -1,14 +1,34 @@
 #pragma once
+#include "platform/objects/Exception.h"
 #include <QIODevice>
 
 namespace jxFactory {
+
+// Packed data that can't be decoded: it is damaged, or the password is wrong.
+class EDamagedData : public Exception
+{
+    using Exception::Exception;
+};
 
 // From the source's position to its end, to the destination, which is read and written at any place while this runs.
 void Pack(QIODevice &source, QIODevice &destination, int level = 1); // 0 fast, 2 small
 void Unpack(QIODevice &source, QIODevice &destination);
 bool CheckSignature(QIODevice &stream); // whether something packed begins here
+// A bare LZMA stream: five bytes of properties, then the data. Gives the CRC-32 of the `size` bytes that it wrote.
+quint32 UnpackLzma(QIODevice &source, QIODevice &destination, qint32 size);
 
-// Encrypted data inside another stream. The cipher is the weak one that the stored format prescribes.
+// The weak cipher that the stored formats prescribe: RC4 with 40 bits of the pass phrase's hash.
+class Rc4
+{
+public:
+    explicit Rc4(const QByteArray &passPhrase);
+    void apply(char *data, qint64 size); // goes on where the last call ended
+
+private:
+    quint8 m_state[256], m_i = 0, m_j = 0;
+};
+
+// Encrypted data inside another stream.
 class TzqEncryptedStreamAdapter : public QIODevice
 {
 public:

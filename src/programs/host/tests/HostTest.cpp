@@ -1,4 +1,5 @@
 #include "Coreforms/DSAMsg.h"
+#include "zqBase/Ulogout.h"
 #include "zqVaxoCtrls/uProjectTree.h"
 #include "core/Coreinst.h"
 #include "platform/database/Database.h"
@@ -17,7 +18,6 @@
 #include "zqVaxoKrnl/LoginDialog.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/ToolWindows.h"
-#include "zqVaxoKrnl/Ulogout.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QAbstractButton>
 #include <QApplication>
@@ -210,8 +210,8 @@ TEST_F(Host, CommandsWaitWhileTheyAreBlocked)
 TEST_F(Host, ReportsTellWhatWasOpen)
 {
     open({0});
-    CreateReport("It <broke>");
-    const QString report = QString::fromUtf8(platform::readFile(ExceptionLogFile()));
+    zqBase::CreateReport("It <broke>");
+    const QString report = QString::fromUtf8(platform::readFile(zqBase::ExceptionLogFile()));
     EXPECT_TRUE(report.contains("<Text>It &lt;broke&gt;</Text>"));
     EXPECT_TRUE(
         report.contains(QStringLiteral("    <Item Name=\"IPluginForm\" Plugin=\"Testtool\" Site=\"%1\" SID=\"%2\" SSID=\"0\"/>")

@@ -1,9 +1,9 @@
+#include "zqBase/Ulogout.h"
 #include "zqVaxoKrnl/ExceptionExtras.h"
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
 #include "core/Tasks.h"
 #include "zqVaxoKrnl/Revisions.h"
-#include "zqVaxoKrnl/Ulogout.h"
 
 namespace zqVaxoKrnl {
 
@@ -83,13 +83,13 @@ static QList<int> s_registered;
 void RegisterExceptionExtras()
 {
     if (s_registered.isEmpty())
-        s_registered = {RegisterExternalInfo(coreInfo), RegisterExternalInfo(extensionsInfo)};
+        s_registered = {zqBase::RegisterExternalInfo(coreInfo), zqBase::RegisterExternalInfo(extensionsInfo)};
 }
 
 void UnregisterExceptionExtras()
 {
     for (const int id : std::exchange(s_registered, {}))
-        UnregisterExternalInfo(id);
+        zqBase::UnregisterExternalInfo(id);
 }
 
 } // namespace zqVaxoKrnl

@@ -1,3 +1,4 @@
+#include "zqBase/Ulogout.h"
 #include "zqVaxoKrnl/Services.h"
 #include "Timetabstub/Schentry.h"
 #include "Timetabstub/Scheduler.h"
@@ -16,7 +17,6 @@
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoKrnl/ToolWindows.h"
 #include "zqVaxoKrnl/Tray.h"
-#include "zqVaxoKrnl/Ulogout.h"
 #include <QDockWidget>
 #include <QMdiArea>
 
@@ -92,7 +92,7 @@ void TServices::addNotifications()
     try {
         notifications->Apply();
     } catch (const Exception &error) {
-        CreateReport(error.text()); // the program does without
+        zqBase::CreateReport(error.text()); // the program does without
     }
     const QString history = "events://history.show";
     m_form.AddCommand("acNotificationHistory",

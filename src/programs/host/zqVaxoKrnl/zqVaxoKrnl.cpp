@@ -2,12 +2,15 @@
 //     zqVaxoKrnl [-mi] [-hidetotray] [-noplugins] [-setdefaultui] [-trafflog] [-logex]
 // -mi: also beside one that runs; -noplugins: without the tools; -setdefaultui: windows and bars as on the first day;
 // -trafflog: what goes over the net is kept in DEBUG; -logex: the exception log grows without end.
+#include "Vaultengine/Manager.h"
 #include "core/Coreinst.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
 #include "platform/threads/Messages.h"
+#include "zqBase/Ulogout.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqBase/uPrograms.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/ExceptionExtras.h"
@@ -15,16 +18,12 @@
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/Resources.h"
 #include "zqVaxoKrnl/Tray.h"
-#include "zqVaxoKrnl/Ulogout.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>
 #include <QDir>
-#include <QFileInfo>
 #include <QMessageBox>
 
 using namespace zqVaxoKrnl;
-
-static const QString Signature = QStringLiteral("SORVANEDESK:{2E47E6B0-A760-11D5-9A71-00C0DFF6C7D5}");
 
 static bool loadSkin()
 {
@@ -36,22 +35,39 @@ static bool loadSkin()
     return problem.isEmpty();
 }
 
+// Before anything opens a database or writes a setting.
+static bool prepareData()
+{
+    try {
+        const auto vaultry = core::manager<Vaultengine::IVaultryManager>("Vaultengine");
+        if (!vaultry)
+            throw Exception(tr("Cannot load module %1").arg("Vaultengine"));
+        vaultry->PrepareData();
+        return true;
+    } catch (...) {
+        const QString text = tr("Sorvane can't prepare its data files and will end.") + "\n\n" + platform::currentExceptionText();
+        zqBase::CreateReport(text);
+        QMessageBox::critical(nullptr, "Sorvane", text);
+        return false;
+    }
+}
+
 static void logException(const QString &text)
 {
-    CreateReport(text);
+    zqBase::CreateReport(text);
     zqVaxoUtils::MessageToMeX("Main", -1, text.toHtmlEscaped(), core::MessageWindow);
 }
 
 int main(int argc, char **argv)
 {
     platform::Application application(argc, argv);
-    platform::NamedMutex running(Signature);
+    platform::NamedMutex running(zqBase::HostSignature);
     if (!platform::hasSwitch("mi") && !running.tryLock()) {
-        platform::broadcast(Signature); // the one that runs comes forward
+        platform::broadcast(zqBase::HostSignature); // the one that runs comes forward
         QApplication::beep();
         return 0;
     }
-    if (!loadSkin())
+    if (!loadSkin() || !prepareData())
         return 1;
     if (platform::hasSwitch("setdefaultui"))
         platform::Registry::removeKey(UiKey());
@@ -64,14 +80,13 @@ int main(int argc, char **argv)
     RegisterExceptionExtras();
     if (platform::hasSwitch("trafflog"))
         QDir().mkpath(platform::programFolder() + "/DEBUG");
-    if (!platform::hasSwitch("logex") && QFileInfo(ExceptionLogFile()).size() > 1024 * 1024)
-        RotateLog();
+    zqBase::RotateLog();
     platform::setLoginPrompt(AskLogin);
     try {
         OpenProjects();
         application.notify = logException;
         THostForm form;
-        platform::listen(&form, Signature, [](qintptr, qintptr) { ShowFromTray(); });
+        platform::listen(&form, zqBase::HostSignature, [](qintptr, qintptr) { ShowFromTray(); });
         if (platform::hasSwitch("hidetotray")) {
             HideToTray();
             form.StartServices();
@@ -81,7 +96,7 @@ int main(int argc, char **argv)
         application.run();
     } catch (...) {
         const QString text = platform::currentExceptionText();
-        CreateReport(text);
+        zqBase::CreateReport(text);
         QMessageBox::critical(nullptr, "Sorvane", text);
         return 1;
     }

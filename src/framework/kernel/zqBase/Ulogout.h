@@ -3,7 +3,7 @@
 #include <QString>
 #include <functional>
 
-namespace zqVaxoKrnl {
+namespace zqBase {
 
 // What each report tells besides the exception; the lines are XML elements.
 using ExternalInfo = std::function<QString()>;
@@ -11,7 +11,7 @@ int RegisterExternalInfo(ExternalInfo info);
 void UnregisterExternalInfo(int id);
 
 QString ExceptionLogFile();
-void RotateLog(); // keeps three old ones
+void RotateLog(); // at the start: a long log makes way, unless the switch -logex is given. Keeps three old ones
 void CreateReport(const QString &text);
 
-} // namespace zqVaxoKrnl
+} // namespace zqBase

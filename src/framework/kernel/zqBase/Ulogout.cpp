@@ -1,4 +1,4 @@
-#include "zqVaxoKrnl/Ulogout.h"
+#include "zqBase/Ulogout.h"
 #include "platform/objects/Exception.h"
 #include "platform/system/Application.h"
 #include <QDateTime>
@@ -6,7 +6,7 @@
 #include <QFile>
 #include <QMap>
 
-namespace zqVaxoKrnl {
+namespace zqBase {
 
 static QMap<int, ExternalInfo> &infos()
 {
@@ -34,6 +34,8 @@ QString ExceptionLogFile()
 void RotateLog()
 {
     const QString log = ExceptionLogFile();
+    if (platform::hasSwitch("logex") || QFile(log).size() <= 1024 * 1024)
+        return;
     QFile::remove(log + ".3");
     for (const auto &[from, to] : {std::pair(".2", ".3"), {".1", ".2"}, {"", ".1"}})
         QFile::rename(log + from, log + to);
@@ -57,4 +59,4 @@ void CreateReport(const QString &text)
         file.write(report.toUtf8());
 }
 
-} // namespace zqVaxoKrnl
+} // namespace zqBase

@@ -1,0 +1,10 @@
+#pragma once
+// The named mutexes that our programs hold while they run.
+#include <QString>
+
+namespace zqBase {
+
+inline const QString HostSignature = QStringLiteral("SORVANEDESK:{2E47E6B0-A760-11D5-9A71-00C0DFF6C7D5}"); // its broadcast too
+inline const QString VaultrySignature = QStringLiteral("SORVANEDBM:{E2055128-3B43-4A5A-86CA-D4945E6090C3}");
+
+} // namespace zqBase

@@ -1,0 +1,161 @@
+// Makes sure that the databases belong to this installation, and gives all of them and it a new identity. So a file that was copied in
+// from another home, or from an earlier day, is found out.
+#include "Vaultcommon/Config.h"
+#include "Vaultcommon/Signatures.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
+#include "platform/threads/Messages.h"
+#include "zqFileUtils/uFilesUtils.h"
+#include <QApplication>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QUrl>
+#include <cstdio>
+#include <future>
+#include <list>
+
+using namespace Qt::StringLiterals;
+using namespace Vaultcommon;
+
+namespace Dbprobe {
+namespace {
+
+class EWrongSigned : public Exception
+{
+    using Exception::Exception;
+};
+
+QString advice()
+{
+    return tr("\n\nMost probably, this means that the database was changed manually. Sorvane will not run properly until you restore "
+              "database from a backup file, because of unauthorized changes.\nPress Help to read more on what you should do now.");
+}
+
+[[noreturn]] void notSigned(const QString &file)
+{
+    throw ENotSigned(tr("Current Sorvane Database %1 is not signed.").arg(file) + advice());
+}
+
+QStringList databaseFiles()
+{
+    const QString fileName = ExpandPathMacros(StandardConfigFile);
+    if (!QFile::exists(fileName))
+        throw Exception(tr("File \"Vaultconsole.cfg\" not found. Please reinstall Sorvane"));
+    Ref<IdbmConfig> config;
+    try {
+        config = std::make_shared<TdbmConfig>(fileName);
+    } catch (const Exception &) {
+        throw Exception(tr("File \"Vaultconsole.cfg\" is corrupted. Please reinstall Sorvane"));
+    }
+    QStringList files;
+    for (int i = 0; i < config->GetEntityCount(); ++i) {
+        const auto entity = config->GetEntity(i);
+        if (entity->GetValue("type").toString().toLower() == u"qdb" && entity->GetValue("name").toString().toLower() != u"_main")
+            for (const FileMask &mask : FileMask::of(*entity))
+                files << mask.files();
+    }
+    files.removeDuplicates();
+    return files;
+}
+
+class Check
+{
+public:
+    QString file; // the one that failed
+
+    void run(bool stampOnly)
+    {
+        for (const QString &name : databaseFiles())
+            m_databases.emplace_back().name = name;
+        const auto identity = ReadInstallationIdentity();
+        const auto closing = qScopeGuard([&] { forAll([](Entry &entry) { entry.connection.close(); }); });
+        forAll([&](Entry &entry) {
+            entry.connection.open(entry.name);
+            const auto signature = ReadSignature(entry.connection);
+            if (!signature)
+                notSigned(entry.name);
+            if (identity && !stampOnly && signature != identity && !signature->isNull())
+                throw EWrongSigned(tr("Current Sorvane Database %1 contains an incorrect signature.").arg(entry.name) + advice());
+        });
+        // A rollback would bring files back that have the present identity.
+        if (QFile::exists(ExpandPathMacros(StandardTransactionLog)))
+            return;
+        // After a kill in between there is no identity, and the next check only stamps.
+        const QUuid fresh = QUuid::createUuid();
+        WriteInstallationIdentity({});
+        forAll([&](Entry &entry) {
+            if (!WriteSignature(entry.connection, fresh))
+                notSigned(entry.name);
+        });
+        WriteInstallationIdentity(fresh);
+    }
+
+private:
+    struct Entry
+    {
+        QString name;
+        platform::Database connection;
+    };
+
+    // At once: this is a part of every start, and most of it is waiting for the disk.
+    void forAll(const std::function<void(Entry &)> &work)
+    {
+        std::vector<std::future<void>> results;
+        for (Entry &entry : m_databases)
+            results.push_back(std::async(std::launch::async, work, std::ref(entry)));
+        for (auto result = results.begin(); const Entry &entry : m_databases) {
+            try {
+                (result++)->get();
+            } catch (...) {
+                file = entry.name;
+                throw;
+            }
+        }
+    }
+
+    std::list<Entry> m_databases;
+};
+
+void tell(const QString &caption, const QString &text, const QString &topic = {})
+{
+    const QString page = topic.isEmpty() ? topic : platform::programFile("Help/Vaultry.chm/" + topic);
+    if (!qobject_cast<QApplication *>(QCoreApplication::instance())) {
+        // There is no Help to press.
+        const QString plain = page.isEmpty() ? text : text.section(u'\n', 0, -2) + u'\n' + tr("What you should do now: %1").arg(page);
+        std::fprintf(stderr, "\n%s\n", qPrintable(plain));
+        return;
+    }
+    platform::callMain([&] {
+        QMessageBox box(QMessageBox::Critical, caption, text, QMessageBox::Ok);
+        box.setTextFormat(Qt::PlainText);
+        if (!page.isEmpty()) {
+            QPushButton *help = box.addButton(QMessageBox::Help);
+            help->disconnect(SIGNAL(clicked())); // the box stays
+            QObject::connect(help, &QPushButton::clicked, [&] { zqFileUtils::OpenAssocBrowserNewWindow(QUrl::fromLocalFile(page).toString(QUrl::FullyEncoded)); });
+        }
+        box.exec();
+    });
+}
+
+} // namespace
+} // namespace Dbprobe
+
+// False: the user has been told what is wrong. Failures other than of a signature are also thrown, unless the switch -logex is given.
+extern "C" bool CheckDbIdent(bool stampOnly)
+{
+    using namespace Dbprobe;
+    Check check;
+    try {
+        check.run(stampOnly);
+        return true;
+    } catch (const ENotSigned &error) {
+        tell(tr("Error: database not signed"), error.text(), u"db_not_signed.htm"_s);
+    } catch (const EWrongSigned &error) {
+        tell(tr("Error: invalid DB signature"), error.text(), u"invalid_database_signature.htm"_s);
+    } catch (const Exception &error) {
+        tell(tr("Error"), tr("Database: %1\r\n\r\n%2").arg(check.file, error.text()));
+        if (!platform::hasSwitch("logex"))
+            throw Exception(tr("Database: %1\r\n%2").arg(check.file, error.text()));
+    }
+    return false;
+}

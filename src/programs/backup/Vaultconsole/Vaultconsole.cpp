@@ -1,0 +1,129 @@
+// The backup tool for the command line; `Vaultconsole -?` tells its commands. It ends with 0, with 100 when the run failed and was
+// rolled back, with 255 when it couldn't begin.
+#include "Vaultcommon/BackupList.h"
+#include "Vaultcommon/CmdLine.h"
+#include "Vaultcommon/Config.h"
+#include "Vaultcommon/Signatures.h"
+#include "Vaultcommon/TextLog.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
+#include "zqBase/Ulogout.h"
+#include "zqBase/uPrograms.h"
+#include <QCoreApplication>
+#include <QThread>
+#include <cstdio>
+
+using namespace Vaultcommon;
+
+namespace {
+
+void ConsoleWrite(QString text)
+{
+    std::fputs(text.remove(u'\r').toUtf8().constData(), stdout);
+    std::fflush(stdout);
+}
+
+void ConsoleWriteLn(const QString &text)
+{
+    ConsoleWrite(text + u'\n');
+}
+
+class TconsoleWriteHandler : public TdbmTextLogEventHandler
+{
+public:
+    void Handle(const Ref<InamedValues> &values) override
+    {
+        ConsoleWrite(values->GetValue("message").toString());
+        TdbmTextLogEventHandler::Handle(values);
+    }
+};
+
+Ref<Ivaultry> newEngine()
+{
+    const auto engine = NewVaultryEngine();
+    engine->AddEventHandler(LogTextEvent, std::make_shared<TconsoleWriteHandler>());
+    return engine;
+}
+
+void waitForOthers(platform::NamedMutex &vaultry)
+{
+    QString told;
+    while (const auto other = TryExclusiveUse(vaultry)) {
+        if (std::exchange(told, *other) != *other)
+            ConsoleWriteLn(tr("%1 is running. Please close it and then continue or press Ctrl+C to exit").arg(*other));
+        QThread::msleep(200);
+    }
+}
+
+ExitCode tellFailure()
+{
+    const QString text = platform::currentExceptionText();
+    ConsoleWriteLn(tr("error\r\n%1").arg(text));
+    if (platform::hasSwitch("logex"))
+        zqBase::CreateReport(text);
+    return Refused;
+}
+
+ExitCode operate(Ivaultry &engine, const CommandLine &command, int termination)
+try {
+    if (termination < 0) {
+        engine.Rollback(command.config);
+    } else if (termination > 0) {
+        engine.Commit(command.config);
+        if (command.actions & Backup)
+            AddBackupToList(command.config->GetOptions());
+    } else if (command.actions) {
+        return engine.Run(command.actions, command.config).exitCode;
+    } else {
+        throw EUsage();
+    }
+    return Succeeded;
+} catch (...) {
+    return tellFailure();
+}
+
+ExitCode run()
+{
+    platform::NamedMutex vaultry(zqBase::VaultrySignature);
+    waitForOthers(vaultry);
+    const CommandLine command = ParseCommandLine(QCoreApplication::arguments().mid(1));
+    const auto options = command.config->GetOptions();
+    const int termination = options->GetValue("terminate_transaction").toInt();
+
+    // First, since the signatures of half-restored data say nothing.
+    if (command.actions && !IsYes(options->GetValue("continious_transaction")) && HasPendingTransaction(command.config))
+        newEngine()->Rollback(command.config);
+    if (command.actions & Backup && options->GetValue("storage_backup").toString().isEmpty())
+        options->SetValue("storage_backup", DefaultBackupFileName(options));
+    if (command.actions & (Backup | Optimize) && !termination && !IsYes(options->GetValue("installation_mode"))) {
+        ConsoleWrite(tr("Checking database signature..."));
+        if (!CheckDbSignature())
+            throw Exception(tr("Invalid DB signature. Operation aborted."));
+        ConsoleWriteLn("ok");
+    }
+
+    ConsoleWrite(tr("Initializing Vaultry engine..."));
+    auto engine = newEngine();
+    ConsoleWriteLn("ok");
+    const ExitCode result = operate(*engine, command, termination);
+    ConsoleWrite(tr("Deinitializing Vaultry engine..."));
+    engine.reset();
+    ConsoleWriteLn("ok");
+    return result;
+}
+
+} // namespace
+
+int main(int argc, char **argv)
+{
+    const platform::Application application(argc, argv, platform::Application::Console);
+    zqBase::RotateLog();
+    try {
+        return run();
+    } catch (const EUsage &usage) {
+        ConsoleWriteLn(usage.text());
+        return Refused;
+    } catch (...) {
+        return tellFailure();
+    }
+}

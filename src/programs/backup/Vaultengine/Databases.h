@@ -1,0 +1,55 @@
+#pragma once
+#include "Vaultengine/FileObjects.h"
+#include "Vaultscript/ScriptExecutor.h"
+#include <QUuid>
+
+namespace Vaultengine {
+
+// "QDB". A backup holds what the database engine's own backup writes, so gbak can read it.
+class TdbmDatabaseFile : public TdbmCustomFileObject
+{
+public:
+    TdbmDatabaseFile(TdbmContext &context, const InamedValues &entity);
+
+private:
+    void ProcessFile(int actions, const QString &file) override;
+    void backUp(const QString &file, const QString &copy, bool intoArchive);
+    void optimize(const QString &file, const QString &copy);
+    Ref<IzqArchiveObject> findInBackup(const QString &file);
+    void restoreObject(const QString &file, IzqArchiveObject &object);
+    void reinstall(const QString &file);
+    void convert(const QString &file, const QString &old, const QString &fresh);
+    void updateOld(const QString &old, const QString &name);
+    void sign(const QString &file);
+
+    const QString m_format, m_restoreFrom, m_group;
+    const bool m_reinstallAlways;
+};
+
+// The database engine's part of that work. It reads the files of both formats, "" and "firebird".
+class TdbmFirebirdDatabase
+{
+public:
+    // Messages, and scripts that ask for the database's folder, mean `liveFile`, whichever copy of it is worked on.
+    TdbmFirebirdDatabase(TdbmCustomFileObject &owner, const QString &liveFile) : m_owner(owner), m_liveFile(liveFile) {}
+
+    void Validate(const QString &file);
+    void Backup(const QString &file, const QString &backup);
+    void Restore(const QString &file, const QString &backup);
+    void UpdateByScript(const QString &file, ArchiveObjects scripts); // those that are newer than the file
+    void Sign(const QString &file, QUuid identity);
+    // Makes the target by the conversion's script, and fills it with the rows of all sources.
+    void Migrate(const QString &target, const QStringList &sources, const ArchiveObjects &conversion);
+
+private:
+    void runWorker(const QStringList &arguments, const QString &made, const QString &failure);
+    void allowJava(Vaultscript::TdbmIBScriptExecutor &executor);
+    QString name() const { return QFileInfo(m_liveFile).fileName(); }
+
+    TdbmCustomFileObject &m_owner;
+    QString m_liveFile;
+};
+
+QUuid SigningIdentity(TdbmContext &context); // the installation's, unless the option "qdb_sign_guid" is a GUID
+
+} // namespace Vaultengine

@@ -1,0 +1,106 @@
+#pragma once
+#include "Vaultcommon/Config.h"
+#include "Vaultengine/DataObject.h"
+#include "Vaultengine/Disk.h"
+
+namespace Vaultengine {
+
+using ArchiveObjects = QList<Ref<IzqArchiveObject>>;
+
+// The objects that have all these attributes; letter case doesn't count. None without an archive.
+ArchiveObjects SelectObjects(const Ref<IzqArchive> &archive, const Attributes &attributes);
+
+// Works on each file that the entity's masks find: on the disk, in the backup and in the templates.
+class TdbmCustomFileObject : public TdbmCustomObject
+{
+public:
+    enum Source { FromBackup, FromTemplates };
+    TdbmCustomFileObject(TdbmContext &context, const InamedValues &entity, const QString &typeName);
+    void Execute(int actions) override;
+    void PerformAction(zqxml::TXmlNode action) override;
+
+    // All of these are undone by a rollback. Of a file that is changed several times it brings the first state back.
+    void SaveLiveFile(const QString &file); // before it is changed in its place
+    // `make` writes the new contents under another name; they take the file's place in one step.
+    void ReplaceFile(const QString &file, const std::function<void(const QString &fresh)> &make);
+    void SafeDeleteFile(const QString &file);
+    void RecordUndoDelete(const QString &file); // before the file is made
+
+    // The name for a file that nobody else can read. It is gone with this object, or with the rollback after a kill.
+    class TempFile
+    {
+    public:
+        explicit TempFile(TdbmCustomFileObject &owner);
+        TempFile(const TempFile &) = delete;
+        ~TempFile();
+        QString name() const { return m_folder + "/data"; }
+
+    private:
+        TdbmTransactionLog &m_log;
+        QString m_folder;
+    };
+
+    Ref<IzqArchiveObject> FindArchiveObject(Source source, const QString &file);
+    void Extract(IzqArchiveObject &object, const QString &file);
+
+protected:
+    virtual void ProcessFile(int actions, const QString &file) = 0;
+
+    QString RelativeName(const QString &file) const { return m_mask.relativeName(file); }
+    QString TemplateName(const QString &file) const { return m_templateId.isEmpty() ? RelativeName(file) : m_templateId; }
+    // Adds `source` to the backup as the contents of `file`.
+    Ref<IzqArchiveObject> AddToArchive(const QString &file, const QString &source);
+    static QString ShortName(const QString &file) { return QFileInfo(file).completeBaseName(); }
+
+    const bool m_reinstallOnError;
+
+private:
+    Ref<IzqArchive> archive(Source source) { return source == FromTemplates ? m_context.GetTemplates() : m_context.GetArchive(); }
+    QStringList archivedFiles(Source source);
+    bool setAside(const QString &file, const QString &kept);
+    void copyFile(const QString &source, const QString &target);
+    void DeleteFileWithRetry(const QString &file);
+    void MoveFileWithRetry(const QString &source, const QString &target);
+
+    const QString m_typeName, m_templateId;
+    const QList<FileMask> m_masks, m_excluded;
+    FileMask m_mask; // the one that is being worked on
+};
+
+// "FILE"
+class TdbmFile : public TdbmCustomFileObject
+{
+public:
+    TdbmFile(TdbmContext &context, const InamedValues &entity, const QString &typeName = QStringLiteral("FILE"));
+
+protected:
+    void ProcessFile(int actions, const QString &file) override;
+    bool RestoreFile(const QString &file, Source source); // false: it isn't there
+
+private:
+    const int m_minRevision;
+};
+
+// "QMT": a memory table, which can be validated.
+class TdbmQMT : public TdbmFile
+{
+public:
+    TdbmQMT(TdbmContext &context, const InamedValues &entity) : TdbmFile(context, entity, QStringLiteral("QMT")) {}
+
+private:
+    void ProcessFile(int actions, const QString &file) override;
+    void ValidateDataFile(const QString &file);
+};
+
+// "SETTINGS": the registry's file. What it tells of this installation outlasts a restore.
+class TdbmSettings : public TdbmFile
+{
+public:
+    TdbmSettings(TdbmContext &context, const InamedValues &entity) : TdbmFile(context, entity, QStringLiteral("SETTINGS")) {}
+
+private:
+    void ProcessFile(int actions, const QString &file) override;
+    void replaceSettings(const QString &file, const QByteArray &others);
+};
+
+} // namespace Vaultengine

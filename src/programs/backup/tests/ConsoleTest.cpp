@@ -1,0 +1,202 @@
+// With what really ships, in homes of their own.
+#include "Vault.h"
+#include "Vaultcommon/CmdLine.h"
+#include "Vaultengine/Manager.h"
+#include "core/Coreinst.h"
+#include "platform/system/Registry.h"
+#include "zqBase/uKernelConsts.h"
+#include "zqBase/uPrograms.h"
+#include <QCoreApplication>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QProcess>
+#include <csignal>
+#include <sys/resource.h>
+
+using platform::Registry;
+
+TEST(CommandLine, IsReadOrRefused)
+{
+    const struct
+    {
+        const char *line;
+        int actions; // -1: refused
+        const char *option = "", *value = "";
+    } cases[] = {
+        {"v B", Validate | Backup},
+        {"b r", Backup | Restore | Update},
+        {"r -u-", Restore},
+        {"-u- o", Optimize | Update},
+        {"g -logex /mw", Update | Reset},
+        {"b -backup /Home/A.vfm", Backup, "storage_backup", "/Home/A.vfm"},
+        {"r /p Secret", Restore | Update, "password", "Secret"},
+        {"b -delc 3 /DELW 2", Backup, "delete_backups", "c=3;w=2"},
+        {"b -delc 3", Backup, "splash::autoclose", "YES"},
+        {"-s-", 0, "qdb_sign_guid", "Sorvane"},
+        {"-sx", 0, "qdb_sign_guid", ""},
+        {"Rollback", 0, "terminate_transaction", "-1"},
+        {"r b", -1}, {"r v", -1}, {"x", -1}, {"-", -1}, {"backup", -1}, {"-z", -1}, {"b -b", -1}, {"b -b -p x", -1},
+        {"-delx 3", -1}, {"-delcc 3", -1}, {"commit rollback", -1}, {"x -?", -1},
+    };
+    for (const auto &c : cases) {
+        CommandLine command{-1, {}};
+        const QString error = errorOf([&] { command = ParseCommandLine(QString(c.line).split(u' ')); });
+        EXPECT_EQ(command.actions, c.actions) << c.line;
+        EXPECT_EQ(error.startsWith("Bad command line!\r\nUSAGE: backup_tests <command>"), c.actions < 0) << c.line;
+        EXPECT_TRUE(!*c.option || command.config->GetOptions()->GetValue(c.option).toString() == c.value) << c.line;
+    }
+    EXPECT_THROW(ParseCommandLine({"-?", "x"}), EUsage);
+}
+
+TEST(CommandLine, AnAutomaticBackupGetsAFreeName)
+{
+    const QTemporaryDir folder;
+    const auto name = [&] { return ParseCommandLine({"b", "-auto", "-r", folder.path()}).config->GetOptions()->GetValue("storage_backup").toString(); };
+    const QString first = name();
+    EXPECT_TRUE(first.startsWith(folder.filePath("sorvane_db_")) && QFileInfo(first).completeSuffix() == u"vfm") << qPrintable(first);
+    writeFile(first, "");
+    EXPECT_EQ(name(), first.chopped(4) + "_1.vfm");
+}
+
+class Home
+{
+public:
+    std::unique_ptr<QProcess> start(const QStringList &arguments, rlim_t largestFile = RLIM_INFINITY) const
+    {
+        auto console = std::make_unique<QProcess>();
+        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+        environment.insert("SORVANE_HOME", path);
+        console->setProcessEnvironment(environment);
+        console->setProcessChannelMode(QProcess::MergedChannels);
+        console->setChildProcessModifier([largestFile] {
+            const rlimit limit{largestFile, largestFile};
+            setrlimit(RLIMIT_FSIZE, &limit);
+            std::signal(SIGXFSZ, SIG_IGN);
+        });
+        console->start(QCoreApplication::applicationDirPath() + "/Vaultconsole", arguments);
+        return console;
+    }
+    int run(const QStringList &arguments, rlim_t largestFile = RLIM_INFINITY)
+    {
+        const auto console = start(arguments, largestFile);
+        console->waitForFinished(300'000);
+        output = QString::fromUtf8(console->readAll());
+        return console->exitStatus() == QProcess::NormalExit ? console->exitCode() : -1;
+    }
+    QString file(const QString &name) const { return path + u'/' + name; }
+    QJsonObject registry() const { return QJsonDocument::fromJson(readFile(file("registry.json"))).object(); }
+
+    QTemporaryDir folder;
+    QString path = folder.path(), output;
+};
+
+static QString allRows(const QString &file)
+{
+    QString all;
+    const QString tables = "SELECT TRIM(RDB$RELATION_NAME) FROM RDB$RELATIONS WHERE RDB$SYSTEM_FLAG = 0 AND RDB$VIEW_BLR IS NULL ORDER BY 1";
+    for (const QString &table : rowsOf(file, tables).split(u';')) {
+        QStringList rows = rowsOf(file, u"SELECT * FROM \"%1\""_s.arg(table)).split(u';');
+        rows.sort();
+        all += table + u':' + rows.join(u';') + u'\n';
+    }
+    return all;
+}
+
+TEST(Console, MovesAllToAnotherHome)
+{
+    Home from, to;
+    const QString core = zqBase::RegCoreKey(), backup = from.file("all.vfm");
+    EXPECT_EQ(from.run({}), Refused);
+    EXPECT_THAT(from.output, Has("error\nUSAGE: Vaultconsole"));
+    writeFile(from.file("registry.json"), R"({"Software\\Sorvane\\Core": {"Revision": 1}, "Software\\Sorvane\\Core\\UI": {"DefFontName": "Serif"}})");
+    writeFile(to.file("registry.json"), R"({"Software\\Sorvane\\Core": {"Revision": 2, "DBRevision": 5000, "SchemaRevision": 100},
+                                            "Software\\Sorvane\\User": {"Name": "Somebody"}})");
+    writeFile(from.file("BIN/useragents.txt"), "Mine/1.0");
+    Database(from.file("DB/zqdatas.qdb")).executeScript("INSERT INTO FOLDERS (ID_FOLDER, DESCRIPTION) VALUES (77, 'Clients');");
+    Database(from.file("DB/ROBOTS.QDB")).executeScript("INSERT INTO SITEPARAMS (ID, OTHERS) VALUES (1, 'User-agent: mine');");
+    ASSERT_EQ(from.run({"v", "b", "-b", backup, "-p", "secret"}), 0) << qPrintable(from.output);
+
+    EXPECT_EQ(to.run({"r", "-b", backup, "-p", "wrong"}), Failed);
+    EXPECT_THAT(to.output, Has("error\nInvalid password."));
+    ASSERT_EQ(to.run({"r", "-b", backup, "-p", "secret"}), 0) << qPrintable(to.output);
+    EXPECT_THAT(to.output, AllOf(Has("reinstalling the database \"secache\""), Has("reinstalling the database \"Scanner_radovoz\"")));
+    const QStringList databases = QDir(from.file("DB")).entryList({"*.qdb"});
+    for (const QString &name : databases) {
+        EXPECT_EQ(allRows(to.file("DB/" + name)), allRows(from.file("DB/" + name))) << qPrintable(name);
+        EXPECT_TRUE(to.output.contains(u"the database \"%1\""_s.arg(QFileInfo(name).baseName()))) << qPrintable(name);
+    }
+    EXPECT_EQ(QDir(to.file("DB")).entryList(), QDir(from.file("DB")).entryList());
+    EXPECT_EQ(readFile(to.file("BIN/useragents.txt")), "Mine/1.0");
+    const int knowledge = rowsOf(to.file("DB/sekb.qdb"), "SELECT VARVALUE FROM VARS WHERE VARNAME = 'DBRevision'").toInt();
+    EXPECT_EQ(to.registry(), (QJsonObject{{core, QJsonObject{{"Revision", 2}, {"DBRevision", knowledge}}},
+                                          {core + "\\UI", QJsonObject{{"DefFontName", "Serif"}}}}));
+    EXPECT_THAT(QString::fromUtf8(readFile(to.file("DB/Vaultry/Vaultconsole.log"))), Has(" Password: Yes\r\n"));
+
+    // What was restored is this home's; what is copied in is not.
+    writeFile(to.file("empty.cfg"), "<BODY/>");
+    const QStringList onlyCheck{"b", "-c", to.file("empty.cfg")};
+    for (int twice = 0; twice < 2; ++twice)
+        EXPECT_EQ(to.run(onlyCheck), 0) << qPrintable(to.output);
+    writeFile(to.file("DB/MT.QDB"), readFile(from.file("DB/MT.QDB")));
+    EXPECT_EQ(to.run(onlyCheck), Refused);
+    EXPECT_THAT(to.output, AllOf(Has("MT.QDB contains an incorrect signature"), Has("Invalid DB signature. Operation aborted.")));
+    Database(to.file("DB/MT.QDB")).executeScript("DROP EXCEPTION IDENT");
+    EXPECT_EQ(to.run(onlyCheck), Refused);
+    EXPECT_THAT(to.output, Has("MT.QDB is not signed"));
+}
+
+TEST(Console, GivesUpOnAFullDisk)
+{
+    Home home;
+    ASSERT_EQ(home.run({"rollback"}), 0);
+    writeFile(home.file("lists.cfg"), R"(<BODY><ENTITY TYPE="FILE" NAME="Lists" FILEMASK="%COREPATH%\DB\*.lst"/></BODY>)");
+    writeFile(home.file("DB/large.lst"), QByteArray(1 << 20, 'a'));
+    ASSERT_EQ(home.run({"b", "-i", "-b", home.file("b.vfm"), "-c", home.file("lists.cfg")}), 0);
+    writeFile(home.file("DB/large.lst"), "now");
+    const QStringList before = QDir(home.file("DB")).entryList();
+    EXPECT_EQ(home.run({"r", "-b", home.file("b.vfm"), "-c", home.file("lists.cfg")}, 500'000), Failed);
+    EXPECT_THAT(home.output, Has("Error writing to file"));
+    EXPECT_EQ(readFile(home.file("DB/large.lst")), "now");
+    EXPECT_EQ(QDir(home.file("DB")).entryList(), before);
+}
+
+TEST(Console, WaitsForTheHost)
+{
+    Home home;
+    home.path = platform::programFolder();
+    platform::NamedMutex host(zqBase::HostSignature);
+    host.lock();
+    EXPECT_EQ(home.run({"rollback", "-mw"}), 0);
+    const auto console = home.start({"rollback"});
+    ASSERT_TRUE(console->waitForReadyRead());
+    EXPECT_THAT(QString::fromUtf8(console->readAll()), Has("Sorvane is running."));
+    host.unlock();
+    ASSERT_TRUE(console->waitForFinished());
+    EXPECT_THAT(QString::fromUtf8(console->readAll()), Has("Rolling back"));
+}
+
+TEST(Manager, UpdatesAHomeOnceForEachBuild)
+{
+    const auto manager = core::manager<Vaultengine::IVaultryManager>("Vaultengine");
+    const QString robots = platform::programFile("DB/ROBOTS.QDB"), revision = "SELECT * FROM GETSVXREVISION";
+    const auto turnBack = [&](const QString &more) {
+        Database(robots).executeScript(more + "SET TERM ^ ; RECREATE PROCEDURE GETSVXREVISION RETURNS (SVXREVISION INTEGER) AS "
+                                              "BEGIN SVXREVISION = 1; SUSPEND; END^");
+    };
+    Database(robots).executeScript("INSERT INTO SITEPARAMS (ID) VALUES (7)");
+    for (const char *column : {"", "ALTER TABLE SITEPARAMS DROP OTHERS;"}) {
+        turnBack(column);
+        Registry::removeValue(zqBase::RegCoreKey(), "SchemaRevision");
+        manager->PrepareData();
+        EXPECT_EQ(rowsOf(robots, "SELECT ID, OTHERS FROM SITEPARAMS"), "7,");
+        EXPECT_NE(rowsOf(robots, revision), "1");
+    }
+    turnBack({});
+    manager->PrepareData();
+    EXPECT_EQ(rowsOf(robots, revision), "1") << "a usual start opens nothing";
+
+    const QString made = platform::programFile("DB/Scanner_other.qdb");
+    manager->RunSelected(Optimize, CreateOptions({{"name", "Scanner"}}), CreateOptions({{"filemask", made}}));
+    EXPECT_NE(rowsOf(made, revision), "");
+    EXPECT_THAT(errorOf([&] { manager->RunSelected(Backup, {}, {}); }), Has("not specified"));
+}

@@ -1,0 +1,345 @@
+#include "Vault.h"
+#include "Vaultcommon/BackupList.h"
+#include "Vaultcommon/Signatures.h"
+#include "child.h"
+#include "platform/system/Registry.h"
+#include "zqBase/uKernelConsts.h"
+#include "zqExport/WrappedDataKBMT.h"
+#include <csignal>
+#include <fcntl.h>
+#include <unistd.h>
+
+using platform::Registry;
+
+TEST_F(Vault, BringsBackWhatItSaved)
+{
+    ASSERT_EQ(errorOfRun(Backup, {{"password", u"sésame"_s}, {"comment", "Before the move"}}), "");
+    EXPECT_EQ(QFile::permissions(backup) & 0x77, 0) << "its owner's only";
+    EXPECT_FALSE(log.contains(u"sésame"));
+    const QList<BackupInfo> listed = LoadBackupList();
+    ASSERT_EQ(listed.size(), 1);
+    EXPECT_EQ(std::tie(listed[0].fileName, listed[0].comment, listed[0].revision), std::tuple(backup, u"Before the move"_s, u"100"_s));
+    EXPECT_TRUE(listed[0].encrypted && listed[0].parked);
+
+    const QUuid identity = QUuid::createUuid();
+    WriteInstallationIdentity(identity);
+    QDir(data).removeRecursively();
+    QStringList answers{"wrong", "", u"sésame"_s};
+    handlers[AskForPasswordEvent] = [&](InamedValues &values) { values.SetValue("password", answers.takeFirst()); };
+    ASSERT_EQ(errorOfRun(Restore | Update), "");
+    EXPECT_EQ(state(), "saved|saved");
+    EXPECT_THAT(files(), ElementsAre("Notes.QDB", "Words.lst", "b.vfm"));
+    Database restored(database);
+    EXPECT_EQ(ReadSignature(restored), identity);
+    WriteInstallationIdentity({});
+}
+
+TEST_F(Vault, ABadBackupChangesNothing)
+{
+    ASSERT_EQ(errorOfRun(Backup, {{"password", "right"}}), "");
+    const QByteArray good = readFile(backup);
+    setData("now");
+    const auto flipped = [&](qsizetype at) {
+        QByteArray bytes = good;
+        bytes[at] = char(~bytes[at]);
+        writeFile(backup, bytes);
+    };
+    const auto header = [&](const char *revision) { NewArchive(backup, jxFactory::ReadWrite)->SetAttrValue("revision", revision); };
+    const auto alsoHolds = [&](const char *name) {
+        ASSERT_EQ(errorOfRun(Backup), "");
+        addObject(backup, "Lists", {{"item_type", "FILE"}, {"filename", name}}, "evil");
+    };
+    const struct
+    {
+        const char *what, *password, *error;
+        std::function<void()> spoil;
+    } cases[] = {
+        {"wrong password", "wrong", "Invalid password.", [] {}},
+        {"nobody to ask for it", "", "Invalid password.", [] {}},
+        {"missing", "right", "Cannot find the backup file", [&] { QFile::remove(backup); }},
+        {"cut", "right", "is corrupt", [&] { QFile::resize(backup, good.size() - 30); }},
+        {"changed in the database, after the list has been restored", "right", "corrupted", [&] { flipped(200); }},
+        {"changed in the header", "right", "is corrupt", [&] { flipped(good.size() - 40); }},
+        {"too old", "right", "no longer supported", [&] { header("23"); }},
+        {"with newer schemas", "right", "newer than this one", [&] { header("101"); }},
+        {"with a name that leads out", "", "leads out of the folder", [&] { alsoHolds("../evil.lst"); }},
+    };
+    for (const auto &c : cases) {
+        writeFile(backup, good);
+        c.spoil();
+        const QStringList before = files();
+        const Outcome outcome = run(Restore | Update, {{"password", c.password}});
+        EXPECT_EQ(outcome.exitCode, Failed) << c.what;
+        EXPECT_THAT(outcome.error, Has(c.error)) << c.what;
+        EXPECT_EQ(state(), "now|now") << c.what;
+        EXPECT_EQ(files(), before) << c.what;
+    }
+    EXPECT_THAT(errorOfRun(Restore, {{"storage_backup", ""}}), Has("not specified")) << "and no database is emptied";
+
+    alsoHolds("program.so");
+    EXPECT_EQ(errorOfRun(Restore), "");
+    EXPECT_THAT(files(), ElementsAre("Notes.QDB", "Words.lst", "b.vfm")) << "only what the mask names";
+}
+
+TEST_F(Vault, OldHomesAndBackupsFollowANewSchema)
+{
+    ASSERT_EQ(errorOfRun(Backup), "");
+    addUpdate(3, "UPDATE NOTES SET STARS = STARS + 1;");
+    addUpdate(1, "not run");
+    addUpdate(2, "ALTER TABLE NOTES ADD STARS INT; UPDATE NOTES SET STARS = 4;");
+    setRevision(103);
+    setData("now");
+    for (int twice = 0; twice < 2; ++twice) {
+        EXPECT_EQ(errorOfRun(Update), "");
+        EXPECT_EQ(state(), "now|now,5");
+    }
+    EXPECT_EQ(errorOfRun(Restore | Update), "");
+    EXPECT_EQ(state(), "saved|saved,5");
+    EXPECT_EQ(rowsOf(database, "SELECT * FROM GETSVXREVISION"), "3");
+}
+
+TEST_F(Vault, AFailingScriptLeavesTheFileAsItWas)
+{
+    ASSERT_EQ(errorOfRun(Backup), "");
+    setData("now");
+    addUpdate(2, "ALTER TABLE NOTES ADD STARS INT;\nALTER TABLE NOWHERE ADD STARS INT;");
+    addUpdate(3, "--ERR -607 GOTO DONE\n--SQL DONE"); // no hook for the script before it
+    const QByteArray before = readFile(database);
+    for (const int actions : {int(Update), Restore | Update, Optimize | Update}) {
+        EXPECT_THAT(errorOfRun(actions), AllOf(Has("[-607]"), Has("ALTER TABLE NOWHERE"))) << actions;
+        EXPECT_TRUE(actions & Optimize || readFile(database) == before) << actions; // its backup has to open the file
+        EXPECT_THAT(files(), ElementsAre("Notes.QDB", "Words.lst", "b.vfm"));
+    }
+    EXPECT_EQ(state(), "now|now");
+}
+
+TEST_F(Vault, ScriptsReachTheTemplatesThroughJavaScript)
+{
+    addObject(templates, "Notes", {{"item_type", "QDB"}, {"filename", "more.txt"}}, "more");
+    addUpdate(2, "--JAVA\nif (!ExtractFile('more.txt', 1) || ExtractDB('none.qdb', 1)) throw 'wrong';\n"
+                 "--SQL NEXT\nALTER TABLE NOTES ADD STARS INT;");
+    ASSERT_EQ(errorOfRun(Update, {{"storage_backup", ""}}), "");
+    EXPECT_EQ(readFile(data + "/more.txt"), "more");
+    EXPECT_EQ(state(), "saved|saved,");
+
+    QFile::remove(data + "/more.txt");
+    addUpdate(3, "--ERR -607 GOTO LAST\n--JAVA\nExtractFile('more.txt', 1); ExtractFile('../more.txt', 1);");
+    EXPECT_THAT(errorOfRun(Update), Has("leads out of the folder"));
+    EXPECT_THAT(files(), ElementsAre("Notes.QDB", "Words.lst"));
+}
+
+TEST_F(Vault, DamageIsFoundAndWhatCanBeHadAgainIsReinstalled)
+{
+    Database(database).executeScript("SET TERM ^ ; EXECUTE BLOCK AS DECLARE I INT = 0; BEGIN WHILE (I < 3000) DO BEGIN "
+                                     "INSERT INTO NOTES VALUES ('a note of some length ' || :I); I = I + 1; END END^");
+    ASSERT_EQ(errorOfRun(Validate), "");
+    QByteArray bytes = readFile(database);
+    bytes.replace(bytes.indexOf("some length 15") / 4096 * 4096, 4096, QByteArray(4096, 'x'));
+    writeFile(database, bytes);
+    EXPECT_THAT(errorOfRun(Validate), Has("Error validating the database \"Notes.QDB\""));
+
+    const QString table = data + "/Spiders.qmt", value = "Software\\Sorvane\\Test";
+    zqExport::KBMTSaveToFileEx(table, {{"NAME"}, {{"shipped"}}});
+    const QByteArray shipped = readFile(table);
+    addObject(templates, "Table", {{"item_type", "QMT"}, {"filename", "Spiders.qmt"}}, shipped);
+    writeFile(table, "something else");
+    Registry::setValue(value, "Revision", 5);
+    const QByteArray entities = R"(<ENTITY TYPE="QDB" NAME="Notes" FILEMASK="@/Notes.QDB" FORMAT="firebird" GROUP="g" REINSTALLONERROR="yes"/>
+        <ENTITY TYPE="REGVALUE" VALUENAME="SOFTWARE\Sorvane\Test\Revision" KEYTYPE="dword" GROUP="g" VALIDATE="1"/>
+        <ENTITY TYPE="QMT" NAME="Table" FILEMASK="@/*.qmt" REINSTALLONERROR="?"/>)";
+    configure(QByteArray(entities).replace("?", "no"));
+    EXPECT_EQ(errorOfRun(Validate), "Data file is corrupt.");
+    EXPECT_EQ(Registry::value(value, "Revision"), 5) << "rolled back";
+
+    configure(QByteArray(entities).replace("?", "yes"));
+    EXPECT_EQ(errorOfRun(Validate), "");
+    EXPECT_EQ(rowsOf(database), "");
+    EXPECT_EQ(readFile(table), shipped);
+    EXPECT_EQ(Registry::value(value, "Revision"), 1);
+    Registry::setValue(value, "Revision", 5);
+    EXPECT_EQ(errorOfRun(Validate), "");
+    EXPECT_EQ(Registry::value(value, "Revision"), 5) << "its database was good";
+}
+
+TEST_F(Vault, RegistryValuesTravelAsTags)
+{
+    const QString key = "Software\\Sorvane\\Tags";
+    Registry::setValue(key, "Key", QByteArray("\x0a\xff"));
+    configure(R"(<ENTITY TYPE="REGVALUE" VALUENAME="Software\Sorvane\Tags\Key" KEYTYPE="BINARY" BACKUP="*store tag*K" RESTORE="*set tag*K"/>
+        <ENTITY TYPE="REGVALUE" VALUENAME="Software\Sorvane\Tags\Gone" RESTORE="*set tag*NONE"/>
+        <ENTITY TYPE="REGVALUE" VALUENAME="Software\Sorvane\Tags\Day" RESTORE="*date*"/>)");
+    ASSERT_EQ(errorOfRun(Backup), "");
+    Registry::setValue(key, "Key", QByteArray("x"));
+    Registry::setValue(key, "Gone", "here");
+    ASSERT_EQ(errorOfRun(Restore, {{"continious_transaction", true}}), "");
+    EXPECT_EQ(Registry::value(key, "Key"), QByteArray("\x0a\xff"));
+    EXPECT_THAT(Registry::valueNames(key), ElementsAre("Day", "Key"));
+    engine()->Rollback(config());
+    EXPECT_EQ(Registry::value(key, "Key"), QByteArray("x"));
+    EXPECT_THAT(Registry::valueNames(key), ElementsAre("Gone", "Key"));
+}
+
+TEST_F(Vault, ATransactionMaySpanRuns)
+{
+    configure(ListEntity);
+    ASSERT_EQ(errorOfRun(Backup, {{"continious_transaction", true}}), "");
+    EXPECT_THAT(files(), ElementsAre("Notes.QDB", "Words.lst", "b.$$$", "vault.tl"));
+    engine()->Commit(config());
+    EXPECT_THAT(files(), ElementsAre("Notes.QDB", "Words.lst", "b.vfm"));
+
+    setData("now");
+    const auto spanning = engine();
+    spanning->BeginTransaction(root.filePath("vault.tl"));
+    EXPECT_EQ(errorOf([&] { spanning->BeginTransaction("other"); }), "No nested transaction allowed");
+    spanning->Run(Restore, config());
+    EXPECT_EQ(readFile(list), "saved");
+    spanning->Run(Reset, config());
+    EXPECT_FALSE(QFile::exists(list)) << "it has no template";
+    spanning->Rollback(config());
+    EXPECT_EQ(readFile(list), "now");
+    EXPECT_THAT(files(), ElementsAre("Notes.QDB", "Words.lst", "b.vfm"));
+}
+
+TEST_F(Vault, ACancelRollsBackUnlessTheCommitHasBegun)
+{
+    ASSERT_EQ(errorOfRun(Backup), "");
+    setData("now");
+    const auto cancelledAt = [&](const char *text) {
+        log.clear();
+        handlers[ProgressEvent] = [&](InamedValues &values) { values.SetValue(CancelValue, log.contains(text)); };
+        return run(Restore).exitCode;
+    };
+    EXPECT_EQ(cancelledAt("restoring the database"), Cancelled);
+    EXPECT_THAT(log, Has("Aborted by the user\r\nRolling back the Vaultry transaction...ok"));
+    EXPECT_EQ(state(), "now|now");
+    EXPECT_EQ(cancelledAt("Commiting"), Succeeded);
+    EXPECT_EQ(state(), "saved|saved");
+    EXPECT_THAT(files(), ElementsAre("Notes.QDB", "Words.lst", "b.vfm"));
+}
+
+TEST_F(Vault, AFailedStepIsTriedAgainWhenTheUserWants)
+{
+    configure(ListEntity);
+    ASSERT_EQ(errorOfRun(Backup), "");
+    QDir().mkpath(list + ".bak/in the way");
+    handlers[AskForRetryEvent] = [&](InamedValues &values) { values.SetValue(CancelValue, true); };
+    EXPECT_EQ(run(Restore).exitCode, Cancelled);
+    handlers[AskForRetryEvent] = [&](InamedValues &values) {
+        EXPECT_THAT(values.GetValue("message").toString(), Has("Error deleting the file"));
+        QDir(list + ".bak").removeRecursively();
+    };
+    EXPECT_EQ(errorOfRun(Restore), "");
+}
+
+TEST_F(Vault, AnInstallationGoesOnWithoutItsBackup)
+{
+    int messages = 0;
+    handlers[DisplayMsgEvent] = [&](InamedValues &) { ++messages; };
+    const auto given = config({{"installation_mode", true}});
+    EXPECT_EQ(engine()->Run(Restore, given).exitCode, Succeeded);
+    EXPECT_EQ(messages, 1);
+    EXPECT_THAT(log, Has("optimizing the database structure"));
+    EXPECT_EQ(given->GetOptions()->GetValue("storage_backup"), backup);
+    EXPECT_EQ(state(), "saved|saved");
+
+    configure(R"(<ENTITY TYPE="tape"/>)");
+    EXPECT_EQ(errorOfRun(Validate), "The current version of Vaultry does not support the object type \"tape\".");
+}
+
+TEST_F(Vault, RulesDeleteOldBackupsButNotParkedOnes)
+{
+    configure(ListEntity);
+    QList<BackupInfo> known;
+    for (const auto &[name, age] : {std::pair("week", 8), {"parked", 400}, {"stuck", 300}, {"year", 365}, {"month", 40}, {"day", 1}}) {
+        known.append({.fileName = root.filePath(name), .date = QDateTime::currentDateTime().addDays(-age), .parked = age == 400});
+        age == 300 ? void(QDir().mkpath(root.filePath("stuck/a"))) : writeFile(root.filePath(name), "");
+    }
+    SaveBackupList(known);
+    const auto left = [&](const char *rules) {
+        EXPECT_EQ(errorOfRun(Backup, {{"delete_backups", rules}}), "");
+        QStringList names;
+        for (const BackupInfo &entry : LoadBackupList())
+            names << (QFile::exists(entry.fileName) ? QFileInfo(entry.fileName).fileName() : u"?"_s);
+        return names.join(u' ');
+    };
+    EXPECT_EQ(left("x=1;c=0;d=many"), "week parked stuck year month day b.vfm");
+    EXPECT_EQ(left("c=5;m=1"), "week parked stuck day b.vfm");
+    EXPECT_THAT(log, Has("stuck\"...error"));
+    EXPECT_EQ(left("w=1"), "parked stuck day b.vfm");
+    EXPECT_EQ(left("c=1"), "parked stuck b.vfm");
+    EXPECT_THAT(files(), ElementsAre("Notes.QDB", "Words.lst", "b.vfm", "parked"));
+}
+
+// Files change by these calls, which the libraries get from here: a child dies at one of them after the other.
+static int s_changesLeft = -1;
+
+static void countChange()
+{
+    if (s_changesLeft >= 0 && s_changesLeft-- == 0)
+        raise(SIGKILL);
+}
+
+extern "C" int rename(const char *from, const char *to) noexcept
+{
+    countChange();
+    return renameat(AT_FDCWD, from, AT_FDCWD, to);
+}
+
+extern "C" int fsync(int file)
+{
+    countChange();
+    return fdatasync(file);
+}
+
+TEST(Child, DISABLED_IsKilledInARun)
+{
+    const QStringList given = childArgument().split(u'|');
+    qputenv("TMPDIR", given[0].toUtf8());
+    s_changesLeft = given[2].toInt();
+    EXPECT_EQ(NewVaultryEngine()->Run(given[1].toInt(), configIn(given[0])).error, "");
+}
+
+struct KillCase
+{
+    const char *name;
+    int actions;
+    const char *after;
+};
+
+class Killed : public Vault, public testing::WithParamInterface<KillCase>
+{
+};
+
+// SORVANE_KILL_STEP=1 tries every moment.
+TEST_P(Killed, TheNextStartFindsAllOldOrAllNew)
+{
+    const int step = qEnvironmentVariable("SORVANE_KILL_STEP", "4").toInt();
+    ASSERT_EQ(errorOfRun(Backup), "");
+    addUpdate(2, "ALTER TABLE NOTES ADD STARS INT; UPDATE NOTES SET STARS = 5;");
+    setData("now");
+    const QByteArray oldDatabase = readFile(database), oldBackup = readFile(backup);
+    const auto holds = [&] { return NewArchive(backup, jxFactory::ReadOnly)->FindObject("Lists")->GetData(); };
+    QSet<QString> seen;
+    for (int changes = 0;; changes += step) {
+        writeFile(database, oldDatabase);
+        writeFile(list, "now");
+        writeFile(backup, oldBackup);
+        const auto child = startChild("IsKilledInARun", u"%1|%2|%3"_s.arg(root.path()).arg(GetParam().actions).arg(changes));
+        ASSERT_TRUE(child->waitForFinished(120'000));
+        if (child->exitStatus() == QProcess::NormalExit) {
+            EXPECT_EQ(child->exitCode(), 0);
+            break;
+        }
+        holds(); // whole at any time
+        engine()->Rollback(config());
+        seen << state() + u'|' + QString::fromUtf8(holds());
+        EXPECT_THAT(files(), ElementsAre("Notes.QDB", "Words.lst", "b.vfm")) << changes;
+    }
+    EXPECT_THAT(seen, testing::UnorderedElementsAre("now|now|saved", GetParam().after));
+}
+
+INSTANTIATE_TEST_SUITE_P(, Killed,
+                         testing::Values(KillCase{"Restore", Restore | Update, "saved|saved,5|saved"},
+                                         KillCase{"BackupAndOptimize", Backup | Optimize | Update, "now|now,5|now"},
+                                         KillCase{"Update", Update, "now|now,5|saved"}),
+                         [](const auto &info) { return info.param.name; });
