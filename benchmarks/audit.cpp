@@ -1,11 +1,16 @@
 // audit [PAGES]     audits a made-up site of 20,000 pages with 30 links each, which a second process serves
 // audit URL [list]  audits a real one, without external links; with `list` a line for each broken link and anchor
+// audit window …    does either in the audit's window, and goes through its lists and reports; needs a display
 // It tells what each step takes, how long the main thread stood still meanwhile, and the memory.
+#include "AuditWindow.h"
 #include "WebServer.h"
+#include "framework/contracts/Renderers.h"
 #include "platform/system/Application.h"
-#include "radovoz/Site.h"
+#include "radovoz/Reports.h"
+#include "zqStSkins/uSkinManager.h"
 #include <QCoreApplication>
 #include <QProcess>
+#include <QTabWidget>
 #include <QTemporaryDir>
 #include <QTimer>
 #include <ctime>
@@ -63,8 +68,8 @@ public:
         m_timer.start(10);
     }
 
-    // Until the site is idle again.
-    void measure(const char *step, const std::function<void()> &begin)
+    // Until the site is idle again, and what else is waited for has come.
+    void measure(const char *step, const std::function<void()> &begin, const std::function<bool()> &hasCome = [] { return true; })
     {
         QElapsedTimer time;
         time.start();
@@ -72,8 +77,10 @@ public:
         m_longestStall = 0;
         const std::clock_t before = std::clock();
         begin();
-        while (site && site->Activity() != TActivity::Idle)
+        while ((site && site->Activity() != TActivity::Idle) || !hasCome())
             QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+        QCoreApplication::processEvents(); // a window draws itself
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
         rusage usage;
         getrusage(RUSAGE_SELF, &usage);
         std::fprintf(stderr, "%-28s %6.2f s, of processors %6.2f s   main thread still for %5.2f s   %4ld MB at most\n", step,
@@ -91,6 +98,10 @@ public:
         site->StartScan(TScanMode::New);
         while (site->Activity() != TActivity::Idle && m_progress.checkedNow < checked)
             QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+    }
+    void report(const std::function<void(TBaseThread &)> &work)
+    {
+        site->Run(TActivity::Reporting, work, [this](bool succeeded) { failed |= !succeeded; });
     }
     void change(const std::function<void(TAuditOptions &)> &edit) const
     {
@@ -135,6 +146,7 @@ int audit(const QString &url, bool listed)
     describe(*run.site, listed);
     const int checked = run.site->Counts().checked;
     run.measure("counts and problem totals", [&] { run.site->Counts(), GetProblemTotals(run.site->Storage()); });
+    run.measure("all reports", [&] { run.report([&](TBaseThread &thread) { run.failed |= !BuildReports(*run.site, thread); }); });
     run.measure("judging anew", [&] { run.change([](TAuditOptions &options) { options.ScanCheckDesc = false; }); });
     run.measure("closing", [&] { run.site.reset(); });
     run.measure("opening again", [&] { run.open(); });
@@ -142,7 +154,51 @@ int audit(const QString &url, bool listed)
     run.measure("pausing a second audit", [&] { run.site->Stop(); });
     run.measure("closing without saving", [&] { run.site.reset(); });
     run.measure("opening again", [&] { run.open(); });
+    core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
+    for (const QString name : {"ErrorsAndWarnings", "MissingSizes", "PageSizes"}) { // the longest ones
+        run.measure(qPrintable(name + " as HTML"), [&] {
+            run.report([name](TBaseThread &) {
+                const auto page = OpenReport(ReportFolderOf(1) + u'/' + name + ".xml")->Renderer<jxReport::IreportRendererHTML>();
+                page->SetInMemory(true);
+                page->Render();
+            });
+        });
+    }
     return run.failed || run.site->Counts().checked != checked;
+}
+
+int auditInWindow(const QString &url)
+{
+    Benchmark run(url);
+    AuditWindow audit(1, url);
+    const auto step = [&](const char *name, const std::function<void()> &begin) { run.measure(name, begin, [&] { return audit.isIdle(); }); };
+    const auto press = [&](const char *name, const char *button) { step(name, [&] { audit.click(button); }); };
+    step("opening a new project", [&] { audit.open(); });
+    press("audit, with saving", "tbbRun");
+    press("list of pages", "tbbLFPages");
+    press("list of all addresses", "tbbLFAll");
+    step("sorting it", [&] { audit.tree("LeftTree").Sort(0, zqStSkinTree::stDesc); });
+    step("selecting all", [&] { audit.tree("LeftTree").selectAll(); });
+    press("children of all", "bxChildren");
+    step("sorting by description", [&] { audit.tree("ChildTree").Sort(2); });
+    press("filtering them", "tbbFilterPages");
+    press("parents", "bxParents");
+    step("those of the logo", [&] { audit.tree("LeftTree").keyboardSearch(QStringLiteral("/logo")); });
+    press("the first preview", "bxPreview");
+    step("all reports", [&] { audit.get<QTabWidget>("TopPageControl").setCurrentIndex(1); });
+    zqStSkinTree::TTree &reports = audit.tree("TreeReport");
+    run.measure("showing each of them", [] {}, [&] {
+        if (!audit.get<QWidget>("pnGauge").isHidden())
+            return false;
+        QTest::keyClick(&reports, Qt::Key_Down);
+        return !reports.indexBelow(reports.currentIndex()).isValid();
+    });
+    const auto close = [&] { run.measure("closing", [&] { audit.close(); }, [&] { return !audit.window || !audit.window->isVisible(); }); };
+    close();
+    step("opening again", [&] { audit.open(); });
+    const bool hasResults = audit.tree("LeftTree").isVisible();
+    close();
+    return !hasResults;
 }
 
 } // namespace
@@ -153,16 +209,20 @@ int main(int argc, char **argv)
         return serve(QByteArray(argv[2]).toInt());
     const QTemporaryDir home;
     qputenv("SORVANE_HOME", home.path().toUtf8());
-    const platform::Application application(argc, argv, platform::Application::Console);
-    const QStringList arguments = QCoreApplication::arguments().sliced(1);
+    const bool inWindow = argc > 1 && !qstrcmp(argv[1], "window");
+    const platform::Application application(argc, argv, inWindow ? platform::Application::Windows : platform::Application::Console);
+    const QStringList arguments = QCoreApplication::arguments().sliced(1 + inWindow);
+    const auto measure = [&](const QString &url) { return inWindow ? auditInWindow(url) : audit(url, arguments.contains(u"list")); };
+    if (inWindow)
+        (void)zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin"));
     if (arguments.value(0).startsWith(u"http"))
-        return audit(arguments[0], arguments.contains(u"list"));
+        return measure(arguments[0]);
 
     QProcess server;
     server.start(QCoreApplication::applicationFilePath(), {"serve", arguments.value(0, "20000")});
     if (!server.waitForReadyRead())
         return 2;
-    const int result = audit(QString::fromLatin1(server.readLine().trimmed()), false);
+    const int result = measure(QString::fromLatin1(server.readLine().trimmed()));
     server.closeWriteChannel();
     server.waitForFinished();
     return result;

@@ -20,7 +20,10 @@ void print(const char *what, double seconds)
 {
     rusage usage{};
     getrusage(RUSAGE_SELF, &usage);
-    std::printf("%-44s %8.3f s   peak %4ld MB\n", what, seconds, usage.ru_maxrss / 1024);
+    static std::clock_t before = 0;
+    const std::clock_t now = std::clock();
+    const double used = double(now - std::exchange(before, now)) / CLOCKS_PER_SEC;
+    std::printf("%-44s %8.3f s   %6.2f s of processors   peak %4ld MB\n", what, seconds, used, usage.ru_maxrss / 1024);
     std::fflush(stdout);
 }
 
@@ -121,7 +124,7 @@ int main(int argc, char **argv)
     qputenv("QT_QPA_PLATFORM", "offscreen");
     platform::Application application(argc, argv);
     FakeEngines::offer();
-    print("storing a day, on average", timeOf([] { fill(TProjectStore(site)); }) / dayCount);
+    print("storing all days, one by one", timeOf([] { fill(TProjectStore(site)); }));
     measureReports();
     measureScan();
 }

@@ -12,6 +12,8 @@
 #include <QWebEngineContextMenuRequest>
 #include <QWebEngineHistory>
 #include <QWebEngineProfile>
+#include <QWebEngineScript>
+#include <QWebEngineScriptCollection>
 #include <QWebEngineSettings>
 #include <QWebEngineView>
 #include <unistd.h>
@@ -19,6 +21,48 @@
 namespace zqie {
 
 namespace {
+
+// The engine tells that a form is sent, but not its body. This runs out of the reach of the page's own scripts.
+constexpr char FormWatcher[] = R"js(
+let submit = null, lastForm = null;
+function stayInThisWindow() {
+    for (const element of document.querySelectorAll('form, base'))
+        Element.prototype.removeAttribute.call(element, 'target');
+    submit?.submitter?.removeAttribute('formtarget');
+}
+addEventListener('DOMContentLoaded', stayInThisWindow);
+addEventListener('submit', event => (submit = event, lastForm = null, stayInThisWindow()), true);
+addEventListener('formdata', event => {
+    if (lastForm?.bySubmit) // the engine reads the form once more, then without its button
+        return;
+    const form = event.target, bySubmit = submit?.target === form && submit.eventPhase === Event.NONE && !submit.defaultPrevented;
+    const button = bySubmit && submit.submitter;
+    const own = (element, name) => Element.prototype.getAttribute.call(element, name); // a field may hide any member of its form
+    const attribute = name => (button && own(button, 'form' + name) || own(form, name) || '').toLowerCase();
+    const fields = Object.getOwnPropertyDescriptor(HTMLFormElement.prototype, 'elements').get.call(form);
+    lastForm = {bySubmit, data: event.formData, post: attribute('method') === 'post', type: attribute('enctype'),
+                passwords: [...fields].filter(field => field.type === 'password' || /-password/.test(field.autocomplete)).map(field => field.name)};
+}, true);
+
+function takeForm() {
+    const form = lastForm;
+    submit = lastForm = null;
+    if (!form || !form.post)
+        return form && {passwords: form.passwords};
+    const pairs = [...form.data].map(([name, value]) => [name, typeof value === 'string' ? value.replace(/\r?\n/g, '\r\n') : '']);
+    const answer = (type, body) => ({type, body, passwords: form.passwords});
+    if (form.type === 'multipart/form-data') {
+        const boundary = '----FormBoundary7MA4YWxkTrZu0gW';
+        const part = ([name, value]) => `--${boundary}\r\nContent-Disposition: form-data; name="${name}"\r\n\r\n${value}\r\n`;
+        return answer(`${form.type}; boundary=${boundary}`, pairs.map(part).join('') + `--${boundary}--\r\n`);
+    }
+    const link = document.createElement('a'); // writes its query in the page's character set
+    const encoded = text => text.replace(/[^\0-\x7f]+|[^\w*.-]/g, found => found === ' ' ? '+'
+        : found < '\x80' ? '%' + found.charCodeAt(0).toString(16).toUpperCase().padStart(2, '0')
+        : (link.href = 'http://a/?' + found, link.search.slice(1)));
+    return answer('application/x-www-form-urlencoded', pairs.map(pair => pair.map(encoded).join('=')).join('&'));
+}
+)js";
 
 class Page : public QWebEnginePage
 {
@@ -28,22 +72,45 @@ public:
     void setKept(bool kept)
     {
         m_isKept = kept;
-        settings()->setAttribute(QWebEngineSettings::JavascriptEnabled, !kept);
+        settings()->setAttribute(QWebEngineSettings::JavascriptEnabled, !kept && !isPreview);
         // It is shown from a file, but came from elsewhere.
         settings()->setAttribute(QWebEngineSettings::LocalContentCanAccessFileUrls, !kept);
         settings()->setAttribute(QWebEngineSettings::LocalContentCanAccessRemoteUrls, kept);
     }
 
+    bool isPreview = false;
+    std::function<void(const BrowserView::Submission &)> caught;
+
 protected:
-    bool acceptNavigationRequest(const QUrl &url, NavigationType type, bool) override
+    bool acceptNavigationRequest(const QUrl &url, NavigationType type, bool isMainFrame) override
     {
         if (m_isKept && (type == NavigationTypeRedirect || type == NavigationTypeFormSubmitted))
             return false;
-        return type != NavigationTypeLinkClicked || !m_view->mayFollow || m_view->mayFollow(url.toString());
+        if (caught && type == NavigationTypeFormSubmitted) {
+            tellForm(url);
+            return false;
+        }
+        if (type == NavigationTypeLinkClicked && m_view->mayFollow && !m_view->mayFollow(url.toString()))
+            return false;
+        if (isMainFrame && !m_isKept && !isPreview && m_view->mayRunScripts)
+            settings()->setAttribute(QWebEngineSettings::JavascriptEnabled, m_view->mayRunScripts(url.toString()));
+        return true;
     }
-    QWebEnginePage *createWindow(WebWindowType) override { return this; }
+    QWebEnginePage *createWindow(WebWindowType) override { return caught ? nullptr : this; } // or the form would be gone
 
 private:
+    void tellForm(const QUrl &url)
+    {
+        runJavaScript("takeForm()", QWebEngineScript::ApplicationWorld, [this, url](const QVariant &answer) {
+            if (answer.typeId() != QMetaType::QVariantMap || !caught) // that of a frame, or the page is going
+                return;
+            const QVariantMap form = answer.toMap();
+            const QByteArray body = form["body"].toString().toUtf8();
+            caught({url.toString(QUrl::FullyEncoded), form["type"].isValid() && body.isNull() ? QByteArray("") : body, form["type"].toString(),
+                    form["passwords"].toStringList()});
+        });
+    }
+
     BrowserView *m_view;
     bool m_isKept = false;
 };
@@ -120,6 +187,7 @@ void BrowserView::load(const QString &address)
 
 void BrowserView::makePreview(int pageWidth)
 {
+    m_engine->page.isPreview = true;
     QWebEngineSettings *settings = m_engine->page.settings();
     settings->setAttribute(QWebEngineSettings::JavascriptEnabled, false);
     settings->setAttribute(QWebEngineSettings::PluginsEnabled, false);
@@ -128,6 +196,19 @@ void BrowserView::makePreview(int pageWidth)
     m_pageWidth = pageWidth;
     // Each site begins with a scale of its own.
     connect(&m_engine->view, &QWebEngineView::urlChanged, this, [this] { resizeEvent(nullptr); });
+}
+
+void BrowserView::catchForms(std::function<void(const Submission &)> caught)
+{
+    m_engine->page.caught = std::move(caught);
+    m_engine->page.scripts().clear();
+    if (!m_engine->page.caught)
+        return;
+    QWebEngineScript watcher;
+    watcher.setSourceCode(QString::fromLatin1(FormWatcher));
+    watcher.setWorldId(QWebEngineScript::ApplicationWorld);
+    watcher.setInjectionPoint(QWebEngineScript::DocumentCreation);
+    m_engine->page.scripts().insert(watcher);
 }
 
 void BrowserView::resizeEvent(QResizeEvent *)

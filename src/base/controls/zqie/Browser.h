@@ -49,6 +49,19 @@ public:
 
     // Asked before a link is followed. Host names arrive in lower case.
     std::function<bool(const QString &address)> mayFollow;
+    // Asked for each page that comes, also by a link or a redirect. Without it all may.
+    std::function<bool(const QString &address)> mayRunScripts;
+
+    // What a form would have sent. Files stay out.
+    struct Submission
+    {
+        QString address;
+        QByteArray body = {}; // null: the values are in the address
+        QString contentType = {};
+        QStringList passwordFields = {}; // their names
+    };
+    // From the next page on no form is sent, but told here; with none they are sent again.
+    void catchForms(std::function<void(const Submission &)> caught);
 
 Q_SIGNALS:
     void progress(int percent);

@@ -516,13 +516,14 @@ void TXmlNode::FreeAttribute(TXmlAttribute attribute)
         xmlRemoveProp(attribute.m_attribute);
 }
 
-TXmlXPathObject TXmlNode::EvalExpression(QAnyStringView expression, QAnyStringView nameSpaces) const
+TXmlXPathObject TXmlNode::EvalExpression(QAnyStringView expression, QAnyStringView nameSpaces, unsigned mostSteps) const
 {
     if (!m_node)
         return {};
     startUp();
     const std::unique_ptr<xmlXPathContext, decltype(&xmlXPathFreeContext)> context(xmlXPathNewContext(m_node->doc), xmlXPathFreeContext);
     context->node = m_node;
+    context->opLimit = mostSteps;
     const QString pairs = nameSpaces.toString();
     for (const auto pair : QStringTokenizer(pairs, u',', Qt::SkipEmptyParts)) {
         const qsizetype equals = pair.indexOf(u'=');

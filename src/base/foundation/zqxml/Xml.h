@@ -103,8 +103,8 @@ public:
     void FreeAttribute(QAnyStringView name) { FreeAttribute(GetAttribute(name)); }
 
     // XPath, from this node. Name spaces are given as "prefix=href,prefix=href"; xmlfmt() puts values in safely.
-    // The result is false when the expression fails.
-    TXmlXPathObject EvalExpression(QAnyStringView expression, QAnyStringView nameSpaces = {}) const;
+    // The result is false when the expression fails, or takes more steps than allowed (0: any number).
+    TXmlXPathObject EvalExpression(QAnyStringView expression, QAnyStringView nameSpaces = {}, unsigned mostSteps = 0) const;
     TXmlNode EvalSingleNode(QAnyStringView expression, QAnyStringView nameSpaces = {}) const;
 
 private:

@@ -2,8 +2,10 @@
 // the output file whether there was any.
 //
 //     Pagegrab -url=ADDRESS [-input=PAGE.HTML] -output=TEXT [-mask=REGEXP] [-html=1] [-timeout=SECONDS] [-proxy=HOST:PORT] [-debug=1]
+//              [-language=ACCEPT-LANGUAGE] [-cookies=FILE]
 //
-// Both files are UTF-16 without a mark. With a page in the input file that one is shown, as if it had come from the address.
+// Input and output are UTF-16 without a mark. With a page in the input file that one is shown, as if it had come from the address.
+// The file of cookies, empty at first, carries them from one call to the next.
 #include "platform/network/Urls.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
@@ -152,6 +154,17 @@ QJsonObject Browser::call(const QString &method, const QJsonObject &parameters, 
     }
 }
 
+void giveCookies(Browser &browser, const QString &fileName, int limit)
+{
+    const QJsonArray cookies = QJsonDocument::fromJson(platform::readFile(fileName)).object().value("cookies").toArray();
+    for (const QJsonValue &kept : cookies) { // one by one: a cookie that is turned down would take the others with it
+        QJsonObject cookie = kept.toObject();
+        if (cookie.value("session").toBool())
+            cookie.remove("expires");
+        browser.call("Network.setCookie", cookie, limit);
+    }
+}
+
 // Shows the page; none when no text matches in time.
 std::optional<QString> grab(const QString &url, const QString &html, const QRegularExpression &mask, int limit, bool debug)
 {
@@ -162,6 +175,13 @@ std::optional<QString> grab(const QString &url, const QString &html, const QRegu
     const QJsonObject target = browser.call("Target.createTarget", {{"url", "about:blank"}}, limit);
     browser.call("Browser.setDownloadBehavior", {{"behavior", "deny"}}, limit);
     browser.session = browser.call("Target.attachToTarget", {{"targetId", target["targetId"]}, {"flatten", true}}, limit)["sessionId"].toString();
+    if (const QString language = option("language"); !language.isEmpty()) {
+        browser.call("Network.enable", {}, limit);
+        browser.call("Network.setExtraHTTPHeaders", {{"headers", QJsonObject{{"Accept-Language", language}}}}, limit);
+    }
+    const QString cookies = option("cookies");
+    if (!cookies.isEmpty())
+        giveCookies(browser, cookies, limit);
     if (!html.isEmpty()) {
         browser.onEvent = [&, given = false](const QString &event, const QJsonObject &request) mutable {
             if (event != u"Fetch.requestPaused")
@@ -189,8 +209,11 @@ std::optional<QString> grab(const QString &url, const QString &html, const QRegu
                 sinceLoaded.start();
             if (debug)
                 platform::writeFile("v" + QString::number(QDateTime::currentMSecsSinceEpoch()), text.toString().toUtf8());
-            if (mask.match(text.toString()).hasMatch())
+            if (mask.match(text.toString()).hasMatch()) {
+                if (!cookies.isEmpty())
+                    platform::writeFile(cookies, QJsonDocument(browser.call("Network.getAllCookies", {}, limit)).toJson());
                 return text.toString();
+            }
         }
         usleep(100'000);
     }

@@ -42,6 +42,8 @@ TStatusPanel::TStatusPanel(QWidget *control) : m_picture(new QLabel), m_text(new
 void TStatusPanel::SetText(const QString &text)
 {
     m_text->setText(text);
+    if (!text.isEmpty())
+        m_text->show();
 }
 
 void TStatusPanel::SetPicture(const QIcon &picture)

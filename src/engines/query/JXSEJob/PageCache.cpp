@@ -33,11 +33,22 @@ std::shared_ptr<PageCache> PageCache::open()
 
 PageCache::PageCache() : m_database(platform::openDatabase("SECACHE")) {}
 
+PageCache::~PageCache()
+{
+    try {
+        write();
+    } catch (const Exception &error) {
+        qWarning("%s", error.what());
+    }
+}
+
 // "+ 0" keeps the index of the times out of these statements: through it each would pass all pages of the hour or the day.
 std::optional<CachedPage> PageCache::findRecent(const CachedQuestion &question, const QByteArray &request)
 {
     const QDateTime now = QDateTime::currentDateTimeUtc();
     const std::lock_guard lock(m_mutex);
+    if (m_waiting.contains(digest(question)))
+        write();
     Transaction transaction(m_database, Transaction::Read);
     Query query(transaction, "SELECT FIRST 1 ADDRESS, PAGE FROM PAGES WHERE ASKED = :ASKED AND REQUEST = :REQUEST"
                              " AND LOADED + 0 BETWEEN :FIRST AND :LAST ORDER BY LOADED + 0 DESC");
@@ -48,6 +59,7 @@ std::optional<CachedPage> PageCache::findRecent(const CachedQuestion &question, 
 std::optional<CachedPage> PageCache::findOfDay(const CachedQuestion &question, QDate day)
 {
     const std::lock_guard lock(m_mutex);
+    write();
     Transaction transaction(m_database, Transaction::Read);
     Query query(transaction, "SELECT FIRST 1 ADDRESS, PAGE FROM PAGES WHERE ASKED = :ASKED AND LOADED + 0 >= :FIRST AND LOADED + 0 < :LAST"
                              " ORDER BY LOADED + 0 DESC");
@@ -57,29 +69,35 @@ std::optional<CachedPage> PageCache::findOfDay(const CachedQuestion &question, Q
 
 void PageCache::store(const CachedQuestion &question, const QByteArray &request, const CachedPage &page)
 {
-    const QByteArray packed = qCompress(page.html.toUtf8(), 6);
-    const QDateTime now = QDateTime::currentDateTimeUtc();
+    const Arrived arrived{request, QDateTime::currentDateTimeUtc(), page.address, qCompress(page.html.toUtf8(), 6)};
     const std::lock_guard lock(m_mutex);
+    m_waiting[digest(question)] = arrived;
+    if (m_nextWrite.hasExpired())
+        write();
+}
+
+void PageCache::write()
+{
+    const std::map<QString, Arrived> pages = std::exchange(m_waiting, {});
+    if (pages.empty())
+        return;
     Transaction transaction(m_database);
     transaction.run([&] {
-        Query(transaction, "DELETE FROM PAGES WHERE ASKED = :ASKED AND LOADED + 0 >= :TODAY")
-            .bind("ASKED", digest(question))
-            .bind("TODAY", QDate::currentDate().startOfDay().toUTC())
-            .execute();
-        Query(transaction, "INSERT INTO PAGES VALUES (:ASKED, :LOADED, :REQUEST, :ADDRESS, :PACKED, :PAGE)")
-            .bind("ASKED", digest(question))
-            .bind("LOADED", now)
-            .bind("REQUEST", request)
-            .bind("ADDRESS", page.address)
-            .bind("PACKED", packed.size())
-            .bind("PAGE", packed)
-            .execute();
+        Query former(transaction, "DELETE FROM PAGES WHERE ASKED = :ASKED AND LOADED + 0 >= :TODAY");
+        Query added(transaction, "INSERT INTO PAGES VALUES (:ASKED, :LOADED, :REQUEST, :ADDRESS, :PACKED, :PAGE)");
+        for (const auto &[asked, page] : pages) {
+            former.bind("ASKED", asked).bind("TODAY", page.loaded.toLocalTime().date().startOfDay().toUTC()).execute();
+            added.bind("ASKED", asked).bind("LOADED", page.loaded).bind("REQUEST", page.request).bind("ADDRESS", page.address);
+            added.bind("PACKED", page.packed.size()).bind("PAGE", page.packed).execute();
+        }
     });
+    m_nextWrite.setRemainingTime(std::chrono::seconds(1));
 }
 
 void PageCache::trim(qint64 longest)
 {
     const std::lock_guard lock(m_mutex);
+    write();
     Transaction transaction(m_database);
     transaction.run([&] {
         // From the newest on, all that stands behind the limit.

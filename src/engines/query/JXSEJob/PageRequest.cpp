@@ -120,8 +120,16 @@ JXSEPars::TSEPage PageJob::parsed(const CachedPage &page) const
 {
     const CachedQuestion &asked = m_request->key;
     const JXSEPars::TSEPage read = m_request->rules.parse(page.html, m_request->question, page.address);
-    if (asked.toolId == indexedPages && asked.mode != theirAddresses && !read.data.Total && !read.data.Results.isEmpty())
-        throw Exception(tr("The search engine doesn't tell how many pages it has found."));
+    const QList<JXSEJobCmn::TSEResult> &results = read.data.Results;
+    if (asked.toolId == indexedPages && asked.mode != theirAddresses) {
+        if (!read.data.Total && !results.isEmpty())
+            throw Exception(tr("The search engine doesn't tell how many pages it has found."));
+        return read;
+    }
+    const auto isNatural = [](const auto &result) { return result.Kind == 'n'; };
+    const auto isKnown = [&](const auto &result) { return isNatural(result) && !result.Url.isEmpty(); };
+    if (std::ranges::any_of(results, isNatural) && std::ranges::none_of(results, isKnown)) // every site would be "not found"
+        throw Exception(tr("The search engine hides the addresses of all its results."));
     return read;
 }
 
@@ -132,7 +140,7 @@ void PageJob::fetch()
                                 .lines = r.request.lines,
                                 .body = r.request.post,
                                 .connection = r.run->connection,
-                                .cookies = r.cookies,
+                                .cookies = r.cookies->jar,
                                 .maxBody = longestPage,
                                 .askLogin = r.run->askLogin,
                                 .stopped = m_isStopped});
@@ -142,10 +150,14 @@ void PageJob::fetch()
 void PageJob::render()
 {
     const PageRequest &r = *m_request;
+    if (r.request.post)
+        throw Exception(tr("The engine's rules ask the browser to send a form, which it can't."));
     const QTemporaryDir folder;
-    const QString output = folder.filePath("page");
+    const QString output = folder.filePath("page"), cookies = folder.filePath("cookies");
+    platform::writeFile(cookies, r.cookies->ofBrowser);
     QStringList arguments{"-html=1", "-url=" + r.request.url, "-output=" + output, "-mask=" + r.request.render,
-                          "-timeout=" + QString::number(r.run->connection.timeout / std::chrono::seconds(1))};
+                          "-timeout=" + QString::number(r.run->connection.timeout / std::chrono::seconds(1)), "-cookies=" + cookies,
+                          "-language=" + QString::fromUtf8(platform::HttpHead{r.request.lines}.value("Accept-Language"))};
     if (const QString proxy = platform::proxyFor(r.request.url, r.run->connection); !proxy.isEmpty())
         arguments += "-proxy=" + proxy;
     QProcess program;
@@ -158,6 +170,7 @@ void PageJob::render()
             program.kill();
     }
     m_answer.url = r.request.url;
+    r.cookies->ofBrowser = platform::readFile(cookies);
     if (program.error() == QProcess::FailedToStart)
         throw Exception(program.errorString());
     if (m_isStopped()) {

@@ -20,6 +20,12 @@ struct RunContext
     std::shared_ptr<PageCache> cache; // none when it can't be used
 };
 
+struct Cookies // used by one request at a time
+{
+    std::shared_ptr<platform::CookieJar> jar = std::make_shared<platform::CookieJar>();
+    QByteArray ofBrowser; // as the browser helper writes and reads them
+};
+
 struct PageRequest
 {
     std::shared_ptr<RunContext> run;
@@ -27,7 +33,7 @@ struct PageRequest
     JXSEPars::TSEQuestion question;
     JXSEPars::TSERequest request;
     CachedQuestion key;
-    std::shared_ptr<platform::CookieJar> cookies;
+    std::shared_ptr<Cookies> cookies;
     std::optional<CachedPage> cached;
     std::unique_ptr<Turn> turn; // unless the page is cached
 

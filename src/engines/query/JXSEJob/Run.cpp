@@ -30,7 +30,6 @@ struct Lane
     std::shared_ptr<PageRequest> request{};
     bool isSent = false;
     Clock::time_point due{}; // when the server may be asked again
-    std::shared_ptr<platform::CookieJar> cookies = std::make_shared<platform::CookieJar>();
 };
 
 class Run
@@ -62,6 +61,7 @@ private:
     TJXSEKBWork m_knowledge;
     std::map<int, JXSEPars::TSERules> m_rules; // by engine
     std::map<QString, Lane> m_lanes;           // by server
+    std::map<std::pair<int, int>, std::shared_ptr<Cookies>> m_cookies; // by engine and location: they remember region and place
     bool m_isSuspended = false;
     Clock::time_point m_begun = Clock::now(), m_suspended, m_told = m_begun; // m_begun: moved on by each pause
 };
@@ -187,6 +187,7 @@ JXSEPars::TSEQuestion Run::question(int index)
             .location = detail.LocationIndex < 0 ? QString() : m_start.Locations[detail.LocationIndex].Text,
             .page = task.page,
             .next = task.next,
+            .before = task.before,
             .variable = [this](const QString &name) { return m_knowledge.GetVarValue(name); }};
 }
 
@@ -198,7 +199,10 @@ std::shared_ptr<PageRequest> Run::prepared(const Lane &lane)
     request->request = request->rules.request(question);
     question.variable = {}; // the request may outlive this object
     request->key = {engine, m_start.ToolId, m_start.Mode, question.phrase, question.location, question.page};
-    request->cookies = lane.cookies;
+    std::shared_ptr<Cookies> &cookies = m_cookies[{engine, progress().Details[lane.tasks.first()].LocationIndex}];
+    if (!cookies)
+        cookies = std::make_shared<Cookies>();
+    request->cookies = cookies;
     return request;
 }
 
@@ -260,7 +264,8 @@ bool Run::deliver(int index, JXSEPars::TSEPage &page)
         return false; // the next run asks for it again
     ++task.page;
     task.results += int(data.Results.size());
-    task.next = page.nextUrl;
+    task.next = page.nextPage;
+    task.before = isLast || stop ? QList<TSEResult>() : data.Results;
     m_scan.progress->change([&](TSEWorkProgressRecord &record) { ++record.Details[index].Steps; });
     m_scan.count();
     return isLast || stop;

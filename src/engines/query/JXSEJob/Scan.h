@@ -1,6 +1,7 @@
 #pragma once
 // What a component keeps from run to run, so that a rescan goes on where tasks have stopped.
 #include "JXSEJobCmn/Job.h"
+#include "JXSEPars/Rules.h"
 #include <mutex>
 
 namespace JXSEJob {
@@ -29,7 +30,8 @@ struct Task // beside its detail in the progress record
     int page = 1;    // the next one
     int results = 0; // that came so far
     int depth = 1;   // pages it may take
-    QString next;    // address that the last page gave
+    JXSEPars::TSENextPage next;
+    QList<JXSEJobCmn::TSEResult> before; // what the last page held, while there is a further one
 };
 
 struct Scan

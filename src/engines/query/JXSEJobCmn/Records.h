@@ -13,8 +13,9 @@ int kindNumber(char letter); // 0 to 11 in that order, as it is stored; -1: no s
 
 struct TSEResult
 {
-    QString Url{}, Title{}, Text{};
+    QString Url{}, Title{}, Text{}; // no address: the engine hides it; the result has its place all the same
     char Kind = 'n';
+    bool SiteOnly = false; // the engine tells the site, "https://www.example.com", and hides which of its pages it is
 };
 
 enum TSELocationState { lsApplied = 0, lsNotOffered = 2, lsNotAccepted = 4 }; // not applied: results of the default place

@@ -37,6 +37,11 @@ using MatchContext = std::unique_ptr<pcre2_match_context, Release<pcre2_match_co
 
 } // namespace
 
+QString wellFormed(const QString &text)
+{
+    return text.isValidUtf16() ? text : QString::fromUtf8(text.toUtf8());
+}
+
 class Expression::Code
 {
 public:

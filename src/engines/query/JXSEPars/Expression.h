@@ -10,6 +10,8 @@ namespace JXSEPars {
 
 class Match;
 
+QString wellFormed(const QString &text); // half characters become question marks: expressions can't bear them
+
 // PCRE; the dot matches line ends too.
 class Expression
 {

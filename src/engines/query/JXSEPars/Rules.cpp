@@ -1,6 +1,5 @@
 #include "JXSEPars/Rules.h"
-#include "JXSEPars/Expression.h"
-#include "JXSEPars/PlainText.h"
+#include "JXSEPars/Results.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/script/Script.h"
@@ -11,11 +10,12 @@
 
 using namespace std::chrono_literals;
 using JXSEJobCmn::TSELocationState, JXSEJobCmn::TSEResult;
+using zqxml::TXmlNode;
 
 namespace JXSEPars {
 namespace {
 
-constexpr auto pageLimit = 1s; // for all expressions of a page together
+constexpr auto pageLimit = 1s; // for all rules of a page together
 
 // Puts the values of "{name}" into an address or a header line.
 QString filled(const QString &text, const std::function<QString(const QString &name)> &value)
@@ -30,12 +30,6 @@ QString filled(const QString &text, const std::function<QString(const QString &n
         end = close + 1;
     }
     return result % QStringView(text).sliced(end);
-}
-
-// Half characters become question marks: expressions can't bear them.
-QString whole(const QString &text)
-{
-    return text.isValidUtf16() ? text : QString::fromUtf8(text.toUtf8());
 }
 
 QString encoded(const QString &text)
@@ -63,6 +57,54 @@ qint64 number(QStringView text) // -1: there is none
     return digits.size() > 18 ? std::numeric_limits<qint64>::max() : digits.toLongLong();
 }
 
+// Of "Page 2 of about 1,230 results", in whatever order a language says so.
+qint64 largestNumber(const QString &text)
+{
+    static const QRegularExpression grouped(uR"~(\d+(?:[.,'’ ]\d{3}|,\d\d(?=,))*)~"_qs);
+    qint64 largest = -1;
+    for (const QRegularExpressionMatch &match : grouped.globalMatch(text))
+        largest = std::max(largest, number(match.capturedView()));
+    return largest;
+}
+
+bool anyFinds(const std::vector<Finder> &finders, Page &page)
+{
+    return std::ranges::any_of(finders, [&](const Finder &finder) { return finder.text(page).has_value(); });
+}
+
+// Those that any engine may put in front of its pages.
+bool isCommonRobotCheck(Page &page)
+{
+    static const Path check(uR"~(//*[class("g-recaptcha") or class("h-captcha") or class("cf-turnstile") or @id="challenge-form"
+        or @id="challenge-error-text" or @id="anubis_challenge" or self::altcha-widget])~"_qs);
+    return !page.find(check).isEmpty();
+}
+
+// Where a link leads, or what a browser would send for a form or for a button in one.
+TSENextPage nextPage(Page &page, TXmlNode element, const QString &address)
+{
+    static const Path around(u"ancestor-or-self::form[1]"_qs);
+    static const Path sent(uR"~(.//input[@name][not(@disabled)]
+        [not(@type) or @type="hidden" or @type="text" or @type="search" or @checked])~"_qs);
+    if (element.GetElementType() != TXmlNode::Element)
+        return {};
+    if (element.AttributeExists("href"))
+        return {platform::resolveUrl(address, element.GetAttrValue("href")).value_or(QString())};
+    const TXmlNode form = page.find(around, element).value(0, TXmlNode());
+    if (!form)
+        return {};
+    zqxml::TXmlNodeSet fields = page.find(sent, form);
+    if (element != form && element.AttributeExists("name") && !fields.contains(element))
+        fields += element;
+    QStringList pairs;
+    for (const TXmlNode &field : std::as_const(fields))
+        pairs += encoded(field.GetAttrValue("name")) % u'=' % encoded(field.GetAttrValue("value"));
+    const QString action = platform::resolveUrl(address, form.GetAttrValue("action")).value_or(address).section(u'#', 0, 0);
+    if (form.GetAttrValue("method").compare(u"post", Qt::CaseInsensitive) == 0)
+        return {action, pairs.join(u'&').toUtf8()};
+    return {action.section(u'?', 0, 0) % u'?' % pairs.join(u'&')};
+}
+
 QString textOf(const QString &name, const TSEQuestion &question, int size)
 {
     if (name == u"phrase")
@@ -86,50 +128,43 @@ QString textOf(const QString &name, const TSEQuestion &question, int size)
 
 struct TSERules::Expressions
 {
-    struct Named
-    {
-        QString name;
-        Expression expression;
-    };
     QString url, post, render, located, formula;
-    QStringList headers;
-    std::vector<Named> results, values; // the name of a result is its kind
-    std::optional<Expression> target, total, nothing, next, refused;
+    QStringList headers, attributes;
+    ResultRules results;
+    std::vector<std::pair<QString, Finder>> values;
+    std::vector<Finder> total, nothing, next, refused; // the first that finds something counts
+    int offTopic = 0;
 
-    bool hasNatural() const { return std::ranges::count(results, u"n"_qs, &Named::name); }
     void read(const QString &rule, const QString &name, const QString &value);
-    TSEResult result(const Match &match, char kind, const QDeadlineTimer &deadline) const;
-    void readResults(QStringView html, const QDeadlineTimer &deadline, QList<TSEResult> &results) const;
+    qint64 readTotal(Page &page) const; // -1: there is none
     std::optional<qint64> calculated(const JXSEJobCmn::TSEDataRecord &data) const;
-    void readNext(QStringView html, const QString &address, const QDeadlineTimer &deadline, TSEPage &page) const;
-    TSELocationState locationState(QStringView html, const QString &location, const QDeadlineTimer &deadline) const;
+    std::optional<TSENextPage> readNext(Page &page, const QString &address) const;
+    TSELocationState locationState(const Page &page, const QString &location) const;
 };
 
 void TSERules::Expressions::read(const QString &rule, const QString &name, const QString &value)
 {
     const std::pair<const char16_t *, QString *> texts[] = {{u"url", &url}, {u"post", &post}, {u"render", &render},
         {u"located", &located}, {u"formula", &formula}};
-    const std::pair<const char16_t *, std::optional<Expression> *> expressions[] = {{u"target", &target}, {u"total", &total},
-        {u"nothing", &nothing}, {u"next", &next}, {u"refused", &refused}};
+    const std::pair<const char16_t *, std::vector<Finder> *> finders[] = {{u"total", &total}, {u"nothing", &nothing},
+        {u"next", &next}, {u"refused", &refused}};
     for (const auto &[known, text] : texts) {
         if (rule == known) {
             *text = value;
             return;
         }
     }
-    for (const auto &[known, expression] : expressions) {
+    for (const auto &[known, list] : finders) {
         if (rule == known) {
-            expression->emplace(value);
+            list->emplace_back(value);
             return;
         }
     }
     if (rule == u"header")
         headers += value;
     else if (rule == u"value" && !name.isEmpty())
-        values.push_back({name, Expression(value)});
-    else if (rule == u"result" && name.size() == 1 && JXSEJobCmn::kindNumber(name[0].toLatin1()) >= 0)
-        results.push_back({name, Expression(value)});
-    else
+        values.emplace_back(name, Finder(value));
+    else if (!results.add(rule, name, value))
         throw Exception(tr("there is no such rule"));
 }
 
@@ -156,6 +191,8 @@ TSERules::TSERules(const QString &text)
                 size = std::max(1, int(figure(value)));
             else if (names[0] == u"pages")
                 pages = int(figure(value));
+            else if (names[0] == u"offtopic")
+                rules->offTopic = int(figure(value));
             else if (names[0] == u"pause") {
                 pauseFrom = figure(value.section(u'-', 0, 0));
                 pauseTo = std::max(pauseFrom, figure(value.section(u'-', -1)));
@@ -167,6 +204,7 @@ TSERules::TSERules(const QString &text)
     }
     if (rules->url.isEmpty())
         throw Exception(tr("The engine's rules name no address."));
+    rules->attributes = attributesAskedFor(text);
     d = rules;
 }
 
@@ -174,39 +212,25 @@ TSERequest TSERules::request(const TSEQuestion &question) const
 {
     const auto plain = [&](const QString &name) { return textOf(name, question, size); };
     const auto escaped = [&](const QString &name) { return encoded(plain(name)); };
-    TSERequest request{question.next.isEmpty() ? filled(d->url, escaped) : question.next, {}, {}, d->render};
-    if (!d->post.isEmpty())
+    const TSENextPage &next = question.next;
+    TSERequest request{next.url.isEmpty() ? filled(d->url, escaped) : next.url, {}, {}, d->render};
+    if (!next.post.isEmpty())
+        request.post = next.post;
+    else if (!d->post.isEmpty())
         request.post = filled(d->post, escaped).toUtf8();
     for (const QString &header : d->headers)
         request.lines += filled(header, plain).simplified().toUtf8(); // no value can begin a line of its own
     return request;
 }
 
-TSEResult TSERules::Expressions::result(const Match &match, char kind, const QDeadlineTimer &deadline) const
+qint64 TSERules::Expressions::readTotal(Page &page) const
 {
-    QString url = whole(zqUTF::DecodeAmpersand(match.group("url").toString()).trimmed());
-    if (target) {
-        target->each(url, deadline, [&](const Match &found) {
-            const QByteArray packed = found.group("base64").toLatin1();
-            url = packed.isEmpty() ? QUrl::fromPercentEncoding(found.group(1).toUtf8())
-                                   : QString::fromUtf8(QByteArray::fromBase64(packed, QByteArray::Base64UrlEncoding));
-            return false;
-        });
+    for (const Finder &finder : total) {
+        const QString text = finder.text(page).value_or(QString());
+        if (const qint64 found = finder.expression ? number(text) : largestNumber(text); found >= 0)
+            return found;
     }
-    return {url, RemoveHtmlFmt(match.group("title").toString(), true), RemoveHtmlFmt(match.group("text").toString(), true), kind};
-}
-
-void TSERules::Expressions::readResults(QStringView html, const QDeadlineTimer &deadline, QList<TSEResult> &found) const
-{
-    std::multimap<qsizetype, TSEResult> places;
-    for (const Named &rule : results) {
-        rule.expression.each(html, deadline, [&](const Match &match) {
-            places.emplace(match.position(), result(match, rule.name[0].toLatin1(), deadline));
-            return true;
-        });
-    }
-    for (auto &[place, result] : places)
-        found += std::move(result);
+    return -1;
 }
 
 std::optional<qint64> TSERules::Expressions::calculated(const JXSEJobCmn::TSEDataRecord &data) const
@@ -226,19 +250,24 @@ std::optional<qint64> TSERules::Expressions::calculated(const JXSEJobCmn::TSEDat
     return qint64(result);
 }
 
-void TSERules::Expressions::readNext(QStringView html, const QString &address, const QDeadlineTimer &deadline, TSEPage &page) const
+std::optional<TSENextPage> TSERules::Expressions::readNext(Page &page, const QString &address) const
 {
-    next->each(html, deadline, [&](const Match &match) {
-        page.next = true;
-        const QString link = zqUTF::DecodeAmpersand(match.group("url").toString());
-        if (!link.isEmpty())
-            page.nextUrl = platform::resolveUrl(address, link).value_or(QString());
-        return false;
-    });
+    std::optional<TSENextPage> found;
+    for (auto finder = next.begin(); finder != next.end() && !found; ++finder) {
+        if (!finder->path) {
+            finder->expression->each(page.html, page.deadline, [&](const Match &match) {
+                const QString link = zqUTF::DecodeAmpersand(match.group("url").toString());
+                found = TSENextPage{link.isEmpty() ? QString() : platform::resolveUrl(address, link).value_or(QString())};
+                return false;
+            });
+        } else if (const TXmlNode element = finder->node(page)) {
+            found = nextPage(page, element, address);
+        }
+    }
+    return found;
 }
 
-TSELocationState TSERules::Expressions::locationState(QStringView html, const QString &location,
-                                                       const QDeadlineTimer &deadline) const
+TSELocationState TSERules::Expressions::locationState(const Page &page, const QString &location) const
 {
     if (location.isEmpty())
         return JXSEJobCmn::lsApplied;
@@ -248,46 +277,51 @@ TSELocationState TSERules::Expressions::locationState(QStringView html, const QS
     const auto escaped = [&](const QString &name) {
         return name == u"location" ? QRegularExpression::escape(location) : QString(u'{' % name % u'}');
     };
-    return located.isEmpty() || Expression(filled(located, escaped)).matches(html, deadline) ? JXSEJobCmn::lsApplied
-                                                                                            : JXSEJobCmn::lsNotAccepted;
+    const bool isApplied = located.isEmpty() || Expression(filled(located, escaped)).matches(page.html, page.deadline);
+    return isApplied ? JXSEJobCmn::lsApplied : JXSEJobCmn::lsNotAccepted;
 }
 
-TSEPage TSERules::parse(const QString &given, const TSEQuestion &question, const QString &address) const
+TSEPage TSERules::parse(const QString &html, const TSEQuestion &question, const QString &address) const
 {
-    const QString html = whole(given);
-    const QDeadlineTimer deadline(pageLimit);
-    TSEPage page;
-    JXSEJobCmn::TSEDataRecord &data = page.data;
-    data.Page = question.page;
-    d->readResults(html, deadline, data.Results);
-    if (data.Results.isEmpty() && d->refused && d->refused->matches(html, deadline)) {
-        page.refused = true;
-        return page;
+    Page page(wellFormed(html), d->attributes, pageLimit);
+    const TSEPage refusal{.data = {.Page = question.page}, .refused = true};
+    TSEPage read{.data = {.Page = question.page, .Results = d->results.read(page)}};
+    JXSEJobCmn::TSEDataRecord &data = read.data;
+    if (data.Results.isEmpty() && anyFinds(d->refused, page))
+        return refusal;
+    for (const auto &[name, finder] : d->values) {
+        if (const auto found = finder.text(page))
+            data.Values[name] = *found;
     }
-    for (const Expressions::Named &value : d->values) {
-        if (const auto found = value.expression.firstGroup(html, deadline))
-            data.Values[value.name] = RemoveHtmlFmt(*found, true);
-    }
-    const qint64 total = d->total ? number(d->total->firstGroup(html, deadline).value_or(QString())) : -1;
-    data.LocationState = d->locationState(html, question.location, deadline);
-    if (d->nothing && d->nothing->matches(html, deadline)) {
+    const qint64 total = d->readTotal(page);
+    data.LocationState = d->locationState(page, question.location);
+    if (anyFinds(d->nothing, page)) {
         // Results that some engines show then answer another question.
         data.Results.removeIf([](const TSEResult &result) { return result.Kind == 'n'; });
-        return page;
+        return read;
     }
     const auto natural = std::ranges::count(data.Results, 'n', &TSEResult::Kind);
-    // A total or advertisements alone: the results are there, but written in a new way. "Not found" would be a lie.
-    const bool resultsMissed = d->hasNatural() && !natural && question.page == 1 && total != 0;
-    if (resultsMissed || (data.Results.isEmpty() && data.Values.isEmpty() && total < 0))
+    const std::optional<TSENextPage> next = d->readNext(page, address);
+    // A total, advertisements or a further page alone: the results are there, but written in a new way. "Not found" would be a lie.
+    const bool resultsMissed = d->results.hasNatural() && !natural && (question.page == 1 ? total != 0 : next && data.Results.isEmpty());
+    if (resultsMissed || (data.Results.isEmpty() && data.Values.isEmpty() && total < 0)) {
+        if (isCommonRobotCheck(page))
+            return refusal;
         throw Exception(tr("The search engine's page wasn't understood. Its layout may have changed."));
-    if (d->next)
-        d->readNext(html, address, deadline, page);
-    else
-        page.next = natural >= size;
-    data.Total = total >= 0 ? total : question.page == 1 && !page.next ? natural : 0;
+    }
+    if (d->offTopic > 0 && natural >= d->offTopic && !mentions(data.Results, question.phrase))
+        return refusal;
+    if (repeats(data.Results, question.before))
+        throw Exception(tr("The search engine sent the results of page %1 again instead of page %2.")
+                            .arg(question.page - 1).arg(question.page));
+    read.next = d->next.empty() ? natural >= size : next.has_value();
+    read.nextPage = next.value_or(TSENextPage());
+    // Behind a full page there may be more, though no rule has found the way there.
+    const bool holdsAll = question.page == 1 && !read.next && natural < size;
+    data.Total = total >= 0 ? total : holdsAll ? natural : 0;
     data.Total = d->calculated(data).value_or(data.Total);
-    page.next = page.next && (pages <= 0 || question.page < pages);
-    return page;
+    read.next = read.next && (pages <= 0 || question.page < pages);
+    return read;
 }
 
 } // namespace JXSEPars

@@ -14,11 +14,18 @@
 
 namespace JXSEPars {
 
+struct TSENextPage // as the page before tells it
+{
+    QString url{};     // empty: it doesn't, so the rules make the address
+    QByteArray post{}; // the fields of a form that is posted
+};
+
 struct TSEQuestion
 {
     QString phrase{}, word{}, location{}; // `word`: one that some queries need besides the phrase
     int page = 1;
-    QString next{};                                          // the address that the page before gave, if any
+    TSENextPage next{};
+    QList<JXSEJobCmn::TSEResult> before{};                  // the results of the page before
     std::function<QString(const QString &name)> variable{}; // of the knowledge base
 };
 
@@ -35,7 +42,7 @@ struct TSEPage
     JXSEJobCmn::TSEDataRecord data; // LocationState, Page, Total, Results, Values
     bool refused = false;           // robot check, captcha or ban
     bool next = false;              // there is a further page
-    QString nextUrl;                // its address, when the page tells it
+    TSENextPage nextPage{};
 };
 
 // Copies share the compiled expressions; all threads may use them.
@@ -48,7 +55,8 @@ public:
     double pauseFrom = 2, pauseTo = 5;      // seconds between two requests
 
     TSERequest request(const TSEQuestion &question) const;
-    // An exception when the page isn't understood, or when it keeps an expression busy for too long.
+    // An exception when the page isn't understood, repeats the one before, or keeps a rule busy for too long.
+    // Without a phrase it isn't checked whether the results have to do with it.
     TSEPage parse(const QString &html, const TSEQuestion &question, const QString &address) const;
 
 private:

@@ -33,10 +33,10 @@ public:
             return WebAnswer{.body = "<h1>Are you a robot?</h1>"};
         });
         m_plain.set("/rendered", {.lines = {"Content-Type: text/html"},
-                                   .body = "<p id=a></p><script>setTimeout(() => a.innerHTML = '<a href=\"http://a.test/\">A</a>', 100)</script>"});
+                                   .body = "<p id=a></p><script>setTimeout(() => a.innerHTML = '<' + 'a href=\"http://a.test/\">A</a>', 100)</script>"});
         platform::Database knowledge = platform::openDatabase("SEKB");
         const QString common = "size = 2\nresult n = <a href=\"(?<url>[^\"]+)\">(?<title>.*?)</a>\nresult a = <b id=\"(?<url>[^\"]+)\">(?<title>.*?)</b>\n"
-                               "nothing = No results\nrefused = Are you a robot\npause = 0\n";
+                               "nothing = No results\nhidden = ^/goto\nrefused = Are you a robot\npause = 0\n";
         const std::pair<int, QString> rules[] = {
             {Plain, "url = " + m_plain.url("/plain?q={phrase}&p={page}&near={location}") + "\nlocated = near {location}"},
             {Paged, "url = " + m_paged.url("/paged?q={phrase}&p=1") + "\ntarget = [?&]to=([^&]+)\nnext = <i title=\"(?<url>[^\"]+)\""},
@@ -250,6 +250,8 @@ TEST(Job, TellsWhyAPageIsMissing)
             return WebAnswer{.status = 500, .body = "Sorry"};
         if (phrase == "strange")
             return WebAnswer{.body = "<p>A new layout</p>"};
+        if (phrase == "veiled")
+            return WebAnswer{.body = "<a href=\"/goto?x\">A</a>"};
         if (phrase == "many")
             return WebAnswer{.status = 429};
         if (phrase == "cancelled") { // by the user, in the list of jobs
@@ -268,6 +270,7 @@ TEST(Job, TellsWhyAPageIsMissing)
     } cases[] = {
         {Plain, "failing", 500, "500", "Sorry"},
         {Plain, "strange", 200, "wasn't understood", "A new layout"},
+        {Plain, "veiled", 200, "hides the addresses", "goto"},
         {Plain, "many", 429, "refuses", "Proxy: none"},
         {Plain, "cancelled", 10053, "called off", ""},
         {Plain, "uncounted", 200, "how many pages", "", -1662},
@@ -376,6 +379,47 @@ TEST(Job, ReadsPagesThatScriptsWrite)
     tool.job.OnReceivePage = [&](qintptr, int, const TSEWorkProgressRecord &, const TSEDataRecord &page, bool &) { address = page.Results.value(0).Url; };
     EXPECT_EQ(tool.run(phrases(1, {Rendered})).Details[0].ErrorMessage, "");
     EXPECT_EQ(address, "http://a.test/");
+}
+
+TEST(Job, KeepsCookiesAndTellsItsLanguage)
+{
+    for (const QString how : {"next = //button", "render = <a"}) {
+        WebServer server;
+        server.serve("/find", [](const WebRequest &request) {
+            const QByteArray heard = request.value("Cookie") + '|' + request.value("Accept-Language") + '|' + request.body;
+            return WebAnswer{.lines = {"Content-Type: text/html", "Set-Cookie: visit=1; HttpOnly"},
+                             .body = "<a href=http://a.test/>" + heard + "</a><form method=post><button name=p value=2></form>"};
+        });
+        platform::Database knowledge = platform::openDatabase("SEKB");
+        const QString rules = "size = 1\npause = 0\nheader = Accept-Language: de-DE\nresult n = //a\nlink = @href\ntitle = .\nurl = ";
+        execute(knowledge, "UPDATE OR INSERT INTO SE_QUERY VALUES (-90010, -1659, -1, :RULES)",
+                {{"RULES", QString(rules + server.url("/find?q={phrase}&p={page}\n") + how)}});
+        QStringList heard;
+        Tool tool;
+        tool.job.OnReceivePage = [&](qintptr, int, const TSEWorkProgressRecord &, const TSEDataRecord &page, bool &) { heard += page.Results[0].Title; };
+        TSEWorkStartData start = phrases(1, {-90010});
+        start.Pages = 2;
+        EXPECT_EQ(tool.run(start).Details[0].ErrorMessage, "") << how;
+        EXPECT_EQ(heard, QStringList({"|de-DE|", how.startsWith("next") ? "visit=1|de-DE|p=2" : "visit=1|de-DE|"})) << how;
+    }
+}
+
+TEST(Job, AsksAgainForAPageThatRepeatedTheOneBefore)
+{
+    Engines engines;
+    TSEWorkStartData start = phrases(1, {Plain});
+    engines.special = [](const QString &phrase, int) {
+        return WebAnswer{.body = QString("<a href=\"http://%1.test/1/a\">A</a><a href=\"http://%1.test/1/b\">B</a>").arg(phrase).toUtf8()};
+    };
+    Tool tool;
+    EXPECT_THAT(tool.run(start).Details[0].ErrorMessage.toStdString(), testing::HasSubstr("page 1 again"));
+    EXPECT_EQ(tool.arrived, 1);
+    start.Retry = tool.open(tsFailed);
+    tool.run(start);
+    EXPECT_EQ(tool.arrived, 1) << "the rescan has forgotten the first page";
+    engines.special = {};
+    tool.run(start);
+    EXPECT_EQ(tool.arrived, 3);
 }
 
 TEST(PageCache, KeepsTheLastPageOfADay)

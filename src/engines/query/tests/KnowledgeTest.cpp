@@ -83,9 +83,9 @@ QString described(const JXSEPars::TSEPage &page, const JXSEPars::TSEQuestion &qu
         lines += "located";
     lines += QString("total %1").arg(page.data.Total);
     if (page.next)
-        lines += ("next " + page.nextUrl).trimmed();
+        lines += ("next " + page.nextPage.url + ' ' + QString::fromUtf8(page.nextPage.post)).trimmed();
     for (const TSEResult &result : page.data.Results) {
-        QStringList parts{QString(QChar(result.Kind)) + ' ' + result.Url, result.Title, result.Text};
+        QStringList parts{QString(QChar(result.Kind)) + ' ' + result.Url + (result.SiteOnly ? " (site)" : ""), result.Title, result.Text};
         parts.removeAll("");
         lines += parts.join(" | ");
     }
@@ -110,8 +110,18 @@ TEST(Knowledge, ReadsThePagesOfItsEngines)
         const QString html = readFile(folder.filePath(name)), expected = readFile(folder.filePath(name).replace(".html", ".txt"));
         const QStringList asked = expected.section('\n', 0, 0).split(' ');
         const JXSEPars::TSERules rules(engines.GetRules(asked[0].toInt(), asked[1].toInt(), 0).value_or(""));
-        const JXSEPars::TSEQuestion question{.phrase = "x", .location = asked.value(2)};
+        const JXSEPars::TSEQuestion question{.phrase = "green tea", .location = asked.value(2)};
         EXPECT_EQ(described(rules.parse(html, question, rules.request(question).url), question), expected.section('\n', 1)) << name;
+    }
+}
+
+TEST(Knowledge, AsksInTheEditionsLanguage)
+{
+    TJXSEKBWork engines;
+    for (const auto &[engine, parameter] : {std::pair(-2105, "mkt=de-DE"), std::pair(-2011, "hl=de-DE&gl=de"), std::pair(-2205, "//de.")}) {
+        const JXSEPars::TSERequest request = JXSEPars::TSERules(engines.GetRules(engine, -1659, 0).value()).request({});
+        EXPECT_THAT(request.url.toStdString(), testing::HasSubstr(parameter));
+        EXPECT_THAT(request.lines, ElementsAre("Accept-Language: de-DE"));
     }
 }
 

@@ -47,7 +47,7 @@ TEST(Rules, MakeTheRequest)
     EXPECT_EQ(rules.pauseTo, 9);
     EXPECT_EQ(rules.request({.phrase = "a&b c", .location = "New York", .page = 3}).url,
         "https://search.test/find?q=a%26b%20c&from=4&near=New%20York");
-    EXPECT_EQ(rules.request({.phrase = "a", .next = "https://search.test/p2"}).url, "https://search.test/p2");
+    EXPECT_EQ(rules.request({.phrase = "a", .next = {"https://search.test/p2"}}).url, "https://search.test/p2");
 
     const TSERules posted("url = http://{host}/\npost = q={phrase}&key={Key}\nheader = X-Key: {Key}\nrender = <ul");
     const TSERequest request = posted.request({.phrase = "www.a.test/b?c", .variable = [](const QString &name) {
@@ -112,11 +112,95 @@ next = <a rel="next" href="(?<url>[^"]+)")~");
     const TSEPage read = rules.parse(R"(thousands: 12 ones: 34 <a rel="next" href="?p=2&amp;x">)", {}, "http://a.test/find?p=1");
     EXPECT_EQ(read.data.Total, 12034);
     EXPECT_EQ(read.data.Values["a"], "12");
-    EXPECT_EQ(read.nextUrl, "http://a.test/find?p=2&x");
+    EXPECT_EQ(read.nextPage.url, "http://a.test/find?p=2&x");
 
     const TSERules packed("url = http://a.test/\nresult n = <a (?<url>[^>]+)>\ntarget = u=a1(?<base64>[^&]+)");
     const TSEPage unpacked = packed.parse("<a /ck?u=a1aHR0cHM6Ly9hLnRlc3QvP3E9w6Q&amp;n=1>", {}, {});
     EXPECT_EQ(unpacked.data.Results.value(0).Url, "https://a.test/?q=ä");
+}
+
+const QString listed = R"~(url = http://a.test/
+result a = //li[class("ad")]
+result n = //li
+skip     = id("side")
+link     = a/@href
+site     = cite
+title    = a
+text     = p
+total    = //h1
+next     = //a[@rel="next"] | //button
+offtopic = 3
+)~";
+
+QString items(const QStringList &titles)
+{
+    QString html;
+    for (const QString &title : titles)
+        html += QString("<li><a href='http://%1.test/'>%2</a></li>").arg(qHash(title) % 1000).arg(title);
+    return html;
+}
+
+TEST(Rules, ReadElementsAsABrowserShowsThem)
+{
+    const struct { const char *what, *html, *expected; } cases[] = {
+        {"markup in scripts, comments and templates",
+            "<script>a = '</b><li>x</li>'</script><!-- <li>y --><template><li>z</li></template><li><a href=http://a.test/>A</a>", "n http://a.test/ A "},
+        {"a script's tag in an attribute", "<li title='<script>'><a href=\"http://a.test/?a&amp;b\">A</a>", "n http://a.test/?a&b A "},
+        {"lines and marked words", "<li><a>T<wbr>ea<style>b{}</style> <b>for</b> <b>two</b></a><p>One<br>two</p>", "n  Tea for two One two"},
+        {"another declared character set", "<meta charset=windows-1251><li><a>Чай</a>", "n  Чай "},
+        {"a class among others", "<li class='bad'><a>A</a></li><li class='x\nad'><a>B</a><ul><li>C</li></ul></li>", "n  A |a  B "},
+        {"what is left out", "<ul id=side><li><a>A</a></li></ul><li><a>B</a>", "n  B "},
+        {"behind the page's end", "<html><body><li><a>A</a></li></body></html><li><a>B</a>", "n  A |n  B "},
+        {"a site", "<li><a href=/go?x>A</a><cite>www.bücher.test<i>› b</i></cite>", "n www.bücher.test A "},
+        {"no sites", "<li><cite>1.2K views</cite></li><li><cite>https://www.a-long.na...</cite></li>", "n   |n   "},
+    };
+    for (const auto &c : cases) {
+        QStringList read;
+        for (const TSEResult &result : TSERules(listed).parse(c.html, {}, {}).data.Results)
+            read += QStringList{QChar(result.Kind), result.Url, result.Title, result.Text}.join(' ');
+        EXPECT_EQ(read.join('|'), c.expected) << c.what;
+    }
+    for (const char *total : {"Page 2 of about 1,230 results", "約 1,230 件中 2 ページ目", "11-20 sur 1&#8239;230"})
+        EXPECT_EQ(TSERules(listed).parse("<h1>" + QString(total) + "</h1><li>", {}, {}).data.Total, 1230) << total;
+}
+
+TEST(Rules, SendFormsAsABrowserDoes)
+{
+    const TSERules rules(listed);
+    const auto second = [&](const QString &method) {
+        const QString form = "<li></li><form action='/find?old' method=" + method + "><input type=hidden name=q value='a&amp;ä'>"
+            "<input type=checkbox name=off><input type=submit name=back><button name=p value=2>Next</button></form>";
+        return rules.request({.page = 2, .next = rules.parse(form, {}, "http://a.test/x").nextPage});
+    };
+    EXPECT_EQ(second("POST").url, "http://a.test/find?old");
+    EXPECT_EQ(second("POST").post, "q=a%26%C3%A4&p=2");
+    EXPECT_EQ(second("get").url, "http://a.test/find?q=a%26%C3%A4&p=2");
+    EXPECT_FALSE(second("get").post);
+}
+
+TEST(Rules, RefuseTheResultsOfAnotherQuery)
+{
+    const TSERules rules(listed);
+    const QStringList titles{"Coffee in steam", "CAFÉS of Rome", "绿茶是什么"};
+    const struct { const char *phrase; bool refused; } cases[] = {
+        {"green tea", true}, {"红酒", true}, {"best coffee", false}, {"cafe", false}, {"绿茶的功效", false}, {"", false}, {"+++", false},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(rules.parse(items(titles), {.phrase = c.phrase}, {}).refused, c.refused) << c.phrase;
+    EXPECT_FALSE(rules.parse(items(titles.first(2)), {.phrase = "green tea"}, {}).refused) << "too few to tell";
+    EXPECT_TRUE(rules.parse("<form><div class='g-recaptcha'></div></form>", {}, {}).refused) << "a check that no rule knows";
+}
+
+TEST(Rules, TakeNoPageForAnother)
+{
+    const TSERules rules(listed);
+    const TSEQuestion second{.page = 2, .before = rules.parse(items({"a", "b", "c", "d", "e"}), {}, {}).data.Results};
+    const auto error = [&](const QString &html) { return errorOf([&] { rules.parse(html, second, {}); }).toStdString(); };
+    EXPECT_THAT(error(items({"b", "a", "c", "d", "x"})), testing::HasSubstr("page 1 again"));
+    EXPECT_EQ(error(items({"d", "e", "f", "g", "h"})), "") << "pages may overlap";
+    EXPECT_EQ(error(items({"e"})), "");
+    EXPECT_THAT(error("<h1>50 results</h1><a rel=next href=3>"), testing::HasSubstr("wasn't understood"));
+    EXPECT_EQ(TSERules(listed + "size = 2").parse(items({"a", "b"}), {}, {}).data.Total, 0) << "a full page needn't hold them all";
 }
 
 TEST(Rules, NameTheLineThatIsWrong)
@@ -125,6 +209,9 @@ TEST(Rules, NameTheLineThatIsWrong)
         {"unknown rule", "url = http://a.test/\nresults n = x", "Line 2"},
         {"unknown kind", "url = http://a.test/\nresult z = x", "Line 2"},
         {"bad expression", "url = http://a.test/\n\ntotal = (x", "Line 3"},
+        {"bad path", "url = http://a.test/\nresult n = //li[", "Line 2"},
+        {"path to a number", "url = http://a.test/\nskip = count(//li)", "Line 2"},
+        {"results of two sorts", "url = http://a.test/\nresult n = //li\nresult a = <b>", "Line 3"},
         {"no address", "total = x", "no address"},
     };
     for (const auto &c : cases)
@@ -138,6 +225,9 @@ TEST(Rules, StopAtTheirLimitOnHostilePages)
         {"results without an end", "result n = <div class=\"r\"><a href=\"(?<url>[^\"]+)\">(?<title>.*?)</a>\\s*<p>",
             QString("<div class=\"r\"><a href=\"x\">").repeated(100'000)},
         {"nested repeats", "total = (a+)+b", QString("a").repeated(300'000)},
+        {"a path that looks at all elements for each", "result n = //b[count(//i) = 1]", QString("<b></b><i></i>").repeated(20'000)},
+        {"elements without end", "result n = //p", QString("<b>").repeated(1'000'000)},
+        {"attributes without end", "result n = //p", "<p" + QString(" a=''").repeated(200'000) + '>'},
         {"several gaps", "total = <a.*?<b.*?<c.*?<d", QString("<a<b<c").repeated(50'000)},
     };
     for (const auto &c : cases) {

@@ -4,6 +4,7 @@
 #include "jxReport/render_HTML.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "zqUtils/Csv.h"
 
 using jxRenderer::TjxRenderedData;
 using jxRenderer::TjxRenderedFiles;
@@ -101,11 +102,8 @@ public:
 private:
     Ref<IrenderedReport> DoRender(TXmlNode definition) override;
     QString text(TXmlNode cell) const;
-    QString quoted(QString text) const;
 
-    // As the spreadsheet of the same user expects them.
-    const QLocale m_locale;
-    const QString m_separator = m_locale.decimalPoint() == u',' ? QStringLiteral(";") : QStringLiteral(",");
+    const QLocale m_locale; // that of the same user's spreadsheet
 };
 
 Ref<IrenderedReport> TrendererCSV::DoRender(TXmlNode definition)
@@ -119,16 +117,16 @@ Ref<IrenderedReport> TrendererCSV::DoRender(TXmlNode definition)
     QStringList fields;
     for (const auto &column : structure.Columns) {
         places[column.id] = fields.size();
-        fields << quoted(column.id);
+        fields << column.id;
     }
-    QByteArray lines = fields.join(m_separator).toUtf8() + "\r\n";
+    QByteArray lines = zqUtils::CsvLine(fields, m_locale);
     for (const TXmlNode row : tree->GetNode().Elements("row")) {
         CheckCancelled();
         fields.fill({});
         for (const TXmlNode cell : row.Elements("object"))
             if (const qsizetype place = places.value(cell.GetAttrValue("ref_id"), -1); place >= 0)
-                fields[place] = quoted(text(cell));
-        lines += fields.join(m_separator).toUtf8() + "\r\n";
+                fields[place] = text(cell);
+        lines += zqUtils::CsvLine(fields, m_locale);
     }
     platform::writeFile(GetFileName(), lines);
     return files({GetFileName()});
@@ -159,19 +157,6 @@ QString TrendererCSV::text(TXmlNode cell) const
     if (isNumber)
         text.remove(locale.groupSeparator()).replace(locale.decimalPoint(), m_locale.decimalPoint());
     return text;
-}
-
-QString TrendererCSV::quoted(QString text) const
-{
-    if (text.isEmpty())
-        return text;
-    bool isNumber = false;
-    m_locale.toDouble(text, &isNumber);
-    if (!isNumber && QStringView(u"=+-@\t\r").contains(text[0]))
-        text.prepend(u'\''); // else a spreadsheet takes it for a formula
-    text.replace(QLatin1StringView("\r\n"), QLatin1StringView(" ")).replace(u'\r', u' ').replace(u'\n', u' ');
-    text.replace(u'"', QLatin1StringView("\"\""));
-    return u'"' + text + u'"';
 }
 
 } // namespace

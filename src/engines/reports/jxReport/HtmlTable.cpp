@@ -16,7 +16,7 @@ using zqxml::TXmlNode;
 namespace jxReport {
 namespace {
 
-constexpr qsizetype longText = 50; // wraps, or is cut when it is an address
+constexpr qsizetype longText = 50; // wraps, or is cut when it is an address without "wrap"
 constexpr int levelStep = 22;
 
 bool isNamed(TXmlNode node, const char *name)
@@ -112,7 +112,7 @@ void Trenderer_HTML::renderHeader(TXmlNode row, const Ref<IreportTree> &tree, co
         if (!source)
             continue;
         const QString script = source->ByName("render_nodetext"), align = source->ByName("align");
-        SetNodeText(cell, script.isEmpty() ? column.id : EvaluateText(script));
+        SetNodeText(cell, script.isEmpty() ? Translate(column.id) : EvaluateText(script));
         if (!align.isEmpty())
             cell.SetAttrValue("align", align);
     }
@@ -184,7 +184,7 @@ void Trenderer_HTML::renderText(TXmlNode target, TXmlNode item, TXmlNode cell)
     if (jxRenderer::IsSafeAddress(address)) {
         target = target.AppendElement("a");
         target.SetAttrValue("href", address);
-        if (text.size() > longText && !text.contains(u'\n')) {
+        if (text.size() > longText && !text.contains(u'\n') && !item.AttributeExists("wrap")) {
             target.SetAttrValue("title", text);
             text = text.left(longText) + QStringLiteral("...");
         }

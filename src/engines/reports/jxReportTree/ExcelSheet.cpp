@@ -59,7 +59,7 @@ QVariant TvalueReader::read(const QString &text, TFormat &format) const
     }
     for (const QString &pattern : m_times) {
         if (const QTime time = m_locale.toTime(text, pattern); time.isValid()) {
-            format = TFormat::Time;
+            format = time.second() ? TFormat::ExactTime : TFormat::Time;
             return time;
         }
     }

@@ -1,4 +1,4 @@
-// The Excel form of a report: its head, then the tables and charts that the transformation's <excel> names.
+// The Excel form of a report: its head, then the tables, charts and lines of text that the transformation's <excel> names.
 #include "core/Coreinst.h"
 #include "jxRenderer/Routines.h"
 #include "jxRenderer/TableStructure.h"
@@ -105,6 +105,11 @@ Ref<IrenderedReport> TrendererExcel::DoRender(TXmlNode definition)
         if (!IsWanted(part))
             continue;
         const QString name = part.GetName().toUpper();
+        if (name == "TEXT") {
+            for (const QString &line : GetAttr(part, "value", true).split(u'\n'))
+                sheet.writeLine(line, part.GetAttrValue("class"));
+            continue;
+        }
         if (name == "DATA")
             renderTable(sheet, part);
         else if (name == "XCHART")
@@ -225,7 +230,7 @@ void TrendererExcel::renderCaptions(TexcelSheet &sheet, const Ref<IreportTree> &
     const auto header = tree->Header();
     for (auto column = header ? header->FirstObject() : nullptr; column; column = column->Next()) {
         const QString id = column->ByName("ref_id"), caption = column->ByName("render_nodetext");
-        captions[id] = caption.isEmpty() ? id : EvaluateText(caption);
+        captions[id] = caption.isEmpty() ? Translate(id) : EvaluateText(caption);
     }
     for (size_t i = 0; i < table.columns.size(); ++i)
         sheet.writeCaption(captions.value(table.columns[i].id), {"th1", {}, "center"}, table.starts[i + 1] - table.starts[i]);

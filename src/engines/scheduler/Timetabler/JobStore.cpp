@@ -1,10 +1,22 @@
 #include "Timetabler/JobStore.h"
+#include "core/Coreinst.h"
 #include "platform/objects/Text.h"
 
 namespace Timetabler {
 
 using platform::Query;
 using platform::Transaction;
+
+JobStore::JobStore() : m_database(platform::openDatabase("scheduler"))
+{
+    m_worker.setMaxThreadCount(1);
+}
+
+void JobStore::close()
+{
+    m_worker.waitForDone();
+    m_database.close();
+}
 
 void JobStore::write(const std::function<void(Transaction &)> &work)
 {
@@ -90,21 +102,41 @@ int JobStore::beginSession(int job, const QString &description)
 }
 
 // The session may be gone, together with its job.
-static void insertMessage(Transaction &transaction, int session, const TimeStamp &time, int level, const QString &text)
+static void insertMessages(Transaction &transaction, const QList<std::pair<int, core::TLogItemRecord>> &messages)
 {
-    Query(transaction, "INSERT INTO JOBHISTORY (SESSION_ID, START_DATE, START_TIME, ERROR_LEVEL, ERROR_MESSAGE)"
-                       " SELECT SESSION_ID, CAST(:DAY AS INT), CAST(:TIME AS INT), CAST(:LEVEL AS SMALLINT),"
-                       " CAST(:TEXT AS BLOB SUB_TYPE TEXT) FROM JOBSESSIONS WHERE SESSION_ID = :ID")
-        .bind("ID", session).bind("DAY", time.day()).bind("TIME", time.milliseconds()).bind("LEVEL", level)
-        .bind("TEXT", text).execute();
+    Query query(transaction, "INSERT INTO JOBHISTORY (SESSION_ID, START_DATE, START_TIME, ERROR_LEVEL, ERROR_MESSAGE)"
+                             " SELECT SESSION_ID, CAST(:DAY AS INT), CAST(:TIME AS INT), CAST(:LEVEL AS SMALLINT),"
+                             " CAST(:TEXT AS BLOB SUB_TYPE TEXT) FROM JOBSESSIONS WHERE SESSION_ID = :ID");
+    for (const auto &[session, message] : messages) {
+        const TimeStamp time{message.time.date(), message.time.time()};
+        const int level = message.kind & 0xffff;
+        query.bind("ID", session).bind("DAY", time.day()).bind("TIME", time.milliseconds()).bind("LEVEL", level ? level : 4)
+            .bind("TEXT", message.text).execute();
+    }
 }
 
 void JobStore::addMessage(int session, const core::TLogItemRecord &message)
 {
-    const int level = message.kind & 0xffff;
-    write([&](Transaction &transaction) {
-        insertMessage(transaction, session, {message.time.date(), message.time.time()}, level ? level : 4, message.text);
-    });
+    const std::lock_guard lock(m_adding);
+    m_messages.append({session, message});
+    if (m_messages.size() == 1)
+        m_worker.start([this] { storeMessages(); });
+}
+
+void JobStore::storeMessages()
+{
+    const std::lock_guard storing(m_storing);
+    std::unique_lock lock(m_adding);
+    const auto messages = std::exchange(m_messages, {});
+    lock.unlock();
+    if (messages.isEmpty())
+        return;
+    try {
+        write([&](Transaction &transaction) { insertMessages(transaction, messages); });
+        core::EventManager()->Channel(Timetabstub::MessagesStored)->Post({}, 0);
+    } catch (...) {
+        qWarning("Scheduler: %s", qPrintable(platform::currentExceptionText()));
+    }
 }
 
 static void setExitCode(Transaction &transaction, int session, int job, int exitCode)
@@ -116,9 +148,16 @@ static void setExitCode(Transaction &transaction, int session, int job, int exit
         .bind("ID", job).bind("CODE", exitCode).execute();
 }
 
-void JobStore::endSession(int session, int job, int exitCode)
+void JobStore::endSession(int session, int job, int exitCode, const Sent &sent)
 {
-    write([&](Transaction &transaction) { setExitCode(transaction, session, job, exitCode); });
+    storeMessages(); // its last ones
+    write([&](Transaction &transaction) {
+        setExitCode(transaction, session, job, exitCode);
+        Query(transaction, "UPDATE JOBSESSIONS SET SEND_RESULT = :RESULT, SEND_CLIENTS_ID = :IDS, SEND_CLIENTS_NAME = :NAMES"
+                           " WHERE SESSION_ID = :ID")
+            .bind("ID", session).bind("RESULT", sent.result).bind("IDS", sent.clientIds.left(4000))
+            .bind("NAMES", sent.clientNames.left(8000)).execute();
+    });
 }
 
 void JobStore::closeLeftOpen()
@@ -129,7 +168,7 @@ void JobStore::closeLeftOpen()
         while (open.next())
             sessions.append({open.integer(0), open.integer(1)});
         for (const auto &[session, job] : sessions) {
-            insertMessage(transaction, session, TimeStamp::now(), 2, tr("The program ended before the task did."));
+            insertMessages(transaction, {{session, {.text = tr("The program ended before the task did."), .kind = 2}}});
             setExitCode(transaction, session, job, core::FailedOrCancelled);
         }
     });

@@ -1,8 +1,9 @@
 #pragma once
 // Jobs and their sessions in the scheduler's database. Any thread.
+#include "Timetabstub/SchedulerDb.h"
 #include "Timetabstub/Schedulerutils.h"
 #include "core/Log.h"
-#include "platform/database/Database.h"
+#include <QThreadPool>
 #include <mutex>
 
 namespace Timetabler {
@@ -21,26 +22,38 @@ struct Job
     TimeStamp nextRun{};
 };
 
+// Where a session's reports went.
+struct Sent
+{
+    int result = 0; // bits of Timetabstub::SendResult
+    QString clientIds{}, clientNames{}; // "~3~7~"; "first, second"
+};
+
 class JobStore
 {
 public:
-    JobStore() : m_database(platform::openDatabase("scheduler")) {}
+    JobStore();
     QList<Job> jobs();
     int save(const Job &job); // its id, a new one for 0
     void remove(int job);
 
     int beginSession(int job, const QString &description);
-    void addMessage(int session, const core::TLogItemRecord &message);
-    void endSession(int session, int job, int exitCode);
+    void addMessage(int session, const core::TLogItemRecord &message); // a worker stores it, with all that come meanwhile
+    void endSession(int session, int job, int exitCode, const Sent &sent = {});
     void closeLeftOpen(); // sessions that a killed program didn't end
     void dropOld(const SchedulerConfig &config);
-    void close() { m_database.close(); }
+    void close();
 
 private:
     void write(const std::function<void(platform::Transaction &)> &work);
+    void storeMessages();
 
+    std::mutex m_storing; // keeps messages in their order; before the others
     std::mutex m_writing;
-    platform::Database m_database;
+    platform::Database m_database; // its own connection: the window's readers don't wait for its disk
+    std::mutex m_adding; // of what follows
+    QList<std::pair<int, core::TLogItemRecord>> m_messages; // with their sessions
+    QThreadPool m_worker;
 };
 
 } // namespace Timetabler

@@ -1,12 +1,14 @@
 #include "Timetabler/Scheduler.h"
+#include "Timetabler/Delivery.h"
 #include "core/Coreinst.h"
 #include "core/Logmessages.h"
-#include "platform/threads/Sync.h"
+#include "platform/threads/Messages.h"
 #include "zqBase/uKernelConsts.h"
+#include <QCoreApplication>
 
 namespace Timetabler {
 
-using Timetabstub::isDue;
+using Timetabstub::isDue, Timetabstub::isMultiTask;
 
 static void postState(const TaskDefinition &definition, int state)
 {
@@ -35,6 +37,14 @@ static bool isInstalling() // new data for the tools
     return platform::NamedMutex::exists(zqBase::DBUpdateSignature);
 }
 
+static void followLink(const QString &link)
+{
+    const QLatin1String start(Timetabstub::ShowTaskLink);
+    const auto plugin = link.startsWith(start, Qt::CaseInsensitive) ? core::PluginManager()->ByName("scheduler") : nullptr;
+    if (const QWidget *window = plugin ? core::PluginFormManager()->OpenForm(plugin) : nullptr)
+        platform::postMessage(platform::handleOf(window), Timetabstub::WM_SHOWTASK, link.mid(start.size()).toInt());
+}
+
 Scheduler::Scheduler() : m_store(std::make_shared<JobStore>())
 {
     m_store->closeLeftOpen();
@@ -56,12 +66,19 @@ Scheduler::Scheduler() : m_store(std::make_shared<JobStore>())
     m_projectChanges = core::Subscription("projects::overpatched", [this](const auto &, int, const QVariant &value) {
         dropProjects(value.value<core::ProjectChanges>());
     });
+    m_links = core::Subscription("ui.notify.forms", [](const auto &, int code, const QVariant &link) {
+        if (code == 10)
+            followLink(link.toString());
+    });
+    m_sender.setMaxThreadCount(1);
 
     QObject::connect(&m_dueTimer, &QTimer::timeout, &m_loop, [this] { checkDue(); });
     QObject::connect(&m_queueTimer, &QTimer::timeout, &m_loop, [this] {
         startQueued();
-        for (const auto &run : runs())
-            attempt([&] { run->task->Interrogate(); });
+        for (const auto &run : runs()) {
+            if (run->phase == Run::Working)
+                attempt([&] { run->task->Interrogate(); });
+        }
     });
     m_dueTimer.start(std::chrono::seconds(60));
     m_queueTimer.start(std::chrono::seconds(20));
@@ -130,13 +147,16 @@ bool Scheduler::isBusy(const TaskDefinition &definition) const
 // Tasks that wait for tasks of their own neither need a place nor take one.
 bool Scheduler::hasPlace(const TaskDefinition &definition) const
 {
-    const auto isMulti = [](const TaskDefinition &other) { return other.PluginHelper()->HasExtension(core::IMultiTask::iid); };
-    const auto taken = std::count_if(m_runs.begin(), m_runs.end(), [&](const auto &run) { return !isMulti(*run->definition); });
-    return m_config.concurrent_activities > 0 && (isMulti(definition) || taken < m_config.concurrent_activities);
+    const auto taken = std::ranges::count_if(m_runs, [](const auto &run) {
+        return run->phase != Run::Sending && !isMultiTask(*run->definition->PluginHelper());
+    });
+    return m_config.concurrent_activities > 0 && (isMultiTask(*definition.PluginHelper()) || taken < m_config.concurrent_activities);
 }
 
 Scheduler::RunRef Scheduler::capture(const Ref<TaskDefinition> &definition)
 {
+    if (definition->isEdited())
+        return {};
     Ref<core::ICapturedSiteLock> lock;
     if (const auto site = definition->Site()) {
         lock = core::SiteManager()->Locks()->Capture(site, definition->PluginHelper(), core::ITask::iid);
@@ -185,7 +205,7 @@ void Scheduler::enqueue(const Ref<TaskDefinition> &definition)
         m_queue.append(definition);
         definition->queued = true;
     }
-    postState(*definition, -3);
+    postState(*definition, Timetabstub::StatusQueued);
     later(&Scheduler::startQueued);
 }
 
@@ -231,20 +251,27 @@ void Scheduler::startQueued()
     postStatus();
 }
 
+static QString sessionDescription(core::ITask &task)
+{
+    const QString description = task.GetShortDescription();
+    QStringList shown;
+    for (const char *name : {"report", "profile"})
+        shown.append(Timetabstub::descriptionValue(description, name));
+    shown.removeAll(QString());
+    return shown.join(", ");
+}
+
 int Scheduler::start(const RunRef &run)
 {
     const auto &[definition, task, lock, session, phase] = *run;
     try {
         // First of all, so that a task that brings the program down isn't repeated at each start.
         definition->passNextRun();
-        const QString description = task->GetShortDescription();
-        QStringList shown;
-        for (const char *name : {"report", "profile"})
-            shown.append(Timetabstub::descriptionValue(description, name));
-        shown.removeAll(QString());
-        run->session = m_store->beginSession(definition->JobId(), shown.join(", "));
+        if (!definition->IsTransient())
+            run->session = m_store->beginSession(definition->JobId(), sessionDescription(*task));
     } catch (...) {
         drop(run);
+        postState(*definition, core::Stopped);
         throw;
     }
     definition->session = session;
@@ -276,19 +303,50 @@ void Scheduler::finishEnded()
         return {};
     };
     while (const auto run = next())
-        finish(run);
+        deliver(run);
 }
 
-void Scheduler::finish(const RunRef &run)
+void Scheduler::deliver(const RunRef &run)
 {
-    const int told = run->task->GetExitCode(), exitCode = told ? told : core::Fine;
-    run->definition->setLastExitCode(exitCode);
-    attempt([&] {
-        m_store->endSession(run->session, run->definition->JobId(), exitCode);
-        m_store->dropOld(m_config);
+    const bool stopped = run->task->GetExitCode() == core::FailedOrCancelled || run->task->GetNeedToStop();
+    if (stopped || run->definition->IsTransient() || run->definition->deleted)
+        return finish(run, nullptr);
+    const auto delivery = std::make_shared<Delivery>(*run->definition);
+    if (!delivery->hasWork())
+        return finish(run, delivery.get());
+    {
+        const std::lock_guard lock(m_mutex);
+        run->phase = Run::Sending;
+        run->definition->queued = true;
+    }
+    postState(*run->definition, Timetabstub::StatusQueued);
+    m_sender.start([this, run, delivery] {
+        delivery->send();
+        QMetaObject::invokeMethod(&m_loop, [this, run, delivery] { finish(run, delivery.get()); }, Qt::QueuedConnection);
     });
+    startQueued();
+}
+
+void Scheduler::finish(const RunRef &run, const Delivery *delivery)
+{
+    const int told = run->task->GetExitCode();
+    int exitCode = told ? told : core::Fine;
+    for (const QString &failure : delivery ? delivery->failures : QStringList()) {
+        reportFailure(run->task, failure);
+        exitCode = qMax(exitCode, int(core::Failed));
+    }
+    run->definition->setLastExitCode(exitCode);
+    const bool stored = !run->definition->IsTransient();
+    if (stored) {
+        attempt([&] {
+            m_store->endSession(run->session, run->definition->JobId(), exitCode, delivery ? delivery->sent : Sent());
+            m_store->dropOld(m_config);
+        });
+    }
     attempt([&] { run->task->Shutdown(); });
     drop(run);
+    if (stored) // once more, since only now the history is final
+        postState(*run->definition, core::Stopped);
     startQueued();
 }
 
@@ -298,8 +356,8 @@ void Scheduler::drop(const RunRef &run)
         const std::lock_guard lock(m_mutex);
         m_runs.removeOne(run);
         run->lock.reset();
+        run->definition->queued = false;
     }
-    postState(*run->definition, core::Stopped);
     postStatus();
 }
 
@@ -307,6 +365,8 @@ void Scheduler::fail(TaskDefinition &definition, const QString &reason)
 {
     definition.passNextRun();
     definition.setLastExitCode(core::FailedOrCancelled);
+    if (definition.IsTransient())
+        return;
     definition.session = m_store->beginSession(definition.JobId(), definition.PluginHelper()->Info().longCaption);
     m_store->addMessage(definition.session, {.text = reason.toHtmlEscaped(), .kind = 1});
     m_store->endSession(definition.session, definition.JobId(), core::FailedOrCancelled);
@@ -359,15 +419,30 @@ int Scheduler::RunNow(const Ref<ITaskDefinition> &wanted, bool immediately)
     return run ? start(run) : NotNow;
 }
 
+bool Scheduler::Dequeue(const Ref<ITaskDefinition> &wanted)
+{
+    const Definitions taken = dequeue([&](const ITaskDefinition &definition) { return &definition == wanted.get(); });
+    for (const auto &definition : taken)
+        giveUp(*definition);
+    later(&Scheduler::postChangedStatus);
+    return !taken.isEmpty();
+}
+
+void Scheduler::giveUp(TaskDefinition &definition)
+{
+    if (GetActive()) // else it would be back within a minute
+        attempt([&] { definition.passNextRun(); });
+    postState(definition, core::Stopped);
+}
+
 void Scheduler::StopRunningTasks()
 {
-    for (const auto &definition : dequeue([](const auto &) { return true; })) {
-        if (GetActive()) // else it would be back within a minute
-            attempt([&] { definition->passNextRun(); });
-        postState(*definition, core::Stopped);
+    for (const auto &definition : dequeue([](const auto &) { return true; }))
+        giveUp(*definition);
+    for (const auto &run : runs()) {
+        if (run->phase < Run::Ending) // what reports read has to stay until they are sent
+            attempt([&] { run->task->Shutdown(); });
     }
-    for (const auto &run : runs())
-        attempt([&] { run->task->Shutdown(); });
     postStatus();
 }
 
@@ -382,9 +457,13 @@ void Scheduler::Shutdown()
 {
     m_dueTimer.stop();
     m_queueTimer.stop();
-    for (auto *subscription : {&m_states, &m_messages, &m_configChanges, &m_projectChanges})
+    while (!m_sender.waitForDone(0)) // it may call the main thread
+        platform::waitFor({}, std::chrono::milliseconds(20));
+    QCoreApplication::sendPostedEvents(&m_loop);
+    for (auto *subscription : {&m_states, &m_messages, &m_configChanges, &m_projectChanges, &m_links})
         subscription->end();
     m_store->close();
+    Timetabstub::CloseSchedulerDatabase();
 }
 
 void Scheduler::postStatus(bool always)
@@ -393,7 +472,8 @@ void Scheduler::postStatus(bool always)
     const auto expired = m_active ? 0 : std::count_if(m_definitions.begin(), m_definitions.end(), [](const auto &definition) {
         return definition && !definition->deleted && isDue(*definition);
     });
-    const QList<int> status{m_active, int(m_runs.size()), int(m_queue.size()), int(expired)};
+    const auto sending = std::ranges::count_if(m_runs, [](const auto &run) { return run->phase == Run::Sending; });
+    const QList<int> status{m_active, int(m_runs.size() - sending), int(m_queue.size() + sending), int(expired)};
     lock.unlock();
     if (std::exchange(m_posted, status) != status || always)
         core::EventManager()->Channel("scheduler::status")->Post({}, status[0], QVariantList{status[1], status[2], status[3]});
@@ -416,7 +496,7 @@ Ref<ITaskDefinition> Scheduler::ByJobId(int id) const
 {
     const std::lock_guard lock(m_mutex);
     for (const auto &definition : m_definitions) {
-        if (definition && !definition->deleted && definition->JobId() == id)
+        if (definition && !definition->deleted && id && definition->JobId() == id)
             return definition;
     }
     return {};

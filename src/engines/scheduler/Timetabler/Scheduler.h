@@ -2,16 +2,19 @@
 #include "Timetabler/TaskDefinition.h"
 #include "core/Corebase.h"
 #include "core/Events.h"
+#include <QThreadPool>
 #include <QTimer>
 
 namespace Timetabler {
 
 using Timetabstub::ITaskDefinition;
 
+class Delivery;
+
 // One run of a task, from its start until everything about it is stored.
 struct Run
 {
-    enum Phase { Starting, Working, Ending };
+    enum Phase { Starting, Working, Ending, Sending }; // while its reports are sent it counts as queued
     Ref<TaskDefinition> definition;
     Ref<core::ITask> task;
     Ref<core::ICapturedSiteLock> lock; // none without a project
@@ -29,6 +32,7 @@ public:
     void SetActive(bool active) override;
     Ref<Timetabstub::IScheduleManager> ScheduleManager() override { return self<Timetabstub::IScheduleManager>(); }
     int RunNow(const Ref<ITaskDefinition> &definition, bool immediately) override;
+    bool Dequeue(const Ref<ITaskDefinition> &definition) override;
     void StopRunningTasks() override;
     int State() const override;
     void Shutdown() override;
@@ -52,15 +56,18 @@ private:
     void checkDue();
     void enqueue(const Ref<TaskDefinition> &definition); // any thread
     Definitions dequeue(const std::function<bool(const TaskDefinition &)> &which);
+    void giveUp(TaskDefinition &definition); // after it left the queue; any thread
     void startQueued();
     int start(const RunRef &run); // the session
     void finishEnded();
-    void finish(const RunRef &run);
+    void deliver(const RunRef &run);
+    void finish(const RunRef &run, const Delivery *delivery);
     void drop(const RunRef &run);
     void fail(TaskDefinition &definition, const QString &reason); // its task can't even be made
     void record(const Ref<IInterface> &task, const core::TLogItemRecord &message);
     void later(void (Scheduler::*step)()); // from the event loop; any thread
     void postStatus(bool always = false);
+    void postChangedStatus() { postStatus(); }
     QList<RunRef> runs() const;
 
     // With m_mutex held:
@@ -81,7 +88,8 @@ private:
     QList<int> m_posted; // the last status; of the main thread
     QObject m_loop; // of the main thread: what it has to do dies with it
     QTimer m_dueTimer, m_queueTimer;
-    core::Subscription m_states, m_messages, m_configChanges, m_projectChanges;
+    core::Subscription m_states, m_messages, m_configChanges, m_projectChanges, m_links;
+    QThreadPool m_sender; // one thread; last, since its work posts to m_loop
 };
 
 } // namespace Timetabler

@@ -9,6 +9,20 @@ Job TaskDefinition::job() const
     return m_job;
 }
 
+Job TaskDefinition::withSettings() const
+{
+    Job now = job();
+    if (const auto config = query<core::ITaskConfig>(madeTask()))
+        now.settings = config->Save();
+    return now;
+}
+
+int TaskDefinition::TaskStatus() const
+{
+    const auto task = madeTask();
+    return task ? task->Status() : core::Stopped;
+}
+
 Ref<core::ITask> TaskDefinition::madeTask() const
 {
     const std::lock_guard lock(m_mutex);
@@ -71,7 +85,7 @@ void TaskDefinition::setLastExitCode(int code)
 
 void TaskDefinition::passNextRun()
 {
-    if (!Timetabstub::isDue(*this))
+    if (!Timetabstub::isDue(*this) || isEdited())
         return;
     SetEnabled(true);
     Save();
@@ -80,12 +94,9 @@ void TaskDefinition::passNextRun()
 void TaskDefinition::Save()
 {
     const std::lock_guard saving(m_saving);
-    if (deleted)
+    if (deleted || m_transient)
         return;
-    Job saved = job();
-    if (const auto config = query<core::ITaskConfig>(madeTask()))
-        saved.settings = config->Save();
-    const int id = m_store->save(saved);
+    const int id = m_store->save(withSettings());
     const std::lock_guard lock(m_mutex);
     m_job.id = id;
 }
@@ -98,6 +109,41 @@ void TaskDefinition::Delete()
     if (const int id = JobId())
         m_store->remove(id);
     deleted = true;
+}
+
+void TaskDefinition::BeginTransaction()
+{
+    Task(); // its editor is about to make it, and its defaults have to come back too
+    const Job now = withSettings();
+    const std::lock_guard lock(m_mutex);
+    if (!m_snapshot)
+        m_snapshot = now;
+}
+
+void TaskDefinition::Commit()
+{
+    const std::lock_guard lock(m_mutex);
+    m_snapshot.reset();
+}
+
+void TaskDefinition::Rollback()
+{
+    std::unique_lock lock(m_mutex);
+    if (!m_snapshot)
+        return;
+    Job before = *std::exchange(m_snapshot, std::nullopt);
+    before.id = m_job.id; // these two are nobody's edits
+    before.lastExitCode = m_job.lastExitCode;
+    m_job = before;
+    lock.unlock();
+    if (const auto config = query<core::ITaskConfig>(madeTask()))
+        config->Load(before.settings);
+}
+
+bool TaskDefinition::isEdited() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_snapshot.has_value();
 }
 
 } // namespace Timetabler

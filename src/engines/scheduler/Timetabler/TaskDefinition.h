@@ -4,7 +4,7 @@
 
 namespace Timetabler {
 
-class TaskDefinition : public Object<Timetabstub::ITaskDefinition>
+class TaskDefinition : public Object<Timetabstub::ITaskDefinition, Timetabstub::ITransactableObject>
 {
 public:
     TaskDefinition(const std::shared_ptr<JobStore> &store, const Ref<core::IPluginHelper> &helper,
@@ -17,6 +17,7 @@ public:
     Ref<core::IPluginHelper> PluginHelper() const override { return m_helper; }
     Ref<core::ISiteGeneric> Site() const override { return m_site; }
     Ref<core::ITask> Task() override;
+    int TaskStatus() const override;
     QString Comments() const override { return job().comments; }
     void SetComments(const QString &comments) override;
     Timetabstub::Schedule GetSchedule() const override { return job().schedule; }
@@ -30,8 +31,15 @@ public:
     int SessionId() const override { return session; }
     bool Publishing() const override { return job().publishing; }
     void SetPublishing(bool publishing) override;
+    bool IsTransient() const override { return m_transient; }
+    void SetTransient(bool transient) override { m_transient = transient; }
     void Save() override;
     void Delete() override;
+
+    void BeginTransaction() override;
+    void Commit() override;
+    void Rollback() override;
+    bool isEdited() const;
 
     Ref<core::ITask> madeTask() const; // none when nobody has asked for it
     void setLastExitCode(int code);
@@ -43,6 +51,7 @@ public:
 
 private:
     Job job() const;
+    Job withSettings() const; // those that its task has now
 
     const std::shared_ptr<JobStore> m_store;
     const Ref<core::IPluginHelper> m_helper;
@@ -50,6 +59,8 @@ private:
     std::mutex m_saving; // before m_mutex
     mutable std::mutex m_mutex;
     Job m_job;
+    std::optional<Job> m_snapshot;
+    std::atomic<bool> m_transient = false;
     Ref<core::ITask> m_task;
 };
 

@@ -1,4 +1,6 @@
 #include "Timetabstub/MissedTasks.h"
+#include "core/Coreinst.h"
+#include "platform/objects/Text.h"
 #include <QComboBox>
 #include <QDialogButtonBox>
 #include <QHeaderView>
@@ -8,14 +10,9 @@
 
 namespace Timetabstub {
 
-static QList<Ref<ITaskDefinition>> definitions(const IScheduleManager &jobs)
+QStringList missedActionNames()
 {
-    QList<Ref<ITaskDefinition>> definitions;
-    for (int i = 0; i < jobs.Count(); ++i) {
-        if (const auto definition = jobs.ByIndex(i))
-            definitions.append(definition);
-    }
-    return definitions;
+    return {tr("Run now (recommended)"), tr("Run with next scheduled"), tr("Adjust next run time"), tr("Deactivate")};
 }
 
 QList<MissedTask> missedTasks(const IScheduleManager &jobs, const SchedulerConfig &config)
@@ -66,6 +63,7 @@ void applyActions(const QList<MissedTask> &missed, IScheduler &scheduler)
             definition->SetEnabled(false);
         definition->Save();
     }
+    core::EventManager()->Channel("task::expired-updated")->Post({}, 0);
 }
 
 MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, QWidget *parent)
@@ -87,11 +85,9 @@ MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, QWidget *p
         const TimeStamp time = definition.NextRunDateTime();
         m_table->setItem(row, 0, new QTableWidgetItem(tool.Image("default"), tool.longCaption));
         m_table->setItem(row, 1, new QTableWidgetItem(site ? site->GetDescription() : QString()));
-        m_table->setItem(row, 2, new QTableWidgetItem(locale().toString(time.date, QLocale::ShortFormat) + ' '
-                                                      + locale().toString(time.time, QLocale::ShortFormat)));
+        m_table->setItem(row, 2, new QTableWidgetItem(TimeStampToStr(time)));
         auto *actions = new QComboBox;
-        actions->addItems({tr("Run now (recommended)"), tr("Run with next scheduled"), tr("Adjust next run time"),
-                           tr("Deactivate")});
+        actions->addItems(missedActionNames());
         actions->setCurrentIndex(int(missed[row].action) - 1);
         m_table->setCellWidget(row, 3, actions);
     }

@@ -8,6 +8,8 @@ class QTableWidget;
 namespace Timetabstub {
 
 enum class MissedAction { RunNow = 1, RunWithNext, AdjustNextRun, Deactivate };
+QStringList missedActionNames(); // in that order
+
 struct MissedTask
 {
     Ref<ITaskDefinition> definition;

@@ -51,6 +51,8 @@ struct Schedule
     int freqRelativeInterval = 0;
     int freqRecurrenceFactor = 0; // every so many weeks or months
     TimeStamp activeStart{}, activeEnd{};
+
+    bool operator==(const Schedule &) const = default;
 };
 
 // A scheduled job. Any thread; what it is told is kept by Save() only.
@@ -62,6 +64,7 @@ public:
     virtual Ref<core::IPluginHelper> PluginHelper() const = 0;
     virtual Ref<core::ISiteGeneric> Site() const = 0; // none for tools that work without a project
     virtual Ref<core::ITask> Task() = 0; // made when first asked for, then kept; throws when the tool can't make it
+    virtual int TaskStatus() const = 0;  // a core::TaskState; makes no task
     virtual QString Comments() const = 0;
     virtual void SetComments(const QString &comments) = 0;
     virtual Schedule GetSchedule() const = 0;
@@ -71,10 +74,13 @@ public:
     virtual TimeStamp NextRunDateTime() const = 0;
     virtual void SetNextRunDateTime(const TimeStamp &next) = 0; // null also disables it
     virtual int LastExitCode() const = 0; // 0 before the first run
-    virtual bool IsQueued() const = 0;    // waits in the run queue
+    virtual bool IsQueued() const = 0;    // waits in the run queue, or its reports are being sent
     virtual int SessionId() const = 0;    // of the present or last run in this process, else 0
     virtual bool Publishing() const = 0;  // of its reports to clients
     virtual void SetPublishing(bool publishing) = 0;
+    // Lives in memory only: no id, no rows, no session, no reports, not in the task map. Set before it is added.
+    virtual bool IsTransient() const = 0;
+    virtual void SetTransient(bool transient) = 0;
     virtual void Save() = 0;
     virtual void Delete() = 0; // does nothing while it is queued
 };
@@ -108,6 +114,8 @@ public:
     // Immediately: a Refusal, else the number of the session that has begun. Otherwise into the run queue, from any thread; 0.
     // Nothing (0) happens to one that is queued or at work.
     virtual int RunNow(const Ref<ITaskDefinition> &definition, bool immediately) = 0;
+    // Takes it out of the run queue, from any thread; its task posts the state 0. False: it didn't wait there.
+    virtual bool Dequeue(const Ref<ITaskDefinition> &definition) = 0;
     virtual void StopRunningTasks() = 0; // and empties the queue
     virtual int State() const = 0; // any thread; the program may end at OffIdle
     virtual void Shutdown() = 0;   // the last call
@@ -120,7 +128,8 @@ public:
     virtual void PostStatus() = 0; // "scheduler::status", for one that has just begun to listen
 };
 
-// Of a definition, for its editor.
+// Of a definition, for its editor: a snapshot of its fields and its task's settings. Meanwhile it may join the run queue, but
+// doesn't start: nothing runs with settings that are half edited.
 class ITransactableObject : public virtual IInterface
 {
 public:
@@ -129,5 +138,9 @@ public:
     virtual void Commit() = 0;
     virtual void Rollback() = 0;
 };
+
+// A link "scheduler://task-run-error/" with a job's id opens the scheduler's window, which then gets this message with that id.
+inline constexpr char ShowTaskLink[] = "scheduler://task-run-error/";
+constexpr int WM_SHOWTASK = 2027;
 
 } // namespace Timetabstub

@@ -1,5 +1,8 @@
 #include "Timetabstub/Schedulerutils.h"
 #include "core/Coreinst.h"
+#include "core/Fields.h"
+#include "platform/objects/Text.h"
+#include <bit>
 
 namespace Timetabstub {
 
@@ -48,7 +51,7 @@ static bool matches(const QDate &day, const Schedule &schedule)
     case Once: return day == first;
     case Daily: return first.daysTo(day) % interval == 0;
     case Weekly:
-        return schedule.freqInterval & 1 << day.dayOfWeek() % 7 && monday(first).daysTo(monday(day)) / 7 % factor == 0;
+        return schedule.freqInterval & weekdayBit(day.dayOfWeek()) && monday(first).daysTo(monday(day)) / 7 % factor == 0;
     case Monthly: return monthsBetween(first, day) % factor == 0 && day.day() == qMin(interval, day.daysInMonth());
     case MonthlyRelative:
         return monthsBetween(first, day) % factor == 0 && isInPlace(day, interval, schedule.freqRelativeInterval);
@@ -82,6 +85,101 @@ bool isDue(const ITaskDefinition &definition)
     return definition.Enabled() && !next.isNull() && next <= TimeStamp::now();
 }
 
+int DecodeTaskStatus(const ITaskDefinition &definition)
+{
+    if (const int state = definition.TaskStatus())
+        return state;
+    return definition.IsQueued() ? StatusQueued : !definition.Enabled() ? StatusDisabled : isDue(definition) ? StatusExpired : StatusWaiting;
+}
+
+bool isMultiTask(const core::IPluginHelper &tool)
+{
+    return tool.HasExtension(core::IMultiTask::iid);
+}
+
+QList<Ref<ITaskDefinition>> definitions(const IScheduleManager &jobs)
+{
+    QList<Ref<ITaskDefinition>> definitions;
+    for (int i = 0; i < jobs.Count(); ++i) {
+        if (const auto definition = jobs.ByIndex(i))
+            definitions.append(definition);
+    }
+    return definitions;
+}
+
+QString weekdayName(int day)
+{
+    return QStringList{tr("Mon"), tr("Tue"), tr("Wed"), tr("Thu"), tr("Fri"), tr("Sat"), tr("Sun")}.value(day - 1);
+}
+
+QString placeName(int place)
+{
+    const QStringList names{tr("First"), tr("Second"), tr("Third"), tr("Fourth"), tr("Last")};
+    return std::has_single_bit(unsigned(place)) ? names.value(std::countr_zero(unsigned(place))) : QString();
+}
+
+QString dayKindName(int kind)
+{
+    return QStringList{tr("Sunday"), tr("Monday"), tr("Tuesday"), tr("Wednesday"), tr("Thursday"), tr("Friday"), tr("Saturday"),
+                       tr("Day"), tr("Weekday"), tr("Weekend day")}.value(kind - 1);
+}
+
+static QString longDescription(const Schedule &schedule)
+{
+    const int interval = qMax(1, schedule.freqInterval), factor = qMax(1, schedule.freqRecurrenceFactor);
+    const QString months = factor == 1 ? tr("every month") : tr("every %1 month(s)").arg(factor);
+    switch (schedule.freqType) {
+    case Daily: return tr("Daily, every %1 day(s)").arg(interval);
+    case Weekly: {
+        QStringList days;
+        for (int day = Qt::Monday; day <= Qt::Sunday; ++day) {
+            if (schedule.freqInterval & weekdayBit(day))
+                days << weekdayName(day);
+        }
+        return tr("Weekly (%1), %2").arg(days.join(','), factor == 1 ? tr("every week") : tr("every %1 week(s)").arg(factor));
+    }
+    case Monthly: return tr("Monthly, on the %1 day, %2").arg(interval).arg(months);
+    default: {
+        const QString day = dayKindName(interval);
+        return tr("Monthly, the %1 %2, %3").arg(placeName(schedule.freqRelativeInterval).toLower(), interval > 7 ? day.toLower() : day, months);
+    }
+    }
+}
+
+QString SchedulerDescription(const Schedule &schedule, Wording wording)
+{
+    const auto worded = [&](const char *word) { return wording == Wording::Long ? longDescription(schedule) : tr(word); };
+    switch (schedule.freqType) {
+    case Once: return tr("Once");
+    case Daily: return worded("Daily");
+    case Weekly: return worded("Weekly");
+    case Monthly:
+    case MonthlyRelative: return worded("Monthly");
+    default: return {};
+    }
+}
+
+QString NextRunTimeDescription(const ITaskDefinition &definition)
+{
+    const int status = DecodeTaskStatus(definition);
+    if (status > 0)
+        return QStringList{tr("Starting"), tr("Stopping"), tr("Running"), tr("Continue"), tr("Pausing"), tr("Paused")}.value(status - 1);
+    if (status == StatusQueued)
+        return tr("Queued");
+    const TimeStamp next = definition.NextRunDateTime();
+    return status == StatusDisabled || next.isNull() ? tr("Never") : TimeStampToStr(next);
+}
+
+QString TimeStampToStr(const TimeStamp &stamp)
+{
+    return stamp.isNull() ? QString() : stamp.date.toString(Qt::ISODate) + ' ' + stamp.time.toString(Qt::ISODate).left(5);
+}
+
+QString TimeStampToStrDef2(const TimeStamp &stamp, const QString &ifNull)
+{
+    return '(' + (stamp.isNull() ? ifNull : stamp.date.toString(Qt::ISODate)) + ')';
+}
+
 QString descriptionValue(const QString &description, const QString &name)
 {
     QString item;
@@ -108,6 +206,15 @@ SchedulerConfig SchedulerConfig::read()
         value = section->Read(QString::fromLatin1(name), value).template value<std::decay_t<decltype(value)>>();
     });
     return config;
+}
+
+void SchedulerConfig::write() const
+{
+    const auto section = core::Storage()->Section("scheduler.config");
+    const QVariantMap values = core::readFields(*this);
+    for (const auto &[name, value] : values.asKeyValueRange())
+        section->Write(name, value);
+    core::EventManager()->Channel("scheduler.config")->Post({}, 0);
 }
 
 } // namespace Timetabstub

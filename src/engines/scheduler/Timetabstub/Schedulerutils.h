@@ -10,6 +10,26 @@ TimeStamp EstimatedRunDateTimeFromNow(const ITaskDefinition &definition);
 // Its time has come, or passed while the scheduler was off.
 bool isDue(const ITaskDefinition &definition);
 
+// The task's state while it is at work (core::TaskState), else one of these.
+enum IdleStatus { StatusQueued = -3, StatusExpired = -2, StatusDisabled = -1, StatusWaiting = 0 };
+int DecodeTaskStatus(const ITaskDefinition &definition);
+
+bool isMultiTask(const core::IPluginHelper &tool); // it waits for tasks of its own
+QList<Ref<ITaskDefinition>> definitions(const IScheduleManager &jobs); // without the deleted ones
+
+// Texts for people.
+enum class Wording { Short, Long };
+QString SchedulerDescription(const Schedule &schedule, Wording wording); // "Daily"; "Daily, every 3 day(s)"
+QString NextRunTimeDescription(const ITaskDefinition &definition);       // "Running", "Never", "2026-05-04 20:00"
+QString TimeStampToStr(const TimeStamp &stamp);
+QString TimeStampToStrDef2(const TimeStamp &stamp, const QString &ifNull); // the date alone, in parentheses
+
+// The numbers of a Schedule. Days are Qt::DayOfWeek; unknown places and kinds have no name.
+constexpr int weekdayBit(int day) { return 1 << day % 7; }
+QString weekdayName(int day);  // "Mon"
+QString placeName(int place);  // "First"
+QString dayKindName(int kind); // "Sunday", "Weekend day"
+
 // A value of a task's short description: "report", "profile" …
 QString descriptionValue(const QString &description, const QString &name);
 
@@ -29,6 +49,7 @@ struct SchedulerConfig
     int clear_Q_value = 700;
 
     static SchedulerConfig read();
+    void write() const; // and tells the engine
     void fields(auto &&field)
     {
         field("start_at", start_at);

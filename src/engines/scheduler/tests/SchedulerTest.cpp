@@ -1,191 +1,25 @@
-#include "Coreforms/Tasksbase.h"
-#include "Timetabstub/Schedulerutils.h"
+#include "Scheduling.h"
 #include "Timetabstub/Schentry.h"
-#include "core/Coreinst.h"
-#include "core/Logmessages.h"
-#include "platform/database/Database.h"
-#include "platform/system/Application.h"
-#include "plugin.h"
-#include "print.h"
 #include "zqBase/uKernelConsts.h"
-#include <QApplication>
 #include <QComboBox>
 #include <QDialog>
 #include <QTableWidget>
 #include <QTimer>
-#include <gmock/gmock.h>
 #include <thread>
 
 using namespace Timetabstub;
+using namespace toys;
 using testing::ElementsAre;
 
-namespace {
-
-QStringList calls;
-
-struct Settings
+// As the engine told them last: active, running, queued, expired.
+struct Counts : QList<int>
 {
-    QString name = "task";
-    void fields(auto &&field) { field("Name", name); }
+    core::Subscription listener{"scheduler::status", [this](const auto &, int active, const QVariant &value) {
+        QList<int>::operator=({active});
+        for (const QVariant &count : value.toList())
+            append(count.toInt());
+    }};
 };
-
-class Task : public Coreforms::TTask<Settings>
-{
-public:
-    using TTask::TTask;
-    void TaskStart() override
-    {
-        calls.append("start " + TaskConfig().name);
-        if (TaskConfig().name == "broken")
-            throw Exception("no way");
-        StateChanged(core::Running);
-    }
-    void TaskStop() override { end(core::FailedOrCancelled); }
-    void TaskTerminated() override { calls.append("end " + TaskConfig().name); }
-    QString GetShortDescription() override { return "report=Toys;profile=" + TaskConfig().name; }
-    void end(int exitCode = 0)
-    {
-        SetExitCode(exitCode);
-        StateChanged(core::Stopped);
-    }
-};
-
-class Helper : public TestPlugin
-{
-public:
-    using TestPlugin::TestPlugin;
-    bool HasExtension(const Guid &extension) const override
-    {
-        return extension == core::ITask::iid || (extension == core::IMultiTask::iid && Info().name == "Multi");
-    }
-    Ref<core::IPluginExtension> CreateExtension(const Guid &, const Ref<IInterface> &context) override
-    {
-        if (Info().name == "Missing")
-            throw Exception("the tool is gone");
-        return Coreforms::makeOnMain<Task>(self<core::IPluginHelper>(), query<core::ISiteGeneric>(context));
-    }
-};
-
-class Plugins : public Object<core::IPluginManager>
-{
-public:
-    int Count() const override { return int(m_helpers.size()); }
-    Ref<core::IPluginHelper> ByIndex(int index) const override { return m_helpers.value(index); }
-    Ref<core::IPluginHelper> ByName(const QString &name) const override
-    {
-        for (const auto &helper : m_helpers) {
-            if (helper->Info().name == name)
-                return helper;
-        }
-        return {};
-    }
-    QList<Ref<core::IPluginHelper>> Extensions(const Guid &, const core::PluginOrder &) const override { return m_helpers; }
-
-private:
-    const QList<Ref<core::IPluginHelper>> m_helpers{std::make_shared<Helper>("Toy"), std::make_shared<Helper>("Multi"),
-                                                    std::make_shared<Helper>("Missing")};
-};
-
-// Each test has a scheduler that has just started, and no jobs.
-class Scheduling : public testing::Test
-{
-protected:
-    static void SetUpTestSuite()
-    {
-        core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
-        core::Core()->Register("plugmgr", std::make_shared<Plugins>());
-    }
-    void SetUp() override
-    {
-        calls.clear();
-        execute("DELETE FROM JOBS");
-        setConfig("concurrent_activities", 10);
-        restart();
-        m_status = core::Subscription("scheduler::status", [this](const auto &, int active, const QVariant &value) {
-            m_counts = {active};
-            for (const QVariant &count : value.toList())
-                m_counts.append(count.toInt());
-        });
-    }
-    void TearDown() override { close(); }
-
-    void close()
-    {
-        if (!m_scheduler)
-            return;
-        m_scheduler->SetActive(false);
-        m_scheduler->StopRunningTasks();
-        events();
-        EXPECT_EQ(m_scheduler->State(), IScheduler::OffIdle);
-        m_scheduler->Shutdown();
-        m_scheduler.reset();
-        core::Core()->Register("Timetabler", {});
-    }
-    void restart()
-    {
-        close();
-        m_scheduler = core::manager<IScheduler>("Timetabler");
-        ASSERT_TRUE(m_scheduler);
-        ASSERT_EQ(m_scheduler, query<IScheduler>(core::SchedulerManager()));
-        m_jobs = m_scheduler->ScheduleManager();
-    }
-    static void events()
-    {
-        for (int i = 0; i < 5; ++i)
-            QCoreApplication::processEvents();
-    }
-    static void setConfig(const QString &key, const QVariant &value)
-    {
-        core::Storage()->Section("scheduler.config")->Write(key, value);
-        core::EventManager()->Channel("scheduler.config")->Post({}, 0);
-    }
-    static void execute(const QString &sql)
-    {
-        auto database = platform::openDatabase("scheduler");
-        platform::execute(database, sql);
-    }
-    static QStringList rows(const QString &sql)
-    {
-        auto database = platform::openDatabase("scheduler");
-        platform::Transaction transaction(database);
-        platform::Query query(transaction, sql);
-        QStringList rows;
-        while (query.next()) {
-            QStringList values;
-            for (int i = 0; i < query.columnCount(); ++i)
-                values.append(query.text(i));
-            rows.append(values.join(' '));
-        }
-        return rows;
-    }
-
-    Ref<core::ISiteGeneric> project() { return core::SiteManager()->Projects().value(0); }
-    // Daily since yesterday, unless told otherwise.
-    Ref<ITaskDefinition> add(const QString &name, const QString &tool = "Toy", bool withProject = false)
-    {
-        const auto job = m_jobs->NewTaskDefinition(core::PluginManager()->ByName(tool), withProject ? project() : nullptr);
-        if (tool != "Missing")
-            core::taskConfig<Settings>(job->Task()).name = name;
-        const QDateTime start = QDateTime::currentDateTime().addSecs(-3600);
-        job->SetSchedule({.freqType = Daily, .activeStart = {start.date().addDays(-1), start.time()}});
-        job->SetEnabled(true);
-        m_jobs->Add(job);
-        return job;
-    }
-    static void makeDue(const Ref<ITaskDefinition> &job)
-    {
-        job->SetNextRunDateTime(TimeStamp::of(TimeStamp::now().day() - 1, 0));
-        job->Save();
-    }
-    static Ref<Task> taskOf(const Ref<ITaskDefinition> &job) { return std::dynamic_pointer_cast<Task>(job->Task()); }
-
-    Ref<IScheduler> m_scheduler;
-    Ref<IScheduleManager> m_jobs;
-    QList<int> m_counts; // active, running, queued, expired
-    core::Subscription m_status;
-};
-
-} // namespace
 
 TEST_F(Scheduling, KeepsItsJobs)
 {
@@ -226,12 +60,13 @@ TEST_F(Scheduling, KeepsItsJobs)
 
 TEST_F(Scheduling, RunsWhatIsDue)
 {
+    Counts counts;
     const auto job = add("daily"), later = add("later");
     makeDue(job);
     m_scheduler->SetActive(true);
     events();
     EXPECT_THAT(calls, ElementsAre("start daily"));
-    EXPECT_THAT(m_counts, ElementsAre(1, 1, 0, 0));
+    EXPECT_THAT(counts, ElementsAre(1, 1, 0, 0));
     EXPECT_EQ(m_scheduler->State(), IScheduler::OnBusy);
     EXPECT_GT(job->NextRunDateTime(), TimeStamp::now());
     const QString session = QString::number(job->SessionId());
@@ -251,7 +86,7 @@ TEST_F(Scheduling, RunsWhatIsDue)
     }).join();
     events();
     EXPECT_THAT(calls, ElementsAre("start daily", "end daily"));
-    EXPECT_THAT(m_counts, ElementsAre(1, 0, 0, 0));
+    EXPECT_THAT(counts, ElementsAre(1, 0, 0, 0));
     EXPECT_EQ(job->LastExitCode(), core::Fine);
     EXPECT_EQ(rows("SELECT EXIT_CODE FROM JOBSESSIONS WHERE END_DATE > 0 AND SESSION_ID = " + session), QStringList("1"));
     EXPECT_EQ(rows("SELECT ERROR_LEVEL, ERROR_MESSAGE FROM JOBHISTORY"), QStringList("4 one <b>page</b>"));
@@ -259,6 +94,7 @@ TEST_F(Scheduling, RunsWhatIsDue)
 
 TEST_F(Scheduling, StartsNoMoreThanTheLimit)
 {
+    Counts counts;
     setConfig("concurrent_activities", 1);
     const auto first = add("first"), second = add("second"), multi = add("multi", "Multi");
     QStringList states;
@@ -274,7 +110,7 @@ TEST_F(Scheduling, StartsNoMoreThanTheLimit)
     second->Delete(); // not while it waits
     events();
     EXPECT_THAT(calls, ElementsAre("start first", "start multi")); // also while the scheduler is off
-    EXPECT_THAT(m_counts, ElementsAre(0, 2, 1, 0));
+    EXPECT_THAT(counts, ElementsAre(0, 2, 1, 0));
     EXPECT_EQ(m_scheduler->RunNow(add("third"), true), IScheduler::LimitReached);
     EXPECT_EQ(m_scheduler->RunNow(first, true), 0);
     first->Delete(); // its run goes on, and ends well
@@ -327,6 +163,7 @@ TEST_F(Scheduling, TellsWhyATaskFailed)
 
 TEST_F(Scheduling, StopsEverything)
 {
+    Counts counts;
     setConfig("concurrent_activities", 1);
     const auto running = add("running"), due = add("due"), wanted = add("wanted");
     m_scheduler->SetActive(true);
@@ -350,11 +187,11 @@ TEST_F(Scheduling, StopsEverything)
     EXPECT_FALSE(due->IsQueued());
     EXPECT_TRUE(wanted->IsQueued());
     EXPECT_LT(due->NextRunDateTime(), TimeStamp::now());
-    EXPECT_THAT(m_counts, ElementsAre(0, 1, 1, 1));
+    EXPECT_THAT(counts, ElementsAre(0, 1, 1, 1));
     m_scheduler->StopRunningTasks();
     events();
     EXPECT_EQ(m_scheduler->State(), IScheduler::OffIdle);
-    EXPECT_THAT(m_counts, ElementsAre(0, 0, 0, 1));
+    EXPECT_THAT(counts, ElementsAre(0, 0, 0, 1));
 }
 
 TEST_F(Scheduling, ClosesSessionsThatAKilledProgramLeftOpen)
@@ -435,4 +272,69 @@ TEST_F(Scheduling, AsksOnceAboutMissedTasks)
     makeDue(next);
     TrySwitchSchedulerState();
     EXPECT_TRUE(m_scheduler->GetActive());
+}
+
+TEST_F(Scheduling, TakesBackEditsAndStartsNothingHalfEdited)
+{
+    const auto job = add("before");
+    const auto edit = query<ITransactableObject>(job);
+    const Schedule schedule = job->GetSchedule();
+    edit->BeginTransaction();
+    taskOf(job)->TaskConfig().name = "edited";
+    job->SetSchedule({.freqType = Once});
+    edit->BeginTransaction();
+    job->SetEnabled(false);
+    m_scheduler->RunNow(job, false);
+    events();
+    EXPECT_TRUE(job->IsQueued());
+    edit->Rollback();
+    EXPECT_EQ(job->GetSchedule(), schedule);
+    EXPECT_TRUE(job->Enabled());
+    setConfig("concurrent_activities", 2); // looks at the queue
+    EXPECT_THAT(calls, ElementsAre("start before"));
+
+    edit->BeginTransaction();
+    job->SetComments("kept");
+    edit->Commit();
+    edit->Rollback();
+    EXPECT_EQ(job->Comments(), "kept");
+}
+
+TEST_F(Scheduling, KeepsNothingOfTransientJobs)
+{
+    const auto job = m_jobs->NewTaskDefinition(core::PluginManager()->ByName("Toy"), project());
+    job->SetTransient(true);
+    m_jobs->Add(job);
+    const core::Subscription owner("task::status", [&](const auto &, int state, const QVariant &) {
+        if (state == core::Stopped)
+            job->Delete();
+    });
+    m_scheduler->RunNow(job, false);
+    events();
+    taskOf(job)->say(2, "lost");
+    taskOf(job)->end();
+    events();
+    EXPECT_THAT(calls, ElementsAre("start task", "end task"));
+    EXPECT_TRUE(definitions(*m_jobs).isEmpty());
+    EXPECT_EQ(rows("SELECT 1 FROM JOBS UNION SELECT 1 FROM JOBSESSIONS UNION SELECT 1 FROM JOBHISTORY"), QStringList());
+    EXPECT_FALSE(core::SiteManager()->Locks()->Held(project(), job->PluginHelper()));
+}
+
+TEST_F(Scheduling, TakesOneJobOutOfTheQueue)
+{
+    Counts counts;
+    setConfig("concurrent_activities", 0);
+    const auto first = add("first"), second = add("second");
+    m_scheduler->RunNow(first, false);
+    m_scheduler->RunNow(second, false);
+    QList<int> states;
+    const core::Subscription listener("task::status", [&](const auto &, int state, const QVariant &) { states << state; },
+                                      core::MainThread, first->Task());
+    std::thread([&] { EXPECT_TRUE(m_scheduler->Dequeue(first)); }).join();
+    EXPECT_FALSE(m_scheduler->Dequeue(first));
+    events();
+    EXPECT_THAT(states, ElementsAre(core::Stopped));
+    EXPECT_THAT(counts, ElementsAre(0, 0, 1, 0));
+    setConfig("concurrent_activities", 2);
+    EXPECT_THAT(calls, ElementsAre("start second"));
 }

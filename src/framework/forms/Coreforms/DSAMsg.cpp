@@ -25,12 +25,13 @@ void DSAIdentsSetState(const QString &ident, bool shown)
 }
 
 QMessageBox::StandardButton DSAMessage(const QString &ident, QMessageBox::Icon icon, const QString &caption, const QString &text,
-                                       QMessageBox::StandardButtons buttons, QMessageBox::StandardButton settled, QWidget *parent)
+                                       QMessageBox::StandardButtons buttons, QMessageBox::StandardButton settled, QWidget *parent,
+                                       const QString &settlingText)
 {
     if (!DSAIdentsGetState(ident))
         return settled;
     QMessageBox box(icon, caption, text, buttons, parent);
-    auto *never = new QCheckBox(tr("Don't show this again"));
+    auto *never = new QCheckBox(settlingText.isEmpty() ? tr("Don't show this again") : settlingText);
     box.setCheckBox(never);
     const auto pressed = QMessageBox::StandardButton(box.exec());
     if (never->isChecked() && pressed == settled)

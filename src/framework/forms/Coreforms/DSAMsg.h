@@ -13,6 +13,6 @@ void DSAIdentsSetState(const QString &ident, bool shown);
 // The button that was pressed; `settled` without asking once the user has ticked "Don't show this again".
 QMessageBox::StandardButton DSAMessage(const QString &ident, QMessageBox::Icon icon, const QString &caption, const QString &text,
                                        QMessageBox::StandardButtons buttons, QMessageBox::StandardButton settled,
-                                       QWidget *parent = nullptr);
+                                       QWidget *parent = nullptr, const QString &settlingText = {}); // in place of that one
 
 } // namespace Coreforms

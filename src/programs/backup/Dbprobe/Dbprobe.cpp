@@ -70,7 +70,7 @@ public:
         const auto identity = ReadInstallationIdentity();
         const auto closing = qScopeGuard([&] { forAll([](Entry &entry) { entry.connection.close(); }); });
         forAll([&](Entry &entry) {
-            entry.connection.open(entry.name);
+            entry.connection.open(entry.name, {u"num_buffers=64"_s});
             const auto signature = ReadSignature(entry.connection);
             if (!signature)
                 notSigned(entry.name);
@@ -101,8 +101,11 @@ private:
     void forAll(const std::function<void(Entry &)> &work)
     {
         std::vector<std::future<void>> results;
-        for (Entry &entry : m_databases)
+        for (Entry &entry : m_databases) {
             results.push_back(std::async(std::launch::async, work, std::ref(entry)));
+            if (!std::exchange(m_engineRuns, true))
+                results.back().wait(); // the first connection starts it, and puts our signal handlers back after that
+        }
         for (auto result = results.begin(); const Entry &entry : m_databases) {
             try {
                 (result++)->get();
@@ -114,6 +117,7 @@ private:
     }
 
     std::list<Entry> m_databases;
+    bool m_engineRuns = false;
 };
 
 void tell(const QString &caption, const QString &text, const QString &topic = {})

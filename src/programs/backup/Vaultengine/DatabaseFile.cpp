@@ -59,6 +59,7 @@ void TdbmDatabaseFile::ProcessFile(int actions, const QString &file)
             if (!scripts.isEmpty()) {
                 SaveLiveFile(file); // even asking for its revision changes the file
                 TdbmFirebirdDatabase(*this, file).UpdateByScript(file, scripts);
+                SyncToDisk(file); // not every database writes through
             }
         }
 
@@ -169,6 +170,7 @@ void TdbmDatabaseFile::sign(const QString &file)
 {
     LogText(tr("  signing up the database..."));
     TdbmFirebirdDatabase(*this, file).Sign(file, SigningIdentity(m_context));
+    SyncToDisk(file);
     LogOk();
 }
 

@@ -27,7 +27,7 @@ struct Value
     }
     void write(QString text) const
     {
-        if (!Registry::exists(key))
+        if (!Registry::exists(key) && key.compare(zqBase::RegCoreKey(), Qt::CaseInsensitive) != 0) // a new home lacks even that one
             return;
         if (type == Binary) {
             text.remove(QRegularExpression(u"[^0-9A-F]"_s));

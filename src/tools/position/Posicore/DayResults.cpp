@@ -167,11 +167,18 @@ TDayResults LoadDay(int report, QDate day, QByteArrayView document)
         urls.insert(url.id(), url.text());
     TDayResults results{day};
     for (const Slot &record : view.root()[fRecords]) {
-        TQueryResult query{record[fEngine].integer(), record[fKeyword].integer(), record[fTotal].number()};
-        for (const Slot &hit : record[fOwnHits])
-            query.Hits += readHit(hit, 0, urls);
-        readCompetitors(record[fSites], query, report == repCompetitors);
-        results.Queries += std::move(query);
+        TQueryResult &query = results.Queries.emplace_back();
+        for (const Slot &value : record) {
+            switch (value.id()) {
+            case fEngine: query.Engine = value.integer(); break;
+            case fKeyword: query.Keyword = value.integer(); break;
+            case fTotal: query.Total = value.number(); break;
+            case fSites: readCompetitors(value, query, report == repCompetitors); break;
+            case fOwnHits:
+                for (const Slot &hit : value)
+                    query.Hits += readHit(hit, 0, urls);
+            }
+        }
     }
     return results;
 }

@@ -10,7 +10,7 @@ struct THit
     int Number = 0; // among all results of the query, from 1
     int Page = 1, Kind = 0;
     std::array<int, KindCount> Counts{}; // results of each kind up to this one, itself included
-    QString Url{};                       // own site only: "/path" below the site's address, else "host/path"
+    QString Url{};                       // own site only: "/path" below the site's address, else "host/path"; "host": page unknown
     bool OnSubdomain = false;            // counts only for profiles that include subdomains
 
     int Position(TKindMask counted, bool subdomains) const; // among the results that count; 0: it doesn't count itself

@@ -1,9 +1,11 @@
 #pragma once
+#include <QString>
 
 namespace Posicore {
 
-// For a project of the host that is about to be deleted: drops the settings of its views, and the keywords and rankings of its
-// site unless another project has the same address.
+// The host tells of a deleted project only by its id, so whoever works on one notes its address.
+void RememberSite(int hostProjectId, const QString &siteUrl);
+// Drops the settings of the project's views, and the keywords and rankings of its site unless another project has the same address.
 void CollectGarbage(int hostProjectId);
 
 } // namespace Posicore

@@ -1,4 +1,6 @@
 #include "Posicore/ResultReader.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 
 using namespace zqScanUtils;
 
@@ -26,8 +28,19 @@ bool TResultReader::Site::owns(const TUrlParse &url) const
     return std::ranges::any_of(patterns, [&](const TUrlParse &pattern) { return UrlEntry(url, pattern, subdomains ? ueSubdomains : ueSameHost); });
 }
 
-QString TResultReader::storedForm(TUrlParse url) const
+bool TResultReader::Site::sharesHost(const TUrlParse &url) const
 {
+    return std::ranges::any_of(patterns, [&](TUrlParse host) {
+        host.Segments.clear();
+        host.Query = {};
+        return UrlEntry(url, host, subdomains ? ueSubdomains : ueSameHost);
+    });
+}
+
+QString TResultReader::storedForm(TUrlParse url, bool siteOnly) const
+{
+    if (siteOnly) // "/" would say that it is the home page
+        return UrlToUnicode(url, upHost | upPort);
     UrlSkipBase(url, m_sites.first().patterns.first());
     return UrlToUnicode(url, upPage | upPort);
 }
@@ -44,6 +57,14 @@ TPartialQuery TResultReader::Begin(int engine, int keyword) const
 
 bool TResultReader::Read(TPartialQuery &query, const JXSEJobCmn::TSEDataRecord &page) const
 {
+    TPartialQuery further = query; // a page that fails is read again by the rescan
+    const bool isEnough = readInto(further, page);
+    query = further;
+    return isEnough;
+}
+
+bool TResultReader::readInto(TPartialQuery &query, const JXSEJobCmn::TSEDataRecord &page) const
+{
     if (page.Total > 0)
         query.Result.Total = page.Total;
     QList<THit> &hits = query.Result.Hits;
@@ -57,10 +78,13 @@ bool TResultReader::Read(TPartialQuery &query, const JXSEJobCmn::TSEDataRecord &
             continue; // a result without an address keeps its place
         for (const Site &site : m_sites) {
             const bool isFirst = counts && !query.Found.contains(site.id);
+            if (result.SiteOnly && isFirst && !site.owns(url) && site.sharesHost(url))
+                throw Exception(tr("The search engine hides which page of %1 it lists, so the position of %2 can't be told.")
+                                    .arg(url.Host, UrlToUnicode(site.patterns.first(), upPage)));
             if (!site.owns(url) || (m_report == repCompetitors && !isFirst))
                 continue;
             hits.insert(std::ranges::upper_bound(std::as_const(hits), site.id, {}, &THit::Site),
-                        {site.id, query.Seen, page.Page, kind, query.Counts, site.id ? QString() : storedForm(url)});
+                        {site.id, query.Seen, page.Page, kind, query.Counts, site.id ? QString() : storedForm(url, result.SiteOnly)});
             if (isFirst)
                 query.Found += site.id;
         }

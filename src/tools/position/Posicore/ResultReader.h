@@ -19,6 +19,7 @@ public:
     TResultReader(const QString &siteUrl, const TSelection &selection);
 
     TPartialQuery Begin(int engine, int keyword) const;
+    // Throws, and leaves the query as it was, when a result of which only the host is known may or may not be one of the sites.
     bool Read(TPartialQuery &query, const JXSEJobCmn::TSEDataRecord &page) const; // true: no more pages are needed
 
 private:
@@ -28,9 +29,11 @@ private:
         QList<zqScanUtils::TUrlParse> patterns; // its address, then its mirrors
         bool subdomains;
         bool owns(const zqScanUtils::TUrlParse &url) const;
+        bool sharesHost(const zqScanUtils::TUrlParse &url) const; // a site may be one folder of a host
     };
     void add(int id, const QStringList &addresses, bool subdomains);
-    QString storedForm(zqScanUtils::TUrlParse url) const;
+    bool readInto(TPartialQuery &query, const JXSEJobCmn::TSEDataRecord &page) const;
+    QString storedForm(zqScanUtils::TUrlParse url, bool siteOnly) const;
 
     QList<Site> m_sites;
     const int m_report;

@@ -2,6 +2,7 @@
 #include "JXSECmn/Common.h"
 #include "JXSECmn/ThreadPool.h"
 #include "Posicore/ResultReader.h"
+#include "Posicore/uZaraziCheckLocation.h"
 #include "jxplugincommon/jxplugincommon.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
@@ -65,8 +66,8 @@ private:
 
     const TResultReader m_reader;
     TSEWorkStartData m_start;
-    QList<int> m_located;                              // ids of the engines with a location, as the job counts them
-    std::map<int, TSELocationState> m_locationStates; // by those ids; of the job's thread
+    QList<int> m_located; // ids of the engines with a location, as the job counts them
+    std::set<std::pair<int, TSELocationState>> m_locationStates; // that pages of those have had; of the job's thread
     platform::Event m_roundOver{platform::Event::Automatic};
 };
 
@@ -155,6 +156,8 @@ void TScaner::Private::drive(QList<int> queries, std::vector<std::future<void>> 
         isRunning = isPaused = false;
     }
     try {
+        if (scan.OnStopped && scan.Outcome() == soStopped)
+            scan.OnStopped();
         if (scan.OnFinish)
             scan.OnFinish();
     } catch (...) {
@@ -249,11 +252,9 @@ bool TScaner::Private::receive(const TSEDataRecord &page)
 {
     const int query = queryOf(page.SeId, page.PhraseIndex, page.LocationIndex);
     const TEngine &engine = engineOf(query);
-    if (engine.HasLocation()) {
-        const auto [known, isFirst] = m_locationStates.try_emplace(engine.Id, page.LocationState);
-        if ((std::exchange(known->second, page.LocationState) != page.LocationState || isFirst) && scan.OnLocationState)
-            scan.OnLocationState(engine, page.LocationState);
-    }
+    if (engine.HasLocation() && m_locationStates.insert({engine.Id, page.LocationState}).second
+        && SeLocationInfo()->getState(engine.SeId, engine.Location) != page.LocationState)
+        MexLocationSetMode({store.Id(), selection.Report, selection.Profile.Id}, engine.SeId, page.LocationState, engine.Location);
     const std::lock_guard lock(guard);
     if (page.Page == 1 || !partial.contains(query))
         partial[query] = m_reader.Begin(engine.Id, keywordOf(query).Id);
@@ -444,6 +445,7 @@ void ReportToTask(TScaner &scan, const Ref<IInterface> &task)
 {
     const std::weak_ptr<IInterface> owner = task; // of the scan
     scan.OnMessage = [owner](const QString &text) { tellTask(owner.lock(), text, core::LogError); };
+    scan.OnStopped = [owner] { tellTask(owner.lock(), tr("Cancelled by user"), core::LogInformation); };
     scan.OnProgress = [owner](const TScanProgress &progress) {
         const int percent = progress.Tasks ? progress.Done * 100 / progress.Tasks : 0;
         jxplugincommon::EventChannelNotify(u"task::process"_qs, owner.lock(), percent, progress.Status);

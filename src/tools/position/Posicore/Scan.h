@@ -7,7 +7,8 @@
 //     scan.Start();
 //     … data.Follow(scan) and scan.Progress() from a timer …
 //
-// Only a complete query is stored. One that fails or is stopped leaves what the day had before.
+// Only a complete query is stored. One that fails or is stopped leaves what the day had before. A location that an engine
+// newly fails to take is told to the user.
 #include "JXSEJobCmn/Job.h"
 #include "Posicore/ProjectStore.h"
 #include "platform/threads/Sync.h"
@@ -44,7 +45,7 @@ public:
     std::function<void(const TScanProgress &)> OnProgress;
     std::function<void(const TQueryError &)> OnQueryFailed; // also when a later round mends it
     std::function<void(const QString &text)> OnMessage;     // trouble of the scan as a whole
-    std::function<void(const TEngine &, JXSEJobCmn::TSELocationState)> OnLocationState; // at first and whenever it changes
+    std::function<void()> OnStopped;                        // before OnFinish, when Stop() has ended it
     std::function<void()> OnFinish;                         // all is stored, IsScan() is false
 
     // Runs on the process's pool beside the queries of the next Start(); the scan ends when it has. What it throws is a message.
@@ -75,7 +76,7 @@ private:
     const std::unique_ptr<Private> d;
 };
 
-// Sets the handlers for progress, failed queries and messages so that they reach the log of a scheduled task.
+// Sets the handlers for progress, failed queries, messages and a stop so that they reach the log of a scheduled task.
 void ReportToTask(TScaner &scan, const Ref<IInterface> &task);
 void TaskMoreErrors(const Ref<IInterface> &task); // in place of the 50th error; later ones aren't told
 

@@ -7,6 +7,7 @@
 // All other places are taken by sites of no interest. All of them take locations except "Nowhere"; Beta tells no total, the others
 // only on their first page.
 #pragma once
+#include "JXSEJob/PageCache.h"
 #include "WebServer.h"
 #include "platform/database/Database.h"
 #include <QUrlQuery>
@@ -17,7 +18,7 @@ public:
     enum Id { Alpha = -91005, Beta = -91004, Gamma = -91003, Delta = -91002, Epsilon = -91001 };
     static constexpr int Count = 5;
     static constexpr qint64 Total = 5'000'000'000;
-    using Results = QMap<int, QString>; // by place from 1: an address, with "ad " or "video " before it; "hidden" has none
+    using Results = QMap<int, QString>; // by place from 1: an address, with "ad ", "video " or "site " (only) before it; "hidden" has none
 
     // The list of engines is read once a process: call this before anything asks for it.
     static void offer()
@@ -38,6 +39,7 @@ public:
         const QString rules = "pause = 0\nrefused = <h1>Are you a robot\nlocated = <p>near {location}<\ntotal = <p>About (\\d+)\n"
                               "next = <hr>\nresult n = <a href=\"(?<url>[^\"]*)\">(?<title>.*?)</a><q>(?<text>.*?)</q>\n"
                               "result a = <b id=\"(?<url>[^\"]*)\">(?<title>.*?)</b>\nresult v = <i id=\"(?<url>[^\"]*)\">(?<title>.*?)</i>\n"
+                              "result n = <u id=\"(?<site>[^\"]*)\">(?<title>.*?)</u>\n"
                               "url = %1?q={phrase}&p={page}&near={location}";
         platform::Database knowledge = platform::openDatabase("SEKB");
         for (int engine = Alpha; WebServer &server : m_servers) {
@@ -83,7 +85,7 @@ public:
 
 private:
     // Else the query engine would take them from its cache for an hour.
-    void forgetPages() { execute(m_cache, "DELETE FROM PAGES"); }
+    void forgetPages() { m_cache->trim(0); }
 
     WebAnswer answer(int engine, const WebRequest &request)
     {
@@ -109,6 +111,7 @@ private:
         for (int place = page * 10 - 9; place <= page * 10; ++place) {
             const QString result = results.value(place, QString("http://other%1.test/").arg(place));
             const char *form = result.startsWith("ad ") ? "<b id=\"%1\">Result %2</b>"
+                : result.startsWith("site ")            ? "<u id=\"%1\">Result %2</u>"
                 : result.startsWith("video ")           ? "<i id=\"%1\">Result %2</i>"
                                                         : "<a href=\"%1\">Result %2</a><q>What result %2 says</q>";
             html += QString(form).arg(result == "hidden" ? QString() : result.section(' ', -1), QString::number(place));
@@ -116,7 +119,7 @@ private:
         return {.lines = {"Content-Type: text/html; charset=utf-8"}, .body = (html + (page < 3 ? "<hr>" : "")).toUtf8()};
     }
 
-    platform::Database m_cache = platform::openDatabase("SECACHE");
+    const std::shared_ptr<JXSEJob::PageCache> m_cache = JXSEJob::PageCache::open();
     std::mutex m_guard;
     std::condition_variable m_released;
     std::map<std::tuple<int, QString, QString>, Results> m_results;

@@ -1,6 +1,7 @@
 #include "JXSECmn/Common.h"
 #include "Posicore/RankData.h"
 #include "Posicore/Scan.h"
+#include "Posicore/uZaraziCheckLocation.h"
 #include "TeaShop.h"
 #include "core/Coreinst.h"
 #include "errors.h"
@@ -75,6 +76,20 @@ TEST_F(Scans, FindTheSiteItsMirrorsAndSubdomains)
     shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.Subdomains = false; });
     run(repMySite);
     EXPECT_FALSE(stored(repMySite).contains("blog"));
+}
+
+TEST_F(Scans, CountResultsOfWhichOnlyTheSiteIsKnown)
+{
+    only(repMySite, {TeaShop::Alpha}, {TeaShop::Green});
+    only(repCompetitors, {TeaShop::Alpha}, {TeaShop::Green});
+    engines.show(TeaShop::Alpha, "green tea", {{1, "hidden"}, {2, "site https://leaf.test"}, {4, "site https://www.shop.test"}});
+    EXPECT_EQ(run(repMySite), soDone);
+    EXPECT_EQ(stored(repMySite), "4=4 shop.test");
+    EXPECT_EQ(run(repCompetitors), soDone);
+    EXPECT_EQ(stored(repCompetitors), "2=2 #2");
+
+    shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.Mirrors = {"leaf.test/our-stall"}; });
+    EXPECT_EQ(run(repMySite), soQueriesFailed) << "the second result may be ours, or another stall's";
 }
 
 TEST_F(Scans, GoOnUntilEveryCompetitorHasAResultThatCounts)
@@ -188,12 +203,14 @@ TEST_F(Scans, TellOnceOfALocationThatIsNotTaken)
 {
     shop.store.ProfileChange([](TProfileDocument &document) { document.PutLocation({.Id = 1, .Engine = TeaShop::Alpha, .Text = "Nowhere"}); });
     only(repMySite, {TeaShop::InLeeds}, {TeaShop::Green, TeaShop::Black});
-    TScaner scan(shop.store, shop.store.Select(repMySite));
-    QList<TSELocationState> told;
-    scan.OnLocationState = [&](const TEngine &, TSELocationState state) { told += state; };
-    scan.Start();
-    ASSERT_TRUE(scan.Wait(60s));
-    EXPECT_EQ(told, QList{lsNotAccepted});
+    SeLocationInfo()->setState(TeaShop::Alpha, "Nowhere", lsApplied);
+    std::atomic<int> notices = 0;
+    const core::Subscription listener("log::messages", [&](const auto &, int, const QVariant &) { ++notices; }, core::PosterThread);
+    run(repMySite);
+    run(repMySite);
+    EXPECT_EQ(notices, 1);
+    EXPECT_EQ(SeLocationInfo()->getState(TeaShop::Alpha, "Nowhere"), lsNotAccepted);
+    SeLocationInfo()->setState(TeaShop::Alpha, "Nowhere", lsApplied);
 }
 
 TEST_F(Scans, EndWithTheirSideWorkAndFailWhenTheyCannotSave)
@@ -241,6 +258,12 @@ TEST_F(Scans, TellATaskOfNoMoreThanFiftyErrors)
     ASSERT_EQ(log.size(), 50);
     EXPECT_TRUE(log[48].contains("Query: &lt;b&gt;"));
     EXPECT_TRUE(log[49].contains("more than 50 errors"));
+
+    engines.hold("<b>", 1);
+    scan.RescanErrors();
+    scan.Stop(true);
+    EXPECT_EQ(log.last(), "Cancelled by user");
+    EXPECT_EQ(scan.Errors().size(), 60);
 }
 
 } // namespace

@@ -193,9 +193,10 @@ TEST(Garbage, IsWhatNoProjectUsesAnyMore)
     core::EventManager()->Channel("projects::changed")->Post({}, 0);
     for (const int id : {901, 902}) {
         EXPECT_EQ(shop.store.Day(repScore, shop.first).Queries.size(), 6);
-        CollectGarbage(id);
+        RememberSite(id, shop.url);
         execute(projects, "DELETE FROM SITES WHERE ID_SITE = :ID", {{"ID", id}});
         core::EventManager()->Channel("projects::changed")->Post({}, 0);
+        CollectGarbage(id);
     }
     EXPECT_FALSE(TProjectStore::Find(shop.url));
     EXPECT_TRUE(shop.store.Day(repScore, shop.first).Queries.isEmpty());

@@ -1,0 +1,293 @@
+#include "JXSEBaseDlg/ReportOutput.h"
+#include "Crawlcfg/uConfObjIntf.h"
+#include "Gradecommon/TemplateParser.h"
+#include "JXSEBaseDlg/BaseForm.h"
+#include "JXSEBaseDlg/SummaryInfo.h"
+#include "JXSECmn/Comparison.h"
+#include "JXSEDlg/TreeCommon.h"
+#include "JXSEPars/PlainText.h"
+#include "XLSWritePackage/Workbook.h"
+#include "XSvxPack/SvxCharts.h"
+#include "jxReport/Templates.h"
+#include "jxReportTree/CssStyles.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
+#include "zqEmail/ExportMail.h"
+#include "zqExport/ExportSave.h"
+#include "zqHtmlPreview/HtmlViewerPreview.h"
+#include "zqStSkinTree/TreeCtrl.h"
+#include "zqStSkins/Pictures.h"
+#include "zqStTreeExports/TreeExports.h"
+#include "zqVaxoCtrls/uReportMgr.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include <QRegularExpression>
+
+using zqVaxoCtrls::ReportAction;
+
+namespace JXSEBaseDlg {
+namespace {
+
+QString cacheFolder()
+{
+    const QString folder = platform::programFile("Cache/JXSE");
+    QDir().mkpath(folder);
+    return folder;
+}
+
+QVariant setting(const QString &name)
+{
+    const auto settings = Crawlcfg::ConfigManager();
+    return settings ? settings->GetRoot()->GetValue(name) : QVariant();
+}
+
+QString logoFile()
+{
+    return setting("Rpt_Logo_Enabled").toBool() ? setting("Rpt_Logo").toString() : QString();
+}
+
+// The user's own "Header" or "Footer".
+QString brandingText(const QString &part)
+{
+    if (!setting(QString("Rpt_%1_Enabled").arg(part)).toBool())
+        return {};
+    const QString text = setting("Rpt_" + part).toString();
+    if (!setting(QString("Rpt_%1_File").arg(part)).toBool())
+        return text;
+    return QFileInfo(text).isFile() ? QString::fromUtf8(platform::readFile(text)) : QString();
+}
+
+QString plainText(const QString &html)
+{
+    return JXSEPars::RemoveHtmlFmt(html, true);
+}
+
+} // namespace
+
+TReportFiles::TReportFiles(JXSEIntf::IJXSEPlugin &plugin, const JXSEIntf::TMainReportData &data)
+    : m_plugin(plugin), m_data(data), m_language(JXSECmn::LocalizeInit(plugin.GetLocalProjectId())), m_folder(cacheFolder() + "/report")
+{
+    if (!m_folder.isValid())
+        throw Exception(tr("Cannot create a folder in %1: %2").arg(cacheFolder(), m_folder.errorString()));
+}
+
+bool TReportFiles::hasTree() const
+{
+    return m_data.Tree && !m_data.Tree->isHidden();
+}
+
+QString TReportFiles::description() const
+{
+    return m_data.PlainDescription ? m_data.Description : localize(m_data.Description).toHtmlEscaped();
+}
+
+QString TReportFiles::summary(bool asHtml) const
+{
+    QStringList counts;
+    for (const TChangeKind &kind : ChangeKinds()) {
+        const int count = m_data.Summary.*kind.count;
+        if (count <= 0)
+            continue;
+        QString name = localize(kind.name);
+        if (asHtml && kind.picture) {
+            const QString file = QString("%1.png").arg(kind.label);
+            zqStSkins::icon(kind.picture).pixmap(16).save(m_folder.filePath(file));
+            name = QString("%1 (<img sorvaneid=\"True\" src=\"%2\" align=\"absmiddle\">)").arg(name.toHtmlEscaped(), file);
+        } else if (asHtml) {
+            name = name.toHtmlEscaped() + " ( - )";
+        }
+        counts += QString("%1: %2").arg(name).arg(count);
+    }
+    const QString caption = localize(m_data.SummaryCaption);
+    return counts.isEmpty() ? QString() : (asHtml ? caption.toHtmlEscaped() : caption) + u' ' + counts.join(", ");
+}
+
+QByteArray TReportFiles::chartPicture() const
+{
+    if (!m_data.Chart || m_data.Chart->isHidden())
+        return {};
+    m_data.Chart->StopAnimation();
+    PlotwiseImpl::TXChart &chart = m_data.Chart->Chart();
+    XSvxPack::SvxChartSettings().PrepareForPrinting(chart);
+    const auto restore = qScopeGuard([&] { XSvxPack::TXSvxSettings::RestoreForScreen(chart); });
+    PlotwiseImpl::TXGraphicExporter picture(chart, "PNG");
+    picture.SetSize(800, 500);
+    return picture.Bytes();
+}
+
+zqStTreeExports::TExportOptions TReportFiles::treeOptions() const
+{
+    return {.imageName = zqStTreeExports::PicturesInto(m_folder.path()), .folder = m_folder.path(),
+        .translator = [this](const QString &text) { return localize(text); }};
+}
+
+QString TReportFiles::WritePage(const TProgress &progress)
+{
+    QString table;
+    if (hasTree()) {
+        auto options = treeOptions();
+        options.progress = progress;
+        table = QString::fromUtf8(zqStTreeExports::ustTreeExportHTM::ContentToHTMLAsUTF8(*m_data.Tree, options));
+        if (table.isEmpty())
+            return {};
+    }
+    const QByteArray chart = chartPicture();
+    if (!chart.isEmpty())
+        platform::writeFile(m_folder.filePath("chart.png"), chart);
+    const QString logo = logoFile(), header = brandingText("Header"), changes = summary(true);
+
+    Gradecommon::TWideTemplateParser parser;
+    parser.BlocDic = "RUD_";
+    parser.TemplFileName = platform::programFile("Templates/JXSETemplate.htm");
+    parser.OutFileName = m_folder.filePath("JXSE_report.htm");
+    parser.Blocs.Add("EMPTY");
+    const auto block = [&](const char *name, const char *alternatives, bool shown, const QStringList &names = {}, const QStringList &values = {}) {
+        Gradecommon::TBloc &made = parser.Blocs.Add(name, Gradecommon::btCycle);
+        made.LocalVariables = names;
+        made.CycleVarValues = values;
+        made.IterCount = 1;
+        if (alternatives)
+            parser.AlterLists.Add(alternatives, {name, "EMPTY"}).SelectedBloc = shown ? name : "EMPTY";
+    };
+    block("LOGO_PRESENT", "EmptyLOGO", !logo.isEmpty() || !header.isEmpty());
+    block("SELECTOR", "EmptySELECTOR", !m_data.Compare && !m_data.SelectorValue.isEmpty(), {"var_SelectorName", "var_Selector"},
+        {localize(m_data.SelectorName).toHtmlEscaped(), m_data.SelectorValue.toHtmlEscaped()});
+    block("TBLDATA", "EmptyTBLDATA", hasTree());
+    block("BL_STAT", nullptr, true, {"var_tabledata"}, {table});
+    block("Grph", "EmptyGrph", !chart.isEmpty(), {"var_gradd", "var_chrt"}, {"", "chart.png"});
+    block("Summary", "EmptySummary", !changes.isEmpty(), {"var_smr"}, {changes});
+
+    QMap<QString, QString> variables{{"VAR_ReportName", Title().toHtmlEscaped()},
+        {"VAR_ReportSiteName", m_plugin.GetProjectDescription().toHtmlEscaped()},
+        {"VAR_ReportSiteLink", m_plugin.GetProjectUrl().toHtmlEscaped()},
+        {"VAR_ReportCreationDateTime", m_language.Locale.toString(QDateTime::currentDateTime(), QLocale::ShortFormat)},
+        {"VAR_ReportDate", JXSECmn::FormatDateShort(m_data.LastScanDate, m_language.Locale)}, {"Var_ReportDescription", description()},
+        {"%ZUZ_CSS_STYLE_FILE%", zqVaxoUtils::GetCSSFilename(true)}, {"%ReportTopTitle%", header},
+        {"%ReportBottomTitle%", brandingText("Footer")}};
+    for (const auto &[name, value] : m_data.Variables.asKeyValueRange())
+        variables.insert(u'%' + name + u'%', value);
+    if (m_data.Compare)
+        variables.insert("%Compare%", m_data.Compare(m_language));
+    if (!logo.isEmpty())
+        variables.insert("%Logo%", QString("<img sorvaneid=\"True\" src=\"%1\">").arg(logo.toHtmlEscaped()));
+    static const QRegularExpression placeholder("%[A-Za-z_]+%");
+    for (const auto &found : placeholder.globalMatch(QString::fromUtf8(platform::readFile(parser.TemplFileName))))
+        variables.insert(found.captured(), variables.value(found.captured()));
+    for (const auto &[name, value] : variables.asKeyValueRange())
+        parser.VariableList += name + u'=' + value;
+    if (parser.ParsTemplate() < 0)
+        throw Exception(tr("The template %1 is damaged.").arg(parser.TemplFileName));
+
+    const QString page = m_folder.filePath("render.htm");
+    platform::writeFile(page, platform::exported<decltype(RenderHTMLFile)>("jxReport", "RenderHTMLFile")(parser.OutFileName, m_language.Translator));
+    return page;
+}
+
+void TReportFiles::WriteCsv(const QString &fileName) const
+{
+    platform::writeFile(fileName, JXSEDlg::TreeToCSV(*m_data.Tree));
+}
+
+void TReportFiles::WriteWorkbook(const QString &fileName) const
+{
+    XLSWritePackage::TWorkbook book;
+    XLSWritePackage::TWorksheet &sheet = book.addSheet(Title());
+    int row = 0;
+    const auto write = [&](const QString &text) { return sheet.cell(0, row++).setValue(text); };
+    const auto sentence = [&](const char *format, const QString &value) { write(localize(format).replace("%s", value)); };
+
+    if (const QString logo = logoFile(); QFileInfo(logo).isFile()) {
+        sheet.setRowHeight(0, sheet.addPicture(0, 0, platform::readFile(logo)).height());
+        ++row;
+    } else if (!logo.isEmpty()) {
+        m_plugin.ShowMsg(tr("The file \"%1\" that stands for your Logo is not found! Please check the file availability at the specified path, "
+                            "or change the path in your Sorvane settings (<a href=\"settings://general/logo\">File &gt; Settings &gt; "
+                            "General &gt; Reports &gt; Logo</a>).").arg(logo.toHtmlEscaped()), core::LogWarning);
+    }
+    ++row;
+    const QString css = zqVaxoUtils::GetCSSFilename();
+    jxReportTree::TcellStyles styles(QFileInfo(css).isFile() ? QString::fromUtf8(platform::readFile(css)) : QString());
+    const XLSWritePackage::TCellStyle heading = styles.style({.classes = "headertitle"});
+    write(Title()).restyle([&](XLSWritePackage::TCellStyle &style) {
+        style.bold = true;
+        style.color = heading.color;
+        style.background = heading.background;
+    });
+    sentence("Description: %s", plainText(description()));
+    ++row;
+    sentence("For: %s", m_plugin.GetProjectDescription());
+    auto site = write(m_plugin.GetProjectUrl());
+    if (IsWebAddress(m_plugin.GetProjectUrl()))
+        site.setLink(m_plugin.GetProjectUrl());
+    ++row;
+    sentence("Created on: %s", m_language.Locale.toString(QDateTime::currentDateTime(), QLocale::ShortFormat));
+    if (m_data.Compare)
+        for (const QString &line : m_data.Compare(m_language).split("<br/>"))
+            write(plainText(line));
+    ++row;
+    if (hasTree())
+        row = zqStTreeExports::ustTreeExportXLS::xlsExportLocalized(sheet, 0, row, *m_data.Tree, treeOptions()).y() + 1;
+    if (const QByteArray chart = chartPicture(); !chart.isEmpty())
+        row += sheet.addPicture(0, row, chart).height() / sheet.rowHeight(row) + 2;
+    write(summary(false));
+    book.save(fileName);
+}
+
+void GenerateReport(TBaseForm &window, ReportAction action)
+{
+    const JXSEIntf::TMainReportData data = window.GetMainReportData();
+    QWidget *over = data.Form ? data.Form : &window;
+    if (data.OnLockInterface)
+        data.OnLockInterface();
+    std::shared_ptr<void> lock(&window, [unlock = data.OnUnLockInterface, locked = window.Lock()](void *) {
+        if (unlock)
+            unlock();
+    });
+
+    auto files = std::make_shared<TReportFiles>(window, data);
+    zqExport::TReportPage page{.Name = files->Title(), .Project = window.GetLocalProjectId()};
+    {
+        bool stopped = false;
+        zqDialogUtils::Splash splash(tr("Generating report... Please wait."), tr("Stop"), [&] { stopped = true; }, over);
+        page.FileName = files->WritePage([&](bool &cancel, int total, int done) {
+            splash.setProgress(int(done * 100LL / qMax(1, total)));
+            cancel = stopped || window.IsClosing();
+        });
+    }
+    if (page.FileName.isEmpty())
+        return;
+    if (action == ReportAction::Preview)
+        return zqHtmlPreview::HtmlPreview(page.FileName);
+    if (action == ReportAction::Print)
+        return zqHtmlPreview::HtmlPrint(page.FileName);
+    if (action == ReportAction::Mail)
+        return void(zqEmail::SendReport(page, window.GetPluginHelper()->Info().name, over));
+
+    // A worker saves it; what belongs to the main thread is let go of there.
+    struct TSaving
+    {
+        std::shared_ptr<void> lock;
+        std::shared_ptr<TReportFiles> files;
+        std::optional<zqDialogUtils::Splash> splash{};
+    };
+    const auto saving = new TSaving{std::move(lock), std::move(files)};
+    const zqExport::TExportSteps steps{
+        .OnExport = [saving, over](zqExport::TExportOptions &options) {
+            platform::callMain([&] {
+                saving->splash.emplace(tr("Report is being saved... Please wait."), over);
+                if (options.Format == zqExport::CommaSeparated)
+                    saving->files->WriteCsv(options.TargetFile);
+                else if (options.Format == zqExport::ExcelSheet)
+                    saving->files->WriteWorkbook(options.TargetFile);
+                else
+                    return;
+                options.IsWritten = true;
+            });
+        },
+        .OnAfterExport = [saving] { delete saving; }};
+    auto unused = qScopeGuard([saving] { delete saving; });
+    if (SaveReport(page, {zqExport::WebPage, zqExport::WebArchive, zqExport::CommaSeparated, zqExport::ExcelSheet}, steps, over))
+        unused.dismiss();
+}
+
+} // namespace JXSEBaseDlg

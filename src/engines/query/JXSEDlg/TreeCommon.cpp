@@ -1,0 +1,142 @@
+#include "JXSEDlg/TreeCommon.h"
+#include "Crawlcommon/ScannerConsts.h"
+#include "zqUtils/Csv.h"
+#include <QLabel>
+#include <QScrollBar>
+
+using namespace zqStSkinTree;
+
+namespace JXSEDlg {
+
+static QString nameOf(const TTree &tree, const TNode &row)
+{
+    return tree.Items().cell(row, 0).text;
+}
+
+// Rows may have the same name: the one at its former place is asked first.
+static TNode *findChild(const TTree &tree, const TNode &parent, const QString &name, int place = 0)
+{
+    const auto rows = parent.shown();
+    if (size_t(place) < rows.size() && nameOf(tree, *rows[place]) == name)
+        return rows[place];
+    const auto found = std::ranges::find_if(rows, [&](const TNode *row) { return nameOf(tree, *row) == name; });
+    return found == rows.end() ? nullptr : *found;
+}
+
+bool CheckReportTreeData(TTree &tree)
+{
+    return !tree.Root()->shown().empty();
+}
+
+void BuildNavigationTree(TTree &list, TTree &tree, QLabel &total)
+{
+    const TTree::TUpdate update(list);
+    list.Clear();
+    for (const TNode *row : tree.Root()->shown()) {
+        const TCell cell = tree.Items().cell(*row, 0);
+        list.add({TCell{.text = cell.text, .pictures = cell.pictures}});
+    }
+    total.setNum(int(tree.Root()->shown().size()));
+}
+
+void JumpTo(TTree &tree, const TNode &entry)
+{
+    if (TNode *row = findChild(tree, *tree.Root(), entry.value(0).value<TCell>().text))
+        tree.SetNodeFocused(row);
+}
+
+TTreePlace GetTreePlace(TTree &tree)
+{
+    TTreePlace place{{tree.horizontalScrollBar()->value(), tree.verticalScrollBar()->value()}, {}, tree.currentIndex().row(),
+        tree.currentIndex().column()};
+    for (const TNode *row = tree.GetNodeFocused(); row; row = row->parent())
+        place.Focused.prepend(nameOf(tree, *row));
+    return place;
+}
+
+void SetTreePlace(TTree &tree, const TTreePlace &place)
+{
+    TNode *row = tree.Root();
+    for (qsizetype level = 0; row && level < place.Focused.size(); ++level)
+        row = findChild(tree, *row, place.Focused[level], level + 1 == place.Focused.size() ? place.Row : 0);
+    if (row && row != tree.Root())
+        tree.setCurrentIndex(tree.Items().index(row, qMin(place.Column, tree.Header().count() - 1)));
+    if (!place.Scrolled.isNull())
+        tree.doItemsLayout(); // gives the scroll bars their range
+    tree.horizontalScrollBar()->setValue(place.Scrolled.x());
+    tree.verticalScrollBar()->setValue(place.Scrolled.y());
+}
+
+QString GetTreeColumnsSettings(const TTree &tree)
+{
+    const TCustomHeader &header = tree.Header();
+    QStringList pairs;
+    for (int i = 0; i < header.count(); ++i) {
+        const auto add = [&](const char *name, int value) {
+            pairs += name + tree.Items().columns()[size_t(i)].caption + u'=' + QString::number(value);
+        };
+        add("Width_", header.sectionSize(i));
+        add("Sort_", header.getSortColumn(i));
+        add("Visible_", !header.isSectionHidden(i));
+    }
+    return Crawlcommon::CommaText(pairs);
+}
+
+void SetTreeColumnsSettings(TTree &tree, const QString &text)
+{
+    QHash<QString, int> values;
+    for (const QString &pair : Crawlcommon::SplitCommaText(text)) {
+        bool isNumber = false;
+        if (const int value = pair.section(u'=', -1).toInt(&isNumber); isNumber)
+            values.insert(pair.section(u'=', 0, -2), value);
+    }
+    TCustomHeader &header = tree.Header();
+    for (int i = 0; i < header.count(); ++i) {
+        const QString caption = tree.Items().columns()[size_t(i)].caption;
+        if (const int width = values.value("Width_" + caption); width > 0)
+            header.resizeSection(i, width);
+        if (const int sort = values.value("Sort_" + caption); sort == stASC || sort == stDesc)
+            header.setSortColumn(i, TSortType(sort));
+        if (const int visible = values.value("Visible_" + caption, -1); i > 0 && visible >= 0)
+            header.setSectionHidden(i, !visible);
+    }
+}
+
+void ShowAllTreeColumns(TTree &tree)
+{
+    for (int i = 0; i < tree.Header().count(); ++i)
+        tree.Header().showSection(i);
+}
+
+QByteArray TreeToCSV(TTree &tree)
+{
+    QList<int> columns;
+    QStringList fields;
+    for (int place = 0; place < tree.Header().count(); ++place) {
+        if (const int column = tree.Header().logicalIndex(place); !tree.isColumnHidden(column)) {
+            columns += column;
+            fields += tree.Items().columns()[size_t(column)].caption;
+        }
+    }
+    const QLocale locale;
+    QByteArray lines = zqUtils::CsvLine(fields, locale);
+    const auto write = [&](const auto &below, const TNode &parent) -> void {
+        for (const TNode *row : parent.shown()) {
+            fields.clear();
+            for (const int column : std::as_const(columns)) {
+                TCell cell = tree.Items().cell(*row, column);
+                const bool isNumber = TBaseVirtualTree::isNumber(cell.value) && (cell.text.isEmpty() || cell.text.back().isDigit());
+                if (isNumber)
+                    fields += cell.text.isEmpty() ? cell.value.toString().replace(u'.', locale.decimalPoint()) : cell.text.remove(locale.groupSeparator());
+                else
+                    fields += cell.text.trimmed();
+            }
+            lines += zqUtils::CsvLine(fields, locale);
+            below(below, *row);
+        }
+    };
+    write(write, *tree.Root());
+    return lines;
+}
+
+} // namespace JXSEDlg

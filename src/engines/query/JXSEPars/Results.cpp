@@ -1,0 +1,199 @@
+#include "JXSEPars/Results.h"
+#include "JXSEPars/PlainText.h"
+#include "platform/objects/Text.h"
+#include "zqUTF/EncodingUtils.h"
+#include <QRegularExpression>
+#include <QSet>
+#include <QStringBuilder>
+#include <QUrl>
+
+using JXSEJobCmn::TSEResult;
+using zqxml::TXmlNode;
+
+namespace JXSEPars {
+namespace {
+
+constexpr qsizetype mostBoxes = 2000;
+
+// "https://www.example.com" of "https://www.example.com › Shop › Tea"; nothing of "1.2K views" or of a name that is cut short.
+QString siteOf(const QString &shown)
+{
+    static const QRegularExpression site(uR"~(^(?:https?://)?(?:[\p{L}\p{N}_-]++\.)+\p{L}[\p{L}\p{N}-]++(?=$|[\s/›>]))~"_qs);
+    return site.match(shown).captured();
+}
+
+bool isWebAddress(const QString &url)
+{
+    return url.startsWith(u"http://", Qt::CaseInsensitive) || url.startsWith(u"https://", Qt::CaseInsensitive);
+}
+
+// In lower case and without accents, one blank between words.
+QString wordsOf(const QString &text)
+{
+    QString words = text.normalized(QString::NormalizationForm_KD).toCaseFolded();
+    words.removeIf([](QChar c) { return c.isMark(); });
+    std::ranges::replace_if(words, [](QChar c) { return !c.isLetterOrNumber(); }, u' ');
+    return words.simplified();
+}
+
+bool isWrittenWithoutBlanks(QChar c)
+{
+    const QChar::Script scripts[] = {QChar::Script_Han, QChar::Script_Hiragana, QChar::Script_Katakana, QChar::Script_Thai};
+    return std::ranges::count(scripts, c.script());
+}
+
+QSet<QString> naturalOnes(const QList<TSEResult> &results)
+{
+    QSet<QString> keys;
+    for (const TSEResult &result : results) {
+        if (result.Kind == 'n')
+            keys += result.Url % u'\n' % result.Title % (result.SiteOnly || result.Url.isEmpty() ? result.Text : QString());
+    }
+    return keys;
+}
+
+} // namespace
+
+bool ResultRules::add(const QString &rule, const QString &kind, const QString &value)
+{
+    const char letter = kind.size() == 1 ? kind[0].toLatin1() : 0;
+    if (!kind.isEmpty() && JXSEJobCmn::kindNumber(letter) < 0)
+        return false;
+    if (rule == u"result" && letter) {
+        m_boxes.push_back({letter, Finder(value)});
+        const Finder &added = m_boxes.back().finder;
+        if (added.path.has_value() != m_boxes.front().finder.path.has_value() || (added.path && added.expression))
+            throw Exception(tr("results are named either all by paths or all by expressions"));
+    } else if (rule == u"link" || rule == u"site" || rule == u"title" || rule == u"text") {
+        m_fields.push_back({rule, letter, Path(value)});
+    } else if (rule == u"skip") {
+        m_skipped.emplace_back(value);
+    } else if (rule == u"target" || rule == u"hidden") {
+        (rule == u"target" ? m_target : m_hidden).emplace(value);
+    } else {
+        return false;
+    }
+    return true;
+}
+
+bool ResultRules::hasNatural() const
+{
+    return std::ranges::count(m_boxes, 'n', &Box::kind);
+}
+
+QList<TSEResult> ResultRules::read(Page &page) const
+{
+    return !m_boxes.empty() && m_boxes.front().finder.path ? readElements(page) : readSource(page);
+}
+
+// Empty when the link doesn't tell where it leads.
+QString ResultRules::unwrapped(const QString &link, const Page &page) const
+{
+    QString url = link;
+    if (m_target) {
+        m_target->each(link, page.deadline, [&](const Match &found) {
+            const QByteArray packed = found.group("base64").toLatin1();
+            url = packed.isEmpty() ? QUrl::fromPercentEncoding(found.group(1).toUtf8())
+                                   : QString::fromUtf8(QByteArray::fromBase64(packed, QByteArray::Base64UrlEncoding));
+            return false;
+        });
+    }
+    return m_hidden && m_hidden->matches(url, page.deadline) ? QString() : url;
+}
+
+QList<TSEResult> ResultRules::readSource(Page &page) const
+{
+    std::multimap<qsizetype, TSEResult> places;
+    for (const Box &box : m_boxes) {
+        box.finder.expression->each(page.html, page.deadline, [&](const Match &match) {
+            const auto plain = [&](const char *group) { return RemoveHtmlFmt(match.group(group).toString(), true); };
+            const QString link = wellFormed(zqUTF::DecodeAmpersand(match.group("url").toString()).trimmed());
+            TSEResult result{unwrapped(link, page), plain("title"), plain("text"), box.kind};
+            if (result.Url.isEmpty()) {
+                result.Url = siteOf(plain("site"));
+                result.SiteOnly = !result.Url.isEmpty();
+            }
+            places.emplace(match.position(), result);
+            return true;
+        });
+    }
+    QList<TSEResult> results;
+    for (auto &[place, result] : places)
+        results += std::move(result);
+    return results;
+}
+
+QList<TSEResult> ResultRules::readElements(Page &page) const
+{
+    zqxml::TXmlNodeSet boxes, skipped;
+    QList<char> kinds; // of the boxes
+    for (const Box &box : m_boxes) {
+        boxes += page.find(*box.finder.path);
+        kinds.resize(boxes.size(), box.kind);
+    }
+    for (const Path &path : m_skipped)
+        skipped += page.find(path);
+    if (boxes.size() + skipped.size() > mostBoxes)
+        throw Exception(tr("The search engine's page is too long."));
+
+    QList<TSEResult> results;
+    const auto walk = [&](const auto &walk, TXmlNode element, bool isSkipped) -> void {
+        isSkipped = isSkipped || skipped.contains(element);
+        const char kind = kinds.value(boxes.indexOf(element)); // that of the first rule that names it
+        if (kind && (kind != 'n' || !isSkipped))
+            results += result(page, element, kind);
+        if (kind && kind != 'n')
+            return; // what looks like a result in an advertisement belongs to it
+        for (const TXmlNode child : element.Elements())
+            walk(walk, child, isSkipped);
+    };
+    for (TXmlNode top = page.root(); top; top = top.GetNext()) // what follows </html> is an element beside it
+        walk(walk, top, false);
+    return results;
+}
+
+TSEResult ResultRules::result(Page &page, TXmlNode box, char kind) const
+{
+    const auto first = [&](QStringView name, const std::function<QString(const QString &)> &understood = std::identity()) {
+        for (const Field &field : m_fields) {
+            if (field.name != name || (field.kind && field.kind != kind))
+                continue;
+            if (const QString value = understood(page.text(field.path, box)); !value.isEmpty())
+                return value;
+        }
+        return QString();
+    };
+    const QString url = first(u"link", [&](const QString &link) {
+        const QString target = unwrapped(link, page);
+        return isWebAddress(target) ? target : QString();
+    });
+    const QString site = url.isEmpty() ? first(u"site", siteOf) : QString();
+    return {url + site, first(u"title"), first(u"text"), kind, !site.isEmpty()};
+}
+
+bool mentions(const QList<TSEResult> &results, const QString &phrase)
+{
+    QString shown;
+    for (const TSEResult &result : results)
+        shown += result.Title % u' ' % result.Text % u' ' % QUrl::fromPercentEncoding(result.Url.toUtf8()) % u' ';
+    shown = u' ' % wordsOf(shown) % u' ';
+    const QStringList words = wordsOf(phrase).split(u' ', Qt::SkipEmptyParts);
+    return words.isEmpty() || std::ranges::any_of(words, [&](const QString &word) {
+        if (std::ranges::none_of(word, isWrittenWithoutBlanks)) // a few letters stand inside some word of any page
+            return shown.contains(word.size() < 3 ? QString(u' ' % word % u' ') : word.size() == 3 ? QString(u' ' % word) : word);
+        for (qsizetype i = 0; i == 0 || i + 1 < word.size(); ++i) { // any two characters may be a word
+            if (shown.contains(word.mid(i, 2)))
+                return true;
+        }
+        return false;
+    });
+}
+
+bool repeats(const QList<TSEResult> &results, const QList<TSEResult> &before)
+{
+    const QSet<QString> now = naturalOnes(results), then = naturalOnes(before);
+    const qsizetype same = (now & then).size();
+    return same * 5 >= now.size() * 4 && same * 2 > then.size();
+}
+
+} // namespace JXSEPars

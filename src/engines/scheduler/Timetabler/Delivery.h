@@ -1,0 +1,35 @@
+#pragma once
+// The way of a finished run's reports to those who wait for them.
+#include "Timetabler/JobStore.h"
+#include "Timetabstub/SchedulerDb.h"
+#include "Timetabstub/TaskReports.h"
+#include "framework/contracts/Report.h"
+
+namespace Timetabler {
+
+class Delivery
+{
+public:
+    // Main thread: the task fills its reports, if anybody wants them.
+    explicit Delivery(Timetabstub::ITaskDefinition &definition);
+    bool hasWork() const { return !m_reports.isEmpty(); }
+    // On one worker, which also lets go of the reports: their scripts belong to the thread that prepares them.
+    void send();
+
+    QStringList failures;
+    Sent sent;
+
+private:
+    void fill(const Ref<core::ITask> &task, const QString &id, int project);
+    void mail();
+    void publish();
+    void attempt(const QString &failure, const std::function<void()> &work);
+
+    Timetabstub::JobMail m_mail;
+    bool m_publishing = false;
+    Timetabstub::Clients m_clients;
+    Ref<jxReport::IreportManager> m_manager;
+    QList<Ref<jxReport::IjxReport>> m_reports;
+};
+
+} // namespace Timetabler

@@ -1,0 +1,132 @@
+#include "MailServer.h"
+#include "Scheduling.h"
+#include "definitions.h"
+#include <QTest>
+
+using namespace Timetabstub;
+using namespace toys;
+using testing::ElementsAre, testing::HasSubstr;
+
+namespace {
+
+class Delivery : public Scheduling
+{
+protected:
+    Job mailing(const MailServer &server, HowToSend how, const QString &reports = "RK12")
+    {
+        const auto job = add("mailed", "Toy", true);
+        taskOf(job)->TaskConfig().reports = reports;
+        WriteJobMail(job->JobId(), {true, "to@a.test", "cc@a.test", "bcc@a.test", "Weekly", "Hello", how, addAccount(server.port())});
+        return job;
+    }
+    // The exit code and what was sent.
+    QString run(const Job &job, const std::function<void()> &end = {})
+    {
+        m_scheduler->RunNow(job, true);
+        end ? end() : taskOf(job)->end();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return m_scheduler->State() == IScheduler::OffIdle; }, 60000));
+        return rows("SELECT EXIT_CODE, SEND_RESULT FROM JOBSESSIONS WHERE SESSION_ID = " + QString::number(job->SessionId())).value(0);
+    }
+    static std::string errors() { return rows("SELECT ERROR_MESSAGE FROM JOBHISTORY WHERE ERROR_LEVEL = 2").join('|').toStdString(); }
+};
+
+} // namespace
+
+TEST_F(Delivery, MailsEachForm)
+{
+    const struct { HowToSend how; const char *shows; } cases[] = {
+        {HowToSend::Embedded, "multipart/related"},
+        {HowToSend::AttachedMht, "filename=\"Ranking_Analysis_1.mht\""},
+        {HowToSend::AttachedXls, "filename=\"Ranking_Analysis_1.xls\""},
+        {HowToSend::AttachedCsv, "filename=\"Ranking_Analysis_1.csv\""},
+    };
+    for (const auto &c : cases) {
+        const MailServer server;
+        EXPECT_EQ(run(mailing(server, c.how)), "1 2") << c.shows << errors();
+        ASSERT_EQ(server.mails().size(), 1) << c.shows;
+        EXPECT_EQ(server.mails()[0].recipients, QByteArrayList({"to@a.test", "cc@a.test", "bcc@a.test"}));
+        EXPECT_THAT(server.mails()[0].text.toStdString(), HasSubstr(c.shows));
+    }
+}
+
+TEST_F(Delivery, CountsAsQueuedUntilAllReportsAreSent)
+{
+    const MailServer server;
+    const auto job = mailing(server, HowToSend::AttachedCsv, "RK12;nothing, \"RK13\"");
+    bool heard = false;
+    const core::Subscription listener("task::status", [&](const auto &, int state, const QVariant &) {
+        if (state != StatusQueued)
+            return;
+        heard = true;
+        job->Delete();
+        m_scheduler->StopRunningTasks();
+        EXPECT_EQ(DecodeTaskStatus(*job), StatusQueued);
+        EXPECT_THAT(calls, ElementsAre("start mailed"));
+    });
+    EXPECT_EQ(run(job), "1 2");
+    EXPECT_TRUE(heard);
+    EXPECT_THAT(calls, ElementsAre("start mailed", "end mailed"));
+    ASSERT_EQ(server.mails().size(), 1);
+    EXPECT_EQ(server.mails()[0].text.count("Content-Disposition: attachment"), 2);
+}
+
+TEST_F(Delivery, SendsNothingOfAStoppedRun)
+{
+    const MailServer server;
+    const auto job = mailing(server, HowToSend::Embedded);
+    EXPECT_EQ(run(job, [&] { job->Task()->Stop(); }), "4 0");
+    EXPECT_EQ(run(job, [&] { job->Task()->SetNeedToStop(true), taskOf(job)->end(core::WithRemarks); }), "2 0");
+    job->Task()->SetCanPublish(false);
+    EXPECT_EQ(run(job), "1 0");
+    EXPECT_TRUE(server.commands().isEmpty());
+}
+
+TEST_F(Delivery, TellsWhyNothingWasSent)
+{
+    const MailServer refusing({.refuses = "to@a.test"}), server;
+    EXPECT_EQ(run(mailing(refusing, HowToSend::Embedded)), "3 0");
+    EXPECT_THAT(errors(), HasSubstr("Nobody has this name"));
+    EXPECT_EQ(run(mailing(server, HowToSend::Embedded, "nothing")), "3 0");
+    EXPECT_THAT(errors(), HasSubstr("There is no report to send."));
+    testing_reports::writeDefinitions({{"page", "<transform/><render><html/></render>"}});
+    EXPECT_EQ(run(mailing(server, HowToSend::AttachedXls, "page")), "3 0");
+    testing_reports::useShippedDefinitions();
+    EXPECT_THAT(errors(), HasSubstr("has no form &quot;Attached .xls&quot;"));
+    EXPECT_TRUE(server.commands().isEmpty());
+}
+
+TEST_F(Delivery, PublishesToThePermittedClients)
+{
+    using namespace jxReport;
+    static int published = 0;
+    struct Report : Object<IjxReport, clients::IPublishableReport>
+    {
+        Ref<jxFactory::IjxData> GetData() override { return data; }
+        Ref<IInterface> GetRenderer(const Guid &) override { return {}; }
+        void Print() override {}
+        void Preview() override {}
+        void Export() override {}
+        void Mail(const Letter &) override {}
+        QString Publish(bool ask) override { return published += !ask, ""; }
+        const Ref<jxFactory::IjxData> data = core::manager<jxFactory::IjxDataFactory>("jxFactory")->NewData();
+    };
+    struct Manager : Object<IreportManager>
+    {
+        Ref<IjxReport> CreateReport(const QString &) override { return std::make_shared<Report>(); }
+        Ref<IjxReportMessage> CreateReportMessage() override { return {}; }
+        Ref<IInterface> CreateDataSource(const Guid &source) override { return real->CreateDataSource(source); }
+        zqxml::TXmlNode GetReportNode(const QString &id) override { return real->GetReportNode(id); }
+        const Ref<IreportManager> real = core::manager<IreportManager>("jxReport");
+    };
+    installClients();
+    const auto job = add("published", "Toy", true);
+    job->SetPublishing(true);
+    EXPECT_EQ(run(job), "3 0") << "without the online service";
+
+    const auto manager = std::make_shared<Manager>();
+    core::Core()->Register("jxReport", manager);
+    EXPECT_EQ(run(job), "1 1");
+    core::Core()->Register("jxReport", manager->real);
+    EXPECT_EQ(published, 1);
+    EXPECT_THAT(rows("SELECT SEND_CLIENTS_ID, SEND_CLIENTS_NAME FROM JOBSESSIONS WHERE EXIT_CODE = 1"), ElementsAre("~1~11~ Ann, Bob"));
+}

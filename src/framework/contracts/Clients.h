@@ -1,0 +1,36 @@
+#pragma once
+// The agency's clients, and reports that the online service shows them. The manager "clients" may be missing: then whatever
+// concerns clients is hidden.
+//
+// Changes are posted on "clients::client_changes": a text of server ids, added, removed and changed ones: "+12;-7;*5".
+#include "platform/objects/Interface.h"
+
+namespace clients {
+
+class IClientViewer : public virtual IInterface
+{
+public:
+    static constexpr Iid<IClientViewer> iid{"{57D7215B-43AC-4150-92D5-86CD3116A8C4}"};
+    virtual QString GetName() const = 0;
+    virtual QString GetServerId() const = 0; // empty until the online service knows the client
+    virtual bool HasPermission(int project, const QString &plugin) const = 0; // to see that tool's reports
+};
+
+// Any thread.
+class IClientManager : public virtual IInterface
+{
+public:
+    static constexpr Iid<IClientManager> iid{"{AE69A95D-F861-4B58-AA61-1C2FC1612E06}"};
+    virtual Ref<IClientViewer> GetClient(int index) const = 0;
+    virtual int GetClientCount() const = 0;
+};
+
+// Offered by the report engine's reports where the online service's manager "sendmgr2" is installed.
+class IPublishableReport : public virtual IInterface
+{
+public:
+    static constexpr Iid<IPublishableReport> iid{"{6F0C1F0E-52B7-4C0B-8E43-9A7D35C2B611}"};
+    virtual QString Publish(bool ask) = 0; // the names of the clients who got it; failures throw
+};
+
+} // namespace clients

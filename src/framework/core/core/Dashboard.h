@@ -1,0 +1,31 @@
+#pragma once
+// What the dashboard expects of a tool's IDashboardExtension.
+//
+// The tool's descriptor names its blocks in ReportIDs, and in Schedule when they are refreshed. Each request gets a new extension,
+// since a cancel is for good. GetDataTime() and FillReport() come on a worker and touch no widget; their report's parameters have
+// "project::localid" and "report::id".
+//
+// A chart fills the tables "columns" (column, title) and "main" (date and a value for each column; 30 days at most, the oldest
+// first). What wasn't measured has no value, and is drawn as a gap. A list fills "table" (name, value, icon, indent); its icons
+// are "+" fine, "-" an error, "?" a warning, " " unknown.
+//
+// GetDataTime() may give a day only, and is invalid without data. An empty WriteTaskConfig() means the task's defaults.
+// GetOpenParams() reaches a new window as its project's named values, an open one through IFormLayout.
+#include "core/Extensions.h"
+#include "platform/objects/Exception.h"
+
+namespace core {
+
+// Thrown by FillReport(), and caught by type.
+class ENoData : public Exception // the tool has yet to run for this project
+{
+public:
+    explicit ENoData(const QString &text = {}) : Exception(text) {}
+};
+class ENotConfigured : public Exception // and can't before the user has set it up
+{
+public:
+    explicit ENotConfigured(const QString &text = {}) : Exception(text) {}
+};
+
+} // namespace core

@@ -1,0 +1,20 @@
+#include "zqUtils/Csv.h"
+
+namespace zqUtils {
+
+QByteArray CsvLine(QStringList fields, const QLocale &locale)
+{
+    for (QString &text : fields) {
+        if (text.isEmpty())
+            continue;
+        bool isNumber = false;
+        locale.toDouble(text, &isNumber);
+        if (!isNumber && QStringView(u"=+-@\t\r").contains(text[0]))
+            text.prepend(u'\'');
+        text.replace(QLatin1StringView("\r\n"), QLatin1StringView(" ")).replace(u'\r', u' ').replace(u'\n', u' ');
+        text = u'"' + text.replace(u'"', QLatin1StringView("\"\"")) + u'"';
+    }
+    return fields.join(locale.decimalPoint() == u',' ? u';' : u',').toUtf8() + "\r\n";
+}
+
+} // namespace zqUtils

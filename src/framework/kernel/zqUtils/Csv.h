@@ -1,0 +1,10 @@
+#pragma once
+#include <QLocale>
+#include <QStringList>
+
+namespace zqUtils {
+
+// A row as the spreadsheet of that locale expects it: UTF-8, ending in CR LF. No text becomes a formula.
+QByteArray CsvLine(QStringList fields, const QLocale &locale = {});
+
+} // namespace zqUtils

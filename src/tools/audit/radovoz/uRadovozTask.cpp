@@ -1,0 +1,229 @@
+// The audit without a window: it scans, builds the reports, puts them into the history and hands them to the scheduler.
+#include "Coreforms/Tasksbase.h"
+#include "Inspectcfg/Editors.h"
+#include "jxFactory/Data.h"
+#include "platform/objects/Text.h"
+#include "radovoz/Reports.h"
+#include "zqBase/BaseThread.h"
+#include <QScopeGuard>
+
+namespace radovoz {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int TaskInformation = 4;          // the scheduler's kind of message
+constexpr int ScanConfigurationReport = 40; // it tells of the user's own computer, and is never mailed
+
+struct TRadovozSchedCfg
+{
+    bool ContinueAfterPause = false; // a scan that was stopped goes on, in place of a new one
+
+    void fields(auto &&field) { field("ContinueAfterPause", ContinueAfterPause); }
+};
+
+class TRadovozTask : public Extend<Coreforms::TTask<TRadovozSchedCfg>, core::IReportableTask>
+{
+public:
+    using Extend::Extend;
+
+    QString GetShortDescription() override { return {}; }
+    QString getAvailReports() override;
+    bool FillReport(const Ref<IInterface> &report, int index) override;
+
+private:
+    struct TRun : TScheduledBehavior
+    {
+        explicit TRun(TRadovozTask &owner) : TScheduledBehavior(owner.self<core::ITask>()), task(owner) {}
+        void SessionLoaded(bool) override { task.proceed(); }
+        void Recounted() override { task.proceed(); }
+        void ScanEnded(const TScanOutcome &ended) override
+        {
+            if (!ended.stopped)
+                outcome = ended;
+            task.proceed();
+        }
+
+        TRadovozTask &task;
+        bool resumes = task.TaskConfig().ContinueAfterPause;
+        std::optional<TScanOutcome> outcome; // once the scan has reached its end
+        std::optional<bool> reported;        // once that was tried to its end: whether all went well
+        TSite site{*this, TPropertyContainer::Of(*task.GetSite())};
+    };
+
+    void TaskStart() override;
+    void TaskStop() override;
+    void TaskPause() override;
+    void TaskContinue() override;
+    void TaskInterrogate() override;
+    void TaskTerminated() override;
+
+    void proceed(); // to the next step, whenever the site has become idle
+    void scan();
+    void report();
+    void finish(int exitCode);
+
+    std::unique_ptr<TRun> m_run;
+    QList<TReportEntry> m_catalogue;
+};
+
+void TRadovozTask::TaskStart()
+{
+    if (!GetSite())
+        throw Exception(tr("The project of this task no longer exists."));
+    m_catalogue = LoadReportCatalogue();
+    m_run = std::make_unique<TRun>(*this);
+    m_run->site.Open();
+    StateChanged(core::Running);
+}
+
+void TRadovozTask::proceed()
+{
+    if (!m_run || m_run->site.Activity() != TActivity::Idle)
+        return;
+    if (Status() == core::PausePending) {
+        m_run->ShowMessage(tr("Task paused"), TaskInformation);
+        SetExitCode(core::WithRemarks);
+        StateChanged(core::Paused);
+    } else if (Status() != core::Running) {
+        return;
+    } else if (!m_run->site.IsOpen()) {
+        finish(core::FailedOrCancelled);
+    } else if (!m_run->outcome) {
+        scan();
+    } else if (!m_run->reported) {
+        report();
+    } else {
+        if (m_run->outcome->unreachable)
+            m_run->ShowMessage(tr("Probably, site is unreachable"), core::LogError);
+        finish(!m_run->outcome->Succeeded() ? core::FailedOrCancelled : *m_run->reported ? core::Fine : core::Failed);
+    }
+}
+
+void TRadovozTask::scan()
+{
+    try {
+        m_run->site.StartScan(std::exchange(m_run->resumes, true) ? TScanMode::Continue : TScanMode::New);
+    } catch (const Exception &error) {
+        m_run->ShowMessage(error.text().toHtmlEscaped(), core::LogError);
+        finish(core::FailedOrCancelled);
+    }
+}
+
+void TRadovozTask::report()
+{
+    const auto areWhole = std::make_shared<bool>(false), wasStopped = std::make_shared<bool>(true); // also a job that never ran
+    const auto work = [&site = m_run->site, areWhole, wasStopped](TBaseThread &thread) {
+        const auto note = qScopeGuard([&] { *wasStopped = thread.GetStopped(); });
+        const bool areBuilt = BuildReports(site, thread);
+        *areWhole = ArchiveReports(site) && areBuilt;
+    };
+    m_run->site.Run(TActivity::Reporting, work, [this, areWhole, wasStopped](bool) {
+        if (!*wasStopped)
+            m_run->reported = *areWhole;
+        proceed();
+    });
+}
+
+void TRadovozTask::finish(int exitCode)
+{
+    SetExitCode(exitCode);
+    StateChanged(core::Stopped);
+}
+
+void TRadovozTask::TaskStop()
+{
+    m_run->site.Close(true, [this](bool) {
+        m_run->ShowMessage(tr("Cancelled by user"), core::LogWarning);
+        finish(core::FailedOrCancelled);
+    });
+}
+
+void TRadovozTask::TaskPause()
+{
+    m_run->site.Stop();
+    proceed();
+}
+
+void TRadovozTask::TaskContinue()
+{
+    StateChanged(core::Running);
+    proceed();
+}
+
+void TRadovozTask::TaskInterrogate()
+{
+    if (m_run)
+        m_run->SignalProgress(Progress());
+}
+
+void TRadovozTask::TaskTerminated()
+{
+    // When the program ends, what was scanned is still being saved.
+    while (m_run && m_run->site.Activity() != TActivity::Idle)
+        platform::waitFor(std::span<platform::Waitable *const>(), 2ms);
+    m_run.reset();
+}
+
+QString TRadovozTask::getAvailReports()
+{
+    if (!m_run)
+        return QStringLiteral("A10");
+    QStringList ids;
+    for (const TReportEntry &report : std::as_const(m_catalogue)) {
+        if (report.Level && report.ID != ScanConfigurationReport)
+            ids += QStringLiteral("A%1").arg(report.ID);
+    }
+    return ids.join(u',');
+}
+
+bool TRadovozTask::FillReport(const Ref<IInterface> &object, int)
+{
+    const auto report = query<jxReport::IjxReport>(object);
+    if (!report || !m_run)
+        return false;
+    const int id = report->GetData()->Params()->GetValue("report::id").toString().mid(1).toInt();
+    const auto entry = std::ranges::find(m_catalogue, id, &TReportEntry::ID);
+    if (entry == m_catalogue.end() || !entry->Level)
+        return false;
+    try {
+        LoadReport(*report, ReportFolderOf(m_run->site.SiteID) + u'/' + entry->Template);
+        return true;
+    } catch (const Exception &error) {
+        m_run->ShowMessage(error.text().toHtmlEscaped(), core::LogWarning);
+        return false;
+    }
+}
+
+class TfrmAuditSchedCfg : public Coreforms::TTaskConfigForm
+{
+public:
+    explicit TfrmAuditSchedCfg(const Ref<core::ITask> &task) : TTaskConfigForm(task)
+    {
+        using namespace zqStSkinCtrls;
+        auto *resume = named("cbContinueAfterPause",
+                             editor(GetTaskConfig<TRadovozSchedCfg>().ContinueAfterPause, tr("&Continue stopped sessions from breakpoint")));
+        setProperty("helpContext", 5035);
+        connect(resume, &QCheckBox::toggled, this, &TfrmAuditSchedCfg::DataModified);
+        setLayout(column({grow(group(tr("Task parameters"), column({
+            resume,
+            text(tr("If the Radovoz was stopped in the middle of the process while running a scheduled scan, check this box to make it "
+                    "continue the interrupted scan next time. Leave unchecked to start a new scan instead."), "gray_text"),
+            stretch,
+        })))}));
+    }
+};
+
+} // namespace
+} // namespace radovoz
+
+extern "C" Ref<core::IPluginExtension> CreateTask(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context)
+{
+    return Coreforms::makeOnMain<radovoz::TRadovozTask>(helper, query<core::ISiteGeneric>(context));
+}
+
+extern "C" Ref<core::IPluginExtension> CreateTaskForm(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context)
+{
+    return Coreforms::CreateTaskFormBase<radovoz::TfrmAuditSchedCfg>(helper, query<core::ITask>(context));
+}

@@ -1,0 +1,176 @@
+// The audit as the scheduler and the dashboard use it.
+#include "Audit.h"
+#include "AuditWindow.h"
+#include "SampleSite.h"
+#include "core/Dashboard.h"
+#include "jxFactory/Data.h"
+#include "radovoz/Reports.h"
+#include <QCheckBox>
+
+using namespace radovoz;
+using testing::Contains;
+using testing::IsEmpty;
+
+extern "C" {
+using TMaker = Ref<core::IPluginExtension>(const Ref<core::IPluginHelper> &, const Ref<IInterface> &);
+TMaker CreateTask, CreateTaskForm, CreateDashboardExtension;
+}
+
+namespace {
+
+class Task
+{
+public:
+    explicit Task(const QString &url, int number = Audit::newProject())
+        : project(number), task(query<core::ITask>(CreateTask(plugin, std::make_shared<AuditWindow::Project>(project, url))))
+    {
+        core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
+    }
+
+    bool reaches(core::TaskState state) const { return QTest::qWaitFor([&] { return task->Status() == state; }, 60'000); }
+    int run() const
+    {
+        task->Start();
+        EXPECT_TRUE(reaches(core::Stopped));
+        QCoreApplication::processEvents(); // its last messages
+        return task->GetExitCode();
+    }
+    Ref<jxReport::IjxReport> newReport(const QString &id) const
+    {
+        const auto report = core::manager<jxReport::IreportManager>("jxReport")->CreateReport(id);
+        report->GetData()->Params()->SetValue("project::localid", project);
+        return report;
+    }
+    Ref<core::IDashboardExtension> feed() const { return query<core::IDashboardExtension>(CreateDashboardExtension(plugin, {})); }
+    QStringList block() const
+    {
+        const auto report = newReport("dash_a10");
+        feed()->FillReport(report);
+        QStringList rows;
+        for (auto row = report->GetData()->Table("table")->FirstRow(); row; row = row->NextRow()) {
+            rows += QString(row->GetValue("indent").toBool() ? ">" : "") + row->GetValue("name").toString() + u'|'
+                + row->GetValue("value").toString() + u'|' + row->GetValue("icon").toString();
+        }
+        return rows;
+    }
+
+    const Ref<core::IPluginHelper> plugin = std::make_shared<TestPlugin>("Radovoz");
+    const int project;
+    const Ref<core::ITask> task;
+    QStringList messages;
+
+private:
+    core::Subscription m_log{"task::message", [this](const auto &, int, const QVariant &item) {
+        messages += fromVariant<core::ILogItem>(item)->Record().text;
+    }};
+};
+
+// Its second page doesn't answer until it is told to.
+struct SlowSite
+{
+    SlowSite()
+    {
+        server.serve("/", [this](const WebRequest &) { return ++starts, SampleSite::html({SampleSite::links({"slow.html"})}); });
+        server.serve("/slow.html", [this](const WebRequest &) {
+            WebAnswer answer = SampleSite::html({});
+            answer.delay = std::chrono::minutes(answers ? 0 : 10);
+            isAsked = true;
+            return answer;
+        });
+    }
+    bool waitUntilAsked() const { return QTest::qWaitFor([this] { return isAsked.load(); }, 60'000); }
+
+    std::atomic<int> starts = 0;
+    std::atomic<bool> isAsked = false, answers = false;
+    WebServer server;
+};
+
+} // namespace
+
+TEST(AuditTask, ScansReportsArchivesAndFeedsTheDashboard)
+{
+    SampleSite sample;
+    Task audit(sample.url());
+    const auto reports = query<core::IReportableTask>(audit.task);
+    EXPECT_EQ(reports->getAvailReports(), "A10");
+    EXPECT_FALSE(audit.feed()->GetDataTime(audit.newReport("dash_a10")).isValid());
+    EXPECT_THROW(audit.block(), core::ENoData);
+
+    EXPECT_EQ(audit.run(), core::Fine);
+    EXPECT_THAT(audit.messages, IsEmpty());
+    EXPECT_EQ(reports->getAvailReports(), "A10,A15,A25,A30,A35,A50,A55,A60,A65,A75,A80,A85,A95,A100,A105,A110,A115,A120,A125,A130");
+    const auto deep = audit.newReport("A85");
+    ASSERT_TRUE(reports->FillReport(deep, 0));
+    EXPECT_EQ(deep->GetData()->Table("overview")->FirstRow()->GetValue("PageAbsoluteURL").toString(), sample.url("/deep/6.html"));
+    for (const QString id : {"A20", "A11", "tree"})
+        EXPECT_FALSE(reports->FillReport(audit.newReport(id), 0)) << qPrintable(id);
+
+    const QList<THistoryRow> history = TDatas(audit.project).LoadHistory();
+    ASSERT_EQ(history.size(), 1);
+    EXPECT_EQ(audit.feed()->GetDataTime(audit.newReport("dash_a10")), history[0].Scan.Date);
+    EXPECT_EQ(audit.block(), QStringList({"Broken links|7|-", ">Internal|4|-", ">External|3|-", "Broken anchors|2|-", "Pages missing Title tags|1|?",
+                                          "Pages missing META Description tag|1|?", "Temporary redirects|3|?", "Other redirects|1|?"}));
+}
+
+TEST(AuditTask, TellsTheDashboardWhatIsFineAndWhatIsUnknown)
+{
+    WebServer server;
+    server.set("/", SampleSite::html({}));
+    Task audit(server.url());
+    Audit(server.url(), audit.project).change([](TAuditOptions &options) { options.ScanCheckExt = false; });
+    audit.run();
+    EXPECT_THAT(audit.block(), testing::IsSupersetOf({QString("Broken links|-|+"), QString(">External|Not checked| "), QString("Other redirects|-|+")}));
+}
+
+TEST(AuditTask, FailsWithoutASite)
+{
+    WebServer server;
+    Task unreachable(server.url("/nothing"));
+    EXPECT_EQ(unreachable.run(), core::FailedOrCancelled);
+    EXPECT_THAT(unreachable.messages, Contains("Probably, site is unreachable"));
+    EXPECT_EQ(Task("gopher://a.test/").run(), core::FailedOrCancelled);
+}
+
+TEST(AuditTask, PausesAndGoesOn)
+{
+    SlowSite site;
+    Task audit(site.server.url());
+    audit.task->Start();
+    ASSERT_TRUE(site.waitUntilAsked());
+    audit.task->Pause();
+    ASSERT_TRUE(audit.reaches(core::Paused));
+    EXPECT_EQ(audit.task->GetExitCode(), core::WithRemarks);
+    site.answers = true;
+    audit.task->Continue();
+    ASSERT_TRUE(audit.reaches(core::Stopped));
+    EXPECT_EQ(audit.task->GetExitCode(), core::Fine);
+    EXPECT_EQ(site.starts, 1);
+    EXPECT_EQ(TDatas(audit.project).LoadHistory().value(0).Scan.PagesCount, 2);
+}
+
+TEST(AuditTask, ContinuesAStoppedScanOnlyWhenItsPageSaysSo)
+{
+    for (const bool resumes : {false, true}) {
+        SlowSite site;
+        const int project = Audit::newProject();
+        {
+            Task dropped(site.server.url(), project); // as when the program ends
+            dropped.task->Start();
+            ASSERT_TRUE(site.waitUntilAsked());
+            if (!resumes) {
+                dropped.task->Stop();
+                ASSERT_TRUE(dropped.reaches(core::Stopped));
+                EXPECT_EQ(dropped.task->GetExitCode(), core::FailedOrCancelled);
+            }
+        }
+        EXPECT_THAT(TDatas(project).LoadHistory(), IsEmpty());
+        site.answers = true;
+        Task audit(site.server.url(), project);
+        QWidget dialog;
+        const auto form = query<core::ITaskForm>(CreateTaskForm(audit.plugin, audit.task));
+        form->ShowConfigPage(&dialog, core::ITaskForm::Parameters, &dialog);
+        dialog.findChild<QCheckBox *>("cbContinueAfterPause")->setChecked(resumes);
+        EXPECT_EQ(audit.run(), core::Fine);
+        EXPECT_EQ(site.starts, resumes ? 1 : 2);
+    }
+}

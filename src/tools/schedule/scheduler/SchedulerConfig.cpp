@@ -1,0 +1,180 @@
+// The scheduler's page of the settings dialog.
+#include "Coreforms/DSAMsg.h"
+#include "Timetabstub/MissedTasks.h"
+#include "core/Corebase.h"
+#include "core/Extensions.h"
+#include "scheduler/Autostart.h"
+#include "scheduler/Common.h"
+#include "zqStSkinCtrls/Blocks.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include <QPointer>
+#include <QTreeWidget>
+
+namespace scheduler {
+
+using namespace zqStSkinCtrls;
+
+namespace {
+
+constexpr int WM_SHOWSETTINGSPAGE = 3013; // lParam: the page's name, a QString
+
+template<class Widget>
+Widget *helped(int context, Widget *widget)
+{
+    widget->setProperty("helpContext", context);
+    return widget;
+}
+
+class TfrmSchedulerConfig : public QWidget
+{
+public:
+    explicit TfrmSchedulerConfig(QWidget *parent);
+    void Load();
+    void Save();
+
+private:
+    QTreeWidgetItem *add(const QString &name, QLayout *page, QTreeWidgetItem *above = nullptr);
+    QLayout *generalPage();
+    QLayout *historyPage();
+
+    Timetabstub::SchedulerConfig m_config;
+    QTime m_startAt;
+    bool m_autostart = false, m_delayed = false, m_silent = false, m_resetFilters = false;
+    QTreeWidget *m_tree;
+    QStackedWidget *m_pages;
+};
+
+TfrmSchedulerConfig::TfrmSchedulerConfig(QWidget *parent)
+    : QWidget(parent), m_tree(named("NavTree", new QTreeWidget)), m_pages(named("Pages", new QStackedWidget))
+{
+    helped(11002, this);
+    m_tree->setHeaderHidden(true);
+    m_tree->setRootIsDecorated(false);
+    m_tree->setItemsExpandable(false);
+    m_tree->setFixedWidth(184);
+    setLayout(row({m_tree, space(8), grow(m_pages)}));
+    layout()->setContentsMargins({});
+    connect(m_tree, &QTreeWidget::currentItemChanged, this, [this](const QTreeWidgetItem *item) {
+        if (item)
+            m_pages->setCurrentIndex(item->data(0, Qt::UserRole).toInt());
+    });
+    platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
+        if (message.id != WM_SHOWSETTINGSPAGE || !message.lParam)
+            return {};
+        for (auto *item : m_tree->findItems(*reinterpret_cast<const QString *>(message.lParam), Qt::MatchFixedString | Qt::MatchRecursive))
+            m_tree->setCurrentItem(item);
+        return 1;
+    });
+}
+
+void TfrmSchedulerConfig::Load()
+{
+    m_tree->clear();
+    while (m_pages->count())
+        delete m_pages->widget(0);
+    m_config = Timetabstub::SchedulerConfig::read();
+    m_config.default_action = qBound(1, m_config.default_action, 4);
+    m_startAt = QTime::fromMSecsSinceStartOfDay(m_config.start_at);
+    m_delayed = m_config.activate_type == 2;
+    m_silent = !m_config.show_expired;
+    m_autostart = startsWithSession();
+    m_resetFilters = !Coreforms::DSAIdentsGetState(ResetFiltersQuestion);
+
+    QTreeWidgetItem *all = add(tr("Scheduler settings"), column({
+        text(tr("Scheduler settings"), "dialog_header_text"),
+        text(tr("General"), "bold"),
+        text(tr("When the Scheduler is switched on, how many tasks it runs at once, and what becomes of those that it missed. "
+                "Tasks run only while Sorvane does.")),
+        text(tr("History"), "bold"),
+        text(tr("How long the records of past runs are kept.")),
+        stretch}));
+    QFont bold = all->font(0);
+    bold.setBold(true);
+    all->setFont(0, bold);
+    add(tr("General"), generalPage(), all);
+    add(tr("History"), historyPage(), all);
+    m_tree->expandAll();
+    m_tree->setCurrentItem(all);
+}
+
+QTreeWidgetItem *TfrmSchedulerConfig::add(const QString &name, QLayout *page, QTreeWidgetItem *above)
+{
+    auto *item = above ? new QTreeWidgetItem(above, {name}) : new QTreeWidgetItem(m_tree, {name});
+    QScrollArea *area = scrolling(page);
+    area->widget()->layout()->setContentsMargins({});
+    item->setData(0, Qt::UserRole, m_pages->addWidget(area));
+    return item;
+}
+
+QLayout *TfrmSchedulerConfig::generalPage()
+{
+    QTimeEdit *startAt = helped(11102, named("dtStartAt", editor(m_startAt)));
+    startAt->setDisplayFormat("HH:mm");
+    const auto moments = radios(m_delayed, {{tr("On Sorvane start"), false}, {tr("In"), true}});
+    QSpinBox *delay = named("edPlanerStartTimeout", editor(m_config.planer_activate_timeout, 1, 100));
+    QWidget *when = panel(column({named("rbPlanerStart", moments[0]), row({enables(named("rbPlanerStartTimeout", moments[1]), {delay}), delay,
+                                                                           tr("minutes after Sorvane starts"), stretch})}));
+    when->layout()->setContentsMargins(24, 0, 0, 0);
+    Choices<int> actions;
+    for (const QString &name : Timetabstub::missedActionNames())
+        actions.append({name, int(actions.size()) + 1});
+    return column({
+        group(tr("General"), {
+            column({helped(11101, named("cbWindowsStartup", editor(m_autostart, tr("Run Sorvane when I log in")))),
+                    form({{tr("Default time to run scheduled tasks:"), startAt},
+                          {tr("Maximum number of tasks to be run simultaneously:"),
+                           helped(11103, named("edConcurrentActivities", editor(m_config.concurrent_activities, 0, 20)))}}),
+                    helped(11104, named("cbClearFilters", editor(m_resetFilters,
+                        tr("Automatically reset all active filters\nwhen I try to view a hidden session"))))}),
+            column({enables(named("cbActivatePlanner", editor(m_config.planer_activate, tr("Activate Scheduler:"))), {when}), when})}),
+        group(tr("Default action for expired tasks"),
+              column({row({named("btnDefaultAction", choice(m_config.default_action, actions)), stretch}),
+                      named("cbShowExpiredTasks", editor(m_silent, tr("Apply it to all expired tasks without asking")))})),
+        stretch});
+}
+
+QLayout *TfrmSchedulerConfig::historyPage()
+{
+    QSpinBox *count = named("edClearQ", editor(m_config.clear_Q_value, 1, 9999)), *days = named("edClearP", editor(m_config.clear_P_value, 1, 999));
+    QCheckBox *limited = named("cbClearQ", editor(m_config.clear_Q, tr("Maximum session records to store in Scheduler history: ")));
+    QCheckBox *expiring = named("cbClearP", editor(m_config.clear_P, tr("Delete session records older than")));
+    return column({group(tr("Scheduler history settings"), column({row({enables(limited, {count}), count, stretch}),
+                                                                   row({enables(expiring, {days}), days, tr("days"), stretch})})),
+                   stretch});
+}
+
+void TfrmSchedulerConfig::Save()
+{
+    setStartsWithSession(m_autostart);
+    Coreforms::DSAIdentsSetState(ResetFiltersQuestion, !m_resetFilters);
+    static bool told = false;
+    const int startAt = m_startAt.msecsSinceStartOfDay();
+    if (std::exchange(m_config.start_at, startAt) != startAt && !std::exchange(told, true)) {
+        zqVaxoUtils::MessageToMeX("Scheduler", -1,
+            tr("You have changed the default time to start running all scheduled tasks. Note that this setting will be applied to new "
+               "tasks only. The tasks created before the change will be perfomed at the previous time schedule."), core::LogInformation);
+    }
+    m_config.activate_type = m_delayed ? 2 : 1;
+    m_config.show_expired = !m_silent;
+    m_config.write();
+}
+
+class TSchedulerConfig : public core::TPluginExtension<core::IPluginConfigurator>
+{
+public:
+    using TPluginExtension::TPluginExtension;
+    QWidget *CreatePage(QWidget *owner) override { return m_page ? m_page : m_page = new TfrmSchedulerConfig(owner); }
+    void Save() override { m_page->Save(); }
+    void Load(const QString &) override { m_page->Load(); }
+
+private:
+    QPointer<TfrmSchedulerConfig> m_page;
+};
+
+} // namespace
+} // namespace scheduler
+
+extern "C" Ref<core::IPluginExtension> CreatePluginConfigurator(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &)
+{
+    return std::make_shared<scheduler::TSchedulerConfig>(helper);
+}

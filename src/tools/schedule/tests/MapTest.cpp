@@ -1,0 +1,194 @@
+#include "window.h"
+#include <QMenu>
+#include <QToolTip>
+
+using namespace Timetabstub;
+using scheduler::TaskFilter;
+using toys::taskOf;
+using testing::ElementsAre, testing::HasSubstr;
+
+TEST_F(Window, AddsRunsAndDeletesATaskByKeys)
+{
+    open();
+    for (const auto key : {Qt::Key_Down, Qt::Key_Right})
+        QTest::keyClick(&map(), key);
+    inDialog([&] { QTest::keyClick(&map(), Qt::Key_Return); }, [](QDialog &) {});
+    EXPECT_EQ(m_jobs->Count(), 0);
+    inDialog([&] { QTest::keyClick(&map(), Qt::Key_Return); }, [](QDialog &dialog) { okButton(dialog).click(); });
+    const Job job = m_jobs->ByIndex(0);
+    ASSERT_TRUE(job);
+    ASSERT_THAT(map().selectedTasks(), ElementsAre(job));
+    EXPECT_EQ(job->PluginHelper()->Info().name, "Toy");
+    EXPECT_THAT(map().currentIndex().data().toString().toStdString(), testing::StartsWith("Once (20"));
+
+    const auto usable = [&] {
+        events();
+        QStringList texts;
+        for (const QAction *action : map().taskMenu->actions())
+            texts << (action->isEnabled() ? action->text() : "");
+        return texts.join(' ').simplified().remove(" Select all tasks");
+    };
+    EXPECT_EQ(usable(), "Enabled Properties Start Delete");
+    command("cmRun").trigger();
+    EXPECT_EQ(usable(), "Show in history Stop Pause");
+    command("cmPause").trigger();
+    EXPECT_EQ(usable(), "Show in history Stop Resume");
+    command("cmStop").trigger();
+    EXPECT_EQ(usable(), "Enabled Show in history Properties Start Delete");
+    command("cmEnabled").trigger();
+    EXPECT_EQ(map().currentIndex().data(), "Once (Never)");
+    inDialog([&] { command("cmDelete").trigger(); }, answer(QMessageBox::Yes));
+    EXPECT_EQ(rows("SELECT COUNT(*) FROM JOBS"), QStringList("0"));
+    EXPECT_FALSE(shows(job));
+}
+
+TEST_F(Window, HitsOnlyTheTaskThatTheUserChose)
+{
+    const Job first = add("first", "Toy", true), second = add("second", "Toy", true), beside = add("<beside>", "Other", true);
+    open();
+    clickOn(beside);
+    m_scheduler->RunNow(first, true);
+    events();
+    EXPECT_THAT(map().selectedTasks(), ElementsAre(beside));
+    command("cmEnabled").trigger();
+    EXPECT_TRUE(first->Enabled() && !beside->Enabled());
+
+    const QPoint middle = map().visualRect(map().cellOf(beside->JobId())).center();
+    QHelpEvent hover(QEvent::ToolTip, middle, middle);
+    QApplication::sendEvent(map().viewport(), &hover);
+    EXPECT_THAT(QToolTip::text().toStdString(), HasSubstr("Profile: &lt;beside&gt;<br>Daily, every 1 day(s)<br>Next run time: Never"));
+
+    clickOn(second);
+    QTest::keyClick(&map(), Qt::Key_Up, Qt::ShiftModifier);
+    QTest::keyClick(&map(), Qt::Key_Up, Qt::ShiftModifier); // into the project's row
+    EXPECT_THAT(map().selectedTasks(), testing::UnorderedElementsAre(first, second));
+    EXPECT_EQ(map().selectionModel()->selectedIndexes().size(), 2);
+}
+
+TEST_F(Window, TellsWhatItRefuses)
+{
+    const Job running = add("running", "Toy", true), locked = add("<locked>", "Toy", true), multi = add("multi", "Multi", true);
+    QStringList log;
+    const core::Subscription listener("log::messages", [&](const auto &sender, int, const QVariant &value) {
+        const auto item = fromVariant<core::ILogItem>(value);
+        log << (item ? item : query<core::ILogItem>(sender))->Record().text;
+    });
+    const auto logged = [&] { return std::exchange(log, {}).join('|').toStdString(); };
+    open();
+    m_scheduler->RunNow(running, true);
+    clickOn(locked);
+    command("cmRun").trigger();
+    EXPECT_THAT(logged(), testing::AllOf(HasSubstr("Demo project :: Toy :: Toys :: &lt;locked&gt;<br>"),
+                                         HasSubstr("scheduler://task-run-error/" + std::to_string(locked->JobId()))));
+    setConfig("concurrent_activities", 0);
+    QTest::keyClick(&map(), Qt::Key_A, Qt::ControlModifier);
+    command("cmRun").trigger();
+    EXPECT_EQ(log.size(), 1);
+    EXPECT_THAT(logged(), HasSubstr("settings://scheduler/general"));
+    inDialog([&] { command("cmDelete").trigger(); }, answer(QMessageBox::Yes));
+    EXPECT_THAT(logged(), testing::ContainsRegex("^Unable to delete the running[^|]*\\|You cannot delete Dashboard[^|]*$"));
+    EXPECT_THAT(definitions(*m_jobs), ElementsAre(running, multi));
+}
+
+TEST_F(Window, ComesBackAsItWasLeft)
+{
+    const Job job = add("folded", "Toy", true), other = add("Main keywords", "Other", true);
+    open();
+    m_scheduler->RunNow(other, true);
+    core::EventManager()->Channel("task::process")->Post(other->Task(), 40);
+    click(*m_window, "cbShowExtended");
+    events();
+    toys::descriptions = 0;
+    map().grab();
+    EXPECT_EQ(toys::descriptions, 0) << "by painting";
+    shoot(m_area, "map-extended");
+    map().setCurrentIndex(map().cellOf(job->JobId()).parent().siblingAtColumn(1));
+    QTest::keyClick(&map(), Qt::Key_Space);
+    EXPECT_FALSE(shows(job));
+    open();
+    EXPECT_TRUE(in<QCheckBox>(*m_window, "cbShowExtended").isChecked());
+    EXPECT_TRUE(!shows(job) && shows(other));
+
+    in<QLineEdit>(*m_window, "edFilter").setText("nothing <i>");
+    QTest::keyClick(&in(*m_window, "edFilter"), Qt::Key_Return);
+    events();
+    EXPECT_TRUE(in(*m_window, "hvStubMap").isVisible());
+    EXPECT_THAT(pageText(*m_window, "hvStubMap"), HasSubstr("nothing <i>"));
+    shoot(m_area, "map-empty");
+    platform::sendMessage(platform::handleOf(m_window), WM_SHOWTASK, job->JobId());
+    events();
+    EXPECT_THAT(map().selectedTasks(), ElementsAre(job));
+    EXPECT_TRUE(map().isVisible());
+}
+
+TEST_F(Window, KeepsFiltersOfTheUsersOwn)
+{
+    const Job job = add("task", "Toy", true);
+    const auto choose = [&](const QString &text) {
+        QMenu *menu = in<QPushButton>(*m_window, "btnProfile").menu();
+        Q_EMIT menu->aboutToShow();
+        const auto actions = menu->actions();
+        (*std::ranges::find(actions, text, &QAction::text))->trigger();
+    };
+    const auto create = [&](const std::function<void(QDialog &)> &work) {
+        inDialog([&] { choose("New filter..."); }, [&](QDialog &naming) {
+            naming.findChild<QLineEdit *>()->setText("Busy");
+            QTimer::singleShot(0, qApp, [work] { work(*qobject_cast<QDialog *>(QApplication::activeModalWidget())); });
+            naming.accept();
+        });
+    };
+    open();
+    EXPECT_EQ(in<QPushButton>(*m_window, "btnProfile").text(), "All tasks");
+    create([](QDialog &dialog) { dialog.reject(); });
+    EXPECT_EQ(scheduler::readFilters().size(), 7);
+    create([](QDialog &dialog) {
+        click(dialog, "byprocessstatus");
+        okButton(dialog).click();
+        EXPECT_TRUE(in(dialog, "lbWrong").isVisible());
+        shoot(dialog, "filter");
+        click(dialog, "running");
+        okButton(dialog).click();
+    });
+    EXPECT_FALSE(shows(job));
+    open();
+    EXPECT_FALSE(shows(job));
+    m_scheduler->RunNow(job, true);
+    EXPECT_TRUE(shows(job));
+    taskOf(job)->end();
+    EXPECT_FALSE(shows(job));
+    inDialog([&] { choose("Delete filter..."); }, answer(QMessageBox::Yes));
+    EXPECT_TRUE(shows(job));
+    EXPECT_EQ(scheduler::readFilters().size(), 7);
+}
+
+TEST_F(Window, FiltersJudgeTasks)
+{
+    const Job failed = add("failed"), running = add("running"), queued = add("queued"), expired = add("expired"), off = add("off");
+    m_scheduler->RunNow(failed, true);
+    taskOf(failed)->end(core::Failed);
+    events();
+    setConfig("concurrent_activities", 1);
+    m_scheduler->RunNow(running, true);
+    m_scheduler->RunNow(queued, false);
+    makeDue(expired);
+    off->SetEnabled(false);
+    off->SetPublishing(true);
+    WriteJobMail(failed->JobId(), {.enable = true});
+    WriteJobMail(running->JobId(), {});
+    const struct { TaskFilter filter; const char *passing; } cases[] = {
+        {{.enabled = true}, "failed running queued expired off"},
+        {{.bytaskstatus = true, .notenabled = true}, "off"},
+        {{.byprocessstatus = true, .notrunning = true}, "failed queued expired off"},
+        {{.byprocessstatus = true, .running = true, .queued = true}, "running queued"},
+        {{.bypublish = true, .publish = true}, "off"},
+        {{.byresult = true, .warnings = true, .expired = true}, "failed expired"},
+        {{.byemail = true, .emailenabled = true}, "failed"},
+        {{.bytaskstatus = true, .enabled = true, .byresult = true, .neverstarted = true}, "running queued expired"},
+    };
+    for (const auto &c : cases) {
+        QStringList passing;
+        for (const Job &job : definitions(*m_jobs))
+            passing << (c.filter.passes(*job, mailingJobs()) ? taskOf(job)->TaskConfig().name : "");
+        EXPECT_EQ(passing.join(' ').simplified(), c.passing);
+    }
+}
