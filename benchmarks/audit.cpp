@@ -13,6 +13,7 @@
 #include <QTabWidget>
 #include <QTemporaryDir>
 #include <QTimer>
+#include <ctime>
 #include <sys/resource.h>
 
 using namespace radovoz;
@@ -74,6 +75,7 @@ public:
         time.start();
         m_sinceTick.start();
         m_longestStall = 0;
+        const std::clock_t before = std::clock();
         begin();
         while ((site && site->Activity() != TActivity::Idle) || !hasCome())
             QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
@@ -81,7 +83,8 @@ public:
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
         rusage usage;
         getrusage(RUSAGE_SELF, &usage);
-        std::fprintf(stderr, "%-28s %7.2f s   main thread still for %5.2f s   %4ld MB at most\n", step, double(time.elapsed()) / 1000,
+        std::fprintf(stderr, "%-28s %6.2f s, of processors %6.2f s   main thread still for %5.2f s   %4ld MB at most\n", step,
+                     double(time.elapsed()) / 1000, double(std::clock() - before) / CLOCKS_PER_SEC,
                      double(std::max(m_longestStall, m_sinceTick.elapsed())) / 1000, usage.ru_maxrss / 1024);
     }
     void open()
@@ -147,10 +150,8 @@ int audit(const QString &url, bool listed)
     run.measure("judging anew", [&] { run.change([](TAuditOptions &options) { options.ScanCheckDesc = false; }); });
     run.measure("closing", [&] { run.site.reset(); });
     run.measure("opening again", [&] { run.open(); });
-    run.measure("second audit, to its half", [&] {
-        run.scanUntil(checked / 2);
-        run.measure("  pause", [&] { run.site->Stop(); });
-    });
+    run.scanUntil(checked / 2);
+    run.measure("pausing a second audit", [&] { run.site->Stop(); });
     run.measure("closing without saving", [&] { run.site.reset(); });
     run.measure("opening again", [&] { run.open(); });
     core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));

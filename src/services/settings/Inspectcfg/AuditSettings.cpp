@@ -94,10 +94,8 @@ QVariantMap WithLists(QVariantMap values, const QVariantMap &model)
     return values;
 }
 
-QVariantMap ReadGroup(int project, const QString &group)
+static QVariantMap readGroup(platform::Transaction &transaction, int project, const QString &group)
 {
-    platform::Database database = platform::openDatabase(QStringLiteral("zqVaxoKrnl.dll"));
-    platform::Transaction transaction(database, platform::Transaction::Read);
     platform::Query rows(transaction, "SELECT VALUE_NAME, DATA_TYPE, DATA FROM STORAGE WHERE ID_SITE IS NOT DISTINCT FROM :SITE AND GRP_NAME = :GRP");
     rows.bind("SITE", project ? QVariant(project) : QVariant()).bind("GRP", group);
     QVariantMap values;
@@ -110,6 +108,16 @@ QVariantMap ReadGroup(int project, const QString &group)
             values[rows.text(0)] = QString(); // a list that the user has cleared stays so
     }
     return values;
+}
+
+QList<QVariantMap> ReadGroups(const QList<std::pair<int, QString>> &projectsAndGroups)
+{
+    platform::Database database = platform::openDatabase(QStringLiteral("zqVaxoKrnl.dll"));
+    platform::Transaction transaction(database, platform::Transaction::Read);
+    QList<QVariantMap> groups;
+    for (const auto &[project, group] : projectsAndGroups)
+        groups += readGroup(transaction, project, group);
+    return groups;
 }
 
 void WriteGroups(int project, const QMap<QString, QVariantMap> &groups)

@@ -114,8 +114,9 @@ void TakeValues(Settings &settings, const QVariantMap &values)
     core::writeFields(settings, WithLists(values, core::readFields(settings)));
 }
 
-// The values of one group in the projects database; project 0: the global ones. Both throw. All are written, or none.
-QVariantMap ReadGroup(int project, const QString &group);
+// The values of groups in the projects database; project 0: the global ones. Both throw. All are written, or none.
+QList<QVariantMap> ReadGroups(const QList<std::pair<int, QString>> &projectsAndGroups);
+inline QVariantMap ReadGroup(int project, const QString &group) { return ReadGroups({{project, group}}).first(); }
 void WriteGroups(int project, const QMap<QString, QVariantMap> &groups);
 
 // The audit's IPluginConfigurator.

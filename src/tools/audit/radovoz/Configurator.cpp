@@ -1,5 +1,7 @@
 #include "radovoz/Configurator.h"
 #include "Crawlcommon/ScannerConsts.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
 #include <QFileInfo>
 
@@ -115,10 +117,11 @@ void TConfig::setOptions(TAuditOptions options)
 void TConfig::LoadAll()
 {
     TAuditOptions options;
-    const QVariantMap global = ReadGroup(0, PluginName), ftp = ReadGroup(m_project, FtpGroup);
+    const QList<QVariantMap> groups = ReadGroups({{0, PluginName}, {m_project, PluginName}, {m_project, FtpGroup}});
+    const QVariantMap &global = groups[0], &site = groups[1], &ftp = groups[2];
     TakeValues<TRadovozPluginOptions>(options, global);
     options.ShowFullPath = global.value(ShowFullPath).toBool();
-    TakeValues<TRadovozSiteOptions>(options, ReadGroup(m_project, PluginName));
+    TakeValues<TRadovozSiteOptions>(options, site);
     TakeValues<TRadovozFtpOptions>(options, ftp);
     options.Pass = readPassword(ftp.value(Password));
     setOptions(options);
@@ -140,7 +143,12 @@ void TConfig::SaveLocalScanOptions(bool isLocalScan, const QString &homePage)
     TAuditOptions options = *Options();
     options.IsLocalScan = isLocalScan;
     options.LSHomePage = homePage.trimmed();
-    WriteGroups(m_project, {{PluginName, ValuesOf<TRadovozSiteOptions>(options)}});
+    try {
+        WriteGroups(m_project, {{PluginName, {{"IsLocalScan", options.IsLocalScan}, {"LSHomePage", options.LSHomePage}}}});
+    } catch (const Exception &) {
+        throw Exception(tr("Configuration saving error. Open the project Options dialog window and check your settings. Some of them may be "
+                           "different from those you have made."));
+    }
     setOptions(options);
 }
 

@@ -43,7 +43,7 @@ QString initialUrlOf(const QString &url)
 
 TSite::TSite(TSiteBehavior &behavior, const TPropertyContainer &project)
     : SiteID(project.ID), Description(project.DESC), InitialURL(initialUrlOf(project.URL)), m_behavior(behavior),
-      m_jobs(core::manager<core::IJobManager>(QStringLiteral("jobqueue"))), m_datas(SiteID), m_config(SiteID, InitialURL),
+      m_jobs(core::manager<core::IJobManager>(QStringLiteral("jobqueue"))), m_config(SiteID, InitialURL),
       m_scanner(scanner::CreateScanner(m_config.GetScanParams())), m_cookies(std::make_shared<platform::CookieJar>()),
       m_auditSettings(Inspectcfg::SettingsChannel, [this](const auto &, int, const QVariant &) { settingsChanged(true); }),
       m_hostSettings(QStringLiteral("hubcfg::changes"), [this](const auto &, int, const QVariant &) { settingsChanged(false); })
@@ -56,7 +56,6 @@ TSite::TSite(TSiteBehavior &behavior, const TPropertyContainer &project)
     m_scanner->SwitchHandler(QStringLiteral("StandardContinue"), false); // the run knows which pages have links to lose
     m_scanner->GetOptions()->SetValue(QStringLiteral("CookManager"), QVariant::fromValue(m_cookies));
     m_scanner->GetOptions()->SetValue(QStringLiteral("nophttp_AuthenticationUI"), m_behavior.MayAskForLogins());
-    loadOptions();
 }
 
 TSite::~TSite()
@@ -117,9 +116,9 @@ void TSite::end(const std::function<void()> &done)
     m_behavior.ActivityChanged(m_activity);
     if (*self && done)
         done();
-    if (!*self || m_activity != TActivity::Idle)
+    if (!*self)
         return;
-    if (m_close)
+    if (m_close) // also stops what has just been begun
         std::exchange(m_close, {})();
     else if (std::exchange(m_optionsWait, false))
         OptionsChanged();
@@ -178,14 +177,16 @@ void TSite::Open()
 
 void TSite::loadSession()
 {
+    const bool hasOptions = loadOptions();
     try {
+        m_datas = std::make_unique<TDatas>(SiteID);
         m_storage = std::make_unique<TRadovozStorage>(SiteID, m_scanner);
     } catch (const Exception &error) {
         ShowMessage(error.text(), core::LogError);
         throw Abort();
     }
     m_scanner->GetOptions()->SetValue(QStringLiteral("Storage"), toVariant(query<IPageStorage>(&m_storage->Store())));
-    const TSessionData session = m_datas.LoadSession();
+    const TSessionData session = m_datas->LoadSession();
     m_forms.Assign(session.Forms);
     {
         const std::lock_guard lock(m_guard);
@@ -195,6 +196,8 @@ void TSite::loadSession()
     const bool wasStopped = m_config.LoadReference();
     const auto now = m_config.Options(), then = m_config.Reference();
     m_continue = wasStopped && ScanLimitsUnchanged(*now, *then) && CheckOptionsUnchanged(*now, *then) ? Offered : None;
+    if (!hasOptions)
+        return;
     attempt([this] { // the site is of use without these
         if (dropUnkeptForms()) // of a program that was killed
             SaveSession();
@@ -206,7 +209,7 @@ void TSite::loadSession()
 void TSite::SaveSession()
 {
     m_storage->Store().SaveData();
-    m_datas.SaveSession({ScanInfo(), m_forms.All(), Orphans()});
+    m_datas->SaveSession({ScanInfo(), m_forms.All(), Orphans()});
     m_config.FlushReference(m_continue == Offered);
     m_modified = false;
 }
@@ -298,7 +301,7 @@ bool TSite::needsRecount() const
 void TSite::recount()
 {
     TAuditOptions options = WithRulesOf(*m_config.Options(), *m_config.Reference());
-    m_datas.ForgetReports();
+    m_datas->ForgetReports();
     TPageRules(std::make_shared<TAuditOptions>(options), *m_scanner, ScanInfo().Date).Recount(*m_storage);
     m_config.SetReference(options);
     {

@@ -45,7 +45,7 @@ struct TScanProgress
 class TSite
 {
 public:
-    // Quick. Throws for an address that can't be scanned, and without the audit's database. The behaviour outlives it.
+    // Reads nothing. Throws for an address that can't be scanned. The behaviour outlives it.
     TSite(TSiteBehavior &behavior, const TPropertyContainer &project);
     ~TSite(); // stops its work and waits for it; what is not saved is lost
 
@@ -53,14 +53,13 @@ public:
     const QString Description, InitialURL;
     TConfig &Config() { return m_config; }
     const TConfig &Config() const { return m_config; }
-    TDatas &Datas() const { return m_datas; }
     IScanner &Scanner() const { return *m_scanner; }
     void ShowMessage(const QString &html, int kind) const { m_behavior.ShowMessage(html, kind); }
     // An address as people read it: decoded, and within the site without its beginning unless "Show Full Path" is on.
     QString URLPresentation(const QString &url) const;
 
     TActivity Activity() const { return m_activity; }
-    void Open(); // reads the last saved scan
+    void Open(); // reads the options and the last saved scan
     bool IsOpen() const { return m_isOpen; }
     // Stops its work; then saves what is modified, if wanted. Forms that are not to be kept go. Not saved: the reason was logged.
     void Close(bool save, std::function<void(bool saved)> done);
@@ -71,6 +70,7 @@ public:
 
     // All that follows needs the site open. While it isn't idle or Reporting, its pages may be locked for long.
     const IRadovozStorage &Storage() const { return *m_storage; }
+    TDatas &Datas() const { return *m_datas; }
     TAuditCounts Counts() const;
     TScanInfo ScanInfo() const; // of the last scan; while one runs, its seconds go on
     TOrphans Orphans() const;
@@ -120,7 +120,7 @@ private:
 
     TSiteBehavior &m_behavior;
     const Ref<core::IJobManager> m_jobs;
-    mutable TDatas m_datas;
+    std::unique_ptr<TDatas> m_datas;
     TConfig m_config;
     const Ref<IScanner> m_scanner;
     const std::shared_ptr<platform::CookieJar> m_cookies;

@@ -165,6 +165,32 @@ TEST(Scan, StopsBeforeItHasBegun)
     expectVerdicts(sample, audit);
 }
 
+TEST(Scan, ScheduledOneReportsToTheScheduler)
+{
+    QStringList log;
+    const core::Subscription messages("task::message", [&](const auto &, int kind, const QVariant &item) {
+        log += QString::number(kind) + u' ' + fromVariant<core::ILogItem>(item)->Record().text;
+    });
+    struct Task : TScheduledBehavior
+    {
+        Task() : TScheduledBehavior(nullptr) {}
+        void SessionLoaded(bool) override
+        {
+            site.Config().SaveSiteAndFtpOptions({.CheckOrphaned = osLocal}, {});
+            site.StartScan(TScanMode::New);
+        }
+        void ScanEnded(const TScanOutcome &ended) override { outcome = ended; }
+
+        WebServer emptyServer;
+        std::optional<TScanOutcome> outcome;
+        TSite site{*this, {Audit::newProject(), "Scheduled", emptyServer.url()}};
+    } task;
+    task.site.Open();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return task.outcome && !log.isEmpty(); }, 60'000));
+    EXPECT_TRUE(task.outcome->unreachable);
+    EXPECT_THAT(log, ElementsAre("2 The search for orphaned files was skipped: the initial page could not be loaded."));
+}
+
 TEST(Scan, ChangedLimitsEndTheOfferToContinue)
 {
     const struct
