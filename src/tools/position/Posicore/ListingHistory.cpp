@@ -5,6 +5,7 @@
 #include "Posicore/ListingCells.h"
 #include "Posicore/Listings.h"
 #include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include "zqScanUtils/UrlDecode.h"
 #include "zqStSkinCtrls/Blocks.h"
 
@@ -41,6 +42,8 @@ protected:
     };
     virtual TFilled fill(ITreeTable &table) = 0;
 
+    virtual void sort(ITreeTable &table) const { table.SortSaved(); }
+
     void reload()
     {
         if (m_table)
@@ -48,6 +51,7 @@ protected:
         m_table = NewTable(m_layout);
         try {
             const TFilled filled = fill(*m_table);
+            sort(*m_table);
             m_table->Bind(&Tree());
             CheckTreeReportState(filled.status, filled.summary, {}, filled.description);
         } catch (const Exception &error) {
@@ -109,10 +113,10 @@ private:
     Ref<ITreeTable> m_table;
 };
 
-THistorySetup indexationSetup(const QString &caption, const QString &name, const QString &noData)
+THistorySetup indexationSetup(const QString &caption, const QString &name, const QString &noData, int help = 4009)
 {
     return {.Caption = caption, .SettingsName = name + "SubReportSettings", .NoDataPage = "Templates/Zarazi/" + name + ".htm",
-            .NoDataStatus = noData, .SummaryCaption = tr("Indexation changes summary:"), .HelpContext = 4014};
+            .NoDataStatus = noData, .SummaryCaption = tr("Indexation changes summary:"), .HelpContext = help};
 }
 
 QString nothingOrNoChanges()
@@ -124,7 +128,8 @@ class TZaraziIdxMySiteHistoryForm : public TListingHistory
 {
 public:
     TZaraziIdxMySiteHistoryForm(const THistorySource &source, const QStringList &urls, int page)
-        : TListingHistory(source, indexationSetup(tr("Page indexation history"), "ZaraziIdxMySiteHistory", nothingOrNoChanges()), "History"), m_urls(urls)
+        : TListingHistory(source, indexationSetup(tr("Page indexation history"), "ZaraziIdxMySiteHistory", nothingOrNoChanges(), 4007), "History"),
+          m_urls(urls)
     {
         QList<TPhrase> pages;
         for (const QString &url : urls)
@@ -298,7 +303,7 @@ class TSnippetHistoryForm : public TListingHistory
 public:
     TSnippetHistoryForm(const THistorySource &source, int engine, int keyword)
         : TListingHistory(source, {.Caption = tr("Zarazi snippet history"), .SettingsName = "ZaraziSnippetsHistorySettings",
-                                   .NoDataPage = "Templates/Zarazi/History1.htm", .HelpContext = 4015}, "History"),
+                                   .NoDataPage = "Templates/Zarazi/History1.htm", .HelpContext = 4013}, "History"),
           m_engine(chooser("cbSe", m_selection.Engines, &TEngine::Name, engine)), m_keyword(chooser("cbPhrase", m_selection.Keywords, &TPhrase::Text, keyword)),
           m_changesOnly(named("cbChange", new QCheckBox(tr("Show &changed snippets only"))))
     {
@@ -341,6 +346,8 @@ private:
         }
         return {tr("History for '%1'.").arg(one.Keywords.first().Text + ", " + one.Engines.first().Name)};
     }
+
+    void sort(ITreeTable &) const override {} // the newest day first, until the user sorts
 
     void addColumns(ITreeTable &table, const std::shared_ptr<QList<TListedPage>> &rows) const
     {

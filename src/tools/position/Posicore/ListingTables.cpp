@@ -121,7 +121,7 @@ struct TSnippet // one page for one query
     TPlace last{}, before{};
     bool isReworded = false;
 
-    TChangeImage move() const { return GetChangesImageIndex(last.Position, before.Day.isValid() ? before.Position : -1, true); }
+    int positionBefore() const { return before.Day.isValid() ? before.Position : -1; }
 };
 
 QList<TSnippet> snippetsOf(const TListingData &data, int query)
@@ -149,7 +149,7 @@ QList<TSnippet> snippetsOf(const TListingData &data, int query)
 void fillSnippet(const TListingData &data, const TSnippet &snippet, TCell &cell)
 {
     const auto scan = [](const TPlace &place) { return THintScan{FormatDateShort(place.Day), FormatIntValue(place.Position), FormatIntValue(place.Page)}; };
-    FillChangesCell(cell, snippet.last.Position, snippet.before.Day.isValid() ? snippet.before.Position : -1, true);
+    FillChangesCell(cell, snippet.last.Position, snippet.positionBefore(), true);
     cell.below = (snippet.shown.Title + u'\n' + snippet.shown.Text).trimmed();
     cell.toolTip = GetPosCompareHint({snippet.before.Day.isValid() ? rcDate : rcNone}, scan(snippet.last), scan(snippet.before));
     if (snippet.isReworded) {
@@ -197,7 +197,9 @@ TListingTable snippetTable(const TListingData &data, bool bySe, const QString &l
         table.SetDraw(0, id, stateDraw);
     };
     if (bySe) {
-        for (const TPhrase &keyword : selection.Keywords)
+        QList<TPhrase> keywords = selection.Keywords;
+        std::ranges::sort(keywords, {}, [](const TPhrase &keyword) { return keyword.Text.toLower(); });
+        for (const TPhrase &keyword : std::as_const(keywords))
             addColumn(keyword.Id, keyword.Text);
     } else {
         for (const TEngine &engine : ShownEngines(selection))
@@ -220,7 +222,7 @@ TListingTable snippetTable(const TListingData &data, bool bySe, const QString &l
             *all += snippet;
             if (IsVisible(table, column)) {
                 made.Summary.Found += snippet.last.Position > 0;
-                Count(made.Summary, snippet.move());
+                Count(made.Summary, GetChangesImageIndex(snippet.last.Position, snippet.positionBefore(), true));
             }
         }
     }
@@ -232,9 +234,11 @@ TListingTable snippetTable(const TListingData &data, bool bySe, const QString &l
 TListingTable BuildListingTable(const TListingData &data, int view, const QString &layoutKey)
 {
     const int report = data.Selection().Report;
-    return report == repIndexed ? indexedPages(data, layoutKey)
-        : report == repSnippets ? snippetTable(data, view == rtBySE, layoutKey)
-                                : indexation(data, layoutKey);
+    const TListingTable made = report == repIndexed ? indexedPages(data, layoutKey)
+        : report == repSnippets                     ? snippetTable(data, view == rtBySE, layoutKey)
+                                                    : indexation(data, layoutKey);
+    made.Table->SortSaved();
+    return made;
 }
 
 void BuildIndexationChart(const TListingData &data, PlotwiseImpl::TXChart &chart)
