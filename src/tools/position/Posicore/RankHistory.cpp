@@ -7,6 +7,7 @@
 #include "framework/contracts/Report.h"
 #include "jxFactory/Data.h"
 #include "jxReportTree/Sources.h"
+#include "platform/objects/Text.h"
 #include "zqScanUtils/UrlDecode.h"
 #include "zqStSkinCtrls/Blocks.h"
 
