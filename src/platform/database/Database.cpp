@@ -73,6 +73,9 @@ fb::IProvider *provider()
 {
     static fb::IProvider *const instance = [] {
         freeLocksOfKilledProcesses();
+        // An engine that nobody holds for a minute is shut down for unloading. Ours stays loaded, and would refuse every connection.
+        Status status(QString{});
+        master()->getPluginManager()->getPlugins(&status, fb::IPluginManager::TYPE_PROVIDER, "Engine12", nullptr)->getPlugin(&status);
         return master()->getDispatcher();
     }();
     return instance;
