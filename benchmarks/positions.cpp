@@ -1,8 +1,10 @@
 // The position checker with a large project: 1,000 keywords on 5 engines, scanned on 365 days.
 #include "FakeEngines.h"
+#include "Posicore/AdvancedHistory.h"
 #include "Posicore/RankData.h"
 #include "Posicore/Scan.h"
 #include "platform/system/Application.h"
+#include "zqStSkinTree/TreeCtrl.h"
 #include <QElapsedTimer>
 #include <QTemporaryDir>
 #include <cstdio>
@@ -90,6 +92,28 @@ void measureReports()
     std::printf("  %lld stored queries, %d rows found by the filters\n", qint64(scans), found);
 }
 
+void measureAdvancedHistory()
+{
+    const TProjectStore store(site);
+    const TSelection selection = store.Select(repMySite);
+    TRankHistory history;
+    THistoryOptions options{.Period = 0};
+    const auto show = [&] {
+        const THistoryTable table(history, options);
+        zqStSkinTree::TTree tree;
+        FillHistoryTree(tree, table, false);
+        tree.resize(1200, 700);
+        tree.grab();
+    };
+    print("advanced history: all days read and drawn", timeOf([&] {
+        history = LoadHistory(store, selection);
+        options.Offer(selection, history);
+        show();
+    }));
+    options.Grouping = THistoryOptions::ByPageKeyword;
+    print("advanced history: by page", timeOf(show));
+}
+
 void measureScan()
 {
     FakeEngines engines;
@@ -126,5 +150,6 @@ int main(int argc, char **argv)
     FakeEngines::offer();
     print("storing all days, one by one", timeOf([] { fill(TProjectStore(site)); }));
     measureReports();
+    measureAdvancedHistory();
     measureScan();
 }
