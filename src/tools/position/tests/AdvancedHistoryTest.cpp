@@ -71,7 +71,6 @@ TEST(AdvancedHistory, DocumentsKeepTextAsTextAndLinkToSubdomains)
     EXPECT_THAT(platform::readFile(byPage.WritePage()).toStdString(), HasSubstr("href=\"https://blog.shop.test/tea\""));
     byPage.WriteWorkbook(fileName + ".xls");
     EXPECT_TRUE(platform::readFile(fileName + ".xls").contains("blog.shop.test/tea"));
-    if (qEnvironmentVariableIsSet("KEEP")) (void)!system(qPrintable("cp -r " + QFileInfo(fileName).path() + " /tmp/ps-out"));
 }
 
 TEST(AdvancedHistory, KeepsItsCustomFilter)
