@@ -5,6 +5,8 @@
 #include "platform/system/Application.h"
 #include "zqBase/Ulogout.h"
 #include "zqBase/uPrograms.h"
+#include "zqStSkins/Pictures.h"
+#include <QGuiApplication>
 #include <QMessageBox>
 
 int main(int argc, char **argv)
@@ -15,6 +17,7 @@ int main(int argc, char **argv)
         QMessageBox::critical(nullptr, tr("Sorvane Vaultry"), text);
     };
     Vaultwin::EnsureSkinLoaded();
+    QGuiApplication::setWindowIcon(zqStSkins::icon("main/program"));
     platform::NamedMutex vaultry(zqBase::VaultrySignature);
     while (const auto other = Vaultcommon::TryExclusiveUse(vaultry)) {
         const QString text = tr("%1 is running. Please close it and try again.").arg(*other);

@@ -20,6 +20,7 @@ private:
 };
 
 void SyncToDisk(const QString &path); // a file's contents or a folder's names
+void SyncFileSystem(const QString &path); // all on its disk, which is quicker than many files one by one
 void CreateFolderOf(const QString &file);
 
 } // namespace Vaultengine

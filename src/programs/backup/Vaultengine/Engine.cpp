@@ -14,6 +14,8 @@ std::unique_ptr<TdbmCustomObject> CreateObject(const QString &typeName, TdbmCont
     const QString type = typeName.toUpper();
     if (type == u"FILE")
         return std::make_unique<TdbmFile>(context, entity);
+    if (type == u"FOLDER")
+        return std::make_unique<TdbmFolder>(context, entity);
     if (type == u"QDB")
         return std::make_unique<TdbmDatabaseFile>(context, entity);
     if (type == u"QMT")

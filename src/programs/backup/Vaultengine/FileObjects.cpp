@@ -151,6 +151,27 @@ void TdbmCustomFileObject::ReplaceFile(const QString &file, const std::function<
     MoveFileWithRetry(fresh, file);
 }
 
+void TdbmCustomFileObject::ReplaceFolder(const QString &path, const std::function<void(const QString &)> &fill)
+{
+    CreateFolderOf(path + u'/');
+    const QString folder = QFileInfo(path).canonicalFilePath(); // it may be a link to another disk
+    const QString fresh = folder + ".$$$", kept = folder + ".$$$.bak";
+    log().AddAction(Undo, "delete_folder", {{"folder", fresh}});
+    log().Save();
+    deleteFolder(fresh);
+    CreateFolderOf(fresh + u'/');
+    fill(fresh);
+    SyncFileSystem(fresh);
+    if (!log().HasAction(Undo, "move_folder", {{"dst", folder}})) {
+        deleteFolder(kept);
+        log().AddAction(Undo, "move_folder", {{"src", kept}, {"dst", folder}});
+        log().AddAction(Finish, "delete_folder", {{"folder", kept}});
+        log().Save();
+        moveFolder(folder, kept);
+    }
+    moveFolder(fresh, folder);
+}
+
 void TdbmCustomFileObject::SafeDeleteFile(const QString &file)
 {
     if (!QFile::exists(file))
@@ -190,6 +211,10 @@ void TdbmCustomFileObject::PerformAction(zqxml::TXmlNode action)
         DeleteFileWithRetry(action.GetAttrValue("file"));
     } else if (action.IsElement("move_file")) {
         MoveFileWithRetry(action.GetAttrValue("src"), action.GetAttrValue("dst"));
+    } else if (action.IsElement("delete_folder")) {
+        deleteFolder(action.GetAttrValue("folder"));
+    } else if (action.IsElement("move_folder")) {
+        moveFolder(action.GetAttrValue("src"), action.GetAttrValue("dst"));
     } else if (action.IsElement("delete_copies")) { // in which an archive is written until it is complete
         const QFileInfo archive(action.GetAttrValue("file"));
         for (const QString &name : archive.dir().entryList(QDir::Files | QDir::Hidden))
@@ -235,6 +260,24 @@ void TdbmCustomFileObject::MoveFileWithRetry(const QString &source, const QStrin
     }, FileStepTries);
     DeleteFileWithRetry(source); // it stays when both were names of one file
     SyncToDisk(QFileInfo(target).path());
+}
+
+void TdbmCustomFileObject::deleteFolder(const QString &folder)
+{
+    if (!QFileInfo(folder).isDir()) // for QDir an empty name is the current folder
+        return;
+    RunWithRetry([&] {
+        if (!QDir(folder).removeRecursively())
+            throw Exception(tr("Error deleting the folder \"%1\".").arg(folder));
+    }, FileStepTries);
+}
+
+void TdbmCustomFileObject::moveFolder(const QString &source, const QString &target)
+{
+    if (!QFile::exists(source))
+        return;
+    deleteFolder(target);
+    MoveFileWithRetry(source, target);
 }
 
 TdbmFile::TdbmFile(TdbmContext &context, const InamedValues &entity, const QString &typeName)
@@ -301,6 +344,31 @@ void TdbmQMT::ValidateDataFile(const QString &file)
         } catch (const zqExport::EDataCRCError &) {
         }
         throw EKVError(tr("Data file is corrupt."));
+    });
+    LogOk();
+}
+
+TdbmFolder::TdbmFolder(TdbmContext &context, const InamedValues &entity) : TdbmCustomFileObject(context, entity, u"FOLDER"_s)
+{
+    const QList<FileMask> masks = FileMask::of(entity);
+    if (masks.size() != 1 || masks[0].pattern != u"*" || !masks[0].scanSubdirs) // a restore would delete what no backup holds
+        throw Exception(tr("The mask of \"%1\" must name all files of one folder and its subfolders.").arg(m_name));
+    m_folder = masks[0].folder.chopped(1);
+}
+
+void TdbmFolder::Execute(int actions)
+{
+    if (actions & Backup)
+        TdbmCustomFileObject::Execute(Backup);
+    if (!(actions & Restore))
+        return;
+    LogText(tr("Restoring %1 data from the archive...").arg(m_name));
+    ReplaceFolder(m_folder, [&](const QString &fresh) {
+        for (const auto &object : SelectObjects(m_context.GetArchive(), {{"storage_objid", m_name}, {"item_type", "FOLDER"}})) {
+            const QString file = jxFactory::PathInFolder(fresh, object->GetAttrValue("filename"));
+            CreateFolderOf(file);
+            Extract(*object, file);
+        }
     });
     LogOk();
 }

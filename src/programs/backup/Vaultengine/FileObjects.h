@@ -23,6 +23,7 @@ public:
     void SaveLiveFile(const QString &file); // before it is changed in its place
     // `make` writes the new contents under another name; they take the file's place in one step.
     void ReplaceFile(const QString &file, const std::function<void(const QString &fresh)> &make);
+    void ReplaceFolder(const QString &path, const std::function<void(const QString &fresh)> &fill); // with all that is in it
     void SafeDeleteFile(const QString &file);
     void RecordUndoDelete(const QString &file); // before the file is made
 
@@ -61,6 +62,8 @@ private:
     void copyFile(const QString &source, const QString &target);
     void DeleteFileWithRetry(const QString &file);
     void MoveFileWithRetry(const QString &source, const QString &target);
+    void deleteFolder(const QString &folder);
+    void moveFolder(const QString &source, const QString &target);
 
     const QString m_typeName, m_templateId;
     const QList<FileMask> m_masks, m_excluded;
@@ -90,6 +93,20 @@ public:
 private:
     void ProcessFile(int actions, const QString &file) override;
     void ValidateDataFile(const QString &file);
+};
+
+// "FOLDER": thousands of files that belong to the databases' rows. A restore leaves just those of the backup, and takes one step of
+// the log for them all. The mask is the folder's "*", with subfolders.
+class TdbmFolder : public TdbmCustomFileObject
+{
+public:
+    TdbmFolder(TdbmContext &context, const InamedValues &entity);
+    void Execute(int actions) override;
+
+private:
+    void ProcessFile(int, const QString &file) override { AddToArchive(file, file); }
+
+    QString m_folder;
 };
 
 // "SETTINGS": the registry's file. What it tells of this installation outlasts a restore.

@@ -22,20 +22,22 @@ namespace {
 class TfrmPasswordRequest : public zqdlgs::TdlgSimple3
 {
 public:
-    TfrmPasswordRequest() : TdlgSimple3(tr("Restore from backup"), tr("Input password for protected backup file"))
+    explicit TfrmPasswordRequest(bool again) : TdlgSimple3(tr("Restore from backup"), tr("Input password for protected backup file"))
     {
         setWindowTitle(Title());
         const auto edit = named("edPassword", editor(password));
         edit->setEchoMode(QLineEdit::Password);
-        setContent(form({{tr("Password"), edit}}));
+        const auto wrong = named("lblWrong", text(tr("Invalid password."), "red"));
+        setContent(column({form({{tr("Password"), edit}}), wrong}));
+        wrong->setVisible(again);
     }
 
     QString password;
 };
 
-std::optional<QString> AskPassword()
+std::optional<QString> AskPassword(bool again)
 {
-    TfrmPasswordRequest dialog;
+    TfrmPasswordRequest dialog(again);
     return dialog.exec() == QDialog::Accepted ? std::optional(dialog.password) : std::nullopt;
 }
 
@@ -188,7 +190,7 @@ private:
         on(AskForPasswordEvent, [this](InamedValues &values) {
             std::optional password = m_work.password;
             if (password->isEmpty() && !m_cancelled)
-                platform::callMain([&] { password = AskPassword(); });
+                platform::callMain([&] { password = AskPassword(std::exchange(m_askedForPassword, true)); });
             values.SetValue("password", password.value_or(QString()));
             if (!password)
                 m_cancelled = true;
@@ -262,7 +264,7 @@ private:
 
     const Work m_work;
     std::atomic<bool> m_cancelled = false;
-    bool m_done = false;
+    bool m_done = false, m_askedForPassword = false;
     QLabel *m_picture = new QLabel;
     QLabel *lblOperation = named("lblOperation", text({}, "sorvane_blue"));
     QLabel *lblAction = named("lblAction", text({}));

@@ -81,6 +81,31 @@ TEST_F(Vault, ABadBackupChangesNothing)
     EXPECT_THAT(files(), ElementsAre("Notes.QDB", "Words.lst", "b.vfm")) << "only what the mask names";
 }
 
+TEST_F(Vault, AFolderIsReplacedWhole)
+{
+    configure(FolderEntity);
+    setReport("1/History/old.xml");
+    ASSERT_EQ(errorOfRun(Backup), "");
+    setReport("2/new.xml");
+    const auto twice = engine();
+    twice->BeginTransaction(root.filePath("vault.tl"));
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(twice->Run(Restore, config()).error, "");
+        EXPECT_EQ(reports(), "1/History/old.xml");
+    }
+    twice->Rollback(config());
+    EXPECT_EQ(reports(), "2/new.xml");
+
+    QDir().rename(data + "/Reports", root.filePath("elsewhere"));
+    QFile::link(root.filePath("elsewhere"), data + "/Reports");
+    EXPECT_EQ(errorOfRun(Restore), "");
+    EXPECT_EQ(readFile(root.filePath("elsewhere/1/History/old.xml")), "report");
+
+    addObject(backup, "Reports", {{"item_type", "FOLDER"}, {"filename", "../evil"}}, "evil");
+    EXPECT_THAT(errorOfRun(Restore), Has("leads out of the folder"));
+    EXPECT_THAT(files(), ElementsAre("Notes.QDB", "Words.lst", "b.vfm", "old.xml"));
+}
+
 TEST_F(Vault, OldHomesAndBackupsFollowANewSchema)
 {
     ASSERT_EQ(errorOfRun(Backup), "");
@@ -314,6 +339,8 @@ class Killed : public Vault, public testing::WithParamInterface<KillCase>
 TEST_P(Killed, TheNextStartFindsAllOldOrAllNew)
 {
     const int step = qEnvironmentVariable("SORVANE_KILL_STEP", "4").toInt();
+    configure(QByteArray(ListEntity) + FolderEntity + DatabaseEntity);
+    setReport("saved/r.xml");
     ASSERT_EQ(errorOfRun(Backup), "");
     addUpdate(2, "ALTER TABLE NOTES ADD STARS INT; UPDATE NOTES SET STARS = 5;");
     setData("now");
@@ -323,6 +350,7 @@ TEST_P(Killed, TheNextStartFindsAllOldOrAllNew)
     for (int changes = 0;; changes += step) {
         writeFile(database, oldDatabase);
         writeFile(list, "now");
+        setReport("now/r.xml");
         writeFile(backup, oldBackup);
         const auto child = startChild("IsKilledInARun", u"%1|%2|%3"_s.arg(root.path()).arg(GetParam().actions).arg(changes));
         ASSERT_TRUE(child->waitForFinished(120'000));
@@ -333,7 +361,8 @@ TEST_P(Killed, TheNextStartFindsAllOldOrAllNew)
         holds(); // whole at any time
         engine()->Rollback(config());
         seen << state() + u'|' + QString::fromUtf8(holds());
-        EXPECT_THAT(files(), ElementsAre("Notes.QDB", "Words.lst", "b.vfm")) << changes;
+        EXPECT_EQ(reports(), QString::fromUtf8(readFile(list)) + "/r.xml") << changes;
+        EXPECT_THAT(files(), ElementsAre("Notes.QDB", "Words.lst", "b.vfm", "r.xml")) << changes;
     }
     EXPECT_THAT(seen, testing::UnorderedElementsAre("now|now|saved", GetParam().after));
 }

@@ -79,6 +79,7 @@ class Vault : public testing::Test
 {
 protected:
     static constexpr const char *ListEntity = R"(<ENTITY TYPE="file" NAME="Lists" FILEMASK="@/*.lst"/>)";
+    static constexpr const char *FolderEntity = R"(<ENTITY TYPE="FOLDER" NAME="Reports" FILEMASK="@/Reports/*" SCANSUBDIRS="YES"/>)";
     static constexpr const char *DatabaseEntity = R"(<ENTITY TYPE="QDB" NAME="Notes" FILEMASK="@/Notes.QDB" FORMAT="firebird"/>)";
 
     Vault()
@@ -110,6 +111,20 @@ protected:
     {
         writeFile(list, text.toUtf8());
         Database(database).executeScript("DELETE FROM NOTES; INSERT INTO NOTES (TEXT) VALUES ('" + text + "');");
+    }
+    void setReport(const QString &name) // the only one
+    {
+        QDir(data + "/Reports").removeRecursively();
+        QDir().mkpath(QFileInfo(data + "/Reports/" + name).path());
+        writeFile(data + "/Reports/" + name, "report");
+    }
+    QString reports() const
+    {
+        const QDir folder(data + "/Reports");
+        QStringList names;
+        for (QDirIterator i(folder.path(), QDir::Files, QDirIterator::Subdirectories); i.hasNext();)
+            names << folder.relativeFilePath(i.next());
+        return names.join(u' ');
     }
     QString state() const { return QString::fromUtf8(readFile(list)) + u'|' + rowsOf(database); }
     QStringList files() const // but for the engine's own

@@ -30,6 +30,7 @@ protected:
                 control<QPushButton>(*top, "btnCancel").click();
             } else if (top && top->windowTitle() == Vaultwin::Title() && top->findChild<QLineEdit *>("edPassword")) {
                 const QString password = passwords.isEmpty() ? QString() : passwords.takeFirst();
+                toldWrong << control<QLabel>(*top, "lblWrong").isVisible();
                 control<QLineEdit>(*top, "edPassword").setText(password);
                 press(*static_cast<QDialog *>(top), password.isEmpty() ? QDialogButtonBox::Cancel : QDialogButtonBox::Ok);
             }
@@ -49,6 +50,7 @@ protected:
     QTimer user;
     QList<QMessageBox::StandardButton> answers;
     QStringList questions, passwords, results;
+    QList<bool> toldWrong;
 };
 
 } // namespace
@@ -84,10 +86,11 @@ TEST_F(VaultWindows, BackUpWithAPasswordAndRestore)
         EXPECT_EQ(restore(QMessageBox::No), "later|later");
         EXPECT_EQ(restore(QMessageBox::Yes), "later|later") << "the prompt was cancelled";
         EXPECT_EQ(Vaultwin::LastExitCode, Cancelled);
-        passwords = {"тайна"};
+        passwords = {"wrong", "тайна"};
         EXPECT_EQ(restore(QMessageBox::Yes), "saved|saved");
     });
     EXPECT_THAT(results, ElementsAre(Has("Task aborted by user"), Has("Data files successfully restored")));
+    EXPECT_THAT(toldWrong, ElementsAre(false, false, true));
 }
 
 TEST_F(VaultWindows, OnlyASuccessClosesByItself)
