@@ -92,8 +92,10 @@ public:
         AddNotice(m_noTotal);
         m_noTotal->hide();
         m_scanTree->setFrameShape(QFrame::NoFrame);
+        View().Tree().setSelectionBehavior(QAbstractItemView::SelectItems); // a column may be a site
         SetScanPanel(m_scanTree);
         AddHistoryAction(tr("Score details"), [this] { THistoryDlg6(Plugin(), Data<TScoreData>(), focused().Site, Ui() + "\\Detail").Go(); });
+        AddHistoryAction(tr("Competition history"), [this] { ShowHistory(hkCompetition, {focused().Engine, focused().Keyword}); });
     }
 
 private:

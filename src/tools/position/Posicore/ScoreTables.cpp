@@ -1,7 +1,7 @@
 #include "Posicore/ScoreTables.h"
 #include "JXSEDlg/ReportNodes.h"
 #include "PlotwiseImpl/Chart.h"
-#include "Posicore/ScoreDraws.h"
+#include "Posicore/RankDraws.h"
 #include "platform/objects/Text.h"
 
 using namespace JXSECmn;
@@ -85,20 +85,10 @@ Ref<ITreeDraw> CmpDraw(const TScoreData &data, TCounterKind kind)
     return CellDraw(fill, [](qintptr a, qintptr b, TSortType) { return compareNumbers(record<TScorePair>(a).Last, record<TScorePair>(b).Last); });
 }
 
-void addColumn(ITreeTable &table, int id, const QString &caption, int width, std::optional<int> order = {})
-{
-    ITreeColum &columns = table.Columns();
-    columns.Add(id);
-    columns.SetCaption(caption);
-    columns.SetWidth(width);
-    columns.SetOrder(order.value_or(columns.Count()));
-    columns.SetAlign(id ? Qt::AlignRight : Qt::AlignLeft);
-}
-
 Ref<ITreeTable> newTable(const QString &caption)
 {
     const auto table = TreeTable();
-    addColumn(*table, 0, caption, 240, 0);
+    AddColumn(*table, 0, caption, 240);
     table->Columns().SetLocalize(true);
     return table;
 }
@@ -112,7 +102,7 @@ Ref<ITreeTable> BuildReportSum(const TScoreData &data)
     table->SetDraw(1, 0, CellDraw([&data](qintptr index, TCell &cell) { cell = {.text = Counters[index].CaptionFor(data), .translate = true}; }));
     const Ref<ITreeDraw> painters[] = {CmpDraw(data, ckCount), CmpDraw(data, ckChange), CmpDraw(data, ckScore)};
     for (int site = 0; const TSumData &sum : data.Pub().Sum) {
-        addColumn(*table, sum.Site, data.Selection().Competitors[site++].Caption(), 180);
+        AddColumn(*table, sum.Site, data.Selection().Competitors[site++].Caption(), 180, Qt::AlignRight);
         table->Columns().SetSortable(false);
         for (int index = 0; const TCounter &counter : Counters) {
             if (counter.Group == cgScore)
@@ -134,7 +124,7 @@ Ref<ITreeTable> BuildReportBy(const TScoreData &data, const QString &caption, co
     table->SetDraw(0, 0, names);
     const auto score = CmpDraw(data, ckSiteScore);
     for (const TPhrase &site : data.Selection().Competitors) {
-        addColumn(*table, site.Id, site.Caption(), 180);
+        AddColumn(*table, site.Id, site.Caption(), 180, Qt::AlignRight);
         table->SetDraw(0, site.Id, score);
     }
     for (const QList<TSumData> *list : {&rows, &data.Pub().Sum}) {
@@ -156,7 +146,8 @@ Ref<ITreeTable> BuildReportDet(const TScoreData &data, const QString &caption, c
     for (const TCounter &counter : Counters) {
         if (counter.Column == 0)
             continue;
-        addColumn(*table, counter.Column, counter.CaptionFor(data), counter.Kind == ckScore ? 180 : 120, counter.Order);
+        AddColumn(*table, counter.Column, counter.CaptionFor(data), counter.Kind == ckScore ? 180 : 120, Qt::AlignRight);
+        table->Columns().SetOrder(counter.Order + 1);
         table->SetDraw(1, counter.Column, CmpDraw(data, counter.Kind));
     }
     for (const TSumData &sum : rows) {
@@ -175,7 +166,7 @@ Ref<ITreeTable> keywordsByEngines(const TSelection &selection, const Ref<ITreeDr
     const auto table = newTable("Keyword");
     table->SetDraw(0, 0, KeywordDraw(selection));
     for (int query = 0; const TEngine &engine : selection.Engines) {
-        addColumn(*table, engine.Id, engine.Name, 130);
+        AddColumn(*table, engine.Id, engine.Name, 130, Qt::AlignRight);
         table->SetDraw(0, engine.Id, painter);
         for (const TPhrase &keyword : selection.Keywords) {
             table->Row(keyword.Id);
@@ -242,7 +233,7 @@ Ref<ITreeTable> BuildScoreDetails(const TScoreData &data, int site)
 
 Ref<ITreeTable> BuildScoreScanTable(const TScoreData &data)
 {
-    const auto painter = CellDraw([&data](qintptr query, TCell &cell) { FillStatus(data.State(int(query)), cell); },
+    const auto painter = CellDraw([&data](qintptr query, TCell &cell) { JXSEDlg::FillScanStateCell(cell, data.State(int(query))); },
         [&data](qintptr a, qintptr b, TSortType) { return compareNumbers(data.State(int(a)), data.State(int(b))); });
     return keywordsByEngines(data.Selection(), painter, [](int query) { return query; });
 }

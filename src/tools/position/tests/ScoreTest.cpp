@@ -100,3 +100,21 @@ TEST(Score, PageShowsItsViewsAndDetails)
     details->SortSaved();
     EXPECT_EQ(ToolWindow::rows(tree), QStringList({"black tea|10|0", "green tea|80|0", "white tea|40|Not scanned"}));
 }
+
+TEST(Score, PageFollowsItsScan)
+{
+    const TeaShop shop;
+    shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.Engines = {TeaShop::Alpha}, profile.Formula = "POS_WEIGHT"; });
+    FakeEngines engines;
+    engines.show(FakeEngines::Alpha, "green tea", {{2, "http://rival.test/green"}});
+    engines.hold("white tea", 1);
+    ToolWindow tool(shop.url, {{"ZaraziScoreRateReport", ZaraziScoreRateReport}});
+    auto &queries = tool.control<zqStSkinTree::TTree>("ScanRep");
+    tool.click("StartStopTBXButton");
+    EXPECT_TRUE(tool.waitFor([&] { return tool.rows().contains("Score|90|-") && ToolWindow::rows(queries).contains("white tea|Scanning..."); }));
+    EXPECT_TRUE(queries.isVisible());
+    engines.release();
+    tool.waitUntilIdle();
+    EXPECT_TRUE(tool.rows().contains(" Not ranked|2|3"));
+    EXPECT_FALSE(queries.isVisible());
+}
