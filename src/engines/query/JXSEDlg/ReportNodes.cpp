@@ -91,28 +91,23 @@ void TDateDataNode::FillSlicesInfo(TCell &cell)
     cell.value = Date;
 }
 
-void TChangesDataSubNode::FillSlicesInfo(TCell &cell)
+void FillScanStateCell(TCell &cell, TSETaskState state)
 {
-    TSubVNode::FillSlicesInfo(cell);
-    cell.align = Qt::AlignRight;
-    if (ScanState) {
-        static constexpr struct { const char *text, *picture; } states[] = { // by TSETaskState
-            {"", ""}, {"Scanning...", "scan"}, {"Paused...", "pause"}, {"Updating...", "update"}, {"Error...", "error"}};
-        cell.text = tr(states[*ScanState].text);
-        cell.style = *ScanState == tsFailed ? "red" : "gray_text";
-        if (*ScanState != tsWaiting)
-            cell.pictures += zqStSkins::icon(QString("ranking/changes/") + states[*ScanState].picture);
-        return;
-    }
-    cell.text = FormatIntValue(Value);
-    if (Value >= 0)
-        cell.value = Value;
-    if (ChangedBothWays) {
-        cell.pictures += ChangeImage(ciUpDown);
-        return;
-    }
-    const qint64 difference = qAbs(Value - CompareValue);
-    switch (GetChangesImageIndex(Value, CompareValue, LowerIsBetter)) {
+    static constexpr struct { const char *text, *picture; } states[] = { // by TSETaskState
+        {"", ""}, {"Scanning...", "scan"}, {"Paused...", "pause"}, {"Updating...", "update"}, {"Error...", "error"}};
+    cell.text = tr(states[state].text);
+    cell.style = state == tsFailed ? "red" : "gray_text";
+    if (state != tsWaiting)
+        cell.pictures += zqStSkins::icon(QString("ranking/changes/") + states[state].picture);
+}
+
+void FillChangesCell(TCell &cell, qint64 value, qint64 compare, bool lowerIsBetter)
+{
+    cell.text = FormatIntValue(value);
+    if (value >= 0)
+        cell.value = value;
+    const qint64 difference = qAbs(value - compare);
+    switch (GetChangesImageIndex(value, compare, lowerIsBetter)) {
     case ciAdded: cell.change = {TChange::Added}; break;
     case ciRemoved: cell.change = {TChange::Removed}; break;
     case ciUp: cell.change = {TChange::Up, difference}; break;
@@ -121,20 +116,36 @@ void TChangesDataSubNode::FillSlicesInfo(TCell &cell)
     }
 }
 
+void TChangesDataSubNode::FillSlicesInfo(TCell &cell)
+{
+    TSubVNode::FillSlicesInfo(cell);
+    cell.align = Qt::AlignRight;
+    if (ScanState)
+        return FillScanStateCell(cell, *ScanState);
+    FillChangesCell(cell, Value, ChangedBothWays ? -1 : CompareValue, LowerIsBetter);
+    if (ChangedBothWays)
+        cell.pictures += ChangeImage(ciUpDown);
+}
+
 int CompareChangesSubNode(const TChangesDataSubNode *a, const TChangesDataSubNode *b)
 {
     const qint64 first = a ? a->Value : -2, second = b ? b->Value : -2;
     return (first > second) - (first < second);
 }
 
+void FillChangeImageCell(TCell &cell, int change)
+{
+    if (change == ciNone)
+        return;
+    cell.pictures += ChangeImage(change);
+    cell.value = change;
+    cell.text = " "; // else it would show the value
+}
+
 void TImgDataSubNode::FillSlicesInfo(TCell &cell)
 {
     TSubVNode::FillSlicesInfo(cell);
-    if (Change == ciNone)
-        return;
-    cell.pictures += ChangeImage(Change);
-    cell.value = Change;
-    cell.text = " "; // else it would show the value
+    FillChangeImageCell(cell, Change);
 }
 
 void ShowHideNode(TVNode &node, bool show)

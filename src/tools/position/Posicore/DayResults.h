@@ -17,12 +17,23 @@ struct THit
     bool operator==(const THit &) const = default;
 };
 
+struct TListedPage // of the own site, as an engine presents it; of indexed pages only the address is kept
+{
+    QString Url{}; // a bare host: the engine hides which page it is
+    QString Title{}, Text{};
+    int Number = 0, Ordinary = 0; // its place among all results, and among those that aren't sponsored
+    int Page = 0;
+    bool Sponsored = false, OnSubdomain = false;
+    bool operator==(const TListedPage &) const = default;
+};
+
 struct TQueryResult
 {
     int Engine = 0, Keyword = 0;
     qint64 Total = 0;   // 0: the engine doesn't tell
     QList<int> Sites{}; // the competitors that were looked for: of others nothing is known
     QList<THit> Hits{}; // by site, then in the order of the results; the competitors' report keeps the first of each
+    QList<TListedPage> Listed{}; // indexed pages and snippets have these in place of hits
     bool operator==(const TQueryResult &) const = default;
 };
 

@@ -1,6 +1,6 @@
 #include "Posicore/Garbage.h"
 #include "JXSECmn/Tools.h"
-#include "Posicore/ProjectStore.h"
+#include "Posicore/ListingStore.h"
 #include "core/Coreinst.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
@@ -29,8 +29,10 @@ void CollectGarbage(int hostProjectId)
     const auto sharesIt = [&](const Ref<core::ISiteGeneric> &other) {
         return other->GetId() != hostProjectId && other->GetUrl().compare(url, Qt::CaseInsensitive) == 0;
     };
-    if (store && std::ranges::none_of(sites->Projects(), sharesIt))
+    if (store && std::ranges::none_of(sites->Projects(), sharesIt)) {
+        RemoveListings(*store);
         store->Remove();
+    }
     platform::Registry::removeKey(zqBase::RegSorvaneRoot() + u'\\' + projectKey(hostProjectId));
 }
 

@@ -42,7 +42,7 @@ TComparedScans::TComparedScans(TProjectStore store, TSelection selection) : m_st
 
 void TComparedScans::Load(const TComparison &comparison, std::stop_token stop, QDate scanDay)
 {
-    m_days = m_store.Days(m_selection, stop);
+    m_days = readDays(stop);
     if (scanDay.isValid()) {
         m_days.removeIf([&](QDate day) { return day >= scanDay; });
         m_days.prepend(scanDay);
@@ -52,7 +52,12 @@ void TComparedScans::Load(const TComparison &comparison, std::stop_token stop, Q
     m_states.clear();
     m_followed = 0;
     clear();
+    readResults(stop);
+    build();
+}
 
+void TComparedScans::readResults(std::stop_token stop)
+{
     const int report = m_selection.Report;
     if (m_compared.Mode == rcBest) {
         const auto offer = [&](const TDayResults &day) {
@@ -64,7 +69,6 @@ void TComparedScans::Load(const TComparison &comparison, std::stop_token stop, Q
                     [&](int query, const TQueryResult &result) { setCompared(query, m_compared.Compared, result); });
     }
     take(m_compared.Last, m_store.Day(report, m_compared.Last).Queries);
-    build();
 }
 
 void TComparedScans::take(QDate day, const QList<TQueryResult> &results)
@@ -87,7 +91,7 @@ bool TComparedScans::Follow(const TScaner &scan)
     QList<JXSEJobCmn::TSETaskState> states;
     states.reserve(m_selection.QueryCount());
     for (const TEngine &engine : std::as_const(m_selection.Engines)) {
-        for (const TPhrase &keyword : std::as_const(m_selection.Keywords))
+        for (const TPhrase &keyword : m_selection.Phrases())
             states += theirs.value(asked.QueryIndex(engine.Id, keyword.Id), JXSEJobCmn::tsDone);
     }
     const QList<TQueryResult> results = scan.Results(m_followed);

@@ -16,7 +16,7 @@ namespace Posicore {
 
 class TScaner;
 
-// What the rank reports and the score have in common: the choice of days, reading them, and following a running scan.
+// What all reports have in common: the choice of days, reading them, and following a running scan.
 class TComparedScans
 {
 public:
@@ -50,9 +50,12 @@ protected:
     virtual void offerBest(int query, QDate day, const TQueryResult &result) = 0; // each day of the period, oldest first, the last too
     virtual void build() = 0;                                                     // all has arrived
 
-private:
-    void take(QDate day, const QList<TQueryResult> &results);
+    // Where the results come from; without them the project's day documents.
+    virtual QList<QDate> readDays(std::stop_token stop) { return m_store.Days(m_selection, stop); }
+    virtual void readResults(std::stop_token stop);
+    void take(QDate day, const QList<TQueryResult> &results); // of the last day
 
+private:
     TProjectStore m_store;
     TSelection m_selection;
     QList<QDate> m_days;

@@ -1,5 +1,5 @@
 #pragma once
-// The base of the three pages whose scan is TScaner. It loads their data on a worker, scans, follows the scan, and tells what wasn't
+// The base of the pages whose scan is TScaner. It loads their data on a worker, scans, follows the scan, and tells what wasn't
 // scanned; a page says what its data is and makes the table of a view:
 //
 //     class TRatePage : public TRankDocframe

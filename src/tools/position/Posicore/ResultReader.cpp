@@ -12,6 +12,8 @@ TResultReader::TResultReader(const QString &siteUrl, const TSelection &selection
 {
     if (m_report == repMySite)
         add(0, QStringList{siteUrl} + selection.Profile.Mirrors, selection.Profile.Subdomains);
+    if (m_report == repSnippets) // subdomains are left out when they are shown
+        add(0, {siteUrl}, true);
     for (const TPhrase &competitor : selection.Competitors)
         add(competitor.Id, QStringList{competitor.Text} + competitor.Mirrors, competitor.Subdomains);
 }
@@ -63,16 +65,44 @@ bool TResultReader::Read(TPartialQuery &query, const JXSEJobCmn::TSEDataRecord &
     return isEnough;
 }
 
+void TResultReader::list(TPartialQuery &query, const JXSEJobCmn::TSEResult &result, int page) const
+{
+    const QString address = result.Url.contains(u"://") ? result.Url : u"http://"_qs + result.Url;
+    if (m_report == repIndexed) {
+        if (result.SiteOnly || result.Url.isEmpty()) // the page would count as removed
+            throw Exception(tr("The search engine hides the addresses of the pages that it has indexed."));
+        query.Result.Listed.append({address});
+        return;
+    }
+    TUrlParse url;
+    if (!UrlParse(url, result.Url, uoResult))
+        return;
+    const Site &site = m_sites.first();
+    if (site.owns(url)) {
+        query.Result.Listed.append({result.SiteOnly ? storedForm(url, true) : address, result.Title, result.Text, query.Seen,
+                                    query.Seen - query.Counts[JXSEJobCmn::kindNumber('a')], page, result.Kind == 'a',
+                                    url.Labels != site.patterns.first().Labels});
+    } else if (result.SiteOnly && site.sharesHost(url)) {
+        throw Exception(tr("The search engine hides which page of %1 it lists.").arg(url.Host));
+    }
+}
+
 bool TResultReader::readInto(TPartialQuery &query, const JXSEJobCmn::TSEDataRecord &page) const
 {
     if (page.Total > 0)
         query.Result.Total = page.Total;
+    if (m_report == repCompetitorsIndexed)
+        return true;
     QList<THit> &hits = query.Result.Hits;
     for (const JXSEJobCmn::TSEResult &result : page.Results) {
         const int kind = std::max(0, JXSEJobCmn::kindNumber(result.Kind));
         const bool counts = m_counted >> kind & 1;
         ++query.Counts[kind];
         ++query.Seen;
+        if (m_report == repIndexed || m_report == repSnippets) {
+            list(query, result, page.Page);
+            continue;
+        }
         TUrlParse url;
         if (!UrlParse(url, result.Url, uoResult))
             continue; // a result without an address keeps its place

@@ -33,6 +33,7 @@ private:
     };
     void add(int id, const QStringList &addresses, bool subdomains);
     bool readInto(TPartialQuery &query, const JXSEJobCmn::TSEDataRecord &page) const;
+    void list(TPartialQuery &query, const JXSEJobCmn::TSEResult &result, int page) const;
     QString storedForm(zqScanUtils::TUrlParse url, bool siteOnly) const;
 
     QList<Site> m_sites;

@@ -1,6 +1,7 @@
 #include "Posicore/Scan.h"
 #include "JXSECmn/Common.h"
 #include "JXSECmn/ThreadPool.h"
+#include "Posicore/ListingStore.h"
 #include "Posicore/ResultReader.h"
 #include "Posicore/uZaraziCheckLocation.h"
 #include "jxplugincommon/jxplugincommon.h"
@@ -15,7 +16,7 @@ using namespace std::chrono_literals;
 namespace Posicore {
 namespace {
 
-constexpr auto savingInterval = 60s;
+constexpr auto savingInterval = 60s, listingsSavingInterval = 10s; // ranks are saved as a whole day
 constexpr int mostTaskErrors = 50;
 
 } // namespace
@@ -61,8 +62,8 @@ private:
     void changeState(const TSEWorkProgressDetailRecord &task);
     void showProgress(const TSEWorkProgressRecord &record);
     int queryOf(int seId, int phrase, int location) const;
-    const TEngine &engineOf(int query) const { return selection.Engines[query / selection.Keywords.size()]; }
-    const TPhrase &keywordOf(int query) const { return selection.Keywords[query % selection.Keywords.size()]; }
+    const TEngine &engineOf(int query) const { return selection.Engines[query / selection.Phrases().size()]; }
+    const TPhrase &keywordOf(int query) const { return selection.Phrases()[query % selection.Phrases().size()]; }
 
     const TResultReader m_reader;
     TSEWorkStartData m_start;
@@ -76,8 +77,10 @@ TScaner::Private::Private(TScaner &scan, TProjectStore givenStore, TSelection gi
       states(selection.QueryCount(), tsDone), m_reader(store.SiteUrl(), selection)
 {
     SetDataStartSes(m_start, selection);
-    for (const TPhrase &keyword : selection.Keywords)
-        m_start.Phrases += keyword.Text;
+    for (const TPhrase &phrase : selection.Phrases()) {
+        const QString text = selection.Report == repIndexed ? this->store.SiteUrl() : phrase.Text;
+        m_start.Phrases += m_start.ToolId == toolIndexation ? zqScanUtils::RemoveHttpSlash(text) : text;
+    }
     for (const TEngine &engine : selection.Engines) {
         if (engine.HasLocation())
             m_located += engine.Id;
@@ -91,7 +94,7 @@ TScaner::Private::Private(TScaner &scan, TProjectStore givenStore, TSelection gi
 
 int TScaner::Private::queryOf(int seId, int phrase, int location) const
 {
-    return selection.EngineIndex(m_located.value(location, seId)) * int(selection.Keywords.size()) + phrase;
+    return selection.EngineIndex(m_located.value(location, seId)) * int(selection.Phrases().size()) + phrase;
 }
 
 void TScaner::Private::begin(const QList<int> &queries)
@@ -170,7 +173,7 @@ void TScaner::Private::ask(const QList<int> &queries)
     m_start.Retry.clear();
     for (const int query : queries) {
         const TEngine &engine = engineOf(query);
-        m_start.Retry.append({engine.SeId, int(query % selection.Keywords.size()), int(m_located.indexOf(engine.Id))});
+        m_start.Retry.append({engine.SeId, int(query % selection.Phrases().size()), int(m_located.indexOf(engine.Id))});
     }
     {
         const std::lock_guard lock(guard);
@@ -181,7 +184,7 @@ void TScaner::Private::ask(const QList<int> &queries)
         progress.Done = progress.Tasks - int(queries.size());
         job.Start(m_start, isPaused);
     }
-    while (!platform::waitFor(m_roundOver, savingInterval, platform::Serve::Calls))
+    while (!platform::waitFor(m_roundOver, selection.HasListings() ? listingsSavingInterval : savingInterval, platform::Serve::Calls))
         save();
     job.Stop(true);
     // What a stop or the job's own trouble has kept from being tried again still stands as failed.
@@ -204,7 +207,10 @@ bool TScaner::Private::save()
 {
     const QList<TQueryResult> unsaved = scan.Results(int(saved));
     try {
-        store.StoreResults(selection.Report, day, unsaved);
+        if (selection.HasListings())
+            StoreListings(store, selection.Report, day, unsaved);
+        else
+            store.StoreResults(selection.Report, day, unsaved);
         saved += unsaved.size();
         markLocations(unsaved);
         return true;
@@ -272,7 +278,7 @@ void TScaner::Private::changeState(const TSEWorkProgressDetailRecord &task)
         if (const auto complete = partial.extract(query))
             results += std::move(complete.mapped().Result);
     } else if (task.State == tsFailed) {
-        const TQueryError error{engineOf(query), keywordOf(query).Text, task.ErrorCode, task.ErrorMessage, task.ErrorDetail};
+        const TQueryError error{engineOf(query), m_start.Phrases[task.PhraseIndex], task.ErrorCode, task.ErrorMessage, task.ErrorDetail};
         errors[query] = error;
         lock.unlock();
         if (scan.OnQueryFailed)

@@ -1,6 +1,6 @@
 #pragma once
-// The scan of the three rank reports: asks the selected engines for the selected keywords, looks for the own site or the
-// competitors among the results, and stores them under the day on which it began.
+// The scan of all six reports: asks the selected engines for the selection's phrases, looks for the own site or the competitors
+// among the results, and stores them under the day on which it began.
 //
 //     TScaner scan(store, store.Select(repMySite));
 //     scan.OnFinish = [] { platform::postMain(…); };

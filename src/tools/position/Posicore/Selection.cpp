@@ -1,9 +1,12 @@
 #include "Posicore/Selection.h"
 #include "JXSECmn/Engines.h"
+#include "JXSECmn/Projects.h"
 #include "JXSEJobCmn/Job.h"
 
 namespace Posicore {
 namespace {
+
+constexpr int modeIndexedCount = 6, modeIndexedPages = 7, mostIndexedPages = 1000;
 
 template<class Entry>
 int indexOf(const QList<Entry> &ascending, int id)
@@ -57,10 +60,16 @@ int TSelection::CompetitorIndex(int id) const
     return indexOf(Competitors, id);
 }
 
+const QList<TPhrase> &TSelection::Phrases() const
+{
+    static const QList<TPhrase> ownSite(1);
+    return Report == repIndexed ? ownSite : Report == repCompetitorsIndexed ? Competitors : Keywords;
+}
+
 int TSelection::QueryIndex(int engine, int keyword) const
 {
-    const int row = EngineIndex(engine), column = row < 0 ? -1 : KeywordIndex(keyword);
-    return column < 0 ? -1 : row * int(Keywords.size()) + column;
+    const int row = EngineIndex(engine), column = row < 0 ? -1 : indexOf(Phrases(), keyword);
+    return column < 0 ? -1 : row * int(Phrases().size()) + column;
 }
 
 bool TSelection::EmptyProfile() const
@@ -93,6 +102,15 @@ void SetDataStartSes(JXSEJobCmn::TSEWorkStartData &start, const TSelection &sele
     start.ByPages = selection.Profile.ByPages;
     start.Pages = selection.Profile.Pages;
     start.Results = selection.Profile.Results;
+    if (start.ToolId == toolIndexation) {
+        const bool listsPages = selection.Report == repIndexed;
+        start.Mode = listsPages ? modeIndexedPages : modeIndexedCount;
+        start.ExtraWords = JXSECmn::GetKBValue(u"SettingsUnknownKeyword"_qs);
+        start.ByPages = !listsPages;
+        start.NaturalOnly = listsPages;
+        start.Pages = 1;
+        start.Results = mostIndexedPages;
+    }
 }
 
 } // namespace Posicore

@@ -30,10 +30,13 @@ struct TSelection // the lists in the order of their ids
     int EngineIndex(int id) const;
     int KeywordIndex(int id) const;
     int CompetitorIndex(int id) const;
-    // A query is one keyword on one engine. They are numbered from 0, engine by engine.
-    int QueryCount() const { return int(Engines.size() * Keywords.size()); }
+    // What engines are asked for: the keywords, the competitors whose pages are counted, or with id 0 and no text the own site.
+    const QList<TPhrase> &Phrases() const;
+    // A query is one phrase on one engine. They are numbered from 0, engine by engine.
+    int QueryCount() const { return int(Engines.size() * Phrases().size()); }
     int QueryIndex(int engine, int keyword) const; // by their ids; -1: not selected
 
+    bool HasListings() const { return ReportToPluginId(Report) != toolRankings; } // and no ranks: see ListingStore.h
     bool EmptyProfile() const; // nothing to scan
     bool operator==(const TSelection &) const = default;
 };
