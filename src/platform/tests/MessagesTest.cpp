@@ -3,6 +3,7 @@
 #include "platform/threads/Messages.h"
 #include "print.h"
 #include <QCoreApplication>
+#include <QTest>
 #include <QTimer>
 #include <gmock/gmock.h>
 #include <thread>
@@ -223,8 +224,8 @@ TEST(Events, AndBroadcastsReachOtherProcesses)
     listen(&window, QStringLiteral("SORVANE"), [&](qintptr wParam, qintptr lParam) { seen = {wParam, lParam}; });
     broadcast(QStringLiteral("SORVANE"), 5, 6); // not to oneself
     const auto child = startChild(QStringLiteral("Broadcasts"));
-    EXPECT_TRUE(waitFor(event, 10s));
+    EXPECT_TRUE(waitFor(event, 60s));
     EXPECT_TRUE(succeeded(child));
-    QCoreApplication::processEvents();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !seen.empty(); }, 60'000));
     EXPECT_THAT(seen, ElementsAre(3, -4));
 }

@@ -147,7 +147,15 @@ TEST_F(Encodings, CodePageOfAPage)
         {"nothing, but UTF-8", page("", "Gr\xC3\xBC\xC3\x9F" "e \xF0\x9F\x98\x80"), 65001},
         {"nothing, and not UTF-8", page("", "\xAB Gr\xFC\xDF" "e \xE9 \xBB"), 28591},
         {"unknown name", page("<meta charset=\"utf-9\">"), 28591},
-        {"read byte by byte, so not UTF-16", page("<meta charset=\"utf-16\">"), 28591},
+        {"read byte by byte, so not UTF-16", page("<meta charset=\"utf-16\">"), 65001},
+        {"no quotes", "<meta charset=windows-1251>", 1251},
+        {"single quotes, further attributes", "<head lang=\"ru\"><meta id=a charset=' koi8-r ' name=b>", 20866},
+        {"in a comment", "<!-- <meta charset=koi8-r> --><meta charset=windows-1251>", 1251},
+        {"behind the shortest comment", "<!--><meta charset=koi8-r><!-- -->", 20866},
+        {"in an attribute", "<link title='<meta charset=koi8-r>'><meta/charset=windows-1251>", 1251},
+        {"in a script", "<script>a = '<meta charset=koi8-r>'</script><meta charset=windows-1251>", 1251},
+        {"content without its header", "<meta content='text/html; charset=koi8-r'><meta charset=windows-1251>", 1251},
+        {"the first known name", "<meta charset=x><meta charset=koi8-r charset=utf-8><meta http-equiv=content-type content='charset=utf-8'>", 20866},
         {"UTF-16LE without a mark", CopyBufferToAnsi(QString::fromLatin1(cyrillic)), 1200},
         {"UTF-16BE without a mark", CopyBufferToAnsi(FUnicodeChangeEndian(QString::fromLatin1(cyrillic))), 1201},
         {"cut off within the tag", "<html><head><meta http-equiv=content-type content=\"text/html; charset=", 28591},
@@ -184,7 +192,7 @@ TEST_F(Encodings, PageIsReadRewrittenAndWritten)
 
 TEST_F(Encodings, DefaultAndStatistics)
 {
-    const QByteArray undeclared = page("<meta charset=utf-8>", "Gr\xC3\xBC\xC3\x9F" "e");
+    const QByteArray undeclared = page("<meta name=utf-8>", "Gr\xC3\xBC\xC3\x9F" "e");
     THtmlEncoding encoding(1252);
     encoding.HtmlPageToUnicode(undeclared);
     EXPECT_EQ(encoding.GetCodePage(), 1252);

@@ -16,10 +16,7 @@ namespace {
 char16_t unit(char c) { return quint8(c); }
 char16_t unit(QChar c) { return c.unicode(); }
 bool isBlank(char16_t c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
-bool isNameCharacter(char16_t c)
-{
-    return (c >= '-' && c <= ':' && c != '/') || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z') || c == '_' || c == '$';
-}
+bool isLetter(char16_t c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
 
 template<class View>
 struct Reader
@@ -41,109 +38,134 @@ struct Reader
         at = end;
         return true;
     }
-    bool skipBlanks()
+    bool atEnd() const { return at >= text.size(); }
+    template<class Condition>
+    View takeUntil(Condition ends)
     {
         const qsizetype start = at;
-        while (isBlank(next()))
+        while (!atEnd() && !ends(next()))
             ++at;
-        return at > start;
+        return text.sliced(start, at - start);
     }
-    // A value's start: an equals sign, and a quote when there is one.
-    bool skipEquals()
+    void skipBlanks()
     {
-        skipBlanks();
-        if (!skip("="))
+        takeUntil([](char16_t c) { return !isBlank(c); });
+    }
+    // Stops behind the word.
+    bool find(const char *lowerCase)
+    {
+        for (; !atEnd(); ++at) {
+            if (skip(lowerCase))
+                return true;
+        }
+        return false;
+    }
+    bool skipTagName(const char *lowerCase)
+    {
+        Reader behind = *this;
+        if (!behind.skip(lowerCase) || !(isBlank(behind.next()) || behind.next() == '/' || behind.next() == '>'))
             return false;
-        skipBlanks();
-        if (skip("\"") || skip("'"))
-            skipBlanks();
+        at = behind.at;
         return true;
     }
-    bool find(char c)
+    // In quotes, or up to a blank or the given sign. Nothing when the quote isn't closed.
+    View takeValue(char16_t end)
     {
-        at = text.indexOf(std::remove_cv_t<typename View::value_type>(c), at);
-        return at >= 0;
+        skipBlanks();
+        const char16_t quote = next();
+        if (!skip("\"") && !skip("'"))
+            return takeUntil([&](char16_t c) { return isBlank(c) || c == end; });
+        const View value = takeUntil([&](char16_t c) { return c == quote; });
+        if (atEnd())
+            return {};
+        ++at;
+        return value;
     }
-    // Stops behind the word; the word starts with `first`.
-    bool findTag(const char *lowerCase)
+    // False at the end of the tag.
+    bool takeAttribute(View &name, View &value)
     {
-        for (; find('<'); ++at) {
-            if (skip(lowerCase))
-                return true;
-        }
-        return false;
-    }
-    bool findWord(const char *lowerCase)
-    {
-        for (; at < text.size(); ++at) {
-            if (skip(lowerCase))
-                return true;
-        }
-        return false;
+        takeUntil([](char16_t c) { return !isBlank(c) && c != '/'; });
+        if (atEnd() || next() == '>')
+            return false;
+        const qsizetype start = at++;
+        takeUntil([](char16_t c) { return isBlank(c) || c == '=' || c == '/' || c == '>'; });
+        name = text.sliced(start, at - start);
+        skipBlanks();
+        value = skip("=") ? takeValue('>') : View();
+        return true;
     }
 };
 
 template<class View>
-struct Declaration
+bool equals(View text, const char *lowerCase)
 {
-    qsizetype tag = 0;
-    View name = {};
-};
+    Reader<View> reader{text};
+    return reader.skip(lowerCase) && reader.atEnd();
+}
 
 template<class View>
-View charsetOfContentType(View tag)
+View charsetOfContentType(View content)
 {
-    Reader<View> reader{tag};
-    bool isContentType = false;
-    while (!isContentType && reader.findWord("http-equiv"))
-        isContentType = reader.skipEquals() && reader.skip("content-type");
-    reader.at = 0;
-    while (isContentType && reader.findWord("charset")) {
-        if (!reader.skipEquals())
-            continue;
-        const qsizetype start = reader.at;
-        while (isNameCharacter(reader.next()))
-            ++reader.at;
-        if (reader.at > start)
-            return tag.sliced(start, reader.at - start);
+    for (Reader<View> reader{content}; reader.find("charset");) {
+        reader.skipBlanks();
+        if (reader.skip("="))
+            return reader.takeValue(';');
     }
     return {};
 }
 
+// Of two attributes of one name the first counts.
 template<class View>
-Declaration<View> declaration(View page)
+View charsetOfMeta(Reader<View> &reader)
 {
-    Reader<View> reader{page};
-    while (reader.findTag("<meta")) {
-        const qsizetype start = reader.at;
-        if (!reader.find('>'))
-            break;
-        const View name = isBlank(unit(page[start])) ? charsetOfContentType(page.sliced(start, reader.at - start)) : View();
-        if (!name.isEmpty())
-            return {start, name};
+    std::optional<View> charset, content, header;
+    for (View name, value; reader.takeAttribute(name, value);) {
+        auto *known = equals(name, "charset") ? &charset : equals(name, "content") ? &content : equals(name, "http-equiv") ? &header : nullptr;
+        if (known && !*known)
+            *known = value;
     }
+    if (!charset && content && header && equals(*header, "content-type"))
+        charset = charsetOfContentType(*content);
+    return charset && !reader.atEnd() ? charset->trimmed() : View();
+}
 
-    reader.at = 0;
-    if (!reader.findTag("<head>"))
-        return {};
-    Reader<View> end{page, reader.at + 1};
-    if (reader.at == page.size() || !end.findTag("</head>"))
-        return {};
-    reader.text = page.first(end.at);
-    while (reader.findTag("<meta")) {
-        const qsizetype start = reader.at;
-        if (!reader.skipBlanks() || !reader.skip("charset=\""))
-            continue;
-        const qsizetype name = reader.at;
-        if (!reader.find('"'))
-            break;
-        const qsizetype length = reader.at++ - name;
-        reader.skipBlanks();
-        reader.skip("/");
-        if (length && reader.skip(">"))
-            return {start, page.sliced(name, length)};
+// The HTML standard's prescan. Its result is a view into the page: the first name that is known, else the first at all.
+template<class View>
+View prescan(View page, bool skipsScripts)
+{
+    static const char *const textTags[][2] = {{"<script", "</script"}, {"<style", "</style"}, {"<title", "</title"}, {"<textarea", "</textarea"}};
+    View unknown;
+    for (Reader<View> reader{page}; reader.takeUntil([](char16_t c) { return c == '<'; }), !reader.atEnd();) {
+        if (reader.skip("<!--")) {
+            reader.at -= 2; // "<!-->" is a whole comment
+            reader.find("-->");
+        } else if (reader.skipTagName("<meta")) {
+            const View name = charsetOfMeta(reader);
+            if (GetCodePage(name))
+                return name;
+            unknown = unknown.isEmpty() ? name : unknown;
+        } else {
+            const auto textTag = std::find_if(std::begin(textTags), std::end(textTags), [&](const auto &tag) { return Reader(reader).skipTagName(tag[0]); });
+            const bool isEndTag = reader.skip("</") || !reader.skip("<");
+            if (isLetter(reader.next())) {
+                reader.takeUntil([](char16_t c) { return isBlank(c) || c == '>'; });
+                for (View name, value; reader.takeAttribute(name, value);) {}
+            } else if (isEndTag || reader.next() == '!' || reader.next() == '?') {
+                reader.find(">");
+            }
+            if (skipsScripts && textTag != std::end(textTags) && reader.find((*textTag)[1]))
+                reader.find(">");
+        }
     }
-    return {};
+    return unknown;
+}
+
+// Browsers prefer a real tag to one that a script or a title only quotes.
+template<class View>
+View declaration(View page)
+{
+    const View name = prescan(page, true);
+    return name.isEmpty() ? prescan(page.first(std::min<qsizetype>(page.size(), 1024)), false) : name;
 }
 
 bool isUtf16(quint16 codePage) { return codePage == 1200 || codePage == 1201; }
@@ -160,7 +182,7 @@ bool isUtf8(QByteArrayView page)
 
 QString THtmlEncoding::GetUnicodeHtmlCharset(QStringView page)
 {
-    const QString name = declaration(page).name.toString();
+    const QString name = declaration(page).toString();
     if (!name.isEmpty())
         m_metaCharset = name;
     return name;
@@ -168,9 +190,11 @@ QString THtmlEncoding::GetUnicodeHtmlCharset(QStringView page)
 
 QString THtmlEncoding::GetHtmlCharset(QByteArrayView page)
 {
-    m_metaCharset = QString::fromUtf8(declaration(page).name);
-    if (!m_metaCharset.isEmpty()) // what can be read byte by byte isn't UTF-16, whatever it says
-        return isUtf16(zqUTF::GetCodePage(m_metaCharset)) ? QString() : m_metaCharset;
+    m_metaCharset = QString::fromUtf8(declaration(page));
+    if (isUtf16(zqUTF::GetCodePage(m_metaCharset))) // what can be read byte by byte isn't UTF-16, whatever it says
+        return m_metaCharset.startsWith(u"unicode", Qt::CaseInsensitive) ? QString() : QStringLiteral("utf-8");
+    if (!m_metaCharset.isEmpty())
+        return m_metaCharset;
     if (!page.contains('\0'))
         return {};
     QString text = CopyBufferToUnicode(page);
@@ -296,10 +320,8 @@ void THtmlEncoding::replaceHtmlCharset(QString &text, quint16 codePage, TReplace
     const QString name = GetCharsetName(codePage);
     if (name.isEmpty() || m_charset.isEmpty() || (OnReplaceCharset && !OnReplaceCharset(*this, codePage, action)))
         return;
-    const Declaration<QStringView> declared = declaration(QStringView(text));
-    const qsizetype place = declared.tag ? text.indexOf(m_charset, declared.tag) : -1;
-    if (place >= 0)
-        text.replace(place, m_charset.size(), name);
+    if (const QStringView declared = declaration(QStringView(text)); declared == m_charset)
+        text.replace(declared.data() - text.constData(), declared.size(), name);
     if (action == rcsInput || action == rcsSetData)
         m_charset = name;
 }

@@ -185,7 +185,7 @@ TTreeDraw::Parts::Parts(const TTreeDraw &draw, const QRect &rect, const QModelIn
         bar = QRect(inner.left() + checkWidth, inner.top() + 8, qRound((room - qMax(wanted, widestNumber) - space) * cell.bar),
             inner.height() - 16);
     if (!cell.below.isEmpty() && !draw.m_tree.uniformRowHeights()) {
-        explanation.setText(cell.below);
+        explanation.setText(QString(cell.below).replace(u'\n', QChar::LineSeparator));
         explanation.setFont(getStyle("smalltext")->Normal.Font);
         below = QRect(text.left(), inner.bottom() - 2, inner.right() - text.left(), 0);
         below.setHeight(wrap(explanation, below.width()));

@@ -3,6 +3,7 @@
 #include "Crawlcommon/ScannerConsts.h"
 #include "Crawlobjects/uEquivalentList.h"
 #include "Crawlstore/uRecordContext.h"
+#include "platform/network/Escapes.h"
 #include <QStringBuilder>
 
 namespace Crawlstore {
@@ -12,7 +13,8 @@ using namespace Crawlcommon;
 
 QString KeyText(const QString &url, const QByteArray &body, Qt::CaseSensitivity caseSensitivity)
 {
-    const platform::UrlParts parts = platform::splitUrl(url).value_or(platform::UrlParts{.path = url});
+    const QString plain = platform::withPlainEscapes(url);
+    const platform::UrlParts parts = platform::splitUrl(plain).value_or(platform::UrlParts{.path = plain});
     const QString rest = QString::number(parts.port) % QString::fromUtf8(body);
     const QString site = parts.scheme % parts.host, path = parts.user % parts.password % parts.path;
     if (caseSensitivity == Qt::CaseSensitive)

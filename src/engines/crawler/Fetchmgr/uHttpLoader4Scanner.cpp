@@ -174,9 +174,11 @@ bool HttpLoad::goesOn(int attempts) const
 TLoadResult HttpLoad::run()
 {
     for (int attempts = 1;; ++attempts) {
+        const auto start = std::chrono::steady_clock::now();
         TLoadResult result = attempt();
+        const bool isCutOff = m_options.longest.count() && std::chrono::steady_clock::now() - start >= m_options.longest;
         const int most = std::max(result.code == 10060 ? 1 : 2, m_options.connection.retries);
-        if (result.state != rsFailed || attempts >= most) {
+        if (result.state != rsFailed || isCutOff || attempts >= most) {
             if (result.state == rsFailed && m_options.logFailures)
                 zqVaxoUtils::MessageToMeX(m_options.plugName, m_options.siteId, result.text.toHtmlEscaped(), core::LogError | core::GoesWhenClicked,
                                           QStringLiteral("connection.test"));

@@ -2,6 +2,7 @@
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "platform/objects/Text.h"
+#include "zqUTF/Converting.h"
 #include <QStringBuilder>
 #include <algorithm>
 
@@ -79,7 +80,30 @@ bool goesInCircles(QStringView path)
 
 bool needsEncoding(QStringView url)
 {
-    return std::any_of(url.begin(), url.end(), [](QChar c) { return c <= u' ' || c > u'~' || QStringView(u"\"<>\\^`{|}").contains(c); });
+    return std::any_of(url.begin(), url.end(), [](QChar c) {
+        return c <= u' ' || (c >= u'{' && c != u'~') || c == u'"' || c == u'<' || c == u'>' || c == u'\\' || c == u'^' || c == u'`';
+    });
+}
+
+// Browsers send a path in UTF-8, but a query in the character set of its page; what that lacks goes as "&#1078;".
+QString withEncodedQuery(const QString &url, quint16 codePage)
+{
+    const qsizetype end = CutAnchor(url).size(), start = QStringView(url).first(end).indexOf(u'?');
+    codePage = codePage == 28591 || codePage == 20127 ? 1252 : codePage;
+    const bool isUnicode = codePage == 65001 || codePage == 1200 || codePage == 1201;
+    if (start < 0 || isUnicode || !url.startsWith(u"http") || !zqUTF::ValidateCodePage(codePage))
+        return url;
+    QByteArray query;
+    for (const char32_t code : QStringView(url).sliced(start, end - start).toUcs4()) {
+        if (code < 128) {
+            query += char(code);
+            continue;
+        }
+        const QString letter = QString::fromUcs4(&code, 1);
+        const QByteArray bytes = zqUTF::UnicodeToString(letter, codePage);
+        query += (zqUTF::StringToUnicode(bytes, codePage) == letter ? bytes : "&#" + QByteArray::number(uint(code)) + ';').toPercentEncoding();
+    }
+    return url.first(start) % QLatin1StringView(query) % url.sliced(end);
 }
 
 class Reader
@@ -183,7 +207,7 @@ bool CrawlSettings::isLocal(const QString &url) const
     return localScan && isSiteUrl(url) && !url.contains(u'#') && (GetScheme(url) == scHttp || GetScheme(url) == scHttps);
 }
 
-std::optional<QString> CrawlSettings::pageUrl(QStringView base, QStringView link) const
+std::optional<QString> CrawlSettings::pageUrl(QStringView base, QStringView link, quint16 codePage) const
 {
     constexpr qsizetype longest = 8000; // servers take no longer request line
     if (link.size() > longest)
@@ -192,7 +216,7 @@ std::optional<QString> CrawlSettings::pageUrl(QStringView base, QStringView link
     if (!url)
         return {};
     if (needsEncoding(*url))
-        url = platform::canonicalUrl(*url);
+        url = platform::canonicalUrl(withEncodedQuery(*url, codePage));
     auto parts = platform::splitUrl(*url);
     if (!parts || url->size() > longest)
         return {};

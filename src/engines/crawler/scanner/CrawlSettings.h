@@ -23,7 +23,8 @@ struct CrawlSettings
     bool isLocal(const QString &url) const; // loaded from the local copy
 
     // The address under which the crawler knows a page: absolute, encoded, without session. None for what can't be followed.
-    std::optional<QString> pageUrl(QStringView base, QStringView link) const;
+    // The code page is that of the page that holds the link.
+    std::optional<QString> pageUrl(QStringView base, QStringView link, quint16 codePage = 65001) const;
 
     Qt::CaseSensitivity caseSensitivity;
     QString siteUrl, siteHost, sitePath;

@@ -223,7 +223,12 @@ TExcode PageAnalysis::readLinks(TPageContent &content)
     }
     if (m_page.Deep >= longestChain && !m_settings->selectedOnly && endsLongChain(m_store, m_page.ID))
         return exEndless;
+    if (const QString earlier = canBeAskedAgain() ? m_scanner.repeats().earlierAddress(m_page.URL, m_result.body) : QString(); !earlier.isEmpty()) {
+        m_page.CondPhrase += tr(" - Same page as %1").arg(earlier);
+        return exRepeat;
+    }
     const QString base = baseOf(content);
+    m_found.links.reserve(content.Links.size());
     TLinks found = std::move(content.Links);
     while (!found.empty()) {
         TLinks more; // addresses in addresses of scripts
@@ -235,7 +240,33 @@ TExcode PageAnalysis::readLinks(TPageContent &content)
         }
         found = std::move(more);
     }
+    dropSessions();
     return m_thread.GetStopped() ? exStopped : exAnswered;
+}
+
+bool PageAnalysis::canBeAskedAgain() const
+{
+    return isWebPage() && m_page.Body.isNull() && m_brokeOff.isEmpty() && !m_settings->isLocal(m_page.URL);
+}
+
+void PageAnalysis::dropSessions()
+{
+    QStringList queries;
+    for (size_t i = 0; i < m_found.links.size(); ++i) {
+        const TLink &link = m_found.links[i];
+        if (m_found.kinds[i].ofSite && link.Source == "A.HREF" && link.URL.contains(u'?'))
+            queries += link.URL;
+    }
+    if (canBeAskedAgain()) {
+        m_scanner.repeats().findSessions(m_page.URL, m_result.body, queries, [this](const QString &url) {
+            const TLoadResult result = m_scanner.load({.ID = m_page.ID, .URL = url}, m_thread);
+            return result.ok() ? std::optional(result.body) : std::nullopt;
+        });
+    }
+    for (size_t i = 0; i < m_found.links.size(); ++i) {
+        if (m_found.kinds[i].ofSite)
+            m_found.links[i].URL = m_scanner.repeats().withoutSessions(m_found.links[i].URL);
+    }
 }
 
 QString PageAnalysis::baseOf(const TPageContent &content) const
@@ -251,7 +282,7 @@ QString PageAnalysis::baseOf(const TPageContent &content) const
 
 void PageAnalysis::addLink(const QString &base, const TLinkStructure &link, TLinks &more)
 {
-    const auto url = m_settings->pageUrl(base, link.URL);
+    const auto url = m_settings->pageUrl(base, link.URL, isWebPage() ? quint16(m_page.CodePage) : 65001);
     const auto parts = url ? platform::splitUrl(*url) : std::nullopt;
     if (!parts)
         return m_scanner.Fire(&TBaseAnalyseContextHandler::OnBadUrlSyntax, m_scanner, m_page.ID, link.URL);

@@ -19,6 +19,9 @@ private:
     QString baseOf(const Crawlopsintf::TPageContent &content) const;
     void addRedirect(const QString &base, const QString &target);
     void addLink(const QString &base, const Crawlopsintf::TLinkStructure &link, Crawlopsintf::TLinks &more);
+    bool isWebPage() const { return m_page.ContMimeType == 1 && m_page.ContSubType == 4; }
+    bool canBeAskedAgain() const;
+    void dropSessions();
     void setOutcome(TExcode excode);
     QList<int> store(TExcode excode);
 

@@ -3,6 +3,7 @@
 #include "platform/objects/Text.h"
 #include "platform/threads/Sync.h"
 #include "scanner/CrawlSettings.h"
+#include "scanner/Repeats.h"
 #include "scanner/uScanner.h"
 #include <unordered_map>
 #include <unordered_set>
@@ -68,6 +69,7 @@ public:
     void queueStartPages(TBaseThread &thread);
     void waitForPages(TBaseThread &thread);
     void countPage(int change);
+    Repeats &repeats() { return m_repeats; }
 
     // These run under the store's lock.
     void storeLinks(IPageStorage &store, int page, FoundLinks &found, QList<int> &pagesToScan);
@@ -102,6 +104,7 @@ private:
     platform::Event m_idle{platform::Event::Automatic};
     std::unordered_set<int> m_leftUnchecked; // left so in this crawl
     std::unordered_map<int, int> m_redirects;
+    Repeats m_repeats;
 };
 
 void checkAnchor(TSiteScanner &scanner, IPageStorage &store, const TPage &page);

@@ -1,6 +1,7 @@
 #include "scanner/uScanner.h"
 #include "Crawlcfg/uConfObjs.h"
 #include "Crawlcommon/ScannerConsts.h"
+#include "platform/network/Escapes.h"
 #include "platform/objects/Text.h"
 #include "scanner/PageAnalysis.h"
 #include "scanner/SiteScanner.h"
@@ -134,13 +135,14 @@ void TSiteScanner::begin(void (TBaseScannerHandler::*event)(IScanner &))
     if (!GetOptions()->GetValue(QStringLiteral("http_AutoRedirect")).toBool())
         load->redirects = 0;
     // Some answers never end. What came until then is read.
-    load->longest = 5min;
+    load->longest = std::max<std::chrono::milliseconds>(settings->keepsCopy ? 5min : 1min, load->connection.timeout);
     if (!settings->keepsCopy)
         load->stopSize = 16 << 20;
     m_loadOptions = load;
     m_cookies = settings->cookies ? settings->cookies : std::make_shared<platform::CookieJar>();
     m_leftUnchecked.clear();
     m_redirects.clear();
+    m_repeats.clear();
     Fire(&TBaseScannerHandler::OnScan, *this);
     Fire(event, *this);
 }
@@ -378,6 +380,14 @@ Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
     if (!load)
         return {};
     TLoadResult result = m_loader->Load(request);
+    // Some servers insist on their spelling of an address, which is the same page here.
+    if (result.code >= 301 && result.code <= 308 && request.url.contains(u'%')) {
+        const QString target = platform::resolveUrl(request.url, QString::fromUtf8(result.head.value("Location"))).value_or(request.url);
+        if (target != request.url && platform::withPlainEscapes(target) == platform::withPlainEscapes(request.url)) {
+            request.url = target;
+            result = m_loader->Load(request);
+        }
+    }
     // Cut short by a handler or a limit: what came counts.
     if (result.state == Fetchmgr::rsAborted && result.head.status() && !thread.GetStopped()) {
         result.state = Fetchmgr::rsAnswered;

@@ -55,7 +55,8 @@ enum TExcode {
     exNoSuchAnchor = 13,
     exPassed = 14,
     exBadSyntax = 15,
-    exEndless = 16 // a calendar, say
+    exEndless = 16, // a calendar, say
+    exRepeat = 17   // a page that was read under another query
 };
 
 class TBaseAnalyseContextHandler : public virtual Crawlobjects::THandler

@@ -213,6 +213,66 @@ TEST(Crawl, LeavesEndlessCalendarsButNoLongLists)
     EXPECT_EQ(crawl.page("/calendar?month=2501").CondPhrase, QStringLiteral("Not checked - Reached the end of 2500 pages that each led to the next"));
 }
 
+TEST(Crawl, ReadsPagesUnderEverNewQueriesOnce)
+{
+    const struct
+    {
+        const char *what;
+        QByteArray before;
+        int digits;
+        bool isNeeded;
+    } cases[] = {{"token", "?sid=", 12, false}, {"counter", "?visitor=", 1, false}, {"no page without it", "?s=", 12, true}, {"no name", "?", 12, true}};
+    for (const auto &c : cases) {
+        WebServer server;
+        std::atomic<int> visits = 0;
+        for (const QByteArray path : {"/", "/a", "/b"}) {
+            server.serve(path, [&, path](const WebRequest &request) {
+                if (c.isNeeded && request.path != "/" && !request.path.contains('?'))
+                    return WebAnswer{.status = 403};
+                const QByteArray query = c.before + QByteArray::number(++visits).rightJustified(c.digits, 'f');
+                return page("<h1>" + path + "</h1><a href='/a" + query + "'>a</a><a href='/b" + query + "'>b</a><a href='/list?page=1'>list</a>");
+            });
+        }
+        server.serve("/list", [](const WebRequest &request) { return page(request.path + "<a href='?page=2'>2</a>"); });
+        Crawl crawl(server.url());
+        crawl.run();
+        QStringList read;
+        for (const int id : crawl.storage->GetAllPageIDs()) {
+            const TPage found = *crawl.storage->Page(id);
+            const QString path = found.URL.sliced(server.url("").size());
+            if (!c.isNeeded || !found.CondPhrase.contains(u"Same page as"))
+                read += c.isNeeded && !path.startsWith(u"/list") ? path.section(u'?', 0, 0) : path;
+        }
+        read.sort();
+        EXPECT_EQ(read, (QStringList{"/", "/a", "/b", "/list?page=1", "/list?page=2"})) << c.what;
+        EXPECT_LT(server.requests().size(), 15) << c.what;
+    }
+}
+
+TEST(Crawl, TakesNoRandomArticleForASession)
+{
+    WebServer server;
+    std::atomic<int> visits = 0;
+    server.serve("/", [&](const WebRequest &) { return page("<a href='/article?id=" + QByteArray::number(++visits) + "'>any</a>"); });
+    server.serve("/article", [](const WebRequest &request) { return page("Article " + request.path.split('=').value(1)); });
+    Crawl crawl(server.url());
+    crawl.run();
+    EXPECT_EQ(crawl.pages(server.url("")), (QStringList{"200 0 /", "200 1 /article?id=1"}));
+}
+
+TEST(Crawl, SpellsAddressesAsBrowsersDo)
+{
+    WebServer server;
+    server.set("/", page("<meta charset=windows-1251><a href=caf%C3%A9.html>1</a><a href=caf%c3%a9.html>2</a><a href=%63af&eacute;.html>3</a>"
+        "<a href='\xe6?q=\xe6&eacute;'>4</a><a href=a%2Fb>5</a><a href=a/b>6</a>"));
+    server.set("/caf%C3%A9.html", {.status = 301, .lines = {"Location: /caf%c3%a9.html"}});
+    server.set("/caf%c3%a9.html", page("x"));
+    Crawl crawl(server.url());
+    crawl.run();
+    EXPECT_EQ(crawl.pages(server.url("")),
+        (QStringList{"200 0 /", "200 1 /caf%C3%A9.html", "404 1 /%D0%B6?q=%E6%26%23233%3B", "404 1 /a%2Fb", "404 1 /a/b"}));
+}
+
 // The long way is found first.
 TEST(Crawl, PagesAreAsDeepAsTheShortestWay)
 {
@@ -344,4 +404,15 @@ TEST(Crawl, LoadsNoMoreThanPagesOnDemand)
     crawl.run();
     EXPECT_EQ(crawl.pages(server.url("")), (QStringList{"200 0 /", "200 1 /a.css", "200 1 /big.iso", "200 2 /b.css"}));
     EXPECT_EQ(crawl.page("/big.iso").SizeN, 5'000'000);
+}
+
+TEST(Crawl, AsksOnlyOnceForAnAnswerThatNeverEnds)
+{
+    WebServer server;
+    server.set("/", {.body = QByteArray(10'000, 'x'), .chunked = true, .pause = 50ms, .piece = 1});
+    const auto options = std::make_shared<Fetchmgr::TLoadOptions>();
+    options->longest = 1s;
+    options->connection.retries = 3;
+    EXPECT_FALSE(Fetchmgr::LoadManager()->Load({.url = server.url(), .options = options}).ok());
+    EXPECT_EQ(server.requests().size(), 1);
 }

@@ -148,7 +148,7 @@ private:
         for (QAction *action : m_ofBackup)
             action->setEnabled(!m_list.isEmpty());
         for (TNode *row : m_tree->Root()->children()) {
-            if (!m_tree->GetNodeFocused() || m_list[row->data].fileName == fileName)
+            if (row == m_tree->Root()->children().front() || m_list[row->data].fileName == fileName)
                 m_tree->SetNodeFocused(row);
         }
     }

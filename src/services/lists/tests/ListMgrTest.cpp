@@ -171,14 +171,15 @@ TEST(PageLists, AreBuiltInTheDialog)
     EXPECT_EQ(dialog->GetListResult(), before);
 }
 
-TEST(SiteScans, ObeyEachRuleAsAPrefix)
+TEST(SiteScans, CountWhatRobotsTxtForbids)
 {
-    const QStringList rules = DisallowedPaths(u"User-agent: *\nDisallow: /\ndisallow:/a # all\r\nAllow: /a/b\nDisallow: /a/b\nDisallow: /private/x"_s);
-    EXPECT_EQ(rules, (QStringList{u"a"_s, u"a/b"_s, u"private/x"_s}));
-    EXPECT_FALSE(RobotsAllows(rules, u"http://a.test/a/z"));
-    EXPECT_FALSE(RobotsAllows(rules, u"http://a.test/private/x/y.html"));
-    EXPECT_TRUE(RobotsAllows(rules, u"http://a.test/private/"));
-    EXPECT_TRUE(RobotsAllows(rules, u"http://a.test/"));
+    WebServer server;
+    server.set("/", page("<a href=1>1</a>"));
+    server.set("/1", page("x"));
+    server.set("/robots.txt", {.body = "User-agent: *\nDisallow: /"});
+    const TScanCounts counts = TSiteList().RunSiteScan({.url = server.url("/"), .obeyRobots = true}, [](const QString &) {});
+    EXPECT_EQ(counts.found, 0);
+    EXPECT_EQ(counts.disallowed, 2);
 }
 
 TEST(SiteScans, FindThePagesThatAreThere)
@@ -193,7 +194,7 @@ TEST(SiteScans, FindThePagesThatAreThere)
     server.set("/old", {.status = 301, .lines = {"Location: /new"}});
     server.set("/new", page("x"));
     server.set("/p.pdf", {.lines = {"Content-Type: application/pdf"}, .body = "x"});
-    server.set("/robots.txt", {.body = "User-agent: *\nDisallow: /secret/"});
+    server.set("/robots.txt", {.body = "User-agent: GPTBot\nDisallow: /1\n\nUser-agent: *\nDisallow: /secret/"});
     const struct { const char *what; int level; bool obeyRobots; QStringList found; } cases[] = {
         {"one level", 1, false, {u"/"_s, u"/1"_s, u"/new"_s, u"/no"_s, u"/secret/x"_s}},
         {"whole site, as robots may", 0, true, {u"/"_s, u"/1"_s, u"/2"_s, u"/3"_s, u"/new"_s}},

@@ -416,13 +416,16 @@ void TCheckLstFrame::scanSite()
     TSiteList site;
     QStringList found;
     Work work(*this, [&] { site.Stop(); });
-    site.RunSiteScan({.url = m_scan.url, .level = m_scan.level, .obeyRobots = offer.robots && m_scan.obeyRobots},
-                     [&](const QString &url) {
-                         found << url;
-                         work.tell(found.size());
-                     });
-    if (work.frameLives())
-        addLines(found);
+    const TScanSettings settings{.url = m_scan.url, .level = m_scan.level, .obeyRobots = offer.robots && m_scan.obeyRobots};
+    const TScanCounts counts = site.RunSiteScan(settings, [&](const QString &url) {
+        found << url;
+        work.tell(found.size());
+    });
+    if (!work.frameLives())
+        return;
+    if (counts.disallowed && !counts.found)
+        warn(tr("No pages were added: the site's robots.txt disallows all pages that were found."));
+    addLines(found);
 }
 
 void TCheckLstFrame::chooseFolders()

@@ -2,40 +2,17 @@
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "Crawlvstore/uVStorage.h"
+#include "Graderobots/RobotsRules.h"
 #include "core/Jobs.h"
 #include "platform/network/Urls.h"
 #include "platform/threads/Messages.h"
 #include "scanner/uScanner.h"
 #include <QRegularExpression>
-#include <QStringBuilder>
-#include <algorithm>
 
 using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
 
 namespace zqListMgr {
-
-QStringList DisallowedPaths(const QString &robotsTxt)
-{
-    static const QRegularExpression rule(u"^\\s*Disallow\\s*:[ \\t]*/+([^#\\r\\n]+)"_s,
-                                         QRegularExpression::CaseInsensitiveOption | QRegularExpression::MultilineOption);
-    QStringList paths;
-    for (const QRegularExpressionMatch &match : rule.globalMatch(robotsTxt)) {
-        if (const QString path = match.captured(1).trimmed(); !path.isEmpty())
-            paths << path;
-    }
-    return paths;
-}
-
-bool RobotsAllows(const QStringList &disallowed, QStringView url)
-{
-    const auto parts = platform::splitUrl(url);
-    if (!parts)
-        return true;
-    QString path = parts->path % parts->extra;
-    path.remove(0, std::find_if(path.begin(), path.end(), [](QChar c) { return c != u'/'; }) - path.begin());
-    return std::none_of(disallowed.begin(), disallowed.end(), [&](const QString &start) { return path.startsWith(start); });
-}
 
 namespace {
 
@@ -53,17 +30,24 @@ public:
             return;
         const auto file = Fetchmgr::LoadManager()->Load({.url = platform::serverUrl(m_settings.url) + u"/robots.txt"_s, .thread = &thread});
         if (file.ok())
-            m_disallowed = DisallowedPaths(QString::fromUtf8(file.body));
+            m_robots = Graderobots::TRobotsRules(file.body);
     }
 
-    void OnFinishAnalysingContent(IScanner &scanner, int id, scanner::TExcode, const Fetchmgr::TLoadResult &result) override
+    void OnFinishAnalysingContent(IScanner &scanner, int id, scanner::TExcode excode, const Fetchmgr::TLoadResult &result) override
     {
         const auto page = scanner.GetStorage()->Page(id);
-        if (!page || !result.ok() || !scanner.IsSiteURL(page->URL) || !isHtml(*page) || !isAllowed(*page))
+        if (!page || !result.ok() || excode == scanner::exRepeat || !scanner.IsSiteURL(page->URL) || !isHtml(*page) || !isAllowed(*page))
             return;
         const std::lock_guard lock(m_guard);
+        if (!m_robots.Allows(page->URL)) {
+            ++m_counts.disallowed;
+            return;
+        }
+        ++m_counts.found;
         m_addPage(page->URL);
     }
+
+    TScanCounts counts() const { return m_counts; } // after the crawl
 
 private:
     static bool isHtml(const Crawlopsintf::TPage &page)
@@ -76,19 +60,20 @@ private:
         if (!m_settings.obeyRobots)
             return true;
         static const QRegularExpression forbids(u"\\b(noindex|nofollow|none)\\b"_s, QRegularExpression::CaseInsensitiveOption);
-        return RobotsAllows(m_disallowed, page.URL) && !Crawlcommon::CommaTextValue(page.Meta, u"robots").contains(forbids)
+        return !Crawlcommon::CommaTextValue(page.Meta, u"robots").contains(forbids)
             && !Crawlcommon::CommaTextValue(page.Meta, u"googlebot").contains(forbids);
     }
 
     const TScanSettings m_settings;
     const TListMgrSiteScanAddPage m_addPage;
-    QStringList m_disallowed; // before the first page
-    std::mutex m_guard;       // one call at a time
+    Graderobots::TRobotsRules m_robots; // before the first page
+    std::mutex m_guard;                 // one call at a time
+    TScanCounts m_counts;
 };
 
 } // namespace
 
-void TSiteList::RunSiteScan(const TScanSettings &settings, const TListMgrSiteScanAddPage &addPage)
+TScanCounts TSiteList::RunSiteScan(const TScanSettings &settings, const TListMgrSiteScanAddPage &addPage)
 {
     const auto stopped = m_stopped; // this may go while it waits
     *stopped = false;
@@ -100,7 +85,8 @@ void TSiteList::RunSiteScan(const TScanSettings &settings, const TListMgrSiteSca
         {u"DownLoadCache"_s, u"default"_s}};
     for (auto option = options.begin(); option != options.end(); ++option)
         crawler->GetOptions()->SetValue(option.key(), option.value());
-    crawler->RegisterHandler(u"ListMgrScannerHandler"_s, std::make_shared<TListMgrScannerHandler>(settings, addPage));
+    const auto collector = std::make_shared<TListMgrScannerHandler>(settings, addPage);
+    crawler->RegisterHandler(u"ListMgrScannerHandler"_s, collector);
     for (const QString &handler : {u"ListMgrScannerHandler"_s, u"DontLoadAnchor"_s, u"SiteScannerAnalyse"_s, u"SwitchOnStopNotPageHandler"_s})
         crawler->SwitchHandler(handler, true);
 
@@ -114,6 +100,7 @@ void TSiteList::RunSiteScan(const TScanSettings &settings, const TListMgrSiteSca
             crawler->Stop();
     }
     crawler->ReleaseStorage();
+    return collector->counts();
 }
 
 } // namespace zqListMgr

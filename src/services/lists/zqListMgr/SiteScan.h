@@ -14,19 +14,21 @@ struct TScanSettings
     bool ignoreWww = true;
 };
 
+struct TScanCounts
+{
+    int found = 0;
+    int disallowed = 0; // by robots.txt
+};
+
 class TSiteList
 {
 public:
     // Returns when all is done; windows stay alive meanwhile. Only pages that are there, one at a time, on the crawl's threads.
-    void RunSiteScan(const TScanSettings &settings, const TListMgrSiteScanAddPage &addPage);
+    TScanCounts RunSiteScan(const TScanSettings &settings, const TListMgrSiteScanAddPage &addPage);
     void Stop() { *m_stopped = true; }
 
 private:
     const std::shared_ptr<std::atomic<bool>> m_stopped = std::make_shared<std::atomic<bool>>(false); // a running scan's too
 };
-
-// The beginnings of forbidden paths, without the first slash, for all crawlers alike.
-QStringList DisallowedPaths(const QString &robotsTxt);
-bool RobotsAllows(const QStringList &disallowed, QStringView url);
 
 } // namespace zqListMgr

@@ -14,12 +14,16 @@ TOrphanedEnv::TOrphanedEnv(const IRadovozStorage &storage, const TAuditOptions &
 {
 }
 
-bool TOrphanedEnv::CheckFile(const QString &url, qint64 size)
+bool TOrphanedEnv::IsLinked(const QString &url) const
 {
     const QString plain = QUrl::fromPercentEncoding(url.toUtf8()), folder = url.first(url.lastIndexOf(u'/') + 1);
     const bool isIndex = plain.section(u'/', -1).compare(m_indexPage, m_case) == 0; // is linked as its folder
-    if (m_index.FindPageByUrl(url) != -1 || (isIndex && m_index.FindPageByUrl(folder) != -1) || MatchesAny(url, m_exclusions)
-        || MatchesAny(plain, m_exclusions))
+    return m_index.FindPageByUrl(url) != -1 || (isIndex && m_index.FindPageByUrl(folder) != -1);
+}
+
+bool TOrphanedEnv::CheckFile(const QString &url, qint64 size)
+{
+    if (IsLinked(url) || MatchesAny(url, m_exclusions) || MatchesAny(QUrl::fromPercentEncoding(url.toUtf8()), m_exclusions))
         return true;
     Result.Files += {url, size};
     return false;

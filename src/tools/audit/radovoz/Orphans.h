@@ -31,6 +31,7 @@ public:
 
     // The address is encoded. False: the file is orphaned, and recorded.
     bool CheckFile(const QString &url, qint64 size);
+    bool IsLinked(const QString &url) const;
 
     TOrphans Result{.State = TOrphans::Done};
 

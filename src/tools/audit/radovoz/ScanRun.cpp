@@ -265,12 +265,10 @@ void TScanRun::searchOrphans(TBaseThread &thread)
     keep({.Note = obstacle});
     if (!obstacle.isEmpty())
         return m_site.ShowMessage(obstacle.toHtmlEscaped(), core::LogWarning);
-    if (!m_site.SearchOrphans)
-        return;
     setStep(TScanProgress::SearchingOrphans);
     try {
         TOrphanedEnv search(m_storage, *m_options);
-        m_site.SearchOrphans(*m_options, search, thread);
+        m_site.SearchOrphans(*m_options, search, [&] { return thread.GetStopped(); });
         if (!thread.GetStopped())
             keep(search.Result);
     } catch (const Exception &error) { // the scan itself is good

@@ -10,6 +10,7 @@
 // It belongs to the main thread, and does what takes long in jobs. What is const may also be called by these.
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
+#include "radovoz/OrphanSearch.h"
 #include "radovoz/AuditCounts.h"
 #include "radovoz/Behavior.h"
 #include "radovoz/Configurator.h"
@@ -102,7 +103,7 @@ public:
     void DeleteForm(int id);
 
     // Walks the folders at the end of a scan that asks for it and has reached the whole site; on the scan's thread.
-    std::function<void(const TAuditOptions &, TOrphanedEnv &, TBaseThread &)> SearchOrphans;
+    std::function<decltype(SearchOrphanedFiles)> SearchOrphans = SearchOrphanedFiles;
 
 private:
     friend class TScanRun;

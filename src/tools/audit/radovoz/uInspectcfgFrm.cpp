@@ -2,6 +2,7 @@
 #include "Crawlcommon/ScannerConsts.h"
 #include "Inspectcfg/Editors.h"
 #include "platform/objects/Text.h"
+#include "radovoz/FTPdirSelect.h"
 #include "radovoz/Site.h"
 #include "zqDialogUtils/uFileDialogs.h"
 #include <QFileDialog>
@@ -144,7 +145,19 @@ QWidget *TInspectcfgFrm::ftpGroup()
     portLabel->setBuddy(port);
     auto *password = named("OFftpPassw", editor(o.Pass));
     password->setEchoMode(QLineEdit::Password);
-    m_ftpStartDir = named("OFftpStartDir", editor(o.FTPStartDir));
+    auto *user = named("OFftpUser", editor(o.User_Name));
+    auto *passive = named("cbxPASV", editor(o.PassiveMode, tr("Use passive &mode (PASV)")));
+    m_ftpStartDir = named("OFftpStartDir", zqDialogUtils::dialogEdit(o.FTPStartDir, tr("Browse"), [=, this](const QString &) {
+        const auto chosen = SelectFtpFolder(m_edited);
+        if (!chosen)
+            return QString();
+        m_ftpServer->setText(chosen->Host_Name);
+        port->setText(chosen->Host_Port);
+        user->setText(chosen->User_Name);
+        password->setText(chosen->Pass);
+        passive->setChecked(chosen->PassiveMode);
+        return chosen->FTPStartDir;
+    }));
     m_ftpStartFrom = named("OFftpStartFrom", editor(o.ftpStartFrom, QStringLiteral("http://")));
     auto *useInitial = named("OFftpCheckAll", editor(o.ftpCheckAll, tr("Use &initial URL")));
     if (o.ftpCheckAll)
@@ -152,10 +165,10 @@ QWidget *TInspectcfgFrm::ftpGroup()
     connect(useInitial, &QCheckBox::toggled, m_ftpStartFrom, &QWidget::setHidden);
     return helped(5011, named("ftp", group(tr("FTP"), {
         form({{tr("S&erver"), row({grow(m_ftpServer), portLabel, port})},
-              {tr("&User name"), named("OFftpUser", editor(o.User_Name))},
+              {tr("&User name"), user},
               {tr("&Password"), password},
               {tr("Initial &directory"), m_ftpStartDir},
-              {{}, named("cbxPASV", editor(o.PassiveMode, tr("Use passive &mode (PASV)")))}}),
+              {{}, passive}}),
         column({text(tr("Specify URL corresponding to the initial directory on your FTP server. If URL ends with the file name, the file name "
                         "must be omitted.")), row({useInitial, grow(m_ftpStartFrom)})})})));
 }

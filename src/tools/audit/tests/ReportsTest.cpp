@@ -159,7 +159,7 @@ TEST(AuditReports, TellHowTheSearchForOrphansWent)
     Audit audit(server.url());
     audit.change([](TAuditOptions &o) { o.CheckOrphaned = osFtp, o.User_Name = "ann", o.Pass = "s3cret"; });
     const auto search = [&](const std::function<void(TOrphanedEnv &)> &walk) {
-        audit->SearchOrphans = [&](const TAuditOptions &, TOrphanedEnv &env, TBaseThread &) { walk(env); };
+        audit->SearchOrphans = [&](const TAuditOptions &, TOrphanedEnv &env, const auto &) { walk(env); };
         audit.scan();
         buildAll(audit);
         return rendered<IreportRendererHTML>(fileOf(audit, 130));

@@ -486,7 +486,7 @@ TEST(Orphans, AreSearchedOnlyAfterAScanOfTheWholeSite)
         o.CheckOrphaned = osLocal;
         o.ExclMissOrphaned = QStringList{"*/drafts/*"};
     });
-    const auto walk = [&](const TAuditOptions &, TOrphanedEnv &search, TBaseThread &) {
+    const auto walk = [&](const TAuditOptions &, TOrphanedEnv &search, const auto &) {
         for (const QString path : {"/index.html", "/deep/index.html", "/caf%c3%a9%20menu.html", "/Good.html", "/drafts/a.html", "/deep/6.html"})
             search.CheckFile(sample.url(path), qint64(5) << 30);
     };

@@ -5,6 +5,7 @@
 #include "Posicore/ListingCells.h"
 #include "Posicore/Listings.h"
 #include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include "zqScanUtils/UrlDecode.h"
 #include "zqStSkinCtrls/Blocks.h"
 
@@ -41,6 +42,8 @@ protected:
     };
     virtual TFilled fill(ITreeTable &table) = 0;
 
+    virtual void sort(ITreeTable &table) const { table.SortSaved(); }
+
     void reload()
     {
         if (m_table)
@@ -48,6 +51,7 @@ protected:
         m_table = NewTable(m_layout);
         try {
             const TFilled filled = fill(*m_table);
+            sort(*m_table);
             m_table->Bind(&Tree());
             CheckTreeReportState(filled.status, filled.summary, {}, filled.description);
         } catch (const Exception &error) {
@@ -109,10 +113,10 @@ private:
     Ref<ITreeTable> m_table;
 };
 
-THistorySetup indexationSetup(const QString &caption, const QString &name, const QString &noData)
+THistorySetup indexationSetup(const QString &caption, const QString &name, const QString &noData, int help = 4009)
 {
     return {.Caption = caption, .SettingsName = name + "SubReportSettings", .NoDataPage = "Templates/Zarazi/" + name + ".htm",
-            .NoDataStatus = noData, .SummaryCaption = tr("Indexation changes summary:"), .HelpContext = 4014};
+            .NoDataStatus = noData, .SummaryCaption = tr("Indexation changes summary:"), .HelpContext = help};
 }
 
 QString nothingOrNoChanges()
@@ -124,7 +128,8 @@ class TZaraziIdxMySiteHistoryForm : public TListingHistory
 {
 public:
     TZaraziIdxMySiteHistoryForm(const THistorySource &source, const QStringList &urls, int page)
-        : TListingHistory(source, indexationSetup(tr("Page indexation history"), "ZaraziIdxMySiteHistory", nothingOrNoChanges()), "History"), m_urls(urls)
+        : TListingHistory(source, indexationSetup(tr("Page indexation history"), "ZaraziIdxMySiteHistory", nothingOrNoChanges(), 4007), "History"),
+          m_urls(urls)
     {
         QList<TPhrase> pages;
         for (const QString &url : urls)
@@ -139,11 +144,11 @@ private:
         const QString url = m_urls.value(m_page->currentData().toInt());
         const QSet<int> having = ListingsWithPage(url);
         const QList<TStoredListings> queries = ReadListings(m_source.Project, m_selection);
-        const auto draw = Draw([](qintptr image, TCell &cell) { cell.text = "-", FillChangeImageCell(cell, int(image)); }, std::identity());
+        const auto draw = Draw([](qintptr image, TCell &cell) { cell.text = "-", FillPresence(cell, image); }, std::identity());
         TChangeSummary summary;
-        AddColumn(table, 0, tr("Date"), 120, zqTreeTable::DateDraw());
+        AddDrawnColumn(table, 0, tr("Date"), 120, zqTreeTable::DateDraw());
         for (const TEngine &engine : ShownEngines(m_selection)) {
-            AddColumn(table, engine.Id, engine.Name, 130, draw);
+            AddDrawnColumn(table, engine.Id, engine.Name, 130, draw);
             table.Columns().SetSortable(false);
             const TStoredListings &listings = queries[m_selection.EngineIndex(engine.Id)];
             for (int i = 0; i < listings.size(); ++i) {
@@ -169,7 +174,7 @@ public:
         const auto draw = Draw([cells = m_cells](qintptr i, TCell &cell) { FillChangesCell(cell, cells->at(i).first, cells->at(i).second); },
                                [cells = m_cells](qintptr i) { return cells->at(i).first; });
         for (const TEngine &engine : ShownEngines(selection))
-            AddColumn(table, engine.Id, engine.Name, 190, draw, Qt::AlignRight, level);
+            AddDrawnColumn(table, engine.Id, engine.Name, 190, draw, Qt::AlignRight, level);
     }
 
     static qint64 before(const TStoredListings &listings, int i) { return listings.value(i + 1, {.Total = -1}).Total; }
@@ -228,7 +233,7 @@ private:
         one.Competitors = {site};
         const QList<TStoredListings> queries = ReadListings(m_source.Project, one);
         const QSet<QDate> changed = daysOfChange(queries, one, site.Id, false);
-        AddColumn(table, 0, tr("Date"), 120, zqTreeTable::DateDraw());
+        AddDrawnColumn(table, 0, tr("Date"), 120, zqTreeTable::DateDraw());
         TCountCells cells(table, one, 0);
         QList<THistoryLine> lines;
         for (const TEngine &engine : ShownEngines(one)) {
@@ -270,7 +275,7 @@ private:
     TFilled fill(ITreeTable &table) override
     {
         const QList<TStoredListings> queries = ReadListings(m_source.Project, m_selection);
-        AddColumn(table, 0, m_byPage ? tr("Page / Date") : tr("Date / Page"), 200, PhraseDraw(m_selection), Qt::AlignLeft, !m_byPage);
+        AddDrawnColumn(table, 0, m_byPage ? tr("Page / Date") : tr("Date / Page"), 200, SiteLinkDraw(m_selection), Qt::AlignLeft, !m_byPage);
         table.SetDraw(m_byPage, 0, zqTreeTable::DateDraw());
         TCountCells cells(table, m_selection, 1);
         for (const TPhrase &site : m_selection.Competitors) {
@@ -298,7 +303,7 @@ class TSnippetHistoryForm : public TListingHistory
 public:
     TSnippetHistoryForm(const THistorySource &source, int engine, int keyword)
         : TListingHistory(source, {.Caption = tr("Zarazi snippet history"), .SettingsName = "ZaraziSnippetsHistorySettings",
-                                   .NoDataPage = "Templates/Zarazi/History1.htm", .HelpContext = 4015}, "History"),
+                                   .NoDataPage = "Templates/Zarazi/History1.htm", .HelpContext = 4013}, "History"),
           m_engine(chooser("cbSe", m_selection.Engines, &TEngine::Name, engine)), m_keyword(chooser("cbPhrase", m_selection.Keywords, &TPhrase::Text, keyword)),
           m_changesOnly(named("cbChange", new QCheckBox(tr("Show &changed snippets only"))))
     {
@@ -342,11 +347,13 @@ private:
         return {tr("History for '%1'.").arg(one.Keywords.first().Text + ", " + one.Engines.first().Name)};
     }
 
+    void sort(ITreeTable &) const override {} // the newest day first, until the user sorts
+
     void addColumns(ITreeTable &table, const std::shared_ptr<QList<TListedPage>> &rows) const
     {
         const auto position = [rows, profile = m_selection.Profile](qintptr i) { return SnippetPosition(rows->at(i), profile); };
         const auto add = [&](int id, const QString &caption, int percent, const TDraw &draw, Qt::Alignment align = Qt::AlignLeft) {
-            AddColumn(table, id, caption, percent, draw, align);
+            AddDrawnColumn(table, id, caption, percent, draw, align);
             table.Columns().SetFill(zqTreeTable::ITreeColum::fillPercent);
         };
         add(colDate, tr("Date"), 15, zqTreeTable::DateDraw());

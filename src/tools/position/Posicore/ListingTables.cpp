@@ -38,16 +38,16 @@ TListingTable indexedPages(const TListingData &data, const QString &layoutKey)
     const QString hint = tr("Double-click for history");
     TListingTable made{NewTable(layoutKey)};
     ITreeTable &table = *made.Table;
-    AddColumn(table, 0, tr("Web page"), 420, Draw([=](qintptr page, TCell &cell) { FillUrl(cell, urls[page]), cell.toolTip = hint; },
+    AddDrawnColumn(table, 0, tr("Web page"), 420, Draw([=](qintptr page, TCell &cell) { FillUrl(cell, urls[page]), cell.toolTip = hint; },
                                                   [urls](qintptr page) { return urls[page]; }));
-    AddColumn(table, colEngineCount, tr("SEs total"), 100, Draw([](qintptr count, TCell &cell) { FillChangesCell(cell, count, -1); }, std::identity()),
+    AddDrawnColumn(table, colEngineCount, tr("SEs total"), 100, Draw([](qintptr count, TCell &cell) { FillChangesCell(cell, count, -1); }, std::identity()),
               Qt::AlignRight);
-    const auto change = Draw([=](qintptr image, TCell &cell) { FillChangeImageCell(cell, int(image)), cell.toolTip = hint; }, std::identity());
+    const auto change = Draw([=](qintptr image, TCell &cell) { FillPresence(cell, image), cell.toolTip = hint; }, std::identity());
     const auto unknown = zqTreeTable::CellDraw([](qintptr, TCell &cell) { cell.text = tr("Not scanned"), cell.style = "gray_text"; });
 
     QList<int> counts(urls.size());
     for (const TEngine &engine : ShownEngines(data.Selection())) {
-        AddColumn(table, engine.Id, engine.Name, 130, change);
+        AddDrawnColumn(table, engine.Id, engine.Name, 130, change);
         const int query = data.Selection().EngineIndex(engine.Id);
         if (data.IsPending(query) || !IsVisible(table, engine.Id))
             continue;
@@ -93,11 +93,11 @@ TListingTable indexation(const TListingData &data, const QString &layoutKey)
     const TSelection &selection = data.Selection();
     TListingTable made{NewTable(layoutKey)};
     ITreeTable &table = *made.Table;
-    AddColumn(table, 0, tr("Web pages"), 260, PhraseDraw(selection));
+    AddDrawnColumn(table, 0, tr("Web pages"), 260, SiteLinkDraw(selection));
     const auto count = Draw([&data](qintptr query, TCell &cell) { fillCount(data, int(query), cell); },
                             [&data](qintptr query) { return data.Last(int(query)).Total; });
     for (const TEngine &engine : ShownEngines(selection)) {
-        AddColumn(table, engine.Id, engine.Name, 190, count, Qt::AlignRight);
+        AddDrawnColumn(table, engine.Id, engine.Name, 190, count, Qt::AlignRight);
         for (const TPhrase &site : data.Days().isEmpty() ? QList<TPhrase>() : selection.Competitors) {
             const int query = selection.QueryIndex(engine.Id, site.Id);
             table.Row(site.Id);
@@ -121,7 +121,7 @@ struct TSnippet // one page for one query
     TPlace last{}, before{};
     bool isReworded = false;
 
-    TChangeImage move() const { return GetChangesImageIndex(last.Position, before.Day.isValid() ? before.Position : -1, true); }
+    int positionBefore() const { return before.Day.isValid() ? before.Position : -1; }
 };
 
 QList<TSnippet> snippetsOf(const TListingData &data, int query)
@@ -149,7 +149,7 @@ QList<TSnippet> snippetsOf(const TListingData &data, int query)
 void fillSnippet(const TListingData &data, const TSnippet &snippet, TCell &cell)
 {
     const auto scan = [](const TPlace &place) { return THintScan{FormatDateShort(place.Day), FormatIntValue(place.Position), FormatIntValue(place.Page)}; };
-    FillChangesCell(cell, snippet.last.Position, snippet.before.Day.isValid() ? snippet.before.Position : -1, true);
+    FillChangesCell(cell, snippet.last.Position, snippet.positionBefore(), true);
     cell.below = (snippet.shown.Title + u'\n' + snippet.shown.Text).trimmed();
     cell.toolTip = GetPosCompareHint({snippet.before.Day.isValid() ? rcDate : rcNone}, scan(snippet.last), scan(snippet.before));
     if (snippet.isReworded) {
@@ -181,7 +181,7 @@ TListingTable snippetTable(const TListingData &data, bool bySe, const QString &l
     const auto all = std::make_shared<QList<TSnippet>>();
     TListingTable made{NewTable(layoutKey)};
     ITreeTable &table = *made.Table;
-    AddColumn(table, 0, bySe ? tr("SE/pages") : tr("Phrase/pages"), 220, bySe ? EngineDraw(selection) : PhraseDraw(selection));
+    AddDrawnColumn(table, 0, bySe ? tr("SE/pages") : tr("Phrase/pages"), 220, bySe ? SeDraw(selection, "bold") : KeywordDraw(selection, "bold"));
     table.SetDraw(1, 0, Draw([all](qintptr i, TCell &cell) { fillPage(all->at(i).shown, cell); }, [all](qintptr i) { return all->at(i).shown.Url; }));
 
     const auto snippetDraw = Draw([all, &data](qintptr i, TCell &cell) { fillSnippet(data, all->at(i), cell); },
@@ -193,11 +193,13 @@ TListingTable snippetTable(const TListingData &data, bool bySe, const QString &l
             cell.text = tr("Not scanned"), cell.style = "gray_text";
     });
     const auto addColumn = [&](int id, const QString &caption) {
-        AddColumn(table, id, caption, 280, snippetDraw, Qt::AlignLeft, 1);
+        AddDrawnColumn(table, id, caption, 340, snippetDraw, Qt::AlignLeft, 1);
         table.SetDraw(0, id, stateDraw);
     };
     if (bySe) {
-        for (const TPhrase &keyword : selection.Keywords)
+        QList<TPhrase> keywords = selection.Keywords;
+        std::ranges::sort(keywords, {}, [](const TPhrase &keyword) { return keyword.Text.toLower(); });
+        for (const TPhrase &keyword : std::as_const(keywords))
             addColumn(keyword.Id, keyword.Text);
     } else {
         for (const TEngine &engine : ShownEngines(selection))
@@ -220,7 +222,7 @@ TListingTable snippetTable(const TListingData &data, bool bySe, const QString &l
             *all += snippet;
             if (IsVisible(table, column)) {
                 made.Summary.Found += snippet.last.Position > 0;
-                Count(made.Summary, snippet.move());
+                Count(made.Summary, GetChangesImageIndex(snippet.last.Position, snippet.positionBefore(), true));
             }
         }
     }
@@ -232,9 +234,11 @@ TListingTable snippetTable(const TListingData &data, bool bySe, const QString &l
 TListingTable BuildListingTable(const TListingData &data, int view, const QString &layoutKey)
 {
     const int report = data.Selection().Report;
-    return report == repIndexed ? indexedPages(data, layoutKey)
-        : report == repSnippets ? snippetTable(data, view == rtBySE, layoutKey)
-                                : indexation(data, layoutKey);
+    const TListingTable made = report == repIndexed ? indexedPages(data, layoutKey)
+        : report == repSnippets                     ? snippetTable(data, view == rtBySE, layoutKey)
+                                                    : indexation(data, layoutKey);
+    made.Table->SortSaved();
+    return made;
 }
 
 void BuildIndexationChart(const TListingData &data, PlotwiseImpl::TXChart &chart)

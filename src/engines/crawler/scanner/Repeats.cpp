@@ -1,0 +1,138 @@
+#include "scanner/Repeats.h"
+#include "Crawlcommon/ScannerConsts.h"
+#include <QCryptographicHash>
+#include <QRegularExpression>
+#include <QStringBuilder>
+
+namespace scanner {
+
+using Crawlcommon::CutAnchor;
+
+namespace {
+
+constexpr qsizetype tokenSize = 6; // shorter values may stand anywhere by chance
+constexpr qsizetype mostTries = 100;
+
+QStringList parametersOf(const QString &url)
+{
+    return CutAnchor(url).section(u'?', 1).split(u'&', Qt::SkipEmptyParts);
+}
+
+// With its equals sign; empty for a value that stands alone.
+QString nameOf(const QString &parameter)
+{
+    return parameter.first(parameter.indexOf(u'=') + 1);
+}
+
+QString without(const QString &url, const QSet<QString> &names)
+{
+    QStringList parameters = parametersOf(url);
+    if (!parameters.removeIf([&](const QString &parameter) { return names.contains(nameOf(parameter)); }))
+        return url;
+    const QString query = parameters.isEmpty() ? QString() : u'?' + parameters.join(u'&');
+    return url.section(u'?', 0, 0) % query % url.sliced(CutAnchor(url).size());
+}
+
+// Finds the value in addresses, where "&amp;" may stand before the name.
+QRegularExpression valueOf(const QString &name)
+{
+    const QString before = name.isEmpty() ? QStringLiteral("\\?") : u"[?&;]" % QRegularExpression::escape(name);
+    return QRegularExpression(before + QStringLiteral(R"(\K[^&#"'<>\s]++)"));
+}
+
+QStringList valuesIn(const QString &text, const QRegularExpression &value)
+{
+    QStringList values;
+    for (const QRegularExpressionMatch &match : value.globalMatch(text))
+        values += match.captured();
+    return values;
+}
+
+// Tokens also stand in hidden fields and scripts.
+QString withoutTokens(QString text, QStringList values)
+{
+    values.removeDuplicates();
+    for (const QString &value : std::as_const(values)) {
+        if (value.size() >= tokenSize)
+            text.remove(value);
+    }
+    return text;
+}
+
+QString withoutValues(const QString &url, const QByteArray &body, const QRegularExpression &value)
+{
+    QString text = QString::fromLatin1(body);
+    const QStringList values = valuesIn(url % u' ' % text, value);
+    return withoutTokens(text.remove(value), values);
+}
+
+} // namespace
+
+void Repeats::clear()
+{
+    const std::lock_guard lock(m_guard);
+    m_tried.clear();
+    m_sessions.clear();
+    m_shown.clear();
+}
+
+bool Repeats::isFirstTry(const QString &name)
+{
+    const std::lock_guard lock(m_guard);
+    if (m_tried.size() >= mostTries || m_tried.contains(name))
+        return false;
+    m_tried += name;
+    return true;
+}
+
+void Repeats::findSessions(const QString &url, const QByteArray &body, const QStringList &links, const Load &load)
+{
+    std::optional<QByteArray> again;
+    for (const QString &link : links) {
+        for (const QString &parameter : parametersOf(link)) {
+            const QString name = nameOf(parameter);
+            if (name.isEmpty() || !isFirstTry(name))
+                continue;
+            if (!again && !(again = load(url)))
+                return;
+            const QRegularExpression value = valueOf(name);
+            if (valuesIn(QString::fromLatin1(body), value) == valuesIn(QString::fromLatin1(*again), value))
+                continue;
+            const auto with = load(CutAnchor(link)), bare = load(CutAnchor(without(link, {name})));
+            if (with && bare && withoutValues(link, *with, value) == withoutValues(link, *bare, value)) {
+                const std::lock_guard lock(m_guard);
+                m_sessions += name;
+            }
+        }
+    }
+}
+
+QString Repeats::withoutSessions(const QString &url) const
+{
+    if (!url.contains(u'?'))
+        return url;
+    const std::lock_guard lock(m_guard);
+    return m_sessions.isEmpty() ? url : without(url, m_sessions);
+}
+
+QString Repeats::earlierAddress(const QString &url, const QByteArray &body)
+{
+    if (!url.contains(u'?'))
+        return {};
+    QString text = QString::fromLatin1(body);
+    for (const QString &parameter : parametersOf(url)) {
+        const QString name = nameOf(parameter);
+        if (parameter.size() - name.size() < tokenSize)
+            continue;
+        // A page that prints its own value, as a search does, tells itself apart by that. What links hand on doesn't.
+        text.remove(valueOf(name));
+    }
+    const QByteArray digest = QCryptographicHash::hash(QString(url.section(u'?', 0, 0) % u' ' % text).toLatin1(), QCryptographicHash::Sha1);
+    const std::lock_guard lock(m_guard);
+    QString &first = m_shown[digest];
+    if (first.isEmpty())
+        first = url;
+    return first == url ? QString() : first;
+}
+
+} // namespace scanner

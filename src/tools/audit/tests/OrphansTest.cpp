@@ -1,0 +1,82 @@
+#include "Audit.h"
+#include "FtpServer.h"
+#include "SampleSite.h"
+#include "modal.h"
+#include "platform/system/Files.h"
+#include "radovoz/FTPdirSelect.h"
+#include <QListWidget>
+#include <QTemporaryDir>
+#include <QTreeWidget>
+
+using namespace radovoz;
+
+namespace {
+
+class OrphanSearch : public testing::Test
+{
+protected:
+    OrphanSearch()
+    {
+        for (const QString path : {"index.html", "café menu.html", "old files/a b.zip", "store/6.html", "store/unused.html", "masters/good.txt", ".hidden"}) {
+            QDir().mkpath(QFileInfo(www + path).path());
+            platform::writeFile(www + path, "x");
+        }
+        // What is in use only through a link is in use.
+        QFile::link("store", www + "deep");
+        QFile::link("masters/good.txt", www + "good.html");
+        QFile::link("index.html", www + "start.html");
+        QFile::link("..", www + "old files/circle");
+    }
+
+    TRadovozFtpOptions access() const { return {"127.0.0.1", QString::number(server.port()), "ann", "s3cret", "/www"}; }
+
+    const QTemporaryDir root;
+    const QString www = root.filePath("www/");
+    const FtpServer server{root.path()};
+};
+
+} // namespace
+
+TEST_F(OrphanSearch, FindsTheSameInAFolderAndOverFtp)
+{
+    SampleSite sample;
+    Audit audit(sample.url());
+    const auto search = [&](const std::function<void(TAuditOptions &)> &change) {
+        audit.change(change);
+        audit.scan();
+        QStringList found;
+        for (const TOrphan &file : audit->Orphans().Files)
+            found += file.URL.mid(sample.url("/").size());
+        return found;
+    };
+    const QStringList planted{".hidden", "old%20files/a%20b.zip", "start.html", "store/unused.html"};
+    EXPECT_EQ(search([&](TAuditOptions &o) { o.CheckOrphaned = osLocal, o.locStartDir = www; }), planted);
+    EXPECT_EQ(audit->Orphans().Note, "");
+
+    QDir(www).mkdir("locked");
+    EXPECT_EQ(search([&](TAuditOptions &o) { o.CheckOrphaned = osFtp, static_cast<TRadovozFtpOptions &>(o) = access(); }), planted);
+    EXPECT_EQ(audit->Orphans().State, TOrphans::Done);
+    EXPECT_TRUE(audit->Orphans().Note.endsWith("skipped: /www/locked"));
+
+    search([](TAuditOptions &o) { o.FTPStartDir = "/missing"; });
+    EXPECT_EQ(audit->Orphans().State, TOrphans::Failed);
+    search([](TAuditOptions &o) { o.Pass = "wrong"; });
+    EXPECT_EQ(audit->Orphans().Note, "Unable to connect to FTP server to search for orphaned files. 530 Login incorrect.");
+}
+
+TEST_F(OrphanSearch, TheStartFolderIsChosenOnTheServer)
+{
+    QTimer user;
+    QObject::connect(&user, &QTimer::timeout, [] {
+        const auto dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
+        if (!dialog || !control(*dialog, "DirTree").isEnabled())
+            return;
+        auto &view = control<QListWidget>(*dialog, "DirView");
+        if (const auto found = view.findItems("old files", Qt::MatchExactly); !found.isEmpty())
+            Q_EMIT view.itemDoubleClicked(found[0]);
+        else if (!view.findItems("circle   -> ..", Qt::MatchExactly).isEmpty())
+            press(*dialog, QDialogButtonBox::Ok);
+    });
+    user.start(5);
+    EXPECT_EQ(SelectFtpFolder(access()).value_or(TRadovozFtpOptions()).FTPStartDir, "/www/old files");
+}

@@ -1,0 +1,221 @@
+// Indexed pages, competitors' indexation and snippets: from the engines' pages to tables, histories and mailed reports.
+#include "JXSECmn/Tools.h"
+#include "Posicore/Listings.h"
+#include "Posicore/Scan.h"
+#include "TeaShop.h"
+#include "ToolWindow.h"
+#include "framework/contracts/Renderers.h"
+#include "framework/contracts/Report.h"
+#include "platform/system/Files.h"
+#include "zqStSkinCtrls/Blocks.h"
+#include "zqTreeTable/uTreeTable.h"
+#include <QCheckBox>
+#include <QComboBox>
+#include <QTemporaryDir>
+
+using namespace JXSECmn;
+using namespace Posicore;
+using JXSEBaseDlg::TBaseDocframe;
+using JXSEBaseDlg::TReportManagerFrame;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using zqStSkinTree::TTree;
+
+extern "C" TBaseDocframe *ZaraziIdxMySiteReport(TReportManagerFrame &);
+extern "C" TBaseDocframe *ZaraziIdxCompReport(TReportManagerFrame &);
+extern "C" TBaseDocframe *ZaraziSnippetsReport(TReportManagerFrame &);
+
+namespace {
+
+using Counts = std::array<int, 5>; // found, up, down, added, removed
+constexpr int Alpha = TeaShop::Alpha, Beta = TeaShop::Beta;
+
+Counts countsOf(const JXSEIntf::TChangeSummary &summary)
+{
+    return {summary.Found, summary.Up, summary.Down, summary.Added, summary.Removed};
+}
+
+QString iso(QDate day)
+{
+    return day.toString(Qt::ISODate);
+}
+
+class Listings : public testing::Test
+{
+protected:
+    Listings() { RemoveListings(shop.store); }
+    ~Listings() override { RemoveListings(shop.store); }
+
+    TScanOutcome scan(int report, QDate day)
+    {
+        TScaner scan(shop.store, shop.store.Select(report), day);
+        scan.Start();
+        EXPECT_TRUE(scan.Wait(std::chrono::minutes(1)));
+        return scan.Outcome();
+    }
+    TListingData load(int report, const TComparison &comparison = {})
+    {
+        TListingData data(shop.store, shop.store.Select(report));
+        data.Load(comparison);
+        return data;
+    }
+    Counts summary(int report, const TComparison &comparison = {}) { return countsOf(BuildListingTable(load(report, comparison)).Summary); }
+
+    void storePages(QDate day, int engine, const QStringList &paths)
+    {
+        TQueryResult result{engine};
+        for (const QString &path : paths)
+            result.Listed.append({"https://shop.test" + path});
+        StoreListings(shop.store, repIndexed, day, {result});
+    }
+    void storeCounts()
+    {
+        for (int day = 0; const qint64 rival : {900, 100, 400}) {
+            StoreListings(shop.store, repCompetitorsIndexed, shop.first.addDays(day), {{Alpha, TeaShop::Rival, rival}, {Alpha, TeaShop::Leaf, 7}});
+            ++day;
+        }
+        StoreListings(shop.store, repCompetitorsIndexed, shop.second, {{Beta, TeaShop::Rival, 5}});
+        StoreListings(shop.store, repCompetitorsIndexed, shop.third, {{Beta, TeaShop::Rival, 0}});
+    }
+    static void history(const ToolWindow &tool, const QString &title, const QString &entry, const std::function<void(QDialog &, TTree &)> &look)
+    {
+        inDialog(title, [&](QDialog &dialog) { look(dialog, *dialog.findChild<TTree *>()), dialog.reject(); });
+        ToolWindow::entry(&tool.page().View().Menu(), entry)->trigger();
+    }
+
+    FakeEngines engines;
+    const TeaShop shop;
+};
+
+} // namespace
+
+TEST_F(Listings, OnlyAWholeListOfIndexedPagesCounts)
+{
+    engines.show(Alpha, "www.shop.test", {{1, "ad http://ad.test/"}, {2, "shop.test/a"}, {3, "http://shop.test/a"}, {25, "http://shop.test/late"}});
+    ASSERT_EQ(scan(repIndexed, shop.first), soDone);
+    const QStringList urls = ListedUrls(load(repIndexed));
+    EXPECT_EQ(urls.filter("shop.test"), QStringList({"http://shop.test/a", "http://shop.test/late"}));
+    EXPECT_FALSE(urls.contains("http://ad.test/"));
+    const Counts before = summary(repIndexed);
+    EXPECT_EQ(before, (Counts{28 + 30}));
+
+    engines.show(Beta, "www.shop.test", {{12, "site https://shop.test"}});
+    engines.refuse(Alpha, 2);
+    EXPECT_EQ(scan(repIndexed, shop.second), soQueriesFailed);
+    EXPECT_EQ(load(repIndexed).Days(), QList{shop.first});
+    EXPECT_EQ(summary(repIndexed), before);
+}
+
+TEST_F(Listings, ACountIsKeptWholeAndAMissingOneIsNoZero)
+{
+    EXPECT_EQ(scan(repCompetitorsIndexed, shop.first), soQueriesFailed);
+    const TListingData data = load(repCompetitorsIndexed);
+    EXPECT_EQ(data.Last(data.Selection().QueryIndex(Alpha, TeaShop::Leaf)).Total, FakeEngines::Total);
+    EXPECT_EQ(data.Last(data.Selection().QueryIndex(Beta, TeaShop::Leaf)).Total, -1);
+    EXPECT_EQ(engines.requests(Alpha), 2);
+}
+
+TEST_F(Listings, CountsAreComparedAsAsked)
+{
+    storeCounts();
+    const struct { const char *what; TComparison comparison; Counts expected; } cases[] = {
+        {"previous", {rcPrev}, {2, 1, 0, 0, 1}},
+        {"none", {rcNone}, {2}},
+        {"a day before Beta's first", {rcDate, 0, shop.first}, {2, 0, 1}},
+        {"best", {rcBest}, {2, 0, 1, 0, 1}}};
+    for (const auto &c : cases)
+        EXPECT_EQ(summary(repCompetitorsIndexed, c.comparison), c.expected) << c.what;
+}
+
+TEST_F(Listings, IndexedPagesWithTheirHistory)
+{
+    storePages(shop.first, Alpha, {"/a", "/b"});
+    storePages(shop.second, Alpha, {"/b", "/c"});
+    storePages(shop.third, Alpha, {"/a", "/b"});
+    storePages(shop.third, Beta, {"/a"}); // its first scan adds nothing
+    const ToolWindow tool(shop.url, {{"ZaraziIdxMySiteReport", ZaraziIdxMySiteReport}});
+    EXPECT_THAT(tool.rows(), ElementsAre("https://shop.test/a|2|Added|Found", "https://shop.test/b|1|Found", "https://shop.test/c|-|Removed"));
+    EXPECT_EQ(countsOf(tool.window->GetMainReportData().Summary), (Counts{2, 0, 0, 1, 1}));
+
+    history(tool, "Page indexation history", "Page indexation", [&](QDialog &dialog, TTree &tree) {
+        control<QComboBox>(dialog, "cbPage").setCurrentIndex(2);
+        EXPECT_THAT(ToolWindow::rows(tree), ElementsAre(iso(shop.first) + "|-", iso(shop.second) + "|Added", iso(shop.third) + "|Removed|-"));
+    });
+
+    tool.page().View().Tree().Header().hideSection(3);
+    Q_EMIT tool.page().View().Tree().Header().Adjusted();
+    EXPECT_TRUE(ToolWindow::waitFor([&] { return tool.rows().value(0).startsWith("https://shop.test/a|1"); }));
+    EXPECT_EQ(countsOf(tool.window->GetMainReportData().Summary), (Counts{1, 0, 0, 1, 1}));
+}
+
+TEST_F(Listings, IndexationWithBothHistories)
+{
+    storeCounts();
+    const ToolWindow tool(shop.url, {{"ZaraziIdxCompReport", ZaraziIdxCompReport}});
+    EXPECT_THAT(tool.rows(), ElementsAre("http://leaf.test/|7|Not scanned", "Rival|400|-"));
+    history(tool, "Site indexation history", "Site indexation", [&](QDialog &dialog, TTree &tree) {
+        EXPECT_EQ(ToolWindow::rows(tree).size(), 3);
+        control<QCheckBox>(dialog, "cbChange").click();
+        EXPECT_THAT(ToolWindow::rows(tree), ElementsAre(iso(shop.first) + "|7"));
+        control<QComboBox>(dialog, "cbSite").setCurrentIndex(1);
+        EXPECT_EQ(ToolWindow::rows(tree).size(), 3);
+    });
+    history(tool, "All sites", "All sites", [&](QDialog &dialog, TTree &tree) {
+        EXPECT_EQ(ToolWindow::rows(tree).value(1), " Rival|900");
+        control(dialog, "Grouping").findChildren<QAbstractButton *>().last()->click();
+        EXPECT_THAT(ToolWindow::rows(tree), ElementsAre("Rival", ' ' + iso(shop.first) + "|900", ' ' + iso(shop.second) + "|100|5",
+                                                        ' ' + iso(shop.third) + "|400|-"));
+    });
+}
+
+TEST_F(Listings, SnippetsFromTheStartButtonOn)
+{
+    engines.show(Alpha, "green tea", {{7, "https://shop.test/green"}, {15, "https://shop.test/gone"}});
+    ASSERT_EQ(scan(repSnippets, shop.first), soDone);
+    engines.show(Alpha, "green tea", {{1, "ad https://shop.test/offer"}, {4, "https://shop.test/green"}, {6, "https://shop.test/green"},
+                                      {12, "https://blog.shop.test/x"}});
+    engines.show(Beta, "black tea", {{2, "site https://shop.test"}});
+    engines.hold("white tea", 2);
+
+    const ToolWindow tool(shop.url, {{"ZaraziSnippetsReport", ZaraziSnippetsReport}});
+    tool.click("StartStopTBXButton");
+    EXPECT_TRUE(ToolWindow::waitFor([&] { return tool.rows().join(' ').contains("Scanning...") && tool.rows().contains(" /green||3"); }));
+    engines.release();
+    EXPECT_TRUE(ToolWindow::waitFor([&] { return !tool.page().IsScanning(); }));
+    tool.waitUntilIdle();
+    EXPECT_THAT(tool.rows(), ElementsAre("Alpha", " blog.shop.test/x||11", " /gone||-", " /green||3", "Beta", " shop.test (page not disclosed)|2"));
+    EXPECT_EQ(countsOf(tool.window->GetMainReportData().Summary), (Counts{3, 1, 0, 2, 1}));
+
+    TTree &tree = tool.page().View().Tree();
+    const auto green = tree.Items().cell(*tree.Root()->shown()[0]->shown()[2], 2);
+    EXPECT_THAT(green.toolTip.toStdString(), HasSubstr("position: 7"));
+    EXPECT_THAT(green.toolTip.toStdString(), HasSubstr("snippet has changed"));
+    history(tool, "Zarazi snippet history", "Changes history", [&](QDialog &dialog, TTree &tree) {
+        EXPECT_THAT(ToolWindow::rows(tree), ElementsAre(iso(shop.today) + "|-|-|-", iso(shop.first) + "|-|-|-")); // black tea
+        control<QComboBox>(dialog, "cbPhrase").setCurrentIndex(1);
+        EXPECT_EQ(ToolWindow::rows(tree).size(), 5);
+    });
+
+    shop.changeProfile(repSnippets, [](TNamedProfile &profile) { profile.SnippetOption = true, profile.Subdomains = false, profile.Engines = {Alpha}; });
+    control(*tool.window, "Tab").findChildren<QAbstractButton *>().last()->click();
+    EXPECT_TRUE(ToolWindow::waitFor([&] { return tool.rows() == QStringList{"black tea", "green tea", " /gone|-", " /green|4", " /offer|1", "white tea"}; }));
+}
+
+TEST_F(Listings, MailedReportsShowThePagesTables)
+{
+    const auto mailed = [&](const char *id, int report) {
+        const auto made = NewJXReport(id);
+        FillListingReport(*made, shop.store, shop.store.Select(report), {});
+        const QTemporaryDir folder;
+        const auto renderer = made->Renderer<jxReport::IreportRendererHTML>();
+        renderer->SetFileName(folder.filePath("report.html"));
+        renderer->Render();
+        return platform::readFile(folder.filePath("report.html")).toStdString();
+    };
+    EXPECT_THROW(mailed("RK02", repIndexed), Exception);
+    storePages(shop.first, Alpha, {"/old", "/kept"});
+    storePages(shop.second, Alpha, {"/kept", "/<b>new"});
+    storeCounts();
+    EXPECT_THAT(mailed("RK02", repIndexed), testing::AllOf(HasSubstr("shop.test/old"), testing::Not(HasSubstr("<b>new"))));
+    EXPECT_THAT(mailed("RK04", repCompetitorsIndexed), testing::AllOf(HasSubstr("Rival"), HasSubstr("400"), HasSubstr("300")));
+}
