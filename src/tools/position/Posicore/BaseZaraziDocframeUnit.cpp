@@ -3,6 +3,7 @@
 #include "JXSECmn/ReportStore.h"
 #include "Posicore/Garbage.h"
 #include "Posicore/MainForm.h"
+#include "Posicore/RankReports.h"
 #include "core/Fields.h"
 #include "framework/contracts/Report.h"
 #include "jxFactory/Data.h"
@@ -181,14 +182,9 @@ void TBaseZaraziDocframe::SaveSettings(const TViewSettings &settings) const
 
 // ---- the report for a client
 
-static QString comparisonId(TReportCmp mode)
-{
-    return mode == rcNone ? "none" : mode == rcBest ? "best" : "comp";
-}
-
 QString TBaseZaraziDocframe::TreeTableName() const
 {
-    return m_setup.ViewIds.isEmpty() ? TBaseDocframe::TreeTableName() : comparisonId(Shown()->Compared.Mode) + m_setup.ViewIds[Shown()->SubType];
+    return m_setup.ViewIds.isEmpty() ? TBaseDocframe::TreeTableName() : ComparisonId(Shown()->Compared.Mode) + m_setup.ViewIds[Shown()->SubType];
 }
 
 Ref<jxReport::IjxReport> TBaseZaraziDocframe::CreateJXReport()
@@ -199,7 +195,7 @@ Ref<jxReport::IjxReport> TBaseZaraziDocframe::CreateJXReport()
     const auto data = report->GetData();
     if (!m_setup.ViewIds.isEmpty()) {
         const auto options = data->Table("mail_options")->AddRow();
-        options->SetValue("info", comparisonId(Shown()->Compared.Mode));
+        options->SetValue("info", ComparisonId(Shown()->Compared.Mode));
         options->SetValue("data", TreeTableName());
     }
     const TChangeSummary &changes = Summary();
