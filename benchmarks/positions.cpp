@@ -1,12 +1,15 @@
 // The position checker with a large project: 1,000 keywords on 5 engines, scanned on 365 days.
 #include "FakeEngines.h"
 #include "Posicore/AdvancedHistory.h"
+#include "Posicore/CsvExport.h"
 #include "Posicore/RankTables.h"
 #include "Posicore/Scan.h"
 #include "platform/system/Application.h"
 #include "zqStSkinTree/TreeCtrl.h"
+#include <QApplication>
 #include <QElapsedTimer>
 #include <QTemporaryDir>
+#include <QTimer>
 #include <cstdio>
 #include <sys/resource.h>
 
@@ -161,6 +164,15 @@ void measureScan()
                 qint64(scan.Errors().size()));
 }
 
+void measureExport()
+{
+    const TProjectStore store(site);
+    TExportData data;
+    print("CSV export: reading all days", timeOf([&] { data = LoadExportData(store, store.Select(repMySite)); }));
+    QTimer::singleShot(0, [] { QApplication::activeModalWidget()->close(); });
+    print("CSV export: its window with all of them", timeOf([&] { ShowAdvCsvExport(nullptr, data, "Benchmark"); }));
+}
+
 } // namespace
 
 int main(int argc, char **argv)
@@ -174,4 +186,5 @@ int main(int argc, char **argv)
     measureReports();
     measureAdvancedHistory();
     measureScan();
+    measureExport();
 }

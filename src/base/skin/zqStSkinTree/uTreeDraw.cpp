@@ -11,6 +11,7 @@
 #include <QLineEdit>
 #include <QPainter>
 #include <QTextLayout>
+#include <QTextDocument>
 #include <QToolTip>
 #include <QtMath>
 
@@ -333,7 +334,9 @@ bool TTreeDraw::helpEvent(QHelpEvent *event, QAbstractItemView *, const QStyleOp
     if (event->type() != QEvent::ToolTip || !index.isValid())
         return false;
     const Parts parts(*this, option.rect, index);
-    const QString whole = parts.textWidth > parts.text.width() ? parts.cell.text : QString();
+    QString whole = parts.textWidth > parts.text.width() ? parts.cell.text : QString();
+    if (Qt::mightBeRichText(whole)) // a stranger's title stays text
+        whole = "<p>" + whole.toHtmlEscaped();
     const QString text = parts.cell.toolTip.isEmpty() ? whole : parts.cell.toolTip;
     QToolTip::showText(event->globalPos(), text, m_tree.viewport(), option.rect);
     return true;

@@ -59,11 +59,20 @@ void TjxReportMessage::Send(const Letter &letter)
         m_plugin = param(report, "report::plugin");
         m_project = param(report, "project::localid").toInt();
     }
+    // A letter without a subject is called after the report that it holds, or after the first of them.
+    const auto about = [&](const auto &report) {
+        Letter named = letter;
+        if (named.subject.isEmpty() && !letter.interactive)
+            named.subject = param(report, "report::fullname");
+        return named;
+    };
     if (letter.format == IreportRendererMSG::iid) {
+        auto rendered = m_reports;
+        rendered.removeIf([&](const auto &report) { return !query<IreportRendererFile>(report->GetRenderer(letter.format)); });
         for (const auto &files : renderAll(letter.format))
-            sendOne(letter, {files}, true);
+            sendOne(about(rendered.takeFirst()), {files}, true);
     } else {
-        sendOne(letter, letter.interactive ? Results() : renderAll(letter.format), false);
+        sendOne(about(m_reports.first()), letter.interactive ? Results() : renderAll(letter.format), false);
     }
 }
 

@@ -61,21 +61,20 @@ void Delivery::mail()
 {
     const Guid format = rendererOf(m_mail.howToSend);
     const auto message = m_manager->CreateReportMessage();
-    QStringList names;
+    bool hasReport = false;
     for (const auto &report : std::as_const(m_reports)) {
         attempt(tr("A report could not be made: %1"), [&] {
             const auto renderer = query<jxReport::IreportRenderer>(report->GetRenderer(format));
             if (!renderer || !renderer->CanRender())
                 throw Exception(tr("\"%1\" has no form \"%2\".").arg(nameOf(*report), captionOf(m_mail.howToSend)));
             message->Add(report);
-            names << nameOf(*report);
+            hasReport = true;
         });
     }
-    if (names.isEmpty())
+    if (!hasReport)
         return;
     message->Send({.account = m_mail.account, .to = m_mail.recipients, .cc = m_mail.cc, .bcc = m_mail.bcc,
-                   .subject = m_mail.subject.isEmpty() ? names.first() : m_mail.subject, .body = m_mail.body, .format = format,
-                   .interactive = false});
+                   .subject = m_mail.subject, .body = m_mail.body, .format = format, .interactive = false});
     sent.result |= Mailed;
 }
 
