@@ -1,8 +1,10 @@
 #include "Posicore/BaseZaraziDocframeUnit.h"
 #include "JXSECmn/Common.h"
 #include "JXSECmn/ReportStore.h"
+#include "JXSECmn/Tools.h"
 #include "Posicore/Garbage.h"
 #include "Posicore/MainForm.h"
+#include "Posicore/Online.h"
 #include "Posicore/RankReports.h"
 #include "core/Fields.h"
 #include "framework/contracts/Report.h"
@@ -207,6 +209,16 @@ Ref<jxReport::IjxReport> TBaseZaraziDocframe::CreateJXReport()
             summary->SetValue(name, count);
     }
     return report;
+}
+
+bool TBaseZaraziDocframe::CanPublish() const
+{
+    return IsPublishable(m_selection.Report);
+}
+
+void TBaseZaraziDocframe::Publish()
+{
+    PublicReport(NewJXReport(ReportIdOf(m_selection.Report)), GetProjectGlobalId(Store), Project(), m_selection, Shown()->Comparison, SubType());
 }
 
 } // namespace Posicore

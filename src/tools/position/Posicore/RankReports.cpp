@@ -1,4 +1,5 @@
 #include "Posicore/RankReports.h"
+#include "Posicore/Listings.h"
 #include "Posicore/RankTables.h"
 #include "Posicore/ScoreTables.h"
 #include "core/Coreinst.h"
@@ -43,8 +44,16 @@ QString ComparisonId(TReportCmp mode)
     return mode == rcNone ? "none" : mode == rcBest ? "best" : "comp";
 }
 
-void FillRankReport(jxReport::IjxReport &report, const TProjectStore &store, const TSelection &selection, const TComparison &comparison, int view)
+QString ReportIdOf(int report)
 {
+    static const QMap<int, QString> ids{{repMySite, "RK12"}, {repCompetitors, "RK13"}, {repScore, "RK14"}, {repIndexed, "RK02"}, {repCompetitorsIndexed, "RK04"}};
+    return ids.value(report);
+}
+
+void FillReport(jxReport::IjxReport &report, const TProjectStore &store, const TSelection &selection, const TComparison &comparison, int view)
+{
+    if (selection.HasListings())
+        return FillListingReport(report, store, selection, comparison, view);
     const auto values = report.GetData();
     zqStSkinTree::TTree tree;
     if (selection.Report == repScore) {

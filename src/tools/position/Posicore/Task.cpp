@@ -1,6 +1,6 @@
 #include "Posicore/Task.h"
 #include "Posicore/Garbage.h"
-#include "Posicore/Listings.h"
+#include "Posicore/Online.h"
 #include "Posicore/RankReports.h"
 #include "Posicore/Scan.h"
 #include "Posicore/ScoreFormulaUnit.h"
@@ -18,11 +18,11 @@ const QMap<int, int> reportOfKind{{-10101, repMySite}, {-7102, repIndexed}, {-10
 
 QList<TTaskKind> taskKinds()
 {
-    return {{-10101, tr("Site rankings"), "RK12", "MySiteActiveProfileId", 101, {tr("Summary by SE"), tr("Summary by keyword"), tr("By SE"), tr("By keyword")}},
-        {.Code = -7102, .Name = tr("Indexed pages"), .ReportId = "RK02", .ProfileField = "IdxMySiteActiveProfileId", .Best = false},
-        {-10102, tr("Competitors' rankings"), "RK13", "CompetitionActiveProfileId", 301, {tr("By SE"), tr("By keyword")}},
-        {-7002, tr("Competitors' indexation"), "RK04", "IdxCompActiveProfileId"},
-        {-6002, tr("Ranking score"), "RK14", "ScoreActiveProfileId", 501,
+    return {{-10101, tr("Site rankings"), ReportIdOf(repMySite), "MySiteActiveProfileId", 101, {tr("Summary by SE"), tr("Summary by keyword"), tr("By SE"), tr("By keyword")}},
+        {.Code = -7102, .Name = tr("Indexed pages"), .ReportId = ReportIdOf(repIndexed), .ProfileField = "IdxMySiteActiveProfileId", .Best = false},
+        {-10102, tr("Competitors' rankings"), ReportIdOf(repCompetitors), "CompetitionActiveProfileId", 301, {tr("By SE"), tr("By keyword")}},
+        {-7002, tr("Competitors' indexation"), ReportIdOf(repCompetitorsIndexed), "IdxCompActiveProfileId"},
+        {-6002, tr("Ranking score"), ReportIdOf(repScore), "ScoreActiveProfileId", 501,
             {tr("Summary"), tr("Score by SE"), tr("Score by keyword"), tr("Details by SE"), tr("Details by keyword")}},
         {.Code = -8002, .Name = tr("SE result snippets"), .ProfileField = "SnippetProfileId", .Best = false}};
 }
@@ -129,6 +129,7 @@ private:
                 }
             });
         };
+        AddMetricsWork(*m_scan);
         m_scan->Start();
         StateChanged(core::Running);
     }
@@ -163,10 +164,7 @@ private:
     {
         const TSelection selected = m_scan ? m_scan->Selection() : selection();
         const TProjectStore store(GetSite()->GetUrl());
-        if (selected.HasListings())
-            FillListingReport(report, store, selected, TaskConfig().Comparison());
-        else
-            FillRankReport(report, store, selected, TaskConfig().Comparison(), TaskConfig().View());
+        Posicore::FillReport(report, store, selected, TaskConfig().Comparison(), TaskConfig().View());
     }
 
     std::unique_ptr<TScaner> m_scan; // from a run's start until its reports are made
