@@ -102,7 +102,7 @@ Ref<ITreeTable> BuildReportSum(const TScoreData &data)
     table->SetDraw(1, 0, CellDraw([&data](qintptr index, TCell &cell) { cell = {.text = Counters[index].CaptionFor(data), .translate = true}; }));
     const Ref<ITreeDraw> painters[] = {CmpDraw(data, ckCount), CmpDraw(data, ckChange), CmpDraw(data, ckScore)};
     for (int site = 0; const TSumData &sum : data.Pub().Sum) {
-        AddColumn(*table, sum.Site, data.Selection().Competitors[site++].Caption(), 180, Qt::AlignRight);
+        AddColumn(*table, sum.Site, data.Selection().Competitors[site++].Caption(), 180);
         table->Columns().SetSortable(false);
         for (int index = 0; const TCounter &counter : Counters) {
             if (counter.Group == cgScore)
@@ -124,7 +124,7 @@ Ref<ITreeTable> BuildReportBy(const TScoreData &data, const QString &caption, co
     table->SetDraw(0, 0, names);
     const auto score = CmpDraw(data, ckSiteScore);
     for (const TPhrase &site : data.Selection().Competitors) {
-        AddColumn(*table, site.Id, site.Caption(), 180, Qt::AlignRight);
+        AddColumn(*table, site.Id, site.Caption(), 180);
         table->SetDraw(0, site.Id, score);
     }
     for (const QList<TSumData> *list : {&rows, &data.Pub().Sum}) {
@@ -146,7 +146,7 @@ Ref<ITreeTable> BuildReportDet(const TScoreData &data, const QString &caption, c
     for (const TCounter &counter : Counters) {
         if (counter.Column == 0)
             continue;
-        AddColumn(*table, counter.Column, counter.CaptionFor(data), counter.Kind == ckScore ? 180 : 120, Qt::AlignRight);
+        AddColumn(*table, counter.Column, counter.CaptionFor(data), counter.Kind == ckScore ? 180 : 120);
         table->Columns().SetOrder(counter.Order + 1);
         table->SetDraw(1, counter.Column, CmpDraw(data, counter.Kind));
     }
@@ -166,7 +166,7 @@ Ref<ITreeTable> keywordsByEngines(const TSelection &selection, const Ref<ITreeDr
     const auto table = newTable("Keyword");
     table->SetDraw(0, 0, KeywordDraw(selection));
     for (int query = 0; const TEngine &engine : selection.Engines) {
-        AddColumn(*table, engine.Id, engine.Name, 130, Qt::AlignRight);
+        AddColumn(*table, engine.Id, engine.Name, 130);
         table->SetDraw(0, engine.Id, painter);
         for (const TPhrase &keyword : selection.Keywords) {
             table->Row(keyword.Id);

@@ -1,7 +1,11 @@
 #include "Posicore/ScoreTables.h"
 #include "TeaShop.h"
 #include "ToolWindow.h"
+#include "framework/contracts/Renderers.h"
+#include "framework/contracts/Report.h"
+#include "platform/system/Files.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include <QTemporaryDir>
 
 using namespace Posicore;
 
@@ -90,6 +94,14 @@ TEST(Score, PageShowsItsViewsAndDetails)
     EXPECT_TRUE(tool.control("pnNoTotal").isVisible());
     EXPECT_EQ(view(svBySe), QStringList({"Alpha|130|3", "Beta|-|-", "Total|130|3"}));
     EXPECT_EQ(view(svByKey), QStringList({"black tea|10|1", "green tea|80|1", "white tea|40|1", "Total|130|3"}));
+    tool.click("btnChart");
+    const QTemporaryDir folder;
+    const auto report = tool.page().CreateJXReport();
+    const auto renderer = report->Renderer<jxReport::IreportRendererHTML>();
+    renderer->SetFileName(folder.filePath("score.htm"));
+    renderer->Render();
+    for (const char *text : {"Ranking Score Overview", "green tea", "Total", ".png"})
+        EXPECT_TRUE(platform::readFile(folder.filePath("score.htm")).contains(text)) << text;
     EXPECT_EQ(view(svDetSe).size(), 6);
     EXPECT_EQ(view(svDetKey).size(), 8);
 
