@@ -1,14 +1,20 @@
 #include "JXSECmn/Tools.h"
+#include "NewProject.h"
 #include "Posicore/Online.h"
+#include "Posicore/Rotaguard.h"
+#include "Posicore/uVisitorAct.h"
 #include "TeaShop.h"
 #include "core/Coreinst.h"
 #include "framework/contracts/Clients.h"
 #include "framework/contracts/Report.h"
 #include "framework/contracts/Session.h"
 #include "jxFactory/Data.h"
+#include "modal.h"
 #include "platform/objects/Exception.h"
 #include "print.h"
-#include <gtest/gtest.h>
+#include <QCheckBox>
+#include <QLabel>
+#include <QTest>
 
 using namespace Posicore;
 
@@ -75,6 +81,43 @@ TEST(Online, PublishesOnlyWhatHasData)
     publish();
     EXPECT_EQ(report->published, "Profile - Default");
     EXPECT_TRUE(report->data->FindTable("comp_by_se"));
+}
+
+TEST(Online, RotationWarnsOfALowBalanceAndIsStoredByOk)
+{
+    const int project = newProject()->GetId();
+    for (const auto button : {QDialogButtonBox::Cancel, QDialogButtonBox::Ok}) {
+        inDialog("Ranking", [button](QDialog &dialog) {
+            EXPECT_TRUE(control(dialog, "lbWarning").isHidden());
+            control<QCheckBox>(dialog, "cbActivateSecurityIP").click();
+            EXPECT_FALSE(control(dialog, "lbWarning").isHidden());
+            EXPECT_EQ(control<QLabel>(dialog, "lbProduct").text(), "10 * 3 * 3 = 90 queries (units)");
+            press(dialog, button);
+        });
+        ShowIPSecuritySettings(project, {10, 3, 3}, 89);
+        EXPECT_EQ(IsRotaguardOn(project), button == QDialogButtonBox::Ok);
+    }
+}
+
+TEST(Online, VisitsAreOfferedOnceAProjectUntilDeclined)
+{
+    const int first = newProject()->GetId(), second = newProject()->GetId();
+    ZaraziChannelInit();
+    const auto follow = [](const QString &link) { core::EventManager()->Channel("ui.notify.forms")->Post({}, 10, link); };
+    EXPECT_TRUE(VisitorInfoVisible(first));
+    follow(QString("zarazi://visit_info?site_id=%1").arg(first));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !VisitorInfoVisible(first); }));
+    EXPECT_TRUE(VisitorInfoVisible(second));
+    follow(QString("zarazi://visit_ignore?site_id=%1").arg(first));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !VisitorInfoVisible(second); }));
+
+    inDialog("Sorvane", [](QDialog &dialog) {
+        control<QCheckBox>(dialog, "chNoShow").click();
+        press(dialog, QDialogButtonBox::Close);
+    });
+    VisitorForm_ShowModal(second);
+    EXPECT_FALSE(VisitorInfoIgnore());
+    EXPECT_FALSE(VisitorInfoVisible(first));
 }
 
 } // namespace
