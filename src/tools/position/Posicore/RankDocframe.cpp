@@ -150,8 +150,13 @@ void TRankDocframe::followScan()
 
     QElapsedTimer time;
     time.start();
-    if (Shown() && !IsBuilding() && m_data->Follow(*m_scan))
-        ScanFollowed();
+    try {
+        if (Shown() && !IsBuilding() && m_data->Follow(*m_scan))
+            ScanFollowed();
+    } catch (const Exception &error) { // the score's formula; the scan goes on storing
+        m_follow.stop();
+        Plugin().ShowMsg(error.text().toHtmlEscaped(), core::LogError);
+    }
     m_follow.setInterval(qMax(LeastFollowInterval, int(time.elapsed()) * 10)); // a long report leaves the window to the user
 }
 
