@@ -27,21 +27,21 @@ static const CodePageRow table[] = {
     {868, 1256, 1, "CP868", ""},
     {869, 1253, 1, "CP869", "ibm869 869 IBM869 cp-gr cp869 csIBM869"},
     {870, 1250, 1, "CP870", "IBM870 CP870 csIBM870 ebcdic-cp-roece ebcdic-cp-yu"},
-    {874, 874, 1, "CP874", "windows-874 CP874 DOS-874 TIS-620 iso-8859-11 windows-874-2000 x-cp874"},
+    {874, 874, 1, "CP874", "windows-874 CP874 DOS-874 TIS-620 iso-8859-11 windows-874-2000 x-cp874 iso8859-11 iso885911"},
     {875, 1253, 1, "CP875", "cp875 CP875 x-EBCDIC-GreekModern"},
     {921, 1257, 1, "CP921", ""},
     {922, 1257, 1, "CP922", ""},
     {932, 932, 2, "CP932",
-     "shift_jis MS_Kanji Shift-JIS Shift_JIS Windows-31J csShiftJIS csWindows31J ms_Kanji shift-jis sjis "
-     "windows-932-2000 x-ms-cp932 x-sjis"},
+     "shift_jis MS_Kanji Shift-JIS Shift_JIS Windows-31J csShiftJIS csWindows31J ms_Kanji shift-jis sjis windows-932-2000 "
+     "x-ms-cp932 x-sjis ms932"},
     {936, 936, 2, "GBK",
      "gb2312 CN-GB CN-GB-ISOIR165 GB2312 GB2312-80 GB231280 GBK GB_2312-80 chinese csGB2312 csGB231280 csISO58GB23128 "
-     "csISO58GB231280 gb-3212-2000 iso-ir-58"},
+     "csISO58GB231280 gb-3212-2000 iso-ir-58 gb_2312 x-gbk"},
     {949, 949, 2, "UHC",
      "ks_c_5601-1987 5601 KSC5601 KSC_5601 KS_C_5601 KS_C_5601-1987 KS_C_5601-1989 UHC csKSC56011987 iso-ir-149 korean "
      "ks_c_5601 ks_c_5601-1989 ks_c_5601_1987 ksc5601-1987 ksc5601_1987 windows-949 windows-949-2000"},
     {950, 950, 2, "BIG5", "big5 Big5 CN-Big5 cn-big5 csBig5 csbig5 windows-950 windows-950-2000 x-x-big5"},
-    {951, 950, 2, "BIG5-HKSCS", ""},
+    {951, 950, 2, "BIG5-HKSCS", "big5-hkscs"},
     {1026, 1254, 1, "CP1026", "IBM1026 CP1026 csIBM1026"},
     {1046, 1256, 1, "CP1046", ""},
     {1047, 1252, 1, "CP1047", "IBM01047"},
@@ -62,13 +62,13 @@ static const CodePageRow table[] = {
     {1201, 1200, 0, "UTF-16BE", "unicodeFFFE UNICODEBIG UTF-16BE"},
     {1250, 1250, 1, "CP1250", "windows-1250 CP1250 x-cp1250"},
     {1251, 1251, 1, "CP1251", "windows-1251 CP1251 csWindows31Latin5 iso-8859-5-windows-latin-5 windows-1251-2000 x-cp1251"},
-    {1252, 1252, 1, "CP1252", "windows-1252 CP1252 x-ansi"},
+    {1252, 1252, 1, "CP1252", "windows-1252 CP1252 x-ansi x-cp1252"},
     {1253, 1253, 1, "CP1253", "windows-1253 CP1253 windows-1253-2000 x-cp1253"},
     {1254, 1254, 1, "CP1254", "windows-1254 CP1254 Windows-1254 windows-1254-2000 x-cp1254"},
-    {1255, 1255, 1, "CP1255", "windows-1255 CP1255"},
-    {1256, 1256, 1, "CP1256", "windows-1256 CP1256 cp1256 windows-1256-2000"},
-    {1257, 1257, 1, "CP1257", "windows-1257 CP1257 windows-1257-2000"},
-    {1258, 1258, 1, "CP1258", "windows-1258 CP1258 windows-1258-2000"},
+    {1255, 1255, 1, "CP1255", "windows-1255 CP1255 x-cp1255"},
+    {1256, 1256, 1, "CP1256", "windows-1256 CP1256 cp1256 windows-1256-2000 x-cp1256"},
+    {1257, 1257, 1, "CP1257", "windows-1257 CP1257 windows-1257-2000 x-cp1257"},
+    {1258, 1258, 1, "CP1258", "windows-1258 CP1258 windows-1258-2000 x-cp1258"},
     {1361, 949, 2, "JOHAB", "Johab"},
     {10000, 1252, 1, "MACINTOSH", "macintosh csMacintosh mac mac-roman-2000 x-mac-roman"},
     {10001, 932, 2, "SJIS", "x-mac-japanese"},
@@ -126,40 +126,40 @@ static const CodePageRow table[] = {
     {21027, 1252, 0, "", "x-cp21027 CP21027"},
     {21866, 1251, 1, "KOI8-U", "koi8-u KOI8-U koi8-ru"},
     {28591, 1252, 1, "ISO-8859-1",
-     "iso-8859-1 Latin1 cp819 csISO csISOLatin1 ibm819 iso-ir-100 iso8859-1 iso_8859-1 iso_8859-1:1987 l1 latin1"},
+     "iso-8859-1 Latin1 cp819 csISO csISOLatin1 ibm819 iso-ir-100 iso8859-1 iso_8859-1 iso_8859-1:1987 l1 latin1 iso88591"},
     {28592, 1250, 1, "ISO-8859-2",
-     "iso-8859-2 8859_2 ISO-8859-2 ISO-8859-2-Windows-Latin-2 ISO_8859-2 ISO_8859-2:1987 csISOLatin2 iso-ir-101 "
-     "iso8859-2 iso_8859-2 iso_8859-2:1987 iso_8859_2-1999 l2 latin2"},
+     "iso-8859-2 8859_2 ISO-8859-2 ISO-8859-2-Windows-Latin-2 ISO_8859-2 ISO_8859-2:1987 csISOLatin2 iso-ir-101 iso8859-2 "
+     "iso_8859-2 iso_8859-2:1987 iso_8859_2-1999 l2 latin2 iso88592"},
     {28593, 1254, 1, "ISO-8859-3",
-     "iso-8859-3 8859_3 ISO-8859-3 ISO8859_3 ISO_8859-3 ISO_8859-3:1988 csISOLatin3 iso-8859_3-1999 iso-ir-109 l3 "
-     "latin3"},
+     "iso-8859-3 8859_3 ISO-8859-3 ISO8859_3 ISO_8859-3 ISO_8859-3:1988 csISOLatin3 iso-8859_3-1999 iso-ir-109 l3 latin3 "
+     "iso8859-3 iso88593"},
     {28594, 1257, 1, "ISO-8859-4",
-     "iso-8859-4 8859_4 ISO-8859-4 ISO8859_4 ISO_8859-4 ISO_8859-4:1988 csISOLatin4 iso-8859_4-1988 iso-ir-110 "
-     "iso-ir-111 iso8859-4 l4 latin4"},
+     "iso-8859-4 8859_4 ISO-8859-4 ISO8859_4 ISO_8859-4 ISO_8859-4:1988 csISOLatin4 iso-8859_4-1988 iso-ir-110 iso-ir-111 "
+     "iso8859-4 l4 latin4 iso88594"},
     {28595, 1251, 1, "ISO-8859-5",
      "iso-8859-5 8859_5 ISO-8859-5 ISO8859_5 ISO_8859-5 ISO_8859-5:1988 csISOLatinCyrillic cyrillic iso-8859_5-1999 "
-     "iso-ir-144 iso8859-5"},
+     "iso-ir-144 iso8859-5 iso88595"},
     {28596, 1256, 1, "ISO-8859-6",
-     "iso-8859-6 8859_6 ECMA-114 ISO-8859-6 ISO8859_6 ISO_8859-6 ISO_8859-6:1987 arabic csISOLatinArabic "
-     "iso-8859_6-1999 iso-ir-127 iso8859-6"},
+     "iso-8859-6 8859_6 ECMA-114 ISO-8859-6 ISO8859_6 ISO_8859-6 ISO_8859-6:1987 arabic csISOLatinArabic iso-8859_6-1999 "
+     "iso-ir-127 iso8859-6 csiso88596e csiso88596i iso-8859-6-e iso-8859-6-i iso88596"},
     {28597, 1253, 1, "ISO-8859-7",
      "iso-8859-7 8859_7 ECMA-118 ELOT_928 ISO-8859-7 ISO8859_7 ISO_8859-7 ISO_8859-7:1987 csISOLatinGreek greek greek8 "
-     "iso-8859_7-1987 iso-ir-126 iso8859-7"},
+     "iso-8859_7-1987 iso-ir-126 iso8859-7 iso88597 sun_eu_greek"},
     {28598, 1255, 1, "ISO-8859-8",
-     "iso-8859-8 ISO-8859-8 ISO_8859-8 ISO_8859-8:1988 Visual csISOLatinHebrew hebrew iso-8859_8-1999 iso-ir-138 "
-     "logical visual"},
+     "iso-8859-8 ISO-8859-8 ISO_8859-8 ISO_8859-8:1988 Visual csISOLatinHebrew hebrew iso-8859_8-1999 iso-ir-138 logical "
+     "visual csiso88598e iso-8859-8-e iso8859-8 iso88598"},
     {28599, 1254, 1, "ISO-8859-9",
-     "iso-8859-9 8859_9 ISO-8859-9 ISO8859_9 ISO_8859-9 ISO_8859-9:1989 csISOLatin5 iso-8859_9-1999 iso-ir-148 l5 "
-     "latin5"},
-    {28600, 1252, 1, "ISO-8859-10", ""},
-    {28603, 1257, 1, "ISO-8859-13", "iso-8859-13"},
-    {28604, 1252, 1, "ISO-8859-14", ""},
+     "iso-8859-9 8859_9 ISO-8859-9 ISO8859_9 ISO_8859-9 ISO_8859-9:1989 csISOLatin5 iso-8859_9-1999 iso-ir-148 l5 latin5 "
+     "iso8859-9 iso88599"},
+    {28600, 1252, 1, "ISO-8859-10", "iso-8859-10 csisolatin6 iso-ir-157 iso8859-10 iso885910 l6 latin6"},
+    {28603, 1257, 1, "ISO-8859-13", "iso-8859-13 iso8859-13 iso885913"},
+    {28604, 1252, 1, "ISO-8859-14", "iso-8859-14 iso8859-14 iso885914"},
     {28605, 1252, 1, "ISO-8859-15",
      "iso-8859-15 8859_15 ISO-8859-15 ISO8859_15_FDIS ISO_8859-15 Latin-9 csISOLatin0 csISOLatin9 iso-8859_15-1999 "
-     "iso8859-15 latin0 latin9"},
-    {28606, 1250, 1, "ISO-8859-16", ""},
+     "iso8859-15 latin0 latin9 iso885915 l9"},
+    {28606, 1250, 1, "ISO-8859-16", "iso-8859-16"},
     {29001, 1252, 0, "", "x-Europa x-Europ"},
-    {38598, 1255, 1, "ISO-8859-8", "iso-8859-8-i"},
+    {38598, 1255, 1, "ISO-8859-8", "iso-8859-8-i csiso88598i"},
     {50000, 1252, 0, "", "x-user-defined"},
     {50001, 1252, 0, "", "_autodetect_all"},
     {50220, 932, 5, "ISO-2022-JP", "iso-2022-jp"},
@@ -200,7 +200,7 @@ static const CodePageRow table[] = {
      "x-unicode-2-0-utf-7"},
     {65001, 1200, 4, "UTF-8",
      "utf-8 UNICODE-1-1-UTF-8 UNICODE-2-0-UTF-8 UTF-8 UTF8 unicode-1-1-utf-8 unicode-2-0-utf-8 unicode-utf_8 "
-     "unicode-utf_8-1_1 x-unicode-2-0-utf-8"},
+     "unicode-utf_8-1_1 x-unicode-2-0-utf-8 unicode11utf8 unicode20utf8 x-unicode20utf8"},
 };
 
 std::span<const CodePageRow> codePageTable()
