@@ -1,8 +1,9 @@
 // The position checker with a large project: 1,000 keywords on 5 engines, scanned on 365 days.
 #include "FakeEngines.h"
-#include "Posicore/RankData.h"
+#include "Posicore/RankTables.h"
 #include "Posicore/Scan.h"
 #include "platform/system/Application.h"
+#include "zqStSkinTree/TreeCtrl.h"
 #include <QElapsedTimer>
 #include <QTemporaryDir>
 #include <cstdio>
@@ -71,6 +72,27 @@ void fill(const TProjectStore &store)
     }
 }
 
+// As the page does it: the table is made, sorted and drawn.
+double timeOfView(zqStSkinTree::TTree &tree, TRankTable &shown, const TRankData &data, TRankView view, int filter = TRankFilter::AllResults)
+{
+    return timeOf([&] {
+        shown = BuildRankTable(data, view, DefaultFilters()[-filter - 1]);
+        shown.Table->Bind(&tree);
+        tree.grab();
+    });
+}
+
+void measureViews(const TRankData &data)
+{
+    zqStSkinTree::TTree tree;
+    tree.resize(1280, 720);
+    tree.show();
+    TRankTable shown;
+    for (const TRankView view : RankViews(repMySite))
+        print(qPrintable("view " + RankViewId(view).mid(1)), timeOfView(tree, shown, data, view));
+    print("view by_se, filter \"Changed\"", timeOfView(tree, shown, data, rvBySe, TRankFilter::OnlyChanged));
+}
+
 void measureReports()
 {
     std::optional<TRankData> data;
@@ -79,6 +101,7 @@ void measureReports()
         data.emplace(store, store.Select(repMySite));
         data->Load({});
     }));
+    measureViews(*data);
     int found = 0;
     print("all 14 filters with their summaries", timeOf([&] {
         for (const TRankFilter &filter : DefaultFilters())

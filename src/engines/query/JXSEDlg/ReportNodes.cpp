@@ -133,19 +133,14 @@ int CompareChangesSubNode(const TChangesDataSubNode *a, const TChangesDataSubNod
     return (first > second) - (first < second);
 }
 
-void FillChangeImageCell(TCell &cell, int change)
-{
-    if (change == ciNone)
-        return;
-    cell.pictures += ChangeImage(change);
-    cell.value = change;
-    cell.text = " "; // else it would show the value
-}
-
 void TImgDataSubNode::FillSlicesInfo(TCell &cell)
 {
     TSubVNode::FillSlicesInfo(cell);
-    FillChangeImageCell(cell, Change);
+    if (Change == ciNone)
+        return;
+    cell.pictures += ChangeImage(Change);
+    cell.value = Change;
+    cell.text = " "; // else it would show the value
 }
 
 void ShowHideNode(TVNode &node, bool show)

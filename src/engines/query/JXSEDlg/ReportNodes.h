@@ -27,7 +27,6 @@ QString FormatIntValue(qint64 value); // "-" for 0, empty below
 // What the cells below show, for tree tables as well.
 void FillChangesCell(TCell &cell, qint64 value, qint64 compare, bool lowerIsBetter = false);
 void FillScanStateCell(TCell &cell, JXSEJobCmn::TSETaskState state);
-void FillChangeImageCell(TCell &cell, int change);
 
 class TRootNode : public TBaseVNode
 {

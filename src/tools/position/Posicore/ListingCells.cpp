@@ -1,38 +1,27 @@
 #include "Posicore/ListingCells.h"
 #include "JXSEBaseDlg/SummaryInfo.h"
-#include "JXSECmn/Pictures.h"
 #include "zqScanUtils/UrlDecode.h"
 
 using namespace JXSEDlg;
 
 namespace Posicore::listing {
 
-static void addPicture(TCell &cell, const QIcon &picture)
+TDraw SiteLinkDraw(const TSelection &selection)
 {
-    if (!picture.isNull())
-        cell.pictures += picture;
+    const TDraw name = SiteDraw(selection);
+    return zqTreeTable::CellDraw([name, selection](qintptr id, TCell &cell) {
+        name->FillCell(id, cell);
+        TTextLook{.Link = SiteAddress(selection.Competitors[selection.CompetitorIndex(int(id))])}.apply(cell);
+    }, std::bind_front(&zqTreeTable::ITreeCompare::Compare, query<zqTreeTable::ITreeCompare>(name)));
 }
 
-TDraw EngineDraw(const TSelection &selection)
+// The word is what spreadsheets and screen readers get.
+void FillPresence(TCell &cell, qintptr change)
 {
-    const auto engine = [selection](qintptr id) { return selection.Engines[selection.EngineIndex(int(id))]; };
-    return Draw([engine](qintptr id, TCell &cell) {
-        cell.text = engine(id).Name;
-        cell.style = "bold";
-        addPicture(cell, JXSECmn::getSesImages().value(engine(id).Image));
-    }, [engine](qintptr id) { return engine(id).Name; });
-}
-
-TDraw PhraseDraw(const TSelection &selection)
-{
-    const bool areSites = selection.Report == repCompetitorsIndexed;
-    const auto phrase = [=](qintptr id) { return selection.Phrases()[areSites ? selection.CompetitorIndex(int(id)) : selection.KeywordIndex(int(id))]; };
-    return Draw([=](qintptr id, TCell &cell) {
-        const TPhrase shown = phrase(id);
-        cell.text = shown.Caption();
-        addPicture(cell, JXSECmn::ImageToLocal(shown.Mark));
-        TTextLook{.Bold = !areSites, .Link = areSites ? SiteAddress(shown) : QString()}.apply(cell);
-    }, [phrase](qintptr id) { return QString(phrase(id).Caption()); });
+    if (change == ciNone)
+        return;
+    cell = {.text = change == ciAdded ? "Added" : change == ciRemoved ? "Removed" : "Found", .pictures = {ChangeImage(int(change))},
+            .style = change == ciFound ? "gray_text" : "", .translate = true};
 }
 
 void FillUrl(TCell &cell, const QString &url)
@@ -55,14 +44,9 @@ Ref<ITreeTable> NewTable(const QString &layoutKey)
     return table;
 }
 
-void AddColumn(ITreeTable &table, int id, const QString &caption, int width, const TDraw &draw, Qt::Alignment align, int level)
+void AddDrawnColumn(ITreeTable &table, int id, const QString &caption, int width, const TDraw &draw, Qt::Alignment align, int level)
 {
-    auto &column = table.Columns();
-    column.Add(id);
-    column.SetCaption(caption);
-    column.SetWidth(width);
-    column.SetAlign(align);
-    column.SetOrder(column.Count());
+    AddColumn(table, id, caption, width, align);
     table.SetDraw(level, id, draw);
 }
 

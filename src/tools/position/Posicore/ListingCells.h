@@ -2,15 +2,13 @@
 // What the tables of listings and of their histories are made of. Main thread only.
 #include "JXSEDlg/ReportNodes.h"
 #include "JXSEIntf/Interfaces.h"
-#include "Posicore/DayResults.h"
-#include "zqTreeTable/uTreeTable.h"
+#include "Posicore/RankDraws.h"
 
 namespace Posicore::listing {
 
 using JXSEIntf::TChangeSummary;
 using zqStSkinTree::TCell;
 using zqTreeTable::ITreeTable;
-using TDraw = Ref<zqTreeTable::ITreeDraw>;
 
 // Sorts by what `key` makes of a value.
 template<class Key>
@@ -25,15 +23,13 @@ TDraw Draw(zqTreeTable::TFillCell fill, Key key)
     });
 }
 
-// Their values are ids.
-TDraw EngineDraw(const TSelection &selection);
-TDraw PhraseDraw(const TSelection &selection); // a competitor is a link
-
+TDraw SiteLinkDraw(const TSelection &selection); // the value is the competitor's id
+void FillPresence(TCell &cell, qintptr change);  // of PresenceImage()
 void FillUrl(TCell &cell, const QString &url);
 QString SiteAddress(const TPhrase &site); // with a scheme
 
 Ref<ITreeTable> NewTable(const QString &layoutKey);
-void AddColumn(ITreeTable &table, int id, const QString &caption, int width, const TDraw &draw, Qt::Alignment align = Qt::AlignLeft, int level = 0);
+void AddDrawnColumn(ITreeTable &table, int id, const QString &caption, int width, const TDraw &draw, Qt::Alignment align = Qt::AlignLeft, int level = 0);
 QList<TEngine> ShownEngines(const TSelection &selection); // in the order of their columns
 bool IsVisible(ITreeTable &table, int column);
 inline JXSEDlg::TChangeImage PresenceImage(bool is, bool was)

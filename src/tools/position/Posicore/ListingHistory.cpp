@@ -144,11 +144,11 @@ private:
         const QString url = m_urls.value(m_page->currentData().toInt());
         const QSet<int> having = ListingsWithPage(url);
         const QList<TStoredListings> queries = ReadListings(m_source.Project, m_selection);
-        const auto draw = Draw([](qintptr image, TCell &cell) { cell.text = "-", FillChangeImageCell(cell, int(image)); }, std::identity());
+        const auto draw = Draw([](qintptr image, TCell &cell) { cell.text = "-", FillPresence(cell, image); }, std::identity());
         TChangeSummary summary;
-        AddColumn(table, 0, tr("Date"), 120, zqTreeTable::DateDraw());
+        AddDrawnColumn(table, 0, tr("Date"), 120, zqTreeTable::DateDraw());
         for (const TEngine &engine : ShownEngines(m_selection)) {
-            AddColumn(table, engine.Id, engine.Name, 130, draw);
+            AddDrawnColumn(table, engine.Id, engine.Name, 130, draw);
             table.Columns().SetSortable(false);
             const TStoredListings &listings = queries[m_selection.EngineIndex(engine.Id)];
             for (int i = 0; i < listings.size(); ++i) {
@@ -174,7 +174,7 @@ public:
         const auto draw = Draw([cells = m_cells](qintptr i, TCell &cell) { FillChangesCell(cell, cells->at(i).first, cells->at(i).second); },
                                [cells = m_cells](qintptr i) { return cells->at(i).first; });
         for (const TEngine &engine : ShownEngines(selection))
-            AddColumn(table, engine.Id, engine.Name, 190, draw, Qt::AlignRight, level);
+            AddDrawnColumn(table, engine.Id, engine.Name, 190, draw, Qt::AlignRight, level);
     }
 
     static qint64 before(const TStoredListings &listings, int i) { return listings.value(i + 1, {.Total = -1}).Total; }
@@ -233,7 +233,7 @@ private:
         one.Competitors = {site};
         const QList<TStoredListings> queries = ReadListings(m_source.Project, one);
         const QSet<QDate> changed = daysOfChange(queries, one, site.Id, false);
-        AddColumn(table, 0, tr("Date"), 120, zqTreeTable::DateDraw());
+        AddDrawnColumn(table, 0, tr("Date"), 120, zqTreeTable::DateDraw());
         TCountCells cells(table, one, 0);
         QList<THistoryLine> lines;
         for (const TEngine &engine : ShownEngines(one)) {
@@ -275,7 +275,7 @@ private:
     TFilled fill(ITreeTable &table) override
     {
         const QList<TStoredListings> queries = ReadListings(m_source.Project, m_selection);
-        AddColumn(table, 0, m_byPage ? tr("Page / Date") : tr("Date / Page"), 200, PhraseDraw(m_selection), Qt::AlignLeft, !m_byPage);
+        AddDrawnColumn(table, 0, m_byPage ? tr("Page / Date") : tr("Date / Page"), 200, SiteLinkDraw(m_selection), Qt::AlignLeft, !m_byPage);
         table.SetDraw(m_byPage, 0, zqTreeTable::DateDraw());
         TCountCells cells(table, m_selection, 1);
         for (const TPhrase &site : m_selection.Competitors) {
@@ -353,7 +353,7 @@ private:
     {
         const auto position = [rows, profile = m_selection.Profile](qintptr i) { return SnippetPosition(rows->at(i), profile); };
         const auto add = [&](int id, const QString &caption, int percent, const TDraw &draw, Qt::Alignment align = Qt::AlignLeft) {
-            AddColumn(table, id, caption, percent, draw, align);
+            AddDrawnColumn(table, id, caption, percent, draw, align);
             table.Columns().SetFill(zqTreeTable::ITreeColum::fillPercent);
         };
         add(colDate, tr("Date"), 15, zqTreeTable::DateDraw());

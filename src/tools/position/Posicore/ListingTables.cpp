@@ -38,16 +38,16 @@ TListingTable indexedPages(const TListingData &data, const QString &layoutKey)
     const QString hint = tr("Double-click for history");
     TListingTable made{NewTable(layoutKey)};
     ITreeTable &table = *made.Table;
-    AddColumn(table, 0, tr("Web page"), 420, Draw([=](qintptr page, TCell &cell) { FillUrl(cell, urls[page]), cell.toolTip = hint; },
+    AddDrawnColumn(table, 0, tr("Web page"), 420, Draw([=](qintptr page, TCell &cell) { FillUrl(cell, urls[page]), cell.toolTip = hint; },
                                                   [urls](qintptr page) { return urls[page]; }));
-    AddColumn(table, colEngineCount, tr("SEs total"), 100, Draw([](qintptr count, TCell &cell) { FillChangesCell(cell, count, -1); }, std::identity()),
+    AddDrawnColumn(table, colEngineCount, tr("SEs total"), 100, Draw([](qintptr count, TCell &cell) { FillChangesCell(cell, count, -1); }, std::identity()),
               Qt::AlignRight);
-    const auto change = Draw([=](qintptr image, TCell &cell) { FillChangeImageCell(cell, int(image)), cell.toolTip = hint; }, std::identity());
+    const auto change = Draw([=](qintptr image, TCell &cell) { FillPresence(cell, image), cell.toolTip = hint; }, std::identity());
     const auto unknown = zqTreeTable::CellDraw([](qintptr, TCell &cell) { cell.text = tr("Not scanned"), cell.style = "gray_text"; });
 
     QList<int> counts(urls.size());
     for (const TEngine &engine : ShownEngines(data.Selection())) {
-        AddColumn(table, engine.Id, engine.Name, 130, change);
+        AddDrawnColumn(table, engine.Id, engine.Name, 130, change);
         const int query = data.Selection().EngineIndex(engine.Id);
         if (data.IsPending(query) || !IsVisible(table, engine.Id))
             continue;
@@ -93,11 +93,11 @@ TListingTable indexation(const TListingData &data, const QString &layoutKey)
     const TSelection &selection = data.Selection();
     TListingTable made{NewTable(layoutKey)};
     ITreeTable &table = *made.Table;
-    AddColumn(table, 0, tr("Web pages"), 260, PhraseDraw(selection));
+    AddDrawnColumn(table, 0, tr("Web pages"), 260, SiteLinkDraw(selection));
     const auto count = Draw([&data](qintptr query, TCell &cell) { fillCount(data, int(query), cell); },
                             [&data](qintptr query) { return data.Last(int(query)).Total; });
     for (const TEngine &engine : ShownEngines(selection)) {
-        AddColumn(table, engine.Id, engine.Name, 190, count, Qt::AlignRight);
+        AddDrawnColumn(table, engine.Id, engine.Name, 190, count, Qt::AlignRight);
         for (const TPhrase &site : data.Days().isEmpty() ? QList<TPhrase>() : selection.Competitors) {
             const int query = selection.QueryIndex(engine.Id, site.Id);
             table.Row(site.Id);
@@ -181,7 +181,7 @@ TListingTable snippetTable(const TListingData &data, bool bySe, const QString &l
     const auto all = std::make_shared<QList<TSnippet>>();
     TListingTable made{NewTable(layoutKey)};
     ITreeTable &table = *made.Table;
-    AddColumn(table, 0, bySe ? tr("SE/pages") : tr("Phrase/pages"), 220, bySe ? EngineDraw(selection) : PhraseDraw(selection));
+    AddDrawnColumn(table, 0, bySe ? tr("SE/pages") : tr("Phrase/pages"), 220, bySe ? SeDraw(selection, "bold") : KeywordDraw(selection, "bold"));
     table.SetDraw(1, 0, Draw([all](qintptr i, TCell &cell) { fillPage(all->at(i).shown, cell); }, [all](qintptr i) { return all->at(i).shown.Url; }));
 
     const auto snippetDraw = Draw([all, &data](qintptr i, TCell &cell) { fillSnippet(data, all->at(i), cell); },
@@ -193,7 +193,7 @@ TListingTable snippetTable(const TListingData &data, bool bySe, const QString &l
             cell.text = tr("Not scanned"), cell.style = "gray_text";
     });
     const auto addColumn = [&](int id, const QString &caption) {
-        AddColumn(table, id, caption, 280, snippetDraw, Qt::AlignLeft, 1);
+        AddDrawnColumn(table, id, caption, 340, snippetDraw, Qt::AlignLeft, 1);
         table.SetDraw(0, id, stateDraw);
     };
     if (bySe) {

@@ -34,8 +34,10 @@ private:
 
     void BuildTree(zqStSkinBaseControl::TstVTree &) override
     {
-        if (!Partial)
+        if (!Partial) {
             m_page.m_data = m_loaded;
+            m_page.m_history.reset();
+        }
         if (!Partial && m_page.IsScanning())
             m_loaded->Follow(*m_page.m_scan);
         if (m_page.m_filter.Id == TRankFilter::AllResults || Dates.isEmpty()) {
@@ -97,6 +99,23 @@ void TRankDocframe::ShowCache(const QString &caption, int engine, int keyword, i
     const TEngine asked = Selection().Engines.value(Selection().EngineIndex(engine));
     JXSEDialogs::ShowSECacheResForm({caption, tr("View your rankings as they were displayed on the SE results page"), asked.SeId, asked.Location,
         Selection().Keywords.value(Selection().KeywordIndex(keyword)).Text, qMax(1, page), day.isValid() ? day : m_data->Compared().Last});
+}
+
+const TRankHistory *TRankDocframe::History()
+{
+    if (!m_history) {
+        TRankHistory loaded;
+        if (!ReportLock([&loaded, data = m_data](std::stop_token stop) { loaded = LoadHistory(data->Store(), data->Selection(), {}, {}, stop); }))
+            return nullptr;
+        m_history = std::move(loaded);
+    }
+    return &*m_history;
+}
+
+void TRankDocframe::ShowHistory(THistoryKind kind, const THistoryChoice &choice)
+{
+    if (const TRankHistory *history = History())
+        ShowRankHistory(Plugin(), kind, Selection(), *history, choice, Ui() + "\\History");
 }
 
 // ---- the scan

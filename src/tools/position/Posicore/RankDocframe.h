@@ -13,7 +13,7 @@
 //         }
 //     };
 #include "Posicore/BaseZaraziDocframeUnit.h"
-#include "Posicore/RankData.h"
+#include "Posicore/RankHistory.h"
 
 namespace Posicore {
 
@@ -42,6 +42,8 @@ protected:
     static void SetSummary(JXSEBaseDlg::TReportThread &view, const TRankSummary &summary);
     // "View cached results". Without page and day the first page of the last scan.
     void ShowCache(const QString &caption, int engine, int keyword, int page = 0, QDate day = {}) const;
+    const TRankHistory *History(); // read when it is first asked for; none: that failed, which the user is told
+    void ShowHistory(THistoryKind kind, const THistoryChoice &choice);
 
     // Adds the filter selector. `edit` shows the filter's dialog; false: cancelled. Changes of a built-in filter aren't kept.
     void UseFilters(const std::function<bool(TRankFilter &)> &edit);
@@ -60,6 +62,7 @@ private:
     std::optional<int> editFilter(int id, const QString &name);
 
     std::shared_ptr<TComparedScans> m_data;
+    std::optional<TRankHistory> m_history; // goes with m_data
     std::unique_ptr<TScaner> m_scan; // the last one: its errors can still be looked at
     QTimer m_follow;
     QWidget *m_absent;

@@ -134,12 +134,12 @@ TEST_F(Listings, IndexedPagesWithTheirHistory)
     storePages(shop.third, Alpha, {"/a", "/b"});
     storePages(shop.third, Beta, {"/a"}); // its first scan adds nothing
     const ToolWindow tool(shop.url, {{"ZaraziIdxMySiteReport", ZaraziIdxMySiteReport}});
-    EXPECT_THAT(tool.rows(), ElementsAre("https://shop.test/a|2| | ", "https://shop.test/b|1| ", "https://shop.test/c|-| "));
+    EXPECT_THAT(tool.rows(), ElementsAre("https://shop.test/a|2|Added|Found", "https://shop.test/b|1|Found", "https://shop.test/c|-|Removed"));
     EXPECT_EQ(countsOf(tool.window->GetMainReportData().Summary), (Counts{2, 0, 0, 1, 1}));
 
     history(tool, "Page indexation history", "Page indexation", [&](QDialog &dialog, TTree &tree) {
         control<QComboBox>(dialog, "cbPage").setCurrentIndex(2);
-        EXPECT_THAT(ToolWindow::rows(tree), ElementsAre(iso(shop.first) + "|-", iso(shop.second) + "| ", iso(shop.third) + "| |-"));
+        EXPECT_THAT(ToolWindow::rows(tree), ElementsAre(iso(shop.first) + "|-", iso(shop.second) + "|Added", iso(shop.third) + "|Removed|-"));
     });
 
     tool.page().View().Tree().Header().hideSection(3);

@@ -1,0 +1,34 @@
+#pragma once
+// The cell painters of the position checker's tables. They keep their own copy of what they are given.
+#include "Posicore/ProjectStore.h"
+#include "Posicore/UrlMap.h"
+#include "zqTreeTable/uTreeTable.h"
+
+namespace Posicore {
+
+using TDraw = Ref<zqTreeTable::ITreeDraw>;
+
+// The value is the id. For keywords and engines 0 is the row "Total", which stays last.
+TDraw KeywordDraw(const TSelection &selection, const QString &style = {});
+TDraw SeDraw(const TSelection &selection, const QString &style = {});
+TDraw SiteDraw(const TSelection &selection, const QString &style = {});
+TDraw UrlsDraw(const TUrlMap &urls, const QString &siteUrl);
+TDraw StatDraw(const TProjectStore::TMetrics &metrics, bool isOld, const QString &hintOfZero = {}); // by keyword
+
+// The value is the row's index. One that waits for a scan shows how far that is.
+enum TPosIcons { piMoves, piAll }; // whether added and dropped are marked too
+TDraw PosDraw(const TCmpDataArr &rows, TPosIcons icons, int TPlace::*number = &TPlace::Position);
+TDraw CountDraw(const TCmpDataArr &rows);
+TDraw UrlDraw(const TCmpDataArr &rows, const TUrlMap &urls, const QString &siteUrl);
+
+// For painters of other values.
+void FillStatus(JXSEJobCmn::TSETaskState state, zqTreeTable::TCell &cell);
+void FillNumber(qint64 number, zqTreeTable::TCell &cell); // 0 is "-"
+void FillKind(int kind, zqTreeTable::TCell &cell);
+zqTreeTable::TChange PositionChange(int now, int before);
+int ComparePositions(int a, int b, zqTreeTable::TSortType type); // 0 stays last
+
+// It follows those that are there.
+void AddColumn(zqTreeTable::ITreeTable &table, int id, const QString &caption, int width, Qt::Alignment align = Qt::AlignLeft);
+
+} // namespace Posicore

@@ -1,0 +1,169 @@
+// "My rankings" and "Competitors' rankings", with their histories and the CSV file.
+#include "Posicore/CsvExport.h"
+#include "Posicore/RankTables.h"
+#include "TeaShop.h"
+#include "ToolWindow.h"
+#include "platform/system/Files.h"
+#include <QCheckBox>
+#include <QComboBox>
+#include <QTabBar>
+#include <QTemporaryDir>
+
+using namespace Posicore;
+using zqStSkinTree::TTree;
+
+namespace {
+
+// As ToolWindow::rows(), with the changes: "3^2", "12v8", "7+", "-x".
+QStringList rowsOf(TTree &tree, int firstColumn = 0, const zqStSkinTree::TNode *parent = nullptr)
+{
+    QStringList lines;
+    for (const zqStSkinTree::TNode *row : (parent ? parent : tree.Root())->shown()) {
+        QStringList cells;
+        for (int column = firstColumn; column < tree.Header().count(); ++column) {
+            const zqStSkinTree::TCell cell = tree.Items().cell(*row, column);
+            cells += cell.text + std::array{"", "^", "v", "+", "x"}[cell.change.kind] + (cell.change.by ? QString::number(cell.change.by) : "");
+        }
+        lines << cells.join(u'|').remove(QRegularExpression("\\|+$")).remove(QLocale().groupSeparator()) << rowsOf(tree, firstColumn, row);
+    }
+    return lines;
+}
+
+class Rankings : public testing::Test
+{
+protected:
+    Rankings() { shop.storeThreeDays(); }
+
+    QStringList view(int report, TRankView kind, int filter = TRankFilter::AllResults)
+    {
+        TRankData data(shop.store, shop.store.Select(report));
+        data.Load({});
+        built = BuildRankTable(data, kind, DefaultFilters()[-filter - 1]);
+        built.Table->Bind(&tree);
+        return rowsOf(tree);
+    }
+
+    static void focus(const ToolWindow &tool, int row, int column)
+    {
+        TTree &shown = tool.page().View().Tree();
+        QModelIndex index = shown.model()->index(0, 0);
+        while (row--)
+            index = shown.indexBelow(index);
+        shown.setCurrentIndex(index.siblingAtColumn(column));
+    }
+
+    const TeaShop shop;
+    TTree tree;
+    TRankTable built;
+};
+
+} // namespace
+
+TEST_F(Rankings, HaveFiveViews)
+{
+    EXPECT_EQ(view(repMySite, rvSumSe), QStringList({"black tea|12v8|1", "green tea|3^2|-x", "white tea|7+|Not scanned"}));
+    EXPECT_EQ(built.Summary, (TRankSummary{.Found = 4, .Up = 1, .Down = 1, .Added = 1, .Dropped = 1, .Kinds = {4}}));
+    EXPECT_EQ(view(repMySite, rvSumKey), QStringList({"Alpha|12v8|3^2|7+", "Beta|1|-x|Not scanned"}));
+    EXPECT_EQ(view(repMySite, rvBySe, TRankFilter::OnlyChanged), QStringList({"Alpha", "black tea|1000000|https://www.shop.test/black|12v8|2v1",
+        "green tea|1000000|https://www.shop.test/green|3^2|1", "white tea|1000000|https://www.shop.test/white+|7|1", "Beta",
+        "green tea|-|https://www.shop.test/greenx|-|-"}));
+    EXPECT_EQ(view(repMySite, rvByKey, TRankFilter::OnlyUp), QStringList({"green tea", "Alpha|1000000|https://www.shop.test/green|3^2|1"}));
+    EXPECT_EQ(view(repMySite, rvByUrl, TRankFilter::OnlyDropped), QStringList({"https://www.shop.test/green", "green tea|Beta|-|-x|-x"}));
+    EXPECT_EQ(built.Summary, TRankSummary{.Dropped = 1});
+}
+
+TEST_F(Rankings, WhatIsNotRankedSortsLast)
+{
+    view(repMySite, rvSumSe);
+    for (const bool descending : {false, true}) {
+        built.Table->Sort(TeaShop::Beta, descending);
+        EXPECT_THAT(rowsOf(tree).first().toStdString(), testing::StartsWith("black tea"));
+    }
+}
+
+TEST_F(Rankings, CompetitorsStandSideBySide)
+{
+    EXPECT_EQ(view(repCompetitors, rvBySe), QStringList({"Alpha", "black tea|1000000|20|12v8", "green tea|1000000|20|3^2", "white tea|1000000|20|7+",
+        "Beta", "black tea|-|20|1", "green tea|-|20|-x", "white tea|-|Not scanned|Not scanned"}));
+    EXPECT_EQ(view(repCompetitors, rvByKey, TRankFilter::OnlyUp), QStringList({"green tea", "Alpha|1000000||3^2"}));
+    EXPECT_EQ(tree.Items().cell(*tree.Root()->shown().front()->shown().front(), 3).style, "green_bold");
+}
+
+TEST_F(Rankings, HiddenColumnsDontCount)
+{
+    const ToolWindow tool(shop.url);
+    const auto found = [&] { return tool.window->GetMainReportData().Summary.Found; };
+    EXPECT_EQ(found(), 4);
+    auto &header = tool.page().View().Tree().Header();
+    header.hideSection(1);
+    Q_EMIT header.Adjusted();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return found() == 1; }, 20'000));
+}
+
+TEST_F(Rankings, HistoryIsThatOfTheFocusedCell)
+{
+    const ToolWindow tool(shop.url);
+    const auto expect = [&](const char *action, const QString &title, const QStringList &rows, const QStringList &changes) {
+        inDialog(title, [&](QDialog &dialog) {
+            EXPECT_EQ(rowsOf(control<TTree>(dialog, "Report"), 1), rows) << action;
+            control<QCheckBox>(dialog, "cbChange").click();
+            EXPECT_EQ(rowsOf(control<TTree>(dialog, "Report"), 1), changes) << action;
+            dialog.reject();
+        });
+        tool.control<QAction>(action).trigger();
+    };
+    focus(tool, 1, 2); // green tea on Beta
+    expect("aHistory0", "Position history for my site", {"1|9", "1|8^1", "-|-x"}, {"1|9", "1|8^1", "-|-x"});
+    focus(tool, 0, 1); // black tea on Alpha
+    expect("aHistory1", "Position history for Web page", {"1|4", "1|4", "2|12v8"}, {"1|4", "2|12v8"});
+    expect("aHistory2", "Competition history", {"1000000", "1000000", "1000000"}, {"1000000"});
+
+    tool.control<QTabBar>("ReportTBXPageControl").setCurrentIndex(1);
+    tool.waitUntilIdle();
+    focus(tool, 3, 3); // Rival with white tea on Alpha
+    expect("aHistory4", "Position history for competition", {"-|-", "-|-", "1|7+"}, {"-|-", "1|7+"});
+}
+
+TEST_F(Rankings, CsvFollowsItsOptions)
+{
+    shop.store.ProfileChange([](TProfileDocument &document) { document.PutKeyword({TeaShop::Green, "=1+1 \"茶\";"}); });
+    shop.store.StoreResults(repMySite, QDate(2010, 3, 5), {
+        {TeaShop::Alpha, TeaShop::Green, 5'000'000'000, {}, {{.Number = 1, .Kind = 1, .Counts = {0, 1}, .Url = "/ad"},
+                                                            {.Number = 4, .Counts = {2, 1, 1}, .Url = "blog.shop.test/a", .OnSubdomain = true}}},
+        {TeaShop::Beta, TeaShop::Black}});
+    const TExportData data = LoadExportData(shop.store, shop.store.Select(repMySite));
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("all.csv");
+    SaveCSV(file, data, {2, 0, 1}, {.Delimiter = ";", .Qualifier = "", .DateDelimiter = "-", .DateOrder = "ymd"});
+    EXPECT_EQ(QString::fromUtf8(platform::readFile(file)).split("\r\n").mid(1), QStringList({"Beta;black tea;2010-3-5;;;;0;;;0",
+        "Alpha;\"'=1+1 \"\"茶\"\";\";2010-3-5;1;;1;1;https://www.shop.test/ad;5000000000;0",
+        "Alpha;\"'=1+1 \"\"茶\"\";\";2010-3-5;1;2;3;0;https://blog.shop.test/a;5000000000;1", ""}));
+
+    const std::pair<TCsvEncoding, QByteArray> beginnings[] = {{csvAnsi, "2253"}, {csvUtf8, "efbbbf22"}, {csvWide, "fffe2200"}, {csvBig, "feff0022"}};
+    for (const auto &[encoding, beginning] : beginnings) {
+        SaveCSV(file, data, {}, {.Encoding = encoding});
+        EXPECT_TRUE(platform::readFile(file).toHex().startsWith(beginning)) << encoding;
+    }
+    EXPECT_THROW(SaveCSV(folder.filePath("no/such.csv"), data, {}, {}), Exception);
+}
+
+TEST_F(Rankings, ExportWindowHidesEmptyRowsAndKeepsOptions)
+{
+    const ToolWindow tool(shop.url);
+    inDialog("Comprehensive rankings report", [](QDialog &dialog) {
+        EXPECT_EQ(rowsOf(control<TTree>(dialog, "Report")).size(), 17);
+        control<QCheckBox>(dialog, "chEmpty").click();
+        EXPECT_EQ(rowsOf(control<TTree>(dialog, "Report")).size(), 14);
+        inDialog("Export options", [](QDialog &options) {
+            control<QComboBox>(options, "cb1").setCurrentIndex(1);
+            control<QComboBox>(options, "cb2").setCurrentIndex(2);
+            press(options, QDialogButtonBox::Ok);
+        });
+        control<QPushButton>(dialog, "btnOptions").click();
+        dialog.reject();
+    });
+    tool.control<QAction>("aExportCsv").trigger();
+    EXPECT_EQ(GetCsvParam().Encoding, csvWide);
+    EXPECT_EQ(GetCsvParam().Qualifier, "");
+    EXPECT_EQ(GetCsvParam().Delimiter, ",");
+}
