@@ -1,11 +1,15 @@
 // The position checker with a large project: 1,000 keywords on 5 engines, scanned on 365 days.
 #include "FakeEngines.h"
+#include "Posicore/AdvancedHistory.h"
+#include "Posicore/CsvExport.h"
 #include "Posicore/RankTables.h"
 #include "Posicore/Scan.h"
 #include "platform/system/Application.h"
 #include "zqStSkinTree/TreeCtrl.h"
+#include <QApplication>
 #include <QElapsedTimer>
 #include <QTemporaryDir>
+#include <QTimer>
 #include <cstdio>
 #include <sys/resource.h>
 
@@ -113,6 +117,28 @@ void measureReports()
     std::printf("  %lld stored queries, %d rows found by the filters\n", qint64(scans), found);
 }
 
+void measureAdvancedHistory()
+{
+    const TProjectStore store(site);
+    const TSelection selection = store.Select(repMySite);
+    TRankHistory history;
+    THistoryOptions options{.Period = 0};
+    const auto show = [&] {
+        const THistoryTable table(history, options);
+        zqStSkinTree::TTree tree;
+        FillHistoryTree(tree, table, false);
+        tree.resize(1200, 700);
+        tree.grab();
+    };
+    print("advanced history: all days read and drawn", timeOf([&] {
+        history = LoadHistory(store, selection);
+        options.Offer(selection, history);
+        show();
+    }));
+    options.Grouping = THistoryOptions::ByPageKeyword;
+    print("advanced history: by page", timeOf(show));
+}
+
 void measureScan()
 {
     FakeEngines engines;
@@ -138,6 +164,15 @@ void measureScan()
                 qint64(scan.Errors().size()));
 }
 
+void measureExport()
+{
+    const TProjectStore store(site);
+    TExportData data;
+    print("CSV export: reading all days", timeOf([&] { data = LoadExportData(store, store.Select(repMySite)); }));
+    QTimer::singleShot(0, [] { QApplication::activeModalWidget()->close(); });
+    print("CSV export: its window with all of them", timeOf([&] { ShowAdvCsvExport(nullptr, data, "Benchmark"); }));
+}
+
 } // namespace
 
 int main(int argc, char **argv)
@@ -149,5 +184,7 @@ int main(int argc, char **argv)
     FakeEngines::offer();
     print("storing all days, one by one", timeOf([] { fill(TProjectStore(site)); }));
     measureReports();
+    measureAdvancedHistory();
     measureScan();
+    measureExport();
 }

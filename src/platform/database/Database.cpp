@@ -69,10 +69,24 @@ private:
     fb::IXpbBuilder *m_builder;
 };
 
+// An engine that nobody holds for a minute is shut down for unloading. Ours stays loaded, and would refuse every connection then.
+void holdEngine()
+{
+    Status status(QString{});
+    fb::IPluginSet *engine = master()->getPluginManager()->getPlugins(&status, fb::IPluginManager::TYPE_PROVIDER, "Engine12", nullptr);
+    const auto letGo = [](int, int, void *held) { // the program's end waits for this
+        static_cast<fb::IPluginSet *>(held)->release();
+        return 0;
+    };
+    ISC_STATUS_ARRAY ignored;
+    fb_shutdown_callback(ignored, letGo, fb_shut_preproviders, engine);
+}
+
 fb::IProvider *provider()
 {
     static fb::IProvider *const instance = [] {
         freeLocksOfKilledProcesses();
+        holdEngine();
         return master()->getDispatcher();
     }();
     return instance;

@@ -20,10 +20,11 @@ function hasChart(id) {
     return found ? 1 : 0;
 }
 
-// The tool's tree: "tree", unless the summary belongs to one of another name.
+// The tool's tree: "tree", unless the mail options name another, or the summary belongs to one.
 function treeTable() {
     var name = 'tree';
     eachRow('summary', function(cell) { name = cell('id') || name; });
+    eachRow('mail_options', function(cell) { name = cell('data') || name; });
     return name;
 }
 

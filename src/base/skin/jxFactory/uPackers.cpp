@@ -70,11 +70,14 @@ void Pack(QIODevice &source, QIODevice &destination, int level)
 {
     lzma_options_lzma settings = options(level);
     const lzma_filter filters[] = {{LZMA_FILTER_LZMA1, &settings}, {LZMA_VLI_UNKNOWN, nullptr}};
+    quint8 properties[5];
+    lzma_properties_encode(filters, properties);
+    // Clearing the tables of a large dictionary takes longer than packing a small object. The header names the level's all the same.
+    while (!source.isSequential() && settings.dict_size > 32768 && settings.dict_size / 2 >= source.size())
+        settings.dict_size /= 2;
     Coder coder;
     if (lzma_raw_encoder(&coder, filters) != LZMA_OK)
         throw Exception(tr("LZMA Compressor initialization failed"));
-    quint8 properties[5];
-    lzma_properties_encode(filters, properties);
 
     write(destination, signature, 2);
     const qint64 start = destination.pos();

@@ -1,13 +1,11 @@
 #include "Crawldbstore/uDBStorage.h"
 #include "Crawlcommon/ScannerConsts.h"
-#include "Crawlstore/uAbstractPageStorage.h"
+#include "Crawldbstore/LinkPacks.h"
 #include "platform/database/Database.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include <QFile>
-#include <QScopeGuard>
 #include <QSet>
-#include <map>
 #include <QStringBuilder>
 
 namespace Crawldbstore {
@@ -99,14 +97,17 @@ QString databaseFile(const QString &name)
     return file;
 }
 
-constexpr size_t batch = 5000; // links
+constexpr int batch = 5000; // links, after which the finished pages are written
 
 class TPageStorage : public Extend<TAbstractPageStorage, IInternalDBPageStorage>
 {
 public:
     TPageStorage(const QString &name, int site, const Ref<IScanner> &scanner)
-        : Extend(scanner), m_site(site), m_database(databaseFile(name), {"forced_writes=0", "num_buffers=8192"}), m_transaction(m_database)
+        : Extend(scanner), m_site(site), m_database(databaseFile(name), {"forced_writes=0", "num_buffers=8192"}), m_transaction(m_database),
+          m_links(m_transaction, site)
     {
+        m_links.load();
+        packLinkRows();
         load();
         endChecks();
     }
@@ -114,19 +115,20 @@ public:
     std::optional<TLink> Link(int id) const override
     {
         const std::lock_guard lock(m_guard);
-        writeLinks();
-        static const QString sql = u"SELECT " % columns(LinkFields()) % u" FROM LINKS WHERE MEMBERID = ?";
-        Query &query = reused(sql);
-        query.bind(0, id);
-        if (!query.next())
-            return {};
-        TLink link = readRecord(query, LinkFields());
-        const TPage *target = link.URL.isNull() ? Find(link.Target) : nullptr;
+        auto link = m_links.link(id);
+        const TPage *target = link && link->URL.isEmpty() ? Find(link->Target) : nullptr;
         if (target) {
-            link.URL = target->URL;
-            link.Body = target->Body;
+            link->URL = target->URL;
+            link->Body = target->Body;
         }
         return link;
+    }
+    std::vector<TLink> LinksFrom(int page) const override
+    {
+        const std::lock_guard lock(m_guard);
+        std::vector<TLink> links;
+        m_links.forEach(Parent, page, [&](const TLink &link) { links.push_back(link); });
+        return links;
     }
 
     bool HtmlPageCountExceeds(int count) const override
@@ -147,8 +149,8 @@ public:
     {
         const std::lock_guard lock(m_guard);
         drop();
-        for (const char *table : {"LINKS", "WEBPAGES"})
-            run(u"DELETE FROM " % QLatin1String(table) % u" WHERE SITE_ID = :SITE", {{"SITE", m_site}});
+        m_links.clear();
+        run(QStringLiteral("DELETE FROM WEBPAGES WHERE SITE_ID = :SITE"), {{"SITE", m_site}});
     }
     void SaveData() override
     {
@@ -163,26 +165,38 @@ public:
         drop();
         m_transaction.rollback();
         m_transaction.start();
+        m_links.load();
         load();
         endChecks();
     }
 
     QList<int> LinkIDs(TEnd end, int page) const override
     {
-        writeLinks();
-        return ids(end == Parent ? QStringLiteral("SELECT MEMBERID FROM LINKS WHERE PARENT = ?")
-                                 : QStringLiteral("SELECT MEMBERID FROM LINKS WHERE TARGET = ?"), page);
+        QList<int> ids;
+        m_links.forEach(end, page, [&](const TLink &link) { ids += link.ID; });
+        return ids;
     }
     QList<int> LinkedPages(TEnd end, int page) const override
     {
-        writeLinks();
-        return ids(end == Parent ? QStringLiteral("SELECT DISTINCT TARGET FROM LINKS WHERE PARENT = ?")
-                                 : QStringLiteral("SELECT DISTINCT PARENT FROM LINKS WHERE TARGET = ? AND PARENT <> -1"), page);
+        std::set<int> pages;
+        m_links.forEach(end, page, [&](const TLink &link) { pages.insert(end == Parent ? link.Target : link.Parent); });
+        pages.erase(-1);
+        return {pages.begin(), pages.end()};
     }
     void DeleteLinks(int parent) override
     {
-        writeLinks();
-        reused(QStringLiteral("DELETE FROM LINKS WHERE PARENT = ?")).bind(0, parent).execute();
+        for (const int id : LinkIDs(Parent, parent))
+            m_links.remove(id);
+    }
+    void DeleteLink(int id) override
+    {
+        const std::lock_guard lock(m_guard);
+        m_links.remove(id);
+    }
+    void ForEachLink(const LinkPacks::Visit &visit) override
+    {
+        const std::lock_guard lock(m_guard);
+        m_links.forEach(visit);
     }
     bool ChangeLink(int id, const std::function<void(TLink &)> &change) override
     {
@@ -191,7 +205,7 @@ public:
         if (!link)
             return false;
         change(*link);
-        Writer(m_transaction, "UPDATE OR INSERT", "LINKS", LinkFields(), m_site).write(stored(*link));
+        m_links.change(stored(*link));
         return true;
     }
 
@@ -200,20 +214,17 @@ public:
     {
         const auto scanner = GetScanner();
         const QStringList embedding = scanner ? scanner->GetResourceTags() : QStringList();
-        writeLinks();
-        Query &links = reused(QStringLiteral("SELECT TARGET, SOURCE FROM LINKS WHERE PARENT = ?"));
         qint64 size = page.SizeN;
         QSet<int> counted{page.ID};
         for (QList<int> open{page.ID}; !open.isEmpty();) {
-            links.bind(0, open.takeLast());
-            while (links.next()) {
-                const TPage *target = embedding.contains(links.text(1), Qt::CaseInsensitive) ? Find(links.integer(0)) : nullptr;
+            m_links.forEach(Parent, open.takeLast(), [&](const TLink &link) {
+                const TPage *target = embedding.contains(QLatin1StringView(link.Source), Qt::CaseInsensitive) ? Find(link.Target) : nullptr;
                 if (!target || target->CheckState != Crawlopsintf::csChecked || counted.contains(target->ID))
-                    continue;
+                    return;
                 counted += target->ID;
                 open += target->ID;
                 size += target->SizeN;
-            }
+            });
         }
         return size;
     }
@@ -231,10 +242,8 @@ public:
         const std::lock_guard lock(m_guard);
         writeAll();
         run(sql, parameters);
-        if (sql.contains(u"WEBPAGES", Qt::CaseInsensitive)) {
-            drop();
-            load();
-        }
+        drop();
+        load();
     }
 
 protected:
@@ -251,10 +260,9 @@ protected:
     }
     void StoreLink(const TLink &link) override
     {
-        m_links.push_back(stored(link));
-        if (m_links.size() < batch)
+        m_links.add(stored(link));
+        if (++m_linksAdded % batch)
             return;
-        writeLinks();
         writePages([](const TPage &page) { return page.CheckState == Crawlopsintf::csChecked; }); // the others will change soon
     }
     void PageChanged(int id) override { m_changed += id; }
@@ -277,25 +285,20 @@ private:
         return query;
     }
     void run(const QString &sql, const QVariantMap &parameters) const { prepared(sql, parameters).execute(); }
-    // Preparing costs more than most statements themselves.
-    Query &reused(const QString &sql) const
-    {
-        auto query = m_queries.find(sql);
-        if (query == m_queries.end())
-            query = m_queries.emplace(sql, Query(m_transaction, sql)).first;
-        return query->second;
-    }
-    QList<int> ids(const QString &sql, int id) const
-    {
-        Query &query = reused(sql);
-        query.bind(0, id);
-        QList<int> found;
-        while (query.next())
-            found += query.integer(0);
-        std::sort(found.begin(), found.end()); // the engine would walk through all links in their order
-        return found;
-    }
 
+    // Files of revision 1 have a row for each link.
+    void packLinkRows()
+    {
+        Query rows = prepared(u"SELECT " % columns(LinkFields()) % u" FROM LINKS WHERE SITE_ID = :SITE ORDER BY MEMBERID", {{"SITE", m_site}});
+        if (!rows.next())
+            return;
+        do
+            m_links.add(readRecord(rows, LinkFields()));
+        while (rows.next());
+        rows.close();
+        run(QStringLiteral("DELETE FROM LINKS WHERE SITE_ID = :SITE"), {{"SITE", m_site}});
+        SaveData();
+    }
     void load()
     {
         Query query = prepared(u"SELECT " % columns(PageFields()) % u" FROM WEBPAGES WHERE SITE_ID = :SITE ORDER BY MEMBERID", {{"SITE", m_site}});
@@ -315,20 +318,9 @@ private:
     void drop()
     {
         Forget();
-        m_links.clear();
         m_changed.clear();
     }
 
-    void writeLinks() const
-    {
-        if (m_links.empty())
-            return;
-        Writer writer(m_transaction, "INSERT", "LINKS", LinkFields(), m_site);
-        auto next = m_links.begin();
-        const auto forgetWritten = qScopeGuard([&] { m_links.erase(m_links.begin(), next); }); // also when one fails
-        for (; next != m_links.end(); ++next)
-            writer.write(*next);
-    }
     template<class Condition>
     void writePages(Condition condition) const
     {
@@ -343,20 +335,19 @@ private:
             return true;
         });
     }
-    void writeAll() const
+    void writeAll()
     {
-        writeLinks();
+        m_links.write();
         writePages([](const TPage &) { return true; });
     }
 
     const int m_site;
     platform::Database m_database;
     mutable platform::Transaction m_transaction;
-    mutable std::map<QString, Query> m_queries;
+    LinkPacks m_links;
+    qint64 m_linksAdded = 0;
     int m_nextId = 0, m_endId = 0;
-    // Not yet written.
-    mutable std::vector<TLink> m_links;
-    mutable QSet<int> m_changed;
+    mutable QSet<int> m_changed; // pages that are not yet written
 };
 
 } // namespace

@@ -118,9 +118,9 @@ QString attributesText(const TjxWideTagNode &node)
     for (const TjxWideParam &param : node.Params) {
         if (param.Value.isEmpty())
             continue;
-        line = param.Name.toString();
-        line += u'=';
-        line += decoded(param.Value);
+        line.resize(0);
+        line.reserve(param.Name.size() + param.Value.size() + 1);
+        line.append(param.Name).append(u'=').append(param.Value.contains(u'&') ? QStringView(decoded(param.Value)) : param.Value);
         Crawlcommon::AddToCommaText(text, line);
     }
     return text;
@@ -326,7 +326,7 @@ void HtmlReader::readLink(const TjxWideTagNode &node, const LinkAttribute &attri
         return findCandidates(decoded(raw), attribute.source, m_content.Links);
     if (raw.isEmpty() || isInlineData(raw) || (node.Is(u"link") && isConnectionHint(node)))
         return;
-    TLinkStructure link{.URL = decoded(raw), .Src = attribute.source};
+    TLinkStructure link{.URL = decoded(raw), .Src = QByteArray::fromRawData(attribute.source, qsizetype(qstrlen(attribute.source)))};
     if (isScriptAddress(link.URL)) {
         if (!m_settings.scanScripts)
             return;
@@ -377,8 +377,10 @@ QString pageText(const QByteArray &body, quint16 &codePage)
         const QString text = zqUTF::CopyBufferToUnicode(body);
         return codePage == 1201 ? zqUTF::FUnicodeChangeEndian(text) : text;
     }
+    // Browsers read Latin-1 and Latin-5 as the Windows sets, which have the euro and curly quotes as well.
+    const quint16 read = codePage == 28591 ? 1252 : codePage == 28599 ? 1254 : codePage;
     // Links are ASCII in any other.
-    return codePage == 65001 || zqUTF::ValidateCodePage(codePage) ? zqUTF::StringToUnicode(body, codePage) : QString::fromLatin1(body);
+    return read == 65001 || zqUTF::ValidateCodePage(read) ? zqUTF::StringToUnicode(body, read) : QString::fromLatin1(body);
 }
 
 } // namespace

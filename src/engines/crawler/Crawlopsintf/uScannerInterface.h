@@ -115,6 +115,7 @@ public:
     virtual std::optional<TPage> Page(int id) const = 0;
     virtual const TPage *Find(int id) const = 0; // in place, as long as the caller holds the lock; null: none
     virtual std::optional<TLink> Link(int id) const = 0;
+    virtual std::vector<TLink> LinksFrom(int page) const = 0; // without their texts, which cost more
     // Changes the record in place, under the store's lock: short, and no URL, Body or ID. False: no such page.
     virtual bool ChangePage(int id, const std::function<void(TPage &)> &change) = 0;
     virtual Ref<IRecordContext> GetRecord(int id) = 0; // none for -1

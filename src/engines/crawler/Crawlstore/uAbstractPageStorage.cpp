@@ -93,21 +93,20 @@ void TAbstractPageStorage::followSettings()
 
 const TPage *TAbstractPageStorage::Find(int id) const
 {
-    const auto place = std::lower_bound(m_pageIds.begin(), m_pageIds.end(), id);
-    return place != m_pageIds.end() && *place == id ? &m_pages[size_t(place - m_pageIds.begin())] : nullptr;
+    return m_places.value(id);
 }
 
 void TAbstractPageStorage::AddPage(TPage page)
 {
     m_ids.insert(key(page.URL, page.Body), page.ID);
-    m_pageIds.push_back(page.ID);
     m_pages.push_back(std::move(page));
+    m_places[m_pages.back().ID] = &m_pages.back();
 }
 
 void TAbstractPageStorage::Forget()
 {
     m_pages.clear();
-    m_pageIds.clear();
+    m_places.clear();
     m_ids.clear();
     m_spellings.clear();
 }
@@ -127,8 +126,7 @@ int TAbstractPageStorage::findOrAdd(const QString &url, const QByteArray &body)
     int &id = m_ids[key(url, body)];
     if (!id) {
         id = NewID();
-        m_pageIds.push_back(id);
-        m_pages.push_back({.ID = id, .URL = url, .Body = body});
+        m_places[id] = &m_pages.emplace_back(TPage{.ID = id, .URL = url, .Body = body});
         PageChanged(id);
     }
     return known = id;
@@ -184,7 +182,7 @@ std::optional<TPage> TAbstractPageStorage::Page(int id) const
 bool TAbstractPageStorage::ChangePage(int id, const std::function<void(TPage &)> &change)
 {
     const std::lock_guard lock(m_guard);
-    TPage *page = const_cast<TPage *>(Find(id));
+    TPage *page = m_places.value(id);
     if (!page)
         return false;
     const QString type = page->ContentTypeS;

@@ -100,7 +100,7 @@ private:
     Qt::CaseSensitivity m_case = Qt::CaseSensitive;
     std::shared_ptr<const Crawlobjects::TEquivalentList> m_equals;
 
-    std::vector<int> m_pageIds; // as in `m_pages`: searching them touches little memory
+    QHash<int, TPage *> m_places; // in `m_pages`, by id
     QHash<TKey, int> m_ids;
     QHash<TKey, int> m_spellings; // the pages of addresses as they were asked for: most come again and again
 };

@@ -1,51 +1,55 @@
 #include "Crawlvstore/uVStorage.h"
 #include "Crawlcommon/ScannerConsts.h"
-#include "Crawlstore/uAbstractPageStorage.h"
+#include "Crawlstore/Pairs.h"
 #include <QSet>
+#include <QStringEncoder>
 
 namespace Crawlvstore {
 
 namespace {
 
+using Crawlstore::Pairs;
 using Crawlstore::TAbstractPageStorage;
 using Crawlstore::TLink;
 using Crawlstore::TPage;
 
-// Pairs of pages in the order they came. Each end is a chain through the list: no further memory, however many there are.
-class Pairs
+// Bytes that stay where they are until all go. An allocation for each link would keep the whole crawl waiting for the store.
+class Texts
 {
 public:
-    void add(int parent, int target)
+    QByteArrayView add(std::initializer_list<QStringView> texts, QByteArrayView last) // in UTF-8, each ended by a zero
     {
-        const int place = int(m_pairs.size());
-        m_pairs.push_back({{parent, target}, {std::exchange(m_last[0][parent], place + 1), std::exchange(m_last[1][target], place + 1)}});
+        qsizetype most = last.size();
+        for (const QStringView text : texts)
+            most += m_encoder.requiredSpace(text.size()) + 1;
+        if (most > m_end - m_next) {
+            const qsizetype size = std::max<qsizetype>(most, 1 << 20);
+            m_next = m_blocks.emplace_back(std::make_unique_for_overwrite<char[]>(size_t(size))).get();
+            m_end = m_next + size;
+        }
+        const char *start = m_next;
+        for (const QStringView text : texts) {
+            m_next = text.isEmpty() ? m_next : m_encoder.appendToBuffer(m_next, text);
+            *m_next++ = '\0';
+        }
+        m_next = std::copy(last.begin(), last.end(), m_next);
+        return {start, m_next - start};
     }
-    QList<int> places(TAbstractPageStorage::TEnd end, int page) const
-    {
-        QList<int> places;
-        for (int next = m_last[end].value(page); next; next = m_pairs[size_t(next - 1)].before[end])
-            places.prepend(next - 1);
-        return places;
-    }
-    int page(TAbstractPageStorage::TEnd end, int place) const { return m_pairs[size_t(place)].pages[end]; }
 
 private:
-    struct Pair
-    {
-        int pages[2], before[2]; // the previous one of that page, counted from 1
-    };
-    std::deque<Pair> m_pairs; // growing copies nothing
-    QHash<int, int> m_last[2];
+    QStringEncoder m_encoder{QStringEncoder::Utf8, QStringEncoder::Flag::Stateless};
+    std::vector<std::unique_ptr<char[]>> m_blocks;
+    char *m_next = nullptr, *m_end = nullptr;
 };
 
 // A crawl has ten times as many links as pages: their texts lie in one piece, and an address that is the target's is not kept.
 struct StoredLink
 {
     int id;
+    quint16 source; // in `m_sources`
     bool deleted = false;
     quint64 flags;
-    QByteArray source; // shared by all of that kind
-    QByteArray texts;
+    QByteArrayView texts;
 };
 
 class TVirtualStorage : public TAbstractPageStorage
@@ -58,6 +62,16 @@ public:
         const std::lock_guard lock(m_guard);
         const int place = find(id);
         return place < 0 ? std::nullopt : std::optional(unpacked(place));
+    }
+    std::vector<TLink> LinksFrom(int page) const override
+    {
+        const std::lock_guard lock(m_guard);
+        std::vector<TLink> links;
+        for (const int place : m_ends.places(Parent, page)) {
+            if (const StoredLink &link = m_links[size_t(place)]; !link.deleted)
+                links.push_back({.ID = link.id, .Parent = page, .Target = m_ends.page(Target, place), .Source = m_sources[link.source], .QP = link.flags});
+        }
+        return links;
     }
 
     bool HtmlPageCountExceeds(int count) const override
@@ -79,6 +93,7 @@ public:
         const std::lock_guard lock(m_guard);
         TAbstractPageStorage::ClearPages();
         m_links = {};
+        m_texts = {};
         m_ends = {};
     }
     void SaveData() override {}
@@ -108,10 +123,8 @@ public:
     }
     void DeleteLinks(int parent) override
     {
-        for (const int place : m_ends.places(Parent, parent)) {
+        for (const int place : m_ends.places(Parent, parent))
             m_links[size_t(place)].deleted = true;
-            m_links[size_t(place)].texts.clear();
-        }
     }
     bool ChangeLink(int id, const std::function<void(TLink &)> &change) override
     {
@@ -145,13 +158,11 @@ private:
     {
         const TPage *target = Find(link.Target);
         const bool sameUrl = target && target->URL == link.URL && target->Body == link.Body;
-        QByteArray texts = link.OrgURL.toUtf8();
-        if (!sameUrl || !link.HtmlAttr.isEmpty() || !link.CustomAttr.isEmpty())
-            texts += '\0' + link.HtmlAttr.toUtf8() + '\0' + link.CustomAttr.toUtf8();
-        if (!sameUrl)
-            texts += '\0' + link.URL.toUtf8() + '\0' + link.Body;
-        texts.squeeze();
-        return {.id = link.ID, .flags = link.QP, .source = *m_sources.insert(link.Source), .texts = texts};
+        if (!m_sources.contains(link.Source))
+            m_sources += link.Source;
+        return {.id = link.ID, .source = quint16(m_sources.indexOf(link.Source)), .flags = link.QP,
+                .texts = sameUrl ? m_texts.add({link.OrgURL, link.HtmlAttr, link.CustomAttr}, {})
+                                 : m_texts.add({link.OrgURL, link.HtmlAttr, link.CustomAttr, link.URL}, link.Body)};
     }
     TLink unpacked(int place) const
     {
@@ -167,22 +178,23 @@ private:
         link.OrgURL = next();
         link.HtmlAttr = next();
         link.CustomAttr = next();
-        if (!rest.isNull()) {
+        if (!rest.isEmpty()) {
             link.URL = next();
             link.Body = rest.toByteArray();
         } else if (const TPage *target = Find(link.Target)) {
             link.URL = target->URL;
             link.Body = target->Body;
         }
-        link.Source = stored.source;
+        link.Source = m_sources[stored.source];
         link.QP = stored.flags;
         return link;
     }
 
     int m_lastId = 0;
-    std::deque<StoredLink> m_links; // by id; `m_ends` has their pages at the same places
+    std::vector<StoredLink> m_links; // by id; `m_ends` has their pages at the same places
     Pairs m_ends;
-    QSet<QByteArray> m_sources;
+    Texts m_texts;
+    QList<QByteArray> m_sources;
 };
 
 } // namespace

@@ -165,6 +165,7 @@ void PageAnalysis::addRedirect(const QString &base, const QString &target)
 // The store knows what class of content that is, and handlers read the page from there.
 void PageAnalysis::writeFacts()
 {
+    const auto lock = m_store.Lock();
     m_store.ChangePage(m_page.ID, [this](TPage &p) {
         m_page.Deep = p.Deep;
         m_page.WaitedAnchors = p.WaitedAnchors;

@@ -7,6 +7,7 @@
 #include "scanner/SiteScanner.h"
 #include "zqBase/BaseThread.h"
 #include <QDir>
+#include <QVarLengthArray>
 
 namespace scanner {
 
@@ -323,7 +324,7 @@ bool TSiteScanner::reach(IPageStorage &store, int page, int deep, bool ofSite, Q
     {
         int page, deep;
     };
-    std::vector<Step> steps{{page, deep}};
+    QVarLengthArray<Step, 64> steps{{page, deep}};
     const qsizetype before = pagesToScan.size();
     while (!steps.empty()) {
         const Step step = steps.back();
@@ -349,10 +350,8 @@ bool TSiteScanner::reach(IPageStorage &store, int page, int deep, bool ofSite, Q
             m_leftUnchecked.erase(step.page);
             pagesToScan += step.page;
         }
-        for (const int id : isRead ? store.GetRecord(step.page)->GetOutLinkIDs() : QList<int>()) {
-            if (const auto link = store.Link(id))
-                steps.push_back({link->Target, step.deep + !link->Source.isEmpty()});
-        }
+        for (const TLink &link : isRead ? store.LinksFrom(step.page) : std::vector<TLink>())
+            steps.push_back({link.Target, step.deep + !link.Source.isEmpty()});
     }
     return pagesToScan.size() > before;
 }

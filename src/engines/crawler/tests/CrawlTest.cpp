@@ -266,9 +266,10 @@ TEST(Crawl, SpellsAddressesAsBrowsersDo)
     server.set("/", page("<meta charset=windows-1251><a href=caf%C3%A9.html>1</a><a href=caf%c3%a9.html>2</a><a href=%63af&eacute;.html>3</a>"
         "<a href='\xe6?q=\xe6&eacute;'>4</a><a href=a%2Fb>5</a><a href=a/b>6</a>"));
     server.set("/caf%C3%A9.html", {.status = 301, .lines = {"Location: /caf%c3%a9.html"}});
-    server.set("/caf%c3%a9.html", page("x"));
+    server.set("/caf%c3%a9.html", page("<meta charset=iso-8859-1><title>\x80</title>"));
     Crawl crawl(server.url());
     crawl.run();
+    EXPECT_EQ(crawl.page("/caf%C3%A9.html").Title, QStringLiteral("€"));
     EXPECT_EQ(crawl.pages(server.url("")),
         (QStringList{"200 0 /", "200 1 /caf%C3%A9.html", "404 1 /%D0%B6?q=%E6%26%23233%3B", "404 1 /a%2Fb", "404 1 /a/b"}));
 }

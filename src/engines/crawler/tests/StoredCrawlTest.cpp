@@ -108,6 +108,43 @@ TEST(StoredCrawl, DropsWhatWasNotSaved)
     EXPECT_TRUE(again->Body.isNull());
 }
 
+TEST(StoredCrawl, KeepsChangesOfSavedLinks)
+{
+    const auto store = CreateDBPageStorage("radovoz", 11, {});
+    for (int number = 0; number < 700; ++number)
+        check(*store, number);
+    store->SaveData();
+    const QList<int> pages = store->GetAllPageIDs();
+    for (int number = 0; number < 300; ++number) // a whole pack and a part of the next
+        store->GetRecord(pages[number])->DeleteChildLinks();
+    const int changed = store->GetRecord(pages[400])->GetOutLinkIDs().last();
+    store->GetLinkContext(changed)->SetMultiProps({"CustomAttr", "pp_qp_002"}, {"A=ü", 1});
+    store->SaveData();
+
+    const auto again = CreateDBPageStorage("radovoz", 11, {});
+    int links = 0;
+    query<IInternalDBPageStorage>(again)->ForEachLink([&](const TLink &) { ++links; });
+    EXPECT_EQ(links, 800);
+    EXPECT_EQ(again->Link(changed)->CustomAttr, "A=ü");
+    EXPECT_EQ(again->Link(changed)->QP, 2u);
+    EXPECT_EQ(again->Link(changed)->URL, pageUrl(402));
+}
+
+TEST(StoredCrawl, ReadsTheLinkRowsOfOlderFiles)
+{
+    const auto store = CreateDBPageStorage("radovoz", 12, {});
+    const int page = store->InvokeUrlToScan(pageUrl(1)), link = page + 1;
+    query<IInternalDBPageStorage>(store)->Execute("INSERT INTO LINKS (MEMBERID, SITE_ID, ORGURL, SOURCE, PARENT, TARGET, QP) "
+        "VALUES (:id, 12, '1', 'A.HREF', :page, :page, 4)", {{"id", link}, {"page", page}});
+    store->SaveData();
+    for (int opened = 0; opened < 2; ++opened) {
+        const auto again = CreateDBPageStorage("radovoz", 12, {});
+        ASSERT_THAT(again->GetRecord(page)->GetOutLinkIDs(), ElementsAre(link));
+        EXPECT_EQ(again->Link(link)->URL, pageUrl(1));
+        EXPECT_EQ(again->Link(link)->OrgURL, "1");
+    }
+}
+
 TEST(StoredCrawl, SharesTheFileWithThoseOfOtherSites)
 {
     const auto first = CreateDBPageStorage("radovoz", 8, {}), second = CreateDBPageStorage("radovoz", 9, {});

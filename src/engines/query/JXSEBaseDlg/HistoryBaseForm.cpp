@@ -1,4 +1,6 @@
 #include "JXSEBaseDlg/HistoryBaseForm.h"
+#include "JXSEBaseDlg/BaseForm.h"
+#include "JXSEBaseDlg/ReportOutput.h"
 #include "JXSEBaseDlg/StoredSettings.h"
 #include "JXSECmn/Comparison.h"
 #include "JXSECmn/Projects.h"
@@ -8,6 +10,7 @@
 #include "jxFactory/Data.h"
 #include "framework/contracts/Report.h"
 #include "zqDialogUtils/uSplashFactory.h"
+#include "zqVaxoCtrls/uReportMgr.h"
 #include "zqdlgs/Dialogs.h"
 
 using namespace PlotwiseImpl;
@@ -145,6 +148,10 @@ void THistoryBaseForm::output(Output kind)
     }
     m_data.Chart = m_view->Chart();
     m_window.SetMainReportData(m_data);
+    if (const auto files = CreateReportFiles(m_data)) {
+        using enum zqVaxoCtrls::ReportAction;
+        return GenerateReport(dynamic_cast<TBaseForm &>(m_window), std::array{Print, Preview, Export, Mail}[kind], files);
+    }
     switch (kind) {
     case Print: return m_window.DoPrintReport();
     case Preview: return m_window.DoPreviewReport();

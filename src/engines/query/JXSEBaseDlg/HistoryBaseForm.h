@@ -22,6 +22,8 @@ class TRootNode;
 
 namespace JXSEBaseDlg {
 
+class TReportFiles;
+
 struct THistorySetup
 {
     QString Caption{};
@@ -66,6 +68,7 @@ protected:
     void BuildChartByInt(const QList<THistoryLine> &lines); // counts, from 0
 
     virtual Ref<IInterface> CreateJXReport() { return {}; } // an IjxReport in place of the tool's template
+    virtual std::shared_ptr<TReportFiles> CreateReportFiles(const JXSEIntf::TMainReportData &) { return {}; } // or documents of its own
 
 private:
     enum Output { Print, Preview, Export, Mail };

@@ -41,22 +41,6 @@ QVariant setting(const QString &name)
     return settings ? settings->GetRoot()->GetValue(name) : QVariant();
 }
 
-QString logoFile()
-{
-    return setting("Rpt_Logo_Enabled").toBool() ? setting("Rpt_Logo").toString() : QString();
-}
-
-// The user's own "Header" or "Footer".
-QString brandingText(const QString &part)
-{
-    if (!setting(QString("Rpt_%1_Enabled").arg(part)).toBool())
-        return {};
-    const QString text = setting("Rpt_" + part).toString();
-    if (!setting(QString("Rpt_%1_File").arg(part)).toBool())
-        return text;
-    return QFileInfo(text).isFile() ? QString::fromUtf8(platform::readFile(text)) : QString();
-}
-
 QString plainText(const QString &html)
 {
     return JXSEPars::RemoveHtmlFmt(html, true);
@@ -69,6 +53,36 @@ TReportFiles::TReportFiles(JXSEIntf::IJXSEPlugin &plugin, const JXSEIntf::TMainR
 {
     if (!m_folder.isValid())
         throw Exception(tr("Cannot create a folder in %1: %2").arg(cacheFolder(), m_folder.errorString()));
+}
+
+QString TReportFiles::logoFile()
+{
+    return setting("Rpt_Logo_Enabled").toBool() ? setting("Rpt_Logo").toString() : QString();
+}
+
+QString TReportFiles::brandingText(const QString &part)
+{
+    if (!setting(QString("Rpt_%1_Enabled").arg(part)).toBool())
+        return {};
+    const QString text = setting("Rpt_" + part).toString();
+    if (!setting(QString("Rpt_%1_File").arg(part)).toBool())
+        return text;
+    return QFileInfo(text).isFile() ? QString::fromUtf8(platform::readFile(text)) : QString();
+}
+
+void TReportFiles::tellMissingBranding() const
+{
+    QStringList files{logoFile()};
+    for (const QString part : {"Rpt_Header", "Rpt_Footer"}) {
+        if (setting(part + "_Enabled").toBool() && setting(part + "_File").toBool())
+            files += setting(part).toString();
+    }
+    for (const QString &file : std::as_const(files)) {
+        if (!file.isEmpty() && !QFileInfo(file).isFile()) {
+            m_plugin.ShowMsg(tr("File \"%1\" not found.\r\nPlease open the Sorvane settings (<a href=\"settings://general\">File &gt; Settings &gt; "
+                                "General &gt; Reports</a>) and check logo, header and footer settings.").arg(file.toHtmlEscaped()), core::LogWarning);
+        }
+    }
 }
 
 bool TReportFiles::hasTree() const
@@ -233,7 +247,7 @@ void TReportFiles::WriteWorkbook(const QString &fileName) const
     book.save(fileName);
 }
 
-void GenerateReport(TBaseForm &window, ReportAction action)
+void GenerateReport(TBaseForm &window, ReportAction action, std::shared_ptr<TReportFiles> files)
 {
     const JXSEIntf::TMainReportData data = window.GetMainReportData();
     QWidget *over = data.Form ? data.Form : &window;
@@ -244,8 +258,9 @@ void GenerateReport(TBaseForm &window, ReportAction action)
             unlock();
     });
 
-    auto files = std::make_shared<TReportFiles>(window, data);
-    zqExport::TReportPage page{.Name = files->Title(), .Project = window.GetLocalProjectId()};
+    if (!files)
+        files = std::make_shared<TReportFiles>(window, data);
+    zqExport::TReportPage page{.Name = files->Name(), .Project = window.GetLocalProjectId()};
     {
         bool stopped = false;
         zqDialogUtils::Splash splash(tr("Generating report... Please wait."), tr("Stop"), [&] { stopped = true; }, over);

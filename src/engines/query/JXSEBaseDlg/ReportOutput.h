@@ -20,28 +20,36 @@ class TReportFiles
 {
 public:
     TReportFiles(JXSEIntf::IJXSEPlugin &plugin, const JXSEIntf::TMainReportData &data);
+    virtual ~TReportFiles() = default;
 
     using TProgress = std::function<void(bool &cancel, int total, int done)>;
-    QString WritePage(const TProgress &progress = {}); // its name; empty when cancelled
-    void WriteCsv(const QString &fileName) const;
-    void WriteWorkbook(const QString &fileName) const;
+    virtual QString WritePage(const TProgress &progress = {}); // its name; empty when cancelled
+    virtual void WriteCsv(const QString &fileName) const;
+    virtual void WriteWorkbook(const QString &fileName) const;
     QString Title() const { return localize(m_data.Title); }
+    virtual QString Name() const { return Title(); } // proposed for its file
 
-private:
+protected:
     QString localize(const QString &text) const { return JXSECmn::LocalizeW(m_language, text); }
-    QString description() const; // as HTML
-    QString summary(bool asHtml) const;
-    bool hasTree() const;
-    QByteArray chartPicture() const;
-    zqStTreeExports::TExportOptions treeOptions() const;
+    // The user's own logo, and "Header" or "Footer"; empty without.
+    static QString logoFile();
+    static QString brandingText(const QString &part);
+    void tellMissingBranding() const;
 
     JXSEIntf::IJXSEPlugin &m_plugin;
     const JXSEIntf::TMainReportData m_data;
     const JXSECmn::TLocalize m_language;
     QTemporaryDir m_folder;
+
+private:
+    QString description() const; // as HTML
+    QString summary(bool asHtml) const;
+    bool hasTree() const;
+    QByteArray chartPicture() const;
+    zqStTreeExports::TExportOptions treeOptions() const;
 };
 
 // The window's present report, which is locked meanwhile. Saving goes on after this has returned.
-void GenerateReport(TBaseForm &window, zqVaxoCtrls::ReportAction action);
+void GenerateReport(TBaseForm &window, zqVaxoCtrls::ReportAction action, std::shared_ptr<TReportFiles> files = {});
 
 } // namespace JXSEBaseDlg

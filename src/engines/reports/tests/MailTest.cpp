@@ -149,6 +149,11 @@ TEST_F(ReportMessage, TakesSeveralReports)
     EXPECT_EQ(post.sent.last().params["subject"], "Mine") << "remembered";
     titled("T")->Mail({.subject = "Other", .format = IreportRendererMHT::iid, .interactive = false});
     EXPECT_EQ(post.sent.last().params["subject"], "Other");
+
+    message->Add(titled("Anchors"));
+    message->Send({.format = IreportRendererMSG::iid, .interactive = false});
+    EXPECT_EQ(post.sent.takeLast().params["subject"], "Anchors") << "without a subject, each has its report's name";
+    EXPECT_EQ(post.sent.takeLast().params["subject"], "Links: a");
 }
 
 TEST_F(ReportMessage, NeedsTheMailManager)

@@ -8,6 +8,7 @@
 #include <QAction>
 #include <QListWidget>
 #include <QMessageBox>
+#include <QShortcut>
 #include <QTreeWidget>
 
 namespace radovoz {
@@ -58,10 +59,14 @@ public:
         // Queued: a listing serves messages, and must not do so in the middle of a view's own work.
         connect(DirTree, &QTreeWidget::itemSelectionChanged, this, [this] { showFolder(); }, Qt::QueuedConnection);
         connect(cbDir, &QComboBox::activated, this, [this] { select(cbDir->currentData().toByteArray()); });
-        connect(DirView, &QListWidget::itemDoubleClicked, this, [this](QListWidgetItem *item) {
-            if (item->data(PathRole).isValid())
-                select(item->data(PathRole).toByteArray());
-        });
+        connect(DirView, &QListWidget::itemDoubleClicked, this, &TfrmFTPdir::enter);
+        // Left to the dialog, Enter on a folder would choose the one that holds it.
+        for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Enter}) {
+            new QShortcut(key, DirView, [this] {
+                if (!enter(DirView->currentItem()))
+                    accept();
+            }, Qt::WidgetShortcut);
+        }
         btnLevelUp = named("btnLevelUp", toolButton("ftp/level-up", tr("Up one level"), [this] { select(parentOf(chosen())); }));
         const auto btnCfg = named("btnCfg", zqStSkinCtrls::button(tr("Connection"), [this] {
             if (TfrmFTPoptions dialog(edited); dialog.exec() == Accepted) {
@@ -137,6 +142,14 @@ private:
     }
 
     void select(const QByteArray &path) { DirTree->setCurrentItem(node(path.size() > 1 && path.endsWith('/') ? path.chopped(1) : path)); }
+
+    bool enter(const QListWidgetItem *entry) // false: no folder
+    {
+        const QByteArray path = entry ? entry->data(PathRole).toByteArray() : QByteArray();
+        if (!path.isEmpty())
+            select(path);
+        return !path.isEmpty();
+    }
 
     void showFolder()
     {

@@ -2,6 +2,7 @@
 #include "Crawlcommon/ScannerConsts.h"
 #include "platform/objects/Text.h"
 #include "radovoz/Configurator.h"
+#include <QRegularExpression>
 #include <QUrl>
 
 namespace radovoz {
@@ -16,8 +17,11 @@ TOrphanedEnv::TOrphanedEnv(const IRadovozStorage &storage, const TAuditOptions &
 
 bool TOrphanedEnv::IsLinked(const QString &url) const
 {
-    const QString plain = QUrl::fromPercentEncoding(url.toUtf8()), folder = url.first(url.lastIndexOf(u'/') + 1);
-    const bool isIndex = plain.section(u'/', -1).compare(m_indexPage, m_case) == 0; // is linked as its folder
+    // An index page is linked as its folder. Which file the server takes for that can't be seen, and may differ from folder to folder.
+    static const QRegularExpression usualIndex(R"(^(index|default)\.([sxp]?html?|php\d?|aspx?|jsp|cfm|cgi|pl)$)",
+                                               QRegularExpression::CaseInsensitiveOption);
+    const QString folder = url.first(url.lastIndexOf(u'/') + 1), name = QUrl::fromPercentEncoding(url.sliced(folder.size()).toUtf8());
+    const bool isIndex = name.compare(m_indexPage, m_case) == 0 || usualIndex.match(name).hasMatch();
     return m_index.FindPageByUrl(url) != -1 || (isIndex && m_index.FindPageByUrl(folder) != -1);
 }
 

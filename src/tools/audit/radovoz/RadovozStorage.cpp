@@ -2,7 +2,6 @@
 #include "Crawlcommon/ScannerConsts.h"
 #include "Crawldbstore/uDBStorage.h"
 #include "Crawlstore/uAbstractPageStorage.h"
-#include "platform/database/Database.h"
 #include "platform/system/Application.h"
 #include <QFile>
 #include <QSet>
@@ -121,12 +120,7 @@ struct TRadovozStorage::TAddLinkPropHandler : Crawlopsintf::TBasePageStorageHand
 TRadovozStorage::TRadovozStorage(int project, const Ref<IScanner> &scanner)
     : m_store(Crawldbstore::CreateDBPageStorage(StoreName, project, scanner)), m_embedding(scanner->GetResourceTags())
 {
-    query<IInternalDBPageStorage>(m_store)->Select("SELECT MEMBERID, PARENT, TARGET, QP, SOURCE FROM LINKS WHERE SITE_ID = :SITE",
-        {{"SITE", project}}, [this](const platform::Query &row) { add(row.integer(0), row.integer(1), row.integer(2), row.large(3), row.bytes(4)); });
-    for (auto *links : {&m_from, &m_to}) {
-        for (QList<TLinkInfo> &some : *links)
-            std::sort(some.begin(), some.end(), [](const TLinkInfo &a, const TLinkInfo &b) { return a.ID < b.ID; });
-    }
+    query<IInternalDBPageStorage>(m_store)->ForEachLink([this](const TLink &link) { add(link.ID, link.Parent, link.Target, link.QP, link.Source); });
     m_store->RegisterHandler(LinkHandler, std::make_shared<TAddLinkPropHandler>(*this));
     m_store->SwitchHandler(LinkHandler, true);
 }
@@ -227,7 +221,7 @@ void TRadovozStorage::DeleteLinksOfUncheckedPages()
 void TRadovozStorage::DeleteLink(const TLinkInfo &link)
 {
     const auto lock = m_store->Lock();
-    query<IInternalDBPageStorage>(m_store)->Execute("DELETE FROM LINKS WHERE MEMBERID = :ID", {{"ID", link.ID}});
+    query<IInternalDBPageStorage>(m_store)->DeleteLink(link.ID);
     forget([&](const TLinkInfo &other) { return other.ID == link.ID; });
     if (GetInLinks(link.Target).isEmpty())
         DeletePages({link.Target});

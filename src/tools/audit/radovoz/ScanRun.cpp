@@ -240,8 +240,22 @@ void TScanRun::OnControlJobAfterRun(IScanner &, TBaseThread &thread)
     if (isWhole && !m_outcome.stopped && m_options->CheckOrphaned != osNone) {
         attempt([&] { searchOrphans(thread); });
         m_outcome.stopped = thread.GetStopped();
+    } else {
+        attempt([&] { dropLinkedOrphans(); });
     }
     finish();
+}
+
+// A mended page or a filled form may lead to files that the last search didn't find in use.
+void TScanRun::dropLinkedOrphans()
+{
+    TOrphans orphans = m_site.Orphans();
+    if (orphans.Files.isEmpty())
+        return;
+    const TOrphanedEnv search(m_storage, *m_options);
+    orphans.Files.removeIf([&](const TOrphan &file) { return search.IsLinked(file.URL); });
+    const std::lock_guard lock(m_site.m_guard);
+    m_site.m_orphans = orphans;
 }
 
 void TScanRun::judge(bool isStopped)

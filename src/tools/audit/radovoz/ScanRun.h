@@ -38,6 +38,7 @@ private:
     void rescanBadPages(TBaseThread &thread);
     void judge(bool isStopped);
     void searchOrphans(TBaseThread &thread);
+    void dropLinkedOrphans();
     void finish();
     void tell(const QList<int> &pages);
     void count();

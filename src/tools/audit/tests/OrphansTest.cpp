@@ -17,7 +17,8 @@ class OrphanSearch : public testing::Test
 protected:
     OrphanSearch()
     {
-        for (const QString path : {"index.html", "café menu.html", "old files/a b.zip", "store/6.html", "store/unused.html", "masters/good.txt", ".hidden"}) {
+        for (const QString path : {"index.html", "index.php", "café menu.html", "old files/a b.zip", "old files/index.php", "store/6.html",
+                                   "store/unused.html", "masters/good.txt", ".hidden"}) {
             QDir().mkpath(QFileInfo(www + path).path());
             platform::writeFile(www + path, "x");
         }
@@ -49,7 +50,7 @@ TEST_F(OrphanSearch, FindsTheSameInAFolderAndOverFtp)
             found += file.URL.mid(sample.url("/").size());
         return found;
     };
-    const QStringList planted{".hidden", "old%20files/a%20b.zip", "start.html", "store/unused.html"};
+    const QStringList planted{".hidden", "old%20files/a%20b.zip", "old%20files/index.php", "start.html", "store/unused.html"};
     EXPECT_EQ(search([&](TAuditOptions &o) { o.CheckOrphaned = osLocal, o.locStartDir = www; }), planted);
     EXPECT_EQ(audit->Orphans().Note, "");
 
@@ -72,10 +73,15 @@ TEST_F(OrphanSearch, TheStartFolderIsChosenOnTheServer)
         if (!dialog || !control(*dialog, "DirTree").isEnabled())
             return;
         auto &view = control<QListWidget>(*dialog, "DirView");
-        if (const auto found = view.findItems("old files", Qt::MatchExactly); !found.isEmpty())
-            Q_EMIT view.itemDoubleClicked(found[0]);
-        else if (!view.findItems("circle   -> ..", Qt::MatchExactly).isEmpty())
+        if (const auto found = view.findItems("old files", Qt::MatchExactly); !found.isEmpty()) {
+            view.setCurrentItem(found[0]);
+            dialog->activateWindow();
+            view.setFocus();
+            if (view.hasFocus())
+                QTest::keyClick(&view, Qt::Key_Return);
+        } else if (!view.findItems("circle   -> ..", Qt::MatchExactly).isEmpty()) {
             press(*dialog, QDialogButtonBox::Ok);
+        }
     });
     user.start(5);
     EXPECT_EQ(SelectFtpFolder(access()).value_or(TRadovozFtpOptions()).FTPStartDir, "/www/old files");

@@ -496,6 +496,10 @@ TEST(Orphans, AreSearchedOnlyAfterAScanOfTheWholeSite)
     EXPECT_EQ(audit->Orphans().State, TOrphans::Done);
     EXPECT_THAT(audit->Orphans().Files, ElementsAre(TOrphan{sample.url("/deep/index.html"), qint64(5) << 30}, TOrphan{sample.url("/Good.html"), qint64(5) << 30}));
 
+    sample.server.set("/gone.html", SampleSite::html({SampleSite::links({"Good.html"})}));
+    audit.scan(TScanMode::Bad);
+    EXPECT_THAT(audit->Orphans().Files, ElementsAre(TOrphan{sample.url("/deep/index.html"), qint64(5) << 30})) << "a mended page links the other";
+
     audit->SearchOrphans = [](auto &...) { throw Exception("No way in."); };
     audit.scan();
     EXPECT_EQ(audit->Orphans().State, TOrphans::Failed);

@@ -1,8 +1,11 @@
 #include "Posicore/BaseZaraziDocframeUnit.h"
 #include "JXSECmn/Common.h"
 #include "JXSECmn/ReportStore.h"
+#include "JXSECmn/Tools.h"
 #include "Posicore/Garbage.h"
 #include "Posicore/MainForm.h"
+#include "Posicore/Online.h"
+#include "Posicore/RankReports.h"
 #include "core/Fields.h"
 #include "framework/contracts/Report.h"
 #include "jxFactory/Data.h"
@@ -181,14 +184,9 @@ void TBaseZaraziDocframe::SaveSettings(const TViewSettings &settings) const
 
 // ---- the report for a client
 
-static QString comparisonId(TReportCmp mode)
-{
-    return mode == rcNone ? "none" : mode == rcBest ? "best" : "comp";
-}
-
 QString TBaseZaraziDocframe::TreeTableName() const
 {
-    return m_setup.ViewIds.isEmpty() ? TBaseDocframe::TreeTableName() : comparisonId(Shown()->Compared.Mode) + m_setup.ViewIds[Shown()->SubType];
+    return m_setup.ViewIds.isEmpty() ? TBaseDocframe::TreeTableName() : ComparisonId(Shown()->Compared.Mode) + m_setup.ViewIds[Shown()->SubType];
 }
 
 Ref<jxReport::IjxReport> TBaseZaraziDocframe::CreateJXReport()
@@ -199,7 +197,7 @@ Ref<jxReport::IjxReport> TBaseZaraziDocframe::CreateJXReport()
     const auto data = report->GetData();
     if (!m_setup.ViewIds.isEmpty()) {
         const auto options = data->Table("mail_options")->AddRow();
-        options->SetValue("info", comparisonId(Shown()->Compared.Mode));
+        options->SetValue("info", ComparisonId(Shown()->Compared.Mode));
         options->SetValue("data", TreeTableName());
     }
     const TChangeSummary &changes = Summary();
@@ -211,6 +209,16 @@ Ref<jxReport::IjxReport> TBaseZaraziDocframe::CreateJXReport()
             summary->SetValue(name, count);
     }
     return report;
+}
+
+bool TBaseZaraziDocframe::CanPublish() const
+{
+    return IsPublishable(m_selection.Report);
+}
+
+void TBaseZaraziDocframe::Publish()
+{
+    PublicReport(NewJXReport(ReportIdOf(m_selection.Report)), GetProjectGlobalId(Store), Project(), m_selection, Shown()->Comparison, SubType());
 }
 
 } // namespace Posicore

@@ -26,6 +26,8 @@ public:
     void StartScan() override;
     void DeStartUp() override;
     Ref<jxReport::IjxReport> CreateJXReport() override;
+    bool CanPublish() const override;
+    void Publish() override;
 
 protected:
     // Another profile, or one that has changed; Selection() is the new one. False: it has nothing to scan.

@@ -172,7 +172,7 @@ public:
         content->layout()->setContentsMargins(12, 8, 12, 8);
         setLayout(dialogLayout(nullptr, content, {grow(m_status), closeButton(this)}));
         setMinimumSize(640, 320);
-        resize(1180, 620);
+        resize(1340, 620);
         createTable();
         fillReport();
     }
@@ -278,7 +278,7 @@ TCsvParam GetCsvParam()
         return stored[name].typeId() == QMetaType::QString ? stored[name].toString().left(1).remove(QChar()) : missing;
     };
     const auto word = [&](const char *name) { return stored[name].toString().trimmed().toLower(); };
-    const QString separators = QLocale().dateFormat(QLocale::ShortFormat).removeIf([](QChar each) { return each.isLetter() || each == u'\''; });
+    const QString separators = QLocale().dateFormat(QLocale::ShortFormat).removeIf([](QChar each) { return each.isLetter() || each.isSpace() || each == u'\''; });
     return {character("delimiter", ","), character("delimiter_ex", {}), character("qualifier", "\""), character("dt_delimiter", (separators + '/').left(1)),
         TCsvEncoding(qMax(0, EncodingNames.indexOf(word("encoding")))), DateOrders.value(DateOrders.indexOf(word("dt_order")))};
 }

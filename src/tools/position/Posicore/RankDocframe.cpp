@@ -4,6 +4,7 @@
 #include "JXSECmn/ReportStore.h"
 #include "JXSEDialogs/CachedPage.h"
 #include "JXSEDialogs/ShowErrors.h"
+#include "Posicore/Online.h"
 #include "Posicore/Scan.h"
 #include "core/Fields.h"
 #include "core/Log.h"
@@ -125,6 +126,7 @@ void TRankDocframe::DoStartScan()
     m_scan = std::make_unique<TScaner>(Project(), Selection());
     m_scan->OnMessage = [&window = Plugin()](const QString &text) { window.ShowMsg(text.toHtmlEscaped(), core::LogError); };
     m_scan->OnFinish = [this] { QMetaObject::invokeMethod(this, &TRankDocframe::scanFinished, Qt::QueuedConnection); };
+    AddMetricsWork(*m_scan);
     PrepareScan(*m_scan);
     m_scan->Start();
     Manager().ScanRetriesItself();
@@ -150,8 +152,13 @@ void TRankDocframe::followScan()
 
     QElapsedTimer time;
     time.start();
-    if (Shown() && !IsBuilding() && m_data->Follow(*m_scan))
-        ScanFollowed();
+    try {
+        if (Shown() && !IsBuilding() && m_data->Follow(*m_scan))
+            ScanFollowed();
+    } catch (const Exception &error) { // the score's formula; the scan goes on storing
+        m_follow.stop();
+        Plugin().ShowMsg(error.text().toHtmlEscaped(), core::LogError);
+    }
     m_follow.setInterval(qMax(LeastFollowInterval, int(time.elapsed()) * 10)); // a long report leaves the window to the user
 }
 

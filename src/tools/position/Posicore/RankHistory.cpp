@@ -167,6 +167,7 @@ private:
         m_table->Cell(valueColumn()).SetValue(index);
         if (m_kind != hkCompetition)
             m_table->Cell(colPage).SetValue(index);
+        m_summary.Found += row.Value != 0;
         m_summary.Up += row.Change.kind == Mark::Up;
         m_summary.Down += row.Change.kind == Mark::Down;
         m_summary.Added += row.Change.kind == Mark::Added;

@@ -127,12 +127,14 @@ private:
         if (!isOwn)
             return addPositionColumns(m_selection.Competitors, SiteDraw(m_selection));
         addFigure(colUrl, tr("Web pages"), 400, UrlDraw(m_rows, m_data.Urls(), m_data.Store().SiteUrl()));
+        m_table->Columns().SetFill(ITreeColum::fillShare);
         addPlaceColumns(piMoves);
     }
 
     void addPageColumns()
     {
         addColumn(colName, tr("Web pages / Keyword"), 400, KeywordDraw(m_selection));
+        m_table->Columns().SetFill(ITreeColum::fillShare);
         m_table->SetDraw(0, colName, UrlsDraw(m_data.Urls(), m_data.Store().SiteUrl()));
         addColumn(colEngine, tr("Search engine"), 180, SeDraw(m_selection));
         addFigure(colCompetition, tr("Competition"), 140, CountDraw(m_rows), Qt::AlignRight);

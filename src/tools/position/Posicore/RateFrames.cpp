@@ -1,5 +1,6 @@
 // The pages "My rankings" and "Competitors' rankings".
 #include "JXSEBaseDlg/BaseForm.h"
+#include "Posicore/AdvancedHistory.h"
 #include "Posicore/CsvExport.h"
 #include "Posicore/RankDocframe.h"
 #include "Posicore/RankTables.h"
@@ -146,7 +147,15 @@ public:
         named("aHistory1", AddHistoryAction(tr("Changes history for page"), [this] { ShowFocusedHistory(hkPage); }));
         named("aHistory2", AddHistoryAction(tr("Competition history"), [this] { ShowFocusedHistory(hkCompetition); }));
         AddHistoryAction({});
+        named("aHistoryExt", AddHistoryAction(tr("Advanced history"), [this] { showAdvancedHistory(); }, "ranking/history_advanced"));
         AddClosingActions(tr("Site rankings cache"));
+    }
+
+private:
+    void showAdvancedHistory()
+    {
+        if (const TRankHistory *history = History())
+            ShowAdvancedHistory(Plugin(), Ui(), Data().Selection(), *history);
     }
 };
 

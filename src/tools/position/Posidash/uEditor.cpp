@@ -94,6 +94,12 @@ private:
 
 } // namespace
 
+int ReportOfBlock(const QString &id)
+{
+    const auto block = std::ranges::find(blocks, id, &TBlock::id);
+    return block == std::end(blocks) ? 0 : block->report;
+}
+
 QWidget *CreateEditor(QWidget *parent, const Ref<core::InamedValues> &values)
 {
     const auto block = std::ranges::find(blocks, values->GetValue(u"report::id"_s).toString(), &TBlock::id);

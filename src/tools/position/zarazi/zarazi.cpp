@@ -1,6 +1,7 @@
 #include "Coreforms/Plugformbase.h"
 #include "Posicore/Garbage.h"
 #include "Posicore/MainForm.h"
+#include "Posicore/Task.h"
 #include "core/Corebase.h"
 #include "core/Extensions.h"
 #include "platform/system/Application.h"
@@ -19,6 +20,16 @@ public:
 extern "C" Ref<core::IPluginExtension> CreatePluginForm(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context)
 {
     return Coreforms::CreatePluginFormExtension<Posicore::TZaraziMainForm>(helper, context);
+}
+
+extern "C" Ref<core::IPluginExtension> CreateTask(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context)
+{
+    return Posicore::CreateZaraziTask(helper, query<core::ISiteGeneric>(context));
+}
+
+extern "C" Ref<core::IPluginExtension> CreateTaskForm(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context)
+{
+    return JXSEBaseDlg::CreateScanTaskForm(helper, query<core::ITask>(context), helper->Info().shortCaption);
 }
 
 extern "C" Ref<core::IPluginExtension> CreateExportExtension(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context)

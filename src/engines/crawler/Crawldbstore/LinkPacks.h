@@ -1,0 +1,65 @@
+#pragma once
+// The links of a site in the table LINKPACKS. There are fifty times as many links as pages, and a row for each would cost more than
+// the whole crawl: a row holds some hundreds. Their heads (ends, source, flags) stay in memory; their texts are read on demand.
+#include "Crawlstore/Pairs.h"
+#include "platform/database/Database.h"
+#include <set>
+
+namespace Crawldbstore {
+
+using Crawlstore::TLink;
+
+class LinkPacks
+{
+public:
+    using TEnd = Crawlstore::TAbstractPageStorage::TEnd;
+    LinkPacks(platform::Transaction &transaction, int site) : m_transaction(transaction), m_site(site) {}
+
+    void load();  // forgets what is not written
+    void write(); // all that has changed
+    void clear();
+
+    void add(const TLink &link); // ids grow
+    void change(const TLink &link); // all but its ends
+    void remove(int id);
+    std::optional<TLink> link(int id) const;
+
+    // Links without their texts, in the order they came.
+    using Visit = std::function<void(const TLink &)>;
+    void forEach(const Visit &visit) const;
+    void forEach(TEnd end, int page, const Visit &visit) const;
+
+private:
+    struct Head
+    {
+        int id;
+        quint16 source; // in `m_sources`
+        bool deleted;
+        quint64 flags;
+    };
+    struct Pack
+    {
+        int first, count; // places
+    };
+    void forget();
+    void addHead(const TLink &link, bool deleted);
+    quint16 sourceNumber(const QByteArray &source);
+    TLink head(int place) const;
+    int find(int id) const;
+    size_t packOf(int place) const;
+    int written() const { return m_packs.empty() ? 0 : m_packs.back().first + m_packs.back().count; }
+    QByteArray headsOf(const Pack &pack) const;
+    QList<QByteArray> textsOf(const Pack &pack) const;
+    void writeNew();
+
+    platform::Transaction &m_transaction;
+    const int m_site;
+    std::deque<Head> m_heads; // by id; `m_ends` has their pages at the same places
+    Crawlstore::Pairs m_ends;
+    QList<QByteArray> m_sources;
+    std::vector<Pack> m_packs;
+    std::set<size_t> m_changedPacks;
+    QList<QByteArray> m_newTexts; // of the links behind the last pack
+};
+
+} // namespace Crawldbstore

@@ -1,0 +1,33 @@
+#pragma once
+#include "Crawlstore/uAbstractPageStorage.h"
+
+namespace Crawlstore {
+
+// Pairs of pages in the order they came. Each end is a chain through the list: no further memory, however many there are.
+class Pairs
+{
+public:
+    void add(int parent, int target)
+    {
+        const int place = int(m_pairs.size());
+        m_pairs.push_back({{parent, target}, {std::exchange(m_last[0][parent], place + 1), std::exchange(m_last[1][target], place + 1)}});
+    }
+    QList<int> places(TAbstractPageStorage::TEnd end, int page) const
+    {
+        QList<int> places;
+        for (int next = m_last[end].value(page); next; next = m_pairs[size_t(next - 1)].before[end])
+            places.prepend(next - 1);
+        return places;
+    }
+    int page(TAbstractPageStorage::TEnd end, int place) const { return m_pairs[size_t(place)].pages[end]; }
+
+private:
+    struct Pair
+    {
+        int pages[2], before[2]; // the previous one of that page, counted from 1
+    };
+    std::vector<Pair> m_pairs;
+    QHash<int, int> m_last[2];
+};
+
+} // namespace Crawlstore

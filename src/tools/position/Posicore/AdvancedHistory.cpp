@@ -1,0 +1,362 @@
+#include "Posicore/AdvancedHistory.h"
+#include "JXSEBaseDlg/HistoryBaseForm.h"
+#include "JXSECmn/Tools.h"
+#include "JXSEDlg/ReportNodes.h"
+#include "Posicore/HistoryFiles.h"
+#include "Posicore/HistoryFilterDialogs.h"
+#include "platform/objects/Text.h"
+#include "zqScanUtils/UrlDecode.h"
+#include "zqStSkinCtrls/Blocks.h"
+#include <QActionGroup>
+#include <QMenu>
+#include <QUrl>
+
+using namespace JXSEBaseDlg;
+using namespace JXSECmn;
+using namespace zqStSkinCtrls;
+using namespace zqStSkinTree;
+using JXSEDlg::FormatIntValue;
+
+namespace Posicore {
+namespace {
+
+constexpr int ChartColumns = 80; // the last ones; more can't be told apart
+
+QIcon ColorToDib(const QColor &color)
+{
+    QPixmap swatch(12, 12);
+    swatch.fill(color);
+    return swatch;
+}
+
+QString valuesText(THistoryTable::TValues values)
+{
+    return FormatIntValue(values.Main) + (values.Second ? " (" + FormatIntValue(values.Second) + u')' : QString());
+}
+
+QString valuesHint(const THistoryOptions &options, std::optional<THistoryTable::TValues> values)
+{
+    const bool isCompetition = options.Format == THistoryOptions::Competition;
+    if (!values)
+        return tr("Not scanned");
+    if (values->Main == 0 && !isCompetition)
+        return tr("Not found");
+    QString hint = QString("%1: %2").arg(isCompetition ? tr("Competition") : tr("Position"), FormatIntValue(values->Main));
+    if (options.Format != THistoryOptions::Position && !isCompetition)
+        hint += QString(", %1: %2").arg(options.Format == THistoryOptions::PositionAndPage ? tr("Page") : tr("Competition"), FormatIntValue(values->Second));
+    return hint + u'\n' + tr("History for: %1. View by %2.").arg(GetPerriodStr({}, options), GetViewByStr({}, options.ViewBy));
+}
+
+int valuesWidth(const THistoryTable &table, const QFontMetrics &font)
+{
+    THistoryTable::TValues most;
+    for (const auto &row : table.Rows()) {
+        for (int column = 0; column < row.Items.size(); ++column) {
+            const auto values = table.Values(row, column).value_or(most);
+            most = {qMax(most.Main, values.Main), qMax(most.Second, values.Second)};
+        }
+    }
+    return font.horizontalAdvance(valuesText(most)) + 32;
+}
+
+class THistoryDlg3 : public THistoryBaseForm
+{
+public:
+    THistoryDlg3(TBaseForm &window, const QString &ui, const TSelection &selection, const TRankHistory &history)
+        : THistoryBaseForm(window, {.Caption = tr("Advanced position history"), .SettingsName = "ZaraziAdvHistory",
+              .NoDataPage = "Templates/JXSENoData7.htm", .HelpContext = 4014}),
+          m_window(window), m_history(history), m_key(ui + "\\AdvansedHistory")
+    {
+        m_options.Offer(selection, history);
+        readParams();
+        makeControls();
+        View().ChartCreate();
+        View().OnGetURL = [this] {
+            const TNode *row = Tree().GetNodeFocused();
+            return row && m_options.ByPage() ? zqScanUtils::WRestoreUrlA(m_window.GetProjectUrl(), m_table->PageName(m_table->Rows()[row->data])) : QString();
+        };
+        for (const QToolButton *toggle : View().Switches()->findChildren<QToolButton *>())
+            connect(toggle, &QToolButton::clicked, this, [this] { m_showChart = View().State().ShowChart, showTable(); });
+        connect(&Tree(), &TTree::OnNodeFocus, this, [this](const TNode *row) {
+            if (row)
+                m_groups->setCurrentIndex(groupOf(row->data));
+        });
+        resize(900, 620);
+    }
+    ~THistoryDlg3() override
+    {
+        Tree().disconnect(this);
+        Tree().Clear();
+    }
+
+    void done(int result) override
+    {
+        writeParams();
+        THistoryBaseForm::done(result);
+    }
+
+private:
+    void showEvent(QShowEvent *event) override
+    {
+        THistoryBaseForm::showEvent(event);
+        if (m_table)
+            return;
+        View().SetState({.ShowChart = m_showChart, .ChartHeight = View().State().ChartHeight});
+        ReloadReport();
+    }
+
+    std::shared_ptr<TReportFiles> CreateReportFiles(const JXSEIntf::TMainReportData &data) override
+    {
+        return std::make_shared<THistoryFiles>(m_window, data, m_table, THistoryFiles::TParts{View().State().ShowTree, m_showChart});
+    }
+
+    // ---- controls
+
+    void makeControls()
+    {
+        ViewSwitch *views = named("Tab", viewSwitch({tr("By SE"), tr("By Keyword"), tr("By Page / SE"), tr("By Page / Keyword")}));
+        views->setCurrent(m_options.Grouping);
+        connect(views, &ViewSwitch::changed, this, [this](int view) { m_options.Grouping = view, ReloadReport(); });
+
+        const auto options = named("mnOptions", new QMenu);
+        addChoices(*options->addMenu(tr("History for:")), m_options.Period, {{tr("All"), 0}, {tr("This month"), 1}, {tr("3 month"), 3},
+            {tr("6 month"), 6}, {tr("This year"), -1}, {tr("Custom time range"), THistoryOptions::CustomPeriod}});
+        addChoices(*options->addMenu(tr("View by")), m_options.ViewBy, {{tr("Days"), 0}, {tr("Months"), 1}});
+        addChoices(*options->addMenu(tr("Data format")), m_options.Format, {{tr("View position"), 0}, {tr("View position and page"), 1},
+            {tr("View competition"), 2}, {tr("View position and competition"), 3}});
+
+        const auto bar = [](const QString &label, QWidget *box) {
+            QWidget *made = panel(form({{label, box}}));
+            made->layout()->setContentsMargins({});
+            return made;
+        };
+        m_groups = named("cbChart", newBox());
+        connect(m_groups, &QComboBox::currentIndexChanged, this, [this] { showChart(); });
+        m_pagesBar = bar(tr("&Web page:"), named("cbUrl", filterBox(hdPages)));
+        m_chartBar = bar(tr("&Chart for:"), m_groups);
+        const auto editCustom = [this] {
+            if (EditCustomFilter(this, m_options.Filters, m_custom))
+                ReloadReport();
+        };
+        SetControls(row({grow(bar(tr("&SE:"), named("cbSe", filterBox(hdEngines)))), grow(bar(tr("&Keyword:"), named("cbKey", filterBox(hdKeywords)))),
+            named("lnkCustomFilter", link(tr("Edit custom filter"), editCustom)), named("btnOptions", menuButton(tr("&Options"), options))}));
+        SetControls(row({views, space(8), grow(m_pagesBar, 100), grow(m_chartBar, 100), stretch}));
+    }
+
+    static QComboBox *newBox()
+    {
+        const auto box = new QComboBox;
+        box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon); // addresses may be long
+        box->setMinimumContentsLength(8);
+        box->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+        return box;
+    }
+
+    QComboBox *filterBox(THistoryDimension dimension)
+    {
+        QComboBox *box = newBox();
+        box->addItem(tr("all"), THistoryFilter::All);
+        box->addItem(tr("Custom filter"), THistoryFilter::Custom);
+        box->insertSeparator(box->count());
+        const THistoryFilter &filter = m_options.Filters[dimension];
+        for (const int id : filter.IdsByName())
+            box->addItem(filter.Names[id], id);
+        box->setCurrentIndex(box->findData(filter.Chosen));
+        connect(box, &QComboBox::currentIndexChanged, this, [this, box, dimension] {
+            if (box->currentData() == THistoryFilter::Custom && m_custom.TabIndex < 0) {
+                m_custom.TabIndex = dimension;
+                std::ignore = EditCustomFilter(this, m_options.Filters, m_custom);
+            }
+            m_options.Filters[dimension].Chosen = box->currentData().toInt();
+            ReloadReport();
+        });
+        return box;
+    }
+
+    void addChoices(QMenu &menu, int &option, const Choices<int> &choices)
+    {
+        const auto group = new QActionGroup(&menu);
+        for (const auto &[text, value] : choices) {
+            QAction *action = group->addAction(menu.addAction(text, this, [this, &option, value] {
+                if (value == THistoryOptions::CustomPeriod && !EditTimeRange(this, earliest(), m_options.From, m_options.To))
+                    return;
+                option = value;
+                ReloadReport();
+            }));
+            action->setCheckable(true);
+            connect(&menu, &QMenu::aboutToShow, action, [action, &option, value] { action->setChecked(option == value); });
+        }
+    }
+
+    // ---- the report
+
+    QDate earliest() const { return m_history.Scans.value(0).Day; }
+
+    int groupOf(qsizetype row) const
+    {
+        const auto &groups = m_table->Groups();
+        return int(std::ranges::upper_bound(groups, &m_table->Rows()[row], {}, &THistoryTable::TGroup::data) - groups.begin()) - 1;
+    }
+
+    void ReloadReport()
+    {
+        if (m_options.Period != THistoryOptions::CustomPeriod) {
+            m_options.To = QDate::currentDate();
+            m_options.From = GetMinPeriodDate(m_options.To, m_options.Period);
+        }
+        m_options.From = qMax(m_options.From, earliest());
+        Tree().Clear();
+        m_table = std::make_shared<THistoryTable>(m_history, m_options);
+        const QSignalBlocker quiet(m_groups);
+        QStringList groups;
+        for (const THistoryTable::TGroup group : m_table->Groups())
+            groups += (m_options.ByPage() ? m_table->PageName(group[0]) + " - " : QString()) + m_table->GroupName(group[0]);
+        m_groups->clear();
+        m_groups->addItems(groups);
+        m_pagesBar->setVisible(m_options.ByPage());
+        showTable();
+    }
+
+    void showTable()
+    {
+        FillHistoryTree(Tree(), *m_table, m_showChart);
+        CheckTreeReportState(GetParamStr({}, m_options));
+        m_chartBar->setVisible(m_showChart && m_groups->count() > 0);
+        showChart();
+    }
+
+    void showChart()
+    {
+        if (!m_showChart || m_groups->currentIndex() < 0)
+            return;
+        View().BuildChart([this](PlotwiseImpl::TXChart &chart) { m_table->BuildChart(chart, m_table->Groups()[m_groups->currentIndex()], ChartColumns); }, false);
+        View().Chart()->Chart().legend.visible = !View().State().ShowTree;
+        View().Chart()->update();
+    }
+
+    // ---- settings
+
+    // Pages are numbered anew whenever the history is read, so they are kept by their address.
+    QString keyOf(int dimension, int id) const
+    {
+        const bool isPage = dimension == hdPages && m_options.Filters[hdPages].Names.contains(id);
+        return isPage ? QString(QUrl::toPercentEncoding(m_options.Filters[hdPages].Names[id])) : QString::number(id);
+    }
+
+    void readParams()
+    {
+        const QString params = reg_GetWide(m_key, "Params");
+        const auto number = [&](const char *name, int least, int most, int missing = 0) {
+            bool isThere = false;
+            const int value = ValueFromCommaText(params, name).toInt(&isThere);
+            return isThere && value >= least && value <= most ? value : missing;
+        };
+        m_options.Grouping = number("tab_index", 0, 3);
+        m_options.Format = number("pos_format", 0, 3);
+        m_options.ViewBy = number("view_by", 0, 1);
+        m_options.Period = number("period", -2, 6, m_options.Period);
+        m_options.From = DateOfDay(number("date_1", 0, INT_MAX));
+        m_options.To = DateOfDay(number("date_2", 0, INT_MAX));
+        m_custom = {number("custom_dlg_tab_index", 0, 2, -1), bool(number("custom_dlg_checked_only", 0, 1))};
+        m_showChart = number("show_chart", 0, 1);
+        for (int dimension = hdEngines; dimension <= hdPages; ++dimension) {
+            THistoryFilter &filter = m_options.Filters[dimension];
+            const QString chosen = ValueFromCommaText(params, s_filters[dimension] + "_filter");
+            const QStringList list = ValueFromCommaText(params, s_filters[dimension] + "_custom").split(u',');
+            const QSet<QString> checked(list.begin(), list.end());
+            if (chosen.toInt() == THistoryFilter::Custom)
+                filter.Chosen = THistoryFilter::Custom;
+            for (const int id : filter.Names.keys()) {
+                if (keyOf(dimension, id) == chosen)
+                    filter.Chosen = id;
+                if (checked.contains(keyOf(dimension, id)))
+                    filter.Checked += id;
+            }
+        }
+    }
+
+    void writeParams() const
+    {
+        QString params;
+        const std::pair<const char *, int> numbers[] = {{"tab_index", m_options.Grouping}, {"pos_format", m_options.Format},
+            {"view_by", m_options.ViewBy}, {"period", m_options.Period}, {"custom_dlg_tab_index", m_custom.TabIndex},
+            {"custom_dlg_checked_only", m_custom.CheckedOnly}, {"show_table", View().State().ShowTree}, {"show_chart", m_showChart}};
+        for (const auto &[name, value] : numbers)
+            ValueToCommaText(params, name, QString::number(value));
+        // An open end stays open.
+        ValueToCommaText(params, "date_1", m_options.From == earliest() ? QString() : QString::number(DayNumber(m_options.From)));
+        ValueToCommaText(params, "date_2", m_options.To == QDate::currentDate() ? QString() : QString::number(DayNumber(m_options.To)));
+        for (int dimension = hdEngines; dimension <= hdPages; ++dimension) {
+            QStringList checked;
+            for (const int id : m_options.Filters[dimension].Checked)
+                checked += keyOf(dimension, id);
+            ValueToCommaText(params, s_filters[dimension] + "_filter", keyOf(dimension, m_options.Filters[dimension].Chosen));
+            ValueToCommaText(params, s_filters[dimension] + "_custom", checked.join(u','));
+        }
+        reg_SetWide(m_key, "Params", params);
+    }
+
+    static inline const QStringList s_filters{"se", "phrase", "url"};
+    TBaseForm &m_window;
+    const TRankHistory &m_history;
+    const QString m_key;
+    THistoryOptions m_options;
+    TCustomPhraseView m_custom;
+    bool m_showChart = false;
+    std::shared_ptr<const THistoryTable> m_table;
+    QComboBox *m_groups = nullptr;
+    QWidget *m_pagesBar = nullptr, *m_chartBar = nullptr;
+};
+
+} // namespace
+
+// The data of a node is the index of its row, or of the first one below it.
+void FillHistoryTree(TTree &tree, const THistoryTable &table, bool swatches)
+{
+    const int valuesLevel = table.Options().ByPage() ? 2 : 1;
+    std::vector<TColumn> columns{{.caption = table.FirstCaption(), .width = 250, .fill = [=, &table](const TNode &node, TCell &cell) {
+        const auto &row = table.Rows()[node.data];
+        const int above = valuesLevel - node.level();
+        cell.text = above == 2 ? table.PageName(row) : above == 1 ? table.GroupName(row) : table.RowName(row);
+        if (above == 2)
+            cell.style = "link";
+        if (above == 0 && swatches)
+            cell.pictures = {ColorToDib(table.LineColor(row))};
+    }}};
+    const int width = valuesWidth(table, tree.fontMetrics());
+    for (int column = 0; column < table.Columns().size(); ++column) {
+        const auto fill = [=, &table](const TNode &node, TCell &cell) {
+            if (node.level() != valuesLevel)
+                return;
+            const auto values = table.Values(table.Rows()[node.data], column);
+            cell.text = values ? valuesText(*values) : QString();
+            cell.toolTip = valuesHint(table.Options(), values);
+        };
+        columns.push_back({.caption = table.Caption(column), .width = width, .align = Qt::AlignRight,
+            .toolTip = table.Options().ViewBy ? QString() : FormatDateShort(table.Columns()[column]), .fill = fill, .id = QString::number(column),
+            .sortable = false});
+    }
+
+    tree.Clear();
+    tree.setColumns(std::move(columns));
+    const TTree::TUpdate update(tree);
+    TNode *page = tree.Root();
+    for (int url = 0; const THistoryTable::TGroup group : table.Groups()) {
+        qintptr index = group.data() - table.Rows().constData();
+        if (std::exchange(url, group[0].Url) != group[0].Url) {
+            page = tree.add({}, index);
+            page->setOpen(true);
+        }
+        TNode *node = page->add({}, index);
+        for (size_t i = 0; i < group.size(); ++i)
+            node->add({}, index++);
+        node->setOpen(true);
+    }
+}
+
+void ShowAdvancedHistory(TBaseForm &window, const QString &ui, const TSelection &selection, const TRankHistory &history)
+{
+    THistoryDlg3(window, ui, selection, history).Go();
+}
+
+} // namespace Posicore

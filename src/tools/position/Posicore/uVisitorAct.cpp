@@ -1,0 +1,130 @@
+#include "Posicore/uVisitorAct.h"
+#include "core/Coreinst.h"
+#include "core/Log.h"
+#include "platform/objects/Text.h"
+#include "platform/threads/Messages.h"
+#include "zqDataStore/uIdStoreTools.h"
+#include "zqVaxoUtils/uStorage.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include "zqdlgs/Dialogs.h"
+#include <QPointer>
+#include <QUrlQuery>
+
+using namespace zqStSkinCtrls;
+
+namespace Posicore {
+namespace {
+
+enum TStateField { NoMoreOffers = 1, OfferTimes = 2 };
+constexpr int OffersChanged = -1976, FollowLink = 10;
+constexpr int WM_SERVICEACTION = 3055, SetUpPomvia = 1001, SetUpAnalytics = 1003;
+
+Ref<zqDataStore::IIdStore> offerState()
+{
+    const auto state = zqDataStore::IdStore_Create();
+    return zqDataStore::IdStore_FromHex(state, zqVaxoUtils::TZQStorage().ReadVariant("visitor", "dlg").toString()) ? state : zqDataStore::IdStore_Create();
+}
+
+void noteOffer(int project, bool noMore)
+{
+    const auto state = offerState();
+    state->SetValue(NoMoreOffers, noMore);
+    state->GetChild(OfferTimes)->SetValue(project, QDateTime::currentDateTime());
+    zqVaxoUtils::TZQStorage().WriteVariant("visitor", "dlg", zqDataStore::IdStore_ToHex(state));
+}
+
+void noteAnswer(int project, bool noMore)
+{
+    noteOffer(project, noMore);
+    core::EventManager()->Channel("notify.services")->Post({}, OffersChanged, project);
+}
+
+class TfrmVisitor : public zqdlgs::TdlgSimple1
+{
+public:
+    TfrmVisitor(int project, bool &noMore)
+        : TdlgSimple1(tr("Visitor traffic data Integration"), tr("Select the source of visitor traffic data that you want to use"), 0, QDialogButtonBox::Close)
+    {
+        setWindowTitle("Sorvane");
+        const auto source = [project](const QString &name, int action, const QString &description) {
+            const auto setUp = [=] { platform::sendMessage(zqVaxoUtils::MainFormHandle(), WM_SERVICEACTION, action, project); };
+            return group(name, row({grow(text(description)), zqStSkinCtrls::button(tr("Set up..."), setUp)}));
+        };
+        setContent(column({
+            source("Sorvane Pomvia", SetUpPomvia,
+                tr("A proprietary solution for visitor traffic analysis developed by Sorvane. Used by ecommerce site owners, SEO Agencies and large "
+                   "enterprises. With Pomvia, you are not limited by the number of visits or page views, like with Google analytics. <br/><br/>Note: "
+                   "Sorvane guarantees non-disclosure and integrity of your visitor traffic data. <br/><br/>Cost: from $9.95 per month")),
+            source("Google Analytics", SetUpAnalytics,
+                tr("A free visitor traffic analysis service for individuals and mid-size businesses. Good for personal websites, photo galleries and "
+                   "other non-commercial sites where data privacy and data loss are not critical. With Google Analytics, you are limited in the "
+                   "maximum number of visits per day and page views. <br/><br/>Cost: Free"))}),
+            {named("chNoShow", editor(noMore, tr("&Do not offer this feature again")))});
+        setMinimumWidth(560);
+    }
+};
+
+void follow(const QUrl &link)
+{
+    const QUrlQuery query(link);
+    const int project = query.queryItemValue("site_id").toInt();
+    if (!project)
+        return;
+    if (link.host() == u"visit_info")
+        VisitorInfo(project, query.queryItemValue("ext"));
+    else if (link.host() == u"visit_ignore")
+        noteAnswer(project, true);
+    else if (link.host() == u"visit_dlg")
+        VisitorForm_ShowModal(project);
+}
+
+} // namespace
+
+void ZaraziChannelInit()
+{
+    // Never ended: the event manager goes before static objects do.
+    [[maybe_unused]] static const auto links = new core::Subscription("ui.notify.forms", [](const auto &, int code, const QVariant &link) {
+        if (code == FollowLink && link.toString().startsWith(u"zarazi://visit_"))
+            platform::postMain([link] { follow(QUrl(link.toString())); });
+    });
+}
+
+bool VisitorInfoIgnore()
+{
+    return offerState()->GetValue(NoMoreOffers).toBool();
+}
+
+bool VisitorInfoVisible(int project)
+{
+    const auto site = core::SiteManager()->ById(project);
+    return site && !site->Value("STAT_ACTIVATED").toInt() && !VisitorInfoIgnore() && !offerState()->GetChild(OfferTimes)->IsValue(project);
+}
+
+void VisitorInfo(int project, const QString &caller)
+{
+    ZaraziChannelInit();
+    if (!VisitorInfoVisible(project))
+        return;
+    const QString place = caller.compare(u"termhunter", Qt::CaseInsensitive) ? tr("Edit profile -> Include extra data.") : tr("Search button menu -> Options.");
+    const QString offer = tr("<b>%1</b><br/> Integrate analytics with Sorvane to view which keywords bring traffic to your website for the last 30 days."
+        "<br/>Change this setting anytime under %2<br/><br/><table width=\"100%\"><tr>"
+        "<td><a href=\"zarazi://visit_dlg?site_id=%3&mode=1\">Set up analytics</a></td>"
+        "<td align=\"right\"><a href=\"zarazi://visit_ignore?site_id=%3\">Do not offer this again</a></td></tr></table>")
+        .arg(core::SiteManager()->ById(project)->GetDescription().toHtmlEscaped(), place.toHtmlEscaped(), QString::number(project));
+    zqVaxoUtils::MessageToMeX("Zarazi", project, offer, core::LogInformation | core::GoesWhenClicked);
+    noteOffer(project, false);
+}
+
+void VisitorForm_ShowModal(int project)
+{
+    static QPointer<QDialog> open;
+    if (open)
+        return open->activateWindow();
+    bool noMore = VisitorInfoIgnore();
+    TfrmVisitor form(project, noMore);
+    open = &form;
+    form.exec();
+    noteAnswer(project, noMore);
+}
+
+} // namespace Posicore

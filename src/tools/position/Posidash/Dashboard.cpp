@@ -1,0 +1,160 @@
+// The blocks of rankings, competitors and score: each day's figures are those that the tool's page showed on that day.
+#include "core/Dashboard.h"
+#include "Posicore/ScoreData.h"
+#include "Posicore/Task.h"
+#include "Posidash/uEditor.h"
+#include "core/Coreinst.h"
+#include "framework/contracts/Report.h"
+#include "jxFactory/Data.h"
+#include "platform/objects/Text.h"
+#include <QLayout>
+
+using namespace Posicore;
+
+namespace Posidash {
+namespace {
+
+constexpr int MostDays = 30;
+constexpr int TopLevels[] = {5, 10, 20, 30};
+using TFigures = QMap<QString, qint64>; // by column
+
+QString topColumn(int level) { return "top" + QString::number(level); }
+QString siteColumn(int site) { return "site" + QString::number(site); }
+
+struct TBlock
+{
+    explicit TBlock(const Ref<IInterface> &report) : data(query<jxReport::IjxReport>(report)->GetData())
+    {
+        const int code = ReportOfBlock(param("report::id").toString());
+        if (const auto site = core::SiteManager()->ById(param("project::localid").toInt()))
+            store = TProjectStore::Find(site->GetUrl());
+        const TProfileDocument document = store ? store->ProfileLoad() : TProfileDocument();
+        selection = Select(document, code, param("profile::id").toInt());
+        if (!selection.Profile.Id)
+            selection = Select(document, code);
+        if (!selection.Profile.Id)
+            throw core::ENotConfigured(tr("Please create and configure the %1 profile to be able to view the reports.").arg("Zarazi"));
+        const auto stored = Profile_Init(document.Root(), code)->GetChild(selection.Profile.Id);
+        changed = stored->GetValue(field::ChangeTime).toDateTime();
+    }
+
+    QVariant param(const char *name) const { return data->Params()->GetValue(name); }
+    QList<QDate> days(std::stop_token stop) const { return selection.EmptyProfile() ? QList<QDate>() : store->Days(selection, stop); }
+
+    QList<std::pair<QString, QString>> columns() const
+    {
+        QList<std::pair<QString, QString>> all;
+        if (selection.Report == repMySite) {
+            for (const int level : TopLevels)
+                all.append({topColumn(level), tr("top %1").arg(level)});
+        }
+        for (const TPhrase &site : selection.Competitors)
+            all.append({siteColumn(site.Id), site.Text});
+        return all;
+    }
+
+    // A competitor that wasn't looked for on that day has none.
+    TFigures figuresOf(QDate day, std::stop_token stop) const
+    {
+        TFigures figures;
+        if (selection.Report == repScore) {
+            TScoreData scores(*store, selection);
+            scores.Load({.Mode = JXSECmn::rcNone}, stop, day);
+            for (const TDetail &detail : scores.Details()) {
+                if (detail.Last.Day.isValid())
+                    figures[siteColumn(detail.Site)] += detail.Last.Score;
+            }
+            return figures;
+        }
+        TRankData ranks(*store, selection);
+        ranks.Load({.Mode = JXSECmn::rcNone}, stop, day);
+        const int top = std::clamp(param("top_level").toInt(), 5, 30);
+        for (const TCmpData &row : ranks.Top()) {
+            const int position = row.Current.Position;
+            if (!row.Current.Day.isValid())
+                continue;
+            if (selection.Report == repCompetitors) {
+                figures[siteColumn(row.Site)] += position > 0 && position <= top;
+                continue;
+            }
+            for (int above = 0; const int level : TopLevels)
+                figures[topColumn(level)] += position > std::exchange(above, level) && position <= level;
+        }
+        return figures;
+    }
+
+    const Ref<jxFactory::IjxData> data;
+    std::optional<TProjectStore> store;
+    TSelection selection;
+    QDateTime changed; // the profile
+};
+
+class TDashboardExtension : public core::TPluginExtension<core::IDashboardExtension>
+{
+public:
+    using TPluginExtension::TPluginExtension;
+
+    QDateTime GetDataTime(const Ref<IInterface> &report) override
+    {
+        const TBlock block(report);
+        const QDateTime scanned = block.days(m_cancel.get_token()).value(0).startOfDay();
+        return scanned.isValid() && block.changed.isValid() ? std::max(scanned, block.changed) : scanned;
+    }
+
+    void FillReport(const Ref<IInterface> &report) override
+    {
+        const std::stop_token stop = m_cancel.get_token();
+        const TBlock block(report);
+        QMap<QDate, TFigures> days;
+        for (const QDate day : block.days(stop).mid(0, MostDays)) {
+            if (!stop.stop_requested())
+                days[day] = block.figuresOf(day, stop);
+        }
+        if (stop.stop_requested())
+            return;
+        if (days.isEmpty())
+            throw core::ENoData();
+        for (const auto &[column, title] : block.columns()) {
+            const auto row = block.data->Table("columns")->AddRow();
+            row->SetValue("column", column);
+            row->SetValue("title", title);
+        }
+        for (const auto &[day, figures] : days.asKeyValueRange()) {
+            const auto row = block.data->Table("main")->AddRow();
+            row->SetValue("date", day);
+            for (const auto &[column, figure] : figures.asKeyValueRange())
+                row->SetValue(column, figure);
+        }
+    }
+
+    void CancelData() override { m_cancel.request_stop(); }
+
+    QByteArray WriteTaskConfig(const Ref<IInterface> &report) override
+    {
+        const TBlock block(report);
+        return core::toBytes(ZaraziTaskConfig(block.selection.Report, block.selection.Profile.Id));
+    }
+
+    bool HasOptions(const Ref<core::InamedValues> &values) override { return values->GetValue("project::localid").toInt() != 0; }
+
+    void CreateOptionsEditor(QWidget *window, const Ref<core::InamedValues> &values) override
+    {
+        QWidget *const editor = CreateEditor(window, values);
+        if (editor && window->layout())
+            window->layout()->addWidget(editor);
+    }
+
+    Ref<core::InamedValues> GetOpenParams(const Ref<core::InamedValues> &values) override { return values; }
+    Ref<core::InamedValues> GetTitleParams(const Ref<core::InamedValues> &) override { return {}; }
+
+private:
+    std::stop_source m_cancel;
+};
+
+} // namespace
+} // namespace Posidash
+
+extern "C" Ref<core::IPluginExtension> CreateDashboardExtension(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &)
+{
+    return std::make_shared<Posidash::TDashboardExtension>(helper);
+}

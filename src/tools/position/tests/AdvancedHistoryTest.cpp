@@ -1,0 +1,111 @@
+#include "Posicore/AdvancedHistory.h"
+#include "Posicore/HistoryFiles.h"
+#include "TeaShop.h"
+#include "ToolWindow.h"
+#include "platform/system/Files.h"
+#include "zqStSkinCtrls/Blocks.h"
+
+using namespace Posicore;
+using testing::HasSubstr;
+using zqStSkinTree::TTree;
+
+namespace {
+
+// Green tea on Alpha: "/green" at 2, then not found, then a page of a subdomain at 14, in another month.
+struct History : TeaShop
+{
+    History()
+    {
+        store.ProfileChange([](TProfileDocument &document) { document.PutKeyword({Black, "=1+1 \"<b>\" 茶 %period%"}); });
+        store.StoreResults(repMySite, {2020, 1, 30}, {{Alpha, Green, 5000, {}, {hit(2, "/green")}}});
+        store.StoreResults(repMySite, {2020, 1, 31}, {{Alpha, Green, 6000}, {Alpha, Black, 0}});
+        store.StoreResults(repMySite, {2020, 2, 1}, {{Alpha, Green, 0, {}, {hit(14, "blog.shop.test/tea")}}});
+        history = LoadHistory(store, selection = store.Select(repMySite));
+    }
+    std::shared_ptr<THistoryTable> table(THistoryOptions options) const
+    {
+        options.Offer(selection, history);
+        return std::make_shared<THistoryTable>(history, options);
+    }
+    TSelection selection;
+    TRankHistory history;
+};
+
+} // namespace
+
+TEST(AdvancedHistory, TellsNotFoundFromNotScanned)
+{
+    using O = THistoryOptions;
+    const History shop;
+    const struct { const char *what; O options; QStringList rows; } cases[] = {
+        {"days", {.Period = 0}, {"Alpha", " green tea|2|-|14"}},
+        {"a month's last scan", {O::ByKeyword, O::PositionAndPage, 1, 0}, {"green tea", " Alpha|-|14 (2)"}},
+        {"no total", {O::BySe, O::Competition, 0, O::CustomPeriod, {2020, 1, 31}}, {"Alpha", " green tea|" + QLocale().toString(6000) + "|-"}},
+        {"pages", {.Grouping = O::ByPageSe, .Period = 0}, {"/green", " Alpha", "  green tea|2|-|-", "blog.shop.test/tea", " Alpha", "  green tea|-|-|14"}},
+        {"a month's first find", {O::ByPageKeyword, O::Position, 1, O::CustomPeriod, {}, {2020, 1, 31}}, {"/green", " green tea", "  Alpha|2"}},
+        {"too long ago", {}, {}}};
+    for (auto c : cases) {
+        c.options.Filters[hdKeywords].Chosen = TeaShop::Green;
+        const auto table = shop.table(c.options);
+        TTree tree;
+        FillHistoryTree(tree, *table, false);
+        EXPECT_EQ(ToolWindow::rows(tree), c.rows) << c.what;
+    }
+}
+
+TEST(AdvancedHistory, DocumentsKeepTextAsTextAndLinkToSubdomains)
+{
+    const History shop;
+    ToolWindow tool(shop.url);
+    THistoryFiles files(*tool.window, {}, shop.table({.Period = 0}), {.Charts = true});
+    const QString fileName = files.WritePage();
+    const std::string page = platform::readFile(fileName).toStdString();
+    for (const char *text : {"=1+1 &quot;&lt;b&gt;&quot; 茶 %period%", "Teas &lt;&amp;&gt; more", "<th>Jan 31</th>", "src=\"1.png\""})
+        EXPECT_THAT(page, HasSubstr(text));
+    EXPECT_FALSE(QImage(QFileInfo(fileName).dir().filePath("1.png")).isNull());
+    files.WriteCsv(fileName + ".csv");
+    EXPECT_EQ(platform::readFile(fileName + ".csv"), "\"Search engine / Keyword\";\"Jan 30\";;\"Jan 31\";;\"Feb 1\";;\r\n\"Alpha\"\r\n"
+                                                     "\"'=1+1 \"\"<b>\"\" 茶 %period%\";;;\"-\";;;;\r\n\"green tea\";2;;\"-\";;14;;\r\n");
+
+    THistoryFiles byPage(*tool.window, {}, shop.table({THistoryOptions::ByPageSe, THistoryOptions::PositionAndPage, 0, 0}), {});
+    EXPECT_THAT(platform::readFile(byPage.WritePage()).toStdString(), HasSubstr("href=\"https://blog.shop.test/tea\""));
+    byPage.WriteWorkbook(fileName + ".xls");
+    EXPECT_TRUE(platform::readFile(fileName + ".xls").contains("blog.shop.test/tea"));
+}
+
+TEST(AdvancedHistory, KeepsItsCustomFilter)
+{
+    const TeaShop shop;
+    shop.storeThreeDays();
+    ToolWindow tool(shop.url);
+    const TSelection selection = shop.store.Select(repMySite);
+    const TRankHistory history = LoadHistory(shop.store, selection);
+    const QStringList onlyBeta{"Beta", " black tea|1|1|1", " green tea|9|8|-", " white tea|6|6"};
+    const auto open = [&](const std::function<void(QDialog &)> &act) {
+        inDialog("Advanced position history", [&](QDialog &dialog) {
+            act(dialog);
+            EXPECT_EQ(ToolWindow::rows(control<TTree>(dialog, "Report")), onlyBeta);
+            dialog.reject();
+        });
+        ShowAdvancedHistory(*tool.window, "Zarazi\\Test", selection, history);
+    };
+    open([](QDialog &dialog) {
+        inDialog("Edit custom filter", [](QDialog &picker) {
+            auto &list = control<TTree>(picker, "Tree");
+            list.SetNodeFocused(list.Root()->shown()[1]);
+            QTest::keyClick(&list, Qt::Key_Space);
+            control<QCheckBox>(picker, "cbCheckedOnly").click();
+            EXPECT_EQ(ToolWindow::rows(list), QStringList{"Beta"});
+            press(picker, QDialogButtonBox::Ok);
+        });
+        control<QComboBox>(dialog, "cbSe").setCurrentText("Custom filter");
+    });
+    open([](QDialog &dialog) {
+        inDialog("Edit custom filter", [](QDialog &picker) {
+            control<QPushButton>(picker, "btnUncheckAll").click();
+            EXPECT_EQ(ToolWindow::rows(control<TTree>(picker, "Tree")), QStringList({"Alpha", "Beta"}));
+            press(picker, QDialogButtonBox::Cancel);
+        });
+        control<QPushButton>(dialog, "lnkCustomFilter").click();
+    });
+}

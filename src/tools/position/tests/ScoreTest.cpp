@@ -1,0 +1,132 @@
+#include "Posicore/ScoreTables.h"
+#include "TeaShop.h"
+#include "ToolWindow.h"
+#include "framework/contracts/Renderers.h"
+#include "framework/contracts/Report.h"
+#include "platform/system/Files.h"
+#include "zqStSkinCtrls/Blocks.h"
+#include <QTemporaryDir>
+
+using namespace Posicore;
+
+extern "C" JXSEBaseDlg::TBaseDocframe *ZaraziScoreRateReport(JXSEBaseDlg::TReportManagerFrame &manager);
+
+namespace {
+
+TScoreData loaded(const TeaShop &shop, JXSECmn::TReportCmp mode = JXSECmn::rcPrev)
+{
+    TScoreData data(shop.store, shop.store.Select(repScore));
+    data.Load({mode});
+    return data;
+}
+
+// With Alpha's million results a find there scores its position's weight; Beta tells no total.
+void storeWeighted(const TeaShop &shop)
+{
+    shop.storeThreeDays();
+    shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.EngineWeights = {{TeaShop::Alpha, 100}}; });
+}
+
+} // namespace
+
+TEST(Score, EqualsATableWorkedOutByHand)
+{
+    const TeaShop shop;
+    storeWeighted(shop);
+    const TScoreData data = loaded(shop);
+    const TSumData &rival = data.Pub().Sum[0];
+    const struct { const char *what; TScorePair is, expected; } cases[] = {
+        {"positions 3, 12, 7 against 5, 4", rival.Score, {80 + 10 + 40, 60 + 70}},
+        {"always 20th", data.Pub().Sum[1].Score, {3, 3}},
+        {"best", rival.Best, {1, 1}}, {"top 5", rival.Top5, {2, 3}}, {"top 10", rival.Top10, {3, 5}}, {"all", rival.Other, {4, 5}},
+        {"what wasn't scanned isn't unranked", rival.NotRanked, {1, 1}},
+        {"new", rival.New, {1}}, {"nor has it dropped", rival.Dropped, {1}}, {"up", rival.MovedUp, {1}}, {"down", rival.MovedDown, {1}},
+        {"keywords", rival.VisibleKw, {3, 3}}, {"engines", rival.VisibleSe, {2, 2}},
+        {"Rival for white tea", data.Pub().ByKey[4].NotRanked, {-1, 1}},
+        {"the best of each query", loaded(shop, JXSECmn::rcBest).Pub().Sum[0].Score, {130, 90 + 70 + 40}},
+        {"no comparison", loaded(shop, JXSECmn::rcNone).Pub().Sum[0].Score, {130, -1}}};
+    for (const auto &c : cases)
+        EXPECT_EQ(std::pair(c.is.Last, c.is.Compared), std::pair(c.expected.Last, c.expected.Compared)) << c.what;
+    EXPECT_EQ(data.EnginesWithoutTotal(), QStringList{"Beta"});
+}
+
+TEST(Score, FollowsTheProfile)
+{
+    const TeaShop shop;
+    const auto store = [&](QDate day, const QList<int> &positions) {
+        TQueryResult result{TeaShop::InLeeds, TeaShop::Green, 0, {TeaShop::Rival}};
+        for (const int position : positions)
+            result.Hits += TeaShop::hit(position, {}, TeaShop::Rival);
+        shop.store.StoreResults(repScore, day, {result});
+    };
+    store(shop.first, {3, 5});
+    store(shop.second, {2, 5, 31});
+    shop.changeProfile(repScore, [](TNamedProfile &profile) {
+        profile.Engines = {TeaShop::InLeeds};
+        profile.EngineWeights = {{TeaShop::Alpha, 2}};
+        profile.Formula = "se_weight * pos_weight";
+    });
+    EXPECT_EQ(loaded(shop).Pub().Sum[0].Score.Last, 2 * 90) << "the first result only, weighted like its engine";
+    EXPECT_EQ(loaded(shop).Pub().Sum[1].NotRanked.Last, -1) << "nobody looked for Leaf";
+    EXPECT_TRUE(loaded(shop).EnginesWithoutTotal().isEmpty());
+
+    shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.FirstOnly = profile.CumulativeRanges = false; });
+    const TSumData all = loaded(shop).Pub().Sum[0];
+    EXPECT_EQ(QList({all.Score.Last, all.Top5.Last, all.Top10.Last, all.Other.Last, all.MovedUp.Last, all.NotChanged.Last, all.New.Last}),
+        QList<qint64>({2 * (90 + 60), 2, -1, 1, 1, 1, 1}));
+
+    shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.Formula = "1 / Competition"; });
+    EXPECT_THROW(loaded(shop), Exception);
+}
+
+TEST(Score, PageShowsItsViewsAndDetails)
+{
+    const TeaShop shop;
+    storeWeighted(shop);
+    ToolWindow tool(shop.url, {{"ZaraziScoreRateReport", ZaraziScoreRateReport}});
+    const auto view = [&](int index) {
+        tool.page().findChild<zqStSkinCtrls::ViewSwitch *>()->button(index)->click();
+        tool.waitUntilIdle();
+        return tool.rows();
+    };
+    EXPECT_EQ(tool.rows().mid(0, 3), QStringList({"Results", " The best (1)|1", " In top 5 (1..5)|2"}));
+    EXPECT_EQ(tool.rows().last(), "Score|130|3");
+    EXPECT_TRUE(tool.control("pnNoTotal").isVisible());
+    EXPECT_EQ(view(svBySe), QStringList({"Alpha|130|3", "Beta|-|-", "Total|130|3"}));
+    EXPECT_EQ(view(svByKey), QStringList({"black tea|10|1", "green tea|80|1", "white tea|40|1", "Total|130|3"}));
+    tool.click("btnChart");
+    const QTemporaryDir folder;
+    const auto report = tool.page().CreateJXReport();
+    const auto renderer = report->Renderer<jxReport::IreportRendererHTML>();
+    renderer->SetFileName(folder.filePath("score.htm"));
+    renderer->Render();
+    for (const char *text : {"Ranking Score Overview", "green tea", "Total", ".png"})
+        EXPECT_TRUE(platform::readFile(folder.filePath("score.htm")).contains(text)) << text;
+    EXPECT_EQ(view(svDetSe).size(), 6);
+    EXPECT_EQ(view(svDetKey).size(), 8);
+
+    const TScoreData data = loaded(shop);
+    zqStSkinTree::TTree tree;
+    const auto details = BuildScoreDetails(data, TeaShop::Rival);
+    details->Bind(&tree);
+    details->SortSaved();
+    EXPECT_EQ(ToolWindow::rows(tree), QStringList({"black tea|10|0", "green tea|80|0", "white tea|40|Not scanned"}));
+}
+
+TEST(Score, PageFollowsItsScan)
+{
+    const TeaShop shop;
+    shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.Engines = {TeaShop::Alpha}, profile.Formula = "POS_WEIGHT"; });
+    FakeEngines engines;
+    engines.show(FakeEngines::Alpha, "green tea", {{2, "http://rival.test/green"}});
+    engines.hold("white tea", 1);
+    ToolWindow tool(shop.url, {{"ZaraziScoreRateReport", ZaraziScoreRateReport}});
+    auto &queries = tool.control<zqStSkinTree::TTree>("ScanRep");
+    tool.click("StartStopTBXButton");
+    EXPECT_TRUE(tool.waitFor([&] { return tool.rows().contains("Score|90|-") && ToolWindow::rows(queries).contains("white tea|Scanning..."); }));
+    EXPECT_TRUE(queries.isVisible());
+    engines.release();
+    tool.waitUntilIdle();
+    EXPECT_TRUE(tool.rows().contains(" Not ranked|2|3"));
+    EXPECT_FALSE(queries.isVisible());
+}

@@ -1,0 +1,138 @@
+// The scheduled check with its pages and reports, and the dashboard's blocks.
+#include "JXSECmn/Tools.h"
+#include "NewProject.h"
+#include "Posicore/Task.h"
+#include "TeaShop.h"
+#include "ToolWindow.h"
+#include "core/Dashboard.h"
+#include "framework/contracts/Renderers.h"
+#include "framework/contracts/Report.h"
+#include "jxFactory/Data.h"
+#include "platform/system/Application.h"
+#include <QComboBox>
+#include <QRadioButton>
+#include <QTemporaryDir>
+
+using namespace Posicore;
+using JXSEBaseDlg::TScanTaskConfig;
+using testing::HasSubstr;
+
+namespace {
+
+struct ScheduledCheck : testing::Test
+{
+    int run()
+    {
+        task->Start();
+        EXPECT_TRUE(ToolWindow::waitFor([this] { return task->Status() == core::Stopped; }));
+        return task->GetExitCode();
+    }
+
+    std::string csv()
+    {
+        const auto report = JXSECmn::NewJXReport(task->getAvailReports());
+        EXPECT_TRUE(task->FillReport(report, 0));
+        const QTemporaryDir folder;
+        QFile file(folder.filePath("report.csv"));
+        const auto renderer = report->Renderer<jxReport::IreportRendererCSV>();
+        renderer->SetFileName(file.fileName());
+        renderer->Render();
+        return file.open(QIODevice::ReadOnly) ? file.readAll().toStdString() : std::string();
+    }
+
+    QStringList block(const char *id, const QStringList &columns)
+    {
+        const auto report = JXSECmn::NewJXReport(id);
+        report->GetData()->Params()->SetValue("report::id", id);
+        report->GetData()->Params()->SetValue("project::localid", project->GetId());
+        using Create = Ref<core::IPluginExtension>(const Ref<core::IPluginHelper> &, const Ref<IInterface> &);
+        query<core::IDashboardExtension>(platform::exported<Create>("Posidash", "CreateDashboardExtension")(plugin, {}))->FillReport(report);
+        QStringList days;
+        for (auto row = report->GetData()->Table("main")->FirstRow(); row; row = row->NextRow()) {
+            QStringList figures;
+            for (const QString &column : columns)
+                figures += row->GetValue(column).toString();
+            days += figures.join(' ');
+        }
+        return days;
+    }
+
+    FakeEngines engines;
+    const Ref<core::ISiteGeneric> project = newProject();
+    const TeaShop shop{project->GetUrl()};
+    const Ref<core::IPluginHelper> plugin = std::make_shared<TestPlugin>("Zarazi");
+    const Ref<JXSEBaseDlg::TScanTask> task = CreateZaraziTask(plugin, project);
+    TScanTaskConfig &config = task->TaskConfig();
+};
+
+TEST_F(ScheduledCheck, RunsEachKindAndFillsItsReport)
+{
+    engines.otherwise = [this](int, const QString &) { return FakeEngines::Results{{2, shop.url + "green"}, {4, "http://rival.test/"}}; };
+    for (const JXSEBaseDlg::TTaskKind &kind : config.Kinds()) {
+        SCOPED_TRACE(kind.Name.toStdString());
+        config.SetReportCode(kind.Code);
+        EXPECT_LE(run(), core::WithRemarks);
+        EXPECT_EQ(task->GetCanPublish(), kind.Code != -8002);
+        if (task->GetCanPublish()) {
+            EXPECT_THAT(csv(), HasSubstr(kind.Code == -7102 ? "green" : kind.Code == -10101 ? "Alpha" : "ival"));
+        }
+    }
+}
+
+TEST_F(ScheduledCheck, ReportsTheChosenViewAndComparison)
+{
+    shop.storeThreeDays();
+    std::set<std::string> reports;
+    for (int view = 0; view < 4; ++view) {
+        config.SetView(view);
+        reports.insert(csv());
+    }
+    EXPECT_EQ(reports.size(), 4u);
+    config.SetCompCode(TScanTaskConfig::BestEver);
+    const auto report = JXSECmn::NewJXReport("RK12");
+    ASSERT_TRUE(task->FillReport(report, 0));
+    EXPECT_EQ(report->GetData()->Table("mail_options")->FirstRow()->GetValue("data").toString(), "best_by_key");
+    EXPECT_EQ(report->GetData()->Table("summary")->FirstRow()->GetValue("down").toInt(), 2); // against the previous scan it is one
+}
+
+TEST_F(ScheduledCheck, IsNoSuccessAfterRefusalsOrWithoutItsProfile)
+{
+    engines.refuse(FakeEngines::Beta, 2);
+    EXPECT_EQ(run(), core::WithRemarks);
+    config.SetProfileId(config.Kind().Code, 99);
+    EXPECT_FALSE(task->IsValid());
+    EXPECT_EQ(run(), core::FailedOrCancelled);
+}
+
+TEST_F(ScheduledCheck, PagesFollowTheKind)
+{
+    const auto form = query<core::ITaskForm>(JXSEBaseDlg::CreateScanTaskForm(plugin, task, "Ranking"));
+    QWidget window;
+    form->ShowConfigPage(&window, core::ITaskForm::Parameters, &window);
+    form->ShowConfigPage(&window, core::ITaskForm::Mail, &window);
+    if (const QString folder = qEnvironmentVariable("SCREENSHOTS"); !folder.isEmpty()) {
+        window.resize(600, 480);
+        window.grab().save(folder + "/task.png");
+    }
+    EXPECT_EQ(control<QLabel>(window, "DescriptionLabel").text(), "SEs: 2, Keywords: 3, search in 3 pages.");
+    config.SetCompCode(TScanTaskConfig::BestOfYear);
+    window.findChildren<QRadioButton *>()[1]->click();
+    EXPECT_EQ(control<QComboBox>(window, "cmbComp").count(), 2);
+    EXPECT_TRUE(control(window, "cmbForm").isHidden());
+
+    const auto restored = CreateZaraziTask(plugin, project);
+    restored->Load(task->Save());
+    EXPECT_EQ(restored->GetShortDescription(), R"(report="Indexed pages";profile="Teas";comparedata="Previous";reportview="")");
+}
+
+TEST_F(ScheduledCheck, DashboardCountsEachDay)
+{
+    EXPECT_THROW(block("dash_SiteRankings", {}), core::ENoData);
+    shop.storeThreeDays();
+    EXPECT_EQ(block("dash_SiteRankings", {"top5", "top10", "top20"}), QStringList({"3 2 0", "3 2 0", "2 1 1"}));
+    EXPECT_EQ(block("dash_Competitors", {"site1", "site2"}), QStringList({"3 0", "3 0", "2 0"}));
+    shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.Formula = "Position"; });
+    EXPECT_EQ(block("dash_Score", {"site1", "site2"}), QStringList({"22 120", "24 120", "23 100"}));
+}
+
+} // namespace
