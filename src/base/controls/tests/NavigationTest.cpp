@@ -88,7 +88,7 @@ TEST_F(BackForward, Forgets)
 TEST(SitesTree, ChecksFoldersUpToItsLimit)
 {
     core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
-    platform::Database database = platform::openDatabase("default");
+    platform::Database database = platform::openDatabase("zqVaxoKrnl.dll");
     platform::execute(database, "INSERT INTO FOLDERS VALUES (50, 'Shops', 0)");
     for (const int id : {51, 52, 53})
         platform::execute(database, QString("INSERT INTO SITES (ID_SITE, ID_FOLDER, DESCRIPTION) VALUES (%1, 50, 'Shop %1')").arg(id));
