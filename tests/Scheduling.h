@@ -4,6 +4,7 @@
 #include "ToyTasks.h"
 #include "framework/contracts/Clients.h"
 #include "framework/contracts/EmailAccounts.h"
+#include "online/Edition.h"
 #include "platform/system/Application.h"
 #include "print.h"
 #include <QApplication>
@@ -118,8 +119,11 @@ protected:
         };
         core::Core()->Register("clients", std::make_shared<Manager>());
         core::Core()->Register("sendmgr2", std::make_shared<Manager>());
+        if (!m_edition)
+            m_edition.emplace("[Service]\nAddress=http://127.0.0.1:1");
     }
 
+    std::optional<Edition> m_edition;
     Ref<Timetabstub::IScheduler> m_scheduler;
     Ref<Timetabstub::IScheduleManager> m_jobs;
 };
