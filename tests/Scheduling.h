@@ -32,6 +32,7 @@ protected:
         close();
         core::Core()->Register("clients", {});
         core::Core()->Register("sendmgr2", {});
+        s_edition.reset();
     }
 
     void close()
@@ -119,11 +120,11 @@ protected:
         };
         core::Core()->Register("clients", std::make_shared<Manager>());
         core::Core()->Register("sendmgr2", std::make_shared<Manager>());
-        if (!m_edition)
-            m_edition.emplace("[Service]\nAddress=http://127.0.0.1:1");
+        if (!s_edition)
+            s_edition.emplace("[Service]\nAddress=http://127.0.0.1:1");
     }
 
-    std::optional<Edition> m_edition;
+    static inline std::optional<Edition> s_edition;
     Ref<Timetabstub::IScheduler> m_scheduler;
     Ref<Timetabstub::IScheduleManager> m_jobs;
 };

@@ -9,6 +9,7 @@
 #include "platform/objects/Text.h"
 #include "zqBase/OnlineService.h"
 #include "zqVaxoCtrls/uVServ.h"
+#include <QUrl>
 
 namespace Posicore {
 namespace {
