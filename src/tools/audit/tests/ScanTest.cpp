@@ -381,6 +381,16 @@ TEST(Scan, LocalCopyIsReadInPlaceOfTheServer)
     }
 }
 
+TEST(Scan, TheTextOfARedirectIsNotJudgedAsAPage)
+{
+    WebServer server;
+    server.set("/", SampleSite::html({SampleSite::links({"moved"})}));
+    server.set("/moved", {.status = 301, .lines = {"Location: /", "Content-Type: text/html"}, .body = "<h1>Moved</h1>"});
+    Audit audit(server.url());
+    audit.scan();
+    EXPECT_EQ(audit.page("/moved").QP, qpSitePage | qpRedirect);
+}
+
 TEST(Scan, LinksToLocalFilesAreBrokenWhateverTheDiskHolds)
 {
     const QTemporaryDir folder;
