@@ -14,9 +14,8 @@ static void fill()
 {
     const auto journal = Logbookmgr::JournalDatabase();
     const QString first = QString::number(Logbookmgr::TimeStamp{QDate(QDate::currentDate().year() - 1, 1, 1)}.day());
-    const QString who = "MOD(:I, 200) + 1, TRIM(DECODE(MOD(:I / 200, 3), 0, '%1', 1, '%2', '%3')), 1, " + first + " + MOD(:I, 365), :I * 400";
-    const auto name = [](const char *tool) { return core::PluginManager()->ByName(tool)->Info().name; };
-    const QString values = who.arg(name("zarazi"), name("radovoz"), name("Headedit"));
+    const QString values = "MOD(:I, 200) + 1, TRIM(DECODE(MOD(:I / 200, 3), 0, 'Zarazi', 1, 'Radovoz', 'Editor')), 1, "
+        + first + " + MOD(:I, 365), :I * 400";
     repeat(*journal, 200000, "INSERT INTO JOBS (PROJECT_ID, PLUGIN_NAME, TASK_TYPE, START_DATE, START_TIME, FINISH_DATE, FINISH_TIME)"
                              " VALUES (" + values + ", " + first + " + MOD(:I, 365), :I * 400 + MOD(:I * 7919, 3000000));");
     repeat(*journal, 5000, "INSERT INTO JOB_NOTES VALUES (:I, " + values + ", RPAD('', MOD(:I * 37, 300) + 9, 'The client asks for more. '));");
