@@ -39,11 +39,11 @@ int main(int argc, char **argv)
     QWidget *window = query<core::IPluginForm>(CreatePluginForm(core::PluginManager()->ByName("DashBoard"), {}))->GetWindow();
     window->showMaximized();
     const auto settle = [&] {
-        for (const auto &button = control<QPushButton>(*window, "btnSmartRescan"); button.text() == "Cancel";)
+        for (const auto &button = *window->findChild<QPushButton *>("btnSmartRescan"); button.text() == "Cancel";)
             QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     };
-    const auto choose = [&](int profile) { control<QMenu>(*window, "MenuProfile").actions()[profile]->trigger(); };
+    const auto choose = [&](int profile) { window->findChild<QMenu *>("MenuProfile")->actions()[profile]->trigger(); };
     settle();
     const int before = ofProcess("VmRSS");
 
@@ -60,7 +60,7 @@ int main(int argc, char **argv)
         std::printf("stands in %lld ms (goal 300), filled from %s in %lld ms (goals 3000, 1500)\n", stands, source, clock.elapsed());
     }
 
-    QScrollBar *bar = control<QScrollArea>(*window, "HTMLViewerAllReport").verticalScrollBar();
+    QScrollBar *bar = window->findChild<QScrollArea *>("HTMLViewerAllReport")->verticalScrollBar();
     int pictures = 0;
     for (clock.start(); bar->value() < bar->maximum(); ++pictures) {
         bar->setValue(bar->value() + 20);

@@ -22,6 +22,10 @@ TBlockContent chartOf(jxReportTree::IreportRendererChart &renderer, const QStrin
     drawn.axes.bottom.title.visible = drawn.subTitle.visible = false;
     drawn.axes.bottom.labelsSeparation = 24;
     drawn.legend.visible = true;
+    for (int i = 0; i < drawn.SeriesCount(); ++i) {
+        for (PlotwiseImpl::TXPoint &point : drawn.Series(i).points)
+            point.label.remove(QLatin1StringView(" 00:00:00")); // days are stored as moments
+    }
     return {.Kind = TBlockContent::Report, .Chart = chart};
 }
 

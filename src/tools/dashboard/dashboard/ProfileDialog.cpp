@@ -289,7 +289,7 @@ QLayout *TdlgDashBoard::schedulingPage()
     m_schedule = named("ScheduleTaskDef", new Timetabstub::RecurrenceEditor(scheduleOf(m_profile), Timetabstub::RecurrenceEditor::DateOnly));
     m_formerSchedule = m_schedule->schedule();
     const QString when = tr("The data is retrieved at %1, while Sorvane is running and the Dashboard window is closed.")
-                             .arg(QLocale().toString(m_formerSchedule.activeStart.time, QLocale::ShortFormat));
+                             .arg(m_formerSchedule.activeStart.time.toString("hh:mm"));
     return column({enables(named("CheckBoxAuto", editor(m_isPeriodic, tr("Automatically retrieve data for Dashboard"))), {m_schedule}),
                    m_schedule, text(when, "hint_text"), stretch});
 }

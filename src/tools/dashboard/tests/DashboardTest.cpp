@@ -1,7 +1,9 @@
 #include "Crawlcfg/uConfObjIntf.h"
+#include "Scheduling.h"
 #include "Shop.h"
 #include "dashboard/Export.h"
 #include "dashboard/Task.h"
+#include "modal.h"
 #include "zqVaxoNav/SitesTree.h"
 #include <QMessageBox>
 #include <QTemporaryDir>
@@ -223,15 +225,15 @@ TEST_F(Dashboard, KeepsItsLimitsAndTheJobsThatRun)
 
 TEST_F(Dashboard, BlocksTellWhyTheyAreEmptyWhileTheOthersFill)
 {
-    shop::profile("All", {11, 12, 13}, {"dash_SiteRankings", "dash_InboundLinks", "dash_Competitors", "dash_a10", "dash_gone"});
+    shop::profile("All", {11, 12, 13}, {"dash_SiteRankings", "dash_Competitors", "dash_InboundLinks", "dash_a10", "dash_gone"});
     show();
     shoot(m_area, "page");
     const auto &chart = block(3).Content.Chart->Chart();
     EXPECT_EQ(chart.Series(1).points[0].y, 16);
     EXPECT_FALSE(chart.Series(0).points[4].drawn()) << "what wasn't measured";
     const auto legends = m_window->findChildren<QLabel *>("lblLegend");
-    EXPECT_THAT(legends[1]->text().toStdString(), HasSubstr("Yahoo!"));
-    EXPECT_EQ(legends[2]->text(), "") << "each project has other rivals";
+    EXPECT_THAT(legends[2]->text().toStdString(), HasSubstr("Yahoo!"));
+    EXPECT_EQ(legends[1]->text(), "") << "each project has other rivals";
     EXPECT_THAT(block(9).Content.Html.toStdString(), HasSubstr("Broken &lt;links&gt;"));
     EXPECT_THAT(said(12), HasSubstr("not installed"));
 
@@ -383,7 +385,7 @@ TEST_F(Dashboard, ExportHasBrandingEveryChartAndNamesAsText)
                                                  {"Rpt_Header_File", false}, {"Rpt_Header", "<b>Our agency</b>"}}.toStdMap())
         settings->SetValue(name, value);
     meter->withoutData = 13;
-    const auto profile = shop::profile("<i>", {11, 12, 13}, {"dash_SiteRankings", "dash_a10", "dash_Competitors"});
+    const auto profile = shop::profile("<i>", {11, 12, 13}, {"dash_SiteRankings", "dash_Competitors", "dash_a10"});
     show();
 
     zqExport::TExportPage page(zqExport::TExportPage::Folder, qEnvironmentVariable("SCREENSHOTS", folder.path()) + "/export.htm");
@@ -396,7 +398,7 @@ TEST_F(Dashboard, ExportHasBrandingEveryChartAndNamesAsText)
     QStringList files;
     for (const auto &file : page.Files)
         files += file.name;
-    EXPECT_THAT(files, testing::UnorderedElementsAre("logo.png", "chart0.png", "chart1.png", "chart6.png", "chart7.png"));
+    EXPECT_THAT(files, testing::UnorderedElementsAre("logo.png", "chart0.png", "chart1.png", "chart3.png", "chart4.png"));
 }
 
 TEST_F(Dashboard, DeletedProjectLeavesNothing)

@@ -1,11 +1,12 @@
 #pragma once
 // A dashboard with a scheduler, three projects and a tool "Meter" that feeds it what the test says.
 #include "Coreforms/Plugformbase.h"
-#include "Scheduling.h"
+#include "ToyTasks.h"
 #include "core/Dashboard.h"
+#include "core/Jobs.h"
 #include "dashboard/Catalogue.h"
 #include "dashboard/Page.h"
-#include "modal.h"
+#include "platform/system/Application.h"
 #include "xmlStorage/XmlStorage.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QMdiArea>
@@ -129,7 +130,8 @@ inline void install(int projects)
 {
     core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
     core::Core()->Register("plugmgr", std::make_shared<Tools>());
-    zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin"));
+    if (const QString error = zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")); !error.isEmpty())
+        throw Exception(error);
     platform::Database sites = platform::openDatabase("zqVaxoKrnl.dll");
     const QStringList names{"<b>\"&", "Fennick", "Northmoor Frames"};
     for (int i = 0; i < projects; ++i) {
