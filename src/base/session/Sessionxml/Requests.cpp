@@ -46,15 +46,14 @@ class Cache
 public:
     Cache(const core::INamedParams &request, const QString &hash)
         : m_storage(request.GetValue("sessionxml://no_cache").toBool() ? nullptr : core::manager<xmlStorage::IXmlStorage>("xmlStorage")),
-          m_key(core::NewNamedParams({{"project::localid", request.GetValue("project::localid")},
-                                      {"sessionxml://request_hash", platform::md5Text(QStringView(QString("answer " + hash)))}}))
+          m_key{{"project::localid", request.GetValue("project::localid")}, {"report::plugin", request.GetValue("report::plugin")}, {"answer", hash}}
     {
     }
     TXmlDocument load() const
     {
         try {
-            const QByteArray xml = m_storage ? m_storage->Load(m_key) : QByteArray();
-            return xml.isEmpty() ? TXmlDocument() : TXmlDocument::CreateFromDoc(xml);
+            const auto stored = m_storage ? m_storage->Load(m_key) : std::nullopt;
+            return stored ? TXmlDocument::CreateFromDoc(stored->Data) : TXmlDocument();
         } catch (const Exception &) {
             return {}; // the service has it
         }
@@ -68,7 +67,7 @@ public:
 
 private:
     const Ref<xmlStorage::IXmlStorage> m_storage;
-    const TRequestParams m_key;
+    const QVariantMap m_key;
 };
 
 class Sender : public Object<IXmlRequestManager, IXmlRequestStatus, IXmlRequestAbort>

@@ -1,4 +1,4 @@
-#include "xmlStorage/XmlStorage.h"
+#include "framework/contracts/XmlStorage.h"
 #include "core/Corebase.h"
 #include "platform/database/Database.h"
 #include <QCryptographicHash>

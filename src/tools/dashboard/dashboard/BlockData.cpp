@@ -6,7 +6,7 @@
 #include "framework/contracts/Report.h"
 #include "jxFactory/Data.h"
 #include "platform/objects/Text.h"
-#include "xmlStorage/XmlStorage.h"
+#include "framework/contracts/XmlStorage.h"
 
 namespace dashboard {
 

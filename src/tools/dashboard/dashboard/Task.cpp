@@ -4,7 +4,7 @@
 #include "core/Logmessages.h"
 #include "dashboard/Refresh.h"
 #include "platform/objects/Text.h"
-#include "xmlStorage/XmlStorage.h"
+#include "framework/contracts/XmlStorage.h"
 
 namespace dashboard {
 

@@ -7,7 +7,7 @@
 #include "dashboard/Catalogue.h"
 #include "dashboard/Page.h"
 #include "platform/system/Application.h"
-#include "xmlStorage/XmlStorage.h"
+#include "framework/contracts/XmlStorage.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QMdiArea>
 #include <QTest>
