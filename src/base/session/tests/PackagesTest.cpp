@@ -158,7 +158,9 @@ TEST_F(Reports, ComeInTheBackground)
     auto sender = NewRequestSender(platform::handleOf(&window));
     const auto run = [&](const OnlineTrouble &trouble, bool abort = false) {
         service.next("mntView", trouble);
-        sender->Send(request());
+        const auto asked = request();
+        asked->SetValue("sessionxml://no_cache", true);
+        sender->Send(asked);
         EXPECT_TRUE(sender->IsBusy());
         if (abort)
             query<IXmlRequestAbort>(sender)->Abort();
