@@ -17,7 +17,6 @@
 #include "zqVaxoKrnl/Resources.h"
 #include "zqVaxoKrnl/ServerSites.h"
 #include "zqVaxoKrnl/SitesOffline.h"
-#include "zqVaxoKrnl/uProjectsMgr.h"
 #include "zqVaxoUtils/uStorage.h"
 #include <QCheckBox>
 #include <QLabel>
@@ -218,16 +217,18 @@ TEST_F(Online, KeepsProjectsInStep)
     const auto scrambled = [](const char *text) { return QString::fromLatin1(onlineXor(OnlineService::textKey, text).toHex()); };
     ApplySitesOffline({{"http://Tea.test/", "Mine"}}, 1);
     projects->sites[5] = {{"site_url", "http://tea.test/"}, {"description", "Theirs"}, {"stat_action", "1"}, {"stat_user", "0"},
-                          {"main_page", scrambled("/süd")}, {"url_masks", "0:00,-1:" + scrambled("*.gif")}, {"guest_password", "guest"}};
+                          {"main_page", scrambled("/süd")}, {"url_masks", "0:00,-1:" + scrambled("*.gif")}, {"guest_password", "guest"},
+                          {"stat_active_date", "46000"}};
     projects->sites[6] = {{"site_url", "http://new.test/"}, {"id_group", "99"}, {"Clients", "1"}};
     start();
     const QString all = "SELECT SRV_ID_SITE, URL, DESCRIPTION, STAT_ACTIVATED, CLIENTS FROM VIEWPROJECTS_DESC ORDER BY ID_SITE";
     const std::string both = "5|http://tea.test/|Mine|1|0;6|http://new.test/|new.test/|0|1";
     EXPECT_EQ(rows(all), both);
     EXPECT_EQ(rows("SELECT MASK, POS, RULE FROM URLMASKS"), "*.gif|1|-1");
-    const auto tea = core::SiteManager()->ById(LinkedProject(5));
-    EXPECT_EQ(tea->Value("MAIN_PAGE").toString(), "/süd");
-    EXPECT_EQ(platform::unprotect(QByteArray::fromBase64(tea->Value("GUEST_PASS").toByteArray())).value_or(""), "guest");
+    EXPECT_EQ(rows("SELECT MAIN_PAGE FROM SITES ORDER BY ID_SITE"), "/süd;");
+    EXPECT_EQ(zqVaxoUtils::TZQStorage().ReadVariant(LinkedProject(5), "KERNEL/Pomvia", "stat_active_date").toInt(), 46000);
+    const auto guest = QByteArray::fromStdString(rows("SELECT GUEST_PASS FROM SITES WHERE STAT_ACTIVATED = 1"));
+    EXPECT_EQ(platform::unprotect(QByteArray::fromBase64(guest)).value_or(""), "guest");
 
     const struct { const char *what; QByteArray body; } bad[] = {
         {"cut between lines", "RECC=2\nsync=yes\nid_site_1=7\nsite_url_1=http://x.test/"},
@@ -269,9 +270,12 @@ TEST_F(Online, DeletesAProjectThereAndHereWhenNoToolWorksOnIt)
     for (const int id : {5, 6})
         projects->sites[id] = {{"site_url", QString("http://%1.test/").arg(id)}, {"stat_action", "1"}, {"stat_user", "7"}};
     start();
-    RefreshProjects(1, LinkedProject(5));
-    answer("Confirmation", QDialogButtonBox::Yes);
-    form->RunCommand("acSiteDel");
+    inDialog("Project Manager", [&](QDialog &manager) {
+        answer("Confirmation", QDialogButtonBox::Yes);
+        form->RunCommand("acSiteDel");
+        manager.reject();
+    });
+    form->RunCommand("acShowRes");
     EXPECT_EQ(service.commands(), "delete_res confirm");
     EXPECT_EQ(confirmed(), "sites d5");
 

@@ -137,6 +137,7 @@ void DeleteProjectLocal(int project)
         Query(transaction, "DELETE FROM SITES WHERE ID_SITE = :SITE").bind("SITE", project).execute();
     });
     platform::Registry::removeKey(zqBase::RegProjectsKey() + '\\' + QString::number(project));
+    RunGarbageCollectors(project); // last: a project that could not be deleted keeps its tools' data
 }
 
 static void deleteSite(int id)

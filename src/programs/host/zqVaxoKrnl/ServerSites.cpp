@@ -66,7 +66,7 @@ public:
         m_record = record;
         if (number("deleted") == 1) {
             DropServerSite(m_transaction, serverSite);
-            m_links.remove(serverSite);
+            m_activations.remove(m_links.take(serverSite));
             return;
         }
         const QString url = text("site_url");
@@ -85,8 +85,24 @@ public:
             m_links.insert(serverSite, project);
         }
         if (const int since = number("stat_active_date"); since > 0 && number("stat_action"))
-            zqVaxoUtils::TZQStorage(m_transaction).WriteVariant(project, trackingGroup, "stat_active_date", since);
+            m_activations[project] = since;
         writeMasks(serverSite);
+    }
+
+    // Together, since the storage takes long to look for each of thousands.
+    void writeActivationDates()
+    {
+        Query stored(m_transaction, "SELECT ID_SITE, DATA, DATA_TYPE FROM STORAGE WHERE GRP_NAME = :GRP AND VALUE_NAME = 'stat_active_date'");
+        QHash<int, int> old;
+        for (stored.bind(0, trackingGroup); stored.next();)
+            old.insert(stored.integer(0), zqUtils::StreamToVariant(stored.bytes(1), stored.integer(2)).toInt());
+        Query add(m_transaction, "INSERT INTO STORAGE (ID_SITE, GRP_NAME, VALUE_NAME, DATA, DATA_TYPE) VALUES (:SITE, :GRP, 'stat_active_date', :DATA, :TYPE)");
+        for (const auto &[project, date] : m_activations.asKeyValueRange()) {
+            if (!old.contains(project))
+                add.bind("SITE", project).bind("GRP", trackingGroup).bind("DATA", zqUtils::VariantToStream(date)).bind("TYPE", zqUtils::StoredTypeOf(date)).execute();
+            else if (old[project] != date)
+                zqVaxoUtils::TZQStorage(m_transaction).WriteVariant(project, trackingGroup, "stat_active_date", date);
+        }
     }
 
     // The service has no others. Links go first: a project that it has made anew keeps its services.
@@ -136,7 +152,7 @@ private:
     const QByteArray m_key = zqBase::ServiceKey(zqBase::TextKey);
     int m_record = 0;
     QHash<QString, int> m_byUrl;
-    QHash<int, int> m_links, m_folders;
+    QHash<int, int> m_links, m_folders, m_activations;
     Query m_update{m_transaction,
         "UPDATE SITES SET URL = :URL, STAT_ACTIVATED = :ACTIVATED, STAT_PLAN = :STAT_PLAN, MAIN_PAGE = :PAGE, IP_FILTER = :IP,"
         " STAT_USER = :STAT_USER, STAT_LOCK = :STAT_LOCK, GUEST_PASS = :GUEST, COMMERCE_PASS = :COMMERCE, TZ_BIAS = :BIAS, W_DAY = :W_DAY,"
@@ -173,6 +189,7 @@ void ApplySites(const TAnswer &answer)
                 listed += *serverSite;
             }
         }
+        records.writeActivationDates();
         if (answer.Value("sync") == u"yes")
             records.keepOnly(listed);
         SetHistoryStamp("SITES", answer.Value("s_sites_crc"), transaction);
