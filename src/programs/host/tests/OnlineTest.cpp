@@ -196,6 +196,17 @@ TEST_F(Online, ChangesTheAccount)
     form->RunCommand("acChangePass");
     EXPECT_EQ(service.password, "Tea+100%");
     EXPECT_EQ(ReadUser().Password, "");
+
+    form->RunCommand("acLogoff");
+    service.forgetRequests();
+    inDialog("Log On", [&](QDialog &dialog) {
+        answer("I forgot my password", QDialogButtonBox::Ok);
+        control<QPushButton>(dialog, "lbForgot").click();
+        EXPECT_TRUE(soon([&] { return service.commands() == "forgot"; }));
+        dialog.reject();
+    });
+    form->RunCommand("acLogin");
+    EXPECT_EQ(service.requests().value(0)["email"], "a&b@example.org");
 }
 
 TEST_F(Online, WaitsOutALock)

@@ -74,7 +74,7 @@ public:
                                 row({named("chbAutoLogin", editor(user.Autologon, tr("&Remember my password"))), stretch, forgot})};
         if (!refusal.isEmpty())
             lines.prepend(named("stRefused", notice(Notice::Error, refusal)));
-        setContent(column(lines, 12));
+        setContent(column(lines << stretch, 12));
         zqDialogUtils::needsFilled(button(QDialogButtonBox::Ok), {m_address, password});
         setTabOrder(m_address, password);
 
@@ -146,55 +146,50 @@ private:
     QString m_again;
 };
 
-class TfrmForgotPass : public zqdlgs::TdlgSimple3
+// Closes with a valid e-mail address.
+class TAddressDialog : public zqdlgs::TdlgSimple3
+{
+public:
+    QString Address() const { return m_edit->text().trimmed(); }
+    void accept() override
+    {
+        if (holdsAddress(m_edit))
+            QDialog::accept();
+    }
+
+protected:
+    TAddressDialog(const QString &header, const QString &info) : TdlgSimple3(header, info, AccountHelp) {}
+
+    QLineEdit *const m_edit = new QLineEdit;
+};
+
+class TfrmForgotPass : public TAddressDialog
 {
 public:
     explicit TfrmForgotPass(const QString &proposal)
-        : TdlgSimple3(tr("I forgot my password"), tr("Your password will be sent to the e-mail address below."), AccountHelp), address(proposal),
-          m_edit(named("edUsername", editor(address)))
+        : TAddressDialog(tr("I forgot my password"), tr("Your password will be sent to the e-mail address below."))
     {
-        setContent(field(tr("&E-mail"), m_edit));
+        m_edit->setText(proposal);
+        setContent(field(tr("&E-mail"), named("edUsername", m_edit)));
         zqDialogUtils::needsFilled(button(QDialogButtonBox::Ok), {m_edit});
         m_edit->setFocus();
     }
-    void accept() override
-    {
-        if (holdsAddress(m_edit))
-            QDialog::accept();
-    }
-
-    QString address;
-
-private:
-    QLineEdit *m_edit;
 };
 
-class TfrmChangeAdr : public zqdlgs::TdlgSimple3
+class TfrmChangeAdr : public TAddressDialog
 {
 public:
-    explicit TfrmChangeAdr(const QString &current)
-        : TdlgSimple3(tr("E-mail address change"), tr("Change your registration e-mail address."), AccountHelp),
-          m_edit(named("edNewEmail", editor(address)))
+    explicit TfrmChangeAdr(const QString &current) : TAddressDialog(tr("E-mail address change"), tr("Change your registration e-mail address."))
     {
         auto *old = named("edOldEmail", new QLineEdit(current));
         old->setReadOnly(true);
-        setContent(column({field(tr("Current E-mail address"), old), field(tr("&New E-mail address"), m_edit)}, 12));
+        setContent(column({field(tr("Current E-mail address"), old), field(tr("&New E-mail address"), named("edNewEmail", m_edit))}, 12));
         button(QDialogButtonBox::Ok)->setEnabled(false);
-        connect(m_edit, &QLineEdit::textChanged, this, [this, current](const QString &typed) {
-            button(QDialogButtonBox::Ok)->setEnabled(!typed.trimmed().isEmpty() && typed.trimmed().compare(current, Qt::CaseInsensitive) != 0);
+        connect(m_edit, &QLineEdit::textChanged, this, [this, current] {
+            button(QDialogButtonBox::Ok)->setEnabled(!Address().isEmpty() && Address().compare(current, Qt::CaseInsensitive) != 0);
         });
         m_edit->setFocus();
     }
-    void accept() override
-    {
-        if (holdsAddress(m_edit))
-            QDialog::accept();
-    }
-
-    QString address;
-
-private:
-    QLineEdit *m_edit;
 };
 
 void inform(const QString &text)
@@ -249,12 +244,12 @@ void AddAccountCommands(THostForm &form, TOnlineSession &session)
         if (!logOn())
             return;
         if (TfrmChangeAdr dialog(ReadUser().Name); dialog.exec())
-            session.SendAndWait("save_user_email", TParams().Add("email", dialog.address.trimmed()), true);
+            session.SendAndWait("save_user_email", TParams().Add("email", dialog.Address()), true);
     });
     form.AddCommand("acForgotPass", {.text = tr("&Forgot password"), .enabled = [&session] { return !session.IsLogged(); }},
                     [&session](const QString &typed) {
                         if (TfrmForgotPass dialog(typed.isEmpty() ? ReadUser().Name : typed); dialog.exec())
-                            session.SendAndWait("forgot /NOSES", TParams().Add("email", dialog.address.trimmed()));
+                            session.SendAndWait("forgot /NOSES", TParams().Add("email", dialog.Address()));
                     });
     form.AddCommand("acAccount", {.text = tr("&My Account"), .picture = "main/account"}, [](const QString &) { Menu("miAccount")->exec(QCursor::pos()); });
 }
