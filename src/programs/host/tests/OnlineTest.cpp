@@ -112,15 +112,6 @@ private:
                                 }};
 };
 
-TEST(WithoutService, NothingOffersIt)
-{
-    OpenProjects();
-    const THostForm form;
-    for (const char *name : {"acLogin", "acLogoff", "acAccount", "acShowNews", "acPublish", "acHelpWebSite", "acHelpMailSupport"})
-        EXPECT_FALSE(form.Command(name) && form.Command(name)->isVisible()) << name;
-    EXPECT_FALSE(form.findChild<QWidget *>("miConnection"));
-}
-
 TEST_F(Online, AsksForThePasswordUntilItIsRight)
 {
     ChangeUser([](Hubcfg::TUserInfo &user) { user = {}; });
@@ -386,6 +377,15 @@ TEST_F(Online, SynchronisesOnceMoreForWhatComesMeanwhile)
     EXPECT_TRUE(soon([&] { return service.commands() == "nop confirm"; }));
     EXPECT_EQ(GetHistoryStamp("MONDATA"), "/sync/u5");
     core::Core()->Register("Watchmgr", {});
+}
+
+TEST(WithoutService, NothingOffersIt)
+{
+    OpenProjects();
+    const THostForm form;
+    for (const char *name : {"acLogin", "acLogoff", "acAccount", "acShowNews", "acPublish", "acHelpWebSite", "acHelpMailSupport"})
+        EXPECT_FALSE(form.Command(name) && form.Command(name)->isVisible()) << name;
+    EXPECT_FALSE(form.findChild<QWidget *>("miConnection"));
 }
 
 } // namespace
