@@ -4,7 +4,7 @@
 #include <QHash>
 #include <QObject>
 
-namespace Headedit {
+namespace Pagelists {
 
 class Downloads : public QObject
 {
@@ -16,14 +16,16 @@ public:
 
     // None while it is on its way; finished() tells when it is there, or isn't to be had.
     const platform::HttpAnswer *get(const QString &address);
+    QByteArray body(const QString &address); // of a picture or style sheet; empty unless it is there
 
 Q_SIGNALS:
     void finished(const QString &address);
 
 private:
-    struct Shared;
     const qintptr m_group;
     QHash<QString, std::shared_ptr<platform::HttpAnswer>> m_answers; // null: on its way
 };
 
-} // namespace Headedit
+QString PageText(const platform::HttpAnswer &answer);
+
+} // namespace Pagelists
