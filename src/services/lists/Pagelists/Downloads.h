@@ -1,6 +1,7 @@
 #pragma once
 // What a window gets from the web: each address once, in the background. Main thread only.
 #include "platform/network/Http.h"
+#include "platform/threads/Messages.h"
 #include <QHash>
 #include <QObject>
 
@@ -11,6 +12,7 @@ class Downloads : public QObject
     Q_OBJECT
 
 public:
+    Downloads() : m_group(platform::handleOf(this)) {}
     explicit Downloads(qintptr jobGroup) : m_group(jobGroup) {}
     ~Downloads() override;
 
