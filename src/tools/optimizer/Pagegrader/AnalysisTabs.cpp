@@ -5,6 +5,7 @@
 #include "Pagegrader/CheckBoxes.h"
 #include "Pagegrader/CompareChoice.h"
 #include "Pagegrader/DensitySettDlg.h"
+#include "platform/objects/Text.h"
 #include "zqctrls/ATCheckedComboBox.h"
 #include <QMessageBox>
 
