@@ -2,6 +2,7 @@
 // The run that all reports share: ask the engine, load the user's page and then its competitors, analyse, write the report and
 // enter it in its archive. A stopped run leaves nothing behind.
 #include "Gradecommon/AnCache.h"
+#include "Gradecore/EngineQuery.h"
 #include "Gradecore/Fetching.h"
 #include "Gradecore/SeData.h"
 #include <deque>
@@ -11,15 +12,6 @@ namespace Gradecore {
 struct TReportKind
 {
     QString Stream, ArchiveFile, TemplateFile, ConfigFile; // "DensityReports", "….rpa", "DensityRep.html", "rdReports.cfg"
-};
-
-struct TLinksOnSE // what the engine has for a keyword
-{
-    QStringList Links{}; // by rank; empty where the engine doesn't tell the page
-    QString ErrorCode{}, ErrorText{};
-
-    QString LinkAt(int rank) const { return Links.value(rank - 1); }
-    int RankOf(const TPageSource &page) const; // 0: not among them
 };
 
 class TCompareThread : public TCustomJob
@@ -57,11 +49,11 @@ protected:
     TPageSource &UserPage() { return m_pages.front(); }
     std::vector<TPageSource *> LoadedPages(); // those without an error, each once; the user's is the first
     const std::vector<TCompetitor> &Competitors(int keyword) const { return m_competitors.at(size_t(keyword)); } // 0 always exists
-    const TLinksOnSE &EngineResults(int keyword) const { return m_results.at(size_t(keyword)); }
+    const TEngineAnswer &EngineResults(int keyword) const { return m_results.at(size_t(keyword)); }
     QString EngineCaption() const { return Engine.IsGeneral() ? QString() : Engine.Name; }
     QString RankText() const; // "1,3"
 
-    // Has the template's @noCompetitors@ tell why ranks that were asked for gave no page, or nothing.
+    // Has the template's @noCompetitors@ tell that the engine failed, or that the ranks asked for gave no page.
     void ShowNoCompetitors(Gradecommon::TWideTemplateParser &parser, int keyword) const;
     void Step(); // any thread
 
@@ -79,7 +71,7 @@ private:
 
     const TReportKind m_kind;
     std::deque<TPageSource> m_pages;
-    std::vector<TLinksOnSE> m_results;
+    std::vector<TEngineAnswer> m_results;
     std::vector<std::vector<TCompetitor>> m_competitors;
     int m_phaseBegin = 0, m_phaseEnd = 0, m_phaseSteps = 1;
     std::atomic<int> m_stepsDone = 0;

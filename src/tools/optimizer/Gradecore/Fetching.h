@@ -8,15 +8,15 @@ namespace Gradecore {
 
 struct TFetchOptions
 {
-    bool PageOnly = false;  // without robots.txt and style sheets
-    bool SitePages = false; // with the pages of the same site that a web page links to
+    bool PageOnly = false; // without robots.txt and style sheets
+    bool AskLogin = false; // for the user's own page
     std::function<void()> OnPage{}; // one of them has come or failed; any thread
 };
 // Leaves what a page has from the cache. Name each page once.
 void FetchPages(TJobThread &job, const std::vector<TPageSource *> &pages, const TFetchOptions &options = {});
 
-// Adds those of the addresses that give a web page, in their order, and the pages' HTML.
-void FetchHtml(TJobThread &job, const QStringList &addresses, QStringList &urls, QStringList &contents);
+// Those of the addresses that give a web page, in their order.
+TLinkedPages FetchLinkedPages(TJobThread &job, const QStringList &addresses, const TPageSource &readFor);
 
 class TGetKeywordsFromPageThread : public TJobThread
 {

@@ -15,6 +15,15 @@ class CookieJar;
 
 namespace Gradecore {
 
+// A failure whose text is HTML already, as the log wants it.
+class EMessageForLog : public Exception
+{
+public:
+    using Exception::Exception;
+};
+
+void SaveJobLogIfNeeded(const QString &line); // into Debug/Pagegrader.log, when the program was started with -joblog
+
 class TJobThread
 {
 public:
@@ -36,8 +45,8 @@ public:
     void Log(const QString &html, int kind, const QString &data = {}) const;
     void Post(std::function<void()> call) const; // to the main thread, in this order; none comes once the job is deleted
 
-    // Does work(0) … work(count - 1) side by side on the shared queue, and waits. After a stop some may not have been done. Throws
-    // what the first of them threw. Not from within a sub-job.
+    // For the job's own thread. Does work(0) … work(count - 1) side by side on the shared queue, and waits. After a stop some
+    // may not have been done. Throws what the first of them threw.
     using TSubJob = std::function<void(int index, zqBase::TBaseThread &worker)>;
     void RunSubJobs(int count, const TSubJob &work);
 

@@ -36,7 +36,8 @@ struct TMessage
 struct TRule
 {
     int MinValue = 0, MaxValue = 0; // a maximum below the minimum is none; yes or no: the minimum is the right answer
-    TMessage TooLow, Within, TooHigh;
+    TMessage TooLow{}, Within{}, TooHigh{};
+    bool Controled = false;
 };
 
 class TdmSeData
