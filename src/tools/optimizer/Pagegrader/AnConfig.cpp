@@ -6,7 +6,7 @@
 #include "core/Extensions.h"
 #include "platform/system/Application.h"
 #include "zqStSkinCtrls/Blocks.h"
-#include "zqdlgs/SettingsPages.h"
+#include "zqVaxoNav/SettingsPages.h"
 #include <QMessageBox>
 #include <QPointer>
 
@@ -24,19 +24,19 @@ QWidget *indented(QLayout *layout)
     return made;
 }
 
-class TAnConfigFrm : public zqdlgs::TSettingsPages
+class TAnConfigFrm : public QWidget
 {
 public:
-    explicit TAnConfigFrm(QWidget *parent) : TAnConfigFrm(parent, named("SetDefaultBtn", new QPushButton(tr("Reset to default")))) {}
+    explicit TAnConfigFrm(QWidget *parent);
     void Load();
     void Save();
 
 private:
-    TAnConfigFrm(QWidget *parent, QPushButton *reset);
     void show(const TAnSettings &settings);
     QLayout *generalPage();
     QLayout *cachePage();
 
+    zqVaxoNav::TSettingsPages *m_pages = new zqVaxoNav::TSettingsPages;
     TAnCache m_cache{platform::programFile(_AnCacheFolder)};
     TAnSettings m_settings;
     std::vector<std::pair<QString, bool>> m_languages{{"French", false}, {"Russian", false}, {"Spanish", false}};
@@ -44,16 +44,17 @@ private:
     int m_days = 0;
 };
 
-TAnConfigFrm::TAnConfigFrm(QWidget *parent, QPushButton *reset) : TSettingsPages(parent, reset)
+TAnConfigFrm::TAnConfigFrm(QWidget *parent) : QWidget(parent)
 {
     helped(3003, this);
-    reset->setAutoDefault(false);
-    connect(reset, &QPushButton::clicked, this, [this] {
+    QPushButton *reset = button(tr("Reset to default"), [this] {
         m_cache.UserParams.clear();
         m_cache.LifeTime = TAnCache({}).LifeTime;
         show({});
         Save();
     });
+    setLayout(column({grow(m_pages), row({named("SetDefaultBtn", reset), stretch})}));
+    layout()->setContentsMargins({});
 }
 
 void TAnConfigFrm::Load()
@@ -64,7 +65,7 @@ void TAnConfigFrm::Load()
 
 void TAnConfigFrm::show(const TAnSettings &settings)
 {
-    clear();
+    m_pages->clear();
     m_settings = settings;
     for (auto &[language, used] : m_languages)
         used = settings.Dictionaries.contains(language);
@@ -72,17 +73,15 @@ void TAnConfigFrm::show(const TAnSettings &settings)
         m_cached[name] = m_cache.GetUserNameValueB(name, true);
     m_days = m_cache.LifeTime;
 
-    add(tr("Optimization settings"), column({
-        text(tr("Optimization settings"), "dialog_header_text"),
+    QTreeWidgetItem *all = m_pages->addOverview(tr("Optimization settings"), {
         text(tr("General"), "bold"),
         text(tr("Configure the options for the off-page analysis, including intelligent analysis (morphology, syntax), backlinks theme "
                 "analysis, and the maximum backlinks count.")),
         text(tr("Cache"), "bold"),
         text(tr("To build reports faster, Sorvane caches some data on your hard drive. In this section, you may clear this cache to "
-                "retrieve the fresh data again.")),
-        stretch}));
-    add(tr("General"), generalPage());
-    add(tr("Cache"), cachePage());
+                "retrieve the fresh data again."))});
+    m_pages->add(tr("General"), generalPage(), all);
+    m_pages->add(tr("Cache"), cachePage(), all);
 }
 
 QLayout *TAnConfigFrm::generalPage()

@@ -3,7 +3,6 @@
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/Pictures.h"
 #include "zqctrls/uSTComboEdits.h"
-#include <QApplication>
 #include <QListWidget>
 #include <QMenu>
 #include <QMessageBox>
@@ -84,7 +83,7 @@ TReportBox::TReportBox(TArchives &archives, TReportType type) : TReportsView(arc
         m_combo->ClosePopup(true);
         if (const QListWidgetItem *item = m_list->currentItem()) {
             m_combo->SetText(item->text());
-            m_pane->showReport(item->data(Qt::UserRole).toString());
+            m_pane->showReport(m_archives.find(item->data(Qt::UserRole).toString()));
         }
     };
     connect(m_list, &QListWidget::itemChanged, this, [this] { m_delete->setEnabled(!checkedFiles().isEmpty()); });
@@ -142,7 +141,7 @@ void TReportBox::ShowNewest()
     m_pane->clearHistory();
     static const char *const addPages[] = {"AddPage.html", "AddPageD.html", "AddPageS.html"};
     if (newest)
-        m_pane->showReport(newest->File);
+        m_pane->showReport(newest);
     else
         m_pane->showHint(m_page.isEmpty() ? addPages[m_type] : "default.html");
 }
@@ -185,7 +184,7 @@ TArchiveBox::TArchiveBox(TArchives &archives) : TReportsView(archives), m_tree(n
     connect(m_tree, &TTree::OnNodeSelected, this, [this, remove] { remove->setEnabled(!m_tree->getSelected().empty()); });
     connect(m_tree, &TTree::OnNodeTimedFocus, this, [this](const TNode *row) {
         if (row && row->parent())
-            m_pane->showReport(m_reports[size_t(row->data)].File);
+            m_pane->showReport(&m_reports[size_t(row->data)]);
     });
     connect(m_pane, &ReportPane::OnDocComplete, this, &TArchiveBox::markShown);
 }
@@ -231,7 +230,7 @@ void TArchiveBox::ShowNewest()
     }
     m_tree->expandAll();
     m_pane->clearHistory();
-    m_pane->showReport(newest ? newest->File : QString());
+    m_pane->showReport(newest);
 }
 
 } // namespace Pagegrader

@@ -4,10 +4,11 @@
 #include "platform/system/Application.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkins/Pictures.h"
+#include "zqVaxoNav/BackForward.h"
 #include <QFileInfo>
 #include <QKeyEvent>
 #include <QScrollBar>
-#include <QShortcut>
 
 namespace Pagegrader {
 
@@ -39,31 +40,38 @@ private:
     }
 };
 
+struct ReportPane::Visit : zqVaxoNav::TPlace
+{
+    explicit Visit(const TReport &report) : report(report) {}
+    QString caption() const override { return report.Text; }
+    const TReport report;
+    int top = 0;
+};
+
 ReportPane::ReportPane(QWidget *caption)
     : m_view(named("WB", new View([this](const QString &link) { follow(link); }))),
-      m_back(travelButton("BTN_1_BACK", "main/navigate/previos", tr("Back"), -1)),
-      m_forward(travelButton("BTN_1_FORWARD", "main/navigate/next", tr("Forward"), 1)),
+      m_history(new zqVaxoNav::TBackForward(zqStSkins::icon("main/mimetypes/file2"))),
       m_refresh(named("BTN_1_REFRESH", toolButton("main/reload", tr("Refresh"), [this] {
-          m_visits[m_current].top = m_view->top();
+          current()->top = m_view->top();
+          m_shown.clear();
           load();
       })))
 {
     m_view->setAccessibleName(tr("Report"));
     m_view->jumped = [this](int from) {
-        if (!report().isEmpty())
-            visit(report(), from);
+        if (current())
+            visit(current()->report, from);
     };
-    setLayout(column({grow(group({}, {row({grow(caption), m_back, m_forward, m_refresh}), grow(m_view)}))}));
+    m_history->NearestFirst = true;
+    m_history->OnSaveState = [this](zqVaxoNav::TPlace &) { current()->top = m_view->top(); };
+    m_history->OnRestore = [this](zqVaxoNav::TPlace &) { load(); };
+    setLayout(column({grow(group({}, {row({grow(caption), m_history, m_refresh}), grow(m_view)}))}));
     layout()->setContentsMargins({});
-    updateButtons();
 }
 
-QToolButton *ReportPane::travelButton(const char *name, const QString &picture, const QString &hint, int direction)
+ReportPane::Visit *ReportPane::current() const
 {
-    QToolButton *button = named(name, toolButton(picture, hint, [this, direction] { travel(direction); }));
-    new QShortcut(direction < 0 ? QKeySequence::Back : QKeySequence::Forward, this, [button] { button->click(); },
-                  Qt::WidgetWithChildrenShortcut);
-    return button;
+    return static_cast<Visit *>(m_history->Current());
 }
 
 void ReportPane::follow(const QString &link)
@@ -75,13 +83,13 @@ void ReportPane::follow(const QString &link)
         zqFileUtils::OpenAssocBrowserNewWindow(link);
 }
 
-void ReportPane::showReport(const QString &file)
+void ReportPane::showReport(const TReport *report)
 {
-    if (!QFileInfo(file).isFile())
+    if (!report || !QFileInfo(report->File).isFile())
         return showHint("default.html");
-    if (file == report())
+    if (report->File == m_shown)
         return;
-    visit(file, m_view->top());
+    visit(*report, m_view->top());
     load();
 }
 
@@ -94,48 +102,25 @@ void ReportPane::showHint(const QString &page)
 
 void ReportPane::clearHistory()
 {
-    m_visits.clear();
-    m_current = 0;
-    updateButtons();
+    m_history->Clear();
+    m_shown.clear();
+    m_refresh->setEnabled(false);
 }
 
-void ReportPane::visit(const QString &file, int leftAt)
+void ReportPane::visit(const TReport &report, int leftAt)
 {
-    if (!m_visits.empty()) {
-        m_visits[m_current].top = leftAt;
-        m_visits.resize(++m_current);
-    }
-    m_visits.push_back({file});
-    updateButtons();
-}
-
-void ReportPane::travel(int steps)
-{
-    const QString left = report();
-    m_visits[m_current].top = m_view->top();
-    m_current += size_t(steps);
-    if (report() == left)
-        m_view->verticalScrollBar()->setValue(m_visits[m_current].top);
-    else
-        load();
-    updateButtons();
+    if (current())
+        current()->top = leftAt;
+    m_history->Add(std::make_shared<Visit>(report));
 }
 
 void ReportPane::load()
 {
-    m_view->JXLoadFromFile(report());
-    m_view->verticalScrollBar()->setValue(m_visits[m_current].top);
+    if (const QString file = current()->report.File; std::exchange(m_shown, file) != file)
+        m_view->JXLoadFromFile(file);
+    m_view->verticalScrollBar()->setValue(current()->top);
+    m_refresh->setEnabled(true);
     Q_EMIT OnDocComplete();
-}
-
-void ReportPane::updateButtons()
-{
-    const bool canGoBack = m_current > 0, canGoForward = m_current + 1 < m_visits.size();
-    if ((m_back->hasFocus() && !canGoBack) || (m_forward->hasFocus() && !canGoForward))
-        m_view->setFocus();
-    m_back->setEnabled(canGoBack);
-    m_forward->setEnabled(canGoForward);
-    m_refresh->setEnabled(!m_visits.empty());
 }
 
 } // namespace Pagegrader

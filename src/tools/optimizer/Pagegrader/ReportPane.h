@@ -1,9 +1,12 @@
 #pragma once
 // Shows a report, or a page that tells why there is none, and remembers the way back.
+#include "Pagegrader/Archives.h"
 #include <QWidget>
-#include <vector>
 
 class QToolButton;
+namespace zqVaxoNav {
+class TBackForward;
+}
 
 namespace Pagegrader {
 
@@ -14,10 +17,10 @@ class ReportPane : public QWidget
 public:
     explicit ReportPane(QWidget *caption); // stands before the buttons
 
-    void showReport(const QString &file); // one that is gone shows the default page
-    void showHint(const QString &page);   // of Templates/Analyzer; there is no way back from it
+    void showReport(const TReport *report); // none, or one that is gone, shows the default page
+    void showHint(const QString &page);     // of Templates/Analyzer; there is no way back from it
     void clearHistory();
-    QString report() const { return m_visits.empty() ? QString() : m_visits[m_current].file; } // empty: a hint
+    QString report() const { return m_shown; } // its file; empty: a hint
 
     // For links of the form "method://FwbExport".
     Q_INVOKABLE void FwbExport() { Q_EMIT OnExport(); }
@@ -30,22 +33,16 @@ Q_SIGNALS:
 
 private:
     class View;
-    struct Visit
-    {
-        QString file;
-        int top = 0;
-    };
+    struct Visit;
+    Visit *current() const;
     void follow(const QString &link);
-    void visit(const QString &file, int leftAt);
-    void travel(int steps);
+    void visit(const TReport &report, int leftAt);
     void load();
-    void updateButtons();
-    QToolButton *travelButton(const char *name, const QString &picture, const QString &hint, int direction);
 
     View *m_view;
-    QToolButton *m_back, *m_forward, *m_refresh;
-    std::vector<Visit> m_visits;
-    size_t m_current = 0;
+    zqVaxoNav::TBackForward *m_history;
+    QToolButton *m_refresh;
+    QString m_shown;
 };
 
 } // namespace Pagegrader

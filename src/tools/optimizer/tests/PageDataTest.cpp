@@ -59,7 +59,7 @@ TEST(PageData, StaysAsItWasWhenAListCannotBeStored)
     data.open(102);
     data.setList(true, {{{"/site/a.html"}, {"/site/z.html"}}, "/site"});
     giveKeyword(data, true, 1, "tea");
-    EXPECT_THROW(data.setList(true, {{{"/site/b.html"}, {"/site/" + QString(9000, u'x')}, {"/site/z.html"}}, "/"}), Exception);
+    EXPECT_THROW(data.setList(true, {{{"/site/b.html"}, {"/site/" + QString(9000, u'x')}, {"/site/z.html"}}, ""}), Exception);
     data.open(102);
     EXPECT_EQ(data.root(), "/site");
     EXPECT_EQ(pagesOf(data, true), QStringList({"/a.html|", "/z.html|tea"}));

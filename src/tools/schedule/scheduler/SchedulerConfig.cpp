@@ -6,8 +6,8 @@
 #include "scheduler/Autostart.h"
 #include "scheduler/Common.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqVaxoNav/SettingsPages.h"
 #include "zqVaxoUtils/uzqTools.h"
-#include "zqdlgs/SettingsPages.h"
 #include <QPointer>
 
 namespace scheduler {
@@ -23,7 +23,7 @@ Widget *helped(int context, Widget *widget)
     return widget;
 }
 
-class TfrmSchedulerConfig : public zqdlgs::TSettingsPages
+class TfrmSchedulerConfig : public zqVaxoNav::TSettingsPages
 {
 public:
     explicit TfrmSchedulerConfig(QWidget *parent) : TSettingsPages(parent) { helped(11002, this); }
@@ -50,16 +50,14 @@ void TfrmSchedulerConfig::Load()
     m_autostart = startsWithSession();
     m_resetFilters = !Coreforms::DSAIdentsGetState(ResetFiltersQuestion);
 
-    add(tr("Scheduler settings"), column({
-        text(tr("Scheduler settings"), "dialog_header_text"),
+    QTreeWidgetItem *all = addOverview(tr("Scheduler settings"), {
         text(tr("General"), "bold"),
         text(tr("When the Scheduler is switched on, how many tasks it runs at once, and what becomes of those that it missed. "
                 "Tasks run only while Sorvane does.")),
         text(tr("History"), "bold"),
-        text(tr("How long the records of past runs are kept.")),
-        stretch}));
-    add(tr("General"), generalPage());
-    add(tr("History"), historyPage());
+        text(tr("How long the records of past runs are kept."))});
+    add(tr("General"), generalPage(), all);
+    add(tr("History"), historyPage(), all);
 }
 
 QLayout *TfrmSchedulerConfig::generalPage()

@@ -1,25 +1,21 @@
-#include "zqdlgs/SettingsPages.h"
+#include "zqVaxoNav/SettingsPages.h"
 #include "platform/threads/Messages.h"
-#include "zqStSkinCtrls/Blocks.h"
 #include <QTreeWidget>
 
-namespace zqdlgs {
+namespace zqVaxoNav {
 
 using namespace zqStSkinCtrls;
 
 constexpr int WM_SHOWSETTINGSPAGE = 3013; // lParam: the page's name, a QString
 
-TSettingsPages::TSettingsPages(QWidget *parent, QWidget *belowNames)
+TSettingsPages::TSettingsPages(QWidget *parent)
     : QWidget(parent), m_tree(named("NavTree", new QTreeWidget)), m_pages(named("Pages", new QStackedWidget))
 {
     m_tree->setHeaderHidden(true);
     m_tree->setRootIsDecorated(false);
     m_tree->setItemsExpandable(false);
     m_tree->setFixedWidth(184);
-    QVBoxLayout *names = column({grow(m_tree)});
-    if (belowNames)
-        names->addWidget(belowNames);
-    setLayout(row({names, space(8), grow(m_pages)}));
+    setLayout(row({m_tree, space(8), grow(m_pages)}));
     layout()->setContentsMargins({});
     connect(m_tree, &QTreeWidget::currentItemChanged, this, [this](const QTreeWidgetItem *item) {
         if (item)
@@ -28,26 +24,30 @@ TSettingsPages::TSettingsPages(QWidget *parent, QWidget *belowNames)
     platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
         if (message.id != WM_SHOWSETTINGSPAGE || !message.lParam)
             return {};
-        for (auto *item : m_tree->findItems(*reinterpret_cast<const QString *>(message.lParam), Qt::MatchFixedString | Qt::MatchRecursive))
-            m_tree->setCurrentItem(item);
+        open(*reinterpret_cast<const QString *>(message.lParam));
         return 1;
     });
 }
 
-void TSettingsPages::add(const QString &name, QLayout *page)
+QTreeWidgetItem *TSettingsPages::add(const QString &name, QLayout *page, QTreeWidgetItem *above)
 {
-    QTreeWidgetItem *first = m_tree->topLevelItem(0);
-    auto *item = first ? new QTreeWidgetItem(first, {name}) : new QTreeWidgetItem(m_tree, {name});
+    auto *item = above ? new QTreeWidgetItem(above, {name}) : new QTreeWidgetItem(m_tree, {name});
     QScrollArea *area = scrolling(page);
     area->widget()->layout()->setContentsMargins({});
     item->setData(0, Qt::UserRole, m_pages->addWidget(area));
     m_tree->expandAll();
-    if (first)
-        return;
+    if (!m_tree->currentItem())
+        m_tree->setCurrentItem(item);
+    return item;
+}
+
+QTreeWidgetItem *TSettingsPages::addOverview(const QString &name, const QList<LayoutItem> &texts)
+{
+    QTreeWidgetItem *item = add(name, column(QList<LayoutItem>{text(name, "dialog_header_text")} << texts << stretch));
     QFont bold = item->font(0);
     bold.setBold(true);
     item->setFont(0, bold);
-    m_tree->setCurrentItem(item);
+    return item;
 }
 
 void TSettingsPages::clear()
@@ -57,4 +57,10 @@ void TSettingsPages::clear()
         delete m_pages->widget(0);
 }
 
-} // namespace zqdlgs
+void TSettingsPages::open(const QString &name)
+{
+    if (QTreeWidgetItem *item = m_tree->findItems(name, Qt::MatchFixedString | Qt::MatchRecursive).value(0))
+        m_tree->setCurrentItem(item);
+}
+
+} // namespace zqVaxoNav
