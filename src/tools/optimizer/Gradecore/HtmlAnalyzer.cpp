@@ -4,6 +4,7 @@
 #include "Gradecore/ReportText.h"
 #include "Graderobots/RobotsRules.h"
 #include "platform/network/Urls.h"
+#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "zqwtool/Uwordtool.h"
 #include <QRegularExpression>
@@ -121,12 +122,12 @@ QString shortened(const QString &text)
 
 QString yesIfFound(const QString &finding)
 {
-    return finding.isEmpty() ? TI2_NO : TI2_YES + FindingBegin + HtmlEscape(finding) + FindingEnd;
+    return finding.isEmpty() ? TI2_NO : TI2_YES + FindingBegin + BreakableText(finding) + FindingEnd;
 }
 
 QString shown(const QString &text)
 {
-    return text.isEmpty() ? TAG_MISSING : FindingBegin + HtmlEscape(shortened(text)) + FindingEnd;
+    return text.isEmpty() ? TAG_MISSING : FindingBegin + BreakableText(shortened(text)) + FindingEnd;
 }
 
 // With nothing but blanks and commas between: not in "tea. Tea is" or "date.date", nor from a heading to its text.
@@ -344,6 +345,11 @@ public:
     TAnalyseValues forKeyword(const QString &keyword) const;
 
 private:
+    void endIfStopped() const
+    {
+        if (m_options.Stopped && m_options.Stopped())
+            throw Abort();
+    }
     void measureGeneral();
     void measureScripts();
     void measureRobots();
@@ -357,17 +363,18 @@ private:
     const Node &m_root;
     const TAnalyseOptions &m_options;
     const QString m_title, m_description, m_keywords, m_body;
-    const QStringList m_headings, m_firstHeadings, m_links; // raw, as the following
-    QStringList m_alts, m_comments, m_bold, m_underlined, m_coloured;
+    QStringList m_headings, m_firstHeadings, m_links, m_alts, m_comments, m_bold, m_underlined, m_coloured; // raw
     TAnalyseValues m_values;
 };
 
 THTMLAnaliser::Measurement::Measurement(const THTMLAnaliser &html, const TAnalyseOptions &options)
     : m_html(html), m_page(html.m_page), m_root(html.m_parser.Root), m_options(options), m_title(html.GetTitle()),
-      m_description(html.GetDescription()), m_keywords(html.GetKeywords()), m_body(html.GetBodyText()),
-      m_headings(unnestedTexts(m_root, isHeading)), m_firstHeadings(unnestedTexts(m_root, isHeading, u"h1")),
-      m_links(unnestedTexts(m_root, isLink))
+      m_description(html.GetDescription()), m_keywords(html.GetKeywords()), m_body(html.GetBodyText())
 {
+    endIfStopped();
+    m_headings = unnestedTexts(m_root, isHeading);
+    m_firstHeadings = unnestedTexts(m_root, isHeading, u"h1");
+    m_links = unnestedTexts(m_root, isLink);
     for (const Node *image : html.tags(u"img"))
         if (const QStringView text = image->GetParam(u"alt").trimmed(); !text.isEmpty())
             m_alts += text.toString();
@@ -381,6 +388,7 @@ THTMLAnaliser::Measurement::Measurement(const THTMLAnaliser &html, const TAnalys
             || (!node.Is(u"body") && std::ranges::any_of(ParseDeclarations(node.GetParam(u"style")), setsColor));
     });
 
+    endIfStopped();
     measureGeneral();
     measureScripts();
     measureRobots();
@@ -473,6 +481,7 @@ void THTMLAnaliser::Measurement::measureLinks()
 {
     int all = 0, outgoing = 0;
     for (const Node *link : m_html.tags(u"a")) {
+        endIfStopped();
         const QString address = link->ParamExists(u"href") ? m_html.Resolve(attribute(*link, u"href")) : QString();
         all += !address.isEmpty();
         outgoing += !address.isEmpty() && !m_html.isOwnHost(address);
@@ -511,6 +520,7 @@ TAnalyseValues THTMLAnaliser::Measurement::forKeyword(const QString &keyword) co
     const QString phrase = PrepareText(keyword);
     TAnalyseValues values = m_values;
     const auto figures = [&](const QString &prefix, const auto &found) {
+        endIfStopped();
         values[prefix + u"_KWFRQ"_s] = QString::number(found.occurrences);
         values[prefix + u"_KWDENS"_s] = Percent(found.density);
         return found;
@@ -530,8 +540,6 @@ TAnalyseValues THTMLAnaliser::Measurement::forKeyword(const QString &keyword) co
     values[u"BOD_NUMWORDS"_s] = QString::number(body.words);
     values[u"BOD_KWBEGIN"_s] = yesNo(body.atBegin);
     values[u"BOD_KWEND"_s] = yesNo(body.atEnd);
-    if (m_options.Stopped && m_options.Stopped())
-        return values;
     values[u"BOD_NUMBOLD"_s] = count(m_bold);
     values[u"BOD_NUMUNDER"_s] = count(m_underlined);
     values[u"BOD_NUMCOLOR"_s] = count(m_coloured);
@@ -563,14 +571,12 @@ TAnalyseValues THTMLAnaliser::Measurement::forKeyword(const QString &keyword) co
 
 QList<TAnalyseValues> THTMLAnaliser::Analyse(const QStringList &keywords, const TAnalyseOptions &options) const
 {
-    const Measurement measurement(*this, options);
     QList<TAnalyseValues> all;
-    const auto isStopped = [&] { return options.Stopped && options.Stopped(); };
-    for (const QString &keyword : keywords) {
-        const TAnalyseValues values = isStopped() ? TAnalyseValues() : measurement.forKeyword(keyword);
-        if (isStopped())
-            break;
-        all += values;
+    try {
+        const Measurement measurement(*this, options);
+        for (const QString &keyword : keywords)
+            all += measurement.forKeyword(keyword);
+    } catch (const Abort &) {
     }
     return all;
 }

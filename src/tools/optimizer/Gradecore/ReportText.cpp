@@ -17,6 +17,22 @@ QString HtmlEscape(QStringView text)
     return html.replace(u'@', u"&#64;"_s).replace(u"res:"_s, u"res&#58;"_s);
 }
 
+QString BreakableText(QStringView text)
+{
+    constexpr qsizetype LongestWord = 16, Piece = 10;
+    QStringList words;
+    for (QStringView word : text.split(u' ')) {
+        QString &html = words.emplaceBack();
+        for (const bool isLong = word.size() > LongestWord; isLong && word.size() > Piece + 1;) {
+            const qsizetype length = Piece + word[Piece].isLowSurrogate();
+            html += HtmlEscape(word.first(length)) + u"<wbr>"_s;
+            word = word.sliced(length);
+        }
+        html += HtmlEscape(word);
+    }
+    return words.join(u' ');
+}
+
 QString LastPathSegment(const QString &address)
 {
     const QString last = address.section(u'/', -1);
@@ -27,9 +43,9 @@ QString PageLinkCell(const QString &address, const QString &shown)
 {
     const bool isWeb = address.startsWith(u"http://"_s, Qt::CaseInsensitive) || address.startsWith(u"https://"_s, Qt::CaseInsensitive);
     if (!isWeb && !address.startsWith(u'/'))
-        return HtmlEscape(shown);
+        return BreakableText(shown);
     const QString target = isWeb ? address : QUrl::fromLocalFile(address).toString(QUrl::FullyEncoded);
-    return u"<a href=\"%1\">%2</a>"_s.arg(HtmlEscape(target), HtmlEscape(shown));
+    return u"<a href=\"%1\">%2</a>"_s.arg(HtmlEscape(target), BreakableText(shown));
 }
 
 QString ErrorHelpLink(const QString &code)

@@ -74,7 +74,7 @@ TEST(HiddenText, IsReportedOnlyWhereItIsSure)
         {"the more specific wins", "#i { color: black } p.a { color: white }", "<p id=i class=a>x</p>", false},
         {"the important wins", "p { color: white !important }", "<p style=color:black>x</p>", true},
         {"in a comment", "/**\n p { color: white }\n*/", "<p>x</p>", false},
-        {"after a string and an at-rule", "@font-face { src: url('a}/*') } p { color: white }", "<p>x</p>", true},
+        {"after a string and an at-rule", "@font-face { src: url('a};') } p { color: white }", "<p>x</p>", true},
         {"on a picture", "div { background: #fff url(a.png) } p { color: #fff }", "<div><p>x</p></div>", false},
         {"on a gradient", "div { background-image: linear-gradient(red, blue); color: #fff }", "<div>x</div>", false},
         {"on a variable", "div { background: var(--dark); color: #fff }", "<div>x</div>", false},

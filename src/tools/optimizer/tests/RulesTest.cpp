@@ -119,7 +119,7 @@ TEST(Rules, AreEachRaisedByTheirOwnChange)
             if (!advice.IsFault)
                 continue;
             raised += advice.ParId;
-            EXPECT_THAT(advice.Message.Text.toStdString(), testing::HasSubstr(c.saying)) << c.what;
+            EXPECT_THAT(QString(advice.Message.Text).remove("<wbr>").toStdString(), testing::HasSubstr(c.saying)) << c.what;
         }
     }
     for (const QString &rule : rules.Rules.keys())
