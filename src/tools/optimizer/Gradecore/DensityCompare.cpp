@@ -68,7 +68,7 @@ static void addPhrases(TReportRows &rows, const std::vector<const TDensityRList 
                 continue;
             }
             const TDensityResult &result = (*list)[place];
-            cells << HtmlEscape(result.Phrase) << QString::number(result.Quantity) << QString::number(result.Density, 'f', 1) + "&nbsp;%";
+            cells << BreakableText(result.Phrase) << QString::number(result.Quantity) << QString::number(result.Density, 'f', 1) + "&nbsp;%";
         }
         rows.add(TReportRows::Normal, cells);
     }

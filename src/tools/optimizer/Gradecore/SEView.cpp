@@ -54,7 +54,7 @@ QString SuperColorKW(const QStringList &words, const QList<QStringList> &keyword
     for (qsizetype from = 0, to = 0; from < words.size(); from = to) {
         while (to < words.size() && owners[to] == owners[from])
             ++to;
-        const QString piece = HtmlEscape(words.sliced(from, to - from).join(u' '));
+        const QString piece = BreakableText(words.sliced(from, to - from).join(u' '));
         pieces += owners[from] < 0 ? piece : marked(piece, owners[from]);
     }
     return pieces.join(u' ');
@@ -131,7 +131,7 @@ void TSEViewThread::FillReport(TWideTemplateParser &parser)
         rows.add(pairs.empty() ? TReportRows::Nothing : TReportRows::Heads, heads);
         for (const auto &[address, text] : pairs) {
             const QString shown = address.size() > LongestAddress ? address.left(LongestAddress) + u'…' : address;
-            rows.add(TReportRows::Normal, {HtmlEscape(readable(shown)), text.isEmpty() ? u"&nbsp;"_s : text});
+            rows.add(TReportRows::Normal, {BreakableText(readable(shown)), text.isEmpty() ? u"&nbsp;"_s : text});
         }
     };
 

@@ -16,6 +16,7 @@ struct TReport
     QString Page; // as the list of pages stores it
     QString Text; // date and title
     QDateTime Date;
+    bool operator==(const TReport &) const = default; // the name of a deleted one is given again
 };
 
 class TArchives

@@ -92,7 +92,13 @@ private:
 
 void TMainForm::StartUp()
 {
-    const Engines engines = Gradecore::LoadEngineList();
+    Engines engines;
+    try {
+        engines = Gradecore::LoadEngineList();
+    } catch (const Exception &error) {
+        zqVaxoUtils::MessageToMeX(PluginName, GetSiteGeneric() ? GetSiteGeneric()->GetId() : -1, error.text(), core::LogError);
+        throw Abort();
+    }
     Gradecommon::SubscribeGrammar();
     helped(3001, this);
     m_commands = new zqVaxoCtrls::TReportMgr(this);
@@ -125,13 +131,18 @@ QWidget *TMainForm::makeTabs()
 {
     m_tabs = named("TopPageControl", new QTabBar);
     m_tabs->setExpanding(false);
+    m_tabs->setDrawBase(false);
     const std::pair<QString, const char *> tabs[] = {{tr("Setup"), "search_partner"}, {tr("Optimization Advice and Analysis"), "get_advice"},
         {tr("Density Analysis Report"), "density"}, {tr("SE View Report"), "se_view"}, {tr("Reports History"), "report_history"}};
     for (const auto &[text, picture] : tabs)
         m_tabs->addTab(zqStSkins::icon(QString("optimization/plug-in-tabs/") + picture), text);
     QHBoxLayout *line = row({m_tabs, stretch, named("lbTeachMe", link(tr("Teach Me"), [] { zqdlgs::ShowTeachMe("vid_" + PluginName); }, "main/teach me"))});
-    QWidget *made = panel(line);
     line->setContentsMargins(8, 0, 8, 0);
+    auto edge = new QFrame;
+    edge->setFrameShape(QFrame::HLine);
+    edge->setFixedHeight(1);
+    QWidget *made = panel(column({line, edge}, 0));
+    made->layout()->setContentsMargins({});
     return made;
 }
 
@@ -327,7 +338,8 @@ void TMainForm::UpdateReportActions()
 {
     if (m_archives.reports().empty() && m_tabs->currentIndex() == History)
         m_tabs->setCurrentIndex(Setup);
-    m_tabs->setTabVisible(History, !m_archives.reports().empty());
+    if (const bool any = !m_archives.reports().empty(); m_tabs->isTabVisible(History) != any) // told twice, the bar forgets to lay itself out
+        m_tabs->setTabVisible(History, any);
     for (const ReportAction action : {ReportAction::Print, ReportAction::Preview, ReportAction::Export, ReportAction::Mail})
         m_commands->SetEnabled(action, shownReport());
 }

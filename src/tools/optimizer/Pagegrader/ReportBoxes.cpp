@@ -138,10 +138,9 @@ void TReportBox::ShowNewest()
     m_delete->setEnabled(false);
     m_combo->setEnabled(newest);
     m_combo->SetText(newest ? newest->Text : tr("No reports found"));
-    m_pane->clearHistory();
     static const char *const addPages[] = {"AddPage.html", "AddPageD.html", "AddPageS.html"};
     if (newest)
-        m_pane->showReport(newest);
+        m_pane->startWith(newest);
     else
         m_pane->showHint(m_page.isEmpty() ? addPages[m_type] : "default.html");
 }
@@ -229,8 +228,7 @@ void TArchiveBox::ShowNewest()
             newest = &report;
     }
     m_tree->expandAll();
-    m_pane->clearHistory();
-    m_pane->showReport(newest);
+    m_pane->startWith(newest);
 }
 
 } // namespace Pagegrader

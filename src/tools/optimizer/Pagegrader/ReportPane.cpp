@@ -53,7 +53,7 @@ ReportPane::ReportPane(QWidget *caption)
       m_history(new zqVaxoNav::TBackForward(zqStSkins::icon("main/mimetypes/file2"))),
       m_refresh(named("BTN_1_REFRESH", toolButton("main/reload", tr("Refresh"), [this] {
           current()->top = m_view->top();
-          m_shown.clear();
+          m_shown.reset();
           load();
       })))
 {
@@ -87,24 +87,27 @@ void ReportPane::showReport(const TReport *report)
 {
     if (!report || !QFileInfo(report->File).isFile())
         return showHint("default.html");
-    if (report->File == m_shown)
+    if (current() && current()->report == *report)
         return;
     visit(*report, m_view->top());
+    if (*report == m_shown)
+        current()->top = m_view->top();
     load();
 }
 
 void ReportPane::showHint(const QString &page)
 {
-    clearHistory();
+    m_history->Clear();
+    m_shown.reset();
+    m_refresh->setEnabled(false);
     m_view->JXLoadFromFile(platform::programFile("Templates/Analyzer/" + page));
     Q_EMIT OnDocComplete();
 }
 
-void ReportPane::clearHistory()
+void ReportPane::startWith(const TReport *report)
 {
     m_history->Clear();
-    m_shown.clear();
-    m_refresh->setEnabled(false);
+    showReport(report);
 }
 
 void ReportPane::visit(const TReport &report, int leftAt)
@@ -116,8 +119,8 @@ void ReportPane::visit(const TReport &report, int leftAt)
 
 void ReportPane::load()
 {
-    if (const QString file = current()->report.File; std::exchange(m_shown, file) != file)
-        m_view->JXLoadFromFile(file);
+    if (std::exchange(m_shown, current()->report) != current()->report)
+        m_view->JXLoadFromFile(m_shown->File);
     m_view->verticalScrollBar()->setValue(current()->top);
     m_refresh->setEnabled(true);
     Q_EMIT OnDocComplete();

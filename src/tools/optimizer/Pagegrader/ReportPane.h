@@ -2,6 +2,7 @@
 // Shows a report, or a page that tells why there is none, and remembers the way back.
 #include "Pagegrader/Archives.h"
 #include <QWidget>
+#include <optional>
 
 class QToolButton;
 namespace zqVaxoNav {
@@ -18,9 +19,9 @@ public:
     explicit ReportPane(QWidget *caption); // stands before the buttons
 
     void showReport(const TReport *report); // none, or one that is gone, shows the default page
+    void startWith(const TReport *report);  // the same, without a way back
     void showHint(const QString &page);     // of Templates/Analyzer; there is no way back from it
-    void clearHistory();
-    QString report() const { return m_shown; } // its file; empty: a hint
+    QString report() const { return m_shown ? m_shown->File : QString(); } // its file; empty: a hint
 
     // For links of the form "method://FwbExport".
     Q_INVOKABLE void FwbExport() { Q_EMIT OnExport(); }
@@ -42,7 +43,7 @@ private:
     View *m_view;
     zqVaxoNav::TBackForward *m_history;
     QToolButton *m_refresh;
-    QString m_shown;
+    std::optional<TReport> m_shown; // a long one takes seconds to load
 };
 
 } // namespace Pagegrader

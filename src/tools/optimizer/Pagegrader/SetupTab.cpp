@@ -81,7 +81,8 @@ void SetupTab::load()
         m_preview->setHtml({});
         m_downloads.reset();
     }
-    m_calm.start();
+    if (!m_downloads || m_isStale)
+        m_calm.start();
 }
 
 void SetupTab::setRetrieving(bool retrieving)
@@ -139,7 +140,8 @@ void SetupTab::tell(const QString &text)
 
 void SetupTab::showPreview()
 {
-    if (m_previewed.isEmpty() || !isVisible())
+    m_isStale = !isVisible();
+    if (m_previewed.isEmpty() || m_isStale)
         return;
     const bool isNew = !m_downloads;
     if (isNew) {
