@@ -128,8 +128,7 @@ QLayout *TAnConfigFrm::cachePage()
             m_cache.ClearCache();
     }));
     return column({group(tr("Cache"), {
-        column({text(tr("These settings only affect optimization reports. Other data retrieved from the search engines and cached may be "
-                        "manipulated on the \"SE Requests\" tab, in the \"Cache\" section."), "gray_text"),
+        column({text(tr("These settings only affect optimization reports."), "gray_text"),
                 own, enables(others, {kinds}), kinds, lifeTime}),
         row({clear, stretch})}), stretch});
 }

@@ -138,12 +138,9 @@ std::unique_ptr<TCompareThread> AdviceSettings::makeJob(const TPageRow &page)
     job->Engine = engine(page.AdviceEngine);
     job->OffPageAnalysis = m_offPage->isChecked();
     job->ThemeAnalysis = job->OffPageAnalysis && m_theme->isChecked();
-    if (m_compare->type() == ctCompetitor) {
-        const auto address = m_compare->competitor();
-        if (!address)
-            return nullptr;
-        job->CompetitorUrl = *address;
-    } else if (m_compare->type() == ctRanked) {
+    if (!m_compare->readCompetitor(job->CompetitorUrl))
+        return nullptr;
+    if (m_compare->type() == ctRanked) {
         for (int i = 0; i < RankCount; ++i) {
             if (m_ranks->IsChecked(i))
                 job->Ranks += i + 1;
@@ -205,12 +202,9 @@ std::unique_ptr<TCompareThread> DensitySettings::makeJob(const TPageRow &page)
     job->Engine = engine(page.DensityEngine);
     const TDensityAreas areas = DensityAreasOf(m_pages.data(), page.DensityEngine, job->Engine);
     job->Settings = {.Areas = areas.Areas & ((1 << DensityAreaCount) - 1), .Lengths = m_lengths.mask() & 15, .MinDensity = areas.MinDensity};
-    if (m_compare->type() == ctCompetitor) {
-        const auto address = m_compare->competitor();
-        if (!address)
-            return nullptr;
-        job->CompetitorUrl = *address;
-    } else if (m_compare->type() == ctRanked) {
+    if (!m_compare->readCompetitor(job->CompetitorUrl))
+        return nullptr;
+    if (m_compare->type() == ctRanked) {
         job->KeywordList = page.keywords(1);
         job->Ranks = {m_rank->currentIndex() + 1};
         if (job->KeywordList.isEmpty())

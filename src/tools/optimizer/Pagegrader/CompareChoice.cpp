@@ -65,13 +65,15 @@ void CompareChoice::takeAddress()
     Q_EMIT changed({type(), m_competitors.join(u'\n')});
 }
 
-std::optional<QString> CompareChoice::competitor()
+bool CompareChoice::readCompetitor(QString &address)
 {
+    if (type() != ctCompetitor)
+        return true;
     const auto refused = [this] {
         m_address->setFocus();
-        return std::nullopt;
+        return false;
     };
-    QString address = m_address->currentText().trimmed();
+    address = m_address->currentText().trimmed();
     if (address.isEmpty() || address.toLower() == Http) {
         QMessageBox::warning(this, "Sorvane", tr("Enter your competition URL here, e.g. http://www.competitor.example"));
         return refused();
@@ -90,7 +92,7 @@ std::optional<QString> CompareChoice::competitor()
         return refused();
     }
     takeAddress();
-    return address;
+    return true;
 }
 
 } // namespace Pagegrader

@@ -15,8 +15,8 @@ public:
 
     void load(const TComparison &comparison, bool engineHasRanks);
     int type() const { return m_types.checkedId(); }
-    std::optional<QString> competitor(); // none: it is no address, and the user has been told
-    void takeAddress();                  // what is just being typed counts
+    [[nodiscard]] bool readCompetitor(QString &address); // if one is chosen. False: it is no address, and the user has been told
+    void takeAddress(); // what is just being typed counts
 
 Q_SIGNALS:
     void changed(const Pagegrader::TComparison &comparison);

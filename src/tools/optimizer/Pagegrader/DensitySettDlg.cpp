@@ -42,7 +42,7 @@ TDensDlg::TDensDlg(const TSearchEngine &engine, const TDensityAreas &stored)
             text(tr("Select the page areas to be analyzed for the keyword density.")),
             row({grow(column({box(daTitle, "TitleCB_0", tr("Title"), 3102), box(daMetaKeywords, "MetaKwrdsCB_1", tr("META Keywords"), 3103),
                               box(daMetaDescription, "MetaDescriptionCB_2", tr("META Description"), 3104),
-                              box(daHeadings, "HeadingsCB_3", tr("Headings"), 3105)})),
+                              box(daHeadings, "HeadingsCB_3", tr("Headings"), 3105), stretch})),
                  grow(column({box(daBody, "BodyCB_4", tr("Body"), 3106), box(daLinks, "LinksCB_5", tr("Links"), 3107),
                               box(daImgAlts, "IMGAltsCB_7", tr("IMG Alts"), 3108), stretch}))})})),
         group(tr("Set the minimal density value"), column({

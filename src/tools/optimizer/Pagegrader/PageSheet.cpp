@@ -48,7 +48,6 @@ PageSheet::PageSheet(TANDB &data)
     manage->setEnabled(Pagelists::CanManageList());
     setLayout(column({grow(group({}, {row({grow(m_mode)}), grow(m_list), row({manage, stretch})}))}));
     layout()->setContentsMargins({});
-    setFocusProxy(m_list);
 
     connect(m_mode, &ViewSwitch::changed, this, &PageSheet::fill);
     connect(m_list, &TTree::OnNodeFocus, this, &PageSheet::choose);

@@ -15,6 +15,7 @@ public:
 
     void openProject(const QString &siteUrl); // that the data has now
     void ManageList();
+    void setFocus() { m_list->setFocus(); }
     TANDB &data() const { return m_data; }
     int count() const { return int(m_pages.size()); }
 

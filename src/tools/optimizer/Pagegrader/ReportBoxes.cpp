@@ -178,7 +178,6 @@ TArchiveBox::TArchiveBox(TArchives &archives) : TReportsView(archives), m_tree(n
     both->setSizes({420, 1000});
     setLayout(column({grow(both)}));
     layout()->setContentsMargins({});
-    setFocusProxy(m_tree);
 
     connect(m_tree, &TTree::OnNodeSelected, this, [this, remove] { remove->setEnabled(!m_tree->getSelected().empty()); });
     connect(m_tree, &TTree::OnNodeTimedFocus, this, [this](const TNode *row) {

@@ -77,7 +77,10 @@ void SetupTab::load()
     m_list->setPlainText(page.KeywordList);
     setEnabled(m_pages.page());
     const QString address = m_pages.page() ? m_pages.address() : QString();
-    if (std::exchange(m_previewed, address) != address) {
+    const QDateTime changed = m_pages.isLocal() ? QFileInfo(address).lastModified() : QDateTime();
+    if (address != m_previewed || changed != m_changed) {
+        m_previewed = address;
+        m_changed = changed;
         m_preview->setHtml({});
         m_downloads.reset();
     }

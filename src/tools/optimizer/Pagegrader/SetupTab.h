@@ -40,6 +40,7 @@ private:
     zqHtmlPreview::HtmlView *m_preview;
     std::unique_ptr<Pagelists::Downloads> m_downloads; // for the page that is shown
     QString m_previewed;
+    QDateTime m_changed; // of its file
     bool m_isStale = false; // something has arrived while another tab was shown
     QTimer m_calm;
 };

@@ -239,6 +239,19 @@ TEST_F(AnalyserWindow, ShowsAndDeletesReports)
     EXPECT_EQ(tabs.currentIndex(), Setup);
 }
 
+TEST_F(AnalyserWindow, IsWalkedByTabInTheOrderOfItsPicture)
+{
+    type("dbedKeyword1", "tea");
+    go(Advice);
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&m_area, 60'000));
+    get<QWidget>("dbgrSetupPages").setFocus();
+    for (const char *next : {"ManageBtn", "ReportConfKey1TBXCheckBox", "ReportConfDontCompTBXRadioButton", "cbxAnalyseODP", "WB",
+                             "StartStopTBXButton"}) {
+        QTest::keyClick(m_window->focusWidget(), Qt::Key_Tab);
+        EXPECT_EQ(m_window->focusWidget()->objectName().toStdString(), next);
+    }
+}
+
 TEST_F(AnalyserWindow, StopsARunBeforeItCloses)
 {
     go(Density);
