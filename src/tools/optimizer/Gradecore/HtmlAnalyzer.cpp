@@ -205,6 +205,10 @@ THTMLAnaliser::THTMLAnaliser(const TPageSource &page) : m_page(page)
             noText.push_back(node);
         const bool isCharset = node->ParamExists(u"charset") || attribute(*node, u"http-equiv").toLower() == u"content-type";
         isFirst = isFirst && (isOneOf(*node, {u"html", u"head", u"script"}) || (node->Is(u"meta") && isCharset));
+        if (const Node *title = node; title->Is(u"title")) { // all that it holds is its text
+            while (Node *inner = node->Following(title))
+                node = inner;
+        }
     }
     for (Node *node : noText)
         node->Detach();
