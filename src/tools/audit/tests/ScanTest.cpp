@@ -378,6 +378,11 @@ TEST(Scan, LocalCopyIsReadInPlaceOfTheServer)
         EXPECT_EQ(audit.page("/docs/").Title, "Docs");
         EXPECT_EQ(audit->Counts().brokenLinks, 2);
         EXPECT_EQ(audit->Counts().brokenAnchors, 1);
+
+        ASSERT_TRUE(audit->AddForm(audit.page("/docs/").ID, {"http://site.test/enter", "user=ann"}));
+        audit.scan();
+        EXPECT_EQ(audit->Counts().brokenLinks, 2) << "nothing there could answer a form";
+        EXPECT_EQ(audit->FormsOf(audit.page("/docs/").ID).size(), 1);
     }
 }
 
