@@ -2,6 +2,7 @@
 #include "JXSECmn/Values.h"
 #include "JXSEDlg/Profframes.h"
 #include "framework/contracts/Profframe.h"
+#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include <QPushButton>
 #include <QScopedValueRollback>
