@@ -14,6 +14,7 @@
 #include "print.h"
 #include <QAbstractButton>
 #include <QApplication>
+#include <QLineEdit>
 #include <QMdiArea>
 #include <QMenu>
 #include <QTest>
@@ -78,6 +79,18 @@ public:
                 return action;
         }
         throw Exception("The menu has no " + beginning);
+    }
+    // An entry of the menu of profiles or filters; `name` answers its question.
+    void choose(const char *button, const QString &beginning, const QString &name = {}) const
+    {
+        if (!name.isEmpty()) {
+            inDialog({}, [name](QDialog &dialog) {
+                dialog.findChild<QLineEdit *>()->setText(name);
+                dialog.accept();
+            });
+        }
+        entry(control(button).findChild<QMenu *>(), beginning)->trigger();
+        waitUntilIdle();
     }
 
     // The texts of its cells between bars, a blank before for each level.

@@ -3,6 +3,7 @@
 #include "JXSECmn/Common.h"
 #include "Refprofile/uRefprofile.h"
 #include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 
 using namespace JXSEBaseDlg;
 using namespace JXSECmn;
