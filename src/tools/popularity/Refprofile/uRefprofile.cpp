@@ -1,4 +1,5 @@
 #include "Refprofile/uRefprofile.h"
+#include "Crawlcommon/MasksAdv.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "JXSECmn/Values.h"
 #include "Refprofile/PhraseLists.h"
@@ -6,9 +7,9 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "zqDialogUtils/uSplashFactory.h"
-#include "zqScanUtils/UrlParse.h"
 #include "zqUtils/uPropertyStorage.h"
 #include <QMessageBox>
+#include <QRegularExpression>
 
 using namespace JXSECmn;
 using namespace Refcore;
@@ -60,6 +61,17 @@ QString commaList(const QList<int> &ids)
     for (const int id : ids)
         texts += QString::number(id);
     return texts.join(u',');
+}
+
+bool isDomainMask(const QString &text)
+{
+    static const QRegularExpression inNoDomain(R"([\s,/:])");
+    try {
+        const Crawlcommon::TMaskAdv mask(text);
+        return !text.contains(inNoDomain);
+    } catch (const Exception &) {
+        return false;
+    }
 }
 
 class TRefprofileForm : public zqdlgs::TdlgSimple3
@@ -184,8 +196,7 @@ bool TRefprofileForm::masksAreValid()
     if (!m_excluded)
         return true;
     for (const QString &line : m_excluded->toPlainText().split(u'\n')) {
-        zqScanUtils::TUrlParse mask;
-        if (line.trimmed().isEmpty() || UrlParse(mask, line.trimmed(), zqScanUtils::uoPattern))
+        if (line.trimmed().isEmpty() || isDomainMask(line.trimmed()))
             continue;
         m_tabs->setCurrentIndex(RulesTab);
         tellWrong(m_excluded, tr("\"%1\" is neither a domain nor a mask of domains.").arg(line.trimmed().toHtmlEscaped()));

@@ -57,15 +57,8 @@ protected:
     static QString day(QDate date) { return FormatDateShort(date); }
     static QString number(qint64 count) { return QLocale().toString(count); }
 
-    static QList<int> twoEngines()
-    {
-        const QList<TJXSEDescription> all = GetSeIds3(LinksProject::list(LinkEngineIds()));
-        const QList<int> order = SesSortByName(all);
-        return {all[order[0]].Id, all[order[1]].Id};
-    }
-
-    const QList<int> engines = twoEngines();
-    const int one = engines[0], two = engines[1];
+    static constexpr int one = LinkEngines::Alpha, two = LinkEngines::Beta;
+    const QList<int> engines{one, two};
     const QDate today = QDate::currentDate();
     const QList<QDate> days{today.addDays(-9), today.addDays(-5), today.addDays(-1)};
     LinksProject shop;
@@ -97,7 +90,7 @@ TEST_F(CountPages, ReaderChoosesTheCountToCompareWith)
 
 TEST_F(CountPages, ShowCountsChangesAndSums)
 {
-    const LinksWindow tool(shop, scanMySite);
+    const LinksWindow tool(shop.url, scanMySite);
     TTree &tree = tool.page().View().Tree();
     EXPECT_THAT(tool.rows(), ElementsAre("/|20|5", "/new<b>|Not scanned|Not scanned", "/teas|4|-"));
     const auto cell = [&](int row, int column) { return tree.Items().cell(*tree.Root()->shown()[row], column); };
@@ -121,13 +114,33 @@ TEST_F(CountPages, ShowCountsChangesAndSums)
     EXPECT_THAT(chart(tool), ElementsAre("Last scan: 24 5"));
 }
 
+TEST_F(CountPages, FollowAScanAndKeepWhatItCouldNotAsk)
+{
+    LinkEngines web;
+    const QString host = QUrl(shop.url).host();
+    web.list(one, host, {"http://a.test/"}, 25);
+    web.refuse(two, 1);
+    web.hold(host + "/teas 1");
+    const LinksWindow tool(shop.url, scanMySite);
+    tool.click("StartStopTBXButton");
+    ASSERT_TRUE(LinksWindow::waitFor([&] { return web.isHolding() && tool.rows().filter("/teas|Scanning...").size() && tool.rows().filter("/|25|").size(); }))
+        << tool.rows().join(u'\n').toStdString();
+    EXPECT_FALSE(tool.control("btnHistory").isEnabled());
+    shoot(*tool.window, "links-scanning");
+    web.release();
+    tool.waitUntilIdle();
+    EXPECT_THAT(tool.rows(), ElementsAre("/|25|5", "/new<b>|-|Not scanned", "/teas|-|-"));
+    EXPECT_EQ(summary(tool.page()), "2 1 0 0 1") << "what the second engine had stays";
+    EXPECT_TRUE(tool.control("ScanErrorTBXButton").isVisible());
+}
+
 TEST_F(CountPages, CompetitionAddsUpTheEnginesAndLeavesGaps)
 {
     const QList<int> rivals = shop.addPhrases(ptLinkCompetitor, {"a.test", "b.test/shop"});
     shop.addProfile(scanCompetitors, engines, rivals);
     TLinkStore(today).StoreCount({one, rivals[0]}, 2);
     TLinkStore(today).StoreCount({two, rivals[0]}, 3);
-    const LinksWindow tool(shop, scanCompetitors);
+    const LinksWindow tool(shop.url, scanCompetitors);
     EXPECT_THAT(tool.rows(), ElementsAre("a.test|2|3", "b.test/shop|Not scanned|Not scanned"));
     EXPECT_THAT(chart(tool), ElementsAre("Last scan: 5 -"));
 }
@@ -142,7 +155,7 @@ TEST_F(CountPages, KeepTheirColumnsAcrossBuildsAndWindows)
         EXPECT_THAT(tool.rows(), ElementsAre("/|20|5", "/teas|4|-", testing::_));
     };
     {
-        const LinksWindow tool(shop, scanMySite);
+        const LinksWindow tool(shop.url, scanMySite);
         TTree &tree = tool.page().View().Tree();
         tree.Header().resizeSection(0, 333);
         tree.Header().moveSection(2, 1);
@@ -154,12 +167,12 @@ TEST_F(CountPages, KeepTheirColumnsAcrossBuildsAndWindows)
         tool.waitUntilIdle();
         expectLayout(tool);
     }
-    expectLayout(LinksWindow(shop, scanMySite, LinksWindow::Kept));
+    expectLayout(LinksWindow(shop.url, scanMySite, LinksWindow::Kept));
 }
 
 TEST_F(CountPages, HistoriesListTheDaysAndTheChanges)
 {
-    const LinksWindow tool(shop, scanMySite);
+    const LinksWindow tool(shop.url, scanMySite);
     TTree &tree = tool.page().View().Tree();
     tree.SetNodeFocused(tree.Root()->shown()[2]);
     const auto rows = [](QDialog &dialog) { return LinksWindow::rows(control<TTree>(dialog, "Report")); };
@@ -190,7 +203,7 @@ TEST_F(CountPages, ProfilesAreCopiedRenamedChosenAndDeleted)
 {
     const int second = shop.addProfile(scanMySite, {one}, {pages[1]}, "Only teas");
     {
-        const LinksWindow tool(shop, scanMySite);
+        const LinksWindow tool(shop.url, scanMySite);
         EXPECT_EQ(tool.page().ProfileId(), profile);
         tool.choose("btnProfile", "Only teas");
         tool.choose("btnProfile", "Save profile as", "Copy");
@@ -198,7 +211,7 @@ TEST_F(CountPages, ProfilesAreCopiedRenamedChosenAndDeleted)
         EXPECT_THAT(tool.rows(), ElementsAre("/teas|4"));
         EXPECT_EQ(shop.profiles(scanMySite).last().Name, "Weekly");
     }
-    const LinksWindow tool(shop, scanMySite);
+    const LinksWindow tool(shop.url, scanMySite);
     EXPECT_EQ(tool.control<QAbstractButton>("btnProfile").text(), "Weekly");
     answer("Confirm", QDialogButtonBox::Yes);
     tool.choose("btnProfile", "Delete");

@@ -34,7 +34,7 @@ TEST(LinksExport, OffersEachProfilesLists)
 {
     LinksProject shop;
     EXPECT_EQ(offered(shop, "urls"), QStringList());
-    const int engine = LinkEngineIds()[0], other = LinkEngineIds()[1];
+    const int engine = LinkEngines::Alpha, other = LinkEngines::Beta;
     const QList<int> pages = shop.addPhrases(ptOwnPage, {"/", "/teas"});
     const QList<int> rivals = shop.addPhrases(ptLinkCompetitor, {"rival.test", QUrl(shop.url).host()});
     shop.addProfile(scanMySite, {engine}, {pages[1]}, "Old");

@@ -1,15 +1,15 @@
-// A new project of the link tool, and its window.
+// The link tool's window, and a project of the host without anything in it. A LinkShop has it all: LinksWindow(shop.url, scanMySite).
 //
 //     LinksProject shop;
 //     const QList<int> pages = shop.addPhrases(ptOwnPage, {"/", "/teas"});
 //     shop.addProfile(scanMySite, engines, pages);
-//     LinksWindow tool(shop, scanMySite);
+//     LinksWindow tool(shop.url, scanMySite);
 #pragma once
 #include "JXSECmn/Projects.h"
 #include "JXSECmn/Tools.h"
+#include "LinkEngines.h"
 #include "NewProject.h"
 #include "QueryToolWindow.h"
-#include "Refcore/DezariScanTypesUnit.h"
 #include "Refreports/DezariMainFormUnit.h"
 
 struct LinksProject
@@ -57,8 +57,8 @@ class LinksWindow : public QueryToolWindow
 public:
     enum Settings { Fresh, Kept }; // those of the pages: all projects share them
 
-    LinksWindow(const LinksProject &project, Refcore::TScanCode tab, Settings settings = Fresh)
-        : QueryToolWindow([=](const Ref<IInterface> &site) { return open(site, tab, settings); }, project.url, project.site->GetId(), WhenIdle)
+    LinksWindow(const QString &siteUrl, Refcore::TScanCode tab, Settings settings = Fresh)
+        : QueryToolWindow([=](const Ref<IInterface> &site) { return open(site, tab, settings); }, siteUrl, 0, WhenIdle)
     {
     }
 

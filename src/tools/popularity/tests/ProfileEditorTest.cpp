@@ -76,7 +76,7 @@ TEST(ProfileEditor, KeepsPagesAsPathsBelowTheProject)
 TEST(ProfileEditor, ConfigureMakesTheFirstProfileOnceItIsComplete)
 {
     LinksProject shop;
-    const LinksWindow tool(shop, scanMySite);
+    const LinksWindow tool(shop.url, scanMySite);
     EXPECT_TRUE(tool.message().contains("Count the links to your site"));
     shoot(*tool.window, "links-first");
     answer("Profile manager", Cancel);
@@ -84,7 +84,7 @@ TEST(ProfileEditor, ConfigureMakesTheFirstProfileOnceItIsComplete)
     EXPECT_TRUE(shop.profiles(scanMySite).isEmpty());
 
     inDialog("Profile manager - Profile1", [&](QDialog &editor) {
-        checkEngine(editor, LinkEngineIds().first());
+        checkEngine(editor, LinkEngines::Alpha);
         shoot(editor, "links-engines");
         inDialog("Warning", [](QDialog &box) {
             EXPECT_TRUE(static_cast<QMessageBox &>(box).text().contains("No web pages checked!"));
@@ -116,7 +116,7 @@ TEST(ProfileEditor, ConfigureMakesTheFirstProfileOnceItIsComplete)
 TEST(ProfileEditor, DeletesACompetitorWithItsHistoryAndKeepsDescriptionsOnImport)
 {
     LinksProject shop;
-    const int engine = LinkEngineIds().first();
+    const int engine = LinkEngines::Alpha;
     TDescriptions rivals{{.Name = "a.test", .State = TDescription::New}, {.Name = "b.test", .Description = "Big rival", .State = TDescription::New}};
     db_SavePhrase(shop.fib, shop.store, ptLinkCompetitor, rivals);
     shop.addProfile(scanCompetitors, {engine}, {rivals[0].Id});
@@ -145,12 +145,14 @@ TEST(ProfileEditor, DeletesACompetitorWithItsHistoryAndKeepsDescriptionsOnImport
 TEST(ProfileEditor, StoresOnlyValidMasks)
 {
     LinksProject shop;
-    shop.addProfile(scanLinkingPages, {LinkEngineIds().first()}, shop.addPhrases(ptOwnPage, {"/"}));
+    shop.addProfile(scanLinkingPages, {LinkEngines::Alpha}, shop.addPhrases(ptOwnPage, {"/"}));
     edit(shop, scanLinkingPages, [](QDialog &editor) {
         EXPECT_FALSE(editor.findChild<QWidget *>("cbAlexaRank")) << "nobody can be asked for it";
-        control<QPlainTextEdit>(editor, "ScanEdit").setPlainText("*.spam.test\nnot a, domain");
-        press(editor, Ok);
-        ASSERT_TRUE(editor.isVisible());
+        for (const char *wrong : {"a.test, b.test", "http://a.test/", "[a-.test"}) {
+            control<QPlainTextEdit>(editor, "ScanEdit").setPlainText(QString("*.spam.test\n") + wrong);
+            press(editor, Ok);
+            ASSERT_TRUE(editor.isVisible()) << wrong;
+        }
         shoot(editor, "links-rules");
         control<QPlainTextEdit>(editor, "ScanEdit").setPlainText("*.spam.test\n\nforum.*");
         press(editor, Ok);
@@ -168,7 +170,7 @@ TEST(ProfileEditor, ListsThePagesThatACrawlFinds)
     page("/blog.html", "outside the project");
     LinksProject shop(server.url("/shop/"));
     edit(shop, scanMySite, [](QDialog &editor) {
-        checkEngine(editor, LinkEngineIds().first());
+        checkEngine(editor, LinkEngines::Alpha);
         answer("Add pages by scanning links", Ok);
         QTimer user; // the crawl waits inside the dialog, so nothing here may wait for it
         QObject::connect(&user, &QTimer::timeout, [] {
