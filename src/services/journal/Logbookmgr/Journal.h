@@ -93,6 +93,7 @@ public:
     static constexpr Iid<IJournalTaskManager> iid{"{4B1203ED-204D-4E92-A014-F7186D8444B2}"};
     virtual void StartTask(const IJournalEventInfo &info) = 0; // the first start stands
     virtual void FinishTask(const IJournalEventInfo &info) = 0;
+    virtual void FinishAll(const Moment &now) = 0;
     virtual Ref<IJournalTask> FindTask(const IJournalEventInfo &info) const = 0;
     virtual bool IsTaskRunning(const IJournalEventInfo &info) const = 0;
     virtual QList<Ref<IJournalTask>> GetTasks() const = 0;

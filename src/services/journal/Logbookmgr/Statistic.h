@@ -13,7 +13,7 @@ class IJournalStatistic : public virtual IInterface
 {
 public:
     static constexpr Iid<IJournalStatistic> iid{"{FAD101F2-3C76-4949-8AE1-D9EBEEB14A71}"};
-    enum { Daily = 1, Weekly = 7, Monthly = 30, Force = 0x10000000 }; // Force: also what has been reported already
+    enum Period { Daily = 1, Weekly = 7, Monthly = 30, Force = 0x10000000 }; // Force: also what has been reported already
     // Lines as comma text; empty without records. Throws when the journal's database can't be read.
     virtual QString Compute(int periodAndFlags, int count) = 0;
     virtual QString GetBreakPoint() const = 0;           // where the last computation ended, and its period; or empty
