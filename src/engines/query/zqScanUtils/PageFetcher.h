@@ -20,8 +20,8 @@ struct TFetchedPage
     QString Url{};        // as it stands there
     QString FinalUrl{};   // after redirects: the base of its links
     int Code = 0;         // the HTTP status; from 1000 up a connection failure
-    QString Error{}, Detail{}; // empty when the whole page has come with a status of success
-    QString Html{};       // empty when it is no web page
+    QString Error{}, Detail{}; // empty when a whole web page has come, with a status of success
+    QString Html{};
 };
 
 // `read` runs on the loading threads, several at a time; the function that it returns, if any, then runs on the caller's. Returns

@@ -7,10 +7,12 @@
 //         scan->Start();
 //
 // Each Start(), RescanErrors() and StartNextPhase() is answered by one DoFinish() on the main thread, unless Stop(true) comes first.
-// Every query or page that begins, ends or fails is a DoScanProgress() with a TDezariProgress; what is done has been stored by then.
+// Every query or page that begins, ends or fails is a DoScanProgress() with a TDezariProgress. A query that is done has been
+// stored; but one of the link text analysis only when it is done once more, after the last of its pages has been tried.
 #include "JXSEIntf/Interfaces.h"
 #include "JXSEJobCmn/Records.h"
 #include "Refcore/LinkStore.h"
+#include <mutex>
 
 namespace Refcore {
 
@@ -71,8 +73,13 @@ public:
     QList<TScanItem> Errors() const;                     // of both phases
 
 private:
+    const bool m_hasWindow;
+    const JXSEIntf::TJXSEScanTaskConnectorCmp *m_connector = nullptr;
     TDezariScanRecord m_record;
-    const std::unique_ptr<TDezariTasksDataModule> m_engine;
+    mutable std::mutex m_guard;
+    std::unique_ptr<TDezariTasksDataModule> m_engine; // of the last scan; the main thread alone changes it
 };
+
+QString AbsentDataText(); // what to do about a profile that has nothing to scan
 
 } // namespace Refcore

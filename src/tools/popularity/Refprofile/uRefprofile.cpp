@@ -208,7 +208,7 @@ bool TRefprofileForm::masksAreValid()
 void TRefprofileForm::save(QStringList lines)
 {
     if (m_rank)
-        SetProfileParam(lines, "SEsChecked", commaList(QList{seTrafficRank} + StringToIdsArray(GetProfileParam(lines, "SEsChecked"))));
+        SetProfileParam(lines, "SEsChecked", commaList(QList<int>{seTrafficRank} + StringToIdsArray(GetProfileParam(lines, "SEsChecked"))));
     if (m_excluded)
         SetProfileParam(lines, "DBDomainFilter", m_excluded->toPlainText());
 
@@ -235,10 +235,10 @@ void TRefprofileForm::accept()
         return;
     try {
         QStringList lines = m_loaded;
-        const int engines = m_engines->Save(lines);
-        if (engines == 2)
+        const TSEFrame::TSaved engines = m_engines->Save(lines);
+        if (engines == TSEFrame::VerificationCancelled)
             return reject();
-        if (engines != 1)
+        if (engines == TSEFrame::Failed)
             return;
         save(lines);
         TdlgSimple3::accept();
