@@ -54,7 +54,7 @@ protected:
         }
         return lines;
     }
-    static QString day(QDate date) { return FormatDateShort(date); }
+    static QString day(QDate date) { return date.toString(Qt::ISODate); }
     static QString number(qint64 count) { return QLocale().toString(count); }
 
     static constexpr int one = LinkEngines::Alpha, two = LinkEngines::Beta;
@@ -96,7 +96,7 @@ TEST_F(CountPages, ShowCountsChangesAndSums)
     const auto cell = [&](int row, int column) { return tree.Items().cell(*tree.Root()->shown()[row], column); };
     EXPECT_EQ(cell(2, 0).link, shop.url + "teas");
     EXPECT_EQ(cell(0, 1).change.by, 10);
-    EXPECT_THAT(cell(2, 1).toolTip.toStdString(), HasSubstr("Last scan: " + day(days[1]).toStdString() + ", links: 4"));
+    EXPECT_THAT(cell(2, 1).toolTip.toStdString(), HasSubstr("Last scan: " + FormatDateShort(days[1]).toStdString() + ", links: 4"));
     EXPECT_EQ(summary(tool.page()), "3 0 1 1 1");
     EXPECT_THAT(chart(tool), ElementsAre("Previous scan: 34 5000000000", "Last scan: 24 5"));
 
