@@ -181,6 +181,7 @@ TEST_F(LinkScan, KeepsTheEarlierResultUntilAQueryIsComplete)
 TEST_F(LinkScan, AsksForTheRanksOfLinkingDomains)
 {
     web.offerRanks();
+    execute(*JXSECmn::ToolDatabase("SEDATA"), "DELETE FROM RANK_DOMAIN"); // all projects share them
     web.ranks.set("/traffic?url=http://b.test", {.status = 500});
     web.list(Alpha, "leaf.test", {"http://www.ranked.test/1", "http://ranked.test/2", "http://b.test/"});
     run(scanLinkingSites, {Alpha, sePageRank, seTrafficRank});
