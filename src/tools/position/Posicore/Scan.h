@@ -78,6 +78,5 @@ private:
 
 // Sets the handlers for progress, failed queries, messages and a stop so that they reach the log of a scheduled task.
 void ReportToTask(TScaner &scan, const Ref<IInterface> &task);
-void TaskMoreErrors(const Ref<IInterface> &task); // in place of the 50th error; later ones aren't told
 
 } // namespace Posicore
