@@ -66,7 +66,9 @@ TEST_F(PageScan, TellsOfEachAddressAsItWasAskedFor)
     EXPECT_EQ(pages[10].Html, "Käse");
 
     server.set("/silent", {.delay = 1h});
-    EXPECT_NE(fetched({server.url("/silent")}, {.Time = 50ms})[0].Error, "");
+    const QList<TFetchedPage> silent = fetched(QStringList(3, server.url("/silent")) << server.url("/meta"), {.Time = 50ms});
+    EXPECT_NE(silent[2].Error, "");
+    EXPECT_EQ(silent[3].Error, "The server hasn't answered for its other pages.");
 }
 
 TEST_F(PageScan, LoadsHostsSideBySideAndTheirPagesInTurn)

@@ -15,6 +15,9 @@ using platform::HttpOutcome;
 namespace zqScanUtils {
 namespace {
 
+constexpr int timedOut = 10060;
+constexpr int mostSilences = 3; // of a host, in a row: its other pages would each take as long
+
 QString textOf(const platform::HttpAnswer &answer)
 {
     QStringDecoder utf8(QStringDecoder::Utf8);
@@ -52,7 +55,7 @@ void load(TFetchedPage &page, const TFetchSettings &settings, const std::stop_to
                                                          .stopped = [&] { return stop.stop_requested(); },
                                                          .onHead = isWebPage});
     page.FinalUrl = answer.url;
-    page.Code = answer.error ? answer.error : answer.status;
+    page.Code = answer.outcome == HttpOutcome::TimedOut ? timedOut : answer.error ? answer.error : answer.status;
     if (!otherType.isEmpty())
         page.Error = tr("This is no web page, but %1.").arg(QString::fromLatin1(otherType));
     else if (answer.outcome == HttpOutcome::LimitReached)
@@ -110,8 +113,8 @@ private:
     {
         const std::stop_token stop = m_stop.get_token();
         for (size_t host = m_nextHost++; host < m_hosts.size(); host = m_nextHost++) {
-            for (const int index : std::as_const(m_hosts[host])) {
-                std::function<void()> next = loadPage(index, stop);
+            for (int silences = 0; const int index : std::as_const(m_hosts[host])) {
+                std::function<void()> next = loadPage(index, silences, stop);
                 std::unique_lock lock(m_guard);
                 // A caller that is busy, or pauses, holds the loading up.
                 m_changed.wait(lock, stop, [this] { return std::ssize(m_arrived) < m_settings.Hosts; });
@@ -123,14 +126,18 @@ private:
         }
     }
 
-    std::function<void()> loadPage(int index, const std::stop_token &stop) const
+    std::function<void()> loadPage(int index, int &silences, const std::stop_token &stop) const
     {
         TFetchedPage page{.Index = index, .Url = m_urls[index]};
         try {
-            load(page, m_settings, stop);
+            if (silences < mostSilences)
+                load(page, m_settings, stop);
+            else
+                page = {.Index = index, .Url = page.Url, .Code = timedOut, .Error = tr("The server hasn't answered for its other pages.")};
         } catch (const Exception &error) { // no web address
             page.Error = error.text();
         }
+        silences = page.Code == timedOut ? silences + 1 : 0;
         try {
             return stop.stop_requested() ? nullptr : m_read(page);
         } catch (...) {

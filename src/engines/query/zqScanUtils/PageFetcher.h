@@ -1,5 +1,5 @@
 #pragma once
-// Loads a list of addresses: several hosts at once, of each one page at a time.
+// Loads a list of addresses: several hosts at once, of each one page at a time. A host that stays silent is given up.
 #include "platform/network/Http.h"
 #include <stop_token>
 

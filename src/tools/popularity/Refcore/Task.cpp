@@ -12,8 +12,6 @@ using JXSECmn::TJXSEDescription, JXSECmn::TTextProfile;
 namespace Refcore {
 namespace {
 
-constexpr int engineTrouble = 5; // exit code: of the scan as a whole
-
 QList<TTaskKind> taskKinds()
 {
     QList<TTaskKind> kinds{{.Code = scanMySite, .Name = tr("Inbound links"), .ProfileField = "MySiteActiveProfileId"},
@@ -199,8 +197,10 @@ void TDezariTaskScan::phaseEnded()
     tellErrors();
     if (m_isStopped)
         TellTask(alive, tr("Cancelled by user"), core::LogInformation);
-    SetExitCode(m_isStopped || m_isRefused ? core::FailedOrCancelled
-        : m_hasTrouble ? engineTrouble : m_scan->Errors().isEmpty() ? core::Fine : core::WithRemarks);
+    // Without any answer the report would be an earlier day's, so none is mailed.
+    const bool isAnswered = std::ranges::count(m_scan->Items(TScanItem::Query), JXSEJobCmn::tsDone, &TScanItem::State) > 0;
+    SetExitCode(m_isStopped || m_isRefused || !isAnswered ? core::FailedOrCancelled
+        : m_hasTrouble ? core::Failed : m_scan->Errors().isEmpty() ? core::Fine : core::WithRemarks);
     StateChanged(core::Stopped);
 }
 

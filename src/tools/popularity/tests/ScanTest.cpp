@@ -7,6 +7,7 @@
 #include "errors.h"
 #include "modal.h"
 #include "print.h"
+#include "shoot.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include <QTest>
 #include <gmock/gmock.h>
@@ -180,6 +181,7 @@ TEST_F(LinkScan, KeepsTheEarlierResultUntilAQueryIsComplete)
 TEST_F(LinkScan, AsksForTheRanksOfLinkingDomains)
 {
     web.offerRanks();
+    execute(*JXSECmn::ToolDatabase("SEDATA"), "DELETE FROM RANK_DOMAIN"); // all projects share them
     web.ranks.set("/traffic?url=http://b.test", {.status = 500});
     web.list(Alpha, "leaf.test", {"http://www.ranked.test/1", "http://ranked.test/2", "http://b.test/"});
     run(scanLinkingSites, {Alpha, sePageRank, seTrafficRank});
@@ -226,10 +228,9 @@ TEST_F(LinkScan, KeepsUnreadablePagesAsErrorsAndAsksForAllOfThemAgain)
     web.list(Alpha, shop.site, urls);
     run(scanLinkTexts, {Alpha});
     EXPECT_THAT(texts(Alpha, shop.home), testing::IsSupersetOf({"a/later 0 Earlier today", "b/gone7 -1 The server answered: 404 Not Found"}));
-    inDialog("Dezari", [](QDialog &dialog) {
+    inDialog("Links", [](QDialog &dialog) {
         EXPECT_EQ(control<zqStSkinTree::TTree>(dialog, "Errors").Root()->children().size(), 61u);
-        if (const QString folder = qEnvironmentVariable("SCREENSHOTS"); !folder.isEmpty())
-            dialog.grab().save(folder + "/page-errors.png");
+        shoot(dialog, "page-errors");
         dialog.reject();
     });
     scan->ShowErrors();

@@ -51,7 +51,7 @@ TEST(LinkProfile, NamesOnlyWhatExists)
     ASSERT_THAT(record.PhraseIds, ElementsAre(shop.home, marked));
     EXPECT_EQ(record.PhraseText(0), "www.Bücher.test/shop");
     EXPECT_EQ(record.PhraseUrl(1), "https://www.bücher.test/shop/red.html");
-    EXPECT_FALSE(record.SeImages.value(record.PhraseDescriptions[1].ImageIndex).isNull());
+    EXPECT_EQ(record.PhraseMarks, (QHash<int, int>{{marked, 3}}));
     EXPECT_THAT(record.DomainFilter, ElementsAre("*.a.test", "b.test"));
 
     const TDezariScanRecord rivals = shop.record(scanCompetitors);
