@@ -163,8 +163,8 @@ TTreeDraw::Parts::Parts(const TTreeDraw &draw, const QRect &rect, const QModelIn
         : metrics.horizontalAdvance(u'(' + numberOf(cell.change) + u')') + markWidth + space;
     const int endWidth = cell.end.text.isEmpty() ? 0 : metrics.horizontalAdvance(cell.end.text) + 2 * space;
     const int others = checkWidth + picturesWidth + changeWidth + endWidth;
-    // Numbers stand below each other, with or without a change beside them.
-    const bool column = !(align & (Qt::AlignRight | Qt::AlignHCenter)) && items.isNumber(cell.value);
+    // Numbers and the dash for none stand below each other, with or without a change beside them.
+    const bool column = !(align & (Qt::AlignRight | Qt::AlignHCenter)) && (items.isNumber(cell.value) || cell.text == u'-');
     const int wanted = column ? qMax(textWidth, 3 * metrics.horizontalAdvance(u'0')) : textWidth;
     width = others + wanted + 2 * margin;
 

@@ -124,6 +124,7 @@ private:
 
     void exportCsv()
     {
+        ForgetHistory(); // both hold all days
         TExportData data;
         if (ReportLock([&data, store = Project(), selection = Selection()](std::stop_token stop) { data = LoadExportData(store, selection, stop); }))
             ShowAdvCsvExport(this, data, Ui());

@@ -122,7 +122,13 @@ private:
             tell(progress);
         };
         m_scan->OnFinish = [weak = std::weak_ptr(self<TTaskBase>()), scan = m_scan.get()] {
-            platform::postMain([weak, outcome = scan->Outcome()] {
+            int outcome = scan->Outcome();
+            // Its report would show an earlier day as if it were news, and none is mailed after such an end.
+            if (outcome != soStopped && scan->Results().isEmpty()) {
+                scan->OnMessage(tr("None of the queries was answered, so there are no new results."));
+                outcome = core::FailedOrCancelled;
+            }
+            platform::postMain([weak, outcome] {
                 if (const auto task = weak.lock()) {
                     task->SetExitCode(outcome);
                     task->StateChanged(core::Stopped);

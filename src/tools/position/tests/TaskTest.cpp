@@ -99,6 +99,9 @@ TEST_F(ScheduledCheck, IsNoSuccessAfterRefusalsOrWithoutItsProfile)
 {
     engines.refuse(FakeEngines::Beta, 2);
     EXPECT_EQ(run(), core::WithRemarks);
+    engines.refuse(FakeEngines::Alpha, 1);
+    engines.show(FakeEngines::Alpha, "green tea", {}); // empties the cache
+    EXPECT_EQ(run(), core::FailedOrCancelled) << "no query was answered";
     config.SetProfileId(config.Kind().Code, 99);
     EXPECT_FALSE(task->IsValid());
     EXPECT_EQ(run(), core::FailedOrCancelled);
