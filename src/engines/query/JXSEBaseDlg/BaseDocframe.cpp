@@ -15,6 +15,7 @@
 #include "framework/contracts/Report.h"
 #include "jxFactory/Data.h"
 #include "jxReportTree/Sources.h"
+#include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
 #include <QMenu>
 #include <QMessageBox>
@@ -107,6 +108,7 @@ QWidget *TBaseDocframe::makeReport()
     m_navigation = named("NavigationstVTree", new TTree);
     m_navigation->setColumns({{.caption = tr("Jump to:"), .stretch = true}});
     m_navigation->Sort(0);
+    m_navigation->Header().setSettingsPath(zqBase::RegSorvaneRoot() + "\\Core\\UI", "NavigationSort");
     connect(m_navigation, &TTree::OnNodeFocus, this, [this](TNode *entry) {
         if (entry && !m_showing)
             JXSEDlg::JumpTo(m_view->Tree(), *entry);
@@ -705,6 +707,7 @@ Ref<jxReport::IjxReport> TBaseDocframe::CreateJXReport()
     params->SetValue("report::localize", ReportsLocalization());
     params->SetValue("report::fullname", m_setup.FullName);
     params->SetValue("report::description", m_data.Description);
+    params->SetValue("report::summary_title", QString(m_setup.SummaryCaption).remove(u':'));
     params->SetValue("project::localid", GetProjectGlobalId(Store));
     SetCompareRepInfo(*params, m_data.SelectorValue, GetComparedDays(Store));
     if (!m_view->Tree().isHidden()) {

@@ -12,6 +12,7 @@
 #include <QGuiApplication>
 #include <QMessageBox>
 #include <QSaveFile>
+#include <QScreen>
 #include <QStringEncoder>
 #include <QTimer>
 
@@ -188,7 +189,7 @@ public:
         content->layout()->setContentsMargins(12, 8, 12, 8);
         setLayout(dialogLayout(nullptr, content, {grow(m_status), closeButton(this)}));
         setMinimumSize(640, 320);
-        resize(1340, 620);
+        resize(QSize(1340, 620).boundedTo(screen()->availableSize() - QSize(40, 40)));
         createTable();
         fillReport();
     }
@@ -337,6 +338,7 @@ TExportData LoadExportData(const TProjectStore &store, const TSelection &selecti
         return id ? id : id = data.Urls.Add(zqScanUtils::WRestoreUrlA(store.SiteUrl(), hit.Url));
     };
     store.ForEachDay(selection.Report, {}, {}, [&](const TDayResults &day) {
+        const qsizetype earlier = data.Records.size();
         for (const TQueryResult &result : day.Queries) {
             if (!data.Engines.contains(result.Engine) || !data.Keywords.contains(result.Keyword))
                 continue;
@@ -352,6 +354,8 @@ TExportData LoadExportData(const TProjectStore &store, const TSelection &selecti
             if (data.Records.size() == before)
                 data.Records.append({result.Total, number, result.Engine, result.Keyword});
         }
+        // They are stored as the engines answered.
+        std::ranges::stable_sort(data.Records.begin() + earlier, data.Records.end(), {}, [](const TExportRecord &r) { return std::pair(r.Engine, r.Keyword); });
     }, stop);
     return data;
 }

@@ -63,7 +63,14 @@ protected:
 
     void ShowFocusedHistory(THistoryKind kind)
     {
-        const TCmpData row = Focused();
+        TCmpData row = Focused();
+        if (kind == hkPage && !row.Url) { // a whole keyword or engine: one of its pages
+            const TCmpDataArr &all = Data<TRankData>().All();
+            const auto found = std::ranges::find_if(all, [&](const TCmpData &each) {
+                return each.Url && (!row.Engine || each.Engine == row.Engine) && (!row.Keyword || each.Keyword == row.Keyword);
+            });
+            row = found == all.end() ? row : *found;
+        }
         const QString page = Data<TRankData>().Urls().getWideById(row.Url);
         if (const TRankHistory *history = History())
             ShowHistory(kind, {row.Engine, row.Keyword, kind == hkPage ? history->Urls.Locate(page) : row.Site});
