@@ -3,19 +3,13 @@
 #include "Coreforms/Plugformbase.h"
 #include "Timetabstub/SchedulerDb.h"
 #include "ToyTasks.h"
+#include "measure.h"
 #include "platform/system/Application.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QtWidgets>
 #include <thread>
 
 extern "C" Ref<core::IPluginExtension> CreatePluginForm(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context);
-
-// :I counts from 1.
-static void repeat(platform::Database &database, int count, const QString &statements)
-{
-    platform::execute(database, QString("EXECUTE BLOCK AS DECLARE I INT = 0; BEGIN WHILE (I < %1) DO BEGIN I = I + 1; ").arg(count)
-                                    + statements + " END END");
-}
 
 static void fill()
 {
@@ -33,17 +27,6 @@ static void fill()
            "INSERT INTO JOBSESSIONS (SESSION_ID, SCHEDULE_ID, START_DATE, START_TIME, END_DATE, END_TIME, EXIT_CODE, SEND_RESULT, DESCRIPTION)"
            " VALUES (GEN_ID(GEN_SESSION_ID, 1), MOD(:I, 3000) + 1, " + today + " - 40 + :I / 3000, :I * 500, " + today
            + " - 40 + :I / 3000, :I * 600, MOD(:I, 4) + 1, MOD(:I, 2) * 2, 'My rankings, Main keywords');");
-}
-
-static void measure(const char *what, const std::function<void()> &work)
-{
-    QElapsedTimer time;
-    time.start();
-    const std::clock_t before = std::clock();
-    work();
-    for (int turn = 0; turn < 3; ++turn) // until it is painted
-        QCoreApplication::processEvents();
-    std::printf("%-44s %5lld ms (processor %ld)\n", what, time.elapsed(), (std::clock() - before) * 1000 / CLOCKS_PER_SEC);
 }
 
 static void followMessages(const QWidget &window, const Ref<Timetabstub::IScheduler> &scheduler)

@@ -65,9 +65,12 @@ void TProjectsBox::choose(int project)
         return;
     const auto events = core::EventManager()->Channel(core::CHANNEL_CTX_PLUGIN_FORM_UI);
     events->Post(window, core::FormProjectChanging);
-    if (!window->OpenProject(core::SiteManager()->ById(project)))
-        return;
-    events->Post(window, core::FormProjectChanged);
+    {
+        // Also when it stays where it was: who has heard that it leaves must hear that it works on.
+        const auto settled = qScopeGuard([&] { events->Post(window, core::FormProjectChanged); });
+        if (!window->OpenProject(core::SiteManager()->ById(project)))
+            return;
+    }
     showProject();
     Q_EMIT OnChangeProject(project);
 }

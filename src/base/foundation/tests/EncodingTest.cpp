@@ -148,6 +148,7 @@ TEST_F(Encodings, CodePageOfAPage)
         {"nothing, and not UTF-8", page("", "\xAB Gr\xFC\xDF" "e \xE9 \xBB"), 28591},
         {"unknown name", page("<meta charset=\"utf-9\">"), 28591},
         {"read byte by byte, so not UTF-16", page("<meta charset=\"utf-16\">"), 65001},
+        {"another name of it", page("<meta charset=unicode>"), 65001},
         {"no quotes", "<meta charset=windows-1251>", 1251},
         {"a further name that browsers know", "<meta charset=x-gbk>", 936},
         {"Hong Kong", "<meta charset=Big5-HKSCS>", 951},

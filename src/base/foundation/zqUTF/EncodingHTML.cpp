@@ -192,7 +192,7 @@ QString THtmlEncoding::GetHtmlCharset(QByteArrayView page)
 {
     m_metaCharset = QString::fromUtf8(declaration(page));
     if (isUtf16(zqUTF::GetCodePage(m_metaCharset))) // what can be read byte by byte isn't UTF-16, whatever it says
-        return m_metaCharset.startsWith(u"unicode", Qt::CaseInsensitive) ? QString() : QStringLiteral("utf-8");
+        return QStringLiteral("utf-8");
     if (!m_metaCharset.isEmpty())
         return m_metaCharset;
     if (!page.contains('\0'))

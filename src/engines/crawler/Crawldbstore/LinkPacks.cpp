@@ -34,15 +34,6 @@ void unpack(const QByteArray &bytes, Values &...values)
 // The texts of one link, each ended by a byte that UTF-8 doesn't have; a body may hold any, and comes last.
 constexpr char textEnd = '\xFF';
 
-QByteArray textsOfLink(const TLink &link)
-{
-    QByteArray texts;
-    texts.reserve(link.URL.size() + link.OrgURL.size() + link.HtmlAttr.size() + link.CustomAttr.size() + 4);
-    for (const QString *text : {&link.URL, &link.OrgURL, &link.HtmlAttr, &link.CustomAttr})
-        texts.append(text->toUtf8()).append(textEnd);
-    return texts.append(link.Body);
-}
-
 void setTexts(TLink &link, QByteArray texts)
 {
     for (QString *text : {&link.URL, &link.OrgURL, &link.HtmlAttr, &link.CustomAttr}) {
@@ -62,6 +53,16 @@ struct Columns
 };
 
 } // namespace
+
+QByteArray LinkPacks::textsOfLink(const TLink &link, bool withAddress)
+{
+    const QString url = withAddress ? link.URL : QString();
+    QByteArray texts;
+    texts.reserve(url.size() + link.OrgURL.size() + link.HtmlAttr.size() + link.CustomAttr.size() + 4);
+    for (const QString *text : {&url, &link.OrgURL, &link.HtmlAttr, &link.CustomAttr})
+        texts.append(text->toUtf8()).append(textEnd);
+    return withAddress ? texts.append(link.Body) : texts;
+}
 
 void LinkPacks::forget()
 {
@@ -154,10 +155,10 @@ void LinkPacks::addHead(const TLink &link, bool deleted)
     m_ends.add(link.Parent, link.Target);
 }
 
-void LinkPacks::add(const TLink &link)
+void LinkPacks::add(const TLink &link, QByteArray texts)
 {
     addHead(link, false);
-    m_newTexts += textsOfLink(link);
+    m_newTexts += std::move(texts);
     if (m_newTexts.size() >= packSize)
         writeNew();
 }

@@ -1,7 +1,7 @@
 #pragma once
 // The links of a site in the table LINKPACKS. There are fifty times as many links as pages, and a row for each would cost more than
 // the whole crawl: a row holds some hundreds. Their heads (ends, source, flags) stay in memory; their texts are read on demand.
-#include "Crawlstore/Pairs.h"
+#include "Crawldbstore/Pairs.h"
 #include "platform/database/Database.h"
 #include <set>
 
@@ -19,7 +19,8 @@ public:
     void write(); // all that has changed
     void clear();
 
-    void add(const TLink &link); // ids grow
+    static QByteArray textsOfLink(const TLink &link, bool withAddress = true); // needs no lock
+    void add(const TLink &link, QByteArray texts);                            // ids grow
     void change(const TLink &link); // all but its ends
     void remove(int id);
     std::optional<TLink> link(int id) const;
@@ -55,7 +56,7 @@ private:
     platform::Transaction &m_transaction;
     const int m_site;
     std::deque<Head> m_heads; // by id; `m_ends` has their pages at the same places
-    Crawlstore::Pairs m_ends;
+    Pairs m_ends;
     QList<QByteArray> m_sources;
     std::vector<Pack> m_packs;
     std::set<size_t> m_changedPacks;

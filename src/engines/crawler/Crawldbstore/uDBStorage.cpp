@@ -258,12 +258,17 @@ protected:
         }
         return m_nextId++;
     }
-    void StoreLink(const TLink &link) override
+    TStoreLink PrepareLinks(std::span<const TLink> links) override
     {
-        m_links.add(stored(link));
-        if (++m_linksAdded % batch)
-            return;
-        writePages([](const TPage &page) { return page.CheckState == Crawlopsintf::csChecked; }); // the others will change soon
+        QList<QByteArray> texts;
+        for (const TLink &link : links)
+            texts += LinkPacks::textsOfLink(link, false);
+        return [this, texts = std::move(texts)](const TLink &link, bool isSpeltAsTarget) mutable {
+            const QByteArray withoutAddress = texts.takeFirst();
+            m_links.add(link, isSpeltAsTarget ? withoutAddress : LinkPacks::textsOfLink(link));
+            if (++m_linksAdded % batch == 0)
+                writePages([](const TPage &page) { return page.CheckState == Crawlopsintf::csChecked; }); // the others will change soon
+        };
     }
     void PageChanged(int id) override { m_changed += id; }
 
@@ -292,9 +297,10 @@ private:
         Query rows = prepared(u"SELECT " % columns(LinkFields()) % u" FROM LINKS WHERE SITE_ID = :SITE ORDER BY MEMBERID", {{"SITE", m_site}});
         if (!rows.next())
             return;
-        do
-            m_links.add(readRecord(rows, LinkFields()));
-        while (rows.next());
+        do {
+            const TLink link = readRecord(rows, LinkFields());
+            m_links.add(link, LinkPacks::textsOfLink(link));
+        } while (rows.next());
         rows.close();
         run(QStringLiteral("DELETE FROM LINKS WHERE SITE_ID = :SITE"), {{"SITE", m_site}});
         SaveData();

@@ -50,6 +50,7 @@ public:
     void RegisterHandler(const QString &name, const Ref<THandler> &handler) override;
     void SwitchHandler(const QString &name, bool on) override;
 
+    bool HasActiveHandlers() const { return bool(activeHandlers()); }
     // Fire(&TBaseScannerHandler::OnStart, *this)
     template<class Events, class... Parameters, class... Arguments>
     void Fire(void (Events::*event)(Parameters...), Arguments &&...arguments) const

@@ -111,16 +111,28 @@ void TAbstractPageStorage::Forget()
     m_spellings.clear();
 }
 
-int TAbstractPageStorage::findOrAdd(const QString &url, const QByteArray &body)
+TAbstractPageStorage::TKey TAbstractPageStorage::spellingKey(const QString &url, const QByteArray &body)
 {
     const size_t seed = QHashSeed::globalSeed();
-    int &known = m_spellings[{hashOf(url, seed) ^ ::qHash(body, ~seed), hashOf(url, ~seed) ^ ::qHash(body, seed)}];
-    if (known)
-        return known;
+    return {hashOf(url, seed) ^ ::qHash(body, ~seed), hashOf(url, ~seed) ^ ::qHash(body, seed)};
+}
+
+TAbstractPageStorage::TSpelling TAbstractPageStorage::pageOf(TKey spelling, const QString &url, const QByteArray &body)
+{
+    TSpelling &known = m_spellings[spelling];
+    if (!known.page) {
+        const TPage *page = Find(findOrAdd(url, body));
+        known = {page->ID, page->URL == url && page->Body == body};
+    }
+    return known;
+}
+
+int TAbstractPageStorage::findOrAdd(const QString &url, const QByteArray &body)
+{
     if (m_equals && m_equals->GetCount()) {
         for (const QString &equal : m_equals->GetEquals(url)) {
             if (const int id = m_ids.value(key(equal, body)))
-                return known = id;
+                return id;
         }
     }
     int &id = m_ids[key(url, body)];
@@ -129,14 +141,14 @@ int TAbstractPageStorage::findOrAdd(const QString &url, const QByteArray &body)
         m_places[id] = &m_pages.emplace_back(TPage{.ID = id, .URL = url, .Body = body});
         PageChanged(id);
     }
-    return known = id;
+    return id;
 }
 
 int TAbstractPageStorage::InvokeUrlToScan(const QString &url, const QByteArray &body)
 {
     const std::lock_guard lock(m_guard);
     followSettings();
-    return findOrAdd(url, body);
+    return pageOf(spellingKey(url, body), url, body).page;
 }
 
 int TAbstractPageStorage::AddLink(TLink &link)
@@ -145,16 +157,28 @@ int TAbstractPageStorage::AddLink(TLink &link)
     return link.Target;
 }
 
-void TAbstractPageStorage::AddLinks(std::span<TLink> links)
+void TAbstractPageStorage::AddLinks(std::span<TLink> links, const std::function<void()> &then)
 {
+    const TStoreLink store = PrepareLinks(links);
+    std::vector<TKey> spellings;
+    spellings.reserve(links.size());
+    for (const TLink &link : links)
+        spellings.push_back(spellingKey(link.URL, link.Body));
+
     const std::lock_guard lock(m_guard);
     followSettings();
+    const bool isWatched = HasActiveHandlers();
+    auto spelling = spellings.begin();
     for (TLink &link : links) {
-        link.Target = findOrAdd(link.URL, link.Body);
+        const TSpelling target = pageOf(*spelling++, link.URL, link.Body);
+        link.Target = target.page;
         link.ID = NewID();
-        Fire(&TBasePageStorageHandler::OnAddLink, *this, link);
-        StoreLink(link);
+        if (isWatched)
+            Fire(&TBasePageStorageHandler::OnAddLink, *this, link);
+        store(link, target.isOwn);
     }
+    if (then)
+        then();
 }
 
 int TAbstractPageStorage::AddLinkToScan(TLink &link)

@@ -34,7 +34,7 @@ public:
     std::unique_lock<std::recursive_mutex> Lock() override { return std::unique_lock(m_guard); }
     int InvokeUrlToScan(const QString &url, const QByteArray &body) override;
     int AddLink(TLink &link) override;
-    void AddLinks(std::span<TLink> links) override;
+    void AddLinks(std::span<TLink> links, const std::function<void()> &then = {}) override;
     int AddLinkToScan(TLink &link) override;
 
     std::optional<TPage> Page(int id) const override;
@@ -65,7 +65,10 @@ public:
 
 protected:
     virtual int NewID() = 0;
-    virtual void StoreLink(const TLink &link) = 0;
+    // Does for these links what needs no lock. What it gives is called under the lock for each in turn, once it has its ID and
+    // Target; `isSpeltAsTarget`: URL and Body are those of the target.
+    using TStoreLink = std::function<void(const TLink &link, bool isSpeltAsTarget)>;
+    virtual TStoreLink PrepareLinks(std::span<const TLink> links) = 0;
     virtual void PageChanged(int /*id*/) {}
     void AddPage(TPage page); // as it was stored
     void Forget();            // all that is in memory
@@ -91,9 +94,16 @@ private:
         bool operator==(const TKey &) const = default;
         friend size_t qHash(const TKey &key, size_t seed) { return key.a ^ seed; }
     };
+    struct TSpelling
+    {
+        int page = 0;
+        bool isOwn = false; // the page is stored under it
+    };
     TKey key(const QString &url, const QByteArray &body) const;
+    static TKey spellingKey(const QString &url, const QByteArray &body);
     void followSettings();
     int findOrAdd(const QString &url, const QByteArray &body);
+    TSpelling pageOf(TKey spelling, const QString &url, const QByteArray &body);
 
     const std::weak_ptr<IScanner> m_scanner; // which holds the store
     // Of the scanner, as they were for the last call.
@@ -102,7 +112,7 @@ private:
 
     QHash<int, TPage *> m_places; // in `m_pages`, by id
     QHash<TKey, int> m_ids;
-    QHash<TKey, int> m_spellings; // the pages of addresses as they were asked for: most come again and again
+    QHash<TKey, TSpelling> m_spellings; // the pages of addresses as they were asked for: most come again and again
 };
 
 } // namespace Crawlstore

@@ -1,55 +1,57 @@
 #include "Crawlvstore/uVStorage.h"
 #include "Crawlcommon/ScannerConsts.h"
-#include "Crawlstore/Pairs.h"
+#include "Crawlstore/uAbstractPageStorage.h"
 #include <QSet>
 #include <QStringEncoder>
+#include <map>
 
 namespace Crawlvstore {
 
 namespace {
 
-using Crawlstore::Pairs;
 using Crawlstore::TAbstractPageStorage;
 using Crawlstore::TLink;
 using Crawlstore::TPage;
 
-// Bytes that stay where they are until all go. An allocation for each link would keep the whole crawl waiting for the store.
-class Texts
-{
-public:
-    QByteArrayView add(std::initializer_list<QStringView> texts, QByteArrayView last) // in UTF-8, each ended by a zero
-    {
-        qsizetype most = last.size();
-        for (const QStringView text : texts)
-            most += m_encoder.requiredSpace(text.size()) + 1;
-        if (most > m_end - m_next) {
-            const qsizetype size = std::max<qsizetype>(most, 1 << 20);
-            m_next = m_blocks.emplace_back(std::make_unique_for_overwrite<char[]>(size_t(size))).get();
-            m_end = m_next + size;
-        }
-        const char *start = m_next;
-        for (const QStringView text : texts) {
-            m_next = text.isEmpty() ? m_next : m_encoder.appendToBuffer(m_next, text);
-            *m_next++ = '\0';
-        }
-        m_next = std::copy(last.begin(), last.end(), m_next);
-        return {start, m_next - start};
-    }
-
-private:
-    QStringEncoder m_encoder{QStringEncoder::Utf8, QStringEncoder::Flag::Stateless};
-    std::vector<std::unique_ptr<char[]>> m_blocks;
-    char *m_next = nullptr, *m_end = nullptr;
-};
-
-// A crawl has ten times as many links as pages: their texts lie in one piece, and an address that is the target's is not kept.
+// A crawl has many more links than pages: their texts lie in one piece, and an address that is the target's is not kept.
 struct StoredLink
 {
-    int id;
-    quint16 source; // in `m_sources`
+    int id = 0, parent = 0, target = 0;
     bool deleted = false;
-    quint64 flags;
-    QByteArrayView texts;
+    quint64 flags = 0;
+    const char *texts = nullptr; // Source, OrgURL, HtmlAttr and CustomAttr in UTF-8, each ended by a zero
+};
+
+// The links that came together. Its memory is taken and filled before the store's lock, which the whole crawl waits for.
+struct Batch
+{
+    explicit Batch(std::span<const TLink> from) : links(from.size())
+    {
+        QStringEncoder encoder(QStringEncoder::Utf8, QStringEncoder::Flag::Stateless);
+        qsizetype most = 0;
+        for (const TLink &link : from)
+            most += link.Source.size() + encoder.requiredSpace(link.OrgURL.size() + link.HtmlAttr.size() + link.CustomAttr.size()) + 4;
+        const auto buffer = std::make_unique_for_overwrite<char[]>(size_t(most));
+        char *next = buffer.get();
+        for (const TLink &link : from) {
+            next = std::copy(link.Source.begin(), link.Source.end(), next);
+            *next++ = '\0';
+            for (const QString *text : {&link.OrgURL, &link.HtmlAttr, &link.CustomAttr}) {
+                next = std::remove(next, text->isEmpty() ? next : encoder.appendToBuffer(next, *text), '\0');
+                *next++ = '\0';
+            }
+        }
+        texts.assign(buffer.get(), next);
+        const char *start = texts.data();
+        for (StoredLink &link : links) {
+            link.texts = start;
+            for (int text = 0; text < 4; ++text)
+                start += qstrlen(start) + 1;
+        }
+    }
+
+    std::vector<StoredLink> links; // by id
+    std::vector<char> texts;
 };
 
 class TVirtualStorage : public TAbstractPageStorage
@@ -60,17 +62,15 @@ public:
     std::optional<TLink> Link(int id) const override
     {
         const std::lock_guard lock(m_guard);
-        const int place = find(id);
-        return place < 0 ? std::nullopt : std::optional(unpacked(place));
+        const StoredLink *link = find(id);
+        return link ? std::optional(unpacked(*link)) : std::nullopt;
     }
     std::vector<TLink> LinksFrom(int page) const override
     {
         const std::lock_guard lock(m_guard);
         std::vector<TLink> links;
-        for (const int place : m_ends.places(Parent, page)) {
-            if (const StoredLink &link = m_links[size_t(place)]; !link.deleted)
-                links.push_back({.ID = link.id, .Parent = page, .Target = m_ends.page(Target, place), .Source = m_sources[link.source], .QP = link.flags});
-        }
+        for (const StoredLink *link : linksAt(Parent, page))
+            links.push_back({.ID = link->id, .Parent = page, .Target = link->target, .Source = link->texts, .QP = link->flags});
         return links;
     }
 
@@ -92,9 +92,12 @@ public:
     {
         const std::lock_guard lock(m_guard);
         TAbstractPageStorage::ClearPages();
-        m_links = {};
-        m_texts = {};
-        m_ends = {};
+        m_batches = {};
+        m_from = {};
+        m_to = {};
+        m_indexed = 0;
+        m_addresses = {};
+        m_changed.clear();
     }
     void SaveData() override {}
     void DiscardData() override {}
@@ -102,19 +105,16 @@ public:
     QList<int> LinkIDs(TEnd end, int page) const override
     {
         QList<int> ids;
-        for (const int place : m_ends.places(end, page)) {
-            if (!m_links[size_t(place)].deleted)
-                ids += m_links[size_t(place)].id;
-        }
+        for (const StoredLink *link : linksAt(end, page))
+            ids += link->id;
         return ids;
     }
     QList<int> LinkedPages(TEnd end, int page) const override
     {
         QList<int> pages;
         QSet<int> known{-1};
-        for (const int place : m_ends.places(end, page)) {
-            const int linked = m_ends.page(end == Parent ? Target : Parent, place);
-            if (!m_links[size_t(place)].deleted && !known.contains(linked)) {
+        for (const StoredLink *link : linksAt(end, page)) {
+            if (const int linked = end == Parent ? link->target : link->parent; !known.contains(linked)) {
                 known += linked;
                 pages += linked;
             }
@@ -123,78 +123,108 @@ public:
     }
     void DeleteLinks(int parent) override
     {
-        for (const int place : m_ends.places(Parent, parent))
-            m_links[size_t(place)].deleted = true;
+        for (StoredLink *link : linksAt(Parent, parent))
+            link->deleted = true;
     }
     bool ChangeLink(int id, const std::function<void(TLink &)> &change) override
     {
         const std::lock_guard lock(m_guard);
-        const int place = find(id);
-        if (place < 0)
+        StoredLink *stored = find(id);
+        if (!stored)
             return false;
-        TLink link = unpacked(place);
+        TLink link = unpacked(*stored);
         change(link);
-        m_links[size_t(place)] = packed(link);
+        stored->flags = link.QP;
+        stored->texts = m_changed.insert_or_assign(id, Batch({&link, 1})).first->second.texts.data();
+        m_addresses[id] = {link.URL, link.Body};
         return true;
     }
     qint64 DownloadSize(const TPage &page) const override { return page.SizeN; }
 
 protected:
     int NewID() override { return ++m_lastId; }
-    void StoreLink(const TLink &link) override
+    TStoreLink PrepareLinks(std::span<const TLink> links) override
     {
-        m_ends.add(link.Parent, link.Target);
-        m_links.push_back(packed(link));
+        return [this, batch = std::make_shared<Batch>(links), count = size_t(0)](const TLink &link, bool isSpeltAsTarget) mutable {
+            StoredLink &stored = batch->links[count];
+            stored = {.id = link.ID, .parent = link.Parent, .target = link.Target, .flags = link.QP, .texts = stored.texts};
+            if (!isSpeltAsTarget)
+                m_addresses[link.ID] = {link.URL, link.Body};
+            if (++count == batch->links.size())
+                add(batch);
+        };
     }
 
 private:
-    int find(int id) const
+    struct Run // links of one page, one behind the other
     {
-        const auto link = std::lower_bound(m_links.begin(), m_links.end(), id, [](const StoredLink &one, int wanted) { return one.id < wanted; });
-        return link != m_links.end() && link->id == id && !link->deleted ? int(link - m_links.begin()) : -1;
+        Batch *batch;
+        size_t first;
+    };
+
+    void add(const std::shared_ptr<Batch> &batch)
+    {
+        m_batches.push_back(batch);
+        for (size_t i = 0; i < batch->links.size(); ++i) {
+            if (!i || batch->links[i - 1].parent != batch->links[i].parent)
+                m_from[batch->links[i].parent].push_back({batch.get(), i});
+        }
     }
 
-    StoredLink packed(const TLink &link)
+    StoredLink *find(int id) const
     {
-        const TPage *target = Find(link.Target);
-        const bool sameUrl = target && target->URL == link.URL && target->Body == link.Body;
-        if (!m_sources.contains(link.Source))
-            m_sources += link.Source;
-        return {.id = link.ID, .source = quint16(m_sources.indexOf(link.Source)), .flags = link.QP,
-                .texts = sameUrl ? m_texts.add({link.OrgURL, link.HtmlAttr, link.CustomAttr}, {})
-                                 : m_texts.add({link.OrgURL, link.HtmlAttr, link.CustomAttr, link.URL}, link.Body)};
+        const auto batch = std::ranges::lower_bound(m_batches, id, {}, [](const auto &one) { return one->links.back().id; });
+        if (batch == m_batches.end())
+            return nullptr;
+        const auto link = std::ranges::lower_bound((*batch)->links, id, {}, &StoredLink::id);
+        return link->id == id && !link->deleted ? &*link : nullptr;
     }
-    TLink unpacked(int place) const
+
+    QList<StoredLink *> linksAt(TEnd end, int page) const
     {
-        const StoredLink &stored = m_links[size_t(place)];
-        TLink link{.ID = stored.id, .Parent = m_ends.page(Parent, place), .Target = m_ends.page(Target, place)};
-        QByteArrayView rest = stored.texts;
-        const auto next = [&] {
-            const qsizetype end = rest.indexOf('\0');
-            const QByteArrayView text = end < 0 ? rest : rest.first(end);
-            rest = end < 0 ? QByteArrayView() : rest.sliced(end + 1);
-            return QString::fromUtf8(text);
-        };
-        link.OrgURL = next();
-        link.HtmlAttr = next();
-        link.CustomAttr = next();
-        if (!rest.isEmpty()) {
-            link.URL = next();
-            link.Body = rest.toByteArray();
+        QList<StoredLink *> links;
+        if (end == Parent) {
+            for (const auto &[batch, first] : m_from.value(page)) {
+                for (size_t i = first; i < batch->links.size() && batch->links[i].parent == page; ++i)
+                    links += &batch->links[i];
+            }
+        } else {
+            for (; m_indexed < m_batches.size(); ++m_indexed) {
+                for (StoredLink &link : m_batches[m_indexed]->links)
+                    m_to[link.target] += &link;
+            }
+            links = m_to.value(page);
+        }
+        links.removeIf([](const StoredLink *link) { return link->deleted; });
+        return links;
+    }
+
+    TLink unpacked(const StoredLink &stored) const
+    {
+        TLink link{.ID = stored.id, .Parent = stored.parent, .Target = stored.target, .Source = stored.texts, .QP = stored.flags};
+        const char *next = stored.texts;
+        for (QString *text : {&link.OrgURL, &link.HtmlAttr, &link.CustomAttr}) {
+            next += qstrlen(next) + 1;
+            *text = QString::fromUtf8(next);
+        }
+        if (const auto address = m_addresses.find(stored.id); address != m_addresses.end()) {
+            std::tie(link.URL, link.Body) = *address;
         } else if (const TPage *target = Find(link.Target)) {
             link.URL = target->URL;
             link.Body = target->Body;
         }
-        link.Source = m_sources[stored.source];
-        link.QP = stored.flags;
         return link;
     }
 
     int m_lastId = 0;
-    std::vector<StoredLink> m_links; // by id; `m_ends` has their pages at the same places
-    Pairs m_ends;
-    Texts m_texts;
-    QList<QByteArray> m_sources;
+    std::vector<std::shared_ptr<Batch>> m_batches; // by id
+    QHash<int, QList<Run>> m_from;
+    // Made when somebody asks, which few do during a crawl.
+    mutable QHash<int, QList<StoredLink *>> m_to;
+    mutable size_t m_indexed = 0;
+    // By a link's id: its URL and Body where they are not the target's; its texts after a change.
+    QHash<int, std::pair<QString, QByteArray>> m_addresses;
+    std::map<int, Batch> m_changed;
 };
 
 } // namespace

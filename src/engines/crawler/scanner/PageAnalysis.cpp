@@ -328,10 +328,18 @@ void PageAnalysis::setOutcome(TExcode excode)
 QList<int> PageAnalysis::store(TExcode excode)
 {
     setOutcome(excode);
+    if (excode != exAnswered)
+        m_found = {};
     QList<int> pages;
-    const auto lock = m_store.Lock();
-    if (excode == exAnswered)
-        m_scanner.storeLinks(m_store, m_page.ID, m_found, pages);
+    m_store.AddLinks(m_found.links, [&] {
+        m_scanner.reachTargets(m_store, m_page.ID, m_found, pages);
+        writeOutcome(excode, pages);
+    });
+    return pages;
+}
+
+void PageAnalysis::writeOutcome(TExcode excode, QList<int> &pages)
+{
     m_store.ChangePage(m_page.ID, [&](TPage &p) {
         m_page.Deep = p.Deep;
         m_page.QP |= p.QP;
@@ -349,7 +357,6 @@ QList<int> PageAnalysis::store(TExcode excode)
     });
     if (m_page.CheckState == csNotChecked)
         m_scanner.leaveUnchecked(m_page.ID);
-    return pages;
 }
 
 } // namespace scanner

@@ -24,6 +24,7 @@ private:
     void dropSessions();
     void setOutcome(TExcode excode);
     QList<int> store(TExcode excode);
+    void writeOutcome(TExcode excode, QList<int> &pagesToScan); // under the lock
 
     TSiteScanner &m_scanner;
     IPageStorage &m_store;

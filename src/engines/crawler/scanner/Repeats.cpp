@@ -66,6 +66,39 @@ QString withoutValues(const QString &url, const QByteArray &body, const QRegular
     return withoutTokens(text.remove(value), values);
 }
 
+// Pages print clocks, times and form tokens. So the link is asked between two requests without the parameter, and what differs
+// between those two doesn't count.
+bool showsTheSameWithout(const QString &link, const QString &name, const Repeats::Load &load)
+{
+    static const QRegularExpression border(QStringLiteral("[<>\"\n]")), digit(QStringLiteral("\\d"));
+    const QRegularExpression value = valueOf(name);
+    const auto piecesOf = [&](const QString &url) {
+        const auto body = load(CutAnchor(url));
+        return body ? withoutValues(link, *body, value).split(border) : QStringList();
+    };
+    const QString bare = without(link, {name});
+    for (int tries = 0; tries < 3; ++tries) {
+        QStringList before = piecesOf(bare), with = piecesOf(link);
+        if (before.isEmpty() || with.size() != before.size())
+            return false;
+        const QStringList after = with == before ? before : piecesOf(bare);
+        if (after.size() != before.size())
+            return false;
+        bool isSame = true;
+        for (qsizetype i = 0; i < with.size(); ++i) {
+            if (with[i] == before[i] || before[i] != after[i])
+                continue;
+            // A measured time can be the same twice by chance: worth another try.
+            if (with[i].remove(digit) != before[i].remove(digit))
+                return false;
+            isSame = false;
+        }
+        if (isSame)
+            return true;
+    }
+    return false;
+}
+
 } // namespace
 
 void Repeats::clear()
@@ -98,8 +131,7 @@ void Repeats::findSessions(const QString &url, const QByteArray &body, const QSt
             const QRegularExpression value = valueOf(name);
             if (valuesIn(QString::fromLatin1(body), value) == valuesIn(QString::fromLatin1(*again), value))
                 continue;
-            const auto with = load(CutAnchor(link)), bare = load(CutAnchor(without(link, {name})));
-            if (with && bare && withoutValues(link, *with, value) == withoutValues(link, *bare, value)) {
+            if (showsTheSameWithout(link, name, load)) {
                 const std::lock_guard lock(m_guard);
                 m_sessions += name;
             }

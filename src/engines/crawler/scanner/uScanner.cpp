@@ -279,9 +279,8 @@ int TSiteScanner::AddLink(const TLink &link, bool ofSite, bool sameLevel, QList<
     const auto storage = GetStorage();
     FoundLinks found;
     found.add(*settings(), link, {ofSite, sameLevel});
-    const auto lock = storage->Lock();
     QList<int> pages;
-    storeLinks(*storage, link.Parent, found, pages);
+    storage->AddLinks(found.links, [&] { reachTargets(*storage, link.Parent, found, pages); });
     if (pagesToScan)
         *pagesToScan += pages;
     return found.links.back().ID;
@@ -301,11 +300,8 @@ void FoundLinks::add(const CrawlSettings &settings, TLink link, Kind kind)
     kinds.push_back(kind);
 }
 
-void TSiteScanner::storeLinks(IPageStorage &store, int page, FoundLinks &found, QList<int> &pagesToScan)
+void TSiteScanner::reachTargets(IPageStorage &store, int page, const FoundLinks &found, QList<int> &pagesToScan)
 {
-    if (found.links.empty())
-        return;
-    store.AddLinks(found.links);
     const TPage *parent = store.Find(page);
     const int deep = parent ? parent->Deep : -1;
     for (size_t i = 0; i < found.links.size(); ++i) {
@@ -369,6 +365,9 @@ int TSiteScanner::redirectsBefore(int page) const
 
 Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
 {
+    // No browser follows such a link from the web, and a stranger's page has no business on this disk.
+    if (GetScheme(page.URL) == scFile)
+        return {.scheme = scFile, .state = Fetchmgr::rsFailed, .text = tr("Visitors cannot open a link to a local file"), .location = page.URL};
     TLoadRequest request{.url = page.URL, .cookies = m_cookies, .thread = &thread, .options = m_loadOptions, .page = page.ID};
     if (!page.Body.isNull())
         request.body = page.Body;

@@ -221,7 +221,9 @@ TEST(Crawl, ReadsPagesUnderEverNewQueriesOnce)
         QByteArray before;
         int digits;
         bool isNeeded;
-    } cases[] = {{"token", "?sid=", 12, false}, {"counter", "?visitor=", 1, false}, {"no page without it", "?s=", 12, true}, {"no name", "?", 12, true}};
+        bool printsTime = false;
+    } cases[] = {{"token", "?sid=", 12, false}, {"pages with a clock", "?zork=", 12, false, true},
+                 {"counter", "?visitor=", 1, false}, {"no page without it", "?s=", 12, true}, {"no name", "?", 12, true}};
     for (const auto &c : cases) {
         WebServer server;
         std::atomic<int> visits = 0;
@@ -230,7 +232,8 @@ TEST(Crawl, ReadsPagesUnderEverNewQueriesOnce)
                 if (c.isNeeded && request.path != "/" && !request.path.contains('?'))
                     return WebAnswer{.status = 403};
                 const QByteArray query = c.before + QByteArray::number(++visits).rightJustified(c.digits, 'f');
-                return page("<h1>" + path + "</h1><a href='/a" + query + "'>a</a><a href='/b" + query + "'>b</a><a href='/list?page=1'>list</a>");
+                const QByteArray time = c.printsTime ? "<!-- made at " + QByteArray::number(visits * 7) + " -->" : "";
+                return page("<h1>" + path + "</h1>" + time + "<a href='/a" + query + "'>a</a><a href='/b" + query + "'>b</a><a href='/list?page=1'>list</a>");
             });
         }
         server.serve("/list", [](const WebRequest &request) { return page(request.path + "<a href='?page=2'>2</a>"); });

@@ -1,3 +1,5 @@
+#include "Logbookmgr/Journal.h"
+#include "zqVaxoCtrls/uProjectsBox.h"
 #include "Coreforms/DSAMsg.h"
 #include "zqVaxoCtrls/uProjectTree.h"
 #include "core/Corebase.h"
@@ -284,6 +286,38 @@ TEST_F(ProjectWindows, ToolsChangeTheirProjectInTheBox)
         Q_EMIT list->Chosen(one);
     }
     EXPECT_TRUE(zqVaxoCtrls::IsSiteLockedByPlugin(three, plugin));
+}
+
+TEST_F(ProjectWindows, TheJournalFollowsAToolAndTakesItsNotes)
+{
+    const auto plugin = core::PluginManager()->ByName("Testtool");
+    const int one = ApplySitesOffline({{"http://alder.test/", {}}}, 1).project, two = ApplySitesOffline({{"http://birch.test/", {}}}, 1).project;
+    const auto isRecorded = [](int project) {
+        return std::ranges::count(core::manager<Logbookmgr::IJournal>("Logbookmgr")->GetTaskManager()->GetTasks(), project,
+                                  &Logbookmgr::IJournalTask::GetProjectId);
+    };
+    m_form.show();
+    m_form.UpdateCommands();
+    EXPECT_FALSE(m_form.Command("acCreateNote")->isEnabled());
+    StartTool(plugin, core::SiteManager()->ById(one));
+    const auto list = m_form.findChildren<zqVaxoCtrls::TTreeFrame *>().last();
+    Q_EMIT list->Chosen(two);
+    EXPECT_TRUE(!isRecorded(one) && isRecorded(two));
+
+    Ref<core::ICapturedSiteLock> task; // takes the project at the last moment
+    QObject::connect(m_form.findChildren<zqVaxoCtrls::TProjectsBox *>().last(), &zqVaxoCtrls::TProjectsBox::OnChangingProject,
+                     [&] { task = core::SiteManager()->Locks()->Capture(core::SiteManager()->ById(one), plugin, core::ITask::iid); });
+    Q_EMIT list->Chosen(one);
+    EXPECT_TRUE(!isRecorded(one) && isRecorded(two));
+
+    QString asked;
+    Person person({[&](QWidget &dialog) {
+        asked = dialog.findChild<QLabel *>("lblHeader")->text();
+        dialog.close();
+    }});
+    for (int click = 0; click < 2; ++click)
+        m_form.findChild<QAbstractButton *>("miJournalState")->click();
+    EXPECT_EQ(asked, "Create Note for Ranking task");
 }
 
 TEST_F(ProjectWindows, SettingsStayOpenUntilTheyAreSaved)

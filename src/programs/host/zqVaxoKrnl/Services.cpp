@@ -1,5 +1,6 @@
 #include "zqBase/Ulogout.h"
 #include "zqVaxoKrnl/Services.h"
+#include "Logbookmgr/Journal.h"
 #include "Timetabstub/Schentry.h"
 #include "Timetabstub/Scheduler.h"
 #include "core/Coreinst.h"
@@ -17,8 +18,11 @@
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoKrnl/ToolWindows.h"
 #include "zqVaxoKrnl/Tray.h"
+#include <QApplication>
 #include <QDockWidget>
 #include <QMdiArea>
+#include <QMdiSubWindow>
+#include <QTimer>
 
 namespace zqVaxoKrnl {
 
@@ -114,9 +118,46 @@ void TServices::addScheduler()
 
 void TServices::addJournal()
 {
+    Ref<Logbookmgr::IJournal> journal;
+    try {
+        journal = core::manager<Logbookmgr::IJournal>("Logbookmgr");
+    } catch (const Exception &error) {
+        zqBase::CreateReport(error.text()); // the program does without
+    }
+    if (!journal || !journal->IsReady())
+        return;
+    const auto windowWithNotes = [this, journal]() -> Ref<core::IPluginForm> {
+        const QMdiSubWindow *place = m_form.WindowArea()->currentSubWindow();
+        const auto window = place && place->isVisible() ? core::PluginFormManager()->FindByWindow(place->widget()) : nullptr;
+        return window && journal->GetActive() && journal->AllowsNotes(window->GetForm()) ? window->GetForm() : nullptr;
+    };
+    m_form.AddCommand("acCreateNote",
+                      {.text = tr("Create Note"), .picture = "plugin/Journal/JOURNAL_NOTE", .enabled = [=] { return bool(windowWithNotes()); }},
+                      [=](const QString &) {
+                          if (const auto window = windowWithNotes())
+                              core::EventManager()->Channel(Logbookmgr::JournalChannel)->Post(window, Logbookmgr::NoteRequested);
+                      });
     addOpener(m_form, "acOpenJournal", "journal", {.text = tr("Open Journal")});
     m_form.AddCommand("acJournalSettings", {.text = tr("Journal Settings")},
                       [](const QString &) { openSettings("journal", "General"); });
+}
+
+// A click opens the journal. Where a note can be made, it first waits for a second click, which makes one.
+static QAction *journalClick(THostForm &form)
+{
+    auto *click = new QAction(&form);
+    auto *waiting = new QTimer(click);
+    waiting->setSingleShot(true);
+    QObject::connect(waiting, &QTimer::timeout, &form, [&form] { form.RunCommand("acOpenJournal"); });
+    QObject::connect(click, &QAction::triggered, &form, [&form, waiting] {
+        form.UpdateCommands();
+        const bool canNote = form.Command("acCreateNote")->isEnabled();
+        if (!canNote || !waiting->isActive())
+            return waiting->start(canNote ? QApplication::doubleClickInterval() : 0);
+        waiting->stop();
+        form.RunCommand("acCreateNote");
+    });
+    return click;
 }
 
 void TServices::ShowStatus(TTaskBar &taskBar)
@@ -126,7 +167,7 @@ void TServices::ShowStatus(TTaskBar &taskBar)
                                         Menu("miScheduler"), m_form.Command("acViewScheduledTasks"));
     }
     if (QAction *open = m_form.Command("acOpenJournal"))
-        taskBar.AddStatus(open->icon(), tr("Journal"), Menu("miJournal"), open);
+        taskBar.AddStatus(open->icon(), tr("Journal"), Menu("miJournal"), journalClick(m_form))->setObjectName("miJournalState");
 }
 
 void TServices::Activate()

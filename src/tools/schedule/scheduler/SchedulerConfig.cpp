@@ -6,17 +6,15 @@
 #include "scheduler/Autostart.h"
 #include "scheduler/Common.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqVaxoNav/SettingsPages.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QPointer>
-#include <QTreeWidget>
 
 namespace scheduler {
 
 using namespace zqStSkinCtrls;
 
 namespace {
-
-constexpr int WM_SHOWSETTINGSPAGE = 3013; // lParam: the page's name, a QString
 
 template<class Widget>
 Widget *helped(int context, Widget *widget)
@@ -25,53 +23,25 @@ Widget *helped(int context, Widget *widget)
     return widget;
 }
 
-class TfrmSchedulerConfig : public QWidget
+class TfrmSchedulerConfig : public zqVaxoNav::TSettingsPages
 {
 public:
-    explicit TfrmSchedulerConfig(QWidget *parent);
+    explicit TfrmSchedulerConfig(QWidget *parent) : TSettingsPages(parent) { helped(11002, this); }
     void Load();
     void Save();
 
 private:
-    QTreeWidgetItem *add(const QString &name, QLayout *page, QTreeWidgetItem *above = nullptr);
     QLayout *generalPage();
     QLayout *historyPage();
 
     Timetabstub::SchedulerConfig m_config;
     QTime m_startAt;
     bool m_autostart = false, m_delayed = false, m_silent = false, m_resetFilters = false;
-    QTreeWidget *m_tree;
-    QStackedWidget *m_pages;
 };
-
-TfrmSchedulerConfig::TfrmSchedulerConfig(QWidget *parent)
-    : QWidget(parent), m_tree(named("NavTree", new QTreeWidget)), m_pages(named("Pages", new QStackedWidget))
-{
-    helped(11002, this);
-    m_tree->setHeaderHidden(true);
-    m_tree->setRootIsDecorated(false);
-    m_tree->setItemsExpandable(false);
-    m_tree->setFixedWidth(184);
-    setLayout(row({m_tree, space(8), grow(m_pages)}));
-    layout()->setContentsMargins({});
-    connect(m_tree, &QTreeWidget::currentItemChanged, this, [this](const QTreeWidgetItem *item) {
-        if (item)
-            m_pages->setCurrentIndex(item->data(0, Qt::UserRole).toInt());
-    });
-    platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
-        if (message.id != WM_SHOWSETTINGSPAGE || !message.lParam)
-            return {};
-        for (auto *item : m_tree->findItems(*reinterpret_cast<const QString *>(message.lParam), Qt::MatchFixedString | Qt::MatchRecursive))
-            m_tree->setCurrentItem(item);
-        return 1;
-    });
-}
 
 void TfrmSchedulerConfig::Load()
 {
-    m_tree->clear();
-    while (m_pages->count())
-        delete m_pages->widget(0);
+    clear();
     m_config = Timetabstub::SchedulerConfig::read();
     m_config.default_action = qBound(1, m_config.default_action, 4);
     m_startAt = QTime::fromMSecsSinceStartOfDay(m_config.start_at);
@@ -80,30 +50,14 @@ void TfrmSchedulerConfig::Load()
     m_autostart = startsWithSession();
     m_resetFilters = !Coreforms::DSAIdentsGetState(ResetFiltersQuestion);
 
-    QTreeWidgetItem *all = add(tr("Scheduler settings"), column({
-        text(tr("Scheduler settings"), "dialog_header_text"),
+    QTreeWidgetItem *all = addOverview(tr("Scheduler settings"), {
         text(tr("General"), "bold"),
         text(tr("When the Scheduler is switched on, how many tasks it runs at once, and what becomes of those that it missed. "
                 "Tasks run only while Sorvane does.")),
         text(tr("History"), "bold"),
-        text(tr("How long the records of past runs are kept.")),
-        stretch}));
-    QFont bold = all->font(0);
-    bold.setBold(true);
-    all->setFont(0, bold);
+        text(tr("How long the records of past runs are kept."))});
     add(tr("General"), generalPage(), all);
     add(tr("History"), historyPage(), all);
-    m_tree->expandAll();
-    m_tree->setCurrentItem(all);
-}
-
-QTreeWidgetItem *TfrmSchedulerConfig::add(const QString &name, QLayout *page, QTreeWidgetItem *above)
-{
-    auto *item = above ? new QTreeWidgetItem(above, {name}) : new QTreeWidgetItem(m_tree, {name});
-    QScrollArea *area = scrolling(page);
-    area->widget()->layout()->setContentsMargins({});
-    item->setData(0, Qt::UserRole, m_pages->addWidget(area));
-    return item;
 }
 
 QLayout *TfrmSchedulerConfig::generalPage()

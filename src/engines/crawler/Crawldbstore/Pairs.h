@@ -1,7 +1,7 @@
 #pragma once
 #include "Crawlstore/uAbstractPageStorage.h"
 
-namespace Crawlstore {
+namespace Crawldbstore {
 
 // Pairs of pages in the order they came. Each end is a chain through the list: no further memory, however many there are.
 class Pairs
@@ -12,14 +12,14 @@ public:
         const int place = int(m_pairs.size());
         m_pairs.push_back({{parent, target}, {std::exchange(m_last[0][parent], place + 1), std::exchange(m_last[1][target], place + 1)}});
     }
-    QList<int> places(TAbstractPageStorage::TEnd end, int page) const
+    QList<int> places(Crawlstore::TAbstractPageStorage::TEnd end, int page) const
     {
         QList<int> places;
         for (int next = m_last[end].value(page); next; next = m_pairs[size_t(next - 1)].before[end])
             places.prepend(next - 1);
         return places;
     }
-    int page(TAbstractPageStorage::TEnd end, int place) const { return m_pairs[size_t(place)].pages[end]; }
+    int page(Crawlstore::TAbstractPageStorage::TEnd end, int place) const { return m_pairs[size_t(place)].pages[end]; }
 
 private:
     struct Pair
@@ -30,4 +30,4 @@ private:
     QHash<int, int> m_last[2];
 };
 
-} // namespace Crawlstore
+} // namespace Crawldbstore

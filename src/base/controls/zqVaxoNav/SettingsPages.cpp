@@ -1,0 +1,66 @@
+#include "zqVaxoNav/SettingsPages.h"
+#include "platform/threads/Messages.h"
+#include <QTreeWidget>
+
+namespace zqVaxoNav {
+
+using namespace zqStSkinCtrls;
+
+constexpr int WM_SHOWSETTINGSPAGE = 3013; // lParam: the page's name, a QString
+
+TSettingsPages::TSettingsPages(QWidget *parent)
+    : QWidget(parent), m_tree(named("NavTree", new QTreeWidget)), m_pages(named("Pages", new QStackedWidget))
+{
+    m_tree->setHeaderHidden(true);
+    m_tree->setRootIsDecorated(false);
+    m_tree->setItemsExpandable(false);
+    m_tree->setFixedWidth(184);
+    setLayout(row({m_tree, space(8), grow(m_pages)}));
+    layout()->setContentsMargins({});
+    connect(m_tree, &QTreeWidget::currentItemChanged, this, [this](const QTreeWidgetItem *item) {
+        if (item)
+            m_pages->setCurrentIndex(item->data(0, Qt::UserRole).toInt());
+    });
+    platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
+        if (message.id != WM_SHOWSETTINGSPAGE || !message.lParam)
+            return {};
+        open(*reinterpret_cast<const QString *>(message.lParam));
+        return 1;
+    });
+}
+
+QTreeWidgetItem *TSettingsPages::add(const QString &name, QLayout *page, QTreeWidgetItem *above)
+{
+    auto *item = above ? new QTreeWidgetItem(above, {name}) : new QTreeWidgetItem(m_tree, {name});
+    QScrollArea *area = scrolling(page);
+    area->widget()->layout()->setContentsMargins({});
+    item->setData(0, Qt::UserRole, m_pages->addWidget(area));
+    m_tree->expandAll();
+    if (!m_tree->currentItem())
+        m_tree->setCurrentItem(item);
+    return item;
+}
+
+QTreeWidgetItem *TSettingsPages::addOverview(const QString &name, const QList<LayoutItem> &texts)
+{
+    QTreeWidgetItem *item = add(name, column(QList<LayoutItem>{text(name, "dialog_header_text")} << texts << stretch));
+    QFont bold = item->font(0);
+    bold.setBold(true);
+    item->setFont(0, bold);
+    return item;
+}
+
+void TSettingsPages::clear()
+{
+    m_tree->clear();
+    while (m_pages->count())
+        delete m_pages->widget(0);
+}
+
+void TSettingsPages::open(const QString &name)
+{
+    if (QTreeWidgetItem *item = m_tree->findItems(name, Qt::MatchFixedString | Qt::MatchRecursive).value(0))
+        m_tree->setCurrentItem(item);
+}
+
+} // namespace zqVaxoNav

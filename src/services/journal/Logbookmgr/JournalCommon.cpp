@@ -1,0 +1,48 @@
+#include "Logbookmgr/JournalCommon.h"
+#include "core/Coreinst.h"
+#include <cmath>
+#include <mutex>
+
+namespace Logbookmgr {
+
+std::shared_ptr<platform::Database> JournalDatabase()
+{
+    static std::mutex opening;
+    static std::weak_ptr<platform::Database> shared;
+    const std::lock_guard lock(opening);
+    auto database = shared.lock();
+    if (!database)
+        shared = database = std::shared_ptr<platform::Database>(new platform::Database(platform::openDatabase("journal")));
+    return database;
+}
+
+int nextId(const char *generator)
+{
+    const auto database = JournalDatabase();
+    platform::Transaction transaction(*database);
+    platform::Query query(transaction, QString("SELECT GEN_ID(%1, 1) FROM RDB$DATABASE").arg(generator));
+    query.next();
+    return query.integer(0);
+}
+
+JournalConfig JournalConfig::read()
+{
+    JournalConfig config;
+    const auto section = core::Storage()->Section(ConfigChannel);
+    config.fields([&]<class Value>(const char *key, Value &value) { value = section->Read(key, value).template value<Value>(); });
+    return config;
+}
+
+void JournalConfig::write() const
+{
+    const auto section = core::Storage()->Section(ConfigChannel);
+    JournalConfig(*this).fields([&](const char *key, const auto &value) { section->Write(key, value); });
+    core::EventManager()->Channel(ConfigChannel)->Post({}, ConfigChanged);
+}
+
+qint64 wholeSeconds(qint64 milliseconds)
+{
+    return std::llrint(double(milliseconds) / 1000);
+}
+
+} // namespace Logbookmgr

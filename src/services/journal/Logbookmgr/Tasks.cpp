@@ -1,0 +1,126 @@
+// The open records, and how they are written.
+#include "Logbookmgr/Recording.h"
+#include "core/Events.h"
+#include <atomic>
+#include <mutex>
+
+namespace Logbookmgr {
+
+namespace {
+
+// In seconds; not above 0: none.
+struct TimeLimits
+{
+    std::atomic<qint64> least = 0, most = 0;
+};
+
+class TJournalTask : public Extend<TJournalIdent, IJournalTask>
+{
+public:
+    TJournalTask(const IJournalEventInfo &info, const std::shared_ptr<const TimeLimits> &limits)
+        : Extend(info), m_start(info.GetTimeStamp()), m_limits(limits) {}
+
+    TimeStamp GetStartTime() const override { return m_start.wall; }
+    void Finish(const Moment &now) override
+    {
+        qint64 spent = now.steady - m_start.steady;
+        if (const qint64 most = m_limits->most; most > 0)
+            spent = std::min(spent, most * 1000);
+        if (wholeSeconds(spent) < std::max<qint64>(m_limits->least, 1))
+            return;
+        const TimeStamp start = m_start.wall, finish = stampOf(millisecondsOf(start) + spent);
+        platform::execute(*JournalDatabase(),
+                          "INSERT INTO JOBS (PROJECT_ID, PLUGIN_NAME, TASK_TYPE, START_DATE, START_TIME, FINISH_DATE, FINISH_TIME)"
+                          " VALUES (:PROJECT, :PLUGIN, :KIND, :SD, :ST, :FD, :FT)",
+                          {{"PROJECT", GetProjectId()}, {"PLUGIN", GetPluginName()}, {"KIND", int(GetTaskType())}, {"SD", start.day()},
+                           {"ST", start.milliseconds()}, {"FD", finish.day()}, {"FT", finish.milliseconds()}});
+    }
+
+private:
+    const Moment m_start;
+    const std::shared_ptr<const TimeLimits> m_limits;
+};
+
+// "zarazi::12(Manual)"
+QString keyOf(const IJournalEventInfo &info)
+{
+    const TJournalIdent ident(info);
+    return QString("%1::%2(%3)").arg(ident.GetPluginName(), QString::number(ident.GetProjectId()),
+                                     std::array{"Unknown", "Manual", "Scheduled"}[ident.GetTaskType()]);
+}
+
+class TJournalTaskManager : public Object<IJournalTaskManager>
+{
+public:
+    void StartTask(const IJournalEventInfo &info) override
+    {
+        const QString key = keyOf(info);
+        const auto task = std::make_shared<TJournalTask>(info, m_limits);
+        const std::lock_guard lock(m_mutex);
+        if (!m_open.contains(key))
+            m_open[key] = task;
+    }
+    void FinishTask(const IJournalEventInfo &info) override
+    {
+        const QString key = keyOf(info);
+        const std::lock_guard lock(m_mutex);
+        if (const auto task = m_open.take(key)) {
+            m_ended.append({task, info.GetTimeStamp()});
+            writeEnded();
+        }
+    }
+    void FinishAll(const Moment &now) override
+    {
+        const std::lock_guard lock(m_mutex);
+        for (const auto &task : std::exchange(m_open, {}))
+            m_ended.append({task, now});
+        writeEnded();
+    }
+    Ref<IJournalTask> FindTask(const IJournalEventInfo &info) const override
+    {
+        const QString key = keyOf(info);
+        const std::lock_guard lock(m_mutex);
+        return m_open.value(key);
+    }
+    bool IsTaskRunning(const IJournalEventInfo &info) const override { return bool(FindTask(info)); }
+    QList<Ref<IJournalTask>> GetTasks() const override
+    {
+        const std::lock_guard lock(m_mutex);
+        return m_open.values();
+    }
+
+private:
+    struct Ended
+    {
+        Ref<IJournalTask> task;
+        Moment at;
+    };
+
+    // What can't be written waits for the next try, but not as an open record: the next start would go on with it, across all
+    // the time between.
+    void writeEnded()
+    {
+        for (; !m_ended.isEmpty(); m_ended.removeFirst())
+            m_ended.first().task->Finish(m_ended.first().at);
+    }
+
+    mutable std::mutex m_mutex;
+    QMap<QString, Ref<IJournalTask>> m_open;
+    QList<Ended> m_ended;
+    const std::shared_ptr<TimeLimits> m_limits = std::make_shared<TimeLimits>();
+    const core::Subscription m_settings{ConfigChannel, [this](const auto &sender, int code, const QVariant &limits) {
+        if (code == TimeSettings && query<IJournal>(sender)) {
+            m_limits->least = limits.toList().value(0).toLongLong();
+            m_limits->most = limits.toList().value(1).toLongLong();
+        }
+    }, core::PosterThread};
+};
+
+} // namespace
+
+Ref<IJournalTaskManager> CreateTaskManager()
+{
+    return std::make_shared<TJournalTaskManager>();
+}
+
+} // namespace Logbookmgr

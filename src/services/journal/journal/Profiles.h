@@ -1,0 +1,13 @@
+#pragma once
+// A profile names the projects that reports cover.
+#include "framework/contracts/Profframe.h"
+
+namespace journal {
+
+void LoadProfiles(Profframe::IProfframe &frame);
+void SaveProfile(const Profframe::IProfileItem &profile); // new or not
+void DeleteProfile(const Profframe::IProfileItem &profile);
+QList<int> projectsOf(const Profframe::IProfileItem &profile); // with -1 for the work without a project
+bool EditProfile(Profframe::IProfileItem &profile, QWidget *window); // in a dialog, and saves it; false: cancelled
+
+} // namespace journal
