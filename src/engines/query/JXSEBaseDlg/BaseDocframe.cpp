@@ -707,7 +707,7 @@ Ref<jxReport::IjxReport> TBaseDocframe::CreateJXReport()
     params->SetValue("report::localize", ReportsLocalization());
     params->SetValue("report::fullname", m_setup.FullName);
     params->SetValue("report::description", m_data.Description);
-    params->SetValue("report::summary_title", QString(m_setup.SummaryCaption).remove(u':'));
+    params->SetValue("report::summary_title", QString(m_data.SummaryCaption).remove(u':'));
     params->SetValue("project::localid", GetProjectGlobalId(Store));
     SetCompareRepInfo(*params, m_data.SelectorValue, GetComparedDays(Store));
     if (!m_view->Tree().isHidden()) {
