@@ -15,7 +15,6 @@
 #include "framework/contracts/Report.h"
 #include "jxFactory/Data.h"
 #include "jxReportTree/Sources.h"
-#include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
 #include <QMenu>
 #include <QMessageBox>
@@ -107,8 +106,10 @@ QWidget *TBaseDocframe::makeReport()
 
     m_navigation = named("NavigationstVTree", new TTree);
     m_navigation->setColumns({{.caption = tr("Jump to:"), .stretch = true}});
-    m_navigation->Sort(0);
-    m_navigation->Header().setSettingsPath(zqBase::RegSorvaneRoot() + "\\Core\\UI", "NavigationSort");
+    const bool isDescending = core::readValues("Core\\UI").value("NavigationSort").toInt() == zqStSkinTree::stDesc;
+    m_navigation->Sort(0, isDescending ? zqStSkinTree::stDesc : zqStSkinTree::stASC);
+    connect(&m_navigation->Header(), &zqStSkinTree::TCustomHeader::Adjusted, this,
+        [this] { core::writeValues("Core\\UI", {{"NavigationSort", int(m_navigation->Header().getSortColumn(0))}}); });
     connect(m_navigation, &TTree::OnNodeFocus, this, [this](TNode *entry) {
         if (entry && !m_showing)
             JXSEDlg::JumpTo(m_view->Tree(), *entry);
