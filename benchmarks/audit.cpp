@@ -184,7 +184,7 @@ int auditInWindow(const QString &url)
     press("filtering them", "tbbFilterPages");
     press("parents", "bxParents");
     step("those of the logo", [&] { audit.tree("LeftTree").keyboardSearch(QStringLiteral("/logo")); });
-    press("the first preview", "bxPreview");
+    run.measure("the first preview", [&] { audit.click("bxPreview"); }, [&] { return audit.window->findChild<QWidget *>("WebBrowser"); });
     step("all reports", [&] { audit.get<QTabWidget>("TopPageControl").setCurrentIndex(1); });
     zqStSkinTree::TTree &reports = audit.tree("TreeReport");
     run.measure("showing each of them", [] {}, [&] {

@@ -5,10 +5,11 @@
 #include <QAction>
 #include <QPrintDialog>
 #include <QPrinter>
+#include <QQuickWindow>
 #include <QRegularExpression>
 #include <QTemporaryDir>
+#include <QTimer>
 #include <QVBoxLayout>
-#include <QWindow>
 #include <QWebEngineContextMenuRequest>
 #include <QWebEngineHistory>
 #include <QWebEngineProfile>
@@ -130,6 +131,21 @@ protected:
     }
 };
 
+bool isEngineStarted = false;
+
+void startEngine()
+{
+    if (std::exchange(isEngineStarted, true))
+        return;
+    if (!geteuid())
+        qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1"); // or it doesn't start at all
+    // With OpenGL the first browser would have its whole window made anew, and drawn through the graphics driver from then on.
+    QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
+    // The helper that would start graphics processes has nothing to do then.
+    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", (qgetenv("QTWEBENGINE_CHROMIUM_FLAGS") + " --no-unsandboxed-zygote").trimmed());
+    const QWebEngineProfile first; // the engine comes with it, and stays
+}
+
 } // namespace
 
 // The page has to go before its profile.
@@ -145,18 +161,26 @@ struct BrowserView::Engine
     QAction print{tr("&Print...")};
 };
 
+void BrowserView::whenEngineRuns(QObject *context, std::function<void()> then)
+{
+    if (isEngineStarted)
+        return then();
+    constexpr std::chrono::milliseconds toDraw(15);
+    QTimer::singleShot(toDraw, context, [=] {
+        startEngine();
+        QTimer::singleShot(toDraw, context, then);
+    });
+}
+
 BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
 {
-    if (!geteuid())
-        qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1"); // or it doesn't start at all
+    startEngine();
     m_engine = std::make_unique<Engine>(this);
     QWebEngineView &view = m_engine->view;
     auto layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(&view);
     setFocusProxy(&view);
-    // The engine's window is made with the first command. In a dialog that is open already that would close it.
-    runScript({});
     connect(&view, &QWebEngineView::loadProgress, this, &BrowserView::progress);
     connect(&view, &QWebEngineView::loadFinished, this, &BrowserView::loaded);
     connect(&m_engine->page, &QWebEnginePage::windowCloseRequested, this, &BrowserView::closeRequested);
@@ -215,15 +239,6 @@ void BrowserView::resizeEvent(QResizeEvent *)
 {
     if (m_pageWidth)
         m_engine->view.setZoomFactor(std::clamp(double(width()) / m_pageWidth, 0.25, 5.0));
-}
-
-// An open window is made anew for its first browser, and forgets that it fills the screen.
-void BrowserView::showEvent(QShowEvent *event)
-{
-    QWidget::showEvent(event);
-    QWindow *made = window()->windowHandle();
-    if (const Qt::WindowStates states = window()->windowState() & ~Qt::WindowActive; made && made->windowStates() != states)
-        made->setWindowStates(states);
 }
 
 void BrowserView::showPage(const QString &html, const QString &address)

@@ -21,6 +21,10 @@ public:
     explicit BrowserView(QWidget *parent = nullptr);
     ~BrowserView() override;
 
+    // A program's first browser starts the engine, which holds up the main thread for a moment. Made in `then` it doesn't: the start
+    // gets a turn of the event loop to itself. Once the engine runs, `then` is called at once.
+    static void whenEngineRuns(QObject *context, std::function<void()> then);
+
     void load(const QString &address); // also a file
     // A page that was kept, with the pictures and links of its address. Its scripts and forms do nothing.
     void showPage(const QString &html, const QString &address);
@@ -70,7 +74,6 @@ Q_SIGNALS:
 
 protected:
     void resizeEvent(QResizeEvent *event) override;
-    void showEvent(QShowEvent *event) override;
 
 private:
     struct Engine;

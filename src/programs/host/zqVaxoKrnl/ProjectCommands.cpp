@@ -137,7 +137,6 @@ static void deleteProjectLocal(int project)
     });
     RunGarbageCollectors(project); // a project that couldn't be deleted keeps its data
     platform::Registry::removeKey(zqBase::RegProjectsKey() + '\\' + QString::number(project));
-    RunGarbageCollectors(project); // last: a project that could not be deleted keeps its tools' data
 }
 
 static void deleteSite(int id)

@@ -155,7 +155,8 @@ quint64 TPageRules::Classify(const TPage &page) const
         return flags;
     if (page.DownLoadSize > m_options->SlowPageSize * qint64(1024))
         flags |= qpSlow;
-    return IsHtml(page) && page.ErrorSource == esAnswer ? flags | classifyPageProperties(page) : flags;
+    // The few words that servers send with a redirect are seen by nobody.
+    return IsHtml(page) && page.ErrorSource == esAnswer && page.RespCode < 300 ? flags | classifyPageProperties(page) : flags;
 }
 
 quint64 TPageRules::classifyPageProperties(const TPage &page) const

@@ -131,7 +131,15 @@ void TPreviewPane::ShowPage(int page, bool catchesForms)
 
 void TPreviewPane::load(const QString &address)
 {
-    m_address->setText(address.isEmpty() ? Blank : address);
+    m_address->setText(m_wanted = address.isEmpty() ? Blank : address);
+    if (m_browser || !address.isEmpty())
+        BrowserView::whenEngineRuns(this, [this] { loadWanted(); });
+}
+
+void TPreviewPane::loadWanted()
+{
+    if (m_wanted.isEmpty())
+        return;
     if (!m_browser)
         makeBrowser();
     const auto caught = [this](const BrowserView::Submission &form) {
@@ -140,11 +148,12 @@ void TPreviewPane::load(const QString &address)
         addForm({form.address, form.body, type + "Referer: " + referrer, form.passwordFields});
     };
     m_browser->catchForms(m_catchesForms ? std::function(caught) : nullptr);
-    m_browser->load(m_address->text());
+    m_browser->load(std::exchange(m_wanted, {}));
 }
 
 void TPreviewPane::Stop()
 {
+    m_wanted.clear();
     if (m_browser)
         m_browser->action(BrowserView::Stop)->trigger();
     Q_EMIT Progress(100);

@@ -34,6 +34,7 @@ private:
     void makeFormList();
     QString addressOf(const TPage &page) const;
     void load(const QString &address);
+    void loadWanted();
     void addForm(const TFormSubmission &submission);
     void showForms();
     void changeSelectedForms(const std::function<void(int form)> &change);
@@ -41,6 +42,7 @@ private:
     TSite &m_site;
     int m_page = -1;
     bool m_catchesForms = false;
+    QString m_wanted; // until the browser has it
     QList<TFormData> m_forms;
     QGroupBox *m_sheet;
     QLineEdit *m_address;

@@ -243,9 +243,7 @@ void TReportView::render()
         } catch (...) {
             failure = platform::currentExceptionText();
         }
-        platform::postMain([=] {
-            if (!view)
-                return;
+        const auto show = [=] {
             view->m_isRendering = false;
             if (view->m_wanted != fileName || QFileInfo(fileName).lastModified() != built)
                 return view->render();
@@ -258,6 +256,10 @@ void TReportView::render()
             view->m_rendered = folder;
             view->showRendered(page);
             view->setShown(fileName);
+        };
+        platform::postMain([view, show] {
+            if (view)
+                zqie::BrowserView::whenEngineRuns(view, show);
         });
     });
 }

@@ -198,8 +198,8 @@ void TScanRun::OnFinishJob(IScanner &, int id, TBaseThread &thread)
             stored.QP = flags;
     });
     QList<int> results;
-    // Only now: the page of a form gives the cookie that goes with it.
-    if (m_options->frmUseExist && IsChecked(page) && !(flags & qpBroken)) {
+    // Only now: the page of a form gives the cookie that goes with it. A local copy has no server to answer.
+    if (m_options->frmUseExist && !m_options->IsLocalScan && IsChecked(page) && !(flags & qpBroken)) {
         for (const TFormData &form : m_site.m_forms.Of(page))
             AddFormLink(m_scanner, m_storage, id, form, results);
         m_scanner.AddPagesToScan(results, &thread);

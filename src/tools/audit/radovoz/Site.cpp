@@ -226,6 +226,16 @@ void TSite::Close(bool save, std::function<void(bool)> done)
     }, std::move(done));
 }
 
+void TSite::Release(std::function<void()> done)
+{
+    m_isOpen = false;
+    Run(TActivity::Saving, [this](TBaseThread &) {
+        m_scanner->ReleaseStorage();
+        m_storage.reset();
+        m_datas.reset();
+    }, [done = std::move(done)](bool) { done(); });
+}
+
 TAuditCounts TSite::Counts() const
 {
     return CountPages(*m_storage, *m_config.Reference());

@@ -64,6 +64,8 @@ public:
     bool IsOpen() const { return m_isOpen; }
     // Stops its work; then saves what is modified, if wanted. Forms that are not to be kept go. Not saved: the reason was logged.
     void Close(bool save, std::function<void(bool saved)> done);
+    // After Close: frees its pages in a job, which for a large site would hold up the destructor. It isn't open any more.
+    void Release(std::function<void()> done);
     // Other long work, as building reports. False: the site is busy. What `work` throws is logged; `done` follows in any case,
     // on the main thread, with the site idle.
     bool Run(TActivity activity, std::function<void(TBaseThread &)> work, std::function<void(bool succeeded)> done);

@@ -57,6 +57,7 @@ private:
     QWidget *makeCheckTab();
     QWidget *makeScanBar();
     void openProject();
+    void dropViews();
     void dropProject();
     void giveUp(const QString &reason);
     void sessionLoaded();
@@ -199,16 +200,22 @@ void TAuditForm::SetProject(const Ref<core::ISiteGeneric> &project)
     openProject();
 }
 
-void TAuditForm::dropProject()
+void TAuditForm::dropViews()
 {
     m_updater.stop();
     m_closed.reset();
     m_reports.reset();
     m_scanSheet.reset();
     m_results.reset();
+    m_hasPages = false;
+}
+
+void TAuditForm::dropProject()
+{
+    dropViews();
     m_site.reset();
     m_behavior.reset();
-    m_hasPages = m_saveFailed = false;
+    m_saveFailed = false;
     m_wantedTab.reset();
 }
 
@@ -541,7 +548,9 @@ bool TAuditForm::CloseQuery()
         if (!hasLeft)
             return KeepHostOpen();
         m_leaving = Leaving::Done;
-        QMetaObject::invokeMethod(parentWidget(), &QWidget::close, Qt::QueuedConnection);
+        setUpdatesEnabled(false); // or it would show its start page for a moment
+        dropViews();
+        m_site->Release([this] { QMetaObject::invokeMethod(parentWidget(), &QWidget::close, Qt::QueuedConnection); });
     });
     return false;
 }

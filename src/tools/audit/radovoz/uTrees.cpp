@@ -89,9 +89,12 @@ QString MetaText(const TPage &page, QStringView name)
 QList<TPageRow> RowsOf(const IRadovozStorage &storage, const QList<int> &pages)
 {
     QList<TPageRow> rows;
-    rows.reserve(pages.size());
-    for (TPage &page : storage.Pages(pages))
-        rows += {std::move(page)};
+    rows.reserve(pages.size() + 1); // with the row for all
+    const auto lock = storage.Store().Lock();
+    for (const int id : pages) {
+        if (const TPage *page = storage.Store().Find(id))
+            rows += {*page};
+    }
     return rows;
 }
 

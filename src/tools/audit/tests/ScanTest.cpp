@@ -378,6 +378,38 @@ TEST(Scan, LocalCopyIsReadInPlaceOfTheServer)
         EXPECT_EQ(audit.page("/docs/").Title, "Docs");
         EXPECT_EQ(audit->Counts().brokenLinks, 2);
         EXPECT_EQ(audit->Counts().brokenAnchors, 1);
+
+        ASSERT_TRUE(audit->AddForm(audit.page("/docs/").ID, {"http://site.test/enter", "user=ann"}));
+        audit.scan();
+        EXPECT_EQ(audit->Counts().brokenLinks, 2) << "nothing there could answer a form";
+        EXPECT_EQ(audit->FormsOf(audit.page("/docs/").ID).size(), 1);
+    }
+}
+
+TEST(Scan, TheTextOfARedirectIsNotJudgedAsAPage)
+{
+    WebServer server;
+    server.set("/", SampleSite::html({SampleSite::links({"moved"})}));
+    server.set("/moved", {.status = 301, .lines = {"Location: /", "Content-Type: text/html"}, .body = "<h1>Moved</h1>"});
+    Audit audit(server.url());
+    audit.scan();
+    EXPECT_EQ(audit.page("/moved").QP, qpSitePage | qpRedirect);
+}
+
+TEST(Scan, LinksToLocalFilesAreBrokenWhateverTheDiskHolds)
+{
+    const QTemporaryDir folder;
+    platform::writeFile(folder.filePath("private.html"), "<title>Private</title>");
+    const QByteArray there = folder.filePath("private.html").toUtf8(), absent = folder.filePath("absent.html").toUtf8();
+    WebServer server;
+    server.set("/", SampleSite::html({SampleSite::links({"file://" + there, "file://" + absent, "file://127.0.0.1" + there, "away"})}));
+    server.set("/away", SampleSite::redirect(302, "file://" + there + "?redirected"));
+    Audit audit(server.url());
+    EXPECT_TRUE(audit.scan().Succeeded());
+    EXPECT_EQ(audit->Counts().brokenLinks, 4);
+    for (const TPage &page : audit->Storage().Pages(audit->Storage().GetBrokenPages())) {
+        EXPECT_EQ(page.CondPhrase, "Local error: Visitors cannot open a link to a local file") << qPrintable(page.URL);
+        EXPECT_EQ(page.Title, "");
     }
 }
 
