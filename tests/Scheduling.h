@@ -4,6 +4,7 @@
 #include "ToyTasks.h"
 #include "framework/contracts/Clients.h"
 #include "framework/contracts/EmailAccounts.h"
+#include "online/Edition.h"
 #include "platform/system/Application.h"
 #include "print.h"
 #include <QApplication>
@@ -31,6 +32,7 @@ protected:
         close();
         core::Core()->Register("clients", {});
         core::Core()->Register("sendmgr2", {});
+        s_edition.reset();
     }
 
     void close()
@@ -118,8 +120,11 @@ protected:
         };
         core::Core()->Register("clients", std::make_shared<Manager>());
         core::Core()->Register("sendmgr2", std::make_shared<Manager>());
+        if (!s_edition)
+            s_edition.emplace("[Service]\nAddress=http://127.0.0.1:1");
     }
 
+    static inline std::optional<Edition> s_edition;
     Ref<Timetabstub::IScheduler> m_scheduler;
     Ref<Timetabstub::IScheduleManager> m_jobs;
 };

@@ -30,7 +30,6 @@ TEST(SessionComponent, GivesAnswersToTheirCommands)
     auto service = std::make_unique<TSessionport>();
     EXPECT_FALSE(service->IsAvailable());
     EXPECT_FALSE(service->IsLogged());
-    service->Communicate("sites"); // and nothing happens
 
     const auto session = std::make_shared<Session>();
     core::Core()->Register("Sessionport", query<IInterface>(session));
@@ -45,7 +44,7 @@ TEST(SessionComponent, GivesAnswersToTheirCommands)
 
     service->All.OnCommandComplete = [](const QString &, const QStringList &) { throw Exception("broken"); };
     EXPECT_THROW(service->Communicate("sites"), Exception);
-    service->OnException = [&](const QString &error) { got += error; };
+    service->OnException = [&](const Exception &error) { got += error.text(); };
     service->Communicate("sites");
     EXPECT_EQ(got.last(), "broken");
 

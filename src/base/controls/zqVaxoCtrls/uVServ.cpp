@@ -1,6 +1,8 @@
 #include "zqVaxoCtrls/uVServ.h"
 #include "core/Coreinst.h"
-#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+#include "platform/threads/Messages.h"
+#include "zqBase/OnlineService.h"
 
 namespace zqVaxoCtrls {
 
@@ -8,9 +10,9 @@ namespace zqVaxoCtrls {
 class TSessionport::Events : public Object<ISessionportEvents>
 {
 public:
-    explicit Events(TSessionport *owner) : owner(owner) {}
+    Events(TSessionport *owner, std::stop_token stop) : owner(owner), m_stop(std::move(stop)) {}
 
-    void SessionClosed(const QString &command) override { dispatch(&Handlers::OnSessionClosed, command); }
+    void SessionClosed(const QString &command, bool unattended) override { dispatch(&Handlers::OnSessionClosed, command, unattended); }
     void DataChanged(const QString &command) override { dispatch(&Handlers::OnDataChanged, command); }
     void CommandComplete(const QString &command, const QStringList &answer) override { dispatch(&Handlers::OnCommandComplete, command, answer); }
     void CommandAborted(const QString &command, const QStringList &answer) override { dispatch(&Handlers::OnCommandAborted, command, answer); }
@@ -18,10 +20,13 @@ public:
     void Logoff() override { raise(&TSessionport::OnLogoff); }
     void WrongLogin() override { raise(&TSessionport::OnWrongLogin); }
     void WrongUser() override { raise(&TSessionport::OnWrongUser); }
+    bool IsStopped() const override { return m_stop.stop_requested(); }
 
-    TSessionport *owner;
+    TSessionport *owner; // for its own thread alone
+    platform::Handle thread = 0;
 
 private:
+    void onOwnThread(const std::function<void()> &work) { platform::sendMessage(thread, 0, qintptr(&work)); }
     // With a copy of the event: the handler may change or end its owner.
     template <class Event, class... Arguments> void call(Event event, const Arguments &...arguments)
     {
@@ -32,70 +37,94 @@ private:
         } catch (const Exception &error) {
             if (!owner || !owner->OnException)
                 throw;
-            owner->OnException(error.text());
+            owner->OnException(error);
         }
     }
     void raise(std::function<void()> TSessionport::*event)
     {
-        if (owner)
-            call(owner->*event);
+        onOwnThread([&] { call(owner->*event); });
     }
     template <class Event, class... Arguments> void dispatch(Event Handlers::*event, const QString &command, const Arguments &...answer)
     {
-        if (!owner)
-            return;
-        if (owner->All.*event)
-            return call(owner->All.*event, command, answer...);
-        const auto found = owner->m_commands.find(command.toLower());
-        if (found != owner->m_commands.end() && found->second.Enabled)
-            call(found->second.*event, command, answer...);
+        onOwnThread([&] {
+            if (owner->All.*event)
+                return call(owner->All.*event, command, answer...);
+            const auto found = owner->m_commands.find(command.toLower());
+            if (found != owner->m_commands.end() && found->second.Enabled)
+                call(found->second.*event, command, answer...);
+        });
     }
+
+    const std::stop_token m_stop;
 };
 
-static Ref<ISessionport> session()
+template <class I> static Ref<I> running()
 {
-    return core::manager<ISessionport>("Sessionport");
+    return query<I>(core::Core()->Find("Sessionport"));
 }
 
-TSessionport::TSessionport() : m_events(std::make_shared<Events>(this)) {}
+template <class I = ISessionport> static Ref<I> session()
+{
+    if (const auto found = core::manager<I>("Sessionport"))
+        return found;
+    throw ESessionError(ssNoConnection, tr("Cannot load module %1").arg("Sessionport"));
+}
+
+TSessionport::TSessionport(std::stop_token stop)
+    : m_events(std::make_shared<Events>(this, stop)), m_thread(new QObject), m_abort(stop, [this] { Abort(); })
+{
+    m_events->thread = platform::handleOf(m_thread.get());
+    platform::handleMessages(m_thread.get(), [](const platform::Message &message) {
+        (*reinterpret_cast<const std::function<void()> *>(message.wParam))();
+        return 0;
+    });
+}
 
 TSessionport::~TSessionport()
 {
     m_events->owner = nullptr;
 }
 
-bool TSessionport::IsAvailable() const
+bool TSessionport::IsAvailable()
 {
-    return bool(session());
+    return zqBase::HasOnlineService();
+}
+
+void TSessionport::Connect()
+{
+    session<ISessionportConnections>()->Connect(m_events);
 }
 
 bool TSessionport::IsLogged() const
 {
-    const auto found = session();
+    const auto found = running<ISessionport>();
     return found && found->Logged();
+}
+
+bool TSessionport::IsLocked() const
+{
+    const auto found = running<ISessionportConnections>();
+    return found && found->Locked();
 }
 
 void TSessionport::OpenSession(const QString &user, const QString &password)
 {
-    if (const auto found = session())
-        found->OpenSession(user, password, m_events);
+    session()->OpenSession(user, password, m_events);
 }
 
 void TSessionport::CloseSession()
 {
-    if (const auto found = session())
-        found->CloseSession(m_events);
+    session()->CloseSession(m_events);
 }
 
 void TSessionport::Communicate(const QString &command, const QString &data, bool secure)
 {
-    if (const auto found = session())
-        found->Communicate(command, data, m_events, secure);
+    session()->Communicate(command, data, m_events, secure);
 }
 
 void TSessionport::Abort()
 {
-    if (const auto found = session())
+    if (const auto found = running<ISessionport>())
         found->Abort(m_events);
 }
 

@@ -4,6 +4,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "framework/contracts/HostMessages.h"
+#include "zqBase/OnlineService.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>
 #include <QFileInfo>
@@ -35,7 +36,7 @@ bool ShowTeachMe(const QString &topic)
 
 bool ShowModalTeachMe(const QString &title, const QString &params)
 {
-    if (!mayDownload())
+    if (!zqBase::HasOnlineService() || !mayDownload())
         return false;
     const auto show = platform::exported<void(const QString &, const QString &, const QString &)>("zqie", "ShowBrowserDialog");
     show(tr("Video Tour: %1").arg(title), {}, platform::serverUrl(zqVaxoUtils::GetHost()) + "/cgi-bin/goto.pl?" + params);

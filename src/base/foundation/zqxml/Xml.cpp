@@ -1,6 +1,7 @@
 #include "zqxml/Xml.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "zqUtils/Gzip.h"
 #include <QFile>
 #include <QLoggingCategory>
 #include <QRegularExpression>
@@ -15,7 +16,6 @@
 #include <libxslt/security.h>
 #include <libxslt/transform.h>
 #include <libxslt/xsltutils.h>
-#include <zlib.h>
 #include <cmath>
 
 namespace zqxml {
@@ -179,46 +179,9 @@ QByteArray readFile(const QString &fileName, const QString &message)
     }
 }
 
-constexpr int gzipWindow = 15 + 16;
-
 QByteArray packed(const QByteArray &text, int level)
 {
-    if (level <= 0)
-        return text;
-    z_stream stream{};
-    deflateInit2(&stream, qMin(level, 9), Z_DEFLATED, gzipWindow, 8, Z_DEFAULT_STRATEGY);
-    QByteArray result(deflateBound(&stream, text.size()), Qt::Uninitialized);
-    stream.next_in = reinterpret_cast<Bytef *>(const_cast<char *>(text.constData()));
-    stream.avail_in = text.size();
-    stream.next_out = reinterpret_cast<Bytef *>(result.data());
-    stream.avail_out = result.size();
-    deflate(&stream, Z_FINISH);
-    result.resize(stream.total_out);
-    deflateEnd(&stream);
-    return result;
-}
-
-QByteArray unpacked(const QByteArray &text)
-{
-    if (!text.startsWith("\x1f\x8b"))
-        return text;
-    z_stream stream{};
-    inflateInit2(&stream, gzipWindow);
-    stream.next_in = reinterpret_cast<Bytef *>(const_cast<char *>(text.constData()));
-    stream.avail_in = text.size();
-    QByteArray result;
-    int state = Z_OK;
-    while (state == Z_OK && result.size() < INT_MAX / 2) {
-        const qsizetype size = result.size();
-        result.resize(size + qMax<qsizetype>(size, 65536));
-        stream.next_out = reinterpret_cast<Bytef *>(result.data() + size);
-        stream.avail_out = result.size() - size;
-        state = inflate(&stream, Z_NO_FLUSH);
-        result.resize(result.size() - stream.avail_out);
-    }
-    inflateEnd(&stream);
-    // What fails its checksum may still look like XML. Whether it is whole is for the parser to say.
-    return state == Z_DATA_ERROR ? QByteArray() : result;
+    return level > 0 ? zqUtils::Gzip(text, level) : text;
 }
 
 // Long texts are fine, which the library takes only without its limits; a document type brings them back, since with
@@ -245,7 +208,7 @@ xmlDocPtr parse(const QByteArray &text, const QString &fileName, TXmlDocument::I
     startUp();
     if (text.isEmpty())
         throw Exception(QStringLiteral("can't create memory parser context ") + QLatin1StringView(text.isNull() ? "(null)" : "(bad BSTR)"));
-    const QByteArray plain = unpacked(text);
+    const QByteArray plain = zqUtils::Gunzip(text, INT_MAX / 2); // whether it is whole is for the parser to say
     const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> context(xmlNewParserCtxt(), xmlFreeParserCtxt);
     context->sax->internalSubset = beginDocumentType;
     context->sax->startElementNs = beginElement;

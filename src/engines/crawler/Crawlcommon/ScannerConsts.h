@@ -1,5 +1,6 @@
 #pragma once
 // Addresses as the crawler numbers and compares them, and the texts in which lists are stored.
+#include "zqUtils/CommaText.h"
 #include "platform/network/Urls.h"
 #include <QStringList>
 
@@ -14,12 +15,7 @@ bool IsAnchored(QStringView url);
 QString CutAnchor(const QString &url);
 QString GetAnchor(const QString &url);
 
-// Text in one line: parts between commas, in double quotes where they hold blanks, commas or quotes.
-void AddToCommaText(QString &text, QStringView part);
-QString CommaText(const QStringList &parts);
-QStringList SplitCommaText(QStringView text);
-// The value of the first line "name=value", in any letter case; empty when there is none.
-QString CommaTextValue(QStringView text, QStringView name);
+using zqUtils::AddToCommaText, zqUtils::CommaText, zqUtils::CommaTextValue, zqUtils::SplitCommaText;
 
 quint64 qpshl(int flag);                 // the bit of a problem flag
 int ppqpToN(QStringView name);           // "pp_qp_007": 7; 0: no such name

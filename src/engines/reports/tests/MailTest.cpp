@@ -3,6 +3,7 @@
 #include "framework/contracts/EmailAccounts.h"
 #include "framework/contracts/Renderers.h"
 #include "jxFactory/Data.h"
+#include "online/Edition.h"
 #include "platform/system/Files.h"
 #include "print.h"
 #include "zqEmail/ExportMail.h"
@@ -198,6 +199,8 @@ TEST(ToolsMail, ErrorsGoToTheSupportFromTheDefaultAccount)
             question->button(QMessageBox::No)->click();
     });
     answer.start(20);
+    EXPECT_FALSE(zqEmail::SendError(page)) << "to nobody";
+    const Edition edition("[Support]\nEmail=help@a.test");
     EXPECT_FALSE(zqEmail::SendError(page));
     EXPECT_EQ(asked, 1);
 

@@ -87,7 +87,7 @@ TEST_F(MemoryTables, DamagedFilesAreRefused)
         platform::writeFile(m_file, file.chopped(1));
         KBMTLoadFromFileEx(m_file, table);
     } catch (const EDataCRCError &error) {
-        EXPECT_EQ(error.text(), "CRC error. If the problem persists, please contact our Support team (support@sorvane.example).");
+        EXPECT_EQ(error.text(), "CRC error.");
     }
 }
 

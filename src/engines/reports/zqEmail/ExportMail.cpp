@@ -90,7 +90,7 @@ bool SendReport(const TReportPage &report, const QString &plugin, QWidget *windo
 
 bool SendError(const TReportPage &report, QWidget *window)
 {
-    const auto account = hasPage(report) ? defaultAccount(window) : nullptr;
+    const auto account = !zqBase::SupportAddress().isEmpty() && hasPage(report) ? defaultAccount(window) : nullptr;
     if (!account)
         return false;
     const QVariantMap params{{"callerplugin", "mailto"}, {"projectid", -1}, {"account_id", account->ID()},

@@ -166,8 +166,10 @@ void check(const FoundTable &found)
 {
     quint32 crc = ~0u;
     zqUtils::CalcCRC32(found.data, crc);
-    if (found.crc != unchecked && found.crc != ~crc)
-        throw EDataCRCError(tr("CRC error. If the problem persists, please contact our Support team (%1).").arg(zqBase::SupportAddress()));
+    if (found.crc == unchecked || found.crc == ~crc)
+        return;
+    const QString support = zqBase::SupportAddress();
+    throw EDataCRCError(support.isEmpty() ? tr("CRC error.") : tr("CRC error. If the problem persists, please contact our Support team (%1).").arg(support));
 }
 
 } // namespace

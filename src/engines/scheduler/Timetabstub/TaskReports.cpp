@@ -1,6 +1,7 @@
 #include "Timetabstub/TaskReports.h"
 #include "core/Coreinst.h"
 #include "platform/system/Application.h"
+#include "zqBase/OnlineService.h"
 #include <QRegularExpression>
 
 namespace Timetabstub {
@@ -27,7 +28,7 @@ QStringList reportIds(const Ref<core::ITask> &task)
 bool isPublishingInstalled()
 {
     const auto has = [](const QString &manager) { return core::Core()->Find(manager) || !platform::libraryFile(manager).isEmpty(); };
-    return has("clients") && has("sendmgr2");
+    return zqBase::HasOnlineService() && has("clients") && has("sendmgr2");
 }
 
 Clients allClients()

@@ -7,7 +7,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
-#include "zqBase/uKernelConsts.h"
+#include "zqBase/OnlineService.h"
 #include <QFileInfo>
 #include <QXmlStreamReader>
 
@@ -35,6 +35,7 @@ public:
         return known != m_indices.constEnd() ? *known : *m_indices.insert(image.toLower(), shared->add(Image(image)));
     }
 
+    bool isOffered() const { return !m_needsService || zqBase::HasOnlineService(); }
     const QString &library() const { return m_library; }
     const QHash<Guid, QMap<QString, QString>> &extensions() const { return m_extensions; }
 
@@ -42,6 +43,7 @@ private:
     void read(const QString &fileName);
 
     const QString m_library;
+    bool m_needsService = false;
     QHash<QString, QString> m_images; // by name in lower case
     QHash<Guid, QMap<QString, QString>> m_extensions;
     mutable QHash<QString, int> m_indices;
@@ -61,6 +63,7 @@ void PluginInfo::read(const QString &fileName)
         const auto number = [&](const char *attribute) { return text(attribute).toInt(); };
         if (xml.name() == u"Plugin") {
             name = text("Name");
+            m_needsService = text("NeedsOnlineService") == u"True";
         } else if (xml.name() == u"Help") {
             help = {number("MinHelpContext"), number("MaxHelpContext"), text("HelpFile"), text("CHMPopupTopics")};
         } else if (xml.name() == u"Description") {
@@ -96,7 +99,7 @@ class PluginHelper : public Object<IPluginHelper>
 public:
     explicit PluginHelper(const QString &library) : m_info(library) {}
 
-    const IPluginInfo &Info() const override { return m_info; }
+    const PluginInfo &Info() const override { return m_info; }
     bool HasExtension(const Guid &extension) const override { return m_info.extensions().contains(extension); }
     ExtensionAttributes Extension(const Guid &extension) const override
     {
@@ -198,7 +201,8 @@ private:
                 try {
                     if (!QFileInfo::exists(library))
                         throw Exception(tr("The plug-in %1 is missing").arg(library));
-                    m_plugins.append(std::make_shared<PluginHelper>(library));
+                    if (const auto plugin = std::make_shared<PluginHelper>(library); plugin->Info().isOffered())
+                        m_plugins.append(plugin);
                 } catch (const Exception &error) {
                     errors.append(error.text());
                 }

@@ -30,6 +30,7 @@ protected:
             {"Nameless", "<Plugin/>"},
             {"Strange", "<Plugin Name=\"Strange\"><Extension Name=\"IForm\" IID=\"none\"/></Plugin>"},
             {"Bare", nullptr},
+            {"Online", "<Plugin Name=\"Online\" NeedsOnlineService=\"True\"/>"}, // whole, but there is no service
         };
         for (const auto &plugin : bad) {
             const QString path = folder().filePath(plugin.name);
@@ -67,6 +68,7 @@ TEST_F(Plugins, AreListedWithoutBeingLoadedAndMadeWhenAskedFor)
 {
     const auto toy = core::PluginManager()->ByName("TOYTOOL");
     ASSERT_TRUE(toy);
+    EXPECT_FALSE(core::PluginManager()->ByName("Online"));
     const core::IPluginInfo &info = toy->Info();
     EXPECT_EQ(info.shortCaption, "Toy");
     EXPECT_EQ(info.groupNumber, 3);

@@ -1,6 +1,7 @@
 #include "zqBase/uKernelConsts.h"
 #include "platform/system/Application.h"
 #include "platform/system/IniFile.h"
+#include "zqBase/OnlineService.h"
 
 namespace zqBase {
 
@@ -18,12 +19,18 @@ const QString &RegSorvaneRoot()
 
 QString SupportAddress()
 {
-    return edition("Support", "Email", "support@sorvane.example");
+    return edition("Support", "Email", "");
 }
 
 QString ServiceAddress()
 {
-    return edition("Service", "Address", "https://www.sorvane.example");
+    return edition("Service", "Address", "");
+}
+
+QByteArray ServiceKey(ServiceKeyKind kind)
+{
+    const char *const names[] = {"Cookie", "PasswordKey", "TextKey", "ClientsKey", "UserKey"};
+    return edition("Service", names[kind], kind == ClientsKey ? "vorpin" : "").toUtf8();
 }
 
 QString RegCoreKey() { return RegSorvaneRoot() + QStringLiteral("\\Core"); }

@@ -76,8 +76,10 @@ Outcome TvaultryEngine::Run(int actions, const Ref<IdbmConfig> &config)
         const auto unstoppable = m_events.Unstoppable();
         const QString message = tr("Sorvane can't restore the data files from backup. The backup file seems to be either corrupted or "
                                    "incompatible with the current version of Sorvane. Please try to restore the data files after the "
-                                   "installation is complete. If the operation fails again, please contact %1");
-        m_events.Fire(DisplayMsgEvent, {{"message", message.arg(zqBase::SupportAddress())}});
+                                   "installation is complete.");
+        const QString support = zqBase::SupportAddress();
+        m_events.Fire(DisplayMsgEvent,
+                      {{"message", support.isEmpty() ? message : message + tr(" If the operation fails again, please contact %1").arg(support)}});
     }
     const auto putBack = qScopeGuard([&, name = options->GetValue("storage_backup")] { options->SetValue("storage_backup", name); });
     options->SetValue("storage_backup", QString());

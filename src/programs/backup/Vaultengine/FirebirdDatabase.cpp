@@ -198,11 +198,12 @@ void TdbmFirebirdDatabase::Sign(const QString &file, QUuid identity)
 {
     platform::Database database;
     m_owner.RunWithRetry([&] { database.open(file); });
+    const QString support = zqBase::SupportAddress();
     if (!WriteSignature(database, identity))
         throw ENotSigned(tr("Current Sorvane Database \"%1\" is not signed.\r\n\r\nMost probably, this means that the database was changed "
                             "manually. Sorvane will not run properly until you restore the database from a backup file, because of unauthorized "
-                            "changes.\nPress \"Help\" to read more on what you should do now, or contact %2 for assistance.")
-                             .arg(m_liveFile, zqBase::SupportAddress()));
+                            "changes.\nPress \"Help\" to read more on what you should do now%2.")
+                             .arg(m_liveFile, support.isEmpty() ? support : tr(", or contact %1 for assistance").arg(support)));
 }
 
 } // namespace Vaultengine

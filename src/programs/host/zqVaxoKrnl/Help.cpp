@@ -4,12 +4,13 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
-#include "framework/contracts/Hubcfg.h"
+#include "zqBase/OnlineService.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqVaxoKrnl/AboutBox.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/TipWindow.h"
+#include "zqVaxoUtils/uzqTools.h"
 #include <QAbstractButton>
 #include <QApplication>
 #include <QFileInfo>
@@ -97,15 +98,9 @@ int HelpContextOf(const QWidget *widget)
     return 0;
 }
 
-static QString serviceHost()
-{
-    const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
-    return settings->ReadPomviaProfile(settings->LastProfile()).Host;
-}
-
 void GotoUrl(const QString &page)
 {
-    zqFileUtils::OpenAssocBrowserNewWindow(platform::serverUrl(serviceHost()) + "/cgi-bin/goto.pl?" + page);
+    zqFileUtils::OpenAssocBrowserNewWindow(platform::serverUrl(zqVaxoUtils::GetHost()) + "/cgi-bin/goto.pl?" + page);
 }
 
 // F1 and "What's this?" in any window of the program.
@@ -159,7 +154,7 @@ void AddHelpCommands(THostForm &form)
     const auto addPage = [&form](const char *name, const char *text, const char *hint, const char *page) {
         form.AddCommand(name, {.text = tr(text), .hint = tr(hint)}, [page](const QString &) { GotoUrl(page); });
     };
-    if (!serviceHost().isEmpty()) {
+    if (zqBase::HasOnlineService()) {
         addPage("acHelpWebSite", "Sorvane Home Page", "Visit Sorvane on the Web", "home");
         addPage("acHelpMailSupport", "Contact Support", "Contact Sorvane Support", "csup");
         addPage("acManualDownload", "Quick Start Guide download", "Sorvane Quick Start download", "qsg");

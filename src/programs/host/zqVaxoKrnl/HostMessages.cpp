@@ -1,7 +1,9 @@
 #include "zqVaxoKrnl/HostMessages.h"
 #include "core/Coreinst.h"
+#include "framework/contracts/SendManager.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
+#include "zqBase/OnlineService.h"
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/Help.h"
 #include "zqVaxoKrnl/Main.h"
@@ -51,6 +53,7 @@ void AddReportCommands(THostForm &form)
                 platform::postMessage(platform::handleOf(tool), WM_REPORTCOMMAND, i + 1);
         })->setEnabled(false);
     }
+    form.Command("acPublish")->setVisible(zqBase::HasOnlineService());
 }
 
 static void openWindow(const OpenWindowRequest &request)
@@ -136,12 +139,29 @@ static void openSettings(const QString &page)
                           part.isEmpty() ? 0 : qintptr(new QString(part)));
 }
 
+// Where no request can be sent, the Support Center may have the answer.
+static void contactSupport(const QString &word)
+{
+    const QMap<QString, sendmgr::TRequest> requests{{"featurerequest", {sendmgr::FeatureRequest, 0}},
+                                                    {"supportrequest", {sendmgr::SupportRequest, 4}},
+                                                    {"problemsreport", {sendmgr::ProblemsReport, 255}}};
+    const auto request = requests.constFind(word.toLower());
+    if (request == requests.constEnd())
+        return;
+    if (const auto sender = core::manager<sendmgr::ISendManager>("sendmgr"); sender && sender->CanSend())
+        sender->SendRequest(*request);
+    else
+        PostAction("acSupportCenter");
+}
+
 void OpenHostLink(const QString &link)
 {
     if (const QString action = after(link, "action://HostForm"); action.size() > 1)
         PostAction(action.mid(1).section(u'?', 0, 0), action.section(u'?', 1, 1));
     else if (const QString page = after(link, "settings://"); !page.isEmpty())
         openSettings(page);
+    else if (const QString word = after(link, "sendmgr://"); !word.isEmpty())
+        contactSupport(word);
     else if (!after(link, "http://").isEmpty() || !after(link, "https://").isEmpty())
         zqFileUtils::OpenAssocBrowserNewWindow(link);
 }

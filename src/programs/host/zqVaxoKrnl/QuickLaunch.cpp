@@ -2,6 +2,7 @@
 #include "core/Corebase.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
+#include "zqBase/OnlineService.h"
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/Borderless.h"
@@ -80,8 +81,8 @@ TfrmQuickLaunch::TfrmQuickLaunch(QWidget *parent) : TBorderless(parent)
                   "Sorvane - you will simply select the URL from the list."));
     addCommand(*grid, 1, 0, "acShowRes", tr("Project Manager"),
                tr("Use Project Manager to manage all your Sorvane Projects (websites): add new websites or delete those you no "
-                  "longer run, "
-                  "change Pomvia and Monitoring settings, and perform other management functions."));
+                  "longer run, %1and perform other management functions.")
+                   .arg(zqBase::HasOnlineService() ? tr("change Pomvia and Monitoring settings, ") : QString()));
     addCommand(*grid, 0, 1, "acDashboard", tr("Dashboard"));
     addCommand(*grid, 1, 1, "acClientMgr", tr("Client Manager"));
     addCommand(*grid, 0, 2, "acViewScheduledTasks", tr("Scheduler"));

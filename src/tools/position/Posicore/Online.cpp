@@ -9,6 +9,7 @@
 #include "platform/objects/Text.h"
 #include "zqBase/OnlineService.h"
 #include "zqVaxoCtrls/uVServ.h"
+#include <QUrl>
 
 namespace Posicore {
 namespace {
@@ -45,11 +46,9 @@ QHash<QString, qint64> searchesOf(const QStringList &answer)
 void FetchMonthlySearches(const TProjectStore &store, const TSelection &selection, QDate day, std::stop_token stop)
 {
     QStringList answer;
-    zqVaxoCtrls::TSessionport service;
+    zqVaxoCtrls::TSessionport service(stop);
     service.All.OnCommandComplete = [&](const QString &, const QStringList &lines) { answer = lines; };
-    const std::stop_callback abort(stop, [&] { service.Abort(); });
-    if (!stop.stop_requested())
-        service.Communicate("searchq_rescan /POST /NOSES", searchesRequest(selection.Keywords));
+    service.Communicate("searchq_rescan /POST /NOSES", searchesRequest(selection.Keywords));
     if (stop.stop_requested())
         return;
     const QHash<QString, qint64> searches = searchesOf(answer);

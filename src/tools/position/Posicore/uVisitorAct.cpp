@@ -3,6 +3,7 @@
 #include "core/Log.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
+#include "zqBase/OnlineService.h"
 #include "zqDataStore/uIdStoreTools.h"
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -97,7 +98,7 @@ bool VisitorInfoIgnore()
 bool VisitorInfoVisible(int project)
 {
     const auto site = core::SiteManager()->ById(project);
-    return site && !site->Value("STAT_ACTIVATED").toInt() && !VisitorInfoIgnore() && !offerState()->GetChild(OfferTimes)->IsValue(project);
+    return zqBase::HasOnlineService() && site && !site->Value("STAT_ACTIVATED").toInt() && !VisitorInfoIgnore() && !offerState()->GetChild(OfferTimes)->IsValue(project);
 }
 
 void VisitorInfo(int project, const QString &caller)

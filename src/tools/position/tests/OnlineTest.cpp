@@ -10,6 +10,7 @@
 #include "framework/contracts/Session.h"
 #include "jxFactory/Data.h"
 #include "modal.h"
+#include "online/Edition.h"
 #include "platform/objects/Exception.h"
 #include "print.h"
 #include <QCheckBox>
@@ -102,6 +103,8 @@ TEST(Online, RotationWarnsOfALowBalanceAndIsStoredByOk)
 TEST(Online, VisitsAreOfferedOnceAProjectUntilDeclined)
 {
     const int first = newProject()->GetId(), second = newProject()->GetId();
+    EXPECT_FALSE(VisitorInfoVisible(first)) << "without a service";
+    const Edition edition("[Service]\nAddress=http://127.0.0.1:1");
     ZaraziChannelInit();
     const auto follow = [](const QString &link) { core::EventManager()->Channel("ui.notify.forms")->Post({}, 10, link); };
     EXPECT_TRUE(VisitorInfoVisible(first));

@@ -1,7 +1,0 @@
-#include "zqcommon/uOle.h"
-
-namespace zqcommon {
-
-NumberedError::~NumberedError() = default; // here, so that all libraries mean one class
-
-} // namespace zqcommon

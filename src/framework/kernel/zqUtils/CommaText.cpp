@@ -1,0 +1,74 @@
+#include "zqUtils/CommaText.h"
+
+namespace zqUtils {
+
+void AddToCommaText(QString &text, QStringView part)
+{
+    if (!text.isEmpty())
+        text += u',';
+    const bool plain = !part.isEmpty()
+        && std::none_of(part.begin(), part.end(), [](QChar c) { return c <= u' ' || c == u',' || c == u'"'; });
+    if (plain) {
+        text += part;
+        return;
+    }
+    text += u'"';
+    for (const QChar c : part) {
+        text += c;
+        if (c == u'"')
+            text += c;
+    }
+    text += u'"';
+}
+
+QString CommaText(const QStringList &parts)
+{
+    QString text;
+    for (const QString &part : parts)
+        AddToCommaText(text, part);
+    return text;
+}
+
+QStringList SplitCommaText(QStringView text)
+{
+    QStringList parts;
+    const auto skipBlanks = [&] {
+        while (!text.isEmpty() && text.front() <= u' ')
+            text = text.sliced(1);
+    };
+    for (skipBlanks(); !text.isEmpty(); skipBlanks()) {
+        QString part;
+        if (text.front() == u'"') {
+            qsizetype i = 1;
+            for (; i < text.size() && (text[i] != u'"' || (i + 1 < text.size() && text[i + 1] == u'"')); ++i) {
+                part += text[i];
+                i += text[i] == u'"';
+            }
+            text = text.sliced(std::min(i + 1, text.size()));
+        } else {
+            const auto end = std::find_if(text.begin(), text.end(), [](QChar c) { return c <= u' ' || c == u','; });
+            part = text.first(end - text.begin()).toString();
+            text = text.sliced(part.size());
+        }
+        parts += part;
+        skipBlanks();
+        if (text.startsWith(u',')) {
+            text = text.sliced(1);
+            skipBlanks();
+            if (text.isEmpty())
+                parts += QString();
+        }
+    }
+    return parts;
+}
+
+QString CommaTextValue(QStringView text, QStringView name)
+{
+    for (const QString &line : SplitCommaText(text)) {
+        if (line.size() > name.size() && line[name.size()] == u'=' && line.startsWith(name, Qt::CaseInsensitive))
+            return line.sliced(name.size() + 1);
+    }
+    return {};
+}
+
+} // namespace zqUtils

@@ -1,0 +1,13 @@
+#pragma once
+#include <QStringList>
+
+namespace zqUtils {
+
+// Text in one line: parts between commas, in double quotes where they hold blanks, commas or quotes.
+void AddToCommaText(QString &text, QStringView part);
+QString CommaText(const QStringList &parts);
+QStringList SplitCommaText(QStringView text);
+// The value of the first line "name=value", in any letter case; empty when there is none.
+QString CommaTextValue(QStringView text, QStringView name);
+
+} // namespace zqUtils

@@ -1,0 +1,53 @@
+// The stand-in for the online service, with sample data, to try the suite by hand. It is never installed.
+//     onlineservice [address under which a proxy shows it]
+// It prints the lines for BIN/edition.ini, and obeys lines of its input:
+//     add ID ADDRESS | delete ID | news | notify TEXT | expire | next COMMAND STATUS [MESSAGE] | requests | quit
+#include "online/Account.h"
+#include "online/News.h"
+#include "online/Projects.h"
+#include <iostream>
+
+int main(int argc, char **argv)
+{
+    OnlineService service;
+    addAccountCommands(service);
+    const auto projects = addProjectCommands(service);
+    projects->sites[101] = {{"site_url", "http://www.tea.example/"}, {"description", "Tea shop"}};
+    projects->sites[102] = {{"site_url", "http://demo.example/"}, {"description", "Demo"}, {"stat_action", "4"}, {"stat_user", "1"}};
+    addNewsCommands(service, {
+        {"Welcome to the Datacenter", "2026.11.2.9.30.0", "<h2>Welcome</h2><p>Your projects are now kept in step on all your computers.</p>"},
+        {"Maintenance on Sunday", "2026.12.20.16.0.0", "<h2>Maintenance</h2><p>From 6 to 7 UTC. <a href=\"settings://General\">Settings</a></p>"},
+    });
+    // Further groups of commands:
+
+    std::cout << service.edition(QString::fromLocal8Bit(argc > 1 ? argv[1] : "")).constData() << "; listens at " << qPrintable(service.url())
+              << ", for " << qPrintable(service.user) << " with " << qPrintable(service.password) << std::endl;
+    for (std::string text; std::getline(std::cin, text);) {
+        const QString line = QString::fromStdString(text).simplified(), order = line.section(u' ', 0, 0), id = line.section(u' ', 1, 1);
+        const auto locked = service.lock();
+        if (order == "add") {
+            projects->sites[id.toInt()] = {{"site_url", line.section(u' ', 2)}};
+            ++projects->stamp;
+            service.notify("sites=" + id);
+        } else if (order == "delete") {
+            projects->sites.remove(id.toInt());
+            ++projects->stamp;
+            service.notify("sites=d" + id);
+        } else if (order == "news") {
+            service.notify("\"news=1,2\"");
+        } else if (order == "notify") {
+            service.notify(line.section(u' ', 1));
+        } else if (order == "expire") {
+            service.endSession();
+        } else if (order == "next") {
+            service.next(id, {.status = line.section(u' ', 2, 2).toInt(), .message = line.section(u' ', 3), .sleep = 1});
+        } else if (order == "requests") {
+            std::cout << qPrintable(service.commands()) << std::endl;
+        } else if (order == "quit") {
+            return 0;
+        } else {
+            std::cerr << "What is \"" << text << "\"?" << std::endl;
+        }
+    }
+    pause(); // without input it serves until it is ended
+}
