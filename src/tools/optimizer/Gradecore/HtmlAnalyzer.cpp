@@ -192,6 +192,8 @@ THTMLAnaliser::THTMLAnaliser(const TPageSource &page) : m_page(page)
         if (node->Is(u"title")) {
             m_titles.push_back(node);
             m_titleIsFirst |= isFirst;
+            while (node->FirstChild())
+                node->FirstChild()->Detach();
         } else if (node->Is(u"script") && !node->GetParent()->InScript) {
             m_scripts.push_back(node);
         } else if (node->Is(u"meta")) {
@@ -224,12 +226,11 @@ QStringList THTMLAnaliser::meta(QStringView name) const
 
 QString THTMLAnaliser::GetTitle() const
 {
-    if (m_titles.empty())
+    if (m_titles.empty() || m_titles.front()->Closed)
         return {};
-    QString text; // what looks like markup in it is text too
-    for (const Node *child = m_titles.front()->FirstChild(); child; child = child->Next())
-        text += child->NodeType == ntPCData ? child->Text.toString() : child->Render();
-    return PrepareText(text);
+    // From the source, since what looks like markup in it is text too.
+    const qsizetype begin = m_titles.front()->Position + m_titles.front()->TagText.size() + 1;
+    return PrepareText(m_page.Source.mid(begin, m_page.Source.indexOf(u"</title", begin, Qt::CaseInsensitive) - begin));
 }
 
 QString THTMLAnaliser::GetBodyText() const
