@@ -192,8 +192,6 @@ THTMLAnaliser::THTMLAnaliser(const TPageSource &page) : m_page(page)
         if (node->Is(u"title")) {
             m_titles.push_back(node);
             m_titleIsFirst |= isFirst;
-            while (node->FirstChild())
-                node->FirstChild()->Detach();
         } else if (node->Is(u"script") && !node->GetParent()->InScript) {
             m_scripts.push_back(node);
         } else if (node->Is(u"meta")) {
@@ -207,6 +205,10 @@ THTMLAnaliser::THTMLAnaliser(const TPageSource &page) : m_page(page)
             noText.push_back(node);
         const bool isCharset = node->ParamExists(u"charset") || attribute(*node, u"http-equiv").toLower() == u"content-type";
         isFirst = isFirst && (isOneOf(*node, {u"html", u"head", u"script"}) || (node->Is(u"meta") && isCharset));
+        if (const Node *title = node; title->Is(u"title")) { // all that it holds is its text
+            while (Node *inner = node->Following(title))
+                node = inner;
+        }
     }
     for (Node *node : noText)
         node->Detach();
@@ -226,11 +228,12 @@ QStringList THTMLAnaliser::meta(QStringView name) const
 
 QString THTMLAnaliser::GetTitle() const
 {
-    if (m_titles.empty() || m_titles.front()->Closed)
+    if (m_titles.empty())
         return {};
-    // From the source, since what looks like markup in it is text too.
-    const qsizetype begin = m_titles.front()->Position + m_titles.front()->TagText.size() + 1;
-    return PrepareText(m_page.Source.mid(begin, m_page.Source.indexOf(u"</title", begin, Qt::CaseInsensitive) - begin));
+    QString text; // what looks like markup in it is text too
+    for (const Node *child = m_titles.front()->FirstChild(); child; child = child->Next())
+        text += child->NodeType == ntPCData ? child->Text.toString() : child->Render();
+    return PrepareText(text);
 }
 
 QString THTMLAnaliser::GetBodyText() const

@@ -121,6 +121,16 @@ TEST_F(AdviceRun, ShowsStrangersTextAsText)
         EXPECT_FALSE(html.contains(markup)) << markup;
 }
 
+TEST_F(AdviceRun, TakesMarkupInATitleForText)
+{
+    const QByteArray title = "Shop <script>x</script> <a href=\"action://acDelete\">y</a> VAR_NONE";
+    others.set("/markup", {.body = "<title>" + title + "</title>"});
+    auto run = job();
+    run->CompetitorUrl = others.url("/markup");
+    finish(std::move(run));
+    EXPECT_THAT(text(), HasSubstr(title.toStdString()));
+}
+
 TEST_F(AdviceRun, TellsWhatFailed)
 {
     engines.refuse(FakeEngines::Alpha, 1);
