@@ -107,7 +107,10 @@ QWidget *TBaseDocframe::makeReport()
 
     m_navigation = named("NavigationstVTree", new TTree);
     m_navigation->setColumns({{.caption = tr("Jump to:"), .stretch = true}});
-    m_navigation->Sort(0);
+    const bool isDescending = core::readValues("Core\\UI").value("NavigationSort").toInt() == zqStSkinTree::stDesc;
+    m_navigation->Sort(0, isDescending ? zqStSkinTree::stDesc : zqStSkinTree::stASC);
+    connect(&m_navigation->Header(), &zqStSkinTree::TCustomHeader::Adjusted, this,
+        [this] { core::writeValues("Core\\UI", {{"NavigationSort", int(m_navigation->Header().getSortColumn(0))}}); });
     connect(m_navigation, &TTree::OnNodeFocus, this, [this](TNode *entry) {
         if (entry && !m_showing)
             JXSEDlg::JumpTo(m_view->Tree(), *entry);
@@ -751,6 +754,7 @@ Ref<jxReport::IjxReport> TBaseDocframe::CreateJXReport()
     params->SetValue("report::localize", ReportsLocalization());
     params->SetValue("report::fullname", m_setup.FullName);
     params->SetValue("report::description", m_data.Description);
+    params->SetValue("report::summary_title", QString(m_data.SummaryCaption).remove(u':'));
     params->SetValue("project::localid", GetProjectGlobalId(Store));
     SetCompareRepInfo(*params, m_data.SelectorValue, GetComparedDays(Store));
     if (!m_view->Tree().isHidden()) {

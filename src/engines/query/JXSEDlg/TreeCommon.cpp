@@ -137,6 +137,8 @@ QByteArray TreeToCSV(TTree &tree)
                     fields += cell.text.isEmpty() ? cell.value.toString().replace(u'.', locale.decimalPoint()) : cell.text.remove(locale.groupSeparator());
                 else
                     fields += cell.text.trimmed();
+                if (!cell.below.isEmpty())
+                    fields.last() += u'\n' + cell.below;
             }
             lines += zqUtils::CsvLine(fields, locale);
             below(below, *row);

@@ -104,19 +104,21 @@ void Run::open(const QList<int> &tasks)
 
 void Run::nameEngines()
 {
-    std::map<int, int> places;
+    std::map<std::pair<int, int>, int> places; // by engine and location
     QStringList names;
     for (const auto &task : progress().Details) {
-        if (places.emplace(task.SeId, names.size()).second) {
+        if (places.emplace(std::pair(task.SeId, task.LocationIndex), names.size()).second) {
             const auto engine = m_knowledge.GetDescriptionsForSEId(task.SeId);
             names += engine ? engine->Name : QString::number(task.SeId);
+            if (task.LocationIndex >= 0)
+                names.last() += " (" + m_start.Locations[task.LocationIndex].Text + u')';
         }
     }
     m_scan.progress->change([&](TSEWorkProgressRecord &record) {
         record.StartTime = QDateTime::currentDateTime();
         record.SeNames = names;
         for (auto &task : record.Details)
-            task.SeIndex = places[task.SeId];
+            task.SeIndex = places[{task.SeId, task.LocationIndex}];
     });
 }
 

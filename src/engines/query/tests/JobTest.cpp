@@ -375,6 +375,7 @@ TEST(Job, AsksAsFromPlaces)
     const auto progress = tool.run(start);
     std::ranges::sort(pages);
     EXPECT_EQ(pages, (QList<std::tuple<int, int, TSELocationState>>{{0, -1, lsApplied}, {1, 1, lsApplied}, {2, 2, lsNotAccepted}, {3, 0, lsNotOffered}}));
+    EXPECT_EQ(progress.SeNames.value(progress.Details[1].SeIndex), progress.SeNames.value(progress.Details[0].SeIndex) + " (Rome)");
     EXPECT_EQ(QuickFindSEProgressDetail(Plain, 0, progress), 0);
     EXPECT_EQ(QuickFindSEProgressDetail(Paged, 0, progress), -1) << "was asked with a place only";
 }

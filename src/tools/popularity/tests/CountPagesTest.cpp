@@ -231,4 +231,38 @@ TEST_F(CountPages, ProfilesAreCopiedRenamedChosenAndDeleted)
     EXPECT_EQ(db_GetActiveProfile(shop.fib, Refcore::ProfileGroupOf(shop.id, scanMySite)), profile) << "the picker only picks";
 }
 
+TEST(StoredFilters, BeginWithOneAndKeepOnlyWhatWasConfirmed)
+{
+    JXSEDlg::TProfframe filters(JXSEDlg::TProfframe::Filters);
+    std::optional<QString> typed;
+    QStringList applied;
+    filters.OnEdit = [&](JXSEDlg::TProfileRow row) { return typed ? std::optional(filters.Store((row.Data = *typed, row))) : std::nullopt; };
+    filters.OnAfterProfileChange = [&] { applied += filters.Active().Name + u'=' + filters.Active().Data; };
+    const QString group = QString("Test_Filter_%1").arg(LinksProject().id);
+    filters.StartUp(group);
+    QMenu *menu = filters.Control()->findChild<QMenu *>();
+    const auto command = [&](const QString &entry, const QString &name, const std::optional<QString> &data) {
+        typed = data;
+        inDialog("Filter", [name](QDialog &dialog) {
+            control<QLineEdit>(dialog, "edName").setText(name);
+            control<QAbstractButton>(dialog, "btnUserImage02").click();
+            dialog.accept();
+        });
+        LinksWindow::entry(menu, entry)->trigger();
+    };
+    command("New filter", "Cancelled", {});
+    command("New filter", "Blogs", "*.blog.test");
+    command("Save filter as", "Same", {});
+    command("Save filter as", "Other", "*.test");
+    LinksWindow::entry(menu, "Filter1")->trigger();
+    LinksWindow::entry(menu, "Blogs")->trigger();
+    EXPECT_THAT(applied, ElementsAre("Blogs=*.blog.test", "Same=*.blog.test", "Other=*.test", "Filter1=", "Blogs=*.blog.test"));
+    EXPECT_THROW(LinksWindow::entry(menu, "Cancelled"), Exception);
+
+    JXSEDlg::TProfframe later(JXSEDlg::TProfframe::Filters);
+    later.StartUp(group);
+    EXPECT_EQ(later.Active().Name, "Blogs");
+    EXPECT_EQ(later.Active().Image, 258);
+}
+
 } // namespace

@@ -33,7 +33,7 @@ struct TScanProgress
 };
 
 // The numbers are the result states of scheduled tasks.
-enum TScanOutcome { soDone = 1, soQueriesFailed = 2, soStopped = 4, soFailed = 5 };
+enum TScanOutcome { soDone = 1, soQueriesFailed = 2, soFailed = 3, soStopped = 4 };
 
 // All operations work from any thread. Set the handlers before Start(); they run on the scan's threads, without any lock.
 class TScaner
