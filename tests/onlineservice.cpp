@@ -6,7 +6,7 @@
 #include "online/News.h"
 #include "online/Projects.h"
 #include "online/Support.h"
-#include "platform/system/Files.h"
+#include <fstream>
 #include <iostream>
 
 int main(int argc, char **argv)
@@ -21,7 +21,7 @@ int main(int argc, char **argv)
         {"Maintenance on Sunday", "2026.12.20.16.0.0", "<h2>Maintenance</h2><p>From 6 to 7 UTC. <a href=\"settings://General\">Settings</a></p>"},
     });
     addSupportCommands(service, [](const QByteArray &packed) { // gunzip reads it
-        platform::writeFile("support-request.eml.gz", packed);
+        std::ofstream("support-request.eml.gz", std::ios::binary) << packed.toStdString();
         std::cout << "support-request.eml.gz" << std::endl;
     });
     // Further groups of commands:

@@ -14,8 +14,9 @@
 #include "zqSupport/AskHelpwing.h"
 #include "zqSupport/SupportClasses.h"
 #include "zqUtils/Gzip.h"
+#include <QLineEdit>
 #include <QMdiArea>
-#include <QMessageBox>
+#include <QPlainTextEdit>
 #include <QRandomGenerator>
 #include <QRegularExpression>
 #include <QTemporaryDir>

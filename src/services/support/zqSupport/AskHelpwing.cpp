@@ -4,6 +4,7 @@
 #include "core/Coreinst.h"
 #include "core/Fields.h"
 #include "framework/contracts/EMail.h"
+#include "platform/objects/Text.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqSupport/SupportClasses.h"
