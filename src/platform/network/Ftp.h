@@ -60,10 +60,13 @@ private:
     int transfer(const Request &request);
     void heard(const QByteArray &line);
     bool fail(const QString &why);
+    std::optional<QByteArray> listing(Request request, bool hidden);
+    void watchSockets();
     void shutSockets(int how);
 
-    std::mutex m_socketsGuard;
-    std::vector<int> m_sockets; // the library's, of commands and of data
+    mutable std::mutex m_socketsGuard;
+    std::vector<int> m_sockets; // of commands: several while the library tries a host's addresses
+    bool m_greeted = false;     // from then on new sockets are for data
     std::unique_ptr<Connection> m_connection;
     Event m_aborted{Event::Manual};
     QByteArray m_folder, m_toldFolder;

@@ -1,6 +1,7 @@
 #pragma once
 // One connection to an FTP server, with a thread of its own that runs the commands in turn and keeps it alive.
 #include "platform/network/Ftp.h"
+#include "platform/objects/Exception.h"
 #include "zqSTFilesCommon/uFilesClasses.h"
 #include "zqVaxoUtils/FtpOptions.h"
 #include <QFile>
@@ -18,6 +19,13 @@ struct TFTPSettings : zqVaxoUtils::TFtpOptions
 };
 
 enum TIpFtpDirStyle { dsNone, dsUnix, dsDos, dsVms = 4 };
+
+// The server is there, and says no.
+class EFTPRefusal : public Exception
+{
+public:
+    using Exception::Exception;
+};
 
 // The protocol of a connection, without the password. It is also kept in LOG/Uploader.log.
 class TFTPLogs : public QObject
@@ -53,7 +61,7 @@ public:
     void Del(const QString &file);
     void Mkd(const QString &folder);
     void Rmd(const QString &folder);
-    void Ren(const QString &from, const QString &to);
+    void Ren(const QString &from, const QString &to); // within a folder
     void SetAttr(const QString &path, const QString &mode);
 
     struct TTransfer
@@ -84,6 +92,9 @@ private:
     struct Command;
     void run(const QString &what, const std::function<bool()> &work);
     void runOn(const QString &what, const QByteArray &verb, const QString &path);
+    void transfer(const QString &what, TTransfer &transfer, bool sends);
+    bool login();
+    QList<TFileEntry> parse(const QByteArray &listing);
     void execute();
     void perform(Command &command);
     void idle();
@@ -99,7 +110,7 @@ private:
     // Of the connection's thread.
     TFTPSettings m_settings;
     QString m_home;
-    bool m_loggedIn = false, m_alive = false;
+    bool m_alive = false;
 
     std::mutex m_guard;
     std::deque<std::shared_ptr<Command>> m_commands; // the first one may be running

@@ -24,6 +24,7 @@ public:
 
     TRootFTPFiles *FTPRoot; // in a job's tree that of the panel, unless the job has its own
 
+    void BecomeFolder(); // a link, once it is known to lead to one
     void Assign(const TFileEntry &entry, const QString &folder) override;
     TBaseFiles *CreateChild(TVNode *parent) const override;
     TBaseFiles *Child(const QString &name) override;
@@ -50,6 +51,7 @@ public:
     TFTPSettings FTPSettings; // for the next Connect(); when a connection ends, FTPStartDir becomes the focused folder
     TFTPLogs FTPLogs;
     std::function<void(TSTFTPState state)> OnChangeState;
+    std::function<void()> OnCancel; // set by the operation that runs
 
     bool Connect(bool openFolder); // which gets the focus; the nodes of the last connection go
     void Disconnect();

@@ -10,6 +10,7 @@
 // Children come and go only between the tree's cnRead|cnBefore and, if the reading succeeds, cnRead|cnAfter.
 #include "zqStSkinBaseControl/uVNodes.h"
 #include <QDateTime>
+#include <QDeadlineTimer>
 #include <QTimer>
 #include <atomic>
 
@@ -72,7 +73,7 @@ public:
     bool InternalRead(const QVariant &param) override; // tells the tree of errors, unless the parameter is the integer 1
     bool CanFocus() const override;
     void FillSlicesInfo(zqStSkinBaseControl::TCell &cell) override;
-    void MouseDblClick() override;
+    void MouseDblClick() override; // opens a folder
 
 protected:
     virtual QList<TFileEntry> List();

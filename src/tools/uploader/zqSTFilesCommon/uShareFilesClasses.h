@@ -26,6 +26,7 @@ struct TProgress
     QString Doing{}, FileLine{}, TotalLine{};
     int FilePercent = 0, TotalPercent = 0;
 };
+int Percent(qint64 done, qint64 total);
 
 // The tree of one operation, with its counters and the answers given "For all files".
 class TFWVirtualTree : public TVirtualTree
@@ -46,8 +47,9 @@ public:
     QStringList Failed;     // what was given up, each with the reason
     QStringList CutOff;     // targets of which only the beginning has arrived
     bool Succeeded() const { return Completed && Failed.isEmpty(); }
+    QStringList Failures() const; // both, to be shown
 
-    // Runs an operation on the calling thread. Whatever ends it is caught.
+    // Runs an operation on the calling thread. Whatever ends it is caught, and noted above.
     void Run(const std::function<void()> &operation);
     // The one rule for errors: the step is repeated as long as the user retries. False: skipped. "Abort" ends the operation.
     bool Attempt(const QString &item, const std::function<void()> &step);
