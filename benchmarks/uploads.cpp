@@ -111,7 +111,7 @@ struct Bench
         shell(QString("mkdir '%1/wide'; cd '%1/wide'; seq -f page-%g.htm 50000 | xargs touch").arg(remote));
         std::printf("50,000 entries: local %.2f s\n", seconds([&] { require(GoNodeFromPath(disk, remote + "/wide"), "local folder"); }));
         remoteTree.SetShowError(false);
-        const double time = seconds([&] { GoNodeFromPath(ftp, "wide"); });
+        const double time = seconds([&] { GoNodeFromPath(remoteTree.GetFocusedNode(), "wide"); });
         std::printf("50,000 entries: server %.2f s, %d rows\n", time, remoteTree.GetFocusedNode()->GetChildCount());
     }
 
@@ -141,7 +141,7 @@ try {
     if (!qEnvironmentVariableIsSet("FTP_PORT")) {
         platform::writeFile(work.filePath("conf"), QString("listen=YES\nlisten_address=127.0.0.1\nlisten_port=%1\nanonymous_enable=YES\nanon_root=%2\n"
             "write_enable=YES\nanon_upload_enable=YES\nanon_mkdir_write_enable=YES\nanon_other_write_enable=YES\nanon_umask=022\n"
-            "ftp_username=nobody\nsecure_chroot_dir=%2/empty\nseccomp_sandbox=NO\n").arg(settings.Host_Port, work.filePath("root")).toUtf8());
+            "secure_chroot_dir=%2/empty\nseccomp_sandbox=NO\n").arg(settings.Host_Port, work.filePath("root")).toUtf8());
         server.start("/usr/sbin/vsftpd", {work.filePath("conf")});
         QThread::sleep(1);
         settings.FTPStartDir = "/www";
