@@ -1,12 +1,10 @@
-// The position checker with a large project: 1,000 keywords on 5 engines, scanned on 365 days.
+// The position checker's window with a large project: 1,000 keywords on 5 engines, scanned on 365 days.
 #include "FakeEngines.h"
-#include "Posicore/AdvancedHistory.h"
-#include "Posicore/CsvExport.h"
-#include "Posicore/RankTables.h"
-#include "Posicore/Scan.h"
+#include "Posicore/ProjectStore.h"
+#include "ToolWindow.h"
+#include "core/Coreinst.h"
 #include "platform/system/Application.h"
-#include "zqStSkinTree/TreeCtrl.h"
-#include <QApplication>
+#include "zqStSkinCtrls/Blocks.h"
 #include <QElapsedTimer>
 #include <QTemporaryDir>
 #include <QTimer>
@@ -15,20 +13,21 @@
 
 using namespace Posicore;
 using namespace std::chrono_literals;
+using zqStSkinCtrls::ViewSwitch;
 
 namespace {
 
 constexpr int keywordCount = 1000, dayCount = 365;
 const QString site = QStringLiteral("https://www.shop.test/");
 
-void print(const char *what, double seconds)
+void print(const QString &what, double seconds)
 {
     rusage usage{};
     getrusage(RUSAGE_SELF, &usage);
     static std::clock_t before = 0;
     const std::clock_t now = std::clock();
     const double used = double(now - std::exchange(before, now)) / CLOCKS_PER_SEC;
-    std::printf("%-44s %8.3f s   %6.2f s of processors   peak %4ld MB\n", what, seconds, used, usage.ru_maxrss / 1024);
+    std::printf("%-44s %8.3f s   %6.2f s of processors   peak %4ld MB\n", qPrintable(what), seconds, used, usage.ru_maxrss / 1024);
     std::fflush(stdout);
 }
 
@@ -76,101 +75,81 @@ void fill(const TProjectStore &store)
     }
 }
 
-// As the page does it: the table is made, sorted and drawn.
-double timeOfView(zqStSkinTree::TTree &tree, TRankTable &shown, const TRankData &data, TRankView view, int filter = TRankFilter::AllResults)
+// The time until the window is idle again and drawn.
+double timeIn(const ToolWindow &tool, const std::function<void()> &act)
 {
     return timeOf([&] {
-        shown = BuildRankTable(data, view, DefaultFilters()[-filter - 1]);
-        shown.Table->Bind(&tree);
-        tree.grab();
+        act();
+        QCoreApplication::processEvents();
+        QEventLoop loop;
+        while (tool.window->IsBusy() || tool.page().IsBuilding())
+            loop.processEvents(QEventLoop::WaitForMoreEvents);
+        tool.window->grab();
     });
 }
 
-void measureViews(const TRankData &data)
+void measurePage(const ToolWindow &tool)
 {
-    zqStSkinTree::TTree tree;
-    tree.resize(1280, 720);
-    tree.show();
-    TRankTable shown;
-    for (const TRankView view : RankViews(repMySite))
-        print(qPrintable("view " + RankViewId(view).mid(1)), timeOfView(tree, shown, data, view));
-    print("view by_se, filter \"Changed\"", timeOfView(tree, shown, data, rvBySe, TRankFilter::OnlyChanged));
+    const auto &views = tool.control<ViewSwitch>("Tab");
+    for (const int view : {1, 3, 4, 0, 2})
+        print("view " + views.button(view)->text(), timeIn(tool, [&] { views.button(view)->click(); }));
+    QMenu *filters = tool.control<QPushButton>("btnFilter").menu();
+    for (const QString filter : {"Changed", "In top-10", "All results"})
+        print("filter " + filter, timeIn(tool, [&] { ToolWindow::entry(filters, filter)->trigger(); }));
+    print("best ever", timeIn(tool, [&] { tool.click("btnBest"); }));
+    print("previous scan", timeIn(tool, [&] { tool.click("btnComp"); }));
 }
 
-void measureReports()
+// Times the way from the action to its dialog, then acts in that.
+void measureDialog(const ToolWindow &tool, const char *action, const QString &title, const std::function<void(QDialog &)> &measure)
 {
-    std::optional<TRankData> data;
-    print("open: profile, days, last and previous scan", timeOf([&] {
-        const TProjectStore store(site);
-        data.emplace(store, store.Select(repMySite));
-        data->Load({});
-    }));
-    measureViews(*data);
-    int found = 0;
-    print("all 14 filters with their summaries", timeOf([&] {
-        for (const TRankFilter &filter : DefaultFilters())
-            found += Summarize(data->All(), filter).Found;
-    }));
-    print("best ever", timeOf([&] { data->Load({JXSECmn::rcBest}); }));
-    qsizetype scans = 0;
-    print("history of all queries", timeOf([&] { scans = LoadHistory(data->Store(), data->Selection()).Scans.size(); }));
-    std::printf("  %lld stored queries, %d rows found by the filters\n", qint64(scans), found);
+    QElapsedTimer time;
+    inDialog(title, [&](QDialog &dialog) {
+        dialog.grab();
+        print(title, double(time.elapsed()) / 1000);
+        measure(dialog);
+        dialog.reject();
+    });
+    time.start();
+    tool.control<QAction>(action).trigger();
 }
 
-void measureAdvancedHistory()
+void measureDialogs(const ToolWindow &tool)
 {
-    const TProjectStore store(site);
-    const TSelection selection = store.Select(repMySite);
-    TRankHistory history;
-    THistoryOptions options{.Period = 0};
-    const auto show = [&] {
-        const THistoryTable table(history, options);
-        zqStSkinTree::TTree tree;
-        FillHistoryTree(tree, table, false);
-        tree.resize(1200, 700);
-        tree.grab();
-    };
-    print("advanced history: all days read and drawn", timeOf([&] {
-        history = LoadHistory(store, selection);
-        options.Offer(selection, history);
-        show();
-    }));
-    options.Grouping = THistoryOptions::ByPageKeyword;
-    print("advanced history: by page", timeOf(show));
+    const auto timeOfClick = [](QDialog &dialog, QAbstractButton &button) { return timeOf([&] { button.click(), dialog.grab(); }); };
+    measureDialog(tool, "aHistoryExt", "Advanced position history", [&](QDialog &dialog) {
+        QMenu *periods = control<QMenu>(dialog, "mnOptions").actions().first()->menu();
+        print("  all days", timeOf([&] { ToolWindow::entry(periods, "All")->trigger(), dialog.grab(); }));
+        for (const int view : {1, 2, 3, 0}) {
+            QAbstractButton &button = *control<ViewSwitch>(dialog, "Tab").button(view);
+            print("  " + button.text(), timeOfClick(dialog, button));
+        }
+    });
+    measureDialog(tool, "aExportCsv", "Comprehensive rankings report", [&](QDialog &dialog) {
+        print("  without empty rows", timeOfClick(dialog, control<QAbstractButton>(dialog, "chEmpty")));
+        print("  sorted by keyword", timeOf([&] { control<zqStSkinTree::TTree>(dialog, "Report").Sort(1), dialog.grab(); }));
+    });
 }
 
-void measureScan()
+void measureScan(const ToolWindow &tool)
 {
     FakeEngines engines;
     engines.otherwise = [](int engine, const QString &phrase) {
         const int keyword = phrase.section(' ', 1).toInt();
         return FakeEngines::Results{{positionOf(engine, keyword, 0), site.chopped(1) + pageOf(keyword)}};
     };
-    const TProjectStore store(site);
-    TScaner scan(store, store.Select(repMySite));
-    TRankData data(store, scan.Selection());
-    data.Load({}, {}, scan.Day());
-    double longest = 0;
-    print("scan of all queries, up to three pages each", timeOf([&] {
-        scan.Start();
-        while (!scan.Wait(500ms))
-            longest = std::max(longest, timeOf([&] { data.Follow(scan); }));
-    }));
-    print("longest update of its report", longest);
+    QElapsedTimer sinceTick;
+    qint64 longest = 0;
+    QTimer tick;
+    QObject::connect(&tick, &QTimer::timeout, [&] { longest = std::max(longest, sinceTick.restart()); });
+    tick.start(5ms);
+    sinceTick.start();
+    print("scan of all queries, up to three pages each", timeIn(tool, [&] { tool.click("StartStopTBXButton"); }));
+    print("  the window stood still for at most", double(longest) / 1000);
     int pages = 0;
-    for (const TEngine &engine : scan.Selection().Engines)
-        pages += engines.requests(engine.Id);
-    std::printf("  %d pages, %lld queries stored, %lld failed\n", pages, qint64(store.Day(repMySite, scan.Day()).Queries.size()),
-                qint64(scan.Errors().size()));
-}
-
-void measureExport()
-{
-    const TProjectStore store(site);
-    TExportData data;
-    print("CSV export: reading all days", timeOf([&] { data = LoadExportData(store, store.Select(repMySite)); }));
-    QTimer::singleShot(0, [] { QApplication::activeModalWidget()->close(); });
-    print("CSV export: its window with all of them", timeOf([&] { ShowAdvCsvExport(nullptr, data, "Benchmark"); }));
+    for (int engine = 0; engine < FakeEngines::Count; ++engine)
+        pages += engines.requests(FakeEngines::Alpha + engine);
+    std::printf("  %d pages, %lld queries stored\n", pages, qint64(TProjectStore(site).Day(repMySite, QDate::currentDate()).Queries.size()));
 }
 
 } // namespace
@@ -181,10 +160,13 @@ int main(int argc, char **argv)
     qputenv("SORVANE_HOME", home.path().toUtf8());
     qputenv("QT_QPA_PLATFORM", "offscreen");
     platform::Application application(argc, argv);
+    core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
     FakeEngines::offer();
     print("storing all days, one by one", timeOf([] { fill(TProjectStore(site)); }));
-    measureReports();
-    measureAdvancedHistory();
-    measureScan();
-    measureExport();
+    std::optional<ToolWindow> tool;
+    const double making = timeOf([&] { tool.emplace(site, ToolWindow::Pages(), 0, ToolWindow::AtOnce); });
+    print("opening the page", making + timeOf([&] { ToolWindow::waitFor([&] { return tool->window->GetMainReportData().Summary.Found > 0; }); }));
+    measurePage(*tool);
+    measureDialogs(*tool);
+    measureScan(*tool);
 }

@@ -17,3 +17,5 @@ fi
 [ -f build/build.ninja ] || cmake -G Ninja -S . -B build
 # A new Q_OBJECT needs its moc rule: configure again before giving up.
 ninja -C build --quiet "$target" || { cmake build && ninja -C build "$target"; }
+# A plug-in or help page of another commit would still be found.
+ninja -C build -t cleandead > /dev/null

@@ -117,6 +117,7 @@ protected:
         {
             Ref<clients::IClientViewer> GetClient(int index) const override { return std::make_shared<Client>(index); }
             int GetClientCount() const override { return 3; }
+            bool Synchronize(QString &) override { return false; }
         };
         core::Core()->Register("clients", std::make_shared<Manager>());
         core::Core()->Register("sendmgr2", std::make_shared<Manager>());

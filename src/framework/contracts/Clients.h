@@ -23,6 +23,8 @@ public:
     static constexpr Iid<IClientManager> iid{"{AE69A95D-F861-4B58-AA61-1C2FC1612E06}"};
     virtual Ref<IClientViewer> GetClient(int index) const = 0;
     virtual int GetClientCount() const = 0;
+    // On a worker. The text is "sync" or the service's list of changes; with success it becomes the service's stamp.
+    virtual bool Synchronize(QString &text) = 0;
 };
 
 // Offered by the report engine's reports where the online service's manager "sendmgr2" is installed.

@@ -54,6 +54,8 @@ struct
     }
     void showTop()
     {
+        if (form)
+            form->hide(); // else its shadow stays
         delete form;
         if (stack.empty())
             return;

@@ -2,39 +2,22 @@
 #include "platform/objects/Text.h"
 #include "zqHtmlPreview/HtmlPage.h"
 #include "zqHtmlPreview/PrintPreviewForm.h"
-#include <QApplication>
 #include <QDate>
 #include <QLocale>
-#include <QMessageBox>
 #include <QPainter>
 #include <QPrinter>
-#include <QPrinterInfo>
 
 namespace zqHtmlPreview {
 
-namespace {
-
-bool hasPrinter()
-{
-    if (!QPrinterInfo::availablePrinterNames().isEmpty())
-        return true;
-    QMessageBox::information(QApplication::activeWindow(), QApplication::applicationDisplayName(),
-        tr("Cannot preview/print the report. Please connect a printer to use this option."));
-    return false;
-}
-
-} // namespace
-
+// Neither needs a printer: the print dialog always offers a PDF file.
 void HtmlPrint(const QString &fileName)
 {
-    if (hasPrinter())
-        TfmPrintPreview(fileName).Print();
+    TfmPrintPreview(fileName).Print();
 }
 
 void HtmlPreview(const QString &fileName)
 {
-    if (hasPrinter())
-        TfmPrintPreview(fileName).exec();
+    TfmPrintPreview(fileName).exec();
 }
 
 int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, const PrintOptions &options)

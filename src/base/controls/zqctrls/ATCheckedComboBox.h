@@ -26,6 +26,7 @@ Q_SIGNALS:
     void CheckClick(int index);
 
 protected:
+    virtual QString caption() const { return GetText(); } // while it is closed
     void paintEvent(QPaintEvent *event) override;
     bool eventFilter(QObject *watched, QEvent *event) override;
 

@@ -29,8 +29,14 @@ QDialogButtonBox *dialogButtons(QDialog *dialog, QDialogButtonBox::StandardButto
     return buttons;
 }
 
+// Right after a dialog has closed, no window is active.
+static QWidget *owner()
+{
+    return QApplication::activeWindow() ? QApplication::activeWindow() : QApplication::activeModalWidget();
+}
+
 TdlgSimple1::TdlgSimple1(const QString &header, const QString &info, int helpContext, QDialogButtonBox::StandardButtons buttons)
-    : QDialog(QApplication::activeWindow()), m_banner(banner(header, info)), m_buttons(dialogButtons(this, buttons, helpContext))
+    : QDialog(owner()), m_banner(banner(header, info)), m_buttons(dialogButtons(this, buttons, helpContext))
 {
     setWindowTitle(header);
     setMinimumWidth(448);

@@ -46,20 +46,20 @@ class Cache
 public:
     Cache(const core::INamedParams &request, const QString &hash)
         : m_storage(request.GetValue("sessionxml://no_cache").toBool() ? nullptr : core::manager<xmlStorage::IXmlStorage>("xmlStorage")),
-          m_key(core::NewNamedParams({{"project::localid", request.GetValue("project::localid")},
-                                      {"sessionxml://request_hash", platform::md5Text(QStringView(QString("answer " + hash)))}}))
+          m_key{{"project::localid", request.GetValue("project::localid")}, {"report::plugin", request.GetValue("report::plugin")}, {"answer", hash}}
     {
     }
-    TXmlDocument load() const
+    TXmlDocument load()
     {
         try {
-            const QByteArray xml = m_storage ? m_storage->Load(m_key) : QByteArray();
-            return xml.isEmpty() ? TXmlDocument() : TXmlDocument::CreateFromDoc(xml);
+            const auto stored = m_storage ? m_storage->Load(m_key) : std::nullopt;
+            m_created = stored ? stored->Created : QDateTime();
+            return stored ? TXmlDocument::CreateFromDoc(stored->Data) : TXmlDocument();
         } catch (const Exception &) {
             return {}; // the service has it
         }
     }
-    QVariant created() const { return m_key->GetValue("report::created_date"); }
+    QDateTime created() const { return m_created; } // what was loaded
     void store(const TXmlDocument &answer) const
     {
         if (m_storage && answer && !PackageFault(answer))
@@ -68,7 +68,8 @@ public:
 
 private:
     const Ref<xmlStorage::IXmlStorage> m_storage;
-    const TRequestParams m_key;
+    const QVariantMap m_key;
+    QDateTime m_created;
 };
 
 class Sender : public Object<IXmlRequestManager, IXmlRequestStatus, IXmlRequestAbort>
@@ -207,7 +208,7 @@ TXmlBlocks FetchReport(const TRequestParams &request, std::stop_token stop)
     request->SetValue("sessionxml://request_hash", hash);
     request->SetValue("sessionxml://server.answer", QStringList());
 
-    const Cache cache(*request, hash);
+    Cache cache(*request, hash);
     TXmlBlocks blocks;
     if (const TXmlDocument kept = option("ignore_cache").toBool() ? TXmlDocument() : cache.load()) {
         request->SetValue("report::created_date", cache.created());

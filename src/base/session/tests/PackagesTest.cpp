@@ -87,12 +87,13 @@ TEST(Packages, RefuseWhatIsNoDocument)
 
 struct Storage : Object<xmlStorage::IXmlStorage>
 {
-    static QString key(const TRequestParams &request)
+    static QString name(const QVariantMap &key) { return QVariant(key.values()).toStringList().join(' '); }
+    std::optional<xmlStorage::TStoredBlock> Load(const QVariantMap &key) override
     {
-        return request->GetValue("project::localid").toString() + request->GetValue("sessionxml://request_hash").toString();
+        return texts.contains(name(key)) ? std::optional(xmlStorage::TStoredBlock{texts[name(key)], {}}) : std::nullopt;
     }
-    QByteArray Load(const TRequestParams &request) override { return texts.value(key(request)); }
-    void Store(const TRequestParams &request, const QByteArray &xml) override { texts[key(request)] = xml; }
+    void Store(const QVariantMap &key, const QByteArray &xml) override { texts[name(key)] = xml; }
+    void Remove(const QVariantMap &key) override { texts.remove(name(key)); }
     QMap<QString, QByteArray> texts;
 };
 
@@ -157,7 +158,9 @@ TEST_F(Reports, ComeInTheBackground)
     auto sender = NewRequestSender(platform::handleOf(&window));
     const auto run = [&](const OnlineTrouble &trouble, bool abort = false) {
         service.next("mntView", trouble);
-        sender->Send(request());
+        const auto asked = request();
+        asked->SetValue("sessionxml://no_cache", true);
+        sender->Send(asked);
         EXPECT_TRUE(sender->IsBusy());
         if (abort)
             query<IXmlRequestAbort>(sender)->Abort();

@@ -39,7 +39,13 @@ TTree::TTree(QWidget *parent)
     connect(this, &QTreeView::expanded, this, [this](const QModelIndex &index) { m_items->node(index)->m_open = true; });
     connect(this, &QTreeView::collapsed, this, [this](const QModelIndex &index) { m_items->node(index)->m_open = false; });
     connect(m_items, &TBaseVirtualTree::Opened, this, [this](TNode *node) { setExpanded(m_items->find(node), node->isOpen()); });
+    // The view itself would leave out the indentation, in which marks may stand, and the rows below the last group.
+    connect(m_items, &TBaseVirtualTree::dataChanged, viewport(), qOverload<>(&QWidget::update));
     connect(m_items, &TBaseVirtualTree::Checked, this, &TTree::OnNodeCheck);
+    connect(m_items, &TBaseVirtualTree::dataChanged, this, [this](const QModelIndex &first, const QModelIndex &last) {
+        if (first == last && !first.parent().isValid() && m_items->rowCount() == 1) // stands for all rows; Qt would paint this one
+            viewport()->update();
+    });
     connect(m_items, &TBaseVirtualTree::Edited, this, &TTree::OnNodeEdited);
     connect(m_items, &TBaseVirtualTree::rowsInserted, this, [this](const QModelIndex &above, int first) {
         openNew(*m_items->node(above), first);

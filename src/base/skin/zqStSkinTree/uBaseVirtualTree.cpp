@@ -545,11 +545,12 @@ void TBaseVirtualTree::Sort(std::vector<TSort> sorts)
 
 void TBaseVirtualTree::sort(TNode &parent)
 {
-    const std::vector<Placed> rows = sorted(parent.m_children);
-    for (size_t i = 0; i < rows.size(); ++i) {
-        parent.m_children[i] = rows[i].node;
-        rows[i].node->m_serial = int(i); // so the next sorting keeps this one among equals
-    }
+    if (OnNodeCompare) // no keys are needed, which for millions of rows take much memory
+        parent.m_children = mergeSorted(parent.m_children, [this](TNode *a, TNode *b) { return isBefore({a, {}}, {b, {}}); });
+    else
+        std::ranges::transform(sorted(parent.m_children), parent.m_children.begin(), &Placed::node);
+    for (int place = 0; TNode *row : parent.m_children)
+        row->m_serial = place++; // so the next sorting keeps this one among equals
     std::stable_partition(parent.m_children.begin(), parent.m_children.end(), [](const TNode *row) { return row->m_row >= 0; });
     number(parent);
     for (TNode *child : parent.m_children)

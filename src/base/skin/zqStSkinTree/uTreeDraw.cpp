@@ -32,6 +32,12 @@ const TSliceStyles &styleOf(const TNode &row, const QString &style, const QStrin
                                     : *plain;
 }
 
+// A number, or the dash that stands for none.
+bool isFigure(const TCell &cell)
+{
+    return TBaseVirtualTree::isNumber(cell.value) || cell.text == u'-';
+}
+
 QString numberOf(const TChange &change)
 {
     return change.by ? QLocale().toString(change.by) : QString();
@@ -164,7 +170,7 @@ TTreeDraw::Parts::Parts(const TTreeDraw &draw, const QRect &rect, const QModelIn
     const int endWidth = cell.end.text.isEmpty() ? 0 : metrics.horizontalAdvance(cell.end.text) + 2 * space;
     const int others = checkWidth + picturesWidth + changeWidth + endWidth;
     // Numbers stand below each other, with or without a change beside them.
-    const bool column = !(align & (Qt::AlignRight | Qt::AlignHCenter)) && items.isNumber(cell.value);
+    const bool column = !(align & (Qt::AlignRight | Qt::AlignHCenter)) && isFigure(cell);
     const int wanted = column ? qMax(textWidth, 3 * metrics.horizontalAdvance(u'0')) : textWidth;
     width = others + wanted + 2 * margin;
 
@@ -267,7 +273,7 @@ void TTreeDraw::drawText(QPainter &painter, Parts &parts, TDrawState state, bool
         shape(parts.line);
     }
     painter.setPen(look.Text);
-    const double left = m_tree.Items().isNumber(parts.cell.value) ? rect.width() - width : 0;
+    const double left = isFigure(parts.cell) ? rect.width() - width : 0;
     parts.line.draw(&painter, rect.topLeft() + QPointF(left, (rect.height() - parts.line.lineAt(0).height()) / 2));
 }
 

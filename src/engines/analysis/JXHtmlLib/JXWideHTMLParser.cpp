@@ -283,7 +283,8 @@ void TjxWideCustomMLParser::Private::readStartTag()
         return;
     m_at = end + 1;
     QStringView tag = text(start, end);
-    const bool closed = tag.endsWith(u'/') && !(m_dialect == Links && endsInAddress(tag));
+    const bool keepsSlash = m_dialect == Links || (m_dialect == Html && tag.size() > 1 && lower(tag[0]) == u'a' && isBlank(tag[1]));
+    const bool closed = tag.endsWith(u'/') && !(keepsSlash && endsInAddress(tag));
     tag.chop(closed);
 
     const QStringView name = split(tag);

@@ -141,7 +141,7 @@ TextParameters GetBodyParametersCore(const QString &text, const QString &keyword
             .repeated = found.repeats > 0};
 }
 
-static AreaParameters measure(const QStringList &texts, const QString &phrase)
+AreaParameters GetAreaParameters(const QStringList &texts, const QString &phrase)
 {
     AreaParameters area{.texts = int(texts.size())};
     int words = 0;
@@ -169,12 +169,12 @@ static QStringList textsOf(const TjxWideHTMLParser &parser, std::initializer_lis
 
 AreaParameters GetAllHeadingParametersCore(const TjxWideHTMLParser &parser, const QString &phrase)
 {
-    return measure(textsOf(parser, {u"h1", u"h2", u"h3", u"h4", u"h5", u"h6"}), phrase);
+    return GetAreaParameters(textsOf(parser, {u"h1", u"h2", u"h3", u"h4", u"h5", u"h6"}), phrase);
 }
 
 AreaParameters GetLinksParametersCore(const TjxWideHTMLParser &parser, const QString &phrase)
 {
-    return measure(textsOf(parser, {u"a"}), phrase);
+    return GetAreaParameters(textsOf(parser, {u"a"}), phrase);
 }
 
 AreaParameters GetALTParametersCore(const TjxWideHTMLParser &parser, const QString &phrase)
@@ -183,7 +183,7 @@ AreaParameters GetALTParametersCore(const TjxWideHTMLParser &parser, const QStri
     for (const TjxWideTagNode *image : parser.Root.GetTags(u"img"))
         if (const QStringView text = image->GetParam(u"alt"); !text.isEmpty())
             texts += text.toString();
-    return measure(texts, phrase);
+    return GetAreaParameters(texts, phrase);
 }
 
 QString ExtractHeader1Text(const TjxWideHTMLParser &parser)

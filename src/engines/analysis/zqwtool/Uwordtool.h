@@ -39,6 +39,7 @@ struct AreaParameters
     double share = 0, density = 0; // percent of the texts with the phrase; of the words
     bool repeated = false;
 };
+AreaParameters GetAreaParameters(const QStringList &texts, const QString &phrase); // prepares the texts itself
 AreaParameters GetAllHeadingParametersCore(const JXHtmlLib::TjxWideHTMLParser &parser, const QString &phrase);
 AreaParameters GetLinksParametersCore(const JXHtmlLib::TjxWideHTMLParser &parser, const QString &phrase);
 AreaParameters GetALTParametersCore(const JXHtmlLib::TjxWideHTMLParser &parser, const QString &phrase);

@@ -5,6 +5,7 @@
 #include "JXSEBaseDlg/ReportManager.h"
 #include "JXSEBaseDlg/StoredSettings.h"
 #include "JXSECmn/Common.h"
+#include "JXSECmn/Projects.h"
 #include "JXSECmn/ReportStore.h"
 #include "JXSECmn/ThreadPool.h"
 #include "JXSECmn/Tools.h"
@@ -106,7 +107,10 @@ QWidget *TBaseDocframe::makeReport()
 
     m_navigation = named("NavigationstVTree", new TTree);
     m_navigation->setColumns({{.caption = tr("Jump to:"), .stretch = true}});
-    m_navigation->Sort(0);
+    const bool isDescending = core::readValues("Core\\UI").value("NavigationSort").toInt() == zqStSkinTree::stDesc;
+    m_navigation->Sort(0, isDescending ? zqStSkinTree::stDesc : zqStSkinTree::stASC);
+    connect(&m_navigation->Header(), &zqStSkinTree::TCustomHeader::Adjusted, this,
+        [this] { core::writeValues("Core\\UI", {{"NavigationSort", int(m_navigation->Header().getSortColumn(0))}}); });
     connect(m_navigation, &TTree::OnNodeFocus, this, [this](TNode *entry) {
         if (entry && !m_showing)
             JXSEDlg::JumpTo(m_view->Tree(), *entry);
@@ -164,10 +168,28 @@ QWidget *TBaseDocframe::makeBottomBar()
     return named("pnBottom", strip(bar, Qt::TopEdge));
 }
 
+static void listColumns(QMenu &menu, TTree &tree)
+{
+    menu.clear();
+    for (int place = 0; place < tree.Header().count(); ++place) {
+        const int column = tree.Header().logicalIndex(place);
+        QAction *entry = menu.addAction(QString(tree.Items().columns()[size_t(column)].caption).replace(u'&', "&&"), &tree,
+            [&tree, column](bool on) { tree.setColumnHidden(column, !on); });
+        entry->setCheckable(true);
+        entry->setChecked(!tree.isColumnHidden(column));
+        entry->setEnabled(column > 0);
+    }
+}
+
 void TBaseDocframe::makeMenus()
 {
     QMenu &menu = m_view->Menu();
-    named("aColumn", menu.addAction(tr("Manage columns..."), this, [this] { TClmnOrderDlg(m_view->Tree()).exec(); }));
+    if (m_setup.ColumnsName.isEmpty()) {
+        named("aColumn", menu.addAction(tr("Manage columns..."), this, [this] { TClmnOrderDlg(m_view->Tree()).exec(); }));
+    } else {
+        QMenu *columns = named("ColumnsTBXSubmenuItem", menu.addMenu(tr("Columns")));
+        connect(columns, &QMenu::aboutToShow, this, [this, columns] { listColumns(*columns, m_view->Tree()); });
+    }
     menu.addSeparator();
     m_menuEnd = menu.addSeparator();
     m_historyEnd = m_historyMenu->addSeparator();
@@ -211,6 +233,11 @@ void TBaseDocframe::SetFilterControl(QWidget *selector)
 {
     selector->setMinimumWidth(120);
     m_bar->insertWidget(0, selector);
+}
+
+void TBaseDocframe::SetHistoryCaption(const QString &text)
+{
+    static_cast<QToolButton *>(m_history)->setText(text);
 }
 
 void TBaseDocframe::AddNotice(QWidget *notice)
@@ -417,6 +444,23 @@ void TBaseDocframe::storeSettings()
     }
 }
 
+QString TBaseDocframe::columnsKey() const
+{
+    return m_setup.ColumnsName + (m_setup.Views.isEmpty() ? QString() : QString::number(m_shown->SubType));
+}
+
+void TBaseDocframe::storeColumns()
+{
+    if (!m_shown || m_setup.ColumnsName.isEmpty())
+        return;
+    try {
+        if (const QString columns = JXSEDlg::GetTreeColumnsSettings(m_view->Tree()); columns != m_columns)
+            WriteDataStoreStr(columnsKey(), columns);
+    } catch (const Exception &error) {
+        MexUnError(error.text());
+    }
+}
+
 QString TBaseDocframe::UiParam(const QString &prefix, const QString &name) const
 {
     return getUiParam(prefix, GetProjectGlobalId(Store), ProfileId(), name);
@@ -515,6 +559,7 @@ void TBaseDocframe::takeOff()
 {
     const QScopedValueRollback showing(m_showing, true);
     m_navigation->Clear();
+    storeColumns();
     if (const auto shown = std::exchange(m_shown, {}))
         shown->Detach(m_view->Tree());
 }
@@ -530,6 +575,10 @@ void TBaseDocframe::show(const std::shared_ptr<TReportThread> &builder)
     SetComparedDays(Store, builder->Compared);
     builder->Attach(tree);
     m_shown = builder;
+    if (!m_setup.ColumnsName.isEmpty()) {
+        JXSEDlg::SetTreeColumnsSettings(tree, ReadDataStoreStr(columnsKey()));
+        m_columns = JXSEDlg::GetTreeColumnsSettings(tree);
+    }
     m_failure->hide();
     if (builder->ShowReport || JXSEDlg::CheckReportTreeData(tree))
         m_view->ShowReport();
@@ -705,6 +754,7 @@ Ref<jxReport::IjxReport> TBaseDocframe::CreateJXReport()
     params->SetValue("report::localize", ReportsLocalization());
     params->SetValue("report::fullname", m_setup.FullName);
     params->SetValue("report::description", m_data.Description);
+    params->SetValue("report::summary_title", QString(m_data.SummaryCaption).remove(u':'));
     params->SetValue("project::localid", GetProjectGlobalId(Store));
     SetCompareRepInfo(*params, m_data.SelectorValue, GetComparedDays(Store));
     if (!m_view->Tree().isHidden()) {

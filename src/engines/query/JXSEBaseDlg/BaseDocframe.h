@@ -50,6 +50,9 @@ struct TDocframeSetup
     QString SummaryCaption{};
     // Its report in the report engine, and that one's title. Without an id the tool's template is filled.
     QString ReportId{}, FullName{};
+    // With it the page keeps each view's columns in SEDATA, and has the menu "Columns" in place of the dialog. Its tables then need no
+    // SetLayout().
+    QString ColumnsName{};
 };
 
 struct TViewSettings
@@ -156,6 +159,7 @@ protected:
 
     void SetProfileControl(QWidget *selector);
     void SetFilterControl(QWidget *selector);
+    void SetHistoryCaption(const QString &text);
     void AddNotice(QWidget *notice);
     void SetScanPanel(QWidget *panel); // shown below the report while a scan runs
     // In the menus of the tree and of "History", and off while a scan runs; the first is the button's own and that of a double click.
@@ -182,6 +186,8 @@ private:
     void built();
     void show(const std::shared_ptr<TReportThread> &builder);
     void takeOff();
+    QString columnsKey() const;
+    void storeColumns();
     void fail(const QString &error);
     void setScanning(bool scanning);
     void updateControls();
@@ -192,6 +198,7 @@ private:
     TViewSettings m_settings;
     JXSEIntf::TMainReportData m_data;
     TKindCounts m_kinds{};
+    QString m_columns; // as they were when the report was shown
     bool m_hasProject = false, m_canScan = false;
 
     QGroupBox *m_sheet;

@@ -29,7 +29,7 @@ void TScanTaskConfig::SetReportCode(int code)
 
 int TScanTaskConfig::View() const
 {
-    const int view = m_form - Kind().FirstForm;
+    const int view = Kind().FormCodes.isEmpty() ? m_form - Kind().FirstForm : int(Kind().FormCodes.indexOf(m_form));
     return view > 0 && view < Kind().Forms.size() ? view : 0;
 }
 
@@ -94,11 +94,25 @@ bool TScanTask::FillReport(const Ref<IInterface> &report, int)
         DoFillReport(*filled);
         return true;
     } catch (...) {
-        const auto item = jxplugincommon::GetMessageForLog(platform::currentExceptionText().toHtmlEscaped(), core::LogError);
-        jxplugincommon::EventChannelNotify("task::message", self(), core::LogError, toVariant(item));
+        TellTask(self(), platform::currentExceptionText(), core::LogError);
         SetExitCode(core::Failed);
         return false;
     }
+}
+
+void TellTask(const Ref<IInterface> &task, const QString &text, int kind, const QVariant &details)
+{
+    const auto item = jxplugincommon::GetMessageForLog(text.toHtmlEscaped(), kind, details);
+    jxplugincommon::EventChannelNotify("task::message", task, kind, toVariant(item));
+}
+
+void TellTaskFailure(const Ref<IInterface> &task, int number, const QString &text, const QString &details)
+{
+    constexpr int most = 50;
+    if (number < most)
+        TellTask(task, text, core::LogInformation, details);
+    else if (number == most)
+        TellTask(task, tr("The task was performed with more than 50 errors. Please run this task again."), 4);
 }
 
 } // namespace JXSEBaseDlg

@@ -18,6 +18,7 @@ struct TTaskKind
     int FirstForm = 0;             // the code of the first view; the others count on
     QStringList Forms{};
     bool Best = true; // it can be compared with the best scan
+    QList<int> FormCodes{}; // of the views, where they don't count on
 };
 
 class TScanTaskConfig
@@ -35,7 +36,7 @@ public:
     void SetProfileId(int code, int id) { m_profiles[code] = id; }
 
     int View() const; // from 0
-    void SetView(int view) { m_form = Kind().FirstForm + view; }
+    void SetView(int view) { m_form = Kind().FormCodes.value(view, Kind().FirstForm + view); }
     QString GetFormName() const { return Kind().Forms.value(View()); }
 
     QList<std::pair<QString, int>> Comparisons() const; // those of the kind
@@ -86,7 +87,19 @@ protected:
     virtual void DoFillReport(jxReport::IjxReport &report) = 0; // what it throws goes into the task's log
 };
 
-// The pages "Report to create" and "Report presentation" for a TScanTask.
+struct TTaskFormTexts
+{
+    QString Choice;  // above the reports
+    QString Missing; // when the profile has nothing to scan
+    QString Summary; // above a profile's details
+};
+// The two pages of a TScanTask: its report and profile, and how the report is mailed.
+Ref<core::IPluginExtension> CreateScanTaskForm(const Ref<core::IPluginHelper> &helper, const Ref<core::ITask> &task, const TTaskFormTexts &texts);
 Ref<core::IPluginExtension> CreateScanTaskForm(const Ref<core::IPluginHelper> &helper, const Ref<core::ITask> &task, const QString &toolName);
+
+// Into a task's log. Any thread.
+void TellTask(const Ref<IInterface> &task, const QString &text, int kind, const QVariant &details = {});
+// The same for its `number`th failure, from 1: the fiftieth says that there are more, and later ones are left out.
+void TellTaskFailure(const Ref<IInterface> &task, int number, const QString &text, const QString &details);
 
 } // namespace JXSEBaseDlg

@@ -1,5 +1,6 @@
 // The two pages of a query tool's task in the scheduler's dialog.
 #include "JXSEBaseDlg/ScanTask.h"
+#include "platform/objects/Text.h"
 #include "zqdlgs/Dialogs.h"
 #include <QPointer>
 #include <QTextBrowser>
@@ -12,8 +13,8 @@ namespace {
 class TDataInfoForm : public zqdlgs::TdlgSimple1
 {
 public:
-    TDataInfoForm(const QString &report, const TProfileInfo &info)
-        : TdlgSimple1(tr("Profile Summary: %1").arg(report), tr("The check will run with the following parameters:"), 11003, QDialogButtonBox::Ok)
+    TDataInfoForm(const QString &report, const QString &summary, const TProfileInfo &info)
+        : TdlgSimple1(tr("Profile Summary: %1").arg(report), summary, 11003, QDialogButtonBox::Ok)
     {
         setWindowTitle(tr("Profile information"));
         QString html;
@@ -72,11 +73,9 @@ using TMailPage = std::shared_ptr<QPointer<TMailConfigForm>>; // it may be made 
 class TScanConfigForm : public Coreforms::TTaskConfigForm
 {
 public:
-    TScanConfigForm(const Ref<core::ITask> &scan, const QString &toolName, const TMailPage &mail)
+    TScanConfigForm(const Ref<core::ITask> &scan, const TTaskFormTexts &texts, const TMailPage &mail)
         : TTaskConfigForm(scan), m_task(dynamic_cast<TScanTask &>(*scan)), m_mail(mail),
-          m_warning(named("WarningLabel", notice(Notice::Warning,
-              tr("The information needed to start the task is missing. Please configure the profile in %1, or choose another report or profile.")
-                  .arg(toolName))))
+          m_warning(named("WarningLabel", notice(Notice::Warning, texts.Missing)))
     {
         const auto kinds = new QGridLayout;
         kinds->setSpacing(8);
@@ -84,10 +83,10 @@ public:
         for (int line = 0; const TTaskKind &kind : config().Kinds())
             addKind(*kinds, line++, kind);
         m_description->setWordWrap(true);
-        const auto more = named("MoreInfoTBXButton", button(tr("&More info"), [this] {
-            TDataInfoForm(config().Kind().Name, m_task.GetProfileDescriptions()).exec();
+        const auto more = named("MoreInfoTBXButton", button(tr("&More info"), [this, texts] {
+            TDataInfoForm(config().Kind().Name, texts.Summary, m_task.GetProfileDescriptions()).exec();
         }));
-        setLayout(column({named("grpReportCreate", group(tr("Report to create"), {kinds, row({grow(m_description), more})})), m_warning, stretch}));
+        setLayout(column({named("grpReportCreate", group(texts.Choice, {kinds, row({grow(m_description), more})})), m_warning, stretch}));
         layout()->setContentsMargins({});
         UpdateProfileInfo();
         QMetaObject::invokeMethod(this, [this] { DataModified(); }, Qt::QueuedConnection); // profiles may have been chosen for the user
@@ -147,9 +146,16 @@ private:
 
 Ref<core::IPluginExtension> CreateScanTaskForm(const Ref<core::IPluginHelper> &helper, const Ref<core::ITask> &task, const QString &toolName)
 {
+    return CreateScanTaskForm(helper, task, {tr("Report to create"),
+        tr("The information needed to start the task is missing. Please configure the profile in %1, or choose another report or profile.").arg(toolName),
+        tr("The check will run with the following parameters:")});
+}
+
+Ref<core::IPluginExtension> CreateScanTaskForm(const Ref<core::IPluginHelper> &helper, const Ref<core::ITask> &task, const TTaskFormTexts &texts)
+{
     const auto mail = std::make_shared<QPointer<TMailConfigForm>>();
     return Coreforms::CreateTaskFormBaseEx(helper, task,
-        {[=](const Ref<core::ITask> &edited) { return new TScanConfigForm(edited, toolName, mail); },
+        {[=](const Ref<core::ITask> &edited) { return new TScanConfigForm(edited, texts, mail); },
          [=](const Ref<core::ITask> &edited) { return (*mail = new TMailConfigForm(edited)).data(); }});
 }
 

@@ -11,6 +11,19 @@ using namespace zqStSkinCtrls;
 namespace JXSEBaseDlg {
 namespace {
 
+// The lines of its text side by side, or only the first where there is no room for all.
+class TShortenedLabel : public QLabel
+{
+public:
+    explicit TShortenedLabel(const QString &lines) : QLabel(lines.simplified()), m_first(lines.section(u'\n', 0, 0).trimmed()) { setToolTip(text()); }
+    QSize sizeHint() const override { return {fontMetrics().horizontalAdvance(toolTip()) + 8, QLabel::sizeHint().height()}; }
+
+private:
+    void resizeEvent(QResizeEvent *) override { setText(width() < sizeHint().width() ? m_first : toolTip()); }
+
+    const QString m_first;
+};
+
 constexpr struct { const char *name, *label; } resultKinds[] = {{}, {"Sponsored", "lblAdv"}, {"Images", "lblImg"}, {"Videos", "lblVideo"},
     {"News", "lblNews"}, {"Shopping", "lblShop"}, {"Maps", "lblMap"}, {"Places", "lblPlace"}, {"Blogs", "lblBlog"}, {"Discussions", "lblDisc"},
     {"Books", "lblBook"}, {"Realtime", "lblRealtime"}};
@@ -97,10 +110,9 @@ void TUrlLabel::SetUrl(const QString &url, const QString &caption)
 }
 
 TErrorScanFrame::TErrorScanFrame(std::function<void()> showDetails)
-    : m_label(named("ErrorsLabel", styled("red_alert", new QLabel(tr("Errors during scanning.\r\nRescan will be attempted.").simplified())))),
+    : m_label(named("ErrorsLabel", styled("red_alert", new TShortenedLabel(tr("Errors during scanning.\r\nRescan will be attempted."))))),
       m_button(named("ScanErrorTBXButton", stopButton(tr("Errors during scanning"), std::move(showDetails), "ranking/changes/error")))
 {
-    m_label->setToolTip(m_label->text()); // a narrow window cuts it
     m_button->setToolTip(tr("Errors during scanning.\r\nPress this button for details."));
     setLayout(row({m_label, m_button}));
     layout()->setContentsMargins({});

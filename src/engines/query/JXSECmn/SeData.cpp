@@ -279,6 +279,31 @@ TDescriptions db_LoadPhrases(TFib &fib, const ReportStore &store, int phraseType
         "WHERE S.PHRASE_TYPE = :A AND P.PROJECT_ID = :B)"_qs, {phraseType, GetProjectLocalId(store)});
 }
 
+void CheckDescriptionsIds(TFib &fib, int group, int project, int phraseType)
+{
+    run(fib, u"DELETE FROM CACHEID C WHERE C.GROUP_ID = :A AND NOT EXISTS (SELECT 1 FROM SEPHRASE S JOIN SEPHRASE_PROJECT P "
+        "ON P.SEPHRASE_ID = S.ID WHERE S.ID = C.ID AND S.PHRASE_TYPE = :B AND P.PROJECT_ID = :C)"_qs, {group, phraseType, project});
+}
+
+QList<TJXSEDescription> GetDescriptionsForCacheIdGroup(TFib &fib, int group, QList<QIcon> &images, QHash<int, int> *marks)
+{
+    TDescriptions rows = db_LoadDescription(fib, group);
+    std::ranges::stable_sort(rows, {}, &TDescription::SortKey);
+    QHash<int, int> pictures; // by mark
+    QList<TJXSEDescription> all;
+    for (const TDescription &row : std::as_const(rows)) {
+        if (row.Image >= 0 && !pictures.contains(row.Image))
+            pictures[row.Image] = AddIdImageToList(row.Image, images);
+        if (row.Image >= 0 && marks)
+            marks->insert(row.Id, row.Image);
+        const bool isDescribed = !row.Description.isEmpty();
+        all.append({row.Id, row.Name, isDescribed ? row.Description : row.Name, isDescribed ? row.Name : row.Hint, row.Description,
+                    pictures.value(row.Image, -1)});
+    }
+    std::ranges::sort(all, {}, &TJXSEDescription::Id);
+    return all;
+}
+
 bool db_SavePhrase(TFib &fib, const ReportStore &store, int phraseType, TDescriptions &phrases)
 {
     if (std::ranges::count(phrases, TDescription::Stored, &TDescription::State) == phrases.size())

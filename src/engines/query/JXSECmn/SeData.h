@@ -50,6 +50,10 @@ using TDescriptions = QList<TDescription>;
 TDescriptions db_LoadDescription(TFib &fib, int group);               // by id
 TDescriptions db_SelectDescription(TFib &fib, const QList<int> &ids); // the same, but only what users may see
 TDescriptions db_LoadPhrases(TFib &fib, const ReportStore &store, int phraseType);
+// On an open cursor. The first drops from the group what is no phrase of that project and type. The second gives them by id, and adds
+// the pictures of their marks to the list, in the order in which marks are sorted.
+void CheckDescriptionsIds(TFib &fib, int group, int project, int phraseType);
+QList<TJXSEDescription> GetDescriptionsForCacheIdGroup(TFib &fib, int group, QList<QIcon> &images, QHash<int, int> *marks = nullptr);
 // Writes what is new, changed or deleted; the list then holds what is stored. When it fails nothing has changed. False: nothing to do.
 bool db_SavePhrase(TFib &fib, const ReportStore &store, int phraseType, TDescriptions &phrases);
 TDescriptions db_GetReportsInfo(TFib &fib, const ReportStore &store); // the tool's reports in their order; Description is the file

@@ -4,6 +4,7 @@
 #include "zqdlgs/Dialogs.h"
 #include "zqie/Browser.h"
 #include <QLocale>
+#include <QShortcut>
 
 using namespace zqStSkinCtrls;
 
@@ -30,6 +31,7 @@ public:
         browser->mayFollow = [](const QString &address) { return zqHtmlPreview::OpenLink(address), false; };
         browser->showPage(page->html, page->address);
         setContent(browser);
+        new QShortcut(QKeySequence::Cancel, this, this, &QDialog::reject); // the browser would keep the key
         resize(1024, 720);
     }
 };

@@ -1,6 +1,8 @@
 #include "JXSEDialogs/ShowErrors.h"
 #include "JXSEJobCmn/Job.h"
 #include "core/Coreinst.h"
+#include "platform/objects/Text.h"
+#include "zqDataStore/uIdStore.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqdlgs/Dialogs.h"
 
@@ -16,30 +18,25 @@ namespace {
 class TShowErrors : public zqdlgs::TdlgSimple1
 {
 public:
-    TShowErrors(const QList<Ref<IJXSEJob>> &jobs, const QString &source);
+    // The columns say what has failed; code and error follow them.
+    TShowErrors(const QString &advice, std::vector<zqStSkinTree::TColumn> columns, const QString &source);
+    void add(QVariantList what, int code, const QString &message, const QString &detail);
+    void run();
 
 private:
-    void add(const TSEWorkProgressRecord &progress);
-
     TTree *const m_tree = named("Errors", new TTree);
     QStringList m_details;
 };
 
-TShowErrors::TShowErrors(const QList<Ref<IJXSEJob>> &jobs, const QString &source)
-    : TdlgSimple1(tr("Errors during scanning"),
-                  tr("These phrases were not scanned to the end. Scan them again to complete the report."), 0, QDialogButtonBox::Close)
+TShowErrors::TShowErrors(const QString &advice, std::vector<zqStSkinTree::TColumn> columns, const QString &source)
+    : TdlgSimple1(tr("Errors during scanning"), advice, 0, QDialogButtonBox::Close)
 {
     const auto tool = core::PluginManager() ? core::PluginManager()->ByName(source) : nullptr;
     setWindowTitle(tool ? tool->Info().shortCaption : source);
-    m_tree->setColumns({{.caption = tr("Search engine"), .width = 180},
-                        {.caption = tr("Phrase"), .width = 200},
-                        {.caption = tr("Code"), .width = 70, .align = Qt::AlignRight},
-                        {.caption = tr("Error"), .stretch = true}});
+    columns.push_back({.caption = tr("Code"), .width = 70, .align = Qt::AlignRight});
+    columns.push_back({.caption = tr("Error"), .stretch = true});
+    m_tree->setColumns(columns);
     m_tree->setEmptyText(tr("There were no errors."));
-    for (const auto &job : jobs) {
-        if (job)
-            add(job->ReadProgress());
-    }
     auto detail = named("Detail", new QPlainTextEdit);
     detail->setReadOnly(true);
     connect(m_tree, &TTree::OnNodeFocus, detail, [this, detail](TNode *node) {
@@ -50,27 +47,49 @@ TShowErrors::TShowErrors(const QList<Ref<IJXSEJob>> &jobs, const QString &source
     sheets->setStretchFactor(1, 1);
     setContent(column({grow(sheets)}));
     resize(860, 560);
-    if (!m_tree->Root()->children().empty())
-        m_tree->SetNodeFocused(m_tree->Root()->children().front());
 }
 
-void TShowErrors::add(const TSEWorkProgressRecord &progress)
+void TShowErrors::add(QVariantList what, int code, const QString &message, const QString &detail)
 {
-    for (const TSEWorkProgressDetailRecord &task : progress.Details) {
-        if (task.State != tsFailed)
-            continue;
-        const bool isAnswered = task.ErrorCode >= 200 && task.ErrorCode < 300; // then the code says nothing
-        m_tree->add({progress.SeNames.value(task.SeIndex), progress.Phrases.value(task.PhraseIndex),
-                     isAnswered ? QVariant() : task.ErrorCode, task.ErrorMessage}, m_details.size());
-        m_details += task.ErrorMessage + "\n\n" + task.ErrorDetail;
-    }
+    const bool isAnswered = code >= 200 && code < 300; // then the code says nothing
+    what += {isAnswered ? QVariant() : code, message};
+    m_tree->add(what, m_details.size());
+    m_details += message + "\n\n" + detail;
+}
+
+void TShowErrors::run()
+{
+    if (!m_tree->Root()->children().empty())
+        m_tree->SetNodeFocused(m_tree->Root()->children().front());
+    exec();
 }
 
 } // namespace
 
 void SEShowErrorsDetail(const QList<Ref<IJXSEJob>> &jobs, const QString &source)
 {
-    TShowErrors(jobs, source).exec();
+    TShowErrors window(tr("These phrases were not scanned to the end. Scan them again to complete the report."),
+                       {{.caption = tr("Search engine"), .width = 180}, {.caption = tr("Phrase"), .width = 200}}, source);
+    for (const auto &job : jobs) {
+        const TSEWorkProgressRecord progress = job ? job->ReadProgress() : TSEWorkProgressRecord();
+        for (const TSEWorkProgressDetailRecord &task : progress.Details) {
+            if (task.State == tsFailed) {
+                window.add({progress.SeNames.value(task.SeIndex), progress.Phrases.value(task.PhraseIndex)}, task.ErrorCode,
+                           task.ErrorMessage, task.ErrorDetail);
+            }
+        }
+    }
+    window.run();
+}
+
+void ShowErrorsDetail3(const Ref<zqDataStore::IIdStore> &errors, const QString &source)
+{
+    TShowErrors window(tr("These pages couldn't be read, so their links are not known."), {{.caption = tr("Page"), .width = 380}}, source);
+    for (const int id : errors->GetIds()) {
+        const auto page = errors->GetChild(id);
+        window.add({page->GetValue(0).toString()}, page->GetValue(1).toInt(), page->GetValue(2).toString(), page->GetValue(3).toString());
+    }
+    window.run();
 }
 
 } // namespace JXSEDialogs

@@ -78,6 +78,8 @@ QString GetTreeColumnsSettings(const TTree &tree)
         add("Width_", header.sectionSize(i));
         add("Sort_", header.getSortColumn(i));
         add("Visible_", !header.isSectionHidden(i));
+        if (header.sectionsMoved())
+            add("Place_", header.visualIndex(i));
     }
     return Crawlcommon::CommaText(pairs);
 }
@@ -91,6 +93,7 @@ void SetTreeColumnsSettings(TTree &tree, const QString &text)
             values.insert(pair.section(u'=', 0, -2), value);
     }
     TCustomHeader &header = tree.Header();
+    QMultiMap<int, int> places;
     for (int i = 0; i < header.count(); ++i) {
         const QString caption = tree.Items().columns()[size_t(i)].caption;
         if (const int width = values.value("Width_" + caption); width > 0)
@@ -99,7 +102,11 @@ void SetTreeColumnsSettings(TTree &tree, const QString &text)
             header.setSortColumn(i, TSortType(sort));
         if (const int visible = values.value("Visible_" + caption, -1); i > 0 && visible >= 0)
             header.setSectionHidden(i, !visible);
+        if (const int place = values.value("Place_" + caption); i > 0 && place > 0)
+            places.insert(place, i);
     }
+    for (int place = 1; const int column : std::as_const(places))
+        header.moveSection(header.visualIndex(column), place++);
 }
 
 void ShowAllTreeColumns(TTree &tree)
@@ -130,6 +137,8 @@ QByteArray TreeToCSV(TTree &tree)
                     fields += cell.text.isEmpty() ? cell.value.toString().replace(u'.', locale.decimalPoint()) : cell.text.remove(locale.groupSeparator());
                 else
                     fields += cell.text.trimmed();
+                if (!cell.below.isEmpty())
+                    fields.last() += u'\n' + cell.below;
             }
             lines += zqUtils::CsvLine(fields, locale);
             below(below, *row);

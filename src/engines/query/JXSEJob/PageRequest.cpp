@@ -19,7 +19,15 @@ namespace JXSEJob {
 namespace {
 
 constexpr qint64 longestPage = 16 << 20;
-constexpr int indexedPages = -1662, theirAddresses = 7; // a kind of query, and its mode that doesn't ask for the total
+
+// Is the total all that the caller reads?
+bool asksForTotal(const CachedQuestion &asked)
+{
+    constexpr int indexedPages = -1662, theirAddresses = 7, links = -1658, linkingPages = 2, ranks = -1660;
+    constexpr int pageRank = -10240; // stands in a result
+    return asked.seId != pageRank && ((asked.toolId == indexedPages && asked.mode != theirAddresses)
+        || (asked.toolId == links && asked.mode != linkingPages) || asked.toolId == ranks);
+}
 
 QByteArray digest(const JXSEPars::TSERequest &request)
 {
@@ -121,12 +129,12 @@ JXSEPars::TSEPage PageJob::parsed(const CachedPage &page) const
     const CachedQuestion &asked = m_request->key;
     const JXSEPars::TSEPage read = m_request->rules.parse(page.html, m_request->question, page.address);
     const QList<JXSEJobCmn::TSEResult> &results = read.data.Results;
-    if (asked.toolId == indexedPages && asked.mode != theirAddresses) {
-        if (!read.data.Total && !results.isEmpty())
+    const auto isNatural = [](const auto &result) { return result.Kind == 'n'; };
+    if (asksForTotal(asked)) {
+        if (!read.data.Total && std::ranges::any_of(results, isNatural))
             throw Exception(tr("The search engine doesn't tell how many pages it has found."));
         return read;
     }
-    const auto isNatural = [](const auto &result) { return result.Kind == 'n'; };
     const auto isKnown = [&](const auto &result) { return isNatural(result) && !result.Url.isEmpty(); };
     if (std::ranges::any_of(results, isNatural) && std::ranges::none_of(results, isKnown)) // every site would be "not found"
         throw Exception(tr("The search engine hides the addresses of all its results."));

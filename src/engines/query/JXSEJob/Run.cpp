@@ -3,6 +3,7 @@
 #include "core/Coreinst.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
+#include "zqScanUtils/UrlParse.h"
 #include <QLocale>
 #include <QRandomGenerator>
 
@@ -32,6 +33,14 @@ struct Lane
     Clock::time_point due{}; // when the server may be asked again
 };
 
+void normalize(QList<TSEResult> &results, const QString &page)
+{
+    for (TSEResult &result : results) {
+        if (!result.Url.isEmpty() && !result.SiteOnly)
+            result.Url = zqScanUtils::UrlNormW(platform::resolveUrl(page, result.Url).value_or(result.Url), zqScanUtils::uoAddress, zqScanUtils::upAll);
+    }
+}
+
 class Run
 {
 public:
@@ -48,6 +57,7 @@ private:
     bool goOn(const QString &server, Lane &lane);
     JXSEPars::TSEQuestion question(int task);
     std::shared_ptr<PageRequest> prepared(const Lane &lane);
+    bool isWanted(Lane &lane);
     void receive(Lane &lane, PageRequest &request);
     bool deliver(int task, JXSEPars::TSEPage &page);
     std::chrono::seconds timeLeft() const;
@@ -94,19 +104,21 @@ void Run::open(const QList<int> &tasks)
 
 void Run::nameEngines()
 {
-    std::map<int, int> places;
+    std::map<std::pair<int, int>, int> places; // by engine and location
     QStringList names;
     for (const auto &task : progress().Details) {
-        if (places.emplace(task.SeId, names.size()).second) {
+        if (places.emplace(std::pair(task.SeId, task.LocationIndex), names.size()).second) {
             const auto engine = m_knowledge.GetDescriptionsForSEId(task.SeId);
             names += engine ? engine->Name : QString::number(task.SeId);
+            if (task.LocationIndex >= 0)
+                names.last() += " (" + m_start.Locations[task.LocationIndex].Text + u')';
         }
     }
     m_scan.progress->change([&](TSEWorkProgressRecord &record) {
         record.StartTime = QDateTime::currentDateTime();
         record.SeNames = names;
         for (auto &task : record.Details)
-            task.SeIndex = places[task.SeId];
+            task.SeIndex = places[{task.SeId, task.LocationIndex}];
     });
 }
 
@@ -160,10 +172,13 @@ bool Run::goOn(const QString &server, Lane &lane)
         return !lane.tasks.isEmpty();
     if (!std::exchange(lane.isBegun, true))
         setState(lane.tasks.first(), tsScanning);
-    if (!lane.request)
+    if (!lane.request) {
         lane.request = prepared(lane);
-    else if (Clock::now() < lane.due)
+        if (!isWanted(lane))
+            return true;
+    } else if (Clock::now() < lane.due) {
         return true;
+    }
     lane.request->findInCache(); // each time: another run may have asked for the page meanwhile
     if (!lane.request->cached) {
         const JXSEPars::TSERules &rules = lane.request->rules;
@@ -206,6 +221,40 @@ std::shared_ptr<PageRequest> Run::prepared(const Lane &lane)
     return request;
 }
 
+// The tool may change the request. When it wants none, or fails, the task is over.
+bool Run::isWanted(Lane &lane)
+{
+    if (!m_handlers.events.OnBeforeReqPage)
+        return true;
+    const int task = lane.tasks.first();
+    JXSEPars::TSERequest &request = lane.request->request;
+    platform::HttpHead head{QList<QByteArray>{"GET"} + request.lines};
+    const THTTPReqRecord planned{request.url, QString::fromUtf8(head.value("Referer")), QString::fromUtf8(head.value("User-Agent"))};
+    THTTPReqRecord wanted = planned;
+    bool skip = false;
+    std::optional<Failure> failure;
+    try {
+        m_handlers.raise(m_context->stopped, m_handlers.events.OnBeforeReqPage, task, progress(), wanted, skip);
+    } catch (...) {
+        failure = {.message = platform::currentExceptionText()};
+    }
+    if (skip || failure) {
+        lane.request.reset();
+        lane.tasks.removeFirst();
+        lane.isBegun = false;
+        setState(task, failure ? tsFailed : tsDone, failure.value_or(Failure()));
+        m_context->changed.set(); // for the next task
+        return false;
+    }
+    if (wanted.Referer != planned.Referer)
+        head.set(("Referer: " + wanted.Referer.toUtf8()).simplified());
+    if (wanted.UserAgent != planned.UserAgent)
+        head.set(("User-Agent: " + wanted.UserAgent.toUtf8()).simplified());
+    request.url = wanted.Url;
+    request.lines = head.lines.sliced(1);
+    return true;
+}
+
 void Run::receive(Lane &lane, PageRequest &request)
 {
     if (m_context->stopped)
@@ -217,6 +266,8 @@ void Run::receive(Lane &lane, PageRequest &request)
     bool isOver = false;
     if (request.isUnderstood) {
         try {
+            if (m_start.NormalizeUrls)
+                normalize(request.page.data.Results, request.request.url);
             isOver = deliver(task, request.page);
             ++lane.pages;
         } catch (...) {

@@ -50,10 +50,16 @@ public:
     bool ByPages = true;        // the depth: so many result pages, else so many results
     int Pages = 1, Results = 0; // 0 results: one page
     bool NaturalOnly = false;   // results of other kinds are dropped before they are counted
+    bool NormalizeUrls = false; // result addresses are made whole and readable
     bool Interactive = false;   // a user is there to be asked for a log-in
     bool MainThreadEvents = false; // handlers run on the main thread, and the run waits for them
     // A rescan: these tasks go on with the page that they lack, all others stay as they are. Empty: everything, from the start.
     QList<TSEWordSearch> Retry;
+};
+
+struct THTTPReqRecord
+{
+    QString Url, Referer, UserAgent; // the last two empty: none; that of the connection profile
 };
 
 // Called one at a time on the run's own thread, unless the main thread was asked for. The progress is there for the call only.
@@ -64,6 +70,8 @@ struct TSEJobEvents
     std::function<void(qintptr tag, int task, const TSEWorkProgressRecord &)> OnProgress; // a task changed its state
     std::function<void(qintptr tag, const TSEWorkProgressRecord &)> OnTimeProgress;       // after each page, and every 3 s
     std::function<void(qintptr tag, int task, const TSEWorkProgressRecord &, const TSEDataRecord &page, bool &stop)> OnReceivePage;
+    // Also for a page that the cache has. `skip` ends the task as done.
+    std::function<void(qintptr tag, int task, const TSEWorkProgressRecord &, THTTPReqRecord &request, bool &skip)> OnBeforeReqPage;
 };
 
 // What windows and reports hold: it outlives the component. Any thread.

@@ -1,5 +1,6 @@
 #include "JXSEPars/Description.h"
 #include "platform/objects/Exception.h"
+#include <QDir>
 #include <QFile>
 
 namespace JXSEPars {
@@ -26,7 +27,11 @@ Description readDescription(const QString &fileName)
             section = line.trimmed().sliced(1).chopped(1);
         else if (!section.isEmpty())
             description.rules[section] += line + '\n';
-        else if (name == "editions")
+        else if (name == "like") {
+            const Description model = readDescription(QFileInfo(fileName).dir().filePath(value + ".txt"));
+            engine = model.engines.first();
+            description.rules["all"] = model.rules["all"];
+        } else if (name == "editions")
             columns = trimmed(value.split('|'));
         else if (name == "edition")
             editions += value;

@@ -19,4 +19,9 @@ QString RemoveHtmlFmt(const QString &text, bool normalizeSpaces)
     return normalizeSpaces ? plain.simplified() : plain;
 }
 
+QStringList GetWordsForPhrase(const QString &text)
+{
+    return text.simplified().split(u' ', Qt::SkipEmptyParts);
+}
+
 } // namespace JXSEPars

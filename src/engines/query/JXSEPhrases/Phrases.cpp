@@ -18,18 +18,19 @@ static void complete(TPhrase &phrase, const TPhrase &incoming)
         phrase.State = TPhrase::Changed;
 }
 
-bool MergePhrases(TPhrases &phrases, const TPhrases &incoming, int mostChecked)
+bool MergePhrases(TPhrases &phrases, const TPhrases &incoming, int mostChecked, Qt::CaseSensitivity letters)
 {
+    const auto keyOf = [letters](const TPhrase &phrase) { return letters == Qt::CaseSensitive ? phrase.Text : phrase.Text.toCaseFolded(); };
     QHash<QString, qsizetype> places;
     for (qsizetype i = 0; i < phrases.size(); ++i) {
-        const QString key = phrases[i].Text.toCaseFolded();
+        const QString key = keyOf(phrases[i]);
         if (phrases[i].IsActive() || (phrases[i].State == TPhrase::Deleted && !places.contains(key)))
             places[key] = i;
     }
     int checked = CheckedCount(phrases);
     bool withinLimit = true;
     for (const TPhrase &each : incoming) {
-        const QString key = each.Text.toCaseFolded();
+        const QString key = keyOf(each);
         if (!places.contains(key)) {
             places[key] = phrases.size();
             phrases += {.Text = each.Text, .Checked = false, .State = TPhrase::Added};

@@ -22,9 +22,9 @@ struct TPhrase
 };
 using TPhrases = QList<TPhrase>;
 
-// Takes in new phrases; those that are there already, in any letter case, are checked and keep what the new ones lack, and
+// Takes in new phrases; those that are there already are checked and keep what the new ones lack, and
 // deleted ones come back with their history. None ever leaves its place in the list. False: the limit kept some unchecked.
-bool MergePhrases(TPhrases &phrases, const TPhrases &incoming, int mostChecked = INT_MAX);
+bool MergePhrases(TPhrases &phrases, const TPhrases &incoming, int mostChecked = INT_MAX, Qt::CaseSensitivity letters = Qt::CaseInsensitive);
 
 int CheckedCount(const TPhrases &phrases);
 int ComparePhrases(const TPhrase &a, const TPhrase &b); // pictures first, then colours, then the rest; each by text

@@ -200,8 +200,10 @@ void TPhraseFrame::AddPhrases(TPhrases phrases)
     for (TPhrase &each : phrases)
         each.Text = m_config.Dialog.Normalize ? m_config.Dialog.Normalize(each.Text.trimmed()) : each.Text.trimmed();
     phrases.removeIf([](const TPhrase &each) { return each.Text.isEmpty(); });
+    if (m_config.OnPhrase)
+        m_config.OnPhrase(phrases);
     if (!phrases.isEmpty())
-        changed(MergePhrases(m_phrases, phrases, m_config.MaxCheckCount));
+        changed(MergePhrases(m_phrases, phrases, m_config.MaxCheckCount, m_config.Letters));
 }
 
 void TPhraseFrame::AddPhrasesByDialog(const std::function<void(TPhraseEditForm &)> &prepare)

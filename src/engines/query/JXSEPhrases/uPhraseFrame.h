@@ -24,6 +24,8 @@ struct TPhraseFrameConfig
     TPhraseEditConfig Dialog{};                 // for adding; imports show it with MultiEdit
     QString EditHeader{};
     std::function<TPhrases()> AdvancedImport{}; // from other tools
+    std::function<void(TPhrases &)> OnPhrase{}; // may change and drop what is about to be added
+    Qt::CaseSensitivity Letters = Qt::CaseInsensitive;
 };
 
 class TPhraseFrame : public QWidget

@@ -335,6 +335,32 @@ TEST(Job, StopsAtTheDepth)
     }
 }
 
+TEST(Job, LetsTheToolChangeOrSkipRequests)
+{
+    const Engines engines;
+    WebServer other;
+    other.set("/teas/list", {.body = "<a href=\"K%C3%A4se\">Cheese</a>"});
+    TSEWorkStartData start = phrases(3, {Plain});
+    start.Pages = 1;
+    start.NormalizeUrls = true;
+    Tool tool;
+    tool.job.OnBeforeReqPage = [&](qintptr, int task, const TSEWorkProgressRecord &, THTTPReqRecord &request, bool &skip) {
+        skip = task == 0;
+        if (task == 1)
+            throw Exception("No key");
+        request = {other.url("/teas/list"), "http://from.test/", "Toolbar"};
+    };
+    QStringList urls;
+    tool.job.OnReceivePage = [&](qintptr, int, const TSEWorkProgressRecord &, const TSEDataRecord &page, bool &) { urls += page.Results[0].Url; };
+    const TSEWorkProgressRecord progress = tool.run(start);
+    EXPECT_EQ(progress.Details[0].State, tsDone);
+    EXPECT_EQ(progress.Details[1].ErrorMessage, "No key");
+    EXPECT_EQ(urls, QStringList(other.url("/teas/Käse")));
+    EXPECT_EQ(engines.requests(), 0);
+    EXPECT_EQ(other.requests().value(0).value("Referer"), "http://from.test/");
+    EXPECT_EQ(other.requests().value(0).value("User-Agent"), "Toolbar");
+}
+
 TEST(Job, AsksAsFromPlaces)
 {
     Engines engines;
@@ -349,6 +375,7 @@ TEST(Job, AsksAsFromPlaces)
     const auto progress = tool.run(start);
     std::ranges::sort(pages);
     EXPECT_EQ(pages, (QList<std::tuple<int, int, TSELocationState>>{{0, -1, lsApplied}, {1, 1, lsApplied}, {2, 2, lsNotAccepted}, {3, 0, lsNotOffered}}));
+    EXPECT_EQ(progress.SeNames.value(progress.Details[1].SeIndex), progress.SeNames.value(progress.Details[0].SeIndex) + " (Rome)");
     EXPECT_EQ(QuickFindSEProgressDetail(Plain, 0, progress), 0);
     EXPECT_EQ(QuickFindSEProgressDetail(Paged, 0, progress), -1) << "was asked with a place only";
 }

@@ -69,7 +69,7 @@ TEST(Knowledge, HasRulesForWhateverItOffers)
         const std::string what = std::to_string(offered.integer(0)) + " for " + std::to_string(offered.integer(1));
         EXPECT_NO_THROW(JXSEPars::TSERules{offered.text(2)}) << what;
         EXPECT_NE(offered.text(3), "") << what;
-        EXPECT_FALSE(offered.isNull(4)) << what;
+        EXPECT_TRUE(!offered.isNull(4) || offered.integer(1) == -1658) << what;
     }
     EXPECT_GT(count, 100);
 }
@@ -112,6 +112,20 @@ TEST(Knowledge, ReadsThePagesOfItsEngines)
         const JXSEPars::TSERules rules(engines.GetRules(asked[0].toInt(), asked[1].toInt(), 0).value_or(""));
         const JXSEPars::TSEQuestion question{.phrase = "green tea", .location = asked.value(2)};
         EXPECT_EQ(described(rules.parse(html, question, rules.request(question).url), question), expected.section('\n', 1)) << name;
+    }
+}
+
+TEST(Knowledge, AsksForMentionsOnOtherSitesAndReadsThemAsResults)
+{
+    TJXSEKBWork engines;
+    for (const auto &[engine, page] : {std::pair(-11107, "google"), {-11108, "bing"}, {-11109, "yahoo"}, {-11110, "yandex"}, {-11111, "mojeek"}}) {
+        const JXSEPars::TSERules rules(engines.GetRules(engine, -1658, 2).value());
+        const QString url = rules.request({.phrase = "www.shop.test/a&b"}).url;
+        EXPECT_THAT(url.toStdString(), testing::HasSubstr("=%22shop.test%2Fa%26b%22%20-site%3Ashop.test")) << page;
+        const JXSEPars::TSEPage read = rules.parse(readFile(fixture(QString("engines/%1.html").arg(page))), {}, url);
+        EXPECT_GT(read.data.Total, 0) << page;
+        EXPECT_FALSE(read.data.Results.isEmpty()) << page;
+        EXPECT_FALSE(engines.ChecSEExistsId(engine, -1659, false)) << page;
     }
 }
 

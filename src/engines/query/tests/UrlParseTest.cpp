@@ -98,6 +98,8 @@ TEST(UrlParse, MakesAddressesRelative)
 
 TEST(UrlParse, HelpsWithSites)
 {
+    EXPECT_EQ(GetSiteUrlAfterDomain("a.test?u=http://b.test/c"), "/?u=http://b.test/c");
+    EXPECT_EQ(UrlNormA("HTTP://Bücher.example/Käse", uoAddress, upAll), "http://xn--bcher-kva.example/K%C3%A4se");
     EXPECT_EQ(GetSiteDomain("HTTPS://www.XN--Bcher-kva.example/x"), "bücher.example");
     EXPECT_EQ(GetSiteDomain("http:///"), "");
     EXPECT_EQ(RemoveHttpSlash("https://a.test/x//"), "a.test/x/");

@@ -280,6 +280,13 @@ QString UrlNormW(const QString &url, int options, int parts)
     return UrlToUnicode(record, parts);
 }
 
+QString UrlNormA(const QString &url, int options, int parts)
+{
+    TUrlParse record;
+    UrlParse(record, url, options);
+    return UrlToAnsi(record, parts);
+}
+
 bool UrlEntry(const TUrlParse &url, const TUrlParse &pattern, int flags)
 {
     if (url.Flags || pattern.Host.isEmpty() || !beginsWith(url.Labels, pattern, pattern.Labels)
@@ -312,6 +319,14 @@ QString GetSiteDomain(const QString &url)
 {
     TUrlParse record;
     return UrlParse(record, url, uoHost | uoDropWww) ? record.Host : QString();
+}
+
+QString GetSiteUrlAfterDomain(const QString &url)
+{
+    const qsizetype length = schemeLength(url);
+    const auto end = std::find_if(url.begin() + (length ? length + 3 : 0), url.end(), [](QChar c) { return c == u'/' || c == u'?' || c == u'#'; });
+    const QString rest = url.sliced(end - url.begin());
+    return rest.startsWith(u'/') ? rest : QString(u'/').append(rest);
 }
 
 QString RemoveHttpSlash(const QString &url)

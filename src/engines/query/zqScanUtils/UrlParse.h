@@ -54,6 +54,7 @@ bool UrlParse(TUrlParse &record, const QString &url, int options); // true: no f
 QString UrlToUnicode(const TUrlParse &record, int parts);
 QString UrlToAnsi(const TUrlParse &record, int parts); // as requests need it
 QString UrlNormW(const QString &url, int options, int parts);
+QString UrlNormA(const QString &url, int options, int parts);
 
 // Whether the address falls under the pattern. Subdomains: those of the pattern's host count as well.
 enum TUrlEntryFlag { ueSameHost = 0, ueSubdomains = 1 };
@@ -65,6 +66,7 @@ void UrlSkipBase(TUrlParse &url, const TUrlParse &base);
 QList<std::pair<QString, QString>> UrlStrToParams(const QString &query); // decoded
 
 QString GetSiteDomain(const QString &url); // in lower case, decoded, without "www."; empty when it can't be parsed
+QString GetSiteUrlAfterDomain(const QString &url); // as it is written; at least "/"
 QString RemoveHttpSlash(const QString &url); // without scheme, "://" and one last "/"
 bool CheckURLsLeftRight(const QString &first, const QString &second); // does the second lie under the first?
 

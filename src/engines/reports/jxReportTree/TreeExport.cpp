@@ -140,7 +140,8 @@ void TreeExport::addCell(TXmlNode object, const TNode &node, int column)
     }
     if (!cell.text.isEmpty())
         addText(object, cell);
-    addChange(object, cell.change);
+    if (cell.below.isEmpty())
+        addChange(object, cell.change);
     for (TXmlNode item = object.GetChildren(); item; item = item.GetNext())
         item.SetAttrValue("align", alignment(items.columns()[size_t(column)]));
 }
@@ -149,15 +150,15 @@ void TreeExport::addText(TXmlNode object, const TCell &cell)
 {
     TXmlNode text = object.AppendElement("text");
     QString value = cell.text, format;
-    if (ShowsNumber(cell)) {
+    if (!cell.below.isEmpty()) { // all in one text, which is all that some formats take of a cell
+        value = (value + u' ' + TextOfChange(cell.change)).trimmed() + QString(u'\n' + cell.below).replace(u'\n', "\r\n");
+    } else if (ShowsNumber(cell)) {
         value = QString::number(cell.value.toDouble(), 'g', 15);
         format = value.contains('.') ? "%.{#,##0.######}" : "%.{#,##0}";
     } else if (cell.value.typeId() == QMetaType::QDate && cell.text == cell.value.toDate().toString("yyyy-MM-dd")) {
         format = "%d{ddddd}";
     } else if (cell.value.typeId() == QMetaType::QDateTime && cell.text == cell.value.toDateTime().toString("yyyy-MM-dd HH:mm")) {
         format = "%d{c}";
-    } else if (!cell.below.isEmpty()) {
-        value += "\r\n" + cell.below;
     }
     text.SetAttrValue("value", value);
     if (!format.isEmpty())

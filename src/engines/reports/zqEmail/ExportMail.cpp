@@ -82,9 +82,11 @@ Ref<jxEMailAccounts::IjxEmailAccount> defaultAccount(QWidget *window)
 
 } // namespace
 
-bool SendReport(const TReportPage &report, const QString &plugin, QWidget *window)
+bool SendReport(const TReportPage &report, const QString &plugin, QWidget *window, const TLetter &letter)
 {
-    const QVariantMap params{{"callerplugin", plugin}, {"projectid", QString::number(report.Project)}};
+    QVariantMap params{{"callerplugin", plugin}, {"projectid", QString::number(report.Project)}};
+    if (!letter.Subject.isEmpty())
+        params.insert({{"subject", letter.Subject}, {"body", letter.Body}});
     return hasPage(report) && send(report, params, Ask::Receiver, window);
 }
 

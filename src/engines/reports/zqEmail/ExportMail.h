@@ -9,7 +9,11 @@ class QWidget;
 namespace zqEmail {
 
 // The user chooses receiver and form. False: cancelled, not sent, or there is no such page.
-bool SendReport(const zqExport::TReportPage &report, const QString &plugin, QWidget *window = nullptr);
+struct TLetter // what the dialog begins with
+{
+    QString Subject = {}, Body = {};
+};
+bool SendReport(const zqExport::TReportPage &report, const QString &plugin, QWidget *window = nullptr, const TLetter &letter = {});
 
 // To the suite's support, from the user's default account; the name is the subject.
 bool SendError(const zqExport::TReportPage &report, QWidget *window = nullptr);

@@ -16,6 +16,10 @@
 
 namespace core {
 
+// GetDataTime() tells when the figures last changed, which a change of the tool's settings may do as well. With this parameter
+// set it tells when they were last measured.
+inline constexpr char AsksForMeasuring[] = "dashboard::measured";
+
 // Thrown by FillReport(), and caught by type.
 class ENoData : public Exception // the tool has yet to run for this project
 {

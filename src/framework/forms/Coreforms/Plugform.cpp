@@ -153,6 +153,15 @@ bool WindowArea::eventFilter(QObject *object, QEvent *event)
     return false;
 }
 
+Ref<core::IPluginExtension> findPluginForm(const Ref<core::IPluginHelper> &helper)
+{
+    for (const auto &open : core::InstanceManager()->Instances(core::IPluginForm::iid)) {
+        if (open->GetPluginHelper() == helper && query<core::IPluginForm>(open)->GetWindow())
+            return open;
+    }
+    return {};
+}
+
 Ref<core::IPluginExtension> openPluginForm(const WindowMaker &make)
 {
     if (!s_area)

@@ -17,4 +17,13 @@ Ref<core::IPluginExtension> CreatePluginFormExtension(const Ref<core::IPluginHel
     return openPluginForm([&] { return new Window(helper, context); });
 }
 
+// For a tool that never has more than one window: gives the open one, if there is one.
+Ref<core::IPluginExtension> findPluginForm(const Ref<core::IPluginHelper> &helper);
+template<class Window>
+Ref<core::IPluginExtension> CreateOnlyPluginForm(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context)
+{
+    const auto open = findPluginForm(helper);
+    return open ? open : CreatePluginFormExtension<Window>(helper, context);
+}
+
 } // namespace Coreforms

@@ -9,7 +9,7 @@ QByteArray CsvLine(QStringList fields, const QLocale &locale)
             continue;
         bool isNumber = false;
         locale.toDouble(text, &isNumber);
-        if (!isNumber && QStringView(u"=+-@\t\r").contains(text[0]))
+        if (!isNumber && text != u'-' && QStringView(u"=+-@\t\r").contains(text[0])) // a dash alone stands for no value
             text.prepend(u'\'');
         text.replace(QLatin1StringView("\r\n"), QLatin1StringView(" ")).replace(u'\r', u' ').replace(u'\n', u' ');
         text = u'"' + text.replace(u'"', QLatin1StringView("\"\"")) + u'"';

@@ -13,7 +13,7 @@ bool IsSiteLocked(int project)
 void ReleaseManagers()
 {
     for (const char *name : {"jxReportOnline", "expmgr", "Timetabler", "sitemgr", "jobqueue", "configmgr", "Fetchmgr", "Logbookmgr",
-                             "ntfmgr", "plugmgr", "jxFactory", "jxReport", "SessionxmlFactory", "logmgr", "evntmgr"})
+                             "ntfmgr", "plugmgr", "jxFactory", "jxReport", "SessionxmlFactory", "Sessionport", "logmgr", "evntmgr"})
         core::Core()->Register(name, {});
 }
 

@@ -11,6 +11,7 @@
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/TipWindow.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include "zqdlgs/frmTeach.h"
 #include <QAbstractButton>
 #include <QApplication>
 #include <QFileInfo>
@@ -159,6 +160,8 @@ void AddHelpCommands(THostForm &form)
         addPage("acHelpMailSupport", "Contact Support", "Contact Sorvane Support", "csup");
         addPage("acManualDownload", "Quick Start Guide download", "Sorvane Quick Start download", "qsg");
     }
+    if (QFileInfo::exists(platform::programFile("Help/Video-Tutorial.chm/vid_gen.htm")))
+        form.AddCommand("acTeachMe", {.text = tr("Sorvane: Video Tour")}, [](const QString &) { zqdlgs::ShowTeachMe("vid_gen"); });
     form.AddCommand("acHelpAbout", {.text = tr("&About Sorvane")}, [&form](const QString &) { TAboutBox(&form).exec(); });
     form.AddSwitch("miShowTips", tr("Show Tips on Start"));
 }

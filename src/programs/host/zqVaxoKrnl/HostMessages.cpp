@@ -14,7 +14,7 @@
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMessageBox>
-#include <QUrl>
+#include <QUrlQuery>
 
 namespace zqVaxoKrnl {
 
@@ -93,8 +93,21 @@ static void showMessage(const std::unique_ptr<zqVaxoUtils::TMsgRec> &message, co
         message->callback(result, message->data);
 }
 
+static void setUpService(int service, int project)
+{
+    const QMap<int, QString> commands{{1001, "acStatWizard"}, {1002, "acMonitor"}, {1003, "acGAnalytics"}};
+    if (commands.contains(service) && project > 0)
+        PostAction(commands[service], QString::number(project));
+}
+
 void HandleHostMessages(THostForm &form)
 {
+    constexpr int WM_SERVICEACTION = 3055;
+    // Of links: "action://HostForm/acActivateService?site_id=7&cmd=1001"
+    form.AddCommand("acActivateService", {}, [](const QString &parameter) {
+        const QUrlQuery values(parameter);
+        setUpService(values.queryItemValue("cmd").toInt(), values.queryItemValue("site_id").toInt());
+    });
     platform::handleMessages(&form, [&form](const platform::Message &message) -> std::optional<qintptr> {
         switch (message.id) {
         case WM_OPENPLUGINFORM:
@@ -105,6 +118,9 @@ void HandleHostMessages(THostForm &form)
             return 0;
         case WM_PROJECTMANAGER:
             form.RunCommand("acShowRes");
+            return 0;
+        case WM_SERVICEACTION:
+            setUpService(int(message.wParam), int(message.lParam));
             return 0;
         case WM_REPORTACTIONS:
             enableReportActions(form, int(message.wParam), int(message.lParam));

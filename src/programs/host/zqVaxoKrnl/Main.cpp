@@ -13,6 +13,7 @@
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqUtils/uPropertyStorage.h"
+#include "zqVaxoKrnl/AccountDialogs.h"
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/Bars.h"
 #include "zqVaxoKrnl/CoreUse.h"
@@ -22,11 +23,13 @@
 #include "zqVaxoKrnl/LastSession.h"
 #include "zqVaxoKrnl/MenuBar.h"
 #include "zqVaxoKrnl/Menus.h"
+#include "zqVaxoKrnl/News.h"
 #include "zqVaxoKrnl/PlugFormMgr.h"
 #include "zqVaxoKrnl/ProjectCommands.h"
 #include "zqVaxoKrnl/QuickLaunch.h"
 #include "zqVaxoKrnl/Revisions.h"
 #include "zqVaxoKrnl/Services.h"
+#include "zqVaxoKrnl/Synchronizing.h"
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoKrnl/ToolWindows.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -137,7 +140,7 @@ THostForm::THostForm() : m_area(new QMdiArea)
 
 THostForm::~THostForm()
 {
-    m_sessionEnds = true;
+    const bool logOff = !std::exchange(m_sessionEnds, true);
     if (m_closeStage == NotClosing) {
         SaveLastSession();
         saveLayout();
@@ -161,6 +164,9 @@ THostForm::~THostForm()
     while (jobs->Counts(HostJobs).total > 0)
         platform::waitFor({}, 50ms, platform::Serve::Calls);
 
+    if (m_online && logOff)
+        m_online->CloseAtEnd();
+    m_online.reset();
     m_services.reset();
     Coreforms::SetWindowArea(nullptr);
     delete m_area; // the tools' windows go while there are managers
@@ -176,6 +182,12 @@ void THostForm::addCommands()
     AddHelpCommands(*this);
     m_tools->AddCommands();
     m_services = std::make_unique<TServices>(*this);
+    if (zqVaxoCtrls::TSessionport::IsAvailable()) {
+        m_online = std::make_unique<TOnlineSession>(*this);
+        AddAccountCommands(*this, *m_online);
+        AddSynchronizing(*m_online, *m_taskBar);
+        AddNews(*this, *m_online, *m_taskBar);
+    }
     AddQuickLaunch(*this, *m_taskBar);
     AddCommand("acResumeLastSession", {}, [](const QString &) { ResumeLastSession(); });
     AddCommand("acExit", {.text = tr("&Exit"), .hint = tr("Exit Sorvane")}, [this](const QString &) { close(); });
@@ -230,6 +242,8 @@ void THostForm::buildBars()
     Menu("miFeatures")->addActions(features);
     BuildMenus(*this);
     m_services->ShowStatus(*m_taskBar);
+    if (m_online)
+        m_online->ShowStatus(*m_taskBar);
 }
 
 void THostForm::fitBars()

@@ -17,6 +17,7 @@ class QMdiArea;
 namespace zqVaxoKrnl {
 
 class TBar;
+class TOnlineSession;
 class TServices;
 class TTaskBar;
 class TToolWindows;
@@ -78,6 +79,7 @@ private:
     TTaskBar *m_taskBar;
     TToolWindows *m_tools;
     std::unique_ptr<TServices> m_services;
+    std::unique_ptr<TOnlineSession> m_online; // none without a service
     TBar *m_wizards, *m_help, *m_features;
     core::Subscription m_schedulerStatus, m_links;
     CloseStage m_closeStage = NotClosing;

@@ -10,6 +10,7 @@
 #include "zqVaxoKrnl/Dialogs.h"
 #include "framework/contracts/HostMessages.h"
 #include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/OnlineSession.h"
 #include "zqVaxoKrnl/ProjectSelector.h"
 #include "zqVaxoKrnl/Resources.h"
 #include "zqVaxoKrnl/ToolWindows.h"
@@ -129,14 +130,14 @@ static bool refuseWhileInUse(int project)
     return locked;
 }
 
-static void deleteProjectLocal(int project)
+void DeleteProjectLocal(int project)
 {
     const BusyCursor busy;
     ChangeProjects(zqBase::pufSites, [&](Transaction &transaction) {
         Query(transaction, "DELETE FROM SITES WHERE ID_SITE = :SITE").bind("SITE", project).execute();
     });
-    RunGarbageCollectors(project); // a project that couldn't be deleted keeps its data
     platform::Registry::removeKey(zqBase::RegProjectsKey() + '\\' + QString::number(project));
+    RunGarbageCollectors(project); // last: a project that could not be deleted keeps its tools' data
 }
 
 static void deleteSite(int id)
@@ -149,16 +150,17 @@ static void deleteSite(int id)
     if (refuseWhileInUse(id)) // a task may have started meanwhile
         return;
     const bool demo = project->Value("STAT_ACTIVATED").toInt() == 4;
-    const QString services = activeServices(*project);
+    const QString services = OnlineSession() ? activeServices(*project) : QString(); // else nobody could deactivate them
     if (!demo && !services.isEmpty()) {
         QMessageBox::warning(QApplication::activeWindow(), tr("Warning"),
                              tr("You cannot delete %1 from your projects because one or more services are activated for it:\n\n%2\n\nIf you want to "
                                 "remove this website from projects, please deactivate active services.").arg(project->GetUrl(), services));
         return;
     }
-    if (project->GetServerId() > 0)
-        throw Exception(tr("%1 is also kept by the online service and can only be deleted while you are logged in there.").arg(project->GetUrl()));
-    deleteProjectLocal(id);
+    if (OnlineSession() && project->GetServerId() > 0 && project->Value("STAT_ACTIVATED").toInt() > 0)
+        OnlineSession()->SendAndWait("delete_res", TParams().Add("id_site", project->GetServerId())); // its notice deletes it here
+    else
+        DeleteProjectLocal(id);
 }
 
 void AddProjectCommands(THostForm &form)

@@ -6,7 +6,7 @@ namespace zqVaxoKrnl {
 
 using platform::Query, platform::Transaction;
 
-static int existingFolder(Transaction &transaction, int wanted)
+int ExistingFolder(Transaction &transaction, int wanted)
 {
     Query find(transaction, "SELECT FIRST 1 ID_FOLDER FROM FOLDERS WHERE ID_FOLDER = :WANTED OR FOLDERTYPE = 1"
                             " ORDER BY IIF(ID_FOLDER = :WANTED, 0, 1), ID_FOLDER");
@@ -19,6 +19,12 @@ static int existingFolder(Transaction &transaction, int wanted)
     return make.integer(0);
 }
 
+QString SiteDescriptionFor(const QString &url, const QString &wanted)
+{
+    const QString description = wanted.trimmed();
+    return (!description.isEmpty() ? description : url.startsWith(u"http://", Qt::CaseInsensitive) ? url.mid(7) : url).left(MaxSiteDescription);
+}
+
 TRegistration ApplySitesOffline(const QList<TNewSite> &sites, int wantedFolder)
 {
     TRegistration last;
@@ -28,7 +34,7 @@ TRegistration ApplySitesOffline(const QList<TNewSite> &sites, int wantedFolder)
         Query projects(transaction, "SELECT URL FROM SITES");
         while (projects.next())
             known.insert(projects.text(0));
-        const int folder = existingFolder(transaction, wantedFolder);
+        const int folder = ExistingFolder(transaction, wantedFolder);
         Query add(transaction, "INSERT INTO SITES (ID_SITE, ID_FOLDER, DESCRIPTION, URL, STAT_ACTIVATED)"
                                " VALUES (GEN_ID(GEN_SITE_ID, 1), :FOLDER, :DESCRIPTION, :URL, 0) RETURNING ID_SITE");
         for (const TNewSite &site : sites) {
@@ -36,10 +42,7 @@ TRegistration ApplySitesOffline(const QList<TNewSite> &sites, int wantedFolder)
             if (url.isEmpty() || known.contains(url))
                 continue;
             known.insert(url);
-            QString description = site.description.trimmed();
-            if (description.isEmpty())
-                description = url.startsWith(u"http://", Qt::CaseInsensitive) ? url.mid(7) : url;
-            add.bind("FOLDER", folder).bind("DESCRIPTION", description.left(MaxSiteDescription)).bind("URL", url).execute();
+            add.bind("FOLDER", folder).bind("DESCRIPTION", SiteDescriptionFor(url, site.description)).bind("URL", url).execute();
             last = {add.integer(0), folder};
         }
     });

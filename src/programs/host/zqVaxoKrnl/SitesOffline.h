@@ -1,7 +1,11 @@
 #pragma once
-// New projects, from the wizard and the import. Nothing else makes one here.
+// New projects, from the wizard and the import. Those of the online service come through ServerSites.h.
 #include <QString>
 #include <QList>
+
+namespace platform {
+class Transaction;
+}
 
 namespace zqVaxoKrnl {
 
@@ -15,5 +19,8 @@ struct TRegistration
 };
 // All or none. An address that is a project already is left alone; for a folder that is gone "Main" serves.
 TRegistration ApplySitesOffline(const QList<TNewSite> &sites, int folder);
+
+int ExistingFolder(platform::Transaction &transaction, int wanted);
+QString SiteDescriptionFor(const QString &url, const QString &wanted);
 
 } // namespace zqVaxoKrnl

@@ -78,6 +78,9 @@ QToolButton *TTaskBar::AddStatus(const QIcon &picture, const QString &text, QMen
 {
     auto *button = new QToolButton;
     dress(*button, picture, text);
+    m_status->addWidget(button);
+    if (!menu)
+        return button;
     const auto open = [button, menu] { menu->exec(button->mapToGlobal(QPoint(0, -menu->sizeHint().height()))); };
     button->setContextMenuPolicy(Qt::CustomContextMenu);
     connect(button, &QWidget::customContextMenuRequested, menu, open);
@@ -85,7 +88,6 @@ QToolButton *TTaskBar::AddStatus(const QIcon &picture, const QString &text, QMen
         connect(button, &QToolButton::clicked, command, &QAction::trigger);
     else
         connect(button, &QToolButton::clicked, menu, open);
-    m_status->addWidget(button);
     return button;
 }
 

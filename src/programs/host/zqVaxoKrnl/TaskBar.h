@@ -23,7 +23,7 @@ class TTaskBar : public QToolBar
 public:
     TTaskBar();
     QToolButton *AddWindow(const QIcon &picture); // checked while its window is the active one
-    // Its menu opens by the right button, and by the left one when there is no command.
+    // Its menu opens by the right button, and by the left one when there is no command. Without a menu it does nothing.
     QToolButton *AddStatus(const QIcon &picture, const QString &text, QMenu *menu, QAction *command);
     QToolButton *StartButton() const { return m_start; }
 

@@ -16,9 +16,9 @@
 #include "zqVaxoKrnl/ExceptionExtras.h"
 #include "zqVaxoKrnl/LoginDialog.h"
 #include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/OnlineSession.h"
 #include "zqVaxoKrnl/Resources.h"
 #include "zqVaxoKrnl/Tray.h"
-#include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>
 #include <QDir>
 #include <QMessageBox>
@@ -54,8 +54,15 @@ static bool prepareData()
 
 static void logException(const QString &text)
 {
-    zqBase::CreateReport(text);
-    zqVaxoUtils::MessageToMeX("Main", -1, text.toHtmlEscaped(), core::MessageWindow);
+    try {
+        if (std::current_exception()) // one of the main thread, whose kind is still known
+            throw;
+    } catch (const Exception &error) {
+        if (error.text() == text)
+            return AppException(error);
+    } catch (...) {
+    }
+    AppException(Exception(text));
 }
 
 int main(int argc, char **argv)

@@ -1,7 +1,4 @@
 #include "Headedit/DataModule.h"
-#include "zqVaxoUtils/uStorage.h"
-#include <QFileInfo>
-#include <QHash>
 #include <ranges>
 
 namespace Headedit {
@@ -9,13 +6,11 @@ namespace Headedit {
 using platform::Query;
 using platform::Transaction;
 
-TmtDat::TmtDat() : m_database(platform::openDatabase("Headedit.dll")) {}
+static const Pagelists::ListTable OwnPages{"MT_PAGES", "GEN_MT_PAGES_ID", "SITEID", "FILENAME", "ISCHECKED"};
+static const Pagelists::ListTable Competitors{"MT_PAGES", "GEN_MT_PAGES_ID", "SITEID", "URL", "ISCHECKED"};
+static const Pagelists::ListTable Selections{"MT_SELECTIONS", "GEN_MT_SELECTIONS_ID", "SITEID", "PATH", "CHECKED"};
 
-static QString homeFolder(int project)
-{
-    const QFileInfo page(zqVaxoUtils::TZQStorage().ReadVariant(project, "KERNEL/Pomvia", "HomePage").toString());
-    return page.isDir() ? page.filePath() : page.isFile() ? page.path() : QString();
-}
+TmtDat::TmtDat() : m_database(platform::openDatabase("Headedit.dll")) {}
 
 void TmtDat::open(int project)
 {
@@ -37,7 +32,7 @@ void TmtDat::open(int project)
         m_site.dwMode = query.boolean(3);
         return;
     }
-    m_site.root = homeFolder(project);
+    m_site.root = Pagelists::HomeFolder(project);
 }
 
 std::vector<PageRow> TmtDat::read(Transaction &transaction, bool competition) const
@@ -88,62 +83,28 @@ void TmtDat::removeCompetitor(int id)
     std::erase_if(m_competitors, [id](const PageRow &page) { return page.id == id; });
 }
 
-static std::vector<ListedPage> readList(platform::Database &database, const QString &sql, int project, const QString &root)
-{
-    std::vector<ListedPage> pages;
-    Transaction transaction(database, Transaction::Read);
-    Query query(transaction, sql);
-    query.bind("SITE", project);
-    while (query.next())
-        pages.push_back({root + query.text(0).trimmed(), query.boolean(1)});
-    return pages;
-}
-
 std::vector<ListedPage> TmtDat::listedPages(bool competition)
 {
-    const QString column = competition ? "URL" : "FILENAME";
-    return readList(m_database,
-        QString("SELECT %1, ISCHECKED FROM MT_PAGES WHERE SITEID = :SITE AND %1 <> '' ORDER BY %1").arg(column), m_project,
-        competition ? QString() : m_site.root);
+    Transaction transaction(m_database, Transaction::Read);
+    return competition ? Competitors.read(transaction, m_project) : OwnPages.read(transaction, m_project, m_site.root);
 }
 
 std::vector<ListedPage> TmtDat::selections()
 {
-    return readList(m_database, "SELECT PATH, CHECKED FROM MT_SELECTIONS WHERE SITEID = :SITE ORDER BY PATH", m_project, {});
+    Transaction transaction(m_database, Transaction::Read);
+    return Selections.read(transaction, m_project);
 }
 
-// Rows that stay keep their id, so their keywords too.
-void TmtDat::store(Transaction &transaction, const char *column, const std::vector<ListedPage> &pages)
+Pagelists::PageList TmtDat::list(bool competition)
 {
-    struct Known
-    {
-        int id;
-        bool checked;
-    };
-    QHash<QString, Known> known;
-    Query query(transaction, QString("SELECT ID, %1, ISCHECKED FROM MT_PAGES WHERE SITEID = :SITE AND %1 <> ''").arg(column));
-    query.bind("SITE", m_project);
-    while (query.next())
-        known.insert(query.text(1), {query.integer(0), query.boolean(2)});
-
-    Query insert(transaction, QString("INSERT INTO MT_PAGES (ID, SITEID, %1, ISCHECKED) VALUES (NEXT VALUE FOR GEN_MT_PAGES_ID,"
-                                      " :SITE, :PAGE, :CHECKED)").arg(column));
-    Query update(transaction, "UPDATE MT_PAGES SET ISCHECKED = :CHECKED WHERE ID = :ID");
-    Query remove(transaction, "DELETE FROM MT_PAGES WHERE ID = :ID");
-    QHash<QString, bool> done;
-    for (const ListedPage &page : pages) {
-        if (page.value.isEmpty() || done.contains(page.value))
-            continue;
-        done.insert(page.value, true);
-        const auto old = known.constFind(page.value);
-        if (old == known.cend())
-            insert.bind("SITE", m_project).bind("PAGE", page.value).bind("CHECKED", page.checked).execute();
-        else if (old->checked != page.checked)
-            update.bind("CHECKED", page.checked).bind("ID", old->id).execute();
-        known.remove(page.value);
+    if (!competition)
+        return {listedPages(false), m_site.root, m_site.pagesFilter, selections()};
+    Pagelists::PageList list{listedPages(true)};
+    for (ListedPage &page : list.pages) {
+        if (!page.value.contains("://"))
+            page.value.prepend("http://");
     }
-    for (const Known &gone : known)
-        remove.bind("ID", gone.id).execute();
+    return list;
 }
 
 void TmtDat::setPages(
@@ -152,23 +113,11 @@ void TmtDat::setPages(
     SiteParams site = m_site;
     site.root = root.endsWith(u'/') ? root.chopped(1) : root;
     site.pagesFilter = filter;
-    std::vector<ListedPage> below;
-    for (const ListedPage &page : pages) {
-        if (page.value.startsWith(site.root + u'/'))
-            below.push_back({page.value.mid(site.root.size()), page.checked});
-    }
     Transaction transaction(m_database);
     transaction.run([&] {
         writeSite(transaction, m_project, site);
-        Query(transaction, "DELETE FROM MT_SELECTIONS WHERE SITEID = :SITE").bind("SITE", m_project).execute();
-        Query insert(transaction,
-            "INSERT INTO MT_SELECTIONS (ID, SITEID, PATH, CHECKED) VALUES (NEXT VALUE FOR GEN_MT_SELECTIONS_ID,"
-            " :SITE, :PATH, :CHECKED)");
-        for (const ListedPage &each : selections) {
-            if (!each.value.isEmpty())
-                insert.bind("SITE", m_project).bind("PATH", each.value).bind("CHECKED", each.checked).execute();
-        }
-        store(transaction, "FILENAME", below);
+        Selections.store(transaction, m_project, selections);
+        OwnPages.store(transaction, m_project, pages, m_site.root, site.root);
     });
     open(m_project);
 }
@@ -176,7 +125,7 @@ void TmtDat::setPages(
 void TmtDat::setCompetitors(const std::vector<ListedPage> &pages)
 {
     Transaction transaction(m_database);
-    transaction.run([&] { store(transaction, "URL", pages); });
+    transaction.run([&] { Competitors.store(transaction, m_project, pages); });
     open(m_project);
 }
 

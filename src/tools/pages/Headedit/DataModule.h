@@ -1,6 +1,6 @@
 #pragma once
 // The pages that the user chose to work on, by project: his own and his competitors'. Main thread only.
-#include "platform/database/Database.h"
+#include "Pagelists/PageList.h"
 #include <array>
 #include <vector>
 
@@ -22,12 +22,7 @@ struct SiteParams
     bool promptDWMode = true, dwMode = false;
 };
 
-// An entry of the page-list manager: a page, or a folder or file that its tree has chosen.
-struct ListedPage
-{
-    QString value; // address, or whole path
-    bool checked = true;
-};
+using Pagelists::ListedPage;
 
 class TmtDat
 {
@@ -47,13 +42,13 @@ public:
     // The whole lists, with what isn't checked. Pages that stay keep their keywords; those that aren't listed any more go.
     std::vector<ListedPage> listedPages(bool competition);
     std::vector<ListedPage> selections();
+    Pagelists::PageList list(bool competition);
     void setPages(const QString &root, const QString &filter, const std::vector<ListedPage> &pages,
         const std::vector<ListedPage> &selections);
     void setCompetitors(const std::vector<ListedPage> &pages);
 
 private:
     std::vector<PageRow> read(platform::Transaction &transaction, bool competition) const;
-    void store(platform::Transaction &transaction, const char *column, const std::vector<ListedPage> &pages);
 
     platform::Database m_database;
     int m_project = 0;

@@ -13,29 +13,18 @@ using jxFactory::IjxData;
 
 namespace {
 
-class TMTExporter : public Object<core::IExporter>
+class TMTExporter : public Pagelists::TListExporter
 {
 public:
-    TMTExporter(const QString &type, int project, const QString &root) : m_type(type), m_project(project), m_root(root) {}
-    QString GetName() const override { return {}; }
+    TMTExporter(const QString &type, int project, const QString &root) : TListExporter(type, project), m_root(root) {}
     QString GetCaption() const override;
-    int GetImageIndex() const override { return -1; }
-    QIcon GetPicture() const override { return {}; }
-    bool HasData() override { return true; }
     Ref<IInterface> GetData() override;
-    void Cancel() override { m_cancelled = true; }
-    Ref<core::IExporter> GetFirstChild() override { return {}; }
     Ref<core::IExporter> GetNext() override;
 
-    Ref<IjxData> data();
-
 private:
-    void add(jxFactory::IjxTable &table, const std::vector<ListedPage> &pages) const;
+    Pagelists::PageList read() override;
 
-    const QString m_type;
-    const int m_project;
     const QString m_root;
-    std::atomic<bool> m_cancelled = false;
 };
 
 QString TMTExporter::GetCaption() const
@@ -51,51 +40,18 @@ Ref<core::IExporter> TMTExporter::GetNext()
     return m_type == "urls" ? std::make_shared<TMTExporter>("projecturls", m_project, QString()) : nullptr;
 }
 
-void TMTExporter::add(jxFactory::IjxTable &table, const std::vector<ListedPage> &pages) const
+Pagelists::PageList TMTExporter::read()
 {
-    for (const ListedPage &page : pages) {
-        if (m_cancelled)
-            return;
-        const auto row = table.AddRow();
-        row->SetValue("value", page.value);
-        row->SetValue("checked", page.checked);
-    }
-}
-
-Ref<IjxData> TMTExporter::data()
-{
-    if (m_type == "projecturls")
-        return zqSitemaps::GetExportData(m_project);
-    const bool files = m_type == "filenames";
     TmtDat module;
     module.open(m_project);
-    if (m_cancelled || (files && !module.site().root.startsWith(m_root, Qt::CaseInsensitive)))
+    if (isOfFiles() && !module.site().root.startsWith(m_root, Qt::CaseInsensitive))
         return {};
-    std::vector<ListedPage> pages = module.listedPages(!files);
-    for (ListedPage &page : pages) {
-        if (!files && !page.value.contains("://"))
-            page.value.prepend("http://");
-    }
-    const std::vector<ListedPage> selections = files ? module.selections() : std::vector<ListedPage>();
-    if (pages.empty() && selections.empty())
-        return {};
-
-    const auto data = core::manager<jxFactory::IjxDataFactory>("jxFactory")->NewData();
-    data->Params()->SetValue("data_type", m_type);
-    if (!pages.empty())
-        add(*data->Table("data"), pages);
-    if (!selections.empty()) {
-        data->Params()->SetValue("rootdir", module.site().root);
-        data->Params()->SetValue("filemask", module.site().pagesFilter);
-        add(*data->Table("selections"), selections);
-    }
-    return data;
+    return module.list(!isOfFiles());
 }
 
 Ref<IInterface> TMTExporter::GetData()
 {
-    m_cancelled = false; // what was cancelled may be asked for again
-    return data();
+    return m_type == "projecturls" ? zqSitemaps::GetExportData(m_project) : TListExporter::GetData();
 }
 
 std::shared_ptr<TMTExporter> exporterFor(core::InamedValues &request)
@@ -115,7 +71,7 @@ public:
 
 Ref<IjxData> GetExportData(const Ref<core::InamedValues> &request)
 {
-    return exporterFor(*request)->data();
+    return query<IjxData>(exporterFor(*request)->GetData());
 }
 
 } // namespace Headedit

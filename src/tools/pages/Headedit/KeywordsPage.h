@@ -1,9 +1,7 @@
 #pragma once
 // The three keywords that a page is measured by.
-#include <QWidget>
-#include <array>
+#include "Pagelists/KeywordFields.h"
 
-class QLineEdit;
 class QPlainTextEdit;
 class QPushButton;
 
@@ -27,10 +25,7 @@ public:
     void takeMeta(const QString &keywords); // the content of the page's own keywords tag
 
 private:
-    void tell();
-
-    std::array<QLineEdit *, 3> m_fields;
-    std::array<QString, 3> m_told;
+    Pagelists::KeywordFields *m_fields;
     QPlainTextEdit *m_meta;
     QPushButton *m_get;
     QWidget *m_place;

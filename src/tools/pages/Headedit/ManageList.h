@@ -3,7 +3,6 @@
 
 namespace Headedit {
 
-bool CanManageList(); // hide the command without the page-list manager
 // Lets the user choose the pages (or competitors) that the editor works on. True: the lists are new.
 bool ManageList(TmtDat &data, bool competition, const QString &siteUrl, bool fullPaths);
 

@@ -1,5 +1,4 @@
 #include "Headedit/PagePreview.h"
-#include "Headedit/Downloads.h"
 #include "Headedit/SourceEdit.h"
 #include "zqStSkins/cssColors.h"
 #include "zqUTF/EncodingUtils.h"
@@ -30,10 +29,7 @@ PagePreview::PagePreview(SourceEdit *source, Downloads *downloads)
     : HtmlView([](const QString &) {}), m_source(source)
 {
     m_from.isWebPage = true;
-    m_from.web = [downloads](const QString &address) {
-        const platform::HttpAnswer *answer = downloads->get(address);
-        return answer && answer->status / 100 == 2 ? answer->body : QByteArray();
-    };
+    m_from.web = [downloads](const QString &address) { return downloads->body(address); };
     connect(downloads, &Downloads::finished, this, [this] { m_refresh.start(); });
     m_refresh.setSingleShot(true);
     m_refresh.setInterval(LeastInterval);

@@ -1,11 +1,12 @@
 #pragma once
 // The page of a source editor as a browser shows it. Both select the same, and what is typed here goes into the source there.
+#include "Pagelists/Downloads.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include <QTimer>
 
 namespace Headedit {
 
-class Downloads;
+using Pagelists::Downloads;
 class SourceEdit;
 
 QWidget *makePreviewPlace(); // on a tab that shows the preview at times

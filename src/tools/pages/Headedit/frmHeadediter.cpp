@@ -2,7 +2,6 @@
 #include "Coreforms/Plugformbase.h"
 #include "Headedit/ContentEditor.h"
 #include "Headedit/DetailsPage.h"
-#include "Headedit/Downloads.h"
 #include "Headedit/FindDialog.h"
 #include "Headedit/FindReplace.h"
 #include "Headedit/KeywordsPage.h"
@@ -10,6 +9,7 @@
 #include "Headedit/MetaEditor.h"
 #include "Headedit/PageLists.h"
 #include "Headedit/ShowFailedMeta.h"
+#include "Pagelists/Downloads.h"
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
 #include "platform/objects/Text.h"
@@ -20,8 +20,6 @@
 #include "zqSitemaps/uSitemapsFrame.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
-#include "zqUTF/CodePages.h"
-#include "zqUTF/EncodingHTML.h"
 #include "zqUtils/uPropertyStorage.h"
 #include "zqVaxoCtrls/uProjectsBox.h"
 #include "zqVaxoUtils/uStorage.h"
@@ -503,10 +501,7 @@ void THeadediterForm::openAddress(const QString &address)
         QMessageBox::warning(this, windowTitle(), tr("can't open URL %1").arg(address));
         return;
     }
-    zqUTF::THtmlEncoding encoding(65001);
-    encoding.SetReplaceCharset(false);
-    encoding.HtmlPageToUnicode(answer->body, zqUTF::GetCodePage(answer->head.charset()));
-    showPage(url, encoding.GetUnicodeData(), answer->url);
+    showPage(url, Pagelists::PageText(*answer), answer->url);
 }
 
 void THeadediterForm::showPage(const QString &name, const QString &text, const QString &folder)

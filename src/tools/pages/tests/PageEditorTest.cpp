@@ -1,4 +1,3 @@
-#include "Headedit/Downloads.h"
 #include "Headedit/FormatTags.h"
 #include "Headedit/MetaEditor.h"
 #include "Headedit/PagePreview.h"

@@ -47,18 +47,6 @@ QString valuesHint(const THistoryOptions &options, std::optional<THistoryTable::
     return hint + u'\n' + tr("History for: %1. View by %2.").arg(GetPerriodStr({}, options), GetViewByStr({}, options.ViewBy));
 }
 
-int valuesWidth(const THistoryTable &table, const QFontMetrics &font)
-{
-    THistoryTable::TValues most;
-    for (const auto &row : table.Rows()) {
-        for (int column = 0; column < row.Items.size(); ++column) {
-            const auto values = table.Values(row, column).value_or(most);
-            most = {qMax(most.Main, values.Main), qMax(most.Second, values.Second)};
-        }
-    }
-    return font.horizontalAdvance(valuesText(most)) + 32;
-}
-
 class THistoryDlg3 : public THistoryBaseForm
 {
 public:
@@ -323,7 +311,7 @@ void FillHistoryTree(TTree &tree, const THistoryTable &table, bool swatches)
         if (above == 0 && swatches)
             cell.pictures = {ColorToDib(table.LineColor(row))};
     }}};
-    const int width = valuesWidth(table, tree.fontMetrics());
+    const int width = tree.fontMetrics().horizontalAdvance(valuesText(table.Most())) + 32;
     for (int column = 0; column < table.Columns().size(); ++column) {
         const auto fill = [=, &table](const TNode &node, TCell &cell) {
             if (node.level() != valuesLevel)

@@ -1,22 +1,25 @@
 #include "Posicore/CsvExport.h"
 #include "JXSEBaseDlg/ReportView.h"
 #include "JXSECmn/Comparison.h"
-#include "Posicore/RankDraws.h"
 #include "core/Fields.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
+#include "zqBase/uKernelConsts.h"
 #include "zqScanUtils/UrlDecode.h"
+#include "zqTreeTable/uTreeDraws.h"
 #include "zqdlgs/Dialogs.h"
 #include <QFileDialog>
 #include <QGuiApplication>
 #include <QMessageBox>
 #include <QSaveFile>
+#include <QScreen>
 #include <QStringEncoder>
 #include <QTimer>
 
 using namespace JXSECmn;
 using namespace zqStSkinCtrls;
-using namespace zqTreeTable;
+using namespace zqStSkinTree;
+using zqTreeTable::CompareText;
 
 namespace Posicore {
 namespace {
@@ -57,6 +60,20 @@ bool isFlag(TField field)
 QString textOf(const TExportData &data, TField field, int id)
 {
     return field == fEngine ? data.Engines.value(id) : field == fKeyword ? data.Keywords.value(id) : data.Urls.getWideById(id);
+}
+
+// By field and id, for sorting: the place of each text among those of its field.
+std::array<QHash<int, int>, 10> placesOfTexts(const TExportData &data)
+{
+    QList<int> urls(data.Urls.getCount());
+    std::iota(urls.begin(), urls.end(), 1);
+    std::array<QHash<int, int>, 10> places;
+    for (auto [field, ids] : {std::pair(fEngine, data.Engines.keys()), {fKeyword, data.Keywords.keys()}, {fUrl, urls}}) {
+        std::ranges::sort(ids, [&, field = field](int a, int b) { return CompareText(textOf(data, field, a), textOf(data, field, b)) < 0; });
+        for (int place = 0; const int id : std::as_const(ids))
+            places[field - fDate].insert(id, ++place);
+    }
+    return places;
 }
 
 QString dateText(QDate day, const TCsvParam &param)
@@ -172,7 +189,7 @@ public:
         content->layout()->setContentsMargins(12, 8, 12, 8);
         setLayout(dialogLayout(nullptr, content, {grow(m_status), closeButton(this)}));
         setMinimumSize(640, 320);
-        resize(1340, 620);
+        resize(QSize(1340, 620).boundedTo(screen()->availableSize() - QSize(40, 40)));
         createTable();
         fillReport();
     }
@@ -185,31 +202,40 @@ public:
     }
 
 private:
-    TDraw painterOf(TField field) const
+    qint64 valueAt(const TNode &row, TField field) const { return valueOf(m_data.Records[row.data], field); }
+
+    void fillCell(TField field, qint64 value, TCell &cell) const
     {
         if (field == fDate)
-            return DateDraw();
-        const auto fill = [this, field](qintptr value, TCell &cell) {
-            if (isText(field))
-                cell.text = textOf(m_data, field, int(value));
-            else if (value || isFlag(field))
-                cell.value = qint64(value);
-            if (field == fUrl && value)
-                cell.link = m_data.Urls.getAnsiById(int(value));
-        };
-        return CellDraw(fill, [this, field](qintptr a, qintptr b, TSortType) {
-            return isText(field) ? CompareText(textOf(m_data, field, int(a)), textOf(m_data, field, int(b))) : (a > b) - (a < b);
-        });
+            cell.value = DateOfDay(int(value));
+        else if (isText(field))
+            cell.text = textOf(m_data, field, int(value));
+        else if (value || isFlag(field))
+            cell.value = value;
+        if (field == fUrl && value)
+            cell.link = m_data.Urls.getAnsiById(int(value));
     }
 
+    // There may be millions of rows, so they hold only the place of their record.
     void createTable()
     {
-        for (const TField field : fieldsOf(m_data)) {
-            AddColumn(*m_table, field, captionOf(field), field == fUrl ? 200 : 100, isText(field) || field == fDate ? Qt::AlignLeft : Qt::AlignRight);
-            m_table->SetDraw(0, field, painterOf(field));
+        const QList<TField> fields = fieldsOf(m_data);
+        std::vector<TColumn> columns;
+        for (const TField field : fields) {
+            columns.push_back({.caption = captionOf(field), .width = field == fUrl ? 200 : 100,
+                .align = isText(field) || field == fDate ? Qt::AlignLeft : Qt::AlignRight,
+                .fill = [this, field](const TNode &row, TCell &cell) { fillCell(field, valueAt(row, field), cell); }, .id = QString::number(field)});
         }
-        m_table->SetLayout(m_key);
-        m_table->Bind(&m_view->Tree());
+        TTree &tree = m_view->Tree();
+        tree.Items().OnNodeCompare = [this, fields, places = placesOfTexts(m_data)](const TNode &one, const TNode &other, int column) {
+            const TField field = fields[column];
+            qint64 a = valueAt(one, field), b = valueAt(other, field);
+            if (a != b && isText(field))
+                a = places[field - fDate].value(int(a)), b = places[field - fDate].value(int(b));
+            return (a > b) - (a < b);
+        };
+        tree.setColumns(std::move(columns));
+        tree.Header().setSettingsPath(zqBase::RegSorvaneRoot() + u'\\' + m_key);
     }
 
     void fillReport()
@@ -220,22 +246,23 @@ private:
         QGuiApplication::setOverrideCursor(Qt::WaitCursor);
         const auto restore = qScopeGuard(&QGuiApplication::restoreOverrideCursor);
         const auto [from, to, hideEmpty] = filter;
-        const QList<TField> fields = fieldsOf(m_data);
-        m_table->Clear();
-        int count = 0;
-        for (int index = 0; index < m_data.Records.size(); ++index) {
-            const TExportRecord &record = m_data.Records[index];
-            if (record.Day < from || record.Day > to || (hideEmpty && !record.Page))
-                continue;
-            ++count;
-            m_table->Row(index);
-            for (const TField field : fields)
-                m_table->Cell(field).SetValue(valueOf(record, field));
+        QList<int> passing;
+        for (int index = 0; const TExportRecord &record : m_data.Records) {
+            if (record.Day >= from && record.Day <= to && (!hideEmpty || record.Page))
+                passing += index;
+            ++index;
         }
-        m_table->Update();
-        m_status->setText(tr("Row count: %L1").arg(count));
-        m_export->setEnabled(count > 0);
-        count ? m_view->ShowReport() : m_view->ShowPage("Templates/JXSENoData8.htm");
+        TTree &tree = m_view->Tree();
+        const auto sorts = tree.Items().sorts();
+        tree.Clear();
+        tree.Items().Sort({}); // all at once afterwards takes less memory
+        tree.addRows(int(passing.size()));
+        for (TNode *row : tree.Root()->children())
+            row->data = passing[row->data];
+        tree.Items().Sort(sorts);
+        m_status->setText(tr("Row count: %L1").arg(passing.size()));
+        m_export->setEnabled(!passing.isEmpty());
+        passing.isEmpty() ? m_view->ShowPage("Templates/JXSENoData8.htm") : m_view->ShowReport();
     }
 
     void save()
@@ -247,10 +274,8 @@ private:
         if (!dialog.exec())
             return;
         QList<int> rows;
-        for (const TNode *node : m_view->Tree().Root()->shown()) {
-            if (m_table->LocateItem(node))
-                rows += m_table->Key(0);
-        }
+        for (const TNode *node : m_view->Tree().Root()->shown())
+            rows += int(node->data);
         try {
             SaveCSV(dialog.selectedFiles().value(0), m_data, rows, GetCsvParam());
         } catch (const Exception &error) {
@@ -266,7 +291,6 @@ private:
     JXSEBaseDlg::TReportView *m_view = new JXSEBaseDlg::TReportView("subreport");
     QLabel *m_status = named("StatusBar", styled("gray_text", new QLabel));
     QPushButton *m_export;
-    const Ref<ITreeTable> m_table = TreeTable();
 };
 
 } // namespace
@@ -314,6 +338,7 @@ TExportData LoadExportData(const TProjectStore &store, const TSelection &selecti
         return id ? id : id = data.Urls.Add(zqScanUtils::WRestoreUrlA(store.SiteUrl(), hit.Url));
     };
     store.ForEachDay(selection.Report, {}, {}, [&](const TDayResults &day) {
+        const qsizetype earlier = data.Records.size();
         for (const TQueryResult &result : day.Queries) {
             if (!data.Engines.contains(result.Engine) || !data.Keywords.contains(result.Keyword))
                 continue;
@@ -329,6 +354,8 @@ TExportData LoadExportData(const TProjectStore &store, const TSelection &selecti
             if (data.Records.size() == before)
                 data.Records.append({result.Total, number, result.Engine, result.Keyword});
         }
+        // They are stored as the engines answered.
+        std::ranges::stable_sort(data.Records.begin() + earlier, data.Records.end(), {}, [](const TExportRecord &r) { return std::pair(r.Engine, r.Keyword); });
     }, stop);
     return data;
 }

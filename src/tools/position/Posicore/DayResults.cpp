@@ -166,7 +166,12 @@ TDayResults LoadDay(int report, QDate day, QByteArrayView document)
     for (const Slot &url : view.root()[fUrls])
         urls.insert(url.id(), url.text());
     TDayResults results{day};
-    for (const Slot &record : view.root()[fRecords]) {
+    const Slot &records = view.root()[fRecords];
+    qsizetype count = 0;
+    for ([[maybe_unused]] const Slot &record : records)
+        ++count;
+    results.Queries.reserve(count);
+    for (const Slot &record : records) {
         TQueryResult &query = results.Queries.emplace_back();
         for (const Slot &value : record) {
             switch (value.id()) {

@@ -88,7 +88,7 @@ QString THistoryFiles::tableOf(TGroup group) const
     for (const auto &row : group) {
         html += "<tr><td class=td1>";
         if (m_parts.Charts)
-            html += QString("<span class=pimg style=\"color:%1\"></span>").arg(m_table->LineColor(row).name());
+            html += QString("<span class=pimg style=\"color:%1\">&#9632;</span>").arg(m_table->LineColor(row).name());
         html += m_table->RowName(row).toHtmlEscaped() + "</td>";
         for (int column = 0; column < columns; ++column) {
             html += u"<td class=td1>";

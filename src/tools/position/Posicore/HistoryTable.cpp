@@ -62,14 +62,30 @@ void THistoryTable::addScans()
     const QDate from = isCustom ? m_options.From : GetMinPeriodDate(today, m_options.Period);
     const QDate to = isCustom && m_options.To.isValid() ? m_options.To : today;
 
+    const auto first = std::ranges::lower_bound(m_history.Scans, from, {}, &TRankHistory::TScan::Day);
+    const auto end = std::ranges::upper_bound(first, m_history.Scans.end(), to, {}, &TRankHistory::TScan::Day);
+    qsizetype mostColumns = 0;
+    for (auto scan = first; scan != end; scan = std::ranges::upper_bound(scan, end, scan->Day, {}, &TRankHistory::TScan::Day))
+        ++mostColumns;
+
     // The rows of queries are made in any case: they tell the rows of pages when their query was scanned.
     QList<THisInfo> queries;
     QHash<std::pair<int, int>, qsizetype> queryRows;
-    QHash<std::pair<qsizetype, int>, qsizetype> pageRows;
+    QList<QVarLengthArray<std::pair<int, qsizetype>, 2>> pageRows; // by query: its pages and their rows
+    const auto addRow = [&](QList<THisInfo> &rows, int url, std::pair<int, int> ids) {
+        rows.append({url, ids.first, ids.second, QList<THisItem>(mostColumns)});
+        return rows.size() - 1;
+    };
+    const auto put = [&](THisInfo &row, THisItem item, bool isShown) {
+        row.Items[m_columns.size() - 1] = item;
+        const TValues values = isShown ? valuesOf(item) : TValues();
+        m_most = {qMax(m_most.Main, values.Main), qMax(m_most.Second, values.Second)};
+    };
     QDate day;
-    for (int index = 0; index < m_history.Scans.size(); ++index) {
-        const TRankHistory::TScan &scan = m_history.Scans[index];
-        if (scan.Day < from || scan.Day > to || !m_options.Filters[hdEngines].Passes(scan.Engine) || !m_options.Filters[hdKeywords].Passes(scan.Keyword))
+    qsizetype query = -1;
+    for (int index = int(first - m_history.Scans.begin()); const TRankHistory::TScan &scan : std::span(first, end)) {
+        const int place = index++;
+        if (!m_options.Filters[hdEngines].Passes(scan.Engine) || !m_options.Filters[hdKeywords].Passes(scan.Keyword))
             continue;
         if (std::exchange(day, scan.Day) != scan.Day) {
             const QDate column = m_options.ViewBy ? day.addDays(1 - day.day()) : day;
@@ -77,39 +93,38 @@ void THistoryTable::addScans()
                 m_columns += column;
         }
         const auto ids = m_options.KeywordsFirst() ? std::pair(scan.Keyword, scan.Engine) : std::pair(scan.Engine, scan.Keyword);
-        const auto lastItem = [&](QList<THisInfo> &rows, qsizetype row, int url) -> THisItem & {
-            if (row == rows.size())
-                rows.append({url, ids.first, ids.second});
-            rows[row].Items.resize(m_columns.size());
-            return rows[row].Items.last();
-        };
-        const auto rowOf = [](auto &known, const auto &key) {
-            const auto found = known.constFind(key);
-            return found != known.cend() ? *found : *known.insert(key, known.size());
-        };
-        const qsizetype query = rowOf(queryRows, ids);
-        lastItem(queries, query, 0) = {index, scan.Count ? scan.First : -1};
+        // Mostly a day has its queries in the order of the day before.
+        if (++query == queries.size() || std::pair(queries.at(query).Primary, queries.at(query).Secondary) != ids)
+            query = queryRows.value(ids, -1);
+        if (query < 0) {
+            queryRows.insert(ids, query = addRow(queries, 0, ids));
+            pageRows.emplace_back();
+        }
+        put(queries[query], {place, scan.Count ? scan.First : -1}, !m_options.ByPage());
         for (int hit = scan.First; m_options.ByPage() && hit < scan.First + scan.Count; ++hit) {
             const int url = m_history.Hits[hit].Subject;
             if (!m_options.Filters[hdPages].Passes(url))
                 continue;
-            if (THisItem &item = lastItem(m_rows, rowOf(pageRows, std::pair(query, url)), url); item.Hit < 0)
-                item = {index, hit};
+            auto &pages = pageRows[query];
+            const auto page = std::ranges::find(pages, url, &std::pair<int, qsizetype>::first);
+            THisInfo &row = m_rows[page != pages.end() ? page->second : pages.emplace_back(url, addRow(m_rows, url, ids)).second];
+            if (row.Items.at(m_columns.size() - 1).Hit < 0)
+                put(row, {place, hit}, true);
         }
     }
 
     for (THisInfo &row : queries)
         row.Items.resize(m_columns.size());
-    if (!m_options.ByPage())
-        m_rows = std::move(queries);
-    for (const auto &[key, row] : pageRows.asKeyValueRange()) {
-        QList<THisItem> &items = m_rows[row].Items;
-        items.resize(m_columns.size());
-        for (int column = 0; column < items.size(); ++column) {
-            if (items[column].Scan < 0)
-                items[column].Scan = queries.at(key.first).Items.at(column).Scan;
+    for (query = 0; query < queries.size(); ++query) {
+        for (const auto &[url, row] : pageRows.at(query)) {
+            QList<THisItem> &items = m_rows[row].Items;
+            items.resize(m_columns.size());
+            std::ranges::transform(items, queries.at(query).Items, items.begin(),
+                [](THisItem own, THisItem ofQuery) { return own.Scan < 0 ? THisItem{ofQuery.Scan} : own; });
         }
     }
+    if (!m_options.ByPage())
+        m_rows = std::move(queries);
 }
 
 // The place of each id in the order of the names.
@@ -137,8 +152,11 @@ void THistoryTable::arrange()
 std::optional<THistoryTable::TValues> THistoryTable::Values(const THisInfo &row, int column) const
 {
     const THisItem item = row.Items[column];
-    if (item.Scan < 0)
-        return {};
+    return item.Scan < 0 ? std::nullopt : std::optional(valuesOf(item));
+}
+
+THistoryTable::TValues THistoryTable::valuesOf(THisItem item) const
+{
     const TRankHit hit = m_history.Hits.value(item.Hit);
     const qint64 total = m_options.ByPage() && item.Hit < 0 ? 0 : m_history.Scans[item.Scan].Total;
     switch (m_options.Format) {

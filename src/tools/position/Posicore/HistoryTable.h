@@ -72,6 +72,7 @@ public:
     const QList<TGroup> &Groups() const { return m_groups; }
 
     std::optional<TValues> Values(const THisInfo &row, int column) const; // none: not scanned
+    TValues Most() const { return m_most; }                               // no cell has larger ones
     QString Caption(int column, const QLocale &locale = QLocale(QLocale::English)) const;
     QString FirstCaption() const;
     QString PageName(const THisInfo &row) const { return m_options.Filters[hdPages].Names.value(row.Url); }
@@ -86,12 +87,14 @@ private:
     Q_DISABLE_COPY_MOVE(THistoryTable)
     void addScans();
     void arrange();
+    TValues valuesOf(THisItem item) const;
 
     const TRankHistory &m_history;
     const THistoryOptions m_options;
     QList<QDate> m_columns;
     QList<THisInfo> m_rows;
     QList<TGroup> m_groups;
+    TValues m_most;
     QHash<int, int> m_lines; // the place of each secondary id among all
 };
 

@@ -36,20 +36,6 @@ QString SiteAddress(const TPhrase &site)
     return site.Text.contains(u"://") ? site.Text : u"http://"_qs + site.Text;
 }
 
-Ref<ITreeTable> NewTable(const QString &layoutKey)
-{
-    const auto table = zqTreeTable::TreeTable();
-    table->SetLayout(layoutKey);
-    table->Columns().SetLocalize(true);
-    return table;
-}
-
-void AddDrawnColumn(ITreeTable &table, int id, const QString &caption, int width, const TDraw &draw, Qt::Alignment align, int level)
-{
-    AddColumn(table, id, caption, width, align);
-    table.SetDraw(level, id, draw);
-}
-
 QList<TEngine> ShownEngines(const TSelection &selection)
 {
     QList<JXSECmn::TJXSEDescription> descriptions;
@@ -59,20 +45,6 @@ QList<TEngine> ShownEngines(const TSelection &selection)
     for (const int index : JXSECmn::SesSortByName(descriptions))
         shown += selection.Engines[index];
     return shown;
-}
-
-bool IsVisible(ITreeTable &table, int column)
-{
-    return table.Columns().Locate(column) && table.Columns().Visible();
-}
-
-void Count(TChangeSummary &summary, TChangeImage change)
-{
-    summary.Found += change == ciFound;
-    summary.Added += change == ciAdded;
-    summary.Removed += change == ciRemoved;
-    summary.Up += change == ciUp;
-    summary.Down += change == ciDown;
 }
 
 } // namespace Posicore::listing

@@ -1,10 +1,9 @@
 #include "Posicore/ListingHistory.h"
-#include "JXSEBaseDlg/HistoryBaseForm.h"
-#include "JXSEBaseDlg/StoredSettings.h"
+#include "JXSEBaseDlg/CountHistory.h"
+#include "JXSEBaseDlg/TableHistory.h"
 #include "JXSECmn/Pictures.h"
 #include "Posicore/ListingCells.h"
 #include "Posicore/Listings.h"
-#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "zqScanUtils/UrlDecode.h"
 #include "zqStSkinCtrls/Blocks.h"
@@ -18,99 +17,16 @@ using namespace zqStSkinCtrls;
 namespace Posicore {
 namespace {
 
-// Its table is made anew whenever one of its controls changes.
-class TListingHistory : public THistoryBaseForm
+class TListingHistory : public TTableHistory
 {
-public:
-    void Run()
-    {
-        reload();
-        Go();
-    }
-
 protected:
     TListingHistory(const THistorySource &source, const THistorySetup &setup, const QString &layout)
-        : THistoryBaseForm(source.Window, setup), m_source(source), m_layout(source.Ui + u'\\' + layout), m_settings(setup.SettingsName)
+        : TTableHistory(source.Window, setup, source.Ui + u'\\' + layout), m_source(source)
     {
-    }
-
-    struct TFilled
-    {
-        QString status;
-        TChangeSummary summary{};
-        QString description{};
-    };
-    virtual TFilled fill(ITreeTable &table) = 0;
-
-    virtual void sort(ITreeTable &table) const { table.SortSaved(); }
-
-    void reload()
-    {
-        if (m_table)
-            m_table->Bind(nullptr);
-        m_table = NewTable(m_layout);
-        try {
-            const TFilled filled = fill(*m_table);
-            sort(*m_table);
-            m_table->Bind(&Tree());
-            CheckTreeReportState(filled.status, filled.summary, {}, filled.description);
-        } catch (const Exception &error) {
-            Tree().Clear();
-            CheckTreeReportState({});
-            findChild<QLabel *>("StatusBar")->setText(tr("Error building report: %1.").arg(error.text()));
-        }
-    }
-
-    template<class Entry, class Caption>
-    QComboBox *chooser(const char *name, QList<Entry> entries, Caption caption, int chosen)
-    {
-        std::ranges::sort(entries, [&](const Entry &a, const Entry &b) { return zqTreeTable::CompareText(std::invoke(caption, a), std::invoke(caption, b)) < 0; });
-        const auto box = named(name, new QComboBox);
-        box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon); // an address may be long
-        for (const Entry &entry : std::as_const(entries))
-            box->addItem(std::invoke(caption, entry), entry.Id);
-        box->setCurrentIndex(std::max(0, box->findData(chosen)));
-        connect(box, &QComboBox::currentIndexChanged, this, &TListingHistory::reload);
-        return box;
-    }
-
-    static QLabel *captionOf(QWidget *control, const QString &text)
-    {
-        const auto label = new QLabel(text);
-        label->setBuddy(control);
-        return label;
-    }
-
-    bool stored(const QString &name) const
-    {
-        bool isOn = false;
-        TStoredSettings(m_settings).Read(name, isOn);
-        return isOn;
-    }
-    void store(const QVariantMap &values)
-    {
-        TStoredSettings(m_settings).Write(values);
-        reload();
-    }
-
-    static void addDay(ITreeTable &table, QDate day)
-    {
-        table.Row(DayNumber(day));
-        table.Cell(0).SetValue(DayNumber(day));
-    }
-
-    static TFilled historyFor(const QString &url, const TChangeSummary &summary, bool changesOnly = false)
-    {
-        const QString text = changesOnly ? tr("History for '%1' (changes only).") : tr("History for '%1'."), shown = zqScanUtils::UrlToWide(url);
-        return {text.arg(shown), summary, text.arg(zqScanUtils::FormatUrlWW(url, shown))};
     }
 
     const THistorySource m_source;
     const TSelection &m_selection = m_source.Selection;
-
-private:
-    const QString m_layout, m_settings;
-    Ref<ITreeTable> m_table;
 };
 
 THistorySetup indexationSetup(const QString &caption, const QString &name, const QString &noData, int help = 4009)
@@ -165,138 +81,29 @@ private:
     QComboBox *m_page;
 };
 
-// The cells of both histories of counts.
-class TCountCells
+TCountSource countsOf(const THistorySource &source, const QString &layout)
 {
-public:
-    TCountCells(ITreeTable &table, const TSelection &selection, int level) : m_table(table)
-    {
-        const auto draw = Draw([cells = m_cells](qintptr i, TCell &cell) { FillChangesCell(cell, cells->at(i).first, cells->at(i).second); },
-                               [cells = m_cells](qintptr i) { return cells->at(i).first; });
-        for (const TEngine &engine : ShownEngines(selection))
-            AddDrawnColumn(table, engine.Id, engine.Name, 190, draw, Qt::AlignRight, level);
-    }
-
-    static qint64 before(const TStoredListings &listings, int i) { return listings.value(i + 1, {.Total = -1}).Total; }
-    void put(int engine, const TStoredListings &listings, int i) // into the current row
-    {
-        m_table.Cell(engine).SetValue(m_cells->size());
-        m_cells->append({listings[i].Total, before(listings, i)});
-        Count(summary, GetChangesImageIndex(listings[i].Total, before(listings, i), false));
-    }
-
-    TChangeSummary summary;
-
-private:
-    ITreeTable &m_table;
-    const std::shared_ptr<QList<std::pair<qint64, qint64>>> m_cells = std::make_shared<QList<std::pair<qint64, qint64>>>();
-};
-
-// The days on which an engine gave another count for the site than before. Its first count is one of these, with `unlessSteady`
-// only if it gives another one later.
-QSet<QDate> daysOfChange(const QList<TStoredListings> &queries, const TSelection &selection, int site, bool unlessSteady)
-{
-    QSet<QDate> days;
-    for (const TEngine &engine : selection.Engines) {
-        const TStoredListings &listings = queries[selection.QueryIndex(engine.Id, site)];
-        QSet<QDate> its;
-        for (int i = 0; i < listings.size(); ++i) {
-            if (listings[i].Total != TCountCells::before(listings, i))
-                its += listings[i].Day;
+    const TSelection &all = source.Selection;
+    TCountSource counts{.Window = source.Window, .Layout = source.Ui + u'\\' + layout, .SiteDraw = SiteLinkDraw(all)};
+    for (const TEngine &engine : ShownEngines(all))
+        counts.Engines.append({engine.Id, engine.Name});
+    for (const TPhrase &site : all.Competitors)
+        counts.Sites.append({site.Id, site.Caption(), SiteAddress(site)});
+    counts.Read = [&source](const QList<int> &sites) {
+        TSelection some = source.Selection;
+        some.Competitors.removeIf([&](const TPhrase &site) { return !sites.contains(site.Id); });
+        const QList<TStoredListings> queries = ReadListings(source.Project, some);
+        TCountHistory history;
+        for (const TEngine &engine : std::as_const(some.Engines)) {
+            for (const int site : sites) {
+                for (const TStoredListing &listing : queries[some.QueryIndex(engine.Id, site)])
+                    history[{engine.Id, site}].append({listing.Day, listing.Total});
+            }
         }
-        if (its.size() > 1 || !unlessSteady)
-            days += its;
-    }
-    return days;
+        return history;
+    };
+    return counts;
 }
-
-class TZaraziIdxCompHistoryForm : public TListingHistory
-{
-public:
-    TZaraziIdxCompHistoryForm(const THistorySource &source, int site)
-        : TListingHistory(source, indexationSetup(tr("Site indexation history"), "ZaraziIdxCompHistory",
-                                                  tr("History is not available because scanning was not performed.")), "History"),
-          m_site(chooser("cbSite", m_selection.Competitors, &TPhrase::Caption, site)),
-          m_changesOnly(named("cbChange", new QCheckBox(tr("Show &changes only"))))
-    {
-        View().ChartCreate();
-        m_changesOnly->setChecked(stored("ShowOnlyChangedChecked"));
-        connect(m_changesOnly, &QCheckBox::toggled, this, [this](bool on) { store({{"ShowOnlyChangedChecked", on}}); });
-        SetControls(row({captionOf(m_site, tr("&Web page:")), grow(m_site), m_changesOnly}));
-    }
-
-private:
-    TFilled fill(ITreeTable &table) override
-    {
-        TSelection one = m_selection;
-        const TPhrase site = one.Competitors[one.CompetitorIndex(m_site->currentData().toInt())];
-        one.Competitors = {site};
-        const QList<TStoredListings> queries = ReadListings(m_source.Project, one);
-        const QSet<QDate> changed = daysOfChange(queries, one, site.Id, false);
-        AddDrawnColumn(table, 0, tr("Date"), 120, zqTreeTable::DateDraw());
-        TCountCells cells(table, one, 0);
-        QList<THistoryLine> lines;
-        for (const TEngine &engine : ShownEngines(one)) {
-            const TStoredListings &listings = queries[one.EngineIndex(engine.Id)];
-            lines.append({engine.Name, {}});
-            for (int i = 0; i < listings.size(); ++i) {
-                if (m_changesOnly->isChecked() && !changed.contains(listings[i].Day))
-                    continue;
-                addDay(table, listings[i].Day);
-                cells.put(engine.Id, listings, i);
-                lines.last().Points.append({listings[i].Day, listings[i].Total});
-            }
-        }
-        BuildChartByInt(lines);
-        return historyFor(SiteAddress(site), cells.summary, m_changesOnly->isChecked());
-    }
-
-    QComboBox *const m_site;
-    QCheckBox *const m_changesOnly;
-};
-
-class TZaraziIdxCompHistoryChangesForm : public TListingHistory
-{
-public:
-    explicit TZaraziIdxCompHistoryChangesForm(const THistorySource &source)
-        : TListingHistory(source, indexationSetup(tr("All sites indexation history"), "ZaraziIdxCompHistoryChanges", nothingOrNoChanges()), "Changes"),
-          m_byPage(stored("ByPageDown"))
-    {
-        const auto grouping = named("Grouping", viewSwitch({tr("By date"), tr("By page")}));
-        grouping->setCurrent(m_byPage);
-        connect(grouping, &ViewSwitch::changed, this, [this](int view) {
-            m_byPage = view == 1;
-            store({{"ByDateDown", !m_byPage}, {"ByPageDown", m_byPage}});
-        });
-        SetControls(row({grouping, stretch}));
-    }
-
-private:
-    TFilled fill(ITreeTable &table) override
-    {
-        const QList<TStoredListings> queries = ReadListings(m_source.Project, m_selection);
-        AddDrawnColumn(table, 0, m_byPage ? tr("Page / Date") : tr("Date / Page"), 200, SiteLinkDraw(m_selection), Qt::AlignLeft, !m_byPage);
-        table.SetDraw(m_byPage, 0, zqTreeTable::DateDraw());
-        TCountCells cells(table, m_selection, 1);
-        for (const TPhrase &site : m_selection.Competitors) {
-            const QSet<QDate> changed = daysOfChange(queries, m_selection, site.Id, true);
-            for (const TEngine &engine : m_selection.Engines) {
-                const TStoredListings &listings = queries[m_selection.QueryIndex(engine.Id, site.Id)];
-                for (int i = 0; i < listings.size(); ++i) {
-                    if (!changed.contains(listings[i].Day))
-                        continue;
-                    const int day = DayNumber(listings[i].Day), inner = m_byPage ? day : site.Id;
-                    table.Row(m_byPage ? site.Id : day, inner);
-                    table.Cell(0).SetValue(inner);
-                    cells.put(engine.Id, listings, i);
-                }
-            }
-        }
-        return {tr("History of changes for all web pages on all SEs."), cells.summary};
-    }
-
-    bool m_byPage;
-};
 
 class TSnippetHistoryForm : public TListingHistory
 {
@@ -388,12 +195,14 @@ void ShowZaraziIdxMySiteHistorySubReport(const THistorySource &source, const QSt
 
 void ShowZaraziIdxCompHistorySubReport(const THistorySource &source, int site)
 {
-    TZaraziIdxCompHistoryForm(source, site).Run();
+    ShowCountHistory(countsOf(source, "History"), indexationSetup(tr("Site indexation history"), "ZaraziIdxCompHistory",
+                                                                  tr("History is not available because scanning was not performed.")), site);
 }
 
 void ShowZaraziIdxCompHistoryChangesSubReport(const THistorySource &source)
 {
-    TZaraziIdxCompHistoryChangesForm(source).Run();
+    ShowCountChanges(countsOf(source, "Changes"), indexationSetup(tr("All sites indexation history"), "ZaraziIdxCompHistoryChanges", nothingOrNoChanges()),
+                     tr("History of changes for all web pages on all SEs."));
 }
 
 void ShowSnippetHistory(const THistorySource &source, int engine, int keyword)

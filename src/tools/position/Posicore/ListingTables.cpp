@@ -289,6 +289,7 @@ void FillListingReport(jxReport::IjxReport &report, const TProjectStore &store, 
     source->SetTree(tree);
     source->Fill(values);
     SetCompareRepInfo(*values->Params(), selection.Profile.Name, data.Compared());
+    values->Params()->SetValue("report::summary_title", "Changes summary");
     const auto summary = values->Table("summary")->AddRow();
     for (const auto &[name, count] : TRankSummary{changes.Found, changes.Up, changes.Down, changes.Added, changes.Removed}.ReportValues())
         summary->SetValue(name, count);

@@ -43,6 +43,7 @@ protected:
     // "View cached results". Without page and day the first page of the last scan.
     void ShowCache(const QString &caption, int engine, int keyword, int page = 0, QDate day = {}) const;
     const TRankHistory *History(); // read when it is first asked for; none: that failed, which the user is told
+    void ForgetHistory() { m_history.reset(); }
     void ShowHistory(THistoryKind kind, const THistoryChoice &choice);
 
     // Adds the filter selector. `edit` shows the filter's dialog; false: cancelled. Changes of a built-in filter aren't kept.

@@ -242,14 +242,4 @@ int ComparePositions(int a, int b, TSortType type)
     return a && b ? a - b : lastBothWays(!a, !b, type);
 }
 
-void AddColumn(ITreeTable &table, int id, const QString &caption, int width, Qt::Alignment align)
-{
-    ITreeColum &columns = table.Columns();
-    columns.Add(id);
-    columns.SetCaption(caption);
-    columns.SetWidth(width);
-    columns.SetOrder(columns.Count());
-    columns.SetAlign(align);
-}
-
 } // namespace Posicore

@@ -1,12 +1,13 @@
 #pragma once
 // The cell painters of the position checker's tables. They keep their own copy of what they are given.
+#include "JXSEBaseDlg/Tables.h"
 #include "Posicore/ProjectStore.h"
 #include "Posicore/UrlMap.h"
-#include "zqTreeTable/uTreeTable.h"
 
 namespace Posicore {
 
-using TDraw = Ref<zqTreeTable::ITreeDraw>;
+using JXSEBaseDlg::AddColumn;
+using JXSEBaseDlg::TDraw;
 
 // The value is the id. For keywords and engines 0 is the row "Total", which stays last.
 TDraw KeywordDraw(const TSelection &selection, const QString &style = {});
@@ -27,8 +28,5 @@ void FillNumber(qint64 number, zqTreeTable::TCell &cell); // 0 is "-"
 void FillKind(int kind, zqTreeTable::TCell &cell);
 zqTreeTable::TChange PositionChange(int now, int before);
 int ComparePositions(int a, int b, zqTreeTable::TSortType type); // 0 stays last
-
-// It follows those that are there.
-void AddColumn(zqTreeTable::ITreeTable &table, int id, const QString &caption, int width, Qt::Alignment align = Qt::AlignLeft);
 
 } // namespace Posicore

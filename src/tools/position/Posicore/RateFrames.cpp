@@ -63,7 +63,14 @@ protected:
 
     void ShowFocusedHistory(THistoryKind kind)
     {
-        const TCmpData row = Focused();
+        TCmpData row = Focused();
+        if (kind == hkPage && !row.Url) { // a whole keyword or engine: one of its pages
+            const TCmpDataArr &all = Data<TRankData>().All();
+            const auto found = std::ranges::find_if(all, [&](const TCmpData &each) {
+                return each.Url && (!row.Engine || each.Engine == row.Engine) && (!row.Keyword || each.Keyword == row.Keyword);
+            });
+            row = found == all.end() ? row : *found;
+        }
         const QString page = Data<TRankData>().Urls().getWideById(row.Url);
         if (const TRankHistory *history = History())
             ShowHistory(kind, {row.Engine, row.Keyword, kind == hkPage ? history->Urls.Locate(page) : row.Site});
@@ -124,6 +131,7 @@ private:
 
     void exportCsv()
     {
+        ForgetHistory(); // both hold all days
         TExportData data;
         if (ReportLock([&data, store = Project(), selection = Selection()](std::stop_token stop) { data = LoadExportData(store, selection, stop); }))
             ShowAdvCsvExport(this, data, Ui());

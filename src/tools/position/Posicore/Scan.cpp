@@ -1,4 +1,5 @@
 #include "Posicore/Scan.h"
+#include "JXSEBaseDlg/ScanTask.h"
 #include "JXSECmn/Common.h"
 #include "JXSECmn/ThreadPool.h"
 #include "Posicore/ListingStore.h"
@@ -17,7 +18,6 @@ namespace Posicore {
 namespace {
 
 constexpr auto savingInterval = 60s, listingsSavingInterval = 10s; // ranks are saved as a whole day
-constexpr int mostTaskErrors = 50;
 
 } // namespace
 
@@ -441,32 +441,18 @@ QString TScanProgress::Text() const
              locale.toString(BytesCache), locale.toString(BytesInternet));
 }
 
-static void tellTask(const Ref<IInterface> &task, const QString &text, int kind, const QVariant &details = {})
-{
-    const auto item = jxplugincommon::GetMessageForLog(text.toHtmlEscaped(), kind, details);
-    jxplugincommon::EventChannelNotify(u"task::message"_qs, task, kind, toVariant(item));
-}
-
 void ReportToTask(TScaner &scan, const Ref<IInterface> &task)
 {
     const std::weak_ptr<IInterface> owner = task; // of the scan
-    scan.OnMessage = [owner](const QString &text) { tellTask(owner.lock(), text, core::LogError); };
-    scan.OnStopped = [owner] { tellTask(owner.lock(), tr("Cancelled by user"), core::LogInformation); };
+    scan.OnMessage = [owner](const QString &text) { JXSEBaseDlg::TellTask(owner.lock(), text, core::LogError); };
+    scan.OnStopped = [owner] { JXSEBaseDlg::TellTask(owner.lock(), tr("Cancelled by user"), core::LogInformation); };
     scan.OnProgress = [owner](const TScanProgress &progress) {
         const int percent = progress.Tasks ? progress.Done * 100 / progress.Tasks : 0;
         jxplugincommon::EventChannelNotify(u"task::process"_qs, owner.lock(), percent, progress.Status);
     };
     scan.OnQueryFailed = [owner, told = 0](const TQueryError &error) mutable {
-        if (++told < mostTaskErrors)
-            tellTask(owner.lock(), error.Text(), core::LogInformation, error.Detail);
-        else if (told == mostTaskErrors)
-            TaskMoreErrors(owner.lock());
+        JXSEBaseDlg::TellTaskFailure(owner.lock(), ++told, error.Text(), error.Detail);
     };
-}
-
-void TaskMoreErrors(const Ref<IInterface> &task)
-{
-    tellTask(task, tr("The task was performed with more than 50 errors. Please run this task again."), 4);
 }
 
 } // namespace Posicore

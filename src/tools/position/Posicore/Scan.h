@@ -33,7 +33,7 @@ struct TScanProgress
 };
 
 // The numbers are the result states of scheduled tasks.
-enum TScanOutcome { soDone = 1, soQueriesFailed = 2, soStopped = 4, soFailed = 5 };
+enum TScanOutcome { soDone = 1, soQueriesFailed = 2, soFailed = 3, soStopped = 4 };
 
 // All operations work from any thread. Set the handlers before Start(); they run on the scan's threads, without any lock.
 class TScaner
@@ -78,6 +78,5 @@ private:
 
 // Sets the handlers for progress, failed queries, messages and a stop so that they reach the log of a scheduled task.
 void ReportToTask(TScaner &scan, const Ref<IInterface> &task);
-void TaskMoreErrors(const Ref<IInterface> &task); // in place of the 50th error; later ones aren't told
 
 } // namespace Posicore

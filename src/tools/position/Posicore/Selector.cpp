@@ -1,7 +1,8 @@
 #include "Posicore/Selector.h"
-#include "JXSECmn/Frames.h"
 #include "JXSECmn/Values.h"
+#include "JXSEDlg/Profframes.h"
 #include "framework/contracts/Profframe.h"
+#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include <QPushButton>
 #include <QScopedValueRollback>
@@ -33,21 +34,8 @@ void storeName(const Store &list, const IProfileItem &item)
 
 } // namespace
 
-TSelector::TSelector(Kind kind) : m_kind(kind), m_frame(JXSECmn::NewProfframe())
+TSelector::TSelector(Kind kind) : m_kind(kind), m_frame(JXSEDlg::NewSelector(kind == Filters))
 {
-    if (!m_frame)
-        throw Exception(tr("The selector of profiles is not installed."));
-    const bool filters = kind == Filters;
-    const std::pair<const char *, QString> headers[] = {{"create", filters ? tr("Create new filter") : tr("Create new profile")},
-        {"rename", filters ? tr("Rename filter...") : tr("Rename profile")}, {"saveas", filters ? tr("Save filter...") : tr("Save profile")}};
-    m_frame->Settings.ProfileCaption = filters ? tr("filter") : tr("profile");
-    m_frame->Settings.DefCaption = filters ? tr("Filter") : tr("Profile");
-    for (const auto &[dialog, header] : headers) {
-        m_frame->Params[QString(R"(\\data\%1\caption)").arg(dialog)] = m_frame->Settings.DefCaption;
-        m_frame->Params[QString(R"(\\data\%1\header)").arg(dialog)] = header;
-    }
-    Control()->setObjectName(filters ? "btnFilter" : "btnProfile");
-
     Profframe::IProfframeEvents &events = m_frame->Events;
     events.OnChangeProfile = [this] {
         if (!m_filling)

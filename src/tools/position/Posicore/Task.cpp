@@ -1,4 +1,5 @@
 #include "Posicore/Task.h"
+#include "JXSECmn/Debug.h"
 #include "Posicore/Garbage.h"
 #include "Posicore/Online.h"
 #include "Posicore/RankReports.h"
@@ -15,6 +16,12 @@ namespace {
 // Stored tasks know the reports by other numbers than the profile document does.
 const QMap<int, int> reportOfKind{{-10101, repMySite}, {-7102, repIndexed}, {-10102, repCompetitors},
                                   {-7002, repCompetitorsIndexed}, {-6002, repScore}, {-8002, repSnippets}};
+
+void WriteStringToLog(const QString &text)
+{
+    static const JXSECmn::TDebug log("ZaraziTask");
+    log.Debug(text);
+}
 
 QList<TTaskKind> taskKinds()
 {
@@ -114,6 +121,7 @@ private:
         const TSelection selected = selection();
         if (selected.EmptyProfile())
             throw Exception(AbsentDataText());
+        WriteStringToLog(QString("%1 of %2: %3").arg(TaskConfig().Kind().Name, GetSite()->GetUrl(), describe(selected).Short));
         RememberSite(GetSite()->GetId(), GetSite()->GetUrl());
         m_scan = std::make_unique<TScaner>(TProjectStore(GetSite()->GetUrl()), selected);
         ReportToTask(*m_scan, self());
@@ -122,7 +130,14 @@ private:
             tell(progress);
         };
         m_scan->OnFinish = [weak = std::weak_ptr(self<TTaskBase>()), scan = m_scan.get()] {
-            platform::postMain([weak, outcome = scan->Outcome()] {
+            int outcome = scan->Outcome();
+            // Its report would show an earlier day as if it were news, and none is mailed after such an end.
+            if (outcome != soStopped && scan->Results().isEmpty()) {
+                scan->OnMessage(tr("None of the queries was answered, so there are no new results."));
+                outcome = core::FailedOrCancelled;
+            }
+            WriteStringToLog(QString("%1 has ended with %2").arg(scan->Store().SiteUrl()).arg(outcome));
+            platform::postMain([weak, outcome] {
                 if (const auto task = weak.lock()) {
                     task->SetExitCode(outcome);
                     task->StateChanged(core::Stopped);

@@ -98,7 +98,8 @@ public:
     {
         const TBlock block(report);
         const QDateTime scanned = block.days(m_cancel.get_token()).value(0).startOfDay();
-        return scanned.isValid() && block.changed.isValid() ? std::max(scanned, block.changed) : scanned;
+        const bool changeCounts = block.changed.isValid() && !block.param(core::AsksForMeasuring).toBool();
+        return scanned.isValid() && changeCounts ? std::max(scanned, block.changed) : scanned;
     }
 
     void FillReport(const Ref<IInterface> &report) override

@@ -1,4 +1,5 @@
 // What other tools can import of the position checker: keywords, competitors, and the pages that engines have shown.
+#include "JXSECmn/Exporter.h"
 #include "JXSECmn/Fib.h"
 #include "Posicore/ProjectStore.h"
 #include "core/Corebase.h"
@@ -10,6 +11,7 @@
 
 using namespace Qt::StringLiterals;
 using namespace Posicore;
+using JXSECmn::TExporter;
 
 namespace Posiexport {
 namespace {
@@ -25,27 +27,6 @@ QList<int> reportsWith(const QString &type)
         return {repCompetitors, repCompetitorsIndexed, repScore};
     return type == urlsType ? QList<int>{repMySite, repIndexed} : QList<int>();
 }
-
-// A report, whose profiles lie below it.
-class TExporter : public Object<core::IExporter>
-{
-public:
-    TExporter(const QString &name, const QString &caption) : m_name(name), m_caption(caption) {}
-    QString GetName() const override { return m_name; }
-    QString GetCaption() const override { return m_caption; }
-    int GetImageIndex() const override { return -1; }
-    QIcon GetPicture() const override { return {}; }
-    bool HasData() override { return false; }
-    Ref<IInterface> GetData() override { return {}; }
-    void Cancel() override {}
-    Ref<core::IExporter> GetFirstChild() override { return FirstChild; }
-    Ref<core::IExporter> GetNext() override { return Next; }
-
-    Ref<core::IExporter> FirstChild, Next;
-
-private:
-    const QString m_name, m_caption;
-};
 
 class TProfileExporter : public TExporter
 {

@@ -5,10 +5,10 @@
 #include "JXSEHttpPageScan/MetaKeywords.h"
 #include "Posicore/Profile.h"
 #include "Posiframe/Posiframe.h"
-#include "Posiframe/Waiting.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "zqDataStore/uIdStoreTools.h"
+#include "zqDialogUtils/Waiting.h"
 #include "zqScanUtils/UrlParse.h"
 #include "zqStSkins/Pictures.h"
 #include <QMessageBox>
@@ -168,7 +168,7 @@ void importMetaKeywords(JXSEPhrases::TPhraseFrame &list, const QString &site)
     int result = 0;
     {
         const QString text = tr("Scanning META Keywords... Please wait.\n");
-        TWaiting waiting(list, text, tr("Stop"), [&] { stop = true; });
+        zqDialogUtils::TWaiting waiting(list, text, tr("Stop"), [&] { stop = true; });
         JXSECmn::TThread scan([&](std::stop_token) {
             result = JXSEHttpPageScan::DoMetaKeywordScan(form.Addresses, form.ScanLinks, found,
                 [&](const QString &address) { waiting.setText(text + address); }, stop);

@@ -4,9 +4,9 @@
 #include "Posicore/uZaraziCheckLocation.h"
 #include "Posiframe/Favorites.h"
 #include "Posiframe/Posiframe.h"
-#include "Posiframe/Waiting.h"
 #include "core/Coreinst.h"
 #include "platform/threads/Sync.h"
+#include "zqDialogUtils/Waiting.h"
 #include "zqStSkinCtrls/Layouts.h"
 
 using namespace Qt::StringLiterals;
@@ -194,7 +194,7 @@ void TSEFrame::verify(const QList<JXSEJobCmn::TSELocation> &added)
     platform::Event finished(platform::Event::Manual);
     Posicore::TCheckSeLocation check;
     check.OnFinish = [&] { finished.set(); };
-    const TWaiting waiting(*this, tr("Verifying the specified locations...\nPlease wait."), tr("Skip"), [&] { check.Stop(); });
+    const zqDialogUtils::TWaiting waiting(*this, tr("Verifying the specified locations...\nPlease wait."), tr("Skip"), [&] { check.Stop(); });
     check.Start({m_params.ProjectDb, m_params.Report, m_params.ProfileId}, added);
     platform::waitFor(finished);
 }

@@ -190,6 +190,12 @@ TEST_F(Listings, SnippetsFromTheStartButtonOn)
     const auto green = tree.Items().cell(*tree.Root()->shown()[0]->shown()[2], 2);
     EXPECT_THAT(green.toolTip.toStdString(), HasSubstr("position: 7"));
     EXPECT_THAT(green.toolTip.toStdString(), HasSubstr("snippet has changed"));
+    const QTemporaryDir folder;
+    const auto report = tool.page().CreateJXReport();
+    const auto file = report->Renderer<jxReport::IreportRendererCSV>();
+    file->SetFileName(folder.filePath("snippets.csv"));
+    file->Render();
+    EXPECT_THAT(platform::readFile(folder.filePath("snippets.csv")).toStdString(), HasSubstr("3 (▲4) Result 4 What result 4 says"));
     history(tool, "Zarazi snippet history", "Changes history", [&](QDialog &dialog, TTree &tree) {
         EXPECT_THAT(ToolWindow::rows(tree), ElementsAre(iso(shop.today) + "|-|-|-", iso(shop.first) + "|-|-|-")); // black tea
         control<QComboBox>(dialog, "cbPhrase").setCurrentIndex(1);

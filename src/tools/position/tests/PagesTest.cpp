@@ -148,18 +148,6 @@ void openCounts(const ToolWindow &tool)
     tool.waitUntilIdle();
 }
 
-void choose(const ToolWindow &tool, const char *button, const QString &entry, const QString &name = {})
-{
-    if (!name.isEmpty()) {
-        inDialog({}, [name](QDialog &dialog) {
-            dialog.findChild<QLineEdit *>()->setText(name);
-            dialog.accept();
-        });
-    }
-    ToolWindow::entry(tool.control(button).findChild<QMenu *>(), entry)->trigger();
-    tool.waitUntilIdle();
-}
-
 QString buttonText(const ToolWindow &tool, const char *name = "StartStopTBXButton")
 {
     return tool.control<QAbstractButton>(name).text();
@@ -200,12 +188,12 @@ TEST(Pages, KeepViewComparisonAndFilterByProject)
 
         tool.control("pnAbsent").findChild<QToolButton *>()->click();
         tool.control("Tab").findChildren<QAbstractButton *>()[1]->click();
-        choose(tool, "btnComp", day(shop.first));
-        choose(tool, "btnFilter", DefaultFilters()[4].Name);
+        tool.choose("btnComp", day(shop.first));
+        tool.choose("btnFilter", DefaultFilters()[4].Name);
         tool.click("btSumClose");
         ASSERT_EQ(DefaultFilters()[4].Id, TRankFilter::OnlyUp);
         EXPECT_TRUE(tool.message().contains("No results match the filter"));
-        choose(tool, "btnFilter", "New filter", "Fallen");
+        tool.choose("btnFilter", "New filter", "Fallen");
         EXPECT_EQ(tool.rows(), QStringList({"Alpha green tea|3<2", "Alpha black tea|12<4"}));
     }
     const ToolWindow tool(shop.url, pages, project);
@@ -241,15 +229,15 @@ TEST(Pages, CopyRenameAndDeleteProfilesWithoutUndoingOthersEdits)
     const ToolWindow tool(shop.url, pages);
     EXPECT_FALSE(ToolWindow::entry(tool.control("btnProfile").findChild<QMenu *>(), "Delete")->isEnabled());
     shop.store.ProfileChange([](TProfileDocument &document) { document.PutKeyword({.Text = "oolong"}); });
-    choose(tool, "btnProfile", "Save profile as", "Copy");
-    choose(tool, "btnProfile", "Rename", "Weekly");
+    tool.choose("btnProfile", "Save profile as", "Copy");
+    tool.choose("btnProfile", "Rename", "Weekly");
     const TNamedProfile current = *shop.store.ProfileLoad().CurrentProfile(repMySite);
     EXPECT_EQ(current.Name, "Weekly");
     EXPECT_EQ(current.Keywords.size(), 3);
     EXPECT_EQ(tool.page().ProfileId(), current.Id);
 
     answer("Confirm", QDialogButtonBox::Yes);
-    choose(tool, "btnProfile", "Delete");
+    tool.choose("btnProfile", "Delete");
     EXPECT_EQ(buttonText(tool, "btnProfile"), "Teas");
     EXPECT_EQ(shop.store.ProfileLoad().Profiles(repMySite).size(), 1);
     EXPECT_EQ(shop.store.ProfileLoad().Keywords().size(), 4);
@@ -272,7 +260,7 @@ TEST(Pages, StoreANewProfileOnlyWhenItsEditorIsLeftWithOk)
             control<QPushButton>(editor, "btnKeyAdd").click();
             press(editor, button);
         });
-        choose(tool, "btnProfile", command, name);
+        tool.choose("btnProfile", command, name);
         return shop.store.ProfileLoad().Profiles(repMySite).size();
     };
     EXPECT_EQ(edit("New", "Second", QDialogButtonBox::Cancel), 1);
@@ -282,7 +270,7 @@ TEST(Pages, StoreANewProfileOnlyWhenItsEditorIsLeftWithOk)
     EXPECT_EQ(buttonText(tool), "Start");
 
     answer("Profile manager", QDialogButtonBox::Cancel);
-    choose(tool, "btnProfile", "Edit");
+    tool.choose("btnProfile", "Edit");
     EXPECT_EQ(shop.store.ProfileLoad().Profiles(repMySite).size(), 2);
 }
 
@@ -392,7 +380,7 @@ TEST(Pages, HandTheirViewToTheReportEngine)
     const TeaShop shop;
     shop.storeThreeDays();
     const ToolWindow tool(shop.url, pages);
-    choose(tool, "btnBest", "Ever");
+    tool.choose("btnBest", "Ever");
     const auto report = tool.page().CreateJXReport();
     EXPECT_EQ(report->GetData()->Table("mail_options")->FirstRow()->GetValue("data"), "best_by_se");
     const auto renderer = report->Renderer<jxReport::IreportRendererHTML>();

@@ -99,9 +99,28 @@ TEST_F(ScheduledCheck, IsNoSuccessAfterRefusalsOrWithoutItsProfile)
 {
     engines.refuse(FakeEngines::Beta, 2);
     EXPECT_EQ(run(), core::WithRemarks);
+    engines.refuse(FakeEngines::Alpha, 1);
+    engines.show(FakeEngines::Alpha, "green tea", {}); // empties the cache
+    EXPECT_EQ(run(), core::FailedOrCancelled) << "no query was answered";
     config.SetProfileId(config.Kind().Code, 99);
     EXPECT_FALSE(task->IsValid());
     EXPECT_EQ(run(), core::FailedOrCancelled);
+}
+
+TEST_F(ScheduledCheck, KeepsKeywordsThatAreAddedMeanwhile)
+{
+    int place = 0; // a scan notes in the profile that it has results for a location
+    shop.store.ProfileChange([&](TProfileDocument &document) { place = document.PutLocation({.Engine = FakeEngines::Alpha, .Text = "Rome"}); });
+    shop.changeProfile(repMySite, [&](TNamedProfile &profile) { profile.Engines = {place}; });
+    engines.hold("green tea", 2);
+    task->Start();
+    ASSERT_TRUE(ToolWindow::waitFor([this] { return engines.isHolding(); }));
+    shop.store.ProfileChange([](TProfileDocument &document) { document.PutKeyword({.Text = "oolong"}); });
+    engines.release();
+    ASSERT_TRUE(ToolWindow::waitFor([this] { return task->Status() == core::Stopped; }));
+    const TProfileDocument document = shop.store.ProfileLoad();
+    EXPECT_TRUE(document.Locations().last().HasResults);
+    EXPECT_EQ(std::ranges::count(document.Keywords(), "oolong", &TPhrase::Text), 1);
 }
 
 TEST_F(ScheduledCheck, PagesFollowTheKind)

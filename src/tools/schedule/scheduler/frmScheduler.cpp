@@ -61,9 +61,5 @@ private:
 
 extern "C" Ref<core::IPluginExtension> CreatePluginForm(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context)
 {
-    for (const auto &open : core::InstanceManager()->Instances(core::IPluginForm::iid)) {
-        if (open->GetPluginHelper() == helper && query<core::IPluginForm>(open)->GetWindow())
-            return open;
-    }
-    return Coreforms::CreatePluginFormExtension<scheduler::TfrmScheduler>(helper, context);
+    return Coreforms::CreateOnlyPluginForm<scheduler::TfrmScheduler>(helper, context);
 }

@@ -7,6 +7,7 @@
 #include "zqBase/uKernelConsts.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkins/uSkinManager.h"
+#include "shoot.h"
 #include <QDialog>
 #include <QMdiArea>
 #include <QMessageBox>
@@ -42,15 +43,6 @@ inline QPushButton &okButton(const QDialog &dialog)
 inline std::string pageText(const QObject &window, const char *name)
 {
     return in(window, name).accessibleDescription().simplified().toStdString();
-}
-
-// With SCREENSHOTS=folder the tests leave pictures of what they see.
-inline void shoot(QWidget &window, const QString &name)
-{
-    if (const QString folder = qEnvironmentVariable("SCREENSHOTS"); !folder.isEmpty()) {
-        QTest::qWait(100);
-        window.grab().save(folder + '/' + name + ".png");
-    }
 }
 
 // Does that in the dialog which `open` brings up, and cancels it unless it has ended.

@@ -1,29 +1,33 @@
 #pragma once
 // What a window gets from the web: each address once, in the background. Main thread only.
 #include "platform/network/Http.h"
+#include "platform/threads/Messages.h"
 #include <QHash>
 #include <QObject>
 
-namespace Headedit {
+namespace Pagelists {
 
 class Downloads : public QObject
 {
     Q_OBJECT
 
 public:
+    Downloads() : m_group(platform::handleOf(this)) {}
     explicit Downloads(qintptr jobGroup) : m_group(jobGroup) {}
     ~Downloads() override;
 
     // None while it is on its way; finished() tells when it is there, or isn't to be had.
     const platform::HttpAnswer *get(const QString &address);
+    QByteArray body(const QString &address); // of a picture or style sheet; empty unless it is there
 
 Q_SIGNALS:
     void finished(const QString &address);
 
 private:
-    struct Shared;
     const qintptr m_group;
     QHash<QString, std::shared_ptr<platform::HttpAnswer>> m_answers; // null: on its way
 };
 
-} // namespace Headedit
+QString PageText(const platform::HttpAnswer &answer);
+
+} // namespace Pagelists

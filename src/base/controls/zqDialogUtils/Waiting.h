@@ -2,7 +2,7 @@
 #include "zqDialogUtils/uSplashFactory.h"
 #include <QDialog>
 
-namespace Posiframe {
+namespace zqDialogUtils {
 
 // While a page waits for the network: its dialog can do nothing but stop that, by the splash's button or by being closed.
 class TWaiting : QObject
@@ -24,8 +24,8 @@ private:
         return controls;
     }
 
-    zqDialogUtils::Closed m_closed;
-    zqDialogUtils::Splash m_splash;
+    Closed m_closed;
+    Splash m_splash;
 };
 
-} // namespace Posiframe
+} // namespace zqDialogUtils

@@ -1,10 +1,12 @@
-#include "Headedit/Downloads.h"
+#include "Pagelists/Downloads.h"
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
 #include "zqBase/BaseThread.h"
+#include "zqUTF/CodePages.h"
+#include "zqUTF/EncodingHTML.h"
 #include <QPointer>
 
-namespace Headedit {
+namespace Pagelists {
 
 constexpr qint64 Largest = 16 << 20;
 
@@ -37,6 +39,20 @@ const platform::HttpAnswer *Downloads::get(const QString &address)
     return nullptr;
 }
 
-} // namespace Headedit
+QByteArray Downloads::body(const QString &address)
+{
+    const platform::HttpAnswer *answer = get(address);
+    return answer && answer->status / 100 == 2 ? answer->body : QByteArray();
+}
+
+QString PageText(const platform::HttpAnswer &answer)
+{
+    zqUTF::THtmlEncoding encoding(65001);
+    encoding.SetReplaceCharset(false);
+    encoding.HtmlPageToUnicode(answer.body, zqUTF::GetCodePage(answer.head.charset()));
+    return encoding.GetUnicodeData();
+}
+
+} // namespace Pagelists
 
 #include "moc_Downloads.cpp"

@@ -1,0 +1,126 @@
+// Loading lists of pages, and their links to a site.
+#include "WebServer.h"
+#include "errors.h"
+#include "print.h"
+#include "zqScanUtils/PageFetcher.h"
+#include "zqScanUtils/PageLinks.h"
+#include <gmock/gmock.h>
+#include <latch>
+
+using namespace zqScanUtils;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+
+namespace {
+
+struct PageScan : testing::Test
+{
+    QString url(const QString &host, const QString &path) const { return QString("http://%1.localhost:%2%3").arg(host).arg(server.port()).arg(path); }
+    static QList<TFetchedPage> fetched(const QStringList &urls, const TFetchSettings &settings = {})
+    {
+        QList<TFetchedPage> pages(urls.size());
+        FetchPages(urls, settings, {}, [&](const TFetchedPage &page) { return [&, page] { pages[page.Index] = page; }; });
+        return pages;
+    }
+    WebServer server;
+};
+
+TEST_F(PageScan, FindsEveryKindOfLink)
+{
+    const QString html = R"(<base href="//shop.test/teas/"><A HREF=green?a=1&amp;b=2> Green
+        <b>&amp; good</b></A><a href="/"><img src=x.png alt="Banner"></a><a href="/"><img src=x.png> Both</a><a href="/"></a>
+        <map><area href="/map" alt="North"></map><iframe src="/frame" title="Offer"></iframe><object data="/film.swf"></object>
+        <a href="mailto:a@shop.test">Mail</a><a href="http://other.test/">Other</a><!-- <a href="/">Old</a> -->
+        <script>document.write('<a href="/">Written</a>')</script><img src="/picture.png">)";
+    QStringList links;
+    for (const TPageLink &link : FindPageLinks(html, "https://blog.test/", [](const QString &url) { return !url.contains("other"); }))
+        links += QString("%1 %2 %3").arg(link.Url.mid(17)).arg(link.Kind).arg(link.Text).trimmed();
+    EXPECT_THAT(links, ElementsAre("/teas/green?a=1&b=2 1 Green & good", "/ 2 Banner", "/ 1 Both", "/ 1", "/map 6 North", "/frame 4 Offer", "/film.swf 7"));
+}
+
+TEST_F(PageScan, TellsOfEachAddressAsItWasAskedFor)
+{
+    server.set("/moved", {.status = 302, .lines = {"Location: /named"}});
+    server.set("/named", {.lines = {"Content-Type: text/html; charset=windows-1251"}, .body = "\xF7\xE0\xE9"});
+    server.set("/meta", {.body = "<meta charset=koi8-r>\xDE\xC1\xCA"});
+    server.set("/plain-utf8", {.body = "Käse"});
+    server.set("/plain-latin", {.body = "K\xE4se"});
+    server.set("/long", {.body = QByteArray(2000, 'x')});
+    server.set("/cut", {.body = "<p>Half of it", .breakAfter = 5});
+    server.set("/paper", {.lines = {"Content-Type: application/pdf"}, .body = "%PDF"});
+    server.set("/circle", {.status = 302, .lines = {"Location: /circle"}});
+    QStringList urls{"mailto:a@b.test", "http://127.0.0.1:1/"};
+    for (const char *path : {"/gone", "/long", "/cut", "/paper", "/circle", "/moved", "/meta", "/plain-utf8", "/plain-latin"})
+        urls += server.url(path);
+    const QList<TFetchedPage> pages = fetched(urls, {.Size = 1000});
+    for (int i = 0; i < urls.size(); ++i) {
+        EXPECT_EQ(pages[i].Url, urls[i]);
+        EXPECT_EQ(pages[i].Error.isEmpty(), i >= 7) << urls[i];
+    }
+    EXPECT_GE(pages[1].Code, 1000);
+    EXPECT_EQ(pages[2].Code, 404);
+    EXPECT_EQ(pages[7].FinalUrl, server.url("/named"));
+    EXPECT_EQ(pages[7].Html, "чай");
+    EXPECT_TRUE(pages[8].Html.endsWith("чай"));
+    EXPECT_EQ(pages[9].Html, "Käse");
+    EXPECT_EQ(pages[10].Html, "Käse");
+
+    server.set("/silent", {.delay = 1h});
+    const QList<TFetchedPage> silent = fetched(QStringList(3, server.url("/silent")) << server.url("/meta"), {.Time = 50ms});
+    EXPECT_NE(silent[2].Error, "");
+    EXPECT_EQ(silent[3].Error, "The server hasn't answered for its other pages.");
+}
+
+TEST_F(PageScan, LoadsHostsSideBySideAndTheirPagesInTurn)
+{
+    std::latch allAsked(3);
+    server.serve("/first", [&](const WebRequest &) {
+        allAsked.arrive_and_wait();
+        return WebAnswer();
+    });
+    server.serve("/second", [&](const WebRequest &) { return WebAnswer{.status = allAsked.try_wait() ? 200 : 429}; });
+    QStringList urls;
+    for (const char *host : {"a", "b", "c"})
+        urls += {url(host, "/first"), url(host, "/second")};
+    for (const TFetchedPage &page : fetched(urls))
+        EXPECT_EQ(page.Error, "") << page.Url;
+}
+
+TEST_F(PageScan, EndsWithAStopOrAFailureOfItsReader)
+{
+    server.set("/silent", {.delay = 1h});
+    const QStringList urls{url("a", "/silent"), url("b", "/gone")};
+    std::stop_source stop;
+    QStringList told;
+    FetchPages(urls, {}, stop.get_token(), [&](const TFetchedPage &page) {
+        return [&, page] {
+            told += page.Url;
+            stop.request_stop();
+        };
+    });
+    EXPECT_THAT(told, ElementsAre(urls[1]));
+    const TReadPage failing = [](const TFetchedPage &) -> std::function<void()> { throw Exception("No room"); };
+    EXPECT_EQ(errorOf([&] { FetchPages(urls, {}, {}, failing); }), "No room");
+}
+
+TEST_F(PageScan, CountsALinkForEveryTargetThatItFallsUnder)
+{
+    server.set("/links", {.body = "<a href='https://WWW.shop.localhost/green/x?y'>In</a><a href='http://shop.localhost/greens'>Beside</a>"
+                                  "<a href='http://blog.shop.localhost/'>Below</a><a href='http://a.test/?u=shop.localhost'>Named</a>"});
+    server.set("/away", {.status = 301, .lines = {"Location: " + url("shop", "/links").toUtf8()}});
+    const auto request = zqDataStore::IdStore_Create();
+    request->GetChild(ukTargets)->SetValue(1, QString("http://shop.localhost/"));
+    request->GetChild(ukTargets)->SetValue(2, QString("http://www.shop.localhost/green"));
+    request->GetChild(ukWork)->SetValue(5, url("a", "/links"));
+    request->GetChild(ukWork)->SetValue(6, url("a", "/away"));
+    ASSERT_TRUE(UrlApiMgr()->Provider(upPageScanner)->Execute(request));
+    const auto pages = request->GetChild(ukProgress)->GetChild(ukWork);
+    QStringList links;
+    for (const auto &[id, link] : pages->GetChild(5)->GetChild(ukTargets)->slots())
+        links += link.child->GetValue(ukTexts).toString() + link.child->GetValue(ukId).toString();
+    EXPECT_THAT(links, ElementsAre("In1", "In2", "Beside1"));
+    EXPECT_EQ(pages->GetChild(6)->GetValue(ukPageUrl), url("a", "/away"));
+    EXPECT_FALSE(pages->GetChild(6)->IsChild(ukTargets)) << "they are the site's own";
+}
+
+} // namespace

@@ -1,0 +1,172 @@
+#include "zqScanUtils/PageFetcher.h"
+#include "core/Coreinst.h"
+#include "framework/contracts/Hubcfg.h"
+#include "platform/network/Urls.h"
+#include "platform/objects/Text.h"
+#include "zqUTF/CodePages.h"
+#include "zqUTF/EncodingHTML.h"
+#include <QStringDecoder>
+#include <condition_variable>
+#include <deque>
+#include <thread>
+
+using platform::HttpOutcome;
+
+namespace zqScanUtils {
+namespace {
+
+constexpr int timedOut = 10060;
+constexpr int mostSilences = 3; // of a host, in a row: its other pages would each take as long
+
+QString textOf(const platform::HttpAnswer &answer)
+{
+    QStringDecoder utf8(QStringDecoder::Utf8);
+    const QString asUtf8 = utf8(answer.body);
+    zqUTF::THtmlEncoding encoding(utf8.hasError() ? 1252 : 65001);
+    encoding.SetReplaceCharset(false);
+    try {
+        encoding.HtmlPageToUnicode(answer.body, zqUTF::GetCodePage(answer.head.charset()));
+    } catch (const Exception &) { // a character set that nobody knows: links are ASCII in nearly all
+        return asUtf8;
+    }
+    return encoding.HasError() ? asUtf8 : encoding.GetUnicodeData();
+}
+
+bool isSuccess(int status)
+{
+    return status >= 200 && status < 300;
+}
+
+void load(TFetchedPage &page, const TFetchSettings &settings, const std::stop_token &stop)
+{
+    QByteArray otherType;
+    const auto isWebPage = [&](const platform::HttpHead &head) {
+        const QByteArray type = head.value("Content-Type").split(';').first().toLower();
+        if (isSuccess(head.status()) && !type.isEmpty() && !type.contains("html") && !type.startsWith("text/"))
+            otherType = type;
+        return otherType.isEmpty();
+    };
+    const platform::HttpAnswer answer = platform::fetch({.url = page.Url,
+                                                         .connection = settings.Connection,
+                                                         .cookies = std::make_shared<platform::CookieJar>(), // some redirect until they get theirs
+                                                         .total = settings.Time,
+                                                         .maxBody = settings.Size,
+                                                         .askLogin = false,
+                                                         .stopped = [&] { return stop.stop_requested(); },
+                                                         .onHead = isWebPage});
+    page.FinalUrl = answer.url;
+    page.Code = answer.outcome == HttpOutcome::TimedOut ? timedOut : answer.error ? answer.error : answer.status;
+    if (!otherType.isEmpty())
+        page.Error = tr("This is no web page, but %1.").arg(QString::fromLatin1(otherType));
+    else if (answer.outcome == HttpOutcome::LimitReached)
+        page.Error = tr("The page is too long, or redirects without end.");
+    else if (answer.outcome != HttpOutcome::Answered)
+        page.Error = answer.text.isEmpty() ? tr("No answer has come.") : answer.text;
+    else if (!isSuccess(answer.status))
+        page.Error = tr("The server answered: %1 %2").arg(answer.status).arg(answer.text);
+    else
+        page.Html = textOf(answer);
+    if (!page.Error.isEmpty())
+        page.Detail = tr("Address: %1").arg(answer.url) + u"\n\n"_qs + QString::fromUtf8(answer.head.lines.join('\n'));
+}
+
+class Fetcher
+{
+public:
+    Fetcher(const QStringList &urls, const TFetchSettings &settings, const TReadPage &read) : m_urls(urls), m_settings(settings), m_read(read)
+    {
+        QHash<QString, size_t> places;
+        for (int i = 0; i < urls.size(); ++i) {
+            const QString host = platform::splitUrl(urls[i]).value_or(platform::UrlParts()).host.toString().toLower();
+            if (!places.contains(host)) {
+                places[host] = m_hosts.size();
+                m_hosts.emplace_back();
+            }
+            m_hosts[places[host]] += i;
+        }
+        std::ranges::stable_sort(m_hosts, std::greater(), &QList<int>::size); // else the longest might begin last
+    }
+
+    void run(const std::stop_token &stop)
+    {
+        const std::stop_callback passOn(stop, [this] { m_stop.request_stop(); });
+        std::vector<std::jthread> loaders;
+        const auto end = qScopeGuard([this] { m_stop.request_stop(); });
+        while (loaders.size() < std::min(m_hosts.size(), size_t(m_settings.Hosts)))
+            loaders.emplace_back([this] { loadHosts(); });
+        for (qsizetype left = m_urls.size(); left > 0; --left) {
+            std::unique_lock lock(m_guard);
+            m_changed.wait(lock, m_stop.get_token(), [this] { return !m_arrived.empty(); });
+            if (m_stop.stop_requested())
+                return;
+            const std::function<void()> next = std::move(m_arrived.front());
+            m_arrived.pop_front();
+            lock.unlock();
+            m_changed.notify_all();
+            if (next)
+                next();
+        }
+    }
+
+private:
+    void loadHosts()
+    {
+        const std::stop_token stop = m_stop.get_token();
+        for (size_t host = m_nextHost++; host < m_hosts.size(); host = m_nextHost++) {
+            for (int silences = 0; const int index : std::as_const(m_hosts[host])) {
+                std::function<void()> next = loadPage(index, silences, stop);
+                std::unique_lock lock(m_guard);
+                // A caller that is busy, or pauses, holds the loading up.
+                m_changed.wait(lock, stop, [this] { return std::ssize(m_arrived) < m_settings.Hosts; });
+                if (stop.stop_requested())
+                    return;
+                m_arrived.push_back(std::move(next));
+                m_changed.notify_all();
+            }
+        }
+    }
+
+    std::function<void()> loadPage(int index, int &silences, const std::stop_token &stop) const
+    {
+        TFetchedPage page{.Index = index, .Url = m_urls[index]};
+        try {
+            if (silences < mostSilences)
+                load(page, m_settings, stop);
+            else
+                page = {.Index = index, .Url = page.Url, .Code = timedOut, .Error = tr("The server hasn't answered for its other pages.")};
+        } catch (const Exception &error) { // no web address
+            page.Error = error.text();
+        }
+        silences = page.Code == timedOut ? silences + 1 : 0;
+        try {
+            return stop.stop_requested() ? nullptr : m_read(page);
+        } catch (...) {
+            return [error = std::current_exception()] { std::rethrow_exception(error); };
+        }
+    }
+
+    const QStringList &m_urls;
+    const TFetchSettings &m_settings;
+    const TReadPage &m_read;
+    std::vector<QList<int>> m_hosts; // the places of each one's addresses
+    std::atomic<size_t> m_nextHost = 0;
+    std::stop_source m_stop;
+    std::mutex m_guard;
+    std::condition_variable_any m_changed;
+    std::deque<std::function<void()>> m_arrived;
+};
+
+} // namespace
+
+TFetchSettings UserFetchSettings()
+{
+    const auto settings = core::manager<Hubcfg::IHubcfgProvider>(u"Hubcfg"_qs);
+    return {.Connection = settings ? settings->ReadPomviaProfile(settings->LastProfile()).connection : platform::Connection()};
+}
+
+void FetchPages(const QStringList &urls, const TFetchSettings &settings, std::stop_token stop, const TReadPage &read)
+{
+    Fetcher(urls, settings, read).run(stop);
+}
+
+} // namespace zqScanUtils

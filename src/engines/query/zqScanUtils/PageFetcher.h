@@ -1,0 +1,32 @@
+#pragma once
+// Loads a list of addresses: several hosts at once, of each one page at a time. A host that stays silent is given up.
+#include "platform/network/Http.h"
+#include <stop_token>
+
+namespace zqScanUtils {
+
+struct TFetchSettings
+{
+    platform::Connection Connection{};
+    int Hosts = 16;
+    std::chrono::milliseconds Time = std::chrono::seconds(60); // for a page, with its redirects
+    qint64 Size = 4 << 20;                                     // a longer page is an error
+};
+TFetchSettings UserFetchSettings(); // with the user's connection profile
+
+struct TFetchedPage
+{
+    int Index = 0;        // in the list
+    QString Url{};        // as it stands there
+    QString FinalUrl{};   // after redirects: the base of its links
+    int Code = 0;         // the HTTP status; from 1000 up a connection failure
+    QString Error{}, Detail{}; // empty when a whole web page has come, with a status of success
+    QString Html{};
+};
+
+// `read` runs on the loading threads, several at a time; the function that it returns, if any, then runs on the caller's. Returns
+// when every address has had its turn, or soon after the stop, which is no page's error. What either throws ends all, and is passed on.
+using TReadPage = std::function<std::function<void()>(const TFetchedPage &)>;
+void FetchPages(const QStringList &urls, const TFetchSettings &settings, std::stop_token stop, const TReadPage &read);
+
+} // namespace zqScanUtils

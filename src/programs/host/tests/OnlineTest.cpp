@@ -1,0 +1,391 @@
+#include "Logbookmgr/Statistic.h"
+#include "Sessionxml/Commands.h"
+#include "framework/contracts/Monitoring.h"
+#include "modal.h"
+#include "online/Account.h"
+#include "online/LoggedOn.h"
+#include "online/News.h"
+#include "online/Projects.h"
+#include "platform/system/Registry.h"
+#include "print.h"
+#include "zqBase/uKernelConsts.h"
+#include "zqHtmlPreview/HtmlView.h"
+#include "zqUtils/Gzip.h"
+#include "zqVaxoKrnl/AccountDialogs.h"
+#include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/OnlineSession.h"
+#include "zqVaxoKrnl/Resources.h"
+#include "zqVaxoKrnl/ServerSites.h"
+#include "zqVaxoKrnl/SitesOffline.h"
+#include "zqVaxoUtils/uStorage.h"
+#include <QCheckBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QTest>
+#include <QTreeWidget>
+#include <future>
+#include <gmock/gmock.h>
+
+using namespace zqVaxoKrnl;
+using namespace std::chrono_literals;
+using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
+
+namespace {
+
+// "a|b;c|d"
+std::string rows(const QString &sql)
+{
+    platform::Transaction transaction(ProjectsDatabase(), platform::Transaction::Read);
+    QStringList found;
+    for (platform::Query query(transaction, sql); query.next();) {
+        QStringList values;
+        for (int column = 0; column < query.columnCount(); ++column)
+            values += query.value(column).toString();
+        found += values.join(u'|');
+    }
+    return found.join(u';').toStdString();
+}
+
+void type(QDialog &dialog, const char *field, const QString &text)
+{
+    control<QLineEdit>(dialog, field).clear();
+    QTest::keyClicks(&control(dialog, field), text);
+}
+
+bool soon(const std::function<bool()> &condition)
+{
+    return QTest::qWaitFor(condition, 30000);
+}
+
+class Online : public testing::Test
+{
+protected:
+    static void SetUpTestSuite()
+    {
+        platform::Registry::setValue(zqBase::RegPluginsKey(), "testtool.so", platform::libraryFolder() + "/../test-tools/Testtool.so");
+        OpenProjects();
+    }
+    Online()
+    {
+        ChangeProjects(zqBase::pufSites, [](platform::Transaction &transaction) {
+            for (const QString table : {"SITES", "NEWS", "KTB$HIST"})
+                platform::Query(transaction, "DELETE FROM " + table).execute();
+        });
+        addAccountCommands(service);
+        addNewsCommands(service, {{"Older", "2026.1.2.3.4.5", "<p>Größer</p>"}, {"", "2026.2.3", "<p>Newer</p>"}});
+        ChangeUser([&](Hubcfg::TUserInfo &user) { user = {service.user, service.password, true, {}}; });
+    }
+    ~Online() override
+    {
+        form.reset();
+        ChangeProjects(zqBase::pufSites, [](platform::Transaction &transaction) { platform::Query(transaction, "DELETE FROM SITES").execute(); });
+    }
+
+    void start(bool logOn = true)
+    {
+        form = std::make_unique<THostForm>();
+        if (logOn) {
+            form->RunCommand("acLogin");
+            service.forgetRequests();
+        }
+    }
+    void announce(const QString &notices)
+    {
+        service.notify(notices);
+        Sessionxml::Ask("nop");
+    }
+    QString confirmed() const { return service.requests("confirm").last()["data"] + u' ' + service.requests("confirm").last()["ids"]; }
+    std::vector<std::string> log()
+    {
+        QCoreApplication::processEvents();
+        return std::exchange(m_log, {});
+    }
+
+    InstalledService service;
+    const std::shared_ptr<OnlineProjects> projects = addProjectCommands(service);
+    std::unique_ptr<THostForm> form;
+
+private:
+    std::vector<std::string> m_log;
+    core::Subscription m_logged{"log::messages", [this](const auto &, int, const QVariant &item) {
+                                    m_log.push_back(fromVariant<core::ILogItem>(item)->Record().text.toStdString());
+                                }};
+};
+
+TEST_F(Online, AsksForThePasswordUntilItIsRight)
+{
+    ChangeUser([](Hubcfg::TUserInfo &user) { user = {}; });
+    start(false);
+    answer("Log On", QDialogButtonBox::Cancel);
+    form->RunCommand("acLogin");
+    EXPECT_EQ(service.commands(), "");
+
+    inDialog("Log On", [&](QDialog &dialog) {
+        type(dialog, "edUsername", "ann");
+        type(dialog, "edPassword", "wr ong&");
+        EXPECT_EQ(control<QLineEdit>(dialog, "edPassword").text(), "wrong");
+        press(dialog, QDialogButtonBox::Ok);
+        EXPECT_TRUE(dialog.isVisible());
+        type(dialog, "edUsername", service.user);
+        press(dialog, QDialogButtonBox::Ok);
+        inDialog("Log On", [&](QDialog &again) {
+            EXPECT_TRUE(control(again, "stRefused").isVisible());
+            type(again, "edPassword", service.password);
+            control<QCheckBox>(again, "chbAutoLogin").click();
+            press(again, QDialogButtonBox::Ok);
+        });
+    });
+    form->RunCommand("acLogin");
+    EXPECT_EQ(service.commands(), "open open sites confirm");
+    EXPECT_EQ(control(*form, "miConnection").toolTip(), "Connected to the Datacenter");
+    EXPECT_EQ(platform::Registry::value(zqBase::RegUserKey(), "DefName").toString(), "Ann Müller");
+    EXPECT_EQ(ReadUser().Password, "");
+
+    // The session expires under a worker: the password of this run serves.
+    service.endSession();
+    service.forgetRequests();
+    auto worker = std::async(std::launch::async, [] { Sessionxml::Ask("unsupp"); });
+    ASSERT_TRUE(soon([&] { return worker.wait_for(0s) == std::future_status::ready; }));
+    worker.get();
+    EXPECT_EQ(service.commands(), "unsupp open unsupp");
+
+    form->RunCommand("acLogoff");
+    EXPECT_THROW(Sessionxml::Ask("unsupp", {}, {.unattended = true}), Sessionxml::ESessionError) << "and no dialog";
+}
+
+TEST_F(Online, ForgetsARejectedAccountAndLogsOffAtTheEnd)
+{
+    start();
+    form.reset();
+    EXPECT_EQ(service.commands(), "close");
+    start(false);
+    service.next("open", {.status = 8, .message = "Closed"});
+    EXPECT_THROW(OnlineSession()->OpenServiceSession(), Sessionxml::ESessionError);
+    EXPECT_EQ(ReadUser().Name + ReadUser().Password, "");
+}
+
+TEST_F(Online, ChangesTheAccount)
+{
+    start();
+    inDialog("E-mail address change", [](QDialog &dialog) {
+        type(dialog, "edNewEmail", "ANN@example.org");
+        press(dialog, QDialogButtonBox::Ok);
+        EXPECT_TRUE(dialog.isVisible());
+        type(dialog, "edNewEmail", "a&b@example.org");
+        press(dialog, QDialogButtonBox::Ok);
+    });
+    form->RunCommand("acChangeEmail");
+    EXPECT_EQ(ReadUser().Name, "a&b@example.org");
+    inDialog("Change password", [](QDialog &dialog) {
+        for (const auto &[first, second] : {std::pair("short", "short"), {"Tea+100%", "tea+100%"}, {"Tea+100%", "Tea+100%"}}) {
+            EXPECT_TRUE(dialog.isVisible());
+            type(dialog, "edNewPass", first);
+            type(dialog, "edNewPassCfm", second);
+            press(dialog, QDialogButtonBox::Ok);
+        }
+    });
+    form->RunCommand("acChangePass");
+    EXPECT_EQ(service.password, "Tea+100%");
+    EXPECT_EQ(ReadUser().Password, "");
+
+    form->RunCommand("acLogoff");
+    service.forgetRequests();
+    inDialog("Log On", [&](QDialog &dialog) {
+        answer("I forgot my password", QDialogButtonBox::Ok);
+        control<QPushButton>(dialog, "lbForgot").click();
+        EXPECT_TRUE(soon([&] { return service.commands() == "forgot"; }));
+        dialog.reject();
+    });
+    form->RunCommand("acLogin");
+    EXPECT_EQ(service.requests().value(0)["email"], "a&b@example.org");
+}
+
+TEST_F(Online, WaitsOutALock)
+{
+    start();
+    service.next("confirm", {.status = 55, .message = "<b>Back soon", .sleep = 5});
+    OnlineSession()->Send("confirm");
+    EXPECT_THAT(log(), ElementsAre("This operation is not possible at the moment: \r\n&lt;b&gt;Back soon"));
+    auto &timer = control<QTimer>(*OnlineSession(), "TimerLock");
+    EXPECT_EQ(timer.interval(), 300000);
+    timer.start(0);
+    ASSERT_TRUE(soon([&] { return !timer.isActive(); }));
+    OnlineSession()->Send("confirm");
+    EXPECT_EQ(service.commands(), "confirm open confirm");
+}
+
+TEST_F(Online, KeepsProjectsInStep)
+{
+    const auto scrambled = [](const char *text) { return QString::fromLatin1(onlineXor(OnlineService::textKey, text).toHex()); };
+    ApplySitesOffline({{"http://Tea.test/", "Mine"}}, 1);
+    projects->sites[5] = {{"site_url", "http://tea.test/"}, {"description", "Theirs"}, {"stat_action", "1"}, {"stat_user", "0"},
+                          {"main_page", scrambled("/süd")}, {"url_masks", "0:00,-1:" + scrambled("*.gif")}, {"guest_password", "guest"},
+                          {"stat_active_date", "46000"}};
+    projects->sites[6] = {{"site_url", "http://new.test/"}, {"id_group", "99"}, {"Clients", "1"}};
+    start();
+    const QString all = "SELECT SRV_ID_SITE, URL, DESCRIPTION, STAT_ACTIVATED, CLIENTS FROM VIEWPROJECTS_DESC ORDER BY ID_SITE";
+    const std::string both = "5|http://tea.test/|Mine|1|0;6|http://new.test/|new.test/|0|1";
+    EXPECT_EQ(rows(all), both);
+    EXPECT_EQ(rows("SELECT MASK, POS, RULE FROM URLMASKS"), "*.gif|1|-1");
+    EXPECT_EQ(rows("SELECT MAIN_PAGE FROM SITES ORDER BY ID_SITE"), "/süd;");
+    EXPECT_EQ(zqVaxoUtils::TZQStorage().ReadVariant(LinkedProject(5), "KERNEL/Pomvia", "stat_active_date").toInt(), 46000);
+    const auto guest = QByteArray::fromStdString(rows("SELECT GUEST_PASS FROM SITES WHERE STAT_ACTIVATED = 1"));
+    EXPECT_EQ(platform::unprotect(QByteArray::fromBase64(guest)).value_or(""), "guest");
+
+    const struct { const char *what; QByteArray body; } bad[] = {
+        {"cut between lines", "RECC=2\nsync=yes\nid_site_1=7\nsite_url_1=http://x.test/"},
+        {"no count", "RECC=many\nsync=yes"},
+        {"fails halfway", "RECC=2\nid_site_1=5\ndeleted_1=1\nid_site_2=8\nsite_url_2=" + QByteArray(9000, 'x')},
+    };
+    for (const auto &c : bad) {
+        service.next("sites", {.body = "SessionStatus=0\n" + c.body});
+        announce("sites=5");
+        EXPECT_EQ(log().size(), 1) << c.what;
+        EXPECT_EQ(rows(all), both) << c.what;
+    }
+    EXPECT_THAT(service.requests("confirm"), IsEmpty());
+
+    service.forgetRequests();
+    projects->sites.remove(6);
+    announce("invoices=1,news=1,sites=6");
+    EXPECT_EQ(service.commands(), "nop unsupp sites confirm");
+    EXPECT_EQ(service.requests("confirm")[0]["qq"], "1") << "the news wait";
+    EXPECT_EQ(rows(all), "5|http://tea.test/|Mine|1|0;|http://new.test/|new.test/|0|");
+
+    projects->sites.clear();
+    OnlineSession()->Send("sites");
+    EXPECT_EQ(rows(all), "|http://tea.test/|Mine|0|;|http://new.test/|new.test/|0|");
+}
+
+TEST_F(Online, EndsTrackingAndKeepsLinksThatOthersNeed)
+{
+    for (const int id : {5, 6})
+        projects->sites[id] = {{"site_url", QString("http://%1.test/").arg(id)}, {"stat_action", "1"}};
+    start();
+    ResetTrackedSites(QStringList{"RECC=2", "site_1=5,0,0", "site_2=6,0,1", "s_sites_crc=9"});
+    EXPECT_EQ(rows("SELECT SRV_ID_SITE, STAT_ACTIVATED FROM VIEWPROJECTS_DESC ORDER BY ID_SITE"), "|0;6|0");
+    EXPECT_EQ(GetHistoryStamp("SITES"), "9");
+}
+
+TEST_F(Online, DeletesAProjectThereAndHereWhenNoToolWorksOnIt)
+{
+    for (const int id : {5, 6})
+        projects->sites[id] = {{"site_url", QString("http://%1.test/").arg(id)}, {"stat_action", "1"}, {"stat_user", "7"}};
+    start();
+    inDialog("Project Manager", [&](QDialog &manager) {
+        answer("Confirmation", QDialogButtonBox::Yes);
+        form->RunCommand("acSiteDel");
+        manager.reject();
+    });
+    form->RunCommand("acShowRes");
+    EXPECT_EQ(service.commands(), "delete_res confirm");
+    EXPECT_EQ(confirmed(), "sites d5");
+
+    auto lock = core::SiteManager()->Locks()->Capture(core::SiteManager()->ById(LinkedProject(6)), core::PluginManager()->ByName("Testtool"),
+                                                      core::IPluginForm::iid);
+    announce("sites=d6");
+    EXPECT_EQ(rows("SELECT URL FROM SITES"), "http://6.test/");
+    EXPECT_EQ(confirmed(), "sites d5");
+    lock.reset();
+    control<QTimer>(*OnlineSession(), "TimerDeletions").start(0);
+    EXPECT_TRUE(soon([&] { return confirmed() == "sites d6"; }));
+    EXPECT_EQ(rows("SELECT URL FROM SITES"), "");
+}
+
+TEST_F(Online, StoresNewsAndShowsThem)
+{
+    start();
+    service.next("news", {.wrongChecksums = true});
+    announce("\"news=1,2\"");
+    EXPECT_THAT(log(), ElementsAre(HasSubstr("Unable to retrieve news")));
+    EXPECT_TRUE(control(*form, "miNewsReminder").isHidden());
+    announce("\"news=1,2\"");
+    EXPECT_THAT(log(), ElementsAre(HasSubstr("You've got 2 new message(s)")));
+    EXPECT_EQ(confirmed(), "news 1,2");
+    EXPECT_FALSE(control(*form, "miNewsReminder").isHidden());
+
+    inDialog("News Flash", [](QDialog &dialog) {
+        auto &list = control<QTreeWidget>(dialog, "Grid");
+        EXPECT_EQ(list.currentItem()->text(1), "<without subject>");
+        QTest::keyClick(&list, Qt::Key_Down);
+        EXPECT_EQ(static_cast<zqHtmlPreview::HtmlView &>(control(dialog, "WB")).html(), "<p>Größer</p>");
+        control<QTimer>(dialog, "Timer").start(0);
+        EXPECT_TRUE(soon([] { return rows("SELECT WASREAD FROM NEWS ORDER BY ID") == "1;0"; }));
+        control<QAction>(dialog, "acPrior").trigger();
+        answer("Confirmation", QDialogButtonBox::Ok);
+        control<QAction>(dialog, "acDeleteRecord").trigger();
+        press(dialog, QDialogButtonBox::Close);
+    });
+    form->RunCommand("acShowNews");
+    EXPECT_EQ(rows("SELECT SUBJECT, POST_DATE FROM NEWS"), "Older|2026-01-02T03:04:05.000");
+    EXPECT_TRUE(control(*form, "miNewsReminder").isHidden());
+}
+
+TEST_F(Online, KeepsOnlyAWholeListOfCountries)
+{
+    start();
+    announce("get_countries=1");
+    service.next("get_countries", {.body = "SessionStatus=0\ncountry_list=c\nData_Crc=1\n---BEGIN_c---xx---END_c---"});
+    announce("get_countries=2");
+    EXPECT_THAT(log(), ElementsAre(HasSubstr("cannot get Countries list")));
+    EXPECT_EQ(zqVaxoUtils::TZQStorage().ReadStream("KERNEL", "Countries List").value_or(""), "de=Germany\nfr=France\n");
+}
+
+TEST_F(Online, HandsOverTheJournalsStatistics)
+{
+    struct Journal : Object<Logbookmgr::IJournalStatisticSource, Logbookmgr::IJournalStatistic>
+    {
+        Ref<IJournalStatistic> NewStatistic() override { return self<IJournalStatistic>(); }
+        QString Compute(int period, int count) override { return QString::number(period, 16) + u'x' + QString::number(count); }
+        QString GetBreakPoint() const override { return "now,>>>"; }
+        bool SetBreakPoint(const QString &text) override { return point = text, true; }
+        QString point;
+    };
+    start();
+    const auto journal = std::make_shared<Journal>();
+    const auto real = core::Core()->Find("Logbookmgr");
+    core::Core()->Register("Logbookmgr", query<IInterface>(journal));
+    announce("dump_journal=uyear:3");
+    EXPECT_EQ(confirmed(), "dump_journal uyear:3");
+    announce("dump_journal=uweek:4:FORCE");
+    core::Core()->Register("Logbookmgr", real);
+    ASSERT_EQ(service.requests("dump_journal").size(), 1);
+    EXPECT_EQ(zqUtils::Gunzip(service.requests("dump_journal")[0].block("DUMP_JOURNAL"), 100), "10000007x4");
+    EXPECT_EQ(journal->point, "now,>>>");
+    EXPECT_EQ(confirmed(), "dump_journal uweek:4:FORCE");
+}
+
+TEST_F(Online, SynchronisesOnceMoreForWhatComesMeanwhile)
+{
+    struct Monitoring : Object<Watchmgr::ImonSynchronizer>
+    {
+        bool Synchronize(QString &text) override
+        {
+            platform::waitFor(mayEnd, 30s);
+            text = stamps += u'/' + text;
+            return true;
+        }
+        platform::Event mayEnd{platform::Event::Manual};
+        QString stamps;
+    };
+    const auto monitoring = std::make_shared<Monitoring>();
+    core::Core()->Register("Watchmgr", query<IInterface>(monitoring));
+    start();
+    announce("mntControl=u5");
+    EXPECT_EQ(service.commands(), "nop");
+    monitoring->mayEnd.set();
+    EXPECT_TRUE(soon([&] { return service.commands() == "nop confirm"; }));
+    EXPECT_EQ(GetHistoryStamp("MONDATA"), "/sync/u5");
+    core::Core()->Register("Watchmgr", {});
+}
+
+TEST(WithoutService, NothingOffersIt)
+{
+    OpenProjects();
+    const THostForm form;
+    for (const char *name : {"acLogin", "acLogoff", "acAccount", "acShowNews", "acPublish", "acHelpWebSite", "acHelpMailSupport"})
+        EXPECT_FALSE(form.Command(name) && form.Command(name)->isVisible()) << name;
+    EXPECT_FALSE(form.findChild<QWidget *>("miConnection"));
+}
+
+} // namespace

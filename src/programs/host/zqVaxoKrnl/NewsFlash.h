@@ -1,0 +1,7 @@
+#pragma once
+
+namespace zqVaxoKrnl {
+
+void ShowNewsFlash(); // modal; marks and deletions are stored at once
+
+} // namespace zqVaxoKrnl

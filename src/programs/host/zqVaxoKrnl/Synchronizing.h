@@ -1,0 +1,11 @@
+#pragma once
+// Keeps projects, clients, monitoring and the list of countries in step with the online service: at a log-on by their stamps, later by
+// its notices. It also hands over the journal's statistics.
+#include "zqVaxoKrnl/OnlineSession.h"
+
+namespace zqVaxoKrnl {
+
+void AddSynchronizing(TOnlineSession &session, TTaskBar &taskBar);
+void CheckDataStamps(const TAnswer &answer); // fetches what is newer there
+
+} // namespace zqVaxoKrnl

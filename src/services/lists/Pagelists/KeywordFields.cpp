@@ -1,0 +1,67 @@
+#include "Pagelists/KeywordFields.h"
+#include "zqStSkinCtrls/Layouts.h"
+#include <QDropEvent>
+#include <QMimeData>
+
+namespace Pagelists {
+
+using namespace zqStSkinCtrls;
+
+// A keyword that is dropped here takes the place of the old one.
+class KeywordEdit : public QLineEdit
+{
+    void dropEvent(QDropEvent *event) override
+    {
+        setText(event->mimeData()->text().trimmed());
+        event->setDropAction(Qt::CopyAction);
+        event->accept();
+        Q_EMIT editingFinished();
+    }
+};
+
+KeywordFields::KeywordFields(int longest)
+{
+    const QString captions[] = {tr("Keyword 1 (required)"), tr("Keyword 2 (optional)"), tr("Keyword 3 (optional)")};
+    auto line = row({});
+    for (size_t i = 0; i < m_fields.size(); ++i) {
+        m_fields[i] = new KeywordEdit;
+        m_fields[i]->setObjectName(QString("dbedKeyword%1").arg(i + 1));
+        m_fields[i]->setMaxLength(longest);
+        connect(m_fields[i], &QLineEdit::editingFinished, this, &KeywordFields::tell);
+        grow(field(captions[i], m_fields[i])).addTo(*line);
+    }
+    line->setContentsMargins({});
+    setLayout(line);
+}
+
+void KeywordFields::setKeywords(const Keywords &keywords)
+{
+    m_told = keywords;
+    for (size_t i = 0; i < m_fields.size(); ++i)
+        m_fields[i]->setText(keywords[i]);
+}
+
+void KeywordFields::enter(const Keywords &keywords)
+{
+    const Keywords stored = m_told;
+    setKeywords(keywords);
+    m_told = stored;
+    tell();
+}
+
+Keywords KeywordFields::keywords() const
+{
+    Keywords texts;
+    std::ranges::transform(m_fields, texts.begin(), &QLineEdit::text);
+    return texts;
+}
+
+void KeywordFields::tell()
+{
+    if (const Keywords now = keywords(); now != std::exchange(m_told, now))
+        Q_EMIT edited(now);
+}
+
+} // namespace Pagelists
+
+#include "moc_KeywordFields.cpp"

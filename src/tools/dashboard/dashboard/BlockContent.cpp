@@ -1,0 +1,89 @@
+#include "dashboard/BlockContent.h"
+#include "dashboard/Catalogue.h"
+#include "framework/contracts/Report.h"
+#include "jxReportTree/Sources.h"
+#include "platform/objects/Text.h"
+#include <QRegularExpression>
+
+namespace dashboard {
+
+using namespace jxReport;
+
+namespace {
+
+const QString Form = QStringLiteral("Dashboard");
+
+TBlockContent chartOf(jxReportTree::IreportRendererChart &renderer, const QString &form)
+{
+    const auto chart = std::make_shared<XSvxPack::TXSvxChart>();
+    renderer.SetChart(*chart);
+    renderer.Render(form);
+    PlotwiseImpl::TXChart &drawn = chart->Chart();
+    drawn.axes.bottom.title.visible = drawn.subTitle.visible = false;
+    drawn.axes.bottom.labelsSeparation = 24;
+    drawn.legend.visible = true;
+    for (int i = 0; i < drawn.SeriesCount(); ++i) {
+        for (PlotwiseImpl::TXPoint &point : drawn.Series(i).points)
+            point.label.remove(QLatin1StringView(" 00:00:00")); // days are stored as moments
+    }
+    return {.Kind = TBlockContent::Report, .Chart = chart};
+}
+
+TBlockContent pageOf(IreportRendererHTML &renderer, const QString &form)
+{
+    static const QRegularExpression body(QStringLiteral("<body[^>]*>(.*)</body>"), QRegularExpression::DotMatchesEverythingOption);
+    renderer.SetInMemory(true);
+    const auto files = query<IrenderedReportData>(renderer.Render(form));
+    if (!files)
+        throw Exception(tr("Report was not created"));
+    TBlockContent content{.Kind = TBlockContent::Report, .Html = body.match(QString::fromUtf8(files->GetData("index.htm"))).captured(1)};
+    for (const QString &name : files->GetNames()) {
+        if (name != u"index.htm")
+            content.Pictures[name] = files->GetData(name);
+    }
+    return content;
+}
+
+} // namespace
+
+TBlockContent LoadContent(TDashboardBlockData &block)
+{
+    try {
+        const auto report = block.GetData();
+        const auto chart = report->Renderer<jxReportTree::IreportRendererChart>();
+        if (chart->CanRender(Form))
+            return chartOf(*chart, Form);
+        const auto page = report->Renderer<IreportRendererHTML>();
+        if (page->CanRender(Form))
+            return pageOf(*page, Form);
+        return chart->CanRender() ? chartOf(*chart, {}) : pageOf(*page, {});
+    } catch (const core::ENoData &) {
+        return {.Kind = TBlockContent::NoData};
+    } catch (const core::ENotConfigured &error) {
+        return {.Kind = TBlockContent::NotConfigured, .Message = error.text()};
+    } catch (...) {
+        return {.Kind = TBlockContent::Error, .Message = platform::currentExceptionText()};
+    }
+}
+
+QString BlockText(const char *state)
+{
+    static const auto answers = zqxml::TXmlDocument::CreateFromFile(TemplateFile("Answer.xml"));
+    return answers.GetRootNode().FirstElement(state).GetContent();
+}
+
+QString TextInPlaceOf(const TBlockContent &content)
+{
+    switch (content.Kind) {
+    case TBlockContent::Waiting:
+        return BlockText("waiting");
+    case TBlockContent::NoData:
+        return content.Message.isEmpty() ? BlockText("nodata") : content.Message;
+    case TBlockContent::Error:
+        return BlockText("error") + u' ' + content.Message;
+    default:
+        return content.Message;
+    }
+}
+
+} // namespace dashboard

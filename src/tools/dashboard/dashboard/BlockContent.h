@@ -1,0 +1,24 @@
+#pragma once
+// What a block shows: made on a worker, then the main thread's.
+#include "XSvxPack/SvxCharts.h"
+#include "dashboard/BlockData.h"
+
+namespace dashboard {
+
+struct TBlockContent
+{
+    enum { Waiting, Report, NoData, NotConfigured, Error } Kind = Waiting;
+    QString Message = {}; // plain text: why there is no report
+
+    // A report is a chart, or else what the body of a page holds.
+    std::shared_ptr<XSvxPack::TXSvxChart> Chart = {};
+    QString Html = {};
+    QMap<QString, QByteArray> Pictures = {}; // by their addresses in it
+};
+
+TBlockContent LoadContent(TDashboardBlockData &block); // never throws
+
+QString BlockText(const char *state); // of Answer.xml
+QString TextInPlaceOf(const TBlockContent &content); // of a report that isn't there; plain
+
+} // namespace dashboard

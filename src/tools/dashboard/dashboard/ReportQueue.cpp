@@ -1,0 +1,156 @@
+#include "dashboard/ReportQueue.h"
+#include "core/Coreinst.h"
+#include "platform/objects/Text.h"
+#include "zqVaxoUtils/uzqTools.h"
+
+namespace dashboard {
+
+QString TBlockReport::Trouble() const
+{
+    if (LastRefresh.ExitCode <= core::Fine)
+        return {};
+    const QString what = BlockText(LastRefresh.ExitCode == core::WithRemarks ? "remarks" : "failed");
+    return LastRefresh.Reason.isEmpty() || LastRefresh.Reason == Content.Message ? what : what + u' ' + LastRefresh.Reason;
+}
+
+TReportQueue::TReportQueue(const TDashboardProfile &profile)
+{
+    const QList<int> projects = profile.SiteIds();
+    for (const TReportProfile &report : profile.Reports()) {
+        for (const int project : projects)
+            m_blocks.append({report, project});
+    }
+}
+
+TReportQueue::~TReportQueue()
+{
+    OnState = OnContent = [](int) {};
+    OnBusyChanged = [] {};
+    CancelAll();
+}
+
+std::shared_ptr<TDashboardBlockData> TReportQueue::dataOf(int block) const
+{
+    return std::make_shared<TDashboardBlockData>(m_blocks[block].Report, m_blocks[block].Project);
+}
+
+void TReportQueue::setState(int block, decltype(TBlockReport::State) state)
+{
+    m_blocks[block].State = state;
+    if (state != TBlockReport::Started)
+        m_blocks[block].Progress = 0;
+    OnState(block);
+}
+
+void TReportQueue::tellBusy()
+{
+    const bool isBusy = m_reading || !m_waiting.isEmpty() || !m_refreshes.isEmpty();
+    if (std::exchange(m_isBusy, isBusy) != isBusy)
+        OnBusyChanged();
+}
+
+void TReportQueue::RequestAll()
+{
+    for (int block = 0; block < m_blocks.size(); ++block) {
+        if (const auto running = TRefresh::Follow(dataOf(block), eventsOf(block)))
+            m_followed[block] = running;
+        requestData(block);
+    }
+}
+
+void TReportQueue::requestData(int block)
+{
+    if (!m_waiting.contains(block))
+        m_waiting += block;
+    setState(block, TBlockReport::Queued);
+    startNext();
+}
+
+void TReportQueue::startNext()
+{
+    const auto next = std::ranges::find_if(m_waiting, [this](int block) { return !m_refreshes.contains(block); });
+    if (!m_reading && next != m_waiting.end()) {
+        const int block = *next;
+        m_waiting.erase(next);
+        m_reading = std::make_shared<TReading>(TReading{block, dataOf(block)});
+        setState(block, TBlockReport::Started);
+        try {
+            RunOnWorker([this, block, data = m_reading->data, wanted = std::weak_ptr(m_reading)] {
+                platform::postMain([=, this, content = LoadContent(*data)] {
+                    if (!wanted.expired())
+                        finished(block, content);
+                });
+            });
+        } catch (const Exception &error) {
+            finished(block, {.Kind = TBlockContent::Error, .Message = error.text()});
+        }
+    }
+    tellBusy();
+}
+
+void TReportQueue::finished(int block, const TBlockContent &content)
+{
+    m_reading.reset();
+    m_blocks[block].Content = content;
+    startNext(); // the worker reads the next one while this one is shown
+    if (!m_refreshes.contains(block) && !m_waiting.contains(block) && (!m_reading || m_reading->block != block))
+        setState(block, m_followed.contains(block) ? TBlockReport::Started : TBlockReport::Idle);
+    OnContent(block);
+}
+
+TRefresh::TEvents TReportQueue::eventsOf(int block)
+{
+    const auto changed = [this, block] {
+        const auto refresh = m_refreshes.value(block, m_followed.value(block));
+        if (!refresh || refresh->State() == core::Stopped)
+            return;
+        m_blocks[block].Progress = refresh->Progress();
+        setState(block, TBlockReport::Started);
+    };
+    const auto toolIsBusy = [this, block] {
+        const auto project = core::SiteManager()->ById(m_blocks[block].Project);
+        const QString name = project->GetDescription().isEmpty() ? project->GetUrl() : project->GetDescription();
+        const QString text = tr("Cannot retrieve data for %1 as the %2 tool / scheduled task is running. Please close the %2 tool / cancel "
+                                "the task to refresh report data.").arg(name, m_refreshes[block]->GetBlock()->Tool->Info().shortCaption);
+        zqVaxoUtils::MessageToMeX("Dashboard", project->GetId(), text.toHtmlEscaped(), core::LogInformation);
+        setState(block, TBlockReport::WaitsForTool);
+    };
+    const auto ended = [this, block](const TRefreshEnd &end) {
+        if (!m_refreshes.remove(block) && !m_followed.remove(block))
+            return; // it was cancelled here
+        m_blocks[block].LastRefresh = end;
+        requestData(block);
+    };
+    return {changed, toolIsBusy, ended};
+}
+
+void TReportQueue::RequestRescan(int block, TRescan mode)
+{
+    if (m_refreshes.contains(block))
+        return;
+    m_followed.remove(block);
+    m_refreshes[block] = TRefresh::Start(dataOf(block), mode, eventsOf(block));
+    setState(block, TBlockReport::Started);
+    tellBusy();
+}
+
+void TReportQueue::CancelAll()
+{
+    QList<int> blocks = std::exchange(m_waiting, {}) + m_refreshes.keys();
+    if (const auto reading = std::exchange(m_reading, {})) {
+        blocks += reading->block;
+        reading->data->CancelData();
+    }
+    for (auto refreshes = std::exchange(m_refreshes, {}); !refreshes.isEmpty();)
+        refreshes.take(refreshes.firstKey())->Cancel();
+    for (const int block : std::as_const(blocks)) {
+        if (m_blocks[block].Content.Kind == TBlockContent::Waiting) {
+            m_blocks[block].Content = {.Kind = TBlockContent::NoData, .Message = tr("This report was not loaded.")};
+            OnContent(block);
+        }
+        setState(block, TBlockReport::Cancelled);
+    }
+    tellBusy();
+}
+
+} // namespace dashboard

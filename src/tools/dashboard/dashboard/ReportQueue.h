@@ -1,0 +1,59 @@
+#pragma once
+// The blocks of a profile, and the work that is done for them: their data is read one block after the other, refreshes run side by
+// side. Main thread. Blocks count row by row: report * projects + project.
+#include "dashboard/BlockContent.h"
+#include "dashboard/Refresh.h"
+
+namespace dashboard {
+
+struct TBlockReport
+{
+    TReportProfile Report;
+    int Project;
+
+    TBlockContent Content = {}; // stays while the next one is on its way
+    enum { Idle, Queued, Started, WaitsForTool, Cancelled } State = Idle;
+    int Progress = 0;
+    TRefreshEnd LastRefresh = {};
+
+    QString Trouble() const; // of the last refresh, plain; empty when it went well
+};
+
+class TReportQueue
+{
+public:
+    explicit TReportQueue(const TDashboardProfile &profile);
+    ~TReportQueue();
+
+    std::function<void(int block)> OnState, OnContent;
+    std::function<void()> OnBusyChanged;
+
+    const QList<TBlockReport> &Blocks() const { return m_blocks; }
+    bool IsBusy() const { return m_isBusy; }
+
+    void RequestAll(); // also follows the refreshes that the scheduler is running
+    void RequestRescan(int block, TRescan mode);
+    void CancelAll(); // the queue is empty at once; a tool may take longer to stop
+
+private:
+    std::shared_ptr<TDashboardBlockData> dataOf(int block) const;
+    TRefresh::TEvents eventsOf(int block);
+    void requestData(int block);
+    void startNext();
+    void finished(int block, const TBlockContent &content);
+    void setState(int block, decltype(TBlockReport::State) state);
+    void tellBusy();
+
+    QList<TBlockReport> m_blocks;
+    QList<int> m_waiting;
+    struct TReading
+    {
+        int block;
+        std::shared_ptr<TDashboardBlockData> data;
+    };
+    std::shared_ptr<TReading> m_reading; // its job has only a weak hold of it
+    QMap<int, std::shared_ptr<TRefresh>> m_refreshes, m_followed;
+    bool m_isBusy = false;
+};
+
+} // namespace dashboard

@@ -1,0 +1,416 @@
+#include "Crawlcfg/uConfObjIntf.h"
+#include "Scheduling.h"
+#include "Shop.h"
+#include "dashboard/Export.h"
+#include "dashboard/Task.h"
+#include "modal.h"
+#include "zqVaxoNav/SitesTree.h"
+#include <QMessageBox>
+#include <QTemporaryDir>
+
+using namespace dashboard;
+using shop::meter, shop::waitUntil;
+using testing::HasSubstr, testing::Not;
+using zqStSkinTree::TTree;
+
+namespace {
+
+class Dashboard : public Scheduling
+{
+protected:
+    static void SetUpTestSuite() { shop::install(12); }
+    void SetUp() override
+    {
+        Scheduling::SetUp();
+        meter = std::make_unique<shop::Measures>();
+        for (const auto &stored : TDataBase().GetProfileList())
+            TDataBase().DeleteProfile(stored.Id);
+        for (int project = 11; project <= 13; ++project)
+            core::manager<xmlStorage::IXmlStorageCleaner>("xmlStorage")->Clean(project);
+        Coreforms::SetWindowArea(&m_area);
+        m_area.resize(1400, 760);
+        m_area.show();
+    }
+    void TearDown() override
+    {
+        closeWindow();
+        ASSERT_TRUE(waitUntil([] { return core::manager<core::IJobManager>("jobqueue")->Counts(0).total == 0; }));
+        Scheduling::TearDown();
+    }
+
+    void openWindow()
+    {
+        m_window = query<core::IPluginForm>(CreatePluginForm(core::PluginManager()->ByName("DashBoard"), {}))->GetWindow();
+        m_window->showMaximized();
+    }
+    void closeWindow()
+    {
+        if (m_window)
+            m_window->parentWidget()->close();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
+    void show()
+    {
+        closeWindow();
+        openWindow();
+        settle();
+    }
+    QPushButton &button() const { return control<QPushButton>(*m_window, "btnSmartRescan"); }
+    void settle() { ASSERT_TRUE(waitUntil([&] { return button().text() != "Cancel"; })); }
+    void choose(const char *action) { control<QAction>(*m_window, action).trigger(); }
+    TReportQueue &queue() const { return dynamic_cast<TDashBoardReport &>(control(*m_window, "DashHTMLViewer1")).Queue(); }
+    const TBlockReport &block(int index) const { return queue().Blocks()[index]; }
+    QWidget &view(int index) const { return *m_window->findChildren<QWidget *>("block")[index]; }
+    std::string said(int index) const { return control<QLabel>(view(index), "contentreport").text().toStdString(); }
+    std::string status(int index) const { return control(view(index), "lblStatus").property("whole").toString().toStdString(); }
+    double firstValue(int index) const { return block(index).Content.Chart->Chart().Series(0).points[0].y; }
+    void rescanRow(int row) { m_window->findChildren<QToolButton *>("RefreshLink")[row]->click(); }
+
+    // The tool's tasks that are at work, once there are so many.
+    QList<Ref<toys::Task>> running(int count)
+    {
+        QList<Ref<toys::Task>> tasks;
+        EXPECT_TRUE(waitUntil([&] {
+            tasks.clear();
+            for (const auto &job : Timetabstub::definitions(*m_jobs)) {
+                if (job->IsTransient() && job->TaskStatus() != core::Stopped)
+                    tasks += toys::taskOf(job);
+            }
+            return tasks.size() == count;
+        }));
+        return tasks;
+    }
+    Job scheduled(TDashboardProfile profile)
+    {
+        AddProfileJobs(profile);
+        return m_jobs->ByJobId(profile.TaskIds().first());
+    }
+    int exitCodeOf(const Job &job)
+    {
+        EXPECT_TRUE(waitUntil([&] { return m_scheduler->State() == Timetabstub::IScheduler::OffIdle; }));
+        return job->LastExitCode();
+    }
+    static void name(const QString &text)
+    {
+        inDialog("Profile", [text](QDialog &dialog) {
+            dialog.findChild<QLineEdit *>()->setText(text);
+            press(dialog, QDialogButtonBox::Ok);
+        });
+    }
+    static void shoot(QWidget &window, const QString &name)
+    {
+        if (const QString folder = qEnvironmentVariable("SCREENSHOTS"); !folder.isEmpty()) {
+            QTest::qWait(100);
+            window.grab().save(folder + '/' + name + ".png");
+        }
+    }
+
+    QMdiArea m_area;
+    QPointer<QWidget> m_window;
+};
+
+void check(QDialog &dialog, const QList<int> &projects)
+{
+    auto &tree = dynamic_cast<zqVaxoNav::TSitesTree &>(control(dialog, "TreeProjects"));
+    for (auto *project : tree.Root()->children()[0]->children())
+        project->setCheck(projects.contains(project->data) ? Qt::Checked : Qt::Unchecked);
+    Q_EMIT tree.OnNodeCheck(tree.Root());
+}
+
+void expectRefusal(QDialog &dialog, const QString &why)
+{
+    inDialog("Error", [why](QDialog &box) {
+        EXPECT_THAT(static_cast<QMessageBox &>(box).text().toStdString(), HasSubstr(why.toStdString()));
+        press(box, QDialogButtonBox::Ok);
+    });
+    press(dialog, QDialogButtonBox::Ok);
+    EXPECT_TRUE(dialog.isVisible());
+}
+
+} // namespace
+
+TEST_F(Dashboard, ProfileIsMadeCopiedRenamedAndDeletedWithItsJobs)
+{
+    show();
+    EXPECT_EQ(button().text(), "Configure");
+    shoot(m_area, "empty");
+    inDialog("Profile Manager", [&](QDialog &dialog) {
+        auto &pages = control<QTabWidget>(dialog, "pages");
+        expectRefusal(dialog, "No sites are selected");
+        check(dialog, {13, 12});
+        shoot(dialog, "projects");
+        expectRefusal(dialog, "No reports are selected");
+        auto &offered = control<TTree>(dialog, "TreeReport");
+        ASSERT_EQ(offered.Root()->children().size(), 3u) << "only what a tool feeds";
+        offered.setSelected({offered.Root()->children()[0], offered.Root()->children()[1]});
+        control<QPushButton>(dialog, "btnAdd").click();
+        EXPECT_EQ(offered.Root()->children().size(), 1u);
+        auto &added = control<TTree>(dialog, "TreeReportDashBoard");
+        added.setSelected({added.Root()->children()[1]->children()[0]});
+        shoot(dialog, "reports");
+        control<QPushButton>(dialog, "btnRemove").click();
+        EXPECT_EQ(added.Root()->children().size(), 1u) << "its group went with it";
+
+        pages.setCurrentIndex(2);
+        auto &options = control<TTree>(dialog, "TreeRepOptions");
+        options.SetNodeFocused(options.Root()->children()[0]->children()[1]);
+        QTest::keyClicks(&control(dialog, "txtCustomName"), "<UK>");
+        dialog.findChildren<QPushButton *>("btnTop").last()->click();
+        shoot(dialog, "options");
+        pages.setCurrentIndex(3);
+        control<QCheckBox>(dialog, "CheckBoxAuto").click();
+        shoot(dialog, "schedule");
+        press(dialog, QDialogButtonBox::Ok);
+    });
+    name("Tea & bikes");
+    button().click();
+    settle();
+    ASSERT_EQ(queue().Blocks().size(), 4);
+    EXPECT_EQ(m_window->findChildren<QLabel *>("pluginname")[1]->text(), "Ranking: Competitors Rankings - <UK>");
+    EXPECT_EQ(firstValue(2), 10);
+    EXPECT_EQ(firstValue(3), 40) << "the option of this project alone";
+    const auto jobs = Timetabstub::definitions(*m_jobs);
+    ASSERT_EQ(jobs.size(), 2);
+    EXPECT_EQ(jobs[0]->NextRunDateTime().time, QTime(20, 0));
+
+    answer("Profile Manager", QDialogButtonBox::Ok);
+    choose("acEditProfile");
+    EXPECT_EQ(Timetabstub::definitions(*m_jobs), jobs) << "they keep their history";
+
+    settle();
+    const QVariant guid = block(0).Report.GetParams()->GetValue("GUID");
+    name("Copy");
+    choose("acSaveProfileAs");
+    settle();
+    EXPECT_NE(block(0).Report.GetParams()->GetValue("GUID"), guid);
+    EXPECT_EQ(Timetabstub::definitions(*m_jobs).size(), 4);
+    name("Second");
+    choose("acRenameProfile");
+    EXPECT_EQ(Timetabstub::descriptionValue(Timetabstub::definitions(*m_jobs).last()->Task()->GetShortDescription(), "profile"), "Second");
+
+    // A job that is due waits for this window.
+    m_scheduler->RunNow(Timetabstub::definitions(*m_jobs).last(), false);
+    events();
+    answer("Profile", QDialogButtonBox::Ok);
+    choose("acDeleteProfile");
+    EXPECT_EQ(Timetabstub::definitions(*m_jobs), jobs);
+    EXPECT_EQ(control<QPushButton>(*m_window, "btnProfile").text(), "Tea && bikes");
+}
+
+TEST_F(Dashboard, KeepsItsLimitsAndTheJobsThatRun)
+{
+    auto profile = shop::profile("Large", {11, 12, 13, 14, 15, 16, 17, 18, 19}, QStringList(16, "dash_a10"));
+    profile.GetParams()->SetValue("IsPeriodicity", true);
+    AddProfileJobs(profile);
+    TDataBase().SaveProfile(profile);
+    m_scheduler->RunNow(m_jobs->ByJobId(profile.TaskIds().first()), false);
+    const auto tasks = running(1);
+    show();
+    inDialog("Profile Manager", [&](QDialog &dialog) {
+        answer("Error", QDialogButtonBox::Ok);
+        check(dialog, {11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21});
+        expectRefusal(dialog, "more than 150 reports");
+        check(dialog, {11});
+        expectRefusal(dialog, "there are tasks running");
+        press(dialog, QDialogButtonBox::Cancel);
+    });
+    choose("acEditProfile");
+    EXPECT_EQ(TDataBase().LoadProfile(profile.Id())->SiteIds().size(), 9);
+
+    // The page follows the scheduler's refresh.
+    meter->base = 700;
+    tasks[0]->end();
+    EXPECT_TRUE(waitUntil([&] { return block(0).Content.Html.contains("711"); }));
+}
+
+TEST_F(Dashboard, BlocksTellWhyTheyAreEmptyWhileTheOthersFill)
+{
+    shop::profile("All", {11, 12, 13}, {"dash_SiteRankings", "dash_Competitors", "dash_InboundLinks", "dash_a10", "dash_gone"});
+    show();
+    shoot(m_area, "page");
+    const auto &chart = block(3).Content.Chart->Chart();
+    EXPECT_EQ(chart.Series(1).points[0].y, 16);
+    EXPECT_FALSE(chart.Series(0).points[4].drawn()) << "what wasn't measured";
+    const auto legends = m_window->findChildren<QLabel *>("lblLegend");
+    EXPECT_THAT(legends[2]->text().toStdString(), HasSubstr("Yahoo!"));
+    EXPECT_EQ(legends[1]->text(), "") << "each project has other rivals";
+    EXPECT_THAT(block(9).Content.Html.toStdString(), HasSubstr("Broken &lt;links&gt;"));
+    EXPECT_THAT(said(12), HasSubstr("not installed"));
+
+    meter->daysOld = 0;
+    meter->withoutData = 11;
+    meter->broken = 12;
+    show();
+    shoot(m_area, "states");
+    EXPECT_THAT(said(0), HasSubstr("no data"));
+    EXPECT_THAT(said(1), HasSubstr("The <meter> is broken."));
+    EXPECT_TRUE(block(2).Content.Chart);
+
+    button().click(); // only what has no data is scanned, and a missing tool keeps nobody waiting
+    for (int round = 0; round < 4; ++round)
+        running(1).first()->end();
+    settle();
+    EXPECT_EQ(toys::calls.filter("start").size(), 4);
+    EXPECT_THAT(status(12), HasSubstr("failed"));
+}
+
+TEST_F(Dashboard, CacheServesOnlyCompleteCopiesOfALaterDayWithTheSameOptions)
+{
+    auto profile = shop::profile("One", {12}, {"dash_Competitors"});
+    meter->slow = 12;
+    openWindow();
+    ASSERT_TRUE(waitUntil([] { return meter->fills == 1; }));
+    button().click();
+    EXPECT_EQ(button().text(), "Smart Rescan");
+    EXPECT_EQ(status(0), "Cancelled");
+    meter->slow = 0;
+    ASSERT_TRUE(waitUntil([] { return core::manager<core::IJobManager>("jobqueue")->Counts(0).total == 0; }));
+
+    show();
+    EXPECT_EQ(meter->fills, 2) << "the cancelled one wasn't kept";
+    show();
+    EXPECT_EQ(meter->fills, 2);
+    EXPECT_EQ(firstValue(0), 10);
+    EXPECT_FALSE(block(0).Content.Chart->Chart().Series(0).points[4].drawn());
+
+    profile.Reports()[0].GetBlockParams(12)->SetValue("top_level", 5);
+    TDataBase().SaveProfile(profile);
+    show();
+    EXPECT_EQ(firstValue(0), 15);
+
+    meter->daysOld = 0;
+    for (const int base : {20, 30}) { // two scans on one day
+        meter->base = base;
+        show();
+        EXPECT_EQ(firstValue(0), base + 5);
+    }
+}
+
+TEST_F(Dashboard, RescanRunsTheToolsTaskAndTellsItsFailure)
+{
+    shop::profile("Two", {12, 13}, {"dash_a10", "dash_a10"});
+    show();
+    rescanRow(0);
+    rescanRow(1);
+    const auto tasks = running(2);
+    EXPECT_EQ(tasks[0]->TaskConfig().name, "dash_a10");
+    core::EventManager()->Channel("task::process")->Post(tasks[0], 40);
+    const int first = tasks[0]->GetSite()->GetId() - 12;
+    EXPECT_EQ(block(first).Progress, 40);
+    EXPECT_EQ(button().text(), "Cancel");
+    EXPECT_EQ(rows("SELECT COUNT(*) FROM JOBS"), QStringList{"0"});
+    shoot(m_area, "running");
+
+    ASSERT_TRUE(waitUntil([] { return core::manager<core::IJobManager>("jobqueue")->Counts(0).total == 0; }));
+    events();
+    meter->base = 500;
+    tasks[0]->end();
+    tasks[1]->say(2, "The site <b>does not</b> answer.");
+    tasks[1]->end(core::Failed);
+    settle();
+    EXPECT_EQ(toys::calls.filter("start").size(), 2) << "one scan serves both reports";
+    EXPECT_THAT(block(first + 2).Content.Html.toStdString(), HasSubstr(std::to_string(512 + first)));
+    EXPECT_EQ(status(first), "");
+    EXPECT_EQ(status(1 - first), "The last refresh failed. The site does not answer.");
+    EXPECT_THAT(Timetabstub::definitions(*m_jobs), testing::IsEmpty());
+}
+
+TEST_F(Dashboard, CancelAndClosingTakeJobsOutOfTheQueueAndStopThoseThatRun)
+{
+    shop::profile("Two", {12, 13}, {"dash_a10"});
+    show();
+    const auto window = core::SiteManager()->Locks()->Capture(core::SiteManager()->ById(12), core::PluginManager()->ByName("Meter"), core::IPluginForm::iid);
+    for (const bool closes : {false, true}) {
+        rescanRow(0);
+        const auto tasks = running(1);
+        ASSERT_TRUE(waitUntil([&] { return block(0).State == TBlockReport::WaitsForTool; }));
+        closes ? closeWindow() : button().click();
+        EXPECT_EQ(tasks[0]->Status(), core::Stopped);
+        EXPECT_THAT(Timetabstub::definitions(*m_jobs), testing::IsEmpty());
+        if (!closes) {
+            EXPECT_EQ(button().text(), "Smart Rescan");
+            EXPECT_EQ(block(0).Content.Kind, TBlockContent::Report);
+        }
+        events();
+    }
+    EXPECT_FALSE(m_window);
+}
+
+TEST_F(Dashboard, ScheduledRunScansWhatIsNotOfTodayAndEndsWithTheWorstResult)
+{
+    const auto profile = shop::profile("Daily", {12}, {"dash_a10", "dash_SiteRankings"});
+    const Job job = scheduled(profile);
+    show(); // the cache is new now, the data is yesterday's
+    closeWindow();
+    m_scheduler->RunNow(job, false);
+    auto task = running(1).first();
+    EXPECT_EQ(task->GetMultiParentTask(), job->Task());
+    EXPECT_EQ(Timetabstub::descriptionValue(job->Task()->GetShortDescription(), "multitask"), "Multi-task: Meter in progress");
+    job->Task()->Pause();
+    EXPECT_TRUE(waitUntil([&] { return job->TaskStatus() == core::Paused && task->Status() == core::Paused; }));
+    job->Task()->Continue();
+    EXPECT_TRUE(waitUntil([&] { return job->TaskStatus() == core::Running && task->Status() == core::Running; }));
+    task->end(core::WithRemarks);
+    running(1).first()->end();
+    EXPECT_EQ(exitCodeOf(job), core::WithRemarks);
+
+    m_scheduler->RunNow(job, false);
+    running(1);
+    job->Task()->Stop();
+    EXPECT_EQ(exitCodeOf(job), core::FailedOrCancelled);
+
+    toys::calls.clear();
+    meter->daysOld = 0;
+    m_scheduler->RunNow(job, false);
+    EXPECT_EQ(exitCodeOf(job), core::Fine);
+    EXPECT_THAT(toys::calls.filter("start"), testing::IsEmpty());
+
+    TDataBase().DeleteProfile(profile.Id());
+    m_scheduler->RunNow(job, false);
+    EXPECT_EQ(exitCodeOf(job), core::FailedOrCancelled);
+
+    const Job orphan = scheduled(shop::profile("Old", {12}, {"dash_gone", "dash_a10"}));
+    m_scheduler->RunNow(orphan, false);
+    EXPECT_EQ(exitCodeOf(orphan), core::FailedOrCancelled);
+}
+
+TEST_F(Dashboard, ExportHasBrandingEveryChartAndNamesAsText)
+{
+    const QTemporaryDir folder;
+    QImage logo(40, 40, QImage::Format_RGB32);
+    logo.fill(Qt::darkGreen);
+    logo.save(folder.filePath("logo.png"));
+    const auto settings = Crawlcfg::ConfigManager()->GetRoot();
+    for (const auto &[name, value] : QVariantMap{{"Rpt_Logo_Enabled", true}, {"Rpt_Logo", folder.filePath("logo.png")}, {"Rpt_Header_Enabled", true},
+                                                 {"Rpt_Header_File", false}, {"Rpt_Header", "<b>Our agency</b>"}}.toStdMap())
+        settings->SetValue(name, value);
+    meter->withoutData = 13;
+    const auto profile = shop::profile("<i>", {11, 12, 13}, {"dash_SiteRankings", "dash_Competitors", "dash_a10"});
+    show();
+
+    zqExport::TExportPage page(zqExport::TExportPage::Folder, qEnvironmentVariable("SCREENSHOTS", folder.path()) + "/export.htm");
+    Export(profile, queue().Blocks(), {"", "March"}, page);
+    page.Save();
+    const std::string html = page.Html.toStdString();
+    for (const char *wanted : {"<b>Our agency</b>", "&lt;b&gt;\"&amp; : https://www.site0.test/", "&lt;i&gt;", "(March)", "Broken &lt;links&gt;", "no data"})
+        EXPECT_THAT(html, HasSubstr(wanted));
+    EXPECT_THAT(html, Not(HasSubstr("<object")));
+    QStringList files;
+    for (const auto &file : page.Files)
+        files += file.name;
+    EXPECT_THAT(files, testing::UnorderedElementsAre("logo.png", "chart0.png", "chart1.png", "chart3.png", "chart4.png"));
+}
+
+TEST_F(Dashboard, DeletedProjectLeavesNothing)
+{
+    const int id = shop::profile("Two", {12, 13}, {"dash_a10"}).Id();
+    show();
+    closeWindow();
+    query<core::IGarbageCollector>(CreateGarbageCollector({}, {}))->CollectGarbage("12");
+    EXPECT_EQ(TDataBase().LoadProfile(id)->SiteIds(), QList{13});
+    shop::profile("Again", {12, 13}, {"dash_a10"});
+    TDataBase().DeleteProfile(id);
+    meter->fills = 0;
+    show();
+    EXPECT_EQ(meter->fills, 1);
+}

@@ -1,0 +1,588 @@
+#include "Gradecore/HtmlAnalyzer.h"
+#include "Gradecore/CssPars.h"
+#include "Gradecore/HiddenText.h"
+#include "Gradecore/ReportText.h"
+#include "Graderobots/RobotsRules.h"
+#include "platform/network/Urls.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+#include "zqwtool/Uwordtool.h"
+#include <QRegularExpression>
+#include <QUrl>
+
+using namespace JXHtmlLib;
+using namespace Qt::StringLiterals;
+using namespace zqwtool;
+
+namespace Gradecore {
+
+namespace {
+
+using Node = TjxWideTagNode;
+using Names = std::initializer_list<QStringView>;
+
+// Both are blanks to PrepareText. The second stands where a word can't be said to follow the one before.
+constexpr QChar Blank = u' ', Border = QChar::ParagraphSeparator;
+const QString FindingBegin = u"<small>"_s, FindingEnd = u"</small>"_s;
+
+bool isOneOf(const Node &node, Names names)
+{
+    return node.NodeType == ntElement && std::ranges::any_of(names, [&](QStringView name) { return node.Is(name); });
+}
+
+bool isHeading(const Node &node)
+{
+    return node.Name.size() == 2 && isOneOf(node, {u"h1", u"h2", u"h3", u"h4", u"h5", u"h6"});
+}
+
+bool isLink(const Node &node)
+{
+    return node.NodeType == ntElement && node.Is(u"a");
+}
+
+bool isWithinLine(const Node &node)
+{
+    return isOneOf(node, {u"a", u"span", u"code", u"em", u"strong", u"b", u"i", u"u", u"s", u"font", u"small", u"big", u"sub", u"sup",
+                          u"abbr", u"acronym", u"cite", u"dfn", u"kbd", u"samp", u"var", u"tt", u"q", u"mark", u"time", u"ins", u"del",
+                          u"strike", u"bdi", u"bdo", u"data", u"wbr", u"nobr"});
+}
+
+// As the page writes it, references and all. An element whose end tag is missing ends where `ends` says.
+QString rawText(const Node &root, bool (*ends)(const Node &) = nullptr, bool withCode = true)
+{
+    QString text;
+    const auto separate = [&](const Node &node) {
+        if (node.NodeType == ntElement && !isWithinLine(node))
+            text += Border;
+    };
+    for (const Node *node = root.FirstChild(); node && !(ends && ends(*node));) {
+        const bool isLeftOut = !withCode && isOneOf(*node, {u"pre", u"code", u"kbd", u"samp", u"tt"});
+        // Links side by side are a menu, whether or not a blank parts them.
+        if (isLeftOut || (isLink(*node) && node->Previous() && isLink(*node->Previous())) || (!withCode && isLink(*node)))
+            text += Border;
+        separate(*node);
+        if (node->NodeType == ntPCData)
+            text += node->Text;
+        if (node->FirstChild() && !isLeftOut) {
+            node = node->FirstChild();
+            continue;
+        }
+        while (!node->Next() && node->GetParent() != &root)
+            separate(*(node = node->GetParent()));
+        node = node->Next();
+    }
+    return text;
+}
+
+// Of the outermost elements that are wanted, in the order of the page.
+QStringList rawTexts(const Node &root, const std::function<bool(const Node &)> &wanted)
+{
+    QStringList texts;
+    for (const Node *node = root.Following(&root); node; node = node->Following(&root)) {
+        if (!wanted(*node))
+            continue;
+        texts += rawText(*node);
+        while (node->FirstChild()) // on to its last descendant
+            for (node = node->FirstChild(); node->Next();)
+                node = node->Next();
+    }
+    return texts;
+}
+
+// Of all that are wanted, since none of them can lie in another.
+QStringList unnestedTexts(const Node &root, bool (*wanted)(const Node &), QStringView name = {})
+{
+    QStringList texts;
+    for (const Node *node = root.Following(&root); node; node = node->Following(&root))
+        if (wanted(*node) && (name.isEmpty() || node->Is(name)) && (!isLink(*node) || node->ParamExists(u"href")))
+            texts += rawText(*node, wanted);
+    return texts;
+}
+
+QString attribute(const Node &node, QStringView name)
+{
+    return PrepareText(node.GetParam(name).toString());
+}
+
+QString joined(const QStringList &rawTexts)
+{
+    return PrepareText(rawTexts.join(Blank));
+}
+
+QString yesNo(bool yes)
+{
+    return yes ? TI2_YES : TI2_NO;
+}
+
+QString shortened(const QString &text)
+{
+    constexpr qsizetype Longest = 255;
+    return text.size() <= Longest ? text : text.first(Longest - text[Longest - 1].isHighSurrogate()) + u"..."_s;
+}
+
+QString yesIfFound(const QString &finding)
+{
+    return finding.isEmpty() ? TI2_NO : TI2_YES + FindingBegin + BreakableText(finding) + FindingEnd;
+}
+
+QString shown(const QString &text)
+{
+    return text.isEmpty() ? TAG_MISSING : FindingBegin + BreakableText(shortened(text)) + FindingEnd;
+}
+
+// With nothing but blanks and commas between: not in "tea. Tea is" or "date.date", nor from a heading to its text.
+bool followsItself(const QString &phrase, QString rawText)
+{
+    static const QRegularExpression signs(uR"([^\w\s,'’]+)"_s, QRegularExpression::UseUnicodePropertiesOption);
+    const QString gap = u" 0x0 "_s;
+    return CountKeyWordRepeat(PrepareText(rawText.replace(Border, u'|')).replace(signs, gap), QString(phrase).replace(signs, gap)) > 0;
+}
+
+// Whole directives: "max-image-preview: none" isn't "none".
+QStringList directives(const QString &content)
+{
+    static const QRegularExpression colon(uR"(\s*:\s*)"_s), separators(uR"([,;\s]+)"_s);
+    return content.toLower().replace(colon, u":"_s).split(separators, Qt::SkipEmptyParts);
+}
+
+} // namespace
+
+QString Percent(double value)
+{
+    return QString::number(value, 'f', 1) + u'%';
+}
+
+QString Finding(const QString &value)
+{
+    return value.startsWith(TI2_YES + FindingBegin) ? value.sliced(TI2_YES.size() + FindingBegin.size()).chopped(FindingEnd.size()) : value;
+}
+
+THTMLAnaliser::THTMLAnaliser(const TPageSource &page) : m_page(page)
+{
+    m_url = page.Local ? QUrl::fromLocalFile(page.URL).toString(QUrl::FullyEncoded) : page.LoadedURL.isEmpty() ? page.URL : page.LoadedURL;
+    m_base = m_url;
+    m_parser.Parse(page.Source);
+    Node &root = m_parser.Root;
+    for (const QStringView inert : {u"template", u"noframes", u"noframe"})
+        WideDeleteFromTree(root, inert);
+
+    // A picture's title isn't the page's, and engines, which run scripts, take no orders from <noscript>.
+    const auto dropBelow = [&](QStringView container, Names names) {
+        qint32 seen = 0;
+        for (const Node *outer : tags(container))
+            for (Node *node = outer->Position > seen ? outer->Following(outer) : nullptr, *next; node; node = next) {
+                seen = node->Position;
+                next = node->Following(outer);
+                if (!isOneOf(*node, names))
+                    continue;
+                while (node->FirstChild())
+                    node->FirstChild()->Detach();
+                next = node->Following(outer);
+                node->Detach();
+            }
+    };
+    dropBelow(u"svg", {u"title", u"desc"});
+    dropBelow(u"noscript", {u"meta", u"link", u"style"});
+
+    bool isFirst = true, hasBase = false;
+    TjxWideTagNodeList noText;
+    for (Node *node = root.Following(&root); node; node = node->Following(&root)) {
+        if (node->NodeType != ntElement || (node->InScript && !node->Is(u"script")))
+            continue;
+        if (node->Is(u"title")) {
+            m_titles.push_back(node);
+            m_titleIsFirst |= isFirst;
+        } else if (node->Is(u"script") && !node->GetParent()->InScript) {
+            m_scripts.push_back(node);
+        } else if (node->Is(u"meta")) {
+            m_metas.push_back(node);
+        } else if (node->Is(u"style") || (node->Is(u"link") && attribute(*node, u"rel").toLower() == u"stylesheet")) {
+            m_styles.push_back(node);
+        } else if (node->Is(u"base") && node->ParamExists(u"href") && !std::exchange(hasBase, true)) {
+            m_base = platform::resolveUrl(m_url, attribute(*node, u"href")).value_or(m_url);
+        }
+        if (isOneOf(*node, {u"title", u"script", u"style"}))
+            noText.push_back(node);
+        const bool isCharset = node->ParamExists(u"charset") || attribute(*node, u"http-equiv").toLower() == u"content-type";
+        isFirst = isFirst && (isOneOf(*node, {u"html", u"head", u"script"}) || (node->Is(u"meta") && isCharset));
+        if (const Node *title = node; title->Is(u"title")) { // all that it holds is its text
+            while (Node *inner = node->Following(title))
+                node = inner;
+        }
+    }
+    for (Node *node : noText)
+        node->Detach();
+}
+
+QStringList THTMLAnaliser::meta(QStringView name) const
+{
+    QStringList contents;
+    for (const Node *node : m_metas) {
+        const auto names = [&](QStringView param) { return node->GetParam(param).trimmed().compare(name, Qt::CaseInsensitive) == 0; };
+        if (names(u"http-equiv") || (names(u"name") && name != u"refresh"))
+            contents += attribute(*node, u"content");
+    }
+    contents.removeAll(QString());
+    return contents;
+}
+
+QString THTMLAnaliser::GetTitle() const
+{
+    if (m_titles.empty())
+        return {};
+    QString text; // what looks like markup in it is text too
+    for (const Node *child = m_titles.front()->FirstChild(); child; child = child->Next())
+        text += child->NodeType == ntPCData ? child->Text.toString() : child->Render();
+    return PrepareText(text);
+}
+
+QString THTMLAnaliser::GetBodyText() const
+{
+    return PrepareText(rawText(m_parser.Root));
+}
+
+QString THTMLAnaliser::GetHeadingTexts() const
+{
+    return joined(unnestedTexts(m_parser.Root, isHeading));
+}
+
+QString THTMLAnaliser::GetAllLinkTexts() const
+{
+    return joined(unnestedTexts(m_parser.Root, isLink));
+}
+
+QString THTMLAnaliser::GetLinkTexts() const
+{
+    QStringList texts;
+    for (const TSEViewResult &link : GetLinkList())
+        if (!link.Text.isEmpty() && !Resolve(link.Address).isEmpty())
+            texts += link.Text;
+    return texts.join(Blank);
+}
+
+QString THTMLAnaliser::GetAltTexts() const
+{
+    QStringList texts;
+    for (const Node *image : tags(u"img"))
+        texts += image->GetParam(u"alt").toString();
+    return joined(texts);
+}
+
+TSEViewResults THTMLAnaliser::GetLinkList() const
+{
+    TSEViewResults links;
+    for (const Node *link : tags(u"a"))
+        if (link->ParamExists(u"href"))
+            links.push_back({attribute(*link, u"href"), PrepareText(rawText(*link, isLink))});
+    return links;
+}
+
+TSEViewResults THTMLAnaliser::GetImageList() const
+{
+    TSEViewResults images;
+    for (const Node *image : tags(u"img"))
+        images.push_back({attribute(*image, u"src"), attribute(*image, u"alt")});
+    return images;
+}
+
+QString THTMLAnaliser::Resolve(const QString &link) const
+{
+    const QString address = platform::resolveUrl(m_base, link).value_or(QString()).section(u'#', 0, 0);
+    const QString scheme = address.section(u':', 0, 0).toLower();
+    return scheme == u"http" || scheme == u"https" || scheme == u"file" ? address : QString();
+}
+
+bool THTMLAnaliser::isOwnHost(const QString &address) const
+{
+    const auto hostOf = [](const QString &url) { return platform::splitUrl(url).value_or(platform::UrlParts()).host; };
+    return hostOf(address).compare(hostOf(m_url), Qt::CaseInsensitive) == 0;
+}
+
+QStringList THTMLAnaliser::GetSiteLinks() const
+{
+    QStringList addresses;
+    for (const Node *link : tags(u"a"))
+        if (const QString address = Resolve(attribute(*link, u"href")); !address.isEmpty() && isOwnHost(address))
+            addresses += address;
+    addresses.removeDuplicates();
+    addresses.removeIf([&](const QString &address) { return m_page.IsAt(address); });
+    return addresses;
+}
+
+TCSSParser THTMLAnaliser::styles(const QMap<QString, QString> &sheets) const
+{
+    TCSSParser parser(sheets);
+    for (const Node *node : m_styles) {
+        QString text;
+        for (const Node *child = node->FirstChild(); child; child = child->Next())
+            text += child->NodeType == ntPCData || child->NodeType == ntComment ? child->Text.toString() : child->Render();
+        // A sheet "for print" with a handler is one that loads late, for the screen.
+        const QString media = node->ParamExists(u"onload") ? QString() : attribute(*node, u"media");
+        if (node->Is(u"link"))
+            parser.Import(Resolve(attribute(*node, u"href")), media);
+        else
+            parser.Parse(text, m_base, media);
+    }
+    parser.ColorsInDoubt |= meta(u"color-scheme").join(Blank).contains(u"dark");
+    return parser;
+}
+
+QStringList THTMLAnaliser::GetStyleSheetLinks() const
+{
+    return styles(m_page.ExternalCSS).Missing;
+}
+
+TLinkedPage THTMLAnaliser::AsLinkedPage(const TPageSource &readFor) const
+{
+    QStringList texts;
+    for (const TSEViewResult &link : GetLinkList())
+        if (const QString address = Resolve(link.Address); readFor.IsAt(address) || readFor.IsAt(address.section(u'?', 0, 0)))
+            texts += link.Text;
+    return {m_url, GetTitle(), GetDescription(), GetBodyText(), texts.join(Blank)};
+}
+
+// What doesn't depend on the keyword is measured once, by the constructor.
+class THTMLAnaliser::Measurement
+{
+public:
+    Measurement(const THTMLAnaliser &html, const TAnalyseOptions &options);
+    TAnalyseValues forKeyword(const QString &keyword) const;
+
+private:
+    void endIfStopped() const
+    {
+        if (m_options.Stopped && m_options.Stopped())
+            throw Abort();
+    }
+    void measureGeneral();
+    void measureScripts();
+    void measureRobots();
+    void measureRefresh();
+    void measureLinks();
+    void measureTag(const QString &prefix, const QString &text, qsizetype count);
+    void measureAddress(const QString &phrase, TAnalyseValues &values) const;
+
+    const THTMLAnaliser &m_html;
+    const TPageSource &m_page;
+    const Node &m_root;
+    const TAnalyseOptions &m_options;
+    const QString m_title, m_description, m_keywords, m_body;
+    QStringList m_headings, m_firstHeadings, m_links, m_alts, m_comments, m_bold, m_underlined, m_coloured; // raw
+    TAnalyseValues m_values;
+};
+
+THTMLAnaliser::Measurement::Measurement(const THTMLAnaliser &html, const TAnalyseOptions &options)
+    : m_html(html), m_page(html.m_page), m_root(html.m_parser.Root), m_options(options), m_title(html.GetTitle()),
+      m_description(html.GetDescription()), m_keywords(html.GetKeywords()), m_body(html.GetBodyText())
+{
+    endIfStopped();
+    m_headings = unnestedTexts(m_root, isHeading);
+    m_firstHeadings = unnestedTexts(m_root, isHeading, u"h1");
+    m_links = unnestedTexts(m_root, isLink);
+    for (const Node *image : html.tags(u"img"))
+        if (const QStringView text = image->GetParam(u"alt").trimmed(); !text.isEmpty())
+            m_alts += text.toString();
+    for (const Node *comment : m_root.GetTagsByType({}, {ntComment}))
+        m_comments += comment->Text.toString();
+    m_bold = rawTexts(m_root, [](const Node &node) { return isOneOf(node, {u"b", u"strong"}); });
+    m_underlined = rawTexts(m_root, [](const Node &node) { return isOneOf(node, {u"u"}); });
+    m_coloured = rawTexts(m_root, [](const Node &node) {
+        const auto setsColor = [](const TCSSDeclaration &declaration) { return declaration.Name == TCSSDeclaration::Color; };
+        return (node.Is(u"font") && node.ParamExists(u"color"))
+            || (!node.Is(u"body") && std::ranges::any_of(ParseDeclarations(node.GetParam(u"style")), setsColor));
+    });
+
+    endIfStopped();
+    measureGeneral();
+    measureScripts();
+    measureRobots();
+    measureRefresh();
+    measureLinks();
+
+    m_values[u"TTL_PRESENTS"_s] = yesNo(!m_title.isEmpty());
+    m_values[u"TTL_NUMBER"_s] = QString::number(html.m_titles.size());
+    m_values[u"TTL_FIRST"_s] = yesNo(html.m_titleIsFirst);
+    m_values[u"TTL_TITLE_@TTL@"_s] = shown(m_title);
+    m_values[u"MDS_DESCRIP_@TTL@"_s] = shown(m_description);
+    m_values[u"MKW_KEYWORDS_@TTL@"_s] = shown(m_keywords);
+    measureTag(u"TTL"_s, m_title, -1);
+    measureTag(u"MDS"_s, m_description, html.meta(u"description").size());
+    measureTag(u"MKW"_s, m_keywords, html.meta(u"keywords").size());
+
+    m_values[u"HEA_NUMHEADINGS"_s] = QString::number(m_headings.size());
+    m_values[u"HE2_TAGNUM"_s] = QString::number(m_firstHeadings.size());
+    m_values[u"HE2_HEADER2_@TTL@"_s] = shown(joined(m_firstHeadings));
+    m_values[u"IMG_NUMALT"_s] = QString::number(m_alts.size());
+    m_values[u"COM_NUMWORDS"_s] = QString::number(GetWordCnt(joined(m_comments)));
+    m_values[u"COM_COMMENTS_@TTL@"_s] = shown(joined(m_comments));
+}
+
+void THTMLAnaliser::Measurement::measureGeneral()
+{
+    const QDateTime &date = m_page.ModifiedDate;
+    m_values[u"GEN_LASTMDATE"_s] = date.isValid() ? date.toLocalTime().toString(u"yyyy-MM-dd HH:mm:ss") : TIT_NOTFND;
+    m_values[u"GEN_PAGESIZE"_s] = QString::number(m_page.SourceSizeKB, 'f', 1);
+    m_values[u"GEN_USESFRM"_s] = yesNo(m_root.Find(u"frame"));
+    m_values[u"GEN_USESCONTR"_s] = yesNo(m_root.Find(u"form"));
+
+    const THiddenTexts hidden = FindHiddenText(m_root, m_html.styles(m_page.ExternalCSS), m_options.Stopped);
+    const auto described = [](const std::optional<THiddenText> &found) {
+        return yesIfFound(found ? tr("“%1” in <%2>").arg(shortened(found->Text), found->Tag) : QString());
+    };
+    m_values[u"GEN_BGCOLTEXT"_s] = described(hidden.SameColour);
+    m_values[u"GEN_TINYPRES"_s] = described(hidden.Tiny);
+}
+
+void THTMLAnaliser::Measurement::measureScripts()
+{
+    for (const QString &id : {u"GEN_EXT_JAVA"_s, u"GEN_INT_JAVA"_s, u"GEN_EXT_VB"_s, u"GEN_INT_VB"_s})
+        m_values[id] = TI2_NO;
+    for (const Node *script : m_html.m_scripts) {
+        const QString kind = (attribute(*script, u"type") + attribute(*script, u"language")).toLower();
+        const QString where = script->ParamExists(u"src") ? u"GEN_EXT_"_s : u"GEN_INT_"_s;
+        if (kind.contains(u"vbscript"))
+            m_values[where + u"VB"_s] = TI2_YES;
+        else if (kind.isEmpty() || kind == u"module" || kind.contains(u"javascript") || kind.contains(u"ecmascript"))
+            m_values[where + u"JAVA"_s] = TI2_YES;
+    }
+}
+
+void THTMLAnaliser::Measurement::measureRobots()
+{
+    const QString robot = m_options.Robot.isEmpty() ? u"*"_s : m_options.Robot.toLower();
+    if (!m_page.Local) {
+        const auto &text = m_page.RobotsTxt;
+        m_values[u"GEN_ROBOTS_ALLOW"_s] = text ? yesNo(!Graderobots::TRobotsRules(text->toUtf8()).Allows(m_html.m_url, robot)) : TIT_NOTFND;
+    }
+
+    QStringList orders = m_html.meta(u"robots") + m_html.meta(robot);
+    // A line of the header is for all robots, unless it begins with the name of one.
+    static const QRegularExpression forRobot(uR"(^\s*(?!max-|unavailable_after)([\w-]+)\s*:(.*))"_s);
+    for (const QString &line : m_page.RobotsHeader.toLower().split(u'\n', Qt::SkipEmptyParts)) {
+        const auto named = forRobot.match(line);
+        if (!named.hasMatch() || named.captured(1) == robot)
+            orders += named.hasMatch() ? named.captured(2) : line;
+    }
+    const QStringList all = directives(orders.join(u','));
+    m_values[u"MROB_ROBOTS_@TTL@"_s] = all.isEmpty() ? TAG_MISSING : TAG_PRESENT;
+    for (const QString &directive : {u"none"_s, u"noindex"_s, u"noarchive"_s, u"nofollow"_s})
+        m_values[u"MROB_"_s + directive.toUpper()] = yesNo(all.contains(directive));
+}
+
+void THTMLAnaliser::Measurement::measureRefresh()
+{
+    static const QRegularExpression form(uR"(^([\d.]+)\s*[;,]?\s*(?:url\s*=\s*)?['"]?(.*?)['"]?$)"_s, QRegularExpression::CaseInsensitiveOption);
+    const QStringList contents = m_html.meta(u"refresh");
+    const auto refresh = form.match(contents.value(0));
+    const QString target = refresh.captured(2).isEmpty() ? QString() : m_html.Resolve(refresh.captured(2));
+    m_values[u"MRF_REFRESH_@TTL@"_s] = contents.isEmpty() ? TAG_MISSING : TAG_PRESENT;
+    m_values[u"MRF_REDIRECT"_s] = yesIfFound(target == m_html.m_url.section(u'#', 0, 0) ? QString() : shortened(target));
+    if (refresh.hasMatch())
+        m_values[u"MRF_SPEED"_s] = refresh.captured(1);
+}
+
+void THTMLAnaliser::Measurement::measureLinks()
+{
+    int all = 0, outgoing = 0;
+    for (const Node *link : m_html.tags(u"a")) {
+        endIfStopped();
+        const QString address = link->ParamExists(u"href") ? m_html.Resolve(attribute(*link, u"href")) : QString();
+        all += !address.isEmpty();
+        outgoing += !address.isEmpty() && !m_html.isOwnHost(address);
+    }
+    m_values[u"LNK_COUNT"_s] = QString::number(all);
+    m_values[u"LNK_EXTCOUNT"_s] = QString::number(outgoing);
+}
+
+// The title has no count here, and another id for its words.
+void THTMLAnaliser::Measurement::measureTag(const QString &prefix, const QString &text, qsizetype count)
+{
+    const QStringList words = GetWordList(text);
+    const auto isStopWord = [&](const QString &word) { return m_options.StopWords.IsStopWord(word); };
+    if (count >= 0)
+        m_values[prefix + u"_NUMBEROF"_s] = QString::number(count);
+    m_values[prefix + (count < 0 ? u"_NWORDS"_s : u"_NUMWORDS"_s)] = QString::number(words.size());
+    m_values[prefix + u"_NUMCHAR"_s] = QString::number(text.toUcs4().size());
+    m_values[prefix + u"_STOPWORDS"_s] = yesNo(std::ranges::any_of(words, isStopWord));
+}
+
+void THTMLAnaliser::Measurement::measureAddress(const QString &phrase, TAnalyseValues &values) const
+{
+    static const QRegularExpression signs(uR"([^\w]+)"_s, QRegularExpression::UseUnicodePropertiesOption);
+    const QUrl url(m_html.m_url);
+    QString words = QString(url.host() + Blank + url.path()).replace(signs, u" "_s);
+    if (m_options.UnderscoreSeparates)
+        words.replace(u'_', Blank);
+    const auto letters = [](QString text) { return text.remove(signs).remove(u'_').toCaseFolded(); };
+    const bool isSeparate = KeyWordPresence(QString(phrase).replace(signs, u" "_s), words);
+    values[u"PAGE_URL_KEASSEPPART"_s] = yesNo(isSeparate);
+    values[u"PAGE_URL_KWASPART"_s] = yesNo(isSeparate || (!letters(phrase).isEmpty() && letters(words).contains(letters(phrase))));
+}
+
+TAnalyseValues THTMLAnaliser::Measurement::forKeyword(const QString &keyword) const
+{
+    const QString phrase = PrepareText(keyword);
+    TAnalyseValues values = m_values;
+    const auto figures = [&](const QString &prefix, const auto &found) {
+        endIfStopped();
+        values[prefix + u"_KWFRQ"_s] = QString::number(found.occurrences);
+        values[prefix + u"_KWDENS"_s] = Percent(found.density);
+        return found;
+    };
+    const auto inText = [&](const QString &prefix, const QString &text) {
+        const TextParameters found = figures(prefix, GetBodyParametersCore(text, phrase));
+        if (found.occurrences > 0)
+            values[prefix + u"_KWPROM"_s] = Percent(found.prominence);
+        return found;
+    };
+    const auto inTexts = [&](const QString &prefix, const QStringList &texts) { return figures(prefix, GetAreaParameters(texts, phrase)); };
+    const auto count = [&](const QStringList &texts) { return QString::number(GetAreaParameters(texts, phrase).occurrences); };
+
+    const TextParameters title = inText(u"TTL"_s, m_title), description = inText(u"MDS"_s, m_description), body = inText(u"BOD"_s, m_body);
+    inText(u"MKW"_s, m_keywords);
+    inText(u"HE2"_s, joined(m_firstHeadings));
+    values[u"BOD_NUMWORDS"_s] = QString::number(body.words);
+    values[u"BOD_KWBEGIN"_s] = yesNo(body.atBegin);
+    values[u"BOD_KWEND"_s] = yesNo(body.atEnd);
+    values[u"BOD_NUMBOLD"_s] = count(m_bold);
+    values[u"BOD_NUMUNDER"_s] = count(m_underlined);
+    values[u"BOD_NUMCOLOR"_s] = count(m_coloured);
+
+    const AreaParameters headings = inTexts(u"HEA"_s, m_headings), links = inTexts(u"LNTT"_s, m_links), alts = inTexts(u"IMG"_s, m_alts);
+    inTexts(u"COM"_s, m_comments);
+    values[u"HEA_NUMKWHEAD"_s] = Percent(headings.share);
+    values[u"LNTT_WITHKW"_s] = QString::number(links.withPhrase);
+    values[u"IMG_WITHKW"_s] = QString::number(alts.withPhrase);
+    values[u"IMG_KWNUM3"_s] = QString::number(alts.withPhraseThrice);
+    if (!m_page.Local)
+        measureAddress(phrase, values);
+
+    // META keywords and comments aren't among them: engines don't read these.
+    QStringList repeated;
+    const auto look = [&](const QString &area, bool maybe, const auto &text) {
+        if (maybe && followsItself(phrase, text()))
+            repeated += area;
+    };
+    look(tr("Title"), title.repeated, [&] { return m_title; });
+    look(tr("META Description"), description.repeated, [&] { return m_description; });
+    look(tr("Body"), body.repeated, [&] { return rawText(m_root, nullptr, false); });
+    look(tr("Headings"), headings.repeated && repeated.contains(tr("Body")), [&] { return m_headings.join(Border); });
+    look(tr("Links"), links.repeated && repeated.contains(tr("Body")), [&] { return m_links.join(Border); });
+    look(tr("ALT"), alts.repeated, [&] { return m_alts.join(Border); });
+    values[u"GEN_KWREPETIT"_s] = yesIfFound(repeated.join(u", "_s));
+    return values;
+}
+
+QList<TAnalyseValues> THTMLAnaliser::Analyse(const QStringList &keywords, const TAnalyseOptions &options) const
+{
+    QList<TAnalyseValues> all;
+    try {
+        const Measurement measurement(*this, options);
+        for (const QString &keyword : keywords)
+            all += measurement.forKeyword(keyword);
+    } catch (const Abort &) {
+    }
+    return all;
+}
+
+} // namespace Gradecore

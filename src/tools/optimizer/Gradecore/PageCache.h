@@ -1,0 +1,31 @@
+#pragma once
+// What the analyser keeps of pages for some days, as far as the user's settings allow. Only what is complete may be written.
+#include "Gradecommon/AnCache.h"
+#include "Gradecore/PageSource.h"
+
+namespace Gradecore {
+
+// The parts of a page record. Each is an entry of its own, written whole, and ages by itself.
+enum TCachePart { cpSource, cpRobotsAndCSS, cpTheme, cpLinkCount, cpBackLinkPages };
+
+class TPageCache
+{
+public:
+    // `linkQuery` names how pages that link here are looked for: what was found another way isn't used.
+    TPageCache(Gradecommon::TAnCache &cache, const TPageSource &userPage, const QString &linkQuery);
+    void Read(TPageSource &page, TCachePart part) const;        // sets the page's flag for what it found
+    void Write(const TPageSource &page, TCachePart part) const; // unless it came from here, or is unknown
+
+private:
+    Gradecommon::TAnCacheItem *entry(const TPageSource &page, TCachePart part) const; // none: not to be cached
+
+    Gradecommon::TAnCache &m_cache;
+    const TPageSource &m_userPage;
+    const QString m_linkQuery;
+};
+
+// Of competitors. True: the page has its Density, counted with these very settings, and needn't be loaded.
+bool ReadDensityCache(Gradecommon::TAnCache &cache, TPageSource &page, const TDensitySettings &settings);
+void WriteDensityCache(Gradecommon::TAnCache &cache, const TPageSource &page, const TDensitySettings &settings);
+
+} // namespace Gradecore

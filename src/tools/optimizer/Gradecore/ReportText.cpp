@@ -1,0 +1,80 @@
+#include "Gradecore/ReportText.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
+#include <QUrl>
+
+using namespace Qt::StringLiterals;
+using namespace Gradecommon;
+
+namespace Gradecore {
+
+QString HtmlEscape(QStringView text)
+{
+    QString html = text.toString().toHtmlEscaped();
+    html.replace(u'_', u"&#95;"_s).replace(u'%', u"&#37;"_s).replace(u'\'', u"&#39;"_s);
+    // What looks like a link into the program folder is rewritten when a report is opened.
+    return html.replace(u'@', u"&#64;"_s).replace(u"res:"_s, u"res&#58;"_s);
+}
+
+QString BreakableText(QStringView text)
+{
+    constexpr qsizetype LongestWord = 16, Piece = 10;
+    QStringList words;
+    for (QStringView word : text.split(u' ')) {
+        QString &html = words.emplaceBack();
+        for (const bool isLong = word.size() > LongestWord; isLong && word.size() > Piece + 1;) {
+            const qsizetype length = Piece + word[Piece].isLowSurrogate();
+            html += HtmlEscape(word.first(length)) + u"<wbr>"_s;
+            word = word.sliced(length);
+        }
+        html += HtmlEscape(word);
+    }
+    return words.join(u' ');
+}
+
+QString LastPathSegment(const QString &address)
+{
+    const QString last = address.section(u'/', -1);
+    return last.isEmpty() ? u"/"_s : last;
+}
+
+QString PageLinkCell(const QString &address, const QString &shown)
+{
+    const bool isWeb = address.startsWith(u"http://"_s, Qt::CaseInsensitive) || address.startsWith(u"https://"_s, Qt::CaseInsensitive);
+    if (!isWeb && !address.startsWith(u'/'))
+        return BreakableText(shown);
+    const QString target = isWeb ? address : QUrl::fromLocalFile(address).toString(QUrl::FullyEncoded);
+    return u"<a href=\"%1\">%2</a>"_s.arg(HtmlEscape(target), BreakableText(shown));
+}
+
+QString ErrorHelpLink(const QString &code)
+{
+    const QString topic = code.toInt() >= 1000 ? u"WinSockErrors"_s : u"ErrorCodes"_s;
+    return HtmlEscape(u"mk:@MSITStore:%1/Help/ErrorCodes.chm::/HTML/%2.htm#p%3"_s.arg(platform::programFolder(), topic, code));
+}
+
+QString ErrorCell(const QString &code)
+{
+    return u"<a class=\"down\" style=\"white-space: nowrap\" href=\"%1\">%2</a>"_s.arg(ErrorHelpLink(code), code.toInt() ? tr("Error %1").arg(code.toInt()) : tr("Error"));
+}
+
+void LoadReportConfig(TWideTemplateParser &parser, const QString &fileName)
+{
+    for (const QString &line : QString::fromUtf8(platform::readFile(fileName)).split(u'\n')) {
+        const QStringList words = line.section(u'#', 0, 0).simplified().split(u' ', Qt::SkipEmptyParts);
+        if (words.isEmpty())
+            continue;
+        const QString kind = words.size() > 1 ? words[0] : QString();
+        if (kind == u"marker")
+            parser.BlocDic = words[1];
+        else if (kind == u"block" || kind == u"cycle")
+            parser.Blocs.Add(words[1], kind == u"cycle" ? btCycle : btUnknown).LocalVariables = words.mid(2);
+        else if (kind == u"choice")
+            parser.AlterLists.Add(words[1], words.mid(2));
+        else
+            throw Exception(tr("%1 has a line that can't be read: %2").arg(fileName, line));
+    }
+}
+
+} // namespace Gradecore

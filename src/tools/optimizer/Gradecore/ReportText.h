@@ -1,0 +1,19 @@
+#pragma once
+// What goes into the templates of reports. Their tokens are replaced as plain text, and each has a "_" or a "%" in it.
+#include "Gradecommon/TemplateParser.h"
+
+namespace Gradecore {
+
+// Anybody's text, also for an attribute: in a report it is neither markup nor a token.
+QString HtmlEscape(QStringView text);
+QString BreakableText(QStringView text); // the same, not for an attribute: long words may break, and don't widen their table
+
+QString LastPathSegment(const QString &address); // "/" when it ends with one
+QString PageLinkCell(const QString &address, const QString &shown); // takes plain texts; only web addresses and paths are links
+QString ErrorHelpLink(const QString &code);                         // escaped
+QString ErrorCell(const QString &code);                             // "Error 404", leading to its help
+
+// Reads a report's .cfg, which data/analyser/README.md describes. Throws when it can't.
+void LoadReportConfig(Gradecommon::TWideTemplateParser &parser, const QString &fileName);
+
+} // namespace Gradecore

@@ -1,0 +1,192 @@
+#include "Pagegrader/SetupTab.h"
+#include "platform/system/Files.h"
+#include "zqStSkins/Pictures.h"
+#include "zqUTF/EncodingHTML.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include <QFileDialog>
+#include <QScrollBar>
+
+namespace Pagegrader {
+
+using namespace zqStSkinCtrls;
+
+QString WithKeywords(const QString &list, const QString &more)
+{
+    if (more.trimmed().isEmpty())
+        return list;
+    QString old = list.trimmed();
+    if (old.endsWith(u','))
+        old = old.chopped(1).trimmed();
+    return old.isEmpty() ? more.trimmed() : old + ", " + more.trimmed();
+}
+
+QString WithNewKeywords(const QString &list, const QStringList &keywords)
+{
+    QStringList added;
+    for (const QString &keyword : keywords) {
+        if (!list.contains(keyword, Qt::CaseInsensitive) && !added.contains(keyword, Qt::CaseInsensitive))
+            added += keyword;
+    }
+    return WithKeywords(list, added.join(", "));
+}
+
+static QString readText(const QString &fileName)
+{
+    zqUTF::THtmlEncoding text(65001);
+    text.SetReplaceCharset(false);
+    const QByteArray bytes = platform::readFile(fileName);
+    text.SetUsesStatUnicode(true);
+    text.HtmlPageToUnicode(bytes);
+    return text.GetUnicodeData();
+}
+
+SetupTab::SetupTab(PageSheet &pages)
+    : m_pages(pages), m_fields(new Pagelists::KeywordFields(LongestKeyword)), m_list(named("memKeywords", new QPlainTextEdit)),
+      m_retrieve(named("btnGetKeywords", button({}, [this] { Q_EMIT retrieveClicked(); }))),
+      m_load(named("btnLoadKeywords", button(tr("Load keywords from file"), [this] { loadKeywords(); }, "main/import_from_file"))),
+      m_preview(named("PreviewWB", new zqHtmlPreview::HtmlView))
+{
+    m_list->setFixedHeight(68);
+    m_list->setTabChangesFocus(true);
+    m_list->setAccessibleName(tr("More keywords"));
+    m_list->setPlaceholderText(tr("More keywords for this page, with commas between them; drag them into the fields above"));
+    m_list->installEventFilter(this);
+    m_preview->setAccessibleName(tr("Page preview"));
+    setLayout(column({
+        group(tr("Enter keywords you want to optimize selected page for"),
+              {row({grow(m_fields)}), column({m_list, row({stretch, m_retrieve, m_load, stretch})})}),
+        grow(group(tr("Page preview"), {grow(m_preview)}))}));
+    layout()->setContentsMargins({});
+    setRetrieving(false);
+
+    connect(m_fields, &Pagelists::KeywordFields::edited, this,
+            [this](const Pagelists::Keywords &keywords) { m_pages.change([&](TPageRow &page) { page.Keywords = keywords; }); });
+    connect(&pages, &PageSheet::leaving, this, [this] {
+        m_fields->tell();
+        saveList();
+    });
+    m_calm.setSingleShot(true);
+    m_calm.setInterval(200); // not for each page that the arrow keys pass, nor for each picture that arrives
+    connect(&m_calm, &QTimer::timeout, this, &SetupTab::showPreview);
+}
+
+void SetupTab::load()
+{
+    const TPageRow page = m_pages.page() ? *m_pages.page() : TPageRow();
+    m_fields->setKeywords(page.Keywords);
+    m_list->setPlainText(page.KeywordList);
+    setEnabled(m_pages.page());
+    const QString address = m_pages.page() ? m_pages.address() : QString();
+    const QDateTime changed = m_pages.isLocal() ? QFileInfo(address).lastModified() : QDateTime();
+    if (address != m_previewed || changed != m_changed) {
+        m_previewed = address;
+        m_changed = changed;
+        m_preview->setHtml({});
+        m_downloads.reset();
+    }
+    if (!m_downloads || m_isStale)
+        m_calm.start();
+}
+
+void SetupTab::setRetrieving(bool retrieving)
+{
+    m_retrieve->setText(retrieving ? tr("Stop") : tr("Retrieve keywords from page"));
+    m_retrieve->setIcon(zqStSkins::icon(retrieving ? "main/colored-buttons/stop" : "optimization/retrieve-keywords-from-page"));
+    for (QWidget *each : std::initializer_list<QWidget *>{m_fields, m_list, m_load})
+        each->setEnabled(!retrieving);
+}
+
+bool SetupTab::eventFilter(QObject *, QEvent *event)
+{
+    if (event->type() == QEvent::FocusOut)
+        saveList();
+    return false;
+}
+
+void SetupTab::saveList()
+{
+    if (!m_list->document()->isModified())
+        return;
+    m_list->document()->setModified(false);
+    m_pages.change([this](TPageRow &page) { page.KeywordList = m_list->toPlainText(); });
+}
+
+void SetupTab::loadKeywords()
+{
+    const QString file = QFileDialog::getOpenFileName(this, tr("Choose file with keywords"), {}, tr("All files (*);;Text files (*.txt)"));
+    if (file.isEmpty())
+        return;
+    saveList();
+    m_pages.change([&](TPageRow &page) { page.KeywordList = WithKeywords(page.KeywordList, readText(file)); });
+    m_list->setPlainText(m_pages.page()->KeywordList);
+}
+
+void SetupTab::takeKeywords(const QString &content)
+{
+    QStringList keywords;
+    for (const QString &piece : content.split(u',')) {
+        if (const QString keyword = piece.simplified(); !keyword.isEmpty())
+            keywords += keyword;
+    }
+    m_pages.change([&](TPageRow &page) {
+        for (size_t i = 0; i < page.Keywords.size(); ++i)
+            page.Keywords[i] = keywords.value(qsizetype(i)).left(LongestKeyword);
+        page.KeywordList = WithNewKeywords(page.KeywordList, keywords);
+    });
+    load();
+}
+
+void SetupTab::tell(const QString &text)
+{
+    m_preview->setHtml("<link rel=stylesheet href='%ZUZ_UI_CSS_STYLE_FILE%'><body class=message><p>" + text.toHtmlEscaped());
+}
+
+void SetupTab::showPreview()
+{
+    m_isStale = !isVisible();
+    if (m_previewed.isEmpty() || m_isStale)
+        return;
+    const bool isNew = !m_downloads;
+    if (isNew) {
+        m_downloads = std::make_unique<Pagelists::Downloads>();
+        connect(m_downloads.get(), &Pagelists::Downloads::finished, &m_calm, [this] {
+            if (!m_calm.isActive())
+                m_calm.start();
+        });
+    }
+    zqHtmlPreview::PageSources sources;
+    sources.isWebPage = true;
+    sources.web = [this](const QString &address) { return m_downloads ? m_downloads->body(address) : QByteArray(); };
+    QString html;
+    if (m_pages.isLocal()) {
+        if (!QFileInfo(m_previewed).isFile()) {
+            const QString why = tr("File \"%1\" is not found. It might have been deleted. Please open the \"Manage list\" dialog window "
+                                   "and click the \"Rescan\" button.").arg(m_previewed);
+            if (isNew)
+                zqVaxoUtils::MessageToMeX(PluginName, m_pages.data().project(), why.toHtmlEscaped(), core::LogWarning);
+            return tell(why);
+        }
+        try {
+            html = readText(m_previewed);
+        } catch (const Exception &error) {
+            return tell(error.text());
+        }
+        sources.folder = QFileInfo(m_previewed).path();
+        sources.root = m_pages.data().root();
+    } else {
+        const platform::HttpAnswer *answer = m_downloads->get(m_previewed);
+        if (!answer)
+            return tell(tr("Loading the page..."));
+        if (answer->status / 100 != 2)
+            return tell(tr("The page could not be loaded: %1 %2").arg(answer->status ? answer->status : answer->error).arg(answer->text));
+        html = Pagelists::PageText(*answer);
+        sources.folder = answer->url;
+    }
+    const int top = m_preview->verticalScrollBar()->value();
+    m_preview->setPage(html, sources);
+    m_preview->verticalScrollBar()->setValue(top);
+}
+
+} // namespace Pagegrader
+
+#include "moc_SetupTab.cpp"

@@ -1,0 +1,48 @@
+#pragma once
+// The chosen page's keywords, and what it looks like.
+#include "Pagegrader/PageSheet.h"
+#include "Pagelists/Downloads.h"
+#include "zqHtmlPreview/HtmlView.h"
+
+namespace Pagegrader {
+
+// A page's free list of keywords, with commas between them.
+QString WithKeywords(const QString &list, const QString &more);
+QString WithNewKeywords(const QString &list, const QStringList &keywords); // those that it hasn't yet
+
+class SetupTab : public QWidget
+{
+    Q_OBJECT
+
+public:
+    explicit SetupTab(PageSheet &pages);
+
+    void load();                               // the chosen page
+    void takeKeywords(const QString &content); // of the page's own META tag
+    void setRetrieving(bool retrieving);
+
+Q_SIGNALS:
+    void retrieveClicked(); // also to stop it
+
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
+
+private:
+    void saveList();
+    void loadKeywords();
+    void showPreview();
+    void tell(const QString &text); // in place of the page
+
+    PageSheet &m_pages;
+    Pagelists::KeywordFields *m_fields;
+    QPlainTextEdit *m_list;
+    QPushButton *m_retrieve, *m_load;
+    zqHtmlPreview::HtmlView *m_preview;
+    std::unique_ptr<Pagelists::Downloads> m_downloads; // for the page that is shown
+    QString m_previewed;
+    QDateTime m_changed; // of its file
+    bool m_isStale = false; // something has arrived while another tab was shown
+    QTimer m_calm;
+};
+
+} // namespace Pagegrader

@@ -1,0 +1,186 @@
+#include "Refcore/DezariScanTypesUnit.h"
+#include "Crawlcommon/ScannerConsts.h"
+#include "JXSECmn/Projects.h"
+#include "JXSECmn/Tools.h"
+#include "JXSEJobCmn/KBWork.h"
+#include "core/Fields.h"
+#include "platform/objects/Text.h"
+#include "zqScanUtils/UrlApi.h"
+#include "zqScanUtils/UrlParse.h"
+
+using namespace JXSECmn;
+
+namespace Refcore {
+namespace {
+
+bool isLineOf(const QString &line, const QString &name)
+{
+    return line.startsWith(QString(name).append(u'='), Qt::CaseInsensitive);
+}
+
+bool isSwitchedOn(const QVariant &value)
+{
+    if (value.typeId() != QMetaType::QString)
+        return value.toInt() != 0;
+    return QStringList{"1", "true", "on"}.contains(value.toString(), Qt::CaseInsensitive);
+}
+
+QString joined(const QString &base, const QString &page)
+{
+    if (base.isEmpty() || page == u"/")
+        return base.isEmpty() ? page : base;
+    return QString(base.endsWith(u'/') ? base : QString(base).append(u'/')).append(page.startsWith(u'/') ? page.sliced(1) : page);
+}
+
+} // namespace
+
+int PhraseKindOf(TScanCode scan)
+{
+    return IsOfCompetitors(scan) ? ptLinkCompetitor : ptOwnPage;
+}
+
+QString ReportIdOf(TScanCode scan)
+{
+    const QList<TScanCode> order{scanMySite, scanCompetitors, scanLinkingPages, scanLinkTexts, scanLinkingSites};
+    return QString("LK0%1").arg(order.indexOf(scan) + 1);
+}
+
+QString SourceName(int id)
+{
+    switch (id) {
+    case seTrafficRank: return tr("Traffic Rank");
+    case seIndexHistoric: return tr("Majestic SEO (Historic index)");
+    case seIndexFresh: return tr("Majestic SEO (Fresh index)");
+    case seWebmasterTools: return tr("Google Webmaster Tools");
+    default: return {};
+    }
+}
+
+bool CanAskRank(int id)
+{
+    return JXSEJobCmn::TJXSEKBWork().GetRules(id, toolRanks, 0).has_value();
+}
+
+bool CanAskSource(int id)
+{
+    using namespace zqScanUtils;
+    return IsUrlApi(id) && UrlApiMgr()->Provider(id == seWebmasterTools ? upWebmasterTools : upIndex);
+}
+
+qint32 Int64to32(qint64 count)
+{
+    if (count <= INT32_MAX)
+        return qint32(count);
+    const qint64 thousands = count / 1000;
+    return qint32(thousands < 0x40000000 ? 0x80000000 | thousands : 0xB0000000);
+}
+
+qint64 Int32to64(qint32 stored)
+{
+    const auto bits = quint32(stored);
+    return bits >> 30 == 2 ? qint64(bits & 0x3FFFFFFF) * 1000 : bits;
+}
+
+int DezariProjectId(const QString &projectUrl)
+{
+    return CheckProject(QString("Dezari_").append(projectUrl));
+}
+
+TProfileGroup ProfileGroupOf(int projectId, TScanCode scan)
+{
+    return {toolLinks, projectId, TabOfScan(scan)};
+}
+
+QString GetProfileParam(const QStringList &profile, const QString &path)
+{
+    const QString name = path.section(u'\\', 0, 0), rest = path.section(u'\\', 1);
+    const auto line = std::ranges::find_if(profile, [&](const QString &each) { return isLineOf(each, name); });
+    const QString value = line == profile.end() ? QString() : line->sliced(name.size() + 1);
+    return rest.isEmpty() ? value : GetProfileParam(Crawlcommon::SplitCommaText(value), rest);
+}
+
+void SetProfileParam(QStringList &profile, const QString &name, const QString &value)
+{
+    const QString text = QString("%1=%2").arg(name, value);
+    if (const auto line = std::ranges::find_if(profile, [&](const QString &each) { return isLineOf(each, name); }); line != profile.end())
+        *line = text;
+    else
+        profile += text;
+}
+
+QList<int> LinkEngineIds()
+{
+    const QVariantMap debug = core::readValues("Dezari\\SeDebug");
+    const auto engines = getSesInfo();
+    QList<int> ids = engines->GetIds();
+    ids.removeIf([&](int id) { return !engines->GetChild(id)->GetChild(3)->IsValue(toolLinks) && !isSwitchedOn(debug[QString::number(id)]); });
+    return ids;
+}
+
+QList<TJXSEDescription> GetSeIds3(const QString &checked, QList<QIcon> *images)
+{
+    const auto engines = getSesInfo();
+    const QList<int> offered = LinkEngineIds();
+    QMap<int, TJXSEDescription> found;
+    for (const int id : StringToIdsArray(checked)) {
+        if (const QString name = SourceName(id); !name.isEmpty()) {
+            found[id] = {.Id = id, .Name = name, .Hint = name};
+        } else if (offered.contains(id) && !found.contains(id)) {
+            const auto engine = engines->GetChild(id);
+            found[id] = {.Id = id, .Name = engine->GetValue(0).toString(), .Hint = engine->GetValue(1).toString()};
+            if (const int picture = engine->GetValue(2).toInt(); images && picture >= 0) {
+                found[id].ImageIndex = int(images->size());
+                *images += getSesImages()[picture];
+            }
+        }
+    }
+    return found.values();
+}
+
+bool TDezariScanRecord::IsDataPresent() const
+{
+    return !PhraseIds.isEmpty() && !(IsCountScan(ReportCode) ? SeIds : LinkSourceIds()).isEmpty();
+}
+
+QList<int> TDezariScanRecord::LinkSourceIds() const
+{
+    QList<int> ids = SeIds;
+    ids.removeIf(SeIsRank);
+    return ids;
+}
+
+QString TDezariScanRecord::PhraseUrl(int index) const
+{
+    using namespace zqScanUtils;
+    const QString &name = PhraseDescriptions[index].Name;
+    const QString url = IsOfCompetitors(ReportCode) ? name : joined(ProjectUrl, name);
+    return UrlNormW(url.left(10).contains(u"://") ? url : QString("http://").append(url), uoAddress, upAll);
+}
+
+QString TDezariScanRecord::PhraseText(int index) const
+{
+    const QString &name = PhraseDescriptions[index].Name;
+    return IsOfCompetitors(ReportCode) ? name : joined(zqScanUtils::RemoveHttpSlash(ProjectUrl), name);
+}
+
+TDezariScanRecord ReadScanRecord(TScanCode scan, int projectId, const QString &projectUrl, const QStringList &profile)
+{
+    TDezariScanRecord record{.ReportCode = scan, .ProjectId = projectId, .ProjectUrl = projectUrl};
+    record.SeDescriptions = GetSeIds3(GetProfileParam(profile, "SEsChecked"), &record.SeImages);
+    for (const TJXSEDescription &engine : std::as_const(record.SeDescriptions))
+        record.SeIds += engine.Id;
+
+    TFib fib("SEDATA");
+    const TFibOpen open(fib); // the group goes with the rollback
+    const int group = db_SetCache(fib, StringToIdsArray(GetProfileParam(profile, "URLsChecked")));
+    CheckDescriptionsIds(fib, group, projectId, PhraseKindOf(scan));
+    record.PhraseDescriptions = GetDescriptionsForCacheIdGroup(fib, group, record.SeImages, &record.PhraseMarks);
+    for (const TJXSEDescription &phrase : std::as_const(record.PhraseDescriptions))
+        record.PhraseIds += phrase.Id;
+
+    if (scan == scanLinkingPages || scan == scanLinkTexts)
+        record.DomainFilter = GetProfileParam(profile, "DBDomainFilter").simplified().split(u' ', Qt::SkipEmptyParts);
+    return record;
+}
+
+} // namespace Refcore

@@ -1,0 +1,148 @@
+#include "Refcore/LinkStore.h"
+#include "JXSECmn/Values.h"
+#include "zqScanUtils/UrlParse.h"
+#include <mutex>
+
+using namespace JXSECmn;
+using platform::Query, platform::Transaction;
+
+namespace Refcore {
+namespace {
+
+Query keyed(Transaction &transaction, const char *sql, TQueryKey key, QDate day)
+{
+    Query query(transaction, sql);
+    query.bind("SE", key.SeId).bind("PHRASE", key.PhraseId).bind("DT", DtToSmallDt(day));
+    return query;
+}
+
+int clearedHeader(Transaction &transaction, const char *sql, TQueryKey key, QDate day)
+{
+    Query clear = keyed(transaction, sql, key, day);
+    clear.execute();
+    return clear.integer(0);
+}
+
+Query &bindUrl(Query &query, const QString &url)
+{
+    const QString stored = CorrectMaxVarCharLength(url);
+    return query.bind("CRC", CalcCRC32ForString(stored)).bind("URL", stored);
+}
+
+Query &bindPage(Query &query, const QString &url)
+{
+    return bindUrl(query, url).bind("DOMAIN", zqScanUtils::GetSiteDomain(url).right(253));
+}
+
+void storeLinkingPages(Transaction &transaction, TQueryKey key, QDate day, const QStringList &urls)
+{
+    keyed(transaction, "EXECUTE PROCEDURE CLEARDEZARIRESULTDATASCAN_PROC (:SE, :PHRASE, :DT)", key, day).execute();
+    if (urls.isEmpty())
+        return keyed(transaction, "INSERT INTO DEZARIRESULTDATASCAN VALUES (:SE, :PHRASE, :DT, 0, 0)", key, day).execute();
+    Query add = keyed(transaction, "EXECUTE PROCEDURE ADDDEZARIRESULTDATASCAN_PROC (:SE, :PHRASE, :DT, :DOMAIN, :CRC, :URL)", key, day);
+    for (const QString &url : urls)
+        bindPage(add, url).execute();
+}
+
+void storeLinkingSites(Transaction &transaction, TQueryKey key, QDate day, const QStringList &urls)
+{
+    Query add(transaction, "EXECUTE PROCEDURE ADDDEZARIADVAN_DETAIL_PROC (:ID, :DOMAIN, :PATHCRC, :PATH, :CRC, :URL)");
+    add.bind("ID", clearedHeader(transaction, "EXECUTE PROCEDURE CLEARDEZARIADVAN_PROC (:SE, :PHRASE, :DT)", key, day));
+    for (const QString &url : urls) {
+        const QString path = CorrectMaxVarCharLength(zqScanUtils::GetSiteUrlAfterDomain(url));
+        bindPage(add, url).bind("PATHCRC", CalcCRC32ForString(path)).bind("PATH", path).execute();
+    }
+}
+
+// By page, what has been read on that day.
+QHash<QString, QList<TStoredLink>> linksRead(Transaction &transaction, TQueryKey key, QDate day)
+{
+    Query rows = keyed(transaction, "SELECT U.URL, D.LINKTYPE, T.TXT FROM DEZARIRESULTTEXT H "
+        "JOIN DEZARIRESULTTEXT_DETAIL D ON D.DEZARIRESULTTEXT_ID = H.ID LEFT JOIN URLCACHE U ON U.ID = D.URLCACHE_ID "
+        "LEFT JOIN TEXTSTORE T ON T.ID = D.LINKTEXT_ID "
+        "WHERE H.SE_ID = :SE AND H.SEPHRASE_ID = :PHRASE AND H.DT = :DT AND D.LINKTYPE IS DISTINCT FROM -1", key, day);
+    QHash<QString, QList<TStoredLink>> pages;
+    while (rows.next())
+        pages[rows.text(0)].append({rows.text(0), rows.isNull(1) ? ltNoLink : TLinkType(rows.integer(1)), rows.text(2)});
+    return pages;
+}
+
+} // namespace
+
+TLinkStore::TLinkStore(QDate day) : m_day(day), m_database(ToolDatabase("SEDATA"))
+{
+}
+
+void TLinkStore::write(const std::function<void(Transaction &)> &work) const
+{
+    static std::mutex writing; // two at once would each add the domains that are new to both
+    const std::lock_guard lock(writing);
+    Transaction transaction(*m_database);
+    transaction.run([&] { work(transaction); });
+}
+
+void TLinkStore::StoreCount(TQueryKey query, qint64 count) const
+{
+    write([&](Transaction &transaction) {
+        keyed(transaction, "EXECUTE PROCEDURE ADDDEZARIRESULTCOUNT_PROC (:SE, :PHRASE, :CNT, :DT)", query, m_day)
+            .bind("CNT", Int64to32(count)).execute();
+    });
+}
+
+void TLinkStore::StorePages(TScanCode scan, TQueryKey query, const QStringList &urls) const
+{
+    QStringList different = urls;
+    different.removeDuplicates();
+    write([&](Transaction &transaction) {
+        (scan == scanLinkingSites ? storeLinkingSites : storeLinkingPages)(transaction, query, m_day, different);
+    });
+}
+
+QStringList TLinkStore::LastPages(TScanCode scan, TQueryKey query) const
+{
+    Transaction transaction(*m_database, Transaction::Read);
+    Query rows = keyed(transaction, scan == scanLinkingSites
+        ? "SELECT U.URL FROM DEZARIADVAN_DETAIL D JOIN URLCACHE U ON U.ID = D.FULLURL_ID WHERE D.DEZARIADVAN_ID = "
+          "(SELECT FIRST 1 ID FROM DEZARIADVAN WHERE SE_ID = :SE AND SEPHRASE_ID = :PHRASE AND DT <= :DT ORDER BY DT DESC)"
+        : "SELECT U.URL FROM DEZARIRESULTDATASCAN D JOIN URLCACHE U ON U.ID = D.URLCACHE_ID WHERE D.SE_ID = :SE AND D.SEPHRASE_ID = :PHRASE "
+          "AND D.DT = (SELECT MAX(DT) FROM DEZARIRESULTDATASCAN WHERE SE_ID = :SE AND SEPHRASE_ID = :PHRASE AND DT <= :DT)", query, m_day);
+    QStringList urls;
+    while (rows.next())
+        urls += rows.text(0);
+    return urls;
+}
+
+void TLinkStore::StoreLinks(TQueryKey query, const QList<TStoredLink> &links) const
+{
+    write([&](Transaction &transaction) {
+        QHash<QString, QList<TStoredLink>> earlier;
+        if (std::ranges::count(links, ltUnread, &TStoredLink::Type))
+            earlier = linksRead(transaction, query, m_day);
+        Query add(transaction, "EXECUTE PROCEDURE ADDDEZARIRESULTTEXT_DETAIL_PROC (:ID, :DOMAIN, :CRC, :URL, :KIND, :TXT, NULL, NULL)");
+        add.bind("ID", clearedHeader(transaction, "EXECUTE PROCEDURE CLEARDEZARIRESULTTEXT_PROC (:SE, :PHRASE, :DT)", query, m_day));
+        for (const TStoredLink &found : links) {
+            for (const TStoredLink &link : found.Type == ltUnread ? earlier.value(CorrectMaxVarCharLength(found.Url), {found}) : QList{found}) {
+                bindPage(add, link.Url).bind("KIND", link.Type == ltNoLink ? QVariant() : int(link.Type));
+                add.bind("TXT", link.Text.isEmpty() ? QVariant() : link.Text.left(4000)).execute();
+            }
+        }
+    });
+}
+
+void TLinkStore::StoreDomainRank(int seId, const QString &domain, qint64 rank) const
+{
+    write([&](Transaction &transaction) {
+        Query(transaction, "EXECUTE PROCEDURE ADD_RANK_DOMAIN_PROC (:DOMAIN, :SE, :DT, :R)")
+            .bind("DOMAIN", domain.right(253)).bind("SE", seId).bind("DT", DayNumber(m_day)).bind("R", rank).execute();
+    });
+}
+
+void TLinkStore::StoreUrlRank(int seId, const QString &url, qint64 rank) const
+{
+    write([&](Transaction &transaction) {
+        Query add(transaction, "EXECUTE PROCEDURE ADD_RANK_URL_PROC (:URL, :CRC, :SE, :DT, :R)");
+        bindUrl(add, url).bind("SE", seId).bind("DT", DayNumber(m_day)).bind("R", rank).execute();
+    });
+}
+
+} // namespace Refcore

@@ -1,0 +1,73 @@
+#include "Refcore/LinkingPages.h"
+#include "zqScanUtils/UrlParse.h"
+
+using namespace zqScanUtils;
+
+namespace Refcore {
+
+bool TUrlMap::Add(const QString &url, TQueryKey query)
+{
+    TUrlParse address;
+    if (!UrlParse(address, url, uoAddress) || (address.Scheme != u"http" && address.Scheme != u"https"))
+        return false;
+    TUrlRec &page = m_pages[UrlToAnsi(address, upAll).toLower()];
+    if (page.Url.isEmpty())
+        page.Url = UrlToUnicode(address, upAll);
+    if (!page.Queries.contains(query))
+        page.Queries += query;
+    return true;
+}
+
+TLinkingPages::TLinkingPages(const TUrlMap &map) : m_pages(map.Pages()), m_read(m_pages.size()), m_isOpen(m_pages.size(), true)
+{
+    for (int page = 0; page < Count(); ++page) {
+        for (const TQueryKey key : m_pages[page].Queries) {
+            m_queries[key].pages += page;
+            ++m_queries[key].open;
+        }
+    }
+}
+
+void TLinkingPages::Reopen(const QList<int> &pages)
+{
+    for (const int page : pages) {
+        if (std::exchange(m_isOpen[page], true))
+            continue;
+        for (const TQueryKey key : m_pages[page].Queries)
+            ++m_queries[key].open;
+    }
+    for (auto &[key, query] : m_queries) {
+        if (std::exchange(query.isDue, false) && !query.open)
+            m_complete += key;
+    }
+}
+
+void TLinkingPages::Take(int page, const TReadPage &read)
+{
+    m_read[page] = read;
+    m_isOpen[page] = false;
+    for (const TQueryKey key : m_pages[page].Queries) {
+        if (--m_queries[key].open == 0)
+            m_complete += key;
+    }
+}
+
+QList<TQueryKey> TLinkingPages::TakeComplete()
+{
+    return std::exchange(m_complete, {});
+}
+
+QList<TStoredLink> TLinkingPages::Links(TQueryKey query, int phraseId) const
+{
+    QList<TStoredLink> links;
+    for (const int page : m_queries.at(query).pages) {
+        const TReadPage &read = m_read[page];
+        if (!read.Error.isEmpty())
+            links.append({Url(page), ltUnread, read.Error});
+        else
+            links += read.Links.value(phraseId, query.PhraseId ? QList<TStoredLink>{{Url(page)}} : QList<TStoredLink>());
+    }
+    return links;
+}
+
+} // namespace Refcore

@@ -1,0 +1,74 @@
+#include "Refreports/BaseDezariDocframeUnit.h"
+#include "Crawlcommon/ScannerConsts.h"
+#include "JXSECmn/Common.h"
+#include "Refprofile/uRefprofile.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+
+using namespace JXSEBaseDlg;
+using namespace JXSECmn;
+using JXSEDlg::TProfileRow;
+
+namespace Refreports {
+
+static TDocframeSetup completed(TDocframeSetup setup, Refcore::TScanCode analysis, const QString &name)
+{
+    setup.ReportKind = analysis;
+    setup.HelpContext = Refprofile::HelpContextOf(analysis);
+    setup.SettingsName = name + "Settings";
+    setup.ColumnsName = name + "TreeSettings";
+    setup.NoDataPage = "Templates/Dezari/" + name + ".htm";
+    setup.SummaryCaption = tr("Links change summary:");
+    return setup;
+}
+
+TBaseDezariDocframe::TBaseDezariDocframe(TReportManagerFrame &manager, Refcore::TScanCode analysis, const QString &name, TDocframeSetup setup)
+    : TBaseDocframe(manager, completed(std::move(setup), analysis, name)), m_analysis(analysis)
+{
+    SetProfileControl(m_profiles.Control());
+    m_profiles.OnEdit = std::bind_front(&TBaseDezariDocframe::editProfile, this);
+    m_profiles.OnAfterProfileChange = [this] { profileChanged(); };
+}
+
+void TBaseDezariDocframe::UseFilters(const QString &group, const TEditFilter &edit)
+{
+    m_filterGroup = group;
+    m_filters.emplace(JXSEDlg::TProfframe::Filters);
+    m_filters->OnEdit = [this, edit](TProfileRow filter) -> std::optional<int> {
+        const auto data = edit(tr("Filter (%1)").arg(filter.Name), filter.Data);
+        if (!data)
+            return {};
+        filter.Data = *data;
+        return m_filters->Store(filter);
+    };
+    m_filters->OnAfterProfileChange = [this] { BuildReportPartial(); };
+    SetFilterControl(m_filters->Control());
+}
+
+void TBaseDezariDocframe::LoadProfiles()
+{
+    if (m_filters)
+        m_filters->StartUp(m_filterGroup + QString::number(GetProjectLocalId(Store)));
+    m_profiles.StartUp(ProfileGroupOf(Store).Name(), std::exchange(m_wanted, 0));
+    profileChanged();
+}
+
+void TBaseDezariDocframe::profileChanged()
+{
+    const bool canScan = m_scan->CheckDataPresent(Crawlcommon::SplitCommaText(m_profiles.Active().Data));
+    DoReportDataChange();
+    ProfileChanged(m_profiles.Active().Name, canScan);
+}
+
+std::optional<int> TBaseDezariDocframe::editProfile(const TProfileRow &profile)
+{
+    try {
+        return Refprofile::CreateRefprofile({.Analysis = m_analysis, .ProjectGlobalId = GetProjectGlobalId(Store), .ProjectUrl = GetProjectUrl(Store),
+                                             .Profile = profile, .Owner = this});
+    } catch (const Exception &error) {
+        MexFatalError(Store, tr("Error opening profile: %1.").arg(profile.Name) + u' ' + error.text());
+        return {};
+    }
+}
+
+} // namespace Refreports

@@ -1,0 +1,89 @@
+#include "Refreports/CountReport.h"
+#include "PlotwiseImpl/Chart.h"
+#include "Refreports/Draws.h"
+#include "platform/objects/Text.h"
+
+using namespace JXSEBaseDlg;
+using namespace JXSECmn;
+using namespace JXSEDlg;
+using namespace Refcore;
+
+namespace Refreports {
+
+static void fillCount(const TCountReport &report, TQueryKey query, TCell &cell)
+{
+    if (const auto state = report.Pending ? report.Pending(query) : std::nullopt)
+        return FillScanStateCell(cell, *state);
+    const TDayCount last = report.Counts->Last(query), before = report.Counts->Before(query, report.Days);
+    if (last.Count < 0)
+        return FillNotScanned(cell);
+    FillChangesCell(cell, last.Count, before.Count, query.SeId == seTrafficRank);
+    if (last.Day < report.Days.Last)
+        cell.style = "gray_text";
+    const auto hint = SeIsRank(query.SeId) ? GetRankCompareHint : GetLinkCompareHint;
+    cell.toolTip = hint(before.Count < 0 ? TComparedDays() : report.Days, {FormatDateShort(last.Day), FormatIntValue(last.Count)},
+                        {FormatDateShort(before.Day), FormatIntValue(before.Count)});
+}
+
+Ref<zqTreeTable::ITreeTable> TCountReport::BuildTable() const
+{
+    const auto table = NewTable();
+    const auto report = std::make_shared<const TCountReport>(*this);
+    AddDrawnColumn(*table, 0, tr("Web pages"), 260, PhraseDraw(Record));
+    for (const TJXSEDescription &engine : ShownEngines(Record)) {
+        const auto draw = Draw([report, se = engine.Id](qintptr phrase, TCell &cell) { fillCount(*report, {se, int(phrase)}, cell); },
+                               [report, se = engine.Id](qintptr phrase) { return report->Counts->Last({se, int(phrase)}).Count; });
+        AddDrawnColumn(*table, engine.Id, engine.Name, 170, draw, Qt::AlignRight);
+    }
+    for (const int phrase : Record.PhraseIds) {
+        table->Row(phrase);
+        for (const int column : QList{0} + Record.SeIds)
+            table->Cell(column).SetValue(phrase);
+    }
+    table->SortSaved();
+    return table;
+}
+
+JXSEIntf::TChangeSummary TCountReport::Summary() const
+{
+    JXSEIntf::TChangeSummary summary;
+    for (const int engine : Record.SeIds) {
+        for (const int phrase : Record.PhraseIds) {
+            const TQueryKey query{engine, phrase};
+            if (Pending && Pending(query))
+                continue;
+            const qint64 last = Counts->Last(query).Count;
+            summary.Found += last > 0;
+            Count(summary, GetChangesImageIndex(last, Counts->Before(query, Days).Count, engine == seTrafficRank));
+        }
+    }
+    return summary;
+}
+
+void TCountReport::BuildChart(PlotwiseImpl::TXChart &chart) const
+{
+    const bool byEngine = !IsOfCompetitors(Record.ReportCode);
+    QList<TJXSEDescription> bars = byEngine ? ShownEngines(Record) : Record.PhraseDescriptions;
+    bars.removeIf([](const TJXSEDescription &bar) { return SeIsRank(bar.Id); });
+    const auto caption = [](const TJXSEDescription &bar) { return bar.DisplayName.isEmpty() ? bar.Name : bar.DisplayName; };
+    const auto addSeries = [&](const QString &title, const std::function<TDayCount(TQueryKey)> &count) {
+        auto &series = chart.NewSeries<PlotwiseImpl::TXBarSeries>();
+        series.title = title;
+        for (const TJXSEDescription &bar : std::as_const(bars)) {
+            const qint64 sum = TLinkCounts::Sum(byEngine ? QList{bar.Id} : Record.SeIds, byEngine ? Record.PhraseIds : QList{bar.Id}, count);
+            series.AddY(double(std::max<qint64>(sum, 0)), caption(bar));
+            if (sum < 0)
+                series.points.last().color = PlotwiseImpl::NoColor;
+        }
+    };
+    if (Days.Mode != rcNone)
+        addSeries(Days.Mode == rcBest ? tr("Best scan") : tr("Previous scan"), [this](TQueryKey query) { return Counts->Before(query, Days); });
+    addSeries(tr("Last scan"), [this](TQueryKey query) { return Counts->Last(query); });
+
+    qsizetype letters = 0;
+    for (const TJXSEDescription &bar : std::as_const(bars))
+        letters += caption(bar).size();
+    chart.axes.bottom.labelsAngle = !byEngine && (letters > 49 || bars.size() > 3) ? 45 : 0;
+}
+
+} // namespace Refreports

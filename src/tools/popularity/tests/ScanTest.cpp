@@ -1,0 +1,325 @@
+// The five scans, by what they leave in the database.
+#include "JXSECmn/Values.h"
+#include "JXSEIntf/Connector.h"
+#include "LinkShop.h"
+#include "LinkSources.h"
+#include "Refcore/DezariScanUnit.h"
+#include "errors.h"
+#include "modal.h"
+#include "print.h"
+#include "shoot.h"
+#include "zqStSkinTree/TreeCtrl.h"
+#include <QTest>
+#include <gmock/gmock.h>
+
+using namespace Refcore;
+using namespace JXSEJobCmn;
+using testing::ElementsAre, testing::IsEmpty, testing::UnorderedElementsAre;
+
+namespace {
+
+constexpr int Alpha = LinkEngines::Alpha, Beta = LinkEngines::Beta;
+
+struct LinkScan : testing::Test
+{
+    LinkScan()
+    {
+        connector.OnGetProjectData = [this](JXSEIntf::TScanProjectData &project) { project = {7, shop.project, code, shop.url, {}}; };
+        connector.OnFinish = [this] { ++finishes; };
+        scan->Init(&connector);
+    }
+
+    static void waitUntil(const std::function<bool()> &condition) { ASSERT_TRUE(QTest::qWaitFor(condition, 60'000)); }
+    void step(void (TDezariScan::*operation)())
+    {
+        const int before = finishes;
+        (*scan.*operation)();
+        waitUntil([&] { return finishes > before; });
+    }
+    void choose(TScanCode analysis, const QList<int> &engines = {Alpha, Beta}, const QString &filter = {})
+    {
+        code = analysis;
+        ASSERT_TRUE(scan->CheckDataPresent(shop.lines(analysis, engines) << "DBDomainFilter=" + filter));
+    }
+    void run(TScanCode analysis, const QList<int> &engines = {Alpha, Beta}, const QString &filter = {})
+    {
+        choose(analysis, engines, filter);
+        step(&TDezariScan::Start);
+        if (QString reason; scan->HasNextPhase() && scan->CanStartNextPhase(reason))
+            step(&TDezariScan::StartNextPhase);
+    }
+
+    // Today's rows, without what is alike in all local addresses.
+    QStringList rows(const char *sql, int engine, int phrase) const
+    {
+        platform::Transaction transaction(*JXSECmn::ToolDatabase("SEDATA"), platform::Transaction::Read);
+        platform::Query query(transaction, QString(sql) + " WHERE H.SE_ID = :SE AND H.SEPHRASE_ID = :PHRASE AND H.DT = :DT");
+        query.bind("SE", engine).bind("PHRASE", phrase).bind("DT", JXSECmn::DtToSmallDt(scan->Day()));
+        QStringList found;
+        while (query.next()) {
+            QStringList values;
+            for (int i = 0; i < query.columnCount(); ++i)
+                values += query.isNull(i) ? "-" : query.value(i).toString();
+            found += values.join(' ').remove("http://").remove(QString(".localhost:%1").arg(web.sites.port()));
+        }
+        return found;
+    }
+    qint64 count(int engine, int phrase) const
+    {
+        const QStringList stored = rows("SELECT CNT FROM DEZARIRESULTCOUNT H", engine, phrase);
+        return stored.isEmpty() ? -1 : Int32to64(stored[0].toInt());
+    }
+    QStringList pages(int engine, int phrase) const
+    {
+        return rows("SELECT S.SITEDOMAIN, U.URL FROM DEZARIRESULTDATASCAN H LEFT JOIN SITEDOMAINCACHE S ON S.ID = H.SITEDOMAINCACHE_ID "
+                    "LEFT JOIN URLCACHE U ON U.ID = H.URLCACHE_ID", engine, phrase);
+    }
+    QStringList sites(int engine, int phrase) const
+    {
+        return rows("SELECT U.URL, P.URL FROM DEZARIADVAN H LEFT JOIN DEZARIADVAN_DETAIL D ON D.DEZARIADVAN_ID = H.ID "
+                    "LEFT JOIN URLCACHE U ON U.ID = D.FULLURL_ID LEFT JOIN URLCACHE P ON P.ID = D.SMALLURL_ID", engine, phrase);
+    }
+    QStringList texts(int engine, int phrase) const
+    {
+        return rows("SELECT U.URL, D.LINKTYPE, T.TXT FROM DEZARIRESULTTEXT H LEFT JOIN DEZARIRESULTTEXT_DETAIL D ON D.DEZARIRESULTTEXT_ID = H.ID "
+                    "LEFT JOIN URLCACHE U ON U.ID = D.URLCACHE_ID LEFT JOIN TEXTSTORE T ON T.ID = D.LINKTEXT_ID", engine, phrase);
+    }
+
+    static QStringList many(int count, const QString &host = "many.test")
+    {
+        QStringList urls;
+        for (int i = 0; i < count; ++i)
+            urls += QString("http://%1/%2").arg(host).arg(i);
+        return urls;
+    }
+    QString linking(const QString &host, const QString &path, const QString &text, const QString &target = {})
+    {
+        return web.page(host, path, qPrintable(QString("<a href='%1%2'>%3</a>").arg(shop.url, target, text)));
+    }
+
+    LinkEngines web;
+    const LinkShop shop;
+    int code = 0, finishes = 0;
+    JXSEIntf::TJXSEScanTaskConnectorCmp connector;
+    const std::shared_ptr<TDezariScan> scan = std::make_shared<TDezariScan>(false);
+};
+
+TEST_F(LinkScan, CountsWhatEnginesTellAndNothingElse)
+{
+    web.offerRanks();
+    web.list(Alpha, shop.site, many(25), 5'000'000'000);
+    web.list(Beta, shop.site, many(25), LinkEngines::NoTotal);
+    web.list(Beta, shop.site + "/green", many(3), LinkEngines::NoTotal);
+    run(scanMySite, {Alpha, Beta, sePageRank, seTrafficRank});
+    EXPECT_EQ(count(Alpha, shop.home), 5'000'000'000);
+    EXPECT_EQ(count(Alpha, shop.green), 0);
+    EXPECT_EQ(count(Beta, shop.home), -1);
+    EXPECT_EQ(count(Beta, shop.green), 3);
+    EXPECT_EQ(count(sePageRank, shop.home), 7);
+    EXPECT_EQ(count(seTrafficRank, shop.green), shop.site.size());
+    EXPECT_EQ(scan->QueryState(Beta, shop.home), tsFailed);
+    EXPECT_EQ(scan->Errors().size(), 1);
+    EXPECT_EQ(web.requests(Alpha), 2);
+    EXPECT_FALSE(scan->HasNextPhase());
+
+    web.list(Alpha, "leaf.test", many(4));
+    run(scanCompetitors, {Alpha});
+    EXPECT_EQ(count(Alpha, shop.leaf), 4);
+    EXPECT_THAT(scan->Errors(), IsEmpty());
+}
+
+TEST_F(LinkScan, ListsPagesOnceADayAndNotesThatThereAreNone)
+{
+    web.list(Alpha, shop.site, many(12));
+    web.list(Alpha, shop.site + "/green", {"http://a.test/old"});
+    run(scanLinkingPages, {Alpha});
+    EXPECT_EQ(pages(Alpha, shop.home).size(), 12);
+
+    web.list(Alpha, shop.site, {"https://WWW.A.test/1?x", "http://ads.Spam.test/", "https://WWW.A.test/1?x", "http://b.test/" + QString(3000, 'x')});
+    web.list(Alpha, shop.site + "/green", {});
+    run(scanLinkingPages, {Alpha}, "*.spam.test\r\nother.*");
+    EXPECT_THAT(pages(Alpha, shop.home), UnorderedElementsAre("a.test https://WWW.A.test/1?x", "b.test b.test/" + QString(1986, 'x')));
+    EXPECT_THAT(pages(Alpha, shop.green), ElementsAre("- -"));
+
+    web.list(Alpha, "leaf.test", {"http://a.test/1?x", "http://b.test"});
+    run(scanLinkingSites, {Alpha});
+    EXPECT_THAT(sites(Alpha, shop.leaf), UnorderedElementsAre("a.test/1?x /1?x", "b.test /"));
+    EXPECT_THAT(sites(Alpha, shop.pot), ElementsAre("- -"));
+}
+
+TEST_F(LinkScan, KeepsTheEarlierResultUntilAQueryIsComplete)
+{
+    web.list(Alpha, shop.site, {"http://a.test/early"});
+    run(scanLinkingPages, {Alpha});
+    web.list(Alpha, shop.site, many(25));
+    web.list(Beta, shop.site, {"http://a.test/1", "site https://b.test"});
+    web.refuse(Alpha, 2);
+    run(scanLinkingPages);
+    EXPECT_THAT(pages(Alpha, shop.home), ElementsAre("a.test a.test/early"));
+    EXPECT_THAT(pages(Beta, shop.home), IsEmpty()) << "a hidden address would count as a lost link";
+    EXPECT_EQ(scan->Errors().size(), 3);
+
+    web.refuse(Alpha, 0, 0);
+    const int before = web.requests(Alpha);
+    step(&TDezariScan::RescanErrors);
+    EXPECT_EQ(pages(Alpha, shop.home).size(), 25);
+    EXPECT_EQ(web.requests(Alpha) - before, 3) << "pages 2 and 3, and the query that was called off";
+
+    web.list(Alpha, shop.site, many(25, "other.test"));
+    web.hold(shop.site + " 3");
+    choose(scanLinkingPages, {Alpha});
+    scan->Start();
+    waitUntil([this] { return web.isHolding(); });
+    const int heard = finishes;
+    scan->Stop(true);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(finishes, heard);
+    EXPECT_FALSE(scan->GetCurrentStatus());
+    EXPECT_EQ(pages(Alpha, shop.home).filter("many.test").size(), 25);
+}
+
+TEST_F(LinkScan, AsksForTheRanksOfLinkingDomains)
+{
+    web.offerRanks();
+    execute(*JXSECmn::ToolDatabase("SEDATA"), "DELETE FROM RANK_DOMAIN"); // all projects share them
+    web.ranks.set("/traffic?url=http://b.test", {.status = 500});
+    web.list(Alpha, "leaf.test", {"http://www.ranked.test/1", "http://ranked.test/2", "http://b.test/"});
+    run(scanLinkingSites, {Alpha, sePageRank, seTrafficRank});
+    const char *const ranks = "SELECT DISTINCT S.SITEDOMAIN, R.SE, R.RANK FROM DEZARIADVAN H JOIN DEZARIADVAN_DETAIL D ON D.DEZARIADVAN_ID = H.ID "
+        "JOIN SITEDOMAINCACHE S ON S.ID = D.SITEDOMAINCACHE_ID JOIN RANK_DOMAIN R ON R.ID = S.ID AND R.DT = H.DT + 36526";
+    EXPECT_THAT(rows(ranks, Alpha, shop.leaf), UnorderedElementsAre("ranked.test -10240 7", "ranked.test -10299 11", "b.test -10240 7"));
+    EXPECT_EQ(scan->RankState(seTrafficRank, "b.test"), tsFailed);
+    EXPECT_FALSE(scan->HasNextPhase());
+    for (const WebRequest &request : web.ranks.requests())
+        EXPECT_EQ(request.value("User-Agent").contains("Toolbar"), request.path.startsWith("/page"));
+
+    web.ranks.set("/traffic?url=http://b.test", {.body = "Rank 5"});
+    web.ranks.forgetRequests();
+    step(&TDezariScan::RescanErrors);
+    EXPECT_EQ(web.ranks.requests().size(), 1);
+    EXPECT_THAT(rows(ranks, Alpha, shop.leaf), testing::Contains("b.test -10299 5"));
+    EXPECT_THAT(sites(sePageRank, shop.leaf), IsEmpty());
+}
+
+TEST_F(LinkScan, ReadsTheTextsOfLinks)
+{
+    const QString both = linking("a", "/both", "Green &amp; good", "green"), none = web.page("b", "/none", "<a href='http://x.test/'>x</a>");
+    const QString moved = web.page("c", "/moved", {.status = 301, .lines = {"Location: " + linking("d", "/new", QString(300, 'y')).toUtf8()}});
+    web.list(Alpha, shop.site, {both, none, moved, "ftp://a.test/file"});
+    web.list(Alpha, shop.site + "/green", {both, moved});
+    web.list(Beta, shop.site, {both.toUpper().replace("BOTH", "both")});
+    run(scanLinkTexts);
+    EXPECT_THAT(texts(Alpha, shop.home), UnorderedElementsAre("a/both 0 Green & good", "b/none - -", "c/moved 0 " + QString(252, 'y')));
+    EXPECT_THAT(texts(Alpha, shop.green), UnorderedElementsAre("a/both 0 Green & good", "c/moved - -"));
+    EXPECT_THAT(texts(Beta, shop.home), ElementsAre("a/both 0 Green & good"));
+    EXPECT_THAT(texts(Beta, shop.green), ElementsAre("- - -"));
+    EXPECT_EQ(web.sites.requests().size(), 4) << "each page once";
+    EXPECT_THAT(scan->Errors(), IsEmpty());
+}
+
+TEST_F(LinkScan, KeepsUnreadablePagesAsErrorsAndAsksForAllOfThemAgain)
+{
+    QStringList urls{linking("a", "/read", "Tea"), linking("a", "/later", "Earlier today")};
+    web.list(Alpha, shop.site, urls);
+    run(scanLinkTexts, {Alpha});
+    web.page("a", "/later", {.status = 503});
+    for (int i = 0; i < 60; ++i)
+        urls += web.url("b", QString("/gone%1").arg(i));
+    web.list(Alpha, shop.site, urls);
+    run(scanLinkTexts, {Alpha});
+    EXPECT_THAT(texts(Alpha, shop.home), testing::IsSupersetOf({"a/later 0 Earlier today", "b/gone7 -1 The server answered: 404 Not Found"}));
+    inDialog("Links", [](QDialog &dialog) {
+        EXPECT_EQ(control<zqStSkinTree::TTree>(dialog, "Errors").Root()->children().size(), 61u);
+        shoot(dialog, "page-errors");
+        dialog.reject();
+    });
+    scan->ShowErrors();
+
+    for (int i = 0; i < 60; ++i)
+        linking("b", QString("/gone%1").arg(i), "Back");
+    web.sites.forgetRequests();
+    step(&TDezariScan::RescanErrors);
+    EXPECT_EQ(web.sites.requests().size(), 61);
+    EXPECT_EQ(texts(Alpha, shop.home).size(), 62);
+    EXPECT_EQ(texts(Alpha, shop.home).filter("0 Back").size(), 60);
+    EXPECT_EQ(scan->Errors().size(), 1);
+}
+
+TEST_F(LinkScan, StoresNoTextsOfQueriesThatFailedOrWereStopped)
+{
+    web.list(Alpha, shop.site, {linking("a", "/1", "One"), linking("a", "/2", "Two")});
+    web.list(Alpha, shop.site + "/green", {web.url("a", "/1")});
+    web.list(Beta, shop.site, many(11));
+    web.refuse(Beta, 2);
+    choose(scanLinkTexts);
+    step(&TDezariScan::Start);
+    web.hold("/2");
+    scan->StartNextPhase();
+    waitUntil([this] { return web.isHolding() && scan->Items(TScanItem::Page)[0].State == tsDone; });
+    scan->Stop(true);
+    EXPECT_EQ(scan->Items(TScanItem::Page).size(), 2);
+    EXPECT_THAT(texts(Alpha, shop.home), IsEmpty());
+    EXPECT_THAT(texts(Beta, shop.home), IsEmpty());
+    EXPECT_THAT(texts(Alpha, shop.green), ElementsAre("a/1 - -"));
+    EXPECT_EQ(scan->Errors().size(), 2) << "those of the first phase";
+}
+
+TEST_F(LinkScan, SaysWhyItCannotGoOn)
+{
+    code = scanLinkingSites;
+    EXPECT_FALSE(scan->CheckDataPresent(shop.lines(scanLinkingSites, {seTrafficRank, -1604})));
+    EXPECT_EQ(errorOf([this] { scan->Start(); }), AbsentDataText());
+    run(scanLinkTexts);
+    EXPECT_TRUE(scan->HasNextPhase());
+    EXPECT_TRUE(errorOf([this] { scan->StartNextPhase(); }).contains("Pages list could not be retrieved"));
+}
+
+TEST_F(LinkScan, TakesCountsAndLinksOfTheIndex)
+{
+    LinkSources sources;
+    sources.links[shop.url] = {{"http://a.test/1", zqScanUtils::lkImage, "Banner"}, {"http://spam.test/", zqScanUtils::lkText, "Buy"}};
+    run(scanMySite, {seIndexHistoric, seIndexFresh});
+    EXPECT_EQ(count(seIndexFresh, shop.home), 2);
+    EXPECT_EQ(count(seIndexHistoric, shop.home), 4);
+    EXPECT_EQ(count(seIndexFresh, shop.green), 0);
+    run(scanLinkTexts, {seIndexFresh}, "spam.*");
+    EXPECT_THAT(texts(seIndexFresh, shop.home), ElementsAre("a.test/1 1 Banner"));
+    EXPECT_FALSE(scan->HasNextPhase());
+
+    run(scanLinkingPages, {seIndexFresh});
+    sources.links.clear();
+    sources.results = {zqScanUtils::urRefused};
+    run(scanLinkingPages, {Alpha, seIndexFresh});
+    EXPECT_EQ(pages(seIndexFresh, shop.home).size(), 2);
+    EXPECT_EQ(scan->Errors().value(0).ErrorMessage, "Not today");
+    const int asked = web.requests(Alpha);
+    web.forgetPages();
+    step(&TDezariScan::RescanErrors);
+    EXPECT_THAT(pages(seIndexFresh, shop.home), ElementsAre("- -"));
+    EXPECT_EQ(web.requests(Alpha), asked);
+}
+
+TEST_F(LinkScan, ReadsThePagesThatTheWebmasterToolsName)
+{
+    LinkSources sources;
+    sources.pages = {linking("a", "/green", "Green", "green"), linking("b", "/home", "Home"), web.page("c", "/none", "Nothing")};
+    run(scanLinkTexts, {seWebmasterTools});
+    EXPECT_THAT(texts(seWebmasterTools, shop.home), UnorderedElementsAre("a/green 0 Green", "b/home 0 Home"));
+    EXPECT_THAT(texts(seWebmasterTools, shop.green), ElementsAre("a/green 0 Green"));
+
+    run(scanLinkingPages, {seWebmasterTools});
+    web.page("b", "/home", {.status = 500});
+    run(scanLinkingPages, {seWebmasterTools});
+    EXPECT_THAT(pages(seWebmasterTools, shop.home), UnorderedElementsAre("a.localhost a/green", "b.localhost b/home"));
+    EXPECT_THAT(pages(seWebmasterTools, shop.green), ElementsAre("a.localhost a/green"));
+}
+
+TEST_F(LinkScan, FailsASourceWithoutProvider)
+{
+    EXPECT_FALSE(CanAskSource(seIndexFresh));
+    run(scanCompetitors, {seIndexFresh});
+    EXPECT_EQ(scan->Errors().size(), 2);
+    EXPECT_EQ(count(seIndexFresh, shop.leaf), -1);
+}
+
+} // namespace
