@@ -27,7 +27,7 @@ public:
         m_most = named("sePauseMax", editor(m_edited.RandomPausesBetweenSubmissionMax, 0, 3600));
         m_least->setAccessibleName(tr("Shortest pause"));
         m_most->setAccessibleName(tr("Longest pause"));
-        QWidget *custom = panel(column({m_visit, row({enables(m_pauses, {m_least, m_most}), m_least, tr("to"), m_most, tr("seconds"), stretch})}));
+        QWidget *custom = panel(column({m_visit, row({enables(m_pauses, {m_least, m_most}), m_least.data(), tr("to"), m_most.data(), tr("seconds"), stretch})}));
         custom->layout()->setContentsMargins(24, 0, 0, 0);
         enables(m_types.last(), {custom});
         QWidget *page = panel(column({group(tr("Automatic submission"), column({text(tr("How the Submission tool paces its requests to each search engine.")),
