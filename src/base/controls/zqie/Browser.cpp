@@ -143,7 +143,7 @@ protected:
         const bool isOwnContent = url.scheme() == u"about" || (!isMainFrame && (url.scheme() == u"data" || url.scheme() == u"blob"));
         if (isWebOnly && url.scheme() != u"http" && url.scheme() != u"https" && !isOwnContent)
             return false;
-        if (m_isKept && (type == NavigationTypeRedirect || type == NavigationTypeFormSubmitted))
+        if (m_isKept && (type == NavigationTypeRedirect || type == NavigationTypeFormSubmitted || (!isMainFrame && url.isLocalFile())))
             return false;
         if (caught && type == NavigationTypeFormSubmitted) {
             tellForm(url);

@@ -85,7 +85,7 @@ TfrmEditSEWizard::TfrmEditSEWizard(TUsersSE &own, TUserSE &entry) : TdlgSimple2(
     addStep({form(lines), stretch,
              text(tr("Before pressing Finish, make sure you entered the right Web address and description for the new search engine"), "bold"),
              text(tr("You may later change the settings for this search engine by right-clicking it and choosing 'Edit selected'."))});
-    setContent(m_steps, {stretch, m_previous, m_next});
+    setContent(m_steps, {grow(stretch, 100), m_previous, m_next});
     m_next->setDefault(true);
     connect(m_category, &QComboBox::activated, this, [this] { m_entry.Category = m_category->currentData().toInt(); });
     fillCategories();

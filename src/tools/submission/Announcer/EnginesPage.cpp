@@ -28,7 +28,7 @@ public:
     {
         setWindowTitle(tr("Search Engines List"));
         const QVariantMap options{{"show.favorites", true}, {"select.mode", 1}, {"init.sort", 1},
-            {"column.names", "\"Search engine\",Country,Language,Limitations"}, {"columns.width", "160,110,90,420"},
+            {"column.names", "\"Search engine\",Country,Language,Limitations"}, {"columns.width", "140,110,90,380"},
             {"favorite.columns", "Country,Language"}, {"favorite.Language", "English,German"}, {"favorite.Country", "International"},
             {"fav.other_name.Language", tr("Other languages")}, {"fav.other_name.Country", tr("Other countries")}};
         for (const auto &[name, value] : options.asKeyValueRange())
@@ -57,7 +57,7 @@ public:
             checkedOnly->setEnabled(!Frame->GetChecked().isEmpty());
             checkedOnly->setChecked(Frame->GetShowOnlyChecked());
         }));
-        resize(860, 460);
+        resize(940, 460);
     }
 
     QStringList Chosen() const

@@ -120,7 +120,7 @@ TManual::TManual(TSession &session) : TManualPage(session, 6008, DirectoriesChan
     m_views->addWidget(m_info);
     m_box = group(tr("Search Engine / Directory description"), {grow(m_views), row({m_go, m_back, stretch, m_record, m_reset})});
     QSplitter *both = named("ManualSplitter", split(Qt::Horizontal, {left, m_box}));
-    both->setSizes({440, 560});
+    both->setSizes({460, 540});
     setLayout(column({both}));
 }
 
@@ -131,8 +131,8 @@ QWidget *TManual::makeTree()
     };
     m_tree->setColumns({
         {.caption = tr("Search Engines"), .stretch = true, .fill = [this](const TNode &row, TCell &cell) { cell.text = m_nodes[row.data].Name; }},
-        {.caption = tr("Last submitted"), .width = 140, .fill = [=](const TNode &row, TCell &cell) { cell = DateCell(record(row).ADate, {}); }},
-        {.caption = tr("Status"), .width = 100, .fill = [=, this](const TNode &row, TCell &cell) { cell.text = m_session.StatusName(record(row)); }},
+        {.caption = tr("Last submitted"), .width = 124, .fill = [=](const TNode &row, TCell &cell) { cell = DateCell(record(row).ADate, {}); }},
+        {.caption = tr("Status"), .width = 90, .fill = [=, this](const TNode &row, TCell &cell) { cell.text = m_session.StatusName(record(row)); }},
     });
     connect(m_tree, &TTree::OnNodeFocus, this, &TManual::followFocus);
     connect(m_tree, &TTree::OnNodeDblClick, m_go, &QPushButton::click);

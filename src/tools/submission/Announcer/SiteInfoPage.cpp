@@ -69,7 +69,7 @@ TSiteInfoPage::TSiteInfoPage(TSession &session) : TSetupPage(session, 6004, 0)
     const auto mandatory = [](const QString &label) { return label + " *"; };
     QGroupBox *owner = named("grOwnerDetails", group(tr("Enter webmaster or owner's details"), form({
         {mandatory(tr("&E-mail:")), edit("Email")},
-        {"", text(tr("Enter a secondary email to avoid spam"), "hint_text")},
+        {"", styled("hint_text", new QLabel(tr("Enter a secondary email to avoid spam")))},
         {mandatory(tr("First and Last &Name:")), edit("Contact")},
         {mandatory(tr("&Phone:")), edit("Phone")},
         {mandatory(tr("C&ompany:")), edit("Organization")},

@@ -159,9 +159,7 @@ TEST_F(ScheduledSubmission, MailsItsReport)
     Timetabstub::WriteJobMail(job->JobId(), {true, "client@a.test", {}, {}, "Submitted", {}, Timetabstub::HowToSend::Embedded, addAccount(post.port())});
     m_scheduler->RunNow(job, true);
     ASSERT_TRUE(QTest::qWaitFor([&] { return post.mails().size() == 1; }, 60'000)) << rows("SELECT ERROR_MESSAGE FROM JOBHISTORY").join('|').toStdString();
-    const QByteArray text = post.mails()[0].text.replace("=\r\n", "");
-    if (const QString folder = qEnvironmentVariable("SCREENSHOTS"); !folder.isEmpty())
-        platform::writeFile(folder + "/mail.mht", post.mails()[0].text);
+    const QByteArray text = QByteArray::fromBase64(QString(post.mails()[0].text).section("text/html", 1).section("\r\n\r\n", 1).section("\r\n--", 0, 0).toLatin1());
     for (const QByteArray &part : {"Submission Report"_qba, "- successful"_qba, shop.site.url("/p1").toUtf8(), ">OK<"_qba})
         EXPECT_TRUE(text.contains(part)) << part.toStdString();
 }

@@ -9,6 +9,7 @@
 #include "platform/system/Files.h"
 #include "plugin.h"
 #include "zqExport/WrappedDataKBMT.h"
+#include "zqStSkins/uSkinManager.h"
 #include <QEventLoop>
 
 struct TeaShop
@@ -19,6 +20,7 @@ struct TeaShop
     {
         core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
         JXSECmn::THumanEmulation{JXSECmn::THumanEmulation::Off}.Write();
+        [[maybe_unused]] static const QString skinError = zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin"));
         static int last = 900;
         platform::Database projects(core::Storage()->File());
         platform::execute(projects, "INSERT INTO SITES (ID_SITE, ID_FOLDER, URL, DESCRIPTION) VALUES (:ID, (SELECT MIN(ID_FOLDER) FROM FOLDERS), :URL, 'Tea')",

@@ -30,9 +30,9 @@ protected:
     void open()
     {
         window = std::make_unique<TSubmit>(std::make_shared<TestPlugin>("Submission"), shop.project);
-        window->resize(1200, 700);
         window->show();
         window->StartUp();
+        window->resize(1200, 700);
         QCoreApplication::processEvents();
     }
     template<class Control = QAbstractButton>
@@ -138,6 +138,7 @@ TEST_F(SubmissionWindow, LeadsFromAnEmptySetupToTheReport)
     responses.SetNodeFocused(responses.Root()->shown().front()->shown().front());
     look("responses");
     shop.engines.set("/indexnow", {});
+    EXPECT_TRUE(QTest::qWaitFor([this] { return the<QWidget>("AnswerSummary").isVisible(); }, 30'000));
     the("acResubmit").click();
     ASSERT_TRUE(QTest::qWaitFor([this] { return the("acSubmit").isVisible(); }, 30'000));
     EXPECT_EQ(the<QLabel>("lbSection").text(), "SE - 1.  Submissions: OK - 1, failed - 0, ready - 0");
