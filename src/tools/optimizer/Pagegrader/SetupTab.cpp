@@ -1,4 +1,5 @@
 #include "Pagegrader/SetupTab.h"
+#include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUTF/EncodingHTML.h"
@@ -38,6 +39,18 @@ static QString readText(const QString &fileName)
     text.SetUsesStatUnicode(true);
     text.HtmlPageToUnicode(bytes);
     return text.GetUnicodeData();
+}
+
+// Laying out a page of megabytes would hold the window for seconds, and again for each picture that arrives.
+static QString beginningOf(const QString &html)
+{
+    constexpr int MostTags = 6000;
+    qsizetype end = -1;
+    for (int tags = 0; tags < MostTags; ++tags)
+        if ((end = html.indexOf(u'<', end + 1)) < 0)
+            return html;
+    return "<!doctype html><div style='padding: 6px 8px; font: 13px Open Sans; color: #000; background: #FBE3A6'>"
+        + tr("This page is long, so the preview shows only its beginning. The reports cover all of it.") + "</div>" + html.first(end);
 }
 
 SetupTab::SetupTab(PageSheet &pages)
@@ -183,7 +196,7 @@ void SetupTab::showPreview()
         sources.folder = answer->url;
     }
     const int top = m_preview->verticalScrollBar()->value();
-    m_preview->setPage(html, sources);
+    m_preview->setPage(beginningOf(html), sources);
     m_preview->verticalScrollBar()->setValue(top);
 }
 

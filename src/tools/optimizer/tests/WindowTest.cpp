@@ -187,6 +187,33 @@ TEST_F(AnalyserWindow, TellsWhatARunLacks)
     EXPECT_THAT(shown("DensityReportBox"), HasSubstr(">cups<"));
 }
 
+TEST_F(AnalyserWindow, ShowsTheBeginningOfALongPageAndOfItsLists)
+{
+    QByteArray page = "<title>Long</title>";
+    for (int i = 0; i < 4000; ++i)
+        page += "<a href=/page" + QByteArray::number(i) + ">green tea " + QByteArray::number(i) + "</a> ";
+    m_server.set("/b", {.body = page + "<img src=last.png>"});
+    choosePage(1);
+    type("dbedKeyword1", "green tea");
+    ASSERT_TRUE(waitFor([this] { return get<zqHtmlPreview::HtmlView>("PreviewWB").html().contains("only its beginning"); }));
+
+    go(SEView);
+    start();
+    auto &view = get<zqHtmlPreview::HtmlView>("WB", "SEReportBox");
+    for (const char *text : {"/page199<", "More rows: 3800.", "last.png"})
+        EXPECT_TRUE(view.html().contains(text)) << text;
+    EXPECT_EQ(view.html().count("Show the whole report"), 2);
+    EXPECT_FALSE(view.html().contains(" 3999"));
+    EXPECT_EQ(view.html().count("<b "), view.html().count("</b>") - view.html().count("<b>"));
+
+    view.setFocus();
+    QTest::keyClick(&view, Qt::Key_Tab);
+    for (qsizetype links = view.html().section("Show the whole", 0, 0).count("href="); links > 1; --links)
+        QTest::keyClick(&view, Qt::Key_Tab);
+    QTest::keyClick(&view, Qt::Key_Return);
+    EXPECT_TRUE(view.html().contains("/page3999<"));
+}
+
 TEST_F(AnalyserWindow, StoresOnlyAreasThatDifferFromTheEngines)
 {
     go(Density);
