@@ -169,7 +169,10 @@ std::vector<QStringList> TAdviceCompareThread::queryLinks(const std::vector<TPag
     const int most = wantsBackLinks() ? m_mostBackLinks : 0;
     TEngineQuestion question{m_linkEngine, TEngineQuestion::Links, most ? TEngineQuestion::CountAndList : TEngineQuestion::Count};
     question.Results = most * 10 + 1;
-    question.IsEnough = [&](const QStringList &links, int phrase) { return backLinks(*pages[size_t(phrase)], links, most).size() >= most; };
+    question.IsEnough = [&](const QStringList &links, int phrase) {
+        const bool hidesAddresses = links.count(QString()) == links.size(); // then its other pages, each after a pause, are of no use
+        return hidesAddresses || backLinks(*pages[size_t(phrase)], links, most).size() >= most;
+    };
     if (pages.empty() || IsStopped() || Engine.IsGeneral() || !question.CanBeAsked()) {
         for (TPageSource *page : pages)
             page->ExtLinksCount = TIT_NOTSUP;

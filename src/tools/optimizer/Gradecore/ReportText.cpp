@@ -57,7 +57,7 @@ QString ErrorHelpLink(const QString &code)
 
 QString ErrorCell(const QString &code)
 {
-    return u"<a class=\"down\" style=\"white-space: nowrap\" href=\"%1\">%2</a>"_s.arg(ErrorHelpLink(code), code.toInt() ? tr("Error %1").arg(code.toInt()) : tr("Error"));
+    return u"<a class=\"down\" href=\"%1\">%2</a>"_s.arg(ErrorHelpLink(code), code.toInt() ? tr("Error&nbsp;%1").arg(code.toInt()) : tr("Error"));
 }
 
 QString Abridged(const QString &report, const QString &wholeLink)

@@ -186,6 +186,13 @@ TEST_F(AdviceRun, LooksOffThePage)
     EXPECT_THAT(offPage(), HasSubstr("Pages that name the address|Unknown"));
 
     FakeEngines::Results found;
+    for (int place = 1; place <= 30; ++place)
+        found[place] = QString("site http://site%1.test/").arg(place);
+    engines.show(FakeEngines::Gamma, mine.address(), found);
+    const auto before = engines.requests(FakeEngines::Gamma);
+    EXPECT_THAT(offPage(), HasSubstr("Pages that name the address|5000000000"));
+    EXPECT_EQ(engines.requests(FakeEngines::Gamma) - before, 1) << "results that tell only their site";
+
     for (int place = 1; place <= 30; ++place) // one page of each host counts, and none of its own
         found[place] = place == 1 ? mine.url("/a") : others.url(place == 2 ? "/one" : "/two").replace("127.0.0.1", "localhost");
     engines.show(FakeEngines::Gamma, mine.address(), found);

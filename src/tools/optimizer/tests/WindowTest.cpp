@@ -20,6 +20,7 @@
 #include <QMdiArea>
 #include <QMessageBox>
 #include <QTabBar>
+#include <QTemporaryDir>
 #include <QTest>
 #include <gmock/gmock.h>
 
@@ -144,6 +145,20 @@ TEST_F(AnalyserWindow, RetrievesAPagesKeywords)
     EXPECT_EQ(stored().KeywordList, "green tea, pots");
 }
 
+TEST_F(AnalyserWindow, LoadsKeywordsFromFilesOfAnyEncoding)
+{
+    const QTemporaryDir folder;
+    for (const QByteArray &bytes : {QByteArray("th\xE9\r\n"), QByteArray("th\xC3\xA9"), QByteArray("\xFF\xFEt\0h\0\xE9\0", 8)}) {
+        platform::writeFile(folder.filePath("words.txt"), bytes);
+        inDialog("Choose file with keywords", [&](QDialog &dialog) {
+            dialog.findChild<QLineEdit *>("fileNameEdit")->setText(folder.filePath("words.txt"));
+            dialog.accept();
+        });
+        get("btnLoadKeywords").click();
+    }
+    EXPECT_EQ(stored().KeywordList, "thé, thé, thé");
+}
+
 TEST_F(AnalyserWindow, KeepsTheChoicesOfEachPageWithinTheirLimits)
 {
     type("dbedKeyword2", "tea");
@@ -195,7 +210,8 @@ TEST_F(AnalyserWindow, ShowsTheBeginningOfALongPageAndOfItsLists)
     m_server.set("/b", {.body = page + "<img src=last.png>"});
     choosePage(1);
     type("dbedKeyword1", "green tea");
-    ASSERT_TRUE(waitFor([this] { return get<zqHtmlPreview::HtmlView>("PreviewWB").html().contains("only its beginning"); }));
+    ASSERT_TRUE(waitFor([this] { return get<QWidget>("lbPreviewCut").isVisible(); }));
+    EXPECT_FALSE(get<zqHtmlPreview::HtmlView>("PreviewWB").html().contains("last.png"));
 
     go(SEView);
     start();
@@ -203,6 +219,8 @@ TEST_F(AnalyserWindow, ShowsTheBeginningOfALongPageAndOfItsLists)
     for (const char *text : {"/page199<", "More rows: 3800.", "last.png"})
         EXPECT_TRUE(view.html().contains(text)) << text;
     EXPECT_EQ(view.html().count("Show the whole report"), 2);
+    auto &tabs = get<QTabBar>("TopPageControl"); // the first report has brought the last tab
+    EXPECT_TRUE(waitFor([&] { return tabs.rect().contains(tabs.tabRect(History).center()); }));
     EXPECT_FALSE(view.html().contains(" 3999"));
     EXPECT_EQ(view.html().count("<b "), view.html().count("</b>") - view.html().count("<b>"));
 
