@@ -307,7 +307,12 @@ bool FtpClient::perform(const Request &request)
         const Request &request = *static_cast<const Request *>(asked);
         if (request.listCommand && request.data->size() > LongestListing)
             return size_t(0);
-        return request.data ? size_t(request.data->write(bytes, qint64(size))) : size;
+        // Only the write after a short one tells that the disk is full.
+        for (qint64 done = 0, count; request.data && done < qint64(size); done += count) {
+            if ((count = request.data->write(bytes + done, qint64(size) - done)) <= 0)
+                return size_t(0);
+        }
+        return size;
     });
 
     m_replyCode = 0;
