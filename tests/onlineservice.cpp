@@ -5,6 +5,7 @@
 #include "online/Account.h"
 #include "online/News.h"
 #include "online/Projects.h"
+#include "online/Reports.h"
 #include <iostream>
 
 int main(int argc, char **argv)
@@ -19,6 +20,8 @@ int main(int argc, char **argv)
         {"Maintenance on Sunday", "2026.12.20.16.0.0", "<h2>Maintenance</h2><p>From 6 to 7 UTC. <a href=\"settings://General\">Settings</a></p>"},
     });
     // Further groups of commands:
+    const auto reports = addReportCommands(service);
+    reports->keywords = {{"green tea", 412}, {"oolong", 97}, {"tea shop", 31}, {"teapot", 2}};
 
     std::cout << service.edition(QString::fromLocal8Bit(argc > 1 ? argv[1] : "")).constData() << "; listens at " << qPrintable(service.url())
               << ", for " << qPrintable(service.user) << " with " << qPrintable(service.password) << std::endl;
