@@ -161,7 +161,7 @@ public:
         const auto stopper = std::make_shared<Stopper>();
         const std::stop_callback passOn(stop, [&] { stopper->Abort(); });
         m_running = stopper;
-        const auto ended = qScopeGuard([this] { m_running = nullptr; });
+        const auto ended = qScopeGuard([this] { m_running.store({}); });
         const auto job = jobFor(*data->Params());
         job->InitParams(*data->Params());
         if (Run run(*job, data); !run.LoadFromCache())
