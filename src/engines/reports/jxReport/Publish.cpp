@@ -55,6 +55,7 @@ bool confirmed(const core::InamedValues &params, int project, const QString &plu
                                                    "client(s) immediately through Docviewer."))};
     if (const QString options = params.GetValue("report::filterdescr").toString(); !options.isEmpty())
         details.prepend(plain("lblAddInfo", tr("The report will be sent with the following options:\r\n") + options));
+    details += stretch;
     auto *buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
     QPushButton *publish = skinned("button green", named("btnPublish", buttons->button(QDialogButtonBox::Ok)));
     publish->setText(tr("&Publish report"));

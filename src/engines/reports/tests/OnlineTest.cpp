@@ -27,8 +27,10 @@ namespace {
 
 struct OnlineData : testing::Test
 {
+    static void SetUpTestSuite() { core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb")); }
     OnlineData()
     {
+        useShipped();
         writeDefinitions({}, R"(
             <report id="up" plugin="MONITORING"><request command="getMDown"><param name="report" value="up"/><param name="date_from"/>
                 <param name="date_to"/></request><ctrls><calendar mask="12"/><chart><set series="all"/></chart></ctrls></report>
@@ -36,7 +38,12 @@ struct OnlineData : testing::Test
             <report id="odd" plugin="Zarazi"/>)");
         reports->data["up"] = [](const auto &) { return "<data unit='%'><table ref_id='main'><row up='99'/></table></data>"; };
     }
-    ~OnlineData() override { useShippedDefinitions(); }
+    ~OnlineData() override { useShipped(); }
+    static void useShipped()
+    {
+        useShippedDefinitions();
+        core::Core()->Register("jxReport", {}); // it keeps the list that it has read
+    }
 
     Ref<jxFactory::IjxData> dataFor(const QString &report, const QVariantMap &values = {}) const
     {
@@ -58,7 +65,7 @@ struct OnlineKeywords : OnlineData
 {
     OnlineKeywords()
     {
-        useShippedDefinitions();
+        useShipped();
         for (int i = 0; i < 1000; ++i)
             reports->keywords.append({"tea " + QString::number(i), 1000 - i});
     }
@@ -270,7 +277,7 @@ struct Publishing : OnlineData
 
     Publishing()
     {
-        useShippedDefinitions();
+        useShipped();
         reports->clients = {"3", "7"};
         core::Core()->Register("clients", std::make_shared<Clients>());
         params->SetValue("project::localid", project->GetId());
