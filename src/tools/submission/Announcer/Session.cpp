@@ -152,6 +152,7 @@ void TSession::SetManualRunning(bool running)
 TSessionPage::TSessionPage(TSession &session, int helpContext, int follows) : m_session(session)
 {
     setProperty("helpContext", helpContext);
+    setContentsMargins(8, 8, 8, 4);
     connect(&session, &TSession::changed, this, [=, this](int changes) {
         m_missed |= changes & (follows | ProjectChanged);
         if (isVisible())

@@ -61,7 +61,9 @@ void TSubmit::StartUp()
     int index = 0;
     for (const char *picture : {"main/mimetypes/setup", "plugin/Submission/default", "main/edit/edit", "main/view-table"})
         m_sections->setTabIcon(index++, zqStSkins::icon(picture));
-    m_sections->setCornerWidget(named("lbTeachMe", link(tr("Teach Me"), [] { zqdlgs::ShowTeachMe("vid_" + PluginName); }, "main/teach me")));
+    QWidget *corner = panel(row({named("lbTeachMe", link(tr("Teach Me"), [] { zqdlgs::ShowTeachMe("vid_" + PluginName); }, "main/teach me"))}));
+    corner->layout()->setContentsMargins(0, 0, 8, 8);
+    m_sections->setCornerWidget(corner);
     setLayout(column({grow(m_sections), makeStatusBar()}, 0));
     layout()->setContentsMargins({});
     zqUtils::storePlacement(this, "Submitter\\UI", {"pgcXMain.currentIndex", "pgcXSetup.currentIndex", "pgcXAutoSubmission.currentIndex", "PageDetailsSplitter",
