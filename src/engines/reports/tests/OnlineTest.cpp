@@ -281,7 +281,6 @@ struct Publishing : OnlineData
         reports->clients = {"3", "7"};
         core::Core()->Register("clients", std::make_shared<Clients>());
         params->SetValue("project::localid", project->GetId());
-        params->SetValue("report::plugin", "Zarazi");
         report->GetData()->Table("ranks")->AddRow()->SetValue("keyword", "чай & co");
     }
     ~Publishing() override { core::Core()->Register("clients", {}); }
@@ -342,5 +341,6 @@ TEST_F(Publishing, TellsWhatFailed)
     service.on("viewer", [](const OnlineRequest &, OnlineReply &) {});
     EXPECT_EQ(errorOf([&] { publish(false); }), "Could not send the report: The Datacenter has not confirmed the report.");
     params->SetValue("report::plugin", "");
-    EXPECT_EQ(errorOf([&] { publish(false); }), "jxReport: internal error 101. report_id = RK12");
+    params->SetValue("report::id", "tree");
+    EXPECT_EQ(errorOf([&] { publish(false); }), "jxReport: internal error 101. report_id = tree");
 }
