@@ -6,6 +6,7 @@
 #include "zqStSkinCtrls/Layouts.h"
 #include <QActionGroup>
 #include <QMenu>
+#include <QShortcut>
 #include <QToolBar>
 
 using namespace zqStSkinCtrls;
@@ -150,6 +151,7 @@ void TChartPanel::apply()
         chart.Series(0).active = true;
     m_chart->ApplySettings(); // the user's, which also give the switches that the report has no word of
     chart.legend.visible = m_pie; // of the slices; ours tells the series
+    chart.legend.style = PlotwiseImpl::TXLegend::Auto;
     const QStringList switches = section.GetAttrValue("chart_buttons").split(u',', Qt::SkipEmptyParts);
     for (int i = 0; i < std::min<int>(int(switches.size()), IXSvxChart::SwitchCount); ++i)
         m_chart->SetSwitch(IXSvxChart::Switch(i), switches[i] != u"0");
@@ -187,6 +189,7 @@ void TChartPanel::BuildLegend()
         }
         shown->setMenu(types);
         shown->setPopupMode(QToolButton::MenuButtonPopup);
+        new QShortcut(Qt::ALT | Qt::Key_Down, shown, shown, &QToolButton::showMenu, Qt::WidgetShortcut);
     }
 }
 

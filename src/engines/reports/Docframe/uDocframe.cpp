@@ -85,10 +85,10 @@ QAction *checkable(const char *name, const QString &text, const QString &picture
     return action;
 }
 
-QToolButton *buttonOf(const char *name, QAction *action)
+QToolButton *showing(QAction *action, QToolButton *made)
 {
-    auto *made = named(name, new QToolButton);
     made->setDefaultAction(action);
+    made->setAutoRaise(true);
     made->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
     return made;
 }
@@ -310,10 +310,8 @@ QWidget *TDocframe::viewButtons()
     menu->addActions(modes->actions());
     menu->addSeparator();
     menu->addAction(m_chart->acShowLegend);
-    QToolButton *chart = named("btnChart", splitButton({}, {}, menu));
-    chart->setDefaultAction(m_showChart);
-    chart->setMenu(menu);
-    QWidget *views = named("pnReportViewControl", panel(row({buttonOf("btnTable", m_showTree), chart})));
+    QToolButton *chart = named("btnChart", showing(m_showChart, splitButton({}, {}, menu)));
+    QWidget *views = named("pnReportViewControl", panel(row({named("btnTable", showing(m_showTree, toolButton({}, {}))), chart})));
     views->layout()->setContentsMargins({});
     return views;
 }

@@ -129,7 +129,7 @@ TEST_F(ReportFrame, KeepsTheViewOfEachReportAndProject)
     EXPECT_EQ(series(), "TXBarSeries -") << "the last one stays";
     static_cast<QToolButton *>(in<QToolBar>("LegendToolbar").widgetForAction(&legend(0)))->menu()->actions()[2]->trigger();
     in<XSvxPack::TXSvxVisualChart>("Chart").SetSwitch(XSvxPack::IXSvxChart::BLabels, true);
-    in<QAction>("acChartSwitchToPie").trigger();
+    in<QToolButton>("btnChart").menu()->actions()[1]->trigger();
     EXPECT_EQ(series(), "TXPieSeries -");
     legend(1).trigger();
     in<QToolButton>("btnTable").click();

@@ -1,5 +1,6 @@
 #include "jxReportOnline/Online.h"
 #include "NewProject.h"
+#include "Sessionxml/Wire.h"
 #include "definitions.h"
 #include "errors.h"
 #include "framework/contracts/Clients.h"
@@ -224,8 +225,10 @@ TEST_F(OnlineKeywords, ASitesPasswordIsAskedForAndRemembered)
     FillVisits(wanted, list);
     EXPECT_EQ(GetVisitsByKeyword(list, "tea 1"), 999);
 
+    const QByteArray sent = service.requests("pomviaView").last().web.body, scrambled = ScrambledPassword("gäst & co").toLatin1();
+    EXPECT_TRUE(sent.contains(scrambled) && !Sessionxml::WithoutSecrets(sent).contains(scrambled)) << "not in traces";
     const QByteArray file = platform::readFile(platform::programFile("DB/stat.qdb"));
-    EXPECT_FALSE(file.contains("st & co") || file.contains(ScrambledPassword("gäst & co").toLatin1()));
+    EXPECT_FALSE(file.contains("st & co") || file.contains(scrambled));
     TStatisticsStore().SavePassword(*project, "guest", {});
     EXPECT_TRUE(TStatisticsStore().LoadPasswords(project->GetId()).isEmpty());
 }

@@ -13,6 +13,7 @@
 #include "shoot.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqHtmlPreview/HtmlView.h"
+#include "zqStSkins/uSkinManager.h"
 #include "zqUtils/Gzip.h"
 #include "zqVaxoKrnl/AccountDialogs.h"
 #include "zqVaxoKrnl/Main.h"
@@ -412,7 +413,13 @@ struct Upload : Online
         std::atomic<bool> broken = false;
     };
 
-    Upload() { core::Core()->Register("expmgr", exporter); }
+    Upload()
+    {
+        core::Core()->Register("expmgr", exporter);
+        if (qEnvironmentVariableIsSet("SCREENSHOTS")) {
+            EXPECT_EQ(zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+        }
+    }
     ~Upload() override { core::Core()->Register("expmgr", {}); }
 
     static void click(QDialog &wizard, const char *name) { control<QAbstractButton>(wizard, name).click(); }
