@@ -111,7 +111,7 @@ struct Bench
         shell(QString("mkdir '%1/wide'; cd '%1/wide'; seq -f page-%g.htm 50000 | xargs touch").arg(remote));
         std::printf("50,000 entries: local %.2f s\n", seconds([&] { require(GoNodeFromPath(disk, remote + "/wide"), "local folder"); }));
         remoteTree.SetShowError(false);
-        const double time = seconds([&] { GoNodeFromPath(ftp, "wide"); });
+        const double time = seconds([&] { GoNodeFromPath(remoteTree.GetFocusedNode(), "wide"); });
         std::printf("50,000 entries: server %.2f s, %d rows\n", time, remoteTree.GetFocusedNode()->GetChildCount());
     }
 
@@ -135,13 +135,13 @@ try {
     static_cast<zqVaxoUtils::TFtpOptions &>(settings) = {
         "127.0.0.1", qEnvironmentVariable("FTP_PORT", "21621"), qEnvironmentVariable("FTP_USER", "anonymous"), qEnvironmentVariable("FTP_PASSWORD", "x"),
         "/", !qEnvironmentVariableIsSet("FTP_ACTIVE")};
-    shell(QString("cd '%1'; mkdir -p local root/www; chmod 755 .; chmod 777 root/www").arg(work.path()));
+    shell(QString("cd '%1'; mkdir -p local root/{www,empty}; chmod 755 . root; chmod 777 root/www").arg(work.path()));
 
     QProcess server;
     if (!qEnvironmentVariableIsSet("FTP_PORT")) {
         platform::writeFile(work.filePath("conf"), QString("listen=YES\nlisten_address=127.0.0.1\nlisten_port=%1\nanonymous_enable=YES\nanon_root=%2\n"
             "write_enable=YES\nanon_upload_enable=YES\nanon_mkdir_write_enable=YES\nanon_other_write_enable=YES\nanon_umask=022\n"
-            "ftp_username=nobody\nsecure_chroot_dir=%2\nseccomp_sandbox=NO\n").arg(settings.Host_Port, work.filePath("root")).toUtf8());
+            "secure_chroot_dir=%2/empty\nseccomp_sandbox=NO\n").arg(settings.Host_Port, work.filePath("root")).toUtf8());
         server.start("/usr/sbin/vsftpd", {work.filePath("conf")});
         QThread::sleep(1);
         settings.FTPStartDir = "/www";
@@ -151,7 +151,8 @@ try {
         server.waitForFinished();
     });
     bench.disk->AddLocalRoots();
-    require(bench.ftp->Connect(true) && GoNodeFromPath(bench.disk, bench.local), "connecting " + bench.ftp->GetError_string());
+    if (!bench.ftp->Connect(true) || !GoNodeFromPath(bench.disk, bench.local))
+        throw Exception(bench.ftp->GetError_string() + server.readAllStandardError());
     bench.largeFile(argc > 1 ? atoi(argv[1]) : 5000);
     bench.manyFiles();
     bench.largeFolder();

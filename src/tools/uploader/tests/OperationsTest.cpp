@@ -34,6 +34,7 @@ TEST_F(Operations, CarryASiteUpAndDownAndDeleteIt)
         EXPECT_EQ(contents(remote), Files());
         ftp->Disconnect();
     }
+    std::filesystem::remove_all(local.path().toStdString()); // Qt can't name them all
 }
 
 TEST_F(Operations, AskAboutWhatExists)
