@@ -1,9 +1,9 @@
 #include "Headedit/FindReplace.h"
-#include "Headedit/PlainText.h"
+#include "moc_FindReplace.cpp"
 #include "platform/threads/Sync.h"
 #include "zqBase/BaseThread.h"
+#include "zqSourceEdit/PlainText.h"
 #include "zqStSkinCtrls/Blocks.h"
-#include "zqStSkinTree/TreeCtrl.h"
 #include <QMessageBox>
 #include <QPointer>
 #include <QTextBlock>
@@ -12,6 +12,7 @@
 namespace Headedit {
 
 using namespace zqStSkinCtrls;
+using zqSourceEdit::TextOf;
 
 struct TFindReplacePanel::Run
 {
@@ -253,4 +254,4 @@ void TFindReplacePanel::end()
 
 } // namespace Headedit
 
-#include "moc_FindReplace.cpp"
+#include "zqStSkinTree/TreeCtrl.h"
