@@ -1,5 +1,6 @@
 #include "Inspectcfg/AuditSettings.h"
 #include "Crawlcommon/ScannerConsts.h"
+#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 

@@ -1,9 +1,9 @@
 #include "Headedit/FindReplace.h"
-#include "moc_FindReplace.cpp"
 #include "platform/threads/Sync.h"
 #include "zqBase/BaseThread.h"
 #include "zqSourceEdit/PlainText.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkinTree/TreeCtrl.h"
 #include <QMessageBox>
 #include <QPointer>
 #include <QTextBlock>
@@ -254,4 +254,4 @@ void TFindReplacePanel::end()
 
 } // namespace Headedit
 
-#include "zqStSkinTree/TreeCtrl.h"
+#include "moc_FindReplace.cpp"

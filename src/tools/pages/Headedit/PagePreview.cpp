@@ -1,7 +1,7 @@
 #include "Headedit/PagePreview.h"
-#include "moc_PagePreview.cpp"
 #include "zqSourceEdit/SourceEdit.h"
 #include "zqStSkins/cssColors.h"
+#include "zqUTF/EncodingUtils.h"
 #include <QApplication>
 #include <QElapsedTimer>
 #include <QKeyEvent>
@@ -319,4 +319,4 @@ void PagePreview::paintEvent(QPaintEvent *event)
 
 } // namespace Headedit
 
-#include "zqUTF/EncodingUtils.h"
+#include "moc_PagePreview.cpp"

@@ -12,6 +12,7 @@
 #include <QPrintDialog>
 #include <QPrintPreviewWidget>
 #include <QPrinter>
+#include <QScopedValueRollback>
 #include <QStatusBar>
 #include <QToolBar>
 

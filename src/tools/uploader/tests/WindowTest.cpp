@@ -1,6 +1,7 @@
 // The uploader's window with its settings and its editor, used as a person does.
 #include "Coreforms/Plugformbase.h"
 #include "Site.h"
+#include "core/Coreinst.h"
 #include "core/Sites.h"
 #include "plugin.h"
 #include "zqSTDriveFrame/uDriveFrame.h"
@@ -42,10 +43,12 @@ class Window : public testing::Test
 protected:
     using Step = std::function<void(QDialog &dialog)>;
 
+    static void SetUpTestSuite() { core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb")); }
     Window()
     {
-        if (zqStSkins::SkinManager().getSkinPath().isEmpty())
-            zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin"));
+        if (zqStSkins::SkinManager().getSkinPath().isEmpty()) {
+            EXPECT_EQ(zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+        }
         WriteGroups(project, {{"FTP", zqVaxoUtils::StoredValuesOf({"127.0.0.1", QString::number(server.port()), "ann", "s3cret"})},
                               {"Uploader", {{"LocalStartDir", local.path()}}}});
         // Each step runs in a timer of its own, since it may open the next dialog.

@@ -1,6 +1,7 @@
 #include "zqSTDriveFrame/uFrameTreeDlg.h"
 #include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include <QScopedValueRollback>
 #include <QTreeWidget>
 
 using namespace zqSTFilesCommon;
