@@ -8,7 +8,6 @@
 #include "zqStUploadCfg/uUploaderCfg.h"
 #include "zqVaxoCtrls/uProjectsBox.h"
 #include "zqcommon/uNoises.h"
-#include "zqdlgs/frmTeach.h"
 #include <QApplication>
 #include <QDir>
 #include <QMenu>
@@ -83,11 +82,8 @@ void Tfrm_Main::StartUp()
     connect(m_ftp, &Tfrm_BaseDrive::OnOffline, this, [this] { m_config.OnlyThisSave("FTPStartDir", m_ftp->Server()->FTPSettings.FTPStartDir); });
 
     m_panels = row({grow(m_local), makeCentre(), grow(m_ftp)});
-    m_panels->setContentsMargins(8, 0, 8, 8);
-    const QString plugin = GetPluginHelper()->Info().name;
-    QHBoxLayout *top = row({grow(makeCommands()), link(tr("Teach Me"), [plugin] { zqdlgs::ShowTeachMe("vid_" + plugin); }, "main/teach me")});
-    top->setContentsMargins(4, 4, 8, 4);
-    m_content = named("pl_Uploader", panel(column({top, grow(m_panels)}, 0)));
+    m_panels->setContentsMargins(8, 8, 8, 8);
+    m_content = named("pl_Uploader", panel(column({makeCommands(), grow(m_panels)}, 0)));
     m_content->layout()->setContentsMargins({});
     setLayout(column({grow(m_content)}));
     layout()->setContentsMargins({});
@@ -338,9 +334,9 @@ bool Tfrm_Main::prepareConnection()
 void Tfrm_Main::showOptions(const TzqBaseConfig *first)
 {
     QList<TzqBaseConfig *> pages = m_config.GetConfigs();
-    if (!isOffline())
-        pages.removeOne(m_config.FTPPage.get());
     const bool wasOffline = isOffline();
+    if (!wasOffline)
+        pages.removeOne(m_config.FTPPage.get());
     m_active->Perform([&] { Tfrm_Config(this, m_config, pages, first); });
     if (wasOffline)
         m_ftp->Forget();

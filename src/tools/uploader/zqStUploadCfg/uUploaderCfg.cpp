@@ -15,7 +15,9 @@ public:
     {
         setParent(owner, windowFlags());
         setWindowTitle(tr("Uploader :: Options"));
-        setContent(frame);
+        setContent(zqStSkinCtrls::column({zqStSkinCtrls::grow(frame)}));
+        if (pages.size() == 1)
+            frame->findChild<QLineEdit *>()->setFocus();
         button(QDialogButtonBox::Ok)->setToolTip(tr("Save settings"));
         QPushButton *apply = button(QDialogButtonBox::Apply);
         apply->setText(tr("&Apply"));
