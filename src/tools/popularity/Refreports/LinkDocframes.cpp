@@ -5,6 +5,7 @@
 #include "Refreports/LinkDialogs.h"
 #include "Refreports/LinkReport.h"
 #include "Refreports/ScanPanel.h"
+#include "zqStSkinCtrls/Blocks.h"
 
 using namespace JXSEBaseDlg;
 using namespace JXSECmn;
@@ -66,6 +67,8 @@ protected:
     {
         UseFilters(filters, std::bind_front(EditFilter, analysis));
         SetHistoryCaption(tr("Details"));
+        View().OnGetURL = [this] { return focusedUrl(); };
+        AddNotice(m_cut);
     }
 
     void addScanPanel() { SetScanPanel(m_panel = new TScanPanel(Scan())); }
@@ -80,10 +83,28 @@ protected:
     }
 
 private:
+    QString focusedUrl() const
+    {
+        zqStSkinTree::TTree &tree = View().Tree();
+        const zqStSkinTree::TNode *const node = tree.GetNodeFocused();
+        if (!node)
+            return {};
+        for (const int column : {tree.currentIndex().column(), 0}) {
+            if (const QString url = tree.Items().cell(*node, column).link; !url.isEmpty())
+                return url;
+        }
+        const TLinkRow row = focusedRow();
+        if (row.Site >= 0 && tree.Items().cell(*node, 0).text == links()->Sites[row.Site])
+            return "http://" + links()->Sites[row.Site];
+        return row.Parent >= 0 ? links()->Urls.value(row.Url) : QString();
+    }
+
     std::shared_ptr<TReportThread> CreateNewBuildReportThread() override
     {
         return std::make_shared<TDezariBuildLinksReportThread>(Scan(), Shown() ? report() : TLinkReport(), Filter().Data);
     }
+
+    void ReportShown() override { m_cut->setVisible(report().IsCut()); }
 
     void ScanTaskChanged(const JXSEJobCmn::TSEWorkProgressDetailRecord &task) override
     {
@@ -98,6 +119,8 @@ private:
             enable ? m_panel->End() : m_panel->Begin();
     }
 
+    QWidget *const m_cut = zqStSkinCtrls::notice(zqStSkinCtrls::Notice::Info,
+        tr("These are the first %1 rows. All are shown when the scan has ended.").arg(JXSEDlg::FormatIntValue(TLinkReport::MostRowsWhileScanning)));
     TScanPanel *m_panel = nullptr; // without it the report's own cells tell how far the scan is
 };
 
