@@ -6,6 +6,7 @@
 #include "Refreports/LinkReport.h"
 #include "Refreports/ScanPanel.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include <QToolTip>
 
 using namespace JXSEBaseDlg;
 using namespace JXSECmn;
@@ -119,7 +120,7 @@ private:
             enable ? m_panel->End() : m_panel->Begin();
     }
 
-    QWidget *const m_cut = zqStSkinCtrls::notice(zqStSkinCtrls::Notice::Info,
+    QWidget *const m_cut = zqStSkinCtrls::notice(zqStSkinCtrls::Notice::Information,
         tr("These are the first %1 rows. All are shown when the scan has ended.").arg(JXSEDlg::FormatIntValue(TLinkReport::MostRowsWhileScanning)));
     TScanPanel *m_panel = nullptr; // without it the report's own cells tell how far the scan is
 };
@@ -161,7 +162,13 @@ public:
             const TLinkRow row = focusedRow().Text < 0 ? report().View->Rows.front() : focusedRow();
             ShowTextHistory(Plugin(), *links(), row.Text, row.Type);
         };
-        AddHistoryAction(tr("Text history"), show, {}, [this] { return Shown()->SubType != rtSummaryByKeyword && focusedRow().Type != ltUnread; });
+        const auto hasPhrase = [this] { return Shown()->SubType != rtSummaryByKeyword && focusedRow().Type != ltUnread; };
+        AddHistoryAction(tr("Text history"), show, {}, hasPhrase);
+        QToolButton *const details = findChild<QToolButton *>("btnHistory");
+        connect(details, &QToolButton::clicked, this, [this, details, hasPhrase] {
+            if (Shown() && !hasPhrase())
+                QToolTip::showText(details->mapToGlobal(QPoint()), tr("Only whole link texts have a history."), details);
+        });
     }
 
     void ErrorScan() override { ShowTextScanErrors(*Scan()); }
