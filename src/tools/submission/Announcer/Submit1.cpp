@@ -43,7 +43,6 @@ TSubmit::~TSubmit()
 void TSubmit::StartUp()
 {
     m_session = std::make_unique<TSession>(GetPluginHelper());
-    m_session->Open(GetSiteGeneric());
     setProperty("helpContext", 6001);
     setMinimumSize(700, 520);
 
