@@ -12,17 +12,20 @@
 
 static void fill()
 {
-    const auto journal = Logbookmgr::JournalDatabase();
+    const QString file = Logbookmgr::JournalDatabase()->file();
+    platform::Database journal(file, {"forced_writes=0"});
     const QString first = QString::number(Logbookmgr::TimeStamp{QDate(QDate::currentDate().year() - 1, 1, 1)}.day());
     const QString values = "MOD(:I, 200) + 1, TRIM(DECODE(MOD(:I / 200, 3), 0, 'Zarazi', 1, 'Radovoz', 'Editor')), 1, "
         + first + " + MOD(:I, 365), :I * 400";
-    repeat(*journal, 200000, "INSERT INTO JOBS (PROJECT_ID, PLUGIN_NAME, TASK_TYPE, START_DATE, START_TIME, FINISH_DATE, FINISH_TIME)"
+    repeat(journal, 200000, "INSERT INTO JOBS (PROJECT_ID, PLUGIN_NAME, TASK_TYPE, START_DATE, START_TIME, FINISH_DATE, FINISH_TIME)"
                              " VALUES (" + values + ", " + first + " + MOD(:I, 365), :I * 400 + MOD(:I * 7919, 3000000));");
-    repeat(*journal, 5000, "INSERT INTO JOB_NOTES VALUES (:I, " + values + ", RPAD('', MOD(:I * 37, 300) + 9, 'The client asks for more. '));");
+    repeat(journal, 5000, "INSERT INTO JOB_NOTES VALUES (:I, " + values + ", RPAD('', MOD(:I * 37, 300) + 9, 'The client asks for more. '));");
     QStringList projects;
     for (int id = 1; id <= 200; ++id)
         projects << QString::number(id);
-    platform::execute(*journal, "INSERT INTO PROFILES VALUES (1, 'All clients', 0, -1, 'projects=" + projects.join(',') + "')");
+    platform::execute(journal, "INSERT INTO PROFILES VALUES (1, 'All clients', 0, -1, 'projects=" + projects.join(',') + "')");
+    journal.close();
+    journal.open(file, {"forced_writes=1"});
 }
 
 int main(int argc, char **argv)

@@ -230,6 +230,7 @@ function(suite_plugin NAME)
     add_custom_command(OUTPUT ${installed} COMMAND ${CMAKE_COMMAND} -E make_directory ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/images
         ${copies} COMMAND ${CMAKE_COMMAND} -E copy ${descriptor} ${installed} DEPENDS ${descriptor} VERBATIM)
     target_sources(${NAME} PRIVATE ${installed})
+    set_property(GLOBAL APPEND PROPERTY SUITE_DESCRIPTORS ${installed})
 endfunction()
 
 function(suite_program NAME)
@@ -290,6 +291,14 @@ function(suite_finish)
         DEPENDS ${files} ${list} ${script} VERBATIM COMMENT "Gathering what ships")
     add_custom_target(shipped ALL DEPENDS ${SUITE_SHARE}/.shipped)
     add_dependencies(suite shipped)
+
+    # The host would offer a plug-in that another branch has left in this build folder.
+    get_property(descriptors GLOBAL PROPERTY SUITE_DESCRIPTORS)
+    file(GLOB strays ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/*.plugin.xml)
+    list(REMOVE_ITEM strays ${descriptors})
+    if(strays)
+        file(REMOVE ${strays})
+    endif()
 
     # Since "platform/…" is found from src/, a path from there could lead to any floor. So could one that begins with "..".
     list(SUBLIST SUITE_FLOORS 2 -1 upper)

@@ -33,6 +33,7 @@ QTreeWidgetItem *TSettingsPages::add(const QString &name, QLayout *page, QTreeWi
 {
     auto *item = above ? new QTreeWidgetItem(above, {name}) : new QTreeWidgetItem(m_tree, {name});
     QScrollArea *area = scrolling(page);
+    area->setHorizontalScrollBarPolicy(Qt::ScrollBarAsNeeded);
     area->widget()->layout()->setContentsMargins({});
     item->setData(0, Qt::UserRole, m_pages->addWidget(area));
     m_tree->expandAll();

@@ -30,6 +30,8 @@ TSitesTree::TSitesTree(const QList<int> &checked)
         }
     }
     expandAll();
+    if (!m_projects.empty())
+        SetNodeFocused(m_projects.front()->parent());
     m_accepted = Checked();
     connect(this, &TTree::OnNodeCheck, this, &TSitesTree::keepLimit); // the first: all others see its result
 

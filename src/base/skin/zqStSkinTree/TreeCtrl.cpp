@@ -42,6 +42,10 @@ TTree::TTree(QWidget *parent)
     // The view itself would leave out the indentation, in which marks may stand, and the rows below the last group.
     connect(m_items, &TBaseVirtualTree::dataChanged, viewport(), qOverload<>(&QWidget::update));
     connect(m_items, &TBaseVirtualTree::Checked, this, &TTree::OnNodeCheck);
+    connect(m_items, &TBaseVirtualTree::dataChanged, this, [this](const QModelIndex &first, const QModelIndex &last) {
+        if (first == last && !first.parent().isValid() && m_items->rowCount() == 1) // stands for all rows; Qt would paint this one
+            viewport()->update();
+    });
     connect(m_items, &TBaseVirtualTree::Edited, this, &TTree::OnNodeEdited);
     connect(m_items, &TBaseVirtualTree::rowsInserted, this, [this](const QModelIndex &above, int first) {
         openNew(*m_items->node(above), first);

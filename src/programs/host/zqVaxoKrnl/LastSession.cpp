@@ -65,7 +65,8 @@ static QList<Tool> lastTools()
     QList<Tool> tools;
     for (const QString &entry : storage()->Read("Last Session", QString()).toString().split(between, Qt::SkipEmptyParts)) {
         const auto plugin = core::PluginManager()->ByName(entry.section(u'=', 0, 0));
-        if (plugin && plugin->HasExtension(core::IPluginForm::iid))
+        const bool isHidden = plugin == core::PluginManager()->ByName("journal") && !HostForm()->Command("acOpenJournal"); // it is damaged
+        if (plugin && !isHidden && plugin->HasExtension(core::IPluginForm::iid))
             tools.append({plugin, core::SiteManager()->ById(entry.section(u'=', 1).toInt())});
     }
     return tools;

@@ -41,7 +41,7 @@ private:
         QCheckBox *pauses = named("cbIgnoreSchedulePause", editor(m_config.ignore_schedule_pause, tr("Include Scheduler pauses in task working time")));
         return column({
             group(tr("Time Recording Settings"), column({
-                minutes(named("cbStartShift", editor(m_config.start_shift, tr("Make record in Journal if I work with a tool longer than"))),
+                minutes(named("cbStartShift", editor(m_config.start_shift, tr("Make record in Journal if I work\nwith a tool longer than"))),
                         named("edStartShift", editor(m_config.start_shift_value, 1, 100))),
                 minutes(named("cbTimeLimit", editor(m_config.time_limit, tr("Maximum time to record for single task:"))),
                         named("edTimeLimit", editor(m_config.time_limit_value, 1, 100)))})),
@@ -50,9 +50,9 @@ private:
                 row({space(24), grow(column({pauses, text(tr("If this box is unchecked, Journal will stop time recording when Scheduler "
                                                              "pauses on the task"), "hint_text")}))})})),
             group(tr("Note Settings"), column({
-                named("cbActiveTask", editor(m_config.notes_add_info, tr("Begin each new Note with the name of current Project and active task (tab)"))),
+                named("cbActiveTask", editor(m_config.notes_add_info, tr("Begin each new Note with the name of current Project\nand active task (tab)"))),
                 named("cbUseTaskComment",
-                      editor(m_config.use_task_comment, tr("Use Scheduler task comments as notes for the corresponding Journal tasks")))})),
+                      editor(m_config.use_task_comment, tr("Use Scheduler task comments as notes\nfor the corresponding Journal tasks")))})),
             stretch});
     }
 

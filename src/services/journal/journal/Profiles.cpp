@@ -101,6 +101,7 @@ bool EditProfile(IProfileItem &profile, QWidget *window)
 {
     std::optional<zqDialogUtils::Splash> splash(std::in_place, tr("Loading profile data. Please wait..."), window);
     TfmProfileEditor dialog(profile);
+    dialog.setParent(window->window(), dialog.windowFlags()); // none is active right after the dialog of its name
     splash.reset();
     if (dialog.exec() != QDialog::Accepted)
         return false;

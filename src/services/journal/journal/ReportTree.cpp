@@ -37,12 +37,17 @@ static TCell noteCell(const QString &text, const QIcon &picture)
     const QStringList lines = QString(text).remove('\r').split('\n', Qt::SkipEmptyParts);
     const QString beginning = lines.mid(0, MostLines).join('\n').left(MostLetters);
     const auto slices = std::make_shared<TSlices>();
-    SetSliceDib(slices->Add(SliceDib()), picture);
+    zqStSkins::TSlice &mark = slices->Add(SliceDib());
+    SetSliceDib(mark, picture);
     auto &shown = static_cast<zqStSkins::TStringSlice &>(slices->Add(SliceText()));
     shown.Text = beginning == lines.join('\n') ? beginning : beginning + QChar(u'…');
     shown.TextFlags = Qt::AlignLeft | Qt::AlignVCenter | Qt::TextWordWrap;
     shown.Style = zqStSkins::getStyle("row");
-    return {.text = text, .pictures = {picture}, .toolTip = "<p>" + text.toHtmlEscaped().replace('\n', "<br>"), .slices = slices};
+    mark.AlignV = shown.AlignV = zqStSkins::alvTop; // in line with the other cells
+    mark.Margins.setTop(4);
+    shown.Margins.setTop(3);
+    const QString whole = QString(text).remove('\r').replace('\n', "\r\n"); // the line break of reports
+    return {.text = whole, .pictures = {picture}, .toolTip = "<p>" + whole.toHtmlEscaped().replace("\r\n", "<br>"), .slices = slices};
 }
 
 ReportTree::ReportTree()

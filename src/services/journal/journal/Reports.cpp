@@ -70,7 +70,7 @@ public:
         const auto database = JournalDatabase();
         Transaction transaction(*database, Transaction::Read);
         switch (m_info.type) {
-        case ProjectsOverview: return projects(totals(transaction, "PROJECT_ID"));
+        case ProjectsOverview: return projects(totals(transaction, "PROJECT_ID + 0")); // by the index of days, not of projects
         case TasksOverview: return tools(totals(transaction, "PLUGIN_NAME"));
         case Summary: return byProject(jobs(transaction, QString("0, SUM(%1)").arg(SpentSql), " GROUP BY PROJECT_ID, PLUGIN_NAME"), stop);
         case DetailsByTask: return byProject(jobs(transaction, QString("START_DATE * 86400000 + START_TIME, ABS(%1)").arg(SpentSql)), stop);

@@ -187,6 +187,7 @@ void TfmJournal::layOut()
         m_pages->addWidget(page);
         page->LoadFromFile(platform::programFile(QString("Templates/Journal/") + name));
     }
+    m_tree->setFrameShape(QFrame::NoFrame);
     m_failure->hide();
     m_refresh->setShortcut(Qt::Key_F5);
     m_stop->setShortcut(Qt::Key_Escape);

@@ -285,7 +285,7 @@ TEST_F(JournalWindow, TellsWhyAReportFailed)
 
 TEST_F(JournalWindow, NotesSurviveEditCopyAndExport)
 {
-    const QString text = QString::fromUtf8("Цены 価格 ราคา سعر 🙂\u00a0<b>&");
+    const QString text = QString::fromUtf8("Цены 価格\nราคา سعر 🙂\u00a0<b>&");
     const auto mailer = ToolWindow::open("Mailer", Alder);
     mailer->post(NoteGiven, "first");
     pass(Minute);
