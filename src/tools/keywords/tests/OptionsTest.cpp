@@ -80,6 +80,8 @@ TEST(Positions, CompareWithAnEarlierDay)
     value = TPositionValue::FromText(value.ToText());
     EXPECT_TRUE(value.Previous.Time == noon);
     EXPECT_EQ(value.Previous.Kinds + value.Last.Kinds, "an.n!.n.");
+    EXPECT_EQ(TPositionValue::LastKinds(value.ToText()), "n.");
+    EXPECT_EQ(TPositionValue::LastKinds(TPositionValue().ToText()), "");
     EXPECT_FALSE(TPositionValue::FromText("x,y,nan").Last.Time.isValid());
 }
 

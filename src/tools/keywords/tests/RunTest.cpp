@@ -151,11 +151,12 @@ TEST_F(Analysis, LooksAtTheChosenCompetitors)
 
 TEST_F(Analysis, StopEndsThePhaseAndCancelAll)
 {
+    const auto hasOnlyOneCome = [&] { return run.State(meRanking, id("b&b \"茶\"")) == csSettled && run.State(meRanking, id("green tea")) != csSettled; };
     for (const bool cancels : {true, false}) {
         engines.hold("green tea", 1);
         dat.SetAllChecked(vwDetails, true);
         run.Analyze(vwDetails);
-        ASSERT_TRUE(QTest::qWaitFor([&] { return engines.isHolding() && !competitors("b&b \"茶\"").isEmpty(); }, 60'000));
+        ASSERT_TRUE(QTest::qWaitFor(hasOnlyOneCome, 60'000));
         cancels ? run.Cancel() : run.Stop();
         finish();
         EXPECT_EQ(competitors("b&b \"茶\"").value(0), cancels ? "3 other3.test/ -1" : "3 other3.test/ 12");

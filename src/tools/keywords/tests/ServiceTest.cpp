@@ -9,6 +9,8 @@
 #include "online/Keywords.h"
 #include "online/LoggedOn.h"
 #include "online/Reports.h"
+#include "platform/system/Registry.h"
+#include "zqBase/uKernelConsts.h"
 
 using namespace Termcore;
 
@@ -42,18 +44,23 @@ struct Estimator : Service
     Estimator()
     {
         dat.AddPhrases({"tea b&b", "unknown"});
-        profile->SetValue("Proxy_Mode", 2);
-        profile->SetValue("HTTP_Proxy", web.address());
+        platform::Registry::setValue(profile, "HTTP_Proxy", web.address());
+        platform::Registry::setValue(profile, "Proxy_Exclude", "127.0.0.1");
+        setProxyMode(platform::Connection::Manual);
         base->pageUrl = "http://203.0.113.7/page";
         base->pageHeader = "t-1";
         web.set("http://203.0.113.7/page", {.body = "content"});
     }
-    ~Estimator() override { Crawlcfg::ILinkedParams::SetSnapshot(before); }
+    ~Estimator() override { setProxyMode(platform::Connection::Direct); }
+    void setProxyMode(int mode) const
+    {
+        platform::Registry::setValue(profile, "Proxy_Mode", mode);
+        Crawlcfg::ConfigManager()->GetRoot()->Load();
+    }
     QStringList figures() const { return table(vwPpc, dat.Keywords(), {meSearches, meCpc, mePpcCompetition, meAdPosition}); }
 
     WebServer web;
-    const Ref<Crawlcfg::ILinkedParams> profile = Crawlcfg::ConfigManager()->GetRoot();
-    const Crawlcfg::TSnapshot before = profile->GetSnapshot({"Proxy_Mode", "HTTP_Proxy"});
+    const QString profile = zqBase::RegDefaultProfileKey();
     const QStringList estimated{"tea b&b|4000|0.85|0.4|", "unknown||||"};
 };
 
@@ -145,6 +152,11 @@ TEST_F(Service, SuggestsWhatHasBroughtVisits)
     search(vwPomvia);
     EXPECT_TRUE(dat.Suggestions().isEmpty());
     EXPECT_EQ(dat.Options().Pomvia.Status, stBelowMinimum);
+}
+
+TEST_F(Service, TellsThatThereAreNoStatistics)
+{
+    activatePomvia();
     reports->keywords.clear();
     search(vwPomvia);
     EXPECT_EQ(dat.Options().Pomvia.Status, stNotFound);
