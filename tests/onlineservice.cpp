@@ -5,6 +5,7 @@
 #include "online/Account.h"
 #include "online/News.h"
 #include "online/Projects.h"
+#include "online/Reports.h"
 #include "online/Support.h"
 #include <fstream>
 #include <iostream>
@@ -25,6 +26,8 @@ int main(int argc, char **argv)
         std::cout << "support-request.eml.gz" << std::endl;
     });
     // Further groups of commands:
+    const auto reports = addReportCommands(service);
+    reports->keywords = {{"green tea", 412}, {"oolong", 97}, {"tea shop", 31}, {"teapot", 2}};
 
     std::cout << service.edition(QString::fromLocal8Bit(argc > 1 ? argv[1] : "")).constData() << "; listens at " << qPrintable(service.url())
               << ", for " << qPrintable(service.user) << " with " << qPrintable(service.password) << std::endl;
