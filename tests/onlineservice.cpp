@@ -7,6 +7,7 @@
 #include "online/Projects.h"
 #include "online/Reports.h"
 #include "online/Support.h"
+#include "online/Upload.h"
 #include <fstream>
 #include <iostream>
 
@@ -26,6 +27,7 @@ int main(int argc, char **argv)
         std::cout << "support-request.eml.gz" << std::endl;
     });
     // Further groups of commands:
+    addProjectUpload(service);
     const auto reports = addReportCommands(service);
     reports->keywords = {{"green tea", 412}, {"oolong", 97}, {"tea shop", 31}, {"teapot", 2}};
 
