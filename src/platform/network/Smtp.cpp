@@ -31,6 +31,16 @@ struct Source
     }
 };
 
+int tellStep(CURL *, curl_infotype kind, char *bytes, size_t size, void *mail)
+{
+    constexpr const char *commands[] = {"AUTH ", "MAIL FROM:", "RCPT TO:", "DATA\r"};
+    for (int step = 0; kind == CURLINFO_HEADER_OUT && step <= SmtpMail::Message; ++step) {
+        if (QByteArrayView(bytes, qsizetype(size)).startsWith(commands[step]))
+            static_cast<SmtpMail *>(mail)->onStep(SmtpMail::Step(step));
+    }
+    return 0;
+}
+
 QByteArray address(const SmtpMail &mail)
 {
     QUrl url;
@@ -75,14 +85,7 @@ void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<S
     if (mail.onStep) {
         curl_easy_setopt(easy, CURLOPT_VERBOSE, 1L);
         curl_easy_setopt(easy, CURLOPT_DEBUGDATA, &mail);
-        curl_easy_setopt(easy, CURLOPT_DEBUGFUNCTION, +[](CURL *, curl_infotype kind, char *bytes, size_t size, void *mail) {
-            constexpr const char *commands[] = {"AUTH ", "MAIL FROM:", "RCPT TO:", "DATA\r"};
-            for (int step = 0; kind == CURLINFO_HEADER_OUT && step <= SmtpMail::Message; ++step) {
-                if (QByteArrayView(bytes, qsizetype(size)).startsWith(commands[step]))
-                    static_cast<SmtpMail *>(mail)->onStep(SmtpMail::Step(step));
-            }
-            return 0;
-        });
+        curl_easy_setopt(easy, CURLOPT_DEBUGFUNCTION, tellStep);
     }
     curl_easy_setopt(easy, CURLOPT_NOPROGRESS, long(!mail.stopped));
     curl_easy_setopt(easy, CURLOPT_XFERINFODATA, &mail);

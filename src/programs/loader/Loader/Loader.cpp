@@ -65,7 +65,7 @@ bool RunBackupTool(const QStringList &arguments)
 // Whether the data files are still as a crash has left them.
 bool EmergencyCheck()
 {
-    if (Registry::value(RegEmergencyKey(), "Dirty", QString()) != u"true")
+    if (Registry::value(RegEmergencyKey(), "Dirty").toString() != u"true")
         return false;
     if (EmergencyAction() == NoCheck)
         return true;

@@ -6,6 +6,7 @@
 #include "zqBase/Autobackup.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqBase/uPrograms.h"
+#include <QCoreApplication>
 #include <QDir>
 #include <QProcess>
 #include <QTemporaryDir>
