@@ -5,6 +5,9 @@
 #include "online/Account.h"
 #include "online/News.h"
 #include "online/Projects.h"
+#include "online/Reports.h"
+#include "online/Support.h"
+#include <fstream>
 #include <iostream>
 
 int main(int argc, char **argv)
@@ -18,7 +21,13 @@ int main(int argc, char **argv)
         {"Welcome to the Datacenter", "2026.11.2.9.30.0", "<h2>Welcome</h2><p>Your projects are now kept in step on all your computers.</p>"},
         {"Maintenance on Sunday", "2026.12.20.16.0.0", "<h2>Maintenance</h2><p>From 6 to 7 UTC. <a href=\"settings://General\">Settings</a></p>"},
     });
+    addSupportCommands(service, [](const QByteArray &packed) { // gunzip reads it
+        std::ofstream("support-request.eml.gz", std::ios::binary) << packed.toStdString();
+        std::cout << "support-request.eml.gz" << std::endl;
+    });
     // Further groups of commands:
+    const auto reports = addReportCommands(service);
+    reports->keywords = {{"green tea", 412}, {"oolong", 97}, {"tea shop", 31}, {"teapot", 2}};
 
     std::cout << service.edition(QString::fromLocal8Bit(argc > 1 ? argv[1] : "")).constData() << "; listens at " << qPrintable(service.url())
               << ", for " << qPrintable(service.user) << " with " << qPrintable(service.password) << std::endl;

@@ -53,7 +53,7 @@ QByteArray picture(const QString &name)
     for (const char *folder : {"pictures/", "image/skin/"})
         if (const QString file = folder + name + ".svg"; QFile::exists(file))
             return read(file).trimmed();
-    for (const char *kind : {"actions", "status", "places"})
+    for (const char *kind : {"actions", "status", "places", "devices"})
         if (const QString file = QString("/usr/share/icons/breeze/%1/16/%2.svg").arg(kind, name); QFile::exists(file))
             return inOneColor(QString::fromUtf8(read(file)));
     throw Exception("There is no picture " + name);

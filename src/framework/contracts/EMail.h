@@ -42,7 +42,7 @@ class IjxEMail : public virtual IInterface
 {
 public:
     static constexpr Iid<IjxEMail> iid{"{3430387E-06F9-44DC-B150-0B602FB897CE}"};
-    // "email::to", cc, bcc, subject, body, account_id (-1: the default one), callerplugin, projectid, SendViaMapi; Embedded: the
+    // "email::to", cc, bcc, replyto, replytoname, subject, body, account_id (-1: the default one), callerplugin, projectid, SendViaMapi; Embedded: the
     // attached web archive is the mail itself; JXReport: the dialog also offers Excel and CSV.
     virtual Ref<core::InamedValues> GetParams() = 0;
     virtual void AddAttachment(const QString &fileName) = 0; // once, however often it is added
@@ -52,6 +52,7 @@ public:
     // renderer. False: cancelled. What the user chose is in the mail then, which still has to be sent. Main thread.
     using Attachments = std::function<QStringList(const Guid &format)>;
     virtual bool ShowDialog(const Attachments &attachments) = 0;
+    virtual bool OfferSettings() = 0;            // is there any account? If not, the user is asked to add one. Main thread
     virtual bool CheckSettings(bool silent) = 0; // is there any account? If not, the log tells the user, unless silent
 };
 

@@ -5,12 +5,14 @@
 namespace sendmgr {
 
 enum RequestKind { FeatureRequest, SupportRequest, ProblemsReport };
+enum Log { log_DBM = 1, log_Sorvane = 2, log_Kernel = 4, log_Update = 8, AllLogs = 255 };
+enum Option { ShowDlg = 16, ShowSplash = 32, AddMeXData = 64, CompressAttach = 65536 }; // MeX: the message log, with a problem
 
 struct TRequest
 {
     RequestKind kind = SupportRequest;
-    int logs = 0; // a bit for each program log that is offered
-    int options = 112;
+    int logs = 0; // those that are attached at first
+    int options = ShowDlg | ShowSplash | AddMeXData;
     QString text{};
 };
 

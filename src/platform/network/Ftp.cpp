@@ -1,15 +1,22 @@
 #include "platform/network/Ftp.h"
 #include "platform/objects/Text.h"
 #include <QBuffer>
-#include <QSaveFile>
+#include <QFile>
+#include <QRandomGenerator>
+#include <QRegularExpression>
 #include <QUrl>
 #include <curl/curl.h>
+#include <fcntl.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 using namespace std::chrono_literals;
 
 namespace platform {
 
 constexpr qint64 LongestListing = 128 << 20;
+constexpr long BufferSize = 256 << 10;
 
 struct FtpClient::Connection
 {
@@ -25,7 +32,19 @@ struct FtpClient::Request
     bool sends = false;
     const char *listCommand = nullptr;
     qint64 offset = 0;
+    Where where = InFolder;
 };
+
+static bool openFile(QFile &file, const QByteArray &name, int flags, QIODevice::OpenMode mode)
+{
+    const int descriptor = ::open(name.constData(), flags | O_CLOEXEC | O_NONBLOCK, 0666); // a pipe would never open
+    return descriptor >= 0 && file.open(descriptor, mode | QIODevice::Unbuffered, QFile::AutoCloseHandle);
+}
+
+static FtpClient::Where whereOf(const QByteArray &path)
+{
+    return path.startsWith('/') ? FtpClient::Anywhere : FtpClient::InFolder;
+}
 
 FtpClient::FtpClient() = default;
 
@@ -38,21 +57,73 @@ bool FtpClient::open()
 {
     close();
     m_aborted.reset();
-    return changeFolder({});
+    if (changeFolder({}))
+        return true;
+    static const QRegularExpression secure(QStringLiteral("^534|ssl|tls|encrypt|clear.?text"), QRegularExpression::CaseInsensitiveOption);
+    if (m_replyCode && m_replyText.contains(secure))
+        m_replyText = tr("The server demands an encrypted connection, and only plain FTP is supported. (%1)").arg(m_replyText);
+    return false;
 }
 
 void FtpClient::close()
 {
     if (m_connection)
         curl_easy_setopt(m_connection->easy.get(), CURLOPT_VERBOSE, 0L);
+    shutSockets(SHUT_RD); // QUIT is sent, and no answer waited for
     m_connection.reset();
     m_folder.clear();
+}
+
+void FtpClient::abort()
+{
+    m_aborted.set();
+    shutSockets(SHUT_RDWR); // the library waits for a transfer's last answer without calling us
+}
+
+int FtpClient::socket() const
+{
+    const std::lock_guard lock(m_socketsGuard);
+    return m_sockets.empty() ? -1 : m_sockets.front();
+}
+
+void FtpClient::shutSockets(int how)
+{
+    const std::lock_guard lock(m_socketsGuard);
+    for (const int each : m_sockets)
+        shutdown(each, how);
+}
+
+void FtpClient::watchSockets()
+{
+    CURL *const easy = m_connection->easy.get();
+    curl_easy_setopt(easy, CURLOPT_SOCKOPTDATA, this);
+    curl_easy_setopt(easy, CURLOPT_SOCKOPTFUNCTION, +[](void *client, curl_socket_t made, curlsocktype) {
+        auto &self = *static_cast<FtpClient *>(client);
+        fcntl(made, F_SETFD, FD_CLOEXEC);
+        const std::lock_guard lock(self.m_socketsGuard);
+        if (!self.m_greeted)
+            self.m_sockets.push_back(made);
+        return int(CURL_SOCKOPT_OK);
+    });
+    curl_easy_setopt(easy, CURLOPT_CLOSESOCKETDATA, this);
+    curl_easy_setopt(easy, CURLOPT_CLOSESOCKETFUNCTION, +[](void *client, curl_socket_t ended) {
+        auto &self = *static_cast<FtpClient *>(client);
+        const std::lock_guard lock(self.m_socketsGuard);
+        if (std::erase(self.m_sockets, ended) && self.m_sockets.empty())
+            self.m_greeted = false;
+        return ::close(ended);
+    });
+}
+
+std::optional<QByteArray> FtpClient::system()
+{
+    return command({"SYST"}, Anywhere) ? std::optional(m_replyText.mid(4).toUtf8()) : std::nullopt;
 }
 
 bool FtpClient::changeFolder(const QByteArray &path)
 {
     m_toldFolder.clear();
-    if (!command(path.isEmpty() ? QByteArrayList{"PWD"} : QByteArrayList{"CWD " + path, "PWD"}))
+    if (!command(path.isEmpty() ? QByteArrayList{"PWD"} : QByteArrayList{"CWD " + path, "PWD"}, whereOf(path)))
         return false;
     m_folder = m_toldFolder.isEmpty() ? path : m_toldFolder;
     return true;
@@ -60,33 +131,85 @@ bool FtpClient::changeFolder(const QByteArray &path)
 
 std::optional<QByteArray> FtpClient::list(bool hidden)
 {
-    QBuffer listing;
-    listing.open(QIODevice::WriteOnly);
-    return perform({.data = &listing, .listCommand = hidden ? "LIST -a" : "LIST"}) ? std::optional(listing.data()) : std::nullopt;
+    return listing({}, hidden);
 }
 
-bool FtpClient::download(const QByteArray &remote, const QString &fileName, qint64 offset)
+std::optional<QByteArray> FtpClient::listOf(const QByteArray &folder, bool hidden)
 {
-    QFile rest(fileName);
-    QSaveFile whole(fileName);
-    QFileDevice &file = offset ? static_cast<QFileDevice &>(rest) : whole;
-    const bool opened = offset ? rest.resize(offset) && rest.open(QIODevice::Append) : whole.open(QIODevice::WriteOnly);
-    if (opened && perform({.file = remote, .data = &file, .offset = offset}) && (offset ? rest.flush() : whole.commit()))
+    return listing({.commands = {"CWD " + folder}, .where = whereOf(folder)}, hidden);
+}
+
+std::optional<QByteArray> FtpClient::listing(Request request, bool hidden)
+{
+    QBuffer lines;
+    lines.open(QIODevice::WriteOnly);
+    request.data = &lines;
+    request.listCommand = hidden ? "LIST -a" : "LIST";
+    if (!perform(request))
+        return {};
+    // The library takes every 450 for an empty folder, and servers tell some failures as success.
+    const auto says = [this](const char *words) { return m_replyText.contains(QLatin1String(words), Qt::CaseInsensitive); };
+    if ((m_replyCode >= 400 && !says("no files")) || says("failed to open") || says("output truncated")) {
+        m_replyCode = std::max(m_replyCode, 450);
+        return {};
+    }
+    return lines.data();
+}
+
+std::optional<qint64> FtpClient::size(const QByteArray &remote)
+{
+    bool isNumber = false;
+    const qint64 size = command({"TYPE I", "SIZE " + remote}, whereOf(remote)) ? m_replyText.mid(4).toLongLong(&isNumber) : 0;
+    return isNumber && size >= 0 ? std::optional(size) : std::nullopt;
+}
+
+bool FtpClient::download(const QByteArray &remote, const QByteArray &fileName, qint64 offset)
+{
+    const auto cannotWrite = [&](const QString &why) { return fail(tr("Cannot write %1: %2").arg(QString::fromUtf8(fileName), why)); };
+    struct stat old;
+    const bool replaces = !offset && !stat(fileName.constData(), &old);
+    if (replaces && !S_ISREG(old.st_mode))
+        return cannotWrite(tr("It is no file."));
+    const std::unique_ptr<char, void (*)(void *)> real(replaces ? realpath(fileName.constData(), nullptr) : nullptr, free);
+    const QByteArray target = real ? QByteArray(real.get()) : fileName;
+    const QByteArray written = !replaces ? target
+        : target.left(target.lastIndexOf('/') + 1) + ".download-" + QByteArray::number(QRandomGenerator::global()->generate64(), 36);
+
+    QFile file;
+    if (!openFile(file, written, O_WRONLY | (offset ? 0 : O_CREAT | O_EXCL), QIODevice::WriteOnly)
+        || (offset && !(file.resize(offset) && file.seek(offset))))
+        return cannotWrite(qt_error_string());
+    if (replaces)
+        fchmod(file.handle(), old.st_mode & 0777);
+    if (perform({.file = remote, .data = &file, .offset = offset, .where = whereOf(remote)})) {
+        if (!replaces || (!fdatasync(file.handle()) && !rename(written.constData(), target.constData())))
+            return true;
+        cannotWrite(qt_error_string());
+    } else if (file.error() != QFileDevice::NoError) {
+        cannotWrite(file.errorString());
+    }
+    if (replaces || !file.size())
+        unlink(written.constData());
+    return false;
+}
+
+bool FtpClient::upload(const QByteArray &fileName, const QByteArray &remote, qint64 offset)
+{
+    m_upload = Upload::None;
+    const auto cannotRead = [&](const QString &why) { return fail(tr("Cannot read %1: %2").arg(QString::fromUtf8(fileName), why)); };
+    QFile file;
+    if (!openFile(file, fileName, O_RDONLY, QIODevice::ReadOnly))
+        return cannotRead(qt_error_string());
+    if (struct stat state; fstat(file.handle(), &state) || !S_ISREG(state.st_mode))
+        return cannotRead(tr("It is no file."));
+    if (file.seek(offset) && perform({.file = remote, .data = &file, .sends = true, .offset = offset, .where = whereOf(remote)}))
         return true;
-    return file.error() != QFileDevice::NoError && fail(tr("Cannot write %1: %2").arg(fileName, file.errorString()));
+    return file.error() != QFileDevice::NoError && cannotRead(file.errorString());
 }
 
-bool FtpClient::upload(const QString &fileName, const QByteArray &remote)
+bool FtpClient::command(const QByteArrayList &lines, Where where)
 {
-    QFile file(fileName);
-    if (!file.open(QIODevice::ReadOnly))
-        return fail(tr("Cannot read %1: %2").arg(fileName, file.errorString()));
-    return perform({.file = remote, .data = &file, .sends = true});
-}
-
-bool FtpClient::command(const QByteArrayList &lines)
-{
-    return perform({.commands = lines});
+    return perform({.commands = lines, .where = where});
 }
 
 bool FtpClient::fail(const QString &why)
@@ -101,17 +224,28 @@ void FtpClient::heard(const QByteArray &line)
     if (const int code = line.left(3).toInt(); code >= 100) {
         m_replyCode = code;
         m_replyText = QString::fromUtf8(line);
+        if (m_upload == Upload::Asked)
+            m_upload = code < 400 ? Upload::Accepted : Upload::None;
     }
+    m_greeted = true;
+    m_justLoggedIn |= line.startsWith("> USER ");
+    if (line.startsWith("> STOR ") || line.startsWith("> APPE "))
+        m_upload = Upload::Asked;
     if (const qsizetype from = line.indexOf('"') + 1; line.startsWith("257") && from)
         m_toldFolder = line.mid(from, line.lastIndexOf('"') - from).replace("\"\"", "\"");
     if (onLine)
-        onLine(line.startsWith("> PASS ") ? QStringLiteral("> PASS *") : QString::fromUtf8(line));
+        onLine(line.startsWith("> PASS ") ? QStringLiteral("> PASS *Hidden*") : QString::fromUtf8(line));
 }
 
 bool FtpClient::perform(const Request &request)
 {
+    // On a connection that has carried nothing but files with whole paths, the library would go home after our CWD.
+    const bool wholePath = request.file.startsWith('/');
+    if (m_justLoggedIn && request.data && !wholePath && !command({"PWD"}, Anywhere))
+        return false;
     // The connection may be a new one, so each request names its folder.
-    const QByteArrayList commands = (m_folder.isEmpty() ? QByteArrayList() : QByteArrayList{"CWD " + m_folder}) + request.commands;
+    const bool namesFolder = request.where == InFolder && !m_folder.isEmpty();
+    const QByteArrayList commands = (namesFolder ? QByteArrayList{"CWD " + m_folder} : QByteArrayList()) + request.commands;
     const QByteArray login = user.toUtf8(), secret = password.toUtf8(), said = commands.join() + request.file + login + secret;
     if (said.contains('\r') || said.contains('\n') || said.contains('\0'))
         return fail(tr("FTP can't handle names with a line break."));
@@ -129,6 +263,10 @@ bool FtpClient::perform(const Request &request)
     curl_easy_setopt(easy, CURLOPT_URL, QByteArray(server.toEncoded() + '/' + request.file.toPercentEncoding()).constData());
     curl_easy_setopt(easy, CURLOPT_PROXY, "");
     curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(easy, CURLOPT_QUICK_EXIT, 1L); // an abort doesn't wait for the name server
+    curl_easy_setopt(easy, CURLOPT_BUFFERSIZE, BufferSize);
+    curl_easy_setopt(easy, CURLOPT_UPLOAD_BUFFERSIZE, BufferSize);
+    watchSockets();
     curl_easy_setopt(easy, CURLOPT_USERNAME, login.constData());
     curl_easy_setopt(easy, CURLOPT_PASSWORD, secret.constData());
     curl_easy_setopt(easy, CURLOPT_FTP_FILEMETHOD, long(CURLFTPMETHOD_NOCWD));
@@ -154,7 +292,10 @@ bool FtpClient::perform(const Request &request)
     curl_easy_setopt(easy, CURLOPT_UPLOAD, long(request.sends));
     if (!request.data)
         curl_easy_setopt(easy, CURLOPT_NOBODY, 1L);
-    curl_easy_setopt(easy, CURLOPT_RESUME_FROM_LARGE, curl_off_t(request.offset));
+    if (request.sends)
+        curl_easy_setopt(easy, CURLOPT_APPEND, long(request.offset > 0));
+    else
+        curl_easy_setopt(easy, CURLOPT_RESUME_FROM_LARGE, curl_off_t(request.offset));
     curl_easy_setopt(easy, CURLOPT_READDATA, request.data);
     curl_easy_setopt(easy, CURLOPT_READFUNCTION, +[](char *bytes, size_t, size_t size, void *file) {
         const qint64 count = static_cast<QIODevice *>(file)->read(bytes, qint64(size));
@@ -170,9 +311,11 @@ bool FtpClient::perform(const Request &request)
 
     m_replyCode = 0;
     const auto result = CURLcode(transfer(request));
-    if (result == CURLE_OK)
+    if (result == CURLE_OK) {
+        m_justLoggedIn &= wholePath;
         return true;
-    if (result == CURLE_ABORTED_BY_CALLBACK)
+    }
+    if (result == CURLE_ABORTED_BY_CALLBACK || m_aborted.isSet())
         return fail(tr("426 Operation aborted."));
     if (result == CURLE_WRITE_ERROR && request.listCommand)
         return fail(tr("The server's listing has no end."));

@@ -11,6 +11,8 @@
 #include <QString>
 #include <chrono>
 #include <functional>
+#include <mutex>
+#include <vector>
 
 namespace platform {
 
@@ -31,13 +33,22 @@ public:
     // False or none: replyText() tells why.
     [[nodiscard]] bool open();
     void close();
+    bool isOpen() const { return socket() >= 0; }
+    int socket() const;                  // between calls it becomes readable only when the server hangs up; -1: none
+    std::optional<QByteArray> system();  // "UNIX Type: L8"
     [[nodiscard]] bool changeFolder(const QByteArray &path);
     QByteArray folder() const { return m_folder; } // as the server calls it
     std::optional<QByteArray> list(bool hidden = false); // of the folder
-    [[nodiscard]] bool download(const QByteArray &remote, const QString &file, qint64 offset = 0); // from 0, it replaces the file in one step
-    [[nodiscard]] bool upload(const QString &file, const QByteArray &remote);
-    [[nodiscard]] bool command(const QByteArrayList &lines); // SITE CHMOD, DELE, MKD, RMD, RNFR with RNTO, NOOP
-    void abort() { m_aborted.set(); }                        // from any thread; all fails until the next open()
+    std::optional<QByteArray> listOf(const QByteArray &folder, bool hidden);
+    std::optional<qint64> size(const QByteArray &remote);
+    // From 0, a file that exists is replaced in one step. Of any other, what has arrived stays, to be continued.
+    [[nodiscard]] bool download(const QByteArray &remote, const QByteArray &file, qint64 offset = 0);
+    [[nodiscard]] bool upload(const QByteArray &file, const QByteArray &remote, qint64 offset = 0); // from an offset it appends
+    bool uploadBegan() const { return m_upload != Upload::None; } // then the last one has changed the server's file, also if it failed
+    enum Where { InFolder, Anywhere };                            // the latter for whole paths
+    [[nodiscard]] bool command(const QByteArrayList &lines, Where = InFolder); // SITE CHMOD, DELE, MKD, RMD, RNFR with RNTO, NOOP
+    void abort();                                                 // from any thread, at once; all fails until goOn() or open()
+    void goOn() { m_aborted.reset(); }
 
     int replyCode() const { return m_replyCode; } // 0: the failure isn't the server's answer
     QString replyText() const { return m_replyText; }
@@ -49,10 +60,18 @@ private:
     int transfer(const Request &request);
     void heard(const QByteArray &line);
     bool fail(const QString &why);
+    std::optional<QByteArray> listing(Request request, bool hidden);
+    void watchSockets();
+    void shutSockets(int how);
 
+    mutable std::mutex m_socketsGuard;
+    std::vector<int> m_sockets; // of commands: several while the library tries a host's addresses
+    bool m_greeted = false;     // from then on new sockets are for data
     std::unique_ptr<Connection> m_connection;
     Event m_aborted{Event::Manual};
     QByteArray m_folder, m_toldFolder;
+    enum class Upload { None, Asked, Accepted } m_upload = Upload::None;
+    bool m_justLoggedIn = false;
     int m_replyCode = 0;
     QString m_replyText;
 };

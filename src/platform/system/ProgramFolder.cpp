@@ -114,8 +114,9 @@ void updateProgramFolder(const QString &shipped)
     writeFile(record, last + text);
     for (const Sum &file : offered) {
         const QString target = folder + file.path;
-        // The search engines' rules are never the user's own, but a database file changes with each use.
-        const auto isOurs = [&] { return file.path == u"DB/sekb.qdb" || brought.contains(file.path, checksum(target)); };
+        // The search engines' rules and the support's answers are never the user's own, but a database file changes with each use.
+        const bool isKnowledge = file.path == u"DB/sekb.qdb" || file.path == u"DB/support.qdb";
+        const auto isOurs = [&] { return isKnowledge || brought.contains(file.path, checksum(target)); };
         if (!isThere(file) || (brought.values(file.path) != QByteArrayList{file.sum} && isOurs()))
             copyOver(shipped + u'/' + file.path, target);
     }

@@ -54,20 +54,33 @@ TEST(Ftp, FilesTravelAndFailuresAreTold)
     EXPECT_EQ(client.folder(), "/a b");
 
     const QString file = local.filePath("page");
+    const QByteArray name = file.toUtf8();
     writeFile(file, "one\ntwo");
-    ASSERT_TRUE(client.upload(file, "50% #1.htm"));
+    ASSERT_TRUE(client.upload(name, "50% #1.htm"));
     EXPECT_EQ(readFile(remote.filePath("a b/50% #1.htm")), "one\ntwo");
     EXPECT_TRUE(client.list().value_or("").contains(" 50% #1.htm"));
     writeFile(file, "ONE");
-    EXPECT_FALSE(client.download("missing", file));
+    EXPECT_FALSE(client.download("missing", name));
     EXPECT_EQ(readFile(file), "ONE");
-    EXPECT_TRUE(client.download("/a b/50% #1.htm", file, 3));
+    EXPECT_TRUE(client.download("/a b/50% #1.htm", name, 3));
     EXPECT_EQ(readFile(file), "ONE\ntwo");
-    EXPECT_TRUE(client.download("50% #1.htm", file));
+    EXPECT_TRUE(client.download("50% #1.htm", name));
     EXPECT_EQ(readFile(file), "one\ntwo");
+
+    writeFile(file, "ONE\nTWO three");
+    EXPECT_TRUE(client.upload(name, "/a b/50% #1.htm", 7));
+    EXPECT_EQ(readFile(remote.filePath("a b/50% #1.htm")), "one\ntwo three");
+    EXPECT_EQ(client.size("50% #1.htm"), 13);
+
+    // A new connection whose first transfer had a whole path still lists the folder that is asked for.
+    client.close();
+    EXPECT_FALSE(client.isOpen());
+    EXPECT_TRUE(client.download("/a b/50% #1.htm", name));
+    EXPECT_TRUE(client.isOpen());
+    EXPECT_TRUE(client.listOf("/a b", false).value_or("").contains(" 50% #1.htm"));
 
     client.abort();
     EXPECT_FALSE(client.list());
-    EXPECT_TRUE(lines.contains("> PASS *"));
+    EXPECT_TRUE(lines.contains("> PASS *Hidden*"));
     EXPECT_FALSE(lines.join(u' ').contains("s3cret") || lines.join(u' ').contains("DELE"));
 }

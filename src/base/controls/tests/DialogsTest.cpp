@@ -131,13 +131,13 @@ TEST(FileDialogs, ADateIsOnlyChangedByTheUser)
     for (const bool change : {false, true}) {
         FileAttributes file{.attributes = "R-H-", .date = QDateTime(QDate(2020, 1, 2), QTime(3, 4, 5))};
         inDialog([&](QWidget &dialog) {
-            click<QCheckBox>(dialog, "Archive");
+            click<QCheckBox>(dialog, "Read only");
             if (change)
                 dialog.findChild<QDateTimeEdit *>("edDate")->setDate(QDate(2021, 1, 2));
             click<QPushButton>(dialog, "OK");
         });
         EXPECT_TRUE(TFrm_LocalAttr(nullptr, file));
-        EXPECT_EQ(file.attributes, "RAH-");
+        EXPECT_EQ(file.attributes, "-");
         EXPECT_EQ(file.newDate.has_value(), change);
     }
     EXPECT_EQ(FileAttrToStr(3), "R-H-");

@@ -80,12 +80,11 @@ bool TFrm_FTPAttr(QWidget *parent, FileAttributes &file)
 
 bool TFrm_LocalAttr(QWidget *parent, FileAttributes &file)
 {
-    const QList<Box> boxes{{new QCheckBox(tr("Read only")), 'R'}, {new QCheckBox(tr("Archive")), 'A'}, {new QCheckBox(tr("Hidden")), 'H'},
-        {new QCheckBox(tr("System")), 'S'}};
+    const QList<Box> boxes{{new QCheckBox(tr("Read only")), 'R'}}; // files have no others here
     QDateTime date = file.date;
     auto edit = named("edDate", editor(date));
     auto now = button(tr("Use current"), [edit] { edit->setDateTime(QDateTime::currentDateTime()); });
-    auto attributes = group(tr("Attributes"), row({column({boxes[0].box, boxes[1].box}), column({boxes[2].box, boxes[3].box})}));
+    auto attributes = group(tr("Attributes"), row({boxes[0].box, stretch}));
     AttributesDialog dialog(parent, file, boxes, {attributes, group(tr("Modified"), row({grow(edit), now}))}, tr("Apply to subfolder(s)"));
     bool changed = false;
     QObject::connect(edit, &QDateTimeEdit::dateTimeChanged, &dialog, [&] { changed = true; });

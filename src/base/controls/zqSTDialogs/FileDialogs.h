@@ -56,7 +56,7 @@ struct TSelectParam
 };
 bool TFrm_SelectedParam(QWidget *parent, TSelectParam &param, QStringList *history = nullptr);
 
-// Permissions of owner, group and everyone, "rwxr-x---", or attributes, "RAHS": "-" for what is off, "?" for what stays as it is.
+// Permissions of owner, group and everyone, "rwxr-x---", or read-only, "R": "-" for what is off, "?" for what stays as it is.
 struct FileAttributes
 {
     QString attributes = {}, name = {};

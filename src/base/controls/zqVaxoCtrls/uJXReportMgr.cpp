@@ -1,5 +1,6 @@
 #include "zqVaxoCtrls/uJXReportMgr.h"
 #include "core/Coreinst.h"
+#include "framework/contracts/Clients.h"
 #include "framework/contracts/Renderers.h"
 #include "jxFactory/Data.h"
 #include "framework/contracts/Report.h"
@@ -28,6 +29,10 @@ TjxReportMgr::TjxReportMgr(QWidget *window, std::function<Ref<IInterface>()> rep
             report->Mail(letter);
         else if (const auto message = query<jxReport::IjxReportMessage>(reports))
             message->Send(letter);
+    });
+    On(ReportAction::Publish, [this] {
+        if (const auto reports = query<clients::IPublishableReport>(GetReports()))
+            reports->Publish(true);
     });
 }
 

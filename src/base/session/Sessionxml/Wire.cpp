@@ -97,8 +97,9 @@ QString FormatDataBlock(const QByteArray &text, const QString &name)
     return RequestBlock(name, zqUtils::Gzip(text).toBase64());
 }
 
-// "password", "guest_password_3", "commerce_pass", "refresh_token", the "code" that is exchanged for tokens; not "errCode".
-static const QString secretName = QStringLiteral(R"((?:[\w:.-]{0,40}?(?:pass|pwd|token|secret)[\w.-]{0,40}|code))");
+// "password", "guest_password_3", "commerce_pass", "refresh_token", the "code" that is exchanged for tokens, a site's three
+// passwords; not "errCode".
+static const QString secretName = QStringLiteral(R"((?:[\w:.-]{0,40}?(?:pass|pwd|token|secret)[\w.-]{0,40}|code|master|guest|ecommerce))");
 
 bool MayCarrySecret(const QString &data)
 {

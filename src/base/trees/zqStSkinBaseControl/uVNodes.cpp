@@ -2,6 +2,8 @@
 #include "platform/objects/Exception.h"
 #include "zqStSkinBaseControl/uVTree.h"
 #include "zqStSkinDef/NodeDraw.h"
+#include <QApplication>
+#include <QMessageBox>
 
 using namespace zqStSkinTree;
 
@@ -130,6 +132,11 @@ void TVNode::SetState(quint32 state)
         m_owner->repaint();
 }
 
+bool TVNode::Read()
+{
+    return !(m_state & vsReadOnDemand) || m_read || m_owner->read(*this, {});
+}
+
 bool TVNode::CanExpand(TExpandMode mode)
 {
     const bool expands = mode == emExpand || (mode == emToggle && !(m_state & vsExpanded));
@@ -190,8 +197,12 @@ void TVirtualTree::_SetRoot(TVNode *root)
 
 void TVirtualTree::SetFocusedNode(TVNode *node)
 {
-    if (node == m_focused || (node && !node->CanFocus()))
-        return;
+    if (node != m_focused && (!node || node->CanFocus()))
+        _InternalFocusedNode(node);
+}
+
+void TVirtualTree::_InternalFocusedNode(TVNode *node)
+{
     if (m_focused)
         tell(m_focused, cnFocus | cnBefore);
     if (m_focused)
@@ -228,12 +239,45 @@ void TVirtualTree::EndUpdate()
     tell(m_root, cnEndUpdate);
 }
 
-bool TVirtualTree::read(TVNode &node)
+void TVirtualTree::Lock()
 {
-    if (!(node.m_state & vsReadOnDemand) || node.m_read)
-        return true;
+    if (!m_locks++)
+        tell(m_root, cnLock);
+}
+
+void TVirtualTree::UnLock()
+{
+    if (!--m_locks)
+        tell(m_root, cnUnLock);
+}
+
+bool TVirtualTree::Refresh(TVNode *node)
+{
+    if (!node || !node->CanExecute(0, {}))
+        return false;
+    Lock();
+    const auto unlock = qScopeGuard([this] { UnLock(); });
+    return read(*node, true);
+}
+
+void TVirtualTree::Check(TVNode *node, TCheckAction action)
+{
+    node->SetState((node->GetState() & ~vsCheckMask) | (action == caCheck ? vsChecked : action == caPartly ? vsPartlyChecked : vsUnchecked));
+}
+
+void TVirtualTree::VNodeErrorEvent(TVNode *, int, const QString &text)
+{
+    if (!m_showError)
+        return;
+    QMessageBox box(QMessageBox::Critical, QObject::tr("Error"), text, QMessageBox::Ok, QApplication::activeWindow());
+    box.setTextFormat(Qt::PlainText);
+    box.exec();
+}
+
+bool TVirtualTree::read(TVNode &node, const QVariant &param)
+{
     tell(&node, cnRead | cnBefore);
-    node.m_read = node.InternalRead({});
+    node.m_read = node.InternalRead(param);
     if (node.m_read)
         tell(&node, cnRead | cnAfter);
     return node.m_read;
@@ -246,7 +290,7 @@ bool TVirtualTree::Expand(TVNode *node, TExpandMode mode)
     const bool expanded = node->m_state & vsExpanded;
     if (mode == emToggle)
         mode = expanded ? emCollapse : emExpand;
-    if (!node->CanExpand(mode) || (mode == emExpand && !read(*node)))
+    if (!node->CanExpand(mode) || (mode == emExpand && !node->Read()))
         return false;
     if (expanded != (mode == emExpand)) {
         tell(node, int(mode) | cnBefore);

@@ -37,7 +37,10 @@ enum TVNodeState : quint32 {
 enum TAddMode { amLast, amFirst };
 enum TExpandMode { emCollapse = 1, emExpand, emToggle };
 // What OnChangeNode tells: a kind in the low byte (1 to 3 are TExpandMode), and whether it is to come or has happened.
-enum TChangeFlags { cnFocus = 4, cnRead = 13, cnBeginUpdate = 14, cnEndUpdate = 15, cnKindMask = 0xFF, cnBefore = 0x100, cnAfter = 0x200 };
+enum TChangeFlags {
+    cnFocus = 4, cnLock, cnUnLock, cnRead = 13, cnBeginUpdate, cnEndUpdate, cnKindMask = 0xFF, cnBefore = 0x100, cnAfter = 0x200
+};
+enum TCheckAction { caUncheck = 5, caCheck, caPartly };
 
 // What rows and cells have in common.
 class TDrawItem
@@ -98,6 +101,10 @@ public:
     void SetHeight(int height) { m_height = height; }
     int GetWidth() const { return m_width; }
     void SetWidth(int width) { m_width = width; }
+
+    bool Read(); // its children, when it reads on demand and hasn't yet
+    bool GetIsRead() const { return m_read; }
+    void _SetIsRead(bool read) { m_read = read; }
 
     virtual void _Create(TVirtualTree &) {} // a root is complete
     virtual bool InternalRead(const QVariant & /*param*/) { return true; }
@@ -196,7 +203,13 @@ public:
 
     void BeginUpdate();
     void EndUpdate();
+    void Lock(); // a counted batch of changes, of which OnChangeNode tells
+    void UnLock();
     bool Expand(TVNode *node, TExpandMode mode);
+    bool Refresh(TVNode *node); // reads it again, with the parameter true
+    void Check(TVNode *node, TCheckAction action);
+    virtual void VNodeErrorEvent(TVNode *node, int code, const QString &text); // a message box, when errors are shown
+    void SetShowError(bool show) { m_showError = show; }
     // The node's children by Compare: the higher group first in both directions.
     void Sort(TVNode *node, bool recursive, zqStSkinTree::TSortType direction);
 
@@ -204,19 +217,23 @@ public:
     std::function<int(TVNode &a, TVNode &b, int &groupA, int &groupB)> Compare;
     std::function<void(TVirtualTree &tree, TVNode *node, int value, int flags)> OnChangeNode;
 
+protected:
+    virtual void _InternalFocusedNode(TVNode *node); // each change of the focus
+
 private:
     friend TDrawItem;
     friend TVNode;
     friend TSubVNode;
     friend TstCustomVTree;
     void tell(TVNode *node, int flags);
-    bool read(TVNode &node);
+    bool read(TVNode &node, const QVariant &param);
     void repaint();
     void restructured();
 
     TVNode *m_root = nullptr, *m_focused = nullptr;
     TstCustomVTree *m_control = nullptr;
-    int m_updates = 0;
+    int m_updates = 0, m_locks = 0;
+    bool m_showError = false;
 };
 
 } // namespace zqStSkinBaseControl

@@ -107,7 +107,7 @@ TstCustomVTree::TstCustomVTree(QWidget *parent) : TTree(parent)
     };
     Items().OnNodeRead = [this](TNode &item) {
         TVNode *const node = NodeOf(&item);
-        if (node && m_model->read(*node))
+        if (node && node->Read())
             showChildren(*node, item);
     };
     connect(this, &TTree::Claimed, this, [this] {

@@ -73,8 +73,15 @@ private:
 
 TreportDat::TreportDat()
 {
-    if (const auto list = openArchive()->FindObject("reports"))
+    const auto archive = openArchive();
+    if (const auto list = archive->FindObject("reports"))
         m_document = TXmlDocument::CreateFromDoc(list->GetData());
+    TXmlNode reports = zqxml::xmlEvalFirstChild(m_document.GetRootNode(), u"reportmenu/reports");
+    if (const auto list = archive->FindObject("online"); list && reports) {
+        const TXmlDocument online = TXmlDocument::CreateFromDoc(list->GetData());
+        for (const TXmlNode report : online.GetRootNode().FirstElement("reports").Elements("report"))
+            reports.AppendChild(report.Clone());
+    }
 }
 
 TXmlNode TreportDat::GetReportNode(const QString &reportId) const

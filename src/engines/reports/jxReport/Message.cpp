@@ -5,6 +5,7 @@
 #include "jxReport/Processor.h"
 #include "framework/contracts/Renderers.h"
 #include "jxFactory/Data.h"
+#include "jxReport/Publish.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
 #include "zqUtils/gvMisc.h"
@@ -21,11 +22,18 @@ QString param(const Ref<IjxReport> &report, const char *name)
     return report->GetData()->Params()->GetValue(name).toString();
 }
 
-class TjxReportMessage : public Object<IjxReportMessage>
+class TjxReportMessage : public Publishable<Object<IjxReportMessage>>
 {
 public:
     void Add(const Ref<IjxReport> &report) override { m_reports << report; }
     void Send(const Letter &letter) override;
+    QString Publish(bool ask) override
+    {
+        QString receivers; // of the last one
+        for (const auto &report : std::as_const(m_reports))
+            receivers = query<clients::IPublishableReport>(report)->Publish(ask);
+        return receivers;
+    }
 
 private:
     using Results = QList<Ref<IrenderedReportFiles>>; // their files go with them

@@ -4,6 +4,7 @@
 #include "jxReport/Definitions.h"
 #include "jxReport/Message.h"
 #include "jxReport/NewReport.h"
+#include "jxReport/Publish.h"
 #include "jxReport/Registry.h"
 #include "platform/objects/Text.h"
 #include "zqExport/SaveDlgEx.h"
@@ -37,7 +38,7 @@ bool wantsRetry(const QString &text)
     return QMessageBox::warning(nullptr, tr("Export report"), text, QMessageBox::Retry | QMessageBox::Cancel) == QMessageBox::Retry;
 }
 
-class TjxReport : public Object<IreportProcessorHolder, IjxPersistObject, IjxReport>
+class TjxReport : public Publishable<Object<IreportProcessorHolder, IjxPersistObject, IjxReport>>
 {
 public:
     explicit TjxReport(const QString &reportId) : m_data(core::manager<jxFactory::IjxDataFactory>("jxFactory")->NewData())
@@ -59,6 +60,11 @@ public:
     void Preview() override { show(zqHtmlPreview::HtmlPreview); }
     void Export() override;
     void Mail(const Letter &letter) override { MailReport(self<IjxReport>(), letter); }
+    QString Publish(bool ask) override
+    {
+        loadDefinition();
+        return PublishData(m_data, ask);
+    }
 
     void LoadFromStream(QIODevice &stream) override
     {

@@ -75,6 +75,7 @@ public:
             AddAttachment(file);
         return true;
     }
+    bool OfferSettings() override { return true; }
     bool CheckSettings(bool) override { return true; }
 
 private:

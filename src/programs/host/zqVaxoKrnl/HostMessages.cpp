@@ -159,8 +159,8 @@ static void openSettings(const QString &page)
 static void contactSupport(const QString &word)
 {
     const QMap<QString, sendmgr::TRequest> requests{{"featurerequest", {sendmgr::FeatureRequest, 0}},
-                                                    {"supportrequest", {sendmgr::SupportRequest, 4}},
-                                                    {"problemsreport", {sendmgr::ProblemsReport, 255}}};
+                                                    {"supportrequest", {sendmgr::SupportRequest, sendmgr::log_Kernel}},
+                                                    {"problemsreport", {sendmgr::ProblemsReport, sendmgr::AllLogs}}};
     const auto request = requests.constFind(word.toLower());
     if (request == requests.constEnd())
         return;

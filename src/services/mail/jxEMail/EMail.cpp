@@ -113,6 +113,7 @@ public:
     void AddAttachment(const QString &fileName) override { AddOnce(m_attachments, {fileName, true}); }
     bool Send() override;
     bool ShowDialog(const Attachments &attachments) override;
+    bool OfferSettings() override { return offerSettings(); }
     bool CheckSettings(bool silent) override;
 
 private:

@@ -167,7 +167,11 @@ QByteArray ComposeMail(const core::InamedValues &params, const AttachmentList &a
     QByteArray bytes;
     QBuffer mail(&bytes);
     mail.open(QIODevice::WriteOnly);
-    mail.write("From: " + from + "\r\nSender: " + from + "\r\nTo: " + headerAddresses(to) + "\r\n");
+    mail.write("From: " + from + "\r\nSender: " + from + "\r\n");
+    if (!to.isEmpty())
+        mail.write("To: " + headerAddresses(to) + "\r\n");
+    if (const QList<MailAddress> answered = ReadAddresses(param(params, "replyto")); !answered.isEmpty())
+        mail.write("Reply-To: " + headerAddresses({{param(params, "replytoname"), answered.first().address}}) + "\r\n");
     if (!cc.isEmpty())
         mail.write("Cc: " + cc + "\r\n");
     const QString date = QLocale::c().toString(QDateTime::currentDateTimeUtc(), "ddd, dd MMM yyyy hh:mm:ss");

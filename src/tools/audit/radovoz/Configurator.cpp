@@ -2,25 +2,17 @@
 #include "Crawlcommon/ScannerConsts.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
-#include "platform/system/Registry.h"
 #include <QFileInfo>
 
 namespace radovoz {
 
 using namespace Inspectcfg;
+using zqVaxoUtils::FtpGroup;
 
 namespace {
 
-const QString FtpGroup = QStringLiteral("FTP"), Password = QStringLiteral("Pass"), ShowFullPath = QStringLiteral("Show Full Path");
+const QString ShowFullPath = QStringLiteral("Show Full Path");
 const QString ReferencePrefix = QStringLiteral("org_opt_"), ContinueState = QStringLiteral("org_opt_ScanButtonState");
-
-// Bytes are protected; a text is from an earlier installation.
-QString readPassword(const QVariant &stored)
-{
-    if (stored.userType() != QMetaType::QByteArray)
-        return stored.toString();
-    return QString::fromUtf8(platform::unprotect(stored.toByteArray()).value_or(QByteArray()));
-}
 
 QString hostOf(const QString &url)
 {
@@ -73,11 +65,6 @@ QString GetFolderURL(const QString &url)
     return platform::joinUrl(*parts);
 }
 
-QString WithoutFtpScheme(const QString &host)
-{
-    return host.sliced(host.startsWith(u"ftp://", Qt::CaseInsensitive) ? 6 : 0);
-}
-
 TConfig::TConfig(int project, const QString &initialUrl)
     : m_project(project), m_initialUrl(initialUrl),
       m_scanParams(Crawlcfg::ConfigManager()->CreateLinkedParams(Crawlcfg::ConfigManager()->GetRoot()))
@@ -122,16 +109,13 @@ void TConfig::LoadAll()
     TakeValues<TRadovozPluginOptions>(options, global);
     options.ShowFullPath = global.value(ShowFullPath).toBool();
     TakeValues<TRadovozSiteOptions>(options, site);
-    TakeValues<TRadovozFtpOptions>(options, ftp);
-    options.Pass = readPassword(ftp.value(Password));
+    static_cast<TRadovozFtpOptions &>(options) = zqVaxoUtils::FtpOptionsOf(ftp);
     setOptions(options);
 }
 
 void TConfig::SaveSiteAndFtpOptions(const TRadovozSiteOptions &site, const TRadovozFtpOptions &ftp)
 {
-    QVariantMap access = ValuesOf(ftp);
-    access[Password] = platform::protect(ftp.Pass.toUtf8());
-    WriteGroups(m_project, {{PluginName, ValuesOf(site)}, {FtpGroup, access}});
+    WriteGroups(m_project, {{PluginName, ValuesOf(site)}, {FtpGroup, StoredValuesOf(ftp)}});
     TAuditOptions options = *Options();
     static_cast<TRadovozSiteOptions &>(options) = site;
     static_cast<TRadovozFtpOptions &>(options) = ftp;

@@ -2,12 +2,15 @@
 // The options of one audited project, and what the crawler gets of them.
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Inspectcfg/AuditSettings.h"
+#include "zqVaxoUtils/FtpOptions.h"
 #include <mutex>
 
 namespace radovoz {
 
 using Inspectcfg::PluginName;
 using TRadovozPluginOptions = Inspectcfg::TAuditGenReg; // of all projects
+using TRadovozFtpOptions = zqVaxoUtils::TFtpOptions;
+using zqVaxoUtils::WithoutFtpScheme;
 
 enum TOrphanSource { osNone, osFtp, osLocal };
 
@@ -62,25 +65,6 @@ struct TRadovozSiteOptions
     bool operator==(const TRadovozSiteOptions &) const = default;
 };
 
-// The project's FTP access, which other tools read as well.
-struct TRadovozFtpOptions
-{
-    QString Host_Name{}, Host_Port = QStringLiteral("ftp"), User_Name = QStringLiteral("anonymous");
-    QString Pass{}; // no field: it is stored apart, protected, and never copied
-    QString FTPStartDir = QStringLiteral("/");
-    bool PassiveMode = true;
-
-    void fields(auto &&field)
-    {
-        field("Host_Name", Host_Name);
-        field("Host_Port", Host_Port);
-        field("User_Name", User_Name);
-        field("FTPStartDir", FTPStartDir);
-        field("PassiveMode", PassiveMode);
-    }
-    bool operator==(const TRadovozFtpOptions &) const = default;
-};
-
 struct TAuditOptions : TRadovozPluginOptions, TRadovozSiteOptions, TRadovozFtpOptions
 {
     QString InitialURL{};
@@ -104,7 +88,6 @@ bool CheckOptionsUnchanged(const TAuditOptions &now, const TAuditOptions &then);
 TAuditOptions WithRulesOf(const TAuditOptions &now, TAuditOptions then);
 
 QString GetFolderURL(const QString &url); // cut after the last slash of its path
-QString WithoutFtpScheme(const QString &host);
 
 // Any thread. What reads or writes the database throws, and then leaves all as it was.
 class TConfig

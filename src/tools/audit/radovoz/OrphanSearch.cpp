@@ -187,15 +187,6 @@ private:
 
 } // namespace
 
-void ApplyFtpOptions(platform::FtpClient &client, const TRadovozFtpOptions &options)
-{
-    client.host = WithoutFtpScheme(options.Host_Name.trimmed());
-    client.port = platform::ftpPort(options.Host_Port);
-    client.user = options.User_Name;
-    client.password = options.Pass;
-    client.passive = options.PassiveMode;
-}
-
 void SearchOrphanedFiles(const TAuditOptions &options, TOrphanedEnv &search, const std::function<bool()> &stopped)
 try {
     const bool isFtp = options.CheckOrphaned == osFtp;

@@ -2,17 +2,9 @@
 // The walk through a site's folders, on its FTP server or here.
 #include "radovoz/Orphans.h"
 
-namespace platform {
-class FtpClient;
-}
-
 namespace radovoz {
-
-struct TRadovozFtpOptions;
 
 // Throws when the start folder can't be read; other such folders are named in the result.
 void SearchOrphanedFiles(const TAuditOptions &options, TOrphanedEnv &search, const std::function<bool()> &stopped);
-
-void ApplyFtpOptions(platform::FtpClient &client, const TRadovozFtpOptions &options);
 
 } // namespace radovoz

@@ -110,7 +110,7 @@ TEST_F(AdviceRun, ComparesWithRankedPagesOnTheSmallestQueue)
 TEST_F(AdviceRun, ShowsStrangersTextAsText)
 {
     const QString title = "<script>alert(1)</script> <a href=\"action://acDelete\">x</a> VAR_NONE V_CELLS %LogoFile% &lt;";
-    others.set("/", {.body = ("<title>" + title.toHtmlEscaped() + "</title>").toUtf8()});
+    others.set("/", {.body = ("<title>" + QString(title).replace("&", "&amp;") + "</title>").toUtf8()});
     auto run = job();
     run->CompetitorUrl = others.url("/?\"><img src=x>");
     run->KeywordList = {"<i>TI2_YES"};

@@ -1,0 +1,126 @@
+#include "Site.h"
+
+using namespace zqStSkinBaseControl;
+using testing::HasSubstr;
+using Nodes = Site;
+
+TEST(FileNames, KeepTheirBytes)
+{
+    for (const QByteArray bytes : {"plain", "стр\xF0\x9F\x92\x80", "caf\xE9.htm", "\xFF\xD0", "\xED\xB2\x80", "\xEF\xBB\xBFmark", "\xF0\x9F\x92\x80\x80"})
+        EXPECT_EQ(BytesOf(TextOf(bytes)), bytes);
+    EXPECT_EQ(TextOf("стр\xE9").left(3), "стр");
+}
+
+TEST_F(Nodes, OfALocalFolderStayAndFollowTheDisk)
+{
+    put(local, {{"a.htm", "1"}, {"A.HTM", "22"}, {".git/", ""}, {"old", ""}, {"link", "-> .git"}});
+    open();
+    EXPECT_EQ(names(here()), ".. .git A.HTM a.htm link old");
+    const TBaseFiles *const page = FindFromThisNode(here(), "A.HTM"), *const link = FindFromThisNode(here(), "link");
+    EXPECT_EQ(std::tuple(page->Path, page->Ext, page->FileSize), std::tuple(local.filePath("A.HTM"), ".htm", 2));
+    EXPECT_EQ(std::tuple(link->GetIsFolder(), link->Link, link->PathLink), std::tuple(true, fl_Sim, ".git"));
+    EXPECT_TRUE(FindFromThisNode(here(), ".git")->GetState() & vsHidden);
+
+    // A change right behind a refresh is shown as well.
+    localTree.OnChangeNode = [&, once = true](TVirtualTree &, TVNode *, int, int flags) mutable {
+        if (flags == (cnRead | cnAfter) && std::exchange(once, false))
+            put(local, {{"later", ""}});
+    };
+    QFile::rename(local.filePath("old"), local.filePath("new"));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return names(here()) == ".. .git A.HTM a.htm later link new"; }, 20000));
+    EXPECT_EQ(FindFromThisNode(here(), "A.HTM"), page);
+}
+
+TEST_F(Nodes, LeadUpWhenTheirFolderIsGone)
+{
+    put(local, {{"50% #1/b/c/", ""}, {"stays", ""}});
+    ASSERT_TRUE(GoNodeFromPath(localRoot, local.filePath("50% #1/./b/c/")));
+    const TVNode *const deepest = here();
+    for (const QString &nowhere : {local.filePath("50% #1/B"), local.filePath("stays/x"), QString("relative")})
+        EXPECT_FALSE(GoNodeFromPath(localRoot, nowhere));
+    EXPECT_EQ(GoUpLevel(localTree), deepest);
+    EXPECT_EQ(AsFile(here())->Path, local.filePath("50% #1/b/"));
+
+    QDir(local.filePath("50% #1")).removeRecursively();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return names(here()) == ".. stays"; }, 20000));
+
+    ASSERT_TRUE(GoNodeFromPath(localRoot, "/"));
+    EXPECT_FALSE(CanDelete(here()));
+    EXPECT_TRUE(Execute(FindFromThisNode(here(), "..")));
+    EXPECT_EQ(here()->GetName(), "My Computer");
+    EXPECT_FALSE(CanMakeFolder(here()));
+    EXPECT_TRUE(FindFromThisNode(here(), QDir::homePath()));
+}
+
+TEST_F(Nodes, OfAServerBeginWhereTheSettingsSay)
+{
+    put(remote, {{"home/ann/www/", ""}, {"var/site/", ""}});
+    server.intercept([](Session &s) {
+        if (s.verb == "PASS")
+            s.folder = "/home/ann";
+        return false;
+    });
+    const struct { const char *start, *opened; bool canGoUp; } cases[] = {
+        {"", "/home/ann/", false},        {"/", "/home/ann/", false},
+        {"www", "/home/ann/www/", true},  {"/home/ann/www", "/home/ann/www/", true},
+        {"/www", "/home/ann/www/", true}, {"missing", "/home/ann/", false},
+        {"/var/site", "/var/site/", true},
+    };
+    for (const auto &c : cases) {
+        ftp->FTPSettings.FTPStartDir = c.start;
+        ASSERT_TRUE(ftp->Connect(true)) << c.start;
+        EXPECT_EQ(AsFile(there())->Path, c.opened) << c.start;
+        EXPECT_EQ(CanUpLevel(remoteTree), c.canGoUp) << c.start;
+        ftp->Disconnect();
+        EXPECT_EQ(ftp->FTPSettings.FTPStartDir, c.opened);
+    }
+}
+
+TEST_F(Nodes, OfAServerAreListedAndLinksFollowed)
+{
+    put(remote, {{".cache/", ""}, {".profile", ""}, {"README", "abc"}, {"deep/er/x", ""}, {"to", "-> deep/er"}, {"tofile", "-> README"}, {"locked/", ""}});
+    open();
+    TVNode *const top = there();
+    EXPECT_EQ(names(top), ".cache .profile README deep locked to tofile");
+    EXPECT_TRUE(FindFromThisNode(top, ".cache")->GetState() & vsHidden);
+    EXPECT_FALSE(FindFromThisNode(top, ".profile")->GetState() & vsHidden);
+    EXPECT_EQ(FindFromThisNode(top, "README")->Ext, ".");
+    EXPECT_FALSE(CanDelete(top));
+
+    answers = {"OK"};
+    for (const char *closed : {"README", "tofile", "locked"})
+        EXPECT_FALSE(Execute(FindFromThisNode(top, closed))) << closed;
+    EXPECT_EQ(asked, QStringList{"550 No way."});
+    EXPECT_TRUE(Execute(FindFromThisNode(top, "to")));
+    EXPECT_EQ(AsFile(there())->Path, "/deep/er/");
+    EXPECT_EQ(names(there()), ".. x");
+    EXPECT_TRUE(GoNodeFromPath(there(), "../.."));
+    EXPECT_EQ(there(), top);
+}
+
+TEST_F(Nodes, TellTheStateOfTheConnection)
+{
+    QList<TSTFTPState> states;
+    QStringList log;
+    ftp->OnChangeState = [&](TSTFTPState state) { states += state; };
+    ftp->FTPLogs.OnLines = [&](const QStringList &lines) { log += lines; };
+    server.intercept([](Session &s) { return s.verb == "USER" && s.say("530 Non-anonymous sessions must use encryption."); });
+    EXPECT_FALSE(ftp->Connect(true));
+    EXPECT_THAT(ftp->GetError_string().toStdString(), HasSubstr("demands an encrypted connection"));
+
+    server.intercept({});
+    ftp->FTPSettings.SendCommandTime = 1;
+    ASSERT_TRUE(ftp->Connect(true));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return log.contains("> NOOP") && log.last() == "200 Fine"; }, 20000));
+    ftp->Disconnect();
+    ftp->FTPSettings.SendCommand = false;
+    ASSERT_TRUE(ftp->Connect(true));
+    server.hangUp();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !ftp->GetConnected(); }, 20000));
+    EXPECT_EQ(states, (QList{sfConnect, sfLostConnect, sfConnect, sfIdle, sfDisconnect, sfIdle, sfConnect, sfIdle, sfLostConnect}));
+
+    const QByteArray file = platform::readFile(platform::programFile("LOG/Uploader.log"));
+    EXPECT_TRUE(file.contains("> PASS *Hidden*"));
+    EXPECT_FALSE(file.contains("s3cret") || log.join(u' ').contains("s3cret"));
+    ftp->FTPLogs.OnLines = {};
+}

@@ -1,0 +1,182 @@
+#include "Site.h"
+
+using testing::HasSubstr;
+using Operations = Site;
+
+static int modeOf(const QString &path)
+{
+    return int(std::filesystem::status(path.toStdString()).permissions());
+}
+
+TEST_F(Operations, CarryASiteUpAndDownAndDeleteIt)
+{
+    const Files site{{"a.htm", "small"}, {"A.htm", "capital"}, {"50% #1/100%25 x.htm", "a\r\nb\n"}, {"стр/ок/пусто/", ""}, {"стр/0", ""},
+                     {TextOf("caf\xE9/\xFF.bin"), QByteArray(600000, '\0')}, {".htaccess", "deny"}};
+    put(local, site);
+    for (const char *system : {"215 UNIX", "215 Windows_NT"}) {
+        server.intercept([=](Session &s) { return s.verb == "SYST" && s.say(system); });
+        open();
+        const int listings = server.heard("LIST");
+        // Where letter case doesn't count, the second page would replace the first.
+        answers = system[4] == 'W' ? QStringList{"Overwrite"} : QStringList();
+        EXPECT_TRUE(upload());
+        EXPECT_EQ(contents(remote), site);
+        EXPECT_EQ(server.heard("LIST") - listings, 2) << "the target, and again for the panel";
+
+        answers = {"Yes all"};
+        DeleteFiles(all(here()), here(), &form);
+        EXPECT_EQ(names(here()), "..");
+        EXPECT_TRUE(download());
+        EXPECT_EQ(contents(local), site);
+
+        answers = {"Yes all"};
+        DeleteFiles(all(there()), there(), &form);
+        EXPECT_EQ(contents(remote), Files());
+        ftp->Disconnect();
+    }
+    std::filesystem::remove_all(local.path().toStdString()); // Qt can't name them all
+}
+
+TEST_F(Operations, AskAboutWhatExists)
+{
+    const Files source{{"d/1", "whole"}, {"d/2", "whole"}, {"d/3", "new"}, {"d/4", "new"}, {"d/5", "new"}};
+    const Files target{{"d/1", "WH"}, {"d/2", "W"}, {"d/3", "older"}, {"d/4", "older"}};
+    const struct { QStringList answers; Files result; bool succeeds; } cases[] = {
+        {{"Overwrite all", "Overwrite all"}, source, true},
+        {{"Resume all", "Skip", "Overwrite"}, {{"d/1", "WHole"}, {"d/2", "Whole"}, {"d/3", "older"}, {"d/4", "new"}, {"d/5", "new"}}, true},
+        {{"Skip all", "Cancel"}, target, false},
+    };
+    for (const bool uploads : {true, false}) {
+        const QTemporaryDir &from = uploads ? local : remote, &to = uploads ? remote : local;
+        for (const auto &c : cases) {
+            put(from, source);
+            QDir(to.filePath("d")).removeRecursively();
+            put(to, target);
+            open();
+            RefreshFolder(here());
+            const auto VT = ScanSelectedFolders(&form, all(uploads ? here() : there()), {}, false);
+            VT->Compare = [](TVNode &a, TVNode &b, int &, int &) { return a.GetName().compare(b.GetName()); };
+            VT->Sort(VT->GetRoot(), true, zqStSkinTree::stASC);
+            answers = c.answers;
+            EXPECT_EQ(CopyFiles(*VT, uploads ? there() : here(), &form), c.succeeds);
+            EXPECT_EQ(contents(to), c.result) << uploads;
+            EXPECT_EQ(answers, QStringList());
+            if (c.succeeds) {
+                EXPECT_EQ(VT->DoneSize, 19);
+            }
+            ftp->Disconnect();
+        }
+    }
+}
+
+TEST_F(Operations, TakeWhatIsFilteredAndChecked)
+{
+    put(local, {{"a/x.htm", "12"}, {"a/y.htm", "345"}, {"a/z.gif", ""}, {"b/c/z.gif", ""}, {"empty/", ""}});
+    open();
+    answers = {"OK"};
+    const auto VT = ScanSelectedFolders(&form, all(here()), [](const TVNode &node, bool &emptyFolder) {
+        emptyFolder = false;
+        return AsFile(&node)->GetIsFolder() || AsFile(&node)->Ext == ".htm";
+    }, true);
+    EXPECT_EQ(asked, QStringList{"5 bytes in 2 file(s)\n in 1 directories"});
+    VT->Check(FindFromThisNode(VT->GetRoot()->GetFirstChild(), "y.htm"), zqStSkinBaseControl::caUncheck);
+    EXPECT_TRUE(CopyFiles(*VT, there(), &form));
+    EXPECT_EQ(contents(remote), (Files{{"a/x.htm", "12"}}));
+    EXPECT_EQ(names(there()), "a");
+    EXPECT_FALSE(CreateVTListCopy({FindFromThisNode(here(), "..")}));
+}
+
+TEST_F(Operations, FollowLinksOnlyToCopyAndNeverInACircle)
+{
+    const Files shared{{"shared/x", "x"}, {"shared/back", "-> ../site"}};
+    for (const bool uploads : {true, false}) {
+        const QTemporaryDir &from = uploads ? local : remote, &to = uploads ? remote : local;
+        put(from, shared);
+        put(from, {{"site/to", "-> ../shared"}, {"site/file", "-> ../shared/x"}, {"site/self", "-> ."}, {"site/up", "-> .."}});
+        open();
+        TVNode *const source = uploads ? here() : there(), *const target = uploads ? there() : here();
+        EXPECT_TRUE(CopyFiles({FindFromThisNode(source, "site")}, target, &form));
+        EXPECT_EQ(contents(to), (Files{{"site/to/x", "x"}, {"site/file", "x"}}));
+
+        const int mode = modeOf(from.filePath("shared/x"));
+        SetAttribute({FindFromThisNode(source, "site")}, source, &form, {.attributes = uploads ? "R" : "rwx------", .subfolders = true});
+        EXPECT_EQ(modeOf(from.filePath("shared/x")), mode);
+        answers = uploads ? QStringList{"Yes", "Yes"} : QStringList{"Yes"};
+        DeleteFiles({FindFromThisNode(source, "site")}, source, &form);
+        EXPECT_EQ(contents(from), shared);
+        ftp->Disconnect();
+        for (const QString &folder : {from.filePath("shared"), to.filePath("site")})
+            std::filesystem::remove_all(folder.toStdString());
+    }
+}
+
+TEST_F(Operations, DeleteOnlyWhatIsConfirmed)
+{
+    put(local, {{"a/kept", ""}, {"a/gone", ""}, {"b/x", ""}, {"c", ""}, {"d/x", ""}, {"e", ""}});
+    chmod(qPrintable(local.filePath("a/kept")), 0444);
+    open();
+    answers = {"Yes", "Skip", "Skip", "Cancel"};
+    DeleteFiles(all(here()), here(), &form);
+    EXPECT_EQ(contents(local).keys(), (QStringList{"a/kept", "b/x", "d/x", "e"}));
+    EXPECT_THAT(asked.value(1).toStdString(), HasSubstr("This file is marked \"Read Only\"!"));
+}
+
+TEST_F(Operations, DeleteNothingAfterAnAbortedScan)
+{
+    const Files site{{"a", ""}, {"locked/x", ""}};
+    put(remote, site);
+    open();
+    answers = {"Abort", "OK"};
+    DeleteFiles(all(there()), there(), &form);
+    EXPECT_EQ(contents(remote), site);
+}
+
+TEST_F(Operations, ChangeOnlyTheChosenAttributes)
+{
+    for (const QTemporaryDir *side : {&local, &remote}) {
+        put(*side, {{"d/inner", ""}, {"f", ""}});
+        chmod(qPrintable(side->filePath("f")), 0640);
+        chmod(qPrintable(side->filePath("d/inner")), 0604);
+        chmod(qPrintable(side->filePath("d")), 0750);
+    }
+    const auto modes = [](const QTemporaryDir &side) { return QList{modeOf(side.filePath("d")), modeOf(side.filePath("d/inner")), modeOf(side.filePath("f"))}; };
+    open();
+    SetAttribute(all(there()), there(), &form, {.attributes = "????w-??x"});
+    EXPECT_EQ(modes(remote), (QList{0761, 0604, 0661}));
+    EXPECT_EQ(FindFromThisNode(there(), "f")->Rights, "rw-rw---x");
+    SetAttribute(all(there()), there(), &form, {.attributes = "???r-?---", .subfolders = true});
+    EXPECT_EQ(modes(remote), (QList{0740, 0640, 0640}));
+
+    const QDateTime date(QDate(2020, 7, 1), QTime(12, 30));
+    SetAttribute(all(here()), here(), &form, {.attributes = "R", .newDate = date});
+    EXPECT_EQ(modes(local), (QList{0550, 0604, 0440}));
+    EXPECT_EQ(QFileInfo(local.filePath("f")).lastModified(), date);
+    SetAttribute(all(here()), here(), &form, {.attributes = "-"});
+    EXPECT_EQ(modes(local), (QList{0750, 0604, 0640}));
+
+    server.intercept([](Session &s) { return s.verb == "SITE" && s.say("500 Unknown"); });
+    answers = {"Ignore all", "OK"};
+    SetAttribute(all(there()), there(), &form, {.attributes = "rwxrwxrwx"});
+    EXPECT_THAT(asked.last().toStdString(), HasSubstr("/d/: 500 Unknown\n/f: 500 Unknown"));
+}
+
+TEST_F(Operations, MakeFoldersAndRenameButReplaceNothing)
+{
+    put(local, {{"a", "1"}, {"b", "2"}});
+    put(remote, {{"a", "1"}, {"b", "2"}});
+    open();
+    for (TVNode *folder : {here(), there()}) {
+        answers = {"=../out", "OK", "=50% #1", "=50% #1", "=b", "Ignore", "=B"};
+        const TBaseFiles *const made = MakeFolder(folder, "New folder", &form);
+        ASSERT_TRUE(made);
+        EXPECT_EQ(MakeFolder(folder, "New folder", &form), made);
+        EXPECT_FALSE(Rename(FindFromThisNode(folder, "a"), &form));
+        EXPECT_THAT(asked.last().toStdString(), HasSubstr("exists already"));
+        const TBaseFiles *const renamed = Rename(FindFromThisNode(folder, "a"), &form);
+        EXPECT_EQ(renamed, FindFromThisNode(folder, "B"));
+        EXPECT_EQ(contents(folder == here() ? local : remote), (Files{{"50% #1/", ""}, {"B", "1"}, {"b", "2"}}));
+    }
+    answers = {"=x\r\nDELE b", "Ignore"};
+    EXPECT_FALSE(MakeFolder(there(), "", &form));
+    EXPECT_EQ(server.heard("DELE"), 0);
+}

@@ -1,0 +1,259 @@
+// Uploads and downloads.
+#include "platform/objects/Text.h"
+#include "zqFileUtils/uFilesUtils.h"
+#include "zqSTFilesCommon/Steps.h"
+#include <QLocale>
+#include <sys/stat.h>
+
+using namespace zqSTDialogs;
+
+namespace zqSTFilesCommon {
+namespace {
+
+TRootFTPFiles *serverOf(const TFWVirtualTree &VT, const TPlace &dest)
+{
+    return dest.FTPRoot ? dest.FTPRoot : FTPRootOf(VT.GetRoot()->GetFirstChild());
+}
+
+class TCopier
+{
+public:
+    TCopier(TFWVirtualTree &VT, TFTPThread &server, bool uploads) : m_tree(VT), m_server(server), m_uploads(uploads) {}
+
+    void run(const QString &dest)
+    {
+        m_tree.TotalSize = prepare(*m_tree.GetRoot());
+        TFolder top{dest};
+        copyChildren(*m_tree.GetRoot(), top);
+    }
+
+private:
+    struct TFolder
+    {
+        QString path;
+        std::optional<QHash<QString, TFileEntry>> listing{}; // a server's, asked for once
+    };
+
+    qint64 prepare(TVNode &folder)
+    {
+        qint64 size = 0;
+        Walk(m_tree, folder, [&](TBaseFiles &item) {
+            item.tmpSize = 0;
+            size += item.FileSize + prepare(item);
+            return true;
+        });
+        return size;
+    }
+
+    void copyChildren(TVNode &source, TFolder &target)
+    {
+        Walk(m_tree, source, [&](TBaseFiles &item) {
+            const qint64 doneAfter = m_tree.DoneSize + item.FileSize;
+            const QString name = targetName(item);
+            m_tree.Tell([&](TProgress &progress) { progress.Doing = tr("File: ") + target.path + name; });
+            if (!name.isEmpty() && !item.GetIsFolder())
+                copyFile(item, target, name);
+            else if (TFolder below{target.path + name + u'/'}; !name.isEmpty() && m_tree.Attempt(item.Path, [&] { makeFolder(target, below); }))
+                copyChildren(item, below);
+            else
+                m_tree.DoneSize += prepare(item);
+            m_tree.DoneSize = std::max(m_tree.DoneSize.load(), doneAfter);
+            return true;
+        });
+    }
+
+    // Always a plain name, whatever a server has called it. Empty: the user leaves it out.
+    QString targetName(const TBaseFiles &item)
+    {
+        QString name = zqFileUtils::SafeFileName(item.GetName());
+        if (name == item.GetName() && IsPlainName(name))
+            return name;
+        bool accepted = false;
+        m_tree.ExecuteDlg([&](QWidget *parent) { accepted = AskName(parent, name, tr("Old file name: "), item.GetName(), tr("Invalid file name")); });
+        if (!accepted)
+            m_tree.Failed += item.Path + ": " + tr("Invalid file name");
+        return accepted ? name : QString();
+    }
+
+    QString keyOf(const QString &name) const { return m_server.DirStyle() == dsDos ? name.toCaseFolded() : name; }
+
+    std::optional<TFileEntry> existing(TFolder &folder, const QString &name)
+    {
+        if (!m_uploads)
+            return LocalEntry(folder.path + name);
+        if (!folder.listing) {
+            const QList<TFileEntry> entries = m_server.List(folder.path);
+            folder.listing.emplace();
+            for (const TFileEntry &entry : entries)
+                folder.listing->insert(keyOf(entry.Name), entry);
+        }
+        const auto found = folder.listing->constFind(keyOf(name));
+        return found == folder.listing->cend() ? std::nullopt : std::optional(*found);
+    }
+
+    void makeFolder(TFolder &parent, TFolder &folder)
+    {
+        if (!m_uploads)
+            return ForceDirectories(folder.path);
+        const QString name = NameOf(folder.path);
+        if (const auto old = existing(parent, name); old && old->Attributes & faDirectory)
+            return;
+        if (MakeRemoteFolder(m_server, folder.path))
+            folder.listing.emplace();
+    }
+
+    TSTOverwriteSet ask(const TBaseFiles &item, const QString &folder, const QString &name, const TFileEntry &old)
+    {
+        const bool isSmaller = old.FileSize < item.FileSize;
+        OverwriteAnswer &answer = old.Attributes & faReadOnly ? m_tree.ReadOnlyAnswer : isSmaller ? m_tree.ResumeAnswer : m_tree.OverwriteAnswer;
+        if (!answer.forAll) {
+            m_tree.ExecuteDlg([&](QWidget *parent) {
+                answer = TFrm_FTPOverwrite(parent, folder, name, {old.FileSize, old.FileDate}, {item.FileSize, item.FileDate});
+            });
+        }
+        if (answer.answer == so_Cancel) {
+            answer.forAll = false;
+            throw Abort();
+        }
+        return answer.answer == so_Resume && !isSmaller ? so_Overwrite : answer.answer;
+    }
+
+    std::optional<qint64> sizeOf(const QString &target)
+    {
+        if (m_uploads)
+            return m_server.Size(target);
+        const auto entry = LocalEntry(target);
+        return entry ? std::optional(entry->FileSize) : std::nullopt;
+    }
+
+    void copyFile(TBaseFiles &item, TFolder &folder, const QString &name)
+    {
+        const QString target = folder.path + name;
+        std::optional<TFileEntry> old;
+        const auto look = [&] {
+            old = existing(folder, name);
+            if (old && old->Attributes & faDirectory)
+                throw Exception(tr("A folder of this name is in the way."));
+            if (old && old->Link == fl_Shell)
+                old->FileSize = sizeOf(target).value_or(item.FileSize);
+        };
+        if (!m_tree.Attempt(item.Path, look))
+            return;
+        const TSTOverwriteSet answer = old ? ask(item, folder.path, name, *old) : so_Ask;
+        if (answer != so_Skip && !transfer(item, target, answer, old ? old->FileSize : 0))
+            return;
+        item.tmpSize = item.FileSize;
+        if (m_uploads && answer != so_Skip) // two names may have become one
+            folder.listing->insert(keyOf(name), {.Name = name, .FileSize = item.FileSize, .FileDate = item.FileDate});
+    }
+
+    bool transfer(TBaseFiles &item, const QString &target, TSTOverwriteSet answer, qint64 oldSize)
+    {
+        const qint64 doneBefore = m_tree.DoneSize;
+        TFTPThread::TTransfer file{.Remote = m_uploads ? target : item.Path, .Local = m_uploads ? item.Path : target};
+        file.OnProgress = [&](qint64 position) {
+            if (item.tmpSize.exchange(position) != position)
+                tell(item, doneBefore);
+        };
+        tell(item, doneBefore);
+        bool arrived = false, continues = answer == so_Resume;
+        const auto noteCutOff = qScopeGuard([&] {
+            if (!arrived && (m_uploads ? file.Began : answer != so_Overwrite && sizeOf(target) > oldSize))
+                m_tree.CutOff += target;
+        });
+        return arrived = m_tree.Attempt(item.Path, [&] {
+            file.Offset = continues ? sizeOf(target).value_or(file.Began || !m_uploads ? 0 : oldSize) : 0;
+            if (item.FileSize && file.Offset > item.FileSize)
+                file.Offset = 0;
+            // A retry goes on where a new file broke off. Under the name of an old one the server may still keep that.
+            continues |= answer == so_Ask && !m_uploads;
+            try {
+                m_uploads ? m_server.Put(file) : m_server.Get(file);
+            } catch (const EFTPRefusal &) {
+                continues = answer == so_Resume; // it may be unable to continue
+                throw;
+            } catch (const Exception &) {
+                continues |= answer == so_Ask && file.Began;
+                throw;
+            }
+        });
+    }
+
+    void tell(const TBaseFiles &item, qint64 doneBefore)
+    {
+        const qint64 copied = item.tmpSize, done = m_tree.DoneSize = doneBefore + std::min(copied, item.FileSize), total = m_tree.TotalSize;
+        const auto line = [](const QString &text, qint64 part, qint64 whole) {
+            return text.arg(QLocale().toString(part), QLocale().toString(whole), QString::number(Percent(part, whole)) + u'%');
+        };
+        m_tree.Tell([&](TProgress &progress) {
+            progress.FileLine = line(m_fileLine, copied, item.FileSize);
+            progress.TotalLine = line(m_totalLine, done, total);
+            progress.FilePercent = Percent(copied, item.FileSize);
+            progress.TotalPercent = Percent(done, total);
+        });
+    }
+
+    TFWVirtualTree &m_tree;
+    TFTPThread &m_server;
+    const bool m_uploads;
+    const QString m_fileLine = tr("Copied %1 bytes of %2. Completed %3"), m_totalLine = tr("Total: Copied %1 bytes of %2. Completed %3");
+};
+
+bool copy(TFWVirtualTree &VT, const TPlace &dest, TVNode *destNode, QWidget *form, const TFilterScanFiles &filter)
+{
+    if (dest.Path.isEmpty() || !VT.GetRoot())
+        return false;
+    Operate(form, VT, serverOf(VT, dest), destNode, tr("Copying selected item(s)"), true, [&] { _CopyFiles(VT, dest, filter); });
+    return VT.Succeeded();
+}
+
+} // namespace
+
+void ForceDirectories(const QString &folder)
+{
+    const auto isThere = [](const QString &path) { return LocalEntry(path).value_or(TFileEntry()).Attributes & faDirectory; };
+    if (isThere(folder))
+        return;
+    if (FolderOf(folder).size() > 1)
+        ForceDirectories(FolderOf(folder));
+    if (mkdir(BytesOf(folder).constData(), 0777))
+        ThrowSystemError(folder);
+}
+
+bool MakeRemoteFolder(TFTPThread &server, const QString &folder)
+try {
+    server.Mkd(folder);
+    return true;
+} catch (const EFTPRefusal &) {
+    if (server.Cwd(folder).isEmpty())
+        throw;
+    return false;
+}
+
+void _CopyFiles(TFWVirtualTree &VT, const TPlace &dest, const TFilterScanFiles &filter)
+{
+    TRootFTPFiles *const server = serverOf(VT, dest);
+    if (VT.GetRoot()->HasChildren() && bool(dest.FTPRoot) == bool(FTPRootOf(VT.GetRoot()->GetFirstChild())))
+        throw Exception(tr("Files are copied only between this computer and a server."));
+    ScanListForCopy(VT, filter, TScan::ThroughLinks);
+    if (server)
+        TCopier(VT, server->GetFTPThread(), dest.FTPRoot).run(WithSlash(dest.Path));
+}
+
+bool CopyFiles(const TSelection &selection, TVNode *dest, QWidget *form, const TFilterScanFiles &filter)
+{
+    const auto VT = CreateVTListCopy(selection);
+    return VT && CopyFiles(*VT, dest, form, filter);
+}
+
+bool CopyFiles(TFWVirtualTree &VT, TVNode *dest, QWidget *form, const TFilterScanFiles &filter)
+{
+    return copy(VT, PlaceOf(dest), dest, form, filter);
+}
+
+bool CopyFiles(TFWVirtualTree &VT, const TPlace &dest, QWidget *form, const TFilterScanFiles &filter)
+{
+    return copy(VT, dest, nullptr, form, filter);
+}
+
+} // namespace zqSTFilesCommon

@@ -1,0 +1,276 @@
+#include "zqSTFilesCommon/uShareFilesClasses.h"
+#include "platform/objects/Text.h"
+#include "platform/threads/Messages.h"
+#include "zqSTFilesCommon/Steps.h"
+#include "zqStSkinCtrls/Layouts.h"
+#include <QApplication>
+#include <QThread>
+
+using namespace std::chrono_literals;
+using namespace zqStSkinBaseControl;
+using zqSTDialogs::TFrm_Progress;
+
+namespace zqSTFilesCommon {
+namespace {
+
+const QString ProgressName = QStringLiteral("frm_Progress");
+
+// The progress dialog as a sheet in the middle of the form, whose other controls are disabled while it lives.
+class TProgressSheet : public QObject
+{
+public:
+    TProgressSheet(QWidget &form, const QString &caption, bool showFileBar)
+        : dialog(new TFrm_Progress(nullptr, caption, showFileBar)), m_focused(form.focusWidget())
+    {
+        for (QWidget *child : form.findChildren<QWidget *>(Qt::FindDirectChildrenOnly)) {
+            if (!child->isWindow() && !child->testAttribute(Qt::WA_ForceDisabled)) {
+                m_disabled += child;
+                child->setEnabled(false);
+            }
+        }
+        dialog->setObjectName(ProgressName);
+        dialog->setWindowFlags(Qt::Widget);
+        m_sheet = zqStSkinCtrls::group(caption, dialog.data());
+        m_sheet->setParent(&form);
+        m_sheet->setAutoFillBackground(true);
+        m_sheet->show();
+        centre();
+        form.installEventFilter(this);
+        dialog->findChild<QPushButton *>()->setFocus();
+    }
+    ~TProgressSheet() override
+    {
+        for (const auto &child : std::as_const(m_disabled)) {
+            if (child)
+                child->setEnabled(true);
+        }
+        if (m_focused && m_focused->isVisible())
+            m_focused->setFocus();
+        delete m_sheet;
+    }
+    void show(const TProgress &progress)
+    {
+        if (!dialog)
+            return;
+        dialog->tell(progress.Doing, progress.FileLine, progress.TotalLine);
+        dialog->setProgress(progress.FilePercent, progress.TotalPercent);
+    }
+
+    const QPointer<TFrm_Progress> dialog;
+
+private:
+    bool eventFilter(QObject *, QEvent *event) override
+    {
+        if (event->type() == QEvent::Resize)
+            centre();
+        return false;
+    }
+    void centre()
+    {
+        m_sheet->adjustSize();
+        m_sheet->move(m_sheet->parentWidget()->rect().center() - m_sheet->rect().center());
+    }
+
+    const QPointer<QWidget> m_focused;
+    QPointer<QWidget> m_sheet;
+    QList<QPointer<QWidget>> m_disabled;
+};
+
+void tellFailures(QWidget *form, const TFWVirtualTree &VT, const QString &caption)
+{
+    constexpr int Shown = 10;
+    const QStringList lines = VT.Failures();
+    if (lines.isEmpty())
+        return;
+    QMessageBox box(QMessageBox::Warning, caption, tr("Not everything was done:") + "\n\n" + lines.mid(0, Shown).join(u'\n'), QMessageBox::Ok, form);
+    box.setTextFormat(Qt::PlainText);
+    if (lines.size() > Shown) {
+        box.setInformativeText(tr("... and %1 more.").arg(lines.size() - Shown));
+        box.setDetailedText(lines.join(u'\n'));
+    }
+    box.exec();
+}
+
+void markUnread(TVNode &folder)
+{
+    for (TVNode *child = folder.GetFirstChild(); child; child = child->GetNextSibling()) {
+        child->_SetIsRead(false);
+        markUnread(*child);
+    }
+}
+
+} // namespace
+
+TPlace PlaceOf(const TVNode *folder)
+{
+    return CanMakeFolder(folder) ? TPlace{AsFile(folder)->Path, FTPRootOf(folder)} : TPlace();
+}
+
+QStringList TFWVirtualTree::Failures() const
+{
+    QStringList lines;
+    for (const QString &target : CutOff)
+        lines += tr("\"%1\" was cut off: only its beginning has arrived.").arg(target);
+    return lines + Failed;
+}
+
+void TFWVirtualTree::Run(const std::function<void()> &operation)
+{
+    const TFTPThread::TCancelScope scope(CancelEvent);
+    Completed = false;
+    Failed.clear();
+    CutOff.clear();
+    DoneSize = 0;
+    Tell([](TProgress &progress) { progress = {}; });
+    try {
+        operation();
+        Completed = true;
+    } catch (const Abort &) {
+    } catch (...) {
+        Failed += platform::currentExceptionText();
+    }
+}
+
+bool TFWVirtualTree::Attempt(const QString &item, const std::function<void()> &step)
+{
+    for (;;) {
+        QString error;
+        try {
+            step();
+            return true;
+        } catch (const Abort &) {
+            throw;
+        } catch (const Exception &failure) {
+            error = failure.text();
+        }
+        if (!ErrorAnswer.forAll || ErrorAnswer.button != QMessageBox::Ignore)
+            ExecuteDlg([&](QWidget *parent) { ErrorAnswer = zqSTDialogs::TFrm_ErrorRetry(parent, item, error); });
+        if (ErrorAnswer.button != QMessageBox::Ignore && ErrorAnswer.button != QMessageBox::Abort)
+            continue;
+        Failed += item + ": " + error.section(u'\n', 0, 0);
+        if (ErrorAnswer.button == QMessageBox::Abort)
+            throw Abort();
+        return false;
+    }
+}
+
+void TFWVirtualTree::ExecuteDlg(const std::function<void(QWidget *parent)> &dialog)
+{
+    platform::callMain([&] {
+        if (!CancelEvent.isSet())
+            dialog(Form);
+    });
+    CheckCancel();
+}
+
+void TFWVirtualTree::CheckCancel() const
+{
+    if (CancelEvent.isSet())
+        throw Abort();
+}
+
+void TFWVirtualTree::Tell(const std::function<void(TProgress &)> &change)
+{
+    const std::lock_guard lock(m_guard);
+    change(m_progress);
+}
+
+TProgress TFWVirtualTree::GetProgress() const
+{
+    const std::lock_guard lock(m_guard);
+    return m_progress;
+}
+
+bool Walk(TFWVirtualTree &VT, TVNode &parent, const std::function<bool(TBaseFiles &item)> &visit)
+{
+    bool whole = true;
+    for (TVNode *child = parent.GetFirstChild(); child; child = child->GetNextSibling()) {
+        VT.CheckCancel();
+        whole &= child->GetState() & (vsChecked | vsPartlyChecked) && visit(*AsFile(child));
+    }
+    return whole;
+}
+
+int Percent(qint64 done, qint64 total)
+{
+    return total > 0 ? int(std::min(double(done) / double(total), 1.0) * 100) : 0;
+}
+
+TFilesJobsThread::TFilesJobsThread(TFWVirtualTree &VT, std::function<void()> operation)
+    : m_tree(VT), m_thread(QThread::create([this, operation = std::move(operation)] {
+          m_tree.Run(operation);
+          m_ended.set();
+      }))
+{
+    VT.CancelEvent.reset();
+    m_thread->start();
+}
+
+TFilesJobsThread::~TFilesJobsThread()
+{
+    if (!HasEnded())
+        m_tree.CancelEvent.set();
+    platform::waitFor(m_ended, {}, platform::Serve::Calls);
+    m_thread->wait();
+}
+
+void TFilesJobsThread::Wait()
+{
+    platform::waitFor(m_ended);
+}
+
+void ShowProgress(QWidget *form, TFWVirtualTree &VT, const QString &caption, bool showFileBar, const std::function<void()> &operation)
+{
+    VT.Form = form;
+    TFilesJobsThread thread(VT, operation);
+    if (!form)
+        return thread.Wait();
+    TProgressSheet sheet(*form, caption, showFileBar);
+    const auto cancel = [&] { VT.CancelEvent.set(); };
+    sheet.dialog->onCancel = cancel;
+    QTimer timer;
+    QObject::connect(form, &QObject::destroyed, &timer, cancel);
+    timer.callOnTimeout([&] { sheet.show(VT.GetProgress()); });
+    timer.start(100ms);
+    thread.Wait();
+}
+
+bool CancelProgress(QWidget *form)
+{
+    const auto dialogs = form->findChildren<QDialog *>(ProgressName);
+    for (QDialog *dialog : dialogs)
+        dialog->reject();
+    return !dialogs.isEmpty();
+}
+
+void Operate(QWidget *form, TFWVirtualTree &VT, TRootFTPFiles *server, TVNode *changed, const QString &caption, bool showFileBar,
+             const std::function<void()> &operation)
+{
+    {
+        const TRootFiles::THold hold(changed);
+        const TRootFTPFiles::TBusy busy(server);
+        if (server)
+            server->OnCancel = [&] { VT.CancelEvent.set(); };
+        ShowProgress(form, VT, caption, showFileBar, operation);
+        if (server) {
+            server->OnCancel = {};
+            for (const QString &failure : VT.Failures())
+                server->FTPLogs.AddStrings("! " + failure);
+            if (server->GetFTPThread().IsClosing())
+                return;
+        }
+        tellFailures(VT.Form, VT, caption);
+    }
+    if (changed) {
+        markUnread(*changed);
+        // Who has cancelled because the server is silent must not wait for it again.
+        QTimer patience;
+        if (FTPRootOf(changed) && VT.CancelEvent.isSet()) {
+            patience.callOnTimeout([&] { server->Cancel(); });
+            patience.start(2s);
+        }
+        RefreshFolder(changed);
+    }
+}
+
+} // namespace zqSTFilesCommon
