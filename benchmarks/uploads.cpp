@@ -30,9 +30,9 @@ static void require(bool done, const QString &what)
         throw Exception("Failed: " + what);
 }
 
-static double shell(const QString &command)
+static void shell(const QString &command)
 {
-    return seconds([&] { require(QProcess::execute("bash", {"-ec", command}) == 0, command); });
+    require(QProcess::execute("bash", {"-ec", command}) == 0, command);
 }
 
 static rusage usage()
@@ -71,11 +71,21 @@ struct Bench
         const TFTPSettings &s = ftp->FTPSettings;
         const QString lftp = QString("cd '%1'; lftp -p %2 -u '%3,%4' 127.0.0.1 -e 'set ftp:passive-mode %5; set cmd:fail-exit 1; cd %6; mirror --no-perms ")
                                  .arg(local, s.Host_Port, s.User_Name, s.Pass, s.PassiveMode ? "1" : "0", target(true).Path);
-        const double theirsUp = shell(lftp + "-R site theirs; quit' >/dev/null"), theirsDown = shell(lftp + "theirs back; quit' >/dev/null");
-        const double up = seconds([&] { require(CopyFiles(*selected(true, "site"), target(true), &form), "upload"); });
+        // Each run leaves thousands of ports blocked for a minute, which would slow the next.
+        const auto rested = [](const std::function<void()> &work) {
+            QThread::sleep(61);
+            return seconds(work);
+        };
+        const double theirsUp = seconds([&] { shell(lftp + "-R site theirs; quit' >/dev/null"); });
+        const double theirsDown = rested([&] { shell(lftp + "theirs back; quit' >/dev/null"); });
+        const double up = rested([&] { require(CopyFiles(*selected(true, "site"), target(true), &form), "upload"); });
         shell(QString("cd '%1'; rm -r site").arg(local));
-        const double down = seconds([&] { require(CopyFiles(*selected(false, "site"), target(false), &form), "download"); });
+        const double down = rested([&] { require(CopyFiles(*selected(false, "site"), target(false), &form), "download"); });
         shell(QString("cd '%1'; diff -r site back").arg(local));
+        const auto all = selected(false, "site");
+        all->DeleteNotEmptyAnswer = {QMessageBox::Yes, true};
+        ShowProgress(&form, *all, "Removal", false, [&] { _DeleteFiles(*all, {}, {}); });
+        require(all->Succeeded() && !QFile::exists(remote + "/site"), "deleting");
         std::printf("5,000 files up:   %.2f s, lftp %.2f s\n5,000 files down: %.2f s, lftp %.2f s\n", up, theirsUp, down, theirsDown);
     }
 

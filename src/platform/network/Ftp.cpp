@@ -22,6 +22,7 @@ struct FtpClient::Connection
 {
     const std::unique_ptr<CURLM, CURLMcode (*)(CURLM *)> multi{curl_multi_init(), curl_multi_cleanup}; // keeps it open
     const std::unique_ptr<CURL, void (*)(CURL *)> easy{curl_easy_init(), curl_easy_cleanup};
+    bool talked = false;
 };
 
 struct FtpClient::Request
@@ -227,7 +228,7 @@ void FtpClient::heard(const QByteArray &line)
         if (m_upload == Upload::Asked)
             m_upload = code < 400 ? Upload::Accepted : Upload::None;
     }
-    m_greeted = true;
+    m_greeted = m_connection->talked = true;
     m_justLoggedIn |= line.startsWith("> USER ");
     if (line.startsWith("> STOR ") || line.startsWith("> APPE "))
         m_upload = Upload::Asked;
@@ -306,7 +307,12 @@ bool FtpClient::perform(const Request &request)
         const Request &request = *static_cast<const Request *>(asked);
         if (request.listCommand && request.data->size() > LongestListing)
             return size_t(0);
-        return request.data ? size_t(request.data->write(bytes, qint64(size))) : size;
+        // Only the write after a short one tells that the disk is full.
+        for (qint64 done = 0, count; request.data && done < qint64(size); done += count) {
+            if ((count = request.data->write(bytes + done, qint64(size) - done)) <= 0)
+                return size_t(0);
+        }
+        return size;
     });
 
     m_replyCode = 0;
@@ -331,12 +337,15 @@ int FtpClient::transfer(const Request &request)
         curl_easy_setopt(easy, CURLOPT_VERBOSE, 0L); // the farewell is no answer to the request
         curl_multi_remove_handle(multi, easy);
     });
+    int quietRounds = 0;
     while (!waitFor(m_aborted, 0ms) && (!onProgress || onProgress(request.data ? request.data->pos() : 0))) {
         int count = 0;
         curl_multi_perform(multi, &count);
         if (const CURLMsg *done = curl_multi_info_read(multi, &count))
             return done->data.result;
-        curl_multi_poll(multi, nullptr, 0, 20, nullptr);
+        // Soon after an answer the library may have its next step ready, and yet wait for no socket at all.
+        quietRounds = std::exchange(m_connection->talked, false) ? 0 : std::min(quietRounds + 1, 6);
+        curl_multi_poll(multi, nullptr, 0, quietRounds < 2 ? 0 : 1 << (quietRounds - 1), nullptr);
     }
     return CURLE_ABORTED_BY_CALLBACK;
 }

@@ -32,9 +32,10 @@ qint64 sizeOf(const QByteArray &text)
     return isNumber ? size : -1;
 }
 
+// The server's clock, of whatever zone. As a local time it would cost more than the rest of the line.
 QDateTime moment(QDate day, int hour, int minute)
 {
-    return day.isValid() ? QDateTime(day, QTime(hour % 24, minute)) : QDateTime();
+    return day.isValid() ? QDateTime(day, QTime(hour % 24, minute), Qt::UTC) : QDateTime();
 }
 
 std::optional<TFtpParse> parseEplf(const QByteArray &line)

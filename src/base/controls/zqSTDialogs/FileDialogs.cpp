@@ -176,6 +176,7 @@ TFrm_Progress::TFrm_Progress(QWidget *parent, const QString &caption, bool fileB
 {
     setWindowTitle(caption);
     setFixedWidth(448);
+    m_doing->setTextFormat(Qt::PlainText);
     m_cancel->setAutoDefault(false);
     m_file->setVisible(fileBar);
     m_fileBar->setVisible(fileBar);

@@ -1,7 +1,7 @@
 #pragma once
 // What the keyword tool keeps: a project's baskets, the suggestions of earlier searches, and named values of both kinds of
 // keywords. One thread. Each change is one transaction: when it throws, file and memory are as they were.
-#include "Termcore/Options.h"
+#include "Termcore/Markets.h"
 #include "platform/database/Database.h"
 #include <QHash>
 #include <QSet>
@@ -10,6 +10,7 @@
 namespace Termcore {
 
 constexpr int LongestKeyword = 80, LongestBasketName = 40;
+QString NormalizeSpaces(const QString &text); // trimmed, with one blank where there are several, tabs or line breaks
 
 struct TKeyword
 {
@@ -64,7 +65,8 @@ public:
     void SetInputs(const TSearchInputs &inputs);
 
     QList<TBasket> Baskets() const; // by name
-    QList<TBasket> FilledBaskets(int project) const;
+    QList<TBasket> FilledBaskets(int project) const; // these two need no open project
+    QList<TKeyword> KeywordsOf(int basket) const;
     const TBasket &Basket() const { return m_basket; }
     bool IsNameTaken(const QString &name, int exceptBasket = 0) const; // in any letter case
     void SwitchBasket(int id); // remembered at once; throws "basket not found"
@@ -73,7 +75,6 @@ public:
     void DeleteBasket(); // goes to the first that is left
 
     const QList<TKeyword> &Keywords() const { return m_keywords.rows; } // of the current basket, the most searched first
-    QList<TKeyword> KeywordsOf(int basket) const;
     const TKeyword *Find(int id) const; // in the current basket or the shown suggestions; good until the next change
 
     // The one way into a basket (0: the current one). Phrases are trimmed; empty and too long ones are left out. One that is there
@@ -101,7 +102,7 @@ public:
     void SetAllChecked(TView view, bool isChecked);
     QList<TKeyword> CheckedKeywords(TView view) const; // of the current basket
 
-    void SeedEstimatorChoice();
+    QList<TEstimatorEntry> SelectedEstimatorEntries(TEstimatorGroup group) const; // those of all projects
 
 private:
     struct Rows
@@ -119,9 +120,10 @@ private:
     class Change;
 
     const QSet<int> &checked(TView view) const;
-    int addBasket(Change &change, const QString &name);
-    int add(Change &change, const QList<TNewKeyword> &keywords, int basket);
-    void enter(Change &change, const TBasket &basket);
+    QList<int> estimatorChoice() const;
+    void seedEstimatorChoice();
+    void change(const std::function<void(Change &)> &work);
+    void enter(const std::function<TBasket(Change &)> &basket);
 
     mutable platform::Database m_database;
     mutable platform::Transaction m_reading;

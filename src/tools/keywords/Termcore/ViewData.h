@@ -15,6 +15,10 @@ enum TMeasure {
     meCpc, meDailyClicks, meDailyCost, mePpcCompetition, meAdPosition
 };
 
+inline constexpr std::pair<TMeasure, const char *> EstimatorFigures[] = { // as the online service names them
+    {meSearches, "average_targeted_monthly_searches"}, {meCpc, "cpc"}, {meDailyClicks, "estimated_daily_clicks"},
+    {meDailyCost, "estimated_daily_cost"}, {mePpcCompetition, "competition"}, {meAdPosition, "estimated_ad_position"}};
+
 struct TServices
 {
     bool Online = false, Pomvia = false, Analytics = false; // the last two: set up for the project
@@ -66,7 +70,7 @@ public:
     const JXSECmn::TKindMask CountedKinds, MarkedKinds;
     const TVisitsSource VisitsSource; // none when the project hasn't the chosen one
 
-    bool Offers(TMeasure measure) const; // it can work here: the options dialog shows it
+    bool Offers(TMeasure measure) const { return m_offered.contains(measure); } // it can work here: the options dialog shows it
     // The columns after the keyword's, in their order: what is offered and chosen. In step 1 those of the suggestions.
     const QList<TMeasure> &Columns() const { return m_columns; }
     QList<TMeasure> BasketColumns() const; // of the basket beside the suggestions
@@ -83,9 +87,11 @@ public:
     TVisitsSource VisitsSourceOf(int keyword) const;
 
 private:
-    QList<TMeasure> chosenColumns() const;
+    QList<TMeasure> findOffered() const;
+    bool isChosen(TMeasure measure) const;
 
     const QString m_prefix; // view and engine
+    const QList<TMeasure> m_offered;
     QList<TMeasure> m_columns;
     std::array<QString, meAdPosition + 1> m_names;
 };

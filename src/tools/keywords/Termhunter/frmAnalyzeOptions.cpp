@@ -58,7 +58,7 @@ Choices<int> detailsEngines()
 {
     Choices<int> engines{{tr("Google (Global search)"), seGoogle}};
     const auto known = JXSECmn::getSesPlug(toolRankings);
-    for (const int id : known->ChildIds()) {
+    for (const int id : known->GetIds()) {
         const auto engine = known->GetChild(id);
         const QString name = engine->GetValue(0).toString(), country = name.section("(World-wide search", 0, 0).trimmed();
         if (engine->GetValue(6).toString() == u"Google" && country != name)

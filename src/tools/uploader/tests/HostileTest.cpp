@@ -1,5 +1,7 @@
 // Servers that break down, fall silent or lie.
 #include "Site.h"
+#include <csignal>
+#include <sys/resource.h>
 
 using testing::HasSubstr;
 using Hostile = Site;
@@ -111,6 +113,26 @@ TEST_F(Hostile, AFullDiskAndARefusedFolderAreAskedAbout)
     answers = {"Overwrite", "Retry"};
     EXPECT_TRUE(upload());
     EXPECT_EQ(contents(remote), contents(local));
+}
+
+TEST_F(Hostile, AFullLocalDiskLeavesTheOldFile)
+{
+    put(remote, {{"large", QByteArray(3 << 20, 'x')}});
+    put(local, {{"large", "old"}});
+    open();
+    rlimit usual;
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit small{2 << 20, usual.rlim_max};
+    signal(SIGXFSZ, SIG_IGN);
+    beforeAnswer = [&] {
+        EXPECT_EQ(contents(local), (Files{{"large", "old"}}));
+        setrlimit(RLIMIT_FSIZE, answers.size() == 2 ? &small : &usual);
+    };
+    answers = {"Overwrite", "Retry"};
+    EXPECT_TRUE(download());
+    setrlimit(RLIMIT_FSIZE, &usual);
+    EXPECT_THAT(asked.last().toStdString(), HasSubstr("Cannot write"));
+    EXPECT_TRUE(contents(local) == contents(remote));
 }
 
 // The time-out is an hour, so only the cancel ends these.

@@ -34,7 +34,10 @@ std::optional<TFileEntry> entryAt(int folder, const char *path, const QString &n
     }
     entry.Attributes = (S_ISDIR(state.st_mode) ? faDirectory : 0u) | (name.startsWith(u'.') ? faHidden : 0u) | (state.st_mode & S_IWUSR ? 0u : faReadOnly);
     entry.FileSize = S_ISREG(state.st_mode) ? state.st_size : 0;
-    entry.FileDate = QDateTime::fromSecsSinceEpoch(state.st_mtime);
+    // Qt's own local time asks the system anew for each date, and for each comparison.
+    tm local{};
+    localtime_r(&state.st_mtime, &local);
+    entry.FileDate = QDateTime::fromSecsSinceEpoch(state.st_mtime, Qt::OffsetFromUTC, int(local.tm_gmtoff));
     return entry;
 }
 

@@ -35,7 +35,7 @@ struct TFileEntry
     QString Name{};
     quint32 Attributes = 0;
     qint64 FileSize = 0;
-    QDateTime FileDate{}; // invalid: unknown
+    QDateTime FileDate{}; // as the clock showed it, so never to be converted; invalid: unknown
     TVFileLink Link = fl_no;
     QString PathLink{};
     QString Rights{}; // "rw-r--r--", where a server tells them
