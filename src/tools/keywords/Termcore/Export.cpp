@@ -3,7 +3,6 @@
 #include "Termcore/Dat.h"
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
-#include "core/Sites.h"
 #include "jxFactory/Data.h"
 #include "jxReportOnline/Keywords.h"
 #include "platform/objects/Text.h"

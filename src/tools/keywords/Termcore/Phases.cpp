@@ -1,7 +1,7 @@
 #include "Termcore/Phases.h"
 #include "platform/objects/Exception.h"
 #include "platform/threads/Messages.h"
-#include "platform/threads/Waiting.h"
+#include "platform/threads/Sync.h"
 #include <thread>
 
 using namespace JXSEJobCmn;

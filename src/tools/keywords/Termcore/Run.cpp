@@ -69,8 +69,8 @@ QList<TCells> cellsOf(const QList<TKeyword> &keywords, const QList<TMeasure> &me
 template<class... Arguments>
 void tell(const std::function<void(Arguments...)> &handler, std::type_identity_t<Arguments>... arguments)
 {
-    if (handler)
-        std::function(handler)(arguments...); // a copy: it may delete the run
+    if (const auto copy = handler) // it may delete the run
+        copy(arguments...);
 }
 
 } // namespace

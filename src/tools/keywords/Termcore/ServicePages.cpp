@@ -1,5 +1,5 @@
 #include "Termcore/ServicePages.h"
-#include "Crawlcfg/uConfigIntf.h"
+#include "Crawlcfg/uConfObjIntf.h"
 #include "Fetchmgr/uFetchmgrIntf.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"

@@ -1,6 +1,5 @@
 #include "Termcore/Visits.h"
 #include "core/Coreinst.h"
-#include "core/Sites.h"
 #include "jxReportOnline/Keywords.h"
 #include "jxReportOnline/Online.h"
 #include "platform/objects/Text.h"
