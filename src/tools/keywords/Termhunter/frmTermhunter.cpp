@@ -107,7 +107,7 @@ private:
     void listen();
 
     void dropUnwantedVisits();
-    TView viewOf(const QTabWidget &tabs) const { return m_pages.key(tabs.currentWidget(), vwPpc); }
+    TView viewOf(const QTabWidget &tabs) const { return m_pages.key(tabs.currentWidget()->layout()->itemAt(0)->widget()); }
     bool hasSearchBox() const { return m_view == vwSuggestions || m_view == vwSpy; }
     TKeywordList &list() const { return *m_lists[m_view]; }
     TKeywordList &basketList() const { return FindsKeywords(m_view) ? *m_basket : list(); }
@@ -229,8 +229,10 @@ void TTermhunterForm::makeTabs()
 
     TOpenViews open;
     core::loadSettings(open, UiKey);
-    m_findTabs->setCurrentIndex(m_findTabs->indexOf(m_pages.value(open.Find)));
-    m_seoTabs->setCurrentIndex(m_seoTabs->indexOf(m_pages.value(open.Seo)));
+    for (const TView view : {open.Find, open.Seo}) {
+        if (const QWidget *page = m_pages.value(view))
+            (FindsKeywords(view) ? m_findTabs : m_seoTabs)->setCurrentWidget(page->parentWidget());
+    }
     m_steps->setCurrentIndex(FindsKeywords(open.Front) ? 0 : open.Front == vwPpc ? 2 : 1);
     for (QTabWidget *each : {m_steps, m_findTabs, m_seoTabs}) {
         m_idleOnly << each->tabBar();
@@ -547,8 +549,8 @@ void TTermhunterForm::DeStartUp()
 
 void TTermhunterForm::SwitchView()
 {
-    const auto step = qobject_cast<QTabWidget *>(m_steps->currentWidget());
-    m_view = viewOf(step ? *step : *m_steps);
+    const int step = m_steps->currentIndex();
+    m_view = step == 0 ? viewOf(*m_findTabs) : step == 1 ? viewOf(*m_seoTabs) : vwPpc;
     const bool finds = FindsKeywords(m_view);
     m_pages[m_view]->layout()->addWidget(finds ? m_findSheets : m_analysisSheet);
     (finds ? m_suggestionLists : m_analysisLists)->setCurrentWidget(&list());
