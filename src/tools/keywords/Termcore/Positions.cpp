@@ -69,6 +69,15 @@ TPositionValue TPositionValue::FromText(const QString &text)
     return {{timeOf(items.value(2)), items.value(7)}, {timeOf(items.value(5)), items.value(8)}};
 }
 
+QString TPositionValue::LastKinds(QStringView text)
+{
+    for (int item = 0; const QStringView part : text.tokenize(u',')) { // no item holds a comma
+        if (item++ == 7 && !part.startsWith(u'"'))
+            return part.toString();
+    }
+    return {};
+}
+
 // Position, page and time of both scans, the number of the last one's results, the kinds of both.
 QString TPositionValue::ToText() const
 {

@@ -27,6 +27,7 @@ struct TPositionValue
 
     void Add(const TScan &scan);
     static TPositionValue FromText(const QString &text);
+    static QString LastKinds(QStringView text); // only that: fast enough for sorting; empty: there was no scan
     QString ToText() const;
 };
 

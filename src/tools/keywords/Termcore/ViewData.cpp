@@ -238,8 +238,8 @@ QList<TMeasure> TViewData::BasketColumns() const
 std::optional<double> TViewData::Figure(TMeasure measure, int keyword, int position) const
 {
     if (measure == meRanking) {
-        const TScan scan = Position(keyword).Last;
-        return scan.Time.isValid() ? std::optional<double>(scan.FirstOwnResult(CountedKinds).Position) : std::nullopt;
+        const TScan scan = lastResults(keyword);
+        return scan.Kinds.isEmpty() ? std::nullopt : std::optional<double>(scan.FirstOwnResult(CountedKinds).Position);
     }
     if (const QString name = Name(measure, keyword, position); !name.isEmpty())
         return numberOf(Dat.Value(keyword, name));
@@ -255,6 +255,11 @@ std::optional<double> TViewData::Figure(TMeasure measure, int keyword, int posit
     return {};
 }
 
+TScan TViewData::lastResults(int keyword) const
+{
+    return {.Kinds = TPositionValue::LastKinds(Dat.Value(keyword, m_names[meRanking]).value_or(QString()))};
+}
+
 TPositionValue TViewData::Position(int keyword) const
 {
     const std::optional<QString> text = Dat.Value(keyword, m_names[meRanking]);
@@ -264,7 +269,7 @@ TPositionValue TViewData::Position(int keyword) const
 QList<TCompetitor> TViewData::Competitors(int keyword) const
 {
     QList<TCompetitor> competitors;
-    const TScan scan = Position(keyword).Last;
+    const TScan scan = lastResults(keyword);
     for (int slot = 1; slot <= SlotCount; ++slot) {
         const int position = Options.Slots[slot - 1] ? scan.NthResultPosition(NaturalResults, slot) : 0;
         if (const auto address = position ? Dat.Value(keyword, AddressName(position)) : std::nullopt)

@@ -89,6 +89,7 @@ public:
 private:
     QList<TMeasure> findOffered() const;
     bool isChosen(TMeasure measure) const;
+    TScan lastResults(int keyword) const; // without their time
 
     const QString m_prefix; // view and engine
     const QList<TMeasure> m_offered;
