@@ -723,7 +723,7 @@ void TTermhunterForm::finished(const TRunOutcome &outcome)
 {
     delete m_captcha;
     if (m_closePending) {
-        QMetaObject::invokeMethod(this, &QWidget::close, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(parentWidget(), &QWidget::close, Qt::QueuedConnection);
         return;
     }
     if (outcome.Kind == rkSearch && !outcome.Stopped)

@@ -25,7 +25,7 @@ public:
     ~KeywordWindow()
     {
         if (window)
-            window->close();
+            window->parentWidget()->close();
         QueryToolWindow::waitFor([this] { return !window; });
         Coreforms::SetWindowArea(nullptr);
     }

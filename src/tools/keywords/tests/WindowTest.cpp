@@ -251,10 +251,10 @@ TEST_F(Window, AsksBeforeItClosesDuringARun)
     ASSERT_TRUE(QueryToolWindow::waitFor([&] { return engines.isHolding() && tool.cell("AnalyzeVaxoSTree", 0, 1).text == u"Scanning..."; }));
 
     expectMessage("cancel the request?", QDialogButtonBox::No);
-    EXPECT_FALSE(tool.window->close());
+    EXPECT_FALSE(tool.window->parentWidget()->close());
     EXPECT_TRUE(tool.control("btnAnalyzeStop").isVisible());
     expectMessage("cancel the request?", QDialogButtonBox::Yes);
-    tool.window->close();
+    tool.window->parentWidget()->close();
     EXPECT_TRUE(QueryToolWindow::waitFor([&] { return !tool.window; }));
 }
 
