@@ -37,6 +37,16 @@ std::optional<TSETaskState> stateAt(const TScanProgress &progress, TScanItem::TK
 
 } // namespace
 
+TPendingQueries PendingQueries(const std::shared_ptr<const TDezariScan> &scan)
+{
+    std::set<TQueryKey> done;
+    for (const TScanItem &item : scan->Items(TScanItem::Query)) {
+        if (item.State == tsDone)
+            done.insert(item.Key);
+    }
+    return [done, scan](TQueryKey query) { return done.contains(query) ? std::nullopt : scan->QueryState(query.SeId, query.PhraseId); };
+}
+
 QString AbsentDataText()
 {
     return tr("The data required to start link popularity analysis is missing. Please configure the Link Analysis tool first.");

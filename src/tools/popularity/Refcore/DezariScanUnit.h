@@ -80,6 +80,10 @@ private:
     std::unique_ptr<TDezariTasksDataModule> m_engine; // of the last scan; the main thread alone changes it
 };
 
+// How far the scan is with a query that wasn't done when this was asked for; none for all others. Any thread.
+using TPendingQueries = std::function<std::optional<JXSEJobCmn::TSETaskState>(TQueryKey)>;
+TPendingQueries PendingQueries(const std::shared_ptr<const TDezariScan> &scan);
+
 QString AbsentDataText(); // what to do about a profile that has nothing to scan
 
 } // namespace Refcore

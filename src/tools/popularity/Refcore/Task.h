@@ -11,6 +11,7 @@ struct TReportRequest // of a mailed report
     QString ProfileName{};
     JXSECmn::TComparison Comparison{};
     int View = 0; // from 0, in the order of the page's views
+    QString FilterName{}, FilterData{}; // a published one has those of its page
 };
 // On the main thread, with a report made by ReportIdOf(). What it throws goes into the task's log.
 using TFillReport = std::function<void(jxReport::IjxReport &, const TReportRequest &)>;

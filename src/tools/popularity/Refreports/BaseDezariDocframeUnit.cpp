@@ -1,9 +1,15 @@
 #include "Refreports/BaseDezariDocframeUnit.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "JXSECmn/Common.h"
+#include "JXSECmn/Tools.h"
 #include "Refprofile/uRefprofile.h"
+#include "Refviews/Refviews.h"
+#include "framework/contracts/Clients.h"
+#include "framework/contracts/Report.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Application.h"
+#include "zqBase/OnlineService.h"
 
 using namespace JXSEBaseDlg;
 using namespace JXSECmn;
@@ -43,6 +49,18 @@ void TBaseDezariDocframe::UseFilters(const QString &group, const TEditFilter &ed
     };
     m_filters->OnAfterProfileChange = [this] { BuildReportPartial(); };
     SetFilterControl(m_filters->Control());
+}
+
+bool TBaseDezariDocframe::CanPublish() const
+{
+    return zqBase::HasOnlineService() && query<clients::IPublishableReport>(NewJXReport(Refcore::ReportIdOf(m_analysis)));
+}
+
+void TBaseDezariDocframe::Publish()
+{
+    const TProfileRow filter = m_filters ? Filter() : TProfileRow();
+    platform::exported<decltype(PublicReport)>("Refviews", "PublicReport")(NewJXReport(Refcore::ReportIdOf(m_analysis)), GetProjectGlobalId(Store),
+        {Record(), m_profiles.Active().Name, Shown()->Comparison, SubType(), filter.Name, filter.Data});
 }
 
 void TBaseDezariDocframe::LoadProfiles()

@@ -21,6 +21,8 @@ public:
     void WantProfile(int id) override { m_wanted = id; }
     void ShowProfileManager() override { m_profiles.EditActive(); }
     void ErrorScan() override { m_scan->ShowErrors(); }
+    bool CanPublish() const override;
+    void Publish() override;
 
 protected:
     const Refcore::TDezariScanRecord &Record() const { return m_scan->Record(); } // of the active profile

@@ -1,7 +1,7 @@
 #pragma once
 // The table and the chart of "Inbound links" and "Competition", with or without their page. Main thread only.
-#include "JXSEJobCmn/Records.h"
 #include "Refcore/Counts.h"
+#include "Refcore/DezariScanUnit.h"
 
 namespace PlotwiseImpl {
 class TXChart;
@@ -14,8 +14,7 @@ struct TCountReport
     Refcore::TDezariScanRecord Record{};
     std::shared_ptr<const Refcore::TLinkCounts> Counts{};
     JXSECmn::TComparedDays Days{};
-    // How far a running scan is with a query whose result isn't in the counts yet; none for all others.
-    std::function<std::optional<JXSEJobCmn::TSETaskState>(Refcore::TQueryKey)> Pending{};
+    Refcore::TPendingQueries Pending{}; // while a scan runs
 
     // A row for each page or competitor, by its id, and a column for each engine.
     Ref<zqTreeTable::ITreeTable> BuildTable() const;

@@ -3,7 +3,6 @@
 #include "Refreports/BaseDezariDocframeUnit.h"
 #include "Refreports/CountReport.h"
 #include "Refreports/Draws.h"
-#include <set>
 
 using namespace JXSEBaseDlg;
 using namespace JXSECmn;
@@ -26,19 +25,9 @@ private:
     {
         Report = {.Record = m_record};
         if (ScanRunning) // before reading: what is done by now has been stored
-            Report.Pending = pendingQueries();
+            Report.Pending = PendingQueries(m_scan);
         Report.Counts = std::make_shared<TLinkCounts>(m_record, Stop);
         return Report.Counts->Days();
-    }
-
-    decltype(TCountReport::Pending) pendingQueries() const
-    {
-        std::set<TQueryKey> done;
-        for (const TScanItem &item : m_scan->Items(TScanItem::Query)) {
-            if (item.State == JXSEJobCmn::tsDone)
-                done.insert(item.Key);
-        }
-        return [done, scan = m_scan](TQueryKey query) { return done.contains(query) ? std::nullopt : scan->QueryState(query.SeId, query.PhraseId); };
     }
 
     void MakeReport() override

@@ -77,13 +77,10 @@ public:
     {
         const std::lock_guard lock(m_guard);
         m_held = what;
-    }
-    bool isHolding() const { return m_holding > 0; }
-    void release()
-    {
-        hold({});
         m_released.notify_all();
     }
+    bool isHolding() const { return m_holding > 0; }
+    void release() { hold({}); }
 
     // Every page rank is 7, every traffic rank the length of the domain's name.
     WebServer &ranks = m_ranks;

@@ -1,0 +1,307 @@
+#include "Refcore/Links.h"
+#include "JXSECmn/Values.h"
+#include "platform/objects/Text.h"
+#include "zqTreeTable/uTreeDraws.h"
+#include <set>
+
+using namespace JXSECmn;
+using platform::Query, platform::Transaction;
+
+namespace Refcore {
+namespace {
+
+constexpr int StoredNoLink = 0, StoredNoText = -1; // LINKTEXT_ID
+
+struct TResultTable
+{
+    const char *days, *links; // the table with DT; site, address, text and type of a query's links, or a row of nothing
+};
+
+TResultTable tableOf(TScanCode scan)
+{
+    if (scan == scanLinkingPages)
+        return {"DEZARIRESULTDATASCAN", "SELECT SITEDOMAINCACHE_ID, URLCACHE_ID, 0, CAST(NULL AS INT) FROM DEZARIRESULTDATASCAN"};
+    if (scan == scanLinkingSites)
+        return {"DEZARIADVAN", "SELECT SITEDOMAINCACHE_ID, FULLURL_ID, 0, CAST(NULL AS INT) FROM DEZARIADVAN LEFT JOIN DEZARIADVAN_DETAIL ON DEZARIADVAN_ID = ID"};
+    return {"DEZARIRESULTTEXT", "SELECT SITEDOMAINCACHE_ID, URLCACHE_ID, LINKTEXT_ID, LINKTYPE FROM DEZARIRESULTTEXT "
+                                "LEFT JOIN DEZARIRESULTTEXT_DETAIL ON DEZARIRESULTTEXT_ID = ID"};
+}
+
+QList<TQueryKey> queriesOf(const TDezariScanRecord &record)
+{
+    QList<TQueryKey> keys;
+    for (const int engine : record.LinkSourceIds()) {
+        for (const int phrase : record.PhraseIds)
+            keys.append({engine, phrase});
+    }
+    return keys;
+}
+
+// With the stored ids in place of the places in the lists.
+TDayLinks readDay(Query &rows, TQueryKey key, QDate day, const std::stop_token &stop)
+{
+    TDayLinks links;
+    if (!day.isValid())
+        return links;
+    rows.bind("SE", key.SeId).bind("PHRASE", key.PhraseId).bind("DT", DtToSmallDt(day));
+    while (!stop.stop_requested() && rows.next()) {
+        if (!links)
+            links.emplace();
+        if (const int url = rows.integer(1); url > 0)
+            links->push_back({rows.integer(0), url, rows.integer(2), rows.isNull(3) ? ltNoLink : TLinkType(rows.integer(3))});
+    }
+    rows.close();
+    return links;
+}
+
+// The names that links refer to by one of their fields.
+struct TNames
+{
+    int TLink::*field;
+    QStringList &sorted;
+    QHash<int, int> places{}; // by id
+
+    // Ids that lie close together are read at one go. One that has no row gets an empty name.
+    void read(Transaction &transaction, const char *select, const std::vector<TDayLinks> &days, const std::stop_token &stop)
+    {
+        std::vector<int> ids;
+        for (const TDayLinks &day : days) {
+            if (day)
+                std::ranges::transform(*day, std::back_inserter(ids), field);
+        }
+        std::erase_if(ids, [this](int id) { return places.contains(id); });
+        std::ranges::sort(ids);
+        ids.erase(std::ranges::unique(ids).begin(), ids.end());
+
+        std::vector<std::pair<QString, int>> names(ids.size());
+        std::ranges::transform(ids, names.begin(), [](int id) { return std::pair(QString(), id); });
+        Query rows(transaction, QString(select) + " WHERE ID BETWEEN :LOW AND :HIGH");
+        for (size_t first = 0, end = 0; first < ids.size() && !stop.stop_requested(); first = end) {
+            for (++end; end < ids.size() && ids[end] - ids[end - 1] <= 8;)
+                ++end;
+            for (rows.bind(0, ids[first]).bind(1, ids[end - 1]); rows.next();) {
+                const int id = rows.integer(0);
+                if (const auto found = std::lower_bound(&ids[first], &ids[end - 1], id); *found == id)
+                    names[size_t(found - ids.data())].first = rows.text(1);
+            }
+            rows.close();
+        }
+        take(std::move(names));
+    }
+
+    void take(std::vector<std::pair<QString, int>> names)
+    {
+        for (auto &[name, id] : names) {
+            if (field == &TLink::Url && !name.contains(u"://"))
+                name.prepend(u"http://");
+        }
+        std::ranges::sort(names, ComesBefore, &std::pair<QString, int>::first);
+        const qsizetype given = sorted.size();
+        places.reserve(qsizetype(names.size()));
+        for (const auto &[name, id] : names) {
+            if (sorted.size() == given || sorted.last() != name)
+                sorted += name;
+            places[id] = int(sorted.size() - 1);
+        }
+    }
+};
+
+void sortOnce(std::vector<TLink> &links)
+{
+    std::ranges::sort(links, {}, &TLink::Key);
+    links.erase(std::ranges::unique(links, {}, &TLink::Key).begin(), links.end());
+}
+
+} // namespace
+
+bool ComesBefore(const QString &a, const QString &b)
+{
+    const int order = zqTreeTable::CompareText(a, b);
+    return order ? order < 0 : a < b;
+}
+
+std::vector<TLink> CompareLinks(TDayLinks last, TDayLinks before)
+{
+    std::vector<TLink> all;
+    for (const auto &[day, presence] : {std::pair(&last, before ? lpNew : lpKept), {&before, last ? lpGone : lpOpen}}) {
+        if (!*day)
+            continue;
+        sortOnce(**day);
+        const auto middle = std::ssize(all);
+        for (TLink link : **day) {
+            link.Presence = presence;
+            all.push_back(link);
+        }
+        std::ranges::inplace_merge(all, all.begin() + middle, {}, &TLink::Key);
+    }
+
+    std::vector<TLink> links;
+    for (auto page = all.begin(), end = page; page != all.end(); page = end) {
+        TPresence ofPage = lpNone, unread = lpNone;
+        for (; end != all.end() && end->Url == page->Url; ++end) {
+            ofPage |= end->Presence;
+            unread |= end->Type == ltUnread ? end->Presence : lpNone;
+        }
+        for (TLink link : std::span(page, end)) {
+            const bool isLast = link.Presence & lpNew;
+            if (link.Type == ltUnread && !isLast)
+                continue;
+            if (isLast ? unread != lpNone : unread & lpNew)
+                link.Presence = isLast ? lpKept : lpOpen;
+            link.PagePresence = ofPage;
+            if (!links.empty() && links.back().Key() == link.Key())
+                links.back().Presence |= link.Presence;
+            else
+                links.push_back(link);
+        }
+    }
+    return links;
+}
+
+// A day may have many thousand rows: the index leads from one day to the next.
+QList<QDate> ScanDays(const TDezariScanRecord &record, std::stop_token stop)
+{
+    const auto database = ToolDatabase("SEDATA");
+    Transaction transaction(*database, Transaction::Read);
+    Query next(transaction, QString("SELECT FIRST 1 DT FROM %1 WHERE SE_ID = :SE AND SEPHRASE_ID = :PHRASE AND DT >= :DT ORDER BY SE_ID, SEPHRASE_ID, DT")
+                                .arg(tableOf(record.ReportCode).days));
+    std::set<int> numbers;
+    for (const TQueryKey key : queriesOf(record)) {
+        for (next.bind("SE", key.SeId).bind("PHRASE", key.PhraseId).bind("DT", 0); !stop.stop_requested() && next.next();) {
+            const int number = *numbers.insert(next.integer(0)).first;
+            next.close();
+            next.bind("DT", number + 1);
+        }
+        next.close();
+    }
+    QList<QDate> days;
+    for (const int number : numbers)
+        days.prepend(SmallDtToDt(quint16(number)));
+    return days;
+}
+
+TLinks::TLinks(const TDezariScanRecord &record, const TComparedDays &days, std::stop_token stop, const std::function<bool(TQueryKey)> &pending)
+    : Record(record), Days(days), Texts{tr("<no link>"), tr("<no link text>")}
+{
+    const auto database = ToolDatabase("SEDATA");
+    Transaction transaction(*database); // one that sees no scan's replacing of results
+    Query rows(transaction, QString(tableOf(record.ReportCode).links) + " WHERE SE_ID = :SE AND SEPHRASE_ID = :PHRASE AND DT = :DT");
+    const QList<TQueryKey> keys = queriesOf(record);
+    std::vector<TDayLinks> read; // two for each key
+    for (const TQueryKey key : keys) {
+        read.push_back(readDay(rows, key, pending && pending(key) ? QDate() : days.Last, stop));
+        read.push_back(readDay(rows, key, days.Mode == rcNone ? QDate() : days.Compared, stop));
+    }
+
+    TNames sites{&TLink::Site, Sites}, urls{&TLink::Url, Urls}, texts{&TLink::Text, Texts, {{StoredNoLink, txNoLink}, {StoredNoText, txNoText}}};
+    sites.read(transaction, "SELECT ID, SITEDOMAIN FROM SITEDOMAINCACHE", read, stop);
+    urls.read(transaction, "SELECT ID, URL FROM URLCACHE", read, stop);
+    texts.read(transaction, "SELECT ID, TXT FROM TEXTSTORE", read, stop);
+    TextIds.resize(Texts.size());
+    for (const auto &[id, place] : texts.places.asKeyValueRange())
+        TextIds[place] = id;
+    readRanks(transaction, sites.places);
+
+    for (TDayLinks &day : read) {
+        for (TLink &link : day ? std::span(*day) : std::span<TLink>()) {
+            for (const TNames *names : {&sites, &urls, &texts})
+                link.*names->field = names->places.value(link.*names->field);
+        }
+    }
+    for (auto day = read.begin(); const TQueryKey key : keys) {
+        TDayLinks &last = *day++, &before = *day++;
+        Queries[key] = {bool(last), last && before, CompareLinks(std::move(last), std::move(before))};
+    }
+}
+
+void TLinks::readRanks(Transaction &transaction, const QHash<int, int> &sites)
+{
+    Query rows(transaction, "SELECT DT, RANK FROM RANK_DOMAIN WHERE ID = :ID AND SE = :SE AND DT IN (:LAST, :COMPARED)");
+    rows.bind("LAST", DayNumber(Days.Last)).bind("COMPARED", DayNumber(Days.Compared));
+    for (const int engine : Record.SeIds) {
+        if (!SeIsRank(engine))
+            continue;
+        for (const auto &[id, site] : sites.asKeyValueRange()) {
+            for (rows.bind("ID", id).bind("SE", engine); rows.next();)
+                m_ranks[{engine, site, rows.integer(0)}] = rows.large(1);
+            rows.close();
+        }
+    }
+}
+
+bool TLinks::HasLinks() const
+{
+    return std::ranges::any_of(Queries, [](const auto &query) { return query.second.IsScanned && !query.second.Links.empty(); });
+}
+
+bool TLinks::IsScanned(const QList<int> &engines, const QList<int> &phrases) const
+{
+    for (const int engine : engines) {
+        if (std::ranges::any_of(phrases, [&](int phrase) { return !SeIsRank(engine) && Queries.at({engine, phrase}).IsScanned; }))
+            return true;
+    }
+    return false;
+}
+
+std::span<const TLink> TLinks::OfSite(TQueryKey query, int site) const
+{
+    return std::ranges::equal_range(Queries.at(query).Links, site, {}, &TLink::Site);
+}
+
+QList<TTextDay> TextHistory(const TDezariScanRecord &record, int textId, TLinkType type, std::stop_token stop)
+{
+    const auto database = ToolDatabase("SEDATA");
+    Transaction transaction(*database);
+    std::map<int, std::map<TQueryKey, TDayLinks>> days;
+    QHash<int, std::vector<TLink> *> results; // by id
+    Query headers(transaction, "SELECT ID, DT FROM DEZARIRESULTTEXT WHERE SE_ID = :SE AND SEPHRASE_ID = :PHRASE");
+    for (const TQueryKey key : queriesOf(record)) {
+        for (headers.bind("SE", key.SeId).bind("PHRASE", key.PhraseId); headers.next();)
+            results[headers.integer(0)] = &days[headers.integer(1)][key].emplace();
+        headers.close();
+    }
+    const auto read = [&](const QString &condition, TLinkType kind) {
+        Query rows(transaction, "SELECT DEZARIRESULTTEXT_ID, URLCACHE_ID FROM DEZARIRESULTTEXT_DETAIL WHERE " + condition);
+        while (!stop.stop_requested() && rows.next()) {
+            if (std::vector<TLink> *links = results.value(rows.integer(0)))
+                links->push_back({.Url = rows.integer(1), .Type = kind});
+        }
+    };
+    const auto is = [](bool isNull, int value) { return isNull ? QString("IS NULL") : QString("= %1").arg(value); };
+    read(QString("LINKTYPE %1 AND LINKTEXT_ID %2").arg(is(type == ltNoLink, type), is(textId == StoredNoLink, textId)), type);
+    read("LINKTYPE " + is(false, ltUnread), ltUnread);
+
+    QList<TTextDay> history;
+    std::map<TQueryKey, TDayLinks> before;
+    for (auto &[number, queries] : days) {
+        TTextDay day{SmallDtToDt(quint16(number))};
+        std::map<int, QHash<std::pair<int, int>, TPresence>> pages; // by engine
+        QSet<int> compared;
+        for (const TQueryKey key : queriesOf(record)) {
+            const std::vector<TLink> links = CompareLinks(queries[key], before[key]);
+            for (const int engine : {0, key.SeId}) {
+                if (queries[key])
+                    day.Counts[engine] = {0, 0};
+                if (queries[key] && before[key])
+                    compared += engine;
+                for (const TLink &link : links) {
+                    if (link.Type != ltUnread)
+                        pages[engine][{link.Url, key.PhraseId}] |= link.Presence;
+                }
+            }
+        }
+        for (auto [engine, count] : day.Counts.asKeyValueRange()) {
+            for (const TPresence presence : std::as_const(pages[engine])) {
+                count.Pages += bool(Settled(presence) & lpNew);
+                count.Before += bool(Settled(presence) & lpGone);
+            }
+            if (!compared.contains(engine))
+                count.Before = -1;
+        }
+        history += day;
+        before = std::move(queries);
+    }
+    return history;
+}
+
+} // namespace Refcore

@@ -1,0 +1,187 @@
+// The blocks with the link counts of the project's pages and of its competitors.
+#include "core/Dashboard.h"
+#include "JXSECmn/Tools.h"
+#include "Refcore/Counts.h"
+#include "Refcore/Task.h"
+#include "Refprofile/uRefprofile.h"
+#include "core/Coreinst.h"
+#include "framework/contracts/Report.h"
+#include "jxFactory/Data.h"
+#include "platform/objects/Text.h"
+#include "zqStSkinCtrls/Blocks.h"
+
+using namespace JXSECmn;
+using namespace Refcore;
+using namespace zqStSkinCtrls;
+
+namespace Refdash {
+namespace {
+
+constexpr int MostDays = 30;
+
+TScanCode analysisOf(core::InamedValues &values)
+{
+    return values.GetValue("report::id").toString() == u"dash_Competition" ? scanCompetitors : scanMySite;
+}
+
+// Its record has no pictures: it is read on a worker.
+struct TBlock
+{
+    explicit TBlock(const Ref<IInterface> &report) : data(query<jxReport::IjxReport>(report)->GetData()), record{analysisOf(*data->Params())}
+    {
+        TFib fib("SEDATA");
+        if (const auto site = core::SiteManager()->ById(data->Params()->GetValue("project::localid").toInt())) {
+            record.ProjectId = DezariProjectId(site->GetUrl());
+            profile = db_GetActiveProfile(fib, ProfileGroupOf(record.ProjectId, record.ReportCode), data->Params()->GetValue("profile::id").toInt());
+        }
+        const auto lines = db_ProfileLoad(fib, profile);
+        if (!lines)
+            throw core::ENotConfigured(tr("Please create and configure the %1 profile to be able to view the reports.").arg(tr("Links")));
+        if (const qint64 seconds = GetProfileParam(*lines, "Date").toLongLong())
+            changed = QDateTime(DateOfDay(int(seconds / 86400)), QTime(0, 0).addSecs(int(seconds % 86400)));
+
+        const bool ofEngines = record.ReportCode == scanMySite;
+        for (const TJXSEDescription &engine : GetSeIds3(GetProfileParam(*lines, "SEsChecked"))) {
+            if (SeIsRank(engine.Id))
+                continue;
+            record.SeIds += engine.Id;
+            if (ofEngines)
+                titles[engine.Id] = engine.Name;
+        }
+        const ReportStore project = zqDataStore::CreateDataStore();
+        SetProjectLocalId(project, record.ProjectId);
+        const QList<int> checked = StringToIdsArray(GetProfileParam(*lines, "URLsChecked"));
+        for (const TDescription &phrase : db_LoadPhrases(fib, project, PhraseKindOf(record.ReportCode))) {
+            if (!checked.contains(phrase.Id))
+                continue;
+            record.PhraseIds += phrase.Id;
+            if (!ofEngines)
+                titles[phrase.Id] = phrase.Name;
+        }
+    }
+
+    QString column(int id) const { return QString(record.ReportCode == scanMySite ? "se%1" : "phrase%1").arg(id); }
+
+    // Each query counts with its newest result up to that day; -1 before the first.
+    qint64 sum(const TLinkCounts &counts, int id, QDate day) const
+    {
+        const bool ofEngine = record.ReportCode == scanMySite;
+        return TLinkCounts::Sum(ofEngine ? QList{id} : record.SeIds, ofEngine ? record.PhraseIds : QList{id},
+                                [&](TQueryKey query) { return counts.Before(query, {.Mode = rcDate, .Compared = day}); });
+    }
+
+    const Ref<jxFactory::IjxData> data;
+    TDezariScanRecord record;
+    int profile = 0;
+    QDateTime changed;         // the profile
+    QMap<int, QString> titles; // of the lines, by engine or competitor
+};
+
+// Which profile the block shows: that goes straight into its values.
+class TEditor : public QWidget
+{
+public:
+    TEditor(QWidget *parent, const Ref<core::ISiteGeneric> &site, const Ref<core::InamedValues> &values) : QWidget(parent), m_site(site), m_values(values)
+    {
+        QLabel *const project = named("lbProject", text(site->GetDescription(), "bold"));
+        project->setTextFormat(Qt::PlainText);
+        m_choice = named("Page1", panel(form({{tr("&Profile name"), m_profiles.Control()}})));
+        m_choice->layout()->setContentsMargins({});
+        m_none = named("Page2", notice(Notice::Warning, tr("No profile created. Please <a href='create'>create a profile</a>"), [this] { createProfile(); }));
+        setLayout(column({project, m_choice, m_none}));
+        layout()->setContentsMargins({});
+        m_profiles.OnAfterProfileChange = [this] { m_values->SetValue("profile::id", m_profiles.ActiveId()); };
+        loadProfiles();
+    }
+
+private:
+    void loadProfiles()
+    {
+        m_profiles.StartUp(ProfileGroupOf(DezariProjectId(m_site->GetUrl()), analysisOf(*m_values)).Name(), m_values->GetValue("profile::id").toInt());
+        if (m_profiles.ActiveId())
+            m_profiles.OnAfterProfileChange();
+        m_choice->setVisible(m_profiles.ActiveId());
+        m_none->setVisible(!m_profiles.ActiveId());
+    }
+
+    void createProfile()
+    {
+        if (Refprofile::CreateRefprofile({.Analysis = analysisOf(*m_values), .ProjectGlobalId = m_site->GetId(), .ProjectUrl = m_site->GetUrl(),
+                                          .Profile = {.Name = tr("Default profile")}, .Sources = false, .Owner = this}))
+            loadProfiles();
+    }
+
+    const Ref<core::ISiteGeneric> m_site;
+    const Ref<core::InamedValues> m_values;
+    JXSEDlg::TMiniProfframe m_profiles;
+    QWidget *m_choice, *m_none;
+};
+
+class TDashboardExtension : public core::TPluginExtension<core::IDashboardExtension>
+{
+public:
+    using TPluginExtension::TPluginExtension;
+
+    QDateTime GetDataTime(const Ref<IInterface> &report) override
+    {
+        const TBlock block(report);
+        const QDateTime scanned = TLinkCounts(block.record, m_cancel.get_token()).Days().value(0).startOfDay();
+        if (!scanned.isValid() || block.data->Params()->GetValue(core::AsksForMeasuring).toBool())
+            return scanned;
+        return block.changed > scanned ? block.changed : scanned;
+    }
+
+    void FillReport(const Ref<IInterface> &report) override
+    {
+        const TBlock block(report);
+        const TLinkCounts counts(block.record, m_cancel.get_token());
+        if (m_cancel.stop_requested())
+            return;
+        if (counts.Days().isEmpty())
+            throw core::ENoData();
+        for (const auto &[id, title] : block.titles.asKeyValueRange()) {
+            const auto line = block.data->Table("columns")->AddRow();
+            line->SetValue("column", block.column(id));
+            line->SetValue("title", title);
+        }
+        QList<QDate> days = counts.Days().mid(0, MostDays);
+        std::ranges::reverse(days);
+        for (const QDate day : std::as_const(days)) {
+            const auto point = block.data->Table("main")->AddRow();
+            point->SetValue("date", day);
+            for (const int id : block.titles.keys()) {
+                if (const qint64 sum = block.sum(counts, id, day); sum >= 0)
+                    point->SetValue(block.column(id), sum);
+            }
+        }
+    }
+
+    QByteArray WriteTaskConfig(const Ref<IInterface> &report) override
+    {
+        const TBlock block(report);
+        return core::toBytes(DezariTaskConfig(block.record.ReportCode, block.profile));
+    }
+
+    void CreateOptionsEditor(QWidget *window, const Ref<core::InamedValues> &values) override
+    {
+        const auto site = core::SiteManager()->ById(values->GetValue("project::localid").toInt());
+        if (site && window->layout())
+            window->layout()->addWidget(new TEditor(window, site, values));
+    }
+
+    bool HasOptions(const Ref<core::InamedValues> &values) override { return values->GetValue("project::localid").toInt() != 0; }
+    void CancelData() override { m_cancel.request_stop(); }
+    Ref<core::InamedValues> GetOpenParams(const Ref<core::InamedValues> &values) override { return values; }
+    Ref<core::InamedValues> GetTitleParams(const Ref<core::InamedValues> &) override { return {}; }
+
+private:
+    std::stop_source m_cancel;
+};
+
+} // namespace
+} // namespace Refdash
+
+extern "C" Ref<core::IPluginExtension> CreateDashboardExtension(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &)
+{
+    return std::make_shared<Refdash::TDashboardExtension>(helper);
+}

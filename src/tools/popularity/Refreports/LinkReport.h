@@ -1,0 +1,21 @@
+#pragma once
+// The tables of "Linking pages", "Link text analysis" and "Linking sites overview", with or without their page. Main thread only.
+#include "Refcore/DezariScanUnit.h"
+#include "Refcore/LinkViews.h"
+#include "Refreports/Draws.h"
+
+namespace Refreports {
+
+struct TLinkReport
+{
+    std::shared_ptr<const Refcore::TLinkView> View{};
+    std::shared_ptr<const Refcore::TDezariScan> Scan{}; // these two while it runs
+    Refcore::TPendingQueries Pending{};
+
+    Ref<zqTreeTable::ITreeTable> BuildTable() const; // a row's key is its place in the view; a column's id that of its engine or competitor
+};
+
+QString LinkTypeName(Refcore::TLinkType type);
+void FillAddress(zqStSkinTree::TCell &cell, const QString &url, bool withSite); // of a linking page
+
+} // namespace Refreports

@@ -1,0 +1,249 @@
+// The tabs of linking pages, link texts and linking sites, on the three days of LinkShop.
+#include "LinkShop.h"
+#include "LinksWindow.h"
+#include "Refcore/LinkViews.h"
+#include "shoot.h"
+#include "zqStSkinCtrls/Blocks.h"
+
+using namespace JXSECmn;
+using namespace Refcore;
+using testing::ElementsAre, testing::HasSubstr, testing::Not;
+using zqStSkinTree::TTree;
+
+namespace {
+
+constexpr int Alpha = LinkShop::Alpha, Beta = LinkShop::Beta;
+constexpr char unread[] = "Not read: The server answered: 503 Service Unavailable";
+
+struct LinkPages : testing::Test
+{
+    static QString summary(const QWidget &window) // found, both ways, up, down, added, removed
+    {
+        QStringList counts;
+        for (const char *kind : {"lblFound", "lblUpDn", "lblUp", "lblDn", "lblAdd", "lblDrop"})
+            counts += control<QLabel>(window, kind).text();
+        return counts.join(u' ');
+    }
+    static QStringList view(const LinksWindow &tool, int number)
+    {
+        tool.control<zqStSkinCtrls::ViewSwitch>("Tab").button(number)->click();
+        tool.waitUntilIdle();
+        shoot(*tool.window, qPrintable(QString("links-view%1-%2").arg(tool.page().Setup().ReportKind).arg(number)));
+        return tool.rows();
+    }
+    static void focus(const LinksWindow &tool, int row, int child = -1, int column = 0)
+    {
+        TTree &tree = tool.page().View().Tree();
+        const auto *node = tree.Root()->shown()[size_t(row)];
+        tree.setCurrentIndex(tree.Items().index(child < 0 ? node : node->shown()[size_t(child)], column));
+    }
+    static QStringList rows(QDialog &dialog) { return LinksWindow::rows(control<TTree>(dialog, "Report")); }
+
+    TLinkView viewOf(TScanCode scan, int number, const QString &filter = {}, TComparison comparison = {}) const
+    {
+        const TDezariScanRecord record = shop.record(scan);
+        return {std::make_shared<TLinks>(record, DatesCheck(ScanDays(record), comparison)), number, TFilterRec::FromData(scan, filter)};
+    }
+
+    const LinkShop shop;
+};
+
+TEST_F(LinkPages, CountThePagesOfEachSite)
+{
+    shop.storeThreeDays();
+    const LinksWindow tool(shop.url, scanLinkingPages);
+    EXPECT_THAT(tool.rows(), ElementsAre("/||Not scanned", " a.test|2", " c.test|1", " d.test|1", "/green", " a.test||1", " b.test|-"));
+    EXPECT_EQ(summary(tool.page()), "0 0 0 1 1 1") << "what Beta wasn't asked isn't lost, and its first answer isn't new";
+    TTree &tree = tool.page().View().Tree();
+    EXPECT_THAT(tree.Items().cell(*tree.Root()->shown()[0]->shown()[0], 1).toolTip.toStdString(),
+                HasSubstr("No longer found:\n   http://a.test/2\nNo changes:\n   http://a.test/1\n   http://a.test/3"));
+    shoot(*tool.window, "links-pages");
+
+    focus(tool, 0, 0);
+    inDialog("Pages linking to your site", [](QDialog &dialog) {
+        EXPECT_THAT(rows(dialog), ElementsAre("/1|/|Found|Not scanned", "/2|/green||Found", "/3|/|Found|Not scanned"));
+        shoot(dialog, "links-pages-details");
+        control<QComboBox>(dialog, "cbDomain").setCurrentText("b.test");
+        EXPECT_FALSE(control(dialog, "PrintAction").isEnabled());
+        dialog.reject();
+    });
+    tool.click("btnHistory");
+
+    tool.click("btnNone");
+    tool.waitUntilIdle();
+    EXPECT_THAT(tool.rows(), Not(testing::Contains(" b.test|-")));
+    const JXSEIntf::TChangeSummary sinceFirst = viewOf(scanLinkingPages, 0, {}, {.Mode = rcDate, .Day = LinkShop::Day1}).Summary;
+    EXPECT_EQ(QList({sinceFirst.UpDown, sinceFirst.Added, sinceFirst.Removed}), QList({1, 2, 2}));
+}
+
+TEST_F(LinkPages, MarkWhichCompetitorsASiteLinksTo)
+{
+    shop.storeThreeDays();
+    const LinksWindow tool(shop.url, scanLinkingSites);
+    EXPECT_THAT(view(tool, rtDetail), ElementsAre("a.test", " /1|1|Found", " /2|1|Removed|Found", " /3|1|Found", "b.test", "c.test", " /1|1|Found",
+                                                  "d.test", " /1|1|Added"));
+    EXPECT_THAT(view(tool, rtSummary), ElementsAre("a.test|2|Found|Found", "b.test|||Removed", "c.test|1|Found", "d.test|1|Added"));
+    EXPECT_EQ(summary(tool.page()), "3 0 0 0 1 1");
+
+    focus(tool, 0, -1, 3);
+    inDialog("Link details for competition", [](QDialog &dialog) {
+        EXPECT_THAT(rows(dialog), ElementsAre("/2||Found"));
+        control<QComboBox>(dialog, "boxCompetition").setCurrentText("The Leaf");
+        EXPECT_THAT(rows(dialog), ElementsAre("/1|Found|Not scanned", "/3|Found|Not scanned"));
+        shoot(dialog, "links-sites-details");
+        dialog.reject();
+    });
+    tool.click("btnHistory");
+}
+
+TEST_F(LinkPages, ShowLinkTextsInFiveViews)
+{
+    shop.storeThreeDays();
+    const LinksWindow tool(shop.url, scanLinkTexts);
+    EXPECT_THAT(view(tool, rtSummaryByKeyword), ElementsAre("=1+1|text|1|1", "banner|image|-|-", "Good|text|1|1", "shop|text|1|-|1", "Tea|image|-|-", "tea|text|2|1|1"));
+    EXPECT_FALSE(LinksWindow::entry(&tool.page().View().Menu(), "Text history")->isEnabled());
+    EXPECT_THAT(view(tool, rtByReferrer), ElementsAre("a.test", " http://a.test/1|text|Good tea|/|Found|Not scanned",
+        " http://a.test/1|image|<no link text>|/|Found|Not scanned", " http://a.test/2|text|tea shop|/|Removed|Not scanned", " http://a.test/2|text|tea shop|/green||Found",
+        " http://a.test/3|text|=1+1|/|Added|Not scanned", " http://a.test/3|text|Good tea|/|Removed|Not scanned", "b.test",
+        " http://b.test/1|image|Tea banner|/green|Removed", "c.test", QString(" http://c.test/1|<not detected>|%1|/|Found|Not scanned").arg(unread),
+        "d.test", " http://d.test/1|<not detected>|<no link>|/|Added|Not scanned"));
+    EXPECT_EQ(summary(tool.page()), "3 0 0 0 2 3") << "the link of the page that can't be read isn't lost";
+    EXPECT_THAT(view(tool, rtByPage).mid(8), ElementsAre("/green", " http://a.test/2|text|tea shop||Found", " http://b.test/1|image|Tea banner|Removed"));
+    EXPECT_THAT(view(tool, rtByPhrase).join(u'\n').toStdString(),
+                HasSubstr("\nGood tea\n text|/|http://a.test/1|Found|Not scanned\n text|/|http://a.test/3|Removed|Not scanned\n"));
+    EXPECT_THAT(view(tool, rtSummaryByPhrase), ElementsAre("<no link>|<not detected>|1|1", "=1+1|text|1|1", "Tea banner|image|-|-", "<no link text>|image|1|1",
+        "Good tea|text|1|1", "tea shop|text|1|-|1", QString("%1|<not detected>|1|1").arg(unread)));
+
+    focus(tool, 4);
+    inDialog("Keyword theme analysis", [](QDialog &dialog) {
+        EXPECT_THAT(rows(dialog), ElementsAre("2026-03-02|1|1|1", "2026-03-09|2|2|1", "2026-03-16|1|1|-"));
+        EXPECT_EQ(summary(dialog), "0 0 2 2 0 0") << "Beta's page wasn't asked for on the last day";
+        shoot(dialog, "links-text-history");
+        control<QComboBox>(dialog, "TextComboBox").setCurrentText("<no link>");
+        control<QComboBox>(dialog, "LinkTypeComboBox").setCurrentText("<not detected>");
+        EXPECT_EQ(rows(dialog).last(), "2026-03-16|1|1|-");
+        dialog.reject();
+    });
+    tool.click("btnHistory");
+}
+
+TEST_F(LinkPages, LoseNothingThatNobodyHasLookedFor)
+{
+    const TLinkStore before(LinkShop::Day1), last(LinkShop::Day2);
+    for (const int engine : {Alpha, Beta})
+        before.StorePages(scanLinkingSites, {engine, shop.leaf}, {"http://a.test/1"});
+    last.StorePages(scanLinkingSites, {Alpha, shop.leaf}, {});
+    EXPECT_EQ(viewOf(scanLinkingSites, rtSummary).Summary.Removed, 0);
+    last.StorePages(scanLinkingSites, {Beta, shop.leaf}, {});
+    EXPECT_EQ(viewOf(scanLinkingSites, rtSummary).Summary.Removed, 1);
+
+    before.StoreLinks({Alpha, shop.home}, {{"http://a.test/1", ltUnread, "Timeout"}, {"http://a.test/2", ltText, "Tea"}});
+    last.StoreLinks({Alpha, shop.home}, {{"http://a.test/1", ltText, "Tea"}, {"http://a.test/2", ltUnread, "Timeout"}});
+    const JXSEIntf::TChangeSummary changes = viewOf(scanLinkTexts, rtByPage).Summary;
+    EXPECT_EQ(QList({changes.Found, changes.Added, changes.Removed}), QList({1, 0, 0}));
+    const TLinkView texts = viewOf(scanLinkTexts, rtSummaryByPhrase);
+    const auto counts = TextHistory(texts.Links->Record, texts.Links->TextIds[texts.Rows[0].Text], ltText).last().Counts;
+    EXPECT_EQ(counts[0].Pages, counts[0].Before);
+    EXPECT_FALSE(counts.contains(Beta));
+}
+
+TEST_F(LinkPages, FiltersChooseTheLinks)
+{
+    shop.storeThreeDays();
+    const struct { const char *what; TScanCode scan; int view; const char *filter, *left; } cases[] = {
+        {"masks ignore case", scanLinkingPages, 0, "IncludeOn=1,\"Include=A.*\r\n[cd].test\",ExcludeOn=1,Exclude=d*", "a c a"},
+        {"an empty list", scanLinkingPages, 0, "IncludeOn=1", ""},
+        {"switched off", scanLinkingSites, rtSummary, "ExcludeOn=yes,Exclude=*", "a b c d"},
+        {"competitors", scanLinkingSites, rtSummary, "DomainCntOn=1,DomainCnt=2", "a"},
+        {"links of a page", scanLinkingSites, rtDetail, "DomainCntOn=1,DomainCnt=2", ""},
+        {"phrases regard case", scanLinkTexts, rtByPage, "IncludePhrasesOn=1,IncludePhrases=Tea", "b"},
+        {"exact phrases", scanLinkTexts, rtByPage, "IncludePhrasesOn=1,\"IncludePhrases=tea\r\n=1+1\",IncludeExactOn=1", "a"},
+        {"placeholders are no texts", scanLinkTexts, rtByPage, "ExcludePhrasesOn=1,ExcludePhrases=n,ExcludeDomainsOn=1,ExcludeDomains=a*", "c d"},
+        {"types", scanLinkTexts, rtByPage, "ShowOnlyLinksOn=1,TextLinkOn=0,NotDetectedLinkOn=0", "a b"},
+        {"new pages", scanLinkTexts, rtByPage, "SEsOn=1,SEDropped=0,SENotChanged=0", "d"},
+        {"dropped phrases", scanLinkTexts, rtByPage, "TextsOn=1,TextAdded=0,TextNotChanged=0", "b"}};
+    for (const auto &c : cases) {
+        const TLinkView shown = viewOf(c.scan, c.view, TFilterRec::FromData(c.scan, c.filter).Data(c.scan));
+        QStringList sites;
+        for (const TLinkRow &row : shown.Rows) {
+            if (row.Parent >= 0 || c.scan == scanLinkingSites)
+                sites += shown.Links->Sites[row.Site].left(1);
+        }
+        EXPECT_EQ(sites.join(u' '), c.left) << c.what;
+    }
+}
+
+TEST_F(LinkPages, FilterDialogsRefuseWrongMasks)
+{
+    shop.storeThreeDays();
+    for (const TScanCode scan : {scanLinkingSites, scanLinkTexts}) {
+        const LinksWindow tool(shop.url, scan);
+        inDialog("Filter (Filter1)", [scan](QDialog &dialog) {
+            control<QPlainTextEdit>(dialog, "IncludeRichEdit").setPlainText("[x");
+            dialog.accept();
+            EXPECT_TRUE(dialog.isVisible());
+            control<QPlainTextEdit>(dialog, "IncludeRichEdit").setPlainText(" x.* ");
+            QTabWidget *const pages = dialog.findChild<QTabWidget *>();
+            for (int page = 0; page < (pages ? pages->count() : 1); ++page) {
+                if (pages)
+                    pages->setCurrentIndex(page);
+                shoot(dialog, qPrintable(QString("links-filter%1-%2").arg(scan).arg(page)));
+            }
+            dialog.accept();
+        });
+        tool.choose("btnFilter", "Edit");
+        EXPECT_THAT(tool.message().toStdString(), HasSubstr("filter"));
+    }
+}
+
+TEST_F(LinkPages, FollowBothStagesOfAScan)
+{
+    shop.storeThreeDays();
+    LinkEngines web;
+    const QByteArray link = "<a href='" + shop.url.toUtf8() + "'>Fresh tea</a>";
+    web.list(Alpha, shop.site, {web.page("blog", "/1", link.constData()), web.url("other", "/gone")});
+    web.refuse(Beta, 1);
+    web.hold(shop.site + "/green 1");
+    const LinksWindow tool(shop.url, scanLinkTexts);
+    const auto shows = [&](const QString &text) {
+        return LinksWindow::waitFor([&] { return !LinksWindow::rows(tool.control<TTree>("ScanProgressVTree")).filter(text).isEmpty(); });
+    };
+    tool.click("StartStopTBXButton");
+    ASSERT_TRUE(shows("/green|Scanning..."));
+    ASSERT_TRUE(LinksWindow::waitFor([&] { return !tool.message().isEmpty(); })) << "the last scan's links have gone from the screen";
+    shoot(*tool.window, "links-stage1");
+    web.hold("/1");
+    ASSERT_TRUE(shows("/gone|Error..."));
+    EXPECT_EQ(tool.control<QGroupBox>("boxProgress").title(), "Pages scanning (stage 2 of 2)");
+    shoot(*tool.window, "links-stage2");
+    web.release();
+    tool.waitUntilIdle();
+    EXPECT_FALSE(tool.control("boxProgress").isVisible());
+    EXPECT_THAT(tool.rows(), testing::Contains("Fresh tea|text|1|1|Not scanned"));
+    EXPECT_THAT(tool.rows().filter("tea shop"), testing::IsEmpty()) << "only Beta had it";
+
+    inDialog("Errors during scanning", [](QDialog &dialog) {
+        EXPECT_TRUE(control(dialog, "SEErrorTBXButton").isEnabled() && control(dialog, "PageErrorTBXButton").isEnabled());
+        shoot(dialog, "links-errors");
+        dialog.reject();
+    });
+    tool.click("ScanErrorTBXButton");
+}
+
+TEST_F(LinkPages, ShowRanksOfLinkingSites)
+{
+    LinkEngines web;
+    web.offerRanks();
+    web.list(Alpha, "leaf.test", {"http://blog.test/1"});
+    web.list(Alpha, shop.site, {"http://blog.test/1"});
+    for (const TScanCode scan : {scanLinkingSites, scanLinkingPages}) {
+        TFib fib("SEDATA");
+        db_ProfileSave(fib, shop.profiles[scan], shop.lines(scan, {Alpha, seTrafficRank}));
+        const LinksWindow tool(shop.url, scan);
+        tool.click("StartStopTBXButton");
+        tool.waitUntilIdle();
+        EXPECT_THAT(tool.rows(), testing::Contains(scan == scanLinkingSites ? "blog.test|1|9|Found" : " blog.test|9|1"));
+    }
+}
+
+} // namespace
