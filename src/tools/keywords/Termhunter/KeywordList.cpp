@@ -83,7 +83,8 @@ void TKeywordList::makeTable(const QList<TMeasure> &measures, const QStringList 
     m_table->SetDraw(1, KeywordColumn, m_cells.CompetitorDraw());
     for (qsizetype index = 0; index < measures.size(); ++index) {
         const TMeasure measure = measures[index];
-        JXSEBaseDlg::AddDrawnColumn(*m_table, columnOf(measure), captions[index + 1], m_rows == Analysis && measure != meKei ? 160 : 80,
+        const int width = qBound(80, fontMetrics().horizontalAdvance(captions[index + 1]) + 16, 240);
+        JXSEBaseDlg::AddDrawnColumn(*m_table, columnOf(measure), captions[index + 1], m_rows == Analysis && measure != meKei ? qMax(width, 130) : width,
             m_cells.FigureDraw(measure), measure == meRanking ? Qt::AlignLeft : Qt::AlignRight, isOfCompetitor(measure));
     }
     m_table->SetOnCheck([this](ITreeItem &, bool &checked) { OnCheck(m_table->Key(0), checked); });

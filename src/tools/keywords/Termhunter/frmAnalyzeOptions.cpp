@@ -105,7 +105,7 @@ TfrmKWAnalyzeOptions::TfrmKWAnalyzeOptions(QWidget *window, TDat &dat, TView vie
     if (view == vwSummary)
         setContent(summaryPage());
     else if (view == vwDetails)
-        setContent(detailsPage());
+        setContent(column({detailsPage()}));
     else if (view == vwPpc)
         setContent(ppcPage());
     else if (view == vwPomvia || view == vwAnalytics)

@@ -149,7 +149,8 @@ private:
     QMap<TView, QWidget *> m_pages;
     QMap<TView, TKeywordList *> m_lists;
     TKeywordList *m_basket = nullptr;
-    QWidget *m_findSheets = nullptr, *m_analysisSheet = nullptr;
+    QSplitter *m_findSheets = nullptr;
+    QWidget *m_analysisSheet = nullptr;
     QStackedWidget *m_suggestionLists = nullptr, *m_analysisLists = nullptr;
     QComboBox *m_searchBox = nullptr;
     QLabel *m_statisticsInfo = nullptr, *m_tickerTotal = nullptr, *m_basketTotal = nullptr;
@@ -194,6 +195,7 @@ void TTermhunterForm::StartUp()
     m_options = command("acAnalyzeOptions", tr("Options..."), [this] { editOptions(); }, [this] { return isIdle(); });
     makeTabs();
     m_findSheets = named("splitter", split(Qt::Horizontal, {grow(makeSuggestionsSheet()), grow(makeBasketSheet())}));
+    m_findSheets->setSizes({10000, 10000}); // halves
     m_findSheets->addAction(m_toBasket);
     m_analysisSheet = makeAnalysisSheet();
     m_pages[vwSpy]->layout()->addWidget(m_findSheets);

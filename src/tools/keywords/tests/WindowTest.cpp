@@ -1,8 +1,10 @@
 #include "FakeEngines.h"
 #include "KeywordWindow.h"
+#include "NewProject.h"
 #include "Termcore/Lists.h"
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
+#include "online/Keywords.h"
 #include "online/LoggedOn.h"
 #include <QCheckBox>
 #include <QClipboard>
@@ -20,18 +22,10 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
-void shot(QWidget &widget, const char *name) // SHOT
-{ QTest::qWait(100); widget.grab().save(QString("/tmp/kw/%1.png").arg(name)); } // SHOT
-
 class Window : public testing::Test
 {
 protected:
-    Window() { prepare(); }
-    TDat &prepare()
-    {
-        m_dat.emplace().OpenProject(m_project, m_url);
-        return *m_dat;
-    }
+    Window() { m_dat.OpenProject(m_project, m_url); }
     KeywordWindow &open(const char *page)
     {
         m_tool.reset();
@@ -40,13 +34,13 @@ protected:
     }
     void useEngine(FakeEngines::Id engine)
     {
-        const TQuerySettings settings(*m_dat, vwSummary);
+        const TQuerySettings settings(m_dat, vwSummary);
         settings.Profile()->GetChild(-101)->Clear();
         settings.Profile()->GetChild(-101)->SetValue(engine, true);
-        settings.Store(*m_dat);
-        TOptions options = m_dat->Options();
+        settings.Store(m_dat);
+        TOptions options = m_dat.Options();
         options.Links = false;
-        m_dat->SetOptions(options);
+        m_dat.SetOptions(options);
     }
     static void expectMessage(const QString &text, QDialogButtonBox::StandardButton button = QDialogButtonBox::Ok)
     {
@@ -63,10 +57,9 @@ protected:
         });
     }
 
-    static inline int s_projects = 52000;
-    const int m_project = ++s_projects;
-    QString m_url = "http://shop.test/";
-    std::optional<TDat> m_dat;
+    const int m_project = newProject()->GetId();
+    const QString m_url = "http://shop.test/";
+    TDat m_dat; // prepares what the window finds
     std::optional<KeywordWindow> m_tool;
 };
 
@@ -168,11 +161,11 @@ TEST_F(Window, ShowsRankingsWithTheirChangeAndSortsTheUnknownLast)
     engines.show(FakeEngines::Alpha, "green tea", {{1, "ad http://shop.test/offer"}, {4, "https://shop.test/green"}});
     engines.show(FakeEngines::Alpha, "white tea", {{1, "http://shop.test/"}});
     useEngine(FakeEngines::Alpha);
-    m_dat->AddPhrases({"assam", "black tea", "green tea", "white tea"});
-    const QString position = TViewData(*m_dat, vwSummary).Name(meRanking);
-    for (const TKeyword &keyword : m_dat->Keywords()) {
+    m_dat.AddPhrases({"assam", "black tea", "green tea", "white tea"});
+    const QString position = TViewData(m_dat, vwSummary).Name(meRanking);
+    for (const TKeyword &keyword : m_dat.Keywords()) {
         if (keyword.Phrase == u"green tea" || keyword.Phrase == u"black tea")
-            m_dat->Store({{keyword.Id, position, TPositionValue{{QDateTime::currentDateTime().addDays(-1), "nnnnn!."}}.ToText()}});
+            m_dat.Store({{keyword.Id, position, TPositionValue{{QDateTime::currentDateTime().addDays(-1), "nnnnn!."}}.ToText()}});
     }
 
     KeywordWindow &tool = open("pgAnalizeVaxoSummary");
@@ -194,7 +187,6 @@ TEST_F(Window, ShowsRankingsWithTheirChangeAndSortsTheUnknownLast)
     EXPECT_EQ(change(1).kind, zqStSkinTree::TChange::None); // there is nothing to compare with
     EXPECT_EQ(change(2).kind, zqStSkinTree::TChange::Removed);
     EXPECT_FALSE(tool.control("btnShowAnalyzeError").isVisible());
-    shot(*tool.window, "summary"); // SHOT
 
     tool.click("cbShowSelectedOnly");
     tool.select("AnalyzeVaxoSTree", 0);
@@ -211,19 +203,18 @@ TEST_F(Window, ShowsRankingsWithTheirChangeAndSortsTheUnknownLast)
 
 TEST_F(Window, ListsTheChosenCompetitors)
 {
-    m_dat->AddPhrases({"green tea"});
-    const int id = m_dat->Keywords().first().Id;
-    const TViewData details(*m_dat, vwDetails);
-    m_dat->Store({{id, details.Name(meRanking), TPositionValue{{QDateTime::currentDateTime(), "annnn."}}.ToText()}, {id, details.Name(meLinks, id, 2), "1"}});
+    m_dat.AddPhrases({"green tea"});
+    const int id = m_dat.Keywords().first().Id;
+    const TViewData details(m_dat, vwDetails);
+    m_dat.Store({{id, details.Name(meRanking), TPositionValue{{QDateTime::currentDateTime(), "annnn."}}.ToText()}, {id, details.Name(meLinks, id, 2), "1"}});
     for (int position = 2; position <= 5; ++position)
-        m_dat->Store({{id, details.AddressName(position), QString("rival%1.test/tea").arg(position - 1)}});
+        m_dat.Store({{id, details.AddressName(position), QString("rival%1.test/tea").arg(position - 1)}});
 
     KeywordWindow &tool = open("pgAnalizeVaxoCompetitor");
     EXPECT_EQ(tool.captions("AnalyzeVaxoDTree"), "Keyword / Competitors # 3-5|Pages that name the address");
     inDialog("Keywords::Advanced", [](QDialog &dialog) {
         control<QCheckBox>(dialog, "cbResult1").click();
         EXPECT_TRUE(control(dialog, "pnAlert").isVisible());
-        shot(dialog, "optdetails"); // SHOT
         control(dialog, "pnAlert").findChild<QToolButton *>()->click();
         control<QCheckBox>(dialog, "cbResult2").click();
         EXPECT_FALSE(control(dialog, "pnAlert").isVisible());
@@ -236,7 +227,6 @@ TEST_F(Window, ListsTheChosenCompetitors)
     EXPECT_THAT(tool.rows("AnalyzeVaxoDTree"), ElementsAre("green tea", " rival1.test/tea|1", " rival2.test/tea", " rival4.test/tea"));
     auto &tree = tool.control<KeywordWindow::Tree>("AnalyzeVaxoDTree");
     EXPECT_EQ(tree.Items().cell(*tree.Root()->shown()[0]->shown()[0], 0).link, "http://rival1.test/tea");
-    shot(*tool.window, "details"); // SHOT
 }
 
 TEST_F(Window, AsksBeforeItClosesDuringARun)
@@ -244,8 +234,8 @@ TEST_F(Window, AsksBeforeItClosesDuringARun)
     FakeEngines engines;
     engines.hold("green tea", 1);
     useEngine(FakeEngines::Alpha);
-    m_dat->AddPhrases({"green tea"});
-    m_dat->SetAllChecked(vwSummary, true);
+    m_dat.AddPhrases({"green tea"});
+    m_dat.SetAllChecked(vwSummary, true);
     KeywordWindow &tool = open("pgAnalizeVaxoSummary");
     tool.click("btnAnalyze");
     ASSERT_TRUE(QueryToolWindow::waitFor([&] { return engines.isHolding() && tool.cell("AnalyzeVaxoSTree", 0, 1).text == u"Scanning..."; }));
@@ -264,9 +254,9 @@ TEST_F(Window, HighlightsTheKeiAsTheSettingsSay)
     const QList<TNewKeyword> teas{{{.Phrase = "tea", .Searches = 925, .Competition = 9250, .Exact = true}}, // a KEI of 0.1
                                   {{.Phrase = "green tea", .Searches = 500, .Competition = 9250}},
                                   {{.Phrase = "rare tea", .Searches = 1, .Competition = 9250}}, {{.Phrase = "new tea"}}};
-    m_dat->SetInputs({.LastKeywords = "tea", .LastDomains = {}, .RecentKeywords = {}, .RecentDomains = {}});
-    m_dat->ReplaceSuggestions(SearchKey(vwSuggestions, "tea", m_project), teas);
-    m_dat->Add(teas);
+    m_dat.SetInputs({.LastKeywords = "tea", .LastDomains = {}, .RecentKeywords = {}, .RecentDomains = {}});
+    m_dat.ReplaceSuggestions(SearchKey(vwSuggestions, "tea", m_project), teas);
+    m_dat.Add(teas);
     KeywordWindow &tool = open("pgGetSuggestions");
     const QString pages = QLocale().toString(9250);
     EXPECT_THAT(tool.rows("SuggestTickerTree"),
@@ -292,9 +282,6 @@ TEST_F(Window, HighlightsTheKeiAsTheSettingsSay)
     settings->Save();
     EXPECT_THAT(highlighted("SuggestTickerTree"), UnorderedElementsAre("tea", "green tea"));
     EXPECT_THAT(highlighted("BasketTree"), ElementsAre());
-    shot(*tool.window, "online"); page->resize(800,520); page->show(); page->findChild<QStackedWidget *>("Pages")->setCurrentIndex(1); shot(*page, "config"); // SHOT
-    tool.open("pgSuggestionsPomvia"); shot(*tool.window, "pomvia"); // SHOT
-    for (auto [p, n] : {std::pair("pgSuggestionsPomvia","optpomvia"), {"pgAnalizeVaxoSummary","optsummary"}, {"pgAnalizePPC","optppc"}}) { tool.open(p); inDialog("Keywords::", [n](QDialog &d) { if (auto r = d.findChild<QAbstractButton *>("rbVisitsFromPomviaCommon")) r->click(); shot(d, n); d.reject(); }); tool.control<QAction>("acAnalyzeOptions").trigger(); } shot(*tool.window, "ppc"); // SHOT
 
     control<QDoubleSpinBox>(*page, "edHighlightLow0").stepDown();
     EXPECT_EQ(control<QLabel>(*page, "lbHighlightHigh1").text(), "to 0.089");
@@ -304,6 +291,33 @@ TEST_F(Window, HighlightsTheKeiAsTheSettingsSay)
     control<QCheckBox>(*page, "cbHighlightRange1").click();
     control<QCheckBox>(*page, "cbEnableHighlightingRight").click();
     settings->Save();
+    m_tool.reset();
+}
+
+TEST_F(Window, GetsSuggestionsAndEstimatesWithACaptcha)
+{
+    LoggedOn service;
+    const auto base = addKeywordCommands(service);
+    base->phrases = {{"green tea", "400", "800"}};
+    base->captcha = "picture";
+    KeywordWindow &tool = open("pgGetSuggestions");
+    tool.control<QComboBox>("Edit1").setEditText("green tea");
+    tool.click("btnStart");
+    ASSERT_TRUE(tool.waitUntilIdle());
+    tool.choose("SuggestTickerTree", {"Select all"});
+    tool.click("btnCopyToReport");
+    EXPECT_THAT(tool.rows("BasketTree"), ElementsAre("green tea|400|800|0.216"));
+
+    tool.open("pgAnalizePPC");
+    tool.click("btnCheckAll");
+    tool.click("btnAnalyze");
+    ASSERT_TRUE(QueryToolWindow::waitFor([&] { return tool.window->findChild<QWidget *>("edPassword"); }));
+    EXPECT_FALSE(tool.control("btnOKPassword").isEnabled());
+    tool.control<QLineEdit>("edPassword").setText(base->captchaText);
+    tool.click("btnOKPassword");
+    ASSERT_TRUE(tool.waitUntilIdle());
+    EXPECT_THAT(tool.rows("AnalyzePPCTree"), ElementsAre("green tea|400|0.850|0.400|0.340|0.400"));
+    EXPECT_DOUBLE_EQ(tool.cell("AnalyzePPCTree", 0, 5).bar, 0.4);
     m_tool.reset();
 }
 
