@@ -2,7 +2,7 @@
 // page of 2.5 MB, and how soon a run on that page stops.
 //
 //     analyser                        the figures
-//     analyser KEYWORD FILE …         the faults that it finds in these pages, in pairs
+//     analyser KEYWORD PAGE …         the faults that it finds in these files or addresses, in pairs
 #include "Gradecore/Advice.h"
 #include "Gradecore/AdviceCompare.h"
 #include "FakeEngines.h"
@@ -33,7 +33,7 @@ static void printFaults(const QString &keyword, const QString &file)
         TPageSource page;
         void Execute() override { FetchPages(*this, {&page}); }
     } job;
-    job.page = {file, true};
+    job.page = {file, !file.contains("://")};
     job.Run();
     const TdmSeData rules({});
     const THTMLAnaliser html(job.page);

@@ -79,7 +79,7 @@ struct Bench
         const double theirsUp = seconds([&] { shell(lftp + "-R site theirs; quit' >/dev/null"); });
         const double theirsDown = rested([&] { shell(lftp + "theirs back; quit' >/dev/null"); });
         const double up = rested([&] { require(CopyFiles(*selected(true, "site"), target(true), &form), "upload"); });
-        shell(QString("cd '%1'; rm -r site").arg(local));
+        shell(QString("cd '%1'; mv site sent").arg(local)); // after deleting, some file systems are slow to make files
         const double down = rested([&] { require(CopyFiles(*selected(false, "site"), target(false), &form), "download"); });
         shell(QString("cd '%1'; diff -r site back").arg(local));
         const auto all = selected(false, "site");

@@ -293,6 +293,8 @@ bool FtpClient::perform(const Request &request)
     curl_easy_setopt(easy, CURLOPT_UPLOAD, long(request.sends));
     if (!request.data)
         curl_easy_setopt(easy, CURLOPT_NOBODY, 1L);
+    // Without SIZE, which saves a quarter of a small file's time: the server's last answer tells whether all has come.
+    curl_easy_setopt(easy, CURLOPT_IGNORE_CONTENT_LENGTH, long(!request.offset));
     if (request.sends)
         curl_easy_setopt(easy, CURLOPT_APPEND, long(request.offset > 0));
     else

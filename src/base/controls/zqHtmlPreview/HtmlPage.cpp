@@ -10,6 +10,7 @@
 #include <QRegularExpression>
 #include <QUrl>
 #include <litehtml/litehtml.h>
+#include <unordered_map>
 
 namespace zqHtmlPreview {
 
@@ -76,6 +77,7 @@ struct Font
 {
     QFont font;
     QFontMetrics metrics{font};
+    mutable std::unordered_map<std::string, int> widths{}; // measuring is slow, and words come again
 };
 
 QRect rectOf(const litehtml::position &at) { return {at.x, at.y, at.width, at.height}; }
@@ -197,7 +199,10 @@ struct HtmlPage::Document : litehtml::document_container
     void delete_font(litehtml::uint_ptr font) override { delete &fontOf(font); }
     int text_width(const char *text, litehtml::uint_ptr font) override
     {
-        return fontOf(font).metrics.horizontalAdvance(QString::fromUtf8(text));
+        const auto [known, isNew] = fontOf(font).widths.try_emplace(text);
+        if (isNew)
+            known->second = fontOf(font).metrics.horizontalAdvance(QString::fromUtf8(text));
+        return known->second;
     }
     void draw_text(litehtml::uint_ptr hdc, const char *text, litehtml::uint_ptr font, litehtml::web_color color,
         const litehtml::position &at) override
@@ -416,6 +421,8 @@ HtmlPage::~HtmlPage()
 
 QSize HtmlPage::layOut(int width)
 {
+    if (m_size.isValid() && m_document->window.width() == width)
+        return m_size;
     m_document->window.setWidth(width);
     m_document->page->media_changed();
     m_document->page->render(width);

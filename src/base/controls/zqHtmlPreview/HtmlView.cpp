@@ -67,11 +67,15 @@ void HtmlView::layOut()
 {
     // The viewport's own size may just be changing with the scroll bars.
     QSize room = maximumViewportSize();
-    QSize page = m_page->layOut(room.width());
-    if (page.height() > room.height() && verticalScrollBarPolicy() != Qt::ScrollBarAlwaysOff) {
-        room.rwidth() = std::max(room.width() - verticalScrollBar()->sizeHint().width(), 1);
-        page = m_page->layOut(room.width());
-    }
+    const auto needsBar = [&](int width) {
+        return verticalScrollBarPolicy() != Qt::ScrollBarAlwaysOff && m_page->layOut(width).height() > room.height();
+    };
+    // A long page is tried beside the bar at once: then one layout is enough.
+    constexpr qsizetype Long = 20'000;
+    const int besideBar = std::max(room.width() - verticalScrollBar()->sizeHint().width(), 1);
+    if (needsBar(m_html.size() > Long ? besideBar : room.width()))
+        room.setWidth(besideBar);
+    const QSize page = m_page->layOut(room.width());
     if (page.width() > room.width() && horizontalScrollBarPolicy() != Qt::ScrollBarAlwaysOff)
         room.rheight() -= horizontalScrollBar()->sizeHint().height();
     verticalScrollBar()->setPageStep(room.height());

@@ -54,6 +54,21 @@ TEST(Words, OtherFormsCountInTheChosenLanguages)
     SetDictionariesGlobal({u"English"_s});
 }
 
+TEST(Words, TheLiteralCountKnowsNoOtherFormsAndOverlaps)
+{
+    EXPECT_EQ(WordCountOld(u"shoe"_s, u"Shoe, shoes, horseshoe"_s), 1);
+    EXPECT_EQ(WordCountOld(u"tea tea"_s, u"tea tea, tea"_s), 2);
+    EXPECT_EQ(WordCountOld(u"green tea"_s, u"green"_s), 0);
+    EXPECT_EQ(WordCountOld({}, u"tea"_s), 0);
+}
+
+TEST(Words, AnExpressionNamesItsGroup)
+{
+    const std::pair<const char *, int> cases[] = {{"(?#1)(a)", 1}, {"(?#12)a", 12}, {"(a)(?#1)", 0}, {"(?#x)", 0}, {"(?#3", 0}, {"", 0}};
+    for (const auto &[expression, group] : cases)
+        EXPECT_EQ(GetSubExpMatch(QString::fromUtf8(expression)), group) << expression;
+}
+
 TEST(Words, MeasuresATextAndThePartsOfAPage)
 {
     const auto body = GetBodyParametersCore(u"red shoes for you"_s, u"red shoes"_s);

@@ -109,6 +109,16 @@ int WordCount(const QString &phrase, const QString &text)
     return Matches(text, phrase).count();
 }
 
+int WordCountOld(const QString &phrase, const QString &text)
+{
+    const QString foldedPhrase = folded(phrase), foldedText = folded(text);
+    const Words wanted = split(foldedPhrase), words = split(foldedText);
+    int count = 0;
+    for (size_t place = 0; !wanted.empty() && place + wanted.size() <= words.size(); ++place)
+        count += std::equal(wanted.begin(), wanted.end(), &words[place]);
+    return count;
+}
+
 bool KeyWordPresence(const QString &phrase, const QString &text)
 {
     return WordCount(phrase, text) > 0;
@@ -189,6 +199,12 @@ AreaParameters GetALTParametersCore(const TjxWideHTMLParser &parser, const QStri
 QString ExtractHeader1Text(const TjxWideHTMLParser &parser)
 {
     return textsOf(parser, {u"h1"}).join(u' ');
+}
+
+int GetSubExpMatch(QStringView expression)
+{
+    const qsizetype end = expression.indexOf(u')');
+    return expression.startsWith(u"(?#") && end > 0 ? std::max(expression.first(end).sliced(3).toInt(), 0) : 0;
 }
 
 void WideDeleteFromTree(TjxWideTagNode &node, QStringView tagName)

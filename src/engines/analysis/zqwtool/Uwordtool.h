@@ -13,6 +13,7 @@ QStringList GetWordList(const QString &text); // as written, in their order
 int GetWordCnt(const QString &text);
 
 int WordCount(const QString &phrase, const QString &text);
+int WordCountOld(const QString &phrase, const QString &text); // in this very form, and at every place: "a a" is twice in "a a a"
 bool KeyWordPresence(const QString &phrase, const QString &text);
 int CountKeyWordRepeat(const QString &text, const QString &keyword); // how often it directly follows itself
 
@@ -44,6 +45,8 @@ AreaParameters GetAllHeadingParametersCore(const JXHtmlLib::TjxWideHTMLParser &p
 AreaParameters GetLinksParametersCore(const JXHtmlLib::TjxWideHTMLParser &parser, const QString &phrase);
 AreaParameters GetALTParametersCore(const JXHtmlLib::TjxWideHTMLParser &parser, const QString &phrase);
 QString ExtractHeader1Text(const JXHtmlLib::TjxWideHTMLParser &parser);
+
+int GetSubExpMatch(QStringView expression); // the group that a regular expression names by a leading "(?#2)"; else 0, the whole match
 
 void WideDeleteFromTree(JXHtmlLib::TjxWideTagNode &node, QStringView tagName);
 

@@ -47,7 +47,7 @@ QByteArray Downloads::body(const QString &address)
 
 QString PageText(const platform::HttpAnswer &answer)
 {
-    zqUTF::THtmlEncoding encoding(65001);
+    zqUTF::THtmlEncoding encoding(answer.body.isValidUtf8() ? 65001 : 1252);
     encoding.SetReplaceCharset(false);
     encoding.HtmlPageToUnicode(answer.body, zqUTF::GetCodePage(answer.head.charset()));
     return encoding.GetUnicodeData();

@@ -45,6 +45,36 @@ QStringList backLinks(const TPageSource &page, const QStringList &found, int mos
     return kept;
 }
 
+struct ThemeIds
+{
+    QString count, anyPart, title, description, body, linkTexts;
+};
+const ThemeIds SiteTheme{u"ADDP_THM_COUNT"_s, u"ADDP_THM_ANYPART"_s, u"ADDP_THM_KWPRINTITLE"_s, u"ADDP_THM_DESC"_s, u"ADDP_THM_KWPRESINS"_s, {}};
+const ThemeIds BackLinkTheme{u"ADDP_THM_BL_COUNT"_s,  u"ADDP_THM_BL_ANYPART"_s, u"ADDP_THM_BL_KWTITLE"_s,
+                             u"ADDP_THM_BL_KWDESC"_s, u"ADDP_THM_BL_KWPRES"_s,  u"ADDP_THM_BL_KWLNKS"_s};
+
+// The shares of the pages that have the keyword.
+TAnalyseValues theme(const TLinkedPages &pages, const QString &keyword, const ThemeIds &ids, const TStopCheck &stopped)
+{
+    const QString phrase = zqwtool::PrepareText(keyword);
+    const auto has = [&](const QString &text) { return !stopped() && zqwtool::KeyWordPresence(phrase, text); };
+    QHash<QString, int> having;
+    for (int number = 0; const TLinkedPage &linked : pages) {
+        SaveJobLogIfNeeded(u"Analyzing page %1 of %2"_s.arg(++number).arg(pages.size()));
+        const bool inTitle = has(linked.Title), inBody = has(linked.Body);
+        having[ids.anyPart] += inTitle || inBody;
+        having[ids.title] += inTitle;
+        having[ids.description] += has(linked.Description);
+        having[ids.body] += inBody;
+        if (!ids.linkTexts.isEmpty())
+            having[ids.linkTexts] += has(linked.LinkTexts);
+    }
+    TAnalyseValues values{{ids.count, QString::number(pages.size())}};
+    for (auto share = having.cbegin(); share != having.cend(); ++share)
+        values[share.key()] = Percent(100.0 * *share / double(pages.size()));
+    return values;
+}
+
 QStringList &cycle(TWideTemplateParser &parser, const QString &block)
 {
     QStringList *values = parser.GetBlocCyVarList(block);
@@ -74,7 +104,7 @@ TAdviceCompareThread::TAdviceCompareThread()
 
 TPageCache TAdviceCompareThread::pageCache()
 {
-    return {Cache, UserPage(), u"%1 %2"_s.arg(m_linkEngine).arg(m_mostBackLinks)};
+    return {Cache, UserPage(), Engine.Name, u"%1 %2"_s.arg(m_linkEngine).arg(m_mostBackLinks)};
 }
 
 QString TAdviceCompareThread::ReportTitle() const
@@ -139,7 +169,10 @@ std::vector<QStringList> TAdviceCompareThread::queryLinks(const std::vector<TPag
     const int most = wantsBackLinks() ? m_mostBackLinks : 0;
     TEngineQuestion question{m_linkEngine, TEngineQuestion::Links, most ? TEngineQuestion::CountAndList : TEngineQuestion::Count};
     question.Results = most * 10 + 1;
-    question.IsEnough = [&](const QStringList &links, int phrase) { return backLinks(*pages[size_t(phrase)], links, most).size() >= most; };
+    question.IsEnough = [&](const QStringList &links, int phrase) {
+        const bool hidesAddresses = links.count(QString()) == links.size(); // then its other pages, each after a pause, are of no use
+        return hidesAddresses || backLinks(*pages[size_t(phrase)], links, most).size() >= most;
+    };
     if (pages.empty() || IsStopped() || Engine.IsGeneral() || !question.CanBeAsked()) {
         for (TPageSource *page : pages)
             page->ExtLinksCount = TIT_NOTSUP;
@@ -162,35 +195,29 @@ std::vector<QStringList> TAdviceCompareThread::queryLinks(const std::vector<TPag
     return links;
 }
 
-void TAdviceCompareThread::addOffPageValues(const TPageSource &page, const QString &keyword, TAnalyseValues &values) const
+std::vector<TCachePart> TAdviceCompareThread::measuredParts(const TPageSource &page) const
 {
-    const QString phrase = zqwtool::PrepareText(keyword);
-    struct Ids
-    {
-        QString count, anyPart, title, description, body, linkTexts;
-    };
-    const auto addTheme = [&](const TLinkedPages &pages, const Ids &ids) {
-        QHash<QString, int> having;
-        for (const TLinkedPage &linked : pages) {
-            const auto has = [&](const QString &text) { return !IsStopped() && zqwtool::KeyWordPresence(phrase, text); };
-            const bool inTitle = has(linked.Title), inBody = has(linked.Body);
-            having[ids.anyPart] += inTitle || inBody;
-            having[ids.title] += inTitle;
-            having[ids.description] += has(linked.Description);
-            having[ids.body] += inBody;
-            if (!ids.linkTexts.isEmpty())
-                having[ids.linkTexts] += has(linked.LinkTexts);
-        }
-        values[ids.count] = QString::number(pages.size());
-        for (auto share = having.cbegin(); share != having.cend(); ++share)
-            values[share.key()] = Percent(100.0 * *share / double(pages.size()));
-    };
-    values[u"ADDP_LINLPOP"_s] = page.ExtLinksCount;
-    if (wantsTheme())
-        addTheme(page.ThemePages, {u"ADDP_THM_COUNT"_s, u"ADDP_THM_ANYPART"_s, u"ADDP_THM_KWPRINTITLE"_s, u"ADDP_THM_DESC"_s, u"ADDP_THM_KWPRESINS"_s, {}});
+    std::vector parts{cpSource};
+    if (wantsTheme() && !page.Local)
+        parts.push_back(cpTheme);
     if (!page.BackLinkPages.empty())
-        addTheme(page.BackLinkPages, {u"ADDP_THM_BL_COUNT"_s, u"ADDP_THM_BL_ANYPART"_s, u"ADDP_THM_BL_KWTITLE"_s, u"ADDP_THM_BL_KWDESC"_s,
-                                      u"ADDP_THM_BL_KWPRES"_s, u"ADDP_THM_BL_KWLNKS"_s});
+        parts.push_back(cpBackLinkPages);
+    return parts;
+}
+
+TReadyResults TAdviceCompareThread::measure(const TPageSource &page, TCachePart part, const QStringList &keywords,
+                                            const TAnalyseOptions &options) const
+{
+    TReadyResults results;
+    if (part == cpSource && !keywords.isEmpty()) {
+        for (qsizetype keyword = 0; const TAnalyseValues &values : THTMLAnaliser(page).Analyse(keywords, options))
+            results[keywords[keyword++]] = values;
+        return results;
+    }
+    for (const QString &keyword : keywords)
+        results[keyword] = part == cpTheme ? theme(page.ThemePages, keyword, SiteTheme, options.Stopped)
+                                           : theme(page.BackLinkPages, keyword, BackLinkTheme, options.Stopped);
+    return results;
 }
 
 void TAdviceCompareThread::Analyse()
@@ -198,24 +225,44 @@ void TAdviceCompareThread::Analyse()
     const TStopWords stopWords(StopWordsFile);
     const TAnalyseOptions options{stopWords, Engine.RobotName(), Engine.Name != u"Google and partners", [this] { return IsStopped(); }};
     const std::vector<TPageSource *> pages = LoadedPages();
-    for (const TPageSource *page : pages)
-        m_values[page];
+    struct Results
+    {
+        TCachePart part;
+        TReadyResults ready, measured{};
+    };
+    std::map<const TPageSource *, std::vector<Results>> all;
+    for (const TPageSource *page : pages) {
+        m_values[page].resize(KeywordList.size());
+        for (const TCachePart part : measuredParts(*page))
+            all[page].push_back({part, pageCache().ReadResults(*page, part, KeywordList)});
+    }
     RunSubJobs(int(pages.size()), [&](int index, zqBase::TBaseThread &) {
         TPageSource &page = *pages[size_t(index)];
         try {
-            QList<TAnalyseValues> &values = m_values.at(&page) = THTMLAnaliser(page).Analyse(KeywordList, options);
-            for (qsizetype keyword = 0; keyword < values.size() && OffPageAnalysis && !page.Local; ++keyword)
-                addOffPageValues(page, KeywordList.at(keyword), values[keyword]);
+            for (auto &[part, ready, measured] : all.at(&page)) {
+                QStringList missing = KeywordList;
+                for (const QString &keyword : ready.keys())
+                    missing.removeOne(keyword);
+                measured = measure(page, part, missing, options);
+                for (qsizetype i = 0; const QString &keyword : std::as_const(KeywordList))
+                    m_values.at(&page)[i++].insert(ready.value(keyword, measured.value(keyword)));
+            }
+            for (TAnalyseValues &values : m_values.at(&page))
+                values[u"ADDP_LINLPOP"_s] = page.ExtLinksCount;
         } catch (...) {
             page.ErrorText = OtherError;
             page.ErrorDetail = platform::currentExceptionText();
         }
         Step();
     });
-    for (const TPageSource *page : pages)
+    for (const TPageSource *page : pages) {
         for (const TCachePart part : {cpSource, cpRobotsAndCSS, cpTheme, cpLinkCount, cpBackLinkPages})
             if (!IsStopped())
                 pageCache().Write(*page, part);
+        for (const Results &results : all.at(page))
+            if (!IsStopped())
+                pageCache().WriteResults(*page, results.part, results.measured);
+    }
 }
 
 void TAdviceCompareThread::FillReport(TWideTemplateParser &parser)

@@ -25,7 +25,8 @@ protected:
 private:
     void loadOffPage(const std::vector<TPageSource *> &pages);
     std::vector<QStringList> queryLinks(const std::vector<TPageSource *> &pages);
-    void addOffPageValues(const TPageSource &page, const QString &keyword, TAnalyseValues &values) const;
+    std::vector<TCachePart> measuredParts(const TPageSource &page) const;
+    TReadyResults measure(const TPageSource &page, TCachePart part, const QStringList &keywords, const TAnalyseOptions &options) const;
     void fillSection(Gradecommon::TWideTemplateParser &parser, int keyword);
     void fillListOfPages(Gradecommon::TWideTemplateParser &parser, int keyword);
     bool wantsTheme() const { return OffPageAnalysis && ThemeAnalysis; }

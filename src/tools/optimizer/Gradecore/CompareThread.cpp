@@ -57,7 +57,12 @@ void TCompareThread::Execute()
     m_results.resize(size_t(std::max<qsizetype>(KeywordList.size(), 1)));
     m_competitors.resize(m_results.size());
     Cache.ReadUserParams();
-    SaveJobLogIfNeeded(u"<--- BEGIN LOG ---> %1: %2 (%3)"_s.arg(ReportTitle(), PageUrl, KeywordList.join(u", "_s)));
+    const QString keywords = KeywordList.join(u", "_s);
+    SaveJobLogIfNeeded(u"<--- BEGIN LOG --->"_s);
+    SaveJobLogIfNeeded(CompetitorUrl.isEmpty()
+        ? u"The task started on %1 (compare URL - %2 to pages ranked  %3 on the search engine '%4' by keywords - %5)"_s
+              .arg(JobLogTime(), PageUrl, RankText(), Engine.Name, keywords)
+        : u"The task started on %1 (compare - %2 to - %3 by keyword(s) - %4)"_s.arg(JobLogTime(), PageUrl, CompetitorUrl, keywords));
 
     const auto phase = [this](int lastPercent, size_t steps, const auto &work) {
         if (IsStopped())
@@ -77,7 +82,8 @@ void TCompareThread::Execute()
         });
     }
     phase(100, 1, [&] { writeReport(); });
-    SaveJobLogIfNeeded(IsStopped() ? u"Successful task termination <--- END LOG --->"_s : u"The task successfully finished <--- END LOG --->"_s);
+    SaveJobLogIfNeeded((IsStopped() ? u"Successful task termination on "_s : u"The task successfully finished on "_s) + JobLogTime());
+    SaveJobLogIfNeeded(u"<--- END LOG --->\n"_s);
 }
 
 void TCompareThread::beginPhase(int lastPercent, qsizetype steps)

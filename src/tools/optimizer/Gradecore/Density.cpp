@@ -1,5 +1,6 @@
 #include "Gradecore/Density.h"
 #include "Gradecore/HtmlAnalyzer.h"
+#include "Gradecore/Jobs.h"
 #include "platform/system/Application.h"
 #include "zqwtool/Uwordtool.h"
 #include <QFile>
@@ -103,6 +104,7 @@ std::optional<TPageDensity> CountDensity(const TPageSource &page, const TDensity
                                          const TStopCheck &stopped)
 {
     constexpr qsizetype EndWords = 50;
+    LogJobStep(u"Density parts analyzing for: "_s + page.URL);
     const THTMLAnaliser html(page);
     const auto wordsOf = [](const QString &text) { return zqwtool::GetWordList(folded(text)); };
     const bool needsBody = settings.HasArea(daBody) || settings.HasArea(daFirstWords) || settings.HasArea(daLastWords);

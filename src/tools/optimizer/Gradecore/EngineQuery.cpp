@@ -36,13 +36,19 @@ std::vector<TEngineAnswer> AskEngine(TJobThread &job, const TEngineQuestion &que
     QString trouble = tr("The search engine wasn't asked.");
     platform::Event finished(platform::Event::Manual);
     TJXSEJobCmp query;
-    query.OnReceivePage = [&](qintptr, int, const TSEWorkProgressRecord &, const TSEDataRecord &page, bool &stop) {
+    query.OnReceivePage = [&](qintptr, int, const TSEWorkProgressRecord &progress, const TSEDataRecord &page, bool &stop) {
         TEngineAnswer &answer = answers.at(size_t(page.PhraseIndex));
         for (const TSEResult &result : page.Results)
             answer.Links += addressOf(result);
         answer.Total = std::max({answer.Total, page.Total, qint64(answer.Links.size())});
         stop = question.IsEnough && question.IsEnough(answer.Links, page.PhraseIndex);
-        SaveJobLogIfNeeded(u"Retrieving page from %1 by phrase %2"_s.arg(QString::number(question.Engine), question.Phrases[page.PhraseIndex]));
+        const QString engine = progress.SeNames.value(0), phrase = question.Phrases[page.PhraseIndex];
+        if (question.ToolId == TEngineQuestion::Rankings)
+            return LogJobStep(u"Retrieving page from %1 by phrase %2"_s.arg(engine, phrase));
+        if (page.Page == 1)
+            LogJobStep(u"Retrieving ext link count from %1 for link: %2 = %3"_s.arg(engine, phrase, QString::number(answer.Total)));
+        if (question.What == TEngineQuestion::CountAndList)
+            LogJobStep(u"Retrieving back links from %1 for link: %2 Page: %3"_s.arg(engine, phrase, QString::number(page.Page)));
     };
     query.OnShowMsg = [&](qintptr, const QString &text) { trouble = text; };
     query.OnFinish = [&](qintptr) { finished.set(); };

@@ -52,6 +52,15 @@ struct OnlyWebPages : TBaseLoadContextHandler
     }
 };
 
+struct RetryLog : TBaseLoadContextHandler
+{
+    bool OnHttpRetry(const TLoadRequest &request, int attempts) override
+    {
+        SaveJobLogIfNeeded(u"%1: start retry - %2 at %3"_s.arg(request.url, QString::number(attempts + 1), JobLogTime()));
+        return true;
+    }
+};
+
 class Loader
 {
 public:
@@ -89,9 +98,11 @@ TLoadResult Loader::load(const QString &address, TBaseThread &worker, std::vecto
     const QString scheme = address.section(u':', 0, 0).toLower();
     if (scheme != u"http" && scheme != u"https")
         return {.text = tr("This is no web address.")};
+    handlers.push_back(std::make_shared<RetryLog>());
     TLoadResult result = m_manager->Load({.url = platform::canonicalUrl(address), .cookies = m_job.Cookies, .thread = &worker,
                                           .options = m_options, .handlers = std::move(handlers)});
-    SaveJobLogIfNeeded(u"Retrieved page from %1 - %2 bytes (%3)"_s.arg(address, QString::number(result.body.size()), result.text));
+    LogJobStep(result.ok() ? u"Retrieved page from %1 - %2 bytes"_s.arg(address, QString::number(result.body.size()))
+                           : u"Could not retrieve %1 - %2 %3"_s.arg(address, QString::number(result.code), result.text));
     return result;
 }
 

@@ -1,6 +1,7 @@
 #include "Gradecore/HtmlAnalyzer.h"
 #include "Gradecore/CssPars.h"
 #include "Gradecore/HiddenText.h"
+#include "Gradecore/Jobs.h"
 #include "Gradecore/ReportText.h"
 #include "Graderobots/RobotsRules.h"
 #include "platform/network/Urls.h"
@@ -354,6 +355,7 @@ private:
         if (m_options.Stopped && m_options.Stopped())
             throw Abort();
     }
+    void analysed(const char *area) const { LogJobStep(u"Analyzed %1 %2"_s.arg(QLatin1StringView(area), m_page.URL)); }
     void measureGeneral();
     void measureScripts();
     void measureRobots();
@@ -395,8 +397,11 @@ THTMLAnaliser::Measurement::Measurement(const THTMLAnaliser &html, const TAnalys
     endIfStopped();
     measureGeneral();
     measureScripts();
-    measureRobots();
+    analysed("general page properties");
     measureRefresh();
+    analysed("META Refresh");
+    measureRobots();
+    analysed("META Robots");
     measureLinks();
 
     m_values[u"TTL_PRESENTS"_s] = yesNo(!m_title.isEmpty());
@@ -421,12 +426,18 @@ void THTMLAnaliser::Measurement::measureGeneral()
 {
     const QDateTime &date = m_page.ModifiedDate;
     m_values[u"GEN_LASTMDATE"_s] = date.isValid() ? date.toLocalTime().toString(u"yyyy-MM-dd HH:mm:ss") : TIT_NOTFND;
+    if (!m_page.Local) {
+        LogJobStep(u"Retrieved last modification date of  %1 result - %2 "_s
+                       .arg(m_page.URL, date.isValid() ? JobLogTime(date) : u"Not detected."_s));
+    }
     m_values[u"GEN_PAGESIZE"_s] = QString::number(m_page.SourceSizeKB, 'f', 1);
     m_values[u"GEN_USESFRM"_s] = yesNo(m_root.Find(u"frame"));
     m_values[u"GEN_USESCONTR"_s] = yesNo(m_root.Find(u"form"));
 
     const THiddenTexts hidden = FindHiddenText(m_root, m_html.styles(m_page.ExternalCSS), m_options.Stopped);
     const auto described = [](const std::optional<THiddenText> &found) {
+        if (found)
+            SaveJobLogIfNeeded(u"HasSameColorAndBackround: Text - \"%1\"; Tag - \"%2\""_s.arg(found->Text, found->Tag));
         return yesIfFound(found ? tr("“%1” in <%2>").arg(shortened(found->Text), found->Tag) : QString());
     };
     m_values[u"GEN_BGCOLTEXT"_s] = described(hidden.SameColour);
@@ -570,6 +581,9 @@ TAnalyseValues THTMLAnaliser::Measurement::forKeyword(const QString &keyword) co
     look(tr("Links"), links.repeated && repeated.contains(tr("Body")), [&] { return m_links.join(Border); });
     look(tr("ALT"), alts.repeated, [&] { return m_alts.join(Border); });
     values[u"GEN_KWREPETIT"_s] = yesIfFound(repeated.join(u", "_s));
+    for (const char *area : {"<TITLE> tag", "META Description", "META Keywords", "Summary of the Body area", "Headings (<H1> - <H6>)",
+                             "ALT image attributes"})
+        analysed(area);
     return values;
 }
 

@@ -24,6 +24,16 @@ void SaveJobLogIfNeeded(const QString &line)
     log.WriteEventString(line);
 }
 
+void LogJobStep(const QString &what)
+{
+    SaveJobLogIfNeeded(what + u" on "_s + JobLogTime());
+}
+
+QString JobLogTime(const QDateTime &time)
+{
+    return time.toLocalTime().toString(u"yyyy-MM-dd HH:mm:ss");
+}
+
 TJobThread::TJobThread() : Cookies(std::make_shared<platform::CookieJar>()) {}
 
 TJobThread::~TJobThread() = default;

@@ -23,6 +23,8 @@ public:
 };
 
 void SaveJobLogIfNeeded(const QString &line); // into Debug/Pagegrader.log, when the program was started with -joblog
+void LogJobStep(const QString &what);         // the same, with " on " and the time behind it
+QString JobLogTime(const QDateTime &time = QDateTime::currentDateTime());
 
 class TJobThread
 {

@@ -1,5 +1,8 @@
 #include "Gradecore/PageCache.h"
+#include "Gradecommon/AnData.h"
+#include "Gradecore/Jobs.h"
 #include "platform/network/Urls.h"
+#include <QCryptographicHash>
 
 using namespace Gradecommon;
 using namespace Qt::StringLiterals;
@@ -24,11 +27,22 @@ bool read(TAnCacheItem &entry, const TAnCacheItem::TAnReadWriteCallback &how)
 }
 
 // The entry counts only once its INI file is there, and that comes last.
-void write(TAnCacheItem &entry, const TAnCacheItem::TAnReadWriteCallback &how)
+bool write(TAnCacheItem &entry, const TAnCacheItem::TAnReadWriteCallback &how)
 {
     entry.OnWriteItem = how;
-    entry.WriteCacheItem(true);
+    const bool isWritten = entry.WriteCacheItem(true);
     entry.OnWriteItem = {};
+    return isWritten;
+}
+
+void logRead(const QString &what)
+{
+    LogJobStep(u"Cache: Retrieving "_s + what);
+}
+
+void logWritten(const QString &what)
+{
+    LogJobStep(u"Cache: Saving "_s + what);
 }
 
 bool readSource(TAnCacheItem &item, TPageSource &page)
@@ -89,6 +103,34 @@ bool writePages(TAnCacheItem &item, const TLinkedPages &pages)
     return item.WriteStrings(Section, u"Pages"_s, texts);
 }
 
+// A checksum of all that the part's results depend on.
+QString basisOf(const TPageSource &page, TCachePart part)
+{
+    QStringList texts = GetAnSettings().Dictionaries;
+    if (part == cpSource) {
+        texts += {page.LoadedURL, page.Source, page.RobotsHeader.trimmed(), JobLogTime(page.ModifiedDate),
+                  page.RobotsTxt ? u'+' + *page.RobotsTxt : QString()};
+        texts += page.ExternalCSS.keys() + page.ExternalCSS.values();
+    } else {
+        for (const TLinkedPage &linked : part == cpTheme ? page.ThemePages : page.BackLinkPages)
+            texts += {linked.Title, linked.Description, linked.Body, linked.LinkTexts};
+    }
+    QCryptographicHash sum(QCryptographicHash::Md5);
+    for (const QString &text : std::as_const(texts))
+        sum.addData(text.toUtf8() + '\0');
+    return QString::fromLatin1(sum.result().toHex());
+}
+
+TReadyResults readResults(TAnCacheItem &entry, const QString &basis)
+{
+    QStringList texts; // keyword, parameter, value …
+    read(entry, [&](TAnCacheItem &item) { return item.ReadString(Section, u"Basis"_s) == basis && item.ReadStrings(Section, u"List"_s, texts); });
+    TReadyResults results;
+    for (qsizetype i = 0; i + 2 < texts.size(); i += 3)
+        results[texts[i]][texts[i + 1]] = texts[i + 2];
+    return results;
+}
+
 TAnCacheItem *densityEntry(TAnCache &cache, const TPageSource &page)
 {
     if (page.Local || !isAllowed(cache, _AnCacheCOMPONTHEPAGE))
@@ -103,12 +145,12 @@ QString described(const TDensitySettings &settings)
 
 } // namespace
 
-TPageCache::TPageCache(TAnCache &cache, const TPageSource &userPage, const QString &linkQuery)
-    : m_cache(cache), m_userPage(userPage), m_linkQuery(linkQuery)
+TPageCache::TPageCache(TAnCache &cache, const TPageSource &userPage, const QString &engine, const QString &linkQuery)
+    : m_cache(cache), m_userPage(userPage), m_engine(engine), m_linkQuery(linkQuery)
 {
 }
 
-TAnCacheItem *TPageCache::entry(const TPageSource &page, TCachePart part) const
+TAnCacheItem *TPageCache::entry(const TPageSource &page, TCachePart part, bool ofResults) const
 {
     // The user's own page, robots.txt and styles are always read anew: who has mended them wants to see it.
     const bool isWanted = &page == &m_userPage ? part > cpRobotsAndCSS && m_cache.GetUserNameValueB(_AnCacheMYOFFTHEPAGE, true)
@@ -117,7 +159,28 @@ TAnCacheItem *TPageCache::entry(const TPageSource &page, TCachePart part) const
         return nullptr;
     const QString names[] = {_AnCachePSSection, u"Robots and CSS"_s, _AnCacheThemeSection, _AnCacheExtLnkSection + u' ' + m_linkQuery,
                              _AnCacheBLSection + u' ' + m_linkQuery};
-    return &m_cache.FindItemByID({platform::canonicalUrl(page.URL), _AnCacheOptimizeType, names[part]});
+    const QString name = ofResults ? QStringList{_AnCacheResultsSection, names[part], m_engine, MorphoString()}.join(u' ') : names[part];
+    return &m_cache.FindItemByID({platform::canonicalUrl(page.URL), _AnCacheOptimizeType, name});
+}
+
+QString TPageCache::named(const TPageSource &page, TCachePart part) const
+{
+    switch (part) {
+    case cpSource: return u"page source for: "_s + page.URL;
+    case cpRobotsAndCSS: return u"Robots.txt and External CSS for: "_s + page.URL;
+    case cpTheme: return u"THEME Files for: "_s + page.URL;
+    case cpBackLinkPages: return u"Back Links THEME Files for: %1 from %2"_s.arg(page.URL, m_engine);
+    case cpLinkCount: break;
+    }
+    return u"ExtLinks count from %1 for: %2 = %3"_s.arg(m_engine, page.URL, page.ExtLinksCount);
+}
+
+QString TPageCache::named(const TPageSource &page, TCachePart part, const QString &keyword) const
+{
+    const QString what = part == cpSource ? u"ready results for: "_s + page.URL
+        : part == cpTheme                 ? u"THEME results for: "_s + page.URL
+                                          : u"Back Links THEME results for: %1 from %2"_s.arg(page.URL, m_engine);
+    return u"%1; keyword: %2 (%3)"_s.arg(what, keyword, MorphoString());
 }
 
 void TPageCache::Read(TPageSource &page, TCachePart part) const
@@ -125,7 +188,7 @@ void TPageCache::Read(TPageSource &page, TCachePart part) const
     TAnCacheItem *found = entry(page, part);
     if (!found)
         return;
-    read(*found, [&](TAnCacheItem &item) {
+    const bool isRead = read(*found, [&](TAnCacheItem &item) {
         switch (part) {
         case cpSource: return page.SourceFromCache = readSource(item, page);
         case cpRobotsAndCSS: return page.RobotsCSSFromCache = readRobotsAndCSS(item, page);
@@ -135,6 +198,8 @@ void TPageCache::Read(TPageSource &page, TCachePart part) const
         }
         return page.ExtLinksFromCache = !page.ExtLinksCount.isEmpty();
     });
+    if (isRead)
+        logRead(named(page, part));
 }
 
 void TPageCache::Write(const TPageSource &page, TCachePart part) const
@@ -145,7 +210,7 @@ void TPageCache::Write(const TPageSource &page, TCachePart part) const
     TAnCacheItem *found = isNew[part] ? entry(page, part) : nullptr;
     if (!found)
         return;
-    write(*found, [&](TAnCacheItem &item) {
+    const bool isWritten = write(*found, [&](TAnCacheItem &item) {
         switch (part) {
         case cpSource: return writeSource(item, page);
         case cpRobotsAndCSS: return writeRobotsAndCSS(item, page);
@@ -155,6 +220,38 @@ void TPageCache::Write(const TPageSource &page, TCachePart part) const
         }
         return true;
     });
+    if (isWritten)
+        logWritten(named(page, part));
+}
+
+TReadyResults TPageCache::ReadResults(const TPageSource &page, TCachePart part, const QStringList &keywords) const
+{
+    TAnCacheItem *found = entry(page, part, true);
+    TReadyResults results = found && !found->IsEmpty() ? readResults(*found, basisOf(page, part)) : TReadyResults();
+    results.removeIf([&](TReadyResults::iterator result) { return !keywords.contains(result.key()); });
+    for (const QString &keyword : results.keys())
+        logRead(named(page, part, keyword));
+    return results;
+}
+
+void TPageCache::WriteResults(const TPageSource &page, TCachePart part, const TReadyResults &results) const
+{
+    TAnCacheItem *found = results.isEmpty() ? nullptr : entry(page, part, true);
+    if (!found)
+        return;
+    const QString basis = basisOf(page, part);
+    TReadyResults all = readResults(*found, basis);
+    all.insert(results);
+    QStringList texts;
+    for (const auto &[keyword, values] : all.asKeyValueRange())
+        for (const auto &[parameter, value] : values.asKeyValueRange())
+            texts += {keyword, parameter, value};
+    const bool isWritten = write(*found, [&](TAnCacheItem &item) {
+        item.WriteString(Section, u"Basis"_s, basis);
+        return item.WriteStrings(Section, u"List"_s, texts);
+    });
+    for (const QString &keyword : isWritten ? results.keys() : QStringList())
+        logWritten(named(page, part, keyword));
 }
 
 bool ReadDensityCache(TAnCache &cache, TPageSource &page, const TDensitySettings &settings)
@@ -172,6 +269,7 @@ bool ReadDensityCache(TAnCache &cache, TPageSource &page, const TDensitySettings
             density.Areas.at(fields[0].toUInt()).at(fields[1].toUInt()).push_back({fields[2], fields[3].toInt(), fields[4].toDouble()});
         }
         page.Density = std::move(density);
+        logRead(u"Density results for: "_s + page.URL);
         return true;
     });
 }
@@ -181,7 +279,7 @@ void WriteDensityCache(TAnCache &cache, const TPageSource &page, const TDensityS
     TAnCacheItem *entry = page.HasError() ? nullptr : densityEntry(cache, page);
     if (!entry)
         return;
-    write(*entry, [&](TAnCacheItem &item) {
+    const bool isWritten = write(*entry, [&](TAnCacheItem &item) {
         QStringList lines;
         for (size_t area = 0; area < DensityAreaCount; ++area)
             for (size_t length = 0; length < LongestPhrase; ++length)
@@ -193,6 +291,8 @@ void WriteDensityCache(TAnCache &cache, const TPageSource &page, const TDensityS
         item.WriteInteger(Section, u"Possible stop words"_s, page.Density.StopWordCount);
         return item.WriteStrings(Section, u"Phrases"_s, lines);
     });
+    if (isWritten)
+        logWritten(u"Density results for: "_s + page.URL);
 }
 
 } // namespace Gradecore

@@ -2,6 +2,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
+#include <QRegularExpression>
 #include <QUrl>
 
 using namespace Qt::StringLiterals;
@@ -56,7 +57,44 @@ QString ErrorHelpLink(const QString &code)
 
 QString ErrorCell(const QString &code)
 {
-    return u"<a class=\"down\" style=\"white-space: nowrap\" href=\"%1\">%2</a>"_s.arg(ErrorHelpLink(code), code.toInt() ? tr("Error %1").arg(code.toInt()) : tr("Error"));
+    return u"<a class=\"down\" href=\"%1\">%2</a>"_s.arg(ErrorHelpLink(code), code.toInt() ? tr("Error&nbsp;%1").arg(code.toInt()) : tr("Error"));
+}
+
+QString Abridged(const QString &report, const QString &wholeLink)
+{
+    constexpr qsizetype UsualReport = 200'000, MostRows = 200, LongestText = 20'000;
+    if (report.size() <= UsualReport)
+        return report;
+    const QString link = u" <a href=\"%1\">%2</a>"_s.arg(wholeLink, tr("Show the whole report"));
+    // The rows of lists are those without a class.
+    static const QRegularExpression plainRow(uR"(<tr><td.*?</tr>\s*)"_s, QRegularExpression::DotMatchesEverythingOption);
+    QString html;
+    qsizetype done = 0, rows = 0, columns = 0;
+    const auto endList = [&] {
+        if (rows > MostRows)
+            html += u"<tr><td colspan=\"%1\" style=\"text-align: left\">"_s.arg(columns) + tr("More rows: %1.").arg(rows - MostRows) + link + u"</td></tr>"_s;
+        rows = 0;
+    };
+    for (const QRegularExpressionMatch &match : plainRow.globalMatch(report)) {
+        if (match.capturedStart() > done)
+            endList();
+        html += QStringView(report).sliced(done, match.capturedStart() - done);
+        done = match.capturedEnd();
+        if (++rows > MostRows)
+            continue;
+        const QStringView row = match.capturedView();
+        columns = row.count(u"<td");
+        if (columns > 1 || row.size() <= LongestText) {
+            html += row;
+            continue;
+        }
+        qsizetype end = std::max(row.lastIndexOf(u' ', LongestText), row.lastIndexOf(u"<wbr>", LongestText));
+        if (const qsizetype mark = row.lastIndexOf(u"<b ", end); mark > row.lastIndexOf(u"</b>", end))
+            end = mark; // not within a marked keyword
+        html += row.first(end).toString() + u" …"_s + link + u"</td></tr>"_s;
+    }
+    endList();
+    return html + report.sliced(done);
 }
 
 void LoadReportConfig(TWideTemplateParser &parser, const QString &fileName)

@@ -16,4 +16,8 @@ QString ErrorCell(const QString &code);                             // "Error 40
 // Reads a report's .cfg, which data/analyser/README.md describes. Throws when it can't.
 void LoadReportConfig(Gradecommon::TWideTemplateParser &parser, const QString &fileName);
 
+// For the screen, since a report of a megabyte takes seconds to lay out: its long lists and texts end early, with a link to
+// `wholeLink`. A report of usual size stays as it is.
+QString Abridged(const QString &report, const QString &wholeLink);
+
 } // namespace Gradecore

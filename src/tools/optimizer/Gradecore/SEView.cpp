@@ -87,6 +87,7 @@ static QString addressText(const QString &address)
 
 void TSEViewThread::Analyse()
 {
+    LogJobStep(u"SE View analyzing"_s);
     m_stopWords = TStopWords(StopWordsFile);
     for (const QString &keyword : HighlightKeywords ? KeywordList : QStringList())
         m_marked += wordsOf(zqwtool::PrepareText(keyword)); // the texts have no stop words either

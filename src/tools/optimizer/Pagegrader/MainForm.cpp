@@ -338,8 +338,10 @@ void TMainForm::UpdateReportActions()
 {
     if (m_archives.reports().empty() && m_tabs->currentIndex() == History)
         m_tabs->setCurrentIndex(Setup);
-    if (const bool any = !m_archives.reports().empty(); m_tabs->isTabVisible(History) != any) // told twice, the bar forgets to lay itself out
+    if (const bool any = !m_archives.reports().empty(); m_tabs->isTabVisible(History) != any) { // told twice, the bar forgets to lay itself out
         m_tabs->setTabVisible(History, any);
+        m_tabs->updateGeometry(); // nor does it ask for the room by itself
+    }
     for (const ReportAction action : {ReportAction::Print, ReportAction::Preview, ReportAction::Export, ReportAction::Mail})
         m_commands->SetEnabled(action, shownReport());
 }

@@ -1,7 +1,9 @@
 #include "Pagegrader/ReportPane.h"
 #include "Gradecommon/AnReport.h"
+#include "Gradecore/ReportText.h"
 #include "jxaddctl/JXHtmlViewUnit.h"
 #include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
@@ -14,6 +16,8 @@ namespace Pagegrader {
 
 using namespace zqStSkinCtrls;
 
+static const QString WholeReportLink = "report:whole";
+
 // Tells of the links that it follows itself, those to another place of its page.
 class ReportPane::View : public jxaddctl::TJXHTMLViewer
 {
@@ -21,6 +25,14 @@ public:
     using TJXHTMLViewer::TJXHTMLViewer;
     std::function<void(int from)> jumped;
     int top() const { return verticalScrollBar()->value(); }
+    void loadAbridged(const QString &file)
+    {
+        try {
+            setHtml(Gradecore::Abridged(QString::fromUtf8(platform::readFile(file)), WholeReportLink), QFileInfo(file).path());
+        } catch (const Exception &) {
+            JXLoadFromFile(file); // tells why
+        }
+    }
 
 private:
     void watch(const std::function<void()> &act)
@@ -51,11 +63,7 @@ struct ReportPane::Visit : zqVaxoNav::TPlace
 ReportPane::ReportPane(QWidget *caption)
     : m_view(named("WB", new View([this](const QString &link) { follow(link); }))),
       m_history(new zqVaxoNav::TBackForward(zqStSkins::icon("main/mimetypes/file2"))),
-      m_refresh(named("BTN_1_REFRESH", toolButton("main/reload", tr("Refresh"), [this] {
-          current()->top = m_view->top();
-          m_shown.reset();
-          load();
-      })))
+      m_refresh(named("BTN_1_REFRESH", toolButton("main/reload", tr("Refresh"), [this] { reload(); })))
 {
     m_view->setAccessibleName(tr("Report"));
     m_view->jumped = [this](int from) {
@@ -76,6 +84,10 @@ ReportPane::Visit *ReportPane::current() const
 
 void ReportPane::follow(const QString &link)
 {
+    if (link == WholeReportLink) {
+        m_whole = report();
+        return reload();
+    }
     // First, since anybody's address may look like one of the help's.
     if (link.startsWith("http", Qt::CaseInsensitive) || link.startsWith("mailto:", Qt::CaseInsensitive))
         zqHtmlPreview::OpenLink(link);
@@ -117,10 +129,23 @@ void ReportPane::visit(const TReport &report, int leftAt)
     m_history->Add(std::make_shared<Visit>(report));
 }
 
+void ReportPane::reload()
+{
+    current()->top = m_view->top();
+    m_shown.reset();
+    load();
+}
+
 void ReportPane::load()
 {
-    if (std::exchange(m_shown, current()->report) != current()->report)
-        m_view->JXLoadFromFile(m_shown->File);
+    if (std::exchange(m_shown, current()->report) != current()->report) {
+        if (m_shown->File == m_whole) {
+            m_view->JXLoadFromFile(m_whole);
+        } else {
+            m_whole.clear();
+            m_view->loadAbridged(m_shown->File);
+        }
+    }
     m_view->verticalScrollBar()->setValue(current()->top);
     m_refresh->setEnabled(true);
     Q_EMIT OnDocComplete();

@@ -39,11 +39,13 @@ private:
     void follow(const QString &link);
     void visit(const TReport &report, int leftAt);
     void load();
+    void reload();
 
     View *m_view;
     zqVaxoNav::TBackForward *m_history;
     QToolButton *m_refresh;
     std::optional<TReport> m_shown; // a long one takes seconds to load
+    QString m_whole;                // the file of the long report that the user wants to see unabridged
 };
 
 } // namespace Pagegrader

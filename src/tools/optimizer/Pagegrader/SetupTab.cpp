@@ -32,19 +32,31 @@ QString WithNewKeywords(const QString &list, const QStringList &keywords)
 
 static QString readText(const QString &fileName)
 {
-    zqUTF::THtmlEncoding text(65001);
-    text.SetReplaceCharset(false);
     const QByteArray bytes = platform::readFile(fileName);
+    zqUTF::THtmlEncoding text(bytes.isValidUtf8() ? 65001 : 1252);
+    text.SetReplaceCharset(false);
     text.SetUsesStatUnicode(true);
     text.HtmlPageToUnicode(bytes);
     return text.GetUnicodeData();
+}
+
+// Laying out a page of megabytes would hold the window for seconds, and again for each picture that arrives.
+static qsizetype previewedLength(const QString &html)
+{
+    constexpr int MostTags = 4000;
+    qsizetype end = -1;
+    for (int tags = 0; tags < MostTags; ++tags)
+        if ((end = html.indexOf(u'<', end + 1)) < 0)
+            return html.size();
+    return end;
 }
 
 SetupTab::SetupTab(PageSheet &pages)
     : m_pages(pages), m_fields(new Pagelists::KeywordFields(LongestKeyword)), m_list(named("memKeywords", new QPlainTextEdit)),
       m_retrieve(named("btnGetKeywords", button({}, [this] { Q_EMIT retrieveClicked(); }))),
       m_load(named("btnLoadKeywords", button(tr("Load keywords from file"), [this] { loadKeywords(); }, "main/import_from_file"))),
-      m_preview(named("PreviewWB", new zqHtmlPreview::HtmlView))
+      m_preview(named("PreviewWB", new zqHtmlPreview::HtmlView)),
+      m_cut(named("lbPreviewCut", styled("status", new QLabel(tr("Only the beginning of this long page is shown. The reports cover all of it.")))))
 {
     m_list->setFixedHeight(68);
     m_list->setTabChangesFocus(true);
@@ -55,7 +67,9 @@ SetupTab::SetupTab(PageSheet &pages)
     setLayout(column({
         group(tr("Enter keywords you want to optimize selected page for"),
               {row({grow(m_fields)}), column({m_list, row({stretch, m_retrieve, m_load, stretch})})}),
-        grow(group(tr("Page preview"), {grow(m_preview)}))}));
+        grow(group(tr("Page preview"), {grow(m_preview), m_cut}))}));
+    m_cut->setContentsMargins(12, 4, 12, 4);
+    m_cut->hide();
     layout()->setContentsMargins({});
     setRetrieving(false);
 
@@ -82,6 +96,7 @@ void SetupTab::load()
         m_previewed = address;
         m_changed = changed;
         m_preview->setHtml({});
+        m_cut->hide();
         m_downloads.reset();
     }
     if (!m_downloads || m_isStale)
@@ -183,7 +198,9 @@ void SetupTab::showPreview()
         sources.folder = answer->url;
     }
     const int top = m_preview->verticalScrollBar()->value();
-    m_preview->setPage(html, sources);
+    const qsizetype length = previewedLength(html);
+    m_cut->setVisible(length < html.size());
+    m_preview->setPage(html.first(length), sources);
     m_preview->verticalScrollBar()->setValue(top);
 }
 

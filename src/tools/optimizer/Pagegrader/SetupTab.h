@@ -38,6 +38,7 @@ private:
     QPlainTextEdit *m_list;
     QPushButton *m_retrieve, *m_load;
     zqHtmlPreview::HtmlView *m_preview;
+    QLabel *m_cut; // tells that the preview isn't the whole page
     std::unique_ptr<Pagelists::Downloads> m_downloads; // for the page that is shown
     QString m_previewed;
     QDateTime m_changed; // of its file

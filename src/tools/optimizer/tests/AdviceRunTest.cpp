@@ -5,6 +5,8 @@
 #include "jobqueue/Queue.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
+#include "zqwtool/Grammarengine.h"
+#include <QDirIterator>
 #include <QRegularExpression>
 #include <QTemporaryDir>
 #include <QTest>
@@ -184,6 +186,13 @@ TEST_F(AdviceRun, LooksOffThePage)
     EXPECT_THAT(offPage(), HasSubstr("Pages that name the address|Unknown"));
 
     FakeEngines::Results found;
+    for (int place = 1; place <= 30; ++place)
+        found[place] = QString("site http://site%1.test/").arg(place);
+    engines.show(FakeEngines::Gamma, mine.address(), found);
+    const auto before = engines.requests(FakeEngines::Gamma);
+    EXPECT_THAT(offPage(), HasSubstr("Pages that name the address|5000000000"));
+    EXPECT_EQ(engines.requests(FakeEngines::Gamma) - before, 1) << "results that tell only their site";
+
     for (int place = 1; place <= 30; ++place) // one page of each host counts, and none of its own
         found[place] = place == 1 ? mine.url("/a") : others.url(place == 2 ? "/one" : "/two").replace("127.0.0.1", "localhost");
     engines.show(FakeEngines::Gamma, mine.address(), found);
@@ -213,6 +222,51 @@ TEST_F(AdviceRun, LeavesNothingWhenStopped)
         EXPECT_TRUE(QDir(reports.path()).isEmpty());
         EXPECT_TRUE(QDir(cacheFolder()).isEmpty(QDir::Dirs | QDir::NoDotAndDotDot));
     }
+}
+
+TEST_F(AdviceRun, TakesReadyResultsOnlyForWhatTheyWereMeasuredIn)
+{
+    Gradecommon::TAnCache cache(cacheFolder());
+    const TPageSource user{.URL = "http://mine.test/"}, page{.URL = "http://a.test/", .Source = "<title>Tea</title>", .RobotsTxt = ""};
+    const TPageCache google(cache, user, "Google", {}), general(cache, user, "General", {});
+    const TReadyResults tea{{"tea", {{"TTL_KWFRQ", "1"}, {"EMPTY", ""}}}}, pot{{"pot", {{"TTL_KWFRQ", "0"}}}};
+    for (const TReadyResults &results : {tea, pot}) {
+        google.WriteResults(page, cpSource, results);
+        google.WriteResults(user, cpSource, results);
+    }
+    EXPECT_EQ(google.ReadResults(page, cpSource, {"tea", "cup"}), tea);
+    EXPECT_TRUE(google.ReadResults(user, cpSource, {"tea"}).isEmpty());
+    EXPECT_TRUE(general.ReadResults(page, cpSource, {"tea"}).isEmpty());
+    const std::function<void(TPageSource &)> changes[] = {[](auto &changed) { changed.Source += "!"; },
+                                                          [](auto &changed) { changed.RobotsTxt.reset(); },
+                                                          [](auto &changed) { changed.ExternalCSS["a.css"] = "p {}"; }};
+    for (const auto &change : changes) {
+        TPageSource changed = page;
+        change(changed);
+        EXPECT_TRUE(google.ReadResults(changed, cpSource, {"tea"}).isEmpty());
+    }
+    zqwtool::SetUseMorphoGlobal(!zqwtool::gUseMorpho());
+    EXPECT_TRUE(google.ReadResults(page, cpSource, {"tea"}).isEmpty());
+    zqwtool::SetUseMorphoGlobal(!zqwtool::gUseMorpho());
+}
+
+TEST_F(AdviceRun, MeasuresOnlyKeywordsWithoutReadyResults)
+{
+    const auto compare = [&](const QStringList &keywords) {
+        auto run = job();
+        run->CompetitorUrl = others.url("/one");
+        run->KeywordList = keywords;
+        finish(std::move(run));
+    };
+    compare({"green tea"});
+    int marked = 0;
+    for (QDirIterator lists(cacheFolder(), {"*.lst"}, QDir::Files, QDirIterator::Subdirectories); lists.hasNext();)
+        if (QByteArray list = platform::readFile(lists.next()); list.contains("TTL_KWFRQ\n2\n") && ++marked)
+            platform::writeFile(lists.filePath(), list.replace("TTL_KWFRQ\n2\n", "TTL_KWFRQ\n77\n"));
+    EXPECT_EQ(marked, 1);
+    compare({"black tea", "green tea"});
+    EXPECT_THAT(text(0), HasSubstr("Has stop words|Yes|Yes Keyword occurrences|1|1"));
+    EXPECT_THAT(text(1), HasSubstr("Has stop words|Yes|Yes Keyword occurrences|1|77"));
 }
 
 TEST_F(AdviceRun, KeepsOnlyDensitiesThatFit)

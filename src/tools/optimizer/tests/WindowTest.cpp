@@ -20,6 +20,7 @@
 #include <QMdiArea>
 #include <QMessageBox>
 #include <QTabBar>
+#include <QTemporaryDir>
 #include <QTest>
 #include <gmock/gmock.h>
 
@@ -144,6 +145,20 @@ TEST_F(AnalyserWindow, RetrievesAPagesKeywords)
     EXPECT_EQ(stored().KeywordList, "green tea, pots");
 }
 
+TEST_F(AnalyserWindow, LoadsKeywordsFromFilesOfAnyEncoding)
+{
+    const QTemporaryDir folder;
+    for (const QByteArray &bytes : {QByteArray("th\xE9\r\n"), QByteArray("th\xC3\xA9"), QByteArray("\xFF\xFEt\0h\0\xE9\0", 8)}) {
+        platform::writeFile(folder.filePath("words.txt"), bytes);
+        inDialog("Choose file with keywords", [&](QDialog &dialog) {
+            dialog.findChild<QLineEdit *>("fileNameEdit")->setText(folder.filePath("words.txt"));
+            dialog.accept();
+        });
+        get("btnLoadKeywords").click();
+    }
+    EXPECT_EQ(stored().KeywordList, "thé, thé, thé");
+}
+
 TEST_F(AnalyserWindow, KeepsTheChoicesOfEachPageWithinTheirLimits)
 {
     type("dbedKeyword2", "tea");
@@ -185,6 +200,36 @@ TEST_F(AnalyserWindow, TellsWhatARunLacks)
     start();
     EXPECT_EQ(stored().DensityComparison.Competitors.section(u'\n', 0, 0), m_server.url("/b"));
     EXPECT_THAT(shown("DensityReportBox"), HasSubstr(">cups<"));
+}
+
+TEST_F(AnalyserWindow, ShowsTheBeginningOfALongPageAndOfItsLists)
+{
+    QByteArray page = "<title>Long</title>";
+    for (int i = 0; i < 4000; ++i)
+        page += "<a href=/page" + QByteArray::number(i) + ">green tea " + QByteArray::number(i) + "</a> ";
+    m_server.set("/b", {.body = page + "<img src=last.png>"});
+    choosePage(1);
+    type("dbedKeyword1", "green tea");
+    ASSERT_TRUE(waitFor([this] { return get<QWidget>("lbPreviewCut").isVisible(); }));
+    EXPECT_FALSE(get<zqHtmlPreview::HtmlView>("PreviewWB").html().contains("last.png"));
+
+    go(SEView);
+    start();
+    auto &view = get<zqHtmlPreview::HtmlView>("WB", "SEReportBox");
+    for (const char *text : {"/page199<", "More rows: 3800.", "last.png"})
+        EXPECT_TRUE(view.html().contains(text)) << text;
+    EXPECT_EQ(view.html().count("Show the whole report"), 2);
+    auto &tabs = get<QTabBar>("TopPageControl"); // the first report has brought the last tab
+    EXPECT_TRUE(waitFor([&] { return tabs.rect().contains(tabs.tabRect(History).center()); }));
+    EXPECT_FALSE(view.html().contains(" 3999"));
+    EXPECT_EQ(view.html().count("<b "), view.html().count("</b>") - view.html().count("<b>"));
+
+    view.setFocus();
+    QTest::keyClick(&view, Qt::Key_Tab);
+    for (qsizetype links = view.html().section("Show the whole", 0, 0).count("href="); links > 1; --links)
+        QTest::keyClick(&view, Qt::Key_Tab);
+    QTest::keyClick(&view, Qt::Key_Return);
+    EXPECT_TRUE(view.html().contains("/page3999<"));
 }
 
 TEST_F(AnalyserWindow, StoresOnlyAreasThatDifferFromTheEngines)

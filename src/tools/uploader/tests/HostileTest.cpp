@@ -21,7 +21,7 @@ TEST_F(Hostile, NamesLeadNowhereOutsideTheTarget)
             return s.deliver(s.folder != "/" ? dosLine("child", false)
                                              : dosLine("..", true) + dosLine("../a", true) + dosLine("../b", true) + dosLine("/c", false)
                                      + "-rw-r--r-- 1 a b 4 Mar 1 2005 x/..\r\n");
-        return (s.verb == "SIZE" && s.say("213 4")) || (s.verb == "RETR" && s.deliver("evil"));
+        return s.verb == "RETR" && s.deliver("evil");
     });
     open();
     ASSERT_TRUE(GoNodeFromPath(localRoot, local.filePath("in/target")));
