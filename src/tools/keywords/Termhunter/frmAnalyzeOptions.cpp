@@ -116,7 +116,7 @@ TfrmKWAnalyzeOptions::TfrmKWAnalyzeOptions(QWidget *window, TDat &dat, TView vie
         showRanking();
     if (m_sourceNote)
         checkVisitsSource();
-    setMinimumWidth(view == vwDetails ? 680 : 520);
+    setMinimumWidth(view == vwDetails ? 700 : 520);
     resize(sizeHint().expandedTo({0, view == vwDetails ? 480 : 0}));
     zqUtils::storePlacement(this, "Termhunter\\UI\\Options\\" + ViewName(view));
 }
@@ -245,6 +245,7 @@ QWidget *TfrmKWAnalyzeOptions::detailsPage()
     }
     Edited.DetailsEngine = m_view.Engine;
     const auto pages = named("AnalyzeOptionsTree", new zqVaxoNav::TSettingsPages);
+    pages->findChild<QWidget *>("NavTree")->setFixedWidth(208);
     pages->add(tr("Search positions to analyze"), column({
         group(tr("Search positions on SE results page to analyze"),
               column({form({{tr("Search &engine:"), named("cbSE_vaxo_details", choice(Edited.DetailsEngine, detailsEngines()))}}), results})),

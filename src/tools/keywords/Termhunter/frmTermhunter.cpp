@@ -237,7 +237,6 @@ void TTermhunterForm::makeTabs()
     }
     m_steps->setCurrentIndex(FindsKeywords(open.Front) ? 0 : open.Front == vwPpc ? 2 : 1);
     for (QTabWidget *each : {m_steps, m_findTabs, m_seoTabs}) {
-        m_idleOnly << each->tabBar();
         connect(each, &QTabWidget::currentChanged, this, [this] {
             Attempt(this, [this] { saveSearchBox(); });
             Attempt(this, [this] { SwitchView(); });
@@ -676,6 +675,10 @@ void TTermhunterForm::showState()
         action->setEnabled(isPossible());
     for (QWidget *control : std::as_const(m_idleOnly))
         control->setEnabled(idle);
+    for (const QTabWidget *each : {m_steps, m_findTabs, m_seoTabs}) {
+        for (int tab = 0; tab < each->count(); ++tab)
+            each->tabBar()->setTabEnabled(tab, idle || tab == each->currentIndex());
+    }
     m_searchBox->setEnabled(idle);
     if (wasStop)
         go->setFocus();
@@ -749,7 +752,7 @@ void TTermhunterForm::tellOwnKeywords(int found)
         ShowMessage(this, QMessageBox::Information, tr("%1 keyword(s) imported successfully.").arg(found), tr("Import completed"));
         return;
     }
-    const QString why = found ? tr("Connection error. Please check your Internet connection and make sure\n"
+    const QString why = found ? tr("Connection error. Please check your Internet connection and make sure "
                                    "that your antivirus/firewall software doesn't block Sorvane.")
                               : tr("No keywords found in the META Keywords tag.");
     ShowMessage(this, found ? QMessageBox::Critical : QMessageBox::Warning, tr("Keyword import failed:") + u'\n' + why, tr("Import failed"));
