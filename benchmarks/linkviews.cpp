@@ -6,6 +6,7 @@
 #include "measure.h"
 #include "platform/system/Application.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkins/uSkinManager.h"
 #include <QTemporaryDir>
 #include <sys/resource.h>
 
@@ -45,14 +46,23 @@ void fill(const LinkShop &shop, int days)
 // The longest time in which the window doesn't answer.
 void held(const char *what, const std::function<void()> &work)
 {
+    const auto busy = [] {
+        timespec time{};
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+        return time.tv_sec * 1000 + time.tv_nsec / 1'000'000;
+    };
     QElapsedTimer pause;
-    qint64 longest = 0;
+    qint64 longest = 0, busiest = 0, before = busy();
     QTimer tick;
-    QObject::connect(&tick, &QTimer::timeout, [&] { longest = std::max(longest, pause.restart()); });
+    QObject::connect(&tick, &QTimer::timeout, [&] {
+        longest = std::max(longest, pause.restart());
+        busiest = std::max(busiest, busy() - before);
+        before = busy();
+    });
     pause.start();
     tick.start(5);
     work();
-    std::printf("%-44s %5lld ms\n", what, longest);
+    std::printf("%-44s %5lld ms (processor %lld)\n", what, longest, busiest);
 }
 
 void measureTab(const LinkShop &shop, TScanCode scan, const char *name)
@@ -79,12 +89,13 @@ void measureTab(const LinkShop &shop, TScanCode scan, const char *name)
 
     // The engines know no link any more, so the report lists all as removed; one page keeps the scan running for a while.
     LinkEngines web;
-    web.hold((IsOfCompetitors(scan) ? "pot.test" : shop.site + "/green") + " 1");
-    if (scan == scanLinkTexts) // else there is no second stage
-        web.list(LinkEngines::Alpha, shop.site, {web.page("blog", "/1", "No link")});
+    web.list(LinkEngines::Alpha, shop.site, {web.page("blog", "/1", "No link")});
+    web.hold(scan == scanLinkTexts ? "/1" : (IsOfCompetitors(scan) ? "pot.test" : shop.site + "/green") + " 1");
     held("  the window is held by a scan", [&] {
         tool->click("StartStopTBXButton");
-        QTest::qWait(5000);
+        QTest::qWait(8000);
+    });
+    held("  and by the whole report after it", [&] {
         web.release();
         tool->waitUntilIdle();
     });
@@ -98,6 +109,8 @@ int main(int argc, char **argv)
     qputenv("SORVANE_HOME", home.path().toUtf8());
     qputenv("QT_QPA_PLATFORM", "offscreen");
     platform::Application application(argc, argv);
+    if (const QString problem = zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")); !problem.isEmpty())
+        qWarning("%s", qPrintable(problem));
     setvbuf(stdout, nullptr, _IOLBF, 0);
     core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
     LinkEngines::offer();

@@ -66,7 +66,7 @@ function summary() {
     eachRow('summary', function(cell) {
         for (var key in kinds) {
             var kind = kinds[key], value = cell(key);
-            if (!value && count >= 5)
+            if (!value && (count >= 5 || option('report::summary_nonzero')))
                 continue;
             if (count && count % 5 == 0)
                 html += '</tr><tr>';

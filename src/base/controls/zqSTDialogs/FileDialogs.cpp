@@ -66,7 +66,10 @@ bool askText(QWidget *parent, QString &text, const QString &caption, const QStri
     dialog.setMinimumWidth(416);
     auto box = historyBox(text, history);
     box->setObjectName("edName");
-    dialog.setLayout(dialogLayout(nullptr, column({row({label, grow(zqStSkinCtrls::text(shown.toHtmlEscaped(), "bold"))}), field(prompt, box)}),
+    QList<LayoutItem> lines{field(prompt, box)};
+    if (!label.isEmpty())
+        lines.prepend(row({label, grow(zqStSkinCtrls::text(shown.toHtmlEscaped(), "bold"))}));
+    dialog.setLayout(dialogLayout(nullptr, column(lines),
         {stretch, zqdlgs::dialogButtons(&dialog, QDialogButtonBox::Ok | QDialogButtonBox::Cancel, 8000)}));
     box->setFocus();
     if (dialog.exec() != QDialog::Accepted)
@@ -123,6 +126,11 @@ bool TFrm_Rename(QWidget *parent, QString &name, const QString &label, const QSt
 bool TFrm_Filter(QWidget *parent, QString &mask, QStringList *history)
 {
     return askText(parent, mask, tr("Filter settings"), tr("Current mask:"), mask, tr("Show file type(s)"), history);
+}
+
+bool TFrm_SelectMask(QWidget *parent, QString &mask)
+{
+    return askText(parent, mask, tr("Select files"), {}, {}, tr(" Select file mask"), nullptr);
 }
 
 bool TFrm_SelectedParam(QWidget *parent, TSelectParam &param, QStringList *history)

@@ -44,6 +44,7 @@ OverwriteAnswer TFrm_FTPOverwrite(QWidget *parent, const QString &folder, const 
 // New folder, rename: `label` and `shown` tell what it is about ("Create folder in:", the folder).
 bool TFrm_Rename(QWidget *parent, QString &name, const QString &label, const QString &shown, const QString &caption, QStringList *history = nullptr);
 bool TFrm_Filter(QWidget *parent, QString &mask, QStringList *history = nullptr);
+bool TFrm_SelectMask(QWidget *parent, QString &mask);
 
 struct TSelectParam
 {

@@ -41,6 +41,7 @@ bool confirmed(const core::InamedValues &params, int project, const QString &plu
     const auto plain = [](const char *name, const QString &words) {
         QLabel *label = named(name, text(words));
         label->setTextFormat(Qt::PlainText);
+        label->setMinimumWidth(400); // or the dialog grows as if the lines were short
         return label;
     };
     const auto tool = core::PluginManager() ? core::PluginManager()->ByName(plugin) : nullptr;

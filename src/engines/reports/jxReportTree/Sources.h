@@ -50,6 +50,9 @@ public:
     virtual void FillAs(const Ref<jxFactory::IjxData> &data, const QString &name) = 0; // under another name
 };
 
+// How the link of a cell begins that comes from <link rlink="name=value&amp;…">, and leads to another report.
+inline constexpr QLatin1StringView ReportLink("rlink:");
+
 class IrenderedReportTree : public virtual IrenderedReport
 {
 public:

@@ -54,7 +54,7 @@ void addItem(TCell &cell, TXmlNode item, const Pictures &pictures)
         if (cell.style.isEmpty())
             cell.style = item.GetAttrValue("class");
         if (cell.link.isEmpty())
-            cell.link = item.GetAttrValue("href");
+            cell.link = item.AttributeExists("rlink") ? ReportLink + item.GetAttrValue("rlink") : item.GetAttrValue("href");
     }
 }
 

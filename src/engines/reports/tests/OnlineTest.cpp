@@ -1,5 +1,6 @@
 #include "jxReportOnline/Online.h"
 #include "NewProject.h"
+#include "Sessionxml/Wire.h"
 #include "definitions.h"
 #include "errors.h"
 #include "framework/contracts/Clients.h"
@@ -224,8 +225,10 @@ TEST_F(OnlineKeywords, ASitesPasswordIsAskedForAndRemembered)
     FillVisits(wanted, list);
     EXPECT_EQ(GetVisitsByKeyword(list, "tea 1"), 999);
 
+    const QByteArray sent = service.requests("pomviaView").last().web.body, scrambled = ScrambledPassword("gäst & co").toLatin1();
+    EXPECT_TRUE(sent.contains(scrambled) && !Sessionxml::WithoutSecrets(sent).contains(scrambled)) << "not in traces";
     const QByteArray file = platform::readFile(platform::programFile("DB/stat.qdb"));
-    EXPECT_FALSE(file.contains("st & co") || file.contains(ScrambledPassword("gäst & co").toLatin1()));
+    EXPECT_FALSE(file.contains("st & co") || file.contains(scrambled));
     TStatisticsStore().SavePassword(*project, "guest", {});
     EXPECT_TRUE(TStatisticsStore().LoadPasswords(project->GetId()).isEmpty());
 }
@@ -281,7 +284,6 @@ struct Publishing : OnlineData
         reports->clients = {"3", "7"};
         core::Core()->Register("clients", std::make_shared<Clients>());
         params->SetValue("project::localid", project->GetId());
-        params->SetValue("report::plugin", "Zarazi");
         report->GetData()->Table("ranks")->AddRow()->SetValue("keyword", "чай & co");
     }
     ~Publishing() override { core::Core()->Register("clients", {}); }
@@ -342,5 +344,6 @@ TEST_F(Publishing, TellsWhatFailed)
     service.on("viewer", [](const OnlineRequest &, OnlineReply &) {});
     EXPECT_EQ(errorOf([&] { publish(false); }), "Could not send the report: The Datacenter has not confirmed the report.");
     params->SetValue("report::plugin", "");
-    EXPECT_EQ(errorOf([&] { publish(false); }), "jxReport: internal error 101. report_id = RK12");
+    params->SetValue("report::id", "tree");
+    EXPECT_EQ(errorOf([&] { publish(false); }), "jxReport: internal error 101. report_id = tree");
 }

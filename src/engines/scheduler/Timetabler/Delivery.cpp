@@ -31,6 +31,10 @@ Delivery::Delivery(ITaskDefinition &definition)
         const auto site = definition.Site();
         for (const QString &id : reportIds(task))
             attempt(tr("A report could not be made: %1"), [&] { fill(task, id, site ? site->GetId() : 0); });
+        for (const auto &report : std::as_const(m_reports)) { // whose it is decides who may read it online
+            if (const auto params = report->GetData()->Params(); m_publishing && params->GetValue("report::plugin").toString().isEmpty())
+                params->SetValue("report::plugin", definition.PluginHelper()->Info().name);
+        }
         if (m_reports.isEmpty() && failures.isEmpty())
             failures << tr("There is no report to send.");
     });

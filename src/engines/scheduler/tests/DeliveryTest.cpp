@@ -107,7 +107,7 @@ TEST_F(Delivery, PublishesToThePermittedClients)
         void Preview() override {}
         void Export() override {}
         void Mail(const Letter &) override {}
-        QString Publish(bool ask) override { return published += !ask, ""; }
+        QString Publish(bool ask) override { return published += !ask && data->Params()->GetValue("report::plugin") == "Toy", ""; }
         const Ref<jxFactory::IjxData> data = core::manager<jxFactory::IjxDataFactory>("jxFactory")->NewData();
     };
     struct Manager : Object<IreportManager>

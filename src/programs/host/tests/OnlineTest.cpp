@@ -1,4 +1,5 @@
 #include "Logbookmgr/Statistic.h"
+#include "Posiexport/ProjectExport.h"
 #include "Sessionxml/Commands.h"
 #include "framework/contracts/Monitoring.h"
 #include "modal.h"
@@ -6,10 +7,13 @@
 #include "online/LoggedOn.h"
 #include "online/News.h"
 #include "online/Projects.h"
+#include "online/Upload.h"
 #include "platform/system/Registry.h"
 #include "print.h"
+#include "shoot.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqHtmlPreview/HtmlView.h"
+#include "zqStSkins/uSkinManager.h"
 #include "zqUtils/Gzip.h"
 #include "zqVaxoKrnl/AccountDialogs.h"
 #include "zqVaxoKrnl/Main.h"
@@ -389,3 +393,115 @@ TEST(WithoutService, NothingOffersIt)
 }
 
 } // namespace
+
+namespace {
+
+struct Upload : Online
+{
+    struct Exporter : Object<Posiexport::IProjectExportManager>
+    {
+        void Prepare(const Posiexport::TExportOptions &options, std::stop_token) override { days = options.days; }
+        void Clear() override {}
+        bool CheckProject(const core::ISiteGeneric &project) const override { return project.GetDescription().startsWith("Tea"); }
+        QByteArray GetExportText(const QList<Ref<core::ISiteGeneric>> &projects) const override
+        {
+            if (broken)
+                throw Exception("The <disk> is gone");
+            return '[' + projects.first()->GetUrl().toUtf8() + ' ' + QByteArray::number(projects.size()) + ']';
+        }
+        std::optional<int> days;
+        std::atomic<bool> broken = false;
+    };
+
+    Upload()
+    {
+        core::Core()->Register("expmgr", exporter);
+        if (qEnvironmentVariableIsSet("SCREENSHOTS")) {
+            EXPECT_EQ(zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+        }
+    }
+    ~Upload() override { core::Core()->Register("expmgr", {}); }
+
+    static void click(QDialog &wizard, const char *name) { control<QAbstractButton>(wizard, name).click(); }
+    static std::string upload(QDialog &wizard)
+    {
+        click(wizard, "btnNext");
+        click(wizard, "btnNext");
+        EXPECT_TRUE(soon([&] { return control(wizard, "pnView").isVisible(); }));
+        return control<zqHtmlPreview::HtmlView>(wizard, "HTMLViewer").html().toStdString();
+    }
+    void inWizard(const std::function<void(QDialog &)> &act)
+    {
+        ASSERT_TRUE(soon([&] { return form->UpdateCommands(), form->Command("acOnlineExport")->isEnabled(); }));
+        inDialog("Sorvane Online Upload", [&](QDialog &wizard) {
+            click(wizard, "btnNext");
+            EXPECT_TRUE(soon([&] { return !control(wizard, "lbAnalyzing").isVisible(); }));
+            act(wizard);
+            click(wizard, "btnCancel");
+        });
+        form->RunCommand("acOnlineExport");
+    }
+
+    const std::shared_ptr<Exporter> exporter = std::make_shared<Exporter>();
+};
+
+} // namespace
+
+TEST_F(Upload, SendsTheChosenProjects)
+{
+    start();
+    EXPECT_FALSE(form->Command("acOnlineExport")->isVisible());
+    addProjectUpload(service);
+    form->RunCommand("acLogoff");
+    form->RunCommand("acLogin");
+    EXPECT_TRUE(form->Command("acOnlineExport")->isVisible());
+    inWizard([](QDialog &wizard) {
+        shoot(wizard, "upload-nothing");
+        EXPECT_TRUE(control(wizard, "pnPrepareError").isVisible() && !control(wizard, "btnNext").isVisible());
+    });
+    EXPECT_EQ(exporter->days, 30);
+
+    ApplySitesOffline({{"http://b.test/", "Tea B"}, {"http://a.test/", "Tea A"}, {"http://c.test/", "Coffee"}}, -1);
+    inWizard([](QDialog &wizard) {
+        EXPECT_FALSE(control(wizard, "btnNext").isEnabled());
+        click(wizard, "lbCheckAll");
+        click(wizard, "btnBack");
+        click(wizard, "btnNext");
+        shoot(wizard, "upload-list");
+        EXPECT_EQ(control<QLabel>(wizard, "lbCheckedCount").text(), "Projects to export: 2");
+        EXPECT_THAT(upload(wizard), HasSubstr("/claim?for=tée\">click"));
+        shoot(wizard, "upload-done");
+    });
+    const QByteArray form = service.web().requests().last().body, head = "Content-Encoding: gzip\r\nContent-Type: text/json; charset=utf-8\r\n\r\n";
+    EXPECT_TRUE(form.contains("\r\n\r\nann@example.org\r\n"));
+    EXPECT_EQ(zqUtils::Gunzip(form.sliced(form.indexOf(head) + head.size()).chopped(25), 1000), "[http://a.test/ 2]");
+}
+
+TEST_F(Upload, AlwaysTellsHowItHasEnded)
+{
+    addProjectUpload(service, "none");
+    start();
+    ApplySitesOffline({{"http://a.test/", "Tea A"}}, -1);
+    inWizard([this](QDialog &wizard) {
+        click(wizard, "lbCheckAll");
+        exporter->broken = true;
+        EXPECT_THAT(upload(wizard), HasSubstr("The &lt;disk&gt; is gone"));
+        exporter->broken = false;
+        click(wizard, "btnBack");
+        service.web().serve("/upload", [](const WebRequest &) { return WebAnswer{.status = 404}; });
+        EXPECT_THAT(upload(wizard), HasSubstr("(Error #404)"));
+        shoot(wizard, "upload-failed");
+        click(wizard, "btnBack");
+        service.web().serve("/upload", [](const WebRequest &) { return WebAnswer{.body = "status=3\nstatus_msg=<a href='action://x'>Full</a>"}; });
+        EXPECT_THAT(upload(wizard), HasSubstr("&lt;a href="));
+    });
+    EXPECT_TRUE(service.web().requests().last().body.contains("json\"\r\nContent-Type: text/json; charset=utf-8\r\n\r\n[http://a.test/ 1]\r\n--"));
+
+    service.web().serve("/upload", [](const WebRequest &) { return WebAnswer{.delay = 100s}; });
+    inWizard([](QDialog &wizard) {
+        for (const char *name : {"lbCheckAll", "btnNext", "btnNext"})
+            click(wizard, name);
+        QTimer::singleShot(0, [] { press(*qobject_cast<QDialog *>(QApplication::activeModalWidget()), QDialogButtonBox::Yes); });
+    });
+    EXPECT_TRUE(soon([&] { return form->UpdateCommands(), form->Command("acOnlineExport")->isEnabled(); })) << "closing stops it";
+}

@@ -157,6 +157,7 @@ void AddHelpCommands(THostForm &form)
     };
     if (zqBase::HasOnlineService()) {
         addPage("acHelpWebSite", "Sorvane Home Page", "Visit Sorvane on the Web", "home");
+        addPage("acHelpOnline", "Sorvane Online", "Open your projects on the Web", "online");
         addPage("acHelpMailSupport", "Contact Support", "Contact Sorvane Support", "csup");
         addPage("acManualDownload", "Quick Start Guide download", "Sorvane Quick Start download", "qsg");
     }

@@ -24,6 +24,7 @@
 #include "zqVaxoKrnl/MenuBar.h"
 #include "zqVaxoKrnl/Menus.h"
 #include "zqVaxoKrnl/News.h"
+#include "zqVaxoKrnl/OnlineExport.h"
 #include "zqVaxoKrnl/PlugFormMgr.h"
 #include "zqVaxoKrnl/ProjectCommands.h"
 #include "zqVaxoKrnl/QuickLaunch.h"
@@ -185,6 +186,7 @@ void THostForm::addCommands()
     if (zqVaxoCtrls::TSessionport::IsAvailable()) {
         m_online = std::make_unique<TOnlineSession>(*this);
         AddAccountCommands(*this, *m_online);
+        AddOnlineExport(*this);
         AddSynchronizing(*m_online, *m_taskBar);
         AddNews(*this, *m_online, *m_taskBar);
     }

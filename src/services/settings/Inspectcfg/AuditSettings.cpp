@@ -1,8 +1,8 @@
 #include "Inspectcfg/AuditSettings.h"
 #include "Crawlcommon/ScannerConsts.h"
+#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
-#include "zqVaxoUtils/uStorage.h"
 
 namespace Inspectcfg {
 
@@ -92,45 +92,6 @@ QVariantMap WithLists(QVariantMap values, const QVariantMap &model)
             *value = Crawlcommon::SplitCommaText(value->toString());
     }
     return values;
-}
-
-static QVariantMap readGroup(platform::Transaction &transaction, int project, const QString &group)
-{
-    platform::Query rows(transaction, "SELECT VALUE_NAME, DATA_TYPE, DATA FROM STORAGE WHERE ID_SITE IS NOT DISTINCT FROM :SITE AND GRP_NAME = :GRP");
-    rows.bind("SITE", project ? QVariant(project) : QVariant()).bind("GRP", group);
-    QVariantMap values;
-    while (rows.next()) {
-        const int type = rows.integer(1);
-        const QByteArray data = rows.bytes(2);
-        if (!data.isEmpty())
-            values[rows.text(0)] = zqUtils::StreamToVariant(data, type);
-        else if (type == zqUtils::WideText || type == zqUtils::NarrowText)
-            values[rows.text(0)] = QString(); // a list that the user has cleared stays so
-    }
-    return values;
-}
-
-QList<QVariantMap> ReadGroups(const QList<std::pair<int, QString>> &projectsAndGroups)
-{
-    platform::Database database = platform::openDatabase(QStringLiteral("zqVaxoKrnl.dll"));
-    platform::Transaction transaction(database, platform::Transaction::Read);
-    QList<QVariantMap> groups;
-    for (const auto &[project, group] : projectsAndGroups)
-        groups += readGroup(transaction, project, group);
-    return groups;
-}
-
-void WriteGroups(int project, const QMap<QString, QVariantMap> &groups)
-{
-    zqVaxoUtils::TZQStorage storage;
-    storage.GetTransaction().run([&] {
-        for (const auto &[group, values] : groups.asKeyValueRange()) {
-            for (const auto &[name, value] : values.asKeyValueRange()) {
-                if (!storage.WriteVariant(project, group, name, value))
-                    throw Exception(tr("Cannot save the setting %1.").arg(name));
-            }
-        }
-    });
 }
 
 } // namespace Inspectcfg

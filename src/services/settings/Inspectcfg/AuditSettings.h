@@ -2,6 +2,7 @@
 // The settings that all site audits share: each once, with its default, for the settings page and the audit alike.
 #include "core/Extensions.h"
 #include "core/Fields.h"
+#include "zqVaxoUtils/StoredGroups.h"
 #include <QStringList>
 
 namespace Inspectcfg {
@@ -114,10 +115,7 @@ void TakeValues(Settings &settings, const QVariantMap &values)
     core::writeFields(settings, WithLists(values, core::readFields(settings)));
 }
 
-// The values of groups in the projects database; project 0: the global ones. Both throw. All are written, or none.
-QList<QVariantMap> ReadGroups(const QList<std::pair<int, QString>> &projectsAndGroups);
-inline QVariantMap ReadGroup(int project, const QString &group) { return ReadGroups({{project, group}}).first(); }
-void WriteGroups(int project, const QMap<QString, QVariantMap> &groups);
+using zqVaxoUtils::ReadGroup, zqVaxoUtils::ReadGroups, zqVaxoUtils::WriteGroups;
 
 // The audit's IPluginConfigurator.
 class IInspectcfg : public virtual core::IPluginConfigurator

@@ -2,7 +2,7 @@
 // The page's source below its preview, with a tool bar for both.
 #include "Headedit/KeywordTable.h"
 #include "Headedit/PagePreview.h"
-#include "Headedit/SourceEdit.h"
+#include "zqSourceEdit/SourceEdit.h"
 
 class QLabel;
 class QPushButton;

@@ -1,7 +1,7 @@
 #include "Headedit/FindReplace.h"
-#include "Headedit/PlainText.h"
 #include "platform/threads/Sync.h"
 #include "zqBase/BaseThread.h"
+#include "zqSourceEdit/PlainText.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include <QMessageBox>
@@ -12,6 +12,7 @@
 namespace Headedit {
 
 using namespace zqStSkinCtrls;
+using zqSourceEdit::TextOf;
 
 struct TFindReplacePanel::Run
 {

@@ -1,8 +1,8 @@
 #include "Headedit/PageDocument.h"
-#include "Headedit/PageCharset.h"
 #include "Headedit/PageTags.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "zqSourceEdit/PageCharset.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QFile>
 #include <QRegularExpression>
@@ -12,6 +12,8 @@
 #include <thread>
 
 namespace Headedit {
+
+using zqSourceEdit::PageCharset;
 
 using JXHtmlLib::TjxWideTagNode;
 

@@ -1,5 +1,5 @@
 #include "Headedit/PagePreview.h"
-#include "Headedit/SourceEdit.h"
+#include "zqSourceEdit/SourceEdit.h"
 #include "zqStSkins/cssColors.h"
 #include "zqUTF/EncodingUtils.h"
 #include <QApplication>

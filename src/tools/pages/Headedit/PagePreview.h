@@ -4,10 +4,14 @@
 #include "zqHtmlPreview/HtmlView.h"
 #include <QTimer>
 
+namespace zqSourceEdit {
+class SourceEdit;
+}
+
 namespace Headedit {
 
 using Pagelists::Downloads;
-class SourceEdit;
+using zqSourceEdit::SourceEdit;
 
 QWidget *makePreviewPlace(); // on a tab that shows the preview at times
 

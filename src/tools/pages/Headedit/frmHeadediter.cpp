@@ -2,7 +2,6 @@
 #include "Coreforms/Plugformbase.h"
 #include "Headedit/ContentEditor.h"
 #include "Headedit/DetailsPage.h"
-#include "Headedit/FindDialog.h"
 #include "Headedit/FindReplace.h"
 #include "Headedit/KeywordsPage.h"
 #include "Headedit/ManageList.h"
@@ -18,6 +17,7 @@
 #include "zqRobots/uRobotsFrame.h"
 #include "zqSitemaps/QuickUpload.h"
 #include "zqSitemaps/uSitemapsFrame.h"
+#include "zqSourceEdit/FindDialog.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUtils/uPropertyStorage.h"
@@ -37,6 +37,7 @@
 namespace Headedit {
 
 using namespace zqStSkinCtrls;
+using zqSourceEdit::FindDialog;
 
 constexpr char DWPrompt[] = "dreamweaver_prompt";
 

@@ -1,13 +1,13 @@
 // The whole window of the page editor, used as a person does.
 #include "Coreforms/Plugformbase.h"
 #include "Headedit/DataModule.h"
-#include "Headedit/SourceEdit.h"
 #include "core/Coreinst.h"
 #include "core/Sites.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "plugin.h"
 #include "print.h"
+#include "zqSourceEdit/SourceEdit.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include <QAbstractButton>
 #include <QApplication>
@@ -124,7 +124,7 @@ TEST_F(EditorWindow, AsksBeforeTheCompetitionTakesAnEditedPagesPlace)
 
 TEST_F(EditorWindow, LeavesATemplatesMarkersAlone)
 {
-    Headedit::SourceEdit source;
+    zqSourceEdit::SourceEdit source;
     source.setPlainText("<!---->ab<!---->"); // "ab" is the part that may be edited
     source.setLocked([](int place) { return place < 7 || place > 9; });
     const auto pressAt = [&](int place, int key) {

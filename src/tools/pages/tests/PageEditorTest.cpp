@@ -1,8 +1,8 @@
 #include "Headedit/FormatTags.h"
 #include "Headedit/MetaEditor.h"
 #include "Headedit/PagePreview.h"
-#include "Headedit/SourceEdit.h"
 #include "print.h"
+#include "zqSourceEdit/SourceEdit.h"
 #include <QAbstractButton>
 #include <QComboBox>
 #include <QLineEdit>
@@ -10,6 +10,7 @@
 #include <gmock/gmock.h>
 
 using namespace Headedit;
+using zqSourceEdit::SourceEdit;
 
 namespace {
 

@@ -1,14 +1,15 @@
 #include "Headedit/MetaTags.h"
 #include "platform/system/Files.h"
 #include "print.h"
+#include "zqSourceEdit/PageCharset.h"
 #include "zqUTF/CodePageTable.h"
 #include "zqUTF/Converting.h"
-#include "Headedit/PageCharset.h"
 #include <QFile>
 #include <QTemporaryDir>
 #include <random>
 
 using namespace Headedit;
+using zqSourceEdit::PageCharset;
 
 namespace {
 

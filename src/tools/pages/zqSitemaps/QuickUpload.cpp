@@ -26,12 +26,11 @@ void QuickUpload(int project, const QString &folder, QWidget *parent)
     const auto windows = core::PluginFormManager();
     if (!plugin || !site || !windows)
         return;
-    if (const auto lock = core::SiteManager()->Locks()->Capture(site, plugin, core::IPluginForm::iid)) {
-        zqVaxoUtils::TZQStorage().WriteVariant(project, "Uploader", "ScanDir", folder);
+    zqVaxoUtils::TZQStorage().WriteVariant(project, "Uploader", "ScanDir", folder); // its window looks there whenever it comes forward
+    if (const auto lock = core::SiteManager()->Locks()->Capture(site, plugin, core::IPluginForm::iid))
         windows->OpenForm(plugin, lock);
-    } else if (const auto window = windows->FindByProjectAndPlugin(project, plugin)) {
+    else if (const auto window = windows->FindByProjectAndPlugin(project, plugin))
         windows->ActivateForm(window->GetForm()->GetWindow());
-    }
 }
 
 } // namespace zqSitemaps

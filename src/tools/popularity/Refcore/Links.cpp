@@ -276,9 +276,11 @@ QList<TTextDay> TextHistory(const TDezariScanRecord &record, int textId, TLinkTy
     for (auto &[number, queries] : days) {
         TTextDay day{SmallDtToDt(quint16(number))};
         std::map<int, QHash<std::pair<int, int>, TPresence>> pages; // by engine
-        QSet<int> compared;
+        QSet<int> compared, incomplete;
         for (const TQueryKey key : queriesOf(record)) {
             const std::vector<TLink> links = CompareLinks(queries[key], before[key]);
+            if (!queries[key] && !links.empty())
+                incomplete += key.SeId;
             for (const int engine : {0, key.SeId}) {
                 if (queries[key])
                     day.Counts[engine] = {0, 0};
@@ -297,6 +299,8 @@ QList<TTextDay> TextHistory(const TDezariScanRecord &record, int textId, TLinkTy
             }
             if (!compared.contains(engine))
                 count.Before = -1;
+            if (incomplete.contains(engine)) // its line would fall though nothing is known to be lost
+                count = {};
         }
         history += day;
         before = std::move(queries);

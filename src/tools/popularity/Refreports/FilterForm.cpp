@@ -18,8 +18,8 @@ public:
     {
         setWindowTitle(caption);
         if (analysis == scanLinkTexts) {
-            m_tabs = named("TBXPageControl", tabs({{tr("Domains"), panel(domains(tr("&Include these domain masks:"), tr("&Exclude these domain masks:")))},
-                {tr("Phrases"), panel(phrases())}, {tr("Link types"), panel(types())}, {tr("Status changes"), panel(changes())}}));
+            m_tabs = named("TBXPageControl", tabs({{tr("Domains"), padded(domains(tr("&Include these domain masks:"), tr("&Exclude these domain masks:")))},
+                {tr("Phrases"), padded(phrases())}, {tr("Link types"), padded(types())}, {tr("Status changes"), padded(changes())}}));
             setContent(grow(m_tabs));
         } else {
             QBoxLayout *const all = domains(tr("&Include these domains:"), tr("&Exclude these domains:"));
@@ -50,6 +50,13 @@ public:
     TFilterRec Filter;
 
 private:
+    static QWidget *padded(QLayout *page)
+    {
+        QWidget *const made = panel(page);
+        page->setContentsMargins(16, 12, 16, 12);
+        return made;
+    }
+
     // Typing the first line switches the list on.
     static QBoxLayout *lines(const char *name, TFilterRec::TList &list, const QString &caption, QPlainTextEdit *box)
     {

@@ -5,6 +5,8 @@
 #include "Refreports/LinkDialogs.h"
 #include "Refreports/LinkReport.h"
 #include "Refreports/ScanPanel.h"
+#include "zqStSkinCtrls/Blocks.h"
+#include <QToolTip>
 
 using namespace JXSEBaseDlg;
 using namespace JXSECmn;
@@ -66,6 +68,8 @@ protected:
     {
         UseFilters(filters, std::bind_front(EditFilter, analysis));
         SetHistoryCaption(tr("Details"));
+        View().OnGetURL = [this] { return focusedUrl(); };
+        AddNotice(m_cut);
     }
 
     void addScanPanel() { SetScanPanel(m_panel = new TScanPanel(Scan())); }
@@ -80,10 +84,28 @@ protected:
     }
 
 private:
+    QString focusedUrl() const
+    {
+        zqStSkinTree::TTree &tree = View().Tree();
+        const zqStSkinTree::TNode *const node = tree.GetNodeFocused();
+        if (!node)
+            return {};
+        for (const int column : {tree.currentIndex().column(), 0}) {
+            if (const QString url = tree.Items().cell(*node, column).link; !url.isEmpty())
+                return url;
+        }
+        const TLinkRow row = focusedRow();
+        if (row.Site >= 0 && tree.Items().cell(*node, 0).text == links()->Sites[row.Site])
+            return "http://" + links()->Sites[row.Site];
+        return row.Parent >= 0 ? links()->Urls.value(row.Url) : QString();
+    }
+
     std::shared_ptr<TReportThread> CreateNewBuildReportThread() override
     {
         return std::make_shared<TDezariBuildLinksReportThread>(Scan(), Shown() ? report() : TLinkReport(), Filter().Data);
     }
+
+    void ReportShown() override { m_cut->setVisible(report().IsCut()); }
 
     void ScanTaskChanged(const JXSEJobCmn::TSEWorkProgressDetailRecord &task) override
     {
@@ -98,6 +120,8 @@ private:
             enable ? m_panel->End() : m_panel->Begin();
     }
 
+    QWidget *const m_cut = zqStSkinCtrls::notice(zqStSkinCtrls::Notice::Information,
+        tr("These are the first %1 rows. All are shown when the scan has ended.").arg(JXSEDlg::FormatIntValue(TLinkReport::MostRowsWhileScanning)));
     TScanPanel *m_panel = nullptr; // without it the report's own cells tell how far the scan is
 };
 
@@ -138,7 +162,13 @@ public:
             const TLinkRow row = focusedRow().Text < 0 ? report().View->Rows.front() : focusedRow();
             ShowTextHistory(Plugin(), *links(), row.Text, row.Type);
         };
-        AddHistoryAction(tr("Text history"), show, {}, [this] { return Shown()->SubType != rtSummaryByKeyword && focusedRow().Type != ltUnread; });
+        const auto hasPhrase = [this] { return Shown()->SubType != rtSummaryByKeyword && focusedRow().Type != ltUnread; };
+        AddHistoryAction(tr("Text history"), show, {}, hasPhrase);
+        QToolButton *const details = findChild<QToolButton *>("btnHistory");
+        connect(details, &QToolButton::clicked, this, [this, details, hasPhrase] {
+            if (Shown() && !hasPhrase())
+                QToolTip::showText(details->mapToGlobal(QPoint()), tr("Only whole link texts have a history."), details);
+        });
     }
 
     void ErrorScan() override { ShowTextScanErrors(*Scan()); }

@@ -43,7 +43,8 @@ public:
     Ref<zqTreeTable::ITreeTable> make()
     {
         m_record.ReportCode == scanLinkingPages ? addPageColumns() : m_record.ReportCode == scanLinkingSites ? addSiteColumns() : addTextColumns();
-        for (int place = 0; const TLinkRow &row : m_view.Rows) {
+        const size_t shown = m_report.IsCut() ? TLinkReport::MostRowsWhileScanning : m_view.Rows.size();
+        for (int place = 0; const TLinkRow &row : std::span(m_view.Rows).first(shown)) {
             row.Parent < 0 ? m_table->Row(place) : m_table->Row(row.Parent, place);
             for (const int column : std::as_const(m_drawn[row.Parent >= 0]))
                 m_table->Cell(column).SetValue(place);
@@ -92,15 +93,9 @@ private:
                     [places](const TLinkRow &row) { return places[row.Phrase]; });
     }
 
-    static void fillSite(const TLinks &links, const TLinkRow &row, TCell &cell)
+    TDraw site(const QString &hint) const // no link: a double click on it is for the details
     {
-        cell.text = links.Sites[row.Site];
-        cell.link = "http://" + cell.text;
-    }
-
-    TDraw site(const QString &hint) const
-    {
-        return draw([hint](const TLinks &links, const TLinkRow &row, TCell &cell) { fillSite(links, row, cell), cell.toolTip = hint; }, &TLinkRow::Site);
+        return draw([hint](const TLinks &links, const TLinkRow &row, TCell &cell) { cell = {.text = links.Sites[row.Site], .toolTip = hint}; }, &TLinkRow::Site);
     }
 
     TDraw address(bool withSite) const
@@ -181,7 +176,7 @@ private:
     TDraw siteWithPages() const
     {
         const auto fill = [](const TLinks &links, const TLinkRow &row, TCell &cell) {
-            fillSite(links, row, cell);
+            cell.text = links.Sites[row.Site];
             std::vector<TLink> pages;
             for (const int engine : links.Record.LinkSourceIds())
                 std::ranges::copy_if(links.OfSite({engine, row.Phrase}, row.Site), std::back_inserter(pages), [](const TLink &link) { return link.Presence & lpNew; });

@@ -12,6 +12,10 @@ struct TLinkReport
     std::shared_ptr<const Refcore::TDezariScan> Scan{}; // these two while it runs
     Refcore::TPendingQueries Pending{};
 
+    // A scan has the table made anew every few seconds, which mustn't hold the window.
+    static constexpr size_t MostRowsWhileScanning = 20'000;
+    bool IsCut() const { return Scan && View->Rows.size() > MostRowsWhileScanning; }
+
     Ref<zqTreeTable::ITreeTable> BuildTable() const; // a row's key is its place in the view; a column's id that of its engine or competitor
 };
 

@@ -65,6 +65,7 @@ void FillReport(jxReport::IjxReport &report, const TReportRequest &request)
     const auto data = report.GetData();
     SetCompareRepInfo(*data->Params(), request.ProfileName, shown.days);
     data->Params()->SetValue("report::summary_title", "Links change summary");
+    data->Params()->SetValue("report::summary_nonzero", "1"); // no view counts every kind of change
 
     zqStSkinTree::TTree tree;
     shown.table->Bind(&tree);

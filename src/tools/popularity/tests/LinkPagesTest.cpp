@@ -57,7 +57,7 @@ TEST_F(LinkPages, CountThePagesOfEachSite)
     TTree &tree = tool.page().View().Tree();
     EXPECT_THAT(tree.Items().cell(*tree.Root()->shown()[0]->shown()[0], 1).toolTip.toStdString(),
                 HasSubstr("No longer found:\n   http://a.test/2\nNo changes:\n   http://a.test/1\n   http://a.test/3"));
-    shoot(*tool.window, "links-pages");
+    shoot(*tool.window, "links-linking-pages");
 
     focus(tool, 0, 0);
     inDialog("Pages linking to your site", [](QDialog &dialog) {
@@ -86,6 +86,7 @@ TEST_F(LinkPages, MarkWhichCompetitorsASiteLinksTo)
     EXPECT_EQ(summary(tool.page()), "3 0 0 0 1 1");
 
     focus(tool, 0, -1, 3);
+    EXPECT_EQ(tool.page().View().OnGetURL(), "http://a.test");
     inDialog("Link details for competition", [](QDialog &dialog) {
         EXPECT_THAT(rows(dialog), ElementsAre("/2||Found"));
         control<QComboBox>(dialog, "boxCompetition").setCurrentText("The Leaf");
@@ -116,7 +117,7 @@ TEST_F(LinkPages, ShowLinkTextsInFiveViews)
 
     focus(tool, 4);
     inDialog("Keyword theme analysis", [](QDialog &dialog) {
-        EXPECT_THAT(rows(dialog), ElementsAre("2026-03-02|1|1|1", "2026-03-09|2|2|1", "2026-03-16|1|1|-"));
+        EXPECT_THAT(rows(dialog), ElementsAre("2026-03-02|1|1|1", "2026-03-09|2|2|1", "2026-03-16|1|1"));
         EXPECT_EQ(summary(dialog), "0 0 2 2 0 0") << "Beta's page wasn't asked for on the last day";
         shoot(dialog, "links-text-history");
         control<QComboBox>(dialog, "TextComboBox").setCurrentText("<no link>");
@@ -224,7 +225,7 @@ TEST_F(LinkPages, FollowBothStagesOfAScan)
 
     inDialog("Errors during scanning", [](QDialog &dialog) {
         EXPECT_TRUE(control(dialog, "SEErrorTBXButton").isEnabled() && control(dialog, "PageErrorTBXButton").isEnabled());
-        shoot(dialog, "links-errors");
+        shoot(dialog, "links-scan-errors");
         dialog.reject();
     });
     tool.click("ScanErrorTBXButton");

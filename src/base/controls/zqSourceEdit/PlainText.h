@@ -1,7 +1,7 @@
 #pragma once
 #include <QPlainTextEdit>
 
-namespace Headedit {
+namespace zqSourceEdit {
 
 // With places that are those of the cursor; toPlainText() would make plain blanks of those that don't break.
 inline QString TextOf(const QPlainTextEdit *edit)
@@ -9,4 +9,4 @@ inline QString TextOf(const QPlainTextEdit *edit)
     return edit->document()->toRawText().replace(QChar::ParagraphSeparator, '\n');
 }
 
-} // namespace Headedit
+} // namespace zqSourceEdit

@@ -1,11 +1,11 @@
-#include "Headedit/PageCharset.h"
+#include "zqSourceEdit/PageCharset.h"
 #include "zqUTF/BasicUTF.h"
 #include "zqUTF/CodePages.h"
 #include "zqUTF/Converting.h"
 #include <QRegularExpression>
 #include <algorithm>
 
-namespace Headedit {
+namespace zqSourceEdit {
 
 using namespace zqUTF;
 
@@ -158,4 +158,4 @@ QByteArray PageCharset::encodeAll(QStringView text) const
     return encodeAll(text.first(middle)) + encodeAll(text.sliced(middle));
 }
 
-} // namespace Headedit
+} // namespace zqSourceEdit

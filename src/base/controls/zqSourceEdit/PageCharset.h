@@ -2,7 +2,7 @@
 // A page between its bytes and text so that nothing is lost: what isn't edited has the same bytes again.
 #include <QString>
 
-namespace Headedit {
+namespace zqSourceEdit {
 
 class PageCharset
 {
@@ -27,4 +27,4 @@ private:
     bool m_isGuessed = false;
 };
 
-} // namespace Headedit
+} // namespace zqSourceEdit

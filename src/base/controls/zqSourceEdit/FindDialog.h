@@ -9,7 +9,7 @@ class QPlainTextEdit;
 class QPushButton;
 class QTabBar;
 
-namespace Headedit {
+namespace zqSourceEdit {
 
 class FindDialog : public QDialog
 {
@@ -23,9 +23,11 @@ public:
     void replace();
     void findNext(bool backward = false); // without the dialog
     static bool hasText();                // there is something to find next
+    void setNotFound(const QString &message) { m_notFound = message; } // %1: what was looked for
 
 Q_SIGNALS:
     void found(); // the source's selection is another one
+    void replacedAll(int count);
 
 private:
     enum Mode { Find, Replace, ReplaceAll };
@@ -40,7 +42,7 @@ private:
     std::vector<Match> matches(int from, int to, bool firstOnly) const;
     std::vector<Match> rest(int at, bool backward, bool firstOnly) const;
     Match next(int at, bool backward) const;
-    void replace(const std::vector<Match> &all);
+    int replace(const std::vector<Match> &all);
     int start(bool backward) const;
     void select(const Match &match);
     int confirm(const Match &match);
@@ -48,6 +50,7 @@ private:
 
     QPlainTextEdit *m_source;
     const std::function<bool(int from, int length)> m_locked;
+    QString m_notFound;
     QTabBar *m_pages;
     QComboBox *m_text, *m_with;
     QFormLayout *m_texts;
@@ -57,4 +60,4 @@ private:
     bool m_again = false;      // goes on from the cursor
 };
 
-} // namespace Headedit
+} // namespace zqSourceEdit

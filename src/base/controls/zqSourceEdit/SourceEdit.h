@@ -3,7 +3,7 @@
 #include <QPlainTextEdit>
 #include <functional>
 
-namespace Headedit {
+namespace zqSourceEdit {
 
 class SourceEdit : public QPlainTextEdit
 {
@@ -39,4 +39,4 @@ private:
     bool m_mixed = false;
 };
 
-} // namespace Headedit
+} // namespace zqSourceEdit

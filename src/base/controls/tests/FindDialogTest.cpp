@@ -1,4 +1,4 @@
-#include "Headedit/FindDialog.h"
+#include "zqSourceEdit/FindDialog.h"
 #include "print.h"
 #include <QAbstractButton>
 #include <QApplication>
@@ -7,7 +7,7 @@
 #include <QPlainTextEdit>
 #include <QTimer>
 
-using namespace Headedit;
+using namespace zqSourceEdit;
 
 namespace {
 

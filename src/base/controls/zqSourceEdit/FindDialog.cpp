@@ -1,5 +1,5 @@
-#include "Headedit/FindDialog.h"
-#include "Headedit/PlainText.h"
+#include "zqSourceEdit/FindDialog.h"
+#include "zqSourceEdit/PlainText.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Blocks.h"
@@ -10,7 +10,7 @@
 #include <QTabBar>
 #include <QTextBlock>
 
-namespace Headedit {
+namespace zqSourceEdit {
 
 using namespace zqStSkinCtrls;
 
@@ -203,8 +203,10 @@ void FindDialog::tellNothing(bool backward)
     cursor.setPosition(backward ? cursor.selectionStart() : cursor.selectionEnd());
     m_source->setTextCursor(cursor);
     QApplication::beep();
-    QMessageBox::information(
-        isVisible() ? static_cast<QWidget *>(this) : m_source->window(), windowTitle(), tr("Text not found"));
+    QMessageBox box(QMessageBox::Information, windowTitle(), m_notFound.isEmpty() ? tr("Text not found") : m_notFound.arg(search().text),
+        QMessageBox::Ok, isVisible() ? static_cast<QWidget *>(this) : m_source->window());
+    box.setTextFormat(Qt::PlainText);
+    box.exec();
 }
 
 void FindDialog::findNext(bool backward)
@@ -224,6 +226,7 @@ void FindDialog::run(Mode mode)
     if (mode != Find)
         remember(m_with, wanted.with, wanted.replacements);
     if (wanted.text.isEmpty()) {
+        QApplication::beep();
         m_text->setFocus();
         return;
     }
@@ -266,12 +269,13 @@ void FindDialog::run(Mode mode)
         match = next(place, backward);
     }
     if (!asks)
-        replace(rest(place, backward, false));
+        Q_EMIT replacedAll(replace(rest(place, backward, false)));
     Q_EMIT found();
 }
 
-void FindDialog::replace(const std::vector<Match> &all)
+int FindDialog::replace(const std::vector<Match> &all)
 {
+    int count = 0;
     QTextCursor edit = m_source->textCursor();
     edit.beginEditBlock();
     for (size_t i = all.size(); i-- > 0;) {
@@ -282,8 +286,10 @@ void FindDialog::replace(const std::vector<Match> &all)
         edit.setPosition(match.from + match.length, QTextCursor::KeepAnchor);
         edit.insertText(match.replacement);
         m_to += int(match.replacement.size()) - match.length;
+        ++count;
     }
     edit.endEditBlock();
+    return count;
 }
 
 // Where the match can still be seen.
@@ -301,6 +307,6 @@ int FindDialog::confirm(const Match &match)
     return box.exec();
 }
 
-} // namespace Headedit
+} // namespace zqSourceEdit
 
 #include "moc_FindDialog.cpp"

@@ -1,5 +1,5 @@
-#include "Headedit/SourceEdit.h"
-#include "Headedit/PlainText.h"
+#include "zqSourceEdit/SourceEdit.h"
+#include "zqSourceEdit/PlainText.h"
 #include "zqStSkins/cssColors.h"
 #include <QFontDatabase>
 #include <QPainter>
@@ -8,7 +8,7 @@
 #include <QSyntaxHighlighter>
 #include <QTextBlock>
 
-namespace Headedit {
+namespace zqSourceEdit {
 
 namespace {
 
@@ -282,4 +282,4 @@ void SourceEdit::paintNumbers(QPaintEvent &event)
     }
 }
 
-} // namespace Headedit
+} // namespace zqSourceEdit

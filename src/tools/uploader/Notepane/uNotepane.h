@@ -1,0 +1,43 @@
+#pragma once
+// What the editor and the viewer share: the file, and for one of a server its copy in a folder that only the user can read.
+#include "Notepane/Notepane.h"
+#include "platform/objects/Text.h"
+#include <QDialog>
+#include <QTemporaryDir>
+
+namespace zqSTFilesCommon {
+class TRootFTPFiles;
+}
+
+namespace Notepane {
+
+class TNotepane : public QDialog, public INotepane
+{
+public:
+    explicit TNotepane(QWidget *owner);
+
+    bool Open(const zqSTFilesCommon::TBaseFiles &file, bool readOnly) override;
+    QDialog &GetForm() override { return *this; }
+
+protected:
+    virtual void Load(bool readOnly) = 0; // throws
+    QByteArray Read() const;
+    [[nodiscard]] bool Save(const QByteArray &bytes); // and uploads; false: the user knows that it failed
+
+    bool IsRemote() const { return m_server; }
+    bool IsPage() const;
+
+    QString Path, LocalPath;
+
+private:
+    bool transfer(bool sends, qint64 size);
+    void tell(const QString &error);
+
+    QWidget *const m_owner;
+    zqSTFilesCommon::TRootFTPFiles *m_server = nullptr;
+    std::optional<QTemporaryDir> m_folder;
+};
+
+TNotepane *NewEditor(QWidget *owner);
+
+} // namespace Notepane

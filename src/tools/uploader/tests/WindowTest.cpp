@@ -1,0 +1,358 @@
+// The uploader's window with its settings and its editor, used as a person does.
+#include "Coreforms/Plugformbase.h"
+#include "Site.h"
+#include "core/Coreinst.h"
+#include "core/Sites.h"
+#include "plugin.h"
+#include "zqSTDriveFrame/uDriveFrame.h"
+#include "zqStUploadCfg/uUploaderCfg.h"
+#include "zqVaxoUtils/StoredGroups.h"
+#include <QHeaderView>
+#include <QListWidget>
+#include <QMdiArea>
+#include <QTreeWidget>
+#include <utime.h>
+
+extern "C" Ref<core::IPluginExtension> CreatePluginForm(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context);
+
+using namespace zqSTDriveFrame;
+using namespace zqStUploadCfg;
+using zqVaxoUtils::ReadGroup;
+using zqVaxoUtils::WriteGroups;
+
+namespace {
+
+struct Project : Object<core::ISiteGeneric>
+{
+    explicit Project(int id) : id(id) {}
+    int GetId() const override { return id; }
+    int GetServerId() const override { return 0; }
+    QString GetUrl() const override { return "http://www.a.test/shop/"; }
+    QString GetDescription() const override { return "A site"; }
+    QVariant Value(const QString &) const override { return {}; }
+    const int id;
+};
+
+bool waitFor(const std::function<bool()> &condition)
+{
+    return QTest::qWaitFor(condition, 60'000);
+}
+
+class Window : public testing::Test
+{
+protected:
+    using Step = std::function<void(QDialog &dialog)>;
+
+    static void SetUpTestSuite() { core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb")); }
+    Window()
+    {
+        if (zqStSkins::SkinManager().getSkinPath().isEmpty()) {
+            EXPECT_EQ(zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+        }
+        WriteGroups(project, {{"FTP", zqVaxoUtils::StoredValuesOf({"127.0.0.1", QString::number(server.port()), "ann", "s3cret"})},
+                              {"Uploader", {{"LocalStartDir", local.path()}}}});
+        // Each step runs in a timer of its own, since it may open the next dialog.
+        m_user.callOnTimeout([this] {
+            const auto dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
+            if (!dialog || dialog->property("taken").toBool())
+                return;
+            dialog->setProperty("taken", true);
+            if (const auto box = qobject_cast<QMessageBox *>(dialog))
+                asked += box->text();
+            EXPECT_FALSE(steps.isEmpty()) << dialog->windowTitle().toStdString() << asked.value(asked.size() - 1).toStdString();
+            QTimer::singleShot(0, dialog, [dialog, step = steps.isEmpty() ? Step([](QDialog &stray) { stray.done(QMessageBox::Abort); }) : steps.takeFirst()] { step(*dialog); });
+        });
+        m_user.start(2);
+    }
+    ~Window() override
+    {
+        if (window)
+            window->parentWidget()->close();
+        EXPECT_TRUE(waitFor([this] { return !window; }));
+        Coreforms::SetWindowArea(nullptr);
+        EXPECT_TRUE(steps.isEmpty());
+    }
+
+    void open()
+    {
+        m_area.resize(1280, 720);
+        m_area.show();
+        Coreforms::SetWindowArea(&m_area);
+        m_form = query<core::IPluginForm>(CreatePluginForm(std::make_shared<TestPlugin>("Uploader"), std::make_shared<Project>(project)));
+        window = m_form->GetWindow();
+        here = &control<Tfrm_BaseDrive>(*window, "frm_Local");
+        there = &control<Tfrm_BaseDrive>(*window, "frm_Ftp");
+    }
+    void connectServer() { control<QPushButton>(*window, "btn_Connect").click(); }
+    void enter(Tfrm_BaseDrive *panel, const QString &row = {})
+    {
+        m_area.activateWindow();
+        panel->setFocus();
+        ASSERT_TRUE(waitFor([&] { return panel->hasFocus(); }));
+        if (!row.isEmpty())
+            panel->List().SetSelected(panel->List().RowOf(row));
+    }
+    void press(Tfrm_BaseDrive *panel, const QKeySequence &keys, const QString &row = {})
+    {
+        enter(panel, row);
+        QTest::keySequence(QApplication::focusWidget(), keys);
+    }
+    static Step push(const QString &text)
+    {
+        return [text](QDialog &dialog) {
+            for (QPushButton *button : dialog.findChildren<QPushButton *>()) {
+                if (button->text().remove(u'&') == text)
+                    return button->click();
+            }
+            FAIL() << "no button " << text.toStdString();
+        };
+    }
+    static Step type(const QString &name)
+    {
+        return [name](QDialog &dialog) {
+            control<QComboBox>(dialog, "edName").setCurrentText(name);
+            dialog.accept();
+        };
+    }
+    static QString joined(const QList<TVNode *> &nodes)
+    {
+        QStringList all;
+        for (const TVNode *node : nodes)
+            all += node->GetName();
+        return all.join(u' ');
+    }
+    static QString rows(const Tfrm_BaseDrive *panel) { return joined(panel->List().Items()); }
+
+    static inline int s_projects = 8000;
+    const int project = ++s_projects;
+    const QTemporaryDir local, remote;
+    FtpServer server{remote.path()};
+    QPointer<QWidget> window;
+    Tfrm_BaseDrive *here = nullptr, *there = nullptr;
+    QList<Step> steps; // one for each dialog to come
+    QStringList asked;
+
+private:
+    QMdiArea m_area;
+    Ref<core::IPluginForm> m_form;
+    QTimer m_user;
+};
+
+TEST_F(Window, CopiesRenamesAndDeletesByKeyboard)
+{
+    put(local, {{"a.htm", "small"}, {"A.htm", "capital"}, {"img/50% #1.png", "x"}, {".htaccess", "deny"}});
+    open();
+    EXPECT_EQ(rows(here), ".. img a.htm A.htm");
+    press(here, Qt::Key_F5, "a.htm"); // offline: nothing
+    connectServer();
+    EXPECT_EQ(control<QLabel>(*window, "lb_State").text(), "Ready");
+
+    press(here, Qt::CTRL | Qt::Key_H);
+    press(here, Qt::CTRL | Qt::Key_A);
+    EXPECT_EQ(joined(here->Selection()).size(), QString(".htaccess a.htm A.htm").size());
+    here->List().selectAll();
+    steps = {push("No"), push("Yes")};
+    press(here, Qt::Key_F5);
+    EXPECT_EQ(contents(remote), Files());
+    press(here, Qt::Key_F5);
+    EXPECT_EQ(asked.last(), "Copy 4 item(s)\nto /?");
+    EXPECT_EQ(contents(remote), contents(local));
+
+    steps = {type("b.htm"), push("Yes"), push("Yes")};
+    press(there, Qt::SHIFT | Qt::Key_F6, "A.htm");
+    EXPECT_EQ(joined(there->Selection()), "b.htm");
+    press(there, Qt::Key_F5);
+    EXPECT_EQ(contents(local)["b.htm"], "capital");
+    press(there, Qt::Key_Delete);
+    EXPECT_EQ(asked.last(), "Delete \"b.htm\" ?");
+    EXPECT_EQ(there->List().GetFocused(), there->List().Items().last());
+    EXPECT_FALSE(contents(remote).contains("b.htm"));
+
+    press(there, Qt::CTRL | Qt::Key_PageDown, "img");
+    EXPECT_EQ(rows(there), ".. 50% #1.png");
+    connectServer();
+    EXPECT_EQ(ReadGroup(project, "FTP")["FTPStartDir"], "/img/");
+    connectServer();
+    press(there, Qt::Key_Backspace);
+    EXPECT_EQ(joined(there->Selection()), "img");
+}
+
+TEST_F(Window, SortsFiltersAndKeepsTheSelectionWhenTheFolderChanges)
+{
+    put(local, {{"b.HTM", "1"}, {"a.txt", "22"}, {"c.css", "333"}, {"z/", ""}});
+    open();
+    const auto click = [this](int column) { Q_EMIT here->List().header()->sectionClicked(column); };
+    click(siSize);
+    EXPECT_EQ(rows(here), ".. z c.css a.txt b.HTM");
+    click(siSize);
+    EXPECT_EQ(rows(here), ".. z b.HTM a.txt c.css");
+    click(siName);
+
+    steps = {type("*.htm, *.css"), type("*.htm")};
+    press(here, Qt::KeypadModifier | Qt::Key_Plus);
+    put(local, {{"a2.htm", ""}});
+    ASSERT_TRUE(waitFor([this] { return rows(here).contains("a2.htm"); }));
+    EXPECT_EQ(joined(here->Selection()), "b.HTM c.css");
+
+    here->ac_FilterDlg->trigger();
+    control<QAction>(*window, "ac_ApplyFilter").trigger();
+    EXPECT_EQ(rows(here), ".. z a2.htm b.HTM");
+    EXPECT_EQ(ReadGroup(project, "Uploader")["Local_FilterOn"], true);
+}
+
+TEST_F(Window, ChoosesAFolderInTheTree)
+{
+    put(remote, {{"a/deep/x.htm", ""}, {"b.htm", ""}});
+    open();
+    connectServer();
+    press(there, Qt::CTRL | Qt::Key_T);
+    auto &tree = control<QTreeWidget>(*there, "FolderTree");
+    ASSERT_EQ(tree.currentItem()->childCount(), 1);
+    QTreeWidgetItem *folder = tree.currentItem()->child(0);
+    folder->setExpanded(true);
+    tree.setCurrentItem(folder->child(0));
+    EXPECT_FALSE(there->ac_Refresh->isEnabled());
+    control<QPushButton>(*there, "btn_Ok").click();
+    EXPECT_EQ(rows(there), ".. x.htm");
+    EXPECT_TRUE(there->ac_Refresh->isEnabled());
+}
+
+TEST_F(Window, UploadsWhatChangedWhenAnotherToolAsks)
+{
+    put(local, {{"site/new.htm", "1"}, {"site/old.htm", "2"}, {"site/sub/one.htm", "3"}, {"site/sub/two.htm", "4"}});
+    const utimbuf longAgo{1000, 1000};
+    utime(qPrintable(local.filePath("site/old.htm")), &longAgo);
+    WriteGroups(project, {{"Uploader", {{"ScanDir", local.filePath("site")}, {"Adv_Select_ThisFolder", false}}}});
+    steps = {push("Yes"), push("OK"), push("Yes")};
+    open();
+    ASSERT_TRUE(waitFor([this] { return here->ShownTree(); }));
+    EXPECT_EQ(ReadGroup(project, "Uploader")["ScanDir"], "");
+
+    QTreeWidgetItem *sub = control<QTreeWidget>(*here, "SelectionTree").topLevelItem(0);
+    sub->child(0)->setCheckState(0, Qt::Unchecked);
+    EXPECT_EQ(sub->checkState(0), Qt::PartiallyChecked);
+    sub->setCheckState(0, Qt::Checked); // a click on what is partly checked
+    EXPECT_EQ(sub->child(1)->checkState(0), Qt::Unchecked);
+    sub->child(1)->setCheckState(0, Qt::Checked);
+    EXPECT_EQ(control<QLabel>(*here, "lblCount").text(), "2 bytes in 2 file(s)");
+    connectServer();
+    press(here, Qt::Key_F5);
+    EXPECT_EQ(contents(remote), (Files{{"new.htm", "1"}, {"sub/two.htm", "4"}}));
+    control<QPushButton>(*here, "btn_CloseSelect").click();
+    EXPECT_FALSE(here->ShowsTree());
+}
+
+TEST_F(Window, EditsOnTheServerAndKeepsWhatCouldNotBeSent)
+{
+    const QByteArray page = "<meta charset=windows-1251>\r\n\xE6\n";
+    put(remote, {{"a:b.htm", page}});
+    open();
+    connectServer();
+    server.intercept([](Session &session) { return session.verb == "STOR" && session.say("552 Disk full."); });
+    steps = {[&](QDialog &editor) {
+        control<QPlainTextEdit>(editor, "SynEdit").insertPlainText("я");
+        editor.reject();
+        EXPECT_TRUE(editor.isVisible());
+        server.intercept({});
+        editor.reject();
+    }, push("Yes"), push("Ignore"), push("Yes")};
+    press(there, Qt::Key_F4, "a:b.htm");
+    EXPECT_EQ(contents(remote), (Files{{"a:b.htm", "\xFF" + page}}));
+    EXPECT_EQ(AsFile(there->List().GetFocused())->FileSize, page.size() + 1);
+}
+
+TEST_F(Window, EditsLocalTextAsUtf8)
+{
+    put(local, {{"a.css", "b\n"}});
+    open();
+    steps = {[](QDialog &editor) {
+        control<QPlainTextEdit>(editor, "SynEdit").insertPlainText("ж\n");
+        control<QAction>(editor, "ac_Save").trigger();
+        editor.reject(); // asks nothing
+    }};
+    press(here, Qt::Key_F4, "a.css");
+    EXPECT_EQ(contents(local)["a.css"], "ж\nb\n");
+}
+
+TEST_F(Window, ClosesWhileTheServerIsSilent)
+{
+    put(local, {{"a.htm", "1"}});
+    open();
+    connectServer();
+    server.intercept([this](Session &session) {
+        if (session.verb == "STOR")
+            QMetaObject::invokeMethod(window->parentWidget(), &QWidget::close, Qt::QueuedConnection);
+        return session.verb == "STOR";
+    });
+    steps = {push("Yes")};
+    press(here, Qt::Key_F5, "a.htm");
+    EXPECT_TRUE(waitFor([this] { return !window; }));
+}
+
+TEST_F(Window, AsksForTheAccessAndTakesAnAddressApart)
+{
+    WriteGroups(project, {{"FTP", {{"Host_Name", {}}, {"Pass", {}}}}});
+    put(remote, {{"www/a.htm", ""}});
+    open();
+    steps = {push("Cancel"), [this](QDialog &dialog) {
+        auto &host = control<QLineEdit>(dialog, "edHost");
+        EXPECT_EQ(host.text(), "www.a.test");
+        host.setText("sftp://a.test");
+        dialog.accept();
+        EXPECT_TRUE(dialog.isVisible());
+        host.setText(QString(" ftp://ann:s3cr%65t@127.0.0.1:%1/www").replace("%1", QString::number(server.port())));
+        dialog.accept();
+        EXPECT_EQ(host.text(), "127.0.0.1");
+    }};
+    connectServer();
+    EXPECT_FALSE(there->Server()->GetConnected());
+    connectServer();
+    EXPECT_EQ(rows(there), ".. a.htm");
+    for (const QVariant &stored : ReadGroup(project, "FTP"))
+        EXPECT_FALSE(stored.toByteArray().contains("s3cr"));
+}
+
+TEST_F(Window, SettingsAreKeptByProjectAndCancelTakesChangesBack)
+{
+    TMainUploaderCfg config;
+    config.LoadParams({project, "Uploader"});
+    const auto deleteMask = [](QDialog &dialog) {
+        auto &list = control<QListWidget>(dialog, "lstColors");
+        list.setCurrentItem(list.findItems("*.xml", Qt::MatchExactly).value(0));
+        control<QPushButton>(dialog, "btnDeleteMask").click();
+    };
+    steps = {[&](QDialog &dialog) {
+        deleteMask(dialog);
+        dialog.reject();
+    }, [&](QDialog &dialog) {
+        EXPECT_TRUE(config.Values.Colors.contains("*.xml fnt_Color"));
+        deleteMask(dialog);
+        control<QListWidget>(dialog, "lstCommands").setCurrentRow(1);
+        for (QCheckBox *box : control(dialog, "edPrimary").findChildren<QCheckBox *>())
+            box->setChecked(box->text() != "Alt");
+        WriteGroups(project, {{"FTP", {{"User_Name", "bob"}}}}); // the audit, meanwhile
+        dialog.accept();
+    }};
+    EXPECT_FALSE(Tfrm_Config(nullptr, config, config.GetConfigs()));
+    EXPECT_TRUE(Tfrm_Config(nullptr, config, config.GetConfigs()));
+    EXPECT_FALSE(config.Values.Colors.contains("*.xml fnt_Color"));
+    EXPECT_EQ(config.Values.FTP.User_Name, "bob");
+    EXPECT_EQ(ReadGroup(project, "Uploader")["Shorcut_Refresh"], 0x6052);
+    EXPECT_EQ(KeysOf(0x6052), QKeySequence("Ctrl+Shift+R"));
+    config.LoadParams({++s_projects, "Uploader"});
+    EXPECT_TRUE(config.Values.Colors.contains("*.xml fnt_Color"));
+}
+
+TEST(RowColors, MixWhereRulesMeet)
+{
+    TVirtualTree tree;
+    const auto file = new TBaseFiles({}, tree.CreateRoot<TRootFiles>());
+    TRowColors colors;
+    colors.SetColors({{"Normal files fnt_Color", Qt::black}, {"*.htm fnt_Color", QColor(0, 0, 200)}, {"index* fnt_Color", QColor(200, 0, 0)}});
+    for (const auto &[name, color] : {std::pair("a.txt", QColor(Qt::black)), {"A.HTM", {0, 0, 200}}, {"index.htm", {160, 0, 39}}}) {
+        file->Assign({.Name = name}, "/");
+        EXPECT_EQ(colors.Of(*file, Qt::ForegroundRole), color) << name;
+    }
+}
+
+} // namespace
