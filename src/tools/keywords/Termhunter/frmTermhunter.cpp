@@ -338,7 +338,9 @@ QPushButton *TTermhunterForm::makeBasketButton(const char *name)
 QPushButton *TTermhunterForm::makeErrorsButton(const char *name)
 {
     const auto show = [this] { JXSEDialogs::SEShowErrorsDetail(m_run->QueryJobs(), PluginName); };
-    return m_errorButtons.emplaceBack(named(name, stopButton(tr("Errors during scanning"), show, "ranking/changes/error")));
+    QPushButton *made = named(name, stopButton(tr("Errors during scanning"), show, "ranking/changes/error"));
+    made->setToolTip(tr("Errors during analyzing. Press this button for details"));
+    return m_errorButtons.emplaceBack(made);
 }
 
 NoticeBar *TTermhunterForm::makeRescanNote(const char *name)
