@@ -29,16 +29,11 @@ TProjectsBox::TProjectsBox(Coreforms::TPluginForm &window, TTreeFrame *list)
     });
     SetPopupSize(ReadProjectBoxOptions().popup);
     new QShortcut(openKeys, this, [this] { OpenPopup(); }); // Tab stays in the tool's window
-    // Windows that are opened behind a dialog, as at the start, never hear that the next one has taken their place.
-    const auto hideOthers = [this] {
-        for (TProjectsBox *other : parentWidget()->findChildren<TProjectsBox *>(Qt::FindDirectChildrenOnly)) {
-            if (other != this)
-                other->hide();
-        }
-    };
-    hideOthers();
-    connect(&window, &Coreforms::TPluginForm::OnPluginFormActivate, this, hideOthers);
-    connect(&window, &Coreforms::TPluginForm::OnPluginFormActivate, this, &QWidget::show);
+    connect(&window, &Coreforms::TPluginForm::OnPluginFormActivate, this, [this] {
+        // Of windows that were opened together only the last was ever active, so the others' boxes haven't been hidden.
+        for (TProjectsBox *box : parentWidget()->findChildren<TProjectsBox *>(Qt::FindDirectChildrenOnly))
+            box->setVisible(box == this);
+    });
     connect(&window, &Coreforms::TPluginForm::OnPluginFormDeactivate, this, &QWidget::hide);
     connect(&window, &QObject::destroyed, this, &QObject::deleteLater);
     showProject();

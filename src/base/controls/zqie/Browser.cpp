@@ -3,12 +3,18 @@
 #include "platform/system/Files.h"
 #include "zqStSkins/Pictures.h"
 #include <QAction>
+#include <QEventLoop>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QMenu>
 #include <QPrintDialog>
+#include <QPrintPreviewDialog>
 #include <QPrinter>
 #include <QQuickWindow>
 #include <QRegularExpression>
 #include <QTemporaryDir>
 #include <QTimer>
+#include <QUuid>
 #include <QVBoxLayout>
 #include <QWebEngineContextMenuRequest>
 #include <QWebEngineHistory>
@@ -65,6 +71,55 @@ function takeForm() {
 }
 )js";
 
+// These two run out of the page's reach as well. What the first has offered is known only in its own document.
+constexpr char FieldFinder[] = R"js((onlyNew, ticket) => {
+    const known = window.knownFields = Object.hasOwnProperty.call(window, 'knownFields') ? window.knownFields : {seen: new WeakSet(), offers: new Map()};
+    const offered = [];
+    const search = page => {
+        for (const field of Document.prototype.querySelectorAll.call(page, 'input, textarea, select')) {
+            if (/^(hidden|checkbox|radio|file|submit|reset|button|image|range|color)$/.test(field.type) || field.disabled || field.readOnly
+                || (onlyNew && known.seen.has(field)))
+                continue;
+            const place = field.getBoundingClientRect(), view = field.ownerDocument.defaultView, look = view.getComputedStyle(field);
+            if (place.width < 4 || place.height < 4 || place.right + view.scrollX <= 0 || place.bottom + view.scrollY <= 0
+                || look.visibility !== 'visible' || look.opacity === '0')
+                continue;
+            if (onlyNew)
+                known.seen.add(field);
+            offered.push(field);
+        }
+        for (const frame of Document.prototype.querySelectorAll.call(page, 'iframe, frame')) {
+            if (frame.contentDocument && frame.getClientRects().length)
+                search(frame.contentDocument);
+        }
+    };
+    search(document);
+    if (offered.length)
+        known.offers.set(ticket, offered.map(field => [field, field.value]));
+    return offered.map(field => ({address: field.ownerDocument.location.href, name: field.name, id: field.id,
+                                  type: field.options ? 'select' : field.type, value: field.options && field.selectedIndex < 1 ? '' : field.value}));
+})js";
+constexpr char FieldWriter[] = R"js((ticket, values) => {
+    const offered = window.knownFields?.offers?.get(ticket) ?? [];
+    window.knownFields?.offers?.delete(ticket);
+    offered.forEach(([field, before], i) => {
+        if (values[i] === null || field.value !== before) // the user was faster
+            return;
+        const wanted = values[i].toLowerCase();
+        const line = field.options && [...field.options].find(each => [each.text, each.value].some(text => text.toLowerCase() === wanted));
+        if (field.options && !line)
+            return;
+        field.value = line ? line.value : values[i];
+        for (const name of ['input', 'change'])
+            field.dispatchEvent(new Event(name, {bubbles: true}));
+    });
+})js";
+
+QString call(const char *function, const QJsonArray &arguments)
+{
+    return QString("(%1)(...%2)").arg(QLatin1String(function), QString::fromUtf8(QJsonDocument(arguments).toJson(QJsonDocument::Compact)));
+}
+
 class Page : public QWebEnginePage
 {
 public:
@@ -79,13 +134,16 @@ public:
         settings()->setAttribute(QWebEngineSettings::LocalContentCanAccessRemoteUrls, kept);
     }
 
-    bool isPreview = false;
+    bool isPreview = false, isWebOnly = false;
     std::function<void(const BrowserView::Submission &)> caught;
 
 protected:
     bool acceptNavigationRequest(const QUrl &url, NavigationType type, bool isMainFrame) override
     {
-        if (m_isKept && (type == NavigationTypeRedirect || type == NavigationTypeFormSubmitted))
+        const bool isOwnContent = url.scheme() == u"about" || (!isMainFrame && (url.scheme() == u"data" || url.scheme() == u"blob"));
+        if (isWebOnly && url.scheme() != u"http" && url.scheme() != u"https" && !isOwnContent)
+            return false;
+        if (m_isKept && (type == NavigationTypeRedirect || type == NavigationTypeFormSubmitted || (!isMainFrame && url.isLocalFile())))
             return false;
         if (caught && type == NavigationTypeFormSubmitted) {
             tellForm(url);
@@ -98,6 +156,12 @@ protected:
         return true;
     }
     QWebEnginePage *createWindow(WebWindowType) override { return caught ? nullptr : this; } // or the form would be gone
+
+    void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString &text, int line, const QString &source) override
+    {
+        if (level == ErrorMessageLevel && text.startsWith(u"Uncaught"))
+            Q_EMIT m_view->scriptError(text, source, line);
+    }
 
 private:
     void tellForm(const QUrl &url)
@@ -126,8 +190,13 @@ protected:
     void contextMenuEvent(QContextMenuEvent *event) override
     {
         const QWebEngineContextMenuRequest *request = lastContextMenuRequest();
-        if (menu == BrowserView::FullMenu || (menu == BrowserView::FieldsOnly && request && request->isContentEditable()))
-            QWebEngineView::contextMenuEvent(event);
+        if (menu != BrowserView::FullMenu && !(menu == BrowserView::FieldsOnly && request && request->isContentEditable()))
+            return;
+        QMenu *shown = createStandardContextMenu();
+        shown->setAttribute(Qt::WA_DeleteOnClose);
+        if (const auto &change = static_cast<BrowserView *>(parentWidget())->onContextMenu)
+            change(*shown, request ? request->linkUrl().toString() : QString());
+        shown->popup(event->globalPos());
     }
 };
 
@@ -158,7 +227,8 @@ struct BrowserView::Engine
     View view;
     QTemporaryDir folder; // of the kept page
     QPrinter printer{QPrinter::HighResolution};
-    QAction print{tr("&Print...")};
+    QAction print{tr("&Print...")}, preview{tr("Preview")};
+    QTimer formWatch;
 };
 
 void BrowserView::whenEngineRuns(QObject *context, std::function<void()> then)
@@ -190,10 +260,30 @@ BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
         if (QPrintDialog(&m_engine->printer, this).exec() == QDialog::Accepted)
             m_engine->view.print(&m_engine->printer);
     });
+    connect(&m_engine->preview, &QAction::triggered, this, [this] {
+        QPrintPreviewDialog dialog(&m_engine->printer, this);
+        connect(&dialog, &QPrintPreviewDialog::paintRequested, this, [this](QPrinter *printer) {
+            QEventLoop printing;
+            connect(&m_engine->view, &QWebEngineView::printFinished, &printing, &QEventLoop::quit, Qt::QueuedConnection);
+            m_engine->view.print(printer);
+            printing.exec(QEventLoop::ExcludeUserInputEvents);
+        });
+        dialog.exec();
+    });
+    connect(&m_engine->print, &QAction::enabledChanged, &m_engine->preview, &QAction::setEnabled);
     m_engine->print.setEnabled(false);
+    connect(&view, &QWebEngineView::loadStarted, this, &BrowserView::started);
+    connect(&view, &QWebEngineView::titleChanged, this, &BrowserView::titleChanged);
+    connect(&view, &QWebEngineView::urlChanged, this, [this](const QUrl &url) { Q_EMIT addressChanged(url.toString()); });
+    connect(&m_engine->page, &QWebEnginePage::linkHovered, this, &BrowserView::statusChanged);
+    connect(&m_engine->page, &QWebEnginePage::featurePermissionRequested, this, [this](const QUrl &site, QWebEnginePage::Feature feature) {
+        m_engine->page.setFeaturePermission(site, feature, QWebEnginePage::PermissionDeniedByUser);
+    });
+
     const struct { Command command; QString text; const char *picture; } looks[] = {
         {Back, tr("Back"), "main/navigate/previos"}, {Forward, tr("Forward"), "main/navigate/next"}, {Stop, tr("Stop"), "main/stop3"},
         {Reload, tr("Refresh"), "main/reload4"}, {Print, tr("&Print..."), "main/edit/print"}, {SaveAs, tr("Save &As..."), "main/edit/save"},
+        {Preview, tr("Preview"), "main/edit/preview"},
     };
     for (const auto &look : looks) {
         action(look.command)->setText(look.text);
@@ -235,6 +325,47 @@ void BrowserView::catchForms(std::function<void(const Submission &)> caught)
     m_engine->page.scripts().insert(watcher);
 }
 
+void BrowserView::keepToWeb()
+{
+    m_engine->page.isWebOnly = true;
+    m_engine->page.settings()->setUnknownUrlSchemePolicy(QWebEngineSettings::DisallowUnknownUrlSchemes);
+}
+
+void BrowserView::ScanFormsFromDOM(FormFiller fill)
+{
+    scanForms(fill, false);
+}
+
+void BrowserView::watchForms(FormFiller fill)
+{
+    QTimer &timer = m_engine->formWatch;
+    timer.disconnect();
+    timer.stop();
+    if (!fill)
+        return;
+    connect(&timer, &QTimer::timeout, this, [this, fill] {
+        if (isVisible())
+            scanForms(fill, true);
+    });
+    timer.start(250);
+}
+
+void BrowserView::scanForms(const FormFiller &fill, bool onlyNew)
+{
+    const QString ticket = QUuid::createUuid().toString();
+    m_engine->page.runJavaScript(call(FieldFinder, {onlyNew, ticket}), QWebEngineScript::ApplicationWorld, [=, this](const QVariant &answer) {
+        QJsonArray values;
+        for (const QVariant &each : answer.toList()) { // none when the page is going
+            const QVariantMap field = each.toMap();
+            const auto text = [&](const char *name) { return field[name].toString(); };
+            const std::optional<QString> value = fill({text("address"), text("name"), text("id"), text("type"), text("value")});
+            values += value ? QJsonValue(*value) : QJsonValue();
+        }
+        if (!values.isEmpty())
+            m_engine->page.runJavaScript(call(FieldWriter, {ticket, values}), QWebEngineScript::ApplicationWorld);
+    });
+}
+
 void BrowserView::resizeEvent(QResizeEvent *)
 {
     if (m_pageWidth)
@@ -269,7 +400,7 @@ QAction *BrowserView::action(Command command) const
 {
     constexpr QWebEnginePage::WebAction actions[] = {
         QWebEnginePage::Back, QWebEnginePage::Forward, QWebEnginePage::Stop, QWebEnginePage::Reload, {}, QWebEnginePage::SavePage};
-    return command == Print ? &m_engine->print : m_engine->page.action(actions[command]);
+    return command == Print ? &m_engine->print : command == Preview ? &m_engine->preview : m_engine->page.action(actions[command]);
 }
 
 QList<BrowserView::Visit> BrowserView::history(Command direction) const

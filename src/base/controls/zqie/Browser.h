@@ -8,8 +8,10 @@
 // Its actions are enabled while they can be used. Pages can't open windows: those pages come into the same view.
 #include <QWidget>
 #include <functional>
+#include <optional>
 
 class QAction;
+class QMenu;
 
 namespace zqie {
 
@@ -30,10 +32,12 @@ public:
     void showPage(const QString &html, const QString &address);
     // To look at pages only: no scripts, no sound. With a width the whole view is a picture of a window that wide.
     void makePreview(int pageWidth = 0);
+    // For strangers' sites: nothing but http and https is opened, whoever asks.
+    void keepToWeb();
     QString address() const;
     QString title() const;
 
-    enum Command { Back, Forward, Stop, Reload, Print, SaveAs };
+    enum Command { Back, Forward, Stop, Reload, Print, SaveAs, Preview };
     QAction *action(Command command) const;
 
     struct Visit
@@ -47,6 +51,7 @@ public:
 
     enum ContextMenu { FullMenu, FieldsOnly, NoMenu };
     void setContextMenu(ContextMenu menu);
+    std::function<void(QMenu &menu, const QString &link)> onContextMenu; // may change it before it opens
 
     // In the page, after it has loaded; `done` gets the script's value.
     void runScript(const QString &script, std::function<void(const QVariant &)> done = {});
@@ -67,7 +72,27 @@ public:
     // From the next page on no form is sent, but told here; with none they are sent again.
     void catchForms(std::function<void(const Submission &)> caught);
 
+    // A field that the user can see and type or choose in.
+    struct FormField
+    {
+        QString address; // of the page or frame that holds it
+        QString name, id;
+        QString type;  // "text", "email", "password" …, "textarea", "select"
+        QString value; // a list that stands on its first line has none
+    };
+    using FormFiller = std::function<std::optional<QString>(const FormField &field)>; // none leaves the field alone
+    // Offers the fields of the page and of its own site's frames. The page's scripts see nothing of it but the filled fields, and a
+    // value goes nowhere else than into the field that was offered.
+    void ScanFormsFromDOM(FormFiller fill);
+    // The same from now on for each field once, as soon as it appears; none ends that.
+    void watchForms(FormFiller fill);
+
 Q_SIGNALS:
+    void started();
+    void titleChanged(const QString &title);
+    void addressChanged(const QString &address);
+    void statusChanged(const QString &text); // the address of the link under the mouse
+    void scriptError(const QString &text, const QString &source, int line);
     void progress(int percent);
     void loaded(bool whole);
     void closeRequested(); // by the page's script
@@ -76,6 +101,8 @@ protected:
     void resizeEvent(QResizeEvent *event) override;
 
 private:
+    void scanForms(const FormFiller &fill, bool onlyNew);
+
     struct Engine;
     std::unique_ptr<Engine> m_engine;
     int m_pageWidth = 0;

@@ -18,20 +18,6 @@ namespace {
 constexpr int timedOut = 10060;
 constexpr int mostSilences = 3; // of a host, in a row: its other pages would each take as long
 
-QString textOf(const platform::HttpAnswer &answer)
-{
-    QStringDecoder utf8(QStringDecoder::Utf8);
-    const QString asUtf8 = utf8(answer.body);
-    zqUTF::THtmlEncoding encoding(utf8.hasError() ? 1252 : 65001);
-    encoding.SetReplaceCharset(false);
-    try {
-        encoding.HtmlPageToUnicode(answer.body, zqUTF::GetCodePage(answer.head.charset()));
-    } catch (const Exception &) { // a character set that nobody knows: links are ASCII in nearly all
-        return asUtf8;
-    }
-    return encoding.HasError() ? asUtf8 : encoding.GetUnicodeData();
-}
-
 bool isSuccess(int status)
 {
     return status >= 200 && status < 300;
@@ -65,7 +51,7 @@ void load(TFetchedPage &page, const TFetchSettings &settings, const std::stop_to
     else if (!isSuccess(answer.status))
         page.Error = tr("The server answered: %1 %2").arg(answer.status).arg(answer.text);
     else
-        page.Html = textOf(answer);
+        page.Html = TextOfPage(answer);
     if (!page.Error.isEmpty())
         page.Detail = tr("Address: %1").arg(answer.url) + u"\n\n"_qs + QString::fromUtf8(answer.head.lines.join('\n'));
 }
@@ -157,6 +143,20 @@ private:
 };
 
 } // namespace
+
+QString TextOfPage(const platform::HttpAnswer &answer)
+{
+    QStringDecoder utf8(QStringDecoder::Utf8);
+    const QString asUtf8 = utf8(answer.body);
+    zqUTF::THtmlEncoding encoding(utf8.hasError() ? 1252 : 65001);
+    encoding.SetReplaceCharset(false);
+    try {
+        encoding.HtmlPageToUnicode(answer.body, zqUTF::GetCodePage(answer.head.charset()));
+    } catch (const Exception &) { // a character set that nobody knows: links are ASCII in nearly all
+        return asUtf8;
+    }
+    return encoding.HasError() ? asUtf8 : encoding.GetUnicodeData();
+}
 
 TFetchSettings UserFetchSettings()
 {

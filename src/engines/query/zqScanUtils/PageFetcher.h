@@ -13,6 +13,7 @@ struct TFetchSettings
     qint64 Size = 4 << 20;                                     // a longer page is an error
 };
 TFetchSettings UserFetchSettings(); // with the user's connection profile
+QString TextOfPage(const platform::HttpAnswer &answer); // in whatever character set it has come
 
 struct TFetchedPage
 {

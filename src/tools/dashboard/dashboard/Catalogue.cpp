@@ -9,7 +9,7 @@ namespace dashboard {
 
 using zqxml::TXmlNode;
 
-static TXmlNode definitionOf(const QString &reportId)
+TXmlNode DefinitionOf(const QString &reportId)
 {
     try {
         return core::manager<jxReport::IreportManager>("jxReport")->GetReportNode(reportId);
@@ -25,7 +25,7 @@ static void collect(TXmlNode parent, const QList<TNamed> &groups, QList<TReportP
         if (entry.IsElement("group")) {
             if (!entry.AttributeExists("online") || zqBase::HasOnlineService())
                 collect(entry, groups + QList{TNamed{id, entry.GetAttrValue("name")}}, found);
-        } else if (const TXmlNode definition = ToolOf(id) ? definitionOf(id) : TXmlNode()) {
+        } else if (const TXmlNode definition = ToolOf(id) ? DefinitionOf(id) : TXmlNode()) {
             found.append({groups, {id, definition.GetAttrValue("name")}});
         }
     }
@@ -47,7 +47,7 @@ Ref<core::IPluginHelper> ToolOf(const QString &reportId)
 
 QString DescriptionOf(const QString &reportId)
 {
-    return definitionOf(reportId).GetAttrValue("description");
+    return DefinitionOf(reportId).GetAttrValue("description");
 }
 
 QList<TReportPlace> Catalogue()

@@ -1,0 +1,91 @@
+#include "NewProject.h"
+#include "core/Extensions.h"
+#include "definitions.h"
+#include "modal.h"
+#include "online/LoggedOn.h"
+#include "online/Reports.h"
+#include "print.h"
+#include <QComboBox>
+#include <QVBoxLayout>
+
+using namespace testing_reports;
+
+extern "C" Ref<core::IPluginExtension> CreateOnlineReportsExtension(const Ref<core::IPluginHelper> &, const Ref<IInterface> &);
+
+namespace {
+
+struct OnlineBlocks : testing::Test
+{
+    static void SetUpTestSuite() { core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb")); }
+    OnlineBlocks()
+    {
+        core::Core()->Register("jxReport", {}); // it keeps the list that it has read
+        writeDefinitions({}, R"(
+            <report id="mup" plugin="Monitoring"><request command="getMDown"><param name="report" value="up"/><param name="date_from"/></request>
+                <ctrls><calendar mask="12"/><ratio mask="3,5" text="Visits,'Time, s'"/><chart><set series="a" title="A"/><set series="b" title="B"/></chart></ctrls>
+            </report>
+            <report id="V007" plugin="Pomvia"><ctrls><calendar visible="0"/><transactions enabled="1" mask="-2,-3" text="Sales"/></ctrls></report>)");
+        feed = query<core::IDashboardExtension>(CreateOnlineReportsExtension({}, {}));
+    }
+    ~OnlineBlocks() override
+    {
+        useShippedDefinitions();
+        core::Core()->Register("jxReport", {});
+    }
+    static Ref<core::InamedValues> valuesOf(const QString &report, int project)
+    {
+        const auto values = newReport(report)->GetData()->Params();
+        values->SetValue("project::localid", project);
+        return values;
+    }
+
+    LoggedOn service;
+    const Ref<core::ISiteGeneric> project = newProject();
+    Ref<core::IDashboardExtension> feed;
+};
+
+} // namespace
+
+TEST_F(OnlineBlocks, AreFilledByTheService)
+{
+    const auto reports = addReportCommands(service);
+    reports->data["up"] = [](const auto &) { return "<data><table ref_id='main'><row up='99'/></table></data>"; };
+    const auto report = [&] {
+        const auto made = newReport("mup");
+        made->GetData()->Params()->SetValue("project::localid", project->GetId());
+        made->GetData()->Params()->SetValue("period::origin", 1);
+        return made;
+    };
+    EXPECT_FALSE(feed->GetDataTime(report()).isValid());
+    const auto filled = report();
+    feed->FillReport(filled);
+    EXPECT_TRUE(query<jxFactory::IXmlObject>(filled->GetData())->GetNode().FirstElement("table"));
+    EXPECT_TRUE(feed->GetDataTime(report()).isValid());
+
+    const auto given = valuesOf("mup", project->GetId());
+    EXPECT_FALSE(feed->GetTitleParams(given)->GetValue("date::from").isNull());
+    EXPECT_TRUE(given->GetValue("date::from").isNull());
+}
+
+TEST_F(OnlineBlocks, OfferWhatTheirDefinitionAllows)
+{
+    EXPECT_FALSE(feed->HasOptions(valuesOf("V007", 0)));
+    EXPECT_FALSE(feed->HasOptions(valuesOf("mup", project->GetId())));
+    EXPECT_FALSE(feed->HasOptions(valuesOf("unknown", 0)));
+
+    QWidget window;
+    new QVBoxLayout(&window);
+    const auto all = valuesOf("mup", 0), one = valuesOf("V007", project->GetId());
+    all->SetValue("period", "day");
+    for (const auto &values : {all, one}) {
+        ASSERT_TRUE(feed->HasOptions(values));
+        feed->CreateOptionsEditor(&window, values);
+    }
+    EXPECT_EQ(all->GetValue("period").toString(), "month");
+    EXPECT_EQ(all->GetValue("xChart::visible_series").toString(), "a");
+    control<QComboBox>(window, "cbRatio").setCurrentText("Time, s");
+    EXPECT_EQ(all->GetValue("ratio").toInt(), 5);
+    EXPECT_EQ(control<QComboBox>(window, "cbTrans").count(), 2);
+    control<QComboBox>(window, "cbTrans").setCurrentText("Sales");
+    EXPECT_EQ(one->GetValue("page_trans").toInt(), -2);
+}

@@ -1,0 +1,146 @@
+#include "Announcer/Directories.h"
+#include "Announcetask/ProjectData.h"
+#include "jxplugincommon/jxplugincommon.h"
+#include <QRegularExpression>
+
+using platform::Query, platform::Transaction;
+
+namespace Announcer {
+
+static int store(Transaction &transaction, const TUserSE &entry, const QString &oldName)
+{
+    if (!oldName.isEmpty() && oldName != entry.Name) {
+        // What a deleted entry of that name has left gives way.
+        Query(transaction, "DELETE FROM HISTORY WHERE NAME = :NAME").bind("NAME", entry.Name).execute();
+        Query(transaction, "UPDATE HISTORY SET NAME = :NAME WHERE NAME = :FORMER").bind("NAME", entry.Name).bind("FORMER", oldName).execute();
+    }
+    Query row(transaction, "UPDATE OR INSERT INTO USERS_SE (ID, SITE_ID, SE_NAME, HOME_PAGE, SUBMISSION_PAGE, GENERAL_INFO, COST_INFO, TIPS_INFO)"
+                           " VALUES (:ID, :CATEGORY, :NAME, :HOME, :FORM, :ABOUT, :COST, :TIPS) MATCHING (ID) RETURNING ID");
+    row.bind("ID", entry.ID).bind("CATEGORY", entry.Category).bind("NAME", entry.Name).bind("HOME", entry.HomePage).bind("FORM", entry.SubmissionPage)
+        .bind("ABOUT", entry.GeneralInfo).bind("COST", entry.CostInfo).bind("TIPS", entry.TipsInfo).execute();
+    return row.integer(0);
+}
+
+TUsersSE::TUsersSE(const Announcetask::TEngineData &shipped) : m_shipped(shipped), m_database(Announcetask::SubmissionDatabase())
+{
+    Read();
+}
+
+void TUsersSE::Read()
+{
+    Transaction transaction(*m_database, Transaction::Read);
+    Entries.clear();
+    Groups.clear();
+    Query rows(transaction, "SELECT ID, SITE_ID, SE_NAME, HOME_PAGE, SUBMISSION_PAGE, GENERAL_INFO, COST_INFO, TIPS_INFO FROM USERS_SE ORDER BY ID");
+    while (rows.next())
+        Entries += {rows.integer(0), rows.integer(1), rows.text(2), rows.text(3), rows.text(4), rows.text(5), rows.text(6), rows.text(7)};
+    for (Query groups(transaction, "SELECT ID, NAME FROM USERS_SE_GROUPS ORDER BY SIGN(ID), UPPER(NAME)"); groups.next();)
+        Groups += {groups.integer(0), groups.text(1)};
+}
+
+const TUserSE *TUsersSE::Find(const QString &name) const
+{
+    const auto found = std::ranges::find(Entries, name, &TUserSE::Name);
+    return found == Entries.end() ? nullptr : &*found;
+}
+
+bool TUsersSE::IsNameFree(const QString &name, int ownId) const
+{
+    const auto isSame = [&](const QString &other) { return !other.compare(name, Qt::CaseInsensitive); };
+    return std::ranges::none_of(m_shipped.Engines, isSame, &Announcetask::TSubData::SENAME)
+        && std::ranges::none_of(Entries, [&](const TUserSE &each) { return each.ID != ownId && isSame(each.Name); });
+}
+
+void TUsersSE::change(const std::function<void(Transaction &)> &work)
+{
+    const auto tell = qScopeGuard([] { jxplugincommon::EventChannelNotify(DirectoriesChannel, {}, 0); });
+    Transaction transaction(*m_database);
+    work(transaction);
+    transaction.commit();
+}
+
+int TUsersSE::Save(const TUserSE &entry)
+{
+    const auto old = std::ranges::find(Entries, entry.ID, &TUserSE::ID);
+    int id = 0;
+    change([&](Transaction &transaction) { id = store(transaction, entry, old == Entries.end() ? QString() : old->Name); });
+    return id;
+}
+
+int TUsersSE::Save(const TUserGroup &group)
+{
+    int id = 0;
+    change([&](Transaction &transaction) {
+        Query row(transaction, "UPDATE OR INSERT INTO USERS_SE_GROUPS (ID, NAME) VALUES (:ID, :NAME) MATCHING (ID) RETURNING ID");
+        row.bind("ID", group.ID ? group.ID : -1).bind("NAME", group.Name).execute();
+        id = row.integer(0);
+    });
+    return id;
+}
+
+void TUsersSE::Delete(const TUserSE &entry)
+{
+    change([&](Transaction &transaction) { Query(transaction, "DELETE FROM USERS_SE WHERE ID = :ID").bind("ID", entry.ID).execute(); });
+}
+
+void TUsersSE::Delete(const TUserGroup &group)
+{
+    change([&](Transaction &transaction) {
+        for (const char *sql : {"DELETE FROM USERS_SE WHERE SITE_ID = :ID", "DELETE FROM USERS_SE_GROUPS WHERE ID = :ID"})
+            Query(transaction, sql).bind("ID", group.ID).execute();
+    });
+}
+
+int TUsersSE::Import(const QString &text, QChar delimiter, int category)
+{
+    int count = 0;
+    change([&](Transaction &transaction) {
+        for (const QString &line : text.split(QRegularExpression("[\r\n]+"))) {
+            const QStringList fields = SplitCsvLine(line, delimiter);
+            const QString address = fields.value(1).trimmed();
+            if (address.isEmpty() || address.size() > 2048)
+                continue;
+            const auto old = std::ranges::find(Entries, address, &TUserSE::SubmissionPage);
+            TUserSE entry = old == Entries.end() ? TUserSE{.SubmissionPage = address} : *old;
+            const QString oldName = entry.Name, given = fields[0].trimmed();
+            const QString name = (given.isEmpty() ? address : given).left(LongestName - 5);
+            entry.Name = name;
+            for (int number = 2; !IsNameFree(entry.Name, entry.ID); ++number)
+                entry.Name = name + QString::number(number);
+            entry.Category = category;
+            entry.ID = store(transaction, entry, oldName);
+            (old == Entries.end() ? Entries.emplaceBack() : *old) = entry;
+            ++count;
+        }
+    });
+    return count;
+}
+
+QStringList SplitCsvLine(QStringView line, QChar delimiter)
+{
+    QStringList fields;
+    for (qsizetype at = 0; !line.isEmpty() && at <= line.size(); ++at) {
+        QString field;
+        if (line.mid(at).startsWith(u'"')) {
+            for (;;) {
+                const qsizetype quote = line.indexOf(u'"', ++at);
+                if (quote < 0)
+                    return fields;
+                field += line.sliced(at, quote - at);
+                at = quote + 1;
+                if (at == line.size() || line[at] == delimiter)
+                    break;
+                if (line[at] != u'"')
+                    return fields;
+                field += u'"';
+            }
+        } else {
+            for (; at < line.size() && line[at] != delimiter; ++at)
+                field += line[at];
+        }
+        fields += field;
+    }
+    return fields;
+}
+
+} // namespace Announcer

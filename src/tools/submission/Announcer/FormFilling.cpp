@@ -1,0 +1,57 @@
+#include "Announcer/FormFilling.h"
+#include <QRegularExpression>
+#include <QUrl>
+
+using namespace Announcetask;
+
+namespace Announcer {
+
+static QString hostOf(const QString &address)
+{
+    const QString host = QUrl::fromUserInput(address).host();
+    return host.startsWith(u"www.") ? host.mid(4) : host;
+}
+
+TFormFiller::TFormFiller(const TProjectData &project, const QString &submissionPage, const TSubData *engine)
+    : m_host(hostOf(submissionPage)), m_siteUrl(project.HomeUrl)
+{
+    TPageDetails home = project.Settings().Home;
+    if (const auto listed = std::ranges::find(project.Pages(), project.HomeUrl, &TPage::Address); !project.Settings().OnlyMain && listed != project.Pages().end())
+        home.TakeFilled(listed->Details);
+    for (size_t i = 0; i < PageDetailTexts.size(); ++i)
+        m_values[PageDetailNames[qsizetype(i)].toLower()] = home.*PageDetailTexts[i];
+    for (const QString &name : GeneralInfoNames)
+        m_values[name.toLower()] = project.Settings().Info.value(name);
+    if (!engine)
+        return;
+    m_isWanted = engine->RegRules.section(u',', 0, 0) != u"0";
+    static const QRegularExpression item("([^&=]+)=(?|'([^']*)'|([^&]*))");
+    for (const QRegularExpressionMatch &found : item.globalMatch(engine->RegSkript))
+        m_script[found.captured(1).trimmed().toLower()] = found.captured(2);
+}
+
+std::optional<QString> TFormFiller::operator()(const zqie::BrowserView::FormField &field) const
+{
+    const QString name = field.name.toLower();
+    if (!m_isWanted || name.isEmpty() || !field.value.isEmpty() || field.type == u"password" || hostOf(field.address) != m_host)
+        return {};
+    QString longest;
+    for (const QString &keyword : KeyWords) {
+        if (keyword.size() > longest.size() && name.contains(keyword, Qt::CaseInsensitive))
+            longest = keyword.toLower();
+    }
+    QString value = m_values.value(longest);
+    if (value.isEmpty())
+        value = name.contains(u"url") ? m_siteUrl : filled(m_script.value(name));
+    return value.isEmpty() ? std::nullopt : std::optional(value);
+}
+
+QString TFormFiller::filled(const QString &text) const
+{
+    QStringList pieces = text.split(u'"');
+    for (qsizetype i = 1; i < pieces.size(); i += 2)
+        pieces[i] = pieces[i].contains(u"url", Qt::CaseInsensitive) ? m_siteUrl : m_values.value(pieces[i].toLower());
+    return pieces.join(QString());
+}
+
+} // namespace Announcer

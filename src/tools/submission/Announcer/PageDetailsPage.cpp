@@ -1,0 +1,403 @@
+#include "Announcer/SetupPages.h"
+#include "zqHtmlPreview/HtmlView.h"
+#include "zqScanUtils/PageFetcher.h"
+#include "zqVaxoUtils/uStorage.h"
+#include "zqdlgs/Dialogs.h"
+#include "zqwtool/Uwordtool.h"
+#include <QMenu>
+#include <QMessageBox>
+#include <QStackedWidget>
+
+using namespace zqStSkinCtrls;
+
+namespace Announcer {
+namespace {
+
+class TRequiredInformationMissing : public zqdlgs::TdlgSimple1
+{
+public:
+    enum Remedy { FromHomePage, FromEachPage, WhenSubmitted, None } Chosen = WhenSubmitted;
+
+    explicit TRequiredInformationMissing(const QList<TPage> &pages)
+        : TdlgSimple1(tr("Required information is missing"),
+                      tr("You haven’t entered the details (title, description, and/or keywords) for all pages in the list below:"), 6005,
+                      QDialogButtonBox::Ok | QDialogButtonBox::Cancel | QDialogButtonBox::Ignore)
+    {
+        setWindowTitle(tr("Submission"));
+        setContent(column({grow(NewPagesMemo(pages)), tr("What should Sorvane Submission tool do with these pages?"), radios(Chosen, {
+            {tr("Fetch the missing information from the &home page and apply to all these pages"), FromHomePage},
+            {tr("Fetch the missing information for &each listed page from that page"), FromEachPage},
+            {tr("&Automatically repopulate the data from the META tags of these pages before submission"), WhenSubmitted}})}));
+        connect(button(QDialogButtonBox::Ignore), &QPushButton::clicked, this, [this] {
+            Chosen = None;
+            accept();
+        });
+    }
+};
+
+class TPageDetailsPage : public TSetupPage
+{
+public:
+    explicit TPageDetailsPage(TSession &session);
+
+    bool Save() override { return SavePageDetails(true); }
+    bool Leave() override { return !IsFetching() && SavePageDetails(false) && ValidatePagesDetails(); }
+    bool IsFetching() const override { return m_fetching.has_value(); }
+    void StopFetching() override;
+
+private:
+    // One of the three texts. Where the chosen pages differ it stays as it is, unless the user types.
+    struct Memo
+    {
+        QPlainTextEdit *edit;
+        QLabel *counter;
+        bool isMixed = false;
+        bool isUntouched() const { return isMixed && edit->document()->isEmpty(); }
+    };
+    enum Take { AllTexts, MissingTexts };
+
+    QWidget *makeList();
+    QWidget *makeEditor();
+    void Rebuild(int changes) override;
+    bool isHomeOnly() const { return Data().Settings().OnlyMain; }
+    void setHomeOnly(bool only);
+    void manageList();
+    void showFullPaths(bool full);
+
+    QList<TPage> selectedPages() const;
+    void followSelection();
+    void LoadPageDetails();
+    bool SavePageDetails(bool asks);
+    void write(const QList<TPage> &pages);
+    void count(size_t memo);
+    bool ValidatePagesDetails();
+    void populateSelected(bool fromHomePage);
+    void populate(QList<TPage> pages, bool fromHomePage, Take take);
+
+    QList<TPage> m_rows;   // of the list
+    QList<TPage> m_edited; // whose details the editor shows
+    bool m_showFullPath = zqVaxoUtils::TZQStorage().ReadVariant(PluginName, "Show Full Path", false).toBool();
+    std::optional<std::stop_source> m_fetching;
+
+    QCheckBox *const m_homeOnly = named("cbMainSubmitHomePageOnly", new QCheckBox(tr("Submit &home page only (recommended)")));
+    QPushButton *const m_manage = named("btnManageList", button(tr("&Manage list..."), [this] { manageList(); }));
+    QStackedWidget *const m_lists = named("nbPageList", new QStackedWidget);
+    TTree *const m_tree = named("SiteListTree", new TTree);
+    QAction *m_pathMode = nullptr;
+    QWidget *m_left = nullptr, *m_fields = nullptr, *m_populateHome = nullptr, *m_populatePages = nullptr, *m_stop = nullptr;
+    QGroupBox *m_box = nullptr;
+    QCheckBox *m_auto = nullptr;
+    std::vector<Memo> m_memos;
+};
+
+TPageDetailsPage::TPageDetailsPage(TSession &session) : TSetupPage(session, 6005, PagesChanged)
+{
+    QSplitter *both = named("PageDetailsSplitter", split(Qt::Horizontal, {m_left = makeList(), makeEditor()}));
+    both->setSizes({400, 600});
+    setLayout(column({both}));
+}
+
+QWidget *TPageDetailsPage::makeList()
+{
+    m_tree->setColumns({{.caption = tr("Page list"), .stretch = true, .fill = [this](const TNode &row, TCell &cell) {
+        const TPage &page = m_rows[row.data];
+        cell = PageCell(page.Path, m_showFullPath ? page.Address : page.Path.Url);
+    }}});
+    m_tree->setSelectionMode(QAbstractItemView::ExtendedSelection);
+    m_tree->setIndentation(0);
+    connect(m_tree, &TTree::OnNodeSelected, this, &TPageDetailsPage::followSelection, Qt::QueuedConnection);
+    auto menu = new QMenu(this);
+    menu->addAction(tr("Select All"), m_tree, &TTree::selectAll);
+    menu->addAction(tr("Deselect All"), m_tree, &TTree::clearSelection);
+    m_pathMode = menu->addAction({}, this, [this] {
+        zqVaxoUtils::TZQStorage().WriteVariant(PluginName, "Show Full Path", !m_showFullPath);
+        showFullPaths(!m_showFullPath);
+    });
+    menu->addAction(tr("Open in browser"), this, [this] { zqHtmlPreview::OpenLink(m_rows[m_tree->GetNodeFocused()->data].Address); });
+    m_tree->setNodePopupMenu(menu);
+    showFullPaths(m_showFullPath);
+
+    m_lists->addWidget(panel(column({text(tr(
+        "Please note: it is strongly recommended that you submit only the home page of your site to search engines. This is the safest and most "
+        "reliable way to submit websites. Don’t worry: if you submit only home page, the search engines will be able to find the rest of you pages "
+        "automatically, by following links from your home page. Moreover, some search engines discourage submitting more than one page of your site.")),
+        stretch})));
+    m_lists->addWidget(panel(column({grow(m_tree), row({named("acSelectAllPages", button(tr("Select &All"), [this] { m_tree->selectAll(); })),
+                                                        button(tr("Dese&lect All"), [this] { m_tree->clearSelection(); }), stretch})})));
+    connect(m_homeOnly, &QCheckBox::clicked, this, &TPageDetailsPage::setHomeOnly);
+    return group(tr("Select pages you want to submit"), {row({m_homeOnly, stretch, m_manage}), grow(m_lists)});
+}
+
+QWidget *TPageDetailsPage::makeEditor()
+{
+    const struct { const char *name; QString label, limit; } fields[] = {
+        {"edTitle", tr("Enter page &title that will be submitted to search engines:"), tr("(max 20)")},
+        {"edDescription", tr("Enter page &description that will be submitted to search engines:"), tr("(max 150)")},
+        {"edKeywords", tr("Enter the &keywords related to your page (comma-separated):"), tr("(max 200)")}};
+    m_auto = named("edAutoPopulate", new QCheckBox(tr("Automatically &repopulate the fields below from Meta tags found on your page(s) during submission")));
+    m_auto->setProperty("helpContext", 6100);
+    QList<LayoutItem> items;
+    for (const auto &[name, label, limit] : fields) {
+        const Memo memo{named(name, new QPlainTextEdit), styled("hint_text", new QLabel)};
+        memo.edit->setTabChangesFocus(true);
+        memo.edit->setMinimumHeight(44);
+        memo.edit->installEventFilter(this);
+        connect(memo.edit, &QPlainTextEdit::textChanged, this, [this, index = m_memos.size()] {
+            count(index);
+            SetDirty(true);
+        });
+        m_memos.push_back(memo);
+        items += {grow(field(label + " *", memo.edit)), row({stretch, memo.counter, styled("hint_text", new QLabel(limit))})};
+    }
+    m_fields = panel(column(items + QList<LayoutItem>{m_note}, 4));
+    m_fields->layout()->setContentsMargins({});
+    connect(m_auto, &QCheckBox::stateChanged, this, [this](int state) {
+        m_auto->setTristate(state == Qt::PartiallyChecked);
+        m_fields->setEnabled(state != Qt::Checked);
+        SetDirty(true);
+    });
+
+    auto menu = new QMenu;
+    menu->addAction(tr("Populate from Home page"), this, [this] { populateSelected(true); });
+    m_populateHome = named("btnPopulateInfo", button(tr("&Populate from Home page"), [this] { populateSelected(true); }));
+    m_populatePages = named("btnPopulatePages", splitButton(tr("&Populate from page(s)"), [this] { populateSelected(false); }, menu));
+    m_stop = named("acPopulateStop", stopButton(tr("St&op"), [this] { StopFetching(); }));
+    m_stop->hide();
+    return m_box = named("WebsiteInfoBox", group(" ", {grow(column({m_auto, grow(m_fields)})),
+                                                       row({m_populateHome, m_populatePages, m_stop, stretch, named("btnSavePageDetails", m_save)})}));
+}
+
+void TPageDetailsPage::Rebuild(int)
+{
+    SetDirty(false);
+    m_homeOnly->setChecked(isHomeOnly());
+    m_lists->setCurrentIndex(!isHomeOnly());
+    m_manage->setVisible(!isHomeOnly() && Pagelists::CanManageList());
+    m_box->setTitle(isHomeOnly() ? tr("Enter your home page details") : tr("Enter details for the selected pages"));
+    m_tree->Clear();
+    m_rows = Data().Pages();
+    m_tree->addRows(int(m_rows.size()));
+    m_tree->SetNodeFocused(m_tree->Root()->shown().front());
+    LoadPageDetails();
+}
+
+void TPageDetailsPage::setHomeOnly(bool only)
+{
+    m_homeOnly->setChecked(!only); // until it is stored
+    if (!Save())
+        return;
+    Data().WriteSiteSetting([only](TSiteSettings &settings) { settings.OnlyMain = only; });
+    m_session.Tell(PagesChanged);
+}
+
+void TPageDetailsPage::manageList()
+{
+    if (!Save())
+        return;
+    QVariantMap parameters{{"data_type", "projecturls"}, {"project_id", Data().Site.Id}, {"c_attr_resourceurl", Data().HomeUrl},
+        {"c_attr_pluginname", PluginName}, {"c_attr_shortpath", !m_showFullPath}, {"c_attr_maindlg_helpcontext", 6009},
+        {"c_attr_manualdlg_helpcontext", 6011}, {"c_attr_scandlg_helpcontext", 6010}};
+    const auto list = Pagelists::ManageList({Data().ReadPageList()}, parameters);
+    if (!list)
+        return;
+    const QStringList refused = Data().ImportPageList(list->pages);
+    m_session.Tell(PagesChanged);
+    if (!refused.isEmpty()) {
+        QMessageBox box(QMessageBox::Warning, "Sorvane", tr("Only pages below %1 can be submitted. Left out: %2.").arg(Data().HomeUrl).arg(refused.size()),
+                        QMessageBox::Ok, this);
+        box.setDetailedText(refused.join(u'\n'));
+        box.exec();
+    }
+}
+
+void TPageDetailsPage::showFullPaths(bool full)
+{
+    m_showFullPath = full;
+    m_pathMode->setText(full ? tr("Show relative paths to pages") : tr("Show full paths to pages"));
+    m_tree->repaintCells();
+}
+
+QList<TPage> TPageDetailsPage::selectedPages() const
+{
+    if (isHomeOnly())
+        return {{.Address = Data().HomeUrl, .Details = Data().Settings().Home}};
+    QList<TPage> pages;
+    for (const TNode *node : m_tree->getSelected())
+        pages += m_rows[node->data];
+    return pages;
+}
+
+void TPageDetailsPage::followSelection()
+{
+    if (!isVisible() || std::ranges::equal(selectedPages(), m_edited, {}, &TPage::Id, &TPage::Id))
+        return;
+    if (Save())
+        return LoadPageDetails();
+    QSet<int> edited;
+    for (const TPage &page : std::as_const(m_edited))
+        edited += page.Id;
+    std::vector<TNode *> nodes;
+    std::ranges::copy_if(m_tree->Root()->shown(), std::back_inserter(nodes), [&](TNode *node) { return edited.contains(m_rows[node->data].Id); });
+    m_tree->SetNodeFocused(nodes.front());
+    m_tree->setSelected(nodes);
+}
+
+void TPageDetailsPage::LoadPageDetails()
+{
+    m_edited = selectedPages();
+    const TPageDetails first = m_edited.value(0).Details;
+    const auto differs = [&](auto member) {
+        return std::ranges::any_of(m_edited, [&](const TPage &page) { return page.Details.*member != first.*member; });
+    };
+    for (size_t i = 0; i < m_memos.size(); ++i) {
+        Memo &memo = m_memos[i];
+        memo.isMixed = differs(PageDetailTexts[i]);
+        memo.edit->setPlaceholderText(memo.isMixed ? tr("<This tag is not same in selected pages>") : QString());
+        memo.edit->setPlainText(memo.isMixed ? QString() : first.*PageDetailTexts[i]);
+        count(i);
+    }
+    m_auto->setCheckState(differs(&TPageDetails::AutoPopulate) ? Qt::PartiallyChecked : first.AutoPopulate ? Qt::Checked : Qt::Unchecked);
+    m_populateHome->setVisible(isHomeOnly());
+    m_populatePages->setVisible(!isHomeOnly());
+    m_box->setEnabled(!m_edited.isEmpty());
+    SetDirty(false);
+}
+
+void TPageDetailsPage::count(size_t memo)
+{
+    const QString text = m_memos[memo].edit->toPlainText();
+    const QString number = m_memos[memo].isUntouched() ? "?" : QString::number(memo ? text.size() : zqwtool::GetWordCnt(text));
+    m_memos[memo].counter->setText(number + (memo ? tr(" characters") : tr(" words")));
+}
+
+bool TPageDetailsPage::SavePageDetails(bool asks)
+{
+    if (!IsDirty())
+        return true;
+    const auto take = [this](TPageDetails &details) {
+        for (size_t i = 0; i < m_memos.size(); ++i) {
+            if (!m_memos[i].isUntouched())
+                details.*PageDetailTexts[i] = m_memos[i].edit->toPlainText().simplified();
+        }
+        if (m_auto->checkState() != Qt::PartiallyChecked)
+            details.AutoPopulate = m_auto->isChecked();
+    };
+    TPageDetails typed;
+    take(typed);
+    TFindings findings = ValidatePageDetailFields(typed);
+    findings.removeIf([this](const TFinding &each) { return m_memos[size_t(PageDetailNames.indexOf(each.Field))].isUntouched(); });
+    if (asks && !Accepts(findings))
+        return false;
+    for (TPage &page : m_edited)
+        take(page.Details);
+    write(m_edited);
+    SetDirty(false);
+    return true;
+}
+
+void TPageDetailsPage::write(const QList<TPage> &pages)
+{
+    if (isHomeOnly())
+        Data().WriteSiteSetting([&](TSiteSettings &settings) { settings.Home = pages.first().Details; });
+    else
+        Data().WritePageDetails(pages);
+    m_rows = Data().Pages();
+    m_session.Tell(DetailsChanged);
+}
+
+bool TPageDetailsPage::ValidatePagesDetails()
+{
+    QList<TPage> pages = Data().FindMissingData().Pages;
+    if (pages.isEmpty())
+        return true;
+    TRequiredInformationMissing dialog(pages);
+    if (!dialog.exec())
+        return false;
+    if (dialog.Chosen == dialog.WhenSubmitted) {
+        for (TPage &page : pages)
+            page.Details.AutoPopulate = true;
+        write(pages);
+        LoadPageDetails();
+    } else if (dialog.Chosen != dialog.None) {
+        populate(pages, dialog.Chosen == dialog.FromHomePage, MissingTexts);
+    }
+    return true;
+}
+
+void TPageDetailsPage::populateSelected(bool fromHomePage)
+{
+    if (SavePageDetails(false))
+        populate(m_edited, fromHomePage, AllTexts);
+}
+
+void TPageDetailsPage::StopFetching()
+{
+    if (m_fetching)
+        m_fetching->request_stop();
+}
+
+// The window lives on meanwhile, but neither closes nor changes its project.
+void TPageDetailsPage::populate(QList<TPage> pages, bool fromHomePage, Take take)
+{
+    const std::stop_token stop = m_fetching.emplace().get_token();
+    const auto showFetching = [this](bool is) {
+        for (QWidget *each : {m_left, static_cast<QWidget *>(m_auto)})
+            each->setEnabled(!is);
+        m_fields->setEnabled(!is && m_auto->checkState() != Qt::Checked);
+        m_populateHome->hide();
+        m_populatePages->hide();
+        m_stop->setVisible(is);
+        Q_EMIT m_session.busy(is);
+    };
+    showFetching(true);
+    m_box->setEnabled(true);
+    const auto end = qScopeGuard([&] {
+        m_fetching.reset();
+        showFetching(false);
+        LoadPageDetails();
+    });
+
+    const platform::Connection connection = zqScanUtils::UserFetchSettings().Connection;
+    std::optional<TPageDetails> tags;
+    QList<TPage> filled;
+    QStringList failures;
+    for (TPage &page : pages) {
+        try {
+            if (!tags || !fromHomePage) {
+                const QString address = fromHomePage ? Data().HomeUrl : page.Address;
+                Q_EMIT m_session.statusText(tr("Populate page ") + address);
+                tags = PopulateUrlTags(stop, true, address, connection);
+            }
+            TPageDetails details = *tags;
+            details.AutoPopulate = page.Details.AutoPopulate;
+            if (take == MissingTexts)
+                details.TakeFilled(page.Details);
+            page.Details = details;
+            filled += page;
+        } catch (const Abort &) {
+            break;
+        } catch (const Exception &error) {
+            failures += error.text();
+            if (fromHomePage)
+                break;
+        }
+    }
+    Q_EMIT m_session.statusText({});
+    if (!filled.isEmpty())
+        write(filled);
+    if (!failures.isEmpty() && !stop.stop_requested()) {
+        QMessageBox box(QMessageBox::Warning, "Sorvane", failures.first() + "\n\n" + tr("What could not be loaded keeps its details."), QMessageBox::Ok, this);
+        box.setTextFormat(Qt::PlainText);
+        box.setDetailedText(failures.size() > 1 ? failures.join(u'\n') : QString());
+        box.exec();
+    }
+}
+
+} // namespace
+
+TSetupPage *NewPageDetailsPage(TSession &session)
+{
+    return new TPageDetailsPage(session);
+}
+
+} // namespace Announcer

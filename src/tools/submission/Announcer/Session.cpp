@@ -1,0 +1,200 @@
+#include "Announcer/Session.h"
+#include "platform/system/Application.h"
+#include "zqStSkins/Pictures.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include "zqcommon/uNoises.h"
+#include <QMessageBox>
+
+namespace Announcer {
+
+TSession::TSession(const Ref<core::IPluginHelper> &helper) : m_helper(helper), m_data(std::make_unique<TProjectData>(TSite()))
+{
+    m_results.setSingleShot(true);
+    m_results.setInterval(400);
+    connect(&m_results, &QTimer::timeout, this, &TSession::takeResults);
+    m_directories = {DirectoriesChannel, [this](auto &&...) {
+        Own.Read();
+        m_data->ForgetHistory(); // records may have been renamed
+        Tell(DirectoriesChanged);
+    }};
+}
+
+TSession::~TSession()
+{
+    m_status.end();
+    m_messages.end();
+    StopAutoSubmission();
+}
+
+void TSession::Open(const Ref<core::ISiteGeneric> &project)
+{
+    auto data = std::make_unique<TProjectData>(project ? TSite(*project) : TSite());
+    if (project)
+        data->EnsureHomePage();
+    const auto isGone = [this](const QString &name) { return !Knowledge.Find(name) || !Knowledge.Find(name)->CanBeChosen(); };
+    if (std::ranges::any_of(data->Settings().CheckedEngine, isGone))
+        data->WriteSiteSetting([&](TSiteSettings &settings) { settings.CheckedEngine.removeIf(isGone); });
+    m_project = project;
+    m_data = std::move(data);
+    Tell(~0);
+}
+
+void TSession::Tell(int changes)
+{
+    m_states.clear();
+    Q_EMIT changed(changes);
+}
+
+void TSession::LogSubmitMessage(const QString &text, int kind) const
+{
+    zqVaxoUtils::MessageToMeX(PluginName, m_data->Site.Id, text.toHtmlEscaped(), kind);
+}
+
+QList<const TSubData *> TSession::ChosenEngines() const
+{
+    QList<const TSubData *> chosen;
+    for (const TSubData &engine : Knowledge.Engines) {
+        if (m_data->Settings().CheckedEngine.contains(engine.SENAME))
+            chosen += &engine;
+    }
+    return chosen;
+}
+
+const TEngineSubmitState &TSession::GetEngineSubmitState(const TSubData &engine)
+{
+    const auto known = m_states.find(engine.SENAME);
+    return known != m_states.end() ? known->second : m_states.emplace(engine.SENAME, m_data->GetEngineSubmitState(engine)).first->second;
+}
+
+QString TSession::SubmissionSummary()
+{
+    qsizetype ok = 0, failed = 0, ready = 0;
+    const QList<const TSubData *> engines = ChosenEngines();
+    for (const TSubData *engine : engines) {
+        const TEngineSubmitState &state = GetEngineSubmitState(*engine);
+        ok += state.Ok, failed += state.Failed, ready += state.Ready.size();
+    }
+    return tr("SE - %1.  Submissions: OK - %2, failed - %3, ready - %4").arg(engines.size()).arg(ok).arg(failed).arg(ready);
+}
+
+TStatistic TSession::ReadManualRecord(const QString &name) const
+{
+    TStatistic record = m_data->History().ReadStatistic(name, m_data->HomeUrl);
+    if (const TManualStatus *status = Knowledge.FindStatus(record.Status))
+        record.Result = status->Status;
+    return record.Status > 0 ? record : TStatistic{.Comment = record.Comment};
+}
+
+QString TSession::StatusName(const TStatistic &record) const
+{
+    const TManualStatus *status = Knowledge.FindStatus(record.Status);
+    return status ? tr(status->Description.toUtf8().constData()) : QString();
+}
+
+void TSession::StartAutoSubmission()
+{
+    if (m_task)
+        return;
+    m_task = Coreforms::makeOnMain<TSubTask>(m_helper, m_project);
+    m_task->TaskConfig() = {QString::number(quintptr(this)), true};
+    m_messages = {"task::sub_messages_" + m_task->TaskConfig().ConfigStr, [this](const auto &, int code, const QVariant &text) { hear(code, text.toString()); }};
+    const auto ended = [this] {
+        m_status.end();
+        m_messages.end();
+        m_task.reset();
+        takeResults();
+        Q_EMIT statusText({});
+        zqcommon::Noise(PluginName);
+        Tell(RunChanged);
+    };
+    m_status = {"task::status", [=, this](const auto &, int state, const auto &) {
+        if (state == core::Stopped)
+            QMetaObject::invokeMethod(this, ended, Qt::QueuedConnection);
+    }, core::MainThread, m_task};
+    Tell(RunChanged);
+    Q_EMIT statusText(tr("Start submission to search engines"));
+    m_task->Start();
+}
+
+void TSession::StopAutoSubmission()
+{
+    if (m_task)
+        m_task->Stop();
+}
+
+void TSession::hear(int code, const QString &text)
+{
+    if (code == StatusMessage) {
+        Q_EMIT statusText(text);
+    } else if (code == EngineRecorded && !m_results.isActive()) {
+        m_results.start();
+    } else if (code == MissingDataMessage) {
+        Q_EMIT dataMissing();
+    } else if (code == NoticeMessage) {
+        LogSubmitMessage(text, core::LogWarning);
+        Q_EMIT notice(text);
+    }
+}
+
+void TSession::takeResults()
+{
+    m_results.stop();
+    m_data->History().Refresh();
+    Tell(HistoryChanged);
+}
+
+void TSession::SetManualRunning(bool running)
+{
+    m_manualRunning = running;
+    Tell(RunChanged);
+}
+
+TSessionPage::TSessionPage(TSession &session, int helpContext, int follows) : m_session(session)
+{
+    setProperty("helpContext", helpContext);
+    setContentsMargins(8, 8, 8, 4);
+    connect(&session, &TSession::changed, this, [=, this](int changes) {
+        m_missed |= changes & (follows | ProjectChanged);
+        if (isVisible())
+            catchUp();
+    });
+}
+
+void TSessionPage::catchUp()
+{
+    if (m_missed)
+        Rebuild(std::exchange(m_missed, 0));
+}
+
+TCell PageCell(const TPagePath &page, const QString &text)
+{
+    static const QList<QIcon> lock{zqStSkins::icon("main/list-manager/the-lock")};
+    return {.text = ReadableUrl(text), .pictures = page.Secure ? lock : QList<QIcon>()};
+}
+
+TCell DateCell(TDateTime date, const QString &none)
+{
+    return date ? TCell{.value = ToDateTime(date)} : TCell{.text = none};
+}
+
+TCell ResultCell(TDateTime date, bool result)
+{
+    return {.text = !date ? "--" : result ? "OK" : "Failed", .style = date && !result ? "red" : "", .translate = true};
+}
+
+QString TemplateFile(const QString &name)
+{
+    return platform::programFile("Templates/Submitter/" + name);
+}
+
+bool Confirm(QWidget *page, const QString &question, bool isWarning)
+{
+    QMessageBox box(isWarning ? QMessageBox::Warning : QMessageBox::Question, isWarning ? tr("Warning!") : "Sorvane", question,
+                    QMessageBox::Yes | QMessageBox::No, page);
+    box.setTextFormat(Qt::PlainText);
+    return box.exec() == QMessageBox::Yes;
+}
+
+} // namespace Announcer
+
+#include "moc_Session.cpp"

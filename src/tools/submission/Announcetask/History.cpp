@@ -1,0 +1,93 @@
+#include "Announcetask/History.h"
+
+using platform::Query, platform::Transaction;
+
+namespace Announcetask {
+
+static const QDate dayZero(1899, 12, 30);
+constexpr double msecsADay = 86'400'000;
+
+TDateTime Now()
+{
+    const QDateTime now = QDateTime::currentDateTime();
+    return double(dayZero.daysTo(now.date())) + now.time().msecsSinceStartOfDay() / msecsADay;
+}
+
+QDateTime ToDateTime(TDateTime time)
+{
+    const qint64 msecs = qRound64(time * msecsADay), aDay = qint64(msecsADay);
+    return {dayZero.addDays(msecs / aDay), QTime::fromMSecsSinceStartOfDay(int(msecs % aDay))};
+}
+
+TCliHistory::TCliHistory(platform::Database &database, int project) : m_database(database), m_project(project)
+{
+    read(0);
+}
+
+void TCliHistory::Refresh()
+{
+    constexpr TDateTime toCommit = 2.0 / 86'400; // a record is stamped before others can see it
+    read(std::min(m_readAt, Now()) - toCommit);
+}
+
+void TCliHistory::read(TDateTime since)
+{
+    m_readAt = Now();
+    Transaction transaction(m_database, Transaction::Read);
+    Query rows(transaction, QString("SELECT NAME, URL, ID, RESULT, CAST(ADATE - TIMESTAMP '1899-12-30' AS DOUBLE PRECISION), \"COMMENT\","
+                                    " COALESCE(STATUS, RESULT) FROM HISTORY WHERE SITE_ID = :SITE") + (since ? " AND ADATE >= :SINCE" : ""));
+    rows.bind("SITE", m_project);
+    if (since)
+        rows.bind("SINCE", ToDateTime(since));
+    while (rows.next())
+        m_records[rows.text(0)][rows.text(1)] = {rows.integer(2), rows.boolean(3), rows.real(4), rows.text(5), rows.integer(6)};
+}
+
+void TCliHistory::SaveStatistic(const QList<TResult> &results)
+{
+    write(results, true);
+}
+
+void TCliHistory::SaveComment(const QString &name, const QString &url, const QString &comment)
+{
+    write({{name, url, false, 0, comment}}, false);
+}
+
+void TCliHistory::write(const QList<TResult> &results, bool isSubmission)
+{
+    const QVariant null = QVariant::fromValue(nullptr);
+    QList<TStatistic> written;
+    Transaction transaction(m_database);
+    transaction.run([&] {
+        written.clear();
+        const TDateTime now = Now();
+        Query store(transaction, "UPDATE OR INSERT INTO HISTORY (ID, SITE_ID, NAME, URL, RESULT, ADATE, \"COMMENT\", STYPE, STATUS)"
+                                 " VALUES (:ID, :SITE, :NAME, :URL, :RESULT, :ADATE, :NOTE, :STYPE, :STATUS) MATCHING (ID) RETURNING ID");
+        for (const TResult &each : results) {
+            TStatistic record = ReadStatistic(each.Name, each.Url);
+            record = isSubmission ? TStatistic{record.Id, each.Result, now, each.Comment, each.Status}
+                                  : TStatistic{record.Id, record.Result, record.ADate, each.Comment, record.Status};
+            store.bind("ID", record.Id).bind("SITE", m_project).bind("NAME", each.Name).bind("URL", each.Url).bind("RESULT", record.Result)
+                .bind("ADATE", record.ADate ? QVariant(ToDateTime(record.ADate)) : null).bind("NOTE", each.Comment.isEmpty() ? null : each.Comment)
+                .bind("STYPE", isSubmission).bind("STATUS", record.Status).execute();
+            record.Id = store.integer(0);
+            written += record;
+        }
+    });
+    for (qsizetype i = 0; i < results.size(); ++i)
+        m_records[results[i].Name][results[i].Url] = written[i];
+}
+
+void TCliHistory::RemoveStatistic(const QString &name, const QStringList &urls)
+{
+    Transaction transaction(m_database);
+    transaction.run([&] {
+        Query remove(transaction, "DELETE FROM HISTORY WHERE ID = :ID");
+        for (const QString &url : urls)
+            remove.bind("ID", ReadStatistic(name, url).Id).execute();
+    });
+    for (const QString &url : urls)
+        m_records[name].remove(url);
+}
+
+} // namespace Announcetask

@@ -1,0 +1,55 @@
+#pragma once
+// A project's submissions: one record for each engine or directory and page, which later ones overwrite.
+#include "platform/database/Database.h"
+#include <QHash>
+#include <QMap>
+
+namespace Announcetask {
+
+// Days since 30 December 1899 by the local clock, which are quick to compare; 0 is none.
+using TDateTime = double;
+TDateTime Now();
+QDateTime ToDateTime(TDateTime time);
+
+struct TStatistic
+{
+    int Id = 0; // of its row; 0: there is none
+    bool Result = false;
+    TDateTime ADate = 0; // none when it holds only a note
+    QString Comment{};
+    int Status = 0; // of an automatic one 1 or 0; of one by hand a TManualStatus
+};
+
+// Read at once and written through. A failed write throws and changes nothing.
+class TCliHistory
+{
+public:
+    using Records = QHash<QString, TStatistic>; // by the page's address
+    TCliHistory(platform::Database &database, int project);
+
+    const QMap<QString, Records> &All() const { return m_records; } // by the engine's name
+    TStatistic ReadStatistic(const QString &name, const QString &url) const { return m_records.value(name).value(url); }
+    void Refresh(); // takes what a running task has recorded meanwhile
+
+    struct TResult
+    {
+        QString Name, Url;
+        bool Result;
+        int Status;
+        QString Comment{};
+    };
+    void SaveStatistic(const QList<TResult> &results); // with the present time
+    void SaveComment(const QString &name, const QString &url, const QString &comment);
+    void RemoveStatistic(const QString &name, const QStringList &urls);
+
+private:
+    void read(TDateTime since);
+    void write(const QList<TResult> &results, bool isSubmission);
+
+    platform::Database &m_database;
+    const int m_project;
+    QMap<QString, Records> m_records;
+    TDateTime m_readAt = 0;
+};
+
+} // namespace Announcetask

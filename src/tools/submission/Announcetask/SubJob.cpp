@@ -1,0 +1,259 @@
+#include "Announcetask/SubJob.h"
+#include "core/Jobs.h"
+#include "jxplugincommon/jxplugincommon.h"
+#include "platform/objects/Text.h"
+#include "zqScanUtils/PageFetcher.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include <QRandomGenerator>
+#include <QUrl>
+
+using jxplugincommon::EventChannelNotify;
+using namespace std::chrono_literals;
+
+namespace Announcetask {
+
+constexpr int mostAtOnce = 4; // to an engine, without pauses
+
+TSubJob::TSubJob(const Ref<core::ITask> &task, const TSubTaskConfig &config)
+    : m_task(task), m_config(config), m_site(*task->GetSite()), m_emulation(JXSECmn::THumanEmulation::Read().InEffect()),
+      m_connection(zqScanUtils::UserFetchSettings().Connection)
+{
+    m_thread = std::jthread([this, task] {
+        DoRun();
+        task->SetExitCode(m_stop.stop_requested() ? core::FailedOrCancelled : m_exitCode);
+        query<core::ITaskStateNotify>(task)->StateChanged(core::Stopped);
+    });
+}
+
+TSubJob::~TSubJob()
+{
+    Stop();
+}
+
+void TSubJob::Stop()
+{
+    m_stop.request_stop();
+    SetPaused(false);
+}
+
+void TSubJob::SetPaused(bool paused)
+{
+    const std::lock_guard lock(m_guard);
+    m_paused = paused;
+    m_woken = true;
+    m_changed.notify_all();
+}
+
+void TSubJob::TellProgress()
+{
+    const auto task = m_task.lock();
+    task->SetProgress(m_total ? m_done * 100 / m_total : 0);
+    EventChannelNotify("task::process", task, task->Progress(), "SE " + QString::number(m_done));
+}
+
+void TSubJob::post(TSubMessage code, const QString &text)
+{
+    EventChannelNotify("task::sub_messages_" + m_config.ConfigStr, m_task.lock(), code, text);
+}
+
+void TSubJob::fail(core::TaskExitCode exitCode, const QString &text, int logKind)
+{
+    m_exitCode = std::max(m_exitCode, exitCode);
+    EventChannelNotify("task::message", m_task.lock(), logKind, toVariant(jxplugincommon::GetMessageForLog(text.toHtmlEscaped(), logKind)));
+}
+
+void TSubJob::DoRun()
+{
+    try {
+        m_engines.emplace();
+        m_project.emplace(m_site);
+        if (plan())
+            dispatch();
+    } catch (...) {
+        post(NoticeMessage, platform::currentExceptionText());
+        fail(core::FailedOrCancelled, platform::currentExceptionText(), 1);
+    }
+}
+
+bool TSubJob::plan()
+{
+    if (const QString obstacle = m_project->Obstacle(); !obstacle.isEmpty()) {
+        post(obstacle == SENotSelected() ? NoticeMessage : MissingDataMessage, obstacle);
+        fail(core::FailedOrCancelled, obstacle);
+        return false;
+    }
+    const auto notice = [this](core::TaskExitCode exitCode, const QString &text) {
+        post(NoticeMessage, text);
+        fail(exitCode, text);
+    };
+    if (m_site.IsDemo)
+        notice(core::WithRemarks, DemoNotSubmittable());
+    for (const QString &name : m_project->Settings().CheckedEngine) {
+        try {
+            const TSubData *engine = m_engines->Find(name);
+            if (!engine || !engine->CanBeChosen())
+                throw Exception(tr("The search engine %1 takes no automatic submissions any more.").arg(name));
+            Lane &lane = m_lanes.emplace_back(engine);
+            for (const TPage &page : m_project->GetEngineSubmitState(*engine).Ready)
+                lane.waiting.push_back({page});
+            m_total += int(lane.waiting.size());
+        } catch (const Exception &error) {
+            notice(core::FailedOrCancelled, error.text());
+        }
+    }
+    if (!m_total)
+        notice(core::FailedOrCancelled, NotPassByRules());
+    return m_total;
+}
+
+// Returns only when no sender runs any more.
+void TSubJob::dispatch()
+{
+    const bool hasPauses = m_emulation.RandomPausesBetweenSubmission;
+    bool isCancelled = false;
+    Clock::time_point wakeAt = Clock::now();
+    for (bool hasWork = true; hasWork;) {
+        std::unique_lock lock(m_guard);
+        m_changed.wait_until(lock, wakeAt, [this] { return std::exchange(m_woken, false); });
+        const std::vector<Sent> ended = std::exchange(m_ended, {});
+        const bool isPaused = m_paused;
+        lock.unlock();
+
+        record(ended);
+        if (m_stop.stop_requested() && !std::exchange(isCancelled, true))
+            zqVaxoUtils::GetJobManager()->Cancel(core::JobGroup(this));
+        hasWork = false;
+        wakeAt = Clock::now() + 1h;
+        for (Lane &lane : m_lanes) {
+            if (isCancelled)
+                lane.waiting.clear();
+            const auto hasRoom = [&] { return !isPaused && !lane.waiting.empty() && lane.sending < (hasPauses ? 1 : mostAtOnce); };
+            while (hasRoom() && lane.next <= Clock::now())
+                HandRegisterSite(lane);
+            if (hasRoom())
+                wakeAt = std::min(wakeAt, lane.next);
+            hasWork |= lane.sending || !lane.waiting.empty();
+        }
+    }
+}
+
+void TSubJob::HandRegisterSite(Lane &lane)
+{
+    // It comes back however its job ends, also when the queue drops it.
+    std::shared_ptr<Sent> ticket(new Sent{&lane, lane.waiting.front()}, [this](Sent *sent) {
+        const std::unique_ptr<Sent> owned(sent);
+        const std::lock_guard lock(m_guard);
+        m_ended.push_back(std::move(*sent));
+        m_woken = true;
+        m_changed.notify_all();
+    });
+    lane.waiting.pop_front();
+    ++lane.sending;
+    core::runJob(core::JobGroup(this), [this, ticket = std::move(ticket)](zqBase::TBaseThread &) mutable {
+        const auto sent = std::move(ticket);
+        try {
+            sent->outcome = send(*sent->lane->engine, sent->item);
+        } catch (const Abort &) { // stopped
+        }
+    });
+}
+
+void TSubJob::record(const std::vector<Sent> &ended)
+{
+    QList<TCliHistory::TResult> results;
+    QSet<QString> engines;
+    for (const auto &[lane, item, outcome] : ended) {
+        --lane->sending;
+        if (m_emulation.RandomPausesBetweenSubmission) {
+            const int least = m_emulation.RandomPausesBetweenSubmissionMin, most = m_emulation.RandomPausesBetweenSubmissionMax;
+            lane->next = Clock::now() + std::chrono::seconds(QRandomGenerator::global()->bounded(least, std::max(least + 1, most)));
+        }
+        if (!outcome) {
+            m_stop.request_stop(); // by whomever: no run is a success with pages left out
+            continue;
+        }
+        const QString &name = lane->engine->SENAME;
+        results += {name, item.page.Address, outcome->Success, outcome->Success};
+        engines += name;
+        const QString line = tr("Submission to search engine ") + name + u' ' + (outcome->Success ? tr("successful") : tr("Failed"));
+        post(StatusMessage, line);
+        if (!outcome->Success && outcome->Status > 200 && item.attempt == 1) {
+            lane->waiting.push_front({item.page, 2});
+            continue;
+        }
+        ++m_done;
+        if (!outcome->Success)
+            fail(core::WithRemarks, QString("%1: %2. %3").arg(line, item.page.Address, outcome->Answer.Summary), 2);
+    }
+    if (results.isEmpty())
+        return;
+    try {
+        m_project->History().SaveStatistic(results);
+    } catch (const Exception &error) { // what can't be recorded would be sent again and again
+        post(NoticeMessage, error.text());
+        fail(core::FailedOrCancelled, error.text(), 1);
+        m_stop.request_stop();
+    }
+    for (const QString &name : std::as_const(engines))
+        post(EngineRecorded, name);
+    TellProgress();
+}
+
+TValues TSubJob::valuesOf(const TSubData &engine, const TPage &page)
+{
+    TPageDetails details = page.Details;
+    const QString script = engine.RegURL + engine.RegMask + engine.SubmDescrScr;
+    const auto isAskedFor = [&](const QString &name) { return script.contains(u'"' + name + u'"', Qt::CaseInsensitive); };
+    if (details.AutoPopulate && std::ranges::any_of(PageDetailNames, isAskedFor)) {
+        std::unique_lock lock(m_guard);
+        LivePage &live = m_livePages[page.Address];
+        lock.unlock();
+        std::call_once(live.read, [&] {
+            post(StatusMessage, tr("Populate page ") + page.Address);
+            try {
+                live.tags = PopulateUrlTags(m_stop.get_token(), m_config.Interactive, page.Address, m_connection);
+            } catch (const Exception &error) { // what is stored has to do
+                post(StatusMessage, error.text());
+            }
+        });
+        details.TakeFilled(live.tags);
+    }
+    const QHash<QString, QString> &info = m_project->Settings().Info;
+    TValues values;
+    for (size_t i = 0; i < PageDetailTexts.size(); ++i)
+        values.Set(PageDetailNames[qsizetype(i)], details.*PageDetailTexts[i]);
+    for (const QString &name : GeneralInfoNames)
+        values.Set(name, info[name]);
+    values.Set("Category", m_engines->CategoryFor(engine.SENAME, info["Category"], info["Subcategory"]));
+    values.Set("Url", page.Address);
+    values.Set("Root", QUrl(page.Address).toString(QUrl::RemovePath | QUrl::RemoveQuery | QUrl::RemoveFragment | QUrl::RemoveUserInfo | QUrl::EncodeUnicode));
+    return values;
+}
+
+TOutcome TSubJob::emulate(const TSubData &engine)
+{
+    QRandomGenerator &dice = *QRandomGenerator::global();
+    std::mutex own;
+    std::unique_lock lock(own);
+    std::condition_variable_any().wait_for(lock, m_stop.get_token(), std::chrono::milliseconds(dice.bounded(5000, 10000)), [] { return false; });
+    if (m_stop.stop_requested())
+        throw Abort();
+    return {.Success = dice.bounded(10) < 9 || engine.RegURL.contains(u"google"), .Answer = {DemoNotSubmittable()}};
+}
+
+TOutcome TSubJob::send(const TSubData &engine, const Item &item)
+{
+    post(StatusMessage, tr("Submitting ") + item.page.Address + "  to " + engine.SENAME + (item.attempt > 1 ? tr(" again") : QString()));
+    post(EngineBegins, engine.SENAME);
+    THandRegister builder(m_connection, m_config.Interactive, m_stop.get_token());
+    builder.VisitHomePage = m_emulation.VisitSEHomePagesBeforeSubmission && item.attempt == 1;
+    const TOutcome outcome = m_site.IsDemo ? emulate(engine) : builder.Start(engine, valuesOf(engine, item.page));
+    try {
+        SaveAnswer(m_site.Id, engine.SENAME, item.page.Address, outcome.Answer);
+    } catch (const Exception &error) { // the page has been sent all the same
+        post(StatusMessage, error.text());
+    }
+    return outcome;
+}
+
+} // namespace Announcetask

@@ -1,0 +1,107 @@
+#include "Announcetask/Sub_common.h"
+#include "Announcetask/Handregister.h"
+#include "JXHtmlLib/JXWideHTMLParser.h"
+#include "platform/objects/Text.h"
+#include "zqScanUtils/PageFetcher.h"
+#include "zqUTF/uHTMLEntities.h"
+#include <QRegularExpression>
+#include <QUrl>
+
+namespace Announcetask {
+
+void TPageDetails::TakeFilled(const TPageDetails &tags)
+{
+    for (const auto text : PageDetailTexts) {
+        if (!(tags.*text).isEmpty())
+            this->*text = tags.*text;
+    }
+}
+
+TPageDetails PopulateUrlTags(std::stop_token stop, bool interactive, const QString &url, const platform::Connection &connection)
+{
+    const platform::HttpAnswer answer = THandRegister(connection, interactive, stop).Request(url, url);
+    if (const QString failure = FailureOf(answer); !failure.isEmpty())
+        throw Exception(tr("Connection error while requesting ") + url + ": " + failure);
+    JXHtmlLib::TjxWideHTMLParser parser;
+    parser.Parse(zqScanUtils::TextOfPage(answer));
+    const auto plain = [](const QString &markup) { return zqUTF::HTMLDecode(markup).simplified(); };
+    TPageDetails tags;
+    if (const auto title = parser.Root.Find(u"title"))
+        tags.Title = plain(title->GetPCData());
+    for (const auto meta : parser.Root.GetTags(u"meta")) {
+        const QString name = meta->GetParam(meta->ParamExists(u"name") ? u"name" : u"http-equiv").toString().toLower();
+        if (meta->ParamExists(u"content") && (name == u"description" || name == u"keywords"))
+            (name == u"keywords" ? tags.KeyWords : tags.Description) = plain(meta->GetParam(u"content").toString());
+    }
+    return tags;
+}
+
+static QString withoutScheme(const QString &url)
+{
+    static const QRegularExpression scheme("^[A-Za-z]+://");
+    return QString(url).remove(scheme);
+}
+
+// Host and folder, without a slash at the end.
+static QString baseOf(const QString &siteUrl)
+{
+    static const QRegularExpression end(R"((?i)(/[^/]+\.(s?html?|php|aspx?|jsp))?/*$)");
+    const QString base = withoutScheme(siteUrl);
+    return base.first(base.indexOf(end));
+}
+
+QString BuildFullUrl(const QString &siteUrl, const TPagePath &page)
+{
+    return (page.Secure ? "https://" : "http://") + baseOf(siteUrl) + page.Url;
+}
+
+TPagePath HomePagePath(const QString &siteUrl)
+{
+    return {.Secure = siteUrl.startsWith(u"https://", Qt::CaseInsensitive)};
+}
+
+std::optional<TPagePath> RemoveBase(const QString &url, const QString &siteUrl)
+{
+    const QString base = baseOf(siteUrl), page = withoutScheme(url);
+    const QString path = page.mid(base.size());
+    if (!page.startsWith(base, Qt::CaseInsensitive) || !(path.isEmpty() || path[0] == u'/' || path[0] == u'?'))
+        return {};
+    return TPagePath{path.startsWith(u'/') ? path : u'/' + path, HomePagePath(url).Secure};
+}
+
+QString ReadableUrl(const QString &url)
+{
+    return url.contains(u'%') ? QUrl::fromPercentEncoding(url.toUtf8()) : url;
+}
+
+QString NotPassByRules()
+{
+    return tr("The pages you're trying to submit do not comply with the submission rules of one or more search engines you selected.\r\n"
+              "Either the daily limit of pages has been reached, or the page is already registered and the resubmission time has not yet come.");
+}
+
+QString DemoNotSubmittable()
+{
+    return tr("As this is a demo project, its pages cannot be submitted - the submission process is only emulated. Please add your own site to "
+              "Sorvane Projects to perform submission.");
+}
+
+QString GeneralFieldsNotFilled()
+{
+    return tr("Submission cannot be started, because the data for Auto-submission is incomplete. Please open the Submission tool on the first tab, "
+              "'Setup', and fill in ALL the required fields in the 'General Information' section.");
+}
+
+QString PagesFieldsNotFilled()
+{
+    return tr("Submission cannot be started, because the data for Auto-submission is incomplete. Please open the Submission tool on the first tab, "
+              "'Setup', and fill in ALL the required fields in the 'Page Details' section.");
+}
+
+QString SENotSelected()
+{
+    return tr("Submission cannot be started because you haven't selected any search engines to submit to. Please open the Submission tool on the "
+              "'Auto Submission' tab and select some search engines in the 'Select engines' section.");
+}
+
+} // namespace Announcetask

@@ -1,0 +1,86 @@
+#include "Announcer/FormFilling.h"
+#include "Announcer/Directories.h"
+#include "Announcer/Validation.h"
+#include "TeaShop.h"
+#include "print.h"
+
+using namespace Announcetask;
+
+TEST(Templates, TakeTheirValues)
+{
+    TValues values;
+    values.Set("Url", "https://a.test/tea_1/");
+    values.Set("Root", "https://a.test:81");
+    values.Set("Title", "Чай & \"Url\"");
+    values.Set("KeyWords", "a, green tea ,c");
+    const struct { const char *text, *expected; } cases[] = {
+        {R"(u="url"$\&x)", "u=a.test%2Ftea%5F1&x"},
+        {R"("Title"[5]!)", "%D0%A7%D0%B0%D0%B9%20%26!"},
+        {R"("Title"[x)", "%D0%A7%D0%B0%D0%B9%20%26%20%22Url%22[x"},
+        {R"("KeyWords"{2}|"KeyWords"{4}|)", "green%20tea||"},
+        {R"("Root"/k?r="Root")", "https://a.test:81/k?r=https%3A%2F%2Fa.test%3A81"},
+        {R"("other"KeyWords"{1})", "\"othera"},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(InsertKeyWords(c.text, values), c.expected) << c.text;
+    EXPECT_THROW(InsertKeyWords(R"(k="#1")", values), Exception);
+}
+
+TEST(PageAddresses, BelongToTheSite)
+{
+    EXPECT_EQ(HomePageUrl("https://a.test//"), "https://a.test/");
+    EXPECT_EQ(HomePageUrl("a.test/shop/index.html"), "http://a.test/shop/");
+    const struct { const char *url, *expected; } cases[] = {
+        {"https://A.test/x?y", "https://a.test/x?y"}, {"a.test", "http://a.test/"}, {"http://a.test.evil.test/", ""}, {"http://b.test/a.test/", ""}};
+    for (const auto &c : cases) {
+        const auto path = RemoveBase(c.url, "http://a.test/");
+        EXPECT_EQ(path ? BuildFullUrl("http://a.test/", *path) : "", c.expected) << c.url;
+    }
+}
+
+TEST(Details, AreQuestioned)
+{
+    const auto fields = [](const Announcer::TFindings &findings) {
+        QStringList names;
+        std::ranges::transform(findings, std::back_inserter(names), &Announcer::TFinding::Field);
+        return names.join(u' ');
+    };
+    EXPECT_EQ(fields(Announcer::ValidateGeneralInfo({})), "Category Subcategory Email Contact Organization Phone City");
+    QHash<QString, QString> info{{"Email", "ann"}, {"Contact", "Ann"}, {"Category", "a"}, {"Subcategory", "a"}, {"Organization", "a"}, {"Phone", "1"}, {"City", "a"}};
+    EXPECT_EQ(fields(Announcer::ValidateGeneralInfo(info)), "Email Contact");
+    EXPECT_EQ(fields(Announcer::ValidatePageDetailFields({QString("a ").repeated(20), QString(150, u'a'), "a b c"})), "");
+    EXPECT_EQ(fields(Announcer::ValidatePageDetailFields({QString("a ").repeated(21), QString(151, u'!'), "a b c d"})), "Title Description Description KeyWords");
+    EXPECT_EQ(fields(Announcer::ValidatePageDetailFields({.AutoPopulate = true})), "");
+}
+
+TEST(Forms, GetOnlyWhatIsTheirs)
+{
+    TeaShop shop;
+    shop.fillIn({});
+    const TSubData engine{.RegSkript = R"(about='"Contact" of "Organization" & "SiteURL"'&lang=en)", .RegRules = "1,0"};
+    const Announcer::TFormFiller fill(shop.data(), "https://www.dir.test/add", &engine);
+    const struct { zqie::BrowserView::FormField field; QString expected; } cases[] = {
+        {{"https://dir.test/2", "your_Email", "", "text", ""}, "ann@tea.test"},
+        {{"https://dir.test/2", "subcategory", "", "select", ""}, "Drinks"},
+        {{"https://dir.test/2", "user_url", "", "text", ""}, shop.site.url("/")},
+        {{"https://dir.test/2", "ABOUT", "", "textarea", ""}, "Ann Lee of Tea & Co & " + shop.site.url("/")},
+        {{"https://dir.test/2", "lang", "", "text", ""}, "en"},
+        {{"https://dir.test/2", "zip", "", "text", ""}, "none"},
+        {{"https://dir.test/2", "email", "", "text", "typed"}, "none"},
+        {{"https://dir.test/2", "email_password", "", "password", ""}, "none"},
+        {{"https://dir.test.evil.test/", "email", "", "text", ""}, "none"},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(fill(c.field).value_or("none"), c.expected) << c.field.name.toStdString();
+    const TSubData unwilling{.RegRules = "0,0"};
+    EXPECT_FALSE(Announcer::TFormFiller(shop.data(), "https://dir.test/", &unwilling)(cases[2].field));
+}
+
+TEST(CsvLines, AreSplit)
+{
+    const struct { const char *line; QStringList expected; } cases[] = {
+        {"Alpha;page1", {"Alpha", "page1"}}, {R"("Beta; Inc";page2)", {"Beta; Inc", "page2"}}, {R"("Ga""mma")", {"Ga\"mma"}},
+        {"a;", {"a", ""}}, {";", {"", ""}}, {R"("open)", {}}, {R"("q"z;w)", {}}, {"", {}}};
+    for (const auto &c : cases)
+        EXPECT_EQ(Announcer::SplitCsvLine(QString(c.line), u';'), c.expected) << c.line;
+}

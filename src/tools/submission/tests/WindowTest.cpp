@@ -1,0 +1,264 @@
+#include "Announcer/Submit1.h"
+#include "TeaShop.h"
+#include "framework/contracts/Renderers.h"
+#include "framework/contracts/Report.h"
+#include "modal.h"
+#include "print.h"
+#include "zqHtmlPreview/HtmlView.h"
+#include "zqStSkinCtrls/Blocks.h"
+#include "zqVaxoCtrls/uJXReportMgr.h"
+#include "zqie/Browser.h"
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMenu>
+#include <QMessageBox>
+#include <QPlainTextEdit>
+#include <QTabWidget>
+#include <QTest>
+#include <QToolButton>
+
+using namespace Announcer;
+using zqie::BrowserView;
+
+namespace {
+
+class SubmissionWindow : public testing::Test
+{
+protected:
+    void open()
+    {
+        window = std::make_unique<TSubmit>(std::make_shared<TestPlugin>("Submission"), shop.project);
+        window->show();
+        window->StartUp();
+        window->resize(1200, 700);
+        QCoreApplication::processEvents();
+    }
+    template<class Control = QAbstractButton>
+    Control &the(const char *name) { return control<Control>(*window, name); }
+    void showTab(int section, int page = 0)
+    {
+        the<QTabWidget>("pgcXMain").setCurrentIndex(section);
+        if (section < 2)
+            the<QTabWidget>(section ? "pgcXAutoSubmission" : "pgcXSetup").setCurrentIndex(page);
+        QCoreApplication::processEvents();
+    }
+    QString cells(const char *name, const QList<int> &columns)
+    {
+        const TTree &tree = the<TTree>(name);
+        QStringList rows;
+        for (const TNode *row : tree.Root()->shown()) {
+            QStringList texts;
+            for (const int column : columns) {
+                const TCell cell = tree.Items().cell(*row, column);
+                texts += cell.text.isEmpty() ? cell.value.toString() : cell.text;
+            }
+            rows += texts.join(u' ');
+        }
+        return rows.join(u'|');
+    }
+    void choose(QMenu &menu, const QString &text)
+    {
+        Q_EMIT menu.aboutToShow();
+        const QList<QAction *> actions = menu.actions();
+        (*std::ranges::find(actions, text, &QAction::text))->trigger();
+    }
+    void submit()
+    {
+        the("acSubmit").click();
+        ASSERT_TRUE(QTest::qWaitFor([this] { return the("acSubmit").isVisible(); }, 30'000));
+    }
+    QString script(BrowserView &browser, const QString &text)
+    {
+        const auto value = std::make_shared<std::optional<QString>>();
+        browser.runScript(text, [value](const QVariant &result) { *value = result.toString(); });
+        (void)QTest::qWaitFor([&] { return value->has_value(); }, 5000);
+        return value->value_or(QString());
+    }
+    void look(const char *name)
+    {
+        if (const QString folder = qEnvironmentVariable("SCREENSHOTS"); !folder.isEmpty()) {
+            QTest::qWait(300);
+            (QApplication::activeModalWidget() ? QApplication::activeModalWidget() : window.get())->grab().save(folder + u'/' + name + ".png");
+        }
+    }
+
+    TeaShop shop;
+    std::unique_ptr<TSubmit> window;
+};
+
+} // namespace
+
+TEST_F(SubmissionWindow, LeadsFromAnEmptySetupToTheReport)
+{
+    shop.setEngines({});
+    shop.site.set("/", {.body = "<title>Green tea</title><meta name=description content='Loose teas'><meta name=keywords content='tea, teas'>"});
+    shop.site.set("/indexnow.txt", {.body = "tea-key-123"});
+    open();
+    showTab(0);
+    EXPECT_TRUE(the<QLabel>("lbMandatoryMessage").isVisible());
+    for (const char *name : {"edEmail", "edContact", "edPhone", "edOrganization", "edCity"})
+        QTest::keyClicks(&the<QLineEdit>(name), "ann@tea.test");
+    the<QComboBox>("edCategory").setCurrentText("Food and Drink");
+    answer("Sorvane", QDialogButtonBox::No); // the subcategory is missing
+    showTab(1);
+    EXPECT_EQ(the<QTabWidget>("pgcXMain").currentIndex(), 0);
+    the<QComboBox>("edSubcategory").setCurrentText("Drinks");
+    look("general");
+
+    showTab(0, 1);
+    the("btnPopulateInfo").click();
+    EXPECT_EQ(the<QPlainTextEdit>("edKeywords").toPlainText(), "tea, teas");
+    EXPECT_FALSE(the<QLabel>("lbMandatoryMessage").isVisible());
+    shop.site.set("/", {.status = 503});
+    answer("Sorvane", QDialogButtonBox::Ok);
+    the("btnPopulateInfo").click();
+    EXPECT_EQ(shop.data().Settings().Home.Title, "Green tea");
+    look("details");
+
+    showTab(1);
+    inDialog("Search Engines List", [this](QDialog &dialog) {
+        TTree &list = *dialog.findChild<TTree *>();
+        list.SetNodeFocused(list.Root()->shown().front());
+        QTest::keyClick(&list, Qt::Key_Space);
+        look("choose");
+        press(dialog, QDialogButtonBox::Ok);
+    });
+    the("btnSpiderList").click();
+    look("engines");
+
+    showTab(1, 1);
+    EXPECT_EQ(cells("SEListSubmitTree", {0, 2, 3, 5}), "IndexNow -- 1 1");
+    submit();
+    EXPECT_EQ(cells("SEListSubmitTree", {0, 2, 3, 5}), "IndexNow Failed 1 1");
+    look("submission");
+    showTab(1, 2);
+    TTree &responses = the<TTree>("SEResponsesTree");
+    responses.SetNodeFocused(responses.Root()->shown().front()->shown().front());
+    look("responses");
+    shop.engines.set("/indexnow", {});
+    EXPECT_TRUE(QTest::qWaitFor([this] { return the<QWidget>("AnswerSummary").isVisible(); }, 30'000));
+    the("acResubmit").click();
+    ASSERT_TRUE(QTest::qWaitFor([this] { return the("acSubmit").isVisible(); }, 30'000));
+    EXPECT_EQ(the<QLabel>("lbSection").text(), "SE - 1.  Submissions: OK - 1, failed - 0, ready - 0");
+
+    showTab(3);
+    EXPECT_EQ(cells("SummaryReportTree", {0, 2, 3}), "IndexNow OK 1");
+    EXPECT_EQ(cells("DetailedReportTree", {0}), "Bing|Naver|Seznam|Yandex|Yep");
+    look("reports");
+    the<zqStSkinCtrls::ViewSwitch>("pgcXReports").setCurrent(1);
+    const auto commands = std::ranges::find_if(window->children(), [](QObject *each) { return dynamic_cast<zqVaxoCtrls::TjxReportMgr *>(each); });
+    const auto renderer = query<jxReport::IjxReport>(static_cast<zqVaxoCtrls::TjxReportMgr *>(*commands)->GetReports())->Renderer<jxReport::IreportRendererHTML>();
+    const QString file = qEnvironmentVariable("SCREENSHOTS", platform::programFolder()) + "/report.html";
+    renderer->SetFileName(file);
+    renderer->Render();
+    for (const char *part : {"Submission detailed report", "- successful", "Seznam"})
+        EXPECT_TRUE(platform::readFile(file).contains(part)) << part;
+}
+
+TEST_F(SubmissionWindow, EditsSeveralPagesAtOnce)
+{
+    shop.fillIn({}, 3);
+    auto data = shop.data();
+    QList<TPage> pages = data.Pages();
+    pages[0].Details = {"One", "Same", "a"};
+    pages[1].Details = {"Two", "Same", ""};
+    data.WritePageDetails(pages);
+    EXPECT_EQ(data.ImportPageList({{pages[0].Address}, {pages[1].Address}, {pages[2].Address}, {"http://other.test/p0"}}), QStringList{"http://other.test/p0"});
+    open();
+    the<QTabWidget>("pgcXMain").setCurrentIndex(0);
+    the<QTabWidget>("pgcXSetup").setCurrentIndex(1);
+    the("acSelectAllPages").click();
+    QCoreApplication::processEvents();
+    EXPECT_EQ(the<QCheckBox>("edAutoPopulate").checkState(), Qt::PartiallyChecked);
+    the<QPlainTextEdit>("edDescription").setPlainText("New");
+    look("pages");
+    answer("Submission", QDialogButtonBox::Ok); // the second has no keywords
+    showTab(1);
+    const QList<TPage> stored = shop.data().Pages();
+    EXPECT_EQ(stored[0].Details.Title + stored[1].Details.Title + stored[2].Details.Description, "OneTwoNew");
+    EXPECT_FALSE(stored[0].Details.AutoPopulate);
+    EXPECT_TRUE(stored[1].Details.AutoPopulate);
+}
+
+TEST_F(SubmissionWindow, TellsWhatIsMissing)
+{
+    shop.data().WriteSiteSetting([](TSiteSettings &settings) { settings.CheckedEngine = {"IndexNow"}; });
+    open();
+    showTab(1, 1);
+    bool wasTold = false;
+    inDialog("Submission", [&](QDialog &dialog) {
+        wasTold = true;
+        dialog.reject();
+    });
+    submit();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return wasTold; }, 30'000));
+}
+
+TEST_F(SubmissionWindow, ShowsAHostileAnswerHarmlessly)
+{
+    shop.setEngines({shop.plainEngine("A")});
+    shop.engines.set("/A", {.body = "<title>Thank</title><img src=x onerror=\"document.title='ran'\"><iframe src='file:///etc/passwd'></iframe>"
+                                    "<script>document.title='ran'</script>"});
+    shop.fillIn({"A"});
+    shop.run();
+    open();
+    showTab(1, 2);
+    TTree &responses = the<TTree>("SEResponsesTree");
+    responses.SetNodeFocused(responses.Root()->shown().front()->shown().front());
+    ASSERT_TRUE(QTest::qWaitFor([this] { return window->findChild<BrowserView *>("WB") && the<BrowserView>("WB").action(BrowserView::Print)->isEnabled(); }, 60'000));
+    look("answer");
+    EXPECT_EQ(the<BrowserView>("WB").title(), "Thank");
+
+    answer("Warning!", QDialogButtonBox::Yes);
+    the<QAction>("acExclude").trigger();
+    EXPECT_EQ(cells("SEResponsesTree", {0}), "");
+    EXPECT_FALSE(LoadAnswer(shop.project->GetId(), "A", shop.site.url("/")));
+}
+
+TEST_F(SubmissionWindow, FillsAndRecordsADirectory)
+{
+    const QByteArray form = "<form action=/sent><input name=site_title><input name=email value=own><input name=phone style='display:none'>"
+                            "<select name=country><option>-<option value=ke>Kenya</select></form>";
+    shop.engines.set("/add", {.lines = {"Content-Type: text/html; charset=utf-8"}, .body = form});
+    shop.fillIn({});
+    open();
+    showTab(2);
+    inDialog("Search Engine/Directory Wizard", [this](QDialog &dialog) {
+        QPushButton &next = control<QPushButton>(dialog, "btnNext");
+        control<QLineEdit>(dialog, "edName").setText("curlie");
+        EXPECT_FALSE(next.isEnabled());
+        look("wizard");
+        control<QLineEdit>(dialog, "edName").setText("<b>Teas");
+        control<QLineEdit>(dialog, "edSubmissionPage").setText(shop.engines.url("/add"));
+        for (int step = 0; step < 4; ++step)
+            next.click();
+    });
+    the("acManualAddNewResource2").click();
+    EXPECT_TRUE(the<zqHtmlPreview::HtmlView>("ManualInfoPage").html().contains("&lt;b&gt;Teas"));
+    look("manual");
+
+    the("acManualSubmitNow").click();
+    ASSERT_TRUE(QTest::qWaitFor([this] { return window->findChild<BrowserView *>("WBM"); }, 60'000));
+    BrowserView &browser = the<BrowserView>("WBM");
+    const auto values = [&] { return script(browser, "document.forms[0] && [...document.forms[0].elements].map(field => field.value).join()"); };
+    EXPECT_TRUE(QTest::qWaitFor([&] { return values() == "Зелёный чай,own,,ke"; }, 60'000));
+    look("form");
+    browser.load(shop.engines.url("/add").replace("127.0.0.1", "localhost"));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return values() == ",own,,-"; }, 60'000));
+
+    the<QPlainTextEdit>("memManualComments").insertPlainText("Asked\nagain");
+    choose(*the<QPushButton>("btnMakeRecord").menu(), "Rejected");
+    answer("Sorvane", QDialogButtonBox::Yes);
+    the("acManualSubmitStop").click();
+
+    const TEngineData shipped;
+    TUsersSE own(shipped);
+    own.Read();
+    EXPECT_EQ(own.Import("Nowhere;\nTea guide;" + shop.engines.url("/add") + "\ntea guide;http://b.test/\n;", u';', 0), 2);
+    showTab(3);
+    EXPECT_EQ(cells("SummaryReportTree", {0, 2, 4}), "Tea guide Rejected Asked again");
+    own.Read();
+    EXPECT_TRUE(own.Find("tea guide2"));
+}
