@@ -3,6 +3,7 @@
 // It prints the lines for BIN/edition.ini, and obeys lines of its input:
 //     add ID ADDRESS | delete ID | news | notify TEXT | expire | next COMMAND STATUS [MESSAGE] | requests | quit
 #include "online/Account.h"
+#include "online/Keywords.h"
 #include "online/News.h"
 #include "online/Projects.h"
 #include "online/Reports.h"
@@ -27,6 +28,8 @@ int main(int argc, char **argv)
         std::cout << "support-request.eml.gz" << std::endl;
     });
     // Further groups of commands:
+    addKeywordCommands(service)->phrases = {{"tea", "1220000", "5400000000"}, {"green tea", "301000", "92000000"}, {"oolong", "74000", "8100000"},
+        {"tea shop", "22200", "610000000"}, {"green tea from japan", "880", "41000"}, {"teapot", "40500", "97000000"}, {"tea & b&b", "5", ""}};
     addProjectUpload(service);
     const auto reports = addReportCommands(service);
     reports->keywords = {{"green tea", 412}, {"oolong", 97}, {"tea shop", 31}, {"teapot", 2}};

@@ -5,6 +5,7 @@
 #include "core/Coreinst.h"
 #include "platform/network/Http.h"
 #include "platform/network/Urls.h"
+#include "zqScanUtils/UrlParse.h"
 #include "zqUTF/CodePages.h"
 #include <QSet>
 
@@ -16,8 +17,14 @@ constexpr qint64 longestPage = 4 << 20;
 
 struct Page
 {
+    QString site; // after redirections
     QStringList keywords, links;
 };
+
+QString siteOf(const QString &address)
+{
+    return zqScanUtils::GetSiteDomain(address);
+}
 
 bool isWebAddress(const QString &address)
 {
@@ -36,14 +43,15 @@ std::optional<Page> read(const QString &address, const platform::Connection &con
     Crawlopsintf::TPageContent content{.CodePage = zqUTF::GetCodePage(answer.head.charset())};
     if (const QByteArray type = answer.head.value("Content-Type").toLower(); type.isEmpty() || type.contains("html"))
         ParseContent({.ContMimeType = 1, .ContSubType = 4}, answer.body, {.onlyPageLinks = true}, content);
-    Page page;
+    Page page{siteOf(answer.url), {}, {}};
     for (const QString &line : std::as_const(content.Meta)) {
         if (line.section('=', 0, 0).trimmed().compare("keywords", Qt::CaseInsensitive) == 0)
             page.keywords += line.section('=', 1).split(',');
     }
     const QString base = platform::resolveUrl(answer.url, content.Base).value_or(answer.url);
     for (const auto &link : content.Links) {
-        page.links += platform::resolveUrl(base, link.URL).value_or(QString());
+        if (const auto target = platform::resolveUrl(base, link.URL); target && siteOf(*target) == page.site)
+            page.links += *target;
     }
     return page;
 }
@@ -82,7 +90,7 @@ int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMet
         seen += address;
         progress(address);
         const std::optional<Page> page = read(address, connection, stop);
-        if (!page)
+        if (!page || (i >= addresses.size() && page->site != siteOf(address))) // a link that leads away after all
             continue;
         isRead = true;
         add(page->keywords, keywords);

@@ -11,8 +11,8 @@ struct TMetaKeyword
     int Pages = 0; // that name it
 };
 
-// Reads each page once, and with `followLinks` the pages that it links to; adds the keywords of their META tags. `progress` is
-// called before each page. The number of keywords found; -1 when no page could be read.
+// Reads each page once, and with `followLinks` the pages of its site that it links to; adds the keywords of their META tags.
+// `progress` is called before each page. The number of keywords found; -1 when no page could be read.
 int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMetaKeyword> &keywords,
                       const std::function<void(const QString &address)> &progress, const std::atomic<bool> &stop);
 

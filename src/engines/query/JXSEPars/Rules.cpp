@@ -109,6 +109,10 @@ QString textOf(const QString &name, const TSEQuestion &question, int size)
 {
     if (name == u"phrase")
         return question.phrase;
+    if (name == u"intitle") { // the operator holds for one word, or for one phrase in quotes
+        const bool isQuoted = question.phrase.startsWith(u'"') && question.phrase.endsWith(u'"');
+        return u"intitle:"_qs + (isQuoted ? question.phrase : question.phrase.simplified().replace(u' ', u" intitle:"_qs));
+    }
     if (name == u"host")
         return platform::splitUrl(question.phrase).value_or(platform::UrlParts()).host.toString();
     if (name == u"address" || name == u"domain") {

@@ -39,3 +39,17 @@ TEST(MetaKeywords, AreCountedByPage)
     EXPECT_EQ(DoMetaKeywordScan({server.url()}, true, keywords, progress, stop), -1);
     EXPECT_EQ(read, QStringList());
 }
+
+TEST(MetaKeywords, AreOnlyThoseOfTheSite)
+{
+    WebServer server;
+    const QByteArray other = "http://other.localhost:" + QByteArray::number(server.port()) + "/other";
+    server.set("/", {.body = "<meta name=keywords content=own><a href='" + other + "'>a</a><a href=/go>b</a>"});
+    server.set("/go", {.status = 302, .lines = {"Location: " + other}});
+    server.set("/other", {.body = "<meta name=keywords content=foreign>"});
+    QList<TMetaKeyword> keywords;
+    QStringList read;
+    DoMetaKeywordScan({server.url()}, true, keywords, [&](const QString &address) { read += address; }, false);
+    EXPECT_EQ(texts(keywords), QStringList("own 1"));
+    EXPECT_EQ(read, (QStringList{server.url(), server.url("/go")}));
+}

@@ -153,10 +153,11 @@ void JobStore::endSession(int session, int job, int exitCode, const Sent &sent)
     storeMessages(); // its last ones
     write([&](Transaction &transaction) {
         setExitCode(transaction, session, job, exitCode);
+        const auto unlessEmpty = [](const QString &text) { return text.isEmpty() ? QVariant() : text; }; // an empty blob costs a read too
         Query(transaction, "UPDATE JOBSESSIONS SET SEND_RESULT = :RESULT, SEND_CLIENTS_ID = :IDS, SEND_CLIENTS_NAME = :NAMES"
                            " WHERE SESSION_ID = :ID")
-            .bind("ID", session).bind("RESULT", sent.result).bind("IDS", sent.clientIds.left(4000))
-            .bind("NAMES", sent.clientNames.left(8000)).execute();
+            .bind("ID", session).bind("RESULT", sent.result).bind("IDS", unlessEmpty(sent.clientIds))
+            .bind("NAMES", unlessEmpty(sent.clientNames)).execute();
     });
 }
 

@@ -258,7 +258,7 @@ static QString sessionDescription(core::ITask &task)
     for (const char *name : {"report", "profile"})
         shown.append(Timetabstub::descriptionValue(description, name));
     shown.removeAll(QString());
-    return shown.join(", ");
+    return shown.isEmpty() ? task.GetPluginHelper()->Info().longCaption : shown.join(", ");
 }
 
 int Scheduler::start(const RunRef &run)

@@ -81,6 +81,8 @@ void PluginInfo::read(const QString &fileName)
             const Guid extension = Guid::parse(text("IID"));
             if (extension.isNull())
                 xml.raiseError(tr("The extension %1 has no valid IID").arg(text("Name")));
+            if (text("NeedsOnlineService") == u"True" && !zqBase::HasOnlineService())
+                continue;
             for (const auto &attribute : attributes)
                 m_extensions[extension].insert(attribute.name().toString(), attribute.value().toString());
         }

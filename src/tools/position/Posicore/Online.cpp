@@ -2,56 +2,36 @@
 #include "JXSECmn/Tools.h"
 #include "Posicore/RankReports.h"
 #include "Posicore/Scan.h"
+#include "Sessionxml/Searches.h"
 #include "framework/contracts/Clients.h"
 #include "framework/contracts/Report.h"
 #include "jxFactory/Data.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "zqBase/OnlineService.h"
-#include "zqVaxoCtrls/uVServ.h"
-#include <QUrl>
 
 namespace Posicore {
-namespace {
-
-QString searchesRequest(const QList<TPhrase> &keywords)
-{
-    QString list;
-    for (const TPhrase &keyword : keywords)
-        list += QString::fromLatin1(QUrl::toPercentEncoding(keyword.Text, {}, "_~")) + u',';
-    return "&reqcharset=utf-8&Request=" + list + "&Exactly=1&noses=1&src=rk";
-}
-
-// By keyword. The lines: RECC=count, then P1=keyword, Q1=searches, …
-QHash<QString, qint64> searchesOf(const QStringList &answer)
-{
-    QHash<QString, QString> values;
-    for (const QString &line : answer)
-        values[line.section(u'=', 0, 0)] = line.section(u'=', 1);
-    bool isNumber = false;
-    const qsizetype count = std::min<qsizetype>(values.value("RECC").toInt(&isNumber), answer.size());
-    if (!isNumber)
-        throw Exception(tr("The online service has not told the monthly searches."));
-    QHash<QString, qint64> searches;
-    for (int record = 1; record <= count; ++record) {
-        const qint64 number = values.value(u'Q' + QString::number(record)).toLongLong(&isNumber);
-        if (isNumber)
-            searches[values.value(u'P' + QString::number(record))] = number;
-    }
-    return searches;
-}
-
-} // namespace
 
 void FetchMonthlySearches(const TProjectStore &store, const TSelection &selection, QDate day, std::stop_token stop)
 {
-    QStringList answer;
-    zqVaxoCtrls::TSessionport service(stop);
-    service.All.OnCommandComplete = [&](const QString &, const QStringList &lines) { answer = lines; };
-    service.Communicate("searchq_rescan /POST /NOSES", searchesRequest(selection.Keywords));
+    QStringList phrases;
+    for (const TPhrase &keyword : selection.Keywords)
+        phrases += keyword.Text;
+    QHash<QString, qint64> searches;
+    try {
+        const Sessionxml::TSearchesAnswer answer = Sessionxml::AskSearches(phrases, {.stop = stop}, "rk");
+        if (answer.IsLocked)
+            throw Exception(tr("The daily limit of queries to the online service is used up."));
+        for (const Sessionxml::TSearchedPhrase &row : answer.Phrases) {
+            if (row.Searches)
+                searches[row.Phrase] = *row.Searches;
+        }
+    } catch (const Exception &) {
+        if (!stop.stop_requested())
+            throw;
+    }
     if (stop.stop_requested())
         return;
-    const QHash<QString, qint64> searches = searchesOf(answer);
     TProjectStore::TMetrics metrics{day, store.Metrics(TProjectStore::MonthlySearches).Values};
     for (const TPhrase &keyword : selection.Keywords) {
         if (searches.contains(keyword.Text))

@@ -187,11 +187,6 @@ Store profilesOf(const Store &root, int report)
     return childOf(childOf(root, field::Reports), report);
 }
 
-TKindMask kindMask(int ticked, int specialResults)
-{
-    return specialResults == srWithOrdinary ? TKindMask(ticked) | 1 : specialResults == srWithoutOrdinary ? TKindMask(ticked) & ~1u : 1;
-}
-
 constexpr int countedLists[] = {field::Keywords, field::Competitors, field::Locations, field::Filters};
 
 } // namespace
@@ -216,12 +211,12 @@ QString ReportName(int report)
 
 TKindMask TNamedProfile::SpecShow() const
 {
-    return kindMask(CountedKinds, SpecialResults);
+    return JXSECmn::KindMask(CountedKinds, SpecialResults);
 }
 
 TKindMask TNamedProfile::SpecImage() const
 {
-    return kindMask(MarkedKinds, SpecialResults);
+    return JXSECmn::KindMask(MarkedKinds, SpecialResults);
 }
 
 TProfileDocument::TProfileDocument(Store root) : m_root(std::move(root))

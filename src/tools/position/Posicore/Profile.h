@@ -7,6 +7,7 @@
 //         profile.Keywords += document.PutKeyword({.Text = "green tea"});
 //         document.PutProfile(repMySite, profile);
 //     });
+#include "JXSECmn/ResultKinds.h"
 #include "Posicore/Filter.h"
 #include "zqDataStore/uIdStore.h"
 #include <QMap>
@@ -60,8 +61,8 @@ struct TLocation // an engine as it answers from a place; its id stands wherever
     bool operator==(const TLocation &) const = default;
 };
 
-using TKindMask = quint32; // bit k: results of kind k, see JXSEJobCmn::kindNumber()
-enum TSpecialResults { srOrdinaryOnly = 1, srWithOrdinary = -1, srWithoutOrdinary = -2 };
+using JXSECmn::TKindMask;
+using enum JXSECmn::TSpecialResults;
 
 struct TNamedProfile
 {

@@ -6,27 +6,16 @@
 #include "zqScanUtils/UrlDecode.h"
 
 using namespace JXSECmn;
+using namespace JXSEDlg;
 using namespace JXSEJobCmn;
 using namespace zqTreeTable;
 
 namespace Posicore {
 namespace {
 
-using TMark = zqTreeTable::TChange;
-
 int compareNumbers(qint64 a, qint64 b)
 {
     return (a > b) - (a < b);
-}
-
-int lastBothWays(bool a, bool b, TSortType type)
-{
-    return type == stDesc ? b - a : a - b;
-}
-
-QString numberText(qint64 number)
-{
-    return number ? QLocale().toString(number) : QStringLiteral("-");
 }
 
 struct TName
@@ -51,7 +40,7 @@ TDraw namesDraw(const QHash<int, TName> &names, const QString &style)
     return CellDraw(fill, [names](qintptr a, qintptr b, TSortType type) {
         const auto first = names.constFind(int(a)), second = names.constFind(int(b));
         if (first == names.cend() || second == names.cend())
-            return lastBothWays(first == names.cend(), second == names.cend(), type);
+            return LastBothWays(first == names.cend(), second == names.cend(), type);
         return first->Rank != second->Rank ? compareNumbers(first->Rank, second->Rank) : CompareText(first->Text, second->Text);
     });
 }
@@ -92,13 +81,10 @@ QString positionHint(const TCmpData &row)
 {
     if (!row.Current.Position && !row.Compared.Position)
         return row.Current.Day.isValid() ? tr("Not found") : tr("Not scanned");
-    const auto line = [](const QString &text, const TPlace &place) {
-        return text.arg(FormatDateShort(place.Day), numberText(place.Position), numberText(place.Page));
-    };
     QStringList lines;
     if (row.Compared.Day.isValid() && row.Compared.Day != row.Current.Day)
-        lines += line(tr("Previous scan: %1, position: %2, page: %3"), row.Compared);
-    lines += row.Current.Day.isValid() ? line(tr("Last scan: %1, position: %2, page: %3"), row.Current) : tr("Last scan: not scanned");
+        lines += PreviousScanText(row.Compared.Day, row.Compared.Position, row.Compared.Page);
+    lines += row.Current.Day.isValid() ? LastScanText(row.Current.Day, row.Current.Position, row.Current.Page) : tr("Last scan: not scanned");
     if (row.Kind)
         lines += GetSpecStr(row.Kind);
     return lines.join(u'\n');
@@ -203,43 +189,6 @@ TDraw UrlDraw(const TCmpDataArr &rows, const TUrlMap &urls, const QString &siteU
             cell.change = PositionChange(row.Current.Position, row.Compared.Position);
     };
     return CellDraw(fill, [=](qintptr a, qintptr b, TSortType) { return CompareText(urls.getWideById(rows[a].Url), urls.getWideById(rows[b].Url)); });
-}
-
-void FillStatus(TSETaskState state, TCell &cell)
-{
-    if (state == tsScanning)
-        cell = {.text = tr("Scanning..."), .pictures = {StatePicture(dibScan)}};
-    else if (state == tsPaused)
-        cell = {.text = tr("Paused..."), .pictures = {StatePicture(dibPause)}};
-    else if (state == tsFailed)
-        cell = {.text = tr("Error..."), .pictures = {StatePicture(dibError)}};
-}
-
-void FillNumber(qint64 number, TCell &cell)
-{
-    cell.text = numberText(number);
-    if (number)
-        cell.value = number;
-}
-
-void FillKind(int kind, TCell &cell)
-{
-    if (kind)
-        cell.pictures += KindPicture(kind);
-}
-
-TMark PositionChange(int now, int before)
-{
-    if (now == before)
-        return {};
-    if (!now || !before)
-        return {now ? TMark::Added : TMark::Removed};
-    return {now < before ? TMark::Up : TMark::Down, qAbs(now - before)};
-}
-
-int ComparePositions(int a, int b, TSortType type)
-{
-    return a && b ? a - b : lastBothWays(!a, !b, type);
 }
 
 } // namespace Posicore

@@ -1,6 +1,7 @@
 #pragma once
 // The cell painters of the position checker's tables. They keep their own copy of what they are given.
 #include "JXSEBaseDlg/Tables.h"
+#include "JXSEDlg/PositionCells.h"
 #include "Posicore/ProjectStore.h"
 #include "Posicore/UrlMap.h"
 
@@ -21,12 +22,5 @@ enum TPosIcons { piMoves, piAll }; // whether added and dropped are marked too
 TDraw PosDraw(const TCmpDataArr &rows, TPosIcons icons, int TPlace::*number = &TPlace::Position);
 TDraw CountDraw(const TCmpDataArr &rows);
 TDraw UrlDraw(const TCmpDataArr &rows, const TUrlMap &urls, const QString &siteUrl);
-
-// For painters of other values.
-void FillStatus(JXSEJobCmn::TSETaskState state, zqTreeTable::TCell &cell);
-void FillNumber(qint64 number, zqTreeTable::TCell &cell); // 0 is "-"
-void FillKind(int kind, zqTreeTable::TCell &cell);
-zqTreeTable::TChange PositionChange(int now, int before);
-int ComparePositions(int a, int b, zqTreeTable::TSortType type); // 0 stays last
 
 } // namespace Posicore

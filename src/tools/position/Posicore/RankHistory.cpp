@@ -91,7 +91,7 @@ private:
     {
         const auto compare = [this](qintptr a, qintptr b, TSortType type) {
             const qint64 first = m_rows[a].Value, second = m_rows[b].Value;
-            return first && second ? (first > second) - (first < second) : ComparePositions(first != 0, second != 0, type);
+            return first && second ? (first > second) - (first < second) : JXSEDlg::ComparePositions(first != 0, second != 0, type);
         };
         AddColumn(*m_table, colDate, tr("Date"), 200);
         m_table->SetDraw(0, colDate, DateDraw());
@@ -100,11 +100,11 @@ private:
         } else {
             AddColumn(*m_table, colPage, tr("Page"), 100);
             AddColumn(*m_table, colPosition, tr("Position"), 120);
-            m_table->SetDraw(0, colPage, CellDraw([this](qintptr index, TCell &cell) { FillNumber(m_rows[index].Page, cell); }, compare));
+            m_table->SetDraw(0, colPage, CellDraw([this](qintptr index, TCell &cell) { JXSEDlg::FillNumber(m_rows[index].Page, cell); }, compare));
         }
         m_table->SetDraw(0, valueColumn(), CellDraw([this](qintptr index, TCell &cell) {
-            FillNumber(m_rows[index].Value, cell);
-            FillKind(m_rows[index].Kind, cell);
+            JXSEDlg::FillNumber(m_rows[index].Value, cell);
+            JXSEDlg::FillKind(m_rows[index].Kind, cell);
             cell.change = m_rows[index].Change;
         }, compare));
         m_table->Columns().SetLocalize(true);
@@ -130,7 +130,7 @@ private:
     zqTreeTable::TChange changeOf(qint64 now, qint64 before) const
     {
         if (m_kind != hkCompetition)
-            return PositionChange(int(now), int(before));
+            return JXSEDlg::PositionChange(int(now), int(before));
         if (!now || !before || now == before) // an engine that tells no total hasn't lost its results
             return {};
         return {now > before ? zqTreeTable::TChange::Up : zqTreeTable::TChange::Down, qAbs(now - before)};

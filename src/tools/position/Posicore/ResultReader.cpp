@@ -20,30 +20,14 @@ TResultReader::TResultReader(const QString &siteUrl, const TSelection &selection
 
 void TResultReader::add(int id, const QStringList &addresses, bool subdomains)
 {
-    m_sites.append({id, {}, subdomains});
-    for (const QString &address : addresses)
-        UrlParse(m_sites.last().patterns.emplace_back(), address, uoPattern);
-}
-
-bool TResultReader::Site::owns(const TUrlParse &url) const
-{
-    return std::ranges::any_of(patterns, [&](const TUrlParse &pattern) { return UrlEntry(url, pattern, subdomains ? ueSubdomains : ueSameHost); });
-}
-
-bool TResultReader::Site::sharesHost(const TUrlParse &url) const
-{
-    return std::ranges::any_of(patterns, [&](TUrlParse host) {
-        host.Segments.clear();
-        host.Query = {};
-        return UrlEntry(url, host, subdomains ? ueSubdomains : ueSameHost);
-    });
+    m_sites.append({{addresses, subdomains}, id});
 }
 
 QString TResultReader::storedForm(TUrlParse url, bool siteOnly) const
 {
     if (siteOnly) // "/" would say that it is the home page
         return UrlToUnicode(url, upHost | upPort);
-    UrlSkipBase(url, m_sites.first().patterns.first());
+    UrlSkipBase(url, m_sites.first().Address());
     return UrlToUnicode(url, upPage | upPort);
 }
 
@@ -78,11 +62,11 @@ void TResultReader::list(TPartialQuery &query, const JXSEJobCmn::TSEResult &resu
     if (!UrlParse(url, result.Url, uoResult))
         return;
     const Site &site = m_sites.first();
-    if (site.owns(url)) {
+    if (site.Owns(url)) {
         query.Result.Listed.append({result.SiteOnly ? storedForm(url, true) : address, result.Title, result.Text, query.Seen,
                                     query.Seen - query.Counts[JXSEJobCmn::kindNumber('a')], page, result.Kind == 'a',
-                                    url.Labels != site.patterns.first().Labels});
-    } else if (result.SiteOnly && site.sharesHost(url)) {
+                                    url.Labels != site.Address().Labels});
+    } else if (result.SiteOnly && site.SharesHost(url)) {
         throw Exception(tr("The search engine hides which page of %1 it lists.").arg(url.Host));
     }
 }
@@ -108,10 +92,9 @@ bool TResultReader::readInto(TPartialQuery &query, const JXSEJobCmn::TSEDataReco
             continue; // a result without an address keeps its place
         for (const Site &site : m_sites) {
             const bool isFirst = counts && !query.Found.contains(site.id);
-            if (result.SiteOnly && isFirst && !site.owns(url) && site.sharesHost(url))
-                throw Exception(tr("The search engine hides which page of %1 it lists, so the position of %2 can't be told.")
-                                    .arg(url.Host, UrlToUnicode(site.patterns.first(), upPage)));
-            if (!site.owns(url) || (m_report == repCompetitors && !isFirst))
+            if (result.SiteOnly && isFirst)
+                site.ExpectClear(url);
+            if (!site.Owns(url) || (m_report == repCompetitors && !isFirst))
                 continue;
             hits.insert(std::ranges::upper_bound(std::as_const(hits), site.id, {}, &THit::Site),
                         {site.id, query.Seen, page.Page, kind, query.Counts, site.id ? QString() : storedForm(url, result.SiteOnly)});

@@ -1,7 +1,7 @@
 #pragma once
 // Finds the own site, or the competitors, on the result pages of a query.
 #include "Posicore/DayResults.h"
-#include "zqScanUtils/UrlParse.h"
+#include "zqScanUtils/SiteTest.h"
 
 namespace Posicore {
 
@@ -23,13 +23,9 @@ public:
     bool Read(TPartialQuery &query, const JXSEJobCmn::TSEDataRecord &page) const; // true: no more pages are needed
 
 private:
-    struct Site
+    struct Site : zqScanUtils::TSiteTest
     {
         int id;
-        QList<zqScanUtils::TUrlParse> patterns; // its address, then its mirrors
-        bool subdomains;
-        bool owns(const zqScanUtils::TUrlParse &url) const;
-        bool sharesHost(const zqScanUtils::TUrlParse &url) const; // a site may be one folder of a host
     };
     void add(int id, const QStringList &addresses, bool subdomains);
     bool readInto(TPartialQuery &query, const JXSEJobCmn::TSEDataRecord &page) const;

@@ -5,7 +5,7 @@ namespace scheduler {
 using platform::Query, platform::Transaction;
 using Timetabstub::SchedulerDatabase, Timetabstub::TimeStamp;
 
-// Joined and sorted here, and with no more of the texts than a cell shows: the database carries them at their declared width.
+// Joined and sorted here, and with no more of the description than a cell shows: the database carries it at its declared width.
 std::vector<Session> readSessions(const SessionFilter &filter)
 {
     Transaction transaction(SchedulerDatabase(), Transaction::Read);
@@ -28,7 +28,7 @@ std::vector<Session> readSessions(const SessionFilter &filter)
     if (filter.errorsOnly)
         narrow("EXIT_CODE IN (3, 4)");
     Query query(transaction, "SELECT SESSION_ID, SCHEDULE_ID, START_DATE, START_TIME, END_DATE, END_TIME, EXIT_CODE, SEND_RESULT,"
-                             " CAST(LEFT(DESCRIPTION, 250) AS VARCHAR(250)), CAST(LEFT(SEND_CLIENTS_NAME, 250) AS VARCHAR(250)) FROM JOBSESSIONS WHERE " + conditions);
+                             " CAST(LEFT(DESCRIPTION, 250) AS VARCHAR(250)), SEND_CLIENTS_NAME FROM JOBSESSIONS WHERE " + conditions);
     for (const auto &[name, value] : parameters.asKeyValueRange())
         query.bind(name, value);
 
@@ -51,11 +51,15 @@ int latestSession(int job)
     return query.bind("JOB", job).next() ? query.integer(0) : 0;
 }
 
+// A batch that is committed in the middle of a query shows only its later messages there. So the first query just finds the portion's
+// end: once that is visible, all before it is too.
 std::vector<SessionMessage> readMessages(Transaction &transaction, int session, qint64 after, int most)
 {
-    Query query(transaction, "SELECT FIRST (:MOST) ID, START_DATE, START_TIME, ERROR_LEVEL, ERROR_MESSAGE FROM JOBHISTORY"
-                             " WHERE SESSION_ID = :SESSION AND ID > :AFTER_ID ORDER BY ID");
-    query.bind("MOST", most).bind("SESSION", session).bind("AFTER_ID", after);
+    const QString newer = " FROM JOBHISTORY WHERE SESSION_ID = :SESSION AND ID > :AFTER_ID";
+    Query end(transaction, "SELECT MAX(ID) FROM (SELECT FIRST (:MOST) ID" + newer + " ORDER BY ID)");
+    end.bind("MOST", most).bind("SESSION", session).bind("AFTER_ID", after).next();
+    Query query(transaction, "SELECT ID, START_DATE, START_TIME, ERROR_LEVEL, ERROR_MESSAGE" + newer + " AND ID <= :LAST_ID ORDER BY ID");
+    query.bind("SESSION", session).bind("AFTER_ID", after).bind("LAST_ID", end.large(0));
     std::vector<SessionMessage> messages;
     while (query.next())
         messages.push_back({query.large(0), TimeStamp::of(query.integer(1), query.integer(2)), query.integer(3), query.text(4)});

@@ -33,6 +33,6 @@ struct SessionMessage
     int level = 0;
     QString html{};
 };
-std::vector<SessionMessage> readMessages(platform::Transaction &transaction, int session, qint64 after, int most);
+std::vector<SessionMessage> readMessages(platform::Transaction &transaction, int session, qint64 after, int most); // or a batch more
 
 } // namespace scheduler

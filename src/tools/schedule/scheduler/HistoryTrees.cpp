@@ -134,6 +134,7 @@ DetailsTree::DetailsTree()
     setEmptyText(tr("This session has no messages."));
     m_reading.setSingleShot(true);
     connect(&m_reading, &QTimer::timeout, this, &DetailsTree::readPortion);
+    m_reader.setMaxThreadCount(1);
 }
 
 void DetailsTree::showSession(int session)
@@ -142,7 +143,8 @@ void DetailsTree::showSession(int session)
         Clear();
         m_messages.clear();
     }
-    readPortion();
+    m_reader.waitForDone();
+    append(readMessages(m_transaction, m_session, lastId(), Portion));
 }
 
 void DetailsTree::readNew()
@@ -151,15 +153,28 @@ void DetailsTree::readNew()
         m_reading.start(100);
 }
 
+// On a worker: the pages that it needs are locked while the engine writes them to the disk.
 void DetailsTree::readPortion()
 {
-    constexpr size_t portion = 250;
-    std::vector<SessionMessage> more = readMessages(m_transaction, m_session, m_messages.empty() ? 0 : m_messages.back().id, portion);
-    if (more.size() == portion)
+    m_reader.clear();
+    m_reader.start([this, session = m_session, after = lastId()] {
+        try {
+            QMetaObject::invokeMethod(this, [=, this, more = readMessages(m_transaction, session, after, Portion)] {
+                session == m_session && after == lastId() ? append(more) : readNew();
+            }, Qt::QueuedConnection);
+        } catch (...) {
+            QMetaObject::invokeMethod(this, [error = std::current_exception()] { std::rethrow_exception(error); }, Qt::QueuedConnection);
+        }
+    });
+}
+
+void DetailsTree::append(const std::vector<SessionMessage> &more)
+{
+    if (more.size() >= Portion)
         m_reading.start(0);
     const TUpdate update(*this);
-    for (SessionMessage &message : more) {
-        m_messages.push_back(std::move(message));
+    for (const SessionMessage &message : more) {
+        m_messages.push_back(message);
         add({}, qintptr(m_messages.size()) - 1);
     }
 }

@@ -2,6 +2,7 @@
 // The two lists of the history: sessions, and the messages of one of them.
 #include "scheduler/History.h"
 #include "zqStSkinTree/TreeCtrl.h"
+#include <QThreadPool>
 
 namespace scheduler {
 
@@ -27,12 +28,16 @@ public:
     void readNew();                // soon, and in portions, so the window goes on answering
 
 private:
+    static constexpr size_t Portion = 250;
+    qint64 lastId() const { return m_messages.empty() ? 0 : m_messages.back().id; }
     void readPortion();
+    void append(const std::vector<SessionMessage> &more);
 
     platform::Transaction m_transaction{Timetabstub::SchedulerDatabase(), platform::Transaction::Read}; // each new one costs a write
     int m_session = 0;
     std::vector<SessionMessage> m_messages;
     QTimer m_reading;
+    QThreadPool m_reader; // last, since its work uses the others
 };
 
 } // namespace scheduler

@@ -124,7 +124,7 @@ MailPage::MailPage(const Definition &definition, std::function<void()> changed)
     setLayout(column({m_enable, m_noReport, grow(m_fields)}));
     connect(m_enable, &QCheckBox::toggled, this, [this](bool on) {
         if (const auto manager = on ? core::manager<jxEMail::IjxEMailManager>("jxEMail") : nullptr)
-            manager->NewEMail()->CheckSettings(false);
+            manager->NewEMail()->OfferSettings(); // a notification's link couldn't be clicked while this dialog is open
         update();
     });
     m_accountChanges = core::Subscription("accounts::accounts_changes", [this](const auto &, int, const QVariant &) {

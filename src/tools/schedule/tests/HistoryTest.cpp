@@ -2,6 +2,7 @@
 #include "scheduler/periodSelector.h"
 #include "window.h"
 #include <QTabWidget>
+#include <thread>
 
 using namespace scheduler;
 using toys::taskOf;
@@ -74,6 +75,28 @@ TEST_F(Window, NarrowsTheHistory)
             ids += QString::number(session.id);
         EXPECT_EQ(ids, c.ids);
     }
+}
+
+TEST_F(Window, MissesNoMessageThatIsStoredWhileItReads)
+{
+    constexpr size_t count = 3000;
+    const Job job = add("talker");
+    const int session = m_scheduler->RunNow(job, true);
+    const std::jthread talker([task = taskOf(job)] {
+        for (size_t i = 1; i <= count; ++i) {
+            task->say(4, QString::number(i));
+            std::this_thread::yield();
+        }
+    });
+    platform::Transaction transaction(Timetabstub::SchedulerDatabase(), platform::Transaction::Read);
+    size_t read = 0;
+    SessionMessage last;
+    for (const QDeadlineTimer limit(60000); last.html.toULong() < count && !limit.hasExpired();) {
+        const auto more = readMessages(transaction, session, last.id, 250);
+        read += more.size();
+        last = more.empty() ? last : more.back();
+    }
+    EXPECT_EQ(read, count);
 }
 
 TEST(Periods, GiveTheirDays)

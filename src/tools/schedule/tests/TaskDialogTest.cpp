@@ -149,6 +149,16 @@ TEST_F(TaskDialog, OffersOnlyWhatTheReportHas)
     testing_reports::useShippedDefinitions();
 }
 
+TEST_F(TaskDialog, LeadsToTheFirstMailAccount)
+{
+    for (const auto accounts = core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts"); accounts->Count();)
+        accounts->Item(0)->Delete();
+    edit(fresh(), [](QDialog &dialog) {
+        inDialog([&] { click(dialog, "cbMail"); }, answer(QMessageBox::No));
+        EXPECT_THAT(problems(dialog), HasSubstr("There is no e-mail account"));
+    });
+}
+
 TEST_F(TaskDialog, KeepsAMultiTaskRecurring)
 {
     const Job job = add("profile", "Multi", true);

@@ -88,7 +88,7 @@ protected:
     {
         m_area.activateWindow();
         panel->setFocus();
-        ASSERT_TRUE(waitFor([&] { return panel->hasFocus(); }));
+        ASSERT_TRUE(waitFor([&] { return panel->isAncestorOf(QApplication::focusWidget()); }));
         if (!row.isEmpty())
             panel->List().SetSelected(panel->List().RowOf(row));
     }
@@ -198,6 +198,20 @@ TEST_F(Window, SortsFiltersAndKeepsTheSelectionWhenTheFolderChanges)
     control<QAction>(*window, "ac_ApplyFilter").trigger();
     EXPECT_EQ(rows(here), ".. z a2.htm b.HTM");
     EXPECT_EQ(ReadGroup(project, "Uploader")["Local_FilterOn"], true);
+}
+
+TEST_F(Window, TabGoesFromLeftToRightAndToTheCommands)
+{
+    open();
+    connectServer();
+    enter(here);
+    QStringList stops;
+    for (int i = 0; i < 6; ++i) {
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+        stops += QApplication::focusWidget()->objectName();
+    }
+    EXPECT_EQ(stops.join(u' '), "btn_Connect DropDown btn_QuickDir btn_ShowLog List ");
+    EXPECT_EQ(control<QToolButton>(*window, "btn_Copy").text(), "Download");
 }
 
 TEST_F(Window, ChoosesAFolderInTheTree)

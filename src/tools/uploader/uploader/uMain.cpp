@@ -87,7 +87,6 @@ void Tfrm_Main::StartUp()
     m_content->layout()->setContentsMargins({});
     setLayout(column({grow(m_content)}));
     layout()->setContentsMargins({});
-    setTabOrder(&m_local->List(), m_connect);
 
     const auto projects = new zqVaxoCtrls::TProjectsBox(*this);
     m_projects = projects;

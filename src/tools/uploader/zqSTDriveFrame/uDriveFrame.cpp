@@ -55,7 +55,6 @@ Tfrm_BaseDrive::Tfrm_BaseDrive(TDriveFrameType type, QWidget &form) : TypeFrame(
     m_views = new QStackedWidget;
     m_views->addWidget(m_list);
     m_views->addWidget(m_foundView);
-    setFocusProxy(m_list);
 
     m_log = named("ListBox", new QPlainTextEdit);
     m_log->setAccessibleName(tr("Log"));
@@ -69,8 +68,7 @@ Tfrm_BaseDrive::Tfrm_BaseDrive(TDriveFrameType type, QWidget &form) : TypeFrame(
     connect(m_showLog, &QAction::toggled, m_log, &QWidget::setVisible);
 
     m_box = named("GroupBox", group(QStringLiteral(" "), {makeTopPanel(), grow(logAndFiles)}));
-    m_box->setFocusProxy(this);
-    m_box->setFocusPolicy(Qt::ClickFocus);
+    setFocusPolicy(Qt::ClickFocus); // also beside the controls
     setLayout(column({grow(m_box)}));
     layout()->setContentsMargins({});
     if (type == dt_Local) {
@@ -156,6 +154,12 @@ QMenu *Tfrm_BaseDrive::makeSortMenu()
         add(tr("Desc. order"), m_listing.SortIndex, true);
     });
     return menu;
+}
+
+// No focus proxy: with one, Tab leaves out controls.
+void Tfrm_BaseDrive::focusInEvent(QFocusEvent *)
+{
+    m_views->currentWidget()->setFocus();
 }
 
 void Tfrm_BaseDrive::Perform(const std::function<void()> &work)
@@ -341,7 +345,6 @@ void Tfrm_BaseDrive::ShowTree(std::unique_ptr<TFWVirtualTree> tree)
     if (m_found)
         m_foundView->InitializeTree(*m_found, {m_listing.SortIndex, m_listing.Descending});
     m_views->setCurrentIndex(m_found ? 1 : 0);
-    setFocusProxy(m_views->currentWidget());
     if (hadFocus)
         setFocus();
     UpdateAction();

@@ -65,6 +65,9 @@ Q_SIGNALS:
     void OnChangeQuickDirs();
     void OnOffline(); // the connection has ended
 
+protected:
+    void focusInEvent(QFocusEvent *event) override;
+
 private:
     struct TPlaceInList
     {

@@ -1,0 +1,34 @@
+#include "zqScanUtils/SiteTest.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+
+namespace zqScanUtils {
+
+TSiteTest::TSiteTest(const QStringList &addresses, bool subdomains) : m_reach(subdomains ? ueSubdomains : ueSameHost)
+{
+    for (const QString &address : addresses)
+        UrlParse(m_patterns.emplace_back(), address, uoPattern);
+}
+
+bool TSiteTest::Owns(const TUrlParse &url) const
+{
+    return std::ranges::any_of(m_patterns, [&](const TUrlParse &pattern) { return UrlEntry(url, pattern, m_reach); });
+}
+
+bool TSiteTest::SharesHost(const TUrlParse &url) const
+{
+    return std::ranges::any_of(m_patterns, [&](TUrlParse host) {
+        host.Segments.clear();
+        host.Query = {};
+        return UrlEntry(url, host, m_reach);
+    });
+}
+
+void TSiteTest::ExpectClear(const TUrlParse &host) const
+{
+    if (!Owns(host) && SharesHost(host))
+        throw Exception(tr("The search engine hides which page of %1 it lists, so the position of %2 can't be told.")
+                            .arg(host.Host, UrlToUnicode(Address(), upPage)));
+}
+
+} // namespace zqScanUtils

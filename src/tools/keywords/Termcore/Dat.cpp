@@ -1,0 +1,611 @@
+#include "Termcore/Dat.h"
+#include "platform/objects/Text.h"
+#include "zqUtils/CommaText.h"
+
+using platform::Query;
+using platform::Transaction;
+
+namespace Termcore {
+namespace {
+
+constexpr int longestShortValue = 255, longestTrend = 256;
+// A screenful is read value by value. Whoever asks for more is sorting or reporting, and one reading of them all is faster.
+constexpr int mostSingleReads = 300;
+const QString inputsMark = QStringLiteral("#10.0");
+
+QString generalBasket()
+{
+    return tr("General basket");
+}
+
+QString checkName(TView view)
+{
+    return ViewName(view) + ":chk";
+}
+
+std::optional<qint64> figureOf(const Query &row, int column)
+{
+    return row.isNull(column) ? std::nullopt : std::optional(row.large(column));
+}
+
+QVariant orNull(std::optional<qint64> figure)
+{
+    return figure ? QVariant(*figure) : QVariant();
+}
+
+QString valueOf(const Query &row) // of PVALUE, PLONGVALUE
+{
+    return row.text(row.isNull(1) ? 0 : 1);
+}
+
+QList<TKeyword> readKeywords(Transaction &transaction, int basket)
+{
+    QList<TKeyword> keywords;
+    Query rows(transaction, "SELECT ID, PHRASE, COUNTER, COMPETITOR, NOM FROM KW_BASKET_LIST WHERE GROUPID = :BASKET");
+    for (rows.bind(0, basket); rows.next();)
+        keywords.append({rows.integer(0), rows.text(1), figureOf(rows, 2), figureOf(rows, 3), rows.integer(4)});
+    std::ranges::sort(keywords, [](const TKeyword &a, const TKeyword &b) { return std::tie(b.Searches, a.Id) < std::tie(a.Searches, b.Id); });
+    return keywords;
+}
+
+QList<TKeyword> readSuggestions(Transaction &transaction, int key)
+{
+    QList<TKeyword> keywords;
+    Query rows(transaction, "SELECT ID, PHRASE, COUNTER, COMPETITOR, NOM, EXACT, TREND, MAXMONTH FROM KW_TICKER WHERE HASH = :HASH");
+    for (rows.bind(0, key); rows.next();)
+        keywords.append({-rows.integer(0), rows.text(1), figureOf(rows, 2), figureOf(rows, 3), rows.integer(4), rows.boolean(5), rows.text(6), rows.integer(7)});
+    std::ranges::sort(keywords, {}, [](const TKeyword &keyword) { return std::pair(keyword.Nom, -keyword.Id); });
+    return keywords;
+}
+
+QList<TBasket> readBaskets(Transaction &transaction, int project, const QString &condition = {})
+{
+    QList<TBasket> baskets;
+    Query rows(transaction, "SELECT ID, DESCRIPTION FROM KW_BASKET_GROUP G WHERE PROJECTID = :SITE" + condition);
+    for (rows.bind(0, project); rows.next();)
+        baskets.append({rows.integer(0), rows.isNull(1) ? generalBasket() : rows.text(1)});
+    std::ranges::sort(baskets, [](const TBasket &a, const TBasket &b) { return a.Name.toCaseFolded().localeAwareCompare(b.Name.toCaseFolded()) < 0; });
+    return baskets;
+}
+
+QHash<QString, int> idsByPhrase(const QList<TKeyword> &keywords)
+{
+    QHash<QString, int> ids;
+    for (const TKeyword &keyword : keywords)
+        ids[keyword.Phrase.toCaseFolded()] = keyword.Id;
+    return ids;
+}
+
+bool fits(const QString &phrase)
+{
+    return !phrase.isEmpty() && phrase.size() <= LongestKeyword;
+}
+
+QString basketName(const QString &typed)
+{
+    const QString name = typed.trimmed();
+    if (name.isEmpty() || name.size() > LongestBasketName)
+        throw Exception(tr("The name of a basket has 1 to %1 characters.").arg(LongestBasketName));
+    return name;
+}
+
+} // namespace
+
+QString NormalizeSpaces(const QString &text)
+{
+    QString normal;
+    for (const QChar c : QStringView(text).trimmed()) { // simplified() would take the wide blank of Japanese, too
+        if (c > u' ')
+            normal += c;
+        else if (!normal.isEmpty() && normal.back() != u' ')
+            normal += u' ';
+    }
+    return normal.trimmed();
+}
+
+// The writing within one transaction. It notes the values, so that memory can follow after the commit.
+class TDat::Change
+{
+public:
+    Change(Transaction &transaction, int project) : transaction(transaction), m_project(project) {}
+
+    Query &run(const char *sql, const auto &...parameters)
+    {
+        Query &query = m_prepared.try_emplace(sql, transaction, QString::fromLatin1(sql)).first->second;
+        [[maybe_unused]] int place = 0;
+        (query.bind(place++, parameters), ...);
+        query.execute();
+        return query;
+    }
+
+    void store(const TValue &value)
+    {
+        if (value.Text) {
+            const bool isShort = value.Text->size() <= longestShortValue;
+            run("UPDATE OR INSERT INTO KW_ANALYZE (PPARAM, BASKET_ID, PTIMESTAMP, PVALUE, PLONGVALUE) "
+                "VALUES (:NAME, :OWNER, CURRENT_TIMESTAMP, :SHORT_TEXT, :LONG_TEXT) MATCHING (PPARAM, BASKET_ID)",
+                value.Name, value.Owner, isShort ? QVariant(*value.Text) : QVariant(), isShort ? QVariant() : QVariant(*value.Text));
+        } else {
+            run("DELETE FROM KW_ANALYZE WHERE PPARAM = :NAME AND BASKET_ID = :OWNER", value.Name, value.Owner);
+        }
+        stored += value;
+    }
+
+    void store(int owner, const QHash<QString, QString> &values)
+    {
+        for (const auto &[name, text] : values.asKeyValueRange())
+            store({owner, name, text});
+    }
+
+    // A row for each tick would make "Check All" as slow as an import.
+    void storeChecked(TView view, const QSet<int> &ids)
+    {
+        QStringList numbers;
+        for (const int id : ids)
+            numbers += QString::number(id);
+        store({m_project, checkName(view), numbers.join(u',')});
+        checked[view] = ids;
+    }
+
+    void fillIn(int id, const TKeyword &known)
+    {
+        if (!known.Searches && !known.Competition)
+            return;
+        run(id > 0 ? "UPDATE KW_BASKET_LIST SET COUNTER = COALESCE(:SEARCHES, COUNTER), COMPETITOR = COALESCE(:PAGES, COMPETITOR) WHERE ID = :ID"
+                   : "UPDATE KW_TICKER SET COUNTER = COALESCE(:SEARCHES, COUNTER), COMPETITOR = COALESCE(:PAGES, COMPETITOR) WHERE ID = :ID",
+            orNull(known.Searches), orNull(known.Competition), std::abs(id));
+    }
+
+    int add(const QList<TNewKeyword> &keywords, int basket)
+    {
+        QHash<QString, int> present = idsByPhrase(readKeywords(transaction, basket));
+        QSet<int> taken;
+        for (const auto &[keyword, values] : keywords) {
+            const QString phrase = NormalizeSpaces(keyword.Phrase);
+            if (!fits(phrase))
+                continue;
+            int &id = present[phrase.toCaseFolded()];
+            if (id) {
+                fillIn(id, keyword);
+            } else {
+                id = run("INSERT INTO KW_BASKET_LIST (ID, PROJECTID, GROUPID, PHRASE, COUNTER, COMPETITOR, NOM) "
+                         "VALUES (GEN_ID(GEN_KW_BASKET_LIST_ID, 1), :SITE, :BASKET, :PHRASE, :SEARCHES, :PAGES, :NOM) RETURNING ID",
+                         m_project, basket, phrase, orNull(keyword.Searches), orNull(keyword.Competition), keyword.Nom).integer(0);
+            }
+            store(id, values);
+            taken += id;
+        }
+        return int(taken.size());
+    }
+
+    // The results of a view belong together, so a view of which the heir has any stays as it is.
+    void bequeath(int from, int heir)
+    {
+        const auto viewOf = [](const TValue &value) { return value.Name.section(u':', 0, 0); };
+        QSet<QString> views;
+        for (const TValue &value : valuesOf(heir))
+            views += viewOf(value);
+        for (const TValue &value : valuesOf(from)) {
+            if (!views.contains(viewOf(value)))
+                store({heir, value.Name, value.Text});
+        }
+    }
+
+    void removeKeyword(int id) { run("DELETE FROM KW_BASKET_LIST WHERE ID = :ID", id); }
+
+    TBasket addBasket(const QString &name)
+    {
+        const int id = run("INSERT INTO KW_BASKET_GROUP (ID, PROJECTID, DESCRIPTION, NOTES) "
+                           "VALUES (GEN_ID(GEN_KW_BASKET_GROUP_ID, 1), :SITE, :NAME, :NOTES) RETURNING ID",
+                           m_project, name, tr("type your notes on the basket here")).integer(0);
+        run("UPDATE KW_BASKET_GROUP SET GROUPID = ID WHERE ID = :ID", id);
+        return {id, name};
+    }
+
+    Transaction &transaction;
+    QList<TValue> stored;
+    QHash<TView, QSet<int>> checked;
+
+private:
+    // Without what a project of the same number keeps.
+    QList<TValue> valuesOf(int keyword)
+    {
+        QList<TValue> values;
+        Query rows(transaction, "SELECT PVALUE, PLONGVALUE, PPARAM FROM KW_ANALYZE WHERE BASKET_ID = :OWNER");
+        for (rows.bind(0, keyword); rows.next();) {
+            if (const QString name = rows.text(2); name.contains(u':') && !name.endsWith(":chk") && !name.endsWith(":jxse"))
+                values.append({keyword, name, valueOf(rows)});
+        }
+        return values;
+    }
+
+    const int m_project;
+    std::map<const char *, Query> m_prepared;
+};
+
+TDat::Rows::Rows(QList<TKeyword> keywords) : rows(std::move(keywords))
+{
+    places.reserve(rows.size());
+    for (qsizetype place = 0; place < rows.size(); ++place)
+        places[rows.at(place).Id] = place;
+}
+
+TDat::TDat()
+    : m_database(platform::openDatabase("Termhunter.dll")), m_reading(m_database, Transaction::Read),
+      m_readValue(m_reading, "SELECT PVALUE, PLONGVALUE FROM KW_ANALYZE WHERE PPARAM = :NAME AND BASKET_ID = :OWNER")
+{
+    seedEstimatorChoice();
+}
+
+TDat::~TDat() = default;
+
+void TDat::change(const std::function<void(Change &)> &work)
+{
+    QList<TValue> stored;
+    QHash<TView, QSet<int>> checked;
+    Transaction transaction(m_database);
+    transaction.run([&] {
+        Change change(transaction, m_project);
+        work(change);
+        stored = change.stored;
+        checked = change.checked;
+    });
+    for (const TValue &value : std::as_const(stored)) {
+        if (const auto column = m_columns.find(value.Name); column != m_columns.end())
+            column->values[value.Owner] = value.Text;
+    }
+    m_checked.insert(checked);
+}
+
+void TDat::enter(const std::function<TBasket(Change &)> &basket)
+{
+    TBasket entered;
+    Rows keywords;
+    change([&](Change &change) {
+        entered = basket(change);
+        change.run("UPDATE KW_SETTINGS SET LAST_BASKET_OPENED_ID = :BASKET WHERE SITE_ID = :SITE AND LAST_BASKET_OPENED_ID IS DISTINCT FROM :BASKET",
+                   entered.Id, m_project);
+        keywords = readKeywords(change.transaction, entered.Id);
+    });
+    m_basket = entered;
+    m_keywords = keywords;
+}
+
+void TDat::OpenProject(int id, const QString &url)
+{
+    TOptions options;
+    TSearchInputs inputs;
+    const int before = std::exchange(m_project, id);
+    auto goBack = qScopeGuard([&] { m_project = before; });
+    enter([&](Change &change) {
+        int last = 0;
+        Query row(change.transaction, "SELECT LAST_BASKET_OPENED_ID, ANALYZE_PARAMS, LAST_KEYWORD_SEARCH, LAST_KEYWORD_SUGGEST, CHECKEDSE "
+                                      "FROM KW_SETTINGS WHERE SITE_ID = :SITE");
+        if (row.bind(0, id).next()) {
+            last = row.integer(0);
+            options = TOptions::FromText(row.text(1));
+            const QStringList lines = row.text(4).startsWith(inputsMark) ? row.text(4).split("\r\n") : QStringList();
+            inputs = {row.text(2), row.text(3), zqUtils::SplitCommaText(lines.value(1)), zqUtils::SplitCommaText(lines.value(2))};
+        } else {
+            change.run("INSERT INTO KW_SETTINGS (ID, SITE_ID, LAST_KEYWORD_SEARCH, LAST_KEYWORD_SUGGEST, SELPARAM, CHECKEDSE, ANALYZE_PARAMS) "
+                       "VALUES (GEN_ID(GEN_KW_SETTINGS, 1), :SITE, '', '', '', :MARK, :OPTIONS)", id, inputsMark, options.ToText());
+        }
+        const QList<TBasket> baskets = readBaskets(change.transaction, id);
+        if (baskets.isEmpty())
+            return change.addBasket(generalBasket());
+        return std::ranges::max(baskets, {}, [&](const TBasket &basket) {
+            return std::pair(basket.Id == last, basket.Name.compare(generalBasket(), Qt::CaseInsensitive) == 0);
+        });
+    });
+    goBack.dismiss();
+    m_url = url;
+    m_options = options;
+    m_inputs = inputs;
+    m_columns.clear();
+    m_checked.clear();
+    m_key = 0;
+    m_suggestions = {};
+}
+
+void TDat::SetOptions(const TOptions &options)
+{
+    if (options != m_options)
+        change([&](Change &change) { change.run("UPDATE KW_SETTINGS SET ANALYZE_PARAMS = :OPTIONS WHERE SITE_ID = :SITE", options.ToText(), m_project); });
+    m_options = options;
+}
+
+void TDat::SetInputs(const TSearchInputs &inputs)
+{
+    const QString recent = QStringList{inputsMark, zqUtils::CommaText(inputs.RecentKeywords), zqUtils::CommaText(inputs.RecentDomains)}.join("\r\n");
+    change([&](Change &change) {
+        change.run("UPDATE KW_SETTINGS SET LAST_KEYWORD_SEARCH = :KEYWORDS, LAST_KEYWORD_SUGGEST = :DOMAINS, CHECKEDSE = :RECENT WHERE SITE_ID = :SITE",
+                   inputs.LastKeywords, inputs.LastDomains, recent, m_project);
+    });
+    m_inputs = inputs;
+}
+
+QList<TBasket> TDat::Baskets() const
+{
+    return readBaskets(m_reading, m_project);
+}
+
+QList<TBasket> TDat::FilledBaskets(int project) const
+{
+    return readBaskets(m_reading, project, " AND EXISTS (SELECT 1 FROM KW_BASKET_LIST L WHERE L.GROUPID = G.GROUPID)");
+}
+
+QList<TKeyword> TDat::KeywordsOf(int basket) const
+{
+    return readKeywords(m_reading, basket);
+}
+
+bool TDat::IsNameTaken(const QString &name, int exceptBasket) const
+{
+    return std::ranges::any_of(Baskets(), [&](const TBasket &basket) {
+        return basket.Id != exceptBasket && basket.Name.compare(name.trimmed(), Qt::CaseInsensitive) == 0;
+    });
+}
+
+static TBasket basketOf(const QList<TBasket> &baskets, int id)
+{
+    const auto found = std::ranges::find(baskets, id, &TBasket::Id);
+    if (found == baskets.end())
+        throw Exception(tr("basket not found"));
+    return *found;
+}
+
+void TDat::SwitchBasket(int id)
+{
+    enter([&](Change &) { return basketOf(Baskets(), id); });
+}
+
+void TDat::CreateBasket(const QString &name, bool copyKeywords)
+{
+    if (IsNameTaken(name))
+        throw Exception(tr("Basket \"%1\" already exists!").arg(name));
+    QList<TNewKeyword> copies;
+    for (const TKeyword &keyword : copyKeywords ? Keywords() : QList<TKeyword>())
+        copies.append({keyword});
+    enter([&](Change &change) {
+        const TBasket basket = change.addBasket(basketName(name));
+        change.add(copies, basket.Id);
+        return basket;
+    });
+}
+
+void TDat::RenameBasket(const QString &name)
+{
+    if (IsNameTaken(name, m_basket.Id))
+        throw Exception(tr("Basket \"%1\" already exists!").arg(name));
+    change([&](Change &change) { change.run("UPDATE KW_BASKET_GROUP SET DESCRIPTION = :NAME WHERE ID = :ID", basketName(name), m_basket.Id); });
+    m_basket.Name = basketName(name);
+}
+
+void TDat::DeleteBasket()
+{
+    enter([&](Change &change) {
+        change.run("DELETE FROM KW_BASKET_LIST WHERE GROUPID = :BASKET", m_basket.Id);
+        change.run("DELETE FROM KW_BASKET_GROUP WHERE ID = :BASKET", m_basket.Id);
+        const QList<TBasket> left = readBaskets(change.transaction, m_project);
+        return left.isEmpty() ? change.addBasket(generalBasket()) : left.first();
+    });
+}
+
+const TKeyword *TDat::Find(int id) const
+{
+    const Rows &list = id > 0 ? m_keywords : m_suggestions;
+    const auto place = list.places.constFind(id);
+    return place == list.places.cend() ? nullptr : &list.rows[*place];
+}
+
+int TDat::Add(const QList<TNewKeyword> &keywords, int basket)
+{
+    const int target = basketOf(Baskets(), basket ? basket : m_basket.Id).Id;
+    int taken = 0;
+    change([&](Change &change) { taken = change.add(keywords, target); });
+    if (target == m_basket.Id)
+        m_keywords = KeywordsOf(target);
+    return taken;
+}
+
+int TDat::AddPhrases(const QStringList &phrases)
+{
+    QList<TNewKeyword> keywords;
+    for (const QString &phrase : phrases)
+        keywords.append({{.Phrase = phrase.toLower()}});
+    return Add(keywords);
+}
+
+void TDat::Move(const QList<int> &ids, int basket)
+{
+    if (basketOf(Baskets(), basket).Id == m_basket.Id)
+        return;
+    change([&](Change &change) {
+        const QHash<QString, int> present = idsByPhrase(readKeywords(change.transaction, basket));
+        QHash<int, int> twins;
+        for (const int id : ids) {
+            const TKeyword *keyword = id > 0 ? Find(id) : nullptr;
+            if (!keyword)
+                continue;
+            if (const int twin = present.value(keyword->Phrase.toCaseFolded())) {
+                change.fillIn(twin, *keyword);
+                change.bequeath(id, twin);
+                change.removeKeyword(id);
+                twins[id] = twin;
+            } else {
+                change.run("UPDATE KW_BASKET_LIST SET GROUPID = :BASKET WHERE ID = :ID", basket, id);
+            }
+        }
+        for (const TView view : {vwSummary, vwDetails, vwPpc}) {
+            QSet<int> ticks = checked(view);
+            for (const auto &[id, twin] : twins.asKeyValueRange()) {
+                if (ticks.remove(id))
+                    ticks += twin;
+            }
+            if (ticks != checked(view))
+                change.storeChecked(view, ticks);
+        }
+    });
+    m_keywords = KeywordsOf(m_basket.Id);
+}
+
+void TDat::Delete(const QList<int> &ids)
+{
+    change([&](Change &change) {
+        for (const int id : ids) {
+            if (id > 0 && Find(id))
+                change.removeKeyword(id);
+        }
+    });
+    m_keywords = KeywordsOf(m_basket.Id);
+}
+
+void TDat::ShowSuggestions(int key)
+{
+    m_suggestions = readSuggestions(m_reading, key);
+    m_key = key;
+}
+
+void TDat::ReplaceSuggestions(int key, const QList<TNewKeyword> &keywords)
+{
+    change([&](Change &change) {
+        for (const TKeyword &old : readSuggestions(change.transaction, key))
+            change.run("DELETE FROM KW_ANALYZE WHERE BASKET_ID = :OWNER", old.Id);
+        change.run("DELETE FROM KW_TICKER WHERE HASH = :HASH", key);
+        QSet<QString> present;
+        for (const auto &[keyword, values] : keywords) {
+            const QString phrase = NormalizeSpaces(keyword.Phrase);
+            if (!fits(phrase) || present.contains(phrase.toCaseFolded()))
+                continue;
+            present += phrase.toCaseFolded();
+            const int id = change.run("INSERT INTO KW_TICKER (ID, HASH, NOM, PHRASE, COUNTER, COMPETITOR, EXACT, TREND, MAXMONTH) VALUES "
+                                      "(GEN_ID(GEN_KW_TICKER_ID, 1), :HASH, :NOM, :PHRASE, :SEARCHES, :PAGES, :EXACT, :TREND, :BEST) RETURNING ID",
+                                      key, present.size(), phrase, orNull(keyword.Searches), orNull(keyword.Competition), keyword.Exact,
+                                      keyword.Trend.isEmpty() ? QVariant() : keyword.Trend.left(longestTrend), std::clamp(keyword.MaxMonth, 0, 12)).integer(0);
+            change.store(-id, values);
+        }
+    });
+    if (key == m_key)
+        ShowSuggestions(key);
+}
+
+void TDat::StoreFigures(const QList<TKeyword> &known)
+{
+    change([&](Change &change) {
+        for (const QHash<QString, int> &ids : {idsByPhrase(Keywords()), idsByPhrase(Suggestions())}) {
+            for (const TKeyword &keyword : known) {
+                if (const int id = ids.value(keyword.Phrase.toCaseFolded()))
+                    change.fillIn(id, keyword);
+            }
+        }
+    });
+    m_keywords = KeywordsOf(m_basket.Id);
+    ShowSuggestions(m_key);
+}
+
+std::optional<QString> TDat::Value(int owner, const QString &name) const
+{
+    Column &column = m_columns[name];
+    if (const auto known = column.values.constFind(owner); known != column.values.cend())
+        return *known;
+    if (column.isWhole)
+        return {};
+    if (++column.singleReads <= mostSingleReads) {
+        const auto close = qScopeGuard([this] { m_readValue.close(); });
+        return column.values[owner] = m_readValue.bind(0, name).bind(1, owner).next() ? std::optional(valueOf(m_readValue)) : std::nullopt;
+    }
+    Query rows(m_reading, "SELECT PVALUE, PLONGVALUE, BASKET_ID FROM KW_ANALYZE WHERE PPARAM = :NAME");
+    for (rows.bind(0, name); rows.next();)
+        column.values[rows.integer(2)] = valueOf(rows);
+    column.isWhole = true;
+    return column.values.value(owner);
+}
+
+void TDat::Store(const QList<TValue> &values, const QList<TValue> &dropped)
+{
+    change([&](Change &change) {
+        Query names(change.transaction, "SELECT PPARAM FROM KW_ANALYZE WHERE BASKET_ID = :OWNER");
+        for (const TValue &beginning : dropped) {
+            for (names.bind(0, beginning.Owner); names.next();) {
+                if (names.text(0).startsWith(beginning.Name))
+                    change.store({beginning.Owner, names.text(0), {}});
+            }
+            names.close();
+        }
+        for (const TValue &value : values)
+            change.store(value);
+    });
+}
+
+const QSet<int> &TDat::checked(TView view) const
+{
+    if (const auto known = m_checked.constFind(view); known != m_checked.cend())
+        return *known;
+    QSet<int> ids;
+    const QString text = Value(m_project, checkName(view)).value_or(QString());
+    for (const QStringView id : QStringView(text).split(u',', Qt::SkipEmptyParts))
+        ids += id.toInt();
+    return m_checked[view] = ids;
+}
+
+void TDat::SetChecked(TView view, const QList<int> &ids, bool isChecked)
+{
+    QSet<int> ticks = checked(view);
+    for (const int id : ids)
+        isChecked ? void(ticks.insert(id)) : void(ticks.remove(id));
+    change([&](Change &change) { change.storeChecked(view, ticks); });
+}
+
+void TDat::SetAllChecked(TView view, bool isChecked)
+{
+    SetChecked(view, m_keywords.places.keys(), isChecked);
+}
+
+QList<TKeyword> TDat::CheckedKeywords(TView view) const
+{
+    QList<TKeyword> keywords = Keywords();
+    keywords.removeIf([&](const TKeyword &keyword) { return !IsChecked(view, keyword.Id); });
+    return keywords;
+}
+
+QList<int> TDat::estimatorChoice() const
+{
+    QList<int> ids;
+    for (Query rows(m_reading, "SELECT SE_ID FROM KW_BID_SE ORDER BY ID"); rows.next();)
+        ids += rows.integer(0);
+    return ids;
+}
+
+QList<TEstimatorEntry> TDat::SelectedEstimatorEntries(TEstimatorGroup group) const
+{
+    QList<TEstimatorEntry> entries;
+    for (const int id : estimatorChoice()) {
+        if (const TEstimatorEntry entry = TEstimatorLists::Get().Entry(group, id); entry.Id == id)
+            entries += entry;
+    }
+    return entries;
+}
+
+void TDat::seedEstimatorChoice()
+{
+    const TEstimatorLists &lists = TEstimatorLists::Get();
+    QList<int> missing;
+    if (std::ranges::none_of(estimatorChoice(), [&](int id) { return lists.BidSources.contains(id); }))
+        missing += lists.BidSources.mid(0, 1);
+    for (const TEstimatorGroup group : {egLanguages, egCountries}) {
+        if (!SelectedEstimatorEntries(group).isEmpty())
+            continue;
+        for (const TEstimatorEntry &entry : lists.Entries(group)) {
+            if (lists.FirstChoice[group - 1].contains(entry.Param))
+                missing += entry.Id;
+        }
+    }
+    if (missing.isEmpty())
+        return;
+    change([&](Change &change) {
+        for (const int id : std::as_const(missing))
+            change.run("INSERT INTO KW_BID_SE (ID, SE_ID) VALUES (GEN_ID(GEN_KW_BID_SE_ID, 1), :ENTRY)", id);
+    });
+}
+
+} // namespace Termcore

@@ -1,0 +1,141 @@
+#pragma once
+// What the keyword tool keeps: a project's baskets, the suggestions of earlier searches, and named values of both kinds of
+// keywords. One thread. Each change is one transaction: when it throws, file and memory are as they were.
+#include "Termcore/Markets.h"
+#include "platform/database/Database.h"
+#include <QHash>
+#include <QSet>
+#include <optional>
+
+namespace Termcore {
+
+constexpr int LongestKeyword = 80, LongestBasketName = 40;
+QString NormalizeSpaces(const QString &text); // trimmed, with one blank where there are several, tabs or line breaks
+
+struct TKeyword
+{
+    int Id = 0; // above 0 in a basket, below 0 in a list of suggestions
+    QString Phrase{};
+    std::optional<qint64> Searches{}, Competition{}; // a month; pages
+    int Nom = 0; // its place in the list that suggested it
+    // Suggestions only.
+    bool Exact = false; // one of those that were typed
+    QString Trend{};
+    int MaxMonth = 0;
+};
+
+struct TNewKeyword
+{
+    TKeyword Keyword{}; // its id doesn't count
+    QHash<QString, QString> Values{}; // by name
+};
+
+struct TBasket
+{
+    int Id = 0;
+    QString Name;
+};
+
+struct TSearchInputs // of Get Suggestions and of Spy on competitors
+{
+    QString LastKeywords, LastDomains;
+    QStringList RecentKeywords, RecentDomains;
+};
+
+struct TValue
+{
+    int Owner = 0; // a keyword's id; for a few names the project's
+    QString Name;
+    std::optional<QString> Text; // none removes it
+};
+
+class TDat
+{
+public:
+    TDat(); // throws when the database can't be opened
+    ~TDat();
+
+    // Gives a new project its "General basket", and goes to the basket that was open last.
+    void OpenProject(int id, const QString &url);
+    int ProjectId() const { return m_project; }
+    const QString &ProjectUrl() const { return m_url; }
+    const TOptions &Options() const { return m_options; }
+    void SetOptions(const TOptions &options);
+    const TSearchInputs &Inputs() const { return m_inputs; }
+    void SetInputs(const TSearchInputs &inputs);
+
+    QList<TBasket> Baskets() const; // by name
+    QList<TBasket> FilledBaskets(int project) const; // these two need no open project
+    QList<TKeyword> KeywordsOf(int basket) const;
+    const TBasket &Basket() const { return m_basket; }
+    bool IsNameTaken(const QString &name, int exceptBasket = 0) const; // in any letter case
+    void SwitchBasket(int id); // remembered at once; throws "basket not found"
+    void CreateBasket(const QString &name, bool copyKeywords); // and goes there
+    void RenameBasket(const QString &name);
+    void DeleteBasket(); // goes to the first that is left
+
+    const QList<TKeyword> &Keywords() const { return m_keywords.rows; } // of the current basket, the most searched first
+    const TKeyword *Find(int id) const; // in the current basket or the shown suggestions; good until the next change
+
+    // The one way into a basket (0: the current one). Phrases are trimmed; empty and too long ones are left out. One that is there
+    // in any letter case keeps its row and gets what is known. The number of different phrases that were taken.
+    int Add(const QList<TNewKeyword> &keywords, int basket = 0);
+    int AddPhrases(const QStringList &phrases); // in lower case
+    void Move(const QList<int> &ids, int basket); // with all their values; for copying see CopyToBasket()
+    void Delete(const QList<int> &ids);
+
+    // The list of a search, see SearchKey().
+    void ShowSuggestions(int key);
+    int SuggestionsKey() const { return m_key; }
+    const QList<TKeyword> &Suggestions() const { return m_suggestions.rows; }
+    void ReplaceSuggestions(int key, const QList<TNewKeyword> &keywords);
+    void StoreFigures(const QList<TKeyword> &known); // by phrase, in the current basket and the shown suggestions
+
+    // Read when first asked for, so it doesn't matter how many there are. TViewData knows their names.
+    std::optional<QString> Value(int owner, const QString &name) const;
+    // Before that, the values whose names begin like those of `dropped` go from their owners.
+    void Store(const QList<TValue> &values, const QList<TValue> &dropped = {});
+
+    // Which keywords a view analyses.
+    bool IsChecked(TView view, int id) const { return checked(view).contains(id); }
+    void SetChecked(TView view, const QList<int> &ids, bool isChecked);
+    void SetAllChecked(TView view, bool isChecked);
+    QList<TKeyword> CheckedKeywords(TView view) const; // of the current basket
+
+    QList<TEstimatorEntry> SelectedEstimatorEntries(TEstimatorGroup group) const; // those of all projects
+
+private:
+    struct Rows
+    {
+        QList<TKeyword> rows;
+        QHash<int, qsizetype> places;
+        Rows(QList<TKeyword> keywords = {});
+    };
+    struct Column // the values of one name
+    {
+        QHash<int, std::optional<QString>> values;
+        int singleReads = 0;
+        bool isWhole = false;
+    };
+    class Change;
+
+    const QSet<int> &checked(TView view) const;
+    QList<int> estimatorChoice() const;
+    void seedEstimatorChoice();
+    void change(const std::function<void(Change &)> &work);
+    void enter(const std::function<TBasket(Change &)> &basket);
+
+    mutable platform::Database m_database;
+    mutable platform::Transaction m_reading;
+    mutable platform::Query m_readValue;
+    int m_project = -1, m_key = 0;
+    QString m_url;
+    TOptions m_options;
+    TSearchInputs m_inputs;
+    TBasket m_basket;
+    Rows m_keywords, m_suggestions;
+    mutable QHash<QString, Column> m_columns;
+    mutable QHash<TView, QSet<int>> m_checked;
+};
+
+} // namespace Termcore

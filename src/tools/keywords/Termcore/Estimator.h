@@ -1,0 +1,25 @@
+#pragma once
+// The dialogue in which the online service estimates a market's traffic. The service leads it: on the way it may have a page loaded
+// or a CAPTCHA solved.
+#include "Termcore/ViewData.h"
+#include <stop_token>
+
+namespace platform {
+class CookieJar;
+}
+
+namespace Termcore {
+
+struct TEstimatorQuestion
+{
+    QStringList Phrases;
+    TMarket Market;
+    std::shared_ptr<platform::CookieJar> Cookies;
+    std::function<QString(const QByteArray &picture)> SolveCaptcha;
+};
+
+// By case-folded phrase, the figures that the service has told. Waits; a failure throws, and after a stop there is what had come.
+using TEstimates = QHash<QString, QHash<TMeasure, QString>>;
+TEstimates RunTrafficEstimator(const TEstimatorQuestion &question, std::stop_token stop);
+
+} // namespace Termcore

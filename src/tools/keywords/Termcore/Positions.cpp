@@ -1,0 +1,93 @@
+#include "Termcore/Positions.h"
+#include "JXSEJobCmn/Records.h"
+#include "zqUtils/CommaText.h"
+
+namespace Termcore {
+namespace {
+
+const QDate dayZero(1899, 12, 30);
+constexpr double secondsPerDay = 86400;
+
+QString timeText(const QDateTime &time)
+{
+    return time.isValid() ? QString::number(dayZero.daysTo(time.date()) + QTime(0, 0).secsTo(time.time()) / secondsPerDay, 'f', 6) : QString();
+}
+
+QDateTime timeOf(const QString &text)
+{
+    const double days = text.toDouble();
+    if (!(days > 0 && days < 1e6))
+        return {};
+    return QDateTime(dayZero.addDays(int(days)), QTime(0, 0).addSecs(qRound((days - int(days)) * secondsPerDay)));
+}
+
+bool counts(int kind, JXSECmn::TKindMask counted)
+{
+    return kind >= 0 && counted >> kind & 1;
+}
+
+} // namespace
+
+TOwnResult TScan::FirstOwnResult(JXSECmn::TKindMask counted) const
+{
+    TOwnResult last{.Page = 1, .Kind = -1};
+    for (const QChar letter : Kinds) {
+        if (letter == u'.') {
+            ++last.Page;
+        } else if (letter != u'!') {
+            last.Kind = JXSEJobCmn::kindNumber(letter.toLatin1());
+            last.Position += counts(last.Kind, counted);
+        } else if (counts(last.Kind, counted)) {
+            return last;
+        }
+    }
+    return {};
+}
+
+int TScan::NthResultPosition(JXSECmn::TKindMask counted, int n) const
+{
+    int position = 0;
+    for (const QChar letter : Kinds) {
+        const int kind = JXSEJobCmn::kindNumber(letter.toLatin1());
+        position += kind >= 0;
+        if (counts(kind, counted) && --n == 0)
+            return position;
+    }
+    return 0;
+}
+
+void TPositionValue::Add(const TScan &scan)
+{
+    if (Last.Time.isValid() && Last.Time.date() < scan.Time.date())
+        Previous = Last;
+    Last = scan;
+}
+
+TPositionValue TPositionValue::FromText(const QString &text)
+{
+    const QStringList items = zqUtils::SplitCommaText(text);
+    return {{timeOf(items.value(2)), items.value(7)}, {timeOf(items.value(5)), items.value(8)}};
+}
+
+QString TPositionValue::LastKinds(QStringView text)
+{
+    for (int item = 0; const QStringView part : text.tokenize(u',')) { // no item holds a comma
+        if (item++ == 7 && !part.startsWith(u'"'))
+            return part.toString();
+    }
+    return {};
+}
+
+// Position, page and time of both scans, the number of the last one's results, the kinds of both.
+QString TPositionValue::ToText() const
+{
+    QStringList items;
+    for (const TScan &scan : {Last, Previous}) {
+        const TOwnResult own = scan.FirstOwnResult(JXSECmn::AllResults);
+        items += scan.Time.isValid() ? QStringList{QString::number(own.Position), QString::number(own.Page), timeText(scan.Time)} : QStringList(3);
+    }
+    items << QString::number(std::ranges::count_if(Last.Kinds, [](QChar c) { return c.isLetter(); })) << Last.Kinds << Previous.Kinds << QString();
+    return zqUtils::CommaText(items);
+}
+
+} // namespace Termcore

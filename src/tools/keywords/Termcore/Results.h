@@ -1,0 +1,20 @@
+#pragma once
+// What the answers of search engines and of the online service become in the database.
+#include "Sessionxml/Searches.h"
+#include "Termcore/Phases.h"
+#include "Termcore/ViewData.h"
+#include "zqScanUtils/SiteTest.h"
+
+namespace Termcore {
+
+// Throws when a result of which only the host is known would decide the own site's position. Any thread.
+QString KindsOf(const TQueryResult &result, const zqScanUtils::TSiteTest &ownSite, JXSECmn::TKindMask counted);
+
+TValue TotalValue(const TViewData &view, TMeasure measure, int keyword, int position, const TQueryResult &result);
+// Position and addresses replace those of the last query together, and the figures of its addresses go with it.
+void StoreRanking(TDat &dat, const TViewData &view, int keyword, const TQueryResult &result, const TScan &scan);
+
+// With the typed phrases, whether the service names them or not.
+QList<TNewKeyword> SuggestionsOf(const Sessionxml::TSearchesAnswer &answer, const QStringList &typed);
+
+} // namespace Termcore
