@@ -89,7 +89,7 @@ std::optional<QString> TConsole::LoginFieldValue(const TAccount &account, const 
 {
     const TSearchEngineLoginInfo &info = account.Engine->LoginInfo;
     const QString name = field.name.toLower();
-    if (name.isEmpty() || !mayGetPassword(field.address, account.Engine->LoginUrl()))
+    if (name.isEmpty() || !mayGetPassword(QUrl(field.address), QUrl(account.Engine->LoginUrl())))
         return {};
     if (name == info.LoginFieldName) {
         SelectInputByName(name);

@@ -121,12 +121,9 @@ class TfmScriptError : public zqdlgs::TdlgSimple1
 {
 public:
     TfmScriptError(const QString &caption, const QString &message, const QString &url, int line)
-        : TdlgSimple1(tr("Browser Script Error"), {}, 0, QDialogButtonBox::Ok)
+        : TdlgSimple1(tr("Browser Script Error"), caption, 0, QDialogButtonBox::Ok)
     {
         setWindowTitle(tr("PPC Campaigns Manager"));
-        lblInfo()->setTextFormat(Qt::PlainText);
-        lblInfo()->setText(caption);
-        lblInfo()->show();
         const auto value = [](const QString &shown) { // the page's own words, of any length
             auto field = new QLineEdit(shown.isEmpty() ? tr("n/a") : shown);
             field->setReadOnly(true);
@@ -142,6 +139,7 @@ public:
                            form({{tr("Line:"), value(line > 0 ? QString::number(line) : QString())}, {tr("Error:"), named("edError", value(error.captured(2)))},
                                  {tr("Code:"), value(error.captured(1))}, {tr("URL:"), value(url)}}),
                            always, stretch}, 12));
+        lblInfo()->setTextFormat(Qt::PlainText);
         button(QDialogButtonBox::Ok)->setFocus();
         connect(this, &QDialog::finished, this, [always] { Registry::setValue(scriptErrorKey(), "DontShow", int(!always->isChecked())); });
     }

@@ -69,6 +69,7 @@ void TfmAdcampaigns::StartUp()
     m_failure = named("stFailure", notice(Notice::Error, {}));
     m_failure->hide();
     QSplitter *sides = named("VSplitter", split(Qt::Horizontal, {makeTreeSide(), makeBrowserSide()}));
+    setBrowserMaximized(false);
     sides->setStretchFactor(0, 0);
     sides->setStretchFactor(1, 1);
     sides->setSizes({260, 740});
@@ -79,6 +80,8 @@ void TfmAdcampaigns::StartUp()
     layout()->setContentsMargins({});
     zqUtils::storePlacement(this, "Adcampaigns\\UI", {"VSplitter", "NotesSplitter", "cbShowHideNotes.checked"});
 
+    sides->show(); // at once, for the page that tells of the start
+    layout()->activate();
     m_zone->setText(tr("Starting"));
     showWaiting("_starting.html", tr("Loading data. Please wait..."));
     m_data.emplace();
@@ -127,8 +130,8 @@ QWidget *TfmAdcampaigns::makeTreeSide()
         const bool isBrowsing = m_browsing.contains(node);
         cell.text = node->Caption();
         cell.style = !engine && isBrowsing ? "bold" : "text";
-        if (engine && !engine->Picture.isNull())
-            cell.pictures += engine->Picture;
+        if (const QIcon picture = engine ? engine->Picture : icon("main/account"); !picture.isNull())
+            cell.pictures += picture;
         if (engine && isBrowsing)
             cell.pictures += icon("main/mimetypes/site");
     }}});
@@ -159,9 +162,13 @@ QWidget *TfmAdcampaigns::makeTreeSide()
     m_rollNotes->setFixedSize(24, 24);
     m_rollNotes->setCheckable(true);
     connect(m_rollNotes, &QToolButton::toggled, this, [this](bool rolled) {
+        if (rolled && m_notes->isVisible())
+            m_notesHeight = m_notesBox->height();
         m_notes->setVisible(!rolled);
         m_notesBox->setMinimumHeight(rolled ? SheetHeader : 0);
         m_notesBox->setMaximumHeight(rolled ? SheetHeader : QWIDGETSIZE_MAX);
+        const int height = rolled ? SheetHeader : m_notesHeight;
+        m_treeSide->setSizes({m_treeSide->height() - m_treeSide->handleWidth() - height, height});
         m_rollNotes->setIcon(icon(rolled ? "main/details-hide" : "main/details-show"));
     });
     m_notes->installEventFilter(this);
@@ -173,7 +180,7 @@ QWidget *TfmAdcampaigns::makeTreeSide()
     side->setMinimumWidth(200);
     side->setStretchFactor(0, 1);
     side->setStretchFactor(1, 0);
-    side->setSizes({500, 140});
+    side->setSizes({500, m_notesHeight});
     return m_treeSide = side;
 }
 
@@ -201,7 +208,6 @@ QWidget *TfmAdcampaigns::makeBrowserSide()
     m_browserBox = named("gbNavigate", group(tr("Manage Your Paid Search Campaigns"), {bar, grow(m_pages)}));
     m_browserBox->setMinimumWidth(380); // whatever the length of a page's title
     m_browserBox->installEventFilter(this);
-    setBrowserMaximized(false);
     return m_browserBox;
 }
 
@@ -264,8 +270,7 @@ bool TfmAdcampaigns::eventFilter(QObject *watched, QEvent *event)
 
 void TfmAdcampaigns::setBrowserMaximized(bool maximized)
 {
-    if (maximized || m_treeSide->parentWidget())
-        m_treeSide->setVisible(!maximized);
+    m_treeSide->setVisible(!maximized);
     acMaximize->setText(maximized ? tr("Restore") : tr("Maximize"));
     acMaximize->setToolTip(maximized ? tr("Show Engines list") : tr("Expand Browser"));
 }
@@ -498,8 +503,7 @@ void TfmAdcampaigns::createAccount()
 void TfmAdcampaigns::editAccount()
 {
     EditAccountData(*engine(), account(), [this](const TAccountData &data) { m_data->UpdateRecord(*account(), data); });
-    m_tree->Items().update();
-    showPage();
+    buildTree(m_node); // the name decides its place
 }
 
 void TfmAdcampaigns::deleteAccount()

@@ -9,6 +9,7 @@ class QLabel;
 class QMenu;
 class QPlainTextEdit;
 class QProgressBar;
+class QSplitter;
 class QStackedWidget;
 class QToolButton;
 
@@ -79,7 +80,8 @@ private:
     QAction *acSEManager, *acCreateAccount, *acEditAccount, *acDeleteAccount, *acLoginAccount, *acLogoutAccount, *acOpenLastSession, *acBackInfoPage,
         *acRefresh, *acStop, *acMaximize;
     zqStSkinTree::TTree *m_tree = nullptr;
-    QWidget *m_treeSide = nullptr;
+    QSplitter *m_treeSide = nullptr;
+    int m_notesHeight = 140; // when they aren't rolled up
     QGroupBox *m_notesBox = nullptr, *m_browserBox = nullptr;
     QPlainTextEdit *m_notes = nullptr;
     QToolButton *m_rollNotes = nullptr, *m_logOut = nullptr;

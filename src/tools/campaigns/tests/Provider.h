@@ -4,8 +4,10 @@
 #include "Adcampaigns/Console.h"
 #include "Adcampaigns/fmAdcampaigns.h"
 #include "WebServer.h"
+#include "platform/system/Application.h"
 #include "plugin.h"
 #include "zqStSkinTree/TreeCtrl.h"
+#include "zqStSkins/uSkinManager.h"
 #include <QAction>
 #include <QCryptographicHash>
 #include <QProcess>
@@ -56,6 +58,7 @@ struct Provider
 {
     Provider()
     {
+        [[maybe_unused]] static const QString skinError = zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin"));
         for (const char *sql : {"DELETE FROM ACCOUNTS", "DELETE FROM NOTES", "DELETE FROM SE_SESSIONS", "DELETE FROM SETREE", "UPDATE SE SET NOTE_ID = NULL"})
             platform::execute(database, sql);
         setPage(0, door.url("/login"));
@@ -67,7 +70,7 @@ struct Provider
         server.set("/login", {.lines = {Html}, .body = R"(<title>Log in</title><h2>Log in</h2><form method="post" action="/console"
             onsubmit="if (!this.Passwd) { this.insertAdjacentHTML('beforeend', '<input name=Passwd type=password>'); return false }">
             <input name="identifier"><button>Next</button></form>)"});
-        server.set("/console", [this](const WebRequest &request) {
+        server.serve("/console", [this](const WebRequest &request) {
             const QUrlQuery form(QString::fromUtf8(QByteArray(request.body).replace('+', ' ')));
             const QString login = form.queryItemValue("identifier", QUrl::FullyDecoded);
             if (passwords.contains(login) && passwords.value(login) == form.queryItemValue("Passwd", QUrl::FullyDecoded))
