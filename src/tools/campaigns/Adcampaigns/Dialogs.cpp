@@ -103,10 +103,10 @@ public:
         Frame->SetMethod("events://group_compare", [major](const QString &a, const QString &, int, int sortType, int &result) {
             result = (a == major) == (sortType == 1) ? -1 : 1;
         });
-        setContent(Frame);
+        setContent(column({Frame}));
         Frame->Initialize();
         Frame->SetChecked(chosen);
-        resize(640, 500);
+        resize(660, 500);
     }
 
     Pickframe::IPickframe *const Frame = named("pnMain", core::manager<Pickframe::IPickframeFactory>("Pickframe")->CreateFrame());

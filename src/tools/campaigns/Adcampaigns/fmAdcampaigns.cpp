@@ -23,7 +23,7 @@ namespace Adcampaigns {
 
 namespace {
 
-constexpr int SheetHeader = 32;
+constexpr int SheetHeader = 32, RoomForCaptions = 660;
 
 TBasePPCObject *nodeOf(const TNode *row)
 {
@@ -40,11 +40,10 @@ int compareRows(const TNode &first, const TNode &second, bool isDescending)
     return CompareEngines(*a, *b);
 }
 
-QToolButton *buttonFor(QAction *action, Qt::ToolButtonStyle style = Qt::ToolButtonTextBesideIcon)
+QToolButton *buttonFor(QAction *action)
 {
     auto made = new QToolButton;
     made->setDefaultAction(action);
-    made->setToolButtonStyle(style);
     made->setAutoRaise(true);
     return made;
 }
@@ -54,10 +53,11 @@ QToolButton *buttonFor(QAction *action, Qt::ToolButtonStyle style = Qt::ToolButt
 TfmAdcampaigns::~TfmAdcampaigns()
 {
     // Before the data that they show.
-    if (m_tree)
+    if (m_tree) {
         m_tree->disconnect(this);
+        m_tree->Clear();
+    }
     qDeleteAll(std::exchange(m_consoles, {}));
-    delete m_treeSide;
 }
 
 void TfmAdcampaigns::StartUp()
@@ -203,7 +203,7 @@ QWidget *TfmAdcampaigns::makeBrowserSide()
     m_histories->addWidget(new zqVaxoNav::TBackForward({})); // an empty one, for info pages
 
     m_logOut = named("btnLogOut", buttonFor(acLogoutAccount));
-    QLayout *bar = row({m_histories, buttonFor(acStop, Qt::ToolButtonIconOnly), buttonFor(acRefresh, Qt::ToolButtonIconOnly), stretch, m_logOut,
+    QLayout *bar = row({m_histories, buttonFor(acStop), buttonFor(acRefresh), stretch, m_logOut,
                         named("btnBackInfoPage", buttonFor(acBackInfoPage)), named("btnMaxMin", buttonFor(acMaximize))});
     m_browserBox = named("gbNavigate", group(tr("Manage Your Paid Search Campaigns"), {bar, grow(m_pages)}));
     m_browserBox->setMinimumWidth(380); // whatever the length of a page's title
@@ -259,6 +259,9 @@ bool TfmAdcampaigns::eventFilter(QObject *watched, QEvent *event)
         saveChanges();
     } else if (watched == m_notesBox && event->type() == QEvent::Resize) {
         m_rollNotes->move(m_notesBox->width() - m_rollNotes->width() - 6, (SheetHeader - m_rollNotes->height()) / 2);
+    } else if (watched == m_browserBox && event->type() == QEvent::Resize) {
+        for (QToolButton *each : {m_logOut, m_browserBox->findChild<QToolButton *>("btnBackInfoPage"), m_browserBox->findChild<QToolButton *>("btnMaxMin")})
+            each->setToolButtonStyle(m_browserBox->width() < RoomForCaptions ? Qt::ToolButtonIconOnly : Qt::ToolButtonTextBesideIcon);
     } else if (event->type() == QEvent::MouseButtonDblClick && static_cast<QMouseEvent *>(event)->position().y() < SheetHeader) {
         if (watched == m_notesBox)
             m_rollNotes->click();

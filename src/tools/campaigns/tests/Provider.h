@@ -123,7 +123,13 @@ struct PpcWindow : Adcampaigns::TfmAdcampaigns
     }
     bool comesTrue(const QString &condition) const
     {
-        return QTest::qWaitFor([&] { return browser() && script("Boolean(" + condition + ")") == u"true"; }, 30'000);
+        const auto isTrue = std::make_shared<bool>(); // a page that goes leaves a question unanswered, so none is waited for
+        return QTest::qWaitFor([&] {
+            if (browser())
+                browser()->runScript("Boolean(" + condition + ")", [isTrue](const QVariant &result) { *isTrue |= result.toBool(); });
+            QTest::qWait(40);
+            return *isTrue;
+        }, 30'000);
     }
     bool shows(const QString &title) const
     {
