@@ -38,8 +38,10 @@ public:
         QCheckBox *const questions = named("cbQuestions", editor(search.InQuestions, tr("Support Center &Questions")));
         QCheckBox *const answers = named("cbAnswers", editor(search.InAnswers, tr("Support Center &Answers")));
         setContent(form({{tr("&Look for:"), text},
-                         {tr("Look in:"), column({questions, answers})},
-                         {tr("Options:"), column({editor(search.CaseSensitive, tr("&Case sensitive")), editor(search.ExactPhrase, tr("Search &exact phrase"))})}}));
+                         {tr("Look in:"), questions},
+                         {{}, answers},
+                         {tr("Options:"), editor(search.CaseSensitive, tr("&Case sensitive"))},
+                         {{}, editor(search.ExactPhrase, tr("Search &exact phrase"))}}));
         const auto enable = [this, &search] { button(QDialogButtonBox::Ok)->setEnabled(!search.Text.trimmed().isEmpty() && (search.InQuestions || search.InAnswers)); };
         connect(text, &QLineEdit::textChanged, this, enable);
         for (const QCheckBox *place : {questions, answers})
@@ -102,6 +104,8 @@ TfmSupport::TfmSupport(const Ref<core::IPluginHelper> &helper, const Ref<IInterf
     setProperty("helpContext", 29000);
     QPushButton *const find = named("btnSearch", button(tr("Search"), [this] { search(); }, "main/colored-buttons/search"));
     addAction({}, QKeySequence::Find, find, &QPushButton::click)->setShortcutContext(Qt::WidgetWithChildrenShortcut);
+    for (QComboBox *list : {m_subjects, m_topics})
+        list->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     m_left = panel(column({grow(group(tr("Questions"), {form({{tr("&Subject:"), m_subjects}, {tr("&Topics:"), m_topics}}), grow(m_questions)}), 2),
                            grow(m_results), row({find, stretch})}));
     m_left->layout()->setContentsMargins({});
@@ -257,7 +261,7 @@ void TfmSupport::follow(const QString &link)
     if (const int question = m_shown ? m_shown->Links.value(link) : 0)
         open(question);
     else if (link.startsWith(u"settings://"))
-        core::EventManager()->Channel("ui.notify.forms")->Post({}, 10, link);
+        core::EventManager()->Channel("ui.notify.forms")->Post(std::make_shared<Object<core::IHostLinkWindow>>(), 10, link);
     else
         zqHtmlPreview::OpenLink(link);
 }
