@@ -145,10 +145,10 @@ QLayout *TfmSupport::toolBar()
         }
     });
     m_historyList = named("btnHistory", menuButton(tr("History list"), menu));
-    QPushButton *const maximize = named("btnMaximize", button(tr("Maximiz&e")));
+    QPushButton *const maximize = named("btnMaximize", button(tr("Ma&ximize")));
     connect(maximize, &QPushButton::clicked, this, [this, maximize] {
         m_left->setVisible(m_left->isHidden());
-        maximize->setText(m_left->isHidden() ? tr("Restor&e") : tr("Maximiz&e"));
+        maximize->setText(m_left->isHidden() ? tr("Rest&ore") : tr("Ma&ximize"));
     });
 
     const auto reports = new zqVaxoCtrls::TReportMgr(this);
@@ -168,7 +168,7 @@ QLayout *TfmSupport::requestButtons()
         return row({});
     const auto asks = [sender](sendmgr::RequestKind kind) { return [=] { sender->SendRequest({kind, sendmgr::AllLogs}); }; };
     return row({stretch, named("btnQuestion", button(tr("Ask a &Question"), asks(sendmgr::SupportRequest))),
-                named("btnFeature", button(tr("Suggest a New &Feature"), asks(sendmgr::FeatureRequest))),
+                named("btnFeature", button(tr("Suggest a &New Feature"), asks(sendmgr::FeatureRequest))),
                 named("btnBug", button(tr("Report a &Bug"), asks(sendmgr::ProblemsReport)))});
 }
 
