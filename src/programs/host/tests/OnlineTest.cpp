@@ -168,6 +168,14 @@ TEST_F(Online, ForgetsARejectedAccountAndLogsOffAtTheEnd)
     EXPECT_EQ(ReadUser().Name + ReadUser().Password, "");
 }
 
+TEST_F(Online, StaysLoggedOffWhenANoticeComesWithThat)
+{
+    start();
+    service.notify("news=1");
+    form->RunCommand("acLogoff");
+    EXPECT_EQ(service.commands(), "close");
+}
+
 TEST_F(Online, ChangesTheAccount)
 {
     start();
