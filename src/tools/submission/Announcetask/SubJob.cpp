@@ -14,6 +14,21 @@ namespace Announcetask {
 
 constexpr int mostAtOnce = 4; // to an engine, without pauses
 
+// Two runs of one project, the scheduler's and a window's, would each send all that is due.
+static auto claimProject(int project)
+{
+    static std::mutex guard;
+    static QSet<int> running;
+    const std::lock_guard lock(guard);
+    if (running.contains(project))
+        throw Exception(tr("The pages of this project are being submitted already, by the Scheduler or in another window."));
+    running += project;
+    return qScopeGuard([project] {
+        const std::lock_guard lock(guard);
+        running -= project;
+    });
+}
+
 TSubJob::TSubJob(const Ref<core::ITask> &task, const TSubTaskConfig &config)
     : m_task(task), m_config(config), m_site(*task->GetSite()), m_emulation(JXSECmn::THumanEmulation::Read().InEffect()),
       m_connection(zqScanUtils::UserFetchSettings().Connection)
@@ -65,6 +80,7 @@ void TSubJob::fail(core::TaskExitCode exitCode, const QString &text, int logKind
 void TSubJob::DoRun()
 {
     try {
+        const auto claim = claimProject(m_site.Id);
         m_engines.emplace();
         m_project.emplace(m_site);
         if (plan())
@@ -188,7 +204,7 @@ void TSubJob::record(const std::vector<Sent> &ended)
     if (results.isEmpty())
         return;
     try {
-        m_project->History().SaveStatistic(results);
+        EventChannelNotify(RecordsChannel, m_task.lock(), m_site.Id, QVariant::fromValue(m_project->History().SaveStatistic(results)));
     } catch (const Exception &error) { // what can't be recorded would be sent again and again
         post(NoticeMessage, error.text());
         fail(core::FailedOrCancelled, error.text(), 1);

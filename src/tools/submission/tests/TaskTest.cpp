@@ -89,7 +89,7 @@ TEST(Submission, KeepsToTheRules)
     const TEngineData engines;
     const auto ready = [&](const char *name) { return shop.data().GetEngineSubmitState(*engines.Find(name)).Ready.size(); };
     EXPECT_EQ(ready("Free"), 5);
-    for (const auto &[days, expected] : {std::pair{0.0, 3}, {0.5, 0}, {0.6, 2}, {1.1, 3}}) {
+    for (const auto &[days, expected] : {std::pair{0.0, 3}, {0.5, 0}, {0.499, 2}, {0.999, 3}}) { // as a daily task finds them
         shop.letDaysPass(days);
         shop.engines.forgetRequests();
         EXPECT_EQ(ready("A"), expected) << days;
@@ -111,6 +111,7 @@ TEST(Submission, StopsInTheMiddleAndGoesOnLater)
     shop.engines.serve("/A", [](const WebRequest &request) { return WebAnswer{.body = "Thank", .delay = request.path.endsWith('0') ? 0s : 600s}; });
     const TeaShop::Run stopped = shop.run([&](core::ITask &task) {
         EXPECT_TRUE(QTest::qWaitFor([&] { return shop.engines.requests().size() == 5; }, 30'000));
+        EXPECT_TRUE(shop.run().log.contains(u"being submitted already"));
         task.Stop();
     });
     EXPECT_EQ(stopped.exitCode, core::FailedOrCancelled);
