@@ -16,7 +16,7 @@ TSession::TSession(const Ref<core::IPluginHelper> &helper) : m_helper(helper), m
             return;
         m_data->History().Take(records.value<TCliHistory::Engines>());
         if (!m_results.isActive())
-            m_results.start(m_task ? 400 : 3000); // beside the scheduler's run long lists can be open
+            m_results.start(400);
     }};
     m_directories = {DirectoriesChannel, [this](auto &&...) {
         Own.Read();

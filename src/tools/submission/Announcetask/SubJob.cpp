@@ -14,21 +14,6 @@ namespace Announcetask {
 
 constexpr int mostAtOnce = 4; // to an engine, without pauses
 
-// Two runs of one project, the scheduler's and a window's, would each send all that is due.
-static auto claimProject(int project)
-{
-    static std::mutex guard;
-    static QSet<int> running;
-    const std::lock_guard lock(guard);
-    if (running.contains(project))
-        throw Exception(tr("The pages of this project are being submitted already, by the Scheduler or in another window."));
-    running += project;
-    return qScopeGuard([project] {
-        const std::lock_guard lock(guard);
-        running -= project;
-    });
-}
-
 TSubJob::TSubJob(const Ref<core::ITask> &task, const TSubTaskConfig &config)
     : m_task(task), m_config(config), m_site(*task->GetSite()), m_emulation(JXSECmn::THumanEmulation::Read().InEffect()),
       m_connection(zqScanUtils::UserFetchSettings().Connection)
@@ -80,7 +65,6 @@ void TSubJob::fail(core::TaskExitCode exitCode, const QString &text, int logKind
 void TSubJob::DoRun()
 {
     try {
-        const auto claim = claimProject(m_site.Id);
         m_engines.emplace();
         m_project.emplace(m_site);
         if (plan())

@@ -111,7 +111,6 @@ TEST(Submission, StopsInTheMiddleAndGoesOnLater)
     shop.engines.serve("/A", [](const WebRequest &request) { return WebAnswer{.body = "Thank", .delay = request.path.endsWith('0') ? 0s : 600s}; });
     const TeaShop::Run stopped = shop.run([&](core::ITask &task) {
         EXPECT_TRUE(QTest::qWaitFor([&] { return shop.engines.requests().size() == 5; }, 30'000));
-        EXPECT_TRUE(shop.run().log.contains(u"being submitted already"));
         task.Stop();
     });
     EXPECT_EQ(stopped.exitCode, core::FailedOrCancelled);

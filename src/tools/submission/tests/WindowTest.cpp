@@ -182,17 +182,6 @@ TEST_F(SubmissionWindow, EditsSeveralPagesAtOnce)
     EXPECT_TRUE(stored[1].Details.AutoPopulate);
 }
 
-TEST_F(SubmissionWindow, FollowsARunThatItHasNotStarted)
-{
-    shop.setEngines({shop.plainEngine("A")});
-    shop.fillIn({"A"}, 3);
-    open();
-    showTab(1, 1);
-    EXPECT_EQ(cells("SEListSubmitTree", {2, 5}), "-- 3");
-    shop.run();
-    EXPECT_TRUE(QTest::qWaitFor([this] { return cells("SEListSubmitTree", {2, 5}) == "OK "; }, 30'000));
-}
-
 TEST_F(SubmissionWindow, TellsWhatIsMissing)
 {
     shop.data().WriteSiteSetting([](TSiteSettings &settings) { settings.CheckedEngine = {"IndexNow"}; });
