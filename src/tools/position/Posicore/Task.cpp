@@ -95,6 +95,8 @@ public:
         return names;
     }
 
+    QString ProfileDatabase() const override { return u"zarazi"_qs; }
+
     TProfileInfo GetProfileDescriptions() override { return describe(selection()); }
 
 private:
