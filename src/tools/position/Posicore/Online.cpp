@@ -152,7 +152,8 @@ std::optional<QString> call_sessionport(const QString &command)
     Sessionxml::TXmlBlocks blocks;
     blocks.Add("treData", request);
     try {
-        if (const auto result = Sessionxml::Exchange("myProxy", blocks).blocks.Find("myProxy").GetRootNode().FirstElement("result"))
+        const zqxml::TXmlDocument answer = Sessionxml::Exchange("myProxy", blocks).blocks.Find("myProxy");
+        if (const auto result = answer.GetRootNode().FirstElement("result"))
             return result.GetContent();
     } catch (const ESessionError &error) {
         Sessionxml::LogSessionError("Main", -1, error);

@@ -85,7 +85,9 @@ private:
     {
         setUp->setAccessibleName(tr("Set up %1").arg(name));
         const QString details = QString(" &nbsp;<a href='%1'>%2</a>").arg(page, tr("Details"));
-        return group(name, row({column({setUp, stretch}, 0), space(8), grow(text("<p>" + description + details + "</p>", "", OpenServicePage))}));
+        QLabel *words = text("<p>" + description + details + "</p>", "", OpenServicePage);
+        words->setAlignment(Qt::AlignTop);
+        return group(name, row({column({setUp, stretch}, 0), space(8), grow(words)}));
     }
 
     const int m_project;
