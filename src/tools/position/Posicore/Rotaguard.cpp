@@ -42,10 +42,13 @@ public:
             RotaguardOrder));
         const auto note = named("lbNote", text(tr("IP rotation is not available for scans started by the Scheduler."), "hint_text"));
         setContent(column({active, details, warning, note, stretch}), {link(tr("Learn more"), [] { OpenServicePage("rotaguard-help"); })});
-        const auto refresh = [=](bool on) {
+        setMinimumWidth(540);
+        const auto refresh = [=, this](bool on) {
             details->setVisible(on);
             warning->setVisible(on && isLow);
             note->setVisible(!(on && isLow));
+            layout()->activate();
+            resize(width(), qMax(layout()->totalHeightForWidth(width()), minimumSizeHint().height()));
         };
         connect(active, &QCheckBox::toggled, this, refresh);
         refresh(m_on);
