@@ -8,6 +8,7 @@
 #include "online/News.h"
 #include "online/Projects.h"
 #include "online/Reports.h"
+#include "online/Rotation.h"
 #include "online/Support.h"
 #include "online/Upload.h"
 #include <fstream>
@@ -32,6 +33,7 @@ int main(int argc, char **argv)
     addKeywordCommands(service)->phrases = {{"tea", "1220000", "5400000000"}, {"green tea", "301000", "92000000"}, {"oolong", "74000", "8100000"},
         {"tea shop", "22200", "610000000"}, {"green tea from japan", "880", "41000"}, {"teapot", "40500", "97000000"}, {"tea & b&b", "5", ""}};
     addProjectUpload(service);
+    addRotationCommands(service);
     const auto reports = addReportCommands(service);
     reports->keywords = {{"green tea", 412}, {"oolong", 97}, {"tea shop", 31}, {"teapot", 2}};
 
