@@ -112,7 +112,7 @@ private:
             overall |= kinds;
             SetProgress(1 + secure);
         }
-        LogLine(tr("The test of Sorvane Updater is skipped: this installation takes no updates."));
+        LogLine(tr("The test of Sorvane Updater is skipped: the program does not update itself."));
         SetProgress(3);
     }
 };
