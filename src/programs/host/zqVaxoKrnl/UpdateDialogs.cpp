@@ -27,6 +27,9 @@ QLayout *foldedDetails(const QString &description)
     QObject::connect(fold, &QPushButton::clicked, memo, [=] {
         memo->setVisible(memo->isHidden());
         fold->setText(memo->isHidden() ? tr("Show update details") : tr("Hide update details"));
+        QWidget *window = memo->window();
+        window->layout()->activate();
+        window->resize(window->width(), window->heightForWidth(window->width()));
     });
     return column({row({fold, stretch}), grow(memo)});
 }
@@ -45,7 +48,8 @@ public:
                                                               editor(automatic, tr("&Automatically download and install updates"))}))}));
         button(QDialogButtonBox::Ok)->setText(tr("&Download"));
         button(QDialogButtonBox::Cancel)->setText(tr("&Later"));
-        resize(540, 0);
+        button(QDialogButtonBox::Ok)->setFocus();
+        resize(540, heightForWidth(540));
     }
 };
 
@@ -71,7 +75,7 @@ TDBUpdateForm::TDBUpdateForm(QWidget *parent, const QString &name, const QString
     ProgressBar->setValue(0);
     setLayout(column({plainText(name, "bold"), text(tr("Please wait while Sorvane updates your Knowledge Base...")), ProgressBar, foldedDetails(description)}));
     layout()->setContentsMargins(16, 16, 16, 16);
-    resize(440, 0);
+    resize(440, heightForWidth(440));
 }
 
 } // namespace zqVaxoKrnl

@@ -12,7 +12,7 @@
 #include "zqBase/Updates.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqStSkins/Pictures.h"
-#include "zqUtils/gvMisc.h"
+#include "zqUtils/uCompileTime.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/Revisions.h"
 #include "zqVaxoKrnl/Synchronizing.h"
@@ -22,7 +22,6 @@
 #include <QMessageBox>
 #include <QProgressBar>
 #include <QRandomGenerator>
-#include <QRegularExpression>
 
 using namespace std::chrono_literals;
 using Patchcommon::TUpdateAnswer, platform::Registry, zqBase::TBaseThread;
@@ -161,9 +160,9 @@ void TUpdates::check(bool manual)
     if (!manual && (!settings.Autoupdate_db || QDate::currentDate() < storedDay("NextUpdateCheck")))
         return;
     const Revisions installed = ReadRevisions();
-    const QString url = Patchcommon::UpdateUrl("type=check&" + QString(TParams().Add("revision", installed.program).Add("old_rev", installed.history)
+    const QString url = Patchcommon::UpdateUrl("type=check" + QString(TParams().Add("revision", installed.program).Add("old_rev", installed.history)
         .Add("dbrevision", installed.database).Add("update", -settings.Autoupdate_soft).Add("kb_update", -settings.Autoupdate_db)
-        .Add("FileVersion", zqUtils::FileVersionString())).remove(QRegularExpression("^&")));
+        .Add("FileVersion", zqUtils::FileVersionString())));
     m_checking = true;
     inBackground([url](const std::function<bool()> &stopped) -> std::optional<QByteArray> {
         try {
