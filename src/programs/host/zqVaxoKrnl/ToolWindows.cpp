@@ -11,6 +11,7 @@
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/ProjectSelector.h"
 #include "zqVaxoKrnl/TaskBar.h"
+#include "zqVaxoKrnl/Updates.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QMdiArea>
 #include <QMdiSubWindow>
@@ -58,6 +59,7 @@ static void openWindow(const Ref<IPluginHelper> &plugin, const Ref<core::ICaptur
 
 void StartTool(const Ref<IPluginHelper> &plugin, const Ref<core::ISiteGeneric> &project)
 {
+    WaitForKBInstall();
     const auto &site = plugin->Info().site;
     if (!site || !site->siteDepended)
         return openWindow(plugin, {});
