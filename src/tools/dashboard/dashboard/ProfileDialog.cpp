@@ -345,7 +345,7 @@ void TdlgDashBoard::accept()
 bool EditDashboardProfile(TDashboardProfile &profile, const QString &name, QWidget *window)
 {
     TdlgDashBoard dialog(profile, name);
-    dialog.setParent(window, dialog.windowFlags());
+    dialog.setParent(window->window(), dialog.windowFlags()); // below a tool's window, Ctrl+Tab would go to the host
     return dialog.exec() == QDialog::Accepted;
 }
 
