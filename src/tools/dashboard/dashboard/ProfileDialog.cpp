@@ -138,6 +138,7 @@ TdlgDashBoard::TdlgDashBoard(TDashboardProfile &profile, const QString &name)
     setContent(m_pages, {title});
     showReports();
     resize(920, 620);
+    m_projects->setFocus();
 }
 
 QLayout *TdlgDashBoard::projectsPage()
