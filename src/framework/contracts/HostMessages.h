@@ -20,6 +20,8 @@ enum HostMessage {
     WM_HELPJUMP = 3049,           // wParam: a help file, lParam: a topic in it or 0
     WM_ISCLOSING = 3053,          // 1: the user's session ends, so ask no questions
     WM_SHOWSETTINGSASYNC = 3056,  // like 3012, posted; the text is a `new QString` that the main window deletes
+    WM_CURRENTPROJECT = 3070,     // gives the id of the selected one
+    WM_HELPCONTEXT = 3071,        // wParam: opens the topic of that number
 };
 
 struct OpenWindowRequest

@@ -8,6 +8,7 @@
 #include "zqVaxoKrnl/Help.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/Tray.h"
+#include "zqVaxoKrnl/uProjectsMgr.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include <QApplication>
@@ -119,6 +120,10 @@ void HandleHostMessages(THostForm &form)
         case WM_PROJECTMANAGER:
             form.RunCommand("acShowRes");
             return 0;
+        case WM_CURRENTPROJECT:
+            return CurrentProject();
+        case WM_HELPCONTEXT:
+            return OpenHelpContext(int(message.wParam));
         case WM_SERVICEACTION:
             setUpService(int(message.wParam), int(message.lParam));
             return 0;

@@ -77,7 +77,9 @@ void TGenSettingsBox::LoadSettings()
     add(tr("General"), NewLimitsPage(), connections);
     add(tr("HTTP"), NewHttpPage(), connections);
     add(tr("Proxy"), NewProxyPage(), connections);
+    const QList<TSettingsPage *> connectionPages = m_settings;
     add(tr("Mail transfer"), NewMailPage(), connections);
+    add(tr("Connection test"), NewConnectionTestPage(connectionPages), connections);
 
     auto *reports = addGroup(tr("Reports"), {
         text(tr("Your own logo, header and footer, the color scheme and the language of the reports that you export and send.")),
@@ -89,9 +91,15 @@ void TGenSettingsBox::LoadSettings()
     add(tr("Color scheme"), NewColorSchemePage(), reports);
     add(tr("Language"), NewLanguagePage(), reports);
 
+    auto *vaultry = addGroup(tr("Vaultry"), {
+        text(tr("Where backups of your projects go, when they are made, and what happens to the data files after a crash."))});
+    add(tr("Backup directory"), NewBackupDirectoryPage(), vaultry);
+    add(tr("Automatic backup"), NewAutomaticBackupPage(), vaultry);
+    add(tr("Emergency repair"), NewEmergencyRepairPage(), vaultry);
     auto *miscellaneous = addGroup(tr("Miscellaneous"), {
-        text(tr("How long notifications are kept, and what Sorvane does when it starts, when you close it and when you export "
+        text(tr("Sounds, how long notifications are kept, and what Sorvane does when it starts, when you close it and when you export "
                 "a report."))});
+    add(tr("Sound notifications"), NewSoundPage(), miscellaneous);
     add(tr("Notification history"), NewNotificationPage(), miscellaneous);
     add(tr("Other"), NewOtherPage(), miscellaneous);
 
@@ -109,6 +117,11 @@ void TGenSettingsBox::SaveSettings()
     }
     for (TSettingsPage *page : std::as_const(m_settings))
         page->Save();
+    TellChangedSettings();
+}
+
+void TellChangedSettings()
+{
     const auto options = Crawlcfg::ConfigManager()->GetRoot();
     options->Flush();
     options->Load(); // what went straight into the registry
