@@ -186,8 +186,8 @@ void TToolWindows::showCaption(const IPluginFormHelper &window)
     const auto project = window.GetLock() && info.site && info.site->siteDepended ? window.GetLock()->GetSite() : nullptr;
     const QString caption = project ? info.shortCaption + " :: " + project->GetDescription() : info.shortCaption;
     if (auto *button = window.GetButton()) {
-        button->setText(caption);
-        button->setToolTip(caption + " :: " + info.longCaption);
+        button->setText(QString(caption).replace(u'&', "&&"));
+        button->setToolTip("<p style='white-space: pre'>" + (caption + " :: " + info.longCaption).toHtmlEscaped() + "</p>");
     }
 }
 
