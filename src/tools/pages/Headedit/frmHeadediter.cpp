@@ -243,8 +243,12 @@ QWidget *THeadediterForm::makeWebPages()
     connect(m_keywords, &KeywordsPage::metaWanted, this,
         [this] { m_keywords->takeMeta(AnalysePageMeta(m_content->source()->text()).values[Keywords]); });
     connect(m_meta, &MetaEditor::save, this, &THeadediterForm::save);
-    connect(m_lists, &PageLists::uploadWanted, this,
-        [this] { zqSitemaps::QuickUpload(GetSiteGeneric()->GetId(), m_data.site().root, this); });
+    connect(m_lists, &PageLists::uploadWanted, this, [this] {
+        if (!leavePage() || !leaveMeta()) // only what is saved can be uploaded
+            return;
+        showMeta();
+        zqSitemaps::QuickUpload(GetSiteGeneric()->GetId(), m_data.site().root, this);
+    });
     connect(m_lists, &PageLists::manageWanted, this, &THeadediterForm::manageList);
     connect(m_content, &ContentEditor::save, this, &THeadediterForm::save);
     m_find = new FindDialog(m_content->source(),

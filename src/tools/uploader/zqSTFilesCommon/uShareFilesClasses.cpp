@@ -261,6 +261,7 @@ void Operate(QWidget *form, TFWVirtualTree &VT, TRootFTPFiles *server, TVNode *c
                 QMessageBox *box = failuresBox(VT.Form->window(), failures, caption);
                 box->setModal(false);
                 box->show();
+                QObject::connect(VT.Form, &QObject::destroyed, box, &QWidget::activateWindow, Qt::QueuedConnection);
             }
             return;
         }
