@@ -10,6 +10,7 @@
 #include "zqVaxoCtrls/uReportMgr.h"
 #include "zqVaxoNav/BackForward.h"
 #include "zqdlgs/frmTeach.h"
+#include <QKeyEvent>
 #include <QMenu>
 #include <QMessageBox>
 #include <QMouseEvent>
@@ -38,6 +39,11 @@ int compareRows(const TNode &first, const TNode &second, bool isDescending)
     if (a->Picture.isNull() != b->Picture.isNull()) // always last
         return a->Picture.isNull() == isDescending ? -1 : 1;
     return CompareEngines(*a, *b);
+}
+
+bool isMaximizeKey(const QEvent &event, QEvent::Type type)
+{
+    return event.type() == type && static_cast<const QKeyEvent &>(event).keyCombination() == (Qt::ALT | Qt::Key_E);
 }
 
 QToolButton *buttonFor(QAction *action)
@@ -116,9 +122,7 @@ void TfmAdcampaigns::makeActions()
     acRefresh = action("acRefresh", tr("Refresh"), "main/reload4", [this] { console() ? console()->action(TConsole::Reload)->trigger() : showPage(); });
     acMaximize = action("acMaximize", {}, "main/full-screen", [this] { setBrowserMaximized(!m_treeSide->isHidden()); });
     acRefresh->setShortcut(Qt::Key_F5);
-    acMaximize->setShortcut(Qt::ALT | Qt::Key_E);
-    for (QAction *each : {acRefresh, acMaximize})
-        each->setShortcutContext(Qt::WidgetWithChildrenShortcut);
+    acRefresh->setShortcutContext(Qt::WidgetWithChildrenShortcut);
 }
 
 QWidget *TfmAdcampaigns::makeTreeSide()
@@ -253,8 +257,22 @@ void TfmAdcampaigns::addCommands(QMenu &menu, bool withPages)
     }
 }
 
+// The main menu has Alt+E too, so as a shortcut it would be ambiguous: it is taken as a key, on its way to the focused control.
+bool TfmAdcampaigns::event(QEvent *event)
+{
+    if (!isMaximizeKey(*event, QEvent::ShortcutOverride) || !focusWidget())
+        return TPluginForm::event(event);
+    focusWidget()->installEventFilter(this);
+    event->accept();
+    return true;
+}
+
 bool TfmAdcampaigns::eventFilter(QObject *watched, QEvent *event)
 {
+    if (isMaximizeKey(*event, QEvent::KeyPress)) {
+        acMaximize->trigger();
+        return true;
+    }
     if (watched == m_notes && event->type() == QEvent::FocusOut && m_data) {
         saveChanges();
     } else if (watched == m_notesBox && event->type() == QEvent::Resize) {

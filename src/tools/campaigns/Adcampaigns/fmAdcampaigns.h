@@ -38,6 +38,7 @@ public:
     bool CloseQuery() override;
 
 protected:
+    bool event(QEvent *event) override;
     bool eventFilter(QObject *watched, QEvent *event) override;
 
 private:

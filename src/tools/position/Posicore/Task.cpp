@@ -96,6 +96,8 @@ public:
         return names;
     }
 
+    QString ProfileDatabase() const override { return u"zarazi"_qs; }
+
     TProfileInfo GetProfileDescriptions() override { return describe(selection()); }
 
     int ProfileMark(int code, int id) override
