@@ -74,6 +74,7 @@ public:
 
     virtual QList<std::pair<QString, int>> Profiles(int code) = 0; // names and ids; none when no profile has anything to scan
     virtual TProfileInfo GetProfileDescriptions() = 0;             // of the chosen one
+    virtual int ProfileMark(int /*code*/, int /*id*/) { return -1; } // for JXSECmn::ImageToLocal()
     virtual QString ProfileDatabase() const { return "SEDATA"; } // its alias
 
     QString GetShortDescription() override;

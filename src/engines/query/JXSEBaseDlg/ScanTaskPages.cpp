@@ -1,6 +1,7 @@
 // The two pages of a query tool's task in the scheduler's dialog.
 #include "JXSEBaseDlg/ScanTask.h"
 #include "JXSECmn/Fib.h"
+#include "JXSECmn/Pictures.h"
 #include "platform/objects/Text.h"
 #include "zqdlgs/Dialogs.h"
 #include <QPointer>
@@ -102,7 +103,7 @@ private:
         const auto choice = new QRadioButton(QString("&%1. %2").arg(line + 1).arg(kind.Name));
         const auto profiles = named(kind.ProfileField, new QComboBox);
         for (const auto &[name, id] : m_task.Profiles(code))
-            profiles->addItem(name, id);
+            profiles->addItem(JXSECmn::ImageToLocal(m_task.ProfileMark(code, id)), name, id);
         profiles->setCurrentIndex(std::max(0, profiles->findData(config().ProfileId(code))));
         profiles->setFixedWidth(200);
         profiles->setAccessibleName(tr("Profile of %1").arg(kind.Name));

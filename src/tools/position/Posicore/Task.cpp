@@ -1,5 +1,6 @@
 #include "Posicore/Task.h"
 #include "JXSECmn/Debug.h"
+#include "JXSECmn/Values.h"
 #include "Posicore/Garbage.h"
 #include "Posicore/Online.h"
 #include "Posicore/RankReports.h"
@@ -98,6 +99,14 @@ public:
     QString ProfileDatabase() const override { return u"zarazi"_qs; }
 
     TProfileInfo GetProfileDescriptions() override { return describe(selection()); }
+
+    int ProfileMark(int code, int id) override
+    {
+        constexpr int FirstStoredPicture = 65536, FirstPicture = 256; // colours are numbered alike
+        const TProfileDocument stored = document();
+        const int mark = JXSECmn::VarToInt(Profile_Init(stored.Root(), reportOfKind[code])->GetChild(id)->GetValue(field::Mark), -1);
+        return mark < FirstStoredPicture ? mark : mark - FirstStoredPicture + FirstPicture;
+    }
 
 private:
     TProfileDocument document() const

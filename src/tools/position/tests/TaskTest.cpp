@@ -107,6 +107,14 @@ TEST_F(ScheduledCheck, IsNoSuccessAfterRefusalsOrWithoutItsProfile)
     EXPECT_EQ(run(), core::FailedOrCancelled);
 }
 
+TEST_F(ScheduledCheck, KnowsTheMarksOfItsProfiles)
+{
+    const int profile = shop.store.Select(repScore).Profile.Id;
+    shop.store.ProfileChange([&](TProfileDocument &document) { Profile_Init(document.Root(), repScore)->GetChild(profile)->SetValue(field::Mark, 65538); });
+    EXPECT_EQ(task->ProfileMark(-6002, profile), 258);
+    EXPECT_EQ(task->ProfileMark(-10101, shop.store.Select(repMySite).Profile.Id), -1);
+}
+
 TEST_F(ScheduledCheck, KeepsKeywordsThatAreAddedMeanwhile)
 {
     int place = 0; // a scan notes in the profile that it has results for a location
