@@ -69,7 +69,7 @@ bool TKeywordList::eventFilter(QObject *watched, QEvent *event)
     if (!id || !id->Position)
         return false;
     if (!isMenu)
-        OpenInBrowser(m_cells.Competitors.value(*id).Address);
+        OpenInBrowser(m_cells.View()->Address(id->Keyword, id->Position));
     return true;
 }
 
@@ -95,7 +95,8 @@ void TKeywordList::makeTable(const QList<TMeasure> &measures, const QStringList 
     }
 }
 
-void TKeywordList::addRow(int keyword, const QList<TMeasure> &measures)
+// `positions` gets those of its competitors.
+void TKeywordList::addRow(int keyword, const QList<TMeasure> &measures, QSet<int> &positions)
 {
     const auto fill = [&](TCellId id) {
         m_table->Cell(KeywordColumn).SetValue(id);
@@ -109,10 +110,9 @@ void TKeywordList::addRow(int keyword, const QList<TMeasure> &measures)
     if (m_rows != Analysis || m_cells.View()->View != vwDetails)
         return;
     for (const TCompetitor &competitor : m_cells.View()->Competitors(keyword)) {
-        const TCellId id{keyword, competitor.Position};
-        m_cells.Competitors.insert(id, competitor);
         m_table->Row(keyword, competitor.Position);
-        fill(id);
+        fill({keyword, competitor.Position});
+        positions += competitor.Position;
     }
 }
 
@@ -136,11 +136,19 @@ void TKeywordList::Show(std::shared_ptr<const TViewData> view, const THighlight 
     if (captions != m_captions)
         makeTable(measures, captions);
 
+    QSet<int> positions;
     const bool checkedOnly = m_rows == Analysis && view->Options.CheckedOnly(view->View);
     for (const TKeyword &keyword : m_rows == Suggestions ? view->Dat.Suggestions() : view->Dat.Keywords()) {
         if (!checkedOnly || view->Dat.IsChecked(view->View, keyword.Id))
-            addRow(keyword.Id, measures);
+            addRow(keyword.Id, measures, positions);
     }
+    QStringList names;
+    for (const TMeasure measure : measures) {
+        for (const int position : isOfCompetitor(measure) ? positions : QSet{0})
+            names += view->Name(measure, 0, position);
+    }
+    if (m_rows != Suggestions)
+        view->Dat.ReadAhead(names);
     m_table->Update();
 
     const auto shown = m_tree->Root()->shown();
