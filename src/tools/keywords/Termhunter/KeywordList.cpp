@@ -142,14 +142,14 @@ void TKeywordList::Show(std::shared_ptr<const TViewData> view, const THighlight 
         if (!checkedOnly || view->Dat.IsChecked(view->View, keyword.Id))
             addRow(keyword.Id, measures, positions);
     }
-    QStringList names;
-    for (const TMeasure measure : measures) {
+    QStringList ofKeywords, ofCompetitors;
+    for (const TMeasure measure : m_rows == Suggestions ? QList<TMeasure>() : measures) {
         for (const int position : isOfCompetitor(measure) ? positions : QSet{0})
-            names += view->Name(measure, 0, position);
+            (position ? ofCompetitors : ofKeywords) += view->Name(measure, 0, position);
     }
-    if (m_rows != Suggestions)
-        view->Dat.ReadAhead(names);
+    view->Dat.ReadAhead(ofCompetitors); // sorting needs them all at once
     m_table->Update();
+    view->Dat.ReadAhead(ofKeywords); // the column that it was sorted by hasn't waited for the others
 
     const auto shown = m_tree->Root()->shown();
     if (focused && !shown.empty()) { // or the one that has taken its place
