@@ -81,9 +81,10 @@ void TKeywordList::makeTable(const QList<TMeasure> &measures, const QStringList 
     JXSEBaseDlg::AddDrawnColumn(*m_table, KeywordColumn, captions.first(), 200, m_cells.KeywordDraw(m_rows == Analysis));
     m_table->Columns().SetFill(ITreeColum::fillShare);
     m_table->SetDraw(1, KeywordColumn, m_cells.CompetitorDraw());
+    const int widest = m_rows != Analysis && measures.size() > 3 ? 104 : 240; // in half a window, the keyword needs room too
     for (qsizetype index = 0; index < measures.size(); ++index) {
         const TMeasure measure = measures[index];
-        const int width = qBound(80, fontMetrics().horizontalAdvance(captions[index + 1]) + 16, 240);
+        const int width = qBound(80, fontMetrics().horizontalAdvance(captions[index + 1]) + 16, widest);
         JXSEBaseDlg::AddDrawnColumn(*m_table, columnOf(measure), captions[index + 1], m_rows == Analysis && measure != meKei ? qMax(width, 130) : width,
             m_cells.FigureDraw(measure), measure == meRanking ? Qt::AlignLeft : Qt::AlignRight, isOfCompetitor(measure));
     }
