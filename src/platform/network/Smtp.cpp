@@ -31,6 +31,16 @@ struct Source
     }
 };
 
+int tellStep(CURL *, curl_infotype kind, char *bytes, size_t size, void *mail)
+{
+    constexpr const char *commands[] = {"AUTH ", "MAIL FROM:", "RCPT TO:", "DATA\r"};
+    for (int step = 0; kind == CURLINFO_HEADER_OUT && step <= SmtpMail::Message; ++step) {
+        if (QByteArrayView(bytes, qsizetype(size)).startsWith(commands[step]))
+            static_cast<SmtpMail *>(mail)->onStep(SmtpMail::Step(step));
+    }
+    return 0;
+}
+
 QByteArray address(const SmtpMail &mail)
 {
     QUrl url;
@@ -70,6 +80,17 @@ void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<S
         if (size && (*bytes == '4' || *bytes == '5'))
             *static_cast<QByteArray *>(refusal) = QByteArray(bytes, qsizetype(size)).trimmed();
         return size;
+    });
+
+    if (mail.onStep) {
+        curl_easy_setopt(easy, CURLOPT_VERBOSE, 1L);
+        curl_easy_setopt(easy, CURLOPT_DEBUGDATA, &mail);
+        curl_easy_setopt(easy, CURLOPT_DEBUGFUNCTION, tellStep);
+    }
+    curl_easy_setopt(easy, CURLOPT_NOPROGRESS, long(!mail.stopped));
+    curl_easy_setopt(easy, CURLOPT_XFERINFODATA, &mail);
+    curl_easy_setopt(easy, CURLOPT_XFERINFOFUNCTION, +[](void *mail, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
+        return int(static_cast<SmtpMail *>(mail)->stopped());
     });
 
     text(CURLOPT_MAIL_FROM, mail.sender);
@@ -112,6 +133,10 @@ std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
         waitFor(done);
         if (result.code == CURLE_OK)
             return login;
+        if (result.code == CURLE_ABORTED_BY_CALLBACK)
+            throw Abort();
+        if (result.refusal.isEmpty() && (result.code == CURLE_RECV_ERROR || result.code == CURLE_SEND_ERROR))
+            throw SmtpConnectionLost(reason(result));
         if (result.code != CURLE_LOGIN_DENIED)
             throw Exception(reason(result));
         const SmtpLogin sent = login.value_or(SmtpLogin());

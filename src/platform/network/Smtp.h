@@ -6,6 +6,7 @@
 #include "platform/objects/Exception.h"
 #include <QStringList>
 #include <chrono>
+#include <functional>
 #include <optional>
 
 namespace platform {
@@ -28,6 +29,18 @@ struct SmtpMail
     QString sender{};      // addresses alone
     QStringList recipients{};
     QByteArray message{};  // as it travels, lines end with \r\n
+
+    enum Step { Login, Sender, Recipient, Message };
+    // Both on a thread of its own: a step begins, as the one before it has succeeded; true ends the exchange with an Abort.
+    std::function<void(Step)> onStep{};
+    std::function<bool()> stopped{};
+};
+
+// The connection stood, and broke: another attempt may do.
+class SmtpConnectionLost : public Exception
+{
+public:
+    using Exception::Exception;
 };
 
 // Any thread; serves messages while it waits. Gives the login that the server took. Throws the server's or the network's reason;

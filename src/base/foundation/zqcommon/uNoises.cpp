@@ -39,10 +39,7 @@ std::optional<QString> SoundFile(const QString &tool)
 void Noise(const QString &tool)
 {
     try {
-        const auto file = SoundFile(tool);
-        if (file && file->isEmpty())
-            play(CA_PROP_EVENT_ID, "complete");
-        else if (file)
+        if (const auto file = SoundFile(tool))
             PlaySoundFromFile(*file);
     } catch (const Exception &) {
         // A missing sound is no reason to disturb the work that it tells about.
@@ -51,6 +48,8 @@ void Noise(const QString &tool)
 
 void PlaySoundFromFile(const QString &file)
 {
+    if (file.isEmpty())
+        return play(CA_PROP_EVENT_ID, "complete");
     play(CA_PROP_MEDIA_FILENAME, QFile::encodeName(file));
 }
 

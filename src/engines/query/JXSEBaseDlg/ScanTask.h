@@ -74,6 +74,7 @@ public:
 
     virtual QList<std::pair<QString, int>> Profiles(int code) = 0; // names and ids; none when no profile has anything to scan
     virtual TProfileInfo GetProfileDescriptions() = 0;             // of the chosen one
+    virtual QString ProfileDatabase() const { return "SEDATA"; } // its alias
 
     QString GetShortDescription() override;
     bool IsValid() override { return GetProfileDescriptions().IsValid; }

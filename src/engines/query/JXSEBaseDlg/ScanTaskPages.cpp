@@ -1,5 +1,6 @@
 // The two pages of a query tool's task in the scheduler's dialog.
 #include "JXSEBaseDlg/ScanTask.h"
+#include "JXSECmn/Fib.h"
 #include "platform/objects/Text.h"
 #include "zqdlgs/Dialogs.h"
 #include <QPointer>
@@ -137,6 +138,8 @@ private:
     }
 
     TScanTask &m_task;
+    // The dialog asks for the profile at each key pressed, and connecting anew is slow.
+    const std::shared_ptr<platform::Database> m_profiles = JXSECmn::ToolDatabase(m_task.ProfileDatabase());
     const TMailPage m_mail;
     QLabel *const m_description = named("DescriptionLabel", new QLabel);
     QWidget *const m_warning;

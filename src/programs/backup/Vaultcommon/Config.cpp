@@ -2,10 +2,10 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
+#include "zqBase/Autobackup.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include <QLocale>
-#include <QStandardPaths>
 
 using namespace Qt::StringLiterals;
 using zqxml::TXmlDocument;
@@ -87,12 +87,7 @@ private:
 QString backupFolder(const Ref<InamedValues> &options)
 {
     QString folder = options ? options->GetValue("backup_root").toString() : QString();
-    if (folder.isEmpty())
-        folder = platform::Registry::value(zqBase::RegCoreKey() + "\\Autobackup", "BackupHome").toString();
-    if (!folder.isEmpty())
-        return folder;
-    const QString documents = QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation);
-    return documents.isEmpty() ? u"%COREPATH%/DB/Vaultry"_s : documents + "/My Sorvane Projects/Backup";
+    return folder.isEmpty() ? zqBase::BackupHome() : folder;
 }
 
 bool nameMatches(const QString &pattern, const QString &name)

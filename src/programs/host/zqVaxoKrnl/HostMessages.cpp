@@ -8,6 +8,7 @@
 #include "zqVaxoKrnl/Help.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/Tray.h"
+#include "zqVaxoKrnl/uProjectsMgr.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include <QApplication>
@@ -96,8 +97,12 @@ static void showMessage(const std::unique_ptr<zqVaxoUtils::TMsgRec> &message, co
 static void setUpService(int service, int project)
 {
     const QMap<int, QString> commands{{1001, "acStatWizard"}, {1002, "acMonitor"}, {1003, "acGAnalytics"}};
-    if (commands.contains(service) && project > 0)
+    if (!commands.contains(service) || project <= 0)
+        return;
+    if (HostForm()->Command(commands[service]))
         PostAction(commands[service], QString::number(project));
+    else
+        QMessageBox::information(QApplication::activeWindow(), tr("Information"), tr("The tool that sets this service up is not installed."));
 }
 
 void HandleHostMessages(THostForm &form)
@@ -119,6 +124,10 @@ void HandleHostMessages(THostForm &form)
         case WM_PROJECTMANAGER:
             form.RunCommand("acShowRes");
             return 0;
+        case WM_CURRENTPROJECT:
+            return CurrentProject();
+        case WM_HELPCONTEXT:
+            return OpenHelpContext(int(message.wParam));
         case WM_SERVICEACTION:
             setUpService(int(message.wParam), int(message.lParam));
             return 0;

@@ -1,11 +1,12 @@
 #include "zqVaxoKrnl/uSettings.h"
 #include "core/Coreinst.h"
+#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/NetworkCheck.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/threads/Messages.h"
 #include "zqVaxoKrnl/Dialogs.h"
-#include "framework/contracts/HostMessages.h"
 #include "zqVaxoKrnl/Main.h"
 #include <QApplication>
 #include <QDialogButtonBox>
@@ -168,6 +169,10 @@ void AddSettingsCommands(THostForm &form)
         addPage("acConnectionSettings", tr("Connection Settings"), "connections");
         addPage("acLanguageSettings", tr("Enable"), "language");
     }
+    form.AddCommand("acCheckConnection", {.text = tr("Check connection")}, [](const QString &) {
+        if (const auto tests = core::manager<zqConnect::INetworkCheckMgr>("zqConnect"))
+            tests->CreateChecker(zqConnect::ConnectionTest, {.ShowLink = true})->ShowModal();
+    });
     platform::handleMessages(&form, [](const platform::Message &message) -> std::optional<qintptr> {
         if (message.id == WM_SHOWSETTINGS)
             return showSettings(true, reinterpret_cast<const IPluginHelper *>(message.wParam), message.lParam);

@@ -1,6 +1,8 @@
 // How the program reaches the Internet: limits, what it says and keeps as a web client, proxies.
 #include "Fetchmgr/uFetchmgrIntf.h"
 #include "Settingshub/Pages.h"
+#include "core/Coreinst.h"
+#include "framework/contracts/NetworkCheck.h"
 #include "platform/network/Connection.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
@@ -44,6 +46,8 @@ public:
         Store("Timeout", m_timeout);
         Store("RetriesCount", m_attempts);
     }
+
+    bool ChangesConnection() const override { return m_timeout != Stored("Timeout", 60) || m_attempts != Stored("RetriesCount", 3); }
 
 private:
     int m_connections = Stored("MaxConnections", 60), m_timeout = Stored("Timeout", 60), m_attempts = Stored("RetriesCount", 3);
@@ -131,6 +135,15 @@ public:
             cell->setData(Qt::ForegroundRole, deleted ? QBrush(QColor(0xA3, 0x2F, 0x23)) : QVariant());
         }
     }
+    bool IsChanged() const
+    {
+        for (int row = 0; row < rowCount(); ++row) {
+            if (isDeleted(row) || texts(row) != cellsOf(m_stored.value(row)))
+                return true;
+        }
+        return false;
+    }
+
     bool LacksHost()
     {
         for (int row = 0; row < rowCount(); ++row) {
@@ -238,6 +251,8 @@ public:
         m_logins->Save();
     }
 
+    bool ChangesConnection() const override { return m_logins->IsChanged(); }
+
 private:
     void clearCache()
     {
@@ -301,6 +316,7 @@ public:
                                            tr("Proxy &autoconfiguration"), tr("&Use proxy settings from")}, chosen, show);
         auto *last = row({buttons[3], browser, stretch});
         setLayout(column({column({buttons[0], buttons[1], buttons[2], last}, 4), byHand, byItself, stretch}));
+        m_saved = values();
     }
     bool MayBeSaved() override
     {
@@ -323,22 +339,29 @@ public:
     }
     void Save() override
     {
-        Store("Proxy_Mode", m_mode);
-        Store("Proxy_Name", m_browser);
-        for (const Proxy &proxy : m_proxies)
-            Store(proxy.setting, m_same ? m_proxies[0].text() : proxy.text());
+        m_saved = values();
+        for (const auto &[name, value] : m_saved)
+            Store(name.constData(), value);
+    }
+
+    bool ChangesConnection() const override { return values() != m_saved; }
+
+private:
+    using Values = QList<std::pair<QByteArray, QVariant>>;
+    Values values() const
+    {
         QStringList exclude;
         for (const QString &each : QString(m_exclude).remove(u'"').split(u';', Qt::SkipEmptyParts))
             exclude += each.trimmed();
         if (m_local)
             exclude += "<local>";
-        Store("Proxy_Exclude", exclude.join(u';'));
-        Store("Proxy_AutoDetect_Enabled", m_detect);
-        Store("Proxy_AutoScript_Enabled", m_useScript);
-        Store("Proxy_AutoScript", m_script.trimmed());
+        Values all{{"Proxy_Mode", m_mode}, {"Proxy_Name", m_browser}, {"Proxy_Exclude", exclude.join(u';')}, {"Proxy_AutoDetect_Enabled", m_detect},
+                   {"Proxy_AutoScript_Enabled", m_useScript}, {"Proxy_AutoScript", m_script.trimmed()}};
+        for (const Proxy &proxy : m_proxies)
+            all.append({proxy.setting, m_same ? m_proxies[0].text() : proxy.text()});
+        return all;
     }
 
-private:
     QWidget *manual()
     {
         auto *grid = new QGridLayout;
@@ -390,6 +413,37 @@ private:
     QString m_exclude = Stored("Proxy_Exclude", QString());
     bool m_detect = Stored("Proxy_AutoDetect_Enabled", true), m_useScript = Stored("Proxy_AutoScript_Enabled", false);
     QString m_script = Stored("Proxy_AutoScript", QString());
+    Values m_saved;
+};
+
+class TConnectionTestPage : public TSettingsPage
+{
+public:
+    explicit TConnectionTestPage(const QList<TSettingsPage *> &pages) : m_pages(pages)
+    {
+        setLayout(column({group(tr("Connection test"), column({text(tr("Check whether Sorvane can connect to the Internet with these settings.")),
+            row({named("btnTestConnection", button(tr("&Test connection..."), [this] { test(); })), stretch})})), stretch}));
+    }
+
+    void Save() override {}
+
+private:
+    void test()
+    {
+        if (std::ranges::any_of(m_pages, &TSettingsPage::ChangesConnection)
+            && QMessageBox::question(this, tr("Warning"),
+                   tr("Do you want to apply changes before testing?\r\n\r\nConnection settings have been modified though not saved.\r\nPress \"Yes\" to "
+                      "apply changes and test the new settings, or press \"No\" to check you connection with the previous settings.")) == QMessageBox::Yes) {
+            if (!std::ranges::all_of(m_pages, &TSettingsPage::MayBeSaved))
+                return;
+            std::ranges::for_each(m_pages, &TSettingsPage::Save);
+            TellChangedSettings();
+        }
+        if (const auto tests = core::manager<zqConnect::INetworkCheckMgr>("zqConnect"))
+            tests->CreateChecker(zqConnect::ConnectionTest)->ShowModal();
+    }
+
+    const QList<TSettingsPage *> m_pages;
 };
 
 } // namespace
@@ -402,6 +456,11 @@ TSettingsPage *NewLimitsPage()
 TSettingsPage *NewHttpPage()
 {
     return new THttpPage;
+}
+
+TSettingsPage *NewConnectionTestPage(const QList<TSettingsPage *> &connectionPages)
+{
+    return new TConnectionTestPage(connectionPages);
 }
 
 TSettingsPage *NewProxyPage()

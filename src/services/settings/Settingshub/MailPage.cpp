@@ -1,4 +1,5 @@
 // The user's mail accounts. Changes reach the senders at once and are kept when the settings are saved.
+#include "Settingshub/ImportAccount.h"
 #include "Settingshub/NewAccount.h"
 #include "Settingshub/Pages.h"
 #include "core/Corebase.h"
@@ -31,8 +32,9 @@ public:
                          named("btnRemove", button(tr("&Remove"), [this] { remove(); })),
                          named("btnDefault", button(tr("Set as &Default"), [this] { setDefault(); }))};
         auto *addButton = named("btnAdd", button(tr("&Add..."), [this] { add(); }));
+        auto *importButton = named("btnImport", button(tr("&Import..."), [this] { import(); }));
         setLayout(column({grow(group(tr("Mail transfer"),
-            {grow(m_list), row({addButton, m_needAccount[0], m_needAccount[1], stretch, m_needAccount[2]})}))}));
+            {grow(m_list), row({addButton, importButton, m_needAccount[0], m_needAccount[1], stretch, m_needAccount[2]})}))}));
         fill();
     }
     void Save() override
@@ -79,6 +81,17 @@ private:
             m_accounts->SetDefault(m_accounts->ById(id));
         fill(id);
     }
+    void import()
+    {
+        const int before = m_accounts->Count();
+        ImportMailAccounts(this, *m_accounts);
+        if (m_accounts->Count() == before)
+            return;
+        if (!m_accounts->GetDefault() && !before)
+            m_accounts->SetDefault(m_accounts->Item(0));
+        fill(m_accounts->Item(before)->ID());
+    }
+
     void edit()
     {
         const auto account = current();

@@ -1,4 +1,6 @@
 #include "Settingshub/NewAccount.h"
+#include "core/Coreinst.h"
+#include "framework/contracts/NetworkCheck.h"
 #include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -32,13 +34,15 @@ public:
         m_login = m_edited.AuthFlags & ServerNeedsLogin;
         m_secureLogin = m_edited.AuthFlags & SecurePasswordAuthentication;
         auto *buttons = okCancel(this);
+        auto *testButton = named("btnTest", button(tr("T&est account settings..."), [this] { test(); }));
         auto *name = named("edName", editor(m_edited.Name));
         setLayout(dialogLayout(banner(tr("E-mail account settings"), tr("Enter your e-mail account settings")),
                                column({field(tr("Account &Name:"), name), userGroup(), serverGroup()}),
-                               {stretch, buttons}));
-        const auto check = [this, ok = buttons->button(QDialogButtonBox::Ok)] {
+                               {testButton, stretch, buttons}));
+        const auto check = [this, testButton, ok = buttons->button(QDialogButtonBox::Ok)] {
             ok->setEnabled(!m_edited.SenderName.trimmed().isEmpty() && !m_edited.Address.trimmed().isEmpty()
                            && !m_edited.Server.trimmed().isEmpty());
+            testButton->setEnabled(ok->isEnabled());
         };
         for (const QLineEdit *edit : findChildren<QLineEdit *>())
             connect(edit, &QLineEdit::textChanged, this, check);
@@ -48,28 +52,51 @@ public:
 
     void accept() override
     {
-        EmailAccount account = m_edited;
-        for (QString *text : {&account.Name, &account.SenderName, &account.Address, &account.Server, &account.UserName,
-                              &account.Password})
-            *text = text->trimmed();
-        if (!zqVaxoUtils::ValidateEMail(account.Address))
-            return tellWrong(m_address, tr("Invalid e-mail address") + "\n<" + account.Address + '>');
-        if (account.Name.isEmpty())
-            account.Name = DefaultAccountName(account);
-        account.AuthFlags = (m_login ? ServerNeedsLogin : 0) | (m_secureLogin ? SecurePasswordAuthentication : 0);
+        const std::optional<EmailAccount> account = entered();
+        if (!account)
+            return;
         for (int i = 0; i < m_accounts.Count(); ++i) {
             const auto other = m_accounts.Item(i);
-            if (other->ID() != m_account.ID() && other->Get().Name == account.Name) {
+            if (other->ID() != m_account.ID() && other->Get().Name == account->Name) {
                 QMessageBox::information(this, tr("Information"),
                                          tr("This Account name already exists. Please enter another name."));
                 return;
             }
         }
-        m_account.Set(account);
+        m_account.Set(*account);
         QDialog::accept();
     }
 
 private:
+    // None: the user has been told what is wrong.
+    std::optional<EmailAccount> entered()
+    {
+        EmailAccount account = m_edited;
+        for (QString *text : {&account.Name, &account.SenderName, &account.Address, &account.Server, &account.UserName,
+                              &account.Password})
+            *text = text->trimmed();
+        if (!zqVaxoUtils::ValidateEMail(account.Address)) {
+            tellWrong(m_address, tr("Invalid e-mail address") + "\n<" + account.Address + '>');
+            return {};
+        }
+        if (account.Name.isEmpty())
+            account.Name = DefaultAccountName(account);
+        account.AuthFlags = (m_login ? ServerNeedsLogin : 0) | (m_secureLogin ? SecurePasswordAuthentication : 0);
+        return account;
+    }
+
+    void test()
+    {
+        const std::optional<EmailAccount> account = entered();
+        const auto tests = core::manager<zqConnect::INetworkCheckMgr>("zqConnect");
+        if (!account || !tests)
+            return;
+        const auto temporary = m_accounts.NewAccount();
+        const auto remove = qScopeGuard([&] { temporary->Delete(); });
+        temporary->Set(*account);
+        tests->CreateChecker(zqConnect::MailTest, {.AccountID = temporary->ID()})->ShowModal();
+    }
+
     QWidget *userGroup()
     {
         m_address = named("edAddress", editor(m_edited.Address));

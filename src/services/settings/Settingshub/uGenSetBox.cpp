@@ -5,6 +5,7 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
+#include "zqBase/Updates.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include <QTreeWidget>
 
@@ -77,7 +78,9 @@ void TGenSettingsBox::LoadSettings()
     add(tr("General"), NewLimitsPage(), connections);
     add(tr("HTTP"), NewHttpPage(), connections);
     add(tr("Proxy"), NewProxyPage(), connections);
+    const QList<TSettingsPage *> connectionPages = m_settings;
     add(tr("Mail transfer"), NewMailPage(), connections);
+    add(tr("Connection test"), NewConnectionTestPage(connectionPages), connections);
 
     auto *reports = addGroup(tr("Reports"), {
         text(tr("Your own logo, header and footer, the color scheme and the language of the reports that you export and send.")),
@@ -89,9 +92,20 @@ void TGenSettingsBox::LoadSettings()
     add(tr("Color scheme"), NewColorSchemePage(), reports);
     add(tr("Language"), NewLanguagePage(), reports);
 
+    if (zqBase::TakesUpdates()) {
+        auto *updates = addGroup(tr("Automatic updates"), {
+            text(tr("Search engines change their pages often. The Knowledge Base holds the rules by which Sorvane reads them."))});
+        add(tr("Knowledge base"), NewKnowledgeBasePage(), updates);
+    }
+    auto *vaultry = addGroup(tr("Vaultry"), {
+        text(tr("Where backups of your projects go, when they are made, and what happens to the data files after a crash."))});
+    add(tr("Backup directory"), NewBackupDirectoryPage(), vaultry);
+    add(tr("Automatic backup"), NewAutomaticBackupPage(), vaultry);
+    add(tr("Emergency repair"), NewEmergencyRepairPage(), vaultry);
     auto *miscellaneous = addGroup(tr("Miscellaneous"), {
-        text(tr("How long notifications are kept, and what Sorvane does when it starts, when you close it and when you export "
+        text(tr("Sounds, how long notifications are kept, and what Sorvane does when it starts, when you close it and when you export "
                 "a report."))});
+    add(tr("Sound notifications"), NewSoundPage(), miscellaneous);
     add(tr("Notification history"), NewNotificationPage(), miscellaneous);
     add(tr("Other"), NewOtherPage(), miscellaneous);
 
@@ -109,6 +123,11 @@ void TGenSettingsBox::SaveSettings()
     }
     for (TSettingsPage *page : std::as_const(m_settings))
         page->Save();
+    TellChangedSettings();
+}
+
+void TellChangedSettings()
+{
     const auto options = Crawlcfg::ConfigManager()->GetRoot();
     options->Flush();
     options->Load(); // what went straight into the registry

@@ -143,10 +143,16 @@ void TScanProgress::TellTime()
     std::unique_lock lock(m_guard);
     const int total = int(m_items[m_phase].size()), done = m_done;
     const auto now = TTimeCalcEx::Clock::now();
-    if (!total || now < m_nextTold)
+    if (!total)
         return;
-    m_nextTold = now + 2s;
-    m_estimate.PutDone(done - m_doneBefore, now);
+    // Each new percent is told at once: after many quick pages a silent one may give no other occasion for minutes.
+    const int percent = int(100LL * done / total);
+    if (std::exchange(m_percentTold, percent) == percent && now < m_nextTold)
+        return;
+    if (now >= m_nextTold) {
+        m_nextTold = now + 2s;
+        m_estimate.PutDone(done - m_doneBefore, now);
+    }
     const QString text = tr("Started: %1, estimated time remaining: %2").arg(m_started.toString("h:mm"), m_estimate.GetLeftStr(total - done));
     QString hint = tr("Phase: %1, tasks: %2, completed: %3 (%4%).").arg(m_phase == TScanItem::Query ? 1 : 2).arg(total).arg(done)
                        .arg(100.0 * done / total, 0, 'f', 2);

@@ -63,6 +63,7 @@ private:
     std::map<TQueryKey, int> m_queries;
     std::map<std::pair<int, QString>, int> m_ranks;
     int m_done = 0, m_doneBefore = 0; // of the phase; when the estimate began
+    int m_percentTold = -1;
     qint64 m_bytesCache = 0, m_bytesInternet = 0;
     TTimeCalcEx m_estimate;
     TTimeCalcEx::Clock::time_point m_nextTold;

@@ -1,5 +1,6 @@
 #include "Refprofile/PhraseLists.h"
 #include "JXSECmn/Tools.h"
+#include "Refcore/Garbage.h"
 #include "core/Coreinst.h"
 #include "platform/objects/Text.h"
 #include "zqDialogUtils/Waiting.h"
@@ -163,15 +164,6 @@ TPhraseFrame *newList(const TProfEditOptions &options, const ReportStore &store)
     return list;
 }
 
-void deleteResults(TFib &fib, int phrase)
-{
-    for (const QString table : {"DEZARIRESULTCOUNT", "DEZARIRESULTDATASCAN", "DEZARIADVAN", "DEZARIRESULTTEXT"}) {
-        fib.SetSql(QString("DELETE FROM %1 WHERE SEPHRASE_ID = :ID").arg(table));
-        fib.Param("ID", phrase);
-        fib.QueryExec();
-    }
-}
-
 } // namespace
 
 QString NormalizePage(const QString &projectUrl, const QString &entered)
@@ -220,7 +212,7 @@ TStoredPhrases::TSaved TStoredPhrases::Save(TFib &fib) const
         if (phrase.State == TPhrase::Dropped)
             continue;
         if (phrase.State == TPhrase::Deleted)
-            deleteResults(fib, phrase.Id);
+            Refcore::DeleteResults(fib, phrase.Id);
         rows += {.Id = phrase.Id, .Name = phrase.Text, .Description = phrase.Description, .Image = phrase.Mark, .Checked = phrase.Checked,
                  .State = states[phrase.State]};
     }

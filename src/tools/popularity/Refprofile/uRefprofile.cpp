@@ -2,6 +2,7 @@
 #include "Crawlcommon/MasksAdv.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "JXSECmn/Values.h"
+#include "Refcore/Garbage.h"
 #include "Refprofile/PhraseLists.h"
 #include "Refprofile/uSEFrame.h"
 #include "platform/objects/Exception.h"
@@ -44,6 +45,7 @@ const TAnalysis &analysisOf(TScanCode code)
 
 ReportStore storeOf(const TProfEditOptions &options)
 {
+    RememberSite(options.ProjectGlobalId, options.ProjectUrl); // all data of a project begin with a profile
     const ReportStore store = zqDataStore::CreateDataStore();
     SetPluginName(store, "Dezari");
     SetPluginCode(store, toolLinks);

@@ -143,10 +143,11 @@ private:
         return drawFigure(column, fill, &TLinkFigure::Mark);
     }
 
-    TDraw count(int column, bool isScanned = true) const
+    // Where some of the column's queries have no result, a row without a figure may well have links.
+    TDraw count(int column, bool isWhole = true) const
     {
-        const auto fill = [isScanned](const TLinks &links, const TLinkRow &, const TLinkFigure &figure, TCell &cell) {
-            if (!isScanned)
+        const auto fill = [isWhole](const TLinks &links, const TLinkRow &, const TLinkFigure &figure, TCell &cell) {
+            if (!isWhole && figure.Last < 0)
                 return FillNotScanned(cell);
             FillChangesCell(cell, figure.Last, figure.Before);
             if (figure.Last >= 0) {
@@ -261,8 +262,9 @@ private:
             const auto isScanned = [links = &m_links, id = engine.Id](const TLinkRow &row) { return links->IsScanned({id}, {row.Phrase}); };
             if (SeIsRank(engine.Id))
                 continue;
+            const bool isWhole = std::ranges::all_of(m_record.PhraseIds, [&](int phrase) { return m_links.IsScanned({engine.Id}, {phrase}); });
             if (hasCounts)
-                add(engine.Id, engine.Name, 150, count(engine.Id, m_links.IsScanned({engine.Id}, m_record.PhraseIds)), {}, Qt::AlignRight);
+                add(engine.Id, engine.Name, 150, count(engine.Id, isWhole), {}, Qt::AlignRight);
             else
                 add(engine.Id, engine.Name, 150, {}, mark(engine.Id, isScanned, {}));
         }

@@ -1,7 +1,21 @@
 #include "Coreforms/Plugformbase.h"
+#include "Refcore/Garbage.h"
 #include "Refcore/Task.h"
 #include "Refreports/DezariMainFormUnit.h"
+#include "core/Corebase.h"
+#include "core/Extensions.h"
 #include "platform/system/Application.h"
+
+namespace {
+
+class TGarbageCollector : public core::TPluginExtension<core::IGarbageCollector>
+{
+public:
+    using TPluginExtension::TPluginExtension;
+    void CollectGarbage(const QString &project) override { Refcore::CollectGarbage(project.toInt()); }
+};
+
+} // namespace
 
 extern "C" Ref<core::IPluginExtension> CreatePluginForm(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context)
 {
@@ -23,4 +37,9 @@ extern "C" Ref<core::IPluginExtension> CreateTaskForm(const Ref<core::IPluginHel
 extern "C" Ref<core::IPluginExtension> CreateExportExtension(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context)
 {
     return platform::exported<decltype(CreateExportExtension)>("Refexport", "CreateExportExtension")(helper, context);
+}
+
+extern "C" Ref<core::IPluginExtension> CreateGarbageCollector(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &)
+{
+    return std::make_shared<TGarbageCollector>(helper);
 }

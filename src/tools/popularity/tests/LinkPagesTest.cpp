@@ -101,7 +101,8 @@ TEST_F(LinkPages, ShowLinkTextsInFiveViews)
 {
     shop.storeThreeDays();
     const LinksWindow tool(shop.url, scanLinkTexts);
-    EXPECT_THAT(view(tool, rtSummaryByKeyword), ElementsAre("=1+1|text|1|1", "banner|image|-|-", "Good|text|1|1", "shop|text|1|-|1", "Tea|image|-|-", "tea|text|2|1|1"));
+    EXPECT_THAT(view(tool, rtSummaryByKeyword), ElementsAre("=1+1|text|1|1|Not scanned", "banner|image|-|-|Not scanned", "Good|text|1|1|Not scanned",
+        "shop|text|1|-|1", "Tea|image|-|-|Not scanned", "tea|text|2|1|1"));
     EXPECT_FALSE(LinksWindow::entry(&tool.page().View().Menu(), "Text history")->isEnabled());
     EXPECT_THAT(view(tool, rtByReferrer), ElementsAre("a.test", " http://a.test/1|text|Good tea|/|Found|Not scanned",
         " http://a.test/1|image|<no link text>|/|Found|Not scanned", " http://a.test/2|text|tea shop|/|Removed|Not scanned", " http://a.test/2|text|tea shop|/green||Found",
@@ -112,8 +113,9 @@ TEST_F(LinkPages, ShowLinkTextsInFiveViews)
     EXPECT_THAT(view(tool, rtByPage).mid(8), ElementsAre("/green", " http://a.test/2|text|tea shop||Found", " http://b.test/1|image|Tea banner|Removed"));
     EXPECT_THAT(view(tool, rtByPhrase).join(u'\n').toStdString(),
                 HasSubstr("\nGood tea\n text|/|http://a.test/1|Found|Not scanned\n text|/|http://a.test/3|Removed|Not scanned\n"));
-    EXPECT_THAT(view(tool, rtSummaryByPhrase), ElementsAre("<no link>|<not detected>|1|1", "=1+1|text|1|1", "Tea banner|image|-|-", "<no link text>|image|1|1",
-        "Good tea|text|1|1", "tea shop|text|1|-|1", QString("%1|<not detected>|1|1").arg(unread)));
+    EXPECT_THAT(view(tool, rtSummaryByPhrase), ElementsAre("<no link>|<not detected>|1|1|Not scanned", "=1+1|text|1|1|Not scanned",
+        "Tea banner|image|-|-|Not scanned", "<no link text>|image|1|1|Not scanned", "Good tea|text|1|1|Not scanned", "tea shop|text|1|-|1",
+        QString("%1|<not detected>|1|1|Not scanned").arg(unread)));
 
     focus(tool, 4);
     inDialog("Keyword theme analysis", [](QDialog &dialog) {

@@ -59,6 +59,19 @@ TEST(LinkProfile, NamesOnlyWhatExists)
     EXPECT_EQ(rivals.PhraseDescriptions[0].DisplayName, "The Leaf");
 }
 
+TEST(LinkScanTime, TheGaugeFollowsQuickPagesBeforeASilentOne)
+{
+    JXSEIntf::TJXSEScanTaskConnectorCmp connector;
+    QList<int> told;
+    connector.OnTimeProgress = [&](bool, const QString &, int, int done, const QString &) { told += done; };
+    TScanProgress progress(connector, {});
+    progress.BeginPhase(TScanItem::Page, QList<TScanItem>(1000));
+    for (int page = 0; page < 999; ++page)
+        progress.SetState(TScanItem::Page, page, JXSEJobCmn::tsDone);
+    EXPECT_GE(told.last(), 990);
+    EXPECT_LT(told.size(), 200);
+}
+
 TEST(LinkScanTime, IsToldWhole)
 {
     const auto start = TTimeCalcEx::Clock::now();

@@ -9,6 +9,7 @@
 #include "platform/system/Files.h"
 #include "zqScanUtils/UrlDecode.h"
 #include "zqUtils/Csv.h"
+#include "zqUtils/Placeholders.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QRegularExpression>
 
@@ -122,16 +123,7 @@ QString THistoryFiles::fillTemplate(const QString &description, const QString &s
         {"data_format", GetDataFormatStr(m_language, options.Format)}, {"description", description}, {"generate_data", sections}};
     const QString source = QString::fromUtf8(platform::exported<decltype(RenderHTMLFile)>("jxReport", "RenderHTMLFile")(
         platform::programFile("Templates/Zarazi/ZaraziMySiteRateAdvHistory.htm"), m_language.Translator));
-
-    // In one pass: what is put in may look like a placeholder itself.
-    static const QRegularExpression placeholder("%([A-Za-z_]+)%");
-    QString page;
-    qsizetype done = 0;
-    for (const auto &found : placeholder.globalMatch(source)) {
-        page += source.mid(done, found.capturedStart() - done) + values.value(found.captured(1).toLower(), found.captured());
-        done = found.capturedEnd();
-    }
-    return page + source.mid(done);
+    return zqUtils::FillPlaceholders(source, values);
 }
 
 QString THistoryFiles::WritePage(const TProgress &progress)

@@ -80,6 +80,7 @@ TfrmEditSEWizard::TfrmEditSEWizard(TUsersSE &own, TUserSE &entry) : TdlgSimple2(
                                        {tr("Tips:"), &entry.TipsInfo}, {tr("Home page:"), &entry.HomePage}, {tr("Submission page:"), &entry.SubmissionPage}}) {
         m_summary.append({text({}), value});
         m_summary.last().first->setTextFormat(Qt::PlainText);
+        m_summary.last().first->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
         lines += {label, m_summary.last().first};
     }
     addStep({form(lines), stretch,

@@ -50,7 +50,7 @@ public:
         auto checkedOnly = named("cbShowCheckedOnly", new QCheckBox(tr("Show checked &only")));
         checkedOnly->setEnabled(!checked.isEmpty());
         connect(checkedOnly, &QCheckBox::toggled, Frame, &Pickframe::IPickframe::SetShowOnlyChecked);
-        setContent(Frame, {checkedOnly});
+        setContent(column({grow(Frame)}), {checkedOnly});
         button(QDialogButtonBox::Ok)->setEnabled(false);
         Frame->SetMethod("events://onchange", std::function<void()>([=, this] {
             button(QDialogButtonBox::Ok)->setEnabled(true);

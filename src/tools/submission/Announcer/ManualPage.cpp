@@ -6,6 +6,7 @@
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
+#include "zqUtils/Placeholders.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QMenu>
 #include <QRegularExpression>
@@ -34,20 +35,6 @@ struct TManualNode
         return QUrl::fromUserInput(Engine ? Engine->RegURL : Entry.SubmissionPage.isEmpty() ? Entry.HomePage : Entry.SubmissionPage).toString(QUrl::FullyEncoded);
     }
 };
-
-// In one pass, so that no value is taken for a placeholder.
-QString filledTemplate(const QString &name, const QHash<QString, QString> &html)
-{
-    static const QRegularExpression placeholder("%(\\w+)%");
-    const QString text = QString::fromUtf8(platform::readFile(TemplateFile(name)));
-    QString page;
-    qsizetype done = 0;
-    for (const QRegularExpressionMatch &found : placeholder.globalMatch(text)) {
-        page += text.mid(done, found.capturedStart() - done) + html.value(found.captured(1), found.captured());
-        done = found.capturedEnd();
-    }
-    return page + text.mid(done);
-}
 
 QString asHtml(const QString &text)
 {
@@ -288,7 +275,7 @@ void TManual::ShowManualInfoPage()
     const TManualNode node = focused();
     const QStringList texts = node.Engine ? node.Engine->Deskription.split("@@@") : QStringList{node.Entry.GeneralInfo, node.Entry.CostInfo, node.Entry.TipsInfo};
     const TStatistic record = m_session.ReadManualRecord(node.Name);
-    QHash<QString, QString> html{
+    QMap<QString, QString> html{
         {"ZUZ_CSS_STYLE_FILE", zqVaxoUtils::GetCSSFilename().toHtmlEscaped()}, {"ZUZ_UI_CSS_STYLE_FILE", zqVaxoUtils::GetUICSSFilename().toHtmlEscaped()},
         {"ZUZ_COMMON_IMAGES", platform::programFile("Templates").toHtmlEscaped() + u'/'}, {"ZUZ_SUBMISSION_IMAGES", TemplateFile({}).toHtmlEscaped()},
         {"SEname", asHtml(node.Name)}, {"Address", node.SubmissionPage().toHtmlEscaped()}, {"General", asHtml(texts.value(0))},
@@ -301,7 +288,8 @@ void TManual::ShowManualInfoPage()
                           "favorite SE or directory, please press <b>'Add Directory/SE'</b> button at the bottom of the SE list pane, and follow the steps "
                           "of the Wizard.");
     }
-    m_info->setHtml(filledTemplate(!node.IsResource() ? "descr1.html" : node.Engine ? "descr.html" : "descrf.html", html), TemplateFile({}));
+    const QString file = TemplateFile(!node.IsResource() ? "descr1.html" : node.Engine ? "descr.html" : "descrf.html");
+    m_info->setHtml(zqUtils::FillPlaceholders(QString::fromUtf8(platform::readFile(file)), html), TemplateFile({}));
 }
 
 void TManual::goToSubmissionPage()

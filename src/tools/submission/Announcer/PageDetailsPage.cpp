@@ -1,7 +1,7 @@
 #include "Announcer/SetupPages.h"
+#include "core/Coreinst.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqScanUtils/PageFetcher.h"
-#include "zqVaxoUtils/uStorage.h"
 #include "zqdlgs/Dialogs.h"
 #include "zqwtool/Uwordtool.h"
 #include <QMenu>
@@ -62,7 +62,7 @@ private:
     bool isHomeOnly() const { return Data().Settings().OnlyMain; }
     void setHomeOnly(bool only);
     void manageList();
-    void showFullPaths(bool full);
+    void readPathMode();
 
     QList<TPage> selectedPages() const;
     void followSelection();
@@ -76,7 +76,8 @@ private:
 
     QList<TPage> m_rows;   // of the list
     QList<TPage> m_edited; // whose details the editor shows
-    bool m_showFullPath = zqVaxoUtils::TZQStorage().ReadVariant(PluginName, "Show Full Path", false).toBool();
+    bool m_showFullPath = false;
+    const core::Subscription m_settings{"hubcfg::changes", [this](auto &&...) { readPathMode(); }};
     std::optional<std::stop_source> m_fetching;
 
     QCheckBox *const m_homeOnly = named("cbMainSubmitHomePageOnly", new QCheckBox(tr("Submit &home page only (recommended)")));
@@ -110,12 +111,12 @@ QWidget *TPageDetailsPage::makeList()
     menu->addAction(tr("Select All"), m_tree, &TTree::selectAll);
     menu->addAction(tr("Deselect All"), m_tree, &TTree::clearSelection);
     m_pathMode = menu->addAction({}, this, [this] {
-        zqVaxoUtils::TZQStorage().WriteVariant(PluginName, "Show Full Path", !m_showFullPath);
-        showFullPaths(!m_showFullPath);
+        core::Storage()->Section(PluginName)->Write("Show Full Path", !m_showFullPath);
+        readPathMode();
     });
     menu->addAction(tr("Open in browser"), this, [this] { zqHtmlPreview::OpenLink(m_rows[m_tree->GetNodeFocused()->data].Address); });
     m_tree->setNodePopupMenu(menu);
-    showFullPaths(m_showFullPath);
+    readPathMode();
 
     m_lists->addWidget(panel(column({text(tr(
         "Please note: it is strongly recommended that you submit only the home page of your site to search engines. This is the safest and most "
@@ -210,10 +211,10 @@ void TPageDetailsPage::manageList()
     }
 }
 
-void TPageDetailsPage::showFullPaths(bool full)
+void TPageDetailsPage::readPathMode()
 {
-    m_showFullPath = full;
-    m_pathMode->setText(full ? tr("Show relative paths to pages") : tr("Show full paths to pages"));
+    m_showFullPath = core::Storage()->Section(PluginName)->Read("Show Full Path", false).toBool();
+    m_pathMode->setText(m_showFullPath ? tr("Show relative paths to pages") : tr("Show full paths to pages"));
     m_tree->repaintCells();
 }
 

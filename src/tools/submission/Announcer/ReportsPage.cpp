@@ -76,7 +76,7 @@ TReportsPage::TReportsPage(TSession &session, QWidget &window)
                 cell = cellOf(report->shown.Rows[size_t(node.data)]);
             }, .translate = true};
         };
-        const auto name = column("Search Engines", 220, [](const TReportRow &row) { return TCell{.text = row.Engine}; });
+        const auto name = column("Search Engines", report == &m_summary ? -220 : 220, [](const TReportRow &row) { return TCell{.text = row.Engine}; });
         const auto date = [](const TReportRow &row) { return DateCell(row.Date); };
         const auto status = column("Status", 150, [](const TReportRow &row) {
             return row.ManualStatus.isEmpty() ? ResultCell(row.Date, row.Result) : TCell{.text = row.ManualStatus, .translate = true};

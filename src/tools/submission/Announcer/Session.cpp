@@ -10,8 +10,14 @@ namespace Announcer {
 TSession::TSession(const Ref<core::IPluginHelper> &helper) : m_helper(helper), m_data(std::make_unique<TProjectData>(TSite()))
 {
     m_results.setSingleShot(true);
-    m_results.setInterval(400);
     connect(&m_results, &QTimer::timeout, this, &TSession::takeResults);
+    m_records = {RecordsChannel, [this](const auto &, int project, const QVariant &records) {
+        if (project != m_data->Site.Id)
+            return;
+        m_data->History().Take(records.value<TCliHistory::Engines>());
+        if (!m_results.isActive())
+            m_results.start(400);
+    }};
     m_directories = {DirectoriesChannel, [this](auto &&...) {
         Own.Read();
         m_data->ForgetHistory(); // records may have been renamed
@@ -126,8 +132,6 @@ void TSession::hear(int code, const QString &text)
 {
     if (code == StatusMessage) {
         Q_EMIT statusText(text);
-    } else if (code == EngineRecorded && !m_results.isActive()) {
-        m_results.start();
     } else if (code == MissingDataMessage) {
         Q_EMIT dataMissing();
     } else if (code == NoticeMessage) {
@@ -139,7 +143,6 @@ void TSession::hear(int code, const QString &text)
 void TSession::takeResults()
 {
     m_results.stop();
-    m_data->History().Refresh();
     Tell(HistoryChanged);
 }
 

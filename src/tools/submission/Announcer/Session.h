@@ -70,7 +70,7 @@ private:
     Ref<TSubTask> m_task;
     bool m_manualRunning = false;
     QTimer m_results; // many come each second
-    core::Subscription m_status, m_messages, m_directories;
+    core::Subscription m_status, m_messages, m_records, m_directories;
 };
 
 // A page that shows some of the session, and catches up with it only while it can be seen.

@@ -21,31 +21,23 @@ QDateTime ToDateTime(TDateTime time)
 
 TCliHistory::TCliHistory(platform::Database &database, int project) : m_database(database), m_project(project)
 {
-    read(0);
-}
-
-void TCliHistory::Refresh()
-{
-    constexpr TDateTime toCommit = 2.0 / 86'400; // a record is stamped before others can see it
-    read(std::min(m_readAt, Now()) - toCommit);
-}
-
-void TCliHistory::read(TDateTime since)
-{
-    m_readAt = Now();
     Transaction transaction(m_database, Transaction::Read);
-    Query rows(transaction, QString("SELECT NAME, URL, ID, RESULT, CAST(ADATE - TIMESTAMP '1899-12-30' AS DOUBLE PRECISION), \"COMMENT\","
-                                    " COALESCE(STATUS, RESULT) FROM HISTORY WHERE SITE_ID = :SITE") + (since ? " AND ADATE >= :SINCE" : ""));
+    Query rows(transaction, "SELECT NAME, URL, ID, RESULT, CAST(ADATE - TIMESTAMP '1899-12-30' AS DOUBLE PRECISION), \"COMMENT\","
+                            " COALESCE(STATUS, RESULT) FROM HISTORY WHERE SITE_ID = :SITE");
     rows.bind("SITE", m_project);
-    if (since)
-        rows.bind("SINCE", ToDateTime(since));
     while (rows.next())
         m_records[rows.text(0)][rows.text(1)] = {rows.integer(2), rows.boolean(3), rows.real(4), rows.text(5), rows.integer(6)};
 }
 
-void TCliHistory::SaveStatistic(const QList<TResult> &results)
+void TCliHistory::Take(const Engines &saved)
 {
-    write(results, true);
+    for (const auto &[name, records] : saved.asKeyValueRange())
+        m_records[name].insert(records);
+}
+
+TCliHistory::Engines TCliHistory::SaveStatistic(const QList<TResult> &results)
+{
+    return write(results, true);
 }
 
 void TCliHistory::SaveComment(const QString &name, const QString &url, const QString &comment)
@@ -53,10 +45,10 @@ void TCliHistory::SaveComment(const QString &name, const QString &url, const QSt
     write({{name, url, false, 0, comment}}, false);
 }
 
-void TCliHistory::write(const QList<TResult> &results, bool isSubmission)
+TCliHistory::Engines TCliHistory::write(const QList<TResult> &results, bool isSubmission)
 {
     const QVariant null = QVariant::fromValue(nullptr);
-    QList<TStatistic> written;
+    Engines written;
     Transaction transaction(m_database);
     transaction.run([&] {
         written.clear();
@@ -71,11 +63,11 @@ void TCliHistory::write(const QList<TResult> &results, bool isSubmission)
                 .bind("ADATE", record.ADate ? QVariant(ToDateTime(record.ADate)) : null).bind("NOTE", each.Comment.isEmpty() ? null : each.Comment)
                 .bind("STYPE", isSubmission).bind("STATUS", record.Status).execute();
             record.Id = store.integer(0);
-            written += record;
+            written[each.Name][each.Url] = record;
         }
     });
-    for (qsizetype i = 0; i < results.size(); ++i)
-        m_records[results[i].Name][results[i].Url] = written[i];
+    Take(written);
+    return written;
 }
 
 void TCliHistory::RemoveStatistic(const QString &name, const QStringList &urls)

@@ -25,11 +25,12 @@ class TCliHistory
 {
 public:
     using Records = QHash<QString, TStatistic>; // by the page's address
+    using Engines = QMap<QString, Records>;     // by the engine's name
     TCliHistory(platform::Database &database, int project);
 
-    const QMap<QString, Records> &All() const { return m_records; } // by the engine's name
+    const Engines &All() const { return m_records; }
     TStatistic ReadStatistic(const QString &name, const QString &url) const { return m_records.value(name).value(url); }
-    void Refresh(); // takes what a running task has recorded meanwhile
+    void Take(const Engines &saved); // what another one has written
 
     struct TResult
     {
@@ -38,18 +39,16 @@ public:
         int Status;
         QString Comment{};
     };
-    void SaveStatistic(const QList<TResult> &results); // with the present time
+    Engines SaveStatistic(const QList<TResult> &results); // with the present time; gives their records
     void SaveComment(const QString &name, const QString &url, const QString &comment);
     void RemoveStatistic(const QString &name, const QStringList &urls);
 
 private:
-    void read(TDateTime since);
-    void write(const QList<TResult> &results, bool isSubmission);
+    Engines write(const QList<TResult> &results, bool isSubmission);
 
     platform::Database &m_database;
     const int m_project;
-    QMap<QString, Records> m_records;
-    TDateTime m_readAt = 0;
+    Engines m_records;
 };
 
 } // namespace Announcetask

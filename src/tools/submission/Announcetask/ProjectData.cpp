@@ -11,6 +11,8 @@ namespace Announcetask {
 namespace {
 
 constexpr int longestPath = 1700; // with the site's address it has to fit into the history
+// A daily task starts a little less than a day after its last pages went out, and would have nothing to do every other time.
+constexpr TDateTime leeway = 15.0 / (24 * 60);
 
 QString columnOf(const QString &name)
 {
@@ -268,9 +270,9 @@ TEngineSubmitState TProjectData::GetEngineSubmitState(const TSubData &engine) co
     TEngineSubmitState state{.Pages = int(pages.size())};
     for (const TPage &page : std::as_const(pages)) {
         const TStatistic last = records.value(page.Address);
-        if (!last.Result || (rules.CanResubmit && last.ADate + rules.ResubmitVal <= now))
+        if (!last.Result || (rules.CanResubmit && last.ADate + rules.ResubmitVal - leeway <= now))
             state.Ready += page;
-        state.Today += last.Result && std::abs(now - last.ADate) <= 1;
+        state.Today += last.Result && std::abs(now - last.ADate) <= 1 - leeway;
         state.Ok += last.Result;
         state.Failed += !last.Result && last.ADate;
         if (last.ADate > state.LastDate)

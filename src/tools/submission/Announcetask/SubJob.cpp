@@ -188,7 +188,7 @@ void TSubJob::record(const std::vector<Sent> &ended)
     if (results.isEmpty())
         return;
     try {
-        m_project->History().SaveStatistic(results);
+        EventChannelNotify(RecordsChannel, m_task.lock(), m_site.Id, QVariant::fromValue(m_project->History().SaveStatistic(results)));
     } catch (const Exception &error) { // what can't be recorded would be sent again and again
         post(NoticeMessage, error.text());
         fail(core::FailedOrCancelled, error.text(), 1);

@@ -20,6 +20,10 @@ enum TSubMessage {
     StatusMessage = 989898
 };
 
+// Every run tells here what it has recorded, so that no window has to wait for the database that it writes to. The code is the
+// project's id, the value a TCliHistory::Engines.
+inline const QString RecordsChannel = "submission::records";
+
 struct TSubTaskConfig
 {
     QString ConfigStr;

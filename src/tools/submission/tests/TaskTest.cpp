@@ -89,7 +89,7 @@ TEST(Submission, KeepsToTheRules)
     const TEngineData engines;
     const auto ready = [&](const char *name) { return shop.data().GetEngineSubmitState(*engines.Find(name)).Ready.size(); };
     EXPECT_EQ(ready("Free"), 5);
-    for (const auto &[days, expected] : {std::pair{0.0, 3}, {0.5, 0}, {0.6, 2}, {1.1, 3}}) {
+    for (const auto &[days, expected] : {std::pair{0.0, 3}, {0.5, 0}, {0.499, 2}, {0.999, 3}}) { // as a daily task finds them
         shop.letDaysPass(days);
         shop.engines.forgetRequests();
         EXPECT_EQ(ready("A"), expected) << days;

@@ -1,0 +1,12 @@
+#pragma once
+// The host tells of a deleted project only by its id, while the tools keep their data by its address.
+#include <QString>
+#include <functional>
+
+namespace JXSECmn {
+
+void RememberSite(const QString &tool, int hostProjectId, const QString &siteUrl);
+// Calls `drop` with the address remembered for a deleted project, unless another project has the same, and then forgets it.
+void DropDeletedSite(const QString &tool, int hostProjectId, const std::function<void(const QString &siteUrl)> &drop);
+
+} // namespace JXSECmn

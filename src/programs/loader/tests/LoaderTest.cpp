@@ -1,0 +1,97 @@
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
+#include "platform/system/Registry.h"
+#include "platform/threads/Sync.h"
+#include "print.h"
+#include "zqBase/Autobackup.h"
+#include "zqBase/uKernelConsts.h"
+#include "zqBase/uPrograms.h"
+#include <QCoreApplication>
+#include <QDir>
+#include <QProcess>
+#include <QTemporaryDir>
+
+using platform::Registry, zqBase::TAutobackup;
+
+namespace {
+
+// The real loader, beside programs that only tell how they were started.
+class Starting : public testing::Test
+{
+protected:
+    Starting()
+    {
+        QDir(m_folder.path()).mkdir("bin");
+        QFile::link(platform::libraryFolder(), m_folder.filePath("lib"));
+        QFile::copy(QCoreApplication::applicationDirPath() + "/Sorvane", m_folder.filePath("bin/Sorvane"));
+        install("zqVaxoKrnl", 0);
+        install("VaultconsoleW", 0);
+        Registry::removeKey(zqBase::AutobackupKey());
+        Registry::removeKey(zqBase::RegEmergencyKey());
+    }
+    void install(const QString &program, int exitCode)
+    {
+        const QString file = m_folder.filePath("bin/" + program);
+        platform::writeFile(file, QString("#!/bin/sh\necho %1 \"$@\"\nexit %2\n").arg(program).arg(exitCode).toUtf8());
+        QFile::setPermissions(file, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    }
+    QString start(const QStringList &switches = {"-skipdbident"})
+    {
+        QProcess loader;
+        loader.start(m_folder.filePath("bin/Sorvane"), switches);
+        EXPECT_TRUE(loader.waitForFinished(120'000));
+        EXPECT_EQ(loader.exitCode(), 0) << loader.readAllStandardError().toStdString();
+        return QString(loader.readAllStandardOutput()).remove(" -skipdbident").trimmed().replace(u'\n', "; ");
+    }
+
+private:
+    QTemporaryDir m_folder;
+};
+
+} // namespace
+
+TEST_F(Starting, EndsInTheHostWithItsSwitches)
+{
+    EXPECT_EQ(start({"-hidetotray"}), "zqVaxoKrnl /slave -hidetotray");
+    EXPECT_EQ(start({}), "zqVaxoKrnl /slave"); // with the identity that the first has given
+}
+
+TEST_F(Starting, MakesOneBackupADayThatHasSucceeded)
+{
+    TAutobackup{.AutoBackup = true, .Operation = TAutobackup::CheckAndBackup, .DelFiles = true, .DelPeriods = true, .DelTypePeriod = TAutobackup::Weeks}.Write();
+    const QString backup = "VaultconsoleW v b /delc 10 /delw 30 -auto; zqVaxoKrnl /slave";
+    install("VaultconsoleW", 100);
+    EXPECT_EQ(start(), backup);
+    install("VaultconsoleW", 0);
+    EXPECT_EQ(start(), backup);
+    EXPECT_EQ(start(), "zqVaxoKrnl /slave");
+}
+
+TEST_F(Starting, ChecksTheDataAfterACrash)
+{
+    Registry::setValue(zqBase::RegEmergencyKey(), "Dirty", "true");
+    Registry::setValue(zqBase::RegEmergencyKey(), "Action", int(zqBase::CheckAutomatically));
+    EXPECT_EQ(start(), "VaultconsoleW v o; zqVaxoKrnl /slave");
+
+    platform::NamedMutex host(zqBase::HostSignature);
+    ASSERT_TRUE(host.tryLock());
+    EXPECT_EQ(start(), "zqVaxoKrnl /slave"); // it hasn't crashed
+}
+
+TEST(Backups, AreDueByTheirPeriod)
+{
+    const TAutobackup weekly{.Period = TAutobackup::Weekly, .PeriodDOW = QByteArray("\1\0\0\0\0\0\0", 7)};
+    const struct { const char *what; TAutobackup settings; QDate last, firstDue; } cases[] = {
+        {"daily", {}, {2023, 2, 28}, {2023, 3, 1}},
+        {"every 7 days", {.Period = TAutobackup::EveryDays}, {2024, 2, 28}, {2024, 3, 6}},
+        {"Sundays", weekly, {2024, 3, 3}, {2024, 3, 10}},
+        {"from the 15th", {.Period = TAutobackup::Monthly, .PeriodDOM = 15}, {2023, 12, 20}, {2024, 1, 15}},
+        {"from the 31st", {.Period = TAutobackup::Monthly, .PeriodDOM = 31}, {2023, 1, 31}, {2023, 2, 28}},
+    };
+    for (const auto &c : cases) {
+        QDate day = c.last;
+        while (!c.settings.IsDue(c.last, day) && day < c.last.addYears(1))
+            day = day.addDays(1);
+        EXPECT_EQ(day, c.firstDue) << c.what;
+    }
+}

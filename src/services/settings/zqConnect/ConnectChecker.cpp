@@ -1,0 +1,127 @@
+// Asks the online service, or without one the selected project's site, over HTTP and over HTTPS.
+#include "Sessionxml/Wire.h"
+#include "core/Coreinst.h"
+#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Hubcfg.h"
+#include "platform/network/Http.h"
+#include "platform/objects/Text.h"
+#include "zqConnect/CheckerForm.h"
+#include "zqVaxoCtrls/uVServ.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include <QUrl>
+
+namespace zqConnect {
+namespace {
+
+enum TErrorKind { NoError = 0, ConnectionError = 1, UnexpectedAnswer = 2 };
+
+struct TAttempt
+{
+    TErrorKind kind = NoError;
+    QString message{};
+};
+
+TAttempt askService(bool secure, std::stop_token stop)
+{
+    using namespace zqVaxoCtrls;
+    TAttempt attempt{UnexpectedAnswer};
+    TSessionport service(stop);
+    service.All.OnCommandComplete = [&](const QString &, const QStringList &answer) {
+        if (Sessionxml::TAnswer(answer).Value("CommandConfirm").trimmed() == u"nop")
+            attempt = {};
+    };
+    service.All.OnCommandAborted = [&](const QString &, const QStringList &answer) { attempt.message = Sessionxml::TAnswer(answer).Value("SessionMessage"); };
+    try {
+        service.Communicate("nop /NOSES", "noses=1", secure);
+    } catch (const ESessionError &error) {
+        attempt = {error.number() == ssTimeout || error.number() == ssNoConnection ? ConnectionError : UnexpectedAnswer, error.text()};
+    }
+    return attempt;
+}
+
+TAttempt askSite(QUrl site, bool secure, std::stop_token stop)
+{
+    if (const QString scheme = secure ? "https" : "http"; site.scheme() != scheme) {
+        site.setScheme(scheme);
+        site.setPort(-1);
+    }
+    const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
+    const platform::HttpAnswer answer = platform::fetch({.url = site.toString(QUrl::FullyEncoded),
+        .connection = settings->ReadPomviaProfile(settings->LastProfile()).connection, .maxBody = 0, .redirects = 0,
+        .stopped = [&] { return stop.stop_requested(); }});
+    if (!answer.status || answer.error)
+        return {ConnectionError, answer.text};
+    // Whatever else the site says, it has been reached. These come from a proxy that hasn't.
+    const bool isGateway = answer.status == 407 || (answer.status >= 502 && answer.status <= 504);
+    return {isGateway ? UnexpectedAnswer : NoError, QString("%1 %2").arg(answer.status).arg(answer.text)};
+}
+
+TCheckerTexts texts()
+{
+    return {tr("Connection test"), tr("Check whether Sorvane can connect to the Internet"), tr("Press \"Start test\" to check the Internet connection"),
+            tr("Please wait while Sorvane tests the connection..."), tr("Cancelling test... Please wait."), tr("Connection test completed successfully"),
+            tr("Connection test error. See log for details"), tr("Connection test cancelled by user"), tr("Test cancelled by user"),
+            tr("Learn more on Internet Connection settings..."), "connections", 25100};
+}
+
+QString adviceFor(int kinds)
+{
+    const QString advice[] = {{},
+        tr("Check your Internet connection settings and make sure your firewall does not block Sorvane from accessing the Internet."),
+        tr("Ensure your firewall or antivirus software does not block Sorvane from sending data to the Internet, and then try again."),
+        tr("Sorvane encountered several errors while trying to access the Internet. Check your Internet connection settings and ensure your firewall or "
+           "antivirus software does not block Sorvane from accessing and sending data to the Internet, and then try again.")};
+    return advice[kinds];
+}
+
+class TFrmConnectChecker : public TCheckerForm
+{
+public:
+    explicit TFrmConnectChecker(const TCheckParams &params) : TCheckerForm(texts(), params) { Success = tr("Your Internet connection is working fine."); }
+
+private:
+    void Test(std::stop_token stop) override
+    {
+        QUrl site;
+        if (!zqVaxoCtrls::TSessionport::IsAvailable()) {
+            const auto selected = core::SiteManager()->ById(int(platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_CURRENTPROJECT)));
+            const auto project = selected ? selected : core::SiteManager()->Projects().value(0);
+            if (!project)
+                throw Exception(tr("The test asks the site of a project. Please add one first."));
+            site = QUrl::fromUserInput(project->GetUrl());
+            LogLine(tr("The server is that of the project \"%1\": %2").arg(project->GetDescription(), site.host()));
+        }
+        int overall = NoError;
+        for (const bool secure : {false, true}) {
+            const QString protocol = secure ? "HTTPS" : "HTTP";
+            int kinds = NoError;
+            for (int number = 1; number <= 3 && (number == 1 || kinds); ++number) {
+                BeginStep(tr("Testing %1 queries to the server").arg(protocol), number);
+                const TAttempt attempt = site.isEmpty() ? askService(secure, stop) : askSite(site, secure, stop);
+                if (stop.stop_requested())
+                    return;
+                kinds = attempt.kind ? kinds | attempt.kind : NoError;
+                Advice = adviceFor(overall | kinds);
+                if (!attempt.kind)
+                    StepSucceeded();
+                else if (attempt.kind == ConnectionError)
+                    StepFailed(tr("%1 test failed. Connection error:").arg(protocol) + u' ' + attempt.message);
+                else
+                    StepFailed(tr("%1 test failed. Unexpected response.").arg(protocol) + u' ' + attempt.message);
+            }
+            overall |= kinds;
+            SetProgress(1 + secure);
+        }
+        LogLine(tr("The test of Sorvane Updater is skipped: the program does not update itself."));
+        SetProgress(3);
+    }
+};
+
+} // namespace
+
+TCheckerForm *NewConnectChecker(const TCheckParams &params)
+{
+    return new TFrmConnectChecker(params);
+}
+
+} // namespace zqConnect

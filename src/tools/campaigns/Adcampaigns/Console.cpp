@@ -1,0 +1,116 @@
+#include "Adcampaigns/Console.h"
+#include "zqStSkins/Pictures.h"
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QTimer>
+#include <QUrl>
+
+namespace Adcampaigns {
+
+namespace {
+
+struct THistoryItem : zqVaxoNav::TPlace
+{
+    THistoryItem(const QString &url, const QString &title) : Url(url), Title(title) {}
+    QString caption() const override { return Title.isEmpty() ? Url : Title; }
+    QString toolTip() const override { return Url; }
+    bool isSame(const TPlace &other) const override { return static_cast<const THistoryItem &>(other).Url == Url; }
+
+    const QString Url, Title;
+};
+
+bool mayGetPassword(const QUrl &page, const QUrl &login)
+{
+    return page.scheme() == u"https" && page.host() == login.host() && page.port(443) == login.port(443);
+}
+
+} // namespace
+
+TConsole::TConsole() : History(new zqVaxoNav::TBackForward(zqStSkins::icon("main/mimetypes/site")))
+{
+    keepToWeb();
+    History->OnRestore = [this](zqVaxoNav::TPlace &place) { load(static_cast<THistoryItem &>(place).Url); };
+    connect(this, &BrowserView::started, this, [this] {
+        IsBusy = true;
+        m_hasFailedScript = false;
+        Q_EMIT changed();
+    });
+    connect(this, &BrowserView::progress, this, [this](int percent) {
+        Progress = percent;
+        Q_EMIT changed();
+    });
+    connect(this, &BrowserView::statusChanged, this, [this](const QString &text) {
+        StatusText = text;
+        Q_EMIT changed();
+    });
+    connect(this, &BrowserView::loaded, this, [this] {
+        IsBusy = false;
+        AddHistoryEntry();
+    });
+    connect(this, &BrowserView::titleChanged, this, [this] {
+        if (!IsBusy) // a script has turned the page
+            AddHistoryEntry();
+    });
+    connect(this, &BrowserView::scriptError, this, [this](const QString &text, const QString &source, int line) {
+        if (!std::exchange(m_hasFailedScript, true))
+            Q_EMIT firstScriptError(text, source, line);
+    });
+}
+
+TConsole::~TConsole()
+{
+    disconnect(); // the page still tells of its end
+    delete History;
+}
+
+void TConsole::Clear()
+{
+    load("about:blank");
+    History->Clear();
+    StatusText.clear();
+}
+
+void TConsole::AddHistoryEntry()
+{
+    if (address().startsWith(u"http")) {
+        History->Add(std::make_shared<THistoryItem>(address(), title()));
+        Q_EMIT visited(address(), title());
+    }
+    Q_EMIT changed();
+}
+
+void TConsole::LogIn(const TAccount &account)
+{
+    watchForms([this, &account](const FormField &field) { return LoginFieldValue(account, field); });
+    load(account.Engine->LoginUrl());
+}
+
+std::optional<QString> TConsole::LoginFieldValue(const TAccount &account, const FormField &field)
+{
+    const TSearchEngineLoginInfo &info = account.Engine->LoginInfo;
+    const QString name = field.name.toLower();
+    if (name.isEmpty() || !mayGetPassword(QUrl(field.address), QUrl(account.Engine->LoginUrl())))
+        return {};
+    if (name == info.LoginFieldName) {
+        SelectInputByName(name);
+        return account.Login;
+    }
+    if (name != info.PasswordFieldName)
+        return {};
+    watchForms({}); // the console's own forms may have fields of these names
+    SelectInputByName(info.NeedCode ? info.SecurityCodeField : name);
+    return DecodePassword(account.PasswordData);
+}
+
+void TConsole::SelectInputByName(const QString &name)
+{
+    const QString names = QString::fromUtf8(QJsonDocument(QJsonArray{name}).toJson(QJsonDocument::Compact));
+    QTimer::singleShot(0, this, [=, this] { // after the values are in
+        runScript("(([name]) => { const field = [...document.querySelectorAll('input')].find(each => each.name.toLowerCase() === name);"
+                  "field?.focus(); field?.select(); })(" + names + ")");
+    });
+}
+
+} // namespace Adcampaigns
+
+#include "moc_Console.cpp"
