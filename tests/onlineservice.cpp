@@ -3,6 +3,7 @@
 // It prints the lines for BIN/edition.ini, and obeys lines of its input:
 //     add ID ADDRESS | delete ID | many COUNT | news | notify TEXT | expire | requests | quit
 //     next COMMAND STATUS [MESSAGE] | late COMMAND SECONDS | cut COMMAND | huge COMMAND | garble COMMAND    (its next answer)
+//     limit (the daily one of the keywords is reached) | captcha FILE | page ADDRESS (what the estimator asks for first)
 #include "online/Account.h"
 #include "online/Keywords.h"
 #include "online/News.h"
@@ -30,7 +31,8 @@ int main(int argc, char **argv)
         std::cout << "support-request.eml.gz" << std::endl;
     });
     // Further groups of commands:
-    addKeywordCommands(service)->phrases = {{"tea", "1220000", "5400000000"}, {"green tea", "301000", "92000000"}, {"oolong", "74000", "8100000"},
+    const auto keywords = addKeywordCommands(service);
+    keywords->phrases = {{"tea", "1220000", "5400000000"}, {"green tea", "301000", "92000000"}, {"oolong", "74000", "8100000"},
         {"tea shop", "22200", "610000000"}, {"green tea from japan", "880", "41000"}, {"teapot", "40500", "97000000"}, {"tea & b&b", "5", ""}};
     addProjectUpload(service);
     addRotationCommands(service);
@@ -63,6 +65,13 @@ int main(int argc, char **argv)
             service.endSession();
         } else if (order == "next") {
             service.next(id, {.status = line.section(u' ', 2, 2).toInt(), .message = line.section(u' ', 3), .sleep = 1});
+        } else if (order == "limit") {
+            keywords->locked = true;
+        } else if (order == "captcha") {
+            std::ifstream picture(id.toStdString(), std::ios::binary);
+            keywords->captcha = QByteArray::fromStdString({std::istreambuf_iterator<char>(picture), {}});
+        } else if (order == "page") {
+            keywords->pageUrl = id;
         } else if (order == "late") {
             service.next(id, {.delay = std::chrono::seconds(line.section(u' ', 2).toInt())});
         } else if (order == "cut") {

@@ -18,6 +18,9 @@ QString generalBasket()
     return tr("General basket");
 }
 
+// A project and a keyword may have the same number; the names tell their values apart.
+const QString isOfProject = QStringLiteral("(PPARAM NOT LIKE '%:%' OR PPARAM LIKE '%:chk' OR PPARAM LIKE '%:jxse')");
+
 QString checkName(TView view)
 {
     return ViewName(view) + ":chk";
@@ -202,20 +205,23 @@ public:
         return {id, name};
     }
 
+    void removeBasket(int id)
+    {
+        run("DELETE FROM KW_BASKET_LIST WHERE GROUPID = :BASKET", id);
+        run("DELETE FROM KW_BASKET_GROUP WHERE ID = :BASKET", id);
+    }
+
     Transaction &transaction;
     QList<TValue> stored;
     QHash<TView, QSet<int>> checked;
 
 private:
-    // Without what a project of the same number keeps.
     QList<TValue> valuesOf(int keyword)
     {
         QList<TValue> values;
-        Query rows(transaction, "SELECT PVALUE, PLONGVALUE, PPARAM FROM KW_ANALYZE WHERE BASKET_ID = :OWNER");
-        for (rows.bind(0, keyword); rows.next();) {
-            if (const QString name = rows.text(2); name.contains(u':') && !name.endsWith(":chk") && !name.endsWith(":jxse"))
-                values.append({keyword, name, valueOf(rows)});
-        }
+        Query rows(transaction, "SELECT PVALUE, PLONGVALUE, PPARAM FROM KW_ANALYZE WHERE BASKET_ID = :OWNER AND NOT " + isOfProject);
+        for (rows.bind(0, keyword); rows.next();)
+            values.append({keyword, rows.text(2), valueOf(rows)});
         return values;
     }
 
@@ -237,7 +243,10 @@ TDat::TDat()
     seedEstimatorChoice();
 }
 
-TDat::~TDat() = default;
+TDat::~TDat()
+{
+    m_closing.request_stop();
+}
 
 void TDat::change(const std::function<void(Change &)> &work)
 {
@@ -324,6 +333,20 @@ void TDat::SetInputs(const TSearchInputs &inputs)
     m_inputs = inputs;
 }
 
+void TDat::DeleteProject(int id)
+{
+    change([&](Change &change) {
+        Query values(change.transaction, "DELETE FROM KW_ANALYZE WHERE BASKET_ID = :OWNER AND NOT " + isOfProject);
+        for (const TBasket &basket : readBaskets(change.transaction, id)) {
+            for (const TKeyword &keyword : readKeywords(change.transaction, basket.Id))
+                values.bind(0, keyword.Id).execute();
+            change.removeBasket(basket.Id);
+        }
+        Query(change.transaction, "DELETE FROM KW_ANALYZE WHERE BASKET_ID = :OWNER AND " + isOfProject).bind(0, id).execute();
+        change.run("DELETE FROM KW_SETTINGS WHERE SITE_ID = :SITE", id);
+    });
+}
+
 QList<TBasket> TDat::Baskets() const
 {
     return readBaskets(m_reading, m_project);
@@ -384,8 +407,7 @@ void TDat::RenameBasket(const QString &name)
 void TDat::DeleteBasket()
 {
     enter([&](Change &change) {
-        change.run("DELETE FROM KW_BASKET_LIST WHERE GROUPID = :BASKET", m_basket.Id);
-        change.run("DELETE FROM KW_BASKET_GROUP WHERE ID = :BASKET", m_basket.Id);
+        change.removeBasket(m_basket.Id);
         const QList<TBasket> left = readBaskets(change.transaction, m_project);
         return left.isEmpty() ? change.addBasket(generalBasket()) : left.first();
     });
@@ -514,11 +536,37 @@ std::optional<QString> TDat::Value(int owner, const QString &name) const
         const auto close = qScopeGuard([this] { m_readValue.close(); });
         return column.values[owner] = m_readValue.bind(0, name).bind(1, owner).next() ? std::optional(valueOf(m_readValue)) : std::nullopt;
     }
-    Query rows(m_reading, "SELECT PVALUE, PLONGVALUE, BASKET_ID FROM KW_ANALYZE WHERE PPARAM = :NAME");
-    for (rows.bind(0, name); rows.next();)
-        column.values[rows.integer(2)] = valueOf(rows);
+    Values whole = column.ahead.valid() ? std::exchange(column.ahead, {}).get().value(name) : readWhole({name}).value(name);
+    whole.insert(column.values);
+    column.values = whole;
     column.isWhole = true;
-    return column.values.value(owner);
+    return whole.value(owner);
+}
+
+// A keyword's values lie together in the file, so several names cost little more than one.
+TDat::ValuesByName TDat::readWhole(const QStringList &names) const
+{
+    QStringList parameters;
+    for (qsizetype place = 0; place < names.size(); ++place)
+        parameters += QString(":NAME%1").arg(place);
+    Transaction transaction(m_database, Transaction::Read);
+    Query rows(transaction, "SELECT PVALUE, PLONGVALUE, BASKET_ID, PPARAM FROM KW_ANALYZE WHERE PPARAM IN (" + parameters.join(u',') + u')');
+    for (int place = 0; place < names.size(); ++place)
+        rows.bind(place, names[place]);
+    ValuesByName values;
+    while (!m_closing.stop_requested() && rows.next())
+        values[rows.text(3)].insert(rows.integer(2), valueOf(rows));
+    return values;
+}
+
+void TDat::ReadAhead(QStringList names) const
+{
+    names.removeIf([this](const QString &name) { return name.isEmpty() || m_columns[name].isWhole || m_columns[name].ahead.valid(); });
+    if (names.isEmpty() || Keywords().size() <= mostSingleReads)
+        return;
+    const std::shared_future<ValuesByName> ahead = std::async(std::launch::async, &TDat::readWhole, this, names);
+    for (const QString &name : std::as_const(names))
+        m_columns[name].ahead = ahead;
 }
 
 void TDat::Store(const QList<TValue> &values, const QList<TValue> &dropped)

@@ -5,7 +5,9 @@
 #include "platform/database/Database.h"
 #include <QHash>
 #include <QSet>
+#include <future>
 #include <optional>
+#include <stop_token>
 
 namespace Termcore {
 
@@ -64,6 +66,8 @@ public:
     const TSearchInputs &Inputs() const { return m_inputs; }
     void SetInputs(const TSearchInputs &inputs);
 
+    void DeleteProject(int id); // all that is kept for it; not the open one
+
     QList<TBasket> Baskets() const; // by name
     QList<TBasket> FilledBaskets(int project) const; // these two need no open project
     QList<TKeyword> KeywordsOf(int basket) const;
@@ -93,6 +97,7 @@ public:
 
     // Read when first asked for, so it doesn't matter how many there are. TViewData knows their names.
     std::optional<QString> Value(int owner, const QString &name) const;
+    void ReadAhead(QStringList names) const; // in the background, so that sorting a long list by them needn't wait
     // Before that, the values whose names begin like those of `dropped` go from their owners.
     void Store(const QList<TValue> &values, const QList<TValue> &dropped = {});
 
@@ -111,14 +116,18 @@ private:
         QHash<int, qsizetype> places;
         Rows(QList<TKeyword> keywords = {});
     };
+    using Values = QHash<int, std::optional<QString>>; // by owner
+    using ValuesByName = QHash<QString, Values>;
     struct Column // the values of one name
     {
-        QHash<int, std::optional<QString>> values;
+        Values values;
+        std::shared_future<ValuesByName> ahead; // what has been stored since it began is in `values`
         int singleReads = 0;
         bool isWhole = false;
     };
     class Change;
 
+    ValuesByName readWhole(const QStringList &names) const; // any thread
     const QSet<int> &checked(TView view) const;
     QList<int> estimatorChoice() const;
     void seedEstimatorChoice();
@@ -134,6 +143,7 @@ private:
     TSearchInputs m_inputs;
     TBasket m_basket;
     Rows m_keywords, m_suggestions;
+    std::stop_source m_closing;
     mutable QHash<QString, Column> m_columns;
     mutable QHash<TView, QSet<int>> m_checked;
 };

@@ -11,7 +11,7 @@ enum TView { vwSuggestions = 11, vwSpy = 12, vwPomvia = 13, vwAnalytics = 14, vw
 constexpr bool FindsKeywords(TView view) { return view < vwSummary; }
 QString ViewName(TView view); // "vxs": the beginning of what it stores
 
-enum TEngine { seGoogle = -1604, seBing = -1381, seLinks = -11107, seTrafficRank = -10299 };
+enum TEngine { seGoogle = -1604, seYahoo = -1381, seLinks = -11107, seTrafficRank = -10299 };
 enum TTool { toolRankings = -1659, toolLinks = -1658 }; // kinds of queries
 enum TQueryMode { qmPlain = 0, qmLinkCount = 1, qmTitles = 3 };
 

@@ -46,14 +46,19 @@ void StoreRanking(TDat &dat, const TViewData &view, int keyword, const TQueryRes
     TPositionValue position = view.Position(keyword);
     position.Add(scan);
     QList<TValue> values{{keyword, view.Name(meRanking), position.ToText()}};
+    QStringList gaps;
     int place = 0;
     for (const TSEDataRecord &page : result.Pages) {
         for (const TSEResult &one : page.Results) {
             ++place;
-            if (!one.Url.isEmpty())
+            if (one.Url.isEmpty())
+                gaps += QString::number(place);
+            else
                 values.append({keyword, view.AddressName(place), storedAddress(one)});
         }
     }
+    if (!gaps.isEmpty())
+        values.append({keyword, view.GapsName(), gaps.join(u',')});
     if (view.Shows(mePages) && !view.Options.ExactMatch)
         values += TotalValue(view, mePages, keyword, 0, result);
     dat.Store(values, {{keyword, view.AddressName(0), {}}});

@@ -422,8 +422,9 @@ void TRun::Private::askAboutCompetitors(const QList<TKeyword> &keywords, TMeasur
     QMap<QString, TCells> byAddress;
     for (const TKeyword &keyword : keywords) {
         for (const TCompetitor &competitor : view->Competitors(keyword.Id)) {
-            if (measure != meLinks || competitor.Address.contains(u'/')) // the figure of a whole host isn't that of its hidden page
-                byAddress[competitor.Address].append({measure, keyword.Id, competitor.Position});
+            const QString address = view->Address(keyword.Id, competitor.Position);
+            if (measure != meLinks || address.contains(u'/')) // the figure of a whole host isn't that of its hidden page
+                byAddress[address].append({measure, keyword.Id, competitor.Position});
         }
     }
     if (byAddress.isEmpty())

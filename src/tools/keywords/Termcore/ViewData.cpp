@@ -159,7 +159,7 @@ TViewData::TViewData(const TDat &dat, TView view)
     : Dat(dat), View(view), Options(dat.Options()), Services(TServices::Of(dat.ProjectId())), Settings(dat, view), Market(view, Options),
       Engine(view == vwDetails ? detailsEngine(Options) : Settings.Engine()), CountedKinds(Settings.CountedKinds()),
       MarkedKinds(Settings.MarkedKinds()), VisitsSource(visitsSource(Options.VisitsSource, Services)),
-      m_prefix(ViewName(view) + u':' + QString::number(Engine) + u':'), m_offered(findOffered())
+      m_prefix(ViewName(view) + u':' + QString::number(Engine) + u':'), m_gapsName(AddressName(0) + "none"), m_offered(findOffered())
 {
     std::ranges::copy_if(m_offered, std::back_inserter(m_columns), [this](TMeasure measure) { return isChosen(measure); });
 
@@ -266,16 +266,23 @@ TPositionValue TViewData::Position(int keyword) const
     return text ? TPositionValue::FromText(*text) : TPositionValue();
 }
 
+// It reads no address: a large basket has tens of thousands, and only a screenful is shown.
 QList<TCompetitor> TViewData::Competitors(int keyword) const
 {
     QList<TCompetitor> competitors;
     const TScan scan = lastResults(keyword);
+    const QStringList gaps = Dat.Value(keyword, m_gapsName).value_or(QString()).split(u',', Qt::SkipEmptyParts);
     for (int slot = 1; slot <= SlotCount; ++slot) {
         const int position = Options.Slots[slot - 1] ? scan.NthResultPosition(NaturalResults, slot) : 0;
-        if (const auto address = position ? Dat.Value(keyword, AddressName(position)) : std::nullopt)
-            competitors.append({slot, position, *address});
+        if (position && (gaps.isEmpty() || !gaps.contains(QString::number(position))))
+            competitors.append({slot, position});
     }
     return competitors;
+}
+
+QString TViewData::Address(int keyword, int position) const
+{
+    return Dat.Value(keyword, AddressName(position)).value_or(QString());
 }
 
 qint64 TViewData::HighestVisits(int keyword) const

@@ -48,7 +48,6 @@ struct TCompetitor
 {
     int Slot = 0;     // among the natural results, from 1
     int Position = 0; // among all
-    QString Address;  // without scheme; a bare host, without "/", where the engine hides the page
 };
 
 double CalcKei(qint64 searches, qint64 competingPages);
@@ -80,10 +79,12 @@ public:
     std::optional<double> Figure(TMeasure measure, int keyword, int position = 0) const;
     TPositionValue Position(int keyword) const;
     QList<TCompetitor> Competitors(int keyword) const; // in the chosen slots
+    QString Address(int keyword, int position) const;  // without scheme; a bare host, without "/", where the engine hides the page
     qint64 HighestVisits(int keyword) const;           // of that keyword's source, for its bar
 
     QString Name(TMeasure measure, int keyword = 0, int position = 0) const; // empty: it isn't a stored value
     QString AddressName(int position) const;                                 // 0: what all of them, and their figures, begin with
+    const QString &GapsName() const { return m_gapsName; }                   // the positions without address: "3,7"
     TVisitsSource VisitsSourceOf(int keyword) const;
 
 private:
@@ -92,6 +93,7 @@ private:
     TScan lastResults(int keyword) const; // without their time
 
     const QString m_prefix; // view and engine
+    const QString m_gapsName;
     const QList<TMeasure> m_offered;
     QList<TMeasure> m_columns;
     std::array<QString, meAdPosition + 1> m_names;

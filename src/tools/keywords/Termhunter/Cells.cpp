@@ -47,7 +47,6 @@ void TCells::SetView(std::shared_ptr<const TViewData> view, const THighlight &hi
 {
     m_view = std::move(view);
     m_highlight = highlight;
-    Competitors.clear();
     FiguresChanged();
     for (size_t range = 0; range < m_rangeStyles.size(); ++range) {
         m_rangeStyles[range] = {*zqStSkins::getStyle("row"), *zqStSkins::getStyle("bold")};
@@ -77,10 +76,13 @@ Ref<ITreeDraw> TCells::KeywordDraw(bool withCheck) const
 Ref<ITreeDraw> TCells::CompetitorDraw() const
 {
     const auto fill = [this](qintptr value, TCell &cell) {
-        const TCompetitor competitor = Competitors.value(value);
-        cell.link = "http://" + competitor.Address;
+        const TCellId id = TCellId::Of(value);
+        cell.link = "http://" + m_view->Address(id.Keyword, id.Position);
         cell.text = zqScanUtils::UrlToWide(cell.link).section("://", 1);
-        cell.toolTip = tr("Result %1").arg(competitor.Slot);
+        for (const TCompetitor &competitor : m_view->Competitors(id.Keyword)) {
+            if (competitor.Position == id.Position)
+                cell.toolTip = tr("Result %1").arg(competitor.Slot);
+        }
     };
     return CellDraw(fill, [](qintptr a, qintptr b, TSortType type) { // the best stays first
         return (TCellId::Of(a).Position - TCellId::Of(b).Position) * (type == stDesc ? -1 : 1);

@@ -30,7 +30,6 @@ public:
     Ref<zqTreeTable::ITreeDraw> KeywordDraw(bool withCheck) const;
     Ref<zqTreeTable::ITreeDraw> FigureDraw(Termcore::TMeasure measure);
     Ref<zqTreeTable::ITreeDraw> CompetitorDraw() const;
-    QHash<qintptr, Termcore::TCompetitor> Competitors; // by TCellId
 
 private:
     void fillFigure(Termcore::TMeasure measure, TCellId id, zqTreeTable::TCell &cell) const;

@@ -69,7 +69,7 @@ bool TKeywordList::eventFilter(QObject *watched, QEvent *event)
     if (!id || !id->Position)
         return false;
     if (!isMenu)
-        OpenInBrowser(m_cells.Competitors.value(*id).Address);
+        OpenInBrowser(m_cells.View()->Address(id->Keyword, id->Position));
     return true;
 }
 
@@ -81,9 +81,10 @@ void TKeywordList::makeTable(const QList<TMeasure> &measures, const QStringList 
     JXSEBaseDlg::AddDrawnColumn(*m_table, KeywordColumn, captions.first(), 200, m_cells.KeywordDraw(m_rows == Analysis));
     m_table->Columns().SetFill(ITreeColum::fillShare);
     m_table->SetDraw(1, KeywordColumn, m_cells.CompetitorDraw());
+    const int widest = m_rows != Analysis && measures.size() > 3 ? 104 : 240; // in half a window, the keyword needs room too
     for (qsizetype index = 0; index < measures.size(); ++index) {
         const TMeasure measure = measures[index];
-        const int width = qBound(80, fontMetrics().horizontalAdvance(captions[index + 1]) + 16, 240);
+        const int width = qBound(80, fontMetrics().horizontalAdvance(captions[index + 1]) + 16, widest);
         JXSEBaseDlg::AddDrawnColumn(*m_table, columnOf(measure), captions[index + 1], m_rows == Analysis && measure != meKei ? qMax(width, 130) : width,
             m_cells.FigureDraw(measure), measure == meRanking ? Qt::AlignLeft : Qt::AlignRight, isOfCompetitor(measure));
     }
@@ -95,7 +96,8 @@ void TKeywordList::makeTable(const QList<TMeasure> &measures, const QStringList 
     }
 }
 
-void TKeywordList::addRow(int keyword, const QList<TMeasure> &measures)
+// `positions` gets those of its competitors.
+void TKeywordList::addRow(int keyword, const QList<TMeasure> &measures, QSet<int> &positions)
 {
     const auto fill = [&](TCellId id) {
         m_table->Cell(KeywordColumn).SetValue(id);
@@ -109,10 +111,9 @@ void TKeywordList::addRow(int keyword, const QList<TMeasure> &measures)
     if (m_rows != Analysis || m_cells.View()->View != vwDetails)
         return;
     for (const TCompetitor &competitor : m_cells.View()->Competitors(keyword)) {
-        const TCellId id{keyword, competitor.Position};
-        m_cells.Competitors.insert(id, competitor);
         m_table->Row(keyword, competitor.Position);
-        fill(id);
+        fill({keyword, competitor.Position});
+        positions += competitor.Position;
     }
 }
 
@@ -136,12 +137,20 @@ void TKeywordList::Show(std::shared_ptr<const TViewData> view, const THighlight 
     if (captions != m_captions)
         makeTable(measures, captions);
 
+    QSet<int> positions;
     const bool checkedOnly = m_rows == Analysis && view->Options.CheckedOnly(view->View);
     for (const TKeyword &keyword : m_rows == Suggestions ? view->Dat.Suggestions() : view->Dat.Keywords()) {
         if (!checkedOnly || view->Dat.IsChecked(view->View, keyword.Id))
-            addRow(keyword.Id, measures);
+            addRow(keyword.Id, measures, positions);
     }
+    QStringList ofKeywords, ofCompetitors;
+    for (const TMeasure measure : m_rows == Suggestions ? QList<TMeasure>() : measures) {
+        for (const int position : isOfCompetitor(measure) ? positions : QSet{0})
+            (position ? ofCompetitors : ofKeywords) += view->Name(measure, 0, position);
+    }
+    view->Dat.ReadAhead(ofCompetitors); // sorting needs them all at once
     m_table->Update();
+    view->Dat.ReadAhead(ofKeywords); // the column that it was sorted by hasn't waited for the others
 
     const auto shown = m_tree->Root()->shown();
     if (focused && !shown.empty()) { // or the one that has taken its place

@@ -33,7 +33,7 @@ protected:
 
 private:
     void makeTable(const QList<Termcore::TMeasure> &measures, const QStringList &captions);
-    void addRow(int keyword, const QList<Termcore::TMeasure> &measures);
+    void addRow(int keyword, const QList<Termcore::TMeasure> &measures, QSet<int> &positions);
     std::optional<TCellId> idOf(const zqStSkinTree::TNode *node) const;
     zqStSkinTree::TNode *nodeOf(int keyword) const;
 

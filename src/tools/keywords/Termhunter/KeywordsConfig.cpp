@@ -127,13 +127,15 @@ void TfrmKeywordsConfig::Load()
     QCheckBox *enabled = named("cbEnableHighlighting", editor(m_edited.Enabled, tr("Enable KEI highlighting in the Keyword Suggestion tool")));
     QWidget *details = named("gbPlanner", panel(column({
         named("cbEnableHighlightingLeft", editor(m_edited.Suggestions, tr("Highlight KEI in the left pane of the “Get Suggestions” tab"))),
-        named("cbEnableHighlightingRight", editor(m_edited.Basket, tr("Highlight KEI in the basket"))),
-        rangesBox()})));
+        named("cbEnableHighlightingRight", editor(m_edited.Basket, tr("Highlight KEI in the basket")))})));
+    QWidget *ranges = rangesBox();
     details->layout()->setContentsMargins(24, 0, 0, 0);
     add(tr("KEI highlighting"),
-        column({group(tr("Configure highlighting of Keyword Effectiveness Index in reports"), column({enabled, details})), stretch}), all);
-    details->setVisible(m_edited.Enabled);
-    connect(enabled, &QCheckBox::toggled, details, &QWidget::setVisible);
+        column({group(tr("Configure highlighting of Keyword Effectiveness Index in reports"), column({enabled, details})), ranges, stretch}), all);
+    for (QWidget *part : {details, ranges}) {
+        part->setVisible(m_edited.Enabled);
+        connect(enabled, &QCheckBox::toggled, part, &QWidget::setVisible);
+    }
 }
 
 // Each range holds those below it, so that these go off with it.

@@ -306,7 +306,7 @@ void TTermhunterForm::addListCommands(TKeywordList &list, TKeywordList::TRows ro
         connect(engines, &QMenu::aboutToShow, this, [this, engines] {
             engines->clear();
             QList<QIcon> pictures;
-            for (const auto &engine : JXSECmn::GetSEIds(toolRankings, QList<int>{seGoogle, seBing}, pictures))
+            for (const auto &engine : JXSECmn::GetSEIds(toolRankings, QList<int>{seGoogle, seYahoo}, pictures))
                 engines->addAction(pictures.value(engine.ImageIndex), engine.Name, [this, id = engine.Id] { Attempt(this, [&] { SearchPhraseWith(id); }); });
         });
         m_commands.append({engines->menuAction(), hasSelection});

@@ -41,7 +41,7 @@ struct Analysis : testing::Test, Shop
         const TViewData view(dat, vwDetails);
         QStringList lines;
         for (const TCompetitor &one : view.Competitors(id(phrase)))
-            lines += QString("%1 %2 %3").arg(one.Slot).arg(one.Address).arg(view.Figure(meLinks, id(phrase), one.Position).value_or(-1));
+            lines += QString("%1 %2 %3").arg(one.Slot).arg(view.Address(id(phrase), one.Position)).arg(view.Figure(meLinks, id(phrase), one.Position).value_or(-1));
         return lines;
     }
 

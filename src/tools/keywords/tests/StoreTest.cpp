@@ -54,6 +54,31 @@ TEST_F(Baskets, AreMadeNamedAndRemembered)
     EXPECT_EQ(figures(), QStringList("Tea|7|"));
 }
 
+TEST_F(Baskets, GoWithTheirProject)
+{
+    dat.Add({{{.Phrase = "kept"}, {{"vxs:-1:anywhwere", "12"}}}});
+    const int kept = id("kept"), gone = kept + 1'000'000;
+    dat.Store({{gone, "vxs:-1:anywhwere", "7"}}); // of a keyword that has the number of the project
+    TDat other;
+    other.OpenProject(gone, {});
+    other.CreateBasket("Second", false);
+    other.Add({{{.Phrase = "lost"}, {{"vxs:-1:anywhwere", "5"}}}});
+    other.SetAllChecked(vwSummary, true);
+    other.SetInputs({"tea", {}, {}, {}});
+    const int lost = other.Keywords().first().Id, second = other.Basket().Id;
+
+    dat.DeleteProject(gone);
+    TDat after;
+    after.OpenProject(gone, {});
+    EXPECT_EQ(after.Baskets().size(), 1);
+    EXPECT_TRUE(after.KeywordsOf(second).isEmpty());
+    EXPECT_EQ(after.Inputs().LastKeywords, "");
+    EXPECT_FALSE(after.IsChecked(vwSummary, lost) || after.Value(lost, "vxs:-1:anywhwere"));
+    EXPECT_EQ(after.Value(gone, "vxs:-1:anywhwere"), "7");
+    EXPECT_EQ(after.Value(kept, "vxs:-1:anywhwere"), "12");
+    EXPECT_EQ(phrases(after.KeywordsOf(general)), QStringList("kept"));
+}
+
 TEST_F(Baskets, KeepAKeywordThatComesAgain)
 {
     dat.Add({{{.Phrase = "Green Tea", .Searches = 900, .Competition = 5'000'000'000}, {{"vxs:-1:anywhwere", "12"}}}});
@@ -115,6 +140,15 @@ TEST_F(Baskets, KeepValuesWholeHoweverTheyAreRead)
     dat.Store({{id("1"), "vxd:address", "new"}}, {{id("2"), "vxd:add", {}}});
     EXPECT_TRUE(dat.Value(id("1"), "vxd:address") == "new");
     EXPECT_FALSE(dat.Value(id("2"), "vxd:address"));
+
+    TDat ahead;
+    ahead.OpenProject(project, {});
+    ahead.ReadAhead({"vxd:other", "vxd:address"});
+    ahead.Store({{id("398"), "vxd:address", "meanwhile"}, {id("399"), "vxd:address", {}}});
+    for (int i = 3; i < 398; ++i)
+        ASSERT_TRUE(ahead.Value(id(QString::number(i)), "vxd:address") == QString(i * 30, u'茶')) << i;
+    EXPECT_TRUE(ahead.Value(id("398"), "vxd:address") == "meanwhile");
+    EXPECT_FALSE(ahead.Value(id("399"), "vxd:address"));
 }
 
 TEST_F(Baskets, AreFilledFromFilesOfAnyEncoding)
