@@ -1,12 +1,14 @@
 // The stand-in for the online service, with sample data, to try the suite by hand. It is never installed.
 //     onlineservice [address under which a proxy shows it]
 // It prints the lines for BIN/edition.ini, and obeys lines of its input:
-//     add ID ADDRESS | delete ID | news | notify TEXT | expire | next COMMAND STATUS [MESSAGE] | requests | quit
+//     add ID ADDRESS | delete ID | many COUNT | news | notify TEXT | expire | requests | quit
+//     next COMMAND STATUS [MESSAGE] | late COMMAND SECONDS | cut COMMAND | huge COMMAND | garble COMMAND    (its next answer)
 #include "online/Account.h"
 #include "online/Keywords.h"
 #include "online/News.h"
 #include "online/Projects.h"
 #include "online/Reports.h"
+#include "online/Rotation.h"
 #include "online/Support.h"
 #include "online/Upload.h"
 #include <fstream>
@@ -31,6 +33,7 @@ int main(int argc, char **argv)
     addKeywordCommands(service)->phrases = {{"tea", "1220000", "5400000000"}, {"green tea", "301000", "92000000"}, {"oolong", "74000", "8100000"},
         {"tea shop", "22200", "610000000"}, {"green tea from japan", "880", "41000"}, {"teapot", "40500", "97000000"}, {"tea & b&b", "5", ""}};
     addProjectUpload(service);
+    addRotationCommands(service);
     const auto reports = addReportCommands(service);
     reports->keywords = {{"green tea", 412}, {"oolong", 97}, {"tea shop", 31}, {"teapot", 2}};
 
@@ -47,6 +50,11 @@ int main(int argc, char **argv)
             projects->sites.remove(id.toInt());
             ++projects->stamp;
             service.notify("sites=d" + id);
+        } else if (order == "many") { // in place of all others
+            projects->sites.clear();
+            ++projects->stamp;
+            for (int n = 1; n <= id.toInt(); ++n)
+                projects->sites[1000 + n] = {{"site_url", QString("http://site%1.edition%2.example/").arg(n).arg(projects->stamp)}};
         } else if (order == "news") {
             service.notify("\"news=1,2\"");
         } else if (order == "notify") {
@@ -55,6 +63,14 @@ int main(int argc, char **argv)
             service.endSession();
         } else if (order == "next") {
             service.next(id, {.status = line.section(u' ', 2, 2).toInt(), .message = line.section(u' ', 3), .sleep = 1});
+        } else if (order == "late") {
+            service.next(id, {.delay = std::chrono::seconds(line.section(u' ', 2).toInt())});
+        } else if (order == "cut") {
+            service.next(id, {.cutAfter = 60});
+        } else if (order == "huge") {
+            service.next(id, {.body = "SessionStatus=0\r\nfiller=" + QByteArray(70 << 20, 'x')});
+        } else if (order == "garble") {
+            service.next(id, {.body = QByteArray::fromHex("1f8b08ff00c328").repeated(40)});
         } else if (order == "requests") {
             std::cout << qPrintable(service.commands()) << std::endl;
         } else if (order == "quit") {

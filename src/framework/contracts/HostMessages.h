@@ -15,6 +15,7 @@ enum HostMessage {
     WM_REPORTCOMMAND = 3038,      // to the front tool window: 1 print, 2 preview, 3 export, 4 mail, 5 publish
     WM_REPORTACTIONS = 3039,      // wParam: such a number, lParam: 0 or 1; wParam -1, lParam: a bit for each, -1: ask the tool
     WM_QUERYREPORTACTIONS = 3040, // to the front tool window: its bits
+    WM_UPDATECHECK = 3041,        // wParam 1: the user asks, and is told the result
     WM_GETDATABASE = 3043,        // gives the platform::Database * of the projects
     WM_SETTINGSFORWARD = 3045,    // lParam: a platform::Transaction **, where an open settings dialog puts its own and answers 1
     WM_HELPJUMP = 3049,           // wParam: a help file, lParam: a topic in it or 0

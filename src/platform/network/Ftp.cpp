@@ -1,6 +1,7 @@
 #include "platform/network/Ftp.h"
 #include "platform/objects/Text.h"
 #include <QBuffer>
+#include <QDeadlineTimer>
 #include <QFile>
 #include <QRandomGenerator>
 #include <QRegularExpression>
@@ -16,13 +17,14 @@ using namespace std::chrono_literals;
 namespace platform {
 
 constexpr qint64 LongestListing = 128 << 20;
-constexpr long BufferSize = 256 << 10;
+constexpr long BufferSize = 64 << 10; // made anew for each file: a larger one would be mapped and unmapped each time
 
 struct FtpClient::Connection
 {
     const std::unique_ptr<CURLM, CURLMcode (*)(CURLM *)> multi{curl_multi_init(), curl_multi_cleanup}; // keeps it open
     const std::unique_ptr<CURL, void (*)(CURL *)> easy{curl_easy_init(), curl_easy_cleanup};
     bool talked = false;
+    QDeadlineTimer serveAgain{0};
 };
 
 struct FtpClient::Request
@@ -327,6 +329,8 @@ bool FtpClient::perform(const Request &request)
         return fail(tr("426 Operation aborted."));
     if (result == CURLE_WRITE_ERROR && request.listCommand)
         return fail(tr("The server's listing has no end."));
+    if (result == CURLE_SEND_ERROR && m_upload == Upload::Accepted && request.sends && m_replyCode < 400)
+        return fail(tr("The server takes no more of the file. Its disk may be full, or the connection has dropped."));
     return m_replyCode < 400 && fail(QString::fromUtf8(curl_easy_strerror(result)));
 }
 
@@ -339,15 +343,25 @@ int FtpClient::transfer(const Request &request)
         curl_easy_setopt(easy, CURLOPT_VERBOSE, 0L); // the farewell is no answer to the request
         curl_multi_remove_handle(multi, easy);
     });
+    // Serving messages in each round would cost more than a small file does.
+    const auto isAborted = [&] {
+        if (!m_connection->serveAgain.hasExpired())
+            return false;
+        m_connection->serveAgain.setRemainingTime(5ms);
+        return waitFor(m_aborted, 0ms);
+    };
+    if (m_aborted.isSet())
+        return CURLE_ABORTED_BY_CALLBACK;
     int quietRounds = 0;
-    while (!waitFor(m_aborted, 0ms) && (!onProgress || onProgress(request.data ? request.data->pos() : 0))) {
+    while (!isAborted() && (!onProgress || onProgress(request.data ? request.data->pos() : 0))) {
         int count = 0;
         curl_multi_perform(multi, &count);
         if (const CURLMsg *done = curl_multi_info_read(multi, &count))
             return done->data.result;
         // Soon after an answer the library may have its next step ready, and yet wait for no socket at all.
         quietRounds = std::exchange(m_connection->talked, false) ? 0 : std::min(quietRounds + 1, 6);
-        curl_multi_poll(multi, nullptr, 0, quietRounds < 2 ? 0 : 1 << (quietRounds - 1), nullptr);
+        if (quietRounds >= 2)
+            curl_multi_poll(multi, nullptr, 0, 1 << (quietRounds - 1), nullptr);
     }
     return CURLE_ABORTED_BY_CALLBACK;
 }

@@ -3,6 +3,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
+#include "platform/system/IniFile.h"
 #include "platform/system/LockFile.h"
 #include <QCryptographicHash>
 #include <QDir>
@@ -112,10 +113,12 @@ void updateProgramFolder(const QString &shipped)
         brought.insert(file.path, file.sum);
     // Until all is copied either one may be there: a start that is killed here must not make it look like the user's own.
     writeFile(record, last + text);
+    const bool isUpdatedFurther = contents(folder + QStringLiteral("DB/sekb.revision")).toInt()
+        > IniFile(shipped + QStringLiteral("/BIN/revisions.ini")).value(QStringLiteral("Core"), QStringLiteral("DBRevision")).toInt();
     for (const Sum &file : offered) {
         const QString target = folder + file.path;
         // The search engines' rules and the support's answers are never the user's own, but a database file changes with each use.
-        const bool isKnowledge = file.path == u"DB/sekb.qdb" || file.path == u"DB/support.qdb";
+        const bool isKnowledge = (file.path == u"DB/sekb.qdb" && !isUpdatedFurther) || file.path == u"DB/support.qdb";
         const auto isOurs = [&] { return isKnowledge || brought.contains(file.path, checksum(target)); };
         if (!isThere(file) || (brought.values(file.path) != QByteArrayList{file.sum} && isOurs()))
             copyOver(shipped + u'/' + file.path, target);

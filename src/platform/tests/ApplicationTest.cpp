@@ -72,6 +72,16 @@ TEST(ProgramFolder, GetsWhatShipsAndKeepsWhatTheUserChanged)
         EXPECT_THAT(found(), ElementsAre(version, "edited", "mine", version, version));
     }
 
+    // A knowledge base that an update has made newer than the shipped one stays.
+    write(inFolder(names[4]), "updated");
+    write(inFolder("DB/sekb.revision"), "5000");
+    ship("3b");
+    EXPECT_EQ(found().last(), "updated");
+    write(shipped.filePath("BIN/revisions.ini"), "[Core]\nDBRevision=5000");
+    ship("3");
+    EXPECT_EQ(found().last(), "3");
+    QFile::remove(inFolder("DB/sekb.revision"));
+
     // A start that brought version 4 was killed after its first file.
     const QByteArray four = QCryptographicHash::hash("4", QCryptographicHash::Sha1).toHex() + "  plain\n";
     write(inFolder(QStringLiteral(".shipped")), contents(inFolder(QStringLiteral(".shipped"))) + four);

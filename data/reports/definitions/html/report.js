@@ -62,8 +62,10 @@ function summary() {
                  adver: ['Ads'], image: ['Images'], video: ['Videos'], news: ['News'],
                  shop: ['Shopping'], map: ['Maps'], place: ['Places'], blog: ['Blogs'], discus: ['Discussions'], book: ['Books'],
                  realtime: ['Real time']};
-    var html = '', count = 0;
+    var html = '', count = 0, shown = treeTable();
     eachRow('summary', function(cell) {
+        if (cell('id') && cell('id') != shown)
+            return;
         for (var key in kinds) {
             var kind = kinds[key], value = cell(key);
             if (!value && (count >= 5 || option('report::summary_nonzero')))

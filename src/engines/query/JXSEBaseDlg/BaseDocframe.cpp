@@ -240,6 +240,11 @@ void TBaseDocframe::SetHistoryCaption(const QString &text)
     static_cast<QToolButton *>(m_history)->setText(text);
 }
 
+void TBaseDocframe::AddBottomControl(QWidget *control)
+{
+    m_bottom->insertWidget(m_bottom->indexOf(m_history), control);
+}
+
 void TBaseDocframe::AddNotice(QWidget *notice)
 {
     m_notices->addWidget(notice);

@@ -161,6 +161,7 @@ protected:
     void SetFilterControl(QWidget *selector);
     void SetHistoryCaption(const QString &text);
     void AddNotice(QWidget *notice);
+    void AddBottomControl(QWidget *control); // before "History"
     void SetScanPanel(QWidget *panel); // shown below the report while a scan runs
     // In the menus of the tree and of "History", and off while a scan runs; the first is the button's own and that of a double click.
     // Without a text a separator.

@@ -250,6 +250,8 @@ void TReportManagerFrame::run(void (IJXSEReport::*step)())
     m_window.SetMainStatusText(tr("Scanning... Press 'Stop' to end the task."));
     try {
         (m_page->*step)();
+    } catch (const Abort &) {
+        return endScan();
     } catch (const Exception &error) {
         JXSECmn::MexUnError(error.text());
         return endScan();

@@ -3,6 +3,7 @@
 #include "framework/contracts/Report.h"
 #include "jxReportOnline/Online.h"
 #include "platform/objects/Text.h"
+#include "zqBase/OnlineService.h"
 #include <QSet>
 
 namespace jxReportOnline {
@@ -73,6 +74,19 @@ void fill(const QString &report, const TKeywordQuery &query, TKeywordList &list)
 }
 
 } // namespace
+
+bool Pomvia_Active(int project)
+{
+    const auto site = zqBase::HasOnlineService() ? core::SiteManager()->ById(project) : nullptr;
+    return site && site->Value("STAT_ACTIVATED").toInt();
+}
+
+bool GoogleAnal_Active()
+{
+    const auto manager = zqBase::HasOnlineService() ? core::manager<IGAnalyticsManager>("jxReportOnline") : nullptr;
+    const auto tokens = manager ? manager->GetTokenList() : nullptr;
+    return tokens && !tokens->IsEmpty();
+}
 
 TKeywordReport ReadKeywordReport(KeywordSource source, const TKeywordQuery &query)
 {

@@ -13,6 +13,10 @@
 
 namespace jxReportOnline {
 
+// Whether a source is set up; without a service none is. They ask nobody.
+bool Pomvia_Active(int project);
+bool GoogleAnal_Active(); // the account is the same for all projects
+
 struct TKeywordQuery
 {
     int project = 0;

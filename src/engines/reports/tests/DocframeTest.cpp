@@ -28,6 +28,13 @@ using testing::HasSubstr, zqStSkinTree::TTree, zqxml::TXmlDocument;
 
 namespace {
 
+QString shipped(const QString &name)
+{
+    useShippedDefinitions();
+    const auto archive = core::manager<jxFactory::IzqArchiveFactory>("jxFactory")->OpenArchive(definitionsFile(), jxFactory::ReadOnly);
+    return QString::fromUtf8(archive->FindObject(name)->GetData());
+}
+
 struct ReportFrame : testing::Test
 {
     static void SetUpTestSuite()
@@ -39,14 +46,17 @@ struct ReportFrame : testing::Test
     }
     ReportFrame()
     {
-        const QString table = R"x(<transform><rows ref_id="shown"><row transform:from="main">
+        const QString table = R"x(<transform><script rref="html/report.js"/><rows ref_id="shown"><row transform:from="main">
                 <object ref_id="Day" transform:value="day"><link transform:value="day" rlink="report=plain&amp;period=day"/></object>
                 <object ref_id="Ours" transform:value="ours"/><object ref_id="Others" transform:value="others"/></row></rows>
             <rows ref_id="pages"><row><object ref_id="a"><link value="1-3" rlink="batch=0"/></object>
                 <object ref_id="b"><link value="4-6" rlink="batch=1"/></object></row></rows></transform>)x";
-        writeDefinitions({{"plain", table + "<render><tree render:from='shown'/></render>"},
+        writeDefinitions({{"html/default.htm", shipped("html/default.htm")}, {"html/report.js", shipped("html/report.js")},
+                          {"plain", table + "<render><tree render:from='shown'/></render>"},
                           {"tree", "<transform/><render><csv render:from='tree'/></render>"},
                           {"ping", table + R"x(<render><tree render:from="shown"/><tree ref_id="batches" render:from="pages"/>
+                              <html><xChart/><data from="shown" render:from="shown"/></html>
+                              <excel><xChart/><data from="shown" render:from="shown"/></excel>
                               <csv render:from="shown"/><xChart render:from="shown"><xlabels object="Day"/>
                               <series type="Bar" object="Ours"/><series type="Line" object="Others"/></xChart></render>)x"}});
         open();
@@ -213,6 +223,16 @@ TEST_F(ReportFrame, ExportsWhatIsSeen)
     const auto data = frame->GetOutputReport()->GetData();
     EXPECT_TRUE(data->FindTable("report_images") && data->FindTable("tree"));
     EXPECT_TRUE(data->Params()->GetValue("sessionxml://command_line").isNull());
+
+    const auto page = [this] {
+        const auto renderer = frame->GetOutputReport()->Renderer<jxReport::IreportRendererHTML>();
+        renderer->SetInMemory(true);
+        return query<jxReport::IrenderedReportData>(renderer->Render())->GetData("index.htm");
+    };
+    const QByteArray whole = page();
+    EXPECT_TRUE(whole.contains("Tue"));
+    in<QToolButton>("btnChart").click();
+    EXPECT_EQ(page().count("<img"), whole.count("<img") - 1) << "without the hidden chart";
 
     open({.report_sort = true});
     show("ping");

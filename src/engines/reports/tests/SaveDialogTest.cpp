@@ -26,6 +26,13 @@ TEST(SaveDialog, GivesTheFormatsExtensionAndRemembersTheFolder)
     }
     EXPECT_EQ(zqExport::TSaveDialogEx("Export", 7).directory().path(), folder.path());
     EXPECT_EQ(zqExport::TSaveDialogEx("Export", 8).directory().path(), folder.path());
+
+    const QTemporaryDir other;
+    zqExport::TSaveDialogEx typedInto("Export", 7);
+    typedInto.setNameFilters({"Page (*.htm)"});
+    typedInto.findChild<QLineEdit *>("fileNameEdit")->setText(other.filePath("b.htm"));
+    static_cast<QDialog &>(typedInto).accept();
+    EXPECT_EQ(zqExport::TSaveDialogEx("Export", 7).directory().path(), other.path());
 }
 
 TEST(Report, IsExportedInTheFormatsThatItsDefinitionHas)

@@ -48,7 +48,7 @@ void TSaveDialogEx::accept()
     QFileDialog::accept();
     if (result() != Accepted)
         return;
-    const QString folder = directory().absolutePath();
+    const QString folder = QFileInfo(FileName()).absolutePath(); // a typed path may lead out of the one that is shown
     zqVaxoUtils::TZQStorage storage;
     storage.WriteVariant(Group, Name, folder);
     if (m_project)

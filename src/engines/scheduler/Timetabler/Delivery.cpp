@@ -45,6 +45,8 @@ void Delivery::fill(const Ref<core::ITask> &task, const QString &id, int project
     const auto report = m_manager->CreateReport(id);
     const auto params = report->GetData()->Params();
     params->SetValue("project::localid", project);
+    if (m_publishing) // online, readers choose the view themselves: a tool may add the others
+        params->SetValue("report::publishing", true);
     const auto filler = query<core::IReportableTask>(task);
     if (!(filler ? filler->FillReport(report, 0) : query<core::IReportable>(task)->FillReport(id, report, 0)))
         return;

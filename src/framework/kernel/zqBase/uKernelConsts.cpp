@@ -1,7 +1,7 @@
 #include "zqBase/uKernelConsts.h"
 #include "platform/system/Application.h"
 #include "platform/system/IniFile.h"
-#include "zqBase/OnlineService.h"
+#include "zqBase/Updates.h"
 
 namespace zqBase {
 
@@ -25,6 +25,11 @@ QString SupportAddress()
 QString ServiceAddress()
 {
     return edition("Service", "Address", "");
+}
+
+QByteArray UpdateKey()
+{
+    return QByteArray::fromBase64(edition("Update", "PublicKey", "").toLatin1());
 }
 
 QByteArray ServiceKey(ServiceKeyKind kind)

@@ -1,6 +1,8 @@
+#include "KnowledgeUpdate.h"
 #include "Logbookmgr/Statistic.h"
 #include "Posiexport/ProjectExport.h"
 #include "Sessionxml/Commands.h"
+#include "framework/contracts/HostMessages.h"
 #include "framework/contracts/Monitoring.h"
 #include "modal.h"
 #include "online/Account.h"
@@ -22,6 +24,7 @@
 #include "zqVaxoKrnl/ServerSites.h"
 #include "zqVaxoKrnl/SitesOffline.h"
 #include "zqVaxoUtils/uStorage.h"
+#include "zqVaxoUtils/uzqTools.h"
 #include <QCheckBox>
 #include <QLabel>
 #include <QLineEdit>
@@ -166,6 +169,14 @@ TEST_F(Online, ForgetsARejectedAccountAndLogsOffAtTheEnd)
     service.next("open", {.status = 8, .message = "Closed"});
     EXPECT_THROW(OnlineSession()->OpenServiceSession(), Sessionxml::ESessionError);
     EXPECT_EQ(ReadUser().Name + ReadUser().Password, "");
+}
+
+TEST_F(Online, StaysLoggedOffWhenANoticeComesWithThat)
+{
+    start();
+    service.notify("news=1");
+    form->RunCommand("acLogoff");
+    EXPECT_EQ(service.commands(), "close");
 }
 
 TEST_F(Online, ChangesTheAccount)
@@ -504,4 +515,48 @@ TEST_F(Upload, AlwaysTellsHowItHasEnded)
         QTimer::singleShot(0, [] { press(*qobject_cast<QDialog *>(QApplication::activeModalWidget()), QDialogButtonBox::Yes); });
     });
     EXPECT_TRUE(soon([&] { return form->UpdateCommands(), form->Command("acOnlineExport")->isEnabled(); })) << "closing stops it";
+}
+
+TEST_F(Online, OffersANewKnowledgeBaseAndInstallsIt)
+{
+    start(false);
+    EXPECT_FALSE(form->Command("acUpdaterLite")); // without a key
+    form.reset();
+
+    const KnowledgeUpdate update;
+    const Edition withKey(service.edition() + update.editionLines());
+    const QByteArray shipped = platform::readFile(platform::programFile("DB/sekb.qdb"));
+    const QByteArray list = update.publish(service.web(), "http://" + service.web().address().toUtf8());
+    service.web().serve("/cgi-bin/update81.pl", [list](const WebRequest &request) {
+        return WebAnswer{.body = request.path.contains("type=check&revision=") ? "DBrevision=5000\r\nDBupdate_msg=New <rules>\r\nDBupdate_desc=a#nb" : list};
+    });
+    start(false);
+    const auto check = [] { platform::sendMessage(zqVaxoUtils::MainFormHandle(), WM_UPDATECHECK, 1); };
+    const auto isOffered = [this](const char *button) { return !control(*form, button).isHidden(); };
+    bool wasAsked = false;
+    inDialog("Notification", [&](QDialog &dialog) {
+        shoot(dialog, "update");
+        wasAsked = true;
+        dialog.reject();
+    });
+    check();
+    ASSERT_TRUE(soon([&] { return wasAsked; }));
+    EXPECT_TRUE(isOffered("miUpdateKB"));
+
+    answer("Notification", QDialogButtonBox::Ok);
+    answer("Information", QDialogButtonBox::No);
+    form->RunCommand("acUpdaterLite");
+    ASSERT_TRUE(soon([&] { return isOffered("miInstallUpdateKB"); }));
+    EXPECT_FALSE(KnowledgeUpdate::installedVariables().contains("DBRevision=5000"));
+
+    answer("Information", QDialogButtonBox::Yes);
+    form->RunCommand("acInstallLiteUpdate");
+    EXPECT_TRUE(KnowledgeUpdate::installedVariables().contains("DBRevision=5000"));
+    EXPECT_FALSE(isOffered("miInstallUpdateKB") || isOffered("miUpdateKB"));
+    log();
+    check();
+    EXPECT_TRUE(soon([&] { return std::ranges::any_of(log(), [](const std::string &line) { return line.ends_with("No update is required."); }); }));
+
+    platform::writeFile(platform::programFile("DB/sekb.qdb"), shipped);
+    platform::Registry::setValue(zqBase::RegCoreKey(), "DBRevision", 998);
 }

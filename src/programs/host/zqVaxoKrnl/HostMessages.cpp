@@ -97,8 +97,12 @@ static void showMessage(const std::unique_ptr<zqVaxoUtils::TMsgRec> &message, co
 static void setUpService(int service, int project)
 {
     const QMap<int, QString> commands{{1001, "acStatWizard"}, {1002, "acMonitor"}, {1003, "acGAnalytics"}};
-    if (commands.contains(service) && project > 0)
+    if (!commands.contains(service) || project <= 0)
+        return;
+    if (HostForm()->Command(commands[service]))
         PostAction(commands[service], QString::number(project));
+    else
+        QMessageBox::information(QApplication::activeWindow(), tr("Information"), tr("The tool that sets this service up is not installed."));
 }
 
 void HandleHostMessages(THostForm &form)

@@ -33,6 +33,7 @@
 #include "zqVaxoKrnl/Synchronizing.h"
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoKrnl/ToolWindows.h"
+#include "zqVaxoKrnl/Updates.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QChildEvent>
 #include <QDockWidget>
@@ -189,6 +190,7 @@ void THostForm::addCommands()
         AddOnlineExport(*this);
         AddSynchronizing(*m_online, *m_taskBar);
         AddNews(*this, *m_online, *m_taskBar);
+        AddUpdates(*this, *m_taskBar);
     }
     AddQuickLaunch(*this, *m_taskBar);
     AddCommand("acResumeLastSession", {}, [](const QString &) { ResumeLastSession(); });
@@ -293,6 +295,7 @@ void THostForm::StartServices()
     if (core::SchedulerManager())
         return;
     ReadRevisions();
+    StartUpdates();
     m_services->Activate();
 }
 

@@ -326,6 +326,9 @@ void TOnlineSession::dataChanged(const QString &text)
 {
     static const QStringList order{"sites", "pgroups", "ptrans", "pages", "news", "get_script", "get_script_ext", "get_countries",
                                    "mntControl", "clients", "dump_journal"};
+    // One that comes with the log-off would log on again. It stays unconfirmed, for the next session.
+    if (!m_service.IsLogged())
+        return;
     // Each confirmation may bring the next notice. A service that never ends with them is heard again with the next command.
     if (m_noticeDepth > 2 * order.size())
         return;

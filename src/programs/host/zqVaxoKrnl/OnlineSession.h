@@ -34,6 +34,7 @@ public:
     // Both return when the answer's handler has run, and throw ESessionError. The second is for what the user waits for.
     void Send(const QString &command, const QString &data = {});
     void SendAndWait(const QString &command, const QString &data = {}, bool secure = false);
+    void Abort() { m_service.Abort(); } // what these wait for
     void OnAnswer(const QString &command, std::function<void(const TAnswer &answer)> handler);
     void OnLogOn(std::function<void(const TAnswer &answer)> handler) { m_logOnHandlers += std::move(handler); }
 

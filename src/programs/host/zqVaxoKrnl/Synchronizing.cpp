@@ -294,7 +294,7 @@ void CheckDataStamps(const TAnswer &answer)
             DeleteStamps(block.kind); // so each site's are fetched in full
     }
     if (isStampChanged(answer.Value("s_sites_crc"), "SITES")) {
-        const zqDialogUtils::Splash splash(tr("Sorvane is updating your Projects... Please wait."), HostForm());
+        const zqDialogUtils::Splash splash(tr("Sorvane is updating your Projects... Please wait."), tr("Cancel"), [&session] { session.Abort(); }, HostForm());
         session.Send("sites");
     }
     // After the projects, to which their data belong.

@@ -11,6 +11,7 @@
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/ProjectSelector.h"
 #include "zqVaxoKrnl/TaskBar.h"
+#include "zqVaxoKrnl/Updates.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QMdiArea>
 #include <QMdiSubWindow>
@@ -58,6 +59,7 @@ static void openWindow(const Ref<IPluginHelper> &plugin, const Ref<core::ICaptur
 
 void StartTool(const Ref<IPluginHelper> &plugin, const Ref<core::ISiteGeneric> &project)
 {
+    WaitForKBInstall();
     const auto &site = plugin->Info().site;
     if (!site || !site->siteDepended)
         return openWindow(plugin, {});
@@ -184,8 +186,8 @@ void TToolWindows::showCaption(const IPluginFormHelper &window)
     const auto project = window.GetLock() && info.site && info.site->siteDepended ? window.GetLock()->GetSite() : nullptr;
     const QString caption = project ? info.shortCaption + " :: " + project->GetDescription() : info.shortCaption;
     if (auto *button = window.GetButton()) {
-        button->setText(caption);
-        button->setToolTip(caption + " :: " + info.longCaption);
+        button->setText(QString(caption).replace(u'&', "&&"));
+        button->setToolTip("<p style='white-space: pre'>" + (caption + " :: " + info.longCaption).toHtmlEscaped() + "</p>");
     }
 }
 

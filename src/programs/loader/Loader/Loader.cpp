@@ -2,6 +2,7 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
+#include "platform/system/IniFile.h"
 #include "platform/system/Registry.h"
 #include "platform/threads/Messages.h"
 #include "platform/threads/Sync.h"
@@ -97,6 +98,19 @@ void RollbackPendingTransaction()
         RunBackupTool({"rollback"});
 }
 
+// What a setup program would have written.
+void registerInstallation()
+{
+    const platform::IniFile shipped(platform::programFile("BIN/revisions.ini"));
+    const int updated = Registry::value(RegCoreKey(), "DBRevision", 0).toInt();
+    const QVariantMap values{{"", platform::programFolder()}, {"Revision", shipped.value("Core", "Revision").toInt()},
+                             {"DBRevision", std::max(updated, shipped.value("Core", "DBRevision").toInt())}};
+    for (const auto &[name, value] : values.asKeyValueRange()) {
+        if (Registry::value(RegCoreKey(), name) != value)
+            Registry::setValue(RegCoreKey(), name, value);
+    }
+}
+
 Outcome startUp()
 {
     if (hasSwitch("uninst")) {
@@ -114,6 +128,7 @@ Outcome startUp()
     NamedMutex loading("SORVANEDESK:LOADER");
     if (!loading.tryLock())
         return Ended;
+    registerInstallation();
     if (!hasSwitch("skipdbm"))
         RollbackPendingTransaction(); // before anything is checked or saved
     const bool dirty = !hasSwitch("skipemergency") && EmergencyCheck();

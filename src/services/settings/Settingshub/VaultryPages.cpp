@@ -78,6 +78,7 @@ private:
         }
         QWidget *weekdays = panel(row(week << stretch));
         weekdays->layout()->setContentsMargins(24, 0, 0, 0);
+        weekdays->layout()->setSpacing(2);
         QSpinBox *days = named("sePeriodDay", editor(m_edited.PeriodDay, 1, 999)), *ofMonth = named("sePeriodDOM", editor(m_edited.PeriodDOM, 1, 31));
         days->setAccessibleName(tr("Days"));
         ofMonth->setAccessibleName(tr("Day of the month"));

@@ -5,6 +5,7 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
+#include "zqBase/Updates.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include <QTreeWidget>
 
@@ -91,6 +92,11 @@ void TGenSettingsBox::LoadSettings()
     add(tr("Color scheme"), NewColorSchemePage(), reports);
     add(tr("Language"), NewLanguagePage(), reports);
 
+    if (zqBase::TakesUpdates()) {
+        auto *updates = addGroup(tr("Automatic updates"), {
+            text(tr("Search engines change their pages often. The Knowledge Base holds the rules by which Sorvane reads them."))});
+        add(tr("Knowledge base"), NewKnowledgeBasePage(), updates);
+    }
     auto *vaultry = addGroup(tr("Vaultry"), {
         text(tr("Where backups of your projects go, when they are made, and what happens to the data files after a crash."))});
     add(tr("Backup directory"), NewBackupDirectoryPage(), vaultry);

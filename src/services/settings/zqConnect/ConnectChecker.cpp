@@ -84,11 +84,12 @@ private:
     {
         QUrl site;
         if (!zqVaxoCtrls::TSessionport::IsAvailable()) {
-            const auto project = core::SiteManager()->ById(int(platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_CURRENTPROJECT)));
+            const auto selected = core::SiteManager()->ById(int(platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_CURRENTPROJECT)));
+            const auto project = selected ? selected : core::SiteManager()->Projects().value(0);
             if (!project)
-                throw Exception(tr("The test asks the site of the selected project. Please select a project first."));
+                throw Exception(tr("The test asks the site of a project. Please add one first."));
             site = QUrl::fromUserInput(project->GetUrl());
-            LogLine(tr("The server is that of the selected project, %1").arg(site.host()));
+            LogLine(tr("The server is that of the project \"%1\": %2").arg(project->GetDescription(), site.host()));
         }
         int overall = NoError;
         for (const bool secure : {false, true}) {
@@ -111,7 +112,7 @@ private:
             overall |= kinds;
             SetProgress(1 + secure);
         }
-        LogLine(tr("The test of Sorvane Updater is skipped: this installation takes no updates."));
+        LogLine(tr("The test of Sorvane Updater is skipped: the program does not update itself."));
         SetProgress(3);
     }
 };

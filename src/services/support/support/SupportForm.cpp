@@ -38,8 +38,10 @@ public:
         QCheckBox *const questions = named("cbQuestions", editor(search.InQuestions, tr("Support Center &Questions")));
         QCheckBox *const answers = named("cbAnswers", editor(search.InAnswers, tr("Support Center &Answers")));
         setContent(form({{tr("&Look for:"), text},
-                         {tr("Look in:"), column({questions, answers})},
-                         {tr("Options:"), column({editor(search.CaseSensitive, tr("&Case sensitive")), editor(search.ExactPhrase, tr("Search &exact phrase"))})}}));
+                         {tr("Look in:"), questions},
+                         {{}, answers},
+                         {tr("Options:"), editor(search.CaseSensitive, tr("&Case sensitive"))},
+                         {{}, editor(search.ExactPhrase, tr("Search &exact phrase"))}}));
         const auto enable = [this, &search] { button(QDialogButtonBox::Ok)->setEnabled(!search.Text.trimmed().isEmpty() && (search.InQuestions || search.InAnswers)); };
         connect(text, &QLineEdit::textChanged, this, enable);
         for (const QCheckBox *place : {questions, answers})
@@ -102,6 +104,8 @@ TfmSupport::TfmSupport(const Ref<core::IPluginHelper> &helper, const Ref<IInterf
     setProperty("helpContext", 29000);
     QPushButton *const find = named("btnSearch", button(tr("Search"), [this] { search(); }, "main/colored-buttons/search"));
     addAction({}, QKeySequence::Find, find, &QPushButton::click)->setShortcutContext(Qt::WidgetWithChildrenShortcut);
+    for (QComboBox *list : {m_subjects, m_topics})
+        list->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     m_left = panel(column({grow(group(tr("Questions"), {form({{tr("&Subject:"), m_subjects}, {tr("&Topics:"), m_topics}}), grow(m_questions)}), 2),
                            grow(m_results), row({find, stretch})}));
     m_left->layout()->setContentsMargins({});
@@ -141,10 +145,10 @@ QLayout *TfmSupport::toolBar()
         }
     });
     m_historyList = named("btnHistory", menuButton(tr("History list"), menu));
-    QPushButton *const maximize = named("btnMaximize", button(tr("Maximiz&e")));
+    QPushButton *const maximize = named("btnMaximize", button(tr("Ma&ximize")));
     connect(maximize, &QPushButton::clicked, this, [this, maximize] {
         m_left->setVisible(m_left->isHidden());
-        maximize->setText(m_left->isHidden() ? tr("Restor&e") : tr("Maximiz&e"));
+        maximize->setText(m_left->isHidden() ? tr("Rest&ore") : tr("Ma&ximize"));
     });
 
     const auto reports = new zqVaxoCtrls::TReportMgr(this);
@@ -164,7 +168,7 @@ QLayout *TfmSupport::requestButtons()
         return row({});
     const auto asks = [sender](sendmgr::RequestKind kind) { return [=] { sender->SendRequest({kind, sendmgr::AllLogs}); }; };
     return row({stretch, named("btnQuestion", button(tr("Ask a &Question"), asks(sendmgr::SupportRequest))),
-                named("btnFeature", button(tr("Suggest a New &Feature"), asks(sendmgr::FeatureRequest))),
+                named("btnFeature", button(tr("Suggest a &New Feature"), asks(sendmgr::FeatureRequest))),
                 named("btnBug", button(tr("Report a &Bug"), asks(sendmgr::ProblemsReport)))});
 }
 
@@ -257,7 +261,7 @@ void TfmSupport::follow(const QString &link)
     if (const int question = m_shown ? m_shown->Links.value(link) : 0)
         open(question);
     else if (link.startsWith(u"settings://"))
-        core::EventManager()->Channel("ui.notify.forms")->Post({}, 10, link);
+        core::EventManager()->Channel("ui.notify.forms")->Post(std::make_shared<Object<core::IHostLinkWindow>>(), 10, link);
     else
         zqHtmlPreview::OpenLink(link);
 }

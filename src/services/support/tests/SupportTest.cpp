@@ -143,8 +143,10 @@ TEST(Requests, GoByMailWithoutAServiceAndKeepTheTextAfterAFailure)
         press(dialog, QDialogButtonBox::Ok);
         EXPECT_TRUE(refusing.commands().isEmpty());
         type(dialog, "anna@a.test");
+        dialog.findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Ok)->setFocus();
         press(dialog, QDialogButtonBox::Ok);
         EXPECT_TRUE(control(dialog, "lblFailure").isVisible());
+        EXPECT_EQ(dialog.focusWidget(), &control(dialog, "memBody")) << "not Cancel";
         use(taking);
         press(dialog, QDialogButtonBox::Ok);
         answer("Sorvane Support Center", QDialogButtonBox::Ok);
@@ -195,6 +197,15 @@ TEST(SupportCenter, ShowsFindsAndRemembersAnswers)
     control<QPushButton>(*window, "btnSearch").click();
     const QString found = shown();
     EXPECT_THAT(found.toStdString(), testing::ContainsRegex("<h1>[^<]*proxy"));
+    QString forHost;
+    const core::Subscription links("ui.notify.forms", [&](const auto &sender, int, const QVariant &link) {
+        if (query<core::IHostLinkWindow>(sender))
+            forHost = link.toString();
+    });
+    QWidget &page = control(*window, "HTMLViewer");
+    QTest::keyClick(&page, Qt::Key_Tab);
+    QTest::keyClick(&page, Qt::Key_Return);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return forHost == u"settings://General/Proxy"; }));
     control<QAbstractButton>(*window, "btnPrevious").click();
     EXPECT_EQ(shown(), first);
     control<QAbstractButton>(*window, "btnLast").click();

@@ -28,7 +28,7 @@ namespace {
 struct TOutcome
 {
     bool isSent = false;
-    QString error{}; // empty after a stop
+    QString error{}; // HTML; empty after a stop
 };
 
 // Waits, serving messages.
@@ -58,10 +58,11 @@ TOutcome send(const TReportInfoRec &report, std::stop_source stop, QWidget *over
     platform::waitFor(ended);
     if (outcome.error.isEmpty())
         return outcome;
-    QString html = outcome.error.toHtmlEscaped();
+    QString &html = outcome.error = outcome.error.toHtmlEscaped();
     if (GoesByMail())
         html += tr("<br> Check your SMTP settings (<a href=\"settings://general/mail transfer\">File &gt; Settings &gt; General &gt; Mail Transfer</a>).");
-    zqVaxoUtils::MessageToMeX(tr("Data transfer"), -1, html, core::LogError);
+    if (!over) // a window tells it itself
+        zqVaxoUtils::MessageToMeX(tr("Data transfer"), -1, html, core::LogError);
     return outcome;
 }
 
@@ -96,7 +97,9 @@ private:
     QLabel *m_total = new QLabel;
     QWidget *m_filesPanel = panel(column({m_total, m_files}));
     QCheckBox *m_compressBox = named("cbCompress", editor(m_compress, tr("Compress the attached file(s) to *.zip archive")));
-    NoticeBar *m_failure = named("lblFailure", notice(Notice::Error, {}));
+    NoticeBar *m_failure = named("lblFailure", notice(Notice::Error, {}, [] {
+        core::EventManager()->Channel("ui.notify.forms")->Post(std::make_shared<Object<core::IHostLinkWindow>>(), 10, "settings://general/mail transfer");
+    }));
     std::optional<std::stop_source> m_sending;
 };
 
@@ -229,6 +232,7 @@ void TfmSendMessageToSupport::enableSend()
 
 void TfmSendMessageToSupport::accept()
 {
+    m_report.FromName = m_report.FromName.trimmed();
     m_report.FromEMail = m_report.FromEMail.trimmed();
     if (!zqVaxoUtils::ValidateEMail(m_report.FromEMail))
         return tellWrong(m_address, tr("Invalid e-mail address"));
@@ -237,6 +241,7 @@ void TfmSendMessageToSupport::accept()
     core::writeValues(settingsKey(), {{"cbCompress", m_compress}});
     m_failure->hide();
     m_sending.emplace();
+    m_text->setFocus(); // else it passes from Send to Cancel, and Enter after a failure would drop the text
     enableSend();
     const TOutcome outcome = send(TReportInfoRec(m_report), *m_sending, this);
     m_sending.reset();
@@ -244,7 +249,7 @@ void TfmSendMessageToSupport::accept()
     if (outcome.isSent)
         TdlgSimple3::accept();
     else if (!outcome.error.isEmpty())
-        m_failure->tell(Notice::Error, outcome.error.toHtmlEscaped());
+        m_failure->tell(Notice::Error, "<span>" + outcome.error + "</span>");
 }
 
 void TfmSendMessageToSupport::reject()

@@ -79,7 +79,7 @@ void addBranding(TXmlNode root, TExportPage &page)
     }
 }
 
-void addBlock(TXmlNode cell, const TBlockReport &block, qsizetype index, TExportPage &page)
+void addBlock(TXmlNode cell, const TBlockReport &block, qsizetype index, bool isNarrow, TExportPage &page)
 {
     TXmlNode object = cell.EvalSingleNode(".//*[@classid='xHtmlViewer']");
     if (!object)
@@ -94,6 +94,8 @@ void addBlock(TXmlNode cell, const TBlockReport &block, qsizetype index, TExport
     const TBlockContent &content = block.Content;
     if (content.Chart) {
         PlotwiseImpl::TXGraphicExporter picture(content.Chart->Chart(), "PNG");
+        if (isNarrow) // shrunk to its cell, its text would be too small to read
+            picture.SetSize(348, 162);
         picture.SetScale(2); // it gets printed
         TXmlNode image = place.AppendElement("img");
         image.SetAttrValue("class", "chart");
@@ -141,7 +143,7 @@ void Export(const TDashboardProfile &profile, const QList<TBlockReport> &blocks,
         setText(title, "pluginname", blocks[first].Report.Title());
         setText(title, "plugintitle", addition.isEmpty() ? addition : u'(' + addition + u')');
         repeat(titles.InsertPrevSibling(rows.Clone()).FirstElement("td"), projects.size(),
-               [&](TXmlNode cell, qsizetype i) { addBlock(cell, blocks[first + i], first + i, page); });
+               [&](TXmlNode cell, qsizetype i) { addBlock(cell, blocks[first + i], first + i, projects.size() > 2, page); });
     }
     titles.Free();
     rows.Free();

@@ -138,6 +138,7 @@ TdlgDashBoard::TdlgDashBoard(TDashboardProfile &profile, const QString &name)
     setContent(m_pages, {title});
     showReports();
     resize(920, 620);
+    m_projects->setFocus();
 }
 
 QLayout *TdlgDashBoard::projectsPage()
@@ -345,7 +346,7 @@ void TdlgDashBoard::accept()
 bool EditDashboardProfile(TDashboardProfile &profile, const QString &name, QWidget *window)
 {
     TdlgDashBoard dialog(profile, name);
-    dialog.setParent(window, dialog.windowFlags());
+    dialog.setParent(window->window(), dialog.windowFlags()); // below a tool's window, Ctrl+Tab would go to the host
     return dialog.exec() == QDialog::Accepted;
 }
 

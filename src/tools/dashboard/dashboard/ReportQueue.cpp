@@ -66,7 +66,8 @@ void TReportQueue::requestData(int block)
     startNext();
 }
 
-void TReportQueue::startNext()
+// The block before lives until this one is read, and so does its tool's connection.
+void TReportQueue::startNext(const std::shared_ptr<TDashboardBlockData> &before)
 {
     const auto next = std::ranges::find_if(m_waiting, [this](int block) { return !m_refreshes.contains(block); });
     if (!m_reading && next != m_waiting.end()) {
@@ -75,8 +76,8 @@ void TReportQueue::startNext()
         m_reading = std::make_shared<TReading>(TReading{block, dataOf(block)});
         setState(block, TBlockReport::Started);
         try {
-            RunOnWorker([this, block, data = m_reading->data, wanted = std::weak_ptr(m_reading)] {
-                platform::postMain([=, this, content = LoadContent(*data)] {
+            RunOnWorker([this, block, before, data = m_reading->data, wanted = std::weak_ptr(m_reading)] {
+                platform::postMain([this, block, wanted, content = LoadContent(*data)] {
                     if (!wanted.expired())
                         finished(block, content);
                 });
@@ -90,9 +91,9 @@ void TReportQueue::startNext()
 
 void TReportQueue::finished(int block, const TBlockContent &content)
 {
-    m_reading.reset();
+    const auto data = std::exchange(m_reading, {})->data;
     m_blocks[block].Content = content;
-    startNext(); // the worker reads the next one while this one is shown
+    startNext(data); // the worker reads the next one while this one is shown
     if (!m_refreshes.contains(block) && !m_waiting.contains(block) && (!m_reading || m_reading->block != block))
         setState(block, m_followed.contains(block) ? TBlockReport::Started : TBlockReport::Idle);
     OnContent(block);

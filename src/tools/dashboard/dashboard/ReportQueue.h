@@ -39,7 +39,7 @@ private:
     std::shared_ptr<TDashboardBlockData> dataOf(int block) const;
     TRefresh::TEvents eventsOf(int block);
     void requestData(int block);
-    void startNext();
+    void startNext(const std::shared_ptr<TDashboardBlockData> &before = {});
     void finished(int block, const TBlockContent &content);
     void setState(int block, decltype(TBlockReport::State) state);
     void tellBusy();

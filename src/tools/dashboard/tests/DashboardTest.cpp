@@ -1,6 +1,7 @@
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Scheduling.h"
 #include "Shop.h"
+#include "core/Corebase.h"
 #include "dashboard/Export.h"
 #include "dashboard/Task.h"
 #include "modal.h"
@@ -126,6 +127,31 @@ void expectRefusal(QDialog &dialog, const QString &why)
     press(dialog, QDialogButtonBox::Ok);
     EXPECT_TRUE(dialog.isVisible());
 }
+
+// Of the host's manager of windows, what opens one.
+struct Forms : Extend<core::TExtensionManager, core::IPluginFormManager>
+{
+    using Helper = Ref<core::IPluginFormHelper>;
+    Forms() : Extend(core::IPluginForm::iid) {}
+    QWidget *OpenForm(const Ref<core::IPluginHelper> &, const Ref<core::ICapturedSiteLock> &given) override
+    {
+        lock = given;
+        return nullptr;
+    }
+    QList<Helper> Helpers() const override { return {}; }
+    Helper GetHelper(int) const override { return {}; }
+    Helper FindByProjectAndPlugin(int, const Ref<core::IPluginHelper> &) const override { return {}; }
+    Helper FindByProject(int) const override { return {}; }
+    Helper FindByHelpContext(int) const override { return {}; }
+    Helper FindByPlugin(const Ref<core::IPluginHelper> &) const override { return {}; }
+    Helper FindByWindow(const QWidget *) const override { return {}; }
+    void ActivateForm(QWidget *) override {}
+    void NotifyFormState(QWidget *) override {}
+    void DeactivateForm(QWidget *) override {}
+    void UnregisterForm(QWidget *) override {}
+
+    Ref<core::ICapturedSiteLock> lock;
+};
 
 } // namespace
 
@@ -399,6 +425,24 @@ TEST_F(Dashboard, ExportHasBrandingEveryChartAndNamesAsText)
     for (const auto &file : page.Files)
         files += file.name;
     EXPECT_THAT(files, testing::UnorderedElementsAre("logo.png", "chart0.png", "chart1.png", "chart3.png", "chart4.png"));
+}
+
+TEST_F(Dashboard, ToolOpensOnTheBlocksReportUnlessItsTaskHoldsTheProject)
+{
+    const auto forms = std::make_shared<Forms>();
+    core::Core()->Register("formmgr", forms);
+    const auto restore = qScopeGuard([] { core::Core()->Register("formmgr", {}); });
+    const TReportProfile report = shop::profile("Mine", {11, 12}, {"dash_Competitors"}).Reports().first();
+    report.GetBlockParams(12)->SetValue("profile::id", 7);
+
+    TDashboardBlockData(report, 12).OpenInTool();
+    ASSERT_TRUE(forms->lock);
+    EXPECT_EQ(forms->lock->GetSite()->GetDescription(), "Fennick");
+    const auto layout = query<core::InamedValues>(forms->lock->GetSite());
+    ASSERT_TRUE(layout);
+    EXPECT_EQ(layout->GetValue("report::id"), "dash_Competitors");
+    EXPECT_EQ(layout->GetValue("profile::id"), 7);
+    EXPECT_THROW(TDashboardBlockData(report, 12).OpenInTool(), Exception); // held, and by no window
 }
 
 TEST_F(Dashboard, DeletedProjectLeavesNothing)

@@ -1,7 +1,7 @@
 #include "Termcore/ViewData.h"
 #include "JXSECmn/Values.h"
 #include "JXSEJobCmn/KBWork.h"
-#include "Termcore/Visits.h"
+#include "jxReportOnline/Keywords.h"
 #include "platform/system/Application.h"
 #include "platform/system/IniFile.h"
 #include "zqBase/OnlineService.h"
@@ -50,7 +50,7 @@ TServices TServices::Of(int project)
 {
     if (!zqBase::HasOnlineService())
         return {};
-    return {true, PomviaActive(project), AnalyticsLinked()};
+    return {true, jxReportOnline::Pomvia_Active(project), jxReportOnline::GoogleAnal_Active()};
 }
 
 TQuerySettings::TQuerySettings(const TDat &dat, TView view) : m_view(view), m_root(zqDataStore::IdStore_Create())

@@ -1,5 +1,4 @@
 #include "Termcore/Visits.h"
-#include "core/Coreinst.h"
 #include "jxReportOnline/Keywords.h"
 #include "jxReportOnline/Online.h"
 #include "platform/objects/Text.h"
@@ -7,19 +6,6 @@
 using namespace jxReportOnline;
 
 namespace Termcore {
-
-bool PomviaActive(int project)
-{
-    const auto site = core::SiteManager()->ById(project);
-    return site && site->Value("STAT_ACTIVATED").toInt();
-}
-
-bool AnalyticsLinked()
-{
-    const auto manager = core::manager<IGAnalyticsManager>("jxReportOnline");
-    const auto tokens = manager ? manager->GetTokenList() : nullptr;
-    return tokens && !tokens->IsEmpty();
-}
 
 static TVisits fetched(const TVisitsQuestion &question, const std::function<TKeywordList(const TKeywordQuery &)> &fetch)
 {

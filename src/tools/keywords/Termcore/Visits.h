@@ -6,9 +6,6 @@
 
 namespace Termcore {
 
-bool PomviaActive(int project);
-bool AnalyticsLinked();
-
 struct TVisitsQuestion
 {
     TVisitsSource Source = vsPomvia;

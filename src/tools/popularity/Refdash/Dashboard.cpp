@@ -124,7 +124,7 @@ public:
 
     QDateTime GetDataTime(const Ref<IInterface> &report) override
     {
-        const TBlock block(report);
+        const TBlock block = blockOf(report);
         const QDateTime scanned = TLinkCounts(block.record, m_cancel.get_token()).Days().value(0).startOfDay();
         if (!scanned.isValid() || block.data->Params()->GetValue(core::AsksForMeasuring).toBool())
             return scanned;
@@ -133,7 +133,7 @@ public:
 
     void FillReport(const Ref<IInterface> &report) override
     {
-        const TBlock block(report);
+        const TBlock block = blockOf(report);
         const TLinkCounts counts(block.record, m_cancel.get_token());
         if (m_cancel.stop_requested())
             return;
@@ -158,7 +158,7 @@ public:
 
     QByteArray WriteTaskConfig(const Ref<IInterface> &report) override
     {
-        const TBlock block(report);
+        const TBlock block = blockOf(report);
         return core::toBytes(DezariTaskConfig(block.record.ReportCode, block.profile));
     }
 
@@ -175,6 +175,13 @@ public:
     Ref<core::InamedValues> GetTitleParams(const Ref<core::InamedValues> &) override { return {}; }
 
 private:
+    TBlock blockOf(const Ref<IInterface> &report)
+    {
+        m_database = ToolDatabase("SEDATA"); // for this request's other calls and the next block
+        return TBlock(report);
+    }
+
+    std::shared_ptr<platform::Database> m_database;
     std::stop_source m_cancel;
 };
 

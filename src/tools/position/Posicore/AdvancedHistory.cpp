@@ -20,6 +20,7 @@ using JXSEDlg::FormatIntValue;
 namespace Posicore {
 namespace {
 
+constexpr int NameWidth = 250;
 constexpr int ChartColumns = 80; // the last ones; more can't be told apart
 
 QIcon ColorToDib(const QColor &color)
@@ -205,9 +206,13 @@ private:
         showTable();
     }
 
+    int nameWidth() const { return Tree().columnWidth(0) > 0 ? Tree().columnWidth(0) : m_nameWidth; }
+
     void showTable()
     {
+        const int width = nameWidth();
         FillHistoryTree(Tree(), *m_table, m_showChart);
+        Tree().setColumnWidth(0, width);
         CheckTreeReportState(GetParamStr({}, m_options));
         m_chartBar->setVisible(m_showChart && m_groups->count() > 0);
         showChart();
@@ -247,6 +252,7 @@ private:
         m_options.To = DateOfDay(number("date_2", 0, INT_MAX));
         m_custom = {number("custom_dlg_tab_index", 0, 2, -1), bool(number("custom_dlg_checked_only", 0, 1))};
         m_showChart = number("show_chart", 0, 1);
+        m_nameWidth = number("name_width", 20, 2000, NameWidth);
         for (int dimension = hdEngines; dimension <= hdPages; ++dimension) {
             THistoryFilter &filter = m_options.Filters[dimension];
             const QString chosen = ValueFromCommaText(params, s_filters[dimension] + "_filter");
@@ -268,7 +274,8 @@ private:
         QString params;
         const std::pair<const char *, int> numbers[] = {{"tab_index", m_options.Grouping}, {"pos_format", m_options.Format},
             {"view_by", m_options.ViewBy}, {"period", m_options.Period}, {"custom_dlg_tab_index", m_custom.TabIndex},
-            {"custom_dlg_checked_only", m_custom.CheckedOnly}, {"show_table", View().State().ShowTree}, {"show_chart", m_showChart}};
+            {"custom_dlg_checked_only", m_custom.CheckedOnly}, {"show_table", View().State().ShowTree}, {"show_chart", m_showChart},
+            {"name_width", nameWidth()}};
         for (const auto &[name, value] : numbers)
             ValueToCommaText(params, name, QString::number(value));
         // An open end stays open.
@@ -291,6 +298,7 @@ private:
     THistoryOptions m_options;
     TCustomPhraseView m_custom;
     bool m_showChart = false;
+    int m_nameWidth = NameWidth; // until there are columns
     std::shared_ptr<const THistoryTable> m_table;
     QComboBox *m_groups = nullptr;
     QWidget *m_pagesBar = nullptr, *m_chartBar = nullptr;
@@ -302,7 +310,7 @@ private:
 void FillHistoryTree(TTree &tree, const THistoryTable &table, bool swatches)
 {
     const int valuesLevel = table.Options().ByPage() ? 2 : 1;
-    std::vector<TColumn> columns{{.caption = table.FirstCaption(), .width = 250, .fill = [=, &table](const TNode &node, TCell &cell) {
+    std::vector<TColumn> columns{{.caption = table.FirstCaption(), .width = NameWidth, .fill = [=, &table](const TNode &node, TCell &cell) {
         const auto &row = table.Rows()[node.data];
         const int above = valuesLevel - node.level();
         cell.text = above == 2 ? table.PageName(row) : above == 1 ? table.GroupName(row) : table.RowName(row);

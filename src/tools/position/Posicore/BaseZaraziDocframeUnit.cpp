@@ -4,13 +4,15 @@
 #include "JXSECmn/Tools.h"
 #include "Posicore/Garbage.h"
 #include "Posicore/MainForm.h"
-#include "Posicore/Online.h"
 #include "Posicore/RankReports.h"
+#include "Posicore/Rotaguard.h"
+#include "core/Dashboard.h"
 #include "core/Fields.h"
 #include "framework/contracts/Report.h"
 #include "jxFactory/Data.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include <QApplication>
+#include <QMessageBox>
 
 using namespace JXSEBaseDlg;
 using namespace JXSECmn;
@@ -20,8 +22,12 @@ namespace Posicore {
 
 TBaseZaraziDocframe::TBaseZaraziDocframe(TReportManagerFrame &manager, const TZaraziSetup &setup)
     : TBaseDocframe(manager, setup.Page), m_setup(setup),
-      m_rescan(AddProfileNotice("pnRescan", tr("Because you have modified the scan rules we recommend that you re-run the report."), "rescan"))
+      m_rescan(AddProfileNotice("pnRescan", tr("Because you have modified the scan rules we recommend that you re-run the report."), "rescan")),
+      m_rotation(new TRotaguardButton)
 {
+    AddBottomControl(m_rotation);
+    m_rotation->hide(); // for as long as the query engine has no way to use that service
+    m_rotation->IsScanning = [this] { return IsScanning(); };
     SetProfileControl(m_profiles.Control());
     m_profiles.OnChoose = [this](int id) { choose(id); };
     m_profiles.OnEdit = [this](int id, const QString &name) { return editProfile(id, name); };
@@ -79,6 +85,7 @@ void TBaseZaraziDocframe::refresh(bool always)
     DocumentChanged(document);
     if (always || before != m_selection)
         ProfileChanged(m_selection.Profile.Name, DoReportDataChange());
+    m_rotation->SetScan(GetProjectGlobalId(Store), m_selection);
 }
 
 void TBaseZaraziDocframe::choose(int profile)
@@ -147,6 +154,8 @@ void TBaseZaraziDocframe::ReportShown()
 
 void TBaseZaraziDocframe::StartScan()
 {
+    if (!m_rotation->MayScan())
+        throw Abort();
     DoStartScan();
     SetProfileFlag(ProfileId(), "rescan", false);
     m_rescan->hide();
@@ -218,7 +227,13 @@ bool TBaseZaraziDocframe::CanPublish() const
 
 void TBaseZaraziDocframe::Publish()
 {
-    PublicReport(NewJXReport(ReportIdOf(m_selection.Report)), GetProjectGlobalId(Store), Project(), m_selection, Shown()->Comparison, SubType());
+    TPublicData data(Project(), m_selection, Shown()->Comparison, TPublicData::AllViews);
+    try {
+        if (ReportLock([&data](std::stop_token stop) { data.GetData(stop); }))
+            PublicReport(NewJXReport(ReportIdOf(m_selection.Report)), GetProjectGlobalId(Store), data, SubType(), ShownFilter());
+    } catch (const core::ENoData &nothing) {
+        QMessageBox::warning(this, tr("Publish"), nothing.text());
+    }
 }
 
 } // namespace Posicore

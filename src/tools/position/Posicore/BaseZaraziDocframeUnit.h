@@ -8,6 +8,8 @@
 
 namespace Posicore {
 
+class TRotaguardButton;
+
 struct TZaraziSetup
 {
     JXSEBaseDlg::TDocframeSetup Page; // its SettingsName is a key of the registry: "Zarazi\\Reports\\MySiteRate\\"
@@ -34,6 +36,7 @@ protected:
     virtual bool DoReportDataChange() { return !m_selection.EmptyProfile(); }
     virtual void DocumentChanged(const TProfileDocument &) {} // also when the selection is the same
     virtual void ProfileEdited(const Posiprofile::TProfEditResult &) {}
+    virtual TRankFilter ShownFilter() const { return {.Id = TRankFilter::AllResults}; }
     virtual void DoStartScan() { TBaseDocframe::StartScan(); }
 
     const TProjectStore &Project() const { return *m_project; }
@@ -63,6 +66,7 @@ private:
     TSelection m_selection;
     TSelector m_profiles{TSelector::Profiles};
     QWidget *m_rescan;
+    TRotaguardButton *m_rotation;
     int m_wanted = 0;
     bool m_autoScan = false;
     QTimer m_refresh;

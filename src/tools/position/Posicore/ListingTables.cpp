@@ -4,6 +4,7 @@
 #include "Posicore/ListingCells.h"
 #include "Posicore/Listings.h"
 #include "core/Coreinst.h"
+#include "core/Dashboard.h"
 #include "framework/contracts/Report.h"
 #include "jxReportTree/Sources.h"
 #include "platform/objects/Exception.h"
@@ -270,19 +271,18 @@ void BuildIndexationChart(const TListingData &data, PlotwiseImpl::TXChart &chart
     chart.axes.bottom.labelsAngle = letters >= 50 || selection.Competitors.size() >= 4 ? 45 : 0;
 }
 
-void FillListingReport(jxReport::IjxReport &report, const TProjectStore &store, const TSelection &selection, const TComparison &comparison, int view)
+void FillListingReport(jxReport::IjxReport &report, const TListingData &data, int view)
 {
+    const TSelection &selection = data.Selection();
     if (selection.Engines.isEmpty())
         throw Exception(tr("The SE param is empty."));
     if (selection.Report == repCompetitorsIndexed && selection.Competitors.isEmpty())
         throw Exception(tr("The competition site param is empty."));
-    TListingData data(store, selection);
-    data.Load(comparison.Mode == rcBest && selection.Report != repCompetitorsIndexed ? TComparison() : comparison);
     const auto [table, changes] = BuildListingTable(data, view);
     zqStSkinTree::TTree tree;
     table->Bind(&tree);
     if (tree.Root()->children().empty())
-        throw Exception(tr("No data is available for this report."));
+        throw core::ENoData(tr("No data is available for this report."));
 
     const auto values = report.GetData();
     const auto source = core::manager<jxReport::IreportManager>("jxReport")->DataSource<jxReportTree::IreportDataSourceTree>();

@@ -64,8 +64,7 @@ struct TListingTable
 TListingTable BuildListingTable(const TListingData &data, int view = rtBySE, const QString &layoutKey = {});
 void BuildIndexationChart(const TListingData &data, PlotwiseImpl::TXChart &chart);
 
-// Fills a report RK02, RK04 or RK06 with what the selection's page shows. Throws when there is nothing to show.
-void FillListingReport(jxReport::IjxReport &report, const TProjectStore &store, const TSelection &selection,
-                       const JXSECmn::TComparison &comparison, int view = rtBySE);
+// Fills a report RK02, RK04 or RK06 with what the page shows of the data. Throws core::ENoData when that is nothing.
+void FillListingReport(jxReport::IjxReport &report, const TListingData &data, int view = rtBySE);
 
 } // namespace Posicore

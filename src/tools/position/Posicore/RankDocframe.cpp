@@ -125,8 +125,9 @@ void TRankDocframe::DoStartScan()
 {
     m_scan = std::make_unique<TScaner>(Project(), Selection());
     m_scan->OnMessage = [&window = Plugin()](const QString &text) { window.ShowMsg(text.toHtmlEscaped(), core::LogError); };
+    m_scan->OnRemark = [&window = Plugin()](const QString &text) { window.ShowMsg(text.toHtmlEscaped(), core::LogWarning); };
     m_scan->OnFinish = [this] { QMetaObject::invokeMethod(this, &TRankDocframe::scanFinished, Qt::QueuedConnection); };
-    AddMetricsWork(*m_scan);
+    AddMetricsWork(*m_scan, JXSECmn::GetProjectGlobalId(Store), false);
     PrepareScan(*m_scan);
     m_scan->Start();
     Manager().ScanRetriesItself();
@@ -169,6 +170,7 @@ void TRankDocframe::scanFinished()
         Manager().HideErrorLabelButton();
     else
         Manager().ShowErrorLabelButton();
+    OfferVisits(m_scan->Selection(), JXSECmn::GetProjectGlobalId(Store));
     EndScan();
 }
 

@@ -53,6 +53,7 @@ protected:
     bool DoReportDataChange() override;
     void DocumentChanged(const TProfileDocument &document) override;
     void ReportShown() override;
+    TRankFilter ShownFilter() const override { return m_filter; }
 
 private:
     class TBuilder;

@@ -1,13 +1,16 @@
 #include "Posicore/RankReports.h"
-#include "Posicore/Listings.h"
+#include "JXSECmn/Tools.h"
+#include "Posicore/ListingRows.h"
 #include "Posicore/RankTables.h"
 #include "Posicore/ScoreTables.h"
 #include "core/Coreinst.h"
+#include "core/Dashboard.h"
+#include "framework/contracts/Clients.h"
 #include "framework/contracts/Report.h"
 #include "jxFactory/Data.h"
 #include "jxReportTree/Sources.h"
-#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
+#include "zqBase/OnlineService.h"
 #include "zqStSkinTree/TreeCtrl.h"
 
 using namespace JXSECmn;
@@ -15,26 +18,62 @@ using namespace JXSECmn;
 namespace Posicore {
 namespace {
 
-template<class Source>
-Ref<Source> dataSource()
+using Values = Ref<jxFactory::IjxData>;
+
+QStringList viewIds(int report)
 {
-    return core::manager<jxReport::IreportManager>("jxReport")->DataSource<Source>();
+    if (report == repScore)
+        return ScoreViewIds;
+    QStringList ids;
+    for (const TRankView view : RankViews(report))
+        ids += RankViewId(view);
+    return ids;
 }
 
-// Gives the table's name.
-QString addTable(const Ref<jxFactory::IjxData> &report, const TComparedScans &data, zqTreeTable::ITreeTable &table, const QString &viewId)
+void addTable(const Values &report, const QString &name, zqTreeTable::ITreeTable &table)
 {
-    if (data.Days().isEmpty())
-        throw Exception(tr("No data is available for this report."));
-    const QString comparison = ComparisonId(data.Compared().Mode), name = comparison + viewId;
-    const auto source = dataSource<jxReportTree::IreportDataSourceTree>();
-    source->SetTree(*table.Tree());
+    zqStSkinTree::TTree tree;
+    table.Bind(&tree);
+    const auto source = core::manager<jxReport::IreportManager>("jxReport")->DataSource<jxReportTree::IreportDataSourceTree>();
+    source->SetTree(tree);
     source->FillAs(report, name);
-    const auto options = report->Table("mail_options")->AddRow();
-    options->SetValue("info", comparison);
-    options->SetValue("data", name);
-    SetCompareRepInfo(*report->Params(), data.Selection().Profile.Name, data.Compared());
-    return name;
+}
+
+void addView(const Values &report, const QString &name, const TComparedScans &data, int view, const TRankFilter &filter)
+{
+    if (data.Selection().Report == repScore)
+        return addTable(report, name, *BuildScoreTable(static_cast<const TScoreData &>(data), view));
+    const TRankTable built = BuildRankTable(static_cast<const TRankData &>(data), RankViews(data.Selection().Report).at(view), filter);
+    addTable(report, name, *built.Table);
+    const auto summary = report->Table("summary")->AddRow();
+    summary->SetValue("id", name);
+    for (const auto &[figure, count] : built.Summary.ReportValues())
+        summary->SetValue(figure, count);
+}
+
+// What the reader chooses among.
+void addComparison(const Values &report, TReportCmp mode, int period, const TComparedDays &days)
+{
+    const auto row = report->Table("summary")->AddRow();
+    row->SetValue("id", ComparisonId(mode));
+    row->SetValue("date", DayNumber(days.Last));
+    if (mode != rcNone)
+        row->SetValue("comp", DayNumber(mode == rcBest ? days.PeriodStart : days.Compared));
+    row->SetValue("name", mode == rcNone ? tr("None") : mode == rcBest ? BestPeriodName(period)
+                                                      : days.Mode == rcPrev ? tr("Previous") : FormatDateShort(days.Compared));
+}
+
+QString descriptionOf(int report)
+{
+    return report == repMySite   ? tr("This report shows the positions of your website in the search engine results")
+        : report == repScore     ? tr("This report outlines your and your competitors' ranking score")
+                                 : tr("This report allows you to compare your positions with those of your competitors");
+}
+
+// The line says that already.
+QString withoutWord(const QString &name, const QString &word)
+{
+    return QString(u' ' + name + u' ').replace(u' ' + word + u' ', " ", Qt::CaseInsensitive).trimmed();
 }
 
 } // namespace
@@ -50,29 +89,100 @@ QString ReportIdOf(int report)
     return ids.value(report);
 }
 
+TPublicData::TPublicData(TProjectStore store, TSelection selection, const TComparison &comparison, Extent extent)
+    : m_store(std::move(store)), m_selection(std::move(selection)), m_extent(extent), m_chosen(comparison)
+{
+    const bool lacksBest = m_selection.HasListings() && m_selection.Report != repCompetitorsIndexed;
+    if ((m_chosen.Mode == rcBest && lacksBest) || (m_chosen.Mode == rcDate && extent == AllViews && !m_selection.HasListings()))
+        m_chosen.Mode = rcPrev;
+}
+
+void TPublicData::GetData(std::stop_token stop)
+{
+    QSet<TReportCmp> modes{m_chosen.Mode};
+    if (m_extent == AllViews) {
+        modes += m_chosen.Mode == rcDate ? rcDate : rcPrev;
+        if (m_selection.Report != repIndexed)
+            modes += rcBest;
+        if (!m_selection.HasListings())
+            modes += rcNone;
+    }
+    for (const TReportCmp mode : std::as_const(modes)) {
+        std::unique_ptr<TComparedScans> &data = m_data[mode];
+        if (m_selection.HasListings())
+            data = std::make_unique<TListingData>(m_store, m_selection);
+        else if (m_selection.Report == repScore)
+            data = std::make_unique<TScoreData>(m_store, m_selection);
+        else
+            data = std::make_unique<TRankData>(m_store, m_selection);
+        data->Load({mode, m_chosen.Period, m_chosen.Day}, stop);
+    }
+}
+
+void TPublicData::FillReport(jxReport::IjxReport &report, int view, const TRankFilter &filter) const
+{
+    if (!m_selection.HasListings())
+        return fillRanks(report, view, filter);
+    const auto listings = [this](TReportCmp mode) { return m_data.contains(mode) ? static_cast<const TListingData *>(m_data.at(mode).get()) : nullptr; };
+    FillListingReport(report, *listings(m_chosen.Mode), view);
+    if (m_extent == AllViews)
+        AddListingRows(report, m_chosen, *listings(m_chosen.Mode == rcDate ? rcDate : rcPrev), listings(rcBest));
+}
+
+void TPublicData::fillRanks(jxReport::IjxReport &report, int view, const TRankFilter &filter) const
+{
+    const TComparedScans &chosen = *m_data.at(m_chosen.Mode);
+    if (chosen.Days().isEmpty())
+        throw core::ENoData(tr("No data is available for this report."));
+    const Values values = report.GetData();
+    const QStringList views = viewIds(m_selection.Report);
+    const QString comparison = ComparisonId(chosen.Compared().Mode), shown = comparison + views.at(view);
+    if (m_extent == OneView) {
+        addView(values, shown, chosen, view, filter);
+    } else {
+        for (const TReportCmp mode : {rcNone, rcPrev, rcBest}) {
+            for (int each = 0; each < views.size(); ++each)
+                addView(values, ComparisonId(mode) + views[each], *m_data.at(mode), each, filter);
+            addComparison(values, mode, m_chosen.Period, m_data.at(mode)->Compared());
+        }
+        values->Params()->SetValue("report::description", descriptionOf(m_selection.Report));
+        values->Params()->SetValue("site::url", m_store.SiteUrl());
+    }
+    const auto options = values->Table("mail_options")->AddRow();
+    options->SetValue("info", comparison);
+    options->SetValue("data", shown);
+    SetCompareRepInfo(*values->Params(), m_selection.Profile.Name, chosen.Compared());
+}
+
 void FillReport(jxReport::IjxReport &report, const TProjectStore &store, const TSelection &selection, const TComparison &comparison, int view)
 {
-    if (selection.HasListings())
-        return FillListingReport(report, store, selection, comparison, view);
-    const auto values = report.GetData();
-    zqStSkinTree::TTree tree;
-    if (selection.Report == repScore) {
-        TScoreData data(store, selection);
-        data.Load(comparison);
-        const auto table = BuildScoreTable(data, view);
-        table->Bind(&tree);
-        addTable(values, data, *table, ScoreViewIds[view]);
-        return;
-    }
-    TRankData data(store, selection);
-    data.Load(comparison);
-    const TRankTable built = BuildRankTable(data, RankViews(selection.Report).at(view));
-    built.Table->Bind(&tree);
-    const QString name = addTable(values, data, *built.Table, RankViewId(built.View));
-    const auto summary = values->Table("summary")->AddRow();
-    summary->SetValue("id", name);
-    for (const auto &[figure, count] : built.Summary.ReportValues())
-        summary->SetValue(figure, count);
+    const bool isPublished = report.GetData()->Params()->GetValue("report::publishing").toBool();
+    TPublicData data(store, selection, comparison, isPublished ? TPublicData::AllViews : TPublicData::OneView);
+    data.GetData();
+    data.FillReport(report, view);
+}
+
+bool IsPublishable(int report)
+{
+    return !ReportIdOf(report).isEmpty() && zqBase::HasOnlineService() && query<clients::IPublishableReport>(NewJXReport(ReportIdOf(report)));
+}
+
+void PublicReport(const Ref<jxReport::IjxReport> &report, int hostProject, const TPublicData &data, int view, const TRankFilter &filter)
+{
+    const auto publisher = query<clients::IPublishableReport>(report);
+    if (!publisher)
+        throw Exception(tr("Publishing is not installed."));
+    QString options = tr("Profile - %1").arg(withoutWord(data.Selection().Profile.Name, "profile"));
+    if (const QString name = withoutWord(filter.Name, "filter"); !name.isEmpty() && filter.Id != TRankFilter::AllResults)
+        options += "\r\n" + tr("Filter - %1").arg(name);
+    const auto params = report->GetData()->Params();
+    params->SetValue("project::localid", hostProject);
+    params->SetValue("report::filterdescr", options);
+    params->SetValue("report::localize", ReportsLocalization());
+    if (!data.Selection().HasListings())
+        params->SetValue("report::fullname", ReportName(data.Selection().Report));
+    data.FillReport(*report, view, filter);
+    publisher->Publish(true);
 }
 
 } // namespace Posicore

@@ -1,4 +1,5 @@
 #include "Posicore/RankTables.h"
+#include "Posicore/Online.h"
 #include "Posicore/RankDraws.h"
 #include "platform/objects/Text.h"
 
@@ -103,15 +104,15 @@ private:
             addColumn(colName, tr("Search engine"), 200, SeDraw(m_selection));
             return addPositionColumns(m_selection.Keywords, KeywordDraw(m_selection));
         }
-        const TNamedProfile &profile = m_selection.Profile;
+        const TExtraData extra(m_selection);
         addColumn(colName, tr("Keyword"), 240, KeywordDraw(m_selection));
-        if (profile.MonthlySearches)
+        if (extra.IsCheckTermhunters)
             addMetric(colSearches, TProjectStore::MonthlySearches);
-        if (profile.ShowVisits && profile.StatisticsVisits)
+        if (extra.IsCheckPomvia)
             addMetric(colStatisticsVisits, TProjectStore::StatisticsVisits);
-        if (profile.ShowVisits && profile.AnalyticsVisits)
+        if (extra.IsCheckGoogleAnal)
             addMetric(colAnalyticsVisits, TProjectStore::AnalyticsVisits);
-        if (profile.ShowVisits && !profile.StatisticsVisits && !profile.AnalyticsVisits)
+        if (extra.IsCheckVisitBlank())
             AddColumn(*m_table, colNoVisits, tr("Visits brought by SEs"), 120);
         addPositionColumns(m_selection.Engines, SeDraw(m_selection));
     }
@@ -121,7 +122,7 @@ private:
         const bool bySe = m_view == rvBySe, isOwn = m_selection.Report == repMySite;
         addColumn(colName, bySe ? tr("Search engine / Keyword") : tr("Keyword / Search engine"), 240, bySe ? KeywordDraw(m_selection) : SeDraw(m_selection));
         m_table->SetDraw(0, colName, bySe ? SeDraw(m_selection, "bold") : KeywordDraw(m_selection, "bold"));
-        if (isOwn && bySe && m_selection.Profile.MonthlySearches)
+        if (bySe && TExtraData(m_selection).IsCheckTermhunters)
             addMetric(colSearches, TProjectStore::MonthlySearches);
         addFigure(colCompetition, tr("Competition"), 140, CountDraw(m_rows), Qt::AlignRight);
         if (!isOwn)

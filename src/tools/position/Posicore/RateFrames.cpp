@@ -2,8 +2,10 @@
 #include "JXSEBaseDlg/BaseForm.h"
 #include "Posicore/AdvancedHistory.h"
 #include "Posicore/CsvExport.h"
+#include "Posicore/Online.h"
 #include "Posicore/RankDocframe.h"
 #include "Posicore/RankTables.h"
+#include "Posicore/uVisitorAct.h"
 #include "zqdlgs/Dialogs.h"
 
 using namespace JXSEBaseDlg;
@@ -157,14 +159,34 @@ public:
         AddHistoryAction({});
         named("aHistoryExt", AddHistoryAction(tr("Advanced history"), [this] { showAdvancedHistory(); }, "ranking/history_advanced"));
         AddClosingActions(tr("Site rankings cache"));
+        m_services = {"notify.services", [this](const auto &, int code, const QVariant &) {
+                          if (code == VisitorOfferAnswered)
+                              QMetaObject::invokeMethod(this, [this] { showVisitsAnew(); }, Qt::QueuedConnection);
+                      }};
     }
 
 private:
+    void ProfileEdited(const Posiprofile::TProfEditResult &result) override
+    {
+        if (result.importedVisits.isEmpty())
+            return;
+        SetKeysVisits(Project(), result.importedVisits);
+        showVisitsAnew();
+    }
+
+    void showVisitsAnew()
+    {
+        if (Shown() && TExtraData(Selection()).IsCheckVisit)
+            BuildReportPartial();
+    }
+
     void showAdvancedHistory()
     {
         if (const TRankHistory *history = History())
             ShowAdvancedHistory(Plugin(), Ui(), Data().Selection(), *history);
     }
+
+    core::Subscription m_services;
 };
 
 class TZaraziCompRateFrame : public TRateFrame

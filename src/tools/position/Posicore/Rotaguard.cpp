@@ -1,12 +1,12 @@
 #include "Posicore/Rotaguard.h"
 #include "JXSECmn/Values.h"
+#include "Posicore/Online.h"
 #include "core/Coreinst.h"
 #include "framework/contracts/Hubcfg.h"
 #include "platform/objects/Text.h"
 #include "zqVaxoUtils/uStorage.h"
 #include "zqdlgs/Dialogs.h"
 #include <QApplication>
-#include <QDesktopServices>
 #include <QMessageBox>
 
 using namespace zqStSkinCtrls;
@@ -15,17 +15,7 @@ namespace Posicore {
 namespace {
 
 constexpr char Section[] = "Ranking", Switch[] = "Rotaguard";
-
-Ref<Hubcfg::IHubcfgProvider> configuration()
-{
-    return core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
-}
-
-void openServicePage(const QString &query)
-{
-    const QUrl service(configuration()->ReadPomviaProfile(configuration()->LastProfile()).Host);
-    QDesktopServices::openUrl(service.resolved(QUrl("/cgi-bin/goto.pl?" + query)));
-}
+constexpr int BalanceAge = 10; // seconds
 
 class TIPSecuritySettings : public zqdlgs::TdlgSimple3
 {
@@ -51,11 +41,14 @@ public:
             tr("Your balance does not cover this report. Reduce the keywords or search engines of the profile, or <a href='order'>top up your balance.</a>"),
             RotaguardOrder));
         const auto note = named("lbNote", text(tr("IP rotation is not available for scans started by the Scheduler."), "hint_text"));
-        setContent(column({active, details, warning, note, stretch}), {link(tr("Learn more"), [] { openServicePage("rotaguard-help"); })});
-        const auto refresh = [=](bool on) {
+        setContent(column({active, details, warning, note, stretch}), {link(tr("Learn more"), [] { OpenServicePage("rotaguard-help"); })});
+        setMinimumWidth(540);
+        const auto refresh = [=, this](bool on) {
             details->setVisible(on);
             warning->setVisible(on && isLow);
             note->setVisible(!(on && isLow));
+            layout()->activate();
+            resize(width(), qMax(layout()->totalHeightForWidth(width()), minimumSizeHint().height()));
         };
         connect(active, &QCheckBox::toggled, this, refresh);
         refresh(m_on);
@@ -83,15 +76,30 @@ bool IsRotaguardOn(int hostProject)
 
 void RotaguardOrder()
 {
-    const Hubcfg::TUserInfo user = configuration()->ReadUser();
+    const Hubcfg::TUserInfo user = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg")->ReadUser();
     const quint32 check = JXSECmn::CalcCRC32ForString(user.Name + user.Password);
-    openServicePage(QString("swc&id=%1&cr=%2&type=i")
+    OpenServicePage(QString("swc&id=%1&cr=%2&type=i")
             .arg(QString::fromLatin1(QUrl::toPercentEncoding(user.Name)), QString::number(check, 16).toUpper().rightJustified(8, u'0')));
 }
 
-void ShowIPSecuritySettings(int hostProject, const TScanWeight &scan, std::optional<qint64> balance)
+std::optional<qint64> GetProxyBalance(int maxAge)
 {
-    TIPSecuritySettings(hostProject, scan, balance).exec();
+    zqVaxoUtils::TZQStorage storage;
+    const QDateTime asked = storage.ReadVariant("Rotaguard", "RotaguardTimestamp").toDateTime();
+    if (const qint64 age = asked.msecsTo(QDateTime::currentDateTime()); asked.isValid() && age >= 0 && age < maxAge * 1000)
+        return storage.ReadVariant("Rotaguard", "RotaguardBalance").toLongLong();
+    bool isNumber = false;
+    const qint64 balance = call_sessionport("get_balance").value_or(QString()).toLongLong(&isNumber);
+    if (!isNumber)
+        return {};
+    storage.WriteVariant("Rotaguard", "RotaguardBalance", QString::number(balance));
+    storage.WriteVariant("Rotaguard", "RotaguardTimestamp", QDateTime::currentDateTime());
+    return balance;
+}
+
+bool ShowIPSecuritySettings(int hostProject, const TScanWeight &scan, std::optional<qint64> balance)
+{
+    return TIPSecuritySettings(hostProject, scan, balance).exec() == QDialog::Accepted;
 }
 
 bool ScanDespiteLowBalance()
@@ -114,6 +122,52 @@ void ShowIPSecurityDoNotRequire()
 {
     QMessageBox::warning(QApplication::activeWindow(), tr("Information"),
         tr("The \"Indexed pages\" and \"Competitors' indexation\" reports do not query rankings, so IP rotation is not available for them."));
+}
+
+TRotaguardButton::TRotaguardButton()
+{
+    setObjectName("btnRotaguard");
+    connect(this, &QPushButton::clicked, this, &TRotaguardButton::edit);
+}
+
+void TRotaguardButton::SetScan(int hostProject, const TSelection &selection)
+{
+    m_project = hostProject;
+    m_scan.reset();
+    if (ReportToPluginId(selection.Report) != toolIndexation)
+        m_scan = {int(selection.Keywords.size()), int(selection.Engines.size()), selection.Profile.PagesPerQuery()};
+    refresh();
+}
+
+bool TRotaguardButton::MayScan()
+{
+    return !refresh() || ScanDespiteLowBalance();
+}
+
+bool TRotaguardButton::refresh()
+{
+    if (isHidden())
+        return false;
+    const bool isOn = m_scan && IsRotaguardOn(m_project);
+    const auto balance = isOn ? GetProxyBalance(BalanceAge) : std::nullopt;
+    const bool isShort = balance && (*balance <= 0 || *balance <= m_scan->Units());
+    const QString state = !m_scan ? tr("not available") : !isOn ? tr("off") : !balance ? tr("balance unknown")
+        : !isShort ? tr("on") : *balance > 0 ? tr("low balance") : tr("zero balance");
+    setText(tr("IP rotation: %1").arg(state));
+    return isShort;
+}
+
+void TRotaguardButton::edit()
+{
+    if (!m_scan)
+        return ShowIPSecurityDoNotRequire();
+    if (!ShowIPSecuritySettings(m_project, *m_scan, GetProxyBalance(BalanceAge)))
+        return;
+    refresh();
+    if (IsScanning && IsScanning()) {
+        QMessageBox::information(this, tr("Information"),
+            tr("Changes will be applied to the next scanning because the current scanning is already in progress."));
+    }
 }
 
 } // namespace Posicore

@@ -36,7 +36,7 @@ public:
     const QDate day;
 
     mutable std::mutex guard; // of what follows, down to the job
-    bool isRunning = false, isPaused = false, hasFailed = false;
+    bool isRunning = false, isPaused = false, hasFailed = false, hasRemarks = false;
     std::stop_source stop;
     QList<std::function<void(std::stop_token)>> sideWork;
     QList<TSETaskState> states;
@@ -55,6 +55,7 @@ private:
     bool save();
     void markLocations(const QList<TQueryResult> &stored) const;
     void fail(const QString &text);
+    void remark(const QString &text);
     void tell(const QString &text) const;
     std::future<void> runBeside(std::function<void(std::stop_token)> work);
 
@@ -105,7 +106,7 @@ void TScaner::Private::begin(const QList<int> &queries)
     if (std::ranges::any_of(queries, [&](int query) { return query < 0 || query >= states.size(); }))
         throw Exception(tr("The profile has no such query."));
     isRunning = true;
-    isPaused = hasFailed = false;
+    isPaused = hasFailed = hasRemarks = false;
     stop = {};
     finished = std::make_shared<platform::Event>(platform::Event::Manual);
     progress = {.Tasks = int(queries.size()), .Status = {}};
@@ -131,8 +132,10 @@ std::future<void> TScaner::Private::runBeside(std::function<void(std::stop_token
         try {
             if (!token.stop_requested())
                 work(token);
+        } catch (const Abort &) {
         } catch (...) {
-            fail(platform::currentExceptionText());
+            if (!token.stop_requested())
+                remark(platform::currentExceptionText());
         }
     });
     return ended->get_future();
@@ -244,6 +247,18 @@ void TScaner::Private::fail(const QString &text)
         hasFailed = true;
     }
     tell(text);
+}
+
+void TScaner::Private::remark(const QString &text)
+{
+    {
+        const std::lock_guard lock(guard);
+        hasRemarks = true;
+    }
+    if (scan.OnRemark)
+        scan.OnRemark(text);
+    else
+        tell(text);
 }
 
 void TScaner::Private::tell(const QString &text) const
@@ -424,7 +439,7 @@ Ref<IJXSEJob> TScaner::Job() const
 TScanOutcome TScaner::Outcome() const
 {
     const std::lock_guard lock(d->guard);
-    return d->stop.stop_requested() ? soStopped : d->hasFailed ? soFailed : d->errors.empty() ? soDone : soQueriesFailed;
+    return d->stop.stop_requested() ? soStopped : d->hasFailed ? soFailed : d->errors.empty() && !d->hasRemarks ? soDone : soQueriesFailed;
 }
 
 QString TQueryError::Text() const
@@ -445,6 +460,7 @@ void ReportToTask(TScaner &scan, const Ref<IInterface> &task)
 {
     const std::weak_ptr<IInterface> owner = task; // of the scan
     scan.OnMessage = [owner](const QString &text) { JXSEBaseDlg::TellTask(owner.lock(), text, core::LogError); };
+    scan.OnRemark = [owner](const QString &text) { JXSEBaseDlg::TellTask(owner.lock(), text, core::LogInformation); };
     scan.OnStopped = [owner] { JXSEBaseDlg::TellTask(owner.lock(), tr("Cancelled by user"), core::LogInformation); };
     scan.OnProgress = [owner](const TScanProgress &progress) {
         const int percent = progress.Tasks ? progress.Done * 100 / progress.Tasks : 0;

@@ -45,10 +45,12 @@ public:
     std::function<void(const TScanProgress &)> OnProgress;
     std::function<void(const TQueryError &)> OnQueryFailed; // also when a later round mends it
     std::function<void(const QString &text)> OnMessage;     // trouble of the scan as a whole
+    std::function<void(const QString &text)> OnRemark;      // of side work; without it OnMessage is told
     std::function<void()> OnStopped;                        // before OnFinish, when Stop() has ended it
     std::function<void()> OnFinish;                         // all is stored, IsScan() is false
 
-    // Runs on the process's pool beside the queries of the next Start(); the scan ends when it has. What it throws is a message.
+    // Runs on the process's pool beside the queries of the next Start(); the scan ends when it has. What it throws, but for Abort,
+    // is a remark, and counts as a failed query does: the positions are good all the same.
     void AddSideWork(std::function<void(std::stop_token)> work);
 
     // All queries, or those with these numbers. Failed ones are tried again, as often as the connection settings say.

@@ -131,7 +131,8 @@ private:
             SetProgress(progress.Tasks ? progress.Done * 100 / progress.Tasks : 0);
             tell(progress);
         };
-        m_scan->OnFinish = [weak = std::weak_ptr(self<TTaskBase>()), scan = m_scan.get()] {
+        m_scan->OnFinish = [weak = std::weak_ptr(self<TTaskBase>()), scan = m_scan.get(), project = GetSite()->GetId()] {
+            OfferVisits(scan->Selection(), project);
             int outcome = scan->Outcome();
             // Its report would show an earlier day as if it were news, and none is mailed after such an end.
             if (outcome != soStopped && scan->Results().isEmpty()) {
@@ -146,7 +147,7 @@ private:
                 }
             });
         };
-        AddMetricsWork(*m_scan);
+        AddMetricsWork(*m_scan, GetSite()->GetId(), true);
         m_scan->Start();
         StateChanged(core::Running);
     }

@@ -1,10 +1,13 @@
 #include "Posicore/uVisitorAct.h"
+#include "Posicore/Online.h"
 #include "core/Coreinst.h"
 #include "core/Log.h"
+#include "jxReportOnline/Keywords.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
 #include "zqBase/OnlineService.h"
 #include "zqDataStore/uIdStoreTools.h"
+#include "zqStSkins/Pictures.h"
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/Dialogs.h"
@@ -17,7 +20,7 @@ namespace Posicore {
 namespace {
 
 enum TStateField { NoMoreOffers = 1, OfferTimes = 2 };
-constexpr int OffersChanged = -1976, FollowLink = 10;
+constexpr int FollowLink = 10;
 constexpr int WM_SERVICEACTION = 3055, SetUpPomvia = 1001, SetUpAnalytics = 1003;
 
 Ref<zqDataStore::IIdStore> offerState()
@@ -37,39 +40,65 @@ void noteOffer(int project, bool noMore)
 void noteAnswer(int project, bool noMore)
 {
     noteOffer(project, noMore);
-    core::EventManager()->Channel("notify.services")->Post({}, OffersChanged, project);
+    core::EventManager()->Channel("notify.services")->Post({}, VisitorOfferAnswered, project);
 }
 
 class TfrmVisitor : public zqdlgs::TdlgSimple1
 {
 public:
-    TfrmVisitor(int project, bool &noMore)
-        : TdlgSimple1(tr("Visitor traffic data Integration"), tr("Select the source of visitor traffic data that you want to use"), 0, QDialogButtonBox::Close)
+    explicit TfrmVisitor(int project)
+        : TdlgSimple1(tr("Visitor traffic data Integration"), tr("Select the source of visitor traffic data that you want to use"), 0, QDialogButtonBox::Close),
+          m_project(project)
     {
         setWindowTitle("Sorvane");
-        const auto source = [project](const QString &name, int action, const QString &description) {
-            const auto setUp = [=] { platform::sendMessage(zqVaxoUtils::MainFormHandle(), WM_SERVICEACTION, action, project); };
-            return group(name, row({grow(text(description)), zqStSkinCtrls::button(tr("Set up..."), setUp)}));
-        };
         setContent(column({
-            source("Sorvane Pomvia", SetUpPomvia,
+            source("Sorvane Pomvia", named("btn0", setUpButton("plugin/Pomvia/default", SetUpPomvia)), "pomvia-info",
                 tr("A proprietary solution for visitor traffic analysis developed by Sorvane. Used by ecommerce site owners, SEO Agencies and large "
                    "enterprises. With Pomvia, you are not limited by the number of visits or page views, like with Google analytics. <br/><br/>Note: "
                    "Sorvane guarantees non-disclosure and integrity of your visitor traffic data. <br/><br/>Cost: from $9.95 per month")),
-            source("Google Analytics", SetUpAnalytics,
+            source("Google Analytics", named("btn1", setUpButton("plugin/Analytics/default", SetUpAnalytics)), "analytics-info",
                 tr("A free visitor traffic analysis service for individuals and mid-size businesses. Good for personal websites, photo galleries and "
                    "other non-commercial sites where data privacy and data loss are not critical. With Google Analytics, you are limited in the "
                    "maximum number of visits per day and page views. <br/><br/>Cost: Free"))}),
-            {named("chNoShow", editor(noMore, tr("&Do not offer this feature again")))});
-        setMinimumWidth(560);
+            {named("chNoShow", editor(m_noMore, tr("&Do not offer this feature again")))});
+        setMinimumWidth(600);
     }
+
+    void done(int result) override
+    {
+        noteAnswer(m_project, m_noMore);
+        TdlgSimple1::done(result);
+    }
+
+private:
+    QPushButton *setUpButton(const QString &picture, int action) const
+    {
+        const auto setUp = [action, project = m_project] { platform::sendMessage(zqVaxoUtils::MainFormHandle(), WM_SERVICEACTION, action, project); };
+        QPushButton *made = zqStSkinCtrls::button(tr("Set up..."), setUp, picture);
+        made->setIconSize({32, 32});
+        made->setMinimumHeight(56);
+        made->setAutoDefault(false);
+        return made;
+    }
+
+    static QWidget *source(const QString &name, QPushButton *setUp, const QString &page, const QString &description)
+    {
+        setUp->setAccessibleName(tr("Set up %1").arg(name));
+        const QString details = QString(" &nbsp;<a href='%1'>%2</a>").arg(page, tr("Details"));
+        QLabel *words = text("<p>" + description + details + "</p>", "", OpenServicePage);
+        words->setAlignment(Qt::AlignTop);
+        return group(name, row({column({setUp, stretch}, 0), space(8), grow(words)}));
+    }
+
+    const int m_project;
+    bool m_noMore = VisitorInfoIgnore();
 };
 
 void follow(const QUrl &link)
 {
     const QUrlQuery query(link);
     const int project = query.queryItemValue("site_id").toInt();
-    if (!project)
+    if (!project || !zqBase::HasOnlineService())
         return;
     if (link.host() == u"visit_info")
         VisitorInfo(project, query.queryItemValue("ext"));
@@ -95,10 +124,11 @@ bool VisitorInfoIgnore()
     return offerState()->GetValue(NoMoreOffers).toBool();
 }
 
-bool VisitorInfoVisible(int project)
+bool VisitorInfoVisible(int project, bool force)
 {
-    const auto site = core::SiteManager()->ById(project);
-    return zqBase::HasOnlineService() && site && !site->Value("STAT_ACTIVATED").toInt() && !VisitorInfoIgnore() && !offerState()->GetChild(OfferTimes)->IsValue(project);
+    if (!zqBase::HasOnlineService() || !core::SiteManager()->ById(project) || jxReportOnline::Pomvia_Active(project) || jxReportOnline::GoogleAnal_Active())
+        return false;
+    return force || (!VisitorInfoIgnore() && !offerState()->GetChild(OfferTimes)->IsValue(project));
 }
 
 void VisitorInfo(int project, const QString &caller)
@@ -121,11 +151,15 @@ void VisitorForm_ShowModal(int project)
     static QPointer<QDialog> open;
     if (open)
         return open->activateWindow();
-    bool noMore = VisitorInfoIgnore();
-    TfrmVisitor form(project, noMore);
-    open = &form;
-    form.exec();
-    noteAnswer(project, noMore);
+    const auto form = VisitorForm(project);
+    open = form.get();
+    form->exec();
+}
+
+std::unique_ptr<QDialog> VisitorForm(int project)
+{
+    ZaraziChannelInit();
+    return std::make_unique<TfrmVisitor>(project);
 }
 
 } // namespace Posicore

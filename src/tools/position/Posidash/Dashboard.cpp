@@ -1,5 +1,6 @@
 // The blocks of rankings, competitors and score: each day's figures are those that the tool's page showed on that day.
 #include "core/Dashboard.h"
+#include "JXSECmn/Fib.h"
 #include "Posicore/ScoreData.h"
 #include "Posicore/Task.h"
 #include "Posidash/uEditor.h"
@@ -96,7 +97,7 @@ public:
 
     QDateTime GetDataTime(const Ref<IInterface> &report) override
     {
-        const TBlock block(report);
+        const TBlock block = blockOf(report);
         const QDateTime scanned = block.days(m_cancel.get_token()).value(0).startOfDay();
         const bool changeCounts = block.changed.isValid() && !block.param(core::AsksForMeasuring).toBool();
         return scanned.isValid() && changeCounts ? std::max(scanned, block.changed) : scanned;
@@ -105,7 +106,7 @@ public:
     void FillReport(const Ref<IInterface> &report) override
     {
         const std::stop_token stop = m_cancel.get_token();
-        const TBlock block(report);
+        const TBlock block = blockOf(report);
         QMap<QDate, TFigures> days;
         for (const QDate day : block.days(stop).mid(0, MostDays)) {
             if (!stop.stop_requested())
@@ -132,7 +133,7 @@ public:
 
     QByteArray WriteTaskConfig(const Ref<IInterface> &report) override
     {
-        const TBlock block(report);
+        const TBlock block = blockOf(report);
         return core::toBytes(ZaraziTaskConfig(block.selection.Report, block.selection.Profile.Id));
     }
 
@@ -149,6 +150,14 @@ public:
     Ref<core::InamedValues> GetTitleParams(const Ref<core::InamedValues> &) override { return {}; }
 
 private:
+    // Connecting takes longer than reading a block, so the connection stays while the dashboard keeps this.
+    TBlock blockOf(const Ref<IInterface> &report)
+    {
+        m_database = JXSECmn::ToolDatabase("zarazi");
+        return TBlock(report);
+    }
+
+    std::shared_ptr<platform::Database> m_database;
     std::stop_source m_cancel;
 };
 

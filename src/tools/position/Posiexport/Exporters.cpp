@@ -6,6 +6,8 @@
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
 #include "jxFactory/Data.h"
+#include "jxReportOnline/Keywords.h"
+#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include <set>
 
@@ -31,8 +33,10 @@ QList<int> reportsWith(const QString &type)
 class TProfileExporter : public TExporter
 {
 public:
-    TProfileExporter(const TProjectStore &store, int report, const TNamedProfile &profile, const QString &type)
-        : TExporter(u"Zarazi_%1"_s.arg(profile.Id), profile.Name), m_store(store), m_report(report), m_profile(profile), m_type(type) {}
+    TProfileExporter(int project, const TProjectStore &store, int report, const TNamedProfile &profile, const QString &type)
+        : TExporter(u"Zarazi_%1"_s.arg(profile.Id), profile.Name), m_project(project), m_store(store), m_report(report), m_profile(profile), m_type(type)
+    {
+    }
 
     bool HasData() override { return true; }
     Ref<IInterface> GetData() override;
@@ -43,11 +47,13 @@ public:
     }
 
 private:
-    void addPhrases(jxFactory::IjxTable &table) const;
+    void addPhrases(jxFactory::IjxTable &table, std::stop_token stop) const;
+    QMap<int, qint64> visitsOf(const QList<TPhrase> &keywords, std::stop_token stop) const;
     void addUrls(jxFactory::IjxTable &table, std::stop_token stop) const;
     QSet<QString> rankedUrls(const TSelection &selection, std::stop_token stop) const;
     QSet<QString> indexedUrls(std::stop_token stop) const;
 
+    const int m_project;
     const TProjectStore m_store;
     const int m_report;
     const TNamedProfile m_profile;
@@ -64,11 +70,35 @@ Ref<IInterface> TProfileExporter::GetData()
     if (m_type == urlsType)
         addUrls(*data->Table(u"data"_s), stop);
     else
-        addPhrases(*data->Table(u"data"_s));
+        addPhrases(*data->Table(u"data"_s), stop);
     return stop.stop_requested() ? nullptr : data;
 }
 
-void TProfileExporter::addPhrases(jxFactory::IjxTable &table) const
+// As the visitor statistics tell them now, else as the last scan has stored them.
+QMap<int, qint64> TProfileExporter::visitsOf(const QList<TPhrase> &keywords, std::stop_token stop) const
+{
+    using namespace jxReportOnline;
+    QMap<int, qint64> visits;
+    if (Pomvia_Active(m_project)) {
+        try {
+            TKeywordList list;
+            for (const TPhrase &keyword : keywords)
+                list[keyword.Text] = 0;
+            FillVisits({.project = m_project, .raiseExceptions = true, .stop = stop}, list);
+            for (const TPhrase &keyword : keywords) {
+                if (const auto number = GetVisitsByKeyword(list, keyword.Text))
+                    visits[keyword.Id] = *number;
+            }
+            return visits;
+        } catch (const Exception &) { // the keywords are what is wanted
+        }
+    }
+    visits = m_store.Metrics(TProjectStore::AnalyticsVisits).Values;
+    visits.insert(m_store.Metrics(TProjectStore::StatisticsVisits).Values);
+    return visits;
+}
+
+void TProfileExporter::addPhrases(jxFactory::IjxTable &table, std::stop_token stop) const
 {
     const bool keywords = m_type == keywordsType;
     const TProfileDocument document = m_store.ProfileLoad();
@@ -78,11 +108,7 @@ void TProfileExporter::addPhrases(jxFactory::IjxTable &table) const
         if (phrase.Active)
             phrases.try_emplace(phrase.Text.toCaseFolded(), phrase);
     }
-    QMap<int, qint64> visits;
-    if (keywords) {
-        visits = m_store.Metrics(TProjectStore::AnalyticsVisits).Values;
-        visits.insert(m_store.Metrics(TProjectStore::StatisticsVisits).Values);
-    }
+    const QMap<int, qint64> visits = keywords ? visitsOf(document.Keywords(), stop) : QMap<int, qint64>();
     const QList<int> &selected = keywords ? m_profile.Keywords : m_profile.Competitors;
     for (const auto &[key, phrase] : phrases) {
         const auto row = table.AddRow();
@@ -153,7 +179,7 @@ public:
             const auto group = std::make_shared<TExporter>(QString::number(report), report == repMySite ? tr("Site rankings") : ReportName(report));
             Ref<core::IExporter> *nextProfile = &group->FirstChild;
             for (const TNamedProfile &profile : document.Profiles(report))
-                nextProfile = append(nextProfile, std::make_shared<TProfileExporter>(*store, report, profile, type));
+                nextProfile = append(nextProfile, std::make_shared<TProfileExporter>(site->GetId(), *store, report, profile, type));
             if (group->FirstChild)
                 nextReport = append(nextReport, group);
         }

@@ -36,7 +36,6 @@ struct TProfEditOptions
     int ProjectGlobalId = 0; // the host's project, for its address and for imports
     int ProjectDb = 0;       // the position checker's own id of it
     int Report = 0, ProfileId = 0;
-    std::function<bool()> HasAnalyticsAccount{}; // for the extra data; without it there is none
     QWidget *Owner = nullptr; // else the active window
 };
 

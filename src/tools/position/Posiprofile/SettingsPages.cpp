@@ -1,12 +1,14 @@
 #include "Posiprofile/SettingsPages.h"
 #include "JXSEPhrases/uPhraseEdit.h"
+#include "Posicore/uVisitorAct.h"
 #include "Posiprofile/uScoreEdit.h"
 #include "Posiprofile/uSettingSpecResult.h"
 #include "core/Coreinst.h"
+#include "core/Events.h"
+#include "jxReportOnline/Keywords.h"
 #include "platform/objects/Text.h"
 #include "zqVaxoUtils/uzqTools.h"
 
-using namespace Qt::StringLiterals;
 using namespace zqStSkinCtrls;
 using Posicore::TNamedProfile;
 
@@ -79,13 +81,20 @@ NoticeBar *sourceNotice(const TVisitSource &source, int project, QCheckBox *visi
 {
     constexpr int WM_SERVICEACTION = 3055;
     auto bar = notice(Notice::Warning, source.missing);
-    bar->offer(source.offer, [source, project, bar] {
-        platform::sendMessage(zqVaxoUtils::MainFormHandle(), WM_SERVICEACTION, source.hostAction, project);
+    bar->offer(source.offer, [=] { platform::sendMessage(zqVaxoUtils::MainFormHandle(), WM_SERVICEACTION, source.hostAction, project); });
+    // The host sets the source up in its own time.
+    const auto tellDone = [source, bar] {
         if (!source.isReady())
             return;
         bar->tell(Notice::Success, source.done);
         bar->findChild<QPushButton *>()->hide();
-    });
+    };
+    for (const char *channel : {"notify.services", "projects::changed"}) {
+        const auto changes = std::make_shared<core::Subscription>(channel, [bar, tellDone](const auto &, int, const QVariant &) {
+            QMetaObject::invokeMethod(bar, tellDone, Qt::QueuedConnection);
+        });
+        QObject::connect(bar, &QObject::destroyed, [changes] { changes->end(); });
+    }
     const auto update = [=] { bar->setHidden(!visits->isChecked() || !chosen->isChecked() || source.isReady()); };
     QObject::connect(visits, &QCheckBox::toggled, bar, update);
     QObject::connect(chosen, &QRadioButton::toggled, bar, update);
@@ -137,6 +146,7 @@ QWidget *StatPage(TNamedProfile &profile, const TProfEditOptions &options)
     const auto site = core::SiteManager() ? core::SiteManager()->ById(options.ProjectGlobalId) : nullptr;
     const QString address = site ? site->GetUrl().toHtmlEscaped() : QString();
     profile.AnalyticsVisits &= !profile.StatisticsVisits;
+    profile.ShowVisits &= profile.StatisticsVisits || profile.AnalyticsVisits || !Posicore::VisitorInfoIgnore();
     const auto sources = radioButtons({tr("from Pomvia (Sorvane traffic statistics tool)"), tr("from Google Analytics")},
         profile.StatisticsVisits ? 0 : profile.AnalyticsVisits ? 1 : -1, [&profile](int index) {
             profile.StatisticsVisits = index == 0;
@@ -152,11 +162,11 @@ QWidget *StatPage(TNamedProfile &profile, const TProfEditOptions &options)
         tr("The Sorvane traffic analysis tool (Pomvia) is not activated for %1. Enable Pomvia for this project to see the visits brought by "
            "search engines in the report.").arg(address),
         tr("Activate Pomvia"), tr("The Pomvia visitors activity data is now available in the Keyword tool."), 1001,
-        [site] { return site && site->Value(u"STAT_ACTIVATED"_s).toInt(); }};
+        [project = options.ProjectGlobalId] { return jxReportOnline::Pomvia_Active(project); }};
     const TVisitSource analytics{
         tr("The data is not available because access to Google Analytics is not configured for %1.").arg(address),
         tr("Setup Google Analytics"), tr("The Google Analytics was successfully integrated with Sorvane."), 1003,
-        [has = options.HasAnalyticsAccount] { return has && has(); }};
+        jxReportOnline::GoogleAnal_Active};
     return helped(4017, named("StatPage", panel(column({
         named("chStat0", editor(profile.MonthlySearches, tr("Show &global monthly searches for Google"))),
         column({visits, row({space(16), column({sources})})}),

@@ -99,8 +99,10 @@ TEST(AdvancedHistory, KeepsItsCustomFilter)
             press(picker, QDialogButtonBox::Ok);
         });
         control<QComboBox>(dialog, "cbSe").setCurrentText("Custom filter");
+        control<TTree>(dialog, "Report").setColumnWidth(0, 333);
     });
     open([](QDialog &dialog) {
+        EXPECT_EQ(control<TTree>(dialog, "Report").columnWidth(0), 333);
         inDialog("Edit custom filter", [](QDialog &picker) {
             control<QPushButton>(picker, "btnUncheckAll").click();
             EXPECT_EQ(ToolWindow::rows(control<TTree>(picker, "Tree")), QStringList({"Alpha", "Beta"}));

@@ -2,6 +2,7 @@
 #include "JXSECmn/Tools.h"
 #include "Posicore/Listings.h"
 #include "Posicore/Scan.h"
+#include "Posicore/RankReports.h"
 #include "TeaShop.h"
 #include "ToolWindow.h"
 #include "framework/contracts/Renderers.h"
@@ -211,7 +212,7 @@ TEST_F(Listings, MailedReportsShowThePagesTables)
 {
     const auto mailed = [&](const char *id, int report) {
         const auto made = NewJXReport(id);
-        FillListingReport(*made, shop.store, shop.store.Select(report), {});
+        FillReport(*made, shop.store, shop.store.Select(report), {}, 0);
         const QTemporaryDir folder;
         const auto renderer = made->Renderer<jxReport::IreportRendererHTML>();
         renderer->SetFileName(folder.filePath("report.html"));

@@ -230,6 +230,7 @@ TEST_F(Scans, EndWithTheirSideWorkAndFailWhenTheyCannotSave)
     mayEnd.set();
     ASSERT_TRUE(scan.Wait(60s));
     EXPECT_EQ(messages, QStringList{"No visits"});
+    EXPECT_EQ(scan.Outcome(), soQueriesFailed) << "the positions are good";
 
     shop.store.Remove();
     scan.Start();

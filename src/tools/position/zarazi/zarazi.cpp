@@ -2,6 +2,7 @@
 #include "Posicore/Garbage.h"
 #include "Posicore/MainForm.h"
 #include "Posicore/Task.h"
+#include "Posicore/uVisitorAct.h"
 #include "core/Corebase.h"
 #include "core/Extensions.h"
 #include "platform/system/Application.h"
@@ -19,6 +20,7 @@ public:
 
 extern "C" Ref<core::IPluginExtension> CreatePluginForm(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context)
 {
+    Posicore::ZaraziChannelInit();
     return Coreforms::CreatePluginFormExtension<Posicore::TZaraziMainForm>(helper, context);
 }
 

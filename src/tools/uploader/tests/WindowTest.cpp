@@ -214,6 +214,23 @@ TEST_F(Window, TabGoesFromLeftToRightAndToTheCommands)
     EXPECT_EQ(control<QToolButton>(*window, "btn_Copy").text(), "Download");
 }
 
+TEST_F(Window, MakesFoldersOnAnEmptyServerAsTheyAreTyped)
+{
+    open();
+    const auto &offer = control<QLabel>(*there, "lblOffline");
+    EXPECT_TRUE(offer.text().contains("Connect"));
+    connectServer();
+    EXPECT_EQ(offer.text(), "");
+    for (const char *name : {"images", "Image", "Images"}) {
+        steps = {[name](QDialog &dialog) {
+            QTest::keyClicks(&control<QComboBox>(dialog, "edName"), name);
+            dialog.accept();
+        }};
+        press(there, Qt::Key_F7);
+    }
+    EXPECT_EQ(contents(remote).keys(), (QStringList{"Image/", "Images/", "images/"}));
+}
+
 TEST_F(Window, ChoosesAFolderInTheTree)
 {
     put(remote, {{"a/deep/x.htm", ""}, {"b.htm", ""}});
@@ -249,8 +266,9 @@ TEST_F(Window, UploadsWhatChangedWhenAnotherToolAsks)
     EXPECT_EQ(sub->child(1)->checkState(0), Qt::Unchecked);
     sub->child(1)->setCheckState(0, Qt::Checked);
     EXPECT_EQ(control<QLabel>(*here, "lblCount").text(), "2 bytes in 2 file(s)");
+    enter(there);
     connectServer();
-    press(here, Qt::Key_F5);
+    control<QToolButton>(*window, "btn_Copy").click();
     EXPECT_EQ(contents(remote), (Files{{"new.htm", "1"}, {"sub/two.htm", "4"}}));
     control<QPushButton>(*here, "btn_CloseSelect").click();
     EXPECT_FALSE(here->ShowsTree());
@@ -299,8 +317,11 @@ TEST_F(Window, ClosesWhileTheServerIsSilent)
         return session.verb == "STOR";
     });
     steps = {push("Yes")};
+    const QWidget *host = window->window();
     press(here, Qt::Key_F5, "a.htm");
     EXPECT_TRUE(waitFor([this] { return !window; }));
+    ASSERT_TRUE(host->findChild<QMessageBox *>());
+    EXPECT_TRUE(host->findChild<QMessageBox *>()->text().contains("a.htm\" was cut off"));
 }
 
 TEST_F(Window, AsksForTheAccessAndTakesAnAddressApart)
@@ -311,9 +332,11 @@ TEST_F(Window, AsksForTheAccessAndTakesAnAddressApart)
     steps = {push("Cancel"), [this](QDialog &dialog) {
         auto &host = control<QLineEdit>(dialog, "edHost");
         EXPECT_EQ(host.text(), "www.a.test");
-        host.setText("sftp://a.test");
-        dialog.accept();
-        EXPECT_TRUE(dialog.isVisible());
+        for (const char *refused : {"sftp://a.test", "ftp://ann:s3cret@a.test:2l/", "ann:s3cret@"}) {
+            host.setText(refused);
+            dialog.accept();
+            EXPECT_TRUE(dialog.isVisible()) << refused;
+        }
         host.setText(QString(" ftp://ann:s3cr%65t@127.0.0.1:%1/www").replace("%1", QString::number(server.port())));
         dialog.accept();
         EXPECT_EQ(host.text(), "127.0.0.1");

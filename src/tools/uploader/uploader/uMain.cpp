@@ -79,6 +79,10 @@ void Tfrm_Main::StartUp()
     m_active = m_local = named("frm_Local", makePanel(dt_Local));
     m_ftp = named("frm_Ftp", makePanel(dt_Ftp));
     m_ftp->OnFTPCanConnect = [this] { return prepareConnection(); };
+    connect(m_ftp->ac_Connect, &QAction::triggered, this, [this] { // when it is done: what was found waits to be uploaded
+        if (m_local->ShownTree())
+            m_local->setFocus();
+    });
     connect(m_ftp, &Tfrm_BaseDrive::OnOffline, this, [this] { m_config.OnlyThisSave("FTPStartDir", m_ftp->Server()->FTPSettings.FTPStartDir); });
 
     m_panels = row({grow(m_local), makeCentre(), grow(m_ftp)});

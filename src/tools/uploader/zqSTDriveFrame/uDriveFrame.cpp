@@ -76,7 +76,12 @@ Tfrm_BaseDrive::Tfrm_BaseDrive(TDriveFrameType type, QWidget &form) : TypeFrame(
         connect(m_box, &QWidget::customContextMenuRequested, this, [this](QPoint place) { showDrives(place); });
         new QShortcut(Qt::CTRL | Qt::Key_D, this, [this] { showDrives(m_box->contentsRect().topLeft()); }, Qt::WidgetWithChildrenShortcut);
     } else {
-        emptyText(m_list, tr("<a href='connect'>Connect</a> to see the files of your site."), [this] { ac_Connect->trigger(); })->setObjectName("lblOffline");
+        QLabel *offer = emptyText(m_list, tr("<a href='connect'>Connect</a> to see the files of your site."), [this] { ac_Connect->trigger(); });
+        offer->setObjectName("lblOffline");
+        connect(this, &Tfrm_BaseDrive::OnChange, offer, [this, offer, text = offer->text()] { // a server may be empty, too
+            offer->setEnabled(ac_Connect->isEnabled());
+            offer->setText(ac_Connect->isEnabled() ? text : QString());
+        });
     }
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget *, QWidget *now) {
         if (isAncestorOf(now))
@@ -199,7 +204,6 @@ void Tfrm_BaseDrive::UpdateAction()
         ac_Connect->setEnabled(idle && !online);
         ac_Disconnect->setEnabled(idle && online);
         m_list->SetGreyed(!online);
-        m_list->findChild<QWidget *>("lblOffline")->setVisible(idle && !online && m_list->Items().isEmpty());
         if (idle && std::exchange(m_online, online) && !online) {
             m_path->ClosePopup(false);
             ShowTree({});

@@ -76,19 +76,17 @@ private:
     QList<QPointer<QWidget>> m_disabled;
 };
 
-void tellFailures(QWidget *form, const TFWVirtualTree &VT, const QString &caption)
+QMessageBox *failuresBox(QWidget *parent, const QStringList &lines, const QString &caption)
 {
     constexpr int Shown = 10;
-    const QStringList lines = VT.Failures();
-    if (lines.isEmpty())
-        return;
-    QMessageBox box(QMessageBox::Warning, caption, tr("Not everything was done:") + "\n\n" + lines.mid(0, Shown).join(u'\n'), QMessageBox::Ok, form);
-    box.setTextFormat(Qt::PlainText);
+    const auto box = new QMessageBox(QMessageBox::Warning, caption, tr("Not everything was done:") + "\n\n" + lines.mid(0, Shown).join(u'\n'), QMessageBox::Ok, parent);
+    box->setAttribute(Qt::WA_DeleteOnClose);
+    box->setTextFormat(Qt::PlainText);
     if (lines.size() > Shown) {
-        box.setInformativeText(tr("... and %1 more.").arg(lines.size() - Shown));
-        box.setDetailedText(lines.join(u'\n'));
+        box->setInformativeText(tr("... and %1 more.").arg(lines.size() - Shown));
+        box->setDetailedText(lines.join(u'\n'));
     }
-    box.exec();
+    return box;
 }
 
 void markUnread(TVNode &folder)
@@ -252,14 +250,22 @@ void Operate(QWidget *form, TFWVirtualTree &VT, TRootFTPFiles *server, TVNode *c
         if (server)
             server->OnCancel = [&] { VT.CancelEvent.set(); };
         ShowProgress(form, VT, caption, showFileBar, operation);
+        const QStringList failures = VT.Failures();
         if (server) {
             server->OnCancel = {};
-            for (const QString &failure : VT.Failures())
+            for (const QString &failure : failures)
                 server->FTPLogs.AddStrings("! " + failure);
-            if (server->GetFTPThread().IsClosing())
-                return;
         }
-        tellFailures(VT.Form, VT, caption);
+        if (server && server->GetFTPThread().IsClosing()) {
+            if (VT.Form && !failures.isEmpty()) { // the form goes without waiting for the answer
+                QMessageBox *box = failuresBox(VT.Form->window(), failures, caption);
+                box->setModal(false);
+                box->show();
+            }
+            return;
+        }
+        if (!failures.isEmpty())
+            failuresBox(VT.Form, failures, caption)->exec();
     }
     if (changed) {
         markUnread(*changed);

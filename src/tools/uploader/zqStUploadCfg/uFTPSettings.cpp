@@ -43,6 +43,10 @@ public:
         m_folder = named("edStartDir", editor(m_ftp.FTPStartDir));
         m_port = named("edPort", editor(m_ftp.Host_Port));
         m_port->setMaximumWidth(96);
+        QObject::connect(m_host, &QLineEdit::editingFinished, m_port, [this] {
+            if (m_host->isActiveWindow()) // else the rest of it may yet come
+                spreadAddress();
+        });
         m_password->setEchoMode(QLineEdit::Password);
         zqctrls::editButton(m_password, "ftp/show-password", tr("Show the password"), [box = m_password] {
             box->setEchoMode(box->echoMode() == QLineEdit::Normal ? QLineEdit::Password : QLineEdit::Normal);
@@ -71,24 +75,32 @@ public:
         });
     }
 
-    // A whole address in the host's box goes into the other boxes, so that no password stays readable there.
     bool SaveParams() override
     {
-        static const QRegularExpression form(R"(^(?:(\w+)://)?(?:([^:/]*)(?::(.*))?@)?(\[.*\]|[^:/]+)(?::(\d*))?(/.*)?$)");
+        const QString fault = spreadAddress();
+        if (!fault.isEmpty())
+            QMetaObject::invokeMethod(m_host, [box = m_host, fault] { tellWrong(box, fault); }, Qt::QueuedConnection);
+        return fault.isEmpty();
+    }
+
+private:
+    // A whole address in the host's box goes into the other boxes, so that no password stays readable there. Gives what is wrong with it.
+    QString spreadAddress()
+    {
+        static const QRegularExpression form(R"(^(?:(\w+)://)?(?:([^:/]*)(?::(.*))?@)?(\[.*\]|[^:/@]+)(?::(\d*))?(/.*)?$)");
         m_host->setText(m_host->text().trimmed());
         const QRegularExpressionMatch address = form.match(m_host->text());
-        if (QStringList{"sftp", "ftps", "ftpes"}.contains(address.captured(1), Qt::CaseInsensitive)) {
-            QMetaObject::invokeMethod(m_host, [box = m_host] { tellWrong(box, tr("Uploader speaks plain FTP only.")); }, Qt::QueuedConnection);
-            return false;
-        }
+        if (QStringList{"sftp", "ftps", "ftpes"}.contains(address.captured(1), Qt::CaseInsensitive))
+            return tr("Uploader speaks plain FTP only.");
+        if (m_host->text().contains(u'@') && !address.hasCaptured(2))
+            return tr("Enter only the server's name here, such as ftp.example.com.");
         for (int part = 2; QLineEdit *box : {m_user, m_password, m_host, m_port, m_folder}) {
             if (const QString written = address.captured(part++); !written.isEmpty())
                 box->setText(unescaped(written));
         }
-        return true;
+        return {};
     }
 
-private:
     zqSTFilesCommon::TFTPSettings &m_ftp;
     QLineEdit *m_host = nullptr, *m_user = nullptr, *m_password = nullptr, *m_folder = nullptr, *m_port = nullptr;
 };

@@ -1,0 +1,65 @@
+#include "Patchcommon/UpdateServer.h"
+#include "platform/network/Http.h"
+#include "platform/network/Urls.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Registry.h"
+#include "zqBase/uKernelConsts.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include <QDir>
+#include <QUrl>
+
+using platform::HttpOutcome;
+
+namespace Patchcommon {
+
+QString UpdateUrl(const QString &query)
+{
+    return platform::serverUrl(zqVaxoUtils::GetHost()) + "/cgi-bin/update81.pl?" + query;
+}
+
+platform::Connection UpdateConnection()
+{
+    return platform::readConnection(zqBase::RegDefaultProfileKey());
+}
+
+QByteArray Get(const QString &url, const std::function<bool()> &stopped)
+{
+    const platform::HttpAnswer answer = platform::fetch({.url = url, .connection = UpdateConnection(), .maxBody = 256 << 20, .stopped = stopped});
+    const QString shown = QUrl(url).toString(QUrl::RemovePassword);
+    if (answer.outcome == HttpOutcome::Stopped)
+        throw Abort();
+    if (answer.outcome == HttpOutcome::TimedOut)
+        throw Exception(tr("timeout (URL: %1)").arg(shown));
+    if (answer.outcome != HttpOutcome::Answered || answer.status != 200)
+        throw Exception(tr("%1 (Code: %2, URL: %3)").arg(answer.text, QString::number(answer.error ? answer.error : answer.status), shown));
+    return answer.body;
+}
+
+QString FileInside(const QString &folder, const QString &name)
+{
+    const QStringList steps = QString(name).replace(u'\\', u'/').split(u'/', Qt::SkipEmptyParts);
+    QString path = folder;
+    for (const QString &step : steps) {
+        // Updates are written without regard to letter case.
+        const QStringList there = QDir(path).entryList(QDir::AllEntries | QDir::Hidden | QDir::System);
+        const auto same = std::ranges::find_if(there, [&](const QString &each) { return !each.compare(step, Qt::CaseInsensitive); });
+        path += u'/' + (there.contains(step) || same == there.end() ? step : *same);
+        if (step == u".." || QFileInfo(path).isSymLink())
+            throw Exception(tr("the file '%1' would lie outside the folder of Sorvane").arg(name));
+    }
+    if (QFileInfo(path).isDir())
+        throw Exception(tr("'%1' is no name of a file").arg(name));
+    return path;
+}
+
+int InstalledRevision()
+{
+    return platform::Registry::value(zqBase::RegCoreKey(), "Revision", 0).toInt();
+}
+
+int InstalledDBRevision()
+{
+    return platform::Registry::value(zqBase::RegCoreKey(), "DBRevision", 0).toInt();
+}
+
+} // namespace Patchcommon
