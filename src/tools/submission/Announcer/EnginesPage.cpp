@@ -57,7 +57,7 @@ public:
             checkedOnly->setEnabled(!Frame->GetChecked().isEmpty());
             checkedOnly->setChecked(Frame->GetShowOnlyChecked());
         }));
-        resize(940, 460);
+        resize(972, 460);
     }
 
     QStringList Chosen() const

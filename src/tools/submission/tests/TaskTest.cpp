@@ -160,7 +160,7 @@ TEST_F(ScheduledSubmission, MailsItsReport)
     m_scheduler->RunNow(job, true);
     EXPECT_TRUE(QTest::qWaitFor([&] { return m_scheduler->State() == Timetabstub::IScheduler::OffIdle; }, 60'000));
     ASSERT_EQ(post.mails().size(), 1) << rows("SELECT ERROR_MESSAGE FROM JOBHISTORY").join('|').toStdString();
-    const QByteArray text = QByteArray::fromBase64(QString(post.mails()[0].text).section("text/html", 1).section("\r\n\r\n", 1).section("\r\n--", 0, 0).toLatin1());
+    const QByteArray text = QByteArray::fromBase64(QString(post.mails()[0].text).section("base64\r\n\r\n", 1).section("\r\n--", 0, 0).toLatin1());
     for (const QByteArray &part : {"Submission Report"_qba, "- successful"_qba, shop.site.url("/p1").toUtf8(), ">OK<"_qba})
         EXPECT_TRUE(text.contains(part)) << part.toStdString();
 }
