@@ -2,6 +2,7 @@
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
 #include "zqSTFilesCommon/Steps.h"
+#include <QCoreApplication>
 #include <QDir>
 
 using namespace zqStSkinBaseControl;
@@ -101,7 +102,11 @@ TRootFTPFiles::TBusy::TBusy(TRootFTPFiles *root, TSTFTPState state) : m_root(roo
 
 TRootFTPFiles::TBusy::~TBusy()
 {
-    if (m_root && !--m_root->m_busy)
+    if (!m_root)
+        return;
+    if (m_root->m_busy == 1) // what the last command found out about the connection may still be on its way
+        QCoreApplication::sendPostedEvents(&m_root->FTPLogs, QEvent::MetaCall);
+    if (!--m_root->m_busy)
         m_root->settle();
 }
 
