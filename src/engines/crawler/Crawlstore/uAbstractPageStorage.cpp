@@ -91,6 +91,20 @@ void TAbstractPageStorage::followSettings()
         m_ids[key(page->URL, page->Body)] = page->ID;
 }
 
+// A page's links are entered in less time than it takes to fall asleep and be woken, so a thread first waits that long awake.
+std::unique_lock<std::recursive_mutex> TAbstractPageStorage::guarded() const
+{
+    using namespace std::chrono_literals;
+    std::unique_lock lock(m_guard, std::try_to_lock);
+    for (int tries = 0; !lock && tries < 100; ++tries) {
+        for (const auto next = std::chrono::steady_clock::now() + 1us; std::chrono::steady_clock::now() < next;) {}
+        lock.try_lock();
+    }
+    if (!lock)
+        lock.lock();
+    return lock;
+}
+
 const TPage *TAbstractPageStorage::Find(int id) const
 {
     return m_places.value(id);
@@ -146,7 +160,7 @@ int TAbstractPageStorage::findOrAdd(const QString &url, const QByteArray &body)
 
 int TAbstractPageStorage::InvokeUrlToScan(const QString &url, const QByteArray &body)
 {
-    const std::lock_guard lock(m_guard);
+    const auto lock = guarded();
     followSettings();
     return pageOf(spellingKey(url, body), url, body).page;
 }
@@ -165,7 +179,7 @@ void TAbstractPageStorage::AddLinks(std::span<TLink> links, const std::function<
     for (const TLink &link : links)
         spellings.push_back(spellingKey(link.URL, link.Body));
 
-    const std::lock_guard lock(m_guard);
+    const auto lock = guarded();
     followSettings();
     const bool isWatched = HasActiveHandlers();
     auto spelling = spellings.begin();
@@ -183,7 +197,7 @@ void TAbstractPageStorage::AddLinks(std::span<TLink> links, const std::function<
 
 int TAbstractPageStorage::AddLinkToScan(TLink &link)
 {
-    const std::lock_guard lock(m_guard);
+    const auto lock = guarded();
     const int target = InvokeUrlToScan(link.URL, link.Body);
     for (const int id : LinkIDs(Target, target)) {
         if (Link(id)->Parent == -1) {
@@ -198,14 +212,14 @@ int TAbstractPageStorage::AddLinkToScan(TLink &link)
 
 std::optional<TPage> TAbstractPageStorage::Page(int id) const
 {
-    const std::lock_guard lock(m_guard);
+    const auto lock = guarded();
     const TPage *page = Find(id);
     return page ? std::optional(*page) : std::nullopt;
 }
 
 bool TAbstractPageStorage::ChangePage(int id, const std::function<void(TPage &)> &change)
 {
-    const std::lock_guard lock(m_guard);
+    const auto lock = guarded();
     TPage *page = m_places.value(id);
     if (!page)
         return false;
@@ -244,7 +258,7 @@ QList<int> TAbstractPageStorage::GetCheckedPageIDs() const
 
 int TAbstractPageStorage::GetPageCount() const
 {
-    const std::lock_guard lock(m_guard);
+    const auto lock = guarded();
     return int(m_pages.size());
 }
 
@@ -255,13 +269,13 @@ int TAbstractPageStorage::GetCheckedPageCount() const
 
 void TAbstractPageStorage::ClearPages()
 {
-    const std::lock_guard lock(m_guard);
+    const auto lock = guarded();
     Forget();
 }
 
 void TAbstractPageStorage::ResetCheckStates()
 {
-    const std::lock_guard lock(m_guard);
+    const auto lock = guarded();
     for (TPage &page : m_pages) {
         if (page.CheckState != csNotChecked && page.CheckState != csChecking && page.CheckState != csQueued)
             continue;
@@ -278,7 +292,7 @@ void TAbstractPageStorage::ResetCheckStates()
 
 void TAbstractPageStorage::DeleteLinksOfUncheckedPages()
 {
-    const std::lock_guard lock(m_guard);
+    const auto lock = guarded();
     for (const TPage &page : m_pages) {
         if (page.CheckState != csChecked)
             DeleteLinks(page.ID);

@@ -31,7 +31,7 @@ class TAbstractPageStorage : public Extend<Crawlobjects::THandledObject, IPageSt
 public:
     explicit TAbstractPageStorage(const Ref<IScanner> &scanner);
 
-    std::unique_lock<std::recursive_mutex> Lock() override { return std::unique_lock(m_guard); }
+    std::unique_lock<std::recursive_mutex> Lock() override { return guarded(); }
     int InvokeUrlToScan(const QString &url, const QByteArray &body) override;
     int AddLink(TLink &link) override;
     void AddLinks(std::span<TLink> links, const std::function<void()> &then = {}) override;
@@ -75,7 +75,7 @@ protected:
     template<class Condition>
     QList<int> PagesThat(Condition condition) const
     {
-        const std::lock_guard lock(m_guard);
+        const auto lock = guarded();
         QList<int> ids;
         for (const TPage &page : m_pages) {
             if (condition(page))
@@ -83,6 +83,8 @@ protected:
         }
         return ids;
     }
+
+    std::unique_lock<std::recursive_mutex> guarded() const;
 
     mutable std::recursive_mutex m_guard;
     std::deque<TPage> m_pages; // by id
