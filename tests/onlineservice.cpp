@@ -6,6 +6,7 @@
 //     limit (the daily one of the keywords is reached) | captcha FILE | page ADDRESS (what the estimator asks for first)
 #include "online/Account.h"
 #include "online/Keywords.h"
+#include "online/Monitoring.h"
 #include "online/News.h"
 #include "online/Projects.h"
 #include "online/Reports.h"
@@ -37,6 +38,7 @@ int main(int argc, char **argv)
     addProjectUpload(service);
     addRotationCommands(service);
     const auto reports = addReportCommands(service);
+    addMonitoringCommands(service, reports);
     reports->keywords = {{"green tea", 412}, {"oolong", 97}, {"tea shop", 31}, {"teapot", 2}};
 
     std::cout << service.edition(QString::fromLocal8Bit(argc > 1 ? argv[1] : "")).constData() << "; listens at " << qPrintable(service.url())
