@@ -33,7 +33,9 @@ public:
 
     void SendRequest(const ImonProject &project, const TmonRequest &request) override
     {
-        const auto done = [alive = m_projects.value(project.GetSite()->GetServerId()), tell = request.Done](const TmonAnswer &answer) {
+        const auto done = [alive = m_projects.value(project.GetSite()->GetServerId()), tell = request.Done,
+                           sendsServices = project.GetServicesStatus() == 0](TmonAnswer answer) {
+            answer.ServicesApplied &= sendsServices;
             if (const auto held = alive.lock(); held && tell)
                 tell(answer);
         };

@@ -207,20 +207,22 @@ TmonObject RequestFor(const ImonProject &project, const TmonRequest &request)
             block.AppendElement("port").SetAttrValue("value", service.GetValue("cs_port"));
     }
     // With "deleted" a block tells our state; without it, it only asks for the service's.
-    if (request.cntService) {
-        TXmlNode block = siteBlock(root, ServicesBlock.Element, site);
-        if (!request.cntService->isEmpty() && project.GetServicesStatus() == 0) {
+    const auto stateBlock = [&](const TSiteBlock &kind, bool hasChanges) {
+        TXmlNode block = siteBlock(root, kind.Element, site);
+        if (hasChanges || project.HasData())
             block.SetAttrValue("deleted", "0");
+        return block;
+    };
+    if (request.cntService) {
+        const TXmlNode block = stateBlock(ServicesBlock, !request.cntService->isEmpty());
+        if (project.GetServicesStatus() == 0)
             addServices(block, *request.cntService);
-        }
     }
     if (request.cntLabel) {
-        TXmlNode block = siteBlock(root, LabelsBlock.Element, site);
+        TXmlNode block = stateBlock(LabelsBlock, !request.cntLabel->isEmpty());
         for (const TmonObject &label : *request.cntLabel) {
-            if (label.IsOn("modified")) {
-                block.SetAttrValue("deleted", "0");
+            if (label.IsOn("modified"))
                 block.AppendChild(label.GetNode().Clone());
-            }
         }
     }
     if (!request.mnAlert.isEmpty())

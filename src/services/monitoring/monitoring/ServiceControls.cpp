@@ -1,6 +1,8 @@
 #include "monitoring/ServiceControls.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkins/uSkinManager.h"
+#include <QPainter>
 #include <QScopedValueRollback>
 
 using namespace zqStSkinCtrls;
@@ -10,6 +12,25 @@ namespace monitoring {
 
 static constexpr int ContentCheck = 4;
 static const QList<int> basicTypes{0, 1, 2, 3}, additionalTypes{7, 8, 10, 11, 12, 13, 15, 16};
+
+namespace {
+
+// The skin draws no background behind a check box.
+class TServiceBox : public QCheckBox
+{
+public:
+    using QCheckBox::QCheckBox;
+
+private:
+    void paintEvent(QPaintEvent *event) override
+    {
+        if (property("style") == "highlight_orange")
+            QPainter(this).fillRect(0, 0, sizeHint().width(), height(), zqStSkins::SkinManager().getColor("warn-soft"));
+        QCheckBox::paintEvent(event);
+    }
+};
+
+} // namespace
 
 TServiceControls::TServiceControls(const QString &siteUrl)
 {
@@ -53,7 +74,7 @@ TServiceControls::TServiceControls(const QString &siteUrl)
 
 QCheckBox *TServiceControls::addBox(int type, const char *name, const QString &caption)
 {
-    QCheckBox *box = m_boxes[type] = named(name, new QCheckBox(caption));
+    QCheckBox *box = m_boxes[type] = named(name, new TServiceBox(caption));
     connect(box, &QCheckBox::toggled, this, [=, this] {
         if (m_filling || !basicTypes.contains(type) || HasBasicService() || MayDropBasicServices())
             return edited();
@@ -85,13 +106,17 @@ QWidget *TServiceControls::contentCheck(const QString &siteUrl)
     m_content = {addEdit("edPage"), addEdit("edKeyOn"), addEdit("edKeyOff")};
     m_content[0]->setPlaceholderText("index.html");
     m_content[2]->setPlaceholderText("Not found, database");
-    const QString shown = fontMetrics().elidedText(siteUrl, Qt::ElideMiddle, 220).replace(u'&', "&&");
+    const QString shown = fontMetrics().elidedText(siteUrl, Qt::ElideMiddle, 180).replace(u'&', "&&");
     QWidget *site = named("lbProjectURL", link(shown, [this, siteUrl] { zqHtmlPreview::OpenLink(siteUrl + m_content[0]->text()); }));
+    const auto caption = [this](int edit, const QString &words) {
+        m_content[edit]->setAccessibleName(words);
+        return text(words);
+    };
     return named("pnWebSettings", panel(column({
-        field(tr("Page to be monitored:"), row({site, grow(m_content[0])})),
-        field(tr("Alert if Keyword on the page NOT found (cAsE Sensitive):"), m_content[1]),
-        field(tr("Alert if following error text found (separated by commas):"), m_content[2]),
-    }, 6)));
+        caption(0, tr("Page to be monitored:")), row({site, grow(m_content[0])}),
+        caption(1, tr("Alert if Keyword on the page NOT found (cAsE Sensitive):")), m_content[1],
+        caption(2, tr("Alert if following error text found (separated by commas):")), m_content[2],
+    }, 4)));
 }
 
 void TServiceControls::edited()

@@ -1,5 +1,4 @@
 #include "monitoring/fmMonitoring.h"
-#include "framework/contracts/HostMessages.h"
 #include "monitoring/ReportPages.h"
 #include "monitoring/SetupPage.h"
 #include "monitoring/SpeedPage.h"
@@ -15,6 +14,7 @@
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/frmTeach.h"
+#include <QApplication>
 #include <QProgressBar>
 #include <QShortcut>
 
@@ -188,7 +188,8 @@ void TfmMonitoring::showMonitoredProject()
 void TfmMonitoring::showSpeedTestOnly()
 {
     addPage(m_speed = new TSpeedPage(GetSiteGeneric(), {}), tr("Speed Test"), "tab4-speed-test");
-    const auto activate = [project = GetSiteGeneric()->GetId()] { platform::postMessage(zqVaxoUtils::MainFormHandle(), WM_SERVICEACTION, 1002, project); };
+    constexpr int WM_SERVICEACTION = 3055, SetUpMonitoring = 1002;
+    const auto activate = [project = GetSiteGeneric()->GetId()] { platform::postMessage(zqVaxoUtils::MainFormHandle(), WM_SERVICEACTION, SetUpMonitoring, project); };
     NoticeBar *why = zqBase::HasOnlineService()
         ? notice(Notice::Information, tr("Alerts, status and uptime reports appear here once you <a href='activate'>activate monitoring</a> for this project."), activate)
         : notice(Notice::Information, tr("Alerts, status and uptime reports need an online service that watches the site, and this edition has none."));

@@ -11,7 +11,7 @@ using testing::HasSubstr, testing::StartsWith;
 TEST(Speed, ReadsOnlyTheBeginningOfAPage)
 {
     WebServer web;
-    web.serve("/", [](const WebRequest &) { return WebAnswer{.body = QByteArray(500'000, 'x'), .pause = 20ms, .piece = 4096}; });
+    web.serve("/page", [](const WebRequest &) { return WebAnswer{.body = QByteArray(500'000, 'x'), .pause = 20ms, .piece = 4096}; });
     const TAnswerRec result = THTTPSpeed{web.url("/page?a=1#top")}.Run();
     EXPECT_EQ(result.Error, "");
     EXPECT_GT(result.Bytes, 20480);
@@ -37,7 +37,8 @@ TEST(Speed, TellsWhyThereIsNone)
         EXPECT_THAT(result.Error.toStdString(), HasSubstr(c.error));
         EXPECT_EQ(result.Speed, 0);
     }
-    EXPECT_THAT(THTTPSpeed{WebServer().url()}.Run().Error.toStdString(), HasSubstr("refused"));
+    const QString closed = WebServer().url();
+    EXPECT_THAT(THTTPSpeed{closed}.Run().Error.toStdString(), HasSubstr("refused"));
 }
 
 TEST(Speed, HasAScaleThatHoldsThePeak)

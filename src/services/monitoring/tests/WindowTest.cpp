@@ -27,7 +27,7 @@ namespace {
 
 struct Window
 {
-    enum Tab { Setup, Status, Reports, Speed };
+    enum Tab { Settings, Status, Reports, Speed };
 
     void open(const Ref<core::ISiteGeneric> &project, bool loads = true)
     {
@@ -39,6 +39,7 @@ struct Window
         window->show();
         window->StartUp();
         window->resize(1200, 700);
+        QCoreApplication::processEvents();
         settle();
         EXPECT_EQ(the<QTabWidget>("PageControl").isVisible(), loads);
     }
@@ -208,7 +209,7 @@ TEST_F(MonitoringWindow, AppliesServices)
     click("acGetCurrentStatus");
     EXPECT_THAT(table("pgStatus", 2), HasSubstr("FTP;Down"));
     shoot(*window, "status");
-    turnTo(Setup);
+    turnTo(Settings);
 
     click("cbHTTP");
     click("cbHostPing");
@@ -390,7 +391,7 @@ TEST_F(MonitoringWindow, AsksOnlyForTheReportAtWhichTheUserStays)
     const auto layout = core::manager<jxFactory::IjxDataFactory>("jxFactory")->NewNamedValues();
     layout->SetValue("report::id", "mwarn");
     layout->SetValue("date::from", today.startOfDay());
-    turnTo(Setup);
+    turnTo(Settings);
     window->ApplyLayout(layout);
     EXPECT_TRUE(the<QWidget>("pgReports").isVisible() && page("pgReports").HasReport());
 }
@@ -435,12 +436,13 @@ TEST_F(MonitoringWindow, ItsReportsDrawForTheDashboard)
     for (const char *id : {"mstat1", "mstat5", "mwarn", "mdown", "mup"}) {
         const auto report = engine->CreateReport(id);
         report->GetData()->Params()->SetValue("project::localid", site->GetId());
+        report->GetData()->Params()->SetValue("period::origin", 1);
         engine->DataSource<jxReportOnline::IreportDataSourceOnline>()->Fill(report->GetData());
         XSvxPack::TXSvxChart chart;
         const auto renderer = report->Renderer<jxReportTree::IreportRendererChart>();
         renderer->SetChart(chart);
         renderer->Render();
         EXPECT_EQ(chart.Chart().SeriesCount(), id[1] == 's' ? 2 : 1) << id;
-        EXPECT_GE(chart.Chart().Series(0).points.size(), 7) << id;
+        EXPECT_EQ(chart.Chart().Series(0).points.size(), 7) << id;
     }
 }
