@@ -111,11 +111,15 @@ Application::Application(int &argc, char **argv, Kind kind)
     // Without a log-in session Qt would complain; the folder of the databases' locks is this user's alone as well.
     if (qEnvironmentVariableIsEmpty("XDG_RUNTIME_DIR"))
         qputenv("XDG_RUNTIME_DIR", qgetenv("FIREBIRD_LOCK"));
-    QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts); // for the browser, which some tool may load later
     if (kind == Console)
         m_program = std::make_unique<Program<QCoreApplication>>(argc, argv, this);
     else
         m_program = std::make_unique<Program<QApplication>>(argc, argv, this);
+    // The browser, which some tool may load later, wants this set though it draws without OpenGL. Set any earlier, as Qt would
+    // remind us, it loads the graphics driver into every program: 50 MB and a third of the start.
+    const QtMessageHandler handler = qInstallMessageHandler([](QtMsgType, const QMessageLogContext &, const QString &) {});
+    QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts);
+    qInstallMessageHandler(handler);
     QCoreApplication::setApplicationName(QStringLiteral("Sorvane"));
     QCoreApplication::setApplicationVersion(QStringLiteral(SORVANE_VERSION));
     QCoreApplication::installTranslator(new Translator(m_program.get()));
