@@ -1,9 +1,8 @@
 #include "zqVaxoKrnl/ProgramUpdate.h"
+#include "Patchcommon/Installing.h"
 #include "Patchcommon/UpdateServer.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
-#include "platform/system/Registry.h"
-#include "zqBase/Updates.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoKrnl/Main.h"
@@ -15,7 +14,8 @@
 #include <QMessageBox>
 #include <QProcess>
 
-using platform::NamedMutex, zqBase::TLoaderMode;
+using namespace Patchcommon;
+using platform::NamedMutex;
 
 namespace zqVaxoKrnl {
 
@@ -38,13 +38,13 @@ TProgramUpdate::TProgramUpdate(THostForm &form, TTaskBar &taskBar, const QString
 
 bool TProgramUpdate::IsPending()
 {
-    const TLoaderMode mode = zqBase::GetLoaderMode();
-    return mode == TLoaderMode::Download || mode == TLoaderMode::Update || mode == TLoaderMode::Installing;
+    const TLoaderMode mode = GetLoaderMode();
+    return mode == lmDownload || mode == lmUpdate || mode == lmUpdating;
 }
 
-bool TProgramUpdate::CheckSoftwareUpdate(const Patchcommon::TUpdateAnswer &answer, bool manual)
+bool TProgramUpdate::CheckSoftwareUpdate(const TUpdateAnswer &answer, bool manual)
 {
-    const bool isNewer = answer.Number("revision") > Patchcommon::InstalledRevision(), isDownloading = NamedMutex::exists(zqBase::DownloadSignature);
+    const bool isNewer = answer.Number("revision") > InstalledRevision(), isDownloading = NamedMutex::exists(zqBase::DownloadSignature);
     m_offer = {answer.Value("update_msg"), answer.Text("update_desc")};
     if (!isNewer || isDownloading || (!manual && !UpdateSettings().Autoupdate_soft)) {
         StoreDay(Reminder, {});
@@ -83,15 +83,15 @@ void TProgramUpdate::showReminder(bool shown)
 
 bool TProgramUpdate::StartLoaderUpdate()
 {
-    const TLoaderMode before = zqBase::GetLoaderMode();
-    zqBase::SetLoaderMode(TLoaderMode::Download);
+    const TLoaderMode before = GetLoaderMode();
+    SetLoaderMode(lmDownload);
     QProcess loader;
     loader.setProgram(m_loader);
     loader.setArguments(QStringList{"/quiet", "/downloadonly"} + QCoreApplication::arguments().mid(1));
     loader.setWorkingDirectory(platform::programFolder());
     if (loader.startDetached())
         return true;
-    zqBase::SetLoaderMode(before);
+    SetLoaderMode(before);
     zqVaxoUtils::MessageToMeX("Main", -1, tr("Unable to update Sorvane.<br/>%1<br/>To inform Sorvane team about the problem, please "
         "<a href=\"sendmgr://SupportRequest\">contact Sorvane Support&nbsp;Team</a>.").arg(loader.errorString().toHtmlEscaped()), core::LogError);
     return false;

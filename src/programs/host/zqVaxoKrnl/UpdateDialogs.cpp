@@ -102,7 +102,7 @@ private:
 
 QString offersFile()
 {
-    return Patchcommon::GetUpdatesFolder() + "/update.ini";
+    return Patchcommon::GetUpdatesDir() + "/update.ini";
 }
 
 } // namespace

@@ -144,7 +144,7 @@ public:
 private:
     static QString folder()
     {
-        const QString partials = Patchcommon::GetUpdatesFolder() + "/Partials";
+        const QString partials = Patchcommon::GetUpdatesDir() + "/Partials";
         QDir().mkpath(partials);
         return partials;
     }
@@ -205,17 +205,23 @@ void pause(std::chrono::milliseconds time, const IDownloadWatcher &watcher)
 
 } // namespace
 
+void WriteUpdateLog(const QString &text, int level)
+{
+    if (level)
+        Patchcommon::AppendToUpdateLog(QString("%1 PATCHNET %2 %3").arg(QDateTime::currentDateTime().toString("yyyy.MM.dd hh:mm:ss"), QString::number(level), text));
+}
+
 HttpAnswer Get(platform::HttpRequest request)
 {
     request.connection = Patchcommon::UpdateConnection();
     request.connection.userAgent = QString("Sorvane PATCHNET %1 (Linux %2)").arg(zqUtils::FileVersionString(), QSysInfo::kernelVersion());
     request.lines += "Pragma: no-cache";
     request.decode = false;
-    Log(QString("GET url=%1 prx=%2").arg(QUrl(request.url).toString(QUrl::RemovePassword), platform::proxyFor(request.url, request.connection)));
+    WriteUpdateLog(QString("GET url=%1 prx=%2").arg(QUrl(request.url).toString(QUrl::RemovePassword), platform::proxyFor(request.url, request.connection)));
     HttpAnswer answer = platform::fetch(request);
     if (answer.outcome == HttpOutcome::TimedOut)
         answer.text = tr("Connection is timeout");
-    Log("status=" + FailureText(answer));
+    WriteUpdateLog("status=" + FailureText(answer));
     return answer;
 }
 
@@ -249,7 +255,7 @@ bool DownloadFile(const TWantedFile &file, IDownloadWatcher &watcher)
         } else if (!partial.IsResumable()) {
             partial.Discard();
         }
-        Log(QString("attempt=%1 stat=%2").arg(attempt).arg(error));
+        WriteUpdateLog(QString("attempt=%1 stat=%2").arg(attempt).arg(error));
         if (watcher.IsStopped())
             break;
         // A line that breaks now and then is no failure while it gets on.

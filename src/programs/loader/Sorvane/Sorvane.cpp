@@ -2,6 +2,8 @@
 //     -skipemergency  no check after a crash       -skipdbident  no check of the databases' identity
 //     -skipdbm        no automatic backup          -signdb       the databases are taken as this installation's
 //     -uninst         removes the settings, and nothing else
+//     -quiet          updates go on without asking -downloadonly a download that waits goes on, and no host is started
+// The updater and the connection test start it with -selfupd and -checkconnection.
 // Its work is done in a process of its own; then this one becomes the host, as new as if it had been started itself.
 #include "Loader/Loader.h"
 #include <cerrno>
