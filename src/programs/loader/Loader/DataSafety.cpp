@@ -5,6 +5,7 @@
 #include "platform/system/Registry.h"
 #include "zqBase/Autobackup.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqBase/uPrograms.h"
 #include <QCoreApplication>
 #include <QFile>
 #include <QProcess>

@@ -12,6 +12,7 @@
 #include "zqBase/Ulogout.h"
 #include "zqBase/Updates.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqBase/uPrograms.h"
 #include <QApplication>
 
 using platform::hasSwitch, platform::NamedMutex, platform::Registry;

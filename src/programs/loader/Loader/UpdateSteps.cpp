@@ -10,6 +10,7 @@
 #include "platform/system/Application.h"
 #include "platform/threads/Sync.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqBase/uPrograms.h"
 #include <QCoreApplication>
 #include <QFile>
 #include <QProcess>

@@ -25,7 +25,7 @@ static fs::path loaderLibrary(const fs::path &bin)
     const char *own = std::getenv("SORVANE_HOME"), *home = std::getenv("HOME");
     const fs::path programFolder = own && *own ? fs::path(own) : fs::path(home ? home : "/") / ".local/share/sorvane";
     std::error_code missing;
-    for (const fs::path entry : fs::directory_iterator(programFolder, missing)) {
+    for (const fs::path &entry : fs::directory_iterator(programFolder, missing)) {
         const fs::path copy = entry / "Libraries/lib/Loader.so";
         if (!strcasecmp(entry.filename().c_str(), "Updates") && fs::exists(copy, missing))
             return fs::absolute(copy);
