@@ -67,6 +67,12 @@ bool soon(const std::function<bool()> &condition)
     return QTest::qWaitFor(condition, 30000);
 }
 
+// In place of the real manager, whose requests would come between those that the tests count.
+struct QuietMonitoring : Object<Watchmgr::ImonSynchronizer>
+{
+    bool Synchronize(QString &) override { return true; }
+};
+
 class Online : public testing::Test
 {
 protected:
@@ -77,6 +83,7 @@ protected:
     }
     Online()
     {
+        core::Core()->Register("Watchmgr", query<IInterface>(std::make_shared<QuietMonitoring>()));
         ChangeProjects(zqBase::pufSites, [](platform::Transaction &transaction) {
             for (const QString table : {"SITES", "NEWS", "KTB$HIST"})
                 platform::Query(transaction, "DELETE FROM " + table).execute();
