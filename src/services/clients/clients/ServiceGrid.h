@@ -1,0 +1,15 @@
+#pragma once
+// Sites against services, as the Client Manager's lists show them.
+#include "Clientcore/Client.h"
+#include "zqStSkinTree/TreeCtrl.h"
+
+namespace clients {
+
+QStringList ServiceOrder(); // those whose tools are installed, as the features bar has them
+
+// That column, and one for each service, which says "Enabled" where the row's site has it.
+std::vector<zqStSkinTree::TColumn> ServiceColumns(const zqStSkinTree::TColumn &first, bool sortable,
+                                                  const std::function<Clientcore::TSitesClient(const zqStSkinTree::TNode &row)> &siteOf);
+void FillSiteCell(int project, zqStSkinTree::TCell &cell);
+
+} // namespace clients
