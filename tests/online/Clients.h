@@ -87,7 +87,7 @@ private:
     }
     static QString status(int code, const QString &message, const QString &clients = {})
     {
-        return tag("data", {}, tag("body", {}, tag("clients", {}, clients)) + tag("fault", {{"status", number(code)}, {"message", message}}));
+        return QString("<data><body><clients>%1</clients></body>%2</data>").arg(clients, tag("fault", {{"status", number(code)}, {"message", message}}));
     }
     QString outcome(const QString &body, int code = 0, const QString &message = {}) const
     {

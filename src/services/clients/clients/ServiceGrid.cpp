@@ -31,11 +31,13 @@ std::vector<TColumn> ServiceColumns(const TColumn &first, bool sortable, const s
     return columns;
 }
 
-void FillSiteCell(int project, TCell &cell)
+QHash<int, TCell> SiteCells()
 {
-    if (const auto site = core::SiteManager()->ById(project))
-        cell.text = site->GetUrl();
-    cell.pictures = {zqStSkins::icon("main/mimetypes/site")};
+    const QList<QIcon> picture{zqStSkins::icon("main/mimetypes/site")};
+    QHash<int, TCell> cells;
+    for (const auto &project : core::SiteManager()->Projects())
+        cells.insert(project->GetId(), {.text = project->GetUrl(), .pictures = picture});
+    return cells;
 }
 
 } // namespace clients

@@ -10,6 +10,8 @@ QStringList ServiceOrder(); // those whose tools are installed, as the features 
 // That column, and one for each service, which says "Enabled" where the row's site has it.
 std::vector<zqStSkinTree::TColumn> ServiceColumns(const zqStSkinTree::TColumn &first, bool sortable,
                                                   const std::function<Clientcore::TSitesClient(const zqStSkinTree::TNode &row)> &siteOf);
-void FillSiteCell(int project, zqStSkinTree::TCell &cell);
+
+// Picture and address of each project, looked up once for all the rows of a list.
+QHash<int, zqStSkinTree::TCell> SiteCells();
 
 } // namespace clients

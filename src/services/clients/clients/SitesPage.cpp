@@ -59,6 +59,7 @@ void TSitesPage::BuildSites()
     for (const TClientViewer &client : engine->clients)
         used.unite({client.sites.keyBegin(), client.sites.keyEnd()});
     QHash<int, TNode *> folders;
+    const auto cells = SiteCells();
     {
         const TTree::TUpdate update(*m_tree);
         m_tree->Clear();
@@ -71,9 +72,7 @@ void TSitesPage::BuildSites()
             TNode *&folder = folders[place->GetFolderId()];
             if (!folder)
                 folder = m_tree->add({TCell{.text = place->GetFolderDescription(), .pictures = {zqStSkins::icon("main/folders/folder-closed")}}});
-            TCell site;
-            FillSiteCell(id, site);
-            folder->add({site, project->GetDescription()}, id);
+            folder->add({cells[id], project->GetDescription()}, id);
         }
         for (const TNode *folder : std::as_const(folders)) {
             for (TNode *row : folder->children())
@@ -112,8 +111,8 @@ TServicesPage::TServicesPage(TClientViewer &client, std::function<void()> change
       m_views(listOrPage(m_tree, "HTMLViewerServices", "CMWizard_NoServices.htm")),
       m_open(named("btnAccessReports", button(tr("&Set permissions"), [this] { OpenPermissions(); })))
 {
-    m_tree->setColumns(ServiceColumns({.caption = tr("Site"), .stretch = true, .fill = [](const TNode &row, TCell &cell) { FillSiteCell(int(row.data), cell); }},
-                                      true, [this](const TNode &row) { return m_client.sites.value(int(row.data)); }));
+    m_tree->setColumns(ServiceColumns({.caption = tr("Site"), .stretch = true}, true,
+                                      [this](const TNode &row) { return m_client.sites.value(int(row.data)); }));
     m_tree->setRootIsDecorated(false);
     m_tree->Sort(0);
     setLayout(column({
@@ -130,8 +129,9 @@ void TServicesPage::BuildGrid()
     {
         const TTree::TUpdate update(*m_tree);
         m_tree->Clear();
+        const auto cells = SiteCells();
         for (const int project : m_client.sites.keys())
-            m_tree->add({}, project);
+            m_tree->add({cells[project]}, project);
     }
     m_views->setCurrentIndex(m_client.sites.isEmpty());
     m_open->setEnabled(!m_client.sites.isEmpty());

@@ -114,8 +114,8 @@ TFrmClientEditor::TFrmClientEditor(QWidget *parent, const TClientViewer &client)
     LoadClient();
     PagesSettingsChange();
     m_name->setFocus();
-    setMinimumSize(760, 600);
-    resize(860, 640);
+    setMinimumSize(760, 640);
+    resize(860, 680);
     zqUtils::storePlacement(this, "Clients\\UI\\TFrmClientEditor");
 }
 
@@ -128,6 +128,7 @@ QLayout *TFrmClientEditor::infoPage()
     m_notes->setPlaceholderText(tr("Enter your comments here..."));
     m_notes->setAccessibleName(tr("Notes"));
     m_notes->setTabChangesFocus(true);
+    m_notes->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Ignored); // it gives way to a notice
     m_view->setCheckable(true);
     connect(m_view, &QPushButton::toggled, this, [this](bool clear) { m_password->setEchoMode(clear ? QLineEdit::Normal : QLineEdit::Password); });
     connect(m_generate, &QPushButton::clicked, this, [this] { m_password->setText(generatedPassword()); });

@@ -32,7 +32,6 @@ private:
     void showPage(const QString &fileName);
     void RefreshClientList(int focused);
     const TClientViewer *clientOf(const TNode *row) const;
-    void fillName(const TNode &row, TCell &cell) const;
     int focusedId() const;
     void updateButtons();
     void edit(const TClientViewer &client);
@@ -60,7 +59,7 @@ TFrmClientMgr::TFrmClientMgr()
                   QDialogButtonBox::Close)
 {
     setWindowTitle(tr("Client Manager"));
-    m_tree->setColumns(ServiceColumns({.caption = tr("Name"), .stretch = true, .fill = [this](const TNode &row, TCell &cell) { fillName(row, cell); }}, false,
+    m_tree->setColumns(ServiceColumns({.caption = tr("Name"), .stretch = true}, false,
                                       [this](const TNode &row) { return row.parent() ? clientOf(&row)->sites.value(int(row.data)) : TSitesClient(); }));
     m_tree->Sort(0);
     for (QFrame *view : std::initializer_list<QFrame *>{m_tree, m_page}) {
@@ -136,14 +135,18 @@ void TFrmClientMgr::RefreshClientList(int focused)
     m_engine = engine;
     if (m_engine->clients.isEmpty())
         return showPage("CMStart.htm");
+    const auto sites = SiteCells();
+    const QList<QIcon> active{icon("main/account"), icon("main/success")}, suspended{active[0], icon("client-manager/suspended")};
     TNode *focus = nullptr;
     {
         const TTree::TUpdate update(*m_tree);
         for (const TClientViewer &client : m_engine->clients) {
-            TNode *row = m_tree->add({}, client.id);
+            const TCell name{.text = client.name, .pictures = client.IsActive() ? active : suspended, .style = "bold",
+                             .end = {.text = client.IsActive() ? QString() : tr("suspended"), .style = "gray_text"}};
+            TNode *row = m_tree->add({name}, client.id);
             for (const auto &[project, site] : client.sites.asKeyValueRange()) {
                 if (site.HasActiveService())
-                    row->add({}, project);
+                    row->add({sites[project]}, project);
             }
             focus = client.id == focused ? row : focus;
         }
@@ -157,18 +160,6 @@ void TFrmClientMgr::RefreshClientList(int focused)
 const TClientViewer *TFrmClientMgr::clientOf(const TNode *row) const
 {
     return row && m_engine ? m_engine->ClientById(int((row->parent() ? row->parent() : row)->data)) : nullptr;
-}
-
-void TFrmClientMgr::fillName(const TNode &row, TCell &cell) const
-{
-    if (row.parent())
-        return FillSiteCell(int(row.data), cell);
-    const TClientViewer &client = *clientOf(&row);
-    cell.text = client.name;
-    cell.style = "bold";
-    cell.pictures = {icon("main/account"), icon(client.IsActive() ? "main/success" : "client-manager/suspended")};
-    if (!client.IsActive())
-        cell.end = {.text = tr("suspended"), .style = "gray_text"};
 }
 
 int TFrmClientMgr::focusedId() const

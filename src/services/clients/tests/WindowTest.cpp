@@ -165,7 +165,6 @@ TEST_F(ClientWindow, SuspendsAndDeletes)
     EXPECT_THAT(wordsOf(*window), HasSubstr("Could not complete your request"));
     shoot(*window, "failed");
 
-    remote->change(ann).fields["state"] = "active";
     answer("Confirm", QDialogButtonBox::Ok);
     state.click();
     EXPECT_EQ(remote->clients[ann].fields["state"], "inactive");
@@ -213,10 +212,8 @@ TEST_F(ClientWindow, KeepsEditsThatWereNotSaved)
         service.forgetRequests();
         QTimer impatient;
         impatient.callOnTimeout([&] {
-            for (const QWidget *splash : QApplication::topLevelWidgets()) {
-                if (auto *cancel = splash->findChild<QPushButton *>(); cancel && cancel->isVisible() && cancel->text() == "Cancel" && !service.requests().isEmpty())
-                    cancel->click();
-            }
+            if (const auto *splash = editor.findChild<QWidget *>("SplashForm"); splash && !service.requests().isEmpty())
+                splash->findChild<QPushButton *>()->click();
         });
         impatient.start(10);
         answer("Confirmation", QDialogButtonBox::Yes);
