@@ -5,6 +5,7 @@
 //     next COMMAND STATUS [MESSAGE] | late COMMAND SECONDS | cut COMMAND | huge COMMAND | garble COMMAND    (its next answer)
 //     limit (the daily one of the keywords is reached) | captcha FILE | page ADDRESS (what the estimator asks for first)
 #include "online/Account.h"
+#include "online/Clients.h"
 #include "online/Keywords.h"
 #include "online/Monitoring.h"
 #include "online/News.h"
@@ -40,6 +41,7 @@ int main(int argc, char **argv)
     const auto reports = addReportCommands(service);
     addMonitoringCommands(service, reports);
     reports->keywords = {{"green tea", 412}, {"oolong", 97}, {"tea shop", 31}, {"teapot", 2}};
+    addClientCommands(service, projects, reports);
 
     std::cout << service.edition(QString::fromLocal8Bit(argc > 1 ? argv[1] : "")).constData() << "; listens at " << qPrintable(service.url())
               << ", for " << qPrintable(service.user) << " with " << qPrintable(service.password) << std::endl;
