@@ -28,7 +28,7 @@ static QVariantMap parametersOf(const TProfile &profile)
     const QString style = ReportStyleNames().contains(profile.reportStyle) ? profile.reportStyle : "default";
     return {{"profile::archive", QString::fromLatin1(WriteProfileArchive(profile).toBase64())}, {"html_css", style + ".css"},
             {"report_groups", zqUtils::CommaText(services)}, {"company", profile.company}, {"email", profile.email},
-            {"splash", profile.splash.fileName}, {"winlogo", profile.windowLogo.fileName}, {"site::url", "https://www.example.com/"}};
+            {"splash", profile.splash.fileName}, {"winlogo", profile.windowLogo.fileName}};
 }
 
 TreportPreviewHTML::TreportPreviewHTML(Template shown) : HtmlView([](const QString &) {}), m_template(shown) {}

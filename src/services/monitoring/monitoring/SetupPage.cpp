@@ -63,6 +63,7 @@ QGroupBox *TSetupPage::contactsSheet()
     m_tree->setColumns(columns);
     m_tree->setIndentation(0);
     m_tree->setMinimumHeight(110);
+    m_tree->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Ignored); // the page scrolls only when not even that fits
     m_tree->Sort(0);
     m_tree->setEmptyText(tr("Nobody is alerted yet. Click \"New\" to add a contact."));
 
