@@ -46,9 +46,9 @@ struct OnlineTracking
         reply.add("script", "EMBEDDED"), reply.add("Data_Crc", reply.addBlock("EMBEDDED", pageScript(false)));
         reply.add("frameset", "FRAMESET"), reply.add("frameset_crc", reply.addBlock("FRAMESET", pageScript(true)));
         reply.add("script_name_mask", R"re((?img)sv_name = "([^"]*)")re");
-        reply.add("script_siteid_mask", R"((?img)sv_site = (\d+))");
+        reply.add("script_siteid_mask", R"((?im-g)sv_site = (.+),)");
         reply.add("script_pageid_mask", R"((?img)sv_page = (\d+))");
-        reply.add("script_version_mask", R"((?im-g)version (\d+)\.(.+) )");
+        reply.add("script_version_mask", R"((?img)version (\d+)\.(\d+))");
         for (const QString scheme : {"http", "ftp", "https"})
             reply.add("download_" + scheme, "<a href=\"" + scheme + "://your.site/file.zip\" onclick=\"sv_count($SITE_ID$, 0, this.href)\">Download</a>");
         reply.add("data_encoding", "mime"), reply.add("min_script_ver", minVersion);

@@ -33,6 +33,25 @@ QList<TName> readNames(Transaction &transaction, int site, const QString &column
     return names;
 }
 
+// Joined here: the database's full join compares each file with each page, for over a minute when there are 10,000.
+std::vector<TPage> readPages(Transaction &transaction, int site)
+{
+    QHash<int, TPageSettings> known;
+    Query remote(transaction, "SELECT R.ID_PAGE, R.ALIAS, G.ID_GROUP, T.ID_TRAN, R.TRANSAMOUNT, R.OWNER_TAG FROM REMOTEPAGES R"
+                              " LEFT JOIN PGROUPS G ON G.ID = R.GROUP_ID LEFT JOIN PTRANS T ON T.ID = R.TRANS_ID WHERE R.SRV_ID_SITE = :SITE");
+    for (remote.bind(0, site); remote.next();)
+        known.insert(remote.integer(0), {remote.text(1), remote.integer(2), remote.integer(3), qRound64(remote.real(4) * 100), InStep, remote.boolean(5)});
+    std::vector<TPage> pages;
+    Query local(transaction, "SELECT FILENAME, FILETIMESTAMP, SCRIPT, CODE_VER, ID_PAGE, ID_FILE FROM LOCALPAGES WHERE SRV_ID_SITE = :SITE");
+    for (local.bind(0, site); local.next();) {
+        const auto script = TScriptState(std::clamp<int>(local.integer(2), NotApplicable, FramesetOtherSite));
+        pages.push_back({{local.text(0), local.integer(1), script, local.integer(3), local.integer(4)}, known.take(local.integer(4)), local.integer(5)});
+    }
+    for (const auto &[id, settings] : known.asKeyValueRange())
+        pages.push_back({{.id = id}, settings});
+    return pages;
+}
+
 // What the service knows goes on without a file, until one with its id turns up.
 void detach(TPage &page)
 {
@@ -169,28 +188,19 @@ void TPageList::Load()
             remarks.insert(page.file, page.status);
     }
 
-    std::vector<TPage> loaded;
-    QHash<int, TPageFile> stored;
-    Query query(transaction, "SELECT ID_FILE, FILENAME, FILETIMESTAMP, SCRIPT, CODE_VER, ID_PAGE, ALIAS, SRV_GROUP_ID, SRV_TRAN_ID,"
-                             " TRANSAMOUNT, SAVED, OWNER_TAG FROM GET_PAGES(:SITE)");
-    for (query.bind(0, m_site); query.next();) {
-        const auto script = TScriptState(std::clamp<int>(query.integer(3), NotApplicable, FramesetOtherSite));
-        TPage page{{query.text(1), query.integer(2), script, query.integer(4), query.integer(5)},
-                   {query.text(6), query.integer(7), query.integer(8), qRound64(query.real(9) * 100), query.integer(10) ? InStep : NeverSent, query.boolean(11)},
-                   query.integer(0)};
+    rows = readPages(transaction, m_site);
+    m_stored.clear();
+    for (TPage &page : rows) {
         page.status = remarks.value(page.file);
         if (page.row)
-            stored.insert(page.row, page);
+            m_stored.insert(page.row, page);
         if (const auto own = unsent.constFind(page.id); own != unsent.cend() && (own->saved != NeverSent || page.saved == NeverSent))
             static_cast<TPageSettings &>(page) = *own;
-        if (std::ranges::find(groups, page.group, &TName::id) == groups.end())
+        if (!std::ranges::count(groups, page.group, &TName::id))
             page.group = 0;
-        if (std::ranges::find(transactions, page.transaction, &TName::id) == transactions.end())
+        if (!std::ranges::count(transactions, page.transaction, &TName::id))
             page.transaction = 0, page.amount = 0;
-        loaded.push_back(std::move(page));
     }
-    rows = std::move(loaded);
-    m_stored = std::move(stored);
     Tidy();
 }
 

@@ -9,7 +9,7 @@ namespace Trackpages {
 
 struct TWorkOptions
 {
-    QString homeFolder, scriptUrl{};
+    QString homeFolder{}, scriptUrl{};
     bool backups = false;
     std::function<void(int count)> requestIds{};
     std::function<bool(const TPage &page, int id)> mayReuse{}; // the id of a missing page of that name

@@ -1,6 +1,5 @@
 #include "Trackpages/Settings.h"
 #include "Trackpages/PageList.h"
-#include "core/Sites.h"
 #include "platform/database/Database.h"
 #include "platform/system/Registry.h"
 #include "zqBase/OnlineService.h"
@@ -22,17 +21,20 @@ static QString sharing(const TSettings &settings)
         .Add("commerce_pass", scrambled(settings.commercePassword));
 }
 
-TSettings StoredSettings(const core::ISiteGeneric &project)
+TSettings StoredSettings(platform::Database &database, int project)
 {
-    const QVariant lock = project.Value("STAT_LOCK");
-    const bool shared = !lock.isNull() && lock.toInt() == 0;
-    const auto plan = TPlan(std::clamp<int>(project.Value("STAT_PLAN").toInt(), NoPlan, CommercePlan));
-    const auto secret = [&](const char *column) {
-        const QByteArray stored = QByteArray::fromBase64(project.Value(column).toByteArray());
+    platform::Transaction transaction(database, platform::Transaction::Read);
+    platform::Query site(transaction, "SELECT STAT_PLAN, COALESCE(STAT_LOCK, 1), GUEST_PASS, COMMERCE_PASS, MAIN_PAGE, IP_FILTER FROM SITES WHERE ID_SITE = :SITE");
+    if (!site.bind(0, project).next())
+        return {};
+    const auto plan = TPlan(std::clamp<int>(site.integer(0), NoPlan, CommercePlan));
+    const bool shared = !site.boolean(1);
+    const auto secret = [&](int column) {
+        const QByteArray stored = QByteArray::fromBase64(site.bytes(column));
         return shared && !stored.isEmpty() ? QString::fromUtf8(platform::unprotect(stored).value_or(QByteArray())) : QString();
     };
-    return {.plan = plan, .shared = shared, .guestPassword = secret("GUEST_PASS"), .commercePassword = plan == CommercePlan ? secret("COMMERCE_PASS") : QString(),
-            .mainPage = project.Value("MAIN_PAGE").toString(), .filter = TIPAddressFilter(project.Value("IP_FILTER").toString())};
+    return {.plan = plan, .shared = shared, .guestPassword = secret(2), .commercePassword = plan == CommercePlan ? secret(3) : QString(),
+            .mainPage = site.text(4), .filter = TIPAddressFilter(site.text(5))};
 }
 
 QString ActivationParams(const TSettings &settings, const QString &siteUrl, const QString &checkStamp)

@@ -6,9 +6,6 @@
 namespace platform {
 class Database;
 }
-namespace core {
-class ISiteGeneric;
-}
 
 namespace Trackpages {
 
@@ -22,7 +19,7 @@ struct TSettings
     QString master{}, mainPage{};
     TIPAddressFilter filter{};
 };
-TSettings StoredSettings(const core::ISiteGeneric &project); // but for the master password
+TSettings StoredSettings(platform::Database &database, int project); // but for the master password
 
 // Both follow the project's ids. The second is empty when nothing has changed.
 QString ActivationParams(const TSettings &settings, const QString &siteUrl, const QString &checkStamp);

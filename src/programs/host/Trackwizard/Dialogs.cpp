@@ -49,7 +49,7 @@ public:
             text(tr("An asterisk stands for any characters: <b>*.example.com/*</b> is every page of every subdomain.")),
             grow(group(tr("URL Rules"), {grow(m_grid), row({commandButton(add, tr("Add URL mask")), commandButton(remove), commandButton(up), commandButton(down),
                                                             stretch, commandButton(reset, tr("Reset to default"))})})),
-            text(tr("Addresses that match an <b>include</b> rule count as pages of your website; those that match an <b>exclude</b> rule don't.")),
+            text(tr("<b>Include</b> makes the addresses that match count as pages of your website; <b>exclude</b> leaves them out.")),
         }));
         button(QDialogButtonBox::Ok)->setEnabled(false);
         resize(680, 480);
@@ -150,7 +150,7 @@ public:
             row({tr("URL:"), grow(address)}),
             notice(Notice::Warning, tr("After changing the path, repair the tracking code in all tracked pages.")),
             stretch}, 12));
-        setMinimumWidth(540);
+        resize(540, layout()->totalHeightForWidth(540));
     }
 
     TScriptLocation GetLocation() const

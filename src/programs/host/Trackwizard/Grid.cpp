@@ -76,7 +76,7 @@ void TGrid::commitData(QWidget *editor)
 {
     const auto *line = qobject_cast<QLineEdit *>(editor);
     const QString why = line && whyWrong ? whyWrong(line->text()) : QString();
-    m_refused = !why.isEmpty() && editor->hasFocus();
+    m_refused = !why.isEmpty() && window()->focusWidget() == editor;
     if (why.isEmpty())
         TTree::commitData(editor);
     else if (m_refused)

@@ -161,7 +161,7 @@ public:
         QAction *preview = m_grid->AddCommand("acPreview", tr("Preview"), [this] { PreviewPage(m_site.HomeFolder() + m_grid->CurrentPage()->file); },
                                               [this] { return m_grid->CurrentPage() && !m_grid->CurrentPage()->file.isEmpty(); });
         setLayout(column({
-            text(tr("Give pages the names under which reports show them, and put pages on one subject into a content group. Right-click to change several at once.")),
+            text(tr("Name pages for the reports, and put those on one subject into a content group. Right-click to change several at once.")),
             grow(m_grid),
             row({named("btnGroups", button(tr("Group Manager"), [this] { editNameTable(tr("Content Group Manager")); })), stretch, commandButton(stop), commandButton(preview)}),
         }));
@@ -192,7 +192,7 @@ public:
                     [](TPage &page) { page.SetAmount(0); });
         setLayout(column({
             m_note,
-            text(tr("Choose the pages that thank a visitor for an order or a subscription, and tell what each visit of them is worth. Right-click to change several at once.")),
+            text(tr("Tell which pages thank for an order or a subscription, and what a visit of each is worth. Right-click to change several at once.")),
             grow(m_grid),
             row({m_manager, stretch}),
         }));

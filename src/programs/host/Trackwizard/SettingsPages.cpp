@@ -24,7 +24,7 @@ namespace {
 
 QLayout *indented(const LayoutItem &item)
 {
-    return row({space(16), grow(item)});
+    return row({space(23), grow(item)});
 }
 
 class TPlanPage : public TWizardPage

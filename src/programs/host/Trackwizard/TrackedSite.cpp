@@ -15,7 +15,7 @@ static QString coreKey(int project)
     return QString("%1\\%2\\Core").arg(zqBase::RegProjectsKey()).arg(project);
 }
 
-TTrackedSite::TTrackedSite(const TWizardSetup &given) : setup(given), m_stored(StoredSettings(*given.project))
+TTrackedSite::TTrackedSite(const TWizardSetup &given) : setup(given), m_stored(StoredSettings(given.database, given.project->GetId()))
 {
     m_stored.master = setup.master;
     edited = m_stored;

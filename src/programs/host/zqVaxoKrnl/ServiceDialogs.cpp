@@ -37,7 +37,7 @@ QLineEdit *masterEdit(QString &password)
 
 QLayout *explained(QWidget *choice, const QString &note)
 {
-    return column({choice, row({space(16), grow(text(note, "gray_text"))})}, 2);
+    return column({choice, row({space(23), grow(text(note, "gray_text"))})}, 2);
 }
 
 } // namespace
