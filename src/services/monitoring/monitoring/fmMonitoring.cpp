@@ -48,7 +48,7 @@ void TfmMonitoring::StartUp()
 
     m_commands = new zqVaxoCtrls::TjxReportMgr(this, [this] { return query<IInterface>(activePage()->GetReport()); });
     connect(m_tabs, &QTabWidget::currentChanged, this, &TfmMonitoring::showState);
-    new QShortcut(Qt::Key_F5, this, this, [this] { refresh(); }, Qt::WidgetWithChildrenShortcut);
+    new QShortcut(Qt::Key_F5, this, this, [this] { refresh(); });
     connect(new zqVaxoCtrls::TProjectsBox(*this), &zqVaxoCtrls::TProjectsBox::OnChangingProject, this, [this](int, bool &allow) { allow = !isSending(); });
     // Not in the middle of a dialog of one of the pages that would go.
     auto *recheck = new QTimer(this);
