@@ -7,6 +7,7 @@
 #include "framework/contracts/Monitoring.h"
 #include "modal.h"
 #include "online/Account.h"
+#include "online/Clients.h"
 #include "online/LoggedOn.h"
 #include "online/News.h"
 #include "online/Projects.h"
@@ -25,6 +26,7 @@
 #include "zqVaxoKrnl/Resources.h"
 #include "zqVaxoKrnl/ServerSites.h"
 #include "zqVaxoKrnl/SitesOffline.h"
+#include "zqVaxoKrnl/Synchronizing.h"
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -77,9 +79,10 @@ protected:
     }
     Online()
     {
-        ChangeProjects(zqBase::pufSites, [](platform::Transaction &transaction) {
+        ChangeProjects(zqBase::pufSites, [this](platform::Transaction &transaction) {
             for (const QString table : {"SITES", "NEWS", "KTB$HIST"})
                 platform::Query(transaction, "DELETE FROM " + table).execute();
+            SetHistoryStamp("CLIENTS", QString::number(clients->stamp), transaction); // nothing to fetch, until a test adds one
         });
         addAccountCommands(service);
         addNewsCommands(service, {{"Older", "2026.1.2.3.4.5", "<p>Größer</p>"}, {"", "2026.2.3", "<p>Newer</p>"}});
@@ -113,6 +116,7 @@ protected:
 
     InstalledService service;
     const std::shared_ptr<OnlineProjects> projects = addProjectCommands(service);
+    const std::shared_ptr<OnlineClients> clients = addClientCommands(service, projects);
     std::unique_ptr<THostForm> form;
 
 private:
@@ -395,6 +399,26 @@ TEST_F(Online, SynchronisesOnceMoreForWhatComesMeanwhile)
     EXPECT_TRUE(soon([&] { return service.commands() == "nop confirm"; }));
     EXPECT_EQ(GetHistoryStamp("MONDATA"), "/sync/u5");
     core::Core()->Register("Watchmgr", {});
+}
+
+TEST_F(Online, FetchesClientsAndNamesThoseWhoShareAProject)
+{
+    projects->sites[5] = {{"site_url", "http://tea.test/"}, {"Clients", "1"}};
+    projects->sites[6] = {{"site_url", "http://other.test/"}};
+    const int ann = clients->add({{{"companyName", "Ann <b>"}}, {{5, {{"Radovoz", {"active", "offline"}}, {"Zarazi", {"inactive", ""}}}}}});
+    start();
+    const auto inStep = [&] { return GetHistoryStamp("CLIENTS") == QString::number(clients->stamp); };
+    ASSERT_TRUE(soon(inStep));
+    EXPECT_EQ(ClientsSharingList(LinkedProject(5)), "Ann &lt;b&gt; (Radovoz)<br>");
+    EXPECT_EQ(ClientsSharingList(LinkedProject(6)), "");
+
+    service.lock(), clients->change(ann).sites.clear();
+    const QString notice = QString("ux:%1").arg(clients->stamp);
+    announce("clients=" + notice);
+    ASSERT_TRUE(soon([&] { return !service.requests("confirm").isEmpty(); }));
+    EXPECT_EQ(confirmed(), "clients " + notice);
+    EXPECT_TRUE(inStep());
+    EXPECT_EQ(ClientsSharingList(LinkedProject(5)), "");
 }
 
 TEST(WithoutService, NothingOffersIt)
