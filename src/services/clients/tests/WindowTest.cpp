@@ -272,6 +272,21 @@ TEST_F(ClientWindow, ClosesTheEditorOfAClientThatIsGone)
     EXPECT_TRUE(shownPage().contains("no client accounts"));
 }
 
+TEST_F(ClientWindow, OpensAClientWithEnter)
+{
+    openWithAnn();
+    window->activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(window));
+    QString edited;
+    inDialog(Wizard, [&](QDialog &editor) {
+        edited = control<QLineEdit>(editor, "NameEdit").text();
+        editor.close();
+    });
+    QTest::keyClick(&list(), Qt::Key_Return);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return edited == "Ann"; }, 20000));
+    EXPECT_TRUE(window->isVisible());
+}
+
 TEST_F(ClientWindow, TriesAgainWithF5)
 {
     service.next("viewer", {.http = 503});
