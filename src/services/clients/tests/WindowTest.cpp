@@ -343,3 +343,13 @@ TEST_F(ClientWindow, SetsPermissionsToReports)
     EXPECT_TRUE(dialog.Site().Access("Monitoring").allReports);
     EXPECT_FALSE(dialog.Site().Access("Pomvia").allReports);
 }
+
+TEST(ViewerMenu, ComesFromTheCatalogue)
+{
+    QStringList ids;
+    for (const TMenuGroup &group : LoadViewerMenu().value("Monitoring")) {
+        for (const TMenuReport &report : group.reports)
+            ids += report.id;
+    }
+    EXPECT_EQ(ids.join(u' '), "mstat1 mstat2 mstat3 mstat4 mstat5 mwarn mdown mlast malert mup");
+}
