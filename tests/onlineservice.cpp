@@ -4,14 +4,17 @@
 //     add ID ADDRESS | delete ID | many COUNT | news | notify TEXT | expire | requests | quit
 //     next COMMAND STATUS [MESSAGE] | late COMMAND SECONDS | cut COMMAND | huge COMMAND | garble COMMAND    (its next answer)
 //     limit (the daily one of the keywords is reached) | captcha FILE | page ADDRESS (what the estimator asks for first)
+#include "fixtures.h"
 #include "online/Account.h"
 #include "online/Keywords.h"
 #include "online/News.h"
 #include "online/Projects.h"
 #include "online/Reports.h"
 #include "online/Rotation.h"
+#include "online/Statistics.h"
 #include "online/Support.h"
 #include "online/Upload.h"
+#include <QFile>
 #include <fstream>
 #include <iostream>
 
@@ -38,6 +41,9 @@ int main(int argc, char **argv)
     addRotationCommands(service);
     const auto reports = addReportCommands(service);
     reports->keywords = {{"green tea", 412}, {"oolong", 97}, {"tea shop", 31}, {"teapot", 2}};
+    QFile catalogue(fixture("online.xml"));
+    catalogue.open(QIODevice::ReadOnly);
+    addStatisticsCommands(service, catalogue.readAll(), reports.get());
 
     std::cout << service.edition(QString::fromLocal8Bit(argc > 1 ? argv[1] : "")).constData() << "; listens at " << qPrintable(service.url())
               << ", for " << qPrintable(service.user) << " with " << qPrintable(service.password) << std::endl;

@@ -1,0 +1,24 @@
+// Drops what is kept of a deleted project, or only the reports of one whose statistics are reset.
+#include "Statcore/StatDataModule.h"
+#include "core/Corebase.h"
+#include "core/Extensions.h"
+#include "framework/contracts/StatCache.h"
+
+namespace Pomvia {
+namespace {
+
+class TPomviaGarbageCollector : public core::TPluginExtension<core::IGarbageCollector, IStatCacheCleaner>
+{
+public:
+    using TPluginExtension::TPluginExtension;
+    void CollectGarbage(const QString &project) override { Statcore::TStatDataModule().DeleteProject(project.toInt()); }
+    void ClearCache(const QString &project) override { Statcore::TStatDataModule().ClearCache(project.toInt()); }
+};
+
+} // namespace
+} // namespace Pomvia
+
+extern "C" Ref<core::IPluginExtension> CreateGarbageCollector(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &)
+{
+    return std::make_shared<Pomvia::TPomviaGarbageCollector>(helper);
+}
