@@ -80,7 +80,7 @@ TCampaignsForm::TCampaignsForm(TStatView &view, QWidget *window)
     setContent(tabs({{tr("Budget"), makeBudgetPage()}, {tr("Calculation rules"), makeRulesPage()}}), {types});
     for (QPushButton *each : {types, m_copy})
         each->setAutoDefault(false);
-    resize(720, 520);
+    resize(720, 540);
 }
 
 QLayout *TCampaignsForm::makeBudgetPage()
@@ -114,7 +114,7 @@ QLayout *TCampaignsForm::makeBudgetPage()
     setColumns();
     m_total = named("lblTotal", styled("bold", new QLabel));
     QVBoxLayout *page = column({row({m_copy, stretch, label, m_previous, m_months, m_next}), grow(m_grid), m_total});
-    page->setContentsMargins(0, 12, 0, 0);
+    page->setContentsMargins(16, 12, 16, 12);
     return page;
 }
 
@@ -134,7 +134,7 @@ QLayout *TCampaignsForm::makeRulesPage()
         group(tr("ROI"), column({row({tr("My profit averages"), m_percent, tr("% of revenue"), stretch}),
             text(tr("This data will be used to calculate ROI (Return On Investment)"), "hint_text")})),
         stretch});
-    page->setContentsMargins(0, 12, 0, 0);
+    page->setContentsMargins(16, 12, 16, 12);
     return page;
 }
 

@@ -274,6 +274,7 @@ QWidget *TPomviaForm::makeReportArea()
     report->setContentsMargins({});
 
     m_statusPage = named("StatusHTMLViewer", new jxaddctl::TJXHTMLViewer([this](const QString &) { startRequest(); }));
+    m_statusPage->setFrameShape(QFrame::NoFrame);
     m_pages = new QStackedWidget;
     m_pages->addWidget(m_statusPage);
     m_pages->addWidget(named("ReportPanel", panel(report)));

@@ -31,6 +31,7 @@ TReportList::TReportList(const TCatalogue &catalogue) : m_catalogue(catalogue)
         }
     };
     m_favorites = addGroup(tr("Favorites"), tr("Reports you use most often"));
+    m_favorites->add({TCell{.text = tr("Right-click a report to add it"), .style = "hint_text"}}, -1)->setCanFocus(false);
     for (const TOneCategory &category : catalogue.Categories)
         addReports(m_favorites, category);
     for (const TOneCategory &category : catalogue.Categories)
@@ -44,7 +45,7 @@ TReportList::TReportList(const TCatalogue &catalogue) : m_catalogue(catalogue)
         OnChosen(*reportOf(node));
     });
     connect(this, &TTree::OnNodeClick, this, [this](TNode *node) {
-        if (node && !reportOf(node) && node != m_favorites)
+        if (node && !node->parent() && node != m_favorites)
             node->setOpen(!node->isOpen());
     });
     connect(this, &TTree::expanded, this, [this](const QModelIndex &index) { closeOthers(Items().node(index)); });
@@ -52,13 +53,15 @@ TReportList::TReportList(const TCatalogue &catalogue) : m_catalogue(catalogue)
 
 const TOneReport *TReportList::reportOf(const TNode *node) const
 {
-    return node && node->parent() ? &m_catalogue.Reports[size_t(node->data)] : nullptr;
+    return node && node->parent() && node->data >= 0 ? &m_catalogue.Reports[size_t(node->data)] : nullptr;
 }
 
 bool TReportList::isListed(const TNode &node) const
 {
     const TOneReport *report = reportOf(&node);
-    return !report || (node.parent() == m_favorites ? report->IsFavorite : !report->Hidden || &node == m_current);
+    if (!report)
+        return std::ranges::none_of(m_catalogue.Reports, &TOneReport::IsFavorite); // the hint
+    return node.parent() == m_favorites ? report->IsFavorite : !report->Hidden || &node == m_current;
 }
 
 void TReportList::ShowFavoriteCopies()

@@ -28,6 +28,7 @@ bool isWebAddress(const QString &link)
 TReportTree::TReportTree(TStatDataModule &data, int number) : m_data(data), m_number(number)
 {
     setAccessibleName(number == 1 ? tr("Report table") : tr("Second report table"));
+    setFrameShape(NoFrame);
     Header().setSortKeys(1);
     Items().OnNodeCompare = [this](const TNode &a, const TNode &b, int column) {
         const int last = m_table.HasSummary() ? (a.data == m_table.DataRowCount()) - (b.data == m_table.DataRowCount()) : 0;
@@ -71,10 +72,23 @@ void TReportTree::Show(const TOneReport &report, const TReportTable &table, bool
     }
     setColumns(std::move(columns));
     Header().setSorted(report.CanSort[size_t(m_number - 1)]);
+    showRows(sorts);
+    m_report = report.Id;
+    if (keepScrolled) {
+        executeDelayedItemsLayout();
+        horizontalScrollBar()->setValue(m_scrolled.x());
+        verticalScrollBar()->setValue(m_scrolled.y());
+    }
+}
+
+void TReportTree::showRows(const std::vector<TSort> &sorts)
+{
+    Clear();
+    Items().Sort({});
     {
         const TUpdate update(*this);
         TNode *group = nullptr;
-        for (qintptr index = 0; const TTableRow &row : table.Rows) {
+        for (qintptr index = 0; const TTableRow &row : std::as_const(m_table.Rows)) {
             TNode *node = (row.Group >= 0 ? group : Root())->add({}, index++);
             if (row.Bold)
                 (group = node)->setOpen(true);
@@ -82,12 +96,7 @@ void TReportTree::Show(const TOneReport &report, const TReportTable &table, bool
     }
     setRootIsDecorated(Root()->hasGroups());
     Items().Sort(sorts);
-    m_report = report.Id;
-    if (keepScrolled) {
-        executeDelayedItemsLayout();
-        horizontalScrollBar()->setValue(m_scrolled.x());
-        verticalScrollBar()->setValue(m_scrolled.y());
-    }
+    Header().viewport()->update();
 }
 
 void TReportTree::Forget()

@@ -19,7 +19,7 @@ public:
     // As wide and as sorted as the user has left that report's columns.
     void Show(const Statcore::TOneReport &report, const Statcore::TReportTable &table, bool keepScrolled);
     void Forget(); // and stores that
-    void ResetOrder() { Items().Sort({}), Header().viewport()->update(); }
+    void ResetOrder() { showRows({}); }
     QByteArray AsCsv() const;
 
 protected:
@@ -27,6 +27,7 @@ protected:
 
 private:
     using TNode = zqStSkinTree::TNode;
+    void showRows(const std::vector<zqStSkinTree::TSort> &sorts);
     void fill(int row, int column, zqStSkinTree::TCell &cell) const;
     QString linkOf(int row, int column) const;
     void follow(int row, int column);

@@ -1,5 +1,6 @@
-// Drops what is kept of a deleted project, or only the reports of one whose statistics are reset.
+// What the tool offers besides its window.
 #include "Statcore/StatDataModule.h"
+#include "Statexport/KeywordExport.h"
 #include "core/Corebase.h"
 #include "core/Extensions.h"
 #include "framework/contracts/StatCache.h"
@@ -7,6 +8,7 @@
 namespace Pomvia {
 namespace {
 
+// Drops what is kept of a deleted project, or only the reports of one whose statistics are reset.
 class TPomviaGarbageCollector : public core::TPluginExtension<core::IGarbageCollector, IStatCacheCleaner>
 {
 public:
@@ -21,4 +23,9 @@ public:
 extern "C" Ref<core::IPluginExtension> CreateGarbageCollector(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &)
 {
     return std::make_shared<Pomvia::TPomviaGarbageCollector>(helper);
+}
+
+extern "C" Ref<core::IPluginExtension> CreateExportExtension(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &)
+{
+    return Statexport::NewKeywordExport(helper, jxReportOnline::KeywordSource::Pomvia);
 }
