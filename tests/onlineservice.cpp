@@ -7,6 +7,7 @@
 //     limit (the daily one of the keywords is reached) | captcha FILE | page ADDRESS (what the estimator asks for first)
 #include "fixtures.h"
 #include "online/Account.h"
+#include "online/Clients.h"
 #include "online/Keywords.h"
 #include "online/News.h"
 #include "online/Projects.h"
@@ -47,6 +48,7 @@ int main(int argc, char **argv)
     QFile catalogue(fixture("online.xml"));
     catalogue.open(QIODevice::ReadOnly);
     addStatisticsCommands(service, catalogue.readAll(), reports.get());
+    addClientCommands(service, projects, reports);
 
     std::cout << service.edition(QString::fromLocal8Bit(argc > 1 ? argv[1] : "")).constData() << "; listens at " << qPrintable(service.url())
               << ", for " << qPrintable(service.user) << " with " << qPrintable(service.password) << std::endl;

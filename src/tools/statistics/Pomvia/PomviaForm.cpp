@@ -242,6 +242,8 @@ QWidget *TPomviaForm::makeReportArea()
 {
     m_history = named("History", new zqVaxoNav::TBackForward(zqStSkins::icon("main/view-table")));
     m_history->NearestFirst = true;
+    m_history->findChild<QWidget *>("btnPrevious")->setToolTip(tr("View previous report"));
+    m_history->findChild<QWidget *>("btnForward")->setToolTip(tr("View next report"));
     m_history->OnSaveState = [this](zqVaxoNav::TPlace &left) { static_cast<TVisited &>(left).Config = m_view->Config; };
     m_history->OnRestore = [this](zqVaxoNav::TPlace &place) {
         const auto &visited = static_cast<TVisited &>(place);
@@ -306,6 +308,8 @@ bool TPomviaForm::CloseQuery()
 
 void TPomviaForm::DeStartUp()
 {
+    if (!m_all) // it didn't get as far
+        return;
     DebugLog("PomviaFormDeStartUp");
     stopRequest();
     forgetDisplay();
@@ -330,6 +334,7 @@ void TPomviaForm::readSiteAgain(bool transactionsChanged)
         m_afterBusy = [this] { readSiteAgain(true); };
         return;
     }
+    DebugLog(transactionsChanged ? "WMRefreshGroupList" : "ProjectsTreeXRefresh");
     const auto basis = [this] { return std::tuple(m_view->Site().ServerId, m_view->Site().State, m_view->Site().TzBias, m_view->Site().MondayWeeks); };
     const auto before = basis();
     m_view->ReadSite();
@@ -576,6 +581,8 @@ void TPomviaForm::sendRequest()
 
 void TPomviaForm::stopRequest()
 {
+    if (isRequesting())
+        DebugLog("Stop");
     m_newReportTimer.stop();
     m_job.Stop();
 }
@@ -642,7 +649,8 @@ void TPomviaForm::output(ReportAction action)
     const bool onPaper = action == ReportAction::Print || action == ReportAction::Preview;
     zqExport::TReportPage page{.Name = m_view->Report().Name, .Project = m_view->Site().ProjectId};
     {
-        const zqDialogUtils::Splash splash(tr("Generating report... Please wait."), this);
+        const zqDialogUtils::Splash splash(action == ReportAction::Preview ? tr("Preparing report preview... Please wait.")
+            : onPaper ? tr("Preparing to print report... Please wait.") : tr("Generating report... Please wait."), this);
         const QByteArray chart = m_view->Config.ChartOn ? m_chart->Picture(onPaper ? XSvxPack::IXSvxChart::ForPrinting : XSvxPack::IXSvxChart::ForScreen) : QByteArray();
         page.FileName = m_files.emplace_back(TReportContent{*m_view, *m_shown, m_tables.first(m_shown->Tables.size()), chart}).WritePage();
     }

@@ -72,7 +72,7 @@ QVariantList cacheKey(const TStatReport &asked, const TSiteSettings &site)
             QLatin1StringView("") + config.Extra.left(LongestText), site.RefScheme};
 }
 
-// The service may amend rows, and no more.
+// The service may amend rows, and no more. The engine prepares one statement only, so its first word is its type.
 void runStatements(Transaction &transaction, const QString &packet)
 {
     const auto statements = LoadDataPacket(packet);
