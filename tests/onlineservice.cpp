@@ -9,6 +9,7 @@
 #include "online/Account.h"
 #include "online/Clients.h"
 #include "online/Keywords.h"
+#include "online/Monitoring.h"
 #include "online/News.h"
 #include "online/Projects.h"
 #include "online/Reports.h"
@@ -44,6 +45,7 @@ int main(int argc, char **argv)
     addProjectUpload(service);
     addRotationCommands(service);
     const auto reports = addReportCommands(service);
+    addMonitoringCommands(service, reports);
     reports->keywords = {{"green tea", 412}, {"oolong", 97}, {"tea shop", 31}, {"teapot", 2}};
     QFile catalogue(fixture("online.xml"));
     catalogue.open(QIODevice::ReadOnly);
