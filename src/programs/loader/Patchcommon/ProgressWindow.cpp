@@ -5,6 +5,7 @@
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QCloseEvent>
+#include <QEventLoop>
 #include <QMenu>
 #include <QPointer>
 #include <QProgressBar>
