@@ -11,6 +11,7 @@
 #include "platform/system/Files.h"
 #include "platform/system/Sha256.h"
 #include "platform/system/Signature.h"
+#include <QCoreApplication>
 #include <QDataStream>
 #include <QDir>
 #include <QProcess>

@@ -15,9 +15,4 @@ inline bool TakesUpdates()
 // Nor does the program update itself in the folder in which it was built, or in one that can't be written.
 bool TakesProgramUpdates();
 
-// What the loader does at its next start.
-enum class TLoaderMode { Normal, Download, Update, Installing, RolledBack, Broken };
-TLoaderMode GetLoaderMode();
-void SetLoaderMode(TLoaderMode mode);
-
 } // namespace zqBase

@@ -46,13 +46,6 @@ void SetInstallationFolder(const QString &folder)
     otherInstallation = folder;
 }
 
-bool CanBeUpdated()
-{
-    const QDir installation(InstallationFolder());
-    const auto isWritable = [&](const char *folder) { return QFileInfo(installation.filePath(folder)).isWritable(); };
-    return !installation.exists("CMakeCache.txt") && std::ranges::all_of(std::array{".", "bin", "lib", "share/sorvane"}, isWritable);
-}
-
 QString GetUpdatesDir()
 {
     return madeWith(platform::programFile("Updates"), {"Log"});

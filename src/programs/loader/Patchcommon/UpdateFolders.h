@@ -6,7 +6,6 @@ namespace Patchcommon {
 
 QString InstallationFolder();                      // the one above the running program's
 void SetInstallationFolder(const QString &folder); // for tests, which lie in the build folder; empty: as before
-bool CanBeUpdated();                               // it is no build folder, and can be written
 
 // In the program folder. Each call makes what is missing of them.
 QString GetUpdatesDir(); // with Log

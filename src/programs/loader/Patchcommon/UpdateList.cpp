@@ -63,7 +63,7 @@ bool appliesHere(const platform::IniFile &list, const QString &section)
 
 QString downloadedFile(const QString &name)
 {
-    static const QStringList ours{"update.lst", "update.answer", "Log", "DB", "Partials", "Patchengine", "Patchservice", "Libraries"};
+    static const QStringList ours{"update.lst", "update.answer", "update.ini", "Log", "DB", "Partials", "Patchengine", "Patchservice", "Libraries"};
     const QString folder = GetUpdatesDir(), file = FileInside(folder, name);
     if (name.startsWith(u'/') || name.startsWith(u'\\') || name.contains(u':')
         || ours.contains(file.sliced(folder.size() + 1).section(u'/', 0, 0), Qt::CaseInsensitive))

@@ -37,6 +37,7 @@ public:
 
     // What applies to this system, the highest PRIO first, else in the list's order.
     const QList<TUPBasicAction> &Entries() const { return m_entries; }
+    TUpdateAnswer Answer() const { return TUpdateAnswer(m_answer); }
 
     int Revision = 0;
     QString RevisionName;

@@ -1,4 +1,5 @@
 #include "Patchcommon/UpdateServer.h"
+#include "Coreforms/DSAMsg.h"
 #include "Patchcommon/UpdateFolders.h"
 #include "platform/network/Http.h"
 #include "platform/network/Urls.h"
@@ -52,6 +53,11 @@ int InstalledRevision()
 int InstalledDBRevision()
 {
     return platform::Registry::value(zqBase::RegCoreKey(), "DBRevision", 0).toInt();
+}
+
+bool IsDownloadPromptOff()
+{
+    return !Coreforms::DSAIdentsGetState("Autoupdate");
 }
 
 } // namespace Patchcommon

@@ -2,6 +2,8 @@
 //     -skipemergency  no check after a crash       -skipdbident  no check of the databases' identity
 //     -skipdbm        no automatic backup          -signdb       the databases are taken as this installation's
 //     -uninst         removes the settings, and nothing else
+//     -quiet          updates go on without asking -downloadonly a download that waits goes on, and no host is started
+// The updater and the connection test start it with -selfupd and -checkconnection.
 // Its work is done in a process of its own; then this one becomes the host, as new as if it had been started itself.
 #include "Loader/Loader.h"
 #include <cerrno>
@@ -23,7 +25,7 @@ static fs::path loaderLibrary(const fs::path &bin)
     const char *own = std::getenv("SORVANE_HOME"), *home = std::getenv("HOME");
     const fs::path programFolder = own && *own ? fs::path(own) : fs::path(home ? home : "/") / ".local/share/sorvane";
     std::error_code missing;
-    for (const fs::path entry : fs::directory_iterator(programFolder, missing)) {
+    for (const fs::path &entry : fs::directory_iterator(programFolder, missing)) {
         const fs::path copy = entry / "Libraries/lib/Loader.so";
         if (!strcasecmp(entry.filename().c_str(), "Updates") && fs::exists(copy, missing))
             return fs::absolute(copy);
