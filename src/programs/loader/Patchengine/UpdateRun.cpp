@@ -142,7 +142,7 @@ void deleteDownload()
             return;
         const QDir updates(GetUpdatesDir());
         for (const TUPBasicAction &entry : list.Entries()) {
-            if (QFile::remove(entry.File))
+            if (!entry.URL.isEmpty() && QFile::remove(entry.File))
                 updates.rmpath(updates.relativeFilePath(QFileInfo(entry.File).path()));
         }
     } catch (const Exception &) { // the list has gone already, and its files before it

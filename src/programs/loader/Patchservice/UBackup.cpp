@@ -52,7 +52,8 @@ std::pair<ValueType, QByteArray> encoded(const QVariant &value)
         return {Dword, (TWriter() << value.toInt()).bytes};
     }
     QByteArray data;
-    QDataStream(&data, QIODevice::WriteOnly) << value;
+    QDataStream out(&data, QIODevice::WriteOnly);
+    out << value;
     return {AnyOther, data};
 }
 
@@ -65,8 +66,8 @@ QVariant decoded(ValueType type, const QByteArray &data)
         return number;
     }
     QVariant value = data;
-    if (type == AnyOther)
-        QDataStream(data) >> value;
+    if (QDataStream in(data); type == AnyOther)
+        in >> value;
     return value;
 }
 

@@ -36,7 +36,7 @@ struct Install : Installing
                     {"sub/second", "second", "UPDATE=Copy(\"{upd}\\sub\\second\", \"{app}/bin/second\")"},
                     {"a", ProgramUpdate::packed("new a, in blocks", 5), "PACK=1\nPATH={sys}\\a.so\nTIMESTAMP=132223968000000000\nPRIO=1"},
                     {"data", "new data", "PATH={app}\\share\\sorvane\\New\\data.txt"},
-                    {"elsewhere", "", "PATH={app}\\elsewhere\nOS=WinXP"},
+                    {"elsewhere", {}, "PATH={sys}\\a.so\nUPDATE=Delete()\nOS=WinXP"},
                     {"clean", {}, R"(UPDATE=Delete("{sys}\gone\*.tmp", "1", "true"))"},
                     {"settings", {}, R"(UPDATE_2=RegSetStringValue("HKCU", "\Test\Kept", "Flag", "{source_rev} ""to"" {target_rev}") DeleteRegKey("", "Test\Old")
 UPDATE_1=RegSetDwordValue("hklm", "New\Key", "Number", "7") RegSetBinaryValue("", "Test\Kept", "Bytes", "1,2,300"))"},

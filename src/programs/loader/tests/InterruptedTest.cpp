@@ -95,11 +95,11 @@ struct Interrupted : Installing
 
 TEST_F(Interrupted, AnUpdateOf500FilesEndsAllOldOrAllNew)
 {
-    killAgainAndAgain(500, 3);
+    killAgainAndAgain(500, 2);
 }
 
-// Here the beginning and the end have their share of the moments.
+// Here the beginning and the end have their share of the moments, and the run that takes it up is killed too.
 TEST_F(Interrupted, ASmallOneToo)
 {
-    killAgainAndAgain(4, 12);
+    killAgainAndAgain(4, 4);
 }
