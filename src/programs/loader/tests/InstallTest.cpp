@@ -1,7 +1,10 @@
 #include "Installing.h"
 #include "Patchcommon/ProgressWindow.h"
-#include "shoot.h"
+#include "child.h"
 #include "platform/objects/Exception.h"
+#include "platform/threads/Messages.h"
+#include "shoot.h"
+#include "zqBase/uPrograms.h"
 #include <QLabel>
 #include <QPushButton>
 
@@ -113,6 +116,20 @@ TEST_F(Install, UndoesEverythingWhenAStepFails)
     EXPECT_THAT(user.told, ElementsAre(Says("will rollback to the previous state"), "The update has been rolled back."));
     expectAsBefore();
     EXPECT_EQ(platform::readFile(notes.filePath("order")), "last new a, in blocks\nfirst old a\n");
+}
+
+// Not even root can write beside a file whose name is nearly too long.
+TEST_F(Install, RollsBackPastAFileThatCannotBeReplaced)
+{
+    const QByteArray name(250, 'n');
+    QFile::copy(app("lib/a.so"), app("short"));
+    ASSERT_TRUE(QFile::rename(app("short"), app(name)));
+    before = files();
+    ProgramUpdate update = everything();
+    update.add({"x", "new", "PATH={app}/" + name});
+    EXPECT_EQ(install(update), UpdateRolledBack);
+    EXPECT_THAT(user.told, ElementsAre(Says("Cannot create"), Says("will rollback"), _));
+    expectAsBefore();
 }
 
 TEST_F(Install, RefusesWhatIsNotThePublishersBeforeAnyChange)
@@ -237,6 +254,27 @@ TEST_F(Install, RollsBackALibraryThatDoesNotLoad)
     EXPECT_THAT(user.told, ElementsAre(Says("Cannot load library '" + app("lib/a.so")), _, _));
     expectAsBefore();
     EXPECT_EQ(install({.entries = {{"new", sound, "PATH={sys}\\new.so\nUPDATE=ReReg()"}}}), UpdateInstalled);
+}
+
+TEST(Child, DISABLED_PlaysTheHost)
+{
+    platform::NamedMutex running(zqBase::HostSignature);
+    running.lock();
+    QEventLoop loop;
+    platform::listen(&loop, zqBase::HostSignature, [&](qintptr request, qintptr) { loop.exit(request == zqBase::EndForUpdate); });
+    std::puts("listening");
+    std::fflush(stdout);
+    EXPECT_TRUE(loop.exec());
+}
+
+TEST_F(Install, AsksTheHostToEnd)
+{
+    const auto host = startChild("PlaysTheHost");
+    for (QByteArray output; !output.contains("listening"); output += host->readAllStandardOutput())
+        ASSERT_TRUE(host->waitForReadyRead(120'000));
+    EXPECT_EQ(install(everything()), UpdateInstalled);
+    host->waitForFinished(); // unless it has already
+    EXPECT_EQ(host->exitCode(), 0);
 }
 
 TEST_F(Install, TellsThePublisherItsTasks)
