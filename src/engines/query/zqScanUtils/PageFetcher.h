@@ -15,6 +15,18 @@ struct TFetchSettings
 TFetchSettings UserFetchSettings(); // with the user's connection profile
 QString TextOfPage(const platform::HttpAnswer &answer); // in whatever character set it has come
 
+struct TPageRequest
+{
+    enum Want {
+        WebPage,
+        TextFile, // of whatever type, as UTF-8; a longer one is cut
+        Answer    // only whether it is there
+    };
+    QString Url;
+    QString UserAgent{}; // empty: that of the connection
+    Want Wanted = WebPage;
+};
+
 struct TFetchedPage
 {
     int Index = 0;        // in the list
@@ -29,5 +41,6 @@ struct TFetchedPage
 // when every address has had its turn, or soon after the stop, which is no page's error. What either throws ends all, and is passed on.
 using TReadPage = std::function<std::function<void()>(const TFetchedPage &)>;
 void FetchPages(const QStringList &urls, const TFetchSettings &settings, std::stop_token stop, const TReadPage &read);
+void FetchPages(const QList<TPageRequest> &requests, const TFetchSettings &settings, std::stop_token stop, const TReadPage &read);
 
 } // namespace zqScanUtils
