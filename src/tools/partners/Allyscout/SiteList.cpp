@@ -61,7 +61,7 @@ TSiteList::TSiteList(TPartnerTab &tab, TSiteOf siteOf)
     m_details = command(m_menu, "acDetails", tr("Detai&ls..."), Qt::ALT | Qt::Key_Return, [this] { ShowDetails(); });
     command(m_menu, "acBrowse", tr("Open in &browser"), {}, [this] {
         if (const auto sites = SelectedSites(); !sites.isEmpty())
-            QDesktopServices::openUrl(WithScheme(sites.first().Domain));
+            QDesktopServices::openUrl(QUrl(WithScheme(sites.first().Domain)));
     });
     m_notes = command(m_menu, "acNotes", tr("&Notes..."), Qt::Key_F2, [this] { EditNotes(); });
     m_menu->addMenu(m_moves);
