@@ -51,6 +51,7 @@ private:
     std::mutex m_results; // for the agreements and the progress, which each part's thread writes
     std::map<const Allyfetch::jxIPartnerProcess *, Allyfetch::TTimeProgress> m_progress;
     QElapsedTimer m_told;
+    std::set<QString> m_failed; // addresses, each told once
     bool m_isSaved = true;
 
     Allyfetch::TGetRank m_rank;
