@@ -73,9 +73,10 @@ CREATE TABLE FILTER_VIEW (ID INT NOT NULL PRIMARY KEY, ID_PROJECT INT NOT NULL, 
 -- The rows of project 0 are shipped, and copied into a project that has none. BODY_HTML is NULL while it is made from BODY.
 CREATE TABLE TEMPLATE (ID INT NOT NULL PRIMARY KEY, ID_PROJECT INT NOT NULL, NAME VARCHAR(150) NOT NULL, SUBJECT MEMO, BODY MEMO, BODY_HTML MEMO,
   UNIQUE (ID_PROJECT, NAME));
+-- UNCONFIRMED: it was on its way, and the mail server's answer never came.
 CREATE TABLE LETTER (ID INT NOT NULL PRIMARY KEY, ID_PROJECT INT NOT NULL REFERENCES PROJECT ON DELETE CASCADE,
   ID_SITE INT NOT NULL REFERENCES SITE ON DELETE CASCADE, DATE_ON TIMESTAMP NOT NULL, SUBJECT MEMO, BY_TEMPLATE FLAG, TEMPLATE_NAME VARCHAR(150),
-  EMAILED_TO MEMO);
+  EMAILED_TO MEMO, UNCONFIRMED FLAG);
 
 -- ---- agreements
 
@@ -131,4 +132,36 @@ INSERT INTO AGENT VALUES (1, 'Mozilla/5.0 (compatible; Googlebot/2.1; +http://ww
 INSERT INTO AGENT VALUES (2, 'Mozilla/5.0 (compatible; bingbot/2.0; +http://www.bing.com/bingbot.htm)', 'Bingbot', 0);
 INSERT INTO AGENT VALUES (3, 'Mozilla/5.0 (Linux; Android 10; K) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/140.0.0.0 Mobile Safari/537.36',
   'Phone', 0);
+COMMIT;
+
+INSERT INTO TEMPLATE (ID_PROJECT, NAME, SUBJECT, BODY) VALUES (0, 'First letter', 'A link between our sites?', 'Hello,
+
+I look after <MyProjectUrl> and came across your site, <PartnerDomain>. I think that our pages could be of use to your readers, and yours to ours. Would you consider a link? <MyAdditionalText>
+
+If this is not for you, please reply with "No, thanks" and I will not write again.
+
+Kind regards,
+<MyEmailName>
+<MyProjectUrl>
+<MyEmail>');
+INSERT INTO TEMPLATE (ID_PROJECT, NAME, SUBJECT, BODY) VALUES (0, 'Reminder', 'My question about a link', 'Hello,
+
+A little while ago I asked whether <PartnerDomain> might link to <MyProjectUrl>, the site that I look after. Have you had a moment to look at it? I will gladly answer any question.
+
+If this is not for you, please reply with "No, thanks" and I will not write again.
+
+Kind regards,
+<MyEmailName>
+<MyProjectUrl>
+<MyEmail>');
+INSERT INTO TEMPLATE (ID_PROJECT, NAME, SUBJECT, BODY) VALUES (0, 'Last letter', 'A last note about a link', 'Hello,
+
+This is my last note about a link between <PartnerDomain> and <MyProjectUrl>, the site that I look after. If you would like to talk about it one day, I will be glad to hear from you.
+
+If not, there is no need to reply: I will not write again.
+
+Kind regards,
+<MyEmailName>
+<MyProjectUrl>
+<MyEmail>');
 COMMIT;

@@ -21,6 +21,11 @@ class EEMailSendException : public EEMailException
 public:
     using EEMailException::EEMailException;
 };
+class EEMailUnconfirmed : public EEMailSendException // the server hasn't said whether it took the mail, which may arrive
+{
+public:
+    using EEMailSendException::EEMailSendException;
+};
 class EEMailMapiException : public EEMailException // of the user's own mail program
 {
 public:
@@ -43,7 +48,8 @@ class IjxEMail : public virtual IInterface
 public:
     static constexpr Iid<IjxEMail> iid{"{3430387E-06F9-44DC-B150-0B602FB897CE}"};
     // "email::to", cc, bcc, replyto, replytoname, subject, body, account_id (-1: the default one), callerplugin, projectid, SendViaMapi; Embedded: the
-    // attached web archive is the mail itself; JXReport: the dialog also offers Excel and CSV.
+    // attached web archive is the mail itself; JXReport: the dialog also offers Excel and CSV; stop: a std::stop_token, by which
+    // Send() ends with an Abort.
     virtual Ref<core::InamedValues> GetParams() = 0;
     virtual void AddAttachment(const QString &fileName) = 0; // once, however often it is added
     // By the account, or the user's mail program, which shows the mail first. Failures throw.

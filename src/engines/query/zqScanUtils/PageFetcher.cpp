@@ -41,7 +41,7 @@ void load(TFetchedPage &page, const TPageRequest &request, const TFetchSettings 
                                                          .cookies = std::make_shared<platform::CookieJar>(), // some redirect until they get theirs
                                                          .total = settings.Time,
                                                          .maxBody = request.Wanted == TPageRequest::Answer ? 0 : settings.Size,
-                                                         .askLogin = false,
+                                                         .askLogin = settings.AskLogin,
                                                          .stopped = [&] { return stop.stop_requested(); },
                                                          .onHead = isWebPage});
     page.FinalUrl = answer.url;

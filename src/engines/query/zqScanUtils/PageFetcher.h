@@ -11,6 +11,7 @@ struct TFetchSettings
     int Hosts = 16;
     std::chrono::milliseconds Time = std::chrono::seconds(60); // for a page, with its redirects
     qint64 Size = 4 << 20;                                     // a longer page is an error
+    bool AskLogin = false;                                     // may open the password window
 };
 TFetchSettings UserFetchSettings(); // with the user's connection profile
 QString TextOfPage(const platform::HttpAnswer &answer); // in whatever character set it has come

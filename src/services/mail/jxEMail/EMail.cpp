@@ -129,6 +129,8 @@ bool TjxEMail::Send()
         else
             SendBySmtp(*m_params, m_attachments);
         return true;
+    } catch (const Abort &) {
+        throw;
     } catch (const EEMailAccountException &) {
         throw;
     } catch (const EEMailException &) {

@@ -224,6 +224,8 @@ int AddSite(int projectId, const QString &url, int status, bool manually, bool u
         id = findSite(domain);
         if (id == 0)
             id = InsertRow("INSERT INTO SITE (SITE_DOMAIN, ADD_MANUALLY) VALUES (:D, :M) RETURNING ID", {{"D", domain}, {"M", manually}});
+        else if (manually)
+            ExecSql("UPDATE SITE SET ADD_MANUALLY = 1 WHERE ID = :ID", {{"ID", id}});
         if (updateStatus || GetSiteStatus(projectId, domain) < 0) {
             ExecSql("UPDATE OR INSERT INTO PROJECT_SITE (ID_PROJECT, ID_SITE, STATUS) VALUES (:P, :S, :STATUS)",
                 {{"P", projectId}, {"S", id}, {"STATUS", status}});

@@ -42,7 +42,7 @@ public:
     bool IsRunning() const { return m_running; } // from Start() until OnFinish
     bool IsSuspended() const { return m_paused; }
     bool IsStopped() const { return m_stop.stop_requested(); }
-    bool HasErrors() const { return m_errors; }
+    bool HasErrors() const { return m_errors || m_flaws; }
     int Percent() const { return m_percent; }
     const QStringList &Messages() const { return m_messages; } // all of OnMessage
     virtual void ShowError(); // its messages, and the failed queries
@@ -68,6 +68,7 @@ protected:
     void Progress(int percent, const QString &text = {}, std::chrono::seconds left = {});
     void Message(const QString &text); // counts as an error
     void MarkErrors() { m_errors = true; }
+    void MarkFlaws() { m_flaws = true; } // errors to be shown, after which it is done all the same
     void Post(std::function<void()> call); // on the main thread: for events of its own, with copies
 
     // Runs the jobs side by side to their end, following pause and stop. Sets their OnFinish and OnShowMsg; a failed query is an error.
@@ -90,7 +91,7 @@ private:
     std::stop_source m_stop;
     std::mutex m_guard;
     std::condition_variable_any m_changed;
-    std::atomic<bool> m_running = false, m_paused = false, m_errors = false;
+    std::atomic<bool> m_running = false, m_paused = false, m_errors = false, m_flaws = false;
     std::atomic<int> m_percent = 0;
     QStringList m_messages;
     QList<Ref<JXSEJobCmn::IJXSEJob>> m_failedJobs;
