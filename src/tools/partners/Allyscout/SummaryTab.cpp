@@ -18,7 +18,7 @@ public:
     TSummaryTab()
     {
         setObjectName("SummaryTab");
-        setProperty("helpContext", 9050);
+        setProperty("helpContext", 17050);
         makeColumns();
         m_kind->setCurrent(std::clamp<int>(GetParameter("SummaryFilter").toInt(), skAll, skPostponed));
         setLayout(column({grow(group(tr("This report shows where you stand with each site that you have turned to"),

@@ -35,7 +35,7 @@ public:
     TTrackTab()
     {
         setObjectName("TrackTab");
-        setProperty("helpContext", 9040);
+        setProperty("helpContext", 17040);
         makeColumns();
         m_grouping->setCurrent(GetParameter("ThirdGroupByDomain") == "1");
         QComboBox *filter = named("cbFilter", choice(m_filter, {{tr("All results"), fAll}, {tr("OK"), fKept}, {tr("Unknown"), fUnknown},

@@ -15,6 +15,6 @@ Allycore::TjxPartnerAgreement NewAgreement(int projectId, const QString &domain)
 
 void EditUserAgents(QWidget *owner);
 
-enum { hcAgreementManager = 9045, hcAgreement = 9046, hcUserAgents = 9047 }; // help
+enum { hcAgreementManager = 17045, hcAgreement = 17046, hcUserAgents = 17047 }; // help
 
 } // namespace AllyscoutProfile
