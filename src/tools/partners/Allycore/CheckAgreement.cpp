@@ -39,11 +39,6 @@ void TCheckAgreement::SetAgreementId(const QList<int> &ids)
         std::erase_if(m_agreements, [&](const TjxPartnerAgreement &agreement) { return !ids.contains(agreement.Id); });
 }
 
-void TCheckAgreement::SetPatience(std::chrono::milliseconds time)
-{
-    m_pages.Settings.Time = m_scanner.Settings.Time = time;
-}
-
 void TCheckAgreement::connectParts()
 {
     for (jxIPartnerProcess *part : parts()) {

@@ -17,7 +17,6 @@ public:
     explicit TCheckAgreement(TjxPartnerAgreements agreements, bool interactive = false); // of these, all that aren't hidden
 
     void SetAgreementId(const QList<int> &ids); // only those; before the start
-    void SetPatience(std::chrono::milliseconds time); // with a page
     void ShowError() override;
 
 private:

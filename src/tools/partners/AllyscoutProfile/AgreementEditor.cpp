@@ -54,9 +54,9 @@ class TTextTerm : public QWidget
 public:
     TTextTerm(const QByteArray &name, TTextCheck &mode, QString &exact, QString &keywords) : m_mode(mode), m_exact(exact), m_keywords(keywords)
     {
-        QComboBox *how = named("cb" + name, choice(mode, {{tr("Not checked"), tcOff}, {tr("Is exactly"), tcExact}, {tr("Has the words"), tcKeywords}}));
+        QComboBox *how = named(("cb" + name).constData(), choice(mode, {{tr("Not checked"), tcOff}, {tr("Is exactly"), tcExact}, {tr("Has the words"), tcKeywords}}));
         m_text = mode == tcKeywords ? keywords : exact;
-        m_edit = line("ed" + name, m_text, MaxLine);
+        m_edit = line(("ed" + name).constData(), m_text, MaxLine);
         m_edit->setEnabled(mode != tcOff);
         connect(how, &QComboBox::currentIndexChanged, m_edit, [this](int index) { m_edit->setEnabled(index != tcOff); });
         setLayout(row({how, grow(m_edit)}));
@@ -115,7 +115,7 @@ public:
             m_edited.CheckData += TjxPartnerCheckData{{agent}};
         m_edited.IndexEngines.clear();
         for (const int engine : checkedIds(*m_engines))
-            m_edited.IndexEngines += {engine};
+            m_edited.IndexEngines += TjxPartnerAgreementIndexSe{engine};
         m_terms.CheckIndex = !m_edited.IndexEngines.isEmpty();
         m_edited.Id = SaveAgreement(m_projectId, m_edited); // a failure leaves the dialog open
         TdlgSimple3::accept();
