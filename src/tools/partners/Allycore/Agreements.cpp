@@ -174,6 +174,26 @@ const TjxPartnerDomain *TjxPartnerAgreements::FindDomain(int siteId) const
     return found == Domains.end() ? nullptr : &*found;
 }
 
+int SaveAgreement(int projectId, const TjxPartnerAgreement &agreement)
+{
+    QList<int> agents, engines;
+    for (const TjxPartnerCheckData &seen : agreement.CheckData)
+        agents += seen.Agent.Id;
+    for (const TjxPartnerAgreementIndexSe &engine : agreement.IndexEngines)
+        engines += engine.EngineId;
+    int id = agreement.Id;
+    Write([&] {
+        if (agreement.Id == 0) {
+            id = AddAgreement(projectId, agreement.PartnerDomain);
+            PartnerSetActive(projectId, agreement.PartnerDomain, true);
+        }
+        AgreementSetData(id, agreement.Terms);
+        AgreementSetAgents(id, agents);
+        AgreementSetIndexEngines(id, engines);
+    });
+    return id;
+}
+
 void SaveCheckResults(int projectId, const std::vector<TjxPartnerAgreement> &checked)
 {
     Write([&] {

@@ -78,6 +78,9 @@ struct TjxPartnerAgreements // of a project
     const TjxPartnerDomain *FindDomain(int siteId) const;
 };
 
+// Its terms, user agents and engines, and no results. One with id 0 is added, and its partner made active. Gives the id.
+int SaveAgreement(int projectId, const TjxPartnerAgreement &agreement);
+
 // All or nothing, and never terms. An agreement that has meanwhile been deleted, or given other addresses, is passed over.
 void SaveCheckResults(int projectId, const std::vector<TjxPartnerAgreement> &checked);
 

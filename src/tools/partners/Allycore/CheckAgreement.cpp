@@ -39,11 +39,6 @@ void TCheckAgreement::SetAgreementId(const QList<int> &ids)
         std::erase_if(m_agreements, [&](const TjxPartnerAgreement &agreement) { return !ids.contains(agreement.Id); });
 }
 
-void TCheckAgreement::SetPatience(std::chrono::milliseconds time)
-{
-    m_pages.Settings.Time = m_scanner.Settings.Time = time;
-}
-
 void TCheckAgreement::connectParts()
 {
     for (jxIPartnerProcess *part : parts()) {
@@ -53,11 +48,7 @@ void TCheckAgreement::connectParts()
     }
     for (TSimplyScanner *loader : {&m_pages, &m_scanner}) {
         loader->OnPage = loader->OnError = [this](int row, const TFetchedPage &page) { receive(m_rows[row], page); };
-        loader->AcceptError = [this](const TFetchedPage &page, const TPageRequest &) {
-            if (exists(page) == Unknown)
-                Message(tr("Error get page") + QString(" %1: %2").arg(page.Url, page.Error));
-            return exists(page) == Unknown;
-        };
+        loader->AcceptError = [](const TFetchedPage &page, const TPageRequest &) { return exists(page) == Unknown; };
     }
     m_rank.OnCount = [this](int place, int, qint64 rank, const QString &) {
         const std::lock_guard lock(m_results);
@@ -148,6 +139,8 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
     const std::lock_guard lock(m_results);
     TjxPartnerAgreement &agreement = touch(row.Agreement);
     const TFact found = exists(page);
+    if (found == Unknown && m_failed.insert(page.Url).second)
+        Message(tr("Error get page") + QString(" %1: %2").arg(page.Url, page.Error));
     switch (row.What) {
     case TRow::MyPage:
         return CheckMyUrl(row.Agreement, page);

@@ -17,7 +17,6 @@ public:
     explicit TCheckAgreement(TjxPartnerAgreements agreements, bool interactive = false); // of these, all that aren't hidden
 
     void SetAgreementId(const QList<int> &ids); // only those; before the start
-    void SetPatience(std::chrono::milliseconds time); // with a page
     void ShowError() override;
 
 private:
@@ -51,6 +50,7 @@ private:
     std::mutex m_results; // for the agreements and the progress, which each part's thread writes
     std::map<const Allyfetch::jxIPartnerProcess *, Allyfetch::TTimeProgress> m_progress;
     QElapsedTimer m_told;
+    std::set<QString> m_failed; // addresses, each told once
     bool m_isSaved = true;
 
     Allyfetch::TGetRank m_rank;
