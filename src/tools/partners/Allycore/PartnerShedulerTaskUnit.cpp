@@ -17,7 +17,7 @@ constexpr int Error = 2, Information = 4;
 int ProjectOfTask(const core::ITask &task)
 {
     const auto site = task.GetSite();
-    return site ? FindProject(site->GetId(), site->GetURL()) : 0;
+    return site ? FindProject(site->GetId(), site->GetUrl()) : 0;
 }
 
 QString TPartnerTask::GetShortDescription()
@@ -64,7 +64,7 @@ void TPartnerTask::TaskStart()
     StateChanged(core::Running);
     if (!GetSite())
         return refuse();
-    const int project = OpenProject(GetSite()->GetId(), GetSite()->GetURL()); // its address may have changed
+    const int project = OpenProject(GetSite()->GetId(), GetSite()->GetUrl()); // its address may have changed
     switch (TaskConfig().TaskType) {
     case ttSearch:
         return search(project);
