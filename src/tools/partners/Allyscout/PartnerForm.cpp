@@ -1,7 +1,9 @@
 #include "Allyscout/PartnerForm.h"
 #include "Allycore/PartnerDBKernelUnit.h"
 #include "Allycore/PartnerToolsUnit.h"
+#include "Allyscout/ContactTab.h"
 #include "Allyscout/SearchTab.h"
+#include "Allyscout/TrackTab.h"
 #include "JXSECmn/Frames.h"
 #include "JXSECmn/Localize.h"
 #include "JXSECmn/Tools.h"
@@ -20,8 +22,6 @@ using zqVaxoCtrls::ReportAction;
 
 namespace Allyscout {
 
-constexpr int TrackTab = 2;
-
 TPartnerForm::~TPartnerForm()
 {
     for (TPartnerTab *page : std::as_const(m_pages))
@@ -32,8 +32,8 @@ TPartnerForm::~TPartnerForm()
 void TPartnerForm::StartUp()
 {
     const std::pair<QString, TPartnerTab *(*)()> makers[] = {
-        {tr("Search for partners"), NewSearchTab},
-    };
+        {tr("Search for partners"), NewSearchTab}, {tr("Contact partners"), NewContactTab},
+        {tr("Track partner links"), NewTrackTab}, {tr("Summary"), NewSummaryTab}};
     m_tabs = named("PartnerTabs", tabs({}));
     m_start = named("btnStart", mainButton({}, [this] { CurrentTab().IsBusy() ? CurrentTab().Stop() : CurrentTab().Start(); }));
     m_start->setMinimumWidth(96);
@@ -101,8 +101,8 @@ void TPartnerForm::SetProject(const Ref<core::ISiteGeneric> &site)
 
 void TPartnerForm::ApplyLayout(const Ref<core::InamedValues> &values)
 {
-    if (values && values->GetValue("report::id") == "partners_01")
-        m_tabs->setCurrentIndex(TrackTab);
+    if (const QVariant tab = values ? values->GetValue("ActiveTabIndex") : QVariant(); !tab.isNull())
+        m_tabs->setCurrentIndex(tab.toInt());
 }
 
 TPartnerTab &TPartnerForm::CurrentTab() const

@@ -109,9 +109,10 @@ QLayout *TSiteDetailsForm::evaluationPage()
 QLayout *TSiteDetailsForm::contactPage()
 {
     QList<FormLine> lines{{tr("E-mail addresses:"), valueLabel("lblEmails", [this] {
-        const auto found = GetEmailsForSite(m_domain);
-        return !found ? tr("Not searched for yet. \"Find addresses\" in the letter window does that.")
-            : found->isEmpty() ? tr("None were found on the site.") : QString(*found).replace(',', ", ");
+        if (SiteInfoIsNULL(m_domain, "EMAILS"))
+            return tr("Not searched for yet. \"Find addresses\" in the letter window does that.");
+        QString found = GetEmailsForSite(m_domain);
+        return found.isEmpty() ? tr("None were found on the site.") : found.replace(',', ", ");
     })}};
     if (TScanContactInfo::IsOffered()) {
         const auto of = [this](const char *name, QList<QString TContactInfo::*> fields) {

@@ -10,6 +10,7 @@
 #include "JXSEPhrases/uPhraseFrame.h"
 #include "Pickframe/Pickframe.h"
 #include "core/Coreinst.h"
+#include "platform/objects/Text.h"
 #include "zqScanUtils/UrlParse.h"
 #include "zqUtils/uPropertyStorage.h"
 #include <QMessageBox>
