@@ -239,7 +239,7 @@ TEST(AgreementsChart, LeavesOutTheUnknownAndTheHidden)
         const auto data = core::manager<jxFactory::IjxDataFactory>("jxFactory")->NewData();
         QStringList rows;
         if (GetChartReport(*data, all)) {
-            for (const auto &row : data->Table("main")->Rows()) {
+            for (auto row = data->Table("main")->FirstRow(); row; row = row->NextRow()) {
                 rows += QString("%1 %2 %3 %4").arg(row->GetValue("category").toString(), row->GetValue("col_1").toString(),
                     row->GetValue("col_2").toString(), row->GetValue("col_3").toString());
             }
