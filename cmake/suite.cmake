@@ -4,6 +4,7 @@
 #   suite_manager(NAME …)    a library that the framework loads by the manager's name
 #   suite_plugin(NAME …)     a library with a <NAME>.plugin.xml beside its sources
 #   suite_program(NAME …)
+#   suite_maker(NAME …)      a program that only the build runs
 #   suite_tests(ROOM …)      ROOM_tests from the folder tests/
 #   suite_benchmark(NAME …)  NAME.cpp, which measures
 #   suite_sheet(NAME …)      NAME.cpp, which draws something to be looked at
@@ -23,6 +24,7 @@ set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 set(CMAKE_SHARED_LIBRARY_PREFIX "")
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
+set(CMAKE_BUILD_RPATH_USE_ORIGIN ON)  # libraries are found from the file that needs them, so an installation can be moved
 set(SUITE_SHARE ${CMAKE_BINARY_DIR}/share/sorvane)  # what ships, laid out like the program folder
 set(SUITE_SANITIZE "" CACHE STRING "address or thread: build everything with that sanitizer")
 find_package(Threads REQUIRED)
@@ -100,6 +102,20 @@ endfunction()
 # All that the user runs, without tests, benchmarks and sheets.
 add_custom_target(suite)
 
+# `cmake --install build --prefix FOLDER` copies what has been built of it. Updates read a file's version from the marked text.
+file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/version.cpp
+    CONTENT "[[gnu::used, gnu::retain]] static const char version[] = \"@(#)Sorvane version ${PROJECT_VERSION}.0\";\n")
+add_library(suite_version OBJECT ${CMAKE_BINARY_DIR}/version.cpp)
+function(suite_installs NAME)
+    target_sources(${NAME} PRIVATE $<TARGET_OBJECTS:suite_version>)
+    get_target_property(type ${NAME} TYPE)
+    if(type STREQUAL "EXECUTABLE")
+        install(PROGRAMS $<TARGET_FILE:${NAME}> DESTINATION bin OPTIONAL)
+    else()
+        install(FILES $<TARGET_FILE:${NAME}> DESTINATION lib OPTIONAL)
+    endif()
+endfunction()
+
 function(suite_deliverable NAME PURPOSE)
     if(NOT PURPOSE MATCHES " ")
         message(FATAL_ERROR "Say in one quoted line after its name what ${NAME} is for")
@@ -107,6 +123,9 @@ function(suite_deliverable NAME PURPOSE)
     suite_target(${NAME} ${CMAKE_CURRENT_SOURCE_DIR}/${NAME} ${PURPOSE} ${ARGN})
     if(NOT CMAKE_CURRENT_SOURCE_DIR MATCHES "/tests$")
         add_dependencies(suite ${NAME})
+        if(NOT TARGET_IS_MAKER)
+            suite_installs(${NAME})
+        endif()
     endif()
 endfunction()
 
@@ -238,6 +257,11 @@ function(suite_program NAME)
     suite_deliverable(${NAME} ${ARGN})
 endfunction()
 
+function(suite_maker NAME)
+    set(TARGET_IS_MAKER ON)
+    suite_program(${NAME} ${ARGN})
+endfunction()
+
 function(suite_tests ROOM)
     add_executable(${ROOM}_tests ${CMAKE_SOURCE_DIR}/tests/main.cpp)
     set(TARGET_IS_TESTS ON)
@@ -299,6 +323,10 @@ function(suite_finish)
     if(strays)
         file(REMOVE ${strays})
     endif()
+
+    install(FILES ${descriptors} DESTINATION lib OPTIONAL)
+    install(DIRECTORY ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/firebird ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/images DESTINATION lib OPTIONAL)
+    install(DIRECTORY ${SUITE_SHARE} DESTINATION share)
 
     # Since "platform/…" is found from src/, a path from there could lead to any floor. So could one that begins with "..".
     list(SUBLIST SUITE_FLOORS 2 -1 upper)

@@ -148,7 +148,7 @@ private:
 Fetch::Fetch(const HttpRequest &request)
     : m_request(request), m_silence(request.connection.timeout.count() > 0 ? request.connection.timeout : Connection().timeout),
       m_end(request.total.count() > 0 ? Clock::now() + request.total : Clock::time_point::max()), m_lastSign(Clock::now()),
-      m_method(request.body ? "POST" : "GET"), m_body(request.body ? &*request.body : nullptr), m_lines(request.lines)
+      m_method(request.body ? "POST" : request.onlyHead ? "HEAD" : "GET"), m_body(request.body ? &*request.body : nullptr), m_lines(request.lines)
 {
     setUrl(request.url);
 }
@@ -230,7 +230,8 @@ void Fetch::exchange()
         return;
     m_client->start({.url = m_wireUrl, .method = m_method, .lines = head.lines.mid(1), .body = m_body, .proxy = m_proxy,
         .login = m_login, .proxyLogin = m_proxyLogin, .checkCertificate = m_request.checkCertificate,
-        .decode = m_request.decode && !part, .maxBody = m_request.maxBody, .timeout = m_silence});
+        .decode = m_request.decode && !part, .maxBody = m_request.keepBody ? m_request.maxBody : -1, .timeout = m_silence,
+        .localAddress = m_request.localAddress.toLatin1()});
     m_lastSign = Clock::now();
     for (;;) {
         if (m_client->headComplete && (m_plan == Undecided || m_plan == LogIn))
@@ -310,6 +311,8 @@ void Fetch::deliverBody()
     m_delivered = m_client->body.size();
     if (m_request.onData && !m_outcome && !news.isEmpty() && !m_request.onData(news))
         m_outcome = HttpOutcome::Stopped;
+    if (!m_request.keepBody)
+        m_client->body.resize(m_delivered = 0);
 }
 
 void Fetch::follow()

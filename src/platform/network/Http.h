@@ -60,6 +60,9 @@ struct HttpRequest
     bool decode = true;                // false: the body as the server sent it
     bool askLogin = true;              // may open the password window
     bool checkCertificate = true;
+    bool keepBody = true;              // false: `onData` alone gets it, and `maxBody` doesn't count
+    bool onlyHead = false;             // makes it a HEAD
+    QString localAddress{};            // of this computer, from which to connect; empty: any
     std::function<bool()> stopped{};               // true ends the request; asked ten times a second
     std::function<void(HttpHead &)> onSend{};      // before each request of a chain; without log-in and cookies
     std::function<bool(const HttpHead &)> onHead{}; // this and the next two: false ends it

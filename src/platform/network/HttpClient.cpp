@@ -117,6 +117,7 @@ void HttpClient::start(const HttpExchange &exchange)
         m_lines = curl_slist_append(m_lines, line.constData());
     curl_easy_setopt(m_easy, CURLOPT_HTTPHEADER, m_lines);
     curl_easy_setopt(m_easy, CURLOPT_PROXY, m_exchange.proxy.constData());
+    curl_easy_setopt(m_easy, CURLOPT_INTERFACE, exchange.localAddress.isEmpty() ? nullptr : QByteArray("host!" + exchange.localAddress).constData());
     setLogin(m_easy, m_exchange.login, CURLOPT_USERNAME, CURLOPT_PASSWORD, CURLOPT_HTTPAUTH);
     setLogin(m_easy, m_exchange.proxyLogin, CURLOPT_PROXYUSERNAME, CURLOPT_PROXYPASSWORD, CURLOPT_PROXYAUTH);
     curl_easy_setopt(m_easy, CURLOPT_SSL_VERIFYPEER, m_exchange.checkCertificate ? 1L : 0L);

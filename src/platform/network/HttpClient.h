@@ -27,6 +27,7 @@ struct HttpExchange
     bool decode = true;
     qint64 maxBody = -1;
     std::chrono::milliseconds timeout{}; // for connecting
+    QByteArray localAddress{};
 };
 
 void trustSystemCertificates(void *easy); // a handle of libcurl; nothing older than TLS 1.2

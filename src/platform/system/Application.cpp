@@ -73,7 +73,7 @@ void onSignal(int)
     [[maybe_unused]] const auto written = write(signalled, &one, sizeof one);
 }
 
-bool ending = false;
+std::atomic<bool> ending = false;
 
 void endProgram()
 {
@@ -83,6 +83,33 @@ void endProgram()
     if (qobject_cast<QApplication *>(qApp))
         QApplication::closeAllWindows();
 }
+
+// Nothing of ours draws with it, not even the browser, and its driver would cost 50 MB and a third of the start. Qt decides once,
+// while it starts; the programs that we start are left their choice.
+class WithoutOpenGL
+{
+public:
+    WithoutOpenGL()
+    {
+        if (m_isOurChoice)
+            qputenv(Variable, "none");
+        s_handler = qInstallMessageHandler([](QtMsgType type, const QMessageLogContext &context, const QString &text) {
+            if (!text.contains(u"neither GLX nor EGL are enabled"))
+                s_handler(type, context, text);
+        });
+    }
+    ~WithoutOpenGL()
+    {
+        qInstallMessageHandler(s_handler);
+        if (m_isOurChoice)
+            qunsetenv(Variable);
+    }
+
+private:
+    static constexpr char Variable[] = "QT_XCB_GL_INTEGRATION";
+    static inline QtMessageHandler s_handler;
+    const bool m_isOurChoice = !qEnvironmentVariableIsSet(Variable);
+};
 
 [[noreturn]] void refuse(const QString &text)
 {
@@ -112,10 +139,12 @@ Application::Application(int &argc, char **argv, Kind kind)
     if (qEnvironmentVariableIsEmpty("XDG_RUNTIME_DIR"))
         qputenv("XDG_RUNTIME_DIR", qgetenv("FIREBIRD_LOCK"));
     QCoreApplication::setAttribute(Qt::AA_ShareOpenGLContexts); // for the browser, which some tool may load later
-    if (kind == Console)
+    if (kind == Console) {
         m_program = std::make_unique<Program<QCoreApplication>>(argc, argv, this);
-    else
+    } else {
+        const WithoutOpenGL starting;
         m_program = std::make_unique<Program<QApplication>>(argc, argv, this);
+    }
     QCoreApplication::setApplicationName(QStringLiteral("Sorvane"));
     QCoreApplication::setApplicationVersion(QStringLiteral(SORVANE_VERSION));
     QCoreApplication::installTranslator(new Translator(m_program.get()));

@@ -12,4 +12,7 @@ inline bool TakesUpdates()
     return HasOnlineService() && !UpdateKey().isEmpty();
 }
 
+// Nor does the program update itself in the folder in which it was built, or in one that can't be written.
+bool TakesProgramUpdates();
+
 } // namespace zqBase

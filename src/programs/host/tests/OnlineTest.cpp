@@ -1,5 +1,6 @@
 #include "KnowledgeUpdate.h"
 #include "Logbookmgr/Statistic.h"
+#include "Patchcommon/Installing.h"
 #include "Posiexport/ProjectExport.h"
 #include "Sessionxml/Commands.h"
 #include "framework/contracts/HostMessages.h"
@@ -20,9 +21,11 @@
 #include "zqVaxoKrnl/AccountDialogs.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/OnlineSession.h"
+#include "zqVaxoKrnl/ProgramUpdate.h"
 #include "zqVaxoKrnl/Resources.h"
 #include "zqVaxoKrnl/ServerSites.h"
 #include "zqVaxoKrnl/SitesOffline.h"
+#include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QCheckBox>
@@ -515,6 +518,41 @@ TEST_F(Upload, AlwaysTellsHowItHasEnded)
         QTimer::singleShot(0, [] { press(*qobject_cast<QDialog *>(QApplication::activeModalWidget()), QDialogButtonBox::Yes); });
     });
     EXPECT_TRUE(soon([&] { return form->UpdateCommands(), form->Command("acOnlineExport")->isEnabled(); })) << "closing stops it";
+}
+
+TEST_F(Online, OffersANewProgramOnceADayUnlessItIsCritical)
+{
+    start();
+    TTaskBar bar;
+    const QString loader = platform::programFile("loader");
+    const auto update = new TProgramUpdate(*form, bar, loader);
+    const auto check = [&](const QByteArray &lines) { return update->CheckSoftwareUpdate(Patchcommon::TUpdateAnswer("update_msg=Faster\n" + lines), false); };
+    const QWidget &reminder = control(bar, "miUpdateBtn"), &criticalBar = control(*form, "ToolbarUpdate");
+    EXPECT_FALSE(check("revision=0"));
+    EXPECT_TRUE(reminder.isHidden());
+    answer("Notification", QDialogButtonBox::Cancel);
+    EXPECT_FALSE(check("revision=900"));
+    EXPECT_FALSE(check("revision=900")); // without a question
+    EXPECT_FALSE(reminder.isHidden());
+    EXPECT_TRUE(criticalBar.isHidden());
+
+    inDialog("Notification", [](QDialog &dialog) { shoot(dialog, "update-critical"), dialog.reject(); });
+    EXPECT_FALSE(check("revision=900\ncritical=1\ncritical_msg=Old versions#nare shut out"));
+    EXPECT_TRUE(reminder.isHidden() && criticalBar.isVisible());
+    shoot(control(*form, "ToolbarUpdate"), "update-bar");
+    EXPECT_THROW(Sessionxml::Ask("nop /NOSES"), Sessionxml::ESessionportCommandAbort);
+    OnlineSession()->Send("vs:unlock");
+
+    answer("Notification", QDialogButtonBox::Ok);
+    form->RunCommand("acUpdater");
+    EXPECT_THAT(log(), testing::Contains(HasSubstr("Unable to update Sorvane")));
+    EXPECT_TRUE(criticalBar.isVisible() && !TProgramUpdate::IsPending());
+
+    QFile::link("/bin/true", loader);
+    answer("Notification", QDialogButtonBox::Ok);
+    form->RunCommand("acUpdater");
+    EXPECT_TRUE(criticalBar.isHidden() && TProgramUpdate::IsPending());
+    Patchcommon::SetLoaderMode(Patchcommon::lmNormal);
 }
 
 TEST_F(Online, OffersANewKnowledgeBaseAndInstallsIt)

@@ -18,6 +18,7 @@
 #include "zqVaxoKrnl/Resources.h"
 #include "zqVaxoKrnl/Revisions.h"
 #include "zqVaxoKrnl/TaskBar.h"
+#include "zqVaxoKrnl/Updates.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>
 #include <QMenu>
@@ -278,7 +279,7 @@ void TOnlineSession::sessionClosed(const QString &command, bool unattended)
     } else if (command == u"open") {
         if (!unattended)
             zqVaxoUtils::ShowMessageAsync(tr("Connection to the Datacenter cannot be established"), tr("Error"), 16);
-    } else if (command != u"close" && !m_form.IsClosing()) {
+    } else if (command != u"close" && !m_form.IsClosing() && !IsCriticalUpdatePending()) {
         OpenServiceSession(unattended);
     }
 }

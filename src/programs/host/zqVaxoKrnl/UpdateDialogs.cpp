@@ -1,9 +1,14 @@
 #include "zqVaxoKrnl/UpdateDialogs.h"
 #include "Coreforms/DSAMsg.h"
+#include "Patchcommon/UpdateFolders.h"
 #include "platform/objects/Text.h"
+#include "platform/system/IniFile.h"
 #include "zqStSkins/Pictures.h"
 #include "zqdlgs/Dialogs.h"
+#include <QCloseEvent>
 #include <QProgressBar>
+#include <QScreen>
+#include <QToolButton>
 
 using namespace zqStSkinCtrls;
 
@@ -43,8 +48,11 @@ public:
         setWindowTitle(tr("Notification"));
         auto mark = new QLabel;
         mark->setPixmap(zqStSkins::icon(picture).pixmap(48));
-        setContent(row({column({mark, stretch}), grow(column({plainText(offer.message, "bold"), text(leadText), text(tr("Please download and install the latest update.")),
-                                                              foldedDetails(offer.description),
+        QLabel *critical = plainText(offer.critical.value_or(""), "red_alert");
+        if (critical->text().isEmpty())
+            critical->hide();
+        setContent(row({column({mark, stretch}), grow(column({plainText(offer.message, "bold"), text(leadText), critical,
+                                                              text(tr("Please download and install the latest update.")), foldedDetails(offer.description),
                                                               editor(automatic, tr("&Automatically download and install updates"))}))}));
         button(QDialogButtonBox::Ok)->setText(tr("&Download"));
         button(QDialogButtonBox::Cancel)->setText(tr("&Later"));
@@ -53,7 +61,71 @@ public:
     }
 };
 
+class TCriticalUpdateBar : public QWidget
+{
+public:
+    TCriticalUpdateBar(QWidget *parent, std::function<void()> update, std::function<void()> whatsNew)
+        : QWidget(parent, Qt::Tool | Qt::WindowStaysOnTopHint | Qt::CustomizeWindowHint | Qt::WindowTitleHint)
+    {
+        const auto tool = [](const QString &caption, const QString &hint, const QString &picture, std::function<void()> work) {
+            auto made = new QToolButton;
+            made->setText(caption);
+            made->setToolTip(hint);
+            made->setIcon(zqStSkins::icon(picture));
+            made->setIconSize({32, 32});
+            made->setToolButtonStyle(Qt::ToolButtonTextUnderIcon);
+            made->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Preferred);
+            connect(made, &QToolButton::clicked, made, std::move(work));
+            return made;
+        };
+        setObjectName("ToolbarUpdate");
+        setWindowTitle(tr("Critical Update"));
+        setAttribute(Qt::WA_ShowWithoutActivating);
+        setAttribute(Qt::WA_QuitOnClose, false);
+        setStyleSheet("#ToolbarUpdate { background: #ffe680; }");
+        setLayout(row({tool(tr("Update \nSorvane now"), tr("Press this button to update to the latest version of Sorvane"), "UPDATE_SOFT_BMP", update),
+                       tool(tr("What's new?"), tr("Description of changes and improvements introduced in the latest update"), "main/dialog/help", whatsNew)}));
+        layout()->setContentsMargins(8, 8, 8, 8);
+        layout()->setSizeConstraint(QLayout::SetFixedSize);
+    }
+
+    void setVisible(bool visible) override
+    {
+        if (visible)
+            move(screen()->availableGeometry().topRight() + QPoint(-sizeHint().width() - 8, 8));
+        QWidget::setVisible(visible);
+    }
+
+private:
+    void closeEvent(QCloseEvent *event) override { event->setAccepted(!event->spontaneous()); }
+};
+
+QString offersFile()
+{
+    return Patchcommon::GetUpdatesDir() + "/update.ini";
+}
+
 } // namespace
+
+TUpdateOffer TUpdateOffer::Read(const QString &section)
+{
+    const platform::IniFile file(offersFile());
+    return {file.value(section, "Msg"), file.value(section, "Desc").replace("#n", "\n")};
+}
+
+void TUpdateOffer::Write(const QString &section) const
+{
+    platform::IniFile file(offersFile());
+    file.setValue(section, "Msg", message);
+    file.setValue(section, "Desc", QString(description).replace(u'\n', "#n"));
+    file.setValue(section, "Critical", critical.value_or("").replace(u'\n', "#n"));
+    file.save();
+}
+
+QWidget *NewCriticalUpdateBar(QWidget *parent, std::function<void()> update, std::function<void()> whatsNew)
+{
+    return new TCriticalUpdateBar(parent, std::move(update), std::move(whatsNew));
+}
 
 bool IsAutomatic(const QString &ident)
 {

@@ -4,7 +4,6 @@
 #include "Patchlite/Patchlite.h"
 #include "Timetabstub/Scheduler.h"
 #include "framework/contracts/HostMessages.h"
-#include "framework/contracts/Hubcfg.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
@@ -14,14 +13,17 @@
 #include "zqStSkins/Pictures.h"
 #include "zqUtils/uCompileTime.h"
 #include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/ProgramUpdate.h"
 #include "zqVaxoKrnl/Revisions.h"
 #include "zqVaxoKrnl/Synchronizing.h"
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoKrnl/UpdateDialogs.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include <QApplication>
 #include <QMessageBox>
 #include <QProgressBar>
 #include <QRandomGenerator>
+#include <QScopedValueRollback>
 
 using namespace std::chrono_literals;
 using Patchcommon::TUpdateAnswer, platform::Registry, zqBase::TBaseThread;
@@ -30,22 +32,6 @@ namespace zqVaxoKrnl {
 namespace {
 
 const QString automaticKB = "Autoupdate_DB";
-
-QDate storedDay(const char *name)
-{
-    return QDate::fromString(Registry::value(zqBase::RegCoreKey(), name).toString(), "yyyyMMdd");
-}
-
-void storeDay(const char *name, QDate day)
-{
-    Registry::setValue(zqBase::RegCoreKey(), name, day.toString("yyyyMMdd"));
-}
-
-Hubcfg::THostConfiguration configuration()
-{
-    const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
-    return settings->ReadPomviaProfile(settings->LastProfile());
-}
 
 void PostUpdaterMessage(const QString &html, int kind)
 {
@@ -86,7 +72,10 @@ public:
     void WaitForInstallation() { platform::waitFor(m_resting); }
     bool IsInstalling() const { return !m_resting.isSet(); }
 
+    TProgramUpdate *Program = nullptr; // none where the installation can't be changed
+
 private:
+    bool offerUpdates(const TUpdateAnswer &answer, bool manual);
     void check(bool manual);
     void ProcessAnswer(const TUpdateAnswer &answer, bool manual);
     bool CheckKnowledgeBaseUpdate(const TUpdateAnswer &answer, bool manual);
@@ -94,7 +83,7 @@ private:
     void download();
     void InstallDownloadedKB(bool ask);
     void install(const Patchlite::TWaitingUpdate &update, bool showsWindow);
-    static bool IsAutoInstallKB() { return configuration().Autoupdate_db && IsAutomatic(automaticKB); }
+    static bool IsAutoInstallKB() { return UpdateSettings().Autoupdate_db && IsAutomatic(automaticKB); }
 
     // `then` runs on the main thread, unless the program has ended.
     template<class Work, class Then>
@@ -109,8 +98,11 @@ private:
     }
 
     QToolButton *m_updateButton, *m_installButton;
+    QToolButton *m_checkStatus, *m_downloadStatus, *m_installStatus;
+    quint32 m_splash = 0;
+    QPointer<QWidget> m_progressWindow;
     QTimer m_timer;
-    TUpdateOffer m_offer;
+    TUpdateOffer m_offer = TUpdateOffer::Read("DBUPDATE");
     bool m_checking = false, m_downloading = false;
     platform::Event m_resting{platform::Event::Manual, true}; // no installation runs
     core::Subscription m_windows;
@@ -128,6 +120,23 @@ TUpdates::TUpdates(THostForm &form, TTaskBar &taskBar) : QObject(&form)
     };
     m_updateButton = addButton("miUpdateKB", "acUpdaterLite", tr("Update Knowledge Base"), [this] { offer(); });
     m_installButton = addButton("miInstallUpdateKB", "acInstallLiteUpdate", tr("Install Knowledge Base"), [this] { InstallDownloadedKB(true); });
+    m_updateButton->setVisible(UpdateSettings().Autoupdate_db && StoredDay("DBUpdateReminder").isValid());
+    const auto addStatus = [&](const char *name, const QString &text, const QString &hint) {
+        QToolButton *status = taskBar.AddStatus(zqStSkins::icon("main/reload"), text, nullptr, nullptr);
+        status->setObjectName(name);
+        status->setToolTip(hint);
+        status->hide();
+        return status;
+    };
+    m_checkStatus = addStatus("miCheckUpdate", tr("Chk Upd"), tr("Checking for available updates"));
+    m_downloadStatus = addStatus("miUpdateLite", tr("Upd Lite"), tr("Latest Knowledge base is being downloaded"));
+    m_installStatus = addButton("miUpdatingKBLite", "acShowKBProgress", tr("Updating Lite"), [this] {
+        if (m_progressWindow)
+            m_progressWindow->show();
+    });
+    m_installStatus->setToolTip(tr("Latest Knowledge Base is being installed"));
+    if (zqBase::TakesProgramUpdates())
+        Program = new TProgramUpdate(form, taskBar, QCoreApplication::applicationDirPath() + "/Sorvane");
     m_timer.callOnTimeout(this, [this] { check(false); });
     platform::handleMessages(&form, [this](const platform::Message &message) -> std::optional<qintptr> {
         return message.id == WM_UPDATECHECK ? (check(message.wParam == 1), std::optional<qintptr>(1)) : std::nullopt;
@@ -137,7 +146,12 @@ TUpdates::TUpdates(THostForm &form, TTaskBar &taskBar) : QObject(&form)
             QTimer::singleShot(0, this, [this] { InstallDownloadedKB(false); });
     }};
     OnlineSession()->OnLogOn([this](const TAnswer &answer) {
-        QTimer::singleShot(0, this, [this, lines = answer.Text()] { CheckKnowledgeBaseUpdate(TUpdateAnswer(lines), false); });
+        QTimer::singleShot(0, this, [this, lines = answer.Text()] {
+            if (m_checking || TProgramUpdate::IsPending())
+                return;
+            const QScopedValueRollback offering(m_checking, true);
+            offerUpdates(TUpdateAnswer(lines), false);
+        });
     });
 }
 
@@ -156,14 +170,17 @@ void TUpdates::check(bool manual)
         return;
     }
     m_timer.start(1h); // whether a day has passed
-    const Hubcfg::THostConfiguration settings = configuration();
-    if (!manual && (!settings.Autoupdate_db || QDate::currentDate() < storedDay("NextUpdateCheck")))
+    const Hubcfg::THostConfiguration settings = UpdateSettings();
+    if (!manual && (!(settings.Autoupdate_db || (settings.Autoupdate_soft && Program)) || QDate::currentDate() < StoredDay("NextUpdateCheck")))
         return;
     const Revisions installed = ReadRevisions();
     const QString url = Patchcommon::UpdateUrl("type=check" + QString(TParams().Add("revision", installed.program).Add("old_rev", installed.history)
         .Add("dbrevision", installed.database).Add("update", -settings.Autoupdate_soft).Add("kb_update", -settings.Autoupdate_db)
         .Add("FileVersion", zqUtils::FileVersionString())));
     m_checking = true;
+    m_checkStatus->show();
+    if (manual)
+        m_splash = zqDialogUtils::ShowSplashDef(tr("Checking for updates, please wait..."), QApplication::activeWindow());
     inBackground([url](const std::function<bool()> &stopped) -> std::optional<QByteArray> {
         try {
             return Patchcommon::Get(url, stopped);
@@ -172,6 +189,8 @@ void TUpdates::check(bool manual)
         }
     }, [this, manual](const std::optional<QByteArray> &answer) {
         const auto ended = qScopeGuard([this] { m_checking = false; });
+        m_checkStatus->hide();
+        zqDialogUtils::HideSplash(m_splash);
         if (answer)
             ProcessAnswer(TUpdateAnswer(*answer), manual);
         else if (manual)
@@ -183,26 +202,32 @@ void TUpdates::check(bool manual)
 
 void TUpdates::ProcessAnswer(const TUpdateAnswer &answer, bool manual)
 {
-    storeDay("NextUpdateCheck", QDate::currentDate().addDays(1));
+    StoreDay("NextUpdateCheck", QDate::currentDate().addDays(1));
     if (answer.Number("open") & 0xFF)
         platform::postMessage(zqVaxoUtils::MainFormHandle(), WM_LOGON);
     else
         CheckDataStamps(TAnswer(TAnswer::SplitLines(QString::fromUtf8(answer.Bytes()))));
-    const bool isStarted = CheckKnowledgeBaseUpdate(answer, manual);
+    const bool isStarted = offerUpdates(answer, manual);
     if (!manual)
         return;
     if (isStarted)
         PostUpdaterMessage(tr("Update is in progress."), core::LogInformation | core::HidesByItself);
-    if (answer.Number("revision") > Patchcommon::InstalledRevision())
+    const bool isNewer = answer.Number("revision") > Patchcommon::InstalledRevision();
+    if (isNewer && !Program)
         PostUpdaterMessage(tr("There is a newer version of Sorvane. Please install it the way you installed this one."), core::LogInformation);
-    else if (answer.Number("DBrevision") <= Patchcommon::InstalledDBRevision())
+    else if (!isNewer && answer.Number("DBrevision") <= Patchcommon::InstalledDBRevision())
         PostUpdaterMessage(tr("Your Sorvane version and Knowledge Base are still up-to-date.<br>No update is required."), core::LogInformation);
 }
 
-// Whether a download has begun.
+// Whether a download has begun, as the next.
+bool TUpdates::offerUpdates(const TUpdateAnswer &answer, bool manual)
+{
+    return (Program && Program->CheckSoftwareUpdate(answer, manual)) || CheckKnowledgeBaseUpdate(answer, manual);
+}
+
 bool TUpdates::CheckKnowledgeBaseUpdate(const TUpdateAnswer &answer, bool manual)
 {
-    if ((!manual && !configuration().Autoupdate_db) || m_downloading || IsInstalling())
+    if ((!manual && !UpdateSettings().Autoupdate_db) || m_downloading || IsInstalling())
         return false;
     const int installed = Patchcommon::InstalledDBRevision(), offered = answer.Number("DBrevision");
     if (offered == installed && installed < answer.Number("DBrevision_max")) {
@@ -214,7 +239,11 @@ bool TUpdates::CheckKnowledgeBaseUpdate(const TUpdateAnswer &answer, bool manual
     const bool isNew = offered > installed && !waitingUpdate();
     m_updateButton->setVisible(isNew);
     m_offer = {answer.Value("DBupdate_msg"), answer.Text("DBupdate_desc")};
-    return isNew && (manual || storedDay("DBUpdateReminder") != QDate::currentDate()) && offer();
+    if (isNew)
+        m_offer.Write("DBUPDATE");
+    else
+        StoreDay("DBUpdateReminder", {});
+    return isNew && (manual || StoredDay("DBUpdateReminder") != QDate::currentDate()) && offer();
 }
 
 bool TUpdates::offer()
@@ -222,7 +251,7 @@ bool TUpdates::offer()
     const QString leadText = tr("Your Knowledge Base is out of date. This may result in the inaccurate reporting and functioning of some of the tools "
                                 "which rely on up-to-date changes in search engines.") + u' ' + tr("(Ranking, Links, Keywords, Optimization and Submission)");
     const bool isWanted = ShowUpdateConfirm(m_offer, leadText, "UPDATE_DB_BMP", automaticKB);
-    storeDay("DBUpdateReminder", isWanted ? QDate() : QDate::currentDate());
+    StoreDay("DBUpdateReminder", isWanted ? QDate() : QDate::currentDate());
     if (isWanted)
         download();
     return isWanted;
@@ -233,8 +262,10 @@ void TUpdates::download()
     if (std::exchange(m_downloading, true))
         return;
     m_updateButton->hide();
+    m_downloadStatus->show();
     inBackground([](const std::function<bool()> &stopped) { return doDBUpdate(Patchlite::Download, {.stopped = stopped}); }, [this](Patchlite::TResult result) {
         m_downloading = false;
+        m_downloadStatus->hide();
         m_updateButton->setVisible(result == Patchlite::Failed);
         if (result == Patchlite::Downloaded)
             InstallDownloadedKB(!IsAutoInstallKB());
@@ -271,12 +302,15 @@ void TUpdates::install(const Patchlite::TWaitingUpdate &update, bool showsWindow
     m_resting.reset();
     TDBUpdateForm window(HostForm(), update.Name, update.Description);
     window.setVisible(showsWindow);
+    m_progressWindow = &window;
+    m_installStatus->show();
     Patchlite::TResult result = Patchlite::Failed;
     const std::jthread worker([&] {
         result = doDBUpdate(Patchlite::Install, {.progress = [&](int percent) { QMetaObject::invokeMethod(window.ProgressBar, "setValue", Q_ARG(int, percent)); }});
         m_resting.set();
     });
     WaitForInstallation();
+    m_installStatus->hide();
     ReadRevisions();
     m_updateButton->setVisible(result != Patchlite::Installed);
     if (wasActive && !HostForm()->IsClosing())
@@ -284,6 +318,30 @@ void TUpdates::install(const Patchlite::TWaitingUpdate &update, bool showsWindow
 }
 
 } // namespace
+
+QDate StoredDay(const char *name)
+{
+    return QDate::fromString(Registry::value(zqBase::RegCoreKey(), name).toString(), "yyyyMMdd");
+}
+
+void StoreDay(const char *name, QDate day)
+{
+    if (day.isValid())
+        Registry::setValue(zqBase::RegCoreKey(), name, day.toString("yyyyMMdd"));
+    else
+        Registry::removeValue(zqBase::RegCoreKey(), name);
+}
+
+Hubcfg::THostConfiguration UpdateSettings()
+{
+    const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
+    return settings->ReadPomviaProfile(settings->LastProfile());
+}
+
+bool IsCriticalUpdatePending()
+{
+    return s_updates && s_updates->Program && s_updates->Program->IsCritical() && TProgramUpdate::IsPending();
+}
 
 void AddUpdates(THostForm &form, TTaskBar &taskBar)
 {

@@ -35,7 +35,7 @@ QString TUpdateAnswer::Text(const QString &name) const
     return Value(name).replace("#n", "\n");
 }
 
-platform::IniFile TUpdateAnswer::CheckedList() const
+QByteArray TUpdateAnswer::CheckedBlock() const
 {
     constexpr QByteArrayView mark = "\nsignature=", begin = "---BEGIN_DATA---\r\n", end = "---END_DATA---";
     const qsizetype at = m_bytes.lastIndexOf(mark);
@@ -60,7 +60,12 @@ platform::IniFile TUpdateAnswer::CheckedList() const
         if (expected != Crc32Of(block))
             throw Exception(tr("incorrect lst CRC (expected - %1, actual - %2)").arg(expected, 0, 16).arg(Crc32Of(block), 0, 16));
     }
-    return platform::IniFile::fromText(QString::fromUtf8(block));
+    return block;
+}
+
+platform::IniFile TUpdateAnswer::CheckedList() const
+{
+    return platform::IniFile::fromText(QString::fromUtf8(CheckedBlock()));
 }
 
 } // namespace Patchcommon

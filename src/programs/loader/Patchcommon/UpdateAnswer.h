@@ -21,7 +21,9 @@ public:
     int Number(const QString &name, int missing = 0) const;
     QString Text(const QString &name) const; // in which "#n" begins a new line
 
-    platform::IniFile CheckedList() const; // throws unless the answer is the publisher's own, whole and unchanged
+    // What lies between the markers. Both throw unless the answer is the publisher's own, whole and unchanged.
+    QByteArray CheckedBlock() const;
+    platform::IniFile CheckedList() const;
 
 private:
     QByteArray m_bytes;

@@ -1,11 +1,13 @@
 #include "Patchcommon/UpdateServer.h"
+#include "Coreforms/DSAMsg.h"
+#include "Patchcommon/UpdateFolders.h"
 #include "platform/network/Http.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqVaxoUtils/uzqTools.h"
-#include <QDir>
+#include <QFileInfo>
 #include <QUrl>
 
 using platform::HttpOutcome;
@@ -37,16 +39,7 @@ QByteArray Get(const QString &url, const std::function<bool()> &stopped)
 
 QString FileInside(const QString &folder, const QString &name)
 {
-    const QStringList steps = QString(name).replace(u'\\', u'/').split(u'/', Qt::SkipEmptyParts);
-    QString path = folder;
-    for (const QString &step : steps) {
-        // Updates are written without regard to letter case.
-        const QStringList there = QDir(path).entryList(QDir::AllEntries | QDir::Hidden | QDir::System);
-        const auto same = std::ranges::find_if(there, [&](const QString &each) { return !each.compare(step, Qt::CaseInsensitive); });
-        path += u'/' + (there.contains(step) || same == there.end() ? step : *same);
-        if (step == u".." || QFileInfo(path).isSymLink())
-            throw Exception(tr("the file '%1' would lie outside the folder of Sorvane").arg(name));
-    }
+    const QString path = PathInside(folder, name);
     if (QFileInfo(path).isDir())
         throw Exception(tr("'%1' is no name of a file").arg(name));
     return path;
@@ -60,6 +53,11 @@ int InstalledRevision()
 int InstalledDBRevision()
 {
     return platform::Registry::value(zqBase::RegCoreKey(), "DBRevision", 0).toInt();
+}
+
+bool IsDownloadPromptOff()
+{
+    return !Coreforms::DSAIdentsGetState("Autoupdate");
 }
 
 } // namespace Patchcommon

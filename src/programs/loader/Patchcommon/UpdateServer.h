@@ -16,5 +16,6 @@ QString FileInside(const QString &folder, const QString &name);
 
 int InstalledRevision();
 int InstalledDBRevision();
+bool IsDownloadPromptOff(); // the user has chosen automatic downloads
 
 } // namespace Patchcommon

@@ -25,6 +25,7 @@ TSettingsPage *NewHeaderPage();
 TSettingsPage *NewFooterPage();
 TSettingsPage *NewColorSchemePage();
 TSettingsPage *NewLanguagePage();
+TSettingsPage *NewSoftwarePage();
 TSettingsPage *NewKnowledgeBasePage();
 TSettingsPage *NewBackupDirectoryPage();
 TSettingsPage *NewAutomaticBackupPage();

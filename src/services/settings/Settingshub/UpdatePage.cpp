@@ -1,4 +1,4 @@
-// How new rules for search engines come in.
+// How new versions of the program and new rules for search engines come in.
 #include "Coreforms/DSAMsg.h"
 #include "Settingshub/Pages.h"
 #include "framework/contracts/HostMessages.h"
@@ -12,39 +12,50 @@ using namespace zqStSkinCtrls;
 
 namespace {
 
-constexpr char Setting[] = "Autoupdate_DB";
-
-class TKnowledgeBasePage : public TSettingsPage
+class TUpdatePage : public TSettingsPage
 {
 public:
-    TKnowledgeBasePage()
+    struct Texts
     {
-        setProperty("helpContext", 25020);
-        const auto how = radios(m_asks, {{tr("&Automatically download and install updates"), false},
-                                         {tr("&Notify me before downloading and installing any updates"), true}});
-        auto *keep = enables(named("cbKeepKB", editor(m_on, tr("&Keep my Knowledge Base up-to-date"))), {how.begin(), how.end()});
+        QString title, keep, automatic, notify;
+    };
+
+    TUpdatePage(const char *setting, int helpContext, const Texts &texts) : m_setting(setting)
+    {
+        setProperty("helpContext", helpContext);
+        const auto how = radios(m_asks, {{texts.automatic, false}, {texts.notify, true}});
+        auto *keep = enables(named("cbKeepUpToDate", editor(m_on, texts.keep)), {how.begin(), how.end()});
         auto *check = named("btnCheckUpdates", button(tr("&Check for updates"), [] {
             platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_UPDATECHECK, 1);
         }));
-        setLayout(column({group(tr("Knowledge base"), column({keep, row({space(24), how, stretch}), row({check, stretch})})), stretch}));
+        setLayout(column({group(texts.title, column({keep, row({space(24), how, stretch}), row({check, stretch})})), stretch}));
     }
 
     void Save() override
     {
-        Store(Setting, m_on);
+        Store(m_setting, m_on);
         if (std::exchange(m_asked, m_asks) != m_asks) // else what the user has chosen in an offer meanwhile stays
-            Coreforms::DSAIdentsSetState(Setting, m_asks);
+            Coreforms::DSAIdentsSetState(m_setting, m_asks);
     }
 
 private:
-    bool m_on = Stored(Setting, true), m_asks = Coreforms::DSAIdentsGetState(Setting), m_asked = m_asks;
+    const char *m_setting;
+    bool m_on = Stored(m_setting, true), m_asks = Coreforms::DSAIdentsGetState(m_setting), m_asked = m_asks;
 };
 
 } // namespace
 
+TSettingsPage *NewSoftwarePage()
+{
+    return new TUpdatePage("Autoupdate", 25019, {tr("Software"), tr("&Keep my Sorvane up-to-date"),
+        tr("&Automatically download updates and notify me\nwhen they are ready to be installed."),
+        tr("&Notify me before downloading any updates and notify me again\nbefore installing them on my computer.")});
+}
+
 TSettingsPage *NewKnowledgeBasePage()
 {
-    return new TKnowledgeBasePage;
+    return new TUpdatePage("Autoupdate_DB", 25020, {tr("Knowledge base"), tr("&Keep my Knowledge Base up-to-date"),
+        tr("&Automatically download and install updates"), tr("&Notify me before downloading and installing any updates")});
 }
 
 } // namespace Settingshub

@@ -2,6 +2,7 @@
 #include "Settingshub/Pages.h"
 #include "platform/objects/Text.h"
 #include "zqBase/Autobackup.h"
+#include "zqBase/Updates.h"
 #include "zqDialogUtils/uFileDialogs.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include <QDir>
@@ -50,13 +51,20 @@ public:
     {
         setProperty("helpContext", 25021);
         QWidget *when = group(tr("When Sorvane starts"), period()), *what = group(tr("Action"), operation());
+        if (zqBase::TakesProgramUpdates()) {
+            when = panel(column({enables(named("cbOnStart", editor(m_edited.OnStart, tr("Pe&riodically..."))), {when}), when,
+                                 named("cbOnUpdate", editor(m_edited.OnUpdate, tr("Before &installing software updates")))}));
+        } else {
+            m_edited.OnStart = true;
+        }
         setLayout(column({enables(named("cbAutoBackup", editor(m_edited.AutoBackup, tr("&Enable automatic data files maintenance"))), {when, what}),
                           when, what, stretch}));
     }
 
     bool MayBeSaved() override
     {
-        if (!m_edited.AutoBackup || m_edited.Period != TAutobackup::Weekly || m_edited.PeriodDOW != QByteArray(7, 0))
+        const bool hasNoDay = m_edited.Period == TAutobackup::Weekly && m_edited.PeriodDOW == QByteArray(7, 0);
+        if (!m_edited.AutoBackup || (m_edited.OnStart ? !hasNoDay : m_edited.OnUpdate))
             return true;
         QMessageBox::warning(this, tr("Warning"), tr("At least one checkbox must be selected!"));
         return false;

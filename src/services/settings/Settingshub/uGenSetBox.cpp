@@ -95,6 +95,8 @@ void TGenSettingsBox::LoadSettings()
     if (zqBase::TakesUpdates()) {
         auto *updates = addGroup(tr("Automatic updates"), {
             text(tr("Search engines change their pages often. The Knowledge Base holds the rules by which Sorvane reads them."))});
+        if (zqBase::TakesProgramUpdates())
+            add(tr("Software"), NewSoftwarePage(), updates);
         add(tr("Knowledge base"), NewKnowledgeBasePage(), updates);
     }
     auto *vaultry = addGroup(tr("Vaultry"), {

@@ -1,13 +1,19 @@
-// Asks the online service, or without one the selected project's site, over HTTP and over HTTPS.
+// Asks the online service, or without one the selected project's site, over HTTP and over HTTPS. Then it lets the loader
+// ask the update server.
 #include "Sessionxml/Wire.h"
 #include "core/Coreinst.h"
 #include "framework/contracts/HostMessages.h"
 #include "framework/contracts/Hubcfg.h"
+#include "framework/contracts/UpdaterTest.h"
 #include "platform/network/Http.h"
 #include "platform/objects/Text.h"
+#include "platform/threads/Pipe.h"
+#include "zqBase/Updates.h"
 #include "zqConnect/CheckerForm.h"
 #include "zqVaxoCtrls/uVServ.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include <QCoreApplication>
+#include <QProcess>
 #include <QUrl>
 
 namespace zqConnect {
@@ -112,8 +118,51 @@ private:
             overall |= kinds;
             SetProgress(1 + secure);
         }
-        LogLine(tr("The test of Sorvane Updater is skipped: the program does not update itself."));
+        if (zqBase::TakesUpdates())
+            Advice = adviceFor(overall | testUpdater(stop));
+        else
+            LogLine(tr("The test of Sorvane Updater is skipped: this edition takes no updates."));
         SetProgress(3);
+    }
+
+    TErrorKind testUpdater(std::stop_token stop)
+    {
+        const QString step = tr("Testing HTTP queries from Sorvane Updater"), failed = tr("HTTP test (Sorvane Updater) failed. Connection error:") + u' ';
+        BeginStep(step);
+        platform::Event terminate(platform::Event::Manual, false, Patchnet::TerminateEvent, platform::Event::Folder), ended(platform::Event::Manual);
+        terminate.reset();
+        const std::stop_callback stopping(stop, [&] { terminate.set(); });
+        std::optional<platform::PipeServer> pipe;
+        QProcess loader;
+        try {
+            pipe.emplace(Patchnet::CheckPipe);
+            connect(&loader, &QProcess::finished, this, [&] { ended.set(); });
+            loader.start(QCoreApplication::applicationDirPath() + "/Sorvane", {"/checkconnection"});
+            if (!loader.waitForStarted(-1))
+                throw Exception(loader.errorString());
+        } catch (const Exception &error) {
+            StepFailed(tr("Error: Unable to start HTTP test (Sorvane Updater).") + u' ' + error.text());
+            return ConnectionError;
+        }
+        bool isTold = false;
+        // The pipe comes first, so that all is read before the end is seen.
+        for (platform::Waitable *const either[] = {&*pipe, &ended}; platform::waitFor(either) == 0;) {
+            const QString text = pipe->read().value_or(QString());
+            const int before = text.contains(Patchnet::AttemptMark) ? text.right(1).toInt() : Patchnet::CheckAttempts - 1;
+            if (text == u"OK" || before >= Patchnet::CheckAttempts || stop.stop_requested())
+                continue;
+            StepFailed(failed + text.section(Patchnet::AttemptMark, 0, 0).trimmed());
+            isTold = before == Patchnet::CheckAttempts - 1;
+            if (!isTold)
+                BeginStep(step, before + 2);
+        }
+        if (stop.stop_requested())
+            return NoError;
+        if (loader.exitStatus() == QProcess::NormalExit && loader.exitCode() == Patchnet::Reached)
+            return StepSucceeded(), NoError;
+        if (!isTold)
+            StepFailed(failed + tr("The updater has ended with code %1.").arg(loader.exitCode()));
+        return UnexpectedAnswer;
     }
 };
 

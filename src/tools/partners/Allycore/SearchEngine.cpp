@@ -115,12 +115,13 @@ void TSearchEngine::Execute()
         const TSearchPlan plan = PlanOf(*profile, mode);
         if (plan.Phrases.isEmpty())
             throw Exception(mode == stKeywords ? tr("Empty keywords list") : tr("Empty competitors list"));
-        if (plan.Engines.isEmpty())
-            throw Exception(tr("Empty search engines list"));
-        searches.emplace_back(*profile, mode, plan);
+        if (!plan.Engines.isEmpty())
+            searches.emplace_back(*profile, mode, plan);
     }
     if (searches.empty())
-        throw Exception(tr("The profile \"%1\" is not configured.").arg(m_profileName));
+        throw Exception(tr("Empty search engines list"));
+    if (searches.size() == 1 && profile->SearchType == stBoth)
+        Message(tr("The profile has search engines for only one of its two modes."));
 
     std::vector<TQueries> queries;
     for (TModeSearch &search : searches) {

@@ -3,7 +3,7 @@
 #include "Allycore/PartnerToolsUnit.h"
 #include "Allyscout/ColumnLayout.h"
 #include "Allyscout/PartnerTab.h"
-#include "zqStSkins/Pictures.h"
+#include "Allyscout/SiteDetails.h"
 #include "zqdlgs/Dialogs.h"
 #include <QDesktopServices>
 #include <QMenu>
@@ -185,6 +185,10 @@ void TSiteList::EditNotes()
 
 void TSiteList::ShowDetails()
 {
+    if (const auto sites = SelectedSites(); !sites.isEmpty()) {
+        ShowSiteDetails(m_tab.Project().Id, sites.first().Domain, this);
+        m_tab.Reload();
+    }
 }
 
 void TSiteList::DeleteSites()

@@ -1,0 +1,67 @@
+#include "Loader/Steps.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Application.h"
+#include "platform/system/Registry.h"
+#include "zqBase/Autobackup.h"
+#include "zqBase/uKernelConsts.h"
+#include "zqBase/uPrograms.h"
+#include <QCoreApplication>
+#include <QFile>
+#include <QProcess>
+
+using platform::Registry;
+using namespace zqBase;
+
+namespace Loader {
+
+static bool RunBackupTool(const QStringList &arguments)
+{
+    if (!WaitForEndOf(HostSignature, "Sorvane", tr("Vaultry cannot function when Sorvane is running\r\n\r\nPlease close Sorvane now, then press OK to "
+                                                   "continue or Cancel to exit.")))
+        return false;
+    QProcess tool;
+    tool.setProcessChannelMode(QProcess::ForwardedChannels);
+    tool.start(QCoreApplication::applicationDirPath() + "/VaultconsoleW", arguments);
+    if (!tool.waitForStarted(-1))
+        throw Exception(tr("Cannot start %1: %2").arg(tool.program(), tool.errorString()));
+    tool.waitForFinished(-1);
+    return tool.exitStatus() == QProcess::NormalExit && tool.exitCode() == 0;
+}
+
+bool EmergencyCheck()
+{
+    if (Registry::value(RegEmergencyKey(), "Dirty").toString() != u"true")
+        return false;
+    if (EmergencyAction() == NoCheck)
+        return true;
+    if (EmergencyAction() == CheckAutomatically
+        || Confirms("Sorvane", tr("Sorvane didn't close correctly the last time. For normal program operation, it is strongly recommended to check and repair the "
+                       "data files now.\r\nDo you want to perform an emergency check of the data files?")))
+        RunBackupTool({"v", "o"});
+    return false;
+}
+
+void CheckAutoBackup(TBackupTrigger trigger, bool dirty)
+{
+    const QString dateKey = "yyyyMMdd";
+    const TAutobackup settings = TAutobackup::Read();
+    const QDate today = QDate::currentDate(), last = QDate::fromString(Registry::value(AutobackupKey(), "LastOperation").toString(), dateKey);
+    const bool isDue = trigger == OnUpdate ? settings.OnUpdate : settings.OnStart && settings.IsDue(last, today);
+    if (!settings.AutoBackup || !isDue || (dirty && settings.Operation == TAutobackup::CheckAndOptimize))
+        return;
+    if (settings.Operation == TAutobackup::Prompt
+        && !Confirms("Sorvane", tr("You have chosen to remind you about the necessity to create a backup of your datafiles.\r\nDo you want to run Vaultry now before "
+                        "starting Sorvane?")))
+        return;
+    if (RunBackupTool(settings.Command() << (trigger == OnUpdate ? QStringList{"-mu", "-md"} : QStringList()) << "-auto"))
+        Registry::setValue(AutobackupKey(), "LastOperation", today.toString(dateKey));
+}
+
+void RollbackPendingTransaction()
+{
+    if (QFile::exists(platform::programFile("DB/Vaultry/Vaultconsole.tl")))
+        RunBackupTool({"rollback"});
+}
+
+} // namespace Loader
