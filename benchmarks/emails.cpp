@@ -6,6 +6,7 @@
 #include "framework/contracts/EmailAccounts.h"
 #include "measure.h"
 #include "platform/system/Application.h"
+#include "platform/threads/Sync.h"
 #include <QTemporaryDir>
 
 using namespace ZQEMailFindC;
