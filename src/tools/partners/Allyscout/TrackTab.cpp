@@ -231,6 +231,14 @@ private:
         Reload();
     }
 
+    void manageIdle()
+    {
+        const auto partners = GetPartners(Project().Id);
+        const auto idle = std::ranges::find(partners, false, &TjxPartnerDomain::ActivePartner);
+        AllyscoutProfile::AgreementManager(this, Project().Id, idle == partners.end() ? QString() : idle->Domain);
+        Reload();
+    }
+
     void edit()
     {
         if (!focused().Agreement)
@@ -254,7 +262,7 @@ private:
 
     TSiteList *const m_list = named("lstAgreements", new TSiteList(*this, [this](const TNode &row) { return m_rows[row.data].Site; }));
     ViewSwitch *const m_grouping = named("swGrouping", viewSwitch({tr("Flat list"), tr("By domain")}));
-    NoticeBar *const m_idle = named("nbIdle", notice(Notice::Information, {}, [this] { manage(); }));
+    NoticeBar *const m_idle = named("nbIdle", notice(Notice::Information, {}, [this] { manageIdle(); }));
     QPushButton *const m_reviewSelected = named("btnReviewSelected", button(tr("Review sele&cted"), [this] { review(selectedAgreements()); }));
     QAction *const m_editAction = named("acEditAgreement", new QAction(tr("&Edit agreement..."), this));
     QAction *const m_reviewAction = named("acReviewSelected", new QAction(tr("Review sele&cted"), this));
