@@ -6,6 +6,7 @@
 #include "Allycore/PartnerShedulerTaskUnit.h"
 #include "core/Coreinst.h"
 #include "framework/contracts/Profframe.h"
+#include "platform/objects/Text.h"
 #include "zqdlgs/Dialogs.h"
 
 using namespace Allycore;

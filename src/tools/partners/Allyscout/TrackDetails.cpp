@@ -5,6 +5,7 @@
 #include "core/Coreinst.h"
 #include "framework/contracts/Report.h"
 #include "jxReportTree/Sources.h"
+#include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinTree/TreeCtrl.h"
 

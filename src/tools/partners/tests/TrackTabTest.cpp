@@ -2,7 +2,12 @@
 #include "Allyscout/TrackTab.h"
 #include "PartnerPages.h"
 #include "XSvxPack/SvxCharts.h"
+#include "core/Coreinst.h"
+#include "core/Dashboard.h"
+#include "framework/contracts/Report.h"
+#include "jxFactory/Data.h"
 #include "modal.h"
+#include "plugin.h"
 #include "print.h"
 #include "shoot.h"
 #include "zqStSkinCtrls/Blocks.h"
@@ -14,6 +19,8 @@ using namespace Allyscout;
 using namespace zqStSkinTree;
 using testing::ElementsAre;
 using zqStSkinCtrls::ViewSwitch;
+
+extern "C" Ref<core::IPluginExtension> CreateDashboardExtension(const Ref<core::IPluginHelper> &, const Ref<IInterface> &);
 
 namespace {
 
@@ -188,6 +195,28 @@ TEST_F(TrackTab, LeadsFromANewPartnerToItsAgreement)
     });
     EXPECT_FALSE(PartnerIs(projectId));
     EXPECT_TRUE(TjxPartnerAgreements::Load(projectId, TjxPartnerAgreements::All).Agreements.empty());
+}
+
+TEST_F(TrackTab, FeedsTheDashboard)
+{
+    const auto feed = query<core::IDashboardExtension>(CreateDashboardExtension(std::make_shared<TestPlugin>("Partner"), {}));
+    const auto newReport = [this] {
+        const auto report = core::manager<jxReport::IreportManager>("jxReport")->CreateReport("partners_01");
+        report->GetData()->Params()->SetValue("project::localid", project.GlobalId);
+        return report;
+    };
+    EXPECT_THROW(feed->FillReport(newReport()), core::ENotConfigured);
+    agree("a", goodPage());
+    agree("b", {.status = 404});
+    agree("c", {.status = 403});
+    EXPECT_THROW(feed->FillReport(newReport()), core::ENoData);
+    EXPECT_FALSE(feed->GetDataTime(newReport()).isValid());
+
+    review();
+    const auto report = newReport();
+    feed->FillReport(report);
+    EXPECT_TRUE(feed->GetDataTime(report).isValid());
+    EXPECT_EQ(report->GetData()->Table("main")->FirstRow()->GetValue("col_3").toInt(), 50);
 }
 
 TEST_F(TrackTab, HasASummaryBesideIt)
