@@ -28,6 +28,7 @@ public:
             Reload();
         });
     }
+    ~TSummaryTab() override { m_list->Clear(); } // its cells are asked for until it is hidden
 
     void Reload() override
     {

@@ -43,8 +43,10 @@ public:
         QPushButton *manager = named("btnAgreements", button(tr("&Agreements..."), [this] { manage(); }, "main/colored-buttons/configure"));
         QWidget *list = group(tr("This report shows whether your partners keep the links that you have agreed on"),
             {row({form({{tr("S&how:"), filter}}), m_grouping, stretch, manager}), m_idle, grow(m_list), row({m_reviewSelected, stretch, m_list->Buttons()})});
-        QSplitter *lower = split(Qt::Horizontal, {grow(m_details, 2), grow(m_chart, 1)});
-        m_splitter = split(Qt::Vertical, {grow(list, 1), lower});
+        QSplitter *lower = split(Qt::Horizontal, {m_details, m_chart});
+        lower->setSizes({2000, 1000});
+        m_splitter = split(Qt::Vertical, {list, lower});
+        m_splitter->setStretchFactor(0, 1);
         setLayout(column({grow(m_splitter)}));
 
         QAction *const first = m_list->Menu().actions().first();
@@ -64,6 +66,7 @@ public:
         m_moved.setInterval(300);
         m_moved.callOnTimeout([this] { SetParameter("ThirdDetailsHeight", QString::number(m_splitter->sizes().last())); });
     }
+    ~TTrackTab() override { m_list->Clear(); } // its cells are asked for until it is hidden
 
     void Reload() override
     {

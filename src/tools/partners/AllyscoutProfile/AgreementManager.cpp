@@ -26,9 +26,10 @@ public:
             {.caption = tr("My page"), .stretch = true}, {.caption = tr("Added"), .width = 100}});
         for (TTree *list : {m_partners, m_agreements})
             list->setChecks(true);
-        setContent(grow(split(Qt::Horizontal, {grow(group(tr("Partners"), grow(m_partners)), 1),
-                       grow(group(tr("Agreements"), {grow(m_agreements), row({m_add, m_edit, m_delete, stretch})}), 2)})),
-            {named("btnAgents", zqStSkinCtrls::button(tr("&User agents..."), [this] { EditUserAgents(this); }))});
+        QSplitter *lists = split(Qt::Horizontal,
+            {group(tr("Partners"), grow(m_partners)), group(tr("Agreements"), {grow(m_agreements), row({m_add, m_edit, m_delete, stretch})})});
+        lists->setSizes({1000, 2000});
+        setContent(column({grow(lists)}), {named("btnAgents", zqStSkinCtrls::button(tr("&User agents..."), [this] { EditUserAgents(this); }))});
         resize(1040, 560);
 
         connect(m_partners, &TTree::OnNodeFocus, this, [this] { showAgreements(0); });
