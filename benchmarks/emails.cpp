@@ -56,9 +56,8 @@ int main(int argc, char **argv)
     mail->GetParams()->SetValue("email::account_id", account->ID());
     mail->GetParams()->SetValue("email::to", "you@b.test");
     measureStop("stop at a silent mail server (goal 1,000)", [&](std::stop_token stop) {
-        mail->GetParams()->SetValue("email::stop", QVariant::fromValue(stop));
         try {
-            mail->Send();
+            mail->Send(stop);
         } catch (const Abort &) {
         }
     });

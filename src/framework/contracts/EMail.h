@@ -8,6 +8,7 @@
 #include "core/NamedValues.h"
 #include "platform/objects/Exception.h"
 #include <functional>
+#include <stop_token>
 
 namespace jxEMail {
 
@@ -48,12 +49,11 @@ class IjxEMail : public virtual IInterface
 public:
     static constexpr Iid<IjxEMail> iid{"{3430387E-06F9-44DC-B150-0B602FB897CE}"};
     // "email::to", cc, bcc, replyto, replytoname, subject, body, account_id (-1: the default one), callerplugin, projectid, SendViaMapi; Embedded: the
-    // attached web archive is the mail itself; JXReport: the dialog also offers Excel and CSV; stop: a std::stop_token, by which
-    // Send() ends with an Abort.
+    // attached web archive is the mail itself; JXReport: the dialog also offers Excel and CSV.
     virtual Ref<core::InamedValues> GetParams() = 0;
     virtual void AddAttachment(const QString &fileName) = 0; // once, however often it is added
-    // By the account, or the user's mail program, which shows the mail first. Failures throw.
-    virtual bool Send() = 0;
+    // By the account, or the user's mail program, which shows the mail first. Failures throw, and a stop is an Abort.
+    virtual bool Send(std::stop_token stop = {}) = 0;
     // The user edits the mail. Each time another format is chosen, a worker thread asks for the files, by the report engine's
     // renderer. False: cancelled. What the user chose is in the mail then, which still has to be sent. Main thread.
     using Attachments = std::function<QStringList(const Guid &format)>;

@@ -15,7 +15,6 @@
 #include <QUrl>
 #include <QUuid>
 #include <mutex>
-#include <stop_token>
 
 using jxEMailAccounts::EmailAccount;
 using jxEMailAccounts::IjxEmailAccount;
@@ -216,7 +215,7 @@ QByteArray ComposeMail(const core::InamedValues &params, const AttachmentList &a
     return bytes;
 }
 
-void SendBySmtp(const core::InamedValues &params, const AttachmentList &attachments)
+void SendBySmtp(const core::InamedValues &params, const AttachmentList &attachments, const std::stop_token &stop)
 {
     const auto accounts = core::manager<IjxEmailAccountManager>("jxEMailAccounts");
     if (!accounts)
@@ -233,7 +232,7 @@ void SendBySmtp(const core::InamedValues &params, const AttachmentList &attachme
             mail.recipients << recipient.address;
     mail.recipients.removeDuplicates();
 
-    const std::optional<platform::SmtpLogin> login = deliver(mail, params.GetValue("email::stop").value<std::stop_token>());
+    const std::optional<platform::SmtpLogin> login = deliver(mail, stop);
     if (!login)
         return;
     try {

@@ -40,8 +40,7 @@ TLetterStatus TZQEMailSend::deliver(const TLetter &letter, bool interactive, QSt
         const auto mail = manager->NewEMail();
         const QVariantMap params{{"account_id", letter.Account},    {"to", letter.Addresses},
                                  {"subject", letter.Text.Subject},  {"body", letter.Text.Body},
-                                 {"Embedded", letter.IsHtml},       {"AutoAuthenticateUI", interactive},
-                                 {"stop", QVariant::fromValue(m_stop)}};
+                                 {"Embedded", letter.IsHtml},       {"AutoAuthenticateUI", interactive}};
         for (const auto &[name, value] : params.asKeyValueRange())
             mail->GetParams()->SetValue("email::" + name, value);
         std::optional<QTemporaryDir> folder; // nobody else may look in
@@ -50,7 +49,7 @@ TLetterStatus TZQEMailSend::deliver(const TLetter &letter, bool interactive, QSt
                 throw Exception(tr("Cannot make a temporary folder: %1").arg(folder->errorString()));
             mail->AddAttachment(SaveHtmlAsMht(letter.Text.Html(), letter.Text.Body, folder->path()));
         }
-        mail->Send();
+        mail->Send(m_stop);
         return lsSent;
     } catch (const Abort &) {
         return lsWaiting;

@@ -27,6 +27,7 @@ class TContactTab : public TPartnerTab
 {
 public:
     TContactTab();
+    ~TContactTab() override;
     void Reload() override;
     QString StartCaption() const override { return current().status == ssAutomatic || IsBusy() ? tr("Send letters") : QString(); }
     TReportSource ReportSource() override;
@@ -69,7 +70,7 @@ private:
 
 TContactTab::TContactTab()
 {
-    setProperty("helpContext", 9020);
+    setProperty("helpContext", 17020);
     setLayout(column({row({m_views, stretch, m_settings}), grow(pages(m_views, {makePage(m_pages[0]), makePage(m_pages[1]), makePage(m_pages[2])}))}));
     m_outcome->hide();
     m_views->setCurrent(std::clamp(GetParameter("MailingActivePage").toInt(), 0, 2));
@@ -81,6 +82,13 @@ TContactTab::TContactTab()
     m_refresh.setSingleShot(true);
     m_refresh.setInterval(500);
     connect(&m_refresh, &QTimer::timeout, this, &TContactTab::Reload);
+}
+
+TContactTab::~TContactTab()
+{
+    StopAndWait();
+    for (const Page &page : m_pages)
+        page.list->Clear(); // they outlive their rows
 }
 
 std::vector<TColumn> TContactTab::columnsOf(Page &page)
@@ -121,7 +129,7 @@ QWidget *TContactTab::makePage(Page &page)
     QLayout *content = nullptr;
     if (page.status == ssAutomatic) {
         content = column({m_cycle, m_outcome, row({stretch, list->Buttons()}), grow(list)});
-        list->setProperty("helpContext", 9023);
+        list->setProperty("helpContext", 17023);
     } else {
         list->OnOpen = [this, &page] { write(page); };
         const auto action = new QAction(tr("&Write letter..."), list);

@@ -55,7 +55,7 @@ private:
 };
 
 TLetterWindow::TLetterWindow(int projectId, const TSiteRow &site)
-    : TdlgSimple3(tr("Letter to %1").arg(site.Domain), tr("Write your own letter, or begin with a template."), 9022), m_project(projectId), m_site(site)
+    : TdlgSimple3(tr("Letter to %1").arg(site.Domain), tr("Write your own letter, or begin with a template."), 17022), m_project(projectId), m_site(site)
 {
     m_template->addItem(tr("(none)"));
     for (const TTemplate &each : m_templates)

@@ -101,6 +101,7 @@ class TSearchTab : public TPartnerTab
 {
 public:
     TSearchTab();
+    ~TSearchTab() override { m_list->Clear(); } // its rows go before it
 
     void Reload() override;
     QString StartCaption() const override { return m_canSearch ? tr("Start") : tr("Configure"); }

@@ -168,7 +168,7 @@ private:
 };
 
 TContactProfileForm::TContactProfileForm(int projectId)
-    : TdlgSimple3(tr("Correspondence settings"), tr("Choose which letters your partners get, from whom, and how their addresses are found."), 9024),
+    : TdlgSimple3(tr("Correspondence settings"), tr("Choose which letters your partners get, from whom, and how their addresses are found."), 17024),
       m_project(projectId), m_options(GetEmailOptions(projectId)), m_mailboxes(m_options.PredefinedEmails.split('\n', Qt::SkipEmptyParts)),
       m_templates(new TTemplatesPage(GetTemplateForProject(projectId)))
 {

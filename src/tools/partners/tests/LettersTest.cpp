@@ -47,7 +47,7 @@ TEST(Letters, GetTheirPlaceholdersFilled)
     EXPECT_EQ(filled.Body, "http://a.test/?a&b <Other>");
     EXPECT_EQ(filled.Html(), "<a href=\"http://a.test/?a&amp;b\">&lt;b&gt;<br>at b.test</a>");
     EXPECT_EQ(TLetterText{.Body = "\"a\"\r\n\r\n<b>\nc"}.Html(), "<html><body>&quot;a&quot;<p>&lt;b&gt;<br>c</body></html>");
-    EXPECT_EQ(MakeEmailList("info\n\nweb", "www.чай.рф:81"), "info@xn--80au7c.xn--p1ai,web@xn--80au7c.xn--p1ai");
+    EXPECT_EQ(MakeEmailList("info\n\nweb", "www.чай.рф:81"), "info@xn--80as4b.xn--p1ai,web@xn--80as4b.xn--p1ai");
     EXPECT_EQ(SortCommaText("b@a.test, A@a.test,,B@a.test"), "A@a.test,b@a.test");
 }
 

@@ -1,6 +1,7 @@
 // What all tests of the room find when they begin.
 #include "Allycore/Database.h"
 #include "JXSECmn/Fib.h"
+#include "PartnerEngines.h"
 #include "core/Coreinst.h"
 #include "platform/system/Application.h"
 #include <gtest/gtest.h>
@@ -13,6 +14,7 @@ class Surroundings : public testing::Environment
     {
         core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
         m_kept = {Allycore::OpenConnection(), JXSECmn::ToolDatabase("SEKB")}; // connecting takes longer than most tests
+        PartnerEngines::offer();
     }
     void TearDown() override { m_kept.clear(); }
 

@@ -1,5 +1,6 @@
 #include "Allycore/KernelProfiles.h"
 #include "Allycore/PartnerShedulerTaskUnit.h"
+#include "PartnerEngines.h"
 #include "PartnerPages.h"
 #include "PostOffice.h"
 #include "core/Coreinst.h"
@@ -51,6 +52,19 @@ struct Task : testing::Test, PartnerPages
 };
 
 } // namespace
+
+TEST_F(Task, SearchesAndReadsWhatItFinds)
+{
+    PartnerEngines web;
+    web.list(PartnerEngines::Alpha, "green tea", {web.site("leaf", "Leaf and Pot")});
+    task->TaskConfig() = {.ActiveProfile = QString::number(web.profile(projectId, "Teas", {"green tea"}).Id), .ProfileName = "Teas"};
+    RenameProfile("Teas", "Green", projectId, -1);
+    EXPECT_EQ(run(ttSearch), core::Fine) << log;
+    EXPECT_EQ(SelectValue("SELECT TITLE FROM SITE WHERE SITE_DOMAIN = :SITE", {{"SITE", web.domain("leaf")}}), "Leaf and Pot");
+    web.list(PartnerEngines::Alpha, "green tea", {}, 1);
+    EXPECT_EQ(run(ttSearch), core::Failed);
+    EXPECT_THAT(log, HasSubstr("green tea"));
+}
 
 TEST_F(Task, SendsTheLettersThatAreDue)
 {
