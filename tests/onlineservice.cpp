@@ -3,6 +3,7 @@
 // It prints the lines for BIN/edition.ini, and obeys lines of its input:
 //     add ID ADDRESS | delete ID | many COUNT | news | notify TEXT | expire | requests | quit
 //     next COMMAND STATUS [MESSAGE] | late COMMAND SECONDS | cut COMMAND | huge COMMAND | garble COMMAND    (its next answer)
+//     hits (of tracked pages) | script (a new tracking code, which outdates the old one)
 //     limit (the daily one of the keywords is reached) | captcha FILE | page ADDRESS (what the estimator asks for first)
 #include "online/Account.h"
 #include "online/Keywords.h"
@@ -11,6 +12,7 @@
 #include "online/Reports.h"
 #include "online/Rotation.h"
 #include "online/Support.h"
+#include "online/Tracking.h"
 #include "online/Upload.h"
 #include <fstream>
 #include <iostream>
@@ -34,6 +36,7 @@ int main(int argc, char **argv)
     const auto keywords = addKeywordCommands(service);
     keywords->phrases = {{"tea", "1220000", "5400000000"}, {"green tea", "301000", "92000000"}, {"oolong", "74000", "8100000"},
         {"tea shop", "22200", "610000000"}, {"green tea from japan", "880", "41000"}, {"teapot", "40500", "97000000"}, {"tea & b&b", "5", ""}};
+    const auto tracking = addTrackingCommands(service, projects);
     addProjectUpload(service);
     addRotationCommands(service);
     const auto reports = addReportCommands(service);
@@ -65,6 +68,12 @@ int main(int argc, char **argv)
             service.endSession();
         } else if (order == "next") {
             service.next(id, {.status = line.section(u' ', 2, 2).toInt(), .message = line.section(u' ', 3), .sleep = 1});
+        } else if (order == "hits") {
+            for (const auto &hit : std::as_const(tracking->hits))
+                std::cout << "site " << hit.site << ", page " << hit.page << ": " << qPrintable(hit.name) << std::endl;
+        } else if (order == "script") {
+            tracking->minVersion = ++tracking->codeVersion;
+            service.notify("get_script=" + QString::number(tracking->codeVersion));
         } else if (order == "limit") {
             keywords->locked = true;
         } else if (order == "captcha") {

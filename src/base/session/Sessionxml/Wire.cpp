@@ -99,7 +99,7 @@ QString FormatDataBlock(const QByteArray &text, const QString &name)
 
 // "password", "guest_password_3", "commerce_pass", "refresh_token", the "code" that is exchanged for tokens, a site's three
 // passwords; not "errCode".
-static const QString secretName = QStringLiteral(R"((?:[\w:.-]{0,40}?(?:pass|pwd|token|secret)[\w.-]{0,40}|code|master|guest|ecommerce))");
+static const QString secretName = QStringLiteral(R"((?:[\w:.-]{0,40}?(?:pass|pwd|token|secret)[\w.-]{0,40}|code|(?:new_)?master|guest|ecommerce))");
 
 bool MayCarrySecret(const QString &data)
 {

@@ -1,28 +1,18 @@
 #include "KnowledgeUpdate.h"
 #include "Logbookmgr/Statistic.h"
 #include "Patchcommon/Installing.h"
+#include "OnlineHost.h"
 #include "Posiexport/ProjectExport.h"
-#include "Sessionxml/Commands.h"
 #include "framework/contracts/HostMessages.h"
 #include "framework/contracts/Monitoring.h"
-#include "modal.h"
-#include "online/Account.h"
-#include "online/LoggedOn.h"
-#include "online/News.h"
-#include "online/Projects.h"
 #include "online/Upload.h"
-#include "platform/system/Registry.h"
 #include "print.h"
 #include "shoot.h"
-#include "zqBase/uKernelConsts.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqUtils/Gzip.h"
-#include "zqVaxoKrnl/AccountDialogs.h"
-#include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/OnlineSession.h"
 #include "zqVaxoKrnl/ProgramUpdate.h"
-#include "zqVaxoKrnl/Resources.h"
 #include "zqVaxoKrnl/ServerSites.h"
 #include "zqVaxoKrnl/SitesOffline.h"
 #include "zqVaxoKrnl/TaskBar.h"
@@ -41,86 +31,6 @@ using namespace std::chrono_literals;
 using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
 
 namespace {
-
-// "a|b;c|d"
-std::string rows(const QString &sql)
-{
-    platform::Transaction transaction(ProjectsDatabase(), platform::Transaction::Read);
-    QStringList found;
-    for (platform::Query query(transaction, sql); query.next();) {
-        QStringList values;
-        for (int column = 0; column < query.columnCount(); ++column)
-            values += query.value(column).toString();
-        found += values.join(u'|');
-    }
-    return found.join(u';').toStdString();
-}
-
-void type(QDialog &dialog, const char *field, const QString &text)
-{
-    control<QLineEdit>(dialog, field).clear();
-    QTest::keyClicks(&control(dialog, field), text);
-}
-
-bool soon(const std::function<bool()> &condition)
-{
-    return QTest::qWaitFor(condition, 30000);
-}
-
-class Online : public testing::Test
-{
-protected:
-    static void SetUpTestSuite()
-    {
-        platform::Registry::setValue(zqBase::RegPluginsKey(), "testtool.so", platform::libraryFolder() + "/../test-tools/Testtool.so");
-        OpenProjects();
-    }
-    Online()
-    {
-        ChangeProjects(zqBase::pufSites, [](platform::Transaction &transaction) {
-            for (const QString table : {"SITES", "NEWS", "KTB$HIST"})
-                platform::Query(transaction, "DELETE FROM " + table).execute();
-        });
-        addAccountCommands(service);
-        addNewsCommands(service, {{"Older", "2026.1.2.3.4.5", "<p>Größer</p>"}, {"", "2026.2.3", "<p>Newer</p>"}});
-        ChangeUser([&](Hubcfg::TUserInfo &user) { user = {service.user, service.password, true, {}}; });
-    }
-    ~Online() override
-    {
-        form.reset();
-        ChangeProjects(zqBase::pufSites, [](platform::Transaction &transaction) { platform::Query(transaction, "DELETE FROM SITES").execute(); });
-    }
-
-    void start(bool logOn = true)
-    {
-        form = std::make_unique<THostForm>();
-        if (logOn) {
-            form->RunCommand("acLogin");
-            service.forgetRequests();
-        }
-    }
-    void announce(const QString &notices)
-    {
-        service.notify(notices);
-        Sessionxml::Ask("nop");
-    }
-    QString confirmed() const { return service.requests("confirm").last()["data"] + u' ' + service.requests("confirm").last()["ids"]; }
-    std::vector<std::string> log()
-    {
-        QCoreApplication::processEvents();
-        return std::exchange(m_log, {});
-    }
-
-    InstalledService service;
-    const std::shared_ptr<OnlineProjects> projects = addProjectCommands(service);
-    std::unique_ptr<THostForm> form;
-
-private:
-    std::vector<std::string> m_log;
-    core::Subscription m_logged{"log::messages", [this](const auto &, int, const QVariant &item) {
-                                    m_log.push_back(fromVariant<core::ILogItem>(item)->Record().text.toStdString());
-                                }};
-};
 
 TEST_F(Online, AsksForThePasswordUntilItIsRight)
 {

@@ -30,6 +30,7 @@
 #include "zqVaxoKrnl/QuickLaunch.h"
 #include "zqVaxoKrnl/Revisions.h"
 #include "zqVaxoKrnl/Services.h"
+#include "zqVaxoKrnl/SiteServices.h"
 #include "zqVaxoKrnl/Synchronizing.h"
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoKrnl/ToolWindows.h"
@@ -189,6 +190,7 @@ void THostForm::addCommands()
         AddAccountCommands(*this, *m_online);
         AddOnlineExport(*this);
         AddSynchronizing(*m_online, *m_taskBar);
+        AddSiteServices(*this, *m_online);
         AddNews(*this, *m_online, *m_taskBar);
         AddUpdates(*this, *m_taskBar);
     }

@@ -33,13 +33,14 @@ public:
 
     // Both return when the answer's handler has run, and throw ESessionError. The second is for what the user waits for.
     void Send(const QString &command, const QString &data = {});
-    void SendAndWait(const QString &command, const QString &data = {}, bool secure = false);
+    void SendAndWait(const QString &command, const QString &data = {}, bool secure = false, const QString &waitText = {});
     void Abort() { m_service.Abort(); } // what these wait for
     void OnAnswer(const QString &command, std::function<void(const TAnswer &answer)> handler);
     void OnLogOn(std::function<void(const TAnswer &answer)> handler) { m_logOnHandlers += std::move(handler); }
 
     // Of the notices that come together one is handled; the service repeats the others. Kinds without a handler are turned down.
     void OnNotice(const QString &kind, std::function<void(const QString &ids)> handler) { m_noticeHandlers[kind] = std::move(handler); }
+    void HandleNotices(const QString &text) { dataChanged(text); } // that have come in another way
     void RemovePending(const QString &kind);
     void Confirm(const QString &kind, const TAnswer &answer);
     // With the time of the table's last change, and for a notice the number of its changes that will yet be fetched.

@@ -94,6 +94,7 @@ private:
     void reload();
     void showFolders();
     void showSites();
+    void siteChosen();
     void filter(const QString &text);
     void toggleFilter();
     void saveLayout() const;
@@ -161,7 +162,7 @@ TfrmProjectsMgr::TfrmProjectsMgr(QWidget *parent)
     });
     connect(m_search, &QLineEdit::returnPressed, this, [this] { filter(m_search->text()); });
     connect(m_folders, &QTreeWidget::currentItemChanged, this, [this] { showSites(); });
-    connect(m_sites, &QTreeWidget::currentItemChanged, this, [] { HostForm()->UpdateCommands(); });
+    connect(m_sites, &QTreeWidget::currentItemChanged, this, [this] { siteChosen(); });
     connect(this, &QDialog::finished, this, [this] { saveLayout(); });
     restoreLayout();
     Show(Registry::value(key(), "SelectedFolder", 0).toInt(), 0);
@@ -330,7 +331,16 @@ void TfrmProjectsMgr::showSites()
         m_sites->addTopLevelItems(items);
         m_sites->setCurrentItem(chosen ? chosen : m_sites->topLevelItem(0));
     }
+    siteChosen();
+}
+
+void TfrmProjectsMgr::siteChosen()
+{
     HostForm()->UpdateCommands();
+    if (QAction *tracking = HostForm()->Command("acStatWizard")) {
+        const auto project = core::SiteManager()->ById(idOf(m_sites->currentItem()));
+        tracking->setText(project && project->Value("STAT_ACTIVATED").toInt() ? tr("Pomvia Settings") : tr("Activate Pomvia"));
+    }
 }
 
 void TfrmProjectsMgr::Show(int folder, int project)
@@ -406,6 +416,17 @@ void ShowProjectManager()
         s_manager->activateWindow();
     else
         s_manager->exec();
+}
+
+bool IsProjectManagerOpen()
+{
+    return s_manager && s_manager->isVisible();
+}
+
+void CloseProjectManager()
+{
+    if (IsProjectManagerOpen())
+        s_manager->reject();
 }
 
 int CurrentFolder()

@@ -4,6 +4,8 @@
 namespace zqVaxoKrnl {
 
 void ShowProjectManager(); // to the front when it is open
+bool IsProjectManagerOpen();
+void CloseProjectManager();
 
 // What is chosen in it; the folder also while it is closed. 0: none.
 int CurrentFolder();

@@ -33,7 +33,7 @@ public:
     PartnerEngines()
     {
         for (int engine = Alpha; WebServer &server : m_engines) {
-            server.serve("/", [this, engine](const WebRequest &request) { return answer(engine, request); });
+            server.serve("/", [this, engine](const WebRequest &request) { return resultPage(engine, request); });
             setRules(engine, engine == Mentions ? Allycore::tiLinks : Allycore::tiKeywords, "refused = <h1>Robot\nnothing = <p>Nothing\nnext = <hr>\n"
                 "result n = <a href=\"(?<url>[^\"]*)\">(?<title>.*?)</a>\nurl = " + server.url("/?q={phrase}&p={page}"));
             ++engine;
@@ -104,7 +104,7 @@ public:
     }
 
 private:
-    WebAnswer answer(int engine, const WebRequest &request)
+    WebAnswer resultPage(int engine, const WebRequest &request)
     {
         const QUrlQuery query(QString::fromUtf8(request.path).section('?', 1).replace('+', ' '));
         const int page = query.queryItemValue("p").toInt();

@@ -5,7 +5,7 @@
 #include "JXSEPhrases/uPhraseFrame.h"
 #include "Pickframe/Pickframe.h"
 #include "core/Extensions.h"
-#include "core/NamedParams.h"
+#include "JXSECmn/Tools.h"
 #include "framework/contracts/Renderers.h"
 #include "framework/contracts/Report.h"
 #include "jxFactory/Data.h"
@@ -204,7 +204,7 @@ TEST_F(SearchTab, OffersProfilesToOtherToolsUntilTheProjectGoes)
         return platform::exported<Ref<core::IPluginExtension>(const Ref<core::IPluginHelper> &, const Ref<IInterface> &)>(library, name)(std::make_shared<TestPlugin>("Partner"), {});
     };
     const auto exporter = [&](const char *type) {
-        const auto values = core::NewNamedParams();
+        const auto values = JXSECmn::NewNamedValues();
         values->SetValue("project_id", project.GlobalId);
         values->SetValue("data_type", type);
         return query<core::IExportExtension>(make("AllyscoutExport", "CreateExportExtension"))->CreateExporter(values);

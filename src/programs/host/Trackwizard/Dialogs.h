@@ -1,0 +1,12 @@
+#pragma once
+// What the wizard opens. None: the user has cancelled.
+#include "Trackpages/Settings.h"
+
+namespace Trackwizard {
+
+std::optional<QList<Trackpages::TUrlMask>> EditURLMasks(const QList<Trackpages::TUrlMask> &stored, const QString &siteUrl);
+std::optional<QString> EditScriptLocation(const QString &location, const QString &siteUrl);
+void ShowScript(const QString &caption, const QString &text);
+void PreviewPage(const QString &path);
+
+} // namespace Trackwizard
