@@ -193,10 +193,15 @@ void TMyScanner::crawl()
     const QString home = domainOf(page.FinalUrl); // the site may have moved
     QSet<QString> known{keyOf(QUrl(page.Url))};
     std::deque<QString> promising, others;
-    while (page.Code != timedOut) {
-        if (domainOf(page.FinalUrl) == home) {
+    for (bool isPromising = true; page.Code != timedOut;) {
+        const bool isOfSite = domainOf(page.FinalUrl) == home;
+        if (isOfSite) {
             search(page.Html);
             known += keyOf(QUrl(page.FinalUrl));
+        }
+        // Finding the links costs more than all else.
+        const bool hasEnough = m_config.Options.MaxPages && m_pages + std::ssize(others) >= m_config.Options.MaxPages;
+        if (isOfSite && (isPromising || !hasEnough)) {
             const auto isOwn = [&](const QString &url) { return domainOf(url) == home; };
             for (const zqScanUtils::TPageLink &link : zqScanUtils::FindPageLinks(page.Html, page.FinalUrl, isOwn)) {
                 const QUrl url(link.Url);
@@ -206,7 +211,8 @@ void TMyScanner::crawl()
                 (promisesAddresses(link) ? promising : others).push_back(url.toString(QUrl::RemoveFragment | QUrl::FullyEncoded));
             }
         }
-        std::deque<QString> &next = promising.empty() ? others : promising;
+        isPromising = !promising.empty();
+        std::deque<QString> &next = isPromising ? promising : others;
         if (next.empty() || !mayGoOn())
             break;
         page = load(next.front());
