@@ -4,6 +4,7 @@
 #include "zqUtils/CommaText.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/Dialogs.h"
+#include <QKeyEvent>
 #include <QMessageBox>
 #include <QRegularExpression>
 #include <QTextEdit>
@@ -23,6 +24,11 @@ public:
     void reject() override;
 
 private:
+    void keyPressEvent(QKeyEvent *event) override
+    {
+        if (event->key() != Qt::Key_Return && event->key() != Qt::Key_Enter) // in a field it sends nothing
+            TdlgSimple3::keyPressEvent(event);
+    }
     TEmailDraft draft() const { return {m_editor->Text(), m_account->Id(), m_to->text().trimmed()}; }
     QStringList addressees() const { return m_to->text().split(QRegularExpression("[,;\\s]+"), Qt::SkipEmptyParts); }
     TTemplateVariables variables() const;
@@ -68,12 +74,7 @@ TLetterWindow::TLetterWindow(int projectId, const TSiteRow &site)
     m_fields->layout()->setContentsMargins({});
     setContent(column({m_notice, grow(m_fields)}), {m_save});
     m_notice->hide();
-    // Enter in a field sends nothing.
     button(QDialogButtonBox::Ok)->setText(tr("&Send"));
-    for (QPushButton *each : findChildren<QPushButton *>()) {
-        each->setAutoDefault(false);
-        each->setDefault(false);
-    }
     connect(m_template, &QComboBox::activated, this, &TLetterWindow::chooseTemplate);
     connect(m_account, &QComboBox::activated, this, [this] {
         if (m_editor->Text() == m_untouched) // it is signed by the other account
