@@ -53,11 +53,11 @@ private:
     TAccountBox *const m_account = named("cbAccount", new TAccountBox(m_saved.Account));
     QLineEdit *const m_to = named("edTo", new QLineEdit(m_saved.EmailTo));
     QComboBox *const m_template = named("cbTemplate", new QComboBox);
-    TLetterEditor *const m_editor = new TLetterEditor(TLetterEditor::ForLetter);
     NoticeBar *const m_notice = named("Notice", notice(Notice::Information, {}, [this] { m_worker->ShowError(); }));
     QPushButton *const m_find = named("btnFind", zqStSkinCtrls::button(tr("&Find addresses"), [this] { findAddresses(); }));
     QPushButton *const m_save = named("btnSaveDraft", zqStSkinCtrls::button(tr("Save &draft"), [this] { saveDraft(); }));
-    QWidget *m_fields;
+    TLetterEditor *const m_editor = new TLetterEditor(TLetterEditor::ForLetter,
+        {{tr("&Account:"), m_account}, {tr("&To:"), row({grow(m_to), m_find})}, {tr("T&emplate:"), m_template}});
 };
 
 TLetterWindow::TLetterWindow(int projectId, const TSiteRow &site)
@@ -69,10 +69,7 @@ TLetterWindow::TLetterWindow(int projectId, const TSiteRow &site)
     m_editor->SetText(m_saved);
     m_saved = draft();
     m_to->setPlaceholderText(tr("Addresses, separated by commas"));
-    m_fields = panel(column({form({{tr("&Account:"), m_account}, {tr("&To:"), row({grow(m_to), m_find})}, {tr("T&emplate:"), m_template}}),
-                             grow(m_editor)}));
-    m_fields->layout()->setContentsMargins({});
-    setContent(column({m_notice, grow(m_fields)}), {m_save});
+    setContent(column({m_notice, grow(m_editor)}), {m_save});
     m_notice->hide();
     button(QDialogButtonBox::Ok)->setText(tr("&Send"));
     connect(m_template, &QComboBox::activated, this, &TLetterWindow::chooseTemplate);
@@ -125,7 +122,7 @@ void TLetterWindow::run(const std::shared_ptr<TPartnerWorker> &worker, const QSt
 
 void TLetterWindow::showBusy()
 {
-    for (QWidget *each : QList<QWidget *>{m_fields, m_save, button(QDialogButtonBox::Ok)})
+    for (QWidget *each : QList<QWidget *>{m_editor, m_save, button(QDialogButtonBox::Ok)})
         each->setEnabled(!isBusy());
     button(QDialogButtonBox::Cancel)->setText(isBusy() ? tr("Stop") : tr("Cancel"));
     (isBusy() ? static_cast<QWidget *>(button(QDialogButtonBox::Cancel)) : m_to)->setFocus();
@@ -142,7 +139,7 @@ void TLetterWindow::findAddresses()
         }
         m_to->setText(all.join(", "));
         if (search->HasErrors())
-            m_notice->tell(Notice::Warning, search->Messages().value(0).section("\r\n", 0, 0).toHtmlEscaped() + tr(" <a href='errors'>Details</a>"));
+            m_notice->tell(Notice::Warning, "<qt>" + search->Messages().value(0).section("\r\n", 0, 0).toHtmlEscaped() + tr(" <a href='errors'>Details</a>"));
     });
 }
 
@@ -197,9 +194,9 @@ void TLetterWindow::sent()
         DeleteEmailDraft(m_project, m_site.SiteId);
         done(Accepted);
     } else if (status == lsUnconfirmed || status == lsSending) {
-        m_notice->tell(Notice::Warning, reason);
+        m_notice->tell(Notice::Warning, "<qt>" + reason);
     } else {
-        m_notice->tell(Notice::Error, tr("The letter was not sent, and is kept as a draft. %1").arg(reason));
+        m_notice->tell(Notice::Error, "<qt>" + tr("The letter was not sent, and is kept as a draft. %1").arg(reason));
     }
 }
 
