@@ -6,7 +6,9 @@
 //     hits (of tracked pages) | script (a new tracking code, which outdates the old one)
 //     limit (the daily one of the keywords is reached) | captcha FILE | page ADDRESS (what the estimator asks for first)
 #include "online/Account.h"
+#include "online/Clients.h"
 #include "online/Keywords.h"
+#include "online/Monitoring.h"
 #include "online/News.h"
 #include "online/Projects.h"
 #include "online/Reports.h"
@@ -40,7 +42,9 @@ int main(int argc, char **argv)
     addProjectUpload(service);
     addRotationCommands(service);
     const auto reports = addReportCommands(service);
+    addMonitoringCommands(service, reports);
     reports->keywords = {{"green tea", 412}, {"oolong", 97}, {"tea shop", 31}, {"teapot", 2}};
+    addClientCommands(service, projects, reports);
 
     std::cout << service.edition(QString::fromLocal8Bit(argc > 1 ? argv[1] : "")).constData() << "; listens at " << qPrintable(service.url())
               << ", for " << qPrintable(service.user) << " with " << qPrintable(service.password) << std::endl;

@@ -1,8 +1,10 @@
 // The host with a stand-in for the online service.
 #pragma once
 #include "Sessionxml/Commands.h"
+#include "framework/contracts/Monitoring.h"
 #include "modal.h"
 #include "online/Account.h"
+#include "online/Clients.h"
 #include "online/LoggedOn.h"
 #include "online/News.h"
 #include "online/Projects.h"
@@ -41,6 +43,12 @@ inline bool soon(const std::function<bool()> &condition)
     return QTest::qWaitFor(condition, 30000);
 }
 
+// In place of the real manager, whose requests would come between those that the tests count.
+struct QuietMonitoring : Object<Watchmgr::ImonSynchronizer>
+{
+    bool Synchronize(QString &) override { return true; }
+};
+
 class Online : public testing::Test
 {
 protected:
@@ -51,9 +59,13 @@ protected:
     }
     Online()
     {
+        core::Core()->Register("Watchmgr", query<IInterface>(std::make_shared<QuietMonitoring>()));
         ChangeProjects(zqBase::pufSites, [](platform::Transaction &transaction) {
             for (const QString table : {"SITES", "NEWS", "KTB$HIST"})
                 platform::Query(transaction, "DELETE FROM " + table).execute();
+        });
+        ChangeProjects(zqBase::pufSites, [this](platform::Transaction &transaction) { // nothing to fetch, until a test adds a client
+            SetHistoryStamp("CLIENTS", QString::number(clients->stamp), transaction);
         });
         addAccountCommands(service);
         addNewsCommands(service, {{"Older", "2026.1.2.3.4.5", "<p>Größer</p>"}, {"", "2026.2.3", "<p>Newer</p>"}});
@@ -87,6 +99,7 @@ protected:
 
     InstalledService service;
     const std::shared_ptr<OnlineProjects> projects = addProjectCommands(service);
+    const std::shared_ptr<OnlineClients> clients = addClientCommands(service, projects);
     std::unique_ptr<THostForm> form;
 
 private:
