@@ -83,6 +83,7 @@ QLabel *TSiteDetailsForm::valueLabel(const QString &name, std::function<QString(
     label->setTextFormat(Qt::PlainText); // strangers have written it
     label->setTextInteractionFlags(Qt::TextSelectableByMouse);
     label->setWordWrap(true);
+    label->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     m_values.append({label, std::move(value)});
     return label;
 }

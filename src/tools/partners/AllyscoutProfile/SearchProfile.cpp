@@ -143,7 +143,7 @@ QLayout *TSearchProfileForm::enginesPage()
         throw Exception(tr("The list of search engines is not installed."));
     m_engines = named("SePage", factory->CreateFrame());
     const QVariantMap options{{"imagelist", QVariant::fromValue(JXSECmn::getSesImages())}, {"column.names", tr(R"("Search engine","Country","Language")")},
-        {"columns.width", "300,150,150"}, {"init.sort", 1}, {"groups.expanded", true}, {"favorite.columns", tr("Country,Language")}, {"filter.show", true}};
+        {"columns.width", "300,150,150"}, {"init.sort", 1}, {"groups.expanded", true}, {"favorite.columns", tr("Country,Language")}};
     for (const auto &[name, value] : options.asKeyValueRange())
         m_engines->SetValue("option://" + name, value);
     for (const int id : m_offered->GetIds()) {
