@@ -105,7 +105,7 @@ private:
     {
         const std::stop_token stop = m_stop.get_token();
         for (size_t host = m_nextHost++; host < m_hosts.size(); host = m_nextHost++) {
-            for (int silences = 0; const int index : std::as_const(m_hosts[host])) {
+            for (QStringList silences; const int index : std::as_const(m_hosts[host])) {
                 std::function<void()> next = loadPage(index, silences, stop);
                 std::unique_lock lock(m_guard);
                 // A caller that is busy, or pauses, holds the loading up.
@@ -118,18 +118,25 @@ private:
         }
     }
 
-    std::function<void()> loadPage(int index, int &silences, const std::stop_token &stop) const
+    // `silences` are the host's last addresses, if they have timed out: another user agent wouldn't fare better with them.
+    std::function<void()> loadPage(int index, QStringList &silences, const std::stop_token &stop) const
     {
         TFetchedPage page{.Index = index, .Url = m_requests[index].Url};
+        const bool wasSilent = silences.contains(page.Url);
         try {
-            if (silences < mostSilences)
+            if (wasSilent)
+                page = {.Index = index, .Url = page.Url, .Code = timedOut, .Error = tr("No answer has come.")};
+            else if (silences.size() < mostSilences)
                 load(page, m_requests[index], m_settings, stop);
             else
                 page = {.Index = index, .Url = page.Url, .Code = timedOut, .Error = tr("The server hasn't answered for its other pages.")};
         } catch (const Exception &error) { // no web address
             page.Error = error.text();
         }
-        silences = page.Code == timedOut ? silences + 1 : 0;
+        if (page.Code != timedOut)
+            silences.clear();
+        else if (!wasSilent && silences.size() < mostSilences)
+            silences += page.Url;
         try {
             return stop.stop_requested() ? nullptr : m_read(page);
         } catch (...) {

@@ -1,5 +1,6 @@
 #include "Allycore/Agreements.h"
 #include "Allycore/Database.h"
+#include "JXSEJobCmn/KBWork.h"
 #include "jxFactory/Data.h"
 #include "platform/objects/Text.h"
 #include <cmath>
@@ -93,11 +94,14 @@ private:
 
     void loadEngines()
     {
+        std::optional<JXSEJobCmn::TJXSEKBWork> knowledge; // a session is slow to open
         QHash<int, QString> names;
         forEachRow("AGREEMENT_INDEXSE", "ID_INDEXSE, PAGES_COUNT", [&](TjxPartnerAgreement &agreement, const Query &row) {
             const int engine = row.integer(1);
+            if (!knowledge)
+                knowledge.emplace();
             if (!names.contains(engine))
-                names[engine] = GetSeName(engine);
+                names[engine] = knowledge->GetDescriptionsForSEId(engine).value_or(JXSEJobCmn::TSEInfo()).Name;
             agreement.IndexEngines += {engine, names[engine], numberOf(row, 2)};
         });
     }

@@ -198,8 +198,8 @@ void TCheckAgreement::addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis
 void TCheckAgreement::tellProgress(const jxIPartnerProcess &part, const TTimeProgress &progress)
 {
     const std::lock_guard lock(m_results);
-    m_progress[&part] = progress;
-    if (m_told.isValid() && !m_told.hasExpired(100))
+    const int before = std::exchange(m_progress[&part], progress).Percent;
+    if (progress.Percent == before && m_told.isValid() && !m_told.hasExpired(100))
         return;
     m_told.start();
     int sum = 0;

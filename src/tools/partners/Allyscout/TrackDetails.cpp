@@ -38,8 +38,10 @@ TAgreementDetails::TAgreementDetails() : m_criteria(named("lstCriteria", new TTr
     m_links->setColumns({{.caption = tr("Seen by"), .width = 130}, {.caption = tr("Leads to"), .stretch = true}, {.caption = tr("Link text"), .width = 150},
         {.caption = tr("Type"), .width = 80}, {.caption = tr("Nofollow"), .width = 85}, {.caption = tr("Target"), .width = 90}});
     KeepLayout(*m_links, "PartnersDetailsColumns");
-    for (TTree *list : {m_criteria, m_links})
+    for (TTree *list : {m_criteria, m_links}) {
         list->setEmptyText(tr("Select an agreement to see its results."));
+        list->setFrameShape(QFrame::NoFrame);
+    }
     QTabWidget *views = named("tabDetails", secondTabs({{tr("Criteria"), m_criteria}, {tr("Links found"), m_links}}));
     views->setCurrentIndex(GetParameter("ThirdActivePage").toInt());
     connect(views, &QTabWidget::currentChanged, this, [](int page) { SetParameter("ThirdActivePage", QString::number(page)); });
@@ -88,7 +90,7 @@ void TAgreementDetails::showLinks(const TjxPartnerAgreement &agreement)
 }
 
 TAgreementsChart::TAgreementsChart()
-    : QGroupBox(tr("Agreements by result, %")), m_chart(named("Chart", new XSvxPack::TXSvxVisualChart)),
+    : QGroupBox(tr("Agreements by result")), m_chart(named("Chart", new XSvxPack::TXSvxVisualChart)),
       m_empty(text(tr("There are no results to chart yet."), "gray_text")), m_remark(named("lbRemark", text({}, "hint_text")))
 {
     m_empty->setAlignment(Qt::AlignCenter);

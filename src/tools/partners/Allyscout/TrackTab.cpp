@@ -94,7 +94,7 @@ public:
 
     TReportSource ReportSource() override
     {
-        TReportSource source{m_list, "Partner Agreements Status", "Whether the links agreed with each partner are kept"};
+        TReportSource source{m_list, "Partner Agreements Status", "Whether the links agreed with each partner are kept. The chart leaves out unknown results."};
         if (m_chart->HasFigures()) {
             source.ReportId = "TreeAndChart";
             source.Fill = [this](jxReport::IjxReport &report) { m_chart->AddTo(report); };
@@ -143,7 +143,7 @@ private:
         };
         const auto page = [](bool counts, const QString &url) { return counts ? TCell{.text = url, .link = WithScheme(url)} : TCell(); };
         TColumn site = m_list->DomainColumn(), notes = m_list->NotesColumn();
-        site.width = 180;
+        site.width = 210;
         notes.stretch = false;
         m_list->SetColumns("PartnersSummaryColumns", {site,
             {.caption = tr("Result"), .descendingFirst = true, .translate = true},
@@ -231,6 +231,14 @@ private:
         Reload();
     }
 
+    void manageIdle()
+    {
+        const auto partners = GetPartners(Project().Id);
+        const auto idle = std::ranges::find(partners, false, &TjxPartnerDomain::ActivePartner);
+        AllyscoutProfile::AgreementManager(this, Project().Id, idle == partners.end() ? QString() : idle->Domain);
+        Reload();
+    }
+
     void edit()
     {
         if (!focused().Agreement)
@@ -254,7 +262,7 @@ private:
 
     TSiteList *const m_list = named("lstAgreements", new TSiteList(*this, [this](const TNode &row) { return m_rows[row.data].Site; }));
     ViewSwitch *const m_grouping = named("swGrouping", viewSwitch({tr("Flat list"), tr("By domain")}));
-    NoticeBar *const m_idle = named("nbIdle", notice(Notice::Information, {}, [this] { manage(); }));
+    NoticeBar *const m_idle = named("nbIdle", notice(Notice::Information, {}, [this] { manageIdle(); }));
     QPushButton *const m_reviewSelected = named("btnReviewSelected", button(tr("Review sele&cted"), [this] { review(selectedAgreements()); }));
     QAction *const m_editAction = named("acEditAgreement", new QAction(tr("&Edit agreement..."), this));
     QAction *const m_reviewAction = named("acReviewSelected", new QAction(tr("Review sele&cted"), this));

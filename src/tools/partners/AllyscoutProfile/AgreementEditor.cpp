@@ -3,6 +3,7 @@
 #include "Allycore/PartnerToolsUnit.h"
 #include "Allycore/PartnerValidateURL.h"
 #include "AllyscoutProfile/AgreementManager.h"
+#include "JXSECmn/Engines.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqdlgs/Dialogs.h"
 
@@ -161,11 +162,7 @@ private:
 
     QWidget *secondary()
     {
-        for (const int engine : GetIndexEngines()) {
-            const bool chosen = std::ranges::count(m_edited.IndexEngines, engine, &TjxPartnerAgreementIndexSe::EngineId) > 0;
-            m_engines->add({GetSeName(engine)}, engine)->setCheck(chosen ? Qt::Checked : Qt::Unchecked);
-        }
-        m_engines->Sort(0);
+        showEngines();
         m_linkText = new TTextTerm("LinkText", m_terms.CheckLinkText, m_terms.LinkText, m_terms.LinkKeywords);
         m_title = new TTextTerm("Title", m_terms.CheckTitle, m_terms.TitleText, m_terms.TitleKeywords);
         QSpinBox *most = named("edMaxLinks", editor(m_terms.MaxLinks, 1));
@@ -174,6 +171,21 @@ private:
             {tr("&Indexed by:"), m_engines}}));
         return group(tr("Quality of the link and its page"),
             column({enables(named("cbSecondary", editor(m_terms.CheckSecondary, tr("Make these &secondary checks"))), {fields}), fields}));
+    }
+
+    void showEngines() // the chosen ones first
+    {
+        QList<QIcon> pictures;
+        const auto engines = JXSECmn::GetSEIds(tiAgreementIndex, GetIndexEngines(), pictures);
+        for (const bool chosen : {true, false}) {
+            for (const int place : JXSECmn::SesSortByName(engines)) {
+                const JXSECmn::TJXSEDescription &engine = engines[place];
+                if (std::ranges::count(m_edited.IndexEngines, engine.Id, &TjxPartnerAgreementIndexSe::EngineId) == chosen) {
+                    const TCell name{.text = engine.Name, .pictures = {pictures.value(engine.ImageIndex)}};
+                    m_engines->add({name}, engine.Id)->setCheck(chosen ? Qt::Checked : Qt::Unchecked);
+                }
+            }
+        }
     }
 
     void showAgents(const QList<int> &chosen)
