@@ -143,6 +143,8 @@ TSearchTab::TSearchTab()
         row({labelled(tr("&Profile:"), m_profiles), labelled(tr("Fil&ter:"), m_filters), stretch, m_views}), grow(lists),
         row({named("btnAddSite", button(tr("&Add site..."), [this] { addSite(); }, "main/add")), stretch, m_list->Buttons()})}))}));
     lists->setSizes({1000, 380});
+    m_list->setFrameShape(QFrame::NoFrame);
+    m_progress->setFrameShape(QFrame::NoFrame);
     m_progress->hide();
     setFocusProxy(m_list);
     makeColumns();

@@ -253,6 +253,7 @@ public:
             grow(row({masks(named("cbInclude", editor(Filter.Include, tr("&Show only these domains:"))), m_include),
                       masks(named("cbExclude", editor(Filter.Exclude, tr("H&ide these domains:"))), m_exclude)})),
             text(tr("One on a line, e.g. example.com, *.org or *forum*"), "hint_text")}));
+        kind->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
         kind->setFocus();
         setTabOrder(own, findChild<QWidget *>("cbInclude"));
         setTabOrder(findChild<QWidget *>("cbInclude"), m_include);
