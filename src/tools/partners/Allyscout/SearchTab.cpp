@@ -294,7 +294,7 @@ void TSearchTab::readHomePages()
     const auto profile = LoadProfile(Project().Id, m_profiles->ActiveName());
     const QStringList domains = GetDomainsWithoutMeta(Project().Id, m_profiles->ActiveName());
     if (!profile || domains.isEmpty())
-        return;
+        return LogInfo(tr("Allyscout has no sites to scan meta tags for the %1 project.").arg(Project().Url), Project().GlobalId);
     const auto job = NewWorker<TScanDetailsJob>(domains, profile->GetTR);
     connect(job.get(), &TScanDetailsJob::OnMetaInfo, this, [this](const QString &domain, const jxHtmlAnalyzer::TPageHead &head) {
         change(domain, [&](TCandidate &site) { std::tie(site.Title, site.Keywords, site.Description) = std::tie(head.Title, head.Keywords, head.Description); });
