@@ -90,7 +90,7 @@ void TAgreementDetails::showLinks(const TjxPartnerAgreement &agreement)
 }
 
 TAgreementsChart::TAgreementsChart()
-    : QGroupBox(tr("Agreements by result, %")), m_chart(named("Chart", new XSvxPack::TXSvxVisualChart)),
+    : QGroupBox(tr("Agreements by result")), m_chart(named("Chart", new XSvxPack::TXSvxVisualChart)),
       m_empty(text(tr("There are no results to chart yet."), "gray_text")), m_remark(named("lbRemark", text({}, "hint_text")))
 {
     m_empty->setAlignment(Qt::AlignCenter);

@@ -94,7 +94,7 @@ public:
 
     TReportSource ReportSource() override
     {
-        TReportSource source{m_list, "Partner Agreements Status", "Whether the links agreed with each partner are kept"};
+        TReportSource source{m_list, "Partner Agreements Status", "Whether the links agreed with each partner are kept. The chart leaves out unknown results."};
         if (m_chart->HasFigures()) {
             source.ReportId = "TreeAndChart";
             source.Fill = [this](jxReport::IjxReport &report) { m_chart->AddTo(report); };
@@ -143,7 +143,7 @@ private:
         };
         const auto page = [](bool counts, const QString &url) { return counts ? TCell{.text = url, .link = WithScheme(url)} : TCell(); };
         TColumn site = m_list->DomainColumn(), notes = m_list->NotesColumn();
-        site.width = 180;
+        site.width = 210;
         notes.stretch = false;
         m_list->SetColumns("PartnersSummaryColumns", {site,
             {.caption = tr("Result"), .descendingFirst = true, .translate = true},
