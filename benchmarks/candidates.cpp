@@ -47,7 +47,13 @@ int main(int argc, char **argv)
     fill(project, 20'000);
 
     std::optional<PartnerWindow> tool;
+    measure("first window of the process, with its list", [&] { tool.emplace(project); });
+    tool.reset();
     measure("opens with its list (goal 1000)", [&] { tool.emplace(project); });
+    measure("the list alone", [&] {
+        tool->window->CurrentTab().Reload();
+        tool->waitUntilIdle();
+    });
     std::printf("%s\n", qPrintable(tool->status()));
     auto &list = tool->control<zqStSkinTree::TTree>("lstSites");
     list.selectAll();

@@ -6,6 +6,7 @@
 //     hits (of tracked pages) | script (a new tracking code, which outdates the old one)
 //     limit (the daily one of the keywords is reached) | captcha FILE | page ADDRESS (what the estimator asks for first)
 #include "online/Account.h"
+#include "online/Clients.h"
 #include "online/Keywords.h"
 #include "online/News.h"
 #include "online/Projects.h"
@@ -41,6 +42,7 @@ int main(int argc, char **argv)
     addRotationCommands(service);
     const auto reports = addReportCommands(service);
     reports->keywords = {{"green tea", 412}, {"oolong", 97}, {"tea shop", 31}, {"teapot", 2}};
+    addClientCommands(service, projects, reports);
 
     std::cout << service.edition(QString::fromLocal8Bit(argc > 1 ? argv[1] : "")).constData() << "; listens at " << qPrintable(service.url())
               << ", for " << qPrintable(service.user) << " with " << qPrintable(service.password) << std::endl;

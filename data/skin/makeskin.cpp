@@ -59,12 +59,14 @@ QByteArray picture(const QString &name)
     throw Exception("There is no picture " + name);
 }
 
-void writePng(const QString &fileName, QByteArray svg, int size)
+void writePng(const QString &fileName, QByteArray svg, int scale)
 {
-    QImage image(size, size, QImage::Format_ARGB32_Premultiplied);
+    QSvgRenderer drawing(svg.replace("currentColor", "#46545C"));
+    const QSize size = drawing.defaultSize().width() > 64 ? drawing.defaultSize() : QSize(16, 16); // a logo keeps its own
+    QImage image(size * scale, QImage::Format_ARGB32_Premultiplied);
     image.fill(Qt::transparent);
     QPainter painter(&image);
-    QSvgRenderer(svg.replace("currentColor", "#46545C")).render(&painter);
+    drawing.render(&painter);
     painter.end();
     QDir().mkpath(QFileInfo(fileName).path());
     if (!image.save(fileName))
@@ -80,8 +82,8 @@ void makePicture(const QStringList &row, const QString &skinFolder, const QStrin
         svg.replace("<svg", "<svg color=\"" + row[2].toUtf8() + '"');
     if (!name.endsWith(".png"))
         return write(skinFolder + "/image/UI/" + name + ".svg", svg);
-    writePng(shareFolder + '/' + name, svg, 16);
-    writePng(shareFolder + '/' + name.chopped(4) + "@2x.png", svg, 32);
+    writePng(shareFolder + '/' + name, svg, 1);
+    writePng(shareFolder + '/' + name.chopped(4) + "@2x.png", svg, 2);
 }
 
 void writePalette(const QString &fileName)

@@ -43,14 +43,26 @@ static void dump(const QString &title, const TXmlBlocks &blocks)
         platform::logTraffic(title + u'.' + QString::fromLatin1(name.toUtf8().toPercentEncoding()) + ".xml", WithoutSecrets(document.Dump(true)));
 }
 
-TXmlAnswer Exchange(const QString &command, const TXmlBlocks &blocks, const QString &parameters, const TCall &call)
+static TXmlAnswer post(const QString &command, const TXmlBlocks &blocks, const QString &encoded, const QString &parameters, const TCall &call)
 {
     const QString name = command.section(u'/', 0, 0).trimmed();
     dump("Sended." + name, blocks);
-    TXmlAnswer answer{Ask(command + " /POST", blocks.Encode() + QString(TParams().AddLiteral(parameters)), call), {}};
+    TXmlAnswer answer{Ask(command + " /POST", encoded + QString(TParams().AddLiteral(parameters)), call), {}};
     answer.blocks.Decode(answer.lines);
     dump("Received." + name, answer.blocks);
     return answer;
+}
+
+TXmlAnswer Exchange(const QString &command, const TXmlBlocks &blocks, const QString &parameters, const TCall &call)
+{
+    return post(command, blocks, blocks.Encode(), parameters, call);
+}
+
+TXmlAnswer ExchangeData(const QString &command, const zqxml::TXmlDocument &data, const QString &parameters, const TCall &call)
+{
+    TXmlBlocks blocks;
+    blocks.Add("data", data);
+    return post(command, blocks, EncodeDataBlock(data), parameters, call);
 }
 
 void LogSessionError(const QString &source, int project, const ESessionError &error)

@@ -41,6 +41,8 @@ struct TXmlAnswer
 };
 // Posts the blocks, and further parameters after them. With the switch `trafflog` both sides' documents are kept in DEBUG.
 TXmlAnswer Exchange(const QString &command, const TXmlBlocks &blocks, const QString &parameters = {}, const TCall &call = {});
+// The same for those commands that take one block "data" without the checksum of its XML.
+TXmlAnswer ExchangeData(const QString &command, const zqxml::TXmlDocument &data, const QString &parameters = {}, const TCall &call = {});
 
 // Into the message log, in the way that suits its number; not at all where the user has cancelled or has been told.
 void LogSessionError(const QString &source, int project, const ESessionError &error);

@@ -81,6 +81,8 @@ TreportDat::TreportDat()
         const TXmlDocument online = TXmlDocument::CreateFromDoc(list->GetData());
         for (const TXmlNode report : online.GetRootNode().FirstElement("reports").Elements("report"))
             reports.AppendChild(report.Clone());
+        if (const TXmlNode groups = online.GetRootNode().FirstElement("groups"))
+            reports.InsertPrevSibling(groups.Clone());
     }
 }
 

@@ -22,7 +22,7 @@ class TfrmGetPassword : public zqdlgs::TdlgSimple3
 {
 public:
     TfrmGetPassword(const core::ISiteGeneric &project, const KindTexts &texts, const QString &refused)
-        : TdlgSimple3(tr("Pomvia authentication required"), tr(texts.info), 20110), entered{refused}
+        : TdlgSimple3(tr("Pomvia authentication required"), tr(texts.info), 20112), entered{refused}
     {
         auto *site = named("SitePasswordLabel", text(QString("%1 (%2)").arg(project.GetUrl(), project.GetDescription()), "bold"));
         site->setTextFormat(Qt::PlainText);

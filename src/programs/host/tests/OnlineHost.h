@@ -3,6 +3,7 @@
 #include "Sessionxml/Commands.h"
 #include "modal.h"
 #include "online/Account.h"
+#include "online/Clients.h"
 #include "online/LoggedOn.h"
 #include "online/News.h"
 #include "online/Projects.h"
@@ -55,6 +56,9 @@ protected:
             for (const QString table : {"SITES", "NEWS", "KTB$HIST"})
                 platform::Query(transaction, "DELETE FROM " + table).execute();
         });
+        ChangeProjects(zqBase::pufSites, [this](platform::Transaction &transaction) { // nothing to fetch, until a test adds a client
+            SetHistoryStamp("CLIENTS", QString::number(clients->stamp), transaction);
+        });
         addAccountCommands(service);
         addNewsCommands(service, {{"Older", "2026.1.2.3.4.5", "<p>Größer</p>"}, {"", "2026.2.3", "<p>Newer</p>"}});
         ChangeUser([&](Hubcfg::TUserInfo &user) { user = {service.user, service.password, true, {}}; });
@@ -87,6 +91,7 @@ protected:
 
     InstalledService service;
     const std::shared_ptr<OnlineProjects> projects = addProjectCommands(service);
+    const std::shared_ptr<OnlineClients> clients = addClientCommands(service, projects);
     std::unique_ptr<THostForm> form;
 
 private:

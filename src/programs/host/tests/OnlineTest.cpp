@@ -15,6 +15,7 @@
 #include "zqVaxoKrnl/ProgramUpdate.h"
 #include "zqVaxoKrnl/ServerSites.h"
 #include "zqVaxoKrnl/SitesOffline.h"
+#include "zqVaxoKrnl/Synchronizing.h"
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -305,6 +306,26 @@ TEST_F(Online, SynchronisesOnceMoreForWhatComesMeanwhile)
     EXPECT_TRUE(soon([&] { return service.commands() == "nop confirm"; }));
     EXPECT_EQ(GetHistoryStamp("MONDATA"), "/sync/u5");
     core::Core()->Register("Watchmgr", {});
+}
+
+TEST_F(Online, FetchesClientsAndNamesThoseWhoShareAProject)
+{
+    projects->sites[5] = {{"site_url", "http://tea.test/"}, {"Clients", "1"}};
+    projects->sites[6] = {{"site_url", "http://other.test/"}};
+    const int ann = clients->add({{{"companyName", "Ann <b>"}}, {{5, {{"Radovoz", {"active", "offline"}}, {"Zarazi", {"inactive", ""}}}}}});
+    start();
+    const auto inStep = [&] { return GetHistoryStamp("CLIENTS") == QString::number(clients->stamp); };
+    ASSERT_TRUE(soon(inStep));
+    EXPECT_EQ(ClientsSharingList(LinkedProject(5)), "Ann &lt;b&gt; (Radovoz)<br>");
+    EXPECT_EQ(ClientsSharingList(LinkedProject(6)), "");
+
+    service.lock(), clients->change(ann).sites.clear();
+    const QString notice = QString("ux:%1").arg(clients->stamp);
+    announce("clients=" + notice);
+    ASSERT_TRUE(soon([&] { return !service.requests("confirm").isEmpty(); }));
+    EXPECT_EQ(confirmed(), "clients " + notice);
+    EXPECT_TRUE(inStep());
+    EXPECT_EQ(ClientsSharingList(LinkedProject(5)), "");
 }
 
 TEST(WithoutService, NothingOffersIt)

@@ -190,7 +190,7 @@ TfrmOnlineExport::TfrmOnlineExport() : QDialog(HostForm())
     OnlineExportRunning = m_job;
     const QString header = tr("Sorvane Online Upload Wizard");
     setWindowTitle(header);
-    setProperty("helpContext", 20111);
+    setProperty("helpContext", 20113);
     m_list->setChecks(true);
     connect(m_list, &TTree::OnNodeCheck, this, &TfrmOnlineExport::FormCheckedChanged);
     m_result = named("HTMLViewer", new zqHtmlPreview::HtmlView([](const QString &address) {

@@ -38,7 +38,7 @@ static void addOpener(THostForm &form, const char *name, const char *plugin, con
     form.AddCommand(name, command, [tool](const QString &) {
         ShowFromTray();
         if (const auto window = core::create<core::IForm>(tool))
-            window->Show();
+            window->ShowModal();
         else
             StartTool(tool, {});
     });

@@ -1,5 +1,6 @@
 #include "zqVaxoKrnl/Synchronizing.h"
 #include "Logbookmgr/Statistic.h"
+#include "core/Corebase.h"
 #include "framework/contracts/Clients.h"
 #include "framework/contracts/Monitoring.h"
 #include "platform/objects/Text.h"
@@ -304,6 +305,24 @@ void CheckDataStamps(const TAnswer &answer)
         if (synchronizer && isStampChanged(answer.Value(manager.stamp), manager.table))
             synchronizer->Add({"sync"});
     }
+}
+
+QString ClientsSharingList(int project)
+{
+    const auto manager = core::manager<clients::IClientManager>("clients");
+    const auto tools = core::PluginManager()->Extensions(core::IPluginExtension::iid, core::SortPluginByGroupAndName);
+    QString list;
+    for (int i = 0; manager && i < manager->GetClientCount(); ++i) {
+        const auto client = manager->GetClient(i);
+        QStringList captions;
+        for (const auto &tool : tools) {
+            if (client && client->HasPermission(project, tool->Info().name))
+                captions += tool->Info().shortCaption;
+        }
+        if (!captions.isEmpty())
+            list += QString("%1 (%2)<br>").arg(client->GetName().toHtmlEscaped(), captions.join(", ").toHtmlEscaped());
+    }
+    return list;
 }
 
 void AddSynchronizing(TOnlineSession &session, TTaskBar &taskBar)

@@ -7,5 +7,6 @@ namespace zqVaxoKrnl {
 
 void AddSynchronizing(TOnlineSession &session, TTaskBar &taskBar);
 void CheckDataStamps(const TAnswer &answer); // fetches what is newer there
+QString ClientsSharingList(int project);     // HTML: a line for each client who sees reports of it, with their tools
 
 } // namespace zqVaxoKrnl

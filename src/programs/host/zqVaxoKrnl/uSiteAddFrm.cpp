@@ -7,6 +7,7 @@
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/ReportLanguage.h"
 #include "zqVaxoKrnl/Resources.h"
+#include "zqVaxoKrnl/Synchronizing.h"
 #include <QApplication>
 #include <QDialogButtonBox>
 #include <QLabel>
@@ -89,6 +90,8 @@ LayoutItem TfrmSiteProperties::services()
     }
     if (lines.isEmpty())
         return space(0);
+    if (const QString clients = on("CLIENTS") && HostForm()->Command("acClientMgr") ? ClientsSharingList(m_project->GetId()) : QString(); !clients.isEmpty())
+        lines += tr("Reports are shared with the following clients:<br>%1").arg(clients.chopped(qstrlen("<br>")));
     return field(tr("Service status"), text(lines.join("<br>"), "", [this](const QString &command) {
         reject();
         PostAction(command, QString::number(m_project->GetId()));

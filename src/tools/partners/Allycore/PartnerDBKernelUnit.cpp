@@ -197,12 +197,15 @@ static int findSite(const QString &domain)
     return SelectValue("SELECT ID FROM SITE WHERE SITE_DOMAIN = :D", {{"D", domain}}).toInt();
 }
 
-static void setStanding(int projectId, const QString &domain, const QString &assignment, const QVariant &value)
+static void setStanding(int projectId, const QStringList &domains, const QString &assignment, const QVariant &value)
 {
     Write([&] {
-        if (!ExecSql("UPDATE PROJECT_SITE SET " + assignment + " WHERE ID_PROJECT = :P AND ID_SITE = :S",
-                {{"V", value}, {"P", projectId}, {"S", GetSiteId(domain)}}))
-            throw Exception(tr("The project has no site %1.").arg(domain));
+        Query update = Prepare("UPDATE PROJECT_SITE SET " + assignment + " WHERE ID_PROJECT = :P AND ID_SITE = (SELECT ID FROM SITE WHERE SITE_DOMAIN = :D)");
+        for (const QString &domain : domains) {
+            update.bind("V", value).bind("P", projectId).bind("D", domain).execute();
+            if (update.affected() == 0)
+                throw Exception(tr("The project has no site %1.").arg(domain));
+        }
     });
 }
 
@@ -244,20 +247,17 @@ void DeleteSite(int projectId, int siteId)
 
 void SetSiteStatus(int projectId, const QString &domain, int status)
 {
-    setStanding(projectId, domain, "STATUS = :V", status);
+    setStanding(projectId, {domain}, "STATUS = :V", status);
 }
 
 void SetSiteNotes(int projectId, const QString &domain, const QString &notes)
 {
-    setStanding(projectId, domain, "NOTES = :V", notes);
+    setStanding(projectId, {domain}, "NOTES = :V", notes);
 }
 
 void ChangeStatus(const QStringList &domains, int status, int projectId)
 {
-    Write([&] {
-        for (const QString &domain : domains)
-            setStanding(projectId, domain, "STATUS = :V, ACTIVE_PARTNER = 0", status);
-    });
+    setStanding(projectId, domains, "STATUS = :V, ACTIVE_PARTNER = 0", status);
 }
 
 int GetSiteStatus(int projectId, const QString &domain)

@@ -122,6 +122,8 @@ void TPartnerTask::run(const std::shared_ptr<TPartnerWorker> &worker, int from, 
     QObject::connect(sender, &TPartnerWorker::OnMessage, [this](const QString &text) { tell(Error, Error, text); });
     QObject::connect(sender, &TPartnerWorker::OnFinish, [this, finished](TFinishCode code) {
         const auto kept = std::pair(self(), m_worker); // whoever hears of the end may let go of them
+        for (const QString &failure : m_worker->FailedQueries())
+            tell(Error, Error, failure);
         finished(code);
     });
     worker->Start();

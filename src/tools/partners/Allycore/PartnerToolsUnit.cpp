@@ -161,7 +161,7 @@ void LogWarning(const QString &text, int globalId)
 
 void LogInfo(const QString &text, int globalId)
 {
-    zqVaxoUtils::MessageToMeX(ToolCaption, globalId, text.toHtmlEscaped(), core::LogInformation);
+    zqVaxoUtils::MessageToMeX(ToolCaption, globalId, text.toHtmlEscaped(), core::LogInformation | core::HidesByItself);
 }
 
 } // namespace Allycore

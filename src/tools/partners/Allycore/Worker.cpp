@@ -73,6 +73,19 @@ void TPartnerWorker::Wait()
     m_thread.join();
 }
 
+QStringList TPartnerWorker::FailedQueries() const
+{
+    QStringList lines;
+    for (const auto &job : m_failedJobs) {
+        const TSEWorkProgressRecord progress = job->ReadProgress();
+        for (const TSEWorkProgressDetailRecord &task : progress.Details) {
+            if (task.State == tsFailed)
+                lines += QString("%1, %2: %3").arg(progress.SeNames.value(task.SeIndex), progress.Phrases.value(task.PhraseIndex), task.ErrorMessage);
+        }
+    }
+    return lines;
+}
+
 void TPartnerWorker::ShowError()
 {
     if (!m_messages.isEmpty()) {

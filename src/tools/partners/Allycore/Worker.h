@@ -45,6 +45,7 @@ public:
     bool HasErrors() const { return m_errors || m_flaws; }
     int Percent() const { return m_percent; }
     const QStringList &Messages() const { return m_messages; } // all of OnMessage
+    QStringList FailedQueries() const;                         // a line for each; they raise no OnMessage
     virtual void ShowError(); // its messages, and the failed queries
 
 Q_SIGNALS:

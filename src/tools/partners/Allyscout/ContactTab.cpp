@@ -99,7 +99,7 @@ std::vector<TColumn> TContactTab::columnsOf(Page &page)
     };
     std::vector<TColumn> columns{page.list->DomainColumn()};
     if (page.status == ssAutomatic) {
-        columns.push_back(of(tr("State"), 230, [this](const TMailingRow &site, TCell &cell) { showState(site, cell); }));
+        columns.push_back(of(tr("State"), 210, [this](const TMailingRow &site, TCell &cell) { showState(site, cell); }));
         columns.push_back(of(tr("Next step"), 200, [](const TMailingRow &site, TCell &cell) { showDate(cell, site.NextStep); }));
     } else {
         columns.push_back(of(tr("Draft"), 80, [](const TMailingRow &site, TCell &cell) {
@@ -107,10 +107,10 @@ std::vector<TColumn> TContactTab::columnsOf(Page &page)
                 cell = {.text = tr("Draft"), .pictures = {zqStSkins::icon("main/edit/edit")}, .translate = true};
         }));
     }
-    columns.push_back(of(tr("Addresses"), 200, [](const TMailingRow &site, TCell &cell) { cell.text = QString(site.Emails).replace(",", ", "); }));
+    columns.push_back(of(tr("Addresses"), 180, [](const TMailingRow &site, TCell &cell) { cell.text = QString(site.Emails).replace(",", ", "); }));
     columns.push_back(of(tr("Letters"), 70, [](const TMailingRow &site, TCell &cell) { cell.value = site.LetterCount; }));
     columns.back().align = Qt::AlignRight;
-    columns.push_back(of(tr("Last letter"), 130, [](const TMailingRow &site, TCell &cell) {
+    columns.push_back(of(tr("Last letter"), 120, [](const TMailingRow &site, TCell &cell) {
         cell = {.text = site.LastLetterText(), .style = site.LetterCount ? "" : "gray_text", .translate = !site.LetterCount};
     }));
     columns.push_back(of(tr("Sent on"), 200, [](const TMailingRow &site, TCell &cell) { showDate(cell, site.Last.Date); }));

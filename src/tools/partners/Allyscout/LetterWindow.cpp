@@ -4,6 +4,7 @@
 #include "zqUtils/CommaText.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/Dialogs.h"
+#include <QKeyEvent>
 #include <QMessageBox>
 #include <QRegularExpression>
 #include <QTextEdit>
@@ -23,6 +24,11 @@ public:
     void reject() override;
 
 private:
+    void keyPressEvent(QKeyEvent *event) override
+    {
+        if (event->key() != Qt::Key_Return && event->key() != Qt::Key_Enter) // in a field it sends nothing
+            TdlgSimple3::keyPressEvent(event);
+    }
     TEmailDraft draft() const { return {m_editor->Text(), m_account->Id(), m_to->text().trimmed()}; }
     QStringList addressees() const { return m_to->text().split(QRegularExpression("[,;\\s]+"), Qt::SkipEmptyParts); }
     TTemplateVariables variables() const;
@@ -47,11 +53,11 @@ private:
     TAccountBox *const m_account = named("cbAccount", new TAccountBox(m_saved.Account));
     QLineEdit *const m_to = named("edTo", new QLineEdit(m_saved.EmailTo));
     QComboBox *const m_template = named("cbTemplate", new QComboBox);
-    TLetterEditor *const m_editor = new TLetterEditor(TLetterEditor::ForLetter);
     NoticeBar *const m_notice = named("Notice", notice(Notice::Information, {}, [this] { m_worker->ShowError(); }));
     QPushButton *const m_find = named("btnFind", zqStSkinCtrls::button(tr("&Find addresses"), [this] { findAddresses(); }));
     QPushButton *const m_save = named("btnSaveDraft", zqStSkinCtrls::button(tr("Save &draft"), [this] { saveDraft(); }));
-    QWidget *m_fields;
+    TLetterEditor *const m_editor = new TLetterEditor(TLetterEditor::ForLetter,
+        {{tr("&Account:"), m_account}, {tr("&To:"), row({grow(m_to), m_find})}, {tr("T&emplate:"), m_template}});
 };
 
 TLetterWindow::TLetterWindow(int projectId, const TSiteRow &site)
@@ -63,17 +69,9 @@ TLetterWindow::TLetterWindow(int projectId, const TSiteRow &site)
     m_editor->SetText(m_saved);
     m_saved = draft();
     m_to->setPlaceholderText(tr("Addresses, separated by commas"));
-    m_fields = panel(column({form({{tr("&Account:"), m_account}, {tr("&To:"), row({grow(m_to), m_find})}, {tr("T&emplate:"), m_template}}),
-                             grow(m_editor)}));
-    m_fields->layout()->setContentsMargins({});
-    setContent(column({m_notice, grow(m_fields)}), {m_save});
+    setContent(column({m_notice, grow(m_editor)}), {m_save});
     m_notice->hide();
-    // Enter in a field sends nothing.
     button(QDialogButtonBox::Ok)->setText(tr("&Send"));
-    for (QPushButton *each : findChildren<QPushButton *>()) {
-        each->setAutoDefault(false);
-        each->setDefault(false);
-    }
     connect(m_template, &QComboBox::activated, this, &TLetterWindow::chooseTemplate);
     connect(m_account, &QComboBox::activated, this, [this] {
         if (m_editor->Text() == m_untouched) // it is signed by the other account
@@ -124,7 +122,7 @@ void TLetterWindow::run(const std::shared_ptr<TPartnerWorker> &worker, const QSt
 
 void TLetterWindow::showBusy()
 {
-    for (QWidget *each : QList<QWidget *>{m_fields, m_save, button(QDialogButtonBox::Ok)})
+    for (QWidget *each : QList<QWidget *>{m_editor, m_save, button(QDialogButtonBox::Ok)})
         each->setEnabled(!isBusy());
     button(QDialogButtonBox::Cancel)->setText(isBusy() ? tr("Stop") : tr("Cancel"));
     (isBusy() ? static_cast<QWidget *>(button(QDialogButtonBox::Cancel)) : m_to)->setFocus();
@@ -141,7 +139,7 @@ void TLetterWindow::findAddresses()
         }
         m_to->setText(all.join(", "));
         if (search->HasErrors())
-            m_notice->tell(Notice::Warning, search->Messages().value(0).section("\r\n", 0, 0).toHtmlEscaped() + tr(" <a href='errors'>Details</a>"));
+            m_notice->tell(Notice::Warning, "<qt>" + search->Messages().value(0).section("\r\n", 0, 0).toHtmlEscaped() + tr(" <a href='errors'>Details</a>"));
     });
 }
 
@@ -196,9 +194,9 @@ void TLetterWindow::sent()
         DeleteEmailDraft(m_project, m_site.SiteId);
         done(Accepted);
     } else if (status == lsUnconfirmed || status == lsSending) {
-        m_notice->tell(Notice::Warning, reason);
+        m_notice->tell(Notice::Warning, "<qt>" + reason);
     } else {
-        m_notice->tell(Notice::Error, tr("The letter was not sent, and is kept as a draft. %1").arg(reason));
+        m_notice->tell(Notice::Error, "<qt>" + tr("The letter was not sent, and is kept as a draft. %1").arg(reason));
     }
 }
 

@@ -143,6 +143,8 @@ TSearchTab::TSearchTab()
         row({labelled(tr("&Profile:"), m_profiles), labelled(tr("Fil&ter:"), m_filters), stretch, m_views}), grow(lists),
         row({named("btnAddSite", button(tr("&Add site..."), [this] { addSite(); }, "main/add")), stretch, m_list->Buttons()})}))}));
     lists->setSizes({1000, 380});
+    m_list->setFrameShape(QFrame::NoFrame);
+    m_progress->setFrameShape(QFrame::NoFrame);
     m_progress->hide();
     setFocusProxy(m_list);
     makeColumns();
@@ -292,7 +294,7 @@ void TSearchTab::readHomePages()
     const auto profile = LoadProfile(Project().Id, m_profiles->ActiveName());
     const QStringList domains = GetDomainsWithoutMeta(Project().Id, m_profiles->ActiveName());
     if (!profile || domains.isEmpty())
-        return;
+        return LogInfo(tr("Allyscout has no sites to scan meta tags for the %1 project.").arg(Project().Url), Project().GlobalId);
     const auto job = NewWorker<TScanDetailsJob>(domains, profile->GetTR);
     connect(job.get(), &TScanDetailsJob::OnMetaInfo, this, [this](const QString &domain, const jxHtmlAnalyzer::TPageHead &head) {
         change(domain, [&](TCandidate &site) { std::tie(site.Title, site.Keywords, site.Description) = std::tie(head.Title, head.Keywords, head.Description); });

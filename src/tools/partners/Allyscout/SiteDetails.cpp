@@ -26,6 +26,14 @@ TTree *newList(const char *name, std::vector<TColumn> columns, const QString &wh
     return list;
 }
 
+QLayout *sheetOf(const QList<FormLine> &lines)
+{
+    QFormLayout *values = form(lines);
+    values->setHorizontalSpacing(24);
+    values->setLabelAlignment(Qt::AlignLeft | Qt::AlignTop);
+    return column({grow(group({}, grow(scrolling(column({values, stretch})))))});
+}
+
 TCell pageCell(const QString &url)
 {
     return {.text = url, .link = WithScheme(url)};
@@ -64,7 +72,7 @@ TSiteDetailsForm::TSiteDetailsForm(int projectId, const QString &domain)
 {
     setObjectName("SiteDetailsForm");
     setWindowTitle(tr("Site details") + " - " + domain);
-    QTabWidget *pages = named("TabControl", tabs({{tr("Evaluation"), scrolling(evaluationPage())}, {tr("Keywords"), column({scores()})},
+    QTabWidget *pages = named("TabControl", tabs({{tr("Evaluation"), evaluationPage()}, {tr("Keywords"), column({scores()})},
         {tr("Competitors"), column({mentions()})}, {tr("Letters"), column({letters()})}, {tr("Contact data"), contactPage()}}));
     QPushButton *open = zqStSkinCtrls::button(tr("Open in &browser"), [domain] { QDesktopServices::openUrl(QUrl(WithScheme(domain))); }, "main/open-in-browser");
     setContent(column({grow(pages)}), {m_update, open, m_state, m_errors});
@@ -83,6 +91,7 @@ QLabel *TSiteDetailsForm::valueLabel(const QString &name, std::function<QString(
     label->setTextFormat(Qt::PlainText); // strangers have written it
     label->setTextInteractionFlags(Qt::TextSelectableByMouse);
     label->setWordWrap(true);
+    label->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
     m_values.append({label, std::move(value)});
     return label;
 }
@@ -98,12 +107,12 @@ QLayout *TSiteDetailsForm::evaluationPage()
                 {tr("Listed description:"), of("lblListed", m_info.Alexa.Description)}};
         } else {
             const QString caption = figure.Part == TSiteFigure::Rank ? tr("Traffic rank:")
-                : (figure.Part == TSiteFigure::Backlinks ? tr("Pages naming it, %1:") : tr("Pages indexed by %1:")).arg(GetSeName(figure.Engine));
+                : (figure.Part == TSiteFigure::Backlinks ? tr("Pages that name it, by %1:") : tr("Pages indexed by %1:")).arg(GetSeName(figure.Engine));
             lines.append({caption, of(figure.Column, m_info.*figure.Shown)});
         }
     }
     lines.append({tr("Notes:"), of("lblNotes", m_info.Notes)});
-    return column({form(lines), stretch});
+    return sheetOf(lines);
 }
 
 QLayout *TSiteDetailsForm::contactPage()
@@ -131,7 +140,7 @@ QLayout *TSiteDetailsForm::contactPage()
             {tr("Address:"), of("lblAddress", {&C::Address1, &C::Address2, &C::City, &C::State, &C::PostalCode, &C::Country})},
             {tr("Phone:"), of("lblPhone", {&C::Phone})}, {tr("Owner's e-mail:"), of("lblOwnerEmail", {&C::Email})}, {"", row({m_askContact, stretch})}};
     }
-    return column({form(lines), stretch});
+    return sheetOf(lines);
 }
 
 TTree *TSiteDetailsForm::scores() const

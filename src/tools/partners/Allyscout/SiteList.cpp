@@ -23,6 +23,7 @@ public:
     TNotesDialog(int projectId, const TSiteRow &site) : TdlgSimple3(tr("Notes"), site.Domain), m_project(projectId), m_domain(site.Domain)
     {
         setObjectName("NotesDialog");
+        setWindowTitle(tr("Notes"));
         m_text->setPlainText(site.Notes);
         m_text->setTabChangesFocus(true);
         m_text->setMinimumWidth(440);

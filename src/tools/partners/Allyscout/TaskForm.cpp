@@ -145,7 +145,7 @@ void TPartnerTaskConfigForm::UpdateSummary()
     m_profiles->GetControl()->setEnabled(m_profiles->ProfileCount() > 0 && m_config.TaskType == ttSearch);
     m_summary->setText(summary().Short);
     const QString obstacle = query<core::ITaskValidation>(GetTask())->GetInvalidationMessage();
-    m_obstacle->tell(Notice::Warning, obstacle.toHtmlEscaped());
+    m_obstacle->tell(Notice::Warning, "<qt>" + obstacle.toHtmlEscaped());
     m_obstacle->setVisible(!obstacle.isEmpty());
     DataModified();
 }

@@ -221,8 +221,8 @@ QLayout *TContactProfileForm::senderPage()
     }
     return column({
         group(tr("Mail accounts"), column(accounts)),
-        grow(group(tr("Additional text"), grow(field(tr("A&dditional text"), named("edAdditional", editor(m_options.AdditionalInfo)),
-                                                     tr("It takes the place of the placeholder \"My additional text\" in templates."))))),
+        grow(group(tr("Additional text"), grow(field(tr("&What the placeholder \"My additional text\" stands for in templates:"),
+                                                     named("edAdditional", editor(m_options.AdditionalInfo)))))),
     });
 }
 

@@ -66,11 +66,10 @@ private:
 
 } // namespace
 
-TLetterEditor::TLetterEditor(Use use)
+TLetterEditor::TLetterEditor(Use use, QList<FormLine> linesAbove)
     : m_subject(named("edSubject", new QLineEdit)), m_body(named("edBody", new QTextEdit)), m_format(named("cbFormat", new QComboBox))
 {
     m_format->addItems({tr("Plain text"), tr("HTML")});
-    m_format->setAccessibleName(tr("Format"));
     m_body->setAcceptRichText(false);
     m_body->setTabChangesFocus(true);
     m_body->setAccessibleName(tr("Text of the letter"));
@@ -90,7 +89,8 @@ TLetterEditor::TLetterEditor(Use use)
     QList<LayoutItem> tools{m_format, m_bold, m_italic, m_link, stretch};
     if (use == ForTemplate)
         tools += placeholderButton();
-    setLayout(column({field(tr("S&ubject"), m_subject), row(tools), grow(m_body)}));
+    linesAbove += {{tr("S&ubject:"), m_subject}, {tr("F&ormat:"), row(tools)}};
+    setLayout(column({form(linesAbove), grow(m_body)}));
     layout()->setContentsMargins({});
     connect(m_format, &QComboBox::activated, this, &TLetterEditor::changeFormat);
     connect(m_format, &QComboBox::currentIndexChanged, this, &TLetterEditor::showState);

@@ -1,11 +1,9 @@
 #pragma once
 // What the letter window and the editor of templates share.
 #include "Allycore/Letters.h"
-#include <QComboBox>
+#include "zqStSkinCtrls/Layouts.h"
 
-class QLineEdit;
 class QTextEdit;
-class QToolButton;
 
 namespace AllyscoutProfile {
 
@@ -14,7 +12,7 @@ class TLetterEditor : public QWidget
 {
 public:
     enum Use { ForLetter, ForTemplate }; // the latter offers the placeholders
-    explicit TLetterEditor(Use use);
+    explicit TLetterEditor(Use use, QList<zqStSkinCtrls::FormLine> linesAbove = {});
 
     void SetText(const Allycore::TLetterText &text);
     Allycore::TLetterText Text() const; // of HTML also the plain text, with the addresses of its links

@@ -143,7 +143,7 @@ QLayout *TSearchProfileForm::enginesPage()
         throw Exception(tr("The list of search engines is not installed."));
     m_engines = named("SePage", factory->CreateFrame());
     const QVariantMap options{{"imagelist", QVariant::fromValue(JXSECmn::getSesImages())}, {"column.names", tr(R"("Search engine","Country","Language")")},
-        {"columns.width", "300,150,150"}, {"init.sort", 1}, {"groups.expanded", true}, {"favorite.columns", tr("Country,Language")}, {"filter.show", true}};
+        {"columns.width", "300,150,150"}, {"init.sort", 1}, {"groups.expanded", true}, {"favorite.columns", tr("Country,Language")}};
     for (const auto &[name, value] : options.asKeyValueRange())
         m_engines->SetValue("option://" + name, value);
     for (const int id : m_offered->GetIds()) {
@@ -253,6 +253,7 @@ public:
             grow(row({masks(named("cbInclude", editor(Filter.Include, tr("&Show only these domains:"))), m_include),
                       masks(named("cbExclude", editor(Filter.Exclude, tr("H&ide these domains:"))), m_exclude)})),
             text(tr("One on a line, e.g. example.com, *.org or *forum*"), "hint_text")}));
+        kind->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
         kind->setFocus();
         setTabOrder(own, findChild<QWidget *>("cbInclude"));
         setTabOrder(findChild<QWidget *>("cbInclude"), m_include);

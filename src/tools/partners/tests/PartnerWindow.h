@@ -3,6 +3,8 @@
 #include "Allyscout/PartnerForm.h"
 #include "Coreforms/Plugformbase.h"
 #include "QueryToolWindow.h"
+#include "platform/system/Application.h"
+#include "zqStSkins/uSkinManager.h"
 #include <QTabWidget>
 
 class PartnerWindow
@@ -10,6 +12,7 @@ class PartnerWindow
 public:
     explicit PartnerWindow(const Allyscout::TProject &project)
     {
+        [[maybe_unused]] static const QString skinError = zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin"));
         m_area.resize(1280, 720);
         m_area.show();
         m_area.activateWindow();
