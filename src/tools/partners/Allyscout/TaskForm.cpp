@@ -87,7 +87,6 @@ private:
     const int m_project = ProjectOfTask(*GetTask());
     const Ref<Profframe::IProfframe> m_profiles = core::manager<Profframe::IProfframeFactory>("Profframe")->CreateFrame();
     QLabel *const m_summary = named("lblSummary", text({}));
-    NoticeBar *const m_obstacle = named("Obstacle", notice(Notice::Warning, {}));
 };
 
 TPartnerTaskConfigForm::TPartnerTaskConfigForm(const Ref<core::ITask> &task) : TTaskConfigForm(task)
@@ -105,7 +104,6 @@ TPartnerTaskConfigForm::TPartnerTaskConfigForm(const Ref<core::ITask> &task) : T
             column({row({named("RadioButtonSearch", kinds[0]), stretch, tr("profile:"), m_profiles->GetControl()}),
                     named("RadioButtonContacts", kinds[1]), named("RadioButtonCheckLinks", kinds[2])}),
             row({grow(m_summary), info})}),
-        m_obstacle,
         stretch,
     }));
     layout()->setContentsMargins({});
@@ -144,9 +142,6 @@ void TPartnerTaskConfigForm::UpdateSummary()
 {
     m_profiles->GetControl()->setEnabled(m_profiles->ProfileCount() > 0 && m_config.TaskType == ttSearch);
     m_summary->setText(summary().Short);
-    const QString obstacle = query<core::ITaskValidation>(GetTask())->GetInvalidationMessage();
-    m_obstacle->tell(Notice::Warning, "<qt>" + obstacle.toHtmlEscaped());
-    m_obstacle->setVisible(!obstacle.isEmpty());
     DataModified();
 }
 

@@ -125,13 +125,12 @@ TEST_F(Task, ItsPageChoosesTheKindAndTheProfile)
     window.resize(600, 440);
     window.show();
     EXPECT_EQ(task->GetShortDescription(), R"("report=Search for potential partners";"profile=Green; ""tea""")");
-    EXPECT_TRUE(control(window, "Obstacle").isVisible()); // it has no keyword
+    EXPECT_FALSE(task->IsValid()); // it has no keyword
     shoot(window, "task-page");
     EXPECT_EQ(run(ttSearch), core::Failed);
 
     control<QAbstractButton>(window, "RadioButtonCheckLinks").click();
     EXPECT_TRUE(task->IsValid());
-    EXPECT_FALSE(control(window, "Obstacle").isVisible());
     EXPECT_EQ(task->GetShortDescription(), R"("report=Check partnership terms")");
     inDialog("Profile information", [](QDialog &dialog) {
         EXPECT_THAT(control<QPlainTextEdit>(dialog, "Memo").toPlainText().toStdString(), HasSubstr("Inbound links: 1\n"));
