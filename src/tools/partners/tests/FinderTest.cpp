@@ -1,7 +1,10 @@
 #include "WebServer.h"
 #include "ZQEMailFind/SiteScanner.h"
 #include "ZQEMailFindC/ZQEMailFindErrorDlg.h"
+#include "core/Coreinst.h"
 #include "errors.h"
+#include "framework/contracts/SendManager.h"
+#include "modal.h"
 #include "platform/database/Database.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
@@ -95,6 +98,28 @@ TEST_F(Finder, TellsWhyASiteHasNoAddress)
     ASSERT_TRUE(QFile::remove(list) && QDir().mkdir(list));
     EXPECT_EQ(find({}).Error.Code, -1);
     QDir().rmdir(list);
+}
+
+TEST_F(Finder, ReportsToSupportWithoutTheProxysPassword)
+{
+    struct Support : Object<sendmgr::ISendManager>
+    {
+        bool CanSend() override { return true; }
+        void SendRequest(const sendmgr::TRequest &request) override { text = request.text.toStdString(); }
+        std::string text;
+    };
+    const auto support = std::make_shared<Support>();
+    core::Core()->Register("sendmgr", support);
+    TZQEMiniMailFindConfig config({.ScanPages = false});
+    config.Fetch.Connection.httpProxy = "ann:secret@proxy.test:3128";
+    inDialog("E-mail scanning errors", [](QDialog &dialog) {
+        control<QPushButton>(dialog, "btnSend").click();
+        dialog.accept();
+    });
+    EXPECT_TRUE(ShowFindEmailErrorsDetail({{"a.test", TMyScanner("a.test", config, {}).Start().Error}}, "Partner"));
+    core::Core()->Register("sendmgr", {});
+    EXPECT_THAT(support->text, testing::HasSubstr("E-mail's: a.test\r\nError code: 0\r\n"));
+    EXPECT_THAT(support->text, testing::HasSubstr("HTTP Proxy = proxy.test:3128\r\n"));
 }
 
 TEST_F(Finder, AsksOnlyTheLookupsThatHaveAHost)
