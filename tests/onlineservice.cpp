@@ -8,6 +8,7 @@
 #include "online/Account.h"
 #include "online/Clients.h"
 #include "online/Keywords.h"
+#include "online/Monitoring.h"
 #include "online/News.h"
 #include "online/Projects.h"
 #include "online/Reports.h"
@@ -41,6 +42,7 @@ int main(int argc, char **argv)
     addProjectUpload(service);
     addRotationCommands(service);
     const auto reports = addReportCommands(service);
+    addMonitoringCommands(service, reports);
     reports->keywords = {{"green tea", 412}, {"oolong", 97}, {"tea shop", 31}, {"teapot", 2}};
     addClientCommands(service, projects, reports);
 

@@ -50,7 +50,8 @@ public:
         setLayout(inside);
         field->setProperty("skin", "wrong");
         const int width = qMax(field->width(), 240);
-        const QPoint below = field->mapTo(window(), QPoint(0, field->height() + 4));
+        QPoint below = field->mapTo(window(), QPoint(0, field->height() + 4));
+        below.setX(std::max(std::min(below.x(), window()->width() - width - 8), 0)); // also for a short field at the edge
         setGeometry(QRect(below, QSize(width, heightForWidth(width))));
         raise();
         show();

@@ -1,10 +1,12 @@
 #include "jxReport/Branding.h"
 #include "Crawlcfg/uConfObjIntf.h"
+#include "core/Coreinst.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqxml/Xml.h"
+#include <QBuffer>
 #include <QDir>
 #include <QUrl>
 
@@ -154,8 +156,14 @@ void addText(TpictureArchive &archive, const QString &part)
 
 } // namespace
 
-Ref<IzqArchive> NewBranding()
+Ref<IzqArchive> NewBranding(const QString &profile)
 {
+    if (!profile.isEmpty()) {
+        auto *stream = new QBuffer;
+        stream->setData(QByteArray::fromBase64(profile.toLatin1()));
+        stream->open(QIODevice::ReadOnly);
+        return core::manager<jxFactory::IzqArchiveFactory>("jxFactory")->OpenArchiveStream(stream, jxFactory::ReadOnly, true);
+    }
     const auto archive = std::make_shared<TpictureArchive>();
     const QFileInfo style(zqVaxoUtils::GetCSSFilename()); // the user may have deleted it
     archive->AddAttribute("report_style", style.isFile() ? style.fileName().toLower() : "default.css");

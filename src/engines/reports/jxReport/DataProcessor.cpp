@@ -205,7 +205,7 @@ Ref<IInterface> TreportDataProcessor::GetObject(const QString &name)
         return {};
     Ref<jxFactory::IzqArchive> &archive = isBranding ? m_branding : m_images;
     if (!archive && isBranding)
-        useBranding(archive = NewBranding());
+        useBranding(archive = NewBranding(m_options->GetValue("profile::archive").toString()));
     else if (!archive && TableExists(name))
         archive = NewReportImages(GetTable(name));
     return archive;

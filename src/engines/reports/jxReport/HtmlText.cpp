@@ -94,7 +94,7 @@ QList<TDirective> TakeDirectives(TXmlNode element)
 
 void Apply(const TDirective &directive, TXmlNode element)
 {
-    if (directive.name == QLatin1StringView("nodetext"))
+    if (directive.name == QLatin1StringView("nodetext") || directive.name == QLatin1StringView("content"))
         SetNodeText(element, directive.value);
     else if (directive.name == QLatin1StringView("html"))
         SetNodeHtml(element, directive.value);

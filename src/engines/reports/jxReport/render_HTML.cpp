@@ -2,6 +2,7 @@
 #include "jxRenderer/Routines.h"
 #include "jxReport/HtmlText.h"
 #include "platform/objects/Text.h"
+#include "zqUtils/CommaText.h"
 
 using zqExport::TExportPage;
 using zqxml::THtmlDocument;
@@ -17,6 +18,7 @@ void Trenderer_HTML::MakePage(TXmlNode definition, TExportPage &page)
     m_attached.clear();
     m_images.clear();
     m_tables.clear();
+    m_turns.clear();
     const QString name = GetAttr(definition, "template", true);
     const THtmlDocument document = THtmlDocument::CreateFromMemory(source(name.isEmpty() ? QStringLiteral("default.htm") : name));
     process(document.GetRootNode());
@@ -35,9 +37,11 @@ void Trenderer_HTML::process(TXmlNode element)
         return processElement(element, name.sliced(7));
     for (TDirective directive : TakeDirectives(element)) {
         directive.value = EvaluateText(directive.value);
-        if (directive.name != QLatin1StringView("if"))
+        if (directive.name == u"vorpin")
+            SetNodeText(element, nextValue(directive.value));
+        else if (directive.name != u"if" && directive.name != u"notif")
             Apply(directive, element);
-        else if (!holds(directive.value))
+        else if (holds(directive.value) == (directive.name == u"notif"))
             return element.Free();
     }
     for (const TXmlNode child : element.Elements())
@@ -77,6 +81,14 @@ bool Trenderer_HTML::holds(const QString &condition) const
     if (question == QLatin1StringView("DATA_NOT_EXISTS"))
         return !findPart("data", refId);
     return !jxRenderer::IsFalseText(condition);
+}
+
+// After the last one comes none, then the first again.
+QString Trenderer_HTML::nextValue(const QString &list)
+{
+    const QStringList items = zqUtils::SplitCommaText(list);
+    const QString value = items.value(m_turns[list]++ % (items.size() + 1)).section(u'=', 1);
+    return value.isEmpty() ? Translate(QStringLiteral("< not specified >")) : value;
 }
 
 TXmlNode Trenderer_HTML::findPart(const char *name, const QString &refId) const

@@ -1,8 +1,10 @@
 #pragma once
 // The web form of a report: a template in which some elements and attributes are instructions. What they say may be a script.
 //
-//     <h1 render_nodetext=": option('report::fullname')"></h1>       its text; render_html: elements, without scripts
+//     <h1 render_nodetext=": option('report::fullname')"></h1>       its text, also render_content; render_html: elements, without scripts
 //     <p render_if=": option('site::url')">…</p>                     also CHART_EXISTS(id), DATA_EXISTS(id), DATA_NOT_EXISTS(id)
+//     <p render_notif=": option('site::url')">…</p>                  the opposite
+//     <p render_vorpin=": option('names')"></p>                      each time the next value of a comma text of name=value
 //     <a render_href=": option('site::url')">…</a>                   any other attribute
 //     <render_include_style src="default.css"></render_include_style>
 //     <render_attach src="logo.png"></render_attach>                 so that <img src="logo.png"> shows it; archive="…": from there
@@ -28,6 +30,7 @@ private:
     void process(zqxml::TXmlNode element);
     void processElement(zqxml::TXmlNode element, const QString &directive);
     bool holds(const QString &condition) const;
+    QString nextValue(const QString &list);
     zqxml::TXmlNode findPart(const char *name, const QString &refId) const; // of the definition; none when it isn't wanted
     QByteArray source(const QString &name) const { return processor()->GetStorage()->GetDocument("html/" + name)->GetText(); }
     void attach(zqxml::TXmlNode element, bool refersToOthers);
@@ -51,6 +54,7 @@ private:
     zqExport::TExportPage *m_page = nullptr;
     QMap<QString, QString> m_attached; // addresses in the page, by what the template calls the files
     QHash<QString, QString> m_images;  // the same of pictures in tables
+    QHash<QString, int> m_turns;       // how often render_vorpin has taken from each list
     QList<std::pair<QByteArray, QByteArray>> m_tables; // their rows, by what stands for them until the page is written
 };
 

@@ -72,6 +72,9 @@ void PluginInfo::read(const QString &fileName)
             shortCaption = text("ShortCaption");
             longCaption = text("LongCaption");
             hint = text("Hint");
+        } else if (xml.name() == u"WithoutOnlineService" && !zqBase::HasOnlineService()) { // after Description, for a tool that can do less then
+            longCaption = text("LongCaption");
+            hint = text("Hint");
         } else if (xml.name() == u"Site") {
             site = {text("SiteDepended") == u"True", text("Filter"), text("NotExistsMsg"), text("NotExistsMsgHeader"),
                     text("NotExistsMsgInfo")};

@@ -76,9 +76,9 @@ void TPageWork::putCode(TPage &page)
     int id = std::max(page.id, 0);
     TPage *missing = nullptr;
     if (!id && !frameset) {
-        // Code that has come since the scan keeps its id: a command that was cut off leaves such pages.
+        // Code that has come since the scan keeps its id: a command that was cut off leaves such pages, not yet uploaded.
         if (const int carried = AnalysePage(old, m_site, m_scripts).pageId; carried && !m_used.contains(carried))
-            id = carried;
+            id = carried, written += page.file;
         else if (TPage *namesake = m_missing.value(page.file.left(MaxAlias)); namesake && m_options.mayReuse(page, namesake->id))
             missing = namesake, id = namesake->id;
         else

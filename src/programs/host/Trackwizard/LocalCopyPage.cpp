@@ -11,7 +11,7 @@
 #include "zqSourceEdit/PageCharset.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include <QCoreApplication>
-#include <QElapsedTimer>
+#include <QDeadlineTimer>
 #include <QFileDialog>
 #include <QMenu>
 #include <QMessageBox>
@@ -121,7 +121,7 @@ private:
 
     QString askHomePage(const QString &now)
     {
-        return QFileDialog::getOpenFileName(window(), tr("Home page"), now.isEmpty() ? QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation) : now,
+        return QFileDialog::getOpenFileName(window(), tr("Home page"), now.isEmpty() ? QStandardPaths::locate(QStandardPaths::DocumentsLocation, {}, QStandardPaths::LocateDirectory) : now,
                                             tr("HTML pages (*.html *.htm *.?html *.?htm);;All files (*)"));
     }
 
@@ -176,10 +176,11 @@ private:
         zqDialogUtils::Splash splash(tr("Please wait..."), tr("Abort"), [&] { aborted = true; }, window());
         QStringList paths{m_site.HomePage()};
         TScan scan;
-        const auto analyse = [&, site = m_site.Id(), shown = -1]() mutable {
+        const auto analyse = [&, site = m_site.Id()] {
+            QDeadlineTimer due; // each text waits for the screen
             scan = AnalyseFiles(m_site.HomeFolder(), paths, site, m_site.scripts, [&](int percent) {
-                if (std::exchange(shown, percent) != percent)
-                    splash.setText(tr("Analysing %1%").arg(percent)), splash.setProgress(percent);
+                if (due.hasExpired())
+                    splash.setText(tr("Analysing %1%").arg(percent)), due.setRemainingTime(200);
                 return !aborted;
             });
         };
@@ -257,16 +258,16 @@ private:
         bool aborted = false;
         zqDialogUtils::Splash splash(tr("Please wait..."), tr("Abort"), [&] { aborted = true; }, window());
         const auto pages = m_grid->SelectedPages();
-        QElapsedTimer shown;
-        shown.start();
+        QDeadlineTimer due(100);
         for (size_t done = 0; done < pages.size() && !aborted;) {
             step(*pages[done++]);
-            if (shown.elapsed() < 40)
+            if (!due.hasExpired())
                 continue;
             splash.setText(tr("Processed %1 of %2 pages. %3").arg(done).arg(pages.size()).arg(tr("Please wait...")));
             splash.setProgress(int(done * 100 / pages.size()));
+            m_grid->repaintCells();
             QCoreApplication::processEvents();
-            shown.start();
+            due.setRemainingTime(100);
         }
     }
 

@@ -47,6 +47,7 @@ public:
         QLayout *power = plan("rbPower", PowerPlan, tr("Visitors, visits and page views; where they come from, and what they look at."));
         QLayout *commerce = plan("rbEcommerce", CommercePlan, tr("The same, and transactions, revenues and the return on your ad campaigns."));
         connect(plans, &QButtonGroup::idToggled, this, [this](int chosen, bool on) { on ? choose(TPlan(chosen)) : void(); });
+        setFocusProxy(plans->button(std::max(m_site.edited.plan, PowerPlan)));
         m_deactivate = named("btnDeactivate", stopButton(tr("Deactivate Pomvia"), [this] { deactivate(); }));
         m_todo = named("htmlUnactiveService",
                        notice(Notice::Warning, tr("To complete the activation, you will need to insert the tracking code into the pages of your site.")));

@@ -21,7 +21,7 @@ using namespace zqStSkinCtrls;
 
 bool TWizardPage::confirmed(const QString &question) const
 {
-    return QMessageBox::question(window(), tr("Confirmation"), question) == QMessageBox::Yes;
+    return QMessageBox::question(window(), tr("Confirmation"), question, QMessageBox::Yes | QMessageBox::No, QMessageBox::No) == QMessageBox::Yes;
 }
 
 bool TWizardPage::hasTemplates() const
@@ -121,6 +121,7 @@ public:
             return 0;
         });
         entered();
+        page()->focusProxy() ? page()->setFocus() : m_next->setFocus();
         if (!m_site.scripts.IsWhole())
             QTimer::singleShot(0, this, [this] { Run([this] { std::ignore = m_site.LoadTrackingTemplates(); }); });
     }
@@ -156,7 +157,7 @@ private:
         bool succeeded = false;
         {
             const QScopedValueRollback running(m_running, true);
-            const zqDialogUtils::Closed closed({m_tabs, m_next->parentWidget()});
+            const zqDialogUtils::Closed closed({m_tabs, m_next->parentWidget(), m_banner->findChild<QPushButton *>()});
             try {
                 work();
                 succeeded = true;

@@ -1,6 +1,7 @@
 // The host with a stand-in for the online service.
 #pragma once
 #include "Sessionxml/Commands.h"
+#include "framework/contracts/Monitoring.h"
 #include "modal.h"
 #include "online/Account.h"
 #include "online/Clients.h"
@@ -42,6 +43,12 @@ inline bool soon(const std::function<bool()> &condition)
     return QTest::qWaitFor(condition, 30000);
 }
 
+// In place of the real manager, whose requests would come between those that the tests count.
+struct QuietMonitoring : Object<Watchmgr::ImonSynchronizer>
+{
+    bool Synchronize(QString &) override { return true; }
+};
+
 class Online : public testing::Test
 {
 protected:
@@ -52,6 +59,7 @@ protected:
     }
     Online()
     {
+        core::Core()->Register("Watchmgr", query<IInterface>(std::make_shared<QuietMonitoring>()));
         ChangeProjects(zqBase::pufSites, [](platform::Transaction &transaction) {
             for (const QString table : {"SITES", "NEWS", "KTB$HIST"})
                 platform::Query(transaction, "DELETE FROM " + table).execute();

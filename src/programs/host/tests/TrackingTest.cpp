@@ -243,7 +243,16 @@ TEST_F(Tracking, IsActivatedSetUpAndEndedWithoutATraceInThePages)
     });
 
     inWizard([&](QDialog &wizard) {
+        goTo(wizard, "pgPass");
+        click(wizard, "btnChangeMaster");
+        type(wizard, "edNewMaster", "dropped");
+        click(wizard, "btnChangeMaster");
         EXPECT_FALSE(control(wizard, "btnApply").isEnabled());
+        click(wizard, "btnChangeMaster");
+        type(wizard, "edNewMaster", "second");
+        click(wizard, "btnApply");
+        EXPECT_EQ(ProjectPassword(project), "second");
+        goTo(wizard, "pgPlan");
         EXPECT_EQ(control<QLineEdit>(wizard, "edGuestPass").text(), "guest");
         EXPECT_EQ(cells(wizard, "GridIP"), "10.0.0.1");
         answer("Confirmation", QDialogButtonBox::Yes);

@@ -399,7 +399,7 @@ void TfrmProjectsMgr::restoreLayout()
         m_split->setSizes({268, 828});
     m_folders->header()->restoreState(stored("Folders"));
     if (!m_sites->header()->restoreState(stored("Projects"))) {
-        for (const auto &[column, width] : {std::pair(SiteDescription, 190), {SiteId, 76}, {SiteStatistics, 136}, {SiteMonitoring, 116}})
+        for (const auto &[column, width] : {std::pair(SiteDescription, 190), {SiteId, 76}, {SiteStatistics, 160}, {SiteMonitoring, 116}})
             m_sites->setColumnWidth(column, width);
     }
     m_sites->header()->setStretchLastSection(false);

@@ -7,18 +7,19 @@
 #include "zqDialogUtils/uFileDialogs.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqVaxoUtils/ReportStyles.h"
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>
 #include <QDir>
 #include <QFileDialog>
 #include <QImageReader>
-#include <QRegularExpression>
 #include <QStandardPaths>
 
 namespace Settingshub {
 
 using namespace zqStSkinCtrls;
+using zqVaxoUtils::TReportStyleDesc;
 
 namespace {
 
@@ -171,37 +172,10 @@ private:
     QString m_text, m_file;
 };
 
-struct TReportStyleDesc
-{
-    QString name, style, preview; // the last two are files
-};
-
-// The style sheets that say they are one.
-QList<TReportStyleDesc> colorSchemes()
-{
-    static const QRegularExpression marker("SORVANE:STYLE:BEGIN\\s*Name=(.*?$)\\s*Preview=(.*?$)\\s*SORVANE:STYLE:END",
-                                           QRegularExpression::CaseInsensitiveOption | QRegularExpression::MultilineOption);
-    QList<TReportStyleDesc> schemes;
-    const QDir folder = QFileInfo(zqVaxoUtils::GetCSSFilename()).dir();
-    for (const QFileInfo &style : folder.entryInfoList({"*.css"}, QDir::Files)) {
-        QFile file(style.filePath());
-        if (!file.open(QIODevice::ReadOnly))
-            continue;
-        const auto found = marker.match(QString::fromUtf8(file.read(1024)));
-        if (!found.hasMatch())
-            continue;
-        const QString preview = found.captured(2).trimmed();
-        const TReportStyleDesc scheme{found.captured(1).trimmed(), style.filePath(),
-                                      preview.isEmpty() ? preview : folder.filePath(preview)};
-        schemes.insert(style.fileName().compare(u"default.css", Qt::CaseInsensitive) ? schemes.size() : 0, scheme);
-    }
-    return schemes;
-}
-
 class TColorSchemePage : public TSettingsPage
 {
 public:
-    TColorSchemePage() : m_schemes(colorSchemes())
+    TColorSchemePage() : m_schemes(zqVaxoUtils::ReportStyles())
     {
         auto *names = named("cbScheme", new QComboBox);
         auto *preview = named("Preview", new zqHtmlPreview::HtmlView([](const QString &) {}));

@@ -1,0 +1,54 @@
+#include "monitoring/HTTPSpeed.h"
+#include "platform/network/Http.h"
+#include "platform/objects/Text.h"
+#include <QDateTime>
+#include <QElapsedTimer>
+
+namespace monitoring {
+
+using platform::HttpOutcome;
+
+// So that no cache on the way knows it.
+static QString madeUnique(const QString &address)
+{
+    const QString page = address.section(u'#', 0, 0);
+    return page + (page.contains(u'?') ? "&ts=" : "?ts=") + QString::number(QDateTime::currentMSecsSinceEpoch());
+}
+
+TAnswerRec THTTPSpeed::Run(std::stop_token stop) const
+{
+    qint64 received = 0;
+    const platform::HttpRequest request{
+        .url = madeUnique(Address),
+        .lines = {"Range: bytes=0-" + QByteArray::number(SizeLimit - 1), "Accept-Encoding: identity"},
+        .connection = Connection,
+        .total = Timeout,
+        .decode = false,
+        .askLogin = false, // the time of typing would count
+        .stopped = [&] { return stop.stop_requested(); },
+        .onData = [&](QByteArrayView data) { return (received += data.size()) <= SizeLimit; }, // some servers send all
+    };
+    QElapsedTimer clock;
+    clock.start();
+    platform::HttpAnswer answer;
+    try {
+        answer = platform::fetch(request);
+    } catch (const Exception &error) {
+        return {.Error = error.text()};
+    }
+    const double seconds = double(std::max<qint64>(clock.nsecsElapsed(), 1)) / 1e9;
+
+    if (stop.stop_requested())
+        return {.Error = tr("Session Aborted")};
+    if (answer.status >= 400)
+        return {.Error = tr("Error %1. %2 URL: %3").arg(QString::number(answer.status), answer.text, Address)};
+    if (answer.outcome == HttpOutcome::TimedOut)
+        return {.Error = tr("Error 500. Can't connect to %1 (Timeout)").arg(Address)};
+    if (answer.outcome != HttpOutcome::Answered && received <= SizeLimit)
+        return {.Error = tr("Error 500. Can't connect to %1 (%2)").arg(Address, answer.text)};
+    if (!received)
+        return {.Error = tr("The page is empty, so there is nothing to measure. URL: %1").arg(Address)};
+    return {received, double(received) / seconds};
+}
+
+} // namespace monitoring

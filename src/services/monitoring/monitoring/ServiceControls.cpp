@@ -1,0 +1,196 @@
+#include "monitoring/ServiceControls.h"
+#include "zqHtmlPreview/HtmlView.h"
+#include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkins/uSkinManager.h"
+#include <QPainter>
+#include <QScopedValueRollback>
+
+using namespace zqStSkinCtrls;
+using Watchmgr::TClientServices, Watchmgr::TmonObject;
+
+namespace monitoring {
+
+static constexpr int ContentCheck = 4;
+static const QList<int> basicTypes{0, 1, 2, 3}, additionalTypes{7, 8, 10, 11, 12, 13, 15, 16};
+
+namespace {
+
+// The skin draws no background behind a check box.
+class TServiceBox : public QCheckBox
+{
+public:
+    using QCheckBox::QCheckBox;
+
+private:
+    void paintEvent(QPaintEvent *event) override
+    {
+        if (property("style") == "highlight_orange")
+            QPainter(this).fillRect(0, 0, sizeHint().width(), height(), zqStSkins::SkinManager().getColor("warn-soft"));
+        QCheckBox::paintEvent(event);
+    }
+};
+
+} // namespace
+
+TServiceControls::TServiceControls(const QString &siteUrl)
+{
+    const auto heading = [](const QString &title) { return styled("bold", new QLabel(title)); };
+    const auto indented = [](QWidget *content) {
+        content->layout()->setContentsMargins(24, 0, 0, 0);
+        return content;
+    };
+    QLayout *basic = column({
+        heading(tr("Basic (required) monitoring")),
+        addBox(0, "cbHTTP", tr("HTTP (Website availability)")),
+        addBox(1, "cbHostPing", tr("Host ping")),
+        addBox(2, "cbDNS", tr("DNS Lookup")),
+        addBox(3, "cbDownload", tr("Download time monitoring")),
+        stretch,
+    }, 6);
+
+    QCheckBox *web = addBox(ContentCheck, "cbWeb", tr("Website content monitoring"));
+    QWidget *content = indented(contentCheck(siteUrl));
+    QLayout *advanced = column({
+        heading(tr("Advanced monitoring")),
+        enables(web, {content}),
+        content,
+        addBox(14, "cbPOP3", tr("POP3 (Incoming mail server availability)")),
+        addBox(9, "cbSMTP", tr("SMTP (Outgoing mail server availability)")),
+        stretch,
+    }, 6);
+
+    m_additional = named("cbAdditionalPort", styled("bold", new QCheckBox(tr("Additional Ports"))));
+    connect(m_additional, &QCheckBox::toggled, this, &TServiceControls::edited);
+    QWidget *ports = indented(named("pnAdditionalPorts", panel(column({
+        row({grow(column({addBox(8, "cbFTP", "FTP"), addBox(10, "cbSNPP", "SNPP"), addBox(11, "cbIMAP", "IMAP")}, 6)),
+             grow(column({addBox(13, "cbTelnet", "Telnet"), addBox(12, "cbSSH", "SSH"), addBox(7, "cbHTTPS", "HTTPS")}, 6))}),
+        userPort(15, "cbUSERPORT1", "edUSERPORT1"),
+        userPort(16, "cbUSERPORT2", "edUSERPORT2"),
+    }, 6))));
+
+    setLayout(row({basic, space(16), grow(advanced), space(16), column({enables(m_additional, {ports}), ports, stretch}, 6)}));
+    layout()->setContentsMargins(10, 10, 10, 10);
+}
+
+QCheckBox *TServiceControls::addBox(int type, const char *name, const QString &caption)
+{
+    QCheckBox *box = m_boxes[type] = named(name, new TServiceBox(caption));
+    connect(box, &QCheckBox::toggled, this, [=, this] {
+        if (m_filling || !basicTypes.contains(type) || HasBasicService() || MayDropBasicServices())
+            return edited();
+        const QScopedValueRollback quietly(m_filling, true);
+        box->setChecked(true);
+    });
+    return box;
+}
+
+QLineEdit *TServiceControls::addEdit(const char *name)
+{
+    QLineEdit *edit = named(name, new QLineEdit);
+    connect(edit, &QLineEdit::textChanged, this, &TServiceControls::edited);
+    return edit;
+}
+
+QLayout *TServiceControls::userPort(int type, const char *box, const char *edit)
+{
+    QCheckBox *wanted = addBox(type, box, tr("Port number"));
+    QLineEdit *port = m_ports[type] = addEdit(edit);
+    port->setMaxLength(5);
+    port->setFixedWidth(64);
+    port->setAccessibleName(tr("Port number"));
+    return row({enables(wanted, {port}), port, stretch});
+}
+
+QWidget *TServiceControls::contentCheck(const QString &siteUrl)
+{
+    m_content = {addEdit("edPage"), addEdit("edKeyOn"), addEdit("edKeyOff")};
+    m_content[0]->setPlaceholderText("index.html");
+    m_content[2]->setPlaceholderText("Not found, database");
+    const QString shown = fontMetrics().elidedText(siteUrl, Qt::ElideMiddle, 180).replace(u'&', "&&");
+    QWidget *site = named("lbProjectURL", link(shown, [this, siteUrl] { zqHtmlPreview::OpenLink(siteUrl + m_content[0]->text()); }));
+    const auto caption = [this](int edit, const QString &words) {
+        m_content[edit]->setAccessibleName(words);
+        return text(words);
+    };
+    return named("pnWebSettings", panel(column({
+        caption(0, tr("Page to be monitored:")), row({site, grow(m_content[0])}),
+        caption(1, tr("Alert if Keyword on the page NOT found (cAsE Sensitive):")), m_content[1],
+        caption(2, tr("Alert if following error text found (separated by commas):")), m_content[2],
+    }, 4)));
+}
+
+void TServiceControls::edited()
+{
+    if (!m_filling)
+        OnEdited();
+}
+
+void TServiceControls::Fill(const TClientServices &services)
+{
+    const QScopedValueRollback quietly(m_filling, true);
+    for (const auto &[type, box] : m_boxes.asKeyValueRange()) {
+        const auto service = std::ranges::find(services, QString::number(type), [](const TmonObject &each) { return each.GetValue("sv_id"); });
+        box->setEnabled(service != services.end());
+        box->setChecked(service != services.end() && service->IsOn("active"));
+        if (service == services.end())
+            continue;
+        if (m_ports.contains(type))
+            m_ports[type]->setText(service->GetValue("cs_port"));
+        if (type == ContentCheck) {
+            const QStringList texts = QString::fromUtf8(QByteArray::fromBase64(service->GetValue("cs_param").toLatin1())).split(u'\n');
+            for (int i = 0; i < m_content.size(); ++i)
+                m_content[i]->setText(texts.value(i));
+        }
+    }
+    m_additional->setEnabled(std::ranges::any_of(additionalTypes, [this](int type) { return !m_boxes[type]->testAttribute(Qt::WA_ForceDisabled); }));
+    m_additional->setChecked(std::ranges::any_of(additionalTypes, [this](int type) { return m_boxes[type]->isChecked(); }));
+}
+
+bool TServiceControls::WriteTo(TClientServices &services)
+{
+    for (TmonObject &service : services) {
+        bool isNumber = false;
+        const int type = service.GetValue("sv_id").toInt(&isNumber);
+        if (!isNumber || !m_boxes.contains(type))
+            continue;
+        const bool active = m_boxes[type]->isChecked() && (m_additional->isChecked() || !additionalTypes.contains(type));
+        service.SetValue("active", active ? "1" : "0");
+        if (QLineEdit *edit = m_ports.value(type); edit && active) {
+            const int port = edit->text().toInt();
+            if (port < 1 || port > 65535) {
+                edit->setText(service.GetValue("cs_port"));
+                tellWrong(edit, tr("Invalid port value"));
+                return false;
+            }
+            service.SetValue("cs_port", QString::number(port));
+        }
+        if (type == ContentCheck) {
+            QStringList texts;
+            for (const QLineEdit *edit : std::as_const(m_content))
+                texts += edit->text().replace(u'\n', u' '); // one can be pasted
+            service.SetValue("cs_param", texts.join(u'\n').toUtf8().toBase64());
+        }
+    }
+    return true;
+}
+
+void TServiceControls::Highlight(const QList<int> &types)
+{
+    for (const auto &[type, box] : m_boxes.asKeyValueRange()) {
+        styled(types.contains(type) ? "highlight_orange" : "text", box)->update();
+        box->setAccessibleDescription(types.contains(type) ? tr("The site answers on this port") : QString());
+    }
+}
+
+bool TServiceControls::HasBasicService() const
+{
+    return std::ranges::any_of(basicTypes, [this](int type) { return m_boxes[type]->isChecked(); });
+}
+
+void TServiceControls::CheckBasicServices()
+{
+    for (const int type : basicTypes)
+        m_boxes[type]->setChecked(true);
+}
+
+} // namespace monitoring

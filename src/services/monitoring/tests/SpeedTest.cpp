@@ -1,0 +1,49 @@
+#include "WebServer.h"
+#include "monitoring/HTTPSpeed.h"
+#include "monitoring/TwoGauge.h"
+#include "print.h"
+#include <gmock/gmock.h>
+
+using namespace monitoring;
+using namespace std::chrono_literals;
+using testing::HasSubstr, testing::StartsWith;
+
+TEST(Speed, ReadsOnlyTheBeginningOfAPage)
+{
+    WebServer web;
+    web.serve("/page", [](const WebRequest &) { return WebAnswer{.body = QByteArray(500'000, 'x'), .pause = 20ms, .piece = 4096}; });
+    const TAnswerRec result = THTTPSpeed{web.url("/page?a=1#top")}.Run();
+    EXPECT_EQ(result.Error, "");
+    EXPECT_GT(result.Bytes, 20480);
+    EXPECT_LT(result.Bytes, 500'000);
+    EXPECT_GT(result.Speed, 0);
+    EXPECT_LT(result.Speed, 300'000) << "the server sends no faster";
+    EXPECT_THAT(web.requests()[0].path.toStdString(), StartsWith("/page?a=1&ts="));
+    EXPECT_EQ(web.requests()[0].value("Range"), "bytes=0-20479");
+}
+
+TEST(Speed, TellsWhyThereIsNone)
+{
+    const struct { WebAnswer answer; const char *error; } cases[] = {
+        {{.status = 404, .body = QByteArray(100'000, 'x')}, "Error 404. "},
+        {{.body = "late", .delay = 60s}, "(Timeout)"},
+        {{.body = QByteArray(9000, 'x'), .breakAfter = 100}, "Can't connect to"},
+        {{}, "The page is empty"},
+    };
+    for (const auto &c : cases) {
+        WebServer web;
+        web.serve("/", [&](const WebRequest &) { return c.answer; });
+        const TAnswerRec result = THTTPSpeed{.Address = web.url(), .Timeout = c.answer.delay.count() ? 200ms : 20s}.Run();
+        EXPECT_THAT(result.Error.toStdString(), HasSubstr(c.error));
+        EXPECT_EQ(result.Speed, 0);
+    }
+    const QString closed = WebServer().url();
+    EXPECT_THAT(THTTPSpeed{closed}.Run().Error.toStdString(), HasSubstr("refused"));
+}
+
+TEST(Speed, HasAScaleThatHoldsThePeak)
+{
+    for (const auto &[peak, scale] : {std::pair(0, 1000), {999, 1000}, {1000, 2000}, {35'000, 50'000}, {50'000, 100'000}, {999'999'998, 1'000'000'000},
+                                      {999'999'999, 2'000'000'000}})
+        EXPECT_EQ(ScaleFor(peak), scale) << peak;
+}
