@@ -30,16 +30,17 @@ public:
 
     void FillReport(const Ref<IInterface> &report) override
     {
-        const int project = projectOf(report);
-        const TjxPartnerAgreements all = project ? TjxPartnerAgreements::Load(project) : TjxPartnerAgreements();
-        if (all.Agreements.empty())
-            throw core::ENotConfigured(tr("Please set up the agreements with your partners to be able to view the report."));
-        if (!GetChartReport(*dataOf(report), all))
+        const int project = requireAgreements(report);
+        if (!GetChartReport(*dataOf(report), TjxPartnerAgreements::Load(project)))
             throw core::ENoData();
         dataOf(report)->Params()->SetValue("period::date", GetLastCheckAgreementDate(project));
     }
 
-    QByteArray WriteTaskConfig(const Ref<IInterface> &) override { return core::toBytes(TPartnerTaskConfig{.TaskType = ttLinksCheck}); }
+    QByteArray WriteTaskConfig(const Ref<IInterface> &report) override
+    {
+        requireAgreements(report);
+        return core::toBytes(TPartnerTaskConfig{.TaskType = ttLinksCheck});
+    }
 
     Ref<core::InamedValues> GetOpenParams(const Ref<core::InamedValues> &) override
     {
@@ -61,6 +62,14 @@ private:
         const int globalId = dataOf(report)->Params()->GetValue("project::localid").toInt();
         const auto site = core::SiteManager()->ById(globalId);
         return FindProject(globalId, site ? site->GetUrl() : QString());
+    }
+
+    int requireAgreements(const Ref<IInterface> &report) // gives the project
+    {
+        const int project = projectOf(report);
+        if (GetCheckedAgreements(project).isEmpty())
+            throw core::ENotConfigured(tr("Please set up the agreements with your partners to be able to view the report."));
+        return project;
     }
 
     std::shared_ptr<platform::Database> m_connection; // for this request's other calls
