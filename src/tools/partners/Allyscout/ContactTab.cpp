@@ -50,7 +50,8 @@ private:
     QWidget *makePage(Page &page);
     void showState(const TMailingRow &site, TCell &cell) const;
     void describeCycle();
-    void write(const Page &page);
+    void enableCommands();
+    void write();
     void editSettings();
     void DoStart() override;
     void follow(TAutoMailEngine &engine);
@@ -65,20 +66,29 @@ private:
     NoticeBar *const m_cycle = named("Cycle", notice(Notice::Information, {}, [this] { editSettings(); }));
     NoticeBar *const m_outcome = named("Outcome", notice(Notice::Information, {}, [this] { ShowErrors(); })->closable());
     QPushButton *const m_settings = named("btnSettings", button(tr("Correspondence &settings..."), [this] { editSettings(); }));
+    QAction *const m_write = new QAction(tr("&Write letter..."), this);
+    QPushButton *const m_writer = named("btnWrite", button(m_write->text(), [this] { write(); }, "main/mail-to"));
     QTimer m_refresh;
 };
 
 TContactTab::TContactTab()
 {
     setProperty("helpContext", 17020);
-    setLayout(column({row({m_views, stretch, m_settings}), grow(pages(m_views, {makePage(m_pages[0]), makePage(m_pages[1]), makePage(m_pages[2])}))}));
+    QList<LayoutItem> lists, buttons;
+    for (Page &page : m_pages) {
+        lists += makePage(page);
+        buttons += page.list->Buttons();
+    }
+    setLayout(column({grow(group({}, {row({m_views, stretch, m_settings}), grow(pages(m_views, lists)),
+                                      row({m_writer, stretch, pages(m_views, buttons)})}))}));
+    connect(m_write, &QAction::triggered, this, &TContactTab::write);
     m_outcome->hide();
     m_views->setCurrent(std::clamp(GetParameter("MailingActivePage").toInt(), 0, 2));
     connect(m_views, &ViewSwitch::changed, this, [this](int page) {
         SetParameter("MailingActivePage", QString::number(page));
         Reload();
     });
-    connect(this, &TPartnerTab::OnChanged, this, [this] { m_settings->setEnabled(!IsBusy()); });
+    connect(this, &TPartnerTab::OnChanged, this, &TContactTab::enableCommands);
     m_refresh.setSingleShot(true);
     m_refresh.setInterval(500);
     connect(&m_refresh, &QTimer::timeout, this, &TContactTab::Reload);
@@ -126,28 +136,29 @@ QWidget *TContactTab::makePage(Page &page)
     list->setEmptyText(page.status == ssPostponed
         ? tr("No site is postponed. Move a site here when you want to come back to it later.")
         : tr("There are no sites here yet. Select some in \"Search for partners\" and move them to \"%1\".").arg(SiteStatusToText(page.status)));
-    QLayout *content = nullptr;
-    if (page.status == ssAutomatic) {
-        content = column({m_cycle, m_outcome, row({stretch, list->Buttons()}), grow(list)});
-        list->setProperty("helpContext", 17023);
-    } else {
-        list->OnOpen = [this, &page] { write(page); };
-        const auto action = new QAction(tr("&Write letter..."), list);
-        connect(action, &QAction::triggered, list->OnOpen);
-        list->Menu().insertAction(list->Menu().actions().first(), action);
-        QPushButton *writer = named("btnWrite", button(action->text(), list->OnOpen, "main/mail-to"));
-        const auto enable = [=] {
-            action->setEnabled(list->SelectedSites().size() == 1);
-            writer->setEnabled(action->isEnabled());
-        };
-        connect(list, &TTree::OnNodeSelected, writer, enable);
-        connect(this, &TPartnerTab::OnChanged, writer, enable);
-        content = column({row({writer, stretch, list->Buttons()}), grow(list)});
+    list->setFrameShape(QFrame::NoFrame);
+    if (page.status != ssAutomatic) {
+        list->OnOpen = [this] { write(); };
+        list->Menu().insertAction(list->Menu().actions().first(), m_write);
+        connect(list, &TTree::OnNodeSelected, this, &TContactTab::enableCommands);
+        return list;
     }
+    QLayout *notices = column({m_cycle, m_outcome});
+    notices->setContentsMargins(10, 8, 10, 8);
     const auto holder = new QWidget;
-    holder->setLayout(content);
-    content->setContentsMargins({});
+    holder->setLayout(column({notices, grow(list)}, 0));
+    holder->layout()->setContentsMargins({});
+    holder->setProperty("helpContext", 17023);
     return holder;
+}
+
+void TContactTab::enableCommands()
+{
+    m_settings->setEnabled(!IsBusy());
+    m_write->setEnabled(current().list->SelectedSites().size() == 1);
+    m_writer->setEnabled(m_write->isEnabled());
+    m_writer->setVisible(current().status != ssAutomatic);
+    setFocusProxy(current().list);
 }
 
 void TContactTab::showState(const TMailingRow &site, TCell &cell) const
@@ -195,9 +206,9 @@ TReportSource TContactTab::ReportSource()
     return {.Tree = current().list, .Title = titles[m_views->current()], .Description = "The sites of this group, and the letters that they have had"};
 }
 
-void TContactTab::write(const Page &page)
+void TContactTab::write()
 {
-    if (const auto sites = page.list->SelectedSites(); sites.size() == 1) {
+    if (const auto sites = current().list->SelectedSites(); sites.size() == 1) {
         WriteLetter(Project().Id, sites.first());
         Reload();
     }

@@ -103,7 +103,12 @@ void TLetterWindow::applyTemplate()
 {
     if (m_chosen == 0)
         return;
-    m_editor->SetText(m_templates[m_chosen - 1].Filled(variables()));
+    TTemplateVariables values = variables();
+    if (values.AccountId == -1) { // they are filled in when it is sent
+        values.MyEmailName = "<MyEmailName>";
+        values.MyEmail = "<MyEmail>";
+    }
+    m_editor->SetText(m_templates[m_chosen - 1].Filled(values));
     m_untouched = m_editor->Text();
 }
 
@@ -167,12 +172,9 @@ bool TLetterWindow::isComplete()
         return refuse(m_editor->BodyEdit(), tr("The letter is empty."));
     if (variables().AccountId != -1)
         return true;
-    if (OfferMailSettings()) {
+    if (OfferMailSettings())
         m_account->Load(-1);
-        if (m_editor->Text() == m_untouched)
-            applyTemplate();
-    }
-    return refuse(m_account, tr("Please choose the account to send from."));
+    return variables().AccountId != -1 || refuse(m_account, tr("Please choose the account to send from."));
 }
 
 void TLetterWindow::accept()

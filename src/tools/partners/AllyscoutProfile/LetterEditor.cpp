@@ -127,6 +127,7 @@ void TLetterEditor::SetText(const TLetterText &text)
         m_body->setHtml(*text.BodyHtml);
     else
         m_body->document()->setPlainText(text.Body);
+    m_body->moveCursor(QTextCursor::Start);
 }
 
 TLetterText TLetterEditor::Text() const
@@ -179,6 +180,12 @@ void TLetterEditor::showState()
         tool->setEnabled(isHtml());
     m_bold->setChecked(m_body->fontWeight() > QFont::Normal);
     m_italic->setChecked(m_body->fontItalic());
+}
+
+TAccountBox::TAccountBox(int id)
+{
+    setMinimumWidth(380);
+    Load(id);
 }
 
 void TAccountBox::Load(int id)

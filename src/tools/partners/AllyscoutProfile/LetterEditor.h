@@ -36,7 +36,7 @@ private:
 class TAccountBox : public QComboBox
 {
 public:
-    explicit TAccountBox(int id) { Load(id); }
+    explicit TAccountBox(int id);
     void Load(int id);
     int Id() const { return currentData().toInt(); }
 };

@@ -63,7 +63,7 @@ struct Contact : testing::Test
         tab->Reload();
         list(ssPersonal).SetNodeFocused(list(ssPersonal).Root()->children().front());
         inDialog("Letter to", act);
-        click(*list(ssPersonal).parentWidget(), "btnWrite");
+        click(*tab, "btnWrite");
     }
     static void wait(QDialog &letter)
     {
