@@ -66,7 +66,7 @@ private:
     NoticeBar *const m_cycle = named("Cycle", notice(Notice::Information, {}, [this] { editSettings(); }));
     NoticeBar *const m_outcome = named("Outcome", notice(Notice::Information, {}, [this] { ShowErrors(); })->closable());
     QPushButton *const m_settings = named("btnSettings", button(tr("Correspondence &settings..."), [this] { editSettings(); }));
-    QAction *const m_write = new QAction(tr("&Write letter..."), this);
+    QAction *const m_write = new QAction(tr("Write lette&r..."), this);
     QPushButton *const m_writer = named("btnWrite", button(m_write->text(), [this] { write(); }, "main/mail-to"));
     QTimer m_refresh;
 };

@@ -139,7 +139,7 @@ TSearchTab::TSearchTab()
         return row({label, control});
     };
     QSplitter *lists = split(Qt::Horizontal, {grow(m_list), m_progress});
-    setLayout(column({grow(group({}, {
+    setLayout(column({grow(group(tr("This report shows the sites that may be worth a link"), {
         row({labelled(tr("&Profile:"), m_profiles), labelled(tr("Fil&ter:"), m_filters), stretch, m_views}), grow(lists),
         row({named("btnAddSite", button(tr("&Add site..."), [this] { addSite(); }, "main/add")), stretch, m_list->Buttons()})}))}));
     lists->setSizes({1000, 380});

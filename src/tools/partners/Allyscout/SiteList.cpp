@@ -47,7 +47,7 @@ private:
 } // namespace
 
 TSiteList::TSiteList(TPartnerTab &tab, TSiteOf siteOf)
-    : m_tab(tab), m_siteOf(std::move(siteOf)), m_menu(new QMenu(this)), m_moves(new QMenu(tr("&Move to"), this))
+    : m_tab(tab), m_siteOf(std::move(siteOf)), m_menu(new QMenu(this)), m_moves(new QMenu(tr("M&ove to"), this))
 {
     setSelectionMode(ExtendedSelection);
     const auto command = [this](QMenu *menu, const QString &name, const QString &text, const QKeySequence &key, Action action) {

@@ -42,7 +42,7 @@ public:
             {tr("Violations"), fProblems}, {tr("Gross violations"), fGross}}));
         QPushButton *manager = named("btnAgreements", button(tr("&Agreements..."), [this] { manage(); }, "main/colored-buttons/configure"));
         QWidget *list = group(tr("This report shows whether your partners keep the links that you have agreed on"),
-            {row({form({{tr("S&how:"), filter}}), m_grouping, stretch, manager}), m_idle, grow(m_list), row({m_reviewSelected, stretch, m_list->Buttons()})});
+            {row({form({{tr("&Show:"), filter}}), m_grouping, stretch, manager}), m_idle, grow(m_list), row({m_reviewSelected, stretch, m_list->Buttons()})});
         QSplitter *lower = split(Qt::Horizontal, {m_details, m_chart});
         lower->setSizes({2000, 1000});
         m_splitter = split(Qt::Vertical, {list, lower});
