@@ -3,6 +3,8 @@
 #include "core/Coreinst.h"
 #include "platform/objects/Text.h"
 #include "zqStSkins/Pictures.h"
+#include <QAbstractButton>
+#include <QShortcut>
 
 namespace clients {
 
@@ -29,6 +31,15 @@ std::vector<TColumn> ServiceColumns(const TColumn &first, bool sortable, const s
         columns.push_back({.caption = Clientcore::ServiceCaption(service), .width = 76, .fill = fill, .id = service, .sortable = sortable});
     }
     return columns;
+}
+
+void OpenRowsBy(TTree &tree, QAbstractButton &button)
+{
+    const auto press = [&button] { QTimer::singleShot(0, &button, &QAbstractButton::click); }; // its rows may go meanwhile
+    QObject::connect(&tree, &TTree::OnNodeDblClick, &button, press);
+    for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Enter})
+        new QShortcut(key, &tree, &button, press, Qt::WidgetShortcut);
+    tree.setExpandsOnDoubleClick(false);
 }
 
 QHash<int, TCell> SiteCells()

@@ -121,7 +121,7 @@ TServicesPage::TServicesPage(TClientViewer &client, std::function<void()> change
         grow(group(tr("Access to services"), {grow(m_views), row({stretch, m_open})})),
     }));
     connect(m_tree, &TTree::OnNodeFocus, this, [this](const TNode *row) { m_open->setEnabled(row); });
-    connect(m_tree, &TTree::OnNodeDblClick, this, [this] { QTimer::singleShot(0, this, &TServicesPage::OpenPermissions); });
+    OpenRowsBy(*m_tree, *m_open);
 }
 
 void TServicesPage::BuildGrid()

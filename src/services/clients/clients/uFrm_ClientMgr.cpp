@@ -68,9 +68,8 @@ TFrmClientMgr::TFrmClientMgr()
     }
     setContent(column({m_failure, grow(group(tr("Clients setup"), {grow(m_views), row({m_add, m_edit, m_delete, stretch, m_state})}))}),
                {named("lnkTamblen", link(tr("Download Docviewer"), [] { OpenServicePage("tamblen"); }, "client-manager/dnld2"))});
-    m_tree->setExpandsOnDoubleClick(false);
+    OpenRowsBy(*m_tree, *m_edit);
     connect(m_tree, &TTree::OnNodeFocus, this, &TFrmClientMgr::updateButtons);
-    connect(m_tree, &TTree::OnNodeDblClick, this, [this] { QTimer::singleShot(0, m_edit, &QPushButton::click); });
     connect(this, &QDialog::finished, this, [this] { m_stop.request_stop(); });
     showPage("CMInit.htm");
     setMinimumSize(680, 440);

@@ -272,6 +272,21 @@ TEST_F(ClientWindow, ClosesTheEditorOfAClientThatIsGone)
     EXPECT_TRUE(shownPage().contains("no client accounts"));
 }
 
+TEST_F(ClientWindow, OpensAClientWithEnter)
+{
+    openWithAnn();
+    window->activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(window));
+    QString edited;
+    inDialog(Wizard, [&](QDialog &editor) {
+        edited = control<QLineEdit>(editor, "NameEdit").text();
+        editor.close();
+    });
+    QTest::keyClick(&list(), Qt::Key_Return);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return edited == "Ann"; }, 20000));
+    EXPECT_TRUE(window->isVisible());
+}
+
 TEST_F(ClientWindow, TriesAgainWithF5)
 {
     service.next("viewer", {.http = 503});
@@ -327,4 +342,14 @@ TEST_F(ClientWindow, SetsPermissionsToReports)
         {"Pomvia", {Active, "{V1},{V2}"}}, {"Monitoring", {Active, "{mdown}"}}, {"Radovoz", {Active, "offline"}}}));
     EXPECT_TRUE(dialog.Site().Access("Monitoring").allReports);
     EXPECT_FALSE(dialog.Site().Access("Pomvia").allReports);
+}
+
+TEST(ViewerMenu, ComesFromTheCatalogue)
+{
+    QStringList ids;
+    for (const TMenuGroup &group : LoadViewerMenu().value("Monitoring")) {
+        for (const TMenuReport &report : group.reports)
+            ids += report.id;
+    }
+    EXPECT_EQ(ids.join(u' '), "mstat1 mstat2 mstat3 mstat4 mstat5 mwarn mdown mlast malert mup");
 }

@@ -39,7 +39,11 @@ public:
             if (const auto held = alive.lock(); held && tell)
                 tell(answer);
         };
-        sendInBackground(std::make_shared<Queued>(RequestFor(project, request), project.GetSite()->GetId(), request.stop, done));
+        const auto queued = std::make_shared<Queued>(RequestFor(project, request), project.GetSite()->GetId(), request.stop, done);
+        queued->onStop.emplace(request.stop, [manager = held(), stopped = std::weak_ptr(queued)] {
+            platform::postMain([=] { manager->withdraw(stopped.lock()); });
+        });
+        sendInBackground(queued);
     }
 
     void CheckAnswer(const QStringList &lines) override
@@ -73,6 +77,7 @@ private:
         const int project;
         const std::stop_token stop;
         const Done done;
+        std::optional<std::stop_callback<std::function<void()>>> onStop;
         bool succeeded = false;
         platform::Event ended{platform::Event::Manual};
     };
@@ -91,6 +96,16 @@ private:
     {
         push(queued);
         core::runJob(core::JobGroup(this), [manager = held()](zqBase::TBaseThread &) { manager->sendAll(); });
+    }
+
+    // One that is stopped before its turn doesn't wait for it.
+    void withdraw(const std::shared_ptr<Queued> &queued)
+    {
+        std::unique_lock lock(m_mutex);
+        const bool waited = std::erase(m_queue, queued);
+        lock.unlock();
+        if (waited)
+            finish(*queued, {});
     }
 
     // Whoever comes first sends all that is there, and all that comes meanwhile.

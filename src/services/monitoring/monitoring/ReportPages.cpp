@@ -164,7 +164,7 @@ TReportsPage::TReportsPage(const Ref<Watchmgr::ImonProject> &project)
     m_refresh = named("acRefreshReport", mainButton(tr("&Refresh"), [this] { Refresh(); }, "main/reload"));
     m_cancel = named("acCancelRequest", stopButton(tr("&Stop"), [this] { cancel(); }, "main/stop3"));
     QGroupBox *menu = group(tr("Reports"), {grow(m_tree), column({m_calendar, m_refresh, m_cancel})});
-    menu->setFixedWidth(270);
+    menu->setFixedWidth(320);
     m_sheet = named("gbReports", group(tr("Report"), grow(m_frame->GetControl())));
     setLayout(row({menu, grow(m_sheet)}));
     layout()->setContentsMargins({});

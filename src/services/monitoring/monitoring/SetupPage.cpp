@@ -27,7 +27,7 @@ TSetupPage::TSetupPage(const Ref<Watchmgr::ImonProject> &project) : m_project(pr
     setProperty("helpContext", 9001);
     m_applying = named("lbServiceInfo", notice(Notice::Information, tr("Your changes are being applied at the moment.\r\nThis process can take several minutes.\r\n"
                                                                        "To fetch the updated information, please click \"Refresh\" or F5 shortly.").replace("\r\n", " ")));
-    m_unsent = named("lbUnsent", notice(Notice::Warning, tr("The Datacenter has not taken your changes. Click \"Apply\" to send them again, or \"Cancel\" to drop them.")));
+    m_unsent = named("lbUnsent", notice(Notice::Warning, tr("The Datacenter has not confirmed your changes. Click \"Apply\" to send them again, or \"Cancel\" to drop them.")));
     m_servicesSheet = servicesSheet();
     m_contactsSheet = contactsSheet();
     QLayout *sheets = column({m_servicesSheet, grow(m_contactsSheet)});

@@ -190,9 +190,11 @@ void TfmMonitoring::showSpeedTestOnly()
     addPage(m_speed = new TSpeedPage(GetSiteGeneric(), {}), tr("Speed Test"), "tab4-speed-test");
     constexpr int WM_SERVICEACTION = 3055, SetUpMonitoring = 1002;
     const auto activate = [project = GetSiteGeneric()->GetId()] { platform::postMessage(zqVaxoUtils::MainFormHandle(), WM_SERVICEACTION, SetUpMonitoring, project); };
-    NoticeBar *why = zqBase::HasOnlineService()
-        ? notice(Notice::Information, tr("Alerts, status and uptime reports appear here once you <a href='activate'>activate monitoring</a> for this project."), activate)
-        : notice(Notice::Information, tr("Alerts, status and uptime reports need an online service that watches the site, and this edition has none."));
+    const bool isDemo = GetSiteGeneric()->Value("STAT_ACTIVATED").toInt() == 4;
+    NoticeBar *why = notice(Notice::Information,
+        !zqBase::HasOnlineService() ? tr("Alerts, status and uptime reports need an online service that watches the site, and this edition has none.")
+        : isDemo ? tr("There are no alerts, status and uptime reports here, because the demo project isn't monitored.")
+                 : tr("Alerts, status and uptime reports appear here once you <a href='activate'>activate monitoring</a> for this project."), activate);
     static_cast<QBoxLayout *>(m_speed->parentWidget()->layout())->insertWidget(0, named("lbNotMonitored", why));
     m_stubs->setCurrentWidget(m_tabs);
 }

@@ -1,5 +1,6 @@
 #include "Monitored.h"
 #include "errors.h"
+#include <QTimer>
 #include <future>
 
 using namespace Watchmgr;
@@ -139,6 +140,20 @@ TEST_F(MonitoringManager, QueuesWhatComesDuringASynchronisation)
     for (const OnlineElement &block : lastRequest().children)
         asked += block.name + block["id_site"];
     EXPECT_EQ(asked.join(u' '), "CRC cntService12 cntService13 cntLabel12");
+}
+
+TEST_F(MonitoringManager, StopsRequestsThatRunOrWait)
+{
+    service.next("mntControl", {.delay = 600s});
+    std::stop_source running, waiting;
+    manager->SendRequest(*project, {.mnFill = true, .stop = running.get_token()});
+    ASSERT_TRUE(soon([&] { return service.commands() == "mntControl"; }));
+    QTimer::singleShot(0, [&] { waiting.request_stop(); });
+    EXPECT_FALSE(send({.mnAlert = "5", .stop = waiting.get_token()}).Succeeded);
+    running.request_stop();
+    EXPECT_TRUE(soon([&] { return !manager->IsSyncActive(); }));
+    EXPECT_TRUE(monitoring->alerted.isEmpty());
+    EXPECT_EQ(logged(), "");
 }
 
 TEST_F(MonitoringManager, KeepsItsDataWhenAnExchangeFails)

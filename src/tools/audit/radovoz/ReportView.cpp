@@ -280,6 +280,12 @@ void TReportView::showRendered(const QString &page)
     m_viewers->setCurrentWidget(m_browser);
 }
 
+bool TReportView::IsShownPublishable() const
+{
+    const TReportEntry *entry = m_shown.isEmpty() ? nullptr : chosenEntry();
+    return entry && entry->ID != ScanConfigurationReport;
+}
+
 void TReportView::setShown(const QString &fileName)
 {
     if (std::exchange(m_shown, fileName) != fileName)

@@ -38,6 +38,7 @@ public:
     void ShowHistory();
     bool HasHistory() const { return !m_history.isEmpty(); }
     const QString &ShownReport() const { return m_shown; } // the file of its data; empty: none
+    bool IsShownPublishable() const;
 
 Q_SIGNALS:
     void ShownReportChanged();

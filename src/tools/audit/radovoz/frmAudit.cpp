@@ -9,6 +9,7 @@
 #include "radovoz/StatusBar.h"
 #include "radovoz/uInspectcfgFrm.h"
 #include "zqDialogUtils/uFileDialogs.h"
+#include "zqBase/OnlineService.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqVaxoCtrls/uJXReportMgr.h"
@@ -358,6 +359,7 @@ void TAuditForm::updateReportCommands()
     const bool hasReport = isIdle() && m_tabs->currentIndex() != Check && !m_reports->ShownReport().isEmpty();
     for (const ReportAction action : {ReportAction::Print, ReportAction::Preview, ReportAction::Export, ReportAction::Mail})
         m_reportCommands->SetEnabled(action, hasReport);
+    m_reportCommands->SetEnabled(ReportAction::Publish, hasReport && zqBase::HasOnlineService() && m_reports->IsShownPublishable());
 }
 
 void TAuditForm::ApplyLayout(const Ref<core::InamedValues> &values)

@@ -13,8 +13,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr int TaskInformation = 4;          // the scheduler's kind of message
-constexpr int ScanConfigurationReport = 40; // it tells of the user's own computer, and is never mailed
+constexpr int TaskInformation = 4; // the scheduler's kind of message
 
 struct TRadovozSchedCfg
 {

@@ -2,9 +2,12 @@
 #include "Audit.h"
 #include "AuditWindow.h"
 #include "SampleSite.h"
+#include "framework/contracts/HostMessages.h"
 #include "jxFactory/Data.h"
 #include "modal.h"
+#include "online/Edition.h"
 #include "platform/system/Files.h"
+#include "platform/threads/Messages.h"
 #include "zqie/Browser.h"
 #include <QCheckBox>
 #include <QClipboard>
@@ -306,6 +309,16 @@ TEST_F(Window, BuildsReportsAndKeepsThemInTheHistory)
     while (LoadReportCatalogue()[reports.GetNodeFocused()->data].ID != 95)
         QTest::keyClick(&reports, Qt::Key_Down);
     waitFor([&] { return !shownTitle("WBReport").isEmpty() && shownTitle("WBReport") != first && QFile::exists(file); });
+
+    for (const auto &[id, publishable] : {std::pair(40, false), std::pair(35, true)}) {
+        const Edition online("[Service]\nAddress=http://127.0.0.1:9/\n");
+        const QString before = shownTitle("WBReport");
+        while (LoadReportCatalogue()[reports.GetNodeFocused()->data].ID != id)
+            QTest::keyClick(&reports, Qt::Key_Up);
+        waitFor([&] { return !shownTitle("WBReport").isEmpty() && shownTitle("WBReport") != before; });
+        const qintptr offered = platform::sendMessage(platform::handleOf(&*m_audit.window), zqVaxoKrnl::WM_QUERYREPORTACTIONS);
+        EXPECT_EQ(bool(offered & 1 << 4), publishable) << id;
+    }
 
     EXPECT_FALSE(tabs().isTabVisible(2));
     click("btnSaveToHistory");

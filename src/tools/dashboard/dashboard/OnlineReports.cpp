@@ -46,7 +46,8 @@ QComboBox *optionBox(const char *control, const Ref<InamedValues> &values, const
     auto box = named(control, new QComboBox);
     for (const auto &[caption, value] : options) {
         box->addItem(caption, value);
-        if (!value.toString().compare(values->GetValue(name).toString(), Qt::CaseInsensitive))
+        const QString stored = values->GetValue(name).toString();
+        if (!value.toString().compare(stored.isEmpty() ? "0" : stored, Qt::CaseInsensitive)) // as the report takes a missing number
             box->setCurrentIndex(box->count() - 1);
     }
     QObject::connect(box, &QComboBox::currentIndexChanged, box, [=] { values->SetValue(name, box->currentData()); });
