@@ -14,12 +14,12 @@ using zqxml::TXmlDocument, zqxml::TXmlNode;
 namespace jxReport {
 namespace {
 
-QStringList clientNames(const std::function<bool(const clients::IClientViewer &)> &wanted)
+QStringList permittedClients(int project, const QString &plugin)
 {
     QStringList names;
     const auto manager = core::manager<clients::IClientManager>("clients");
     for (int i = 0; manager && i < manager->GetClientCount(); ++i) {
-        if (const auto client = manager->GetClient(i); client && wanted(*client))
+        if (const auto client = manager->GetClient(i); client && client->HasPermission(project, plugin))
             names += client->GetName();
     }
     return names;
@@ -29,8 +29,14 @@ QStringList clientNames(const std::function<bool(const clients::IClientViewer &)
 QString receivers(const QStringList &ids)
 {
     try {
-        if (core::manager<clients::IClientManager>("clients"))
-            return clientNames([&](const auto &client) { return ids.contains(client.GetServerId()); }).join(", ");
+        if (const auto manager = core::manager<clients::IClientManager>("clients")) {
+            QStringList names;
+            for (const QString &id : ids) {
+                if (const auto client = manager->FindClient(id))
+                    names += client->GetName();
+            }
+            return names.join(", ");
+        }
     } catch (const Exception &) {
     }
     return ids.join(u';');
@@ -46,7 +52,7 @@ bool confirmed(const core::InamedValues &params, int project, const QString &plu
     };
     const auto tool = core::PluginManager() ? core::PluginManager()->ByName(plugin) : nullptr;
     const QString title = (tool ? tool->Info().shortCaption : plugin) + " \\ " + params.GetValue("report::fullname").toString();
-    const QStringList names = clientNames([&](const auto &client) { return client.HasPermission(project, plugin); });
+    const QStringList names = permittedClients(project, plugin);
     const QString whom = !names.isEmpty()
         ? tr("Publish to client(s): ") + names.join(", ")
         : tr("No clients have access to this report. Please go to \"Client Manager - Client Account Management Wizard - Set access to "
