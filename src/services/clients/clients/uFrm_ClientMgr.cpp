@@ -73,7 +73,7 @@ TFrmClientMgr::TFrmClientMgr()
     connect(this, &QDialog::finished, this, [this] { m_stop.request_stop(); });
     showPage("CMInit.htm");
     setMinimumSize(680, 440);
-    resize(860, 560);
+    resize(1000, 560);
     zqUtils::storePlacement(this, "Clients\\UI\\TFrmClientMgr");
 }
 
