@@ -6,6 +6,8 @@
 #include "platform/objects/Text.h"
 #include "sendmgr2/SendManager2.h"
 #include "zqBase/OnlineService.h"
+#include "zqDialogUtils/uSplashFactory.h"
+#include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/Dialogs.h"
 
 using namespace zqStSkinCtrls;
@@ -116,7 +118,10 @@ QString PublishData(const Ref<jxFactory::IjxData> &data, bool ask)
         throw internalError(101);
     if (ask && !confirmed(*params, project, plugin))
         return {};
-    const auto splash = ask ? core::manager<jxFactory::IjxSplashFactory>("jxFactory")->NewSplash(tr("Publishing report... Please wait.")) : nullptr;
+    const std::stop_source stop;
+    std::optional<zqDialogUtils::Splash> splash;
+    if (ask)
+        splash.emplace(tr("Publishing report... Please wait."), tr("Cancel"), [stop] { stop.request_stop(); });
     const auto site = core::SiteManager()->ById(project);
     if (!site)
         throw internalError(105);
@@ -125,15 +130,21 @@ QString PublishData(const Ref<jxFactory::IjxData> &data, bool ask)
     if (!sender)
         throw Exception(tr("Cannot create manager [%1]").arg("sendmgr2"));
     try {
-        const sendmgr2::TPublished published = sender->PublishReport(plugin, request, !ask);
+        const sendmgr2::TPublished published = sender->PublishReport(plugin, request, {.stop = stop.get_token(), .unattended = !ask});
         if (const TXmlNode fault = Sessionxml::PackageFault(published.Answer)) {
             const QString message = fault.GetAttrValue("message");
             throw Exception(tr("Wrong answer from server (%1)").arg(message.isEmpty() ? QString::fromUtf8(published.Answer.SaveToDoc()) : message));
         }
-        return receivers(published.ClientIds);
+        const QString names = receivers(published.ClientIds);
+        if (ask) {
+            const QString told = names.isEmpty() ? tr("The report has been sent, but no client has access to it.") : tr("The report has been published to: %1").arg(names);
+            zqVaxoUtils::MessageToMeX(plugin, project, told.toHtmlEscaped(), core::LogInformation | core::HidesByItself);
+        }
+        return names;
     } catch (const Exception &error) {
-        if (const auto session = dynamic_cast<const zqVaxoCtrls::ESessionError *>(&error); ask && session && session->number() == zqVaxoCtrls::ssAborted)
-            return {}; // the user didn't log on
+        const auto session = dynamic_cast<const zqVaxoCtrls::ESessionError *>(&error);
+        if (stop.stop_requested() || (ask && session && session->number() == zqVaxoCtrls::ssAborted))
+            return {}; // the user has cancelled, or didn't log on
         throw Exception(tr("Could not send the report: %1").arg(error.text()));
     }
 }
