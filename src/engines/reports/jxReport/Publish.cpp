@@ -120,8 +120,10 @@ QString PublishData(const Ref<jxFactory::IjxData> &data, bool ask)
         return {};
     const std::stop_source stop;
     std::optional<zqDialogUtils::Splash> splash;
-    if (ask)
-        splash.emplace(tr("Publishing report... Please wait."), tr("Cancel"), [stop] { stop.request_stop(); });
+    if (ask) {
+        splash.emplace(tr("Publishing report... Please wait."), tr("Cancel"), [stop] { stop.request_stop(); },
+                       qobject_cast<QWidget *>(platform::objectOf(zqVaxoUtils::MainFormHandle())));
+    }
     const auto site = core::SiteManager()->ById(project);
     if (!site)
         throw internalError(105);
