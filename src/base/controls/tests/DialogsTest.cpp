@@ -282,19 +282,4 @@ TEST(Balloons, StayWhenTheirOwnerRefuses)
     EXPECT_FALSE(balloon.IsShowing());
 }
 
-TEST(Balloons, CanBeClosedAboveAModalDialog)
-{
-    QDialog dialog;
-    dialog.setModal(true);
-    dialog.show();
-    THintNotifyDialog balloon;
-    balloon.Show();
-    ASSERT_TRUE(QTest::qWaitForWindowExposed(&balloon));
-    for (const QToolButton *button : balloon.findChildren<QToolButton *>()) {
-        if (button->toolTip() == "Close")
-            QTest::mouseClick(balloon.windowHandle(), Qt::LeftButton, {}, button->geometry().center());
-    }
-    EXPECT_FALSE(balloon.IsShowing());
-}
-
 } // namespace

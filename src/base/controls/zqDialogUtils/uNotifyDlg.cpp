@@ -7,7 +7,6 @@
 #include <QCloseEvent>
 #include <QMenu>
 #include <QScreen>
-#include <QWindow>
 
 using namespace zqStSkinCtrls;
 
@@ -20,24 +19,13 @@ template <class... Arguments> static void notify(const std::function<void(Argume
         event(arguments...);
 }
 
-// It stays on top of a modal dialog too, perhaps on its buttons: as that dialog's own it can still be closed.
-static void joinModalDialog(QWidget &balloon)
-{
-    const QWidget *dialog = QApplication::activeModalWidget();
-    if (balloon.isVisible())
-        balloon.windowHandle()->setTransientParent(dialog ? dialog->windowHandle() : nullptr);
-}
-
 THintNotifyDialog::THintNotifyDialog()
     : QWidget(nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint | Qt::WindowDoesNotAcceptFocus),
       m_mark(new QLabel), m_caption(styled("bold", new QLabel)), m_counter(styled("gray_text", new QLabel)),
       m_previous(toolButton("main/navigate/previos", tr("Previous message"), [this] { notify(OnNavigate, -1); })),
       m_next(toolButton("main/navigate/next", tr("Next message"), [this] { notify(OnNavigate, 1); })),
       m_menu(toolButton({}, tr("Menu"))),
-      m_text(new zqHtmlPreview::HtmlView([this](const QString &address) {
-          if (!QApplication::activeModalWidget()) // links open windows
-              OnUrlClick ? OnUrlClick(address) : zqHtmlPreview::OpenLink(address);
-      })),
+      m_text(new zqHtmlPreview::HtmlView([this](const QString &address) { OnUrlClick ? OnUrlClick(address) : zqHtmlPreview::OpenLink(address); })),
       m_fade(this, "windowOpacity")
 {
     setAttribute(Qt::WA_ShowWithoutActivating);
@@ -59,7 +47,6 @@ THintNotifyDialog::THintNotifyDialog()
     setMessages(0, 0);
     connect(&m_timer, &QTimer::timeout, this, [this] { notify(OnTimer); });
     connect(&m_fade, &QPropertyAnimation::finished, this, [this] { Hide(); });
-    connect(qApp, &QGuiApplication::focusWindowChanged, this, [this] { joinModalDialog(*this); });
 }
 
 void THintNotifyDialog::setCaption(const QString &caption)
@@ -105,7 +92,6 @@ void THintNotifyDialog::Show()
     setWindowOpacity(1);
     show();
     raise();
-    joinModalDialog(*this);
 }
 
 void THintNotifyDialog::Hide()
