@@ -60,5 +60,6 @@ TEST(ReportTree, TakesATreeAsItIsSeenAndShowsItAgain)
 
     TTree copy;
     query<IrenderedReportTree>(report->Renderer<IreportRendererTree>()->Render())->ShowIn(copy);
-    EXPECT_EQ(shown(copy, *copy.Root()), "[it's|||[a|7.5|second|2026-12-05][b -> http://b.test|4321 (▲3)||]]");
+    const std::string day = QLocale().toString(QDate(2026, 12, 5), QLocale::ShortFormat).toStdString();
+    EXPECT_EQ(shown(copy, *copy.Root()), "[it's|||[a|7.5|second|" + day + "][b -> http://b.test|4321 (▲3)||]]");
 }

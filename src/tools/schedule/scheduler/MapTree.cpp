@@ -126,7 +126,7 @@ void MapTree::makeColumns()
     std::vector<zqStSkinTree::TColumn> columns{{.caption = tr("Project"), .width = 225, .fill = filler(0), .id = "Project"}};
     for (const auto &tool : m_map.tools()) {
         const core::IPluginInfo &info = tool->Info();
-        columns.push_back({.caption = info.shortCaption, .width = 200, .toolTip = info.longCaption, .fill = filler(int(columns.size())),
+        columns.push_back({.caption = info.shortCaption, .width = 160, .toolTip = info.longCaption, .fill = filler(int(columns.size())),
                            .id = info.name, .sortable = false, .fillHeader = [slices = headerOf(info)](TCell &cell) { cell.slices = slices; }});
     }
     setColumns(std::move(columns));
