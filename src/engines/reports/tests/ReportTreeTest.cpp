@@ -60,6 +60,6 @@ TEST(ReportTree, TakesATreeAsItIsSeenAndShowsItAgain)
 
     TTree copy;
     query<IrenderedReportTree>(report->Renderer<IreportRendererTree>()->Render())->ShowIn(copy);
-    const std::string day = QLocale().toString(QDate(2026, 12, 5), QLocale::ShortFormat).toStdString();
+    const QString day = QLocale().toString(QDate(2026, 12, 5), QLocale::ShortFormat);
     EXPECT_EQ(shown(copy, *copy.Root()), "[it's|||[a|7.5|second|" + day + "][b -> http://b.test|4321 (▲3)||]]");
 }

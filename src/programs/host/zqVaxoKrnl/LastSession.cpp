@@ -89,6 +89,7 @@ public:
         m_tools->setObjectName("clBox");
         for (const Tool &tool : tools)
             (new QListWidgetItem(tool.plugin->Info().Image("default"), tool.caption(), m_tools))->setCheckState(Qt::Checked);
+        m_tools->setMinimumHeight(m_tools->sizeHintForRow(0) * std::min(m_tools->count(), 10) + 2 * m_tools->frameWidth());
         m_always->setObjectName("cbAuto");
 
         auto *yes = button("btYes", tr("Yes"), Accepted);

@@ -91,7 +91,7 @@ THostForm::THostForm() : m_area(new QMdiArea)
     s_form = this;
     zqVaxoUtils::MainFormHandle() = platform::handleOf(this);
     setWindowTitle("Sorvane");
-    setWindowIcon(zqStSkins::icon("main/program"));
+    QApplication::setWindowIcon(zqStSkins::icon("main/program")); // also for dialogs without an owner
     setMinimumSize(250, 150);
     resize(800, 600);
     setCentralWidget(m_area);
