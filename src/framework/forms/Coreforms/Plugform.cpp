@@ -148,12 +148,16 @@ void WindowArea::remove(TPluginForm *window)
 
 void WindowArea::discard(TPluginForm *window)
 {
-    const bool maximized = window->parentWidget()->isMaximized();
-    delete window->parentWidget();
-    const auto others = m_area->subWindowList(QMdiArea::ActivationHistoryOrder);
-    const auto last = std::find_if(others.rbegin(), others.rend(), [](const auto *other) { return !other->isHidden(); });
-    if (maximized && last != others.rend())
-        (*last)->showMaximized();
+    const QWidget *place = window->parentWidget();
+    const bool maximized = place->isMaximized();
+    auto others = m_area->subWindowList(QMdiArea::ActivationHistoryOrder);
+    others.removeIf([place](const QWidget *other) { return other == place || other->isHidden(); });
+    delete place;
+    if (others.isEmpty())
+        return;
+    m_area->setActiveSubWindow(others.last());
+    if (maximized)
+        others.last()->showMaximized();
 }
 
 bool WindowArea::eventFilter(QObject *object, QEvent *event)

@@ -36,6 +36,7 @@
 #include "zqVaxoKrnl/ToolWindows.h"
 #include "zqVaxoKrnl/Updates.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include <QGuiApplication>
 #include <QChildEvent>
 #include <QDockWidget>
 #include <QHBoxLayout>
@@ -91,7 +92,7 @@ THostForm::THostForm() : m_area(new QMdiArea)
     s_form = this;
     zqVaxoUtils::MainFormHandle() = platform::handleOf(this);
     setWindowTitle("Sorvane");
-    QApplication::setWindowIcon(zqStSkins::icon("main/program")); // also for dialogs without an owner
+    QGuiApplication::setWindowIcon(zqStSkins::icon("main/program")); // also for dialogs without an owner
     setMinimumSize(250, 150);
     resize(800, 600);
     setCentralWidget(m_area);
