@@ -7,6 +7,8 @@
 #include <QCloseEvent>
 #include <QMenu>
 #include <QScreen>
+#include <QSizeGrip>
+#include <QWindow>
 
 using namespace zqStSkinCtrls;
 
@@ -41,12 +43,44 @@ THintNotifyDialog::THintNotifyDialog()
     all->itemAt(1)->widget()->setFixedHeight(1);
     all->setContentsMargins(1, 1, 1, 1);
     setLayout(all);
+    (new QSizeGrip(this))->setGeometry(0, 0, 12, 12); // it grows away from its corner of the screen
     setMinimumSize(220, 80);
     resize(360, 180);
     setStyle(nsInfo);
     setMessages(0, 0);
     connect(&m_timer, &QTimer::timeout, this, [this] { notify(OnTimer); });
     connect(&m_fade, &QPropertyAnimation::finished, this, [this] { Hide(); });
+    connect(qApp, &QGuiApplication::applicationStateChanged, this, [this](Qt::ApplicationState state) {
+        if (!IsShowing())
+            return;
+        m_steppedBack = state != Qt::ApplicationActive;
+        setVisible(!m_steppedBack);
+    });
+}
+
+// A modal dialog keeps the mouse from all windows but its own.
+void THintNotifyDialog::joinModalDialog()
+{
+    QWindow *const dialog = isVisible() ? QGuiApplication::modalWindow() : nullptr;
+    if (!windowHandle() || windowHandle()->transientParent() == dialog)
+        return;
+    windowHandle()->setTransientParent(dialog);
+    if (dialog) // another one may lie below it
+        connect(dialog, &QWindow::visibleChanged, this, [this] { QTimer::singleShot(0, this, &THintNotifyDialog::joinModalDialog); },
+                Qt::SingleShotConnection);
+}
+
+bool THintNotifyDialog::event(QEvent *event)
+{
+    if (event->type() == QEvent::WindowBlocked || event->type() == QEvent::Show || event->type() == QEvent::Hide)
+        QTimer::singleShot(0, this, &THintNotifyDialog::joinModalDialog);
+    return QWidget::event(event);
+}
+
+void THintNotifyDialog::wheelEvent(QWheelEvent *event)
+{
+    if (const int notches = event->angleDelta().y() / 120; notches && event->position().y() < m_text->y() && m_next->isVisible())
+        (notches < 0 ? m_previous : m_next)->click();
 }
 
 void THintNotifyDialog::setCaption(const QString &caption)
@@ -90,6 +124,7 @@ void THintNotifyDialog::Show()
     move(room.bottomRight() - QPoint(width() + 7, height() + buttonRows));
     m_fade.stop();
     setWindowOpacity(1);
+    m_steppedBack = false;
     show();
     raise();
 }
@@ -107,13 +142,14 @@ void THintNotifyDialog::closeEvent(QCloseEvent *event)
         setWindowOpacity(1);
         return;
     }
+    m_steppedBack = false;
     StopTimer();
     QMetaObject::invokeMethod(this, [this] { notify(OnClose); }, Qt::QueuedConnection); // it may show the next one
 }
 
 void THintNotifyDialog::HideTimed(std::chrono::milliseconds time)
 {
-    if (!isVisible() || underMouse())
+    if (!IsShowing() || underMouse())
         return;
     m_fade.setDuration(int(time.count()));
     m_fade.setStartValue(1.0);

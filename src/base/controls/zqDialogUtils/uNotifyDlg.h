@@ -1,5 +1,6 @@
 #pragma once
 // A message in a corner of the screen that doesn't take the focus: a caption, a page of HTML, and buttons to go through several.
+// It can be used while a dialog is open, and steps back with the program when the user turns to another one.
 //
 //     m_balloon.setCaption("Sorvane");
 //     m_balloon.setText(page, folder);
@@ -39,7 +40,7 @@ public:
 
     void Show(); // also ends a fade
     void Hide(); // asks OnCloseQuery
-    bool IsShowing() const { return isVisible(); }
+    bool IsShowing() const { return isVisible() || m_steppedBack; }
     void HideTimed(std::chrono::milliseconds time); // not while the mouse is in it
     void StartTimer(std::chrono::milliseconds period) { m_timer.start(period); } // OnTimer; until StopTimer() or it is hidden
     void StopTimer();
@@ -50,12 +51,15 @@ public:
     std::function<void()> OnClose, OnTimer, OnStopTimer, OnCancelHide, OnMouseEnter, OnMouseLeave;
 
 protected:
+    bool event(QEvent *event) override;
+    void wheelEvent(QWheelEvent *event) override;
     void enterEvent(QEnterEvent *event) override;
     void leaveEvent(QEvent *event) override;
     void closeEvent(QCloseEvent *event) override;
 
 private:
     void cancelHide();
+    void joinModalDialog();
 
     QLabel *m_mark, *m_caption, *m_counter;
     QToolButton *m_previous, *m_next, *m_menu;
@@ -63,6 +67,7 @@ private:
     QPropertyAnimation m_fade;
     QTimer m_timer;
     TstNotifyAligned m_aligned = naDesktop;
+    bool m_steppedBack = false;
 };
 
 } // namespace zqDialogUtils
