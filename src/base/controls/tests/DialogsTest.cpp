@@ -309,6 +309,18 @@ TEST(Balloons, CanBeClickedWhileDialogsAreOpen)
     EXPECT_TRUE(answers()) << "the one below it";
 }
 
+TEST(Balloons, RollUpWhereTheyStand)
+{
+    THintNotifyDialog balloon;
+    balloon.Show();
+    const QRect whole = balloon.geometry();
+    balloon.RollUp(true);
+    EXPECT_LT(balloon.height(), 50);
+    EXPECT_EQ(balloon.geometry().bottomLeft(), whole.bottomLeft());
+    balloon.RollUp(false);
+    EXPECT_EQ(balloon.geometry(), whole);
+}
+
 TEST(Logo, GoesWithTheFirstWindow)
 {
     const QPointer<QLabel> logo = ShowLogoSplashForm({}, {480, 280});

@@ -14,6 +14,8 @@ using namespace zqStSkinCtrls;
 
 namespace zqDialogUtils {
 
+constexpr int leastHeight = 80;
+
 // The events that nobody handles do nothing.
 template <class... Arguments> static void notify(const std::function<void(Arguments...)> &event, std::type_identity_t<Arguments>... arguments)
 {
@@ -44,7 +46,7 @@ THintNotifyDialog::THintNotifyDialog()
     all->setContentsMargins(1, 1, 1, 1);
     setLayout(all);
     (new QSizeGrip(this))->setGeometry(0, 0, 12, 12); // it grows away from its corner of the screen
-    setMinimumSize(220, 80);
+    setMinimumSize(220, leastHeight);
     resize(360, 180);
     setStyle(nsInfo);
     setMessages(0, 0);
@@ -121,7 +123,9 @@ void THintNotifyDialog::Show()
     const QWidget *over = m_aligned == naMainForm ? main : m_aligned == naActiveForm ? QApplication::activeWindow() : nullptr;
     const QRect room = over ? over->frameGeometry() : QApplication::primaryScreen()->availableGeometry();
     constexpr int buttonRows = 120; // the host's task bar, and above it the row in which tools have Save and the like
-    move(room.bottomRight() - QPoint(width() + 7, height() + buttonRows));
+    const bool left = m_corner == Qt::TopLeftCorner || m_corner == Qt::BottomLeftCorner;
+    const bool top = m_corner == Qt::TopLeftCorner || m_corner == Qt::TopRightCorner;
+    move(left ? room.left() + 8 : room.right() - width() - 7, top ? room.top() + 8 : room.bottom() - height() - buttonRows);
     m_fade.stop();
     setWindowOpacity(1);
     m_steppedBack = false;
@@ -132,6 +136,19 @@ void THintNotifyDialog::Show()
 void THintNotifyDialog::Hide()
 {
     close();
+}
+
+void THintNotifyDialog::RollUp(bool rolled)
+{
+    if (rolled == m_text->isHidden())
+        return;
+    QRect place = geometry();
+    if (rolled)
+        m_unrolledHeight = height();
+    m_text->setVisible(!rolled);
+    setMinimumHeight(rolled ? 1 : leastHeight);
+    place.setTop(place.bottom() + 1 - (rolled ? layout()->minimumSize().height() : m_unrolledHeight));
+    setGeometry(place);
 }
 
 void THintNotifyDialog::closeEvent(QCloseEvent *event)

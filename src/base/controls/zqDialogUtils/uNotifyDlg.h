@@ -24,7 +24,7 @@ class HtmlView;
 namespace zqDialogUtils {
 
 enum TstNotifyStyle { nsError, nsWarning, nsInfo };
-enum TstNotifyAligned { naDesktop, naMainForm, naActiveForm }; // whose right bottom corner
+enum TstNotifyAligned { naDesktop, naMainForm, naActiveForm }; // in whose corner
 
 class THintNotifyDialog : public QWidget
 {
@@ -34,12 +34,13 @@ public:
     void setCaption(const QString &caption);
     void setText(const QString &html, const QString &folder = {});
     void setStyle(TstNotifyStyle style);
-    void setAligned(TstNotifyAligned aligned) { m_aligned = aligned; }
+    void setAligned(TstNotifyAligned aligned, Qt::Corner corner = Qt::BottomRightCorner) { m_aligned = aligned, m_corner = corner; }
     void setPopup(QMenu *menu); // of the header's menu button; it stays the caller's
     void setMessages(int index, int count); // from 0; the arrows are there from two messages on
 
     void Show(); // also ends a fade
     void Hide(); // asks OnCloseQuery
+    void RollUp(bool rolled); // leaves the header, where its bottom was
     bool IsShowing() const { return isVisible() || m_steppedBack; }
     void HideTimed(std::chrono::milliseconds time); // not while the mouse is in it
     void StartTimer(std::chrono::milliseconds period) { m_timer.start(period); } // OnTimer; until StopTimer() or it is hidden
@@ -67,6 +68,8 @@ private:
     QPropertyAnimation m_fade;
     QTimer m_timer;
     TstNotifyAligned m_aligned = naDesktop;
+    Qt::Corner m_corner = Qt::BottomRightCorner;
+    int m_unrolledHeight = 0;
     bool m_steppedBack = false;
 };
 
