@@ -22,6 +22,7 @@
 #include <QStandardItemModel>
 #include <QTest>
 #include <QTimer>
+#include <QWindow>
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -307,6 +308,14 @@ TEST(Balloons, CanBeClickedWhileDialogsAreOpen)
     EXPECT_TRUE(answers()) << "one that comes";
     second.hide();
     EXPECT_TRUE(answers()) << "the one below it";
+
+    QDialog own(&balloon);
+    own.setModal(true);
+    own.show();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return balloon.windowHandle()->transientParent() != first.windowHandle(); }));
+    EXPECT_EQ(balloon.windowHandle()->transientParent(), nullptr) << "it can't belong to its own dialog";
+    own.hide();
+    EXPECT_TRUE(answers());
 }
 
 TEST(Balloons, RollUpWhereTheyStand)

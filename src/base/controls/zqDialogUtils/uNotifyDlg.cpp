@@ -66,7 +66,9 @@ void THintNotifyDialog::joinModalDialog()
     QWindow *const dialog = isVisible() ? QGuiApplication::modalWindow() : nullptr;
     if (!windowHandle() || windowHandle()->transientParent() == dialog)
         return;
-    windowHandle()->setTransientParent(dialog);
+    // One that was opened over the balloon has it for its owner, and Qt would go round the two for ever.
+    const bool owned = dialog && windowHandle()->isAncestorOf(dialog);
+    windowHandle()->setTransientParent(owned ? nullptr : dialog);
     if (dialog) // another one may lie below it
         connect(dialog, &QWindow::visibleChanged, this, [this] { QTimer::singleShot(0, this, &THintNotifyDialog::joinModalDialog); },
                 Qt::SingleShotConnection);
