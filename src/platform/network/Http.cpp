@@ -1,6 +1,7 @@
 #include "platform/network/Http.h"
 #include "platform/network/HostLookup.h"
 #include "platform/network/HttpClient.h"
+#include "platform/network/HttpEngine.h"
 #include "platform/network/Logins.h"
 #include "platform/network/Proxies.h"
 #include "platform/network/Urls.h"
@@ -61,7 +62,15 @@ QString HttpHead::charset() const
 
 static QString proxyServer(const QByteArray &proxy)
 {
-    return QStringLiteral("http://") + QString::fromUtf8(proxy.sliced(proxy.lastIndexOf('@') + 1));
+    const QByteArray address = proxy.sliced(std::max(proxy.lastIndexOf('@'), proxy.lastIndexOf('/')) + 1);
+    return QStringLiteral("http://") + QString::fromUtf8(address);
+}
+
+static std::atomic<bool> s_online = true;
+
+void SetHTTPEngineOnline(bool online)
+{
+    s_online = online;
 }
 
 // What nobody may read later.
@@ -249,9 +258,9 @@ void Fetch::exchange()
 bool Fetch::mayGoOn()
 {
     const Clock::time_point now = Clock::now();
-    if (!m_outcome && m_request.stopped && now >= m_nextQuestion) {
-        m_nextQuestion = now + milliseconds(100);
-        if (m_request.stopped())
+    if (!m_outcome && now >= m_nextQuestion) {
+        m_nextQuestion = now + milliseconds(m_request.stopped ? 100 : 1000);
+        if (!s_online || (m_request.stopped && m_request.stopped()))
             m_outcome = HttpOutcome::Stopped;
     }
     if (!m_outcome && (now >= m_end || now - m_lastSign >= m_silence))
@@ -261,9 +270,7 @@ bool Fetch::mayGoOn()
 
 milliseconds Fetch::patience() const
 {
-    Clock::time_point next = std::min(m_end, m_lastSign + m_silence);
-    if (m_request.stopped)
-        next = std::min(next, m_nextQuestion);
+    const Clock::time_point next = std::min({m_end, m_lastSign + m_silence, m_nextQuestion});
     return std::max(std::chrono::ceil<milliseconds>(next - Clock::now()), milliseconds(0));
 }
 

@@ -7,6 +7,7 @@
 #include <QCloseEvent>
 #include <QMenu>
 #include <QScreen>
+#include <QSizeGrip>
 
 using namespace zqStSkinCtrls;
 
@@ -41,6 +42,7 @@ THintNotifyDialog::THintNotifyDialog()
     all->itemAt(1)->widget()->setFixedHeight(1);
     all->setContentsMargins(1, 1, 1, 1);
     setLayout(all);
+    (new QSizeGrip(this))->setGeometry(0, 0, 12, 12); // the corner that is free to move
     setMinimumSize(220, 80);
     resize(360, 180);
     setStyle(nsInfo);

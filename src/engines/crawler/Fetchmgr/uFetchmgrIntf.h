@@ -59,6 +59,7 @@ struct TLoadOptions
     bool decode = true;   // compressed answers
     bool askLogin = true;
     bool checkCertificate = false; // pages of a site with a bad one can be read as well
+    QString localAddress{};        // of this computer, from which to connect; empty: any
 
     QString cache{};     // a disk cache: asks the server only whether the page has changed
     bool update = false; // continues what an earlier load left unfinished there
@@ -87,6 +88,7 @@ struct TLoadRequest
     std::vector<Ref<TBaseLoadContextHandler>> handlers{};
     int page = -1;  // of a crawl, for its handlers
     int scheme = 0; // 5: from the local copy, whatever the address says
+    bool onlyHead = false; // makes it a HEAD, past the cache
 };
 
 // The events of loads. One handler may serve many at once, each on its own thread. `soFar` has location and head.

@@ -54,13 +54,15 @@ HttpLoad::HttpLoad(const TLoadRequest &request, const TLoadOptions &options, TLo
               .redirects = options.redirects,
               .decode = options.decode && !(cache && options.update), // else a range is one of the packed answer
               .askLogin = options.askLogin,
-              .checkCertificate = options.checkCertificate};
+              .checkCertificate = options.checkCertificate,
+              .onlyHead = request.onlyHead,
+              .localAddress = options.localAddress};
     if (request.thread)
         m_http.stopped = [thread = request.thread] { return thread->GetStopped(); };
     if (!request.handlers.empty())
         listen();
-    if (!head.value("If-Modified-Since").isNull())
-        m_cache = nullptr; // the caller knows the page already
+    if (request.onlyHead || !head.value("If-Modified-Since").isNull())
+        m_cache = nullptr; // the caller doesn't want the page, or knows it already
     if (m_cache) {
         m_cachedHead = head.lines.join('\n') + '\n' + options.connection.userAgent.toUtf8();
         m_key = TLoaderCache::MakeKey(m_http.url, request.body.value_or(QByteArray()), m_cachedHead);

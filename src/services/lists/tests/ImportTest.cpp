@@ -212,7 +212,12 @@ TEST_F(Imports, LetTheUserChooseSourceAndRows)
             platform::waitFor(go, {});
             return list(u"keywords"_s, {u"slow"_s});
         }},
-        {u"group"_s, {}, {{u"inner"_s, [] { return list(u"keywords"_s, {u"b"_s, u"a10"_s, u"a9"_s}); }}}}});
+        {u"group"_s, {}, {{u"inner"_s, [] {
+            const auto data = list(u"keywords"_s, {u"b"_s, u"a10"_s, u"A9"_s});
+            for (auto row = data->Table(u"data"_s)->FirstRow(); row; row = row->NextRow())
+                row->SetValue(u"visits"_s, u"-"_s);
+            return data;
+        }}}}});
     add(u"Broken"_s, u"keywords"_s, {{u"broken"_s, []() -> Ref<IjxData> { throw Exception(u"no <connection>"_s); }}});
 
     QTimer::singleShot(0, [&] {
@@ -240,6 +245,9 @@ TEST_F(Imports, LetTheUserChooseSourceAndRows)
         go.set();
         QTest::qWait(50);
         ASSERT_EQ(rows->Root()->children().size(), 3u);
+        EXPECT_EQ(rows->model()->columnCount(), 1);
+        rows->Sort(0);
+        EXPECT_EQ(rows->model()->index(0, 0).data(), u"A9"_s);
 
         // The source stays with another project.
         platform::Database projects(core::Storage()->File());
