@@ -274,12 +274,13 @@ void startEngine()
 struct BrowserView::Engine
 {
     explicit Engine(BrowserView *owner) : page(&profile, owner), view(&page) {}
+    QPrinter *printer() { return madePrinter ? &*madePrinter : &madePrinter.emplace(QPrinter::HighResolution); } // which asks the print server
 
     QWebEngineProfile profile; // without a name nothing is kept on disk
     Page page;
     View view;
     QTemporaryDir folder; // of the kept page
-    QPrinter printer{QPrinter::HighResolution};
+    std::optional<QPrinter> madePrinter;
     QAction print{tr("&Print...")}, preview{tr("Preview")};
     QTimer formWatch;
 };
@@ -310,11 +311,11 @@ BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
     connect(&view, &QWebEngineView::loadStarted, &m_engine->print, [this] { m_engine->print.setEnabled(false); });
     connect(&view, &QWebEngineView::loadFinished, &m_engine->print, &QAction::setEnabled);
     connect(&m_engine->print, &QAction::triggered, this, [this] {
-        if (QPrintDialog(&m_engine->printer, this).exec() == QDialog::Accepted)
-            m_engine->view.print(&m_engine->printer);
+        if (QPrintDialog(m_engine->printer(), this).exec() == QDialog::Accepted)
+            m_engine->view.print(m_engine->printer());
     });
     connect(&m_engine->preview, &QAction::triggered, this, [this] {
-        QPrintPreviewDialog dialog(&m_engine->printer, this);
+        QPrintPreviewDialog dialog(m_engine->printer(), this);
         connect(&dialog, &QPrintPreviewDialog::paintRequested, this, [this](QPrinter *printer) {
             QEventLoop printing;
             connect(&m_engine->view, &QWebEngineView::printFinished, &printing, &QEventLoop::quit, Qt::QueuedConnection);

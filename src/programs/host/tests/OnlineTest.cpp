@@ -484,6 +484,7 @@ TEST_F(Online, OffersANewProgramOnceADayUnlessItIsCritical)
     form->RunCommand("acUpdater");
     EXPECT_TRUE(criticalBar.isHidden() && TProgramUpdate::IsPending());
     Patchcommon::SetLoaderMode(Patchcommon::lmNormal);
+    QFile::remove(loader);
 }
 
 TEST_F(Online, OffersANewKnowledgeBaseAndInstallsIt)

@@ -29,6 +29,8 @@ TPreviewPane::TPreviewPane(TSite &site)
     : m_site(site), m_address(named("IEAddress", new QLineEdit(Blank))), m_buttons(named("tbBrowser", emptyPanel(row({})))),
       m_browserPlace(emptyPanel(column({}))), m_formList(named("FormData", new TTree))
 {
+    // Previews and reports will need it. Its start copies the process, and so takes the longer the more pages that holds.
+    BrowserView::whenEngineRuns(this, [] {});
     m_address->setAccessibleName(tr("Address"));
     connect(m_address, &QLineEdit::returnPressed, this, [this] { load(m_address->text()); });
     makeFormList();
