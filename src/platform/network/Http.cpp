@@ -120,7 +120,7 @@ private:
 class Fetch
 {
 public:
-    explicit Fetch(const HttpRequest &request);
+    Fetch(const HttpRequest &request, const HttpAuthorities &trusted);
     HttpAnswer run();
 
 private:
@@ -137,6 +137,7 @@ private:
     HttpAnswer answer();
 
     const HttpRequest &m_request;
+    const HttpAuthorities &m_trusted;
     const milliseconds m_silence;
     Clock::time_point m_end, m_lastSign, m_nextQuestion;
     Client m_client;
@@ -154,8 +155,9 @@ private:
     qsizetype m_delivered = 0;
 };
 
-Fetch::Fetch(const HttpRequest &request)
-    : m_request(request), m_silence(request.connection.timeout.count() > 0 ? request.connection.timeout : Connection().timeout),
+Fetch::Fetch(const HttpRequest &request, const HttpAuthorities &trusted)
+    : m_request(request), m_trusted(trusted),
+      m_silence(request.connection.timeout.count() > 0 ? request.connection.timeout : Connection().timeout),
       m_end(request.total.count() > 0 ? Clock::now() + request.total : Clock::time_point::max()), m_lastSign(Clock::now()),
       m_method(request.body ? "POST" : request.onlyHead ? "HEAD" : "GET"), m_body(request.body ? &*request.body : nullptr), m_lines(request.lines)
 {
@@ -240,7 +242,8 @@ void Fetch::exchange()
     m_client->start({.url = m_wireUrl, .method = m_method, .lines = head.lines.mid(1), .body = m_body, .proxy = m_proxy,
         .login = m_login, .proxyLogin = m_proxyLogin, .checkCertificate = m_request.checkCertificate,
         .decode = m_request.decode && !part, .maxBody = m_request.keepBody ? m_request.maxBody : -1, .timeout = m_silence,
-        .localAddress = m_request.localAddress.toLatin1()});
+        .localAddress = m_request.localAddress.toLatin1(), .trustedFile = QFile::encodeName(m_trusted.file),
+        .trustedFolder = QFile::encodeName(m_trusted.folder)});
     m_lastSign = Clock::now();
     for (;;) {
         if (m_client->headComplete && (m_plan == Undecided || m_plan == LogIn))
@@ -443,7 +446,12 @@ HttpAnswer Fetch::answer()
 
 HttpAnswer fetch(const HttpRequest &request)
 {
-    return Fetch(request).run();
+    return fetch(request, {});
+}
+
+HttpAnswer fetch(const HttpRequest &request, const HttpAuthorities &trusted)
+{
+    return Fetch(request, trusted).run();
 }
 
 void logTraffic(const QString &name, const QByteArray &bytes)

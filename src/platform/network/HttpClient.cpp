@@ -83,7 +83,6 @@ HttpClient::HttpClient()
     curl_easy_setopt(m_easy, CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
     curl_easy_setopt(m_easy, CURLOPT_HTTP09_ALLOWED, 1L);
     curl_easy_setopt(m_easy, CURLOPT_PATH_AS_IS, 1L);
-    trustSystemCertificates(m_easy);
     curl_easy_setopt(m_easy, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     curl_easy_setopt(m_easy, CURLOPT_BUFFERSIZE, 65536L);
 }
@@ -133,6 +132,12 @@ void HttpClient::start(const HttpExchange &exchange)
     curl_easy_setopt(m_easy, CURLOPT_INTERFACE, exchange.localAddress.isEmpty() ? nullptr : QByteArray("host!" + exchange.localAddress).constData());
     setLogin(m_easy, m_exchange.login, CURLOPT_USERNAME, CURLOPT_PASSWORD, CURLOPT_HTTPAUTH);
     setLogin(m_easy, m_exchange.proxyLogin, CURLOPT_PROXYUSERNAME, CURLOPT_PROXYPASSWORD, CURLOPT_PROXYAUTH);
+    trustSystemCertificates(m_easy);
+    if (!exchange.trustedFile.isEmpty() || !exchange.trustedFolder.isEmpty()) {
+        curl_easy_setopt(m_easy, CURLOPT_SSL_CTX_FUNCTION, nullptr);
+        curl_easy_setopt(m_easy, CURLOPT_CAINFO, exchange.trustedFile.isEmpty() ? nullptr : exchange.trustedFile.constData());
+        curl_easy_setopt(m_easy, CURLOPT_CAPATH, exchange.trustedFolder.isEmpty() ? nullptr : exchange.trustedFolder.constData());
+    }
     curl_easy_setopt(m_easy, CURLOPT_SSL_VERIFYPEER, m_exchange.checkCertificate ? 1L : 0L);
     curl_easy_setopt(m_easy, CURLOPT_SSL_VERIFYHOST, m_exchange.checkCertificate ? 2L : 0L);
     curl_easy_setopt(m_easy, CURLOPT_CONNECTTIMEOUT_MS, long(m_exchange.timeout.count()));

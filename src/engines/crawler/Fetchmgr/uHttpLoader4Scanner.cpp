@@ -1,6 +1,7 @@
 #include "Crawlcommon/ScannerConsts.h"
 #include "Fetchmgr/Loaders.h"
 #include "Fetchmgr/uLoaderCache.h"
+#include "platform/network/HttpEngine.h"
 #include "zqBase/BaseThread.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QStringBuilder>
@@ -95,8 +96,9 @@ void HttpLoad::listen()
 HttpAnswer HttpLoad::answer(const std::optional<TCacheItem> &stored)
 {
     m_soFar = {.location = m_http.url};
+    const platform::HttpAuthorities trusted{m_options.verifyFile, m_options.verifyDir};
     if (!stored)
-        return fetch(m_http);
+        return fetch(m_http, trusted);
     HttpRequest http = m_http;
     const QByteArray modified = stored->head.value("Last-Modified");
     if (stored->interrupted) {
@@ -106,7 +108,7 @@ HttpAnswer HttpLoad::answer(const std::optional<TCacheItem> &stored)
     } else {
         http.lines += "If-Modified-Since: " + (modified.isEmpty() ? platform::httpDate(stored->timestamp) : modified);
     }
-    return fetch(http);
+    return fetch(http, trusted);
 }
 
 TLoadResult HttpLoad::attempt()

@@ -87,15 +87,37 @@ private:
 class TLoadManager : public core::TBaseManager<ILoadManager>
 {
 public:
+    TLoadManager();
     TLoadResult Load(const TLoadRequest &request) override;
     TLoadOptions ReadOptions(const Crawlcfg::ILinkedParams &options) const override;
     void ClearAllCaches() override { m_caches.clear(); }
+    void RegisterLoaderStrategy(int scheme, const TLoaderStrategy &strategy) override
+    {
+        const std::lock_guard lock(m_guard);
+        m_strategies[scheme] = strategy;
+    }
+    void UnregisterLoaderStrategy(int scheme) override { RegisterLoaderStrategy(scheme, {}); }
 
 private:
     TLoadOptions usualOptions(const QString &url) const;
+    TLoaderStrategy strategy(int scheme)
+    {
+        const std::lock_guard lock(m_guard);
+        return m_strategies.value(scheme);
+    }
 
     Caches m_caches;
+    std::mutex m_guard; // of the strategies
+    QHash<int, TLoaderStrategy> m_strategies;
 };
+
+TLoadManager::TLoadManager()
+{
+    const auto web = [this](const TLoadRequest &request, const TLoadOptions &options) {
+        return LoadHttp(request, options, options.cache.isEmpty() ? nullptr : m_caches.open(options.cache).get());
+    };
+    m_strategies = {{Crawlcommon::scHttp, web}, {Crawlcommon::scHttps, web}, {Crawlcommon::scFile, LoadFile}};
+}
 
 TLoadOptions TLoadManager::usualOptions(const QString &url) const
 {
@@ -111,10 +133,8 @@ TLoadResult TLoadManager::Load(const TLoadRequest &request)
     const int scheme = request.scheme ? request.scheme : Crawlcommon::GetScheme(request.url);
     TLoadResult result;
     try {
-        if (scheme == Crawlcommon::scHttp || scheme == Crawlcommon::scHttps)
-            result = LoadHttp(request, *options, options->cache.isEmpty() ? nullptr : m_caches.open(options->cache).get());
-        else if (scheme == Crawlcommon::scFile)
-            result = LoadFile(request, *options);
+        if (const TLoaderStrategy load = strategy(scheme))
+            result = load(request, *options);
     } catch (...) {
         result = {.state = rsException, .text = platform::currentExceptionText(), .location = request.url, .time = QDateTime::currentDateTimeUtc()};
     }
@@ -193,6 +213,8 @@ TLoadOptions TLoadManager::ReadOptions(const Crawlcfg::ILinkedParams &tree) cons
     options.decode = flag("ContentPack", true);
     options.askLogin = flag("nophttp_AuthenticationUI", true);
     options.checkCertificate = flag("https_SSLContext_VerifyMode_SSLvrfPEER");
+    options.verifyFile = text("nophttps_SSLContext_VerifyFile");
+    options.verifyDir = text("nophttps_SSLContext_VerifyDirs");
     if (flag("UseLoadManagerCache"))
         options.cache = text("DownLoadCache");
     options.update = flag("UpdateRequest");

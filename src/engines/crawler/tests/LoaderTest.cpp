@@ -120,6 +120,16 @@ TEST(Loader, LogsInAtASocksProxyFromALocalAddress)
     platform::setLoginPrompt({});
 }
 
+TEST(Loader, LearnsAndForgetsSchemes)
+{
+    LoadManager()->RegisterLoaderStrategy(1, [](const TLoadRequest &request, const TLoadOptions &) {
+        return TLoadResult{.state = rsAnswered, .code = 200, .body = request.url.toUtf8()};
+    });
+    EXPECT_EQ(LoadManager()->Load({.url = "ftp://a.test/"}).body, "ftp://a.test/");
+    LoadManager()->UnregisterLoaderStrategy(1);
+    EXPECT_EQ(LoadManager()->Load({.url = "ftp://a.test/"}).state, rsNone);
+}
+
 TEST(Loader, AsksForTheHeadAlone)
 {
     WebServer server;
@@ -290,6 +300,7 @@ TEST(Loader, ServesASiteFromItsFolder)
     struct Pages : TBaseLoadContextHandler
     {
         bool OnIsWebPage(const TLoadRequest &request) override { return request.url.endsWith(u".htm") || request.url.endsWith(u'/'); }
+        void OnGetFileNameFromURL(const TLoadRequest &, QString &path) override { path.replace("alias", "index"); }
     };
     const std::vector<Ref<TBaseLoadContextHandler>> handlers{std::make_shared<Pages>()};
     const struct
@@ -299,6 +310,7 @@ TEST(Loader, ServesASiteFromItsFolder)
         const char *type, *body;
     } cases[] = {
         {"http://a.test/", 200, "text/html", "<p>Start"},
+        {"http://a.test/alias.htm", 200, "text/html", "<p>Start"},
         {"http://a.test/a.png?x=1", 200, "image/png", ""},
         {"http://a.test/a.png", 200, "image/png", ""},
         {"http://a.test/Sub/Stra%C3%9Fe%201.js", 200, "application/x-javascript", "x()"},
@@ -317,6 +329,9 @@ TEST(Loader, ServesASiteFromItsFolder)
     const auto file = LoadManager()->Load({.url = "file://" + folder + "/index.htm", .options = options, .handlers = handlers});
     EXPECT_EQ(file.body, "<p>Start");
     EXPECT_EQ(LoadManager()->Load({.url = "file:///etc/passwd", .options = options}).code, 403);
+
+    options->contentTypes = {"b.*=text/plain", "*.PNG=image/apng"};
+    EXPECT_EQ(LoadManager()->Load({.url = "http://a.test/a.png", .options = options, .scheme = 5}).head.value("Content-Type"), "image/apng");
 
     options->browseDirs = true;
     const auto listing = LoadManager()->Load({.url = "http://a.test/Sub/", .options = options, .handlers = handlers, .scheme = 5});

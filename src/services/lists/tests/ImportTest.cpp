@@ -170,6 +170,8 @@ protected:
 
 TEST(ImportedData, BecomesTheTypeThatIsWanted)
 {
+    const auto converter = core::manager<IImportConverterFactory>(u"jxImport"_s)->CreateConverter();
+    EXPECT_THAT(converter->GetSources(u"projecturls"_s), ElementsAre(u"urls"_s));
     const auto competitors = list(u"competitors"_s, {u"a.test"_s});
     EXPECT_EQ(ConvertData(competitors, u"urls"_s), competitors);
     EXPECT_FALSE(ConvertData(competitors, u"projecturls"_s));
