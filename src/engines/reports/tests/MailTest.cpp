@@ -50,7 +50,7 @@ public:
             m_files << fileName;
     }
     void RemoveAttachment(const QString &fileName) override { m_files.removeAll(fileName); }
-    bool Send() override
+    bool Send(std::stop_token) override
     {
         Sent mail;
         for (const QString &file : std::as_const(m_files)) {

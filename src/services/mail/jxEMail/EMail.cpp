@@ -115,7 +115,7 @@ public:
     {
         m_attachments.removeIf([&](const Attachment &one) { return one.fileName.compare(fileName, Qt::CaseInsensitive) == 0; });
     }
-    bool Send() override;
+    bool Send(std::stop_token stop) override;
     bool ShowDialog(const Attachments &attachments) override;
     bool OfferSettings() override { return offerSettings(); }
     bool CheckSettings(bool silent) override;
@@ -125,14 +125,16 @@ private:
     AttachmentList m_attachments;
 };
 
-bool TjxEMail::Send()
+bool TjxEMail::Send(std::stop_token stop)
 {
     try {
         if (m_params->GetValue("email::SendViaMapi").toBool())
             SendByMapi(*m_params, m_attachments);
         else
-            SendBySmtp(*m_params, m_attachments);
+            SendBySmtp(*m_params, m_attachments, stop);
         return true;
+    } catch (const Abort &) {
+        throw;
     } catch (const EEMailAccountException &) {
         throw;
     } catch (const EEMailException &) {
