@@ -1,17 +1,13 @@
 #include "zqFileCtrls/ShellTree.h"
+#include "zqFileUtils/STItemProp.h"
 #include <QAbstractFileIconProvider>
 #include <QApplication>
-#include <QClipboard>
-#include <QContextMenuEvent>
-#include <QDesktopServices>
 #include <QDir>
 #include <QFileSystemModel>
 #include <QHeaderView>
-#include <QMenu>
 #include <QScrollBar>
 #include <QSet>
 #include <QStyle>
-#include <QUrl>
 
 using namespace Qt::StringLiterals;
 
@@ -150,21 +146,6 @@ TShellTree::TShellTree(QWidget *parent) : QTreeView(parent), m_model(new Model(t
     });
 }
 
-void TShellTree::contextMenuEvent(QContextMenuEvent *event)
-{
-    const QPersistentModelIndex index = event->reason() == QContextMenuEvent::Keyboard ? currentIndex() : indexAt(event->pos());
-    if (!index.isValid())
-        return;
-    const QString path = m_model->filePath(index);
-    QMenu menu;
-    menu.addAction(tr("&Open"), [&] { QDesktopServices::openUrl(QUrl::fromLocalFile(path)); });
-    menu.addAction(tr("&Copy Path"), [&] { QApplication::clipboard()->setText(path); });
-    if (index.flags() & Qt::ItemIsEditable)
-        menu.addAction(tr("&Rename"), [&] { edit(index); });
-    if (!OnPopupMenu || OnPopupMenu(path, menu))
-        menu.exec(event->globalPos());
-}
-
 void TShellTree::rowsInserted(const QModelIndex &parent, int first, int last)
 {
     QTreeView::rowsInserted(parent, first, last);
@@ -216,6 +197,18 @@ void TShellTree::SortFiles(FileSort by, Qt::SortOrder order)
 void TShellTree::AllowRenaming(bool allow)
 {
     m_model->setReadOnly(!allow);
+}
+
+void TShellTree::UseSystemMenu()
+{
+    AllowRenaming(true);
+    setEditTriggers(EditKeyPressed);
+    setContextMenuPolicy(Qt::CustomContextMenu);
+    connect(this, &QWidget::customContextMenuRequested, this, [this](const QPoint &point) {
+        if (!Path().isEmpty() && (!OnPopupMenu || OnPopupMenu(Path()))
+            && zqFileUtils::DisplayContextMenu({Path()}, viewport()->mapToGlobal(point), this))
+            edit(currentIndex());
+    });
 }
 
 void TShellTree::SetFileMask(const QString &masks)

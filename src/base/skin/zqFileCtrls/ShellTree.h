@@ -11,8 +11,6 @@
 #include <QTreeView>
 #include <functional>
 
-class QMenu;
-
 namespace zqFileCtrls {
 
 // A mark counts for everything below it up to the next mark; what has none above it is unchecked. Paths have no slash at the end.
@@ -39,7 +37,8 @@ public:
     void ShowHidden(bool show);
     enum FileSort { ByName, BySize, ByType, ByDate };
     void SortFiles(FileSort by, Qt::SortOrder order = Qt::AscendingOrder);
-    void AllowRenaming(bool allow);         // on disk, with F2 and the menu; marks go along
+    void AllowRenaming(bool allow);         // on disk, with F2; marks go along
+    void UseSystemMenu();                   // the file manager's, with renaming in place
     void SetFileMask(const QString &masks); // of the files: "*.htm;*.html"
     QString Path() const;                   // the selected one; empty: none
     bool SelectPath(const QString &path);   // expands what leads there
@@ -47,15 +46,14 @@ public:
     void SetMarks(const FolderMarks &marks);
     void SetChecked(const QString &path, bool checked);
 
-    std::function<bool(const QString &path, bool isFolder)> OnAdd;    // false: it isn't shown. To be set before the root
-    std::function<bool(const QString &path, QMenu &menu)> OnPopupMenu; // may change it; false: none
+    std::function<bool(const QString &path, bool isFolder)> OnAdd; // false: it isn't shown. To be set before the root
+    std::function<bool(const QString &path)> OnPopupMenu;          // false: no menu
 
 Q_SIGNALS:
     void OnCheckBoxChanged(const QString &path, bool checked);
 
 protected:
     void resizeEvent(QResizeEvent *event) override;
-    void contextMenuEvent(QContextMenuEvent *event) override;
     void rowsInserted(const QModelIndex &parent, int first, int last) override;
 
 private:

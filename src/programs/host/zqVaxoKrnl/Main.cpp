@@ -36,10 +36,10 @@
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoKrnl/ToolWindows.h"
 #include "zqVaxoKrnl/Updates.h"
+#include "zqVaxoKrnl/WindowArea.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QChildEvent>
 #include <QHBoxLayout>
-#include <QMdiArea>
 #include <QScreen>
 #include <QTimer>
 
@@ -85,7 +85,7 @@ protected:
     }
 };
 
-THostForm::THostForm() : m_area(new QMdiArea)
+THostForm::THostForm() : m_area(new TWindowArea)
 {
     s_form = this;
     zqVaxoUtils::MainFormHandle() = platform::handleOf(this);
