@@ -160,7 +160,7 @@ void TreeExport::addText(TXmlNode object, const TCell &cell)
         format = "%d{ddddd}";
     } else if (cell.value.typeId() == QMetaType::QDateTime && cell.text == QLocale().toString(cell.value.toDateTime(), QLocale::ShortFormat)) {
         value = cell.value.toDateTime().toString("yyyy-MM-dd HH:mm");
-        format = "%d{c}";
+        format = "%d{ddddd hh:nn}";
     }
     text.SetAttrValue("value", value);
     if (!format.isEmpty())

@@ -184,6 +184,10 @@ TEST_F(Online, KeepsProjectsInStep)
     projects->sites.clear();
     OnlineSession()->Send("sites");
     EXPECT_EQ(rows(all), "|http://tea.test/|Mine|0|;|http://new.test/|new.test/|0|");
+
+    platform::execute(ProjectsDatabase(), "UPDATE SITES SET STAT_ACTIVATED = 4 WHERE DESCRIPTION = 'Mine'");
+    OnlineSession()->Send("sites");
+    EXPECT_EQ(rows("SELECT STAT_ACTIVATED FROM SITES ORDER BY ID_SITE"), "4;0") << "the demo project, which the service doesn't list";
 }
 
 TEST_F(Online, EndsTrackingAndKeepsLinksThatOthersNeed)
@@ -475,7 +479,7 @@ TEST_F(Online, OffersANewProgramOnceADayUnlessItIsCritical)
     OnlineSession()->Send("vs:unlock");
 
     answer("Notification", QDialogButtonBox::Ok);
-    form->RunCommand("acUpdater");
+    control<QToolButton>(bar, "miUpdateBtn").click();
     EXPECT_THAT(log(), testing::Contains(HasSubstr("Unable to update Sorvane")));
     EXPECT_TRUE(criticalBar.isVisible() && !TProgramUpdate::IsPending());
 
@@ -515,12 +519,12 @@ TEST_F(Online, OffersANewKnowledgeBaseAndInstallsIt)
 
     answer("Notification", QDialogButtonBox::Ok);
     answer("Information", QDialogButtonBox::No);
-    form->RunCommand("acUpdaterLite");
+    control<QToolButton>(*form, "miUpdateKB").click();
     ASSERT_TRUE(soon([&] { return isOffered("miInstallUpdateKB"); }));
     EXPECT_FALSE(KnowledgeUpdate::installedVariables().contains("DBRevision=5000"));
 
     answer("Information", QDialogButtonBox::Yes);
-    form->RunCommand("acInstallLiteUpdate");
+    control<QToolButton>(*form, "miInstallUpdateKB").click();
     EXPECT_TRUE(KnowledgeUpdate::installedVariables().contains("DBRevision=5000"));
     EXPECT_FALSE(isOffered("miInstallUpdateKB") || isOffered("miUpdateKB"));
     log();
