@@ -270,9 +270,7 @@ void Trenderer_XChart::setLook(TXmlNode element)
 void Trenderer_XChart::addPoints(const Ref<IreportRow> &row, int index)
 {
     const auto labelCell = m_labels.isEmpty() ? nullptr : row->ObjectByRef(m_labels);
-    QString label = displayText(labelCell);
-    if (const QDate day = QDate::fromString(label, "yyyy-MM-dd"); day.isValid()) // as the data has it
-        label = processor()->GetLocale().toString(day, QLocale::ShortFormat);
+    const QString label = displayText(labelCell);
     for (int i = 0; i < m_chart->SeriesCount(); ++i) {
         TXSeries &series = m_chart->Series(i);
         auto &point = series.points[index];

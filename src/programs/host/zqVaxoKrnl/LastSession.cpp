@@ -81,7 +81,7 @@ public:
     {
         setWindowTitle(tr("Confirmation"));
         setMinimumSize(380, 240);
-        resize(488, 263);
+        resize(488, 196 + 24 * std::clamp(int(tools.size()), 3, 12));
         auto *text = new QLabel(
             tr("Some tools were open when you last left Sorvane.\r\nYou can select the tools that you want to restore:"));
         auto *title = new QLabel(tr("Do you want to restore tools that were open on last exit?"));
@@ -89,7 +89,6 @@ public:
         m_tools->setObjectName("clBox");
         for (const Tool &tool : tools)
             (new QListWidgetItem(tool.plugin->Info().Image("default"), tool.caption(), m_tools))->setCheckState(Qt::Checked);
-        m_tools->setMinimumHeight(m_tools->sizeHintForRow(0) * std::min(m_tools->count(), 10) + 2 * m_tools->frameWidth());
         m_always->setObjectName("cbAuto");
 
         auto *yes = button("btYes", tr("Yes"), Accepted);
