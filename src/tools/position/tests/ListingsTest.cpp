@@ -38,7 +38,7 @@ Counts countsOf(const JXSEIntf::TChangeSummary &summary)
 
 QString iso(QDate day)
 {
-    return day.toString(Qt::ISODate);
+    return QLocale().toString(day, QLocale::ShortFormat);
 }
 
 class Listings : public testing::Test
