@@ -12,6 +12,7 @@
 #include "zqSupport/Zip.h"
 #include "zqUtils/Gzip.h"
 #include "zqcommon/SorvanedeskVersions.h"
+#include <QCoreApplication>
 #include <QDir>
 #include <QTemporaryDir>
 
