@@ -47,6 +47,22 @@ TEST(Browser, ShowsPagesAndKnowsWhatCanBeDone)
     EXPECT_TRUE(browser.history(BrowserView::Forward).isEmpty());
 }
 
+TEST(Browser, ShowsKeptPagesWithoutTheirScripts)
+{
+    WebServer server;
+    BrowserView browser;
+    QSignalSpy loaded(&browser, &BrowserView::loaded);
+    browser.showPage("<noscript><title>No scripts</title></noscript><title>Kept</title><meta http-equiv=refresh content='0;url=/elsewhere'>"
+                     "<body onload='document.title = 1'><script>document.title = 2</script><img src=tea.png><!--" + QString(3'000'000, 'x'),
+                     server.url("/search"));
+    ASSERT_TRUE(loaded.wait(20000));
+    loaded.wait(300); // time to go elsewhere
+    EXPECT_EQ(browser.title(), "Kept");
+    const auto requests = server.requests();
+    ASSERT_EQ(requests.size(), 1);
+    EXPECT_EQ(requests[0].path, "/tea.png");
+}
+
 TEST(Browser, CatchesAFormInAFrame)
 {
     WebServer server;
@@ -65,22 +81,6 @@ TEST(Browser, CatchesAFormInAFrame)
     EXPECT_EQ(caught->passwordFields, QStringList{"word"});
     for (const WebRequest &request : server.requests())
         EXPECT_NE(request.path, "/enter");
-}
-
-TEST(Browser, ShowsKeptPagesWithoutTheirScripts)
-{
-    WebServer server;
-    BrowserView browser;
-    QSignalSpy loaded(&browser, &BrowserView::loaded);
-    browser.showPage("<noscript><title>No scripts</title></noscript><title>Kept</title><meta http-equiv=refresh content='0;url=/elsewhere'>"
-                     "<body onload='document.title = 1'><script>document.title = 2</script><img src=tea.png><!--" + QString(3'000'000, 'x'),
-                     server.url("/search"));
-    ASSERT_TRUE(loaded.wait(20000));
-    loaded.wait(300); // time to go elsewhere
-    EXPECT_EQ(browser.title(), "Kept");
-    const auto requests = server.requests();
-    ASSERT_EQ(requests.size(), 1);
-    EXPECT_EQ(requests[0].path, "/tea.png");
 }
 
 } // namespace
