@@ -330,6 +330,33 @@ TEST(Balloons, RollUpWhereTheyStand)
     EXPECT_EQ(balloon.geometry(), whole);
 }
 
+TEST(Balloons, SlideOutOfTheirCorner)
+{
+    THintNotifyDialog balloon;
+    balloon.setAnimate(nmScrollVertical);
+    balloon.Show();
+    EXPECT_EQ(balloon.mask().boundingRect(), QRect(0, balloon.height() - 1, balloon.width(), 1));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return balloon.mask().isEmpty(); }));
+}
+
+TEST(Balloons, WaitWhileTheUserIsInAnotherProgram)
+{
+    QWidget window;
+    window.setAttribute(Qt::WA_DontShowOnScreen); // so it isn't activated
+    window.show();
+    ASSERT_TRUE(QTest::qWaitFor([] { return QGuiApplication::applicationState() != Qt::ApplicationActive; }));
+    THintNotifyDialog balloon;
+    balloon.Show();
+    EXPECT_TRUE(balloon.IsShowing());
+    EXPECT_FALSE(balloon.isVisible());
+    balloon.Hide();
+    EXPECT_FALSE(balloon.IsShowing());
+    balloon.Show();
+    QWidget returnedTo;
+    returnedTo.show();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return balloon.isVisible(); }));
+}
+
 TEST(Logo, GoesWithTheFirstWindow)
 {
     const QPointer<QLabel> logo = ShowLogoSplashForm({}, {480, 280});
