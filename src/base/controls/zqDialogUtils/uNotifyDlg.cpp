@@ -70,6 +70,7 @@ THintNotifyDialog::THintNotifyDialog()
     setStyle(nsInfo);
     setMessages(0, 0);
     connect(&m_timer, &QTimer::timeout, this, [this] { notify(OnTimer); });
+    m_appear.setDuration(400);
     m_appear.setKeyValues({{0, 0.0}, {1, 1.0}});
     m_fade.setKeyValues({{0, 1.0}, {1, 0.0}});
     for (QVariantAnimation *each : {&m_appear, &m_fade})

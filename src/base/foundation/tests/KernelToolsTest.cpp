@@ -5,6 +5,7 @@
 #include "zqVaxoUtils/uzqTools.h"
 #include <QCoreApplication>
 #include <gmock/gmock.h>
+#include <thread>
 
 using namespace zqVaxoUtils;
 
