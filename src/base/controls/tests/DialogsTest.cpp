@@ -342,19 +342,24 @@ TEST(Balloons, SlideOutOfTheirCorner)
 TEST(Balloons, WaitWhileTheUserIsInAnotherProgram)
 {
     QWidget window;
-    window.setAttribute(Qt::WA_DontShowOnScreen); // so it isn't activated
     window.show();
-    ASSERT_TRUE(QTest::qWaitFor([] { return QGuiApplication::applicationState() != Qt::ApplicationActive; }));
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
     THintNotifyDialog balloon;
+    Q_EMIT qGuiApp->applicationStateChanged(Qt::ApplicationInactive); // the test's desktop has no other program
     balloon.Show();
     EXPECT_TRUE(balloon.IsShowing());
     EXPECT_FALSE(balloon.isVisible());
     balloon.Hide();
     EXPECT_FALSE(balloon.IsShowing());
     balloon.Show();
-    QWidget returnedTo;
-    returnedTo.show();
-    EXPECT_TRUE(QTest::qWaitFor([&] { return balloon.isVisible(); }));
+    Q_EMIT qGuiApp->applicationStateChanged(Qt::ApplicationActive);
+    EXPECT_TRUE(balloon.isVisible());
+
+    balloon.Hide();
+    window.hide();
+    Q_EMIT qGuiApp->applicationStateChanged(Qt::ApplicationInactive);
+    balloon.Show();
+    EXPECT_TRUE(balloon.isVisible()) << "from the tray";
 }
 
 TEST(Logo, GoesWithTheFirstWindow)

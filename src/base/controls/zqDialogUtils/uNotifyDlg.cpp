@@ -34,13 +34,12 @@ static bool isTop(Qt::Corner corner)
 }
 
 // A program that is only in the tray never becomes the active one.
-static bool userWillReturn()
+static bool hasWindowToReturnTo()
 {
-    return QGuiApplication::applicationState() != Qt::ApplicationActive
-        && std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget *window) {
-               return window->isVisible() && (window->windowType() == Qt::Window || window->windowType() == Qt::Dialog)
-                   && !window->inherits("QSystemTrayIconSys");
-           });
+    return std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget *window) {
+        return window->isVisible() && (window->windowType() == Qt::Window || window->windowType() == Qt::Dialog)
+            && !window->inherits("QSystemTrayIconSys");
+    });
 }
 
 THintNotifyDialog::THintNotifyDialog()
@@ -49,7 +48,8 @@ THintNotifyDialog::THintNotifyDialog()
       m_previous(toolButton("main/navigate/previos", tr("Previous message"), [this] { notify(OnNavigate, -1); })),
       m_next(toolButton("main/navigate/next", tr("Next message"), [this] { notify(OnNavigate, 1); })),
       m_menu(toolButton({}, tr("Menu"))),
-      m_text(new zqHtmlPreview::HtmlView([this](const QString &address) { OnUrlClick ? OnUrlClick(address) : zqHtmlPreview::OpenLink(address); }))
+      m_text(new zqHtmlPreview::HtmlView([this](const QString &address) { OnUrlClick ? OnUrlClick(address) : zqHtmlPreview::OpenLink(address); })),
+      m_userIsAway(QGuiApplication::applicationState() != Qt::ApplicationActive)
 {
     setAttribute(Qt::WA_ShowWithoutActivating);
     setAttribute(Qt::WA_QuitOnClose, false);
@@ -80,9 +80,10 @@ THintNotifyDialog::THintNotifyDialog()
         });
     connect(&m_fade, &QVariantAnimation::finished, this, [this] { Hide(); });
     connect(qApp, &QGuiApplication::applicationStateChanged, this, [this](Qt::ApplicationState state) {
+        m_userIsAway = state != Qt::ApplicationActive;
         if (!IsShowing())
             return;
-        m_steppedBack = state != Qt::ApplicationActive;
+        m_steppedBack = m_userIsAway;
         setVisible(!m_steppedBack);
     });
 }
@@ -155,7 +156,7 @@ void THintNotifyDialog::Show()
     move(isLeft(m_corner) ? room.left() + 8 : room.right() - width() - 7, isTop(m_corner) ? room.top() + 8 : room.bottom() - height() - buttonRows);
     showWhole();
     create();
-    m_steppedBack = !isVisible() && userWillReturn();
+    m_steppedBack = !isVisible() && m_userIsAway && hasWindowToReturnTo();
     if (m_steppedBack)
         return;
     if (!isVisible() && m_animate != nmNone) {

@@ -76,6 +76,7 @@ private:
     TstNotifyAligned m_aligned = naDesktop;
     Qt::Corner m_corner = Qt::BottomRightCorner;
     int m_unrolledHeight = 0;
+    bool m_userIsAway;
     bool m_steppedBack = false;
 };
 

@@ -265,6 +265,7 @@ QGroupBox *group(const QString &title, const QList<LayoutItem> &items)
     return box;
 }
 
+// Panes that grow() share the room by their factors; the others keep their size.
 QSplitter *split(Qt::Orientation direction, const QList<LayoutItem> &items)
 {
     auto splitter = new Splitter(direction);
