@@ -195,6 +195,11 @@ TTreeDraw::Parts::Parts(const TTreeDraw &draw, const QRect &rect, const QModelIn
     if (!cell.below.isEmpty() && !draw.m_tree.uniformRowHeights()) {
         explanation.setText(QString(cell.below).replace(u'\n', QChar::LineSeparator));
         explanation.setFont(getStyle("smalltext")->Normal.Font);
+        if (const int heading = int(cell.below.indexOf(u'\n')); heading > 0) { // the first of several paragraphs
+            QTextCharFormat format;
+            format.setForeground(getStyle("snippet_header")->Normal.Text);
+            explanation.setFormats({{0, heading, format}});
+        }
         below = QRect(text.left(), inner.bottom() - 2, inner.right() - text.left(), 0);
         below.setHeight(wrap(explanation, below.width()));
     }
