@@ -6,6 +6,7 @@
 #include "zqStSkins/SliceStyleFactory.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqStSkins/uSkinUtils.h"
+#include <QAbstractSpinBox>
 #include <QComboBox>
 #include <QHelpEvent>
 #include <QLineEdit>
@@ -365,6 +366,8 @@ QWidget *TTreeDraw::createEditor(QWidget *parent, const QStyleOptionViewItem &op
         editor = index.data(Qt::EditRole).typeId() == QMetaType::QString ? new QLineEdit(parent)
                                                                          : QStyledItemDelegate::createEditor(parent, option, index);
     }
+    if (const auto number = qobject_cast<QAbstractSpinBox *>(editor))
+        number->setFrame(true); // without one the cell shows through
     if (editor)
         editor->setAccessibleName(column.caption);
     return editor;
@@ -389,7 +392,8 @@ void TTreeDraw::setModelData(QWidget *editor, QAbstractItemModel *model, const Q
 void TTreeDraw::updateEditorGeometry(QWidget *editor, const QStyleOptionViewItem &option, const QModelIndex &index) const
 {
     const QRect cell = cellRect(option.rect, index);
-    const int left = Parts(*this, option.rect, index).text.left();
+    const bool startsLeft = !(m_tree.Items().columns()[size_t(index.column())].align & (Qt::AlignRight | Qt::AlignHCenter));
+    const int left = startsLeft ? Parts(*this, option.rect, index).text.left() : cell.left() + space;
     editor->setGeometry(cell.adjusted(qMin(left - space, cell.right() - 40) - cell.left(), 0, 0, 0));
 }
 

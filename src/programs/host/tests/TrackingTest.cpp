@@ -7,9 +7,11 @@
 #include "zqStSkins/uSkinManager.h"
 #include "zqVaxoKrnl/ServerSites.h"
 #include "zqVaxoKrnl/SitesOffline.h"
+#include "zqVaxoKrnl/uSiteAddFrm.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QCheckBox>
 #include <QComboBox>
+#include <QLabel>
 #include <QListView>
 #include <QMenu>
 #include <QMessageBox>
@@ -216,7 +218,9 @@ TEST_F(Tracking, IsActivatedSetUpAndEndedWithoutATraceInThePages)
             click(editor, "acAdd");
             enter(control<TTree>(editor, "GridMasks"), "Tea.test/Admin/*");
             editCell(control<TTree>(editor, "GridMasks"), 3, 1, "exclude");
-            click(editor, "acMoveUp"), click(editor, "acMoveUp");
+            control(editor, "acMoveUp").setFocus();
+            for (int pressed = 0; pressed < 3; ++pressed) // once too often
+                QTest::keyClick(editor.focusWidget(), Qt::Key_Space);
             EXPECT_FALSE(control(editor, "acMoveUp").isEnabled());
             shoot(editor, "tracking-masks");
             press(editor, QDialogButtonBox::Ok);
@@ -332,6 +336,16 @@ TEST_F(Tracking, OfAnotherUserIsOnlyLookedAt)
         EXPECT_FALSE(control(wizard, "btnURLMasks").isEnabled() || control(wizard, "btnResetStats").isEnabled());
         wizard.reject();
     });
+
+    QString texts;
+    inDialog("Website Properties", [&](QDialog &dialog) {
+        for (const QLabel *label : dialog.findChildren<QLabel *>())
+            texts += label->text();
+        shoot(dialog, "site-services");
+        dialog.reject();
+    });
+    ShowSiteProperties(project);
+    EXPECT_THAT(texts.toStdString(), testing::ContainsRegex("Plan: [a-zA-Z]+ reporting<br>Pomvia Access Mode: non-owner"));
 }
 
 TEST_F(Tracking, AdvisesToUpdateWhenANewScriptOutdatesTheOld)
