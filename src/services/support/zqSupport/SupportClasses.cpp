@@ -39,11 +39,12 @@ QString techInfo(const TReportInfoRec &report)
 }
 
 // The archives go into the folder.
-jxEMail::AttachmentList packed(const TReportInfoRec &report, const QTemporaryDir &folder)
+jxEMail::AttachmentList packed(const TReportInfoRec &report, const QTemporaryDir &folder, const TProgress &progress)
 {
     jxEMail::AttachmentList attachments;
     QStringList loose;
-    for (const QString &file : report.Attachments) {
+    for (int count = 0; const QString &file : report.Attachments) {
+        progress(tr("Attaching files... %1% complete").arg(++count * 100 / report.Attachments.size()));
         const QFileInfo info(file);
         if (!info.isFile() || !info.isReadable())
             throw Exception(tr("Cannot read %1. Perhaps the file is in use. Try to attach it later.").arg(file));
@@ -155,7 +156,7 @@ void SendReport(const TReportInfoRec &report, std::stop_token stop, const TProgr
 {
     progress(tr("Formating report... Please wait."));
     const QTemporaryDir folder;
-    const jxEMail::AttachmentList attachments = packed(report, folder);
+    const jxEMail::AttachmentList attachments = packed(report, folder, progress);
     const bool isDebugged = platform::hasSwitch("supportdebug");
     const auto params = core::manager<jxFactory::IjxDataFactory>("jxFactory")->NewNamedValues();
     const std::pair<const char *, QVariant> values[] = {
