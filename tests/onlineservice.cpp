@@ -5,6 +5,7 @@
 //     next COMMAND STATUS [MESSAGE] | late COMMAND SECONDS | cut COMMAND | huge COMMAND | garble COMMAND    (its next answer)
 //     hits (of tracked pages) | script (a new tracking code, which outdates the old one)
 //     limit (the daily one of the keywords is reached) | captcha FILE | page ADDRESS (what the estimator asks for first)
+#include "fixtures.h"
 #include "online/Account.h"
 #include "online/Clients.h"
 #include "online/Keywords.h"
@@ -13,9 +14,11 @@
 #include "online/Projects.h"
 #include "online/Reports.h"
 #include "online/Rotation.h"
+#include "online/Statistics.h"
 #include "online/Support.h"
 #include "online/Tracking.h"
 #include "online/Upload.h"
+#include <QFile>
 #include <fstream>
 #include <iostream>
 
@@ -44,6 +47,9 @@ int main(int argc, char **argv)
     const auto reports = addReportCommands(service);
     addMonitoringCommands(service, reports);
     reports->keywords = {{"green tea", 412}, {"oolong", 97}, {"tea shop", 31}, {"teapot", 2}};
+    QFile catalogue(fixture("online.xml"));
+    catalogue.open(QIODevice::ReadOnly);
+    addStatisticsCommands(service, catalogue.readAll(), reports.get());
     addClientCommands(service, projects, reports);
 
     std::cout << service.edition(QString::fromLocal8Bit(argc > 1 ? argv[1] : "")).constData() << "; listens at " << qPrintable(service.url())

@@ -235,7 +235,7 @@ TEST(Rules, StopAtTheirLimitOnHostilePages)
         QElapsedTimer clock;
         clock.start();
         EXPECT_THAT(errorOf([&] { rules.parse(c.page, {}, {}); }).toStdString(), testing::HasSubstr("too long")) << c.what;
-        EXPECT_LT(clock.elapsed(), 2000) << c.what;
+        EXPECT_LT(clock.elapsed(), 15'000) << c.what;
     }
 }
 

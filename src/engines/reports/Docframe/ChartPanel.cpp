@@ -1,13 +1,11 @@
 #include "Docframe/ChartPanel.h"
 #include "Docframe/Appearance.h"
+#include "XSvxPack/ChartLegend.h"
 #include "XSvxPack/SvxCharts.h"
 #include "core/Coreinst.h"
 #include "jxReportTree/Sources.h"
 #include "zqStSkinCtrls/Layouts.h"
-#include <QActionGroup>
-#include <QMenu>
-#include <QShortcut>
-#include <QToolBar>
+#include <span>
 
 using namespace zqStSkinCtrls;
 using PlotwiseImpl::TXChart, PlotwiseImpl::TXSeries, XSvxPack::IXSvxChart, zqxml::TXmlNode;
@@ -16,8 +14,6 @@ namespace Docframe {
 namespace {
 
 constexpr std::pair<const char *, const char *> graphTypes[] = {{"Bar", "Bars Series"}, {"Line", "Line Series"}, {"Points", "Points Series"}};
-const QMap<QString, Qt::ToolBarArea> docks{
-    {"top", Qt::TopToolBarArea}, {"bottom", Qt::BottomToolBarArea}, {"left", Qt::LeftToolBarArea}, {"right", Qt::RightToolBarArea}};
 
 QString typeOf(const TXSeries &series) // "Bar"
 {
@@ -31,25 +27,15 @@ void setType(TXChart &chart, int series, const QString &type)
         chart.ChangeSeriesType(series, "TX" + type + "Series");
 }
 
-QIcon swatch(const QColor &color)
-{
-    QPixmap picture(32, 32);
-    picture.fill(color);
-    return picture;
-}
-
 } // namespace
 
 TChartPanel::TChartPanel()
     : acShowLegend(named("acShowLegend", new QAction(tr("Show Legend"), this))), m_chart(named("Chart", new XSvxPack::TXSvxVisualChart)),
-      m_legend(named("LegendToolbar", new QToolBar(tr("Chart Legend"))))
+      m_legend(named("LegendToolbar", new XSvxPack::TChartLegend(tr("Chart Legend"))))
 {
     setWindowFlags(Qt::Widget);
     setContextMenuPolicy(Qt::PreventContextMenu);
     setCentralWidget(m_chart);
-    m_legend->setFloatable(false);
-    m_legend->setIconSize({10, 10});
-    m_legend->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
     addToolBar(m_legend);
     acShowLegend->setCheckable(true);
     acShowLegend->setChecked(true);
@@ -73,7 +59,7 @@ void TChartPanel::Build(const Ref<jxReport::IjxReport> &report, TXmlNode setting
     m_settings = settings;
     m_pie = ReadFlag(settings, "chart_piemode", false);
     acShowLegend->setChecked(ReadFlag(settings, "legend_visible", true));
-    addToolBar(docks.value(settings.FirstElement("LegendToolbar").GetAttrValue("dock"), Qt::TopToolBarArea), m_legend);
+    m_legend->SetDock(settings.FirstElement("LegendToolbar").GetAttrValue("dock"));
     draw();
 }
 
@@ -118,7 +104,7 @@ void TChartPanel::Save() const
     TXmlNode settings = m_settings;
     WriteFlag(settings, "chart_piemode", m_pie);
     WriteFlag(settings, "legend_visible", acShowLegend->isChecked());
-    Child(settings, "LegendToolbar").SetAttrValue("dock", docks.key(toolBarArea(m_legend)));
+    Child(settings, "LegendToolbar").SetAttrValue("dock", m_legend->Dock());
     const char *mode = m_pie ? "pie" : "graph";
     settings.FirstElement(mode).Free();
     TXmlNode section = settings.AppendElement(mode);
@@ -160,36 +146,20 @@ void TChartPanel::apply()
 
 void TChartPanel::BuildLegend()
 {
-    for (QAction *entry : m_legend->actions()) {
-        m_legend->removeAction(entry);
-        entry->deleteLater(); // it may be the one that was clicked
-    }
+    m_legend->Clear();
     const TXChart &chart = m_chart->Chart();
     for (int i = 0; i < chart.SeriesCount(); ++i) {
         const TXSeries &series = chart.Series(i);
-        QAction *entry = m_legend->addAction(QString(series.title).replace('&', "&&"), this, [this, i] { toggle(i); });
-        entry->setCheckable(true);
-        entry->setChecked(series.active);
-        entry->setToolTip(tr("Click the button to hide/show the series"));
-        auto *shown = static_cast<QToolButton *>(m_legend->widgetForAction(entry));
-        shown->setFocusPolicy(Qt::TabFocus);
-        if (m_pie)
-            continue;
-        entry->setIcon(swatch(chart.SeriesColor(series)));
-        auto *types = new QMenu(shown);
-        auto *oneOf = new QActionGroup(types);
-        for (const auto &[type, caption] : graphTypes) {
-            QAction *item = types->addAction(tr(caption), this, [this, i, type = type] {
+        XSvxPack::TChartLegend::Entry entry{series.title, tr("Click the button to hide/show the series"),
+                                            m_pie ? QColor() : chart.SeriesColor(series), series.active, [this, i] { toggle(i); }};
+        for (const auto &[type, caption] : std::span(graphTypes).first(m_pie ? 0 : std::size(graphTypes))) {
+            entry.choices.append({tr(caption), typeOf(series) == QLatin1StringView(type), [this, i, type = type] {
                 setType(m_chart->Chart(), i, type);
                 Save();
                 apply(); // the new kind gets its look
-            });
-            oneOf->addAction(item)->setCheckable(true);
-            item->setChecked(typeOf(series) == QLatin1StringView(type));
+            }});
         }
-        shown->setMenu(types);
-        shown->setPopupMode(QToolButton::MenuButtonPopup);
-        new QShortcut(Qt::ALT | Qt::Key_Down, shown, shown, &QToolButton::showMenu, Qt::WidgetShortcut);
+        m_legend->AddEntry(entry);
     }
 }
 

@@ -5,6 +5,7 @@
 #include <QMainWindow>
 
 namespace XSvxPack {
+class TChartLegend;
 class TXSvxVisualChart;
 }
 
@@ -33,7 +34,7 @@ private:
     void toggle(int series);
 
     XSvxPack::TXSvxVisualChart *m_chart;
-    QToolBar *m_legend;
+    XSvxPack::TChartLegend *m_legend;
     Ref<jxReport::IjxReport> m_report; // none without a chart
     zqxml::TXmlNode m_settings;
     bool m_pie = false;

@@ -2,6 +2,7 @@
 #include "Sessionxml/xmlPackages.h"
 #include "core/Coreinst.h"
 #include "framework/contracts/Report.h"
+#include "jxReportOnline/Periods.h"
 #include "jxReportOnline/Statistics.h"
 #include "platform/objects/Text.h"
 #include "zqUtils/CommaText.h"
@@ -56,13 +57,7 @@ private:
     {
         const QString period = params.GetValue("period").toString();
         const int back = std::max(params.GetValue("period::origin").toInt(), 0);
-        const QDate today = QDate::currentDate();
-        const auto start = [&](int later) {
-            return period == "day"  ? today.addDays(later)
-                : period == "month" ? QDate(today.year(), today.month(), 1).addMonths(later)
-                : period == "year"  ? QDate(today.year() + later, 1, 1)
-                                    : today.addDays(7ll * later - (today.dayOfWeek() - firstWeekday + 7) % 7);
-        };
+        const auto start = [&](int later) { return PeriodStart(PeriodByName(period), firstWeekday, QDate::currentDate(), later); };
         const QDate next = start(1 - back);
         params.SetValue("date::from", start(-back).startOfDay());
         params.SetValue("date::to", period == "month" || period == "year" ? next.endOfDay() : next.startOfDay());

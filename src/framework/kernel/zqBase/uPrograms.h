@@ -5,6 +5,7 @@
 namespace zqBase {
 
 inline const QString HostSignature = QStringLiteral("SORVANEDESK:{2E47E6B0-A760-11D5-9A71-00C0DFF6C7D5}"); // its broadcast too
+inline constexpr qintptr EndForUpdate = 1; // its first number then; with 0 the host comes forward
 inline const QString VaultrySignature = QStringLiteral("SORVANEDBM:{E2055128-3B43-4A5A-86CA-D4945E6090C3}");
 
 } // namespace zqBase

@@ -5,6 +5,7 @@
 #include "Timetabstub/Scheduler.h"
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
+#include "core/NamedParams.h"
 #include "framework/contracts/Notifications.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
@@ -23,6 +24,7 @@
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QTimer>
+#include <QUrlQuery>
 
 namespace zqVaxoKrnl {
 
@@ -51,6 +53,16 @@ static void openSettings(const char *plugin, const char *page = nullptr)
                           page ? qintptr(&part) : 0);
 }
 
+// Of links: "action://HostForm/acGAnalytics?site_id=7", or the project's number alone.
+static void linkAnalyticsAccount(const Ref<core::IPluginHelper> &tool, const QString &parameter)
+{
+    const QString project = parameter.contains(u'=') ? QUrlQuery(parameter).queryItemValue("site_id") : parameter;
+    const auto site = core::SiteManager()->ById(project.toInt());
+    const auto values = core::NewNamedParams({{"project::localid", site ? site->GetId() : -1}, {"url", site ? site->GetUrl() : QString()}});
+    if (const auto window = core::create<core::IForm>(tool, values))
+        window->ShowModal();
+}
+
 TServices::TServices(THostForm &form) : m_form(form)
 {
     if (WithoutTools())
@@ -63,6 +75,8 @@ TServices::TServices(THostForm &form) : m_form(form)
     if (core::PluginManager()->ByName("journal"))
         addJournal();
     addNotifications();
+    if (const auto analytics = core::PluginManager()->ByName("analytics"))
+        form.AddCommand("acGAnalytics", {}, [analytics](const QString &parameter) { linkAnalyticsAccount(analytics, parameter); });
     // Links of other windows: "action://HostForm/acZaraziStart?7"
     if (const auto ranking = core::PluginManager()->ByName("zarazi")) {
         form.AddCommand("acZaraziStart", {}, [ranking](const QString &project) {

@@ -93,7 +93,11 @@ int main(int argc, char **argv)
         OpenProjects();
         application.notify = logException;
         THostForm form;
-        platform::listen(&form, zqBase::HostSignature, [](qintptr, qintptr) { ShowFromTray(); });
+        platform::listen(&form, zqBase::HostSignature, [&](qintptr request, qintptr) {
+            ShowFromTray();
+            if (request == zqBase::EndForUpdate)
+                form.close();
+        });
         if (platform::hasSwitch("hidetotray")) {
             HideToTray();
             form.StartServices();

@@ -1,0 +1,35 @@
+#pragma once
+// A legend whose entries are buttons. It stands at any side of the QMainWindow that has the chart in its middle.
+#include <QToolBar>
+#include <functional>
+
+namespace XSvxPack {
+
+class TChartLegend : public QToolBar
+{
+public:
+    explicit TChartLegend(const QString &title);
+
+    struct Choice
+    {
+        QString caption;
+        bool chosen = false;
+        std::function<void()> choose;
+    };
+    struct Entry
+    {
+        QString caption, hint{};
+        QColor color{}; // without it there is no picture
+        bool checked = true;
+        std::function<void()> clicked{};
+        QList<Choice> choices{}; // in a menu beside it; in place of a click when it has none
+    };
+    QAction *AddEntry(const Entry &entry);
+    void Clear(); // also from an entry's own handler
+
+    // "top", "bottom", "left", "right"
+    QString Dock() const;
+    void SetDock(const QString &side);
+};
+
+} // namespace XSvxPack

@@ -1,0 +1,119 @@
+#include "Statcore/Campaigns.h"
+#include <QLocale>
+#include <cmath>
+
+namespace Statcore {
+namespace {
+
+template<class Rows>
+auto withId(Rows &rows, int id) -> decltype(rows.data())
+{
+    const auto found = std::ranges::find(rows, id, &Rows::value_type::Id2);
+    return found == rows.end() ? nullptr : &*found;
+}
+
+// The service expects them in this order, by which a comma gets two backslashes.
+QString valuesOf(const TCampaignType &type)
+{
+    return QString(type.Category).replace(u',', "\\,").replace(u';', "\\;").replace(u'\\', "\\\\");
+}
+
+QString valuesOf(const TCampaign &campaign)
+{
+    return QString("%1,%2").arg(campaign.Type).arg(campaign.CostType);
+}
+
+QString valuesOf(const TBudget &budget)
+{
+    return QString::number(double(budget.Hundredths) / 100, 'f', 2);
+}
+
+template<class Row>
+QString changesOf(const QList<Row> &loaded, const QList<Row> &edited)
+{
+    QString text;
+    for (const Row &row : edited) {
+        if (!loaded.contains(row))
+            text += QString::number(row.Id2) + u',' + valuesOf(row) + u';';
+    }
+    for (const Row &row : loaded) {
+        if (!withId(edited, row.Id2))
+            text += QString::number(row.Id2) + u';';
+    }
+    return text;
+}
+
+} // namespace
+
+void TCampaigns::Read(const TDataPacket &types, const TDataPacket &campaigns, const TDataPacket &budgets)
+{
+    Types.clear();
+    Campaigns.clear();
+    Budgets.clear();
+    for (const QVariantList &row : types.Rows) {
+        if (const int id = types.Value(row, "Id").toInt())
+            Types.append({id, types.Value(row, "adv_category").toString()});
+    }
+    Types.append(TCampaignType());
+    for (const QVariantList &row : campaigns.Rows) {
+        const auto value = [&](const char *field) { return campaigns.Value(row, field); };
+        if (const int type = value("id_adv_category").toInt(); withId(Types, type))
+            Campaigns.append({value("Id").toInt(), type, value("adv_campaign").toString(), value("cost_type").toInt()});
+    }
+    for (const QVariantList &row : budgets.Rows) {
+        const auto value = [&](const char *field) { return budgets.Value(row, field); };
+        if (const int campaign = value("id_adv_campaign").toInt(); withId(Campaigns, campaign))
+            Budgets.append({value("Id").toInt(), campaign, value("DT").toString(), qRound64(value("budget").toDouble() * 100)});
+    }
+}
+
+TCampaign &TCampaigns::CampaignOf(const TBudget &budget)
+{
+    return *withId(Campaigns, budget.Campaign);
+}
+
+QList<QDate> TCampaigns::Months() const
+{
+    QMap<QDate, bool> months;
+    for (const TBudget &budget : Budgets)
+        months.insert(MonthKeyToDate(budget.Month), true);
+    return months.keys();
+}
+
+void TCampaigns::CopyBudgets(QDate from, QDate to)
+{
+    QHash<int, qint64> earlier;
+    for (const TBudget &budget : std::as_const(Budgets)) {
+        if (MonthKeyToDate(budget.Month) == from)
+            earlier.insert(budget.Campaign, budget.Hundredths);
+    }
+    for (TBudget &budget : Budgets) {
+        if (!budget.Hundredths && MonthKeyToDate(budget.Month) == to)
+            budget.Hundredths = earlier.value(budget.Campaign);
+    }
+}
+
+void TCampaigns::SetTypes(const QList<TCampaignType> &named)
+{
+    Types = named;
+    Types.append(TCampaignType());
+    for (TCampaign &campaign : Campaigns) {
+        if (!withId(Types, campaign.Type))
+            campaign.Type = 0;
+    }
+}
+
+qint64 TypedBudget(QString text)
+{
+    constexpr double most = 10'000'000;
+    const QLocale locale;
+    const double amount = text.remove(locale.groupSeparator()).remove(u'-').replace(locale.decimalPoint(), ".").toDouble();
+    return std::isfinite(amount) ? qRound64(std::min(amount, most) * 100) : 0;
+}
+
+TCampaignChanges ChangesOf(const TCampaigns &loaded, const TCampaigns &edited)
+{
+    return {changesOf(loaded.Types, edited.Types), changesOf(loaded.Campaigns, edited.Campaigns), changesOf(loaded.Budgets, edited.Budgets)};
+}
+
+} // namespace Statcore
