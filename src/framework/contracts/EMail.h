@@ -8,6 +8,7 @@
 #include "core/NamedValues.h"
 #include "platform/objects/Exception.h"
 #include <functional>
+#include <stop_token>
 
 namespace jxEMail {
 
@@ -20,6 +21,11 @@ class EEMailSendException : public EEMailException
 {
 public:
     using EEMailException::EEMailException;
+};
+class EEMailUnconfirmed : public EEMailSendException // the server hasn't said whether it took the mail, which may arrive
+{
+public:
+    using EEMailSendException::EEMailSendException;
 };
 class EEMailMapiException : public EEMailException // of the user's own mail program
 {
@@ -46,8 +52,8 @@ public:
     // attached web archive is the mail itself; JXReport: the dialog also offers Excel and CSV.
     virtual Ref<core::InamedValues> GetParams() = 0;
     virtual void AddAttachment(const QString &fileName) = 0; // once, however often it is added
-    // By the account, or the user's mail program, which shows the mail first. Failures throw.
-    virtual bool Send() = 0;
+    // By the account, or the user's mail program, which shows the mail first. Failures throw, and a stop is an Abort.
+    virtual bool Send(std::stop_token stop = {}) = 0;
     // The user edits the mail. Each time another format is chosen, a worker thread asks for the files, by the report engine's
     // renderer. False: cancelled. What the user chose is in the mail then, which still has to be sent. Main thread.
     using Attachments = std::function<QStringList(const Guid &format)>;

@@ -6,13 +6,42 @@
 #include <QUrl>
 #include <curl/curl.h>
 #include <cstring>
+#include <fcntl.h>
+#include <mutex>
+#include <sys/socket.h>
 #include <thread>
+#include <unistd.h>
 
 namespace platform {
 namespace {
 
+// The library asks only once a second whether it should stop, and then waits for an answer to its farewell.
+class Sockets
+{
+public:
+    ~Sockets() { std::ranges::for_each(m_copies, close); }
+    static int add(void *self, curl_socket_t socket, curlsocktype)
+    {
+        Sockets &sockets = *static_cast<Sockets *>(self);
+        const std::lock_guard lock(sockets.m_guard);
+        sockets.m_copies.push_back(fcntl(socket, F_DUPFD_CLOEXEC, 0));
+        return CURL_SOCKOPT_OK;
+    }
+    void cut()
+    {
+        const std::lock_guard lock(m_guard);
+        for (const int socket : m_copies)
+            shutdown(socket, SHUT_RDWR);
+    }
+
+private:
+    std::mutex m_guard;
+    std::vector<int> m_copies;
+};
+
 struct Result
 {
+    Sockets sockets;
     CURLcode code = CURLE_OK;
     QByteArray refusal; // the last answer that wasn't a good one
     char error[CURL_ERROR_SIZE] = {};
@@ -21,8 +50,10 @@ struct Result
 struct Source
 {
     QByteArrayView left;
+    Result &result;
     static size_t read(char *buffer, size_t, size_t size, void *self)
     {
+        static_cast<Source *>(self)->result.refusal.clear(); // what was refused so far was not the mail
         QByteArrayView &left = static_cast<Source *>(self)->left;
         const qsizetype length = std::min(qsizetype(size), left.size());
         memcpy(buffer, left.data(), size_t(length));
@@ -87,6 +118,8 @@ void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<S
         curl_easy_setopt(easy, CURLOPT_DEBUGDATA, &mail);
         curl_easy_setopt(easy, CURLOPT_DEBUGFUNCTION, tellStep);
     }
+    curl_easy_setopt(easy, CURLOPT_SOCKOPTDATA, &result.sockets);
+    curl_easy_setopt(easy, CURLOPT_SOCKOPTFUNCTION, Sockets::add);
     curl_easy_setopt(easy, CURLOPT_NOPROGRESS, long(!mail.stopped));
     curl_easy_setopt(easy, CURLOPT_XFERINFODATA, &mail);
     curl_easy_setopt(easy, CURLOPT_XFERINFOFUNCTION, +[](void *mail, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
@@ -99,7 +132,7 @@ void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<S
         recipients = curl_slist_append(recipients, recipient.toUtf8().constData());
     const std::unique_ptr<curl_slist, void (*)(curl_slist *)> list(recipients, curl_slist_free_all);
     curl_easy_setopt(easy, CURLOPT_MAIL_RCPT, recipients);
-    Source source{mail.message};
+    Source source{mail.message, result};
     curl_easy_setopt(easy, CURLOPT_UPLOAD, 1L);
     curl_easy_setopt(easy, CURLOPT_READDATA, &source);
     curl_easy_setopt(easy, CURLOPT_READFUNCTION, Source::read);
@@ -130,13 +163,21 @@ std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
             exchange(mail, url, login, result);
             done.set();
         });
-        waitFor(done);
+        bool isCut = false;
+        while (!waitFor(done, std::chrono::milliseconds(100))) {
+            if (mail.stopped && mail.stopped()) {
+                result.sockets.cut();
+                isCut = true;
+            }
+        }
         if (result.code == CURLE_OK)
             return login;
-        if (result.code == CURLE_ABORTED_BY_CALLBACK)
+        if (result.code == CURLE_ABORTED_BY_CALLBACK || (isCut && result.refusal.isEmpty()))
             throw Abort();
         if (result.refusal.isEmpty() && (result.code == CURLE_RECV_ERROR || result.code == CURLE_SEND_ERROR))
             throw SmtpConnectionLost(reason(result));
+        if (result.code != CURLE_LOGIN_DENIED && !result.refusal.isEmpty())
+            throw SmtpRefusal(reason(result));
         if (result.code != CURLE_LOGIN_DENIED)
             throw Exception(reason(result));
         const SmtpLogin sent = login.value_or(SmtpLogin());

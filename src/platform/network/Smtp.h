@@ -31,7 +31,7 @@ struct SmtpMail
     QByteArray message{};  // as it travels, lines end with \r\n
 
     enum Step { Login, Sender, Recipient, Message };
-    // Both on a thread of its own: a step begins, as the one before it has succeeded; true ends the exchange with an Abort.
+    // Both on any thread: a step begins, as the one before it has succeeded; true ends the exchange with an Abort.
     std::function<void(Step)> onStep{};
     std::function<bool()> stopped{};
 };
@@ -43,8 +43,15 @@ public:
     using Exception::Exception;
 };
 
+// The server has said no.
+class SmtpRefusal : public Exception
+{
+public:
+    using Exception::Exception;
+};
+
 // Any thread; serves messages while it waits. Gives the login that the server took. Throws the server's or the network's reason;
-// then nobody got the mail.
+// then nobody got the mail, unless the step Message had begun and it is no SmtpRefusal: only the server's last word may be missing.
 std::optional<SmtpLogin> sendMail(const SmtpMail &mail);
 
 } // namespace platform

@@ -59,6 +59,17 @@ bool TJXSEKBWork::ChecSEExistsId(int id, int toolId, bool ignoreDebug)
     return row.next() && !(ignoreDebug && row.integer(0));
 }
 
+QList<int> TJXSEKBWork::GetSEIdsForPlugin(int toolId)
+{
+    QList<int> ids;
+    Transaction transaction(m_database, Transaction::Read);
+    Query row(transaction, u"SELECT SE_ID FROM SE_SEPLUGIN WHERE SEPLUGIN_ID = :TOOL ORDER BY SE_ID"_qs);
+    row.bind(0, toolId);
+    while (row.next())
+        ids += row.integer(0);
+    return ids;
+}
+
 QList<TSEInfo> TJXSEKBWork::GetDescriptionsForCacheIdGroup(int group, QList<QIcon> *images)
 {
     QList<TSEInfo> infos;

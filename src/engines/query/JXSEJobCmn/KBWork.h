@@ -33,6 +33,7 @@ public:
     // Drops the engines that the tool id doesn't have, with `ignoreDebug` also those with a debug level.
     void CheckSEExistsIds(int group, int toolId, bool ignoreDebug);
     bool ChecSEExistsId(int id, int toolId, bool ignoreDebug);
+    QList<int> GetSEIdsForPlugin(int toolId); // ascending
     // In the order of the ids; the engines' pictures are added to the list.
     QList<TSEInfo> GetDescriptionsForCacheIdGroup(int group, QList<QIcon> *images = nullptr);
     std::optional<TSEInfo> GetDescriptionsForSEId(int id, QList<QIcon> *images = nullptr);

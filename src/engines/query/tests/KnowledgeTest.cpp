@@ -59,17 +59,18 @@ TEST(Knowledge, HasRulesForWhateverItOffers)
 {
     platform::Database database = platform::openDatabase("SEKB");
     platform::Transaction transaction(database, platform::Transaction::Read);
-    // Some tools are asked as another one, and callers take all names from -1659.
+    // Some tools are asked as another one, the partner search as one of two. Callers take names from -1659, but for links and partners.
     platform::Query offered(transaction, "SELECT P.SE_ID, P.SEPLUGIN_ID, Q.RULES, N.NAME, R.SE_ID FROM SE_SEPLUGIN P "
         "LEFT JOIN SE_QUERY Q ON Q.SE_ID = P.SE_ID "
-        "AND Q.SEPLUGIN_ID = DECODE(P.SEPLUGIN_ID, -1664, -1659, -1661, -1659, -1665, -1662, P.SEPLUGIN_ID) "
+        "AND (Q.SEPLUGIN_ID = DECODE(P.SEPLUGIN_ID, -1664, -1659, -1661, -1659, -1665, -1662, P.SEPLUGIN_ID) "
+        "OR (P.SEPLUGIN_ID = -1661 AND Q.SEPLUGIN_ID = -1658)) "
         "LEFT JOIN DESCRIPTION_NAME N ON N.ID = P.SE_ID LEFT JOIN SE_SEPLUGIN R ON R.SE_ID = P.SE_ID AND R.SEPLUGIN_ID = -1659");
     int count = 0;
     for (; offered.next(); ++count) {
         const std::string what = std::to_string(offered.integer(0)) + " for " + std::to_string(offered.integer(1));
         EXPECT_NO_THROW(JXSEPars::TSERules{offered.text(2)}) << what;
         EXPECT_NE(offered.text(3), "") << what;
-        EXPECT_TRUE(!offered.isNull(4) || offered.integer(1) == -1658) << what;
+        EXPECT_TRUE(!offered.isNull(4) || offered.integer(1) == -1658 || offered.integer(1) == -1661) << what;
     }
     EXPECT_GT(count, 100);
 }

@@ -66,9 +66,11 @@ TEST_F(PageScan, TellsOfEachAddressAsItWasAskedFor)
     EXPECT_EQ(pages[10].Html, "Käse");
 
     server.set("/silent", {.delay = 1h});
-    const QList<TFetchedPage> silent = fetched(QStringList(3, server.url("/silent")) << server.url("/meta"), {.Time = 50ms});
-    EXPECT_NE(silent[2].Error, "");
-    EXPECT_EQ(silent[3].Error, "The server hasn't answered for its other pages.");
+    const QList<TFetchedPage> silent = fetched(
+        {server.url("/silent"), server.url("/silent"), server.url("/silent?2"), server.url("/silent?3"), server.url("/meta")}, {.Time = 50ms});
+    EXPECT_EQ(silent[1].Error, "No answer has come.") << "it isn't waited for again";
+    EXPECT_NE(silent[3].Detail, "");
+    EXPECT_EQ(silent[4].Error, "The server hasn't answered for its other pages.");
 }
 
 TEST_F(PageScan, LoadsHostsSideBySideAndTheirPagesInTurn)

@@ -23,35 +23,40 @@ bool isSuccess(int status)
     return status >= 200 && status < 300;
 }
 
-void load(TFetchedPage &page, const TFetchSettings &settings, const std::stop_token &stop)
+void load(TFetchedPage &page, const TPageRequest &request, const TFetchSettings &settings, const std::stop_token &stop)
 {
+    const bool wantsPage = request.Wanted == TPageRequest::WebPage;
+    platform::Connection connection = settings.Connection;
+    if (!request.UserAgent.isEmpty())
+        connection.userAgent = request.UserAgent;
     QByteArray otherType;
     const auto isWebPage = [&](const platform::HttpHead &head) {
         const QByteArray type = head.value("Content-Type").split(';').first().toLower();
-        if (isSuccess(head.status()) && !type.isEmpty() && !type.contains("html") && !type.startsWith("text/"))
+        if (wantsPage && isSuccess(head.status()) && !type.isEmpty() && !type.contains("html") && !type.startsWith("text/"))
             otherType = type;
         return otherType.isEmpty();
     };
     const platform::HttpAnswer answer = platform::fetch({.url = page.Url,
-                                                         .connection = settings.Connection,
+                                                         .connection = connection,
                                                          .cookies = std::make_shared<platform::CookieJar>(), // some redirect until they get theirs
                                                          .total = settings.Time,
-                                                         .maxBody = settings.Size,
-                                                         .askLogin = false,
+                                                         .maxBody = request.Wanted == TPageRequest::Answer ? 0 : settings.Size,
+                                                         .askLogin = settings.AskLogin,
                                                          .stopped = [&] { return stop.stop_requested(); },
                                                          .onHead = isWebPage});
     page.FinalUrl = answer.url;
     page.Code = answer.outcome == HttpOutcome::TimedOut ? timedOut : answer.error ? answer.error : answer.status;
+    const bool isCut = !wantsPage && answer.outcome == HttpOutcome::LimitReached && answer.status / 100 != 3;
     if (!otherType.isEmpty())
         page.Error = tr("This is no web page, but %1.").arg(QString::fromLatin1(otherType));
-    else if (answer.outcome == HttpOutcome::LimitReached)
+    else if (answer.outcome == HttpOutcome::LimitReached && !isCut)
         page.Error = tr("The page is too long, or redirects without end.");
-    else if (answer.outcome != HttpOutcome::Answered)
+    else if (answer.outcome != HttpOutcome::Answered && !isCut)
         page.Error = answer.text.isEmpty() ? tr("No answer has come.") : answer.text;
     else if (!isSuccess(answer.status))
         page.Error = tr("The server answered: %1 %2").arg(answer.status).arg(answer.text);
     else
-        page.Html = TextOfPage(answer);
+        page.Html = wantsPage ? TextOfPage(answer) : QString::fromUtf8(answer.body);
     if (!page.Error.isEmpty())
         page.Detail = tr("Address: %1").arg(answer.url) + u"\n\n"_qs + QString::fromUtf8(answer.head.lines.join('\n'));
 }
@@ -59,11 +64,12 @@ void load(TFetchedPage &page, const TFetchSettings &settings, const std::stop_to
 class Fetcher
 {
 public:
-    Fetcher(const QStringList &urls, const TFetchSettings &settings, const TReadPage &read) : m_urls(urls), m_settings(settings), m_read(read)
+    Fetcher(const QList<TPageRequest> &requests, const TFetchSettings &settings, const TReadPage &read)
+        : m_requests(requests), m_settings(settings), m_read(read)
     {
         QHash<QString, size_t> places;
-        for (int i = 0; i < urls.size(); ++i) {
-            const QString host = platform::splitUrl(urls[i]).value_or(platform::UrlParts()).host.toString().toLower();
+        for (int i = 0; i < requests.size(); ++i) {
+            const QString host = platform::splitUrl(requests[i].Url).value_or(platform::UrlParts()).host.toString().toLower();
             if (!places.contains(host)) {
                 places[host] = m_hosts.size();
                 m_hosts.emplace_back();
@@ -80,7 +86,7 @@ public:
         const auto end = qScopeGuard([this] { m_stop.request_stop(); });
         while (loaders.size() < std::min(m_hosts.size(), size_t(m_settings.Hosts)))
             loaders.emplace_back([this] { loadHosts(); });
-        for (qsizetype left = m_urls.size(); left > 0; --left) {
+        for (qsizetype left = m_requests.size(); left > 0; --left) {
             std::unique_lock lock(m_guard);
             m_changed.wait(lock, m_stop.get_token(), [this] { return !m_arrived.empty(); });
             if (m_stop.stop_requested())
@@ -99,7 +105,7 @@ private:
     {
         const std::stop_token stop = m_stop.get_token();
         for (size_t host = m_nextHost++; host < m_hosts.size(); host = m_nextHost++) {
-            for (int silences = 0; const int index : std::as_const(m_hosts[host])) {
+            for (QStringList silences; const int index : std::as_const(m_hosts[host])) {
                 std::function<void()> next = loadPage(index, silences, stop);
                 std::unique_lock lock(m_guard);
                 // A caller that is busy, or pauses, holds the loading up.
@@ -112,18 +118,25 @@ private:
         }
     }
 
-    std::function<void()> loadPage(int index, int &silences, const std::stop_token &stop) const
+    // `silences` are the host's last addresses, if they have timed out: another user agent wouldn't fare better with them.
+    std::function<void()> loadPage(int index, QStringList &silences, const std::stop_token &stop) const
     {
-        TFetchedPage page{.Index = index, .Url = m_urls[index]};
+        TFetchedPage page{.Index = index, .Url = m_requests[index].Url};
+        const bool wasSilent = silences.contains(page.Url);
         try {
-            if (silences < mostSilences)
-                load(page, m_settings, stop);
+            if (wasSilent)
+                page = {.Index = index, .Url = page.Url, .Code = timedOut, .Error = tr("No answer has come.")};
+            else if (silences.size() < mostSilences)
+                load(page, m_requests[index], m_settings, stop);
             else
                 page = {.Index = index, .Url = page.Url, .Code = timedOut, .Error = tr("The server hasn't answered for its other pages.")};
         } catch (const Exception &error) { // no web address
             page.Error = error.text();
         }
-        silences = page.Code == timedOut ? silences + 1 : 0;
+        if (page.Code != timedOut)
+            silences.clear();
+        else if (!wasSilent && silences.size() < mostSilences)
+            silences += page.Url;
         try {
             return stop.stop_requested() ? nullptr : m_read(page);
         } catch (...) {
@@ -131,7 +144,7 @@ private:
         }
     }
 
-    const QStringList &m_urls;
+    const QList<TPageRequest> &m_requests;
     const TFetchSettings &m_settings;
     const TReadPage &m_read;
     std::vector<QList<int>> m_hosts; // the places of each one's addresses
@@ -166,7 +179,15 @@ TFetchSettings UserFetchSettings()
 
 void FetchPages(const QStringList &urls, const TFetchSettings &settings, std::stop_token stop, const TReadPage &read)
 {
-    Fetcher(urls, settings, read).run(stop);
+    QList<TPageRequest> requests;
+    for (const QString &url : urls)
+        requests += {url};
+    FetchPages(requests, settings, stop, read);
+}
+
+void FetchPages(const QList<TPageRequest> &requests, const TFetchSettings &settings, std::stop_token stop, const TReadPage &read)
+{
+    Fetcher(requests, settings, read).run(stop);
 }
 
 } // namespace zqScanUtils

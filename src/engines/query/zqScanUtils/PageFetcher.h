@@ -11,9 +11,22 @@ struct TFetchSettings
     int Hosts = 16;
     std::chrono::milliseconds Time = std::chrono::seconds(60); // for a page, with its redirects
     qint64 Size = 4 << 20;                                     // a longer page is an error
+    bool AskLogin = false;                                     // may open the password window
 };
 TFetchSettings UserFetchSettings(); // with the user's connection profile
 QString TextOfPage(const platform::HttpAnswer &answer); // in whatever character set it has come
+
+struct TPageRequest
+{
+    enum Want {
+        WebPage,
+        TextFile, // of whatever type, as UTF-8; a longer one is cut
+        Answer    // only whether it is there
+    };
+    QString Url;
+    QString UserAgent{}; // empty: that of the connection
+    Want Wanted = WebPage;
+};
 
 struct TFetchedPage
 {
@@ -29,5 +42,6 @@ struct TFetchedPage
 // when every address has had its turn, or soon after the stop, which is no page's error. What either throws ends all, and is passed on.
 using TReadPage = std::function<std::function<void()>(const TFetchedPage &)>;
 void FetchPages(const QStringList &urls, const TFetchSettings &settings, std::stop_token stop, const TReadPage &read);
+void FetchPages(const QList<TPageRequest> &requests, const TFetchSettings &settings, std::stop_token stop, const TReadPage &read);
 
 } // namespace zqScanUtils

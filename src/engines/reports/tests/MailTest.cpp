@@ -49,7 +49,7 @@ public:
         if (!m_files.contains(fileName))
             m_files << fileName;
     }
-    bool Send() override
+    bool Send(std::stop_token) override
     {
         Sent mail;
         for (const QString &file : std::as_const(m_files)) {

@@ -111,7 +111,7 @@ public:
     }
     Ref<InamedValues> GetParams() override { return m_params; }
     void AddAttachment(const QString &fileName) override { AddOnce(m_attachments, {fileName, true}); }
-    bool Send() override;
+    bool Send(std::stop_token stop) override;
     bool ShowDialog(const Attachments &attachments) override;
     bool OfferSettings() override { return offerSettings(); }
     bool CheckSettings(bool silent) override;
@@ -121,14 +121,16 @@ private:
     AttachmentList m_attachments;
 };
 
-bool TjxEMail::Send()
+bool TjxEMail::Send(std::stop_token stop)
 {
     try {
         if (m_params->GetValue("email::SendViaMapi").toBool())
             SendByMapi(*m_params, m_attachments);
         else
-            SendBySmtp(*m_params, m_attachments);
+            SendBySmtp(*m_params, m_attachments, stop);
         return true;
+    } catch (const Abort &) {
+        throw;
     } catch (const EEMailAccountException &) {
         throw;
     } catch (const EEMailException &) {

@@ -9,10 +9,12 @@
 #include "zqVaxoUtils/uzqTools.h"
 #include <QBuffer>
 #include <QDateTime>
+#include <QDeadlineTimer>
 #include <QFileInfo>
 #include <QRegularExpression>
 #include <QUrl>
 #include <QUuid>
+#include <mutex>
 
 using jxEMailAccounts::EmailAccount;
 using jxEMailAccounts::IjxEmailAccount;
@@ -121,6 +123,35 @@ Ref<IjxEmailAccount> accountOf(const core::InamedValues &params, const IjxEmailA
     return account;
 }
 
+// What it throws tells whether the mail may have arrived all the same.
+std::optional<platform::SmtpLogin> deliver(SmtpMail mail, const std::stop_token &stop)
+{
+    std::mutex guard;
+    std::optional<QDeadlineTimer> handedOver; // from then on a stop waits a moment for the server's word
+    mail.onStep = [&](SmtpMail::Step step) {
+        const std::lock_guard lock(guard);
+        if (step == SmtpMail::Message)
+            handedOver.emplace(std::chrono::milliseconds(600));
+    };
+    mail.stopped = [&] {
+        const std::lock_guard lock(guard);
+        return stop.stop_requested() && (!handedOver || handedOver->hasExpired());
+    };
+    try {
+        return platform::sendMail(mail);
+    } catch (const platform::SmtpRefusal &error) {
+        throw EEMailSendException(error.text());
+    } catch (const Abort &) {
+        if (handedOver)
+            throw EEMailUnconfirmed(tr("Sending was stopped before the mail server answered."));
+        throw;
+    } catch (const Exception &error) {
+        if (handedOver)
+            throw EEMailUnconfirmed(error.text());
+        throw EEMailSendException(error.text());
+    }
+}
+
 // Where the profile keeps them.
 void storeSmtpLogin(const platform::SmtpLogin &login)
 {
@@ -184,7 +215,7 @@ QByteArray ComposeMail(const core::InamedValues &params, const AttachmentList &a
     return bytes;
 }
 
-void SendBySmtp(const core::InamedValues &params, const AttachmentList &attachments)
+void SendBySmtp(const core::InamedValues &params, const AttachmentList &attachments, const std::stop_token &stop)
 {
     const auto accounts = core::manager<IjxEmailAccountManager>("jxEMailAccounts");
     if (!accounts)
@@ -201,12 +232,7 @@ void SendBySmtp(const core::InamedValues &params, const AttachmentList &attachme
             mail.recipients << recipient.address;
     mail.recipients.removeDuplicates();
 
-    std::optional<platform::SmtpLogin> login;
-    try {
-        login = platform::sendMail(mail);
-    } catch (const Exception &error) {
-        throw EEMailSendException(error.text());
-    }
+    const std::optional<platform::SmtpLogin> login = deliver(mail, stop);
     if (!login)
         return;
     try {

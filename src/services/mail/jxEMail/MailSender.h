@@ -22,6 +22,6 @@ QList<MailAddress> ReadAddresses(const QString &text);
 
 QByteArray ComposeMail(
     const core::InamedValues &params, const AttachmentList &attachments, const jxEMailAccounts::EmailAccount &sender);
-void SendBySmtp(const core::InamedValues &params, const AttachmentList &attachments);
+void SendBySmtp(const core::InamedValues &params, const AttachmentList &attachments, const std::stop_token &stop = {});
 
 } // namespace jxEMail

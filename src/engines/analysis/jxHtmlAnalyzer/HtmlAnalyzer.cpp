@@ -1,0 +1,99 @@
+#include "jxHtmlAnalyzer/HtmlAnalyzer.h"
+#include "JXHtmlLib/JXWideHTMLParser.h"
+#include "platform/network/Urls.h"
+#include "zqUTF/EncodingUtils.h"
+#include <QUrl>
+
+using namespace JXHtmlLib;
+
+namespace jxHtmlAnalyzer {
+namespace {
+
+QString readable(QStringView text)
+{
+    return zqUTF::DecodeAmpersand(text.toString()).simplified();
+}
+
+TPageHead headOf(const TjxWideTagNode &root)
+{
+    TPageHead head;
+    for (const TjxWideTagNode *title : root.GetTags(u"title")) {
+        if (!title->GetParent()->Is(u"svg")) {
+            head.Title = readable(title->GetPCData());
+            break;
+        }
+    }
+    for (const TjxWideTagNode *meta : root.GetTags(u"meta")) {
+        const QString name = meta->GetParam(u"name").trimmed().toString().toLower();
+        QString *const value = name == u"keywords" ? &head.Keywords : name == u"description" ? &head.Description : nullptr;
+        if (value && value->isEmpty())
+            *value = readable(meta->GetParam(u"content"));
+    }
+    return head;
+}
+
+// Links that a visitor sees, though the list of references has no kind for them: inline frames, and drawings as anchors.
+void addEmbedded(const TjxWideTagNode &root, const QString &pageUrl, std::vector<TjxWideRecordOfRef> &links)
+{
+    const TjxWideTagNode *const baseTag = root.Find(u"base");
+    const QString base = baseTag ? platform::resolveUrl(pageUrl, baseTag->GetParam(u"href")).value_or(pageUrl) : pageUrl;
+    const auto add = [&](TjxWideTypeRefs type, const TjxWideTagNode &node, QStringView attribute) {
+        const QString given = readable(node.GetParam(attribute));
+        if (const auto url = given.isEmpty() ? std::nullopt : platform::resolveUrl(base, given))
+            links.push_back({0, type, {}, platform::canonicalUrl(*url), node.GetParam(u"rel").toString()});
+    };
+    for (const TjxWideTagNode *frame : root.GetTags(u"iframe"))
+        add(trFrame, *frame, u"src");
+    for (const TjxWideTagNode *drawing : root.GetTags(u"svg")) {
+        const TjxWideTagNode &anchor = *drawing->GetParent();
+        if (anchor.Is(u"a") && anchor.Find(u"svg") == drawing && !anchor.Find(u"img") && anchor.GetPCDataForLinks().trimmed().isEmpty())
+            add(trImage, anchor, u"href");
+    }
+}
+
+bool isNofollow(const QString &rel)
+{
+    const QStringList words = rel.toLower().replace(u',', u' ').simplified().split(u' ');
+    return words.contains(u"nofollow") || words.contains(u"sponsored") || words.contains(u"ugc");
+}
+
+QString siteOf(const QString &url)
+{
+    const QString host = QUrl(url).host();
+    return host.startsWith(u"www.") ? host.sliced(4) : host;
+}
+
+} // namespace
+
+TPageHead AnalyzeHead(const QString &page)
+{
+    TjxWideHTMLParserForLinks parser;
+    parser.Parse(page);
+    return headOf(parser.Root);
+}
+
+int TPageAnalysis::OutboundCount() const
+{
+    return int(std::ranges::count(Refs, false, &TPageRef::IsInbound));
+}
+
+TPageAnalysis Analyze(const QString &page, const QString &pageUrl)
+{
+    const auto references = GetListReferencesObject();
+    references->Init(page, pageUrl);
+    std::vector<TjxWideRecordOfRef> links = references->GetRefs(true, true).Links;
+
+    TjxWideHTMLParserForLinks parser;
+    parser.Parse(page);
+    addEmbedded(parser.Root, pageUrl, links);
+
+    TPageAnalysis analysis{headOf(parser.Root)};
+    const QString site = siteOf(pageUrl);
+    for (const TjxWideRecordOfRef &link : links) {
+        if (link.LinkURL.startsWith(u"http://", Qt::CaseInsensitive) || link.LinkURL.startsWith(u"https://", Qt::CaseInsensitive))
+            analysis.Refs += {link.LinkURL, link.RefType, link.LinkText.simplified(), isNofollow(link.Rel), siteOf(link.LinkURL) == site};
+    }
+    return analysis;
+}
+
+} // namespace jxHtmlAnalyzer

@@ -1,0 +1,29 @@
+#pragma once
+// What a web page says of itself, and where it links to. Any text is read, on any thread.
+#include "JXHtmlLib/JXGetRefs.h"
+
+namespace jxHtmlAnalyzer {
+
+struct TPageHead // entities decoded, in one line; empty where the page has none
+{
+    QString Title{}, Keywords{}, Description{};
+};
+TPageHead AnalyzeHead(const QString &page);
+
+struct TPageRef
+{
+    QString Url; // whole; http or https
+    JXHtmlLib::TjxWideTypeRefs Type = JXHtmlLib::trString;
+    QString Text{};
+    bool Nofollow = false;  // its rel has the word nofollow, sponsored or ugc
+    bool IsInbound = false; // to the page's own host, with or without "www."; a subdomain is another site
+};
+
+struct TPageAnalysis : TPageHead
+{
+    QList<TPageRef> Refs{};
+    int OutboundCount() const;
+};
+TPageAnalysis Analyze(const QString &page, const QString &pageUrl);
+
+} // namespace jxHtmlAnalyzer

@@ -1,0 +1,226 @@
+#include "Allycore/CheckAgreement.h"
+#include "Allycore/ErrorsForm.h"
+#include "Allycore/PartnerToolsUnit.h"
+#include "platform/network/Urls.h"
+#include "zqScanUtils/UrlParse.h"
+
+using namespace Allyfetch;
+using namespace zqScanUtils;
+
+namespace Allycore {
+namespace {
+
+constexpr int MostLinks = 200; // to one target on one page: a hostile page could have a hundred thousand
+
+// A refusal, a busy or a silent server says nothing of the page.
+TFact exists(const TFetchedPage &page)
+{
+    return page.Error.isEmpty() ? Yes : page.Code == 404 || page.Code == 410 ? No : Unknown;
+}
+
+// Scheme, "www.", case and a last slash make no other page.
+QString pageKey(const QString &url)
+{
+    return UrlNormW(WithScheme(url.trimmed()), uoAddress, upPage | upNoWww | upNoLastSlash).toLower();
+}
+
+} // namespace
+
+TCheckAgreement::TCheckAgreement(TjxPartnerAgreements agreements, bool interactive)
+    : m_projectId(agreements.ProjectId), m_agreements(std::move(agreements.Agreements)), m_rank(interactive), m_index(interactive)
+{
+    std::erase_if(m_agreements, [](const TjxPartnerAgreement &agreement) { return agreement.Hidden; });
+    connectParts();
+}
+
+void TCheckAgreement::SetAgreementId(const QList<int> &ids)
+{
+    if (!ids.isEmpty())
+        std::erase_if(m_agreements, [&](const TjxPartnerAgreement &agreement) { return !ids.contains(agreement.Id); });
+}
+
+void TCheckAgreement::connectParts()
+{
+    for (jxIPartnerProcess *part : parts()) {
+        part->OnTimeProgress = [this, part](const TTimeProgress &progress) { tellProgress(*part, progress); };
+        connect(this, &TPartnerWorker::OnSuspend, this, [part] { part->Suspend(); });
+        connect(this, &TPartnerWorker::OnResume, this, [part] { part->Resume(); });
+    }
+    for (TSimplyScanner *loader : {&m_pages, &m_scanner}) {
+        loader->OnPage = loader->OnError = [this](int row, const TFetchedPage &page) { receive(m_rows[row], page); };
+        loader->AcceptError = [](const TFetchedPage &page, const TPageRequest &) { return exists(page) == Unknown; };
+    }
+    m_rank.OnCount = [this](int place, int, qint64 rank, const QString &) {
+        const std::lock_guard lock(m_results);
+        touch(place).CheckData.first().TrafficRank = int(std::min<qint64>(rank, INT_MAX));
+    };
+    m_index.OnCount = [this](int place, int engineId, qint64 count, const QString &) {
+        const std::lock_guard lock(m_results);
+        for (TjxPartnerAgreementIndexSe &engine : touch(place).IndexEngines) {
+            if (engine.EngineId == engineId)
+                engine.PagesCount = int(std::min<qint64>(count, INT_MAX));
+        }
+    };
+    m_rank.OnError = [this](int, const QString &phrase) { Message(tr("Error get rank") + ' ' + phrase); };
+    m_index.OnError = [this](int, const QString &phrase) { Message(tr("Error get index") + ' ' + phrase); };
+}
+
+void TCheckAgreement::Initialize(size_t place)
+{
+    TjxPartnerAgreement &agreement = m_agreements[place];
+    const TAgreement &terms = agreement.Terms;
+    agreement.ResetCheckResults();
+    if (terms.HasMyLink() && !terms.MyFrom.isEmpty())
+        addRow(m_pages, {TRow::MyPage, place}, {terms.MyFrom});
+    if (!terms.HasPartnerLink() || terms.PartnerFrom.isEmpty())
+        return;
+    for (qsizetype agent = 0; agent < (terms.CheckAgents ? agreement.CheckData.size() : 1); ++agent)
+        addRow(m_pages, {TRow::PartnerPage, place, agent}, {terms.PartnerFrom, agent ? agreement.CheckData[agent].Agent.Name : QString()});
+    m_rank.AddURL(int(place), terms.PartnerFrom);
+    if (terms.CheckSecondary) {
+        for (const TjxPartnerAgreementIndexSe &engine : std::as_const(agreement.IndexEngines))
+            m_index.AddURL(int(place), terms.PartnerFrom, {engine.EngineId});
+    }
+}
+
+void TCheckAgreement::Execute()
+{
+    m_projectUrl = GetProjectUrl(m_projectId);
+    for (size_t place = 0; place < m_agreements.size(); ++place)
+        Initialize(place);
+    for (const jxIPartnerProcess *part : parts()) {
+        if (part->Count() > 0 || part == &m_scanner)
+            m_progress[part] = {};
+    }
+    const std::stop_callback passOn(StopToken(), [this] { std::ranges::for_each(parts(), &jxIPartnerProcess::Stop); });
+    const auto wait = [this](jxIPartnerProcess &part) {
+        try {
+            part.Wait();
+        } catch (...) { // what the others have found is still worth keeping
+            Message(platform::currentExceptionText());
+        }
+    };
+    m_rank.Start();
+    m_index.Start();
+    m_pages.Start();
+    wait(m_pages);
+    m_scanner.Start();
+    wait(m_scanner);
+    wait(m_index);
+    wait(m_rank);
+
+    std::erase_if(m_agreements, [](const TjxPartnerAgreement &agreement) { return !agreement.Default().ScanDate.isValid(); });
+    try {
+        SaveCheckResults(m_projectId, m_agreements);
+    } catch (const Exception &error) {
+        Message(tr("The results of the review could not be saved: %1").arg(error.text()));
+        Post([this] { m_isSaved = false; });
+    }
+    if (!IsStopped())
+        Progress(100);
+}
+
+void TCheckAgreement::addRow(TSimplyScanner &loader, const TRow &row, const TPageRequest &request)
+{
+    loader.AddItem(int(m_rows.size()), request);
+    m_rows.push_back(row);
+}
+
+TjxPartnerAgreement &TCheckAgreement::touch(size_t place)
+{
+    const QDateTime now = QDateTime::currentDateTime();
+    for (TjxPartnerCheckData &seen : m_agreements[place].CheckData)
+        seen.ScanDate = now;
+    return m_agreements[place];
+}
+
+void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
+{
+    const std::lock_guard lock(m_results);
+    TjxPartnerAgreement &agreement = touch(row.Agreement);
+    const TFact found = exists(page);
+    if (found == Unknown && m_failed.insert(page.Url).second)
+        Message(tr("Error get page") + QString(" %1: %2").arg(page.Url, page.Error));
+    switch (row.What) {
+    case TRow::MyPage:
+        return CheckMyUrl(row.Agreement, page);
+    case TRow::PartnerPage:
+        return CheckHisUrl(row.Agreement, row.Index, page);
+    case TRow::LinkTarget:
+        agreement.Links[row.Index].Broken = found == Unknown ? Unknown : TFact(found == No);
+        return;
+    case TRow::RobotsTxt:
+        agreement.CheckData.first().CloakRobots = found == Yes ? TFact(BlockedByRobotsTxt(row.Page, page.Html)) : found;
+        return;
+    }
+}
+
+void TCheckAgreement::CheckMyUrl(size_t place, const TFetchedPage &page)
+{
+    m_agreements[place].CheckData.first().MyPageIs = exists(page);
+    if (exists(page) == Yes)
+        addLinks(place, jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl), {.MyLink = true});
+}
+
+void TCheckAgreement::CheckHisUrl(size_t place, qsizetype agent, const TFetchedPage &page)
+{
+    TjxPartnerCheckData &seen = m_agreements[place].CheckData[agent];
+    seen.PartnerPageIs = exists(page);
+    if (seen.PartnerPageIs == Yes) {
+        const auto analysis = jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl);
+        seen.PartnerPageTitle = analysis.Title;
+        seen.OutboundLinks = analysis.OutboundCount();
+        addLinks(place, analysis, {.AgentId = seen.Agent.Id});
+    }
+    // The file of the host where the page really lies, once that has answered.
+    const bool hasAnswered = page.Code >= 200 && page.Code < 1000;
+    if (agent == 0 && hasAnswered && m_agreements[place].Terms.CheckRobots) {
+        addRow(m_scanner, {.What = TRow::RobotsTxt, .Agreement = place, .Page = page.FinalUrl},
+            {.Url = platform::resolveUrl(page.FinalUrl, u"/robots.txt").value_or(QString()), .Wanted = TPageRequest::TextFile});
+    }
+}
+
+// Those that lead where they should.
+void TCheckAgreement::addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, TjxPartnerLink like)
+{
+    TjxPartnerAgreement &agreement = m_agreements[place];
+    const QString &target = like.MyLink ? agreement.Terms.MyTo : agreement.Terms.PartnerTo;
+    const auto keyOf = target.isEmpty() ? GetSiteDomain : pageKey;
+    const QString wanted = keyOf(!target.isEmpty() ? target : WithScheme(like.MyLink ? agreement.PartnerDomain : m_projectUrl));
+    for (int count = 0; const jxHtmlAnalyzer::TPageRef &ref : page.Refs) {
+        if ((target.isEmpty() && ref.IsInbound) || keyOf(ref.Url) != wanted || ++count > MostLinks)
+            continue;
+        addRow(m_scanner, {TRow::LinkTarget, place, agreement.Links.size()}, {.Url = ref.Url, .Wanted = TPageRequest::Answer});
+        agreement.Links += {like.AgentId, ref.Url, ref.Text, TLinkType(ltText + int(ref.Type)), TFact(ref.Nofollow), like.MyLink};
+    }
+}
+
+void TCheckAgreement::tellProgress(const jxIPartnerProcess &part, const TTimeProgress &progress)
+{
+    const std::lock_guard lock(m_results);
+    const int before = std::exchange(m_progress[&part], progress).Percent;
+    if (progress.Percent == before && m_told.isValid() && !m_told.hasExpired(100))
+        return;
+    m_told.start();
+    int sum = 0;
+    const TTimeProgress *slowest = &progress;
+    for (const auto &[whose, each] : m_progress) {
+        sum += each.Percent;
+        if (each.TimeLeft > slowest->TimeLeft)
+            slowest = &each;
+    }
+    Progress(sum / int(m_progress.size()), slowest->Text, slowest->TimeLeft);
+}
+
+void TCheckAgreement::ShowError()
+{
+    if (!m_isSaved || std::ranges::none_of(parts(), &jxIPartnerProcess::HasErrors))
+        return TPartnerWorker::ShowError();
+    const auto line = [](const jxIPartnerProcess &part) { return part.HasErrors() ? TShowErrors([&part] { part.ShowError(); }) : TShowErrors(); };
+    TPartnerErrorCheckAgreementsForm form{.Pages = line(m_pages), .Links = line(m_scanner), .Indexed = line(m_index)};
+    if (TGetRank::CanAsk())
+        form.Rank = line(m_rank);
+    form.ShowModal();
+}
+
+} // namespace Allycore

@@ -1,0 +1,62 @@
+#pragma once
+// Reviews agreements: loads the pages that have to carry the links, as each user agent; then the links' targets and the sites'
+// robots.txt; and meanwhile asks search engines for the pages.
+//
+// It saves what it has found before it finishes, also after Stop(). An agreement that it hasn't come to keeps its earlier result.
+#include "Allycore/Agreements.h"
+#include "Allycore/Worker.h"
+#include "Allyfetch/Lookups.h"
+#include "Allyfetch/SimplyScanner.h"
+#include "jxHtmlAnalyzer/HtmlAnalyzer.h"
+
+namespace Allycore {
+
+class TCheckAgreement : public TPartnerWorker
+{
+public:
+    explicit TCheckAgreement(TjxPartnerAgreements agreements, bool interactive = false); // of these, all that aren't hidden
+
+    void SetAgreementId(const QList<int> &ids); // only those; before the start
+    void ShowError() override;
+
+private:
+    using TFetchedPage = Allyfetch::TFetchedPage;
+
+    // What an address is loaded for. Its place in the list is its number with the loader.
+    struct TRow
+    {
+        enum { MyPage, PartnerPage, LinkTarget, RobotsTxt } What;
+        size_t Agreement;
+        qsizetype Index = 0; // PartnerPage: of the check data; LinkTarget: of the link
+        QString Page{};      // RobotsTxt: the address that it may forbid
+    };
+
+    void Execute() override;
+    void Initialize(size_t place);
+    void connectParts();
+    void addRow(Allyfetch::TSimplyScanner &loader, const TRow &row, const Allyfetch::TPageRequest &request);
+    void receive(TRow row, const TFetchedPage &page);
+    void CheckMyUrl(size_t place, const TFetchedPage &page);
+    void CheckHisUrl(size_t place, qsizetype agent, const TFetchedPage &page);
+    void addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, TjxPartnerLink like);
+    TjxPartnerAgreement &touch(size_t place);
+    void tellProgress(const Allyfetch::jxIPartnerProcess &part, const Allyfetch::TTimeProgress &progress);
+    std::array<Allyfetch::jxIPartnerProcess *, 4> parts() { return {&m_rank, &m_index, &m_pages, &m_scanner}; }
+
+    const int m_projectId;
+    QString m_projectUrl;
+    std::vector<TjxPartnerAgreement> m_agreements;
+    std::vector<TRow> m_rows;
+    std::mutex m_results; // for the agreements and the progress, which each part's thread writes
+    std::map<const Allyfetch::jxIPartnerProcess *, Allyfetch::TTimeProgress> m_progress;
+    QElapsedTimer m_told;
+    std::set<QString> m_failed; // addresses, each told once
+    bool m_isSaved = true;
+
+    Allyfetch::TGetRank m_rank;
+    Allyfetch::TGetIndexedPages m_index;
+    Allyfetch::TGetAgentCloacking m_pages;
+    Allyfetch::TSimplyScanner m_scanner;
+};
+
+} // namespace Allycore

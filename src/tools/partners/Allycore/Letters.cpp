@@ -1,0 +1,118 @@
+#include "Allycore/Letters.h"
+#include "core/Coreinst.h"
+#include "platform/network/Mime.h"
+#include "platform/system/Files.h"
+#include "zqUtils/CommaText.h"
+#include <QBuffer>
+#include <QUrl>
+#include <QUuid>
+
+using namespace Qt::StringLiterals;
+
+namespace Allycore {
+
+static QString withPlainBreaks(QString text)
+{
+    return text.replace(u"\r\n"_s, u"\n"_s);
+}
+
+void TTemplateVariables::UseAccount(int id)
+{
+    AccountId = IsValidEmailAccount(id) ? id : GetDefaultAccountId();
+    const auto account = AccountId == -1 ? nullptr : GetEmailAccountManager()->ById(AccountId);
+    const jxEMailAccounts::EmailAccount values = account ? account->Get() : jxEMailAccounts::EmailAccount();
+    AccountName = values.Name;
+    MyEmailName = values.SenderName;
+    MyEmail = values.Address;
+}
+
+QString TLetterText::Html() const
+{
+    return BodyHtml ? *BodyHtml : TextToHtml(Body);
+}
+
+TLetterText TLetterText::Filled(const TTemplateVariables &variables) const
+{
+    return {CorrectMessageBody(Subject, variables).simplified(), CorrectMessageBody(Body, variables),
+            BodyHtml ? std::optional(CorrectMessageBody(*BodyHtml, variables, tkHtml)) : std::nullopt};
+}
+
+QString CorrectMessageBody(QString text, const TTemplateVariables &variables, TTextKind kind)
+{
+    const std::pair<QString, QString> placeholders[] = {
+        {u"<MyProjectUrl>"_s, variables.MyProjectUrl},         {u"<MyProjectDescription>"_s, variables.MyProjectDescription},
+        {u"<MyAdditionalText>"_s, variables.MyAdditionalText}, {u"<MyCustomVariable>"_s, variables.MyAdditionalText},
+        {u"<MyEmail>"_s, variables.MyEmail},                   {u"<MyEmailName>"_s, variables.MyEmailName},
+        {u"<PartnerDomain>"_s, variables.PartnerDomain}};
+    const auto written = [kind](const QString &plain) {
+        return kind == tkHtml ? HtmlEscape(withPlainBreaks(plain)).replace(u'\n', u"<br>"_s) : plain;
+    };
+    for (const auto &[name, value] : placeholders)
+        text.replace(written(name), written(value), Qt::CaseInsensitive);
+    return text;
+}
+
+QString HtmlEscape(const QString &text)
+{
+    return text.left(text.indexOf(QChar())).toHtmlEscaped();
+}
+
+QString TextToHtml(const QString &text)
+{
+    return u"<html><body>"_s + HtmlEscape(withPlainBreaks(text)).replace(u"\n\n"_s, u"<p>"_s).replace(u'\n', u"<br>"_s) + u"</body></html>"_s;
+}
+
+QString SaveHtmlAsMht(const QString &html, const QString &text, const QString &folder)
+{
+    const QByteArray id = QUuid::createUuid().toByteArray(QUuid::Id128), boundary = "=_NextPart_" + id;
+    QBuffer archive;
+    archive.open(QIODevice::WriteOnly);
+    archive.write("MIME-Version: 1.0\r\nContent-Type: multipart/alternative;\r\n\tboundary=\"" + boundary + "\"\r\n\r\n");
+    for (const auto &[type, body] : {std::pair("plain", text), std::pair("html", html)}) {
+        archive.write("--" + boundary + "\r\nContent-Type: text/" + type + "; charset=\"utf-8\"\r\nContent-Transfer-Encoding: base64\r\n\r\n");
+        platform::writeBase64(archive, withPlainBreaks(body).toUtf8().replace('\n', "\r\n"));
+    }
+    archive.write("--" + boundary + "--\r\n");
+    const QString fileName = folder + u'/' + QString::fromLatin1(id) + u".mht"_s;
+    platform::writeFile(fileName, archive.data());
+    return fileName;
+}
+
+QString MakeEmailList(const QString &mailboxes, const QString &domain)
+{
+    const QString host = QUrl(u"http://"_s + domain).host(QUrl::EncodeUnicode);
+    QStringList addresses;
+    for (const QString &name : mailboxes.simplified().split(u' ', Qt::SkipEmptyParts))
+        addresses += name + u'@' + host.sliced(host.startsWith(u"www.") ? 4 : 0);
+    return addresses.join(u',');
+}
+
+QString SortCommaText(const QString &text)
+{
+    QMap<QString, QString> entries;
+    for (const QString &entry : zqUtils::SplitCommaText(text)) {
+        if (!entry.isEmpty() && !entries.contains(entry.toLower()))
+            entries[entry.toLower()] = entry;
+    }
+    return zqUtils::CommaText(entries.values());
+}
+
+Ref<jxEMailAccounts::IjxEmailAccountManager> GetEmailAccountManager()
+{
+    return core::manager<jxEMailAccounts::IjxEmailAccountManager>(u"jxEMailAccounts"_s);
+}
+
+int GetDefaultAccountId()
+{
+    const auto accounts = GetEmailAccountManager();
+    const auto account = accounts ? accounts->GetDefault() : nullptr;
+    return account ? account->ID() : -1;
+}
+
+bool IsValidEmailAccount(int id)
+{
+    const auto accounts = GetEmailAccountManager();
+    return accounts && accounts->ById(id);
+}
+
+} // namespace Allycore

@@ -1,0 +1,176 @@
+#include "Allycore/PartnerShedulerTaskUnit.h"
+#include "Allycore/AutoMailEngine.h"
+#include "Allycore/CheckAgreement.h"
+#include "Allycore/KernelProfiles.h"
+#include "Allycore/ScanDetailsJob.h"
+#include "Allycore/SearchEngine.h"
+#include "core/Logmessages.h"
+#include "jxplugincommon/jxplugincommon.h"
+#include "platform/objects/Text.h"
+
+using jxplugincommon::EventChannelNotify;
+
+namespace Allycore {
+
+constexpr int Error = 2, Information = 4;
+
+int ProjectOfTask(const core::ITask &task)
+{
+    const auto site = task.GetSite();
+    return site ? FindProject(site->GetId(), site->GetUrl()) : 0;
+}
+
+QString TPartnerTask::GetShortDescription()
+{
+    const auto entry = [](QString text) {
+        const bool isPlain = std::ranges::none_of(text, [](QChar c) { return c <= u' ' || c == u'"' || c == u';'; });
+        return isPlain ? text : '"' + text.replace('"', "\"\"") + '"';
+    };
+    const TPartnerTaskConfig &config = TaskConfig();
+    const QStringList captions{tr("Search for potential partners"), tr("Send email to potential partner"), tr("Check partnership terms")};
+    QStringList entries;
+    if (const QString caption = captions.value(config.TaskType); !caption.isEmpty())
+        entries += entry("report=" + caption);
+    if (config.TaskType == ttSearch && !config.ProfileName.isEmpty())
+        entries += entry("profile=" + config.ProfileName);
+    return entries.join(';');
+}
+
+QString TPartnerTask::GetInvalidationMessage()
+{
+    const int project = ProjectOfTask(*this);
+    const TPartnerTaskType type = TaskConfig().TaskType;
+    if (type == ttSearch && !IsProfileValid(project, profileName()))
+        return tr("The data required to start partners\" search are missing. Please configure the profile settings.");
+    if (type == ttLinksCheck && GetCheckedAgreements(project).isEmpty())
+        return tr("The data required to check partnership agreements are missing. Please add partnership agreements before you start the task.");
+    const TMailingStatus status = type == ttContact ? GetMailingStatus(project) : msDue;
+    if (status == msNoSites)
+        return tr("The data required to send bulk are missing. Please add sites to the \"Automatic correspondence\" group.");
+    if (status == msNotDue && GetCycleTemplates(project).isEmpty())
+        return tr("The data required to send bulk are missing. Please choose the letters of the cycle in the correspondence settings.");
+    return status == msNotDue ? tr("Cannot send bulk. The time for the next automatic correspondence cycle has not come yet.") : QString();
+}
+
+QString TPartnerTask::profileName()
+{
+    const QList<TNamedRow> profiles = ReadProfilesList(ProjectOfTask(*this));
+    const auto found = std::ranges::find(profiles, TaskConfig().ActiveProfile.toInt(), &TNamedRow::Id);
+    return found == profiles.end() ? TaskConfig().ProfileName : found->Name;
+}
+
+void TPartnerTask::TaskStart()
+{
+    StateChanged(core::Running);
+    if (!GetSite())
+        return refuse();
+    const int project = OpenProject(GetSite()->GetId(), GetSite()->GetUrl()); // its address may have changed
+    switch (TaskConfig().TaskType) {
+    case ttSearch:
+        return search(project);
+    case ttContact:
+        return contact(project);
+    case ttLinksCheck:
+        return checkLinks(project);
+    default:
+        return finish(fcDone);
+    }
+}
+
+void TPartnerTask::search(int project)
+{
+    const QString profile = profileName();
+    if (!IsProfileValid(project, profile))
+        return refuse();
+    run(NewWorker<TSearchEngine>(project, profile, false), 0, 50, [=, this](TFinishCode code) {
+        if (code != fcDone || m_worker->IsStopped())
+            return finish(code == fcDone ? fcStopped : code);
+        run(NewWorker<TScanDetailsJob>(project, profile), 50, 100, [this](TFinishCode last) { finish(last); });
+        if (Status() == core::Paused)
+            m_worker->Suspend();
+    });
+}
+
+void TPartnerTask::contact(int project)
+{
+    const auto engine = NewWorker<TAutoMailEngine>(project, false);
+    run(engine, 0, 100, [this, engine = engine.get()](TFinishCode code) {
+        if (engine->Outcome() == msDue || code == fcStopped)
+            return finish(code);
+        tell(Information, Error, engine->Outcome() == msNoAccount ? tr("Mail transfer parameters required to send emails are missing")
+                                                                  : tr("No sites for mailing"));
+        finish(fcErrors);
+    });
+}
+
+void TPartnerTask::checkLinks(int project)
+{
+    TjxPartnerAgreements agreements = TjxPartnerAgreements::Load(project);
+    if (agreements.Agreements.empty())
+        return refuse();
+    run(NewWorker<TCheckAgreement>(std::move(agreements)), 0, 100, [this](TFinishCode code) { finish(code); });
+}
+
+void TPartnerTask::run(const std::shared_ptr<TPartnerWorker> &worker, int from, int to, const std::function<void(TFinishCode)> &finished)
+{
+    m_worker = worker;
+    const TPartnerWorker *sender = worker.get();
+    QObject::connect(sender, &TPartnerWorker::OnProgress, [=, this](int percent) {
+        SetProgress(from + percent * (to - from) / 100);
+        TaskInterrogate();
+    });
+    QObject::connect(sender, &TPartnerWorker::OnMessage, [this](const QString &text) { tell(Error, Error, text); });
+    QObject::connect(sender, &TPartnerWorker::OnFinish, [this, finished](TFinishCode code) {
+        const auto kept = std::pair(self(), m_worker); // whoever hears of the end may let go of them
+        for (const QString &failure : m_worker->FailedQueries())
+            tell(Error, Error, failure);
+        finished(code);
+    });
+    worker->Start();
+}
+
+void TPartnerTask::refuse()
+{
+    tell(Error, Error, tr("The task cannot be scheduled as the Allyscout profile is not cofigured properly. "
+                          "Please go to 'Allyscout' > 'Search for partners' tab and configure the profile."));
+    finish(fcErrors);
+}
+
+void TPartnerTask::finish(TFinishCode code)
+{
+    if (code == fcStopped)
+        tell(Information, Error, tr("Canceled by user"));
+    SetExitCode(code == fcDone ? core::Fine : core::Failed);
+    StateChanged(core::Stopped);
+}
+
+void TPartnerTask::tell(int code, int kind, const QString &text)
+{
+    EventChannelNotify("task::message", self(), code, toVariant(core::CreateLogMessage(kind, text.toHtmlEscaped())));
+}
+
+void TPartnerTask::TaskStop()
+{
+    if (m_worker)
+        m_worker->Stop();
+}
+
+void TPartnerTask::TaskPause()
+{
+    m_worker->Suspend();
+    StateChanged(core::Paused);
+    tell(Information, Information, tr("Task paused"));
+}
+
+void TPartnerTask::TaskContinue()
+{
+    m_worker->Resume();
+    StateChanged(core::Running);
+}
+
+void TPartnerTask::TaskInterrogate()
+{
+    EventChannelNotify("task::process", self(), Progress(), QString());
+}
+
+} // namespace Allycore

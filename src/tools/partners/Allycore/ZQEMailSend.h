@@ -1,0 +1,55 @@
+#pragma once
+// Sends letters one after the other, on the caller's thread, and keeps their history so that nobody gets one twice: a letter is
+// recorded before it goes, and taken out again only when it is certain that the server doesn't have it.
+#include "Allycore/Letters.h"
+#include <chrono>
+#include <functional>
+#include <stop_token>
+
+namespace Allycore {
+
+struct TLetter
+{
+    int Account = -1, SiteId = 0;
+    QString Domain{}, TemplateName{}, Addresses{};
+    TLetterText Text{}; // with its placeholders filled
+    bool IsHtml = false;
+    std::optional<int> Step{}; // of the cycle: it goes only while the site is in there, and has had so many
+};
+
+struct TZQEMailSendConfig
+{
+    QList<TLetter> Letters{};
+    int PerMinute = 0;        // 0: no limit
+    bool Interactive = false; // may ask for a password
+};
+
+enum TLetterStatus {
+    lsWaiting, // also after a stop, and when it is no longer due
+    lsSending,
+    lsSent,
+    lsFailed,
+    lsUnconfirmed // it may have arrived, and counts as sent
+};
+
+class TZQEMailSend
+{
+public:
+    using TSleep = std::function<bool(std::chrono::milliseconds)>; // waits out a pause as well; false: stopped
+    TZQEMailSend(int projectId, std::stop_token stop, TSleep sleep) : m_project(projectId), m_stop(stop), m_sleep(std::move(sleep)) {}
+
+    std::function<void(int letter, TLetterStatus status, const QString &error)> OnProgress;
+
+    // Returns when all have had their turn, or after a stop. The rate holds across calls. A failure of the database throws.
+    void Start(const TZQEMailSendConfig &config);
+
+private:
+    TLetterStatus deliver(const TLetter &letter, bool interactive, QString &error) const;
+
+    const int m_project;
+    const std::stop_token m_stop;
+    const TSleep m_sleep;
+    std::chrono::steady_clock::time_point m_next;
+};
+
+} // namespace Allycore

@@ -1,0 +1,228 @@
+#include "Allyscout/LetterWindow.h"
+#include "Allycore/AutoMailEngine.h"
+#include "AllyscoutProfile/LetterEditor.h"
+#include "zqUtils/CommaText.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include "zqdlgs/Dialogs.h"
+#include <QKeyEvent>
+#include <QMessageBox>
+#include <QRegularExpression>
+#include <QTextEdit>
+
+using namespace Allycore;
+using namespace AllyscoutProfile;
+using namespace zqStSkinCtrls;
+
+namespace Allyscout {
+namespace {
+
+class TLetterWindow : public zqdlgs::TdlgSimple3
+{
+public:
+    TLetterWindow(int projectId, const TSiteRow &site);
+    void accept() override; // sends
+    void reject() override;
+
+private:
+    void keyPressEvent(QKeyEvent *event) override
+    {
+        if (event->key() != Qt::Key_Return && event->key() != Qt::Key_Enter) // in a field it sends nothing
+            TdlgSimple3::keyPressEvent(event);
+    }
+    TEmailDraft draft() const { return {m_editor->Text(), m_account->Id(), m_to->text().trimmed()}; }
+    QStringList addressees() const { return m_to->text().split(QRegularExpression("[,;\\s]+"), Qt::SkipEmptyParts); }
+    TTemplateVariables variables() const;
+    void chooseTemplate();
+    void applyTemplate();
+    void findAddresses();
+    void saveDraft();
+    bool isComplete();
+    void sent();
+    void run(const std::shared_ptr<TPartnerWorker> &worker, const QString &activity, const Action &finished);
+    bool isBusy() const { return m_worker && m_worker->IsRunning(); }
+    void showBusy();
+
+    const int m_project;
+    const TSiteRow m_site;
+    const QList<TTemplate> m_templates = GetTemplateForProject(m_project);
+    TEmailDraft m_saved = GetEmailDraft(m_project, m_site.SiteId);
+    TLetterText m_untouched; // as the template has made it
+    int m_chosen = 0;        // in the list of templates
+    std::shared_ptr<TPartnerWorker> m_worker;
+
+    TAccountBox *const m_account = named("cbAccount", new TAccountBox(m_saved.Account));
+    QLineEdit *const m_to = named("edTo", new QLineEdit(m_saved.EmailTo));
+    QComboBox *const m_template = named("cbTemplate", new QComboBox);
+    NoticeBar *const m_notice = named("Notice", notice(Notice::Information, {}, [this] { m_worker->ShowError(); }));
+    QPushButton *const m_find = named("btnFind", zqStSkinCtrls::button(tr("&Find addresses"), [this] { findAddresses(); }));
+    QPushButton *const m_save = named("btnSaveDraft", zqStSkinCtrls::button(tr("Save &draft"), [this] { saveDraft(); }));
+    TLetterEditor *const m_editor = new TLetterEditor(TLetterEditor::ForLetter,
+        {{tr("&Account:"), m_account}, {tr("&To:"), row({grow(m_to), m_find})}, {tr("T&emplate:"), m_template}});
+};
+
+TLetterWindow::TLetterWindow(int projectId, const TSiteRow &site)
+    : TdlgSimple3(tr("Letter to %1").arg(site.Domain), tr("Write your own letter, or begin with a template."), 17022), m_project(projectId), m_site(site)
+{
+    m_template->addItem(tr("(none)"));
+    for (const TTemplate &each : m_templates)
+        m_template->addItem(each.Name);
+    m_editor->SetText(m_saved);
+    m_saved = draft();
+    m_to->setPlaceholderText(tr("Addresses, separated by commas"));
+    setContent(column({m_notice, grow(m_editor)}), {m_save});
+    m_notice->hide();
+    button(QDialogButtonBox::Ok)->setText(tr("&Send"));
+    connect(m_template, &QComboBox::activated, this, &TLetterWindow::chooseTemplate);
+    connect(m_account, &QComboBox::activated, this, [this] {
+        if (m_editor->Text() == m_untouched) // it is signed by the other account
+            applyTemplate();
+    });
+    m_to->setFocus();
+    resize(780, 660);
+}
+
+TTemplateVariables TLetterWindow::variables() const
+{
+    TTemplateVariables values = GetTemlateVariables(m_project, false);
+    values.UseAccount(m_account->Id());
+    values.PartnerDomain = m_site.Domain;
+    return values;
+}
+
+void TLetterWindow::chooseTemplate()
+{
+    const TLetterText text = m_editor->Text();
+    if (m_template->currentIndex() > 0 && text != m_untouched && !(text.Subject + text.Body).trimmed().isEmpty()
+        && QMessageBox::question(this, tr("Template"), tr("Replace what you have written by the template?")) != QMessageBox::Yes)
+        return m_template->setCurrentIndex(m_chosen);
+    m_chosen = m_template->currentIndex();
+    applyTemplate();
+}
+
+void TLetterWindow::applyTemplate()
+{
+    if (m_chosen == 0)
+        return;
+    TTemplateVariables values = variables();
+    if (values.AccountId == -1) { // they are filled in when it is sent
+        values.MyEmailName = "<MyEmailName>";
+        values.MyEmail = "<MyEmail>";
+    }
+    m_editor->SetText(m_templates[m_chosen - 1].Filled(values));
+    m_untouched = m_editor->Text();
+}
+
+void TLetterWindow::run(const std::shared_ptr<TPartnerWorker> &worker, const QString &activity, const Action &finished)
+{
+    m_worker = worker;
+    connect(worker.get(), &TPartnerWorker::OnFinish, this, [this, finished] {
+        m_notice->hide();
+        showBusy();
+        finished();
+    });
+    worker->Start();
+    m_notice->tell(Notice::Information, activity);
+    showBusy();
+}
+
+void TLetterWindow::showBusy()
+{
+    for (QWidget *each : QList<QWidget *>{m_editor, m_save, button(QDialogButtonBox::Ok)})
+        each->setEnabled(!isBusy());
+    button(QDialogButtonBox::Cancel)->setText(isBusy() ? tr("Stop") : tr("Cancel"));
+    (isBusy() ? static_cast<QWidget *>(button(QDialogButtonBox::Cancel)) : m_to)->setFocus();
+}
+
+void TLetterWindow::findAddresses()
+{
+    const auto search = NewWorker<TAddressSearch>(m_project, m_site.Domain);
+    run(search, tr("Searching %1 for addresses...").arg(m_site.Domain.toHtmlEscaped()), [this, search = search.get()] {
+        QStringList all = addressees();
+        for (const QString &found : zqUtils::SplitCommaText(search->Result().EMails)) {
+            if (!all.contains(found, Qt::CaseInsensitive))
+                all += found;
+        }
+        m_to->setText(all.join(", "));
+        if (search->HasErrors())
+            m_notice->tell(Notice::Warning, "<qt>" + search->Messages().value(0).section("\r\n", 0, 0).toHtmlEscaped() + tr(" <a href='errors'>Details</a>"));
+    });
+}
+
+void TLetterWindow::saveDraft()
+{
+    SetEmailDraft(m_project, m_site.SiteId, draft());
+    done(Rejected);
+}
+
+bool TLetterWindow::isComplete()
+{
+    const auto refuse = [](QWidget *field, const QString &why) {
+        tellWrong(field, why);
+        return false;
+    };
+    if (addressees().isEmpty())
+        return refuse(m_to, tr("Please enter an address, or press \"Find addresses\"."));
+    for (const QString &address : addressees()) {
+        if (!zqVaxoUtils::ValidateEMail(address.section('@', 0, -2) + '@' + QString::fromLatin1(QUrl::toAce(address.section('@', -1)))))
+            return refuse(m_to, tr("\"%1\" is no e-mail address.").arg(address));
+    }
+    if (draft().Subject.trimmed().isEmpty())
+        return refuse(m_editor->SubjectEdit(), tr("Please enter a subject."));
+    if (draft().Body.trimmed().isEmpty())
+        return refuse(m_editor->BodyEdit(), tr("The letter is empty."));
+    if (variables().AccountId != -1)
+        return true;
+    if (OfferMailSettings())
+        m_account->Load(-1);
+    return variables().AccountId != -1 || refuse(m_account, tr("Please choose the account to send from."));
+}
+
+void TLetterWindow::accept()
+{
+    if (isBusy() || !isComplete())
+        return;
+    SetEmailDraft(m_project, m_site.SiteId, m_saved = draft()); // whatever happens, the text isn't lost
+    const TTemplateVariables values = variables();
+    const TLetter letter{values.AccountId, m_site.SiteId, m_site.Domain, m_chosen ? m_template->currentText() : QString(),
+                         addressees().join(','), m_saved.Filled(values), m_saved.BodyHtml.has_value()};
+    run(NewWorker<TLetterSender>(m_project, letter), tr("Sending the letter..."), [this] { sent(); });
+}
+
+void TLetterWindow::sent()
+{
+    const TLetterStatus status = static_cast<TLetterSender &>(*m_worker).Status();
+    const QString reason = m_worker->Messages().join(' ').toHtmlEscaped();
+    if (status == lsSent) {
+        DeleteEmailDraft(m_project, m_site.SiteId);
+        done(Accepted);
+    } else if (status == lsUnconfirmed || status == lsSending) {
+        m_notice->tell(Notice::Warning, "<qt>" + reason);
+    } else {
+        m_notice->tell(Notice::Error, "<qt>" + tr("The letter was not sent, and is kept as a draft. %1").arg(reason));
+    }
+}
+
+void TLetterWindow::reject()
+{
+    if (isBusy())
+        return m_worker->Stop();
+    if (draft() != m_saved) {
+        const auto answer = QMessageBox::question(this, tr("Draft"), tr("Save the letter as a draft?"),
+                                                  QMessageBox::Save | QMessageBox::Discard | QMessageBox::Cancel);
+        if (answer == QMessageBox::Save)
+            return saveDraft();
+        if (answer == QMessageBox::Cancel)
+            return;
+    }
+    TdlgSimple3::reject();
+}
+
+} // namespace
+
+void WriteLetter(int projectId, const TSiteRow &site)
+{
+    CopyShippedTemplates(projectId);
+    TLetterWindow(projectId, site).exec();
+}
+
+} // namespace Allyscout

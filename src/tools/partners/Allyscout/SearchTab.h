@@ -1,0 +1,8 @@
+#pragma once
+#include "Allyscout/PartnerTab.h"
+
+namespace Allyscout {
+
+TPartnerTab *NewSearchTab(); // "Search for partners"
+
+} // namespace Allyscout

@@ -1,0 +1,57 @@
+#pragma once
+// Finds the e-mail addresses of one site: in the pages of lookup services, and in its own.
+#include "ZQEMailFind/ZQEMailFindIntfUnit.h"
+#include "zqScanUtils/PageFetcher.h"
+
+namespace ZQEMailFind {
+
+// Variables of the knowledge base; empty for a service that there isn't.
+struct TLookupHosts
+{
+    QString SiteDetails{}, Arin{}, Ripe{}, Apnic{};
+    static TLookupHosts Read();
+};
+
+// What the sites of a run have in common.
+struct TZQEMiniMailFindConfig
+{
+    explicit TZQEMiniMailFindConfig(const TZQEMailFindConfig &config);
+    TZQEMailFindConfig Options;
+    zqScanUtils::TFetchSettings Fetch;
+    TLookupHosts Hosts;
+};
+
+QStringList FindEMails(const QString &page); // in its order
+
+class TMyScanner
+{
+public:
+    TMyScanner(const QString &url, const TZQEMiniMailFindConfig &config, std::stop_token stop);
+    TZQEMailFindSiteRecord Start(); // returns when it is done; without the times
+
+private:
+    struct Address
+    {
+        QString text;
+        int rating;
+    };
+    bool mayGoOn() const;
+    zqScanUtils::TFetchedPage load(const QString &url);
+    void lookUp();
+    zqScanUtils::TFetchedPage loadHomePage();
+    void crawl();
+    void search(const QString &text);
+    void AddEMail(const QString &address, int rating);
+    void AddError(const zqScanUtils::TFetchedPage &page);
+    QStringList NormalizeEMails() const;
+    QString connectionSettings() const;
+
+    const TZQEMiniMailFindConfig &m_config;
+    const std::stop_token m_stop;
+    const QString m_url, m_domain;
+    QHash<QString, Address> m_addresses; // by their lower case
+    TZQEMailFindSiteRecord m_result;
+    int m_pages = 0;
+};
+
+} // namespace ZQEMailFind

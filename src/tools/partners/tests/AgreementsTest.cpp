@@ -1,0 +1,260 @@
+// Agreements: how they are stored, rated and reviewed.
+#include "Allycore/Database.h"
+#include "JXSECmn/Fib.h"
+#include "PartnerPages.h"
+#include "core/Coreinst.h"
+#include "jxFactory/Data.h"
+#include "print.h"
+#include <QTest>
+#include <gmock/gmock.h>
+
+using namespace Allycore;
+using testing::ElementsAre;
+
+namespace {
+
+struct Agreements : testing::Test, PartnerPages
+{
+    // That host's page doesn't come before release().
+    int agreeOnHeldPage(const QString &host)
+    {
+        const int id = agree(host, {});
+        server.serve('/' + host.toUtf8(), [held = held, good = goodPage()](const WebRequest &) {
+            held->asked = true;
+            held->release.wait(false);
+            return good;
+        });
+        return id;
+    }
+    void waitUntilHeld() const
+    {
+        ASSERT_TRUE(QTest::qWaitFor([this] { return held->asked.load(); }, 60'000));
+    }
+    void release() const
+    {
+        held->release = true;
+        held->release.notify_all();
+    }
+    ~Agreements() override { release(); }
+
+    struct Hold
+    {
+        std::atomic<bool> asked = false, release = false;
+    };
+    const std::shared_ptr<Hold> held = std::make_shared<Hold>();
+};
+
+TEST_F(Agreements, AreRatedByWhatThePartnersPagesShow)
+{
+    const auto cases = agreeOnAllCases();
+    for (const Case &each : cases)
+        EXPECT_EQ(stored(each.id).Worst(), rUnknown) << each.host;
+    EXPECT_FALSE(GetLastCheckAgreementDate(projectId).isValid());
+
+    const auto check = start();
+    EXPECT_EQ(finish(*check), fcErrors);
+    for (const Case &each : cases)
+        EXPECT_EQ(ratings(each.id), each.ratings + std::string("111111")) << each.host;
+    EXPECT_EQ(check->Messages().size(), 4) << "busy, guarded, forbidden and mute, once each";
+    EXPECT_TRUE(GetLastCheckAgreementDate(projectId).isValid());
+    EXPECT_EQ(std::ranges::count(server.requests(), "/kept", &WebRequest::path), 4);
+}
+
+TEST_F(Agreements, HaveTheirOtherTermsChecked)
+{
+    const QString partner = url("a", "");
+    server.set("/mine", {.body = QString("<a href='%1/dead'>A</a> <a href='%1/'>A</a> <a href='/'>Home</a>").arg(partner).toUtf8()});
+    server.set("/file", {.lines = {"Content-Type: application/pdf"}, .body = QByteArray(5'000'000, 'x')});
+    server.set("/locked", {.status = 403});
+    const auto mine = [this](const QString &from, const QString &to) {
+        return [=, this](TAgreement &terms) { terms.Kind = akOutbound, terms.MyCheck = true, terms.MyFrom = url("shop", from), terms.MyTo = to; };
+    };
+    const auto to = [this](const QString &path) { return [=, this](TAgreement &terms) { terms.PartnerTo = path.isEmpty() ? path : url("shop", path); }; };
+    const auto page = [](const char *title, int most) {
+        return [=](TAgreement &terms) { terms.CheckTitle = tcKeywords, terms.TitleKeywords = title, terms.CheckLinksCnt = true, terms.MaxLinks = most; };
+    };
+    const WebAnswer twoLinks = pageWith("<a href='SHOP/'>Good tea</a> <a href='http://other.test/'>Other</a> <a href='/own'>Own</a>");
+    const Case cases[] = {
+        {"any working link of mine counts", agree("a", {}, mine("/mine", "")), "111100111111111"},
+        {"my link is broken", agree("a", {}, mine("/mine", partner + "/dead")), "111104111111111"},
+        {"my link is missing", agree("a", {}, mine("/", "")), "111104111111111"},
+        {"my page is gone", agree("a", {}, mine("/nothing", "")), "111142111111111"},
+        {"any page of mine, the best link", agree("b", pageWith("<a href='SHOP/dead'>Good tea</a><a href='SHOP/file'>Good tea</a>"), to("")), "000011000111111"},
+        {"my target is gone", agree("c", pageWith("<a href='SHOP/dead#top'>Good tea</a>"), to("/dead")), "040011003111111"},
+        {"my target refuses", agree("d", pageWith("<a href='SHOP/locked/../locked'>Good tea</a>"), to("/locked/")), "020011002111111"},
+        {"title and links", agree("e", twoLinks, page("links tea", 2)), "000011000100111"},
+        {"neither", agree("f", twoLinks, page("tea cups", 1)), "000011003133111"},
+        {"secondary checks are off", agree("g", pageWith("<a href='SHOP/'>Hm</a>"), [](auto &terms) { terms.CheckSecondary = false; }), "000111000111111"},
+    };
+    review();
+    for (const Case &each : cases)
+        EXPECT_EQ(ratings(each.id), each.ratings) << each.host;
+    EXPECT_EQ(std::ranges::count(server.requests(), "/a", &WebRequest::path), 0) << "an outbound link needs no page of the partner";
+}
+
+TEST_F(Agreements, AskEnginesThatHaveRules)
+{
+    constexpr int Engine = -93001;
+    const auto knowledge = JXSECmn::ToolDatabase("SEKB");
+    const auto cleanUp = qScopeGuard([&] { execute(*knowledge, "DELETE FROM SE_QUERY WHERE SE_ID IN (-93001, -10299)"); });
+    for (const auto &[engine, tool] : {std::pair(Engine, -1662), {-10299, -1658}}) {
+        const QVariantMap which{{"SE", engine}, {"TOOL", tool}};
+        execute(*knowledge, "UPDATE OR INSERT INTO SE (ID) VALUES (:SE)", {{"SE", engine}});
+        execute(*knowledge, "UPDATE OR INSERT INTO SE_SEPLUGIN VALUES (:SE, :TOOL)", which);
+        execute(*knowledge, "UPDATE OR INSERT INTO SE_QUERY VALUES (:SE, :TOOL, -1, :RULES)", {{"SE", engine}, {"TOOL", tool},
+            {"RULES", "pause = 0\nnothing = Nothing\ntotal = About (\\d+)\nurl = " + server.url("/count?q={phrase}")}});
+    }
+    server.serve("/count", [](const WebRequest &request) {
+        return WebAnswer{.body = request.path.endsWith("listed") ? "About 7" : request.path.endsWith("dropped") ? "Nothing" : "Pardon?"};
+    });
+    ExecSql("UPDATE OR INSERT INTO INDEXSE VALUES (:SE)", {{"SE", Engine}});
+    QList<int> ids;
+    for (const char *host : {"listed", "dropped", "refused"}) {
+        ids += agree(host, goodPage());
+        AgreementSetIndexEngines(ids.last(), {Engine});
+    }
+    EXPECT_EQ(review(), fcErrors);
+    EXPECT_EQ(ratings(ids[0]).substr(cIndex), "00");
+    EXPECT_EQ(stored(ids[0]).Default().TrafficRank, 7);
+    EXPECT_EQ(ratings(ids[1])[cIndex], '3');
+    EXPECT_EQ(ratings(ids[2]).substr(cIndex), "21");
+}
+
+TEST_F(Agreements, ForgetWhatBelongedToOtherAddresses)
+{
+    server.set("/mine", {.body = "<a href='" + url("a").toUtf8() + "'>A</a>"});
+    const int id = agree("a", goodPage(), [this](TAgreement &terms) { terms.Kind = akReciprocal, terms.MyCheck = true, terms.MyFrom = url("shop", "/mine"); });
+    const TAgreement terms = stored(id).Terms;
+    const struct { QString TAgreement::*changed; const char *ratings; } cases[] = {
+        {&TAgreement::LinkKeywords, "000000000"}, {&TAgreement::PartnerTo, "222200202"}, {&TAgreement::PartnerFrom, "222200222"},
+        {&TAgreement::MyTo, "000022000"}, {&TAgreement::MyFrom, "000022000"},
+    };
+    for (const auto &each : cases) {
+        AgreementSetData(id, terms);
+        EXPECT_EQ(review(), fcDone);
+        TAgreement changed = terms;
+        changed.*each.changed = "http://other.test/é";
+        AgreementSetData(id, changed);
+        EXPECT_TRUE(stored(id).Terms == changed);
+        EXPECT_EQ(ratings(id).substr(0, 9), each.ratings);
+    }
+}
+
+TEST_F(Agreements, KeepWhatIsEditedDuringAReview)
+{
+    const int reworded = agreeOnHeldPage("a"), moved = agree("b", goodPage()), deleted = agree("c", goodPage());
+    const auto check = start();
+    waitUntilHeld();
+    TjxPartnerAgreement edited = stored(reworded);
+    edited.Terms.LinkText = "Best tea";
+    edited.CheckData.removeLast();
+    save(edited);
+    edited = stored(moved);
+    edited.Terms.PartnerFrom += "/new";
+    save(edited);
+    DeleteAgreement(deleted);
+    release();
+
+    EXPECT_EQ(finish(*check), fcDone);
+    EXPECT_EQ(stored(reworded).Criteria[cLinkText], rViolation);
+    EXPECT_EQ(stored(reworded).CheckData.size(), 3);
+    EXPECT_EQ(stored(reworded).Links.size(), 3);
+    EXPECT_EQ(ratings(moved).substr(0, 2), "22");
+    EXPECT_THAT(GetCheckedAgreements(projectId), ElementsAre(reworded, moved));
+}
+
+TEST_F(Agreements, KeepTheirResultWhenAStoppedReviewHasNotComeToThem)
+{
+    const int id = agree("a", goodPage());
+    review();
+    DeleteAgreement(agreeOnHeldPage("a"));
+    const auto check = start();
+    waitUntilHeld();
+    check->Stop();
+    EXPECT_EQ(finish(*check), fcStopped);
+    EXPECT_FALSE(check->HasErrors());
+    EXPECT_EQ(stored(id).Worst(), rNotApplicable);
+}
+
+TEST_F(Agreements, AreReviewedToTheEndAfterAPause)
+{
+    const int id = agreeOnHeldPage("a");
+    const auto check = start();
+    waitUntilHeld();
+    check->Suspend();
+    QCoreApplication::processEvents();
+    release();
+    ASSERT_TRUE(QTest::qWaitFor([this] { return server.requests().size() >= 4; }, 60'000));
+    QTest::qWait(100);
+    EXPECT_EQ(server.requests().size(), 4) << "the links' targets have to wait";
+    check->Resume();
+    EXPECT_EQ(finish(*check), fcDone);
+    EXPECT_EQ(stored(id).Worst(), rNotApplicable);
+}
+
+TEST_F(Agreements, WithoutAChoiceOfAgentsHaveTheShippedOnes)
+{
+    project.add("a.test", ssPartner);
+    const int id = AddAgreement(projectId, "a.test");
+    EXPECT_FALSE(PartnerIs(projectId));
+    PartnerSetActive(projectId, "a.test", true);
+    EXPECT_TRUE(PartnerIs(projectId));
+    EXPECT_EQ(review(), fcDone) << "there is no page to load";
+    EXPECT_TRUE(stored(id).Terms.CheckAgents);
+    EXPECT_EQ(stored(id).CheckData.size(), 4);
+    EXPECT_EQ(stored(id).Worst(), rUnknown);
+}
+
+TEST_F(Agreements, AreCountedForTheirOwnProjectAndWhileActive)
+{
+    const PartnerProject other("http://other.test/");
+    const int first = agree("a", {}), second = agree("a", {});
+    agree("a", {}, [](TAgreement &terms) { terms.Kind = akOutbound, terms.Active = false; });
+    const QString idle = stored(agree("b", {})).PartnerDomain;
+    other.add(idle, ssPartner);
+    PartnerSetActive(other.Id, idle, true);
+    PartnerSetActive(projectId, idle, false);
+    const int written = project.add("written.test", ssPersonal);
+    project.add("later.test", ssPostponed);
+    project.add("new.test");
+    for (const int owner : {projectId, projectId, other.Id})
+        ExecSql("INSERT INTO LETTER (ID_PROJECT, ID_SITE, DATE_ON) VALUES (:P, :S, CURRENT_TIMESTAMP)", {{"P", owner}, {"S", written}});
+
+    EXPECT_TRUE(PartnerIs(other.Id));
+    EXPECT_THAT(GetCheckedAgreements(projectId), ElementsAre(first, second));
+    EXPECT_EQ(GetPartnersSummary(projectId).Summary, "Partner domains: 1, Agreements: 2");
+    EXPECT_EQ(GetSummaryReport(projectId, skAll).size(), 4);
+    EXPECT_EQ(GetSummaryReport(projectId, skCorrespondence).at(0).Letters, 2);
+    EXPECT_EQ(GetSummaryReport(projectId, skPostponed).at(0).Domain, "later.test");
+    EXPECT_THAT(GetSummaryReport(projectId, skPartners).at(0).HasAgreement, ElementsAre(false, true, false, false));
+}
+
+TEST(AgreementsChart, LeavesOutTheUnknownAndTheHidden)
+{
+    TjxPartnerAgreements all;
+    const auto add = [&](TAgreementKind kind, TRating worst, bool hidden = false) {
+        all.Agreements.push_back({.Terms = {.Kind = kind}, .Hidden = hidden, .Criteria = {worst}});
+    };
+    const auto chart = [&] {
+        const auto data = core::manager<jxFactory::IjxDataFactory>("jxFactory")->NewData();
+        QStringList rows;
+        if (GetChartReport(*data, all)) {
+            for (auto row = data->Table("main")->FirstRow(); row; row = row->NextRow()) {
+                rows += QString("%1 %2 %3 %4").arg(row->GetValue("category").toString(), row->GetValue("col_1").toString(),
+                    row->GetValue("col_2").toString(), row->GetValue("col_3").toString());
+            }
+        }
+        return rows;
+    };
+    add(akNoPartnership, rUnknown);
+    EXPECT_THAT(chart(), ElementsAre());
+    add(akInbound, rViolation);
+    add(akInbound, rSatisfied, true);
+    add(akOutbound, rGrossViolation);
+    for (int i = 0; i < 7; ++i)
+        add(akOutbound, rNotApplicable);
+    add(akOutbound, rUnknown);
+    EXPECT_THAT(chart(), ElementsAre("Outbound 88 0 12", "Inbound 0 100 0"));
+}
+
+} // namespace

@@ -1,0 +1,214 @@
+#include "Allyscout/ContactTab.h"
+#include "Allyscout/SiteList.h"
+#include "AllyscoutProfile/ContactProfile.h"
+#include "AllyscoutProfile/LetterEditor.h"
+#include "PartnerProject.h"
+#include "PostOffice.h"
+#include "WebServer.h"
+#include "modal.h"
+#include "print.h"
+#include "shoot.h"
+#include "zqStSkinCtrls/Blocks.h"
+#include <QListWidget>
+#include <QTextEdit>
+#include <gmock/gmock.h>
+
+using namespace Allycore;
+using testing::HasSubstr;
+
+namespace {
+
+void pick(QDialog &dialog, const char *name, const QString &text)
+{
+    QComboBox &box = control<QComboBox>(dialog, name);
+    box.setCurrentText(text);
+    Q_EMIT box.activated(box.currentIndex());
+}
+
+void click(const QWidget &window, const char *name)
+{
+    control<QAbstractButton>(window, name).click();
+}
+
+void typeName(const QString &title, const QString &name)
+{
+    inDialog(title, [name](QDialog &dialog) {
+        control<QLineEdit>(dialog, "edName").setText(name);
+        press(dialog, QDialogButtonBox::Ok);
+    });
+}
+
+std::string told(const QWidget &window, const char *name)
+{
+    QString texts;
+    for (const QLabel *label : control(window, name).findChildren<QLabel *>())
+        texts += label->isVisible() ? label->text() : QString();
+    return texts.toStdString();
+}
+
+struct Contact : testing::Test
+{
+    void SetUp() override
+    {
+        SetParameter("MailingActivePage", "0");
+        tab.reset(Allyscout::NewContactTab());
+        tab->SetProject(project);
+        tab->resize(1280, 560);
+        tab->show();
+    }
+    zqStSkinTree::TTree &list(int status) { return control<zqStSkinTree::TTree>(*tab, qPrintable("lstSites" + QString::number(status))); }
+    QString cell(int status, size_t row, int column) { return list(status).model()->index(int(row), column).data().toString(); }
+    void write(const std::function<void(QDialog &)> &act)
+    {
+        tab->Reload();
+        list(ssPersonal).SetNodeFocused(list(ssPersonal).Root()->children().front());
+        inDialog("Letter to", act);
+        click(*tab, "btnWrite");
+    }
+    static void wait(QDialog &letter)
+    {
+        EXPECT_TRUE(QTest::qWaitFor([&] { return control(letter, "edTo").isEnabled(); }, 60000));
+    }
+
+    PostOffice post;
+    const PartnerProject project;
+    std::unique_ptr<Allyscout::TPartnerTab> tab;
+};
+
+} // namespace
+
+TEST(LetterEditor, WritesPlainHtmlAndItsText)
+{
+    AllyscoutProfile::TLetterEditor editor(AllyscoutProfile::TLetterEditor::ForTemplate);
+    const QString html = "<html><body><b>A &amp; B</b><br><br><a href=\"&lt;MyProjectUrl&gt;\">our </a><a href=\"&lt;MyProjectUrl&gt;\"><i>tea</i></a>.</body></html>";
+    editor.SetText({"Subject", {}, html});
+    EXPECT_EQ(editor.Text().BodyHtml, html);
+    EXPECT_EQ(editor.Text().Body, "A & B\n\nour tea (<MyProjectUrl>).");
+
+    editor.SetText({"Subject", {}, ""});
+    click(editor, "btnBold");
+    QTest::keyClicks(editor.BodyEdit(), "See ");
+    click(editor, "btnBold");
+    inDialog("Link", [](QDialog &dialog) {
+        control<QLineEdit>(dialog, "edAddress").setText("tea.test/x");
+        press(dialog, QDialogButtonBox::Ok);
+    });
+    click(editor, "btnLink");
+    QTest::keyClicks(editor.BodyEdit(), "!");
+    EXPECT_EQ(editor.Text().BodyHtml, "<html><body><b>See </b><a href=\"http://tea.test/x\">http://tea.test/x</a>!</body></html>");
+    editor.SetText({"Subject", "Plain <b>"});
+    EXPECT_EQ(editor.Text(), (TLetterText{"Subject", "Plain <b>"}));
+}
+
+TEST_F(Contact, ALetterByHand)
+{
+    WebServer web;
+    web.set("/", {.body = "ann@shop.localhost"});
+    const QString domain = "shop.localhost:" + QString::number(web.port());
+    project.add(domain, ssPersonal);
+    write([&](QDialog &letter) {
+        press(letter, QDialogButtonBox::Ok); // to nobody
+        click(letter, "btnFind");
+        wait(letter);
+        control<QLineEdit>(letter, "edSubject").setText("Чай");
+        control<QTextEdit>(letter, "edBody").setPlainText("For <PartnerDomain>");
+        answer("Draft", QDialogButtonBox::Save);
+        letter.reject();
+    });
+    EXPECT_EQ(cell(ssPersonal, 0, 1), "Draft");
+    shoot(*tab, "contact-personal");
+    write([&](QDialog &letter) {
+        QLineEdit &to = control<QLineEdit>(letter, "edTo");
+        EXPECT_EQ(to.text(), "ann@shop.localhost");
+        QTest::keyClick(&to, Qt::Key_Return);
+        EXPECT_TRUE(to.isEnabled());
+        to.setText("unknown@shop.localhost");
+        press(letter, QDialogButtonBox::Ok);
+        wait(letter);
+        EXPECT_THAT(told(letter, "Notice"), HasSubstr("550 No such mailbox"));
+        to.setText("ann@shop.localhost; bob@shop.localhost");
+        press(letter, QDialogButtonBox::Ok);
+        wait(letter);
+    });
+    write([&](QDialog &letter) {
+        pick(letter, "cbTemplate", "Reminder");
+        pick(letter, "cbFormat", "HTML");
+        shoot(letter, "letter");
+        press(letter, QDialogButtonBox::Ok);
+        wait(letter);
+    });
+    ASSERT_EQ(post.all("to"), (QStringList{"ann@shop.localhost,bob@shop.localhost", "ann@shop.localhost"}));
+    EXPECT_EQ(post.all("plain")[0], "For " + domain);
+    EXPECT_THAT(post.all("html")[1].toStdString(), HasSubstr("<br>Jörg<br>http://www.tea.test/<br>me@tea.test"));
+    EXPECT_EQ(GetSentHistoryReport(project.Id, domain).value(0).Subject, "Чай");
+    EXPECT_EQ((QStringList{cell(ssPersonal, 0, 1), cell(ssPersonal, 0, 3), cell(ssPersonal, 0, 4)}), (QStringList{"", "2", "Reminder"}));
+}
+
+TEST_F(Contact, SettingsKeepTemplatesAndTheirSteps)
+{
+    useCycle(project.Id, 3);
+    inDialog("Correspondence settings", [](QDialog &dialog) {
+        QTabWidget &pages = control<QTabWidget>(dialog, "pgcSettings");
+        for (int page = pages.count() - 1; page >= 0; --page) {
+            pages.setCurrentIndex(page);
+            shoot(dialog, QString("contact-settings%1").arg(page));
+        }
+        pages.setCurrentIndex(1);
+        answer("Delete template", QDialogButtonBox::Yes);
+        click(dialog, "btnDelete");
+        typeName("Rename template", "First letter");
+        click(dialog, "btnRename");
+        typeName("New template", "Mine");
+        click(dialog, "btnAdd");
+        press(dialog, QDialogButtonBox::Ok); // it is empty
+        control<QLineEdit>(dialog, "edSubject").setText("Tea");
+        control<QTextEdit>(dialog, "edBody").setPlainText("Hello");
+        pages.setCurrentIndex(0);
+        pick(dialog, "cbTemplate3", "Mine");
+        control<QSpinBox>(dialog, "edPeriod").setValue(3);
+        press(dialog, QDialogButtonBox::Ok);
+    });
+    ASSERT_TRUE(AllyscoutProfile::ContactProfile(project.Id));
+    const QList<TTemplate> cycle = GetCycleTemplates(project.Id);
+    ASSERT_EQ(cycle.size(), 2);
+    EXPECT_EQ(cycle[0].Name + '|' + cycle[0].Subject, "First letter|My question about a link");
+    EXPECT_EQ(cycle[1].Subject + '|' + cycle[1].Body, "Tea|Hello");
+    EXPECT_EQ(GetEmailOptions(project.Id).CyclePeriod, 3);
+    EXPECT_EQ(GetTemplateForProject(0).size(), 3);
+}
+
+TEST_F(Contact, TheCycleShowsAStateForEachSite)
+{
+    addAddressee(project.Id, "a.test", "ann@a.test");
+    addAddressee(project.Id, "b.test", "unknown@b.test");
+    control<zqStSkinCtrls::ViewSwitch>(*tab, "Pages").button(1)->click();
+    inDialog("Correspondence settings", [](QDialog &dialog) { // there is no cycle yet
+        pick(dialog, "cbTemplate1", "First letter");
+        pick(dialog, "cbTemplate3", "Last letter");
+        click(dialog, "cbLimit");
+        press(dialog, QDialogButtonBox::Ok);
+    });
+    tab->Start();
+    EXPECT_FALSE(tab->IsBusy());
+    EXPECT_EQ(cell(ssAutomatic, 0, 1), "Pending email -'First letter'");
+    tab->Start();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !tab->IsBusy(); }, 60000));
+    EXPECT_EQ(cell(ssAutomatic, 0, 1), "Waiting for the next step");
+    EXPECT_EQ(cell(ssAutomatic, 1, 1), "Can't send email");
+    EXPECT_THAT(told(*tab, "Outcome"), HasSubstr("Letters sent: 1."));
+    shoot(*tab, "contact-automatic");
+    inDialog("Errors occured", [](QDialog &parts) {
+        EXPECT_FALSE(control(parts, "btnDetails1").isEnabled());
+        shoot(parts, "mail-errors");
+        inDialog("E-mail sending errors", [](QDialog &errors) {
+            const QAbstractItemModel &rows = *control<zqStSkinTree::TTree>(errors, "Tree").model();
+            EXPECT_EQ(rows.rowCount(), 1);
+            EXPECT_THAT(rows.index(0, 2).data().toString().toStdString(), HasSubstr("550"));
+            shoot(errors, "mail-error-list");
+            errors.accept();
+        });
+        click(parts, "btnDetails2");
+        parts.reject();
+    });
+    tab->ShowErrors();
+}

@@ -1,0 +1,169 @@
+#include "WebServer.h"
+#include "ZQEMailFind/SiteScanner.h"
+#include "ZQEMailFindC/ZQEMailFindErrorDlg.h"
+#include "core/Coreinst.h"
+#include "errors.h"
+#include "framework/contracts/SendManager.h"
+#include "modal.h"
+#include "platform/database/Database.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
+#include "platform/threads/Messages.h"
+#include "print.h"
+#include <QDir>
+#include <QTest>
+#include <gmock/gmock.h>
+
+using namespace ZQEMailFindC;
+using namespace std::chrono_literals;
+using Status = TZQEMailFindSiteStatus;
+
+namespace {
+
+struct Finder : testing::Test
+{
+    QString host(const QString &name) const { return name + ".localhost:" + QString::number(web.port()); }
+    TZQEMailFindSiteRecord find(TZQEMailFindConfig config)
+    {
+        config.Sites = {host("www.shop")};
+        return finder.Run(config, {}).SiteData.first();
+    }
+    QByteArrayList paths() const
+    {
+        QByteArrayList asked;
+        for (const WebRequest &request : web.requests())
+            asked += request.path;
+        return asked;
+    }
+
+    WebServer web;
+    TZQEMailFindCmp finder;
+};
+
+} // namespace
+
+TEST(Addresses, AreCutOutOfPages)
+{
+    const struct { const char *what, *page, *found; } cases[] = {
+        {"in a sentence", "Write to Ann.Lee@Shop.Test.", "Ann.Lee@shop.test"},
+        {"with a plus", "<a href='mailto:a+b@shop.test?subject=x'>", "a+b@shop.test"},
+        {"escaped", "a&#64;shop.test mailto:%20b%40shop.test \\u003ec@shop.test", "a@shop.test b@shop.test c@shop.test"},
+        {"quoted", "'o'brien@shop.test'", "o'brien@shop.test"},
+        {"pictures and packages", "logo@2x.png /npm/lib@3.6.0 lib@1.2.min.js", ""},
+        {"a log-in", "https://key@errors.test/1", ""},
+        {"no piece of a name", "müller@shop.test ann@shop.teßt", ""},
+        {"beside another script", "邮箱ann@shop.test联系", "ann@shop.test"},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(FindEMails(c.page).join(' '), c.found) << c.what;
+    EXPECT_EQ(FindEMails(QString(2'000'000, 'a') + "@shop.test b@shop.test"), QStringList{"b@shop.test"});
+}
+
+TEST_F(Finder, KeepsTheBestAddressesOfASite)
+{
+    web.set("/", {.body = "x@other.test ann@SHOP.localhost Ann@shop.localhost bob@shop.localhost cy@mail.shop.localhost RATING@mail.ru"});
+    EXPECT_EQ(find({.MaxEMails = 9}).EMails, "bob@shop.localhost,ann@shop.localhost");
+    EXPECT_EQ(find({.MaxEMails = 9, .OwnDomainOnly = false}).EMails, "cy@mail.shop.localhost,bob@shop.localhost,ann@shop.localhost,x@other.test");
+    EXPECT_EQ(find({.MaxEMails = 1}).EMails, "bob@shop.localhost");
+    web.set("/", {.body = "info@shop.localhost"});
+    EXPECT_EQ(find({.MaxEMails = 9, .GuessMailboxes = true}).EMails.remove("@shop.localhost"), "info,webmaster,support,sales,admin");
+}
+
+TEST_F(Finder, ReadsFewPagesAndThePromisingOnesFirst)
+{
+    web.set("/", {.body = "<a href=/a>A</a><a href=/a#b>A</a><a href=/x.png>X</a><a href=file:///etc/passwd>F</a><a href=/b>B</a><a href=/c>C</a>"
+                          "<a href=http://" + host("other").toUtf8() + "/contact>O</a><a href=/z>Contact us</a>"});
+    web.set("/z", {.body = "<a href=/>Home</a> ann@shop.localhost"});
+    const TZQEMailFindSiteRecord site = find({.MaxPages = 4});
+    EXPECT_EQ(site.EMails, "ann@shop.localhost");
+    EXPECT_EQ(paths(), (QByteArrayList{"/", "/z", "/a", "/b"}));
+}
+
+TEST_F(Finder, TellsWhyASiteHasNoAddress)
+{
+    const struct { const char *what; WebAnswer home; int code; const char *message; } cases[] = {
+        {"none there", {.body = "<a href=/dead>Dead</a>"}, 0, "No e-mail address was found"},
+        {"no page", {.status = 404}, 404, "Page not found  (http://www.shop"},
+        {"shut out", {.status = 403}, 403, "403 Forbidden"},
+    };
+    for (const auto &c : cases) {
+        web.set("/", c.home);
+        EXPECT_EQ(find({}).Status, Status::Failed) << c.what;
+        const TZQEMailFindErrorRecord error = FailedSites(finder.ReadProgressData()).value(0).Error;
+        EXPECT_EQ(error.Code, c.code) << c.what;
+        EXPECT_THAT(error.ErrorMessage.toStdString(), testing::HasSubstr(c.message)) << c.what;
+    }
+
+    const QString list = platform::programFile("DB/exclude_emails.lst"); // a scanner that fails ends its site
+    ASSERT_TRUE(QFile::remove(list) && QDir().mkdir(list));
+    EXPECT_EQ(find({}).Error.Code, -1);
+    QDir().rmdir(list);
+}
+
+TEST_F(Finder, ReportsToSupportWithoutTheProxysPassword)
+{
+    struct Support : Object<sendmgr::ISendManager>
+    {
+        bool CanSend() override { return true; }
+        void SendRequest(const sendmgr::TRequest &request) override { text = request.text.toStdString(); }
+        std::string text;
+    };
+    const auto support = std::make_shared<Support>();
+    core::Core()->Register("sendmgr", support);
+    TZQEMiniMailFindConfig config({.ScanPages = false});
+    config.Fetch.Connection.httpProxy = "ann:secret@proxy.test:3128";
+    inDialog("E-mail scanning errors", [](QDialog &dialog) {
+        control<QPushButton>(dialog, "btnSend").click();
+        dialog.accept();
+    });
+    EXPECT_TRUE(ShowFindEmailErrorsDetail({{"a.test", TMyScanner("a.test", config, {}).Start().Error}}, "Partner"));
+    core::Core()->Register("sendmgr", {});
+    EXPECT_THAT(support->text, testing::HasSubstr("E-mail's: a.test\r\nError code: 0\r\n"));
+    EXPECT_THAT(support->text, testing::HasSubstr("HTTP Proxy = proxy.test:3128\r\n"));
+}
+
+TEST_F(Finder, AsksOnlyTheLookupsThatHaveAHost)
+{
+    web.set("/", {.body = "own@shop.localhost"});
+    web.set("/data/details/", {.body = "a@x.test <div class=\"titleO\">Contact Info b@x.test <div class=\"titleO\">User Reviews for c@x.test"});
+    web.set("/fcgi-bin/whois", {.body = "d@x.test %REFERRAL START e@x.test %%REFERRAL END f@x.test"});
+    web.set("/apnic-bin/whois.pl", {.body = "g@x.test Further information h@x.test"});
+    const TZQEMailFindConfig config{.MaxEMails = 9, .UseSiteDetails = true, .UseWhois = true, .MaxPages = 3, .OwnDomainOnly = false};
+    EXPECT_FALSE(finder.Lookups().Whois);
+    EXPECT_EQ(find(config).EMails, "own@shop.localhost");
+
+    platform::Database data = platform::openDatabase("SEDATA");
+    for (const char *name : {"SiteDetailsHost", "RipeWhoisHost", "ApnicWhoisHost"})
+        execute(data, "INSERT INTO VARS (VARNAME, VARVALUE) VALUES (:N, :V)", {{"N", name}, {"V", host(QString(name).toLower())}});
+    web.forgetRequests();
+    EXPECT_EQ(find(config).EMails, "g@x.test,e@x.test,b@x.test"); // they have used up the pages
+    EXPECT_EQ(paths().first(), "/data/details/?url=www.shop.localhost");
+    execute(data, "DELETE FROM VARS WHERE VARNAME LIKE '%Host'");
+}
+
+TEST_F(Finder, PausesAndStopsWithWhatItHas)
+{
+    web.set("/", {.body = "ann@a.localhost <a href=/silent>More</a>"});
+    web.set("/silent", {.delay = 600s});
+    EXPECT_NE(errorOf([&] { finder.Start({.Sites = {"a"}, .SelectedSites = {"A", "b"}, .SkippedSites = {"a"}}); }), "");
+    QStringList events;
+    finder.OnStartEvent = [&] { events += platform::isMainThread() ? "start" : "elsewhere"; };
+    finder.OnReceiveEmailsEvent = [&](int site, const TZQEMailFindProgressRecord &progress) { events += progress.SiteData[site].EMails; };
+    finder.OnFinishEvent = [&] { events += "finish"; };
+    const TZQEMailFindConfig config{.Sites = {host("a"), host("b"), host("c")}, .SyncEvents = true, .MaxParallelSites = 2};
+    finder.Start(config, true);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !events.isEmpty(); }, 60000));
+    EXPECT_EQ(finder.ReadProgressData().SiteData[0].Status, Status::Waiting);
+    EXPECT_NE(errorOf([&] { finder.Start(config); }), "");
+    finder.Resume();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return paths().count("/silent") == 2; }, 60000));
+    finder.Stop(true);
+    EXPECT_EQ(events, (QStringList{"start", "ann@a.localhost", "finish"}));
+    const auto sites = finder.ReadProgressData().SiteData;
+    EXPECT_EQ(sites[1].Status, Status::Stopped);
+    EXPECT_EQ(sites[2].Status, Status::Waiting);
+    EXPECT_EQ(finder.GetCurrentStatus(), TZQEMailFindCurrentStatus::Idle);
+
+    finder.OnProgressEvent = [](int, const auto &) { throw Exception("The disk is full"); };
+    EXPECT_EQ(errorOf([&] { finder.Run(config, {}); }), "The disk is full");
+}

@@ -1,0 +1,217 @@
+#include "Allycore/AutoMailEngine.h"
+#include "PartnerProject.h"
+#include "PostOffice.h"
+#include "WebServer.h"
+#include "child.h"
+#include "print.h"
+#include <QTest>
+#include <gmock/gmock.h>
+
+using namespace Allycore;
+using testing::HasSubstr;
+
+namespace {
+
+using Engine = std::shared_ptr<TAutoMailEngine>;
+
+Engine started(int project)
+{
+    const Engine engine = NewWorker<TAutoMailEngine>(project, false);
+    engine->Start();
+    return engine;
+}
+
+Engine ended(const Engine &engine)
+{
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !engine->IsRunning(); }, 120000));
+    return engine;
+}
+
+struct Cycle : testing::Test
+{
+    Engine run() { return ended(started(project.Id)); }
+    QList<TSentLetter> history(const QString &domain) const { return GetSentHistoryReport(project.Id, domain); }
+
+    PostOffice post;
+    const PartnerProject project;
+};
+
+} // namespace
+
+TEST(Letters, GetTheirPlaceholdersFilled)
+{
+    const TTemplateVariables values{.MyProjectUrl = "http://a.test/?a&b", .MyAdditionalText = "<b>\nat <PartnerDomain>", .PartnerDomain = "b.test"};
+    const TLetterText filled = TLetterText{"For <partnerdomain>: <MyCustomVariable>", "<MyProjectUrl> <Other>",
+                                           "<a href=\"&lt;MyProjectUrl&gt;\">&lt;MYADDITIONALTEXT&gt;</a>"}.Filled(values);
+    EXPECT_EQ(filled.Subject, "For b.test: <b> at b.test");
+    EXPECT_EQ(filled.Body, "http://a.test/?a&b <Other>");
+    EXPECT_EQ(filled.Html(), "<a href=\"http://a.test/?a&amp;b\">&lt;b&gt;<br>at b.test</a>");
+    EXPECT_EQ(TLetterText{.Body = "\"a\"\r\n\r\n<b>\nc"}.Html(), "<html><body>&quot;a&quot;<p>&lt;b&gt;<br>c</body></html>");
+    EXPECT_EQ(MakeEmailList("info\n\nweb", "www.чай.рф:81"), "info@xn--80as4b.xn--p1ai,web@xn--80as4b.xn--p1ai");
+    EXPECT_EQ(SortCommaText("b@a.test, A@a.test,,B@a.test"), "A@a.test,b@a.test");
+}
+
+TEST(Letters, AreDueByTheCycle)
+{
+    const struct { const char *what; int cycle; bool trash; int sent, daysAgo; const char *state; } cases[] = {
+        {"new", 2, false, 0, 0, "Pending email -'First letter'"},
+        {"too early", 2, false, 1, 5, "Waiting for the next step"},
+        {"on its day", 2, false, 1, 7, "Pending email -'Reminder'"},
+        {"done", 2, false, 2, 7, "-"},
+        {"done, and time to answer", 2, true, 2, 5, "Waiting for the next step"},
+        {"no answer", 2, true, 2, 7, "Site will be removed"},
+        {"the cycle was shortened", 1, true, 2, 7, "Site will be removed"},
+        {"no cycle", 0, true, 0, 0, "-"},
+    };
+    for (const auto &c : cases) {
+        const PartnerProject project;
+        EXPECT_EQ(GetMailingStatus(project.Id), msNoSites);
+        useCycle(project.Id, c.cycle, {.MoveToTrash = c.trash});
+        const int site = project.add("a.test", ssAutomatic);
+        for (int i = 0; i < c.sent; ++i)
+            AddLetterToHistory(project.Id, site, "First letter", "x", "a@a.test");
+        letDaysPass(project.Id, c.daysAgo);
+        AddLetterToHistory(project.Id, site, "", "By hand", "a@a.test"); // is no step
+        const TMailingRow row = GetAutomaticMailingReport(project.Id).value(0);
+        EXPECT_EQ(row.StateText(), c.state) << c.what;
+        EXPECT_EQ(row.LetterCount, c.sent + 1) << c.what;
+        EXPECT_EQ(GetMailingStatus(project.Id), row.State <= csToTrash ? msDue : msNotDue) << c.what;
+    }
+}
+
+TEST_F(Cycle, SendsEachLetterOnceAndInOrder)
+{
+    TEmailOptions options{.Templates = {-1, -2, -3}, .MoveToTrash = true, .AdditionalInfo = {"Green, \"black\"", "& white"}, .PerMinute = 600};
+    SaveCorrespondence(project.Id, options, {{{"Привет <PartnerDomain>", "你好 <PartnerDomain> 😀\n.\n<MyAdditionalText>"}, -1, "a-1"},
+                                             {{"مرحبا", "Two, <MyEmailName> <MyEmail>"}, -2, "a-2"},
+                                             {{"Three", "Plain", "<b>Ü &lt;PartnerDomain&gt;</b><img src=\"/etc/passwd\">"}, -3, "a-3"}});
+    addAddressee(project.Id, "b.test", "z@b.test,a@b.test,Z@b.test");
+    addAddressee(project.Id, "чай.test", "ann@tea.test");
+    addAddressee(project.Id, "a.test", "a@a.test");
+    addAddressee(project.Id, "blank.test", " ");
+    addAddressee(project.Id, "by-hand.test", "a@by-hand.test");
+    SetSiteStatus(project.Id, "by-hand.test", ssPersonal);
+    for (int round = 0; round < 3; ++round) {
+        QElapsedTimer clock;
+        clock.start();
+        EXPECT_EQ(run()->SentCount(), 3);
+        EXPECT_GE(clock.elapsed(), 200); // two pauses
+        EXPECT_EQ(run()->Outcome(), msNotDue);
+        letDaysPass(project.Id, 7);
+        options = GetEmailOptions(project.Id);
+        options.HtmlFormat = true;
+        SetEmailOptions(project.Id, options);
+    }
+    EXPECT_EQ(run()->Outcome(), msNotDue);
+    EXPECT_EQ(GetSiteStatus(project.Id, "a.test"), ssTrash);
+    EXPECT_EQ(GetSiteStatus(project.Id, "blank.test"), ssAutomatic);
+    EXPECT_EQ(history("b.test").value(2).TemplateName, "a-3");
+    EXPECT_FALSE(history("b.test").value(2).Unconfirmed);
+
+    const QStringList round{"a@a.test", "a@b.test,z@b.test", "ann@tea.test"};
+    ASSERT_EQ(post.all("to"), round + round + round);
+    EXPECT_EQ(post.mails()[2], (PostOffice::Mail{{"to", "ann@tea.test"}, {"from", "Jörg <me@tea.test>"}, {"subject", "Привет чай.test"},
+                                                 {"plain", "你好 чай.test 😀\r\n.\r\nGreen, \"black\"\r\n& white"}}));
+    EXPECT_EQ(post.all("subject")[3], "مرحبا");
+    EXPECT_EQ(post.all("html")[3], "<html><body>Two, Jörg me@tea.test</body></html>");
+    EXPECT_EQ(post.mails()[7], (PostOffice::Mail{{"to", round[1]}, {"from", "Jörg <me@tea.test>"}, {"subject", "Three"}, {"plain", "Plain"},
+                                                 {"html", "<b>Ü b.test</b><img src=\"/etc/passwd\">"}}));
+}
+
+TEST_F(Cycle, FindsAddressesFirst)
+{
+    WebServer web;
+    web.serve("/", [](const WebRequest &request) {
+        return WebAnswer{.status = request.value("Host").startsWith("c.") ? 503 : 200, .body = "ann@a.localhost"};
+    });
+    useCycle(project.Id, 1, {.UsePredefined = true, .PredefinedEmails = "info", .RateLimited = false});
+    for (const char *name : {"a", "b", "c"})
+        project.add(QString("%1.localhost:%2").arg(name).arg(web.port()), ssAutomatic);
+    const Engine engine = run();
+    EXPECT_EQ(post.all("to"), (QStringList{"ann@a.localhost", "info@b.localhost"})); // nothing is guessed of a site that wasn't read
+    EXPECT_EQ(engine->Messages().filter("Can't get email").size(), 2);
+    EXPECT_EQ(GetDomainWithoutEmail(project.Id).size(), 1);
+}
+
+TEST_F(Cycle, TakesBackWhatIsRefused)
+{
+    useCycle(project.Id, 2);
+    addAddressee(project.Id, "a.test", "ann@a.test,unknown@a.test");
+    addAddressee(project.Id, "b.test", "spam@b.test");
+    addAddressee(project.Id, "c.test", "cy@c.test");
+    const Engine engine = run();
+    EXPECT_THAT(engine->Messages().value(0).toStdString(), HasSubstr("550 No such mailbox"));
+    EXPECT_EQ(engine->Messages().filter("554 Not wanted").size(), 2); // it was tried again
+    EXPECT_TRUE(history("a.test").isEmpty());
+    EXPECT_TRUE(history("b.test").isEmpty());
+    SetEmailsForSite("a.test", "ann@a.test");
+    SetEmailsForSite("b.test", "bob@b.test");
+    EXPECT_FALSE(run()->HasErrors());
+    EXPECT_EQ(post.all("to"), (QStringList{"cy@c.test", "ann@a.test", "bob@b.test"}));
+}
+
+TEST_F(Cycle, StoppedInMidSendCountsOnlyWhatMayHaveArrived)
+{
+    useCycle(project.Id, 1);
+    addAddressee(project.Id, "a.test", "slow@a.test");
+    addAddressee(project.Id, "b.test", "bob@b.test");
+    Engine engine = started(project.Id);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !history("a.test").isEmpty(); }, 60000));
+    engine->Stop();
+    EXPECT_FALSE(ended(engine)->HasErrors());
+    EXPECT_TRUE(history("a.test").isEmpty());
+
+    SetEmailsForSite("a.test", "silent@a.test");
+    engine = started(project.Id);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !post.mails().isEmpty(); }, 60000));
+    engine->Stop();
+    EXPECT_TRUE(ended(engine)->HasErrors());
+    run();
+    EXPECT_EQ(post.all("to"), (QStringList{"silent@a.test", "bob@b.test"}));
+    EXPECT_EQ(GetAutomaticMailingReport(project.Id)[0].LastLetterText(), "First letter (not confirmed)");
+}
+
+TEST(Child, DISABLED_RunsTheCycle)
+{
+    ended(started(childArgument().toInt()));
+}
+
+TEST_F(Cycle, KilledInMidSendRepeatsNothing)
+{
+    useCycle(project.Id, 1);
+    addAddressee(project.Id, "a.test", "ann@a.test");
+    addAddressee(project.Id, "b.test", "silent@b.test");
+    addAddressee(project.Id, "c.test", "cy@c.test");
+    const auto child = startChild("RunsTheCycle", QString::number(project.Id));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return post.mails().size() == 2; }, 120000));
+    child->kill();
+    child->waitForFinished();
+    run();
+    EXPECT_EQ(post.all("to"), (QStringList{"ann@a.test", "silent@b.test", "cy@c.test"}));
+    EXPECT_TRUE(history("b.test").value(0).Unconfirmed);
+}
+
+TEST_F(Cycle, PassesOverLettersThatAreNoLongerDue)
+{
+    useCycle(project.Id, 2);
+    for (const QString name : {"a", "b", "c"})
+        addAddressee(project.Id, name + ".test", "x@" + name + ".test");
+    TZQEMailSendConfig config;
+    ASSERT_EQ(ConfigureSendEmailConfig(project.Id, config), msDue);
+    SetSiteStatus(project.Id, "a.test", ssTrash);
+    AddLetterToHistory(project.Id, GetSiteId("b.test"), "First letter", {}, {}); // by another cycle
+    TZQEMailSend sender(project.Id, {}, [](auto) { return true; });
+    sender.OnProgress = [](auto...) {};
+    sender.Start(config);
+    EXPECT_EQ(post.all("to"), QStringList{"x@c.test"});
+}
+
+TEST_F(Cycle, SendsNothingThatItCannotRecord)
+{
+    useCycle(project.Id, 1);
+    addAddressee(project.Id, "a.test", "ann@a.test");
+    ExecSql("CREATE TRIGGER FULL_DISK FOR LETTER BEFORE INSERT AS BEGIN EXCEPTION IDENT; END");
+    EXPECT_TRUE(run()->HasErrors());
+    ExecSql("DROP TRIGGER FULL_DISK");
+    EXPECT_TRUE(post.mails().isEmpty());
+}
