@@ -111,12 +111,14 @@ protected:
             QString GetName() const override { return std::array{"Ann", "Eve", "Bob"}[index]; }
             QString GetServerId() const override { return std::array{"1", "5", "11"}[index]; }
             bool HasPermission(int, const QString &) const override { return index != 1; }
+            bool IsActive() const override { return true; }
             const int index;
         };
         struct Manager : Object<clients::IClientManager>
         {
             Ref<clients::IClientViewer> GetClient(int index) const override { return std::make_shared<Client>(index); }
             int GetClientCount() const override { return 3; }
+            Ref<clients::IClientViewer> FindClient(const QString &) const override { return {}; } // only the report engine asks
             bool Synchronize(QString &) override { return false; }
         };
         core::Core()->Register("clients", std::make_shared<Manager>());

@@ -14,15 +14,17 @@ public:
     virtual QString GetName() const = 0;
     virtual QString GetServerId() const = 0; // empty until the online service knows the client
     virtual bool HasPermission(int project, const QString &plugin) const = 0; // to see that tool's reports
+    virtual bool IsActive() const = 0;                                        // not suspended
 };
 
-// Any thread.
+// Any thread. A client that it has given never changes, so nothing has to be locked.
 class IClientManager : public virtual IInterface
 {
 public:
     static constexpr Iid<IClientManager> iid{"{AE69A95D-F861-4B58-AA61-1C2FC1612E06}"};
-    virtual Ref<IClientViewer> GetClient(int index) const = 0;
+    virtual Ref<IClientViewer> GetClient(int index) const = 0; // none, should the list have shrunk meanwhile
     virtual int GetClientCount() const = 0;
+    virtual Ref<IClientViewer> FindClient(const QString &serverId) const = 0; // none when it is unknown
     // On a worker. The text is "sync" or the service's list of changes; with success it becomes the service's stamp.
     virtual bool Synchronize(QString &text) = 0;
 };

@@ -76,6 +76,7 @@ void TProjectsBox::choose(int project)
             return;
     }
     showProject();
+    (m_window.focusWidget() ? m_window.focusWidget() : &m_window)->setFocus(); // the tool's keys work only from inside it
     Q_EMIT OnChangeProject(project);
 }
 

@@ -1,5 +1,4 @@
 #include "sendmgr2/SendManager2.h"
-#include "Sessionxml/Commands.h"
 #include "Sessionxml/xmlPackages.h"
 #include "core/Corebase.h"
 #include "platform/objects/Text.h"
@@ -10,12 +9,12 @@ namespace {
 class TSendManager2 : public core::TBaseManager<ISendManager2>
 {
 public:
-    TPublished PublishReport(const QString &plugin, const zqxml::TXmlDocument &request, bool unattended) override
+    TPublished PublishReport(const QString &plugin, const zqxml::TXmlDocument &request, const Sessionxml::TCall &call) override
     {
         using namespace Sessionxml;
         TXmlBlocks blocks;
         blocks.Add("data", request);
-        TPublished published{Exchange("viewer", blocks, TParams().Add("plugin", plugin), {.unattended = unattended}).blocks.Find("data"), {}};
+        TPublished published{Exchange("viewer", blocks, TParams().Add("plugin", plugin), call).blocks.Find("data"), {}};
         if (!PackageBody(published.Answer) && !PackageFault(published.Answer))
             throw Exception(tr("The Datacenter has not confirmed the report."));
         for (const zqxml::TXmlNode client : PackageBody(published.Answer).FirstElement("clients").Elements("client"))

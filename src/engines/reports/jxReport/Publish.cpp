@@ -6,6 +6,8 @@
 #include "platform/objects/Text.h"
 #include "sendmgr2/SendManager2.h"
 #include "zqBase/OnlineService.h"
+#include "zqDialogUtils/uSplashFactory.h"
+#include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/Dialogs.h"
 
 using namespace zqStSkinCtrls;
@@ -14,12 +16,12 @@ using zqxml::TXmlDocument, zqxml::TXmlNode;
 namespace jxReport {
 namespace {
 
-QStringList clientNames(const std::function<bool(const clients::IClientViewer &)> &wanted)
+QStringList permittedClients(int project, const QString &plugin)
 {
     QStringList names;
     const auto manager = core::manager<clients::IClientManager>("clients");
     for (int i = 0; manager && i < manager->GetClientCount(); ++i) {
-        if (const auto client = manager->GetClient(i); client && wanted(*client))
+        if (const auto client = manager->GetClient(i); client && client->HasPermission(project, plugin))
             names += client->GetName();
     }
     return names;
@@ -29,8 +31,14 @@ QStringList clientNames(const std::function<bool(const clients::IClientViewer &)
 QString receivers(const QStringList &ids)
 {
     try {
-        if (core::manager<clients::IClientManager>("clients"))
-            return clientNames([&](const auto &client) { return ids.contains(client.GetServerId()); }).join(", ");
+        if (const auto manager = core::manager<clients::IClientManager>("clients")) {
+            QStringList names;
+            for (const QString &id : ids) {
+                if (const auto client = manager->FindClient(id))
+                    names += client->GetName();
+            }
+            return names.join(", ");
+        }
     } catch (const Exception &) {
     }
     return ids.join(u';');
@@ -46,7 +54,7 @@ bool confirmed(const core::InamedValues &params, int project, const QString &plu
     };
     const auto tool = core::PluginManager() ? core::PluginManager()->ByName(plugin) : nullptr;
     const QString title = (tool ? tool->Info().shortCaption : plugin) + " \\ " + params.GetValue("report::fullname").toString();
-    const QStringList names = clientNames([&](const auto &client) { return client.HasPermission(project, plugin); });
+    const QStringList names = permittedClients(project, plugin);
     const QString whom = !names.isEmpty()
         ? tr("Publish to client(s): ") + names.join(", ")
         : tr("No clients have access to this report. Please go to \"Client Manager - Client Account Management Wizard - Set access to "
@@ -110,7 +118,12 @@ QString PublishData(const Ref<jxFactory::IjxData> &data, bool ask)
         throw internalError(101);
     if (ask && !confirmed(*params, project, plugin))
         return {};
-    const auto splash = ask ? core::manager<jxFactory::IjxSplashFactory>("jxFactory")->NewSplash(tr("Publishing report... Please wait.")) : nullptr;
+    const std::stop_source stop;
+    std::optional<zqDialogUtils::Splash> splash;
+    if (ask) {
+        splash.emplace(tr("Publishing report... Please wait."), tr("Cancel"), [stop] { stop.request_stop(); },
+                       qobject_cast<QWidget *>(platform::objectOf(zqVaxoUtils::MainFormHandle())));
+    }
     const auto site = core::SiteManager()->ById(project);
     if (!site)
         throw internalError(105);
@@ -119,15 +132,21 @@ QString PublishData(const Ref<jxFactory::IjxData> &data, bool ask)
     if (!sender)
         throw Exception(tr("Cannot create manager [%1]").arg("sendmgr2"));
     try {
-        const sendmgr2::TPublished published = sender->PublishReport(plugin, request, !ask);
+        const sendmgr2::TPublished published = sender->PublishReport(plugin, request, {.stop = stop.get_token(), .unattended = !ask});
         if (const TXmlNode fault = Sessionxml::PackageFault(published.Answer)) {
             const QString message = fault.GetAttrValue("message");
             throw Exception(tr("Wrong answer from server (%1)").arg(message.isEmpty() ? QString::fromUtf8(published.Answer.SaveToDoc()) : message));
         }
-        return receivers(published.ClientIds);
+        const QString names = receivers(published.ClientIds);
+        if (ask) {
+            const QString told = names.isEmpty() ? tr("The report has been sent, but no client has access to it.") : tr("The report has been published to: %1").arg(names);
+            zqVaxoUtils::MessageToMeX(plugin, project, told.toHtmlEscaped(), core::LogInformation | core::HidesByItself);
+        }
+        return names;
     } catch (const Exception &error) {
-        if (const auto session = dynamic_cast<const zqVaxoCtrls::ESessionError *>(&error); ask && session && session->number() == zqVaxoCtrls::ssAborted)
-            return {}; // the user didn't log on
+        const auto session = dynamic_cast<const zqVaxoCtrls::ESessionError *>(&error);
+        if (stop.stop_requested() || (ask && session && session->number() == zqVaxoCtrls::ssAborted))
+            return {}; // the user has cancelled, or didn't log on
         throw Exception(tr("Could not send the report: %1").arg(error.text()));
     }
 }

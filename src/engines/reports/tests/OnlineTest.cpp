@@ -269,12 +269,14 @@ struct Publishing : OnlineData
         QString GetName() const override { return index ? "Bob <b>" : "Ann"; }
         QString GetServerId() const override { return QString::number(3 + index); }
         bool HasPermission(int, const QString &plugin) const override { return plugin == "Zarazi"; }
+        bool IsActive() const override { return true; }
         const int index;
     };
     struct Clients : Object<clients::IClientManager>
     {
         Ref<clients::IClientViewer> GetClient(int index) const override { return std::make_shared<Client>(index); }
         int GetClientCount() const override { return 2; }
+        Ref<clients::IClientViewer> FindClient(const QString &id) const override { return id == "3" ? GetClient(0) : nullptr; }
         bool Synchronize(QString &) override { return false; }
     };
 

@@ -2,6 +2,7 @@
 //     zqVaxoKrnl [-mi] [-hidetotray] [-noplugins] [-setdefaultui] [-trafflog] [-logex]
 // -mi: also beside one that runs; -noplugins: without the tools; -setdefaultui: windows and bars as on the first day;
 // -trafflog: what goes over the net is kept in DEBUG; -logex: the exception log grows without end.
+#include "Patchcommon/Installing.h"
 #include "Vaultengine/Manager.h"
 #include "core/Coreinst.h"
 #include "platform/objects/Text.h"
@@ -22,6 +23,7 @@
 #include <QApplication>
 #include <QDir>
 #include <QMessageBox>
+#include <unistd.h>
 
 using namespace zqVaxoKrnl;
 
@@ -65,9 +67,21 @@ static void logException(const QString &text)
     AppException(Exception(text));
 }
 
+// Only the loader can finish an update that was cut off, or take it back. It starts the host afterwards.
+static int becomeLoader(char **argv)
+{
+    QByteArray loader = QFile::encodeName(QCoreApplication::applicationDirPath() + "/Sorvane");
+    argv[0] = loader.data();
+    execv(argv[0], argv);
+    std::perror(argv[0]);
+    return 1;
+}
+
 int main(int argc, char **argv)
 {
     platform::Application application(argc, argv);
+    if (Patchcommon::GetLoaderMode() == Patchcommon::lmUpdating)
+        return becomeLoader(argv);
     platform::NamedMutex running(zqBase::HostSignature);
     if (!platform::hasSwitch("mi") && !running.tryLock()) {
         platform::broadcast(zqBase::HostSignature); // the one that runs comes forward

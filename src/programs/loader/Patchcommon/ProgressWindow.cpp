@@ -9,6 +9,7 @@
 #include <QMenu>
 #include <QPointer>
 #include <QProgressBar>
+#include <QScreen>
 #include <QShortcut>
 #include <QSystemTrayIcon>
 #include <QThread>
@@ -50,6 +51,7 @@ TProgressWindow::TProgressWindow(const QString &title, const QString &abortText,
     setLayout(column(items << space(4) << row(bottom << CancelButton)));
     layout()->setContentsMargins(16, 16, 16, 16);
     setFixedSize(std::max(460, sizeHint().width()), sizeHint().height());
+    move(screen()->availableGeometry().center() - rect().center());
     new QShortcut(QKeySequence::Cancel, this, CancelButton, &QPushButton::click);
 
     const auto comeBack = [this] {

@@ -72,13 +72,27 @@ struct TPerformer
 
 std::optional<QList<TUPAction>> restoreActions;
 
+// A command that can never succeed must not keep the installation half updated for good.
+void restore(const TUPAction &action)
+{
+    try {
+        DoAction(action);
+    } catch (const EUpdateError &error) {
+        if (error.Code() == EUpdateError::Damaged || error.AsksForRestart())
+            throw;
+        const QString question = tr("Do you want to go on rolling back without this step? If you press No, it will be tried again at the next launch.");
+        if (Service<IUDialog>()->ShowMsgBox(error.text() + "\r\n\r\n" + question, tr("Warning"), IUDialog::Warning | IUDialog::YesNo) != IUDialog::Yes)
+            throw Abort();
+    }
+}
+
 void RunRestoreStep(int step)
 {
     if (!restoreActions)
         throw Exception(tr("The list of update tasks is not available."));
     for (const TUPAction &action : *restoreActions) {
         if (action.Step == step)
-            DoAction(action);
+            restore(action);
     }
 }
 

@@ -103,7 +103,7 @@ void tellFailure(const Exception &error, const QString &consequence)
 
 bool waitsForRestart(const Exception &error)
 {
-    if (!QList<int>{EBUSY, ETXTBSY, EUpdateError::NeedsRestart}.contains(errorCode(error)))
+    if (const auto coded = dynamic_cast<const EUpdateError *>(&error); !coded || !coded->AsksForRestart())
         return false;
     put(RestartFlagGroup, 1);
     Say(QMessageBox::Information, tr("Confirmation"), tr("To continue updating, you have to restart your computer."));

@@ -17,6 +17,7 @@ public:
     ~EUpdateError() override;
 
     int Code() const { return m_code; }
+    bool AsksForRestart() const { return m_code == NeedsRestart || m_code == EBUSY || m_code == ETXTBSY; }
     quint32 HResult() const { return 0x80040000 | quint16(m_code + 0x200); } // as the user reads it to the support
 
 private:

@@ -118,6 +118,21 @@ TEST_F(Install, UndoesEverythingWhenAStepFails)
     EXPECT_EQ(platform::readFile(notes.filePath("order")), "last new a, in blocks\nfirst old a\n");
 }
 
+TEST_F(Install, RollsBackPastARestoreCommandThatAlwaysFails)
+{
+    ProgramUpdate update = everything();
+    update.add(script("failing", "exit 1", "RESTORE=Exec(\"/bin/false\")"));
+    user.buttons = {"No"};
+    ASSERT_EQ(install(update), UpdatePending);
+    EXPECT_THAT(std::exchange(user.told, {}), ElementsAre(Says("will rollback"), testing::AllOf(Says("/bin/false"), Says("without this step?"))));
+    EXPECT_EQ(GetLoaderMode(), lmUpdating);
+
+    user.buttons = {"Yes"};
+    EXPECT_EQ(run(), UpdateRolledBack);
+    EXPECT_THAT(user.told, ElementsAre(Says("rollback process was interrupted"), Says("without this step?"), "The update has been rolled back."));
+    expectAsBefore();
+}
+
 // Not even root can write beside a file whose name is nearly too long.
 TEST_F(Install, RollsBackPastAFileThatCannotBeReplaced)
 {

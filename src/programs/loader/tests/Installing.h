@@ -49,3 +49,23 @@ struct Installing : testing::Test
     const Edition edition{"[Service]\nAddress=http://updates.invalid" + ProgramUpdate().editionLines()};
     BoxUser user;
 };
+
+// What has been built, with a host that only says that it runs.
+struct RealLoader : Installing
+{
+    RealLoader() : Installing(Installation::WhatIsBuilt)
+    {
+        QFile::rename(app("bin/zqVaxoKrnl"), app("bin/real-host"));
+        put("bin/zqVaxoKrnl", "#!/bin/sh\necho the host runs", QFile::ExeOwner);
+    }
+
+    // Its user presses Yes, and these buttons: see Updatedriver.cpp.
+    void launch(QProcess &process, const QString &program, const QString &answers = {}, int killAt = 0) const
+    {
+        process.setEnvironment(QProcess::systemEnvironment() << "LD_PRELOAD=" + platform::libraryFolder() + "/../test-tools/Updatedriver.so"
+                                                             << "UPDATE_ANSWERS=Yes," + answers << "UPDATE_KILL_AT=" + QString::number(killAt));
+        process.start(app("bin/" + program), QStringList{"-skipdbident", "-skipdbm", "-skipemergency"} + switches);
+    }
+
+    QStringList switches;
+};

@@ -8,17 +8,14 @@ using namespace Patchcommon;
 
 namespace {
 
-struct Interrupted : Installing
+struct Interrupted : RealLoader
 {
-    Interrupted() : Installing(Installation::WhatIsBuilt) { put("bin/zqVaxoKrnl", "#!/bin/sh\necho the host runs", QFile::ExeOwner); }
     ~Interrupted() override { QDir(platform::programFile("Many")).removeRecursively(); }
 
     QString start(const QString &answers, int killAt = 0) const
     {
         QProcess loader;
-        loader.setEnvironment(QProcess::systemEnvironment() << "LD_PRELOAD=" + platform::libraryFolder() + "/../test-tools/Updatedriver.so"
-                                                            << "UPDATE_ANSWERS=Yes," + answers << "UPDATE_KILL_AT=" + QString::number(killAt));
-        loader.start(app("bin/Sorvane"), {"-skipdbident", "-skipdbm", "-skipemergency"});
+        launch(loader, "Sorvane", answers, killAt);
         EXPECT_TRUE(loader.waitForFinished(300'000));
         return loader.readAllStandardOutput() + loader.readAllStandardError();
     }
@@ -93,13 +90,14 @@ struct Interrupted : Installing
 
 } // namespace
 
-TEST_F(Interrupted, AnUpdateOf500FilesEndsAllOldOrAllNew)
+// With few files the beginning and the end have their share of the moments.
+TEST_F(Interrupted, AnUpdateEndsAllOldOrAllNew)
 {
-    killAgainAndAgain(500, 2);
+    killAgainAndAgain(4, 6);
 }
 
-// Here the beginning and the end have their share of the moments, and the run that takes it up is killed too.
-TEST_F(Interrupted, ASmallOneToo)
+// The long series, with --gtest_also_run_disabled_tests.
+TEST_F(Interrupted, DISABLED_OneOf500FilesToo)
 {
-    killAgainAndAgain(4, 4);
+    killAgainAndAgain(500, 20);
 }

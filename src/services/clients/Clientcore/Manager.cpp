@@ -17,6 +17,7 @@ public:
     QString GetName() const override { return m_client.name; }
     QString GetServerId() const override { return m_client.serverId; }
     bool HasPermission(int project, const QString &plugin) const override { return m_client.HasPermission(project, plugin); }
+    bool IsActive() const override { return m_client.IsActive(); }
 
 private:
     const TClientViewer m_client;
@@ -129,7 +130,12 @@ void TClientManagerProxy::inTurn(const TCall &call, const Work &work)
         }
     });
     const auto stored = GetEngine();
-    work(*stored, changes);
+    try {
+        work(*stored, changes);
+    } catch (const Sessionxml::ESessionError &) {
+        m_syncIncomplete = true; // it may have done what it was asked, and only the answer is lost
+        throw;
+    }
     GetEngine(); // after a synchronisation that is the worker's time, not a window's
 }
 

@@ -27,10 +27,11 @@ public:
 
     Ref<clients::IClientViewer> GetClient(int index) const override;
     int GetClientCount() const override;
-    Ref<clients::IClientViewer> FindClient(const QString &serverId) const;
+    Ref<clients::IClientViewer> FindClient(const QString &serverId) const override;
     bool Synchronize(QString &stamps) override; // false while another one runs; failures go into the log
 
     std::shared_ptr<const TViewerManager> GetEngine() const;
+    bool IsSyncIncomplete() const { return m_syncIncomplete; } // the service may have what isn't stored here
 
     void RunFullSync(const TCall &call = {}); // a profile that can't be read doesn't fail it, but is `notValid`
     void RefreshLanguages(const TCall &call = {});

@@ -7,6 +7,7 @@
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QMessageBox>
+#include <QShortcut>
 
 namespace clients {
 
@@ -49,7 +50,9 @@ bool TFailureBar::Transfer(const std::function<void(const TCall &)> &work, const
 void WhileWaiting(QWidget &page, const QString &text, const std::function<void(const TCall &)> &work)
 {
     std::stop_source stop;
-    const zqDialogUtils::TWaiting waiting(page, text, tr("Cancel"), [stop]() mutable { stop.request_stop(); });
+    const auto cancel = [stop] { stop.request_stop(); };
+    const zqDialogUtils::TWaiting waiting(page, text, tr("Cancel"), cancel);
+    const QShortcut escape(Qt::Key_Escape, page.window(), cancel); // the dialog stays, with what was typed
     work({.stop = stop.get_token()});
 }
 

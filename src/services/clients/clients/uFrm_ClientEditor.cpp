@@ -1,5 +1,6 @@
 #include "clients/uFrm_ClientEditor.h"
 #include "clients/BrandingPage.h"
+#include "clients/ProfileParts.h"
 #include "clients/SitesPage.h"
 #include "clients/Transfer.h"
 #include "platform/objects/Text.h"
@@ -142,14 +143,8 @@ QLayout *TFrmClientEditor::infoPage()
         m_passwordEdited = true;
         ApplyFormToClient();
     });
-    connect(m_notes, &QPlainTextEdit::textChanged, this, [this] {
-        if (const int excess = int(m_notes->toPlainText().size()) - MaxNotes; excess > 0 && !m_loading) { // of what has just come
-            QTextCursor cursor = m_notes->textCursor();
-            cursor.setPosition(std::max(cursor.position() - excess, 0), QTextCursor::KeepAnchor);
-            cursor.removeSelectedText();
-        }
-        ApplyFormToClient();
-    });
+    LimitLength(m_notes, MaxNotes);
+    connect(m_notes, &QPlainTextEdit::textChanged, this, &TFrmClientEditor::ApplyFormToClient);
     auto *passwordLabel = named("lbPassword", new QLabel(tr("Pass&word:")));
     passwordLabel->setBuddy(m_password);
     QFormLayout *access = form({{tr("&Login (use letters and digits, no spaces):"), row({grow(m_login), m_change})}});

@@ -73,7 +73,7 @@ TFrmClientMgr::TFrmClientMgr()
     connect(this, &QDialog::finished, this, [this] { m_stop.request_stop(); });
     showPage("CMInit.htm");
     setMinimumSize(680, 440);
-    resize(860, 560);
+    resize(1000, 560);
     zqUtils::storePlacement(this, "Clients\\UI\\TFrmClientMgr");
 }
 
@@ -89,6 +89,8 @@ void TFrmClientMgr::StartSynchronisation()
     if (!isVisible())
         return;
     m_retry->setEnabled(false);
+    m_failure->hide();
+    const int focused = focusedId();
     m_engine.reset();
     m_tree->Clear();
     showPage("CMInit.htm");
@@ -97,9 +99,12 @@ void TFrmClientMgr::StartSynchronisation()
         const auto manager = ClientManager();
         const TCall call{.stop = m_stop.get_token()};
         manager->RefreshLanguages(call);
-        for (bool first = true; manager->GetEngine()->HasProfileFault() && (first || asksForRetry()); first = false)
-            manager->RunFullSync(call);
-        RefreshClientList(0);
+        if (manager->IsSyncIncomplete() || manager->GetEngine()->HasProfileFault()) { // else an old list, or none, would pass for the present one
+            do
+                manager->RunFullSync(call);
+            while (manager->GetEngine()->HasProfileFault() && asksForRetry());
+        }
+        RefreshClientList(focused);
         m_engine->clients.isEmpty() ? m_add->setFocus() : m_tree->setFocus();
     } catch (const Exception &error) {
         LogFailure(error);
@@ -186,6 +191,8 @@ void TFrmClientMgr::edit(const TClientViewer &client)
         RefreshClientList(id);
     if (id)
         m_tree->setFocus();
+    if (ClientManager()->IsSyncIncomplete() && !m_engine->HasProfileFault()) // an account whose answer was lost appears
+        StartSynchronisation();
 }
 
 void TFrmClientMgr::send(TEditState state)
@@ -204,6 +211,7 @@ void TFrmClientMgr::send(TEditState state)
     const TClientChange change = RegisterClientChange(*m_engine, state, before, client);
     if (m_failure->Transfer([&](const TCall &call) { ClientManager()->SendClientChanges(change, call); }))
         m_engine->clients.isEmpty() ? m_add->setFocus() : m_tree->setFocus();
+    m_retry->setEnabled(ClientManager()->IsSyncIncomplete());
 }
 
 class TClientsFormExtension : public core::TPluginExtension<core::IForm>

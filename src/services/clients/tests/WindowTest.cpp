@@ -300,6 +300,30 @@ TEST_F(ClientWindow, TriesAgainWithF5)
     EXPECT_EQ(remote->asked, QStringList{"getLanguageList"});
 }
 
+TEST_F(ClientWindow, RepeatsASynchronisationThatFailed)
+{
+    addAtService("Ann");
+    service.next("viewer", {.http = 503});
+    EXPECT_THROW(manager()->RunFullSync(), Exception);
+    open();
+    EXPECT_THAT(rowsOf(list()).toStdString(), HasSubstr("Ann"));
+}
+
+TEST_F(ClientWindow, ListsAnAccountWhoseAnswerWasLost)
+{
+    open();
+    inEditor([&](QDialog &editor) {
+        type(editor, "NameEdit", "Ann");
+        type(editor, "LoginEdit", "ann");
+        click(editor, "stBtnGenerate");
+        service.next("viewer", {.wrongChecksums = true});
+        click(editor, "btnApply");
+        EXPECT_EQ(manager()->GetClientCount(), 0);
+        editor.done(QDialog::Rejected);
+    }, "btnAdd");
+    EXPECT_THAT(rowsOf(list()).toStdString(), HasSubstr("Ann"));
+}
+
 TEST_F(ClientWindow, FetchesDamagedProfilesAgain)
 {
     remote->profiles = {{1, {"torn", "no archive", 1}}};

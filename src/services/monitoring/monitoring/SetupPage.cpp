@@ -5,6 +5,7 @@
 #include "zqStSkins/Pictures.h"
 #include <QInputDialog>
 #include <QMessageBox>
+#include <QShortcut>
 
 using namespace zqStSkinCtrls;
 using Watchmgr::TmonAnswer, zqStSkinTree::TCell, zqStSkinTree::TNode, zqStSkinTree::TTree, zqStSkins::icon;
@@ -19,6 +20,22 @@ static QString idOf(const TmonObject &contact)
 static bool isModified(const TmonObject &contact)
 {
     return contact.IsOn("modified");
+}
+
+// When only the answer was lost, a new contact is among those that have come since: sent again, it would get each alert twice.
+static void adoptIds(TmonObject &unsent, const Watchmgr::TClientLabels &stored, const Watchmgr::TClientLabels &known)
+{
+    const auto same = std::ranges::find_if(stored, [&](const TmonObject &other) {
+        return other.GetValue("cl_Label") == unsent.GetValue("cl_Label") && other.GetValue("cl_Email") == unsent.GetValue("cl_Email")
+            && std::ranges::find(known, idOf(other), idOf) == known.end();
+    });
+    if (same == stored.end())
+        return;
+    unsent.SetValue("id_cntLabel", idOf(*same));
+    for (zqxml::TXmlNode message : unsent.GetNode().Elements("cntTemplate")) {
+        const auto twin = Watchmgr::FindChild(same->GetNode(), "cntTemplate", "ct_id", message.GetAttrValue("ct_id"));
+        message.SetAttrValue("id_cntTemplate", twin.GetAttrValue("id_cntTemplate"));
+    }
 }
 
 TSetupPage::TSetupPage(const Ref<Watchmgr::ImonProject> &project) : m_project(project)
@@ -36,6 +53,7 @@ TSetupPage::TSetupPage(const Ref<Watchmgr::ImonProject> &project) : m_project(pr
     setLayout(column({m_applying, m_unsent, grow(area)}));
     layout()->setContentsMargins({});
     m_unsent->hide();
+    new QShortcut(Qt::Key_Escape, this, this, [this] { cancelSending(); }, Qt::WidgetWithChildrenShortcut);
     ShowProject();
 }
 
@@ -86,6 +104,10 @@ void TSetupPage::ShowProject()
     const qsizetype focused = focusedContact();
     const TmonObject shown = focused < 0 ? TmonObject(zqxml::TXmlDocument::CreateFromDoc("<label/>").GetRootNode()) : m_contacts[focused];
     Watchmgr::TClientLabels unsent = std::exchange(m_contacts, m_project->GetLabels());
+    for (TmonObject &contact : unsent) {
+        if (idOf(contact).isEmpty())
+            adoptIds(contact, m_contacts, unsent);
+    }
     unsent.removeIf(std::not_fn(isModified));
     m_contacts.removeIf([&](const TmonObject &contact) { return std::ranges::find(unsent, idOf(contact), idOf) != unsent.end(); });
     m_contacts += unsent;
@@ -258,6 +280,16 @@ void TSetupPage::Refresh()
 
 void TSetupPage::apply(bool withServices)
 {
+    if (!HasUnsent() || std::ranges::find(m_contacts, QString(), idOf) == m_contacts.end())
+        return sendEdits(withServices);
+    send({.cntLabel = Watchmgr::TClientLabels(), .Done = [=, this](const TmonAnswer &answer) { // the new contact may have arrived after all
+        if (answer.Succeeded)
+            sendEdits(withServices);
+    }});
+}
+
+void TSetupPage::sendEdits(bool withServices)
+{
     Watchmgr::TmonRequest request;
     if (withServices && !m_services->WriteTo(request.cntService.emplace(m_project->GetServices())))
         return;
@@ -299,12 +331,18 @@ void TSetupPage::send(Watchmgr::TmonRequest request)
         page->showState();
     };
     Manager()->SendRequest(*m_project, request);
-    m_closed.emplace(QList<QWidget *>{this});
-    m_splash.emplace(tr("Synchronizing data with server. Please wait..."), tr("Cancel"), [this] {
-        m_splash->setText(tr("Cancelling synchronization..."));
-        m_stop.request_stop();
-    }, this);
+    m_closed.emplace(findChildren<QWidget *>(Qt::FindDirectChildrenOnly)); // not the page itself, on which the splash lies
+    m_splash.emplace(tr("Synchronizing data with server. Please wait..."), tr("Cancel"), [this] { cancelSending(); }, this);
+    setFocus(); // for Escape
     OnChange();
+}
+
+void TSetupPage::cancelSending()
+{
+    if (!m_splash)
+        return;
+    m_splash->setText(tr("Cancelling synchronization..."));
+    m_stop.request_stop();
 }
 
 } // namespace monitoring

@@ -46,8 +46,10 @@ private:
     bool mayDropBasicServices();
     void highlight();
     void apply(bool withServices);
+    void sendEdits(bool withServices);
     void discardEdits();
     void send(Watchmgr::TmonRequest request);
+    void cancelSending();
 
     const Ref<Watchmgr::ImonProject> m_project;
     Watchmgr::TClientLabels m_contacts; // those not yet sent are marked as modified

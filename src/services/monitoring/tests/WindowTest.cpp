@@ -258,6 +258,30 @@ TEST_F(MonitoringWindow, KeepsEditsUntilTheServiceHasThem)
     EXPECT_FALSE(the<QWidget>("lbUnsent").isVisible() || the("acApplyServices").isEnabled());
 }
 
+TEST_F(MonitoringWindow, MakesAContactOnceThoughTheAnswerWasLost)
+{
+    open(site);
+    service.next("mntControl", {.wrongChecksums = true});
+    addContact("Bob");
+    click("acApplyServices");
+    EXPECT_EQ(atService().labels.size(), 2);
+    EXPECT_EQ(contacts(), "Ann Miller;Owner|Bob Smith;Bob");
+    EXPECT_FALSE(the<QWidget>("lbUnsent").isVisible());
+}
+
+TEST_F(MonitoringWindow, StopsWaitingForASilentService)
+{
+    open(site);
+    click("cbPOP3");
+    service.next("mntControl", {.status = 5, .delay = 600s});
+    the("acApplyServices").click();
+    auto *cancel = the<QWidget>("SplashForm").findChild<QPushButton *>();
+    ASSERT_TRUE(cancel->isEnabled());
+    cancel->click();
+    settle();
+    EXPECT_TRUE(the("cbPOP3").isChecked() && the("acApplyServices").isEnabled());
+}
+
 TEST_F(MonitoringWindow, EditsContacts)
 {
     open(site);

@@ -221,7 +221,7 @@ class TLanguagePage : public TSettingsPage
 public:
     TLanguagePage()
     {
-        setProperty("helpContext", 25020);
+        setProperty("helpContext", 25149);
         const auto known = zqVaxoUtils::ReportLanguages();
         m_localize = m_storage.ReadVariant("KERNEL", "reports.localization", false).toBool();
         m_language = m_storage.ReadVariant("KERNEL", "reports.locale.default", "en").toString();

@@ -14,6 +14,7 @@ namespace Settingshub {
 using namespace zqStSkinCtrls;
 
 constexpr int WM_SETTINGSPAGE = 3013; // lParam: the page's name, a QString
+constexpr int HelpContextRole = Qt::UserRole + 1;
 
 TGenSettingsBox::TGenSettingsBox(QWidget *parent)
     : QWidget(parent), m_tree(named("NavTree", new QTreeWidget)), m_pages(named("Pages", new QStackedWidget))
@@ -28,8 +29,10 @@ TGenSettingsBox::TGenSettingsBox(QWidget *parent)
     layout->setSpacing(16);
     setLayout(layout);
     connect(m_tree, &QTreeWidget::currentItemChanged, this, [this](const QTreeWidgetItem *item) {
-        if (item)
-            m_pages->setCurrentIndex(item->data(0, Qt::UserRole).toInt());
+        if (!item)
+            return;
+        m_pages->setCurrentIndex(item->data(0, Qt::UserRole).toInt());
+        m_tree->setProperty("helpContext", item->data(0, HelpContextRole)); // the focus stays in the tree
     });
     platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
         if (message.id != WM_SETTINGSPAGE || !message.lParam)
@@ -49,6 +52,7 @@ QTreeWidgetItem *TGenSettingsBox::add(const QString &name, QWidget *page, QTreeW
     area->setHorizontalScrollBarPolicy(Qt::ScrollBarAsNeeded);
     area->widget()->layout()->setContentsMargins({});
     item->setData(0, Qt::UserRole, m_pages->addWidget(area));
+    item->setData(0, HelpContextRole, page->property("helpContext"));
     if (auto *settings = dynamic_cast<TSettingsPage *>(page))
         m_settings += settings;
     return item;

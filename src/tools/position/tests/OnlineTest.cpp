@@ -265,8 +265,10 @@ struct Published : Online
         QString GetName() const override { return "Ann"; }
         QString GetServerId() const override { return "3"; }
         bool HasPermission(int, const QString &) const override { return true; }
+        bool IsActive() const override { return true; }
         Ref<clients::IClientViewer> GetClient(int) const override { return std::make_shared<Ann>(); }
         int GetClientCount() const override { return 1; }
+        Ref<clients::IClientViewer> FindClient(const QString &) const override { return GetClient(0); }
         bool Synchronize(QString &) override { return false; }
     };
     Published()

@@ -107,6 +107,10 @@ TEST_F(Requests, EndWithAReason)
         EXPECT_THAT(logged(), HasSubstr(c.log));
         EXPECT_FALSE(view.Load());
     }
+    service.next("get_stat", {.status = 55, .message = "Maintenance", .sleep = 5});
+    const TReportResult locked = RequestReport(view.Account, view.Asked());
+    EXPECT_EQ(locked.Outcome, TReportResult::AbortedByServer);
+    EXPECT_THAT(locked.Message.toStdString(), HasSubstr("Maintenance"));
 }
 
 TEST_F(Requests, LetTheServiceChangeRowsAndNoMore)

@@ -451,6 +451,12 @@ TEST_F(Budgets, StayOpenAfterAFailureAndYieldToAnotherUser)
 {
     edit([this](QDialog &dialog, TTree &grid) {
         control<QSpinBox>(dialog, "PercentSpinEdit").setValue(35);
+        service.next("set_campaign", {.delay = 5min});
+        press(dialog, QDialogButtonBox::Ok);
+        ASSERT_TRUE(QTest::qWaitFor([&] { return !service.requests("set_campaign").isEmpty(); }, 60'000));
+        dialog.close(); // only stops it
+        ASSERT_TRUE(dialog.isVisible() && grid.isEnabled());
+        service.lock(), statistics->baseId = 1, statistics->percent = 20; // the stand-in had applied it
         service.next("set_campaign", {.status = 5, .message = "Busy"});
         press(dialog, QDialogButtonBox::Ok);
         ASSERT_TRUE(QTest::qWaitFor([&] { return grid.isEnabled(); }, 60'000));

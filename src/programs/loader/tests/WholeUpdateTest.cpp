@@ -1,0 +1,79 @@
+// From the host's wish for an update to the new host, through all the processes that hand it on to each other.
+#include "Installing.h"
+#include "Patchcommon/Components.h"
+#include <QTest>
+
+using namespace Patchcommon;
+using testing::ElementsAre, testing::HasSubstr;
+
+namespace {
+
+struct WholeUpdate : RealLoader
+{
+    ~WholeUpdate() override { QFile::remove(platform::programFile("news.txt")); }
+
+    // What the user reads, until the host runs.
+    std::vector<std::string> run(const QString &program, const QString &answers = {}) const
+    {
+        const QString output = app("output");
+        platform::writeFile(output, {});
+        QProcess first;
+        first.setProcessChannelMode(QProcess::MergedChannels); // a pipe would close with the first process
+        first.setStandardOutputFile(output, QIODevice::Append);
+        launch(first, program, answers);
+        EXPECT_TRUE(QTest::qWaitFor([&] { return platform::readFile(output).contains("the host runs"); }, 120'000));
+        first.waitForFinished();
+        std::vector<std::string> boxes;
+        for (const QString &line : QString(platform::readFile(output)).split(u'\n').filter("box: "))
+            boxes.push_back(line.toStdString());
+        return boxes;
+    }
+
+    WebServer server;
+    const Edition served{"[Service]\nAddress=" + server.url().toUtf8() + ProgramUpdate().editionLines()};
+};
+
+} // namespace
+
+TEST_F(WholeUpdate, RenewsTheUpdaterAndThenTheProgram)
+{
+    const QMap<QByteArray, QString> files{{"PATCHSERVICE", "lib/Patchservice.so"}, {"PATCHENGINE", "lib/Patchengine.so"}, {"PATCHNET", "lib/Patchnet.so"},
+                                          {"SORVANE", "bin/Sorvane"}};
+    QMap<QByteArray, QByteArray> built;
+    for (const QByteArray &name : files.keys())
+        built[name] = platform::readFile(app(files[name]));
+    switches = {"/quiet", "/downloadonly"};
+
+    // A new loader starts the new downloader; without one the old loader has to.
+    for (int revision = 2; const QByteArrayList &renewed : {files.keys(), QByteArrayList{"PATCHNET"}}) {
+        const QByteArray number = QByteArray::number(revision), version = "1.0.0." + number;
+        ProgramUpdate update{.revision = revision, .entries = {{"news", number, "PATH={app}/share/sorvane/news.txt"}}};
+        for (const QByteArray &name : renewed)
+            update.components += {name, ProgramUpdate::withVersion(built[name], version), version};
+        update.publish(server);
+        const size_t asked = server.requests().size();
+        SetLoaderMode(lmDownload);
+
+        ASSERT_THAT(run("Sorvane"), ElementsAre(HasSubstr("install them now?"), HasSubstr("Update is complete.")));
+        for (const ProgramUpdate::Component &component : update.components)
+            EXPECT_TRUE(platform::readFile(app(files[component.name])) == component.content) << component.name.constData();
+        EXPECT_FALSE(QFile::exists(WaitingFile(PATCHNET)) || QFile::exists(WaitingFile(SORVANE)));
+        EXPECT_EQ(server.requests().size() - asked, 2 + update.files().size()); // the answer twice, each file once
+        EXPECT_EQ(platform::readFile(platform::programFile("news.txt")), number);
+        EXPECT_EQ(core("Revision"), revision++);
+        EXPECT_EQ(GetLoaderMode(), lmNormal);
+    }
+}
+
+TEST_F(WholeUpdate, IsFinishedBeforeAHostThatIsStartedAloneRuns)
+{
+    ProgramUpdate{.entries = {{"once", "#!/bin/sh\ntest -e again && exit 0; touch again; exit 253", "UPDATE=Exec(\"\", \"\", \"{app}\")"}}}.asDownloaded();
+    SetLoaderMode(lmUpdate);
+    QProcess stopped;
+    launch(stopped, "Sorvane");
+    ASSERT_TRUE(stopped.waitForFinished(120'000));
+    ASSERT_EQ(GetLoaderMode(), lmUpdating);
+
+    EXPECT_THAT(run("real-host", "Continue"), testing::Contains(HasSubstr("continue updating or rollback?")));
+    EXPECT_EQ(core("Revision"), 2);
+}
