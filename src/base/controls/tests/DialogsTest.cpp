@@ -4,6 +4,7 @@
 #include "platform/threads/Messages.h"
 #include "zqDialogUtils/uNotifyDlg.h"
 #include "zqDialogUtils/uSplashFactory.h"
+#include "zqDialogUtils/uSplashForm.h"
 #include "zqSTDialogs/FileDialogs.h"
 #include "zqVaxoCtrls/uReportMgr.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -21,6 +22,7 @@
 #include <QStandardItemModel>
 #include <QTest>
 #include <QTimer>
+#include <QWindow>
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -280,6 +282,62 @@ TEST(Balloons, StayWhenTheirOwnerRefuses)
     balloon.HideTimed(std::chrono::milliseconds(1));
     EXPECT_TRUE(QTest::qWaitFor([&] { return closed == 1; }));
     EXPECT_FALSE(balloon.IsShowing());
+}
+
+TEST(Balloons, CanBeClickedWhileDialogsAreOpen)
+{
+    THintNotifyDialog balloon;
+    int turned = 0;
+    balloon.OnNavigate = [&](int) { ++turned; };
+    balloon.setMessages(1, 3);
+    const auto answers = [&] {
+        const int before = turned;
+        const QWidget *arrow = balloon.findChild<QToolButton *>();
+        return QTest::qWaitFor([&] {
+            QTest::mouseClick(balloon.windowHandle(), Qt::LeftButton, {}, arrow->mapTo(&balloon, arrow->rect().center()));
+            return turned > before;
+        });
+    };
+    QDialog first, second;
+    first.setModal(true);
+    second.setModal(true);
+    first.show();
+    balloon.Show();
+    EXPECT_TRUE(answers()) << "one that was there";
+    second.show();
+    EXPECT_TRUE(answers()) << "one that comes";
+    second.hide();
+    EXPECT_TRUE(answers()) << "the one below it";
+
+    QDialog own(&balloon);
+    own.setModal(true);
+    own.show();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return balloon.windowHandle()->transientParent() != first.windowHandle(); }));
+    EXPECT_EQ(balloon.windowHandle()->transientParent(), nullptr) << "it can't belong to its own dialog";
+    own.hide();
+    EXPECT_TRUE(answers());
+}
+
+TEST(Balloons, RollUpWhereTheyStand)
+{
+    THintNotifyDialog balloon;
+    balloon.Show();
+    const QRect whole = balloon.geometry();
+    balloon.RollUp(true);
+    EXPECT_LT(balloon.height(), 50);
+    EXPECT_EQ(balloon.geometry().bottomLeft(), whole.bottomLeft());
+    balloon.RollUp(false);
+    EXPECT_EQ(balloon.geometry(), whole);
+}
+
+TEST(Logo, GoesWithTheFirstWindow)
+{
+    const QPointer<QLabel> logo = ShowLogoSplashForm({}, {480, 280});
+    QCoreApplication::processEvents();
+    ASSERT_TRUE(logo && logo->isVisible());
+    QWidget window;
+    window.show();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !logo; }));
 }
 
 } // namespace

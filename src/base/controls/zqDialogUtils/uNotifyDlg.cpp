@@ -7,10 +7,14 @@
 #include <QCloseEvent>
 #include <QMenu>
 #include <QScreen>
+#include <QSizeGrip>
+#include <QWindow>
 
 using namespace zqStSkinCtrls;
 
 namespace zqDialogUtils {
+
+constexpr int leastHeight = 80;
 
 // The events that nobody handles do nothing.
 template <class... Arguments> static void notify(const std::function<void(Arguments...)> &event, std::type_identity_t<Arguments>... arguments)
@@ -41,12 +45,46 @@ THintNotifyDialog::THintNotifyDialog()
     all->itemAt(1)->widget()->setFixedHeight(1);
     all->setContentsMargins(1, 1, 1, 1);
     setLayout(all);
-    setMinimumSize(220, 80);
+    (new QSizeGrip(this))->setGeometry(0, 0, 12, 12); // it grows away from its corner of the screen
+    setMinimumSize(220, leastHeight);
     resize(360, 180);
     setStyle(nsInfo);
     setMessages(0, 0);
     connect(&m_timer, &QTimer::timeout, this, [this] { notify(OnTimer); });
     connect(&m_fade, &QPropertyAnimation::finished, this, [this] { Hide(); });
+    connect(qApp, &QGuiApplication::applicationStateChanged, this, [this](Qt::ApplicationState state) {
+        if (!IsShowing())
+            return;
+        m_steppedBack = state != Qt::ApplicationActive;
+        setVisible(!m_steppedBack);
+    });
+}
+
+// A modal dialog keeps the mouse from all windows but its own.
+void THintNotifyDialog::joinModalDialog()
+{
+    QWindow *const dialog = isVisible() ? QGuiApplication::modalWindow() : nullptr;
+    if (!windowHandle() || windowHandle()->transientParent() == dialog)
+        return;
+    // One that was opened over the balloon has it for its owner, and Qt would go round the two for ever.
+    const bool owned = dialog && windowHandle()->isAncestorOf(dialog);
+    windowHandle()->setTransientParent(owned ? nullptr : dialog);
+    if (dialog) // another one may lie below it
+        connect(dialog, &QWindow::visibleChanged, this, [this] { QTimer::singleShot(0, this, &THintNotifyDialog::joinModalDialog); },
+                Qt::SingleShotConnection);
+}
+
+bool THintNotifyDialog::event(QEvent *event)
+{
+    if (event->type() == QEvent::WindowBlocked || event->type() == QEvent::Show || event->type() == QEvent::Hide)
+        QTimer::singleShot(0, this, &THintNotifyDialog::joinModalDialog);
+    return QWidget::event(event);
+}
+
+void THintNotifyDialog::wheelEvent(QWheelEvent *event)
+{
+    if (const int notches = event->angleDelta().y() / 120; notches && event->position().y() < m_text->y() && m_next->isVisible())
+        (notches < 0 ? m_previous : m_next)->click();
 }
 
 void THintNotifyDialog::setCaption(const QString &caption)
@@ -87,9 +125,12 @@ void THintNotifyDialog::Show()
     const QWidget *over = m_aligned == naMainForm ? main : m_aligned == naActiveForm ? QApplication::activeWindow() : nullptr;
     const QRect room = over ? over->frameGeometry() : QApplication::primaryScreen()->availableGeometry();
     constexpr int buttonRows = 120; // the host's task bar, and above it the row in which tools have Save and the like
-    move(room.bottomRight() - QPoint(width() + 7, height() + buttonRows));
+    const bool left = m_corner == Qt::TopLeftCorner || m_corner == Qt::BottomLeftCorner;
+    const bool top = m_corner == Qt::TopLeftCorner || m_corner == Qt::TopRightCorner;
+    move(left ? room.left() + 8 : room.right() - width() - 7, top ? room.top() + 8 : room.bottom() - height() - buttonRows);
     m_fade.stop();
     setWindowOpacity(1);
+    m_steppedBack = false;
     show();
     raise();
 }
@@ -97,6 +138,19 @@ void THintNotifyDialog::Show()
 void THintNotifyDialog::Hide()
 {
     close();
+}
+
+void THintNotifyDialog::RollUp(bool rolled)
+{
+    if (rolled == m_text->isHidden())
+        return;
+    QRect place = geometry();
+    if (rolled)
+        m_unrolledHeight = height();
+    m_text->setVisible(!rolled);
+    setMinimumHeight(rolled ? 1 : leastHeight);
+    place.setTop(place.bottom() + 1 - (rolled ? layout()->minimumSize().height() : m_unrolledHeight));
+    setGeometry(place);
 }
 
 void THintNotifyDialog::closeEvent(QCloseEvent *event)
@@ -107,13 +161,14 @@ void THintNotifyDialog::closeEvent(QCloseEvent *event)
         setWindowOpacity(1);
         return;
     }
+    m_steppedBack = false;
     StopTimer();
     QMetaObject::invokeMethod(this, [this] { notify(OnClose); }, Qt::QueuedConnection); // it may show the next one
 }
 
 void THintNotifyDialog::HideTimed(std::chrono::milliseconds time)
 {
-    if (!isVisible() || underMouse())
+    if (!IsShowing() || underMouse())
         return;
     m_fade.setDuration(int(time.count()));
     m_fade.setStartValue(1.0);

@@ -1,5 +1,6 @@
 #pragma once
 // A message in a corner of the screen that doesn't take the focus: a caption, a page of HTML, and buttons to go through several.
+// It can be used while a dialog is open, and steps back with the program when the user turns to another one.
 //
 //     m_balloon.setCaption("Sorvane");
 //     m_balloon.setText(page, folder);
@@ -23,7 +24,7 @@ class HtmlView;
 namespace zqDialogUtils {
 
 enum TstNotifyStyle { nsError, nsWarning, nsInfo };
-enum TstNotifyAligned { naDesktop, naMainForm, naActiveForm }; // whose right bottom corner
+enum TstNotifyAligned { naDesktop, naMainForm, naActiveForm }; // in whose corner
 
 class THintNotifyDialog : public QWidget
 {
@@ -33,13 +34,14 @@ public:
     void setCaption(const QString &caption);
     void setText(const QString &html, const QString &folder = {});
     void setStyle(TstNotifyStyle style);
-    void setAligned(TstNotifyAligned aligned) { m_aligned = aligned; }
+    void setAligned(TstNotifyAligned aligned, Qt::Corner corner = Qt::BottomRightCorner) { m_aligned = aligned, m_corner = corner; }
     void setPopup(QMenu *menu); // of the header's menu button; it stays the caller's
     void setMessages(int index, int count); // from 0; the arrows are there from two messages on
 
     void Show(); // also ends a fade
     void Hide(); // asks OnCloseQuery
-    bool IsShowing() const { return isVisible(); }
+    void RollUp(bool rolled); // leaves the header, where its bottom was
+    bool IsShowing() const { return isVisible() || m_steppedBack; }
     void HideTimed(std::chrono::milliseconds time); // not while the mouse is in it
     void StartTimer(std::chrono::milliseconds period) { m_timer.start(period); } // OnTimer; until StopTimer() or it is hidden
     void StopTimer();
@@ -50,12 +52,15 @@ public:
     std::function<void()> OnClose, OnTimer, OnStopTimer, OnCancelHide, OnMouseEnter, OnMouseLeave;
 
 protected:
+    bool event(QEvent *event) override;
+    void wheelEvent(QWheelEvent *event) override;
     void enterEvent(QEnterEvent *event) override;
     void leaveEvent(QEvent *event) override;
     void closeEvent(QCloseEvent *event) override;
 
 private:
     void cancelHide();
+    void joinModalDialog();
 
     QLabel *m_mark, *m_caption, *m_counter;
     QToolButton *m_previous, *m_next, *m_menu;
@@ -63,6 +68,9 @@ private:
     QPropertyAnimation m_fade;
     QTimer m_timer;
     TstNotifyAligned m_aligned = naDesktop;
+    Qt::Corner m_corner = Qt::BottomRightCorner;
+    int m_unrolledHeight = 0;
+    bool m_steppedBack = false;
 };
 
 } // namespace zqDialogUtils

@@ -6,6 +6,7 @@
 #include "zqStSkinCtrls/Blocks.h"
 #include <QIntValidator>
 #include <QLocale>
+#include <QMenu>
 #include <QPageSetupDialog>
 #include <QPrintDialog>
 #include <QPrintPreviewWidget>
@@ -101,6 +102,17 @@ TfmPrintPreview::TfmPrintPreview(const QString &fileName, QWidget *parent)
     connect(custom, &QSpinBox::valueChanged, this, [this, rebuild] {
         if (scales[m_scale] < 0)
             rebuild();
+    });
+
+    m_pages->setContextMenuPolicy(Qt::CustomContextMenu);
+    connect(m_pages, &QWidget::customContextMenuRequested, this, [this, first, previous, next, last](const QPoint &point) {
+        QMenu menu;
+        for (QToolButton *each : {first, previous, next, last})
+            menu.addAction(each->icon(), each->toolTip(), each, &QToolButton::click)->setEnabled(each->isEnabled());
+        menu.addSeparator();
+        menu.addAction(tr("Print..."), this, &TfmPrintPreview::Print);
+        menu.addAction(tr("Page Setup..."), this, &TfmPrintPreview::setUpPage);
+        menu.exec(m_pages->mapToGlobal(point));
     });
 
     auto bar = row({mainButton(tr("Print..."), [this] { Print(); }, "main/edit/print"),

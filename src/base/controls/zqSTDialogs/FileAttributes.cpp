@@ -10,6 +10,20 @@ namespace zqSTDialogs {
 
 namespace {
 
+// Off, on, undecided: Qt's own would put the third between the two.
+class AttributeBox : public QCheckBox
+{
+public:
+    using QCheckBox::QCheckBox;
+
+private:
+    void nextCheckState() override
+    {
+        const Qt::CheckState now = checkState();
+        setCheckState(now == Qt::Unchecked ? Qt::Checked : now == Qt::Checked && isTristate() ? Qt::PartiallyChecked : Qt::Unchecked);
+    }
+};
+
 struct Box
 {
     QCheckBox *box;
@@ -71,7 +85,7 @@ bool TFrm_FTPAttr(QWidget *parent, FileAttributes &file)
     QList<Box> boxes;
     QList<LayoutItem> groups;
     for (const QString &who : {tr("Owner"), tr("Group"), tr("Everyone")}) {
-        const QList<Box> three{{new QCheckBox(tr("Read")), 'r'}, {new QCheckBox(tr("Write")), 'w'}, {new QCheckBox(tr("Execute")), 'x'}};
+        const QList<Box> three{{new AttributeBox(tr("Read")), 'r'}, {new AttributeBox(tr("Write")), 'w'}, {new AttributeBox(tr("Execute")), 'x'}};
         groups += grow(group(who, column({three[0].box, three[1].box, three[2].box})));
         boxes += three;
     }
@@ -80,7 +94,7 @@ bool TFrm_FTPAttr(QWidget *parent, FileAttributes &file)
 
 bool TFrm_LocalAttr(QWidget *parent, FileAttributes &file)
 {
-    const QList<Box> boxes{{new QCheckBox(tr("Read only")), 'R'}}; // files have no others here
+    const QList<Box> boxes{{new AttributeBox(tr("Read only")), 'R'}}; // files have no others here
     QDateTime date = file.date;
     auto edit = named("edDate", editor(date));
     auto now = button(tr("Use current"), [edit] { edit->setDateTime(QDateTime::currentDateTime()); });

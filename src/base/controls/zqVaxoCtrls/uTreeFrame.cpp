@@ -48,6 +48,11 @@ TTreeFrame::TTreeFrame(const Ref<core::IPluginHelper> &plugin, bool offerThoseIn
     };
     m_descriptionOnly = addCaption(tr("Description only"));
     m_descriptionAndUrl = addCaption(tr("Description and URL"));
+    if (!m_projects.filter.serviceActive.isEmpty()) {
+        QAction *hide = m_tree->addAction(m_hideUnactive->text(), m_hideUnactive, &QCheckBox::click);
+        hide->setCheckable(true);
+        connect(m_hideUnactive, &QCheckBox::toggled, hide, &QAction::setChecked);
+    }
     m_tree->setContextMenuPolicy(Qt::ActionsContextMenu);
 
     m_timer->setSingleShot(true);

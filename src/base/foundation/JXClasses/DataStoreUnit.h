@@ -47,6 +47,8 @@ public:
     int GetValue(int column) const { return valueOf(this->current().values, column); }
     bool GetEmptyValue(int column) const { return !this->current().values.contains(column); }
     void SetValue(int column, int value) { this->current().values[column] = value; }
+    void ClearValue(int column) { this->current().values.erase(column); }
+    void ClearAllValues() { this->current().values.clear(); }
 
     void AddDetailAndLocate()
     {
@@ -62,6 +64,16 @@ public:
     }
     int GetDetailValue(int column) const { return valueOf(detail(), column); }
     void SetDetailValue(int column, int value) { detail()[column] = value; }
+    bool GetDetailEmptyValue(int column) const { return !detail().contains(column); }
+    void ClearCurDetailValue(int column) { detail().erase(column); }
+    void ClearCurDetailValues() { detail().clear(); }
+    void DeleteDetail() // the second cursor stands nowhere then
+    {
+        detail();
+        auto &details = this->current().details;
+        details.erase(details.begin() + qsizetype(m_detail));
+        m_detailed = nullptr;
+    }
     void ClearDetail() { this->current().details.clear(); }
 
 private:

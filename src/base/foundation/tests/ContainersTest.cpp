@@ -1,4 +1,5 @@
 #include "JXClasses/DataStoreUnit.h"
+#include "JXClasses/TypedMap.h"
 #include "errors.h"
 #include "platform/objects/Exception.h"
 #include "print.h"
@@ -131,4 +132,23 @@ TEST(Containers, NamedValuesIgnoreCase)
     EXPECT_FALSE(config->GetBool("best", true));
     config->Delete("BEST");
     EXPECT_TRUE(config->Missing("best"));
+}
+
+TEST(TypedMap, RowsHaveItemsAndDetailsOfTheirOwn)
+{
+    JXClasses::TMap map;
+    for (const QList<int> &key : {QList{-1}, {16}, {2, 0}, {2}, {16}})
+        map.Add(key);
+    map.SetWide(1, "bikes");
+    for (const int position : {7, 3}) {
+        map.Details().Append();
+        map.Details().SetI32(1, position);
+    }
+    EXPECT_THAT(keys(map), ElementsAre(QList{2}, QList{2, 0}, QList{16}, QList{-1}));
+    ASSERT_TRUE(map.Locate({2}));
+    EXPECT_TRUE(map.GetIsEmpty(1));
+    EXPECT_FALSE(map.Details().First());
+    ASSERT_TRUE(map.Locate({16}) && map.Details().First() && map.Details().Next());
+    EXPECT_EQ(map.GetWide(1), "bikes");
+    EXPECT_EQ(map.Details().GetI32(1), 3);
 }

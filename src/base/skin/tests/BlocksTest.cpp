@@ -1,6 +1,8 @@
 #include "print.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkinCtrls/PavSplitter.h"
 #include "zqStSkinCtrls/uStNotebook.h"
+#include "zqStSkinCtrls/uStTabs.h"
 #include <QApplication>
 #include <QDialog>
 #include <QListWidget>
@@ -187,6 +189,55 @@ TEST_F(Blocks, ASheetRollsUpToItsHeader)
     rollUp(sheet, false);
     QCoreApplication::processEvents();
     EXPECT_EQ(sheet->height(), height);
+}
+
+TEST_F(Blocks, TabsThatAreRefusedStayAway)
+{
+    QTabWidget *pages = tabs({{"One", new QLineEdit}, {"Two", new QLineEdit}, {"Three", new QLineEdit}});
+    askBeforeChange(pages, [](int index) { return index != 1; });
+    show({pages});
+    QTest::mouseClick(pages->tabBar(), Qt::LeftButton, {}, pages->tabBar()->tabRect(1).center());
+    EXPECT_EQ(pages->currentIndex(), 0);
+    press(Qt::Key_Tab, Qt::ControlModifier);
+    EXPECT_EQ(pages->currentIndex(), 2);
+    QTest::mouseClick(pages->tabBar(), Qt::LeftButton, {}, pages->tabBar()->tabRect(0).center());
+    EXPECT_EQ(pages->currentIndex(), 0);
+}
+
+TEST_F(Blocks, APaneIsPutAwayAndComesBackAsItWas)
+{
+    QSplitter *panes = split(Qt::Horizontal, {new QListWidget, new QListWidget});
+    addSnapButton(panes, 0, "Folders");
+    window.resize(600, 200);
+    show({panes});
+    panes->setSizes({150, 400});
+    const QList<int> before = panes->sizes();
+    auto *snap = panes->findChild<QAbstractButton *>("SnapButton");
+    QTest::mouseClick(snap, Qt::LeftButton);
+    EXPECT_THAT(panes->sizes(), testing::ElementsAre(0, before[0] + before[1]));
+    EXPECT_FALSE(snap->visibleRegion().isEmpty());
+    QTest::mouseClick(snap, Qt::LeftButton);
+    EXPECT_EQ(panes->sizes(), before);
+}
+
+TEST_F(Blocks, ASplitterTakesAnotherWithIt)
+{
+    QSplitter *upper = split(Qt::Horizontal, {new QListWidget, new QListWidget});
+    QSplitter *lower = split(Qt::Horizontal, {new QListWidget, new QListWidget});
+    continueSplitter(upper, lower);
+    window.resize(600, 300);
+    show({upper, lower});
+    lower->setSizes({200, 400});
+    const auto dragged = [&](QSplitter *splitter) {
+        const QPoint before(upper->sizes()[0], lower->sizes()[0]);
+        const QPoint grip = splitter->handle(1)->mapTo(&window, splitter->handle(1)->rect().center());
+        QTest::mousePress(window.windowHandle(), Qt::LeftButton, {}, grip);
+        QTest::mouseMove(window.windowHandle(), grip + QPoint(30, 0));
+        QTest::mouseRelease(window.windowHandle(), Qt::LeftButton, {}, grip + QPoint(30, 0));
+        return QPoint(upper->sizes()[0], lower->sizes()[0]) - before;
+    };
+    EXPECT_EQ(dragged(upper), QPoint(30, 30));
+    EXPECT_EQ(dragged(lower), QPoint(0, 30));
 }
 
 } // namespace

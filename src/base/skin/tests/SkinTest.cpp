@@ -8,6 +8,7 @@
 #include <QHelpEvent>
 #include <QLabel>
 #include <QMessageBox>
+#include <QPainter>
 #include <QPushButton>
 #include <QStyle>
 #include <QTemporaryDir>
@@ -34,6 +35,28 @@ protected:
     }
     QTemporaryDir folder;
 };
+
+TEST_F(Skins, AStripHasAFrameForEachState)
+{
+    QImage strip(50, 10, QImage::Format_RGB32); // frames of their own grey, each with a red corner
+    for (int x = 0; x < 50; ++x)
+        for (int y = 0; y < 10; ++y)
+            strip.setPixel(x, y, x % 10 >= 8 && y >= 8 ? qRgb(255, 0, 0) : qRgb(x / 10 * 40, x / 10 * 40, x / 10 * 40));
+    ASSERT_TRUE(strip.save(folder.filePath("strip.png")));
+    ASSERT_EQ(load(start + "<skin class='button' name='default'><client><body><slices>"
+        "<slice class='strip' file='strip.png' alignh='client' alignv='client'><clip left='2' top='2' right='8' bottom='8'/>"
+        "<lighten hot='5'/></slice></slices></body></client></skin>" + end), "");
+    const TSlice &slice = *SkinManager().getSkin("button")->getSlices(eiClient, tiBody).GetSlice(0);
+    const struct { TDrawState state; int grey; } cases[] = {
+        {{}, 0}, {{.Hot = true}, 45}, {{.Down = true}, 80}, {{.Enabled = false, .Hot = true}, 120}, {{.Focused = true}, 160}};
+    for (const auto &c : cases) {
+        QImage drawn(80, 30, QImage::Format_RGB32);
+        QPainter painter(&drawn);
+        GetDrawer(slice)->Draw(painter, slice, drawn.rect(), c.state);
+        EXPECT_EQ(qRed(drawn.pixel(77, 27)), c.grey);
+        EXPECT_EQ(qRed(drawn.pixel(78, 28)), 255) << "a corner keeps its size";
+    }
+}
 
 TEST_F(Skins, TheShippedOneIsWhole)
 {

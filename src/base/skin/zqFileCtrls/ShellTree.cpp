@@ -1,4 +1,5 @@
 #include "zqFileCtrls/ShellTree.h"
+#include "zqFileUtils/STItemProp.h"
 #include <QAbstractFileIconProvider>
 #include <QApplication>
 #include <QDir>
@@ -158,7 +159,23 @@ QString TShellTree::RootDir() const
 
 void TShellTree::ShowFiles(bool show)
 {
-    m_model->setFilter(QDir::AllDirs | QDir::NoDotAndDotDot | (show ? QDir::Files : QDir::Filters()));
+    m_model->setFilter(m_model->filter().setFlag(QDir::Files, show));
+}
+
+void TShellTree::ShowHidden(bool show)
+{
+    m_model->setFilter(m_model->filter().setFlag(QDir::Hidden, show));
+}
+
+void TShellTree::UseSystemMenu()
+{
+    m_model->setReadOnly(false);
+    setEditTriggers(EditKeyPressed);
+    setContextMenuPolicy(Qt::CustomContextMenu);
+    connect(this, &QWidget::customContextMenuRequested, this, [this](const QPoint &point) {
+        if (!Path().isEmpty() && zqFileUtils::DisplayContextMenu({Path()}, viewport()->mapToGlobal(point), this))
+            edit(currentIndex());
+    });
 }
 
 void TShellTree::SetFileMask(const QString &masks)

@@ -33,6 +33,8 @@ public:
     void SetRootDir(const QString &folder); // its contents are shown; of a missing one those of the nearest that exists
     QString RootDir() const;
     void ShowFiles(bool show);
+    void ShowHidden(bool show);
+    void UseSystemMenu();                   // the file manager's, with renaming in place
     void SetFileMask(const QString &masks); // of the files: "*.htm;*.html"
     QString Path() const;                   // the selected one; empty: none
     bool SelectPath(const QString &path);   // expands what leads there

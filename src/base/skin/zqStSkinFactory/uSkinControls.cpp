@@ -138,6 +138,10 @@ void TSkinStyle::drawControl(ControlElement element, const QStyleOption *option,
                     {button->text, button->icon, button->iconSize, Qt::AlignLeft}, *option, widget);
         break;
     case CE_ToolButtonLabel:
+        if (const auto button = qstyleoption_cast<const QStyleOptionToolButton *>(option); button && button->arrowType != Qt::NoArrow) {
+            const PrimitiveElement arrows[] = {PE_IndicatorArrowUp, PE_IndicatorArrowDown, PE_IndicatorArrowLeft, PE_IndicatorArrowRight};
+            return drawPrimitive(arrows[button->arrowType - Qt::UpArrow], option, painter, widget);
+        }
         if (const auto button = qstyleoption_cast<const QStyleOptionToolButton *>(option))
             if (const TCustomSkin *found = toolButtonSkin(*option, widget)) {
                 const auto style = button->toolButtonStyle;

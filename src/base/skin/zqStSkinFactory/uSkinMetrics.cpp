@@ -151,6 +151,7 @@ int TSkinStyle::pixelMetric(PixelMetric metric, const QStyleOption *option, cons
     case PM_TitleBarHeight:
         return height("title", 32);
     case PM_TitleBarButtonSize:
+    case PM_TabBarScrollButtonWidth:
         return 24;
     case PM_MdiSubWindowFrameWidth:
         return 4;
@@ -199,6 +200,8 @@ int TSkinStyle::styleHint(StyleHint hint, const QStyleOption *option, const QWid
     case SH_TabBar_PreferNoArrows:
     case SH_MessageBox_CenterButtons:
         return 0;
+    case SH_ToolTip_WakeUpDelay: // who rests on a row wants to read what is cut there
+        return widget && qobject_cast<QAbstractItemView *>(widget->parentWidget()) ? 150 : 700;
     case SH_ToolTipLabel_Opacity:
         return 255;
     case SH_Menu_Mask:

@@ -232,6 +232,7 @@ void RegisterDrawers()
     RegisterDrawer<TDibSlice, WithHand<TDibSliceDraw>>("hand cursor");
     RegisterDrawer<TStringSlice, WithHand<TStringSliceDraw>>("hand cursor");
     RegisterDrawer<TImageSlice, WithHand<TImageSliceDraw>>("hand cursor");
+    RegisterDrawer<TStringSlice, TStringSliceDraw>("opaque"); // nothing stays of an earlier text anyway
     RegisterDrawer<TDibSlice, TDibSliceDraw>("check count 2"); // closed and open
     RegisterDrawer<TShapeSlice, TShapeGradSliceDraw>("gradient");
     const Qt::Edges all = Qt::LeftEdge | Qt::TopEdge | Qt::RightEdge | Qt::BottomEdge;

@@ -1,5 +1,6 @@
 #include "zqStSkinFactory/uSkinDraw_inst.h"
 #include "core/Images.h"
+#include "zqStSkinFactory/StripDrawers.h"
 #include "zqStSkinFactory/uNativeSliceDrawers.h"
 #include "zqStSkinFactory/uSliceDrawer_inst.h"
 #include "zqStSkins/Pictures.h"
@@ -11,6 +12,7 @@
 extern "C" void RegisterSkinFactory()
 {
     zqStSkinFactory::RegisterDrawers();
+    zqStSkinFactory::RegisterStripDrawers();
     zqStSkinFactory::RegisterNativeDrawers();
     core::setPictureReader([](const QString &fileName) {
         QFile file(fileName);

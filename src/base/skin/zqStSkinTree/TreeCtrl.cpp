@@ -38,6 +38,16 @@ TTree::TTree(QWidget *parent)
     connect(this, &QTreeView::doubleClicked, this, at(&TTree::OnNodeDblClick));
     connect(this, &QTreeView::expanded, this, [this](const QModelIndex &index) { m_items->node(index)->m_open = true; });
     connect(this, &QTreeView::collapsed, this, [this](const QModelIndex &index) { m_items->node(index)->m_open = false; });
+    // Out of sight the focus would leave keys and commands without a row. Queued, since a veto may still take it back.
+    connect(this, &QTreeView::collapsed, this, [this] {
+        QModelIndex shown = currentIndex();
+        for (QModelIndex above = shown.parent(); above.isValid(); above = above.parent()) {
+            if (!isExpanded(above))
+                shown = above;
+        }
+        if (shown != currentIndex() && shown.flags() & Qt::ItemIsEnabled)
+            setCurrentIndex(shown);
+    }, Qt::QueuedConnection);
     connect(m_items, &TBaseVirtualTree::Opened, this, [this](TNode *node) { setExpanded(m_items->find(node), node->isOpen()); });
     // The view itself would leave out the indentation, in which marks may stand, and the rows below the last group.
     connect(m_items, &TBaseVirtualTree::dataChanged, viewport(), qOverload<>(&QWidget::update));
@@ -275,6 +285,18 @@ void TTree::keyPressEvent(QKeyEvent *event)
     const QModelIndex now = currentIndex();
     if (event->key() == Qt::Key_Up && !event->modifiers() && now.isValid() && !indexAbove(now).isValid() && m_header->takesKeys())
         return m_header->setFocus();
+    if (event->key() == Qt::Key_Slash && itemsExpandable() && now.isValid() && state() != EditingState) { // as * opens them all
+        const auto close = [](auto &self, TNode &row) -> void {
+            for (TNode *child : row.children())
+                self(self, *child);
+            if (row.isOpen())
+                row.setOpen(false);
+        };
+        if (TNode &row = *m_items->node(now); !row.children().empty())
+            return close(close, row);
+    }
+    if (event->modifiers() == Qt::ControlModifier && (event->key() == Qt::Key_PageUp || event->key() == Qt::Key_PageDown))
+        return verticalScrollBar()->triggerAction(event->key() == Qt::Key_PageUp ? QScrollBar::SliderPageStepSub : QScrollBar::SliderPageStepAdd);
     const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (enter && !event->modifiers().testFlag(Qt::ControlModifier) && state() != EditingState && GetNodeFocused())
         Q_EMIT OnNodeDblClick(GetNodeFocused(), currentIndex().column());

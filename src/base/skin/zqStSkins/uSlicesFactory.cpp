@@ -1,4 +1,5 @@
 #include "zqStSkins/uSlicesFactory.h"
+#include "zqStSkins/StripSlice.h"
 #include <QHash>
 
 namespace zqStSkins {
@@ -20,6 +21,7 @@ Kind findKind(const QString &name)
         {"image", kindOf<TImageSlice>}, {"imagelist", kindOf<TImageSlice>}, {"timageslice", kindOf<TImageSlice>},
         {"check", kindOf<TCheckSlice>}, {"tcheckslice", kindOf<TCheckSlice>},
         {"dib", kindOf<TDibSlice>}, {"tdibslice", kindOf<TDibSlice>},
+        {"strip", kindOf<TStripSlice>}, {"tstripslice", kindOf<TStripSlice>},
         {"shape", kindOf<TShapeSlice>}, {"tshapeslice", kindOf<TShapeSlice>},
         {"group", kindOf<TGroupSlice>}, {"tgroupslice", kindOf<TGroupSlice>},
         {"bar", kindOf<TShapeAdvBarSlice>}, {"tshapeadvbarslice", kindOf<TShapeAdvBarSlice>},

@@ -20,7 +20,7 @@ struct Window : QDialog
     QTableWidget list{2, 3};
     QSplitter panes;
 
-    Window()
+    explicit Window(zqUtils::PlacementOptions options = {}, const QString &name = "Window")
     {
         box.setObjectName("cbSave");
         list.setObjectName("lstPages");
@@ -30,7 +30,7 @@ struct Window : QDialog
         auto *layout = new QVBoxLayout(this);
         layout->addWidget(&box);
         layout->addWidget(&panes);
-        zqUtils::storePlacement(this, "Test\\UI\\Window", {"cbSave.checked", "lstPages", "splitter", "gone.text"});
+        zqUtils::storePlacement(this, "Test\\UI\\" + name, {"cbSave.checked", "lstPages", "splitter", "gone.text"}, options);
         list.setColumnCount(4); // as a window does that fills its lists later
     }
     ~Window() override { panes.setParent(nullptr), list.setParent(nullptr), box.setParent(nullptr); }
@@ -101,5 +101,24 @@ TEST(Placement, IsAlwaysOnAScreen)
         if (c.size.isValid()) {
             EXPECT_EQ(window.size(), c.size) << c.what;
         }
+    }
+}
+
+TEST(Placement, WhatALaterVersionStoredIsLeftOut)
+{
+    for (const int version : {6, 5, 4}) {
+        {
+            Window stored({.version = version, .activeControl = true}, "Versions");
+            stored.show();
+            stored.resize(511, 400);
+            stored.box.setChecked(true);
+            stored.list.setFocus();
+            stored.reject();
+        }
+        Window window({.version = 5, .activeControl = true}, "Versions");
+        window.show();
+        EXPECT_EQ(window.box.isChecked(), version <= 5) << version;
+        EXPECT_EQ(window.width() == 511, version <= 5) << version;
+        EXPECT_EQ(window.focusWidget() == &window.list, version <= 5) << version;
     }
 }

@@ -1,8 +1,10 @@
 #include "print.h"
 #include "zqBase/uDebugLogs.h"
 #include "zqBase/uHandlesList.h"
+#include "zqBase/StreamSearch.h"
 #include "zqUtils/uTools.h"
 #include <QTemporaryDir>
+#include <QBuffer>
 #include <gmock/gmock.h>
 
 using namespace zqUtils;
@@ -65,4 +67,17 @@ TEST(Tools, EventsAreAppendedToTheLog)
     QFile file(log.FileName);
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
     EXPECT_EQ(file.readAll(), "at send Login\r\nat Disconnect\r\n");
+}
+
+TEST(StreamSearch, FindsWhatLiesAcrossBlocks)
+{
+    for (const int blockSize : {1, 3, 4, 100}) {
+        QBuffer stream;
+        stream.setData("--BE--BEGIN.BEGIN--");
+        stream.open(QIODevice::ReadOnly);
+        EXPECT_EQ(zqBase::FindNext(stream, "BEGIN", blockSize), 6) << blockSize;
+        EXPECT_EQ(stream.pos(), 11);
+        EXPECT_EQ(zqBase::FindNext(stream, "BEGIN", blockSize), 12) << blockSize;
+        EXPECT_EQ(zqBase::FindNext(stream, "BEGIN", blockSize), std::nullopt);
+    }
 }

@@ -56,26 +56,38 @@ QHeaderView *headerOf(const QWidget *list)
 class Placement : public QObject
 {
 public:
-    Placement(QWidget *window, const QString &key, const QStringList &controls)
-        : QObject(window), m_window(window), m_key(key), m_controls(controls)
+    Placement(QWidget *window, const QString &key, const QStringList &controls, PlacementOptions options)
+        : QObject(window), m_window(window), m_key(key), m_controls(controls), m_options(options)
     {
-        if (window->isWindow() && restorePlace(window, key))
+        if (window->isWindow() && isKnown() && restorePlace(window, key))
             window->setWindowState(window->windowState() | Qt::WindowMaximized);
         if (window->testAttribute(Qt::WA_WState_Polished))
-            restoreControls(window, key, controls);
+            restore();
         window->installEventFilter(this);
     }
 
     bool eventFilter(QObject *, QEvent *event) override
     {
         if (event->type() == QEvent::Polish) // its lists have their columns by now
-            restoreControls(m_window, m_key, m_controls);
+            restore();
         else if (event->type() == QEvent::Hide && !event->spontaneous())
             save();
         return false;
     }
 
 private:
+    bool isKnown() const { return Registry::value(fullKey(m_key), "StorageVersion", 0).toInt() <= m_options.version; }
+
+    void restore() const
+    {
+        if (!isKnown())
+            return;
+        restoreControls(m_window, m_key, m_controls);
+        const QString name = m_options.activeControl ? Registry::value(fullKey(m_key), "ActiveControl").toString() : QString();
+        if (QWidget *active = name.isEmpty() ? nullptr : m_window->findChild<QWidget *>(name); active && active->isVisibleTo(m_window))
+            active->setFocus();
+    }
+
     void save() const
     {
         Registry::Transaction transaction;
@@ -83,19 +95,23 @@ private:
         if (m_window->isWindow())
             savePlace(m_window, m_key, normal ? m_window->geometry() : m_window->normalGeometry(), m_window->isMaximized());
         saveControls(m_window, m_key, m_controls);
+        Registry::setValue(fullKey(m_key), "StorageVersion", m_options.version);
+        if (const QWidget *active = m_window->focusWidget(); active && m_options.activeControl)
+            Registry::setValue(fullKey(m_key), "ActiveControl", active->objectName());
         transaction.commit();
     }
 
     QWidget *const m_window;
     const QString m_key;
     const QStringList m_controls;
+    const PlacementOptions m_options;
 };
 
 } // namespace
 
-void storePlacement(QWidget *window, const QString &key, const QStringList &controls)
+void storePlacement(QWidget *window, const QString &key, const QStringList &controls, PlacementOptions options)
 {
-    new Placement(window, key, controls);
+    new Placement(window, key, controls, options);
 }
 
 void savePlace(const QWidget *window, const QString &key, const QRect &normal, bool maximized)

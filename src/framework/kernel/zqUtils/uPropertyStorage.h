@@ -13,7 +13,12 @@ class QWidget;
 
 namespace zqUtils {
 
-void storePlacement(QWidget *window, const QString &key, const QStringList &controls = {});
+struct PlacementOptions
+{
+    int version = 0;            // what a later version of the window has stored is not taken up
+    bool activeControl = false; // the keyboard comes back to the control that had it
+};
+void storePlacement(QWidget *window, const QString &key, const QStringList &controls = {}, PlacementOptions options = {});
 
 // Its pieces, for a window that decides when (columns that differ by project, say).
 void saveControls(const QWidget *window, const QString &key, const QStringList &controls);

@@ -27,12 +27,15 @@
 #include <QLineEdit>
 #include <QMdiArea>
 #include <QMdiSubWindow>
+#include <QMenuBar>
 #include <QMessageBox>
 #include <QProcess>
 #include <QTabWidget>
 #include <QTemporaryDir>
+#include <QTest>
 #include <QTextBrowser>
 #include <QTimer>
+#include <QToolButton>
 #include <gmock/gmock.h>
 
 using namespace zqVaxoKrnl;
@@ -155,6 +158,42 @@ TEST_F(Host, TaskButtonsMinimiseAndBringBack)
     settle();
     EXPECT_EQ(active(), second);
     EXPECT_TRUE(second->isVisible());
+    m_form->hide();
+}
+
+TEST_F(Host, AToolsCrossStandsBesideTheFullScreenButton)
+{
+    m_form->show();
+    const auto windows = open({0});
+    static_cast<QWidget *>(active()->parent())->showMaximized();
+    for (const char *when : {"opened", "brought back"}) {
+        settle();
+        const QWidget *cross = m_form->menuBar()->cornerWidget();
+        ASSERT_TRUE(cross && cross->isVisible()) << when;
+        for (const QToolButton *button : m_form->menuBar()->findChildren<QToolButton *>())
+            EXPECT_FALSE(button->isVisible() && button->geometry().intersects(cross->geometry())) << when;
+        windows[0]->GetButton()->click();
+        settle();
+        windows[0]->GetButton()->click();
+    }
+    m_form->hide();
+}
+
+TEST_F(Host, CtrlTabTurnsThePagesOfAToolsDialog)
+{
+    m_form->show();
+    open({0, 1});
+    QWidget *const tool = active();
+    QDialog dialog(tool);
+    QTabWidget tabs(&dialog);
+    QLineEdit outside(&dialog);
+    for (const char *page : {"One", "Two", "Three"})
+        tabs.addTab(new QLineEdit, page);
+    dialog.show();
+    QTest::keyClick(tabs.currentWidget(), Qt::Key_Tab, Qt::ControlModifier);
+    QTest::keyClick(&outside, Qt::Key_Tab, Qt::ControlModifier);
+    EXPECT_EQ(tabs.currentIndex(), 2);
+    EXPECT_EQ(active(), tool);
     m_form->hide();
 }
 

@@ -475,7 +475,7 @@ TEST_F(Online, OffersANewProgramOnceADayUnlessItIsCritical)
     OnlineSession()->Send("vs:unlock");
 
     answer("Notification", QDialogButtonBox::Ok);
-    form->RunCommand("acUpdater");
+    control<QToolButton>(bar, "miUpdateBtn").click();
     EXPECT_THAT(log(), testing::Contains(HasSubstr("Unable to update Sorvane")));
     EXPECT_TRUE(criticalBar.isVisible() && !TProgramUpdate::IsPending());
 
@@ -515,12 +515,12 @@ TEST_F(Online, OffersANewKnowledgeBaseAndInstallsIt)
 
     answer("Notification", QDialogButtonBox::Ok);
     answer("Information", QDialogButtonBox::No);
-    form->RunCommand("acUpdaterLite");
+    control<QToolButton>(*form, "miUpdateKB").click();
     ASSERT_TRUE(soon([&] { return isOffered("miInstallUpdateKB"); }));
     EXPECT_FALSE(KnowledgeUpdate::installedVariables().contains("DBRevision=5000"));
 
     answer("Information", QDialogButtonBox::Yes);
-    form->RunCommand("acInstallLiteUpdate");
+    control<QToolButton>(*form, "miInstallUpdateKB").click();
     EXPECT_TRUE(KnowledgeUpdate::installedVariables().contains("DBRevision=5000"));
     EXPECT_FALSE(isOffered("miInstallUpdateKB") || isOffered("miUpdateKB"));
     log();

@@ -35,12 +35,12 @@
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoKrnl/ToolWindows.h"
 #include "zqVaxoKrnl/Updates.h"
+#include "zqVaxoKrnl/WindowArea.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QChildEvent>
 #include <QDockWidget>
 #include <QHBoxLayout>
 #include <QLabel>
-#include <QMdiArea>
 #include <QScreen>
 #include <QTimer>
 
@@ -86,7 +86,7 @@ protected:
     }
 };
 
-THostForm::THostForm() : m_area(new QMdiArea)
+THostForm::THostForm() : m_area(new TWindowArea)
 {
     s_form = this;
     zqVaxoUtils::MainFormHandle() = platform::handleOf(this);

@@ -26,10 +26,11 @@ void TMenuBar::resizeEvent(QResizeEvent *event)
 
 bool TMenuBar::eventFilter(QObject *child, QEvent *event)
 {
-    const bool moved = event->type() == QEvent::Move || event->type() == QEvent::Resize || event->type() == QEvent::Hide;
+    const QEvent::Type type = event->type();
+    const bool moved = type == QEvent::Move || type == QEvent::Resize || type == QEvent::Show || type == QEvent::Hide;
     if (moved && child != m_button && child == cornerWidget(Qt::TopRightCorner))
         place();
-    if (event->type() == QEvent::Show && child == cornerWidget(Qt::TopLeftCorner))
+    if (type == QEvent::Show && child == cornerWidget(Qt::TopLeftCorner))
         cornerWidget(Qt::TopLeftCorner)->hide(); // the tool's picture stands on the task bar already
     return QMenuBar::eventFilter(child, event);
 }

@@ -79,14 +79,14 @@ QToolButton *TTaskBar::AddStatus(const QIcon &picture, const QString &text, QMen
     auto *button = new QToolButton;
     dress(*button, picture, text);
     m_status->addWidget(button);
+    if (command)
+        connect(button, &QToolButton::clicked, command, &QAction::trigger);
     if (!menu)
         return button;
     const auto open = [button, menu] { menu->exec(button->mapToGlobal(QPoint(0, -menu->sizeHint().height()))); };
     button->setContextMenuPolicy(Qt::CustomContextMenu);
     connect(button, &QWidget::customContextMenuRequested, menu, open);
-    if (command)
-        connect(button, &QToolButton::clicked, command, &QAction::trigger);
-    else
+    if (!command)
         connect(button, &QToolButton::clicked, menu, open);
     return button;
 }

@@ -2,6 +2,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
 #include "platform/threads/Messages.h"
+#include "zqStSkinCtrls/PavSplitter.h"
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoCtrls/uProjectTree.h"
 #include "zqVaxoKrnl/Dialogs.h"
@@ -140,6 +141,7 @@ TfrmProjectsMgr::TfrmProjectsMgr(QWidget *parent)
     setWindowTitle(tr("Project Manager"));
     setProperty("helpContext", 20001);
     m_split = split(Qt::Horizontal, {folderSheet(), siteSheet()});
+    addSnapButton(m_split, 0, tr("Hide or show the folders"));
     m_search->addAction(zqStSkins::icon("main/edit/find1"), QLineEdit::LeadingPosition);
     m_search->setFixedWidth(260);
     m_filterButton->setEnabled(false);

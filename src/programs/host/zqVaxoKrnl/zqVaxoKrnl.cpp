@@ -1,7 +1,7 @@
 // The program that people start:
-//     zqVaxoKrnl [-mi] [-hidetotray] [-noplugins] [-setdefaultui] [-trafflog] [-logex]
+//     zqVaxoKrnl [-mi] [-debug] [-hidetotray] [-noplugins] [-setdefaultui] [-trafflog] [-logex]
 // -mi: also beside one that runs; -noplugins: without the tools; -setdefaultui: windows and bars as on the first day;
-// -trafflog: what goes over the net is kept in DEBUG; -logex: the exception log grows without end.
+// -debug: without the logo; -trafflog: what goes over the net is kept in DEBUG; -logex: the exception log grows without end.
 #include "Patchcommon/Installing.h"
 #include "Vaultengine/Manager.h"
 #include "core/Coreinst.h"
@@ -12,6 +12,8 @@
 #include "zqBase/Ulogout.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqBase/uPrograms.h"
+#include "zqDialogUtils/uSplashForm.h"
+#include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/ExceptionExtras.h"
@@ -88,7 +90,11 @@ int main(int argc, char **argv)
         QApplication::beep();
         return 0;
     }
-    if (!loadSkin() || !prepareData())
+    if (!loadSkin())
+        return 1;
+    if (!platform::hasSwitch("debug") && !platform::hasSwitch("hidetotray"))
+        zqDialogUtils::ShowLogoSplashForm(zqStSkins::icon("LOGO_SPLASH"), {480, 280});
+    if (!prepareData())
         return 1;
     if (platform::hasSwitch("setdefaultui"))
         platform::Registry::removeKey(UiKey());

@@ -156,6 +156,7 @@ QMessageBox::StandardButton Say(QMessageBox::Icon icon, const QString &caption, 
 {
     int pressed = QMessageBox::NoButton;
     ShowBox([&](QMessageBox &box) {
+        box.setWindowFlag(Qt::WindowStaysOnTopHint, icon == QMessageBox::Question); // or a host that is starting covers it
         box.setIcon(icon);
         box.setWindowTitle(caption);
         box.setText(text);

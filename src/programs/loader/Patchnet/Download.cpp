@@ -232,7 +232,8 @@ bool IsComplete(const HttpAnswer &answer)
 
 QString FailureText(const HttpAnswer &answer)
 {
-    return QString("%1 (#%2)").arg(answer.text).arg(answer.error ? answer.error : answer.status);
+    const QString number = QString("#%1)").arg(answer.error ? answer.error : answer.status);
+    return answer.text.endsWith(number) ? answer.text : QString(answer.text + " (" + number);
 }
 
 bool DownloadFile(const TWantedFile &file, IDownloadWatcher &watcher)

@@ -346,7 +346,7 @@ void TdlgDashBoard::accept()
 bool EditDashboardProfile(TDashboardProfile &profile, const QString &name, QWidget *window)
 {
     TdlgDashBoard dialog(profile, name);
-    dialog.setParent(window->window(), dialog.windowFlags()); // below a tool's window, Ctrl+Tab would go to the host
+    dialog.setParent(window, dialog.windowFlags());
     return dialog.exec() == QDialog::Accepted;
 }
 

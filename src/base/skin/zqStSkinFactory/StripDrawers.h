@@ -1,0 +1,7 @@
+#pragma once
+
+namespace zqStSkinFactory {
+
+void RegisterStripDrawers();
+
+} // namespace zqStSkinFactory
