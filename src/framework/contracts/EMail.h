@@ -52,6 +52,7 @@ public:
     // attached web archive is the mail itself; JXReport: the dialog also offers Excel and CSV.
     virtual Ref<core::InamedValues> GetParams() = 0;
     virtual void AddAttachment(const QString &fileName) = 0; // once, however often it is added
+    virtual void RemoveAttachment(const QString &fileName) = 0;
     // By the account, or the user's mail program, which shows the mail first. Failures throw, and a stop is an Abort.
     virtual bool Send(std::stop_token stop = {}) = 0;
     // The user edits the mail. Each time another format is chosen, a worker thread asks for the files, by the report engine's

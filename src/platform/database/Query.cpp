@@ -1,4 +1,5 @@
 #include "platform/database/Engine.h"
+#include "platform/database/RowChange.h"
 #include "platform/database/Sql.h"
 #include "platform/objects/Text.h"
 #include <QLocale>
@@ -11,6 +12,8 @@ namespace platform {
 namespace {
 
 constexpr unsigned Utf8 = 4, Octets = 1; // the engine's numbers of character sets
+
+thread_local unsigned lastPreparedType = 0; // the engine's, of this thread's newest query
 
 struct Field
 {
@@ -196,6 +199,7 @@ void Query::Private::prepare(const QString &sql)
     fb::ITransaction *const running = transaction->running();
     statement = transaction->connection->attachment->prepare(&status, running, unsigned(text.size()), text.constData(), 3,
                                                             fb::IStatement::PREPARE_PREFETCH_METADATA);
+    lastPreparedType = statement->getType(&status);
     hasCursor = statement->getFlags(&status) & fb::IStatement::FLAG_HAS_CURSOR;
     in.describe(status, statement->getInputMetadata(&status));
     in.varyTexts(status);
@@ -333,6 +337,15 @@ void Query::Private::store(unsigned place, QByteArrayView value, unsigned charse
 Query::Query(Transaction &transaction, const QString &sql) : d(std::make_unique<Private>(transaction.d))
 {
     d->prepare(sql);
+}
+
+std::optional<Query> prepareRowChange(Transaction &transaction, const QString &sql)
+{
+    Query query(transaction, sql);
+    const unsigned type = lastPreparedType;
+    if (type != isc_info_sql_stmt_insert && type != isc_info_sql_stmt_update && type != isc_info_sql_stmt_delete)
+        return {};
+    return query;
 }
 
 Query::~Query() = default;

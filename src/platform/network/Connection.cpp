@@ -246,7 +246,8 @@ QList<QByteArray> proxiesFor(const QString &url, const Connection &connection)
                                                  : connection.httpProxy;
     if (!own.isEmpty())
         return {own.toUtf8()};
-    return connection.socksProxy.isEmpty() ? direct : QList{"socks5h://" + connection.socksProxy.toUtf8()};
+    const QByteArray socks = connection.socksProxy.toUtf8(); // "socks4://…" for an older kind
+    return socks.isEmpty() ? direct : QList{socks.contains("://") ? socks : "socks5h://" + socks};
 }
 
 QString proxyFor(const QString &url, const Connection &connection)

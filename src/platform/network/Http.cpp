@@ -1,6 +1,7 @@
 #include "platform/network/Http.h"
 #include "platform/network/HostLookup.h"
 #include "platform/network/HttpClient.h"
+#include "platform/network/HttpEngine.h"
 #include "platform/network/Logins.h"
 #include "platform/network/Proxies.h"
 #include "platform/network/Urls.h"
@@ -61,7 +62,15 @@ QString HttpHead::charset() const
 
 static QString proxyServer(const QByteArray &proxy)
 {
-    return QStringLiteral("http://") + QString::fromUtf8(proxy.sliced(proxy.lastIndexOf('@') + 1));
+    const QByteArray address = proxy.sliced(std::max(proxy.lastIndexOf('@'), proxy.lastIndexOf('/')) + 1);
+    return QStringLiteral("http://") + QString::fromUtf8(address);
+}
+
+static std::atomic<bool> s_online = true;
+
+void SetHTTPEngineOnline(bool online)
+{
+    s_online = online;
 }
 
 // What nobody may read later.
@@ -111,7 +120,7 @@ private:
 class Fetch
 {
 public:
-    explicit Fetch(const HttpRequest &request);
+    Fetch(const HttpRequest &request, const HttpAuthorities &trusted);
     HttpAnswer run();
 
 private:
@@ -128,6 +137,7 @@ private:
     HttpAnswer answer();
 
     const HttpRequest &m_request;
+    const HttpAuthorities &m_trusted;
     const milliseconds m_silence;
     Clock::time_point m_end, m_lastSign, m_nextQuestion;
     Client m_client;
@@ -145,8 +155,9 @@ private:
     qsizetype m_delivered = 0;
 };
 
-Fetch::Fetch(const HttpRequest &request)
-    : m_request(request), m_silence(request.connection.timeout.count() > 0 ? request.connection.timeout : Connection().timeout),
+Fetch::Fetch(const HttpRequest &request, const HttpAuthorities &trusted)
+    : m_request(request), m_trusted(trusted),
+      m_silence(request.connection.timeout.count() > 0 ? request.connection.timeout : Connection().timeout),
       m_end(request.total.count() > 0 ? Clock::now() + request.total : Clock::time_point::max()), m_lastSign(Clock::now()),
       m_method(request.body ? "POST" : request.onlyHead ? "HEAD" : "GET"), m_body(request.body ? &*request.body : nullptr), m_lines(request.lines)
 {
@@ -231,7 +242,8 @@ void Fetch::exchange()
     m_client->start({.url = m_wireUrl, .method = m_method, .lines = head.lines.mid(1), .body = m_body, .proxy = m_proxy,
         .login = m_login, .proxyLogin = m_proxyLogin, .checkCertificate = m_request.checkCertificate,
         .decode = m_request.decode && !part, .maxBody = m_request.keepBody ? m_request.maxBody : -1, .timeout = m_silence,
-        .localAddress = m_request.localAddress.toLatin1()});
+        .localAddress = m_request.localAddress.toLatin1(), .trustedFile = QFile::encodeName(m_trusted.file),
+        .trustedFolder = QFile::encodeName(m_trusted.folder)});
     m_lastSign = Clock::now();
     for (;;) {
         if (m_client->headComplete && (m_plan == Undecided || m_plan == LogIn))
@@ -249,9 +261,9 @@ void Fetch::exchange()
 bool Fetch::mayGoOn()
 {
     const Clock::time_point now = Clock::now();
-    if (!m_outcome && m_request.stopped && now >= m_nextQuestion) {
-        m_nextQuestion = now + milliseconds(100);
-        if (m_request.stopped())
+    if (!m_outcome && now >= m_nextQuestion) {
+        m_nextQuestion = now + milliseconds(m_request.stopped ? 100 : 1000);
+        if (!s_online || (m_request.stopped && m_request.stopped()))
             m_outcome = HttpOutcome::Stopped;
     }
     if (!m_outcome && (now >= m_end || now - m_lastSign >= m_silence))
@@ -261,9 +273,7 @@ bool Fetch::mayGoOn()
 
 milliseconds Fetch::patience() const
 {
-    Clock::time_point next = std::min(m_end, m_lastSign + m_silence);
-    if (m_request.stopped)
-        next = std::min(next, m_nextQuestion);
+    const Clock::time_point next = std::min({m_end, m_lastSign + m_silence, m_nextQuestion});
     return std::max(std::chrono::ceil<milliseconds>(next - Clock::now()), milliseconds(0));
 }
 
@@ -436,7 +446,12 @@ HttpAnswer Fetch::answer()
 
 HttpAnswer fetch(const HttpRequest &request)
 {
-    return Fetch(request).run();
+    return fetch(request, {});
+}
+
+HttpAnswer fetch(const HttpRequest &request, const HttpAuthorities &trusted)
+{
+    return Fetch(request, trusted).run();
 }
 
 void logTraffic(const QString &name, const QByteArray &bytes)

@@ -1,5 +1,6 @@
 #include "platform/network/HttpClient.h"
 #include "platform/network/HttpDecoder.h"
+#include "platform/network/HttpEngine.h"
 #include "platform/objects/Text.h"
 #include <cerrno>
 #include <cstring>
@@ -11,6 +12,18 @@ namespace platform {
 
 using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
+
+static std::atomic<int> s_connects, s_failedConnects;
+
+int GetCountSocketConnectGood()
+{
+    return s_connects;
+}
+
+int GetCountSocketConnectFail()
+{
+    return s_failedConnects;
+}
 
 void trustSystemCertificates(void *easy)
 {
@@ -70,7 +83,6 @@ HttpClient::HttpClient()
     curl_easy_setopt(m_easy, CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
     curl_easy_setopt(m_easy, CURLOPT_HTTP09_ALLOWED, 1L);
     curl_easy_setopt(m_easy, CURLOPT_PATH_AS_IS, 1L);
-    trustSystemCertificates(m_easy);
     curl_easy_setopt(m_easy, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     curl_easy_setopt(m_easy, CURLOPT_BUFFERSIZE, 65536L);
 }
@@ -120,6 +132,12 @@ void HttpClient::start(const HttpExchange &exchange)
     curl_easy_setopt(m_easy, CURLOPT_INTERFACE, exchange.localAddress.isEmpty() ? nullptr : QByteArray("host!" + exchange.localAddress).constData());
     setLogin(m_easy, m_exchange.login, CURLOPT_USERNAME, CURLOPT_PASSWORD, CURLOPT_HTTPAUTH);
     setLogin(m_easy, m_exchange.proxyLogin, CURLOPT_PROXYUSERNAME, CURLOPT_PROXYPASSWORD, CURLOPT_PROXYAUTH);
+    trustSystemCertificates(m_easy);
+    if (!exchange.trustedFile.isEmpty() || !exchange.trustedFolder.isEmpty()) {
+        curl_easy_setopt(m_easy, CURLOPT_SSL_CTX_FUNCTION, nullptr);
+        curl_easy_setopt(m_easy, CURLOPT_CAINFO, exchange.trustedFile.isEmpty() ? nullptr : exchange.trustedFile.constData());
+        curl_easy_setopt(m_easy, CURLOPT_CAPATH, exchange.trustedFolder.isEmpty() ? nullptr : exchange.trustedFolder.constData());
+    }
     curl_easy_setopt(m_easy, CURLOPT_SSL_VERIFYPEER, m_exchange.checkCertificate ? 1L : 0L);
     curl_easy_setopt(m_easy, CURLOPT_SSL_VERIFYHOST, m_exchange.checkCertificate ? 2L : 0L);
     curl_easy_setopt(m_easy, CURLOPT_CONNECTTIMEOUT_MS, long(m_exchange.timeout.count()));
@@ -131,9 +149,15 @@ void HttpClient::start(const HttpExchange &exchange)
 
 void HttpClient::stop()
 {
-    if (m_running)
-        curl_multi_remove_handle(m_multi, m_easy);
-    m_running = false;
+    if (!std::exchange(m_running, false))
+        return;
+    curl_multi_remove_handle(m_multi, m_easy);
+    long connects = 0;
+    curl_easy_getinfo(m_easy, CURLINFO_NUM_CONNECTS, &connects);
+    if (connected())
+        s_connects += int(connects);
+    else if (failed())
+        ++s_failedConnects;
 }
 
 void HttpClient::watch(int socket, int events)
@@ -231,6 +255,10 @@ bool HttpClient::connected() const
 int HttpClient::proxyStatus() const
 {
     long status = 0;
+    if (m_result == CURLE_PROXY) { // SOCKS: its wish for a log-in is met like any proxy's
+        curl_easy_getinfo(m_easy, CURLINFO_PROXY_ERROR, &status);
+        return status == CURLPX_NO_AUTH || status == CURLPX_USER_REJECTED ? 407 : 0;
+    }
     curl_easy_getinfo(m_easy, CURLINFO_HTTP_CONNECTCODE, &status);
     return int(status);
 }
@@ -238,7 +266,7 @@ int HttpClient::proxyStatus() const
 void HttpClient::describeFailure(HttpAnswer &answer, bool timedOut) const
 {
     static const struct { int system, number; } numbers[] = {
-        {ENETDOWN, 10050}, {ENETUNREACH, 10051}, {ECONNABORTED, 10053}, {ECONNRESET, 10054}, {EPIPE, 10054},
+        {EADDRNOTAVAIL, 10049}, {ENETDOWN, 10050}, {ENETUNREACH, 10051}, {ECONNABORTED, 10053}, {ECONNRESET, 10054}, {EPIPE, 10054},
         {ETIMEDOUT, 10060}, {ECONNREFUSED, 10061}, {EHOSTDOWN, 10064}, {EHOSTUNREACH, 10065},
     };
     answer.outcome = HttpOutcome::NetworkError;
@@ -264,6 +292,13 @@ void HttpClient::describeFailure(HttpAnswer &answer, bool timedOut) const
     case CURLE_COULDNT_CONNECT:
         curl_easy_getinfo(m_easy, CURLINFO_OS_ERRNO, &system);
         break;
+    case CURLE_INTERFACE_FAILED:
+        system = EADDRNOTAVAIL;
+        break;
+    case CURLE_PROXY:
+        answer.error = 10061;
+        answer.text = tr("can't connect:") + u' ' + QString::fromUtf8(m_errorText);
+        return;
     case CURLE_RECV_ERROR:
     case CURLE_SEND_ERROR:
         system = ECONNRESET;

@@ -28,6 +28,7 @@ struct HttpExchange
     qint64 maxBody = -1;
     std::chrono::milliseconds timeout{}; // for connecting
     QByteArray localAddress{};
+    QByteArray trustedFile{}, trustedFolder{};
 };
 
 void trustSystemCertificates(void *easy); // a handle of libcurl; nothing older than TLS 1.2

@@ -1,4 +1,5 @@
 #include "WebServer.h"
+#include "platform/network/HttpEngine.h"
 #include "platform/network/Http.h"
 #include "platform/system/Registry.h"
 #include "platform/threads/Messages.h"
@@ -209,6 +210,9 @@ TEST(Http, ChecksCertificates)
     };
     QString port = serve({});
     qputenv("SSL_CERT_FILE", certificate.toUtf8());
+    EXPECT_EQ(fetch({.url = "https://localhost" + port}).status, 200);
+    EXPECT_EQ(fetch({.url = "https://localhost" + port}, {.file = certificate}).status, 200);
+    EXPECT_EQ(fetch({.url = "https://localhost" + port}, {.folder = folder.path()}).error, 1002); // no hashed name there
     EXPECT_EQ(fetch({.url = "https://localhost" + port}).status, 200);
     const HttpAnswer refused = fetch({.url = "https://127.0.0.1" + port});
     EXPECT_EQ(refused.outcome, HttpOutcome::TlsError);

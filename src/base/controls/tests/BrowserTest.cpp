@@ -3,8 +3,11 @@
 #include "platform/system/Files.h"
 #include "zqie/Browser.h"
 #include <QAction>
+#include <QDialog>
+#include <QLineEdit>
 #include <QSignalSpy>
 #include <QTemporaryDir>
+#include <QTest>
 #include <gmock/gmock.h>
 
 using zqie::BrowserView;
@@ -44,6 +47,34 @@ TEST(Browser, ShowsPagesAndKnowsWhatCanBeDone)
     EXPECT_TRUE(browser.history(BrowserView::Forward)[0].address.endsWith("b.htm"));
     browser.clearHistory();
     EXPECT_TRUE(browser.history(BrowserView::Forward).isEmpty());
+}
+
+TEST(Browser, OpensThePopUpsThatTheUserAsksFor)
+{
+    WebServer server;
+    server.set("/", {.lines = {"Content-Type: text/html", "Set-Cookie: visit=1"},
+                     .body = "<script>const pop = path => open(path, '', 'width=400,height=300'); pop('/advert');"
+                             "onclick = () => pop('/login'); onmessage = event => { document.title = event.data; window.login = event.source; }</script>"});
+    server.set("/login", {.lines = {"Content-Type: text/html"}, .body = "<script>opener.postMessage('in ' + document.cookie)</script>"});
+    BrowserView browser;
+    browser.keepToWeb();
+    QSignalSpy loaded(&browser, &BrowserView::loaded);
+    browser.resize(400, 300);
+    browser.show();
+    browser.load(server.url());
+    ASSERT_TRUE(loaded.wait(20000));
+    const auto popUp = [&] { return browser.findChild<QDialog *>(); };
+    EXPECT_FALSE(popUp());
+    for (int i = 0; i < 20 && !popUp(); ++i) { // a page that isn't drawn yet takes no clicks
+        QTest::mouseClick(browser.focusProxy()->focusProxy(), Qt::LeftButton, {}, {50, 50});
+        (void)QTest::qWaitFor([&] { return popUp() != nullptr; }, 1000);
+    }
+    ASSERT_TRUE(QTest::qWaitFor([&] { return browser.title() == "in visit=1"; }, 20000));
+    EXPECT_EQ(browser.address(), server.url());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return popUp()->findChild<QLineEdit *>()->text() == server.url("/login"); }, 20000));
+    const auto open = browser.findChildren<QDialog *>().size();
+    browser.runScript("login.close()");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return browser.findChildren<QDialog *>().size() < open; }, 20000));
 }
 
 TEST(Browser, ShowsKeptPagesWithoutTheirScripts)

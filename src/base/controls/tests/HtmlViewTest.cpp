@@ -140,6 +140,32 @@ TEST(HtmlPages, PutHebrewWordsFromRightToLeft)
     EXPECT_EQ(seen, (QStringList{"see", "שלום", "2026", "טיולים,", "אופני", "now"}));
 }
 
+TEST(HtmlPages, AreCutIntoPagesThatLookTheSame)
+{
+    const QString piece = "<ul><li>one <b>two</b></ul><table border=1 bgcolor=#ddeeff><tr><td>a<br>b<td style='font-size: 30px'>c</table>"
+                          "<div style='overflow: hidden; height: 30px; background: red'>d<br>e<br>f</div>";
+    HtmlPage page("<body bgcolor=#ffffcc>" + piece.repeated(6), {});
+    page.layOut(200);
+    const std::vector<int> breaks = page.pageBreaks(110);
+    const auto pages = page.pages(breaks);
+    ASSERT_GT(pages.size(), 5u);
+    for (size_t i = 0; i < pages.size(); ++i) {
+        const QRect part(0, breaks[i], 200, breaks[i + 1] - breaks[i]);
+        for (const HtmlPage::Word &word : page.words())
+            EXPECT_FALSE(word.rect.top() < part.top() && word.rect.bottom() >= part.top()) << word.text.toStdString();
+        const auto picture = [&](const HtmlPage::Drawing &draw) {
+            QImage image(part.size(), QImage::Format_RGB32);
+            image.fill(Qt::white);
+            QPainter painter(&image);
+            painter.translate(-part.topLeft());
+            painter.setClipRect(part);
+            draw(painter);
+            return image;
+        };
+        EXPECT_TRUE(picture(pages[i]) == picture([&](QPainter &painter) { page.draw(painter, part); })) << i;
+    }
+}
+
 TEST(HtmlPages, ArePrinted)
 {
     QTemporaryDir folder;

@@ -8,6 +8,7 @@
 #include <QPainterPath>
 #include <QPixmap>
 #include <QRegularExpression>
+#include <QScopedValueRollback>
 #include <QUrl>
 #include <litehtml/litehtml.h>
 #include <unordered_map>
@@ -145,6 +146,33 @@ struct HtmlPage::Document : litehtml::document_container
     litehtml::context context;
     litehtml::document::ptr page;
 
+    // While pages are cut nothing is drawn: each keeps the steps that touch it.
+    struct Cut
+    {
+        const std::vector<int> &breaks;
+        std::vector<std::vector<Drawing>> steps;
+        std::vector<QRect> clips{};
+    } *cut = nullptr;
+
+    template<class Step>
+    void keep(const QRect &area, Step step)
+    {
+        const std::optional<QRect> clip = cut->clips.empty() ? std::nullopt : std::optional(cut->clips.back());
+        const std::vector<int> &breaks = cut->breaks;
+        const auto first = std::max<qsizetype>(0, std::ranges::upper_bound(breaks, area.top()) - breaks.begin() - 1);
+        for (auto page = size_t(first); page < cut->steps.size() && breaks[page] <= area.bottom(); ++page) {
+            cut->steps[page].push_back([=](QPainter &to) {
+                if (clip) {
+                    to.save();
+                    to.setClipRect(*clip, Qt::IntersectClip);
+                }
+                step(litehtml::uint_ptr(&to));
+                if (clip)
+                    to.restore();
+            });
+        }
+    }
+
     // Also tells what the address stands for.
     QByteArray load(const QString &address, const QString &base, QString &place)
     {
@@ -207,6 +235,8 @@ struct HtmlPage::Document : litehtml::document_container
     void draw_text(litehtml::uint_ptr hdc, const char *text, litehtml::uint_ptr font, litehtml::web_color color,
         const litehtml::position &at) override
     {
+        if (cut)
+            return keep(rectOf(at), [=, this, word = std::string(text)](auto to) { draw_text(to, word.c_str(), font, color, at); });
         painterOf(hdc).setFont(fontOf(font).font);
         painterOf(hdc).setPen(colorOf(color));
         painterOf(hdc).drawText(moved.value({at.x, at.y}, at.x), at.y + fontOf(font).metrics.ascent(), QString::fromUtf8(text));
@@ -217,6 +247,8 @@ struct HtmlPage::Document : litehtml::document_container
 
     void draw_list_marker(litehtml::uint_ptr hdc, const litehtml::list_marker &marker) override
     {
+        if (cut)
+            return keep(rectOf(marker.pos), [=, this](auto to) { draw_list_marker(to, marker); });
         QPainter &to = painterOf(hdc);
         if (!marker.image.empty()) {
             to.drawPixmap(rectOf(marker.pos), picture(marker.image.c_str(), marker.baseurl));
@@ -243,8 +275,10 @@ struct HtmlPage::Document : litehtml::document_container
     }
     void draw_background(litehtml::uint_ptr hdc, const litehtml::background_paint &back) override
     {
-        QPainter &to = painterOf(hdc);
         const QRect area = rectOf(back.clip_box);
+        if (cut)
+            return keep(area, [=, this](auto to) { draw_background(to, back); });
+        QPainter &to = painterOf(hdc);
         to.save();
         to.setRenderHint(QPainter::Antialiasing);
         if (back.color.alpha)
@@ -271,8 +305,13 @@ struct HtmlPage::Document : litehtml::document_container
     }
     void draw_borders(litehtml::uint_ptr hdc, const litehtml::borders &borders, const litehtml::position &at, bool) override
     {
-        QPainter &to = painterOf(hdc);
         const QRect area = rectOf(at);
+        const bool any = borders.top.width > 0 || borders.bottom.width > 0 || borders.left.width > 0 || borders.right.width > 0;
+        if (!any)
+            return;
+        if (cut)
+            return keep(area, [=, this](auto to) { draw_borders(to, borders, at, false); });
+        QPainter &to = painterOf(hdc);
         if (borders.radius.top_left_x > 0 && borders.top.width > 0) {
             const qreal half = borders.top.width / 2.0;
             to.save();
@@ -295,10 +334,12 @@ struct HtmlPage::Document : litehtml::document_container
     }
     void set_clip(const litehtml::position &at, const litehtml::border_radiuses &, bool, bool) override
     {
+        if (cut)
+            return cut->clips.push_back(cut->clips.empty() ? rectOf(at) : rectOf(at) & cut->clips.back());
         painter->save();
         painter->setClipRect(rectOf(at), Qt::IntersectClip);
     }
-    void del_clip() override { painter->restore(); }
+    void del_clip() override { cut ? cut->clips.pop_back() : painter->restore(); }
 
     void set_caption(const char *caption) override { title = QString::fromUtf8(caption); }
     void set_base_url(const char *address) override
@@ -466,23 +507,42 @@ bool HtmlPage::hover(QPoint point)
 
 std::vector<int> HtmlPage::pageBreaks(int height) const
 {
+    std::vector<QRect> words;
+    for (const Word &word : m_words)
+        words.push_back(word.rect);
+    std::ranges::sort(words, {}, &QRect::top);
     std::vector<int> breaks{0};
     while (breaks.back() + height < m_size.height()) {
         const int top = breaks.back();
         int bottom = top + height;
-        for (bool moved = true; moved;) {
-            moved = false;
-            for (const Word &word : m_words) {
-                if (word.rect.top() > top && word.rect.top() < bottom && word.rect.bottom() >= bottom) {
-                    bottom = word.rect.top();
-                    moved = true;
-                }
-            }
+        // Upwards, since a word that moves the break may bring it into another.
+        const auto below = std::ranges::lower_bound(words, bottom, {}, &QRect::top);
+        for (auto word = std::make_reverse_iterator(below); word != words.rend() && word->top() > top; ++word) {
+            if (word->bottom() >= bottom)
+                bottom = word->top();
         }
         breaks.push_back(bottom);
     }
     breaks.push_back(m_size.height());
     return breaks;
+}
+
+std::vector<HtmlPage::Drawing> HtmlPage::pages(const std::vector<int> &breaks) const
+{
+    Document::Cut cut{breaks, std::vector<std::vector<Drawing>>(breaks.size() - 1)};
+    const litehtml::position all(0, 0, std::max(m_size.width(), m_document->window.width()), breaks.back());
+    {
+        const QScopedValueRollback cutting(m_document->cut, &cut);
+        m_document->page->draw(0, 0, 0, &all);
+    }
+    std::vector<Drawing> pages;
+    for (std::vector<Drawing> &steps : cut.steps) {
+        pages.push_back([steps = std::move(steps)](QPainter &painter) {
+            for (const Drawing &step : steps)
+                step(painter);
+        });
+    }
+    return pages;
 }
 
 } // namespace zqHtmlPreview

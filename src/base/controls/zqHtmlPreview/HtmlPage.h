@@ -48,6 +48,9 @@ public:
 
     // The tops of the pages when each is that high, and the end of the last. No line of text is cut.
     std::vector<int> pageBreaks(int height) const;
+    // What draws each of those pages. draw() looks at the whole document for every part; this does once for all.
+    using Drawing = std::function<void(QPainter &)>;
+    std::vector<Drawing> pages(const std::vector<int> &breaks) const;
 
 private:
     struct Document;

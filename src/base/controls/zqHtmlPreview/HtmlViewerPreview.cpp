@@ -35,6 +35,7 @@ int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, con
     const std::vector<int> breaks = page.pageBreaks(std::max(pageHeight, 1));
     const int count = int(breaks.size()) - 1, first = std::max(printer.fromPage(), 1);
     const int last = printer.toPage() > 0 ? std::min(printer.toPage(), count) : count;
+    const std::vector<HtmlPage::Drawing> pages = page.pages(breaks);
     QPainter painter(&printer);
     for (int i = first; i <= last && (!options.before || options.before(i, count)); ++i) {
         if (i > first)
@@ -53,7 +54,7 @@ int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, con
         painter.scale(scale, scale);
         painter.translate(0, -part.y());
         painter.setClipRect(part);
-        page.draw(painter, part);
+        pages[i - 1](painter);
         painter.restore();
     }
     return count;

@@ -3,21 +3,25 @@
 #include "platform/system/Files.h"
 #include "zqStSkins/Pictures.h"
 #include <QAction>
+#include <QDialog>
 #include <QEventLoop>
 #include <QJsonArray>
 #include <QJsonDocument>
+#include <QLineEdit>
 #include <QMenu>
 #include <QPrintDialog>
 #include <QPrintPreviewDialog>
 #include <QPrinter>
 #include <QQuickWindow>
 #include <QRegularExpression>
+#include <QScreen>
 #include <QTemporaryDir>
 #include <QTimer>
 #include <QUuid>
 #include <QVBoxLayout>
 #include <QWebEngineContextMenuRequest>
 #include <QWebEngineHistory>
+#include <QWebEngineNewWindowRequest>
 #include <QWebEngineProfile>
 #include <QWebEngineScript>
 #include <QWebEngineScriptCollection>
@@ -155,7 +159,8 @@ protected:
             settings()->setAttribute(QWebEngineSettings::JavascriptEnabled, m_view->mayRunScripts(url.toString()));
         return true;
     }
-    QWebEnginePage *createWindow(WebWindowType) override { return caught ? nullptr : this; } // or the form would be gone
+    // A form that is caught would be gone. Pop-ups are left to newWindowRequested(), which tells who asked.
+    QWebEnginePage *createWindow(WebWindowType type) override { return caught || type == WebDialog ? nullptr : this; }
 
     void javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString &text, int line, const QString &source) override
     {
@@ -198,6 +203,54 @@ protected:
             change(*shown, request ? request->linkUrl().toString() : QString());
         shown->popup(event->globalPos());
     }
+};
+
+// Shares the cookies of its opener and can talk to it. It always tells its address: a log-in is typed there.
+class Popup : public QDialog
+{
+public:
+    Popup(BrowserView *opener, const Page &from, QWebEngineNewWindowRequest &request) : QDialog(opener), m_page(from.profile(), opener), m_view(&m_page)
+    {
+        setObjectName("BrowserPopup");
+        setAttribute(Qt::WA_DeleteOnClose);
+        m_page.isWebOnly = from.isWebOnly;
+        m_page.settings()->setUnknownUrlSchemePolicy(from.settings()->unknownUrlSchemePolicy());
+        auto *address = new QLineEdit;
+        address->setReadOnly(true);
+        address->setAccessibleName(tr("Address"));
+        auto *layout = new QVBoxLayout(this);
+        layout->setContentsMargins({});
+        layout->setSpacing(0);
+        layout->addWidget(address);
+        layout->addWidget(&m_view, 1);
+        const QSize wanted = request.requestedGeometry().size();
+        resize((wanted.isEmpty() ? QSize(640, 520) : wanted + QSize(0, address->sizeHint().height())).expandedTo({320, 240}).boundedTo(screen()->availableSize()));
+        connect(&m_page, &QWebEnginePage::urlChanged, address, [address](const QUrl &url) {
+            address->setText(url.toString(QUrl::RemoveUserInfo | QUrl::FullyEncoded));
+            address->setCursorPosition(0);
+        });
+        connect(&m_page, &QWebEnginePage::titleChanged, this, &QWidget::setWindowTitle);
+        connect(&m_page, &QWebEnginePage::windowCloseRequested, this, &QWidget::close);
+        guard(m_page, opener);
+        request.openIn(&m_page);
+        m_view.setFocus();
+    }
+
+    // What a page asks for: no devices, and no windows that the user didn't call.
+    static void guard(Page &page, BrowserView *owner)
+    {
+        connect(&page, &QWebEnginePage::featurePermissionRequested, &page, [&page](const QUrl &site, QWebEnginePage::Feature feature) {
+            page.setFeaturePermission(site, feature, QWebEnginePage::PermissionDeniedByUser);
+        });
+        connect(&page, &QWebEnginePage::newWindowRequested, &page, [&page, owner](QWebEngineNewWindowRequest &request) {
+            if (request.isUserInitiated() && !page.caught)
+                (new Popup(owner, page, request))->show();
+        });
+    }
+
+private:
+    Page m_page;
+    QWebEngineView m_view;
 };
 
 bool isEngineStarted = false;
@@ -277,9 +330,7 @@ BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
     connect(&view, &QWebEngineView::titleChanged, this, &BrowserView::titleChanged);
     connect(&view, &QWebEngineView::urlChanged, this, [this](const QUrl &url) { Q_EMIT addressChanged(url.toString()); });
     connect(&m_engine->page, &QWebEnginePage::linkHovered, this, &BrowserView::statusChanged);
-    connect(&m_engine->page, &QWebEnginePage::featurePermissionRequested, this, [this](const QUrl &site, QWebEnginePage::Feature feature) {
-        m_engine->page.setFeaturePermission(site, feature, QWebEnginePage::PermissionDeniedByUser);
-    });
+    Popup::guard(m_engine->page, this);
 
     const struct { Command command; QString text; const char *picture; } looks[] = {
         {Back, tr("Back"), "main/navigate/previos"}, {Forward, tr("Forward"), "main/navigate/next"}, {Stop, tr("Stop"), "main/stop3"},
@@ -292,7 +343,10 @@ BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
     }
 }
 
-BrowserView::~BrowserView() = default;
+BrowserView::~BrowserView()
+{
+    qDeleteAll(findChildren<QDialog *>("BrowserPopup", Qt::FindDirectChildrenOnly)); // before the profile
+}
 
 void BrowserView::load(const QString &address)
 {

@@ -5,7 +5,8 @@
 //     layout->addWidget(toolBar({browser->action(BrowserView::Back), browser->action(BrowserView::Stop)}));
 //     browser->load("https://a.test/submit");
 //
-// Its actions are enabled while they can be used. Pages can't open windows: those pages come into the same view.
+// Its actions are enabled while they can be used. What pages want in a new tab comes into the same view; a pop-up, as for
+// logging in, gets a window when the user's click or key has asked for it.
 #include <QWidget>
 #include <functional>
 #include <optional>

@@ -93,3 +93,22 @@ TEST(ShellTree, KeepsTheSelectedFolderInSight)
         return selected.row() == 70 && tree.viewport()->rect().intersects(tree.visualRect(selected));
     }, 20000));
 }
+
+TEST(ShellTree, LeavesOutWhatIsRefusedAndKeepsMarksWhenRenaming)
+{
+    const QTemporaryDir home;
+    for (const QString &folder : {u"old/inner"_s, u"older"_s, u"secret"_s})
+        QDir(home.path()).mkpath(folder);
+    TShellTree tree;
+    tree.OnAdd = [](const QString &path, bool) { return !path.endsWith(u"/secret"); };
+    tree.AllowRenaming(true);
+    tree.SetRootDir(home.path());
+    tree.SetMarks({{home.filePath(u"old/inner"_s), true}, {home.filePath(u"older"_s), true}});
+    tree.show();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return tree.model()->rowCount(tree.rootIndex()) == 3; }, 20000));
+    for (int row = 0; row < 3; ++row)
+        EXPECT_EQ(tree.isRowHidden(row, tree.rootIndex()), tree.model()->index(row, 0, tree.rootIndex()).data() == u"secret"_s);
+    ASSERT_TRUE(tree.SelectPath(home.filePath(u"old"_s)));
+    ASSERT_TRUE(tree.model()->setData(tree.currentIndex(), u"new"_s));
+    EXPECT_EQ(tree.Marks().keys(), (QStringList{home.filePath(u"new/inner"_s), home.filePath(u"older"_s)}));
+}

@@ -136,6 +136,23 @@ TShellTree::TShellTree(QWidget *parent) : QTreeView(parent), m_model(new Model(t
     connect(verticalScrollBar(), &QScrollBar::actionTriggered, this, userTakesOver);
     connect(this, &QTreeView::expanded, this, userTakesOver);
     connect(this, &QTreeView::collapsed, this, userTakesOver);
+    setEditTriggers(EditKeyPressed);
+    connect(m_model, &QFileSystemModel::fileRenamed, this, [this](const QString &folder, const QString &oldName, const QString &newName) {
+        const QString from = inside(folder) + oldName, to = inside(folder) + newName;
+        FolderMarks moved;
+        for (const auto &[path, checked] : m_model->marks.asKeyValueRange())
+            moved.insert(path == from || path.startsWith(inside(from)) ? to + path.sliced(from.size()) : path, checked);
+        SetMarks(moved);
+    });
+}
+
+void TShellTree::rowsInserted(const QModelIndex &parent, int first, int last)
+{
+    QTreeView::rowsInserted(parent, first, last);
+    for (int row = first; OnAdd && row <= last; ++row) {
+        const QModelIndex index = m_model->index(row, 0, parent);
+        setRowHidden(row, parent, !OnAdd(m_model->filePath(index), m_model->isDir(index)));
+    }
 }
 
 void TShellTree::resizeEvent(QResizeEvent *event)
@@ -157,23 +174,39 @@ QString TShellTree::RootDir() const
     return m_model->filePath(rootIndex());
 }
 
+void TShellTree::setShown(int kind, bool show)
+{
+    m_model->setFilter(m_model->filter().setFlag(QDir::Filter(kind), show));
+}
+
 void TShellTree::ShowFiles(bool show)
 {
-    m_model->setFilter(m_model->filter().setFlag(QDir::Files, show));
+    setShown(QDir::Files, show);
 }
 
 void TShellTree::ShowHidden(bool show)
 {
-    m_model->setFilter(m_model->filter().setFlag(QDir::Hidden, show));
+    setShown(QDir::Hidden, show);
+}
+
+void TShellTree::SortFiles(FileSort by, Qt::SortOrder order)
+{
+    m_model->sort(by, order);
+}
+
+void TShellTree::AllowRenaming(bool allow)
+{
+    m_model->setReadOnly(!allow);
 }
 
 void TShellTree::UseSystemMenu()
 {
-    m_model->setReadOnly(false);
+    AllowRenaming(true);
     setEditTriggers(EditKeyPressed);
     setContextMenuPolicy(Qt::CustomContextMenu);
     connect(this, &QWidget::customContextMenuRequested, this, [this](const QPoint &point) {
-        if (!Path().isEmpty() && zqFileUtils::DisplayContextMenu({Path()}, viewport()->mapToGlobal(point), this))
+        if (!Path().isEmpty() && (!OnPopupMenu || OnPopupMenu(Path()))
+            && zqFileUtils::DisplayContextMenu({Path()}, viewport()->mapToGlobal(point), this))
             edit(currentIndex());
     });
 }

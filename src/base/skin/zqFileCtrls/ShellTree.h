@@ -9,6 +9,7 @@
 #include <QMap>
 #include <QRegularExpression>
 #include <QTreeView>
+#include <functional>
 
 namespace zqFileCtrls {
 
@@ -34,6 +35,9 @@ public:
     QString RootDir() const;
     void ShowFiles(bool show);
     void ShowHidden(bool show);
+    enum FileSort { ByName, BySize, ByType, ByDate };
+    void SortFiles(FileSort by, Qt::SortOrder order = Qt::AscendingOrder);
+    void AllowRenaming(bool allow);         // on disk, with F2; marks go along
     void UseSystemMenu();                   // the file manager's, with renaming in place
     void SetFileMask(const QString &masks); // of the files: "*.htm;*.html"
     QString Path() const;                   // the selected one; empty: none
@@ -42,14 +46,19 @@ public:
     void SetMarks(const FolderMarks &marks);
     void SetChecked(const QString &path, bool checked);
 
+    std::function<bool(const QString &path, bool isFolder)> OnAdd; // false: it isn't shown. To be set before the root
+    std::function<bool(const QString &path)> OnPopupMenu;          // false: no menu
+
 Q_SIGNALS:
     void OnCheckBoxChanged(const QString &path, bool checked);
 
 protected:
     void resizeEvent(QResizeEvent *event) override;
+    void rowsInserted(const QModelIndex &parent, int first, int last) override;
 
 private:
     void follow();
+    void setShown(int kind, bool show);
 
     class Model;
     Model *m_model;

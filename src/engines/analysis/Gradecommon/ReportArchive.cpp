@@ -79,33 +79,43 @@ QString TWideRepArcManager::GetNextRepFileName() const
     return RepFileMask + QString::number(ReportItems.GetMaxRepIndex() + 1) + u".htm"_s;
 }
 
-QString TWideRepArcManager::existingFile(int index) const
+QString TWideRepArcManager::existingFile(const TWideReportItems &items, int index) const
 {
-    if (index < 0 || index >= int(ReportItems.size()) || ReportItems[index].ReportFileName.isEmpty())
+    if (index < 0 || index >= int(items.size()) || items[index].ReportFileName.isEmpty())
         return {};
-    const QString file = Root + ReportItems[index].ReportFileName;
+    const QString file = Root + items[index].ReportFileName;
     return QFileInfo(file).isFile() ? file : QString();
+}
+
+bool TWideRepArcManager::remove(TWideReportItems &items, int index) const
+{
+    if (index < 0 || index >= int(items.size()))
+        return false;
+    if (const QString file = existingFile(items, index); !file.isEmpty())
+        QFile::remove(file);
+    items.erase(items.begin() + index);
+    return true;
 }
 
 bool TWideRepArcManager::DeleteReport(int index)
 {
-    if (index < 0 || index >= int(ReportItems.size()))
-        return false;
-    if (const QString file = existingFile(index); !file.isEmpty())
-        QFile::remove(file);
-    ReportItems.erase(ReportItems.begin() + index);
-    return true;
+    return remove(ReportItems, index);
+}
+
+bool TWideRepArcManager::DeleteSubReport(int index, int subReport)
+{
+    return index >= 0 && index < int(ReportItems.size()) && remove(ReportItems[index].SubReportItems, subReport);
 }
 
 bool TWideRepArcManager::ViewReport(int index) const
 {
-    const QString file = existingFile(index);
+    const QString file = existingFile(ReportItems, index);
     return !file.isEmpty() && zqFileUtils::OpenAssocBrowserNewWindow(file);
 }
 
 void TWideRepArcManager::SaveRepAs(const QString &target, int index) const
 {
-    const QString file = existingFile(index);
+    const QString file = existingFile(ReportItems, index);
     if (!file.isEmpty() && !target.isEmpty())
         platform::writeFile(target, platform::readFile(file));
 }

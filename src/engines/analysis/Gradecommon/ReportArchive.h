@@ -55,6 +55,7 @@ public:
 
     QString GetNextRepFileName() const;
     bool DeleteReport(int index); // with its file. False: no such report
+    bool DeleteSubReport(int index, int subReport);
     bool ViewReport(int index) const; // false: no such report or file
     void SaveRepAs(const QString &target, int index) const; // replaces the target
     QStringList GetProfList() const; // the profiles' descriptions, sorted
@@ -64,7 +65,8 @@ protected:
     void publish(const QVariantMap &values) override;
 
 private:
-    QString existingFile(int index) const; // empty: none
+    QString existingFile(const TWideReportItems &items, int index) const; // empty: none
+    bool remove(TWideReportItems &items, int index) const;
 };
 
 // Loads the archive of a folder, or prepares a new one there.

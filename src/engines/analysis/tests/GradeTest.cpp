@@ -2,6 +2,8 @@
 #include "Gradecommon/AnCache.h"
 #include "Gradecommon/AnData.h"
 #include "Gradecommon/AnReport.h"
+#include "Gradecommon/DocTexts.h"
+#include "Gradecommon/InfoStorage.h"
 #include "Gradecommon/ReportArchive.h"
 #include "Gradecommon/TemplateParser.h"
 #include "core/Coreinst.h"
@@ -123,6 +125,38 @@ TEST_F(ReportArchive, IsKeptInItsDocument)
     EXPECT_EQ(read.GetNextRepFileName(), u"AnaliseReportsRep-4.htm"_s);
     read.SaveRepAs(path(u"copy.htm"_s), 0);
     EXPECT_EQ(platform::readFile(path(u"copy.htm"_s)), "b");
+}
+
+TEST_F(ReportArchive, KeepsWherePagesWereFound)
+{
+    const QDateTime seen(QDate(2026, 3, 9), QTime(14, 5));
+    TInfoStorage saved, loaded;
+    saved.PageItems = {{u"/Tea.htm"_s, 1, 4, seen, {{u"Google"_s, {}, u"чай"_s, 2, 14, seen}}, true}};
+    saved.SaveToDocFile(path(u"pages"_s));
+    ASSERT_TRUE(loaded.LoadFromDocFile(path(u"pages"_s)));
+    const TPageItem *page = loaded.FindPage(u"/tea.htm"_s);
+    ASSERT_TRUE(page && page->PageInfoItems.size() == 1);
+    EXPECT_EQ(page->Position, 4);
+    EXPECT_EQ(page->PageInfoItems[0].KeyWord, u"чай"_s);
+    EXPECT_EQ(page->PageInfoItems[0].DetectDate, seen);
+}
+
+TEST(DocTexts, AreTakenFromPagesAndAddresses)
+{
+    EXPECT_EQ(GetPagesList(uR"(<a HREF="http://a.test/x/b.htm?q"><a href="../c.htm"><img src="c.htm"><a href="."><a href="mailto:x">
+                               <a href="https://far.test/d"><a href="http://a.test.org/e"><a href="//far.test/f">)"_s, u"a.test"_s),
+              (QStringList{u"/x/b.htm"_s, u"c.htm"_s}));
+    const struct { const char *rule, *result, *left; } rules[] = {
+        {"plain", "plain", "a<b>c</b>d"}, {R"("A","<b>","</\w>")", "A", "<b>c"}, {R"("A","c")", "A", "c</b>d"}, {R"("A","(","x")", "A", "a<b>c</b>d"}};
+    for (const auto &c : rules) {
+        QString text = u"a<b>c</b>d"_s;
+        EXPECT_EQ(ParsRe(QString::fromLatin1(c.rule), text).toStdString(), c.result);
+        EXPECT_EQ(text.toStdString(), c.left) << c.rule;
+    }
+    EXPECT_EQ(PrepareCommaText(uR"("a",,"b", )"_s), u"a,b"_s);
+    EXPECT_EQ(LongUrlFormater(u"a.b/c"_s), u"a.<wbr>b/<wbr>c"_s);
+    EXPECT_EQ(GetPageFromURL(u"/"_s, u"http://a.test/b.htm?to=/c#d"_s), u"b.htm"_s);
+    EXPECT_EQ(GetPageFromURL(u"/"_s, u"http://a.test/"_s), u"/"_s);
 }
 
 TEST_F(ReportTemplate, IsFilled)

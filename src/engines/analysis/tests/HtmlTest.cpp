@@ -1,5 +1,6 @@
 #include "JXHtmlLib/JXGetRefs.h"
 #include "JXHtmlLib/JXWideHTMLParser.h"
+#include "JXHtmlLib/NodeLists.h"
 #include "print.h"
 #include <QStringBuilder>
 #include <ctime>
@@ -195,4 +196,28 @@ TEST(LinkExtraction, ListsEachKind)
                           "4 3  http://b.test/d/o\n5 2 part http://b.test/d/m\n6 0 "_s;
     EXPECT_EQ(listed(true), u"2\n1\n1\n1\n1\n"_s + links + u"ns http://b.test/ns"_s);
     EXPECT_EQ(listed(false), u"3\n1\n1\n1\n1\n"_s + links + u"mail mailto:a@b.test\n7 0 ns http://b.test/ns"_s);
+}
+
+TEST(HtmlNodes, AreFoundAndMovedByTheirPlace)
+{
+    TjxWideHTMLParser parser;
+    parser.Parse(u"<p>c<!--B-->a</p><i id=x></i><P id=X></P>"_s);
+    TjxWideTagNode &first = *GetChild(parser.Root, 0), &last = *GetChild(parser.Root, 2);
+    EXPECT_FALSE(GetChild(parser.Root, 3));
+    SortChildren(first);
+    EXPECT_EQ(first.Render(), "<p>a<!-- B-->c</p>");
+    EXPECT_EQ(FindText(first, u"c"), 2);
+    SetIndex(*first.FirstChild(), 1);
+    EXPECT_EQ(first.Render(), "<p><!-- B-->ac</p>");
+    int visited = 0;
+    ForEach(first, [&](TjxWideTagNode &) { ++visited; });
+    EXPECT_EQ(visited, 4);
+
+    TjxWideTagNodeList list = GetChildren(parser.Root);
+    Sort(list);
+    EXPECT_EQ(GetIndex(*list[0]), 1);
+    EXPECT_EQ(GetTagCount(list, u"p"), 2);
+    EXPECT_EQ(FindTagByIndex(list, u"p", 1), &last);
+    EXPECT_EQ(FindTagByParam(list, u"p", u"id", u"x"), &last);
+    EXPECT_EQ(Occurence(list, last), 1);
 }

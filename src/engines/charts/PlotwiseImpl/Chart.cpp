@@ -120,6 +120,21 @@ TXSeries &TXChart::ChangeSeriesType(int index, const QString &className)
     return *fresh;
 }
 
+bool TXChart::SetWholeDateTime()
+{
+    return std::ranges::count_if(m_series, [this](const auto &series) { return !series->SetWholeDateTime(axes.bottom); }) == 0;
+}
+
+int TXChart::BarWidth(const TXBarSeries &series, const QRectF &area) const
+{
+    return Plot(*this, area).barWidth(IndexOf(series));
+}
+
+QSizeF TXChart::PieRadius(const QRectF &area) const
+{
+    return Plot(*this, area).pieRadius();
+}
+
 QColor TXChart::SeriesColor(const TXSeries &series) const
 {
     if (series.graphicProps.color.isValid())
@@ -238,7 +253,8 @@ QString TXChart::ValueText(const TXSeries &series, int point, int style, bool sh
         double total = 0;
         for (const TXPoint &other : series.points)
             total += other.drawn() ? qAbs(other.y) : 0;
-        return FormatNumber("0.#%", total > 0 ? qAbs(y) / total : 0);
+        const QString part = FormatNumber("0.#%", total > 0 ? qAbs(y) / total : 0);
+        return style == ShowPercentTotal || style == ShowLabelPercentTotal ? tr("%1 of %2").arg(part, number(total)) : part;
     };
     QString label = point < 0 ? pie->otherSlice.text : series.points[point].label;
     if (label.isEmpty())

@@ -120,6 +120,10 @@ public:
     // Another kind with the same points, names and settings; trend and average follow it.
     TXSeries &ChangeSeriesType(int index, const QString &className);
 
+    bool SetWholeDateTime(); // of every series; false: not all could take it
+    int BarWidth(const TXBarSeries &series, const QRectF &area) const; // pixels; 0: it has no bars there
+    QSizeF PieRadius(const QRectF &area) const;
+
     QColor SeriesColor(const TXSeries &series) const;
     QColor PointColor(const TXSeries &series, int point) const; // also of a slice; -1 is the other slice
 

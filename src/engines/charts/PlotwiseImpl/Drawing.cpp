@@ -3,6 +3,7 @@
 #include <QPaintEngine>
 #include <QPainter>
 #include <cmath>
+#include <span>
 
 namespace PlotwiseImpl {
 
@@ -70,6 +71,15 @@ QPen Plot::tone(QPen pen) const
     return pen;
 }
 
+QFont Plot::zoomed(const TXFont &font) const
+{
+    const TXView3DOptions &view = m_chart.view3DOptions;
+    TXFont shown = font;
+    if (m_chart.view3D)
+        shown.height = font.height * view.fontZoom / (view.zoomText ? 100 : qMax(1, view.zoom));
+    return shown.font();
+}
+
 QBrush Plot::fill(const QColor &color, const TXGradient &gradient, const QRectF &box) const
 {
     if (!gradient.active || m_chart.hideBackground)
@@ -119,6 +129,12 @@ void Plot::drawBox(QPainter &painter, const QPainterPath &shape, const TXGraphic
 void Plot::drawBackImage(QPainter &painter, const QRectF &box) const
 {
     QImage picture = m_chart.backImage.picture;
+    if (m_chart.backImage.transparent) {
+        picture = picture.convertToFormat(QImage::Format_ARGB32);
+        const QRgb ground = picture.pixel(0, picture.height() - 1);
+        for (int y = 0; y < picture.height(); ++y)
+            std::ranges::replace(std::span(reinterpret_cast<QRgb *>(picture.scanLine(y)), size_t(picture.width())), ground, 0u);
+    }
     if (m_chart.monochrome) {
         picture = picture.convertToFormat(QImage::Format_ARGB32);
         for (int y = 0; y < picture.height(); ++y) {
@@ -165,8 +181,9 @@ void Plot::draw(QPainter &painter, Hit focus) const
     drawLegend(painter);
 
     const TXView3DOptions &view = m_chart.view3DOptions;
-    if (m_chart.view3D && (view.zoom != 100 || view.horizOffset || view.vertOffset)) {
+    if (m_chart.view3D && (view.zoom != 100 || view.horizOffset || view.vertOffset || view.tilt)) {
         painter.translate(m_plot.center() + QPointF(view.horizOffset, view.vertOffset));
+        painter.rotate(view.orthogonal ? 0 : view.tilt);
         painter.scale(view.zoom / 100.0, view.zoom / 100.0);
         painter.translate(-m_plot.center());
     }
@@ -181,9 +198,13 @@ void Plot::draw(QPainter &painter, Hit focus) const
         painter.save();
         const QRectF around = m_plot.united(QRectF(at(m_plot.topLeft(), 1), at(m_plot.bottomRight(), 1)).normalized());
         painter.setClipRect(around.adjusted(-5, -5, 5, 5));
-        drawBars(painter);
-        for (int i = 0; i < m_chart.SeriesCount(); ++i)
-            drawLine(painter, i);
+        for (QList<int> left = layers(); !left.isEmpty(); left.removeLast()) {
+            drawBars(painter, left.last());
+            for (int i = 0; i < m_chart.SeriesCount(); ++i) {
+                if (m_chart.Series(i).zOrder == left.last())
+                    drawLine(painter, i);
+            }
+        }
         drawFunction(painter, TrendLine);
         drawFunction(painter, AverageLine);
         painter.restore();
@@ -199,8 +220,16 @@ void Plot::drawLegend(QPainter &painter) const
         return;
     const TXLegend &legend = m_chart.legend;
     QPainterPath frame;
-    frame.addRect(m_legend.adjusted(-6, -2, 6, 2));
+    const QRectF box = m_legend.adjusted(-6, -2, 6, 2);
+    frame.addRect(box);
     drawBox(painter, frame, legend.graphicProps, legend.gradient, legend.shadow);
+    if (legend.bevel == TXLegend::Lowered || legend.bevel == TXLegend::Raised) {
+        const bool raised = legend.bevel == TXLegend::Raised;
+        painter.setPen(tone(raised ? look::Hair : look::Ink2));
+        painter.drawPolyline(QPolygonF({box.bottomLeft(), box.topLeft(), box.topRight()}));
+        painter.setPen(tone(raised ? look::Ink2 : look::Hair));
+        painter.drawPolyline(QPolygonF({box.bottomLeft(), box.bottomRight(), box.topRight()}));
+    }
     for (const Entry &entry : m_entries) {
         const TXSeries *series = entry.series < 0 ? nullptr : &m_chart.Series(entry.series);
         const bool line = !series || (dynamic_cast<const TXLineSeries *>(series) && entry.point < 0);
@@ -307,7 +336,7 @@ void Plot::drawAxisLabels(QPainter &painter) const
 
     const bool oneZero = m_chart.axes.diagZero;
     if (left.visible && left.showLabels) {
-        painter.setFont(left.valuesFont.font());
+        painter.setFont(zoomed(left.valuesFont));
         painter.setPen(tone(left.valuesFont.color));
         for (const Tick &tick : m_yTicks) {
             const double y = m_y(tick.value);
@@ -315,7 +344,7 @@ void Plot::drawAxisLabels(QPainter &painter) const
                              Qt::AlignRight | Qt::AlignVCenter | Qt::TextSingleLine, tick.text);
         }
     }
-    painter.setFont(bottom.valuesFont.font());
+    painter.setFont(zoomed(bottom.valuesFont));
     for (const Tick &tick : m_xTicks) {
         if (tick.box.isEmpty() || (oneZero && tick.text == "0"))
             continue;
@@ -356,19 +385,24 @@ void Plot::drawAxisLabels(QPainter &painter) const
     drawTitle(bottom);
 }
 
-void Plot::drawBars(QPainter &painter) const
+void Plot::drawBars(QPainter &painter, int layer) const
 {
     if (!m_bars)
         return;
     for (const Bar &bar : bars()) {
         const auto &series = static_cast<const TXBarSeries &>(m_chart.Series(bar.series));
+        if (series.zOrder != layer)
+            continue;
+        int style = series.barStyle;
+        if (series.onGetBarStyle)
+            series.onGetBarStyle(series, bar.point, style);
         const bool unfinished = series.IsUncompletedPoint(bar.point);
         QColor color = m_chart.PointColor(series, bar.point);
         if (unfinished)
             color = LightenColor(color, 40);
         color.setAlphaF(float(color.alphaF() * (1 - qBound(0, series.transparency, 100) / 100.0)));
         color = tone(color);
-        const bool rectangle = series.barStyle == TXBarSeries::Rectangle || series.barStyle == TXBarSeries::RectGradient;
+        const bool rectangle = style == TXBarSeries::Rectangle || style == TXBarSeries::RectGradient;
         painter.setPen(Qt::NoPen);
         if (m_chart.view3D && rectangle) {
             const double depth = qBound(0, series.depthPercent, 100) / 100.0 * 0.7, start = 0.15;
@@ -383,15 +417,15 @@ void Plot::drawBars(QPainter &painter) const
             continue;
         }
         QBrush brush = color;
-        if (series.barStyle == TXBarSeries::RectGradient && !unfinished) {
+        if (style == TXBarSeries::RectGradient && !unfinished) {
             QLinearGradient run(bar.box.topLeft(), bar.box.bottomLeft());
             run.setColorAt(0, color);
             run.setColorAt(1, LightenColor(color, 35));
-            brush = run;
+            brush = series.gradient.active ? fill(color, series.gradient, bar.box) : run;
         }
         painter.setBrush(brush);
         painter.setRenderHint(QPainter::Antialiasing, m_chart.antiAlias && !rectangle);
-        const QPainterPath shape = barShape(series.barStyle, bar.box);
+        const QPainterPath shape = barShape(style, bar.box);
         painter.drawPath(shape);
         if (unfinished)
             painter.fillPath(shape, QBrush(tone(look::Paper), Qt::BDiagPattern));
@@ -510,7 +544,7 @@ void Plot::drawPointer(QPainter &painter, QPointF middle, const TXPointer &point
     };
     const QColor own = pointer.graphicProps.color;
     painter.setPen(tone(pointer.graphicProps.pen));
-    painter.setBrush(own.alpha() ? tone(own) : color);
+    painter.setBrush(fill(own.alpha() ? own : color, pointer.gradient, QRectF(middle - QPointF(x, y), middle + QPointF(x, y))));
     const QPen cross(color, 2);
     switch (pointer.style) {
     case TXPointer::Rectangle: painter.drawRect(QRectF(middle - QPointF(x, y), QSizeF(2 * x, 2 * y))); break;
@@ -579,15 +613,16 @@ void Plot::drawPies(QPainter &painter, Hit focus) const
     for (const bool body : {true, false}) { // first the sides of all slices, then their tops
         for (const Sector &sector : all) {
             const auto &pie = static_cast<const TXPieSeries &>(m_chart.Series(sector.series));
-            const QPainterPath top = shape(sector, qBound(0, pie.donutPercent, 95) / 100.0);
+            const double height = thickness * qBound(0, pie.sliceHeights.value(sector.point, 100), 200) / 100;
+            const QPainterPath top = shape(sector, qBound(0, pie.donutPercent, 95) / 100.0).translated(0, thickness - height);
             const bool unfinished = sector.point >= 0 && pie.IsUncompletedPoint(sector.point);
             const QColor color = tone(unfinished ? LightenColor(m_chart.PointColor(pie, sector.point), 40)
                                                  : m_chart.PointColor(pie, sector.point));
             if (body) {
                 if (!m_chart.hideShadows && (pie.shadow.horizSize || pie.shadow.vertSize))
-                    painter.fillPath(top.translated(pie.shadow.horizSize, pie.shadow.vertSize + thickness),
+                    painter.fillPath(top.translated(pie.shadow.horizSize, pie.shadow.vertSize + height),
                                      tone(pie.shadow.color));
-                for (double down = thickness; down >= 1; down -= 1)
+                for (double down = height; down >= 1; down -= 1)
                     painter.fillPath(top.translated(0, down), color.darker(130));
                 continue;
             }
@@ -634,7 +669,7 @@ void Plot::drawMarks(QPainter &painter) const
         if (text.isEmpty())
             return;
         const QSizeF size =
-            QFontMetricsF(marks.text.font.font()).boundingRect(QRectF(0, 0, 1000, 1000), Qt::AlignCenter, text).size() +
+            QFontMetricsF(zoomed(marks.text.font)).boundingRect(QRectF(0, 0, 1000, 1000), Qt::AlignCenter, text).size() +
             QSizeF(4, 0);
         QRectF box(QPointF(), size);
         box.moveCenter(anchor + QPointF(direction.x() * (size.width() / 2 + 4), direction.y() * (size.height() / 2 + 3)));
@@ -655,7 +690,7 @@ void Plot::drawMarks(QPainter &painter) const
         painter.save();
         painter.translate(box.center());
         painter.rotate(-marks.angle);
-        painter.setFont(font.font());
+        painter.setFont(zoomed(font));
         painter.setPen(tone(font.color));
         painter.drawText(QRectF(-500, -500, 1000, 1000), Qt::AlignCenter, text);
         painter.restore();

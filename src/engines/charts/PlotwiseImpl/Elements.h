@@ -6,6 +6,7 @@
 #include <QImage>
 #include <QPen>
 #include <QString>
+#include <functional>
 
 namespace PlotwiseImpl {
 
@@ -188,6 +189,8 @@ struct TXSeriesAnimation
     }
 };
 
+class TXSeries;
+
 struct TXPointer
 {
     enum Style { Rectangle, Circle, Triangle, DownTriangle, Cross, DiagCross, Star, Diamond, LeftTriangle, RightTriangle };
@@ -196,6 +199,7 @@ struct TXPointer
     int style = Circle;
     bool visible = true;
     int horzSize = 4, vertSize = 4; // from the middle to the border
+    std::function<void(TXSeries &series, int point, QPoint position)> onClick{};
 
     void fields(auto &&field)
     {
@@ -235,11 +239,14 @@ struct TXLegend
 {
     enum Alignment { Bottom, Left, Right, Top };
     enum Style { Auto, LastValues, Series, Values };
+    enum Bevel { Lowered, NoBevel, Raised };
+    enum CheckBoxStyle { Check, Radio }; // Radio: one series at a time
     bool customPosition = false;
     int left = 0, top = 0;
     TXGraphicProps graphicProps;
     TXGradient gradient;
     int alignment = Top;
+    int bevel = NoBevel;
     int style = Auto; // series, or the values of a pie
     TXITextStyle text{{look::Ink2, 12}, ShowLabel};
     bool visible = true;
@@ -247,6 +254,7 @@ struct TXLegend
     bool checkBoxes = false; // a click on an entry hides and shows its series
     bool keepOneSeriesActive = true;
     int horzMargin = 0, vertMargin = 0, vertSpacing = 0, topLeftPos = 0;
+    int checkBoxStyle = Check;
 
     void fields(auto &&field)
     {
@@ -258,6 +266,7 @@ struct TXLegend
         field("GraphicProps", graphicProps);
         field("Gradient", gradient);
         field("Alignment", alignment);
+        field("Bevel", bevel);
         field("LegendStyle", style);
         field("TextStyle", text);
         field("Visible", visible);
@@ -268,6 +277,7 @@ struct TXLegend
         field("VertMargin", vertMargin);
         field("VertSpacing", vertSpacing);
         field("TopLeftPos", topLeftPos);
+        field("CheckBoxStyle", checkBoxStyle);
     }
 };
 
@@ -306,7 +316,7 @@ struct TXBackImage
 {
     enum Mode { Center, Stretch, Tile };
     QImage picture{}; // not stored with a chart
-    bool transparent = false;
+    bool transparent = false; // in the colour of its lower left corner
     int mode = Stretch;
     bool isInside = false; // behind the values only
     bool active = false;
@@ -325,17 +335,23 @@ struct TXView3DOptions
     int elevation = 345, horizOffset = 0, orthoAngle = 45;
     bool orthogonal = true; // depth runs in the direction of orthoAngle, else as rotation and elevation have it
     int perspective = 15, rotation = 345, vertOffset = 0, zoom = 100;
+    int tilt = 0; // degrees by which a view that isn't orthogonal is turned
+    int fontZoom = 100;
+    bool zoomText = true; // false: labels and marks keep their size at any zoom
 
     void fields(auto &&field)
     {
         field("Elevation", elevation);
+        field("FontZoom", fontZoom);
         field("HorizOffset", horizOffset);
         field("OrthoAngle", orthoAngle);
         field("Orthogonal", orthogonal);
         field("Perspective", perspective);
         field("Rotation", rotation);
+        field("Tilt", tilt);
         field("VertOffset", vertOffset);
         field("Zoom", zoom);
+        field("ZoomText", zoomText);
     }
 };
 

@@ -4,6 +4,7 @@
 #include <QHash>
 #include <QRegularExpression>
 #include <cmath>
+#include <set>
 
 namespace PlotwiseImpl {
 
@@ -103,6 +104,11 @@ void Plot::layOutLegend()
                 if (slice.point >= 0 || pie->otherSlice.visible)
                     m_entries.append({m_chart.ValueText(series, slice.point, legend.text.style, false),
                                       m_chart.PointColor(series, slice.point), i, slice.point});
+            }
+            const TXOtherSlice &other = pie->otherSlice;
+            for (int point = 0; other.visible && other.legend.visible && point < qMin(series.points.size(), 100); ++point) {
+                if (pie->BelongsToOtherSlice(point))
+                    m_entries.append({m_chart.ValueText(series, point, other.legend.text.style, false), other.color, i, point});
             }
         } else if (legend.style == TXLegend::Values && series.points.size() < 100) {
             for (int point = 0; point < series.points.size(); ++point)
@@ -484,6 +490,8 @@ void Plot::layOutPie()
         const TXSeries &series = m_chart.Series(i);
         if (const TXPieSeries *pie = series.active ? asPie(series) : nullptr) {
             explode = qMax(explode, pie->explodeBiggest / 100.0);
+            for (const int percent : pie->explodedSlices)
+                explode = qMax(explode, percent / 100.0);
             if (!series.marks.visible)
                 continue;
             const QFontMetricsF metrics(series.marks.text.font.font());
@@ -517,6 +525,21 @@ QPointF Plot::at(QPointF front, double z) const
 QPointF Plot::position(const TXSeries &series, int point) const
 {
     return {m_x(series.points[point].x), m_y(series.shownY(point))};
+}
+
+QList<int> Plot::layers() const
+{
+    std::set<int> orders;
+    for (int i = 0; i < m_chart.SeriesCount(); ++i)
+        orders.insert(m_chart.Series(i).zOrder);
+    return {orders.begin(), orders.end()};
+}
+
+int Plot::barWidth(int series) const
+{
+    const QList<Bar> all = m_bars ? bars() : QList<Bar>();
+    const auto bar = std::ranges::find(all, series, &Bar::series);
+    return bar == all.end() ? 0 : qRound(bar->box.width());
 }
 
 QList<Plot::Bar> Plot::bars() const
@@ -596,7 +619,8 @@ QList<Plot::Sector> Plot::sectors() const
         for (const TXPieSeries::Slice &slice : std::as_const(slices)) {
             const double span = sum > 0 ? -slice.value / sum * pie->angleSize : 0;
             const double middle = (start + span / 2) * M_PI / 180;
-            const double out = slices.size() > 1 && slice.value == biggest ? pie->explodeBiggest / 100.0 : 0;
+            const int percent = pie->explodedSlices.value(slice.point, slice.value == biggest ? pie->explodeBiggest : 0);
+            const double out = slices.size() > 1 ? percent / 100.0 : 0;
             all.append({i, slice.point, start, span, {out * m_radiusX * std::cos(middle), -out * m_radiusY * std::sin(middle)}});
             start += span;
         }
@@ -620,11 +644,20 @@ Hit Plot::pointAt(QPointF position) const
         }
         return {};
     }
+    for (const int layer : layers()) {
+        if (const Hit hit = pointAt(position, layer))
+            return hit;
+    }
+    return {};
+}
+
+Hit Plot::pointAt(QPointF position, int layer) const
+{
     double nearest = 10;
     Hit hit;
     for (int i = m_chart.SeriesCount() - 1; i >= 0; --i) {
         const TXSeries &series = m_chart.Series(i);
-        if (!series.active || !dynamic_cast<const TXCustomPointSeries *>(&series))
+        if (!series.active || series.zOrder != layer || !dynamic_cast<const TXCustomPointSeries *>(&series))
             continue;
         for (int point = 0; point < series.points.size(); ++point) {
             if (!series.points[point].drawn())
@@ -638,7 +671,7 @@ Hit Plot::pointAt(QPointF position) const
     }
     if (!hit && m_bars) {
         for (const Bar &bar : bars()) {
-            if (bar.box.adjusted(0, -2, 0, 2).contains(position)) // also one of height 0
+            if (m_chart.Series(bar.series).zOrder == layer && bar.box.adjusted(0, -2, 0, 2).contains(position)) // also one of height 0
                 hit = {bar.series, bar.point};
         }
     }

@@ -15,6 +15,8 @@ public:
     void draw(QPainter &painter, Hit focus) const;
     Hit pointAt(QPointF position) const;
     int legendEntryAt(QPointF position) const;
+    int barWidth(int series) const;
+    QSizeF pieRadius() const { return {m_radiusX, m_radiusY}; }
 
 private:
     enum { TrendLine, AverageLine };
@@ -57,6 +59,8 @@ private:
     QList<Tick> valueTicks(const TXAxis &axis, Scale &scale, double length, double room) const;
     QList<Tick> bottomTicks() const;
     void placeBottomLabels();
+    QList<int> layers() const; // the Z orders, from the front
+    Hit pointAt(QPointF position, int layer) const;
     QList<Bar> bars() const;
     QList<Sector> sectors() const;
     QPointF at(QPointF front, double z) const;
@@ -64,6 +68,7 @@ private:
 
     QColor tone(const QColor &color) const;
     QPen tone(QPen pen) const;
+    QFont zoomed(const TXFont &font) const;
     void drawBox(QPainter &painter, const QPainterPath &shape, const TXGraphicProps &props, const TXGradient &gradient,
                  const TXShadow &shadow) const;
     void drawBackImage(QPainter &painter, const QRectF &box) const;
@@ -71,7 +76,7 @@ private:
     void drawLegend(QPainter &painter) const;
     void drawGrid(QPainter &painter) const;
     void drawAxisLabels(QPainter &painter) const;
-    void drawBars(QPainter &painter) const;
+    void drawBars(QPainter &painter, int layer) const;
     QPen linePen(int index) const;
     void drawLine(QPainter &painter, int index) const;
     void drawFunction(QPainter &painter, int function) const;

@@ -1,5 +1,6 @@
 #include "PlotwiseImpl/Series.h"
 #include "PlotwiseImpl/Axis.h"
+#include <QRandomGenerator>
 #include <cmath>
 
 namespace PlotwiseImpl {
@@ -67,6 +68,22 @@ void TXSeries::SetCount(int count)
         points[i].x = double(i);
 }
 
+void TXSeries::Clear()
+{
+    points.clear();
+    m_extensions.clear();
+}
+
+void TXSeries::FillSampleValues(int count)
+{
+    points.clear();
+    double y = 500;
+    for (int i = 0; i < count; ++i) {
+        y = std::abs(y + QRandomGenerator::global()->bounded(-100, 101));
+        AddY(y);
+    }
+}
+
 void TXSeries::SortByX(const TXAxis &bottom)
 {
     std::stable_sort(points.begin(), points.end(),
@@ -81,6 +98,25 @@ void TXSeries::TruncXLeft(double x, const TXAxis &bottom)
 void TXSeries::TruncXRight(double x, const TXAxis &bottom)
 {
     points.removeIf([&](const TXPoint &point) { return compare(point.x, x, bottom) > 0; });
+}
+
+void TXSeries::TruncYBottom(double y, const TXAxis &left)
+{
+    points.removeIf([&](const TXPoint &point) { return compare(point.y, y, left) < 0; });
+}
+
+void TXSeries::TruncYTop(double y, const TXAxis &left)
+{
+    points.removeIf([&](const TXPoint &point) { return compare(point.y, y, left) > 0; });
+}
+
+bool TXSeries::SetWholeDateTime(const TXAxis &bottom)
+{
+    if (!xDateTime || bottom.automatic)
+        return false;
+    for (qsizetype i = 0; i < points.size(); ++i)
+        points[i].x = bottom.MinDate() + double(i) * bottom.increment;
+    return true;
 }
 
 void TXSeries::RemoveIntermediates()

@@ -7,6 +7,7 @@
 //     for (const Day &day : days)
 //         visits.AddXY(zqUtils::ToDays(day.date), day.visits);
 #include "PlotwiseImpl/Elements.h"
+#include <QMap>
 #include <QVariant>
 #include <memory>
 #include <optional>
@@ -25,6 +26,13 @@ struct TXPoint
     QVariant userData{};
 
     bool drawn() const;
+};
+
+// What a caller adds to a point derives from it.
+struct TXValueExtension
+{
+    virtual ~TXValueExtension() = default;
+    int valueIndex = 0;
 };
 
 class TXSeries : public std::enable_shared_from_this<TXSeries>
@@ -50,6 +58,7 @@ public:
     int titleStyle = Title;
     QString titleStyleFormat = "%s %s";
     bool showInLegend = true;
+    int zOrder = 0; // a smaller one lies in front; among equals lines lie before bars, and later series before earlier ones
 
     QList<TXPoint> points;
     QList<double> frame; // while it is animated: what is drawn in place of the points' y
@@ -62,9 +71,26 @@ public:
     void AddY(double y, const QString &label = {}) { AddXY(points.isEmpty() ? 0 : points.last().x + 1, y, label); }
     void AddXY(double x, double y, const QString &label = {}) { points.append({x, y, label, {}}); }
     void SetCount(int count); // new points stand at x = their index, y = 0
+    void Clear();             // points and extensions
+    void FillSampleValues(int count);
     void SortByX(const TXAxis &bottom);
     void TruncXLeft(double x, const TXAxis &bottom);
     void TruncXRight(double x, const TXAxis &bottom);
+    void TruncYBottom(double y, const TXAxis &left);
+    void TruncYTop(double y, const TXAxis &left);
+    // Puts the points on the steps of the axis, from its first date on. False: they are no dates, or its range is automatic.
+    bool SetWholeDateTime(const TXAxis &bottom);
+
+    // One for each index, which stays when points move or go.
+    template<class Kind = TXValueExtension>
+    Kind &CreateValueExtension(int index)
+    {
+        const auto made = std::make_shared<Kind>();
+        made->valueIndex = index;
+        m_extensions[index] = made;
+        return *made;
+    }
+    TXValueExtension *GetValueExtension(int index) const { return m_extensions.value(index).get(); }
 
     // Periods of a history chart; the bottom axis has a fixed range of dates. Bounds lie at any time within their period, none
     // means open. `AddIntermediates` makes each period without data a gap, then does what `SetUncompletedPeriods` does.
@@ -93,6 +119,9 @@ public:
         field("TitleStyleFormat", titleStyleFormat);
         field("ShowInLegend", showInLegend);
     }
+
+private:
+    QMap<int, std::shared_ptr<TXValueExtension>> m_extensions;
 };
 
 class TXCustomPointSeries : public TXSeries
@@ -151,6 +180,7 @@ public:
     int transparency = 0;
     int multiBar = SideBySide;
     int depthPercent = 100;
+    std::function<void(const TXBarSeries &series, int point, int &style)> onGetBarStyle; // may give one bar another style
 
     void fields(auto &&field)
     {
@@ -172,7 +202,7 @@ struct TXOtherSlice
     int style = None;
     QString text = "Other";
     double value = 0; // where "small" ends
-    TXLegend legend;
+    TXLegend legend{.graphicProps = {}, .gradient = {}, .visible = false, .shadow = {}}; // shown: the chart's legend lists them too
     bool visible = true;
     int maxNoOtherCount = 10; // at most so many slices stand for themselves, the biggest ones
 
@@ -211,6 +241,8 @@ public:
     TXShadow shadow;
     TXOtherSlice otherSlice;
     int explodeBiggest = 0; // percent of the radius
+    QMap<int, int> explodedSlices; // the same for single points
+    QMap<int, int> sliceHeights;   // in a 3D view, in percent of the pie's thickness
     TXPieFocus focus;
     int donutPercent = 0; // the hole
 

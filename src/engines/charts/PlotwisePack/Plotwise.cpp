@@ -138,6 +138,7 @@ void TXVisualChart::paintEvent(QPaintEvent *)
 {
     QPainter painter(this);
     m_chart.Draw(painter, rect(), m_hover);
+    Q_EMIT AfterDraw(painter);
 }
 
 void TXVisualChart::mouseMoveEvent(QMouseEvent *event)
@@ -184,14 +185,21 @@ void TXVisualChart::mousePressEvent(QMouseEvent *event)
     m_hover = PointAt(event->pos());
     if (m_hover && m_chart.Series(m_hover.series).tips.mouseAction == 1)
         showTip();
-    Q_EMIT Clicked(m_hover.series, m_hover.point);
+    const Hit hit = m_hover;
+    if (auto *series = hit ? dynamic_cast<TXCustomPointSeries *>(&m_chart.Series(hit.series)) : nullptr; series && series->pointer.onClick)
+        series->pointer.onClick(*series, hit.point, event->pos());
+    Q_EMIT Clicked(hit.series, hit.point);
 }
 
 void TXVisualChart::toggleSeries(int index)
 {
     TXSeries &series = m_chart.Series(index);
-    if (!series.active || !m_chart.legend.keepOneSeriesActive || m_chart.VisibleSeriesCount() > 1)
+    if (m_chart.legend.checkBoxStyle == TXLegend::Radio) {
+        for (int i = 0; i < m_chart.SeriesCount(); ++i)
+            m_chart.Series(i).active = i == index;
+    } else if (!series.active || !m_chart.legend.keepOneSeriesActive || m_chart.VisibleSeriesCount() > 1) {
         series.active = !series.active;
+    }
     update();
 }
 

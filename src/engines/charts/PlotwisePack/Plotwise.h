@@ -59,6 +59,7 @@ public:
 
 Q_SIGNALS:
     void AnimationFinished();
+    void AfterDraw(QPainter &painter); // to draw over it
     void Clicked(int series, int point); // a value, or -1 beside them
 
 protected:

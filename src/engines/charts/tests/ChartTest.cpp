@@ -1,11 +1,13 @@
 #include "PlotwiseImpl/Chart.h"
 #include "PlotwiseImpl/Exporters.h"
+#include "PlotwisePack/Plotwise.h"
 #include "platform/objects/Exception.h"
 #include "print.h"
 #include "zqUtils/ValueFormat.h"
 #include <QPaintEngine>
 #include <QPainter>
 #include <QSvgRenderer>
+#include <QTest>
 #include <QXmlStreamReader>
 #include <gmock/gmock.h>
 
@@ -179,6 +181,78 @@ TEST(Series, LinesBreakAtGaps)
     EXPECT_NEAR(draw([](TXPoint &point) { point.intermediate = true; }), whole / 2, whole / 10);
     EXPECT_NEAR(draw([](TXPoint &point) { point.color = NoColor; }), whole / 2, whole / 10);
     EXPECT_NEAR(draw([](TXPoint &point) { point.y = std::nan(""); }), whole / 2, whole / 10);
+}
+
+TEST(Series, AreCutByValueAndPutOnDates)
+{
+    TXChart chart;
+    auto &line = chart.NewSeries<TXLineSeries>();
+    for (const double y : {9.998, 9.9995, 20.0, 21.0})
+        line.AddY(y);
+    chart.axes.left.increment = 1;
+    line.TruncYBottom(10, chart.axes.left);
+    line.TruncYTop(20, chart.axes.left);
+    ASSERT_EQ(line.points.size(), 2);
+    EXPECT_FALSE(chart.SetWholeDateTime());
+    line.xDateTime = true;
+    setDates(chart.axes.bottom, day(1, 1), day(1, 29), OneWeek);
+    EXPECT_TRUE(chart.SetWholeDateTime());
+    EXPECT_DOUBLE_EQ(line.points[1].x, day(1, 8));
+}
+
+TEST(Series, LieInTheirZOrderWithTheBarsThatTheyAskFor)
+{
+    const QColor first(0xFF00FF);
+    TXChart chart;
+    chart.legend.visible = false;
+    auto &under = chart.NewSeries<TXBarSeries>(), &over = chart.NewSeries<TXBarSeries>();
+    for (TXBarSeries *bars : {&under, &over}) {
+        bars->multiBar = TXBarSeries::Overlapped;
+        bars->AddY(10);
+    }
+    under.graphicProps.color = first;
+    const QRectF area(0, 0, 580, 270);
+    const auto inFront = [&] { return chart.PointAt(area, area.center()).series; };
+    EXPECT_EQ(inkOf(chart, first), 0);
+    EXPECT_EQ(inFront(), 1);
+    over.zOrder = 1;
+    const int whole = inkOf(chart, first);
+    EXPECT_GT(whole, 1000);
+    EXPECT_EQ(inFront(), 0);
+    under.onGetBarStyle = [](const TXBarSeries &, int, int &style) { style = TXBarSeries::Pyramid; };
+    EXPECT_NEAR(inkOf(chart, first), whole / 2, whole / 10);
+}
+
+TEST(Series, SingleSlicesLeaveThePie)
+{
+    TXChart chart;
+    chart.legend.visible = false;
+    auto &pie = chart.NewSeries<TXPieSeries>();
+    pie.AddY(1);
+    pie.AddY(1);
+    const QRectF area(0, 0, 300, 300);
+    const auto sliceAt = [&](int x) { const Hit hit = chart.PointAt(area, area.center() + QPointF(x, 0)); return hit ? hit.point : -1; };
+    EXPECT_EQ(sliceAt(10), 0);
+    pie.explodedSlices[0] = 30;
+    EXPECT_EQ(sliceAt(10), -1);
+    EXPECT_EQ(sliceAt(130), 0);
+    EXPECT_EQ(sliceAt(-10), 1);
+}
+
+TEST(Chart, TellsOfDrawingAndOfClicksOnPointers)
+{
+    PlotwisePack::TXVisualChart view;
+    view.resize(300, 200);
+    auto &points = view.Chart().NewSeries<TXPointsSeries>();
+    points.FillSampleValues(1);
+    int clicked = -1;
+    points.pointer.onClick = [&](TXSeries &, int point, QPoint) { clicked = point; };
+    for (int y = 0; y < 200 && clicked < 0; y += 4)
+        for (int x = 140; x < 190; x += 4)
+            QTest::mouseClick(&view, Qt::LeftButton, {}, {x, y});
+    EXPECT_EQ(clicked, 0);
+    QObject::connect(&view, &PlotwisePack::TXVisualChart::AfterDraw, [](QPainter &painter) { painter.fillRect(0, 0, 9, 9, Qt::red); });
+    EXPECT_EQ(view.grab().toImage().pixelColor(4, 4), Qt::red);
 }
 
 TEST(Series, TitlesAndNames)

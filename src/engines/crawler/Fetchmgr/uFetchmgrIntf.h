@@ -59,6 +59,8 @@ struct TLoadOptions
     bool decode = true;   // compressed answers
     bool askLogin = true;
     bool checkCertificate = false; // pages of a site with a bad one can be read as well
+    QString verifyFile{}, verifyDir{}; // the authorities that are trusted; both empty: the system's
+    QString localAddress{};        // of this computer, from which to connect; empty: any
 
     QString cache{};     // a disk cache: asks the server only whether the page has changed
     bool update = false; // continues what an earlier load left unfinished there
@@ -71,6 +73,7 @@ struct TLoadOptions
     // folder without one is listed.
     QString initialUrl{}, homePage{}, startDir{}, startFile{};
     bool browseDirs = false;
+    QStringList contentTypes{}; // of its files, "*.gif=image/gif"; the first that matches counts. Empty: the usual ones
 };
 
 class TBaseLoadContextHandler;
@@ -87,6 +90,7 @@ struct TLoadRequest
     std::vector<Ref<TBaseLoadContextHandler>> handlers{};
     int page = -1;  // of a crawl, for its handlers
     int scheme = 0; // 5: from the local copy, whatever the address says
+    bool onlyHead = false; // makes it a HEAD, past the cache
 };
 
 // The events of loads. One handler may serve many at once, each on its own thread. `soFar` has location and head.
@@ -105,6 +109,7 @@ public:
     virtual void OnRequest_thDone(const TLoadRequest &, const TLoadResult &) {}
 
     // Of the local folder: which files are pages, and whose links lead there.
+    virtual void OnGetFileNameFromURL(const TLoadRequest &, QString & /*path*/) {} // may name another file in the folder
     virtual bool OnIsWebPage(const TLoadRequest &) { return false; }
     virtual bool OnIsContTypeApplicable(const TLoadRequest &, const QString & /*linkSources*/) { return false; }
 };
@@ -116,6 +121,11 @@ public:
     virtual TLoadResult Load(const TLoadRequest &request) = 0;
     virtual TLoadOptions ReadOptions(const Crawlcfg::ILinkedParams &options) const = 0; // and what their parents hold
     virtual void ClearAllCaches() = 0;
+
+    // What loads the addresses of a scheme, in place of what did so far. Without any the result is rsNone.
+    using TLoaderStrategy = std::function<TLoadResult(const TLoadRequest &, const TLoadOptions &)>;
+    virtual void RegisterLoaderStrategy(int scheme, const TLoaderStrategy &strategy) = 0;
+    virtual void UnregisterLoaderStrategy(int scheme) = 0;
 };
 
 inline Ref<ILoadManager> LoadManager()

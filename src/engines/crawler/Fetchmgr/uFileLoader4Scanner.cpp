@@ -1,4 +1,5 @@
 // A site's copy in a local folder, answered as a server would.
+#include "Crawlcommon/MasksAdv.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "Crawlobjects/uCommonObjs.h"
 #include "Fetchmgr/Loaders.h"
@@ -32,7 +33,16 @@ const QHash<QString, QByteArray> &contentTypes()
     return types;
 }
 
-QByteArray contentType(const TLoadRequest &request, const QFileInfo &file)
+QByteArray typeByName(const TLoadOptions &options, const QFileInfo &file)
+{
+    for (const QString &line : options.contentTypes) {
+        if (Crawlcommon::MatchesMaskAdvanced(file.fileName(), line.section(u'=', 0, 0), false))
+            return line.section(u'=', 1).toLatin1();
+    }
+    return options.contentTypes.isEmpty() ? contentTypes().value(file.suffix().toLower()) : QByteArray();
+}
+
+QByteArray contentType(const TLoadRequest &request, const TLoadOptions &options, const QFileInfo &file)
 {
     const auto any = [&](const auto &question) { return std::any_of(request.handlers.begin(), request.handlers.end(), question); };
     const auto isLinkedFrom = [&](const char *sources) {
@@ -44,17 +54,17 @@ QByteArray contentType(const TLoadRequest &request, const QFileInfo &file)
         return "text/html";
     if (isLinkedFrom("SCRIPT.SRC"))
         return "application/x-javascript";
-    if (const QByteArray known = contentTypes().value(file.suffix().toLower()); !known.isNull())
+    if (const QByteArray known = typeByName(options, file); !known.isNull())
         return known;
     const char *pages = "/A.HREF/IMG.LONGDESC/BLOCKQUOTE.CITE/INS.CITE/DEL.CITE/FRAME.SRC/FRAME.LONGDESC/IFRAME.SRC/IFRAME.LONGDESC/LAYER.SRC"
                         "/ILAYER.SRC/";
     return isLinkedFrom(pages) ? "text/html" : QByteArray();
 }
 
-void serveFile(const TLoadRequest &request, const QFileInfo &file, TLoadResult &result)
+void serveFile(const TLoadRequest &request, const TLoadOptions &options, const QFileInfo &file, TLoadResult &result)
 {
     result.head.lines = {"HTTP/1.0 200 OK"};
-    const QByteArray type = contentType(request, file);
+    const QByteArray type = contentType(request, options, file);
     if (!type.isNull())
         result.head.lines += "Content-type: " + type;
     if (type == "text/html" || type == "text/css" || type == "application/x-javascript")
@@ -66,7 +76,7 @@ void serveFile(const TLoadRequest &request, const QFileInfo &file, TLoadResult &
 void serveFolder(const TLoadRequest &request, const TLoadOptions &options, const QDir &folder, TLoadResult &result)
 {
     if (const QFileInfo start(folder, options.startFile); start.isFile())
-        return serveFile(request, start, result);
+        return serveFile(request, options, start, result);
     if (!options.browseDirs) {
         result.head.lines = {"HTTP/1.0 403 Forbidden"};
         return;
@@ -95,6 +105,8 @@ TLoadResult LoadFile(const TLoadRequest &request, const TLoadOptions &options)
     QString path = isAddress ? Crawlobjects::URL2File(request.url.first(request.url.size() - parts->extra.size()), options.initialUrl, options.homePage)
                              : parts ? parts->path.toString() : QString();
     path = QUrl::fromPercentEncoding(path.toUtf8());
+    for (const auto &handler : request.handlers)
+        handler->OnGetFileNameFromURL(request, path);
     const QFileInfo file(path);
     const QString folder = options.startDir.isEmpty() && !options.homePage.isEmpty() ? QFileInfo(options.homePage).path() : options.startDir;
     if (path.contains(QChar()) || !file.exists()) {
@@ -102,7 +114,7 @@ TLoadResult LoadFile(const TLoadRequest &request, const TLoadOptions &options)
     } else if (!isInside(file, folder)) {
         result.head.lines = {"HTTP/1.0 403 Forbidden"};
     } else if (file.isFile()) {
-        serveFile(request, file, result);
+        serveFile(request, options, file, result);
     } else if (path.endsWith(u'/')) {
         serveFolder(request, options, QDir(path), result);
     } else {

@@ -1,6 +1,7 @@
 #include "Crawlcommon/ScannerConsts.h"
 #include "Fetchmgr/Loaders.h"
 #include "Fetchmgr/uLoaderCache.h"
+#include "platform/network/HttpEngine.h"
 #include "zqBase/BaseThread.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QStringBuilder>
@@ -54,13 +55,15 @@ HttpLoad::HttpLoad(const TLoadRequest &request, const TLoadOptions &options, TLo
               .redirects = options.redirects,
               .decode = options.decode && !(cache && options.update), // else a range is one of the packed answer
               .askLogin = options.askLogin,
-              .checkCertificate = options.checkCertificate};
+              .checkCertificate = options.checkCertificate,
+              .onlyHead = request.onlyHead,
+              .localAddress = options.localAddress};
     if (request.thread)
         m_http.stopped = [thread = request.thread] { return thread->GetStopped(); };
     if (!request.handlers.empty())
         listen();
-    if (!head.value("If-Modified-Since").isNull())
-        m_cache = nullptr; // the caller knows the page already
+    if (request.onlyHead || !head.value("If-Modified-Since").isNull())
+        m_cache = nullptr; // the caller doesn't want the page, or knows it already
     if (m_cache) {
         m_cachedHead = head.lines.join('\n') + '\n' + options.connection.userAgent.toUtf8();
         m_key = TLoaderCache::MakeKey(m_http.url, request.body.value_or(QByteArray()), m_cachedHead);
@@ -93,8 +96,9 @@ void HttpLoad::listen()
 HttpAnswer HttpLoad::answer(const std::optional<TCacheItem> &stored)
 {
     m_soFar = {.location = m_http.url};
+    const platform::HttpAuthorities trusted{m_options.verifyFile, m_options.verifyDir};
     if (!stored)
-        return fetch(m_http);
+        return fetch(m_http, trusted);
     HttpRequest http = m_http;
     const QByteArray modified = stored->head.value("Last-Modified");
     if (stored->interrupted) {
@@ -104,7 +108,7 @@ HttpAnswer HttpLoad::answer(const std::optional<TCacheItem> &stored)
     } else {
         http.lines += "If-Modified-Since: " + (modified.isEmpty() ? platform::httpDate(stored->timestamp) : modified);
     }
-    return fetch(http);
+    return fetch(http, trusted);
 }
 
 TLoadResult HttpLoad::attempt()

@@ -87,15 +87,37 @@ private:
 class TLoadManager : public core::TBaseManager<ILoadManager>
 {
 public:
+    TLoadManager();
     TLoadResult Load(const TLoadRequest &request) override;
     TLoadOptions ReadOptions(const Crawlcfg::ILinkedParams &options) const override;
     void ClearAllCaches() override { m_caches.clear(); }
+    void RegisterLoaderStrategy(int scheme, const TLoaderStrategy &strategy) override
+    {
+        const std::lock_guard lock(m_guard);
+        m_strategies[scheme] = strategy;
+    }
+    void UnregisterLoaderStrategy(int scheme) override { RegisterLoaderStrategy(scheme, {}); }
 
 private:
     TLoadOptions usualOptions(const QString &url) const;
+    TLoaderStrategy strategy(int scheme)
+    {
+        const std::lock_guard lock(m_guard);
+        return m_strategies.value(scheme);
+    }
 
     Caches m_caches;
+    std::mutex m_guard; // of the strategies
+    QHash<int, TLoaderStrategy> m_strategies;
 };
+
+TLoadManager::TLoadManager()
+{
+    const auto web = [this](const TLoadRequest &request, const TLoadOptions &options) {
+        return LoadHttp(request, options, options.cache.isEmpty() ? nullptr : m_caches.open(options.cache).get());
+    };
+    m_strategies = {{Crawlcommon::scHttp, web}, {Crawlcommon::scHttps, web}, {Crawlcommon::scFile, LoadFile}};
+}
 
 TLoadOptions TLoadManager::usualOptions(const QString &url) const
 {
@@ -111,14 +133,14 @@ TLoadResult TLoadManager::Load(const TLoadRequest &request)
     const int scheme = request.scheme ? request.scheme : Crawlcommon::GetScheme(request.url);
     TLoadResult result;
     try {
-        if (scheme == Crawlcommon::scHttp || scheme == Crawlcommon::scHttps)
-            result = LoadHttp(request, *options, options->cache.isEmpty() ? nullptr : m_caches.open(options->cache).get());
-        else if (scheme == Crawlcommon::scFile)
-            result = LoadFile(request, *options);
+        if (const TLoaderStrategy load = strategy(scheme))
+            result = load(request, *options);
     } catch (...) {
         result = {.state = rsException, .text = platform::currentExceptionText(), .location = request.url, .time = QDateTime::currentDateTimeUtc()};
     }
     result.scheme = scheme;
+    if (request.onlyHead) // a local file has been read all the same
+        result.body.clear();
     for (const auto &handler : request.handlers)
         handler->OnRequest_thDone(request, result);
     return result;
@@ -152,8 +174,24 @@ TLoadOptions TLoadManager::ReadOptions(const Crawlcfg::ILinkedParams &tree) cons
     connection.userAgent = text("HTTP_UserAgent");
     if (flag("HTTP_UserAgent_Tag") && !connection.userAgent.isEmpty())
         connection.userAgent += u' ' % platform::userAgent();
-    if (const QString server = text("http_SocksServer"); !server.isEmpty())
-        connection.socksProxy = server % u':' % text("http_SocksPort");
+    const auto login = [&](const char *user, const char *password) -> QString {
+        const auto escaped = [&](const char *name) { return QString::fromLatin1(text(name).toUtf8().toPercentEncoding()); };
+        return text(user).isEmpty() ? QString() : escaped(user) % u':' % escaped(password) % u'@';
+    };
+    const QString proxyLogin = login("http_ProxyUsername", "http_ProxyPassword");
+    for (QString *proxy : {&connection.httpProxy, &connection.httpsProxy}) {
+        if (!proxy->isEmpty() && !proxyLogin.isEmpty())
+            *proxy = proxyLogin % proxy->section(u'@', -1);
+    }
+    if (const QString server = text("http_SocksServer"); !server.isEmpty()) { // whatever the profile says
+        const QString level = text("http_SocksLevel").toLower(), port = text("http_SocksPort");
+        connection.proxyMode = platform::Connection::Manual;
+        connection.httpProxy = connection.httpsProxy = connection.bypass = {};
+        connection.socksProxy = u"socks" % (level == u"4" || level == u"4a" ? level : QStringLiteral("5h")) % u"://"
+            % (flag("http_SocksAuthentication", true) ? login("http_SocksUsercode", "http_SocksPassword") : QString())
+            % server % u':' % (port.isEmpty() ? QStringLiteral("1080") : port);
+    }
+    options.localAddress = text("http_LocalAddr");
 
     line("Accept", "http_Accept");
     line("Referer", "http_Reference");
@@ -170,9 +208,13 @@ TLoadOptions TLoadManager::ReadOptions(const Crawlcfg::ILinkedParams &tree) cons
 
     const QVariant limit = value("http_MaxRedirectLevel");
     options.redirects = !flag("http_AutoRedirect", true) ? 0 : limit.isValid() ? limit.toInt() : options.redirects;
+    if (const QVariant most = value("RelocateLimit"); most.isValid())
+        options.redirects = std::min(options.redirects, most.toInt());
     options.decode = flag("ContentPack", true);
     options.askLogin = flag("nophttp_AuthenticationUI", true);
     options.checkCertificate = flag("https_SSLContext_VerifyMode_SSLvrfPEER");
+    options.verifyFile = text("nophttps_SSLContext_VerifyFile");
+    options.verifyDir = text("nophttps_SSLContext_VerifyDirs");
     if (flag("UseLoadManagerCache"))
         options.cache = text("DownLoadCache");
     options.update = flag("UpdateRequest");

@@ -77,6 +77,7 @@ bool isFtpAddress(const QString &url)
 
 void checkAnchor(TSiteScanner &scanner, IPageStorage &store, const TPage &page)
 {
+    scanner.Fire(&TBaseAnalyseContextHandler::OnStartAnalysingAnchContent, scanner, page.ID);
     const QString anchor = GetAnchor(page.URL);
     const auto target = store.Page(store.InvokeUrlToScan(CutAnchor(page.URL)));
     const QStringList anchors = SplitCommaText(target ? target->Anchors : QString());
@@ -99,12 +100,15 @@ static TExcode checkSyntax(IPageStorage &store, const TPage &page, bool passed, 
 
 void checkMailto(TSiteScanner &scanner, IPageStorage &store, const TPage &page)
 {
+    if (page.URL.compare(u"mailto:", Qt::CaseInsensitive))
+        scanner.Fire(&TBaseAnalyseContextHandler::OnStartAnalysingMailContent, scanner, page.ID);
     const TExcode excode = checkSyntax(store, page, isMailAddress(page.URL), esMailto, "mailto:");
     scanner.Fire(&TBaseAnalyseContextHandler::OnFinishAnalysingMailContent, scanner, page.ID, excode);
 }
 
 void checkFtp(TSiteScanner &scanner, IPageStorage &store, const TPage &page)
 {
+    scanner.Fire(&TBaseAnalyseContextHandler::OnStartAnalysingFtpSyntax, scanner, page.ID);
     const TExcode excode = checkSyntax(store, page, isFtpAddress(page.URL), esFtp, "ftp:");
     scanner.Fire(&TBaseAnalyseContextHandler::OnFinishAnalysingFtpSyntax, scanner, page.ID, excode);
 }

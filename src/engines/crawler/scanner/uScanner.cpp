@@ -405,7 +405,11 @@ void TSiteScanner::checkPage(int id, TBaseThread &thread)
         int scheme = GetScheme(page->URL);
         scheme = scheme == scHttps ? int(scHttp) : scheme;
         Fire(&TBaseScannerHandler::OnDispatchProcess, *this, page->URL, scheme);
-        if (scheme == scAnchor)
+        bool done = false;
+        Fire(&TBaseScannerHandler::OnAnalyse, *this, id, scheme, done);
+        if (done)
+            m_storage->ChangePage(id, [](TPage &p) { p.CheckState = csChecked; });
+        else if (scheme == scAnchor)
             checkAnchor(*this, *m_storage, *page);
         else if (scheme == scMailto)
             checkMailto(*this, *m_storage, *page);

@@ -27,6 +27,7 @@ public:
     virtual void OnStartJob(IScanner &, const QString & /*url*/, TBaseThread &) {}
     virtual void OnBeforeLoadExecute(IScanner &, TLoadRequest &, bool & /*load*/) {} // may change the request
     virtual void OnDispatchProcess(IScanner &, const QString & /*url*/, int & /*scheme*/) {} // which analysis: Crawlcommon::TScheme
+    virtual void OnAnalyse(IScanner &, int /*page*/, int /*scheme*/, bool & /*done*/) {}     // in place of the engine's own
     virtual void OnFinishJob(IScanner &, int /*page*/, TBaseThread &) {} // also after failures
 
     // The control job's.
@@ -70,6 +71,9 @@ public:
     virtual void OnBadUrlSyntax(IScanner &, int /*page*/, const QString & /*link*/) {} // it is left out
     virtual void OnFinishAnalysingContent(IScanner &, int /*page*/, TExcode, const TLoadResult &) {}
     // Of links that are checked without being read.
+    virtual void OnStartAnalysingAnchContent(IScanner &, int /*page*/) {}
+    virtual void OnStartAnalysingMailContent(IScanner &, int /*page*/) {} // not for a bare "mailto:"
+    virtual void OnStartAnalysingFtpSyntax(IScanner &, int /*page*/) {}
     virtual void OnFinishAnalysingAnchContent(IScanner &, int /*page*/, TExcode) {}
     virtual void OnFinishAnalysingMailContent(IScanner &, int /*page*/, TExcode) {}
     virtual void OnFinishAnalysingFtpSyntax(IScanner &, int /*page*/, TExcode) {}

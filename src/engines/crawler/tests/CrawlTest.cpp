@@ -395,6 +395,26 @@ TEST(Crawl, ChecksTheSyntaxOfMailAndFtpAddresses)
     }
 }
 
+TEST(Crawl, LeavesAKindOfAddressToAHandler)
+{
+    struct Mails : TBaseScannerHandler
+    {
+        void OnAnalyse(IScanner &scanner, int id, int, bool &done) override
+        {
+            done = scanner.GetStorage()->Page(id)->URL.startsWith(u"mailto:");
+            if (done)
+                scanner.GetStorage()->ChangePage(id, [](TPage &p) { p.RespCode = 250; });
+        }
+    };
+    WebServer server;
+    server.set("/", page("<a href='mailto:a@b.test'>x</a><a href='ftp://a.test/'>y</a>"));
+    Crawl crawl(server.url());
+    crawl->RegisterHandler("Mails", std::make_shared<Mails>());
+    crawl->SwitchHandler("Mails", true);
+    crawl.run();
+    EXPECT_EQ(crawl.pages(server.url()).mid(0, 3).join(u'|'), "1 1 ftp://a.test/|200 0 |250 1 mailto:a@b.test");
+}
+
 // Images are not loaded; what came until then counts.
 TEST(Crawl, LoadsNoMoreThanPagesOnDemand)
 {

@@ -1,12 +1,14 @@
 #include "Crawlcfg/uConfObjIntf.h"
-#include "Fetchmgr/uFetchmgrIntf.h"
+#include "Fetchmgr/RetryPause.h"
 #include "WebServer.h"
+#include "platform/network/HttpEngine.h"
 #include "platform/network/Urls.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "print.h"
 #include <QDir>
 #include <QDirIterator>
+#include <arpa/inet.h>
 #include <gmock/gmock.h>
 
 using namespace Fetchmgr;
@@ -37,7 +39,140 @@ struct Counter : TBaseLoadContextHandler
     int most = 100, done = 0;
 };
 
+// A SOCKS 5 proxy that wants "me" and "p@ss:1". It answers by itself, with the host that was wanted and the caller's address.
+class SocksProxy
+{
+public:
+    SocksProxy()
+    {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        socklen_t size = sizeof address;
+        auto *any = reinterpret_cast<sockaddr *>(&address);
+        EXPECT_FALSE(bind(m_socket, any, size) || listen(m_socket, 8) || getsockname(m_socket, any, &size));
+        port = ntohs(address.sin_port);
+        m_thread = std::thread([this] {
+            sockaddr_in from{};
+            socklen_t length = sizeof from;
+            for (int caller; (caller = accept(m_socket, reinterpret_cast<sockaddr *>(&from), &length)) >= 0; close(caller))
+                serve(caller, inet_ntoa(from.sin_addr));
+        });
+    }
+    ~SocksProxy()
+    {
+        shutdown(m_socket, SHUT_RDWR);
+        m_thread.join();
+        close(m_socket);
+    }
+    int port = 0;
+
+private:
+    static void serve(int caller, const QByteArray &from)
+    {
+        const auto answer = [&](const QByteArray &bytes) {
+            QByteArray next(4096, 0);
+            send(caller, bytes.data(), size_t(bytes.size()), MSG_NOSIGNAL);
+            return next.first(std::max<ssize_t>(0, recv(caller, next.data(), size_t(next.size()), 0)));
+        };
+        if (!answer({}).mid(2).contains('\2'))
+            return void(answer("\5\xff"));
+        if (answer("\5\2") != "\1\2me\6p@ss:1")
+            return void(answer("\1\1"));
+        const QByteArray wanted = answer(QByteArray("\1\0", 2));
+        answer(QByteArray("\5\0\0\1\0\0\0\0\0\0", 10));
+        const QByteArray body = wanted.mid(5, wanted.size() - 7) + " for " + from;
+        answer("HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + QByteArray::number(body.size()) + "\r\n\r\n" + body);
+    }
+
+    const int m_socket = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    std::thread m_thread;
+};
+
 } // namespace
+
+TEST(Loader, LogsInAtASocksProxyFromALocalAddress)
+{
+    SocksProxy proxy;
+    const auto load = [&](const QVariantMap &values) {
+        const auto tree = Crawlcfg::ConfigManager()->CreateLinkedParams(Crawlcfg::ConfigManager()->GetRoot());
+        tree->SetValue("http_SocksServer", "127.0.0.1");
+        tree->SetValue("http_SocksPort", proxy.port);
+        tree->SetValue("http_SocksUsercode", "me");
+        for (const auto &[name, value] : values.asKeyValueRange())
+            tree->SetValue(name, value);
+        return LoadManager()->Load({.url = "http://far.test/", .options = std::make_shared<TLoadOptions>(LoadManager()->ReadOptions(*tree))});
+    };
+    EXPECT_EQ(load({{"http_SocksPassword", "p@ss:1"}, {"http_LocalAddr", "127.0.0.7"}}).body, "far.test for 127.0.0.7");
+    EXPECT_EQ(load({{"http_SocksPassword", "p@ss:1"}, {"http_LocalAddr", "192.0.2.1"}}).code, 10049);
+    EXPECT_EQ(load({{"http_SocksPassword", "wrong"}}).code, 407);
+    EXPECT_EQ(load({{"http_SocksAuthentication", 0}}).code, 407);
+
+    int questions = 0;
+    platform::setLoginPrompt([&](platform::SavedLogin &login, bool &) {
+        EXPECT_TRUE(login.proxy);
+        login.user = "me";
+        login.password = "p@ss:1";
+        return ++questions == 1;
+    });
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(load({{"http_SocksAuthentication", 0}}).body, "far.test for 127.0.0.1");
+    platform::setLoginPrompt({});
+}
+
+TEST(Loader, LearnsAndForgetsSchemes)
+{
+    LoadManager()->RegisterLoaderStrategy(1, [](const TLoadRequest &request, const TLoadOptions &) {
+        return TLoadResult{.state = rsAnswered, .code = 200, .body = request.url.toUtf8()};
+    });
+    EXPECT_EQ(LoadManager()->Load({.url = "ftp://a.test/"}).body, "ftp://a.test/");
+    LoadManager()->UnregisterLoaderStrategy(1);
+    EXPECT_EQ(LoadManager()->Load({.url = "ftp://a.test/"}).state, rsNone);
+}
+
+TEST(Loader, AsksForTheHeadAlone)
+{
+    WebServer server;
+    server.set("/old", {.status = 301, .lines = {"Location: /"}});
+    server.serve("/", [](const WebRequest &request) {
+        return WebAnswer{.raw = "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: 4\r\n\r\n" + QByteArray(request.method == "GET" ? "page" : "")};
+    });
+    const auto options = cached("heads");
+    const auto head = LoadManager()->Load({.url = server.url("/old"), .options = options, .onlyHead = true});
+    EXPECT_TRUE(head.ok()) << head.text.toStdString();
+    EXPECT_EQ(head.head.value("Content-Length"), "4");
+    EXPECT_EQ(server.requests().last().method, "HEAD");
+    EXPECT_EQ(LoadManager()->Load({.url = server.url("/old"), .options = options}).body, "page");
+}
+
+TEST(Loader, PausesBetweenAttemptsUntilItIsStopped)
+{
+    using namespace std::chrono_literals;
+    WebServer server;
+    const auto endless = std::make_shared<TLoadContextHandler>(1h);
+    server.serve("/", [&](const WebRequest &) { return endless->Stop(), WebAnswer{.body = "broken", .breakAfter = 1}; });
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(LoadManager()->Load({.url = server.url(), .options = cached({}), .handlers = {std::make_shared<TLoadContextHandler>(200ms)}}).state, rsFailed);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, 200ms);
+    EXPECT_EQ(LoadManager()->Load({.url = server.url(), .options = cached({}), .handlers = {endless}}).state, rsAborted);
+    EXPECT_EQ(server.requests().size(), 2 + 1);
+}
+
+TEST(Loader, CountsConnectionsAndCanGoOffline)
+{
+    const int good = platform::GetCountSocketConnectGood(), failed = platform::GetCountSocketConnectFail();
+    WebServer server;
+    const auto load = [&](const QString &url) { return LoadManager()->Load({.url = url, .options = cached({})}).state; };
+    load(server.url("/a"));
+    load(server.url("/b"));
+    load("http://127.0.0.1:1/");
+    EXPECT_EQ(platform::GetCountSocketConnectGood(), good + 1);
+    EXPECT_EQ(platform::GetCountSocketConnectFail(), failed + 2);
+    platform::SetHTTPEngineOnline(false);
+    EXPECT_EQ(load(server.url()), rsAborted);
+    platform::SetHTTPEngineOnline(true);
+    EXPECT_EQ(server.requests().size(), 2);
+}
 
 TEST(Loader, LetsHandlersChangeTheRequestsHead)
 {
@@ -165,6 +300,7 @@ TEST(Loader, ServesASiteFromItsFolder)
     struct Pages : TBaseLoadContextHandler
     {
         bool OnIsWebPage(const TLoadRequest &request) override { return request.url.endsWith(u".htm") || request.url.endsWith(u'/'); }
+        void OnGetFileNameFromURL(const TLoadRequest &, QString &path) override { path.replace("alias", "index"); }
     };
     const std::vector<Ref<TBaseLoadContextHandler>> handlers{std::make_shared<Pages>()};
     const struct
@@ -174,6 +310,7 @@ TEST(Loader, ServesASiteFromItsFolder)
         const char *type, *body;
     } cases[] = {
         {"http://a.test/", 200, "text/html", "<p>Start"},
+        {"http://a.test/alias.htm", 200, "text/html", "<p>Start"},
         {"http://a.test/a.png?x=1", 200, "image/png", ""},
         {"http://a.test/a.png", 200, "image/png", ""},
         {"http://a.test/Sub/Stra%C3%9Fe%201.js", 200, "application/x-javascript", "x()"},
@@ -192,6 +329,9 @@ TEST(Loader, ServesASiteFromItsFolder)
     const auto file = LoadManager()->Load({.url = "file://" + folder + "/index.htm", .options = options, .handlers = handlers});
     EXPECT_EQ(file.body, "<p>Start");
     EXPECT_EQ(LoadManager()->Load({.url = "file:///etc/passwd", .options = options}).code, 403);
+
+    options->contentTypes = {"b.*=text/plain", "*.PNG=image/apng"};
+    EXPECT_EQ(LoadManager()->Load({.url = "http://a.test/a.png", .options = options, .scheme = 5}).head.value("Content-Type"), "image/apng");
 
     options->browseDirs = true;
     const auto listing = LoadManager()->Load({.url = "http://a.test/Sub/", .options = options, .handlers = handlers, .scheme = 5});

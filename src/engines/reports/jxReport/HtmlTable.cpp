@@ -191,6 +191,7 @@ void Trenderer_HTML::renderText(TXmlNode target, TXmlNode item, TXmlNode cell)
         cell.FreeAttribute("nowrap"); // else addresses make the page wider than paper
     } else if (text.size() > longText) {
         cell.FreeAttribute("nowrap");
+        cell.SetAttrValue("data-prose", "1"); // else the other columns may leave it a word a line
     }
     if (item.AttributeExists("wrap"))
         cell.FreeAttribute("nowrap");

@@ -70,7 +70,7 @@ void TjxReportMessage::Send(const Letter &letter)
     // A letter without a subject is called after the report that it holds, or after the first of them.
     const auto about = [&](const auto &report) {
         Letter named = letter;
-        if (named.subject.isEmpty() && !letter.interactive)
+        if (named.subject.isEmpty())
             named.subject = param(report, "report::fullname");
         return named;
     };

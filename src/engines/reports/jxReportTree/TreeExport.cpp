@@ -158,7 +158,7 @@ void TreeExport::addText(TXmlNode object, const TCell &cell)
     } else if (cell.value.typeId() == QMetaType::QDate && cell.text == cell.value.toDate().toString("yyyy-MM-dd")) {
         format = "%d{ddddd}";
     } else if (cell.value.typeId() == QMetaType::QDateTime && cell.text == cell.value.toDateTime().toString("yyyy-MM-dd HH:mm")) {
-        format = "%d{c}";
+        format = "%d{ddddd hh:nn}";
     }
     text.SetAttrValue("value", value);
     if (!format.isEmpty())

@@ -49,6 +49,7 @@ public:
         if (!m_files.contains(fileName))
             m_files << fileName;
     }
+    void RemoveAttachment(const QString &fileName) override { m_files.removeAll(fileName); }
     bool Send(std::stop_token) override
     {
         Sent mail;

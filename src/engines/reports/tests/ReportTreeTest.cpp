@@ -43,6 +43,7 @@ TEST(ReportTree, TakesATreeAsItIsSeenAndShowsItAgain)
     engine->add({TCell{.text = "b", .pictures = {red, green}, .link = "http://b.test"}, "secret",
                  TCell{.value = 4321, .change = {.kind = zqStSkinTree::TChange::Up, .by = 3}}});
     engine->add({TCell{.text = "a", .pictures = {red}, .link = "javascript://%0aalert(1)"}, "secret", 7.5, "second", QDate(2026, 12, 5)});
+    engine->add({"c", "", "", "", QDateTime(QDate(2026, 12, 5), QTime(14, 5, 9))});
     engine->add({"filtered"});
     tree.Items().setFilter([](const TNode &row) { return row.value(0).toString() != "filtered"; });
     tree.Sort(0);
@@ -60,5 +61,5 @@ TEST(ReportTree, TakesATreeAsItIsSeenAndShowsItAgain)
 
     TTree copy;
     query<IrenderedReportTree>(report->Renderer<IreportRendererTree>()->Render())->ShowIn(copy);
-    EXPECT_EQ(shown(copy, *copy.Root()), "[it's|||[a|7.5|second|2026-12-05][b -> http://b.test|4321 (▲3)||]]");
+    EXPECT_EQ(shown(copy, *copy.Root()), "[it's|||[a|7.5|second|2026-12-05][b -> http://b.test|4321 (▲3)||][c|||2026-12-05 14:05]]");
 }

@@ -1,9 +1,12 @@
 #include "jxRenderer/Routines.h"
 #include "jxRenderer/jxRenderer.h"
+#include "jxReport/Bitmaps.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "print.h"
+#include <QBuffer>
 #include <QFileInfo>
+#include <QImage>
 
 using namespace jxRenderer;
 
@@ -44,4 +47,20 @@ TEST(RenderedFiles, TemporaryOnesGoWithTheirFolders)
         }
         EXPECT_EQ(QFileInfo::exists(QFileInfo(page).absolutePath()), !temporary);
     }
+}
+
+TEST(ReportRoutines, BitmapsLoseTheirFuchsia)
+{
+    QImage image(2, 1, QImage::Format_RGB32);
+    image.fill(Qt::magenta);
+    image.setPixelColor(1, 0, Qt::red);
+    QBuffer file;
+    image.save(&file, "BMP");
+    QByteArray picture = file.data(), broken = "BM";
+    EXPECT_FALSE(jxReport::BmpToPng("a.gif", picture));
+    EXPECT_FALSE(jxReport::BmpToPng("a.bmp", broken));
+    ASSERT_TRUE(jxReport::BmpToPng("a.BMP", picture));
+    image = QImage::fromData(picture, "PNG");
+    EXPECT_EQ(qAlpha(image.pixel(0, 0)), 0);
+    EXPECT_EQ(image.pixel(1, 0), qRgb(255, 0, 0));
 }

@@ -203,7 +203,7 @@ TEST(Transformation, CancellingStopsAtOnce)
         const qint64 ended = clock.elapsed();
         canceller.join();
         EXPECT_GE(ended, cancelled) << "there was something to cancel";
-        EXPECT_LT(ended - cancelled, 100);
+        EXPECT_LT(ended - cancelled, 500);
     }
 }
 

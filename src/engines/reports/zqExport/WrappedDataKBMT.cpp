@@ -162,11 +162,16 @@ std::optional<FoundTable> find(const QByteArray &file)
     return found;
 }
 
-void check(const FoundTable &found)
+quint32 crcOf(const QByteArray &data)
 {
     quint32 crc = ~0u;
-    zqUtils::CalcCRC32(found.data, crc);
-    if (found.crc == unchecked || found.crc == ~crc)
+    zqUtils::CalcCRC32(data, crc);
+    return ~crc;
+}
+
+void check(const FoundTable &found)
+{
+    if (found.crc == unchecked || found.crc == crcOf(found.data))
         return;
     const QString support = zqBase::SupportAddress();
     throw EDataCRCError(support.isEmpty() ? tr("CRC error.") : tr("CRC error. If the problem persists, please contact our Support team (%1).").arg(support));
@@ -187,23 +192,36 @@ QVariant MemoryTable::value(int row, QStringView field) const
     return rows.value(row).value(indexOf(field));
 }
 
+quint32 CalcCRC32forKBMT(const MemoryTable &table)
+{
+    return crcOf(serialised(table));
+}
+
 void KBMTSaveToFileEx(const QString &fileName, const MemoryTable &table, const TableHeader &header)
 {
+    platform::writeFile(fileName, SavePacketKBMT(table, header));
+}
+
+QByteArray SavePacketKBMT(const MemoryTable &table, const TableHeader &header)
+{
     const QByteArray data = serialised(table);
-    quint32 crc = ~0u;
-    zqUtils::CalcCRC32(data, crc);
     QByteArray file = signature;
     Stream stream(&file, QIODevice::WriteOnly | QIODevice::Append);
-    stream << writtenVersion << headerSize + quint32(header.block.size()) << ~crc << quint32(data.size()) << header.dataVersion
+    stream << writtenVersion << headerSize + quint32(header.block.size()) << crcOf(data) << quint32(data.size()) << header.dataVersion
            << qint32(header.timeStamp.time().msecsSinceStartOfDay()) << qint32(QDate(1, 1, 1).daysTo(header.timeStamp.date()) + 1)
            << header.blockVersion << quint32(header.block.size());
-    platform::writeFile(fileName, file + header.block + data);
+    return file + header.block + data;
 }
 
 bool KBMTLoadFromFileEx(const QString &fileName, MemoryTable &table, Definitions definitions,
                         const std::function<bool(const TableHeader &)> &wanted)
 {
-    const auto found = find(platform::readFile(fileName));
+    return LoadKBMT(platform::readFile(fileName), table, definitions, wanted);
+}
+
+bool LoadKBMT(const QByteArray &packet, MemoryTable &table, Definitions definitions, const std::function<bool(const TableHeader &)> &wanted)
+{
+    const auto found = find(packet);
     if (!found || (wanted && !wanted(found->header)))
         return false;
     check(*found);

@@ -5,8 +5,6 @@
 #include <QVariant>
 #include <functional>
 
-class QIODevice;
-
 namespace zqExport {
 
 // Values are integers, numbers, Booleans, texts, bytes, date-times or Null.
@@ -33,11 +31,15 @@ class EDataCRCError : public Exception
     using Exception::Exception;
 };
 
+QByteArray SavePacketKBMT(const MemoryTable &table, const TableHeader &header = {}); // what its file holds
+quint32 CalcCRC32forKBMT(const MemoryTable &table);                                   // tells whether it has changed
 void KBMTSaveToFileEx(const QString &fileName, const MemoryTable &table, const TableHeader &header = {});
 
 enum Definitions { OwnFields, StoredFields }; // fill the table's own fields, or take those of the file
 // False when it is no such file, or `wanted` says no; the table then stays as it was, as when this throws.
 bool KBMTLoadFromFileEx(const QString &fileName, MemoryTable &table, Definitions definitions = StoredFields,
                         const std::function<bool(const TableHeader &)> &wanted = {});
+bool LoadKBMT(const QByteArray &packet, MemoryTable &table, Definitions definitions = StoredFields,
+              const std::function<bool(const TableHeader &)> &wanted = {});
 
 } // namespace zqExport

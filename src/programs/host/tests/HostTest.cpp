@@ -323,6 +323,28 @@ TEST_F(Host, ShowsMessages)
     EXPECT_TRUE(m_form->Command("acNotificationHistory")->isEnabled());
 }
 
+TEST_F(Host, KeepsThePlaceOfItsMessages)
+{
+    const auto shownLog = [this] {
+        m_form->show();
+        settle();
+        zqVaxoUtils::MessageToMeX("Testtool", -1, "It is done.", core::MessageWindow);
+        settle();
+        return m_form->findChild<QDockWidget *>("ToolMessenger");
+    };
+    QDockWidget *log = shownLog();
+    m_form->addDockWidget(Qt::RightDockWidgetArea, log);
+    m_form->resizeDocks({log}, {333}, Qt::Horizontal);
+    settle();
+    log->hide();
+    m_form.reset();
+    m_form = std::make_unique<THostForm>();
+    log = shownLog();
+    EXPECT_EQ(m_form->dockWidgetArea(log), Qt::RightDockWidgetArea);
+    EXPECT_EQ(log->width(), 333);
+    m_form->addDockWidget(Qt::BottomDockWidgetArea, log);
+}
+
 TEST(Help, OpensPlacesInAPage)
 {
     const QTemporaryDir book;

@@ -184,6 +184,10 @@ TEST_F(Online, KeepsProjectsInStep)
     projects->sites.clear();
     OnlineSession()->Send("sites");
     EXPECT_EQ(rows(all), "|http://tea.test/|Mine|0|;|http://new.test/|new.test/|0|");
+
+    platform::execute(ProjectsDatabase(), "UPDATE SITES SET STAT_ACTIVATED = 4 WHERE DESCRIPTION = 'Mine'");
+    OnlineSession()->Send("sites");
+    EXPECT_EQ(rows("SELECT STAT_ACTIVATED FROM SITES ORDER BY ID_SITE"), "4;0") << "the demo project, which the service doesn't list";
 }
 
 TEST_F(Online, EndsTrackingAndKeepsLinksThatOthersNeed)

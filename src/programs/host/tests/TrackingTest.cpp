@@ -7,9 +7,11 @@
 #include "zqStSkins/uSkinManager.h"
 #include "zqVaxoKrnl/ServerSites.h"
 #include "zqVaxoKrnl/SitesOffline.h"
+#include "zqVaxoKrnl/uSiteAddFrm.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QCheckBox>
 #include <QComboBox>
+#include <QLabel>
 #include <QListView>
 #include <QMenu>
 #include <QMessageBox>
@@ -332,6 +334,16 @@ TEST_F(Tracking, OfAnotherUserIsOnlyLookedAt)
         EXPECT_FALSE(control(wizard, "btnURLMasks").isEnabled() || control(wizard, "btnResetStats").isEnabled());
         wizard.reject();
     });
+
+    QString texts;
+    inDialog("Website Properties", [&](QDialog &dialog) {
+        for (const QLabel *label : dialog.findChildren<QLabel *>())
+            texts += label->text();
+        shoot(dialog, "site-services");
+        dialog.reject();
+    });
+    ShowSiteProperties(project);
+    EXPECT_THAT(texts.toStdString(), testing::ContainsRegex("Plan: [a-zA-Z]+ reporting<br>Pomvia Access Mode: non-owner"));
 }
 
 TEST_F(Tracking, AdvisesToUpdateWhenANewScriptOutdatesTheOld)

@@ -124,6 +124,12 @@ void HandleHostMessages(THostForm &form)
         case WM_PROJECTMANAGER:
             form.RunCommand("acShowRes");
             return 0;
+        case WM_FORGOTPASSWORD:
+            form.RunCommand("acForgotPass");
+            return 0;
+        case WM_SHOWTIPS:
+            ShowTips();
+            return 0;
         case WM_CURRENTPROJECT:
             return CurrentProject();
         case WM_HELPCONTEXT:

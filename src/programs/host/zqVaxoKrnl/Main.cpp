@@ -23,6 +23,7 @@
 #include "zqVaxoKrnl/LastSession.h"
 #include "zqVaxoKrnl/MenuBar.h"
 #include "zqVaxoKrnl/Menus.h"
+#include "zqVaxoKrnl/MessagesLog.h"
 #include "zqVaxoKrnl/News.h"
 #include "zqVaxoKrnl/OnlineExport.h"
 #include "zqVaxoKrnl/PlugFormMgr.h"
@@ -38,9 +39,7 @@
 #include "zqVaxoKrnl/WindowArea.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QChildEvent>
-#include <QDockWidget>
 #include <QHBoxLayout>
-#include <QLabel>
 #include <QScreen>
 #include <QTimer>
 
@@ -110,6 +109,10 @@ THostForm::THostForm() : m_area(new TWindowArea)
             return abortClosing(), 0;
         case WM_ISCLOSING:
             return m_sessionEnds;
+        case WM_SCHEDULERACTIVATE:
+            if (m_services && !IsClosing())
+                message.wParam ? m_services->Activate() : m_services->Reactivate();
+            return 0;
         }
         return {};
     });
@@ -123,14 +126,8 @@ THostForm::THostForm() : m_area(new TWindowArea)
     });
     connect(qApp, &QGuiApplication::commitDataRequest, this, [this] { m_sessionEnds = true; });
 
-    auto *messages = new QDockWidget(tr("Messages Log"));
-    messages->setObjectName("ToolMessenger");
-    auto *nothing = new QLabel(tr("There are no messages."));
-    nothing->setAlignment(Qt::AlignCenter);
-    messages->setWidget(nothing); // until the first one
-    addDockWidget(Qt::BottomDockWidgetArea, messages);
-    messages->hide();
-    QAction *log = messages->toggleViewAction();
+    m_log = new TMessagesLog(*this);
+    QAction *log = m_log->toggleViewAction();
     log->setParent(this);
     log->setObjectName("miMessagesLog");
     m_taskBar = new TTaskBar;
@@ -276,6 +273,8 @@ void THostForm::saveLayout()
     for (const TBar *bar : {m_wizards, m_features})
         Registry::setValue(UiKey(), bar->objectName() + ".Tag", int(bar->GetDisplay()));
     zqUtils::savePlace(this, s_place, normalGeometry(), isMaximized());
+    m_log->SavePlace();
+    TServices::SaveLayout();
     all.commit();
 }
 

@@ -17,6 +17,7 @@ class QMdiArea;
 namespace zqVaxoKrnl {
 
 class TBar;
+class TMessagesLog;
 class TOnlineSession;
 class TServices;
 class TTaskBar;
@@ -76,6 +77,7 @@ private:
     };
     QHash<const QAction *, Entry> m_commands;
     QMdiArea *m_area;
+    TMessagesLog *m_log;
     TTaskBar *m_taskBar;
     TToolWindows *m_tools;
     std::unique_ptr<TServices> m_services;

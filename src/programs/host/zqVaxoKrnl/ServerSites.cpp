@@ -105,7 +105,7 @@ public:
         }
     }
 
-    // The service has no others. Links go first: a project that it has made anew keeps its services.
+    // The service has no others. Links go first: a project that it has made anew keeps its services. The demo project stays one.
     void keepOnly(const QSet<int> &listed)
     {
         Query unlink(m_transaction, "DELETE FROM SERVERSITES WHERE SRV_ID_SITE = :SITE");
@@ -113,7 +113,8 @@ public:
             if (!listed.contains(serverSite))
                 unlink.bind(0, serverSite).execute();
         }
-        Query(m_transaction, "UPDATE SITES S SET " + noServices + " WHERE NOT EXISTS (SELECT 1 FROM SERVERSITES L WHERE L.ID_SITE = S.ID_SITE)").execute();
+        Query(m_transaction, "UPDATE SITES S SET " + noServices + " WHERE STAT_ACTIVATED IS DISTINCT FROM 4"
+                             " AND NOT EXISTS (SELECT 1 FROM SERVERSITES L WHERE L.ID_SITE = S.ID_SITE)").execute();
     }
 
 private:

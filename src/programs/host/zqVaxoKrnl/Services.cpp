@@ -10,6 +10,7 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
+#include "platform/system/Registry.h"
 #include "platform/threads/Messages.h"
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoKrnl/AsyncActions.h"
@@ -91,6 +92,18 @@ TServices::~TServices()
         notifications->Shutdown();
 }
 
+// The size that the user has given to the pop-up: the manager's option, and its name in the registry.
+static const std::pair<const char *, const char *> popupSize[] = {{"option://form.width", "option_notify_width"},
+                                                                  {"option://form.height", "option_notify_height"}};
+
+void TServices::SaveLayout()
+{
+    if (const auto notifications = query<ntfmgr::INotifyManager>(core::Core()->Find("ntfmgr"))) {
+        for (const auto &[option, name] : popupSize)
+            platform::Registry::setValue(UiKey(), name, notifications->GetValue(option).toInt());
+    }
+}
+
 void TServices::addNotifications()
 {
     const auto notifications = core::manager<ntfmgr::INotifyManager>("ntfmgr");
@@ -105,6 +118,8 @@ void TServices::addNotifications()
     notifications->SetValue("option://form.losstime", settings->Read("notify.loss_time", 10));
     notifications->SetValue("option://form.def_width", settings->Read("notify.defwidth", 330));
     notifications->SetValue("option://form.def_height", settings->Read("notify.defheight", 180));
+    for (const auto &[option, name] : popupSize)
+        notifications->SetValue(option, platform::Registry::value(UiKey(), name, -1));
     notifications->SetValue("option://keep.olders", limit("notify.clear_period", "notify.keep_olders_days", 30));
     notifications->SetValue("option://messages.limit", limit("notify.clear_msg", "notify.messages_limit", 200));
     try {
@@ -193,6 +208,13 @@ void TServices::Activate()
     if (const auto state = query<Timetabstub::ISchedulerEx>(scheduler))
         state->PostStatus();
     Timetabstub::SchedulerActivate();
+    m_wasActivated = scheduler->GetActive();
+}
+
+void TServices::Reactivate() const
+{
+    if (const auto scheduler = query<Timetabstub::IScheduler>(core::SchedulerManager()))
+        scheduler->SetActive(m_wasActivated);
 }
 
 void TServices::schedulerStatus(bool active, const QVariant &value)

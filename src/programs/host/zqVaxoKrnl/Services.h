@@ -17,6 +17,8 @@ public:
     ~TServices();
     void ShowStatus(TTaskBar &taskBar); // once the menus are there
     void Activate();                    // after the start: the scheduler goes on, as its settings say
+    void Reactivate() const;            // on or off, as that left it
+    static void SaveLayout();
 
 private:
     void addScheduler();
@@ -27,6 +29,7 @@ private:
     THostForm &m_form;
     QToolButton *m_scheduler = nullptr;
     core::Subscription m_status;
+    bool m_wasActivated = false;
 };
 
 } // namespace zqVaxoKrnl

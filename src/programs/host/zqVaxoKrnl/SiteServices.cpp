@@ -1,4 +1,5 @@
 #include "zqVaxoKrnl/SiteServices.h"
+#include "framework/contracts/HostMessages.h"
 #include "Sessionxml/Commands.h"
 #include "Trackwizard/Tracking.h"
 #include "platform/objects/Text.h"
@@ -243,6 +244,11 @@ public:
             addTable(table);
         for (const char *command : {"get_script", "get_script_ext"})
             addScript(command);
+        platform::handleMessages(&form, [self = QPointer(this)](const platform::Message &message) -> std::optional<qintptr> {
+            if (message.id != WM_FORGOTMASTER || !self)
+                return {};
+            return self->forgotMaster(int(message.wParam)), 0;
+        });
         platform::handleMessages(this, [](const platform::Message &message) -> std::optional<qintptr> {
             if (message.id != WM_OUTDATEDSCRIPT)
                 return {};

@@ -139,7 +139,16 @@ TUpdates::TUpdates(THostForm &form, TTaskBar &taskBar) : QObject(&form)
         Program = new TProgramUpdate(form, taskBar, QCoreApplication::applicationDirPath() + "/Sorvane");
     m_timer.callOnTimeout(this, [this] { check(false); });
     platform::handleMessages(&form, [this](const platform::Message &message) -> std::optional<qintptr> {
-        return message.id == WM_UPDATECHECK ? (check(message.wParam == 1), std::optional<qintptr>(1)) : std::nullopt;
+        switch (message.id) {
+        case WM_UPDATECHECK:
+            return check(message.wParam == 1), 1;
+        case WM_INSTALLPENDINGKB:
+            return InstallDownloadedKB(false), 0;
+        case WM_SHOWKBPROGRESS:
+            HostForm()->RunCommand("acShowKBProgress");
+            return WaitForInstallation(), 0;
+        }
+        return {};
     });
     m_windows = {core::CHANNEL_CTX_PLUGIN_FORM_UI, [this](const auto &, int event, const auto &) {
         if (event == core::FormGone && !m_installButton->isHidden() && IsAutoInstallKB())

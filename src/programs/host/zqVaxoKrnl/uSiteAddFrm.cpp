@@ -73,25 +73,33 @@ TfrmSiteProperties::TfrmSiteProperties(const Ref<core::ISiteGeneric> &project)
 LayoutItem TfrmSiteProperties::services()
 {
     const auto on = [this](const char *column) { return m_project->Value(column).toInt() > 0; };
-    const struct
-    {
-        const char *command;
-        QString name;
-        bool active;
-    } all[] = {
-        {"acStatWizard", tr("Pomvia traffic analysis"), on("STAT_ACTIVATED")},
-        {"acMonitor", tr("Website monitoring"), on("MONITOR")},
-        {"acClientMgr", tr("Report sharing"), on("CLIENTS")},
-    };
     QStringList lines;
-    for (const auto &service : all) {
-        if (HostForm()->Command(service.command))
-            lines += QString("<a href=\"%1\">%2</a>: %3").arg(service.command, service.name, service.active ? tr("active") : tr("not active"));
+    const auto offer = [&](const char *command, const QString &name, const QString &state) {
+        const bool isThere = HostForm()->Command(command);
+        if (isThere)
+            lines += QString("<a href=\"%1\">%2</a>: %3").arg(command, name, state.isEmpty() ? tr("not active") : state);
+        return isThere && !state.isEmpty();
+    };
+    QString tracking, trackingPlan, monitoringPlan;
+    {
+        platform::Transaction transaction(ProjectsDatabase(), platform::Transaction::Read);
+        platform::Query row(transaction, "SELECT STAT_ACT_DESC, STAT_PLAN_DESC, MON_DESC FROM VIEWPROJECTS_DESC WHERE ID_SITE = :SITE");
+        if (row.bind("SITE", m_project->GetId()).next())
+            tracking = row.text(0).trimmed(), trackingPlan = row.text(1).trimmed(), monitoringPlan = row.text(2).trimmed();
+    }
+    if (offer("acStatWizard", tr("Pomvia traffic analysis"), tracking)) {
+        lines += tr("Pomvia Plan: %1<br>Pomvia Access Mode: %2")
+                     .arg(trackingPlan.isEmpty() ? tr("unknown") : trackingPlan,
+                          on("STAT_USER") ? tr("non-owner") : tr("owner (view reports and modify Pomvia settings)"));
+    }
+    if (offer("acMonitor", tr("Website monitoring"), on("MONITOR") ? tr("active") : QString()))
+        lines += tr("Monitoring Plan: %1").arg(monitoringPlan);
+    if (offer("acClientMgr", tr("Report sharing"), on("CLIENTS") ? tr("active") : QString())) {
+        if (const QString clients = ClientsSharingList(m_project->GetId()); !clients.isEmpty())
+            lines += tr("Reports are shared with the following clients:<br>%1").arg(clients.chopped(qstrlen("<br>")));
     }
     if (lines.isEmpty())
         return space(0);
-    if (const QString clients = on("CLIENTS") && HostForm()->Command("acClientMgr") ? ClientsSharingList(m_project->GetId()) : QString(); !clients.isEmpty())
-        lines += tr("Reports are shared with the following clients:<br>%1").arg(clients.chopped(qstrlen("<br>")));
     return field(tr("Service status"), text(lines.join("<br>"), "", [this](const QString &command) {
         reject();
         PostAction(command, QString::number(m_project->GetId()));

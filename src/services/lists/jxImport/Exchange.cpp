@@ -13,13 +13,62 @@ static Ref<jxFactory::IjxDataFactory> factory()
     return core::manager<jxFactory::IjxDataFactory>(u"jxFactory"_s);
 }
 
+static Ref<IjxData> onlyOfProject(const Ref<IjxData> &data)
+{
+    const QString site = data->Params()->GetValue(u"projecturl"_s).toString();
+    if (site.isEmpty())
+        throw Exception(tr("Filter \"%1\" is mandatory.").arg(u"projecturl"_s));
+    zqScanUtils::TUrlParse base;
+    UrlParse(base, site, zqScanUtils::uoResult);
+    const auto result = FilteredData(*data, [&](core::InamedValues &row) {
+        zqScanUtils::TUrlParse url;
+        UrlParse(url, row.GetValue(u"value"_s).toString(), zqScanUtils::uoResult);
+        return UrlEntry(url, base, zqScanUtils::ueSameHost);
+    });
+    result->Params()->SetValue(u"data_type"_s, u"projecturls"_s);
+    return result;
+}
+
+static constexpr struct
+{
+    QStringView source, target;
+    Ref<IjxData> (*step)(const Ref<IjxData> &) = nullptr; // none: as it is
+} conversions[] = {{u"urls", u"projecturls", onlyOfProject}, {u"projecturls", u"urls"}, {u"competitors", u"urls"},
+                   {u"linkstocompetitors", u"urls"}, {u"linkstoproject", u"urls"}};
+
+QStringList TjxDataConverter::GetTargets(const QString &source) const
+{
+    QStringList targets;
+    for (const auto &way : conversions) {
+        if (way.source == source)
+            targets << way.target.toString();
+    }
+    return targets;
+}
+
+QStringList TjxDataConverter::GetSources(const QString &target) const
+{
+    QStringList sources;
+    for (const auto &way : conversions) {
+        if (way.target == target)
+            sources << way.source.toString();
+    }
+    return sources;
+}
+
+Ref<IjxData> TjxDataConverter::Convert(const Ref<IjxData> &data, const QString &target) const
+{
+    const QString source = data ? data->Params()->GetValue(u"data_type"_s).toString() : QString();
+    for (const auto &way : conversions) {
+        if (way.source == source.toLower() && way.target == target.toLower())
+            return way.step ? way.step(data) : data;
+    }
+    return {};
+}
+
 QStringList TypesFor(const QString &type)
 {
-    if (type == u"urls")
-        return {type, u"projecturls"_s, u"competitors"_s, u"linkstocompetitors"_s, u"linkstoproject"_s};
-    if (type == u"projecturls")
-        return {type, u"urls"_s};
-    return {type};
+    return QStringList{type} + TjxDataConverter().GetSources(type);
 }
 
 QString OfferedType(const core::IPluginHelper &tool, const QStringList &types)
@@ -83,25 +132,10 @@ Ref<IjxData> ConvertData(const Ref<IjxData> &data, const QString &type)
     const QString has = data->Params()->GetValue(u"data_type"_s).toString();
     if (has == type)
         return data;
-    if (has == u"urls" && type == u"projecturls") {
-        const QString site = data->Params()->GetValue(u"projecturl"_s).toString();
-        if (site.isEmpty())
-            throw Exception(tr("Filter \"%1\" is mandatory.").arg(u"projecturl"_s));
-        zqScanUtils::TUrlParse base;
-        UrlParse(base, site, zqScanUtils::uoResult);
-        const auto result = FilteredData(*data, [&](core::InamedValues &row) {
-            zqScanUtils::TUrlParse url;
-            UrlParse(url, row.GetValue(u"value"_s).toString(), zqScanUtils::uoResult);
-            return UrlEntry(url, base, zqScanUtils::ueSameHost);
-        });
-        result->Params()->SetValue(u"data_type"_s, type);
-        return result;
-    }
-    if (type == u"urls" && TypesFor(type).contains(has))
-        return data;
-    if (!TypesFor(u"urls"_s).contains(has))
+    const TjxDataConverter converter;
+    if (converter.GetTargets(has).isEmpty())
         throw Exception(tr("Unknown data type \"%1\". Expecting \"%2\"").arg(has, type));
-    return {};
+    return converter.Convert(data, type);
 }
 
 Ref<IjxData> FilteredData(IjxData &data, const std::function<bool(core::InamedValues &row)> &passes)

@@ -1,6 +1,7 @@
 #pragma once
 // How data gets from a tool's exporter to the type that was asked for.
 #include "core/Extensions.h"
+#include "framework/contracts/DataConverter.h"
 #include "jxFactory/Data.h"
 #include <functional>
 
@@ -8,6 +9,14 @@ namespace jxImport {
 
 using jxFactory::IjxData;
 using Tools = QList<Ref<core::IPluginHelper>>;
+
+class TjxDataConverter : public Object<IjxDataConverter>
+{
+public:
+    QStringList GetTargets(const QString &source) const override;
+    QStringList GetSources(const QString &target) const override;
+    Ref<IjxData> Convert(const Ref<IjxData> &data, const QString &target) const override;
+};
 
 QStringList TypesFor(const QString &type);                                     // it, and those that can stand for it
 QString OfferedType(const core::IPluginHelper &tool, const QStringList &types); // the first that the tool has; empty: none

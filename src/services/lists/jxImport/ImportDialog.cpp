@@ -13,6 +13,7 @@
 #include "zqdlgs/Dialogs.h"
 #include <QDesktopServices>
 #include <QPointer>
+#include <QRegularExpression>
 #include <QUrl>
 
 using namespace Qt::StringLiterals;
@@ -57,6 +58,32 @@ QString valueCaption(const QString &type)
     return captions.value(type, tr("URL"));
 }
 
+// Sorts "page2" before "page10".
+QVariant withNumbersByValue(const QVariant &value)
+{
+    static const QRegularExpression digits(u"[0-9]+"_s);
+    if (value.typeId() != QMetaType::QString)
+        return value;
+    const QString text = value.toString();
+    QString key;
+    qsizetype done = 0;
+    for (const QRegularExpressionMatch &number : digits.globalMatch(text)) {
+        key += text.sliced(done, number.capturedStart() - done) + number.captured().rightJustified(20, u'0');
+        done = number.capturedEnd();
+    }
+    return done ? TCell{.text = text, .value = QString(key + text.sliced(done))} : value;
+}
+
+// The first one that tells something: tools put a dash where they have no figure.
+QVariant firstValue(Ref<jxFactory::IjxRow> row, const QString &name)
+{
+    for (; row; row = row->NextRow()) {
+        if (const QVariant value = row->GetValue(name); !value.isNull() && value != u"-"_s)
+            return value;
+    }
+    return {};
+}
+
 class TfrmImportMgr : public zqdlgs::TdlgSimple3
 {
 public:
@@ -82,7 +109,7 @@ private:
     void focus(TNode *row);
     void load(TNode *row);
     void loaded();
-    void fillList(jxFactory::IjxRow &first);
+    void fillList(const Ref<jxFactory::IjxRow> &first);
     void tell(const QString &text, const QString &error = {});
     void tellUnlinked(const core::IPluginHelper &tool);
     void log(const QString &text) const;
@@ -324,19 +351,19 @@ void TfrmImportMgr::loaded()
     const auto table = fetch->data ? fetch->data->FindTable(u"data"_s) : nullptr;
     const auto first = table ? table->FirstRow() : nullptr;
     if (first)
-        return fillList(*first);
+        return fillList(first);
     const bool filtered = fetch->data && fetch->data->Params()->GetValue(u"rows_limited"_s).toBool();
     tell(filtered ? tr("No data to display due to the applied filters.") : nothing());
 }
 
-void TfrmImportMgr::fillList(jxFactory::IjxRow &first)
+void TfrmImportMgr::fillList(const Ref<jxFactory::IjxRow> &first)
 {
     const std::pair<QString, QString> known[] = {{u"description"_s, tr("Description")}, {u"visits"_s, tr("Visits")},
         {u"keywordcounter"_s, tr("Searches")}, {u"keywordcompetitors"_s, tr("Competition")}};
     QStringList names{u"value"_s};
     std::vector<zqStSkinTree::TColumn> columns{{.caption = valueCaption(m_types.first()), .stretch = true}};
     for (const auto &[name, caption] : known) {
-        if (const QVariant value = first.GetValue(name); !value.isNull()) {
+        if (const QVariant value = firstValue(first, name); !value.isNull()) {
             names << name;
             const bool number = zqStSkinTree::TBaseVirtualTree::isNumber(value);
             columns.push_back({.caption = caption, .width = 100, .align = number ? Qt::AlignRight : Qt::AlignLeft});
@@ -346,10 +373,10 @@ void TfrmImportMgr::fillList(jxFactory::IjxRow &first)
     {
         const TTree::TUpdate update(*m_list);
         int index = 0;
-        for (auto row = m_fetch->data->FindTable(u"data"_s)->FirstRow(); row; row = row->NextRow()) {
+        for (auto row = first; row; row = row->NextRow()) {
             QVariantList values;
             for (const QString &name : names)
-                values << row->GetValue(name);
+                values << withNumbersByValue(row->GetValue(name));
             const QVariant checked = row->GetValue(u"checked"_s);
             m_list->add(values, index++)->setCheck(checked.isNull() || checked.toBool() ? Qt::Checked : Qt::Unchecked);
         }

@@ -44,9 +44,10 @@ Ref<IjxData> takeAll(const Tools &tools, const Ref<core::InamedValues> &params, 
     }
 }
 
-class TImportManager : public core::TBaseManager<IImportManager>
+class TImportManager : public core::TBaseManager<IImportManager, IImportConverterFactory>
 {
 public:
+    Ref<IjxDataConverter> CreateConverter() override { return std::make_shared<TjxDataConverter>(); }
     Ref<IjxData> Import(const QString &type, const Ref<core::InamedValues> &given) override
     {
         const auto params = CopyOf(given);

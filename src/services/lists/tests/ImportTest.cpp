@@ -170,6 +170,8 @@ protected:
 
 TEST(ImportedData, BecomesTheTypeThatIsWanted)
 {
+    const auto converter = core::manager<IImportConverterFactory>(u"jxImport"_s)->CreateConverter();
+    EXPECT_THAT(converter->GetSources(u"projecturls"_s), ElementsAre(u"urls"_s));
     const auto competitors = list(u"competitors"_s, {u"a.test"_s});
     EXPECT_EQ(ConvertData(competitors, u"urls"_s), competitors);
     EXPECT_FALSE(ConvertData(competitors, u"projecturls"_s));
@@ -212,7 +214,12 @@ TEST_F(Imports, LetTheUserChooseSourceAndRows)
             platform::waitFor(go, {});
             return list(u"keywords"_s, {u"slow"_s});
         }},
-        {u"group"_s, {}, {{u"inner"_s, [] { return list(u"keywords"_s, {u"b"_s, u"a10"_s, u"a9"_s}); }}}}});
+        {u"group"_s, {}, {{u"inner"_s, [] {
+            const auto data = list(u"keywords"_s, {u"b"_s, u"a10"_s, u"A9"_s});
+            for (auto row = data->Table(u"data"_s)->FirstRow(); row; row = row->NextRow())
+                row->SetValue(u"visits"_s, u"-"_s);
+            return data;
+        }}}}});
     add(u"Broken"_s, u"keywords"_s, {{u"broken"_s, []() -> Ref<IjxData> { throw Exception(u"no <connection>"_s); }}});
 
     QTimer::singleShot(0, [&] {
@@ -240,6 +247,9 @@ TEST_F(Imports, LetTheUserChooseSourceAndRows)
         go.set();
         QTest::qWait(50);
         ASSERT_EQ(rows->Root()->children().size(), 3u);
+        EXPECT_EQ(rows->model()->columnCount(), 1);
+        rows->Sort(0);
+        EXPECT_EQ(rows->model()->index(0, 0).data(), u"A9"_s);
 
         // The source stays with another project.
         platform::Database projects(core::Storage()->File());

@@ -111,6 +111,10 @@ public:
     }
     Ref<InamedValues> GetParams() override { return m_params; }
     void AddAttachment(const QString &fileName) override { AddOnce(m_attachments, {fileName, true}); }
+    void RemoveAttachment(const QString &fileName) override
+    {
+        m_attachments.removeIf([&](const Attachment &one) { return one.fileName.compare(fileName, Qt::CaseInsensitive) == 0; });
+    }
     bool Send(std::stop_token stop) override;
     bool ShowDialog(const Attachments &attachments) override;
     bool OfferSettings() override { return offerSettings(); }

@@ -4,6 +4,7 @@
 #include "core/Extensions.h"
 #include "notify/Pages.h"
 #include "framework/contracts/Notifications.h"
+#include "framework/contracts/SendManager.h"
 #include "platform/system/Files.h"
 #include "platform/threads/Messages.h"
 #include "zqHtmlPreview/HtmlView.h"
@@ -14,6 +15,7 @@
 #include <QFileDialog>
 #include <QPointer>
 #include <QStandardPaths>
+#include <QToolButton>
 
 using namespace zqStSkinCtrls;
 using zqStSkinTree::TNode;
@@ -61,6 +63,17 @@ public:
         showSoon();
     }
 
+protected:
+    void resizeEvent(QResizeEvent *event) override
+    {
+        if (const auto fitting = width() < height() ? Qt::Vertical : Qt::Horizontal; fitting != orientation()) { // docked at a side
+            setOrientation(fitting);
+            const int length = std::max(width(), height());
+            setSizes({length / 4, length - length / 4});
+        }
+        QSplitter::resizeEvent(event);
+    }
+
 private:
     void showSoon()
     {
@@ -93,13 +106,26 @@ public:
         setObjectName("MessengerX");
         setTabPosition(South);
         setDocumentMode(true);
+        auto *buttons = row({});
+        const auto add = [&](const char *name, const Command &command, const QString &hint, const QString &picture) {
+            m_commands += command;
+            buttons->addWidget(named(name, toolButton(picture, hint, command.run)));
+        };
+        if (const auto support = core::manager<sendmgr::ISendManager>("sendmgr"); support && support->CanSend()) {
+            add("btnReport", {tr("&Report a bug"), [support] { support->SendRequest({sendmgr::ProblemsReport, sendmgr::AllLogs}); }},
+                tr("Mail descriptions of problems to support"), "main/mail-to");
+        }
+        add("btnSave", {tr("&Save as..."), [this] { save(); }}, tr("Save log to file"), "main/edit/save");
+        m_commands += {tr("Cl&ose"), [this] { parentWidget()->hide(); }};
+        buttons->setContentsMargins(0, 0, 4, 0);
+        setCornerWidget(panel(buttons), Qt::BottomRightCorner);
     }
 
     void AddMessage(const core::TLogItemRecord &record)
     {
         TLogFrame *&frame = m_pages[record.source];
         if (!frame) {
-            frame = new TLogFrame({{tr("&Save as..."), [this] { save(); }}, {tr("Cl&ose"), [this] { parentWidget()->hide(); }}});
+            frame = new TLogFrame(m_commands);
             addTab(frame, record.source);
         }
         frame->Add(record);
@@ -116,6 +142,7 @@ private:
             platform::writeFile(file, core::LogManager()->Text().toUtf8());
     }
 
+    QList<Command> m_commands;
     QMap<QString, TLogFrame *> m_pages;
 };
 

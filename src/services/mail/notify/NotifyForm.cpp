@@ -42,7 +42,17 @@ private:
 
         m_balloon = std::make_unique<zqDialogUtils::THintNotifyDialog>();
         m_balloon->setPopup(&m_menu);
-        m_balloon->resize(m_manager.GetValue("option://form.def_width").toInt(), m_manager.GetValue("option://form.def_height").toInt());
+        const auto size = [this](const QString &width, const QString &height) {
+            return QSize(m_manager.GetValue("option://form." + width).toInt(), m_manager.GetValue("option://form." + height).toInt());
+        };
+        const QSize usual = size("def_width", "def_height"), chosen = size("width", "height");
+        m_balloon->resize(chosen.isEmpty() ? usual : chosen);
+        m_balloon->OnClose = [this, given = m_balloon->size()] {
+            if (m_balloon->size() == given) // then another size in the settings still counts
+                return;
+            m_manager.SetValue("option://form.width", m_balloon->width());
+            m_manager.SetValue("option://form.height", m_balloon->height());
+        };
         addTextMenu(m_balloon->findChild<zqHtmlPreview::HtmlView *>());
         m_balloon->OnNavigate = [this](int step) { goTo(m_index + step); };
         m_balloon->OnUrlClick = [this](const QString &link) { follow(link); };

@@ -106,6 +106,10 @@ TEST(Mail, CarriesFilesOrIsThePage)
     EXPECT_TRUE(embedded->Send());
     EXPECT_THAT(server.mails().last().text.toStdString(), HasSubstr("Content-Type: message/rfc822; name=\"report.MHT\""));
 
+    embedded->RemoveAttachment(sheet);
+    EXPECT_TRUE(embedded->Send());
+    EXPECT_THAT(server.mails().last().text.toStdString(), testing::EndsWith("<p>Page</p>\r\n--=_1--\r\n"));
+
     const auto attached = newMail(me);
     attached->AddAttachment(page);
     attached->AddAttachment(sheet);

@@ -109,7 +109,10 @@ void TCheckAgreement::Execute()
     wait(m_index);
     wait(m_rank);
 
-    std::erase_if(m_agreements, [](const TjxPartnerAgreement &agreement) { return !agreement.Default().ScanDate.isValid(); });
+    std::ranges::for_each(m_agreements, &TjxPartnerAgreement::Recalculate);
+    std::erase_if(m_agreements, [this](const TjxPartnerAgreement &agreement) {
+        return !agreement.Default().ScanDate.isValid() || (IsStopped() && agreement.Worst() == rUnknown);
+    });
     try {
         SaveCheckResults(m_projectId, m_agreements);
     } catch (const Exception &error) {

@@ -2,7 +2,7 @@
 // Reviews agreements: loads the pages that have to carry the links, as each user agent; then the links' targets and the sites'
 // robots.txt; and meanwhile asks search engines for the pages.
 //
-// It saves what it has found before it finishes, also after Stop(). An agreement that it hasn't come to keeps its earlier result.
+// It saves what it has found before it finishes, also after Stop(). An agreement that it can't judge by then keeps its earlier result.
 #include "Allycore/Agreements.h"
 #include "Allycore/Worker.h"
 #include "Allyfetch/Lookups.h"

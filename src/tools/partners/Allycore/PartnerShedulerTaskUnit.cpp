@@ -44,12 +44,11 @@ QString TPartnerTask::GetInvalidationMessage()
         return tr("The data required to start partners\" search are missing. Please configure the profile settings.");
     if (type == ttLinksCheck && GetCheckedAgreements(project).isEmpty())
         return tr("The data required to check partnership agreements are missing. Please add partnership agreements before you start the task.");
-    const TMailingStatus status = type == ttContact ? GetMailingStatus(project) : msDue;
-    if (status == msNoSites)
+    if (type == ttContact && GetMailingStatus(project) == msNoSites)
         return tr("The data required to send bulk are missing. Please add sites to the \"Automatic correspondence\" group.");
-    if (status == msNotDue && GetCycleTemplates(project).isEmpty())
+    if (type == ttContact && GetCycleTemplates(project).isEmpty())
         return tr("The data required to send bulk are missing. Please choose the letters of the cycle in the correspondence settings.");
-    return status == msNotDue ? tr("Cannot send bulk. The time for the next automatic correspondence cycle has not come yet.") : QString();
+    return {};
 }
 
 QString TPartnerTask::profileName()
@@ -93,13 +92,19 @@ void TPartnerTask::search(int project)
 
 void TPartnerTask::contact(int project)
 {
+    if (const QString missing = GetInvalidationMessage(); !missing.isEmpty()) {
+        tell(Error, Error, missing);
+        return finish(fcErrors);
+    }
     const auto engine = NewWorker<TAutoMailEngine>(project, false);
     run(engine, 0, 100, [this, engine = engine.get()](TFinishCode code) {
-        if (engine->Outcome() == msDue || code == fcStopped)
-            return finish(code);
-        tell(Information, Error, engine->Outcome() == msNoAccount ? tr("Mail transfer parameters required to send emails are missing")
-                                                                  : tr("No sites for mailing"));
-        finish(fcErrors);
+        if (code != fcStopped && engine->Outcome() == msNoAccount) {
+            tell(Information, Error, tr("Mail transfer parameters required to send emails are missing"));
+            return finish(fcErrors);
+        }
+        if (code != fcStopped) // a daily task has nothing to send on most days
+            tell(Information, Information, engine->Outcome() == msNotDue ? tr("No sites for mailing") : tr("Letters sent: %1.").arg(engine->SentCount()));
+        finish(code);
     });
 }
 

@@ -20,7 +20,7 @@ namespace {
 void showDate(TCell &cell, const QDateTime &date)
 {
     if (date.isValid())
-        cell = {.text = FormatLongDate(date), .value = date};
+        cell = {.value = date.date(), .toolTip = FormatLongDate(date)};
 }
 
 class TContactTab : public TPartnerTab
@@ -79,8 +79,8 @@ TContactTab::TContactTab()
         lists += makePage(page);
         buttons += page.list->Buttons();
     }
-    setLayout(column({grow(group({}, {row({m_views, stretch, m_settings}), grow(pages(m_views, lists)),
-                                      row({m_writer, stretch, pages(m_views, buttons)})}))}));
+    setLayout(column({grow(group(tr("This report shows the sites that you write to, and the letters that they have had"),
+        {row({m_views, stretch, m_settings}), grow(pages(m_views, lists)), row({m_writer, stretch, pages(m_views, buttons)})}))}));
     connect(m_write, &QAction::triggered, this, &TContactTab::write);
     m_outcome->hide();
     m_views->setCurrent(std::clamp(GetParameter("MailingActivePage").toInt(), 0, 2));
@@ -110,20 +110,20 @@ std::vector<TColumn> TContactTab::columnsOf(Page &page)
     std::vector<TColumn> columns{page.list->DomainColumn()};
     if (page.status == ssAutomatic) {
         columns.push_back(of(tr("State"), 210, [this](const TMailingRow &site, TCell &cell) { showState(site, cell); }));
-        columns.push_back(of(tr("Next step"), 200, [](const TMailingRow &site, TCell &cell) { showDate(cell, site.NextStep); }));
+        columns.push_back(of(tr("Next step"), 100, [](const TMailingRow &site, TCell &cell) { showDate(cell, site.NextStep); }));
     } else {
         columns.push_back(of(tr("Draft"), 80, [](const TMailingRow &site, TCell &cell) {
             if (site.HasDraft)
                 cell = {.text = tr("Draft"), .pictures = {zqStSkins::icon("main/edit/edit")}, .translate = true};
         }));
     }
-    columns.push_back(of(tr("Addresses"), 180, [](const TMailingRow &site, TCell &cell) { cell.text = QString(site.Emails).replace(",", ", "); }));
+    columns.push_back(of(tr("Addresses"), 220, [](const TMailingRow &site, TCell &cell) { cell.text = QString(site.Emails).replace(",", ", "); }));
     columns.push_back(of(tr("Letters"), 70, [](const TMailingRow &site, TCell &cell) { cell.value = site.LetterCount; }));
     columns.back().align = Qt::AlignRight;
     columns.push_back(of(tr("Last letter"), 120, [](const TMailingRow &site, TCell &cell) {
         cell = {.text = site.LastLetterText(), .style = site.LetterCount ? "" : "gray_text", .translate = !site.LetterCount};
     }));
-    columns.push_back(of(tr("Sent on"), 200, [](const TMailingRow &site, TCell &cell) { showDate(cell, site.Last.Date); }));
+    columns.push_back(of(tr("Sent on"), 100, [](const TMailingRow &site, TCell &cell) { showDate(cell, site.Last.Date); }));
     columns.push_back(page.list->NotesColumn());
     return columns;
 }

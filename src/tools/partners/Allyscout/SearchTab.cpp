@@ -232,7 +232,7 @@ void TSearchTab::showList(TCandidates candidates)
     const int shown = int(m_rows.size());
     QString status = shown < candidates.Found ? tr("Sites: the best %1 of %2").arg(FormatCount(shown), FormatCount(candidates.Found)) : tr("Sites: %1").arg(FormatCount(shown));
     if (const QDateTime last = GetScanningDate(Project().Id); last.isValid())
-        status += ". " + tr("Last search: %1").arg(QLocale().toString(last, QLocale::ShortFormat));
+        status += ". " + tr("Last search: %1").arg(FormatLongDate(last));
     SetStatusText(status);
 }
 

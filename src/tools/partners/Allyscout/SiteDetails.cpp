@@ -171,7 +171,7 @@ TTree *TSiteDetailsForm::letters() const
     TTree *list = newList("lstLetters", {{.caption = tr("Sent"), .width = 190}, {.caption = tr("Template")}, {.caption = tr("Subject"), .stretch = true},
         {.caption = tr("To"), .stretch = true}}, tr("No emails sent"));
     for (const TSentLetter &letter : GetSentHistoryReport(m_project, m_domain)) {
-        const QString date = QLocale().toString(letter.Date, QLocale::ShortFormat);
+        const QString date = letter.Date.toString("yyyy-MM-dd HH:mm");
         list->add({TCell{.text = letter.Unconfirmed ? tr("%1 (not confirmed)").arg(date) : date, .value = letter.Date}, letter.TemplateName, letter.Subject, letter.EmailedTo});
     }
     return list;

@@ -45,7 +45,9 @@ TTaskSummary contactSummary(int project)
     TTemplateVariables sender;
     sender.UseAccount(GetEmailOptions(project).AccountAutomatic);
     const QString account = tr("Account: %1").arg(sender.AccountId == -1 ? tr("none") : sender.AccountName);
-    return {account, tr("Profile Summary: 2. Contact partners"), {account, tr("Email: %1, Name: %2").arg(sender.MyEmail, sender.MyEmailName)}};
+    const bool waits = GetMailingStatus(project) == msNotDue && !GetCycleTemplates(project).isEmpty();
+    const QString remark = waits ? '\n' + tr("The time for the next automatic correspondence cycle has not come yet.") : QString();
+    return {account + remark, tr("Profile Summary: 2. Contact partners"), {account, tr("Email: %1, Name: %2").arg(sender.MyEmail, sender.MyEmailName)}};
 }
 
 TTaskSummary linksSummary(int project)

@@ -87,7 +87,7 @@ public:
                 : idle > 0 ? tr("Please <a href='manage'>set up the agreements</a> with your partners")
                            : tr("When a site has agreed to a link, move it to \"Partner\" on one of the first two tabs."));
         const QDateTime checked = GetLastCheckAgreementDate(Project().Id);
-        SetStatusText(GetPartnersSummary(Project().Id).Summary + (checked.isValid() ? tr(", last review: %1").arg(FormatLongDate(checked)) : QString()));
+        SetStatusText(GetPartnersSummary(Project().Id).Summary + (checked.isValid() ? ". " + tr("Last review: %1").arg(FormatLongDate(checked)) : QString()));
     }
 
     QString StartCaption() const override { return tr("Review status"); }

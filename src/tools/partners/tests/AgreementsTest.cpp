@@ -163,16 +163,18 @@ TEST_F(Agreements, KeepWhatIsEditedDuringAReview)
     EXPECT_THAT(GetCheckedAgreements(projectId), ElementsAre(reworded, moved));
 }
 
-TEST_F(Agreements, KeepTheirResultWhenAStoppedReviewHasNotComeToThem)
+TEST_F(Agreements, KeepTheirResultWhenAStoppedReviewCannotJudgeThem)
 {
-    const int id = agree("a", goodPage());
+    const int id = agree("a", goodPage()), halfDone = agree("b", goodPage());
     review();
     DeleteAgreement(agreeOnHeldPage("a"));
     const auto check = start();
     waitUntilHeld();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return check->Percent() > 0; }, 60'000)); // the other page has come
     check->Stop();
     EXPECT_EQ(finish(*check), fcStopped);
     EXPECT_FALSE(check->HasErrors());
+    EXPECT_EQ(stored(halfDone).Worst(), rNotApplicable);
     EXPECT_EQ(stored(id).Worst(), rNotApplicable);
 }
 

@@ -1,6 +1,8 @@
 #include "Allycore/Database.h"
 #include "Allycore/DomainMasks.h"
 #include "Allycore/KernelEvaluation.h"
+#include "Allycore/KernelMail.h"
+#include "Allycore/KernelPartners.h"
 #include "Allycore/PartnerToolsUnit.h"
 #include "Allycore/PartnerValidateURL.h"
 #include "Allyscout/ColumnLayout.h"
@@ -102,6 +104,18 @@ TEST(Projects, ShareSitesButNotTheirStanding)
     EXPECT_EQ(SelectValue("SELECT COUNT(*) FROM FILTER_VIEW").toInt(), 3);
     DeleteSite(stays.Id, GetSiteId("shared.test"));
     EXPECT_THROW(GetSiteId("shared.test"), Exception);
+}
+
+TEST(Sites, TakeTheirLettersAndAgreementsAlong)
+{
+    const PartnerProject mine, other("http://other.test/");
+    for (const PartnerProject *project : {&mine, &other}) {
+        AddLetterToHistory(project->Id, project->add("shared.test", ssPartner), {}, "Hello", "ann@shared.test");
+        AddAgreement(project->Id, "shared.test");
+    }
+    DeleteSite(mine.Id, GetSiteId("shared.test"));
+    for (const QString table : {"LETTER", "AGREEMENT"})
+        EXPECT_EQ(SelectIds("SELECT ID_PROJECT FROM " + table + " WHERE ID_SITE = :S", {{"S", GetSiteId("shared.test")}}), QList{other.Id});
 }
 
 TEST(Sites, ChangeTogetherOrNotAtAll)

@@ -68,20 +68,23 @@ TEST_F(Task, SearchesAndReadsWhatItFinds)
 
 TEST_F(Task, SendsTheLettersThatAreDue)
 {
-    useCycle(projectId, 2);
     addAddressee(projectId, "a.test", "ann@a.test");
+    EXPECT_EQ(run(ttContact), core::Failed);
+    EXPECT_THAT(log, HasSubstr("choose the letters"));
+    EXPECT_FALSE(task->IsValid());
+    useCycle(projectId, 2);
     EXPECT_EQ(run(ttContact), core::Failed);
     EXPECT_EQ(log, "Mail transfer parameters required to send emails are missing\n");
 
     PostOffice post;
     EXPECT_TRUE(task->IsValid());
     EXPECT_EQ(run(ttContact), core::Fine) << log;
-    EXPECT_EQ(run(ttContact), core::Failed);
+    EXPECT_EQ(log, "Letters sent: 1.\n");
+    EXPECT_EQ(run(ttContact), core::Fine); // waiting is no failure
     EXPECT_EQ(log, "No sites for mailing\n");
-    EXPECT_THAT(task->GetInvalidationMessage().toStdString(), HasSubstr("has not come yet"));
+    EXPECT_TRUE(task->IsValid());
 
     letDaysPass(projectId, 7);
-    EXPECT_TRUE(task->IsValid());
     addAddressee(projectId, "b.test", "unknown@b.test");
     EXPECT_EQ(run(ttContact), core::Failed);
     EXPECT_THAT(log, HasSubstr("unknown@b.test, Mesage: Can't send email"));

@@ -1,8 +1,8 @@
 #include "Statcore/StatDataModule.h"
 #include "Statcore/Catalogue.h"
+#include "platform/database/RowChange.h"
 #include "platform/objects/Text.h"
 #include "zqUtils/CommaText.h"
-#include <QRegularExpression>
 
 using platform::Query, platform::Transaction;
 
@@ -72,18 +72,17 @@ QVariantList cacheKey(const TStatReport &asked, const TSiteSettings &site)
             QLatin1StringView("") + config.Extra.left(LongestText), site.RefScheme};
 }
 
-// The service may amend rows, and no more. The engine prepares one statement only, so its first word is its type.
+// The service may amend rows, and no more.
 void runStatements(Transaction &transaction, const QString &packet)
 {
     const auto statements = LoadDataPacket(packet);
     if (!statements)
         throw Exception(tr("Pomvia internal error #%1.").arg(3));
     for (const QVariantList &row : statements->Rows) {
-        static const QRegularExpression rowChange(R"(\A\s*(INSERT|UPDATE|DELETE)\s)", QRegularExpression::CaseInsensitiveOption);
-        Query statement(transaction, row.first().toString());
-        if (!rowChange.match(row.first().toString()).hasMatch())
+        auto statement = platform::prepareRowChange(transaction, row.first().toString());
+        if (!statement)
             throw Exception(tr("The answer holds a statement that is not allowed: %1").arg(row.first().toString().left(200)));
-        statement.execute();
+        statement->execute();
     }
 }
 

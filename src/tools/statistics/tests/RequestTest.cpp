@@ -119,12 +119,13 @@ TEST_F(Requests, LetTheServiceChangeRowsAndNoMore)
         answerWith({{"stat_sqls", OnlineStatistics::packet({"sql:string"}, {{"insert into VARS values ('Told', 'yes')"}, {second}})}});
         return request() == TReportResult::Stored;
     };
-    for (const char *refused : {"DROP TABLE PWD", "/* UPDATE */ ALTER TABLE PWD ADD X INT", "EXECUTE BLOCK AS BEGIN END", "COMMIT", "DELETE FROM NOWHERE"}) {
+    for (const char *refused : {"DROP TABLE PWD", "/* UPDATE */ ALTER TABLE PWD ADD X INT", "EXECUTE BLOCK AS BEGIN END", "COMMIT", "DELETE FROM NOWHERE",
+                                "SELECT * FROM VARS FOR UPDATE", "EXECUTE PROCEDURE SETVAR_PROC('a', 'b')", "DELETE FROM VARS; DROP TABLE PWD"}) {
         EXPECT_FALSE(runs(refused)) << refused;
         EXPECT_FALSE(view.Load());
         EXPECT_EQ(view.Data.GetVar("Told"), "");
     }
-    EXPECT_TRUE(runs("UPDATE VARS SET VARVALUE = 'twice' WHERE VARNAME = 'Told'"));
+    EXPECT_TRUE(runs("/* amended */ UPDATE VARS SET VARVALUE = 'twice' WHERE VARNAME = 'Told'"));
     EXPECT_EQ(view.Data.GetVar("Told"), "twice");
 }
 

@@ -1,0 +1,21 @@
+#pragma once
+// What all HTTP requests of the process have in common. Any thread.
+#include "platform/network/Http.h"
+
+namespace platform {
+
+// Whose certificates are trusted in place of the system's: a file of them, a folder with hashed names. Both empty: the system's.
+struct HttpAuthorities
+{
+    QString file{}, folder{};
+};
+HttpAnswer fetch(const HttpRequest &request, const HttpAuthorities &trusted);
+
+// Off: running requests end as stopped within a second, and new ones at once.
+void SetHTTPEngineOnline(bool online);
+
+// Connections that were made and that couldn't be, since the start. One that stays open counts once.
+int GetCountSocketConnectGood();
+int GetCountSocketConnectFail();
+
+} // namespace platform
