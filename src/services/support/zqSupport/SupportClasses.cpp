@@ -12,6 +12,7 @@
 #include "zqSupport/Zip.h"
 #include "zqUtils/Gzip.h"
 #include "zqcommon/SorvanedeskVersions.h"
+#include <QCoreApplication>
 #include <QDir>
 #include <QTemporaryDir>
 
@@ -159,7 +160,8 @@ void SendReport(const TReportInfoRec &report, std::stop_token stop, const TProgr
     const auto params = core::manager<jxFactory::IjxDataFactory>("jxFactory")->NewNamedValues();
     const std::pair<const char *, QVariant> values[] = {
         {"email::to", isDebugged ? report.FromEMail : zqBase::SupportAddress()}, {"email::replyto", report.FromEMail}, {"email::replytoname", report.FromName},
-        {"email::subject", report.Subject}, {"email::body", report.MessageText + techInfo(report)}, {"email::account_id", -1}, {"email::AutoAuthenticateUI", true}};
+        {"email::subject", report.Subject}, {"email::body", report.MessageText + techInfo(report)}, {"email::account_id", -1}, {"email::AutoAuthenticateUI", true},
+        {"email::mailer", QString("Sorvane %1 (Support Center %1)").arg(QCoreApplication::applicationVersion())}};
     for (const auto &[name, value] : values)
         params->SetValue(name, value);
     if (stop.stop_requested())
