@@ -9,6 +9,7 @@
 #include "radovoz/Reports.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QCoreApplication>
+#include <QDeadlineTimer>
 #include <QProcess>
 #include <QTabWidget>
 #include <QTemporaryDir>
@@ -174,6 +175,8 @@ int auditInWindow(const QString &url)
     const auto step = [&](const char *name, const std::function<void()> &begin) { run.measure(name, begin, [&] { return audit.isIdle(); }); };
     const auto press = [&](const char *name, const char *button) { step(name, [&] { audit.click(button); }); };
     step("opening a new project", [&] { audit.open(); });
+    // It follows the opening by itself, sooner than a hand can press a button.
+    run.measure("the web engine's start", [] {}, [until = QDeadlineTimer(500)] { return until.hasExpired(); });
     press("audit, with saving", "tbbRun");
     press("list of pages", "tbbLFPages");
     press("list of all addresses", "tbbLFAll");

@@ -164,6 +164,8 @@ struct OnlineStatistics
 
     QByteArray dashboardData(const QString &code, const OnlineReports::Params &params) const
     {
+        if (params["id_site"] == "0")
+            return "<data/>";
         const Attributes view = views[code];
         const QString period = params["period"];
         const QDateTime from(QDate::fromString(params["date_from"].left(10), Qt::ISODate), QTime(0, 0), Qt::UTC);

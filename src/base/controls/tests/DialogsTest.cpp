@@ -330,6 +330,38 @@ TEST(Balloons, RollUpWhereTheyStand)
     EXPECT_EQ(balloon.geometry(), whole);
 }
 
+TEST(Balloons, SlideOutOfTheirCorner)
+{
+    THintNotifyDialog balloon;
+    balloon.setAnimate(nmScrollVertical);
+    balloon.Show();
+    EXPECT_EQ(balloon.mask().boundingRect(), QRect(0, balloon.height() - 1, balloon.width(), 1));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return balloon.mask().isEmpty(); }));
+}
+
+TEST(Balloons, WaitWhileTheUserIsInAnotherProgram)
+{
+    QWidget window;
+    window.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    THintNotifyDialog balloon;
+    Q_EMIT qGuiApp->applicationStateChanged(Qt::ApplicationInactive); // the test's desktop has no other program
+    balloon.Show();
+    EXPECT_TRUE(balloon.IsShowing());
+    EXPECT_FALSE(balloon.isVisible());
+    balloon.Hide();
+    EXPECT_FALSE(balloon.IsShowing());
+    balloon.Show();
+    Q_EMIT qGuiApp->applicationStateChanged(Qt::ApplicationActive);
+    EXPECT_TRUE(balloon.isVisible());
+
+    balloon.Hide();
+    window.hide();
+    Q_EMIT qGuiApp->applicationStateChanged(Qt::ApplicationInactive);
+    balloon.Show();
+    EXPECT_TRUE(balloon.isVisible()) << "from the tray";
+}
+
 TEST(Logo, GoesWithTheFirstWindow)
 {
     const QPointer<QLabel> logo = ShowLogoSplashForm({}, {480, 280});

@@ -1,7 +1,9 @@
 #include "print.h"
 #include "zqctrls/ATCheckedComboBox.h"
+#include "zqctrls/PopupButton.h"
 #include "zqctrls/uSTComboEdits.h"
 #include <QAbstractItemView>
+#include <QCheckBox>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QSignalSpy>
@@ -38,6 +40,20 @@ TEST(DropDownEdit, ShowsAnyWidgetAndTellsHowItWasClosed)
     ASSERT_EQ(closed.size(), 2);
     EXPECT_FALSE(closed[0][0].toBool());
     EXPECT_TRUE(closed[1][0].toBool());
+}
+
+TEST(DropDownEdit, ThePopupsOwnButtonLeavesItOpen)
+{
+    auto list = new QListWidget;
+    auto all = new QCheckBox("All");
+    TSTDropDownEdit box(list);
+    addPopupButton(&box, all);
+    box.show();
+    box.OpenPopup();
+    EXPECT_GT(all->y(), list->geometry().bottom());
+    QTest::mouseClick(all, Qt::LeftButton);
+    EXPECT_TRUE(all->isChecked());
+    EXPECT_TRUE(all->isVisible());
 }
 
 TEST(DropDownEdit, ItsButtonActsByShortCut)

@@ -23,6 +23,25 @@ template <class... Arguments> static void notify(const std::function<void(Argume
         event(arguments...);
 }
 
+static bool isLeft(Qt::Corner corner)
+{
+    return corner == Qt::TopLeftCorner || corner == Qt::BottomLeftCorner;
+}
+
+static bool isTop(Qt::Corner corner)
+{
+    return corner == Qt::TopLeftCorner || corner == Qt::TopRightCorner;
+}
+
+// A program that is only in the tray never becomes the active one.
+static bool hasWindowToReturnTo()
+{
+    return std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget *window) {
+        return window->isVisible() && (window->windowType() == Qt::Window || window->windowType() == Qt::Dialog)
+            && !window->inherits("QSystemTrayIconSys");
+    });
+}
+
 THintNotifyDialog::THintNotifyDialog()
     : QWidget(nullptr, Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint | Qt::WindowDoesNotAcceptFocus),
       m_mark(new QLabel), m_caption(styled("bold", new QLabel)), m_counter(styled("gray_text", new QLabel)),
@@ -30,7 +49,7 @@ THintNotifyDialog::THintNotifyDialog()
       m_next(toolButton("main/navigate/next", tr("Next message"), [this] { notify(OnNavigate, 1); })),
       m_menu(toolButton({}, tr("Menu"))),
       m_text(new zqHtmlPreview::HtmlView([this](const QString &address) { OnUrlClick ? OnUrlClick(address) : zqHtmlPreview::OpenLink(address); })),
-      m_fade(this, "windowOpacity")
+      m_userIsAway(QGuiApplication::applicationState() != Qt::ApplicationActive)
 {
     setAttribute(Qt::WA_ShowWithoutActivating);
     setAttribute(Qt::WA_QuitOnClose, false);
@@ -51,11 +70,20 @@ THintNotifyDialog::THintNotifyDialog()
     setStyle(nsInfo);
     setMessages(0, 0);
     connect(&m_timer, &QTimer::timeout, this, [this] { notify(OnTimer); });
-    connect(&m_fade, &QPropertyAnimation::finished, this, [this] { Hide(); });
+    m_appear.setDuration(400);
+    m_appear.setKeyValues({{0, 0.0}, {1, 1.0}});
+    m_fade.setKeyValues({{0, 1.0}, {1, 0.0}});
+    for (QVariantAnimation *each : {&m_appear, &m_fade})
+        connect(each, &QVariantAnimation::valueChanged, this, [this, each](const QVariant &share) {
+            if (each->state() == QAbstractAnimation::Running)
+                showShare(share.toDouble());
+        });
+    connect(&m_fade, &QVariantAnimation::finished, this, [this] { Hide(); });
     connect(qApp, &QGuiApplication::applicationStateChanged, this, [this](Qt::ApplicationState state) {
+        m_userIsAway = state != Qt::ApplicationActive;
         if (!IsShowing())
             return;
-        m_steppedBack = state != Qt::ApplicationActive;
+        m_steppedBack = m_userIsAway;
         setVisible(!m_steppedBack);
     });
 }
@@ -125,14 +153,37 @@ void THintNotifyDialog::Show()
     const QWidget *over = m_aligned == naMainForm ? main : m_aligned == naActiveForm ? QApplication::activeWindow() : nullptr;
     const QRect room = over ? over->frameGeometry() : QApplication::primaryScreen()->availableGeometry();
     constexpr int buttonRows = 120; // the host's task bar, and above it the row in which tools have Save and the like
-    const bool left = m_corner == Qt::TopLeftCorner || m_corner == Qt::BottomLeftCorner;
-    const bool top = m_corner == Qt::TopLeftCorner || m_corner == Qt::TopRightCorner;
-    move(left ? room.left() + 8 : room.right() - width() - 7, top ? room.top() + 8 : room.bottom() - height() - buttonRows);
-    m_fade.stop();
-    setWindowOpacity(1);
-    m_steppedBack = false;
+    move(isLeft(m_corner) ? room.left() + 8 : room.right() - width() - 7, isTop(m_corner) ? room.top() + 8 : room.bottom() - height() - buttonRows);
+    showWhole();
+    create();
+    m_steppedBack = !isVisible() && m_userIsAway && hasWindowToReturnTo();
+    if (m_steppedBack)
+        return;
+    if (!isVisible() && m_animate != nmNone) {
+        showShare(0);
+        m_appear.start();
+    }
     show();
     raise();
+}
+
+// Sliding, it grows out of its corner; the window keeps its size, so that the text isn't wrapped anew.
+void THintNotifyDialog::showShare(double share)
+{
+    if (m_animate == nmFade || m_animate == nmNone)
+        return setWindowOpacity(m_animate == nmFade ? share : 1);
+    QSize part = size();
+    int &length = m_animate == nmScrollHorizontal ? part.rwidth() : part.rheight();
+    length = std::max(1, qRound(length * share));
+    const QPoint at(isLeft(m_corner) ? 0 : width() - part.width(), isTop(m_corner) ? 0 : height() - part.height());
+    setMask(share < 1 ? QRegion(QRect(at, part)) : QRegion());
+}
+
+void THintNotifyDialog::showWhole()
+{
+    m_appear.stop();
+    m_fade.stop();
+    showShare(1);
 }
 
 void THintNotifyDialog::Hide()
@@ -157,8 +208,7 @@ void THintNotifyDialog::closeEvent(QCloseEvent *event)
 {
     if (OnCloseQuery && !OnCloseQuery()) {
         event->ignore();
-        m_fade.stop();
-        setWindowOpacity(1);
+        showWhole();
         return;
     }
     m_steppedBack = false;
@@ -170,9 +220,8 @@ void THintNotifyDialog::HideTimed(std::chrono::milliseconds time)
 {
     if (!IsShowing() || underMouse())
         return;
+    m_appear.stop();
     m_fade.setDuration(int(time.count()));
-    m_fade.setStartValue(1.0);
-    m_fade.setEndValue(0.0);
     m_fade.start();
 }
 
@@ -180,8 +229,7 @@ void THintNotifyDialog::cancelHide()
 {
     if (m_fade.state() != QAbstractAnimation::Running)
         return;
-    m_fade.stop();
-    setWindowOpacity(1);
+    showWhole();
     StopTimer();
     notify(OnCancelHide);
 }

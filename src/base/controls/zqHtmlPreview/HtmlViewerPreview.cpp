@@ -20,17 +20,22 @@ void HtmlPreview(const QString &fileName)
     TfmPrintPreview(fileName).exec();
 }
 
+void HtmlPreviewHeaded(const QString &fileName, const QString &header)
+{
+    TfmPrintPreview(fileName, nullptr, header).exec();
+}
+
 int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, const PrintOptions &options)
 {
     const QRectF paper = printer.pageRect(QPrinter::Inch);
-    const int width = int(paper.width() * 96), footer = options.footer ? 24 : 0;
+    const int width = int(paper.width() * 96), footer = options.footer ? 24 : 0, header = options.header.isEmpty() ? 0 : footer;
     HtmlPage page(html, {folder});
     double scale = options.scale;
     if (scale <= 0) {
         const int needed = page.layOut(width).width();
         scale = needed > width ? double(width) / needed : 1;
     }
-    const int pageWidth = int(width / scale), pageHeight = int((paper.height() * 96 - footer) / scale);
+    const int pageWidth = int(width / scale), pageHeight = int((paper.height() * 96 - header - footer) / scale);
     page.layOut(pageWidth);
     const std::vector<int> breaks = page.pageBreaks(std::max(pageHeight, 1));
     const int count = int(breaks.size()) - 1, first = std::max(printer.fromPage(), 1);
@@ -47,10 +52,12 @@ int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, con
             QFont font("Open Sans");
             font.setPixelSize(11);
             painter.setFont(font);
+            painter.drawText(QRectF(0, 0, width, header), Qt::AlignLeft | Qt::AlignTop, options.header);
             const QRectF line(0, paper.height() * 96 - footer, width, footer);
             painter.drawText(line, Qt::AlignLeft | Qt::AlignBottom, QLocale().toString(QDate::currentDate(), QLocale::ShortFormat));
             painter.drawText(line, Qt::AlignRight | Qt::AlignBottom, tr("Page %1 of %2").arg(i).arg(count));
         }
+        painter.translate(0, header);
         painter.scale(scale, scale);
         painter.translate(0, -part.y());
         painter.setClipRect(part);

@@ -9,12 +9,14 @@ namespace zqHtmlPreview {
 
 void HtmlPrint(const QString &fileName);   // after the system's print dialog
 void HtmlPreview(const QString &fileName); // in a window
+void HtmlPreviewHeaded(const QString &fileName, const QString &header); // with that line above each page, and the footer
 
 struct PrintOptions
 {
     double scale = 0;    // 1 is the size on the screen; 0 shrinks what is too wide for the paper
     bool footer = false; // date and page numbers
     std::function<bool(int page, int pages)> before = {}; // each page is drawn; false ends it there
+    QString header = {}; // goes with the footer
 };
 // Prints the printer's range of pages. Returns how many the whole page has.
 int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, const PrintOptions &options = {});

@@ -26,13 +26,15 @@ const int scales[] = {0, 50, 60, 70, 80, 90, 100, 125, 150, 200, -1};
 
 } // namespace
 
-TfmPrintPreview::TfmPrintPreview(const QString &fileName, QWidget *parent)
+TfmPrintPreview::TfmPrintPreview(const QString &fileName, QWidget *parent, const QString &header)
     : QDialog(parent, Qt::Window), m_printer(QPrinter::HighResolution), m_pages(new QPrintPreviewWidget(&m_printer))
 {
     HtmlView page;
     page.LoadFromFile(fileName);
     m_html = page.html();
     m_folder = page.folder();
+    m_header = header;
+    m_footer = !header.isEmpty();
     m_printer.setDocName(QFileInfo(fileName).completeBaseName());
     readMargins();
 
@@ -139,7 +141,7 @@ void TfmPrintPreview::render(QPrinter &printer)
         if (progress.wasCanceled())
             printer.abort();
         return !progress.wasCanceled();
-    }});
+    }, m_header});
 }
 
 double TfmPrintPreview::scale() const

@@ -9,7 +9,7 @@ namespace zqHtmlPreview {
 class TfmPrintPreview : public QDialog
 {
 public:
-    explicit TfmPrintPreview(const QString &fileName, QWidget *parent = nullptr);
+    explicit TfmPrintPreview(const QString &fileName, QWidget *parent = nullptr, const QString &header = {});
 
     void Print(); // after the system's print dialog
     int GetPageCount() const;
@@ -22,7 +22,7 @@ private:
     void readMargins();
     void writeMargins();
 
-    QString m_html, m_folder;
+    QString m_html, m_folder, m_header;
     QPrinter m_printer;
     QPrintPreviewWidget *m_pages;
     bool m_footer = false;

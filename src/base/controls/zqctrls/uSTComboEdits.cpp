@@ -1,5 +1,7 @@
 #include "zqctrls/uSTComboEdits.h"
 #include "zqStSkins/Pictures.h"
+#include "zqctrls/PopupButton.h"
+#include <QAbstractButton>
 #include <QAction>
 #include <QLineEdit>
 #include <QMouseEvent>
@@ -49,7 +51,12 @@ TSTDropDownEdit::TSTDropDownEdit(QWidget *popupControl, QWidget *parent) : QComb
     layout->setContentsMargins(4, 4, 4, 4);
     layout->setSpacing(0);
     layout->addWidget(popupControl);
-    layout->addWidget(new QSizeGrip(m_popup), 0, Qt::AlignRight);
+    auto strip = new QHBoxLayout;
+    strip->setObjectName("PopupStrip");
+    strip->setSpacing(8);
+    strip->addStretch();
+    strip->addWidget(new QSizeGrip(m_popup), 0, Qt::AlignBottom);
+    layout->addLayout(strip);
     m_popup->setFocusProxy(popupControl);
     m_popup->installEventFilter(this);
 }
@@ -103,6 +110,13 @@ bool TSTDropDownEdit::eventFilter(QObject *watched, QEvent *event)
         return true;
     }
     return false;
+}
+
+void addPopupButton(TSTDropDownEdit *edit, QAbstractButton *button)
+{
+    auto *strip = edit->findChild<QHBoxLayout *>("PopupStrip");
+    strip->setContentsMargins(4, 4, 0, 0);
+    strip->insertWidget(strip->count() - 2, button);
 }
 
 QAction *editButton(QLineEdit *edit, const QString &picture, const QString &hint, std::function<void()> action, const QKeySequence &shortCut)

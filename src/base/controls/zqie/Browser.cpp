@@ -55,11 +55,25 @@ addEventListener('formdata', event => {
                 passwords: [...fields].filter(field => field.type === 'password' || /-password/.test(field.autocomplete)).map(field => field.name)};
 }, true);
 
+function takeFramedForm() {
+    for (let i = 0; i < frames.length; ++i) {
+        try {
+            const form = frames[i].takeForm();
+            if (form)
+                return form;
+        } catch { // that of another site
+        }
+    }
+    return null;
+}
+
 function takeForm() {
     const form = lastForm;
     submit = lastForm = null;
-    if (!form || !form.post)
-        return form && {passwords: form.passwords};
+    if (!form)
+        return takeFramedForm();
+    if (!form.post)
+        return {passwords: form.passwords};
     const pairs = [...form.data].map(([name, value]) => [name, typeof value === 'string' ? value.replace(/\r?\n/g, '\r\n') : '']);
     const answer = (type, body) => ({type, body, passwords: form.passwords});
     if (form.type === 'multipart/form-data') {
@@ -172,7 +186,7 @@ private:
     void tellForm(const QUrl &url)
     {
         runJavaScript("takeForm()", QWebEngineScript::ApplicationWorld, [this, url](const QVariant &answer) {
-            if (answer.typeId() != QMetaType::QVariantMap || !caught) // that of a frame, or the page is going
+            if (answer.typeId() != QMetaType::QVariantMap || !caught) // that of another site's frame, or the page is going
                 return;
             const QVariantMap form = answer.toMap();
             const QByteArray body = form["body"].toString().toUtf8();
@@ -377,6 +391,7 @@ void BrowserView::catchForms(std::function<void(const Submission &)> caught)
     watcher.setSourceCode(QString::fromLatin1(FormWatcher));
     watcher.setWorldId(QWebEngineScript::ApplicationWorld);
     watcher.setInjectionPoint(QWebEngineScript::DocumentCreation);
+    watcher.setRunsOnSubFrames(true);
     m_engine->page.scripts().insert(watcher);
 }
 

@@ -44,10 +44,13 @@ struct UnsignedOrder
     bool operator()(const QList<int> &a, const QList<int> &b) const { return std::ranges::lexicographical_compare(a, b, std::less<uint>()); }
 };
 
-class TMap : public TypedRows<TMap, QList<int>, RowWithDetails, UnsignedOrder>
+template<class Key, class Less = std::less<Key>>
+class DetailedMap : public TypedRows<DetailedMap<Key, Less>, Key, RowWithDetails, Less>
 {
 public:
-    TDetailMap &Details() { return current().details; } // of the row under the cursor
+    TDetailMap &Details() { return this->current().details; } // of the row under the cursor
 };
+
+using TMap = DetailedMap<QList<int>, UnsignedOrder>;
 
 } // namespace JXClasses

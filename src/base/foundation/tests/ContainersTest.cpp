@@ -3,7 +3,7 @@
 #include "errors.h"
 #include "platform/objects/Exception.h"
 #include "print.h"
-#include "zqDataStore/uData.h"
+#include "zqDataStore/uDataStore.h"
 #include <gmock/gmock.h>
 
 using namespace zqDataStore;
@@ -26,6 +26,26 @@ auto keysOf(std::initializer_list<Key> added, Map map = {})
     for (const Key &key : added)
         map.Add(key);
     return keys(map);
+}
+
+TEST(KeySets, NumberTheirMembers)
+{
+    TSet set;
+    EXPECT_THAT((QList{set.Add({1, 2}), set.Add({3}), set.Add({1, 2}), set.Add({})}), ElementsAre(0, 1, 0, -1));
+    set.Clear();
+    EXPECT_EQ(set.Add({3}), 0);
+}
+
+TEST(TextMaps, AreEnteredAtAPrefix)
+{
+    TWideMap map;
+    for (const char *key : {"axe", "bell", "bike"})
+        map.Add(key);
+    EXPECT_FALSE(Bound(map, "c"));
+    EXPECT_TRUE(map.Eof());
+    EXPECT_FALSE(Bound(map, "ba"));
+    EXPECT_TRUE(Bound(map, "bi"));
+    EXPECT_EQ(map.GetId(), "bike");
 }
 
 } // namespace

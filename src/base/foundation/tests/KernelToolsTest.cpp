@@ -1,10 +1,12 @@
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
+#include "platform/threads/Priority.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QCoreApplication>
 #include <gmock/gmock.h>
+#include <thread>
 
 using namespace zqVaxoUtils;
 
@@ -47,4 +49,14 @@ TEST(KernelTools, PostAMessageOnceWhileItWaits)
     QCoreApplication::processEvents();
     EXPECT_EQ(shown.size(), 3);
     MainFormHandle() = 0;
+}
+
+TEST(Priority, IsTheThreadsOwn)
+{
+    const auto before = platform::GetPriority();
+    std::jthread([] {
+        EXPECT_TRUE(platform::SetPriority(platform::tpIdle));
+        EXPECT_EQ(platform::GetPriority(), platform::tpIdle);
+    }).join();
+    EXPECT_EQ(platform::GetPriority(), before);
 }

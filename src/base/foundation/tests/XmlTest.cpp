@@ -1,5 +1,6 @@
 #include "platform/system/Files.h"
 #include "print.h"
+#include "zqxml/NameSpaces.h"
 #include "zqxml/XmlUtils.h"
 #include <QFile>
 #include <QTemporaryDir>
@@ -232,6 +233,16 @@ TEST(Xslt, TransformsWithParameters)
     EXPECT_EQ(stylesheet.SaveToDoc(stylesheet.ApplyStylesheet(source, {"p", "'x'"})), "x\xc3\xa9");
     EXPECT_THROW(TXsltStylesheet::CreateFromDoc(parsed("<x:stylesheet xmlns:x='http://www.w3.org/1999/XSL/Transform'><x:template/>"
                                                        "</x:stylesheet>")), Exception);
+}
+
+TEST(Xml, ANameSpaceGetsAnotherPrefix)
+{
+    const TXmlDocument document = parsed("<r xmlns:a='urn:a' xmlns:b='urn:b'><b:x/></r>");
+    const TXmlNode root = document.GetRootNode();
+    EXPECT_FALSE(GetNameSpace(root));
+    EXPECT_EQ(GetNameSpace(root.FirstElement()).GetHRef(), "urn:b");
+    GetNameSpaceDef(root).GetNext().SetPrefix("c");
+    EXPECT_TRUE(document.SaveToDoc().contains("xmlns:c=\"urn:b\"><c:x/>"));
 }
 
 } // namespace

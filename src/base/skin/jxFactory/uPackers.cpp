@@ -4,6 +4,7 @@
 #include "zqUtils/CRC32.h"
 #include <QCryptographicHash>
 #include <QDataStream>
+#include <QHash>
 #include <QtEndian>
 #include <lzma.h>
 #include <memory>
@@ -19,6 +20,14 @@ constexpr quint32 largestDictionary = 32 << 20;
 constexpr quint16 regionMarker = 'X' | 'S' << 8;
 constexpr quint16 usualBlock = 8192;
 constexpr qint64 headerSize = 12; // of packed data behind its signature, and of an encrypted region
+
+QHash<QByteArray, Unpacker> otherMethods;
+
+void report(const Progress &progress, qint64 done, qint64 total)
+{
+    if (progress && !progress(done, total))
+        throw Exception(tr("Aborted by user"));
+}
 
 struct Numbers : QDataStream
 {
@@ -66,8 +75,9 @@ lzma_options_lzma options(int level)
 
 } // namespace
 
-void Pack(QIODevice &source, QIODevice &destination, int level)
+void Pack(QIODevice &source, QIODevice &destination, int level, const Progress &progress)
 {
+    const qint64 total = source.bytesAvailable();
     lzma_options_lzma settings = options(level);
     const lzma_filter filters[] = {{LZMA_FILTER_LZMA1, &settings}, {LZMA_VLI_UNKNOWN, nullptr}};
     quint8 properties[5];
@@ -98,6 +108,7 @@ void Pack(QIODevice &source, QIODevice &destination, int level)
             state = lzma_code(&coder, bytes.isEmpty() ? LZMA_FINISH : LZMA_RUN);
             write(destination, buffer.constData(), buffer.size() - coder.avail_out);
         } while (state == LZMA_OK && (coder.avail_in || !coder.avail_out));
+        report(progress, qint64(coder.total_in), total);
     }
     if (state != LZMA_STREAM_END)
         throw Exception(tr("Compressor: LZMA encoding failed. Error code 0x%1").arg(int(state), 8, 16, QLatin1Char('0')));
@@ -109,9 +120,16 @@ void Pack(QIODevice &source, QIODevice &destination, int level)
     destination.seek(end);
 }
 
-void Unpack(QIODevice &source, QIODevice &destination)
+void RegisterPacker(const QByteArray &method, Unpacker unpack)
+{
+    otherMethods.insert(method, std::move(unpack));
+}
+
+void Unpack(QIODevice &source, QIODevice &destination, const Progress &progress)
 {
     const QByteArray method = source.read(2);
+    if (method != signature && otherMethods.contains(method))
+        return otherMethods.value(method)(source, destination, progress);
     if (method != signature)
         throw Exception(tr("Compression method \"%1\" not supported").arg(QString::fromLatin1(method)));
     quint32 storedCrc;
@@ -120,11 +138,11 @@ void Unpack(QIODevice &source, QIODevice &destination)
     header >> storedCrc >> unpacked >> packed;
     if (header.status() != QDataStream::Ok || unpacked < 0)
         damaged(6);
-    if (UnpackLzma(source, destination, unpacked) != storedCrc)
+    if (UnpackLzma(source, destination, unpacked, progress) != storedCrc)
         damaged(5);
 }
 
-quint32 UnpackLzma(QIODevice &source, QIODevice &destination, qint32 size)
+quint32 UnpackLzma(QIODevice &source, QIODevice &destination, qint32 size, const Progress &progress)
 {
     const QByteArray properties = source.read(5);
     if (properties.size() < 5)
@@ -164,6 +182,7 @@ quint32 UnpackLzma(QIODevice &source, QIODevice &destination, qint32 size)
         zqUtils::CalcCRC32(found, crc);
         write(destination, found.data(), found.size());
         left -= found.size();
+        report(progress, size - left, size);
     }
     return ~crc;
 }
@@ -173,7 +192,7 @@ bool CheckSignature(QIODevice &stream)
     const qint64 start = stream.pos();
     const QByteArray found = stream.read(2);
     stream.seek(start);
-    return found == signature;
+    return found == signature || otherMethods.contains(found);
 }
 
 Rc4::Rc4(const QByteArray &passPhrase)

@@ -1,6 +1,7 @@
 #pragma once
 #include "platform/objects/Exception.h"
 #include <QIODevice>
+#include <functional>
 
 namespace jxFactory {
 
@@ -10,12 +11,18 @@ class EDamagedData : public Exception
     using Exception::Exception;
 };
 
+// Told how much of the plain data is done; false ends the work with "Aborted by user".
+using Progress = std::function<bool(qint64 done, qint64 total)>;
+
 // From the source's position to its end, to the destination, which is read and written at any place while this runs.
-void Pack(QIODevice &source, QIODevice &destination, int level = 1); // 0 fast, 2 small
-void Unpack(QIODevice &source, QIODevice &destination);
+void Pack(QIODevice &source, QIODevice &destination, int level = 1, const Progress &progress = {}); // 0 fast, 2 small
+void Unpack(QIODevice &source, QIODevice &destination, const Progress &progress = {});
+// Another method that Unpack() is to know by its two characters; before any thread unpacks.
+using Unpacker = std::function<void(QIODevice &source, QIODevice &destination, const Progress &progress)>;
+void RegisterPacker(const QByteArray &method, Unpacker unpack);
 bool CheckSignature(QIODevice &stream); // whether something packed begins here
 // A bare LZMA stream: five bytes of properties, then the data. Gives the CRC-32 of the `size` bytes that it wrote.
-quint32 UnpackLzma(QIODevice &source, QIODevice &destination, qint32 size);
+quint32 UnpackLzma(QIODevice &source, QIODevice &destination, qint32 size, const Progress &progress = {});
 
 // The weak cipher that the stored formats prescribe: RC4 with 40 bits of the pass phrase's hash.
 class Rc4

@@ -220,6 +220,11 @@ TEST(Packer, PacksAtEachLevel)
         packed.seek(0);
         Unpack(packed, target);
         EXPECT_TRUE(target.data() == data);
+        packed.seek(0);
+        source.seek(0);
+        const auto half = [](qint64 done, qint64 total) { return done < total / 2; };
+        EXPECT_EQ(errorOf([&] { Unpack(packed, target, half); }), "Aborted by user");
+        EXPECT_EQ(errorOf([&] { Pack(source, packed, 0, half); }), "Aborted by user");
     }
     QByteArray other = "ZZ";
     QBuffer source(&other), target;

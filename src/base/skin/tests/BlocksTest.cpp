@@ -1,5 +1,6 @@
 #include "print.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkinCtrls/Dragging.h"
 #include "zqStSkinCtrls/PavSplitter.h"
 #include "zqStSkinCtrls/uStNotebook.h"
 #include "zqStSkinCtrls/uStTabs.h"
@@ -34,6 +35,15 @@ protected:
     {
         QApplication::setActiveWindow(&window); // the test's desktop doesn't do it when a menu closes
         QTest::keyClick(window.focusWidget(), key, modifiers);
+    }
+    void drag(QWidget *grip, QPoint at, QPoint distance, const std::function<void()> &meanwhile = [] {})
+    {
+        const QPoint from = grip->mapTo(&window, at);
+        QTest::mousePress(window.windowHandle(), Qt::LeftButton, {}, from);
+        QTest::mouseMove(window.windowHandle(), from + distance / 2);
+        meanwhile();
+        QTest::mouseMove(window.windowHandle(), from + distance);
+        QTest::mouseRelease(window.windowHandle(), Qt::LeftButton, {}, from + distance);
     }
     QString focused() const { return window.focusWidget()->objectName(); }
 
@@ -220,6 +230,54 @@ TEST_F(Blocks, APaneIsPutAwayAndComesBackAsItWas)
     EXPECT_EQ(panes->sizes(), before);
 }
 
+TEST_F(Blocks, PanesShareTheRoomByTheirFactors)
+{
+    QSplitter *shared = split(Qt::Horizontal, {grow(new QListWidget, 3), grow(column({new QLabel("small")}))});
+    QSplitter *kept = split(Qt::Horizontal, {new QListWidget, grow(new QListWidget)});
+    kept->setSizes({150, 400});
+    window.resize(900, 300);
+    show({shared, kept});
+    EXPECT_NEAR(shared->sizes()[0], 3 * shared->sizes()[1], 4);
+    EXPECT_EQ(kept->sizes()[0], 150);
+}
+
+TEST_F(Blocks, EscTakesADragBackAndLeavesTheDialogOpen)
+{
+    QSplitter *panes = split(Qt::Horizontal, {new QListWidget, new QListWidget});
+    window.resize(600, 200);
+    show({panes});
+    const QList<int> before = panes->sizes();
+    drag(panes->handle(1), panes->handle(1)->rect().center(), {60, 0}, [&] {
+        EXPECT_EQ(panes->sizes()[0], before[0] + 30);
+        press(Qt::Key_Escape);
+    });
+    EXPECT_EQ(panes->sizes(), before);
+    EXPECT_TRUE(window.isVisible());
+    press(Qt::Key_Escape);
+    EXPECT_FALSE(window.isVisible());
+}
+
+TEST_F(Blocks, APanelIsSizedByItsGripAndASheetMovedByItsHeader)
+{
+    QWidget *place = panel(row({new QLabel}));
+    place->setFixedSize(200, 28);
+    addResizer(place);
+    QGroupBox *sheet = group("Notes", new QLabel);
+    sheet->setParent(&window);
+    sheet->setGeometry(20, 100, 100, 100);
+    moveByHeader(sheet);
+    window.resize(700, 300);
+    show({row({stretch, place, space(200)}), stretch});
+    auto *grip = place->findChild<QWidget *>("Resizer");
+    drag(grip, {4, 4}, {-40, 0});
+    EXPECT_EQ(place->width(), 240);
+    drag(grip, {4, 4}, {200, 0});
+    EXPECT_EQ(place->width(), 75);
+    drag(sheet, {50, 80}, {30, 10});
+    drag(sheet, {50, 4}, {30, 10});
+    EXPECT_EQ(sheet->pos(), QPoint(50, 110));
+}
+
 TEST_F(Blocks, ASplitterTakesAnotherWithIt)
 {
     QSplitter *upper = split(Qt::Horizontal, {new QListWidget, new QListWidget});
@@ -230,10 +288,7 @@ TEST_F(Blocks, ASplitterTakesAnotherWithIt)
     lower->setSizes({200, 400});
     const auto dragged = [&](QSplitter *splitter) {
         const QPoint before(upper->sizes()[0], lower->sizes()[0]);
-        const QPoint grip = splitter->handle(1)->mapTo(&window, splitter->handle(1)->rect().center());
-        QTest::mousePress(window.windowHandle(), Qt::LeftButton, {}, grip);
-        QTest::mouseMove(window.windowHandle(), grip + QPoint(30, 0));
-        QTest::mouseRelease(window.windowHandle(), Qt::LeftButton, {}, grip + QPoint(30, 0));
+        drag(splitter->handle(1), splitter->handle(1)->rect().center(), {30, 0});
         return QPoint(upper->sizes()[0], lower->sizes()[0]) - before;
     };
     EXPECT_EQ(dragged(upper), QPoint(30, 30));

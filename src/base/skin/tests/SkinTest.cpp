@@ -1,5 +1,7 @@
 #include "platform/system/Application.h"
 #include "print.h"
+#include "zqStSkins/SkinArchive.h"
+#include "zqStSkins/SliceRows.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqStSkins/uSkinUtils.h"
 #include "zqStSkins/uSlicesFactory.h"
@@ -216,6 +218,52 @@ TEST_F(Skins, ToolTipsNameTheShortCutAndWrap)
     button.setToolTip(QString("long & wide ").repeated(40));
     EXPECT_THAT(tip().toStdString(), HasSubstr("<div>long &amp; wide"));
     QToolTip::hideText();
+}
+
+TEST_F(Skins, OlderDescriptionsAreUnderstood)
+{
+    ASSERT_EQ(load(start + "<skin class='button' name='default'><client><body><effect name='OffsetDown' x='1' y='2'/><slices><slices>"
+        "<slice class='TFocusSlice' UID='tint' color='clRed' inactive='16711680' border='0'><alpha normal='51'/></slice>"
+        "<slice class='text' UID='caption' textflag='16386'/></slices></slices></body></client></skin>" + end), "");
+    const TCustomSkin &skin = *SkinManager().getSkin("button");
+    EXPECT_FALSE(FindSkinSlice(skin, "tint", "text"));
+    const auto *caption = static_cast<TStringSlice *>(FindSkinSlice(skin, "caption", "text"));
+    ASSERT_TRUE(caption);
+    EXPECT_TRUE(caption->TextFlags & Qt::AlignRight);
+    EXPECT_EQ(caption->Elide, Qt::ElideMiddle);
+    EXPECT_EQ(caption->DownOffset, QPoint(1, 2));
+    const TSlice &tint = *FindSkinSlice(skin, "tint");
+    for (const bool focused : {true, false}) {
+        QImage drawn(10, 10, QImage::Format_RGB32);
+        drawn.fill(Qt::white);
+        QPainter painter(&drawn);
+        GetDrawer(tint)->Draw(painter, tint, drawn.rect(), {.Focused = focused});
+        EXPECT_EQ(drawn.pixelColor(5, 5), focused ? QColor(255, 204, 204) : QColor(204, 204, 255));
+    }
+}
+
+TEST_F(Skins, ARowGivesWhatIsLeftToPercentagesFirst)
+{
+    TSlices row;
+    for (const int size : {int(TSlice::asFixed), TSlice::asPercent | 25, int(TSlice::asStretch), int(TSlice::asStretch)}) {
+        TSlice &slice = row.Add(CreateSlice("shape"));
+        slice.AutoSize = size;
+        slice.Width = 40;
+    }
+    LayoutRow(201, row);
+    QList<int> ends;
+    for (const auto &slice : row)
+        ends << slice->Bounds.right() + 1;
+    EXPECT_THAT(ends, testing::ElementsAre(40, 80, 141, 201));
+}
+
+TEST_F(Skins, AnUnpackedCopyLoadsAndIsCurrentWhileItIsWhole)
+{
+    const QString archive = platform::programFile("Themes/Le5.stSkin"), copy = ExtractSkin(archive, folder.path());
+    EXPECT_EQ(SkinManager().LoadSkin(copy), "");
+    EXPECT_TRUE(CompareSkinArchive(archive, copy));
+    ASSERT_TRUE(QFile::remove(copy + "/style/default.css"));
+    EXPECT_FALSE(CompareSkinArchive(archive, copy));
 }
 
 } // namespace

@@ -286,6 +286,16 @@ TEST_F(Tree, CellsAreEditedInTheirPlace)
     EXPECT_EQ(countRows(tree), 1);
 }
 
+TEST_F(Tree, AFiguresEditorHasTheWholeCell)
+{
+    tree.setColumns({{.caption = "Name"}, {.caption = "Amount", .width = 120, .align = Qt::AlignRight, .editable = true}});
+    const QModelIndex amount = tree.Items().index(tree.add({"tea", "0"}), 1);
+    tree.show();
+    tree.edit(amount);
+    ASSERT_TRUE(tree.indexWidget(amount));
+    EXPECT_EQ(tree.indexWidget(amount)->width(), tree.columnWidth(1));
+}
+
 TEST_F(Tree, TabGoesFromEditorToEditor)
 {
     std::vector<TColumn> three = columns({"Name", "Count", "Note"});

@@ -1,4 +1,5 @@
 #include "zqStSkinCtrls/Layouts.h"
+#include "zqStSkinCtrls/Dragging.h"
 #include "zqStSkins/Pictures.h"
 #include <QAbstractItemView>
 #include <QApplication>
@@ -136,6 +137,37 @@ template <class Edit, class Value, class Signal> Edit *dated(Edit *edit, Value &
     return edit;
 }
 
+// Esc takes a drag of its handles back.
+class Splitter : public QSplitter
+{
+public:
+    using QSplitter::QSplitter;
+
+private:
+    QSplitterHandle *createHandle() override
+    {
+        QSplitterHandle *handle = QSplitter::createHandle();
+        onDrag(handle, [this, handle](QPoint) -> Follow {
+            return [this, handle, from = handle->mapToParent(handle->contentsRect().topLeft())](QPoint distance) {
+                const QPoint to = from + distance;
+                moveSplitter(orientation() == Qt::Vertical ? to.y() : isRightToLeft() ? contentsRect().width() - to.x() : to.x(), indexOf(handle));
+            };
+        });
+        return handle;
+    }
+};
+
+// The share that it would have in a row.
+int factorOf(const LayoutItem &item)
+{
+    QHBoxLayout row;
+    item.addTo(row);
+    const int factor = row.stretch(0);
+    if (item.layout())
+        row.removeItem(item.layout());
+    return factor;
+}
+
 } // namespace
 
 LayoutItem::LayoutItem(const QString &text) : m_widget(new QLabel(text)) {}
@@ -235,12 +267,22 @@ QGroupBox *group(const QString &title, const QList<LayoutItem> &items)
     return box;
 }
 
+// Panes that grow() share the room by their factors; the others keep their size.
 QSplitter *split(Qt::Orientation direction, const QList<LayoutItem> &items)
 {
-    auto splitter = new QSplitter(direction);
+    auto splitter = new Splitter(direction);
     splitter->setChildrenCollapsible(false);
-    for (const LayoutItem &item : items)
+    QList<int> shares;
+    for (const LayoutItem &item : items) {
+        const int factor = factorOf(item);
         splitter->addWidget(item.widget() ? item.widget() : panel(item.layout()));
+        if (factor) {
+            splitter->setStretchFactor(splitter->count() - 1, factor);
+            shares += factor * 1000;
+        }
+    }
+    if (shares.size() == items.size()) // Qt would weigh the factors with what the panes ask for
+        splitter->setSizes(shares);
     return splitter;
 }
 

@@ -1,5 +1,6 @@
 #include "zqStSkinFactory/uSliceDrawer_inst.h"
 #include "core/Images.h"
+#include "zqStSkins/FocusSlice.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqStSkins/uSkinUtils.h"
@@ -110,7 +111,38 @@ public:
         painter.setPen(Qt::NoPen);
         painter.setBrush(gradient);
         painter.drawRoundedRect(place, shape.Round, shape.Round);
+        TShapeSlice outline = shape;
+        outline.Color = QColor(Qt::transparent);
+        TShapeSliceDraw().Draw(painter, outline, rect, state);
     }
+};
+
+class TFocusSliceDraw : public TSliceDraw
+{
+public:
+    void Draw(QPainter &painter, const TSlice &slice, const QRect &rect, const TDrawState &state) const override
+    {
+        const auto &focus = static_cast<const TFocusSlice &>(slice);
+        const QRect place = rect.marginsRemoved(slice.Margins);
+        QColor tint = state.Focused ? focus.Color : focus.InactiveColor;
+        if (!tint.isValid())
+            tint = SkinManager().getColor(state.Focused ? "select" : "select-off");
+        if (focus.HasBorder) {
+            painter.setPen(QPen(focus.Offset ? tint : SkinManager().getColor("ink"), 0, Qt::DotLine));
+            painter.setBrush(Qt::NoBrush);
+            painter.drawRect(place.adjusted(0, 0, -1, -1));
+        }
+        tint.setAlpha(qBound(0, focus.Alpha.at(state), 255));
+        painter.fillRect(DeviceRect(painter, place - (QMargins() + focus.Offset)), tint);
+    }
+};
+
+// Keeps the room of a mark that the control draws itself.
+class TRoomDraw : public TSliceDraw
+{
+public:
+    QSize CalcSize(const TSlice &slice, QSize) const override { return QSize(15, 15).grownBy(slice.Margins); }
+    void Draw(QPainter &, const TSlice &, const QRect &, const TDrawState &) const override {}
 };
 
 // One line at each of the edges.
@@ -235,6 +267,11 @@ void RegisterDrawers()
     RegisterDrawer<TStringSlice, TStringSliceDraw>("opaque"); // nothing stays of an earlier text anyway
     RegisterDrawer<TDibSlice, TDibSliceDraw>("check count 2"); // closed and open
     RegisterDrawer<TShapeSlice, TShapeGradSliceDraw>("gradient");
+    RegisterDrawer<TFocusSlice, TFocusSliceDraw>();
+    for (const char *caption : {"xp", "xpButton", "xpCheckbox", "xpRadiobutton", "xpGroupbox", "xpTab item"}) // on the desktop's controls
+        RegisterDrawer<TStringSlice, TStringSliceDraw>(caption);
+    for (const char *mark : {"xpCheckbox", "xpRadiobutton", "xpTree plus"})
+        RegisterDrawer<TSlice, TRoomDraw>(mark);
     const Qt::Edges all = Qt::LeftEdge | Qt::TopEdge | Qt::RightEdge | Qt::BottomEdge;
     RegisterDrawer(TShapeSlice::Name, "bottom bevel", std::make_unique<TLinesDraw>(Qt::BottomEdge, false));
     RegisterDrawer(TShapeSlice::Name, "rect bevel", std::make_unique<TLinesDraw>(all, false));

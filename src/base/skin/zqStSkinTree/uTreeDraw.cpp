@@ -6,6 +6,7 @@
 #include "zqStSkins/SliceStyleFactory.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqStSkins/uSkinUtils.h"
+#include <QAbstractSpinBox>
 #include <QComboBox>
 #include <QHelpEvent>
 #include <QLineEdit>
@@ -194,6 +195,11 @@ TTreeDraw::Parts::Parts(const TTreeDraw &draw, const QRect &rect, const QModelIn
     if (!cell.below.isEmpty() && !draw.m_tree.uniformRowHeights()) {
         explanation.setText(QString(cell.below).replace(u'\n', QChar::LineSeparator));
         explanation.setFont(getStyle("smalltext")->Normal.Font);
+        if (const int heading = int(cell.below.indexOf(u'\n')); heading > 0) { // the first of several paragraphs
+            QTextCharFormat format;
+            format.setForeground(getStyle("snippet_header")->Normal.Text);
+            explanation.setFormats({{0, heading, format}});
+        }
         below = QRect(text.left(), inner.bottom() - 2, inner.right() - text.left(), 0);
         below.setHeight(wrap(explanation, below.width()));
     }
@@ -360,6 +366,8 @@ QWidget *TTreeDraw::createEditor(QWidget *parent, const QStyleOptionViewItem &op
         editor = index.data(Qt::EditRole).typeId() == QMetaType::QString ? new QLineEdit(parent)
                                                                          : QStyledItemDelegate::createEditor(parent, option, index);
     }
+    if (const auto number = qobject_cast<QAbstractSpinBox *>(editor))
+        number->setFrame(true); // without one the cell shows through
     if (editor)
         editor->setAccessibleName(column.caption);
     return editor;
@@ -384,7 +392,8 @@ void TTreeDraw::setModelData(QWidget *editor, QAbstractItemModel *model, const Q
 void TTreeDraw::updateEditorGeometry(QWidget *editor, const QStyleOptionViewItem &option, const QModelIndex &index) const
 {
     const QRect cell = cellRect(option.rect, index);
-    const int left = Parts(*this, option.rect, index).text.left();
+    const bool startsLeft = !(m_tree.Items().columns()[size_t(index.column())].align & (Qt::AlignRight | Qt::AlignHCenter));
+    const int left = startsLeft ? Parts(*this, option.rect, index).text.left() : cell.left() + space;
     editor->setGeometry(cell.adjusted(qMin(left - space, cell.right() - 40) - cell.left(), 0, 0, 0));
 }
 

@@ -1,4 +1,5 @@
 #include "zqStSkins/Slices.h"
+#include "zqStSkins/FocusSlice.h"
 #include "zqStSkins/ReadValues.h"
 #include "zqStSkins/SliceStyleFactory.h"
 
@@ -17,6 +18,17 @@ T readChoice(const zqxml::TXmlNode &description, const char *name, const QList<s
             return meaning;
     manager.Report(tr("%1 can't be %2.").arg(QString::fromLatin1(name), text), description);
     return value;
+}
+
+// The bits in which older skins say how a text is set.
+void setTextFlags(TStringSlice &slice, int bits)
+{
+    enum { Center = 1, Right = 2, Middle = 4, Bottom = 8, Wrap = 0x10, Tabs = 0x40, NoPrefix = 0x800, CutPath = 0x4000, CutEnd = 0x8000 };
+    slice.TextFlags = int(bits & Center ? Qt::AlignHCenter : bits & Right ? Qt::AlignRight : Qt::AlignLeft)
+        | int(bits & Middle ? Qt::AlignVCenter : bits & Bottom ? Qt::AlignBottom : Qt::AlignTop)
+        | (bits & Wrap ? Qt::TextWordWrap : Qt::TextSingleLine) | (bits & Tabs ? Qt::TextExpandTabs : 0)
+        | (bits & NoPrefix ? 0 : Qt::TextShowMnemonic);
+    slice.Elide = bits & CutPath ? Qt::ElideMiddle : bits & CutEnd ? Qt::ElideRight : Qt::ElideNone;
 }
 
 } // namespace
@@ -64,6 +76,10 @@ void TStringSlice::ReadXml(const zqxml::TXmlNode &description, TSkinManager &man
         {{"left", Qt::AlignLeft}, {"right", Qt::AlignRight}, {"center", Qt::AlignHCenter}},
         TextFlags & Qt::AlignHorizontal_Mask, manager);
     TextFlags = align | (TextFlags & Qt::AlignVertical_Mask) | (wrap ? Qt::TextWordWrap : Qt::TextSingleLine);
+    int bits = -1;
+    ReadValue(description, "textflag", bits, manager);
+    if (bits >= 0)
+        setTextFlags(*this, bits);
 }
 
 void TDibSlice::ReadXml(const zqxml::TXmlNode &description, TSkinManager &manager)
@@ -89,6 +105,19 @@ void TShapeSlice::ReadXml(const zqxml::TXmlNode &description, TSkinManager &mana
     ReadValue(description, "size", PenSize, manager);
     ReadValue(description, "round", Round, manager);
     ReadValue(description, "intensity", Intensity, manager);
+}
+
+void TFocusSlice::ReadXml(const zqxml::TXmlNode &description, TSkinManager &manager)
+{
+    TSlice::ReadXml(description, manager);
+    ReadValue(description, "color", Color, manager);
+    ReadValue(description, "inactive", InactiveColor, manager);
+    ReadValue(description, "border", HasBorder, manager);
+    ReadValue(description, "offset", Offset, manager);
+    const zqxml::TXmlNode alpha = description.FirstElement("alpha");
+    ReadValue(alpha, "normal", Alpha.normal, manager);
+    ReadValue(alpha, "hot", Alpha.hot, manager);
+    ReadValue(alpha, "disabled", Alpha.disabled, manager);
 }
 
 void TGroupSlice::ReadXml(const zqxml::TXmlNode &description, TSkinManager &manager)

@@ -2,6 +2,7 @@
 #include "zqStSkins/SliceStyleFactory.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqStSkins/uSkinUtils.h"
+#include "zqStSkins/uSlicesFactory.h"
 #include <QDynamicPropertyChangeEvent>
 #include <QKeyEvent>
 #include <QPainter>
@@ -26,6 +27,7 @@ TstCtrls::TstCtrls(const QString &skinClass, const QString &itemsTemplate, QWidg
     : QWidget(parent), m_skinClass(skinClass), m_template(itemsTemplate)
 {
     setMouseTracking(true);
+    setAttribute(Qt::WA_Hover);
     connect(&SkinManager(), &TSkinManager::Changed, this, &TstCtrls::loadItems);
     loadItems();
 }
@@ -38,7 +40,10 @@ const TCustomSkin *TstCtrls::skinObject() const
 void TstCtrls::loadItems()
 {
     m_hot = m_pressed = nullptr;
-    const TSlices *found = SkinManager().getTemplateSlices(m_template);
+    const TCustomSkin *skin = skinObject();
+    const bool helpLink = property("skin").toString().compare("helplink", Qt::CaseInsensitive) == 0;
+    const TSlices *found = skin && !skin->getSlices(eiClient, tiItems).isEmpty()
+        ? &skin->getSlices(eiClient, tiItems) : SkinManager().getTemplateSlices(helpLink ? "helplink" : m_template);
     m_items = found ? *found : TSlices();
     Realign();
 }
@@ -97,7 +102,7 @@ QSize TstCtrls::sizeHint() const
 bool TstCtrls::event(QEvent *event)
 {
     if (event->type() == QEvent::DynamicPropertyChange)
-        Realign();
+        static_cast<QDynamicPropertyChangeEvent *>(event)->propertyName() == "skin" ? loadItems() : Realign();
     else if (event->type() == QEvent::Leave)
         setHot(nullptr);
     return QWidget::event(event);
@@ -106,7 +111,7 @@ bool TstCtrls::event(QEvent *event)
 void TstCtrls::paintEvent(QPaintEvent *)
 {
     QPainter painter(this);
-    const TDrawState state{.Enabled = isEnabled(), .Focused = hasFocus()};
+    const TDrawState state{.Enabled = isEnabled(), .Hot = underMouse(), .Focused = hasFocus()};
     if (const TCustomSkin *skin = skinObject())
         for (const auto part : {eiNcClient, eiClient, eiFocus})
             if (const TSlices &slices = skin->getSlices(part, tiBody); part != eiFocus || hasFocus()) {
@@ -130,7 +135,8 @@ void TstCtrls::setHot(TSlice *slice)
 {
     if (slice == std::exchange(m_hot, slice))
         return;
-    setCursor(slice ? Qt::PointingHandCursor : Qt::ArrowCursor);
+    const TSliceDraw *drawer = slice ? GetDrawer(*slice) : nullptr;
+    setCursor(drawer ? drawer->getCursor() : Qt::ArrowCursor);
     update();
 }
 

@@ -126,6 +126,8 @@ TSlices TSkinManager::ReadSlices(const TXmlNode &description)
 {
     TSlices slices;
     for (const TXmlNode &element : description.Elements()) {
+        if (element.IsElement("slices"))
+            return ReadSlices(element);
         if (element.IsElement("slice")) {
             if (auto slice = readSlice(element))
                 slices.Add(std::move(slice));

@@ -1,6 +1,7 @@
 #include "zqStSkins/uSkins.h"
 #include "zqStSkins/ReadValues.h"
 #include "zqStSkins/SliceStyleFactory.h"
+#include "zqStSkins/cssColors.h"
 
 namespace zqStSkins {
 
@@ -20,16 +21,32 @@ void ReadValue(const TXmlAttribute &attribute, int &value, TSkinManager &manager
 void ReadValue(const TXmlAttribute &attribute, bool &value, TSkinManager &manager)
 {
     const QString text = attribute.GetValue().toLower();
-    if (text == "true" || text == "false")
-        value = text == "true";
+    bool number;
+    const int read = text.toInt(&number);
+    if (number || text == "true" || text == "false")
+        value = read || text == "true";
     else
         manager.Report(tr("%1 can't be %2.").arg(attribute.GetName(), text), attribute.GetParent());
+}
+
+// Older skins have "clRed", "clBtnFace", or a number with red in its lowest byte.
+static QColor olderColor(const QString &text)
+{
+    bool number;
+    const uint value = text.startsWith('$') ? text.mid(1).toUInt(&number, 16) : text.toUInt(&number);
+    if (text == "clNone" || value == 0x1FFFFFFF)
+        return Qt::transparent;
+    if (number && value <= 0xFFFFFF)
+        return QColor(value & 0xFF, value >> 8 & 0xFF, int(value >> 16));
+    return text.startsWith("cl") ? HTMLToColor(text.mid(2).replace("Btn", "Button")) : QColor();
 }
 
 void ReadValue(const TXmlAttribute &attribute, QColor &value, TSkinManager &manager)
 {
     const QString text = attribute.GetValue();
-    const QColor read = text == "none" ? QColor(Qt::transparent) : manager.getColor(text);
+    QColor read = text == "none" ? QColor(Qt::transparent) : manager.getColor(text);
+    if (!read.isValid())
+        read = olderColor(text);
     if (read.isValid())
         value = read;
     else
@@ -63,6 +80,12 @@ void TCustomSkin::ReadXml(const TXmlNode &description, TSkinManager &manager)
             if (const TXmlNode slices = element.FirstElement("slices"))
                 read.Slices = manager.ReadSlices(slices);
             ReadMargins(element, read.Margins, manager);
+            if (const TXmlNode effect = element.FirstElement("effect")) { // the whole part moves while it is pressed
+                for (const auto &slice : read.Slices) {
+                    ReadValue(effect, "x", slice->DownOffset.rx(), manager);
+                    ReadValue(effect, "y", slice->DownOffset.ry(), manager);
+                }
+            }
         }
     }
 }

@@ -1,5 +1,5 @@
 #include "zqStSkins/uSlicesFactory.h"
-#include "zqStSkins/StripSlice.h"
+#include "zqStSkins/FocusSlice.h"
 #include <QHash>
 
 namespace zqStSkins {
@@ -23,6 +23,7 @@ Kind findKind(const QString &name)
         {"dib", kindOf<TDibSlice>}, {"tdibslice", kindOf<TDibSlice>},
         {"strip", kindOf<TStripSlice>}, {"tstripslice", kindOf<TStripSlice>},
         {"shape", kindOf<TShapeSlice>}, {"tshapeslice", kindOf<TShapeSlice>},
+        {"focus", kindOf<TFocusSlice>}, {"tfocusslice", kindOf<TFocusSlice>},
         {"group", kindOf<TGroupSlice>}, {"tgroupslice", kindOf<TGroupSlice>},
         {"bar", kindOf<TShapeAdvBarSlice>}, {"tshapeadvbarslice", kindOf<TShapeAdvBarSlice>},
     };

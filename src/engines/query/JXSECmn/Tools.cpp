@@ -1,6 +1,7 @@
 #include "JXSECmn/Tools.h"
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Crawlcommon/ScannerConsts.h"
+#include "JXSECmn/ImportValues.h"
 #include "JXSECmn/Values.h"
 #include "core/Coreinst.h"
 #include "framework/contracts/Import.h"
@@ -126,9 +127,8 @@ QString GetLogoFileName()
     return isOn && QFileInfo(own).isFile() ? own : zqVaxoUtils::GetLogoFilename();
 }
 
-QList<TImportedPhrase> ImportPhrases(const QString &ownExporter, int projectGlobalId, int phraseType)
+static QList<TImportedPhrase> importOfType(const QString &ownExporter, int projectGlobalId, const QString &type, bool ownPages)
 {
-    const QString type = dataTypeOf(phraseType);
     const auto importer = core::manager<jxImport::IImportManager>(u"jxImport"_qs);
     const auto request = NewNamedValues();
     if (!importer || !request)
@@ -137,7 +137,7 @@ QList<TImportedPhrase> ImportPhrases(const QString &ownExporter, int projectGlob
     request->SetValue(u"project_id"_qs, projectGlobalId);
     request->SetValue(u"current_project"_qs, projectGlobalId);
     request->SetValue(u"exclude_exporter"_qs, ownExporter);
-    if (const auto site = phraseType == ptOwnPage && core::SiteManager() ? core::SiteManager()->ById(projectGlobalId) : nullptr)
+    if (const auto site = ownPages && core::SiteManager() ? core::SiteManager()->ById(projectGlobalId) : nullptr)
         request->SetValue(u"projecturl"_qs, site->GetUrl());
 
     QList<TImportedPhrase> phrases;
@@ -151,9 +151,28 @@ QList<TImportedPhrase> ImportPhrases(const QString &ownExporter, int projectGlob
     return phrases;
 }
 
+static QString exporterOf(const ReportStore &store)
+{
+    return GetPluginName(store) % u'_' % QString::number(GetProfileId(store));
+}
+
+QList<TImportedPhrase> ImportPhrases(const QString &ownExporter, int projectGlobalId, int phraseType)
+{
+    return importOfType(ownExporter, projectGlobalId, dataTypeOf(phraseType), phraseType == ptOwnPage);
+}
+
 QList<TImportedPhrase> ImportPhrases(const ReportStore &store, int phraseType)
 {
-    return ImportPhrases(GetPluginName(store) % u'_' % QString::number(GetProfileId(store)), GetProjectGlobalId(store), phraseType);
+    return ImportPhrases(exporterOf(store), GetProjectGlobalId(store), phraseType);
+}
+
+QStringList ImportValues(const ReportStore &store, const QString &dataType)
+{
+    QStringList values;
+    for (const TImportedPhrase &phrase : importOfType(exporterOf(store), GetProjectGlobalId(store), dataType, false))
+        values += phrase.Text;
+    values.removeDuplicates();
+    return values;
 }
 
 } // namespace JXSECmn

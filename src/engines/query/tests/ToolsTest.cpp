@@ -1,4 +1,5 @@
 #include "JXSECmn/Debug.h"
+#include "JXSECmn/ImportValues.h"
 #include "JXSECmn/Pictures.h"
 #include "JXSECmn/SeData.h"
 #include "JXSECmn/ThreadPool.h"
@@ -173,6 +174,9 @@ TEST(Import, TakesThePhrasesOfAnotherTool)
     };
     core::Core()->Register("jxImport", std::make_shared<Importer>());
     const auto phrases = ImportPhrases("Zarazi_2", 7, ptLinkCompetitor);
+    const ReportStore store = zqDataStore::CreateDataStore();
+    SetPluginName(store, "Dezari");
+    EXPECT_TRUE(ImportValues(store, "urls").value(0).startsWith("urls not of Dezari_"));
     core::Core()->Register("jxImport", {});
     ASSERT_EQ(phrases.size(), 2);
     EXPECT_EQ(phrases[0].Text, "competitors not of Zarazi_2");

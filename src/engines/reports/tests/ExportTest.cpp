@@ -75,6 +75,7 @@ TEST_F(Export, ThePageLosesWhatOnlyServesOnTheScreen)
         {"elements", "<div sorvanedel=true><i>1</i><b sorvanedel=TRUE>2</b>3</div>", "<body><i>1</i>23</body>"},
         {"links to other pages", "<a sorvaneid=1 href='more.htm'>m</a>",
          "href=\"#\" onclick='alert(\"This link is not included in the report\"); return false'"},
+        {"links into the help", "<a href='mk:@MSITStore:/home/ann/Help/ErrorCodes.chm::/HTML/ErrorCodes.htm#p404'>404</a>", "<a>404</a>"},
         {"links in the page", "<a sorvaneid=1 href='#top'>m</a>", "<a href=\"#top\">"},
         {"style sheets", "<link href=look.css rel=StyleSheet>", "<style type=\"text/css\">\nb { color: red }/* c</style>"}};
     for (const auto &c : cases) {

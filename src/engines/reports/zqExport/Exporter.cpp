@@ -84,6 +84,8 @@ void TPacker::Pack(TXmlNode element)
 void TPacker::bringAlong(TXmlNode element, const char *link, bool isMarked)
 {
     const QUrl target = m_base.resolved(QUrl(element.GetAttrValue(link).trimmed()));
+    if (element.GetAttrValue(link).startsWith(u"mk:")) // into our help, which no browser opens
+        return element.FreeAttribute(link);
     if (!target.isLocalFile())
         return;
     const QString file = target.toLocalFile();

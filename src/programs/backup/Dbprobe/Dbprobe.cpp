@@ -4,15 +4,19 @@
 #include "Vaultcommon/Signatures.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
+#include "platform/system/Registry.h"
 #include "platform/threads/Messages.h"
+#include "zqBase/uKernelConsts.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include <QApplication>
+#include <QCryptographicHash>
 #include <QMessageBox>
 #include <QPushButton>
 #include <QUrl>
 #include <cstdio>
 #include <future>
 #include <list>
+#include <sys/stat.h>
 
 using namespace Qt::StringLiterals;
 using namespace Vaultcommon;
@@ -58,6 +62,20 @@ QStringList databaseFiles()
     return files;
 }
 
+const QString CheckedState = u"DBIDENT_Files"_s;
+
+// It is another one after any change to the identity or to a database, and whatever a copy does to the file's date.
+QString stateOfFiles()
+{
+    QByteArray state = IdentityBytes(ReadInstallationIdentity().value_or(QUuid()));
+    for (const QString &name : databaseFiles()) {
+        struct stat file = {};
+        stat(QFile::encodeName(name).constData(), &file);
+        state += QString::asprintf("%s %lu %ld %ld.%ld\n", qUtf8Printable(name), file.st_ino, file.st_size, file.st_ctim.tv_sec, file.st_ctim.tv_nsec).toUtf8();
+    }
+    return QString::fromLatin1(QCryptographicHash::hash(state, QCryptographicHash::Sha1).toHex());
+}
+
 class Check
 {
 public:
@@ -97,7 +115,7 @@ private:
         platform::Database connection;
     };
 
-    // At once: this is a part of every start, and most of it is waiting for the disk.
+    // At once: somebody waits for this, and much of it is waiting for the disk.
     void forAll(const std::function<void(Entry &)> &work)
     {
         std::vector<std::future<void>> results;
@@ -162,4 +180,26 @@ extern "C" bool CheckDbIdent(bool stampOnly)
             throw Exception(tr("Database: %1\r\n%2").arg(check.file, error.text()));
     }
     return false;
+}
+
+// The check takes longer than the host's whole start. So the host makes it when it ends, and the loader only if that has failed or a file
+// has been touched since.
+extern "C" void CheckDbIdentAhead()
+{
+    using namespace Dbprobe;
+    try {
+        Check().run(false);
+        platform::Registry::setValue(zqBase::RegCoreKey(), CheckedState, stateOfFiles());
+    } catch (const Exception &) { // the next start tells
+    }
+}
+
+extern "C" bool IsDbIdentChecked()
+{
+    using namespace Dbprobe;
+    try {
+        return platform::Registry::value(zqBase::RegCoreKey(), CheckedState).toString() == stateOfFiles();
+    } catch (const Exception &) {
+        return false;
+    }
 }

@@ -22,12 +22,14 @@ int TGrid::CurrentRow() const
 
 void TGrid::Refill(int count, int current)
 {
+    const auto commands = std::exchange(m_commands, {}); // a button that is disabled for a moment loses the keyboard
     Clear();
     addRows(count);
     for (TNode *node : Root()->children()) {
         if (node->data == std::min(current, count - 1))
             SetNodeFocused(node), setSelected({node});
     }
+    m_commands = commands;
     UpdateCommands();
 }
 
@@ -105,7 +107,12 @@ QPushButton *commandButton(QAction *command, const QString &text)
     QPushButton *made = zqStSkinCtrls::button(text.isEmpty() ? command->text() : text, [command] { command->trigger(); });
     made->setObjectName(command->objectName());
     made->setEnabled(command->isEnabled());
-    QObject::connect(command, &QAction::enabledChanged, made, &QWidget::setEnabled);
+    made->setAutoDefault(false);
+    QObject::connect(command, &QAction::enabledChanged, made, [made, grid = qobject_cast<QWidget *>(command->parent()->parent())](bool enabled) {
+        if (!enabled && made->window()->focusWidget() == made) // else the next key would press its neighbour
+            grid->setFocus();
+        made->setEnabled(enabled);
+    });
     return made;
 }
 

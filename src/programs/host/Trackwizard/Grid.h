@@ -43,7 +43,7 @@ private:
     bool m_refused = false;
 };
 
-QPushButton *commandButton(QAction *command, const QString &text = {});
+QPushButton *commandButton(QAction *command, const QString &text = {}); // for one of AddCommand()
 
 // Those pages of the site that pass.
 class TPageGrid : public TGrid

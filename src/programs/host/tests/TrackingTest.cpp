@@ -218,7 +218,9 @@ TEST_F(Tracking, IsActivatedSetUpAndEndedWithoutATraceInThePages)
             click(editor, "acAdd");
             enter(control<TTree>(editor, "GridMasks"), "Tea.test/Admin/*");
             editCell(control<TTree>(editor, "GridMasks"), 3, 1, "exclude");
-            click(editor, "acMoveUp"), click(editor, "acMoveUp");
+            control(editor, "acMoveUp").setFocus();
+            for (int pressed = 0; pressed < 3; ++pressed) // once too often
+                QTest::keyClick(editor.focusWidget(), Qt::Key_Space);
             EXPECT_FALSE(control(editor, "acMoveUp").isEnabled());
             shoot(editor, "tracking-masks");
             press(editor, QDialogButtonBox::Ok);

@@ -1,5 +1,7 @@
 #include "zqVaxoKrnl/AboutBox.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUtils/uCompileTime.h"
@@ -10,6 +12,7 @@
 #include <QGroupBox>
 #include <QLabel>
 #include <QPainter>
+#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QVBoxLayout>
 
@@ -45,6 +48,12 @@ TAboutBox::TAboutBox(QWidget *parent) : TBorderless(parent)
     if (const QString address = zqBase::SupportAddress(); !address.isEmpty())
         contactRows->addRow(tr("Support:"), link(address));
 
+    auto *licences = new QGroupBox(tr("Libraries, Icons and Fonts"));
+    auto *names = new QPlainTextEdit(QString::fromUtf8(platform::readFile(platform::programFile("BIN/licences.txt"))).trimmed());
+    names->setReadOnly(true);
+    names->setAccessibleName(licences->title());
+    (new QVBoxLayout(licences))->addWidget(names);
+
     auto *ok = new QPushButton(tr("&OK"));
     ok->setDefault(true);
     connect(ok, &QPushButton::clicked, this, &QDialog::accept);
@@ -56,8 +65,9 @@ TAboutBox::TAboutBox(QWidget *parent) : TBorderless(parent)
         column->addWidget(contact);
     else
         delete contact;
-    column->addStretch();
+    column->addWidget(licences, 1);
     column->addWidget(ok, 0, Qt::AlignRight);
+    ok->setFocus();
 }
 
 void TAboutBox::paintEvent(QPaintEvent *event)

@@ -314,7 +314,7 @@ void THostForm::firstPainted()
     }
     if (Registry::exists(UiKey())) // nothing stands between a new user and the program
         ShowTips();
-    if (!CheckResumeLastSession() && QuickLaunchMode())
+    if (!platform::isEnding() && !CheckResumeLastSession() && QuickLaunchMode())
         PostAction("acQuickLaunch");
 }
 

@@ -128,9 +128,10 @@ void StartToolWithProject(const Ref<IPluginHelper> &plugin)
         return found == projects.end() ? Ref<ISiteGeneric>() : *found;
     };
     const auto last = core::SiteManager()->ById(ReadToolLastProject({}));
-    const auto demo = find([](const auto &project) { return project->Value("STAT_ACTIVATED").toInt() == 4; });
+    const auto isDemo = [](const auto &project) { return project->Value("STAT_ACTIVATED").toInt() == 4; }; // the service may add its own
+    const auto demo = find(isDemo);
     const auto added = core::SiteManager()->ById(s_proposed);
-    const auto own = find([&](const auto &project) { return project != demo; });
+    const auto own = find([&](const auto &project) { return !isDemo(project); });
     auto proposal = added ? added : last ? last : own ? own : demo;
     if (zqVaxoCtrls::IsSiteLockedByPlugin(proposal->GetId(), plugin)) {
         proposal = find([&](const auto &project) { return !zqVaxoCtrls::IsSiteLockedByPlugin(project->GetId(), plugin); });

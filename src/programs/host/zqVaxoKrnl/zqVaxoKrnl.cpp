@@ -79,6 +79,14 @@ static int becomeLoader(char **argv)
     return 1;
 }
 
+// While no other host and no backup can run.
+static void prepareNextStart()
+{
+    using platform::hasSwitch;
+    if (hasSwitch("slave") && !hasSwitch("mi") && !hasSwitch("skipdbident") && !platform::libraryFile("Dbprobe").isEmpty())
+        platform::exported<void()>("Dbprobe", "CheckDbIdentAhead")();
+}
+
 int main(int argc, char **argv)
 {
     platform::Application application(argc, argv);
@@ -133,5 +141,6 @@ int main(int argc, char **argv)
     }
     ReleaseManagers();
     platform::Registry::removeValue(zqBase::RegEmergencyKey(), "Dirty");
+    prepareNextStart();
     return 0;
 }

@@ -82,7 +82,8 @@ Outcome DoNormal(bool dirty)
         CheckAutoBackup(OnStart, dirty);
     if (platform::isEnding())
         return Ended;
-    const bool checksIdentity = !hasSwitch("skipdbident") && !platform::libraryFile("Dbprobe").isEmpty();
+    const bool checksIdentity = !hasSwitch("skipdbident") && !platform::libraryFile("Dbprobe").isEmpty()
+        && (hasSwitch("signdb") || !platform::exported<bool()>("Dbprobe", "IsDbIdentChecked")());
     return !checksIdentity || platform::exported<bool(bool)>("Dbprobe", "CheckDbIdent")(hasSwitch("signdb")) ? StartHost : WrongDatabases;
 }
 

@@ -56,6 +56,30 @@ TEST_F(Starting, EndsInTheHostWithItsSwitches)
     EXPECT_EQ(start({}), "zqVaxoKrnl /slave"); // with the identity that the first has given
 }
 
+TEST_F(Starting, ReliesOnACheckMadeAheadOnlyWhileNoDatabaseIsTouched)
+{
+    const auto identity = [] { return Registry::value(zqBase::RegCoreKey(), "DBIDENT"); };
+    const auto checkAhead = platform::exported<void()>("Dbprobe", "CheckDbIdentAhead");
+    const auto isChecked = platform::exported<bool()>("Dbprobe", "IsDbIdentChecked");
+    const QString database = platform::programFile("DB/journal.qdb");
+    checkAhead();
+    const QByteArray earlier = platform::readFile(database);
+    checkAhead();
+    const QVariant given = identity();
+    EXPECT_EQ(start({}), "zqVaxoKrnl /slave");
+    EXPECT_EQ(identity(), given);
+
+    const QByteArray own = platform::readFile(database);
+    platform::writeFile(database, earlier);
+    EXPECT_FALSE(isChecked());
+    checkAhead(); // doesn't make it ours
+    EXPECT_FALSE(isChecked());
+
+    platform::writeFile(database, own);
+    EXPECT_EQ(start({}), "zqVaxoKrnl /slave");
+    EXPECT_NE(identity(), given);
+}
+
 TEST_F(Starting, MakesOneBackupADayThatHasSucceeded)
 {
     TAutobackup{.AutoBackup = true, .Operation = TAutobackup::CheckAndBackup, .DelFiles = true, .DelPeriods = true, .DelTypePeriod = TAutobackup::Weeks}.Write();

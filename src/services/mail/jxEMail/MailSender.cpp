@@ -210,7 +210,8 @@ QByteArray ComposeMail(const core::InamedValues &params, const AttachmentList &a
     mail.write("Subject: " + mimeText(param(params, "subject")) + "\r\n");
     mail.write("Date: " + date.toLatin1() + " +0000\r\n");
     mail.write("Message-ID: <" + QUuid::createUuid().toByteArray(QUuid::Id128) + '@' + domain + ">\r\n");
-    mail.write("MIME-Version: 1.0\r\nX-Mailer: Sorvane\r\n");
+    const QByteArray mailer = param(params, "mailer").simplified().toLatin1();
+    mail.write("MIME-Version: 1.0\r\nX-Mailer: " + (mailer.isEmpty() ? "Sorvane" : mailer) + "\r\n");
     addBody(mail, params, attachments);
     return bytes;
 }

@@ -152,7 +152,8 @@ QLayout *TfmSupport::toolBar()
     });
 
     const auto reports = new zqVaxoCtrls::TReportMgr(this);
-    const Action preview = [this] { toPaper(zqHtmlPreview::HtmlPreview); }, print = [this] { toPaper(zqHtmlPreview::HtmlPrint); };
+    const auto headed = [](const QString &file) { zqHtmlPreview::HtmlPreviewHeaded(file, tr("Sorvane Support Center")); };
+    const Action preview = [=, this] { toPaper(headed); }, print = [this] { toPaper(zqHtmlPreview::HtmlPrint); };
     for (const auto &[which, action] : {std::pair{ReportAction::Preview, preview}, {ReportAction::Print, print}}) {
         reports->On(which, action);
         reports->SetEnabled(which, true);

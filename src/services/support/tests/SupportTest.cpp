@@ -103,6 +103,7 @@ TEST(Requests, TravelInChunksWithLogsAndFilesPacked)
     EXPECT_EQ(files.keys(), (QStringList{"2_снимок.png", "exceptions.log", "снимок.png"}));
     EXPECT_TRUE(files["снимок.png"] == noise);
     EXPECT_FALSE(mail.contains("\nBcc:"));
+    EXPECT_THAT(mail.left(1000).toStdString(), testing::ContainsRegex("X-Mailer: Sorvane [0-9.]* .Support Center"));
 }
 
 TEST(Requests, EndAfterThreeRefusalsOrALock)

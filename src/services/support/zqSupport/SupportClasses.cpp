@@ -12,6 +12,7 @@
 #include "zqSupport/Zip.h"
 #include "zqUtils/Gzip.h"
 #include "zqcommon/SorvanedeskVersions.h"
+#include <QCoreApplication>
 #include <QDir>
 #include <QTemporaryDir>
 
@@ -38,11 +39,12 @@ QString techInfo(const TReportInfoRec &report)
 }
 
 // The archives go into the folder.
-jxEMail::AttachmentList packed(const TReportInfoRec &report, const QTemporaryDir &folder)
+jxEMail::AttachmentList packed(const TReportInfoRec &report, const QTemporaryDir &folder, const TProgress &progress)
 {
     jxEMail::AttachmentList attachments;
     QStringList loose;
-    for (const QString &file : report.Attachments) {
+    for (int count = 0; const QString &file : report.Attachments) {
+        progress(tr("Attaching files... %1% complete").arg(++count * 100 / report.Attachments.size()));
         const QFileInfo info(file);
         if (!info.isFile() || !info.isReadable())
             throw Exception(tr("Cannot read %1. Perhaps the file is in use. Try to attach it later.").arg(file));
@@ -154,12 +156,13 @@ void SendReport(const TReportInfoRec &report, std::stop_token stop, const TProgr
 {
     progress(tr("Formating report... Please wait."));
     const QTemporaryDir folder;
-    const jxEMail::AttachmentList attachments = packed(report, folder);
+    const jxEMail::AttachmentList attachments = packed(report, folder, progress);
     const bool isDebugged = platform::hasSwitch("supportdebug");
     const auto params = core::manager<jxFactory::IjxDataFactory>("jxFactory")->NewNamedValues();
     const std::pair<const char *, QVariant> values[] = {
         {"email::to", isDebugged ? report.FromEMail : zqBase::SupportAddress()}, {"email::replyto", report.FromEMail}, {"email::replytoname", report.FromName},
-        {"email::subject", report.Subject}, {"email::body", report.MessageText + techInfo(report)}, {"email::account_id", -1}, {"email::AutoAuthenticateUI", true}};
+        {"email::subject", report.Subject}, {"email::body", report.MessageText + techInfo(report)}, {"email::account_id", -1}, {"email::AutoAuthenticateUI", true},
+        {"email::mailer", QString("Sorvane %1 (Support Center %1)").arg(QCoreApplication::applicationVersion())}};
     for (const auto &[name, value] : values)
         params->SetValue(name, value);
     if (stop.stop_requested())

@@ -49,7 +49,11 @@ public:
     QDateTime GetDataTime(const Ref<IInterface> &report) override
     {
         const QString overview = fileOf(report, Overview);
-        return QFile::exists(overview) ? ReadReportFile(overview, {})["period::date"].toDateTime() : QDateTime();
+        try {
+            return ReadReportFile(overview, {})["period::date"].toDateTime();
+        } catch (const Exception &) { // missing or damaged: the next scan makes it anew
+            return {};
+        }
     }
 
     void FillReport(const Ref<IInterface> &report) override

@@ -5,8 +5,11 @@
 #include "core/Dashboard.h"
 #include "framework/contracts/SeveralReports.h"
 #include "jxFactory/Data.h"
+#include "platform/system/Files.h"
+#include "radovoz/Datas.h"
 #include "radovoz/Reports.h"
 #include <QCheckBox>
+#include <QDir>
 
 using namespace radovoz;
 using testing::Contains;
@@ -122,6 +125,10 @@ TEST(AuditTask, TellsTheDashboardWhatIsFineAndWhatIsUnknown)
     Audit(server.url(), audit.project).change([](TAuditOptions &options) { options.ScanCheckExt = false; });
     audit.run();
     EXPECT_THAT(audit.block(), testing::IsSupersetOf({QString("Broken links|-|+"), QString(">External|Not checked| "), QString("Other redirects|-|+")}));
+
+    for (const QFileInfo &file : QDir(ReportFolderOf(audit.project)).entryInfoList(QDir::Files))
+        platform::writeFile(file.filePath(), "<damaged");
+    EXPECT_FALSE(audit.feed()->GetDataTime(audit.newReport("dash_a10")).isValid()) << "so that the dashboard scans anew";
 }
 
 TEST(AuditTask, FailsWithoutASite)

@@ -32,7 +32,7 @@ void TCompareThread::checkFiles() const
         throw Abort();
     }
     const QString support = tr("<a href=\"sendmgr://SupportRequest\">contact Sorvane Support Team</a>.");
-    const QString repair = tr("Please close Sorvane, open Vaultry (Start &gt; All Programs &gt; Sorvane &gt; Vaultry) and run the \"Check and "
+    const QString repair = tr("Please close Sorvane, open Vaultry (its backup tool) and run the \"Check and "
                               "optimize\" operation. If the error persists, try to restore your data files from backup. If the backup file is "
                               "too old and you want to avoid losing important data, please %1").arg(support);
     const auto need = [](const QString &file, const QString &message, const QString &remedy) {

@@ -178,6 +178,7 @@ void fetchStyleSheets(TJobThread &job, const Loader &loader, std::vector<TPageSo
         std::optional<QString> text{};
     };
     std::map<TPageSource *, QSet<QString>> asked;
+    bool isTold = false; // one warning will do
     for (int round = 0; round < DeepestImport && !pages.empty(); ++round) {
         std::vector<QStringList> missing(pages.size());
         job.RunSubJobs(int(pages.size()), [&](int i, TBaseThread &) { missing[size_t(i)] = THTMLAnaliser(*pages[size_t(i)]).GetStyleSheetLinks(); });
@@ -194,6 +195,10 @@ void fetchStyleSheets(TJobThread &job, const Loader &loader, std::vector<TPageSo
         });
         pages.clear();
         for (const Sheet &sheet : sheets) {
+            if (!sheet.text && sheet.address.startsWith(u"http") && !job.IsStopped() && !std::exchange(isTold, true)) {
+                job.Log(tr("HTTP Get request failed! Check your internet connection and ensure that the page \"%1\" is available via your "
+                           "browser.").arg(sheet.address.toHtmlEscaped()), core::LogWarning);
+            }
             if (!sheet.text)
                 continue;
             sheet.page->ExternalCSS[sheet.address] = *sheet.text;

@@ -31,8 +31,8 @@ void forEachRow(const QString &name, QStringView order, const std::function<void
     } catch (const Exception &) {
     }
     if (!isRead || table.rows.isEmpty())
-        throw EMessageForLog(tr("Could not open the search engine database. Please close Sorvane, open Vaultry (Start &gt; All Programs "
-                                "&gt; Sorvane &gt; Vaultry) and run the \"Check and optimize\" operation. If the error persists, try to "
+        throw EMessageForLog(tr("Could not open the search engine database. Please close Sorvane, open Vaultry (its backup tool) "
+                                "and run the \"Check and optimize\" operation. If the error persists, try to "
                                 "restore your data files from backup."));
     std::vector<int> rows(size_t(table.rows.size()));
     std::iota(rows.begin(), rows.end(), 0);

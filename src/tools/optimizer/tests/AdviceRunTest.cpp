@@ -165,6 +165,16 @@ TEST_F(AdviceRun, ReadsALocalPageWithItsStyles)
     EXPECT_EQ(engines.requests(FakeEngines::Alpha), 0);
 }
 
+TEST_F(AdviceRun, TellsOnceThatStyleSheetsAreMissing)
+{
+    mine.set("/", {.body = "<title>Green tea</title><link rel=stylesheet href=/gone.css><link rel=stylesheet href=/lost.css>"});
+    finish(job());
+    QCoreApplication::processEvents();
+    EXPECT_TRUE(core::LogManager()->Text().contains(mine.url("/gone.css")));
+    EXPECT_FALSE(core::LogManager()->Text().contains(mine.url("/lost.css")));
+    EXPECT_THAT(text(), HasSubstr("Figures"));
+}
+
 TEST_F(AdviceRun, LooksOffThePage)
 {
     const auto offPage = [&] {

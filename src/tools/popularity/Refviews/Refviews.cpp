@@ -1,4 +1,5 @@
 #include "Refviews/Refviews.h"
+#include "JXSECmn/Debug.h"
 #include "Refreports/CountReport.h"
 #include "Refreports/LinkReport.h"
 #include "core/Coreinst.h"
@@ -58,6 +59,8 @@ using namespace Refviews;
 
 void FillReport(jxReport::IjxReport &report, const TReportRequest &request)
 {
+    static const TDebug log("DezariReportView");
+    log.Debug("FillReport: Id = " + report.GetData()->Params()->GetValue("report::id").toString(), {request.ProfileName, request.FilterName});
     validateProfile(request.Record);
     const TShown shown = IsCountScan(request.Record.ReportCode) ? counts(request) : links(request);
     if (!shown.days.Last.isValid())
@@ -82,6 +85,7 @@ void FillReport(jxReport::IjxReport &report, const TReportRequest &request)
     const auto summary = figures.isEmpty() ? nullptr : data->Table("summary")->AddRow();
     for (const auto &[name, count] : figures.asKeyValueRange())
         summary->SetValue(name, count);
+    log.Debug("FillReport: End");
 }
 
 void PublicReport(const Ref<jxReport::IjxReport> &report, int hostProject, const TReportRequest &request)

@@ -151,7 +151,7 @@ void fillSnippet(const TListingData &data, const TSnippet &snippet, TCell &cell)
 {
     const auto scan = [](const TPlace &place) { return THintScan{FormatDateShort(place.Day), FormatIntValue(place.Position), FormatIntValue(place.Page)}; };
     FillChangesCell(cell, snippet.last.Position, snippet.positionBefore(), true);
-    cell.below = (snippet.shown.Title + u'\n' + snippet.shown.Text).trimmed();
+    cell.below = snippet.shown.Title.isEmpty() ? snippet.shown.Text : snippet.shown.Title + u'\n' + snippet.shown.Text;
     cell.toolTip = GetPosCompareHint({snippet.before.Day.isValid() ? rcDate : rcNone}, scan(snippet.last), scan(snippet.before));
     if (snippet.isReworded) {
         cell.pictures += StatePicture(dibUpdate);
@@ -290,6 +290,7 @@ void FillListingReport(jxReport::IjxReport &report, const TListingData &data, in
     source->Fill(values);
     SetCompareRepInfo(*values->Params(), selection.Profile.Name, data.Compared());
     values->Params()->SetValue("report::summary_title", "Changes summary");
+    values->Params()->SetValue("report::summary_nonzero", selection.Report == repIndexed); // a page can't move up or down there
     const auto summary = values->Table("summary")->AddRow();
     for (const auto &[name, count] : TRankSummary{changes.Found, changes.Up, changes.Down, changes.Added, changes.Removed}.ReportValues())
         summary->SetValue(name, count);

@@ -1,4 +1,5 @@
 #include "Posicore/RankReports.h"
+#include "JXSECmn/Debug.h"
 #include "JXSECmn/Tools.h"
 #include "Posicore/ListingRows.h"
 #include "Posicore/RankTables.h"
@@ -156,10 +157,13 @@ void TPublicData::fillRanks(jxReport::IjxReport &report, int view, const TRankFi
 
 void FillReport(jxReport::IjxReport &report, const TProjectStore &store, const TSelection &selection, const TComparison &comparison, int view)
 {
+    static const JXSECmn::TDebug log("ZaraziReportView");
+    log.Debug("FillReport: Id = " + ReportIdOf(selection.Report), {selection.Profile.Name});
     const bool isPublished = report.GetData()->Params()->GetValue("report::publishing").toBool();
     TPublicData data(store, selection, comparison, isPublished ? TPublicData::AllViews : TPublicData::OneView);
     data.GetData();
     data.FillReport(report, view);
+    log.Debug("FillReport: End");
 }
 
 bool IsPublishable(int report)

@@ -5,13 +5,19 @@ namespace Posicore {
 
 int TUrlMap::Add(const QString &url)
 {
+    return SetUrl(m_next, url);
+}
+
+int TUrlMap::SetUrl(int wanted, const QString &url)
+{
     if (const int known = m_ids.value(url))
         return known;
     const QString decoded = zqScanUtils::UrlToWide(url);
     int id = m_ids.value(decoded);
     if (id == 0) {
-        m_urls += decoded;
-        m_ids[decoded] = id = getCount();
+        m_ids[decoded] = id = wanted;
+        m_urls[id] = decoded;
+        m_next = std::max(m_next, id + 1);
     }
     return m_ids[url] = id;
 }

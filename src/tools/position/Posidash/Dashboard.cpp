@@ -34,7 +34,7 @@ struct TBlock
         if (!selection.Profile.Id)
             selection = Select(document, code);
         if (!selection.Profile.Id)
-            throw core::ENotConfigured(tr("Please create and configure the %1 profile to be able to view the reports.").arg("Zarazi"));
+            throw core::ENotConfigured(tr("Please create and configure the %1 profile to be able to view the reports.").arg(tr("Ranking")));
         const auto stored = Profile_Init(document.Root(), code)->GetChild(selection.Profile.Id);
         changed = stored->GetValue(field::ChangeTime).toDateTime();
     }

@@ -9,6 +9,7 @@
 #include "jxReportOnline/Keywords.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
+#include "zqBase/OnlineService.h"
 #include <set>
 
 using namespace Qt::StringLiterals;
@@ -109,6 +110,7 @@ void TProfileExporter::addPhrases(jxFactory::IjxTable &table, std::stop_token st
             phrases.try_emplace(phrase.Text.toCaseFolded(), phrase);
     }
     const QMap<int, qint64> visits = keywords ? visitsOf(document.Keywords(), stop) : QMap<int, qint64>();
+    const bool hasVisits = keywords && (zqBase::HasOnlineService() || !visits.isEmpty()); // else a column of dashes would be offered
     const QList<int> &selected = keywords ? m_profile.Keywords : m_profile.Competitors;
     for (const auto &[key, phrase] : phrases) {
         const auto row = table.AddRow();
@@ -116,7 +118,8 @@ void TProfileExporter::addPhrases(jxFactory::IjxTable &table, std::stop_token st
         row->SetValue(u"description"_s, phrase.Name);
         row->SetValue(u"image"_s, phrase.Mark);
         row->SetValue(u"checked"_s, std::ranges::binary_search(selected, phrase.Id)); // importers take a missing one for true
-        row->SetValue(u"visits"_s, visits.contains(phrase.Id) ? QVariant(int(visits[phrase.Id])) : QVariant(u"-"_s));
+        if (hasVisits)
+            row->SetValue(u"visits"_s, visits.contains(phrase.Id) ? QVariant(int(visits[phrase.Id])) : QVariant(u"-"_s));
     }
 }
 

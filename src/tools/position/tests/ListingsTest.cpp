@@ -10,6 +10,7 @@
 #include "platform/system/Files.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqTreeTable/uTreeTable.h"
+#include "shoot.h"
 #include <QCheckBox>
 #include <QComboBox>
 #include <QTemporaryDir>
@@ -191,6 +192,7 @@ TEST_F(Listings, SnippetsFromTheStartButtonOn)
     const auto green = tree.Items().cell(*tree.Root()->shown()[0]->shown()[2], 2);
     EXPECT_THAT(green.toolTip.toStdString(), HasSubstr("position: 7"));
     EXPECT_THAT(green.toolTip.toStdString(), HasSubstr("snippet has changed"));
+    shoot(*tool.window, "snippets");
     const QTemporaryDir folder;
     const auto report = tool.page().CreateJXReport();
     const auto file = report->Renderer<jxReport::IreportRendererCSV>();

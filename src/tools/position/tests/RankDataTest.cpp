@@ -116,6 +116,17 @@ TEST(RankData, KnowsNothingOfACompetitorThatWasNotLookedFor)
     EXPECT_EQ(best[1].Compared.Day, shop.third);
 }
 
+TEST(UrlMap, GoesOnAfterAGivenId)
+{
+    TUrlMap urls;
+    EXPECT_EQ(urls.SetUrl(10, "http://a.test/u"), 10);
+    EXPECT_EQ(urls.Add("http://a.test/v"), 11);
+    EXPECT_EQ(urls.SetUrl(5, "http://a.test/w"), 5);
+    EXPECT_EQ(urls.SetUrl(20, "http://a.test/%75"), 10);
+    EXPECT_EQ(urls.Add("http://a.test/x"), 12);
+    EXPECT_EQ(urls.getWideById(5), "http://a.test/w");
+}
+
 TEST(RankHistory, HasEveryScanOldestFirst)
 {
     const TeaShop shop;

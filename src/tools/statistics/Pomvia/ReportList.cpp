@@ -39,16 +39,18 @@ TReportList::TReportList(const TCatalogue &catalogue) : m_catalogue(catalogue)
     ShowFavoriteCopies();
 
     connect(this, &TTree::OnNodeFocus, this, [this](TNode *node) {
-        if (m_isOurs || !reportOf(node) || node == m_current)
-            return;
-        makeCurrent(node);
-        OnChosen(*reportOf(node));
+        if (!m_isOurs && !m_isPressed)
+            choose(node);
     });
     connect(this, &TTree::OnNodeClick, this, [this](TNode *node) {
         if (node && !node->parent() && node != m_favorites)
             node->setOpen(!node->isOpen());
     });
-    connect(this, &TTree::expanded, this, [this](const QModelIndex &index) { closeOthers(Items().node(index)); });
+    connect(this, &TTree::expanded, this, [this](const QModelIndex &index) {
+        closeOthers(Items().node(index));
+        if (const int count = model()->rowCount(index); count && !m_isOurs)
+            scrollTo(model()->index(count - 1, 0, index)), scrollTo(index);
+    });
 }
 
 const TOneReport *TReportList::reportOf(const TNode *node) const
@@ -88,6 +90,38 @@ void TReportList::makeCurrent(TNode *node)
         ShowFavoriteCopies();
     closeOthers(nullptr);
     SetNodeFocused(node);
+}
+
+void TReportList::choose(TNode *node)
+{
+    if (!reportOf(node) || node == m_current)
+        return;
+    makeCurrent(node);
+    OnChosen(*reportOf(node));
+}
+
+// Choosing a report closes a category or hides a report. That waits for the click's end: else another row would slide under the pointer.
+void TReportList::mousePressEvent(QMouseEvent *event)
+{
+    m_isPressed = true;
+    TTree::mousePressEvent(event);
+}
+
+void TReportList::contextMenuEvent(QContextMenuEvent *event)
+{
+    const bool onReport = event->reason() == QContextMenuEvent::Keyboard || reportOf(Items().node(indexAt(event->pos())));
+    m_isPressed = false; // the menu gets the release
+    choose(GetNodeFocused());
+    QContextMenuEvent atCurrent(event->reason(), visualRect(currentIndex()).center(), event->globalPos());
+    if (onReport)
+        TTree::contextMenuEvent(&atCurrent);
+}
+
+void TReportList::mouseReleaseEvent(QMouseEvent *event)
+{
+    TTree::mouseReleaseEvent(event);
+    m_isPressed = false;
+    choose(GetNodeFocused());
 }
 
 void TReportList::FocusReport(const TOneReport &report, Place place)

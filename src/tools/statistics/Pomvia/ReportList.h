@@ -18,18 +18,24 @@ public:
 
 protected:
     void keyPressEvent(QKeyEvent *event) override;
+    void mousePressEvent(QMouseEvent *event) override;
+    void contextMenuEvent(QContextMenuEvent *event) override;
+    void mouseReleaseEvent(QMouseEvent *event) override;
+    void mouseDoubleClickEvent(QMouseEvent *) override {} // its second half may be on another row
 
 private:
     using TNode = zqStSkinTree::TNode;
     const Statcore::TOneReport *reportOf(const TNode *node) const;
     bool isListed(const TNode &node) const;
     void makeCurrent(TNode *node);
+    void choose(TNode *node);
     void closeOthers(const TNode *opened);
 
     const Statcore::TCatalogue &m_catalogue;
     TNode *m_favorites, *m_current = nullptr;
     std::vector<TNode *> m_reports; // from the top
     bool m_isOurs = false;          // the change of the focus
+    bool m_isPressed = false;
 };
 
 } // namespace Pomvia

@@ -308,6 +308,12 @@ TEST_F(Window, ListsFavoritesAndWalksIntoClosedCategories)
     QTest::mouseClick(list().viewport(), Qt::LeftButton, {}, systems.center());
     EXPECT_TRUE(list().Root()->children()[7]->isOpen());
     EXPECT_EQ(report(), "Visitors Analysis");
+
+    TNode *below = list().Root()->children()[7]->shown()[0]; // it moves up when the other category closes
+    QTest::mouseClick(list().viewport(), Qt::LeftButton, {}, list().visualRect(list().Items().index(below)).center());
+    EXPECT_FALSE(list().Root()->children()[1]->isOpen());
+    EXPECT_EQ(report(), list().Items().cell(*below, 0).text);
+    EXPECT_EQ(list().getSelected(), std::vector{below});
 }
 
 TEST_F(Window, TellsWhyThereIsNoReport)

@@ -69,12 +69,9 @@ TTfrm_BasePostJob::TTfrm_BasePostJob(QWidget *parent)
 
     m_start = named("btnStart", button(tr("Start job"), [this] { focusedJob()->Start(); }));
     m_cancel = named("btnCancel", button(tr("Cancel job"), [this] { focusedJob()->Cancel(); }));
-    const auto jobs = new QSplitter, all = new QSplitter(Qt::Vertical);
-    jobs->addWidget(vt_Jobs);
-    jobs->addWidget(List);
+    QSplitter *jobs = split(Qt::Horizontal, {vt_Jobs, List});
     jobs->setSizes({250, 550});
-    all->addWidget(jobs);
-    all->addWidget(ListBox);
+    QSplitter *all = split(Qt::Vertical, {jobs, ListBox});
     all->setSizes({297, 120});
     setLayout(column({row({m_start, m_cancel, stretch}), grow(all)}));
 

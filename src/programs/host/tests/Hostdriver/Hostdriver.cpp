@@ -1,5 +1,8 @@
 // Preloaded into the real host by SuiteTest.cpp, it does what a curious new user does: makes a project, opens every tool on it and
 // every settings page, looks at all their tabs, cancels what is asked, and leaves. It prints a line for each step and each fault.
+//
+// With BUSY_PROJECT=<description> it opens every tool on that project of the program folder instead, presses their start buttons,
+// and closes the host after BUSY_SECONDS. That is for runs by hand: under a sanitizer, with a stopwatch, or to be killed.
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
 #include "core/Forms.h"
@@ -90,7 +93,7 @@ private:
         if (!zqVaxoUtils::MainFormHandle() || !host()->isVisible())
             return;
         if (!std::exchange(m_begun, true))
-            QTimer::singleShot(0, this, [this] { tryEverything(); });
+            QTimer::singleShot(0, this, [this] { qEnvironmentVariableIsSet("BUSY_PROJECT") ? keepAllBusy() : tryEverything(); });
         for (QWidget *window : QApplication::topLevelWidgets()) {
             auto *dialog = qobject_cast<QDialog *>(window);
             if (dialog && dialog->isVisible() && !m_inUse.contains(dialog)) {
@@ -105,7 +108,7 @@ private:
         auto *box = qobject_cast<QMessageBox *>(dialog);
         if (box && (box->icon() == QMessageBox::Critical || box->icon() == QMessageBox::Warning))
             tell("FAULT: a box says: " + box->text());
-        if (box && m_leaving && box->button(QMessageBox::Yes))
+        if (box && m_saysYes && box->button(QMessageBox::Yes))
             box->button(QMessageBox::Yes)->click();
         else if (dialog && !box && m_nextDialog)
             std::exchange(m_nextDialog, {})(*dialog);
@@ -145,14 +148,14 @@ private:
         throw Exception("The wizard has made no project");
     }
 
-    static void openWindow(const Ref<core::IPluginHelper> &plugin, const Ref<core::ISiteGeneric> &project)
+    static QWidget *openWindow(const Ref<core::IPluginHelper> &plugin, const Ref<core::ISiteGeneric> &project)
     {
         const auto &site = plugin->Info().site;
         const auto lock = site && site->siteDepended ? core::SiteManager()->Locks()->Capture(project, plugin, core::IPluginForm::iid) : nullptr;
         QWidget *window = core::PluginFormManager()->OpenForm(plugin, lock);
         if (!window)
             throw Exception("No window has opened");
-        lookAtTabs(window);
+        return window;
     }
 
     static void step(const QString &name, const std::function<void()> &work)
@@ -176,7 +179,7 @@ private:
         Ref<core::ISiteGeneric> project;
         step("project", [&] { project = makeProject(); });
         for (const auto &plugin : core::PluginManager()->Extensions(core::IPluginForm::iid))
-            step("window " + plugin->Info().name, [&] { openWindow(plugin, project); });
+            step("window " + plugin->Info().name, [&] { lookAtTabs(openWindow(plugin, project)); });
         for (const auto &plugin : core::PluginManager()->Extensions(core::IForm::iid)) {
             step("window " + plugin->Info().name, [&] {
                 const auto form = core::create<core::IForm>(plugin);
@@ -193,12 +196,42 @@ private:
                     tell("FAULT: a settings page failed: " + failure->accessibleDescription());
             });
         });
+        leave();
+    }
+
+    void keepAllBusy()
+    {
+        static const QRegularExpression starters("^(StartStopTBXButton|tbbRun|btnStart|btnAnalyze|acSubmit|acSpeedTest|btn_Connect|btnGenerate|btnSmartRescan)$");
+        const auto projects = core::SiteManager()->Projects();
+        const auto project = std::ranges::find(projects, qEnvironmentVariable("BUSY_PROJECT"), &core::ISiteGeneric::GetDescription);
+        if (project == projects.end())
+            return tell("FAULT: no such project"), leave();
+        m_saysYes = true;
+        QList<QPointer<QWidget>> windows;
+        for (const auto &plugin : core::PluginManager()->Extensions(core::IPluginForm::iid))
+            step("window " + plugin->Info().name, [&] { lookAt(windows.emplaceBack(openWindow(plugin, *project))); });
+        for (const QPointer<QWidget> &window : std::as_const(windows)) {
+            for (QPushButton *button : window ? window->findChildren<QPushButton *>(starters) : QList<QPushButton *>()) {
+                if (button->isVisibleTo(window) && button->isEnabled()) {
+                    tell("press " + button->text() + " in " + window->windowTitle());
+                    QTimer::singleShot(0, button, &QPushButton::click);
+                    break;
+                }
+            }
+            settle();
+        }
+        tell("busy");
+        QTimer::singleShot(std::chrono::seconds(qEnvironmentVariableIntValue("BUSY_SECONDS")), this, [this] { leave(); });
+    }
+
+    void leave()
+    {
         tell("exit");
-        m_leaving = true;
+        m_saysYes = true;
         QTimer::singleShot(0, host(), &QWidget::close);
     }
 
-    bool m_begun = false, m_leaving = false;
+    bool m_begun = false, m_saysYes = false;
     DialogUse m_nextDialog;
     QList<QPointer<QDialog>> m_inUse;
 };

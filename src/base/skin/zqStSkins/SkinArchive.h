@@ -1,0 +1,12 @@
+#pragma once
+// An unpacked copy of a skin's archive, for whoever wants to work on it: the manager reads either.
+#include <QString>
+
+namespace zqStSkins {
+
+// Into a folder of the archive's name below the destination, which is the result. Throws when something can't be written.
+QString ExtractSkin(const QString &archiveFile, const QString &destination);
+// Whether the folder was unpacked from the archive as that is now, and still has all its files.
+bool CompareSkinArchive(const QString &archiveFile, const QString &folder);
+
+} // namespace zqStSkins
