@@ -324,6 +324,7 @@ function(suite_finish)
         file(REMOVE ${strays})
     endif()
 
+    list(FILTER descriptors INCLUDE REGEX "/lib/[^/]+$") # not those of the tests' own tools
     install(FILES ${descriptors} DESTINATION lib OPTIONAL)
     install(DIRECTORY ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/firebird ${CMAKE_LIBRARY_OUTPUT_DIRECTORY}/images DESTINATION lib OPTIONAL)
     install(DIRECTORY ${SUITE_SHARE} DESTINATION share)

@@ -125,6 +125,8 @@ template <class Edit, class Value, class Signal> Edit *dated(Edit *edit, Value &
 {
     edit->setCalendarPopup(edit->displayedSections() & QDateTimeEdit::DateSections_Mask);
     if (edit->calendarPopup()) {
+        if (QString format = edit->displayFormat(); !format.contains(u"yyyy")) // two digits would leave the century to a guess
+            edit->setDisplayFormat(format.replace("yy", "yyyy"));
         auto open = new QShortcut(edit);
         open->setKeys({Qt::Key_F4, Qt::ALT | Qt::Key_Down});
         open->setContext(Qt::WidgetShortcut);

@@ -66,6 +66,9 @@ void TSkinStyle::drawComplexControl(ComplexControl control, const QStyleOptionCo
             if (const TCustomSkin *found = toolButtonSkin(*option, widget)) {
                 TDrawState state = buttonState(*option);
                 drawPart(painter, *found, option->rect, state);
+                if (button->features & QStyleOptionToolButton::Arrow) // as those that scroll a row of tabs
+                    if (const TCustomSkin *glyph = skin("glyph", std::array{"", "up", "down", "left", "right"}[button->arrowType]))
+                        return drawPart(painter, *glyph, option->rect, state);
                 const QRect arrow = part(SC_ToolButtonMenu);
                 const bool split = button->features & QStyleOptionToolButton::MenuButtonPopup;
                 const bool menu = split || button->features & QStyleOptionToolButton::HasMenu;

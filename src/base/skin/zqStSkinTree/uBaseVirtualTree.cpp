@@ -17,9 +17,9 @@ QString shownText(const QVariant &value)
     case QMetaType::Float:
         return QLocale().toString(value.toDouble(), 'f', QLocale::FloatingPointShortest);
     case QMetaType::QDate:
-        return value.toDate().toString(u"yyyy-MM-dd");
+        return QLocale().toString(value.toDate(), QLocale::ShortFormat);
     case QMetaType::QDateTime:
-        return value.toDateTime().toString(u"yyyy-MM-dd HH:mm");
+        return QLocale().toString(value.toDateTime(), QLocale::ShortFormat);
     }
     return TBaseVirtualTree::isNumber(value) ? QLocale().toString(value.toLongLong()) : value.toString();
 }

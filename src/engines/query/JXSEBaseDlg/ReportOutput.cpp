@@ -79,7 +79,7 @@ void TReportFiles::tellMissingBranding() const
     }
     for (const QString &file : std::as_const(files)) {
         if (!file.isEmpty() && !QFileInfo(file).isFile()) {
-            m_plugin.ShowMsg(tr("File \"%1\" not found.\r\nPlease open the Sorvane settings (<a href=\"settings://general\">File &gt; Settings &gt; "
+            m_plugin.ShowMsg(tr("File \"%1\" not found.\r\nPlease open the Sorvane settings (<a href=\"settings://general\">Maintenance &gt; Settings &gt; "
                                 "General &gt; Reports</a>) and check logo, header and footer settings.").arg(file.toHtmlEscaped()), core::LogWarning);
         }
     }
@@ -215,7 +215,7 @@ void TReportFiles::WriteWorkbook(const QString &fileName) const
         ++row;
     } else if (!logo.isEmpty()) {
         m_plugin.ShowMsg(tr("The file \"%1\" that stands for your Logo is not found! Please check the file availability at the specified path, "
-                            "or change the path in your Sorvane settings (<a href=\"settings://general/logo\">File &gt; Settings &gt; "
+                            "or change the path in your Sorvane settings (<a href=\"settings://general/logo\">Maintenance &gt; Settings &gt; "
                             "General &gt; Reports &gt; Logo</a>).").arg(logo.toHtmlEscaped()), core::LogWarning);
     }
     ++row;

@@ -52,7 +52,7 @@ TShowErrors::TShowErrors(const QString &advice, std::vector<zqStSkinTree::TColum
 void TShowErrors::add(QVariantList what, int code, const QString &message, const QString &detail)
 {
     const bool isAnswered = code >= 200 && code < 300; // then the code says nothing
-    what += {isAnswered ? QVariant() : code, message};
+    what += {isAnswered ? QString() : QString::number(code), message};
     m_tree->add(what, m_details.size());
     m_details += message + "\n\n" + detail;
 }

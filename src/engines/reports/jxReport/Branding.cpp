@@ -141,7 +141,7 @@ void addText(TpictureArchive &archive, const QString &part)
     if (setting(QStringLiteral("Rpt_%1_File").arg(part)).toBool()) {
         const QFileInfo file(text);
         if (!file.isFile())
-            return warn(tr("%1 file \"%2\" is not found. Please open Sorvane settings (<a href=\"settings://general/%3\">File &gt; "
+            return warn(tr("%1 file \"%2\" is not found. Please open Sorvane settings (<a href=\"settings://general/%3\">Maintenance &gt; "
                            "Settings &gt; General &gt; Reports &gt; %1</a>) and check that the path to the %3 image is correct.")
                             .arg(part, text.toHtmlEscaped(), part.toLower()));
         text = QString::fromUtf8(readOrWarn(file.filePath()));
@@ -172,7 +172,7 @@ Ref<IzqArchive> NewBranding(const QString &profile)
         if (QFileInfo(logo).isFile())
             archive->Add(QStringLiteral("replogo"), {{logo, logo}});
         else
-            warn(tr("File \"%1\" not found.\r\nPlease open Sorvane settings (<a href=\"settings://general\">File &gt; Settings &gt; "
+            warn(tr("File \"%1\" not found.\r\nPlease open Sorvane settings (<a href=\"settings://general\">Maintenance &gt; Settings &gt; "
                     "General &gt; Reports</a>) and check logo, header and footer settings.").arg(logo.toHtmlEscaped()));
     }
     addText(*archive, QStringLiteral("Header"));

@@ -155,9 +155,11 @@ void TreeExport::addText(TXmlNode object, const TCell &cell)
     } else if (ShowsNumber(cell)) {
         value = QString::number(cell.value.toDouble(), 'g', 15);
         format = value.contains('.') ? "%.{#,##0.######}" : "%.{#,##0}";
-    } else if (cell.value.typeId() == QMetaType::QDate && cell.text == cell.value.toDate().toString("yyyy-MM-dd")) {
+    } else if (cell.value.typeId() == QMetaType::QDate && cell.text == QLocale().toString(cell.value.toDate(), QLocale::ShortFormat)) {
+        value = cell.value.toDate().toString("yyyy-MM-dd");
         format = "%d{ddddd}";
-    } else if (cell.value.typeId() == QMetaType::QDateTime && cell.text == cell.value.toDateTime().toString("yyyy-MM-dd HH:mm")) {
+    } else if (cell.value.typeId() == QMetaType::QDateTime && cell.text == QLocale().toString(cell.value.toDateTime(), QLocale::ShortFormat)) {
+        value = cell.value.toDateTime().toString("yyyy-MM-dd HH:mm");
         format = "%d{ddddd hh:nn}";
     }
     text.SetAttrValue("value", value);

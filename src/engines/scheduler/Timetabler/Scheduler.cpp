@@ -120,6 +120,10 @@ void Scheduler::dropProjects(const core::ProjectChanges &changes)
                 definition->deleted = true;
         }
     }
+    for (const Job &job : m_store->jobs()) { // also those of tools that aren't installed
+        if (changes.contains(core::ProjectChange{job.site, core::ProjectChange::Deleted}))
+            m_store->remove(job.id);
+    }
     postStatus();
 }
 

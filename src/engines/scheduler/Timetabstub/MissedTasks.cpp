@@ -92,6 +92,8 @@ MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, QWidget *p
         m_table->setCellWidget(row, 3, actions);
     }
     m_table->resizeColumnsToContents();
+    if (const QWidget *actions = m_table->cellWidget(0, 3))
+        m_table->setColumnWidth(3, actions->sizeHint().width() + 24);
     m_table->horizontalHeader()->setSectionResizeMode(1, QHeaderView::Stretch);
 
     auto *buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
@@ -101,7 +103,7 @@ MissedTasksDialog::MissedTasksDialog(const QList<MissedTask> &missed, QWidget *p
     layout->addWidget(text);
     layout->addWidget(m_table);
     layout->addWidget(buttons);
-    resize(720, 320);
+    resize(780, 320);
 }
 
 QList<MissedTask> MissedTasksDialog::tasks() const

@@ -106,8 +106,6 @@ QLayout *RecurrenceEditor::monthlyPage()
 QLayout *RecurrenceEditor::duration(Start start)
 {
     QDateEdit *first = named("dtStartDate", editor(m_start.date)), *last = named("dtEndDate", editor(m_end));
-    for (QDateEdit *date : {first, last})
-        date->setDisplayFormat("yyyy-MM-dd");
     last->setMinimumDate(m_start.date);
     connect(first, &QDateEdit::dateChanged, last, &QDateEdit::setMinimumDate);
     QList<LayoutItem> begins{first};

@@ -172,12 +172,12 @@ QString NextRunTimeDescription(const ITaskDefinition &definition)
 
 QString TimeStampToStr(const TimeStamp &stamp)
 {
-    return stamp.isNull() ? QString() : stamp.date.toString(Qt::ISODate) + ' ' + stamp.time.toString(Qt::ISODate).left(5);
+    return stamp.isNull() ? QString() : QLocale().toString(stamp.date, QLocale::ShortFormat) + ' ' + stamp.time.toString("HH:mm");
 }
 
 QString TimeStampToStrDef2(const TimeStamp &stamp, const QString &ifNull)
 {
-    return '(' + (stamp.isNull() ? ifNull : stamp.date.toString(Qt::ISODate)) + ')';
+    return '(' + (stamp.isNull() ? ifNull : QLocale().toString(stamp.date, QLocale::ShortFormat)) + ')';
 }
 
 QString descriptionValue(const QString &description, const QString &name)

@@ -20,7 +20,7 @@ QList<Ref<ITaskDefinition>> definitions(const IScheduleManager &jobs); // withou
 // Texts for people.
 enum class Wording { Short, Long };
 QString SchedulerDescription(const Schedule &schedule, Wording wording); // "Daily"; "Daily, every 3 day(s)"
-QString NextRunTimeDescription(const ITaskDefinition &definition);       // "Running", "Never", "2026-05-04 20:00"
+QString NextRunTimeDescription(const ITaskDefinition &definition);       // "Running", "Never", or date and time
 QString TimeStampToStr(const TimeStamp &stamp);
 QString TimeStampToStrDef2(const TimeStamp &stamp, const QString &ifNull); // the date alone, in parentheses
 

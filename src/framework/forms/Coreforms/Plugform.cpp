@@ -67,6 +67,7 @@ public:
 
     void add(TPluginForm *window);
     void remove(TPluginForm *window);
+    void discard(TPluginForm *window); // it could not start up
     bool eventFilter(QObject *place, QEvent *event) override; // remembers where it is while it isn't maximised
 
 private:
@@ -123,6 +124,7 @@ void WindowArea::add(TPluginForm *window)
     const QMdiSubWindow *first = m_area->currentSubWindow();
     const bool firstMaximized = first && first->isMaximized();
     auto *place = m_area->addSubWindow(window);
+    place->resize(m_area->viewport()->size() * 0.9); // its own wish says nothing: it may be empty until it has started up
     const bool wasMaximized = zqUtils::restorePlace(place, window->PlacementKey(), true);
     place->installEventFilter(this);
     // Queued, since showMinimized() shows the window after it has told the new state.
@@ -142,6 +144,20 @@ void WindowArea::remove(TPluginForm *window)
     zqUtils::savePlace(place, window->PlacementKey(), place->property(NormalPlace).toRect(), maximized);
     if (m_active == window)
         activate(nullptr);
+}
+
+void WindowArea::discard(TPluginForm *window)
+{
+    const QWidget *place = window->parentWidget();
+    const bool maximized = place->isMaximized();
+    auto others = m_area->subWindowList(QMdiArea::ActivationHistoryOrder);
+    others.removeIf([place](const QWidget *other) { return other == place || other->isHidden(); });
+    delete place;
+    if (others.isEmpty())
+        return;
+    m_area->setActiveSubWindow(others.last());
+    if (maximized)
+        others.last()->showMaximized();
 }
 
 bool WindowArea::eventFilter(QObject *object, QEvent *event)
@@ -171,7 +187,7 @@ Ref<core::IPluginExtension> openPluginForm(const WindowMaker &make)
         s_area->add(window);
         window->StartUp();
     } catch (...) {
-        delete window->parentWidget();
+        s_area->discard(window);
         throw;
     }
     return query<core::IPluginExtension>(window);

@@ -124,6 +124,26 @@ TEST_F(Windows, ThatFailToStartLeaveNothing)
     EXPECT_TRUE(m_area->subWindowList().isEmpty());
 }
 
+TEST_F(Windows, ThatFailToStartLeaveTheOthersAsTheyWere)
+{
+    const auto first = open(), second = open();
+    Toy::fails = true;
+    EXPECT_THROW(open(), Exception);
+    Toy::fails = false;
+    settle();
+    EXPECT_EQ(m_area->currentSubWindow(), toy(second)->parentWidget());
+    EXPECT_TRUE(toy(second)->parentWidget()->isMaximized());
+}
+
+TEST_F(Windows, HaveRoomForWorkWhenFirstRestored)
+{
+    QWidget *place = toy(open())->parentWidget();
+    place->showNormal();
+    settle();
+    EXPECT_GT(place->width(), m_area->width() / 2);
+    EXPECT_GT(place->height(), m_area->height() / 2);
+}
+
 TEST_F(Windows, TellTheClosingHostHowItGoesOn)
 {
     const auto form = open();

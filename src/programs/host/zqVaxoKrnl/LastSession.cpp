@@ -81,7 +81,7 @@ public:
     {
         setWindowTitle(tr("Confirmation"));
         setMinimumSize(380, 240);
-        resize(488, 263);
+        resize(488, 204 + 24 * std::clamp(int(tools.size()), 3, 12));
         auto *text = new QLabel(
             tr("Some tools were open when you last left Sorvane.\r\nYou can select the tools that you want to restore:"));
         auto *title = new QLabel(tr("Do you want to restore tools that were open on last exit?"));

@@ -38,6 +38,7 @@
 #include "zqVaxoKrnl/Updates.h"
 #include "zqVaxoKrnl/WindowArea.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include <QGuiApplication>
 #include <QChildEvent>
 #include <QHBoxLayout>
 #include <QScreen>
@@ -90,7 +91,7 @@ THostForm::THostForm() : m_area(new TWindowArea)
     s_form = this;
     zqVaxoUtils::MainFormHandle() = platform::handleOf(this);
     setWindowTitle("Sorvane");
-    setWindowIcon(zqStSkins::icon("main/program"));
+    QGuiApplication::setWindowIcon(zqStSkins::icon("main/program")); // also for dialogs without an owner
     setMinimumSize(250, 150);
     resize(800, 600);
     setCentralWidget(m_area);

@@ -130,13 +130,33 @@ static bool refuseWhileInUse(int project)
     return locked;
 }
 
+static void removeSettings(int project)
+{
+    using platform::Registry;
+    Registry::Transaction transaction;
+    const QString projects = zqBase::RegProjectsKey(), number = QString::number(project);
+    Registry::removeKey(projects + '\\' + number);
+    for (const QString &name : Registry::valueNames(projects)) { // the project that was opened last, in all and by each tool
+        if ((name.isEmpty() || name.startsWith(u"Plugin_")) && Registry::value(projects, name).toInt() == project)
+            Registry::removeValue(projects, name);
+    }
+    for (const QString &tool : Registry::subkeys(zqBase::RegSorvaneRoot())) { // "Do not ask me again" of their lists of phrases
+        const QString key = zqBase::RegSorvaneRoot() + '\\' + tool + "\\Profiles";
+        for (const QString &name : Registry::valueNames(key)) {
+            if (name.startsWith(u"Confirm_Remove_") && name.endsWith('_' + number))
+                Registry::removeValue(key, name);
+        }
+    }
+    transaction.commit();
+}
+
 void DeleteProjectLocal(int project)
 {
     const BusyCursor busy;
     ChangeProjects(zqBase::pufSites, [&](Transaction &transaction) {
         Query(transaction, "DELETE FROM SITES WHERE ID_SITE = :SITE").bind("SITE", project).execute();
     });
-    platform::Registry::removeKey(zqBase::RegProjectsKey() + '\\' + QString::number(project));
+    removeSettings(project);
     RunGarbageCollectors(project); // last: a project that could not be deleted keeps its tools' data
 }
 

@@ -29,7 +29,7 @@ TTaskButton::TTaskButton(const QIcon &picture)
 
 QSize TTaskButton::sizeHint() const
 {
-    return QToolButton::sizeHint().boundedTo({160, QWIDGETSIZE_MAX});
+    return {160, QToolButton::sizeHint().height()}; // all alike, or a crowded bar would squeeze short names out first
 }
 
 QSize TTaskButton::minimumSizeHint() const

@@ -1,6 +1,7 @@
 #include "Logbookmgr/JournalCommon.h"
 #include "core/Corebase.h"
 #include "core/Extensions.h"
+#include "journal/Profiles.h"
 
 namespace journal {
 namespace {
@@ -20,6 +21,7 @@ public:
         transaction.run([&] {
             for (const QString table : {"JOBS", "JOB_NOTES"})
                 platform::Query(transaction, "DELETE FROM " + table + " WHERE PROJECT_ID = :ID").bind("ID", id).execute();
+            ForgetProject(transaction, id);
         });
     }
 };

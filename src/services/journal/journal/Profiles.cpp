@@ -85,6 +85,20 @@ void DeleteProfile(const IProfileItem &profile)
     platform::execute(*JournalDatabase(), "DELETE FROM PROFILES WHERE PROFILE_ID = :ID", {{"ID", profile.Id.toInt()}});
 }
 
+void ForgetProject(platform::Transaction &transaction, int project)
+{
+    platform::Query change(transaction, "UPDATE PROFILES SET PROFILE_DATA = :DATA WHERE PROFILE_ID = :ID");
+    for (platform::Query profiles(transaction, "SELECT PROFILE_ID, PROFILE_DATA FROM PROFILES"); profiles.next();) {
+        QStringList lines = profiles.text(1).split('\n');
+        for (QString &line : lines) {
+            QStringList ids = line.mid(ProjectsLine.size()).trimmed().split(',');
+            if (line.startsWith(ProjectsLine) && ids.removeAll(QString::number(project)))
+                line = ProjectsLine + ids.join(',');
+        }
+        change.bind("DATA", lines.join('\n')).bind("ID", profiles.integer(0)).execute();
+    }
+}
+
 QList<int> projectsOf(const IProfileItem &profile)
 {
     QList<int> ids;

@@ -96,7 +96,9 @@ TCell ReportTree::cellOf(const TNode &node, Field field) const
 {
     const Row &row = rowOf(node);
     const auto cell = [this](const QString &text, const QString &image) { return TCell{.text = text, .pictures = {m_helper->GetIcon(image)}}; };
-    const auto time = [](qint64 at) { return stampOf(at).date.toString("yyyy-MM-dd ") + stampOf(at).time.toString("HH:mm:ss"); };
+    const auto time = [](qint64 at) {
+        return QLocale().toString(stampOf(at).date, QLocale::ShortFormat) + stampOf(at).time.toString(" HH:mm:ss");
+    };
     if (!row.children.empty() && field != Field::Name)
         return {};
     switch (field) {

@@ -168,6 +168,8 @@ TEST_F(JournalWindow, ShowsADayOfWork)
     audit->end();
     work("Audit", NoProject, 45000);
 
+    QLocale::setDefault(QLocale::c());
+    const auto ownLocale = qScopeGuard([] { QLocale::setDefault(QLocale::system()); });
     setClock("2026-03-10 23:30");
     work("Ranking", Alder, 70 * Minute);
     work("Ranking", Alder, 5 * Minute); // the next day's
@@ -183,14 +185,14 @@ TEST_F(JournalWindow, ShowsADayOfWork)
                                     "Project-independent tasks", " Audit, 45 s"));
     choose(journal::DetailsByTask);
     EXPECT_THAT(rows(), ElementsAre("Alder",
-                                    " Audit, 2026-03-10 12:00:00, 2026-03-10 12:03:00, 3 m 0 s",
-                                    " Audit, 2026-03-10 12:33:00, 2026-03-10 12:37:30, 4 m 30 s",
-                                    " Ranking, 2026-03-10 09:00:00, 2026-03-10 09:20:00, 20 m 0 s",
-                                    " Ranking, 2026-03-10 23:30:00, 2026-03-11 00:40:00, 1 h 10 m 0 s",
-                                    "Birch", " Ranking, 2026-03-10 09:20:00, 2026-03-10 09:35:00, 15 m 0 s",
-                                    "Project-independent tasks", " Audit, 2026-03-10 12:37:30, 2026-03-10 12:38:15, 45 s"));
+                                    " Audit, 10 Mar 2026 12:00:00, 10 Mar 2026 12:03:00, 3 m 0 s",
+                                    " Audit, 10 Mar 2026 12:33:00, 10 Mar 2026 12:37:30, 4 m 30 s",
+                                    " Ranking, 10 Mar 2026 09:00:00, 10 Mar 2026 09:20:00, 20 m 0 s",
+                                    " Ranking, 10 Mar 2026 23:30:00, 11 Mar 2026 00:40:00, 1 h 10 m 0 s",
+                                    "Birch", " Ranking, 10 Mar 2026 09:20:00, 10 Mar 2026 09:35:00, 15 m 0 s",
+                                    "Project-independent tasks", " Audit, 10 Mar 2026 12:37:30, 10 Mar 2026 12:38:15, 45 s"));
     choose(journal::Notes);
-    EXPECT_THAT(rows(), ElementsAre("2026-03-10 08:35:00, Birch, Ranking, Ask about prices"));
+    EXPECT_THAT(rows(), ElementsAre("10 Mar 2026 08:35:00, Birch, Ranking, Ask about prices"));
     choose(journal::TasksOverview);
     EXPECT_THAT(rows(), ElementsAre("Audit, 8 m 15 s", "Ranking, 1 h 45 m 0 s"));
     calendar().SetSelectedWeek(QDate(2026, 3, 10));

@@ -1,6 +1,7 @@
 #include "Pagelists/Downloads.h"
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
+#include "framework/contracts/Hubcfg.h"
 #include "zqBase/BaseThread.h"
 #include "zqUTF/CodePages.h"
 #include "zqUTF/EncodingHTML.h"
@@ -21,11 +22,13 @@ const platform::HttpAnswer *Downloads::get(const QString &address)
     if (const auto found = m_answers.constFind(address); found != m_answers.cend())
         return found->get();
     m_answers.insert(address, nullptr);
-    core::runJob(m_group, [address, window = QPointer<Downloads>(this)](zqBase::TBaseThread &thread) {
+    const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
+    const auto connection = settings ? settings->ReadPomviaProfile(settings->LastProfile()).connection : platform::Connection();
+    core::runJob(m_group, [address, connection, window = QPointer<Downloads>(this)](zqBase::TBaseThread &thread) {
         auto answer = std::make_shared<platform::HttpAnswer>();
         try {
-            *answer = platform::fetch({.url = address, .total = std::chrono::minutes(1), .maxBody = Largest, .askLogin = false,
-                .stopped = [&thread] { return thread.GetStopped(); }});
+            *answer = platform::fetch({.url = address, .connection = connection, .total = std::chrono::minutes(1), .maxBody = Largest,
+                .askLogin = false, .stopped = [&thread] { return thread.GetStopped(); }});
         } catch (const Exception &error) {
             answer->text = error.text();
         }

@@ -26,6 +26,7 @@ public:
         connect(memo, &QPlainTextEdit::textChanged, this, updateOk);
         updateOk();
         resize(480, 400);
+        memo->moveCursor(QTextCursor::End); // behind the site's address, to go on with the path
         memo->setFocus();
     }
     const QStringList &lines() const { return m_lines; }

@@ -4,6 +4,7 @@
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
 #include "core/Managers.h"
+#include "core/Sites.h"
 #include "platform/database/Database.h"
 #include <QTimer>
 
@@ -38,6 +39,12 @@ public:
                     m_later.start();
             }
         });
+        m_projects = core::Subscription("projects::overpatched", [this](const auto &, int, const QVariant &changes) {
+            for (const auto &[project, change] : changes.value<core::ProjectChanges>()) {
+                if (change == core::ProjectChange::Deleted)
+                    platform::execute(History(), "DELETE FROM MESSAGES WHERE PROJECT_ID = :PROJECT", {{"PROJECT", project}});
+            }
+        });
         for (const platform::Guid &window : std::initializer_list<platform::Guid>{core::INotifyForm::iid, core::INotifyHistory::iid, core::INotifyMeX::iid}) {
             for (const auto &plugin : core::PluginManager()->Extensions(window))
                 m_windows.append(plugin->CreateExtension(window, self()));
@@ -63,6 +70,7 @@ public:
     void Shutdown() override
     {
         m_log.end();
+        m_projects.end();
         m_events.clear();
         m_windows.clear();
         saveLogged();
@@ -114,7 +122,7 @@ private:
 
     QMap<QString, QVariant> m_options;
     QMap<QString, std::function<void()>> m_events;
-    core::Subscription m_log;
+    core::Subscription m_log, m_projects;
     QList<Ref<core::ILogItem>> m_unsaved;
     QTimer m_later;
     platform::Database m_history;

@@ -33,8 +33,8 @@ public:
                          named("btnDefault", button(tr("Set as &Default"), [this] { setDefault(); }))};
         auto *addButton = named("btnAdd", button(tr("&Add..."), [this] { add(); }));
         auto *importButton = named("btnImport", button(tr("&Import..."), [this] { import(); }));
-        setLayout(column({grow(group(tr("Mail transfer"),
-            {grow(m_list), row({addButton, importButton, m_needAccount[0], m_needAccount[1], stretch, m_needAccount[2]})}))}));
+        setLayout(row({grow(group(tr("Mail transfer"), grow(m_list))),
+                       column({addButton, importButton, m_needAccount[0], m_needAccount[1], m_needAccount[2], stretch})}));
         fill();
     }
     void Save() override

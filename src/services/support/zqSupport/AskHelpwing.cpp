@@ -60,7 +60,7 @@ TOutcome send(const TReportInfoRec &report, std::stop_source stop, QWidget *over
         return outcome;
     QString &html = outcome.error = outcome.error.toHtmlEscaped();
     if (GoesByMail())
-        html += tr("<br> Check your SMTP settings (<a href=\"settings://general/mail transfer\">File &gt; Settings &gt; General &gt; Mail Transfer</a>).");
+        html += tr("<br> Check your SMTP settings (<a href=\"settings://general/mail transfer\">Maintenance &gt; Settings &gt; General &gt; Mail Transfer</a>).");
     if (!over) // a window tells it itself
         zqVaxoUtils::MessageToMeX(tr("Data transfer"), -1, html, core::LogError);
     return outcome;

@@ -2,6 +2,7 @@
 #include "Coreforms/Tasksbase.h"
 #include "Inspectcfg/Editors.h"
 #include "jxFactory/Data.h"
+#include "framework/contracts/SeveralReports.h"
 #include "platform/objects/Text.h"
 #include "radovoz/Reports.h"
 #include "zqBase/BaseThread.h"
@@ -22,13 +23,14 @@ struct TRadovozSchedCfg
     void fields(auto &&field) { field("ContinueAfterPause", ContinueAfterPause); }
 };
 
-class TRadovozTask : public Extend<Coreforms::TTask<TRadovozSchedCfg>, core::IReportableTask>
+class TRadovozTask : public Extend<Coreforms::TTask<TRadovozSchedCfg>, core::IReportableTask, core::ISeveralReports>
 {
 public:
     using Extend::Extend;
 
     QString GetShortDescription() override { return {}; }
     QString getAvailReports() override;
+    int ReportCount() override;
     bool FillReport(const Ref<IInterface> &report, int index) override;
 
 private:
@@ -165,16 +167,24 @@ void TRadovozTask::TaskTerminated()
     m_run.reset();
 }
 
-QString TRadovozTask::getAvailReports()
+QStringList mailedReports(const QList<TReportEntry> &catalogue)
 {
-    if (!m_run)
-        return QStringLiteral("A10");
     QStringList ids;
-    for (const TReportEntry &report : std::as_const(m_catalogue)) {
+    for (const TReportEntry &report : catalogue) {
         if (report.Level && report.ID != ScanConfigurationReport)
             ids += QStringLiteral("A%1").arg(report.ID);
     }
-    return ids.join(u',');
+    return ids;
+}
+
+QString TRadovozTask::getAvailReports()
+{
+    return m_run ? mailedReports(m_catalogue).join(u',') : QStringLiteral("A10");
+}
+
+int TRadovozTask::ReportCount()
+{
+    return int(mailedReports(LoadReportCatalogue()).size());
 }
 
 bool TRadovozTask::FillReport(const Ref<IInterface> &object, int)

@@ -3,6 +3,7 @@
 #include "AuditWindow.h"
 #include "SampleSite.h"
 #include "core/Dashboard.h"
+#include "framework/contracts/SeveralReports.h"
 #include "jxFactory/Data.h"
 #include "platform/system/Files.h"
 #include "radovoz/Datas.h"
@@ -96,6 +97,7 @@ TEST(AuditTask, ScansReportsArchivesAndFeedsTheDashboard)
     Task audit(sample.url());
     const auto reports = query<core::IReportableTask>(audit.task);
     EXPECT_EQ(reports->getAvailReports(), "A10");
+    EXPECT_EQ(query<core::ISeveralReports>(audit.task)->ReportCount(), 20) << "the task's dialog tells it before any run";
     EXPECT_FALSE(audit.feed()->GetDataTime(audit.newReport("dash_a10")).isValid());
     EXPECT_THROW(audit.block(), core::ENoData);
 

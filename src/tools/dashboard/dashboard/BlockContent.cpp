@@ -23,8 +23,10 @@ TBlockContent chartOf(jxReportTree::IreportRendererChart &renderer, const QStrin
     drawn.axes.bottom.labelsSeparation = 24;
     drawn.legend.visible = true;
     for (int i = 0; i < drawn.SeriesCount(); ++i) {
-        for (PlotwiseImpl::TXPoint &point : drawn.Series(i).points)
-            point.label.remove(QLatin1StringView(" 00:00:00")); // days are stored as moments
+        for (PlotwiseImpl::TXPoint &point : drawn.Series(i).points) {
+            if (const QDate day = QDate::fromString(point.label, u"yyyy-MM-dd' 00:00:00'"); day.isValid()) // stored as a moment
+                point.label = QLocale().toString(day, QLocale::ShortFormat);
+        }
     }
     return {.Kind = TBlockContent::Report, .Chart = chart};
 }

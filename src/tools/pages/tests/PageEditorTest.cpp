@@ -1,7 +1,10 @@
 #include "Headedit/FormatTags.h"
 #include "Headedit/MetaEditor.h"
 #include "Headedit/PagePreview.h"
+#include "WebServer.h"
+#include "platform/system/Registry.h"
 #include "print.h"
+#include "zqBase/uKernelConsts.h"
 #include "zqSourceEdit/SourceEdit.h"
 #include <QAbstractButton>
 #include <QComboBox>
@@ -62,6 +65,17 @@ TEST(SourceEdit, GivesBackWhatWasNotEdited)
     edit.undo();
     edit.undo();
     EXPECT_EQ(edit.source(), page);
+}
+
+TEST(Preview, LoadsThroughTheUsersProxy)
+{
+    WebServer proxy;
+    platform::Registry::setValue(zqBase::RegDefaultProfileKey(), "Proxy_Mode", int(platform::Connection::Manual));
+    platform::Registry::setValue(zqBase::RegDefaultProfileKey(), "HTTP_Proxy", proxy.address());
+    Downloads downloads(0);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return downloads.get("http://shop.test/") != nullptr; }, 60'000));
+    EXPECT_EQ(proxy.requests().size(), 1);
+    platform::Registry::removeValue(zqBase::RegDefaultProfileKey(), "Proxy_Mode");
 }
 
 TEST(Preview, TypesIntoTheSource)

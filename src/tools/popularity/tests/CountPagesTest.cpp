@@ -54,7 +54,7 @@ protected:
         }
         return lines;
     }
-    static QString day(QDate date) { return date.toString(Qt::ISODate); }
+    static QString day(QDate date) { return QLocale().toString(date, QLocale::ShortFormat); }
     static QString number(qint64 count) { return QLocale().toString(count); }
 
     static constexpr int one = LinkEngines::Alpha, two = LinkEngines::Beta;

@@ -119,12 +119,13 @@ TEST_F(LinkPages, ShowLinkTextsInFiveViews)
 
     focus(tool, 4);
     inDialog("Keyword theme analysis", [](QDialog &dialog) {
-        EXPECT_THAT(rows(dialog), ElementsAre("2026-03-02|1|1|1", "2026-03-09|2|2|1", "2026-03-16|1|1"));
+        const auto march = [](int day) { return QLocale().toString(QDate(2026, 3, day), QLocale::ShortFormat); };
+        EXPECT_THAT(rows(dialog), ElementsAre(QString(march(2) + "|1|1|1"), QString(march(9) + "|2|2|1"), QString(march(16) + "|1|1")));
         EXPECT_EQ(summary(dialog), "0 0 2 2 0 0") << "Beta's page wasn't asked for on the last day";
         shoot(dialog, "links-text-history");
         control<QComboBox>(dialog, "TextComboBox").setCurrentText("<no link>");
         control<QComboBox>(dialog, "LinkTypeComboBox").setCurrentText("<not detected>");
-        EXPECT_EQ(rows(dialog).last(), "2026-03-16|1|1|-");
+        EXPECT_EQ(rows(dialog).last(), QString(march(16) + "|1|1|-"));
         dialog.reject();
     });
     tool.click("btnHistory");

@@ -37,9 +37,9 @@ Counts countsOf(const JXSEIntf::TChangeSummary &summary)
     return {summary.Found, summary.Up, summary.Down, summary.Added, summary.Removed};
 }
 
-QString iso(QDate day)
+QString shownDay(QDate day)
 {
-    return day.toString(Qt::ISODate);
+    return QLocale().toString(day, QLocale::ShortFormat);
 }
 
 class Listings : public testing::Test
@@ -141,7 +141,7 @@ TEST_F(Listings, IndexedPagesWithTheirHistory)
 
     history(tool, "Page indexation history", "Page indexation", [&](QDialog &dialog, TTree &tree) {
         control<QComboBox>(dialog, "cbPage").setCurrentIndex(2);
-        EXPECT_THAT(ToolWindow::rows(tree), ElementsAre(iso(shop.first) + "|-", iso(shop.second) + "|Added", iso(shop.third) + "|Removed|-"));
+        EXPECT_THAT(ToolWindow::rows(tree), ElementsAre(shownDay(shop.first) + "|-", shownDay(shop.second) + "|Added", shownDay(shop.third) + "|Removed|-"));
     });
 
     tool.page().View().Tree().Header().hideSection(3);
@@ -158,15 +158,15 @@ TEST_F(Listings, IndexationWithBothHistories)
     history(tool, "Site indexation history", "Site indexation", [&](QDialog &dialog, TTree &tree) {
         EXPECT_EQ(ToolWindow::rows(tree).size(), 3);
         control<QCheckBox>(dialog, "cbChange").click();
-        EXPECT_THAT(ToolWindow::rows(tree), ElementsAre(iso(shop.first) + "|7"));
+        EXPECT_THAT(ToolWindow::rows(tree), ElementsAre(shownDay(shop.first) + "|7"));
         control<QComboBox>(dialog, "cbSite").setCurrentIndex(1);
         EXPECT_EQ(ToolWindow::rows(tree).size(), 3);
     });
     history(tool, "All sites", "All sites", [&](QDialog &dialog, TTree &tree) {
         EXPECT_EQ(ToolWindow::rows(tree).value(1), " Rival|900");
         control(dialog, "Grouping").findChildren<QAbstractButton *>().last()->click();
-        EXPECT_THAT(ToolWindow::rows(tree), ElementsAre("Rival", ' ' + iso(shop.first) + "|900", ' ' + iso(shop.second) + "|100|5",
-                                                        ' ' + iso(shop.third) + "|400|-"));
+        EXPECT_THAT(ToolWindow::rows(tree), ElementsAre("Rival", ' ' + shownDay(shop.first) + "|900", ' ' + shownDay(shop.second) + "|100|5",
+                                                        ' ' + shownDay(shop.third) + "|400|-"));
     });
 }
 
@@ -200,7 +200,7 @@ TEST_F(Listings, SnippetsFromTheStartButtonOn)
     file->Render();
     EXPECT_THAT(platform::readFile(folder.filePath("snippets.csv")).toStdString(), HasSubstr("3 (▲4) Result 4 What result 4 says"));
     history(tool, "Zarazi snippet history", "Changes history", [&](QDialog &dialog, TTree &tree) {
-        EXPECT_THAT(ToolWindow::rows(tree), ElementsAre(iso(shop.today) + "|-|-|-", iso(shop.first) + "|-|-|-")); // black tea
+        EXPECT_THAT(ToolWindow::rows(tree), ElementsAre(shownDay(shop.today) + "|-|-|-", shownDay(shop.first) + "|-|-|-")); // black tea
         control<QComboBox>(dialog, "cbPhrase").setCurrentIndex(1);
         EXPECT_EQ(ToolWindow::rows(tree).size(), 5);
     });

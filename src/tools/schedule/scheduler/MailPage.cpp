@@ -7,6 +7,7 @@
 #include "jxFactory/Data.h"
 #include "framework/contracts/Renderers.h"
 #include "framework/contracts/Report.h"
+#include "framework/contracts/SeveralReports.h"
 #include "platform/objects/Text.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/Dialogs.h"
@@ -111,6 +112,10 @@ MailPage::MailPage(const Definition &definition, std::function<void()> changed)
         m_mail.recipients = remembered("LastReceiverEMail");
     if (m_mail.subject.isEmpty() && !m_mail.enable)
         m_mail.subject = remembered("Subject");
+    if (const auto several = query<core::ISeveralReports>(definition->Task()))
+        m_reportCount = several->ReportCount();
+    if (m_reportCount > 1 && !m_mail.enable && m_mail.howToSend == HowToSend::Embedded)
+        m_mail.howToSend = HowToSend::AttachedMht;
     if (!definition->JobId()) { // a saved task would send copies to people whom nobody chose for it
         m_mail.cc = remembered("LastCC");
         m_mail.bcc = remembered("LastBCC");
@@ -153,8 +158,9 @@ QLayout *MailPage::fields()
     auto *addCopy = named("btnAddEmailCopy", button(tr("Cc:"), [this] { editCopies(); }));
     addCopy->setAutoDefault(false);
     m_body = named("memMailBody", memo(m_mail.body));
+    m_mailCount = named("lbMailCount", text({}, "hint_text"));
     return form({
-        {tr("How to send the report:"), m_forms},
+        {tr("How to send the report:"), row({m_forms, grow(m_mailCount)})},
         {tr("Account:"), m_accounts},
         {tr("To:"), recentBox("edMailTo", "ReceiverEMail", m_mail.recipients)},
         {tr("Copy:"), row({grow(m_copies), addCopy})},
@@ -239,6 +245,8 @@ void MailPage::update()
 {
     m_fields->setEnabled(m_mail.enable);
     m_body->setEnabled(m_mail.howToSend != HowToSend::Embedded);
+    if (m_reportCount > 1)
+        m_mailCount->setText((m_mail.howToSend == HowToSend::Embedded ? tr("%1 mails, one for each report") : tr("%1 reports in one mail")).arg(m_reportCount));
     QStringList copies;
     if (!m_mail.cc.isEmpty())
         copies << tr("Cc: ") + m_mail.cc;
@@ -259,7 +267,7 @@ QStringList MailPage::problems() const
     QStringList problems;
     if (m_mail.enable && m_accounts->currentIndex() < 0)
         problems << (m_accounts->count() ? tr("Choose the account that sends the report.")
-                                         : tr("There is no e-mail account. Add one under Settings, Mail transfer."));
+                                         : tr("There is no e-mail account. Add one under Maintenance > Settings > General > Mail transfer."));
     if (m_mail.enable && (addresses(m_mail.recipients).isEmpty() || !areValid(m_mail.recipients)))
         problems << tr("Invalid e-mail address");
     return problems;

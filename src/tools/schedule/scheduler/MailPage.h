@@ -42,12 +42,13 @@ private:
     Timetabstub::JobMail m_mail;
     const Ref<core::InamedValues> m_remembered; // what the user entered before, for this tool and project
     QString m_reportId;                         // whose forms are offered
+    int m_reportCount = 1;
     QCheckBox *m_enable;
     QWidget *m_fields, *m_toolPanel;
     QComboBox *m_forms = nullptr, *m_accounts = nullptr;
     QLineEdit *m_copies = nullptr;
     QWidget *m_body = nullptr;
-    QLabel *m_noReport;
+    QLabel *m_noReport, *m_mailCount = nullptr;
     core::Subscription m_accountChanges;
 };
 

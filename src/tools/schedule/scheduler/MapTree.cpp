@@ -123,10 +123,10 @@ MapTree::MapTree(TaskMap &map, const QStringList &collapsed) : m_map(map), m_col
 void MapTree::makeColumns()
 {
     const auto filler = [this](int column) { return [this, column](const TNode &row, TCell &cell) { fillCell(row, column, cell); }; };
-    std::vector<zqStSkinTree::TColumn> columns{{.caption = tr("Project"), .width = 225, .fill = filler(0), .id = "Project"}};
+    std::vector<zqStSkinTree::TColumn> columns{{.caption = tr("Project"), .width = 180, .fill = filler(0), .id = "Project"}};
     for (const auto &tool : m_map.tools()) {
         const core::IPluginInfo &info = tool->Info();
-        columns.push_back({.caption = info.shortCaption, .width = 200, .toolTip = info.longCaption, .fill = filler(int(columns.size())),
+        columns.push_back({.caption = info.shortCaption, .width = 180, .toolTip = info.longCaption, .fill = filler(int(columns.size())),
                            .id = info.name, .sortable = false, .fillHeader = [slices = headerOf(info)](TCell &cell) { cell.slices = slices; }});
     }
     setColumns(std::move(columns));

@@ -141,7 +141,6 @@ QLayout *TfrmTaskConfig::schedulePage()
     m_activeBox = named("cbActiveTask", styled("bold", editor(m_active, tr("Task is active"))));
     const auto kinds = radios(m_recurring, {{tr("&Once"), false}, {tr("&Recurring"), true}});
     m_date = named("dtOneTime", editor(m_repeating.activeStart.date));
-    m_date->setDisplayFormat("yyyy-MM-dd");
     m_time = named("dtOneTimeTime", editor(m_repeating.activeStart.time));
     m_time->setDisplayFormat("HH:mm");
     QRadioButton *once = enables(named("rbOneTime", kinds[0]), {m_date, m_time});

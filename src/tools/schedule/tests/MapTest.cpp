@@ -19,7 +19,7 @@ TEST_F(Window, AddsRunsAndDeletesATaskByKeys)
     ASSERT_TRUE(job);
     ASSERT_THAT(map().selectedTasks(), ElementsAre(job));
     EXPECT_EQ(job->PluginHelper()->Info().name, "Toy");
-    EXPECT_THAT(map().currentIndex().data().toString().toStdString(), testing::StartsWith("Once (20"));
+    EXPECT_THAT(map().currentIndex().data().toString().toStdString(), testing::ContainsRegex("^Once .[0-9]"));
 
     const auto usable = [&] {
         events();

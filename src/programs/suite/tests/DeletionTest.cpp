@@ -1,0 +1,123 @@
+// A client leaves. Nothing of his site stays in any database or folder, and the other clients lose nothing.
+#include "Posicore/Garbage.h"
+#include "Posicore/ListingStore.h"
+#include "Scheduling.h"
+#include "TeaShop.h"
+#include "core/Extensions.h"
+#include "framework/contracts/Notifications.h"
+#include "platform/system/Files.h"
+#include "platform/system/Registry.h"
+#include "zqVaxoUtils/uStorage.h"
+#include "zqVaxoUtils/uzqTools.h"
+#include <QDirIterator>
+
+namespace {
+
+class Deletion : public Scheduling
+{
+protected:
+    static void SetUpTestSuite()
+    {
+        core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
+        FakeEngines::offer();
+    }
+
+    static void changeProjects(const QString &sql)
+    {
+        platform::Database projects(core::Storage()->File());
+        platform::execute(projects, sql);
+        core::EventManager()->Channel("projects::changed")->Post({}, 0);
+        events();
+    }
+
+    // Everything that is stored for it has its number or its name in it.
+    void workOn(int id, const QString &name)
+    {
+        const QString url = "http://" + name + ".test/";
+        changeProjects(QString("INSERT INTO SITES (ID_SITE, ID_FOLDER, URL) VALUES (%1, (SELECT MIN(ID_FOLDER) FROM FOLDERS), '%2')").arg(id).arg(url));
+        zqVaxoUtils::TZQStorage().WriteVariant(id, "Uploader", "Host", name);
+        zqVaxoUtils::MessageToMeX("Main", id, name, core::LogInformation);
+
+        const TeaShop shop(url);
+        Posicore::RememberSite(id, url);
+        shop.storeThreeDays();
+        Posicore::StoreListings(shop.store, Posicore::repIndexed, shop.today,
+                                {{.Engine = TeaShop::Alpha, .Listed = {{.Url = url + "green"}, {.Url = "http://in-both.test/"}}}});
+
+        const Job job = m_jobs->NewTaskDefinition(core::PluginManager()->ByName("Radovoz"), core::SiteManager()->ById(id));
+        m_jobs->Add(job);
+        Timetabstub::WriteJobMail(job->JobId(), {true, "owner@" + name + ".test"});
+
+        const std::pair<const char *, const char *> rows[] = {
+            {"MT.QDB", "MT_PAGES (ID, SITEID) VALUES (%1, %1)"},
+            {"MT.QDB", "MT_SELECTIONS (ID, SITEID) VALUES (%1, %1)"},
+            {"MT.QDB", "SITEPARAMS (ID, SITE_ID) VALUES (%1, %1)"},
+            {"ROBOTS.QDB", "SITEPARAMS (ID, SITE_ID) VALUES (%1, %1)"},
+            {"ROBOTS.QDB", "CHECKED (ID, SITE_ID) VALUES (%1, %1)"},
+            {"SITEMAPS.QDB", "SETTINGS (ID, SITEID) VALUES (%1, %1)"},
+            {"SITEMAPS.QDB", "SITEMAPS (ID, SITEID) VALUES (%1, %1)"},
+            {"SITEMAPS.QDB", "URLS (ID, SITEID) VALUES (%1, %1)"},
+            {"KW.QDB", "KW_SETTINGS (ID, SITE_ID) VALUES (%1, %1)"},
+            {"journal.qdb", "JOB_NOTES (NOTE_ID, PROJECT_ID) VALUES (%1, %1)"},
+            {"journal.qdb", "PROFILES (PROFILE_ID, PROFILE_DATA) VALUES (GEN_ID(GEN_PROFILE_ID, 1), 'projects=%1,-1')"},
+        };
+        for (const auto &[file, row] : rows) {
+            platform::Database database(platform::programFile(QString("DB/") + file));
+            platform::execute(database, "INSERT INTO " + QString(row).arg(id));
+        }
+        for (const char *folder : {"Reports/Radovoz", "Reports/Analyzer", "Cache/Submitter"})
+            QDir(platform::programFolder()).mkpath(QString("%1/%2/old").arg(folder).arg(id));
+    }
+
+    // The tables and files in which one of the words stands.
+    static QStringList placesOf(const QString &words)
+    {
+        const QRegularExpression wanted("\\b(" + words + ")\\b");
+        QStringList places;
+        for (const QFileInfo &file : QDir(platform::programFile("DB")).entryInfoList({"*.qdb"})) {
+            platform::Database database(file.filePath());
+            platform::Transaction transaction(database);
+            for (platform::Query tables(transaction, "SELECT TRIM(RDB$RELATION_NAME) FROM RDB$RELATIONS WHERE RDB$SYSTEM_FLAG = 0"); tables.next();) {
+                for (platform::Query rows(transaction, "SELECT * FROM \"" + tables.text(0) + '"'); rows.next();) {
+                    for (int i = 0; i < rows.columnCount(); ++i) {
+                        if (rows.text(i).contains(wanted))
+                            places += file.fileName() + ' ' + tables.text(0);
+                    }
+                }
+            }
+        }
+        for (QDirIterator files(platform::programFolder(), QDir::AllEntries | QDir::NoDotAndDotDot, QDirIterator::Subdirectories); files.hasNext();) {
+            if (const QFileInfo file(files.next()); file.fileName().contains(wanted))
+                places += file.path();
+        }
+        if (QString::fromUtf8(platform::readFile(platform::programFile("registry.json"))).contains(wanted))
+            places += "registry.json";
+        places.removeDuplicates();
+        return places;
+    }
+};
+
+} // namespace
+
+TEST_F(Deletion, LeavesNothingOfTheProjectAndAllOfTheOthers)
+{
+    const auto notifications = core::manager<ntfmgr::INotifyManager>("ntfmgr");
+    notifications->Apply();
+    workOn(987654321, "leaving");
+    workOn(987654322, "staying");
+    events();
+    notifications->History();
+    const QString leaving = "987654321|leaving\\.test", staying = "987654322|staying\\.test";
+    const QStringList kept = placesOf(staying);
+    EXPECT_EQ(placesOf(leaving), kept);
+    EXPECT_THAT(kept, testing::IsSupersetOf({QString("ntfdata.qdb MESSAGES"), QString("scheduler.qdb JOBMAIL"), QString("sedata.qdb URLCACHE")}));
+
+    changeProjects("DELETE FROM SITES WHERE ID_SITE = 987654321"); // as the host does it
+    for (const auto &plugin : core::PluginManager()->Extensions(core::IGarbageCollector::iid))
+        core::create<core::IGarbageCollector>(plugin)->CollectGarbage("987654321");
+
+    EXPECT_EQ(placesOf(leaving), QStringList());
+    EXPECT_EQ(placesOf(staying), kept);
+    EXPECT_TRUE(placesOf("in-both\\.test").contains("sedata.qdb URLCACHE"));
+    notifications->Shutdown();
+}
