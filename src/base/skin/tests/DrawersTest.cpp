@@ -58,6 +58,10 @@ TEST_F(Drawers, BarsShowTheirPart)
     EXPECT_EQ(drawn(bar, {.Enabled = false}).pixelColor(24, 12), color("field"));
     bar.Position = 1000;
     EXPECT_EQ(drawn(bar, {}).pixelColor(95, 12), color("accent"));
+    const QImage whole = drawn(bar, {});
+    bar.ControlWidth = 200;
+    EXPECT_NE(drawn(bar, {}).copy(84, 0, 16, 24), whole.copy(84, 0, 16, 24)) << "a mark tells that it goes on";
+    EXPECT_EQ(drawn(bar, {}).copy(10, 0, 6, 24), whole.copy(10, 0, 6, 24));
     bar.MaxValue = bar.MinValue;
     EXPECT_EQ(drawn(bar, {}).pixelColor(24, 12), color("paper"));
 }
@@ -95,6 +99,14 @@ TEST_F(Drawers, LinesAreWholePixels)
         EXPECT_EQ(image.pixelColor(50, bottom - thick), color("edge")) << scale;
         EXPECT_EQ(image.pixelColor(50, bottom - thick - 1), color("paper")) << scale;
     }
+}
+
+TEST_F(Drawers, ShapesMixWithTheirGround)
+{
+    TShapeSlice shape;
+    shape.Color = QColor(255, 0, 0);
+    shape.Intensity = 51;
+    EXPECT_EQ(drawn(shape, {}).pixelColor(50, 12), QColor(255, 204, 204));
 }
 
 TEST_F(Drawers, HandsShowWhatCanBeClicked)

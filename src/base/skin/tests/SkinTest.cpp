@@ -5,17 +5,21 @@
 #include "zqStSkins/uSkinManager.h"
 #include "zqStSkins/uSkinUtils.h"
 #include "zqStSkins/uSlicesFactory.h"
+#include "zqxml/Xml.h"
 #include <QAction>
 #include <QApplication>
+#include <QComboBox>
 #include <QHelpEvent>
 #include <QLabel>
 #include <QMessageBox>
 #include <QPainter>
 #include <QPushButton>
 #include <QStyle>
+#include <QTabBar>
 #include <QTemporaryDir>
 #include <QToolButton>
 #include <QToolTip>
+#include <QWheelEvent>
 #include <gmock/gmock.h>
 
 using namespace zqStSkins;
@@ -264,6 +268,50 @@ TEST_F(Skins, AnUnpackedCopyLoadsAndIsCurrentWhileItIsWhole)
     EXPECT_TRUE(CompareSkinArchive(archive, copy));
     ASSERT_TRUE(QFile::remove(copy + "/style/default.css"));
     EXPECT_FALSE(CompareSkinArchive(archive, copy));
+}
+
+TEST_F(Skins, TemplatesAndTheirElementsAreFound)
+{
+    ASSERT_EQ(load("<skin><templates><slice name='Line' class='shape' height='1'/><slices name='two'><slice template='line'/></slices></templates>"
+        "<skins><skin class='Panel' name='main'><skin class='button' name='ok' width='30'/></skin></skins></skin>"), "");
+    TSkinManager &manager = SkinManager();
+    EXPECT_EQ(manager.getTemplateSlice("line")->Height, 1);
+    EXPECT_EQ(manager.GetSliceTemplateNode("LINE").GetAttrValue("height"), "1");
+    EXPECT_EQ(manager.GetSkinNode("panel.main.button.ok").GetAttrValue("width"), "30");
+    EXPECT_FALSE(manager.GetSkinNode("button.ok"));
+    manager.AddSlicesTemplate(manager.GetSlicesTemplateNode("two"));
+    EXPECT_THAT(manager.getSlicesTemplateNames(), testing::ElementsAre("two"));
+    QPushButton button("OK");
+    button.grab();
+    manager.Clear();
+    EXPECT_EQ(manager.getSkinPath(), "");
+    EXPECT_FALSE(manager.getSkin("panel", "main"));
+    EXPECT_FALSE(manager.GetSkinNode("panel.main"));
+    button.grab(); // in the style beneath
+}
+
+TEST_F(Skins, TheWheelTurnsNoPagesAndNoFieldsInPassing)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    QTabBar tabs;
+    QComboBox box;
+    for (const char *text : {"Rankings", "Competitors", "Indexed pages", "Snippets"}) {
+        tabs.addTab(text);
+        box.addItem(text);
+    }
+    tabs.resize(150, 36);
+    const auto turn = [](QWidget &widget) {
+        widget.show();
+        QWheelEvent wheel({5, 5}, widget.mapToGlobal(QPointF(5, 5)), {}, {0, -120}, Qt::NoButton, {}, Qt::NoScrollPhase, false);
+        QApplication::sendEvent(&widget, &wheel);
+        return wheel.isAccepted();
+    };
+    const int before = tabs.tabRect(0).x();
+    EXPECT_TRUE(turn(tabs));
+    EXPECT_EQ(tabs.currentIndex(), 0);
+    EXPECT_LT(tabs.tabRect(0).x(), before);
+    EXPECT_FALSE(turn(box)) << "the page below scrolls";
+    EXPECT_EQ(box.currentIndex(), 0);
 }
 
 } // namespace
