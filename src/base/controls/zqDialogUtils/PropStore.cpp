@@ -9,7 +9,7 @@ struct Property
 {
     Property(const QObject &form, const QString &path)
         : owner(form.findChild<QObject *>(path.section('.', 0, 0))), name(path.section('.', 1).toLatin1()) {}
-    bool exists() const { return owner && owner->property(name).isValid(); }
+    bool exists() const { return owner && owner->property(name.constData()).isValid(); }
 
     QObject *owner;
     QByteArray name;
@@ -26,7 +26,7 @@ QString TPropertiesStorage::GetPropertiesStr() const
     };
     for (const QString &path : StoredProps) {
         if (const Property property(m_form, path); property.exists())
-            save(path, property.owner->property(property.name).toString());
+            save(path, property.owner->property(property.name.constData()).toString());
     }
     for (const auto &[name, value] : StoredValues.asKeyValueRange())
         save(name, value);
@@ -48,7 +48,7 @@ void TPropertiesStorage::SetProperties(const QString &text)
     };
     for (const QString &path : std::as_const(StoredProps)) {
         if (const Property property(m_form, path); values.contains(path) && property.exists())
-            property.owner->setProperty(property.name, restored(path));
+            property.owner->setProperty(property.name.constData(), restored(path));
     }
     for (auto value = StoredValues.begin(); value != StoredValues.end(); ++value) {
         if (values.contains(value.key()))
