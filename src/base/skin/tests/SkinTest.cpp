@@ -1,5 +1,6 @@
 #include "platform/system/Application.h"
 #include "print.h"
+#include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/SkinArchive.h"
 #include "zqStSkins/SliceRows.h"
 #include "zqStSkins/uSkinManager.h"
@@ -221,6 +222,9 @@ TEST_F(Skins, ToolTipsNameTheShortCutAndWrap)
     EXPECT_EQ(tip(), "Save (Ctrl+S)");
     button.setToolTip(QString("long & wide ").repeated(40));
     EXPECT_THAT(tip().toStdString(), HasSubstr("<div>long &amp; wide"));
+    zqStSkinCtrls::explained("Save & close", "Keeps the page", &button, "main/add");
+    EXPECT_THAT(tip().toStdString(), HasSubstr("png;base64,"));
+    EXPECT_THAT(tip().toStdString(), HasSubstr("<b>Save &amp; close (Ctrl+S)</b><br>Keeps the page"));
     QToolTip::hideText();
 }
 
