@@ -1,6 +1,7 @@
 #include "platform/system/Application.h"
 #include "print.h"
 #include "zqStSkinCtrls/Layouts.h"
+#include "zqStSkins/Pictures.h"
 #include "zqStSkins/SkinArchive.h"
 #include "zqStSkins/SliceRows.h"
 #include "zqStSkins/uSkinManager.h"
@@ -10,6 +11,7 @@
 #include <QAction>
 #include <QApplication>
 #include <QComboBox>
+#include <QDir>
 #include <QHelpEvent>
 #include <QLabel>
 #include <QMessageBox>
@@ -50,9 +52,11 @@ TEST_F(Skins, AStripHasAFrameForEachState)
         for (int y = 0; y < 10; ++y)
             strip.setPixel(x, y, x % 10 >= 8 && y >= 8 ? qRgb(255, 0, 0) : qRgb(x / 10 * 40, x / 10 * 40, x / 10 * 40));
     ASSERT_TRUE(strip.save(folder.filePath("strip.png")));
+    ASSERT_TRUE(QDir(folder.path()).mkpath("Image/UI/main") && strip.save(folder.filePath("Image/UI/main/Add.png")));
     ASSERT_EQ(load(start + "<skin class='button' name='default'><client><body><slices>"
         "<slice class='strip' file='strip.png' alignh='client' alignv='client'><clip left='2' top='2' right='8' bottom='8'/>"
         "<lighten hot='5'/></slice></slices></body></client></skin>" + end), "");
+    EXPECT_EQ(icon("main/add").actualSize({50, 50}), QSize(50, 10));
     const TSlice &slice = *SkinManager().getSkin("button")->getSlices(eiClient, tiBody).GetSlice(0);
     const struct { TDrawState state; int grey; } cases[] = {
         {{}, 0}, {{.Hot = true}, 45}, {{.Down = true}, 80}, {{.Enabled = false, .Hot = true}, 120}, {{.Focused = true}, 160}};

@@ -154,9 +154,12 @@ QColor TSkinManager::getColor(const QString &name) const
 QIcon TSkinManager::ReadPicture(const QString &file, const TXmlNode &description)
 {
     const QByteArray data = ReadFile(file);
-    if (data.isEmpty())
+    if (file.endsWith(".svg", Qt::CaseInsensitive) && !data.isEmpty())
+        return PictureFromSvg(data);
+    QPixmap bitmap;
+    if (!bitmap.loadFromData(data))
         Report(tr("The picture %1 is missing.").arg(file), description);
-    return data.isEmpty() ? QIcon() : PictureFromSvg(data);
+    return bitmap;
 }
 
 void TSkinManager::Report(const QString &problem, const TXmlNode &description)
