@@ -109,6 +109,30 @@ TEST_F(Drawers, ShapesMixWithTheirGround)
     EXPECT_EQ(drawn(shape, {}).pixelColor(50, 12), QColor(255, 204, 204));
 }
 
+class Dot : public TSliceKind<Dot>
+{
+public:
+    static constexpr QLatin1String Name{"TDotSlice"};
+};
+
+class DotDraw : public TSliceDraw
+{
+    void Draw(QPainter &painter, const TSlice &, const QRect &rect, const TDrawState &) const override
+    {
+        painter.fillRect(QRect(rect.center(), QSize(2, 2)), Qt::red);
+    }
+};
+
+TEST_F(Drawers, PlugInsBringTheirOwn)
+{
+    EXPECT_FALSE(CreateSlice("tdotslice"));
+    RegisterSlice<Dot>();
+    RegisterDrawer<Dot, DotDraw>();
+    const auto dot = CreateSlice("tdotslice");
+    ASSERT_TRUE(IsSliceOfType("TDotSlice", dot.get()));
+    EXPECT_EQ(drawn(*dot, {}).pixelColor(50, 12), Qt::red);
+}
+
 TEST_F(Drawers, HandsShowWhatCanBeClicked)
 {
     for (const char *kind : {"string", "image", "dib", "shape"}) {
