@@ -4,6 +4,7 @@
 #include "zqHtmlPreview/PrintPreviewForm.h"
 #include <QDate>
 #include <QLocale>
+#include <QPageRanges>
 #include <QPainter>
 #include <QPrinter>
 
@@ -38,12 +39,17 @@ int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, con
     const int pageWidth = int(width / scale), pageHeight = int((paper.height() * 96 - header - footer) / scale);
     page.layOut(pageWidth);
     const std::vector<int> breaks = page.pageBreaks(std::max(pageHeight, 1));
-    const int count = int(breaks.size()) - 1, first = std::max(printer.fromPage(), 1);
-    const int last = printer.toPage() > 0 ? std::min(printer.toPage(), count) : count;
+    const int count = int(breaks.size()) - 1;
+    const QPageRanges chosen = printer.pageRanges();
     const std::vector<HtmlPage::Drawing> pages = page.pages(breaks);
     QPainter painter(&printer);
-    for (int i = first; i <= last && (!options.before || options.before(i, count)); ++i) {
-        if (i > first)
+    bool isFirst = true;
+    for (int i = 1; i <= count; ++i) {
+        if (!chosen.isEmpty() && !chosen.contains(i))
+            continue;
+        if (options.before && !options.before(i, count))
+            break;
+        if (!std::exchange(isFirst, false))
             printer.newPage();
         const QRect part(0, breaks[i - 1], pageWidth, breaks[i] - breaks[i - 1]);
         painter.save();
