@@ -183,8 +183,10 @@ TEST(HtmlPages, ArePrinted)
 
     QList<int> printed;
     printer.setPageRanges(QPageRanges::fromString("1,3"));
+    printer.setPageOrder(QPrinter::LastPageFirst);
+    printer.setCopyCount(2);
     PrintHtml(printer, html, {}, {.scale = 1, .before = [&](int page, int) { return printed << page, true; }});
-    EXPECT_EQ(printed, (QList{1, 3}));
+    EXPECT_EQ(printed, (QList{3, 1, 3, 1}));
 }
 
 } // namespace
