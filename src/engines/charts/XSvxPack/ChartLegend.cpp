@@ -84,6 +84,7 @@ void TChartLegend::SetDock(const QString &place)
     const QPoint corner(place.section(',', 0, 0).toInt(), place.section(',', 1).toInt());
     if (place.contains(',') && QGuiApplication::screenAt(corner)) { // that screen may be gone
         setWindowFlags(Qt::Tool | Qt::FramelessWindowHint);
+        adjustSize();
         move(corner);
     } else {
         setWindowFlags(Qt::Widget);
@@ -102,6 +103,8 @@ bool TChartLegend::event(QEvent *event)
 {
     if (event->type() == QEvent::ParentChange && parentWidget())
         parentWidget()->installEventFilter(this);
+    if (event->type() == QEvent::LayoutRequest && isFloating())
+        adjustSize();
     return QToolBar::event(event);
 }
 
