@@ -190,6 +190,13 @@ TEST(HtmlPages, ArePrinted)
     const QByteArray drawn = paper.readAll();
     EXPECT_TRUE(drawn.contains("/Subtype /Image"));
     EXPECT_FALSE(drawn.contains("/PatternType")) << "a pattern begins at the wrong place";
+
+    QList<int> printed;
+    printer.setPageRanges(QPageRanges::fromString("1,3"));
+    printer.setPageOrder(QPrinter::LastPageFirst);
+    printer.setCopyCount(2);
+    PrintHtml(printer, html, {}, {.scale = 1, .before = [&](int page, int) { return printed << page, true; }});
+    EXPECT_EQ(printed, (QList{3, 1, 3, 1}));
 }
 
 } // namespace
