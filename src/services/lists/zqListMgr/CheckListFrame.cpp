@@ -238,11 +238,11 @@ void TCheckLstFrame::load(IjxData &data)
 {
     if (m_entries.kind == TEntries::Files) {
         if (m_rows.empty()) {
-            const QString root = Param(*data.Params(), "rootdir", QString());
+            const QString root = Param(*data.Params(), "rootdir", m_entries.root);
             m_entries.root = root.isEmpty() ? QString() : withSlash(QDir::cleanPath(QString(root).replace(u'\\', u'/')));
-            m_mask = Param(*data.Params(), "filemask", u"*.html;*.htm;*.?html;*.?htm;*.asp?;*.php;*.jsp"_s);
+            m_mask = Param(*data.Params(), "filemask", m_mask);
         }
-        Gradecommon::jxTbl2Lst(m_selections, data.FindTable(u"selections"_s), !m_rows.empty());
+        Gradecommon::jxTbl2Lst(m_selections, data.FindTable(u"selections"_s), true);
         m_selections.removeIf([](const auto &mark) { return !QFileInfo::exists(mark.key()); });
         if (m_selections.isEmpty() && QFileInfo(m_entries.root).isDir())
             m_selections.insert(QDir::cleanPath(m_entries.root), true);
