@@ -38,6 +38,7 @@
 #include "zqVaxoKrnl/Updates.h"
 #include "zqVaxoKrnl/WindowArea.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include <QActionGroup>
 #include <QGuiApplication>
 #include <QChildEvent>
 #include <QHBoxLayout>
@@ -86,9 +87,10 @@ protected:
     }
 };
 
-THostForm::THostForm() : m_area(new TWindowArea)
+THostForm::THostForm() : m_whileOpen(new QActionGroup(this)), m_area(new TWindowArea)
 {
     s_form = this;
+    m_whileOpen->setExclusionPolicy(QActionGroup::ExclusionPolicy::None);
     zqVaxoUtils::MainFormHandle() = platform::handleOf(this);
     setWindowTitle("Sorvane");
     QGuiApplication::setWindowIcon(zqStSkins::icon("main/program")); // also for dialogs without an owner
@@ -327,6 +329,8 @@ QAction *THostForm::AddCommand(const QString &name, const TCommand &command, Com
     if (!command.picture.isEmpty())
         action->setIcon(zqStSkins::icon(command.picture));
     addAction(action); // so its shortcut works without a menu
+    if (name != u"acExit" && name != u"acLogoff")
+        m_whileOpen->addAction(action);
     m_commands.insert(action, {command.enabled, handler});
     connect(action, &QAction::triggered, this, [handler] { handler({}); });
     return action;
@@ -360,10 +364,10 @@ void THostForm::RunCommand(const QString &name, const QString &parameter)
 
 void THostForm::UpdateCommands()
 {
-    const bool closing = IsClosing();
+    m_whileOpen->setEnabled(!IsClosing());
     for (QAction *action : actions()) {
         if (const auto &enabled = m_commands[action].enabled)
-            action->setEnabled(!closing && enabled());
+            action->setEnabled(enabled());
     }
 }
 

@@ -4,6 +4,7 @@
 #include "zqBase/uKernelConsts.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/Menus.h"
+#include "zqVaxoKrnl/QuickLaunch.h"
 #include <QMenu>
 #include <QPointer>
 #include <QSystemTrayIcon>
@@ -17,17 +18,23 @@ bool IsMinimizeOnClose()
     return platform::Registry::value(zqBase::RegDefaultProfileKey(), "MinimizeOnClose", false).toBool();
 }
 
+static void openSorvane()
+{
+    ShowFromTray();
+    ShowQuickLaunchAgain();
+}
+
 static QSystemTrayIcon *makeIcon()
 {
     auto *icon = new QSystemTrayIcon(HostForm()->windowIcon(), HostForm());
     icon->setToolTip("Sorvane");
     auto *menu = new QMenu(HostForm());
-    menu->setDefaultAction(menu->addAction(tr("Open Sorvane"), ShowFromTray));
+    menu->setDefaultAction(menu->addAction(tr("Open Sorvane"), openSorvane));
     Fill(*menu, "TrayMenu", *HostForm());
     icon->setContextMenu(menu);
     QObject::connect(icon, &QSystemTrayIcon::activated, icon, [](QSystemTrayIcon::ActivationReason reason) {
         if (reason != QSystemTrayIcon::Context)
-            ShowFromTray();
+            openSorvane();
     });
     return icon;
 }
