@@ -8,6 +8,7 @@
 #include <QMenu>
 #include <QPointer>
 #include <QSystemTrayIcon>
+#include <QTimer>
 
 namespace zqVaxoKrnl {
 
@@ -48,8 +49,11 @@ void HideToTray()
     s_icon->show();
     HostForm()->hide();
     if (platform::Registry::value(UiKey(), "ShowBalloonInTray", true).toBool()) {
-        ShowBalloon("Sorvane", tr("Double click this icon to open Sorvane"), QMessageBox::Information);
         platform::Registry::setValue(UiKey(), "ShowBalloonInTray", false);
+        QTimer::singleShot(1000, s_icon, [] { // when the icon has its place, to which it points
+            if (HostForm()->isHidden())
+                ShowBalloon("Sorvane", tr("Double click this icon to open Sorvane"), QMessageBox::Information);
+        });
     }
 }
 
