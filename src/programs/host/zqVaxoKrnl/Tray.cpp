@@ -21,8 +21,10 @@ bool IsMinimizeOnClose()
 
 static void openSorvane()
 {
+    const bool wasThere = HostForm()->windowHandle(); // else it shows all that with its first painting
     ShowFromTray();
-    ShowQuickLaunchAgain();
+    if (wasThere)
+        ShowQuickLaunchAgain();
 }
 
 static QSystemTrayIcon *makeIcon()
