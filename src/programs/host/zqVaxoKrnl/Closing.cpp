@@ -24,7 +24,7 @@ static Ref<IScheduler> scheduler()
 void THostForm::closeEvent(QCloseEvent *event)
 {
     event->ignore();
-    m_sessionEnds = m_sessionEnds || platform::isEnding();
+    m_sessionEnds = (m_sessionEnds && !event->spontaneous()) || platform::isEnding(); // a desktop session may go on after all
     if (event->spontaneous() && !m_sessionEnds && IsMinimizeOnClose())
         return HideToTray();
     if (m_closeStage == NotClosing) {

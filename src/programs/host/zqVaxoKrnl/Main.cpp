@@ -111,7 +111,7 @@ THostForm::THostForm() : m_whileOpen(new QActionGroup(this)), m_area(new TWindow
         case WM_CLOSEABORT:
             return abortClosing(), 0;
         case WM_ISCLOSING:
-            return m_sessionEnds;
+            return m_sessionEnds && IsClosing();
         case WM_SCHEDULERACTIVATE:
             if (m_services && !IsClosing())
                 message.wParam ? m_services->Activate() : m_services->Reactivate();
@@ -196,7 +196,10 @@ void THostForm::addCommands()
     }
     AddQuickLaunch(*this, *m_taskBar);
     AddCommand("acResumeLastSession", {}, [](const QString &) { ResumeLastSession(); });
-    AddCommand("acExit", {.text = tr("&Exit"), .hint = tr("Exit Sorvane")}, [this](const QString &) { close(); });
+    AddCommand("acExit", {.text = tr("&Exit"), .hint = tr("Exit Sorvane")}, [this](const QString &) {
+        m_sessionEnds = false; // or nobody would be there to choose it
+        close();
+    });
     AddCommand("acThemeReload", {.shortcut = QKeySequence("Ctrl+Alt+T")}, [](const QString &) {
         auto &skin = zqStSkins::SkinManager();
         if (const QString problem = skin.LoadSkin(skin.getSkinPath()); !problem.isEmpty())
