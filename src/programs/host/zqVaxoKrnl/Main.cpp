@@ -195,7 +195,10 @@ void THostForm::addCommands()
         AddUpdates(*this, *m_taskBar);
     }
     AddQuickLaunch(*this, *m_taskBar);
-    AddCommand("acResumeLastSession", {}, [](const QString &) { ResumeLastSession(); });
+    AddCommand("acResumeLastSession", {}, [](const QString &) {
+        ResumeLastSession();
+        ShowQuickLaunchAgain();
+    });
     AddCommand("acExit", {.text = tr("&Exit"), .hint = tr("Exit Sorvane")}, [this](const QString &) {
         m_sessionEnds = false; // or nobody would be there to choose it
         close();

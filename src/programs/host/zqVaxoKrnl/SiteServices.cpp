@@ -319,9 +319,7 @@ private:
             } catch (const ESessionError &error) {
                 if (error.number() == TrackingEnded && m_wizard)
                     m_wizard->done(QDialog::Rejected);
-                const bool isLost = error.number() == zqVaxoCtrls::ssNetworkError || error.number() == zqVaxoCtrls::ssTimeout
-                    || error.number() == zqVaxoCtrls::ssClientError || error.number() == zqVaxoCtrls::ssNoConnection;
-                if (attempt == 3 || !(isLost || (error.number() == MasterNeeded && CheckMasterPassword(project))))
+                if (error.number() != MasterNeeded || attempt == 3 || !CheckMasterPassword(project))
                     throw;
             }
         }
