@@ -124,6 +124,7 @@ void TRankDocframe::ShowHistory(THistoryKind kind, const THistoryChoice &choice)
 void TRankDocframe::DoStartScan()
 {
     m_scan = std::make_unique<TScaner>(Project(), Selection());
+    m_scan->Interactive = true;
     m_scan->OnMessage = [&window = Plugin()](const QString &text) { window.ShowMsg(text.toHtmlEscaped(), core::LogError); };
     m_scan->OnRemark = [&window = Plugin()](const QString &text) { window.ShowMsg(text.toHtmlEscaped(), core::LogWarning); };
     m_scan->OnFinish = [this] { QMetaObject::invokeMethod(this, &TRankDocframe::scanFinished, Qt::QueuedConnection); };
