@@ -43,7 +43,8 @@ private:
             m_loaded->Follow(*m_page.m_scan);
         if (m_page.m_filter.Id == TRankFilter::AllResults || Dates.isEmpty()) {
             NoDataType = ndtCustomMessage;
-            CustomMessageFile = ScanRunning ? "Templates/ScanReport.htm" : "Templates/JXSENoData9.htm";
+            const bool hasFailed = m_page.m_scan && m_page.m_scan->Selection() == m_page.Selection() && !m_page.m_scan->Errors().isEmpty();
+            CustomMessageFile = ScanRunning ? "Templates/ScanReport.htm" : hasFailed ? "Templates/JXSENoAnswer.htm" : "Templates/JXSENoData9.htm";
         }
         m_page.BuildView(*this);
     }
