@@ -58,7 +58,8 @@ private:
         const TListingTable made = BuildListingTable(listings(), view.SubType, ColumnsKey(layout));
         view.Table = made.Table;
         view.Counters = made.Summary;
-        view.NoDataType = view.ScanRunning ? ndtFirstPhaseScan : view.Dates.isEmpty() ? ndtNotScan : ndtForThisReportType;
+        if (view.ScanRunning || !view.Dates.isEmpty())
+            view.NoDataType = view.ScanRunning ? ndtFirstPhaseScan : ndtForThisReportType;
     }
 };
 

@@ -24,7 +24,7 @@ enum TReportCode {
     repSnippets = -8012
 };
 
-enum TToolId { toolRankings = -1659, toolIndexation = -1662, toolSnippets = -1664 }; // which engines answer a report's queries
+enum TToolId { toolRankings = -1659, toolIndexation = -1662, toolSnippets = -1664 }; // which engines are offered for a report
 int ReportToPluginId(int report);
 QString ReportName(int report); // "My rankings"
 
