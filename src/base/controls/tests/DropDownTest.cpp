@@ -1,3 +1,4 @@
+#include "errors.h"
 #include "print.h"
 #include "zqctrls/ATCheckedComboBox.h"
 #include "zqctrls/PopupButton.h"
@@ -54,6 +55,13 @@ TEST(DropDownEdit, ThePopupsOwnButtonLeavesItOpen)
     QTest::mouseClick(all, Qt::LeftButton);
     EXPECT_TRUE(all->isChecked());
     EXPECT_TRUE(all->isVisible());
+}
+
+TEST(DropDownEdit, CannotLieInItsOwnPopup)
+{
+    QWidget window;
+    EXPECT_EQ(errorOf([&] { TSTDropDownEdit box(&window, &window); }), "Circular referencing is not allowed");
+    EXPECT_TRUE(window.children().isEmpty());
 }
 
 TEST(DropDownEdit, ItsButtonActsByShortCut)

@@ -180,6 +180,13 @@ TEST(HtmlPages, ArePrinted)
     int last = 0;
     PrintHtml(printer, html, {}, {.before = [&](int page, int) { return (last = page) < 2; }});
     EXPECT_EQ(last, 2);
+
+    QList<int> printed;
+    printer.setPageRanges(QPageRanges::fromString("1,3"));
+    printer.setPageOrder(QPrinter::LastPageFirst);
+    printer.setCopyCount(2);
+    PrintHtml(printer, html, {}, {.scale = 1, .before = [&](int page, int) { return printed << page, true; }});
+    EXPECT_EQ(printed, (QList{3, 1, 3, 1}));
 }
 
 } // namespace

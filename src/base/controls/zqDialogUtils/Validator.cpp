@@ -1,6 +1,7 @@
 #include "zqDialogUtils/Validator.h"
 #include <QComboBox>
 #include <QLineEdit>
+#include <QListWidget>
 #include <QPlainTextEdit>
 #include <QTextEdit>
 
@@ -14,13 +15,15 @@ bool isFilled(const QWidget *field)
         return !memo->document()->isEmpty();
     if (const auto *memo = qobject_cast<const QTextEdit *>(field))
         return !memo->document()->isEmpty();
+    if (const auto *list = qobject_cast<const QListWidget *>(field))
+        return list->currentRow() > 0;
     const auto *box = qobject_cast<const QComboBox *>(field);
     return !box || !box->currentText().isEmpty();
 }
 
-void needsFilled(QWidget *button, const QList<QWidget *> &fields)
+void needsFilled(QWidget *button, const QList<QWidget *> &fields, std::function<bool(const QWidget *)> isValid)
 {
-    const auto update = [button, fields] { button->setEnabled(std::ranges::all_of(fields, isFilled)); };
+    const auto update = [button, fields, isValid = std::move(isValid)] { button->setEnabled(std::ranges::all_of(fields, isValid)); };
     for (QWidget *field : fields) {
         if (const auto *line = qobject_cast<QLineEdit *>(field))
             QObject::connect(line, &QLineEdit::textChanged, button, update);
@@ -30,6 +33,8 @@ void needsFilled(QWidget *button, const QList<QWidget *> &fields)
             QObject::connect(memo, &QTextEdit::textChanged, button, update);
         else if (const auto *box = qobject_cast<QComboBox *>(field))
             QObject::connect(box, &QComboBox::currentTextChanged, button, update);
+        else if (const auto *list = qobject_cast<QListWidget *>(field))
+            QObject::connect(list, &QListWidget::currentRowChanged, button, update);
     }
     update();
 }

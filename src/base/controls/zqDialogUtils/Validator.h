@@ -4,14 +4,16 @@
 //     auto *buttons = okCancel(this);
 //     zqDialogUtils::needsFilled(buttons->button(QDialogButtonBox::Ok), {edUsername, edPassword});
 #include <QList>
+#include <functional>
 
 class QWidget;
 
 namespace zqDialogUtils {
 
-bool isFilled(const QWidget *field); // lines, memos and combo boxes with a text; anything else always is
+// Lines, memos and combo boxes with a text, lists with a choice below their first entry, which stands for none; all else always is.
+bool isFilled(const QWidget *field);
 
-// The button can be used while all are filled.
-void needsFilled(QWidget *button, const QList<QWidget *> &fields);
+// The button can be used while all are.
+void needsFilled(QWidget *button, const QList<QWidget *> &fields, std::function<bool(const QWidget *)> isValid = isFilled);
 
 } // namespace zqDialogUtils

@@ -4,6 +4,7 @@
 #include "zqHtmlPreview/PrintPreviewForm.h"
 #include <QDate>
 #include <QLocale>
+#include <QPageRanges>
 #include <QPainter>
 #include <QPrinter>
 
@@ -25,6 +26,24 @@ void HtmlPreviewHeaded(const QString &fileName, const QString &header)
     TfmPrintPreview(fileName, nullptr, header).exec();
 }
 
+// Range and order are the program's to follow, and the copies, too, of a printer that makes none: a PDF file.
+static QList<int> sheetsOf(const QPrinter &printer, int pages)
+{
+    const QPageRanges chosen = printer.pageRanges();
+    QList<int> sheets;
+    for (int copy = printer.supportsMultipleCopies() ? 1 : printer.copyCount(); copy > 0; --copy) {
+        for (int page = 1; page <= pages; ++page) {
+            if (chosen.isEmpty() || chosen.contains(page))
+                sheets << page;
+        }
+    }
+    if (!printer.collateCopies())
+        std::ranges::sort(sheets);
+    if (printer.pageOrder() == QPrinter::LastPageFirst)
+        std::ranges::reverse(sheets);
+    return sheets;
+}
+
 int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, const PrintOptions &options)
 {
     const QRectF paper = printer.pageRect(QPrinter::Inch);
@@ -38,12 +57,14 @@ int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, con
     const int pageWidth = int(width / scale), pageHeight = int((paper.height() * 96 - header - footer) / scale);
     page.layOut(pageWidth);
     const std::vector<int> breaks = page.pageBreaks(std::max(pageHeight, 1));
-    const int count = int(breaks.size()) - 1, first = std::max(printer.fromPage(), 1);
-    const int last = printer.toPage() > 0 ? std::min(printer.toPage(), count) : count;
+    const int count = int(breaks.size()) - 1;
     const std::vector<HtmlPage::Drawing> pages = page.pages(breaks);
     QPainter painter(&printer);
-    for (int i = first; i <= last && (!options.before || options.before(i, count)); ++i) {
-        if (i > first)
+    bool isFirst = true;
+    for (const int i : sheetsOf(printer, count)) {
+        if (options.before && !options.before(i, count))
+            break;
+        if (!std::exchange(isFirst, false))
             printer.newPage();
         const QRect part(0, breaks[i - 1], pageWidth, breaks[i] - breaks[i - 1]);
         painter.save();

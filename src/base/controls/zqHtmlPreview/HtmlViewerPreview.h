@@ -18,7 +18,7 @@ struct PrintOptions
     std::function<bool(int page, int pages)> before = {}; // each page is drawn; false ends it there
     QString header = {}; // goes with the footer
 };
-// Prints the printer's range of pages. Returns how many the whole page has.
+// Prints the pages that the printer is set to. Returns how many the whole page has.
 int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, const PrintOptions &options = {});
 
 } // namespace zqHtmlPreview

@@ -165,9 +165,14 @@ void TfmPrintPreview::Print()
     QPrintDialog dialog(&m_printer, isVisible() ? this : parentWidget());
     dialog.setOption(QAbstractPrintDialog::PrintPageRange);
     dialog.setMinMax(1, 9999);
+    if (const int pages = GetPageCount()) // unknown before the preview is shown
+        dialog.setFromTo(1, pages);
     if (dialog.exec() == Accepted)
         render(m_printer);
-    m_printer.setFromTo(0, 0); // the preview shows all pages
+    // The preview shows each page once.
+    m_printer.setFromTo(0, 0);
+    m_printer.setPageOrder(QPrinter::FirstPageFirst);
+    m_printer.setCopyCount(1);
 }
 
 void TfmPrintPreview::setUpPage()

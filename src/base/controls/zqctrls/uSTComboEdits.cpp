@@ -1,4 +1,5 @@
 #include "zqctrls/uSTComboEdits.h"
+#include "platform/objects/Exception.h"
 #include "zqStSkins/Pictures.h"
 #include "zqctrls/PopupButton.h"
 #include <QAbstractButton>
@@ -42,6 +43,8 @@ private:
 
 TSTDropDownEdit::TSTDropDownEdit(QWidget *popupControl, QWidget *parent) : QComboBox(parent), m_popup(new PopupWindow(this))
 {
+    if (popupControl->isAncestorOf(this))
+        throw Exception(QStringLiteral("Circular referencing is not allowed"));
     addItem({});
     setMinimumContentsLength(16);
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);

@@ -18,7 +18,7 @@ class TSTDropDownEdit : public QComboBox
     Q_OBJECT
 
 public:
-    // The field owns the widget.
+    // The field owns the widget, which must not hold the field.
     explicit TSTDropDownEdit(QWidget *popupControl, QWidget *parent = nullptr);
 
     void SetText(const QString &text, const QIcon &picture = {});

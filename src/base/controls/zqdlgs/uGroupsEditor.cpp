@@ -3,6 +3,7 @@
 #include <QDialog>
 #include <QListView>
 #include <QMessageBox>
+#include <QShortcut>
 #include <QStyledItemDelegate>
 
 using namespace zqStSkinCtrls;
@@ -47,6 +48,7 @@ public:
         auto create = button(tr("&New"), [this] { add(); });
         for (QPushButton *each : {create, edit, remove})
             each->setAutoDefault(false);
+        new QShortcut(QKeySequence::Delete, m_list, remove, &QPushButton::click, Qt::WidgetShortcut); // else it would begin to edit
         const auto enable = [=, this] {
             edit->setEnabled(m_list->currentIndex().isValid());
             remove->setEnabled(m_list->selectionModel()->hasSelection());

@@ -16,6 +16,12 @@ public:
     }
     const Value &GetValue() const { return this->current(); }
     void SetValue(const Value &value) { this->current() = value; }
+    bool Next() // here an error, too, when the cursor stands nowhere
+    {
+        if (!this->m_rewound)
+            this->CheckIterator();
+        return zqDataStore::KeyedItems<Key, Value, Less>::Next();
+    }
 };
 
 // Keys of several numbers, ordered as the bytes of little-endian numbers: (256) comes before (1).
@@ -25,10 +31,18 @@ struct BytesOrder
 };
 
 using TIntSet = KeyedValues<int, std::monostate>;
+using TInt64Set = KeyedValues<qint64, std::monostate>;
+using TStrSet = KeyedValues<QByteArray, std::monostate>;
+using TWStrSet = KeyedValues<QString, std::monostate>;
 using TMultiSet = KeyedValues<QList<int>, std::monostate, BytesOrder>;
 using TIntIntMap = KeyedValues<int, int>;
-using TIntStrMap = KeyedValues<int, QString>;
-using TStrIntMap = KeyedValues<QString, int>;
+using TIntInt64Map = KeyedValues<int, qint64>;
+using TInt64IntMap = KeyedValues<qint64, int>;
+using TIntStrMap = KeyedValues<int, QByteArray>;
+using TIntWStrMap = KeyedValues<int, QString>;
+using TStrStrMap = KeyedValues<QByteArray, QByteArray>;
+using TStrIntMap = KeyedValues<QByteArray, int>;
+using TWStrIntMap = KeyedValues<QString, int>;
 
 using Columns = std::map<int, int>;
 

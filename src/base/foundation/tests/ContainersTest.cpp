@@ -131,6 +131,8 @@ TEST(Containers, DetailsBelongToTheirRow)
     EXPECT_TRUE(table.GetEmptyValue(5));
     table.ClearDetail();
     EXPECT_FALSE(table.DetailFirst());
+    EXPECT_FALSE(JXClasses::TIntSet().First());
+    EXPECT_EQ(errorOf([] { JXClasses::TIntSet().Next(); }), "Invalid Iterator.");
 }
 
 TEST(Containers, NamedValuesIgnoreCase)
@@ -152,6 +154,15 @@ TEST(Containers, NamedValuesIgnoreCase)
     EXPECT_FALSE(config->GetBool("best", true));
     config->Delete("BEST");
     EXPECT_TRUE(config->Missing("best"));
+}
+
+TEST(Containers, AProviderAnswersForAConfigurationMap)
+{
+    const auto config = CreateConfigMap([](const QString &name) { return name + '!'; });
+    config->SetWide("Name", "stored");
+    EXPECT_EQ(config->GetValue("Name"), "name!");
+    EXPECT_EQ(config->GetValueDef("Name", {}), "stored");
+    EXPECT_EQ(config->GetWide("Name"), "stored");
 }
 
 TEST(TypedMap, RowsHaveItemsAndDetailsOfTheirOwn)

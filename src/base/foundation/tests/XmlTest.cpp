@@ -235,6 +235,21 @@ TEST(Xslt, TransformsWithParameters)
                                                        "</x:stylesheet>")), Exception);
 }
 
+TEST(Xml, AttributesTellTheirDeclaredType)
+{
+    const TXmlDocument document = parsed("<!DOCTYPE r [<!ATTLIST r key ID #REQUIRED kind (a|b) 'a' note CDATA #IMPLIED>]>"
+                                         "<r key='k' note='n' free='f'/>");
+    const TXmlNode root = document.GetRootNode();
+    const auto type = [&](const char *name) { return root.GetAttribute(name).GetAttributeType(); };
+    EXPECT_EQ(type("key"), TXmlAttribute::Id);
+    EXPECT_EQ(type("kind"), TXmlAttribute::Enumeration);
+    EXPECT_EQ(type("note"), TXmlAttribute::CData);
+    EXPECT_EQ(type("free"), TXmlAttribute::None);
+    EXPECT_EQ(type("missing"), TXmlAttribute::None);
+    EXPECT_EQ(root.GetAttribute("note").GetPrevious(), root.GetAttribute("key"));
+    EXPECT_FALSE(root.GetAttributes().GetPrevious());
+}
+
 TEST(Xml, ANameSpaceGetsAnotherPrefix)
 {
     const TXmlDocument document = parsed("<r xmlns:a='urn:a' xmlns:b='urn:b'><b:x/></r>");

@@ -41,9 +41,11 @@ Ref<IDataStore> CreateDataStore()
     return std::make_shared<Object<IDataStore>>();
 }
 
-Ref<IConfigMap> CreateConfigMap()
+Ref<IConfigMap> CreateConfigMap(IConfigMap::TConfigItemProc provider)
 {
-    return std::make_shared<Object<IConfigMap>>();
+    auto map = std::make_shared<Object<IConfigMap>>();
+    map->Provider = std::move(provider);
+    return map;
 }
 
 } // namespace zqDataStore

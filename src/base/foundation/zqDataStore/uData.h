@@ -2,6 +2,7 @@
 // Named values that a report or scan carries through its windows and threads. Names ignore letter case; every call is safe
 // from any thread.
 #include "zqDataStore/uMultiMaps.h"
+#include <functional>
 #include <mutex>
 
 namespace zqDataStore {
@@ -60,10 +61,16 @@ class IConfigMap : public NamedValues
 {
 public:
     static constexpr Iid<IConfigMap> iid{"{77DE6D56-883B-4F0A-8DC9-1C85EF3FD53F}"};
+
+    // With a provider GetValue() gives its answer, whatever the map holds; all other calls ask the map.
+    using TConfigItemProc = std::function<QVariant(const QString &name)>; // the name comes in lower case
+    TConfigItemProc Provider;
+    QVariant GetValue(const QString &name) const { return Provider ? Provider(name.toLower()) : NamedValues::GetValue(name); }
+    QVariant GetValueDef(const QString &name, const QVariant &missing) const { return NamedValues::GetValue(name, missing); }
 };
 
 Ref<IDataStore> CreateDataStore();
-Ref<IConfigMap> CreateConfigMap();
+Ref<IConfigMap> CreateConfigMap(IConfigMap::TConfigItemProc provider = {});
 
 // The store's own map or table of that name, empty at first.
 inline auto GetIntMap(const Ref<IDataStore> &store, const QString &name) { return store->ObtainObject<TI32Map>(name); }

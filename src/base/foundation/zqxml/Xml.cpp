@@ -277,6 +277,20 @@ TXmlAttribute TXmlAttribute::GetNext() const
     return TXmlAttribute(m_attribute ? m_attribute->next : nullptr);
 }
 
+TXmlAttribute TXmlAttribute::GetPrevious() const
+{
+    return TXmlAttribute(m_attribute ? m_attribute->prev : nullptr);
+}
+
+TXmlAttribute::Type TXmlAttribute::GetAttributeType() const
+{
+    const xmlDtdPtr declarations = m_attribute && m_attribute->doc ? m_attribute->doc->intSubset : nullptr;
+    const xmlChar *prefix = m_attribute && m_attribute->ns ? m_attribute->ns->prefix : nullptr;
+    const xmlAttributePtr declared =
+        declarations ? xmlGetDtdQAttrDesc(declarations, m_attribute->parent->name, m_attribute->name, prefix) : nullptr;
+    return declared ? Type(declared->atype) : None;
+}
+
 TXmlNode TXmlAttribute::GetParent() const
 {
     return handle(m_attribute ? m_attribute->parent : nullptr);

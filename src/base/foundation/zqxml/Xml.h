@@ -36,12 +36,16 @@ public:
     explicit operator bool() const { return m_attribute; }
     bool operator==(const TXmlAttribute &) const = default;
 
+    enum Type { None, CData, Id, IdRef, IdRefs, Entity, Entities, NmToken, NmTokens, Enumeration, Notation };
+    Type GetAttributeType() const; // as the document's own type declares it
+
     QString GetName() const; // without the name space's prefix
     QString GetPrefix() const;
     QString GetValue() const;
     void SetName(QAnyStringView name);
     void SetValue(QAnyStringView value);
     TXmlAttribute GetNext() const;
+    TXmlAttribute GetPrevious() const;
     TXmlNode GetParent() const;
 
 private:

@@ -11,10 +11,10 @@ using namespace zqStSkins;
 
 namespace {
 
-void click(QWidget &widget, const QPoint &at)
+void click(QWidget &widget, const QPoint &at, Qt::MouseButton button = Qt::LeftButton)
 {
     for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
-        QMouseEvent event(type, at, widget.mapToGlobal(at), Qt::LeftButton, Qt::LeftButton, {});
+        QMouseEvent event(type, at, widget.mapToGlobal(at), button, button, {});
         QCoreApplication::sendEvent(&widget, &event);
     }
 }
@@ -40,6 +40,8 @@ TEST(SlicedControl, ItsActiveSliceCanBeClickedAndPressed)
     SkinManager().UnregisterEvent("HelpLink");
     click(control, {40, 10});
     EXPECT_EQ(events, 2);
+    EXPECT_EQ(signals, 3);
+    click(control, {40, 10}, Qt::RightButton);
     EXPECT_EQ(signals, 3);
     const int before = control.sizeHint().width();
     control.SetCaption("Teach Me much more");

@@ -58,6 +58,10 @@ TEST_F(Drawers, BarsShowTheirPart)
     EXPECT_EQ(drawn(bar, {.Enabled = false}).pixelColor(24, 12), color("field"));
     bar.Position = 1000;
     EXPECT_EQ(drawn(bar, {}).pixelColor(95, 12), color("accent"));
+    const QImage whole = drawn(bar, {});
+    bar.ControlWidth = 200;
+    EXPECT_NE(drawn(bar, {}).copy(84, 0, 16, 24), whole.copy(84, 0, 16, 24)) << "a mark tells that it goes on";
+    EXPECT_EQ(drawn(bar, {}).copy(10, 0, 6, 24), whole.copy(10, 0, 6, 24));
     bar.MaxValue = bar.MinValue;
     EXPECT_EQ(drawn(bar, {}).pixelColor(24, 12), color("paper"));
 }
@@ -95,6 +99,38 @@ TEST_F(Drawers, LinesAreWholePixels)
         EXPECT_EQ(image.pixelColor(50, bottom - thick), color("edge")) << scale;
         EXPECT_EQ(image.pixelColor(50, bottom - thick - 1), color("paper")) << scale;
     }
+}
+
+TEST_F(Drawers, ShapesMixWithTheirGround)
+{
+    TShapeSlice shape;
+    shape.Color = QColor(255, 0, 0);
+    shape.Intensity = 51;
+    EXPECT_EQ(drawn(shape, {}).pixelColor(50, 12), QColor(255, 204, 204));
+}
+
+class Dot : public TSliceKind<Dot>
+{
+public:
+    static constexpr QLatin1String Name{"TDotSlice"};
+};
+
+class DotDraw : public TSliceDraw
+{
+    void Draw(QPainter &painter, const TSlice &, const QRect &rect, const TDrawState &) const override
+    {
+        painter.fillRect(QRect(rect.center(), QSize(2, 2)), Qt::red);
+    }
+};
+
+TEST_F(Drawers, PlugInsBringTheirOwn)
+{
+    EXPECT_FALSE(CreateSlice("tdotslice"));
+    RegisterSlice<Dot>();
+    RegisterDrawer<Dot, DotDraw>();
+    const auto dot = CreateSlice("tdotslice");
+    ASSERT_TRUE(IsSliceOfType("TDotSlice", dot.get()));
+    EXPECT_EQ(drawn(*dot, {}).pixelColor(50, 12), Qt::red);
 }
 
 TEST_F(Drawers, HandsShowWhatCanBeClicked)

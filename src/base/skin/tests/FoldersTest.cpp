@@ -94,6 +94,19 @@ TEST(ShellTree, KeepsTheSelectedFolderInSight)
     }, 20000));
 }
 
+TEST(ShellTree, TellsWhereLinksLead)
+{
+    const QTemporaryDir home, site;
+    const QString link = home.filePath(u"site"_s);
+    ASSERT_TRUE(QFile::link(site.path(), link));
+    TShellTree tree;
+    ASSERT_TRUE(tree.SelectPath(link));
+    EXPECT_TRUE(tree.currentIndex().data(Qt::FontRole).value<QFont>().italic());
+    EXPECT_TRUE(tree.currentIndex().data(Qt::ToolTipRole).toString().contains(site.path()));
+    ASSERT_TRUE(tree.SelectPath(home.path()));
+    EXPECT_FALSE(tree.currentIndex().data(Qt::FontRole).isValid());
+}
+
 TEST(ShellTree, LeavesOutWhatIsRefusedAndKeepsMarksWhenRenaming)
 {
     const QTemporaryDir home;

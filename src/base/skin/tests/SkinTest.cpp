@@ -1,21 +1,28 @@
 #include "platform/system/Application.h"
 #include "print.h"
+#include "zqStSkinCtrls/Layouts.h"
+#include "zqStSkins/Pictures.h"
 #include "zqStSkins/SkinArchive.h"
 #include "zqStSkins/SliceRows.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqStSkins/uSkinUtils.h"
 #include "zqStSkins/uSlicesFactory.h"
+#include "zqxml/Xml.h"
 #include <QAction>
 #include <QApplication>
+#include <QComboBox>
+#include <QDir>
 #include <QHelpEvent>
 #include <QLabel>
 #include <QMessageBox>
 #include <QPainter>
 #include <QPushButton>
 #include <QStyle>
+#include <QTabBar>
 #include <QTemporaryDir>
 #include <QToolButton>
 #include <QToolTip>
+#include <QWheelEvent>
 #include <gmock/gmock.h>
 
 using namespace zqStSkins;
@@ -45,9 +52,11 @@ TEST_F(Skins, AStripHasAFrameForEachState)
         for (int y = 0; y < 10; ++y)
             strip.setPixel(x, y, x % 10 >= 8 && y >= 8 ? qRgb(255, 0, 0) : qRgb(x / 10 * 40, x / 10 * 40, x / 10 * 40));
     ASSERT_TRUE(strip.save(folder.filePath("strip.png")));
+    ASSERT_TRUE(QDir(folder.path()).mkpath("Image/UI/main") && strip.save(folder.filePath("Image/UI/main/Add.png")));
     ASSERT_EQ(load(start + "<skin class='button' name='default'><client><body><slices>"
         "<slice class='strip' file='strip.png' alignh='client' alignv='client'><clip left='2' top='2' right='8' bottom='8'/>"
         "<lighten hot='5'/></slice></slices></body></client></skin>" + end), "");
+    EXPECT_EQ(icon("main/add").actualSize({50, 50}), QSize(50, 10));
     const TSlice &slice = *SkinManager().getSkin("button")->getSlices(eiClient, tiBody).GetSlice(0);
     const struct { TDrawState state; int grey; } cases[] = {
         {{}, 0}, {{.Hot = true}, 45}, {{.Down = true}, 80}, {{.Enabled = false, .Hot = true}, 120}, {{.Focused = true}, 160}};
@@ -217,6 +226,9 @@ TEST_F(Skins, ToolTipsNameTheShortCutAndWrap)
     EXPECT_EQ(tip(), "Save (Ctrl+S)");
     button.setToolTip(QString("long & wide ").repeated(40));
     EXPECT_THAT(tip().toStdString(), HasSubstr("<div>long &amp; wide"));
+    zqStSkinCtrls::explained("Save & close", "Keeps the page", &button, "main/add");
+    EXPECT_THAT(tip().toStdString(), HasSubstr("png;base64,"));
+    EXPECT_THAT(tip().toStdString(), HasSubstr("<b>Save &amp; close (Ctrl+S)</b><br>Keeps the page"));
     QToolTip::hideText();
 }
 
@@ -264,6 +276,50 @@ TEST_F(Skins, AnUnpackedCopyLoadsAndIsCurrentWhileItIsWhole)
     EXPECT_TRUE(CompareSkinArchive(archive, copy));
     ASSERT_TRUE(QFile::remove(copy + "/style/default.css"));
     EXPECT_FALSE(CompareSkinArchive(archive, copy));
+}
+
+TEST_F(Skins, TemplatesAndTheirElementsAreFound)
+{
+    ASSERT_EQ(load("<skin><templates><slice name='Line' class='shape' height='1'/><slices name='two'><slice template='line'/></slices></templates>"
+        "<skins><skin class='Panel' name='main'><skin class='button' name='ok' width='30'/></skin></skins></skin>"), "");
+    TSkinManager &manager = SkinManager();
+    EXPECT_EQ(manager.getTemplateSlice("line")->Height, 1);
+    EXPECT_EQ(manager.GetSliceTemplateNode("LINE").GetAttrValue("height"), "1");
+    EXPECT_EQ(manager.GetSkinNode("panel.main.button.ok").GetAttrValue("width"), "30");
+    EXPECT_FALSE(manager.GetSkinNode("button.ok"));
+    manager.AddSlicesTemplate(manager.GetSlicesTemplateNode("two"));
+    EXPECT_THAT(manager.getSlicesTemplateNames(), testing::ElementsAre("two"));
+    QPushButton button("OK");
+    button.grab();
+    manager.Clear();
+    EXPECT_EQ(manager.getSkinPath(), "");
+    EXPECT_FALSE(manager.getSkin("panel", "main"));
+    EXPECT_FALSE(manager.GetSkinNode("panel.main"));
+    button.grab(); // in the style beneath
+}
+
+TEST_F(Skins, TheWheelTurnsNoPagesAndNoFieldsInPassing)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    QTabBar tabs;
+    QComboBox box;
+    for (const char *text : {"Rankings", "Competitors", "Indexed pages", "Snippets"}) {
+        tabs.addTab(text);
+        box.addItem(text);
+    }
+    tabs.resize(150, 36);
+    const auto turn = [](QWidget &widget) {
+        widget.show();
+        QWheelEvent wheel({5, 5}, widget.mapToGlobal(QPointF(5, 5)), {}, {0, -120}, Qt::NoButton, {}, Qt::NoScrollPhase, false);
+        QApplication::sendEvent(&widget, &wheel);
+        return wheel.isAccepted();
+    };
+    const int before = tabs.tabRect(0).x();
+    EXPECT_TRUE(turn(tabs));
+    EXPECT_EQ(tabs.currentIndex(), 0);
+    EXPECT_LT(tabs.tabRect(0).x(), before);
+    EXPECT_FALSE(turn(box)) << "the page below scrolls";
+    EXPECT_EQ(box.currentIndex(), 0);
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 #include "print.h"
 #include "zqStSkinTree/TreeCtrl.h"
+#include "zqStSkins/Slices.h"
 #include <QApplication>
 #include <QComboBox>
 #include <QHelpEvent>
@@ -196,18 +197,24 @@ TEST_F(Tree, AGroupsCheckIsThatOfItsRows)
 TEST_F(Tree, LinksAnswerClicks)
 {
     tree.resize(400, 300);
-    TNode *row = tree.add({"x", TCell{.text = "Add keywords", .link = "add"}});
+    tree.setColumns(columns({"Name", "Action", "Mark"}));
+    const auto slices = std::make_shared<zqStSkins::TSlices>();
+    auto &shape = slices->Add(std::make_unique<zqStSkins::TShapeSlice>());
+    shape.UID = "mark";
+    shape.Active.emplace();
+    TNode *row = tree.add({"x", TCell{.text = "Add keywords", .link = "add"}, TCell{.slices = slices}});
     QStringList links;
     QObject::connect(&tree, &TTree::OnNodeActiveExecute, [&](TNode *node, int column, const QString &link) {
         EXPECT_EQ(node, row);
-        EXPECT_EQ(column, 1);
+        EXPECT_EQ(column, link == "add" ? 1 : 2);
         links << link;
     });
     tree.show();
     const QRect cell = tree.visualRect(tree.Items().index(row, 1));
     click(cell.topLeft() + QPoint(12, 12));
     click(tree.visualRect(tree.Items().index(row, 0)).topLeft() + QPoint(12, 12));
-    EXPECT_EQ(links, QStringList("add"));
+    click(tree.visualRect(tree.Items().index(row, 2)).center());
+    EXPECT_EQ(links, QStringList({"add", "mark"}));
 }
 
 TEST_F(Tree, CellsComeFromTheToolsData)

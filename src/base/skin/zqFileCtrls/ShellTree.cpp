@@ -102,6 +102,11 @@ public:
     {
         if (role == Qt::CheckStateRole && index.column() == 0)
             return marks.isChecked(filePath(index)) ? Qt::Checked : Qt::Unchecked;
+        if ((role == Qt::FontRole || role == Qt::ToolTipRole) && fileInfo(index).isSymLink()) { // what is below it lies elsewhere
+            QFont slanted = m_tree->font();
+            slanted.setItalic(true);
+            return role == Qt::FontRole ? QVariant(slanted) : tr("Link to %1").arg(fileInfo(index).symLinkTarget());
+        }
         return QFileSystemModel::data(index, role);
     }
 

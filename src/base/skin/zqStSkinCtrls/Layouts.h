@@ -103,6 +103,13 @@ template <class Widget> Widget *hinted(const QString &hint, Widget *widget)
     widget->setStatusTip(hint.section('|', 1));
     return widget;
 }
+// The same with a title over it, and a picture beside both when one is named.
+template <class Widget> Widget *explained(const QString &title, const QString &hint, Widget *widget, const QString &picture = {})
+{
+    widget->setProperty("hintTitle", title);
+    widget->setProperty("hintPicture", picture);
+    return hinted(hint, widget);
+}
 
 // A text that wraps, may hold HTML and can be copied. Its links call `link` with their address, or else open in the browser.
 QLabel *text(const QString &text, const char *style = "", std::function<void(const QString &address)> link = {});

@@ -7,8 +7,12 @@ namespace zqStSkinCtrls {
 inline QAction *checkedCaption(QAction *action, const QString &whileOn)
 {
     action->setCheckable(true);
-    QObject::connect(action, &QAction::toggled, action,
-        [action, whileOn, whileOff = action->text()](bool on) { action->setText(on ? whileOn : whileOff); });
+    const auto update = [action, whileOn, whileOff = action->text()](bool on) mutable {
+        if (on)
+            whileOff = action->text();
+        action->setText(on ? whileOn : whileOff);
+    };
+    QObject::connect(action, &QAction::toggled, action, update);
     return action;
 }
 

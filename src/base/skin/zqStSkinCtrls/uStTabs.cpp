@@ -31,7 +31,7 @@ private:
             const int index = m_tabs.tabBar()->tabAt(static_cast<QMouseEvent *>(event)->position().toPoint());
             return index >= 0 && index != m_tabs.currentIndex() && !mayShow(index);
         }
-        return onBar && event->type() == QEvent::Wheel; // it would turn pages unasked
+        return false;
     }
     bool mayShow(int index) const { return m_tabs.isTabEnabled(index) && m_tabs.isTabVisible(index) && m_canChange(index); }
     void go(int step)

@@ -39,6 +39,10 @@ public:
         Option option;
         option.state = styleState(state);
         option.rect = rect.marginsRemoved(slice.Margins).marginsAdded(m_beyond);
+        if constexpr (std::is_same_v<Option, QStyleOptionTab>) {
+            const bool first = state.Flags & TDrawState::First, last = state.Flags & TDrawState::Last;
+            option.position = first && last ? Option::OnlyOneTab : first ? Option::Beginning : last ? Option::End : Option::Middle;
+        }
         painter.save();
         painter.setClipRect(rect, Qt::IntersectClip);
         m_paint(option, painter);

@@ -165,8 +165,15 @@ void TSkinStyle::drawControl(ControlElement element, const QStyleOption *option,
         }
         break;
     case CE_TabBarTabShape:
-        if (const TCustomSkin *found = skin("tab", widget))
-            return drawPart(painter, *found, option->rect, buttonState(*option));
+        if (const TCustomSkin *found = skin("tab", widget)) {
+            TDrawState state = buttonState(*option);
+            const auto tab = qstyleoption_cast<const QStyleOptionTab *>(option);
+            if (tab && (tab->position == QStyleOptionTab::Beginning || tab->position == QStyleOptionTab::OnlyOneTab))
+                state.Flags |= TDrawState::First;
+            if (tab && (tab->position == QStyleOptionTab::End || tab->position == QStyleOptionTab::OnlyOneTab))
+                state.Flags |= TDrawState::Last;
+            return drawPart(painter, *found, option->rect, state);
+        }
         break;
     case CE_TabBarTabLabel:
         if (const auto tab = qstyleoption_cast<const QStyleOptionTab *>(option)) {

@@ -5,16 +5,20 @@
 #include "zqStSkins/SliceStyleFactory.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QAbstractButton>
+#include <QAbstractSpinBox>
 #include <QApplication>
 #include <QCalendarWidget>
+#include <QComboBox>
 #include <QDynamicPropertyChangeEvent>
 #include <QGridLayout>
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QMdiArea>
 #include <QPainter>
+#include <QTabBar>
 #include <QTableView>
 #include <QTextCharFormat>
+#include <QWheelEvent>
 
 namespace zqStSkinFactory {
 namespace {
@@ -40,6 +44,30 @@ QIcon skinIcon(QStyle::StandardPixmap picture)
     };
     const QByteArray svg = SkinManager().ReadFile(QString("image/%1.svg").arg(names.value(picture, "-")));
     return svg.isEmpty() ? QIcon() : PictureFromSvg(svg);
+}
+
+// Whose value the wheel changes.
+bool isField(const QObject *widget)
+{
+    return qobject_cast<const QComboBox *>(widget) || qobject_cast<const QAbstractSpinBox *>(widget);
+}
+
+bool hasKeyboard(const QWidget &widget)
+{
+    const QWidget *const focused = QApplication::focusWidget();
+    return focused == &widget || widget.isAncestorOf(focused);
+}
+
+// The wheel moves a row of tabs that is too long, and never turns pages.
+void scrollTabs(const QTabBar &tabs, const QPoint &angle)
+{
+    static int turned = 0; // fine wheels tell parts of a notch
+    turned += angle.x() + angle.y();
+    for (; std::abs(turned) >= 120; turned -= turned > 0 ? 120 : -120) {
+        auto *const arrow = tabs.findChild<QAbstractButton *>(turned > 0 ? "ScrollLeftButton" : "ScrollRightButton");
+        if (arrow && arrow->isVisible())
+            arrow->click();
+    }
 }
 
 } // namespace
@@ -189,6 +217,8 @@ void TSkinStyle::polish(QWidget *widget)
         if (auto *grid = qobject_cast<QGridLayout *>(widget->parentWidget()->layout()))
             grid->setColumnMinimumWidth(grid->columnCount() - 1, 320);
     }
+    if (isField(widget) && widget->focusPolicy() == Qt::WheelFocus) // the wheel would bring the keyboard there first
+        widget->setFocusPolicy(Qt::StrongFocus);
     applyProperties(widget);
     widget->installEventFilter(this);
 }
@@ -223,6 +253,15 @@ void TSkinStyle::applyProperties(QWidget *widget)
 
 bool TSkinStyle::eventFilter(QObject *watched, QEvent *event)
 {
+    if (event->type() == QEvent::Wheel) {
+        const auto tabs = qobject_cast<QTabBar *>(watched);
+        if (tabs)
+            scrollTabs(*tabs, static_cast<QWheelEvent *>(event)->angleDelta());
+        else if (!isField(watched) || hasKeyboard(*static_cast<QWidget *>(watched)))
+            return false;
+        event->setAccepted(tabs); // a page scrolls on when the mouse comes over a field
+        return true;
+    }
     if (event->type() == QEvent::ToolTip)
         return ShowToolTip(static_cast<QWidget *>(watched), static_cast<QHelpEvent *>(event)->globalPos());
     if (event->type() == QEvent::DynamicPropertyChange) {

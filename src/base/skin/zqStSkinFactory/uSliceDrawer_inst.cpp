@@ -32,7 +32,10 @@ public:
     void Draw(QPainter &painter, const TSlice &slice, const QRect &rect, const TDrawState &state) const override
     {
         const auto &shape = static_cast<const TShapeSlice &>(slice);
-        const QColor fill = shape.Color.at(state), border = shape.BorderColor.at(state);
+        QColor fill = shape.Color.at(state);
+        const QColor border = shape.BorderColor.at(state);
+        if (shape.Intensity > 0)
+            fill.setAlpha(fill.alpha() * qMin(shape.Intensity, 255) / 255);
         if (!fill.alpha() && !border.alpha())
             return;
         const QRectF place = DeviceRect(painter, rect.marginsRemoved(slice.Margins));
@@ -223,6 +226,8 @@ public:
         const QRect room = rect.marginsRemoved(slice.Margins);
         const Qt::Alignment align = bar.BarAlign == alhRight ? Qt::AlignRight : bar.BarAlign == alhCenter ? Qt::AlignHCenter : Qt::AlignLeft;
         const QSize size(bar.ControlWidth > 0 ? bar.ControlWidth : room.width(), qMin(6, room.height()));
+        painter.save();
+        painter.setClipRect(rect, Qt::IntersectClip);
         QRectF place = DeviceRect(painter, QStyle::alignedRect(Qt::LeftToRight, align | Qt::AlignVCenter, size, room));
         const qreal part = qBound(0.0, qreal(bar.Position - bar.MinValue) / (bar.MaxValue - bar.MinValue), 1.0);
         const QColor color = !state.Enabled ? SkinManager().getColor("field")
@@ -240,6 +245,25 @@ public:
         painter.fillPath(whole & filled, color);
         if (bar.Hatch)
             painter.fillPath(whole & filled, QBrush(color.lightness() > 160 ? Qt::black : Qt::white, Qt::BDiagPattern));
+        if (size.width() > room.width())
+            drawCutMarks(painter, rect, bar.BarAlign);
+        painter.restore();
+    }
+
+private:
+    // Where the bar goes on beyond its slice.
+    static void drawCutMarks(QPainter &painter, const QRect &rect, TstAlignH align)
+    {
+        const TCustomSkin *left = SkinManager().getSkin("glyph", "left"), *right = SkinManager().getSkin("glyph", "right");
+        const QSize size(16, rect.height());
+        for (const auto &[skin, away, place] : {std::tuple(left, alhLeft, QRect(rect.topLeft(), size)),
+                                                 std::tuple(right, alhRight, QRect(rect.topRight() - QPoint(15, 0), size))}) {
+            if (!skin || align == away)
+                continue;
+            const TSlices &mark = skin->getSlices(eiClient, tiBody);
+            RealignSlices(place, mark);
+            DrawSlices(painter, mark, TDrawState());
+        }
     }
 };
 

@@ -46,7 +46,8 @@ struct TCell
     std::optional<Qt::CheckState> check = {}; // a mark of its own, whose state the tool keeps: see TTree::OnCellCheck
     Qt::Alignment align = {};      // without it the column's
     bool translate = false;        // the text is one of ours, which exports translate
-    std::shared_ptr<const zqStSkins::TSlices> slices = {}; // drawn in place of pictures and text, which are then for exports
+    // Drawn in place of pictures and text, which are then for exports. An active one acts as a link to its event, or its UID.
+    std::shared_ptr<const zqStSkins::TSlices> slices = {};
 
     operator QVariant() const { return QVariant::fromValue(*this); }
 };

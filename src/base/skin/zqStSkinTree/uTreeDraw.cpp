@@ -303,6 +303,11 @@ QString TTreeDraw::linkAt(const QPoint &point) const
     if (!index.isValid())
         return {};
     const Parts parts(*this, m_tree.visualRect(index), index);
+    if (parts.cell.slices) {
+        RealignSlices(parts.text, *parts.cell.slices); // other rows may share them
+        if (const TSlice *slice = HitTestSlice(point, *parts.cell.slices))
+            return slice->EventID.isEmpty() ? slice->UID : slice->EventID;
+    }
     return parts.text.contains(point) ? parts.cell.link : parts.end.contains(point) ? parts.cell.end.link : QString();
 }
 

@@ -83,22 +83,32 @@ QString fileOf(QString name)
     return "image/ui/" + QDir::cleanPath(name.replace("://", "/").replace('#', '/').replace('\\', '/')).toLower();
 }
 
+// Without its extension: a drawing, or the bitmap of a skin that has no drawings.
+QIcon pictureAt(const QString &file)
+{
+    if (const QByteArray svg = SkinManager().ReadFile(file + ".svg"); !svg.isEmpty())
+        return PictureFromSvg(svg, SkinManager().ReadFile(file + ".on.svg"));
+    for (const char *type : {".png", ".ico"})
+        if (QPixmap bitmap; bitmap.loadFromData(SkinManager().ReadFile(file + type)))
+            return bitmap;
+    return {};
+}
+
 } // namespace
 
 QIcon icon(const QString &name)
 {
-    const QByteArray svg = SkinManager().ReadFile(fileOf(name) + ".svg");
-    return svg.isEmpty() ? QIcon() : PictureFromSvg(svg, SkinManager().ReadFile(fileOf(name) + ".on.svg"));
+    return pictureAt(fileOf(name));
 }
 
 QList<QIcon> iconSet(const QString &path)
 {
     const QString folder = fileOf(path) + '/';
-    QStringList files = SkinManager().FileNames().filter(QRegularExpression('^' + QRegularExpression::escape(folder) + "[^/.]+\\.svg$"));
+    QStringList files = SkinManager().FileNames().filter(QRegularExpression('^' + QRegularExpression::escape(folder) + "[^/.]+\\.(svg|png|ico)$"));
     files.sort();
     QList<QIcon> icons;
     for (const QString &file : std::as_const(files))
-        icons << PictureFromSvg(SkinManager().ReadFile(file));
+        icons << pictureAt(file.left(file.lastIndexOf('.')));
     return icons;
 }
 

@@ -10,7 +10,7 @@ namespace zqStSkins {
 void ReadValue(const zqxml::TXmlAttribute &attribute, int &value, TSkinManager &manager);
 void ReadValue(const zqxml::TXmlAttribute &attribute, bool &value, TSkinManager &manager);
 void ReadValue(const zqxml::TXmlAttribute &attribute, QColor &value, TSkinManager &manager); // "none" is transparent
-void ReadMargins(const zqxml::TXmlNode &description, QMargins &margins, TSkinManager &manager); // from its element `margins`
+void ReadMargins(const zqxml::TXmlNode &element, QMargins &margins, TSkinManager &manager); // left, top, right, bottom
 
 template<class T>
 void ReadValue(const zqxml::TXmlNode &description, const char *name, T &value, TSkinManager &manager)

@@ -52,17 +52,26 @@ void TSlice::ReadXml(const zqxml::TXmlNode &description, TSkinManager &manager)
         {{"none", alhNone}, {"left", alhLeft}, {"right", alhRight}, {"center", alhCenter}, {"client", alhClient}}, AlignH, manager);
     AlignV = readChoice<TstAlignV>(description, "alignv",
         {{"none", alvNone}, {"top", alvTop}, {"bottom", alvBottom}, {"center", alvCenter}, {"client", alvClient}}, AlignV, manager);
-    ReadMargins(description, Margins, manager);
+    ReadMargins(description.FirstElement("margins"), Margins, manager);
     if (const auto trim = description.FirstElement("trim")) {
         ReadValue(trim, "h", TrimH, manager);
         ReadValue(trim, "v", TrimV, manager);
     }
-    if (const auto active = description.FirstElement("active"))
-        Active = TActiveSlice{active.AttributeExists("execute"), QKeySequence(active.GetAttrValue("shortcut"))};
-    if (const auto effect = description.FirstElement("effect")) {
-        ReadValue(effect, "x", DownOffset.rx(), manager);
-        ReadValue(effect, "y", DownOffset.ry(), manager);
+    if (const auto active = description.FirstElement("active")) {
+        Active = TActiveSlice{.ShortCut = QKeySequence(active.GetAttrValue("shortcut"))};
+        if (active.AttributeExists("execute"))
+            Active->ExecuteTypes = TActiveSlice::etClick | TActiveSlice::etKeyDown;
+        if (active.AttributeExists("mouse"))
+            Active->MouseButtons = Qt::LeftButton;
     }
+    ReadEffect(description.FirstElement("effect"), manager);
+}
+
+void TSlice::ReadEffect(const zqxml::TXmlNode &effect, TSkinManager &manager)
+{
+    ReadValue(effect, "x", DownOffset.rx(), manager);
+    ReadValue(effect, "y", DownOffset.ry(), manager);
+    ReadMargins(effect, ItemOffset, manager);
 }
 
 void TStringSlice::ReadXml(const zqxml::TXmlNode &description, TSkinManager &manager)
@@ -123,6 +132,8 @@ void TFocusSlice::ReadXml(const zqxml::TXmlNode &description, TSkinManager &mana
 void TGroupSlice::ReadXml(const zqxml::TXmlNode &description, TSkinManager &manager)
 {
     TSlice::ReadXml(description, manager);
+    if (const auto name = description.GetAttribute("uidactive"))
+        ActiveUID = name.GetValue();
     Children.Append(manager.ReadSlices(description));
 }
 
@@ -161,7 +172,7 @@ void TSlices::Swap(int one, int other)
 quint32 TDrawState::WeightOf(QStringView name)
 {
     const struct { const char *name; TDrawState state; } states[] = {
-        {"mixed", {.Flags = Mixed}}, {"expanded", {.Flags = Expanded}}, {"last", {.Flags = Last}}, {"selected", {.Selected = true}}, {"hot", {.Hot = true}},
+        {"first", {.Flags = First}}, {"mixed", {.Flags = Mixed}}, {"expanded", {.Flags = Expanded}}, {"last", {.Flags = Last}}, {"selected", {.Selected = true}}, {"hot", {.Hot = true}},
         {"down", {.Down = true}}, {"focused", {.Focused = true}}, {"disabled", {.Enabled = false}},
     };
     for (const auto &state : states)

@@ -30,11 +30,16 @@ class TSkinManager;
 class TSlice;
 class TSliceDraw;
 
-// A slice that can be clicked, or pressed by its shortcut.
+// Makes a slice one that can be clicked, or pressed by Space, Enter and a key of its own.
 struct TActiveSlice
 {
-    bool Execute = false;
-    QKeySequence ShortCut;
+    enum TExecuteType { etClick = 1, etDblClick = 2, etKeyDown = 4 };
+    int ExecuteTypes = 0; // what executes it
+    QKeySequence ShortCut = {};
+    Qt::MouseButtons MouseButtons = {};   // that click it,
+    Qt::KeyboardModifiers ShiftMask = {}; // while none of these keys is down
+
+    bool IsMouse(Qt::MouseButton button, Qt::KeyboardModifiers keys) const { return MouseButtons & button && !(keys & ShiftMask); }
 };
 
 class TSlice
@@ -49,6 +54,7 @@ public:
     virtual std::unique_ptr<TSlice> Clone() const = 0;
     // Takes what the skin's description says and leaves the rest; bad values are reported to the manager.
     virtual void ReadXml(const zqxml::TXmlNode &description, TSkinManager &manager);
+    void ReadEffect(const zqxml::TXmlNode &effect, TSkinManager &manager);
 
     QVariant usGetValue(const QString &name) const { return Values.value(name); }
     void usSetValue(const QString &name, const QVariant &value) { Values.insert(name, value); }
@@ -67,6 +73,7 @@ public:
     bool TrimH = false, TrimV = false; // what it takes is gone for the slices that are placed after it
     QMargins Margins;
     QPoint DownOffset; // it moves by this while pressed
+    QMargins ItemOffset; // and grows by this while chosen, pressed or focused
     QVariantMap Values;
     std::optional<TActiveSlice> Active;
     mutable const TSliceDraw *Drawer = nullptr; // found by GetDrawer()
@@ -159,7 +166,7 @@ public:
     TByState<QColor> Color{Qt::transparent}, BorderColor{Qt::transparent};
     TByState<int> PenSize{1};
     int Round = 0; // the corners' radius
-    int Intensity = 0; // of a gradient: how much lighter it begins, and darker it ends
+    int Intensity = 0; // how much of the fill covers the ground, 255 or 0 for all; of a gradient: how much lighter it begins, and darker it ends
 };
 
 class TGroupSlice : public TSliceKind<TGroupSlice>
@@ -168,6 +175,7 @@ public:
     static constexpr QLatin1String Name{"TGroupSlice"};
     void ReadXml(const zqxml::TXmlNode &description, TSkinManager &manager) override;
     TSlices Children;
+    QString ActiveUID; // for the control that shows it: which of the children acts for all
 };
 
 class TImageSlice : public TSliceKind<TImageSlice>

@@ -82,16 +82,6 @@ void TstCtrls::Realign()
     update();
 }
 
-TSlice *TstCtrls::HitTestSlice(const QPoint &point) const
-{
-    TSlice *found = nullptr;
-    visit(m_items, [&](TSlice &slice) {
-        if (slice.Active && slice.Visible && slice.Bounds.contains(point))
-            found = &slice;
-    });
-    return found;
-}
-
 QSize TstCtrls::sizeHint() const
 {
     const TCustomSkin *skin = skinObject();
@@ -121,7 +111,7 @@ void TstCtrls::paintEvent(QPaintEvent *)
     DrawSlices(painter, m_items, [&](const TSlice &slice) {
         TDrawState own = state;
         own.Hot = &slice == m_hot;
-        own.Down = &slice == m_pressed;
+        own.Down = &slice == m_pressed && &slice == m_hot;
         return own;
     });
 }
@@ -142,20 +132,40 @@ void TstCtrls::setHot(TSlice *slice)
 
 void TstCtrls::mouseMoveEvent(QMouseEvent *event)
 {
-    setHot(HitTestSlice(event->position().toPoint()));
+    setHot(HitTestSlice(event->position().toPoint(), m_items));
+}
+
+// One that waits for a double click alone is executed at once, the others when they are released.
+void TstCtrls::press(const QMouseEvent &event, TActiveSlice::TExecuteType by)
+{
+    TSlice *const slice = HitTestSlice(event.position().toPoint(), m_items);
+    setHot(slice);
+    update();
+    m_pressed = nullptr;
+    if (!slice || !(slice->Active->ExecuteTypes & by)
+        || (by == TActiveSlice::etClick && !slice->Active->IsMouse(event.button(), event.modifiers())))
+        return;
+    if (slice->Active->ExecuteTypes & TActiveSlice::etClick)
+        m_pressed = slice;
+    else
+        execute(slice);
 }
 
 void TstCtrls::mousePressEvent(QMouseEvent *event)
 {
-    m_pressed = event->button() == Qt::LeftButton ? HitTestSlice(event->position().toPoint()) : nullptr;
-    update();
+    press(*event, TActiveSlice::etClick);
+}
+
+void TstCtrls::mouseDoubleClickEvent(QMouseEvent *event)
+{
+    press(*event, TActiveSlice::etDblClick);
 }
 
 void TstCtrls::mouseReleaseEvent(QMouseEvent *event)
 {
     TSlice *const pressed = std::exchange(m_pressed, nullptr);
     update();
-    if (pressed && pressed == HitTestSlice(event->position().toPoint()))
+    if (pressed && pressed == HitTestSlice(event->position().toPoint(), m_items))
         execute(pressed);
 }
 
@@ -165,7 +175,8 @@ void TstCtrls::keyPressEvent(QKeyEvent *event)
     const bool press = keys == QKeySequence(Qt::Key_Space) || keys == QKeySequence(Qt::Key_Return) || keys == QKeySequence(Qt::Key_Enter);
     TSlice *found = nullptr;
     visit(m_items, [&](TSlice &slice) {
-        if (!found && slice.Active && slice.Visible && (press || slice.Active->ShortCut == keys))
+        if (!found && slice.Active && slice.Active->ExecuteTypes & TActiveSlice::etKeyDown && slice.Visible
+            && (press || slice.Active->ShortCut == keys))
             found = &slice;
     });
     if (found)
@@ -176,8 +187,6 @@ void TstCtrls::keyPressEvent(QKeyEvent *event)
 
 void TstCtrls::execute(TSlice *slice)
 {
-    if (!slice->Active->Execute)
-        return;
     if (const auto event = SkinManager().GetEvent(slice->EventID))
         event(this, *slice);
     Q_EMIT ActiveSliceExecute(*slice);

@@ -25,7 +25,6 @@ public:
     TSlices &getItems() { return m_items; } // call Realign() after a change
     void Realign();
 
-    TSlice *HitTestSlice(const QPoint &point) const; // the active one there, if any
     QSize sizeHint() const override;
     QSize minimumSizeHint() const override { return sizeHint(); }
 
@@ -38,12 +37,14 @@ protected:
     void resizeEvent(QResizeEvent *event) override;
     void mouseMoveEvent(QMouseEvent *event) override;
     void mousePressEvent(QMouseEvent *event) override;
+    void mouseDoubleClickEvent(QMouseEvent *event) override;
     void mouseReleaseEvent(QMouseEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
 
 private:
     const TCustomSkin *skinObject() const;
     void loadItems();
+    void press(const QMouseEvent &event, TActiveSlice::TExecuteType by);
     void execute(TSlice *slice);
     void setHot(TSlice *slice);
 

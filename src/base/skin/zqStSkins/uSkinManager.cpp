@@ -36,6 +36,39 @@ QHash<QString, QByteArray> readArchive(const QString &fileName)
     return files;
 }
 
+// The object of a skin's files that describes it.
+QByteArray descriptionIn(const QHash<QString, QByteArray> &files, const QString &path)
+{
+    const QString own = QFileInfo(path).fileName().toLower();
+    return files.value(files.contains(own) ? own : "skin");
+}
+
+QString keyOf(const TXmlNode &skin, const QString &prefix)
+{
+    return prefix + (skin.GetAttrValue("class") + '.' + skin.GetAttrValue("name")).toLower();
+}
+
+// As when they are read, the last one of a name counts.
+TXmlNode findNamed(const TXmlNode &templates, const char *element, const QString &name)
+{
+    TXmlNode found;
+    for (const TXmlNode &each : templates.Elements(element))
+        if (each.GetAttrValue("name").compare(name, Qt::CaseInsensitive) == 0)
+            found = each;
+    return found;
+}
+
+TXmlNode findSkin(const TXmlNode &parent, const QString &prefix, const QString &key)
+{
+    TXmlNode found;
+    for (const TXmlNode &skin : parent.Elements("skin")) {
+        const QString own = keyOf(skin, prefix);
+        if (const TXmlNode inner = own == key ? skin : findSkin(skin, own + '.', key))
+            found = inner;
+    }
+    return found;
+}
+
 } // namespace
 
 QString TSkinManager::LoadSkin(const QString &path)
@@ -44,8 +77,8 @@ QString TSkinManager::LoadSkin(const QString &path)
     zqxml::TXmlDocument document;
     try {
         auto files = QFileInfo(path).isDir() ? readFolder(path) : readArchive(path);
-        const QString own = QFileInfo(path).fileName().toLower();
-        document = zqxml::TXmlDocument::CreateFromDoc(files.value(files.contains(own) ? own : "skin"));
+        document = zqxml::TXmlDocument::CreateFromDoc(descriptionIn(files, path));
+        unload();
         m_files = std::move(files);
     } catch (const Exception &error) {
         return tr("Cannot load the skin %1: %2").arg(path, error.text());
@@ -63,20 +96,33 @@ QString TSkinManager::LoadSkin(const QString &path)
     ReLoadPalette(ReadFile("style/default.xcs"));
     ReLoadStyle(QString::fromUtf8(ReadFile("style/default.css")));
 
-    m_sliceTemplates.clear();
-    m_slicesTemplates.clear();
-    m_skins.clear();
     const TXmlNode templates = root.FirstElement("templates");
     for (const TXmlNode &slice : templates.Elements("slice"))
-        m_sliceTemplates.insert(slice.GetAttrValue("name").toLower(), readSlice(slice));
+        AddSliceTemplate(slice);
     for (const TXmlNode &slices : templates.Elements("slices"))
-        m_slicesTemplates.insert(slices.GetAttrValue("name").toLower(), ReadSlices(slices));
+        AddSlicesTemplate(slices);
     for (const TXmlNode &skin : root.FirstElement("skins").Elements("skin"))
         readSkin(skin, {});
     Q_EMIT Changed();
     if (m_problems.isEmpty())
         return {};
     return tr("Parts of the skin %1 are left out:").arg(path) + '\n' + m_problems.mid(0, 10).join('\n');
+}
+
+void TSkinManager::unload()
+{
+    m_path.clear();
+    m_files.clear();
+    m_description.reset();
+    m_sliceTemplates.clear();
+    m_slicesTemplates.clear();
+    m_skins.clear();
+}
+
+void TSkinManager::Clear()
+{
+    unload();
+    Q_EMIT Changed();
 }
 
 const TCustomSkin *TSkinManager::getSkin(const QString &skinClass, const QString &name) const
@@ -108,9 +154,12 @@ QColor TSkinManager::getColor(const QString &name) const
 QIcon TSkinManager::ReadPicture(const QString &file, const TXmlNode &description)
 {
     const QByteArray data = ReadFile(file);
-    if (data.isEmpty())
+    if (file.endsWith(".svg", Qt::CaseInsensitive) && !data.isEmpty())
+        return PictureFromSvg(data);
+    QPixmap bitmap;
+    if (!bitmap.loadFromData(data))
         Report(tr("The picture %1 is missing.").arg(file), description);
-    return data.isEmpty() ? QIcon() : PictureFromSvg(data);
+    return bitmap;
 }
 
 void TSkinManager::Report(const QString &problem, const TXmlNode &description)
@@ -129,7 +178,7 @@ TSlices TSkinManager::ReadSlices(const TXmlNode &description)
         if (element.IsElement("slices"))
             return ReadSlices(element);
         if (element.IsElement("slice")) {
-            if (auto slice = readSlice(element))
+            if (auto slice = ReadSlice(element))
                 slices.Add(std::move(slice));
         } else if (element.IsElement("template")) {
             if (const TSlices *found = getTemplateSlices(element.GetAttrValue("name")))
@@ -147,7 +196,50 @@ const TSlices *TSkinManager::getTemplateSlices(const QString &name) const
     return found == m_slicesTemplates.constEnd() ? nullptr : &*found;
 }
 
-std::unique_ptr<TSlice> TSkinManager::readSlice(const TXmlNode &description)
+QStringList TSkinManager::getSliceTemplateNames() const
+{
+    return m_sliceTemplates.keys();
+}
+
+QStringList TSkinManager::getSlicesTemplateNames() const
+{
+    return m_slicesTemplates.keys();
+}
+
+void TSkinManager::AddSliceTemplate(const TXmlNode &slice)
+{
+    m_sliceTemplates.insert(slice.GetAttrValue("name").toLower(), ReadSlice(slice));
+}
+
+void TSkinManager::AddSlicesTemplate(const TXmlNode &slices)
+{
+    m_slicesTemplates.insert(slices.GetAttrValue("name").toLower(), ReadSlices(slices));
+}
+
+// Read anew for whoever asks, since nothing else needs it after loading.
+TXmlNode TSkinManager::described()
+{
+    if (!m_description && !m_path.isEmpty())
+        m_description = std::make_shared<zqxml::TXmlDocument>(zqxml::TXmlDocument::CreateFromDoc(descriptionIn(m_files, m_path)));
+    return m_description ? m_description->GetRootNode() : TXmlNode();
+}
+
+TXmlNode TSkinManager::GetSkinNode(const QString &key)
+{
+    return findSkin(described().FirstElement("skins"), {}, key.toLower());
+}
+
+TXmlNode TSkinManager::GetSliceTemplateNode(const QString &name)
+{
+    return findNamed(described().FirstElement("templates"), "slice", name);
+}
+
+TXmlNode TSkinManager::GetSlicesTemplateNode(const QString &name)
+{
+    return findNamed(described().FirstElement("templates"), "slices", name);
+}
+
+std::unique_ptr<TSlice> TSkinManager::ReadSlice(const TXmlNode &description)
 {
     const auto copied = m_sliceTemplates.value(description.GetAttrValue("template").toLower());
     auto slice = copied ? copied->Clone() : CreateSlice(description.GetAttrValue("class"), description.GetAttrValue("drawer"));
@@ -163,7 +255,7 @@ std::unique_ptr<TSlice> TSkinManager::readSlice(const TXmlNode &description)
 
 void TSkinManager::readSkin(const TXmlNode &description, const QString &prefix)
 {
-    const QString key = prefix + (description.GetAttrValue("class") + '.' + description.GetAttrValue("name")).toLower();
+    const QString key = keyOf(description, prefix);
     const QString inherited = description.GetAttrValue("inherited").toLower();
     if (!inherited.isEmpty() && !m_skins.contains(inherited))
         Report(tr("The skin %1 that it is made from must come before it.").arg(inherited), description);

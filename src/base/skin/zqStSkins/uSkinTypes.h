@@ -13,7 +13,7 @@ enum TstAlignV { alvNone, alvTop, alvBottom, alvCenter, alvClient };
 // What a control, an item or a slice is drawn as.
 struct TDrawState
 {
-    enum Flag : quint32 { Mixed = 0x10, Expanded = 0x20, Last = 0x40 }; // half checked, open, at the end of its row
+    enum Flag : quint32 { First = 0x8, Mixed = 0x10, Expanded = 0x20, Last = 0x40 }; // at the start of its row, half checked, open, at its end
     bool Enabled = true;
     bool Selected = false; // chosen, checked, on
     bool Hot = false;
@@ -27,7 +27,7 @@ struct TDrawState
         return Flags | quint32(Selected) << 24 | quint32(Hot) << 25 | quint32(Down) << 26 | quint32(Focused) << 27
             | quint32(!Enabled) << 28;
     }
-    // Of a state's name in a skin: mixed, expanded, last, selected, hot, down, focused, disabled. 0 for any other.
+    // Of a state's name in a skin: first, mixed, expanded, last, selected, hot, down, focused, disabled. 0 for any other.
     static quint32 WeightOf(QStringView name);
 };
 

@@ -77,7 +77,10 @@ void draw(QPainter &painter, const TSlices &slices, const StateOf &stateOf)
             draw(painter, group->Children, stateOf);
         } else if (const TSliceDraw *drawer = GetDrawer(*slice)) {
             const TDrawState &state = stateOf(*slice);
-            drawer->Draw(painter, *slice, state.Down ? slice->Bounds.translated(slice->DownOffset) : slice->Bounds, state);
+            QRect place = state.Down ? slice->Bounds.translated(slice->DownOffset) : slice->Bounds;
+            if (state.Selected || state.Down || state.Focused)
+                place += slice->ItemOffset;
+            drawer->Draw(painter, *slice, place, state);
         }
     }
 }
@@ -109,6 +112,21 @@ TSlice *FindSlice(const QString &uid, const TSlices &slices)
                 return found;
     }
     return nullptr;
+}
+
+TSlice *HitTestSlice(const QPoint &point, const TSlices &slices)
+{
+    TSlice *found = nullptr;
+    for (const auto &slice : slices) {
+        if (!slice->Visible)
+            continue;
+        if (slice->Active && slice->Bounds.contains(point))
+            found = slice.get();
+        if (const auto group = dynamic_cast<const TGroupSlice *>(slice.get()))
+            if (TSlice *inner = HitTestSlice(point, group->Children))
+                found = inner;
+    }
+    return found;
 }
 
 void DrawSlices(QPainter &painter, const TSlices &slices, const TDrawState &state)

@@ -13,8 +13,9 @@ namespace zqStSkins {
 void RealignSlices(const QRect &rect, const TSlices &slices);
 QSize CalcSlicesSize(const TSlices &slices, QSize available);
 
-// Both go into groups.
+// All go into groups.
 TSlice *FindSlice(const QString &uid, const TSlices &slices);
+TSlice *HitTestSlice(const QPoint &point, const TSlices &slices); // the uppermost one there that can be clicked
 void DrawSlices(QPainter &painter, const TSlices &slices, const TDrawState &state);
 // With a state for each, as active slices need.
 void DrawSlices(QPainter &painter, const TSlices &slices, const std::function<TDrawState(const TSlice &slice)> &stateOf);

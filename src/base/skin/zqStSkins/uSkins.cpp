@@ -53,9 +53,8 @@ void ReadValue(const TXmlAttribute &attribute, QColor &value, TSkinManager &mana
         manager.Report(tr("%1 is no color.").arg(text), attribute.GetParent());
 }
 
-void ReadMargins(const TXmlNode &description, QMargins &margins, TSkinManager &manager)
+void ReadMargins(const TXmlNode &element, QMargins &margins, TSkinManager &manager)
 {
-    const TXmlNode element = description.FirstElement("margins");
     int left = margins.left(), top = margins.top(), right = margins.right(), bottom = margins.bottom();
     ReadValue(element, "left", left, manager);
     ReadValue(element, "top", top, manager);
@@ -79,13 +78,10 @@ void TCustomSkin::ReadXml(const TXmlNode &description, TSkinManager &manager)
             TPart &read = Part(TstSkinItemEnum(part), TstSkinItemType(type));
             if (const TXmlNode slices = element.FirstElement("slices"))
                 read.Slices = manager.ReadSlices(slices);
-            ReadMargins(element, read.Margins, manager);
-            if (const TXmlNode effect = element.FirstElement("effect")) { // the whole part moves while it is pressed
-                for (const auto &slice : read.Slices) {
-                    ReadValue(effect, "x", slice->DownOffset.rx(), manager);
-                    ReadValue(effect, "y", slice->DownOffset.ry(), manager);
-                }
-            }
+            ReadMargins(element.FirstElement("margins"), read.Margins, manager);
+            if (const TXmlNode effect = element.FirstElement("effect")) // on the whole part
+                for (const auto &slice : read.Slices)
+                    slice->ReadEffect(effect, manager);
         }
     }
 }

@@ -14,9 +14,9 @@ struct Kind
 template<class T>
 constexpr Kind kindOf{T::Name, [] { return std::unique_ptr<TSlice>(new T); }};
 
-Kind findKind(const QString &name)
+QHash<QString, Kind> &kinds()
 {
-    static const QHash<QString, Kind> kinds{
+    static QHash<QString, Kind> all{
         {"string", kindOf<TStringSlice>}, {"text", kindOf<TStringSlice>}, {"tstringslice", kindOf<TStringSlice>},
         {"image", kindOf<TImageSlice>}, {"imagelist", kindOf<TImageSlice>}, {"timageslice", kindOf<TImageSlice>},
         {"check", kindOf<TCheckSlice>}, {"tcheckslice", kindOf<TCheckSlice>},
@@ -27,7 +27,12 @@ Kind findKind(const QString &name)
         {"group", kindOf<TGroupSlice>}, {"tgroupslice", kindOf<TGroupSlice>},
         {"bar", kindOf<TShapeAdvBarSlice>}, {"tshapeadvbarslice", kindOf<TShapeAdvBarSlice>},
     };
-    return kinds.value(name.toLower());
+    return all;
+}
+
+Kind findKind(const QString &name)
+{
+    return kinds().value(name.toLower());
 }
 
 QHash<QString, std::shared_ptr<TSliceDraw>> &drawers()
@@ -55,6 +60,11 @@ std::unique_ptr<TSlice> CreateSlice(const QString &kind, const QString &drawer)
 bool IsSliceOfType(const QString &kind, const TSlice *slice)
 {
     return slice && findKind(kind).className == slice->ClassName();
+}
+
+void RegisterSlice(QLatin1String sliceClass, std::unique_ptr<TSlice> (*create)())
+{
+    kinds().insert(QString(sliceClass).toLower(), {sliceClass, create});
 }
 
 void RegisterDrawer(QLatin1String sliceClass, const QString &name, std::unique_ptr<TSliceDraw> drawer)

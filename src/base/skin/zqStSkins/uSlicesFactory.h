@@ -9,6 +9,14 @@ namespace zqStSkins {
 std::unique_ptr<TSlice> CreateSlice(const QString &kind, const QString &drawer = {});
 bool IsSliceOfType(const QString &kind, const TSlice *slice);
 
+// A kind of a plug-in's own, which skins then name by its class; a drawer for it is registered below.
+void RegisterSlice(QLatin1String sliceClass, std::unique_ptr<TSlice> (*create)());
+template<class Slice>
+void RegisterSlice()
+{
+    RegisterSlice(Slice::Name, [] { return std::unique_ptr<TSlice>(new Slice); });
+}
+
 // The first drawer of a name stays. One registered for TSlice serves every kind.
 void RegisterDrawer(QLatin1String sliceClass, const QString &name, std::unique_ptr<TSliceDraw> drawer);
 template<class Slice, class Drawer>
