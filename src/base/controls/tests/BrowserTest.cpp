@@ -1,6 +1,10 @@
 #include "WebServer.h"
 #include "print.h"
+#include "core/Coreinst.h"
+#include "framework/contracts/Hubcfg.h"
 #include "platform/system/Files.h"
+#include "platform/system/Registry.h"
+#include "zqBase/uKernelConsts.h"
 #include "zqie/Browser.h"
 #include <QAction>
 #include <QDialog>
@@ -91,6 +95,37 @@ TEST(Browser, ShowsKeptPagesWithoutTheirScripts)
     const auto requests = server.requests();
     ASSERT_EQ(requests.size(), 1);
     EXPECT_EQ(requests[0].path, "/tea.png");
+}
+
+TEST(Browser, FollowsTheProxyOfTheSettings)
+{
+    WebServer proxy;
+    proxy.serve("http://shop.test/", [](const WebRequest &request) -> WebAnswer {
+        const QByteArray login = request.value("Proxy-Authorization");
+        if (login != "Basic YW5uYTp0ZWE=")
+            return {.status = 407, .lines = {"Proxy-Authenticate: Basic realm=\"Office\""}, .body = "Who are you?"};
+        return {.lines = {"Content-Type: text/html"}, .body = "<title>Tea shop</title>"};
+    });
+    const auto choose = [](int mode, const QString &address) {
+        platform::Registry::setValue(zqBase::RegDefaultProfileKey(), "Proxy_Mode", mode);
+        platform::Registry::setValue(zqBase::RegDefaultProfileKey(), "HTTP_Proxy", address);
+        core::EventManager()->Channel("hubcfg::changes")->Post({}, Hubcfg::GeneralChange);
+    };
+    BrowserView browser;
+    QSignalSpy loaded(&browser, &BrowserView::loaded);
+    browser.load("about:blank");
+    ASSERT_TRUE(loaded.wait(20000));
+
+    choose(platform::Connection::Manual, "anna:tea@" + proxy.address());
+    browser.load("http://shop.test/");
+    ASSERT_TRUE(loaded.wait(20000));
+    EXPECT_EQ(browser.title(), "Tea shop");
+
+    choose(platform::Connection::Direct, {});
+    proxy.forgetRequests();
+    browser.load("http://shop.test/");
+    ASSERT_TRUE(loaded.wait(20000));
+    EXPECT_TRUE(proxy.requests().isEmpty());
 }
 
 TEST(Browser, CatchesAFormInAFrame)

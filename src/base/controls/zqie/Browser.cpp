@@ -1,6 +1,7 @@
 #include "zqie/Browser.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "zqie/EngineProxy.h"
 #include "zqStSkins/Pictures.h"
 #include <QAction>
 #include <QDialog>
@@ -9,6 +10,7 @@
 #include <QJsonDocument>
 #include <QLineEdit>
 #include <QMenu>
+#include <QPointer>
 #include <QPrintDialog>
 #include <QPrintPreviewDialog>
 #include <QPrinter>
@@ -250,12 +252,16 @@ public:
         m_view.setFocus();
     }
 
-    // What a page asks for: no devices, and no windows that the user didn't call.
+    // What a page asks for: no devices, and no windows that the user didn't call; the proxy gets its log-in.
     static void guard(Page &page, BrowserView *owner)
     {
         connect(&page, &QWebEnginePage::featurePermissionRequested, &page, [&page](const QUrl &site, QWebEnginePage::Feature feature) {
             page.setFeaturePermission(site, feature, QWebEnginePage::PermissionDeniedByUser);
         });
+        connect(&page, &QWebEnginePage::proxyAuthenticationRequired, &page,
+                [last = EngineProxy::LogIn()](const QUrl &, QAuthenticator *question, const QString &host) mutable {
+                    EngineProxy::instance().answer(host, *question, last);
+                });
         connect(&page, &QWebEnginePage::newWindowRequested, &page, [&page, owner](QWebEngineNewWindowRequest &request) {
             if (request.isUserInitiated() && !page.caught)
                 (new Popup(owner, page, request))->show();
@@ -279,6 +285,7 @@ void startEngine()
     QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
     // The helper that would start graphics processes has nothing to do then.
     qputenv("QTWEBENGINE_CHROMIUM_FLAGS", (qgetenv("QTWEBENGINE_CHROMIUM_FLAGS") + " --no-unsandboxed-zygote").trimmed());
+    EngineProxy::instance();
     const QWebEngineProfile first; // the engine comes with it, and stays
 }
 
@@ -297,6 +304,7 @@ struct BrowserView::Engine
     std::optional<QPrinter> madePrinter;
     QAction print{tr("&Print...")}, preview{tr("Preview")};
     QTimer formWatch;
+    QPointer<QWebEnginePage> scout; // while it is under way
 };
 
 void BrowserView::whenEngineRuns(QObject *context, std::function<void()> then)
@@ -345,6 +353,17 @@ BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
     connect(&view, &QWebEngineView::urlChanged, this, [this](const QUrl &url) { Q_EMIT addressChanged(url.toString()); });
     connect(&m_engine->page, &QWebEnginePage::linkHovered, this, &BrowserView::statusChanged);
     Popup::guard(m_engine->page, this);
+    // The engine looks for another proxy only once a request has gone: one goes ahead of the next page, to nobody.
+    connect(&EngineProxy::instance(), &EngineProxy::changed, this, [this] {
+        auto scout = new QWebEnginePage(&m_engine->profile, &m_engine->page);
+        connect(scout, &QWebEnginePage::loadFinished, this, [this, scout] {
+            if (m_engine->scout == scout)
+                m_engine->scout = nullptr;
+            scout->deleteLater();
+        });
+        m_engine->scout = scout;
+        scout->load(QUrl("http://127.0.0.1:65535/"));
+    });
 
     const struct { Command command; QString text; const char *picture; } looks[] = {
         {Back, tr("Back"), "main/navigate/previos"}, {Forward, tr("Forward"), "main/navigate/next"}, {Stop, tr("Stop"), "main/stop3"},
@@ -359,11 +378,17 @@ BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
 
 BrowserView::~BrowserView()
 {
+    if (m_engine->scout)
+        m_engine->scout->disconnect(this);
     qDeleteAll(findChildren<QDialog *>("BrowserPopup", Qt::FindDirectChildrenOnly)); // before the profile
 }
 
 void BrowserView::load(const QString &address)
 {
+    if (m_engine->scout) {
+        connect(m_engine->scout, &QWebEnginePage::loadFinished, this, [=, this] { load(address); });
+        return;
+    }
     m_engine->page.setKept(false);
     m_engine->view.load(QUrl::fromUserInput(address));
 }
