@@ -131,18 +131,15 @@ TEST(AdvancedHistory, ShowsEachGroupsChartInItsRow)
                 open += tree.indexWidget(tree.Items().index(group)) != nullptr;
             return open;
         };
-        const auto clickName = [&](int group) {
-            const QRect row = tree.visualRect(tree.model()->index(group, 0));
-            QTest::mouseClick(tree.viewport(), Qt::LeftButton, {}, row.topLeft() + QPoint(44, 12));
-        };
         EXPECT_EQ(charts(), QList({false, false}));
         control<QToolButton>(dialog, "btnChart").click();
         EXPECT_EQ(charts(), QList({true, false}));
         EXPECT_GT(tree.visualRect(tree.model()->index(0, 0)).height(), 190);
-        clickName(1);
+        QTest::mouseClick(tree.viewport(), Qt::LeftButton, {}, tree.visualRect(tree.model()->index(1, 0)).topLeft() + QPoint(44, 12));
         shoot(dialog, "history-charts");
         EXPECT_EQ(charts(), QList({true, true}));
-        clickName(0);
+        tree.SetNodeFocused(tree.Root()->shown()[0]);
+        QTest::keyClick(&tree, Qt::Key_Return);
         EXPECT_EQ(charts(), QList({false, true}));
         control<QToolButton>(dialog, "btnTable").click();
         EXPECT_EQ(ToolWindow::rows(tree), QStringList({"Alpha", "Beta"}));
