@@ -90,7 +90,7 @@ private:
     // It only posts the work: a timer that is being served doesn't fire in the event loops of dialogs.
     void timerEvent(QTimerEvent *) override
     {
-        if (!zqVaxoUtils::MainFormHandle() || !host()->isVisible())
+        if (!zqVaxoUtils::MainFormHandle() || !(m_begun || host()->isVisible()))
             return;
         if (!std::exchange(m_begun, true))
             QTimer::singleShot(0, this, [this] { qEnvironmentVariableIsSet("BUSY_PROJECT") ? keepAllBusy() : tryEverything(); });
@@ -195,6 +195,18 @@ private:
                 for (const QWidget *failure : settings.findChildren<QWidget *>("lblPageFailed"))
                     tell("FAULT: a settings page failed: " + failure->accessibleDescription());
             });
+        });
+        // As in the tray: it outlives its last window, and ends all the same.
+        step("hidden", [] {
+            host()->hide();
+            QDialog last;
+            last.show();
+            settle();
+            last.close();
+            QEventLoop loop;
+            QTimer::singleShot(100, &loop, [&loop] { loop.exit(1); });
+            if (loop.exec() != 1)
+                throw Exception("The end of a dialog ends the hidden program");
         });
         leave();
     }
