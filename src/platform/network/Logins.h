@@ -1,5 +1,5 @@
 #pragma once
-// Inside the platform layer: which log-in answers a server that asks for one.
+// Which log-in answers a server that asks for one.
 #include "platform/network/Connection.h"
 #include "platform/network/HttpClient.h"
 

@@ -1,5 +1,5 @@
 #pragma once
-// Inside the platform layer: the proxies of an address, in the order in which they are tried; an empty one means direct.
+// The proxies of an address, in the order in which they are tried; an empty one means direct.
 #include "platform/network/Connection.h"
 #include <QByteArray>
 

@@ -171,9 +171,12 @@ int Application::run()
     });
     std::signal(SIGINT, onSignal);
     std::signal(SIGTERM, onSignal);
+    if (std::signal(SIGHUP, onSignal) == SIG_IGN) // started with nohup
+        std::signal(SIGHUP, SIG_IGN);
     const int result = QCoreApplication::exec();
     std::signal(SIGINT, SIG_DFL);
     std::signal(SIGTERM, SIG_DFL);
+    std::signal(SIGHUP, SIG_IGN); // a terminal that closes may send two
     close(signalled);
     return result;
 }

@@ -1,4 +1,6 @@
 // What audit.rpt and audit.htm ask about the data of the site audit.
+content = 'audit.htm';
+
 function has(table) {
     dataProcessor.RefID = table;
     return dataProcessor.TableExists;

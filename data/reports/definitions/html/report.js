@@ -1,3 +1,6 @@
+// What default.htm has between its head and its footer.
+var content = 'report.htm';
+
 // What the templates show besides tables and charts. It becomes HTML, so every text goes through esc().
 function esc(text) {
     return String(text).replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;').replace(/"/g, '&quot;');

@@ -1,13 +1,21 @@
 #include "WebServer.h"
 #include "print.h"
+#include "core/Coreinst.h"
+#include "framework/contracts/Hubcfg.h"
 #include "platform/system/Files.h"
+#include "platform/system/Registry.h"
+#include "zqBase/uKernelConsts.h"
 #include "zqie/Browser.h"
 #include <QAction>
 #include <QDialog>
 #include <QLineEdit>
+#include <QPrintDialog>
+#include <QPrintPreviewWidget>
+#include <QRadioButton>
 #include <QSignalSpy>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QTimer>
 #include <gmock/gmock.h>
 
 using zqie::BrowserView;
@@ -47,6 +55,40 @@ TEST(Browser, ShowsPagesAndKnowsWhatCanBeDone)
     EXPECT_TRUE(browser.history(BrowserView::Forward)[0].address.endsWith("b.htm"));
     browser.clearHistory();
     EXPECT_TRUE(browser.history(BrowserView::Forward).isEmpty());
+}
+
+TEST(Browser, PreviewsAllPagesAfterSomeWerePrinted)
+{
+    QTemporaryDir folder;
+    platform::writeFile(folder.filePath("a.htm"), QByteArray("<p style='break-after: page'>Page</p>").repeated(2) + "End");
+    BrowserView browser;
+    QSignalSpy loaded(&browser, &BrowserView::loaded);
+    browser.show();
+    browser.load(folder.filePath("a.htm"));
+    ASSERT_TRUE(loaded.wait(20000));
+    const auto choose = [&](BrowserView::Command command, const std::function<void(QDialog &)> &act) {
+        QTimer timer;
+        QObject::connect(&timer, &QTimer::timeout, [&] {
+            if (QWidget *dialog = QApplication::activeModalWidget()) {
+                timer.stop();
+                act(static_cast<QDialog &>(*dialog));
+            }
+        });
+        timer.start(20);
+        browser.action(command)->trigger();
+    };
+    const QString file = folder.filePath("out.pdf");
+    choose(BrowserView::Print, [&](QDialog &dialog) {
+        dialog.findChild<QRadioButton *>("printRange")->click(); // from 1 to 1
+        dialog.findChild<QLineEdit *>("filename")->setText(file);
+        dialog.accept();
+    });
+    ASSERT_TRUE(QTest::qWaitFor([&] { return QFile::exists(file) && platform::readFile(file).contains("%%EOF"); }, 20000));
+    choose(BrowserView::Preview, [&](QDialog &dialog) {
+        const auto *pages = dialog.findChild<QPrintPreviewWidget *>();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return pages->pageCount() == 3; }, 20000));
+        dialog.reject();
+    });
 }
 
 TEST(Browser, OpensThePopUpsThatTheUserAsksFor)
@@ -91,6 +133,37 @@ TEST(Browser, ShowsKeptPagesWithoutTheirScripts)
     const auto requests = server.requests();
     ASSERT_EQ(requests.size(), 1);
     EXPECT_EQ(requests[0].path, "/tea.png");
+}
+
+TEST(Browser, FollowsTheProxyOfTheSettings)
+{
+    WebServer proxy;
+    proxy.serve("http://shop.test/", [](const WebRequest &request) -> WebAnswer {
+        const QByteArray login = request.value("Proxy-Authorization");
+        if (login != "Basic YW5uYTp0ZWE=")
+            return {.status = 407, .lines = {"Proxy-Authenticate: Basic realm=\"Office\""}, .body = "Who are you?"};
+        return {.lines = {"Content-Type: text/html"}, .body = "<title>Tea shop</title>"};
+    });
+    const auto choose = [](int mode, const QString &address) {
+        platform::Registry::setValue(zqBase::RegDefaultProfileKey(), "Proxy_Mode", mode);
+        platform::Registry::setValue(zqBase::RegDefaultProfileKey(), "HTTP_Proxy", address);
+        core::EventManager()->Channel("hubcfg::changes")->Post({}, Hubcfg::GeneralChange);
+    };
+    BrowserView browser;
+    QSignalSpy loaded(&browser, &BrowserView::loaded);
+    browser.load("about:blank");
+    ASSERT_TRUE(loaded.wait(20000));
+
+    choose(platform::Connection::Manual, "anna:tea@" + proxy.address());
+    browser.load("http://shop.test/");
+    ASSERT_TRUE(loaded.wait(20000));
+    EXPECT_EQ(browser.title(), "Tea shop");
+
+    choose(platform::Connection::Direct, {});
+    proxy.forgetRequests();
+    browser.load("http://shop.test/");
+    ASSERT_TRUE(loaded.wait(20000));
+    EXPECT_TRUE(proxy.requests().isEmpty());
 }
 
 TEST(Browser, CatchesAFormInAFrame)

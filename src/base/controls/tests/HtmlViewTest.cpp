@@ -181,6 +181,16 @@ TEST(HtmlPages, ArePrinted)
     PrintHtml(printer, html, {}, {.before = [&](int page, int) { return (last = page) < 2; }});
     EXPECT_EQ(last, 2);
 
+    QImage picture(40, 20, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    ASSERT_TRUE(picture.save(folder.filePath("a.png")));
+    PrintHtml(printer, "<p>above</p><img src='a.png'>", folder.path());
+    QFile paper(folder.filePath("out.pdf"));
+    ASSERT_TRUE(paper.open(QIODevice::ReadOnly));
+    const QByteArray drawn = paper.readAll();
+    EXPECT_TRUE(drawn.contains("/Subtype /Image"));
+    EXPECT_FALSE(drawn.contains("/PatternType")) << "a pattern begins at the wrong place";
+
     QList<int> printed;
     printer.setPageRanges(QPageRanges::fromString("1,3"));
     printer.setPageOrder(QPrinter::LastPageFirst);

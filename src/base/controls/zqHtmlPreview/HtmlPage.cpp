@@ -296,9 +296,12 @@ struct HtmlPage::Document : litehtml::document_container
                     place.setTop(area.top()), place.setBottom(area.bottom());
                 to.setClipRect(area, Qt::IntersectClip);
                 to.setRenderHint(QPainter::SmoothPixmapTransform);
-                const QSize size(back.image_size.width, back.image_size.height);
-                to.drawTiledPixmap(place, image.size() == size ? image : image.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation),
-                    place.topLeft() - start);
+                const QSize shown(back.image_size.width, back.image_size.height), dots = to.deviceTransform().mapRect(QRect({}, shown)).size();
+                const auto scaled = [&](const QSize &size) { return image.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation); };
+                if (acrossAll || downAll)
+                    to.drawTiledPixmap(place, image.size() == shown ? image : scaled(shown), place.topLeft() - start);
+                else // a tile begins at the wrong place in a PDF; and paper has room for all of a picture's dots
+                    to.drawPixmap(place, image.width() > dots.width() ? scaled(dots) : image);
             }
         }
         to.restore();

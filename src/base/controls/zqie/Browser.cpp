@@ -1,6 +1,8 @@
 #include "zqie/Browser.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "zqHtmlPreview/HtmlViewerPreview.h"
+#include "zqie/EngineProxy.h"
 #include "zqStSkins/Pictures.h"
 #include <QAction>
 #include <QDialog>
@@ -9,6 +11,7 @@
 #include <QJsonDocument>
 #include <QLineEdit>
 #include <QMenu>
+#include <QPointer>
 #include <QPrintDialog>
 #include <QPrintPreviewDialog>
 #include <QPrinter>
@@ -250,12 +253,16 @@ public:
         m_view.setFocus();
     }
 
-    // What a page asks for: no devices, and no windows that the user didn't call.
+    // What a page asks for: no devices, and no windows that the user didn't call; the proxy gets its log-in.
     static void guard(Page &page, BrowserView *owner)
     {
         connect(&page, &QWebEnginePage::featurePermissionRequested, &page, [&page](const QUrl &site, QWebEnginePage::Feature feature) {
             page.setFeaturePermission(site, feature, QWebEnginePage::PermissionDeniedByUser);
         });
+        connect(&page, &QWebEnginePage::proxyAuthenticationRequired, &page,
+                [last = EngineProxy::LogIn()](const QUrl &, QAuthenticator *question, const QString &host) mutable {
+                    EngineProxy::instance().answer(host, *question, last);
+                });
         connect(&page, &QWebEnginePage::newWindowRequested, &page, [&page, owner](QWebEngineNewWindowRequest &request) {
             if (request.isUserInitiated() && !page.caught)
                 (new Popup(owner, page, request))->show();
@@ -279,6 +286,7 @@ void startEngine()
     QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);
     // The helper that would start graphics processes has nothing to do then.
     qputenv("QTWEBENGINE_CHROMIUM_FLAGS", (qgetenv("QTWEBENGINE_CHROMIUM_FLAGS") + " --no-unsandboxed-zygote").trimmed());
+    EngineProxy::instance();
     const QWebEngineProfile first; // the engine comes with it, and stays
 }
 
@@ -288,7 +296,14 @@ void startEngine()
 struct BrowserView::Engine
 {
     explicit Engine(BrowserView *owner) : page(&profile, owner), view(&page) {}
-    QPrinter *printer() { return madePrinter ? &*madePrinter : &madePrinter.emplace(QPrinter::HighResolution); } // which asks the print server
+    // Made when it is needed, since it asks the print server. Pages come as pictures, which are huge at its usual resolution.
+    QPrinter *printer()
+    {
+        if (!madePrinter)
+            madePrinter.emplace(QPrinter::HighResolution).setResolution(300);
+        zqHtmlPreview::ForgetPrintChoices(*madePrinter);
+        return &*madePrinter;
+    }
 
     QWebEngineProfile profile; // without a name nothing is kept on disk
     Page page;
@@ -297,6 +312,7 @@ struct BrowserView::Engine
     std::optional<QPrinter> madePrinter;
     QAction print{tr("&Print...")}, preview{tr("Preview")};
     QTimer formWatch;
+    QPointer<QWebEnginePage> scout; // while it is under way
 };
 
 void BrowserView::whenEngineRuns(QObject *context, std::function<void()> then)
@@ -325,8 +341,9 @@ BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
     connect(&view, &QWebEngineView::loadStarted, &m_engine->print, [this] { m_engine->print.setEnabled(false); });
     connect(&view, &QWebEngineView::loadFinished, &m_engine->print, &QAction::setEnabled);
     connect(&m_engine->print, &QAction::triggered, this, [this] {
-        if (QPrintDialog(m_engine->printer(), this).exec() == QDialog::Accepted)
-            m_engine->view.print(m_engine->printer());
+        QPrinter *printer = m_engine->printer();
+        if (QPrintDialog(printer, this).exec() == QDialog::Accepted)
+            m_engine->view.print(printer);
     });
     connect(&m_engine->preview, &QAction::triggered, this, [this] {
         QPrintPreviewDialog dialog(m_engine->printer(), this);
@@ -345,6 +362,17 @@ BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
     connect(&view, &QWebEngineView::urlChanged, this, [this](const QUrl &url) { Q_EMIT addressChanged(url.toString()); });
     connect(&m_engine->page, &QWebEnginePage::linkHovered, this, &BrowserView::statusChanged);
     Popup::guard(m_engine->page, this);
+    // The engine looks for another proxy only once a request has gone: one goes ahead of the next page, to nobody.
+    connect(&EngineProxy::instance(), &EngineProxy::changed, this, [this] {
+        auto scout = new QWebEnginePage(&m_engine->profile, &m_engine->page);
+        connect(scout, &QWebEnginePage::loadFinished, this, [this, scout] {
+            if (m_engine->scout == scout)
+                m_engine->scout = nullptr;
+            scout->deleteLater();
+        });
+        m_engine->scout = scout;
+        scout->load(QUrl("http://127.0.0.1:65535/"));
+    });
 
     const struct { Command command; QString text; const char *picture; } looks[] = {
         {Back, tr("Back"), "main/navigate/previos"}, {Forward, tr("Forward"), "main/navigate/next"}, {Stop, tr("Stop"), "main/stop3"},
@@ -359,11 +387,17 @@ BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
 
 BrowserView::~BrowserView()
 {
+    if (m_engine->scout)
+        m_engine->scout->disconnect(this);
     qDeleteAll(findChildren<QDialog *>("BrowserPopup", Qt::FindDirectChildrenOnly)); // before the profile
 }
 
 void BrowserView::load(const QString &address)
 {
+    if (m_engine->scout) {
+        connect(m_engine->scout, &QWebEnginePage::loadFinished, this, [=, this] { load(address); });
+        return;
+    }
     m_engine->page.setKept(false);
     m_engine->view.load(QUrl::fromUserInput(address));
 }

@@ -1,5 +1,7 @@
 #include "XSvxPack/ChartLegend.h"
 #include <QActionGroup>
+#include <QEvent>
+#include <QGuiApplication>
 #include <QMainWindow>
 #include <QMenu>
 #include <QShortcut>
@@ -27,7 +29,6 @@ QString withoutShortcut(QString caption)
 
 TChartLegend::TChartLegend(const QString &title) : QToolBar(title)
 {
-    setFloatable(false);
     setIconSize({10, 10});
     setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
 }
@@ -72,12 +73,46 @@ void TChartLegend::Clear()
 
 QString TChartLegend::Dock() const
 {
+    if (isFloating())
+        return QString("%1,%2").arg(x()).arg(y());
     return docks.key(static_cast<QMainWindow *>(parentWidget())->toolBarArea(this));
 }
 
-void TChartLegend::SetDock(const QString &side)
+void TChartLegend::SetDock(const QString &place)
 {
-    static_cast<QMainWindow *>(parentWidget())->addToolBar(docks.value(side, Qt::TopToolBarArea), this);
+    const bool wanted = m_wanted;
+    const QPoint corner(place.section(',', 0, 0).toInt(), place.section(',', 1).toInt());
+    if (place.contains(',') && QGuiApplication::screenAt(corner)) { // that screen may be gone
+        setWindowFlags(Qt::Tool | Qt::FramelessWindowHint);
+        adjustSize();
+        move(corner);
+    } else {
+        setWindowFlags(Qt::Widget);
+        static_cast<QMainWindow *>(parentWidget())->addToolBar(docks.value(place, Qt::TopToolBarArea), this);
+    }
+    setVisible(wanted);
+}
+
+void TChartLegend::setVisible(bool visible)
+{
+    m_wanted = visible;
+    QToolBar::setVisible(visible && (!isFloating() || parentWidget()->isVisible()));
+}
+
+bool TChartLegend::event(QEvent *event)
+{
+    if (event->type() == QEvent::ParentChange && parentWidget())
+        parentWidget()->installEventFilter(this);
+    if (event->type() == QEvent::LayoutRequest && isFloating())
+        adjustSize();
+    return QToolBar::event(event);
+}
+
+bool TChartLegend::eventFilter(QObject *, QEvent *event)
+{
+    if (isFloating() && (event->type() == QEvent::Show || event->type() == QEvent::Hide))
+        QToolBar::setVisible(m_wanted && event->type() == QEvent::Show);
+    return false;
 }
 
 } // namespace XSvxPack

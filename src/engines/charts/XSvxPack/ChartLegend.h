@@ -1,5 +1,5 @@
 #pragma once
-// A legend whose entries are buttons. It stands at any side of the QMainWindow that has the chart in its middle.
+// A legend whose entries are buttons. It stands at any side of the QMainWindow that has the chart in its middle, or floats.
 #include <QToolBar>
 #include <functional>
 
@@ -27,9 +27,17 @@ public:
     QAction *AddEntry(const Entry &entry);
     void Clear(); // also from an entry's own handler
 
-    // "top", "bottom", "left", "right"
+    // "top", "bottom", "left", "right", or where it floats: "120,80"
     QString Dock() const;
-    void SetDock(const QString &side);
+    void SetDock(const QString &place);
+    void setVisible(bool visible) override; // a floating one together with its chart
+
+protected:
+    bool event(QEvent *event) override;
+    bool eventFilter(QObject *chart, QEvent *event) override;
+
+private:
+    bool m_wanted = true;
 };
 
 } // namespace XSvxPack

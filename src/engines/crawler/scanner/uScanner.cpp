@@ -241,8 +241,10 @@ void TSiteScanner::waitForPages(TBaseThread &thread)
             nextCount += 1s;
         }
     }
-    GetOptions()->SetValue(QStringLiteral("ScanStopped"), thread.GetStopped());
+    const auto tellHow = [&] { GetOptions()->SetValue(QStringLiteral("ScanStopped"), thread.GetStopped()); };
+    tellHow();
     Fire(&TBaseScannerHandler::OnControlJobEnded, *this, thread);
+    tellHow(); // what tools do at the end can be stopped too
 }
 
 bool TSiteScanner::AddPagesToScan(const QList<int> &pages, TBaseThread *thread)

@@ -2,6 +2,7 @@
 #include "jxRenderer/Routines.h"
 #include "jxRenderer/TableStructure.h"
 #include "jxRenderer/Tree.h"
+#include "jxReport/Bitmaps.h"
 #include "jxReport/HtmlText.h"
 #include "jxReport/render_HTML.h"
 #include "platform/objects/Text.h"
@@ -227,8 +228,9 @@ void Trenderer_HTML::renderImage(TXmlNode target, TXmlNode item)
     QString &address = m_images[archive + u'\n' + source];
     if (address.isNull()) {
         QByteArray data = LoadStream(source, archive).value_or(QByteArray());
+        const QString name = BmpToPng(source, data) ? source + QStringLiteral(".png") : source;
         QBuffer buffer(&data);
-        address = QImageReader(&buffer).canRead() ? m_page->AddFile(source, data) : QStringLiteral("");
+        address = QImageReader(&buffer).canRead() ? m_page->AddFile(name, data) : QStringLiteral("");
     }
     if (address.isEmpty())
         return;

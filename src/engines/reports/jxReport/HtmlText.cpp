@@ -1,5 +1,6 @@
 #include "jxReport/HtmlText.h"
 #include <QLocale>
+#include <QRegularExpression>
 
 using zqxml::THtmlDocument;
 using zqxml::TXmlAttribute;
@@ -68,10 +69,10 @@ void SetNodeText(TXmlNode element, const QString &text)
 
 void SetNodeHtml(TXmlNode element, const QString &markup)
 {
-    const QString trimmed = markup.trimmed();
-    if (!trimmed.startsWith(u'<') || !trimmed.endsWith(u'>'))
+    static const QRegularExpression tagOrEntity("<[a-z/!][^>]*>|&#?\\w+;", QRegularExpression::CaseInsensitiveOption);
+    if (!markup.contains(tagOrEntity))
         return SetNodeText(element, markup);
-    const QByteArray text = "<div>" + trimmed.toUtf8() + "</div>";
+    const QByteArray text = "<div>" + markup.toUtf8() + "</div>";
     const auto fragment = THtmlDocument::CreateFromMemory(text, "utf-8", THtmlDocument::NoImpliedElements);
     removeScripts(fragment.GetRootNode());
     element.SetText(QString());

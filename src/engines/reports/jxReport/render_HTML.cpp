@@ -59,6 +59,8 @@ void Trenderer_HTML::processElement(TXmlNode element, const QString &directive)
         element.SetText(place);
     } else if (directive == QLatin1StringView("XCHART")) {
         renderChart(element);
+    } else if (directive == QLatin1StringView("INCLUDE")) {
+        include(element);
     } else if (directive == QLatin1StringView("INCLUDE_STYLE")) {
         includeStyle(element);
     } else if (directive.startsWith(QLatin1StringView("ATTACH"))) {
@@ -137,6 +139,17 @@ void Trenderer_HTML::refer(TXmlNode element) const
             element.SetAttrValue(name, m_attached[attribute.GetValue()]);
     for (const TXmlNode child : element.Elements())
         refer(child);
+}
+
+void Trenderer_HTML::include(TXmlNode element)
+{
+    const QByteArray text = "<div>" + source(GetAttr(element, "src", true)) + "</div>";
+    const auto part = THtmlDocument::CreateFromMemory(text, "utf-8", THtmlDocument::NoImpliedElements);
+    element.SetName("div");
+    element.FreeAttribute("src");
+    for (TXmlNode node = part.GetRootNode().GetChildren(); node; node = node.GetNext())
+        element.AppendChild(node.Clone());
+    process(element);
 }
 
 void Trenderer_HTML::includeStyle(TXmlNode element)

@@ -7,6 +7,7 @@
 //     <p render_vorpin=": option('names')"></p>                      each time the next value of a comma text of name=value
 //     <a render_href=": option('site::url')">…</a>                   any other attribute
 //     <render_include_style src="default.css"></render_include_style>
+//     <render_include src="report.htm"></render_include>             what another template has
 //     <render_attach src="logo.png"></render_attach>                 so that <img src="logo.png"> shows it; archive="…": from there
 //     <table><render_table ref_id="links"></render_table></table>    of the transformation <data ref_id="links" render:from="…"/>
 //     <render_xchart ref_id="visits"></render_xchart>                and <xChart ref_id="visits" renderer="…"/>, both below <html>
@@ -37,6 +38,7 @@ private:
     void attachFile(const QString &name, QByteArray data, bool refersToOthers);
     QByteArray withReferences(const QByteArray &text) const;
     void refer(zqxml::TXmlNode element) const;
+    void include(zqxml::TXmlNode element);
     void includeStyle(zqxml::TXmlNode element);
     void renderChart(zqxml::TXmlNode element);
 

@@ -23,9 +23,24 @@ namespace {
 
 const QString imageTable = "report_images";
 
-QString alignment(const TColumn &column)
+QString alignment(Qt::Alignment align)
 {
-    return column.align & Qt::AlignRight ? "right" : column.align & Qt::AlignHCenter ? "center" : "left";
+    return align & Qt::AlignRight ? "right" : align & Qt::AlignHCenter ? "center" : "left";
+}
+
+QString translated(const QString &text)
+{
+    return "_(" + QuoteScriptString(text) + ')';
+}
+
+// What a header may shorten is our text, the rest are the user's names.
+QString translatedCaption(const TColumn &column)
+{
+    const QString caption = column.caption.trimmed();
+    const qsizetype ours = column.shortens.isEmpty() ? -1 : caption.indexOf(column.shortens);
+    if (ours < 0)
+        return translated(caption);
+    return QuoteScriptString(caption.left(ours)) + '+' + translated(column.shortens) + '+' + QuoteScriptString(caption.mid(ours + column.shortens.size()));
 }
 
 class TreeExport
@@ -90,9 +105,10 @@ void TreeExport::addRows(TXmlNode parent, const QString &name, std::span<TNode *
         TXmlNode object = header.AppendElement("object");
         object.SetAttrValue("ref_id", id);
         object.SetAttrValue("width", QString::number(m_tree.Header().sectionSize(index)));
-        object.SetAttrValue("align", alignment(m_tree.Items().columns()[size_t(index)]));
+        const TColumn &column = m_tree.Items().columns()[size_t(index)];
+        object.SetAttrValue("align", alignment(column.align));
         if (!id.trimmed().isEmpty())
-            object.SetAttrValue("render_nodetext", ": _(" + QuoteScriptString(id.trimmed()) + ')');
+            object.SetAttrValue("render_nodetext", ": " + translatedCaption(column));
     }
     for (const TNode *node : nodes) {
         TXmlNode row = rows.AppendElement("row");
@@ -143,7 +159,7 @@ void TreeExport::addCell(TXmlNode object, const TNode &node, int column)
     if (cell.below.isEmpty())
         addChange(object, cell.change);
     for (TXmlNode item = object.GetChildren(); item; item = item.GetNext())
-        item.SetAttrValue("align", alignment(items.columns()[size_t(column)]));
+        item.SetAttrValue("align", alignment(cell.align ? cell.align : items.columns()[size_t(column)].align));
 }
 
 void TreeExport::addText(TXmlNode object, const TCell &cell)
@@ -165,6 +181,8 @@ void TreeExport::addText(TXmlNode object, const TCell &cell)
     text.SetAttrValue("value", value);
     if (!format.isEmpty())
         text.SetAttrValue("render_nodetext", ": format(" + QuoteScriptString(format) + ',' + QuoteScriptString(value) + ')');
+    else if (cell.translate && cell.below.isEmpty())
+        text.SetAttrValue("render_nodetext", ": " + translated(value));
     if (const QString link = address(cell); !link.isEmpty())
         text.SetAttrValue("href", link);
     if (!cell.style.isEmpty()) {

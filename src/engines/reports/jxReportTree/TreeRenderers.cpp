@@ -48,6 +48,9 @@ void addItem(TCell &cell, TXmlNode item, const Pictures &pictures)
     } else if (name == "bar" || name == "progress") {
         const double maximum = item.GetAttrValue("maxvalue").toDouble();
         cell.bar = maximum < 0.01 ? 0 : qBound(0.0, item.GetAttrValue("value").toDouble() / maximum, 1.0);
+    } else if (name == "checkbox") {
+        const QString value = item.GetAttrValue("value");
+        cell.check = value.toInt() || value.compare("true", Qt::CaseInsensitive) == 0 ? Qt::Checked : Qt::Unchecked;
     } else if (name == "text" || name == "link") {
         const QString text = item.GetAttrValue("value");
         cell.text += cell.text.isEmpty() || text.isEmpty() ? text : ' ' + text;

@@ -1,5 +1,6 @@
 #include "Docframe/Docframe.h"
 #include "NewProject.h"
+#include "XSvxPack/ChartLegend.h"
 #include "XSvxPack/SvxCharts.h"
 #include "core/NamedParams.h"
 #include "definitions.h"
@@ -51,7 +52,7 @@ struct ReportFrame : testing::Test
                 <object ref_id="Ours" transform:value="ours"/><object ref_id="Others" transform:value="others"/></row></rows>
             <rows ref_id="pages"><row><object ref_id="a"><link value="1-3" rlink="batch=0"/></object>
                 <object ref_id="b"><link value="4-6" rlink="batch=1"/></object></row></rows></transform>)x";
-        writeDefinitions({{"html/default.htm", shipped("html/default.htm")}, {"html/report.js", shipped("html/report.js")},
+        writeDefinitions({{"html/default.htm", shipped("html/default.htm")}, {"html/report.htm", shipped("html/report.htm")}, {"html/report.js", shipped("html/report.js")},
                           {"plain", table + "<render><tree render:from='shown'/></render>"},
                           {"tree", "<transform/><render><csv render:from='tree'/></render>"},
                           {"ping", table + R"x(<render><tree render:from="shown"/><tree ref_id="batches" render:from="pages"/>
@@ -160,6 +161,24 @@ TEST_F(ReportFrame, KeepsTheViewOfEachReportAndProject)
     EXPECT_FALSE(frame->IsReportLoaded());
     show("ping");
     EXPECT_EQ(series(), "TXBarSeries TXLineSeries");
+}
+
+TEST_F(ReportFrame, HasALegendThatFloats)
+{
+    const auto legend = [this]() -> auto & { return in<XSvxPack::TChartLegend>("LegendToolbar"); };
+    show("ping");
+    legend().SetDock("40,30");
+    EXPECT_TRUE(legend().isFloating() && legend().isVisible());
+    frame->GetControl()->hide();
+    EXPECT_FALSE(legend().isVisible()) << "without its chart";
+    frame->GetControl()->show();
+    EXPECT_TRUE(legend().isVisible());
+    open();
+    show("ping");
+    EXPECT_TRUE(legend().isFloating() && legend().isVisible());
+    EXPECT_EQ(legend().Dock(), "40,30");
+    legend().SetDock("left");
+    EXPECT_EQ(legend().Dock(), "left");
 }
 
 TEST_F(ReportFrame, FiltersAndLinksReachTheWindow)

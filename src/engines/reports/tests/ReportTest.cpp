@@ -106,12 +106,13 @@ TEST(Templates, ScriptsFillInAttributes)
 {
     const QByteArray page = "<html><body><a " + MakeRenderAttr("nodetext", "<b>it's</b> \"x\"").toUtf8()
         + " render_title=\": 'a%s' .format('b') + 'c%1'.dformat(1)\" render_href=' x '>old</a>"
-          "<p render_html=\": '<i onclick=1>n</i><script>x</script><iframe srcdoc=x></iframe>'\">old</p></body></html>";
+          "<p render_html=\": '<i onclick=1>n</i><script>x</script><iframe srcdoc=x></iframe>'\">old</p>"
+          "<p render_html=\": 'by <b>A</b> &amp;amp; B'\"></p><p render_html=\": '1 < 2'\"></p></body></html>";
     const QString made = QString::fromUtf8(RenderHTMLStr(page, nullptr));
     EXPECT_THAT(made.toStdString(), HasSubstr("title=\"abc1\""));
     EXPECT_THAT(made.toStdString(), HasSubstr("href=\"x\""));
     EXPECT_THAT(made.toStdString(), HasSubstr("&lt;b&gt;it's&lt;/b&gt; \"x\"</a>"));
-    EXPECT_THAT(made.toStdString(), HasSubstr("<p><i>n</i></p>"));
+    EXPECT_THAT(made.toStdString(), HasSubstr("<p><i>n</i></p><p>by <b>A</b> &amp; B</p><p>1 &lt; 2</p>"));
     EXPECT_THAT(made.toStdString(), Not(HasSubstr("render_")));
     EXPECT_THROW(RenderHTMLStr("<p render_a=':nowhere'>", nullptr), Exception);
 }

@@ -59,7 +59,12 @@ TEST(ReportTree, TakesATreeAsItIsSeenAndShowsItAgain)
         ++images;
     EXPECT_EQ(images, 2) << "each once";
 
+    tree.add({TCell{.text = "found", .translate = true}});
+    source->Fill(report->GetData());
+    EXPECT_THAT(query<jxFactory::IXmlObject>(report->GetData())->GetNode().EvalExpression("//text[@render_nodetext=\": _('found')\"]").GetAsNodeSet(),
+                testing::SizeIs(1));
+
     TTree copy;
     query<IrenderedReportTree>(report->Renderer<IreportRendererTree>()->Render())->ShowIn(copy);
-    EXPECT_EQ(shown(copy, *copy.Root()), "[it's|||[a|7.5|second|2026-12-05][b -> http://b.test|4321 (▲3)||][c|||2026-12-05 14:05]]");
+    EXPECT_EQ(shown(copy, *copy.Root()), "[found|||][it's|||[a|7.5|second|2026-12-05][b -> http://b.test|4321 (▲3)||][c|||2026-12-05 14:05]]");
 }

@@ -24,14 +24,14 @@ static Ref<IScheduler> scheduler()
 void THostForm::closeEvent(QCloseEvent *event)
 {
     event->ignore();
-    m_sessionEnds = m_sessionEnds || platform::isEnding();
+    m_sessionEnds = (m_sessionEnds && !event->spontaneous()) || platform::isEnding(); // a desktop session may go on after all
     if (event->spontaneous() && !m_sessionEnds && IsMinimizeOnClose())
         return HideToTray();
     if (m_closeStage == NotClosing) {
         m_closeStage = Confirming;
         m_closeStage = confirmClosing() ? AskingTools : NotClosing;
         if (m_closeStage == NotClosing)
-            return;
+            return UpdateCommands(); // some may have been asked during the question
         SaveLastSession();
         zqVaxoUtils::GetJobManager()->Cancel(HostJobs);
         if (const auto running = scheduler()) {
@@ -40,10 +40,10 @@ void THostForm::closeEvent(QCloseEvent *event)
         }
     }
     event->setAccepted(goOnClosing());
-    if (event->isAccepted())
-        saveLayout();
-    else
-        UpdateCommands();
+    if (!event->isAccepted())
+        return UpdateCommands();
+    saveLayout();
+    Q_EMIT Closed();
 }
 
 bool THostForm::confirmClosing()

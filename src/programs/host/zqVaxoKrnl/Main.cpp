@@ -38,6 +38,7 @@
 #include "zqVaxoKrnl/Updates.h"
 #include "zqVaxoKrnl/WindowArea.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include <QActionGroup>
 #include <QGuiApplication>
 #include <QChildEvent>
 #include <QHBoxLayout>
@@ -86,9 +87,10 @@ protected:
     }
 };
 
-THostForm::THostForm() : m_area(new TWindowArea)
+THostForm::THostForm() : m_whileOpen(new QActionGroup(this)), m_area(new TWindowArea)
 {
     s_form = this;
+    m_whileOpen->setExclusionPolicy(QActionGroup::ExclusionPolicy::None);
     zqVaxoUtils::MainFormHandle() = platform::handleOf(this);
     setWindowTitle("Sorvane");
     QGuiApplication::setWindowIcon(zqStSkins::icon("main/program")); // also for dialogs without an owner
@@ -109,7 +111,7 @@ THostForm::THostForm() : m_area(new TWindowArea)
         case WM_CLOSEABORT:
             return abortClosing(), 0;
         case WM_ISCLOSING:
-            return m_sessionEnds;
+            return m_sessionEnds && IsClosing();
         case WM_SCHEDULERACTIVATE:
             if (m_services && !IsClosing())
                 message.wParam ? m_services->Activate() : m_services->Reactivate();
@@ -193,8 +195,14 @@ void THostForm::addCommands()
         AddUpdates(*this, *m_taskBar);
     }
     AddQuickLaunch(*this, *m_taskBar);
-    AddCommand("acResumeLastSession", {}, [](const QString &) { ResumeLastSession(); });
-    AddCommand("acExit", {.text = tr("&Exit"), .hint = tr("Exit Sorvane")}, [this](const QString &) { close(); });
+    AddCommand("acResumeLastSession", {}, [](const QString &) {
+        ResumeLastSession();
+        ShowQuickLaunchAgain();
+    });
+    AddCommand("acExit", {.text = tr("&Exit"), .hint = tr("Exit Sorvane")}, [this](const QString &) {
+        m_sessionEnds = false; // or nobody would be there to choose it
+        close();
+    });
     AddCommand("acThemeReload", {.shortcut = QKeySequence("Ctrl+Alt+T")}, [](const QString &) {
         auto &skin = zqStSkins::SkinManager();
         if (const QString problem = skin.LoadSkin(skin.getSkinPath()); !problem.isEmpty())
@@ -327,6 +335,8 @@ QAction *THostForm::AddCommand(const QString &name, const TCommand &command, Com
     if (!command.picture.isEmpty())
         action->setIcon(zqStSkins::icon(command.picture));
     addAction(action); // so its shortcut works without a menu
+    if (name != u"acExit" && name != u"acLogoff")
+        m_whileOpen->addAction(action);
     m_commands.insert(action, {command.enabled, handler});
     connect(action, &QAction::triggered, this, [handler] { handler({}); });
     return action;
@@ -360,10 +370,10 @@ void THostForm::RunCommand(const QString &name, const QString &parameter)
 
 void THostForm::UpdateCommands()
 {
-    const bool closing = IsClosing();
+    m_whileOpen->setEnabled(!IsClosing());
     for (QAction *action : actions()) {
         if (const auto &enabled = m_commands[action].enabled)
-            action->setEnabled(!closing && enabled());
+            action->setEnabled(enabled());
     }
 }
 

@@ -12,6 +12,7 @@
 #include <QMainWindow>
 #include <functional>
 
+class QActionGroup;
 class QMdiArea;
 
 namespace zqVaxoKrnl {
@@ -49,6 +50,9 @@ public:
     void StartServices(); // once the window is painted, or hidden
     bool IsClosing() const { return m_closeStage != NotClosing; }
 
+Q_SIGNALS:
+    void Closed(); // for good
+
 protected:
     void resizeEvent(QResizeEvent *event) override;
     void paintEvent(QPaintEvent *event) override;
@@ -76,6 +80,7 @@ private:
         CommandHandler handler;
     };
     QHash<const QAction *, Entry> m_commands;
+    QActionGroup *m_whileOpen; // all of them but those that a closing window still offers
     QMdiArea *m_area;
     TMessagesLog *m_log;
     TTaskBar *m_taskBar;

@@ -11,6 +11,7 @@
 #include "zqVaxoKrnl/ProjectSelector.h"
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoKrnl/ToolWindows.h"
+#include "zqVaxoKrnl/Tray.h"
 #include <QApplication>
 #include <QEnterEvent>
 #include <QGridLayout>
@@ -59,7 +60,8 @@ TfrmQuickLaunch::TfrmQuickLaunch(QWidget *parent) : TBorderless(parent)
 
     auto *title = new QLabel(tr("Sorvane"));
     title->setProperty("style", "dialog_header_text");
-    auto *quit = button({}, tr("Exit"), tr("Exit Sorvane"), {}, [] { PostAction("acExit"); });
+    auto *quit = IsMinimizeOnClose() ? button({}, tr("Minimize"), tr("Minimize"), tr("Sorvane goes on in the background."), HideToTray)
+                                     : button({}, tr("Exit"), tr("Exit Sorvane"), {}, [] { PostAction("acExit"); });
     quit->setObjectName("btHelp");
     quit->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
     auto *close = button(style()->standardIcon(QStyle::SP_TitleBarCloseButton), {}, tr("Close Quick Launch"), {}, {});
@@ -214,7 +216,7 @@ static bool toolsAreOpen()
     return !core::PluginFormManager()->Helpers().isEmpty();
 }
 
-static void showAgain()
+void ShowQuickLaunchAgain()
 {
     if (QuickLaunchMode() && s_state == Shown && !toolsAreOpen() && !HostForm()->IsClosing())
         PostAction("acQuickLaunch");
@@ -222,7 +224,7 @@ static void showAgain()
 
 static void quickLaunch()
 {
-    if (HostForm()->IsClosing() || QApplication::activeModalWidget())
+    if (HostForm()->IsClosing() || HostForm()->isHidden() || HostForm()->isMinimized() || QApplication::activeModalWidget())
         return;
     s_state = Shown;
     TfrmQuickLaunch window(HostForm());
@@ -231,7 +233,7 @@ static void quickLaunch()
         return;
     }
     window.choice();
-    showAgain();
+    ShowQuickLaunchAgain();
 }
 
 static void showStyle(QToolButton &start)
@@ -269,7 +271,7 @@ void AddQuickLaunch(THostForm &form, TTaskBar &taskBar)
             return;
         if (s_state == ToolOpened)
             s_state = Shown;
-        showAgain();
+        ShowQuickLaunchAgain();
     });
 }
 

@@ -9,5 +9,6 @@ class TTaskBar;
 
 void AddQuickLaunch(THostForm &form, TTaskBar &taskBar);
 bool QuickLaunchMode(); // else the classic style: a menu on the task bar
+void ShowQuickLaunchAgain(); // unless the user has closed it, or a tool is open
 
 } // namespace zqVaxoKrnl

@@ -4,9 +4,11 @@
 #include "zqBase/uKernelConsts.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/Menus.h"
+#include "zqVaxoKrnl/QuickLaunch.h"
 #include <QMenu>
 #include <QPointer>
 #include <QSystemTrayIcon>
+#include <QTimer>
 
 namespace zqVaxoKrnl {
 
@@ -17,17 +19,25 @@ bool IsMinimizeOnClose()
     return platform::Registry::value(zqBase::RegDefaultProfileKey(), "MinimizeOnClose", false).toBool();
 }
 
+static void openSorvane()
+{
+    const bool wasThere = HostForm()->windowHandle(); // else it shows all that with its first painting
+    ShowFromTray();
+    if (wasThere)
+        ShowQuickLaunchAgain();
+}
+
 static QSystemTrayIcon *makeIcon()
 {
     auto *icon = new QSystemTrayIcon(HostForm()->windowIcon(), HostForm());
     icon->setToolTip("Sorvane");
     auto *menu = new QMenu(HostForm());
-    menu->setDefaultAction(menu->addAction(tr("Open Sorvane"), ShowFromTray));
+    menu->setDefaultAction(menu->addAction(tr("Open Sorvane"), openSorvane));
     Fill(*menu, "TrayMenu", *HostForm());
     icon->setContextMenu(menu);
     QObject::connect(icon, &QSystemTrayIcon::activated, icon, [](QSystemTrayIcon::ActivationReason reason) {
         if (reason != QSystemTrayIcon::Context)
-            ShowFromTray();
+            openSorvane();
     });
     return icon;
 }
@@ -41,8 +51,11 @@ void HideToTray()
     s_icon->show();
     HostForm()->hide();
     if (platform::Registry::value(UiKey(), "ShowBalloonInTray", true).toBool()) {
-        ShowBalloon("Sorvane", tr("Double click this icon to open Sorvane"), QMessageBox::Information);
         platform::Registry::setValue(UiKey(), "ShowBalloonInTray", false);
+        QTimer::singleShot(1000, s_icon, [] { // when the icon has its place, to which it points
+            if (HostForm()->isHidden())
+                ShowBalloon("Sorvane", tr("Double click this icon to open Sorvane"), QMessageBox::Information);
+        });
     }
 }
 

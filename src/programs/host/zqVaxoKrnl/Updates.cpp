@@ -89,12 +89,21 @@ private:
     template<class Work, class Then>
     void inBackground(Work work, Then then)
     {
-        core::runJob(HostJobs, [=, self = QPointer(this)](TBaseThread &thread) {
+        const bool isQueued = core::runJob(HostJobs, [=, self = QPointer(this)](TBaseThread &thread) {
             TBaseThread::AsyncPost([=, result = work([&thread] { return thread.GetStopped(); })] {
-                if (self && !HostForm()->IsClosing())
-                    then(result);
+                if (self)
+                    HostForm()->IsClosing() ? self->rest() : then(result);
             });
         });
+        if (!isQueued)
+            rest();
+    }
+    void rest() // the program ends, unless that is called off
+    {
+        m_checking = m_downloading = false;
+        m_checkStatus->hide();
+        m_downloadStatus->hide();
+        zqDialogUtils::HideSplash(m_splash);
     }
 
     QToolButton *m_updateButton, *m_installButton;

@@ -98,6 +98,8 @@ int main(int argc, char **argv)
         QApplication::beep();
         return 0;
     }
+    // In the tray there is no last window: a dialog that closes must not end the program, and "Exit" has to.
+    QApplication::setQuitOnLastWindowClosed(false);
     if (!loadSkin())
         return 1;
     if (!platform::hasSwitch("debug") && !platform::hasSwitch("hidetotray"))
@@ -121,6 +123,7 @@ int main(int argc, char **argv)
         OpenProjects();
         application.notify = logException;
         THostForm form;
+        QObject::connect(&form, &THostForm::Closed, [] { QCoreApplication::exit(); });
         platform::listen(&form, zqBase::HostSignature, [&](qintptr request, qintptr) {
             ShowFromTray();
             if (request == zqBase::EndForUpdate)

@@ -273,6 +273,8 @@ void TPickframeControl::checkWhere(const std::function<bool(const IFrameItem &it
 
 void TPickframeControl::checkAll(Qt::CheckState state)
 {
+    if (GetChecked().size() == (state == Qt::Checked ? qsizetype(m_items.size()) : 0))
+        return;
     {
         const TTree::TUpdate update(*m_tree);
         for (TNode *row : m_tree->Root()->shown())

@@ -1,5 +1,6 @@
 #include "jxImport/ImportDialog.h"
 #include "core/Coreinst.h"
+#include "jxReportOnline/Online.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
@@ -39,6 +40,7 @@ struct TFetch
     Ref<core::InamedValues> params;
     Ref<IjxData> data{};
     QString error{};
+    bool isFault = false; // not the service's or the user's business
     bool done = false; // for the main thread
 };
 
@@ -328,8 +330,15 @@ void TfrmImportMgr::load(TNode *row)
     const auto work = [fetch = m_fetch, type = m_types.first(), window = QPointer(this)](zqBase::TBaseThread &thread) {
         try {
             fetch->data = GetData(*fetch->exporter, *fetch->params, type);
+        } catch (const core::ENoData &nothing) {
+            fetch->error = nothing.text();
+        } catch (const core::ENotConfigured &missing) {
+            fetch->error = missing.text();
+        } catch (const jxReportOnline::EXmlReportException &refusal) {
+            fetch->error = refusal.Details.isEmpty() ? refusal.text() : refusal.Details;
         } catch (...) {
             fetch->error = platform::currentExceptionText();
+            fetch->isFault = true;
         }
         thread.AsyncPost([fetch, window] {
             if (window && window->m_fetch == fetch)
@@ -344,8 +353,9 @@ void TfrmImportMgr::loaded()
     const auto fetch = m_fetch;
     fetch->done = true;
     if (!fetch->error.isEmpty()) {
-        log(tr("UIS: Cannot retrieve data from %1.\r\nRequested data: %2\r\nError message: %3")
-                .arg(fetch->tool->Info().name, m_types.join(u','), fetch->error));
+        if (fetch->isFault)
+            log(tr("UIS: Cannot retrieve data from %1.\r\nRequested data: %2\r\nError message: %3")
+                    .arg(fetch->tool->Info().name, m_types.join(u','), fetch->error));
         return tell(tr("Cannot retrieve data"), fetch->error);
     }
     const auto table = fetch->data ? fetch->data->FindTable(u"data"_s) : nullptr;

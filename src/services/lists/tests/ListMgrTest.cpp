@@ -10,6 +10,7 @@
 #include <QDialogButtonBox>
 #include <QDir>
 #include <QLayout>
+#include <QMenu>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTemporaryDir>
@@ -139,6 +140,26 @@ TEST(PageLists, KeepTheirFolderWhenTheScanOfAnotherIsCancelled)
     EXPECT_TRUE(cancelled);
     EXPECT_EQ(frame->GetListResult()->Params()->GetValue(u"rootdir"_s), site.path());
     EXPECT_EQ(pages(frame->GetListResult()), (QMap<QString, bool>{{file, true}}));
+}
+
+TEST(PageLists, TakeFilesFromTheClipboard)
+{
+    const QTemporaryDir site;
+    for (const char *name : {"a.html", "b.html"})
+        platform::writeFile(site.filePath(name), "x");
+    QWidget window;
+    const auto frame = factory()->NewListFrame();
+    fill(*frame, {{u"data_type"_s, u"filenames"_s}}, {{site.filePath("a.html"), false}});
+    frame->GetListData()->Params()->SetValue(u"rootdir"_s, site.path());
+    frame->CreateListFrame(&window);
+    QApplication::clipboard()->setText(u"b.html\r\nmissing.html\r\n/etc/passwd"_s);
+    inDialog([](QWidget &manual) {
+        EXPECT_EQ(manual.windowTitle(), u"File paths"_s);
+        EXPECT_EQ(manual.findChild<QPlainTextEdit *>()->toPlainText(), u"b.html"_s);
+        press(manual, QDialogButtonBox::Ok);
+    });
+    window.findChild<QPushButton *>(u"ImportBtn"_s)->menu()->actions()[1]->trigger();
+    EXPECT_EQ(pages(frame->GetListResult()), (QMap<QString, bool>{{site.filePath("a.html"), false}, {site.filePath("b.html"), true}}));
 }
 
 TEST(PageLists, AreBuiltInTheDialog)

@@ -147,25 +147,28 @@ QWidget *TCheckLstFrame::buildSources()
     // Made later, it would make the window anew, and that closes modal dialogs.
     m_preview = named("PreviewWB", new zqie::BrowserView);
     m_preview->makePreview(1000);
+    const bool files = m_entries.kind == TEntries::Files;
+    auto menu = new QMenu(this);
+    if (!files)
+        menu->addAction(Param(*m_params, "c_attr_import_menu_mysite", tr("My site")), this, &TCheckLstFrame::scanSite);
+    menu->addAction(zqStSkins::icon(u"main/import_from_file"_s), tr("Text file"), this, &TCheckLstFrame::importFile);
+    auto clipboard = menu->addAction(zqStSkins::icon(u"main/import_from_clipboard"_s), tr("Clipboard"), this,
+        [this] { importLines(QApplication::clipboard()->text().split(u'\n')); });
+    connect(menu, &QMenu::aboutToShow, clipboard, [clipboard] { clipboard->setEnabled(!QApplication::clipboard()->text().isEmpty()); });
+    menu->addSeparator();
+    menu->addAction(tr("Advanced import..."), this, &TCheckLstFrame::importFromTools);
+    auto sources = named("ImportBtn", menuButton(tr("Import from"), menu, u"main/import"_s));
+
     QList<LayoutItem> items;
-    if (m_entries.kind == TEntries::Files) {
+    if (files) {
         m_folder = named("SiteMainFolder", new QLineEdit);
         m_folder->setEnabled(false); // the button beside it chooses
         m_folder->setPlaceholderText(tr("Choose a folder"));
         m_rescan = named("RescanBtn", button(tr("Rescan"), [this] { scanFolders(m_entries.root, m_mask, m_selections); }, u"main/reload"_s));
-        items = {row({grow(m_folder), named("SelectBtn", button(u"..."_s, [this] { chooseFolders(); }))}), m_rescan, m_delete};
+        items = {row({grow(m_folder), named("SelectBtn", button(u"..."_s, [this] { chooseFolders(); }))}), m_rescan, sources, m_delete};
     } else {
-        auto menu = new QMenu(this);
-        menu->addAction(Param(*m_params, "c_attr_import_menu_mysite", tr("My site")), this, &TCheckLstFrame::scanSite);
-        menu->addAction(zqStSkins::icon(u"main/import_from_file"_s), tr("Text file"), this, &TCheckLstFrame::importFile);
-        auto clipboard = menu->addAction(zqStSkins::icon(u"main/import_from_clipboard"_s), tr("Clipboard"), this,
-            [this] { importLines(QApplication::clipboard()->text().split(u'\n')); });
-        connect(menu, &QMenu::aboutToShow, clipboard, [clipboard] { clipboard->setEnabled(!QApplication::clipboard()->text().isEmpty()); });
-        menu->addSeparator();
-        menu->addAction(tr("Advanced import..."), this, &TCheckLstFrame::importFromTools);
         const QString add = Param(*m_params, "c_attr_competitors_stub", false) ? tr("Add competitors manually") : tr("Add pages manually");
-        items = {named("ImportBtn", menuButton(tr("Import from"), menu, u"main/import"_s)),
-                 named("AddManuallyBtn", button(add, [this] { addManually(); }, u"main/add"_s)), m_delete};
+        items = {sources, named("AddManuallyBtn", button(add, [this] { addManually(); }, u"main/add"_s)), m_delete};
     }
     auto side = panel(column(items + QList<LayoutItem>{grow(m_preview)}));
     side->layout()->setContentsMargins(0, 0, 0, 0);
@@ -234,10 +237,12 @@ bool TCheckLstFrame::add(const QString &entry, bool checked)
 void TCheckLstFrame::load(IjxData &data)
 {
     if (m_entries.kind == TEntries::Files) {
-        const QString root = Param(*data.Params(), "rootdir", QString());
-        m_entries.root = root.isEmpty() ? QString() : withSlash(QDir::cleanPath(QString(root).replace(u'\\', u'/')));
-        m_mask = Param(*data.Params(), "filemask", u"*.html;*.htm;*.?html;*.?htm;*.asp?;*.php;*.jsp"_s);
-        Gradecommon::jxTbl2Lst(m_selections, data.FindTable(u"selections"_s));
+        if (m_rows.empty()) {
+            const QString root = Param(*data.Params(), "rootdir", m_entries.root);
+            m_entries.root = root.isEmpty() ? QString() : withSlash(QDir::cleanPath(QString(root).replace(u'\\', u'/')));
+            m_mask = Param(*data.Params(), "filemask", m_mask);
+        }
+        Gradecommon::jxTbl2Lst(m_selections, data.FindTable(u"selections"_s), true);
         m_selections.removeIf([](const auto &mark) { return !QFileInfo::exists(mark.key()); });
         if (m_selections.isEmpty() && QFileInfo(m_entries.root).isDir())
             m_selections.insert(QDir::cleanPath(m_entries.root), true);
@@ -398,11 +403,18 @@ void TCheckLstFrame::importFromTools()
     params->SetValue(u"current_project"_s, Param(*m_params, "project_id", 0));
     if (m_entries.kind == TEntries::SitePages)
         params->SetValue(u"projecturl"_s, m_entries.root);
+    if (m_entries.kind == TEntries::Files && !m_rows.empty()) {
+        params->SetValue(u"rootdir"_s, m_entries.root);
+        params->SetValue(u"filemask"_s, m_mask);
+    }
     const auto tools = core::manager<jxImport::IImportManager>(u"jxImport"_s);
     const auto data = tools->Import(Param(*m_params, "data_type", QString()), params);
     if (!data)
         return;
+    const size_t before = m_rows.size();
     load(*data);
+    if (m_rows.size() == before)
+        return addLines({}); // tells why
     changed();
 }
 
@@ -515,9 +527,13 @@ void TCheckLstFrame::update()
 void TCheckLstFrame::preview(const TNode *row)
 {
     const bool one = row && m_tree->getSelected().size() <= 1;
-    if (one && m_entries.kind == TEntries::Files && !QFileInfo::exists(entry(*row)))
-        return warn(tr("File \"%1\" is not found. It might have been deleted. Please click the \"Rescan\" button.").arg(entry(*row)));
-    m_preview->load(one ? entry(*row) : u"about:blank"_s);
+    const bool missing = one && m_entries.kind == TEntries::Files && !QFileInfo::exists(entry(*row));
+    if (missing) {
+        const QString advice = m_rescan->isEnabled() ? tr("Please click the \"Rescan\" button.")
+                                                     : tr("Please click the search button and select the directory with files.");
+        warn(tr("File \"%1\" is not found. It might have been deleted. %2").arg(entry(*row).toHtmlEscaped(), advice));
+    }
+    m_preview->load(one && !missing ? entry(*row) : u"about:blank"_s);
 }
 
 } // namespace zqListMgr

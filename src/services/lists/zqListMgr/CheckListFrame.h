@@ -70,7 +70,7 @@ private:
     const int m_most; // rows that can be checked
 
     // Of local files.
-    QString m_mask;
+    QString m_mask = QStringLiteral("*.html;*.htm;*.?html;*.?htm;*.asp?;*.php;*.jsp");
     Gradecommon::CheckedList m_selections;
 
     zqStSkinTree::TTree *m_tree;

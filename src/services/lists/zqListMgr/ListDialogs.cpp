@@ -15,13 +15,23 @@ class TAddManuallyDlg : public zqdlgs::TdlgSimple3
 {
 public:
     TAddManuallyDlg(core::InamedValues &params, const QStringList &lines)
-        : TdlgSimple3(tr("Enter URLs"), tr("Begin each URL with a new line"), Param(params, "c_attr_manualdlg_helpcontext", 0)),
+        : TAddManuallyDlg(params, lines, Param(params, "data_type", QString()) == u"filenames")
+    {
+    }
+    const QStringList &lines() const { return m_lines; }
+
+private:
+    TAddManuallyDlg(core::InamedValues &params, const QStringList &lines, bool files)
+        : TdlgSimple3(files ? tr("Enter file paths") : tr("Enter URLs"),
+                      files ? tr("Begin each file path with a new line") : tr("Begin each URL with a new line"),
+                      Param(params, "c_attr_manualdlg_helpcontext", 0)),
           m_lines(lines)
     {
-        setWindowTitle(tr("URLs"));
+        const QString caption = files ? tr("File paths") : tr("URLs");
+        setWindowTitle(caption);
         auto memo = named("URLsMem", editor(m_lines));
         memo->setLineWrapMode(QPlainTextEdit::NoWrap);
-        setContent(grow(field(tr("URLs"), grow(memo))));
+        setContent(grow(field(caption, grow(memo))));
         const auto updateOk = [this, memo] { button(QDialogButtonBox::Ok)->setEnabled(!memo->toPlainText().trimmed().isEmpty()); };
         connect(memo, &QPlainTextEdit::textChanged, this, updateOk);
         updateOk();
@@ -29,9 +39,7 @@ public:
         memo->moveCursor(QTextCursor::End); // behind the site's address, to go on with the path
         memo->setFocus();
     }
-    const QStringList &lines() const { return m_lines; }
 
-private:
     QStringList m_lines;
 };
 

@@ -179,6 +179,10 @@ void TPageTree::add(const QString &title, Level level, QLayout *page)
 void TPageTree::addSection(const QString &title, const QString &introduction)
 {
     add(title, Top, column({text(title, "dialog_header_text"), text(introduction), stretch}));
+    QTreeWidgetItem *section = m_tree->topLevelItem(m_tree->topLevelItemCount() - 1);
+    QFont bold = section->font(0);
+    bold.setBold(true);
+    section->setFont(0, bold);
 }
 
 int TPageTree::current() const

@@ -32,7 +32,7 @@ void ReadPages(std::vector<TPage> &pages, const QString &siteUrl, qintptr jobGro
     scanner->SwitchHandler("SwitchOnStopNotPageHandler", true);
     const std::pair<const char *, QVariant> options[] = {
         {"Storage", toVariant(store)}, {"InitialURL", siteUrl}, {"ScanAnch", false}, {"ScanCheckExt", false},
-        {"WebPagesExt", ".js,.css"}, {"StopNeed", true}, {"ScanChildren", false},
+        {"WebPagesExt", ".js,.css"}, {"StopNeed", true}, {"ScanChildren", false}, {"DownLoadCache", "default"},
     };
     for (const auto &[name, value] : options)
         scanner->GetOptions()->SetValue(name, value);
