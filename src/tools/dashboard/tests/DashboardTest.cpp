@@ -362,6 +362,21 @@ TEST_F(Dashboard, CancelAndClosingTakeJobsOutOfTheQueueAndStopThoseThatRun)
     EXPECT_FALSE(m_window);
 }
 
+TEST_F(Dashboard, OpenPageShowsWhatAScheduledTaskOfTheToolHasBrought)
+{
+    shop::profile("Two", {12, 13}, {"dash_a10"});
+    show();
+    const Job job = toys::addJob("own", "Meter", core::SiteManager()->ById(13));
+    m_scheduler->RunNow(job, false);
+    ASSERT_TRUE(waitUntil([&] { return job->TaskStatus() == core::Running; }));
+    meter->daysOld = 0;
+    meter->base = 600;
+    toys::taskOf(job)->end();
+    EXPECT_TRUE(waitUntil([&] { return block(1).Content.Html.contains("613"); }));
+    settle();
+    EXPECT_FALSE(block(0).Content.Html.contains("612")) << "another project";
+}
+
 TEST_F(Dashboard, ScheduledRunScansWhatIsNotOfTodayAndEndsWithTheWorstResult)
 {
     const auto profile = shop::profile("Daily", {12}, {"dash_a10", "dash_SiteRankings"});
