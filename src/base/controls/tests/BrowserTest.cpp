@@ -9,9 +9,13 @@
 #include <QAction>
 #include <QDialog>
 #include <QLineEdit>
+#include <QPrintDialog>
+#include <QPrintPreviewWidget>
+#include <QRadioButton>
 #include <QSignalSpy>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QTimer>
 #include <gmock/gmock.h>
 
 using zqie::BrowserView;
@@ -51,6 +55,40 @@ TEST(Browser, ShowsPagesAndKnowsWhatCanBeDone)
     EXPECT_TRUE(browser.history(BrowserView::Forward)[0].address.endsWith("b.htm"));
     browser.clearHistory();
     EXPECT_TRUE(browser.history(BrowserView::Forward).isEmpty());
+}
+
+TEST(Browser, PreviewsAllPagesAfterSomeWerePrinted)
+{
+    QTemporaryDir folder;
+    platform::writeFile(folder.filePath("a.htm"), QByteArray("<p style='break-after: page'>Page</p>").repeated(2) + "End");
+    BrowserView browser;
+    QSignalSpy loaded(&browser, &BrowserView::loaded);
+    browser.show();
+    browser.load(folder.filePath("a.htm"));
+    ASSERT_TRUE(loaded.wait(20000));
+    const auto choose = [&](BrowserView::Command command, const std::function<void(QDialog &)> &act) {
+        QTimer timer;
+        QObject::connect(&timer, &QTimer::timeout, [&] {
+            if (QWidget *dialog = QApplication::activeModalWidget()) {
+                timer.stop();
+                act(static_cast<QDialog &>(*dialog));
+            }
+        });
+        timer.start(20);
+        browser.action(command)->trigger();
+    };
+    const QString file = folder.filePath("out.pdf");
+    choose(BrowserView::Print, [&](QDialog &dialog) {
+        dialog.findChild<QRadioButton *>("printRange")->click(); // from 1 to 1
+        dialog.findChild<QLineEdit *>("filename")->setText(file);
+        dialog.accept();
+    });
+    ASSERT_TRUE(QTest::qWaitFor([&] { return QFile::exists(file) && platform::readFile(file).contains("%%EOF"); }, 20000));
+    choose(BrowserView::Preview, [&](QDialog &dialog) {
+        const auto *pages = dialog.findChild<QPrintPreviewWidget *>();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return pages->pageCount() == 3; }, 20000));
+        dialog.reject();
+    });
 }
 
 TEST(Browser, OpensThePopUpsThatTheUserAsksFor)

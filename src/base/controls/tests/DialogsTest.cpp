@@ -222,6 +222,25 @@ TEST(GroupsEditor, DropsNewRowsWithoutAName)
     EXPECT_EQ(groups.item(1)->text(), "Partners");
 }
 
+TEST(GroupsEditor, RemovesTheCurrentRow)
+{
+    QStandardItemModel groups;
+    for (const char *group : {"Directories", "Partners", "Shops"})
+        groups.appendRow(new QStandardItem(group));
+    inDialog([&](QWidget &dialog) {
+        const auto agree = [](QWidget &question) { click<QPushButton>(question, "Yes"); };
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+        inDialog(agree);
+        QTest::keyClick(dialog.findChild<QListView *>("Grid"), Qt::Key_Delete);
+        inDialog(agree);
+        click<QPushButton>(dialog, "Delete");
+        click<QPushButton>(dialog, "OK");
+    });
+    EXPECT_TRUE(zqdlgs::ExecuteGroupsEditor(nullptr, &groups, "Groups"));
+    ASSERT_EQ(groups.rowCount(), 1);
+    EXPECT_EQ(groups.item(0)->text(), "Shops");
+}
+
 TEST(FakeModals, LeaveWhatWasDisabledDisabled)
 {
     QWidget open, closed;

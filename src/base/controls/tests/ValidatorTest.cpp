@@ -4,6 +4,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
+#include <QListWidget>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <gtest/gtest.h>
@@ -24,6 +25,13 @@ TEST(Validator, AButtonWaitsForAllFields)
     EXPECT_TRUE(ok.isEnabled());
     text.clear();
     EXPECT_FALSE(ok.isEnabled());
+    QListWidget list;
+    list.addItems({"(none)", "Google"});
+    zqDialogUtils::needsFilled(&ok, {&list});
+    list.setCurrentRow(0);
+    EXPECT_FALSE(ok.isEnabled());
+    list.setCurrentRow(1);
+    EXPECT_TRUE(ok.isEnabled());
 }
 
 TEST(PropertiesStorage, AFormGoesThroughAText)

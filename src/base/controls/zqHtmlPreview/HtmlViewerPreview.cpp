@@ -88,4 +88,11 @@ int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, con
     return count;
 }
 
+void ForgetPrintChoices(QPrinter &printer)
+{
+    printer.setFromTo(0, 0);
+    printer.setPageOrder(QPrinter::FirstPageFirst);
+    printer.setCopyCount(1);
+}
+
 } // namespace zqHtmlPreview

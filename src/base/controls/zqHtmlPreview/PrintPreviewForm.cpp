@@ -169,10 +169,7 @@ void TfmPrintPreview::Print()
         dialog.setFromTo(1, pages);
     if (dialog.exec() == Accepted)
         render(m_printer);
-    // The preview shows each page once.
-    m_printer.setFromTo(0, 0);
-    m_printer.setPageOrder(QPrinter::FirstPageFirst);
-    m_printer.setCopyCount(1);
+    ForgetPrintChoices(m_printer);
 }
 
 void TfmPrintPreview::setUpPage()

@@ -51,14 +51,15 @@ public:
         new QShortcut(QKeySequence::Delete, m_list, remove, &QPushButton::click, Qt::WidgetShortcut); // else it would begin to edit
         const auto enable = [=, this] {
             edit->setEnabled(m_list->currentIndex().isValid());
-            remove->setEnabled(m_list->selectionModel()->hasSelection());
+            remove->setEnabled(m_list->currentIndex().isValid());
             ok->setEnabled(m_changed);
         };
         const auto changed = [=, this] { m_changed = true; enable(); };
         connect(groups, &QAbstractItemModel::dataChanged, this, changed);
         connect(groups, &QAbstractItemModel::rowsInserted, this, changed);
         connect(groups, &QAbstractItemModel::rowsRemoved, this, changed);
-        connect(m_list->selectionModel(), &QItemSelectionModel::selectionChanged, this, enable);
+        connect(m_list->selectionModel(), &QItemSelectionModel::currentChanged, this, enable);
+        m_list->setCurrentIndex(groups->index(0, nameColumn));
         enable();
         setLayout(dialogLayout(nullptr,
             row({grow(m_list), column({create, edit, remove, stretch})}),
@@ -86,6 +87,8 @@ private:
     {
         if (QMessageBox::question(this, tr("Confirmation"), tr("Do you want to delete this item(s)?")) != QMessageBox::Yes)
             return;
+        if (!m_list->selectionModel()->hasSelection()) // as after a removal
+            m_list->setCurrentIndex(m_list->currentIndex());
         QList<QPersistentModelIndex> selected;
         for (const QModelIndex &each : m_list->selectionModel()->selectedIndexes())
             selected += each;

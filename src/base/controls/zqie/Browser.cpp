@@ -1,6 +1,7 @@
 #include "zqie/Browser.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "zqHtmlPreview/HtmlViewerPreview.h"
 #include "zqie/EngineProxy.h"
 #include "zqStSkins/Pictures.h"
 #include <QAction>
@@ -295,7 +296,14 @@ void startEngine()
 struct BrowserView::Engine
 {
     explicit Engine(BrowserView *owner) : page(&profile, owner), view(&page) {}
-    QPrinter *printer() { return madePrinter ? &*madePrinter : &madePrinter.emplace(QPrinter::HighResolution); } // which asks the print server
+    // Made when it is needed, since it asks the print server. Pages come as pictures, which are huge at its usual resolution.
+    QPrinter *printer()
+    {
+        if (!madePrinter)
+            madePrinter.emplace(QPrinter::HighResolution).setResolution(300);
+        zqHtmlPreview::ForgetPrintChoices(*madePrinter);
+        return &*madePrinter;
+    }
 
     QWebEngineProfile profile; // without a name nothing is kept on disk
     Page page;
@@ -333,8 +341,9 @@ BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
     connect(&view, &QWebEngineView::loadStarted, &m_engine->print, [this] { m_engine->print.setEnabled(false); });
     connect(&view, &QWebEngineView::loadFinished, &m_engine->print, &QAction::setEnabled);
     connect(&m_engine->print, &QAction::triggered, this, [this] {
-        if (QPrintDialog(m_engine->printer(), this).exec() == QDialog::Accepted)
-            m_engine->view.print(m_engine->printer());
+        QPrinter *printer = m_engine->printer();
+        if (QPrintDialog(printer, this).exec() == QDialog::Accepted)
+            m_engine->view.print(printer);
     });
     connect(&m_engine->preview, &QAction::triggered, this, [this] {
         QPrintPreviewDialog dialog(m_engine->printer(), this);

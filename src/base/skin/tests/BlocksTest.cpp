@@ -3,6 +3,7 @@
 #include "zqStSkinCtrls/Dragging.h"
 #include "zqStSkinCtrls/PavSplitter.h"
 #include "zqStSkinCtrls/uStNotebook.h"
+#include "zqStSkinCtrls/uStSkinAction.h"
 #include "zqStSkinCtrls/uStTabs.h"
 #include <QApplication>
 #include <QDialog>
@@ -199,6 +200,17 @@ TEST_F(Blocks, ASheetRollsUpToItsHeader)
     rollUp(sheet, false);
     QCoreApplication::processEvents();
     EXPECT_EQ(sheet->height(), height);
+}
+
+TEST(Actions, ReadOtherwiseWhileTheyAreOn)
+{
+    QAction action("Show");
+    checkedCaption(&action, "Hide");
+    action.setText("Show details");
+    action.trigger();
+    EXPECT_EQ(action.text(), "Hide");
+    action.trigger();
+    EXPECT_EQ(action.text(), "Show details");
 }
 
 TEST_F(Blocks, TabsThatAreRefusedStayAway)

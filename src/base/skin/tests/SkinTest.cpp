@@ -20,6 +20,7 @@
 #include <QStyle>
 #include <QTabBar>
 #include <QTemporaryDir>
+#include <QTimer>
 #include <QToolButton>
 #include <QToolTip>
 #include <QWheelEvent>
@@ -276,6 +277,41 @@ TEST_F(Skins, AnUnpackedCopyLoadsAndIsCurrentWhileItIsWhole)
     EXPECT_TRUE(CompareSkinArchive(archive, copy));
     ASSERT_TRUE(QFile::remove(copy + "/style/default.css"));
     EXPECT_FALSE(CompareSkinArchive(archive, copy));
+}
+
+TEST_F(Skins, AFileThatCannotBeUnpackedMayBeLeftOut)
+{
+    const QString archive = platform::programFile("Themes/Le5.stSkin");
+    ASSERT_TRUE(QDir(folder.path()).mkpath("Le5.stSkin/style/default.css")); // stands in the way
+    EXPECT_THROW(ExtractSkin(archive, folder.path()), platform::Exception);
+    QStringList asked;
+    QTimer answer;
+    QObject::connect(&answer, &QTimer::timeout, [&] {
+        if (const auto box = qobject_cast<QMessageBox *>(QApplication::activeModalWidget())) {
+            asked << box->text();
+            box->button(asked.size() == 1 ? QMessageBox::Retry : QMessageBox::Ignore)->click();
+        }
+    });
+    answer.start(10);
+    const QString copy = ExtractSkin(archive, folder.path(), true);
+    ASSERT_EQ(asked.size(), 2);
+    EXPECT_THAT(asked[0].toStdString(), HasSubstr("style/default.css"));
+    EXPECT_TRUE(QFile::exists(copy + "/skin"));
+}
+
+TEST_F(Skins, ASliceGrowsWhileItIsChosen)
+{
+    ASSERT_EQ(load(start + "<skin class='tab' name='default'><client><body><effect name='TabItemOffset' left='3'/><slices>"
+        "<slice class='shape' color='ink' alignh='client' alignv='client'/></slices></body></client></skin>" + end), "");
+    const TSlices &slices = SkinManager().getSkin("tab")->getSlices(eiClient, tiBody);
+    RealignSlices({10, 0, 20, 10}, slices);
+    for (const bool chosen : {false, true}) {
+        QImage drawn(40, 10, QImage::Format_RGB32);
+        drawn.fill(Qt::white);
+        QPainter painter(&drawn);
+        DrawSlices(painter, slices, TDrawState{.Selected = chosen});
+        EXPECT_EQ(drawn.pixelColor(8, 5) != QColor(Qt::white), chosen);
+    }
 }
 
 TEST_F(Skins, TemplatesAndTheirElementsAreFound)

@@ -126,8 +126,9 @@ TExcode PageAnalysis::readAnswer()
     m_page.LastModified = m_page.ModDate = date("Last-Modified");
     m_page.Expires = date("Expires");
     m_page.ETag = QString::fromLatin1(head.value("ETag"));
-    const qint64 length = head.value("Content-Length").toLongLong();
-    m_page.SizeN = m_page.DownLoadSize = length > 0 ? length : m_result.body.size();
+    const qint64 length = head.value("Content-Length").toLongLong(), loaded = m_result.body.size();
+    const bool wasPacked = !head.value("Content-Encoding").isEmpty(); // then a small length says nothing about the page
+    m_page.SizeN = m_page.DownLoadSize = length <= 0 ? loaded : wasPacked ? std::max(length, loaded) : length;
     m_page.SizeS = QLocale().toString(m_page.SizeN);
 
     if (status >= 400 && status < 600) {

@@ -2,6 +2,7 @@
 #include "Crawlcommon/ScannerConsts.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
+#include "radovoz/AuditUtils.h"
 #include "radovoz/ScanRun.h"
 #include "scanner/uScanner.h"
 #include "zqBase/BaseThread.h"
@@ -26,6 +27,12 @@ core::JobGroup newJobGroup()
 bool isWeb(QStringView url)
 {
     return GetScheme(url) == scHttp || GetScheme(url) == scHttps;
+}
+
+// What stays when a server sends its visitors on to HTTPS, or to its name with "www.".
+QStringView hostAndPathOf(QStringView url)
+{
+    return isWeb(url) ? WithoutWww(url.sliced(url.indexOf(u"//") + 2)) : url;
 }
 
 QString initialUrlOf(const QString &url)
@@ -73,9 +80,10 @@ TSite::~TSite()
 
 QString TSite::URLPresentation(const QString &url) const
 {
-    const QStringView site = QStringView(InitialURL).first(InitialURL.lastIndexOf(u'/', InitialURL.indexOf(u'?')));
-    const bool isShort = url.startsWith(site) && QStringView(url).sliced(site.size()).startsWith(u'/') && !m_config.Options()->ShowFullPath;
-    const QString shown = isShort ? url.sliced(site.size()) : url;
+    const QStringView site = hostAndPathOf(QStringView(InitialURL).first(InitialURL.lastIndexOf(u'/', InitialURL.indexOf(u'?'))));
+    const QStringView page = hostAndPathOf(url);
+    const bool isShort = page.startsWith(site) && page.sliced(site.size()).startsWith(u'/') && !m_config.Options()->ShowFullPath;
+    const QString shown = isShort ? page.sliced(site.size()).toString() : url;
     if (!shown.contains(u'%'))
         return shown;
     const QString decoded = QUrl::fromPercentEncoding(shown.toUtf8());
@@ -195,7 +203,7 @@ void TSite::loadSession()
     }
     const bool wasStopped = m_config.LoadReference();
     const auto now = m_config.Options(), then = m_config.Reference();
-    m_continue = wasStopped && ScanLimitsUnchanged(*now, *then) && CheckOptionsUnchanged(*now, *then) ? Offered : None;
+    m_continue = wasStopped && m_storage->Store().GetPageCount() && ScanLimitsUnchanged(*now, *then) && CheckOptionsUnchanged(*now, *then) ? Offered : None;
     if (!hasOptions)
         return;
     attempt([this] { // the site is of use without these

@@ -78,6 +78,7 @@ TScaner::Private::Private(TScaner &scan, TProjectStore givenStore, TSelection gi
       states(selection.QueryCount(), tsDone), m_reader(store.SiteUrl(), selection)
 {
     SetDataStartSes(m_start, selection);
+    m_start.Project = this->store.Id();
     for (const TPhrase &phrase : selection.Phrases()) {
         const QString text = selection.Report == repIndexed ? this->store.SiteUrl() : phrase.Text;
         m_start.Phrases += m_start.ToolId == toolIndexation ? zqScanUtils::RemoveHttpSlash(text) : text;
@@ -173,6 +174,7 @@ void TScaner::Private::drive(QList<int> queries, std::vector<std::future<void>> 
 
 void TScaner::Private::ask(const QList<int> &queries)
 {
+    m_start.Interactive = scan.Interactive;
     m_start.Retry.clear();
     for (const int query : queries) {
         const TEngine &engine = engineOf(query);

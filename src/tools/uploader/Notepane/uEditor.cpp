@@ -1,5 +1,6 @@
 // The text editor and viewer, with its print preview.
 #include "Notepane/uNotepane.h"
+#include "zqHtmlPreview/HtmlViewerPreview.h"
 #include "zqSTFilesCommon/uShareFilesClasses.h"
 #include "zqSourceEdit/FindDialog.h"
 #include "zqSourceEdit/PageCharset.h"
@@ -243,6 +244,7 @@ private:
     {
         if (QPrintDialog(&printer(), QApplication::activeModalWidget()).exec() == QDialog::Accepted)
             m_text->print(&printer());
+        zqHtmlPreview::ForgetPrintChoices(printer());
     }
 
     TText *m_text = nullptr;
