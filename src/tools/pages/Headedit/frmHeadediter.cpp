@@ -415,6 +415,7 @@ void THeadediterForm::showTab()
         m_details[DetailsPage::Links]->previewPlace(), m_content->previewPlace(), nullptr, nullptr};
     if (places[m_tab])
         m_content->showPreviewIn(places[m_tab]);
+    updateProtection();
     showChosen();
     if (m_tab >= Headings && m_tab <= Links)
         m_details[m_tab - Headings]->showFocused();
@@ -567,7 +568,8 @@ void THeadediterForm::showCounts()
 void THeadediterForm::updateProtection()
 {
     const bool readOnly = m_lists->isCompetition() || m_pageMissing || m_file.isEmpty();
-    m_content->setProtected(readOnly, m_dwMode && !m_page.regions.empty()
+    // On Setup the page is only shown: nobody would see there that it has changed, or could save it.
+    m_content->setProtected(readOnly || m_tab == Setup, m_dwMode && !m_page.regions.empty()
         ? std::function([this](int place) { return InLockedRegion(place, m_page.regions); }) : nullptr);
     for (DetailsPage *page : m_details)
         page->setProtected(readOnly, m_dwMode);
