@@ -30,7 +30,7 @@ using zqStSkinTree::TTree;
 
 namespace JXSEBaseDlg {
 
-constexpr int LeastRebuildInterval = 3000; // ms
+constexpr int LeastRebuildInterval = 3000, LongestSilence = 1000; // ms
 
 static QWidget *line()
 {
@@ -83,6 +83,9 @@ TBaseDocframe::TBaseDocframe(TReportManagerFrame &manager, const TDocframeSetup 
 
     m_rebuild.setSingleShot(true);
     connect(&m_rebuild, &QTimer::timeout, this, [this] { build(FullBuild); });
+    m_buildIsLong.setSingleShot(true);
+    connect(&m_buildIsLong, &QTimer::timeout, this,
+        [this] { m_waiting.emplace(m_shown ? tr("Updating report... Please wait.") : tr("Preparing report... Please wait."), &Plugin()); });
 }
 
 TBaseDocframe::~TBaseDocframe()
@@ -328,6 +331,7 @@ void TBaseDocframe::DeStartUp()
     m_rebuild.stop();
     CancelBuild();
     m_worker.reset();
+    endWaiting();
     m_buildLock.reset();
     if (const auto scanner = std::exchange(m_scanner, {}))
         scanner->DeStartUp();
@@ -488,6 +492,7 @@ void TBaseDocframe::CancelBuild()
 {
     m_next = NoBuild;
     m_stop.request_stop();
+    m_buildIsLong.stop();
 }
 
 std::shared_ptr<TReportThread> TBaseDocframe::newBuilder(bool partial)
@@ -515,8 +520,10 @@ void TBaseDocframe::build(Build kind)
     const auto builder = newBuilder(kind == PartialBuild && m_shown);
     m_stop = {};
     builder->Stop = m_stop.get_token();
-    if (!builder->Partial && !m_scanning)
+    if (!builder->Partial && !m_scanning) {
         m_buildLock = Plugin().Lock();
+        m_buildIsLong.start(LongestSilence);
+    }
     m_buildTime.start();
     // The builder is let go of on the main thread only: it may hold controls' models.
     m_building = builder;
@@ -534,6 +541,7 @@ void TBaseDocframe::built()
     QString error = std::exchange(m_worker, {})->Error();
     const auto builder = std::exchange(m_building, {});
     const auto lock = std::exchange(m_buildLock, {}); // lasts into the next build, if there is one
+    endWaiting();
     Plugin().SetBuildReportProgress(false, 0, 0);
     if (!builder->Stop.stop_requested()) {
         try {
@@ -549,6 +557,12 @@ void TBaseDocframe::built()
     }
     if (const Build next = std::exchange(m_next, NoBuild))
         build(next);
+}
+
+void TBaseDocframe::endWaiting()
+{
+    m_buildIsLong.stop();
+    m_waiting.reset();
 }
 
 void TBaseDocframe::BuildReportNow()

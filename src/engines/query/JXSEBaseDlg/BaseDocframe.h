@@ -16,6 +16,7 @@
 #include "JXSEIntf/Connector.h"
 #include "JXSEIntf/ReportData.h"
 #include "JXSEJobCmn/Records.h"
+#include "zqDialogUtils/uSplashFactory.h"
 #include <QElapsedTimer>
 #include <QTimer>
 
@@ -185,6 +186,7 @@ private:
     void build(Build kind);
     std::shared_ptr<TReportThread> newBuilder(bool partial);
     void built();
+    void endWaiting();
     void show(const std::shared_ptr<TReportThread> &builder);
     void takeOff();
     QString columnsKey() const;
@@ -219,6 +221,8 @@ private:
 
     std::shared_ptr<TReportThread> m_shown, m_building;
     std::shared_ptr<void> m_buildLock;
+    QTimer m_buildIsLong; // what locks the window for longer says why
+    std::optional<zqDialogUtils::Splash> m_waiting;
     std::unique_ptr<JXSECmn::TThread> m_worker;
     std::stop_source m_stop; // of what the worker does
     Build m_next = NoBuild;

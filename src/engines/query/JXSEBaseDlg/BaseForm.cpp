@@ -172,10 +172,13 @@ bool TBaseForm::CloseQuery()
 
 // ---- the status bar
 
+// Until something is done nobody knows how long it takes, and the bar runs.
 static void showProgress(JXSECmn::TStatusPanel &panel, QProgressBar &bar, bool visible, int total, int done)
 {
-    if (total > 0)
+    if (total > 0) {
+        bar.setRange(0, done > 0 ? 100 : 0);
         bar.setValue(int(qMin(done, total) * 100LL / total));
+    }
     panel.setVisible(visible);
 }
 

@@ -98,13 +98,13 @@ TViewState TReportView::State() const
 
 void TReportView::SetState(const TViewState &state)
 {
-    const bool chart = state.ShowChart && m_chart, tree = state.ShowTree || !chart;
+    const bool chart = state.ShowChart && !m_switches->isHidden(), tree = state.ShowTree || !chart;
     m_chartHeight = state.ChartHeight;
     m_showTree->setChecked(tree);
     m_showChart->setChecked(state.ShowChart);
-    m_tree->setVisible(tree);
     if (!m_chart)
         return;
+    m_tree->setVisible(tree);
     m_chart->StopAnimation();
     m_chart->setVisible(chart);
     if (tree && chart) // the tree takes what is left, also when the view grows

@@ -28,7 +28,8 @@ public:
     void ChartCreate();
     void BuildChart(const std::function<void(PlotwiseImpl::TXChart &)> &fill, bool animate); // it is empty before
 
-    QWidget *Switches() const { return m_switches; } // "Table" and "Chart", for the owner's bar; hidden without a chart
+    // "Table" and "Chart", for the owner's bar; hidden without a chart. An owner whose charts stand in the tree may show them.
+    QWidget *Switches() const { return m_switches; }
     TViewState State() const;
     void SetState(const TViewState &state); // one of the two always shows
 

@@ -4,6 +4,9 @@
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
+#include <QAbstractItemView>
+#include <QEvent>
+#include <QStyleOptionComboBox>
 #include <QUrl>
 
 using namespace zqStSkinCtrls;
@@ -24,7 +27,7 @@ private:
     const QString m_first;
 };
 
-constexpr struct { const char *name, *label; } resultKinds[] = {{}, {"Sponsored", "lblAdv"}, {"Images", "lblImg"}, {"Videos", "lblVideo"},
+constexpr struct { const char *name, *label; } resultKinds[] = {{}, {"Sponsored results", "lblAdv"}, {"Images", "lblImg"}, {"Videos", "lblVideo"},
     {"News", "lblNews"}, {"Shopping", "lblShop"}, {"Maps", "lblMap"}, {"Places", "lblPlace"}, {"Blogs", "lblBlog"}, {"Discussions", "lblDisc"},
     {"Books", "lblBook"}, {"Realtime", "lblRealtime"}};
 
@@ -88,6 +91,24 @@ void TChangeSummaryFrame::Show(const TChangeSummary &summary, const TKindCounts 
     for (int i = 1; i < m_kinds.size(); ++i)
         any |= showCount(m_kinds[i], kinds[i]);
     m_caption->setVisible(any);
+}
+
+void THintComboBox::showPopup()
+{
+    constexpr int WidestList = 800;
+    view()->setMinimumWidth(qMin(view()->sizeHintForColumn(0) + style()->pixelMetric(QStyle::PM_ScrollBarExtent), WidestList));
+    QComboBox::showPopup();
+}
+
+bool THintComboBox::event(QEvent *event)
+{
+    if (event->type() == QEvent::ToolTip) {
+        QStyleOptionComboBox option;
+        initStyleOption(&option);
+        const int room = style()->subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxEditField, this).width();
+        setToolTip(fontMetrics().horizontalAdvance(currentText()) > room ? "<span>" + currentText().toHtmlEscaped() + "</span>" : QString());
+    }
+    return QComboBox::event(event);
 }
 
 bool IsWebAddress(const QString &url)

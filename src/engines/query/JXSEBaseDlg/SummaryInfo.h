@@ -1,6 +1,7 @@
 #pragma once
 // Small controls of report pages and history dialogs.
 #include "JXSEIntf/Interfaces.h"
+#include <QComboBox>
 #include <QLabel>
 #include <array>
 #include <span>
@@ -34,6 +35,17 @@ public:
 private:
     QLabel *m_caption;
     QList<QLabel *> m_changes, m_kinds; // none where nothing is shown
+};
+
+// A choice among addresses, which may be longer than the control: its list shows them whole, and so does the tool tip of a cut one.
+class THintComboBox : public QComboBox
+{
+public:
+    THintComboBox() { setSizeAdjustPolicy(AdjustToMinimumContentsLengthWithIcon); }
+    void showPopup() override;
+
+private:
+    bool event(QEvent *event) override;
 };
 
 // Opens a web page, and nothing else.

@@ -29,8 +29,7 @@ protected:
     QComboBox *chooser(const char *name, QList<Entry> entries, Caption caption, int chosen)
     {
         std::ranges::sort(entries, [&](const Entry &a, const Entry &b) { return zqTreeTable::CompareText(std::invoke(caption, a), std::invoke(caption, b)) < 0; });
-        const auto box = zqStSkinCtrls::named(name, new QComboBox);
-        box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon); // an address may be long
+        const auto box = zqStSkinCtrls::named(name, new THintComboBox);
         for (const Entry &entry : std::as_const(entries))
             box->addItem(std::invoke(caption, entry), entry.Id);
         box->setCurrentIndex(std::max(0, box->findData(chosen)));

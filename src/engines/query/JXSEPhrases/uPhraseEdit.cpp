@@ -117,7 +117,9 @@ QLayout *TPhraseEditForm::singlePage()
     m_name->SetImage(m_single.Mark);
     m_name->setReadOnly(m_editing);
     connect(m_name, &QLineEdit::textChanged, this, &TPhraseEditForm::updateControls);
-    QList<LayoutItem> items{field(m_config.NameText.isEmpty() ? tr("Name:") : m_config.NameText, m_name)};
+    QVBoxLayout *const name = field(m_config.NameText.isEmpty() ? tr("Name:") : m_config.NameText, m_name);
+    m_nameLabel = name->itemAt(0)->widget();
+    QList<LayoutItem> items{name};
     if (m_config.ShowDescription)
         items += field(tr("&Description:"), named("DescriptionEdit", editor(m_single.Description)));
     if (m_config.Mirror) {
@@ -143,6 +145,8 @@ void TPhraseEditForm::editMirrors()
 void TPhraseEditForm::updateControls()
 {
     button(QDialogButtonBox::Ok)->setEnabled(!(m_lines ? m_lines->toPlainText() : m_name->text()).trimmed().isEmpty());
+    if (m_name)
+        styled(!m_name->text().trimmed().isEmpty() && normalized(m_name->text().trimmed()).isEmpty() ? "red" : "bold", m_nameLabel);
     if (m_mirrors)
         m_mirrors->setText(m_single.Mirrors.isEmpty() ? tr("Site mirrors ...") : tr("Site mirrors (%1)...").arg(m_single.Mirrors.size()));
 }

@@ -42,6 +42,7 @@ private:
     TPhrase m_single;
     TMultiImgEdit *m_lines = nullptr;
     TImgEdit *m_name = nullptr;
+    QWidget *m_nameLabel = nullptr; // red while the name is no address
     QPushButton *m_mirrors = nullptr;
 };
 

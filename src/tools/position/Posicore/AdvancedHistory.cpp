@@ -2,11 +2,11 @@
 #include "JXSEBaseDlg/HistoryBaseForm.h"
 #include "JXSECmn/Tools.h"
 #include "JXSEDlg/ReportNodes.h"
-#include "Posicore/HistoryFiles.h"
 #include "Posicore/HistoryFilterDialogs.h"
 #include "platform/objects/Text.h"
 #include "zqScanUtils/UrlDecode.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkins/Pictures.h"
 #include <QActionGroup>
 #include <QMenu>
 #include <QUrl>
@@ -48,6 +48,32 @@ QString valuesHint(const THistoryOptions &options, std::optional<THistoryTable::
     return hint + u'\n' + tr("History for: %1. View by %2.").arg(GetPerriodStr({}, options), GetViewByStr({}, options.ViewBy));
 }
 
+// A group's chart in the row of its name, each value in the column of its day.
+class TGroupChart : public QWidget
+{
+public:
+    TGroupChart(const TTree &tree, const THistoryTable &table, THistoryTable::TGroup group, bool legend)
+        : m_tree(tree), m_first(qMax(0, int(table.Columns().size()) - ChartColumns) + 1), m_chart(new XSvxPack::TXSvxVisualChart(this))
+    {
+        setAttribute(Qt::WA_TransparentForMouseEvents);
+        setMinimumHeight(NameHeight + table.BuildChart(m_chart->Chart(), group, ChartColumns));
+        m_chart->ApplySettings();
+        m_chart->Chart().legend.visible = legend;
+    }
+
+private:
+    void resizeEvent(QResizeEvent *) override
+    {
+        const int left = m_tree.columnViewportPosition(m_first) - x() - ScaleWidth;
+        m_chart->setGeometry(left, NameHeight, width() - left, height() - NameHeight);
+    }
+
+    static constexpr int NameHeight = 24, ScaleWidth = 48;
+    const TTree &m_tree;
+    const int m_first; // the column of its first day
+    XSvxPack::TXSvxVisualChart *m_chart;
+};
+
 class THistoryDlg3 : public THistoryBaseForm
 {
 public:
@@ -59,17 +85,19 @@ public:
         m_options.Offer(selection, history);
         readParams();
         makeControls();
-        View().ChartCreate();
+        View().Switches()->show();
         View().OnGetURL = [this] {
             const TNode *row = Tree().GetNodeFocused();
             return row && m_options.ByPage() ? zqScanUtils::WRestoreUrlA(m_window.GetProjectUrl(), m_table->PageName(m_table->Rows()[row->data])) : QString();
         };
         for (const QToolButton *toggle : View().Switches()->findChildren<QToolButton *>())
             connect(toggle, &QToolButton::clicked, this, [this] { m_showChart = View().State().ShowChart, showTable(); });
-        connect(&Tree(), &TTree::OnNodeFocus, this, [this](const TNode *row) {
-            if (row)
-                m_groups->setCurrentIndex(groupOf(row->data));
-        });
+        connect(&Tree(), &TTree::OnNodeActiveExecute, this, &THistoryDlg3::switchChart);
+        connect(&Tree(), &TTree::OnNodeDblClick, this, &THistoryDlg3::switchChart);
+        for (QPushButton *each : findChildren<QPushButton *>()) { // Enter belongs to the rows
+            each->setAutoDefault(false);
+            each->setDefault(false);
+        }
         resize(900, 620);
     }
     ~THistoryDlg3() override
@@ -96,7 +124,7 @@ private:
 
     std::shared_ptr<TReportFiles> CreateReportFiles(const JXSEIntf::TMainReportData &data) override
     {
-        return std::make_shared<THistoryFiles>(m_window, data, m_table, THistoryFiles::TParts{View().State().ShowTree, m_showChart});
+        return std::make_shared<THistoryFiles>(m_window, data, m_table, parts());
     }
 
     // ---- controls
@@ -119,31 +147,21 @@ private:
             made->layout()->setContentsMargins({});
             return made;
         };
-        m_groups = named("cbChart", newBox());
-        connect(m_groups, &QComboBox::currentIndexChanged, this, [this] { showChart(); });
         m_pagesBar = bar(tr("&Web page:"), named("cbUrl", filterBox(hdPages)));
-        m_chartBar = bar(tr("&Chart for:"), m_groups);
         const auto editCustom = [this] {
             if (EditCustomFilter(this, m_options.Filters, m_custom))
                 ReloadReport();
         };
         SetControls(row({grow(bar(tr("&SE:"), named("cbSe", filterBox(hdEngines)))), grow(bar(tr("&Keyword:"), named("cbKey", filterBox(hdKeywords)))),
             named("lnkCustomFilter", link(tr("Edit custom filter"), editCustom)), named("btnOptions", menuButton(tr("&Options"), options))}));
-        SetControls(row({views, space(8), grow(m_pagesBar, 100), grow(m_chartBar, 100), stretch}));
-    }
-
-    static QComboBox *newBox()
-    {
-        const auto box = new QComboBox;
-        box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon); // addresses may be long
-        box->setMinimumContentsLength(8);
-        box->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
-        return box;
+        SetControls(row({views, space(8), grow(m_pagesBar, 100), stretch}));
     }
 
     QComboBox *filterBox(THistoryDimension dimension)
     {
-        QComboBox *box = newBox();
+        QComboBox *box = new THintComboBox;
+        box->setMinimumContentsLength(8);
+        box->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
         box->addItem(tr("all"), THistoryFilter::All);
         box->addItem(tr("Custom filter"), THistoryFilter::Custom);
         box->insertSeparator(box->count());
@@ -181,11 +199,7 @@ private:
 
     QDate earliest() const { return m_history.Scans.value(0).Day; }
 
-    int groupOf(qsizetype row) const
-    {
-        const auto &groups = m_table->Groups();
-        return int(std::ranges::upper_bound(groups, &m_table->Rows()[row], {}, &THistoryTable::TGroup::data) - groups.begin()) - 1;
-    }
+    THistoryFiles::TParts parts() const { return {View().State().ShowTree, m_showChart}; }
 
     void ReloadReport()
     {
@@ -196,12 +210,6 @@ private:
         m_options.From = qMax(m_options.From, earliest());
         Tree().Clear();
         m_table = std::make_shared<THistoryTable>(m_history, m_options);
-        const QSignalBlocker quiet(m_groups);
-        QStringList groups;
-        for (const THistoryTable::TGroup group : m_table->Groups())
-            groups += (m_options.ByPage() ? m_table->PageName(group[0]) + " - " : QString()) + m_table->GroupName(group[0]);
-        m_groups->clear();
-        m_groups->addItems(groups);
         m_pagesBar->setVisible(m_options.ByPage());
         showTable();
     }
@@ -211,20 +219,29 @@ private:
     void showTable()
     {
         const int width = nameWidth();
-        FillHistoryTree(Tree(), *m_table, m_showChart);
+        m_charts = 0;
+        Tree().setRowAutoHeight(false);
+        Tree().setExpandsOnDoubleClick(!m_showChart);
+        FillHistoryTree(Tree(), *m_table, parts());
         Tree().setColumnWidth(0, width);
         CheckTreeReportState(GetParamStr({}, m_options));
-        m_chartBar->setVisible(m_showChart && m_groups->count() > 0);
-        showChart();
+        if (const auto shown = Tree().Root()->shown(); !shown.empty()) // else "Chart" would show none
+            switchChart(m_options.ByPage() ? shown[0]->shown()[0] : shown[0]);
     }
 
-    void showChart()
+    void switchChart(TNode *row)
     {
-        if (!m_showChart || m_groups->currentIndex() < 0)
+        if (!m_showChart || row->level() != m_options.ByPage())
             return;
-        View().BuildChart([this](PlotwiseImpl::TXChart &chart) { m_table->BuildChart(chart, m_table->Groups()[m_groups->currentIndex()], ChartColumns); }, false);
-        View().Chart()->Chart().legend.visible = !View().State().ShowTree;
-        View().Chart()->update();
+        TTree &tree = Tree();
+        const QModelIndex index = tree.Items().index(row);
+        const bool isOpen = tree.indexWidget(index);
+        const auto group = std::ranges::find(m_table->Groups(), &m_table->Rows()[row->data], &THistoryTable::TGroup::data);
+        tree.setFirstColumnSpanned(index.row(), index.parent(), !isOpen);
+        tree.setIndexWidget(index, isOpen ? nullptr : new TGroupChart(tree, *m_table, *group, !parts().Tables));
+        m_charts += isOpen ? -1 : 1;
+        tree.setRowAutoHeight(m_charts > 0); // takes time in a long report
+        tree.doItemsLayout();
     }
 
     // ---- settings
@@ -300,14 +317,14 @@ private:
     bool m_showChart = false;
     int m_nameWidth = NameWidth; // until there are columns
     std::shared_ptr<const THistoryTable> m_table;
-    QComboBox *m_groups = nullptr;
-    QWidget *m_pagesBar = nullptr, *m_chartBar = nullptr;
+    int m_charts = 0; // that are open
+    QWidget *m_pagesBar = nullptr;
 };
 
 } // namespace
 
 // The data of a node is the index of its row, or of the first one below it.
-void FillHistoryTree(TTree &tree, const THistoryTable &table, bool swatches)
+void FillHistoryTree(TTree &tree, const THistoryTable &table, THistoryFiles::TParts parts)
 {
     const int valuesLevel = table.Options().ByPage() ? 2 : 1;
     std::vector<TColumn> columns{{.caption = table.FirstCaption(), .width = NameWidth, .fill = [=, &table](const TNode &node, TCell &cell) {
@@ -316,8 +333,13 @@ void FillHistoryTree(TTree &tree, const THistoryTable &table, bool swatches)
         cell.text = above == 2 ? table.PageName(row) : above == 1 ? table.GroupName(row) : table.RowName(row);
         if (above == 2)
             cell.style = "link";
-        if (above == 0 && swatches)
+        if (above == 0 && parts.Charts)
             cell.pictures = {ColorToDib(table.LineColor(row))};
+        if (above == 1 && parts.Charts) {
+            cell.pictures = {zqStSkins::icon("main/view-chart")};
+            cell.link = "chart";
+            cell.toolTip = tr("Show/hide chart");
+        }
     }}};
     const int width = tree.fontMetrics().horizontalAdvance(valuesText(table.Most())) + 32;
     for (int column = 0; column < table.Columns().size(); ++column) {
@@ -344,7 +366,7 @@ void FillHistoryTree(TTree &tree, const THistoryTable &table, bool swatches)
             page->setOpen(true);
         }
         TNode *node = page->add({}, index);
-        for (size_t i = 0; i < group.size(); ++i)
+        for (size_t i = 0; parts.Tables && i < group.size(); ++i)
             node->add({}, index++);
         node->setOpen(true);
     }

@@ -351,7 +351,9 @@ TExportData LoadExportData(const TProjectStore &store, const TSelection &selecti
                         hit.Kind != 0, hit.OnSubdomain});
                 }
             }
-            if (data.Records.size() == before)
+            // Competitors that were looked for in vain have no row.
+            const bool isCovered = data.OfCompetitors && std::ranges::any_of(result.Sites, [&](int site) { return sites.contains(site); });
+            if (data.Records.size() == before && !isCovered)
                 data.Records.append({result.Total, number, result.Engine, result.Keyword});
         }
         // They are stored as the engines answered.

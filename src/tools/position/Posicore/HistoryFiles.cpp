@@ -79,19 +79,23 @@ QString THistoryFiles::chartOf(TGroup group, int number) const
     return QString("<p><img sorvaneid=\"True\" class=dimg src=\"%1\" alt=\"\"/></p>\r\n").arg(file);
 }
 
-QString THistoryFiles::tableOf(TGroup group) const
+QString THistoryFiles::table(const QString &rows) const
 {
-    const int columns = int(m_table->Columns().size());
     QString html = "<table class=resultstable><thead><tr class=th1><th style=\"min-width:240px\">" + localize(m_table->FirstCaption()).toHtmlEscaped() + "</th>";
-    for (int column = 0; column < columns; ++column)
+    for (int column = 0; column < m_table->Columns().size(); ++column)
         html += "<th>" + caption(column) + "</th>";
-    html += "</tr></thead>\r\n";
+    return html + "</tr></thead>\r\n" + rows + "</table>\r\n";
+}
+
+QString THistoryFiles::rowsOf(TGroup group) const
+{
+    QString html;
     for (const auto &row : group) {
         html += "<tr><td class=td1>";
         if (m_parts.Charts)
             html += QString("<span class=pimg style=\"color:%1\">&#9632;</span>").arg(m_table->LineColor(row).name());
         html += m_table->RowName(row).toHtmlEscaped() + "</td>";
-        for (int column = 0; column < columns; ++column) {
+        for (int column = 0; column < m_table->Columns().size(); ++column) {
             html += u"<td class=td1>";
             if (const auto values = m_table->Values(row, column)) {
                 html += values->Main ? m_language.Locale.toString(values->Main) : QStringLiteral("-");
@@ -102,7 +106,7 @@ QString THistoryFiles::tableOf(TGroup group) const
         }
         html += "</tr>\r\n";
     }
-    return html + "</table>\r\n";
+    return html;
 }
 
 QString THistoryFiles::fillTemplate(const QString &description, const QString &sections) const
@@ -149,10 +153,30 @@ QString THistoryFiles::WritePage(const TProgress &progress)
         if (m_parts.Charts)
             sections += chartOf(group, number);
         if (m_parts.Tables)
-            sections += tableOf(group);
+            sections += table(rowsOf(group));
     }
+    return writeIndex(contents.isEmpty() ? QString() : localize("Position history on %1").arg(contents.join(", ")), sections);
+}
+
+QString THistoryFiles::WriteTable()
+{
+    QString rows;
+    const auto heading = [&](const QString &html) {
+        rows += QString("<tr><td class=td1 colspan=%1><b>%2</b></td></tr>\r\n").arg(m_table->Columns().size() + 1).arg(html);
+    };
+    for (const TGroup group : m_table->Groups()) {
+        if (beginsPage(group))
+            heading(zqScanUtils::FormatUrlWW(pageUrl(group), m_table->PageName(group[0])));
+        heading(m_table->GroupName(group[0]).toHtmlEscaped());
+        rows += rowsOf(group);
+    }
+    return writeIndex({}, table(rows));
+}
+
+QString THistoryFiles::writeIndex(const QString &description, const QString &sections) const
+{
     const QString file = m_folder.filePath("index.html");
-    platform::writeFile(file, fillTemplate(contents.isEmpty() ? QString() : localize("Position history on %1").arg(contents.join(", ")), sections).toUtf8());
+    platform::writeFile(file, fillTemplate(description, sections).toUtf8());
     return file;
 }
 

@@ -19,6 +19,7 @@ public:
     THistoryFiles(JXSEIntf::IJXSEPlugin &plugin, const JXSEIntf::TMainReportData &data, std::shared_ptr<const THistoryTable> table, TParts parts);
 
     QString WritePage(const TProgress &progress = {}) override;
+    QString WriteTable(); // the same page, with all groups in one table
     void WriteCsv(const QString &fileName) const override;
     void WriteWorkbook(const QString &fileName) const override;
     QString Name() const override { return QStringLiteral("ZaraziAdvHistory"); }
@@ -29,7 +30,9 @@ private:
     QString pageUrl(TGroup group) const;
     QString caption(int column) const;
     QString chartOf(TGroup group, int number) const;
-    QString tableOf(TGroup group) const;
+    QString table(const QString &rows) const;
+    QString rowsOf(TGroup group) const;
+    QString writeIndex(const QString &description, const QString &sections) const;
     QString fillTemplate(const QString &description, const QString &sections) const;
     void writeSheet(XLSWritePackage::TWorksheet &sheet, int firstColumn, int columns) const;
 

@@ -1,4 +1,4 @@
-// The tabs "Indexed pages", "Competitors indexation" and "SE result snippets".
+// The tabs "Indexed pages", "Competitors' indexation" and "SE result snippets".
 #include "JXSEBaseDlg/BaseForm.h"
 #include "JXSECmn/Projects.h"
 #include "JXSECmn/Tools.h"
@@ -58,7 +58,8 @@ private:
         const TListingTable made = BuildListingTable(listings(), view.SubType, ColumnsKey(layout));
         view.Table = made.Table;
         view.Counters = made.Summary;
-        view.NoDataType = view.ScanRunning ? ndtFirstPhaseScan : view.Dates.isEmpty() ? ndtNotScan : ndtForThisReportType;
+        if (view.ScanRunning || !view.Dates.isEmpty())
+            view.NoDataType = view.ScanRunning ? ndtFirstPhaseScan : ndtForThisReportType;
     }
 };
 
@@ -66,7 +67,7 @@ class TZaraziIdxMySiteDocframe : public TListingDocframe
 {
 public:
     explicit TZaraziIdxMySiteDocframe(TReportManagerFrame &manager)
-        : TListingDocframe(manager, {.Page = {.ReportKind = -7102, .HelpContext = 4007, .SettingsName = "Zarazi\\Reports\\MySiteIdx\\",
+        : TListingDocframe(manager, {.Page = {.ReportKind = -7102, .HelpContext = 4007, .SettingsName = ReportKey(repIndexed),
                                               .NoDataPage = "Templates/Zarazi/ZaraziIdxMySiteReport.htm", .Best = false},
                                      .Editor = {.se = true, .Header = tr("Set up a profile for indexed pages overview"),
                                                 .Info = tr("Set up or edit a profile for indexed pages overview")}})
@@ -90,7 +91,7 @@ class TZaraziIdxCompDocframe : public TListingDocframe
 {
 public:
     explicit TZaraziIdxCompDocframe(TReportManagerFrame &manager)
-        : TListingDocframe(manager, {.Page = {.ReportKind = -7002, .HelpContext = 4009, .SettingsName = "Zarazi\\Reports\\CompIdx\\",
+        : TListingDocframe(manager, {.Page = {.ReportKind = -7002, .HelpContext = 4009, .SettingsName = ReportKey(repCompetitorsIndexed),
                                               .NoDataPage = "Templates/Zarazi/ZaraziIdxCompReport.htm", .Chart = true},
                                      .Editor = {.se = true, .competition = true, .Header = tr("Set up a profile for indexed sites overview"),
                                                 .Info = tr("Set up or edit a profile for indexed sites overview")}})
@@ -107,7 +108,7 @@ class TZaraziSnippetsFrame : public TListingDocframe
 {
 public:
     explicit TZaraziSnippetsFrame(TReportManagerFrame &manager)
-        : TListingDocframe(manager, {.Page = {.ReportKind = -8002, .HelpContext = 4013, .SettingsName = "Zarazi\\Reports\\Snippet\\",
+        : TListingDocframe(manager, {.Page = {.ReportKind = -8002, .HelpContext = 4013, .SettingsName = ReportKey(repSnippets),
                                               .NoDataPage = "Templates/Zarazi/ZaraziSnippetsReport.htm", .Views = {tr("By SE"), tr("By keyword")},
                                               .Best = false, .ReportId = "RK06", .FullName = "SE result snippets"},
                                      .Editor = {.se = true, .keyword = true, .scan = true, .ScanSubDomain = true, .ScanAdverShow = true,

@@ -203,10 +203,17 @@ QString ReportName(int report)
     case repCompetitors: return tr("Competitors' rankings");
     case repScore: return tr("Ranking score");
     case repIndexed: return tr("Indexed pages");
-    case repCompetitorsIndexed: return tr("Competitors indexation");
+    case repCompetitorsIndexed: return tr("Competitors' indexation");
     case repSnippets: return tr("SE result snippets");
     }
     return {};
+}
+
+QString ReportKey(int report)
+{
+    static const QHash<int, QString> names{{repMySite, "MySiteRate"}, {repCompetitors, "CompRate"}, {repScore, "ScoreRate"},
+                                           {repIndexed, "MySiteIdx"}, {repCompetitorsIndexed, "CompIdx"}, {repSnippets, "Snippet"}};
+    return "Zarazi\\Reports\\" + names[report] + u'\\';
 }
 
 TKindMask TNamedProfile::SpecShow() const

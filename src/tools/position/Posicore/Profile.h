@@ -24,9 +24,10 @@ enum TReportCode {
     repSnippets = -8012
 };
 
-enum TToolId { toolRankings = -1659, toolIndexation = -1662, toolSnippets = -1664 }; // which engines answer a report's queries
+enum TToolId { toolRankings = -1659, toolIndexation = -1662, toolSnippets = -1664 }; // which engines are offered for a report
 int ReportToPluginId(int report);
 QString ReportName(int report); // "My rankings"
+QString ReportKey(int report);  // of the registry; a project's id after it gives that of the page's settings
 
 // Ids in the document, for those who work on it as an id store.
 namespace field {

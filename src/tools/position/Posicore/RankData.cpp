@@ -164,6 +164,9 @@ void TRankData::offerBest(int query, QDate day, const TQueryResult &result)
             best.hits.append({hit, day});
         else if (hit.Position <= known->Position)
             *known = {hit, day};
+        else
+            return;
+        best.day = day; // a page that none of these days had is new
     });
 }
 

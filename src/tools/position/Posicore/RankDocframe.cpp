@@ -43,7 +43,8 @@ private:
             m_loaded->Follow(*m_page.m_scan);
         if (m_page.m_filter.Id == TRankFilter::AllResults || Dates.isEmpty()) {
             NoDataType = ndtCustomMessage;
-            CustomMessageFile = ScanRunning ? "Templates/ScanReport.htm" : "Templates/JXSENoData9.htm";
+            const bool hasFailed = m_page.m_scan && m_page.m_scan->Selection() == m_page.Selection() && !m_page.m_scan->Errors().isEmpty();
+            CustomMessageFile = ScanRunning ? "Templates/ScanReport.htm" : hasFailed ? "Templates/JXSENoAnswer.htm" : "Templates/JXSENoData9.htm";
         }
         m_page.BuildView(*this);
     }
@@ -124,6 +125,7 @@ void TRankDocframe::ShowHistory(THistoryKind kind, const THistoryChoice &choice)
 void TRankDocframe::DoStartScan()
 {
     m_scan = std::make_unique<TScaner>(Project(), Selection());
+    m_scan->Interactive = true;
     m_scan->OnMessage = [&window = Plugin()](const QString &text) { window.ShowMsg(text.toHtmlEscaped(), core::LogError); };
     m_scan->OnRemark = [&window = Plugin()](const QString &text) { window.ShowMsg(text.toHtmlEscaped(), core::LogWarning); };
     m_scan->OnFinish = [this] { QMetaObject::invokeMethod(this, &TRankDocframe::scanFinished, Qt::QueuedConnection); };

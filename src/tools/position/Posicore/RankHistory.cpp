@@ -72,13 +72,10 @@ private:
     QComboBox *list(Choices<int> items, int chosen)
     {
         std::ranges::sort(items, [](const auto &a, const auto &b) { return CompareText(a.first, b.first) < 0; });
-        auto box = new QComboBox;
-        box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+        auto box = new THintComboBox;
         box->setMinimumContentsLength(12);
-        for (const auto &[text, id] : std::as_const(items)) {
+        for (const auto &[text, id] : std::as_const(items))
             box->addItem(text, id);
-            box->setItemData(box->count() - 1, text.toHtmlEscaped().prepend("<span>").append("</span>"), Qt::ToolTipRole);
-        }
         if (items.isEmpty())
             box->addItem(tr("<not found>"), 0);
         box->setEnabled(!items.isEmpty());

@@ -147,7 +147,7 @@ class TZaraziMySiteRateFrame : public TRateFrame
 public:
     explicit TZaraziMySiteRateFrame(TReportManagerFrame &manager)
         : TRateFrame(manager,
-              {.Page = {.HelpContext = 4006, .SettingsName = "Zarazi\\Reports\\MySiteRate\\", .NoDataPage = "Templates/Zarazi/ZaraziMySiteReport.htm",
+              {.Page = {.HelpContext = 4006, .SettingsName = ReportKey(repMySite), .NoDataPage = "Templates/Zarazi/ZaraziMySiteReport.htm",
                    .ReportId = "RK12", .FullName = "Ranking Analysis"},
                   .Editor = {.stat = true, .ScanFirst = true, .ScanDomain = true, .ScanSubDomain = true}},
               repMySite)
@@ -194,7 +194,7 @@ class TZaraziCompRateFrame : public TRateFrame
 public:
     explicit TZaraziCompRateFrame(TReportManagerFrame &manager)
         : TRateFrame(manager,
-              {.Page = {.HelpContext = 4008, .SettingsName = "Zarazi\\Reports\\CompRate\\", .NoDataPage = "Templates/Zarazi/ZaraziCompetitionReport.htm",
+              {.Page = {.HelpContext = 4008, .SettingsName = ReportKey(repCompetitors), .NoDataPage = "Templates/Zarazi/ZaraziCompetitionReport.htm",
                    .ReportId = "RK13", .FullName = "Competitors Ranking Analysis"},
                   .Editor = {.competition = true, .Mirror = true, .ScanHelpContext = 4012}},
               repCompetitors)

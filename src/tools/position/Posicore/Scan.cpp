@@ -173,6 +173,7 @@ void TScaner::Private::drive(QList<int> queries, std::vector<std::future<void>> 
 
 void TScaner::Private::ask(const QList<int> &queries)
 {
+    m_start.Interactive = scan.Interactive;
     m_start.Retry.clear();
     for (const int query : queries) {
         const TEngine &engine = engineOf(query);

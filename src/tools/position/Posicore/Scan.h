@@ -35,13 +35,14 @@ struct TScanProgress
 // The numbers are the result states of scheduled tasks.
 enum TScanOutcome { soDone = 1, soQueriesFailed = 2, soFailed = 3, soStopped = 4 };
 
-// All operations work from any thread. Set the handlers before Start(); they run on the scan's threads, without any lock.
+// All operations work from any thread. Set these before Start(); the handlers run on the scan's threads, without any lock.
 class TScaner
 {
 public:
     TScaner(TProjectStore store, TSelection selection, QDate day = QDate::currentDate());
     ~TScaner(); // stops and waits; not in a handler
 
+    bool Interactive = false; // a user is there to be asked for a log-in
     std::function<void(const TScanProgress &)> OnProgress;
     std::function<void(const TQueryError &)> OnQueryFailed; // also when a later round mends it
     std::function<void(const QString &text)> OnMessage;     // trouble of the scan as a whole

@@ -75,7 +75,7 @@ private:
 
 TZaraziSetup scoreSetup()
 {
-    TZaraziSetup setup{.Page = {.HelpContext = 4010, .SettingsName = "Zarazi\\Reports\\ScoreRate\\", .NoDataPage = "Templates/Zarazi/ZaraziScoreReport.htm",
+    TZaraziSetup setup{.Page = {.HelpContext = 4010, .SettingsName = ReportKey(repScore), .NoDataPage = "Templates/Zarazi/ZaraziScoreReport.htm",
         .Views = {tr("Summary"), tr("Score by SE"), tr("Score by keyword"), tr("Details by SE"), tr("Details by keyword")},
         .Chart = true, .ReportId = "TreeAndChart", .FullName = "Ranking Score Overview"}};
     setup.Editor = {.se = true, .keyword = true, .competition = true, .scan = true, .score = true, .SeLocation = true, .Mirror = true,

@@ -90,7 +90,8 @@ TSelection Select(const TProfileDocument &document, int report, std::optional<in
 
 void SetDataStartSes(JXSEJobCmn::TSEWorkStartData &start, const TSelection &selection)
 {
-    start.ToolId = ReportToPluginId(selection.Report);
+    const bool isIndexation = ReportToPluginId(selection.Report) == toolIndexation;
+    start.ToolId = isIndexation ? toolIndexation : toolRankings; // snippets stand on the same pages as rankings
     start.SeIds.clear();
     start.Locations.clear();
     for (const TEngine &engine : selection.Engines) {
@@ -102,7 +103,7 @@ void SetDataStartSes(JXSEJobCmn::TSEWorkStartData &start, const TSelection &sele
     start.ByPages = selection.Profile.ByPages;
     start.Pages = selection.Profile.Pages;
     start.Results = selection.Profile.Results;
-    if (start.ToolId == toolIndexation) {
+    if (isIndexation) {
         const bool listsPages = selection.Report == repIndexed;
         start.Mode = listsPages ? modeIndexedPages : modeIndexedCount;
         start.ExtraWords = JXSECmn::GetKBValue(u"SettingsUnknownKeyword"_qs);

@@ -1,5 +1,6 @@
 #include "Posicore/Task.h"
 #include "JXSECmn/Debug.h"
+#include "JXSECmn/Tools.h"
 #include "JXSECmn/Values.h"
 #include "Posicore/Garbage.h"
 #include "Posicore/Online.h"
@@ -158,6 +159,8 @@ private:
         };
         AddMetricsWork(*m_scan, GetSite()->GetId(), true);
         m_scan->Start();
+        // The user closed the page's notice for what the former scan lacked.
+        JXSECmn::reg_Delete(ReportKey(selected.Report) + QString::number(GetSite()->GetId()) + "\\absent", QString::number(selected.Profile.Id));
         StateChanged(core::Running);
     }
 

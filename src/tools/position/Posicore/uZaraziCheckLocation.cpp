@@ -179,7 +179,8 @@ void TCheckSeLocation::Start(const TLocationOwner &owner, const QList<TSELocatio
         MexLocationSetMode(owner, page.SeId, page.LocationState, locations.value(page.LocationIndex).Text);
     };
     m_job.OnProgress = [](qintptr, int task, const TSEWorkProgressRecord &progress) {
-        if (const auto &detail = progress.Details[task]; detail.State == tsFailed)
+        // A page that was answered but not understood is no trouble of the connection.
+        if (const auto &detail = progress.Details[task]; detail.State == tsFailed && (detail.ErrorCode < 200 || detail.ErrorCode >= 300))
             tellUser(detail.ErrorMessage.toHtmlEscaped(), core::LogError, u"connection.test"_s);
     };
     m_job.OnShowMsg = [](qintptr, const QString &text) { tellUser(text.toHtmlEscaped(), core::LogError); };

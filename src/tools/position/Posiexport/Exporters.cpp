@@ -35,7 +35,7 @@ class TProfileExporter : public TExporter
 {
 public:
     TProfileExporter(int project, const TProjectStore &store, int report, const TNamedProfile &profile, const QString &type)
-        : TExporter(u"Zarazi_%1"_s.arg(profile.Id), profile.Name), m_project(project), m_store(store), m_report(report), m_profile(profile), m_type(type)
+        : TExporter(u"Zarazi_%1_%2"_s.arg(report).arg(profile.Id), profile.Name), m_project(project), m_store(store), m_report(report), m_profile(profile), m_type(type)
     {
     }
 

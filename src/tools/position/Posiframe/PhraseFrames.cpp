@@ -127,7 +127,8 @@ QStringList TPhrasePage::CheckedNames() const
 TPhrases TPhrasePage::importFromTools()
 {
     TPhrases phrases;
-    for (const auto &row : JXSECmn::ImportPhrases(u"Zarazi_%1"_s.arg(m_params.ProfileId), m_params.ProjectGlobalId, m_kind.import)) {
+    const QString own = u"Zarazi_%1_%2"_s.arg(m_params.Report).arg(m_params.ProfileId); // each report counts its profiles from 1
+    for (const auto &row : JXSECmn::ImportPhrases(own, m_params.ProjectGlobalId, m_kind.import)) {
         phrases += {.Text = row.Text, .Description = row.Description, .Mark = row.Mark, .Checked = row.Checked};
         if (row.Visits)
             m_visits[row.Text] = *row.Visits;

@@ -15,7 +15,7 @@ static QString freeName(const QList<TNamedProfile> &profiles)
     for (const TNamedProfile &profile : profiles)
         taken += profile.Name;
     for (int number = 1;; ++number) {
-        if (const QString name = tr("Profile %1").arg(number); !taken.contains(name, Qt::CaseInsensitive))
+        if (const QString name = tr("Profile%1").arg(number); !taken.contains(name, Qt::CaseInsensitive))
             return name;
     }
 }

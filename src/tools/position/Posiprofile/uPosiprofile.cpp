@@ -11,6 +11,7 @@
 #include "platform/threads/Messages.h"
 #include "zqBase/OnlineService.h"
 #include "zqDataStore/uIdStoreTools.h"
+#include "zqDialogUtils/uSplashFactory.h"
 #include "zqUtils/uPropertyStorage.h"
 #include "zqdlgs/Dialogs.h"
 #include <QApplication>
@@ -74,6 +75,7 @@ TPosiprofileForm::TPosiprofileForm(const Ref<IIdStore> &profile, const TProfEdit
       m_summary(named("lblConfig", new QLabel)), m_incomplete(named("lblConfigRed", styled("red", new QLabel))),
       m_checkedOnly(named("cbCheckedOnly", new QCheckBox(tr("Show checked &only"))))
 {
+    const zqDialogUtils::Splash loading(tr("Loading profile. Please wait..."), options.Owner);
     setObjectName(u"PosiprofileForm"_s);
     if (options.Owner)
         setParent(options.Owner->window(), windowFlags());

@@ -3,6 +3,7 @@
 #include "TeaShop.h"
 #include "ToolWindow.h"
 #include "platform/system/Files.h"
+#include "shoot.h"
 #include "zqStSkinCtrls/Blocks.h"
 
 using namespace Posicore;
@@ -48,7 +49,7 @@ TEST(AdvancedHistory, TellsNotFoundFromNotScanned)
         c.options.Filters[hdKeywords].Chosen = TeaShop::Green;
         const auto table = shop.table(c.options);
         TTree tree;
-        FillHistoryTree(tree, *table, false);
+        FillHistoryTree(tree, *table, {});
         EXPECT_EQ(ToolWindow::rows(tree), c.rows) << c.what;
     }
 }
@@ -66,6 +67,9 @@ TEST(AdvancedHistory, DocumentsKeepTextAsTextAndLinkToSubdomains)
     files.WriteCsv(fileName + ".csv");
     EXPECT_EQ(platform::readFile(fileName + ".csv"), "\"Search engine / Keyword\";\"Jan 30\";;\"Jan 31\";;\"Feb 1\";;\r\n\"Alpha\"\r\n"
                                                      "\"'=1+1 \"\"<b>\"\" 茶 %period%\";;;\"-\";;;;\r\n\"green tea\";2;;\"-\";;14;;\r\n");
+
+    const std::string table = platform::readFile(files.WriteTable()).toStdString();
+    EXPECT_THAT(table, testing::AllOf(HasSubstr("<td class=td1 colspan=4><b>Alpha</b></td>"), HasSubstr("<td class=td1>14</td>")));
 
     THistoryFiles byPage(*tool.window, {}, shop.table({THistoryOptions::ByPageSe, THistoryOptions::PositionAndPage, 0, 0}), {});
     EXPECT_THAT(platform::readFile(byPage.WritePage()).toStdString(), HasSubstr("href=\"https://blog.shop.test/tea\""));
@@ -110,4 +114,38 @@ TEST(AdvancedHistory, KeepsItsCustomFilter)
         });
         control<QPushButton>(dialog, "lnkCustomFilter").click();
     });
+}
+
+// A group's chart stands in its row, which the name opens and closes.
+TEST(AdvancedHistory, ShowsEachGroupsChartInItsRow)
+{
+    const TeaShop shop;
+    shop.storeThreeDays();
+    ToolWindow tool(shop.url);
+    const TSelection selection = shop.store.Select(repMySite);
+    inDialog("Advanced position history", [](QDialog &dialog) {
+        auto &tree = control<TTree>(dialog, "Report");
+        const auto charts = [&] {
+            QList<bool> open;
+            for (const auto *group : tree.Root()->shown())
+                open += tree.indexWidget(tree.Items().index(group)) != nullptr;
+            return open;
+        };
+        EXPECT_EQ(charts(), QList({false, false}));
+        control<QToolButton>(dialog, "btnChart").click();
+        EXPECT_EQ(charts(), QList({true, false}));
+        EXPECT_GT(tree.visualRect(tree.model()->index(0, 0)).height(), 190);
+        QTest::mouseClick(tree.viewport(), Qt::LeftButton, {}, tree.visualRect(tree.model()->index(1, 0)).topLeft() + QPoint(44, 12));
+        shoot(dialog, "history-charts");
+        EXPECT_EQ(charts(), QList({true, true}));
+        tree.SetNodeFocused(tree.Root()->shown()[0]);
+        QTest::keyClick(&tree, Qt::Key_Return);
+        EXPECT_EQ(charts(), QList({false, true}));
+        control<QToolButton>(dialog, "btnTable").click();
+        EXPECT_EQ(ToolWindow::rows(tree), QStringList({"Alpha", "Beta"}));
+        shoot(dialog, "history-only-charts");
+        dialog.reject();
+    });
+    const TRankHistory history = LoadHistory(shop.store, selection);
+    ShowAdvancedHistory(*tool.window, "Zarazi\\TestCharts", selection, history);
 }

@@ -73,6 +73,7 @@ TEST_F(PositionExport, OffersEachProfilesKeywordsAndPages)
     const auto first = exporters("keywords");
     EXPECT_EQ(first->GetName(), "-10111");
     EXPECT_EQ(first->GetNext()->GetFirstChild()->GetCaption(), "Score");
+    EXPECT_NE(first->GetNext()->GetFirstChild()->GetName(), first->GetFirstChild()->GetName()); // both are the report's first
     EXPECT_FALSE(first->GetNext()->GetNext());
     EXPECT_THAT(rows(first->GetFirstChild(), {"value", "image", "checked", "visits"}), ElementsAre("Shop|3|true|12", "緑茶|-1|false|-"));
     EXPECT_THAT(rows(exporters("urls")->GetFirstChild(), {"value"}), ElementsAre(site->GetUrl() + "tea"));

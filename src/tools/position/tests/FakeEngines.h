@@ -44,7 +44,7 @@ public:
         platform::Database knowledge = platform::openDatabase("SEKB");
         for (int engine = Alpha; WebServer &server : m_servers) {
             server.serve("/", [this, engine](const WebRequest &request) { return answer(engine, request); });
-            for (const int tool : {-1659, -1662, -1664})
+            for (const int tool : {-1659, -1662}) // as shipped
                 execute(knowledge, "UPDATE OR INSERT INTO SE_QUERY VALUES (:SE, :TOOL, -1, :RULES)",
                         {{"SE", engine}, {"TOOL", tool}, {"RULES", rules.arg(server.url())}});
             ++engine;

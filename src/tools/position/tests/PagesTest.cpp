@@ -12,6 +12,7 @@
 #include "framework/contracts/Report.h"
 #include "jxFactory/Data.h"
 #include "platform/system/Files.h"
+#include "shoot.h"
 #include "zqExport/ExportSave.h"
 #include "zqExport/SaveDlgEx.h"
 #include "zqTreeTable/uTreeTable.h"
@@ -318,6 +319,20 @@ TEST(Pages, FollowAScanAndTellItsErrors)
         dialog.close();
     });
     tool.click("ScanErrorTBXButton");
+}
+
+TEST(Pages, TellThatAFirstScanBroughtNoAnswer)
+{
+    const TeaShop shop;
+    FakeEngines engines;
+    for (const int engine : {FakeEngines::Alpha, FakeEngines::Beta})
+        engines.refuse(engine, 1);
+    const ToolWindow tool(shop.url);
+    tool.click("StartStopTBXButton");
+    tool.waitUntilIdle();
+    EXPECT_TRUE(tool.message().contains("No answers")) << tool.message().toStdString();
+    EXPECT_TRUE(tool.control("ScanErrorTBXButton").isVisible());
+    shoot(*tool.window, "no-answer");
 }
 
 TEST(Pages, ScanWhenTheWizardAsksAndStopBeforeClosing)

@@ -320,7 +320,7 @@ TEST_F(ProfileEditor, TheWizardAddsToWhatAnAddressAlreadyHas)
     EXPECT_EQ(platform::Registry::value("Software\\Sorvane\\Zarazi", "auto_scan_url"), site->GetUrl());
     platform::Registry::removeValue("Software\\Sorvane\\Zarazi", "auto_scan_url");
     const TSelection current = store.Select(repMySite);
-    EXPECT_EQ(current.Profile.Name, "Profile 2");
+    EXPECT_EQ(current.Profile.Name, "Profile2");
     ASSERT_EQ(current.Keywords.size(), 2);
     EXPECT_EQ(current.Keywords[0].Id, known.Id);
     EXPECT_EQ(current.Keywords[0].Mark, known.Mark);

@@ -94,6 +94,7 @@ TEST(RankData, CountsTheKindsOfTheProfileAndListsEachPage)
     const TCmpDataArr rows = loaded(shop, repMySite).Rows();
     EXPECT_EQ(shown(rows), "1<0 4<6 0<1");
     EXPECT_EQ(shown(rows, {.SpecialOnly = true}), "1<0");
+    EXPECT_EQ(shown(loaded(shop, repMySite, {rcBest}).Rows()), "1<0 4<6 0<1");
     EXPECT_EQ(Summarize(rows).Kinds[1], 1);
     shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.MarkedKinds = 0; });
     EXPECT_EQ(loaded(shop, repMySite).Top()[0].Kind, 0);

@@ -145,6 +145,12 @@ TEST_F(Rankings, CsvFollowsItsOptions)
         EXPECT_TRUE(platform::readFile(file).toHex().startsWith(beginning)) << encoding;
     }
     EXPECT_THROW(SaveCSV(folder.filePath("no/such.csv"), data, {}, {}), Exception);
+
+    // Competitors that were looked for in vain have no row.
+    const auto count = [this] { return LoadExportData(shop.store, shop.store.Select(repCompetitors)).Records.size(); };
+    const qsizetype before = count();
+    shop.store.StoreResults(repCompetitors, {2010, 3, 5}, {{TeaShop::Alpha, TeaShop::Green, 0, {TeaShop::Rival}}, {TeaShop::Alpha, TeaShop::Black}});
+    EXPECT_EQ(count(), before + 1);
 }
 
 TEST_F(Rankings, ExportWindowHidesEmptyRowsAndKeepsOptions)
