@@ -36,7 +36,12 @@ QString URL2File(const QString &url, const QString &root, const QString &homePag
     const qsizetype slash = root.lastIndexOf(u'/');
     const bool isPage = slash > root.indexOf(u"//") + 1 && root.indexOf(u'.', slash) > 0;
     const qsizetype rootLength = isPage ? slash : root.size() - root.endsWith(u'/');
-    QString path = url.sliced(std::min(rootLength, url.size()));
+    // Only paths are compared: the site's own links may lead to HTTPS, or to its name with "www.".
+    const auto pathStart = [](const QString &address) {
+        const qsizetype start = address.indexOf(u'/', address.indexOf(u"//") + 2);
+        return start < 0 ? address.size() : start;
+    };
+    QString path = url.sliced(std::min(pathStart(url) + rootLength - pathStart(root), url.size()));
     if (path.startsWith(u'/'))
         path.remove(0, 1);
     return homePage.first(homePage.lastIndexOf(u'/') + 1) + path;

@@ -126,8 +126,10 @@ TExcode PageAnalysis::readAnswer()
     m_page.LastModified = m_page.ModDate = date("Last-Modified");
     m_page.Expires = date("Expires");
     m_page.ETag = QString::fromLatin1(head.value("ETag"));
-    const qint64 length = head.value("Content-Length").toLongLong();
-    m_page.SizeN = m_page.DownLoadSize = length > 0 ? length : m_result.body.size();
+    const qint64 length = head.value("Content-Length").toLongLong(), loaded = m_result.body.size();
+    // A page that comes compressed has as much text as ever. Of other files it counts what they take to load.
+    const bool isPackedPage = !head.value("Content-Encoding").isEmpty() && m_page.ContentTypeS.startsWith(u"text/html", Qt::CaseInsensitive);
+    m_page.SizeN = m_page.DownLoadSize = length <= 0 ? loaded : isPackedPage ? std::max(length, loaded) : length;
     m_page.SizeS = QLocale().toString(m_page.SizeN);
 
     if (status >= 400 && status < 600) {

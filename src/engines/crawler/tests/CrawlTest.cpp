@@ -119,7 +119,7 @@ TEST(Crawl, FindsEveryPageOfAnOddSiteOnce)
     for (int i = 1; i < 20; ++i)
         server.set("/deep/" + QByteArray("x/").repeated(i), page("<a href=x/>deeper</a>"));
     server.set("/cut", {.lines = {"Content-Type: text/html"}, .body = "<a href=in-cut>1</a><a href=cut-off>", .breakAfter = 30});
-    server.set("/packed", {.lines = {"Content-Type: text/html", "Content-Encoding: gzip"}, .body = gzipped("<a href=in-packed>x</a>")});
+    server.set("/packed", {.lines = {"Content-Type: text/html", "Content-Encoding: gzip"}, .body = gzipped("<a href=in-packed>x</a>" + QByteArray(5000, ' '))});
     server.set("/chunked", {.lines = {"Content-Type: text/html"}, .body = "<a href=in-chunked>x</a>", .chunked = true, .piece = 5});
     server.set("/nul", page(QByteArray("<a\0 href=in-nul>x</a><a href=in-nul>\0</a>", 41)));
     server.set("/open", page(QByteArray("<b>").repeated(20'000) + "<a href=in-open>x</a>"));
@@ -157,6 +157,7 @@ TEST(Crawl, FindsEveryPageOfAnOddSiteOnce)
     EXPECT_EQ(crawl.page("/loop").CondPhrase, QStringLiteral("302 Found --> loop2"));
     EXPECT_TRUE(crawl.page("/cut").CondPhrase.startsWith(u" OK - ")) << crawl.page("/cut").CondPhrase.toStdString();
     EXPECT_EQ(crawl.page("/endless").SizeN, 16 << 20) << "enough is enough";
+    EXPECT_EQ(crawl.page("/packed").SizeN, 5023) << "unpacked";
     EXPECT_EQ(crawl.page("/calendar?12").CondPhrase, QStringLiteral("Not checked - Reached 12 clicks away from initial URL"));
     EXPECT_EQ(crawl.links("/"), (QStringList{"A.HREF /a.html", "A.HREF /a.html", "A.HREF /a.html", "A.HREF /a.html", "A.HREF /a.html",
         "A.HREF news:x", "A.HREF mailto:a@b.test", "A.HREF /%C3%A4%20b", "A.HREF /%C3%A4%20b", "IMG.SRC /i.png", "A.HREF /loop", "A.HREF /chain?0",

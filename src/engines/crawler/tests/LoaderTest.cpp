@@ -313,6 +313,7 @@ TEST(Loader, ServesASiteFromItsFolder)
         {"http://a.test/alias.htm", 200, "text/html", "<p>Start"},
         {"http://a.test/a.png?x=1", 200, "image/png", ""},
         {"http://a.test/a.png", 200, "image/png", ""},
+        {"https://www.a.test/a.png", 200, "image/png", ""},
         {"http://a.test/Sub/Stra%C3%9Fe%201.js", 200, "application/x-javascript", "x()"},
         {"http://a.test/sub/Stra%C3%9Fe%201.js", 404, "", ""},
         {"http://a.test/Sub", 301, "", ""},

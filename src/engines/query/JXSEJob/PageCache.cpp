@@ -53,7 +53,10 @@ std::optional<CachedPage> PageCache::findRecent(const CachedQuestion &question, 
     Query query(transaction, "SELECT FIRST 1 ADDRESS, PAGE FROM PAGES WHERE ASKED = :ASKED AND REQUEST = :REQUEST"
                              " AND LOADED + 0 BETWEEN :FIRST AND :LAST ORDER BY LOADED + 0 DESC");
     query.bind("ASKED", digest(question)).bind("REQUEST", request).bind("FIRST", now.addSecs(-3600)).bind("LAST", now);
-    return read(query);
+    const auto page = read(query);
+    if (page)
+        noteAsker(question);
+    return page;
 }
 
 std::optional<CachedPage> PageCache::findOfDay(const CachedQuestion &question, QDate day)
@@ -72,14 +75,22 @@ void PageCache::store(const CachedQuestion &question, const QByteArray &request,
     const Arrived arrived{request, QDateTime::currentDateTimeUtc(), page.address, qCompress(page.html.toUtf8(), 6)};
     const std::lock_guard lock(m_mutex);
     m_waiting[digest(question)] = arrived;
+    noteAsker(question);
     if (m_nextWrite.hasExpired())
         write();
 }
 
+void PageCache::noteAsker(const CachedQuestion &question)
+{
+    if (question.project)
+        m_askers.emplace(digest(question), question.project);
+}
+
 void PageCache::write()
 {
-    const std::map<QString, Arrived> pages = std::exchange(m_waiting, {});
-    if (pages.empty())
+    const auto pages = std::exchange(m_waiting, {});
+    const auto askers = std::exchange(m_askers, {});
+    if (pages.empty() && askers.empty())
         return;
     Transaction transaction(m_database);
     transaction.run([&] {
@@ -90,6 +101,9 @@ void PageCache::write()
             added.bind("ASKED", asked).bind("LOADED", page.loaded).bind("REQUEST", page.request).bind("ADDRESS", page.address);
             added.bind("PACKED", page.packed.size()).bind("PAGE", page.packed).execute();
         }
+        Query asker(transaction, "UPDATE OR INSERT INTO ASKERS VALUES (:ASKED, :PROJECT)");
+        for (const auto &[asked, project] : askers)
+            asker.bind("ASKED", asked).bind("PROJECT", project).execute();
     });
     m_nextWrite.setRemainingTime(std::chrono::seconds(1));
 }
@@ -111,6 +125,18 @@ void PageCache::trim(qint64 longest)
             Query(transaction, "DELETE FROM PAGES WHERE LOADED <= :OLDEST").bind("OLDEST", oldest).execute();
             break;
         }
+    });
+}
+
+void PageCache::forget(int project)
+{
+    const std::lock_guard lock(m_mutex);
+    write();
+    Transaction transaction(m_database);
+    transaction.run([&] {
+        Query(transaction, "DELETE FROM ASKERS WHERE PROJECT = :PROJECT").bind("PROJECT", project).execute();
+        Query(transaction, "DELETE FROM PAGES P WHERE NOT EXISTS (SELECT * FROM ASKERS A WHERE A.ASKED = P.ASKED)").execute();
+        Query(transaction, "DELETE FROM ASKERS A WHERE NOT EXISTS (SELECT * FROM PAGES P WHERE P.ASKED = A.ASKED)").execute();
     });
 }
 

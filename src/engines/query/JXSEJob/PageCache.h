@@ -6,6 +6,7 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 
 namespace JXSEJob {
 
@@ -14,6 +15,7 @@ struct CachedQuestion
     int seId = 0, toolId = 0, mode = 0;
     QString phrase, location;
     int page = 1;
+    int project = 0; // which may look at the page again; the same question whichever it is
 };
 
 struct CachedPage
@@ -35,6 +37,7 @@ public:
     // Pages that come within a second of a write wait in memory for the next one: the disk would set the pace of a quick scan.
     void store(const CachedQuestion &question, const QByteArray &request, const CachedPage &page);
     void trim(qint64 longest); // in bytes; the oldest pages go
+    void forget(int project);  // all pages that no other project may look at again
 
 private:
     struct Arrived
@@ -44,11 +47,13 @@ private:
         QString address;
         QByteArray packed;
     };
+    void noteAsker(const CachedQuestion &question);
     void write();
 
     std::mutex m_mutex;
     platform::Database m_database;
     std::map<QString, Arrived> m_waiting; // by the question's digest
+    std::set<std::pair<QString, int>> m_askers; // digests and projects, to be written with them
     QDeadlineTimer m_nextWrite;
 };
 

@@ -213,7 +213,7 @@ std::shared_ptr<PageRequest> Run::prepared(const Lane &lane)
     JXSEPars::TSEQuestion &question = request->question;
     request->request = request->rules.request(question);
     question.variable = {}; // the request may outlive this object
-    request->key = {engine, m_start.ToolId, m_start.Mode, question.phrase, question.location, question.page};
+    request->key = {engine, m_start.ToolId, m_start.Mode, question.phrase, question.location, question.page, m_start.Project};
     std::shared_ptr<Cookies> &cookies = m_cookies[{engine, progress().Details[lane.tasks.first()].LocationIndex}];
     if (!cookies)
         cookies = std::make_shared<Cookies>();

@@ -43,6 +43,7 @@ public:
 
     qintptr Tag = 0;            // first argument of every handler
     int ToolId = 0, Mode = 0;   // the kind of query
+    int Project = 0;            // the pages are kept for a later look as long as it exists, without one for an hour
     QList<int> SeIds;           // asked without a location
     QList<TSELocation> Locations;
     QStringList Phrases;        // keywords, or addresses without scheme

@@ -107,10 +107,14 @@ void Scheduler::readConfig()
 
 void Scheduler::dropProjects(const core::ProjectChanges &changes)
 {
-    const auto isGone = [&](const TaskDefinition &definition) {
-        const auto site = definition.Site();
-        return site && changes.contains(core::ProjectChange{site->GetId(), core::ProjectChange::Deleted});
-    };
+    QSet<int> deleted;
+    for (const core::ProjectChange &change : changes) {
+        if (change.change == core::ProjectChange::Deleted)
+            deleted += change.project;
+    }
+    if (deleted.isEmpty())
+        return;
+    const auto isGone = [&](const TaskDefinition &definition) { return definition.Site() && deleted.contains(definition.Site()->GetId()); };
     for (const auto &definition : dequeue(isGone))
         postState(*definition, core::Stopped);
     {
@@ -120,8 +124,12 @@ void Scheduler::dropProjects(const core::ProjectChanges &changes)
                 definition->deleted = true;
         }
     }
-    for (const Job &job : m_store->jobs()) { // also those of tools that aren't installed
-        if (changes.contains(core::ProjectChange{job.site, core::ProjectChange::Deleted}))
+    QSet<int> left{0};
+    for (const auto &site : core::SiteManager()->Projects())
+        left += site->GetId();
+    left -= deleted;
+    for (const Job &job : m_store->jobs()) { // also those of tools that aren't installed, and what earlier versions left of deleted projects
+        if (!left.contains(job.site))
             m_store->remove(job.id);
     }
     postStatus();

@@ -1,8 +1,13 @@
 // A client leaves. Nothing of his site stays in any database or folder, and the other clients lose nothing.
+#include "Fetchmgr/uFetchmgrIntf.h"
+#include "Gradecommon/AnCache.h"
+#include "JXSEJob/PageCache.h"
 #include "Posicore/Garbage.h"
 #include "Posicore/ListingStore.h"
 #include "Scheduling.h"
 #include "TeaShop.h"
+#include "Termcore/Lists.h"
+#include "WebServer.h"
 #include "core/Extensions.h"
 #include "framework/contracts/Notifications.h"
 #include "platform/system/Files.h"
@@ -44,6 +49,15 @@ protected:
         Posicore::StoreListings(shop.store, Posicore::repIndexed, shop.today,
                                 {{.Engine = TeaShop::Alpha, .Listed = {{.Url = url + "green"}, {.Url = "http://in-both.test/"}}}});
 
+        const QStringList searched{name + ".test", "in-both.test"};
+        Termcore::TDat keywords;
+        keywords.OpenProject(id, url);
+        keywords.SetInputs({{}, {}, {}, searched});
+        for (const QString &text : searched) {
+            keywords.ReplaceSuggestions(Termcore::SearchKey(Termcore::vwSpy, text, id), {{{.Phrase = text}}});
+            m_pages->store({-1, -1659, 0, text, {}, 1, shop.store.Id()}, {}, {text, {}});
+        }
+
         const Job job = m_jobs->NewTaskDefinition(core::PluginManager()->ByName("Radovoz"), core::SiteManager()->ById(id));
         m_jobs->Add(job);
         Timetabstub::WriteJobMail(job->JobId(), {true, "owner@" + name + ".test"});
@@ -57,7 +71,6 @@ protected:
             {"SITEMAPS.QDB", "SETTINGS (ID, SITEID) VALUES (%1, %1)"},
             {"SITEMAPS.QDB", "SITEMAPS (ID, SITEID) VALUES (%1, %1)"},
             {"SITEMAPS.QDB", "URLS (ID, SITEID) VALUES (%1, %1)"},
-            {"KW.QDB", "KW_SETTINGS (ID, SITE_ID) VALUES (%1, %1)"},
             {"journal.qdb", "JOB_NOTES (NOTE_ID, PROJECT_ID) VALUES (%1, %1)"},
             {"journal.qdb", "PROFILES (PROFILE_ID, PROFILE_DATA) VALUES (GEN_ID(GEN_PROFILE_ID, 1), 'projects=%1,-1')"},
         };
@@ -69,9 +82,30 @@ protected:
             QDir(platform::programFolder()).mkpath(QString("%1/%2/old").arg(folder).arg(id));
     }
 
-    // The tables and files in which one of the words stands.
-    static QStringList placesOf(const QString &words)
+    // What names no project and is soon loaded again goes with the next one that is deleted.
+    void loadPagesOf(const QString &name)
     {
+        m_pages->store({-1, -1658, 0, name, {}}, {}, {name, {}}); // for a tool that won't show it later
+
+        WebServer site;
+        site.set(("/" + name).toUtf8(), {.body = name.toUtf8()});
+        const auto options = std::make_shared<Fetchmgr::TLoadOptions>();
+        options->cache = "default";
+        Fetchmgr::LoadManager()->Load({.url = site.url(("/" + name).toUtf8()), .options = options});
+
+        Gradecommon::TAnCache cache(platform::programFile(Gradecommon::_AnCacheFolder));
+        auto &entry = cache.FindItemByID({name, Gradecommon::_AnCacheOptimizeType});
+        entry.OnWriteItem = [&](Gradecommon::TAnCacheItem &item) {
+            item.WriteString(Gradecommon::_AnCachePSSection, "Title", name);
+            return true;
+        };
+        entry.WriteCacheItem(true);
+    }
+
+    // The tables and files in which one of the words stands.
+    QStringList placesOf(const QString &words)
+    {
+        m_pages->trim(1 << 30); // writes what waits
         const QRegularExpression wanted("\\b(" + words + ")\\b");
         QStringList places;
         for (const QFileInfo &file : QDir(platform::programFile("DB")).entryInfoList({"*.qdb"})) {
@@ -87,7 +121,9 @@ protected:
             }
         }
         for (QDirIterator files(platform::programFolder(), QDir::AllEntries | QDir::NoDotAndDotDot, QDirIterator::Subdirectories); files.hasNext();) {
-            if (const QFileInfo file(files.next()); file.fileName().contains(wanted))
+            const QFileInfo file(files.next());
+            const bool isCached = file.isFile() && file.path().contains("/Cache/");
+            if (file.fileName().contains(wanted) || (isCached && QString::fromUtf8(platform::readFile(file.filePath())).contains(wanted)))
                 places += file.path();
         }
         if (QString::fromUtf8(platform::readFile(platform::programFile("registry.json"))).contains(wanted))
@@ -95,6 +131,8 @@ protected:
         places.removeDuplicates();
         return places;
     }
+
+    const std::shared_ptr<JXSEJob::PageCache> m_pages = JXSEJob::PageCache::open();
 };
 
 } // namespace
@@ -110,14 +148,21 @@ TEST_F(Deletion, LeavesNothingOfTheProjectAndAllOfTheOthers)
     const QString leaving = "987654321|leaving\\.test", staying = "987654322|staying\\.test";
     const QStringList kept = placesOf(staying);
     EXPECT_EQ(placesOf(leaving), kept);
-    EXPECT_THAT(kept, testing::IsSupersetOf({QString("ntfdata.qdb MESSAGES"), QString("scheduler.qdb JOBMAIL"), QString("sedata.qdb URLCACHE")}));
+    EXPECT_THAT(kept, testing::IsSupersetOf({QString("KW.QDB KW_TICKER"), QString("ntfdata.qdb MESSAGES"), QString("scheduler.qdb JOBMAIL"),
+                                             QString("secache.qdb PAGES"), QString("sedata.qdb URLCACHE")}));
+    loadPagesOf("leaving.test");
+    EXPECT_EQ(placesOf(leaving).size(), kept.size() + 2) << placesOf(leaving).join('\n').toStdString();
+    for (const char *row : {"JOBS (JOB_ID, SITE_ID) VALUES (1000000, 987654320)", "JOBSCHEDULES (JOB_ID) VALUES (1000000)"})
+        platform::execute(Timetabstub::SchedulerDatabase(), QString("INSERT INTO ") + row); // of a project that an earlier version has deleted
+    const auto atWork = core::SiteManager()->Locks()->Capture(core::SiteManager()->ById(987654322), core::PluginManager()->ByName("Zarazi"), core::ITask::iid);
+    ASSERT_TRUE(atWork);
 
     changeProjects("DELETE FROM SITES WHERE ID_SITE = 987654321"); // as the host does it
     for (const auto &plugin : core::PluginManager()->Extensions(core::IGarbageCollector::iid))
         core::create<core::IGarbageCollector>(plugin)->CollectGarbage("987654321");
 
-    EXPECT_EQ(placesOf(leaving), QStringList());
+    EXPECT_EQ(placesOf(leaving + "|987654320"), QStringList());
     EXPECT_EQ(placesOf(staying), kept);
-    EXPECT_TRUE(placesOf("in-both\\.test").contains("sedata.qdb URLCACHE"));
+    EXPECT_THAT(placesOf("in-both\\.test"), testing::IsSupersetOf({QString("KW.QDB KW_TICKER"), QString("secache.qdb PAGES"), QString("sedata.qdb URLCACHE")}));
     notifications->Shutdown();
 }

@@ -21,6 +21,11 @@ QString FormatDuration(double seconds)
     return whole > 0 ? tr("%1 sec").arg(whole) : tr("<1 sec");
 }
 
+QStringView WithoutWww(QStringView host)
+{
+    return host.sliced(host.startsWith(u"www.", Qt::CaseInsensitive) ? 4 : 0);
+}
+
 QString FlattenText(const QString &text)
 {
     constexpr QStringView punctuation = uR"(,.;:'"()!~`{}+=_-*[]|\/?#@$%^&<>)";

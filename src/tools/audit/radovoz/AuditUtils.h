@@ -9,6 +9,8 @@ double DownloadTime(qint64 bytes, double kilobitsPerSecond); // seconds
 QString FormatDuration(double seconds);                      // "1 h 30 m 0 sec", "<1 sec"
 using Inspectcfg::FormatClock;
 
+QStringView WithoutWww(QStringView host); // begins with it in any letter case
+
 QString FlattenText(const QString &text); // single blanks in place of punctuation
 int CountWords(const QString &text);
 QString NormalizeText(QString text); // one line; apostrophes and hyphens stay only within words

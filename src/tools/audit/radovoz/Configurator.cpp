@@ -2,6 +2,7 @@
 #include "Crawlcommon/ScannerConsts.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
+#include "radovoz/AuditUtils.h"
 #include <QFileInfo>
 
 namespace radovoz {
@@ -16,8 +17,7 @@ const QString ReferencePrefix = QStringLiteral("org_opt_"), ContinueState = QStr
 
 QString hostOf(const QString &url)
 {
-    const QStringView host = platform::splitUrl(url).value_or(platform::UrlParts()).host;
-    return host.sliced(host.startsWith(u"www.", Qt::CaseInsensitive) ? 4 : 0).toString();
+    return WithoutWww(platform::splitUrl(url).value_or(platform::UrlParts()).host).toString();
 }
 
 } // namespace
@@ -150,6 +150,7 @@ void TConfig::ApplyScanOptions(Crawlcfg::ILinkedParams &crawler) const
     const QFileInfo homePage(o->LSHomePage.trimmed());
     const QVariantMap values = WithCommaTexts({
         {"InitialURL", o->InitialURL},
+        {"IgnoreWWW", true}, // most servers send visitors of one name on to the other, where the pages are
         {"Domains", o->Domains},
         {"Exclude", o->Exclude},
         {"Include", o->Include},

@@ -1,4 +1,5 @@
 // Removes what the audit keeps of a deleted project. All of it is found by the project's number.
+#include "Fetchmgr/uFetchmgrIntf.h"
 #include "core/Corebase.h"
 #include "core/Extensions.h"
 #include "platform/objects/Text.h"
@@ -69,6 +70,11 @@ void deleteStoredValues(int project)
     });
 }
 
+void clearDownloads(int) // which name no project, and only save time
+{
+    Fetchmgr::LoadManager()->ClearAllCaches();
+}
+
 class TAuditGrbgr : public core::TPluginExtension<core::IGarbageCollector>
 {
 public:
@@ -82,7 +88,7 @@ public:
         if (project <= 0)
             throw Exception(tr("\"%1\" is not the number of a project.").arg(text));
         bool failed = false;
-        for (const auto step : {clearProjectFolder, TRadovozStorage::DeleteSiteData, deleteAuditRows, deleteRegistryKeys, deleteStoredValues}) {
+        for (const auto step : {clearProjectFolder, TRadovozStorage::DeleteSiteData, deleteAuditRows, deleteRegistryKeys, deleteStoredValues, clearDownloads}) {
             try {
                 step(project);
             } catch (const Exception &error) {

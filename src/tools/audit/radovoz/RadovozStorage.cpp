@@ -3,6 +3,7 @@
 #include "Crawldbstore/uDBStorage.h"
 #include "Crawlstore/uAbstractPageStorage.h"
 #include "platform/system/Application.h"
+#include "radovoz/AuditUtils.h"
 #include <QFile>
 #include <QSet>
 #include <QUrl>
@@ -264,7 +265,7 @@ QString TUrlIndex::key(const QString &url) const
     if (!parts)
         return url;
     const QString path = parts->path.isEmpty() ? QStringLiteral("/") : QUrl::fromPercentEncoding(parts->path.toUtf8());
-    return parts->host.toString().toLower() + (m_caseSensitive ? path : path.toCaseFolded());
+    return WithoutWww(parts->host).toString().toLower() + (m_caseSensitive ? path : path.toCaseFolded());
 }
 
 } // namespace radovoz

@@ -108,7 +108,7 @@ QWidget *TReportView::makeReportTree()
 
     auto *menu = named("ReportPopMenu", new QMenu(this));
     QAction *buildOne = menu->addAction(tr("Build this report"), this, [this] { build(*chosenEntry()); });
-    connect(menu, &QMenu::aboutToShow, this, [=, this] { buildOne->setEnabled(!m_isArchived && chosenEntry() && chosenEntry()->Level); });
+    connect(menu, &QMenu::aboutToShow, this, [=, this] { buildOne->setEnabled(!m_isArchived && m_build->isEnabled() && chosenEntry() && chosenEntry()->Level); });
     m_reportTree->setNodePopupMenu(menu);
     QVBoxLayout *all = column({m_reportBar, grow(m_reportTree)}, 0);
     all->setContentsMargins({});
@@ -174,10 +174,15 @@ void TReportView::ShowHistory()
     updateReports();
 }
 
+bool TReportView::HasReports() const
+{
+    return m_site.Datas().HasReport(m_site.ScanInfo().Date) && !QDir(ReportFolderOf(m_site.SiteID)).isEmpty(QDir::Files);
+}
+
 void TReportView::updateReports()
 {
     const bool hasPages = m_site.Storage().Store().GetPageCount();
-    m_areCurrent = m_site.Datas().HasReport(m_site.ScanInfo().Date) && !QDir(ReportFolderOf(m_site.SiteID)).isEmpty(QDir::Files);
+    m_areCurrent = HasReports();
     m_save->setEnabled(m_areCurrent);
     m_build->setEnabled(hasPages);
     m_build->setText(hasPages && !m_areCurrent ? tr("Rebuild") : tr("Build"));

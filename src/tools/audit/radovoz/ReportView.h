@@ -36,6 +36,7 @@ public:
 
     void ShowReports(); // builds them unless they are those of the last scan
     void ShowHistory();
+    bool HasReports() const; // of the last scan
     bool HasHistory() const { return !m_history.isEmpty(); }
     const QString &ShownReport() const { return m_shown; } // the file of its data; empty: none
     bool IsShownPublishable() const;

@@ -39,6 +39,7 @@ private:
     void judge(bool isStopped);
     void searchOrphans(TBaseThread &thread);
     void dropLinkedOrphans();
+    void warnOfMovedSite();
     void finish();
     void tell(const QList<int> &pages);
     void count();

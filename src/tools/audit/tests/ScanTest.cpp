@@ -386,6 +386,38 @@ TEST(Scan, LocalCopyIsReadInPlaceOfTheServer)
     }
 }
 
+TEST(Scan, FollowsTheSiteToItsNameWithWww)
+{
+    WebServer server;
+    const QString port = QString::number(server.port()), www = "http://www.localhost:" + port;
+    server.serve("/", [&](const WebRequest &request) {
+        return request.value("Host").startsWith("www.") ? SampleSite::html({SampleSite::links({"good.html", "more.html", "gone.html"})})
+                                                        : SampleSite::redirect(301, www.toLatin1() + "/");
+    });
+    for (const char *page : {"/good.html", "/more.html"})
+        server.set(page, SampleSite::html({}));
+    Audit audit("http://localhost:" + port);
+    for (const bool reportsRedirects : {true, false}) {
+        audit.change([&](TAuditOptions &o) { o.ScanRedir = reportsRedirects; });
+        audit.scan();
+        EXPECT_EQ(audit->Counts().brokenInternal, 1);
+        EXPECT_EQ(audit->Counts().redirects, reportsRedirects);
+        EXPECT_EQ(audit->URLPresentation(www + "/a%20b"), "/a b");
+        EXPECT_EQ(audit->URLPresentation("http://localhost:" + port + "/"), "http://localhost:" + port + "/") << "it is another address";
+        audit.open();
+    }
+}
+
+TEST(Scan, SaysWhenTheSiteHasMoved)
+{
+    WebServer server;
+    server.set("/", SampleSite::redirect(301, "http://localhost:" + QByteArray::number(server.port()) + "/new.html"));
+    server.set("/new.html", SampleSite::html({}));
+    Audit audit(server.url());
+    audit.scan();
+    EXPECT_THAT(audit.messages(), ElementsAre(testing::ResultOf([](const QString &text) { return text.contains("/new.html"); }, true)));
+}
+
 TEST(Scan, TheTextOfARedirectIsNotJudgedAsAPage)
 {
     WebServer server;

@@ -8,6 +8,7 @@
 #include "online/Edition.h"
 #include "platform/system/Files.h"
 #include "platform/threads/Messages.h"
+#include "zqHtmlPreview/HtmlView.h"
 #include "zqie/Browser.h"
 #include <QCheckBox>
 #include <QClipboard>
@@ -319,6 +320,14 @@ TEST_F(Window, BuildsReportsAndKeepsThemInTheHistory)
         const qintptr offered = platform::sendMessage(platform::handleOf(&*m_audit.window), zqVaxoKrnl::WM_QUERYREPORTACTIONS);
         EXPECT_EQ(bool(offered & 1 << 4), publishable) << id;
     }
+
+    // As after a backup was restored.
+    close();
+    TRadovozStorage::DeleteSiteData(m_project);
+    open();
+    EXPECT_THAT(m_audit.get<zqHtmlPreview::HtmlView>("Viewer").html().toStdString(), testing::HasSubstr("The reports of the last scan are complete"));
+    tabs().setCurrentIndex(1);
+    waitFor([this] { return !shownTitle("WBReport").isEmpty(); });
 
     EXPECT_FALSE(tabs().isTabVisible(2));
     click("btnSaveToHistory");

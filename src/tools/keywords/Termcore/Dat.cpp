@@ -1,4 +1,5 @@
 #include "Termcore/Dat.h"
+#include "Termcore/Lists.h"
 #include "platform/objects/Text.h"
 #include "zqUtils/CommaText.h"
 
@@ -20,6 +21,29 @@ QString generalBasket()
 
 // A project and a keyword may have the same number; the names tell their values apart.
 const QString isOfProject = QStringLiteral("(PPARAM NOT LIKE '%:%' OR PPARAM LIKE '%:chk' OR PPARAM LIKE '%:jxse')");
+
+TSearchInputs readInputs(const Query &row, int first) // of LAST_KEYWORD_SEARCH, LAST_KEYWORD_SUGGEST, CHECKEDSE
+{
+    const QString recent = row.text(first + 2);
+    const QStringList lines = recent.startsWith(inputsMark) ? recent.split("\r\n") : QStringList();
+    return {row.text(first), row.text(first + 1), zqUtils::SplitCommaText(lines.value(1)), zqUtils::SplitCommaText(lines.value(2))};
+}
+
+// The searches that a project still offers.
+QSet<int> searchKeysOfAll(Transaction &transaction)
+{
+    QSet<int> keys;
+    for (Query row(transaction, "SELECT SITE_ID, LAST_KEYWORD_SEARCH, LAST_KEYWORD_SUGGEST, CHECKEDSE FROM KW_SETTINGS"); row.next();) {
+        const TSearchInputs inputs = readInputs(row, 1);
+        for (const TView view : {vwPomvia, vwAnalytics})
+            keys += SearchKey(view, {}, row.integer(0));
+        for (const QString &text : QStringList{inputs.LastKeywords} + inputs.RecentKeywords)
+            keys += SearchKey(vwSuggestions, text, 0);
+        for (const QString &text : QStringList{inputs.LastDomains} + inputs.RecentDomains)
+            keys += SearchKey(vwSpy, text, 0);
+    }
+    return keys;
+}
 
 QString checkName(TView view)
 {
@@ -196,6 +220,13 @@ public:
 
     void removeKeyword(int id) { run("DELETE FROM KW_BASKET_LIST WHERE ID = :ID", id); }
 
+    void removeSuggestions(int key)
+    {
+        for (const TKeyword &keyword : readSuggestions(transaction, key))
+            run("DELETE FROM KW_ANALYZE WHERE BASKET_ID = :OWNER", keyword.Id);
+        run("DELETE FROM KW_TICKER WHERE HASH = :HASH", key);
+    }
+
     TBasket addBasket(const QString &name)
     {
         const int id = run("INSERT INTO KW_BASKET_GROUP (ID, PROJECTID, DESCRIPTION, NOTES) "
@@ -293,8 +324,7 @@ void TDat::OpenProject(int id, const QString &url)
         if (row.bind(0, id).next()) {
             last = row.integer(0);
             options = TOptions::FromText(row.text(1));
-            const QStringList lines = row.text(4).startsWith(inputsMark) ? row.text(4).split("\r\n") : QStringList();
-            inputs = {row.text(2), row.text(3), zqUtils::SplitCommaText(lines.value(1)), zqUtils::SplitCommaText(lines.value(2))};
+            inputs = readInputs(row, 2);
         } else {
             change.run("INSERT INTO KW_SETTINGS (ID, SITE_ID, LAST_KEYWORD_SEARCH, LAST_KEYWORD_SUGGEST, SELPARAM, CHECKEDSE, ANALYZE_PARAMS) "
                        "VALUES (GEN_ID(GEN_KW_SETTINGS, 1), :SITE, '', '', '', :MARK, :OPTIONS)", id, inputsMark, options.ToText());
@@ -344,6 +374,14 @@ void TDat::DeleteProject(int id)
         }
         Query(change.transaction, "DELETE FROM KW_ANALYZE WHERE BASKET_ID = :OWNER AND " + isOfProject).bind(0, id).execute();
         change.run("DELETE FROM KW_SETTINGS WHERE SITE_ID = :SITE", id);
+        const QSet<int> wanted = searchKeysOfAll(change.transaction);
+        QList<int> found;
+        for (Query keys(change.transaction, "SELECT DISTINCT HASH FROM KW_TICKER"); keys.next();)
+            found += keys.integer(0);
+        for (const int key : std::as_const(found)) {
+            if (!wanted.contains(key))
+                change.removeSuggestions(key);
+        }
     });
 }
 
@@ -491,9 +529,7 @@ void TDat::ShowSuggestions(int key)
 void TDat::ReplaceSuggestions(int key, const QList<TNewKeyword> &keywords)
 {
     change([&](Change &change) {
-        for (const TKeyword &old : readSuggestions(change.transaction, key))
-            change.run("DELETE FROM KW_ANALYZE WHERE BASKET_ID = :OWNER", old.Id);
-        change.run("DELETE FROM KW_TICKER WHERE HASH = :HASH", key);
+        change.removeSuggestions(key);
         QSet<QString> present;
         for (const auto &[keyword, values] : keywords) {
             const QString phrase = NormalizeSpaces(keyword.Phrase);

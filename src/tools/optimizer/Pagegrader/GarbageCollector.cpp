@@ -1,7 +1,9 @@
 // Removes what the analyser keeps of a deleted project. All of it is found by the project's number.
+#include "Gradecommon/AnCache.h"
 #include "Pagegrader/AnDB.h"
 #include "core/Corebase.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Application.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqVaxoUtils/uStorage.h"
@@ -49,6 +51,7 @@ public:
         });
         attempt(tr("Unable to delete the local site folder! Try to delete it manually."),
                 [&] { return QDir(ReportFolder(project)).removeRecursively(); });
+        Gradecommon::TAnCache(platform::programFile(Gradecommon::_AnCacheFolder)).ClearCache(); // its pages name no project
         attempt(notDeleted, [&] {
             TANDB().removeProject(project);
             return zqVaxoUtils::TZQStorage().Delete({.site = project, .group = PluginName});

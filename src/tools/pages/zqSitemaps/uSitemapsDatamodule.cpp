@@ -75,13 +75,16 @@ void TSitemapDat::SaveParameters(const std::vector<TPage> &pages)
     });
 }
 
-void TSitemapDat::SaveResponses(const std::vector<TPage> &pages)
+void TSitemapDat::SaveResponses(const std::vector<TPage> &pages, const std::function<bool()> &isStopped)
 {
     Transaction transaction(m_database);
     transaction.run([&] {
         Query query(transaction, "UPDATE URLS SET TIME_MODIFICATION_VALUE = ?, TITLE = ?, DESCRIPTION = ? WHERE ID = ?");
-        for (const TPage &page : pages)
+        for (const TPage &page : pages) {
+            if (isStopped && isStopped())
+                break;
             query.bind(0, orNull(page.modified)).bind(1, page.title).bind(2, page.description).bind(3, page.id).execute();
+        }
     });
 }
 

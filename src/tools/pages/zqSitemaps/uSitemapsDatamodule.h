@@ -1,6 +1,7 @@
 #pragma once
 // What the sitemap generator keeps of each project: its settings, its pages and the files that it wrote last.
 #include "platform/database/Database.h"
+#include <functional>
 #include <vector>
 
 namespace zqSitemaps {
@@ -56,7 +57,8 @@ public:
 
     std::vector<TPage> Pages(int site, bool withTexts) const; // the checked ones, by address
     void SaveParameters(const std::vector<TPage> &pages);     // what the user sets
-    void SaveResponses(const std::vector<TPage> &pages);      // what the site tells
+    // What the site tells; once stopped, of no further page.
+    void SaveResponses(const std::vector<TPage> &pages, const std::function<bool()> &isStopped = {});
 
     QList<TPageItem> PageItems(int site) const; // all, by address
     // Pages that stay keep their parameters.

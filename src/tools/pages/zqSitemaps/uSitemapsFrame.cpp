@@ -192,7 +192,7 @@ bool TFrameSitemaps::Content::run(TSitemapDat &data, const TProject &project, co
                 "response\" in the page parameters, ROR Sitemap, and/or HTML sitemap), sitemap generation may take more time."), core::LogInformation);
         }
         ReadPages(pages, project.url, jobGroup, thread);
-        data.SaveResponses(pages);
+        data.SaveResponses(pages, [&] { return thread.GetStopped(); });
     }
     if (thread.GetStopped())
         return false;

@@ -1,7 +1,7 @@
 #include "Refcore/LinkStore.h"
+#include "JXSECmn/DeletedSites.h"
 #include "JXSECmn/Values.h"
 #include "zqScanUtils/UrlParse.h"
-#include <mutex>
 
 using namespace JXSECmn;
 using platform::Query, platform::Transaction;
@@ -75,8 +75,7 @@ TLinkStore::TLinkStore(QDate day) : m_day(day), m_database(ToolDatabase("SEDATA"
 
 void TLinkStore::write(const std::function<void(Transaction &)> &work) const
 {
-    static std::mutex writing; // two at once would each add the domains that are new to both
-    const std::lock_guard lock(writing);
+    const std::lock_guard lock(SharedTexts());
     Transaction transaction(*m_database);
     transaction.run([&] { work(transaction); });
 }

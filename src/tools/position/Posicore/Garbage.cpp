@@ -1,5 +1,6 @@
 #include "Posicore/Garbage.h"
 #include "JXSECmn/DeletedSites.h"
+#include "JXSEJob/PageCache.h"
 #include "Posicore/ListingStore.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
@@ -17,12 +18,15 @@ void CollectGarbage(int hostProjectId)
     for (const QString &report : platform::Registry::subkeys(reports))
         platform::Registry::removeKey(u"%1\\%2\\%3"_qs.arg(reports, report).arg(hostProjectId));
 
-    JXSECmn::DropDeletedSite(u"Zarazi"_qs, hostProjectId, [](const QString &url) {
+    int project = 0;
+    JXSECmn::DropDeletedSite(u"Zarazi"_qs, hostProjectId, [&](const QString &url) {
         if (const auto store = TProjectStore::Find(url)) {
+            project = store->Id();
             RemoveListings(*store);
             store->Remove();
         }
     });
+    JXSEJob::PageCache::open()->forget(project); // also the pages that other tools have asked for
 }
 
 } // namespace Posicore

@@ -1,5 +1,6 @@
 #include "Posicore/ListingStore.h"
 #include "JXSECmn/Comparison.h"
+#include "JXSECmn/DeletedSites.h"
 #include "JXSECmn/SeData.h"
 #include "JXSECmn/Values.h"
 #include "platform/objects/Exception.h"
@@ -99,8 +100,7 @@ void StoreListings(const TProjectStore &project, int report, QDate day, const QL
 {
     if (results.isEmpty())
         return;
-    static std::mutex oneAtATime; // scans share addresses and texts, and would conflict over them
-    const std::lock_guard lock(oneAtATime);
+    const std::lock_guard lock(SharedTexts());
     TSeData data;
     if (report == repSnippets)
         storeSnippets(data, day, results);

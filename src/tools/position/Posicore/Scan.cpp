@@ -78,6 +78,7 @@ TScaner::Private::Private(TScaner &scan, TProjectStore givenStore, TSelection gi
       states(selection.QueryCount(), tsDone), m_reader(store.SiteUrl(), selection)
 {
     SetDataStartSes(m_start, selection);
+    m_start.Project = this->store.Id();
     for (const TPhrase &phrase : selection.Phrases()) {
         const QString text = selection.Report == repIndexed ? this->store.SiteUrl() : phrase.Text;
         m_start.Phrases += m_start.ToolId == toolIndexation ? zqScanUtils::RemoveHttpSlash(text) : text;
