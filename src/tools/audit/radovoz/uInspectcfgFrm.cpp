@@ -212,7 +212,7 @@ QLayout *TInspectcfgFrm::miscellaneousPage()
 bool TInspectcfgFrm::isRight()
 {
     const auto refuse = [this](QWidget *field, const QString &why) {
-        m_pages->showPageOf(field);
+        m_pages->openPageOf(field);
         tellWrong(field, why);
         return false;
     };
