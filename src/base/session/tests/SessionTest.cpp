@@ -1,5 +1,6 @@
 #include "Sessionxml/Commands.h"
 #include "online/LoggedOn.h"
+#include "platform/network/Connection.h"
 #include "platform/system/Registry.h"
 #include "platform/threads/Messages.h"
 #include "print.h"
