@@ -125,7 +125,7 @@ TfmPrintPreview::TfmPrintPreview(const QString &fileName, QWidget *parent, const
     auto all = column({bar, grow(m_pages)}, 0);
     all->setContentsMargins(0, 0, 0, 0);
     setLayout(all);
-    resize(QSize(1136, 760).boundedTo(screen()->availableSize() - QSize(16, 64))); // with its frame
+    resize(QSize(1136, 760).boundedTo(this->screen()->availableSize() - QSize(16, 64))); // with its frame
     screen->setCurrentIndex(1);
 }
 
