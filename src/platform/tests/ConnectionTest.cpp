@@ -116,6 +116,10 @@ TEST(Connections, GoThroughProxies)
     request.connection.httpProxy = proxy.address();
     EXPECT_EQ(fetch(request).body, "through");
     removeLogin(savedLogins().at(0));
+
+    request.url = "https://nowhere.invalid/"; // which this proxy doesn't serve
+    request.connection.httpsProxy = proxy.address();
+    EXPECT_TRUE(fetch(request).text.contains("404"));
 }
 
 // One script serves a process, so this test has it all.

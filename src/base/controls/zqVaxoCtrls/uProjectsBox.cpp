@@ -83,6 +83,10 @@ void TProjectsBox::choose(int project)
 void TProjectsBox::showProject()
 {
     const auto project = m_window.GetSiteGeneric();
+    if (project) { // it may have got another name
+        const QString part = " :: %1 :: ";
+        m_window.setWindowTitle(m_window.windowTitle().replace(part.arg(currentText()), part.arg(project->GetDescription())));
+    }
     SetText(project ? project->GetDescription() : tr("Choose a Site"), zqStSkins::icon(project ? "main/mimetypes/site" : "main/notify/small/icon-error"));
     const QString keys = QKeySequence(openKeys).toString(QKeySequence::NativeText);
     setToolTip(project ? QString("%1 (%2)").arg(project->GetUrl(), keys) : keys);

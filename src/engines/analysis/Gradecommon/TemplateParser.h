@@ -79,6 +79,7 @@ public:
     std::function<void(TWideTemplateParser &, TBloc &)> OnNeedData; // before a block and each repetition of it
     std::function<void(const QString &report, bool &save)> OnReportMade;
 
+    void Assign(const TWideTemplateParser &other) { publish(other.published()); }
     [[nodiscard]] bool LoadFromFile(const QString &document);
     QStringList *GetBlocLocVarList(const QString &bloc); // null: no such block
     QStringList *GetBlocCyVarList(const QString &bloc);

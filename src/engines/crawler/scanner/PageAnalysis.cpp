@@ -127,8 +127,9 @@ TExcode PageAnalysis::readAnswer()
     m_page.Expires = date("Expires");
     m_page.ETag = QString::fromLatin1(head.value("ETag"));
     const qint64 length = head.value("Content-Length").toLongLong(), loaded = m_result.body.size();
-    const bool wasPacked = !head.value("Content-Encoding").isEmpty(); // then a small length says nothing about the page
-    m_page.SizeN = m_page.DownLoadSize = length <= 0 ? loaded : wasPacked ? std::max(length, loaded) : length;
+    // A page that comes compressed has as much text as ever. Of other files it counts what they take to load.
+    const bool isPackedPage = !head.value("Content-Encoding").isEmpty() && m_page.ContentTypeS.startsWith(u"text/html", Qt::CaseInsensitive);
+    m_page.SizeN = m_page.DownLoadSize = length <= 0 ? loaded : isPackedPage ? std::max(length, loaded) : length;
     m_page.SizeS = QLocale().toString(m_page.SizeN);
 
     if (status >= 400 && status < 600) {

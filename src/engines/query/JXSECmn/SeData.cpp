@@ -357,9 +357,9 @@ TProfileGroup ProfileGroupOf(const ReportStore &store)
 QList<TTextProfile> db_GetProfiles(TFib &fib, const TProfileGroup &group)
 {
     QList<TTextProfile> profiles;
-    forRows(fib, u"SELECT ID, NAME, PROFILEDATA FROM PROFILE WHERE PROFILENAME = :A ORDER BY ID"_qs, {group.Name()}, [&] {
+    forRows(fib, u"SELECT ID, NAME, PROFILEDATA, IMAGE FROM PROFILE WHERE PROFILENAME = :A ORDER BY ID"_qs, {group.Name()}, [&] {
         profiles.append({fib.Field(u"ID"_qs).toInt(), fib.Field(u"NAME"_qs).toString(),
-                         Crawlcommon::SplitCommaText(fib.Field(u"PROFILEDATA"_qs).toString())});
+                         Crawlcommon::SplitCommaText(fib.Field(u"PROFILEDATA"_qs).toString()), VarToInt(fib.Field(u"IMAGE"_qs), -1)});
     });
     return profiles;
 }

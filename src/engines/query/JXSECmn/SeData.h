@@ -71,6 +71,7 @@ struct TTextProfile
     int Id = 0;
     QString Name{};
     QStringList Lines{};
+    int Image = -1; // its mark
     bool operator==(const TTextProfile &) const = default;
 };
 QList<TTextProfile> db_GetProfiles(TFib &fib, const TProfileGroup &group);

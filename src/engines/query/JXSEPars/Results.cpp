@@ -36,6 +36,15 @@ QString wordsOf(const QString &text)
     return words.simplified();
 }
 
+// What tells a page about the phrase from others. Of an address it is the longest part of the site's name: "com" stands on every page.
+QString tellingPart(const QString &phrase)
+{
+    static const QRegularExpression address(uR"~(^(?:https?://)?(?:www\.)?((?:[^\s/:?.]+\.)+)\p{L}[\p{L}\p{N}-]+(?=$|[/:?]))~"_qs);
+    const QStringList names = address.match(phrase).captured(1).split(u'.');
+    const QString longest = *std::ranges::max_element(names, {}, &QString::size);
+    return longest.isEmpty() ? phrase : longest;
+}
+
 bool isWrittenWithoutBlanks(QChar c)
 {
     const QChar::Script scripts[] = {QChar::Script_Han, QChar::Script_Hiragana, QChar::Script_Katakana, QChar::Script_Thai};
@@ -177,7 +186,7 @@ bool mentions(const QList<TSEResult> &results, const QString &phrase)
     for (const TSEResult &result : results)
         shown += result.Title % u' ' % result.Text % u' ' % QUrl::fromPercentEncoding(result.Url.toUtf8()) % u' ';
     shown = u' ' % wordsOf(shown) % u' ';
-    const QStringList words = wordsOf(phrase).split(u' ', Qt::SkipEmptyParts);
+    const QStringList words = wordsOf(tellingPart(phrase)).split(u' ', Qt::SkipEmptyParts);
     return words.isEmpty() || std::ranges::any_of(words, [&](const QString &word) {
         if (std::ranges::none_of(word, isWrittenWithoutBlanks)) // a few letters stand inside some word of any page
             return shown.contains(word.size() < 3 ? QString(u' ' % word % u' ') : word.size() == 3 ? QString(u' ' % word) : word);

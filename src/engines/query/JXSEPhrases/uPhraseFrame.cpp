@@ -5,12 +5,12 @@
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
+#include "zqUTF/TextFiles.h"
 #include <QApplication>
 #include <QClipboard>
 #include <QFileDialog>
 #include <QMenu>
 #include <QMessageBox>
-#include <QStringDecoder>
 #include <set>
 
 using namespace Qt::StringLiterals;
@@ -126,8 +126,9 @@ void TPhraseFrame::buildMenus()
     m_tree->setNodePopupMenu(menu);
 
     named("acImportFromFile", m_importMenu->addAction(icon(u"main/import_from_file"_s), tr("Text file"), this, &TPhraseFrame::importFile));
-    named("acPasteClipboard", m_importMenu->addAction(icon(u"main/import_from_clipboard"_s), tr("Clipboard"), this,
+    QAction *const paste = named("acPasteClipboard", m_importMenu->addAction(icon(u"main/import_from_clipboard"_s), tr("Clipboard"), this,
         [this] { importLines(QApplication::clipboard()->text()); }));
+    connect(m_importMenu, &QMenu::aboutToShow, paste, [paste] { paste->setEnabled(!QApplication::clipboard()->text().trimmed().isEmpty()); });
     if (m_config.AdvancedImport) {
         m_importMenu->addSeparator();
         named("acImportPhrases", m_importMenu->addAction(icon(u"main/list-manager/import_advanced"_s), tr("Advanced import..."), this,
@@ -227,9 +228,7 @@ void TPhraseFrame::importFile()
     const QString file = QFileDialog::getOpenFileName(this, tr("Open"), {}, tr("Text files (*.txt)") + u";;"_s + tr("All files (*)"));
     if (file.isEmpty())
         return;
-    const QByteArray bytes = platform::readFile(file);
-    QStringDecoder decode(QStringConverter::encodingForData(bytes).value_or(QStringConverter::Utf8));
-    importLines(decode(bytes));
+    importLines(zqUTF::TextOfFile(platform::readFile(file)));
 }
 
 void TPhraseFrame::editPhrases()

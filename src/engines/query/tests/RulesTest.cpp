@@ -184,6 +184,7 @@ TEST(Rules, RefuseTheResultsOfAnotherQuery)
     const QStringList titles{"Coffee in steam", "CAFÉS of Rome", "绿茶是什么"};
     const struct { const char *phrase; bool refused; } cases[] = {
         {"green tea", true}, {"红酒", true}, {"best coffee", false}, {"cafe", false}, {"绿茶的功效", false}, {"", false}, {"+++", false},
+        {"www.leaf.test/coffee", true}, {"coffee.test", false}, {"Test. Coffee", false},
     };
     for (const auto &c : cases)
         EXPECT_EQ(rules.parse(items(titles), {.phrase = c.phrase}, {}).refused, c.refused) << c.phrase;

@@ -10,6 +10,7 @@
 #include "zqSelector/ShellSelect.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
+#include "zqUTF/TextFiles.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqie/Browser.h"
 #include <QApplication>
@@ -19,7 +20,6 @@
 #include <QFileDialog>
 #include <QMenu>
 #include <QPointer>
-#include <QStringDecoder>
 
 using namespace Qt::StringLiterals;
 using namespace zqStSkinCtrls;
@@ -392,9 +392,7 @@ void TCheckLstFrame::importFile()
     const QString file = QFileDialog::getOpenFileName(this, tr("Open"), {}, tr("Text files (*.txt)") + u";;"_s + tr("All files (*)"));
     if (file.isEmpty())
         return;
-    const QByteArray bytes = platform::readFile(file);
-    QStringDecoder decode(QStringConverter::encodingForData(bytes).value_or(QStringConverter::Utf8));
-    importLines(QString(decode(bytes)).split(u'\n'));
+    importLines(zqUTF::TextOfFile(platform::readFile(file)).split(u'\n'));
 }
 
 void TCheckLstFrame::importFromTools()

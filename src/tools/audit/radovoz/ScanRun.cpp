@@ -298,8 +298,8 @@ void TScanRun::warnOfMovedSite()
     const auto start = m_storage.Page(m_storage.GetChildren(-1).value(0, -1));
     if (!start || !(start->QP & qpRedirect) || m_storage.GetCount({.all = qpSitePage, .none = qpRedirect, .checked = true}))
         return;
-    m_site.ShowMessage(tr("The address of this project only leads elsewhere, and no page of the site was found: %1<br />If the site has moved, change "
-                          "the address of the project, or add the new host to the internal URLs in the options.")
+    m_site.ShowMessage(tr("The address of this project only leads elsewhere, and no page of the site was found: %1<br />If the site has moved, create "
+                          "a project for its new address, or add the new host to the internal URLs in the options.")
                            .arg(start->CondPhrase.toHtmlEscaped()), core::LogWarning);
 }
 
@@ -307,8 +307,11 @@ void TScanRun::finish()
 {
     const TAuditCounts counts = m_site.Counts();
     m_outcome.unreachable = !m_outcome.stopped && counts.objects == 1 && counts.brokenLinks == 1;
-    if (!m_outcome.stopped)
-        attempt([this] { warnOfMovedSite(); });
+    attempt([this] {
+        m_site.findHome();
+        if (!m_outcome.stopped)
+            warnOfMovedSite();
+    });
     const int seconds = m_site.ScanInfo().Seconds;
     {
         const std::lock_guard lock(m_site.m_guard);

@@ -29,10 +29,16 @@ bool isWeb(QStringView url)
     return GetScheme(url) == scHttp || GetScheme(url) == scHttps;
 }
 
-// What stays when a server sends its visitors on to HTTPS, or to its name with "www.".
-QStringView hostAndPathOf(QStringView url)
+// "https://www.a.test", of a web address.
+QString serverOf(const QString &url)
 {
-    return isWeb(url) ? WithoutWww(url.sliced(url.indexOf(u"//") + 2)) : url;
+    return url.left(url.indexOf(u'/', url.indexOf(u"//") + 2));
+}
+
+// What stays when it sends its visitors on to HTTPS, or to its name with "www.".
+QStringView nameOf(QStringView server)
+{
+    return WithoutWww(server.sliced(server.indexOf(u"//") + 2));
 }
 
 QString initialUrlOf(const QString &url)
@@ -80,14 +86,32 @@ TSite::~TSite()
 
 QString TSite::URLPresentation(const QString &url) const
 {
-    const QStringView site = hostAndPathOf(QStringView(InitialURL).first(InitialURL.lastIndexOf(u'/', InitialURL.indexOf(u'?'))));
-    const QStringView page = hostAndPathOf(url);
-    const bool isShort = page.startsWith(site) && page.sliced(site.size()).startsWith(u'/') && !m_config.Options()->ShowFullPath;
-    const QString shown = isShort ? page.sliced(site.size()).toString() : url;
+    const bool isShort = !m_config.Options()->ShowFullPath;
+    std::unique_lock lock(m_guard);
+    const QString home = m_home;
+    lock.unlock();
+    const QString shown = isShort && url.startsWith(home) && QStringView(url).sliced(home.size()).startsWith(u'/') ? url.sliced(home.size()) : url;
     if (!shown.contains(u'%'))
         return shown;
     const QString decoded = QUrl::fromPercentEncoding(shown.toUtf8());
     return decoded.contains(QChar::ReplacementCharacter) ? shown : decoded; // of another character set
+}
+
+void TSite::findHome()
+{
+    const QString own = serverOf(InitialURL);
+    QHash<QString, int> pages;
+    m_storage->ForEachPage([&](const TPage &page) {
+        if ((page.QP & qpSitePage) == qpSitePage && !(page.QP & (qpRedirect | qpBroken)) && isWeb(page.URL))
+            ++pages[serverOf(page.URL)];
+    });
+    QString server = own;
+    for (const auto &[other, count] : pages.asKeyValueRange()) {
+        if (count > pages.value(server) && nameOf(other) == nameOf(own))
+            server = other;
+    }
+    const std::lock_guard lock(m_guard);
+    m_home = server + InitialURL.first(InitialURL.lastIndexOf(u'/', InitialURL.indexOf(u'?'))).sliced(own.size());
 }
 
 bool TSite::attempt(const std::function<void()> &work) const
@@ -201,6 +225,7 @@ void TSite::loadSession()
         m_scan = session.Scan;
         m_orphans = session.Orphans;
     }
+    findHome();
     const bool wasStopped = m_config.LoadReference();
     const auto now = m_config.Options(), then = m_config.Reference();
     m_continue = wasStopped && m_storage->Store().GetPageCount() && ScanLimitsUnchanged(*now, *then) && CheckOptionsUnchanged(*now, *then) ? Offered : None;

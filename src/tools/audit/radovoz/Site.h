@@ -117,6 +117,7 @@ private:
     void loadSession();
     bool needsRecount() const;
     void recount();
+    void findHome();
     bool dropUnkeptForms(); // these two: whether there were any
     bool deleteLinksWithoutForm();
     void settingsChanged(bool ofAudit);
@@ -130,7 +131,8 @@ private:
     std::unique_ptr<TRadovozStorage> m_storage;
     TForms m_forms;
 
-    mutable std::mutex m_guard; // of the next three
+    mutable std::mutex m_guard; // of the next four
+    QString m_home; // before the short addresses: the folder of the initial URL, on the server that has most of the pages
     TScanInfo m_scan;
     QElapsedTimer m_clock; // valid while a scan runs
     TOrphans m_orphans;

@@ -391,20 +391,21 @@ TEST(Scan, FollowsTheSiteToItsNameWithWww)
     WebServer server;
     const QString port = QString::number(server.port()), www = "http://www.localhost:" + port;
     server.serve("/", [&](const WebRequest &request) {
-        return request.value("Host").startsWith("www.") ? SampleSite::html({SampleSite::links({"good.html", "gone.html"})})
+        return request.value("Host").startsWith("www.") ? SampleSite::html({SampleSite::links({"good.html", "more.html", "gone.html"})})
                                                         : SampleSite::redirect(301, www.toLatin1() + "/");
     });
-    server.set("/good.html", SampleSite::html({}));
+    for (const char *page : {"/good.html", "/more.html"})
+        server.set(page, SampleSite::html({}));
     Audit audit("http://localhost:" + port);
     for (const bool reportsRedirects : {true, false}) {
         audit.change([&](TAuditOptions &o) { o.ScanRedir = reportsRedirects; });
         audit.scan();
         EXPECT_EQ(audit->Counts().brokenInternal, 1);
         EXPECT_EQ(audit->Counts().redirects, reportsRedirects);
+        EXPECT_EQ(audit->URLPresentation(www + "/a%20b"), "/a b");
+        EXPECT_EQ(audit->URLPresentation("http://localhost:" + port + "/"), "http://localhost:" + port + "/") << "it is another address";
+        audit.open();
     }
-    EXPECT_EQ(audit->URLPresentation(www + "/good.html"), "/good.html");
-    EXPECT_EQ(audit->URLPresentation("https://localhost:" + port + "/a%20b"), "/a b");
-    EXPECT_EQ(audit->URLPresentation("http://other.test/"), "http://other.test/");
 }
 
 TEST(Scan, SaysWhenTheSiteHasMoved)

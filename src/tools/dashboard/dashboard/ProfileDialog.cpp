@@ -72,11 +72,14 @@ private:
     QHash<QString, TNode *> m_groups;
 };
 
+// The time of day is the scheduler's usual one at the moment when the retrieval is switched on.
 Timetabstub::Schedule scheduleOf(const TDashboardProfile &profile)
 {
     Timetabstub::Schedule schedule = profile.GetSchedule();
     if (schedule.activeStart.isNull())
-        schedule.activeStart = {QDate::currentDate(), QTime::fromMSecsSinceStartOfDay(Timetabstub::SchedulerConfig::read().start_at)};
+        schedule.activeStart.date = QDate::currentDate();
+    if (!profile.IsPeriodic())
+        schedule.activeStart.time = QTime::fromMSecsSinceStartOfDay(Timetabstub::SchedulerConfig::read().start_at);
     return schedule;
 }
 

@@ -1,5 +1,6 @@
 #include "dashboard/ReportQueue.h"
 #include "core/Coreinst.h"
+#include "dashboard/Catalogue.h"
 #include "platform/objects/Text.h"
 #include "zqVaxoUtils/uzqTools.h"
 
@@ -20,6 +21,15 @@ TReportQueue::TReportQueue(const TDashboardProfile &profile)
         for (const int project : projects)
             m_blocks.append({report, project});
     }
+    m_toolTasks = core::Subscription("task::status", [this](const auto &sender, int state, const QVariant &) {
+        const auto task = query<core::ITask>(sender);
+        const auto scheduler = query<Timetabstub::IScheduler>(core::SchedulerManager());
+        if (!task || !scheduler || state != core::Stopped)
+            return;
+        const auto jobs = scheduler->ScheduleManager();
+        if (const auto job = jobs->ByIndex(jobs->IndexOfTask(task)); job && job->Site() && !job->IsTransient()) // else it is a refresh
+            scheduledTaskEnded(*job, task->GetExitCode());
+    });
 }
 
 TReportQueue::~TReportQueue()
@@ -54,6 +64,18 @@ void TReportQueue::RequestAll()
     for (int block = 0; block < m_blocks.size(); ++block) {
         if (const auto running = TRefresh::Follow(dataOf(block), eventsOf(block)))
             m_followed[block] = running;
+        requestData(block);
+    }
+}
+
+void TReportQueue::scheduledTaskEnded(const Timetabstub::ITaskDefinition &job, int exitCode)
+{
+    for (int block = 0; block < m_blocks.size(); ++block) {
+        TBlockReport &each = m_blocks[block];
+        if (each.Project != job.Site()->GetId() || m_refreshes.contains(block) || ToolOf(each.Report.Place().Report.Id) != job.PluginHelper())
+            continue;
+        if (exitCode <= core::Fine)
+            each.LastRefresh = {};
         requestData(block);
     }
 }

@@ -1,6 +1,8 @@
 #pragma once
 // The blocks of a profile, and the work that is done for them: their data is read one block after the other, refreshes run side by
-// side. Main thread. Blocks count row by row: report * projects + project.
+// side. What a tool's own scheduled task has brought is read at its end. Main thread. Blocks count row by row: report * projects +
+// project.
+#include "core/Events.h"
 #include "dashboard/BlockContent.h"
 #include "dashboard/Refresh.h"
 
@@ -39,6 +41,7 @@ private:
     std::shared_ptr<TDashboardBlockData> dataOf(int block) const;
     TRefresh::TEvents eventsOf(int block);
     void requestData(int block);
+    void scheduledTaskEnded(const Timetabstub::ITaskDefinition &job, int exitCode);
     void startNext(const std::shared_ptr<TDashboardBlockData> &before = {});
     void finished(int block, const TBlockContent &content);
     void setState(int block, decltype(TBlockReport::State) state);
@@ -54,6 +57,7 @@ private:
     std::shared_ptr<TReading> m_reading; // its job has only a weak hold of it
     QMap<int, std::shared_ptr<TRefresh>> m_refreshes, m_followed;
     bool m_isBusy = false;
+    core::Subscription m_toolTasks;
 };
 
 } // namespace dashboard

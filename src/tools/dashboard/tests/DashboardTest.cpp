@@ -223,6 +223,25 @@ TEST_F(Dashboard, ProfileIsMadeCopiedRenamedAndDeletedWithItsJobs)
     EXPECT_EQ(control<QPushButton>(*m_window, "btnProfile").text(), "Tea && bikes");
 }
 
+TEST_F(Dashboard, RetrievalTakesTheUsualTimeOfTheMomentWhenItIsSwitchedOn)
+{
+    const auto usualHour = [](int hour) { setConfig("start_at", hour * 3600'000); };
+    const auto restore = qScopeGuard([=] { usualHour(20); });
+    shop::profile("Late", {12}, {"dash_a10"});
+    show();
+    for (const int hour : {3, 4}) {
+        usualHour(hour);
+        inDialog("Profile Manager", [hour](QDialog &dialog) {
+            control<QCheckBox>(dialog, "CheckBoxAuto").setChecked(hour == 4);
+            press(dialog, QDialogButtonBox::Ok);
+        });
+        choose("acEditProfile");
+        settle();
+    }
+    ASSERT_EQ(Timetabstub::definitions(*m_jobs).size(), 1);
+    EXPECT_EQ(Timetabstub::definitions(*m_jobs)[0]->NextRunDateTime().time, QTime(4, 0));
+}
+
 TEST_F(Dashboard, KeepsItsLimitsAndTheJobsThatRun)
 {
     auto profile = shop::profile("Large", {11, 12, 13, 14, 15, 16, 17, 18, 19}, QStringList(16, "dash_a10"));
@@ -360,6 +379,21 @@ TEST_F(Dashboard, CancelAndClosingTakeJobsOutOfTheQueueAndStopThoseThatRun)
         events();
     }
     EXPECT_FALSE(m_window);
+}
+
+TEST_F(Dashboard, OpenPageShowsWhatAScheduledTaskOfTheToolHasBrought)
+{
+    shop::profile("Two", {12, 13}, {"dash_a10"});
+    show();
+    const Job job = toys::addJob("own", "Meter", core::SiteManager()->ById(13));
+    m_scheduler->RunNow(job, false);
+    ASSERT_TRUE(waitUntil([&] { return job->TaskStatus() == core::Running; }));
+    meter->daysOld = 0;
+    meter->base = 600;
+    toys::taskOf(job)->end();
+    EXPECT_TRUE(waitUntil([&] { return block(1).Content.Html.contains("613"); }));
+    settle();
+    EXPECT_FALSE(block(0).Content.Html.contains("612")) << "another project";
 }
 
 TEST_F(Dashboard, ScheduledRunScansWhatIsNotOfTodayAndEndsWithTheWorstResult)

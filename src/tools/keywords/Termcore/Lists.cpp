@@ -9,10 +9,9 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "zqHtmlPreview/HtmlView.h"
-#include "zqUTF/Converting.h"
+#include "zqUTF/TextFiles.h"
 #include "zqUtils/CommaText.h"
 #include <QRegularExpression>
-#include <QStringDecoder>
 
 namespace Termcore {
 namespace {
@@ -49,11 +48,7 @@ QStringList ParseKeywordText(const QString &text)
 
 QStringList ReadKeywordFile(const QString &fileName)
 {
-    constexpr quint16 western = 1252;
-    const QByteArray bytes = platform::readFile(fileName);
-    QStringDecoder decode(QStringConverter::encodingForData(bytes).value_or(QStringConverter::Utf8), QStringConverter::Flag::Stateless);
-    const QString text = decode(bytes);
-    return ParseKeywordText(decode.hasError() ? zqUTF::StringToUnicode(bytes, western) : text);
+    return ParseKeywordText(zqUTF::TextOfFile(platform::readFile(fileName)));
 }
 
 void CopyToBasket(TDat &dat, const TViewData &view, const QList<int> &ids, int basket)

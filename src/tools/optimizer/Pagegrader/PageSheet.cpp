@@ -49,6 +49,10 @@ PageSheet::PageSheet(TANDB &data)
     setLayout(column({grow(group({}, {row({grow(m_mode)}), grow(m_list), row({manage, stretch})}))}));
     layout()->setContentsMargins({});
 
+    m_settings = {"hubcfg::changes", [this](auto &&...) {
+        readPathMode();
+        m_list->Items().update();
+    }};
     connect(m_mode, &ViewSwitch::changed, this, &PageSheet::fill);
     connect(m_list, &TTree::OnNodeFocus, this, &PageSheet::choose);
     connect(m_list, &TTree::OnEmptyLink, this, &PageSheet::ManageList);
@@ -66,12 +70,17 @@ QString PageSheet::address() const
     return isLocal() ? m_data.root() + m_page->Page : QString(m_page->Page).replace(u' ', "%20");
 }
 
+void PageSheet::readPathMode()
+{
+    m_shortPaths = !core::Storage()->Section(PluginName)->Read(FullPathSetting, false).toBool();
+}
+
 void PageSheet::openProject(const QString &siteUrl)
 {
     m_siteUrl = siteUrl.isEmpty() || siteUrl.contains("://") ? siteUrl : "http://" + siteUrl;
     if (QUrl(m_siteUrl).path().isEmpty() && !m_siteUrl.isEmpty())
         m_siteUrl += u'/';
-    m_shortPaths = !core::Storage()->Section(PluginName)->Read(FullPathSetting, false).toBool();
+    readPathMode();
     m_page.reset();
     if (m_data.checkedPages(isLocal()).empty()) { // a site without a local copy begins with its web pages
         const QSignalBlocker quiet(m_mode);

@@ -1,6 +1,7 @@
 #pragma once
 // The project's pages at the left of the tabs, local copies or web pages, and the one that is chosen among them.
 #include "Pagegrader/AnDB.h"
+#include "core/Events.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinTree/TreeCtrl.h"
 
@@ -31,6 +32,7 @@ Q_SIGNALS:
 private:
     void fill();
     void choose();
+    void readPathMode();
     QString shown(const QString &page) const;
 
     TANDB &m_data;
@@ -40,6 +42,7 @@ private:
     std::optional<TPageRow> m_page;
     QString m_siteUrl;
     bool m_shortPaths = true, m_checkedOnly = false;
+    core::Subscription m_settings;
 };
 
 } // namespace Pagegrader

@@ -145,6 +145,17 @@ TEST_F(AnalyserWindow, RetrievesAPagesKeywords)
     EXPECT_EQ(stored().KeywordList, "green tea, pots");
 }
 
+TEST_F(AnalyserWindow, ShowsWholeAddressesAsSoonAsTheSettingsSaySo)
+{
+    const auto firstPage = [this] { return get<TTree>("dbgrSetupPages").model()->index(0, 0).data().toString(); };
+    const auto settings = core::Storage()->Section(PluginName);
+    const auto restore = qScopeGuard([&] { settings->Write("Show Full Path", false); });
+    EXPECT_FALSE(firstPage().contains("://"));
+    settings->Write("Show Full Path", true);
+    core::EventManager()->Channel("hubcfg::changes")->Post({}, 1);
+    EXPECT_EQ(firstPage(), m_server.url("/a"));
+}
+
 TEST_F(AnalyserWindow, LoadsKeywordsFromFilesOfAnyEncoding)
 {
     const QTemporaryDir folder;

@@ -5,6 +5,7 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QColorDialog>
+#include <QMenu>
 #include <QShortcut>
 
 namespace Headedit {
@@ -44,6 +45,21 @@ ContentEditor::ContentEditor(Downloads *downloads)
     key(QKeySequence::FindNext, [this] { Q_EMIT findNext(false); });
     key(QKeySequence::FindPrevious, [this] { Q_EMIT findNext(true); });
     connect(QApplication::clipboard(), &QClipboard::dataChanged, this, &ContentEditor::updateEditable);
+    m_source->setContextMenuPolicy(Qt::CustomContextMenu);
+    for (QAbstractScrollArea *view : std::initializer_list<QAbstractScrollArea *>{m_source, m_preview}) {
+        connect(view, &QWidget::customContextMenuRequested, this,
+            [this, view](const QPoint &place) { showMenu(view->viewport()->mapToGlobal(place)); });
+    }
+}
+
+// Of both views, since they have the same selection.
+void ContentEditor::showMenu(const QPoint &place)
+{
+    const std::unique_ptr<QMenu> menu(m_source->createStandardContextMenu());
+    menu->addSeparator();
+    const QString key = QKeySequence(QKeySequence::Find).toString(QKeySequence::NativeText);
+    menu->addAction(zqStSkins::icon("editor/find"), tr("Find") + '\t' + key, this, &ContentEditor::find);
+    menu->exec(place);
 }
 
 QLayout *ContentEditor::makeToolBar()
@@ -86,6 +102,7 @@ QLayout *ContentEditor::makeToolBar()
 void ContentEditor::showPreviewIn(QWidget *place)
 {
     place->layout()->addWidget(m_preview);
+    m_preview->setContextMenuPolicy(place == m_place ? Qt::CustomContextMenu : Qt::DefaultContextMenu);
     m_preview->show();
 }
 

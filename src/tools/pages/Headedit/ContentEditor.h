@@ -35,6 +35,7 @@ Q_SIGNALS:
 
 private:
     QLayout *makeToolBar();
+    void showMenu(const QPoint &place);
     void toggleTag(const QString &tag, bool wanted);
     void WrapTextColor();
     void UpdateFormatButtons();

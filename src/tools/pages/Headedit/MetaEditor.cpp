@@ -263,10 +263,21 @@ QWidget *MetaEditor::makeImportantTags()
     auto short1 = row({label(tr("Robots:"), robots), robots, removeButton(Robots, "btnDelRobots"), marker(Robots), stretch});
     auto short2 = row({label(tr("Refresh to"), address), grow(address, 4), tr("after"), seconds, tr("sec"),
         removeButton(Refresh, "btnDelRefresh"), marker(Refresh), grow(stretch)});
-    return group(tr("Meta tags important for search engines"),
-        {counted(Title, tr("Title:"), "T"), counted(Keywords, tr("Keywords:"), "K"),
-            counted(Description, tr("Description:"), "D"),
-            grow(column({short1, short2, stretch})), saveLine()});
+    auto fields = column({}, 0);
+    for (QLayout *part : std::initializer_list<QLayout *>{counted(Title, tr("Title:"), "T"), counted(Keywords, tr("Keywords:"), "K"),
+             counted(Description, tr("Description:"), "D"), column({short1, short2, stretch})}) {
+        if (fields->count()) {
+            auto line = skinned("line", new QWidget);
+            line->setFixedHeight(1);
+            fields->addWidget(line);
+        }
+        part->setContentsMargins(10, 8, 10, 8);
+        fields->addLayout(part);
+    }
+    fields->setStretch(fields->count() - 1, 1);
+    QWidget *scrolled = scrolling(fields); // so that Save is in reach in a low window
+    fields->setContentsMargins({});
+    return group(tr("Meta tags important for search engines"), {grow(scrolled), saveLine()});
 }
 
 QWidget *MetaEditor::makeOptionalTags()
@@ -464,7 +475,8 @@ void MetaEditor::showCounts()
         const Field &field = m_fields[tag];
         const QString text = textOf(field.controls.front());
         const bool differs = field.mixed && !field.edited;
-        count.words->setText(differs ? tr("n/a") : tr("%1 words").arg(zqwtool::GetWordCnt(zqwtool::PrepareText(text))));
+        const int words = zqwtool::GetWordCnt(zqwtool::PrepareText(text));
+        count.words->setText(differs ? tr("n/a") : words == 1 ? tr("1 word") : tr("%1 words").arg(words));
         count.characters->setText(differs ? QString() : tr("%1 characters").arg(text.size()));
         count.warning->setVisible(count.table->count(m_keywords, text));
     }

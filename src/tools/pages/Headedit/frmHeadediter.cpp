@@ -10,6 +10,7 @@
 #include "Headedit/ShowFailedMeta.h"
 #include "Pagelists/Downloads.h"
 #include "core/Coreinst.h"
+#include "core/Events.h"
 #include "core/Jobs.h"
 #include "platform/objects/Text.h"
 #include "zqBase/BaseThread.h"
@@ -69,6 +70,7 @@ private:
     QWidget *makeWebPages();
     QWidget *makeStatusBar();
     void openProject();
+    void readPathMode();
     void showTab();
     void setCompetition(bool competition);
     void showRobots();
@@ -138,6 +140,7 @@ private:
     PageAnalysis m_page;
     bool m_guessedCharset = false, m_pageMissing = false, m_waiting = false; // for a page from the web
     bool m_dwMode = false, m_working = false, m_closeWanted = false;
+    core::Subscription m_settings;
 };
 
 void THeadediterForm::StartUp()
@@ -179,6 +182,7 @@ void THeadediterForm::StartUp()
     zqUtils::storePlacement(this, "Headediter\\UI",
         {"Panel70", "Panel72", "Panel88", "Panel107", "splMain", "pgcXMain.currentIndex", "pgcXEditorial.currentIndex"});
     openProject();
+    m_settings = {"hubcfg::changes", [this](auto &&...) { readPathMode(); }};
     m_lists->setFocus();
 }
 
@@ -358,7 +362,7 @@ void THeadediterForm::openProject()
     Coreforms::DSAIdentsSetState(DWPrompt, m_data.site().promptDWMode);
     setDWMode(false);
     m_lists->setCompetition(false);
-    m_lists->setFullPaths(core::Storage()->Section(GetPluginHelper()->Info().name)->Read("Show Full Path", false).toBool());
+    readPathMode();
     m_replace->clearReport();
     m_robots->SiteId = project ? project->GetId() : 0;
     m_robots->SiteUrl = project ? project->GetUrl() : QString();
@@ -368,6 +372,11 @@ void THeadediterForm::openProject()
     if (m_data.pages().empty() && m_data.competitors().empty())
         m_tabs->setCurrentIndex(Setup);
     showTab();
+}
+
+void THeadediterForm::readPathMode()
+{
+    m_lists->setFullPaths(core::Storage()->Section(GetPluginHelper()->Info().name)->Read("Show Full Path", false).toBool());
 }
 
 void THeadediterForm::showRobots()
@@ -406,6 +415,7 @@ void THeadediterForm::showTab()
         m_details[DetailsPage::Links]->previewPlace(), m_content->previewPlace(), nullptr, nullptr};
     if (places[m_tab])
         m_content->showPreviewIn(places[m_tab]);
+    updateProtection();
     showChosen();
     if (m_tab >= Headings && m_tab <= Links)
         m_details[m_tab - Headings]->showFocused();
@@ -558,7 +568,8 @@ void THeadediterForm::showCounts()
 void THeadediterForm::updateProtection()
 {
     const bool readOnly = m_lists->isCompetition() || m_pageMissing || m_file.isEmpty();
-    m_content->setProtected(readOnly, m_dwMode && !m_page.regions.empty()
+    // On Setup the page is only shown: nobody would see there that it has changed, or could save it.
+    m_content->setProtected(readOnly || m_tab == Setup, m_dwMode && !m_page.regions.empty()
         ? std::function([this](int place) { return InLockedRegion(place, m_page.regions); }) : nullptr);
     for (DetailsPage *page : m_details)
         page->setProtected(readOnly, m_dwMode);

@@ -98,6 +98,18 @@ TEST_F(EditorWindow, ChangesToAProjectWithoutPages)
     EXPECT_EQ(control<QTabBar>("pgcXMain").currentIndex(), 0) << "where pages are chosen";
 }
 
+TEST_F(EditorWindow, EditsInThePreviewOnlyWhereThePageCanBeSaved)
+{
+    const auto typed = [this] {
+        QTest::keyClicks(&control<QWidget>("Viewer"), "typed");
+        return control<QPlainTextEdit>("SynEdit1").toPlainText().contains("typed");
+    };
+    EXPECT_FALSE(typed());
+    control<QTabBar>("pgcXMain").setCurrentIndex(5);
+    EXPECT_TRUE(typed());
+    control<QAbstractButton>("btnSaveContent").click();
+}
+
 TEST_F(EditorWindow, AsksBeforeTheCompetitionTakesAnEditedPagesPlace)
 {
     control<QTabBar>("pgcXMain").setCurrentIndex(5);

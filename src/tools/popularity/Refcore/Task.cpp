@@ -43,6 +43,7 @@ public:
     TDezariTaskScan(const Ref<core::IPluginHelper> &helper, const Ref<core::ISiteGeneric> &project, TFillReport fill);
 
     QList<std::pair<QString, int>> Profiles(int code) override;
+    int ProfileMark(int code, int id) override;
     TProfileInfo GetProfileDescriptions() override;
 
 private:
@@ -110,6 +111,13 @@ QList<std::pair<QString, int>> TDezariTaskScan::Profiles(int code)
     for (const TTextProfile &profile : profiles(TScanCode(code)))
         names.append({profile.Name, profile.Id});
     return names;
+}
+
+int TDezariTaskScan::ProfileMark(int code, int id)
+{
+    const QList<TTextProfile> all = profiles(TScanCode(code));
+    const auto profile = std::ranges::find(all, id, &TTextProfile::Id);
+    return profile == all.end() ? -1 : profile->Image;
 }
 
 // A task that never had a profile chosen runs the first; one whose profile was deleted runs none.

@@ -103,6 +103,8 @@ private:
         return draw([withSite](const TLinks &links, const TLinkRow &row, TCell &cell) { FillAddress(cell, links.Urls[row.Url], withSite); }, &TLinkRow::Url);
     }
 
+    static QString historyHint() { return tr("Double-click to view the phrase history"); }
+
     TDraw phrase() const
     {
         const auto fill = [](const TLinks &links, const TLinkRow &row, TCell &cell) {
@@ -115,16 +117,18 @@ private:
                 cell.style = "gray_text", cell.translate = true;
             if (row.Presence != lpNone)
                 cell.change = {row.Presence == lpNew ? zqStSkinTree::TChange::Added : zqStSkinTree::TChange::Removed};
-            cell.toolTip = hintOf({cell.text.left(200), tr("Double-click to view the phrase history")});
+            cell.toolTip = hintOf({cell.text.left(200), historyHint()});
         };
         return draw(fill, [](const TLinkRow &row) { return std::tuple(row.Presence == lpNone, row.Presence, row.Type == ltUnread, row.Text); });
     }
 
     TDraw type() const
     {
-        const auto fill = [](const TLinks &, const TLinkRow &row, TCell &cell) {
+        const auto fill = [hint = hintOf({historyHint()})](const TLinks &, const TLinkRow &row, TCell &cell) {
             static const QStringList pictures{"text", "image", "image", "application", "unknown"};
             cell = {.text = LinkTypeName(row.Type), .style = row.Type < 0 ? "gray_text" : "", .translate = true};
+            if (row.Text >= 0 && row.Type != ltUnread) // a word has no history
+                cell.toolTip = hint;
             if (const QString picture = pictures.value(row.Type); !picture.isEmpty())
                 cell.pictures += zqStSkins::icon("radovoz/kinds/" + picture);
         };

@@ -138,6 +138,9 @@ TEST_F(LinkTask, PausesAndStops)
 
 TEST_F(LinkTask, PagesFollowTheAnalysis)
 {
+    JXSECmn::TFib fib("SEDATA");
+    const int marked = db_ProfileSave(fib, ProfileGroupOf(shop.project, scanCompetitors), "Marked", shop.lines(scanCompetitors), 3);
+    EXPECT_EQ(task->ProfileMark(scanCompetitors, marked), 3);
     const auto form = query<core::ITaskForm>(CreateDezariTaskForm(plugin, task));
     QWidget window;
     const auto parameters = new QWidget, mail = new QWidget;

@@ -114,6 +114,12 @@ TEST(Dashboard, HasAChartOrATableOfEachReportInItsMenu)
             renderer->Render("Dashboard");
             ASSERT_GT(chart.Chart().SeriesCount(), 0);
             EXPECT_GT(chart.Chart().Series(0).points.value(6).y, 0);
+            QList<double> heights; // a share beside the visits can't be seen
+            for (int i = 0; i < chart.Chart().SeriesCount(); ++i) {
+                if (const PlotwiseImpl::TXSeries &series = chart.Chart().Series(i); series.active)
+                    heights += std::ranges::max(series.points, {}, &PlotwiseImpl::TXPoint::y).y;
+            }
+            EXPECT_GT(std::ranges::min(heights), std::ranges::max(heights) / 20);
             if (const QString folder = qEnvironmentVariable("SCREENSHOTS"); !folder.isEmpty())
                 PlotwiseImpl::TXGraphicExporter(chart.Chart(), "PNG").SaveToFile(folder + "/dashboard-" + found.captured(1) + ".png");
         } else {

@@ -2,10 +2,10 @@
 #include "Coreforms/DSAMsg.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "zqUTF/TextFiles.h"
 #include "zqdlgs/Dialogs.h"
 #include <QFileDialog>
 #include <QStackedWidget>
-#include <QStringDecoder>
 
 using namespace zqStSkinCtrls;
 
@@ -147,13 +147,6 @@ public:
     }
 };
 
-QString textOf(const QByteArray &bytes)
-{
-    QStringDecoder decoder(QStringConverter::encodingForData(bytes).value_or(QStringConverter::Utf8));
-    const QString text = decoder(bytes);
-    return decoder.hasError() ? QString::fromLatin1(bytes) : text;
-}
-
 } // namespace
 
 std::optional<int> EditDirectory(TUsersSE &own, const TUserSE &entry)
@@ -196,7 +189,7 @@ void ImportDirectories(QWidget *window, TUsersSE &own, int category)
         return;
     const QString file = dialog.selectedFiles().first();
     const QChar chosen = tab->isChecked() ? QChar(u'\t') : QString(delimiter->currentText().trimmed() + u';').at(0);
-    TfrmImportDlg(file, own.Import(textOf(platform::readFile(file)), chosen, category)).exec();
+    TfrmImportDlg(file, own.Import(zqUTF::TextOfFile(platform::readFile(file)), chosen, category)).exec();
 }
 
 } // namespace Announcer

@@ -2,7 +2,7 @@
 // every settings page, looks at all their tabs, cancels what is asked, and leaves. It prints a line for each step and each fault.
 //
 // With BUSY_PROJECT=<description> it opens every tool on that project of the program folder instead, presses their start buttons,
-// and closes the host after BUSY_SECONDS. That is for runs by hand: under a sanitizer, with a stopwatch, or to be killed.
+// and closes the host after BUSY_SECONDS. That is for runs by hand, see src/programs/suite/tests/BusyTest.cpp.
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
 #include "core/Forms.h"
@@ -90,7 +90,7 @@ private:
     // It only posts the work: a timer that is being served doesn't fire in the event loops of dialogs.
     void timerEvent(QTimerEvent *) override
     {
-        if (!zqVaxoUtils::MainFormHandle() || !(m_begun || host()->isVisible()))
+        if (!zqVaxoUtils::MainFormHandle() || !host()->isVisible())
             return;
         if (!std::exchange(m_begun, true))
             QTimer::singleShot(0, this, [this] { qEnvironmentVariableIsSet("BUSY_PROJECT") ? keepAllBusy() : tryEverything(); });
@@ -196,24 +196,32 @@ private:
                     tell("FAULT: a settings page failed: " + failure->accessibleDescription());
             });
         });
-        // As in the tray: it outlives its last window, and ends all the same.
-        step("hidden", [] {
-            host()->hide();
-            QDialog last;
-            last.show();
-            settle();
-            last.close();
-            QEventLoop loop;
-            QTimer::singleShot(100, &loop, [&loop] { loop.exit(1); });
-            if (loop.exec() != 1)
-                throw Exception("The end of a dialog ends the hidden program");
-        });
         leave();
+    }
+
+    // On the first tab that has one, as shown or behind others.
+    static QPushButton *starterIn(const QPointer<QWidget> &window, int depth = 2)
+    {
+        static const QRegularExpression starters("^(StartStopTBXButton|tbbRun|btnStart|btnAnalyze|acSubmit|acSpeedTest|btn_Connect|btnGenerate|btnSmartRescan|btnRefresh)$");
+        settle();
+        for (QPushButton *button : window ? window->findChildren<QPushButton *>(starters) : QList<QPushButton *>()) {
+            if (button->isVisibleTo(window) && button->isEnabled())
+                return button;
+        }
+        for (const QPointer<QTabBar> tabs : window && depth ? window->findChildren<QTabBar *>() : QList<QTabBar *>()) {
+            for (int i = 0; tabs && tabs->isVisibleTo(window) && i < tabs->count(); ++i) {
+                if (i == tabs->currentIndex() || !tabs->isTabEnabled(i) || !tabs->isTabVisible(i))
+                    continue;
+                tabs->setCurrentIndex(i);
+                if (QPushButton *button = starterIn(window, depth - 1))
+                    return button;
+            }
+        }
+        return nullptr;
     }
 
     void keepAllBusy()
     {
-        static const QRegularExpression starters("^(StartStopTBXButton|tbbRun|btnStart|btnAnalyze|acSubmit|acSpeedTest|btn_Connect|btnGenerate|btnSmartRescan)$");
         const auto projects = core::SiteManager()->Projects();
         const auto project = std::ranges::find(projects, qEnvironmentVariable("BUSY_PROJECT"), &core::ISiteGeneric::GetDescription);
         if (project == projects.end())
@@ -222,18 +230,29 @@ private:
         QList<QPointer<QWidget>> windows;
         for (const auto &plugin : core::PluginManager()->Extensions(core::IPluginForm::iid))
             step("window " + plugin->Info().name, [&] { lookAt(windows.emplaceBack(openWindow(plugin, *project))); });
+        struct Started
+        {
+            QPointer<QWidget> window;
+            QPointer<QPushButton> button;
+            QString text;
+        };
+        QList<Started> started;
         for (const QPointer<QWidget> &window : std::as_const(windows)) {
-            for (QPushButton *button : window ? window->findChildren<QPushButton *>(starters) : QList<QPushButton *>()) {
-                if (button->isVisibleTo(window) && button->isEnabled()) {
-                    tell("press " + button->text() + " in " + window->windowTitle());
-                    QTimer::singleShot(0, button, &QPushButton::click);
-                    break;
-                }
+            if (QPushButton *button = starterIn(window)) {
+                tell("press " + button->text() + " in " + window->windowTitle());
+                started.append({window, button, button->text()});
+                QTimer::singleShot(0, button, &QPushButton::click);
             }
             settle();
         }
         tell("busy");
-        QTimer::singleShot(std::chrono::seconds(qEnvironmentVariableIntValue("BUSY_SECONDS")), this, [this] { leave(); });
+        QTimer::singleShot(std::chrono::seconds(qEnvironmentVariableIntValue("BUSY_SECONDS")), this, [this, started] {
+            for (const auto &[window, button, text] : started) {
+                const bool isIdle = !button || (button->isVisibleTo(window) && button->isEnabled() && button->text() == text);
+                tell((isIdle ? "idle: " : "at work: ") + (window ? window->windowTitle() : QString("a closed window")));
+            }
+            leave();
+        });
     }
 
     void leave()

@@ -1,0 +1,10 @@
+#pragma once
+// Text files that the user brings from other programs.
+#include <QString>
+
+namespace zqUTF {
+
+// In the encoding that its first bytes name, else UTF-8; what is no UTF-8 comes from Western Windows.
+QString TextOfFile(const QByteArray &content);
+
+} // namespace zqUTF
