@@ -414,6 +414,7 @@ void Plot::drawBars(QPainter &painter, int layer) const
         }
         painter.setPen(Qt::NoPen);
         if (m_chart.view3D && rectangle) {
+            painter.setPen(tone(series.graphicProps.pen));
             const QPointF deep = m_depth * qBound(0, series.depthPercent, 100) / 100.0 * 0.7;
             painter.setBrush(LightenColor(color, 25));
             painter.drawPolygon(QPolygonF({box.topLeft(), box.topLeft() + deep, box.topRight() + deep, box.topRight()}));
@@ -635,8 +636,9 @@ void Plot::drawPies(QPainter &painter, Hit focus) const
             }
             painter.setBrush(brush);
             const double arc = std::abs(sector.span) * M_PI / 180 * m_radiusX;
-            painter.setPen(all.size() > 1 && arc > 4 ? QPen(tone(m_chart.color.alpha() ? m_chart.color : look::Paper), 1.5)
-                                                     : QPen(Qt::NoPen));
+            painter.setPen(pie.graphicProps.pen.style() != Qt::NoPen ? tone(pie.graphicProps.pen)
+                           : all.size() > 1 && arc > 4 ? QPen(tone(m_chart.color.alpha() ? m_chart.color : look::Paper), 1.5)
+                                                       : QPen(Qt::NoPen));
             painter.drawPath(top);
             if (unfinished)
                 painter.fillPath(top, QBrush(tone(look::Paper), Qt::DiagCrossPattern));
