@@ -1,6 +1,7 @@
 #include "Allyscout/LetterWindow.h"
 #include "Allycore/AutoMailEngine.h"
 #include "AllyscoutProfile/LetterEditor.h"
+#include "platform/objects/Text.h"
 #include "zqUtils/CommaText.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/Dialogs.h"
