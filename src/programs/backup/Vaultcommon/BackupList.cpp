@@ -19,10 +19,16 @@ QString listFile(const char *extension = "lst")
     return ExpandPathMacros(u"%COREPATH%/DB/Vaultry/backup."_s + extension);
 }
 
+// Of a damaged list none: it must not keep anybody from a restore. "Find..." brings its backups back, and no rule deletes them meanwhile.
 QList<BackupInfo> readList(const QString &fileName)
 {
     QList<BackupInfo> list;
-    const auto document = TXmlDocument::CreateFromFile(fileName);
+    TXmlDocument document;
+    try {
+        document = TXmlDocument::CreateFromFile(fileName);
+    } catch (const Exception &) {
+        return list;
+    }
     for (const TXmlNode entry : document.GetRootNode().FirstElement("backups").Elements("backup"))
         list.append({.fileName = entry.GetAttrValue("filename"),
                      .date = QDateTime::fromString(entry.GetAttrValue("date").trimmed(), DateFormat),

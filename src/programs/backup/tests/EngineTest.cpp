@@ -13,6 +13,7 @@ using platform::Registry;
 
 TEST_F(Vault, BringsBackWhatItSaved)
 {
+    writeFile(platform::programFile("DB/Vaultry/backup.lst"), "<root><backups><ba");
     ASSERT_EQ(errorOfRun(Backup, {{"password", u"sésame"_s}, {"comment", "Before the move"}}), "");
     EXPECT_EQ(QFile::permissions(backup) & 0x77, 0) << "its owner's only";
     EXPECT_FALSE(log.contains(u"sésame"));
@@ -104,6 +105,22 @@ TEST_F(Vault, AFolderIsReplacedWhole)
     addObject(backup, "Reports", {{"item_type", "FOLDER"}, {"filename", "../evil"}}, "evil");
     EXPECT_THAT(errorOfRun(Restore), Has("leads out of the folder"));
     EXPECT_THAT(files(), ElementsAre("Notes.QDB", "Words.lst", "b.vfm", "old.xml"));
+}
+
+TEST_F(Vault, AFolderKeepsFilesOfAnyName)
+{
+    configure(FolderEntity);
+    setReport("10:30.htm");
+    for (const char *name : {"a.htm", "A.htm", "back\\slash.htm", ".hidden"})
+        writeFile(data + "/Reports/" + name, name);
+    const auto names = [&] { return QDir(data + "/Reports").entryList(QDir::Files | QDir::Hidden, QDir::Name); };
+    const QStringList before = names();
+    ASSERT_EQ(before.size(), 5);
+    ASSERT_EQ(errorOfRun(Backup), "");
+    setReport("other.htm");
+    ASSERT_EQ(errorOfRun(Restore), "");
+    EXPECT_EQ(names(), before);
+    EXPECT_EQ(readFile(data + "/Reports/a.htm"), "a.htm");
 }
 
 TEST_F(Vault, OldHomesAndBackupsFollowANewSchema)
