@@ -96,6 +96,18 @@ TEST(Layouts, ACalendarOpensByKeyAndEscTakesItsDateBack)
     }
 }
 
+TEST(Layouts, ATimeCanBeTypedAfterAClick)
+{
+    QTime time(20, 0);
+    const std::unique_ptr<QTimeEdit> edit(editor(time));
+    edit->setDisplayFormat("HH:mm");
+    edit->show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(edit.get()));
+    QTest::mouseClick(edit->findChild<QLineEdit *>(), Qt::LeftButton, {}, {4, 8});
+    QTest::keyClicks(edit.get(), "2331");
+    EXPECT_EQ(time, QTime(23, 31));
+}
+
 TEST(Layouts, TypingTooMuchGivesTheMost)
 {
     int pages = 1;

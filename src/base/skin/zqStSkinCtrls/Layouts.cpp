@@ -121,6 +121,27 @@ private:
     QDateTime m_before;
 };
 
+// A click selects the hour or the day that it hits, as Tab does: Qt lets nobody type into one that is complete.
+class ClickedSection : public QObject
+{
+public:
+    explicit ClickedSection(QDateTimeEdit *edit) : QObject(edit), m_edit(edit), m_line(edit->findChild<QLineEdit *>())
+    {
+        m_line->installEventFilter(this);
+    }
+
+private:
+    bool eventFilter(QObject *, QEvent *event) override
+    {
+        if (event->type() == QEvent::MouseButtonRelease && !m_line->hasSelectedText())
+            m_edit->setSelectedSection(m_edit->currentSection());
+        return false;
+    }
+
+    QDateTimeEdit *m_edit;
+    QLineEdit *m_line;
+};
+
 template <class Edit, class Value, class Signal> Edit *dated(Edit *edit, Value &value, Signal changed)
 {
     edit->setCalendarPopup(edit->displayedSections() & QDateTimeEdit::DateSections_Mask);
@@ -133,6 +154,7 @@ template <class Edit, class Value, class Signal> Edit *dated(Edit *edit, Value &
         QObject::connect(open, &QShortcut::activated, edit, [edit] { openCalendar(edit); });
         new CalendarEscape(edit);
     }
+    new ClickedSection(edit);
     QObject::connect(edit, changed, edit, [&value](const Value &now) { value = now; });
     return edit;
 }
