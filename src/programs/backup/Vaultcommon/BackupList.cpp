@@ -61,8 +61,10 @@ QList<BackupInfo> dueFor(QChar rule, int number)
     QList<BackupInfo> list = LoadBackupList();
     list.removeIf([](const BackupInfo &backup) { return backup.parked || !backup.date.isValid(); });
     std::ranges::stable_sort(list, {}, [](const BackupInfo &backup) { return backup.date.toSecsSinceEpoch(); });
-    if (rule == u'c')
+    if (rule == u'c') {
+        list.removeIf([](const BackupInfo &backup) { return !QFile::exists(backup.fileName); }); // or those that are gone would cost others
         return list.first(std::max<qsizetype>(0, list.size() - number));
+    }
     list.removeIf([&](const BackupInfo &backup) {
         const QDate day = backup.date.date();
         const QDate end = rule == u'd' ? day.addDays(number) : rule == u'w' ? day.addDays(7LL * number) : rule == u'm' ? day.addMonths(number) : QDate();

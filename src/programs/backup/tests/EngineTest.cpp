@@ -296,6 +296,7 @@ TEST_F(Vault, RulesDeleteOldBackupsButNotParkedOnes)
         known.append({.fileName = root.filePath(name), .date = QDateTime::currentDateTime().addDays(-age), .parked = age == 400});
         age == 300 ? void(QDir().mkpath(root.filePath("stuck/a"))) : writeFile(root.filePath(name), "");
     }
+    known.append({.fileName = root.filePath("gone"), .date = QDateTime::currentDateTime()});
     SaveBackupList(known);
     const auto left = [&](const char *rules) {
         EXPECT_EQ(errorOfRun(Backup, {{"delete_backups", rules}}), "");
@@ -304,11 +305,12 @@ TEST_F(Vault, RulesDeleteOldBackupsButNotParkedOnes)
             names << (QFile::exists(entry.fileName) ? QFileInfo(entry.fileName).fileName() : u"?"_s);
         return names.join(u' ');
     };
-    EXPECT_EQ(left("x=1;c=0;d=many"), "week parked stuck year month day b.vfm");
-    EXPECT_EQ(left("c=5;m=1"), "week parked stuck day b.vfm");
+    EXPECT_EQ(left("x=1;c=0;d=many"), "week parked stuck year month day ? b.vfm");
+    EXPECT_EQ(left("c=5;m=1"), "week parked stuck day ? b.vfm");
     EXPECT_THAT(log, Has("stuck\"...error"));
-    EXPECT_EQ(left("w=1"), "parked stuck day b.vfm");
-    EXPECT_EQ(left("c=1"), "parked stuck b.vfm");
+    EXPECT_EQ(left("w=1"), "parked stuck day ? b.vfm");
+    EXPECT_EQ(left("c=2"), "parked stuck day ? b.vfm");
+    EXPECT_EQ(left("c=1"), "parked stuck ? b.vfm");
     EXPECT_THAT(files(), ElementsAre("Notes.QDB", "Words.lst", "b.vfm", "parked"));
 }
 
