@@ -29,6 +29,14 @@ static bool RunBackupTool(const QStringList &arguments)
     return tool.exitStatus() == QProcess::NormalExit && tool.exitCode() == 0;
 }
 
+// What it leaves unfinished ends before the host starts: the next start would put earlier files over the work done till then.
+static bool MaintainData(const QStringList &arguments)
+{
+    const bool isDone = RunBackupTool(arguments);
+    RollbackPendingTransaction();
+    return isDone;
+}
+
 bool EmergencyCheck()
 {
     if (Registry::value(RegEmergencyKey(), "Dirty").toString() != u"true")
@@ -38,7 +46,7 @@ bool EmergencyCheck()
     if (EmergencyAction() == CheckAutomatically
         || Confirms("Sorvane", tr("Sorvane didn't close correctly the last time. For normal program operation, it is strongly recommended to check and repair the "
                        "data files now.\r\nDo you want to perform an emergency check of the data files?")))
-        RunBackupTool({"v", "o"});
+        MaintainData({"v", "o"});
     return false;
 }
 
@@ -54,7 +62,7 @@ void CheckAutoBackup(TBackupTrigger trigger, bool dirty)
         && !Confirms("Sorvane", tr("You have chosen to remind you about the necessity to create a backup of your datafiles.\r\nDo you want to run Vaultry now before "
                         "starting Sorvane?")))
         return;
-    if (RunBackupTool(settings.Command() << (trigger == OnUpdate ? QStringList{"-mu", "-md"} : QStringList()) << "-auto"))
+    if (MaintainData(settings.Command() << (trigger == OnUpdate ? QStringList{"-mu", "-md"} : QStringList()) << "-auto"))
         Registry::setValue(AutobackupKey(), "LastOperation", today.toString(dateKey));
 }
 

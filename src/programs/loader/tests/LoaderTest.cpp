@@ -29,10 +29,11 @@ protected:
         Registry::removeKey(zqBase::AutobackupKey());
         Registry::removeKey(zqBase::RegEmergencyKey());
     }
-    void install(const QString &program, int exitCode)
+    void install(const QString &program, int exitCode) { install(program, QString("exit %1").arg(exitCode)); }
+    void install(const QString &program, const QString &command)
     {
         const QString file = m_folder.filePath("bin/" + program);
-        platform::writeFile(file, QString("#!/bin/sh\necho %1 \"$@\"\nexit %2\n").arg(program).arg(exitCode).toUtf8());
+        platform::writeFile(file, QString("#!/bin/sh\necho %1 \"$@\"\n%2\n").arg(program, command).toUtf8());
         QFile::setPermissions(file, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     }
     QString start(const QStringList &switches = {"-skipdbident"})
@@ -100,6 +101,16 @@ TEST_F(Starting, ChecksTheDataAfterACrash)
     platform::NamedMutex host(zqBase::HostSignature);
     ASSERT_TRUE(host.tryLock());
     EXPECT_EQ(start(), "zqVaxoKrnl /slave"); // it hasn't crashed
+}
+
+TEST_F(Starting, RollsBackWhatAKilledCheckHasLeftBeforeTheHostStarts)
+{
+    const QString log = platform::programFile("DB/Vaultry/Vaultconsole.tl");
+    QDir().mkpath(QFileInfo(log).path());
+    install("VaultconsoleW", QString("[ $1 = rollback ] && rm '%1' || { touch '%1'; kill -9 $$; }").arg(log));
+    Registry::setValue(zqBase::RegEmergencyKey(), "Dirty", "true");
+    Registry::setValue(zqBase::RegEmergencyKey(), "Action", int(zqBase::CheckAutomatically));
+    EXPECT_EQ(start(), "VaultconsoleW v o; VaultconsoleW rollback; zqVaxoKrnl /slave");
 }
 
 TEST(Backups, AreDueByTheirPeriod)
