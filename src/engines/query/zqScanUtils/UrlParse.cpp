@@ -266,10 +266,14 @@ QString UrlToUnicode(const TUrlParse &record, int parts)
 QString UrlToAnsi(const TUrlParse &record, int parts)
 {
     return rebuilt(record, parts, asciiHost(record.Host), [](const QString &part) {
-        QByteArrayList pieces = part.toUtf8().split('%'); // escapes stay as they are
-        for (QByteArray &piece : pieces)
-            piece = piece.toPercentEncoding("/?:@!$&'()*+,;=");
-        return QString::fromLatin1(pieces.join('%'));
+        QByteArray encoded;
+        for (qsizetype i = 0; i < part.size();) {
+            const qsizetype next = escapedByte(part, i) >= 0 ? i + 3 : part.indexOf(u'%', i + 1); // escapes stay as they are
+            const QString piece = part.sliced(i, (next < 0 ? part.size() : next) - i);
+            encoded += escapedByte(part, i) >= 0 ? piece.toLatin1() : piece.toUtf8().toPercentEncoding("/?:@!$&'()*+,;=");
+            i += piece.size();
+        }
+        return QString::fromLatin1(encoded);
     });
 }
 

@@ -122,7 +122,7 @@ const TSitemap *TSitemapFiles::focused() const
 void TSitemapFiles::display()
 {
     const TSitemap *file = focused();
-    m_sheet->setTitle(tr("Sitemap content") + (file ? tr(" (%1 pages included)").arg(file->counter) : QString()));
+    m_sheet->setTitle(tr("Sitemap content") + (!file ? QString() : file->counter == 1 ? tr(" (1 page included)") : tr(" (%1 pages included)").arg(file->counter)));
     m_memo->setPlainText(file ? QString::fromUtf8(m_data.Content(file->id)) : QString());
     m_content->setCurrentWidget(file ? static_cast<QWidget *>(m_memo) : m_hint);
     if (file)
