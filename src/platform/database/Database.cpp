@@ -11,6 +11,7 @@
 #include <QThread>
 #include <QtEndian>
 #include <csignal>
+#include <cstdlib>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -80,6 +81,8 @@ void holdEngine()
     };
     ISC_STATUS_ARRAY ignored;
     fb_shutdown_callback(ignored, letGo, fb_shut_preproviders, engine);
+    // A service's thread may outlive its work. The engine, loaded just now, would free its memory at the program's end without waiting.
+    std::atexit([] { fb_shutdown(0, fb_shutrsn_exit_called); });
 }
 
 fb::IProvider *provider()

@@ -296,7 +296,7 @@ TEST(Balloons, StayWhenTheirOwnerRefuses)
     balloon.HideTimed(std::chrono::milliseconds(1));
     QTest::qWait(30);
     EXPECT_TRUE(balloon.IsShowing());
-    EXPECT_EQ(balloon.windowOpacity(), 1);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return balloon.windowOpacity() == 1; }));
     mayClose = true;
     balloon.HideTimed(std::chrono::milliseconds(1));
     EXPECT_TRUE(QTest::qWaitFor([&] { return closed == 1; }));

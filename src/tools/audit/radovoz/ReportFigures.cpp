@@ -106,7 +106,7 @@ void TAuditReporter::BuildLinkStatisticsReport()
 {
     addKindsOfObjects();
     AddOptionTable().AddLinkSettings();
-    addTips({tr("Vellamor only gives a breakdown of the MIME types for links that it was able to check (non-broken links).")});
+    addTips({tr("Sorvane only gives a breakdown of the MIME types for links that it was able to check (non-broken links).")});
 }
 
 void TAuditReporter::addKindsOfObjects()
@@ -175,7 +175,7 @@ void TAuditReporter::addScanStatistics()
 void TAuditReporter::BuildScanConfigurationReport()
 {
     TSettingsRows(m_data.Table("overview", tr("Scan configuration")), m_options, *m_site.Config().GetScanParams()).AddScanConfiguration();
-    addTips({tr("Settings in the table above determine the way Vellamor scans and analyzes your site. This report is a reflection of the "
+    addTips({tr("Settings in the table above determine the way Sorvane scans and analyzes your site. This report is a reflection of the "
                 "settings in program profiles that were set when the scan started.")});
 }
 

@@ -107,7 +107,7 @@ void TAuditReporter::BuildBrokenLinksReport(bool internal)
             addBrokenLinks(ids, internal ? tr("Broken internal links") : tr("Broken external links"));
     }
     addTips({tr("The count of problem pages does not include links with redirects."),
-             tr("Errors with a five-digit code are attributed exclusively to Internet connection, and never to the web-server or Vellamor. All "
+             tr("Errors with a five-digit code are attributed exclusively to Internet connection, and never to the web-server or Sorvane. All "
                 "these errors are irregular, and may not appear if pages are rescanned. Time Out and Connection errors are the most common types "
                 "of such errors.")});
 }

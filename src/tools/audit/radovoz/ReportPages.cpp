@@ -109,7 +109,7 @@ void TAuditReporter::BuildPageAgeReport(bool old)
 
 void TAuditReporter::BuildSmallPagesReport()
 {
-    m_data.Params["report::note"] = tr("Vellamor does not count images or scripts while evaluating the size of a page. Only HTML code is considered.");
+    m_data.Params["report::note"] = tr("Sorvane does not count images or scripts while evaluating the size of a page. Only HTML code is considered.");
     AddPageRows({m_storage.GetPagesWithFlag(qpSmall), tr("Small pages"), tr("No small pages were found"),
                  [](const TPage &page) { return TReportValues{{"PageSize", QLocale().toString(page.SizeN)}}; },
                  [](const TPage &page) { return -page.SizeN; }});

@@ -177,7 +177,7 @@ void TEnginesPage::Rebuild(int)
         + tr("\r\n\r\nYou may set different rules for different engines, or set the same rules for a group of engines by multi-selecting them with the "
              "<CTRL> / <SHIFT> key held down and then setting the rules.\r\n\r\nPlease keep in mind that by default, Sorvane uses the recommended "
              "submission rules to each engine. Even after you make changes, you can restore the default rules for any engine(s) by selecting them from "
-             "the list, right-clicking them and choosing \"Set default submission rules\"."));
+             "the list, right-clicking them and choosing \"Restore default submission rules\"."));
     m_guide->setTextFormat(Qt::PlainText);
     fillRules();
 }

@@ -13,6 +13,24 @@ const TSubData &engineOf(const TNode &row)
     return *reinterpret_cast<const TSubData *>(row.data);
 }
 
+// By the names, or by a column's figures; a row that has none stays last in both directions.
+void sortRows(TTree &tree, std::function<QString(const TNode &)> nameOf, std::function<std::optional<double>(const TNode &, int column)> figureOf)
+{
+    tree.Items().OnNodeCompare = [=, &tree](const TNode &a, const TNode &b, int column) {
+        if (column == 0)
+            return nameOf(a).compare(nameOf(b), Qt::CaseInsensitive);
+        const std::optional<double> first = figureOf(a, column), second = figureOf(b, column);
+        if (first && second)
+            return (*first > *second) - (*first < *second);
+        return (!first - !second) * (tree.Items().sortOf(column) == zqStSkinTree::stDesc ? -1 : 1);
+    };
+}
+
+std::optional<double> figureOfLast(TDateTime date, bool result, int column)
+{
+    return !date ? std::nullopt : std::optional(column == 1 ? date : double(result));
+}
+
 class TSubmissionPage : public TSessionPage
 {
 public:
@@ -56,6 +74,11 @@ TSubmissionPage::TSubmissionPage(TSession &session, std::function<void()> submit
         count(tr("Pages"), &TEngineSubmitState::Pages), count(tr("Pending"), &TEngineSubmitState::Pending),
         count(tr("Ready"), [](const TEngineSubmitState &state) { return state.Ready.size(); }),
     });
+    sortRows(*m_engines, [](const TNode &row) { return engineOf(row).SENAME; }, [this](const TNode &row, int column) {
+        const TEngineSubmitState &state = m_session.GetEngineSubmitState(engineOf(row));
+        return column < 3 ? figureOfLast(state.LastDate, state.LastResult, column)
+                          : std::optional<double>(column == 3 ? state.Pages : column == 4 ? state.Pending : int(state.Ready.size()));
+    });
     m_engines->Sort(0);
     connect(m_engines, &TTree::OnNodeFocus, this, &TSubmissionPage::showDetails);
     connect(m_engines, &TTree::OnNodeActiveExecute, this, [=](TNode *row) { showResponses(engineOf(*row).SENAME); });
@@ -66,6 +89,10 @@ TSubmissionPage::TSubmissionPage(TSession &session, std::function<void()> submit
          .fill = [this](const TNode &row, TCell &cell) { cell = PageCell(m_rows[row.data].Path, m_rows[row.data].Path.Url); }},
         {.caption = tr("Last submitted"), .width = 150, .fill = [=](const TNode &row, TCell &cell) { cell = DateCell(record(row).ADate); }},
         {.caption = tr("Status"), .width = 70, .fill = [=](const TNode &row, TCell &cell) { cell = ResultCell(record(row).ADate, record(row).Result); }},
+    });
+    sortRows(*m_pages, [this](const TNode &row) { return m_rows[row.data].Path.Url; }, [=](const TNode &row, int column) {
+        const TStatistic last = record(row);
+        return figureOfLast(last.ADate, last.Result, column);
     });
     for (TTree *tree : {m_engines, m_pages})
         tree->setIndentation(0);

@@ -182,6 +182,22 @@ TEST_F(SubmissionWindow, EditsSeveralPagesAtOnce)
     EXPECT_TRUE(stored[1].Details.AutoPopulate);
 }
 
+TEST_F(SubmissionWindow, SortsPagesWithoutASubmissionLast)
+{
+    shop.setEngines({shop.plainEngine("A")});
+    shop.fillIn({"A"}, 3);
+    auto data = shop.data();
+    data.History().SaveStatistic({{"A", data.Pages()[1].Address, true, 1}});
+    open();
+    showTab(1, 1);
+    TTree &pages = the<TTree>("SiteListSubmitTree");
+    const std::pair<zqStSkinTree::TSortType, const char *> cases[] = {{zqStSkinTree::stASC, "/p1|/p0|/p2"}, {zqStSkinTree::stDesc, "/p1|/p0|/p2"}};
+    for (const auto &[type, expected] : cases) {
+        pages.Sort(1, type);
+        EXPECT_EQ(cells("SiteListSubmitTree", {0}), expected);
+    }
+}
+
 TEST_F(SubmissionWindow, TellsWhatIsMissing)
 {
     shop.data().WriteSiteSetting([](TSiteSettings &settings) { settings.CheckedEngine = {"IndexNow"}; });
