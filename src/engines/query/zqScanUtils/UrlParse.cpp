@@ -268,10 +268,11 @@ QString UrlToAnsi(const TUrlParse &record, int parts)
     return rebuilt(record, parts, asciiHost(record.Host), [](const QString &part) {
         QByteArray encoded;
         for (qsizetype i = 0; i < part.size();) {
-            const qsizetype next = escapedByte(part, i) >= 0 ? i + 3 : part.indexOf(u'%', i + 1); // escapes stay as they are
-            const QString piece = part.sliced(i, (next < 0 ? part.size() : next) - i);
-            encoded += escapedByte(part, i) >= 0 ? piece.toLatin1() : piece.toUtf8().toPercentEncoding("/?:@!$&'()*+,;=");
-            i += piece.size();
+            const bool isEscape = escapedByte(part, i) >= 0; // stays as it is
+            const qsizetype next = isEscape ? i + 3 : part.indexOf(u'%', i + 1);
+            const QByteArray piece = part.sliced(i, (next < 0 ? part.size() : next) - i).toUtf8();
+            encoded += isEscape ? piece : piece.toPercentEncoding("/?:@!$&'()*+,;=");
+            i = next < 0 ? part.size() : next;
         }
         return QString::fromLatin1(encoded);
     });
