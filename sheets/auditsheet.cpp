@@ -1,19 +1,20 @@
 // auditsheet FOLDER: a picture of each page of the audit's options dialog and of its settings page.
-#include "Inspectcfg/Editors.h"
 #include "platform/system/Application.h"
 #include "radovoz/Site.h"
 #include "radovoz/uInspectcfgFrm.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QCoreApplication>
+#include <QTreeWidget>
 
-static void drawPages(QWidget &window, const char *pagesName, const QString &prefix)
+static void drawPages(QWidget &window, const QString &prefix)
 {
-    const auto *stack = window.findChild<QStackedWidget *>(pagesName);
+    auto *tree = window.findChild<QTreeWidget *>("NavTree");
     window.show();
-    for (int page = 0; page < stack->count(); ++page) {
-        static_cast<Inspectcfg::TPageTree *>(stack->parentWidget())->setCurrent(page);
+    int page = 0;
+    for (QTreeWidgetItemIterator item(tree); *item; ++item) {
+        tree->setCurrentItem(*item);
         QCoreApplication::processEvents();
-        window.grab().save(prefix + QString::asprintf("%02d.png", page));
+        window.grab().save(prefix + QString::asprintf("%02d.png", page++));
     }
 }
 
@@ -28,7 +29,7 @@ int main(int argc, char **argv)
     radovoz::TInspectcfgFrm dialog(site);
     for (const QString source : {"OFrbFTP", "OFrbLocal"}) {
         dialog.findChild<QRadioButton *>(source)->click();
-        drawPages(dialog, "PageSiteCtl", folder + u'/' + source);
+        drawPages(dialog, folder + u'/' + source);
     }
 
     QDialog window;
@@ -36,5 +37,5 @@ int main(int argc, char **argv)
     window.setLayout(zqStSkinCtrls::column({settings->CreatePage(&window)}));
     settings->Load();
     window.resize(700, 440); // what the settings dialog leaves it
-    drawPages(window, "PageGenCtl", folder + "/settings");
+    drawPages(window, folder + "/settings");
 }

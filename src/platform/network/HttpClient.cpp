@@ -295,14 +295,17 @@ void HttpClient::describeFailure(HttpAnswer &answer, bool timedOut) const
     case CURLE_INTERFACE_FAILED:
         system = EADDRNOTAVAIL;
         break;
+    case CURLE_RECV_ERROR:
+    case CURLE_SEND_ERROR:
+        if (proxyStatus() < 300) {
+            system = ECONNRESET;
+            break;
+        }
+        [[fallthrough]]; // the proxy has refused the way to the server
     case CURLE_PROXY:
         answer.error = 10061;
         answer.text = tr("can't connect:") + u' ' + QString::fromUtf8(m_errorText);
         return;
-    case CURLE_RECV_ERROR:
-    case CURLE_SEND_ERROR:
-        system = ECONNRESET;
-        break;
     case CURLE_URL_MALFORMAT:
     case CURLE_COULDNT_RESOLVE_HOST:
     case CURLE_COULDNT_RESOLVE_PROXY:

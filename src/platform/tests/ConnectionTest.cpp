@@ -129,6 +129,10 @@ TEST(Connections, GoThroughProxies)
     EXPECT_EQ(fetch(request).status, 407);
     EXPECT_EQ(questions, 1);
     setLoginPrompt({});
+
+    request.url = "https://nowhere.invalid/"; // which this proxy doesn't serve
+    request.connection.httpsProxy = proxy.address();
+    EXPECT_TRUE(fetch(request).text.contains("404"));
 }
 
 TEST(Connections, AskAScript)

@@ -17,9 +17,12 @@ TSettingsPages::TSettingsPages(QWidget *parent)
     m_tree->setFixedWidth(184);
     setLayout(row({m_tree, space(8), grow(m_pages)}));
     layout()->setContentsMargins({});
+    setFocusProxy(m_tree);
     connect(m_tree, &QTreeWidget::currentItemChanged, this, [this](const QTreeWidgetItem *item) {
-        if (item)
-            m_pages->setCurrentIndex(item->data(0, Qt::UserRole).toInt());
+        if (!item)
+            return;
+        m_pages->setCurrentIndex(item->data(0, Qt::UserRole).toInt());
+        m_tree->setProperty("helpContext", item->data(0, HelpContext));
     });
     platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
         if (message.id != WM_SHOWSETTINGSPAGE || !message.lParam)
@@ -62,6 +65,14 @@ void TSettingsPages::open(const QString &name)
 {
     if (QTreeWidgetItem *item = m_tree->findItems(name, Qt::MatchFixedString | Qt::MatchRecursive).value(0))
         m_tree->setCurrentItem(item);
+}
+
+void TSettingsPages::openPageOf(const QWidget *control)
+{
+    for (QTreeWidgetItemIterator item(m_tree); *item; ++item) {
+        if (m_pages->widget((*item)->data(0, Qt::UserRole).toInt())->isAncestorOf(control))
+            return m_tree->setCurrentItem(*item);
+    }
 }
 
 } // namespace zqVaxoNav

@@ -16,11 +16,14 @@ class TSettingsPages : public QWidget
 public:
     explicit TSettingsPages(QWidget *parent = nullptr);
 
+    enum { HelpContext = Qt::UserRole + 1 }; // may be set at a page's item: its help while the tree has the focus
+
     // The first page is shown until another one is chosen.
     QTreeWidgetItem *add(const QString &name, QLayout *page, QTreeWidgetItem *above = nullptr);
     QTreeWidgetItem *addOverview(const QString &name, const QList<zqStSkinCtrls::LayoutItem> &texts); // of those below it
     void clear();
     void open(const QString &name); // in any letter case
+    void openPageOf(const QWidget *control);
 
 private:
     QTreeWidget *m_tree;

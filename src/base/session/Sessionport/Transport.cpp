@@ -44,6 +44,7 @@ HttpRequest TTransport::prepare(const TRequest &request) const
 
     HttpRequest http{.url = {}, .connection = profile.connection, .cookies = m_cookies, .maxBody = Sessionxml::MaxAnswerSize,
                      .askLogin = !request.unattended};
+    http.connection.userAgent.clear(); // the user's own is for web sites
     if (isLoopback(address.host()))
         http.connection.proxyMode = platform::Connection::Direct; // only so it stays on this machine
     else if (request.secure || Sessionxml::MayCarrySecret(request.data))

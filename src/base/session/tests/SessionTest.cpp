@@ -1,5 +1,6 @@
 #include "Sessionxml/Commands.h"
 #include "online/LoggedOn.h"
+#include "platform/network/Connection.h"
 #include "platform/system/Registry.h"
 #include "platform/threads/Messages.h"
 #include "print.h"
@@ -51,6 +52,7 @@ TEST(Session, CarriesAnyValue)
 {
     LoggedOn service;
     addEcho(service);
+    platform::Registry::setValue(zqBase::RegDefaultProfileKey(), "HTTP_UserAgent", "Robot/1"); // for web sites only
     const QString text = "a&b=c 100%41+ü#東京/---BEGIN_x";
     for (const char *command : {"echo", "echo /post"})
         EXPECT_EQ(Ask(command, TParams().Add("text", text)).Value("text"), text) << command;
@@ -59,6 +61,7 @@ TEST(Session, CarriesAnyValue)
     EXPECT_EQ(sent[1].web.method, "POST");
     EXPECT_EQ(sent[2].web.path, "/?command=echo&client=soft&language=0809&&text=5%25%20of%20a%2Bb/c:d");
     EXPECT_EQ(sent[2].web.value("KTB_Timeout"), "60");
+    EXPECT_EQ(sent[2].web.value("User-Agent"), platform::userAgent().toUtf8());
 }
 
 TEST(Session, TellsWhatWentWrong)

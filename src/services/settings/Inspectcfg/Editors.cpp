@@ -1,9 +1,9 @@
 #include "Inspectcfg/Editors.h"
 #include "platform/objects/Text.h"
+#include "zqVaxoNav/SettingsPages.h"
 #include <QKeyEvent>
 #include <QListWidget>
 #include <QMessageBox>
-#include <QTreeWidget>
 
 namespace Inspectcfg {
 
@@ -119,8 +119,8 @@ bool TMaskList::check(const std::function<QString(const QString &)> &problem)
         if (why.isEmpty())
             continue;
         for (QWidget *above = this; above; above = above->parentWidget()) {
-            if (auto *pages = dynamic_cast<TPageTree *>(above))
-                pages->showPageOf(this);
+            if (auto *pages = dynamic_cast<zqVaxoNav::TSettingsPages *>(above))
+                pages->openPageOf(this);
         }
         m_list->setCurrentRow(row, QItemSelectionModel::ClearAndSelect);
         tellWrong(m_list, why);
@@ -145,65 +145,6 @@ bool TMaskList::eventFilter(QObject *watched, QEvent *event)
         return true;
     }
     return false;
-}
-
-TPageTree::TPageTree(const char *treeName, const char *pagesName, int treeWidth)
-    : m_tree(named(treeName, new QTreeWidget)), m_pages(named(pagesName, new QStackedWidget))
-{
-    m_tree->setHeaderHidden(true);
-    m_tree->setRootIsDecorated(false);
-    m_tree->setItemsExpandable(false);
-    m_tree->setFixedWidth(treeWidth);
-    setLayout(row({m_tree, space(8), grow(m_pages)}));
-    layout()->setContentsMargins({});
-    setFocusProxy(m_tree);
-    connect(m_tree, &QTreeWidget::currentItemChanged, this, [this](const QTreeWidgetItem *item) {
-        if (item)
-            m_pages->setCurrentIndex(item->data(0, Qt::UserRole).toInt());
-    });
-}
-
-void TPageTree::add(const QString &title, Level level, QLayout *page)
-{
-    auto *item = new QTreeWidgetItem({title});
-    level == Top ? m_tree->addTopLevelItem(item) : m_tree->topLevelItem(m_tree->topLevelItemCount() - 1)->addChild(item);
-    QScrollArea *area = scrolling(page); // the dialog may be low
-    area->setHorizontalScrollBarPolicy(Qt::ScrollBarAsNeeded);
-    page->setContentsMargins({});
-    item->setData(0, Qt::UserRole, m_pages->addWidget(area));
-    m_tree->expandAll();
-    if (!m_tree->currentItem())
-        m_tree->setCurrentItem(item);
-}
-
-void TPageTree::addSection(const QString &title, const QString &introduction)
-{
-    add(title, Top, column({text(title, "dialog_header_text"), text(introduction), stretch}));
-    QTreeWidgetItem *section = m_tree->topLevelItem(m_tree->topLevelItemCount() - 1);
-    QFont bold = section->font(0);
-    bold.setBold(true);
-    section->setFont(0, bold);
-}
-
-int TPageTree::current() const
-{
-    return m_pages->currentIndex();
-}
-
-void TPageTree::setCurrent(int page)
-{
-    for (QTreeWidgetItemIterator item(m_tree); *item; ++item) {
-        if ((*item)->data(0, Qt::UserRole) == page)
-            m_tree->setCurrentItem(*item);
-    }
-}
-
-void TPageTree::showPageOf(const QWidget *control)
-{
-    for (int page = 0; page < m_pages->count(); ++page) {
-        if (m_pages->widget(page)->isAncestorOf(control))
-            setCurrent(page);
-    }
 }
 
 } // namespace Inspectcfg

@@ -5,7 +5,6 @@
 
 class QListWidget;
 class QListWidgetItem;
-class QTreeWidget;
 
 namespace Inspectcfg {
 
@@ -37,24 +36,6 @@ private:
     QListWidget *m_list;
     QPushButton *m_edit, *m_delete, *m_clear;
     QVBoxLayout *m_buttons;
-};
-
-// Pages that are chosen in a tree of two levels.
-class TPageTree : public QWidget
-{
-public:
-    TPageTree(const char *treeName, const char *pagesName, int treeWidth);
-
-    enum Level { Top, Below };
-    void add(const QString &title, Level level, QLayout *page);
-    void addSection(const QString &title, const QString &text); // a page that only introduces those below it
-    int current() const;
-    void setCurrent(int page);
-    void showPageOf(const QWidget *control);
-
-private:
-    QTreeWidget *m_tree;
-    QStackedWidget *m_pages;
 };
 
 template<class Widget>

@@ -9,6 +9,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqVaxoNav/SettingsPages.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QPointer>
 #include <QRegularExpression>
@@ -36,16 +37,10 @@ QString problemOfExpression(const QString &expression)
     return pattern.isValid() ? QString() : tr("This is not a valid regular expression: %1.").arg(pattern.errorString());
 }
 
-class TAuditGenCfgBox : public QWidget
+class TAuditGenCfgBox : public zqVaxoNav::TSettingsPages
 {
 public:
-    explicit TAuditGenCfgBox(QWidget *owner) : QWidget(owner)
-    {
-        setProperty("helpContext", 25042);
-        setLayout(column({}));
-        layout()->setContentsMargins({});
-        Show({});
-    }
+    explicit TAuditGenCfgBox(QWidget *owner) : TSettingsPages(owner) { setProperty("helpContext", 25042); }
 
     void Show(const TAuditGenReg &record);
     TAuditGenReg Record(); // throws Abort when it has told of a mistake
@@ -59,35 +54,31 @@ private:
     QLayout *formsPage();
 
     TAuditGenReg m_edited;
-    TPageTree *m_pages = nullptr;
     TMaskList *m_simple = nullptr, *m_expressions = nullptr, *m_extensions = nullptr;
 };
 
 void TAuditGenCfgBox::Show(const TAuditGenReg &record)
 {
-    const int page = m_pages ? m_pages->current() : 0;
-    delete m_pages;
+    clear();
     m_edited = record;
-    m_pages = new TPageTree("AuditGenTree", "PageGenCtl", 160);
-    m_pages->addSection(tr("Scan rules"), tr("How far Radovoz goes on a site, where it looks for links, and what it reports as deep, small, old or slow. "
-                                             "These settings apply to all projects."));
-    m_pages->add(tr("Limits"), TPageTree::Below, limitsPage());
-    m_pages->add(tr("Page evaluation"), TPageTree::Below, evaluationPage());
-    m_pages->add(tr("Script scanning"), TPageTree::Below, scriptsPage());
-    m_pages->add(tr("Web pages"), TPageTree::Below, webPagesPage());
-    m_pages->addSection(tr("Post-scan rules"), tr("What Radovoz does with the forms and broken links that it has found, and what goes into its reports."));
-    m_pages->add(tr("HTML forms"), TPageTree::Below, formsPage());
-    m_pages->add(tr("Reports"), TPageTree::Below, column({
+    QTreeWidgetItem *const scan = addOverview(tr("Scan rules"), {
+        text(tr("How far Radovoz goes on a site, where it looks for links, and what it reports as deep, small, old or slow. "
+                "These settings apply to all projects."))});
+    add(tr("Limits"), limitsPage(), scan);
+    add(tr("Page evaluation"), evaluationPage(), scan);
+    add(tr("Script scanning"), scriptsPage(), scan);
+    add(tr("Web pages"), webPagesPage(), scan);
+    QTreeWidgetItem *const afterwards = addOverview(tr("Post-scan rules"), {
+        text(tr("What Radovoz does with the forms and broken links that it has found, and what goes into its reports."))});
+    add(tr("HTML forms"), formsPage(), afterwards);
+    add(tr("Reports"), column({
         group(tr("Reports"), column({helped(5812, named("repIncludeHelp", editor(m_edited.repIncludeHelp, tr("Include &help topics in reports"))))})),
-        stretch}));
-    m_pages->add(tr("Miscellaneous"), TPageTree::Below, column({
+        stretch}), afterwards);
+    add(tr("Miscellaneous"), column({
         group(tr("Miscellaneous"), column({
             helped(5813, named("ScanBadAfter", editor(m_edited.ScanBadAfter, tr("&Rescan broken links before scan completion")))),
             helped(5814, named("IgnoreCookies", editor(m_edited.IgnoreCookies, tr("&Ignore cookies"))))})),
-        stretch}));
-    m_pages->setCurrent(page);
-    layout()->addWidget(m_pages);
-    setFocusProxy(m_pages);
+        stretch}), afterwards);
 }
 
 QLayout *TAuditGenCfgBox::limitsPage()

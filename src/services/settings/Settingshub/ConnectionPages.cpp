@@ -228,6 +228,13 @@ public:
         auto *remove = named("btnDeleteLogin", button(tr("&Delete"), [this] { m_logins->ToggleDeleted(); }));
         auto *add = named("btnAddLogin", button(tr("&Add"), [this] { m_logins->Add(); }));
         auto *tag = named("cbTag", editor(m_tag, tr("Add the Sorvane &tag to the specified user-agent")));
+        const auto showWhole = [this] {
+            const QString agent = m_agent->currentText().trimmed();
+            m_agent->setToolTip(agent.isEmpty() || !m_tag ? agent : agent + u' ' + platform::userAgent());
+        };
+        connect(m_agent, &QComboBox::editTextChanged, this, showWhole);
+        connect(tag, &QCheckBox::toggled, this, showWhole);
+        showWhole();
         setLayout(column({
             group(tr("Identification"), column({field(tr("&User agent"), m_agent), tag})),
             group(tr("Cache"), row({named("cbCache", editor(m_cache, tr("&Cache fetched objects"))), stretch, clear})),

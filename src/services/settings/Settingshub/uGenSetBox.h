@@ -1,28 +1,20 @@
 #pragma once
 // The page "General" of the Settings dialog: a tree of pages.
 #include "Settingshub/Pages.h"
-
-class QLabel;
-class QStackedWidget;
-class QTreeWidget;
-class QTreeWidgetItem;
+#include "zqVaxoNav/SettingsPages.h"
 
 namespace Settingshub {
 
-class TGenSettingsBox : public QWidget
+class TGenSettingsBox : public zqVaxoNav::TSettingsPages
 {
 public:
     explicit TGenSettingsBox(QWidget *parent = nullptr);
     void LoadSettings();
     void SaveSettings();
-    void Open(const QString &page); // by its name in the tree: "mail transfer"
 
 private:
-    QTreeWidgetItem *add(const QString &name, QWidget *page, QTreeWidgetItem *group = nullptr);
-    QTreeWidgetItem *addGroup(const QString &name, const QList<QLabel *> &texts);
+    void add(const QString &name, TSettingsPage *page, QTreeWidgetItem *group);
 
-    QTreeWidget *m_tree;
-    QStackedWidget *m_pages;
     QList<TSettingsPage *> m_settings;
 };
 

@@ -5,6 +5,7 @@
 #include "radovoz/FTPdirSelect.h"
 #include "radovoz/Site.h"
 #include "zqDialogUtils/uFileDialogs.h"
+#include "zqVaxoNav/SettingsPages.h"
 #include <QFileDialog>
 #include <QKeyEvent>
 
@@ -13,7 +14,6 @@ namespace radovoz {
 using namespace zqStSkinCtrls;
 using Inspectcfg::helped;
 using Inspectcfg::TMaskList;
-using Inspectcfg::TPageTree;
 
 namespace {
 
@@ -37,33 +37,35 @@ QString problemOfMask(const QString &mask)
 TInspectcfgFrm::TInspectcfgFrm(TSite &site)
     : TdlgSimple1(tr("Options"), tr("Configure the advanced Radovoz options to perform a deeper analysis"), 5001,
                   QDialogButtonBox::Ok | QDialogButtonBox::Apply | QDialogButtonBox::Cancel),
-      m_site(site), m_edited(*site.Config().Options()), m_pages(new TPageTree("AuditSpecTree", "PageSiteCtl", 200)),
+      m_site(site), m_edited(*site.Config().Options()), m_pages(new zqVaxoNav::TSettingsPages),
       m_failure(notice(Notice::Error, {}))
 {
     setWindowTitle(tr("%1 :: Options :: %2 (%3)").arg(PluginName, site.Description, site.InitialURL));
     const QString syntax = tr("In a mask * stands for any text, ? for one character and [abc] for one of these.");
-    m_pages->add(tr("Check rules"), TPageTree::Top, rulesPage());
-    m_pages->addSection(tr("Site properties"), tr("Under this section, you can specify domains to be considered internal, as well as page types to be "
-                                                  "excluded, i.e. links you want or do not want Radovoz to follow: images, secure pages, etc."));
-    m_pages->add(tr("Internal URLs"), TPageTree::Below,
+    m_pages->add(tr("Check rules"), rulesPage());
+    QTreeWidgetItem *const properties = m_pages->addOverview(tr("Site properties"), {
+        text(tr("Under this section, you can specify domains to be considered internal, as well as page types to be "
+                "excluded, i.e. links you want or do not want Radovoz to follow: images, secure pages, etc."))});
+    m_pages->add(tr("Internal URLs"),
                  masksPage(tr("Specify masks that should be considered internal parts of your website"),
                            tr("Write host and path without http://, for example shop.example.com/* or *.example.com/*.") + u' ' + syntax,
-                           maskList(m_edited.Domains, {"SiteDomains", "idAdd", "idEdit", "idDel", "idClear"})));
-    m_pages->add(tr("Exclusions"), TPageTree::Below, exclusionsPage());
-    m_pages->add(tr("Orphaned files search"), TPageTree::Top, orphansPage());
-    m_pages->add(tr("Local scanning"), TPageTree::Top, localScanPage());
-    m_pages->addSection(tr("URLs to ignore in reports"), tr("Under this section, you can specify masks for URLs that match an error rule but are not "
-                                                            "to be reported: spacer images, counters, or files that you keep on purpose."));
-    m_pages->add(tr("Missing ALT attributes"), TPageTree::Below,
+                           maskList(m_edited.Domains, {"SiteDomains", "idAdd", "idEdit", "idDel", "idClear"})), properties);
+    m_pages->add(tr("Exclusions"), exclusionsPage(), properties);
+    m_pages->add(tr("Orphaned files search"), orphansPage());
+    m_pages->add(tr("Local scanning"), localScanPage());
+    QTreeWidgetItem *const ignored = m_pages->addOverview(tr("URLs to ignore in reports"), {
+        text(tr("Under this section, you can specify masks for URLs that match an error rule but are not "
+                "to be reported: spacer images, counters, or files that you keep on purpose."))});
+    m_pages->add(tr("Missing ALT attributes"),
                  masksPage(tr("Masks for exclusion from 'Images with missing ALT' errors"), syntax,
-                           maskList(m_edited.ExclMissAttr, {"ExclMissAlt", "emiAdd", "emiEdit", "emiDelete", "emiClear"})));
-    m_pages->add(tr("Missing WIDTH/HEIGHT"), TPageTree::Below,
+                           maskList(m_edited.ExclMissAttr, {"ExclMissAlt", "emiAdd", "emiEdit", "emiDelete", "emiClear"})), ignored);
+    m_pages->add(tr("Missing WIDTH/HEIGHT"),
                  masksPage(tr("Masks for exclusion from 'Images with missing WIDTH/HEIGHT' errors"), syntax,
-                           maskList(m_edited.ExclMissSizes, {"ExclMissSizes", "emsAdd", "emsEdit", "emsDelete", "emsClear"})));
-    m_pages->add(tr("Orphans"), TPageTree::Below,
+                           maskList(m_edited.ExclMissSizes, {"ExclMissSizes", "emsAdd", "emsEdit", "emsDelete", "emsClear"})), ignored);
+    m_pages->add(tr("Orphans"),
                  masksPage(tr("Masks for exclusion from 'Orphaned files' list"), syntax,
-                           maskList(m_edited.ExclMissOrphaned, {"ExclOrphaned", "orpAdd", "orpEdit", "orpDelete", "orpClear"})));
-    m_pages->add(tr("Miscellaneous"), TPageTree::Top, miscellaneousPage());
+                           maskList(m_edited.ExclMissOrphaned, {"ExclOrphaned", "orpAdd", "orpEdit", "orpDelete", "orpClear"})), ignored);
+    m_pages->add(tr("Miscellaneous"), miscellaneousPage());
 
     named("btSave", button(QDialogButtonBox::Ok))->setText(tr("Save"));
     connect(named("btApply", button(QDialogButtonBox::Apply)), &QPushButton::clicked, this, &TInspectcfgFrm::save);
@@ -210,7 +212,7 @@ QLayout *TInspectcfgFrm::miscellaneousPage()
 bool TInspectcfgFrm::isRight()
 {
     const auto refuse = [this](QWidget *field, const QString &why) {
-        m_pages->showPageOf(field);
+        m_pages->openPageOf(field);
         tellWrong(field, why);
         return false;
     };

@@ -5,7 +5,9 @@
 
 namespace Inspectcfg {
 class TMaskList;
-class TPageTree;
+}
+namespace zqVaxoNav {
+class TSettingsPages;
 }
 
 namespace radovoz {
@@ -36,7 +38,7 @@ private:
 
     TSite &m_site;
     TAuditOptions m_edited;
-    Inspectcfg::TPageTree *m_pages;
+    zqVaxoNav::TSettingsPages *m_pages;
     QList<Inspectcfg::TMaskList *> m_lists;
     QLineEdit *m_ftpServer = nullptr, *m_ftpStartDir = nullptr, *m_ftpStartFrom = nullptr, *m_localFolder = nullptr;
     zqStSkinCtrls::NoticeBar *m_failure;

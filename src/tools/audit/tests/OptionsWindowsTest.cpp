@@ -1,7 +1,7 @@
 // The options dialog of a project, and the audit's page of the settings dialog.
 #include "Audit.h"
-#include "Inspectcfg/Editors.h"
 #include "radovoz/uInspectcfgFrm.h"
+#include "zqVaxoNav/SettingsPages.h"
 #include <QApplication>
 #include <QListWidget>
 #include <QMessageBox>
@@ -20,8 +20,8 @@ Widget *control(QWidget &window, const char *name)
     if (!found)
         qFatal("There is no %s", name);
     for (QWidget *above = found; above; above = above->parentWidget()) {
-        if (auto *pages = dynamic_cast<Inspectcfg::TPageTree *>(above))
-            pages->showPageOf(found);
+        if (auto *pages = dynamic_cast<zqVaxoNav::TSettingsPages *>(above))
+            pages->openPageOf(found);
     }
     return found;
 }
