@@ -11,6 +11,7 @@
 #include <QPrintDialog>
 #include <QPrintPreviewWidget>
 #include <QProgressDialog>
+#include <QScreen>
 
 using platform::Registry;
 using namespace zqStSkinCtrls;
@@ -124,7 +125,7 @@ TfmPrintPreview::TfmPrintPreview(const QString &fileName, QWidget *parent, const
     auto all = column({bar, grow(m_pages)}, 0);
     all->setContentsMargins(0, 0, 0, 0);
     setLayout(all);
-    resize(1136, 760);
+    resize(QSize(1136, 760).boundedTo(this->screen()->availableSize() - QSize(16, 64))); // with its frame
     screen->setCurrentIndex(1);
 }
 

@@ -3,8 +3,11 @@
 #include "zqVaxoUtils/uStorage.h"
 #include <QCheckBox>
 #include <QGridLayout>
+#include <QHeaderView>
 #include <QLineEdit>
 #include <QStandardPaths>
+#include <QTreeView>
+#include <algorithm>
 
 namespace zqExport {
 namespace {
@@ -28,6 +31,9 @@ TSaveDialogEx::TSaveDialogEx(const QString &title, int project, QWidget *parent)
     setFileMode(AnyFile);
     setLabelText(LookIn, platform::tr("Save in:"));
     setLabelText(FileType, platform::tr("Save as type:"));
+    QHeaderView &columns = *findChild<QTreeView *>("treeView")->header(); // else sizes and dates are cut
+    columns.setSectionResizeMode(QHeaderView::ResizeToContents);
+    columns.setSectionResizeMode(0, QHeaderView::Stretch);
     m_open = new QCheckBox(platform::tr("View the report after being exported"));
     m_open->setObjectName("CheckBox");
     if (const auto grid = qobject_cast<QGridLayout *>(layout()))
@@ -41,8 +47,13 @@ int TSaveDialogEx::FilterIndex() const
 
 void TSaveDialogEx::accept()
 {
-    const QString masks = selectedNameFilter().section(u'(', -1).section(u')', 0, 0);
+    const auto masksOf = [](const QString &filter) { return filter.section(u'(', -1).section(u')', 0, 0); };
     const QFileInfo chosen(FileName());
+    const QStringList filters = nameFilters();
+    if (const auto typed = std::ranges::find_if(filters, [&](const QString &each) { return QDir::match(masksOf(each), chosen.fileName()); });
+        typed != filters.end() && !QDir::match(masksOf(selectedNameFilter()), chosen.fileName()))
+        selectNameFilter(*typed);
+    const QString masks = masksOf(selectedNameFilter());
     if (!chosen.isDir() && !QDir::match(masks, chosen.fileName())) // selectFile() would leave a field with the focus alone
         findChild<QLineEdit *>("fileNameEdit")->setText(chosen.filePath() + masks.section(u' ', 0, 0).sliced(1));
     QFileDialog::accept();

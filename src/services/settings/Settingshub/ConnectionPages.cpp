@@ -410,7 +410,8 @@ private:
         auto *script = named("edScript", editor(m_script));
         auto *useScript = enables(named("cbScript", editor(m_useScript, tr("Use automatic configuration &script"))), {script});
         auto *detect = named("cbDetect", editor(m_detect, tr("Automatically d&etect settings")));
-        return group(tr("Proxy autoconfiguration"), column({detect, useScript, field(tr("Add&ress"), script)}));
+        return group(tr("Proxy autoconfiguration"), column({detect, useScript, field(tr("Add&ress"), script),
+            text(tr("Once Sorvane has used a script, another one counts from the next start."), "hint_text")}));
     }
 
     int m_mode = Stored("Proxy_Mode", int(Connection::Direct));

@@ -82,6 +82,7 @@ TSiteView::TSiteView(TSite &site) : m_site(site)
     nameButtons(*m_panes, {"bxProps", "bxChildren", "bxParents", "bxPreview"});
     m_panes->layout()->setContentsMargins({});
     m_details = named("NotebookFilter", new QStackedWidget);
+    m_details->setMinimumWidth(480); // the links' filters would ask for more than a window of 1024 pixels has
     m_details->addWidget(makeProperties());
     m_details->addWidget(makeLinks());
     m_details->addWidget(m_preview = new TPreviewPane(site));

@@ -54,7 +54,7 @@ bool KeywordTable::setRows(const std::vector<Row> &rows)
 
 QSize KeywordTable::minimumSizeHint() const
 {
-    constexpr int keyword = 80;
+    constexpr int keyword = 40; // two tables stand side by side, also in a window of 1024 pixels
     return {keyword + Header().length() - Header().sectionSize(0), height()};
 }
 

@@ -121,7 +121,7 @@ void TPartnerForm::updateControls()
     const bool runs = tab.IsBusy();
     if (const QString caption = runs ? tr("Stop") : tab.StartCaption(); caption != m_start->text() || caption.isEmpty()) {
         m_start->setText(caption);
-        m_start->setIcon(zqStSkins::icon(runs ? "main/colored-buttons/stop" : "main/colored-buttons/start"));
+        m_start->setIcon(zqStSkins::icon(QString("main/colored-buttons/") + (runs ? "stop" : tab.StartPicture())));
         skinned(runs ? "button red" : "button green", m_start)->setVisible(!caption.isEmpty());
     }
     m_errors->setVisible(tab.HasErrors());

@@ -45,6 +45,7 @@ public:
     // Reads all anew: whenever it comes to the front, for another project, and after its lists' commands. Also while it is busy.
     virtual void Reload() = 0;
     virtual QString StartCaption() const { return {}; } // empty: nothing to start here
+    virtual const char *StartPicture() const { return "start"; }
     virtual TReportSource ReportSource() = 0;
 
     void Start(); // the window's button

@@ -105,6 +105,7 @@ public:
 
     void Reload() override;
     QString StartCaption() const override { return m_canSearch ? tr("Start") : tr("Configure"); }
+    const char *StartPicture() const override { return m_canSearch ? "start" : "configure"; }
     TReportSource ReportSource() override;
 
 private:

@@ -1,4 +1,5 @@
 #include "scheduler/MapTree.h"
+#include "core/Coreinst.h"
 #include "platform/objects/Text.h"
 #include "scheduler/SchedulerIcons.h"
 #include "zqBase/uKernelConsts.h"
@@ -58,6 +59,10 @@ static QString hintOf(TaskMap::Task &task)
     add(tr("Profile: "), descriptionValue(TaskMap::describe(task), "profile"));
     add({}, SchedulerDescription(definition.GetSchedule(), Wording::Long));
     add(status > 0 || status == StatusQueued ? tr("Task status: ") : tr("Next run time: "), NextRunTimeDescription(definition));
+    const auto held = status == StatusQueued && definition.Site()
+        ? core::SiteManager()->Locks()->Held(definition.Site(), definition.PluginHelper()) : nullptr;
+    if (held && held->GetHolderIID() != core::ITask::iid)
+        lines << tr("It starts when you close the window of its tool, or choose another project there.");
     add(tr("Notes: "), definition.Comments());
     return "<nobr>" + lines.join('\n').toHtmlEscaped().replace('\n', "<br>") + "</nobr>";
 }

@@ -53,10 +53,19 @@ TEST_F(Window, HitsOnlyTheTaskThatTheUserChose)
     command("cmEnabled").trigger();
     EXPECT_TRUE(first->Enabled() && !beside->Enabled());
 
-    const QPoint middle = map().visualRect(map().cellOf(beside->JobId())).center();
-    QHelpEvent hover(QEvent::ToolTip, middle, middle);
-    QApplication::sendEvent(map().viewport(), &hover);
-    EXPECT_THAT(QToolTip::text().toStdString(), HasSubstr("Profile: &lt;beside&gt;<br>Daily, every 1 day(s)<br>Next run time: Never"));
+    const auto hint = [&](const Job &job) {
+        const QPoint middle = map().visualRect(map().cellOf(job->JobId())).center();
+        QHelpEvent hover(QEvent::ToolTip, middle, middle);
+        QApplication::sendEvent(map().viewport(), &hover);
+        return QToolTip::text().toStdString();
+    };
+    EXPECT_THAT(hint(beside), HasSubstr("Profile: &lt;beside&gt;<br>Daily, every 1 day(s)<br>Next run time: Never"));
+    {
+        const auto window = core::SiteManager()->Locks()->Capture(beside->Site(), beside->PluginHelper(), core::IPluginFormHelper::iid);
+        m_scheduler->RunNow(beside, false);
+        events();
+        EXPECT_THAT(hint(beside), HasSubstr("Queued<br>It starts when you close the window"));
+    }
 
     clickOn(second);
     QTest::keyClick(&map(), Qt::Key_Up, Qt::ShiftModifier);

@@ -74,7 +74,7 @@ Tframe_ShowTree::Tframe_ShowTree(TKind kind, const TRowColors &colors)
     QHBoxLayout *buttons = nullptr;
     if (kind == tkFolders) {
         const auto choose = [this] { OnClose(m_tree->currentItem() ? &static_cast<TItem *>(m_tree->currentItem())->node : nullptr); };
-        buttons = row({stretch, named("btn_Ok", mainButton(tr("Ok"), choose)), named("btn_Cancel", button(tr("Cancel"), leave))});
+        buttons = row({stretch, named("btn_Ok", mainButton(tr("OK"), choose)), named("btn_Cancel", button(tr("Cancel"), leave))});
         m_tree->setExpandsOnDoubleClick(false);
         connect(m_tree, &QTreeWidget::itemActivated, this, choose, Qt::QueuedConnection);
         connect(m_tree, &QTreeWidget::itemExpanded, this, [this](QTreeWidgetItem *item) { expand(static_cast<TItem &>(*item)); });
