@@ -1,9 +1,9 @@
-// The review of 1,000 reciprocal agreements with 1,000 hosts, each page of 25 KB as four user agents; and how soon Stop takes effect.
+// The review of 1,000 reciprocal agreements with 1,000 hosts, each page of 25 KB as four user agents; and how soon Stop takes effect. The processor's time has the servers' in it.
 #include "Allycore/Database.h"
 #include "PartnerPages.h"
 #include "core/Coreinst.h"
+#include "measure.h"
 #include "platform/system/Application.h"
-#include <QTemporaryDir>
 #include <QTimer>
 #include <cstdio>
 
@@ -20,15 +20,6 @@ QString filler()
     for (int i = 0; i < 100; ++i)
         html += "<p>" + QString("Water that has boiled spoils green tea. ").repeated(5) + QString("<a href='http://site%1.test/'>More</a></p>").arg(i);
     return html;
-}
-
-void measure(const char *what, const std::function<void()> &work)
-{
-    QElapsedTimer time;
-    const std::clock_t before = std::clock();
-    time.start();
-    work();
-    std::printf("%-32s %6.2f s   %6.2f s of processors, the server's too\n", what, double(time.elapsed()) / 1000, double(std::clock() - before) / CLOCKS_PER_SEC);
 }
 
 void measureStop(const char *what, const WebAnswer &page)
@@ -49,9 +40,7 @@ void measureStop(const char *what, const WebAnswer &page)
 
 int main(int argc, char **argv)
 {
-    const QTemporaryDir home;
-    qputenv("SORVANE_HOME", home.path().toUtf8());
-    qputenv("QT_QPA_PLATFORM", "offscreen");
+    const OwnHome home;
     platform::Application application(argc, argv);
     core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
     const auto connection = OpenConnection();

@@ -6,25 +6,15 @@
 #include "Gradecore/Advice.h"
 #include "Gradecore/AdviceCompare.h"
 #include "FakeEngines.h"
+#include "measure.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
-#include <QElapsedTimer>
 #include <QEventLoop>
-#include <QTemporaryDir>
 #include <QTimer>
 
 using namespace Gradecore;
 
 static const QString Library = "/usr/share/doc/python3.11/html/";
-
-static void measure(const char *what, const std::function<void()> &work)
-{
-    QElapsedTimer timer;
-    timer.start();
-    const std::clock_t before = std::clock();
-    work();
-    std::printf("%-58s %5lld ms, processor %5ld ms\n", what, timer.elapsed(), (std::clock() - before) * 1000 / CLOCKS_PER_SEC);
-}
 
 static void printFaults(const QString &keyword, const QString &file)
 {
@@ -45,9 +35,7 @@ static void printFaults(const QString &keyword, const QString &file)
 
 int main(int argc, char **argv)
 {
-    const QTemporaryDir home;
-    qputenv("SORVANE_HOME", home.path().toUtf8());
-    qputenv("QT_QPA_PLATFORM", "offscreen");
+    const OwnHome home;
     platform::Application application(argc, argv);
     for (int i = 1; i + 1 < argc; i += 2)
         printFaults(argv[i], argv[i + 1]);

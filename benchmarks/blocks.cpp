@@ -1,11 +1,11 @@
 // A dashboard of 150 blocks with 30 days each: how fast it stands, fills and scrolls, and what it keeps after many changes of profile.
 #include "Shop.h"
+#include "measure.h"
 #include <QElapsedTimer>
 #include <QMenu>
 #include <QRegularExpression>
 #include <QScrollArea>
 #include <QScrollBar>
-#include <QTemporaryDir>
 
 static int ofProcess(const QString &name)
 {
@@ -16,10 +16,7 @@ static int ofProcess(const QString &name)
 
 int main(int argc, char **argv)
 {
-    const QTemporaryDir home;
-    qputenv("SORVANE_HOME", home.path().toUtf8());
-    if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
-        qputenv("QT_QPA_PLATFORM", "offscreen");
+    const OwnHome home;
     const platform::Application application(argc, argv);
     shop::install(10);
     shop::meter->days = 30;

@@ -2,15 +2,10 @@
 #include "Provider.h"
 #include "measure.h"
 #include "platform/system/Application.h"
-#include <QTemporaryDir>
 
 int main(int argc, char **argv)
 {
-    const QTemporaryDir home;
-    qputenv("SORVANE_HOME", home.path().toUtf8());
-    qputenv("XDG_CONFIG_HOME", home.path().toUtf8());
-    if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
-        qputenv("QT_QPA_PLATFORM", "offscreen");
+    const OwnHome home;
     const platform::Application application(argc, argv);
     Provider provider;
     provider.addAccounts();

@@ -5,7 +5,6 @@
 #include "core/Coreinst.h"
 #include "measure.h"
 #include "platform/system/Application.h"
-#include <QTemporaryDir>
 
 using namespace Allycore;
 
@@ -36,9 +35,7 @@ static void fill(const PartnerProject &project, int siteCount)
 
 int main(int argc, char **argv)
 {
-    const QTemporaryDir home;
-    qputenv("SORVANE_HOME", home.path().toUtf8());
-    qputenv("QT_QPA_PLATFORM", "offscreen");
+    const OwnHome home;
     const platform::Application application(argc, argv);
     core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
     const auto connection = OpenConnection();

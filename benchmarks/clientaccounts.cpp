@@ -5,16 +5,12 @@
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QApplication>
-#include <QTemporaryDir>
 
 extern "C" Ref<core::IPluginExtension> CreateClientMgrForm(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &);
 
 int main(int argc, char **argv)
 {
-    const QTemporaryDir home;
-    qputenv("SORVANE_HOME", home.path().toUtf8());
-    qputenv("XDG_CONFIG_HOME", home.path().toUtf8());
-    qputenv("QT_QPA_PLATFORM", "offscreen");
+    const OwnHome home;
     platform::Application application(argc, argv);
     if (const QString error = zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")); !error.isEmpty())
         qFatal("%s", qPrintable(error));

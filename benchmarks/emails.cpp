@@ -7,7 +7,6 @@
 #include "measure.h"
 #include "platform/system/Application.h"
 #include "platform/threads/Sync.h"
-#include <QTemporaryDir>
 
 using namespace ZQEMailFindC;
 using namespace std::chrono_literals;
@@ -21,9 +20,7 @@ static void measureStop(const char *what, const std::function<void(std::stop_tok
 
 int main(int argc, char **argv)
 {
-    const QTemporaryDir home;
-    qputenv("SORVANE_HOME", home.path().toUtf8());
-    qputenv("QT_QPA_PLATFORM", "offscreen");
+    const OwnHome home;
     const platform::Application application(argc, argv);
     core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
 

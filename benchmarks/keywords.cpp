@@ -2,16 +2,13 @@
 #include "Termcore/Lists.h"
 #include "measure.h"
 #include "platform/system/Application.h"
-#include <QTemporaryDir>
 #include <sys/resource.h>
 
 using namespace Termcore;
 
 int main(int argc, char **argv)
 {
-    const QTemporaryDir home;
-    qputenv("SORVANE_HOME", home.path().toUtf8());
-    qputenv("QT_QPA_PLATFORM", "offscreen");
+    const OwnHome home;
     platform::Application application(argc, argv);
     constexpr int count = 20'000, project = 1;
     QString text;

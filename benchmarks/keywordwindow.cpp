@@ -2,7 +2,7 @@
 #include "KeywordWindow.h"
 #include "Termcore/ViewData.h"
 #include "core/Coreinst.h"
-#include <QElapsedTimer>
+#include "measure.h"
 #include <QProcess>
 #include <QTemporaryDir>
 #include <QTest>
@@ -35,16 +35,6 @@ static void fill()
     }
     dat.Add(keywords);
     dat.SetAllChecked(vwDetails, true);
-}
-
-static void measure(const char *what, const std::function<void()> &work)
-{
-    QElapsedTimer timer;
-    timer.start();
-    const std::clock_t before = std::clock();
-    work();
-    QApplication::processEvents(); // it is drawn
-    printf("%-44s %5lld ms, %5ld ms of processor time\n", what, timer.elapsed(), (std::clock() - before) / (CLOCKS_PER_SEC / 1000));
 }
 
 int main(int argc, char **argv)

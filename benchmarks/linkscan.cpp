@@ -2,10 +2,10 @@
 #include "JXSEIntf/Connector.h"
 #include "LinkShop.h"
 #include "Refcore/DezariScanUnit.h"
+#include "measure.h"
 #include "platform/system/Application.h"
 #include <QElapsedTimer>
 #include <QEventLoop>
-#include <QTemporaryDir>
 #include <QTimer>
 #include <cstdio>
 #include <sys/resource.h>
@@ -54,9 +54,7 @@ void measure(const char *what, JXSEIntf::TJXSEScanTaskConnectorCmp &connector, c
 
 int main(int argc, char **argv)
 {
-    const QTemporaryDir home;
-    qputenv("SORVANE_HOME", home.path().toUtf8());
-    qputenv("QT_QPA_PLATFORM", "offscreen");
+    const OwnHome home;
     platform::Application application(argc, argv);
     LinkEngines::offer();
     LinkEngines web;

@@ -7,7 +7,6 @@
 #include "platform/system/Application.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/uSkinManager.h"
-#include <QTemporaryDir>
 #include <sys/resource.h>
 
 using namespace Refcore;
@@ -105,9 +104,7 @@ void measureTab(const LinkShop &shop, TScanCode scan, const char *name)
 
 int main(int argc, char **argv)
 {
-    const QTemporaryDir home;
-    qputenv("SORVANE_HOME", home.path().toUtf8());
-    qputenv("QT_QPA_PLATFORM", "offscreen");
+    const OwnHome home;
     platform::Application application(argc, argv);
     if (const QString problem = zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")); !problem.isEmpty())
         qWarning("%s", qPrintable(problem));

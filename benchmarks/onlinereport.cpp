@@ -3,22 +3,19 @@
 #include "Sessionxml/Requests.h"
 #include "core/NamedParams.h"
 #include "definitions.h"
+#include "measure.h"
 #include "online/LoggedOn.h"
 #include "online/Reports.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QCoreApplication>
 #include <QElapsedTimer>
-#include <QTemporaryDir>
 #include <QWidget>
 #include <cstdio>
 #include <ctime>
 
 int main(int argc, char **argv)
 {
-    const QTemporaryDir home;
-    qputenv("SORVANE_HOME", home.path().toUtf8());
-    qputenv("XDG_CONFIG_HOME", home.path().toUtf8());
-    qputenv("QT_QPA_PLATFORM", "offscreen");
+    const OwnHome home;
     platform::Application application(argc, argv);
     core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
     if (const QString error = zqStSkins::SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")); !error.isEmpty())

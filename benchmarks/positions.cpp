@@ -3,10 +3,10 @@
 #include "Posicore/ProjectStore.h"
 #include "ToolWindow.h"
 #include "core/Coreinst.h"
+#include "measure.h"
 #include "platform/system/Application.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include <QElapsedTimer>
-#include <QTemporaryDir>
 #include <QTimer>
 #include <cstdio>
 #include <sys/resource.h>
@@ -156,9 +156,7 @@ void measureScan(const ToolWindow &tool)
 
 int main(int argc, char **argv)
 {
-    const QTemporaryDir home;
-    qputenv("SORVANE_HOME", home.path().toUtf8());
-    qputenv("QT_QPA_PLATFORM", "offscreen");
+    const OwnHome home;
     platform::Application application(argc, argv);
     core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
     FakeEngines::offer();

@@ -1,25 +1,10 @@
 // How long the statistics window takes to show a cached report of 5,000 rows, and to stop a request that gets no answer.
 #include "StatWindow.h"
-#include <QElapsedTimer>
-#include <QTemporaryDir>
-#include <cstdio>
-#include <ctime>
-
-static void measure(const char *what, const std::function<void()> &work)
-{
-    QElapsedTimer timer;
-    timer.start();
-    const std::clock_t start = std::clock();
-    work();
-    std::printf("%s: %lld ms (processor %ld ms)\n", what, timer.elapsed(), (std::clock() - start) * 1000 / CLOCKS_PER_SEC);
-}
+#include "measure.h"
 
 int main(int argc, char **argv)
 {
-    const QTemporaryDir home;
-    qputenv("SORVANE_HOME", home.path().toUtf8());
-    qputenv("XDG_CONFIG_HOME", home.path().toUtf8());
-    qputenv("QT_QPA_PLATFORM", "offscreen");
+    const OwnHome home;
     platform::Application application(argc, argv);
     useSkin();
 

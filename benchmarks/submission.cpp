@@ -1,21 +1,18 @@
 // 5,000 pages to 5 engines on a local server, with the window open; a stop; and a history of 100,000 rows.
 #include "Announcer/Submit1.h"
 #include "TeaShop.h"
+#include "measure.h"
 #include <QAbstractButton>
 #include <QApplication>
 #include <QLabel>
 #include <QTabWidget>
-#include <QTemporaryDir>
 #include <sys/resource.h>
 
 using namespace std::chrono_literals;
 
 int main(int argc, char **argv)
 {
-    const QTemporaryDir home;
-    qputenv("SORVANE_HOME", home.path().toUtf8());
-    if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
-        qputenv("QT_QPA_PLATFORM", "offscreen");
+    const OwnHome home;
     const platform::Application application(argc, argv);
     TeaShop shop;
     const QStringList names{"A", "B", "C", "D", "E"};

@@ -1,28 +1,17 @@
 // How long 10,000 pages of 20 KB take to be scanned, to get the tracking code, and to be merged with the online service's list.
 #include "Trackpages/PageWork.h"
 #include "core/Coreinst.h"
+#include "measure.h"
 #include "online/Edition.h"
 #include "online/Tracking.h"
 #include "platform/system/Application.h"
 #include "zqSelector/ShellSelect.h"
 #include "zqVaxoKrnl/TrackingData.h"
 #include <QDir>
-#include <QElapsedTimer>
 #include <QTemporaryDir>
-#include <cstdio>
-#include <ctime>
 
 using namespace Trackpages;
 using namespace zqVaxoKrnl;
-
-static void measure(const char *what, const std::function<void()> &work)
-{
-    QElapsedTimer timer;
-    timer.start();
-    const std::clock_t start = std::clock();
-    work();
-    std::printf("%-52s %6lld ms (processor %ld ms)\n", what, timer.elapsed(), (std::clock() - start) * 1000 / CLOCKS_PER_SEC);
-}
 
 static Sessionxml::TAnswer answerOf(const OnlineReply &reply)
 {
@@ -31,10 +20,8 @@ static Sessionxml::TAnswer answerOf(const OnlineReply &reply)
 
 int main(int argc, char **argv)
 {
-    const QTemporaryDir home, copy;
-    qputenv("SORVANE_HOME", home.path().toUtf8());
-    qputenv("XDG_CONFIG_HOME", home.path().toUtf8());
-    qputenv("QT_QPA_PLATFORM", "offscreen");
+    const OwnHome home;
+    const QTemporaryDir copy;
     platform::Application application(argc, argv);
     const Edition edition(OnlineService().edition());
     OpenProjects();

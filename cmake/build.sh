@@ -1,17 +1,21 @@
 # Read by ./run and ./test: installs what packages.txt lists, once, and builds $target. Quick when nothing has changed.
 cd "$(dirname "$(readlink -f "$0")")"
+mkdir -p build
 stamp=build/packages.installed
 if ! cmp -s packages.txt "$stamp"; then
     packages=$(grep -v '^#' packages.txt)
     # shellcheck disable=SC2086
     if ! dpkg-query -W -f '${Status}\n' $packages 2>/dev/null | grep -c '^install ok installed$' | grep -qx "$(wc -w <<<"$packages")"; then
         root=$([ "$(id -u)" = 0 ] || echo sudo)
-        export DEBIAN_FRONTEND=noninteractive
-        $root apt-get update -qq
-        # shellcheck disable=SC2086
-        $root env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends $packages
+        echo "Installing the Debian packages that packages.txt lists${root:+, by sudo} ..." >&2
+        # shellcheck disable=SC2016,SC2086
+        if ! $root sh -c 'apt-get update -qq
+            DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "$@"' sh $packages; then
+            printf '\nThe packages could not be installed, for the reason above. Without sudo, run this as root, then start again:\n\n%s\n' \
+                "apt-get update; apt-get install --no-install-recommends $(echo $packages)" >&2
+            exit 1
+        fi
     fi
-    mkdir -p build
     cp packages.txt "$stamp"
 fi
 
@@ -25,7 +29,8 @@ if [ ! -f "$ended" ] || [ -n "$(
     touch "$begun"
     [ -f build/build.ninja ] || cmake -G Ninja -S . -B build
     # A new Q_OBJECT needs its moc rule: configure again before giving up.
-    ninja -C build --quiet "$target" || { cmake build && ninja -C build "$target"; }
+    # shellcheck disable=SC2046 # minutes without a word would look like a hang
+    ninja -C build $([ -t 1 ] || echo --quiet) "$target" || { cmake build && ninja -C build "$target"; }
     # A plug-in or help page of another commit would still be found.
     ninja -C build -t cleandead > /dev/null
     touch "$ended"

@@ -1,11 +1,12 @@
 #include "platform/system/LockFile.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
-#include <QDir>
+#include <QFile>
 #include <QFileInfo>
 #include <cerrno>
 #include <cstring>
 #include <fcntl.h>
+#include <filesystem>
 #include <thread>
 #include <unistd.h>
 
@@ -30,7 +31,11 @@ int control(int file, int command, short type)
 
 LockFile::LockFile(const QString &path)
 {
-    QDir().mkpath(QFileInfo(path).path());
+    const QString folder = QFileInfo(path).path();
+    std::error_code failure;
+    std::filesystem::create_directories(QFile::encodeName(folder).constData(), failure);
+    if (failure)
+        throw Exception(tr("Cannot create the folder %1: %2").arg(folder, QString::fromStdString(failure.message())));
     m_file = open(QFile::encodeName(path).constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     if (m_file < 0)
         throw Exception(tr("Cannot open %1: %2").arg(path, QString::fromLocal8Bit(std::strerror(errno))));

@@ -312,7 +312,8 @@ struct BrowserView::Engine
     std::optional<QPrinter> madePrinter;
     QAction print{tr("&Print...")}, preview{tr("Preview")};
     QTimer formWatch;
-    QPointer<QWebEnginePage> scout; // while it is under way
+    QPointer<QWebEnginePage> scout; // while it is under way,
+    std::optional<QString> next;    // and the address that waits for it
 };
 
 void BrowserView::whenEngineRuns(QObject *context, std::function<void()> then)
@@ -366,9 +367,12 @@ BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
     connect(&EngineProxy::instance(), &EngineProxy::changed, this, [this] {
         auto scout = new QWebEnginePage(&m_engine->profile, &m_engine->page);
         connect(scout, &QWebEnginePage::loadFinished, this, [this, scout] {
-            if (m_engine->scout == scout)
-                m_engine->scout = nullptr;
             scout->deleteLater();
+            if (m_engine->scout != scout)
+                return;
+            m_engine->scout = nullptr;
+            if (const auto address = std::exchange(m_engine->next, {}))
+                load(*address);
         });
         m_engine->scout = scout;
         scout->load(QUrl("http://127.0.0.1:65535/"));
@@ -395,7 +399,7 @@ BrowserView::~BrowserView()
 void BrowserView::load(const QString &address)
 {
     if (m_engine->scout) {
-        connect(m_engine->scout, &QWebEnginePage::loadFinished, this, [=, this] { load(address); });
+        m_engine->next = address;
         return;
     }
     m_engine->page.setKept(false);
@@ -486,6 +490,7 @@ void BrowserView::showPage(const QString &html, const QString &address)
     const QString base = "<base href=\"" + address.toHtmlEscaped() + "\">";
     // setHtml() shows nothing of a long page.
     platform::writeFile(m_engine->folder.filePath("page.html"), (u'\uFEFF' + page.first(head) + base + page.sliced(head)).toUtf8());
+    m_engine->next.reset();
     m_engine->page.setKept(true);
     m_engine->page.load(QUrl::fromLocalFile(m_engine->folder.filePath("page.html")));
 }

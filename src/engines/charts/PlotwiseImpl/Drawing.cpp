@@ -403,25 +403,26 @@ void Plot::drawBars(QPainter &painter, int layer) const
         color.setAlphaF(float(color.alphaF() * (1 - qBound(0, series.transparency, 100) / 100.0)));
         color = tone(color);
         const bool rectangle = style == TXBarSeries::Rectangle || style == TXBarSeries::RectGradient;
+        const QPointF shift = m_chart.view3D && rectangle ? at(bar.box.topRight(), 0.15) - bar.box.topRight() : QPointF();
+        const QRectF box = bar.box.translated(shift);
+        QBrush brush = color;
+        if (style == TXBarSeries::RectGradient && !unfinished) {
+            QLinearGradient run(box.topLeft(), box.bottomLeft());
+            run.setColorAt(0, color);
+            run.setColorAt(1, LightenColor(color, 35));
+            brush = series.gradient.active ? fill(color, series.gradient, box) : run;
+        }
         painter.setPen(Qt::NoPen);
         if (m_chart.view3D && rectangle) {
-            const double depth = qBound(0, series.depthPercent, 100) / 100.0 * 0.7, start = 0.15;
-            const QPointF shift = at(bar.box.topRight(), start) - bar.box.topRight(), deep = m_depth * depth;
-            const QRectF box = bar.box.translated(shift);
+            painter.setPen(tone(series.graphicProps.pen));
+            const QPointF deep = m_depth * qBound(0, series.depthPercent, 100) / 100.0 * 0.7;
             painter.setBrush(LightenColor(color, 25));
             painter.drawPolygon(QPolygonF({box.topLeft(), box.topLeft() + deep, box.topRight() + deep, box.topRight()}));
             painter.setBrush(color.darker(125));
             painter.drawPolygon(QPolygonF({box.topRight(), box.topRight() + deep, box.bottomRight() + deep, box.bottomRight()}));
-            painter.setBrush(color);
+            painter.setBrush(brush);
             painter.drawRect(box);
             continue;
-        }
-        QBrush brush = color;
-        if (style == TXBarSeries::RectGradient && !unfinished) {
-            QLinearGradient run(bar.box.topLeft(), bar.box.bottomLeft());
-            run.setColorAt(0, color);
-            run.setColorAt(1, LightenColor(color, 35));
-            brush = series.gradient.active ? fill(color, series.gradient, bar.box) : run;
         }
         painter.setBrush(brush);
         painter.setRenderHint(QPainter::Antialiasing, m_chart.antiAlias && !rectangle);
@@ -635,8 +636,9 @@ void Plot::drawPies(QPainter &painter, Hit focus) const
             }
             painter.setBrush(brush);
             const double arc = std::abs(sector.span) * M_PI / 180 * m_radiusX;
-            painter.setPen(all.size() > 1 && arc > 4 ? QPen(tone(m_chart.color.alpha() ? m_chart.color : look::Paper), 1.5)
-                                                     : QPen(Qt::NoPen));
+            painter.setPen(pie.graphicProps.pen.style() != Qt::NoPen ? tone(pie.graphicProps.pen)
+                           : all.size() > 1 && arc > 4 ? QPen(tone(m_chart.color.alpha() ? m_chart.color : look::Paper), 1.5)
+                                                       : QPen(Qt::NoPen));
             painter.drawPath(top);
             if (unfinished)
                 painter.fillPath(top, QBrush(tone(look::Paper), Qt::DiagCrossPattern));

@@ -615,7 +615,8 @@ QList<Plot::Sector> Plot::sectors() const
             sum += slice.value;
             biggest = qMax(biggest, slice.value);
         }
-        double start = 90 - pie->rotationAngle;
+        const TXView3DOptions &view = m_chart.view3DOptions;
+        double start = 90 - pie->rotationAngle - (m_chart.view3D && !view.orthogonal ? view.rotation : 0);
         for (const TXPieSeries::Slice &slice : std::as_const(slices)) {
             const double span = sum > 0 ? -slice.value / sum * pie->angleSize : 0;
             const double middle = (start + span / 2) * M_PI / 180;

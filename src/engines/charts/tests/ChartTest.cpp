@@ -239,6 +239,22 @@ TEST(Series, SingleSlicesLeaveThePie)
     EXPECT_EQ(sliceAt(-10), 1);
 }
 
+TEST(Series, APieTurnsWithItsView)
+{
+    TXChart chart;
+    chart.legend.visible = false;
+    auto &pie = chart.NewSeries<TXPieSeries>();
+    pie.AddY(1);
+    pie.AddY(1);
+    chart.view3D = true;
+    chart.view3DOptions.orthogonal = false;
+    const QRectF area(0, 0, 300, 300);
+    for (const int rotation : {360, 180}) {
+        chart.view3DOptions.rotation = rotation;
+        EXPECT_EQ(chart.PointAt(area, area.center() + QPointF(50, 0)).point, rotation == 180);
+    }
+}
+
 TEST(Chart, TellsOfDrawingAndOfClicksOnPointers)
 {
     PlotwisePack::TXVisualChart view;

@@ -124,12 +124,9 @@ void Scheduler::dropProjects(const core::ProjectChanges &changes)
                 definition->deleted = true;
         }
     }
-    QSet<int> left{0};
-    for (const auto &site : core::SiteManager()->Projects())
-        left += site->GetId();
-    left -= deleted;
-    for (const Job &job : m_store->jobs()) { // also those of tools that aren't installed, and what earlier versions left of deleted projects
-        if (!left.contains(job.site))
+    // Also those of tools that aren't installed, and what earlier versions left of deleted projects. ById() knows one that is just made.
+    for (const Job &job : m_store->jobs()) {
+        if (job.site && (deleted.contains(job.site) || !core::SiteManager()->ById(job.site)))
             m_store->remove(job.id);
     }
     postStatus();

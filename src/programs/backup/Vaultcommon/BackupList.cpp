@@ -19,10 +19,16 @@ QString listFile(const char *extension = "lst")
     return ExpandPathMacros(u"%COREPATH%/DB/Vaultry/backup."_s + extension);
 }
 
+// Of a damaged list none: it must not keep anybody from a restore. "Find..." brings its backups back, and no rule deletes them meanwhile.
 QList<BackupInfo> readList(const QString &fileName)
 {
     QList<BackupInfo> list;
-    const auto document = TXmlDocument::CreateFromFile(fileName);
+    TXmlDocument document;
+    try {
+        document = TXmlDocument::CreateFromFile(fileName);
+    } catch (const Exception &) {
+        return list;
+    }
     for (const TXmlNode entry : document.GetRootNode().FirstElement("backups").Elements("backup"))
         list.append({.fileName = entry.GetAttrValue("filename"),
                      .date = QDateTime::fromString(entry.GetAttrValue("date").trimmed(), DateFormat),
@@ -55,8 +61,10 @@ QList<BackupInfo> dueFor(QChar rule, int number)
     QList<BackupInfo> list = LoadBackupList();
     list.removeIf([](const BackupInfo &backup) { return backup.parked || !backup.date.isValid(); });
     std::ranges::stable_sort(list, {}, [](const BackupInfo &backup) { return backup.date.toSecsSinceEpoch(); });
-    if (rule == u'c')
+    if (rule == u'c') {
+        list.removeIf([](const BackupInfo &backup) { return !QFile::exists(backup.fileName); }); // or those that are gone would cost others
         return list.first(std::max<qsizetype>(0, list.size() - number));
+    }
     list.removeIf([&](const BackupInfo &backup) {
         const QDate day = backup.date.date();
         const QDate end = rule == u'd' ? day.addDays(number) : rule == u'w' ? day.addDays(7LL * number) : rule == u'm' ? day.addMonths(number) : QDate();

@@ -81,6 +81,8 @@ private:
 
     void option(const QString &name)
     {
+        if (name.contains(u'/')) // a path without its -b: the backup would go elsewhere
+            RaiseBadCommandLine();
         switch (name[0].unicode()) {
         case '?': throw EUsage();
         case 'a': m_automatic = true; break;

@@ -353,19 +353,25 @@ TdbmFolder::TdbmFolder(TdbmContext &context, const InamedValues &entity) : TdbmC
     const QList<FileMask> masks = FileMask::of(entity);
     if (masks.size() != 1 || masks[0].pattern != u"*" || !masks[0].scanSubdirs) // a restore would delete what no backup holds
         throw Exception(tr("The mask of \"%1\" must name all files of one folder and its subfolders.").arg(m_name));
-    m_folder = masks[0].folder.chopped(1);
+    m_mask = masks[0];
 }
 
+// Letter case and all characters count in its names: the files come from anywhere, and one that is left out would be lost.
 void TdbmFolder::Execute(int actions)
 {
-    if (actions & Backup)
-        TdbmCustomFileObject::Execute(Backup);
+    if (actions & Backup) {
+        LogText(tr("Processing %1 data\r\n").arg(m_name));
+        for (const QString &file : m_mask.files())
+            ProcessFile(Backup, file);
+    }
     if (!(actions & Restore))
         return;
     LogText(tr("Restoring %1 data from the archive...").arg(m_name));
-    ReplaceFolder(m_folder, [&](const QString &fresh) {
+    ReplaceFolder(m_mask.folder.chopped(1), [&](const QString &fresh) {
         for (const auto &object : SelectObjects(m_context.GetArchive(), {{"storage_objid", m_name}, {"item_type", "FOLDER"}})) {
-            const QString file = jxFactory::PathInFolder(fresh, object->GetAttrValue("filename"));
+            const QString name = object->GetAttrValue("filename"), file = QDir::cleanPath(fresh + u'/' + name);
+            if (!file.startsWith(fresh + u'/'))
+                throw Exception(tr("The archive holds an object whose name leads out of the folder: %1").arg(name));
             CreateFolderOf(file);
             Extract(*object, file);
         }

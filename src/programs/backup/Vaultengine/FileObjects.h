@@ -54,6 +54,7 @@ protected:
     static QString ShortName(const QString &file) { return QFileInfo(file).completeBaseName(); }
 
     const bool m_reinstallOnError;
+    FileMask m_mask; // the one that is being worked on
 
 private:
     Ref<IzqArchive> archive(Source source) { return source == FromTemplates ? m_context.GetTemplates() : m_context.GetArchive(); }
@@ -67,7 +68,6 @@ private:
 
     const QString m_typeName, m_templateId;
     const QList<FileMask> m_masks, m_excluded;
-    FileMask m_mask; // the one that is being worked on
 };
 
 // "FILE"
@@ -105,8 +105,6 @@ public:
 
 private:
     void ProcessFile(int, const QString &file) override { AddToArchive(file, file); }
-
-    QString m_folder;
 };
 
 // "SETTINGS": the registry's file. What it tells of this installation outlasts a restore.

@@ -13,6 +13,7 @@ using platform::Registry;
 
 TEST_F(Vault, BringsBackWhatItSaved)
 {
+    writeFile(platform::programFile("DB/Vaultry/backup.lst"), "<root><backups><ba");
     ASSERT_EQ(errorOfRun(Backup, {{"password", u"sésame"_s}, {"comment", "Before the move"}}), "");
     EXPECT_EQ(QFile::permissions(backup) & 0x77, 0) << "its owner's only";
     EXPECT_FALSE(log.contains(u"sésame"));
@@ -104,6 +105,22 @@ TEST_F(Vault, AFolderIsReplacedWhole)
     addObject(backup, "Reports", {{"item_type", "FOLDER"}, {"filename", "../evil"}}, "evil");
     EXPECT_THAT(errorOfRun(Restore), Has("leads out of the folder"));
     EXPECT_THAT(files(), ElementsAre("Notes.QDB", "Words.lst", "b.vfm", "old.xml"));
+}
+
+TEST_F(Vault, AFolderKeepsFilesOfAnyName)
+{
+    configure(FolderEntity);
+    setReport("10:30.htm");
+    for (const char *name : {"a.htm", "A.htm", "back\\slash.htm", ".hidden"})
+        writeFile(data + "/Reports/" + name, name);
+    const auto names = [&] { return QDir(data + "/Reports").entryList(QDir::Files | QDir::Hidden, QDir::Name); };
+    const QStringList before = names();
+    ASSERT_EQ(before.size(), 5);
+    ASSERT_EQ(errorOfRun(Backup), "");
+    setReport("other.htm");
+    ASSERT_EQ(errorOfRun(Restore), "");
+    EXPECT_EQ(names(), before);
+    EXPECT_EQ(readFile(data + "/Reports/a.htm"), "a.htm");
 }
 
 TEST_F(Vault, OldHomesAndBackupsFollowANewSchema)
@@ -279,6 +296,7 @@ TEST_F(Vault, RulesDeleteOldBackupsButNotParkedOnes)
         known.append({.fileName = root.filePath(name), .date = QDateTime::currentDateTime().addDays(-age), .parked = age == 400});
         age == 300 ? void(QDir().mkpath(root.filePath("stuck/a"))) : writeFile(root.filePath(name), "");
     }
+    known.append({.fileName = root.filePath("gone"), .date = QDateTime::currentDateTime()});
     SaveBackupList(known);
     const auto left = [&](const char *rules) {
         EXPECT_EQ(errorOfRun(Backup, {{"delete_backups", rules}}), "");
@@ -287,11 +305,12 @@ TEST_F(Vault, RulesDeleteOldBackupsButNotParkedOnes)
             names << (QFile::exists(entry.fileName) ? QFileInfo(entry.fileName).fileName() : u"?"_s);
         return names.join(u' ');
     };
-    EXPECT_EQ(left("x=1;c=0;d=many"), "week parked stuck year month day b.vfm");
-    EXPECT_EQ(left("c=5;m=1"), "week parked stuck day b.vfm");
+    EXPECT_EQ(left("x=1;c=0;d=many"), "week parked stuck year month day ? b.vfm");
+    EXPECT_EQ(left("c=5;m=1"), "week parked stuck day ? b.vfm");
     EXPECT_THAT(log, Has("stuck\"...error"));
-    EXPECT_EQ(left("w=1"), "parked stuck day b.vfm");
-    EXPECT_EQ(left("c=1"), "parked stuck b.vfm");
+    EXPECT_EQ(left("w=1"), "parked stuck day ? b.vfm");
+    EXPECT_EQ(left("c=2"), "parked stuck day ? b.vfm");
+    EXPECT_EQ(left("c=1"), "parked stuck ? b.vfm");
     EXPECT_THAT(files(), ElementsAre("Notes.QDB", "Words.lst", "b.vfm", "parked"));
 }
 

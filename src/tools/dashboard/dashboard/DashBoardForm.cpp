@@ -226,6 +226,10 @@ std::optional<QString> TDashBoardForm::askName(QString name)
 {
     constexpr int longest = 100;
     for (;;) {
+        for (int i = 1; name.isEmpty(); ++i) {
+            if (const QString proposed = tr("Profile%1").arg(i); !m_store.ProfileNameExists(proposed))
+                name = proposed;
+        }
         bool isGiven = false;
         name = QInputDialog::getText(this, tr("Profile"), tr("Create new profile"), QLineEdit::Normal, name, &isGiven).trimmed().left(longest);
         if (!isGiven)

@@ -8,24 +8,25 @@ void FetchHomePages(const QStringList &domains, std::stop_token stop, const TRea
 {
     constexpr int FirstConnectionFailure = 1000, TimedOut = 10060;
     const TFetchSettings settings = UserFetchSettings();
-    QStringList urls;
-    for (const QString &domain : domains)
-        urls += "http://" + domain + '/';
-    QList<TFetchedPage> unreached;
-    FetchPages(urls, settings, stop, [&](const TFetchedPage &page) -> std::function<void()> {
-        if (page.Code >= FirstConnectionFailure && page.Code != TimedOut)
-            return [&unreached, page] { unreached += page; };
-        return read(page);
-    });
-
-    urls.clear();
-    for (const TFetchedPage &page : std::as_const(unreached))
-        urls += "http://www." + domains[page.Index] + '/';
-    FetchPages(urls, settings, stop, [&](TFetchedPage page) {
-        const TFetchedPage &first = unreached.at(page.Index);
-        page.Index = first.Index;
-        return read(page.Error.isEmpty() ? page : first);
-    });
+    QList<TFetchedPage> waiting; // with what the first try has brought
+    for (int i = 0; i < domains.size(); ++i)
+        waiting += TFetchedPage{.Index = i};
+    for (const QString start : {"http://", "http://www.", "https://", "https://www."}) {
+        const bool isFirst = start == "http://", isLast = start == "https://www.";
+        QStringList urls;
+        for (const TFetchedPage &site : std::as_const(waiting))
+            urls += start + domains[site.Index] + '/';
+        QList<TFetchedPage> unreached;
+        FetchPages(urls, settings, stop, [&](TFetchedPage page) -> std::function<void()> {
+            const TFetchedPage &before = waiting.at(page.Index);
+            page.Index = before.Index;
+            const TFetchedPage &told = isFirst || page.Error.isEmpty() ? page : before;
+            if (isLast || page.Code < FirstConnectionFailure || page.Code == TimedOut)
+                return read(told);
+            return [&unreached, told] { unreached += told; };
+        });
+        waiting = std::move(unreached);
+    }
 }
 
 } // namespace Allycore

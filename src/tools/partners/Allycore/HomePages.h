@@ -3,7 +3,8 @@
 
 namespace Allycore {
 
-// FetchPages() for sites: `Index` is the domain's place. One that can't be reached by its bare name is tried with "www.".
+// FetchPages() for sites: `Index` is the domain's place. One that can't be reached is also tried with "www."
+// and over https.
 void FetchHomePages(const QStringList &domains, std::stop_token stop, const zqScanUtils::TReadPage &read);
 
 } // namespace Allycore

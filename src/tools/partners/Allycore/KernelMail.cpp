@@ -177,7 +177,7 @@ QString GetEmailsForSite(const QString &domain)
 
 void SetEmailsForSite(const QString &domain, const QString &emails)
 {
-    ExecSql("UPDATE SITE SET EMAILS = :EMAILS WHERE SITE_DOMAIN = :SITE", {{"SITE", domain}, {"EMAILS", emails}});
+    ExecSql("UPDATE SITE SET EMAILS = :EMAILS WHERE SITE_DOMAIN = :SITE", {{"SITE", domain}, {"EMAILS", emails.isEmpty() ? QVariant() : emails}});
 }
 
 TEmailDraft GetEmailDraft(int projectId, int siteId)

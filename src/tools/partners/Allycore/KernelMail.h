@@ -47,7 +47,7 @@ void SaveCorrespondence(int projectId, TEmailOptions options, const QList<TTempl
 
 QStringList GetDomainWithoutEmail(int projectId); // in automatic correspondence, and not searched yet
 QString GetEmailsForSite(const QString &domain);  // comma text
-void SetEmailsForSite(const QString &domain, const QString &emails);
+void SetEmailsForSite(const QString &domain, const QString &emails); // none: it will be searched again
 
 struct TEmailDraft : TLetterText
 {

@@ -28,7 +28,8 @@ TSEWorkStartData startOf(TSiteFigure::TPart part, const QString &domain)
     start.Mode = kindOfPart[part].Mode;
     start.NormalizeUrls = start.Interactive = true;
     start.Phrases = {domain};
-    if (part != TSiteFigure::Listing && !platform::isIpv4(domain.section(':', 0, 0)))
+    const bool countsMentions = part == TSiteFigure::Backlinks; // of the bare name, which is a part of the other
+    if (part != TSiteFigure::Listing && !countsMentions && !platform::isIpv4(domain.section(':', 0, 0)))
         start.Phrases += "www." + domain;
     return start;
 }

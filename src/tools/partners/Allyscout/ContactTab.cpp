@@ -52,6 +52,7 @@ private:
     void describeCycle();
     void enableCommands();
     void write();
+    void editAddresses();
     void editSettings();
     void DoStart() override;
     void follow(TAutoMailEngine &engine);
@@ -68,6 +69,8 @@ private:
     QPushButton *const m_settings = named("btnSettings", button(tr("Correspondence &settings..."), [this] { editSettings(); }));
     QAction *const m_write = new QAction(tr("Write lette&r..."), this);
     QPushButton *const m_writer = named("btnWrite", button(m_write->text(), [this] { write(); }, "main/mail-to"));
+    QAction *const m_addresses = new QAction(tr("E-mail &addresses..."), this);
+    QPushButton *const m_addressEditor = named("btnAddresses", button(m_addresses->text(), [this] { editAddresses(); }));
     QTimer m_refresh;
 };
 
@@ -80,8 +83,9 @@ TContactTab::TContactTab()
         buttons += page.list->Buttons();
     }
     setLayout(column({grow(group(tr("This report shows the sites that you write to, and the letters that they have had"),
-        {row({m_views, stretch, m_settings}), grow(pages(m_views, lists)), row({m_writer, stretch, pages(m_views, buttons)})}))}));
+        {row({m_views, stretch, m_settings}), grow(pages(m_views, lists)), row({m_writer, m_addressEditor, stretch, pages(m_views, buttons)})}))}));
     connect(m_write, &QAction::triggered, this, &TContactTab::write);
+    connect(m_addresses, &QAction::triggered, this, &TContactTab::editAddresses);
     m_outcome->hide();
     m_views->setCurrent(std::clamp(GetParameter("MailingActivePage").toInt(), 0, 2));
     connect(m_views, &ViewSwitch::changed, this, [this](int page) {
@@ -137,10 +141,10 @@ QWidget *TContactTab::makePage(Page &page)
         ? tr("No site is postponed. Move a site here when you want to come back to it later.")
         : tr("There are no sites here yet. Select some in \"Search for partners\" and move them to \"%1\".").arg(SiteStatusToText(page.status)));
     list->setFrameShape(QFrame::NoFrame);
+    list->Menu().insertAction(list->Menu().actions().first(), page.status == ssAutomatic ? m_addresses : m_write);
+    connect(list, &TTree::OnNodeSelected, this, &TContactTab::enableCommands);
     if (page.status != ssAutomatic) {
         list->OnOpen = [this] { write(); };
-        list->Menu().insertAction(list->Menu().actions().first(), m_write);
-        connect(list, &TTree::OnNodeSelected, this, &TContactTab::enableCommands);
         return list;
     }
     QLayout *notices = column({m_cycle, m_outcome});
@@ -158,6 +162,9 @@ void TContactTab::enableCommands()
     m_write->setEnabled(current().list->SelectedSites().size() == 1);
     m_writer->setEnabled(m_write->isEnabled());
     m_writer->setVisible(current().status != ssAutomatic);
+    m_addresses->setEnabled(m_write->isEnabled() && !IsBusy());
+    m_addressEditor->setEnabled(m_addresses->isEnabled());
+    m_addressEditor->setVisible(current().status == ssAutomatic);
     setFocusProxy(current().list);
 }
 
@@ -212,6 +219,12 @@ void TContactTab::write()
         WriteLetter(Project().Id, sites.first());
         Reload();
     }
+}
+
+void TContactTab::editAddresses()
+{
+    if (const auto sites = current().list->SelectedSites(); sites.size() == 1 && EditAddresses(sites.first().Domain))
+        Reload();
 }
 
 void TContactTab::editSettings()

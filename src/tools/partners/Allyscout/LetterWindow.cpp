@@ -1,6 +1,7 @@
 #include "Allyscout/LetterWindow.h"
 #include "Allycore/AutoMailEngine.h"
 #include "AllyscoutProfile/LetterEditor.h"
+#include "platform/objects/Text.h"
 #include "zqUtils/CommaText.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/Dialogs.h"
@@ -16,6 +17,47 @@ using namespace zqStSkinCtrls;
 namespace Allyscout {
 namespace {
 
+QStringList addressesIn(const QString &typed)
+{
+    static const QRegularExpression between("[,;\\s]+");
+    return typed.split(between, Qt::SkipEmptyParts);
+}
+
+QString problemOf(const QStringList &addresses)
+{
+    for (const QString &address : addresses) {
+        if (!zqVaxoUtils::ValidateEMail(address.section('@', 0, -2) + '@' + QString::fromLatin1(QUrl::toAce(address.section('@', -1)))))
+            return tr("\"%1\" is no e-mail address.").arg(address);
+    }
+    return {};
+}
+
+class TAddressesDialog : public zqdlgs::TdlgSimple3
+{
+public:
+    explicit TAddressesDialog(const QString &domain)
+        : TdlgSimple3(tr("E-mail addresses"), tr("Letters to %1 go to all of these. Without any, the site will be searched for them.").arg(domain), 17023),
+          m_domain(domain)
+    {
+        m_edit->setPlaceholderText(tr("Addresses, separated by commas"));
+        m_edit->setMinimumWidth(440);
+        setContent(form({{tr("&Addresses:"), m_edit}}));
+        m_edit->setFocus();
+    }
+    void accept() override
+    {
+        const QStringList addresses = addressesIn(m_edit->text());
+        if (const QString problem = problemOf(addresses); !problem.isEmpty())
+            return tellWrong(m_edit, problem);
+        SetEmailsForSite(m_domain, zqUtils::CommaText(addresses)); // a failure leaves the dialog open
+        TdlgSimple3::accept();
+    }
+
+private:
+    const QString m_domain;
+    QLineEdit *const m_edit = named("edAddresses", new QLineEdit(zqUtils::SplitCommaText(GetEmailsForSite(m_domain)).join(", ")));
+};
+
 class TLetterWindow : public zqdlgs::TdlgSimple3
 {
 public:
@@ -30,7 +72,7 @@ private:
             TdlgSimple3::keyPressEvent(event);
     }
     TEmailDraft draft() const { return {m_editor->Text(), m_account->Id(), m_to->text().trimmed()}; }
-    QStringList addressees() const { return m_to->text().split(QRegularExpression("[,;\\s]+"), Qt::SkipEmptyParts); }
+    QStringList addressees() const { return addressesIn(m_to->text()); }
     TTemplateVariables variables() const;
     void chooseTemplate();
     void applyTemplate();
@@ -162,10 +204,8 @@ bool TLetterWindow::isComplete()
     };
     if (addressees().isEmpty())
         return refuse(m_to, tr("Please enter an address, or press \"Find addresses\"."));
-    for (const QString &address : addressees()) {
-        if (!zqVaxoUtils::ValidateEMail(address.section('@', 0, -2) + '@' + QString::fromLatin1(QUrl::toAce(address.section('@', -1)))))
-            return refuse(m_to, tr("\"%1\" is no e-mail address.").arg(address));
-    }
+    if (const QString problem = problemOf(addressees()); !problem.isEmpty())
+        return refuse(m_to, problem);
     if (draft().Subject.trimmed().isEmpty())
         return refuse(m_editor->SubjectEdit(), tr("Please enter a subject."));
     if (draft().Body.trimmed().isEmpty())
@@ -223,6 +263,11 @@ void WriteLetter(int projectId, const TSiteRow &site)
 {
     CopyShippedTemplates(projectId);
     TLetterWindow(projectId, site).exec();
+}
+
+bool EditAddresses(const QString &domain)
+{
+    return TAddressesDialog(domain).exec();
 }
 
 } // namespace Allyscout

@@ -211,4 +211,17 @@ TEST_F(Contact, TheCycleShowsAStateForEachSite)
         parts.reject();
     });
     tab->ShowErrors();
+
+    list(ssAutomatic).SetNodeFocused(list(ssAutomatic).Root()->children()[1]);
+    inDialog("E-mail addresses", [](QDialog &dialog) {
+        QLineEdit &addresses = control<QLineEdit>(dialog, "edAddresses");
+        EXPECT_EQ(addresses.text(), "unknown@b.test");
+        addresses.setText("bob");
+        press(dialog, QDialogButtonBox::Ok);
+        addresses.setText("bob@b.test; bea@b.test");
+        shoot(dialog, "contact-addresses");
+        press(dialog, QDialogButtonBox::Ok);
+    });
+    click(*tab, "btnAddresses");
+    EXPECT_EQ(GetEmailsForSite("b.test"), "bob@b.test,bea@b.test");
 }

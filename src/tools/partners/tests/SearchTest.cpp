@@ -167,10 +167,20 @@ TEST_F(Search, DetailsFetchOnlyWhatIsMissing)
     EXPECT_EQ(QStringList({info.Description, info.OutboundLinks, info.BacklinksGoogle, info.PagesIndexedYahoo, info.PagesIndexedMSN, info.TrafficRank}),
         QStringList({"All about Leaf", "1", count(11107), count(1415), count(1381), "-"}));
 
+    EXPECT_EQ(std::ranges::count_if(counts.requests(), [](const WebRequest &request) { return request.path.endsWith("n=11107"); }), 1);
+
     const auto requests = sites.requests().size() + counts.requests().size();
     list(Alpha, {}, {}); // empties the cache
     EXPECT_EQ(run(*NewWorker<TScanDetails>(domain("leaf"))), fcDone);
     EXPECT_EQ(sites.requests().size() + counts.requests().size(), requests);
+}
+
+TEST_F(Search, ASiteMayBeReachedWithWwwOnly)
+{
+    project.add(site("bare", {.raw = "?"}));
+    site("www", "Found");
+    EXPECT_EQ(run(*NewWorker<TScanDetails>(domain("bare"))), fcDone);
+    EXPECT_EQ(GetSiteInfo(project.Id, domain("bare")).Title, "Found");
 }
 
 TEST_F(Search, DetailsComeFromServicesThoughTheHomePageFails)

@@ -69,6 +69,17 @@ TEST_F(Operations, AskAboutWhatExists)
     }
 }
 
+TEST_F(Operations, AskAboutHiddenFilesThatNoListingTells)
+{
+    put(local, {{".htaccess", "new"}});
+    put(remote, {{".htaccess", "older"}});
+    server.intercept([](Session &s) { return s.verb == "LIST" && s.deliver({}); });
+    open();
+    answers = {"Skip"};
+    EXPECT_TRUE(upload());
+    EXPECT_EQ(contents(remote), (Files{{".htaccess", "older"}}));
+}
+
 TEST_F(Operations, TakeWhatIsFilteredAndChecked)
 {
     put(local, {{"a/x.htm", "12"}, {"a/y.htm", "345"}, {"a/z.gif", ""}, {"b/c/z.gif", ""}, {"empty/", ""}});

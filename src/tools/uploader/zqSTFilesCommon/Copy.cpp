@@ -87,8 +87,11 @@ private:
             for (const TFileEntry &entry : entries)
                 folder.listing->insert(keyOf(entry.Name), entry);
         }
-        const auto found = folder.listing->constFind(keyOf(name));
-        return found == folder.listing->cend() ? std::nullopt : std::optional(*found);
+        if (const auto found = folder.listing->constFind(keyOf(name)); found != folder.listing->cend())
+            return *found;
+        // A listing may leave out what is hidden.
+        const auto size = name.startsWith(u'.') ? m_server.Size(folder.path + name) : std::nullopt;
+        return size ? std::optional(TFileEntry{.Name = name, .FileSize = *size}) : std::nullopt;
     }
 
     void makeFolder(TFolder &parent, TFolder &folder)
