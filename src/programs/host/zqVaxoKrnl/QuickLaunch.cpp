@@ -17,7 +17,6 @@
 #include <QGridLayout>
 #include <QLabel>
 #include <QMenu>
-#include <QPointer>
 #include <QStyle>
 
 namespace zqVaxoKrnl {
@@ -31,17 +30,15 @@ bool QuickLaunchMode()
     return platform::Registry::value(UiKey(), "QuickLaunchMode", true).toBool();
 }
 
-// Closes with what the user has chosen: choice() runs it. It isn't modal: a click on the main window closes it, and counts there too.
+// Closes with what the user has chosen: choice() runs it.
 class TfrmQuickLaunch : public TBorderless
 {
 public:
-    enum { WithMainWindow = Accepted + 1 }; // it closed because that was hidden
-
-    TfrmQuickLaunch(QWidget *form, const QWidget *start);
+    explicit TfrmQuickLaunch(QWidget *parent);
     std::function<void()> choice;
 
 protected:
-    bool eventFilter(QObject *object, QEvent *event) override; // of all widgets
+    bool eventFilter(QObject *button, QEvent *event) override; // tells what the button under the mouse is for
 
 private:
     QToolButton *button(const QIcon &picture, const QString &text, const QString &title, const QString &hint,
@@ -51,15 +48,11 @@ private:
     void choose(std::function<void()> chosen);
     void showHint(const QString &title, const QString &text);
 
-    const QWidget *const m_start; // closes it by itself
     QLabel *m_hint = new QLabel;
 };
 
-static QPointer<TfrmQuickLaunch> s_window;
-
-TfrmQuickLaunch::TfrmQuickLaunch(QWidget *form, const QWidget *start) : TBorderless(form), m_start(start)
+TfrmQuickLaunch::TfrmQuickLaunch(QWidget *parent) : TBorderless(parent)
 {
-    qApp->installEventFilter(this);
     setWindowTitle(tr("Quick Launch"));
     setProperty("skin", "white panel");
     setProperty("helpContext", 20200);
@@ -154,6 +147,7 @@ QToolButton *TfrmQuickLaunch::button(const QIcon &picture, const QString &text, 
     made->setToolButtonStyle(text.isEmpty() ? Qt::ToolButtonIconOnly : Qt::ToolButtonTextBesideIcon);
     made->setProperty("title", title);
     made->setProperty("hint", hint);
+    made->installEventFilter(this);
     if (choice)
         connect(made, &QToolButton::clicked, this, [this, choice] { choose(choice); });
     return made;
@@ -194,28 +188,16 @@ void TfrmQuickLaunch::choose(std::function<void()> chosen)
     accept();
 }
 
-bool TfrmQuickLaunch::eventFilter(QObject *object, QEvent *event)
+bool TfrmQuickLaunch::eventFilter(QObject *button, QEvent *event)
 {
-    auto *button = qobject_cast<QToolButton *>(object);
-    if (isVisible() && object->isWidgetType() && static_cast<QWidget *>(object)->window() == parentWidget()) {
-        if (event->type() == QEvent::MouseButtonPress && object != m_start)
-            reject();
-        else if (event->type() == QEvent::Hide && object == parentWidget())
-            done(WithMainWindow);
-        return false;
-    }
-    if (!button || button->window() != this)
-        return false;
-
-    // What the button under the mouse is for.
     const bool tabbed = event->type() == QEvent::FocusIn && static_cast<QFocusEvent *>(event)->reason() <= Qt::BacktabFocusReason;
     if (event->type() == QEvent::Enter || tabbed)
         showHint(button->property("title").toString(), button->property("hint").toString());
     else if (event->type() == QEvent::Leave)
         showHint({}, {});
     else if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Return)
-        button->click();
-    return false;
+        static_cast<QToolButton *>(button)->click();
+    return QDialog::eventFilter(button, event);
 }
 
 void TfrmQuickLaunch::showHint(const QString &title, const QString &text)
@@ -240,27 +222,18 @@ void ShowQuickLaunchAgain()
         PostAction("acQuickLaunch");
 }
 
-static void quickLaunch(const QWidget *start)
+static void quickLaunch()
 {
-    if (s_window || HostForm()->IsClosing() || HostForm()->isHidden() || HostForm()->isMinimized() || QApplication::activeModalWidget())
+    if (HostForm()->IsClosing() || HostForm()->isHidden() || HostForm()->isMinimized() || QApplication::activeModalWidget())
         return;
     s_state = Shown;
-    s_window = new TfrmQuickLaunch(HostForm(), start);
-    s_window->setAttribute(Qt::WA_DeleteOnClose);
-    QObject::connect(s_window, &QDialog::finished, HostForm(), [](int result) {
-        const std::function<void()> choice = s_window->choice;
-        s_window.clear();
-        if (result == QDialog::Rejected)
-            s_state = ClosedByUser;
-        if (result != QDialog::Accepted)
-            return;
-        const auto run = [choice] {
-            choice();
-            ShowQuickLaunchAgain();
-        };
-        QMetaObject::invokeMethod(HostForm(), run, Qt::QueuedConnection);
-    });
-    s_window->show();
+    TfrmQuickLaunch window(HostForm());
+    if (window.exec() != QDialog::Accepted) {
+        s_state = ClosedByUser;
+        return;
+    }
+    window.choice();
+    ShowQuickLaunchAgain();
 }
 
 static void showStyle(QToolButton &start)
@@ -278,11 +251,9 @@ static void showStyle(QToolButton &start)
 void AddQuickLaunch(THostForm &form, TTaskBar &taskBar)
 {
     QToolButton *start = taskBar.StartButton();
-    QAction *open = form.AddCommand("acQuickLaunch", {.text = tr("Quick Launch")}, [start](const QString &) { quickLaunch(start); });
+    QAction *open = form.AddCommand("acQuickLaunch", {.text = tr("Quick Launch")}, [](const QString &) { quickLaunch(); });
     QObject::connect(start, &QToolButton::clicked, open, [open] {
-        if (s_window)
-            s_window->reject();
-        else if (QuickLaunchMode())
+        if (QuickLaunchMode())
             open->trigger();
     });
     form.AddCommand("miToggleQuickLaunch", {}, [start](const QString &) {
