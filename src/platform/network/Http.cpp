@@ -364,7 +364,7 @@ bool Fetch::findNextLogin()
     }
     std::optional<HttpLogin> &login = proxy ? m_proxyLogin : m_login;
     const Clock::time_point start = Clock::now();
-    const std::optional<HttpLogin> next = findLogin(question, login, m_request.askLogin);
+    const std::optional<HttpLogin> next = findLogin(question, login, proxy ? m_request.askProxyLogin : m_request.askLogin);
     m_lastSign = Clock::now();
     if (m_end != Clock::time_point::max())
         m_end += m_lastSign - start;

@@ -59,6 +59,7 @@ struct HttpRequest
     int redirects = 20;                // 0: the caller follows them
     bool decode = true;                // false: the body as the server sent it
     bool askLogin = true;              // may open the password window
+    bool askProxyLogin = askLogin;     // the same for a proxy's
     bool checkCertificate = true;
     bool keepBody = true;              // false: `onData` alone gets it, and `maxBody` doesn't count
     bool onlyHead = false;             // makes it a HEAD

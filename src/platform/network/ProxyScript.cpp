@@ -6,6 +6,7 @@
 #include <QStringBuilder>
 #include <QUrl>
 #include <csignal>
+#include <map>
 #include <mutex>
 #include <poll.h>
 #include <resolv.h>
@@ -125,16 +126,25 @@ struct LoadedScript
     }
 };
 
+// The first question loads it, for the rest of the process. On a thread of its own, since a wait may be nested in another's.
+std::shared_ptr<LoadedScript> scriptOf(const Connection &connection)
+{
+    static std::mutex mutex;
+    static std::map<std::pair<bool, QString>, std::shared_ptr<LoadedScript>> scripts;
+    const std::lock_guard lock(mutex);
+    std::shared_ptr<LoadedScript> &script = scripts[{connection.detect, connection.useScript ? connection.script : QString()}];
+    if (!script) {
+        script = std::make_shared<LoadedScript>();
+        std::thread([script, connection] { script->load(connection); }).detach();
+    }
+    return script;
+}
+
 } // namespace
 
 std::optional<QString> askProxyScript(const Connection &connection, const QString &url, const QString &host)
 {
-    // The first question of the process loads it, for good. On a thread of its own, since a wait may be nested in another's.
-    static const std::shared_ptr<LoadedScript> script = [&] {
-        const auto loaded = std::make_shared<LoadedScript>();
-        std::thread([loaded, connection] { loaded->load(connection); }).detach();
-        return loaded;
-    }();
+    const std::shared_ptr<LoadedScript> script = scriptOf(connection);
     waitFor(script->ready);
     if (!script->text.contains("FindProxyForURL"))
         return {};

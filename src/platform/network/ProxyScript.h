@@ -4,7 +4,7 @@
 
 namespace platform {
 
-// What the proxy script of the process says about an address: "PROXY a:8080; DIRECT". None: no script was found.
+// What the proxy script of the connection says about an address: "PROXY a:8080; DIRECT". None: no script was found.
 std::optional<QString> askProxyScript(const Connection &connection, const QString &url, const QString &host);
 
 } // namespace platform

@@ -117,12 +117,24 @@ TEST(Connections, GoThroughProxies)
     EXPECT_EQ(fetch(request).body, "through");
     removeLogin(savedLogins().at(0));
 
+    int questions = 0;
+    setLoginPrompt([&](SavedLogin &, bool &) {
+        ++questions;
+        return false;
+    });
+    request.askLogin = request.askProxyLogin = false;
+    EXPECT_EQ(fetch(request).status, 407);
+    EXPECT_EQ(questions, 0);
+    request.askProxyLogin = true;
+    EXPECT_EQ(fetch(request).status, 407);
+    EXPECT_EQ(questions, 1);
+    setLoginPrompt({});
+
     request.url = "https://nowhere.invalid/"; // which this proxy doesn't serve
     request.connection.httpsProxy = proxy.address();
     EXPECT_TRUE(fetch(request).text.contains("404"));
 }
 
-// One script serves a process, so this test has it all.
 TEST(Connections, AskAScript)
 {
     WebServer server, proxy;
@@ -161,6 +173,10 @@ TEST(Connections, AskAScript)
                              "number"})
         EXPECT_EQ(proxyFor(QStringLiteral("http://%1/").arg(name), request.connection), u"good:1") << name;
     EXPECT_EQ(server.requests().size(), 1);
+
+    server.set("/other.pac", {.body = "function FindProxyForURL() { return 'PROXY other:1'; }"});
+    request.connection.script = server.url("/other.pac");
+    EXPECT_EQ(proxyFor("http://a.test/", request.connection), u"other:1") << "changed in the settings";
 }
 
 } // namespace

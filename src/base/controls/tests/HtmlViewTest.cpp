@@ -175,6 +175,7 @@ TEST(HtmlPages, ArePrinted)
     const int shrunk = PrintHtml(printer, html, {}, {.footer = true}), full = PrintHtml(printer, html, {}, {.scale = 1});
     EXPECT_GT(shrunk, 1);
     EXPECT_GT(full, shrunk);
+    EXPECT_EQ(CountPages(printer, html, {}, {.footer = true}), shrunk);
     EXPECT_GT(QFileInfo(folder.filePath("out.pdf")).size(), 5000);
 
     int last = 0;

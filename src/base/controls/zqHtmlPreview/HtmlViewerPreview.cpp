@@ -44,20 +44,44 @@ static QList<int> sheetsOf(const QPrinter &printer, int pages)
     return sheets;
 }
 
-int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, const PrintOptions &options)
+// A sheet in the screen's pixels.
+struct Paper
 {
-    const QRectF paper = printer.pageRect(QPrinter::Inch);
-    const int width = int(paper.width() * 96), footer = options.footer ? 24 : 0, header = options.header.isEmpty() ? 0 : footer;
+    Paper(const QPrinter &printer, const PrintOptions &options)
+        : size(printer.pageRect(QPrinter::Inch).size() * 96), width(int(size.width())), footer(options.footer ? 24 : 0),
+          header(options.header.isEmpty() ? 0 : footer)
+    {
+    }
+    // Where the sheets begin and end; a scale of 0 becomes the one at which the page is no wider than they are.
+    std::vector<int> breaksOf(HtmlPage &page, double &scale) const
+    {
+        if (scale <= 0) {
+            const int needed = page.layOut(width).width();
+            scale = needed > width ? double(width) / needed : 1;
+        }
+        page.layOut(int(width / scale));
+        return page.pageBreaks(std::max(int((size.height() - header - footer) / scale), 1));
+    }
+
+    const QSizeF size;
+    const int width, footer, header;
+};
+
+int CountPages(const QPrinter &printer, const QString &html, const QString &folder, const PrintOptions &options)
+{
     HtmlPage page(html, {folder});
     double scale = options.scale;
-    if (scale <= 0) {
-        const int needed = page.layOut(width).width();
-        scale = needed > width ? double(width) / needed : 1;
-    }
-    const int pageWidth = int(width / scale), pageHeight = int((paper.height() * 96 - header - footer) / scale);
-    page.layOut(pageWidth);
-    const std::vector<int> breaks = page.pageBreaks(std::max(pageHeight, 1));
-    const int count = int(breaks.size()) - 1;
+    return int(Paper(printer, options).breaksOf(page, scale).size()) - 1;
+}
+
+int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, const PrintOptions &options)
+{
+    const Paper paper(printer, options);
+    const int width = paper.width, footer = paper.footer, header = paper.header;
+    HtmlPage page(html, {folder});
+    double scale = options.scale;
+    const std::vector<int> breaks = paper.breaksOf(page, scale);
+    const int pageWidth = int(width / scale), count = int(breaks.size()) - 1;
     const std::vector<HtmlPage::Drawing> pages = page.pages(breaks);
     QPainter painter(&printer);
     bool isFirst = true;
@@ -74,7 +98,7 @@ int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, con
             font.setPixelSize(11);
             painter.setFont(font);
             painter.drawText(QRectF(0, 0, width, header), Qt::AlignLeft | Qt::AlignTop, options.header);
-            const QRectF line(0, paper.height() * 96 - footer, width, footer);
+            const QRectF line(0, paper.size.height() - footer, width, footer);
             painter.drawText(line, Qt::AlignLeft | Qt::AlignBottom, QLocale().toString(QDate::currentDate(), QLocale::ShortFormat));
             painter.drawText(line, Qt::AlignRight | Qt::AlignBottom, tr("Page %1 of %2").arg(i).arg(count));
         }

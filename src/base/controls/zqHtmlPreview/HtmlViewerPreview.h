@@ -20,6 +20,7 @@ struct PrintOptions
 };
 // Prints the pages that the printer is set to. Returns how many the whole page has.
 int PrintHtml(QPrinter &printer, const QString &html, const QString &folder, const PrintOptions &options = {});
+int CountPages(const QPrinter &printer, const QString &html, const QString &folder, const PrintOptions &options = {});
 
 // A printer keeps the range, order and copies that its last dialog chose, and a preview would follow them.
 void ForgetPrintChoices(QPrinter &printer);

@@ -166,8 +166,8 @@ void TfmPrintPreview::Print()
     QPrintDialog dialog(&m_printer, isVisible() ? this : parentWidget());
     dialog.setOption(QAbstractPrintDialog::PrintPageRange);
     dialog.setMinMax(1, 9999);
-    if (const int pages = GetPageCount()) // unknown before the preview is shown
-        dialog.setFromTo(1, pages);
+    const int shown = GetPageCount(); // none before the preview is
+    dialog.setFromTo(1, shown ? shown : CountPages(m_printer, m_html, m_folder, {scale(), m_footer, {}, m_header}));
     if (dialog.exec() == Accepted)
         render(m_printer);
     ForgetPrintChoices(m_printer);

@@ -100,6 +100,7 @@ TEST(UrlParse, HelpsWithSites)
 {
     EXPECT_EQ(GetSiteUrlAfterDomain("a.test?u=http://b.test/c"), "/?u=http://b.test/c");
     EXPECT_EQ(UrlNormA("HTTP://Bücher.example/Käse", uoAddress, upAll), "http://xn--bcher-kva.example/K%C3%A4se");
+    EXPECT_EQ(UrlNormA("http://a.test/100%/%2F%4?%", uoAddress, upAll), "http://a.test/100%25/%2F%254?%25");
     EXPECT_EQ(GetSiteDomain("HTTPS://www.XN--Bcher-kva.example/x"), "bücher.example");
     EXPECT_EQ(GetSiteDomain("http:///"), "");
     EXPECT_EQ(RemoveHttpSlash("https://a.test/x//"), "a.test/x/");

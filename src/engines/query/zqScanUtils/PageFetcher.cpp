@@ -15,7 +15,7 @@ using platform::HttpOutcome;
 namespace zqScanUtils {
 namespace {
 
-constexpr int timedOut = 10060;
+constexpr int timedOut = 10060, proxyRefused = 407;
 constexpr int mostSilences = 3; // of a host, in a row: its other pages would each take as long
 
 bool isSuccess(int status)
@@ -23,7 +23,7 @@ bool isSuccess(int status)
     return status >= 200 && status < 300;
 }
 
-void load(TFetchedPage &page, const TPageRequest &request, const TFetchSettings &settings, const std::stop_token &stop)
+void load(TFetchedPage &page, const TPageRequest &request, const TFetchSettings &settings, bool askProxyLogin, const std::stop_token &stop)
 {
     const bool wantsPage = request.Wanted == TPageRequest::WebPage;
     platform::Connection connection = settings.Connection;
@@ -42,6 +42,7 @@ void load(TFetchedPage &page, const TPageRequest &request, const TFetchSettings 
                                                          .total = settings.Time,
                                                          .maxBody = request.Wanted == TPageRequest::Answer ? 0 : settings.Size,
                                                          .askLogin = settings.AskLogin,
+                                                         .askProxyLogin = askProxyLogin,
                                                          .stopped = [&] { return stop.stop_requested(); },
                                                          .onHead = isWebPage});
     page.FinalUrl = answer.url;
@@ -65,7 +66,7 @@ class Fetcher
 {
 public:
     Fetcher(const QList<TPageRequest> &requests, const TFetchSettings &settings, const TReadPage &read)
-        : m_requests(requests), m_settings(settings), m_read(read)
+        : m_requests(requests), m_settings(settings), m_read(read), m_asksProxyLogin(settings.AskLogin || settings.AskProxyLogin)
     {
         QHash<QString, size_t> places;
         for (int i = 0; i < requests.size(); ++i) {
@@ -119,7 +120,7 @@ private:
     }
 
     // `silences` are the host's last addresses, if they have timed out: another user agent wouldn't fare better with them.
-    std::function<void()> loadPage(int index, QStringList &silences, const std::stop_token &stop) const
+    std::function<void()> loadPage(int index, QStringList &silences, const std::stop_token &stop)
     {
         TFetchedPage page{.Index = index, .Url = m_requests[index].Url};
         const bool wasSilent = silences.contains(page.Url);
@@ -127,12 +128,14 @@ private:
             if (wasSilent)
                 page = {.Index = index, .Url = page.Url, .Code = timedOut, .Error = tr("No answer has come.")};
             else if (silences.size() < mostSilences)
-                load(page, m_requests[index], m_settings, stop);
+                load(page, m_requests[index], m_settings, m_asksProxyLogin, stop);
             else
                 page = {.Index = index, .Url = page.Url, .Code = timedOut, .Error = tr("The server hasn't answered for its other pages.")};
         } catch (const Exception &error) { // no web address
             page.Error = error.text();
         }
+        if (page.Code == proxyRefused) // the user has cancelled, and isn't asked again for each page
+            m_asksProxyLogin = false;
         if (page.Code != timedOut)
             silences.clear();
         else if (!wasSilent && silences.size() < mostSilences)
@@ -149,6 +152,7 @@ private:
     const TReadPage &m_read;
     std::vector<QList<int>> m_hosts; // the places of each one's addresses
     std::atomic<size_t> m_nextHost = 0;
+    std::atomic<bool> m_asksProxyLogin;
     std::stop_source m_stop;
     std::mutex m_guard;
     std::condition_variable_any m_changed;

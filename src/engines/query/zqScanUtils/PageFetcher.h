@@ -12,6 +12,7 @@ struct TFetchSettings
     std::chrono::milliseconds Time = std::chrono::seconds(60); // for a page, with its redirects
     qint64 Size = 4 << 20;                                     // a longer page is an error
     bool AskLogin = false;                                     // may open the password window
+    bool AskProxyLogin = false;                                // may do so at least for a proxy
 };
 TFetchSettings UserFetchSettings(); // with the user's connection profile
 QString TextOfPage(const platform::HttpAnswer &answer); // in whatever character set it has come

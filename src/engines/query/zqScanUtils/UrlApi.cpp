@@ -83,7 +83,9 @@ private:
         progress->Clear();
         progress->SetValue(ukTotal, int(urls.size()));
         int done = 0;
-        FetchPages(urls, UserFetchSettings(), m_stop.get_token(), [&](const TFetchedPage &page) {
+        TFetchSettings settings = UserFetchSettings();
+        settings.AskProxyLogin = request->GetValue(ukAskProxyLogin).toInt();
+        FetchPages(urls, settings, m_stop.get_token(), [&](const TFetchedPage &page) {
             return [&, id = ids[page.Index], item = pageItem(page, targets)] {
                 progress->GetChild(ukWork)->SetChild(id, item);
                 progress->SetValue(ukDone, ++done);

@@ -48,7 +48,8 @@ enum TUrlKey {
     ukEachPage = 64,     // 1: progress is told after each page
     ukDone = 65,
     ukPageDetail = 67,
-    ukVerifyHint = 1000
+    ukVerifyHint = 1000,
+    ukAskProxyLogin = 1001 // 1: may open the password window for a proxy, never for the pages' sites
 };
 
 using TUrlApiEvent = std::function<void(const Ref<zqDataStore::IIdStore> &request)>; // on the thread that executes

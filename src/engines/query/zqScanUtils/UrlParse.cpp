@@ -266,10 +266,15 @@ QString UrlToUnicode(const TUrlParse &record, int parts)
 QString UrlToAnsi(const TUrlParse &record, int parts)
 {
     return rebuilt(record, parts, asciiHost(record.Host), [](const QString &part) {
-        QByteArrayList pieces = part.toUtf8().split('%'); // escapes stay as they are
-        for (QByteArray &piece : pieces)
-            piece = piece.toPercentEncoding("/?:@!$&'()*+,;=");
-        return QString::fromLatin1(pieces.join('%'));
+        QByteArray encoded;
+        for (qsizetype i = 0; i < part.size();) {
+            const bool isEscape = escapedByte(part, i) >= 0; // stays as it is
+            const qsizetype next = isEscape ? i + 3 : part.indexOf(u'%', i + 1);
+            const QByteArray piece = part.sliced(i, (next < 0 ? part.size() : next) - i).toUtf8();
+            encoded += isEscape ? piece : piece.toPercentEncoding("/?:@!$&'()*+,;=");
+            i = next < 0 ? part.size() : next;
+        }
+        return QString::fromLatin1(encoded);
     });
 }
 

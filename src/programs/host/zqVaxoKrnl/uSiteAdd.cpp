@@ -183,7 +183,10 @@ TfrmSiteAdd::TfrmSiteAdd(int folder)
 {
     setWindowTitle(tr("New Site Wizard"));
     setProperty("helpContext", 20001);
-    addPage(tr("Enter details for a new website"), detailsPage(), [this] { m_address->setFocus(); });
+    addPage(tr("Enter details for a new website"), detailsPage(), [this] {
+        m_address->setFocus();
+        m_address->selectAll(); // another one may be typed over what a cancelled wizard has left
+    });
     if (m_statistics)
         addPage(tr("Decide whether you want to analyze your traffic"), statisticsPage(), [this] { m_activate->setFocus(); });
     if (m_rankings) {

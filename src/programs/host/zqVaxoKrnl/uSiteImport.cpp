@@ -145,7 +145,7 @@ static void showResults(const QString &file, const TImportResult &result)
     QObject::connect(buttons, &QDialogButtonBox::accepted, &dialog, &QDialog::accept);
     QList<LayoutItem> lines{text(tr("Sites import from file %1 has been completed. %2 site(s) have been found.").arg(file).arg(result.found))};
     if (result.imported > 0)
-        lines += text(tr("%1 sites were imported successfully.").arg(result.imported), "green_bold");
+        lines += text(result.imported == 1 ? tr("1 site was imported successfully.") : tr("%1 sites were imported successfully.").arg(result.imported), "green_bold");
     if (!result.refused.isEmpty()) {
         auto *list = named("grRefused", new QTreeWidget);
         list->setHeaderLabels({tr("Site URL"), tr("Reason")});

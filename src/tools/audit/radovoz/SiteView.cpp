@@ -90,10 +90,10 @@ TSiteView::TSiteView(TSite &site) : m_site(site)
 
     QHBoxLayout *right = row({m_panes, grow(m_details)});
     right->setContentsMargins({});
-    QSplitter *both = named("Splitter", split(Qt::Horizontal, {lists, right}));
-    both->setStretchFactor(1, 1);
-    both->setSizes({520, 900});
-    setLayout(column({both}));
+    m_splitter = named("Splitter", split(Qt::Horizontal, {lists, right}));
+    m_splitter->setStretchFactor(1, 1);
+    m_splitter->setSizes({520, 900});
+    setLayout(column({m_splitter}));
     layout()->setContentsMargins({});
     setFocusProxy(m_pages);
     zqUtils::restoreControls(this, "Radovoz\\UI", {"Splitter"});
@@ -114,7 +114,23 @@ TSiteView::~TSiteView()
 void TSiteView::hideEvent(QHideEvent *)
 {
     m_preview->Stop();
+    giveRoom(false);
     zqUtils::saveControls(this, "Radovoz\\UI", {"Splitter"});
+    giveRoom(m_panes->current() == Preview);
+}
+
+// A web page needs the width more than the list does; the other panes give it back.
+void TSiteView::giveRoom(bool toPreview)
+{
+    constexpr int least = 333;
+    if (toPreview != m_widths.isEmpty())
+        return;
+    const QList<int> widths = m_splitter->sizes();
+    if (toPreview && widths[0] > least)
+        m_splitter->setSizes({least, widths[0] + widths[1] - least});
+    else if (!toPreview)
+        m_splitter->setSizes(m_widths);
+    m_widths = toPreview ? widths : QList<int>();
 }
 
 TResultTree *TSiteView::makeTree(const char *name)
@@ -217,6 +233,7 @@ void TSiteView::fillPane()
 {
     const int page = m_pages->FocusedPage(), pane = m_panes->current();
     m_details->setCurrentIndex(pane == Preview ? 2 : pane != Properties);
+    giveRoom(pane == Preview);
     Q_EMIT StatusText({});
     if (pane == Preview)
         return m_preview->ShowPage(page, m_lists->current() == Active);

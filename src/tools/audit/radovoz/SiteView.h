@@ -5,6 +5,7 @@
 
 class QAbstractButton;
 class QGroupBox;
+class QSplitter;
 class QStackedWidget;
 
 namespace zqStSkinCtrls {
@@ -46,12 +47,15 @@ private:
     QWidget *makeLinks();
     void fillList();
     void fillPane();
+    void giveRoom(bool toPreview);
     void showProperties(const TPage &page);
     void showProblems(int page);
     void showLinks(int page);
     void goTo(int page);
 
     TSite &m_site;
+    QSplitter *m_splitter;
+    QList<int> m_widths; // beside the other panes, while the preview is shown
     zqStSkinCtrls::ViewSwitch *m_lists, *m_panes;
     QStackedWidget *m_details;
     TResultTree *m_pages, *m_problems, *m_links;

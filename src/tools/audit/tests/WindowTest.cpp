@@ -18,6 +18,7 @@
 #include <QLineEdit>
 #include <QMenu>
 #include <QMessageBox>
+#include <QSplitter>
 #include <QTabWidget>
 #include <QTemporaryDir>
 
@@ -247,8 +248,13 @@ TEST_F(Window, ScansALocalCopy)
     scan();
     EXPECT_THAT(rows("LeftTree"), UnorderedElementsAre("All warnings", "/", "/gone.html"));
     focus("LeftTree", "/");
+    const auto listWidth = [this] { return m_audit.get<QSplitter>("Splitter").sizes()[0]; };
+    const int usual = listWidth();
     click("bxPreview");
+    EXPECT_LT(listWidth(), usual);
     waitFor([this] { return shownTitle("WebBrowser") == "At home"; });
+    click("bxProps");
+    EXPECT_EQ(listWidth(), usual);
 }
 
 TEST_F(Window, AFormIsCaughtAndSentByTheNextScan)

@@ -477,7 +477,7 @@ void MetaEditor::showCounts()
         const bool differs = field.mixed && !field.edited;
         const int words = zqwtool::GetWordCnt(zqwtool::PrepareText(text));
         count.words->setText(differs ? tr("n/a") : words == 1 ? tr("1 word") : tr("%1 words").arg(words));
-        count.characters->setText(differs ? QString() : tr("%1 characters").arg(text.size()));
+        count.characters->setText(differs ? QString() : text.size() == 1 ? tr("1 character") : tr("%1 characters").arg(text.size()));
         count.warning->setVisible(count.table->count(m_keywords, text));
     }
 }

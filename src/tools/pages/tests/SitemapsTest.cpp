@@ -107,6 +107,22 @@ TEST_F(Sitemaps, AreSplitWhereSearchEnginesTakeNoMore)
     EXPECT_EQ(written(), (QStringList{"sitemap1.xml.gz 50000", "sitemap_index.xml.gz 1", "urllist1.txt 50000"}));
 }
 
+TEST_F(Sitemaps, LeaveNoOtherFormOfAFileBehind)
+{
+    const auto files = [&] { return QDir(m_folder.path()).entryList({"*.xml*", "*.txt*"}, QDir::Files); };
+    m_data.ReplacePages(m_site, {{"http://a.test/"}});
+    platform::writeFile(m_folder.filePath("urllist.txt.gz"), "the user's own");
+    m_settings.inROR = false;
+    generate("http://a.test/");
+    m_settings.inXML = 2;
+    generate("http://a.test/");
+    EXPECT_EQ(files(), (QStringList{"sitemap.xml.gz", "urllist.txt", "urllist.txt.gz"}));
+    m_settings.inXML = 1;
+    m_settings.inTXT = 0;
+    generate("http://a.test/");
+    EXPECT_EQ(files(), (QStringList{"sitemap.xml", "urllist.txt", "urllist.txt.gz"}));
+}
+
 TEST_F(Sitemaps, KeepParametersOfPagesThatStay)
 {
     m_data.ReplacePages(m_site, {{"http://a.test/"}, {"http://a.test/old"}, {"http://a.test/b"}});

@@ -119,10 +119,17 @@ const TSitemap *TSitemapFiles::focused() const
     return row && row->data >= 0 ? &m_files[size_t(row->data)] : nullptr;
 }
 
+static QString contentOf(const TSitemap &file)
+{
+    if (file.fileName.startsWith(u"sitemap_index"))
+        return file.counter == 1 ? tr(" (1 file included)") : tr(" (%1 files included)").arg(file.counter);
+    return file.counter == 1 ? tr(" (1 page included)") : tr(" (%1 pages included)").arg(file.counter);
+}
+
 void TSitemapFiles::display()
 {
     const TSitemap *file = focused();
-    m_sheet->setTitle(tr("Sitemap content") + (file ? tr(" (%1 pages included)").arg(file->counter) : QString()));
+    m_sheet->setTitle(tr("Sitemap content") + (file ? contentOf(*file) : QString()));
     m_memo->setPlainText(file ? QString::fromUtf8(m_data.Content(file->id)) : QString());
     m_content->setCurrentWidget(file ? static_cast<QWidget *>(m_memo) : m_hint);
     if (file)

@@ -62,6 +62,11 @@ QByteArray gzipped(const QByteArray &content)
         + QByteArray(reinterpret_cast<const char *>(end), sizeof end);
 }
 
+QByteArray fileBytes(const QString &fileName, const QByteArray &content)
+{
+    return fileName.endsWith(u".gz") ? gzipped(content) : content;
+}
+
 class Folder
 {
 public:
@@ -71,12 +76,30 @@ public:
     {
         SaveToFile(m_folder.filePath(name), content);
         m_data.AddSitemap(m_site, {.type = type, .fileName = name, .counter = counter}, content);
+        m_written += name;
+    }
+
+    // Is it there as it was written, and not a file of the user's?
+    bool holds(const TSitemap &file) const
+    {
+        QFile old(m_folder.filePath(file.fileName));
+        return old.open(QFile::ReadOnly) && old.readAll() == fileBytes(file.fileName, m_data.Content(file.id));
+    }
+
+    // These are there compressed now, or no longer so, and both would be uploaded.
+    void removeReplaced(const QStringList &names) const
+    {
+        for (const QString &name : names) {
+            if (m_written.contains(name.endsWith(u".gz") ? name.chopped(3) : name + ".gz"))
+                QFile::remove(m_folder.filePath(name));
+        }
     }
 
 private:
     TSitemapDat &m_data;
     const int m_site;
     const QDir m_folder;
+    QStringList m_written;
 };
 
 // One list of pages in as many files as it needs.
@@ -248,7 +271,7 @@ QByteArray Time_ISO_8601(const QDateTime &time)
 
 void SaveToFile(const QString &fileName, const QByteArray &content)
 {
-    platform::writeFile(fileName, fileName.endsWith(u".gz") ? gzipped(content) : content);
+    platform::writeFile(fileName, fileBytes(fileName, content));
 }
 
 void GenerateSitemaps(TSitemapDat &data, int site, const QString &siteUrl)
@@ -267,6 +290,11 @@ void GenerateSitemaps(TSitemapDat &data, int site, const QString &siteUrl)
     Folder folder(data, site, settings.folder);
     Parts xml(folder, mtXML, "sitemap%1.xml" + suffix(mtXML), crLf(XmlHead), "</urlset>");
     Parts txt(folder, mtTXT, "urllist%1.txt" + suffix(mtTXT));
+    QStringList replaced;
+    for (const TSitemap &last : data.Sitemaps(site)) {
+        if (last.fileName.endsWith(u".gz") != settings.compresses(last.type) && folder.holds(last))
+            replaced += last.fileName;
+    }
     data.DeleteSitemaps(site);
     if (pages.empty())
         return;
@@ -294,6 +322,7 @@ void GenerateSitemaps(TSitemapDat &data, int site, const QString &siteUrl)
         folder.write(mtROR, "ror.xml", int(pages.size()), ror.text());
     if (html)
         folder.write(mtHTML, "sitemap.html", int(pages.size()), html->text());
+    folder.removeReplaced(replaced);
     data.SaveSettings(site, settings);
 }
 

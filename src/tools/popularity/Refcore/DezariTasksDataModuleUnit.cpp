@@ -179,7 +179,7 @@ void TDezariTasksDataModule::startThread(const std::function<void(const TSources
     ++m_parts;
     m_threads.push_back(JXSECmn::ThreadRun([this, work](std::stop_token) {
         const auto end = qScopeGuard([this] { finishPart(); });
-        work(TSources(m_record, m_hostProjectId, m_stop.get_token()));
+        work(TSources(m_record, m_hostProjectId, m_hasWindow, m_stop.get_token()));
     }));
 }
 

@@ -72,8 +72,8 @@ private:
 
 } // namespace
 
-TSources::TSources(const TDezariScanRecord &record, int hostProjectId, std::stop_token stop)
-    : m_record(record), m_hostProjectId(hostProjectId), m_stop(std::move(stop))
+TSources::TSources(const TDezariScanRecord &record, int hostProjectId, bool hasWindow, std::stop_token stop)
+    : m_record(record), m_hostProjectId(hostProjectId), m_hasWindow(hasWindow), m_stop(std::move(stop))
 {
 }
 
@@ -128,6 +128,7 @@ void TSources::ReadPages(const QStringList &urls, const std::function<void(int, 
     for (int i = 0; i < urls.size(); ++i)
         request->GetChild(ukWork)->SetValue(i, urls[i]);
     request->SetValue(ukEachPage, 1);
+    request->SetValue(ukAskProxyLogin, int(m_hasWindow));
     request->SetValue(ukOnProgress, QVariant::fromValue(TUrlApiEvent([&](const Ref<IIdStore> &store) {
         const Ref<IIdStore> items = store->GetChild(ukProgress)->GetChild(ukWork);
         for (const auto &item : childrenOf(items)) {

@@ -23,7 +23,7 @@ struct TReadPage
 class TSources
 {
 public:
-    TSources(const TDezariScanRecord &record, int hostProjectId, std::stop_token stop);
+    TSources(const TDezariScanRecord &record, int hostProjectId, bool hasWindow, std::stop_token stop);
 
     QMap<int, qint64> Counts(int source) const;                 // by phrase id; those without links are left out
     QMap<int, QList<TStoredLink>> IndexLinks(int source) const; // the same
@@ -33,6 +33,7 @@ public:
 private:
     const TDezariScanRecord &m_record;
     const int m_hostProjectId;
+    const bool m_hasWindow;
     const std::stop_token m_stop;
 };
 

@@ -65,7 +65,7 @@ TProfileInfo describe(const TSelection &selection)
         info.Sections.append({tr("Competition:"), textsOf(selection.Competitors, &TPhrase::Text)});
     }
     if (hasKeywords) {
-        const QString depth = profile.ByPages ? tr("%1 pages").arg(profile.Pages) : tr("%1 results").arg(profile.Results);
+        const QString depth = profile.ByPages ? (profile.Pages == 1 ? tr("1 page") : tr("%1 pages").arg(profile.Pages)) : tr("%1 results").arg(profile.Results);
         counts += tr("search in %1").arg(depth);
         QStringList rules{tr("Search in %1").arg(depth)};
         if (!hasCompetitors)

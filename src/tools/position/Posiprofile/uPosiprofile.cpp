@@ -148,7 +148,8 @@ void TPosiprofileForm::updateControls()
     }
     QString summary = counts.isEmpty() ? QString() : counts.join(u", "_s) + u". "_s;
     if (m_options.scan)
-        summary += m_edited.ByPages ? tr("Scan first %1 SE results pages.").arg(m_edited.Pages) : tr("Scan first %1 SE results.").arg(m_edited.Results);
+        summary += m_edited.ByPages && m_edited.Pages == 1 ? tr("Scan the first SE results page.")
+            : m_edited.ByPages ? tr("Scan first %1 SE results pages.").arg(m_edited.Pages) : tr("Scan first %1 SE results.").arg(m_edited.Results);
     m_summary->setText(summary.trimmed());
     m_incomplete->setText(summary.trimmed());
     m_summary->setVisible(complete);

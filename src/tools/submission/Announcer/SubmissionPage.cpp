@@ -155,7 +155,7 @@ void TSubmissionPage::showDetails()
     m_engine = engineOf(*row).SENAME;
     m_details->setTitle(tr("View submission details") + tr(" for ") + m_engine);
     m_perDay->setText(rules.OnlyMain ? tr("Home page only") : tr("%1 page(s) per day").arg(rules.MaxVal));
-    m_resubmitIn->setText(rules.CanResubmit ? tr("in %1 days").arg(rules.ResubmitVal) : tr("never"));
+    m_resubmitIn->setText(!rules.CanResubmit ? tr("never") : rules.ResubmitVal == 1 ? tr("in 1 day") : tr("in %1 days").arg(rules.ResubmitVal));
     m_pages->repaintCells();
 }
 

@@ -161,7 +161,7 @@ private:
         finder->setProperty("helpContext", property("helpContext"));
         finder->setNotFound(tr("Cannot find %1"));
         connect(finder, &FindDialog::replacedAll, this, [finder](int count) {
-            QMessageBox::information(finder, finder->windowTitle(), tr("%1 words are replaced ").arg(count));
+            QMessageBox::information(finder, finder->windowTitle(), count == 1 ? tr("1 word is replaced") : tr("%1 words are replaced ").arg(count));
         });
 
         const auto add = [this](auto... arguments) { return command(m_text, arguments...); };

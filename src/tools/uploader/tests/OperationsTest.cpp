@@ -89,7 +89,7 @@ TEST_F(Operations, TakeWhatIsFilteredAndChecked)
         emptyFolder = false;
         return AsFile(&node)->GetIsFolder() || AsFile(&node)->Ext == ".htm";
     }, true);
-    EXPECT_EQ(asked, QStringList{"5 bytes in 2 file(s)\n in 1 directories"});
+    EXPECT_EQ(asked, QStringList{"5 bytes in 2 file(s)\n in 1 directory"});
     VT->Check(FindFromThisNode(VT->GetRoot()->GetFirstChild(), "y.htm"), zqStSkinBaseControl::caUncheck);
     EXPECT_TRUE(CopyFiles(*VT, there(), &form));
     EXPECT_EQ(contents(remote), (Files{{"a/x.htm", "12"}}));

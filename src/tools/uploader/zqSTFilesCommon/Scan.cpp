@@ -135,9 +135,9 @@ std::unique_ptr<TFWVirtualTree> ScanSelectedFolders(QWidget *form, const TSelect
     if (showCount) {
         QString text = tr("%1 bytes in %2 file(s)").arg(QLocale().toString(VT->TotalSize.load())).arg(VT->FileCount);
         if (VT->FolderCount)
-            text += u'\n' + tr(" in %1 directories").arg(VT->FolderCount);
+            text += u'\n' + (VT->FolderCount == 1 ? tr(" in 1 directory") : tr(" in %1 directories").arg(VT->FolderCount));
         if (VT->ReadErrors)
-            text += u'\n' + tr("%1 read errors").arg(VT->ReadErrors);
+            text += u'\n' + (VT->ReadErrors == 1 ? tr("1 read error") : tr("%1 read errors").arg(VT->ReadErrors));
         QMessageBox::information(form, caption, text);
     }
     return VT;
