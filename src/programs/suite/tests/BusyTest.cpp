@@ -5,6 +5,7 @@
 // BUSY_HOST names the host of another build, with a sanitizer for example, and BUSY_SECONDS how long it works (10).
 #include "Allycore/KernelProfiles.h"
 #include "Allycore/PartnerDBKernelUnit.h"
+#include "Announcetask/ProjectData.h"
 #include "FtpServer.h"
 #include "Headedit/DataModule.h"
 #include "LinkShop.h"
@@ -12,9 +13,11 @@
 #include "Posicore/ProjectStore.h"
 #include "Termcore/Dat.h"
 #include "core/Coreinst.h"
+#include "dashboard/Catalogue.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "print.h"
+#include "zqExport/WrappedDataKBMT.h"
 #include "zqSitemaps/uSitemapsDatamodule.h"
 #include "zqVaxoUtils/FtpOptions.h"
 #include "zqVaxoUtils/StoredGroups.h"
@@ -37,9 +40,15 @@ WebAnswer answer(const WebRequest &request)
     for (int i = 0; i < 10; ++i) {
         const QByteArray number = QByteArray::number(asked++);
         const QByteArray site = request.path.startsWith("/?q=") ? "http://s" + number + '.' + request.value("Host").replace("127.0.0.1", "localhost") : QByteArray();
-        page += "<a href=\"" + site + "/tea" + number + "\">Tea " + number + "</a>";
+        page += "<a href=\"" + site + "/?tea" + number + "\">Tea " + number + "</a>";
     }
     return {.lines = {"Content-Type: text/html"}, .body = page + "<hr></body></html>", .delay = std::chrono::milliseconds(20)};
+}
+
+// What still arrives when the suite closes.
+WebAnswer endless()
+{
+    return {.lines = {"Content-Type: text/html"}, .body = "<title>Tea</title><body>" + QByteArray(10'000'000, ' '), .pause = std::chrono::milliseconds(200)};
 }
 
 class Busy : public testing::Test
@@ -50,6 +59,7 @@ protected:
     Busy()
     {
         web.serve("/", answer);
+        web.set("/endless", endless());
         platform::Database projects(core::Storage()->File());
         platform::execute(projects, "UPDATE OR INSERT INTO SITES (ID_SITE, ID_FOLDER, URL, DESCRIPTION) VALUES (:ID, (SELECT MIN(ID_FOLDER) FROM FOLDERS), :URL, 'Busy')",
                           {{"ID", project}, {"URL", url}});
@@ -59,7 +69,7 @@ protected:
             "result n = <a href=\"(?<url>[^\"]*)\">(?<title>.*?)</a>\nurl = " + web.url("/?q={phrase}&p={page}")}});
         for (int i = 0; i < 300; ++i) {
             phrases += QString("tea %1").arg(i);
-            pages.push_back({url + QString("tea%1").arg(i)});
+            pages.push_back({url + QString("?tea%1").arg(i)});
             platform::writeFile(folder.filePath(QString("page%1.html").arg(i)), "<title>Tea</title><h1>Tea</h1>" + QByteArray(100'000, '.'));
         }
         fillIn();
@@ -74,8 +84,11 @@ protected:
             document.PutProfile(Posicore::repMySite, {.Name = "Busy", .Engines = {google, bing}, .Keywords = keywords});
         });
         const LinkShop links(url);
+        QStringList linked;
+        for (const Pagelists::ListedPage &page : pages)
+            linked += QString::number(links.addPhrase(JXSECmn::ptOwnPage, page.value));
         JXSECmn::TFib fib("SEDATA");
-        db_ProfileSave(fib, links.profiles[Refcore::scanMySite], links.lines(Refcore::scanMySite, {mentions}));
+        db_ProfileSave(fib, links.profiles[Refcore::scanMySite], {QString("SEsChecked=%1").arg(mentions), "URLsChecked=" + linked.join(',')});
 
         const int partners = Allycore::OpenProject(project, url);
         Allycore::TSearchProfile search{Allycore::CreateProfile("Busy", partners, -1), partners, "Busy", Allycore::stKeywords};
@@ -91,12 +104,33 @@ protected:
 
         Pagegrader::TANDB analyser;
         analyser.open(project);
-        analyser.setList(false, {pages});
+        analyser.setList(false, {{{url + "endless"}}});
         for (const auto &listed : analyser.checkedPages(false)) {
             Pagegrader::TPageRow page = analyser.page(listed.Id);
             page.Keywords = {"tea", {}, {}};
             analyser.save(page);
         }
+
+        const QString table = platform::programFile("DB/SeData.qmt");
+        zqExport::MemoryTable engines;
+        zqExport::KBMTLoadFromFileEx(table, engines);
+        QVariantList &engine = engines.rows.first();
+        const QMap<QString, QString> endlessEngine{{"SENAME", "Endless"}, {"RegURL", web.url("/endless")}, {"RegMask", R"(TMGET?u="Url")"},
+                                                   {"RegConfirmStr", "Thank"}, {"RegRules", "10000,0,30,0,0,0,0,0,0"}};
+        for (const auto &[field, value] : endlessEngine.asKeyValueRange())
+            engine[engines.indexOf(field)] = value;
+        zqExport::KBMTSaveToFileEx(table, engines);
+        Announcetask::TProjectData(Announcetask::TSite(*core::SiteManager()->ById(project))).WriteSiteSetting([](Announcetask::TSiteSettings &settings) {
+            settings = {{{"Email", "ann@tea.test"}, {"Contact", "Ann Lee"}, {"Phone", "1"}, {"Organization", "Tea & Co"}, {"Country", "Kenya"},
+                         {"City", "Kericho"}, {"Category", "Food and Drink"}, {"Subcategory", "Drinks"}},
+                        {"Tea", "Loose teas", "tea"}, true, {"Endless"}};
+        });
+
+        dashboard::TDashboardProfile overview;
+        overview.AddSite(project);
+        for (const dashboard::TReportPlace &report : dashboard::Catalogue())
+            overview.AddReport(report);
+        dashboard::TDataBase().InsertProfile("Busy", overview);
 
         Headedit::TmtDat editor;
         editor.open(project);
