@@ -5,6 +5,7 @@
 #include <clocale>
 #include <cstdio>
 #include <sys/stat.h>
+#include <unistd.h>
 
 using platform::Database;
 
@@ -14,7 +15,7 @@ static int failed(const QString &text, bool damaged)
     return damaged ? 2 : 1;
 }
 
-int main(int count, char **argv)
+static int run(int count, char **argv)
 {
     std::setlocale(LC_ALL, "");
     umask(077);
@@ -36,4 +37,11 @@ int main(int count, char **argv)
     } catch (const Exception &error) {
         return failed(error.text(), false);
     }
+}
+
+int main(int count, char **argv)
+{
+    const int result = run(count, argv);
+    std::fflush(nullptr);
+    _exit(result); // the engine's thread may outlive its work, and would crash when exit() frees the engine's memory
 }
