@@ -3,12 +3,15 @@
 #include "core/Forms.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
+#include "platform/threads/Sync.h"
 #include "print.h"
+#include "zqBase/uPrograms.h"
 #include <QCoreApplication>
 #include <QDirIterator>
 #include <QProcess>
 #include <QRegularExpression>
 #include <QTemporaryDir>
+#include <QTest>
 #include <QtEndian>
 #include <gmock/gmock.h>
 
@@ -38,6 +41,20 @@ TEST(Suite, OpensEveryWindowAndSettingsPage)
     for (const auto &plugin : core::PluginManager()->Extensions(core::IPluginForm::iid))
         EXPECT_TRUE(plugin->Info().name == u"Testtool" || steps.contains("window " + plugin->Info().name)) << plugin->Info().name;
     EXPECT_TRUE(steps.contains("tab General") && steps.contains("exit"));
+}
+
+TEST(Suite, StartsOnceTheOneThatEndsIsGone)
+{
+    platform::NamedMutex running(zqBase::HostSignature), ending(zqBase::HostSignature + " ends");
+    ASSERT_TRUE(running.tryLock() && ending.tryLock());
+    QProcess host;
+    host.start(QCoreApplication::applicationDirPath() + "/zqVaxoKrnl", {"-debug"});
+    EXPECT_FALSE(host.waitForFinished(1500)) << "a start that nobody answers";
+    ending.unlock();
+    running.unlock();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return platform::NamedMutex::exists(zqBase::HostSignature); }, 20000));
+    host.kill();
+    host.waitForFinished();
 }
 
 // A longer page is torn when the program is killed while it writes.

@@ -92,8 +92,11 @@ int main(int argc, char **argv)
     platform::Application application(argc, argv);
     if (Patchcommon::GetLoaderMode() == Patchcommon::lmUpdating)
         return becomeLoader(argv);
-    platform::NamedMutex running(zqBase::HostSignature);
-    if (!platform::hasSwitch("mi") && !running.tryLock()) {
+    // Held from the window's end to the program's. Who starts the suite anew in that time gets it, and not the silence of one that ends.
+    const QString endSignature = zqBase::HostSignature + " ends";
+    platform::NamedMutex running(zqBase::HostSignature), ending(endSignature);
+    if (!platform::hasSwitch("mi") && !running.tryLock()
+        && !(platform::NamedMutex::exists(endSignature) && running.lock(std::chrono::seconds(30)))) {
         platform::broadcast(zqBase::HostSignature); // the one that runs comes forward
         QApplication::beep();
         return 0;
@@ -136,6 +139,7 @@ int main(int argc, char **argv)
             form.show();
         }
         application.run();
+        ending.tryLock();
     } catch (...) {
         const QString text = platform::currentExceptionText();
         zqBase::CreateReport(text);
