@@ -32,13 +32,13 @@ namespace {
 
 constexpr int project = 700, google = -1604, bing = -1415, mentions = -11107;
 
-// Sites without end, and engines that know them.
+// Sites of 30,000 pages, and engines that know them.
 WebAnswer answer(const WebRequest &request)
 {
     static std::atomic<int> asked;
     QByteArray page = "<html><head><title>Tea " + request.path + "</title></head><body><p>About 1000</p>";
     for (int i = 0; i < 10; ++i) {
-        const QByteArray number = QByteArray::number(asked++);
+        const QByteArray number = QByteArray::number(asked++ % 30'000);
         const QByteArray site = request.path.startsWith("/?q=") ? "http://s" + number + '.' + request.value("Host").replace("127.0.0.1", "localhost") : QByteArray();
         page += "<a href=\"" + site + "/?tea" + number + "\">Tea " + number + "</a>";
     }
@@ -91,7 +91,7 @@ protected:
         db_ProfileSave(fib, links.profiles[Refcore::scanMySite], {QString("SEsChecked=%1").arg(mentions), "URLsChecked=" + linked.join(',')});
 
         const int partners = Allycore::OpenProject(project, url);
-        Allycore::TSearchProfile search{Allycore::CreateProfile("Busy", partners, -1), partners, "Busy", Allycore::stKeywords};
+        Allycore::TSearchProfile search{Allycore::CreateProfile(url, partners, -1), partners, url, Allycore::stKeywords};
         search.Engines = {google, bing};
         for (const QString &phrase : phrases)
             search.Keywords += {.Text = phrase, .State = JXSEPhrases::TPhrase::Added};
