@@ -150,16 +150,23 @@ void TdbmDatabaseFile::RestoreObject(const QString &file, IzqArchiveObject &obje
 // Anybody may have made the backup, and what a database does runs as the user. So an empty one of ours gets just the rows.
 void TdbmDatabaseFile::takeRows(const QString &file, const QString &rows, const QString &fresh)
 {
-    const auto empty = (templatesOf(file, u"FIRST"_s) << templatesOf(file, u"QDB"_s)).value(0);
+    TdbmFirebirdDatabase database(*this, file);
+    // Rows fit the tables of their own revision. Later updates change both.
+    ArchiveObjects updates = templatesOf(file, u"SQL"_s), later;
+    const auto isLater = [revision = database.ReadRevision(rows)](const auto &script) { return RevisionOf(*script) > revision; };
+    std::ranges::copy_if(updates, std::back_inserter(later), isLater);
+    updates.removeIf(isLater);
+    const auto empty = ((later.isEmpty() ? later : templatesOf(file, u"FIRST"_s)) << templatesOf(file, u"QDB"_s)).value(0);
     if (!empty)
         throw Exception(tr("Can't find template data (id \"%1\" file \"%2\")").arg(m_name, RelativeName(file)));
-    TdbmFirebirdDatabase database(*this, file);
     {
         const TempFile copy(*this);
         Extract(*empty, copy.name());
         database.Restore(fresh, copy.name());
     }
-    database.TakeRows(fresh, rows, templatesOf(file, u"SQL"_s));
+    if (!updates.isEmpty())
+        database.UpdateByScript(fresh, updates);
+    database.TakeRows(fresh, rows, later);
 }
 
 void TdbmDatabaseFile::convert(const QString &file, const QString &old, const QString &fresh)

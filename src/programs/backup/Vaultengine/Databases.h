@@ -39,8 +39,8 @@ public:
     void Backup(const QString &file, const QString &backup);
     void Restore(const QString &file, const QString &backup);
     void RestoreRows(const QString &file, const QString &backup); // of a stranger's: nothing in it runs
-    // Brings an empty database of the first revision to that of the rows, and puts them in.
-    void TakeRows(const QString &file, const QString &source, ArchiveObjects updates);
+    int ReadRevision(const QString &file);
+    void TakeRows(const QString &file, const QString &source, ArchiveObjects later); // into an empty one of the same revision
     void UpdateByScript(const QString &file, ArchiveObjects scripts); // those that are newer than the file
     void Sign(const QString &file, QUuid identity);
     // Makes the target by the conversion's script, and fills it with the rows of all sources.

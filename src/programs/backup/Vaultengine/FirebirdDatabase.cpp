@@ -168,6 +168,13 @@ void TdbmFirebirdDatabase::RestoreRows(const QString &file, const QString &backu
     runWorker({u"restorerows"_s, backup, file}, file, tr("Error restoring the database \"%1\" from the file \"%2\".").arg(name(), backup));
 }
 
+int TdbmFirebirdDatabase::ReadRevision(const QString &file)
+{
+    Vaultscript::TdbmIBScriptExecutor executor(file);
+    m_owner.RunWithRetry([&] { executor.GetConnection(); });
+    return executor.ReadRevision();
+}
+
 void TdbmFirebirdDatabase::allowJava(Vaultscript::TdbmIBScriptExecutor &executor)
 {
     executor.runJava = [this](const QString &program) { TdbmJavaFuncs(m_owner, QFileInfo(m_liveFile).path()).run(program); };

@@ -255,25 +255,18 @@ void countOnFromLastRows(platform::Database &database)
 
 } // namespace
 
-void TdbmFirebirdDatabase::TakeRows(const QString &file, const QString &source, ArchiveObjects updates)
+void TdbmFirebirdDatabase::TakeRows(const QString &file, const QString &source, ArchiveObjects later)
 {
-    int revision = 0;
-    {
-        Vaultscript::TdbmIBScriptExecutor told(source);
-        m_owner.RunWithRetry([&] { told.GetConnection(); });
-        revision = told.ReadRevision();
-    }
-    // Rows fit the tables of their own revision; later updates change both. Some files are ahead of the revision that they tell.
     platform::Database from(source);
+    // Some files are ahead of the revision that they tell.
     const auto fits = [&, wanted = storedColumns(from)] {
         platform::Database to(file);
         const QStringList offered = storedColumns(to);
         return std::ranges::all_of(wanted, [&](const QString &column) { return offered.contains(column); });
     };
-    std::ranges::stable_sort(updates, {}, [](const auto &script) { return RevisionOf(*script); });
-    for (const auto &script : updates)
-        if (RevisionOf(*script) <= revision || !fits())
-            UpdateByScript(file, {script});
+    std::ranges::stable_sort(later, {}, [](const auto &script) { return RevisionOf(*script); });
+    while (!later.isEmpty() && !fits())
+        UpdateByScript(file, {later.takeFirst()});
 
     platform::Database to(file, {u"forced_writes=0"_s});
     const QStringList triggers = activeTriggers(to);
