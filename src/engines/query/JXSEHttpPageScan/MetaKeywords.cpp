@@ -28,7 +28,8 @@ QString siteOf(const QString &address)
 
 bool isWebAddress(const QString &address)
 {
-    return address.startsWith("http://") || address.startsWith("https://");
+    const auto parts = platform::splitUrl(address);
+    return parts && parts->port > 0 && (parts->scheme == u"http" || parts->scheme == u"https");
 }
 
 std::optional<Page> read(const QString &address, const platform::Connection &connection, const std::atomic<bool> &stop)

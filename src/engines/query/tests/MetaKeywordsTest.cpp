@@ -25,7 +25,7 @@ TEST(MetaKeywords, AreCountedByPage)
     QList<TMetaKeyword> keywords;
     const auto progress = [&](const QString &address) { read += address; };
     std::atomic<bool> stop = false;
-    EXPECT_EQ(DoMetaKeywordScan({server.address(), server.url(), "ftp://a.test/"}, false, keywords, progress, stop), 2);
+    EXPECT_EQ(DoMetaKeywordScan({server.address(), server.url(), "ftp://a.test/", "http://", "http://a.test:99999/"}, false, keywords, progress, stop), 2);
     EXPECT_EQ(texts(keywords), (QStringList{"Tee 1", "grüner Tee 1"}));
     EXPECT_EQ(read, QStringList(server.url()));
 

@@ -8,6 +8,18 @@ namespace zqVaxoKrnl {
 
 namespace {
 
+// What a server says of itself: neither markup, nor wider than the window.
+QLabel *quoted(QString words)
+{
+    words = words.left(200);
+    for (qsizetype i = 40; i < words.size(); i += 41)
+        words.insert(i, QChar(0x200B)); // a line may end there
+    QLabel *label = text({});
+    label->setTextFormat(Qt::PlainText);
+    label->setText(words);
+    return label;
+}
+
 class TLoginDialog : public zqdlgs::TdlgSimple3
 {
 public:
@@ -16,9 +28,9 @@ public:
     {
         auto *user = named("edUser", editor(login.user)), *password = named("edPassword", editor(login.password));
         password->setEchoMode(QLineEdit::Password);
-        QList<FormLine> lines{{login.proxy ? tr("Firewall:") : tr("Site:"), login.server}};
+        QList<FormLine> lines{{login.proxy ? tr("Firewall:") : tr("Site:"), quoted(login.server)}};
         if (!login.realm.isEmpty())
-            lines.append({tr("Realm:"), login.realm});
+            lines.append({tr("Realm:"), quoted(login.realm)});
         lines.append({{tr("&User Name:"), user}, {tr("&Password:"), password}});
         if (login.realm.isEmpty()) // servers with domains tell no realm
             lines.append({tr("&Domain:"), editor(login.domain)});
