@@ -8,6 +8,7 @@
 #include "online/Keywords.h"
 #include "online/LoggedOn.h"
 #include "online/Reports.h"
+#include "platform/network/Connection.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 
