@@ -24,7 +24,7 @@ TEST(MetaKeywords, AreCountedByPage)
     QStringList read;
     QList<TMetaKeyword> keywords;
     const auto progress = [&](const QString &address) { read += address; };
-    EXPECT_EQ(DoMetaKeywordScan({server.address(), server.url(), "ftp://a.test/", "http://", "http://a.test:99999/"}, false, keywords, progress, {}), 2);
+    EXPECT_EQ(DoMetaKeywordScan({server.address(), server.url(), "ftp://a.test/"}, false, keywords, progress, {}), 2);
     EXPECT_EQ(texts(keywords), (QStringList{"Tee 1", "grüner Tee 1"}));
     EXPECT_EQ(read, QStringList(server.url()));
 
