@@ -217,15 +217,18 @@ std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::opt
         pending->open = true;
         pending->cancelled = !prompt(login, save);
     });
-    if (!pending->cancelled && save)
-        saveLogin(login);
-    const std::lock_guard guard(all.mutex);
     if (pending->cancelled) {
+        const std::lock_guard guard(all.mutex);
         all.declined.append({pending->about, Clock::now() + std::chrono::minutes(5)});
         return {};
     }
+    if (save)
+        saveLogin(login);
+    lock.lock();
     all.remember(login);
-    return use(login);
+    const HttpLogin next = use(login);
+    lock.unlock();
+    return next;
 }
 
 } // namespace platform

@@ -8,24 +8,22 @@ namespace zqVaxoKrnl {
 
 namespace {
 
-// What a server says of itself: neither markup, nor wider than the window.
-QLabel *quoted(QString words)
-{
-    words = words.left(200);
-    for (qsizetype i = 40; i < words.size(); i += 41)
-        words.insert(i, QChar(0x200B)); // a line may end there
-    QLabel *label = text({});
-    label->setTextFormat(Qt::PlainText);
-    label->setText(words);
-    return label;
-}
-
 class TLoginDialog : public zqdlgs::TdlgSimple3
 {
 public:
     TLoginDialog(platform::SavedLogin &login, bool &save)
         : TdlgSimple3(tr("Enter Network Password"), tr("Please type your user name and password."))
     {
+        // What a server says of itself: neither markup, nor wider than the window.
+        const auto quoted = [](QString words) {
+            words = words.left(200);
+            for (qsizetype i = 40; i < words.size(); i += 41)
+                words.insert(i, QChar(0x200B)); // a line may end there
+            QLabel *label = text({});
+            label->setTextFormat(Qt::PlainText);
+            label->setText(words);
+            return label;
+        };
         auto *user = named("edUser", editor(login.user)), *password = named("edPassword", editor(login.password));
         password->setEchoMode(QLineEdit::Password);
         QList<FormLine> lines{{login.proxy ? tr("Firewall:") : tr("Site:"), quoted(login.server)}};
