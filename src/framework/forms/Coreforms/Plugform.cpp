@@ -301,7 +301,8 @@ void TPluginForm::closeEvent(QCloseEvent *event)
     }
     event->accept();
     end();
-    parentWidget()->close(); // the frame too when only its content was closed
+    if (auto *place = qobject_cast<QMdiSubWindow *>(parentWidget()))
+        place->close(); // when only its content was closed
 }
 
 void TPluginForm::end()
