@@ -1,5 +1,6 @@
 #include "platform/network/Logins.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "platform/threads/Messages.h"
 #include "platform/threads/Sync.h"
 #include <QDataStream>
@@ -181,7 +182,7 @@ std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::opt
     if (pending->cancelled)
         return {};
     if (save)
-        saveLogin(login);
+        attempt([&] { saveLogin(login); }); // it serves all the same
     lock.lock();
     all.remember(login);
     all.all().last().scheme = question.scheme;

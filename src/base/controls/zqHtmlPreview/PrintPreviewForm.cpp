@@ -1,5 +1,6 @@
 #include "zqHtmlPreview/PrintPreviewForm.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
@@ -200,15 +201,10 @@ void TfmPrintPreview::readMargins()
 void TfmPrintPreview::writeMargins()
 {
     const QMarginsF margins = m_printer.pageLayout().margins(QPageLayout::Millimeter);
-    Registry::Transaction all;
-    const auto write = [](const char *side, double value) {
-        Registry::setValue(marginsKey(), QString("margin_") + side, qRound(value * 100));
-    };
-    write("left", margins.left());
-    write("top", margins.top());
-    write("right", margins.right());
-    write("bottom", margins.bottom());
-    all.commit();
+    platform::remember([&] {
+        for (const auto &[side, value] : {std::pair("left", margins.left()), {"top", margins.top()}, {"right", margins.right()}, {"bottom", margins.bottom()}})
+            Registry::setValue(marginsKey(), QString("margin_") + side, qRound(value * 100));
+    });
 }
 
 } // namespace zqHtmlPreview

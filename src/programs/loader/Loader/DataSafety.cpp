@@ -3,6 +3,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/Autobackup.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqBase/uPrograms.h"
@@ -63,7 +64,7 @@ void CheckAutoBackup(TBackupTrigger trigger, bool dirty)
                         "starting Sorvane?")))
         return;
     if (MaintainData(settings.Command() << (trigger == OnUpdate ? QStringList{"-mu", "-md"} : QStringList()) << "-auto"))
-        Registry::setValue(AutobackupKey(), "LastOperation", today.toString(dateKey));
+        platform::remember(AutobackupKey(), "LastOperation", today.toString(dateKey));
 }
 
 void RollbackPendingTransaction()

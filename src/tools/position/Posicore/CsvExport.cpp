@@ -4,6 +4,7 @@
 #include "core/Fields.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqScanUtils/UrlDecode.h"
 #include "zqTreeTable/uTreeDraws.h"
@@ -309,8 +310,10 @@ TCsvParam GetCsvParam()
 
 void SetCsvParam(const TCsvParam &param)
 {
+    platform::Registry::Transaction told; // else a failure is only logged
     core::writeValues(ParamKey, {{"delimiter", param.Delimiter}, {"delimiter_ex", param.Other}, {"qualifier", param.Qualifier},
         {"dt_delimiter", param.DateDelimiter}, {"encoding", EncodingNames[param.Encoding]}, {"dt_order", param.DateOrder}});
+    told.commit();
 }
 
 TExportData LoadExportData(const TProjectStore &store, const TSelection &selection, std::stop_token stop)
