@@ -100,7 +100,8 @@ TEST(Browser, StartsNoOtherPrograms)
         QTest::qWait(200);
         return browser.title() == "1";
     }, 20000));
-    EXPECT_FALSE(opened.wait(500));
+    opened.wait(500);
+    EXPECT_TRUE(opened.isEmpty());
     QDesktopServices::unsetUrlHandler("ssh");
 }
 
