@@ -44,8 +44,11 @@ ContentEditor::ContentEditor(Downloads *downloads)
         m_note->setText(m_preview->isCut() ? tr("Simple view for editing, of the beginning of this long page. Browsers show it in its own design.")
                                            : tr("Simple view for editing. Browsers show the page in its own design."));
         UpdateFormatButtons();
-        countKeywords();
+        m_counting.start();
     });
+    m_counting.setSingleShot(true);
+    m_counting.setInterval(500); // after the last letter: a long page takes a moment
+    connect(&m_counting, &QTimer::timeout, this, &ContentEditor::countKeywords);
     const auto key = [this](const QKeySequence &keys, Action action) {
         auto made = new QShortcut(keys, this, nullptr, nullptr, Qt::WidgetWithChildrenShortcut);
         connect(made, &QShortcut::activated, this, std::move(action));

@@ -62,6 +62,7 @@ private:
     QMap<QString, QToolButton *> m_tags; // "B", "I", "U"
     QToolButton *m_cut, *m_paste, *m_palette;
     QStringList m_keywords;
+    QTimer m_counting;
     bool m_readOnly = true;
     std::function<bool(int)> m_locked;
 };
