@@ -196,7 +196,7 @@ void TCheckLstFrame::buildMenu()
         QApplication::clipboard()->setText(lines.join(u"\r\n"_s));
     }, QKeySequence::Copy);
     menu->addSeparator();
-    m_openInBrowser = action(tr("Open in browser"), [this] { PreviewPage(entry(*m_tree->GetNodeFocused())); });
+    m_openInBrowser = action(tr("Open in browser"), [this] { PreviewPage(entry(*m_tree->GetNodeFocused()), m_entries.root); });
     menu->addSeparator();
     action(tr("Select all"), [this] { m_tree->selectAll(); }, QKeySequence::SelectAll);
     m_deselect = action(tr("Deselect all"), [this] { m_tree->clearSelection(); });
