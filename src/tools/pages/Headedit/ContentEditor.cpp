@@ -15,7 +15,8 @@ using namespace zqStSkinCtrls;
 
 ContentEditor::ContentEditor(Downloads *downloads)
     : m_source(named("SynEdit1", new SourceEdit)), m_preview(named("Viewer", new PagePreview(m_source, downloads))),
-      m_viewer(new zqie::PageViewer), m_views(new QStackedWidget), m_note(styled("status", new QLabel)), m_place(makePreviewPlace()), m_counts(named("dbgrOptimizationContent", new KeywordTable({}, KeywordTable::WithPlaces))),
+      m_viewer(new zqie::PageViewer), m_views(new QStackedWidget), m_note(styled("status", new QLabel)),
+      m_place(makePreviewPlace()), m_counts(named("dbgrOptimizationContent", new KeywordTable({}, KeywordTable::WithPlaces))),
       m_words(named("lbWordsInBody", new QLabel)), m_repeats(repeatsWarning("lbcWarnings"))
 {
     m_save = named("btnSaveContent", mainButton(tr("Save"), [this] { Q_EMIT save(); }));
