@@ -74,7 +74,7 @@ void SetupTab::load()
     setEnabled(m_pages.page());
     const QString address = m_pages.page() ? m_pages.address() : QString();
     const QDateTime changed = m_pages.isLocal() ? QFileInfo(address).lastModified() : QDateTime();
-    if (address == m_previewed && changed == m_changed)
+    if (isHidden() || (address == m_previewed && changed == m_changed))
         return;
     m_previewed = address;
     m_changed = changed;
