@@ -140,9 +140,7 @@ void TfmPrintPreview::render(QPrinter &printer)
         progress.setLabelText(tr("Rendering page %1...").arg(page));
         progress.setMaximum(pages);
         progress.setValue(page - 1); // also serves the window
-        if (progress.wasCanceled())
-            printer.abort();
-        return !progress.wasCanceled();
+        return !progress.wasCanceled(); // abort() would also delete the pages that the preview shows
     }, m_header});
 }
 
