@@ -183,7 +183,7 @@ void TCustomHeader::contextMenuEvent(QContextMenuEvent *event)
 {
     QMenu menu;
     for (int i = 1; i < count(); ++i) {
-        QAction *const action = menu.addAction(column(i).caption);
+        QAction *const action = menu.addAction(QString(column(i).caption).replace(u'&', "&&"));
         action->setCheckable(true);
         action->setChecked(!isSectionHidden(i));
         connect(action, &QAction::toggled, this, [this, i](bool shown) {

@@ -86,7 +86,7 @@ std::optional<QString> ShowGuestPrompt()
 
 std::optional<bool> AskMonitoring(const QString &siteUrl, bool active, bool mayEnd)
 {
-    TServiceDialog dialog(tr("Monitoring plan"), siteUrl.toHtmlEscaped(), 20012);
+    TServiceDialog dialog(tr("Monitoring plan"), plain(siteUrl), 20012);
     auto *off = named("rbNotActive", new QRadioButton(mayEnd ? tr("Not active") : tr("Not active. To deactivate the service please close\nthe Monitoring tool first.")));
     auto *on = named("rbActive", new QRadioButton(tr("Active")));
     off->setEnabled(mayEnd);

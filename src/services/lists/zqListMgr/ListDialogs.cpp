@@ -97,7 +97,7 @@ public:
         auto browser = named("PreviewWB", new zqie::BrowserView);
         browser->makePreview();
         auto page = named("PageGB", group(tr("Loading..."), browser));
-        connect(browser, &zqie::BrowserView::loaded, page, [page, browser] { page->setTitle(tr("Page - %1").arg(browser->address())); });
+        connect(browser, &zqie::BrowserView::loaded, page, [page, browser] { page->setTitle(tr("Page - %1").arg(browser->address()).replace(u'&', "&&")); });
         setContent(column({grow(page)}));
         button(QDialogButtonBox::Cancel)->setText(tr("Close"));
         setWindowFlag(Qt::WindowMinMaxButtonsHint);
