@@ -25,6 +25,7 @@
 #include <QDesktopServices>
 #include <QDockWidget>
 #include <QFile>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMdiArea>
 #include <QMdiSubWindow>
@@ -109,11 +110,14 @@ protected:
 
 TEST(LoginDialog, AsksForWhatIsMissing)
 {
-    platform::SavedLogin login{.server = "shop.test", .realm = "Orders", .user = "anna"};
+    platform::SavedLogin login{.server = "shop.test", .realm = "<b>Orders</b>" + QString(10000, 'x'), .user = "anna"};
     bool save = false;
     QTimer::singleShot(0, [] {
         QWidget *dialog = QApplication::activeModalWidget();
         EXPECT_EQ(dialog->focusWidget(), dialog->findChild<QWidget *>("edPassword"));
+        EXPECT_LT(dialog->sizeHint().width(), 800);
+        const auto labels = dialog->findChildren<QLabel *>();
+        EXPECT_TRUE(std::ranges::any_of(labels, [](QLabel *label) { return label->text().startsWith("<b>Orders") && label->textFormat() == Qt::PlainText; }));
         dialog->findChild<QLineEdit *>("edPassword")->setText("secret");
         dialog->findChild<QAbstractButton *>("cbSave")->click();
         dynamic_cast<QDialog &>(*dialog).accept();
