@@ -189,7 +189,8 @@ void TUpdates::check(bool manual)
     }
     m_timer.start(1h); // whether a day has passed
     const Hubcfg::THostConfiguration settings = UpdateSettings();
-    if (!manual && (!(settings.Autoupdate_db || (settings.Autoupdate_soft && Program)) || QDate::currentDate() < StoredDay("NextUpdateCheck")))
+    // Once a day. A later day than tomorrow was stored while the clock was ahead.
+    if (!manual && (!(settings.Autoupdate_db || (settings.Autoupdate_soft && Program)) || StoredDay("NextUpdateCheck") == QDate::currentDate().addDays(1)))
         return;
     const Revisions installed = ReadRevisions();
     const QString url = Patchcommon::UpdateUrl("type=check" + QString(TParams().Add("revision", installed.program).Add("old_rev", installed.history)
@@ -201,7 +202,7 @@ void TUpdates::check(bool manual)
         m_splash = zqDialogUtils::ShowSplashDef(tr("Checking for updates, please wait..."), QApplication::activeWindow());
     inBackground([url](const std::function<bool()> &stopped) -> std::optional<QByteArray> {
         try {
-            return Patchcommon::Get(url, stopped);
+            return Patchcommon::Get(url, stopped, platform::userAgent() + " (Check thread)");
         } catch (const Exception &) {
             return {};
         }
