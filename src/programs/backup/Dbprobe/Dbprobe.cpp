@@ -49,7 +49,7 @@ QStringList databaseFiles()
     try {
         config = std::make_shared<TdbmConfig>(fileName);
     } catch (const Exception &) {
-        throw Exception(tr("File \"Vaultconsole.cfg\" is corrupted. Please reinstall Sorvane"));
+        throw Exception(tr("File \"Vaultconsole.cfg\" is corrupted. Please delete %1 and start Sorvane again, which brings a new one").arg(fileName));
     }
     QStringList files;
     for (int i = 0; i < config->GetEntityCount(); ++i) {
