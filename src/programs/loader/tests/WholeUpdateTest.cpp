@@ -105,7 +105,7 @@ TEST_F(WholeUpdate, RollsBackABackupThatWasKilledBeforeItBegins)
     ProgramUpdate{.entries = {{"news", "2", "PATH={app}/share/sorvane/news.txt"}}}.asDownloaded();
     const QString log = platform::programFile("DB/Vaultry/Vaultconsole.tl");
     put("bin/VaultconsoleW", QString("#!/bin/sh\necho \"box: $*\"\n[ $1 = rollback ] && rm '%1' || { touch '%1'; kill -9 $$; }").arg(log).toUtf8(), QFile::ExeOwner);
-    zqBase::TAutobackup{.AutoBackup = true, .OnUpdate = true, .Operation = zqBase::TAutobackup::CheckAndOptimize}.Write();
+    zqBase::TAutobackup{.AutoBackup = true, .OnStart = false, .OnUpdate = true, .Operation = zqBase::TAutobackup::CheckAndOptimize}.Write();
     const auto none = qScopeGuard([] { Registry::removeKey(zqBase::AutobackupKey()); });
     skipped.removeOne("-skipdbm");
     SetLoaderMode(lmUpdate);
