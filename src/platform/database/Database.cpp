@@ -121,8 +121,10 @@ void attachmentParameters(ParameterBlock &block, const QString &file, const QStr
     block.text(isc_dpb_user_name, user);
     block.text(isc_dpb_lc_ctype, "UTF8");
     block.tag(isc_dpb_utf8_filename);
-    if (!isOnServer(file))
+    if (!isOnServer(file)) {
         block.text(isc_dpb_config, "Providers=Engine12\nDeadlockTimeout=1");
+        block.number(isc_dpb_no_db_triggers, 1); // none of ours has such, and in a file from elsewhere they would run as the user
+    }
 }
 
 QString existing(const QString &file)
@@ -342,14 +344,15 @@ void Database::backup(const QString &file, const QString &archive)
     });
 }
 
-void Database::restore(const QString &archive, const QString &file)
+void Database::restore(const QString &archive, const QString &file, Contents contents)
 {
     const QString from = existing(archive), to = notYetThere(file);
     runService(from, to, [&](ParameterBlock &block) {
         block.tag(isc_action_svc_restore);
         block.text(isc_spb_bkp_file, from);
         block.text(isc_spb_dbname, to);
-        block.number(isc_spb_options, isc_spb_res_create);
+        const int without = isc_spb_res_deactivate_idx | isc_spb_res_no_validity | isc_spb_res_no_shadow;
+        block.number(isc_spb_options, isc_spb_res_create | (contents == RowsAlone ? without : 0));
     });
 }
 

@@ -1,5 +1,4 @@
 #include "Vaultengine/TransactionLog.h"
-#include "Vaultengine/Disk.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include <QThread>
@@ -93,7 +92,7 @@ void TdbmTransactionLog::write()
         if (!file.remove())
             throw Exception(tr("Error deleting the file \"%1\". %2").arg(m_fileName, file.errorString()));
     }
-    SyncToDisk(QFileInfo(m_fileName).path());
+    platform::syncToDisk(QFileInfo(m_fileName).path());
 }
 
 void TdbmTransactionLog::Save()
