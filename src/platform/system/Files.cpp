@@ -92,24 +92,4 @@ void syncFileSystem(const QString &path)
     syncWith(syncfs, path);
 }
 
-static void syncWith(int (*flush)(int), const QString &path)
-{
-    const int file = open(QFile::encodeName(path).constData(), O_RDONLY | O_CLOEXEC);
-    const int error = file < 0 || flush(file) != 0 ? errno : 0;
-    if (file >= 0)
-        close(file);
-    if (error && error != EINVAL) // not every disk can do it
-        throw Exception(tr("Error writing to file %1. %2").arg(path, qt_error_string(error)));
-}
-
-void syncToDisk(const QString &path)
-{
-    syncWith(fsync, path);
-}
-
-void syncFileSystem(const QString &path)
-{
-    syncWith(syncfs, path);
-}
-
 } // namespace platform
