@@ -16,10 +16,10 @@
 #include "zqVaxoKrnl/Help.h"
 #include "zqVaxoKrnl/HostMessages.h"
 #include "zqVaxoKrnl/LastSession.h"
-#include "zqVaxoKrnl/LoginDialog.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/ToolWindows.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include "zqdlgs/LoginDialog.h"
 #include <QAbstractButton>
 #include <QApplication>
 #include <QDesktopServices>

@@ -203,7 +203,7 @@ void TUpdates::check(bool manual)
         m_splash = zqDialogUtils::ShowSplashDef(tr("Checking for updates, please wait..."), QApplication::activeWindow());
     inBackground([url](const std::function<bool()> &stopped) -> std::optional<QByteArray> {
         try {
-            return Patchcommon::Get(url, stopped);
+            return Patchcommon::Get(url, stopped, platform::userAgent() + " (Check thread)");
         } catch (const Exception &) {
             return {};
         }

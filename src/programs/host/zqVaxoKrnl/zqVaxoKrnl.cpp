@@ -18,11 +18,11 @@
 #include "zqStSkins/uSkinManager.h"
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/ExceptionExtras.h"
-#include "zqVaxoKrnl/LoginDialog.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/OnlineSession.h"
 #include "zqVaxoKrnl/Resources.h"
 #include "zqVaxoKrnl/Tray.h"
+#include "zqdlgs/LoginDialog.h"
 #include <QApplication>
 #include <QDir>
 #include <QMessageBox>
@@ -37,7 +37,8 @@ static bool loadSkin()
     const QString problem = zqStSkins::SkinManager().LoadSkin(skin);
     if (!problem.isEmpty())
         QMessageBox::critical(nullptr, tr("Error"),
-                              tr("Unable to load skin %1. Application will be terminated.").arg(skin) + "\n\n" + problem);
+                              tr("Unable to load skin %1. Application will be terminated.").arg(skin) + "\n\n" + problem + '\n'
+                                  + tr("If you delete that file, the next start brings a new one."));
     return problem.isEmpty();
 }
 
