@@ -1,6 +1,7 @@
 #include "platform/network/Logins.h"
 #include "platform/network/Urls.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "platform/threads/Messages.h"
 #include "platform/threads/Sync.h"
 #include <QDataStream>
@@ -223,7 +224,7 @@ std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::opt
         return {};
     }
     if (save)
-        saveLogin(login);
+        attempt([&] { saveLogin(login); }); // it serves all the same
     lock.lock();
     all.remember(login);
     const HttpLogin next = use(login);

@@ -111,6 +111,13 @@ TEST(SitesTree, ChecksFoldersUpToItsLimit)
     tree.CheckAll(true);
     EXPECT_EQ(tree.Checked(), QList({1, 51, 52, 53}));
     EXPECT_EQ(refusals, 1);
+
+    shops->shown()[0]->setCheck(Qt::Unchecked);
+    tree.ShowCheckedOnly(true);
+    EXPECT_EQ(shops->shown().size(), 2u);
+    tree.CheckAll(true);
+    EXPECT_EQ(tree.Checked(), QList({1, 51, 52, 53}));
+    EXPECT_EQ(shops->shown().size(), 3u);
 }
 
 } // namespace

@@ -69,7 +69,7 @@ bool askText(QWidget *parent, QString &text, const QString &caption, const QStri
     box->setObjectName("edName");
     QList<LayoutItem> lines{field(prompt, box)};
     if (!label.isEmpty())
-        lines.prepend(row({label, grow(zqStSkinCtrls::text(shown.toHtmlEscaped(), "bold"))}));
+        lines.prepend(row({label, grow(zqStSkinCtrls::text(plain(shown), "bold"))}));
     dialog.setLayout(dialogLayout(nullptr, column(lines),
         {stretch, zqdlgs::dialogButtons(&dialog, QDialogButtonBox::Ok | QDialogButtonBox::Cancel, 8000)}));
     box->setFocus();

@@ -55,13 +55,19 @@ QList<int> TSitesTree::Checked() const
 
 void TSitesTree::CheckAll(bool checked)
 {
-    for (TNode *folder : Root()->shown())
-        folder->setCheck(checked ? Qt::Checked : Qt::Unchecked);
+    {
+        const TUpdate update(*this);
+        for (TNode *project : m_projects)
+            project->setCheck(checked ? Qt::Checked : Qt::Unchecked);
+    }
     Q_EMIT OnNodeCheck(Root());
+    if (checked && m_checkedOnly)
+        ShowCheckedOnly(true); // with those that were hidden
 }
 
 void TSitesTree::ShowCheckedOnly(bool only)
 {
+    m_checkedOnly = only;
     const auto passes = [ids = Checked()](const TNode &row) { return row.parent() && ids.contains(row.data); };
     Items().setFilter(only ? passes : std::function<bool(const TNode &)>());
     expandAll();

@@ -22,6 +22,7 @@ private:
 
     std::vector<zqStSkinTree::TNode *> m_projects;
     QList<int> m_accepted; // what was checked before the user's last change
+    bool m_checkedOnly = false;
 };
 
 } // namespace zqVaxoNav

@@ -5,6 +5,7 @@
 #include <QCalendarWidget>
 #include <QDialog>
 #include <QTest>
+#include <QTextDocumentFragment>
 #include <gmock/gmock.h>
 
 using namespace zqStSkinCtrls;
@@ -42,6 +43,14 @@ public:
     template <class Widget> Widget *find(const char *name) { return findChild<Widget *>(name); }
     Settings edited;
 };
+
+TEST(Layouts, AStrangersTextIsShownAsItIs)
+{
+    for (const QString text : {"R&D", "\"a\" <b>", "two\nlines", ""}) {
+        EXPECT_EQ(Qt::mightBeRichText(plain(text)), !text.isEmpty()); // as labels and tool tips decide
+        EXPECT_EQ(QTextDocumentFragment::fromHtml(plain(text)).toPlainText(), text);
+    }
+}
 
 TEST(Layouts, AWindowOfFieldsIsFilledInByKeyboard)
 {

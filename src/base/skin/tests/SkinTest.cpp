@@ -4,6 +4,7 @@
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/SkinArchive.h"
 #include "zqStSkins/SliceRows.h"
+#include "zqStSkins/StripSlice.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqStSkins/uSkinUtils.h"
 #include "zqStSkins/uSlicesFactory.h"
@@ -12,6 +13,7 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QDir>
+#include <QHeaderView>
 #include <QHelpEvent>
 #include <QLabel>
 #include <QMessageBox>
@@ -23,6 +25,7 @@
 #include <QTimer>
 #include <QToolButton>
 #include <QToolTip>
+#include <QTreeWidget>
 #include <QWheelEvent>
 #include <gmock/gmock.h>
 
@@ -58,10 +61,12 @@ TEST_F(Skins, AStripHasAFrameForEachState)
         "<slice class='strip' file='strip.png' alignh='client' alignv='client'><clip left='2' top='2' right='8' bottom='8'/>"
         "<lighten hot='5'/></slice></slices></body></client></skin>" + end), "");
     EXPECT_EQ(icon("main/add").actualSize({50, 50}), QSize(50, 10));
-    const TSlice &slice = *SkinManager().getSkin("button")->getSlices(eiClient, tiBody).GetSlice(0);
-    const struct { TDrawState state; int grey; } cases[] = {
-        {{}, 0}, {{.Hot = true}, 45}, {{.Down = true}, 80}, {{.Enabled = false, .Hot = true}, 120}, {{.Focused = true}, 160}};
+    auto &slice = static_cast<TStripSlice &>(*SkinManager().getSkin("button")->getSlices(eiClient, tiBody).GetSlice(0));
+    const struct { TDrawState state; int grey, step = 1; } cases[] = {
+        {{}, 0}, {{.Hot = true}, 45}, {{.Down = true}, 80}, {{.Enabled = false, .Hot = true}, 120}, {{.Focused = true}, 160},
+        {{.Selected = true}, 0}, {{.Selected = true}, 80, 2}, {{.Selected = true, .Hot = true}, 125, 2}, {{.Flags = TDrawState::Mixed}, 160, 2}};
     for (const auto &c : cases) {
+        slice.Step = c.step;
         QImage drawn(80, 30, QImage::Format_RGB32);
         QPainter painter(&drawn);
         GetDrawer(slice)->Draw(painter, slice, drawn.rect(), c.state);
@@ -91,6 +96,23 @@ TEST_F(Skins, AWidgetChoosesItsLookByProperties)
     label.ensurePolished();
     label.setProperty("style", "red");
     EXPECT_EQ(label.palette().color(QPalette::WindowText), SkinManager().getColor("err"));
+}
+
+TEST_F(Skins, ListsAndHeadersShowAnAmpersand)
+{
+    ASSERT_EQ(SkinManager().LoadSkin(platform::programFile("Themes/Le5.stSkin")), "");
+    const auto list = [](const char *text) {
+        QComboBox box;
+        box.addItem(text);
+        return box.grab(QRect(0, 0, 60, 20)).toImage();
+    };
+    const auto header = [](const char *text) {
+        QTreeWidget tree;
+        tree.setHeaderLabel(text);
+        return tree.header()->grab(QRect(0, 0, 60, 20)).toImage();
+    };
+    EXPECT_NE(list("R&D"), list("RD"));
+    EXPECT_NE(header("R&D"), header("RD"));
 }
 
 TEST_F(Skins, FaultsAreToldAndTheRestIsUsed)

@@ -17,6 +17,7 @@ const char sheet[] = R"(
     td { color: #444 }
     twice { color: #555; color: #666; font-size: 9 }
     shorthand { font: bold 12px Arial; no declaration }
+    ordered { text-decoration: underline; font-weight: bold; font-style: normal; background-color: #fed; background: #123 }
     last { color: rgb(300, -5, 16) )";
 
 TEST(Styles, AreWhatTheSheetSays)
@@ -33,6 +34,7 @@ TEST(Styles, AreWhatTheSheetSays)
         {"with a state", "td.grid", {.Hot = true}, "#333333", 20, 600},
         {"the last declaration counts, a size needs a unit", "twice", {}, "#666666", 13, 400},
         {"all in one", "shorthand", {}, "#111111", 12, 700},
+        {"by the properties' names", "ordered", {}, "#111111", 13, 700},
         {"without its end", "last", {}, "#ff0010", 13, 400},
     };
     for (const auto &c : cases) {
@@ -43,6 +45,8 @@ TEST(Styles, AreWhatTheSheetSays)
     }
     EXPECT_EQ(getStyle("td")->Normal.Color, QColor("#ffeedd"));
     EXPECT_FALSE(getStyle("twice")->Normal.Color.isValid());
+    EXPECT_EQ(getStyle("ordered")->Normal.Color, QColor("#ffeedd"));
+    EXPECT_TRUE(getStyle("ordered")->Normal.Font.underline());
     EXPECT_TRUE(getStyle("td.grid")->Hover.Font.underline());
     EXPECT_EQ(getStyle("shorthand")->Normal.Font.family(), "Arial");
 }

@@ -3,10 +3,12 @@
 #include "zqStSkins/Slices.h"
 #include <QApplication>
 #include <QComboBox>
+#include <QDialog>
 #include <QHelpEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMouseEvent>
+#include <QPushButton>
 #include <QTest>
 #include <QToolTip>
 #include <gmock/gmock.h>
@@ -123,7 +125,10 @@ TEST_F(Tree, NewRowsFindTheirPlace)
 {
     fill();
     tree.Sort(0);
-    tree.Items().setFilter([](const TNode &row) { return row.value(0) != "fig"; });
+    tree.Items().setFilter([](const TNode &row) {
+        EXPECT_TRUE(row.children().empty()) << "groups are shown for their rows";
+        return row.value(0) != "fig";
+    });
     {
         const TTree::TUpdate update(tree);
         TNode *group = tree.add({"banana"});
@@ -175,6 +180,44 @@ TEST_F(Tree, AfterARemovedRowTheNextHasTheFocus)
     EXPECT_EQ(countRows(tree), 0);
 }
 
+TEST_F(Tree, TheFocusStaysInTheGroupOfARemovedRow)
+{
+    fill();
+    TNode *group = tree.add({"group"}), *first = group->add({"a"}), *second = group->add({"b"});
+    group->setOpen(true);
+    tree.SetNodeFocused(first);
+    first->remove();
+    EXPECT_EQ(tree.GetNodeFocused(), second);
+    second->remove();
+    EXPECT_EQ(tree.GetNodeFocused(), group);
+    group->add({"c"});
+    group->setOpen(true);
+    tree.SetNodeFocused(group->children()[0]);
+    tree.Items().setFilter([](const TNode &row) { return row.value(0) != "c"; });
+    EXPECT_EQ(tree.GetNodeFocused(), tree.Root()->shown().back()) << "the group went as well";
+}
+
+TEST_F(Tree, EnterOnARowIsForWhoListens)
+{
+    fill();
+    QDialog dialog;
+    tree.setParent(&dialog);
+    const auto back = qScopeGuard([this] { tree.setParent(nullptr); });
+    QPushButton main("OK", &dialog);
+    main.setDefault(true);
+    int closed = 0, opened = 0;
+    QObject::connect(&main, &QPushButton::clicked, [&] { ++closed; });
+    dialog.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    tree.SetNodeFocused(tree.Root()->shown()[0]);
+    QTest::keyClick(&tree, Qt::Key_Return);
+    EXPECT_EQ(closed, 1);
+    QObject::connect(&tree, &TTree::OnNodeDblClick, [&] { ++opened; });
+    QTest::keyClick(&tree, Qt::Key_Return);
+    EXPECT_EQ(closed, 1);
+    EXPECT_EQ(opened, 1);
+}
+
 TEST_F(Tree, AGroupsCheckIsThatOfItsRows)
 {
     tree.setChecks(true);
@@ -189,7 +232,9 @@ TEST_F(Tree, AGroupsCheckIsThatOfItsRows)
     click(tree.visualRect(tree.Items().index(group)).topLeft() + QPoint(14, 12));
     EXPECT_EQ(second->check(), Qt::Unchecked) << "isn't seen";
     EXPECT_EQ(told, 1);
+    EXPECT_EQ(group->check(), Qt::Checked) << "so that a second click unchecks it";
     tree.Items().setFilter({});
+    EXPECT_EQ(group->check(), Qt::PartiallyChecked);
     group->setCheck(Qt::Checked);
     EXPECT_EQ(second->check(), Qt::Checked);
 }

@@ -317,6 +317,12 @@ QWidget *panel(QLayout *layout, const QString &skin)
     return widget;
 }
 
+// Without a tag, labels and tool tips would show "&amp;".
+QString plain(const QString &text)
+{
+    return text.isEmpty() ? QString() : "<span>" + text.toHtmlEscaped().replace(u'\n', "<br>") + "</span>";
+}
+
 QString plainLinks(const QString &html)
 {
     return QString(html).replace("<a ", "<a style='text-decoration:none' ");

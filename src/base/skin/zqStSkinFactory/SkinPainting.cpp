@@ -45,7 +45,7 @@ void drawLabel(QPainter *painter, const TCustomSkin &skin, const QRect &rect, co
     painter->setFont(TSkinStyle::fontOf(style, widget));
     painter->setPen(style.Text);
     QString text = label.text;
-    const int flags = TSkinStyle::showsMnemonics() ? Qt::TextShowMnemonic : Qt::TextHideMnemonic;
+    const int flags = label.plain ? 0 : TSkinStyle::showsMnemonics() ? Qt::TextShowMnemonic : Qt::TextHideMnemonic;
     const QFontMetrics metrics = painter->fontMetrics();
     const QSize icon = label.icon.isNull() ? QSize(0, 0) : label.iconSize;
     const int spacing = icon.isEmpty() || text.isEmpty() ? 0 : skin.Spacing;

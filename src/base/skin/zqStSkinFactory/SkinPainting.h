@@ -17,10 +17,11 @@ void drawPart(QPainter *painter, const TCustomSkin &skin, const QRect &rect, con
 struct Label
 {
     QString text;
-    QIcon icon;
-    QSize iconSize;
+    QIcon icon = {};
+    QSize iconSize = {};
     int alignment = Qt::AlignCenter;
     bool under = false; // the text stands under the picture
+    bool plain = false; // an "&" in the text is one, and marks no key
 };
 
 void drawLabel(QPainter *painter, const TCustomSkin &skin, const QRect &rect, const TDrawState &state, const Label &label,

@@ -1,6 +1,7 @@
 #include "zqStSkinFactory/StripDrawers.h"
 #include "zqStSkins/StripSlice.h"
 #include "zqStSkins/uSlicesFactory.h"
+#include <QApplication>
 #include <QPainter>
 #include <QStyle>
 
@@ -70,10 +71,33 @@ private:
     Choice m_frame;
 };
 
+class THandStripDraw : public TStripDraw
+{
+public:
+    using TStripDraw::TStripDraw;
+    Qt::CursorShape getCursor() const override { return Qt::PointingHandCursor; }
+};
+
+// As wide as a scroll bar.
+class TBarStripDraw : public TStripDraw
+{
+public:
+    using TStripDraw::TStripDraw;
+    QSize CalcSize(const TSlice &slice, QSize available) const override
+    {
+        return {QApplication::style()->pixelMetric(QStyle::PM_ScrollBarExtent), TStripDraw::CalcSize(slice, available).height()};
+    }
+};
+
+int checkOf(const TDrawState &state)
+{
+    return state.Flags & TDrawState::Mixed ? 2 : state.Selected;
+}
+
 int frameOfState(const TStripSlice &strip, const TDrawState &state)
 {
     const int frame = !state.Enabled ? 3 : state.Down ? 2 : state.Hot ? 1 : state.Focused && strip.Step == 1 ? 4 : 0;
-    return strip.StateIndex * strip.Step + (strip.FrameCount == 2 ? !state.Enabled : frame);
+    return (strip.Step > 1 ? checkOf(state) * strip.Step : 0) + (strip.FrameCount == 2 ? !state.Enabled : frame);
 }
 
 } // namespace
@@ -83,12 +107,14 @@ void RegisterStripDrawers()
     const std::pair<const char *, TStripDraw::Choice> drawers[] = {
         {"default", frameOfState},
         {"check count 2", [](const TStripSlice &, const TDrawState &state) { return state.Flags & TDrawState::Expanded ? 1 : 0; }},
-        {"check count 3", [](const TStripSlice &strip, const TDrawState &) { return strip.StateIndex; }},
-        {"check count 4", [](const TStripSlice &strip, const TDrawState &state) { return strip.StateIndex + (state.Enabled ? 0 : 2); }},
+        {"check count 3", [](const TStripSlice &, const TDrawState &state) { return checkOf(state); }},
+        {"check count 4", [](const TStripSlice &, const TDrawState &state) { return checkOf(state) + (state.Enabled ? 0 : 2); }},
         {"2 state hot", [](const TStripSlice &, const TDrawState &state) { return int(state.Enabled && state.Hot && !state.Down); }},
     };
     for (const auto &[name, frame] : drawers)
         RegisterDrawer(TStripSlice::Name, name, std::make_unique<TStripDraw>(frame));
+    RegisterDrawer(TStripSlice::Name, "hand cursor", std::make_unique<THandStripDraw>(frameOfState));
+    RegisterDrawer(TStripSlice::Name, "XVScroll size", std::make_unique<TBarStripDraw>(frameOfState));
 }
 
 } // namespace zqStSkinFactory

@@ -152,7 +152,8 @@ void TSkinStyle::drawComplexControl(ComplexControl control, const QStyleOptionCo
         if (const auto bar = qstyleoption_cast<const QStyleOptionTitleBar *>(option))
             if (const TCustomSkin *found = skin("title", widget)) {
                 drawPart(painter, *found, option->rect, {.Selected = bool(bar->titleBarState & Qt::WindowActive)});
-                drawLabel(painter, *found, inside(part(SC_TitleBarLabel), *found), {}, {bar->text, {}, {}, Qt::AlignLeft}, *option, widget);
+                drawLabel(painter, *found, inside(part(SC_TitleBarLabel), *found), {},
+                    {.text = bar->text, .alignment = Qt::AlignLeft, .plain = true}, *option, widget);
                 if (const QRect menu = part(SC_TitleBarSysMenu); option->subControls & SC_TitleBarSysMenu && !bar->icon.isNull())
                     bar->icon.paint(painter, QRect(menu.center() - QPoint(7, 7), QSize(16, 16)));
                 return drawWindowButtons(control, *option, painter, widget);

@@ -159,8 +159,8 @@ void TSkinStyle::drawControl(ControlElement element, const QStyleOption *option,
                 break;
             if (!combo->editable)
                 drawLabel(painter, *found, subControlRect(CC_ComboBox, combo, SC_ComboBoxEditField, widget),
-                    {.Enabled = bool(option->state & State_Enabled)}, {combo->currentText, combo->currentIcon, combo->iconSize, Qt::AlignLeft},
-                    *option, widget);
+                    {.Enabled = bool(option->state & State_Enabled)}, {.text = combo->currentText, .icon = combo->currentIcon, .iconSize = combo->iconSize,
+                        .alignment = Qt::AlignLeft, .plain = true}, *option, widget);
             return;
         }
         break;
@@ -277,7 +277,7 @@ void TSkinStyle::drawHeader(const QStyleOptionHeader &header, const TCustomSkin 
     const TCustomSkin *arrow = state.Selected ? skin("glyph", header.sortIndicator == QStyleOptionHeader::SortDown ? "sorted up" : "sorted down")
                                               : nullptr;
     const int arrowWidth = arrow ? arrow->MinimumSize.width() + found.Spacing : 0;
-    const Label label{header.text, header.icon, QSize(16, 16), int(header.textAlignment)};
+    const Label label{.text = header.text, .icon = header.icon, .iconSize = QSize(16, 16), .alignment = int(header.textAlignment), .plain = true};
     text.setWidth(text.width() - arrowWidth);
     drawLabel(painter, found, text, state, label, header, widget);
     if (arrow) {

@@ -46,11 +46,11 @@ int sides(const TCustomSkin &skin)
 }
 
 // Widths are asked for with the widget's font; the chosen tab is bolder than that.
-int widthOf(const QString &text, const TCustomSkin &skin, const QWidget *widget)
+int widthOf(const QString &text, const TCustomSkin &skin, const QWidget *widget, int flags = Qt::TextShowMnemonic)
 {
     int width = 0;
     for (const auto &style : {skin.Style->Normal, skin.Style->Selected})
-        width = qMax(width, QFontMetrics(TSkinStyle::fontOf(style, widget)).size(Qt::TextShowMnemonic, text).width());
+        width = qMax(width, QFontMetrics(TSkinStyle::fontOf(style, widget)).size(flags, text).width());
     return width;
 }
 
@@ -290,7 +290,7 @@ QSize TSkinStyle::sizeFromContents(ContentsType type, const QStyleOption *option
         if (const auto header = qstyleoption_cast<const QStyleOptionHeader *>(option))
             if (const TCustomSkin *found = skin("header", widget)) {
                 // With room for the sorting triangle, so that a header is never cut.
-                int width = sides(*found) + widthOf(header->text, *found, widget) + 8 + found->Spacing;
+                int width = sides(*found) + widthOf(header->text, *found, widget, 0) + 8 + found->Spacing;
                 if (!header->icon.isNull())
                     width += 16 + found->Spacing;
                 return {width, found->MinimumSize.height()};

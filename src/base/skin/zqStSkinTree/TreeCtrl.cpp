@@ -6,6 +6,7 @@
 #include <QContextMenuEvent>
 #include <QLabel>
 #include <QMenu>
+#include <QMetaMethod>
 #include <QPainter>
 #include <QScrollBar>
 
@@ -31,11 +32,8 @@ TTree::TTree(QWidget *parent)
     m_calm.setSingleShot(true);
     m_calm.setInterval(250);
     connect(&m_calm, &QTimer::timeout, this, [this] { Q_EMIT OnNodeTimedFocus(m_told); });
-    const auto at = [this](auto signal) {
-        return [this, signal](const QModelIndex &index) { (this->*signal)(m_items->node(index), index.column()); };
-    };
-    connect(this, &QTreeView::clicked, this, at(&TTree::OnNodeClick));
-    connect(this, &QTreeView::doubleClicked, this, at(&TTree::OnNodeDblClick));
+    connect(this, &QTreeView::clicked, this, [this](const QModelIndex &index) { Q_EMIT OnNodeClick(m_items->node(index), index.column()); });
+    connect(this, &QTreeView::doubleClicked, this, [this](const QModelIndex &index) { openRow(m_items->node(index), index.column()); });
     connect(this, &QTreeView::expanded, this, [this](const QModelIndex &index) { m_items->node(index)->m_open = true; });
     connect(this, &QTreeView::collapsed, this, [this](const QModelIndex &index) { m_items->node(index)->m_open = false; });
     // Out of sight the focus would leave keys and commands without a row. Queued, since a veto may still take it back.
@@ -52,20 +50,23 @@ TTree::TTree(QWidget *parent)
     // The view itself would leave out the indentation, in which marks may stand, and the rows below the last group.
     connect(m_items, &TBaseVirtualTree::dataChanged, viewport(), qOverload<>(&QWidget::update));
     connect(m_items, &TBaseVirtualTree::Checked, this, &TTree::OnNodeCheck);
-    connect(m_items, &TBaseVirtualTree::dataChanged, this, [this](const QModelIndex &first, const QModelIndex &last) {
-        if (first == last && !first.parent().isValid() && m_items->rowCount() == 1) // stands for all rows; Qt would paint this one
-            viewport()->update();
-    });
     connect(m_items, &TBaseVirtualTree::Edited, this, &TTree::OnNodeEdited);
     connect(m_items, &TBaseVirtualTree::rowsInserted, this, [this](const QModelIndex &above, int first) {
         openNew(*m_items->node(above), first);
     });
-    connect(m_items, &TBaseVirtualTree::layoutAboutToBeChanged, this, [this] { m_row = currentIndex().row(); });
+    connect(m_items, &TBaseVirtualTree::layoutAboutToBeChanged, this, [this] {
+        m_focusAt.clear();
+        for (QModelIndex row = currentIndex(); row.isValid(); row = row.parent())
+            m_focusAt.emplace_back(row.parent(), row.row());
+    });
     connect(m_items, &TBaseVirtualTree::layoutChanged, this, [this] {
         openNew(*Root(), 0);
-        // Where the focused row went, the one that takes its place gets the focus.
-        if (m_row >= 0 && !currentIndex().isValid() && m_items->rowCount())
-            setCurrentIndex(m_items->index(qMin(m_row, m_items->rowCount() - 1), 0));
+        // Where the focused row went, the one that takes its place gets the focus; with the last one of a group, the group.
+        for (auto places = std::exchange(m_focusAt, {}); !places.isEmpty() && !currentIndex().isValid(); places.removeFirst()) {
+            const auto &[group, place] = places.first();
+            const int rows = group.isValid() || places.size() == 1 ? m_items->rowCount(group) : 0;
+            setCurrentIndex(m_items->index(qMin(place, rows - 1), 0, group));
+        }
         tellFocus();
     });
     connect(m_items, &TBaseVirtualTree::modelReset, this, [this] {
@@ -298,9 +299,16 @@ void TTree::keyPressEvent(QKeyEvent *event)
     if (event->modifiers() == Qt::ControlModifier && (event->key() == Qt::Key_PageUp || event->key() == Qt::Key_PageDown))
         return verticalScrollBar()->triggerAction(event->key() == Qt::Key_PageUp ? QScrollBar::SliderPageStepSub : QScrollBar::SliderPageStepAdd);
     const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
-    if (enter && !event->modifiers().testFlag(Qt::ControlModifier) && state() != EditingState && GetNodeFocused())
-        Q_EMIT OnNodeDblClick(GetNodeFocused(), currentIndex().column());
-    QTreeView::keyPressEvent(event);
+    const bool opens = enter && !event->modifiers().testFlag(Qt::ControlModifier) && state() != EditingState && now.isValid();
+    if (!opens || !openRow(m_items->node(now), now.column()))
+        QTreeView::keyPressEvent(event);
+}
+
+bool TTree::openRow(TNode *row, int column)
+{
+    const bool listened = isSignalConnected(QMetaMethod::fromSignal(&TTree::OnNodeDblClick));
+    Q_EMIT OnNodeDblClick(row, column);
+    return listened;
 }
 
 // Keys choose a row, not a cell: they edit the first one that can be edited.

@@ -79,7 +79,7 @@ Q_SIGNALS:
     void OnNodeTimedFocus(zqStSkinTree::TNode *node); // when it stays for a moment: for what takes time to show
     void OnNodeSelected();
     void OnNodeClick(zqStSkinTree::TNode *node, int column);
-    void OnNodeDblClick(zqStSkinTree::TNode *node, int column); // or Enter
+    void OnNodeDblClick(zqStSkinTree::TNode *node, int column); // or Enter, which without a listener presses a dialog's main button
     void OnNodeCheck(zqStSkinTree::TNode *node);
     void OnCellCheck(zqStSkinTree::TNode *node, int column, bool checked); // what the user wants of TCell::check
     void OnNodeEdited(zqStSkinTree::TNode *node, int column, const QVariant &value);
@@ -97,6 +97,7 @@ protected:
     void drawRow(QPainter *painter, const QStyleOptionViewItem &option, const QModelIndex &index) const override;
     QModelIndex moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) override;
     bool edit(const QModelIndex &cell, EditTrigger trigger, QEvent *event) override;
+    virtual bool openRow(TNode *row, int column); // tells of a double click or Enter; false: nobody listens
 
 private:
     friend class TTreeDraw;
@@ -112,7 +113,7 @@ private:
     QMenu *m_menu = nullptr;
     QTimer m_calm;
     TNode *m_told = nullptr;
-    int m_row = -1;
+    QList<std::pair<QPersistentModelIndex, int>> m_focusAt; // the group and the place in it: of the focused row, its group and so on
     bool m_onLink = false;
 };
 

@@ -472,13 +472,17 @@ void TBaseVirtualTree::checked(TNode &node, Qt::CheckState state)
                 self(self, *child);
     };
     set(set, node);
-    for (TNode *up = node.m_parent; up && up->m_parent; up = up->m_parent) {
-        const auto differs = [up](const TNode *row) { return row->m_check != up->m_children.front()->m_check; };
-        const bool mixed = std::any_of(up->m_children.begin(), up->m_children.end(), differs);
-        up->m_check = mixed ? Qt::PartiallyChecked : up->m_children.front()->m_check;
-    }
+    for (TNode *up = node.m_parent; up && up->m_parent; up = up->m_parent)
+        takeCheck(*up);
     if (!m_updates)
         update();
+}
+
+void TBaseVirtualTree::takeCheck(TNode &group)
+{
+    const Qt::CheckState first = group.m_children.front()->m_check;
+    const bool mixed = std::ranges::any_of(group.m_children, [first](const TNode *row) { return row->m_check != first; });
+    group.m_check = mixed ? Qt::PartiallyChecked : first;
 }
 
 auto TBaseVirtualTree::keysOf(const TNode &node) const -> Keys
@@ -566,6 +570,8 @@ void TBaseVirtualTree::setFilter(std::function<bool(const TNode &row)> passes)
             child->m_passes = !m_passes || !child->m_children.empty() || m_passes(*child);
             self(self, *child);
         }
+        if (!parent.m_children.empty()) // one that was checked under the last filter may have rows that weren't
+            takeCheck(parent);
     };
     relayout([&] {
         forget(forget, *m_root);
@@ -578,7 +584,7 @@ bool TBaseVirtualTree::arrange(TNode &parent)
 {
     std::vector<TNode *> stay, come, hidden;
     for (TNode *child : parent.m_children) {
-        if (child->m_row == TNode::New && m_passes)
+        if (child->m_row == TNode::New && m_passes && child->m_children.empty())
             child->m_passes = m_passes(*child);
         const bool visible = child->m_children.empty() ? child->m_passes : arrange(*child);
         (!visible ? hidden : child->m_row < 0 ? come : stay).push_back(child);

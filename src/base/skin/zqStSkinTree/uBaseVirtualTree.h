@@ -207,6 +207,7 @@ private:
     void clear(TNode &parent);
     void changed(const TNode &node);
     void checked(TNode &node, Qt::CheckState state);
+    static void takeCheck(TNode &group);
     Keys keysOf(const TNode &node) const;
     bool isBefore(const Placed &a, const Placed &b) const;
     std::vector<Placed> sorted(const std::vector<TNode *> &nodes) const;

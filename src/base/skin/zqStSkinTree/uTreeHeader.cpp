@@ -1,5 +1,6 @@
 #include "zqStSkinTree/uTreeHeader.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqStSkinTree/uTreeDraw.h"
 #include "zqStSkins/SliceStyleFactory.h"
 #include "zqStSkins/uSkinUtils.h"
@@ -182,7 +183,7 @@ void TCustomHeader::contextMenuEvent(QContextMenuEvent *event)
 {
     QMenu menu;
     for (int i = 1; i < count(); ++i) {
-        QAction *const action = menu.addAction(column(i).caption);
+        QAction *const action = menu.addAction(QString(column(i).caption).replace(u'&', "&&"));
         action->setCheckable(true);
         action->setChecked(!isSectionHidden(i));
         connect(action, &QAction::toggled, this, [this, i](bool shown) {
@@ -313,7 +314,7 @@ void TCustomHeader::store()
                 sorted = sort.type == stDesc ? -turn : turn;
         lines << QString("%1 %2 %3").arg(sectionSize(i)).arg(sorted).arg(nameOf(i));
     }
-    platform::Registry::setValue(m_key, m_name, lines);
+    platform::remember(m_key, m_name, lines);
 }
 
 void TCustomHeader::restore()

@@ -97,11 +97,11 @@ void apply(const cssProperties &properties, TSliceStateStyle &style)
 {
     static const QHash<QString, void (*)(QFont &, const QString &)> fonts{{"font-style", setSlant}, {"font-weight", setWeight},
         {"font-size", setSize}, {"text-decoration", setDecoration}};
-    if (properties.contains("font"))
-        setFont(style.Font, properties.value("font"));
     for (auto [name, value] : properties.asKeyValueRange()) {
         if (name == "color")
             style.Text = HTMLToColor(value, style.Text);
+        else if (name == "font")
+            setFont(style.Font, value);
         else if (name == "font-family")
             setFamily(style.Font, value);
         else if (const auto set = fonts.value(name))

@@ -25,7 +25,7 @@ public:
     QImage Picture;
     int Layout = -1; // 1: side by side; -1: so when the picture is wider than high
     int FrameCount = 5;
-    int StateIndex = 0, Step = 1; // which group of frames (checked, sorted), and how many frames each has
+    int Step = 1;                 // more than 1: frames in a group, of which unchecked, checked and half checked have one each
     bool Stretch = true;          // else the frame stands in the middle
     QMargins Border;              // of a frame: what isn't stretched
     QRect Fill;                   // of a frame: what is stretched between the borders

@@ -1,6 +1,7 @@
 // Each node that isn't hidden has an item in the tree, whose `data` leads back to it.
 #include "zqStSkinBaseControl/uVTree.h"
 #include "platform/objects/Exception.h"
+#include <QMetaMethod>
 #include <QMouseEvent>
 #include <QScopedValueRollback>
 #include <QScrollBar>
@@ -118,7 +119,6 @@ TstCustomVTree::TstCustomVTree(QWidget *parent) : TTree(parent)
     connect(this, &TTree::expanded, this, [this](const QModelIndex &index) { takeExpanded(index, emExpand); });
     connect(this, &TTree::collapsed, this, [this](const QModelIndex &index) { takeExpanded(index, emCollapse); });
     connect(this, &TTree::OnNodeClick, this, [this](TNode *item, int column) { takeClick(Items().index(item, column), false); });
-    connect(this, &TTree::OnNodeDblClick, this, [this](TNode *item, int column) { takeClick(Items().index(item, column), true); });
     connect(this, &TTree::OnCellCheck, this, [this](TNode *item, int column, bool checked) {
         if (TVNode *const node = NodeOf(item); node && column == 0 && node->GetState() & vsCheckMask)
             node->SetState((node->GetState() & ~vsCheckMask) | (checked ? vsChecked : vsUnchecked));
@@ -454,6 +454,13 @@ void TstCustomVTree::takeClick(const QModelIndex &clicked, bool twice)
         item->MouseClick();
     if (TVNode *const node = nodeAt(index))
         twice ? OnNodeMouseDblClick(node, cellAt(index)) : OnNodeMouseClick(node, cellAt(index));
+}
+
+bool TstCustomVTree::openRow(TNode *item, int column)
+{
+    const QPersistentModelIndex row = Items().index(item, column);
+    takeClick(row, true);
+    return !row.isValid() || TTree::openRow(item, column) || isSignalConnected(QMetaMethod::fromSignal(&TstCustomVTree::OnNodeMouseDblClick));
 }
 
 void TstCustomVTree::mousePressEvent(QMouseEvent *event)

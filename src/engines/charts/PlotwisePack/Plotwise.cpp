@@ -167,13 +167,13 @@ void TXVisualChart::showTip()
     const TXValuesTips &tips = series.tips;
     if (!tips.active)
         return;
-    QString text =
+    const QString text =
         m_chart.ValueText(series, m_hover.point, tips.textStyle, tips.showSeriesTitle).toHtmlEscaped().replace('\n', "<br>");
-    if (m_hover.point >= 0 && m_hover.point < series.points.size() && series.points[m_hover.point].y < 0) {
-        const bool dark = QToolTip::palette().color(QPalette::ToolTipBase).lightness() < 128;
-        text = QString("<span style='color:%1'>%2</span>").arg(dark ? "#F3A79E" : "#A32F23", text);
-    }
-    QToolTip::showText(QCursor::pos(), text, this);
+    const QPalette look = QToolTip::palette();
+    QColor ink = look.color(QPalette::ToolTipText);
+    if (m_hover.point >= 0 && m_hover.point < series.points.size() && series.points[m_hover.point].y < 0)
+        ink = look.color(QPalette::ToolTipBase).lightness() < 128 ? "#F3A79E" : "#A32F23";
+    QToolTip::showText(QCursor::pos(), QString("<span style='color:%1'>%2</span>").arg(ink.name(), text), this);
 }
 
 void TXVisualChart::mousePressEvent(QMouseEvent *event)

@@ -85,7 +85,7 @@ struct TLoadRequest
     QList<QByteArray> lines{};        // "Name: value"; replace those of the options
     std::shared_ptr<platform::CookieJar> cookies{};
     zqBase::TBaseThread *thread = nullptr; // when it is stopped, so is the load
-    // None: as the user's profile tells, past all caches, the page its own referrer.
+    // None: as the user's profile tells, past all caches, the page its own referrer; at most 16 MB and a minute.
     std::shared_ptr<const TLoadOptions> options{};
     std::vector<Ref<TBaseLoadContextHandler>> handlers{};
     int page = -1;  // of a crawl, for its handlers

@@ -616,7 +616,7 @@ void TBaseDocframe::show(const std::shared_ptr<TReportThread> &builder)
 
 void TBaseDocframe::fail(const QString &error)
 {
-    m_failure->tell(Notice::Error, "<span>" + error.toHtmlEscaped() + "</span>");
+    m_failure->tell(Notice::Error, plain(error));
     if (!m_shown && m_canScan)
         m_view->ShowReport(); // and no longer "Building report"
     updateControls();

@@ -106,7 +106,7 @@ bool THintComboBox::event(QEvent *event)
         QStyleOptionComboBox option;
         initStyleOption(&option);
         const int room = style()->subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxEditField, this).width();
-        setToolTip(fontMetrics().horizontalAdvance(currentText()) > room ? "<span>" + currentText().toHtmlEscaped() + "</span>" : QString());
+        setToolTip(fontMetrics().horizontalAdvance(currentText()) > room ? plain(currentText()) : QString());
     }
     return QComboBox::event(event);
 }

@@ -24,7 +24,7 @@ public:
         if (!page) {
             const QString day = QLocale().toString(wanted.Date, QLocale::ShortFormat);
             const QString gone = tr("The result page %1 for \"%2\" of %3 isn't kept any more.");
-            setContent(column({text(gone.arg(wanted.Page).arg(wanted.Phrase.toHtmlEscaped(), day))}));
+            setContent(column({text(gone.arg(wanted.Page).arg(plain(wanted.Phrase), day))}));
             return;
         }
         auto browser = named("Page", new zqie::BrowserView);

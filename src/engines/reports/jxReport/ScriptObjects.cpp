@@ -5,6 +5,7 @@
 #include "jxReport/Format.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
+#include "zqStSkinCtrls/Layouts.h"
 #include "zqUtils/ValueFormat.h"
 #include <QMessageBox>
 #include <QRegularExpression>
@@ -99,7 +100,7 @@ private:
     }
     int showMessage()
     {
-        platform::callMain([this] { QMessageBox::information(nullptr, {}, cArg1.toHtmlEscaped()); });
+        platform::callMain([this] { QMessageBox::information(nullptr, {}, zqStSkinCtrls::plain(cArg1)); });
         return 1;
     }
 

@@ -55,7 +55,7 @@ QList<File> databaseFiles()
     try {
         config = std::make_shared<TdbmConfig>(fileName);
     } catch (const Exception &) {
-        throw Exception(tr("File \"Vaultconsole.cfg\" is corrupted. Please reinstall Sorvane"));
+        throw Exception(tr("File \"Vaultconsole.cfg\" is corrupted. Please delete %1 and start Sorvane again, which brings a new one").arg(fileName));
     }
     QList<File> files;
     for (int i = 0; i < config->GetEntityCount(); ++i) {

@@ -36,7 +36,8 @@ TdbmTransactionLog::TdbmTransactionLog(const QString &fileName) : m_fileName(QFi
     } catch (const Exception &) {
     }
     if (!m_root.IsElement("LOG"))
-        throw Exception(tr("Transaction log file \"%1\" is corrupt.").arg(m_fileName));
+        throw Exception(tr("Transaction log file \"%1\" is corrupt.").arg(m_fileName) + u'\n'
+                        + tr("You can move it away and start again. If a backup was being restored, restore it once more."));
 }
 
 TXmlNode TdbmTransactionLog::BeginStep(int actions, const QString &objectId)

@@ -30,7 +30,7 @@ class TfrmArcInfo : public zqdlgs::TdlgSimple1
 {
 public:
     explicit TfrmArcInfo(const BackupInfo &backup)
-        : TdlgSimple1(tr("Sorvane backup details"), QFileInfo(backup.fileName).fileName().toHtmlEscaped(), 0, QDialogButtonBox::Close)
+        : TdlgSimple1(tr("Sorvane backup details"), plain(QFileInfo(backup.fileName).fileName()), 0, QDialogButtonBox::Close)
     {
         const auto value = [](const char *name, const QString &content) {
             const auto label = named(name, text({}));
@@ -125,7 +125,7 @@ private:
                  cell = {.text = FormatListDate(backup.date), .value = backup.date};
              })},
             {.caption = tr("File name"), .width = 230, .fill = from([](const BackupInfo &backup, TCell &cell) {
-                 cell = {.text = QFileInfo(backup.fileName).fileName(), .toolTip = backup.fileName.toHtmlEscaped()};
+                 cell = {.text = QFileInfo(backup.fileName).fileName(), .toolTip = plain(backup.fileName)};
              })},
             {.caption = tr("Comment"), .stretch = true, .fill = from([](const BackupInfo &backup, TCell &cell) {
                  cell.text = backup.comment.simplified();

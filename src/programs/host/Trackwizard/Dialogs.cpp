@@ -199,7 +199,7 @@ void ShowScript(const QString &caption, const QString &text)
 void PreviewPage(const QString &path)
 {
     platform::exported<void(const QString &, const QString &, const QString &)>("zqie", "ShowBrowserDialog")(
-        tr("Browser Preview"), path.toHtmlEscaped(), QUrl::fromLocalFile(path).toString(QUrl::FullyEncoded));
+        tr("Browser Preview"), plain(path), QUrl::fromLocalFile(path).toString(QUrl::FullyEncoded));
 }
 
 } // namespace Trackwizard

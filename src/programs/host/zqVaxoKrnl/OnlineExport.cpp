@@ -274,7 +274,7 @@ void TfrmOnlineExport::FillProjectList(const Projects &projects, const QString &
     const QString why = !error.isEmpty() ? error
         : tr("No data to upload. Possible reasons are:\r\n\r\n  -  No sites were added to Sorvane projects;\r\n  -  The ranking profiles for your "
              "projects are not configured;\r\n  -  The last ranking check was performed more than %1 days ago.").arg(*m_job->options.days);
-    m_nothing->tell(error.isEmpty() ? Notice::Warning : Notice::Error, "<span>" + why.toHtmlEscaped().replace("\r\n", "<br>") + "</span>");
+    m_nothing->tell(error.isEmpty() ? Notice::Warning : Notice::Error, plain(why));
 }
 
 void TfrmOnlineExport::checkAll(Qt::CheckState state)

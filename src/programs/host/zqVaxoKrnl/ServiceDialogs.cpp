@@ -1,6 +1,7 @@
 #include "zqVaxoKrnl/ServiceDialogs.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqDialogUtils/Validator.h"
 #include "zqVaxoKrnl/Dialogs.h"
 #include "zqVaxoKrnl/Main.h"
@@ -55,7 +56,7 @@ std::optional<TTypedMaster> AskMasterPassword(const std::function<void()> &forgo
     QMetaObject::invokeMethod(edit, qOverload<>(&QWidget::setFocus), Qt::QueuedConnection);
     if (!dialog.ask({field(tr("Master Password"), edit), row(below)}))
         return {};
-    platform::Registry::setValue(key, "chbSavePass", typed.remember);
+    platform::remember(key, "chbSavePass", typed.remember);
     return typed;
 }
 
@@ -85,7 +86,7 @@ std::optional<QString> ShowGuestPrompt()
 
 std::optional<bool> AskMonitoring(const QString &siteUrl, bool active, bool mayEnd)
 {
-    TServiceDialog dialog(tr("Monitoring plan"), siteUrl.toHtmlEscaped(), 20012);
+    TServiceDialog dialog(tr("Monitoring plan"), plain(siteUrl), 20012);
     auto *off = named("rbNotActive", new QRadioButton(mayEnd ? tr("Not active") : tr("Not active. To deactivate the service please close\nthe Monitoring tool first.")));
     auto *on = named("rbActive", new QRadioButton(tr("Active")));
     off->setEnabled(mayEnd);

@@ -41,7 +41,7 @@ TBrandingPage::TBrandingPage(int &profileId, std::function<void()> changed)
             NavigatePreviews();
     }, "main/reload"));
     repeat->setAutoDefault(false);
-    m_fault = panel(column({named("lblRepeatSync", notice(Notice::Warning, faultText().toHtmlEscaped().replace("\r\n", "<br>"))), row({repeat, stretch}), stretch}));
+    m_fault = panel(column({named("lblRepeatSync", notice(Notice::Warning, plain(faultText()))), row({repeat, stretch}), stretch}));
     setLayout(column({
         m_failure,
         text(tr("Select an appearance profile from the list to preview it below. The same list contains commands to edit the profile and create a new one.")),
@@ -66,7 +66,7 @@ void TBrandingPage::NavigatePreviews()
         if (!row.notValid)
             loaded = LoadContents(row);
     } catch (const Exception &error) {
-        m_failure->tell(Notice::Error, error.text().toHtmlEscaped());
+        m_failure->tell(Notice::Error, plain(error.text()));
     }
     m_profiles->setText(menuText(row));
     m_fault->setHidden(loaded.has_value());

@@ -4,7 +4,6 @@
 #include "platform/objects/Text.h"
 #include "zqStSkins/Pictures.h"
 #include <QAbstractButton>
-#include <QShortcut>
 
 namespace clients {
 
@@ -35,10 +34,7 @@ std::vector<TColumn> ServiceColumns(const TColumn &first, bool sortable, const s
 
 void OpenRowsBy(TTree &tree, QAbstractButton &button)
 {
-    const auto press = [&button] { QTimer::singleShot(0, &button, &QAbstractButton::click); }; // its rows may go meanwhile
-    QObject::connect(&tree, &TTree::OnNodeDblClick, &button, press);
-    for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Enter})
-        new QShortcut(key, &tree, &button, press, Qt::WidgetShortcut);
+    QObject::connect(&tree, &TTree::OnNodeDblClick, &button, &QAbstractButton::click, Qt::QueuedConnection); // its rows may go meanwhile
     tree.setExpandsOnDoubleClick(false);
 }
 

@@ -35,14 +35,14 @@ bool TFailureBar::Transfer(const std::function<void(const TCall &)> &work, const
     } catch (const EViewerRefused &refused) {
         if (!refused.isForUser())
             LogFailure(refused);
-        tell(Notice::Error, refused.text().toHtmlEscaped());
+        tell(Notice::Error, plain(refused.text()));
     } catch (const Exception &error) {
         if (isCancelled(error))
             return false;
         LogFailure(error);
         const bool ofServer = dynamic_cast<const Sessionxml::ESessionError *>(&error);
         tell(Notice::Error, (ofServer ? tr("Could not complete your request because of a server error. Please try again soon.") + "<br>" : QString())
-                                + error.text().toHtmlEscaped());
+                                + plain(error.text()));
     }
     return false;
 }

@@ -46,7 +46,7 @@ TFrmAccessReports::TFrmAccessReports(const QString &url, const TSitesClient &sit
         showService();
     });
     setContent(column({
-        named("lbCurrentURL", text(url.toHtmlEscaped(), "bold")),
+        named("lbCurrentURL", text(plain(url), "bold")),
         named("lbInviteAll", text(tr("Select the service on the left, and then set permissions, if any, for the reports on the right pane to let "
                                      "your client view the reports in their Docviewer."))),
         grow(row({grow(group(tr("Check what services should be activated:"), grow(m_list)), 2),

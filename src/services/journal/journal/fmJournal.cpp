@@ -372,7 +372,7 @@ void TfmJournal::built(const std::shared_ptr<Built> &report, const QString &erro
     if (report != m_coming)
         return;
     if (!report->rows) {
-        m_failure->tell(Notice::Error, tr("The report could not be built: %1").arg(error.toHtmlEscaped()));
+        m_failure->tell(Notice::Error, tr("The report could not be built: %1").arg(plain(error)));
         return stop();
     }
     endBuild();

@@ -253,6 +253,7 @@ void TPickframeControl::groupBy(int index)
     raise<ChangeGroup>(list("groupby.columns")[index].section(u'=', 0, 0), items);
     buildRows();
     SetChecked(checked);
+    filter(); // opens the new groups when there is one
 }
 
 // ---- favourites

@@ -277,8 +277,10 @@ void TPickframeControl::checkAll(Qt::CheckState state)
         return;
     {
         const TTree::TUpdate update(*m_tree);
-        for (TNode *row : m_tree->Root()->shown())
-            row->setCheck(state);
+        for (TNode *row : m_rows) {
+            if (isFound(*itemOf(*row)))
+                row->setCheck(state);
+        }
     }
     changed();
 }
@@ -324,10 +326,8 @@ void TPickframeControl::SetShowOnlyChecked(bool only)
     filter();
 }
 
-bool TPickframeControl::passes(const IFrameItem &item) const
+bool TPickframeControl::isFound(const IFrameItem &item) const
 {
-    if (m_onlyChecked && !item.Checked)
-        return false;
     const QString text = m_filter->text();
     bool found = item.Values.value("group").contains(text, Qt::CaseInsensitive);
     for (int i = 0; !found && i < int(m_tree->Items().columns().size()); ++i)
@@ -339,7 +339,7 @@ void TPickframeControl::filter()
 {
     if (m_filter->text().isEmpty() && !m_onlyChecked)
         return m_tree->Items().setFilter({});
-    m_tree->Items().setFilter([this](const TNode &row) { return passes(*itemOf(row)); });
+    m_tree->Items().setFilter([this](const TNode &row) { return (!m_onlyChecked || itemOf(row)->Checked) && isFound(*itemOf(row)); });
     m_tree->expandAll();
 }
 

@@ -68,7 +68,7 @@ private:
     void queryItems();
     void changed();
     void filter();
-    bool passes(const IFrameItem &item) const;
+    bool isFound(const IFrameItem &item) const; // by the text in the filter
 
     QMenu *newMenu(void (TPickframeControl::*fill)(QMenu &menu));
     void fillCheckMenu(QMenu &menu);

@@ -117,6 +117,26 @@ TEST(PageLists, CheckNoMoreThanAllowed)
     EXPECT_THROW(frame->CreateListFrame(&window), Exception);
 }
 
+TEST(PageLists, CheckAllWhileOnlyCheckedPagesAreShown)
+{
+    QWidget window;
+    const auto frame = factory()->NewListFrame();
+    fill(*frame, {{u"data_type"_s, u"urls"_s}, {u"c_attr_maxchecked"_s, 2}},
+         {{u"http://a.test/1"_s, true}, {u"http://a.test/2"_s, true}, {u"http://a.test/3"_s, true}});
+    frame->CreateListFrame(&window);
+    const QMap<QString, bool> two{{u"http://a.test/1"_s, true}, {u"http://a.test/2"_s, true}, {u"http://a.test/3"_s, false}};
+    EXPECT_EQ(pages(frame->GetListResult()), two);
+    const auto &open = *window.findChild<QPushButton *>(u"PreviewBtn"_s);
+    window.findChild<QPushButton *>(u"UncheckAllBtn"_s)->click();
+    EXPECT_TRUE(open.isEnabled());
+    frame->GetListParams()->SetValue(u"c_attr_checkedonly"_s, true);
+    frame->RefreshListView();
+    EXPECT_FALSE(open.isEnabled()) << "nothing is left to be opened";
+    window.findChild<QPushButton *>(u"CheckAllBtn"_s)->click();
+    EXPECT_EQ(pages(frame->GetListResult()), two);
+    EXPECT_TRUE(open.isEnabled());
+}
+
 TEST(PageLists, KeepTheirFolderWhenTheScanOfAnotherIsCancelled)
 {
     QTemporaryDir site;

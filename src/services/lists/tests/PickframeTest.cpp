@@ -186,6 +186,12 @@ TEST_F(SelectionFrame, ShowsOnlyCheckedRowsWhileThereAreSome)
     press("Baidu");
     EXPECT_FALSE(m_frame->GetShowOnlyChecked());
     EXPECT_EQ(shown().size(), 4);
+
+    press("Bing");
+    m_frame->SetShowOnlyChecked(true);
+    menu("btnCheck", {"Check All"});
+    EXPECT_EQ(m_frame->GetChecked().size(), 4);
+    EXPECT_EQ(shown().size(), 4);
 }
 
 TEST_F(SelectionFrame, ChecksOneRowAlone)
@@ -221,7 +227,7 @@ TEST_F(SelectionFrame, KeepsCheckMarksWhenGroupedAnew)
             item->Values["group"] = id == u"2" ? item->Values["column1_data"] : QString();
         m_frame->SetValue("option://column.names", "Engine");
     });
-    show({{"groupby.columns", "\"1=By name\",\"2=By country\""}, {"groups.expanded", true}});
+    show({{"groupby.columns", "\"1=By name\",\"2=By country\""}, {"filter.show", true}});
     m_frame->SetChecked({"1", "3"});
     EXPECT_EQ(menu("btnGroupBy"), (QStringList{"By name", "By country"}));
     menu("btnGroupBy", {"By country"});
@@ -229,6 +235,13 @@ TEST_F(SelectionFrame, KeepsCheckMarksWhenGroupedAnew)
     EXPECT_EQ(tree().Items().columns().size(), 1u);
     EXPECT_EQ(m_frame->GetChecked(), (QStringList{"1", "3"}));
     EXPECT_EQ(m_frame->findChild<QPushButton *>("btnGroupBy")->text(), u"By country");
+
+    m_frame->findChild<QLineEdit *>("edFilter")->setText("usa");
+    menu("btnGroupBy", {"By name"});
+    menu("btnGroupBy", {"By country"});
+    EXPECT_EQ(shown(), (QStringList{"USA", "Google", "Bing"}));
+    EXPECT_TRUE(tree().isExpanded(tree().model()->index(0, 0)));
+    EXPECT_EQ(m_frame->GetChecked(), (QStringList{"1", "3"}));
 }
 
 TEST_F(SelectionFrame, OffersLinksOfCheckedRows)

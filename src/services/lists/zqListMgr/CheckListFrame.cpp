@@ -12,7 +12,7 @@
 #include "zqStSkins/Pictures.h"
 #include "zqUTF/TextFiles.h"
 #include "zqVaxoUtils/uzqTools.h"
-#include "zqie/Browser.h"
+#include "zqie/PageViewer.h"
 #include <QApplication>
 #include <QClipboard>
 #include <QDir>
@@ -91,8 +91,8 @@ TCheckLstFrame::TCheckLstFrame(const Ref<core::InamedValues> &params, const Ref<
     build();
     if (data)
         load(*data);
+    limitChecked();
     ShowChecked();
-    update();
 }
 
 TCheckLstFrame::~TCheckLstFrame()
@@ -126,9 +126,10 @@ void TCheckLstFrame::build()
     connect(m_tree, &TTree::OnEmptyLink, this, [this, files] { files ? chooseFolders() : addManually(); });
     connect(m_tree, &TTree::OnNodeCheck, this, [this](TNode *row) { checkedByUser(*row); });
     connect(m_tree, &TTree::OnNodeSelected, this, &TCheckLstFrame::update);
+    connect(m_tree, &TTree::OnNodeFocus, this, &TCheckLstFrame::update);
     connect(m_tree, &TTree::OnNodeTimedFocus, this, [this](TNode *row) { preview(row); });
 
-    m_checkAll = named("CheckAllBtn", button(tr("Check all"), [this] { check(m_tree->Root()->shown()); }));
+    m_checkAll = named("CheckAllBtn", button(tr("Check all"), [this] { check(m_tree->Root()->children()); }));
     m_uncheckAll = named("UncheckAllBtn", button(tr("Uncheck all"), [this] { uncheck(m_tree->Root()->children()); }));
     m_open = named("PreviewBtn", button({}, [this] { m_openInBrowser->trigger(); }, u"main/edit/preview"_s));
     m_open->setToolTip(tr("Preview this page in browser"));
@@ -144,9 +145,7 @@ void TCheckLstFrame::build()
 QWidget *TCheckLstFrame::buildSources()
 {
     m_delete = named("DeleteBtn", button(tr("Delete"), [this] { m_remove->trigger(); }, u"main/edit/delete"_s));
-    // Made later, it would make the window anew, and that closes modal dialogs.
-    m_preview = named("PreviewWB", new zqie::BrowserView);
-    m_preview->makePreview(1000);
+    m_preview = named("PreviewWB", new zqie::PageViewer(1000));
     const bool files = m_entries.kind == TEntries::Files;
     auto menu = new QMenu(this);
     if (!files)
@@ -198,7 +197,7 @@ void TCheckLstFrame::buildMenu()
         QApplication::clipboard()->setText(lines.join(u"\r\n"_s));
     }, QKeySequence::Copy);
     menu->addSeparator();
-    m_openInBrowser = action(tr("Open in browser"), [this] { PreviewPage(entry(*m_tree->GetNodeFocused())); });
+    m_openInBrowser = action(tr("Open in browser"), [this] { PreviewPage(entry(*m_tree->GetNodeFocused()), m_entries.root); });
     menu->addSeparator();
     action(tr("Select all"), [this] { m_tree->selectAll(); }, QKeySequence::SelectAll);
     m_deselect = action(tr("Deselect all"), [this] { m_tree->clearSelection(); });
@@ -342,6 +341,7 @@ void TCheckLstFrame::ShowChecked()
         m_tree->Items().setFilter([](const TNode &row) { return row.check() == Qt::Checked; });
     else
         m_tree->Items().setFilter({});
+    update();
 }
 
 // ---- what fills the list
@@ -402,7 +402,7 @@ void TCheckLstFrame::importFromTools()
     if (m_entries.kind == TEntries::SitePages)
         params->SetValue(u"projecturl"_s, m_entries.root);
     if (m_entries.kind == TEntries::Files && !m_rows.empty()) {
-        params->SetValue(u"rootdir"_s, m_entries.root);
+        params->SetValue(u"rootdir"_s, QDir::cleanPath(m_entries.root));
         params->SetValue(u"filemask"_s, m_mask);
     }
     const auto tools = core::manager<jxImport::IImportManager>(u"jxImport"_s);
@@ -497,13 +497,12 @@ void TCheckLstFrame::changed()
     if (!m_tree->GetNodeFocused() && !shown.empty())
         m_tree->SetNodeFocused(shown.front());
     m_tree->setFocus(); // Enter is the dialog's "OK" again
-    update();
 }
 
 void TCheckLstFrame::update()
 {
     const int checked = checkedCount(), all = int(m_rows.size()), selected = int(m_tree->getSelected().size());
-    const bool any = !chosen().empty(), several = selected > 1, one = any && !several;
+    const bool any = !chosen().empty(), several = selected > 1, one = m_tree->GetNodeFocused() && !several;
     m_status->setText(tr("Total: %1     Checked: %2").arg(all).arg(checked));
     m_checkAll->setEnabled(checked < all);
     m_uncheckAll->setEnabled(checked > 0);
@@ -531,7 +530,10 @@ void TCheckLstFrame::preview(const TNode *row)
                                                      : tr("Please click the search button and select the directory with files.");
         warn(tr("File \"%1\" is not found. It might have been deleted. %2").arg(entry(*row).toHtmlEscaped(), advice));
     }
-    m_preview->load(one && !missing ? entry(*row) : u"about:blank"_s);
+    if (one && !missing)
+        m_preview->load(entry(*row), m_entries.root);
+    else
+        m_preview->tell({});
 }
 
 } // namespace zqListMgr

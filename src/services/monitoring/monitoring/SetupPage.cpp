@@ -125,7 +125,7 @@ void TSetupPage::fillContacts(qsizetype focused)
         if (contact.IsOn("deleted"))
             continue;
         QVariantList cells{TCell{.text = contact.GetValue("cl_Name"), .pictures = {icon("monitoring/name")}},
-                           TCell{.text = contact.GetValue("cl_Label"), .pictures = {icon("monitoring/contact")}, .toolTip = contact.GetValue("cl_Email").toHtmlEscaped()}};
+                           TCell{.text = contact.GetValue("cl_Label"), .pictures = {icon("monitoring/contact")}, .toolTip = plain(contact.GetValue("cl_Email"))}};
         for (const char *message : {"cl_WeekReport", "cl_Failure", "cl_Repeat", "cl_Recovery", "cl_Simulate"})
             cells += Receives(contact, message) ? TCell{.pictures = {icon("monitoring/crests")}, .toolTip = tr("Is sent to this contact")} : TCell();
         TNode *row = m_tree->add(cells, index);

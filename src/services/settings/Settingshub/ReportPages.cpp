@@ -75,7 +75,7 @@ private:
         } catch (const Exception &error) {
             problem = error.text();
         }
-        m_missing->setText(problem.toHtmlEscaped());
+        m_missing->setText(plain(problem));
         setCurrentIndex(fileName.isEmpty() || !problem.isEmpty());
     }
 

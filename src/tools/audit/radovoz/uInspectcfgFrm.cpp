@@ -240,7 +240,7 @@ bool TInspectcfgFrm::save()
     } catch (const Exception &error) {
         const QString text = tr("Profile saving error. It is recommended that you press \"Options\" and check the current project settings.");
         m_site.ShowMessage(text.toHtmlEscaped(), core::LogError);
-        m_failure->tell(Notice::Error, tr("The options were not saved. %1").arg(error.text().toHtmlEscaped()));
+        m_failure->tell(Notice::Error, tr("The options were not saved. %1").arg(plain(error.text())));
         return false;
     }
     m_failure->hide();

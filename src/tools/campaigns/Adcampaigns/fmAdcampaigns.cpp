@@ -408,7 +408,7 @@ bool TfmAdcampaigns::saveChanges()
         m_failure->hide();
         return true;
     } catch (const Exception &error) {
-        m_failure->tell(Notice::Error, tr("Notes or sessions could not be saved: %1").arg(error.text().toHtmlEscaped()));
+        m_failure->tell(Notice::Error, tr("Notes or sessions could not be saved: %1").arg(plain(error.text())));
         return false;
     }
 }

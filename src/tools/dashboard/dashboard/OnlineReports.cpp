@@ -105,7 +105,7 @@ QWidget *TfrmMonDashExt_B(const Ref<InamedValues> &values)
         transactions.append({name, id});
     transactions += optionsOf(controlOf(*values, "transactions"));
     transactions.removeIf([](const auto &option) { return option.first.isEmpty(); });
-    QWidget *editor = panel(column({text(project ? project->GetDescription().toHtmlEscaped() : QString(), "bold"),
+    QWidget *editor = panel(column({text(project ? plain(project->GetDescription()) : QString(), "bold"),
                                     form({{tr("For:"), optionBox("cbTrans", values, "page_trans", transactions)}})}));
     editor->setObjectName("site_editor_" + values->GetValue("project::localid").toString());
     return editor;

@@ -279,7 +279,7 @@ QWidget *TdlgDashBoard::optionEditors(const TReportProfile &report) const
             extension->CreateOptionsEditor(holder, values);
         }
     } catch (const Exception &error) {
-        all->layout()->addWidget(notice(Notice::Error, error.text().toHtmlEscaped()));
+        all->layout()->addWidget(notice(Notice::Error, plain(error.text())));
     }
     if (!all->layout()->count())
         return nullptr;

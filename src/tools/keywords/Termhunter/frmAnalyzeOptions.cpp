@@ -150,7 +150,7 @@ void TfrmKWAnalyzeOptions::checkVisitsSource()
     const bool isPomvia = source == vsPomvia, isMissing = source != vsNone && !(isPomvia ? services.Pomvia : services.Analytics);
     if (isMissing) {
         const QString warning = isPomvia ? tr("Pomvia is not activated for %1") : tr("Acceess to Google Analytics is not configured for %1");
-        m_sourceNote->tell(Notice::Warning, warning.arg(m_dat.ProjectUrl().toHtmlEscaped()));
+        m_sourceNote->tell(Notice::Warning, warning.arg(plain(m_dat.ProjectUrl())));
         m_setUpSource->setText(isPomvia ? tr("Activate Pomvia") : tr("Set up Google Analytics"));
     } else if (source != vsNone && source == m_missedSource) {
         m_sourceNote->tell(Notice::Success, isPomvia ? tr("The Pomvia visitors activity data is now available in the Keyword tool.")
@@ -188,7 +188,7 @@ void TfrmKWAnalyzeOptions::configureRanking()
 void TfrmKWAnalyzeOptions::showRanking()
 {
     const TViewData now(m_dat, m_view.View);
-    m_engine->setText(EngineName(now.Engine).toHtmlEscaped());
+    m_engine->setText(plain(EngineName(now.Engine)));
     m_depth->setText((now.Settings.ByPages() ? tr("Search depth: %1 results page(s)") : tr("Search depth: %1 results")).arg(now.Settings.Depth()));
     if (m_titles)
         m_titles->setVisible(now.Offers(meTitles));

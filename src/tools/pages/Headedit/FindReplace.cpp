@@ -28,7 +28,7 @@ struct TFindReplacePanel::Run
 static QPlainTextEdit *memo(const QString &hint)
 {
     auto made = new QPlainTextEdit;
-    made->setToolTip(hint.toHtmlEscaped().replace('\n', "<br>"));
+    made->setToolTip(plain(hint));
     made->setTabChangesFocus(true);
     made->setFixedHeight(96);
     return made;

@@ -178,7 +178,7 @@ void TLetterWindow::showBusy()
 void TLetterWindow::findAddresses()
 {
     const auto search = NewWorker<TAddressSearch>(m_project, m_site.Domain);
-    run(search, tr("Searching %1 for addresses...").arg(m_site.Domain.toHtmlEscaped()), [this, search = search.get()] {
+    run(search, tr("Searching %1 for addresses...").arg(plain(m_site.Domain)), [this, search = search.get()] {
         QStringList all = addressees();
         for (const QString &found : zqUtils::SplitCommaText(search->Result().EMails)) {
             if (!all.contains(found, Qt::CaseInsensitive))
@@ -186,7 +186,7 @@ void TLetterWindow::findAddresses()
         }
         m_to->setText(all.join(", "));
         if (search->HasErrors())
-            m_notice->tell(Notice::Warning, "<qt>" + search->Messages().value(0).section("\r\n", 0, 0).toHtmlEscaped() + tr(" <a href='errors'>Details</a>"));
+            m_notice->tell(Notice::Warning, plain(search->Messages().value(0).section("\r\n", 0, 0)) + tr(" <a href='errors'>Details</a>"));
     });
 }
 
@@ -231,14 +231,14 @@ void TLetterWindow::accept()
 void TLetterWindow::sent()
 {
     const TLetterStatus status = static_cast<TLetterSender &>(*m_worker).Status();
-    const QString reason = m_worker->Messages().join(' ').toHtmlEscaped();
+    const QString reason = plain(m_worker->Messages().join(' '));
     if (status == lsSent) {
         DeleteEmailDraft(m_project, m_site.SiteId);
         done(Accepted);
     } else if (status == lsUnconfirmed || status == lsSending) {
-        m_notice->tell(Notice::Warning, "<qt>" + reason);
+        m_notice->tell(Notice::Warning, reason);
     } else {
-        m_notice->tell(Notice::Error, "<qt>" + tr("The letter was not sent, and is kept as a draft. %1").arg(reason));
+        m_notice->tell(Notice::Error, tr("The letter was not sent, and is kept as a draft. %1").arg(reason));
     }
 }
 

@@ -41,7 +41,7 @@ public:
         const QString domain = NormalizeUrl(m_url, true);
         const int before = GetSiteStatus(m_project, domain);
         if (before > ssNotReviewed && before != ssTrash)
-            return tellWrong(m_edit, tr("The project has %1 already, under \"%2\".").arg(domain.toHtmlEscaped(), SiteStatusToText(before)));
+            return tellWrong(m_edit, tr("The project has %1 already, under \"%2\".").arg(plain(domain), SiteStatusToText(before)));
         SiteId = AddSite(m_project, m_url, m_status, true, true);
         TdlgSimple3::accept();
     }
@@ -209,7 +209,7 @@ void TSearchTab::build()
         const auto built = std::exchange(m_builder, {});
         showList(std::move(built->Result));
         if (built->HasErrors())
-            m_list->setEmptyText(tr("The list could not be read: %1").arg(built->Messages().join(' ').toHtmlEscaped()));
+            m_list->setEmptyText(tr("The list could not be read: %1").arg(plain(built->Messages().join(' '))));
     });
     m_builder->Start();
     SetStatusText(tr("Building report..."));

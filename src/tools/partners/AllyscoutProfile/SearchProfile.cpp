@@ -37,7 +37,7 @@ QString masksProblem(const QPlainTextEdit &edit)
         const TDomainMasks masks(edit.toPlainText());
         return {};
     } catch (const Exception &error) {
-        return error.text().toHtmlEscaped();
+        return plain(error.text());
     }
 }
 

@@ -79,8 +79,8 @@ TfrmVerifyAccount::TfrmVerifyAccount(const QString &serviceName, const QString &
     setContent(column({
         text(tr("As a security precaution, Google sometimes requires their users to complete the additional step when signing into a new "
                 "device or application.")),
-        named("stLabel2", text("<span>" + tr("Sign in to the Google account where you have configured %1 for the project %2")
-            .arg(service, projectAddress).toHtmlEscaped() + "</span>")),
+        named("stLabel2", text(plain(tr("Sign in to the Google account where you have configured %1 for the project %2")
+            .arg(service, projectAddress)))),
         row({named("btGetCode", zqStSkinCtrls::button(tr("Allow access to Google Webmaster Tools"), allow)), stretch}),
         text(tr("Note: If you have more than one Google account, please make sure you sign in to the appropriate account."), "hint_text"),
     }, 12));

@@ -201,7 +201,7 @@ bool TRefprofileForm::masksAreValid()
         if (line.trimmed().isEmpty() || isDomainMask(line.trimmed()))
             continue;
         m_tabs->setCurrentIndex(RulesTab);
-        tellWrong(m_excluded, tr("\"%1\" is neither a domain nor a mask of domains.").arg(line.trimmed().toHtmlEscaped()));
+        tellWrong(m_excluded, tr("\"%1\" is neither a domain nor a mask of domains.").arg(plain(line.trimmed())));
         return false;
     }
     return true;

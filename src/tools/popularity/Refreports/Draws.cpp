@@ -1,4 +1,5 @@
 #include "Refreports/Draws.h"
+#include "zqStSkinCtrls/Layouts.h"
 
 using namespace JXSECmn;
 using zqStSkinTree::TCell;
@@ -19,7 +20,7 @@ JXSEBaseDlg::TDraw PhraseDraw(const Refcore::TDezariScanRecord &record)
         const int index = FindIndexInIdsArrayWithCheck(record.PhraseIds, int(id));
         const TJXSEDescription &phrase = record.PhraseDescriptions[index];
         cell.text = phrase.DisplayName;
-        cell.toolTip = record.PhraseUrl(index).toHtmlEscaped();
+        cell.toolTip = zqStSkinCtrls::plain(record.PhraseUrl(index));
         JXSEDlg::TTextLook{.Link = record.PhraseUrl(index)}.apply(cell);
         if (const QIcon mark = record.SeImages.value(phrase.ImageIndex); !mark.isNull())
             cell.pictures += mark;

@@ -94,10 +94,6 @@ public:
             connect(toggle, &QToolButton::clicked, this, [this] { m_showChart = View().State().ShowChart, showTable(); });
         connect(&Tree(), &TTree::OnNodeActiveExecute, this, &THistoryDlg3::switchChart);
         connect(&Tree(), &TTree::OnNodeDblClick, this, &THistoryDlg3::switchChart);
-        for (QPushButton *each : findChildren<QPushButton *>()) { // Enter belongs to the rows
-            each->setAutoDefault(false);
-            each->setDefault(false);
-        }
         resize(900, 620);
     }
     ~THistoryDlg3() override

@@ -128,8 +128,8 @@ private:
             m_scanTable->Repaint();
         }
         const QStringList engines = Data<TScoreData>().EnginesWithoutTotal();
-        m_noTotal->tell(Notice::Information, "<span>" + tr("Positions on %1 score 0: no total number of results was given there, and the formula uses "
-                                                           "Competition. You can change the formula in the profile.").arg(engines.join(", ").toHtmlEscaped()) + "</span>");
+        m_noTotal->tell(Notice::Information, tr("Positions on %1 score 0: no total number of results was given there, and the formula uses "
+                                                "Competition. You can change the formula in the profile.").arg(plain(engines.join(", "))));
         m_noTotal->setVisible(!engines.isEmpty());
         TRankDocframe::ReportShown();
     }

@@ -129,7 +129,7 @@ private:
 };
 
 TSeLocationDlg::TSeLocationDlg(int engine, const QString &name, const QString &hint, const TEngineLocations &locations)
-    : TdlgSimple3(name.toHtmlEscaped(), tr("Set your location(s) or a ZIP code to get location-based %1 search results.").arg(name.toHtmlEscaped())),
+    : TdlgSimple3(plain(name), tr("Set your location(s) or a ZIP code to get location-based %1 search results.").arg(plain(name))),
       m_engine(engine), m_name(name), m_given(locations), m_edited(locations), m_list(named("ListView", new TTree)),
       m_editor(named("edListItem", new QLineEdit(m_list->viewport())))
 {
@@ -137,7 +137,7 @@ TSeLocationDlg::TSeLocationDlg(int engine, const QString &name, const QString &h
     setProperty("helpContext", 4002);
     setProperty("engine", engine); // a notice about it needs no second dialog
     buildList();
-    setContent(column({grow(row({grow(m_list), column(buildActions())})), text(hint.toHtmlEscaped(), "hint_text")}));
+    setContent(column({grow(row({grow(m_list), column(buildActions())})), text(plain(hint), "hint_text")}));
     resize(640, 400);
     showRows(0);
     m_list->setFocus();

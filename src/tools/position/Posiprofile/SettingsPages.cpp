@@ -144,7 +144,7 @@ QWidget *ScorePage(TNamedProfile &profile)
 QWidget *StatPage(TNamedProfile &profile, const TProfEditOptions &options)
 {
     const auto site = core::SiteManager() ? core::SiteManager()->ById(options.ProjectGlobalId) : nullptr;
-    const QString address = site ? site->GetUrl().toHtmlEscaped() : QString();
+    const QString address = site ? plain(site->GetUrl()) : QString();
     profile.AnalyticsVisits &= !profile.StatisticsVisits;
     profile.ShowVisits &= profile.StatisticsVisits || profile.AnalyticsVisits || !Posicore::VisitorInfoIgnore();
     const auto sources = radioButtons({tr("from Pomvia (Sorvane traffic statistics tool)"), tr("from Google Analytics")},

@@ -29,7 +29,7 @@ class TfrmLinkAccount : public zqdlgs::TdlgSimple3
 public:
     TfrmLinkAccount(const QString &url, const QString &problem)
         : TdlgSimple3(tr("Configure access to Google Analytics"), url, 1019), m_code(named("edCode", new QLineEdit)),
-          m_message(named("plMessage", notice(Notice::Error, problem.toHtmlEscaped())))
+          m_message(named("plMessage", notice(Notice::Error, plain(problem))))
     {
         const QString signIn = url.isEmpty() ? tr("Sign in to the Google account where you have configured Analytics:")
                                              : tr("Sign in to the Google account where you have configured Analytics for the project %1:").arg(url);
@@ -60,7 +60,7 @@ public:
         } catch (const Abort &) {
             return;
         } catch (const Exception &error) {
-            m_message->tell(Notice::Error, error.text().toHtmlEscaped());
+            m_message->tell(Notice::Error, plain(error.text()));
             layout()->activate();
             return resize(width(), std::max(height(), heightForWidth(width())));
         }

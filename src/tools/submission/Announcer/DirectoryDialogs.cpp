@@ -142,7 +142,7 @@ public:
     TfrmImportDlg(const QString &fileName, int count) : TdlgSimple1(tr("Results of the import procedure"), {}, 0, QDialogButtonBox::Ok)
     {
         setWindowTitle(tr("Import"));
-        setContent(column({text(tr("Import from file %1 has been completed.").arg(fileName).toHtmlEscaped()),
+        setContent(column({text(tr("Import from file %1 has been completed.").arg(plain(fileName))),
                            notice(count ? Notice::Success : Notice::Warning, tr("%1 resource(s) were imported successfully.").arg(count))}));
     }
 };

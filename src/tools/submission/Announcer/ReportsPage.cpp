@@ -18,7 +18,7 @@ namespace {
 class TfrmEditFilter : public zqdlgs::TdlgSimple3
 {
 public:
-    explicit TfrmEditFilter(TFilter &filter) : TdlgSimple3(tr("Filtered submission results settings"), filter.Name.toHtmlEscaped(), 6012)
+    explicit TfrmEditFilter(TFilter &filter) : TdlgSimple3(tr("Filtered submission results settings"), plain(filter.Name), 6012)
     {
         setWindowTitle(tr("Filter"));
         const auto box = [&](const char *name, bool &value, const QString &caption) {

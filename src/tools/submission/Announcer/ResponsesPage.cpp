@@ -167,7 +167,7 @@ void TResponses::showAnswer()
         return showTemplate("demorep.html");
     const std::optional<TAnswer> answer = LoadAnswer(Data().Site.Id, row->engine, row->url);
     if (answer)
-        m_summary->tell(row->result ? Notice::Success : Notice::Error, answer->Summary.toHtmlEscaped());
+        m_summary->tell(row->result ? Notice::Success : Notice::Error, plain(answer->Summary));
     if (!answer || answer->Html.size() < 5)
         return showTemplate("not.html");
     if (!m_browser) {

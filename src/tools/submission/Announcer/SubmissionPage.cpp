@@ -111,7 +111,7 @@ TSubmissionPage::TSubmissionPage(TSession &session, std::function<void()> submit
         each->setMinimumWidth(120);
     setLayout(column({m_notice, grow(m_views), row({stretch, m_submit, m_stop, stretch})}));
     m_notice->hide();
-    connect(&session, &TSession::notice, m_notice, [this](const QString &text) { m_notice->tell(Notice::Warning, text.toHtmlEscaped()); });
+    connect(&session, &TSession::notice, m_notice, [this](const QString &text) { m_notice->tell(Notice::Warning, plain(text)); });
 }
 
 void TSubmissionPage::Rebuild(int changes)

@@ -113,6 +113,8 @@ public:
 
     QVariant data(const QModelIndex &index, int role) const override
     {
+        if (!index.isValid()) // asked for by Ctrl+C without a current row
+            return {};
         const TBaseFiles &file = *AsFile(nodes[index.row()]);
         switch (role) {
         case Qt::DisplayRole:

@@ -1,14 +1,13 @@
-#include "zqVaxoKrnl/LoginDialog.h"
+#include "zqdlgs/LoginDialog.h"
 #include "platform/objects/Text.h"
 #include "zqdlgs/Dialogs.h"
 
 using namespace zqStSkinCtrls;
 
-namespace zqVaxoKrnl {
-
+namespace zqdlgs {
 namespace {
 
-class TLoginDialog : public zqdlgs::TdlgSimple3
+class TLoginDialog : public TdlgSimple3
 {
 public:
     TLoginDialog(platform::SavedLogin &login, bool &save)
@@ -38,10 +37,9 @@ public:
 };
 
 } // namespace
+} // namespace zqdlgs
 
 bool AskLogin(platform::SavedLogin &login, bool &save)
 {
-    return TLoginDialog(login, save).exec() == QDialog::Accepted;
+    return zqdlgs::TLoginDialog(login, save).exec() == QDialog::Accepted;
 }
-
-} // namespace zqVaxoKrnl
