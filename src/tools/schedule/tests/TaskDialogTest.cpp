@@ -117,6 +117,20 @@ TEST_F(TaskDialog, ChangesNothingWhenCancelledOrRunning)
     EXPECT_TRUE(job->Publishing() && !job->Enabled() && job->NextRunDateTime().isNull());
 }
 
+TEST_F(TaskDialog, TakesBackAnEditThatWasStoredInPart)
+{
+    const Job job = add("before", "Toy", true);
+    edit(job, [&](QDialog &dialog) {
+        in<QLineEdit>(dialog, "edToyName").setText("after");
+        platform::execute(SchedulerDatabase(), "CREATE TRIGGER NO_MAIL FOR JOBMAIL BEFORE INSERT OR UPDATE AS BEGIN POST_EVENT 1/0; END");
+        inDialog([&] { okButton(dialog).click(); }, answer(QMessageBox::Ok));
+        platform::execute(SchedulerDatabase(), "DROP TRIGGER NO_MAIL");
+    });
+    const int id = job->JobId();
+    restart();
+    EXPECT_EQ(taskOf(m_jobs->ByJobId(id))->TaskConfig().name, "before");
+}
+
 TEST_F(TaskDialog, TellsWhyATaskCannotRun)
 {
     edit(fresh(), [](QDialog &dialog) {
