@@ -6,7 +6,8 @@
 //     resultpages                    the same for the sample pages of all engines, blown up to 300 KB with the scripts and boxes that
 //                                    such pages are full of; each should take less than 10
 //
-// ENGINE is the name of a file in data/engines without its ending; it is read as it is now, without a build.
+// ENGINE is the name of a file in data/engines without its ending; it is read as it is now, without a build. A phrase behind the page
+// turns on the checks that need it.
 #include "JXSEJobCmn/KBWork.h"
 #include "JXSEPars/Description.h"
 #include "JXSEPars/Rules.h"
@@ -87,14 +88,14 @@ static void show(const TSEPage &page)
     }
 }
 
-static void readPage(const QString &command, const QString &engine, const QString &fileName)
+static void readPage(const QString &command, const QString &engine, const QString &fileName, const QString &phrase)
 {
     const Description description = readDescription(QCoreApplication::applicationDirPath() + "/../engines/" + engine + ".txt");
     const TSERules rules(description.rulesOf(description.engines.first(), "-1659"));
     const QString html = readText(fileName);
     if (command == "time")
         return printTime(QFileInfo(fileName).fileName(), rules, html);
-    const TSEPage page = rules.parse(html, {}, rules.request({}).url);
+    const TSEPage page = rules.parse(html, {.phrase = phrase}, rules.request({}).url);
     if (page.refused)
         return print("refused");
     if (command == "show")
@@ -114,10 +115,10 @@ int main(int count, char **given)
     try {
         if (arguments.isEmpty())
             timeSamples();
-        else if (arguments.size() == 3 && QStringList{"read", "show", "time"}.contains(arguments[0]))
-            readPage(arguments[0], arguments[1], arguments[2]);
+        else if ((arguments.size() == 3 || arguments.size() == 4) && QStringList{"read", "show", "time"}.contains(arguments[0]))
+            readPage(arguments[0], arguments[1], arguments[2], arguments.value(3));
         else
-            throw Exception("Usage: resultpages [read|show|time ENGINE PAGE]");
+            throw Exception("Usage: resultpages [read|show|time ENGINE PAGE [PHRASE]]");
     } catch (const Exception &error) {
         std::fprintf(stderr, "%s\n", error.what());
         return 1;

@@ -21,6 +21,8 @@ int main(int count, char **argv)
                 throw Exception(QStringLiteral("%1 is out of turn: the next revision is %2").arg(argv[i]).arg(next));
             executor.RunUpdate(script(i), next);
         }
+        // Whoever uses the computer may start what is installed.
+        QFile::setPermissions(unfinished, QFile::ReadOwner | QFile::WriteOwner | QFile::ReadGroup | QFile::ReadOther);
         QFile::remove(target);
         QFile::rename(unfinished, target);
     } catch (const Exception &error) {

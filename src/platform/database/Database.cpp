@@ -5,6 +5,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/IniFile.h"
+#include <QDir>
 #include <QElapsedTimer>
 #include <QFileInfo>
 #include <QRandomGenerator>
@@ -13,6 +14,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <fcntl.h>
+#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -119,8 +121,10 @@ void attachmentParameters(ParameterBlock &block, const QString &file, const QStr
     block.text(isc_dpb_user_name, user);
     block.text(isc_dpb_lc_ctype, "UTF8");
     block.tag(isc_dpb_utf8_filename);
-    if (!isOnServer(file))
+    if (!isOnServer(file)) {
         block.text(isc_dpb_config, "Providers=Engine12\nDeadlockTimeout=1");
+        block.number(isc_dpb_no_db_triggers, 1); // none of ours has such, and in a file from elsewhere they would run as the user
+    }
 }
 
 QString existing(const QString &file)
@@ -340,14 +344,15 @@ void Database::backup(const QString &file, const QString &archive)
     });
 }
 
-void Database::restore(const QString &archive, const QString &file)
+void Database::restore(const QString &archive, const QString &file, Contents contents)
 {
     const QString from = existing(archive), to = notYetThere(file);
     runService(from, to, [&](ParameterBlock &block) {
         block.tag(isc_action_svc_restore);
         block.text(isc_spb_bkp_file, from);
         block.text(isc_spb_dbname, to);
-        block.number(isc_spb_options, isc_spb_res_create);
+        const int without = isc_spb_res_deactivate_idx | isc_spb_res_no_validity | isc_spb_res_no_shadow;
+        block.number(isc_spb_options, isc_spb_res_create | (contents == RowsAlone ? without : 0));
     });
 }
 
@@ -490,7 +495,7 @@ Database openDatabase(const QString &module)
     const IniFile ini(fileName);
     QString file = ini.value(module, "DBName").trimmed();
     if (file.isEmpty())
-        throw Exception(tr("The connection file %1 names no database for %2.").arg(fileName, module));
+        throw Exception(tr("The connection file %1 names no database for %2. If you delete it, the next start brings a new one.").arg(fileName, module));
     file.replace("%COREPATH%", programFolder(), Qt::CaseInsensitive);
     if (!isOnServer(file)) {
         file = programFile(file);
@@ -501,15 +506,25 @@ Database openDatabase(const QString &module)
     return Database(file, ini.value(module, "DBParams", ini.value("Default", "DBParams")).split(u',', Qt::SkipEmptyParts));
 }
 
+// All processes that share a file must share this folder, whatever their program folder and environment: updates get lost otherwise.
+// So it lies in the home that the system knows. Only who has none, or can't write there, has to hope that nobody else took the other.
+static QByteArray lockFolder()
+{
+    const passwd *user = getpwuid(getuid());
+    const QByteArray home = user ? user->pw_dir : "", other = "/tmp/sorvane-" + QByteArray::number(getuid());
+    for (const QByteArray &folder : {home + "/.local/state/sorvane", other}) {
+        QDir().mkpath(QFileInfo(QFile::decodeName(folder)).path());
+        mkdir(folder.constData(), 0700);
+        struct stat found;
+        if (!lstat(folder.constData(), &found) && S_ISDIR(found.st_mode) && found.st_uid == getuid() && !access(folder.constData(), W_OK))
+            return folder;
+    }
+    throw Exception(tr("Cannot use the folder %1 for the databases' locks.").arg(QString::fromLocal8Bit(other)));
+}
+
 void prepareDatabaseEngine()
 {
-    // All processes that share a file must share this folder, whatever their program folder: updates get lost otherwise.
-    const QByteArray locks = "/tmp/sorvane-" + QByteArray::number(getuid());
-    struct stat found;
-    mkdir(locks.constData(), 0700);
-    if (lstat(locks.constData(), &found) || !S_ISDIR(found.st_mode) || found.st_uid != getuid())
-        throw Exception(tr("Cannot use the folder %1 for the databases' locks.").arg(QString::fromLocal8Bit(locks)));
-    qputenv("FIREBIRD_LOCK", locks);
+    qputenv("FIREBIRD_LOCK", lockFolder());
     qputenv("FIREBIRD", (libraryFolder() + "/firebird").toLocal8Bit());
 }
 

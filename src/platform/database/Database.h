@@ -57,7 +57,9 @@ public:
     // Nothing that exists is overwritten here.
     static void create(const QString &file, PageSize size = SafePage); // new and empty
     static void backup(const QString &file, const QString &archive);
-    static void restore(const QString &archive, const QString &file);
+    // Of a stranger's archive only the rows: its indexes, checks and shadows, which would run or write as the user, stay out.
+    enum Contents { Whole, RowsAlone };
+    static void restore(const QString &archive, const QString &file, Contents contents = Whole);
     static QStringList check(const QString &file, bool mend = false); // what is wrong with it
 
 private:
@@ -125,6 +127,7 @@ public:
     bool next();    // runs it on the first call
     void close();   // ends reading; the next next() starts anew
     qint64 affected() const;
+    void insertRowOf(Query &other); // executes with its present row, all columns as they are stored; that row is used up
 
     int columnCount() const;
     QString columnName(int column) const;

@@ -144,6 +144,7 @@ public:
     void openCursor();
     void closeCursor();
     void makeBlobs();
+    ISC_QUAD newBlob(const QByteArray &bytes);
     QByteArray blob(const Field &field) const;
     const Field &field(int column) const { return out.fields.at(size_t(column)); }
     std::optional<qint64> integer(const Field &field) const;
@@ -211,15 +212,19 @@ void Query::Private::prepare(const QString &sql)
 
 void Query::Private::makeBlobs()
 {
-    for (const auto &[place, bytes] : blobs) {
-        ISC_QUAD id{};
-        fb::IBlob *blob = transaction->connection->attachment->createBlob(&status, transaction->running(), &id, 0, nullptr);
-        constexpr qsizetype segment = 65535;
-        for (qsizetype at = 0; at < bytes.size(); at += segment)
-            blob->putSegment(&status, unsigned(std::min(segment, bytes.size() - at)), bytes.constData() + at);
-        blob->close(&status);
-        in.set(in.fields[place], id);
-    }
+    for (const auto &[place, bytes] : blobs)
+        in.set(in.fields[place], newBlob(bytes));
+}
+
+ISC_QUAD Query::Private::newBlob(const QByteArray &bytes)
+{
+    ISC_QUAD id{};
+    fb::IBlob *blob = transaction->connection->attachment->createBlob(&status, transaction->running(), &id, 0, nullptr);
+    constexpr qsizetype segment = 65535;
+    for (qsizetype at = 0; at < bytes.size(); at += segment)
+        blob->putSegment(&status, unsigned(std::min(segment, bytes.size() - at)), bytes.constData() + at);
+    blob->close(&status);
+    return id;
 }
 
 void Query::Private::run()
@@ -459,6 +464,15 @@ void Query::close()
 qint64 Query::affected() const
 {
     return qint64(d->statement->getAffectedRecords(&d->status));
+}
+
+void Query::insertRowOf(Query &other)
+{
+    Message &row = other.d->out;
+    for (const Field &field : row.fields)
+        if (field.type == SQL_BLOB && !row.isNull(field))
+            row.set(field, d->newBlob(other.d->blob(field)));
+    d->statement->execute(&d->status, d->transaction->running(), row.metadata, row.buffer.data(), nullptr, nullptr);
 }
 
 int Query::columnCount() const

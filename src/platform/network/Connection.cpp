@@ -14,9 +14,12 @@
 
 namespace platform {
 
-static QString withoutScheme(const QString &proxy)
+// Without scheme and slashes: "http://proxy.test/" with a port becomes "http://proxy.test/:3128".
+static QString plainProxy(const QString &proxy)
 {
-    return proxy.sliced(proxy.indexOf(u"://") < 0 ? 0 : proxy.indexOf(u"://") + 3);
+    const QString address = proxy.sliced(proxy.indexOf(u"://") < 0 ? 0 : proxy.indexOf(u"://") + 3);
+    const qsizetype host = address.lastIndexOf(u'@') + 1;
+    return address.first(host) % address.sliced(host).remove(u'/');
 }
 
 // What the desktop tells every program.
@@ -26,18 +29,14 @@ static void readDesktop(Connection &connection)
         const QString value = qEnvironmentVariable(name);
         return (value.isEmpty() ? qEnvironmentVariable(QByteArray(name).toUpper().constData()) : value).trimmed();
     };
-    const auto proxy = [](QString address) {
-        address = withoutScheme(address);
-        return address.endsWith(u'/') ? address.chopped(1) : address;
-    };
     const QString all = variable("all_proxy");
     if (all.startsWith(u"socks"))
-        connection.socksProxy = proxy(all);
+        connection.socksProxy = all;
     else
-        connection.httpProxy = connection.httpsProxy = connection.ftpProxy = proxy(all);
+        connection.httpProxy = connection.httpsProxy = connection.ftpProxy = all;
     const auto read = [&](const char *name, QString &field) {
         if (const QString value = variable(name); !value.isEmpty())
-            field = proxy(value);
+            field = value;
     };
     read("http_proxy", connection.httpProxy);
     read("https_proxy", connection.httpsProxy);
@@ -145,7 +144,7 @@ Connection readConnection(const QString &profileKey)
         connection.script = value("Proxy_AutoScript").toString();
     }
     for (QString *proxy : {&connection.httpProxy, &connection.httpsProxy, &connection.ftpProxy, &connection.socksProxy})
-        *proxy = withoutScheme(*proxy);
+        *proxy = plainProxy(*proxy);
     if (const int seconds = value("Timeout", 60).toInt(); seconds > 0)
         connection.timeout = std::chrono::seconds(seconds);
     connection.retries = value("RetriesCount", 3).toInt();
@@ -234,11 +233,17 @@ QList<QByteArray> proxiesFor(const QString &url, const Connection &connection)
     const QList<QByteArray> direct{QByteArray()};
     if (connection.proxyMode == Connection::Direct)
         return direct;
-    const UrlParts parts = splitUrl(url).value_or(UrlParts());
+    UrlParts parts = splitUrl(withoutFragment(url)).value_or(UrlParts());
     if (bypasses(connection.bypass, parts))
         return direct;
     if (connection.proxyMode != Connection::Manual && (connection.detect || connection.useScript)) {
-        if (const std::optional<QString> answer = askProxyScript(connection, url, parts.host.toString()))
+        // The script may have come from anybody in the same network: it learns no more than in browsers.
+        parts.user = parts.password = {};
+        if (parts.scheme != u"http") {
+            parts.path = u"/";
+            parts.extra = {};
+        }
+        if (const std::optional<QString> answer = askProxyScript(connection, joinUrl(parts), parts.host.toString()))
             return readAnswer(*answer);
     }
     const QString own = parts.scheme == u"https" ? connection.httpsProxy
@@ -254,7 +259,7 @@ QString proxyFor(const QString &url, const Connection &connection)
 {
     const QString proxy = QString::fromUtf8(proxiesFor(url, connection).first());
     const QString address = proxy.sliced(proxy.lastIndexOf(u'@') + 1);
-    return proxy.startsWith(u"socks") ? u"socks5://" % withoutScheme(address) : address;
+    return proxy.startsWith(u"socks") ? u"socks5://" % plainProxy(address) : address;
 }
 
 } // namespace platform

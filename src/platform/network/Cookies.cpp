@@ -1,6 +1,7 @@
 #include "platform/network/Http.h"
 #include "platform/network/Urls.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include <QHash>
 #include <mutex>
 
@@ -88,10 +89,12 @@ public:
         if (!stored)
             return;
         const QString name = cookie->domain + cookie->path + u' ' + cookie->name;
-        if (cookie->isExpired())
-            Registry::removeValue(storeKey, name);
-        else if (cookie->expires.isValid())
-            Registry::setValue(storeKey, name, protect((url + u'\n' + received.toString(Qt::ISODate) + u'\n' + line).toUtf8()));
+        attempt([&] {
+            if (cookie->isExpired())
+                Registry::removeValue(storeKey, name);
+            else if (cookie->expires.isValid())
+                Registry::setValue(storeKey, name, protect((url + u'\n' + received.toString(Qt::ISODate) + u'\n' + line).toUtf8()));
+        });
     }
 
     QList<Cookie> forPage(const Page &page)

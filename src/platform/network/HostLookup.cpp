@@ -1,14 +1,51 @@
 #include "platform/network/HostLookup.h"
+#include <algorithm>
 #include <arpa/inet.h>
+#include <array>
 #include <netdb.h>
 #include <thread>
 
 namespace platform {
 
+namespace {
+
+struct Range
+{
+    const char *first;
+    int bits;
+
+    bool contains(int family, const std::array<uchar, 16> &address) const
+    {
+        std::array<uchar, 16> begin{};
+        if (inet_pton(family, first, begin.data()) != 1)
+            return false;
+        for (int bit = 0; bit < bits; ++bit) {
+            if ((begin[bit / 8] ^ address[bit / 8]) & 0x80 >> bit % 8)
+                return false;
+        }
+        return true;
+    }
+};
+
+} // namespace
+
+bool isPublicAddress(const QString &number)
+{
+    static constexpr Range global[] = {{"0.0.0.0", 0}, {"2000::", 3}};
+    static constexpr Range special[] = {{"0.0.0.0", 8}, {"10.0.0.0", 8}, {"100.64.0.0", 10}, {"127.0.0.0", 8}, {"169.254.0.0", 16},
+        {"172.16.0.0", 12}, {"192.0.0.0", 24}, {"192.168.0.0", 16}, {"198.18.0.0", 15}, {"224.0.0.0", 3},
+        {"2001::", 32}, {"2002::", 16}}; // tunnels to IPv4
+    const int family = number.contains(u':') ? AF_INET6 : AF_INET;
+    std::array<uchar, 16> address{};
+    const auto holdsIt = [&](const Range &range) { return range.contains(family, address); };
+    return inet_pton(family, number.toLatin1().constData(), address.data()) == 1 && std::ranges::any_of(global, holdsIt)
+        && std::ranges::none_of(special, holdsIt);
+}
+
 static HostLookup lookUp(const QByteArray &host)
 {
     // Always this machine (RFC 6761), also where no hosts file says so or one names the IPv6 address first.
-    if (qstricmp(host.constData(), "localhost") == 0)
+    if (('.' + host.toLower()).endsWith(".localhost"))
         return {0, QStringLiteral("127.0.0.1")};
     addrinfo wanted{}, *found = nullptr;
     wanted.ai_socktype = SOCK_STREAM;

@@ -10,5 +10,6 @@ struct HostLookup
     QString address; // the first
 };
 HostLookup lookUpHost(const QString &host, Timeout = {}); // serves messages while it waits
+bool isPublicAddress(const QString &number);              // of IPv4 or IPv6; else of this computer, its network or nobody
 
 } // namespace platform

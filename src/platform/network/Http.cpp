@@ -62,8 +62,24 @@ QString HttpHead::charset() const
 
 static QString proxyServer(const QByteArray &proxy)
 {
-    const QByteArray address = proxy.sliced(std::max(proxy.lastIndexOf('@'), proxy.lastIndexOf('/')) + 1);
-    return QStringLiteral("http://") + QString::fromUtf8(address);
+    return QStringLiteral("http://") + QString::fromUtf8(proxy.sliced(proxy.lastIndexOf('/') + 1));
+}
+
+static QString hostOf(const QString &url)
+{
+    return splitUrl(url).value_or(UrlParts()).host.toString().remove(u'[').remove(u']').toLower();
+}
+
+static HttpLogin loginOf(QStringView user, QStringView password)
+{
+    const auto decoded = [](QStringView text) { return QByteArray::fromPercentEncoding(text.toUtf8()); };
+    return {HttpLogin::Basic, decoded(user), decoded(password)};
+}
+
+static bool isPrivate(const QString &host)
+{
+    const HostLookup found = lookUpHost(host, std::chrono::seconds(5));
+    return host.isEmpty() || (!found.error && !isPublicAddress(found.address)); // a local file has no host
 }
 
 static std::atomic<bool> s_online = true;
@@ -125,6 +141,8 @@ public:
 
 private:
     void setUrl(const QString &url);
+    void setProxy(const QByteArray &proxy);
+    void dropSecrets();
     HttpHead composeHead() const;
     void exchange();
     bool mayGoOn();
@@ -143,9 +161,16 @@ private:
     Client m_client;
     std::optional<HttpOutcome> m_outcome; // set when this side ends it
 
+    const bool m_isForeign; // gets no log-in of ours
+    bool m_isBare = false;  // gets nothing secret at all, for its bad certificate
+    QString m_sentBy;       // while a private address mustn't be asked
+    bool m_leadsInside = false;
+
     QString m_url, m_server, m_target;
     QByteArray m_wireUrl; // without log-in and fragment
+    QByteArray m_proxySetting; // with its log-in
     QByteArray m_proxy, m_method, m_sent;
+    qsizetype m_begin = 0; // in `m_sent`, of the last request
     const QByteArray *m_body;
     QList<QByteArray> m_lines;
     std::optional<HttpLogin> m_login, m_proxyLogin;
@@ -159,6 +184,7 @@ Fetch::Fetch(const HttpRequest &request, const HttpAuthorities &trusted)
     : m_request(request), m_trusted(trusted),
       m_silence(request.connection.timeout.count() > 0 ? request.connection.timeout : Connection().timeout),
       m_end(request.total.count() > 0 ? Clock::now() + request.total : Clock::time_point::max()), m_lastSign(Clock::now()),
+      m_isForeign(!request.sentBy.isEmpty() && hostOf(request.sentBy) != hostOf(request.url)), m_sentBy(request.sentBy),
       m_method(request.body ? "POST" : request.onlyHead ? "HEAD" : "GET"), m_body(request.body ? &*request.body : nullptr), m_lines(request.lines)
 {
     setUrl(request.url);
@@ -174,19 +200,40 @@ void Fetch::setUrl(const QString &url)
     m_url = canonicalUrl(url);
     if (!isWebAddress(m_url))
         throw Exception(tr("Cannot load %1: only http and https addresses can be loaded").arg(url));
-    UrlParts parts = splitUrl(m_url).value_or(UrlParts());
+    UrlParts parts = splitUrl(withoutFragment(m_url)).value_or(UrlParts());
+    if (parts.host.isEmpty() || parts.port < 0)
+        throw Exception(tr("Cannot load %1: its host or port is not valid").arg(url));
     std::optional<HttpLogin> login;
-    if (!parts.user.isEmpty()) {
-        const auto decoded = [](QStringView text) { return QByteArray::fromPercentEncoding(text.toUtf8()); };
-        login = HttpLogin{HttpLogin::Basic, decoded(parts.user), decoded(parts.password)};
-    }
+    if (!parts.user.isEmpty())
+        login = loginOf(parts.user, parts.password);
     parts.user = parts.password = {};
-    parts.extra = parts.extra.first(parts.extra.indexOf(u'#') < 0 ? parts.extra.size() : parts.extra.indexOf(u'#'));
     m_wireUrl = joinUrl(parts).toLatin1();
     const QString server = serverUrl(QString::fromLatin1(m_wireUrl));
     if (login || server != m_server)
-        m_login = login ? login : usualLogin(false, server);
+        m_login = login || m_isForeign ? login : usualLogin(false, server);
+    m_isBare &= server == m_server;
     m_server = server;
+}
+
+void Fetch::setProxy(const QByteArray &proxy)
+{
+    if (m_proxySetting == proxy)
+        return;
+    m_proxySetting = m_proxy = proxy;
+    m_proxyLogin.reset();
+    if (const qsizetype end = proxy.lastIndexOf('@'); end >= 0) {
+        const qsizetype scheme = proxy.indexOf("://"), start = scheme < 0 || scheme > end ? 0 : scheme + 3;
+        const QString login = QString::fromUtf8(proxy.sliced(start, end - start));
+        m_proxyLogin = loginOf(login.section(u':', 0, 0), login.section(u':', 1));
+        m_proxy.remove(start, end + 1 - start);
+    } else if (!proxy.isEmpty()) {
+        m_proxyLogin = usualLogin(true, proxyServer(proxy));
+    }
+}
+
+void Fetch::dropSecrets()
+{
+    m_lines.removeIf([](const QByteArray &line) { return hasName(line, "Authorization") || hasName(line, "Cookie"); });
 }
 
 HttpHead Fetch::composeHead() const
@@ -223,12 +270,14 @@ void Fetch::exchange()
     const bool part = !head.value("Range").isEmpty(); // of the packed answer it would be useless
     if (part)
         head.lines.removeOne(acceptPacked);
-    const QByteArray cookies = m_request.cookies ? m_request.cookies->header(m_url) : QByteArray();
+    const QByteArray cookies = m_request.cookies && !m_isBare ? m_request.cookies->header(m_url) : QByteArray();
     if (!cookies.isEmpty() && head.value("Cookie").isEmpty())
         head.lines.append("Cookie: " + cookies);
+    m_begin = m_sent.size();
     for (const QByteArray &line : std::as_const(head.lines))
         m_sent += masked(line) + "\r\n";
-    if (m_login)
+    const std::optional<HttpLogin> login = m_isBare ? std::nullopt : m_login;
+    if (login)
         m_sent += "Authorization: ***\r\n";
     if (m_proxyLogin)
         m_sent += "Proxy-Authorization: ***\r\n";
@@ -240,7 +289,7 @@ void Fetch::exchange()
     if (!mayGoOn())
         return;
     m_client->start({.url = m_wireUrl, .method = m_method, .lines = head.lines.mid(1), .body = m_body, .proxy = m_proxy,
-        .login = m_login, .proxyLogin = m_proxyLogin, .checkCertificate = m_request.checkCertificate,
+        .login = login, .proxyLogin = m_proxyLogin, .checkCertificate = !m_isBare, .onlyPublic = !m_sentBy.isEmpty(),
         .decode = m_request.decode && !part, .maxBody = m_request.keepBody ? m_request.maxBody : -1, .timeout = m_silence,
         .localAddress = m_request.localAddress.toLatin1(), .trustedFile = QFile::encodeName(m_trusted.file),
         .trustedFolder = QFile::encodeName(m_trusted.folder)});
@@ -285,7 +334,7 @@ void Fetch::decide()
         m_plan = LogIn;
         return;
     }
-    if (m_request.cookies) {
+    if (m_request.cookies && !m_isBare) {
         for (const QByteArray &line : head.lines) {
             if (hasName(line, "Set-Cookie"))
                 m_request.cookies->set(m_url, QString::fromUtf8(line.sliced(11)));
@@ -341,8 +390,10 @@ void Fetch::follow()
     }
     const QString server = m_server;
     setUrl(m_target);
-    if (m_server != server)
-        m_lines.removeIf([](const QByteArray &line) { return hasName(line, "Authorization") || hasName(line, "Cookie"); });
+    if (m_server != server) {
+        m_sentBy = server;
+        dropSecrets();
+    }
     ++m_redirects;
 }
 
@@ -350,19 +401,31 @@ bool Fetch::findNextLogin()
 {
     const HttpHead &head = m_client->head;
     const bool proxy = head.status() != 401; // no status: the proxy refused to open a tunnel
+    if (!proxy && m_isBare)
+        return false;
+    static const QRegularExpression quoted(QStringLiteral("\"[^\"]*\"")),
+        offered(QStringLiteral("(?:^|,)\\s*(basic|digest|ntlm)\\b"), QRegularExpression::CaseInsensitiveOption);
     LoginQuestion question{.proxy = proxy, .server = proxy ? proxyServer(m_proxy) : m_server, .scheme = HttpLogin::Any};
     for (const QByteArray &line : head.lines) {
         if (!hasName(line, proxy ? "Proxy-Authenticate" : "WWW-Authenticate"))
             continue;
-        const QByteArray challenge = line.sliced(line.indexOf(':') + 1).trimmed();
-        const QByteArray scheme = challenge.split(' ').first().toLower();
-        if (scheme != "basic" && scheme != "digest" && scheme != "ntlm")
+        const QString challenge = QString::fromUtf8(line.sliced(line.indexOf(':') + 1));
+        const QString scheme = offered.match(QString(challenge).remove(quoted)).captured(1).toLower();
+        if (scheme.isEmpty())
             continue;
-        question.scheme = scheme == "basic" ? HttpLogin::Basic : scheme == "digest" ? HttpLogin::Digest : HttpLogin::Ntlm;
-        const qsizetype realm = challenge.toLower().indexOf("realm=");
-        question.realm = realm < 0 ? QString() : QString::fromUtf8(challenge.sliced(realm + 6)).section(u'"', 1, 1);
+        question.scheme = scheme == u"basic" ? HttpLogin::Basic : scheme == u"digest" ? HttpLogin::Digest : HttpLogin::Ntlm;
+        const qsizetype realm = challenge.indexOf(u"realm=", 0, Qt::CaseInsensitive);
+        question.realm = realm < 0 ? QString() : challenge.sliced(realm + 6).section(u'"', 1, 1);
     }
+    if (!head.lines.isEmpty() && question.scheme == HttpLogin::Any)
+        return false; // it takes no password
     std::optional<HttpLogin> &login = proxy ? m_proxyLogin : m_login;
+    if (login && login->scheme < question.scheme) { // what an address or a setting holds has been tried as Basic
+        login->scheme = question.scheme;
+        return true;
+    }
+    if (!proxy && m_isForeign)
+        return false;
     const Clock::time_point start = Clock::now();
     const std::optional<HttpLogin> next = findLogin(question, login, proxy ? m_request.askProxyLogin : m_request.askLogin);
     m_lastSign = Clock::now();
@@ -379,9 +442,11 @@ HttpAnswer Fetch::run()
     for (bool again = true; again && !m_outcome;) {
         const QList<QByteArray> proxies = proxiesFor(m_url, m_request.connection);
         for (const QByteArray &proxy : proxies) {
-            if (m_proxy != proxy)
-                m_proxyLogin = proxy.isEmpty() ? std::nullopt : usualLogin(true, proxyServer(proxy));
-            m_proxy = proxy;
+            setProxy(proxy);
+            // A proxy would go there for us.
+            m_leadsInside = !m_sentBy.isEmpty() && !proxy.isEmpty() && isPrivate(hostOf(m_server)) && !isPrivate(hostOf(m_sentBy));
+            if (m_leadsInside)
+                return answer();
             exchange();
             const bool silent = m_outcome == HttpOutcome::TimedOut && Clock::now() < m_end;
             if (m_client->connected() || !(silent || m_client->failed()) || &proxy == &proxies.last())
@@ -389,7 +454,15 @@ HttpAnswer Fetch::run()
             m_outcome.reset();
         }
         again = false;
-        if (m_plan == Follow && !m_outcome) {
+        if (m_client->isPrivate || m_client->certificateFailed())
+            m_sent.truncate(m_begin);
+        if (m_client->isPrivate) {
+            again = isPrivate(hostOf(std::exchange(m_sentBy, {}))); // neighbours may link to each other
+            m_leadsInside = !again;
+        } else if (m_client->certificateFailed() && !m_request.checkCertificate && !m_isBare && !m_body) {
+            m_isBare = again = true;
+            dropSecrets();
+        } else if (m_plan == Follow && !m_outcome) {
             follow();
             again = true;
         } else if (!m_outcome && (m_plan == LogIn || m_client->proxyStatus() == 407)) {
@@ -401,6 +474,9 @@ HttpAnswer Fetch::run()
 
 HttpAnswer Fetch::answer()
 {
+    if (m_leadsInside)
+        return {.outcome = HttpOutcome::NetworkError, .error = 10013, .text = tr("Visitors cannot open an address in a private network"),
+                .url = m_url, .head = {}, .body = {}, .sent = m_sent};
     HttpHead &head = m_client->head;
     const QByteArray start = m_client->body.left(9).toUpper();
     const bool bare = head.lines.isEmpty() && (start.startsWith("<HTML>") || start == "<!DOCTYPE");
@@ -414,9 +490,11 @@ HttpAnswer Fetch::answer()
     HttpAnswer answer;
     answer.url = m_url;
     answer.status = head.status();
-    answer.text = QString::fromUtf8(head.lines.value(0)).section(u' ', 2);
+    answer.text = QString::fromUtf8(head.lines.value(0)).section(u' ', 2).remove(u'<'); // a message box would take it for HTML
     answer.body = std::move(m_client->body);
     answer.sent = m_sent;
+    if (m_isBare && answer.status == 401)
+        answer.text += tr(" (no log-in was sent, since the certificate is not valid)");
     const bool tooLong = m_request.maxBody >= 0 && answer.body.size() > m_request.maxBody;
     if (tooLong)
         answer.body.truncate(m_request.maxBody);
@@ -435,7 +513,7 @@ HttpAnswer Fetch::answer()
         m_client->describeFailure(answer);
     }
     if (answer.error == 11001) {
-        const QString server = m_proxy.isEmpty() ? m_server : proxyServer(m_proxy), host = splitUrl(server)->host.toString();
+        const QString server = m_proxy.isEmpty() ? m_server : proxyServer(m_proxy), host = hostOf(server);
         answer.error = std::max(lookUpHost(host, std::min(m_silence, milliseconds(5000))).error, 11001);
         answer.text = tr("can't resolve hostname (%1) to IP address!!!").arg(host);
     }

@@ -60,7 +60,9 @@ struct HttpRequest
     bool decode = true;                // false: the body as the server sent it
     bool askLogin = true;              // may open the password window
     bool askProxyLogin = askLogin;     // the same for a proxy's
-    bool checkCertificate = true;
+    bool checkCertificate = true;      // false: a page with a bad one is read as well, but without log-in, cookies and forms
+    // Who names this address, if not the user: the page that links there. Another host then gets no log-in, and nobody is asked for one.
+    QString sentBy{}; // from a public one no way leads into a private network; nor does one by a redirect
     bool keepBody = true;              // false: `onData` alone gets it, and `maxBody` doesn't count
     bool onlyHead = false;             // makes it a HEAD
     QString localAddress{};            // of this computer, from which to connect; empty: any
@@ -77,7 +79,7 @@ struct HttpAnswer
 {
     HttpOutcome outcome = HttpOutcome::Answered;
     int status = 0;  // 0: no answer came
-    int error = 0;   // number of a network or TLS error: 10060 timed out, 10061 refused, 11001 unknown host, 1002 certificate…
+    int error = 0;   // number of a network or TLS error: 10060 timed out, 10061 refused, 10013 private, 11001 unknown host, 1002 certificate…
     QString text;    // that error in words, else the reason phrase
     QString url;     // of the last document
     HttpHead head;   // of the last document, as `body`
@@ -85,7 +87,7 @@ struct HttpAnswer
     QByteArray sent; // request heads of the whole chain; passwords and cookies are asterisks
 };
 
-// Whatever server and network do is an answer. Throws only for a scheme other than http and https, for a line break in
+// Whatever server and network do is an answer. Throws only for an address that isn't one of http or https, for a line break in
 // `lines`, and what a callback throws.
 HttpAnswer fetch(const HttpRequest &request);
 

@@ -1,4 +1,5 @@
 #include "platform/network/HttpClient.h"
+#include "platform/network/HostLookup.h"
 #include "platform/network/HttpDecoder.h"
 #include "platform/network/HttpEngine.h"
 #include "platform/objects/Text.h"
@@ -77,6 +78,13 @@ HttpClient::HttpClient()
     curl_easy_setopt(m_easy, CURLOPT_WRITEFUNCTION, +[](char *bytes, size_t, size_t size, void *self) {
         return static_cast<HttpClient *>(self)->readBody({bytes, qsizetype(size)}) ? size : size_t(0);
     });
+    curl_easy_setopt(m_easy, CURLOPT_PREREQDATA, this);
+    curl_easy_setopt(m_easy, CURLOPT_PREREQFUNCTION, +[](void *self, char *address, char *, int, int) {
+        HttpClient &client = *static_cast<HttpClient *>(self);
+        client.isPrivate = client.m_exchange.onlyPublic && client.m_exchange.proxy.isEmpty() && !isPublicAddress(QString::fromLatin1(address));
+        return client.isPrivate ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
+    });
+    curl_easy_setopt(m_easy, CURLOPT_NOPROXY, ""); // the environment's is for who wants the desktop's settings
     curl_easy_setopt(m_easy, CURLOPT_ERRORBUFFER, m_errorText);
     curl_easy_setopt(m_easy, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(m_easy, CURLOPT_PROTOCOLS_STR, "http,https");
@@ -109,7 +117,7 @@ void HttpClient::start(const HttpExchange &exchange)
     m_exchange = exchange;
     head.lines.clear();
     body = {};
-    headComplete = dropBody = limitReached = false;
+    headComplete = dropBody = limitReached = isPrivate = false;
     m_decoder.reset();
     m_result = 0;
     m_errorText[0] = 0;
@@ -250,6 +258,11 @@ bool HttpClient::connected() const
     long port = 0;
     curl_easy_getinfo(m_easy, CURLINFO_PRIMARY_PORT, &port);
     return port != 0;
+}
+
+bool HttpClient::certificateFailed() const
+{
+    return m_result == CURLE_PEER_FAILED_VERIFICATION;
 }
 
 int HttpClient::proxyStatus() const

@@ -24,6 +24,7 @@ struct HttpExchange
     QByteArray proxy;                 // empty: none
     std::optional<HttpLogin> login, proxyLogin;
     bool checkCertificate = true;
+    bool onlyPublic = false; // asks nothing of a private address; behind a proxy nobody knows
     bool decode = true;
     qint64 maxBody = -1;
     std::chrono::milliseconds timeout{}; // for connecting
@@ -51,10 +52,12 @@ public:
     QByteArray body;
     bool dropBody = false; // of an answer that isn't wanted, so that the connection can stay open
     bool limitReached = false;
+    bool isPrivate = false; // the address that `onlyPublic` has kept from being asked
 
     // After the end.
     bool failed() const { return m_result != 0; }
     bool connected() const;
+    bool certificateFailed() const;
     int proxyStatus() const; // a proxy's refusal to open a tunnel
     void describeFailure(HttpAnswer &answer, bool timedOut = false) const; // a name that isn't found is 11001, without text
 

@@ -1,5 +1,7 @@
 #include "platform/network/Logins.h"
+#include "platform/network/Urls.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "platform/threads/Messages.h"
 #include "platform/threads/Sync.h"
 #include <QDataStream>
@@ -7,6 +9,8 @@
 #include <mutex>
 
 namespace platform {
+
+using Clock = std::chrono::steady_clock;
 
 namespace {
 
@@ -22,10 +26,21 @@ bool isSame(const SavedLogin &a, const SavedLogin &b)
     return storeName(a).compare(storeName(b), Qt::CaseInsensitive) == 0;
 }
 
-struct Known : SavedLogin
+// How well it answers the question; 0: not at all. A host that was typed in the settings may be a site's or a proxy's, and nobody knows a
+// realm there; a proxy that refuses a tunnel names none either. Mail accounts have nothing in common but their server.
+int fit(const SavedLogin &login, const SavedLogin &question)
 {
-    std::optional<HttpLogin::Scheme> scheme; // in which the server has asked for it
-};
+    if (question.server.startsWith(u"smtp"))
+        return isSame(login, question);
+    const UrlParts own = splitUrl(login.server).value_or(UrlParts()), asked = splitUrl(question.server).value_or(UrlParts());
+    const bool typed = own.scheme.isEmpty(), sameRealm = login.realm.compare(question.realm, Qt::CaseInsensitive) == 0;
+    const bool usualPort = question.proxy || asked.port == (asked.scheme == u"https" ? 443 : 80);
+    if (own.host.isEmpty() || own.host.compare(asked.host, Qt::CaseInsensitive) || !(own.port ? own.port == asked.port : usualPort)
+        || !(typed || (own.scheme == asked.scheme && login.proxy == question.proxy))
+        || !(sameRealm || login.realm.isEmpty() || question.realm.isEmpty()))
+        return 0;
+    return 1 + 2 * sameRealm + !typed;
+}
 
 // A question that a window asks just now; whoever has the same waits for its answer.
 struct Pending
@@ -36,39 +51,63 @@ struct Pending
     bool cancelled = false;
 };
 
+struct Declined
+{
+    SavedLogin about;
+    Clock::time_point until;
+};
+
 struct Logins
 {
     std::mutex mutex;
-    std::optional<QList<Known>> known; // saved ones and those typed in this process
+    std::optional<QList<SavedLogin>> known; // saved ones and those typed in this process, the newest last
+    QHash<QString, HttpLogin> usual;        // what each server has got last
     QList<std::shared_ptr<Pending>> pending;
+    QList<Declined> declined;
     std::function<bool(SavedLogin &, bool &)> prompt;
 
-    QList<Known> &all()
+    QList<SavedLogin> &all()
     {
-        if (!known) {
-            known.emplace();
-            for (const SavedLogin &login : savedLogins())
-                known->append({login, {}});
-        }
+        if (!known)
+            known = savedLogins();
         return *known;
     }
-    Known *find(const SavedLogin &about)
+    std::optional<SavedLogin> find(const SavedLogin &question)
     {
-        const auto found = std::find_if(all().begin(), all().end(), [&](const Known &login) { return isSame(login, about); });
-        return found == all().end() ? nullptr : &*found;
+        int best = 0;
+        std::optional<SavedLogin> found;
+        for (const SavedLogin &login : std::as_const(all())) {
+            if (const int fits = fit(login, question); fits && fits >= best) {
+                best = fits;
+                found = login;
+            }
+        }
+        return found;
     }
     std::shared_ptr<Pending> findPending(const SavedLogin &about) const
     {
         for (const auto &question : pending) {
-            if (isSame(question->about, about))
+            if (fit(question->about, about))
                 return question;
         }
         return {};
     }
+    // Otherwise the window would come back for each page of a folder.
+    bool isDeclined(const SavedLogin &about)
+    {
+        declined.removeIf([](const Declined &old) { return old.until < Clock::now(); });
+        return std::ranges::any_of(declined, [&](const Declined &one) { return fit(one.about, about) > 0; });
+    }
+    void forget(const SavedLogin &login)
+    {
+        all().removeIf([&](const SavedLogin &old) { return isSame(old, login); });
+        usual.clear();
+    }
     void remember(const SavedLogin &login)
     {
-        all().removeIf([&](const Known &old) { return isSame(old, login); });
-        all().append({login, {}});
+        forget(login);
+        all().append(login);
+        declined.removeIf([&](const Declined &one) { return fit(login, one.about) > 0; });
     }
 };
 
@@ -114,23 +153,21 @@ void removeLogin(const SavedLogin &login)
 {
     Registry::removeValue(storeKey, storeName(login));
     const std::lock_guard lock(logins().mutex);
-    logins().all().removeIf([&](const Known &old) { return isSame(old, login); });
+    logins().forget(login);
 }
 
 void setLoginPrompt(std::function<bool(SavedLogin &, bool &)> prompt)
 {
     const std::lock_guard lock(logins().mutex);
     logins().prompt = std::move(prompt);
+    logins().declined.clear();
 }
 
 std::optional<HttpLogin> usualLogin(bool proxy, const QString &server)
 {
     const std::lock_guard lock(logins().mutex);
-    for (const Known &login : logins().all()) {
-        if (login.scheme && login.proxy == proxy && login.server.compare(server, Qt::CaseInsensitive) == 0)
-            return toSend(login, *login.scheme);
-    }
-    return {};
+    const auto usual = logins().usual.constFind(storeName({.proxy = proxy, .server = server}));
+    return usual == logins().usual.cend() ? std::nullopt : std::optional(*usual);
 }
 
 std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::optional<HttpLogin> &refused, bool mayAsk)
@@ -139,16 +176,19 @@ std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::opt
     login.user = refused ? QString::fromUtf8(refused->user) : QString();
     Logins &all = logins();
     std::unique_lock lock(all.mutex);
+    const auto use = [&](const SavedLogin &found) {
+        return all.usual[storeName({.proxy = question.proxy, .server = question.server})] = toSend(found, question.scheme);
+    };
     for (;;) {
-        if (Known *known = all.find(login)) {
+        if (const std::optional<SavedLogin> known = all.find(login)) {
             const HttpLogin next = toSend(*known, question.scheme);
-            if (!refused || next.user != refused->user || next.password != refused->password) {
-                known->scheme = question.scheme;
-                return next;
-            }
-            login = *known;
+            if (!refused || next.user != refused->user || next.password != refused->password)
+                return use(*known);
+            login.user = known->user;
+            login.password = known->password;
+            login.domain = known->domain;
         }
-        if (!mayAsk || !all.prompt)
+        if (!mayAsk || !all.prompt || all.isDeclined(login))
             return {};
         const std::shared_ptr<Pending> pending = all.findPending(login);
         if (!pending)
@@ -178,15 +218,18 @@ std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::opt
         pending->open = true;
         pending->cancelled = !prompt(login, save);
     });
-    if (pending->cancelled)
+    if (pending->cancelled) {
+        const std::lock_guard guard(all.mutex);
+        all.declined.append({pending->about, Clock::now() + std::chrono::minutes(5)});
         return {};
+    }
     if (save)
-        saveLogin(login);
+        attempt([&] { saveLogin(login); }); // it serves all the same
     lock.lock();
     all.remember(login);
-    all.all().last().scheme = question.scheme;
+    const HttpLogin next = use(login);
     lock.unlock();
-    return toSend(login, question.scheme);
+    return next;
 }
 
 } // namespace platform

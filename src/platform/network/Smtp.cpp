@@ -156,6 +156,7 @@ std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
     if (mail.recipients.isEmpty())
         throw Exception(tr("The mail has no recipient."));
     std::optional<SmtpLogin> login = mail.login;
+    const QString mailbox = login && !login->user.isEmpty() ? login->user : mail.sender; // a server has many, each with its own log-in
     for (;;) {
         Result result;
         Event done(Event::Manual);
@@ -182,7 +183,7 @@ std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
             throw Exception(reason(result));
         const SmtpLogin sent = login.value_or(SmtpLogin());
         const HttpLogin refused{HttpLogin::Basic, sent.user.toUtf8(), sent.password.toUtf8()};
-        const LoginQuestion question{.server = QString::fromUtf8(url), .realm = tr("Mail")};
+        const LoginQuestion question{.server = QString::fromUtf8(url), .realm = mailbox};
         const std::optional<HttpLogin> next = mail.askLogin ? findLogin(question, refused, true) : std::nullopt;
         if (!next)
             throw Exception(tr("The mail server doesn't accept the user name and password. %1").arg(reason(result)));

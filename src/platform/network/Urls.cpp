@@ -253,13 +253,13 @@ bool isSafe(char16_t c)
         && c != u'|' && c != u'}';
 }
 
+} // namespace
+
 QStringView withoutFragment(QStringView url)
 {
     const qsizetype mark = url.indexOf(u'#');
     return mark < 0 ? url : url.first(mark);
 }
-
-} // namespace
 
 std::optional<UrlParts> splitUrl(QStringView url)
 {

@@ -2,6 +2,7 @@
 #include "platform/database/Database.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
+#include "platform/system/HomeFolder.h"
 #include "platform/system/ProgramFolder.h"
 #include "platform/system/Registry.h"
 #include "platform/threads/Messages.h"
@@ -111,11 +112,16 @@ private:
     const bool m_isOurChoice = !qEnvironmentVariableIsSet(Variable);
 };
 
-[[noreturn]] void refuse(const QString &text)
+void tell(const QString &text)
 {
     std::fprintf(stderr, "%s\n", qPrintable(text));
     if (qobject_cast<QApplication *>(qApp) && QGuiApplication::platformName() != QLatin1String("offscreen"))
         QMessageBox::critical(nullptr, QCoreApplication::applicationName(), text);
+}
+
+[[noreturn]] void refuse(const QString &text)
+{
+    tell(text);
     std::_Exit(1);
 }
 
@@ -123,6 +129,7 @@ private:
 
 Application::Application(int &argc, char **argv, Kind kind)
 {
+    findHomeFolder();
     // The database engine and Qt take file names in the locale's encoding; a machine without one has ASCII.
     std::setlocale(LC_ALL, "");
     if (qstrcmp(nl_langinfo(CODESET), "UTF-8") != 0)
@@ -151,7 +158,9 @@ Application::Application(int &argc, char **argv, Kind kind)
     if (!trouble.isEmpty())
         refuse(trouble);
     try {
-        updateProgramFolder(libraryFolder() + QStringLiteral("/../share/sorvane"));
+        if (const QStringList lost = updateProgramFolder(libraryFolder() + QStringLiteral("/../share/sorvane")); !lost.isEmpty())
+            tell(tr("These files were missing, with all that you had stored in them:\n%1\n\nEmpty ones have taken their places. To get your "
+                    "data back, restore a backup.").arg(lost.join(u'\n')));
         Registry::exists({}); // a damaged file is reported here, once
     } catch (...) {
         refuse(currentExceptionText());

@@ -20,6 +20,18 @@ QByteArray readFile(const QString &fileName)
     return bytes;
 }
 
+// To the disk itself: a full one may tell only with the second write, or at the end.
+static bool writeAll(int file, const QByteArray &bytes)
+{
+    for (qsizetype written = 0; written < bytes.size();) {
+        const ssize_t more = write(file, bytes.constData() + written, size_t(bytes.size() - written));
+        if (more < 0 && errno != EINTR)
+            return false;
+        written += std::max<ssize_t>(more, 0);
+    }
+    return !fdatasync(file) || errno == EINVAL;
+}
+
 // The new file has no name until it is whole, so a killed program leaves nothing behind. Not every disk can do that.
 static bool writeNameless(const QString &fileName, const QByteArray &bytes)
 {
@@ -35,12 +47,7 @@ static bool writeNameless(const QString &fileName, const QByteArray &bytes)
     bool done = true;
     if (!stat(target.constData(), &old)) // fails for who isn't the owner, and then nothing can be done
         done = (!fchown(made, old.st_uid, old.st_gid) || errno == EPERM) && !fchmod(made, old.st_mode & 07777);
-    for (qsizetype written = 0; done && written < bytes.size();) {
-        const ssize_t more = write(made, bytes.constData() + written, size_t(bytes.size() - written));
-        written += std::max<ssize_t>(more, 0);
-        done = more > 0 || errno == EINTR;
-    }
-    done = done && !fdatasync(made);
+    done = done && writeAll(made, bytes);
     // A name of its own for the moment between two system calls; one that was left there goes with the next try.
     const QByteArray own = "/proc/self/fd/" + QByteArray::number(made);
     const QByteArray next = target.first(name) + '.' + target.sliced(name) + ".sorvane-new";
@@ -58,9 +65,31 @@ void writeFile(const QString &fileName, const QByteArray &bytes)
 {
     if (writeNameless(fileName, bytes))
         return;
-    QSaveFile file(fileName);
-    if (!file.open(QIODevice::WriteOnly) || file.write(bytes) < 0 || !file.commit())
-        throw Exception(tr("Cannot write %1: %2").arg(fileName, file.errorString()));
+    QSaveFile file(fileName); // its own write() and commit() take a part for the whole
+    if (!file.open(QIODevice::WriteOnly) || !writeAll(file.handle(), bytes) || !file.commit()) {
+        const QString reason = file.error() ? file.errorString() : qt_error_string();
+        throw Exception(tr("Cannot write %1: %2").arg(fileName, reason));
+    }
+}
+
+static void syncWith(int (*flush)(int), const QString &path)
+{
+    const int file = open(QFile::encodeName(path).constData(), O_RDONLY | O_CLOEXEC);
+    const int error = file < 0 || flush(file) != 0 ? errno : 0;
+    if (file >= 0)
+        close(file);
+    if (error && error != EINVAL) // not every disk can do it
+        throw Exception(tr("Error writing to file %1. %2").arg(path, qt_error_string(error)));
+}
+
+void syncToDisk(const QString &path)
+{
+    syncWith(fsync, path);
+}
+
+void syncFileSystem(const QString &path)
+{
+    syncWith(syncfs, path);
 }
 
 } // namespace platform

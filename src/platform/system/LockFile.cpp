@@ -37,6 +37,8 @@ LockFile::LockFile(const QString &path)
     if (failure)
         throw Exception(tr("Cannot create the folder %1: %2").arg(folder, QString::fromStdString(failure.message())));
     m_file = open(QFile::encodeName(path).constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    if (m_file < 0 && errno == EROFS)
+        throw Exception(tr("The folder %1 lies on a disk that can only be read. Copy the folder to save what is in it.").arg(folder));
     if (m_file < 0)
         throw Exception(tr("Cannot open %1: %2").arg(path, QString::fromLocal8Bit(std::strerror(errno))));
 }

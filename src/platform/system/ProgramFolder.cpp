@@ -10,7 +10,10 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QHash>
+#include <QRegularExpression>
+#include <QScopeGuard>
 #include <filesystem>
+#include <sys/sendfile.h>
 
 namespace platform {
 
@@ -61,14 +64,28 @@ QByteArray checksum(const QString &path)
     return file.open(QIODevice::ReadOnly) && hash.addData(&file) ? hash.result().toHex() : QByteArray();
 }
 
-// In one step, so that a start which is killed leaves no half files.
-void copyOver(const QString &from, const QString &to)
+// For this user's eyes only, whoever may read what ships.
+void copyFile(const QString &from, const QString &to)
 {
-    namespace fs = std::filesystem;
-    const fs::path target(to.toStdU16String()), fresh(to.toStdU16String() + u".new");
-    fs::create_directories(target.parent_path());
-    fs::copy_file(from.toStdU16String(), fresh, fs::copy_options::overwrite_existing);
-    fs::rename(fresh, target);
+    std::filesystem::create_directories(QFileInfo(to).filesystemAbsolutePath());
+    QFile source(from), target(to);
+    if (!source.open(QIODevice::ReadOnly))
+        throw Exception(tr("Cannot read %1: %2").arg(from, source.errorString()));
+    ssize_t more = -1;
+    if (target.open(QIODevice::WriteOnly, QFile::ReadOwner | QFile::WriteOwner)) {
+        do
+            more = sendfile(target.handle(), source.handle(), nullptr, 1 << 30);
+        while (more > 0 || (more < 0 && errno == EINTR));
+    }
+    if (more < 0)
+        throw Exception(tr("Cannot write %1: %2").arg(to, qt_error_string()));
+}
+
+// Neither what ships as knowledge nor what is made anew by itself.
+bool holdsWork(const QString &path)
+{
+    static const QRegularExpression databases(QStringLiteral("^DB/(?!sekb|support|Scanner_|.*cache).*\\.qdb$"), QRegularExpression::CaseInsensitiveOption);
+    return databases.match(path).hasMatch();
 }
 
 } // namespace
@@ -96,34 +113,51 @@ QString libraryFile(const QString &name)
     return QFileInfo::exists(file) ? file : QString();
 }
 
-void updateProgramFolder(const QString &shipped)
+QStringList updateProgramFolder(const QString &shipped)
 {
     const QString folder = programFolder() + u'/', record = folder + QStringLiteral(".shipped");
     const QByteArray text = contents(shipped + QStringLiteral("/.shipped"));
     const QList<Sum> offered = sums(text);
     const auto isThere = [&](const Sum &file) { return QFile::exists(folder + file.path); };
     if (text.isEmpty() || (contents(record) == text && std::all_of(offered.begin(), offered.end(), isThere)))
-        return;
+        return {};
 
     LockFile lock(folder + QStringLiteral(".shipped.lock"));
     lock.lock();
-    const QByteArray last = contents(record);
+    const QByteArray last = contents(record), unfinished = "unfinished\n";
     QMultiHash<QString, QByteArray> brought;
     for (const Sum &file : sums(last))
         brought.insert(file.path, file.sum);
-    // Until all is copied either one may be there: a start that is killed here must not make it look like the user's own.
-    writeFile(record, last + text);
     const bool isUpdatedFurther = contents(folder + QStringLiteral("DB/sekb.revision")).toInt()
         > IniFile(shipped + QStringLiteral("/BIN/revisions.ini")).value(QStringLiteral("Core"), QStringLiteral("DBRevision")).toInt();
+    QStringList copied, lost;
+    const auto copyOf = [](const QString &target) { return QString(target + QStringLiteral(".new")); };
+    const auto removal = qScopeGuard([&] { // after a failure, which mostly is a full disk
+        for (const QString &target : std::as_const(copied))
+            QFile::remove(copyOf(target));
+    });
     for (const Sum &file : offered) {
         const QString target = folder + file.path;
-        // The search engines' rules and the support's answers are never the user's own, but a database file changes with each use.
-        const bool isKnowledge = (file.path == u"DB/sekb.qdb" && !isUpdatedFurther) || file.path == u"DB/support.qdb";
+        // The engines' rules and the support's answers are never the user's own, but a database file changes with each use.
+        const bool isRules = file.path == u"DB/sekb.qdb" || file.path.endsWith(QLatin1StringView(".qmt"));
+        const bool isKnowledge = (isRules && !isUpdatedFurther) || file.path == u"DB/support.qdb";
         const auto isOurs = [&] { return isKnowledge || brought.contains(file.path, checksum(target)); };
-        if (!isThere(file) || (brought.values(file.path) != QByteArrayList{file.sum} && isOurs()))
-            copyOver(shipped + u'/' + file.path, target);
+        if (isThere(file) && (brought.values(file.path) == QByteArrayList{file.sum} || !isOurs()))
+            continue;
+        if (!isThere(file) && brought.contains(file.path) && !last.endsWith(unfinished) && holdsWork(file.path))
+            lost += target;
+        copied += target;
+        copyFile(shipped + u'/' + file.path, copyOf(target));
     }
+    // Neither a kill nor a power failure leaves half a file: they get their names when all are on the disk.
+    if (!copied.isEmpty())
+        syncFileSystem(folder);
+    // Until all have them either one may be there: a start that is cut off here must not make it look like the user's own.
+    writeFile(record, last + text + unfinished);
+    for (const QString &target : std::as_const(copied))
+        std::filesystem::rename(copyOf(target).toStdU16String(), target.toStdU16String());
     writeFile(record, text);
+    return lost;
 }
 
 } // namespace platform

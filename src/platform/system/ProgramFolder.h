@@ -1,11 +1,12 @@
 #pragma once
 // Inside the platform layer.
-#include <QString>
+#include <QStringList>
 
 namespace platform {
 
 // Brings what ships into the program folder: adds what is missing there and replaces what the user hasn't changed. `shipped`
 // holds the files and, in .shipped, their checksums; the program folder's own .shipped tells what was brought last.
-void updateProgramFolder(const QString &shipped);
+// Returns the user's databases that have gone since then, and in whose place there are empty ones now.
+QStringList updateProgramFolder(const QString &shipped);
 
 } // namespace platform

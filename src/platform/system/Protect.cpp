@@ -1,13 +1,13 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Files.h"
+#include "platform/system/LockFile.h"
 #include "platform/system/Registry.h"
-#include <QDir>
-#include <QFile>
+#include <QFileInfo>
 #include <QStandardPaths>
 #include <memory>
 #include <openssl/evp.h>
 #include <openssl/rand.h>
-#include <unistd.h>
 
 namespace platform {
 
@@ -24,34 +24,32 @@ QByteArray randomBytes(int size)
     return bytes;
 }
 
-QByteArray readKey(const QString &path)
+// It lies apart from the program folder, which users copy, back up and send to support.
+QString keyFile()
 {
-    QFile file(path);
-    if (!file.open(QIODevice::ReadOnly))
-        return {};
-    const QByteArray key = file.readAll();
-    if (key.size() != KeySize)
+    return QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + QStringLiteral("/sorvane/key");
+}
+
+QByteArray readKey() // empty: there is none yet
+{
+    const QString path = keyFile();
+    const QByteArray key = QFileInfo(path).size() ? readFile(path) : QByteArray();
+    if (!key.isEmpty() && key.size() != KeySize)
         throw Exception(tr("The key file %1 is damaged").arg(path));
     return key;
 }
 
-// The key lies apart from the program folder, which users copy, back up and send to support. Of two processes that make it at
-// once the first one wins, and nobody sees half a key.
-QByteArray userKey()
+// Of two processes that make it at once the first one wins.
+QByteArray readOrMakeKey()
 {
-    const QString folder = QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + QStringLiteral("/sorvane");
-    const QString path = folder + QStringLiteral("/key");
-    if (const QByteArray key = readKey(path); !key.isEmpty())
+    if (const QByteArray key = readKey(); !key.isEmpty())
         return key;
-    QDir().mkpath(folder);
-    const QString own = path + QString::number(getpid());
-    QFile file(own);
-    if (!file.open(QIODevice::WriteOnly | QIODevice::Truncate, QFile::ReadOwner | QFile::WriteOwner)
-        || file.write(randomBytes(KeySize)) != KeySize || !file.flush())
-        throw Exception(tr("Cannot write %1: %2").arg(own, file.errorString()));
-    [[maybe_unused]] const int made = link(QFile::encodeName(own).constData(), QFile::encodeName(path).constData());
-    file.remove();
-    return readKey(path);
+    LockFile making(keyFile()); // makes it, still empty and for this user's eyes only
+    making.lock();
+    QByteArray key = readKey();
+    if (key.isEmpty())
+        writeFile(keyFile(), key = randomBytes(KeySize));
+    return key;
 }
 
 using Cipher = std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)>;
@@ -65,7 +63,7 @@ const unsigned char *raw(const QByteArray &bytes)
 
 QByteArray protect(const QByteArray &secret)
 {
-    const QByteArray key = userKey(), nonce = randomBytes(NonceSize);
+    const QByteArray key = readOrMakeKey(), nonce = randomBytes(NonceSize);
     QByteArray text(secret.size(), Qt::Uninitialized), tag(TagSize, Qt::Uninitialized);
     auto *out = reinterpret_cast<unsigned char *>(text.data());
     const Cipher cipher(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
@@ -82,7 +80,9 @@ std::optional<QByteArray> unprotect(const QByteArray &stored)
 {
     if (stored.size() < 1 + NonceSize + TagSize || stored[0] != Format)
         return {};
-    const QByteArray key = userKey(), nonce = stored.mid(1, NonceSize), text = stored.mid(1 + NonceSize + TagSize);
+    const QByteArray key = readKey(), nonce = stored.mid(1, NonceSize), text = stored.mid(1 + NonceSize + TagSize);
+    if (key.isEmpty())
+        return {};
     QByteArray tag = stored.mid(1 + NonceSize, TagSize), secret(text.size(), Qt::Uninitialized);
     auto *out = reinterpret_cast<unsigned char *>(secret.data());
     const Cipher cipher(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);

@@ -35,23 +35,30 @@ void write(const QString &path, const QByteArray &text)
     ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write(text) == text.size());
 }
 
+QStringList ship(const QTemporaryDir &shipped, const QStringList &names, const QByteArray &text)
+{
+    QByteArray sums;
+    for (const QString &name : names) {
+        write(shipped.filePath(name), text);
+        sums += QCryptographicHash::hash(text, QCryptographicHash::Sha1).toHex() + "  " + name.toUtf8() + '\n';
+    }
+    write(shipped.filePath(QStringLiteral(".shipped")), sums);
+    return platform::updateProgramFolder(shipped.path());
+}
+
+QString inFolder(const QString &name)
+{
+    return platform::programFolder() + u'/' + name;
+}
+
 } // namespace
 
 TEST(ProgramFolder, GetsWhatShipsAndKeepsWhatTheUserChanged)
 {
     QTemporaryDir shipped;
     const QStringList names{QStringLiteral("plain"), QStringLiteral("Sub/changed"), QStringLiteral("own"), QStringLiteral("deleted"),
-                            QStringLiteral("DB/sekb.qdb")};
-    const auto ship = [&](const QByteArray &text) {
-        QByteArray sums;
-        for (const QString &name : names) {
-            write(shipped.filePath(name), text);
-            sums += QCryptographicHash::hash(text, QCryptographicHash::Sha1).toHex() + "  " + name.toUtf8() + '\n';
-        }
-        write(shipped.filePath(QStringLiteral(".shipped")), sums);
-        platform::updateProgramFolder(shipped.path());
-    };
-    const auto inFolder = [](const QString &name) { return platform::programFolder() + u'/' + name; };
+                            QStringLiteral("DB/Rules.qmt"), QStringLiteral("DB/sekb.qdb")};
+    const auto ship = [&](const QByteArray &text) { ::ship(shipped, names, text); };
     const auto found = [&] {
         QList<QByteArray> list;
         for (const QString &name : names)
@@ -61,25 +68,27 @@ TEST(ProgramFolder, GetsWhatShipsAndKeepsWhatTheUserChanged)
 
     write(inFolder(names[2]), "mine");
     ship("1");
-    EXPECT_THAT(found(), ElementsAre("1", "1", "mine", "1", "1"));
+    EXPECT_THAT(found(), ElementsAre("1", "1", "mine", "1", "1", "1"));
     write(inFolder(names[1]), "edited");
-    write(inFolder(names[4]), "used");
+    write(inFolder(names[4]), "of an update");
+    write(inFolder(names[5]), "used");
     QFile::remove(inFolder(names[3]));
     ship("1");
-    EXPECT_THAT(found(), ElementsAre("1", "edited", "mine", "1", "used"));
+    EXPECT_THAT(found(), ElementsAre("1", "edited", "mine", "1", "of an update", "used"));
     for (const char *version : {"2", "3"}) {
         ship(version);
-        EXPECT_THAT(found(), ElementsAre(version, "edited", "mine", version, version));
+        EXPECT_THAT(found(), ElementsAre(version, "edited", "mine", version, version, version));
     }
 
     // A knowledge base that an update has made newer than the shipped one stays.
     write(inFolder(names[4]), "updated");
+    write(inFolder(names[5]), "updated");
     write(inFolder("DB/sekb.revision"), "5000");
     ship("3b");
-    EXPECT_EQ(found().last(), "updated");
+    EXPECT_THAT(found(), ElementsAre("3b", "edited", "mine", "3b", "updated", "updated"));
     write(shipped.filePath("BIN/revisions.ini"), "[Core]\nDBRevision=5000");
     ship("3");
-    EXPECT_EQ(found().last(), "3");
+    EXPECT_THAT(found(), ElementsAre("3", "edited", "mine", "3", "3", "3"));
     QFile::remove(inFolder("DB/sekb.revision"));
 
     // A start that brought version 4 was killed after its first file.
@@ -87,7 +96,24 @@ TEST(ProgramFolder, GetsWhatShipsAndKeepsWhatTheUserChanged)
     write(inFolder(QStringLiteral(".shipped")), contents(inFolder(QStringLiteral(".shipped"))) + four);
     write(inFolder(names[0]), "4");
     ship("5");
-    EXPECT_THAT(found(), ElementsAre("5", "edited", "mine", "5", "5"));
+    EXPECT_THAT(found(), ElementsAre("5", "edited", "mine", "5", "5", "5"));
+}
+
+TEST(ProgramFolder, TellsWhichDataHasGone)
+{
+    const QTemporaryDir shipped;
+    const QStringList names{QStringLiteral("DB/work.qdb"), QStringLiteral("DB/xmlcache.qdb"), QStringLiteral("DB/Rules.qmt")};
+    EXPECT_THAT(ship(shipped, names, "empty"), ElementsAre());
+    for (const QString &name : names)
+        QFile::remove(inFolder(name));
+    EXPECT_THAT(ship(shipped, names, "empty"), ElementsAre(inFolder(names[0])));
+    EXPECT_EQ(contents(inFolder(names[0])), "empty");
+
+    // A first start was cut off before all files had got their names.
+    write(inFolder(QStringLiteral(".shipped")), contents(inFolder(QStringLiteral(".shipped"))) + "unfinished\n");
+    QFile::remove(inFolder(names[0]));
+    EXPECT_THAT(ship(shipped, names, "empty"), ElementsAre());
+    EXPECT_EQ(contents(inFolder(names[0])), "empty");
 }
 
 TEST(ProgramFolder, FindsFilesAsTheyAreSpelled)

@@ -29,7 +29,7 @@ TEST(Connections, AreReadFromTheProfile)
     EXPECT_EQ(connection.retries, 3);
     EXPECT_EQ(connection.userAgent, QString());
 
-    setProfile({{"Proxy_Mode", 2}, {"HTTP_Proxy", "http://a.test:81"}, {"Proxy_Exclude", "*.b.test"}, {"Timeout", 5},
+    setProfile({{"Proxy_Mode", 2}, {"HTTP_Proxy", "http://a.test/:81"}, {"Proxy_Exclude", "*.b.test"}, {"Timeout", 5},
                 {"HTTP_UserAgent", "Browser"}, {"HTTP_UserAgent_Tag", true}});
     connection = readConnection(key);
     EXPECT_EQ(connection.httpProxy, u"a.test:81");
@@ -106,6 +106,7 @@ TEST(Connections, GoThroughProxies)
             return WebAnswer{.body = "through"};
         return WebAnswer{.status = 407, .lines = {"Proxy-Authenticate: Basic realm=\"P\""}};
     });
+    qputenv("no_proxy", "*"); // counts only where the desktop's settings are wanted
     HttpRequest request{.url = "http://nowhere.invalid/x"};
     request.connection = {.proxyMode = Connection::Manual, .httpProxy = proxy.address()};
     EXPECT_EQ(fetch(request).status, 407);
@@ -116,6 +117,7 @@ TEST(Connections, GoThroughProxies)
     request.connection.httpProxy = proxy.address();
     EXPECT_EQ(fetch(request).body, "through");
     removeLogin(savedLogins().at(0));
+    qunsetenv("no_proxy");
 
     int questions = 0;
     setLoginPrompt([&](SavedLogin &, bool &) {
@@ -157,6 +159,7 @@ TEST(Connections, AskAScript)
             number: () => { try { dnsDomainIs('a', 1); } catch (e) { return true; } },
         };
         function FindProxyForURL(url, host) {
+            if (host == 'told.test') return 'PROXY ' + url + ':1';
             if (host == 'two.test') return 'PROXY 127.0.0.1:1; PROXY )" + proxy.address().toLatin1() + R"(';
             if (host == 'socks.test') return 'SOCKS s.test:1080';
             if (host == 'wrong.test') return missing();
@@ -172,6 +175,8 @@ TEST(Connections, AskAScript)
     for (const char *name : {"plain", "domain", "local", "net", "levels", "mask", "malformed", "weekday", "date", "time", "resolve",
                              "number"})
         EXPECT_EQ(proxyFor(QStringLiteral("http://%1/").arg(name), request.connection), u"good:1") << name;
+    EXPECT_EQ(proxyFor("http://me:secret@told.test/a?b#c", request.connection), u"http://told.test/a?b:1");
+    EXPECT_EQ(proxyFor("https://me:secret@told.test/a?b#c", request.connection), u"https://told.test/:1");
     EXPECT_EQ(server.requests().size(), 1);
 
     server.set("/other.pac", {.body = "function FindProxyForURL() { return 'PROXY other:1'; }"});

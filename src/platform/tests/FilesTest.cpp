@@ -3,6 +3,8 @@
 #include "print.h"
 #include <QDir>
 #include <QTemporaryDir>
+#include <csignal>
+#include <sys/resource.h>
 
 using namespace platform;
 
@@ -23,4 +25,22 @@ TEST(Files, AreReplacedInPlace)
     EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden), (QStringList{"link.html", "page.html"}));
     EXPECT_THROW(writeFile(folder.path(), "new"), Exception);
     EXPECT_THROW(writeFile(folder.filePath("missing/page.html"), "new"), Exception);
+}
+
+TEST(Files, StayAsTheyWereWhenOnlyAPartCanBeWritten)
+{
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("page.html");
+    writeFile(file, "old");
+    rlimit usual;
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit small{5000, usual.rlim_max}; // as good as a full disk
+    const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    for (const int size : {10'000, 100'000})
+        EXPECT_THROW(writeFile(file, QByteArray(size, 'n')), Exception) << size;
+    setrlimit(RLIMIT_FSIZE, &usual);
+    std::signal(SIGXFSZ, handler);
+    EXPECT_EQ(readFile(file), "old");
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden), QStringList("page.html"));
 }

@@ -1,4 +1,5 @@
 #include "WebServer.h"
+#include "platform/network/HostLookup.h"
 #include "platform/network/HttpEngine.h"
 #include "platform/network/Http.h"
 #include "platform/system/Registry.h"
@@ -7,6 +8,7 @@
 #include "print.h"
 #include <QProcess>
 #include <QTemporaryDir>
+#include <QTextDocument>
 #include <QTimer>
 #include <future>
 #include <gtest/gtest.h>
@@ -43,6 +45,8 @@ TEST(Http, LoadsPages)
     const HttpAnswer missing = fetch({.url = server.url("/plain?not")});
     EXPECT_EQ(missing.head.charset(), u"windows-1251");
     EXPECT_EQ(fetch({.url = server.url("/missing")}).text, u"Not Found");
+    server.set("/hostile", {.raw = "HTTP/1.1 404 <img src=/dev/zero>\r\n\r\n"});
+    EXPECT_FALSE(Qt::mightBeRichText(fetch({.url = server.url("/hostile")}).text));
 }
 
 TEST(Http, KeepsItsConnection)
@@ -221,8 +225,48 @@ TEST(Http, ChecksCertificates)
     EXPECT_EQ(fetch({.url = "https://127.0.0.1" + port, .checkCertificate = false}).status, 200);
     port = serve({"-tls1_1"});
     EXPECT_EQ(fetch({.url = "https://localhost" + port}).error, 1003);
+
+    // Whoever sits in the line gets nothing that he could use.
+    port = serve({});
+    const auto jar = std::make_shared<CookieJar>();
+    jar->set("https://127.0.0.1/", "session=1; path=/");
+    HttpRequest request{.url = "https://me:secret@127.0.0.1" + port, .cookies = jar, .checkCertificate = false};
+    const HttpAnswer bare = fetch(request);
+    EXPECT_EQ(bare.status, 200);
+    EXPECT_FALSE(bare.sent.contains("Authorization") || bare.sent.contains("Cookie")) << bare.sent.toStdString();
+    request.body = "password=secret";
+    EXPECT_EQ(fetch(request).error, 1002);
     tool.kill();
     tool.waitForFinished();
+}
+
+TEST(Http, RefusesAddressesWithoutAServer)
+{
+    for (const char *url : {"http://", "http:///", "https://:80/", "http://a.test:99999/", "http://a.test:x/", "ftp://a.test/"})
+        EXPECT_THROW(fetch({.url = url}), Exception) << url;
+    const Connection broken{.proxyMode = Connection::Manual, .httpProxy = ":3128"};
+    EXPECT_NE(fetch({.url = "http://a.test/", .connection = broken}).error, 0);
+}
+
+TEST(Http, LeadsNoPublicPageIntoThePrivateNetwork)
+{
+    for (const char *number : {"8.8.8.8", "172.32.0.1", "100.128.0.1", "2a00:1450::1"})
+        EXPECT_TRUE(isPublicAddress(number)) << number;
+    for (const char *number : {"0.0.0.0", "172.31.255.1", "169.254.169.254", "100.64.0.1", "255.255.255.255", "::1", "fd00::1", "fe80::1", "2002:a00:1::", ""})
+        EXPECT_FALSE(isPublicAddress(number)) << number;
+
+    WebServer router;
+    router.set("/reset", {.body = "done"});
+    const QString reset = router.url("/reset").replace("127.0.0.1", "localhost");
+    EXPECT_EQ(fetch({.url = reset, .sentBy = "http://8.8.8.8/page"}).error, 10013);
+    EXPECT_TRUE(router.requests().isEmpty());
+    EXPECT_EQ(fetch({.url = reset, .sentBy = "http://10.0.0.1/page"}).body, "done");
+
+    const Connection proxied{.proxyMode = Connection::Manual, .httpProxy = router.address()};
+    router.forgetRequests();
+    router.set("http://8.8.8.8/", {.status = 302, .lines = {"Location: " + reset.toLatin1()}});
+    EXPECT_EQ(fetch({.url = "http://8.8.8.8/", .connection = proxied}).error, 10013);
+    EXPECT_EQ(router.requests().size(), 1);
 }
 
 TEST(Http, CarriesCookies)
@@ -317,9 +361,82 @@ TEST(Logins, AnswerServersThatAsk)
     server.forgetRequests();
     fetch({.url = server.url()});
     EXPECT_EQ(server.requests().size(), 1);
+    EXPECT_EQ(fetch({.url = server.url(), .sentBy = "http://10.0.0.1/"}).status, 401) << "a stranger's link";
+    EXPECT_EQ(questions, 2);
     removeLogin(savedLogins()[0]);
     EXPECT_EQ(fetch({.url = server.url()}).status, 401);
+    EXPECT_EQ(fetch({.url = server.url("/?2")}).status, 401);
+    EXPECT_EQ(questions, 3) << "was cancelled";
     setLoginPrompt({});
+}
+
+TEST(Logins, AreAskedForOnlyWhereTheyHelp)
+{
+    WebServer server;
+    int questions = 0;
+    setLoginPrompt([&](SavedLogin &, bool &) { return ++questions < 0; });
+    for (const QList<QByteArray> &lines : {QList<QByteArray>{}, {"WWW-Authenticate: Bearer realm=\"a, Basic\""}, {"WWW-Authenticate: Negotiate"}}) {
+        server.set("/", {.status = 401, .lines = lines});
+        EXPECT_EQ(fetch({.url = server.url()}).status, 401);
+    }
+    EXPECT_EQ(questions, 0);
+    server.set("/", {.status = 401, .lines = {"WWW-Authenticate: Bearer, Basic realm=\"a\""}});
+    EXPECT_EQ(fetch({.url = server.url()}).status, 401);
+    EXPECT_EQ(questions, 1);
+    setLoginPrompt({});
+}
+
+TEST(Logins, AnswerInTheSchemeThatIsAskedFor)
+{
+    WebServer server;
+    for (const char *path : {"/", "http://a.test/"}) {
+        server.serve(path, [](const WebRequest &request) {
+            const QByteArray kind = request.path == "/" ? "WWW-" : "Proxy-";
+            if (request.value(kind == "WWW-" ? "Authorization" : "Proxy-Authorization").startsWith("Digest username=\"me\""))
+                return WebAnswer{.body = "in"};
+            return WebAnswer{.status = kind == "WWW-" ? 401 : 407, .lines = {kind + "Authenticate: Digest realm=\"a\", nonce=\"1\""}};
+        });
+    }
+    EXPECT_EQ(fetch({.url = "http://me:secret@" + server.address()}).body, "in");
+    EXPECT_EQ(fetch({.url = "http://you:secret@" + server.address()}).status, 401);
+    const Connection proxied{.proxyMode = Connection::Manual, .httpProxy = "me:secret@" + server.address()};
+    EXPECT_EQ(fetch({.url = "http://a.test/", .connection = proxied}).body, "in");
+}
+
+TEST(Logins, AreFoundForTheirServer)
+{
+    WebServer server;
+    const QString port = QString::number(server.port());
+    for (const char *path : {"/", "http://a.test/"}) {
+        server.serve(path, [](const WebRequest &request) {
+            const bool proxy = request.path != "/";
+            if (request.value(proxy ? "Proxy-Authorization" : "Authorization") == "Basic " + QByteArray("me:secret").toBase64())
+                return WebAnswer{.body = "in"};
+            return WebAnswer{.status = proxy ? 407 : 401, .lines = {QByteArray(proxy ? "Proxy" : "WWW") + "-Authenticate: Basic realm=\"Staff\""}};
+        });
+    }
+    const struct
+    {
+        QString server, realm;
+        bool site, proxy;
+    } cases[] = {
+        {"127.0.0.1:" + port, "", true, true},
+        {"127.0.0.1:" + port, "staff", true, true},
+        {"127.0.0.1:" + port, "Orders", false, false},
+        {"http://127.0.0.1:" + port + "/", "", true, false},
+        {"https://127.0.0.1:" + port, "", false, false},
+        {"127.0.0.1:1", "", false, false},
+        {"127.0.0.1", "", false, true}, // a site's port is the usual one, a proxy has any
+        {"localhost:" + port, "", false, false},
+    };
+    for (const auto &c : cases) {
+        const SavedLogin login{.server = c.server, .realm = c.realm, .user = "me", .password = "secret"};
+        saveLogin(login);
+        EXPECT_EQ(fetch({.url = server.url()}).body == "in", c.site) << c.server << c.realm;
+        EXPECT_EQ(fetch({.url = "http://a.test/", .connection = {.proxyMode = Connection::Manual, .httpProxy = server.address()}}).body == "in", c.proxy)
+            << c.server << c.realm;
+        removeLogin(login);
+    }
 }
 
 } // namespace

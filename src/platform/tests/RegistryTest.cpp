@@ -3,9 +3,11 @@
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "platform/threads/Sync.h"
 #include "print.h"
 #include <QDateTime>
+#include <QDir>
 #include <QFile>
 #include <future>
 #include <gmock/gmock.h>
@@ -50,6 +52,19 @@ TEST(Registry, GivesBackWhatWasWrittenAlsoToOthers)
         EXPECT_EQ(sees().typeId(), value.typeId());
     }
     EXPECT_THROW(Registry::setValue(Root, QStringLiteral("Value"), QVariant()), Exception);
+}
+
+TEST(Registry, OnlyLogsThatItCannotRemember)
+{
+    const QString inTheWay = platform::programFolder() + QStringLiteral("/registry.json.new");
+    ASSERT_TRUE(QDir().mkdir(inTheWay));
+    EXPECT_THROW(Registry::setValue(Root, QStringLiteral("Place"), 1), Exception);
+    platform::remember(Root, QStringLiteral("Place"), 2);
+    platform::remember([] { Registry::setValue(Root, QStringLiteral("Place"), 3); });
+    EXPECT_FALSE(Registry::value(Root, QStringLiteral("Place")).isValid());
+    ASSERT_TRUE(QDir().rmdir(inTheWay));
+    platform::remember(Root, QStringLiteral("Place"), 4);
+    EXPECT_EQ(Registry::value(Root, QStringLiteral("Place")), 4);
 }
 
 TEST(Registry, ReadsWithTheTypeOfTheDefault)

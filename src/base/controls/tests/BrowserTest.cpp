@@ -7,7 +7,9 @@
 #include "zqBase/uKernelConsts.h"
 #include "zqie/Browser.h"
 #include <QAction>
+#include <QDesktopServices>
 #include <QDialog>
+#include <QDir>
 #include <QLineEdit>
 #include <QPrintDialog>
 #include <QPrintPreviewWidget>
@@ -15,6 +17,7 @@
 #include <QSignalSpy>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QTextBrowser>
 #include <QTimer>
 #include <gmock/gmock.h>
 
@@ -24,15 +27,15 @@ namespace {
 
 TEST(Browser, ShowsPagesAndKnowsWhatCanBeDone)
 {
-    QTemporaryDir folder;
-    platform::writeFile(folder.filePath("a.htm"), "<title>One</title><a id=x href='b.htm'>b</a>");
-    platform::writeFile(folder.filePath("b.htm"), "<title>Two</title>");
+    WebServer server;
+    server.set("/a.htm", {.lines = {"Content-Type: text/html"}, .body = "<title>One</title><a id=x href='b.htm'>b</a>"});
+    server.set("/b.htm", {.lines = {"Content-Type: text/html"}, .body = "<title>Two</title>"});
     BrowserView browser;
     QSignalSpy loaded(&browser, &BrowserView::loaded);
     browser.resize(400, 300);
     browser.show();
     EXPECT_FALSE(browser.action(BrowserView::Print)->isEnabled());
-    browser.load(folder.filePath("a.htm"));
+    browser.load(server.url("/a.htm"));
     ASSERT_TRUE(loaded.wait(20000));
     EXPECT_TRUE(browser.action(BrowserView::Print)->isEnabled());
     EXPECT_EQ(browser.title(), "One");
@@ -55,6 +58,51 @@ TEST(Browser, ShowsPagesAndKnowsWhatCanBeDone)
     EXPECT_TRUE(browser.history(BrowserView::Forward)[0].address.endsWith("b.htm"));
     browser.clearHistory();
     EXPECT_TRUE(browser.history(BrowserView::Forward).isEmpty());
+}
+
+// Such as a hacked site's, downloaded to be looked at.
+TEST(Browser, ShowsASitesCopyWithoutItsScripts)
+{
+    QTemporaryDir site;
+    QDir(site.path()).mkdir("shop");
+    QImage(30, 20, QImage::Format_RGB32).save(site.filePath("tea.png"));
+    platform::writeFile(site.filePath("shop/a.htm"), "<title>Copy</title><img src=/tea.png onload=\"document.title = 'Script'\">"
+                                                     "<a href=/shop/b.htm><div style='height: 90vh'>b</div></a><script>document.title = 'Script'</script>");
+    platform::writeFile(site.filePath("shop/b.htm"), "<title>Next</title>");
+    BrowserView browser;
+    QSignalSpy loaded(&browser, &BrowserView::loaded);
+    browser.setSiteFolder(site.path());
+    browser.resize(400, 300);
+    browser.show();
+    browser.load(site.filePath("shop/a.htm"));
+    ASSERT_TRUE(loaded.wait(20000));
+    EXPECT_EQ(browser.title(), "Copy");
+    const auto click = [&] { QTest::mouseClick(browser.focusProxy()->focusProxy(), Qt::LeftButton, {}, {50, 80}); };
+    EXPECT_TRUE(QTest::qWaitFor([&] { return click(), QTest::qWait(300), browser.title() == "Next"; }, 20000));
+}
+
+TEST(Browser, StartsNoOtherPrograms)
+{
+    QTextBrowser desktop;
+    QSignalSpy opened(&desktop, &QTextBrowser::anchorClicked);
+    QDesktopServices::setUrlHandler("ssh", &desktop, "anchorClicked");
+    WebServer server;
+    server.set("/", {.lines = {"Content-Type: text/html"}, .body = "<a href='ssh://-oProxyCommand=x@host/' onclick='document.title = 1'>"
+                                                                   "<div style='height: 90vh'>Our shop</div></a>"});
+    BrowserView browser;
+    QSignalSpy loaded(&browser, &BrowserView::loaded);
+    browser.resize(400, 300);
+    browser.show();
+    browser.load(server.url());
+    ASSERT_TRUE(loaded.wait(20000));
+    EXPECT_TRUE(QTest::qWaitFor([&] {
+        QTest::mouseClick(browser.focusProxy()->focusProxy(), Qt::LeftButton, {}, {50, 50});
+        QTest::qWait(200);
+        return browser.title() == "1";
+    }, 20000));
+    opened.wait(500);
+    EXPECT_TRUE(opened.isEmpty());
+    QDesktopServices::unsetUrlHandler("ssh");
 }
 
 TEST(Browser, PreviewsAllPagesAfterSomeWerePrinted)

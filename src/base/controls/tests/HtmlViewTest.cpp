@@ -5,14 +5,18 @@
 #include "zqHtmlPreview/HtmlPage.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
+#include "zqHtmlPreview/PrintPreviewForm.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QPainter>
 #include <QPdfWriter>
 #include <QPrinter>
+#include <QProgressDialog>
 #include <QScrollBar>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QTimer>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 using namespace zqHtmlPreview;
 
@@ -101,6 +105,34 @@ TEST_F(HtmlViews, PagesUseFilesOfTheirFolderAndTheInterfaceStyle)
     jxaddctl::TJXHTMLViewer tolerant;
     tolerant.JXLoadFromFile("missing.htm");
     EXPECT_THAT(tolerant.html().toStdString(), testing::HasSubstr("missing.htm"));
+}
+
+TEST(HtmlPages, OfStrangersGetAtNoFilesAndAreLaidOutInTime)
+{
+    QTemporaryDir folder;
+    QImage(8, 8, QImage::Format_RGB32).save(folder.filePath("a.png"));
+    platform::writeFile(folder.filePath("a.svg"), "<svg xmlns='http://www.w3.org/2000/svg' width='8' height='8'/>");
+    ASSERT_EQ(mkfifo(qPrintable(folder.filePath("endless.png")), 0600), 0);
+    const QString place = QUrl::fromLocalFile(folder.path()).toString() + '/', picture = "<img src='%1'>";
+    const auto web = [](const QString &address) -> QByteArray {
+        return address.endsWith(".css") ? "@import 'http://a.test/a.css'; @import '" + address.toUtf8() + ".css'; p { color: red }" : "";
+    };
+    const struct { const char *what; QString html, folder; int words; } cases[] = {
+        {"a site's copy", picture.arg("a.png"), folder.path(), 1},
+        {"a device", picture.arg("endless.png"), folder.path(), 0},
+        {"SVG", picture.arg("a.svg"), folder.path(), 0},
+        {"a page's file", picture.arg(place + "a.png"), "http://a.test/", 0},
+        {"a page with a local base", "<base href='" + place + "'>" + picture.arg("a.png"), "http://a.test/", 0},
+        {"sheets that import themselves", "<link rel=stylesheet href=a.css><p>x", "http://a.test/", 1},
+        {"nested tables", QString("<table><tr><td>").repeated(40) + 'x', "http://a.test/", 1},
+        {"nested boxes", QString("<div style='display: inline-block'><div style='float: left'>").repeated(40) + 'x', "http://a.test/", 1},
+        {"wide cells", "<table><tr>" + QString("<td colspan=10000000 rowspan=10000000>x").repeated(50), "http://a.test/", 50},
+    };
+    for (const auto &c : cases) {
+        HtmlPage page(c.html, {.folder = c.folder, .web = web, .isWebPage = true});
+        page.layOut(400);
+        EXPECT_EQ(page.words().size(), size_t(c.words)) << c.what;
+    }
 }
 
 TEST(HtmlPages, BreakBetweenLines)
@@ -198,6 +230,27 @@ TEST(HtmlPages, ArePrinted)
     printer.setCopyCount(2);
     PrintHtml(printer, html, {}, {.scale = 1, .before = [&](int page, int) { return printed << page, true; }});
     EXPECT_EQ(printed, (QList{3, 1, 3, 1}));
+}
+
+TEST(HtmlPages, CanBePreviewedAfterCancel)
+{
+    QTemporaryDir folder;
+    platform::writeFile(folder.filePath("a.htm"), QByteArray("<p>word</p>").repeated(20'000));
+    TfmPrintPreview preview(folder.filePath("a.htm"));
+    int canceled = 0;
+    QTimer timer;
+    timer.callOnTimeout([&] {
+        if (auto *progress = qobject_cast<QProgressDialog *>(QApplication::activeModalWidget())) {
+            ++canceled;
+            progress->cancel();
+        }
+    });
+    timer.start(0);
+    preview.show();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return canceled > 0; }, 60'000));
+    timer.stop();
+    preview.grab();
+    EXPECT_GT(preview.GetPageCount(), 0);
 }
 
 } // namespace

@@ -2,15 +2,19 @@
 #include "platform/objects/Exception.h"
 #include "platform/system/Files.h"
 #include "zqStSkins/cssColors.h"
+#include <QBuffer>
 #include <QDir>
 #include <QFontMetrics>
+#include <QImageReader>
 #include <QPainter>
 #include <QPainterPath>
 #include <QPixmap>
 #include <QRegularExpression>
 #include <QScopedValueRollback>
 #include <QUrl>
+#include <numeric>
 #include <litehtml/litehtml.h>
+#include <litehtml/el_td.h> // needs the other
 #include <unordered_map>
 
 namespace zqHtmlPreview {
@@ -98,11 +102,9 @@ bool isOnWeb(const QString &address)
     return address.startsWith("http://", Qt::CaseInsensitive) || address.startsWith("https://", Qt::CaseInsensitive);
 }
 
-// The file of an address in a page or style sheet; empty when it isn't on this machine.
+// The file of an address in a local page or style sheet; empty when it isn't on this machine.
 QString localFile(const QString &address, const QString &folder, const QString &root)
 {
-    if (isOnWeb(folder))
-        return {};
     if (address.startsWith("file:", Qt::CaseInsensitive))
         return QUrl(address).toLocalFile();
     if (address.contains("://") || address.startsWith("//"))
@@ -111,6 +113,33 @@ QString localFile(const QString &address, const QString &folder, const QString &
     if (path.startsWith('/') && !root.isEmpty() && QFileInfo::exists(root + path))
         return QDir::cleanPath(root + path);
     return path.isEmpty() ? path : QDir::cleanPath(QDir(folder).absoluteFilePath(path));
+}
+
+// A cell that spans millions of columns makes them all. The cells of a page share what is left.
+class Cell : public litehtml::el_td
+{
+public:
+    Cell(const litehtml::document::ptr &page, int &spansLeft) : el_td(page), m_spansLeft(spansLeft) {}
+
+    void set_attr(const char *name, const char *value) override
+    {
+        if (strcmp(name, "colspan") && strcmp(name, "rowspan"))
+            return el_td::set_attr(name, value);
+        const int more = std::clamp(atoi(value) - 1, 0, m_spansLeft);
+        m_spansLeft -= more;
+        el_td::set_attr(name, std::to_string(more + 1).c_str());
+    }
+
+private:
+    int &m_spansLeft;
+};
+
+// The layout engine tries the content of these several times, that of ten in each other thousands of times.
+bool isTriedOften(const litehtml::element &element)
+{
+    const auto display = element.get_display();
+    return display == litehtml::display_table || display == litehtml::display_inline_table || display == litehtml::display_inline_block
+        || element.get_float() != litehtml::float_none;
 }
 
 enum class Direction { None, LeftToRight, RightToLeft };
@@ -137,7 +166,10 @@ QPainterPath rounded(const QRectF &rect, const litehtml::border_radiuses &radius
 
 struct HtmlPage::Document : litehtml::document_container
 {
-    PageSources from;
+    PageSources from; // its folder may become another with the page's base,
+    bool isFromWeb = false; // but a page of the web gets at no local file
+    QSet<QString> sheets;
+    int spansLeft = 1000;
     QString title;
     QSize window{800, 600};
     QPainter *painter = nullptr; // while drawing
@@ -173,14 +205,27 @@ struct HtmlPage::Document : litehtml::document_container
         }
     }
 
-    // Also tells what the address stands for.
-    QByteArray load(const QString &address, const QString &base, QString &place)
+    // What an address in the page stands for: a file, or an address of the web.
+    QString placeOf(const QString &address, const QString &base) const
     {
-        place = localFile(address, base, from.root);
-        if (!place.isEmpty())
-            return platform::readFile(place);
-        place = isOnWeb(base) ? QUrl(base).resolved(QUrl(address)).toString() : address.startsWith("//") ? "http:" + address : address;
-        return from.web && isOnWeb(place) ? from.web(place) : QByteArray();
+        const QString file = isFromWeb || isOnWeb(base) ? QString() : localFile(address, base, from.root);
+        if (!file.isEmpty())
+            return file;
+        return isOnWeb(base) ? QUrl(base).resolved(QUrl(address)).toString() : address.startsWith("//") ? "http:" + address : address;
+    }
+    QByteArray load(const QString &place) const
+    {
+        if (isOnWeb(place))
+            return from.web ? from.web(place) : QByteArray();
+        return !isFromWeb && QFileInfo(place).isFile() ? platform::readFile(place) : QByteArray(); // a device would never end
+    }
+    // An SVG picture is read with all files that it names; only the suite's own may be.
+    QPixmap decoded(QByteArray data) const
+    {
+        static const QSet<QByteArray> harmless{"bmp", "gif", "ico", "jpeg", "png", "webp"};
+        QBuffer buffer(&data);
+        QImageReader reader(&buffer);
+        return from.isWebPage && !harmless.contains(reader.format()) ? QPixmap() : QPixmap::fromImage(reader.read());
     }
     const QPixmap &picture(const char *address, const char *base)
     {
@@ -192,11 +237,10 @@ struct HtmlPage::Document : litehtml::document_container
         if (text.startsWith("data:", Qt::CaseInsensitive)) {
             const QByteArray data = text.section(',', 1).toUtf8();
             const bool base64 = text.section(',', 0, 0).endsWith(";base64", Qt::CaseInsensitive);
-            loaded.loadFromData(base64 ? QByteArray::fromBase64(data) : QByteArray::fromPercentEncoding(data));
+            loaded = decoded(base64 ? QByteArray::fromBase64(data) : QByteArray::fromPercentEncoding(data));
         } else {
             try {
-                QString place;
-                loaded.loadFromData(load(text, from, place));
+                loaded = decoded(load(placeOf(text, from)));
             } catch (const Exception &) { // its place stays empty
             }
         }
@@ -348,17 +392,19 @@ struct HtmlPage::Document : litehtml::document_container
     void set_base_url(const char *address) override
     {
         const QString text = QString::fromUtf8(address);
-        if (isOnWeb(from.folder) || (from.web && isOnWeb(text)))
-            from.folder = QUrl(from.folder).resolved(QUrl(text)).toString();
-        else if (const QString base = localFile(text, from.folder, from.root); !base.isEmpty())
+        const QString base = placeOf(text, from.folder);
+        if (isOnWeb(base) ? isFromWeb || from.web : !isFromWeb && !base.isEmpty())
             from.folder = base;
     }
     void import_css(std::string &text, const std::string &address, std::string &base) override
     {
         try {
-            QString place;
-            const QString from = base.empty() ? this->from.folder : QString::fromStdString(base);
-            text = boldByName(QString::fromUtf8(load(QString::fromStdString(address), from, place))).toStdString();
+            constexpr int MostSheets = 100;
+            const QString place = placeOf(QString::fromStdString(address), base.empty() ? from.folder : QString::fromStdString(base));
+            if (sheets.contains(place) || sheets.size() == MostSheets) // they may import each other for ever
+                return;
+            sheets += place;
+            text = boldByName(QString::fromUtf8(load(place))).toStdString();
             base = (isOnWeb(place) ? place : QFileInfo(place).path()).toStdString();
         } catch (const Exception &) { // a page without its style sheet can still be read
         }
@@ -396,14 +442,58 @@ struct HtmlPage::Document : litehtml::document_container
     void link(const litehtml::document::ptr &, const litehtml::element::ptr &) override {}
     void on_anchor_click(const char *, const litehtml::element::ptr &) override {}
     void set_cursor(const char *) override {}
-    litehtml::element::ptr create_element(const char *, const litehtml::string_map &, const litehtml::document::ptr &) override
+    litehtml::element::ptr create_element(const char *, const litehtml::string_map &attributes, const litehtml::document::ptr &page) override
     {
+        if (from.isWebPage && (attributes.contains("colspan") || attributes.contains("rowspan")))
+            return std::make_shared<Cell>(page, spansLeft);
         return nullptr;
     }
 
+    void simplify();
+    void count(litehtml::element &element, size_t depth, std::vector<double> &elements) const;
+    void flatten(litehtml::element &element, size_t depth, size_t deepest) const;
     void collect(litehtml::element &element, int link, HtmlPage &result);
     void turnAround(std::vector<Word> &words);
 };
+
+// Makes blocks of what is nested too deeply to be laid out in a second or so.
+void HtmlPage::Document::simplify()
+{
+    constexpr double MostTries = 500'000, Tries = 2.6;
+    std::vector<double> elements; // by the number of such boxes around them
+    count(*page->root(), 0, elements);
+    const double all = std::accumulate(elements.begin(), elements.end(), 0.0);
+    double tries = all, deeper = all, each = 1;
+    for (size_t depth = 0; depth < elements.size(); ++depth, each *= Tries) {
+        deeper -= elements[depth];
+        tries += deeper * each * (Tries - 1);
+        if (tries > MostTries)
+            return flatten(*page->root(), 0, depth);
+    }
+}
+
+void HtmlPage::Document::count(litehtml::element &element, size_t depth, std::vector<double> &elements) const
+{
+    depth += isTriedOften(element);
+    elements.resize(std::max(elements.size(), depth + 1));
+    ++elements[depth];
+    for (size_t i = 0; i < element.get_children_count(); ++i)
+        count(*element.get_child(int(i)), depth, elements);
+}
+
+void HtmlPage::Document::flatten(litehtml::element &element, size_t depth, size_t deepest) const
+{
+    if (!element.get_children_count())
+        return;
+    const bool isOften = isTriedOften(element);
+    depth += isOften;
+    if (depth > deepest && (isOften || element.get_display() > litehtml::display_table)) { // also its rows and cells
+        element.add_style("display: block !important; float: none !important", {});
+        element.parse_styles(true);
+    }
+    for (size_t i = 0; i < element.get_children_count(); ++i)
+        flatten(*element.get_child(int(i)), depth, deepest);
+}
 
 // The layout engine puts all words from left to right; Hebrew and Arabic ones change places.
 void HtmlPage::Document::turnAround(std::vector<Word> &words)
@@ -454,6 +544,7 @@ void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage 
 HtmlPage::HtmlPage(const QString &html, const PageSources &sources) : m_document(std::make_unique<Document>())
 {
     m_document->from = sources;
+    m_document->isFromWeb = isOnWeb(sources.folder);
     m_document->context.load_master_stylesheet((QByteArray(defaultStyle) + (sources.isWebPage ? webStyle : "")).constData());
     m_document->page = litehtml::document::createFromUTF8(boldByName(html).toUtf8().constData(), m_document.get(), &m_document->context);
 }
@@ -469,6 +560,8 @@ QSize HtmlPage::layOut(int width)
         return m_size;
     m_document->window.setWidth(width);
     m_document->page->media_changed();
+    if (m_document->from.isWebPage)
+        m_document->simplify();
     m_document->page->render(width);
     m_words.clear();
     m_links.clear();

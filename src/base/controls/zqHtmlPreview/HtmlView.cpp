@@ -16,6 +16,7 @@
 #include <QMouseEvent>
 #include <QPainter>
 #include <QScrollBar>
+#include <QTextLayout>
 
 namespace zqHtmlPreview {
 
@@ -169,14 +170,11 @@ HtmlView::Place HtmlView::placeAt(QPoint point) const
     if (words.empty())
         return place;
     const HtmlPage::Word &word = words[place.word];
-    const QFontMetrics metrics(word.font);
-    int before = 0;
-    for (; place.character < word.text.size(); ++place.character) {
-        const int after = metrics.horizontalAdvance(word.text.left(place.character + 1));
-        if (point.x() < word.rect.x() + (before + after) / 2)
-            break;
-        before = after;
-    }
+    QTextLayout text(word.text, word.font);
+    text.beginLayout();
+    const QTextLine line = text.createLine();
+    text.endLayout();
+    place.character = line.isValid() ? line.xToCursor(point.x() - word.rect.x()) : 0;
     return place;
 }
 

@@ -1,5 +1,6 @@
 #include "zqHtmlPreview/PrintPreviewForm.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
@@ -139,9 +140,7 @@ void TfmPrintPreview::render(QPrinter &printer)
         progress.setLabelText(tr("Rendering page %1...").arg(page));
         progress.setMaximum(pages);
         progress.setValue(page - 1); // also serves the window
-        if (progress.wasCanceled())
-            printer.abort();
-        return !progress.wasCanceled();
+        return !progress.wasCanceled(); // abort() would also delete the pages that the preview shows
     }, m_header});
 }
 
@@ -200,15 +199,10 @@ void TfmPrintPreview::readMargins()
 void TfmPrintPreview::writeMargins()
 {
     const QMarginsF margins = m_printer.pageLayout().margins(QPageLayout::Millimeter);
-    Registry::Transaction all;
-    const auto write = [](const char *side, double value) {
-        Registry::setValue(marginsKey(), QString("margin_") + side, qRound(value * 100));
-    };
-    write("left", margins.left());
-    write("top", margins.top());
-    write("right", margins.right());
-    write("bottom", margins.bottom());
-    all.commit();
+    platform::remember([&] {
+        for (const auto &[side, value] : {std::pair("left", margins.left()), {"top", margins.top()}, {"right", margins.right()}, {"bottom", margins.bottom()}})
+            Registry::setValue(marginsKey(), QString("margin_") + side, qRound(value * 100));
+    });
 }
 
 } // namespace zqHtmlPreview

@@ -3,6 +3,7 @@
 #include "core/Managers.h"
 #include "platform/database/Database.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/uHandlesList.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
@@ -93,12 +94,12 @@ TProjectBoxOptions ReadProjectBoxOptions()
 
 void WriteProjectBoxOptions(const TProjectBoxOptions &options, const QObject *sender)
 {
-    Registry::Transaction all;
-    Registry::setValue(optionsKey(), "PrjBox.ShowURL", options.showUrl);
-    Registry::setValue(optionsKey(), "PrjBox.HideUnactive", options.hideUnactive);
-    Registry::setValue(optionsKey(), "PrjBox.Width", options.popup.width());
-    Registry::setValue(optionsKey(), "PrjBox.Height", options.popup.height());
-    all.commit();
+    platform::remember([&] {
+        Registry::setValue(optionsKey(), "PrjBox.ShowURL", options.showUrl);
+        Registry::setValue(optionsKey(), "PrjBox.HideUnactive", options.hideUnactive);
+        Registry::setValue(optionsKey(), "PrjBox.Width", options.popup.width());
+        Registry::setValue(optionsKey(), "PrjBox.Height", options.popup.height());
+    });
     zqBase::ProjectsHandlesList().ForEach([own = platform::handleOf(sender)](platform::Handle window) {
         if (window != own)
             platform::postMessage(window, WM_PRJBOXOPTIONSCHANGED, 255, 1);

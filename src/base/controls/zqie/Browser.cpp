@@ -6,6 +6,7 @@
 #include "zqStSkins/Pictures.h"
 #include <QAction>
 #include <QDialog>
+#include <QDir>
 #include <QEventLoop>
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -29,6 +30,7 @@
 #include <QWebEngineScript>
 #include <QWebEngineScriptCollection>
 #include <QWebEngineSettings>
+#include <QWebEngineUrlRequestInterceptor>
 #include <QWebEngineView>
 #include <unistd.h>
 
@@ -144,7 +146,11 @@ QString call(const char *function, const QJsonArray &arguments)
 class Page : public QWebEnginePage
 {
 public:
-    Page(QWebEngineProfile *profile, BrowserView *view) : QWebEnginePage(profile), m_view(view) {}
+    Page(QWebEngineProfile *profile, BrowserView *view) : QWebEnginePage(profile), m_view(view)
+    {
+        // The others would start programs of this computer, with what the page passes to them.
+        settings()->setUnknownUrlSchemePolicy(QWebEngineSettings::DisallowUnknownUrlSchemes);
+    }
 
     void setKept(bool kept)
     {
@@ -172,8 +178,11 @@ protected:
         }
         if (type == NavigationTypeLinkClicked && m_view->mayFollow && !m_view->mayFollow(url.toString()))
             return false;
-        if (isMainFrame && !m_isKept && !isPreview && m_view->mayRunScripts)
-            settings()->setAttribute(QWebEngineSettings::JavascriptEnabled, m_view->mayRunScripts(url.toString()));
+        if (isMainFrame && !m_isKept && !isPreview) {
+            // Those of a file could read all others. They would also run while the page after it is on its way.
+            const bool isFile = url.isLocalFile() || this->url().isLocalFile();
+            settings()->setAttribute(QWebEngineSettings::JavascriptEnabled, !isFile && (!m_view->mayRunScripts || m_view->mayRunScripts(url.toString())));
+        }
         return true;
     }
     // A form that is caught would be gone. Pop-ups are left to newWindowRequested(), which tells who asked.
@@ -200,6 +209,20 @@ private:
 
     BrowserView *m_view;
     bool m_isKept = false;
+};
+
+// A site's copy names its files as its server does: "/logo.png".
+class SiteFiles : public QWebEngineUrlRequestInterceptor
+{
+public:
+    QString folder;
+
+    void interceptRequest(QWebEngineUrlRequestInfo &request) override
+    {
+        const QString file = folder + request.requestUrl().toLocalFile();
+        if (!folder.isEmpty() && request.requestUrl().isLocalFile() && QFileInfo(file).isFile())
+            request.redirect(QUrl::fromLocalFile(file));
+    }
 };
 
 class View : public QWebEngineView
@@ -231,7 +254,6 @@ public:
         setObjectName("BrowserPopup");
         setAttribute(Qt::WA_DeleteOnClose);
         m_page.isWebOnly = from.isWebOnly;
-        m_page.settings()->setUnknownUrlSchemePolicy(from.settings()->unknownUrlSchemePolicy());
         auto *address = new QLineEdit;
         address->setReadOnly(true);
         address->setAccessibleName(tr("Address"));
@@ -295,7 +317,7 @@ void startEngine()
 // The page has to go before its profile.
 struct BrowserView::Engine
 {
-    explicit Engine(BrowserView *owner) : page(&profile, owner), view(&page) {}
+    explicit Engine(BrowserView *owner) : page(&profile, owner), view(&page) { profile.setUrlRequestInterceptor(&siteFiles); }
     // Made when it is needed, since it asks the print server. Pages come as pictures, which are huge at its usual resolution.
     QPrinter *printer()
     {
@@ -305,6 +327,7 @@ struct BrowserView::Engine
         return &*madePrinter;
     }
 
+    SiteFiles siteFiles;
     QWebEngineProfile profile; // without a name nothing is kept on disk
     Page page;
     View view;
@@ -406,6 +429,11 @@ void BrowserView::load(const QString &address)
     m_engine->view.load(QUrl::fromUserInput(address));
 }
 
+void BrowserView::setSiteFolder(const QString &folder)
+{
+    m_engine->siteFiles.folder = folder.isEmpty() ? QString() : QDir::cleanPath(folder);
+}
+
 void BrowserView::makePreview(int pageWidth)
 {
     m_engine->page.isPreview = true;
@@ -436,7 +464,6 @@ void BrowserView::catchForms(std::function<void(const Submission &)> caught)
 void BrowserView::keepToWeb()
 {
     m_engine->page.isWebOnly = true;
-    m_engine->page.settings()->setUnknownUrlSchemePolicy(QWebEngineSettings::DisallowUnknownUrlSchemes);
 }
 
 void BrowserView::ScanFormsFromDOM(FormFiller fill)
@@ -540,6 +567,11 @@ void BrowserView::clearHistory()
 void BrowserView::setContextMenu(ContextMenu menu)
 {
     m_engine->view.menu = menu;
+}
+
+void BrowserView::find(const QString &text)
+{
+    m_engine->page.findText(text);
 }
 
 void BrowserView::runScript(const QString &script, std::function<void(const QVariant &)> done)

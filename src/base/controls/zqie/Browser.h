@@ -28,7 +28,8 @@ public:
     // gets a turn of the event loop to itself. Once the engine runs, `then` is called at once.
     static void whenEngineRuns(QObject *context, std::function<void()> then);
 
-    void load(const QString &address); // also a file
+    void load(const QString &address); // also a file, whose scripts don't run
+    void setSiteFolder(const QString &folder); // of the copy of a site whose files are shown: there lies its "/logo.png"
     // A page that was kept, with the pictures and links of its address. Its scripts and forms do nothing.
     void showPage(const QString &html, const QString &address);
     // To look at pages only: no scripts, no sound. With a width the whole view is a picture of a window that wide.
@@ -54,12 +55,13 @@ public:
     void setContextMenu(ContextMenu menu);
     std::function<void(QMenu &menu, const QString &link)> onContextMenu; // may change it before it opens
 
+    void find(const QString &text); // marks it in the page that is shown; an empty one marks nothing
     // In the page, after it has loaded; `done` gets the script's value.
     void runScript(const QString &script, std::function<void(const QVariant &)> done = {});
 
     // Asked before a link is followed. Host names arrive in lower case.
     std::function<bool(const QString &address)> mayFollow;
-    // Asked for each page that comes, also by a link or a redirect. Without it all may.
+    // Asked for each page of the web that comes, also by a link or a redirect. Without it all may.
     std::function<bool(const QString &address)> mayRunScripts;
 
     // What a form would have sent. Files stay out.

@@ -1,11 +1,11 @@
 #include "jxFactory/Archive.h"
 #include "jxFactory/uPackers.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Files.h"
 #include "platform/system/LockFile.h"
 #include "zqxml/XmlUtils.h"
 #include <QBuffer>
 #include <QDir>
-#include <QSaveFile>
 #include <QTemporaryFile>
 #include <QtEndian>
 #include <cerrno>
@@ -256,14 +256,8 @@ public:
     }
     void SaveToFile(const QString &fileName) override
     {
-        if (!element().AttributeExists("storage_pos"))
-            return;
-        QSaveFile file(fileName);
-        if (!file.open(QIODevice::WriteOnly))
-            cannotWrite(file, fileName);
-        m_archive->read(element(), file);
-        if (!file.commit())
-            cannotWrite(file, fileName);
+        if (element().AttributeExists("storage_pos"))
+            platform::writeFile(fileName, GetData());
     }
     void LoadFromStream(QIODevice &stream) override { m_archive->store(element(), stream); }
     Ref<IzqArchiveObject> Prior() override { return neighbour(-1); }

@@ -1,5 +1,6 @@
 #include "zqStSkinTree/uTreeHeader.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqStSkinTree/uTreeDraw.h"
 #include "zqStSkins/SliceStyleFactory.h"
 #include "zqStSkins/uSkinUtils.h"
@@ -313,7 +314,7 @@ void TCustomHeader::store()
                 sorted = sort.type == stDesc ? -turn : turn;
         lines << QString("%1 %2 %3").arg(sectionSize(i)).arg(sorted).arg(nameOf(i));
     }
-    platform::Registry::setValue(m_key, m_name, lines);
+    platform::remember(m_key, m_name, lines);
 }
 
 void TCustomHeader::restore()

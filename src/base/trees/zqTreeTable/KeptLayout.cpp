@@ -1,5 +1,6 @@
 #include "zqTreeTable/KeptLayout.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/uKernelConsts.h"
 
 using platform::Registry;
@@ -70,13 +71,13 @@ void KeptLayout::save(const QStringList &keys) const
         sizes << QString("%1=%2").arg(id).arg(width);
     for (const TSort &sort : sorts)
         sorting << QString("%1=%2").arg(sort.column).arg(sort.type);
-    Registry::Transaction all;
-    for (const QString &key : keys) {
-        Registry::setValue(fullKey(key), orderName, ids.join(u','));
-        Registry::setValue(fullKey(key), widthName, sizes.join(u','));
-        Registry::setValue(fullKey(key), sortName, sorting.join(u','));
-    }
-    all.commit();
+    platform::remember([&] {
+        for (const QString &key : keys) {
+            Registry::setValue(fullKey(key), orderName, ids.join(u','));
+            Registry::setValue(fullKey(key), widthName, sizes.join(u','));
+            Registry::setValue(fullKey(key), sortName, sorting.join(u','));
+        }
+    });
 }
 
 QList<int> joined(QList<int> ids, const QList<int> &others)

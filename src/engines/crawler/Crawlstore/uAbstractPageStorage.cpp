@@ -280,8 +280,10 @@ void TAbstractPageStorage::ResetCheckStates()
         if (page.CheckState != csNotChecked && page.CheckState != csChecking && page.CheckState != csQueued)
             continue;
         const TPage fresh;
+        // What a limit or an error has left out keeps its reason.
+        if (page.CheckState != csNotChecked || (page.ErrorSource != esAnswer && page.ErrorSource != esApplication))
+            page.CondPhrase = fresh.CondPhrase;
         page.CheckState = fresh.CheckState;
-        page.CondPhrase = fresh.CondPhrase;
         page.RespCode = page.ContMimeType = page.ContSubType = 0;
         page.ContentTypeS = page.ETag = page.SizeS = {};
         page.LastModified = page.ModDate = page.Expires = {};

@@ -58,7 +58,7 @@ struct TLoadOptions
     std::chrono::milliseconds longest{}; // time after which it is; 0: none
     bool decode = true;   // compressed answers
     bool askLogin = true;
-    bool checkCertificate = false; // pages of a site with a bad one can be read as well
+    bool checkCertificate = false; // pages of a site with a bad one can be read as well, but get no log-in, cookies or forms
     QString verifyFile{}, verifyDir{}; // the authorities that are trusted; both empty: the system's
     QString localAddress{};        // of this computer, from which to connect; empty: any
 
@@ -85,12 +85,13 @@ struct TLoadRequest
     QList<QByteArray> lines{};        // "Name: value"; replace those of the options
     std::shared_ptr<platform::CookieJar> cookies{};
     zqBase::TBaseThread *thread = nullptr; // when it is stopped, so is the load
-    // None: as the user's profile tells, past all caches, the page its own referrer.
+    // None: as the user's profile tells, past all caches, the page its own referrer; at most 16 MB and a minute.
     std::shared_ptr<const TLoadOptions> options{};
     std::vector<Ref<TBaseLoadContextHandler>> handlers{};
     int page = -1;  // of a crawl, for its handlers
     int scheme = 0; // 5: from the local copy, whatever the address says
     bool onlyHead = false; // makes it a HEAD, past the cache
+    QString sentBy{};      // the page whose link this is, when no user has chosen the address; see HttpRequest
 };
 
 // The events of loads. One handler may serve many at once, each on its own thread. `soFar` has location and head.

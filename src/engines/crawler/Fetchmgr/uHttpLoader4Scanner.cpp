@@ -56,6 +56,7 @@ HttpLoad::HttpLoad(const TLoadRequest &request, const TLoadOptions &options, TLo
               .decode = options.decode && !(cache && options.update), // else a range is one of the packed answer
               .askLogin = options.askLogin,
               .checkCertificate = options.checkCertificate,
+              .sentBy = request.sentBy,
               .onlyHead = request.onlyHead,
               .localAddress = options.localAddress};
     if (request.thread)
@@ -182,7 +183,7 @@ TLoadResult HttpLoad::run()
         TLoadResult result = attempt();
         const bool isCutOff = m_options.longest.count() && std::chrono::steady_clock::now() - start >= m_options.longest;
         const int most = std::max(result.code == 10060 ? 1 : 2, m_options.connection.retries);
-        if (result.state != rsFailed || isCutOff || attempts >= most) {
+        if (result.state != rsFailed || result.code == 10013 || isCutOff || attempts >= most) { // 10013: a private address, now and ever
             if (result.state == rsFailed && m_options.logFailures)
                 zqVaxoUtils::MessageToMeX(m_options.plugName, m_options.siteId, result.text.toHtmlEscaped(), core::LogError | core::GoesWhenClicked,
                                           QStringLiteral("connection.test"));

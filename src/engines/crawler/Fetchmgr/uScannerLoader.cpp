@@ -124,6 +124,8 @@ TLoadOptions TLoadManager::usualOptions(const QString &url) const
     TLoadOptions options = ReadOptions(*Crawlcfg::ConfigManager()->GetRoot());
     options.lines += {"Cache-Control: no-cache", "Referer: " + platform::canonicalUrl(url).toLatin1()};
     options.logFailures = true;
+    options.stopSize = 16 << 20;
+    options.longest = std::max<std::chrono::milliseconds>(std::chrono::minutes(1), options.connection.timeout);
     return options;
 }
 

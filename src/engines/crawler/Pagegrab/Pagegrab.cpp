@@ -2,10 +2,10 @@
 // the output file whether there was any.
 //
 //     Pagegrab -url=ADDRESS [-input=PAGE.HTML] -output=TEXT [-mask=REGEXP] [-html=1] [-timeout=SECONDS] [-proxy=HOST:PORT] [-debug=1]
-//              [-language=ACCEPT-LANGUAGE] [-cookies=FILE]
+//              [-language=ACCEPT-LANGUAGE] [-cookies=FILE] [-post=FIELDS]
 //
 // Input and output are UTF-16 without a mark. With a page in the input file that one is shown, as if it had come from the address.
-// The file of cookies, empty at first, carries them from one call to the next.
+// The file of cookies, empty at first, carries them from one call to the next. The fields, "a=1&b=2", are sent there as a form.
 #include "platform/network/Urls.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
@@ -182,12 +182,21 @@ std::optional<QString> grab(const QString &url, const QString &html, const QRegu
     const QString cookies = option("cookies");
     if (!cookies.isEmpty())
         giveCookies(browser, cookies, limit);
-    if (!html.isEmpty()) {
+    const QString form = option("post");
+    if (!html.isEmpty() || !form.isEmpty()) {
         browser.onEvent = [&, given = false](const QString &event, const QJsonObject &request) mutable {
             if (event != u"Fetch.requestPaused")
                 return;
             if (std::exchange(given, true))
                 return browser.send("Fetch.continueRequest", {{"requestId", request["requestId"]}});
+            if (html.isEmpty()) {
+                QJsonArray lines{QJsonObject{{"name", "Content-Type"}, {"value", "application/x-www-form-urlencoded"}}};
+                const QJsonObject own = request["request"]["headers"].toObject();
+                for (auto line = own.begin(); line != own.end(); ++line)
+                    lines += QJsonObject{{"name", line.key()}, {"value", line.value()}};
+                return browser.send("Fetch.continueRequest", {{"requestId", request["requestId"]}, {"method", "POST"}, {"headers", lines},
+                                                              {"postData", QString::fromLatin1(form.toUtf8().toBase64())}});
+            }
             const QJsonObject type{{"name", "Content-Type"}, {"value", "text/html; charset=utf-8"}};
             browser.send("Fetch.fulfillRequest", {{"requestId", request["requestId"]}, {"responseCode", 200},
                                                   {"responseHeaders", QJsonArray{type}}, {"body", QString::fromLatin1(html.toUtf8().toBase64())}});

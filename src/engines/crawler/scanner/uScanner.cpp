@@ -373,6 +373,8 @@ Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
     TLoadRequest request{.url = page.URL, .cookies = m_cookies, .thread = &thread, .options = m_loadOptions, .page = page.ID};
     if (!page.Body.isNull())
         request.body = page.Body;
+    if (!IsSiteURL(page.URL))
+        request.sentBy = GetSiteURL();
     if (settings()->isLocal(page.URL))
         request.scheme = scFile;
     bool load = true;

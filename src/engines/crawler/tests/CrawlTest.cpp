@@ -165,6 +165,25 @@ TEST(Crawl, FindsEveryPageOfAnOddSiteOnce)
         "A.HREF /untyped", "A.HREF /missing", "A.HREF /calendar?1", "A.HREF /endless"}));
 }
 
+TEST(Crawl, LogsInOnlyAtItsOwnSite)
+{
+    WebServer site, other;
+    for (WebServer *server : {&site, &other}) {
+        server->serve("/", [&](const WebRequest &request) {
+            if (request.value("Authorization").isEmpty())
+                return WebAnswer{.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"Staff\""}};
+            return WebAnswer{.lines = {"Content-Type: text/html"}, .body = "<a href='http://localhost:" + QByteArray::number(other.port()) + "/'>Other</a>"};
+        });
+        platform::saveLogin({.server = "localhost:" + QString::number(server->port()), .user = "me", .password = "secret"});
+    }
+    platform::saveLogin({.server = site.address(), .user = "me", .password = "secret"});
+    Crawl crawl(site.url());
+    crawl.run();
+    EXPECT_EQ(crawl.pages({}), QStringList({"200 0 " + site.url(), "401 1 http://localhost:" + QString::number(other.port()) + '/'}));
+    for (const platform::SavedLogin &login : platform::savedLogins())
+        platform::removeLogin(login);
+}
+
 TEST(Crawl, StaysWhereTheOptionsSay)
 {
     WebServer server, other;

@@ -120,6 +120,15 @@ TEST(Loader, LogsInAtASocksProxyFromALocalAddress)
     platform::setLoginPrompt({});
 }
 
+TEST(Loader, ReadsNoEndlessFile)
+{
+    WebServer server;
+    server.set("/robots.txt", {.body = QByteArray(17 << 20, '#')});
+    const TLoadResult result = LoadManager()->Load({.url = server.url("/robots.txt")});
+    EXPECT_EQ(result.state, rsAborted);
+    EXPECT_LE(result.body.size(), 16 << 20);
+}
+
 TEST(Loader, LearnsAndForgetsSchemes)
 {
     LoadManager()->RegisterLoaderStrategy(1, [](const TLoadRequest &request, const TLoadOptions &) {

@@ -9,6 +9,7 @@
 #include "framework/contracts/Renderers.h"
 #include "jxFactory/Data.h"
 #include "framework/contracts/Report.h"
+#include "platform/system/Remember.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqVaxoCtrls/uReportMgr.h"
 #include "zqdlgs/Dialogs.h"
@@ -72,7 +73,7 @@ void THistoryBaseForm::Go()
     m_data.SelectorValue = page.SelectorValue;
     restoreSettings();
     exec();
-    storeSettings();
+    platform::attempt([this] { storeSettings(); });
 }
 
 void THistoryBaseForm::done(int result)

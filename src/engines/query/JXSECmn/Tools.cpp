@@ -10,6 +10,7 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QStringBuilder>
@@ -59,22 +60,22 @@ QString reg_GetWide(const QString &subkey, const QString &name, const QString &m
 
 void reg_SetBool(const QString &subkey, const QString &name, bool value)
 {
-    Registry::setValue(keyOf(subkey), name, value);
+    platform::remember(keyOf(subkey), name, value);
 }
 
 void reg_SetInt(const QString &subkey, const QString &name, int value)
 {
-    Registry::setValue(keyOf(subkey), name, value);
+    platform::remember(keyOf(subkey), name, value);
 }
 
 void reg_SetWide(const QString &subkey, const QString &name, const QString &value)
 {
-    Registry::setValue(keyOf(subkey), name, value);
+    platform::remember(keyOf(subkey), name, value);
 }
 
 void reg_Delete(const QString &subkey, const QString &name)
 {
-    Registry::removeValue(keyOf(subkey), name);
+    platform::attempt([&] { Registry::removeValue(keyOf(subkey), name); });
 }
 
 QString getUiParam(const QString &key, int project, int profile, const QString &name)

@@ -9,7 +9,7 @@ class IjxReportMessage;
 
 namespace JXSECmn {
 
-// Values below the product's key: reg_GetInt("Zarazi\\Reports\\MySiteRate\\7", "View", 0).
+// Values below the product's key: reg_GetInt("Zarazi\\Reports\\MySiteRate\\7", "View", 0). That one can't be written is only logged.
 bool reg_GetBool(const QString &subkey, const QString &name, bool missing = false);
 int reg_GetInt(const QString &subkey, const QString &name, int missing = 0);
 QString reg_GetWide(const QString &subkey, const QString &name, const QString &missing = {});

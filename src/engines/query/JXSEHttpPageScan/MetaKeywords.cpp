@@ -1,59 +1,38 @@
 #include "JXSEHttpPageScan/MetaKeywords.h"
-#include "Crawlopsintf/uContentBehaviors.h"
-#include "Crawlopsintf/uScannerInterface.h"
-#include "framework/contracts/Hubcfg.h"
-#include "core/Coreinst.h"
-#include "platform/network/Http.h"
+#include "JXHtmlLib/JXWideHTMLParser.h"
 #include "platform/network/Urls.h"
+#include "platform/objects/Text.h"
+#include "zqScanUtils/PageFetcher.h"
+#include "zqScanUtils/PageLinks.h"
 #include "zqScanUtils/UrlParse.h"
-#include "zqUTF/CodePages.h"
+#include "zqUTF/EncodingUtils.h"
 #include <QSet>
+
+using namespace zqScanUtils;
 
 namespace JXSEHttpPageScan {
 
 namespace {
 
-constexpr qint64 longestPage = 4 << 20;
-
-struct Page
+QStringList keywordsOf(const QString &html)
 {
-    QString site; // after redirections
-    QStringList keywords, links;
-};
-
-QString siteOf(const QString &address)
-{
-    return zqScanUtils::GetSiteDomain(address);
+    JXHtmlLib::TjxWideHTMLParser parser;
+    parser.Parse(html);
+    QStringList keywords;
+    for (const auto *meta : parser.Root.GetTags(u"meta")) {
+        if (meta->GetParam(u"name").trimmed().compare(u"keywords", Qt::CaseInsensitive) == 0)
+            keywords += zqUTF::DecodeAmpersand(meta->GetParam(u"content").toString()).split(u',');
+    }
+    return keywords;
 }
 
-bool isWebAddress(const QString &address)
+QStringList linksWithinSite(const TFetchedPage &page)
 {
-    return address.startsWith("http://") || address.startsWith("https://");
-}
-
-std::optional<Page> read(const QString &address, const platform::Connection &connection, const std::atomic<bool> &stop)
-{
-    const auto answer = platform::fetch({.url = address,
-                                         .connection = connection,
-                                         .maxBody = longestPage,
-                                         .stopped = [&] { return stop.load(); }});
-    const bool hasCome = answer.outcome == platform::HttpOutcome::Answered || answer.outcome == platform::HttpOutcome::LimitReached;
-    if (!hasCome || answer.status < 200 || answer.status > 299 || stop)
-        return {};
-    Crawlopsintf::TPageContent content{.CodePage = zqUTF::GetCodePage(answer.head.charset())};
-    if (const QByteArray type = answer.head.value("Content-Type").toLower(); type.isEmpty() || type.contains("html"))
-        ParseContent({.ContMimeType = 1, .ContSubType = 4}, answer.body, {.onlyPageLinks = true}, content);
-    Page page{siteOf(answer.url), {}, {}};
-    for (const QString &line : std::as_const(content.Meta)) {
-        if (line.section('=', 0, 0).trimmed().compare("keywords", Qt::CaseInsensitive) == 0)
-            page.keywords += line.section('=', 1).split(',');
-    }
-    const QString base = platform::resolveUrl(answer.url, content.Base).value_or(answer.url);
-    for (const auto &link : content.Links) {
-        if (const auto target = platform::resolveUrl(base, link.URL); target && siteOf(*target) == page.site)
-            page.links += *target;
-    }
-    return page;
+    const QString site = GetSiteDomain(page.FinalUrl);
+    QStringList urls;
+    for (const TPageLink &link : FindPageLinks(page.Html, page.FinalUrl, [&](const QString &url) { return GetSiteDomain(url) == site; }))
+        urls += link.Url;
+    return urls;
 }
 
 void add(const QStringList &ofPage, QList<TMetaKeyword> &keywords)
@@ -74,29 +53,48 @@ void add(const QStringList &ofPage, QList<TMetaKeyword> &keywords)
 } // namespace
 
 int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMetaKeyword> &keywords,
-                      const std::function<void(const QString &address)> &progress, const std::atomic<bool> &stop)
+                      const std::function<void(const QString &address)> &progress, std::stop_token stop)
 {
-    platform::Connection connection;
-    if (const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg"))
-        connection = settings->ReadPomviaProfile(settings->LastProfile()).connection;
-    QStringList pages = addresses;
+    struct Page { QStringList keywords, links; };
+    TFetchSettings settings = UserFetchSettings();
+    settings.AskLogin = true;
     QSet<QString> seen;
     const qsizetype before = keywords.size();
     bool isRead = false;
-    for (qsizetype i = 0; i < pages.size() && !stop; ++i) {
-        const QString address = platform::canonicalUrl(pages[i].section('#', 0, 0));
-        if (seen.contains(address) || !isWebAddress(address))
-            continue;
-        seen += address;
-        progress(address);
-        const std::optional<Page> page = read(address, connection, stop);
-        if (!page || (i >= addresses.size() && page->site != siteOf(address))) // a link that leads away after all
-            continue;
-        isRead = true;
-        add(page->keywords, keywords);
-        if (followLinks && i < addresses.size())
-            pages += page->links;
-    }
+    const auto scan = [&](const QStringList &wanted, bool areLinks) {
+        QStringList urls;
+        for (const QString &address : wanted) {
+            const QString url = platform::canonicalUrl(address.section(u'#', 0, 0));
+            if (!seen.contains(url) && (url.startsWith(u"http://") || url.startsWith(u"https://")))
+                urls += url;
+            seen += url;
+        }
+        const auto tellOf = [&](qsizetype next) {
+            if (next < urls.size() && !stop.stop_requested())
+                progress(urls[next]);
+        };
+        QList<Page> pages(urls.size());
+        tellOf(0);
+        FetchPages(urls, settings, stop, [&](const TFetchedPage &page) -> std::function<void()> {
+            const bool leadsAway = areLinks && GetSiteDomain(page.FinalUrl) != GetSiteDomain(page.Url);
+            const bool counts = page.Error.isEmpty() && !leadsAway;
+            Page read;
+            if (counts)
+                read = {keywordsOf(page.Html), followLinks && !areLinks ? linksWithinSite(page) : QStringList()};
+            return [&, counts, read, index = page.Index] {
+                isRead |= counts;
+                pages[index] = read;
+                tellOf(index + 1);
+            };
+        });
+        QStringList links;
+        for (const Page &page : std::as_const(pages)) {
+            add(page.keywords, keywords);
+            links += page.links;
+        }
+        return links;
+    };
+    scan(scan(addresses, false), true);
     return isRead ? int(keywords.size() - before) : -1;
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 #include <QStringList>
-#include <atomic>
 #include <functional>
+#include <stop_token>
 
 namespace JXSEHttpPageScan {
 
@@ -14,6 +14,6 @@ struct TMetaKeyword
 // Reads each page once, and with `followLinks` the pages of its site that it links to; adds the keywords of their META tags.
 // `progress` is called before each page. The number of keywords found; -1 when no page could be read.
 int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMetaKeyword> &keywords,
-                      const std::function<void(const QString &address)> &progress, const std::atomic<bool> &stop);
+                      const std::function<void(const QString &address)> &progress, std::stop_token stop);
 
 } // namespace JXSEHttpPageScan

@@ -134,8 +134,12 @@ void Job::ask(const QList<int> &tasks)
         throw Exception(tr("Invalid number of search engine results pages to scan: %1.").arg(start.Pages));
     connect();
     askEngines(m_scan, tasks, m_handlers, m_context);
-    if (m_context->cache && !m_context->stopped)
-        m_context->cache->trim(longestCache);
+    try {
+        if (m_context->cache && !m_context->stopped)
+            m_context->cache->trim(longestCache);
+    } catch (const Exception &error) { // the results are there all the same
+        qWarning("%s", error.what());
+    }
 }
 
 void Job::connect()
@@ -147,8 +151,8 @@ void Job::connect()
         if (!m_cache)
             m_cache = PageCache::open();
         m_context->cache = m_cache;
-    } catch (const Exception &error) {
-        m_handlers.notify(m_context->stopped, m_handlers.events.OnShowMsg, tr("Result pages can't be kept: %1").arg(error.text()));
+    } catch (const Exception &error) { // the engines answer without it
+        qWarning("%s", error.what());
     }
 }
 

@@ -116,9 +116,9 @@ void PageCache::trim(qint64 longest)
     transaction.run([&] {
         // From the newest on, all that stands behind the limit.
         Query pages(transaction, "SELECT LOADED, PACKED FROM PAGES ORDER BY LOADED DESC");
-        while (pages.next()) {
-            longest -= pages.large(1);
-            if (longest >= 0)
+        for (qint64 room = longest; pages.next();) {
+            room -= pages.large(1);
+            if (room >= 0)
                 continue;
             const QDateTime oldest = pages.dateTime(0);
             pages.close();

@@ -11,6 +11,7 @@
 #include <QProcess>
 #include <QTemporaryDir>
 
+using namespace std::chrono_literals;
 using platform::HttpAnswer;
 using platform::HttpOutcome;
 
@@ -19,11 +20,12 @@ namespace JXSEJob {
 namespace {
 
 constexpr qint64 longestPage = 16 << 20;
+constexpr int indexedPages = -1662;
 
 // Is the total all that the caller reads?
 bool asksForTotal(const CachedQuestion &asked)
 {
-    constexpr int indexedPages = -1662, theirAddresses = 7, links = -1658, linkingPages = 2, ranks = -1660;
+    constexpr int theirAddresses = 7, links = -1658, linkingPages = 2, ranks = -1660;
     constexpr int pageRank = -10240; // stands in a result
     return asked.seId != pageRank && ((asked.toolId == indexedPages && asked.mode != theirAddresses)
         || (asked.toolId == links && asked.mode != linkingPages) || asked.toolId == ranks);
@@ -32,6 +34,11 @@ bool asksForTotal(const CachedQuestion &asked)
 QByteArray digest(const JXSEPars::TSERequest &request)
 {
     return platform::md5Text(request.url.toUtf8() + '\n' + request.post.value_or(QByteArray())).toLatin1();
+}
+
+bool isSuccess(int status)
+{
+    return status >= 200 && status < 300;
 }
 
 QString textOf(const HttpAnswer &answer)
@@ -72,9 +79,12 @@ public:
 
 private:
     void load();
-    void fetch();
-    void render();
-    JXSEPars::TSEPage parsed(const CachedPage &page) const;
+    CachedPage ask();
+    void send(const JXSEPars::TSERequest &request);
+    void fetch(const JXSEPars::TSERequest &request);
+    void render(const JXSEPars::TSERequest &request);
+    void read(const CachedPage &page);
+    void checkRefusal() const;
     QString detail() const;
 
     const std::shared_ptr<PageRequest> m_request;
@@ -88,33 +98,17 @@ void PageJob::load()
     if (r.cached) {
         r.code = 200;
         r.bytes = r.cached->html.size();
-        r.page = parsed(*r.cached);
-        return;
+        read(*r.cached);
+        return checkRefusal();
     }
-    const bool isRendered = !r.request.render.isEmpty();
-    isRendered ? render() : fetch();
+    CachedPage page = ask();
+    if (const JXSEPars::TSENextPage no = r.page.declining; !no.url.isEmpty()) { // then it answers, as it does to a person
+        send({no.url, no.post.isEmpty() ? std::nullopt : std::optional(no.post), r.request.lines, r.request.render});
+        page = ask();
+    }
     r.turn.reset();
-    r.bytes = m_answer.body.size();
-    if (m_answer.outcome == HttpOutcome::Stopped)
-        throw Exception(r.error);
-    r.code = m_answer.status ? m_answer.status : m_answer.error;
-    if (m_answer.outcome == HttpOutcome::LimitReached)
-        throw Exception(tr("The search engine's page is too long."));
-    if (m_answer.outcome != HttpOutcome::Answered)
-        throw Exception(m_answer.text);
-
-    const bool isPage = m_answer.status >= 200 && m_answer.status < 300;
-    const CachedPage page{m_answer.url, isRendered ? QString::fromUtf8(m_answer.body) : textOf(m_answer)};
-    try {
-        r.page = parsed(page);
-    } catch (...) {
-        if (isPage)
-            throw;
-    }
-    r.page.refused |= m_answer.status == 403 || m_answer.status == 429;
-    if (r.page.refused)
-        throw Exception(tr("The search engine refuses to answer for now. Please scan it again later, with fewer phrases."));
-    if (!isPage)
+    checkRefusal();
+    if (!isSuccess(m_answer.status))
         throw Exception(tr("The search engine answered: %1 %2").arg(m_answer.status).arg(m_answer.text));
     try {
         if (r.run->cache)
@@ -124,49 +118,91 @@ void PageJob::load()
     }
 }
 
-JXSEPars::TSEPage PageJob::parsed(const CachedPage &page) const
+CachedPage PageJob::ask()
 {
-    const CachedQuestion &asked = m_request->key;
-    const JXSEPars::TSEPage read = m_request->rules.parse(page.html, m_request->question, page.address);
-    const QList<JXSEJobCmn::TSEResult> &results = read.data.Results;
+    PageRequest &r = *m_request;
+    r.page = {};
+    send(r.request);
+    r.bytes += m_answer.body.size();
+    if (m_answer.outcome == HttpOutcome::Stopped)
+        throw Exception(r.error);
+    r.code = m_answer.status ? m_answer.status : m_answer.error;
+    if (m_answer.outcome == HttpOutcome::LimitReached)
+        throw Exception(tr("The search engine's page is too long."));
+    if (m_answer.outcome != HttpOutcome::Answered)
+        throw Exception(m_answer.text);
+    const CachedPage page{m_answer.url, r.request.render.isEmpty() ? textOf(m_answer) : QString::fromUtf8(m_answer.body)};
+    try {
+        read(page);
+    } catch (...) {
+        if (isSuccess(m_answer.status))
+            throw;
+    }
+    r.page.refused |= m_answer.status == 403 || m_answer.status == 429;
+    return page;
+}
+
+void PageJob::read(const CachedPage &page)
+{
+    PageRequest &r = *m_request;
+    r.page = r.rules.parse(page.html, r.question, page.address);
+    const QList<JXSEJobCmn::TSEResult> &results = r.page.data.Results;
     const auto isNatural = [](const auto &result) { return result.Kind == 'n'; };
-    if (asksForTotal(asked)) {
-        if (!read.data.Total && std::ranges::any_of(results, isNatural))
+    if (asksForTotal(r.key)) {
+        const bool isTold = r.page.data.Total || std::ranges::none_of(results, isNatural);
+        r.isUntold = !isTold && r.key.toolId == indexedPages && !r.rules.tellsTotal;
+        if (!isTold && !r.isUntold)
             throw Exception(tr("The search engine doesn't tell how many pages it has found."));
-        return read;
+        return;
     }
     const auto isKnown = [&](const auto &result) { return isNatural(result) && !result.Url.isEmpty(); };
     if (std::ranges::any_of(results, isNatural) && std::ranges::none_of(results, isKnown)) // every site would be "not found"
         throw Exception(tr("The search engine hides the addresses of all its results."));
-    return read;
 }
 
-void PageJob::fetch()
+void PageJob::checkRefusal() const
+{
+    const JXSEPars::TSEPage &page = m_request->page;
+    if (!page.declining.url.isEmpty())
+        throw Exception(tr("The search engine asks about cookies before it answers, and our No hasn't helped. Please scan it again later."));
+    if (page.offTopic)
+        throw Exception(tr("The search engine answered something else than was asked, as it does to robots. Please scan it again later, with fewer phrases."));
+    if (page.refused)
+        throw Exception(tr("The search engine refuses to answer for now. Please scan it again later, with fewer phrases."));
+}
+
+void PageJob::send(const JXSEPars::TSERequest &request)
+{
+    request.render.isEmpty() ? fetch(request) : render(request);
+}
+
+void PageJob::fetch(const JXSEPars::TSERequest &request)
 {
     const PageRequest &r = *m_request;
-    m_answer = platform::fetch({.url = r.request.url,
-                                .lines = r.request.lines,
-                                .body = r.request.post,
+    m_answer = platform::fetch({.url = request.url,
+                                .lines = request.lines,
+                                .body = request.post,
                                 .connection = r.run->connection,
                                 .cookies = r.cookies->jar,
+                                .total = 2min,
                                 .maxBody = longestPage,
                                 .askLogin = r.run->askLogin,
                                 .stopped = m_isStopped});
 }
 
 // The page as a browser has it after its scripts have run, by the program that does so.
-void PageJob::render()
+void PageJob::render(const JXSEPars::TSERequest &request)
 {
     const PageRequest &r = *m_request;
-    if (r.request.post)
-        throw Exception(tr("The engine's rules ask the browser to send a form, which it can't."));
     const QTemporaryDir folder;
     const QString output = folder.filePath("page"), cookies = folder.filePath("cookies");
     platform::writeFile(cookies, r.cookies->ofBrowser);
-    QStringList arguments{"-html=1", "-url=" + r.request.url, "-output=" + output, "-mask=" + r.request.render,
+    QStringList arguments{"-html=1", "-url=" + request.url, "-output=" + output, "-mask=" + request.render,
                           "-timeout=" + QString::number(r.run->connection.timeout / std::chrono::seconds(1)), "-cookies=" + cookies,
-                          "-language=" + QString::fromUtf8(platform::HttpHead{r.request.lines}.value("Accept-Language"))};
-    if (const QString proxy = platform::proxyFor(r.request.url, r.run->connection); !proxy.isEmpty())
+                          "-language=" + QString::fromUtf8(platform::HttpHead{request.lines}.value("Accept-Language"))};
+    if (request.post)
+        arguments += "-post=" + QString::fromUtf8(*request.post);
+    if (const QString proxy = platform::proxyFor(request.url, r.run->connection); !proxy.isEmpty())
         arguments += "-proxy=" + proxy;
     QProcess program;
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
@@ -177,7 +213,8 @@ void PageJob::render()
         if (m_isStopped())
             program.kill();
     }
-    m_answer.url = r.request.url;
+    m_answer = {};
+    m_answer.url = request.url;
     r.cookies->ofBrowser = platform::readFile(cookies);
     if (program.error() == QProcess::FailedToStart)
         throw Exception(program.errorString());

@@ -39,6 +39,7 @@ struct PageRequest
 
     std::atomic<bool> done = false; // then the rest is there:
     bool isUnderstood = false;
+    bool isUntold = false; // the page is understood, but the engine doesn't tell the only figure that was wanted
     JXSEPars::TSEPage page;
     qint64 bytes = 0;
     int code = 10053; // the status, or a number from 1000 up when no answer came: at first, that it was called off

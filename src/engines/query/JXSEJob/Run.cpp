@@ -28,6 +28,7 @@ struct Lane
     QList<int> tasks{}; // the first one is being worked on
     bool isBegun = false;
     int pages = 0; // that came in this run
+    bool isDoubtful = false; // its last page seemed to answer another question
     std::shared_ptr<PageRequest> request{};
     bool isSent = false;
     Clock::time_point due{}; // when the server may be asked again
@@ -59,7 +60,7 @@ private:
     std::shared_ptr<PageRequest> prepared(const Lane &lane);
     bool isWanted(Lane &lane);
     void receive(Lane &lane, PageRequest &request);
-    bool deliver(int task, JXSEPars::TSEPage &page);
+    bool deliver(int task, PageRequest &request);
     std::chrono::seconds timeLeft() const;
     void tellTime();
 
@@ -266,21 +267,22 @@ void Run::receive(Lane &lane, PageRequest &request)
     bool isOver = false;
     if (request.isUnderstood) {
         try {
-            if (m_start.NormalizeUrls)
-                normalize(request.page.data.Results, request.request.url);
-            isOver = deliver(task, request.page);
+            isOver = request.isUntold || deliver(task, request);
             ++lane.pages;
+            lane.isDoubtful = false;
         } catch (...) {
             request.isUnderstood = false;
             request.error = platform::currentExceptionText();
         }
     }
     if (!request.isUnderstood) {
-        // After a refusal the server isn't asked again: a ban would hit the user's own browser too.
+        // After a refusal the server isn't asked again: a ban would hit the user's own browser too. A first answer to another question may
+        // be a mistake of ours, which would come back each night.
+        const bool isRefusal = request.page.refused && (!request.page.offTopic || std::exchange(lane.isDoubtful, true));
         const Failure failure{request.code, request.error, request.detail};
-        for (const int failed : request.page.refused ? lane.tasks : QList<int>{task})
+        for (const int failed : isRefusal ? lane.tasks : QList<int>{task})
             setState(failed, tsFailed, failure);
-        lane.tasks.remove(0, request.page.refused ? lane.tasks.size() : 1);
+        lane.tasks.remove(0, isRefusal ? lane.tasks.size() : 1);
         lane.isBegun = false;
     } else if (isOver) {
         lane.tasks.removeFirst();
@@ -291,11 +293,15 @@ void Run::receive(Lane &lane, PageRequest &request)
 }
 
 // True when the task has all its pages.
-bool Run::deliver(int index, JXSEPars::TSEPage &page)
+bool Run::deliver(int index, PageRequest &request)
 {
     Task &task = m_scan.tasks[index];
     const TSEWorkProgressDetailRecord &detail = progress().Details[index];
+    JXSEPars::TSEPage &page = request.page;
     TSEDataRecord &data = page.data;
+    const QList<TSEResult> asParsed = data.Results; // the next page is compared with these
+    if (m_start.NormalizeUrls)
+        normalize(data.Results, request.request.url);
     data.SeId = detail.SeId;
     data.PhraseIndex = detail.PhraseIndex;
     data.LocationIndex = detail.LocationIndex;
@@ -316,7 +322,7 @@ bool Run::deliver(int index, JXSEPars::TSEPage &page)
     ++task.page;
     task.results += int(data.Results.size());
     task.next = page.nextPage;
-    task.before = isLast || stop ? QList<TSEResult>() : data.Results;
+    task.before = isLast || stop ? QList<TSEResult>() : asParsed;
     m_scan.progress->change([&](TSEWorkProgressRecord &record) { ++record.Details[index].Steps; });
     m_scan.count();
     return isLast || stop;

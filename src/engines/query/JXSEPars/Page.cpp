@@ -10,6 +10,7 @@ namespace {
 
 // Parser and paths can't be interrupted, so their work is bounded. Real pages stay below a fifth of each figure.
 constexpr int mostElements = 50'000, mostAttributes = 500;
+constexpr qsizetype longestAttribute = 10'000; // longer ones are left out
 constexpr unsigned mostSteps = 5'000'000;
 
 template<class Names = std::initializer_list<QStringView>>
@@ -104,7 +105,7 @@ void SeenPart::readAttributes()
             end = quote == u"\"" || quote == u"'" ? find(quote, 1) + 1 : behind(m_at, [](QChar c) { return c > u' ' && c != u'>'; });
         }
         m_at = std::min(end, m_html.size());
-        if (m_attributes.isEmpty() || isOneOf(name, m_attributes))
+        if (m_at - first <= longestAttribute && (m_attributes.isEmpty() || isOneOf(name, m_attributes)))
             m_seen.append(u' ').append(m_html.sliced(first, m_at - first));
     }
     throw Exception(tr("The search engine's page is too long."));

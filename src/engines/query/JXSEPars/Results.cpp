@@ -13,7 +13,7 @@ using zqxml::TXmlNode;
 namespace JXSEPars {
 namespace {
 
-constexpr qsizetype mostBoxes = 2000;
+constexpr qsizetype mostBoxes = 2000, longestText = 2000;
 
 // "https://www.example.com" of "https://www.example.com › Shop › Tea"; nothing of "1.2K views" or of a name that is cut short.
 QString siteOf(const QString &shown)
@@ -36,19 +36,36 @@ QString wordsOf(const QString &text)
     return words.simplified();
 }
 
-// What tells a page about the phrase from others. Of an address it is the longest part of the site's name: "com" stands on every page.
+// What tells a page about the phrase from others, without operators. Of an address it is the longest part of the site's name: "com" stands
+// on every page.
 QString tellingPart(const QString &phrase)
 {
     static const QRegularExpression address(uR"~(^(?:https?://)?(?:www\.)?((?:[^\s/:?.]+\.)+)\p{L}[\p{L}\p{N}-]+(?=$|[/:?]))~"_qs);
     const QStringList names = address.match(phrase).captured(1).split(u'.');
     const QString longest = *std::ranges::max_element(names, {}, &QString::size);
-    return longest.isEmpty() ? phrase : longest;
+    static const QRegularExpression operators(uR"~((?<!\S)(?:-\S+|[a-z]+:\S+|OR|AND)(?!\S))~"_qs);
+    return longest.isEmpty() ? QString(phrase).remove(operators) : longest;
 }
 
 bool isWrittenWithoutBlanks(QChar c)
 {
     const QChar::Script scripts[] = {QChar::Script_Han, QChar::Script_Hiragana, QChar::Script_Katakana, QChar::Script_Thai};
     return std::ranges::count(scripts, c.script());
+}
+
+// In whatever form, in a longer word, or but for a slip that the engine has corrected: most pairs of letters stay the same.
+bool holds(const QStringList &shown, const QString &word)
+{
+    const bool isRun = std::ranges::any_of(word, isWrittenWithoutBlanks); // any two of its characters may be a word
+    const qsizetype pairs = word.size() - 1, needed = isRun ? 1 : (pairs * 3 + 3) / 4;
+    return std::ranges::any_of(shown, [&](const QString &other) {
+        if (word.size() < 4 && !isRun) // a few letters stand inside some word of any page
+            return word.size() < 3 ? other == word : other.startsWith(word);
+        qsizetype same = 0;
+        for (qsizetype i = 0; i < pairs; ++i)
+            same += other.contains(QStringView(word).sliced(i, 2));
+        return pairs ? same >= needed : other.contains(word);
+    });
 }
 
 QSet<QString> naturalOnes(const QList<TSEResult> &results)
@@ -180,21 +197,13 @@ TSEResult ResultRules::result(Page &page, TXmlNode box, char kind) const
     return {url + site, first(u"title"), first(u"text"), kind, !site.isEmpty()};
 }
 
-bool mentions(const QList<TSEResult> &results, const QString &phrase)
+bool mayAnswer(const QList<TSEResult> &results, const QString &phrase)
 {
-    QString shown;
-    for (const TSEResult &result : results)
-        shown += result.Title % u' ' % result.Text % u' ' % QUrl::fromPercentEncoding(result.Url.toUtf8()) % u' ';
-    shown = u' ' % wordsOf(shown) % u' ';
     const QStringList words = wordsOf(tellingPart(phrase)).split(u' ', Qt::SkipEmptyParts);
-    return words.isEmpty() || std::ranges::any_of(words, [&](const QString &word) {
-        if (std::ranges::none_of(word, isWrittenWithoutBlanks)) // a few letters stand inside some word of any page
-            return shown.contains(word.size() < 3 ? QString(u' ' % word % u' ') : word.size() == 3 ? QString(u' ' % word) : word);
-        for (qsizetype i = 0; i == 0 || i + 1 < word.size(); ++i) { // any two characters may be a word
-            if (shown.contains(word.mid(i, 2)))
-                return true;
-        }
-        return false;
+    return words.isEmpty() || std::ranges::any_of(results, [&](const TSEResult &result) {
+        const QString shown = wordsOf(result.Title % u' ' % result.Text % u' ' % QUrl::fromPercentEncoding(result.Url.toUtf8()));
+        const auto held = std::ranges::count_if(words, [shown = shown.left(longestText).split(u' ')](const QString &word) { return holds(shown, word); });
+        return held * 2 >= words.size();
     });
 }
 

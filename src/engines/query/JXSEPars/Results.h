@@ -35,8 +35,8 @@ private:
     std::optional<Expression> m_target, m_hidden;
 };
 
-// Whether any word of the phrase stands in a title, a text or an address.
-bool mentions(const QList<JXSEJobCmn::TSEResult> &results, const QString &phrase);
+// Whether one of them holds half of the phrase's words, of one or two words any.
+bool mayAnswer(const QList<JXSEJobCmn::TSEResult> &results, const QString &phrase);
 // Whether these are the natural results of the page before once more, give or take one.
 bool repeats(const QList<JXSEJobCmn::TSEResult> &results, const QList<JXSEJobCmn::TSEResult> &before);
 

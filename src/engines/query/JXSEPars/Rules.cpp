@@ -140,13 +140,13 @@ struct TSERules::Expressions
     QStringList headers, attributes;
     ResultRules results;
     std::vector<std::pair<QString, Finder>> values;
-    std::vector<Finder> total, nothing, next, refused; // the first that finds something counts
+    std::vector<Finder> total, nothing, next, decline, refused; // the first that finds something counts
     int offTopic = 0;
 
     void read(const QString &rule, const QString &name, const QString &value);
     qint64 readTotal(Page &page) const; // -1: there is none
     std::optional<qint64> calculated(const JXSEJobCmn::TSEDataRecord &data) const;
-    std::optional<TSENextPage> readNext(Page &page, const QString &address) const;
+    static std::optional<TSENextPage> lead(const std::vector<Finder> &finders, Page &page, const QString &address);
     TSELocationState locationState(const Page &page, const QString &location) const;
 };
 
@@ -155,7 +155,7 @@ void TSERules::Expressions::read(const QString &rule, const QString &name, const
     const std::pair<const char16_t *, QString *> texts[] = {{u"url", &url}, {u"post", &post}, {u"render", &render},
         {u"located", &located}, {u"formula", &formula}};
     const std::pair<const char16_t *, std::vector<Finder> *> finders[] = {{u"total", &total}, {u"nothing", &nothing},
-        {u"next", &next}, {u"refused", &refused}};
+        {u"next", &next}, {u"decline", &decline}, {u"refused", &refused}};
     for (const auto &[known, text] : texts) {
         if (rule == known) {
             *text = value;
@@ -212,6 +212,7 @@ TSERules::TSERules(const QString &text)
     }
     if (rules->url.isEmpty())
         throw Exception(tr("The engine's rules name no address."));
+    tellsTotal = !rules->total.empty() || !rules->formula.isEmpty();
     rules->attributes = attributesAskedFor(text);
     d = rules;
 }
@@ -258,10 +259,11 @@ std::optional<qint64> TSERules::Expressions::calculated(const JXSEJobCmn::TSEDat
     return qint64(result);
 }
 
-std::optional<TSENextPage> TSERules::Expressions::readNext(Page &page, const QString &address) const
+// Where the first of them that finds something leads.
+std::optional<TSENextPage> TSERules::Expressions::lead(const std::vector<Finder> &finders, Page &page, const QString &address)
 {
     std::optional<TSENextPage> found;
-    for (auto finder = next.begin(); finder != next.end() && !found; ++finder) {
+    for (auto finder = finders.begin(); finder != finders.end() && !found; ++finder) {
         if (!finder->path) {
             finder->expression->each(page.html, page.deadline, [&](const Match &match) {
                 const QString link = zqUTF::DecodeAmpersand(match.group("url").toString());
@@ -292,11 +294,14 @@ TSELocationState TSERules::Expressions::locationState(const Page &page, const QS
 TSEPage TSERules::parse(const QString &html, const TSEQuestion &question, const QString &address) const
 {
     Page page(wellFormed(html), d->attributes, pageLimit);
-    const TSEPage refusal{.data = {.Page = question.page}, .refused = true};
+    TSEPage refusal{.data = {.Page = question.page}, .refused = true};
     TSEPage read{.data = {.Page = question.page, .Results = d->results.read(page)}};
     JXSEJobCmn::TSEDataRecord &data = read.data;
-    if (data.Results.isEmpty() && anyFinds(d->refused, page))
-        return refusal;
+    if (data.Results.isEmpty()) {
+        refusal.declining = d->lead(d->decline, page, address).value_or(TSENextPage());
+        if (!refusal.declining.url.isEmpty() || anyFinds(d->refused, page))
+            return refusal;
+    }
     for (const auto &[name, finder] : d->values) {
         if (const auto found = finder.text(page))
             data.Values[name] = *found;
@@ -309,7 +314,7 @@ TSEPage TSERules::parse(const QString &html, const TSEQuestion &question, const 
         return read;
     }
     const auto natural = std::ranges::count(data.Results, 'n', &TSEResult::Kind);
-    const std::optional<TSENextPage> next = d->readNext(page, address);
+    const std::optional<TSENextPage> next = d->lead(d->next, page, address);
     // A total, advertisements or a further page alone: the results are there, but written in a new way. "Not found" would be a lie.
     const bool resultsMissed = d->results.hasNatural() && !natural && (question.page == 1 ? total != 0 : next && data.Results.isEmpty());
     if (resultsMissed || (data.Results.isEmpty() && data.Values.isEmpty() && total < 0)) {
@@ -317,8 +322,10 @@ TSEPage TSERules::parse(const QString &html, const TSEQuestion &question, const 
             return refusal;
         throw Exception(tr("The search engine's page wasn't understood. Its layout may have changed."));
     }
-    if (d->offTopic > 0 && natural >= d->offTopic && !mentions(data.Results, question.phrase))
+    if (d->offTopic > 0 && natural >= d->offTopic && !mayAnswer(data.Results, question.phrase)) {
+        refusal.offTopic = true;
         return refusal;
+    }
     if (repeats(data.Results, question.before))
         throw Exception(tr("The search engine sent the results of page %1 again instead of page %2.")
                             .arg(question.page - 1).arg(question.page));

@@ -14,7 +14,7 @@
 
 namespace JXSEPars {
 
-struct TSENextPage // as the page before tells it
+struct TSENextPage // as a page tells it
 {
     QString url{};     // empty: it doesn't, so the rules make the address
     QByteArray post{}; // the fields of a form that is posted
@@ -40,7 +40,9 @@ struct TSERequest
 struct TSEPage
 {
     JXSEJobCmn::TSEDataRecord data; // LocationState, Page, Total, Results, Values
-    bool refused = false;           // robot check, captcha or ban
+    bool refused = false;           // robot check, captcha or ban, or one of the next two
+    bool offTopic = false;          // the results seem to answer another question
+    TSENextPage declining{};        // a question about cookies came instead: this says no
     bool next = false;              // there is a further page
     TSENextPage nextPage{};
 };
@@ -53,6 +55,7 @@ public:
     int size = 10;                          // results a page gives
     int pages = 0;                          // most pages the engine has; 0: no limit
     double pauseFrom = 2, pauseTo = 5;      // seconds between two requests
+    bool tellsTotal = false;                // else it is known only of results that stand on one page
 
     TSERequest request(const TSEQuestion &question) const;
     // An exception when the page isn't understood, repeats the one before, or keeps a rule busy for too long.

@@ -3,6 +3,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUTF/TextFiles.h"
@@ -268,7 +269,7 @@ bool TPhraseFrame::confirmDeleting()
     if (box.exec() != QMessageBox::Ok)
         return false;
     if (box.checkBox()->isChecked())
-        platform::Registry::setValue(key, name, false);
+        platform::remember(key, name, false);
     return true;
 }
 

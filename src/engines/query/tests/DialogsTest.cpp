@@ -54,7 +54,7 @@ TEST(Dialogs, TellThatAPageIsntKeptAnyMore)
         QStringList texts;
         for (const QLabel *label : dialog.findChildren<QLabel *>())
             texts += label->text();
-        EXPECT_TRUE(texts.join('\n').contains("The result page 2 for \"&lt;tea&gt;\""));
+        EXPECT_TRUE(texts.join('\n').contains("The result page 2 for \"<span>&lt;tea&gt;</span>\""));
     });
     JXSEDialogs::ShowSECacheResForm({.SeId = -1, .Phrase = "<tea>", .Page = 2, .Date = QDate::currentDate()});
 }

@@ -4,9 +4,12 @@
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
 #include "platform/database/Database.h"
+#include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "platform/threads/Messages.h"
 #include "platform/threads/Sync.h"
 #include "print.h"
+#include <QFile>
 #include <QRandomGenerator>
 #include <QUrlQuery>
 #include <gmock/gmock.h>
@@ -35,10 +38,10 @@ public:
         m_plain.set("/rendered", {.lines = {"Content-Type: text/html"},
                                    .body = "<p id=a></p><script>setTimeout(() => a.innerHTML = '<' + 'a href=\"http://a.test/\">A</a>', 100)</script>"});
         platform::Database knowledge = platform::openDatabase("SEKB");
-        const QString common = "size = 2\nresult n = <a href=\"(?<url>[^\"]+)\">(?<title>.*?)</a>\nresult a = <b id=\"(?<url>[^\"]+)\">(?<title>.*?)</b>\n"
+        const QString common = "size = 2\nofftopic = 2\nresult n = <a href=\"(?<url>[^\"]+)\">(?<title>.*?)</a>\nresult a = <b id=\"(?<url>[^\"]+)\">(?<title>.*?)</b>\n"
                                "nothing = No results\nhidden = ^/goto\nrefused = Are you a robot\npause = 0\n";
         const std::pair<int, QString> rules[] = {
-            {Plain, "url = " + m_plain.url("/plain?q={phrase}&p={page}&near={location}") + "\nlocated = near {location}"},
+            {Plain, "url = " + m_plain.url("/plain?q={phrase}&p={page}&near={location}") + "\nlocated = near {location}\ntotal = About (\\d+)"},
             {Paged, "url = " + m_paged.url("/paged?q={phrase}&p=1") + "\ntarget = [?&]to=([^&]+)\nnext = <i title=\"(?<url>[^\"]+)\""},
             {Refusing, "url = " + m_refusing.url("/refusing?q={phrase}&p={page}")},
             {SameServer, "url = " + m_refusing.url("/refusing?q={phrase}&p={page}&edition=2")},
@@ -434,19 +437,123 @@ TEST(Job, KeepsCookiesAndTellsItsLanguage)
 TEST(Job, AsksAgainForAPageThatRepeatedTheOneBefore)
 {
     Engines engines;
-    TSEWorkStartData start = phrases(1, {Plain});
-    engines.special = [](const QString &phrase, int) {
-        return WebAnswer{.body = QString("<a href=\"http://%1.test/1/a\">A</a><a href=\"http://%1.test/1/b\">B</a>").arg(phrase).toUtf8()};
+    for (const bool normalizes : {false, true}) {
+        TSEWorkStartData start = phrases(1, {Plain});
+        start.NormalizeUrls = normalizes; // "%61" is an "a"
+        engines.special = [](const QString &phrase, int) {
+            return WebAnswer{.body = QString("<a href=\"http://%1.test/1/%2\">A</a><a href=\"http://%1.test/1/b\">B</a>").arg(phrase, "%61").toUtf8()};
+        };
+        Tool tool;
+        int arrived = 0;
+        const auto checked = std::exchange(tool.job.OnReceivePage, [&](qintptr, int, const TSEWorkProgressRecord &, const TSEDataRecord &, bool &) { ++arrived; });
+        EXPECT_THAT(tool.run(start).Details[0].ErrorMessage.toStdString(), testing::HasSubstr("page 1 again"));
+        EXPECT_EQ(arrived, 1);
+        start.Retry = tool.open(tsFailed);
+        tool.run(start);
+        EXPECT_EQ(arrived, 1) << "the rescan has forgotten the first page";
+        engines.special = {};
+        tool.run(start);
+        EXPECT_EQ(arrived, 3);
+    }
+}
+
+TEST(Job, SaysNoToCookiesAndGoesOn)
+{
+    for (const QString how : {"", "render = <a|<form"}) {
+        WebServer server;
+        server.serve("/find", [](const WebRequest &request) {
+            const bool hasAnswered = request.value("Cookie").contains("cookies=none") && !request.path.contains("stubborn");
+            return WebAnswer{.lines = {"Content-Type: text/html"},
+                             .body = hasAnswered ? "<a href=http://a.test/>A</a>"
+                                                 : "<form method=post action=/answer><input type=hidden name=token value='1&amp;2'>"
+                                                   "<button name=agree value=yes></button><button name=reject value=yes></button></form>"};
+        });
+        server.serve("/answer", [](const WebRequest &request) {
+            const QByteArray given = request.body == "token=1%262&reject=yes" ? "none" : "all";
+            return WebAnswer{.status = 302, .lines = {"Set-Cookie: cookies=" + given, "Location: /find?q=welcome"}};
+        });
+        platform::Database knowledge = platform::openDatabase("SEKB");
+        const QString rules = "pause = 0\nresult n = //a\nlink = @href\ntitle = .\ndecline = //button[@name=\"reject\"]\nurl = ";
+        execute(knowledge, "UPDATE OR INSERT INTO SE_QUERY VALUES (-90011, -1659, -1, :RULES)",
+                {{"RULES", QString(rules + server.url("/find?q={phrase}\n") + how)}});
+        QStringList heard;
+        Tool tool;
+        tool.job.OnReceivePage = [&](qintptr, int, const TSEWorkProgressRecord &, const TSEDataRecord &page, bool &) { heard += page.Results[0].Url; };
+        TSEWorkStartData start = phrases(1, {-90011});
+        EXPECT_EQ(tool.run(start).Details[0].ErrorMessage, "") << how;
+        EXPECT_EQ(heard, QStringList("http://a.test/")) << how;
+        if (!how.isEmpty())
+            continue; // a browser takes its time to start
+        start = phrases(2, {-90011});
+        start.Phrases += "stubborn";
+        const qsizetype before = server.requests().size();
+        EXPECT_THAT(tool.run(start).Details[2].ErrorMessage.toStdString(), testing::HasSubstr("asks about cookies"));
+        EXPECT_EQ(server.requests().value(before + 4).path, "/find?q=" + start.Phrases[1].toUtf8()) << "it is asked once a run";
+    }
+}
+
+TEST(Job, DoubtsOneAnswerToAnotherQuestionAndGivesUpAfterTwo)
+{
+    Engines engines;
+    engines.special = [](const QString &phrase, int) -> std::optional<WebAnswer> {
+        return phrase.startsWith("tea") ? std::nullopt : std::optional(WebAnswer{.body = "<a href=\"http://a.test/\">Cars</a><a href=\"http://b.test/\">Cars</a>"});
     };
+    TSEWorkStartData start = phrases(5, {Plain});
+    start.Pages = 1;
+    start.Phrases[0] = "green one";
+    start.Phrases[2] = "green two";
+    start.Phrases[3] = "green three";
     Tool tool;
-    EXPECT_THAT(tool.run(start).Details[0].ErrorMessage.toStdString(), testing::HasSubstr("page 1 again"));
-    EXPECT_EQ(tool.arrived, 1);
-    start.Retry = tool.open(tsFailed);
-    tool.run(start);
-    EXPECT_EQ(tool.arrived, 1) << "the rescan has forgotten the first page";
-    engines.special = {};
-    tool.run(start);
-    EXPECT_EQ(tool.arrived, 3);
+    QList<bool> failed;
+    for (const auto &task : tool.run(start).Details) {
+        failed += task.State == tsFailed;
+        EXPECT_EQ(task.ErrorMessage.contains("something else"), task.State == tsFailed);
+    }
+    EXPECT_EQ(failed, QList<bool>({true, false, true, true, true}));
+    EXPECT_EQ(engines.requests(), 4);
+}
+
+TEST(Job, LeavesOpenWhatAnEngineNeverTells)
+{
+    const Engines engines;
+    TSEWorkStartData start = phrases(1, {Refusing}); // without a rule for the total
+    start.ToolId = -1662;
+    Tool tool;
+    EXPECT_EQ(tool.run(start).Details[0].State, tsDone);
+    EXPECT_EQ(tool.arrived, 0) << "as 0 pages";
+}
+
+TEST(Job, RefusesAKeptPageThatNewerRulesSeeThrough)
+{
+    Engines engines;
+    engines.special = [](const QString &, int) { return WebAnswer{.body = "No results"}; };
+    const TSEWorkStartData start = phrases(1, {Refusing});
+    const auto state = [&] {
+        Tool tool;
+        tool.job.OnReceivePage = {};
+        return tool.run(start).Details[0].State;
+    };
+    EXPECT_EQ(state(), tsDone);
+    platform::Database knowledge = platform::openDatabase("SEKB");
+    execute(knowledge, "UPDATE SE_QUERY SET RULES = RULES || ASCII_CHAR(10) || 'refused = No results' WHERE SE_ID = :SE", {{"SE", int(Refusing)}});
+    EXPECT_EQ(state(), tsFailed) << "every site would be missing";
+}
+
+TEST(Job, AnswersWithoutItsCache)
+{
+    const QString file = platform::programFolder() + "/DB/secache.qdb", away = file + ".away";
+    ASSERT_TRUE(QFile::rename(file, away));
+    platform::writeFile(file, "damaged");
+    WebServer server;
+    server.set("/find", {.body = "<a href=\"http://a.test/\">A</a>"});
+    platform::Database knowledge = platform::openDatabase("SEKB");
+    execute(knowledge, "UPDATE OR INSERT INTO SE_QUERY VALUES (-90012, -1659, -1, :RULES)",
+            {{"RULES", "result n = <a href=\"(?<url>[^\"]+)\">\nurl = " + server.url("/find?q={phrase}")}});
+    Tool tool;
+    tool.job.OnReceivePage = {};
+    EXPECT_EQ(tool.run(phrases(1, {-90012})).Details[0].ErrorMessage, "");
+    EXPECT_EQ(tool.messages, QStringList()) << "trouble of the whole run";
+    EXPECT_TRUE(QFile::remove(file) && QFile::rename(away, file));
 }
 
 TEST(PageCache, KeepsTheLastPageOfADay)

@@ -77,6 +77,8 @@ TEST(Knowledge, HasRulesForWhateverItOffers)
 
 QString described(const JXSEPars::TSEPage &page, const JXSEPars::TSEQuestion &question)
 {
+    if (const auto &no = page.declining; !no.url.isEmpty())
+        return "asks about cookies: " + no.url + ' ' + QString::fromUtf8(no.post) + '\n';
     if (page.refused)
         return "refused\n";
     QStringList lines;
@@ -124,7 +126,7 @@ TEST(Knowledge, AsksForMentionsOnOtherSitesAndReadsThemAsResults)
         const QString url = rules.request({.phrase = "www.shop.test/a&b"}).url;
         EXPECT_THAT(url.toStdString(), testing::HasSubstr("=%22shop.test%2Fa%26b%22%20-site%3Ashop.test")) << page;
         const JXSEPars::TSEPage read = rules.parse(readFile(fixture(QString("engines/%1.html").arg(page))), {}, url);
-        EXPECT_GT(read.data.Total, 0) << page;
+        EXPECT_EQ(read.data.Total > 0, engine != -11109) << page << " (Yahoo! doesn't tell it)";
         EXPECT_FALSE(read.data.Results.isEmpty()) << page;
         EXPECT_FALSE(engines.ChecSEExistsId(engine, -1659, false)) << page;
     }

@@ -24,19 +24,19 @@ TEST(MetaKeywords, AreCountedByPage)
     QStringList read;
     QList<TMetaKeyword> keywords;
     const auto progress = [&](const QString &address) { read += address; };
-    std::atomic<bool> stop = false;
-    EXPECT_EQ(DoMetaKeywordScan({server.address(), server.url(), "ftp://a.test/"}, false, keywords, progress, stop), 2);
+    EXPECT_EQ(DoMetaKeywordScan({server.address(), server.url(), "ftp://a.test/"}, false, keywords, progress, {}), 2);
     EXPECT_EQ(texts(keywords), (QStringList{"Tee 1", "grüner Tee 1"}));
     EXPECT_EQ(read, QStringList(server.url()));
 
     keywords.clear();
-    EXPECT_EQ(DoMetaKeywordScan({server.url()}, true, keywords, progress, stop), 2);
+    EXPECT_EQ(DoMetaKeywordScan({server.url()}, true, keywords, progress, {}), 2);
     EXPECT_EQ(texts(keywords), (QStringList{"Tee 2", "grüner Tee 1"}));
 
-    EXPECT_EQ(DoMetaKeywordScan({server.url("/missing")}, true, keywords, progress, stop), -1);
+    EXPECT_EQ(DoMetaKeywordScan({server.url("/missing")}, true, keywords, progress, {}), -1);
     read.clear();
-    stop = true;
-    EXPECT_EQ(DoMetaKeywordScan({server.url()}, true, keywords, progress, stop), -1);
+    std::stop_source stop;
+    stop.request_stop();
+    EXPECT_EQ(DoMetaKeywordScan({server.url()}, true, keywords, progress, stop.get_token()), -1);
     EXPECT_EQ(read, QStringList());
 }
 
@@ -49,7 +49,7 @@ TEST(MetaKeywords, AreOnlyThoseOfTheSite)
     server.set("/other", {.body = "<meta name=keywords content=foreign>"});
     QList<TMetaKeyword> keywords;
     QStringList read;
-    DoMetaKeywordScan({server.url()}, true, keywords, [&](const QString &address) { read += address; }, false);
+    DoMetaKeywordScan({server.url()}, true, keywords, [&](const QString &address) { read += address; }, {});
     EXPECT_EQ(texts(keywords), QStringList("own 1"));
     EXPECT_EQ(read, (QStringList{server.url(), server.url("/go")}));
 }

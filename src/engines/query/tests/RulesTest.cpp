@@ -185,6 +185,8 @@ TEST(Rules, RefuseTheResultsOfAnotherQuery)
     const struct { const char *phrase; bool refused; } cases[] = {
         {"green tea", true}, {"红酒", true}, {"best coffee", false}, {"cafe", false}, {"绿茶的功效", false}, {"", false}, {"+++", false},
         {"www.leaf.test/coffee", true}, {"coffee.test", false}, {"Test. Coffee", false},
+        {"coffee grinder with timer", true}, {"steaming cofee filetype:pdf -milk", false}, {"café in rome", false},
+        {"绿茶 功效 禁忌", true}, {"什么 绿茶 好喝", false},
     };
     for (const auto &c : cases)
         EXPECT_EQ(rules.parse(items(titles), {.phrase = c.phrase}, {}).refused, c.refused) << c.phrase;
@@ -222,7 +224,7 @@ TEST(Rules, NameTheLineThatIsWrong)
 // Each of these would keep a plain matcher busy for minutes.
 TEST(Rules, StopAtTheirLimitOnHostilePages)
 {
-    const struct { const char *what; QString rule, page; } cases[] = {
+    const struct { const char *what; QString rule, page; const char *error = "too long"; } cases[] = {
         {"results without an end", "result n = <div class=\"r\"><a href=\"(?<url>[^\"]+)\">(?<title>.*?)</a>\\s*<p>",
             QString("<div class=\"r\"><a href=\"x\">").repeated(100'000)},
         {"nested repeats", "total = (a+)+b", QString("a").repeated(300'000)},
@@ -230,12 +232,14 @@ TEST(Rules, StopAtTheirLimitOnHostilePages)
         {"elements without end", "result n = //p", QString("<b>").repeated(1'000'000)},
         {"attributes without end", "result n = //p", "<p" + QString(" a=''").repeated(200'000) + '>'},
         {"several gaps", "total = <a.*?<b.*?<c.*?<d", QString("<a<b<c").repeated(50'000)},
+        {"a class that is looked at for each heading", "result n = //h3[ancestor::*[class(\"x\")]]",
+            "<div class='" + QString("a ").repeated(2'000'000) + "'>" + QString("<h3></h3>").repeated(5'000), "wasn't understood"},
     };
     for (const auto &c : cases) {
         const TSERules rules("url = http://a.test/\n" + c.rule);
         QElapsedTimer clock;
         clock.start();
-        EXPECT_THAT(errorOf([&] { rules.parse(c.page, {}, {}); }).toStdString(), testing::HasSubstr("too long")) << c.what;
+        EXPECT_THAT(errorOf([&] { rules.parse(c.page, {}, {}); }).toStdString(), testing::HasSubstr(c.error)) << c.what;
         EXPECT_LT(clock.elapsed(), 15'000) << c.what;
     }
 }

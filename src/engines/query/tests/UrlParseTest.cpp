@@ -127,6 +127,7 @@ TEST(Punycode, EncodesAndDecodes)
     QString text = "kept";
     EXPECT_EQ(PunycodeDecode(u"a-é", text), pcBadInput);
     EXPECT_EQ(PunycodeDecode(u"99999999", text), pcOverflow);
+    EXPECT_EQ(PunycodeDecode(QString(64, 'a'), text), pcBadInput) << "longer than any label";
     EXPECT_EQ(text, "kept");
 }
 

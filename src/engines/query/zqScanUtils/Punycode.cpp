@@ -6,6 +6,7 @@ namespace {
 
 constexpr quint32 base = 36, least = 1, most = 26, skew = 38, damp = 700, firstBias = 72, firstCode = 128;
 constexpr quint32 limit = 0x7FFFFFFF;
+constexpr qsizetype longestLabel = 63; // in the domain name system; the work grows with the square of the length
 
 quint32 adapted(quint32 delta, quint32 count, bool first)
 {
@@ -37,7 +38,7 @@ quint32 valueOf(QChar digit)
 
 TPunycodeStatus PunycodeEncode(QStringView label, QString &ascii)
 {
-    if (!label.isValidUtf16())
+    if (label.size() > longestLabel || !label.isValidUtf16())
         return pcBadInput;
     const QList<uint> codes = label.toUcs4();
     QString out;
@@ -82,6 +83,8 @@ TPunycodeStatus PunycodeEncode(QStringView label, QString &ascii)
 
 TPunycodeStatus PunycodeDecode(QStringView ascii, QString &label)
 {
+    if (ascii.size() > longestLabel)
+        return pcBadInput;
     const qsizetype mark = ascii.lastIndexOf(u'-');
     QList<uint> codes;
     for (const QChar c : ascii.first(std::max<qsizetype>(mark, 0))) {

@@ -3,10 +3,10 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include <QBuffer>
 #include <QDateTime>
 #include <QDir>
 #include <QRandomGenerator>
-#include <QSaveFile>
 #include <QUrl>
 
 namespace zqExport {
@@ -88,12 +88,8 @@ QStringList TExportPage::Save() const
 
 void TExportPage::saveArchive() const
 {
-    QSaveFile archive(m_fileName);
-    const auto check = [&](bool done) {
-        if (!done)
-            throw Exception(tr("Cannot write %1: %2").arg(m_fileName, archive.errorString()));
-    };
-    check(archive.open(QIODevice::WriteOnly));
+    QBuffer archive;
+    archive.open(QIODevice::WriteOnly);
     const QByteArray boundary = "=_" + QByteArray::number(QRandomGenerator::system()->generate64(), 16);
     const QByteArray next = "--" + boundary + "\r\n";
     archive.write("From: <Saved by Sorvane>\r\n"
@@ -108,7 +104,7 @@ void TExportPage::saveArchive() const
         writePart(archive, next + "Content-Type: " + type + "\r\nContent-ID: <" + name + '>', file.data);
     }
     archive.write("--" + boundary + "--\r\n");
-    check(archive.commit());
+    platform::writeFile(m_fileName, archive.data());
 }
 
 QByteArray DocumentToContentType(const QString &fileName)

@@ -3,6 +3,7 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/BaseThread.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqExport/SaveDlgEx.h"
@@ -39,7 +40,7 @@ bool askTarget(TExportOptions &options, const QList<TExportFormat> &formats, boo
         return false;
     open = dialog.CheckBox().isChecked();
     if (open != wasOpen)
-        keepOpenSetting(open);
+        platform::attempt([&] { keepOpenSetting(open); });
     options.Format = formats.value(dialog.FilterIndex(), formats.first());
     options.TargetFile = dialog.FileName();
     if (options.Report.Name.isEmpty())

@@ -89,7 +89,10 @@ void Scheduler::load()
     QHash<int, Ref<core::ISiteGeneric>> sites; // ById() would read the projects anew for each deleted one
     for (const auto &site : core::SiteManager()->Projects())
         sites.insert(site->GetId(), site);
-    for (const Job &job : m_store->jobs()) {
+    for (Job job : m_store->jobs()) {
+        // One start with the clock ahead has put it off until that day.
+        if (const TimeStamp next = Timetabstub::nextStart(job.schedule, TimeStamp::now()); !next.isNull() && next < job.nextRun)
+            job.nextRun = next;
         const auto helper = core::PluginManager()->ByName(job.plugin);
         const auto site = sites.value(job.site);
         if (helper && helper->HasExtension(core::ITask::iid) && (site || !job.site))

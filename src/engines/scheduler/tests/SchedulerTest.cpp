@@ -27,7 +27,7 @@ TEST_F(Scheduling, KeepsItsJobs)
     const int id = second->JobId();
     second->SetComments("Wöchentlich");
     second->SetPublishing(true);
-    second->SetSchedule({Weekly, 34, 1, 2, 3, 4, {{2026, 4, 1}, {20, 0}}, {{2026, 5, 1}, {23, 59, 59, 999}}});
+    second->SetSchedule({Weekly, 34, 1, 2, 3, 4, {{2016, 4, 1}, {20, 0}}, {{2016, 5, 1}, {23, 59, 59, 999}}});
     second->SetNextRunDateTime({{2999, 1, 1}, {8, 0}});
     second->Save();
     EXPECT_EQ(m_jobs->Add(second), 1); // nothing is there twice
@@ -53,9 +53,19 @@ TEST_F(Scheduling, KeepsItsJobs)
     const Schedule schedule = again->GetSchedule();
     EXPECT_EQ(schedule.freqInterval, 34);
     EXPECT_EQ(schedule.freqRecurrenceFactor, 4);
-    EXPECT_EQ(schedule.activeEnd, (TimeStamp{{2026, 5, 1}, {23, 59, 59, 999}}));
+    EXPECT_EQ(schedule.activeEnd, (TimeStamp{{2016, 5, 1}, {23, 59, 59, 999}}));
     EXPECT_EQ(taskOf(again)->TaskConfig().name, "second");
     EXPECT_FALSE(m_jobs->ByJobId(900));
+}
+
+TEST_F(Scheduling, ForgetsAStartThatAClockAheadHasPutOff)
+{
+    const auto job = add("daily");
+    const TimeStamp next = job->NextRunDateTime();
+    job->SetNextRunDateTime({{2999, 1, 1}, {8, 0}});
+    job->Save();
+    restart();
+    EXPECT_EQ(m_jobs->ByJobId(job->JobId())->NextRunDateTime(), next);
 }
 
 TEST_F(Scheduling, RunsWhatIsDue)

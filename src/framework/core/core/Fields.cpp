@@ -1,5 +1,6 @@
 #include "core/Fields.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/uKernelConsts.h"
 
 namespace core {
@@ -17,10 +18,10 @@ QVariantMap readValues(const QString &key)
 
 void writeValues(const QString &key, const QVariantMap &values)
 {
-    Registry::Transaction transaction;
-    for (auto value = values.begin(); value != values.end(); ++value)
-        Registry::setValue(zqBase::RegSorvaneRoot() + '\\' + key, value.key(), value.value());
-    transaction.commit();
+    platform::remember([&] {
+        for (auto value = values.begin(); value != values.end(); ++value)
+            Registry::setValue(zqBase::RegSorvaneRoot() + '\\' + key, value.key(), value.value());
+    });
 }
 
 } // namespace core

@@ -7,6 +7,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/OnlineService.h"
 #include <QFileInfo>
 #include <QXmlStreamReader>
@@ -163,7 +164,7 @@ QMap<QString, QString> pluginLibraries()
         QString &listed = libraries[library.toLower()];
         if (listed != folder.filePath(library)) {
             listed = folder.filePath(library);
-            platform::Registry::setValue(key, library.toLower(), listed);
+            platform::remember(key, library.toLower(), listed);
         }
     }
     return libraries;

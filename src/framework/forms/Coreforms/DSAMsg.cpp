@@ -1,6 +1,7 @@
 #include "Coreforms/DSAMsg.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/uKernelConsts.h"
 #include <QCheckBox>
 
@@ -19,9 +20,9 @@ bool DSAIdentsGetState(const QString &ident)
 void DSAIdentsSetState(const QString &ident, bool shown)
 {
     if (shown)
-        platform::Registry::removeValue(key(), ident);
+        platform::attempt([&] { platform::Registry::removeValue(key(), ident); });
     else
-        platform::Registry::setValue(key(), ident, true);
+        platform::remember(key(), ident, true);
 }
 
 QMessageBox::StandardButton DSAMessage(const QString &ident, QMessageBox::Icon icon, const QString &caption, const QString &text,

@@ -230,6 +230,21 @@ void TPluginForm::KeepHostOpen()
     m_hostAsks = m_hostWaits = false;
 }
 
+// Open ones of ShowModalOnlyForm(), whatever their windows: each one's caller waits for the later ones as well.
+static QList<QDialog *> s_dialogs;
+
+// As Escape does. False: one has refused.
+static bool cancelDialogsFrom(QDialog *first)
+{
+    while (s_dialogs.contains(first)) {
+        QDialog *const last = s_dialogs.last();
+        last->reject();
+        if (s_dialogs.contains(last))
+            return false;
+    }
+    return true;
+}
+
 int TPluginForm::ShowModalOnlyForm(QDialog *dialog)
 {
     if (m_dialog || dialog->isVisible())
@@ -237,18 +252,26 @@ int TPluginForm::ShowModalOnlyForm(QDialog *dialog)
     QEventLoop loop;
     const QPointer<TPluginForm> window = this;
     dialog->setParent(this, dialog->windowFlags());
-    connect(dialog, &QDialog::finished, &loop, &QEventLoop::exit);
-    connect(dialog, &QObject::destroyed, &loop, [&loop] { loop.exit(QDialog::Rejected); });
+    const auto end = [&loop, dialog](int result) {
+        s_dialogs.removeOne(dialog);
+        loop.exit(result);
+    };
+    connect(dialog, &QDialog::finished, &loop, end);
+    connect(dialog, &QObject::destroyed, &loop, [end] { end(QDialog::Rejected); });
     connect(this, &TPluginForm::OnPluginFormActivate, &loop, [dialog] { dialog->show(); });
     connect(this, &TPluginForm::OnPluginFormDeactivate, &loop, [dialog] { dialog->hide(); });
     m_dialog = dialog;
     setEnabled(false);
     dialog->setEnabled(true); // it went with its parent
+    s_dialogs.append(dialog);
     dialog->show();
     const int result = loop.exec();
+    s_dialogs.removeOne(dialog); // the program's end stops the loop alone
     if (window) {
         m_dialog = nullptr;
         setEnabled(true);
+        if (m_hostWaits) // for this window, once the caller has gone on
+            QMetaObject::invokeMethod(this, [this] { m_dialog || close(); }, Qt::QueuedConnection);
     }
     return result;
 }
@@ -257,6 +280,8 @@ void TPluginForm::closeEvent(QCloseEvent *event)
 {
     event->ignore();
     if (m_dialog) {
+        if (m_hostAsks && cancelDialogsFrom(m_dialog))
+            return;
         QApplication::beep();
         m_dialog->raise();
         m_dialog->activateWindow();
@@ -267,10 +292,17 @@ void TPluginForm::closeEvent(QCloseEvent *event)
         return;
     m_asking = true;
     const auto asked = qScopeGuard([this] { m_asking = false; });
-    if (!CloseQuery())
-        return;
+    try {
+        if (!CloseQuery())
+            return;
+    } catch (...) {
+        KeepHostOpen();
+        throw;
+    }
     event->accept();
     end();
+    if (auto *place = qobject_cast<QMdiSubWindow *>(parentWidget()))
+        place->close(); // when only its content was closed
 }
 
 void TPluginForm::end()

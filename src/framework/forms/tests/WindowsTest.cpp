@@ -44,6 +44,8 @@ public:
     bool CloseQuery() override
     {
         calls.append("may close?");
+        if (fails)
+            throw Exception("it can't be saved");
         if (staysOpen)
             KeepHostOpen();
         return !busy && !staysOpen;
@@ -155,12 +157,20 @@ TEST_F(Windows, TellTheClosingHostHowItGoesOn)
 
     calls.clear();
     toy(form)->staysOpen = false;
+    Toy::fails = true;
+    EXPECT_FALSE(form->CanClose());
+    Toy::fails = false;
+    settle();
+    EXPECT_THAT(calls, ElementsAre("may close?", "3027"));
+
+    calls.clear();
     toy(form)->busy = true;
     EXPECT_FALSE(form->CanClose());
     toy(form)->busy = false;
-    toy(form)->parentWidget()->close(); // its work has ended
+    toy(form)->close(); // its work has ended
     settle();
     EXPECT_THAT(calls, ElementsAre("may close?", "may close?", "inactive", "terminate", "end", "3028", "gone"));
+    EXPECT_TRUE(m_area->subWindowList().isEmpty());
 
     const auto another = open();
     calls.clear();
@@ -243,10 +253,7 @@ TEST_F(Windows, AskWhileTheOthersStayUsable)
     bool came = false;
     QTimer::singleShot(0, &dialog, [&] {
         came = dialog.isVisible() && dialog.isEnabled() && !toy(form)->isEnabled() && toy(other)->isEnabled();
-        toy(form)->parentWidget()->close();
-        EXPECT_FALSE(form->CanClose());
-        settle();
-        EXPECT_THAT(calls, ElementsAre("3027")) << "the closing host waits no longer";
+        EXPECT_FALSE(toy(form)->parentWidget()->close());
 
         m_area->setActiveSubWindow(qobject_cast<QMdiSubWindow *>(toy(other)->parentWidget()));
         settle();
@@ -260,5 +267,36 @@ TEST_F(Windows, AskWhileTheOthersStayUsable)
     EXPECT_TRUE(came);
     EXPECT_TRUE(toy(form)->isEnabled());
     EXPECT_TRUE(form->CanClose());
+    other->CanClose();
+}
+
+TEST_F(Windows, LetTheEndOfTheProgramCancelTheirDialogs)
+{
+    struct Dialog : QDialog
+    {
+        bool stays = false;
+        void reject() override { stays ? void() : QDialog::reject(); }
+    };
+    const auto form = open(), other = open();
+    {
+        Dialog first, second;
+        QTimer::singleShot(0, &first, [&] {
+            QTimer::singleShot(0, &second, [&] {
+                calls.clear();
+                second.stays = true;
+                EXPECT_FALSE(form->CanClose());
+                settle();
+                EXPECT_THAT(calls, ElementsAre("3027")) << "the host waits no longer";
+                second.stays = false;
+                EXPECT_FALSE(form->CanClose()) << "not while its code waits for the dialog";
+            });
+            EXPECT_EQ(toy(other)->ShowModalOnlyForm(&second), QDialog::Rejected);
+        });
+        EXPECT_EQ(toy(form)->ShowModalOnlyForm(&first), QDialog::Rejected);
+        EXPECT_TRUE(form->GetWindow());
+    }
+    settle();
+    EXPECT_FALSE(form->GetWindow());
+    EXPECT_TRUE(calls.contains("3028"));
     other->CanClose();
 }

@@ -55,7 +55,9 @@ void TAutobackup::Write() const
 
 bool TAutobackup::IsDue(QDate last, QDate today) const
 {
-    if (last.isValid() && today <= last)
+    if (last > today) // the clock was ahead
+        last = {};
+    if (last == today)
         return false;
     switch (Period) {
     case Daily:

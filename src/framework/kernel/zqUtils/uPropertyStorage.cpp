@@ -1,5 +1,6 @@
 #include "zqUtils/uPropertyStorage.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/uKernelConsts.h"
 #include <QEvent>
 #include <QGuiApplication>
@@ -90,15 +91,15 @@ private:
 
     void save() const
     {
-        Registry::Transaction transaction;
-        const bool normal = !(m_window->windowState() & (Qt::WindowMaximized | Qt::WindowMinimized | Qt::WindowFullScreen));
-        if (m_window->isWindow())
-            savePlace(m_window, m_key, normal ? m_window->geometry() : m_window->normalGeometry(), m_window->isMaximized());
-        saveControls(m_window, m_key, m_controls);
-        Registry::setValue(fullKey(m_key), "StorageVersion", m_options.version);
-        if (const QWidget *active = m_window->focusWidget(); active && m_options.activeControl)
-            Registry::setValue(fullKey(m_key), "ActiveControl", active->objectName());
-        transaction.commit();
+        platform::remember([this] {
+            const bool normal = !(m_window->windowState() & (Qt::WindowMaximized | Qt::WindowMinimized | Qt::WindowFullScreen));
+            if (m_window->isWindow())
+                savePlace(m_window, m_key, normal ? m_window->geometry() : m_window->normalGeometry(), m_window->isMaximized());
+            saveControls(m_window, m_key, m_controls);
+            Registry::setValue(fullKey(m_key), "StorageVersion", m_options.version);
+            if (const QWidget *active = m_window->focusWidget(); active && m_options.activeControl)
+                Registry::setValue(fullKey(m_key), "ActiveControl", active->objectName());
+        });
     }
 
     QWidget *const m_window;
@@ -116,10 +117,12 @@ void storePlacement(QWidget *window, const QString &key, const QStringList &cont
 
 void savePlace(const QWidget *window, const QString &key, const QRect &normal, bool maximized)
 {
-    const QString stored = fullKey(key);
-    const QScreen *screen = window->screen();
-    Registry::Transaction transaction;
-    if (normal.isValid()) {
+    platform::remember([&] {
+        const QString stored = fullKey(key);
+        const QScreen *screen = window->screen();
+        Registry::setValue(stored, "ShowCmd", maximized ? Maximized : Normal);
+        if (!normal.isValid())
+            return;
         const QPoint origin = window->isWindow() ? screen->geometry().topLeft() : QPoint();
         const QRect place = normal.translated(-origin);
         const QString text = QStringLiteral("%1,%2,%3,%4")
@@ -130,9 +133,7 @@ void savePlace(const QWidget *window, const QString &key, const QRect &normal, b
         Registry::setValue(stored, "NormPos", text);
         Registry::setValue(stored, sized("NormPos", screen), text);
         Registry::setValue(stored, "Screen", screen->name());
-    }
-    Registry::setValue(stored, "ShowCmd", maximized ? Maximized : Normal);
-    transaction.commit();
+    });
 }
 
 bool restorePlace(QWidget *window, const QString &key, bool maximized)
@@ -157,20 +158,20 @@ bool restorePlace(QWidget *window, const QString &key, bool maximized)
 
 void saveControls(const QWidget *window, const QString &key, const QStringList &controls)
 {
-    const QString stored = fullKey(key);
-    Registry::Transaction transaction;
-    for (const QString &control : controls) {
-        const auto *widget = window->findChild<QWidget *>(control.section(u'.', 0, 0));
-        if (!widget)
-            continue;
-        if (control.contains(u'.'))
-            Registry::setValue(stored, control, widget->property(qPrintable(control.section(u'.', 1))));
-        else if (const auto *splitter = qobject_cast<const QSplitter *>(widget))
-            Registry::setValue(stored, control, splitter->saveState());
-        else if (const QHeaderView *header = headerOf(widget))
-            Registry::setValue(stored, control, header->saveState());
-    }
-    transaction.commit();
+    platform::remember([&] {
+        const QString stored = fullKey(key);
+        for (const QString &control : controls) {
+            const auto *widget = window->findChild<QWidget *>(control.section(u'.', 0, 0));
+            if (!widget)
+                continue;
+            if (control.contains(u'.'))
+                Registry::setValue(stored, control, widget->property(qPrintable(control.section(u'.', 1))));
+            else if (const auto *splitter = qobject_cast<const QSplitter *>(widget))
+                Registry::setValue(stored, control, splitter->saveState());
+            else if (const QHeaderView *header = headerOf(widget))
+                Registry::setValue(stored, control, header->saveState());
+        }
+    });
 }
 
 void restoreControls(QWidget *window, const QString &key, const QStringList &controls)

@@ -40,7 +40,13 @@ QString advice()
     throw ENotSigned(tr("Current Sorvane Database %1 is not signed.").arg(file) + advice());
 }
 
-QStringList databaseFiles()
+struct File
+{
+    QString name;
+    bool canBeHadAgain; // the backup tool makes a damaged one anew
+};
+
+QList<File> databaseFiles()
 {
     const QString fileName = ExpandPathMacros(StandardConfigFile);
     if (!QFile::exists(fileName))
@@ -49,16 +55,17 @@ QStringList databaseFiles()
     try {
         config = std::make_shared<TdbmConfig>(fileName);
     } catch (const Exception &) {
-        throw Exception(tr("File \"Vaultconsole.cfg\" is corrupted. Please reinstall Sorvane"));
+        throw Exception(tr("File \"Vaultconsole.cfg\" is corrupted. Please delete %1 and start Sorvane again, which brings a new one").arg(fileName));
     }
-    QStringList files;
+    QList<File> files;
     for (int i = 0; i < config->GetEntityCount(); ++i) {
         const auto entity = config->GetEntity(i);
         if (entity->GetValue("type").toString().toLower() == u"qdb" && entity->GetValue("name").toString().toLower() != u"_main")
             for (const FileMask &mask : FileMask::of(*entity))
-                files << mask.files();
+                for (const QString &name : mask.files())
+                    if (std::ranges::find(files, name, &File::name) == files.end())
+                        files.append({name, IsYes(entity->GetValue("reinstallOnError"))});
     }
-    files.removeDuplicates();
     return files;
 }
 
@@ -68,7 +75,7 @@ const QString CheckedState = u"DBIDENT_Files"_s;
 QString stateOfFiles()
 {
     QByteArray state = IdentityBytes(ReadInstallationIdentity().value_or(QUuid()));
-    for (const QString &name : databaseFiles()) {
+    for (const auto &[name, canBeHadAgain] : databaseFiles()) {
         struct stat file = {};
         stat(QFile::encodeName(name).constData(), &file);
         state += QString::asprintf("%s %lu %ld %ld.%ld\n", qUtf8Printable(name), file.st_ino, file.st_size, file.st_ctim.tv_sec, file.st_ctim.tv_nsec).toUtf8();
@@ -83,12 +90,18 @@ public:
 
     void run(bool stampOnly)
     {
-        for (const QString &name : databaseFiles())
-            m_databases.emplace_back().name = name;
+        for (const File &known : databaseFiles())
+            static_cast<File &>(m_databases.emplace_back()) = known;
         const auto identity = ReadInstallationIdentity();
         const auto closing = qScopeGuard([&] { forAll([](Entry &entry) { entry.connection.close(); }); });
         forAll([&](Entry &entry) {
-            entry.connection.open(entry.name, {u"num_buffers=64"_s});
+            try {
+                entry.connection.open(entry.name, {u"num_buffers=64"_s});
+            } catch (const platform::DatabaseError &error) {
+                if (entry.canBeHadAgain && error.isDamage())
+                    return; // neither the host nor the repair may wait for it
+                throw;
+            }
             const auto signature = ReadSignature(entry.connection);
             if (!signature)
                 notSigned(entry.name);
@@ -102,16 +115,15 @@ public:
         const QUuid fresh = QUuid::createUuid();
         WriteInstallationIdentity({});
         forAll([&](Entry &entry) {
-            if (!WriteSignature(entry.connection, fresh))
+            if (entry.connection.isOpen() && !WriteSignature(entry.connection, fresh))
                 notSigned(entry.name);
         });
         WriteInstallationIdentity(fresh);
     }
 
 private:
-    struct Entry
+    struct Entry : File
     {
-        QString name;
         platform::Database connection;
     };
 

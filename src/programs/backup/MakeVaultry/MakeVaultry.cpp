@@ -1,6 +1,7 @@
 // MakeVaultry CONFIGURATION FOLDER [FILE=SHIPPED-AS…] [updates/DATABASE/REVISION.sql…]
 // Writes Vaultconsole.cfg and Vaultconsole.dat into the folder: an entity and a template for each database and table that ships, and
-// the update scripts. It goes without Application, which would fill the program folder of whoever builds.
+// the update scripts; where there are some, also the first revision, which takes the rows of old backups. It goes without Application,
+// which would fill the program folder of whoever builds.
 #include "Vaultcommon/Config.h"
 #include "jxFactory/Archive.h"
 #include "platform/database/Database.h"
@@ -47,6 +48,14 @@ public:
         const QString database = "DB/" + script.dir().dirName();
         if (!m_shipped.contains(database))
             throw Exception(u"%1 updates %2, which doesn't ship"_s.arg(script.filePath(), database));
+        if (!m_updated.contains(database)) {
+            m_updated << database;
+            const QTemporaryDir work;
+            platform::Database::create(work.filePath("first"));
+            platform::Database(work.filePath("first")).executeScript(
+                QString::fromUtf8(platform::readFile(script.path() + "/../../" + script.dir().dirName() + ".sql")));
+            addObject(entityOf(database), database, u"FIRST"_s, databaseTemplate(work.filePath("first")));
+        }
         addObject(entityOf(database), database, u"SQL"_s, platform::readFile(script.filePath()))->SetAttrValue("revision", script.baseName());
         ++m_revision;
     }
@@ -71,19 +80,13 @@ private:
     TXmlNode addEntity(const QString &shippedAs)
     {
         const QFileInfo file(shippedAs);
-        const QString type = file.suffix().toUpper();
-        if (type != u"QDB" && type != u"QMT")
+        if (file.suffix().toUpper() != u"QDB")
             return TXmlNode();
         TXmlNode entity = m_configuration.GetRootNode().AppendElement("ENTITY");
-        entity.SetAttrValue("TYPE", type);
+        entity.SetAttrValue("TYPE", "QDB");
         entity.SetAttrValue("NAME", file.completeBaseName());
         entity.SetAttrValue("FILEMASK", "%COREPATH%/" + shippedAs);
-        if (type == u"QDB") {
-            entity.SetAttrValue("FORMAT", "firebird");
-        } else { // tables belong to the build, never to a backup
-            entity.SetAttrValue("REINSTALLONERROR", "YES");
-            entity.SetAttrValue("MINREV", "1");
-        }
+        entity.SetAttrValue("FORMAT", "firebird");
         return entity;
     }
 
@@ -121,7 +124,7 @@ private:
     QString m_folder;
     zqxml::TXmlDocument m_configuration;
     Ref<jxFactory::IzqArchive> m_archive;
-    QStringList m_shipped;
+    QStringList m_shipped, m_updated;
     QByteArray m_knowledgeRevision;
     int m_revision = FirstRevision;
 };

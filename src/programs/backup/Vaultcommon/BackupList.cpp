@@ -56,19 +56,24 @@ void takeOverOldTable(QList<BackupInfo> &list)
     SaveBackupList(list);
 }
 
-QList<BackupInfo> dueFor(QChar rule, int number)
+// The clock may have been wrong once. So a new backup never gives way to others, and ages count from the one before it.
+QList<BackupInfo> dueFor(QChar rule, int number, const QString &newFile)
 {
     QList<BackupInfo> list = LoadBackupList();
-    list.removeIf([](const BackupInfo &backup) { return backup.parked || !backup.date.isValid(); });
+    QDate last;
+    for (const BackupInfo &backup : list)
+        if (backup.fileName != newFile && backup.date.date() <= QDate::currentDate() && QFile::exists(backup.fileName))
+            last = std::max(last, backup.date.date());
+    list.removeIf([&](const BackupInfo &backup) { return backup.parked || !backup.date.isValid() || backup.fileName == newFile; });
     std::ranges::stable_sort(list, {}, [](const BackupInfo &backup) { return backup.date.toSecsSinceEpoch(); });
     if (rule == u'c') {
         list.removeIf([](const BackupInfo &backup) { return !QFile::exists(backup.fileName); }); // or those that are gone would cost others
-        return list.first(std::max<qsizetype>(0, list.size() - number));
+        return list.first(std::max<qsizetype>(0, list.size() + 1 - number));
     }
     list.removeIf([&](const BackupInfo &backup) {
         const QDate day = backup.date.date();
         const QDate end = rule == u'd' ? day.addDays(number) : rule == u'w' ? day.addDays(7LL * number) : rule == u'm' ? day.addMonths(number) : QDate();
-        return !end.isValid() || end > QDate::currentDate();
+        return !end.isValid() || end > last;
     });
     return list;
 }
@@ -162,11 +167,12 @@ void DeleteBackupFile(const QString &fileName)
 
 void ApplyDeletePolicy(const Ref<InamedValues> &options, const std::function<void(const QString &)> &log)
 {
+    const QString newFile = ExpandPathMacros(options->GetValue("storage_backup").toString(), options);
     for (const QString &rule : options->GetValue("delete_backups").toString().split(u';', Qt::SkipEmptyParts)) {
         const int number = rule.section(u'=', 1).toInt();
         if (number <= 0)
             continue;
-        for (const BackupInfo &backup : dueFor(rule[0], number)) {
+        for (const BackupInfo &backup : dueFor(rule[0], number, newFile)) {
             log(tr("Deleting backup file \"%1\"...").arg(backup.fileName));
             try {
                 DeleteBackupFile(backup.fileName);

@@ -74,9 +74,10 @@ private:
             return;
         }
         const int actions = letters.value(word);
-        if (!actions || (actions & (Backup | Validate) && m_actions & Restore))
-            RaiseBadCommandLine();
         m_actions |= actions;
+        // A restore replaces what the others would have worked on.
+        if (!actions || (m_actions & Restore && m_actions & (Backup | Optimize | Validate)))
+            RaiseBadCommandLine();
     }
 
     void option(const QString &name)

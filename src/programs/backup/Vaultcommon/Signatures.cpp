@@ -1,8 +1,10 @@
 #include "Vaultcommon/Signatures.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
+#include <QFile>
 
 using platform::Registry;
 
@@ -30,9 +32,13 @@ std::optional<QUuid> ReadInstallationIdentity()
 void WriteInstallationIdentity(std::optional<QUuid> identity)
 {
     if (identity)
-        Registry::setValue(zqBase::RegCoreKey(), "DBIDENT", IdentityBytes(*identity));
-    else
-        Registry::removeValue(zqBase::RegCoreKey(), "DBIDENT");
+        return Registry::setValue(zqBase::RegCoreKey(), "DBIDENT", IdentityBytes(*identity));
+    Registry::removeValue(zqBase::RegCoreKey(), "DBIDENT");
+    // The databases' new signatures reach the disk at once. After a power failure the old identity mustn't be back.
+    if (const QString settings = platform::programFile("registry.json"); QFile::exists(settings)) {
+        platform::syncToDisk(settings);
+        platform::syncToDisk(platform::programFolder());
+    }
 }
 
 QByteArray IdentityBytes(QUuid identity)

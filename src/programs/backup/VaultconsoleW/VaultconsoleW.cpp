@@ -3,10 +3,11 @@
 #include "Vaultwin/Vaultwin.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
+#include "platform/threads/Messages.h"
 #include "zqBase/Ulogout.h"
 #include "zqBase/uPrograms.h"
 #include "zqStSkins/Pictures.h"
-#include <QGuiApplication>
+#include <QApplication>
 #include <QMessageBox>
 
 int main(int argc, char **argv)
@@ -17,7 +18,14 @@ int main(int argc, char **argv)
         QMessageBox::critical(nullptr, tr("Sorvane Vaultry"), text);
     };
     Vaultwin::EnsureSkinLoaded();
-    QGuiApplication::setWindowIcon(zqStSkins::icon("main/program"));
+    QApplication::setWindowIcon(zqStSkins::icon("main/program"));
+    platform::listen(qApp, zqBase::VaultrySignature, [](auto, auto) { // the loader asks the user to close it
+        if (QWidget *window = QApplication::activeModalWidget()) {
+            window->setWindowState(window->windowState() & ~Qt::WindowMinimized);
+            window->raise();
+            window->activateWindow();
+        }
+    });
     platform::NamedMutex vaultry(zqBase::VaultrySignature);
     while (const auto other = Vaultcommon::TryExclusiveUse(vaultry)) {
         const QString text = tr("%1 is running. Please close it and try again.").arg(*other);

@@ -1,4 +1,6 @@
 #include "Vaultengine/Databases.h"
+#include "Vaultcommon/Signatures.h"
+#include "jxFactory/uPackers.h"
 #include "platform/objects/Text.h"
 #include <QRegularExpression>
 #include <list>
@@ -21,9 +23,17 @@ TdbmDatabaseFile::TdbmDatabaseFile(TdbmContext &context, const InamedValues &ent
     : TdbmCustomFileObject(context, entity, u"QDB"_s)
     , m_format(Formats[ageOf(entity.GetValue("format").toString())])
     , m_restoreFrom(entity.GetValue("restorefrom").toString())
-    , m_group(entity.GetValue("group").toString())
     , m_reinstallAlways(IsYes(entity.GetValue("reinstallAlways")))
 {
+}
+
+// What lacked room, or was in use, is no damage: the data is still there.
+static bool isDamage(const Exception &error)
+{
+    constexpr int SystemFailed = -902; // SQL code; others come from a script that the database doesn't suit
+    if (const auto *database = dynamic_cast<const platform::DatabaseError *>(&error))
+        return database->isDamage() || !(database->isConflict() || database->sqlCode() == SystemFailed);
+    return dynamic_cast<const EKVError *>(&error) || dynamic_cast<const jxFactory::EDamagedData *>(&error) || dynamic_cast<const ENotSigned *>(&error);
 }
 
 void TdbmDatabaseFile::ProcessFile(int actions, const QString &file)
@@ -43,7 +53,7 @@ void TdbmDatabaseFile::ProcessFile(int actions, const QString &file)
             if (copy)
                 optimize(file, copy->name());
             else if (const auto object = m_reinstallAlways ? nullptr : findInBackup(file))
-                restoreObject(file, *object);
+                RestoreObject(file, *object, FromBackup);
             else
                 makeAnew();
             if (!(actions & Optimize))
@@ -54,12 +64,11 @@ void TdbmDatabaseFile::ProcessFile(int actions, const QString &file)
         if (actions & Update && !QFile::exists(file)) {
             makeAnew();
         } else if (actions & Update) {
-            const auto scripts = SelectObjects(m_context.GetTemplates(),
-                                               {{"storage_objid", m_name}, {"filename", TemplateName(file)}, {"item_type", "SQL"}, {"format", m_format}});
+            const auto scripts = templatesOf(file, u"SQL"_s);
             if (!scripts.isEmpty()) {
                 SaveLiveFile(file); // even asking for its revision changes the file
                 TdbmFirebirdDatabase(*this, file).UpdateByScript(file, scripts);
-                SyncToDisk(file); // not every database writes through
+                platform::syncToDisk(file); // not every database writes through
             }
         }
 
@@ -69,7 +78,7 @@ void TdbmDatabaseFile::ProcessFile(int actions, const QString &file)
             LogOk();
         }
     } catch (const Exception &error) {
-        if (reinstalling || !(m_reinstallOnError || m_reinstallAlways))
+        if (reinstalling || !(m_reinstallAlways || (m_reinstallOnError && isDamage(error))))
             throw;
         LogText(tr("error\r\n%1\r\n").arg(error.text()));
         reinstall(file);
@@ -109,29 +118,60 @@ void TdbmDatabaseFile::reinstall(const QString &file)
     const auto object = FindArchiveObject(FromTemplates, file);
     if (!object)
         throw Exception(tr("Can't find template data (id \"%1\" file \"%2\")").arg(m_name, RelativeName(file)));
-    restoreObject(file, *object);
+    RestoreObject(file, *object, FromTemplates);
     m_context.MarkGroup(m_group);
 }
 
-void TdbmDatabaseFile::restoreObject(const QString &file, IzqArchiveObject &object)
+ArchiveObjects TdbmDatabaseFile::templatesOf(const QString &file, const QString &type)
+{
+    return SelectObjects(m_context.GetTemplates(), {{"storage_objid", m_name}, {"filename", TemplateName(file)}, {"item_type", type}, {"format", m_format}});
+}
+
+void TdbmDatabaseFile::RestoreObject(const QString &file, IzqArchiveObject &object, Source source)
 {
     const bool isOld = ageOf(object.GetAttrValue("format")) < ageOf(m_format);
     ReplaceFile(file, [&](const QString &fresh) {
-        std::optional<TempFile> old;
-        const TempFile copy(*this);
-        Extract(object, copy.name());
-        TdbmFirebirdDatabase(*this, file).Restore(isOld ? old.emplace(*this).name() : fresh, copy.name());
+        TdbmFirebirdDatabase database(*this, file);
+        std::optional<TempFile> copy(std::in_place, *this);
+        Extract(object, copy->name());
+        if (source == FromTemplates && !isOld) {
+            database.Restore(fresh, copy->name());
+            return LogOk();
+        }
+        const TempFile rows(*this, QFileInfo(file).dir()); // the folder for temporary files may be small
+        database.RestoreRows(rows.name(), copy->name());
+        copy.reset();
         LogOk();
-        if (isOld)
-            convert(file, old->name(), fresh);
+        isOld ? convert(file, rows.name(), fresh) : takeRows(file, rows.name(), fresh);
     });
     sign(file);
 }
 
+// Anybody may have made the backup, and what a database does runs as the user. So an empty one of ours gets just the rows.
+void TdbmDatabaseFile::takeRows(const QString &file, const QString &rows, const QString &fresh)
+{
+    TdbmFirebirdDatabase database(*this, file);
+    // Rows fit the tables of their own revision. Later updates change both.
+    ArchiveObjects updates = templatesOf(file, u"SQL"_s), later;
+    const auto isLater = [revision = database.ReadRevision(rows)](const auto &script) { return RevisionOf(*script) > revision; };
+    std::ranges::copy_if(updates, std::back_inserter(later), isLater);
+    updates.removeIf(isLater);
+    const auto empty = ((later.isEmpty() ? later : templatesOf(file, u"FIRST"_s)) << templatesOf(file, u"QDB"_s)).value(0);
+    if (!empty)
+        throw Exception(tr("Can't find template data (id \"%1\" file \"%2\")").arg(m_name, RelativeName(file)));
+    {
+        const TempFile copy(*this);
+        Extract(*empty, copy.name());
+        database.Restore(fresh, copy.name());
+    }
+    if (!updates.isEmpty())
+        database.UpdateByScript(fresh, updates);
+    database.TakeRows(fresh, rows, later);
+}
+
 void TdbmDatabaseFile::convert(const QString &file, const QString &old, const QString &fresh)
 {
-    const auto conversion = SelectObjects(m_context.GetTemplates(),
-                                          {{"storage_objid", m_name}, {"filename", TemplateName(file)}, {"item_type", "CONVERT"}, {"format", m_format}});
+    const auto conversion = templatesOf(file, u"CONVERT"_s);
     if (conversion.isEmpty())
         throw Exception(tr("Unable to find conversion data"));
     TdbmFirebirdDatabase database(*this, file);
@@ -144,7 +184,7 @@ void TdbmDatabaseFile::convert(const QString &file, const QString &old, const QS
             const TempFile copy(*this);
             Extract(*object, copy.name());
             sources << merged.emplace_back(*this).name();
-            database.Restore(sources.last(), copy.name());
+            database.RestoreRows(sources.last(), copy.name());
             updateOld(sources.last(), name);
         }
     }
@@ -170,7 +210,7 @@ void TdbmDatabaseFile::sign(const QString &file)
 {
     LogText(tr("  signing up the database..."));
     TdbmFirebirdDatabase(*this, file).Sign(file, SigningIdentity(m_context));
-    SyncToDisk(file);
+    platform::syncToDisk(file);
     LogOk();
 }
 

@@ -10,19 +10,21 @@ class TdbmDatabaseFile : public TdbmCustomFileObject
 {
 public:
     TdbmDatabaseFile(TdbmContext &context, const InamedValues &entity);
+    void RestoreObject(const QString &file, IzqArchiveObject &object, Source source);
 
 private:
+    ArchiveObjects templatesOf(const QString &file, const QString &type);
     void ProcessFile(int actions, const QString &file) override;
     void backUp(const QString &file, const QString &copy, bool intoArchive);
     void optimize(const QString &file, const QString &copy);
     Ref<IzqArchiveObject> findInBackup(const QString &file);
-    void restoreObject(const QString &file, IzqArchiveObject &object);
     void reinstall(const QString &file);
+    void takeRows(const QString &file, const QString &rows, const QString &fresh);
     void convert(const QString &file, const QString &old, const QString &fresh);
     void updateOld(const QString &old, const QString &name);
     void sign(const QString &file);
 
-    const QString m_format, m_restoreFrom, m_group;
+    const QString m_format, m_restoreFrom;
     const bool m_reinstallAlways;
 };
 
@@ -31,11 +33,14 @@ class TdbmFirebirdDatabase
 {
 public:
     // Messages, and scripts that ask for the database's folder, mean `liveFile`, whichever copy of it is worked on.
-    TdbmFirebirdDatabase(TdbmCustomFileObject &owner, const QString &liveFile) : m_owner(owner), m_liveFile(liveFile) {}
+    TdbmFirebirdDatabase(TdbmDatabaseFile &owner, const QString &liveFile) : m_owner(owner), m_liveFile(liveFile) {}
 
     void Validate(const QString &file);
     void Backup(const QString &file, const QString &backup);
     void Restore(const QString &file, const QString &backup);
+    void RestoreRows(const QString &file, const QString &backup); // of a stranger's: nothing in it runs
+    int ReadRevision(const QString &file);
+    void TakeRows(const QString &file, const QString &source, ArchiveObjects later); // into an empty one of the same revision
     void UpdateByScript(const QString &file, ArchiveObjects scripts); // those that are newer than the file
     void Sign(const QString &file, QUuid identity);
     // Makes the target by the conversion's script, and fills it with the rows of all sources.
@@ -46,7 +51,7 @@ private:
     void allowJava(Vaultscript::TdbmIBScriptExecutor &executor);
     QString name() const { return QFileInfo(m_liveFile).fileName(); }
 
-    TdbmCustomFileObject &m_owner;
+    TdbmDatabaseFile &m_owner;
     QString m_liveFile;
 };
 

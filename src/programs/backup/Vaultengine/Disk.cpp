@@ -1,7 +1,5 @@
 #include "Vaultengine/Disk.h"
 #include "platform/objects/Text.h"
-#include <fcntl.h>
-#include <unistd.h>
 
 namespace Vaultengine {
 
@@ -36,26 +34,6 @@ qint64 TJXFileStream::writeData(const char *data, qint64 size)
         done += count;
     }
     return size;
-}
-
-static void syncWith(int (*flush)(int), const QString &path)
-{
-    const int file = open(QFile::encodeName(path).constData(), O_RDONLY | O_CLOEXEC);
-    const int error = file < 0 || flush(file) != 0 ? errno : 0;
-    if (file >= 0)
-        close(file);
-    if (error && error != EINVAL) // not every disk can do it
-        throw Exception(tr("Error writing to file %1. %2").arg(path, qt_error_string(error)));
-}
-
-void SyncToDisk(const QString &path)
-{
-    syncWith(fsync, path);
-}
-
-void SyncFileSystem(const QString &path)
-{
-    syncWith(syncfs, path);
 }
 
 void CreateFolderOf(const QString &file)

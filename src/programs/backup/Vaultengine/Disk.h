@@ -1,6 +1,7 @@
 #pragma once
 // Files in the way that a transaction needs them. All of these throw with the system's reason.
 #include "Vaultengine/Events.h"
+#include "platform/system/Files.h"
 #include <QFile>
 
 namespace Vaultengine {
@@ -19,8 +20,6 @@ private:
     TdbmEventHandlers &m_events;
 };
 
-void SyncToDisk(const QString &path); // a file's contents or a folder's names
-void SyncFileSystem(const QString &path); // all on its disk, which is quicker than many files one by one
 void CreateFolderOf(const QString &file);
 
 } // namespace Vaultengine

@@ -38,6 +38,7 @@ ArchiveObjects SelectObjects(const Ref<IzqArchive> &archive, const Attributes &a
 TdbmCustomFileObject::TdbmCustomFileObject(TdbmContext &context, const InamedValues &entity, const QString &typeName)
     : TdbmCustomObject(context, entity)
     , m_reinstallOnError(IsYes(entity.GetValue("reinstallOnError")))
+    , m_group(entity.GetValue("group").toString())
     , m_typeName(typeName)
     , m_templateId(entity.GetValue("templateid").toString())
     , m_masks(FileMask::of(entity))
@@ -144,7 +145,7 @@ void TdbmCustomFileObject::ReplaceFile(const QString &file, const std::function<
     DeleteFileWithRetry(fresh);
     auto removal = qScopeGuard([&] { QFile::remove(fresh); }); // a failure isn't always rolled back
     make(fresh);
-    SyncToDisk(fresh);
+    platform::syncToDisk(fresh);
     // The old contents don't change, so a second name keeps them. The first one is never free: a starting program would fill it.
     if (setAside(file, kept) && link(native(file).constData(), native(kept).constData()) != 0)
         copyFile(file, kept);
@@ -161,7 +162,7 @@ void TdbmCustomFileObject::ReplaceFolder(const QString &path, const std::functio
     deleteFolder(fresh);
     CreateFolderOf(fresh + u'/');
     fill(fresh);
-    SyncFileSystem(fresh);
+    platform::syncFileSystem(fresh);
     if (!log().HasAction(Undo, "move_folder", {{"dst", folder}})) {
         deleteFolder(kept);
         log().AddAction(Undo, "move_folder", {{"src", kept}, {"dst", folder}});
@@ -188,8 +189,8 @@ void TdbmCustomFileObject::RecordUndoDelete(const QString &file)
     log().Save();
 }
 
-TdbmCustomFileObject::TempFile::TempFile(TdbmCustomFileObject &owner)
-    : m_log(owner.log()), m_folder(QDir::temp().filePath("tmp" + QUuid::createUuid().toString(QUuid::Id128)))
+TdbmCustomFileObject::TempFile::TempFile(TdbmCustomFileObject &owner, const QDir &place)
+    : m_log(owner.log()), m_folder(place.filePath("tmp" + QUuid::createUuid().toString(QUuid::Id128)))
 {
     m_log.AddAction(Undo, "delete_file", {{"file", m_folder}});
     owner.RecordUndoDelete(name());
@@ -233,7 +234,7 @@ void TdbmCustomFileObject::copyFile(const QString &source, const QString &target
             TJXFileStream from(source, QIODevice::ReadOnly, events()), to(unfinished, QIODevice::WriteOnly, events());
             from.CopyTo(to);
             to.setPermissions(from.permissions());
-            SyncToDisk(unfinished);
+            platform::syncToDisk(unfinished);
         } catch (const Exception &error) {
             throw Exception(tr("Error copying the file \"%1\" to \"%2\". %3").arg(source, target, error.text()));
         }
@@ -259,7 +260,7 @@ void TdbmCustomFileObject::MoveFileWithRetry(const QString &source, const QStrin
             throw Exception(tr("Error renaming the file \"%1\" to \"%2\". %3").arg(source, target, qt_error_string(errno)));
     }, FileStepTries);
     DeleteFileWithRetry(source); // it stays when both were names of one file
-    SyncToDisk(QFileInfo(target).path());
+    platform::syncToDisk(QFileInfo(target).path());
 }
 
 void TdbmCustomFileObject::deleteFolder(const QString &folder)
@@ -303,7 +304,7 @@ void TdbmFile::ProcessFile(int actions, const QString &file)
         if (!wanted || !RestoreFile(file, FromBackup))
             RestoreFile(file, FromTemplates);
     }
-    if (actions & Update && (m_reinstallOnError || !QFile::exists(file)))
+    if (actions & Update && !QFile::exists(file)) // a sound one may be newer than this build's
         RestoreFile(file, FromTemplates);
 }
 
@@ -315,6 +316,8 @@ bool TdbmFile::RestoreFile(const QString &file, Source source)
     LogText((source == FromTemplates ? tr("  reinstalling \"%1\"...") : tr("  restoring \"%1\" from the archive...")).arg(ShortName(file)));
     ReplaceFile(file, [&](const QString &fresh) { Extract(*object, fresh); });
     LogOk();
+    if (source == FromTemplates)
+        m_context.MarkGroup(m_group);
     return true;
 }
 

@@ -31,7 +31,7 @@ public:
     class TempFile
     {
     public:
-        explicit TempFile(TdbmCustomFileObject &owner);
+        explicit TempFile(TdbmCustomFileObject &owner, const QDir &place = QDir::temp());
         TempFile(const TempFile &) = delete;
         ~TempFile();
         QString name() const { return m_folder + "/data"; }
@@ -54,6 +54,7 @@ protected:
     static QString ShortName(const QString &file) { return QFileInfo(file).completeBaseName(); }
 
     const bool m_reinstallOnError;
+    const QString m_group; // what is made anew marks it
     FileMask m_mask; // the one that is being worked on
 
 private:

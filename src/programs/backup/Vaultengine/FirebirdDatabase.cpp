@@ -20,10 +20,7 @@ constexpr int WorkerFoundDamage = 2;
 class TdbmJavaFuncs
 {
 public:
-    TdbmJavaFuncs(TdbmCustomFileObject &owner, TdbmFirebirdDatabase &database, const QString &folder)
-        : m_owner(owner), m_database(database), m_folder(folder)
-    {
-    }
+    TdbmJavaFuncs(TdbmDatabaseFile &owner, const QString &folder) : m_owner(owner), m_folder(folder) {}
 
     void run(const QString &program)
     {
@@ -56,28 +53,26 @@ public:
     }
 
 private:
-    bool extract(const std::function<void(IzqArchiveObject &, const QString &fresh)> &make)
+    bool extract(const std::function<void(IzqArchiveObject &, const QString &target, TdbmDatabaseFile::Source source)> &make)
     {
         const QString target = jxFactory::PathInFolder(m_folder, cArg1);
-        const auto object = m_owner.FindArchiveObject(nArg1 ? m_owner.FromTemplates : m_owner.FromBackup, target);
+        const auto source = nArg1 ? m_owner.FromTemplates : m_owner.FromBackup;
+        const auto object = m_owner.FindArchiveObject(source, target);
         if (object)
-            m_owner.ReplaceFile(target, [&](const QString &fresh) { make(*object, fresh); });
+            make(*object, target, source);
         return bool(object);
     }
 
     bool ExtractFile()
     {
-        return extract([&](IzqArchiveObject &object, const QString &fresh) { m_owner.Extract(object, fresh); });
+        return extract([&](IzqArchiveObject &object, const QString &target, auto) {
+            m_owner.ReplaceFile(target, [&](const QString &fresh) { m_owner.Extract(object, fresh); });
+        });
     }
 
     bool ExtractDB()
     {
-        return extract([&](IzqArchiveObject &object, const QString &fresh) {
-            const TdbmCustomFileObject::TempFile copy(m_owner);
-            m_owner.Extract(object, copy.name());
-            m_database.Restore(fresh, copy.name());
-            m_database.Sign(fresh, SigningIdentity(m_owner.context()));
-        });
+        return extract([&](IzqArchiveObject &object, const QString &target, auto source) { m_owner.RestoreObject(target, object, source); });
     }
 
     bool AddParam()
@@ -105,8 +100,7 @@ private:
         return true;
     }
 
-    TdbmCustomFileObject &m_owner;
-    TdbmFirebirdDatabase &m_database;
+    TdbmDatabaseFile &m_owner;
     QString m_folder, m_error;
     QString cArg1, cArg2, cArg3;
     int nArg1 = 0, nArg2 = 0;
@@ -126,6 +120,7 @@ QUuid SigningIdentity(TdbmContext &context)
 
 void TdbmFirebirdDatabase::runWorker(const QStringList &arguments, const QString &made, const QString &failure)
 {
+    int crashes = 0;
     m_owner.RunWithRetry([&] {
         if (!made.isEmpty())
             QFile::remove(made);
@@ -145,7 +140,9 @@ void TdbmFirebirdDatabase::runWorker(const QStringList &arguments, const QString
         if (ended && worker.exitCode() == 0)
             return;
         const QString text = failure + tr("\r\nError message:\r\n%1").arg(ended ? QString::fromUtf8(worker.readAll()) : worker.errorString());
-        if (ended && worker.exitCode() == WorkerFoundDamage)
+        // Some damage makes it crash, and then each time.
+        const bool crashed = worker.exitStatus() == QProcess::CrashExit && worker.exitCode() == SIGSEGV;
+        if ((ended && worker.exitCode() == WorkerFoundDamage) || (crashed && ++crashes > 3))
             throw EKVError(text);
         throw Exception(text);
     });
@@ -166,9 +163,21 @@ void TdbmFirebirdDatabase::Restore(const QString &file, const QString &backup)
     runWorker({u"restore"_s, backup, file}, file, tr("Error restoring the database \"%1\" from the file \"%2\".").arg(name(), backup));
 }
 
+void TdbmFirebirdDatabase::RestoreRows(const QString &file, const QString &backup)
+{
+    runWorker({u"restorerows"_s, backup, file}, file, tr("Error restoring the database \"%1\" from the file \"%2\".").arg(name(), backup));
+}
+
+int TdbmFirebirdDatabase::ReadRevision(const QString &file)
+{
+    Vaultscript::TdbmIBScriptExecutor executor(file);
+    m_owner.RunWithRetry([&] { executor.GetConnection(); });
+    return executor.ReadRevision();
+}
+
 void TdbmFirebirdDatabase::allowJava(Vaultscript::TdbmIBScriptExecutor &executor)
 {
-    executor.runJava = [this](const QString &program) { TdbmJavaFuncs(m_owner, *this, QFileInfo(m_liveFile).path()).run(program); };
+    executor.runJava = [this](const QString &program) { TdbmJavaFuncs(m_owner, QFileInfo(m_liveFile).path()).run(program); };
 }
 
 void TdbmFirebirdDatabase::UpdateByScript(const QString &file, ArchiveObjects scripts)

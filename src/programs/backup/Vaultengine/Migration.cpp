@@ -1,4 +1,5 @@
-// From a database of the older format into a new one: tables and generators that both have are copied.
+// From a restored database into one of ours: the rows of tables and the generators that both have are copied. Whoever made the backup
+// may have put triggers, functions and computed columns into it, which would run as the user: nothing but stored columns is read.
 #include "Vaultcommon/OldBackup.h"
 #include "Vaultengine/Databases.h"
 #include "platform/objects/Text.h"
@@ -143,27 +144,54 @@ private:
     std::optional<Query> m_rows, m_insert;
 };
 
+QStringList namesIn(Transaction &transaction, const QString &sql)
+{
+    QStringList found;
+    for (Query query(transaction, sql); query.next();)
+        found << query.text(0).trimmed();
+    return found;
+}
+
 QStringList namesInBoth(Transaction &source, Transaction &target, const QString &sql)
 {
-    const auto names = [&](Transaction &transaction) {
-        QStringList found;
-        for (Query query(transaction, sql); query.next();)
-            found << query.text(0).trimmed();
-        return found;
-    };
-    QStringList common = names(source);
-    common.removeIf([wanted = names(target)](const QString &name) { return !wanted.contains(name); });
+    QStringList common = namesIn(source, sql);
+    common.removeIf([wanted = namesIn(target, sql)](const QString &name) { return !wanted.contains(name); });
     return common;
 }
 
-void copyData(platform::Database &from, platform::Database &to, const QStringList &utf8, TdbmEventHandlers &events)
+const QString StoredTables = u"SELECT RDB$RELATION_NAME FROM RDB$RELATIONS R WHERE COALESCE(RDB$SYSTEM_FLAG, 0) = 0 AND RDB$VIEW_BLR IS NULL"
+                             " AND COALESCE(RDB$RELATION_TYPE, 0) = 0 AND RDB$EXTERNAL_FILE IS NULL"_s;
+
+// Those that others refer to come first.
+QStringList inOrderOfReference(QStringList tables, Transaction &transaction)
+{
+    QMultiHash<QString, QString> references;
+    Query query(transaction, "SELECT TRIM(F.RDB$RELATION_NAME), TRIM(U.RDB$RELATION_NAME) FROM RDB$REF_CONSTRAINTS R"
+                             " JOIN RDB$RELATION_CONSTRAINTS F ON F.RDB$CONSTRAINT_NAME = R.RDB$CONSTRAINT_NAME"
+                             " JOIN RDB$RELATION_CONSTRAINTS U ON U.RDB$CONSTRAINT_NAME = R.RDB$CONST_NAME_UQ");
+    while (query.next())
+        references.insert(query.text(0), query.text(1));
+    QStringList ordered;
+    const std::function<void(QString)> place = [&](const QString &table) {
+        if (!tables.removeOne(table))
+            return;
+        for (const QString &other : references.values(table))
+            place(other);
+        ordered << table;
+    };
+    while (!tables.isEmpty())
+        place(tables.first());
+    return ordered;
+}
+
+using CopyTable = std::function<void(Transaction &source, Transaction &target, const QString &table)>;
+
+void copyData(platform::Database &from, platform::Database &to, const CopyTable &copyTable)
 {
     Transaction source(from), target(to);
-    const QString tables = "SELECT RDB$RELATION_NAME FROM RDB$RELATIONS WHERE COALESCE(RDB$SYSTEM_FLAG, 0) = 0 AND RDB$VIEW_BLR IS NULL";
-    for (const QString &table : namesInBoth(source, target, tables)) {
+    for (const QString &table : inOrderOfReference(namesInBoth(source, target, StoredTables), target)) {
         try {
-            for (TableCopy copy(source, target, table, utf8); copy.copyNextRow();)
-                events.Pulse();
+            copyTable(source, target, table);
             target.commitRetaining();
         } catch (const Exception &error) {
             throw Exception(tr("Error on table \"%1\" data transfer\r\n%2").arg(table, error.text()));
@@ -183,7 +211,84 @@ void copyData(platform::Database &from, platform::Database &to, const QStringLis
     target.commit();
 }
 
+// Each as "TABLE COLUMN".
+QStringList storedColumns(platform::Database &database)
+{
+    Transaction transaction(database, Transaction::Read);
+    return namesIn(transaction, "SELECT TRIM(C.RDB$RELATION_NAME) || ' ' || TRIM(C.RDB$FIELD_NAME) FROM RDB$RELATION_FIELDS C"
+                                " JOIN RDB$FIELDS F ON F.RDB$FIELD_NAME = C.RDB$FIELD_SOURCE"
+                                " WHERE F.RDB$COMPUTED_BLR IS NULL AND C.RDB$RELATION_NAME IN (" + StoredTables + u')');
+}
+
+QStringList activeTriggers(platform::Database &database)
+{
+    Transaction transaction(database, Transaction::Read);
+    return namesIn(transaction, "SELECT RDB$TRIGGER_NAME FROM RDB$TRIGGERS WHERE COALESCE(RDB$SYSTEM_FLAG, 0) = 0 AND COALESCE(RDB$TRIGGER_INACTIVE, 0) = 0");
+}
+
+void emptyTables(platform::Database &database)
+{
+    Transaction transaction(database);
+    const QStringList tables = inOrderOfReference(namesIn(transaction, StoredTables), transaction);
+    for (auto table = tables.rbegin(); table != tables.rend(); ++table)
+        Query(transaction, "DELETE FROM " + quoted(*table)).execute();
+    transaction.commit();
+}
+
+// The counters of identity columns have no names of their own.
+void countOnFromLastRows(platform::Database &database)
+{
+    QStringList changes;
+    {
+        Transaction transaction(database, Transaction::Read);
+        Query columns(transaction, "SELECT TRIM(RDB$RELATION_NAME), TRIM(RDB$FIELD_NAME) FROM RDB$RELATION_FIELDS WHERE RDB$IDENTITY_TYPE IS NOT NULL");
+        while (columns.next()) {
+            const QString table = quoted(columns.text(0)), column = quoted(columns.text(1));
+            Query last(transaction, u"SELECT MAX(%1) FROM %2"_s.arg(column, table));
+            if (last.next() && !last.isNull(0))
+                changes << u"ALTER TABLE %1 ALTER %2 RESTART WITH %3"_s.arg(table, column, QString::number(last.large(0) + 1));
+        }
+    }
+    for (const QString &change : changes)
+        platform::execute(database, change);
+}
+
 } // namespace
+
+void TdbmFirebirdDatabase::TakeRows(const QString &file, const QString &source, ArchiveObjects later)
+{
+    platform::Database from(source);
+    // Some files are ahead of the revision that they tell.
+    const auto fits = [&, wanted = storedColumns(from)] {
+        platform::Database to(file);
+        const QStringList offered = storedColumns(to);
+        return std::ranges::all_of(wanted, [&](const QString &column) { return offered.contains(column); });
+    };
+    std::ranges::stable_sort(later, {}, [](const auto &script) { return RevisionOf(*script); });
+    while (!later.isEmpty() && !fits())
+        UpdateByScript(file, {later.takeFirst()});
+
+    platform::Database to(file, {u"forced_writes=0"_s});
+    const QStringList triggers = activeTriggers(to);
+    for (const QString &trigger : triggers)
+        platform::execute(to, u"ALTER TRIGGER %1 INACTIVE"_s.arg(quoted(trigger)));
+    emptyTables(to);
+    copyData(from, to, [&](Transaction &old, Transaction &fresh, const QString &table) {
+        QStringList columns;
+        const QList<Column> offered = columnsOf(fresh, table);
+        for (const Column &column : columnsOf(old, table))
+            if (std::ranges::find(offered, column.name, &Column::name) != offered.end())
+                columns << quoted(column.name);
+        const QString names = columns.join(u','), places = QStringList(columns.size(), u"?"_s).join(u',');
+        Query rows(old, u"SELECT %1 FROM %2"_s.arg(names, quoted(table)));
+        for (Query insert(fresh, u"INSERT INTO %1 (%2) VALUES (%3)"_s.arg(quoted(table), names, places)); rows.next(); m_owner.events().Pulse())
+            insert.insertRowOf(rows);
+    });
+    countOnFromLastRows(to);
+    for (const QString &trigger : triggers)
+        platform::execute(to, u"ALTER TRIGGER %1 ACTIVE"_s.arg(quoted(trigger)));
+    to.open(file, {u"forced_writes=1"_s}); // the file remembers it
+}
 
 void TdbmFirebirdDatabase::Migrate(const QString &target, const QStringList &sources, const ArchiveObjects &conversion)
 {
@@ -199,7 +304,10 @@ void TdbmFirebirdDatabase::Migrate(const QString &target, const QStringList &sou
     for (const QString &file : sources) {
         platform::Database source;
         m_owner.RunWithRetry([&] { source.open(file); });
-        copyData(source, executor.GetConnection(), utf8Columns(conversion[0]->GetAttrValue("charset")), m_owner.events());
+        copyData(source, executor.GetConnection(), [&](Transaction &old, Transaction &fresh, const QString &table) {
+            for (TableCopy copy(old, fresh, table, utf8Columns(conversion[0]->GetAttrValue("charset"))); copy.copyNextRow();)
+                m_owner.events().Pulse();
+        });
     }
     const QString rest = lines.mid(before + 1).join(u'\n');
     if (const int revision = RevisionOf(*conversion[0]))

@@ -1,5 +1,4 @@
 #include "Vaultengine/TransactionLog.h"
-#include "Vaultengine/Disk.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include <QThread>
@@ -37,7 +36,8 @@ TdbmTransactionLog::TdbmTransactionLog(const QString &fileName) : m_fileName(QFi
     } catch (const Exception &) {
     }
     if (!m_root.IsElement("LOG"))
-        throw Exception(tr("Transaction log file \"%1\" is corrupt.").arg(m_fileName));
+        throw Exception(tr("Transaction log file \"%1\" is corrupt.").arg(m_fileName) + u'\n'
+                        + tr("You can move it away and start again. If a backup was being restored, restore it once more."));
 }
 
 TXmlNode TdbmTransactionLog::BeginStep(int actions, const QString &objectId)
@@ -92,7 +92,7 @@ void TdbmTransactionLog::write()
         if (!file.remove())
             throw Exception(tr("Error deleting the file \"%1\". %2").arg(m_fileName, file.errorString()));
     }
-    SyncToDisk(QFileInfo(m_fileName).path());
+    platform::syncToDisk(QFileInfo(m_fileName).path());
 }
 
 void TdbmTransactionLog::Save()

@@ -25,14 +25,11 @@ Database &TdbmIBScriptExecutor::GetConnection()
 
 int TdbmIBScriptExecutor::ReadRevision()
 {
+    // The procedure itself doesn't run: the file may be a stranger's.
+    static const QRegularExpression number(uR"(\bSVXREVISION\s*=\s*(\d+))"_s, QRegularExpression::CaseInsensitiveOption);
     platform::Transaction transaction(GetConnection(), platform::Transaction::Read);
-    const auto number = [&](const char *sql) {
-        platform::Query query(transaction, sql);
-        return query.next() ? query.integer(0) : 0;
-    };
-    if (!number("select first 1 RDB$PROCEDURE_ID from RDB$PROCEDURES where RDB$PROCEDURE_NAME = 'GETSVXREVISION'"))
-        return 0;
-    return number("SELECT SVXREVISION FROM GETSVXREVISION");
+    platform::Query source(transaction, "SELECT RDB$PROCEDURE_SOURCE FROM RDB$PROCEDURES WHERE RDB$PROCEDURE_NAME = 'GETSVXREVISION'");
+    return source.next() ? number.match(source.text(0)).captured(1).toInt() : 0;
 }
 
 void TdbmIBScriptExecutor::RunUpdate(const QString &script, int revision)

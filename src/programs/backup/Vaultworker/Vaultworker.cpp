@@ -1,4 +1,4 @@
-// Vaultworker backup DATABASE FILE | restore FILE DATABASE | check DATABASE
+// Vaultworker backup DATABASE FILE | restore FILE DATABASE | restorerows FILE DATABASE | check DATABASE
 // The database engine can't be interrupted in these, and may crash on a damaged file: so they get a process of their own. It prints
 // what went wrong and ends with 1, or with 2 when the data is damaged and another try is of no use.
 #include "platform/database/Database.h"
@@ -27,6 +27,8 @@ static int run(int count, char **argv)
             Database::backup(file(1), file(2));
         else if (is("restore", 2))
             Database::restore(file(1), file(2));
+        else if (is("restorerows", 2))
+            Database::restore(file(1), file(2), Database::RowsAlone);
         else if (!is("check", 1))
             return failed("This program is a part of the backup tool.\n", false);
         else if (const QStringList faults = Database::check(file(1)); !faults.isEmpty())

@@ -24,7 +24,6 @@ TEST(CommandLine, IsReadOrRefused)
         const char *option = "", *value = "";
     } cases[] = {
         {"v B", Validate | Backup},
-        {"b r", Backup | Restore | Update},
         {"r -u-", Restore},
         {"-u- o", Optimize | Update},
         {"g -logex /mw", Update | Reset},
@@ -35,7 +34,7 @@ TEST(CommandLine, IsReadOrRefused)
         {"-s-", 0, "qdb_sign_guid", "Sorvane"},
         {"-sx", 0, "qdb_sign_guid", ""},
         {"Rollback", 0, "terminate_transaction", "-1"},
-        {"r b", -1}, {"r v", -1}, {"x", -1}, {"-", -1}, {"backup", -1}, {"-z", -1}, {"b -b", -1}, {"b -b -p x", -1},
+        {"r b", -1}, {"b r", -1}, {"r o", -1}, {"o r", -1}, {"r v", -1}, {"v r", -1}, {"x", -1}, {"-", -1}, {"backup", -1}, {"-z", -1}, {"b -b", -1}, {"b -b -p x", -1},
         {"-delx 3", -1}, {"-delcc 3", -1}, {"commit rollback", -1}, {"x -?", -1}, {"b /mnt/a.vfm", -1},
     };
     for (const auto &c : cases) {
@@ -138,8 +137,9 @@ TEST(Console, MovesAllToAnotherHome)
     // What was restored is this home's; what is copied in is not.
     writeFile(to.file("empty.cfg"), "<BODY/>");
     const QStringList onlyCheck{"b", "-c", to.file("empty.cfg")};
-    for (int twice = 0; twice < 2; ++twice)
-        EXPECT_EQ(to.run(onlyCheck), 0) << qPrintable(to.output);
+    EXPECT_EQ(to.run(onlyCheck), 0) << qPrintable(to.output);
+    QFile::resize(to.file("DB/secache.qdb"), 10'000);
+    EXPECT_EQ(to.run(onlyCheck), 0) << "a damaged cache keeps nobody from the repair: " << qPrintable(to.output);
     writeFile(to.file("DB/MT.QDB"), readFile(from.file("DB/MT.QDB")));
     EXPECT_EQ(to.run(onlyCheck), Refused);
     EXPECT_THAT(to.output, AllOf(Has("MT.QDB contains an incorrect signature"), Has("Invalid DB signature. Operation aborted.")));
@@ -161,6 +161,22 @@ TEST(Console, GivesUpOnAFullDisk)
     EXPECT_THAT(home.output, Has("Error writing to file"));
     EXPECT_EQ(readFile(home.file("DB/large.lst")), "now");
     EXPECT_EQ(QDir(home.file("DB")).entryList(), before);
+}
+
+TEST(Console, WhatLacksRoomIsNotTakenForDamage)
+{
+    Home home;
+    ASSERT_EQ(home.run({"rollback"}), 0);
+    const QString scans = home.file("DB/Scanner_radovoz.qdb");
+    const rlim_t limit = rlim_t(QFileInfo(scans).size()) + 500'000;
+    Database(scans).executeScript("SET TERM ^ ; EXECUTE BLOCK AS DECLARE I INT = 0; BEGIN WHILE (I < 500) DO BEGIN I = I + 1;"
+                                  "INSERT INTO WEBPAGES (MEMBERID, BODY) VALUES (:I, LPAD('', 8000, UUID_TO_CHAR(GEN_UUID()))); END END^");
+    writeFile(home.file("scans.cfg"), R"(<BODY><ENTITY TYPE="QDB" NAME="Scanner" FILEMASK="%COREPATH%\DB\Scanner_*.qdb" FORMAT="firebird"
+        TEMPLATEID="Scanner_radovoz.qdb" REINSTALLONERROR="YES"/></BODY>)");
+    EXPECT_EQ(home.run({"o", "-i", "-c", home.file("scans.cfg")}, limit), Failed) << qPrintable(home.output);
+    EXPECT_EQ(rowsOf(scans, "SELECT COUNT(*) FROM WEBPAGES"), "500");
+    EXPECT_EQ(home.run({"o", "-i", "-c", home.file("scans.cfg")}), 0) << qPrintable(home.output);
+    EXPECT_EQ(rowsOf(scans, "SELECT COUNT(*) FROM WEBPAGES"), "500");
 }
 
 TEST(Console, WaitsForTheHost)

@@ -5,6 +5,7 @@
 #include "core/Coreinst.h"
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqDialogUtils/uFileDialogs.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqSelector/ShellSelect.h"
@@ -163,7 +164,7 @@ private:
             selection.insert(row->GetValue("value").toString(), row->GetValue("checked").toBool());
         m_site.SaveSelection(selection);
         const QVariant mask = chosen->Params()->GetValue("filemask");
-        Registry::setValue(m_site.UiKey(), "FileMask", mask);
+        platform::remember(m_site.UiKey(), "FileMask", mask);
         const auto scanner = factory->CreateScanner();
         scanner->SetSelections(chosen->Table("selections"));
         scanner->GetAttrs()->SetValue("filemask", mask);

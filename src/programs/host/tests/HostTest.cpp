@@ -1,6 +1,7 @@
 #include "Coreforms/DSAMsg.h"
 #include "zqBase/Ulogout.h"
 #include "zqVaxoCtrls/uProjectTree.h"
+#include "Timetabstub/Scheduler.h"
 #include "core/Coreinst.h"
 #include "platform/database/Database.h"
 #include "platform/system/Application.h"
@@ -15,15 +16,16 @@
 #include "zqVaxoKrnl/Help.h"
 #include "zqVaxoKrnl/HostMessages.h"
 #include "zqVaxoKrnl/LastSession.h"
-#include "zqVaxoKrnl/LoginDialog.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/ToolWindows.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include "zqdlgs/LoginDialog.h"
 #include <QAbstractButton>
 #include <QApplication>
 #include <QDesktopServices>
 #include <QDockWidget>
 #include <QFile>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMdiArea>
 #include <QMdiSubWindow>
@@ -108,11 +110,14 @@ protected:
 
 TEST(LoginDialog, AsksForWhatIsMissing)
 {
-    platform::SavedLogin login{.server = "shop.test", .realm = "Orders", .user = "anna"};
+    platform::SavedLogin login{.server = "shop.test", .realm = "<b>Orders</b>" + QString(10000, 'x'), .user = "anna"};
     bool save = false;
     QTimer::singleShot(0, [] {
         QWidget *dialog = QApplication::activeModalWidget();
         EXPECT_EQ(dialog->focusWidget(), dialog->findChild<QWidget *>("edPassword"));
+        EXPECT_LT(dialog->sizeHint().width(), 800);
+        const auto labels = dialog->findChildren<QLabel *>();
+        EXPECT_TRUE(std::ranges::any_of(labels, [](QLabel *label) { return label->text().startsWith("<b>Orders") && label->textFormat() == Qt::PlainText; }));
         dialog->findChild<QLineEdit *>("edPassword")->setText("secret");
         dialog->findChild<QAbstractButton *>("cbSave")->click();
         dynamic_cast<QDialog &>(*dialog).accept();
@@ -141,6 +146,36 @@ TEST_F(Host, ToolsOpenOncePerProject)
     EXPECT_FALSE(IsSiteLocked(m_projects[1]->GetId()));
     EXPECT_TRUE(windows[0]->OpenProject(m_projects[1]));
     EXPECT_EQ(core::PluginFormManager()->Helpers().size(), 1);
+}
+
+TEST_F(Host, AToolThatRefusesAProjectKeepsItsOwn)
+{
+    const auto windows = open({0});
+    windows[0]->GetForm()->GetWindow()->setProperty("refuses", true);
+    EXPECT_THROW(windows[0]->OpenProject(m_projects[1]), Exception);
+    EXPECT_TRUE(IsSiteLocked(m_projects[0]->GetId()));
+    EXPECT_FALSE(IsSiteLocked(m_projects[1]->GetId()));
+}
+
+TEST_F(Host, CloseAllPassesAWindowThatHasGoneMeanwhile)
+{
+    struct Question : QObject // of the first window; while it waits for its answer, the second one goes
+    {
+        QMdiSubWindow *other;
+        bool eventFilter(QObject *, QEvent *event) override
+        {
+            if (event->type() == QEvent::Close)
+                delete std::exchange(other, nullptr);
+            return false;
+        }
+    } question;
+    open({0, 1});
+    const auto places = m_form->WindowArea()->subWindowList();
+    question.other = places[1];
+    places[0]->installEventFilter(&question);
+    m_form->RunCommand("acCloseAll");
+    settle();
+    EXPECT_TRUE(m_form->WindowArea()->subWindowList().isEmpty());
 }
 
 TEST_F(Host, TaskButtonsMinimiseAndBringBack)
@@ -297,6 +332,34 @@ TEST_F(Host, ClosesWhenItsToolsAgree)
     busy->setProperty("refuses", false);
     EXPECT_TRUE(close(QMessageBox::Yes));
     EXPECT_TRUE(core::PluginFormManager()->Helpers().isEmpty());
+}
+
+TEST_F(Host, ClosesAlsoWhenItsSettingsCantBeWritten)
+{
+    open({0});
+    const QString inTheWay = platform::programFolder() + "/registry.json.new";
+    ASSERT_TRUE(QDir().mkdir(inTheWay));
+    const auto free = qScopeGuard([&] { QDir().rmdir(inTheWay); });
+    bool closed = false;
+    QObject::connect(m_form.get(), &THostForm::Closed, [&closed] { closed = true; });
+    EXPECT_TRUE(close(QMessageBox::Yes));
+    EXPECT_TRUE(closed);
+}
+
+// As its delayed start does while a tool asks whether to save.
+TEST_F(Host, ClosesAlsoWhenTheSchedulerIsSwitchedOnMeanwhile)
+{
+    const auto scheduler = core::manager<Timetabstub::IScheduler>("Timetabler");
+    QWidget *busy = open({0})[0]->GetForm()->GetWindow();
+    busy->setProperty("refuses", true);
+    EXPECT_FALSE(close(QMessageBox::Yes));
+    scheduler->SetActive(true);
+    bool closed = false;
+    QObject::connect(m_form.get(), &THostForm::Closed, [&closed] { closed = true; });
+    busy->setProperty("refuses", false);
+    busy->close();
+    settle();
+    EXPECT_TRUE(closed);
 }
 
 TEST_F(Host, DISABLED_HasNoFeatures)

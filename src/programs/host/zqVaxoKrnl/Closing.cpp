@@ -2,6 +2,7 @@
 #include "Timetabstub/Scheduler.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
+#include "platform/system/Remember.h"
 #include "platform/threads/Messages.h"
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/ExceptionExtras.h"
@@ -32,7 +33,7 @@ void THostForm::closeEvent(QCloseEvent *event)
         m_closeStage = confirmClosing() ? AskingTools : NotClosing;
         if (m_closeStage == NotClosing)
             return UpdateCommands(); // some may have been asked during the question
-        SaveLastSession();
+        platform::attempt(SaveLastSession);
         zqVaxoUtils::GetJobManager()->Cancel(HostJobs);
         if (const auto running = scheduler()) {
             m_resumeScheduler = running->GetActive();
@@ -67,8 +68,10 @@ bool THostForm::goOnClosing()
     }
     if (m_closeStage == WaitingForScheduler) {
         const auto running = scheduler();
-        if (running)
+        if (running) {
+            running->SetActive(false); // its delayed start may have come while a tool was asking
             running->StopRunningTasks();
+        }
         if (!running || running->State() == IScheduler::OffIdle)
             m_closeStage = ReadyToClose;
     }

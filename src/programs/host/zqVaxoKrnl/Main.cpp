@@ -9,6 +9,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
@@ -145,7 +146,7 @@ THostForm::~THostForm()
 {
     const bool logOff = !std::exchange(m_sessionEnds, true);
     if (m_closeStage == NotClosing) {
-        SaveLastSession();
+        platform::attempt(SaveLastSession);
         saveLayout();
     }
     m_closeStage = ReadyToClose;
@@ -278,13 +279,13 @@ void THostForm::saveLayout()
 {
     if (WithoutTools())
         return;
-    Registry::Transaction all;
-    for (const TBar *bar : {m_wizards, m_features})
-        Registry::setValue(UiKey(), bar->objectName() + ".Tag", int(bar->GetDisplay()));
-    zqUtils::savePlace(this, s_place, normalGeometry(), isMaximized());
-    m_log->SavePlace();
-    TServices::SaveLayout();
-    all.commit();
+    platform::remember([this] {
+        for (const TBar *bar : {m_wizards, m_features})
+            Registry::setValue(UiKey(), bar->objectName() + ".Tag", int(bar->GetDisplay()));
+        zqUtils::savePlace(this, s_place, normalGeometry(), isMaximized());
+        m_log->SavePlace();
+        TServices::SaveLayout();
+    });
 }
 
 void THostForm::resizeEvent(QResizeEvent *event)
@@ -347,7 +348,7 @@ QAction *THostForm::AddSwitch(const QString &name, const QString &text, bool on)
     QAction *action = AddCommand(name, {.text = text}, [](const QString &) {});
     action->setCheckable(true);
     action->setChecked(Registry::value(UiKey(), name, on).toBool());
-    connect(action, &QAction::toggled, this, [name](bool checked) { Registry::setValue(UiKey(), name, checked); });
+    connect(action, &QAction::toggled, this, [name](bool checked) { platform::remember(UiKey(), name, checked); });
     return action;
 }
 

@@ -47,7 +47,7 @@ public:
     void UpdateCommands();
 
     QMdiArea *WindowArea() const { return m_area; }
-    void StartServices(); // once the window is painted, or hidden
+    void StartServices(); // in the event loop, since it may ask: once the window is painted, or hidden
     bool IsClosing() const { return m_closeStage != NotClosing; }
 
 Q_SIGNALS:

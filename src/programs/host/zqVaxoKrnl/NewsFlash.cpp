@@ -3,6 +3,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
 #include "zqStSkins/Pictures.h"
@@ -185,7 +186,7 @@ void TfrmNewsFlash::load()
 void TfrmNewsFlash::done(int result)
 {
     m_reading->stop();
-    Registry::setValue(key(), "ID", current() ? current()->id : -1);
+    platform::remember(key(), "ID", current() ? current()->id : -1);
     QDialog::done(result);
 }
 

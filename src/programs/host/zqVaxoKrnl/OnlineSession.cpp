@@ -4,6 +4,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/OnlineService.h"
 #include "zqBase/Ulogout.h"
 #include "zqDialogUtils/uSplashFactory.h"
@@ -234,8 +235,8 @@ void TOnlineSession::sendOpen(const QString &user, const QString &password, bool
 void TOnlineSession::opened(const TAnswer &answer)
 {
     showConnectionState(true);
-    Registry::setValue(zqBase::RegCoreKey(), "NextUpdateCheck", QDate::currentDate().addDays(1).toString("yyyyMMdd"));
-    storeOwner(answer);
+    platform::remember(zqBase::RegCoreKey(), "NextUpdateCheck", QDate::currentDate().addDays(1).toString("yyyyMMdd"));
+    platform::attempt([&] { storeOwner(answer); });
     const bool uploads = storeExportSettings(answer.Value("jx"));
     if (QAction *upload = m_form.Command("acOnlineExport"))
         upload->setVisible(uploads);

@@ -32,9 +32,16 @@ public:
         const auto lock = core::SiteManager()->Locks()->Capture(project, m_form->GetPluginHelper(), IPluginForm::iid);
         if (!lock)
             return false;
+        const auto old = m_lock;
         SetLock(lock);
-        if (const auto window = query<core::IProjectForm>(m_form))
-            window->SetProject(lock->GetSite());
+        try {
+            if (const auto window = query<core::IProjectForm>(m_form))
+                window->SetProject(lock->GetSite());
+        } catch (...) {
+            if (m_form->GetSite() != lock->GetSite()) // it still shows the former project
+                SetLock(old);
+            throw;
+        }
         return true;
     }
 

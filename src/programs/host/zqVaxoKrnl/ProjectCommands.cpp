@@ -2,6 +2,7 @@
 #include "core/Coreinst.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "platform/threads/Messages.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqFileUtils/uFilesUtils.h"
@@ -156,7 +157,7 @@ void DeleteProjectLocal(int project)
     ChangeProjects(zqBase::pufSites, [&](Transaction &transaction) {
         Query(transaction, "DELETE FROM SITES WHERE ID_SITE = :SITE").bind("SITE", project).execute();
     });
-    removeSettings(project);
+    platform::attempt([project] { removeSettings(project); });
     RunGarbageCollectors(project); // last: a project that could not be deleted keeps its tools' data
 }
 

@@ -1,6 +1,7 @@
 #include "zqVaxoKrnl/ServiceDialogs.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqDialogUtils/Validator.h"
 #include "zqVaxoKrnl/Dialogs.h"
 #include "zqVaxoKrnl/Main.h"
@@ -55,7 +56,7 @@ std::optional<TTypedMaster> AskMasterPassword(const std::function<void()> &forgo
     QMetaObject::invokeMethod(edit, qOverload<>(&QWidget::setFocus), Qt::QueuedConnection);
     if (!dialog.ask({field(tr("Master Password"), edit), row(below)}))
         return {};
-    platform::Registry::setValue(key, "chbSavePass", typed.remember);
+    platform::remember(key, "chbSavePass", typed.remember);
     return typed;
 }
 

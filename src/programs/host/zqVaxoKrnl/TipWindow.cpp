@@ -2,6 +2,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqVaxoKrnl/Main.h"
 #include <QCheckBox>
 #include <QFile>
@@ -55,7 +56,7 @@ void TTipWindow::showNext()
         return;
     const int next = platform::Registry::value(UiKey(), "NextTip", 0).toInt() % int(m_tips.size());
     m_text->setText(m_tips[next]);
-    platform::Registry::setValue(UiKey(), "NextTip", next + 1);
+    platform::remember(UiKey(), "NextTip", next + 1);
 }
 
 } // namespace zqVaxoKrnl

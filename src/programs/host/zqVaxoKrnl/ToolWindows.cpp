@@ -6,6 +6,7 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "platform/threads/Messages.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqVaxoKrnl/Main.h"
@@ -17,6 +18,7 @@
 #include <QMdiSubWindow>
 #include <QMenu>
 #include <QMessageBox>
+#include <QPointer>
 
 namespace zqVaxoKrnl {
 
@@ -45,10 +47,8 @@ static void rememberProject(const IPluginFormHelper &window)
     const auto project = window.GetLock() ? window.GetLock()->GetSite() : nullptr;
     if (!project || !plugin->Info().site)
         return;
-    platform::Registry::Transaction both;
     for (const QString &name : {lastProjectName(plugin), QString()})
-        platform::Registry::setValue(zqBase::RegProjectsKey(), name, project->GetId());
-    both.commit();
+        platform::remember(zqBase::RegProjectsKey(), name, project->GetId());
 }
 
 static void openWindow(const Ref<IPluginHelper> &plugin, const Ref<core::ICapturedSiteLock> &lock)
@@ -227,8 +227,11 @@ void TToolWindows::AddCommands()
     const auto open = [this] { return !m_area.subWindowList().isEmpty(); };
     const auto each = [this](auto action) {
         return [this, action](const QString &) {
-            for (QMdiSubWindow *place : m_area.subWindowList())
-                action(place);
+            const auto places = m_area.subWindowList();
+            for (const QPointer<QMdiSubWindow> &place : QList<QPointer<QMdiSubWindow>>(places.begin(), places.end())) {
+                if (place) // else it went while another one asked something
+                    action(place.get());
+            }
         };
     };
     m_form.AddCommand("acCascade", {.text = tr("&Cascade"), .enabled = open},

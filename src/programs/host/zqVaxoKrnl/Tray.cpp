@@ -1,6 +1,7 @@
 #include "zqVaxoKrnl/Tray.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/Menus.h"
@@ -51,7 +52,7 @@ void HideToTray()
     s_icon->show();
     HostForm()->hide();
     if (platform::Registry::value(UiKey(), "ShowBalloonInTray", true).toBool()) {
-        platform::Registry::setValue(UiKey(), "ShowBalloonInTray", false);
+        platform::remember(UiKey(), "ShowBalloonInTray", false);
         QTimer::singleShot(1000, s_icon, [] { // when the icon has its place, to which it points
             if (HostForm()->isHidden())
                 ShowBalloon("Sorvane", tr("Double click this icon to open Sorvane"), QMessageBox::Information);

@@ -7,6 +7,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/BaseThread.h"
 #include "zqBase/Updates.h"
 #include "zqDialogUtils/uSplashFactory.h"
@@ -189,7 +190,8 @@ void TUpdates::check(bool manual)
     }
     m_timer.start(1h); // whether a day has passed
     const Hubcfg::THostConfiguration settings = UpdateSettings();
-    if (!manual && (!(settings.Autoupdate_db || (settings.Autoupdate_soft && Program)) || QDate::currentDate() < StoredDay("NextUpdateCheck")))
+    const bool isDue = StoredDay("NextUpdateCheck") != QDate::currentDate().addDays(1); // nor does a date count from when the clock was ahead
+    if (!manual && !(isDue && (settings.Autoupdate_db || (settings.Autoupdate_soft && Program))))
         return;
     const Revisions installed = ReadRevisions();
     const QString url = Patchcommon::UpdateUrl("type=check" + QString(TParams().Add("revision", installed.program).Add("old_rev", installed.history)
@@ -201,7 +203,7 @@ void TUpdates::check(bool manual)
         m_splash = zqDialogUtils::ShowSplashDef(tr("Checking for updates, please wait..."), QApplication::activeWindow());
     inBackground([url](const std::function<bool()> &stopped) -> std::optional<QByteArray> {
         try {
-            return Patchcommon::Get(url, stopped);
+            return Patchcommon::Get(url, stopped, platform::userAgent() + " (Check thread)");
         } catch (const Exception &) {
             return {};
         }
@@ -345,9 +347,9 @@ QDate StoredDay(const char *name)
 void StoreDay(const char *name, QDate day)
 {
     if (day.isValid())
-        Registry::setValue(zqBase::RegCoreKey(), name, day.toString("yyyyMMdd"));
+        platform::remember(zqBase::RegCoreKey(), name, day.toString("yyyyMMdd"));
     else
-        Registry::removeValue(zqBase::RegCoreKey(), name);
+        platform::attempt([name] { Registry::removeValue(zqBase::RegCoreKey(), name); });
 }
 
 Hubcfg::THostConfiguration UpdateSettings()

@@ -1,6 +1,7 @@
 #include "zqVaxoKrnl/uProjectsMgr.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "platform/threads/Messages.h"
 #include "zqStSkinCtrls/PavSplitter.h"
 #include "zqStSkins/Pictures.h"
@@ -384,13 +385,13 @@ void TfrmProjectsMgr::showEvent(QShowEvent *event)
 
 void TfrmProjectsMgr::saveLayout() const
 {
-    Registry::Transaction all;
-    Registry::setValue(key(), "Placement", saveGeometry());
-    Registry::setValue(key(), "Split", m_split->saveState());
-    Registry::setValue(key(), "Folders", m_folders->header()->saveState());
-    Registry::setValue(key(), "Projects", m_sites->header()->saveState());
-    Registry::setValue(key(), "SelectedFolder", Folder() ? Folder() : -1);
-    all.commit();
+    platform::remember([this] {
+        Registry::setValue(key(), "Placement", saveGeometry());
+        Registry::setValue(key(), "Split", m_split->saveState());
+        Registry::setValue(key(), "Folders", m_folders->header()->saveState());
+        Registry::setValue(key(), "Projects", m_sites->header()->saveState());
+        Registry::setValue(key(), "SelectedFolder", Folder() ? Folder() : -1);
+    });
 }
 
 void TfrmProjectsMgr::restoreLayout()

@@ -3,6 +3,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
@@ -403,7 +404,7 @@ void TfrmSiteAdd::accept()
         tellWrong(m_address, reasonFor(KnownProject));
         return;
     }
-    platform::Registry::removeKey(cacheKey());
+    platform::attempt([] { platform::Registry::removeKey(cacheKey()); });
     added.activateStatistics = m_activate->isChecked();
     QDialog::accept();
     m_language->Save(added.project);
@@ -414,8 +415,8 @@ void TfrmSiteAdd::reject()
 {
     if (m_changed && !Confirmed(tr("Do you want to cancel %1?").arg(windowTitle())))
         return;
-    platform::Registry::setValue(cacheKey(), "Address", m_address->text().trimmed());
-    platform::Registry::setValue(cacheKey(), "Description", m_description->text().trimmed());
+    platform::remember(cacheKey(), "Address", m_address->text().trimmed());
+    platform::remember(cacheKey(), "Description", m_description->text().trimmed());
     QDialog::reject();
 }
 

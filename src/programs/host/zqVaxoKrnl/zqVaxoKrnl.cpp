@@ -8,6 +8,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "platform/threads/Messages.h"
 #include "zqBase/Ulogout.h"
 #include "zqBase/uKernelConsts.h"
@@ -17,14 +18,15 @@
 #include "zqStSkins/uSkinManager.h"
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/ExceptionExtras.h"
-#include "zqVaxoKrnl/LoginDialog.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/OnlineSession.h"
 #include "zqVaxoKrnl/Resources.h"
 #include "zqVaxoKrnl/Tray.h"
+#include "zqdlgs/LoginDialog.h"
 #include <QApplication>
 #include <QDir>
 #include <QMessageBox>
+#include <QTimer>
 #include <unistd.h>
 
 using namespace zqVaxoKrnl;
@@ -35,7 +37,8 @@ static bool loadSkin()
     const QString problem = zqStSkins::SkinManager().LoadSkin(skin);
     if (!problem.isEmpty())
         QMessageBox::critical(nullptr, tr("Error"),
-                              tr("Unable to load skin %1. Application will be terminated.").arg(skin) + "\n\n" + problem);
+                              tr("Unable to load skin %1. Application will be terminated.").arg(skin) + "\n\n" + problem + '\n'
+                                  + tr("If you delete that file, the next start brings a new one."));
     return problem.isEmpty();
 }
 
@@ -109,20 +112,20 @@ int main(int argc, char **argv)
         zqDialogUtils::ShowLogoSplashForm(zqStSkins::icon("LOGO_SPLASH"), {480, 280});
     if (!prepareData())
         return 1;
-    if (platform::hasSwitch("setdefaultui"))
-        platform::Registry::removeKey(UiKey());
-    if (const QString name = platform::Registry::value(UiKey(), "DefFontName").toString().trimmed(); !name.isEmpty()) {
-        QFont font = QApplication::font();
-        font.setFamily(name);
-        QApplication::setFont(font);
-    }
-    platform::Registry::setValue(zqBase::RegEmergencyKey(), "Dirty", "true");
-    RegisterExceptionExtras();
-    if (platform::hasSwitch("trafflog"))
-        QDir().mkpath(platform::programFolder() + "/DEBUG");
-    zqBase::RotateLog();
-    platform::setLoginPrompt(AskLogin);
     try {
+        if (platform::hasSwitch("setdefaultui"))
+            platform::Registry::removeKey(UiKey());
+        if (const QString name = platform::Registry::value(UiKey(), "DefFontName").toString().trimmed(); !name.isEmpty()) {
+            QFont font = QApplication::font();
+            font.setFamily(name);
+            QApplication::setFont(font);
+        }
+        platform::Registry::setValue(zqBase::RegEmergencyKey(), "Dirty", "true");
+        RegisterExceptionExtras();
+        if (platform::hasSwitch("trafflog"))
+            QDir().mkpath(platform::programFolder() + "/DEBUG");
+        zqBase::RotateLog();
+        platform::setLoginPrompt(AskLogin);
         OpenProjects();
         application.notify = logException;
         THostForm form;
@@ -134,7 +137,7 @@ int main(int argc, char **argv)
         });
         if (platform::hasSwitch("hidetotray")) {
             HideToTray();
-            form.StartServices();
+            QTimer::singleShot(0, &form, &THostForm::StartServices);
         } else {
             form.show();
         }
@@ -147,7 +150,7 @@ int main(int argc, char **argv)
         return 1;
     }
     ReleaseManagers();
-    platform::Registry::removeValue(zqBase::RegEmergencyKey(), "Dirty");
+    platform::attempt([] { platform::Registry::removeValue(zqBase::RegEmergencyKey(), "Dirty"); });
     prepareNextStart();
     return 0;
 }

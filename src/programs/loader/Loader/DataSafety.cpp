@@ -3,6 +3,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/Autobackup.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqBase/uPrograms.h"
@@ -30,10 +31,10 @@ static bool RunBackupTool(const QStringList &arguments)
 }
 
 // What it leaves unfinished ends before the host starts: the next start would put earlier files over the work done till then.
-static bool MaintainData(const QStringList &arguments)
+static bool MaintainData(const QStringList &arguments, const QStringList &switches = {})
 {
     const bool isDone = RunBackupTool(arguments);
-    RollbackPendingTransaction();
+    RollbackPendingTransaction(switches);
     return isDone;
 }
 
@@ -62,14 +63,15 @@ void CheckAutoBackup(TBackupTrigger trigger, bool dirty)
         && !Confirms("Sorvane", tr("You have chosen to remind you about the necessity to create a backup of your datafiles.\r\nDo you want to run Vaultry now before "
                         "starting Sorvane?")))
         return;
-    if (MaintainData(settings.Command() << (trigger == OnUpdate ? QStringList{"-mu", "-md"} : QStringList()) << "-auto"))
-        Registry::setValue(AutobackupKey(), "LastOperation", today.toString(dateKey));
+    const QStringList switches = trigger == OnUpdate ? QStringList{"-mu", "-md"} : QStringList(); // the tool may run beside our own update
+    if (MaintainData(settings.Command() + switches << "-auto", switches))
+        platform::remember(AutobackupKey(), "LastOperation", today.toString(dateKey));
 }
 
-void RollbackPendingTransaction()
+void RollbackPendingTransaction(const QStringList &switches)
 {
     if (QFile::exists(platform::programFile("DB/Vaultry/Vaultconsole.tl")))
-        RunBackupTool({"rollback"});
+        RunBackupTool(QStringList("rollback") + switches);
 }
 
 } // namespace Loader

@@ -13,6 +13,7 @@
 #include "zqBase/Updates.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqBase/uPrograms.h"
+#include "zqdlgs/LoginDialog.h"
 #include <QApplication>
 
 using platform::hasSwitch, platform::NamedMutex, platform::Registry;
@@ -137,6 +138,10 @@ extern "C" int RunLoader(int argc, char **argv)
 {
     const platform::Application application(argc, argv);
     QApplication::setQuitOnLastWindowClosed(false);
+    platform::setLoginPrompt([](platform::SavedLogin &login, bool &save) {
+        LoadSkin();
+        return platform::exported<decltype(AskLogin)>("zqdlgs", "AskLogin")(login, save);
+    });
     try {
         return Loader::run();
     } catch (...) {

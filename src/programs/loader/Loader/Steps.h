@@ -9,7 +9,7 @@ bool WaitForEndOf(const QString &mutex, const QString &caption, const QString &r
 bool WaitForVaultry(const QString &caption);
 
 // DataSafety.cpp
-void RollbackPendingTransaction();
+void RollbackPendingTransaction(const QStringList &switches = {}); // for the backup tool
 bool EmergencyCheck(); // whether the data files are still as a crash has left them
 enum TBackupTrigger { OnStart, OnUpdate };
 void CheckAutoBackup(TBackupTrigger trigger, bool dirty);

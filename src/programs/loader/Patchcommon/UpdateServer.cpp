@@ -6,6 +6,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqUtils/uCompileTime.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QFileInfo>
 #include <QUrl>
@@ -21,12 +22,17 @@ QString UpdateUrl(const QString &query)
 
 platform::Connection UpdateConnection()
 {
-    return platform::readConnection(zqBase::RegDefaultProfileKey());
+    platform::Connection connection = platform::readConnection(zqBase::RegDefaultProfileKey());
+    connection.userAgent = QString("Mozilla/3.0 (compatible; Sorvane Updater Lite %1)").arg(zqUtils::FileVersionString()); // the user's is for web sites
+    return connection;
 }
 
-QByteArray Get(const QString &url, const std::function<bool()> &stopped)
+QByteArray Get(const QString &url, const std::function<bool()> &stopped, const QString &userAgent)
 {
-    const platform::HttpAnswer answer = platform::fetch({.url = url, .connection = UpdateConnection(), .maxBody = 256 << 20, .stopped = stopped});
+    platform::Connection connection = UpdateConnection();
+    if (!userAgent.isEmpty())
+        connection.userAgent = userAgent;
+    const platform::HttpAnswer answer = platform::fetch({.url = url, .connection = connection, .maxBody = 256 << 20, .stopped = stopped});
     const QString shown = QUrl(url).toString(QUrl::RemovePassword);
     if (answer.outcome == HttpOutcome::Stopped)
         throw Abort();

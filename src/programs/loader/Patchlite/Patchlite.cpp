@@ -13,6 +13,7 @@
 #include <QCryptographicHash>
 #include <QDir>
 #include <QTemporaryDir>
+#include <QUrl>
 #include <QtEndian>
 
 using namespace Patchcommon;
@@ -46,7 +47,8 @@ void tell(const QString &html)
 void writeRevisionLog(const QString &text)
 {
     QFile log(platform::programFile("DB/revision.log"));
-    if (!log.open(QIODevice::Append) || log.write((QDateTime::currentDateTime().toString("yyyy-MM-dd hh:mm:ss ") + text + "\r\n").toUtf8()) < 0)
+    const QByteArray line = (QDateTime::currentDateTime().toString("yyyy-MM-dd hh:mm:ss ") + text + "\r\n").toUtf8();
+    if (!log.open(QIODevice::Append | QIODevice::Unbuffered) || log.write(line) != line.size())
         zqVaxoUtils::MessageToMeX("Sorvane", -1, tr("Error processing file 'revision.log': %1").arg(log.errorString()), core::LogWarning);
 }
 
@@ -197,7 +199,12 @@ TResult download(const TCall &call)
     const QString url = UpdateUrl(QString("type=db&revision=%1&dbrevision=%2&revision_crc=ffffffff").arg(InstalledRevision()).arg(InstalledDBRevision()));
     const std::optional<TUpdateList> update = withRetries([&] {
         const TUpdateAnswer answer(Get(url, call.stopped));
-        return answer.Value("smessage") == u"2" ? std::nullopt : std::optional(TUpdateList(answer));
+        try {
+            return answer.Value("smessage") == u"2" ? std::nullopt : std::optional(TUpdateList(answer));
+        } catch (const Exception &error) { // it may be a proxy's page
+            const QString data = QString::fromUtf8(answer.Bytes().left(1000)).simplified().left(200);
+            throw Exception(tr("%1 (URL: %2. Data: %3)").arg(error.text(), QUrl(url).toString(QUrl::RemovePassword), data));
+        }
     });
     if (!update || !update->IsNew()) {
         tell(update ? tr("You have the latest version of Sorvane Knowledge Base.") : tr("Your Knowledge Base is currently up-to-date. It doesn't need any updates."));

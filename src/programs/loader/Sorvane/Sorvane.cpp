@@ -6,6 +6,7 @@
 // The updater and the connection test start it with -selfupd and -checkconnection.
 // Its work is done in a process of its own; then this one becomes the host, as new as if it had been started itself.
 #include "Loader/Loader.h"
+#include "platform/system/HomeFolder.h"
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
@@ -56,6 +57,7 @@ int main(int argc, char **argv)
 {
     if (argc == 4 && !std::strcmp(argv[1], Loader::CallSwitch))
         return callExport(argv[2], argv[3]);
+    platform::findHomeFolder();
     const fs::path bin = fs::read_symlink("/proc/self/exe").parent_path();
     const pid_t loader = fork();
     if (loader == 0)

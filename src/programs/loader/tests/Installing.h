@@ -64,8 +64,8 @@ struct RealLoader : Installing
     {
         process.setEnvironment(QProcess::systemEnvironment() << "LD_PRELOAD=" + platform::libraryFolder() + "/../test-tools/Updatedriver.so"
                                                              << "UPDATE_ANSWERS=Yes," + answers << "UPDATE_KILL_AT=" + QString::number(killAt));
-        process.start(app("bin/" + program), QStringList{"-skipdbident", "-skipdbm", "-skipemergency"} + switches);
+        process.start(app("bin/" + program), skipped + switches);
     }
 
-    QStringList switches;
+    QStringList skipped{"-skipdbident", "-skipemergency", "-skipdbm"}, switches;
 };

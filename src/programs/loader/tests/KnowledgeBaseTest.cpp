@@ -45,7 +45,10 @@ struct KnowledgeBase : testing::Test
 TEST_F(KnowledgeBase, IsDownloadedOnceAndMerged)
 {
     const QByteArray answer = publish(update);
+    Registry::setValue(zqBase::RegDefaultProfileKey(), "HTTP_UserAgent", "Browser/1"); // for web sites
     ASSERT_EQ(download(answer), Downloaded);
+    EXPECT_THAT(server.requests().first().value("User-Agent").toStdString(), testing::HasSubstr("Sorvane Updater Lite"));
+    Registry::removeValue(zqBase::RegDefaultProfileKey(), "HTTP_UserAgent");
     EXPECT_TRUE(isUnchanged());
     ASSERT_EQ(download(answer), Downloaded);
     EXPECT_EQ(server.requests().size(), 4); // the list twice

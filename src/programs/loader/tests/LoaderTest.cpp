@@ -129,4 +129,5 @@ TEST(Backups, AreDueByTheirPeriod)
             day = day.addDays(1);
         EXPECT_EQ(day, c.firstDue) << c.what;
     }
+    EXPECT_TRUE(TAutobackup{}.IsDue({2999, 1, 1}, {2024, 3, 1})) << "made while the clock was ahead";
 }

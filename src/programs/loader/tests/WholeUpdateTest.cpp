@@ -1,6 +1,8 @@
 // From the host's wish for an update to the new host, through all the processes that hand it on to each other.
 #include "Installing.h"
 #include "Patchcommon/Components.h"
+#include "platform/network/Connection.h"
+#include "zqBase/Autobackup.h"
 #include <QTest>
 
 using namespace Patchcommon;
@@ -76,4 +78,36 @@ TEST_F(WholeUpdate, IsFinishedBeforeAHostThatIsStartedAloneRuns)
 
     EXPECT_THAT(run("real-host", "Continue"), testing::Contains(HasSubstr("continue updating or rollback?")));
     EXPECT_EQ(core("Revision"), 2);
+}
+
+TEST_F(WholeUpdate, AsksForTheProxysPassword)
+{
+    const QByteArray address = "http://" + server.address().toUtf8();
+    const auto behindLogin = [](const WebAnswer &page) {
+        return [page](const WebRequest &request) {
+            const bool isKnown = request.value("Proxy-Authorization") == "Basic " + QByteArray(":secret").toBase64();
+            return isKnown ? page : WebAnswer{.status = 407, .lines = {"Proxy-Authenticate: Basic realm=\"Office\""}};
+        };
+    };
+    const ProgramUpdate update{.entries = {{"news", "2", "PATH={app}/share/sorvane/news.txt"}}};
+    server.serve(address + "/cgi-bin/update81.pl", behindLogin({.body = update.answer(address)}));
+    server.serve(address + "/files/news", behindLogin({.body = "2"}));
+    Registry::setValue(zqBase::RegDefaultProfileKey(), "Proxy_Mode", platform::Connection::Manual);
+    Registry::setValue(zqBase::RegDefaultProfileKey(), "HTTP_Proxy", server.address());
+    const auto direct = qScopeGuard([] { Registry::removeKey(zqBase::RegDefaultProfileKey()); });
+    switches = {"/quiet", "/downloadonly"};
+    SetLoaderMode(lmDownload);
+    EXPECT_THAT(run("Sorvane"), ElementsAre("box: Enter Network Password", HasSubstr("install them now?"), HasSubstr("Update is complete.")));
+}
+
+TEST_F(WholeUpdate, RollsBackABackupThatWasKilledBeforeItBegins)
+{
+    ProgramUpdate{.entries = {{"news", "2", "PATH={app}/share/sorvane/news.txt"}}}.asDownloaded();
+    const QString log = platform::programFile("DB/Vaultry/Vaultconsole.tl");
+    put("bin/VaultconsoleW", QString("#!/bin/sh\necho \"box: $*\"\n[ $1 = rollback ] && rm '%1' || { touch '%1'; kill -9 $$; }").arg(log).toUtf8(), QFile::ExeOwner);
+    zqBase::TAutobackup{.AutoBackup = true, .OnStart = false, .OnUpdate = true, .Operation = zqBase::TAutobackup::CheckAndOptimize}.Write();
+    const auto none = qScopeGuard([] { Registry::removeKey(zqBase::AutobackupKey()); });
+    skipped.removeOne("-skipdbm");
+    SetLoaderMode(lmUpdate);
+    EXPECT_THAT(run("Sorvane"), ElementsAre(HasSubstr("latest version?"), "box: v o -mu -md -auto", "box: rollback -mu -md", HasSubstr("Update is complete.")));
 }

@@ -8,6 +8,7 @@
 #include <QProcess>
 #include <QRegularExpression>
 #include <QTest>
+#include <csignal>
 
 using testing::ContainsRegex, testing::HasSubstr;
 
@@ -18,14 +19,14 @@ class MainRoad : public Scheduling
 protected:
     static void SetUpTestSuite() { core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb")); }
 
-    void schedule(const QString &tool, const Ref<core::ISiteGeneric> &site, int account)
+    Job schedule(const QString &tool, const Ref<core::ISiteGeneric> &site) // and it was missed
     {
         const Job job = m_jobs->NewTaskDefinition(core::PluginManager()->ByName(tool), site);
         job->SetSchedule({.freqType = Timetabstub::Daily, .activeStart = {QDate::currentDate().addDays(-2), QTime(0, 0)}});
         job->SetEnabled(true);
         m_jobs->Add(job);
-        Timetabstub::WriteJobMail(job->JobId(), {true, "client@a.test", {}, {}, tool, {}, Timetabstub::HowToSend::Embedded, account});
         makeDue(job);
+        return job;
     }
 
     // The words of all its pages.
@@ -68,7 +69,8 @@ TEST_F(MainRoad, LeadsFromTheLoaderToTheClientsMailbox)
     const int account = addAccount(post.port());
     core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts")->Save();
     for (const QString tool : {"Zarazi", "Radovoz"})
-        schedule(tool, core::SiteManager()->ById(700), account);
+        Timetabstub::WriteJobMail(schedule(tool, core::SiteManager()->ById(700))->JobId(),
+                                  {true, "client@a.test", {}, {}, tool, {}, Timetabstub::HowToSend::Embedded, account});
     setConfig("show_expired", 0); // missed tasks run without a question
     close();
 
@@ -86,4 +88,27 @@ TEST_F(MainRoad, LeadsFromTheLoaderToTheClientsMailbox)
     EXPECT_NE(platform::Registry::value(zqBase::RegEmergencyKey(), "Dirty").toString(), "true");
     if (const QString exceptions = platform::programFile("LOG/exceptions.log"); QFile::exists(exceptions))
         ADD_FAILURE() << platform::readFile(exceptions).toStdString();
+}
+
+// "Run Sorvane when I log in", and a log-out before the question about missed tasks is answered.
+TEST_F(MainRoad, EndsInOrderWhileAHiddenStartAsks)
+{
+    schedule("Radovoz", project());
+    setConfig("show_expired", 1);
+    close();
+
+    QProcess host;
+    host.setProcessChannelMode(QProcess::ForwardedChannels);
+    host.start(QCoreApplication::applicationDirPath() + "/zqVaxoKrnl", {"-mi", "-hidetotray"});
+    const auto awaitsSignals = [&] {
+        static const QRegularExpression caught("SigCgt:\\s*(\\w+)");
+        const QString status = QString::fromLatin1(platform::readFile(QString("/proc/%1/status").arg(host.processId())));
+        return caught.match(status).captured(1).toULongLong(nullptr, 16) >> (SIGTERM - 1) & 1;
+    };
+    EXPECT_TRUE(QTest::qWaitFor(awaitsSignals, 60'000));
+    QTest::qWait(1000); // the question opens
+    host.terminate();
+    ASSERT_TRUE(host.waitForFinished(60'000));
+    EXPECT_TRUE(host.exitStatus() == QProcess::NormalExit && host.exitCode() == 0);
+    EXPECT_NE(platform::Registry::value(zqBase::RegEmergencyKey(), "Dirty").toString(), "true");
 }

@@ -12,7 +12,7 @@
 #include "zqStSkins/Pictures.h"
 #include "zqUTF/TextFiles.h"
 #include "zqVaxoUtils/uzqTools.h"
-#include "zqie/Browser.h"
+#include "zqie/PageViewer.h"
 #include <QApplication>
 #include <QClipboard>
 #include <QDir>
@@ -145,9 +145,7 @@ void TCheckLstFrame::build()
 QWidget *TCheckLstFrame::buildSources()
 {
     m_delete = named("DeleteBtn", button(tr("Delete"), [this] { m_remove->trigger(); }, u"main/edit/delete"_s));
-    // Made later, it would make the window anew, and that closes modal dialogs.
-    m_preview = named("PreviewWB", new zqie::BrowserView);
-    m_preview->makePreview(1000);
+    m_preview = named("PreviewWB", new zqie::PageViewer(1000));
     const bool files = m_entries.kind == TEntries::Files;
     auto menu = new QMenu(this);
     if (!files)
@@ -199,7 +197,7 @@ void TCheckLstFrame::buildMenu()
         QApplication::clipboard()->setText(lines.join(u"\r\n"_s));
     }, QKeySequence::Copy);
     menu->addSeparator();
-    m_openInBrowser = action(tr("Open in browser"), [this] { PreviewPage(entry(*m_tree->GetNodeFocused())); });
+    m_openInBrowser = action(tr("Open in browser"), [this] { PreviewPage(entry(*m_tree->GetNodeFocused()), m_entries.root); });
     menu->addSeparator();
     action(tr("Select all"), [this] { m_tree->selectAll(); }, QKeySequence::SelectAll);
     m_deselect = action(tr("Deselect all"), [this] { m_tree->clearSelection(); });
@@ -532,7 +530,10 @@ void TCheckLstFrame::preview(const TNode *row)
                                                      : tr("Please click the search button and select the directory with files.");
         warn(tr("File \"%1\" is not found. It might have been deleted. %2").arg(entry(*row).toHtmlEscaped(), advice));
     }
-    m_preview->load(one && !missing ? entry(*row) : u"about:blank"_s);
+    if (one && !missing)
+        m_preview->load(entry(*row), m_entries.root);
+    else
+        m_preview->tell({});
 }
 
 } // namespace zqListMgr

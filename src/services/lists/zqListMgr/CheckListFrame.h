@@ -12,7 +12,7 @@ class QLineEdit;
 class QPushButton;
 
 namespace zqie {
-class BrowserView;
+class PageViewer;
 }
 
 namespace zqListMgr {
@@ -78,7 +78,7 @@ private:
     QPushButton *m_rescan = nullptr;
     QPushButton *m_delete, *m_checkAll, *m_uncheckAll, *m_open;
     QLabel *m_status;
-    zqie::BrowserView *m_preview;
+    zqie::PageViewer *m_preview;
     QAction *m_checkSelected, *m_uncheckSelected, *m_remove, *m_copy, *m_openInBrowser, *m_deselect;
     Work *m_work = nullptr;
 };

@@ -92,7 +92,7 @@ private:
 class TBrowserDlg : public zqdlgs::TdlgSimple2
 {
 public:
-    explicit TBrowserDlg(const QString &address) : TdlgSimple2(tr("Page preview"), {})
+    TBrowserDlg(const QString &address, const QString &siteFolder) : TdlgSimple2(tr("Page preview"), {})
     {
         auto browser = named("PreviewWB", new zqie::BrowserView);
         browser->makePreview();
@@ -102,6 +102,7 @@ public:
         button(QDialogButtonBox::Cancel)->setText(tr("Close"));
         setWindowFlag(Qt::WindowMinMaxButtonsHint);
         resize(960, 720);
+        browser->setSiteFolder(siteFolder);
         browser->load(address);
     }
 };
@@ -123,9 +124,9 @@ bool EditScan(core::InamedValues &params, TScanChoice &choice, const TScanOffer 
     return true;
 }
 
-void PreviewPage(const QString &address)
+void PreviewPage(const QString &address, const QString &siteFolder)
 {
-    TBrowserDlg(address).exec();
+    TBrowserDlg(address, siteFolder).exec();
 }
 
 } // namespace zqListMgr

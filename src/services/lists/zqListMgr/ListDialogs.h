@@ -30,6 +30,6 @@ struct TScanOffer
 };
 bool EditScan(core::InamedValues &params, TScanChoice &choice, const TScanOffer &offer); // false: cancelled
 
-void PreviewPage(const QString &address); // in a window of its own, until that is closed
+void PreviewPage(const QString &address, const QString &siteFolder); // in a window of its own, until that is closed
 
 } // namespace zqListMgr

@@ -2,6 +2,7 @@
 #include "core/Coreinst.h"
 #include "framework/contracts/EMail.h"
 #include "framework/contracts/EmailAccounts.h"
+#include "platform/network/Connection.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "print.h"
@@ -149,6 +150,28 @@ TEST(Mail, TellsWhyItFailed)
     const MailServer server;
     const auto unknown = newMail(Account(server));
     EXPECT_THROW(unknown->Send(), EEMailInvalidAccount);
+}
+
+TEST(Mail, GoesOutThroughItsOwnMailbox)
+{
+    const MailServer server({.password = "new"});
+    const Account first(server), second(server);
+    jxEMailAccounts::EmailAccount other = second.account->Get();
+    other.UserName = "other client";
+    second.account->Set(other);
+    QStringList asked;
+    platform::setLoginPrompt([&](platform::SavedLogin &login, bool &) {
+        asked += login.user;
+        login.password = "new";
+        return login.user != "me";
+    });
+    EXPECT_EQ(failureOf(newMail(second, {{"AutoAuthenticateUI", true}})), "sent");
+    EXPECT_NE(failureOf(newMail(first, {{"AutoAuthenticateUI", true}})), "sent");
+    platform::setLoginPrompt({});
+    EXPECT_EQ(asked, QStringList({"other client", "me"}));
+    EXPECT_EQ(second.account->Get().Password, "new");
+    EXPECT_EQ(first.account->Get().UserName, "me");
+    EXPECT_EQ(server.mails().size(), 1);
 }
 
 TEST(Mail, IsSentThoughTheLoginCannotBeKept)

@@ -70,12 +70,8 @@ static QString profileKey(const QString &profile)
     return zqBase::RegProfilesKey() + '\\' + profile;
 }
 
-// A profile from before the accounts has one mail server. It becomes the first account, once.
-static void migrateSmtpSettings(const QString &key)
+static void importMailServer(const QString &key)
 {
-    if (Registry::value(key, "SMTP_Import", false).toBool())
-        return;
-    Registry::setValue(key, "SMTP_Import", true);
     const auto text = [&](const char *name) { return Registry::value(key, name).toString(); };
     if (text("SMTP_Server").isEmpty())
         return;
@@ -84,12 +80,26 @@ static void migrateSmtpSettings(const QString &key)
         return;
     const auto password = platform::unprotect(Registry::value(key, "SMTP_Password").toByteArray());
     const auto account = accounts->NewAccount();
+    auto removal = qScopeGuard([&] { account->Delete(); });
     account->Set({.Name = account->Get().Name, .SenderName = text("SMTP_SenderName"), .Address = text("SMTP_SenderAddress"),
                   .Server = zqUtils::StripScheme(text("SMTP_Server")), .Port = Registry::value(key, "SMTP_Port", 25).toInt(),
                   .AuthFlags = Registry::value(key, "SMTP_Authentication", false).toBool() ? jxEMailAccounts::ServerNeedsLogin : 0,
                   .UserName = text("SMTP_UserName"), .Password = password ? QString::fromUtf8(*password) : text("SMTP_Password")});
     accounts->SetDefault(account);
     accounts->Save();
+    removal.dismiss();
+}
+
+// A profile from before the accounts has one mail server. It becomes the first account, once.
+static void migrateSmtpSettings(const QString &key)
+{
+    if (Registry::value(key, "SMTP_Import", false).toBool())
+        return;
+    try {
+        importMailServer(key);
+        Registry::setValue(key, "SMTP_Import", true);
+    } catch (const Exception &) { // the next reading tries again
+    }
 }
 
 static void writeConnection(const QString &key, const platform::Connection &connection)

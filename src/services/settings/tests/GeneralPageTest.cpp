@@ -1,9 +1,10 @@
 #include "Crawlcfg/uConfObjIntf.h"
+#include "WebServer.h"
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
 #include "platform/system/Application.h"
 #include "framework/contracts/EmailAccounts.h"
-#include "platform/network/Connection.h"
+#include "platform/network/Http.h"
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
 #include "platform/threads/Messages.h"
@@ -97,8 +98,13 @@ TEST_F(GeneralPage, KeepsHowReportsLook)
 TEST_F(GeneralPage, KeepsHowTheProgramConnects)
 {
     const auto proxy = [] { return platform::readConnection(zqBase::RegDefaultProfileKey()); };
+    WebServer shop;
+    shop.serve("/", [](const WebRequest &request) {
+        const bool isBen = request.value("Authorization") == "Basic " + QByteArray("ben:1").toBase64();
+        return isBen ? WebAnswer{} : WebAnswer{.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"Orders\""}};
+    });
     platform::saveLogin({.server = "old.test", .realm = "Shop", .user = "anna", .password = "1"});
-    platform::saveLogin({.server = "shop.test", .realm = "Shop", .user = "anna", .password = "1"});
+    platform::saveLogin({.server = shop.address(), .realm = "Shop", .user = "anna", .password = "1"});
     platform::writeFile(platform::programFile("BIN/useragents.txt"), "Browser/1\r\nRobot/1.5\r\n");
     reopen();
     find<QSpinBox>("general", "edTimeout")->setValue(25);
@@ -109,6 +115,7 @@ TEST_F(GeneralPage, KeepsHowTheProgramConnects)
     const int old = logins->item(0, 0)->text() == "old.test" ? 0 : 1;
     logins->setCurrentCell(old, 0);
     find<QPushButton>("http", "btnDeleteLogin")->click();
+    logins->item(1 - old, 1)->setText(""); // who knows it?
     logins->item(1 - old, 2)->setText("ben");
     find<QPushButton>("http", "btnAddLogin")->click();
     logins->item(2, 2)->setText("carl"); // where?
@@ -132,7 +139,8 @@ TEST_F(GeneralPage, KeepsHowTheProgramConnects)
     EXPECT_EQ(Crawlcfg::ConfigManager()->GetRoot()->GetValue("Timeout"), 25);
     EXPECT_EQ(platform::readFile(platform::programFile("BIN/useragents.txt")), "Browser/1\nRobot/1\nRobot/1.5\n");
     ASSERT_EQ(platform::savedLogins().size(), 1);
-    EXPECT_EQ(platform::savedLogins()[0].server + platform::savedLogins()[0].user, "shop.testben");
+    EXPECT_EQ(platform::savedLogins()[0].server + platform::savedLogins()[0].user, shop.address() + "ben");
+    EXPECT_EQ(platform::fetch({.url = shop.url()}).status, 200);
 
     reopen();
     EXPECT_EQ(find("proxy", "edProxyHTTP")->text(), "anna:secret@proxy.test");
@@ -141,7 +149,7 @@ TEST_F(GeneralPage, KeepsHowTheProgramConnects)
     EXPECT_TRUE(find<QCheckBox>("proxy", "cbSame")->isChecked());
     EXPECT_TRUE(find<QCheckBox>("proxy", "cbLocal")->isChecked());
     m_page->findChild<QWidget *>("proxy")->findChildren<QRadioButton *>()[0]->click();
-    platform::saveLogin({.server = "shop.test", .realm = "Shop", .user = "ben", .password = "2"}); // typed for a page load
+    platform::saveLogin({.server = shop.address(), .user = "ben", .password = "2"}); // typed for a page load
     m_settings->Save();
     EXPECT_EQ(platform::savedLogins()[0].password, "2");
     reopen();

@@ -154,6 +154,11 @@ TEST_F(HostSettings, MakeAnAccountOfAnOldMailServerOnce)
     const auto accounts = core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts");
     ASSERT_EQ(accounts->Count(), 0);
     Registry::setValue(zqBase::RegProfilesKey() + "\\old", "SMTP_Server", "smtp://mail.test");
+    const QString inTheWay = platform::programFolder() + "/registry.json.new";
+    ASSERT_TRUE(QDir().mkdir(inTheWay)); // nothing can be saved
+    provider()->ReadPomviaProfile("old");
+    EXPECT_EQ(accounts->Count(), 0);
+    ASSERT_TRUE(QDir().rmdir(inTheWay));
     provider()->ReadPomviaProfile("old");
     ASSERT_TRUE(accounts->GetDefault());
     EXPECT_EQ(accounts->GetDefault()->Get().Server, "mail.test");

@@ -38,6 +38,8 @@ TAuditCounts CountPages(const IRadovozStorage &storage, const TAuditOptions &ref
     const auto when = [](bool on, TAuditCounts::Optional &count) { return on ? &count.emplace(0) : nullptr; };
     const auto content = [](quint64 flag) { return TPageFilter{.all = qpSitePage | flag, .none = qpBroken | qpRedirect}; };
     const TAuditOptions &o = reference;
+    TPageFilter badImages = content(0);
+    badImages.any = (o.ScanCheckAlt ? qpHoldsNoAlt : 0) | (o.ScanCheckSizes ? qpHoldsNoSizes : 0);
     const Counter counters[] = {
         {&c.objects, {}},
         {&c.checked, {.checked = true}},
@@ -47,7 +49,7 @@ TAuditCounts CountPages(const IRadovozStorage &storage, const TAuditOptions &ref
         {when(o.ScanCheckExt, c.externalChecked), {.none = qpInternal, .checked = true}},
         {&c.brokenLinks, {.all = qpBroken}},
         {&c.brokenInternal, {.all = qpBroken | qpInternal}},
-        {when(o.ScanCheckExt, c.brokenExternal), {.all = qpBroken, .none = qpInternal}},
+        {&c.brokenExternal.emplace(0), {.all = qpBroken, .none = qpInternal}},
         {when(o.ScanAnch, c.brokenAnchors), {.all = qpBrokenAnchor}},
         {when(o.ScanAnch, c.brokenInternalAnchors), {.all = qpBrokenAnchor | qpInternal}},
         {when(o.ScanAnch && o.ScanCheckExt, c.brokenExternalAnchors), {.all = qpBrokenAnchor, .none = qpInternal}},
@@ -63,7 +65,7 @@ TAuditCounts CountPages(const IRadovozStorage &storage, const TAuditOptions &ref
         {when(o.ScanCheckKW, c.longKeywords), content(qpLongKeywords)},
         {when(o.ScanCheckAlt, c.missingAlt), content(qpHoldsNoAlt)},
         {when(o.ScanCheckSizes, c.missingSizes), content(qpHoldsNoSizes)},
-        {when(o.ScanCheckAlt || o.ScanCheckSizes, c.missingImageAttributes), content(qpHoldsBadImage)},
+        {when(o.ScanCheckAlt || o.ScanCheckSizes, c.missingImageAttributes), badImages},
         {&c.redirects, {.all = qpInternal | qpRedirect}},
     };
     storage.ForEachPage([&](const TPage &page) {
@@ -74,6 +76,8 @@ TAuditCounts CountPages(const IRadovozStorage &storage, const TAuditOptions &ref
         if (IsChecked(page))
             countChecked(page, c);
     });
+    if (!o.ScanCheckExt && !*c.brokenExternal) // mail addresses are checked all the same
+        c.brokenExternal.reset();
     return c;
 }
 

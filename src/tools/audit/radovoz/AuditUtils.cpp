@@ -26,6 +26,12 @@ QStringView WithoutWww(QStringView host)
     return host.sliced(host.startsWith(u"www.", Qt::CaseInsensitive) ? 4 : 0);
 }
 
+QStringView SiteNameOf(QStringView url)
+{
+    const QStringView site = url.mid(url.indexOf(u"//") + 2);
+    return WithoutWww(site.left(site.indexOf(u'/')));
+}
+
 QString FlattenText(const QString &text)
 {
     constexpr QStringView punctuation = uR"(,.;:'"()!~`{}+=_-*[]|\/?#@$%^&<>)";

@@ -10,6 +10,8 @@ QString FormatDuration(double seconds);                      // "1 h 30 m 0 sec"
 using Inspectcfg::FormatClock;
 
 QStringView WithoutWww(QStringView host); // begins with it in any letter case
+// "a.test:8080": what stays of an address when the site sends its visitors on to HTTPS, or to its name with "www.".
+QStringView SiteNameOf(QStringView url);
 
 QString FlattenText(const QString &text); // single blanks in place of punctuation
 int CountWords(const QString &text);

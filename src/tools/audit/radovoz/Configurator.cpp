@@ -30,18 +30,13 @@ QStringList DefaultExclusions()
             "*paid.outbrain.com/*"};
 }
 
-bool ScanLimitsUnchanged(const TRadovozPluginOptions &now, const TRadovozPluginOptions &then)
+bool ReachesTheSame(const TAuditOptions &now, const TAuditOptions &then)
 {
-    const auto limits = [](const TRadovozPluginOptions &o) { return std::tie(o.ScanLimit, o.ScanDeep, o.ScanLinks, o.AllowScanScript, o.WebPagesExt); };
-    return limits(now) == limits(then);
-}
-
-bool CheckOptionsUnchanged(const TAuditOptions &now, const TAuditOptions &then)
-{
-    const auto checks = [](const TAuditOptions &o) {
-        return std::tie(o.InitialURL, o.ScanCheckExt, o.ScanAnch, o.Domains, o.Exclude, o.Include, o.IsLocalScan, o.LSBrowDir);
+    const auto reach = [](const TAuditOptions &o) {
+        return std::tie(o.ScanLimit, o.ScanDeep, o.ScanLinks, o.AllowScanScript, o.WebPagesExt, o.InitialURL, o.ScanCheckExt, o.ScanAnch,
+                        o.Domains, o.Exclude, o.Include, o.IsLocalScan, o.LSBrowDir);
     };
-    return checks(now) == checks(then);
+    return reach(now) == reach(then) && (!now.IsLocalScan || now.LSHomePage == then.LSHomePage);
 }
 
 TAuditOptions WithRulesOf(const TAuditOptions &now, TAuditOptions then)
@@ -144,37 +139,36 @@ void TConfig::SaveShowFullPath(bool show)
     setOptions(options);
 }
 
-void TConfig::ApplyScanOptions(Crawlcfg::ILinkedParams &crawler) const
+void ApplyScanOptions(const TAuditOptions &o, Crawlcfg::ILinkedParams &crawler)
 {
-    const auto o = Options();
-    const QFileInfo homePage(o->LSHomePage.trimmed());
+    const QFileInfo homePage(o.LSHomePage.trimmed());
     const QVariantMap values = WithCommaTexts({
-        {"InitialURL", o->InitialURL},
+        {"InitialURL", o.InitialURL},
         {"IgnoreWWW", true}, // most servers send visitors of one name on to the other, where the pages are
-        {"Domains", o->Domains},
-        {"Exclude", o->Exclude},
-        {"Include", o->Include},
-        {"CaseSens", o->CaseSens},
-        {"WebPagesExt", o->WebPagesExt},
-        {"ScanCheckExt", o->ScanCheckExt},
-        {"ScanAnch", o->ScanAnch},
-        {"http_AutoRedirect", !o->ScanRedir},
-        {"AllowScanScript", o->AllowScanScript},
-        {"ScriptSearchMask", o->AllowScanScript ? o->ScriptSearchMask() : QStringList()},
-        {"ScriptAdvanced", !o->ScriptAdvanced}, // to the crawler it means that the masks are plain texts
-        {"ScanLimit", int(o->ScanLimit)},
-        {"ScanDeep", o->ScanDeep},
-        {"ScanLinks", o->ScanLinks},
-        {"StopNeed", o->StopNeed},
-        {"StopNeedSize", o->StopNeed ? o->StopNeedSize : -1}, // a size alone switches it on
-        {"Timeout", o->Timeout},
-        {"RetriesCount", o->RetriesCount},
+        {"Domains", o.Domains},
+        {"Exclude", o.Exclude},
+        {"Include", o.Include},
+        {"CaseSens", o.CaseSens},
+        {"WebPagesExt", o.WebPagesExt},
+        {"ScanCheckExt", o.ScanCheckExt},
+        {"ScanAnch", o.ScanAnch},
+        {"http_AutoRedirect", !o.ScanRedir},
+        {"AllowScanScript", o.AllowScanScript},
+        {"ScriptSearchMask", o.AllowScanScript ? o.ScriptSearchMask() : QStringList()},
+        {"ScriptAdvanced", !o.ScriptAdvanced}, // to the crawler it means that the masks are plain texts
+        {"ScanLimit", int(o.ScanLimit)},
+        {"ScanDeep", o.ScanDeep},
+        {"ScanLinks", o.ScanLinks},
+        {"StopNeed", o.StopNeed},
+        {"StopNeedSize", o.StopNeed ? o.StopNeedSize : -1}, // a size alone switches it on
+        {"Timeout", o.Timeout},
+        {"RetriesCount", o.RetriesCount},
         {"DownLoadCache", QStringLiteral("default")},
-        {"IsLocalScan", o->IsLocalScan},
+        {"IsLocalScan", o.IsLocalScan},
         {"LSHomePage", homePage.filePath()},
         {"LSStartDir", homePage.filePath().isEmpty() ? QString() : QString(homePage.path() + u'/')},
         {"LSStartFile", homePage.fileName()},
-        {"LSBrowDir", o->LSBrowDir},
+        {"LSBrowDir", o.LSBrowDir},
     });
     for (const auto &[name, value] : values.asKeyValueRange())
         crawler.SetValue(name, value);
@@ -187,7 +181,7 @@ void TConfig::SetReference(TAuditOptions options)
     m_reference = std::make_shared<const TAuditOptions>(std::move(options));
 }
 
-bool TConfig::LoadReference()
+TScanEnd TConfig::LoadReference()
 {
     QVariantMap values;
     const QVariantMap stored = ReadGroup(m_project, PluginName);
@@ -198,13 +192,13 @@ bool TConfig::LoadReference()
     TAuditOptions reference = *Options(); // what wasn't stored hasn't changed
     TakeValues(reference, values);
     SetReference(reference);
-    return values.value(ContinueState).toInt() == 1;
+    return TScanEnd(values.value(ContinueState).toInt());
 }
 
-void TConfig::FlushReference(bool canContinue) const
+void TConfig::FlushReference(TScanEnd end) const
 {
     QVariantMap values = ValuesOf(*Reference()), stored;
-    values[ContinueState] = int(canContinue);
+    values[ContinueState] = int(end);
     for (const auto &[name, value] : values.asKeyValueRange())
         stored[ReferencePrefix + name] = value;
     WriteGroups(m_project, {{PluginName, stored}});

@@ -81,13 +81,19 @@ struct TAuditOptions : TRadovozPluginOptions, TRadovozSiteOptions, TRadovozFtpOp
     bool operator==(const TAuditOptions &) const = default;
 };
 
-// A stopped scan goes on only while both hold.
-bool ScanLimitsUnchanged(const TRadovozPluginOptions &now, const TRadovozPluginOptions &then);
-bool CheckOptionsUnchanged(const TAuditOptions &now, const TAuditOptions &then);
+// The checks that a page gets only while it is scanned.
+inline constexpr bool TRadovozSiteOptions::*ScanChecks[] = {&TRadovozSiteOptions::ScanCheckExt, &TRadovozSiteOptions::ScanAnch,
+    &TRadovozSiteOptions::ScanRedir, &TRadovozSiteOptions::ScanCheckAlt, &TRadovozSiteOptions::ScanCheckSizes};
+
+// A stopped scan goes on only with options that let it reach the same pages.
+bool ReachesTheSame(const TAuditOptions &now, const TAuditOptions &then);
 // `then` with the options by which pages are judged as they are `now`: stored pages follow these without a new scan.
 TAuditOptions WithRulesOf(const TAuditOptions &now, TAuditOptions then);
 
 QString GetFolderURL(const QString &url); // cut after the last slash of its path
+void ApplyScanOptions(const TAuditOptions &options, Crawlcfg::ILinkedParams &crawler);
+
+enum TScanEnd { StoppedForGood = -1, ReachedItsEnd = 0, MayGoOn = 1 }; // of the stored scan
 
 // Any thread. What reads or writes the database throws, and then leaves all as it was.
 class TConfig
@@ -105,11 +111,10 @@ public:
     void SaveSiteAndFtpOptions(const TRadovozSiteOptions &site, const TRadovozFtpOptions &ftp);
     void SaveLocalScanOptions(bool isLocalScan, const QString &homePage);
     void SaveShowFullPath(bool show);
-    void ApplyScanOptions(Crawlcfg::ILinkedParams &crawler) const;
 
     void SetReference(TAuditOptions options);
-    bool LoadReference(); // whether the stored scan was stopped and may go on
-    void FlushReference(bool canContinue) const;
+    TScanEnd LoadReference();
+    void FlushReference(TScanEnd end) const;
 
 private:
     void setOptions(TAuditOptions options);

@@ -1,14 +1,25 @@
 // The audit's block on the dashboard: some rows of the last reports that were built.
 #include "core/Corebase.h"
+#include "core/Coreinst.h"
 #include "core/Dashboard.h"
 #include "jxFactory/Data.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
+#include "radovoz/AuditUtils.h"
 #include "radovoz/ReportFile.h"
 #include "radovoz/Reports.h"
 #include <QFile>
 
 namespace radovoz {
 namespace {
+
+// A project can get another address; its reports are then those of another site.
+bool isOfProject(const QVariantMap &report)
+{
+    const auto projects = core::SiteManager();
+    const auto project = projects ? projects->ById(report["project::localid"].toInt()) : nullptr;
+    return !project || SiteNameOf(platform::canonicalUrl(project->GetUrl().trimmed())) == SiteNameOf(report["site::url"].toString());
+}
 
 // One column of one table of a report, by the names of the rows.
 struct TFigures
@@ -21,14 +32,16 @@ struct TFigures
             if (id == table)
                 values[row.value("name").toString()] = row.value(column).toString();
         });
+        if (!isOfProject(params))
+            throw core::ENoData();
     }
 
     QVariantMap params;
     QHash<QString, QString> values;
 };
 
-// `marker`: the icon when there are some, "-" for errors and "?" for warnings.
-void addRow(jxFactory::IjxTable &table, const QString &name, const QString &value, const char *marker, bool indent = false)
+// `marker`: the icon when there are some, "-" for errors and "?" for warnings; `none`: when there are none.
+void addRow(jxFactory::IjxTable &table, const QString &name, const QString &value, const char *marker, const char *none, bool indent = false)
 {
     const bool isUnknown = value == tr("Not checked"), isNone = value == u"-";
     if (!isUnknown && !isNone && value.toInt() <= 0)
@@ -36,7 +49,7 @@ void addRow(jxFactory::IjxTable &table, const QString &name, const QString &valu
     const auto row = table.AddRow();
     row->SetValue("name", name);
     row->SetValue("value", value);
-    row->SetValue("icon", isUnknown ? " " : isNone ? "+" : marker);
+    row->SetValue("icon", isUnknown ? " " : isNone ? none : marker);
     if (indent)
         row->SetValue("indent", true);
 }
@@ -50,7 +63,8 @@ public:
     {
         const QString overview = fileOf(report, Overview);
         try {
-            return ReadReportFile(overview, {})["period::date"].toDateTime();
+            const QVariantMap params = ReadReportFile(overview, {});
+            return isOfProject(params) ? params["period::date"].toDateTime() : QDateTime();
         } catch (const Exception &) { // missing or damaged: the next scan makes it anew
             return {};
         }
@@ -61,9 +75,17 @@ public:
         const TFigures errors(fileOf(report, Overview), "errors", "value");
         TFigures redirects(fileOf(report, Redirects), "table", "total");
         const auto table = dataOf(report)->Table("table");
+        const QString warning = errors.params["report::warning"].toString();
+        const char *fine = warning.isEmpty() ? "+" : " "; // nobody knows what the rest of the site holds
         const auto addOverviewRow = [&](const QString &name, const char *marker, bool indent = false) {
-            addRow(*table, name, errors.values[name], marker, indent);
+            addRow(*table, name, errors.values[name], marker, fine, indent);
         };
+        if (!warning.isEmpty()) {
+            const auto row = table->AddRow();
+            row->SetValue("name", warning);
+            row->SetValue("value", "");
+            row->SetValue("icon", "?");
+        }
         addOverviewRow(tr("Broken links"), "-");
         addOverviewRow(tr("Internal"), "-", true);
         addOverviewRow(tr("External"), "-", true);
@@ -77,8 +99,8 @@ public:
             : message == tr("Redirects check was not performed") ? tr("Not checked") : QString();
         if (!message.isEmpty() && none.isEmpty())
             return;
-        addRow(*table, tr("Temporary redirects"), redirects.values.value(tr("Temporary Redirect"), none), "?");
-        addRow(*table, tr("Other redirects"), redirects.values.value(tr("Other Redirect"), none), "?");
+        addRow(*table, tr("Temporary redirects"), redirects.values.value(tr("Temporary Redirect"), none), "?", fine);
+        addRow(*table, tr("Other redirects"), redirects.values.value(tr("Other Redirect"), none), "?", fine);
     }
 
     Ref<core::InamedValues> GetOpenParams(const Ref<core::InamedValues> &) override

@@ -173,7 +173,7 @@ private:
         const QByteArray target = (fs::path(folder.toStdString()) / entry.Link.toStdString()).lexically_normal().c_str();
         if (File &file = m_files[folder + entry.Name]; links < file.links)
             file = {url, links, std::max<qint64>(entry.Size, 0), entry.Link.isEmpty() ? QByteArray() : target};
-        if (m_search.IsLinked(url))
+        if (m_search.IsInUse(url))
             m_used += folder + entry.Name;
     }
 

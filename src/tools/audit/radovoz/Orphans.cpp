@@ -15,19 +15,23 @@ TOrphanedEnv::TOrphanedEnv(const IRadovozStorage &storage, const TAuditOptions &
 {
 }
 
-bool TOrphanedEnv::IsLinked(const QString &url) const
+bool TOrphanedEnv::IsInUse(const QString &url) const
 {
+    // Servers, browsers and search engines look for these by their names.
+    static const QRegularExpression wellKnown(R"(/(\.ht[^/]+|\.user\.ini|web\.config|\.well-known/.*|robots\.txt|ads\.txt|favicon\.ico)"
+                                              R"(|sitemap[^/]*\.xml(\.gz)?|google[0-9a-f]+\.html|BingSiteAuth\.xml)$)",
+                                              QRegularExpression::CaseInsensitiveOption);
     // An index page is linked as its folder. Which file the server takes for that can't be seen, and may differ from folder to folder.
     static const QRegularExpression usualIndex(R"(^(index|default)\.([sxp]?html?|php\d?|aspx?|jsp|cfm|cgi|pl)$)",
                                                QRegularExpression::CaseInsensitiveOption);
     const QString folder = url.first(url.lastIndexOf(u'/') + 1), name = QUrl::fromPercentEncoding(url.sliced(folder.size()).toUtf8());
     const bool isIndex = name.compare(m_indexPage, m_case) == 0 || usualIndex.match(name).hasMatch();
-    return m_index.FindPageByUrl(url) != -1 || (isIndex && m_index.FindPageByUrl(folder) != -1);
+    return wellKnown.match(url).hasMatch() || m_index.FindPageByUrl(url) != -1 || (isIndex && m_index.FindPageByUrl(folder) != -1);
 }
 
 bool TOrphanedEnv::CheckFile(const QString &url, qint64 size)
 {
-    if (IsLinked(url) || MatchesAny(url, m_exclusions) || MatchesAny(QUrl::fromPercentEncoding(url.toUtf8()), m_exclusions))
+    if (IsInUse(url) || MatchesAny(url, m_exclusions) || MatchesAny(QUrl::fromPercentEncoding(url.toUtf8()), m_exclusions))
         return true;
     Result.Files += {url, size};
     return false;

@@ -31,7 +31,7 @@ public:
 
     // The address is encoded. False: the file is orphaned, and recorded.
     bool CheckFile(const QString &url, qint64 size);
-    bool IsLinked(const QString &url) const;
+    bool IsInUse(const QString &url) const; // by a link, or as a file that is asked for without one
 
     TOrphans Result{.State = TOrphans::Done};
 

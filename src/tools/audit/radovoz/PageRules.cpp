@@ -41,7 +41,8 @@ void setFlags(IPageStorage &store, const TPage &page, quint64 flags)
 }
 
 // The crawler looks for an anchor once, in the answer to its address. A browser takes it along redirects; documents other than
-// HTML have places that we can't see; and a page that was scanned again may have gained or lost some.
+// HTML have places that we can't see; a missing page is a broken link, once; and a page that was scanned again may have gained or
+// lost some.
 class TAnchorJudge
 {
 public:
@@ -53,7 +54,7 @@ public:
         if (anchor.isEmpty())
             return;
         const TPage *page = behindRedirects(m_store.Find(m_store.InvokeUrlToScan(CutAnchor(anchored.URL))));
-        const bool isKnown = page && IsChecked(*page) && (IsHtml(*page) || isBroken(*page));
+        const bool isKnown = page && IsChecked(*page) && IsHtml(*page);
         const bool passes = !isKnown || has(*page, anchor) || has(*page, QUrl::fromPercentEncoding(anchor.toUtf8()));
         if (passes == (anchored.RespCode == respPassed))
             return;

@@ -97,7 +97,7 @@ void TPreviewPane::makeBrowser()
         if (whole && !m_address->hasFocus())
             m_address->setText(m_browser->address());
     });
-    m_browser->mayRunScripts = [this](const QString &address) { return address.startsWith(u"file:") || m_site.Scanner().IsSiteURL(address); };
+    m_browser->mayRunScripts = [this](const QString &address) { return m_site.Scanner().IsSiteURL(address); };
     m_browser->mayFollow = [this](const QString &address) {
         if (m_catchesForms) // some forms are sent by a script that goes to their result
             addForm({address});
@@ -150,6 +150,7 @@ void TPreviewPane::loadWanted()
         addForm({form.address, form.body, type + "Referer: " + referrer, form.passwordFields});
     };
     m_browser->catchForms(m_catchesForms ? std::function(caught) : nullptr);
+    m_browser->setSiteFolder(QFileInfo(m_site.Config().Reference()->LSHomePage).path());
     m_browser->load(std::exchange(m_wanted, {}));
 }
 

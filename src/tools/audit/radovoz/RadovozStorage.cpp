@@ -2,6 +2,7 @@
 #include "Crawlcommon/ScannerConsts.h"
 #include "Crawldbstore/uDBStorage.h"
 #include "Crawlstore/uAbstractPageStorage.h"
+#include "platform/database/Database.h"
 #include "platform/system/Application.h"
 #include "radovoz/AuditUtils.h"
 #include <QFile>
@@ -99,8 +100,8 @@ QList<int> IRadovozStorage::GetBadPages() const
 {
     using namespace Crawlcommon;
     return Select({.condition = [](const TPage &page) {
-        const bool mayPass = page.ErrorSource == Crawlopsintf::esLoader
-            || (page.ErrorSource == Crawlopsintf::esAnswer && (page.RespCode >= 500 || page.RespCode == 408 || page.RespCode == 401));
+        const int status = page.ErrorSource == Crawlopsintf::esAnswer ? page.RespCode : 0;
+        const bool mayPass = page.ErrorSource == Crawlopsintf::esLoader || status >= 500 || status == 429 || status == 408 || status == 401;
         return mayPass && (GetScheme(page.URL) == scHttp || GetScheme(page.URL) == scHttps);
     }});
 }
@@ -121,7 +122,7 @@ struct TRadovozStorage::TAddLinkPropHandler : Crawlopsintf::TBasePageStorageHand
 TRadovozStorage::TRadovozStorage(int project, const Ref<IScanner> &scanner)
     : m_store(Crawldbstore::CreateDBPageStorage(StoreName, project, scanner)), m_embedding(scanner->GetResourceTags())
 {
-    query<IInternalDBPageStorage>(m_store)->ForEachLink([this](const TLink &link) { add(link.ID, link.Parent, link.Target, link.QP, link.Source); });
+    readLinks();
     m_store->RegisterHandler(LinkHandler, std::make_shared<TAddLinkPropHandler>(*this));
     m_store->SwitchHandler(LinkHandler, true);
 }
@@ -138,6 +139,15 @@ void TRadovozStorage::DeleteSiteData(int project)
     const auto store = Crawldbstore::CreateDBPageStorage(StoreName, project, {});
     store->ClearPages();
     store->SaveData();
+}
+
+bool TRadovozStorage::HasSavedPages(int project)
+{
+    platform::Database database(platform::programFile("DB/Scanner_" + StoreName + ".qdb"));
+    platform::Transaction transaction(database, platform::Transaction::Read);
+    platform::Query loaded(transaction, "SELECT FIRST 1 MEMBERID FROM WEBPAGES"
+                                        " WHERE SITE_ID = :SITE AND CHECKSTATE = :CHECKED AND BIN_AND(QP, :BROKEN) = 0");
+    return loaded.bind("SITE", project).bind("CHECKED", Crawlopsintf::csChecked).bind("BROKEN", qpBroken | qpAnchor).next();
 }
 
 QList<TLinkInfo> TRadovozStorage::GetOutLinks(int page) const
@@ -190,6 +200,11 @@ void TRadovozStorage::add(int id, int parent, int target, quint64 flags, const Q
     m_to[target] += link;
 }
 
+void TRadovozStorage::readLinks()
+{
+    query<IInternalDBPageStorage>(m_store)->ForEachLink([this](const TLink &link) { add(link.ID, link.Parent, link.Target, link.QP, link.Source); });
+}
+
 void TRadovozStorage::forget(const std::function<bool(const TLinkInfo &)> &condition)
 {
     for (auto *links : {&m_from, &m_to}) {
@@ -203,6 +218,14 @@ void TRadovozStorage::ForgetLinks()
     const auto lock = m_store->Lock();
     m_from.clear();
     m_to.clear();
+}
+
+void TRadovozStorage::Discard()
+{
+    const auto lock = m_store->Lock();
+    ForgetLinks();
+    m_store->DiscardData();
+    readLinks();
 }
 
 void TRadovozStorage::DeleteLinksOfUncheckedPages()

@@ -80,6 +80,7 @@ public:
     TRadovozStorage(int project, const Ref<IScanner> &scanner); // reads all of it; throws
     ~TRadovozStorage() override;
     static void DeleteSiteData(int project);
+    static bool HasSavedPages(int project); // that could be loaded
 
     IPageStorage &Store() const override { return *m_store; }
     QList<TLinkInfo> GetOutLinks(int page) const override;
@@ -89,6 +90,7 @@ public:
 
     void SetLinkRules(std::function<quint64(const TLink &)> flagsOf); // for the links that are added from now on
     void ForgetLinks(); // the store is about to be cleared
+    void Discard();     // back to what was saved
     void DeleteLinksOfUncheckedPages();
     void DeleteLink(const TLinkInfo &link); // with its target, if no other link leads there
     void DeletePages(const QList<int> &pages); // to which no link leads
@@ -96,6 +98,7 @@ public:
 private:
     struct TAddLinkPropHandler;
     void add(int id, int parent, int target, quint64 flags, const QByteArray &source);
+    void readLinks();
     void forget(const std::function<bool(const TLinkInfo &)> &condition);
 
     const Ref<IPageStorage> m_store;

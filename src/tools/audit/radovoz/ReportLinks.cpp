@@ -99,12 +99,12 @@ void TAuditReporter::BuildBrokenLinksReport(bool internal)
         }
         settings.AddSiteMasks();
         const QList<int> ids = internal ? m_storage.GetBrokenInternalPages() : m_storage.GetBrokenExternalPages();
-        if (!internal && !m_options.ScanCheckExt)
-            say(tr("External links check was not performed"));
-        else if (ids.isEmpty())
-            say(internal ? tr("Broken internal links were not found") : tr("Broken external links were not found"));
-        else
+        if (!ids.isEmpty()) // mail addresses are checked in any case
             addBrokenLinks(ids, internal ? tr("Broken internal links") : tr("Broken external links"));
+        else if (!internal && !m_options.ScanCheckExt)
+            say(tr("External links check was not performed"));
+        else
+            say(internal ? tr("Broken internal links were not found") : tr("Broken external links were not found"));
     }
     addTips({tr("The count of problem pages does not include links with redirects."),
              tr("Errors with a five-digit code are attributed exclusively to Internet connection, and never to the web-server or Sorvane. All "

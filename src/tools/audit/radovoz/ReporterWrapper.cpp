@@ -48,7 +48,7 @@ bool TAuditReporter::Build(int id)
     case 130: BuildOrphanedFilesReport(); break;
     default: return false;
     }
-    if (m_site.StopPressed() || m_site.CanContinueScan())
+    if (m_site.IsPartial())
         m_data.Params["report::warning"] = tr("The scan was stopped before its end. This report covers only a part of the site.");
     return true;
 }

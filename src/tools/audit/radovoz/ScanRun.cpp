@@ -1,5 +1,6 @@
 #include "radovoz/ScanRun.h"
 #include "Crawlcommon/ScannerConsts.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "radovoz/AuditUtils.h"
 #include "zqBase/BaseThread.h"
@@ -54,15 +55,41 @@ void sendAsForm(TLoadRequest &request, const TFormData &form)
     request.options = options;
 }
 
+// Pages that are scanned again join the results of the others, so they get all checks that those had.
+std::shared_ptr<const TAuditOptions> optionsOf(const TConfig &config, TScanMode mode)
+{
+    auto options = std::make_shared<TAuditOptions>(*config.Options());
+    if (mode != TScanMode::New) {
+        for (const auto check : ScanChecks)
+            (*options).*check |= (*config.Reference()).*check;
+    }
+    return options;
+}
+
+bool asksForPatience(const TPage &page)
+{
+    return page.ErrorSource == esAnswer && page.RespCode == 429;
+}
+
+// Until the moment that the server names, a minute at most.
+std::chrono::seconds patienceOf(const Fetchmgr::HttpHead &head)
+{
+    const QByteArray wanted = head.value("Retry-After");
+    const auto date = platform::readHttpDate(wanted);
+    const qint64 seconds = date ? QDateTime::currentDateTimeUtc().secsTo(*date) : wanted.toLongLong();
+    return std::chrono::seconds(std::clamp<qint64>(seconds, 1, 60));
+}
+
 } // namespace
 
 TScanRun::TScanRun(TSite &site, TScanMode mode, const QSet<int> &marked)
-    : m_site(site), m_scanner(site.Scanner()), m_storage(*site.m_storage), m_options(site.Config().Options()),
+    : m_site(site), m_scanner(site.Scanner()), m_storage(*site.m_storage), m_options(optionsOf(site.Config(), mode)),
       m_date(FromFileDate(ToFileDate(QDateTime::currentDateTime()))), m_rules(m_options, m_scanner, m_date),
       m_chosen(mode == TScanMode::Selected ? marked : QSet<int>()), m_outcome{.mode = mode}
 {
     if (m_options->IsLocalScan && !QFileInfo(m_options->LSHomePage).isFile())
         throw Exception(tr("Please select the local copy of your Home page"));
+    ApplyScanOptions(*m_options, *m_scanner.GetOptions());
     m_scanner.GetSiteURL(); // reads the masks
 }
 
@@ -114,11 +141,13 @@ void TScanRun::OnControlJobBeforeRun(IScanner &, TBaseThread &)
 void TScanRun::prepare()
 {
     const bool isNew = m_outcome.mode == TScanMode::New;
-    m_site.Datas().ForgetReports();
     m_site.m_modified = true;
-    m_site.Config().SetReference(*m_options);
-    auto offered = TSite::Offered;
-    m_site.m_continue.compare_exchange_strong(offered, TSite::None);
+    TAuditOptions reference = *m_options;
+    if (!isNew) { // of the other pages we don't know what other checks would find
+        for (const auto check : ScanChecks)
+            reference.*check = (*m_site.Config().Reference()).*check;
+    }
+    m_site.Config().SetReference(reference);
     m_site.m_cookies->enabled = !m_options->IgnoreCookies;
     m_storage.SetLinkRules([this](const TLink &link) { return m_rules.ClassifyLink(link); });
     if (isNew) {
@@ -132,6 +161,8 @@ void TScanRun::prepare()
     m_site.m_clock.start();
     if (isNew)
         m_site.m_orphans = {};
+    if (isNew || !m_site.m_isPartial)
+        m_site.m_begunWith = isNew ? m_options : m_site.Config().Options();
 }
 
 void TScanRun::OnContinue(IScanner &)
@@ -187,6 +218,11 @@ void TScanRun::OnFinishAnalysingContent(IScanner &, int, scanner::TExcode excode
 {
     if (excode == scanner::exFailure || result.state == Fetchmgr::rsException)
         ++m_failedPages;
+    if (result.code != 429)
+        return;
+    const QDeadlineTimer patience(patienceOf(result.head));
+    const std::lock_guard lock(m_guard);
+    m_patience = std::max(m_patience, patience);
 }
 
 void TScanRun::OnFinishJob(IScanner &, int id, TBaseThread &thread)
@@ -218,13 +254,30 @@ void TScanRun::OnControlJobEnded(IScanner &, TBaseThread &thread)
         attempt([&] { rescanBadPages(thread); });
 }
 
+// Once; but a server that asks for patience lets only some pages through each time.
 void TScanRun::rescanBadPages(TBaseThread &thread)
 {
-    const QList<int> pages = m_storage.GetBadPages();
-    requeue(pages, csQueued);
-    m_scanner.AddPagesToScan(pages, &thread);
-    while (m_site.m_jobs->Counts(m_scanner.GetJobID()).total > 1)
-        platform::waitFor(std::span<platform::Waitable *const>(), 5ms, platform::Serve::Calls);
+    QList<int> pages = m_storage.GetBadPages();
+    for (bool goesOn = !pages.isEmpty(); goesOn;) {
+        const QList<int> refused = m_storage.Select({.condition = asksForPatience});
+        waitForServers(thread);
+        requeue(pages, csQueued);
+        m_scanner.AddPagesToScan(pages, &thread);
+        while (m_site.m_jobs->Counts(m_scanner.GetJobID()).total > 1)
+            platform::waitFor(std::span<platform::Waitable *const>(), 5ms, platform::Serve::Calls);
+        pages = m_storage.Select({.condition = asksForPatience});
+        goesOn = !pages.isEmpty() && !thread.GetStopped() && !std::ranges::all_of(m_storage.Pages(refused), asksForPatience);
+    }
+}
+
+void TScanRun::waitForServers(const TBaseThread &thread) const
+{
+    const auto isOver = [this] {
+        const std::lock_guard lock(m_guard);
+        return m_patience.hasExpired();
+    };
+    while (!isOver() && !thread.GetStopped())
+        platform::waitFor(std::span<platform::Waitable *const>(), 50ms, platform::Serve::Calls);
 }
 
 void TScanRun::OnControlJobAfterRun(IScanner &, TBaseThread &thread)
@@ -236,8 +289,7 @@ void TScanRun::OnControlJobAfterRun(IScanner &, TBaseThread &thread)
         m_site.ShowMessage(tr("Pages that could not be checked because of an internal error: %1.").arg(m_failedPages.load()), core::LogError);
     }
     attempt([&] { judge(m_outcome.stopped); });
-    const bool isWhole = m_outcome.mode == TScanMode::New || m_outcome.mode == TScanMode::Continue;
-    if (isWhole && !m_outcome.stopped && m_options->CheckOrphaned != osNone) {
+    if (isWhole() && !m_outcome.stopped && m_options->CheckOrphaned != osNone) {
         attempt([&] { searchOrphans(thread); });
         m_outcome.stopped = thread.GetStopped();
     } else {
@@ -253,7 +305,7 @@ void TScanRun::dropLinkedOrphans()
     if (orphans.Files.isEmpty())
         return;
     const TOrphanedEnv search(m_storage, *m_options);
-    orphans.Files.removeIf([&](const TOrphan &file) { return search.IsLinked(file.URL); });
+    orphans.Files.removeIf([&](const TOrphan &file) { return search.IsInUse(file.URL); });
     const std::lock_guard lock(m_site.m_guard);
     m_site.m_orphans = orphans;
 }
@@ -319,11 +371,25 @@ void TScanRun::finish()
         m_site.m_scan.Seconds = std::max(seconds, 1);
         m_site.m_scan.PagesCount = counts.pages;
     }
-    m_site.m_stopped = m_outcome.stopped || m_outcome.failed; // either may be worse than the saved one
-    m_site.m_continue = m_site.m_stopped && m_site.m_continue != TSite::Blocked ? TSite::Offered : TSite::None;
-    if (!m_site.m_stopped)
-        attempt([this] { m_site.SaveSession(); });
+    const bool hasEnded = !m_outcome.stopped && !m_outcome.failed;
+    if (!hasEnded || isWhole()) { // some pages that were scanned again don't make a partial scan whole
+        const std::lock_guard lock(m_site.m_guard);
+        m_site.m_isPartial = m_site.m_stopped = !hasEnded;
+    }
+    if (!m_site.m_stopped) // that may be worse than the saved one
+        attempt([this] { keep(); });
     const TSite::Token token = std::move(m_token); // this run may be gone once that is
+}
+
+// An outage of some minutes doesn't replace the last good scan.
+void TScanRun::keep()
+{
+    if (!m_outcome.unreachable || !TRadovozStorage::HasSavedPages(m_site.SiteID))
+        return m_site.SaveSession();
+    const QString reason = m_storage.Pages(m_storage.GetAllPages()).value(0).CondPhrase;
+    m_site.returnToSaved();
+    m_site.ShowMessage(tr("The start page could not be loaded: %1<br />The results of the last scan were kept.").arg(reason.trimmed().toHtmlEscaped()),
+                       core::LogWarning);
 }
 
 void TScanRun::attempt(const std::function<void()> &work)

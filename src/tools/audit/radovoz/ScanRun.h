@@ -36,11 +36,14 @@ private:
     void attempt(const std::function<void()> &work);
     void requeue(const QList<int> &pages, Crawlopsintf::TCheckState state);
     void rescanBadPages(TBaseThread &thread);
+    void waitForServers(const TBaseThread &thread) const;
     void judge(bool isStopped);
     void searchOrphans(TBaseThread &thread);
     void dropLinkedOrphans();
     void warnOfMovedSite();
     void finish();
+    void keep();
+    bool isWhole() const { return m_outcome.mode == TScanMode::New || m_outcome.mode == TScanMode::Continue; } // not only some pages
     void tell(const QList<int> &pages);
     void count();
     void setStep(TScanProgress::TStep step);
@@ -56,10 +59,11 @@ private:
     TSite::Token m_token;
     std::atomic<int> m_failedPages = 0;
 
-    std::mutex m_guard; // of what follows
+    mutable std::mutex m_guard; // of what follows
     bool m_hasBegun = false, m_stopWanted = false;
     TScanProgress m_progress;
     QHash<int, qsizetype> m_rowOf;
+    QDeadlineTimer m_patience; // that servers have asked for
     QDeadlineTimer m_nextCount;
 };
 

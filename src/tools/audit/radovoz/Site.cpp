@@ -35,12 +35,6 @@ QString serverOf(const QString &url)
     return url.left(url.indexOf(u'/', url.indexOf(u"//") + 2));
 }
 
-// What stays when it sends its visitors on to HTTPS, or to its name with "www.".
-QStringView nameOf(QStringView server)
-{
-    return WithoutWww(server.sliced(server.indexOf(u"//") + 2));
-}
-
 QString initialUrlOf(const QString &url)
 {
     const QString canonical = platform::canonicalUrl(url.trimmed());
@@ -58,8 +52,8 @@ TSite::TSite(TSiteBehavior &behavior, const TPropertyContainer &project)
     : SiteID(project.ID), Description(project.DESC), InitialURL(initialUrlOf(project.URL)), m_behavior(behavior),
       m_jobs(core::manager<core::IJobManager>(QStringLiteral("jobqueue"))), m_config(SiteID, InitialURL),
       m_scanner(scanner::CreateScanner(m_config.GetScanParams())), m_cookies(std::make_shared<platform::CookieJar>()),
-      m_auditSettings(Inspectcfg::SettingsChannel, [this](const auto &, int, const QVariant &) { settingsChanged(true); }),
-      m_hostSettings(QStringLiteral("hubcfg::changes"), [this](const auto &, int, const QVariant &) { settingsChanged(false); })
+      m_auditSettings(Inspectcfg::SettingsChannel, [this](const auto &, int, const QVariant &) { settingsChanged(); }),
+      m_hostSettings(QStringLiteral("hubcfg::changes"), [this](const auto &, int, const QVariant &) { settingsChanged(); })
 {
     QDir().mkpath(ReportFolderOf(SiteID));
     QDir().mkpath(ReportRootOf(SiteID) + "/History");
@@ -107,7 +101,7 @@ void TSite::findHome()
     });
     QString server = own;
     for (const auto &[other, count] : pages.asKeyValueRange()) {
-        if (count > pages.value(server) && nameOf(other) == nameOf(own))
+        if (count > pages.value(server) && SiteNameOf(other) == SiteNameOf(own))
             server = other;
     }
     const std::lock_guard lock(m_guard);
@@ -190,10 +184,7 @@ bool TSite::loadOptions()
         ShowMessage(tr("Configuration read error. Check your settings in the project Options dialog window. Some of them may be different "
                        "from those you have made."), core::LogError);
     }
-    m_config.ApplyScanOptions(*m_scanner->GetOptions());
-    const auto now = m_config.Options(), then = m_config.Reference();
-    if (!ScanLimitsUnchanged(*now, *then) || !CheckOptionsUnchanged(*now, *then))
-        m_continue = None;
+    ApplyScanOptions(*m_config.Options(), *m_scanner->GetOptions());
     return isRead;
 }
 
@@ -203,6 +194,8 @@ void TSite::Open()
         return;
     Run(TActivity::Reading, [this](TBaseThread &) { loadSession(); }, [this](bool succeeded) {
         m_isOpen = succeeded;
+        if (m_isOpen)
+            markWaitingForms();
         m_behavior.SessionLoaded(succeeded);
     });
 }
@@ -218,17 +211,7 @@ void TSite::loadSession()
         throw Abort();
     }
     m_scanner->GetOptions()->SetValue(QStringLiteral("Storage"), toVariant(query<IPageStorage>(&m_storage->Store())));
-    const TSessionData session = m_datas->LoadSession();
-    m_forms.Assign(session.Forms);
-    {
-        const std::lock_guard lock(m_guard);
-        m_scan = session.Scan;
-        m_orphans = session.Orphans;
-    }
-    findHome();
-    const bool wasStopped = m_config.LoadReference();
-    const auto now = m_config.Options(), then = m_config.Reference();
-    m_continue = wasStopped && m_storage->Store().GetPageCount() && ScanLimitsUnchanged(*now, *then) && CheckOptionsUnchanged(*now, *then) ? Offered : None;
+    m_forms.Assign(readSession());
     if (!hasOptions)
         return;
     attempt([this] { // the site is of use without these
@@ -239,12 +222,55 @@ void TSite::loadSession()
     });
 }
 
+// All that was saved with the pages. Gives the forms, which serve on when only the scan is read again.
+QList<TFormData> TSite::readSession()
+{
+    TSessionData session = m_datas->LoadSession();
+    const TScanEnd end = m_config.LoadReference();
+    const auto reference = m_config.Reference();
+    if (SiteNameOf(reference->InitialURL) != SiteNameOf(InitialURL)) { // the project has got another address: this site has yet to be scanned
+        m_storage->ForgetLinks();
+        m_storage->Store().ClearPages();
+        session = {};
+    }
+    {
+        const std::lock_guard lock(m_guard);
+        m_scan = session.Scan;
+        m_orphans = session.Orphans;
+        m_isPartial = end != ReachedItsEnd && m_storage->Store().GetPageCount();
+        m_begunWith = end == MayGoOn ? reference : nullptr;
+    }
+    findHome();
+    return session.Forms;
+}
+
+void TSite::returnToSaved()
+{
+    m_storage->Discard();
+    readSession();
+    m_stopped = m_modified = false;
+    if (needsRecount())
+        recount();
+}
+
 void TSite::SaveSession()
 {
     m_storage->Store().SaveData();
     m_datas->SaveSession({ScanInfo(), m_forms.All(), Orphans()});
-    m_config.FlushReference(m_continue == Offered);
+    m_config.FlushReference(!IsPartial() ? ReachedItsEnd : goesOnWith(*m_config.Reference()) ? MayGoOn : StoppedForGood);
     m_modified = false;
+}
+
+bool TSite::IsPartial() const
+{
+    const std::lock_guard lock(m_guard);
+    return m_isPartial;
+}
+
+bool TSite::goesOnWith(const TAuditOptions &options) const
+{
+    const std::lock_guard lock(m_guard);
+    return m_isPartial && m_begunWith && ReachesTheSame(options, *m_begunWith);
 }
 
 void TSite::Close(bool save, std::function<void(bool)> done)
@@ -314,12 +340,11 @@ TScanProgress TSite::TakeProgress()
     return m_run ? m_run->TakeProgress() : TScanProgress();
 }
 
-void TSite::settingsChanged(bool ofAudit)
+void TSite::settingsChanged()
 {
     if (m_activity != TActivity::Scanning)
         return OptionsChanged();
-    if (ofAudit && !ScanLimitsUnchanged(Inspectcfg::Registry2Record(), *m_config.Options()))
-        m_continue = Blocked;
+    attempt([this] { m_config.LoadAll(); }); // the scan has its own; these tell whether it may be continued
     m_behavior.OptionsPostponed();
 }
 
@@ -379,9 +404,18 @@ std::optional<int> TSite::AddForm(int page, const TFormSubmission &submission)
     const int result = AddFormLink(*m_scanner, *m_storage, page, *form, fresh);
     m_storage->Store().ResetCheckStates(); // the crawler took it for queued
     MarkForRescan(result);
-    m_continue = Offered;
     m_modified = true;
     return result;
+}
+
+// Of forms that were filled in after the saved scan. One that was stopped asks for them when it goes on.
+void TSite::markWaitingForms()
+{
+    for (const TLinkInfo &link : IsPartial() ? QList<TLinkInfo>() : m_storage->GetFormLinks()) {
+        const auto result = m_storage->Page(link.Target);
+        if (result && !IsChecked(*result) && result->ErrorSource == Crawlopsintf::esNone)
+            MarkForRescan(result->ID);
+    }
 }
 
 void TSite::SetFormKept(int id, bool keep)

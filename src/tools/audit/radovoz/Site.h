@@ -81,7 +81,8 @@ public:
     // False: the site is busy. Throws, with nothing changed, when the options don't allow a scan. A completed scan is saved.
     bool StartScan(TScanMode mode);
     TScanProgress TakeProgress(); // for a timer; never waits for the crawler
-    bool CanContinueScan() const { return m_continue == Offered; }
+    bool IsPartial() const; // the scan of the whole site didn't reach its end
+    bool CanContinueScan() const { return goesOnWith(*m_config.Options()); }
     bool Modified() const { return m_modified; }
     bool StopPressed() const { return m_stopped; } // the last scan of this session didn't end
     void SaveSession(); // at once, on the caller's thread; throws
@@ -89,7 +90,6 @@ public:
     // Reads the options again, as after the options dialog or TConfig::SaveLocalScanOptions(); stored pages are judged anew if
     // need be. The settings pages are followed without it.
     void OptionsChanged();
-    void ClearContinueState() { m_continue = None; }
 
     // For TScanMode::Selected.
     void MarkForRescan(int page) { m_marks += page; }
@@ -115,12 +115,16 @@ private:
     bool attempt(const std::function<void()> &work) const; // logs what it throws
     bool loadOptions();
     void loadSession();
+    QList<TFormData> readSession();
+    void returnToSaved();
+    bool goesOnWith(const TAuditOptions &options) const;
     bool needsRecount() const;
     void recount();
     void findHome();
     bool dropUnkeptForms(); // these two: whether there were any
     bool deleteLinksWithoutForm();
-    void settingsChanged(bool ofAudit);
+    void markWaitingForms();
+    void settingsChanged();
 
     TSiteBehavior &m_behavior;
     const Ref<core::IJobManager> m_jobs;
@@ -131,14 +135,14 @@ private:
     std::unique_ptr<TRadovozStorage> m_storage;
     TForms m_forms;
 
-    mutable std::mutex m_guard; // of the next four
+    mutable std::mutex m_guard; // of the next six
     QString m_home; // before the short addresses: the folder of the initial URL, on the server that has most of the pages
     TScanInfo m_scan;
     QElapsedTimer m_clock; // valid while a scan runs
     TOrphans m_orphans;
+    bool m_isPartial = false;
+    std::shared_ptr<const TAuditOptions> m_begunWith; // of a partial scan; none: it can't go on. The reference follows rules that change
 
-    enum TContinueState { None, Offered, Blocked }; // Blocked: the limits were changed under the running scan
-    std::atomic<TContinueState> m_continue = None;
     std::atomic<bool> m_modified = false, m_stopped = false;
 
     TActivity m_activity = TActivity::Idle;

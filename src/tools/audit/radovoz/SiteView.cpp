@@ -1,6 +1,7 @@
 #include "radovoz/SiteView.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "radovoz/AuditUtils.h"
 #include "radovoz/PreviewPane.h"
 #include "zqStSkinCtrls/Blocks.h"
@@ -56,7 +57,7 @@ QWidget *withLabelMenu(QWidget *bar)
         choice->setChecked(labels == hadLabels);
         QObject::connect(choice, &QAction::triggered, bar, [=] {
             apply(labels);
-            platform::Registry::setValue(WindowKey(), name, labels);
+            platform::remember(WindowKey(), name, labels);
         });
     }
     bar->addActions(choices->actions());

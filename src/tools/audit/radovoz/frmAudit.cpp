@@ -403,7 +403,6 @@ void TAuditForm::saveLocalScan()
     if (options->IsLocalScan == m_localScan->isChecked() && options->LSHomePage == m_homePage)
         return;
     m_site->Config().SaveLocalScanOptions(m_localScan->isChecked(), m_homePage);
-    m_site->ClearContinueState();
     updateScanButton();
 }
 
@@ -479,7 +478,7 @@ void TAuditForm::scanEnded(const TScanOutcome &outcome)
     if (outcome.mode != TScanMode::Bad)
         zqcommon::Noise(PluginName);
     const auto options = m_site->Config().Options();
-    if (!options->frmPrompt || (options->frmUseExist ? !m_site->HasNewForms() : m_site->Storage().GetFormPages().isEmpty()))
+    if (outcome.unreachable || !options->frmPrompt || (options->frmUseExist ? !m_site->HasNewForms() : m_site->Storage().GetFormPages().isEmpty()))
         return;
     // Nothing waits for the answer: the site may have more to do.
     auto *box = new QMessageBox(QMessageBox::Question, windowTitle(), tr("Pages with forms found.\nWould you like to fill in the forms?"),

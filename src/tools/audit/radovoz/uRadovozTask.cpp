@@ -93,7 +93,7 @@ void TRadovozTask::proceed()
         finish(core::FailedOrCancelled);
     } else if (!m_run->outcome) {
         scan();
-    } else if (!m_run->reported) {
+    } else if (!m_run->reported && !m_run->outcome->unreachable) {
         report();
     } else {
         if (m_run->outcome->unreachable)

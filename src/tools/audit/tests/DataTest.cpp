@@ -32,14 +32,14 @@ TEST(Options, ComeBackAsTheyWereSaved)
     options.locStartFile.clear();
     config.SaveSiteAndFtpOptions(options, options);
     config.SetReference(*config.Options());
-    config.FlushReference(true);
+    config.FlushReference(MayGoOn);
 
     TConfig again(project, options.InitialURL);
     again.LoadAll();
     options.Host_Name = "files.a.test";
     options.locStartFile = "index.html";
     EXPECT_TRUE(*again.Options() == options);
-    EXPECT_TRUE(again.LoadReference());
+    EXPECT_EQ(again.LoadReference(), MayGoOn);
     options.Pass.clear();
     EXPECT_TRUE(*again.Reference() == options);
     EXPECT_EQ(ReadGroup(project, "Radovoz").value("CustomTimeOut"), 20);

@@ -145,10 +145,11 @@ TEST(AuditReports, NeverCallUncheckedThingsFine)
     audit.scan();
     audit.change([](TAuditOptions &o) { o.ScanCheckExt = true; }); // for the next scan
     buildAll(audit);
-    EXPECT_THAT(rowsOf(fileOf(audit, 10)), IsSupersetOf({QString(">External|Not checked"), QString("Broken anchors|Not checked"),
+    EXPECT_THAT(rowsOf(fileOf(audit, 10)), IsSupersetOf({QString(">External|1"), QString("Broken anchors|Not checked"),
                                                          QString("Pages missing Title tags|Not checked"), QString("Check external links|No")}));
     EXPECT_THAT(rowsOf(fileOf(audit, 25)), Contains("Missing Metadata|Not checked"));
-    for (const int id : {60, 65, 100, 120, 130})
+    EXPECT_THAT(rowsOf(fileOf(audit, 60)), Contains(">mailto:nobody"));
+    for (const int id : {65, 100, 120, 130})
         EXPECT_TRUE(messageOf(audit, id).endsWith("performed")) << id;
 }
 

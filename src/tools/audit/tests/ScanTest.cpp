@@ -7,6 +7,7 @@
 #include "platform/system/Files.h"
 #include <QDir>
 #include <QTemporaryDir>
+#include <QTimer>
 
 using namespace radovoz;
 using testing::ElementsAre;
@@ -111,8 +112,83 @@ TEST(Scan, WhatIsNotCheckedIsNotZero)
     EXPECT_THAT(sample.external.requests(), IsEmpty());
     audit.change([](TAuditOptions &o) { o.ScanCheckExt = o.ScanAnch = o.ScanCheckAlt = true; }); // too late for this scan
     const TAuditCounts counts = audit->Counts();
-    EXPECT_FALSE(counts.brokenExternal || counts.brokenAnchors || counts.missingAlt || counts.missingTitles);
+    EXPECT_EQ(counts.brokenExternal, 1) << "a mail address is checked without its server";
+    EXPECT_FALSE(counts.externalChecked || counts.brokenAnchors || counts.missingAlt || counts.missingTitles);
     EXPECT_EQ(counts.missingSizes, 0);
+}
+
+TEST(Scan, PagesScannedAgainTellNothingOfOtherChecks)
+{
+    using Checks = void (*)(TAuditOptions &, bool);
+    const Checks all = [](TAuditOptions &o, bool on) { o.ScanCheckExt = o.ScanAnch = o.ScanCheckAlt = o.ScanCheckSizes = o.ScanRedir = on; };
+    for (const bool wereOn : {true, false}) {
+        SampleSite sample;
+        Audit audit(sample.url());
+        audit.change([&](TAuditOptions &o) { all(o, wereOn); });
+        audit.scan();
+        const TAuditCounts before = audit->Counts();
+        audit.change([&](TAuditOptions &o) { all(o, !wereOn); });
+        for (const QString page : {"/good.html", "/outside.html", "/images.html"})
+            audit->MarkForRescan(audit.page(page).ID);
+        audit.scan(TScanMode::Selected);
+        const TAuditCounts after = audit->Counts();
+        EXPECT_EQ(after.missingAlt, before.missingAlt) << wereOn;
+        EXPECT_EQ(after.missingSizes, before.missingSizes) << wereOn;
+        EXPECT_EQ(after.missingImageAttributes, before.missingImageAttributes) << wereOn;
+        EXPECT_EQ(after.brokenAnchors, before.brokenAnchors) << wereOn;
+        EXPECT_EQ(after.externalChecked, before.externalChecked) << wereOn;
+        if (wereOn)
+            expectVerdicts(sample, audit);
+        else
+            EXPECT_TRUE(audit.page("/images.html").QP & qpHoldsNoAlt) << "that page has been looked at";
+    }
+}
+
+TEST(Scan, AMissingPageIsOneErrorWhateverPlacesInItAreLinked)
+{
+    WebServer server;
+    server.set("/", SampleSite::html({SampleSite::links({"gone.html#start", "gone.html#end", "#nowhere"})}));
+    Audit audit(server.url());
+    audit.scan();
+    EXPECT_EQ(audit->Counts().brokenLinks, 1);
+    EXPECT_EQ(audit->Counts().brokenAnchors, 1);
+}
+
+TEST(Scan, GoesAtThePaceOfAServerThatAsksForPatience)
+{
+    WebServer server;
+    std::atomic<int> allowed = 2; // each second
+    QByteArrayList pages;
+    for (const QByteArray page : {"a", "b", "c", "d", "e"}) {
+        pages += page;
+        server.serve('/' + page, [&](const WebRequest &) {
+            return --allowed >= 0 ? SampleSite::html({}) : WebAnswer{.status = 429, .lines = {"Retry-After: 1"}};
+        });
+    }
+    server.set("/", SampleSite::html({SampleSite::links(pages)}));
+    QTimer clock;
+    clock.callOnTimeout([&] { allowed = 2; });
+    clock.start(900);
+    Audit audit(server.url());
+    EXPECT_TRUE(audit.scan().Succeeded());
+    EXPECT_EQ(audit->Counts().brokenLinks, 0);
+}
+
+TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
+{
+    SampleSite sample;
+    Audit audit(sample.url());
+    audit.scan();
+    const TScanInfo saved = audit->ScanInfo();
+    sample.server.set("/", {.status = 503});
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        EXPECT_TRUE(audit.scan().unreachable);
+        EXPECT_TRUE(audit.messages().value(0).contains("503"));
+        expectVerdicts(sample, audit);
+        EXPECT_EQ(audit->ScanInfo(), saved);
+        EXPECT_FALSE(audit->Modified() || audit->IsPartial());
+        audit.open();
+    }
 }
 
 TEST(Scan, SilentServerTimesOut)
@@ -147,10 +223,45 @@ TEST(Scan, StoppedOneGoesOnAfterClosingOrIsDropped)
     EXPECT_EQ(requestsFor(sample.server, "/"), 0);
     expectVerdicts(sample, audit);
 
+    audit->Datas().StoreReportBuildInfo(audit->ScanInfo());
     startAndHang(sample, audit);
     audit.reopen(false); // in the middle of the scan
     expectVerdicts(sample, audit);
     EXPECT_FALSE(audit->CanContinueScan());
+    EXPECT_TRUE(audit->Datas().HasReport(audit->ScanInfo().Date)) << "the reports of the scan before are good still";
+}
+
+TEST(Scan, AStoppedOneGoesOnAfterSomePagesWereScannedAgain)
+{
+    SampleSite sample;
+    Audit audit(sample.url());
+    startAndHang(sample, audit);
+    stop(sample, audit);
+    for (const bool isSaved : {false, true}) {
+        audit->MarkForRescan(audit.page("/good.html").ID);
+        EXPECT_TRUE(audit.scan(TScanMode::Selected).Succeeded());
+        EXPECT_TRUE(audit->IsPartial() && audit->CanContinueScan()) << isSaved;
+        EXPECT_EQ(audit->StopPressed() && audit->Modified(), !isSaved) << "whether it is kept is for the user to say";
+        audit.reopen(true);
+    }
+    EXPECT_TRUE(audit.scan(TScanMode::Continue).Succeeded());
+    expectVerdicts(sample, audit);
+    EXPECT_FALSE(audit->IsPartial());
+}
+
+TEST(Scan, OfAnotherAddressIsNotThisSites)
+{
+    SampleSite sample, other;
+    Audit audit(sample.url());
+    audit.scan();
+    {
+        Audit moved(other.url(), audit->SiteID);
+        EXPECT_EQ(moved->Counts().objects, 0);
+        EXPECT_FALSE(moved->ScanInfo().Date.isValid() || moved->Modified());
+        moved.reopen(true);
+    }
+    audit.open();
+    expectVerdicts(sample, audit);
 }
 
 TEST(Scan, StopsBeforeItHasBegun)
@@ -214,8 +325,11 @@ TEST(Scan, ChangedLimitsEndTheOfferToContinue)
         if (!c.whileScanning)
             audit.change(c.change);
         EXPECT_EQ(audit->CanContinueScan(), c.continues) << c.what;
+        EXPECT_TRUE(audit->IsPartial()) << c.what;
         EXPECT_EQ(audit.postponed, int(c.whileScanning)) << c.what;
         EXPECT_FALSE(audit.page("/").QP & qpLongTitle) << c.what;
+        audit.change([](TAuditOptions &o) { o = {}; });
+        EXPECT_TRUE(audit->CanContinueScan()) << c.what << ", and taken back";
     }
 }
 
@@ -263,6 +377,7 @@ TEST(Scan, SelectedPagesDoNotLiftTheLimitForOthers)
     });
     audit.scan();
     ASSERT_EQ(audit.page("/deep/3.html").ID, -1);
+    EXPECT_EQ(audit.page("/deep/2.html").CondPhrase, "Not checked - Reached 2 clicks away from initial URL");
     audit->MarkForRescan(audit.page("/deep/2.html").ID);
     audit.scan(TScanMode::Selected);
     EXPECT_TRUE(IsChecked(audit.page("/deep/2.html")));
@@ -529,6 +644,21 @@ TEST(Forms, OpenPagesToTheScanWithoutLeavingPasswords)
     ASSERT_NE(other.page("/enter").ID, -1) << "another project of the same address keeps its own";
     other->DeleteForm(other->FormsOf(other.page("/login.html").ID)[0].ID);
     EXPECT_EQ(other.page("/enter").ID, -1);
+}
+
+TEST(Forms, WaitForTheNextScanWithoutMakingTheLastOnePartial)
+{
+    SampleSite sample;
+    Audit audit(sample.url());
+    audit.scan();
+    const int result = audit->AddForm(audit.page("/login.html").ID, {sample.url("/enter"), "user=ann"}).value_or(-1);
+    for (const char *when : {"at once", "opened again"}) {
+        EXPECT_TRUE(audit->IsMarkedForRescan(result)) << when;
+        EXPECT_FALSE(audit->IsPartial() || audit->CanContinueScan()) << when;
+        audit.reopen(true);
+    }
+    audit->DeleteForm(audit->FormsOf(audit.page("/login.html").ID).value(0).ID);
+    EXPECT_TRUE(audit->NoPagesMarked());
 }
 
 TEST(Forms, PasswordsAreMaskedWhereverTheyStand)

@@ -131,6 +131,34 @@ TEST(AuditTask, TellsTheDashboardWhatIsFineAndWhatIsUnknown)
     EXPECT_FALSE(audit.feed()->GetDataTime(audit.newReport("dash_a10")).isValid()) << "so that the dashboard scans anew";
 }
 
+TEST(AuditTask, TellsTheDashboardThatAScanWasStopped)
+{
+    SlowSite site;
+    Task task(site.server.url());
+    Audit audit(site.server.url(), task.project);
+    audit->StartScan(TScanMode::New);
+    ASSERT_TRUE(site.waitUntilAsked());
+    audit->Stop();
+    audit.wait();
+    audit->Run(TActivity::Reporting, [&](TBaseThread &thread) { BuildReports(*audit, thread); }, {});
+    audit.wait();
+    const QStringList rows = task.block();
+    EXPECT_TRUE(rows.value(0).startsWith("The scan was stopped before its end.")) << qPrintable(rows.value(0));
+    EXPECT_EQ(rows.value(1), "Broken links|-| ");
+}
+
+TEST(AuditTask, KeepsTheLastReportsInAnOutage)
+{
+    SampleSite sample;
+    Task first(sample.url()), second(sample.url(), first.project);
+    first.run();
+    const QStringList before = first.block();
+    sample.server.set("/", {.status = 503});
+    EXPECT_EQ(second.run(), core::FailedOrCancelled);
+    EXPECT_EQ(second.block(), before);
+    EXPECT_EQ(TDatas(first.project).LoadHistory().size(), 1);
+}
+
 TEST(AuditTask, FailsWithoutASite)
 {
     WebServer server;

@@ -221,6 +221,33 @@ TEST_F(Window, ClosingInMidScanWithoutSavingKeepsTheScanBefore)
     EXPECT_EQ(runText(), "Scan");
 }
 
+TEST_F(Window, APausedScanIsOfferedStillAfterOtherThings)
+{
+    scanUntilOnlyTheSilentServerIsLeft();
+    click("tbbAbort");
+    ASSERT_TRUE(m_audit.waitUntilIdle());
+    for (const char *offered : {"Scan", "Continue"}) { // a local scan would be another one
+        click("cbLocalScan");
+        EXPECT_EQ(runText(), offered);
+    }
+    focus("LeftTree", "/gone.html");
+    QTest::keyClick(&m_audit.tree("LeftTree"), Qt::Key_Space);
+    EXPECT_EQ(runText(), "Scan selected");
+    scan();
+    EXPECT_EQ(runText(), "Continue");
+    answer("Radovoz", QDialogButtonBox::No);
+}
+
+TEST_F(Window, ShowsTheLastResultsWhenTheSiteIsUnreachable)
+{
+    scan();
+    m_sample.server.set("/", {.status = 503});
+    scan();
+    EXPECT_EQ(label("lbStatus"), "Probably, site is unreachable");
+    EXPECT_EQ(label("lbChecked"), "checked 51");
+    EXPECT_THAT(rows("LeftTree"), Contains("/gone.html"));
+}
+
 TEST_F(Window, ChangedOptionsJudgeTheListedPagesAnew)
 {
     scan();

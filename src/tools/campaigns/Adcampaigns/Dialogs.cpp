@@ -3,6 +3,7 @@
 #include "core/Coreinst.h"
 #include "core/Managers.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqdlgs/Dialogs.h"
 #include <QRegularExpression>
@@ -141,7 +142,7 @@ public:
                            always, stretch}, 12));
         lblInfo()->setTextFormat(Qt::PlainText);
         button(QDialogButtonBox::Ok)->setFocus();
-        connect(this, &QDialog::finished, this, [always] { Registry::setValue(scriptErrorKey(), "DontShow", int(!always->isChecked())); });
+        connect(this, &QDialog::finished, this, [always] { platform::remember(scriptErrorKey(), "DontShow", int(!always->isChecked())); });
     }
 };
 

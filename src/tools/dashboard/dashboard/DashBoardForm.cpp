@@ -7,6 +7,7 @@
 #include "dashboard/ProfileDialog.h"
 #include "dashboard/Task.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "platform/threads/Messages.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqDialogUtils/uSplashFactory.h"
@@ -152,8 +153,8 @@ void TDashBoardForm::open(int id)
     auto profile = m_store.LoadProfile(id);
     if (const auto all = m_store.GetProfileList(); !profile && !all.isEmpty())
         profile = m_store.LoadProfile(all.first().Id);
-    platform::Registry::setValue(registryKey(), "Profile", profile ? profile->Id() : 0);
     showProfile(profile);
+    platform::remember(registryKey(), "Profile", profile ? profile->Id() : 0);
 }
 
 void TDashBoardForm::showProfile(const std::optional<TDashboardProfile> &profile)

@@ -207,12 +207,10 @@ void TRun::Private::askSuggestions(const QString &text, int key)
 void TRun::Private::scanMetaKeywords(const QStringList &addresses, bool followLinks, std::function<int(const QList<TMetaKeyword> &)> take)
 {
     phases.Work([=, this](std::stop_token stop) -> Step {
-        std::atomic<bool> isStopped = false;
-        const std::stop_callback stopping(stop, [&] { isStopped = true; });
         const auto progress = [this](const QString &address) { phases.Post([=, this] { tell(run.OnProgress, address); }); };
         QList<TMetaKeyword> keywords;
-        const int found = JXSEHttpPageScan::DoMetaKeywordScan(addresses, followLinks, keywords, progress, isStopped);
-        if (isStopped && found <= 0) // that says nothing about the site
+        const int found = JXSEHttpPageScan::DoMetaKeywordScan(addresses, followLinks, keywords, progress, stop);
+        if (stop.stop_requested() && found <= 0) // that says nothing about the site
             return {};
         return [=, this] {
             outcome.Found = -1;

@@ -1,35 +1,17 @@
 #include "Termcore/ServicePages.h"
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Fetchmgr/uFetchmgrIntf.h"
+#include "platform/network/HostLookup.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqBase/BaseThread.h"
 #include <QUrl>
-#include <arpa/inet.h>
 #include <netdb.h>
 
 namespace Termcore {
 namespace {
 
 constexpr qint64 longestPage = 8 << 20;
-
-struct TRange
-{
-    const char *first;
-    int bits;
-
-    bool contains(int family, const std::array<uchar, 16> &address) const
-    {
-        std::array<uchar, 16> begin{};
-        if (inet_pton(family, first, begin.data()) != 1)
-            return false;
-        for (int bit = 0; bit < bits; ++bit) {
-            if ((begin[bit / 8] ^ address[bit / 8]) & 0x80 >> bit % 8)
-                return false;
-        }
-        return true;
-    }
-};
 
 // None when the name is unknown, or after a stop: nothing can interrupt the look-up, so it is left to itself then.
 QStringList numbersOf(const QByteArray &host, std::stop_token stop)
@@ -74,7 +56,7 @@ public:
         const QByteArray host = url.host(QUrl::FullyEncoded).toLatin1();
         if ((url.scheme() == "http" || url.scheme() == "https") && url.isValid() && url.userInfo().isEmpty() && !('.' + host).endsWith(".localhost")) {
             const QStringList numbers = numbersOf(host, m_stop);
-            if (std::ranges::all_of(numbers, IsPublicAddress)) {
+            if (std::ranges::all_of(numbers, platform::isPublicAddress)) {
                 address = url.toString(QUrl::FullyEncoded);
                 return !numbers.isEmpty();
             }
@@ -114,26 +96,13 @@ Fetchmgr::TLoadResult load(Fetchmgr::TLoadRequest request, std::stop_token stop)
 
 } // namespace
 
-bool IsPublicAddress(const QString &number)
-{
-    static constexpr TRange global[] = {{"0.0.0.0", 0}, {"2000::", 3}};
-    static constexpr TRange special[] = {{"0.0.0.0", 8}, {"10.0.0.0", 8}, {"100.64.0.0", 10}, {"127.0.0.0", 8}, {"169.254.0.0", 16},
-        {"172.16.0.0", 12}, {"192.0.0.0", 24}, {"192.168.0.0", 16}, {"198.18.0.0", 15}, {"224.0.0.0", 3},
-        {"2001::", 32}, {"2002::", 16}}; // tunnels to IPv4
-    const int family = number.contains(u':') ? AF_INET6 : AF_INET;
-    std::array<uchar, 16> address{};
-    const auto holdsIt = [&](const TRange &range) { return range.contains(family, address); };
-    return inet_pton(family, number.toLatin1().constData(), address.data()) == 1 && std::ranges::any_of(global, holdsIt)
-        && std::ranges::none_of(special, holdsIt);
-}
-
 TServicePage LoadPageForService(const QString &url, const QList<QByteArray> &headers, const QByteArray &body,
                                 const std::shared_ptr<platform::CookieJar> &cookies, std::stop_token stop)
 {
     if (std::ranges::any_of(headers, [](const QByteArray &line) { return line.contains('\r') || line.contains('\n'); }))
         throw Exception(tr("The online service has asked for a page with a damaged request."));
     const auto guard = std::make_shared<TAddressGuard>(stop);
-    Fetchmgr::TLoadRequest request{.url = url, .lines = headers, .cookies = cookies, .handlers = {guard}};
+    Fetchmgr::TLoadRequest request{.url = url, .lines = headers, .cookies = cookies, .handlers = {guard}, .sentBy = "online service"};
     if (!body.isEmpty())
         request.body = body;
     const Fetchmgr::TLoadResult result = guard->Admits(request.url) ? load(request, stop) : Fetchmgr::TLoadResult();

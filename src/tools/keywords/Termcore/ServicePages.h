@@ -16,6 +16,4 @@ struct TServicePage
 TServicePage LoadPageForService(const QString &url, const QList<QByteArray> &headers, const QByteArray &body,
                                 const std::shared_ptr<platform::CookieJar> &cookies, std::stop_token stop);
 
-bool IsPublicAddress(const QString &number); // of IPv4 or IPv6
-
 } // namespace Termcore

@@ -3,12 +3,12 @@
 #include "JXSECmn/Tools.h"
 #include "Shop.h"
 #include "Termcore/Export.h"
-#include "Termcore/ServicePages.h"
 #include "jxFactory/Data.h"
 #include "jxReportOnline/Online.h"
 #include "online/Keywords.h"
 #include "online/LoggedOn.h"
 #include "online/Reports.h"
+#include "platform/network/Connection.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 
@@ -247,12 +247,4 @@ TEST_F(Estimator, ChangesNothingAfterAHarmfulOrGarbledAnswer)
         service.on("traffic_estimator", [answer](const OnlineRequest &, OnlineReply &reply) { reply.addXml("treData", answer); });
         expectRefusal(answer);
     }
-}
-
-TEST(ServicePages, AreOnlyPublicOnes)
-{
-    for (const char *number : {"8.8.8.8", "172.32.0.1", "100.128.0.1", "2a00:1450::1"})
-        EXPECT_TRUE(IsPublicAddress(number)) << number;
-    for (const char *number : {"0.0.0.0", "172.31.255.1", "169.254.169.254", "100.64.0.1", "255.255.255.255", "::1", "fd00::1", "fe80::1", "2002:a00:1::", ""})
-        EXPECT_FALSE(IsPublicAddress(number)) << number;
 }

@@ -67,10 +67,11 @@ public:
     explicit Loader(const TJobThread &job, bool askLogin = false);
     void loadPage(TPageSource &page, TBaseThread &worker) const;
     std::optional<QString> robotsTxt(const QString &pageAddress, TBaseThread &worker) const;
-    std::optional<QString> styleSheet(const QString &address, bool mayBeFile, TBaseThread &worker) const;
+    std::optional<QString> styleSheet(const QString &address, const TPageSource &ofPage, TBaseThread &worker) const;
 
 private:
-    TLoadResult load(const QString &address, TBaseThread &worker, std::vector<Ref<TBaseLoadContextHandler>> handlers = {}) const;
+    TLoadResult load(const QString &address, TBaseThread &worker, std::vector<Ref<TBaseLoadContextHandler>> handlers = {},
+                     const QString &sentBy = {}) const;
     void download(TPageSource &page, TBaseThread &worker) const;
 
     const TJobThread &m_job;
@@ -92,7 +93,8 @@ Loader::Loader(const TJobThread &job, bool askLogin) : m_job(job)
     m_options->askLogin = askLogin;
 }
 
-TLoadResult Loader::load(const QString &address, TBaseThread &worker, std::vector<Ref<TBaseLoadContextHandler>> handlers) const
+TLoadResult Loader::load(const QString &address, TBaseThread &worker, std::vector<Ref<TBaseLoadContextHandler>> handlers,
+                         const QString &sentBy) const
 {
     // The manager would read files too, and many of these addresses come from strangers.
     const QString scheme = address.section(u':', 0, 0).toLower();
@@ -100,7 +102,7 @@ TLoadResult Loader::load(const QString &address, TBaseThread &worker, std::vecto
         return {.text = tr("This is no web address.")};
     handlers.push_back(std::make_shared<RetryLog>());
     TLoadResult result = m_manager->Load({.url = platform::canonicalUrl(address), .cookies = m_job.Cookies, .thread = &worker,
-                                          .options = m_options, .handlers = std::move(handlers)});
+                                          .options = m_options, .handlers = std::move(handlers), .sentBy = sentBy});
     LogJobStep(result.ok() ? u"Retrieved page from %1 - %2 bytes"_s.arg(address, QString::number(result.body.size()))
                            : u"Could not retrieve %1 - %2 %3"_s.arg(address, QString::number(result.code), result.text));
     return result;
@@ -155,16 +157,16 @@ std::optional<QString> Loader::robotsTxt(const QString &pageAddress, TBaseThread
     return hasNone ? std::optional(QString()) : std::nullopt;
 }
 
-std::optional<QString> Loader::styleSheet(const QString &address, bool mayBeFile, TBaseThread &worker) const
+std::optional<QString> Loader::styleSheet(const QString &address, const TPageSource &ofPage, TBaseThread &worker) const
 {
-    if (const QUrl url(address); mayBeFile && url.isLocalFile()) {
+    if (const QUrl url(address); ofPage.Local && url.isLocalFile()) {
         try {
             return QString::fromUtf8(readLocalFile(url.toLocalFile()));
         } catch (const Exception &) {
             return {};
         }
     }
-    const TLoadResult result = load(address, worker);
+    const TLoadResult result = load(address, worker, {}, ofPage.Local ? QString() : ofPage.LoadedURL);
     return result.ok() ? std::optional(QString::fromUtf8(result.body)) : std::nullopt;
 }
 
@@ -191,7 +193,7 @@ void fetchStyleSheets(TJobThread &job, const Loader &loader, std::vector<TPageSo
                 }
         job.RunSubJobs(int(sheets.size()), [&](int i, TBaseThread &worker) {
             Sheet &sheet = sheets[size_t(i)];
-            sheet.text = loader.styleSheet(sheet.address, sheet.page->Local, worker);
+            sheet.text = loader.styleSheet(sheet.address, *sheet.page, worker);
         });
         pages.clear();
         for (const Sheet &sheet : sheets) {

@@ -3,8 +3,8 @@
 #include "zqStSkins/Pictures.h"
 #include "zqUTF/EncodingHTML.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include "zqie/PageViewer.h"
 #include <QFileDialog>
-#include <QScrollBar>
 
 namespace Pagegrader {
 
@@ -40,36 +40,21 @@ static QString readText(const QString &fileName)
     return text.GetUnicodeData();
 }
 
-// Laying out a page of megabytes would hold the window for seconds, and again for each picture that arrives.
-static qsizetype previewedLength(const QString &html)
-{
-    constexpr int MostTags = 4000;
-    qsizetype end = -1;
-    for (int tags = 0; tags < MostTags; ++tags)
-        if ((end = html.indexOf(u'<', end + 1)) < 0)
-            return html.size();
-    return end;
-}
-
 SetupTab::SetupTab(PageSheet &pages)
     : m_pages(pages), m_fields(new Pagelists::KeywordFields(LongestKeyword)), m_list(named("memKeywords", new QPlainTextEdit)),
       m_retrieve(named("btnGetKeywords", button({}, [this] { Q_EMIT retrieveClicked(); }))),
       m_load(named("btnLoadKeywords", button(tr("Load keywords from file"), [this] { loadKeywords(); }, "main/import_from_file"))),
-      m_preview(named("PreviewWB", new zqHtmlPreview::HtmlView)),
-      m_cut(named("lbPreviewCut", styled("status", new QLabel(tr("Only the beginning of this long page is shown. The reports cover all of it.")))))
+      m_preview(named("PreviewWB", new zqie::PageViewer))
 {
     m_list->setFixedHeight(68);
     m_list->setTabChangesFocus(true);
     m_list->setAccessibleName(tr("More keywords"));
     m_list->setPlaceholderText(tr("More keywords for this page, with commas between them; drag them into the fields above"));
     m_list->installEventFilter(this);
-    m_preview->setAccessibleName(tr("Page preview"));
     setLayout(column({
         group(tr("Enter keywords you want to optimize selected page for"),
               {row({grow(m_fields)}), column({m_list, row({stretch, m_retrieve, m_load, stretch})})}),
-        grow(group(tr("Page preview"), {grow(m_preview), m_cut}))}));
-    m_cut->setContentsMargins(12, 4, 12, 4);
-    m_cut->hide();
+        grow(group(tr("Page preview"), grow(m_preview)))}));
     layout()->setContentsMargins({});
     setRetrieving(false);
 
@@ -79,9 +64,6 @@ SetupTab::SetupTab(PageSheet &pages)
         m_fields->tell();
         saveList();
     });
-    m_calm.setSingleShot(true);
-    m_calm.setInterval(200); // not for each page that the arrow keys pass, nor for each picture that arrives
-    connect(&m_calm, &QTimer::timeout, this, &SetupTab::showPreview);
 }
 
 void SetupTab::load()
@@ -92,15 +74,11 @@ void SetupTab::load()
     setEnabled(m_pages.page());
     const QString address = m_pages.page() ? m_pages.address() : QString();
     const QDateTime changed = m_pages.isLocal() ? QFileInfo(address).lastModified() : QDateTime();
-    if (address != m_previewed || changed != m_changed) {
-        m_previewed = address;
-        m_changed = changed;
-        m_preview->setHtml({});
-        m_cut->hide();
-        m_downloads.reset();
-    }
-    if (!m_downloads || m_isStale)
-        m_calm.start();
+    if (isHidden() || (address == m_previewed && changed == m_changed))
+        return;
+    m_previewed = address;
+    m_changed = changed;
+    showPreview();
 }
 
 void SetupTab::setRetrieving(bool retrieving)
@@ -151,57 +129,14 @@ void SetupTab::takeKeywords(const QString &content)
     load();
 }
 
-void SetupTab::tell(const QString &text)
-{
-    m_preview->setHtml("<link rel=stylesheet href='%ZUZ_UI_CSS_STYLE_FILE%'><body class=message><p>" + text.toHtmlEscaped());
-}
-
 void SetupTab::showPreview()
 {
-    m_isStale = !isVisible();
-    if (m_previewed.isEmpty() || m_isStale)
-        return;
-    const bool isNew = !m_downloads;
-    if (isNew) {
-        m_downloads = std::make_unique<Pagelists::Downloads>();
-        connect(m_downloads.get(), &Pagelists::Downloads::finished, &m_calm, [this] {
-            if (!m_calm.isActive())
-                m_calm.start();
-        });
-    }
-    zqHtmlPreview::PageSources sources;
-    sources.isWebPage = true;
-    sources.web = [this](const QString &address) { return m_downloads ? m_downloads->body(address) : QByteArray(); };
-    QString html;
-    if (m_pages.isLocal()) {
-        if (!QFileInfo(m_previewed).isFile()) {
-            const QString why = tr("File \"%1\" is not found. It might have been deleted. Please open the \"Manage list\" dialog window "
-                                   "and click the \"Rescan\" button.").arg(m_previewed);
-            if (isNew)
-                zqVaxoUtils::MessageToMeX(PluginName, m_pages.data().project(), why.toHtmlEscaped(), core::LogWarning);
-            return tell(why);
-        }
-        try {
-            html = readText(m_previewed);
-        } catch (const Exception &error) {
-            return tell(error.text());
-        }
-        sources.folder = QFileInfo(m_previewed).path();
-        sources.root = m_pages.data().root();
-    } else {
-        const platform::HttpAnswer *answer = m_downloads->get(m_previewed);
-        if (!answer)
-            return tell(tr("Loading the page..."));
-        if (answer->status / 100 != 2)
-            return tell(tr("The page could not be loaded: %1 %2").arg(answer->status ? answer->status : answer->error).arg(answer->text));
-        html = Pagelists::PageText(*answer);
-        sources.folder = answer->url;
-    }
-    const int top = m_preview->verticalScrollBar()->value();
-    const qsizetype length = previewedLength(html);
-    m_cut->setVisible(length < html.size());
-    m_preview->setPage(html.first(length), sources);
-    m_preview->verticalScrollBar()->setValue(top);
+    if (m_previewed.isEmpty() || !m_pages.isLocal() || QFileInfo(m_previewed).isFile())
+        return m_preview->load(m_previewed, m_pages.isLocal() ? m_pages.data().root() : QString());
+    const QString why = tr("File \"%1\" is not found. It might have been deleted. Please open the \"Manage list\" dialog window "
+                           "and click the \"Rescan\" button.").arg(m_previewed);
+    zqVaxoUtils::MessageToMeX(PluginName, m_pages.data().project(), why.toHtmlEscaped(), core::LogWarning);
+    m_preview->tell(why);
 }
 
 } // namespace Pagegrader

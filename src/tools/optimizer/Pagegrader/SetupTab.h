@@ -1,8 +1,10 @@
 #pragma once
 // The chosen page's keywords, and what it looks like.
 #include "Pagegrader/PageSheet.h"
-#include "Pagelists/Downloads.h"
-#include "zqHtmlPreview/HtmlView.h"
+
+namespace zqie {
+class PageViewer;
+}
 
 namespace Pagegrader {
 
@@ -31,19 +33,14 @@ private:
     void saveList();
     void loadKeywords();
     void showPreview();
-    void tell(const QString &text); // in place of the page
 
     PageSheet &m_pages;
     Pagelists::KeywordFields *m_fields;
     QPlainTextEdit *m_list;
     QPushButton *m_retrieve, *m_load;
-    zqHtmlPreview::HtmlView *m_preview;
-    QLabel *m_cut; // tells that the preview isn't the whole page
-    std::unique_ptr<Pagelists::Downloads> m_downloads; // for the page that is shown
+    zqie::PageViewer *m_preview;
     QString m_previewed;
     QDateTime m_changed; // of its file
-    bool m_isStale = false; // something has arrived while another tab was shown
-    QTimer m_calm;
 };
 
 } // namespace Pagegrader

@@ -16,6 +16,7 @@
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqctrls/ATCheckedComboBox.h"
+#include "zqie/Browser.h"
 #include <QListWidget>
 #include <QMdiArea>
 #include <QMessageBox>
@@ -213,7 +214,18 @@ TEST_F(AnalyserWindow, TellsWhatARunLacks)
     EXPECT_THAT(shown("DensityReportBox"), HasSubstr(">cups<"));
 }
 
-TEST_F(AnalyserWindow, ShowsTheBeginningOfALongPageAndOfItsLists)
+TEST_F(AnalyserWindow, ShowsPagesAsABrowserDoes)
+{
+    m_server.set("/b", {.lines = {"Content-Type: text/html"}, .body = "<title>Cups</title><script>document.title = 'Scripts'</script>"});
+    choosePage(1);
+    const auto title = [this] {
+        const auto *browser = get<QWidget>("PreviewWB").findChild<zqie::BrowserView *>();
+        return browser ? browser->title() : QString();
+    };
+    EXPECT_TRUE(waitFor([&] { return title() == "Cups"; })) << title().toStdString();
+}
+
+TEST_F(AnalyserWindow, ShowsTheBeginningOfALongPagesLists)
 {
     QByteArray page = "<title>Long</title>";
     for (int i = 0; i < 4000; ++i)
@@ -221,8 +233,6 @@ TEST_F(AnalyserWindow, ShowsTheBeginningOfALongPageAndOfItsLists)
     m_server.set("/b", {.body = page + "<img src=last.png>"});
     choosePage(1);
     type("dbedKeyword1", "green tea");
-    ASSERT_TRUE(waitFor([this] { return get<QWidget>("lbPreviewCut").isVisible(); }));
-    EXPECT_FALSE(get<zqHtmlPreview::HtmlView>("PreviewWB").html().contains("last.png"));
 
     go(SEView);
     start();

@@ -2,6 +2,7 @@
 #include "Headedit/FormatTags.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
+#include "zqie/PageViewer.h"
 #include <QApplication>
 #include <QClipboard>
 #include <QColorDialog>
@@ -14,10 +15,17 @@ using namespace zqStSkinCtrls;
 
 ContentEditor::ContentEditor(Downloads *downloads)
     : m_source(named("SynEdit1", new SourceEdit)), m_preview(named("Viewer", new PagePreview(m_source, downloads))),
+      m_viewer(new zqie::PageViewer), m_views(new QStackedWidget), m_note(styled("status", new QLabel)),
       m_place(makePreviewPlace()), m_counts(named("dbgrOptimizationContent", new KeywordTable({}, KeywordTable::WithPlaces))),
       m_words(named("lbWordsInBody", new QLabel)), m_repeats(repeatsWarning("lbcWarnings"))
 {
     m_save = named("btnSaveContent", mainButton(tr("Save"), [this] { Q_EMIT save(); }));
+    m_note->setContentsMargins(12, 4, 12, 4);
+    auto simple = column({grow(m_preview), m_note}, 0);
+    simple->setContentsMargins({});
+    m_views->addWidget(panel(simple));
+    m_views->addWidget(m_viewer);
+    showPreviewIn(m_place);
     auto views = named("Panel70", split(Qt::Vertical, {m_place, m_source}));
     views->setSizes({1000, 1000});
     auto last = row({m_words, tr("words in BODY"), space(8), m_repeats, stretch, m_save});
@@ -34,9 +42,14 @@ ContentEditor::ContentEditor(Downloads *downloads)
     });
     connect(m_source, &QPlainTextEdit::copyAvailable, this, &ContentEditor::updateEditable);
     connect(m_preview, &PagePreview::refreshed, this, [this] {
+        m_note->setText(m_preview->isCut() ? tr("Simple view for editing, of the beginning of this long page. Browsers show it in its own design.")
+                                           : tr("Simple view for editing. Browsers show the page in its own design."));
         UpdateFormatButtons();
-        countKeywords();
+        m_counting.start();
     });
+    m_counting.setSingleShot(true);
+    m_counting.setInterval(500); // after the last letter: a long page takes a moment
+    connect(&m_counting, &QTimer::timeout, this, &ContentEditor::countKeywords);
     const auto key = [this](const QKeySequence &keys, Action action) {
         auto made = new QShortcut(keys, this, nullptr, nullptr, Qt::WidgetWithChildrenShortcut);
         connect(made, &QShortcut::activated, this, std::move(action));
@@ -101,9 +114,14 @@ QLayout *ContentEditor::makeToolBar()
 
 void ContentEditor::showPreviewIn(QWidget *place)
 {
-    place->layout()->addWidget(m_preview);
+    place->layout()->addWidget(m_views);
     m_preview->setContextMenuPolicy(place == m_place ? Qt::CustomContextMenu : Qt::DefaultContextMenu);
-    m_preview->show();
+    m_views->show();
+}
+
+void ContentEditor::setLookedAt(bool only)
+{
+    m_views->setCurrentIndex(only);
 }
 
 void ContentEditor::setProtected(bool readOnly, std::function<bool(int)> locked)

@@ -6,7 +6,12 @@
 
 class QLabel;
 class QPushButton;
+class QStackedWidget;
 class QToolButton;
+
+namespace zqie {
+class PageViewer;
+}
 
 namespace Headedit {
 
@@ -19,9 +24,11 @@ public:
 
     SourceEdit *source() const { return m_source; }
     PagePreview *preview() const { return m_preview; }
+    zqie::PageViewer *viewer() const { return m_viewer; }
     // The preview is shown on several tabs, in one at a time.
     void showPreviewIn(QWidget *place);
     QWidget *previewPlace() const { return m_place; }
+    void setLookedAt(bool only); // in the viewer; else the preview can be edited
 
     // None of the page can be changed, or what lies in the locked part of its template can't.
     void setProtected(bool readOnly, std::function<bool(int place)> locked);
@@ -44,6 +51,9 @@ private:
 
     SourceEdit *m_source;
     PagePreview *m_preview;
+    zqie::PageViewer *m_viewer;
+    QStackedWidget *m_views; // of these two
+    QLabel *m_note;
     QWidget *m_place;
     KeywordTable *m_counts;
     QLabel *m_words;
@@ -52,6 +62,7 @@ private:
     QMap<QString, QToolButton *> m_tags; // "B", "I", "U"
     QToolButton *m_cut, *m_paste, *m_palette;
     QStringList m_keywords;
+    QTimer m_counting;
     bool m_readOnly = true;
     std::function<bool(int)> m_locked;
 };

@@ -2,6 +2,7 @@
 #include "Headedit/PagePreview.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
+#include "zqie/PageViewer.h"
 #include <QShortcut>
 
 namespace Headedit {
@@ -60,7 +61,7 @@ DetailsPage::DetailsPage(Kind kind) : m_kind(kind), m_list(new TTree)
         &DetailsPage::undo);
 
     if (kind == Images) {
-        m_picture = named("ImagesWB", new zqHtmlPreview::HtmlView([](const QString &) {}));
+        m_picture = named("ImagesWB", new zqie::PageViewer);
     } else {
         m_place = makePreviewPlace();
     }
@@ -122,11 +123,18 @@ void DetailsPage::showFocused()
     const bool editable = detail && !m_readOnly && !(m_keepLocked && detail->locked);
     using View = QAbstractItemView;
     m_list->setEditTriggers(editable ? View::DoubleClicked | View::EditKeyPressed | View::SelectedClicked : View::NoEditTriggers);
-    const QString picture("<body style='text-align:center'><img src=\"%1\">");
-    if (m_picture)
-        m_picture->setPage(detail ? picture.arg(detail->address.toHtmlEscaped()) : QString(), m_sources);
+    if (m_picture && detail && !detail->address.isEmpty())
+        m_picture->load(m_pageUrl.resolved(QUrl(detail->address)).toString(QUrl::FullyEncoded), m_siteFolder);
+    else if (m_picture)
+        m_picture->tell({});
     if (detail && isVisible())
         Q_EMIT this->focused(*detail);
+}
+
+void DetailsPage::setPlace(const QUrl &page, const QString &siteFolder)
+{
+    m_pageUrl = page;
+    m_siteFolder = siteFolder;
 }
 
 void DetailsPage::setProtected(bool readOnly, bool keepLocked)

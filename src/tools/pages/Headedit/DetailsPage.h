@@ -2,9 +2,13 @@
 // The headings, pictures or links of the page: their texts can be changed in the list.
 #include "Headedit/KeywordTable.h"
 #include "Headedit/PageDocument.h"
-#include "zqHtmlPreview/HtmlView.h"
+#include <QUrl>
 
 class QPushButton;
+
+namespace zqie {
+class PageViewer;
+}
 
 namespace Headedit {
 
@@ -17,7 +21,7 @@ public:
     explicit DetailsPage(Kind kind);
 
     QWidget *previewPlace() const { return m_place; } // none for pictures, which are shown by themselves
-    void setSources(const zqHtmlPreview::PageSources &sources) { m_sources = sources; }
+    void setPlace(const QUrl &page, const QString &siteFolder); // of the pictures
     void show(const PageAnalysis &page); // keeps the chosen row
     void setProtected(bool readOnly, bool keepLocked);
     void setChanged(bool changed);
@@ -35,10 +39,11 @@ private:
 
     const Kind m_kind;
     std::vector<PageDetail> m_details;
-    zqHtmlPreview::PageSources m_sources;
+    QUrl m_pageUrl;
+    QString m_siteFolder;
     zqStSkinTree::TTree *m_list;
     QWidget *m_place = nullptr;
-    zqHtmlPreview::HtmlView *m_picture = nullptr;
+    zqie::PageViewer *m_picture = nullptr;
     KeywordTable *m_first = nullptr, *m_all; // of the first heading; of all
     QWidget *m_firstRepeats = nullptr, *m_repeats;
     QPushButton *m_save;

@@ -25,6 +25,17 @@ QWidget *makePreviewPlace()
     return place;
 }
 
+// Laying out a page of megabytes would hold the window for seconds at each letter.
+static qsizetype shownLength(const QString &page)
+{
+    constexpr int MostTags = 4000;
+    qsizetype end = -1;
+    for (int tags = 0; tags < MostTags; ++tags)
+        if ((end = page.indexOf(u'<', end + 1)) < 0)
+            return page.size();
+    return end;
+}
+
 PagePreview::PagePreview(SourceEdit *source, Downloads *downloads)
     : HtmlView([](const QString &) {}), m_source(source)
 {
@@ -56,14 +67,15 @@ void PagePreview::RefreshPreview()
     QElapsedTimer time;
     time.start();
     const int top = verticalScrollBar()->value(), left = horizontalScrollBar()->value();
-    const QString text = m_source->text();
+    const QString all = m_source->text(), text = all.first(shownLength(all));
+    m_isCut = text.size() < all.size();
     setPage(text, m_from);
     match(lettersOf(text));
     verticalScrollBar()->setValue(top);
     horizontalScrollBar()->setValue(left);
-    m_refresh.setInterval(std::max(int(time.elapsed()), LeastInterval));
     SyncSourceToPreview();
     Q_EMIT refreshed();
+    m_refresh.setInterval(std::max(int(time.elapsed()), LeastInterval));
 }
 
 void PagePreview::showEvent(QShowEvent *event)
@@ -231,6 +243,8 @@ void PagePreview::keyPressEvent(QKeyEvent *event)
         return;
     if (m_refresh.isActive())
         RefreshPreview();
+    if (m_isCut && (m_letters.empty() || m_source->selectionEnd() > m_letters.back().to)) // nobody would see what changes
+        return;
     const int before = m_source->document()->revision();
     if (letter)
         m_source->insertPlainText(typed.toHtmlEscaped());

@@ -1,6 +1,6 @@
 #pragma once
-// The page of a source editor as a browser shows it. Both select the same, and what is typed here goes into the source there.
-#include "Pagelists/Downloads.h"
+// A simple view of the page in a source editor. Both select the same, and what is typed here goes into the source there.
+#include "Headedit/Downloads.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include <QTimer>
 
@@ -10,7 +10,6 @@ class SourceEdit;
 
 namespace Headedit {
 
-using Pagelists::Downloads;
 using zqSourceEdit::SourceEdit;
 
 QWidget *makePreviewPlace(); // on a tab that shows the preview at times
@@ -24,11 +23,11 @@ public:
 
     // Of the page that the source holds from now on; its folder may be a web address.
     void setSources(const QString &folder, const QString &root);
-    const zqHtmlPreview::PageSources &sources() const { return m_from; }
     void RefreshPreview();
     void SyncSourceToPreview();
     void SyncPreviewToSource();
     bool isPending() const { return m_refresh.isActive(); }
+    bool isCut() const { return m_isCut; } // shows only the beginning of a long page
 
 Q_SIGNALS:
     void refreshed();
@@ -63,6 +62,7 @@ private:
     std::vector<int> m_words; // the first letter of each word of the page, -1: it isn't in the source
     QTimer m_refresh;
     bool m_stale = false; // wasn't seen since the last change
+    bool m_isCut = false;
 };
 
 } // namespace Headedit

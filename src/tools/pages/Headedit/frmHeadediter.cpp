@@ -8,7 +8,6 @@
 #include "Headedit/MetaEditor.h"
 #include "Headedit/PageLists.h"
 #include "Headedit/ShowFailedMeta.h"
-#include "Pagelists/Downloads.h"
 #include "core/Coreinst.h"
 #include "core/Events.h"
 #include "core/Jobs.h"
@@ -26,6 +25,7 @@
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/frmTeach.h"
+#include "zqie/PageViewer.h"
 #include <QApplication>
 #include <QEventLoop>
 #include <QFileInfo>
@@ -275,6 +275,8 @@ QWidget *THeadediterForm::makeWebPages()
         connect(page, &DetailsPage::focused, this, [this](const PageDetail &detail) {
             m_content->source()->select(detail.place, detail.place + detail.length);
             m_content->preview()->SyncSourceToPreview();
+            if (m_lists->isCompetition())
+                m_content->viewer()->find(detail.text.simplified());
         });
         connect(page, &DetailsPage::edited, this, &THeadediterForm::changeDetail);
     }
@@ -516,17 +518,19 @@ void THeadediterForm::openAddress(const QString &address)
         QMessageBox::warning(this, windowTitle(), tr("can't open URL %1").arg(address));
         return;
     }
-    showPage(url, Pagelists::PageText(*answer), answer->url);
+    showPage(url, TextOf(*answer), answer->url);
 }
 
 void THeadediterForm::showPage(const QString &name, const QString &text, const QString &folder)
 {
     m_file = name;
     m_pageMissing = m_guessedCharset = false;
-    m_content->preview()->setSources(folder, m_lists->isCompetition() ? QString() : m_data.site().root);
-    m_details[DetailsPage::Images]->setSources(m_content->preview()->sources());
+    const QString root = m_lists->isCompetition() ? QString() : m_data.site().root;
+    m_content->preview()->setSources(folder, root);
+    m_details[DetailsPage::Images]->setPlace(folder.contains("://") ? QUrl(folder) : QUrl::fromLocalFile(folder + '/'), root);
     m_content->source()->setSource(text);
     m_content->preview()->RefreshPreview();
+    m_content->viewer()->load(name, root);
     analyse();
     updateProtection();
 }
@@ -571,6 +575,7 @@ void THeadediterForm::updateProtection()
     // On Setup the page is only shown: nobody would see there that it has changed, or could save it.
     m_content->setProtected(readOnly || m_tab == Setup, m_dwMode && !m_page.regions.empty()
         ? std::function([this](int place) { return InLockedRegion(place, m_page.regions); }) : nullptr);
+    m_content->setLookedAt(m_tab == Setup || m_lists->isCompetition());
     for (DetailsPage *page : m_details)
         page->setProtected(readOnly, m_dwMode);
     m_meta->setReadOnly(readOnly);
@@ -656,6 +661,7 @@ bool THeadediterForm::savePage()
         return false;
     }
     m_content->source()->document()->setModified(false);
+    m_content->viewer()->load(m_file, m_data.site().root);
     analyse();
     return true;
 }

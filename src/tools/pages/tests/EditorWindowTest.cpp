@@ -9,6 +9,7 @@
 #include "print.h"
 #include "zqSourceEdit/SourceEdit.h"
 #include "zqStSkinTree/TreeCtrl.h"
+#include "zqie/Browser.h"
 #include <QAbstractButton>
 #include <QApplication>
 #include <QLineEdit>
@@ -96,6 +97,24 @@ TEST_F(EditorWindow, ChangesToAProjectWithoutPages)
     query<core::IProjectForm>(m_form)->SetProject(std::make_shared<Site>(m_site + 1));
     EXPECT_TRUE(control<zqStSkinTree::TTree>("dbgrPages").Root()->children().empty());
     EXPECT_EQ(control<QTabBar>("pgcXMain").currentIndex(), 0) << "where pages are chosen";
+}
+
+TEST_F(EditorWindow, ShowsPagesAsABrowserDoesWhereNothingIsEdited)
+{
+    const auto shown = [this] {
+        for (const auto *browser : m_window->findChildren<zqie::BrowserView *>()) {
+            if (browser->isVisible())
+                return browser->title();
+        }
+        return QString();
+    };
+    EXPECT_TRUE(QTest::qWaitFor([&] { return shown() == "Old"; }, 20'000));
+    EXPECT_FALSE(control<QWidget>("Viewer").isVisible());
+    control<QTabBar>("pgcXMain").setCurrentIndex(5);
+    EXPECT_TRUE(control<QWidget>("Viewer").isVisible());
+    EXPECT_EQ(shown(), "");
+    control<QTabBar>("pgcXMain").setCurrentIndex(0);
+    EXPECT_EQ(shown(), "Old");
 }
 
 TEST_F(EditorWindow, EditsInThePreviewOnlyWhereThePageCanBeSaved)

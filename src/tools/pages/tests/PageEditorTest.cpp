@@ -20,7 +20,7 @@ namespace {
 // What is chosen in a page stands between brackets.
 struct Part
 {
-    explicit Part(const char *text) : page(text), from(int(page.indexOf('['))), to(int(page.indexOf(']')) - 1)
+    explicit Part(const QString &text) : page(text), from(int(page.indexOf('['))), to(int(page.indexOf(']')) - 1)
     {
         page.remove('[').remove(']');
     }
@@ -85,6 +85,7 @@ TEST(Preview, TypesIntoTheSource)
     PagePreview preview(&source, &downloads);
     preview.resize(600, 400);
     preview.show();
+    const QString longText = QString("word<br>").repeated(5000);
     const struct { const char *what, *page; QList<int> keys; const char *expected; } cases[] = {
         {"a letter", "Big <b>round</b> [world] map", {Qt::Key_X}, "Big <b>round</b> x map"},
         {"what a tag begins with", "Big [world] map", {Qt::Key_Less}, "Big &lt; map"},
@@ -92,17 +93,18 @@ TEST(Preview, TypesIntoTheSource)
         {"Backspace after bold text", "<title>Big</title>Big <b>round</b>[] world", {Qt::Key_Right, Qt::Key_Left, Qt::Key_Backspace},
             "<title>Big</title>Big <b>roun</b> world"},
         {"Backspace after a reference", "Big &amp;[] round", {Qt::Key_Backspace}, "Big  round"},
+        {"Backspace beyond what is shown of a long page", "LONG[] world", {Qt::Key_Backspace}, "LONG world"},
         {"Delete before bold text", "Big []<b>round</b> <!-- Big --> world", {Qt::Key_Delete}, "Big <b>ound</b> <!-- Big --> world"},
     };
     for (const auto &c : cases) {
-        const Part part(c.page);
+        const Part part(QString(c.page).replace("LONG", longText));
         source.setSource(part.page);
         source.select(part.from, part.to);
         preview.RefreshPreview();
         EXPECT_EQ(preview.selectedText(), part.page.mid(part.from, part.to - part.from)) << c.what;
         for (const int key : c.keys)
             QTest::keyClick(&preview, Qt::Key(key));
-        EXPECT_EQ(source.text(), c.expected) << c.what;
+        EXPECT_EQ(source.text(), QString(c.expected).replace("LONG", longText)) << c.what;
     }
 }
 

@@ -5,8 +5,7 @@
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqVaxoUtils/uzqTools.h"
-#include "zqie/Browser.h"
-#include <QApplication>
+#include "zqie/PageViewer.h"
 #include <QMessageBox>
 
 using namespace std::chrono_literals;
@@ -17,7 +16,7 @@ namespace zqSitemaps {
 
 TSitemapPages::TSitemapPages(TSitemapDat &data, const QString &plugin)
     : m_data(data), m_plugin(plugin), m_list(named("PageListTree", new TTree)), m_parameters(new TPageParameters([this] { Save(); })),
-      m_preview(new QStackedWidget), m_hint(text({}, "gray_text")),
+      m_preview(new zqie::PageViewer),
       m_selectAll(named("btnSelectAll", button(tr("Select All"), [this] { m_list->selectAll(); }))),
       m_deselectAll(named("btnDeselectAll", button(tr("Deselect All"), [this] {
           m_list->clearSelection();
@@ -40,8 +39,6 @@ TSitemapPages::TSitemapPages(TSitemapDat &data, const QString &plugin)
         m_timer.start();
     });
 
-    m_hint->setAlignment(Qt::AlignCenter);
-    m_preview->addWidget(m_hint);
     auto sheets = split(Qt::Horizontal, {
         group(tr("Configure Settings"), {
             row({grow(text(tr("Press \"Manage list\" to add pages to the list"), "hint_text")), manage}),
@@ -99,29 +96,14 @@ std::vector<size_t> TSitemapPages::selected() const
 
 void TSitemapPages::display()
 {
-    // The first browser of a window would close its dialogs.
-    if (QApplication::activeModalWidget())
-        return m_timer.start();
     Settle();
     m_edited = selected();
     const TPage *page = m_edited.size() == 1 ? &m_pages[m_edited.front()] : nullptr;
     m_parameters->Show(page);
-    m_hint->setText(m_edited.size() > 1 ? tr("%1 pages are selected. What you choose above is saved for all of them.").arg(m_edited.size()) : QString());
     if (page)
-        preview(page->url);
+        m_preview->load(page->url);
     else
-        m_preview->setCurrentWidget(m_hint);
-}
-
-void TSitemapPages::preview(const QString &address)
-{
-    if (!m_browser) {
-        m_browser = new zqie::BrowserView;
-        m_browser->makePreview();
-        m_preview->addWidget(m_browser);
-    }
-    m_preview->setCurrentWidget(m_browser);
-    m_browser->load(address);
+        m_preview->tell(m_edited.empty() ? QString() : tr("%1 pages are selected. What you choose above is saved for all of them.").arg(m_edited.size()));
 }
 
 void TSitemapPages::Save()

@@ -4,14 +4,11 @@
 #include "zqSitemaps/uSitemapsFrame.h"
 #include <QTimer>
 
-class QLabel;
-class QStackedWidget;
-
 namespace zqStSkinTree {
 class TTree;
 }
 namespace zqie {
-class BrowserView;
+class PageViewer;
 }
 
 namespace zqSitemaps {
@@ -32,7 +29,6 @@ public:
 private:
     void reload();
     void display();
-    void preview(const QString &address);
     void manageList();
     std::vector<size_t> selected() const;
 
@@ -43,9 +39,7 @@ private:
     std::vector<size_t> m_edited; // pages that the parameters belong to
     zqStSkinTree::TTree *m_list;
     TPageParameters *m_parameters;
-    QStackedWidget *m_preview;
-    QLabel *m_hint;
-    zqie::BrowserView *m_browser = nullptr; // made for the first page: that takes a moment
+    zqie::PageViewer *m_preview;
     QPushButton *m_selectAll, *m_deselectAll;
     QTimer m_timer;
 };

@@ -4,6 +4,8 @@
 #include "core/Fields.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Files.h"
+#include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqScanUtils/UrlDecode.h"
 #include "zqTreeTable/uTreeDraws.h"
@@ -11,7 +13,6 @@
 #include <QFileDialog>
 #include <QGuiApplication>
 #include <QMessageBox>
-#include <QSaveFile>
 #include <QScreen>
 #include <QStringEncoder>
 #include <QTimer>
@@ -309,8 +310,10 @@ TCsvParam GetCsvParam()
 
 void SetCsvParam(const TCsvParam &param)
 {
+    platform::Registry::Transaction told; // else a failure is only logged
     core::writeValues(ParamKey, {{"delimiter", param.Delimiter}, {"delimiter_ex", param.Other}, {"qualifier", param.Qualifier},
         {"dt_delimiter", param.DateDelimiter}, {"encoding", EncodingNames[param.Encoding]}, {"dt_order", param.DateOrder}});
+    told.commit();
 }
 
 TExportData LoadExportData(const TProjectStore &store, const TSelection &selection, std::stop_token stop)
@@ -366,21 +369,17 @@ void SaveCSV(const QString &fileName, const TExportData &data, const QList<int> 
 {
     QStringEncoder encode(param.Encoding == csvWide ? QStringEncoder::Utf16LE : param.Encoding == csvBig ? QStringEncoder::Utf16BE : QStringEncoder::Utf8,
         param.Encoding == csvAnsi ? QStringEncoder::Flag::Default : QStringEncoder::Flag::WriteBom);
-    QSaveFile file(fileName);
-    if (file.open(QIODevice::WriteOnly)) {
-        const QList<TField> fields = fieldsOf(data);
-        QStringList texts;
-        for (const TField field : fields)
-            texts += field == fUrl && data.OfCompetitors ? tr("Competitors") : captionOf(field);
-        file.write(encode(csvRow(texts, param)));
-        for (const int row : rows) {
-            for (int place = 0; place < fields.size(); ++place)
-                texts[place] = fieldText(data, fields[place], valueOf(data.Records[row], fields[place]), param);
-            file.write(encode(csvRow(texts, param)));
-        }
+    const QList<TField> fields = fieldsOf(data);
+    QStringList texts;
+    for (const TField field : fields)
+        texts += field == fUrl && data.OfCompetitors ? tr("Competitors") : captionOf(field);
+    QByteArray table = encode(csvRow(texts, param));
+    for (const int row : rows) {
+        for (int place = 0; place < fields.size(); ++place)
+            texts[place] = fieldText(data, fields[place], valueOf(data.Records[row], fields[place]), param);
+        table += encode(csvRow(texts, param));
     }
-    if (!file.isOpen() || !file.commit())
-        throw Exception(tr("Cannot write %1: %2").arg(fileName, file.errorString()));
+    platform::writeFile(fileName, table);
 }
 
 void ShowAdvCsvExport(QWidget *owner, const TExportData &data, const QString &ui)

@@ -165,20 +165,20 @@ void importMetaKeywords(JXSEPhrases::TPhraseFrame &list, const QString &site)
     if (!form.exec())
         return;
     QList<JXSEHttpPageScan::TMetaKeyword> found;
-    std::atomic<bool> stop = false;
+    std::stop_source stop;
     int result = 0;
     {
         const QString text = tr("Scanning META Keywords... Please wait.\n");
-        zqDialogUtils::TWaiting waiting(list, text, tr("Stop"), [&] { stop = true; });
+        zqDialogUtils::TWaiting waiting(list, text, tr("Stop"), [&] { stop.request_stop(); });
         JXSECmn::TThread scan([&](std::stop_token) {
             result = JXSEHttpPageScan::DoMetaKeywordScan(form.Addresses, form.ScanLinks, found,
-                [&](const QString &address) { waiting.setText(text + address); }, stop);
+                [&](const QString &address) { waiting.setText(text + address); }, stop.get_token());
         });
         scan.Wait({}, platform::Serve::Messages);
         if (!scan.Error().isEmpty())
             throw Exception(scan.Error());
     }
-    if (!list.isVisible() || (stop && found.isEmpty()))
+    if (!list.isVisible() || (stop.stop_requested() && found.isEmpty()))
         return;
     if (found.isEmpty()) {
         QMessageBox::information(&list, form.windowTitle(),

@@ -2,6 +2,7 @@
 #include "Posiframe/Posiframe.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/uKernelConsts.h"
 
 using namespace Qt::StringLiterals;
@@ -32,8 +33,8 @@ void NewProfileQuery(const QString &siteUrl, const QList<TSetupFrame *> &pages, 
     });
     if (runReport) {
         const QString key = zqBase::RegSorvaneRoot() + u"\\Zarazi"_s;
-        platform::Registry::setValue(key, u"auto_scan_rep"_s, int(repMySite));
-        platform::Registry::setValue(key, u"auto_scan_url"_s, siteUrl);
+        platform::remember(key, u"auto_scan_rep"_s, int(repMySite));
+        platform::remember(key, u"auto_scan_url"_s, siteUrl);
     }
 }
 

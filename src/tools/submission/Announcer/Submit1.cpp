@@ -158,11 +158,10 @@ bool TSubmit::CloseQuery()
         setupPage()->StopFetching();
         return false;
     }
-    auto stays = qScopeGuard([this] { KeepHostOpen(); });
-    if (!saveAll())
-        return false;
-    stays.dismiss();
-    return true;
+    const bool closes = saveAll();
+    if (!closes)
+        KeepHostOpen();
+    return closes;
 }
 
 void TSubmit::submit()

@@ -2,6 +2,7 @@
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
+#include "platform/objects/Exception.h"
 #include "zqVaxoCtrls/uProjectsBox.h"
 #include <QCoreApplication>
 #include <QLineEdit>
@@ -24,7 +25,12 @@ public:
         column->addWidget(tabs);
         new zqVaxoCtrls::TProjectsBox(*this);
     }
-    void SetProject(const Ref<core::ISiteGeneric> &project) override { SetSiteGeneric(project); }
+    void SetProject(const Ref<core::ISiteGeneric> &project) override
+    {
+        if (property("refuses").toBool())
+            throw Exception("It is still at work.");
+        SetSiteGeneric(project);
+    }
     bool CloseQuery() override { return !property("refuses").toBool(); }
 };
 

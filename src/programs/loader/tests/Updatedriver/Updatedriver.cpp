@@ -1,7 +1,8 @@
 // For LD_PRELOAD. It links nothing of ours, so that the loader gets the libraries that it would get alone.
-//     UPDATE_ANSWERS=Yes,Continue   the buttons to press; each box is printed as "box: text"
+//     UPDATE_ANSWERS=Yes,Continue   the buttons to press; each box is printed as "box: text". Whoever asks for a password gets "secret"
 //     UPDATE_KILL_AT=17             the process is killed before its 17th step on the disk. Else it prints "steps: number"
 #include "Updatedriver/BoxUser.h"
+#include <QLineEdit>
 #include <csignal>
 #include <dlfcn.h>
 
@@ -30,6 +31,14 @@ void begin()
         const auto user = new BoxUser;
         user->buttons = qEnvironmentVariable("UPDATE_ANSWERS").split(u',');
         user->onBox = [](QMessageBox &box) { print("box: " + box.text().simplified()); };
+        user->timer.callOnTimeout([] {
+            const auto dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
+            if (const auto password = dialog ? dialog->findChild<QLineEdit *>("edPassword") : nullptr) {
+                print("box: " + dialog->windowTitle());
+                password->setText("secret");
+                dialog->accept();
+            }
+        });
     }, Qt::QueuedConnection);
     qAddPostRoutine([] { print("steps: " + QString::number(steps)); });
 }

@@ -5,7 +5,7 @@
 #include <QHash>
 #include <QObject>
 
-namespace Pagelists {
+namespace Headedit {
 
 class Downloads : public QObject
 {
@@ -28,6 +28,6 @@ private:
     QHash<QString, std::shared_ptr<platform::HttpAnswer>> m_answers; // null: on its way
 };
 
-QString PageText(const platform::HttpAnswer &answer);
+QString TextOf(const platform::HttpAnswer &answer);
 
-} // namespace Pagelists
+} // namespace Headedit

@@ -1,4 +1,4 @@
-#include "Pagelists/Downloads.h"
+#include "Headedit/Downloads.h"
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
 #include "framework/contracts/Hubcfg.h"
@@ -7,7 +7,7 @@
 #include "zqUTF/EncodingHTML.h"
 #include <QPointer>
 
-namespace Pagelists {
+namespace Headedit {
 
 constexpr qint64 Largest = 16 << 20;
 
@@ -48,7 +48,7 @@ QByteArray Downloads::body(const QString &address)
     return answer && answer->status / 100 == 2 ? answer->body : QByteArray();
 }
 
-QString PageText(const platform::HttpAnswer &answer)
+QString TextOf(const platform::HttpAnswer &answer)
 {
     zqUTF::THtmlEncoding encoding(answer.body.isValidUtf8() ? 65001 : 1252);
     encoding.SetReplaceCharset(false);
@@ -56,6 +56,6 @@ QString PageText(const platform::HttpAnswer &answer)
     return encoding.GetUnicodeData();
 }
 
-} // namespace Pagelists
+} // namespace Headedit
 
 #include "moc_Downloads.cpp"
