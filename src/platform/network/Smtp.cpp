@@ -1,9 +1,9 @@
 #include "platform/network/Smtp.h"
 #include "platform/network/HttpClient.h"
 #include "platform/network/Logins.h"
+#include "platform/network/ServerReply.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Sync.h"
-#include <QRegularExpression>
 #include <QUrl>
 #include <curl/curl.h>
 #include <cstring>
@@ -46,22 +46,15 @@ struct Result
     CURLcode code = CURLE_OK;
     QByteArray refusal;   // the last answer that wasn't a good one
     QByteArray recipient; // whom it is about
-    bool goesOn = false;  // the answer has another line
+    ServerReply reply;
     char error[CURL_ERROR_SIZE] = {};
 
-    // "550-5.1.1 There is no such user. See", "550 5.1.1 https://…"
     static size_t hear(char *bytes, size_t, size_t size, void *self)
     {
         Result &result = *static_cast<Result *>(self);
-        static const QRegularExpression codes(QStringLiteral("^\\d{3}[- ]?(?:[45]\\.\\d+\\.\\d+(?: |$))?"));
-        const QString line = QString::fromUtf8(bytes, qsizetype(size)).trimmed();
-        const bool follows = std::exchange(result.goesOn, line.mid(3, 1) == u"-");
-        if (!line.startsWith(u'4') && !line.startsWith(u'5'))
-            return size;
-        if (follows)
-            result.refusal += ' ' + QString(line).remove(codes).trimmed().toUtf8();
-        else
-            result.refusal = (line.left(3) + ' ' + line.mid(4)).trimmed().toUtf8();
+        result.reply.hear(QByteArray(bytes, qsizetype(size)).trimmed());
+        if (result.reply.code() >= 400)
+            result.refusal = result.reply.text();
         return size;
     }
 };
