@@ -138,8 +138,8 @@ private:
                     return;
                 storeStamp(table, text);
                 *succeeded = true;
-            } catch (const Exception &error) {
-                AppException(error);
+            } catch (...) { // the main thread tells it
+                platform::postMain([error = std::current_exception()] { std::rethrow_exception(error); });
             }
         });
     }
