@@ -68,10 +68,10 @@ void setPatience(CURL *easy, std::chrono::seconds time)
 
 struct Source
 {
-    CURL *easy;
     const SmtpMail &mail;
     Result &result;
     QByteArrayView left = mail.message;
+    CURL *easy = nullptr;
 
     static size_t read(char *buffer, size_t, size_t size, void *self)
     {
@@ -115,8 +115,9 @@ QByteArray address(const SmtpMail &mail)
 
 void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<SmtpLogin> &login, Result &result)
 {
+    Source source{mail, result}; // asked until the handle is gone, which still says its farewell
     const std::unique_ptr<CURL, void (*)(CURL *)> handle(curl_easy_init(), curl_easy_cleanup);
-    CURL *const easy = handle.get();
+    CURL *const easy = source.easy = handle.get();
     const auto text = [&](CURLoption option, const QString &value) {
         curl_easy_setopt(easy, option, value.toUtf8().constData());
     };
@@ -138,7 +139,6 @@ void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<S
     curl_easy_setopt(easy, CURLOPT_HEADERDATA, &result);
     curl_easy_setopt(easy, CURLOPT_HEADERFUNCTION, Result::hear);
 
-    Source source{easy, mail, result};
     curl_easy_setopt(easy, CURLOPT_VERBOSE, 1L);
     curl_easy_setopt(easy, CURLOPT_DEBUGDATA, &source);
     curl_easy_setopt(easy, CURLOPT_DEBUGFUNCTION, Source::tellStep);
