@@ -130,6 +130,9 @@ std::optional<platform::SmtpLogin> deliver(SmtpMail mail, const std::stop_token 
 {
     std::mutex guard;
     std::optional<QDeadlineTimer> handedOver; // from then on a stop waits a moment for the server's word
+    const auto unconfirmed = [](const QString &why) {
+        return EEMailUnconfirmed(tr("%1. It may have arrived all the same.").arg(why.endsWith(u'.') ? why.chopped(1) : why));
+    };
     mail.onStep = [&](SmtpMail::Step step) {
         const std::lock_guard lock(guard);
         if (step == SmtpMail::Message)
@@ -145,11 +148,11 @@ std::optional<platform::SmtpLogin> deliver(SmtpMail mail, const std::stop_token 
         throw EEMailSendException(error.text());
     } catch (const Abort &) {
         if (handedOver)
-            throw EEMailUnconfirmed(tr("Sending was stopped before the mail server answered."));
+            throw unconfirmed(tr("Sending was stopped before the mail server answered."));
         throw;
     } catch (const Exception &error) {
         if (handedOver)
-            throw EEMailUnconfirmed(error.text());
+            throw unconfirmed(error.text());
         throw EEMailSendException(error.text());
     }
 }

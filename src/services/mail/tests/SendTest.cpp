@@ -131,9 +131,9 @@ TEST(Mail, TellsWhyItFailed)
         const char *reason;
     } cases[] = {
         {"wrong password", {.password = "other"}, jxEMailAccounts::Plain, "535 Wrong password"},
-        {"unknown receiver", {.refuses = "you@b.test"}, jxEMailAccounts::Plain, "550 Nobody has this name"},
+        {"unknown receiver", {.refuses = "you@b.test"}, jxEMailAccounts::Plain, "recipient you@b.test: 550 5.1.1 Nobody has this name. See http://help.test/"},
         {"breaks before the text", {.hangsUpAfter = "RCPT"}, jxEMailAccounts::Plain, ""},
-        {"breaks in the text", {.hangsUpAfter = "DATA"}, jxEMailAccounts::Plain, ""},
+        {"breaks in the text", {.hangsUpAfter = "DATA"}, jxEMailAccounts::Plain, "It may have arrived all the same."},
         {"no TLS there", {.password = "secret"}, jxEMailAccounts::StartTls, "STARTTLS"},
     };
     for (const auto &c : cases) {
@@ -150,6 +150,16 @@ TEST(Mail, TellsWhyItFailed)
     const MailServer server;
     const auto unknown = newMail(Account(server));
     EXPECT_THROW(unknown->Send(), EEMailInvalidAccount);
+}
+
+TEST(Mail, WaitsWhileTheServerLooksForViruses)
+{
+    const MailServer server({.thinks = std::chrono::milliseconds(2500)});
+    const Account me(server);
+    jxEMailAccounts::EmailAccount impatient = me.account->Get();
+    impatient.Timeout = 1;
+    me.account->Set(impatient);
+    EXPECT_EQ(failureOf(newMail(me)), "sent");
 }
 
 TEST(Mail, GoesOutThroughItsOwnMailbox)
