@@ -65,6 +65,7 @@ public:
         auto console = std::make_unique<QProcess>();
         QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
         environment.insert("SORVANE_HOME", path);
+        environment.remove("HOME"); // as services start it
         console->setProcessEnvironment(environment);
         console->setProcessChannelMode(QProcess::MergedChannels);
         console->setChildProcessModifier([largestFile] {
