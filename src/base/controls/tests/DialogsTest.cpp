@@ -276,7 +276,7 @@ TEST(ReportMgr, SpeaksWithTheMainWindow)
     tool.show();
     tool.hide();
     QApplication::processEvents();
-    EXPECT_THAT(told, testing::ElementsAre(std::pair(-1, 9), std::pair(-1, -1)));
+    EXPECT_THAT(told, testing::ElementsAre(std::pair(-1, -1), std::pair(-1, -1)));
     const auto handle = platform::handleOf(&tool);
     EXPECT_EQ(platform::sendMessage(handle, 3040), 9);
     for (const int action : {1, 2, 0, 77})

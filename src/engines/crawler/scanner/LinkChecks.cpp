@@ -3,6 +3,7 @@
 #include "platform/objects/Text.h"
 #include "scanner/SiteScanner.h"
 #include <QRegularExpression>
+#include <QUrl>
 
 namespace scanner {
 
@@ -32,6 +33,13 @@ QRegularExpression whole(const QString &pattern)
     return QRegularExpression(QRegularExpression::anchoredPattern(pattern), QRegularExpression::CaseInsensitiveOption);
 }
 
+// "info@m%C3%BCller.de" with the host as it is sent
+QString withAsciiHost(const QString &address)
+{
+    const qsizetype host = address.lastIndexOf(u'@') + 1;
+    return address.first(host) + QString::fromLatin1(QUrl::toAce(QUrl::fromPercentEncoding(address.sliced(host).toUtf8())));
+}
+
 // "someone@a.test", "Some%20One%20<someone@a.test>"
 bool isMailbox(QString mailbox)
 {
@@ -45,7 +53,7 @@ bool isMailbox(QString mailbox)
     const qsizetype start = open >= 0 ? open + 1 : blank >= 0 ? blank + 3 : 0;
     const bool closed = mailbox.endsWith(u'>');
     return closed == (open >= 0) && phrase.match(mailbox.first(open >= 0 ? open : start)).hasMatch()
-        && address.match(mailbox.sliced(start).chopped(closed)).hasMatch();
+        && address.match(withAsciiHost(mailbox.sliced(start).chopped(closed))).hasMatch();
 }
 
 bool isMailAddress(const QString &url)

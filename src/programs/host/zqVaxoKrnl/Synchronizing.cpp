@@ -127,8 +127,8 @@ private:
                 platform::Transaction transaction(ProjectsDatabase());
                 transaction.run([&] { SetHistoryStamp(table, text, transaction); });
                 *succeeded = true;
-            } catch (const Exception &error) {
-                AppException(error);
+            } catch (...) { // the main thread tells it
+                platform::postMain([error = std::current_exception()] { std::rethrow_exception(error); });
             }
         });
     }
