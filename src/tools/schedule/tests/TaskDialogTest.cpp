@@ -55,6 +55,7 @@ TEST_F(TaskDialog, SavesAWeeklyTaskWithItsMail)
         in<QLineEdit>(dialog, "edToyName").setText("<b>%EMAIL_TO%");
         events();
         click(dialog, "stbNext");
+        EXPECT_TRUE(in(dialog, "stPanelEmailing").isEnabled()) << "what is only published is made in the same way";
         click(dialog, "cbMail");
         in<QComboBox>(dialog, "edMailTo").setEditText("a@a.test, wrong");
         EXPECT_THAT(problems(dialog), HasSubstr("Invalid e-mail address"));
