@@ -40,6 +40,7 @@ public:
     bool InMap = false, InScript = false, InNoframes = false; // is one or lies in one
 
     bool Is(QStringView name) const;
+    bool IsIn(QStringView name) const; // lies in such an element: the title of a drawing isn't the page's
     QStringView GetParam(QStringView name) const; // empty when there is none
     bool ParamExists(QStringView name) const;     // with a value, be it empty
 

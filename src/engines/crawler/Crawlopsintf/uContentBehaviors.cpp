@@ -255,7 +255,7 @@ private:
 void HtmlReader::readElement(const TjxWideTagNode &node)
 {
     if (node.Is(u"title")) {
-        if (m_content.Title.isEmpty())
+        if (m_content.Title.isEmpty() && !node.IsIn(u"svg"))
             m_content.Title = ownText(node);
     } else if (node.Is(u"style")) {
         if (!m_settings.onlyPageLinks)

@@ -70,10 +70,7 @@ Tag metaTag(const QString &text, const QString &markup, const TjxWideTagNode &no
 // A picture's title isn't the page's, and engines, which run scripts, take no orders from <noscript>.
 bool isOfPage(const TjxWideTagNode &node)
 {
-    const TjxWideTagNode *around = &node;
-    while (around && !around->Is(u"svg") && !around->Is(u"noscript"))
-        around = around->GetParent();
-    return !around;
+    return !node.IsIn(u"svg") && !node.IsIn(u"noscript");
 }
 
 Head readHead(const QString &text)

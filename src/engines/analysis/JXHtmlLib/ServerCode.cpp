@@ -1,7 +1,8 @@
-#include "Headedit/PageTags.h"
+#include "JXHtmlLib/ServerCode.h"
 #include <QRegularExpression>
+#include <vector>
 
-namespace Headedit {
+namespace JXHtmlLib {
 
 namespace {
 
@@ -123,4 +124,4 @@ QString AroundCode(const QString &text, const std::function<QString(const QStrin
     return changed + change(text.sliced(done));
 }
 
-} // namespace Headedit
+} // namespace JXHtmlLib
