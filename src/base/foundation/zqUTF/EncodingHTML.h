@@ -69,6 +69,9 @@ private:
     bool m_hasMark = false;
 };
 
+// A page from the web: by its mark, what the server says, what it declares, else by its bytes.
+QString PageToUnicode(const QByteArray &page, const QString &serverCharset = {});
+
 quint16 GetHtmlCodePage(QByteArrayView page); // 28591 when nothing tells
 quint16 GetHtmlCodePage(QIODevice *page);
 bool VerifyHtmlCodePage(QIODevice *page); // can the suite convert it?

@@ -158,7 +158,7 @@ PageMeta AnalysePageMeta(const QString &text)
             continue;
         const size_t index = size_t(found - MetaTagNames().begin());
         if (meta.values[index].isEmpty())
-            meta.values[index] = zqUTF::DecodeAmpersand(QString(tag.value).replace("&apos;", "&#39;"));
+            meta.values[index] = zqUTF::DecodeAmpersand(tag.value);
         meta.locked[index] = InLockedRegion(tag.from, regions, tag.to - tag.from);
     }
     return meta;
