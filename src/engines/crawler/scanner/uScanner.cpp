@@ -386,9 +386,9 @@ Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
     // see a cookie come back.
     if (const QString location = result.head.location(); result.code >= 301 && result.code <= 308 && !location.isEmpty() && !request.body) {
         const QString target = CutAnchor(platform::resolveUrl(request.url, location).value_or(QString()));
-        const QString page = settings()->pageUrl(request.url, location).value_or(QString());
+        const QString same = settings()->pageUrl(request.url, location).value_or(QString());
         const bool isNews = target != request.url || !result.head.value("Set-Cookie").isEmpty();
-        if (isNews && platform::withPlainEscapes(CutAnchor(page)) == platform::withPlainEscapes(request.url)) {
+        if (isNews && platform::withPlainEscapes(CutAnchor(same)) == platform::withPlainEscapes(request.url)) {
             request.url = target;
             result = m_loader->Load(request);
         } else if (page.Deep == 0) { // a cookie may also come by way of another page; then it is there for all that follow
