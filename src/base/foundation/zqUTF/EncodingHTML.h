@@ -72,6 +72,10 @@ private:
 // A page from the web: by its mark, what the server says, what it declares, else by its bytes.
 QString PageToUnicode(const QByteArray &page, const QString &serverCharset = {});
 
+// The name in the page itself: the first that is known, else the first at all.
+QByteArrayView DeclaredCharset(QByteArrayView page);
+QStringView DeclaredCharset(QStringView page);
+
 quint16 GetHtmlCodePage(QByteArrayView page); // 28591 when nothing tells
 quint16 GetHtmlCodePage(QIODevice *page);
 bool VerifyHtmlCodePage(QIODevice *page); // can the suite convert it?
