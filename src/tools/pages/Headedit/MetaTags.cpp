@@ -168,8 +168,7 @@ PageMeta AnalysePageMeta(const QString &text)
             continue;
         const size_t index = size_t(found - MetaTagNames().begin());
         if (meta.values[index].isEmpty())
-            meta.values[index] = AroundCode(tag.value,
-                [](QString part) { return zqUTF::DecodeAmpersand(part.replace("&apos;", "&#39;")); });
+            meta.values[index] = AroundCode(tag.value, zqUTF::DecodeAmpersand);
         meta.locked[index] = InLockedRegion(tag.from, regions, tag.to - tag.from);
     }
     return meta;
