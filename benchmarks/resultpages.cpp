@@ -51,13 +51,13 @@ static QString filler(qsizetype size)
     return text;
 }
 
-static void printTime(const QString &name, const TSERules &rules, const QString &html)
+static void printTime(const QString &name, const TSERules &rules, const QString &html, const QString &phrase = {})
 {
     std::vector<qint64> times(50);
     for (qint64 &time : times) {
         QElapsedTimer clock;
         clock.start();
-        rules.parse(html, {}, "https://search.test/");
+        rules.parse(html, {.phrase = phrase}, "https://search.test/");
         time = clock.nsecsElapsed();
     }
     std::ranges::sort(times);
@@ -94,7 +94,7 @@ static void readPage(const QString &command, const QString &engine, const QStrin
     const TSERules rules(description.rulesOf(description.engines.first(), "-1659"));
     const QString html = readText(fileName);
     if (command == "time")
-        return printTime(QFileInfo(fileName).fileName(), rules, html);
+        return printTime(QFileInfo(fileName).fileName(), rules, html, phrase);
     const TSEPage page = rules.parse(html, {.phrase = phrase}, rules.request({}).url);
     if (page.refused)
         return print("refused");

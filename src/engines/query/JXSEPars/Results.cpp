@@ -59,12 +59,13 @@ bool holds(const QStringList &shown, const QString &word)
     const bool isRun = std::ranges::any_of(word, isWrittenWithoutBlanks); // any two of its characters may be a word
     const qsizetype pairs = word.size() - 1, needed = isRun ? 1 : (pairs * 3 + 3) / 4;
     return std::ranges::any_of(shown, [&](const QString &other) {
+        const bool isAsLong = other.size() <= word.size() + 3;
         if (word.size() < 4 && !isRun) // a few letters stand inside some word of any page
-            return word.size() < 3 ? other == word : other.startsWith(word);
+            return word.size() < 3 ? other == word : isAsLong && other.startsWith(word);
         qsizetype same = 0;
         for (qsizetype i = 0; i < pairs; ++i)
             same += other.contains(QStringView(word).sliced(i, 2));
-        return pairs ? same >= needed : other.contains(word);
+        return other.contains(word) || ((isAsLong || isRun) && same >= needed);
     });
 }
 
