@@ -285,9 +285,14 @@ TEST(Pages, OpenOnTheDashboardsReportAndProfile)
     const auto layout = JXSECmn::NewNamedValues();
     layout->SetValue("report::id", "dash_SiteRankings");
     layout->SetValue("profile::id", other);
+    auto lock = tool.window->Lock(); // a command of the page waits for its work
+    const QPointer page = &tool.page();
     tool.window->ApplyLayout(layout);
+    ASSERT_TRUE(page);
+    EXPECT_EQ(tool.control<QTabBar>("ReportTBXPageControl").currentIndex(), 1);
+    lock.reset();
+    EXPECT_TRUE(tool.waitFor([&] { return tool.control<QTabBar>("ReportTBXPageControl").currentIndex() == 0; }));
     tool.waitUntilIdle();
-    EXPECT_EQ(tool.control<QTabBar>("ReportTBXPageControl").currentIndex(), 0);
     EXPECT_EQ(buttonText(tool, "btnProfile"), "Other");
 }
 
