@@ -161,7 +161,7 @@ private:
             if (verb == "USER") {
                 s.say("331 Password");
             } else if (verb == "PASS") {
-                s.say(name == "s3cret" ? "230 Welcome" : "530 Login incorrect.");
+                s.say(name == "s3cret" ? "230 Welcome" : "530-Login\r\n530 incorrect.");
             } else if (verb == "SYST") {
                 s.say("215 UNIX Type: L8");
             } else if (verb == "PWD") {

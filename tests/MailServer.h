@@ -6,6 +6,7 @@
 #pragma once
 #include <QByteArrayList>
 #include <QList>
+#include <chrono>
 #include <mutex>
 #include <netinet/in.h>
 #include <sys/socket.h>
@@ -24,6 +25,7 @@ struct MailServerOptions
     QByteArray password{};     // asks for a login with it
     QByteArray refuses{};      // answers this recipient with 550
     QByteArray hangsUpAfter{}; // this command
+    std::chrono::milliseconds thinks{}; // before it takes a mail
 };
 
 class MailServer
@@ -103,13 +105,14 @@ private:
                 mail = {.sender = address, .recipients = {}, .text = {}};
                 say("250 ok");
             } else if (command == "RCPT" && !m_options.refuses.isEmpty() && address == m_options.refuses) {
-                say("550 Nobody has this name");
+                say("550-5.1.1 Nobody has this name. See\r\n550 5.1.1  http://help.test/");
             } else if (command == "RCPT") {
                 mail.recipients << address;
                 say("250 ok");
             } else if (command == "DATA") {
                 say("354 go on");
                 mail.text = readUntil("\r\n.\r\n").chopped(3).replace("\r\n..", "\r\n.");
+                std::this_thread::sleep_for(m_options.thinks);
                 const std::lock_guard lock(m_mutex);
                 m_mails << mail;
                 say("250 ok");

@@ -29,6 +29,7 @@ enum HostMessage {
     WM_SHOWKBPROGRESS = 3059,     // of the installation that runs, whose end it waits for
     WM_CURRENTPROJECT = 3070,     // gives the id of the selected one
     WM_HELPCONTEXT = 3071,        // wParam: opens the topic of that number
+    WM_QUERYATWORK = 3072,        // to a tool window: 1 when its end would cut off work, without a question of its own
 };
 
 struct OpenWindowRequest

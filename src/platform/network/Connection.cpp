@@ -93,7 +93,12 @@ static void readFirefox(Connection &connection)
     if (type == 5) // the system's
         return readDesktop(connection);
     connection.script = values.value(QStringLiteral("autoconfig_url"));
+    connection.useScript = type == 2;
+    connection.detect = type == 4;
     if (type == 0)
+        return;
+    connection.bypass = values.value(QStringLiteral("no_proxies_on")).remove(u' ').replace(u',', u';');
+    if (type != 1) // those of an earlier choice stay in the file
         return;
     const auto proxy = [&](const QString &name) {
         const QString host = values.value(name);
@@ -103,9 +108,6 @@ static void readFirefox(Connection &connection)
     connection.httpsProxy = proxy(QStringLiteral("ssl"));
     connection.ftpProxy = proxy(QStringLiteral("ftp"));
     connection.socksProxy = proxy(QStringLiteral("socks"));
-    connection.bypass = values.value(QStringLiteral("no_proxies_on")).remove(u' ').replace(u',', u';');
-    connection.useScript = type == 2;
-    connection.detect = type == 4;
 }
 
 QStringList installedBrowsers()
@@ -177,7 +179,7 @@ static bool matches(QStringView mask, QStringView text)
 }
 
 // Entries are masks of hosts or their addresses, with a scheme and a port if they like.
-static bool bypasses(const QString &list, const UrlParts &url)
+static bool bypasses(const QString &list, const UrlParts &url, const std::function<bool()> &stopped)
 {
     QString entries = list;
     entries.removeIf([](QChar c) { return c <= u' '; });
@@ -204,7 +206,7 @@ static bool bypasses(const QString &list, const UrlParts &url)
         const auto inAddress = [](QChar c) { return c.isDigit() || QStringView(u".*?").contains(c); };
         const bool isAddress = std::all_of(mask.begin(), mask.end(), inAddress);
         if (isAddress && !address && !isIpv4(url.host))
-            address = lookUpHost(url.host.toString(), std::chrono::seconds(10)).address;
+            address = lookUpHost(url.host.toString(), std::chrono::seconds(10), stopped).address;
         if (isAddress && address && matches(mask, *address))
             return true;
     }
@@ -228,13 +230,14 @@ static QList<QByteArray> readAnswer(const QString &answer)
     return proxies;
 }
 
-QList<QByteArray> proxiesFor(const QString &url, const Connection &connection)
+QList<QByteArray> proxiesFor(const QString &url, const Connection &connection, const std::function<bool()> &stopped)
 {
     const QList<QByteArray> direct{QByteArray()};
     if (connection.proxyMode == Connection::Direct)
         return direct;
+    const bool isAutomatic = connection.proxyMode == Connection::Automatic; // then what else is set is from an earlier mode
     UrlParts parts = splitUrl(withoutFragment(url)).value_or(UrlParts());
-    if (bypasses(connection.bypass, parts))
+    if (!isAutomatic && bypasses(connection.bypass, parts, stopped))
         return direct;
     if (connection.proxyMode != Connection::Manual && (connection.detect || connection.useScript)) {
         // The script may have come from anybody in the same network: it learns no more than in browsers.
@@ -243,9 +246,11 @@ QList<QByteArray> proxiesFor(const QString &url, const Connection &connection)
             parts.path = u"/";
             parts.extra = {};
         }
-        if (const std::optional<QString> answer = askProxyScript(connection, joinUrl(parts), parts.host.toString()))
+        if (const std::optional<QString> answer = askProxyScript(connection, joinUrl(parts), parts.host.toString(), stopped))
             return readAnswer(*answer);
     }
+    if (isAutomatic)
+        return direct;
     const QString own = parts.scheme == u"https" ? connection.httpsProxy
         : parts.scheme == u"ftp"                 ? connection.ftpProxy
                                                  : connection.httpProxy;
@@ -255,9 +260,9 @@ QList<QByteArray> proxiesFor(const QString &url, const Connection &connection)
     return socks.isEmpty() ? direct : QList{socks.contains("://") ? socks : "socks5h://" + socks};
 }
 
-QString proxyFor(const QString &url, const Connection &connection)
+QString proxyFor(const QString &url, const Connection &connection, const std::function<bool()> &stopped)
 {
-    const QString proxy = QString::fromUtf8(proxiesFor(url, connection).first());
+    const QString proxy = QString::fromUtf8(proxiesFor(url, connection, stopped).first());
     const QString address = proxy.sliced(proxy.lastIndexOf(u'@') + 1);
     return proxy.startsWith(u"socks") ? u"socks5://" % plainProxy(address) : address;
 }

@@ -21,8 +21,8 @@ struct Connection
 };
 
 Connection readConnection(const QString &profileKey); // registry key of a profile
-// "host:port", "socks5://host:port"; empty: direct.
-QString proxyFor(const QString &url, const Connection &connection);
+// "host:port", "socks5://host:port"; empty: direct, or it was stopped. It may have to wait for a proxy script.
+QString proxyFor(const QString &url, const Connection &connection, const std::function<bool()> &stopped = {});
 QStringList installedBrowsers();
 QString mozillaProfile(const QString &folder); // the default profile below it; empty: none
 QString userAgent();                           // "Sorvane/<version>"

@@ -224,9 +224,13 @@ bool FtpClient::fail(const QString &why)
 
 void FtpClient::heard(const QByteArray &line)
 {
+    if (line.startsWith("> "))
+        m_reply = {};
+    else
+        m_reply.hear(line);
     if (const int code = line.left(3).toInt(); code >= 100) {
         m_replyCode = code;
-        m_replyText = QString::fromUtf8(line);
+        m_replyText = QString::fromUtf8(code < 400 ? line : m_reply.text());
         if (m_upload == Upload::Asked)
             m_upload = code < 400 ? Upload::Accepted : Upload::None;
     }

@@ -7,6 +7,7 @@
 //     if (!client.open() || !client.changeFolder("/www"))
 //         throw Exception(client.replyText());
 #include "platform/network/FtpParse.h"
+#include "platform/network/ServerReply.h"
 #include "platform/threads/Sync.h"
 #include <QString>
 #include <chrono>
@@ -74,6 +75,7 @@ private:
     bool m_justLoggedIn = false;
     int m_replyCode = 0;
     QString m_replyText;
+    ServerReply m_reply; // as it comes
 };
 
 int ftpPort(const QString &text); // 21 for what is no number, such as "ftp"

@@ -67,7 +67,8 @@ std::optional<TFtpParse> parseUnix(const QByteArray &line, QDate today)
     TFtpParse entry{.Name = found.bytes(8), .Mode = found.bytes(1), .TryCwd = isLink || line[0] == 'd', .TryRetr = isLink || line[0] == '-',
                     .Size = sizeOf(found.bytes(2))};
     const int month = found.month(3), day = found.number(4);
-    const int recentYear = today.year() - (std::pair(month, day) > std::pair(today.month(), today.day()));
+    const QDate latest = today.addDays(1); // where the server's clock may be already
+    const int recentYear = latest.year() - (std::pair(month, day) > std::pair(latest.month(), latest.day()));
     entry.MTime = moment(QDate(found.number(7) ? found.number(7) : recentYear, month, day), found.number(5), found.number(6));
     if (const qsizetype arrow = entry.Name.indexOf(" -> "); isLink && arrow >= 0) {
         entry.Link = entry.Name.mid(arrow + 4);

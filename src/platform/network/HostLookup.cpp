@@ -1,4 +1,5 @@
 #include "platform/network/HostLookup.h"
+#include "platform/threads/StoppableWait.h"
 #include <algorithm>
 #include <arpa/inet.h>
 #include <array>
@@ -58,7 +59,7 @@ static HostLookup lookUp(const QByteArray &host)
     return {0, QString::fromLatin1(text)};
 }
 
-HostLookup lookUpHost(const QString &host, Timeout timeout)
+HostLookup lookUpHost(const QString &host, QDeadlineTimer end, const std::function<bool()> &stopped)
 {
     // The system's look-up can't be ended: a thread of its own may go on after us.
     struct Shared
@@ -71,7 +72,7 @@ HostLookup lookUpHost(const QString &host, Timeout timeout)
         shared->result = lookUp(name);
         shared->done.set();
     }).detach();
-    return waitFor(shared->done, timeout) ? shared->result : HostLookup{11002, {}};
+    return waitUnlessStopped(shared->done, stopped, end) ? shared->result : HostLookup{11002, {}};
 }
 
 } // namespace platform

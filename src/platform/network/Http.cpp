@@ -440,7 +440,10 @@ bool Fetch::findNextLogin()
 HttpAnswer Fetch::run()
 {
     for (bool again = true; again && !m_outcome;) {
-        const QList<QByteArray> proxies = proxiesFor(m_url, m_request.connection);
+        const QList<QByteArray> proxies = proxiesFor(m_url, m_request.connection, [this] {
+            m_lastSign = Clock::now(); // the server isn't silent yet
+            return !mayGoOn();
+        });
         for (const QByteArray &proxy : proxies) {
             setProxy(proxy);
             // A proxy would go there for us.
@@ -514,7 +517,7 @@ HttpAnswer Fetch::answer()
     }
     if (answer.error == 11001) {
         const QString server = m_proxy.isEmpty() ? m_server : proxyServer(m_proxy), host = hostOf(server);
-        answer.error = std::max(lookUpHost(host, std::min(m_silence, milliseconds(5000))).error, 11001);
+        answer.error = std::max(lookUpHost(host, std::min(m_silence, milliseconds(5000)), m_request.stopped).error, 11001);
         answer.text = tr("can't resolve hostname (%1) to IP address!!!").arg(host);
     }
     return answer;

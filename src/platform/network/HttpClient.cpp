@@ -87,6 +87,7 @@ HttpClient::HttpClient()
     curl_easy_setopt(m_easy, CURLOPT_NOPROXY, ""); // the environment's is for who wants the desktop's settings
     curl_easy_setopt(m_easy, CURLOPT_ERRORBUFFER, m_errorText);
     curl_easy_setopt(m_easy, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(m_easy, CURLOPT_QUICK_EXIT, 1L); // a stop doesn't wait for the name server
     curl_easy_setopt(m_easy, CURLOPT_PROTOCOLS_STR, "http,https");
     curl_easy_setopt(m_easy, CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
     curl_easy_setopt(m_easy, CURLOPT_HTTP09_ALLOWED, 1L);

@@ -2,9 +2,11 @@
 // The proxies of an address, in the order in which they are tried; an empty one means direct.
 #include "platform/network/Connection.h"
 #include <QByteArray>
+#include <functional>
 
 namespace platform {
 
-QList<QByteArray> proxiesFor(const QString &url, const Connection &connection);
+// May wait for a proxy script, and then asks ten times a second whether it is stopped.
+QList<QByteArray> proxiesFor(const QString &url, const Connection &connection, const std::function<bool()> &stopped = {});
 
 } // namespace platform

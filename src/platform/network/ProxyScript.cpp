@@ -1,6 +1,6 @@
 #include "platform/network/ProxyScript.h"
 #include "platform/network/Http.h"
-#include "platform/threads/Sync.h"
+#include "platform/threads/StoppableWait.h"
 #include <QCoreApplication>
 #include <QFile>
 #include <QStringBuilder>
@@ -19,6 +19,9 @@
 namespace platform {
 
 namespace {
+
+using Clock = std::chrono::steady_clock;
+using Question = std::function<bool()>;
 
 // A child process that has the script and answers one question after the other.
 class ScriptProcess
@@ -51,15 +54,16 @@ public:
     }
     ScriptProcess(const ScriptProcess &) = delete;
 
-    std::optional<QString> ask(const QString &url, const QString &host) // none: it is dead, or its time is over
+    std::optional<QString> ask(const QString &url, const QString &host, const Question &stopped) // none: it is dead, or its time is over
     {
         QByteArray answer;
         Descriptor readable(m_socket, POLLIN);
+        const QDeadlineTimer end(std::chrono::seconds(20));
         if (!m_process || !send((url + u'\n' + host + u'\n').toUtf8()))
             return {};
         while (!answer.endsWith('\n')) {
             char bytes[4096];
-            if (!waitFor(readable, std::chrono::seconds(20)))
+            if (!waitUnlessStopped(readable, stopped, end))
                 return {};
             const ssize_t length = recv(m_socket, bytes, sizeof bytes, 0);
             if (length <= 0)
@@ -113,27 +117,32 @@ struct LoadedScript
 {
     Event ready{Event::Manual};
     QByteArray text;
+    Clock::time_point again; // when it may be loaded anew, if there was none
     std::mutex mutex;
     std::vector<std::unique_ptr<ScriptProcess>> idle;
 
+    bool isThere() const { return text.contains("FindProxyForURL"); }
     void load(const Connection &connection)
     {
+        const Clock::time_point start = Clock::now();
         if (connection.detect)
             text = platform::load(detectedAddress());
-        if (connection.useScript && !text.contains("FindProxyForURL"))
+        if (connection.useScript && !isThere())
             text = platform::load(connection.script);
+        again = Clock::now() + std::max<Clock::duration>(std::chrono::minutes(1), 10 * (Clock::now() - start));
         ready.set();
     }
 };
 
-// The first question loads it, for the rest of the process. On a thread of its own, since a wait may be nested in another's.
+// The first question loads it, for the rest of the process; if there was none, a later one tries again, since the network may not have
+// stood yet. On a thread of its own, since a wait may be nested in another's.
 std::shared_ptr<LoadedScript> scriptOf(const Connection &connection)
 {
     static std::mutex mutex;
     static std::map<std::pair<bool, QString>, std::shared_ptr<LoadedScript>> scripts;
     const std::lock_guard lock(mutex);
     std::shared_ptr<LoadedScript> &script = scripts[{connection.detect, connection.useScript ? connection.script : QString()}];
-    if (!script) {
+    if (!script || (script->ready.isSet() && !script->isThere() && Clock::now() >= script->again)) {
         script = std::make_shared<LoadedScript>();
         std::thread([script, connection] { script->load(connection); }).detach();
     }
@@ -142,11 +151,10 @@ std::shared_ptr<LoadedScript> scriptOf(const Connection &connection)
 
 } // namespace
 
-std::optional<QString> askProxyScript(const Connection &connection, const QString &url, const QString &host)
+std::optional<QString> askProxyScript(const Connection &connection, const QString &url, const QString &host, const Question &stopped)
 {
     const std::shared_ptr<LoadedScript> script = scriptOf(connection);
-    waitFor(script->ready);
-    if (!script->text.contains("FindProxyForURL"))
+    if (!waitUnlessStopped(script->ready, stopped) || !script->isThere())
         return {};
 
     std::unique_ptr<ScriptProcess> process;
@@ -158,7 +166,7 @@ std::optional<QString> askProxyScript(const Connection &connection, const QStrin
     lock.unlock();
     if (!process)
         process = std::make_unique<ScriptProcess>(script->text);
-    const std::optional<QString> answer = process->ask(url, host);
+    const std::optional<QString> answer = process->ask(url, host, stopped);
     lock.lock();
     if (answer && script->idle.size() < 4)
         script->idle.push_back(std::move(process));

@@ -1,6 +1,7 @@
 #include "platform/network/Smtp.h"
 #include "platform/network/HttpClient.h"
 #include "platform/network/Logins.h"
+#include "platform/network/ServerReply.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Sync.h"
 #include <QUrl>
@@ -43,34 +44,63 @@ struct Result
 {
     Sockets sockets;
     CURLcode code = CURLE_OK;
-    QByteArray refusal; // the last answer that wasn't a good one
+    QByteArray refusal;   // the last answer that wasn't a good one
+    QByteArray recipient; // whom it is about
+    ServerReply reply;
     char error[CURL_ERROR_SIZE] = {};
+
+    static size_t hear(char *bytes, size_t, size_t size, void *self)
+    {
+        Result &result = *static_cast<Result *>(self);
+        result.reply.hear(QByteArray(bytes, qsizetype(size)).trimmed());
+        if (result.reply.code() >= 400)
+            result.refusal = result.reply.text();
+        return size;
+    }
 };
+
+void setPatience(CURL *easy, std::chrono::seconds time)
+{
+    const long seconds = long(std::max<qint64>(1, time.count()));
+    for (const CURLoption limit : {CURLOPT_SERVER_RESPONSE_TIMEOUT, CURLOPT_LOW_SPEED_TIME})
+        curl_easy_setopt(easy, limit, seconds);
+}
 
 struct Source
 {
-    QByteArrayView left;
+    const SmtpMail &mail;
     Result &result;
+    QByteArrayView left = mail.message;
+    CURL *easy = nullptr;
+
     static size_t read(char *buffer, size_t, size_t size, void *self)
     {
-        static_cast<Source *>(self)->result.refusal.clear(); // what was refused so far was not the mail
-        QByteArrayView &left = static_cast<Source *>(self)->left;
-        const qsizetype length = std::min(qsizetype(size), left.size());
-        memcpy(buffer, left.data(), size_t(length));
-        left = left.sliced(length);
+        Source &source = *static_cast<Source *>(self);
+        source.result.refusal.clear(); // what was refused so far was not the mail
+        const qsizetype length = std::min(qsizetype(size), source.left.size());
+        memcpy(buffer, source.left.data(), size_t(length));
+        source.left = source.left.sliced(length);
+        if (source.left.isEmpty()) // the server may look for viruses before it answers (RFC 5321, 4.5.3.2.6)
+            setPatience(source.easy, std::max<std::chrono::seconds>(source.mail.timeout, std::chrono::minutes(10)));
         return size_t(length);
     }
-};
 
-int tellStep(CURL *, curl_infotype kind, char *bytes, size_t size, void *mail)
-{
-    constexpr const char *commands[] = {"AUTH ", "MAIL FROM:", "RCPT TO:", "DATA\r"};
-    for (int step = 0; kind == CURLINFO_HEADER_OUT && step <= SmtpMail::Message; ++step) {
-        if (QByteArrayView(bytes, qsizetype(size)).startsWith(commands[step]))
-            static_cast<SmtpMail *>(mail)->onStep(SmtpMail::Step(step));
+    static int tellStep(CURL *, curl_infotype kind, char *bytes, size_t size, void *self)
+    {
+        constexpr const char *commands[] = {"AUTH ", "MAIL FROM:", "RCPT TO:", "DATA\r"};
+        const Source &source = *static_cast<Source *>(self);
+        const QByteArrayView line(bytes, qsizetype(size));
+        for (int step = 0; kind == CURLINFO_HEADER_OUT && step <= SmtpMail::Message; ++step) {
+            if (!line.startsWith(commands[step]))
+                continue;
+            const qsizetype address = line.indexOf('<') + 1;
+            source.result.recipient = step == SmtpMail::Recipient ? line.sliced(address, line.indexOf('>') - address).toByteArray() : QByteArray();
+            if (source.mail.onStep)
+                source.mail.onStep(SmtpMail::Step(step));
+        }
+        return 0;
     }
-    return 0;
-}
+};
 
 QByteArray address(const SmtpMail &mail)
 {
@@ -85,8 +115,9 @@ QByteArray address(const SmtpMail &mail)
 
 void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<SmtpLogin> &login, Result &result)
 {
+    Source source{mail, result}; // asked until the handle is gone, which still says its farewell
     const std::unique_ptr<CURL, void (*)(CURL *)> handle(curl_easy_init(), curl_easy_cleanup);
-    CURL *const easy = handle.get();
+    CURL *const easy = source.easy = handle.get();
     const auto text = [&](CURLoption option, const QString &value) {
         curl_easy_setopt(easy, option, value.toUtf8().constData());
     };
@@ -95,29 +126,22 @@ void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<S
     curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "smtp,smtps");
     curl_easy_setopt(easy, CURLOPT_PROXY, "");
     curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
+    curl_easy_setopt(easy, CURLOPT_QUICK_EXIT, 1L); // a stop doesn't wait for the name server
     curl_easy_setopt(easy, CURLOPT_ERRORBUFFER, result.error);
     curl_easy_setopt(easy, CURLOPT_USE_SSL, long(mail.security == SmtpMail::Plain ? CURLUSESSL_NONE : CURLUSESSL_ALL));
     if (login) {
         text(CURLOPT_USERNAME, login->user);
         text(CURLOPT_PASSWORD, login->password);
     }
-    const long seconds = long(std::max<qint64>(1, mail.timeout.count()));
-    curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT, seconds);
-    curl_easy_setopt(easy, CURLOPT_SERVER_RESPONSE_TIMEOUT, seconds);
-    curl_easy_setopt(easy, CURLOPT_LOW_SPEED_TIME, seconds);
+    curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT, long(std::max<qint64>(1, mail.timeout.count())));
+    setPatience(easy, mail.timeout);
     curl_easy_setopt(easy, CURLOPT_LOW_SPEED_LIMIT, 1L);
-    curl_easy_setopt(easy, CURLOPT_HEADERDATA, &result.refusal);
-    curl_easy_setopt(easy, CURLOPT_HEADERFUNCTION, +[](char *bytes, size_t, size_t size, void *refusal) {
-        if (size && (*bytes == '4' || *bytes == '5'))
-            *static_cast<QByteArray *>(refusal) = QByteArray(bytes, qsizetype(size)).trimmed();
-        return size;
-    });
+    curl_easy_setopt(easy, CURLOPT_HEADERDATA, &result);
+    curl_easy_setopt(easy, CURLOPT_HEADERFUNCTION, Result::hear);
 
-    if (mail.onStep) {
-        curl_easy_setopt(easy, CURLOPT_VERBOSE, 1L);
-        curl_easy_setopt(easy, CURLOPT_DEBUGDATA, &mail);
-        curl_easy_setopt(easy, CURLOPT_DEBUGFUNCTION, tellStep);
-    }
+    curl_easy_setopt(easy, CURLOPT_VERBOSE, 1L);
+    curl_easy_setopt(easy, CURLOPT_DEBUGDATA, &source);
+    curl_easy_setopt(easy, CURLOPT_DEBUGFUNCTION, Source::tellStep);
     curl_easy_setopt(easy, CURLOPT_SOCKOPTDATA, &result.sockets);
     curl_easy_setopt(easy, CURLOPT_SOCKOPTFUNCTION, Sockets::add);
     curl_easy_setopt(easy, CURLOPT_NOPROGRESS, long(!mail.stopped));
@@ -132,7 +156,6 @@ void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<S
         recipients = curl_slist_append(recipients, recipient.toUtf8().constData());
     const std::unique_ptr<curl_slist, void (*)(curl_slist *)> list(recipients, curl_slist_free_all);
     curl_easy_setopt(easy, CURLOPT_MAIL_RCPT, recipients);
-    Source source{mail.message, result};
     curl_easy_setopt(easy, CURLOPT_UPLOAD, 1L);
     curl_easy_setopt(easy, CURLOPT_READDATA, &source);
     curl_easy_setopt(easy, CURLOPT_READFUNCTION, Source::read);
@@ -143,8 +166,11 @@ void exchange(const SmtpMail &mail, const QByteArray &url, const std::optional<S
 
 QString reason(const Result &result)
 {
-    if (!result.refusal.isEmpty())
-        return tr("The mail server answered: %1").arg(QString::fromUtf8(result.refusal));
+    const QString refusal = QString::fromUtf8(result.refusal);
+    if (!refusal.isEmpty() && !result.recipient.isEmpty())
+        return tr("The mail server refuses the recipient %1: %2").arg(QString::fromUtf8(result.recipient), refusal);
+    if (!refusal.isEmpty())
+        return tr("The mail server answered: %1").arg(refusal);
     return QString::fromUtf8(result.error[0] ? result.error : curl_easy_strerror(result.code));
 }
 

@@ -23,7 +23,7 @@ struct SmtpMail
     QString server;
     int port = 25;
     Security security = Plain;
-    std::chrono::seconds timeout{60}; // for each answer
+    std::chrono::seconds timeout{60}; // for each answer but the last, which has ten minutes at least
     std::optional<SmtpLogin> login{};
     bool askLogin = false; // may open the password window when the server refuses the login
     QString sender{};      // addresses alone

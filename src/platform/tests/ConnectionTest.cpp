@@ -3,9 +3,11 @@
 #include "platform/system/Registry.h"
 #include "print.h"
 #include <QDir>
+#include <QElapsedTimer>
 #include <QFile>
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
+#include <thread>
 
 using namespace platform;
 
@@ -94,8 +96,10 @@ TEST(Connections, ChooseAProxy)
         connection.bypass = c.bypass;
         EXPECT_EQ(proxyFor(c.url, connection), c.proxy) << c.bypass << c.url;
     }
-    connection.proxyMode = Connection::Direct;
-    EXPECT_EQ(proxyFor("http://a.test/", connection), u"");
+    for (const auto mode : {Connection::Direct, Connection::Automatic}) { // what was set for another mode doesn't count
+        connection.proxyMode = mode;
+        EXPECT_EQ(proxyFor("http://a.test/", connection), u"") << mode;
+    }
 }
 
 TEST(Connections, GoThroughProxies)
@@ -182,6 +186,24 @@ TEST(Connections, AskAScript)
     server.set("/other.pac", {.body = "function FindProxyForURL() { return 'PROXY other:1'; }"});
     request.connection.script = server.url("/other.pac");
     EXPECT_EQ(proxyFor("http://a.test/", request.connection), u"other:1") << "changed in the settings";
+}
+
+TEST(Connections, StopWhileAScriptIsOnItsWay)
+{
+    WebServer server;
+    server.serve("/slow.pac", [](const WebRequest &) {
+        std::this_thread::sleep_for(std::chrono::seconds(2));
+        return WebAnswer{.body = "function FindProxyForURL() { return 'DIRECT'; }"};
+    });
+    server.set("/endless.pac", {.body = "function FindProxyForURL() { for (;;); }"});
+    for (const char *script : {"/slow.pac", "/endless.pac"}) {
+        QElapsedTimer timer;
+        timer.start();
+        HttpRequest request{.url = server.url("/page"), .stopped = [&] { return timer.elapsed() > 300; }};
+        request.connection = {.proxyMode = Connection::Automatic, .useScript = true, .script = server.url(script)};
+        EXPECT_EQ(fetch(request).outcome, HttpOutcome::Stopped) << script;
+        EXPECT_LT(timer.elapsed(), 1500) << script;
+    }
 }
 
 } // namespace

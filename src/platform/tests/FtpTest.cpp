@@ -15,6 +15,8 @@ TEST(Ftp, ListingsAreRead)
         {"+i1234.5678,r,", "none"},
         {"-rw-r--r--   1 owner group   1234 Jan 15 10:30 a b -> c.html", "a b -> c.html||rw-r--r--|file|1234|2026-01-15 10:30"},
         {"-rw-r--r--+ 12 may 5368709120 Dec 31  9:05 /pub/Mar 1 2005 x", "Mar 1 2005 x||rw-r--r--|file|5368709120|2025-12-31 09:05"},
+        {"-rw-r--r-- 1 owner group 1 Jun 2 00:30 a", "a||rw-r--r--|file|1|2026-06-02 00:30"}, // where the server is, it is tomorrow
+        {"-rw-r--r-- 1 owner group 1 Jun 3 00:30 a", "a||rw-r--r--|file|1|2025-06-03 00:30"},
         {"drwxr-xr-x 2 owner group 512 Mar 1 2005 pub", "pub||rwxr-xr-x|folder|512|2005-03-01 00:00"},
         {"lrwxrwxrwx 1 0 0 11 Feb 30 2005 www -> /var/htdocs", "www|/var/htdocs|rwxrwxrwx|folderfile|11|"},
         {"-rw-r--r-- 1 owner group ? Jan 15 2004 a", "a||rw-r--r--|file|-1|2004-01-15 00:00"},

@@ -2,7 +2,9 @@
 #include "platform/objects/Exception.h"
 #include "platform/threads/Messages.h"
 #include "print.h"
+#include <QAbstractEventDispatcher>
 #include <QCoreApplication>
+#include <QEventLoop>
 #include <QTest>
 #include <QTimer>
 #include <gmock/gmock.h>
@@ -39,6 +41,23 @@ TEST(Messages, ReachTheHandlersOfLivingWindowsInOrder)
     EXPECT_EQ(sendMessage(handle, 8), 0);
     QCoreApplication::processEvents();
     EXPECT_EQ(seen.size(), 5u);
+}
+
+TEST(Messages, LetADialogSleepAboveAWaitThatIsOver)
+{
+    Event over(Event::Manual);
+    int rounds = 0;
+    QTimer::singleShot(0, qApp, [&] {
+        over.set();
+        QEventLoop dialog;
+        const auto counted = QObject::connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::awake, qApp, [&] { ++rounds; });
+        QTimer::singleShot(200ms, &dialog, &QEventLoop::quit);
+        dialog.exec();
+        QObject::disconnect(counted);
+    });
+    EXPECT_TRUE(waitFor(over, 5s));
+    EXPECT_GT(rounds, 0);
+    EXPECT_LT(rounds, 20);
 }
 
 TEST(Messages, ThreadsThatSendToEachOtherAnswer)

@@ -166,6 +166,8 @@ public:
     explicit LoopWaker(std::span<Waitable *const> objects)
         : m_descriptor(checked(epoll_create1(EPOLL_CLOEXEC))), m_notifier(m_descriptor, QSocketNotifier::Read)
     {
+        // What is ready stays so until the wait has gone on, and a dialog may stand above it.
+        QObject::connect(&m_notifier, &QSocketNotifier::activated, &m_notifier, [this] { m_notifier.setEnabled(false); });
         for (const Waitable *object : objects) {
             epoll_event wanted = {uint32_t(object->pollEvents()), {}};
             epoll_ctl(m_descriptor, EPOLL_CTL_ADD, object->descriptor(), &wanted);
@@ -178,6 +180,7 @@ public:
     }
     void wait(const QDeadlineTimer &deadline)
     {
+        m_notifier.setEnabled(true);
         if (!deadline.isForever())
             m_timer.start(int(std::min<qint64>(deadline.remainingTime(), INT_MAX)), Qt::PreciseTimer, &m_notifier);
         QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);

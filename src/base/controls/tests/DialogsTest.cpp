@@ -276,7 +276,7 @@ TEST(ReportMgr, SpeaksWithTheMainWindow)
     tool.show();
     tool.hide();
     QApplication::processEvents();
-    EXPECT_THAT(told, testing::ElementsAre(std::pair(-1, 9), std::pair(-1, -1)));
+    EXPECT_THAT(told, testing::ElementsAre(std::pair(-1, -1), std::pair(-1, -1)));
     const auto handle = platform::handleOf(&tool);
     EXPECT_EQ(platform::sendMessage(handle, 3040), 9);
     for (const int action : {1, 2, 0, 77})
@@ -335,6 +335,17 @@ TEST(Balloons, CanBeClickedWhileDialogsAreOpen)
     EXPECT_EQ(balloon.windowHandle()->transientParent(), nullptr) << "it can't belong to its own dialog";
     own.hide();
     EXPECT_TRUE(answers());
+}
+
+TEST(Balloons, LeaveTheButtonsOfDialogsFree)
+{
+    THintNotifyDialog balloon;
+    balloon.Show();
+    QDialog dialog;
+    dialog.setModal(true);
+    dialog.setGeometry(balloon.geometry().adjusted(-200, -100, 10, 10));
+    dialog.show();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return balloon.geometry().bottom() < dialog.geometry().bottom() - 40; }));
 }
 
 TEST(Balloons, RollUpWhereTheyStand)

@@ -92,6 +92,12 @@ THintNotifyDialog::THintNotifyDialog()
 void THintNotifyDialog::joinModalDialog()
 {
     QWindow *const dialog = isVisible() ? QGuiApplication::modalWindow() : nullptr;
+    if (dialog) {
+        constexpr int buttonRow = 60;
+        const QRect frame = dialog->frameGeometry(), buttons = frame.adjusted(0, frame.height() - buttonRow, 0, 0);
+        if (buttons.intersects(geometry()))
+            move(x(), std::max(0, buttons.top() - height()));
+    }
     if (!windowHandle() || windowHandle()->transientParent() == dialog)
         return;
     // One that was opened over the balloon has it for its owner, and Qt would go round the two for ever.

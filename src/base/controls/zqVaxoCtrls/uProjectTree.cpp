@@ -54,7 +54,7 @@ void TProjectTree::Reload()
         const QString name = project->GetDescription(), url = project->GetUrl();
         const bool isActive = filter.serviceActive.isEmpty() || active.contains(id);
         if ((filter.hideUnactive && !isActive) || (!name.contains(wanted, Qt::CaseInsensitive) && !url.contains(wanted, Qt::CaseInsensitive))
-            || IsSiteLockedByPlugin(id, filter.notHeldBy))
+            || IsSiteLockedByExtention(id, filter.notHeldBy, core::IPluginForm::iid))
             continue;
         if (const int its = project->Value("ID_FOLDER").toInt(); its != folder) {
             folder = its;

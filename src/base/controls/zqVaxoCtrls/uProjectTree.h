@@ -16,7 +16,7 @@ public:
     {
         QString serviceActive;               // SQL condition that marks the projects with a tool's service; none: all have it
         QString search;                      // in addresses and descriptions, without regard to case
-        Ref<core::IPluginHelper> notHeldBy;  // leaves out the projects that this tool works on
+        Ref<core::IPluginHelper> notHeldBy;  // leaves out the projects that a task of this tool works on
         bool hideUnactive = false, showUrl = false;
     } filter;
 

@@ -48,9 +48,7 @@ void TReportMgr::SetEnabled(ReportAction action, bool enabled)
 
 bool TReportMgr::eventFilter(QObject *, QEvent *event)
 {
-    if (event->type() == QEvent::Show)
-        tellHost(-1, m_enabled);
-    else if (event->type() == QEvent::Hide)
+    if (event->type() == QEvent::Show || event->type() == QEvent::Hide)
         tellHost(-1, -1); // the window now in front is asked
     return false;
 }

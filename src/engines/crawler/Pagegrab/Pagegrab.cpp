@@ -1,5 +1,5 @@
 // Writes the text of a page as a browser shows it after its scripts have run, or with -html=1 its markup then. The caller tells by
-// the output file whether there was any.
+// the output file whether there was any; what went wrong stands in the standard error.
 //
 //     Pagegrab -url=ADDRESS [-input=PAGE.HTML] -output=TEXT [-mask=REGEXP] [-html=1] [-timeout=SECONDS] [-proxy=HOST:PORT] [-debug=1]
 //              [-language=ACCEPT-LANGUAGE] [-cookies=FILE] [-post=FIELDS]
@@ -248,10 +248,8 @@ int main(int argc, char **argv)
         else if (debug)
             std::fputs("No text matches the mask.\n", stderr);
     } catch (const Exception &error) {
-        if (debug) {
-            std::fprintf(stderr, "%s\n", error.what());
-            return 1;
-        }
+        std::fprintf(stderr, "%s\n", error.what());
+        return debug;
     }
     return 0;
 }

@@ -1,5 +1,6 @@
 // Links that are checked without being read: places in pages, mail and FTP addresses.
 #include "Crawlcommon/ScannerConsts.h"
+#include "platform/network/Mime.h"
 #include "platform/objects/Text.h"
 #include "scanner/SiteScanner.h"
 #include <QRegularExpression>
@@ -45,7 +46,7 @@ bool isMailbox(QString mailbox)
     const qsizetype start = open >= 0 ? open + 1 : blank >= 0 ? blank + 3 : 0;
     const bool closed = mailbox.endsWith(u'>');
     return closed == (open >= 0) && phrase.match(mailbox.first(open >= 0 ? open : start)).hasMatch()
-        && address.match(mailbox.sliced(start).chopped(closed)).hasMatch();
+        && address.match(platform::asciiMailAddress(mailbox.sliced(start).chopped(closed))).hasMatch();
 }
 
 bool isMailAddress(const QString &url)

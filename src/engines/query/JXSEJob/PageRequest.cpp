@@ -202,8 +202,11 @@ void PageJob::render(const JXSEPars::TSERequest &request)
                           "-language=" + QString::fromUtf8(platform::HttpHead{request.lines}.value("Accept-Language"))};
     if (request.post)
         arguments += "-post=" + QString::fromUtf8(*request.post);
-    if (const QString proxy = platform::proxyFor(request.url, r.run->connection); !proxy.isEmpty())
+    if (const QString proxy = platform::proxyFor(request.url, r.run->connection, m_isStopped); !proxy.isEmpty())
         arguments += "-proxy=" + proxy;
+    m_answer.outcome = HttpOutcome::Stopped;
+    if (m_isStopped())
+        return;
     QProcess program;
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert("TMPDIR", folder.path()); // what it leaves there when it is broken off goes with the folder
@@ -224,6 +227,10 @@ void PageJob::render(const JXSEPars::TSERequest &request)
         const QByteArray text = platform::readFile(output);
         m_answer.status = 200;
         m_answer.body = QString(reinterpret_cast<const QChar *>(text.constData()), text.size() / 2).toUtf8();
+    } else if (const QString why = QString::fromUtf8(program.readAllStandardError()).trimmed(); !why.isEmpty()) {
+        m_answer.outcome = HttpOutcome::NetworkError;
+        m_answer.error = 10061;
+        m_answer.text = tr("The search engine's page can't be shown: %1").arg(why);
     } else {
         m_answer.outcome = HttpOutcome::TimedOut;
         m_answer.error = 10060;
@@ -234,7 +241,7 @@ void PageJob::render(const JXSEPars::TSERequest &request)
 QString PageJob::detail() const
 {
     const QString &address = m_request->request.url;
-    const QString proxy = platform::proxyFor(address, m_request->run->connection);
+    const QString proxy = platform::proxyFor(address, m_request->run->connection, m_isStopped);
     return tr("Address: %1").arg(address) + '\n' + tr("Proxy: %1").arg(proxy.isEmpty() ? tr("none") : proxy) + "\n\n"
            + textOf(m_answer).left(1000);
 }

@@ -20,7 +20,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-enum Engine { Plain = -90003, Paged = -90002, Refusing = -90001, SameServer = -90007, Unreachable = -90004, Rendered = -90005, Unknown = -90006 };
+enum Engine { Plain = -90003, Paged = -90002, Refusing = -90001, SameServer = -90007, Unreachable = -90004, Rendered = -90005, Unknown = -90006, Unshown = -90008 };
 
 // Three engines that live for one test, each with results that name phrase and page.
 class Engines
@@ -46,6 +46,7 @@ public:
             {Refusing, "url = " + m_refusing.url("/refusing?q={phrase}&p={page}")},
             {SameServer, "url = " + m_refusing.url("/refusing?q={phrase}&p={page}&edition=2")},
             {Unreachable, "url = http://127.0.0.1:1/?q={phrase}"},
+            {Unshown, "url = http://127.0.0.1:2/?q={phrase}\nrender = <a"},
             {Rendered, "url = " + m_plain.url("/rendered?q={phrase}") + "\nrender = <a href"}};
         for (const auto &[engine, rule] : rules) {
             for (const int tool : {-1659, -1662})
@@ -280,6 +281,7 @@ TEST(Job, TellsWhyAPageIsMissing)
         {Plain, "The disk is full", 200, "The disk is full", ""},
         {Plain, "", 200, "", ""},
         {Unreachable, "tea", 10061, "", "127.0.0.1:1"},
+        {Unshown, "tea", 10061, "can't be shown: net::ERR_", "127.0.0.1:2"},
         {Unknown, "tea", 200, "doesn't answer such queries", ""},
     };
     for (const auto &c : cases) {

@@ -161,7 +161,8 @@ ProjectChanges Manager::read()
     const std::lock_guard reading(m_reading);
     const auto database = projectsDatabase();
     platform::Transaction transaction(*database, platform::Transaction::Read);
-    platform::Query query(transaction, "SELECT * FROM VIEWPROJECTS_WIDE ORDER BY UP_FOLDERDESC, UP_DESCRIPTION, ID_SITE");
+    platform::Query query(transaction, "SELECT * FROM VIEWPROJECTS_WIDE" // the demo project comes after the user's own
+                                       " ORDER BY UP_FOLDERDESC, IIF(STAT_ACTIVATED = 4, 1, 0), UP_DESCRIPTION, ID_SITE");
     QHash<int, Ref<Site>> old;
     for (const auto &site : m_sites)
         old.insert(site->GetId(), site);

@@ -17,6 +17,7 @@
 #include "zqVaxoKrnl/HostMessages.h"
 #include "zqVaxoKrnl/LastSession.h"
 #include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoKrnl/ToolWindows.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/LoginDialog.h"
@@ -131,6 +132,9 @@ TEST(LoginDialog, AsksForWhatIsMissing)
 
 TEST_F(Host, ToolsOpenOncePerProject)
 {
+    const OpenWindowRequest asked{m_projects[0]->GetId(), m_tool->Info().name}; // as the scheduler does
+    platform::sendMessage(platform::handleOf(m_form.get()), WM_OPENPLUGINFORM, qintptr(&asked));
+    EXPECT_EQ(core::PluginFormManager()->Helpers().size(), 1);
     const auto windows = open({0, 1, 0});
     ASSERT_EQ(windows.size(), 2);
     EXPECT_EQ(windows[0]->GetButton()->text(), "Ranking :: " + m_projects[0]->GetDescription());
@@ -193,6 +197,69 @@ TEST_F(Host, TaskButtonsMinimiseAndBringBack)
     settle();
     EXPECT_EQ(active(), second);
     EXPECT_TRUE(second->isVisible());
+    m_form->hide();
+}
+
+TEST_F(Host, TaskButtonsShowWhatFits)
+{
+    m_form->show();
+    m_form->resize(1200, 700);
+    TTaskBar bar;
+    bar.resize(700, 30);
+    bar.show();
+    QList<TTaskButton *> buttons;
+    const auto add = [&](const QString &tool, const QString &project) {
+        buttons += bar.AddWindow({});
+        buttons.last()->SetCaption(tool, project);
+        settle();
+    };
+    const auto isWhole = [](const TTaskButton *button) { return button->width() >= button->sizeHint().width(); };
+    add("Ranking", "The Python documentation");
+    add("Audit", "The Python documentation");
+    EXPECT_EQ(buttons[0]->text(), "Ranking :: The Python documentation");
+    EXPECT_TRUE(std::ranges::all_of(buttons, isWhole));
+    add("Keywords", "The Python documentation");
+    add("Scheduler", {});
+    EXPECT_EQ(buttons[0]->text(), "Ranking");
+    EXPECT_TRUE(std::ranges::all_of(buttons, isWhole));
+    add("Popularity", "Another project with a very long name indeed");
+    add("Popularity", "Another project with a very long name indeed");
+    EXPECT_EQ(buttons[0]->text(), "Ranking :: The Python documentation");
+    EXPECT_TRUE(isWhole(buttons[3])) << "short ones stay";
+    EXPECT_EQ(buttons[0]->width(), buttons[5]->width());
+    EXPECT_LE(buttons[5]->geometry().right(), 700);
+}
+
+TEST_F(Host, QuickLaunchGivesWayToTheMainWindow)
+{
+    m_form->show();
+    settle();
+    const auto quickLaunch = [&]() -> QWidget * {
+        const auto dialogs = m_form->findChildren<QDialog *>();
+        const auto found = std::ranges::find_if(dialogs, [](const QDialog *dialog) { return dialog->windowTitle() == "Quick Launch" && dialog->isVisible(); });
+        return found == dialogs.end() ? nullptr : *found;
+    };
+    m_form->RunCommand("acQuickLaunch");
+    settle();
+    ASSERT_TRUE(quickLaunch());
+    bool pressed = false;
+    QObject::connect(m_form->Command("acCascade"), &QAction::triggered, [&] { pressed = true; });
+    m_form->Command("acCascade")->setShortcut(QKeySequence("Ctrl+F9"));
+    open({0});
+    QTest::keyClick(quickLaunch()->windowHandle(), Qt::Key_F9, Qt::ControlModifier);
+    settle();
+    EXPECT_TRUE(pressed);
+    EXPECT_FALSE(quickLaunch());
+
+    m_form->RunCommand("acQuickLaunch");
+    settle();
+    ASSERT_TRUE(quickLaunch());
+    QTest::mouseClick(quickLaunch(), Qt::LeftButton, {}, {300, 20});
+    EXPECT_TRUE(quickLaunch());
+    QTest::mouseClick(core::PluginFormManager()->Helpers()[0]->GetButton(), Qt::LeftButton);
+    settle();
+    EXPECT_FALSE(quickLaunch());
+    EXPECT_FALSE(core::PluginFormManager()->Helpers()[0]->GetForm()->GetWindow()->isVisible());
     m_form->hide();
 }
 
@@ -312,6 +379,18 @@ TEST_F(Host, ReportCommandsFollowTheFrontTool)
     EXPECT_THAT(states(), ElementsAre(true, true, true, false, false));
     send(-1, -1); // no tool is open
     EXPECT_THAT(states(), ElementsAre(false, false, false, false, false));
+
+    m_form->show();
+    const auto windows = open({0, 1});
+    platform::handleMessages(windows[0]->GetForm()->GetWindow(), [](const platform::Message &message) {
+        return message.id == WM_QUERYREPORTACTIONS ? std::optional<qintptr>(3) : std::nullopt;
+    });
+    m_form->RunCommand("acTileVertical"); // both stay visible
+    for (const int front : {0, 1, 0}) {
+        m_form->WindowArea()->setActiveSubWindow(qobject_cast<QMdiSubWindow *>(windows[front]->GetForm()->GetWindow()->parentWidget()));
+        settle();
+        EXPECT_THAT(states(), ElementsAre(front == 0, front == 0, false, false, false));
+    }
 }
 
 TEST_F(Host, ClosesWhenItsToolsAgree)
@@ -319,6 +398,9 @@ TEST_F(Host, ClosesWhenItsToolsAgree)
     const auto windows = open({0, 1});
     QWidget *busy = windows[0]->GetForm()->GetWindow();
     busy->setProperty("refuses", true);
+    platform::handleMessages(busy, [](const platform::Message &message) {
+        return message.id == WM_QUERYATWORK ? std::optional<qintptr>(1) : std::nullopt;
+    });
     platform::sendMessage(platform::handleOf(m_form.get()), WM_CLOSECONTINUE); // nobody closes yet
     EXPECT_FALSE(m_form->IsClosing());
     EXPECT_FALSE(close(QMessageBox::No));
@@ -342,7 +424,7 @@ TEST_F(Host, ClosesAlsoWhenItsSettingsCantBeWritten)
     const auto free = qScopeGuard([&] { QDir().rmdir(inTheWay); });
     bool closed = false;
     QObject::connect(m_form.get(), &THostForm::Closed, [&closed] { closed = true; });
-    EXPECT_TRUE(close(QMessageBox::Yes));
+    EXPECT_TRUE(close(QMessageBox::No)) << "nobody asks where nothing is at work";
     EXPECT_TRUE(closed);
 }
 

@@ -48,6 +48,9 @@ TEST_F(Projects, HaveOneFormOfTheirAddress)
         {"http://-shop.test/", WrongHost},
         {"some text", WrongHost},
         {"", WrongHost},
+        {"http://müller.de/Über-uns/", UrlValid, "http://xn--mller-kva.de/%C3%9Cber-uns/", "http://xn--mller-kva.de/"},
+        {"https://Пример.рф", UrlValid, "https://xn--e1afmkfd.xn--p1ai/"},
+        {"http://my_shop.test/100%25/", UrlValid, "http://my_shop.test/100%25/", "http://my_shop.test/"},
         {"http://shop.test:80a/", WrongPort},
         {"http://shop.test/a b/", WrongPath},
     };

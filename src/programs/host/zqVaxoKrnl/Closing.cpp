@@ -1,5 +1,6 @@
 // How the main window closes.
 #include "Timetabstub/Scheduler.h"
+#include "framework/contracts/HostMessages.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Remember.h"
@@ -47,13 +48,21 @@ void THostForm::closeEvent(QCloseEvent *event)
     Q_EMIT Closed();
 }
 
-bool THostForm::confirmClosing()
+// What isn't saved yet the tools ask about themselves.
+static bool cutsOffWork()
 {
     const auto running = scheduler();
-    const bool idle = !running || running->State() == IScheduler::OnIdle || running->State() == IScheduler::OffIdle;
-    if (m_sessionEnds || (core::PluginFormManager()->Helpers().isEmpty() && idle))
-        return true;
-    return QMessageBox::question(this, tr("Confirmation"), tr("Do you want to close Sorvane?")) == QMessageBox::Yes;
+    const auto windows = core::PluginFormManager()->Helpers();
+    return (running && running->State() != IScheduler::OnIdle && running->State() != IScheduler::OffIdle)
+        || std::any_of(windows.begin(), windows.end(), [](const auto &window) {
+               return platform::sendMessage(platform::handleOf(window->GetForm()->GetWindow()), WM_QUERYATWORK);
+           });
+}
+
+bool THostForm::confirmClosing()
+{
+    return m_sessionEnds || !cutsOffWork()
+        || QMessageBox::question(this, tr("Confirmation"), tr("Do you want to close Sorvane?")) == QMessageBox::Yes;
 }
 
 bool THostForm::goOnClosing()

@@ -7,6 +7,7 @@
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/Help.h"
 #include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/ToolWindows.h"
 #include "zqVaxoKrnl/Tray.h"
 #include "zqVaxoKrnl/uProjectsMgr.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -55,15 +56,6 @@ void AddReportCommands(THostForm &form)
         })->setEnabled(false);
     }
     form.Command("acPublish")->setVisible(zqBase::HasOnlineService());
-}
-
-static void openWindow(const OpenWindowRequest &request)
-{
-    platform::postMessage(zqVaxoUtils::MainFormHandle(), WM_REPORTACTIONS, -1, 0);
-    const auto forms = core::PluginFormManager();
-    const auto window = forms->FindByProjectAndPlugin(request.project, core::PluginManager()->ByName(request.plugin));
-    if (window)
-        forms->ActivateForm(window->GetForm()->GetWindow());
 }
 
 // The numbers of a message box, as callers and callbacks know them.
@@ -115,9 +107,11 @@ void HandleHostMessages(THostForm &form)
     });
     platform::handleMessages(&form, [&form](const platform::Message &message) -> std::optional<qintptr> {
         switch (message.id) {
-        case WM_OPENPLUGINFORM:
-            openWindow(*reinterpret_cast<const OpenWindowRequest *>(message.wParam));
+        case WM_OPENPLUGINFORM: {
+            const auto &request = *reinterpret_cast<const OpenWindowRequest *>(message.wParam);
+            StartTool(core::PluginManager()->ByName(request.plugin), core::SiteManager()->ById(request.project));
             return 0;
+        }
         case WM_NEWPROJECT:
             form.RunCommand("acSiteAdd");
             return 0;

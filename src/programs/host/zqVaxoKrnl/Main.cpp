@@ -198,6 +198,7 @@ void THostForm::addCommands()
     AddQuickLaunch(*this, *m_taskBar);
     AddCommand("acResumeLastSession", {}, [](const QString &) {
         ResumeLastSession();
+        ShowTips();
         ShowQuickLaunchAgain();
     });
     AddCommand("acExit", {.text = tr("&Exit"), .hint = tr("Exit Sorvane")}, [this](const QString &) {
@@ -321,9 +322,11 @@ void THostForm::firstPainted()
                "Sorvane."),
             QMessageBox::Ok, QMessageBox::Ok, this);
     }
+    if (!platform::isEnding() && CheckResumeLastSession())
+        return; // its question comes before the tip
     if (Registry::exists(UiKey())) // nothing stands between a new user and the program
         ShowTips();
-    if (!platform::isEnding() && !CheckResumeLastSession() && QuickLaunchMode())
+    if (!platform::isEnding() && QuickLaunchMode())
         PostAction("acQuickLaunch");
 }
 

@@ -40,12 +40,14 @@ TOnlineSession *OnlineSession()
 
 void AppException(const Exception &error)
 {
-    if (const auto *numbered = dynamic_cast<const ESessionError *>(&error))
-        return Sessionxml::LogSessionError("Main", -1, *numbered);
-    if (dynamic_cast<const Abort *>(&error))
-        return;
-    zqBase::CreateReport(error.text());
-    zqVaxoUtils::MessageToMeX("Main", -1, error.text().toHtmlEscaped(), core::MessageWindow);
+    const auto *numbered = dynamic_cast<const ESessionError *>(&error);
+    const bool isFault = !numbered && !dynamic_cast<const Abort *>(&error);
+    if (isFault || platform::hasSwitch("logex"))
+        zqBase::CreateReport(error.text());
+    if (numbered)
+        Sessionxml::LogSessionError("Main", -1, *numbered);
+    else if (isFault)
+        zqVaxoUtils::MessageToMeX("Main", -1, error.text().toHtmlEscaped(), core::MessageWindow);
 }
 
 namespace {

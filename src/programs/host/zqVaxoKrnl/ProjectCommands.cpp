@@ -101,7 +101,7 @@ static void addSite()
     if (const auto rankings = added.runRankingReport ? core::PluginManager()->ByName("Zarazi") : nullptr)
         StartTool(rankings, core::SiteManager()->ById(added.project));
     if (added.activateStatistics)
-        PostAction("acStatWizard", QString::number(added.project));
+        HostForm()->RunCommand("acStatWizard", QString::number(added.project));
 }
 
 void MoveSiteToFolder(int project, int folder)
@@ -114,7 +114,7 @@ void MoveSiteToFolder(int project, int folder)
 static QString activeServices(const core::ISiteGeneric &project)
 {
     QStringList services;
-    if (project.Value("STAT_ACTIVATED").toInt() > 0 && project.Value("STAT_USER").toString() == "0")
+    if (project.Value("STAT_ACTIVATED").toInt() > 0 && OwnsTracking(project))
         services += "\t" + tr("Pomvia traffic analysis service");
     if (project.Value("MONITOR").toInt() > 0)
         services += "\t" + tr("Website monitoring service");

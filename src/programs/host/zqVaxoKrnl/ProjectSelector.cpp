@@ -13,6 +13,8 @@
 #include "zqdlgs/Dialogs.h"
 #include <QApplication>
 #include <QDialogButtonBox>
+#include <QMdiArea>
+#include <QMdiSubWindow>
 #include <QMessageBox>
 
 namespace zqVaxoKrnl {
@@ -43,7 +45,7 @@ private:
 
 TfrmSiteSelector::TfrmSiteSelector(const Ref<IPluginHelper> &plugin, const Ref<ISiteGeneric> &demo, const Ref<ISiteGeneric> &last, int proposal)
     : QDialog(HostForm()), m_demo(demo), m_last(last), m_list(new zqVaxoCtrls::TTreeFrame(plugin, false)),
-      m_demoChoice(named("rbDemo", new QRadioButton(tr("&Demo project")))),
+      m_demoChoice(named("rbDemo", new QRadioButton(tr("&Demo project") + tr(" (an empty example)")))),
       m_lastChoice(named("rbLast", new QRadioButton(tr("&Project last opened:") + ' ' + (last ? last->GetDescription().replace('&', "&&") : tr("none"))))),
       m_listChoice(named("rbList", new QRadioButton(tr("&Select from list:")))), m_never(named("cbNever", new QCheckBox(tr("Don't show again")))),
       m_buttons(okCancel(this))
@@ -100,7 +102,7 @@ void TfrmSiteSelector::done(int result)
     QDialog::done(result);
 }
 
-// The tool works on every project already.
+// The tool's tasks work on every project.
 static void showThatAllAreTaken(const Ref<IPluginHelper> &plugin, const Ref<ISiteGeneric> &last)
 {
     const core::PluginSite &site = *plugin->Info().site;
@@ -108,7 +110,17 @@ static void showThatAllAreTaken(const Ref<IPluginHelper> &plugin, const Ref<ISit
         zqdlgs::ShowHTMLViewer(platform::programFolder(), platform::programFile(site.notExistsMsg), plugin->Info().longCaption,
                                site.notExistsMsgHeader, site.notExistsMsgInfo);
     else
-        StartTool(plugin, last); // brings its window there forward
+        StartTool(plugin, last); // tells it
+}
+
+static Ref<ISiteGeneric> projectInFront()
+{
+    const auto *place = HostForm()->WindowArea()->currentSubWindow();
+    for (const auto &window : core::PluginFormManager()->Helpers()) {
+        if (place && !place->isHidden() && window->GetForm()->GetWindow() == place->widget())
+            return window->GetForm()->GetSite();
+    }
+    return {};
 }
 
 void StartToolWithProject(const Ref<IPluginHelper> &plugin)
@@ -121,25 +133,21 @@ void StartToolWithProject(const Ref<IPluginHelper> &plugin)
     const auto projects = core::SiteManager()->Projects();
     if (projects.isEmpty()) {
         QMessageBox::information(HostForm(), "Sorvane", tr("You must add a site to your Sorvane Projects to start this task"));
-        return PostAction("acSiteAdd");
+        return HostForm()->RunCommand("acSiteAdd");
     }
-    const auto find = [&](const std::function<bool(const Ref<ISiteGeneric> &)> &wanted) {
-        const auto found = std::find_if(projects.begin(), projects.end(), wanted);
-        return found == projects.end() ? Ref<ISiteGeneric>() : *found;
-    };
     const auto last = core::SiteManager()->ById(ReadToolLastProject({}));
     const auto isDemo = [](const auto &project) { return project->Value("STAT_ACTIVATED").toInt() == 4; }; // the service may add its own
-    const auto demo = find(isDemo);
-    const auto added = core::SiteManager()->ById(s_proposed);
-    const auto own = find([&](const auto &project) { return !isDemo(project); });
-    auto proposal = added ? added : last ? last : own ? own : demo;
-    if (zqVaxoCtrls::IsSiteLockedByPlugin(proposal->GetId(), plugin)) {
-        proposal = find([&](const auto &project) { return !zqVaxoCtrls::IsSiteLockedByPlugin(project->GetId(), plugin); });
-        if (!proposal)
-            return showThatAllAreTaken(plugin, last ? last : projects.last());
-    }
+    auto wanted = QList{core::SiteManager()->ById(s_proposed), projectInFront(), last} + projects;
+    wanted.removeIf([&](const auto &project) { // where the tool has a window, that comes forward
+        return !project || zqVaxoCtrls::IsSiteLockedByExtention(project->GetId(), plugin, core::IPluginForm::iid);
+    });
+    if (wanted.isEmpty())
+        return showThatAllAreTaken(plugin, last ? last : projects.last());
+    std::ranges::stable_partition(wanted, std::not_fn(isDemo)); // which is for those who have nothing else
+    auto proposal = wanted.first();
+    const auto demo = std::find_if(projects.begin(), projects.end(), isDemo);
     if (projects.size() > 1 && Coreforms::DSAIdentsGetState(Selector)) {
-        TfrmSiteSelector selector(plugin, demo, last, proposal->GetId());
+        TfrmSiteSelector selector(plugin, demo == projects.end() ? nullptr : *demo, last, proposal->GetId());
         if (!selector.exec())
             return;
         proposal = core::SiteManager()->ById(selector.Project());

@@ -1,5 +1,6 @@
 #include "zqVaxoKrnl/QuickLaunch.h"
 #include "core/Corebase.h"
+#include "core/Corethreads.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
 #include "zqBase/OnlineService.h"
@@ -17,6 +18,7 @@
 #include <QGridLayout>
 #include <QLabel>
 #include <QMenu>
+#include <QPointer>
 #include <QStyle>
 
 namespace zqVaxoKrnl {
@@ -30,19 +32,20 @@ bool QuickLaunchMode()
     return platform::Registry::value(UiKey(), "QuickLaunchMode", true).toBool();
 }
 
-// Closes with what the user has chosen: choice() runs it.
+// Not modal: what the user does in the main window closes it, as Escape does, and then does its work.
 class TfrmQuickLaunch : public TBorderless
 {
 public:
     explicit TfrmQuickLaunch(QWidget *parent);
-    std::function<void()> choice;
+    void reject() override;
 
 protected:
-    bool eventFilter(QObject *button, QEvent *event) override; // tells what the button under the mouse is for
+    bool eventFilter(QObject *object, QEvent *event) override;
 
 private:
     QToolButton *button(const QIcon &picture, const QString &text, const QString &title, const QString &hint,
                         std::function<void()> choice);
+    void follow(QWidget *button, QEvent *event); // tells what the one under the mouse is for
     void addCommand(QGridLayout &grid, int row, int column, const char *name, const QString &title, const QString &hint = {});
     void addTools(QGridLayout &grid);
     void choose(std::function<void()> chosen);
@@ -53,6 +56,9 @@ private:
 
 TfrmQuickLaunch::TfrmQuickLaunch(QWidget *parent) : TBorderless(parent)
 {
+    setWindowFlag(Qt::Tool); // so the main window's shortcuts work
+    setAttribute(Qt::WA_DeleteOnClose);
+    qApp->installEventFilter(this);
     setWindowTitle(tr("Quick Launch"));
     setProperty("skin", "white panel");
     setProperty("helpContext", 20200);
@@ -147,7 +153,6 @@ QToolButton *TfrmQuickLaunch::button(const QIcon &picture, const QString &text, 
     made->setToolButtonStyle(text.isEmpty() ? Qt::ToolButtonIconOnly : Qt::ToolButtonTextBesideIcon);
     made->setProperty("title", title);
     made->setProperty("hint", hint);
-    made->installEventFilter(this);
     if (choice)
         connect(made, &QToolButton::clicked, this, [this, choice] { choose(choice); });
     return made;
@@ -184,12 +189,38 @@ void TfrmQuickLaunch::addTools(QGridLayout &grid)
 
 void TfrmQuickLaunch::choose(std::function<void()> chosen)
 {
-    choice = std::move(chosen);
     accept();
+    core::AsyncPost([chosen = std::move(chosen)] {
+        chosen();
+        ShowQuickLaunchAgain();
+    });
 }
 
-bool TfrmQuickLaunch::eventFilter(QObject *button, QEvent *event)
+void TfrmQuickLaunch::reject()
 {
+    s_state = ClosedByUser;
+    TBorderless::reject();
+}
+
+static bool isAction(QEvent::Type type)
+{
+    return type == QEvent::MouseButtonPress || type == QEvent::KeyPress || type == QEvent::Shortcut || type == QEvent::Close;
+}
+
+bool TfrmQuickLaunch::eventFilter(QObject *object, QEvent *event)
+{
+    auto *widget = qobject_cast<QWidget *>(object);
+    if (widget && widget->window() == this)
+        follow(widget, event);
+    else if (isVisible() && isAction(event->type()) && (widget ? widget->window() == parent() : object->parent() == parent()))
+        reject();
+    return false;
+}
+
+void TfrmQuickLaunch::follow(QWidget *button, QEvent *event)
+{
+    if (!button->property("title").isValid())
+        return;
     const bool tabbed = event->type() == QEvent::FocusIn && static_cast<QFocusEvent *>(event)->reason() <= Qt::BacktabFocusReason;
     if (event->type() == QEvent::Enter || tabbed)
         showHint(button->property("title").toString(), button->property("hint").toString());
@@ -197,7 +228,6 @@ bool TfrmQuickLaunch::eventFilter(QObject *button, QEvent *event)
         showHint({}, {});
     else if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->key() == Qt::Key_Return)
         static_cast<QToolButton *>(button)->click();
-    return QDialog::eventFilter(button, event);
 }
 
 void TfrmQuickLaunch::showHint(const QString &title, const QString &text)
@@ -226,14 +256,12 @@ static void quickLaunch()
 {
     if (HostForm()->IsClosing() || HostForm()->isHidden() || HostForm()->isMinimized() || QApplication::activeModalWidget())
         return;
+    static QPointer<TfrmQuickLaunch> window;
+    if (!window || window->isHidden()) // that one is about to go
+        window = new TfrmQuickLaunch(HostForm());
     s_state = Shown;
-    TfrmQuickLaunch window(HostForm());
-    if (window.exec() != QDialog::Accepted) {
-        s_state = ClosedByUser;
-        return;
-    }
-    window.choice();
-    ShowQuickLaunchAgain();
+    window->show();
+    window->activateWindow();
 }
 
 static void showStyle(QToolButton &start)

@@ -10,6 +10,7 @@
 #include "zqUtils/CommaText.h"
 #include "zqUtils/uCompileTime.h"
 #include "zqUtils/uTools.h"
+#include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/Dialogs.h"
 #include "zqVaxoKrnl/Help.h"
 #include "zqVaxoKrnl/Main.h"
@@ -329,7 +330,7 @@ private:
     {
         const int id = project->GetId(), serverSite = project->GetServerId();
         std::function<void()> forgotten;
-        if (!number(project, "STAT_USER"))
+        if (OwnsTracking(*project))
             forgotten = [this, serverSite] { forgotMaster(serverSite); };
         while (serverSite > 0) {
             const QString stored = ProjectPassword(id);
@@ -405,7 +406,7 @@ private:
         const int now = number(project, "STAT_ACTIVATED");
         if (now == DemoProject)
             return;
-        if (now && !before && number(project, "STAT_USER")) {
+        if (now && !before && !OwnsTracking(*project)) {
             const auto master = ShowGuestPrompt();
             if (!master)
                 return;

@@ -76,6 +76,18 @@ private:
     QStringList m_waiting;
 };
 
+// With the time, which each confirmation tells the service. A manager may have written its own.
+void storeStamp(const QString &table, const QString &stamp)
+{
+    if (stamp.compare(GetHistoryStamp(table), Qt::CaseInsensitive) == 0)
+        return;
+    platform::Transaction transaction(ProjectsDatabase());
+    transaction.run([&] {
+        platform::Query(transaction, "UPDATE OR INSERT INTO KTB$HIST (TABLE_NAME, DATE_TIME, SRV_STAMP) VALUES (:TABLE_NAME, CURRENT_TIMESTAMP, :STAMP)")
+            .bind("TABLE_NAME", table).bind("STAMP", stamp).execute();
+    });
+}
+
 // Has a manager synchronise itself, in the background and one run after the other: what is announced during a run gets its own.
 class TSynchronizer : public QObject
 {
@@ -124,11 +136,10 @@ private:
                 QString text = asked;
                 if (!work(text))
                     return;
-                platform::Transaction transaction(ProjectsDatabase());
-                transaction.run([&] { SetHistoryStamp(table, text, transaction); });
+                storeStamp(table, text);
                 *succeeded = true;
-            } catch (const Exception &error) {
-                AppException(error);
+            } catch (...) { // the main thread tells it
+                platform::postMain([error = std::current_exception()] { std::rethrow_exception(error); });
             }
         });
     }

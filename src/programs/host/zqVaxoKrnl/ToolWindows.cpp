@@ -3,6 +3,7 @@
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
 #include "core/Jobs.h"
+#include "framework/contracts/HostMessages.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
@@ -103,7 +104,10 @@ TToolWindows::TToolWindows(THostForm &form, TTaskBar &taskBar)
               core::PluginFormManager()->NotifyFormState(window->GetForm()->GetWindow());
       })
 {
-    connect(&m_area, &QMdiArea::subWindowActivated, this, [this] { refreshButtons(); }, Qt::QueuedConnection);
+    connect(&m_area, &QMdiArea::subWindowActivated, this, [this] {
+        refreshButtons();
+        platform::sendMessage(platform::handleOf(&m_form), WM_REPORTACTIONS, -1, -1); // what can the tool in front print?
+    }, Qt::QueuedConnection);
 }
 
 QList<QAction *> TToolWindows::Features()
@@ -161,7 +165,7 @@ void TToolWindows::handle(const Ref<IPluginFormHelper> &window, int event)
 void TToolWindows::addButton(const Ref<IPluginFormHelper> &window)
 {
     QWidget *form = window->GetForm()->GetWindow();
-    QToolButton *button = m_taskBar.AddWindow(window->GetForm()->GetPluginHelper()->Info().Image("default"));
+    TTaskButton *button = m_taskBar.AddWindow(window->GetForm()->GetPluginHelper()->Info().Image("default"));
     window->SetButton(button);
     showCaption(*window);
     button->setContextMenuPolicy(Qt::CustomContextMenu);
@@ -185,8 +189,8 @@ void TToolWindows::showCaption(const IPluginFormHelper &window)
     const core::IPluginInfo &info = window.GetForm()->GetPluginHelper()->Info();
     const auto project = window.GetLock() && info.site && info.site->siteDepended ? window.GetLock()->GetSite() : nullptr;
     const QString caption = project ? info.shortCaption + " :: " + project->GetDescription() : info.shortCaption;
-    if (auto *button = window.GetButton()) {
-        button->setText(QString(caption).replace(u'&', "&&"));
+    if (auto *button = static_cast<TTaskButton *>(window.GetButton())) {
+        button->SetCaption(info.shortCaption, project ? project->GetDescription() : QString());
         button->setToolTip("<p style='white-space: pre'>" + (caption + " :: " + info.longCaption).toHtmlEscaped() + "</p>");
     }
 }

@@ -3,6 +3,7 @@
 #include "platform/objects/Text.h"
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoKrnl/AsyncActions.h"
+#include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/Dialogs.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/ReportLanguage.h"
@@ -90,7 +91,7 @@ LayoutItem TfrmSiteProperties::services()
     if (offer("acStatWizard", tr("Pomvia traffic analysis"), tracking)) {
         lines += tr("Pomvia Plan: %1<br>Pomvia Access Mode: %2")
                      .arg(trackingPlan.isEmpty() ? tr("unknown") : trackingPlan,
-                          on("STAT_USER") ? tr("non-owner") : tr("owner (view reports and modify Pomvia settings)"));
+                          OwnsTracking(*m_project) ? tr("owner (view reports and modify Pomvia settings)") : tr("non-owner"));
     }
     if (offer("acMonitor", tr("Website monitoring"), on("MONITOR") ? tr("active") : QString()))
         lines += tr("Monitoring Plan: %1").arg(monitoringPlan);

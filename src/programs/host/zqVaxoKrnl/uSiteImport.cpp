@@ -3,6 +3,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "zqStSkins/Pictures.h"
+#include "zqUTF/TextFiles.h"
 #include "zqVaxoKrnl/Dialogs.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/ProjectCommands.h"
@@ -16,7 +17,6 @@
 #include <QGridLayout>
 #include <QHeaderView>
 #include <QLabel>
-#include <QStringDecoder>
 #include <QTreeWidget>
 
 namespace zqVaxoKrnl {
@@ -83,14 +83,6 @@ TImportResult ImportSiteList(const QString &text, QChar delimiter, int folder)
     if (!sites.isEmpty())
         ApplySitesOffline(sites, folder);
     return result;
-}
-
-// UTF-8, or what most programs wrote before.
-static QString decoded(const QByteArray &bytes)
-{
-    QStringDecoder utf8(QStringDecoder::Utf8);
-    const QString text = utf8(bytes);
-    return utf8.hasError() ? QString::fromLatin1(bytes) : text;
 }
 
 // How the file is written and where its sites go, below the list of files.
@@ -181,7 +173,7 @@ void ImportSites()
     TImportResult result;
     {
         const BusyCursor busy;
-        result = ImportSiteList(decoded(platform::readFile(file)), options->Delimiter(), options->FolderID());
+        result = ImportSiteList(zqUTF::TextOfFile(platform::readFile(file)), options->Delimiter(), options->FolderID());
     }
     RefreshProjects(options->FolderID(), 0);
     if (result.found == 0)

@@ -3,6 +3,7 @@
 #include "platform/network/Urls.h"
 #include "zqVaxoKrnl/Resources.h"
 #include <QRegularExpression>
+#include <QUrl>
 
 namespace zqVaxoKrnl {
 
@@ -14,12 +15,20 @@ static QString addressOf(const TSiteAddress &site, const QString &path)
 TUrlCheck CheckSiteURL(const QString &address, TSiteAddress &site)
 {
     const auto parts = platform::splitUrl(address);
-    if (!parts || address.size() > MaxSiteUrl)
+    if (!parts)
         return WrongHost;
+    // What isn't ASCII gets the form in which it is sent; all else is checked as it was typed.
+    const QByteArray host = QUrl::toAce(parts->host.toString());
+    QByteArray path;
+    for (const char byte : parts->path.toUtf8())
+        path += byte & 0x80 ? '%' + QByteArray(1, byte).toHex().toUpper() : QByteArray(1, byte);
     static const QRegularExpression slashes("/{2,}"), pathText(R"(^[0-9a-z/_.@~\-%+]*$)", QRegularExpression::CaseInsensitiveOption),
         hostText(R"(^((\w[\w\-]*\w|\w)\.)*([a-z][\w\-]*\w|[a-z])$)", QRegularExpression::CaseInsensitiveOption);
-    site = {.scheme = parts->scheme.isEmpty() ? "http" : parts->scheme.toString().toLower(), .host = parts->host.toString(),
-            .path = parts->path.toString().replace(slashes, "/"), .port = parts->port};
+    site = {.scheme = parts->scheme.isEmpty() ? "http" : parts->scheme.toString().toLower(),
+            .host = host.isEmpty() ? parts->host.toString() : QString::fromLatin1(host),
+            .path = QString::fromLatin1(path).replace(slashes, "/"), .port = parts->port};
+    if (addressOf(site, site.path).size() >= MaxSiteUrl) // there may come a slash
+        return WrongHost;
     if (site.scheme != "http" && site.scheme != "https")
         return WrongScheme;
     const bool local = platform::isIpv4(site.host) || site.host.compare(u"localhost", Qt::CaseInsensitive) == 0;

@@ -217,7 +217,7 @@ HttpAnswer Get(platform::HttpRequest request)
     request.connection.userAgent = QString("Sorvane PATCHNET %1 (Linux %2)").arg(zqUtils::FileVersionString(), QSysInfo::kernelVersion());
     request.lines += "Pragma: no-cache";
     request.decode = false;
-    WriteUpdateLog(QString("GET url=%1 prx=%2").arg(QUrl(request.url).toString(QUrl::RemovePassword), platform::proxyFor(request.url, request.connection)));
+    WriteUpdateLog(QString("GET url=%1 prx=%2").arg(QUrl(request.url).toString(QUrl::RemovePassword), platform::proxyFor(request.url, request.connection, request.stopped)));
     HttpAnswer answer = platform::fetch(request);
     if (answer.outcome == HttpOutcome::TimedOut)
         answer.text = tr("Connection is timeout");

@@ -191,7 +191,7 @@ QList<TRemoteProfile> RequestProfileData(const QStringList &ids, const TCall &ca
 {
     const QList<TRemoteProfile> profiles = profilesOf(sendBinaryCommand(NewGetBinaryRequest("0", "data", ids), call));
     if (profiles.size() < ids.size())
-        throw Exception(tr("Synchronizing with server failed!"));
+        throw EViewerRefused(0, tr("Synchronizing with server failed!"));
     return profiles;
 }
 

@@ -20,6 +20,12 @@ private:
     int m_status;
 };
 
+class EProfilesRefused : public EViewerRefused
+{
+public:
+    explicit EProfilesRefused(const EViewerRefused &refusal) : EViewerRefused(refusal) {}
+};
+
 struct TClientList
 {
     QList<TClientViewer> changed; // without id and profile

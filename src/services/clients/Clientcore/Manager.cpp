@@ -4,6 +4,7 @@
 #include "platform/system/Files.h"
 #include "zqBase/OnlineService.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include <QCoreApplication>
 #include <QDir>
 
 namespace Clientcore {
@@ -63,6 +64,7 @@ TClientManagerProxy::TClientManagerProxy()
           }
       }, core::PosterThread)
 {
+    QObject::connect(qApp, &QCoreApplication::aboutToQuit, qApp, [quitting = m_quitting] { quitting.request_stop(); });
 }
 
 TClientManagerProxy::~TClientManagerProxy() = default;
@@ -171,7 +173,7 @@ bool TClientManagerProxy::Synchronize(QString &stamps)
     const auto done = qScopeGuard([this] { m_synchronizing = false; });
     try {
         if (isSyncNeeded(stamps))
-            RunFullSync();
+            RunFullSync({.stop = m_quitting.get_token()});
         stamps = GetEngine()->stamps.value("x");
         return true;
     } catch (const Exception &error) {
@@ -185,8 +187,13 @@ void TClientManagerProxy::RunFullSync(const TCall &call)
     inTurn(call, [&](const TViewerManager &stored, QStringList &changes) {
         m_syncIncomplete = true;
         const QString stamp = SyncClientList(stored, changes, call); // the first: what changes from here on is fetched next time
-        SyncProfiles(stored, call);
-        const QHash<QString, int> routes = RequestProfileRoutes(call);
+        QHash<QString, int> routes;
+        try {
+            SyncProfiles(stored, call);
+            routes = RequestProfileRoutes(call);
+        } catch (const EViewerRefused &refused) {
+            throw EProfilesRefused(refused);
+        }
         write([&](TViewerDb &db) {
             db.RouteProfiles(routes);
             db.StoreStamp("x", stamp);

@@ -33,7 +33,8 @@ public:
     std::shared_ptr<const TViewerManager> GetEngine() const;
     bool IsSyncIncomplete() const { return m_syncIncomplete; } // the service may have what isn't stored here
 
-    void RunFullSync(const TCall &call = {}); // a profile that can't be read doesn't fail it, but is `notValid`
+    // A profile that can't be read doesn't fail it, but is `notValid`. EProfilesRefused: the clients themselves are up to date.
+    void RunFullSync(const TCall &call = {});
     void RefreshLanguages(const TCall &call = {});
     int SendClientChanges(const TClientChange &change, const TCall &call = {}); // gives the client's id
 
@@ -59,6 +60,7 @@ private:
     std::atomic<bool> m_synchronizing = false, m_syncIncomplete = false;
     std::atomic<int> m_writes = 0;
     platform::Semaphore m_turn{1};
+    std::stop_source m_quitting;
     core::Subscription m_projects;
 };
 

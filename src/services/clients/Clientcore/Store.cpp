@@ -67,6 +67,7 @@ TViewerManager LoadClients(platform::Database &database, const QSet<int> &projec
     TViewerManager all{.clients = {}, .profiles = LoadBrandingProfiles(transaction), .languages = {{DefaultLanguage, tr("User default")}}, .stamps = {}};
     for (Query row(transaction, "SELECT ID, SERVER_ID, NAME, LOGIN, PASSW, NOTES, STATE, STAMP, PROFILE_ID FROM CLIENTS ORDER BY ID"); row.next();) {
         const auto password = passwordOf(row.bytes(4));
+        all.lacksPassword |= !password;
         all.clients.append({.id = row.integer(0), .serverId = row.text(1), .name = row.text(2), .login = row.text(3), .password = password.value_or(QString()),
                             .notes = row.text(5), .state = row.text(6), .stamp = password ? row.text(7) : QString(),
                             .profileId = all.profiles.contains(row.integer(8)) ? row.integer(8) : DefaultProfileId});

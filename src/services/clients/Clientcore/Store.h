@@ -16,6 +16,7 @@ struct TViewerManager
     QMap<int, TProfile> profiles;  // without their contents; the default one is always there
     TLanguages languages;          // of the Docviewer, "User default" first
     QMap<QString, QString> stamps;
+    bool lacksPassword = false; // protected on another computer; the next synchronisation fetches it
 
     const TClientViewer *ClientById(int id) const;
     const TClientViewer *ClientByServerId(const QString &serverId) const;

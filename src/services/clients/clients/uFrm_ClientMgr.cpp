@@ -99,10 +99,17 @@ void TFrmClientMgr::StartSynchronisation()
         const auto manager = ClientManager();
         const TCall call{.stop = m_stop.get_token()};
         manager->RefreshLanguages(call);
-        if (manager->IsSyncIncomplete() || manager->GetEngine()->HasProfileFault()) { // else an old list, or none, would pass for the present one
-            do
-                manager->RunFullSync(call);
-            while (manager->GetEngine()->HasProfileFault() && asksForRetry());
+        const auto stored = manager->GetEngine();
+        if (manager->IsSyncIncomplete() || stored->HasProfileFault() || stored->lacksPassword) { // else an old list, or none, would pass for the present one
+            try {
+                do
+                    manager->RunFullSync(call);
+                while (manager->GetEngine()->HasProfileFault() && asksForRetry());
+            } catch (const EProfilesRefused &refused) {
+                LogFailure(refused);
+                m_failure->tell(Notice::Error, plain(refused.text()));
+                m_retry->setEnabled(true);
+            }
         }
         RefreshClientList(focused);
         m_engine->clients.isEmpty() ? m_add->setFocus() : m_tree->setFocus();

@@ -258,6 +258,21 @@ TEST_F(Clients, AreExchangedOneAtATime)
     EXPECT_EQ(remote->asked.last(), "update");
 }
 
+TEST_F(Clients, DoNotKeepTheProgramFromEnding)
+{
+    manager();
+    service.forgetRequests();
+    service.next("viewer", {.delay = 5s});
+    auto worker = std::async(std::launch::async, [] {
+        QString text = "sync";
+        return manager()->Synchronize(text);
+    });
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !service.requests().isEmpty(); }, 20000));
+    QMetaObject::invokeMethod(qApp, "aboutToQuit");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return worker.wait_for(0s) == std::future_status::ready; }, 3000));
+    EXPECT_FALSE(worker.get());
+}
+
 TEST_F(Clients, StayAsTheyWereWhenAnExchangeFails)
 {
     const int ann = brandedClient();

@@ -309,6 +309,29 @@ TEST_F(ClientWindow, RepeatsASynchronisationThatFailed)
     EXPECT_THAT(rowsOf(list()).toStdString(), HasSubstr("Ann"));
 }
 
+TEST_F(ClientWindow, ListsTheClientsThoughTheServiceGivesNoProfiles)
+{
+    addAtService("Ann");
+    remote->nextAnswer["routed"] = OnlineReports::fault(4, "No");
+    EXPECT_THROW(manager()->RunFullSync(), EProfilesRefused);
+    remote->nextAnswer["queued"] = OnlineReports::fault(4, "No <branding>");
+    open();
+    EXPECT_THAT(rowsOf(list()).toStdString(), HasSubstr("Ann"));
+    EXPECT_THAT(wordsOf(*window), HasSubstr("No &lt;branding&gt;"));
+    shoot(*window, "no-profiles");
+}
+
+TEST_F(ClientWindow, FetchesPasswordsThatAnotherComputerHasProtected)
+{
+    ann = addAtService("Ann");
+    manager()->RunFullSync();
+    platform::Database database = platform::openDatabase("clients.dll");
+    platform::execute(database, "UPDATE CLIENTS SET PASSW = 'protected:b3RoZXJz'");
+    core::Core()->Register("clients", {});
+    open();
+    EXPECT_EQ(stored(ann).password, "secret-Ann");
+}
+
 TEST_F(ClientWindow, ListsAnAccountWhoseAnswerWasLost)
 {
     open();

@@ -7,6 +7,7 @@
 #include "platform/database/Database.h"
 #include "platform/objects/Exception.h"
 #include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "platform/threads/Sync.h"
 #include "plugin.h"
 #include "print.h"
@@ -20,6 +21,7 @@
 #include <QLabel>
 #include <QMenu>
 #include <QPushButton>
+#include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
 #include <gmock/gmock.h>
@@ -116,7 +118,7 @@ private:
         explicit Exports(Tool &tool) : TPluginExtension({}), m_tool(tool) {}
         Ref<core::IExporter> CreateExporter(const Ref<core::InamedValues> &request) override
         {
-            m_tool.asked = request->GetValue(u"data_type"_s).toString();
+            m_tool.asked = (request->GetValue(u"data_type"_s).toString() + u' ' + request->GetValue(u"rootdir"_s).toString()).trimmed();
             return Exporter::first(m_tool.m_offers);
         }
 
@@ -277,24 +279,35 @@ TEST_F(Imports, LetTheUserChooseSourceAndRows)
 TEST_F(Imports, FillPageLists)
 {
     core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb"));
+    const QTemporaryDir site;
+    const QString first = site.filePath(u"a.html"_s), second = site.filePath(u"b.html"_s);
+    for (const QString &file : {first, second})
+        platform::writeFile(file, "x");
     add(u"Pages"_s, u"competitors"_s, {{u"all"_s, [] { return list(u"competitors"_s, {u"http://a.test/"_s}); }}});
-    QWidget window;
-    const auto pages = core::manager<zqListMgr::IListMgrFactory>(u"zqListMgr"_s)->NewListFrame();
-    pages->GetListParams()->SetValue(u"data_type"_s, u"urls"_s);
-    pages->GetListParams()->SetValue(u"project_id"_s, core::SiteManager()->Projects().first()->GetId());
-    pages->CreateListFrame(&window);
-    QTimer::singleShot(0, [] {
-        auto &dialog = *static_cast<QDialog *>(QApplication::activeModalWidget());
-        auto *sources = dialog.findChild<TTree *>(u"treeLocations"_s);
-        sources->SetNodeFocused(sources->Root()->children()[0]);
-        QPushButton *ok = dialog.findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Ok);
-        if (QTest::qWaitFor([&] { return ok->isEnabled(); }))
-            ok->click();
-        else
-            dialog.reject();
-    });
-    window.findChild<QPushButton *>(u"ImportBtn"_s)->menu()->actions().constLast()->trigger();
-    EXPECT_THAT(values(pages->GetListResult()), ElementsAre(u"http://a.test/"_s));
+    const auto files = add(u"Files"_s, u"filenames"_s, {{u"all"_s, [&] { return list(u"filenames"_s, {second}); }}});
+    const auto filled = [](const QString &type, const Ref<IjxData> &data) {
+        QWidget window;
+        const auto pages = core::manager<zqListMgr::IListMgrFactory>(u"zqListMgr"_s)->NewListFrame();
+        pages->GetListParams()->SetValue(u"data_type"_s, type);
+        pages->GetListParams()->SetValue(u"project_id"_s, core::SiteManager()->Projects().first()->GetId());
+        pages->SetListData(data);
+        pages->CreateListFrame(&window);
+        QTimer::singleShot(0, [] {
+            auto &dialog = *static_cast<QDialog *>(QApplication::activeModalWidget());
+            auto *sources = dialog.findChild<TTree *>(u"treeLocations"_s);
+            sources->SetNodeFocused(sources->Root()->children()[0]);
+            QPushButton *ok = dialog.findChild<QDialogButtonBox *>()->button(QDialogButtonBox::Ok);
+            if (QTest::qWaitFor([&] { return ok->isEnabled(); }))
+                ok->click();
+            else
+                dialog.reject();
+        });
+        window.findChild<QPushButton *>(u"ImportBtn"_s)->menu()->actions().constLast()->trigger();
+        return values(pages->GetListResult());
+    };
+    EXPECT_THAT(filled(u"urls"_s, nullptr), ElementsAre(u"http://a.test/"_s));
+    EXPECT_THAT(filled(u"filenames"_s, list(u"filenames"_s, {first}, {{u"rootdir"_s, site.path()}})), ElementsAre(first, second));
+    EXPECT_EQ(files->asked, u"filenames "_s + site.path()) << "as tools keep their folders";
 }
 
 } // namespace

@@ -38,8 +38,10 @@ bool isAscii(const QString &text)
 QByteArray headerAddresses(const QList<MailAddress> &addresses)
 {
     QByteArrayList texts;
-    for (const auto &[name, address] : addresses)
-        texts << (name.isEmpty() ? address.toUtf8() : mimeText(name) + " <" + address.toUtf8() + '>');
+    for (const auto &[name, typed] : addresses) {
+        const QByteArray address = platform::asciiMailAddress(typed).toUtf8();
+        texts << (name.isEmpty() ? address : mimeText(name) + " <" + address + '>');
+    }
     return texts.join(",\r\n ");
 }
 
@@ -128,6 +130,9 @@ std::optional<platform::SmtpLogin> deliver(SmtpMail mail, const std::stop_token 
 {
     std::mutex guard;
     std::optional<QDeadlineTimer> handedOver; // from then on a stop waits a moment for the server's word
+    const auto unconfirmed = [](const QString &why) {
+        return EEMailUnconfirmed(tr("%1. It may have arrived all the same.").arg(why.endsWith(u'.') ? why.chopped(1) : why));
+    };
     mail.onStep = [&](SmtpMail::Step step) {
         const std::lock_guard lock(guard);
         if (step == SmtpMail::Message)
@@ -143,11 +148,11 @@ std::optional<platform::SmtpLogin> deliver(SmtpMail mail, const std::stop_token 
         throw EEMailRefused(error.text());
     } catch (const Abort &) {
         if (handedOver)
-            throw EEMailUnconfirmed(tr("Sending was stopped before the mail server answered."));
+            throw unconfirmed(tr("Sending was stopped before the mail server answered."));
         throw;
     } catch (const Exception &error) {
         if (handedOver)
-            throw EEMailUnconfirmed(error.text());
+            throw unconfirmed(error.text());
         throw EEMailSendException(error.text());
     }
 }
@@ -206,7 +211,7 @@ QByteArray ComposeMail(const core::InamedValues &params, const AttachmentList &a
     if (!cc.isEmpty())
         mail.write("Cc: " + cc + "\r\n");
     const QString date = QLocale::c().toString(QDateTime::currentDateTimeUtc(), "ddd, dd MMM yyyy hh:mm:ss");
-    const QByteArray domain = sender.Address.section(u'@', -1).toUtf8();
+    const QByteArray domain = platform::asciiMailAddress(sender.Address).section(u'@', -1).toUtf8();
     mail.write("Subject: " + mimeText(param(params, "subject")) + "\r\n");
     mail.write("Date: " + date.toLatin1() + " +0000\r\n");
     mail.write("Message-ID: <" + QUuid::createUuid().toByteArray(QUuid::Id128) + '@' + domain + ">\r\n");

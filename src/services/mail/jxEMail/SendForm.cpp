@@ -8,6 +8,7 @@
 #include "platform/threads/Messages.h"
 #include "zqFileUtils/STItemProp.h"
 #include "zqUtils/uPropertyStorage.h"
+#include "zqUtils/uTools.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/Dialogs.h"
 #include <QFileDialog>
@@ -55,16 +56,6 @@ QString firstOf(std::initializer_list<QVariant> values)
         if (!value.toString().isEmpty())
             return value.toString();
     return {};
-}
-
-void addRecent(QStringList &list, const QString &text)
-{
-    constexpr int most = 100;
-    if (text.isEmpty())
-        return;
-    list.removeAll(text);
-    list.prepend(text);
-    list = list.first(std::min<qsizetype>(most, list.size()));
 }
 
 QComboBox *recentBox(const char *name)
@@ -116,6 +107,12 @@ private:
     QVariant remembered(const char *name) const
     {
         return m_fields.GetValue(QStringLiteral("emailstorage::") + QLatin1StringView(name));
+    }
+    qsizetype placeOf(const QString &receiver) const // -1: unknown
+    {
+        const auto isIt = [&](const QString &known) { return !known.compare(receiver, Qt::CaseInsensitive); };
+        const auto found = std::ranges::find_if(m_receivers, isIt);
+        return found == m_receivers.end() ? -1 : found - m_receivers.begin();
     }
 
     core::InamedValues &m_params, &m_fields;
@@ -251,13 +248,13 @@ void TfrmSendEMail::load()
     m_receivers = SplitCommaText(remembered("ReceiverEMail").toString());
     m_names = SplitCommaText(remembered("ReceiverName").toString());
     const QString to = firstOf({param("to"), remembered("LastReceiverEMail")});
-    if (!to.isEmpty() && !m_receivers.contains(to)) {
+    if (!to.isEmpty() && placeOf(to) < 0) {
         m_receivers.prepend(to);
         m_names.prepend(QString());
     }
     m_names.resize(m_receivers.size());
     offer(m_to, m_receivers, to);
-    m_name->setText(firstOf({param("toname"), m_names.value(m_receivers.indexOf(to))}));
+    m_name->setText(firstOf({param("toname"), m_names.value(placeOf(to))}));
     offer(m_cc, SplitCommaText(remembered("CC").toString()), firstOf({param("cc"), remembered("LastCC")}));
     offer(m_subject, SplitCommaText(remembered("SubjectList").toString()),
           firstOf({param("subject"), remembered("Subject"), remembered("DefaultSubject")}));
@@ -426,14 +423,17 @@ void TfrmSendEMail::save(AttachmentList &files)
         m_params.SetValue(QStringLiteral("email::") + QLatin1StringView(name), value);
     files = m_files;
 
-    if (const qsizetype known = m_receivers.indexOf(to); known >= 0)
-        m_names.removeAt(known);
-    addRecent(m_receivers, to);
-    m_names.prepend(m_name->text());
-    m_names.resize(m_receivers.size());
+    if (!to.isEmpty()) {
+        if (const qsizetype known = placeOf(to); known >= 0)
+            m_names.removeAt(known);
+        m_names.prepend(m_name->text());
+        zqUtils::AddRecentString(m_receivers, to);
+        m_names.resize(m_receivers.size());
+    }
     const auto recent = [this](const char *name, const QString &text) {
         QStringList list = SplitCommaText(remembered(name).toString());
-        addRecent(list, text);
+        if (!text.isEmpty())
+            zqUtils::AddRecentString(list, text);
         return CommaText(list);
     };
     const std::pair<const char *, QVariant> fields[] = {

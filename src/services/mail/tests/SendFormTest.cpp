@@ -107,8 +107,16 @@ TEST_F(SendForm, KeepsWhatWasTyped)
     EXPECT_EQ(params->GetValue("email::account_id"), account->ID());
     EXPECT_THROW(mail->Send(), EEMailSendException) << "the account has no server";
 
+    const auto again = newMail();
+    again->GetParams()->SetValue("email::to", "Bob@C.test");
+    EXPECT_TRUE(show(again, [&](QDialog *form) {
+        waitUntilRendered(form);
+        EXPECT_EQ(form->findChild<QLineEdit *>("edName")->text(), "Bob");
+        form->findChild<QAbstractButton *>("btnSend")->click();
+    }));
     EXPECT_FALSE(show(newMail(), [&](QDialog *form) {
-        EXPECT_EQ(form->findChild<QComboBox *>("cbTo")->currentText(), "bob@c.test");
+        EXPECT_EQ(form->findChild<QComboBox *>("cbTo")->count(), 1);
+        EXPECT_EQ(form->findChild<QComboBox *>("cbTo")->currentText(), "Bob@C.test");
         EXPECT_EQ(form->findChild<QLineEdit *>("edName")->text(), "Bob");
         EXPECT_EQ(form->findChild<QComboBox *>("cbSubject")->currentText(), "Links, August");
         EXPECT_EQ(form->findChild<QPlainTextEdit *>("memBody")->toPlainText(), "Hello\nBob");

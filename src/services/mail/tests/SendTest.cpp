@@ -69,15 +69,15 @@ TEST(Mail, ReachesAllReceivers)
     const MailServer server({.password = "secret"});
     const Account me(server);
     const QString subject = QStringLiteral("Отчёт 報告 تقرير 😀 and a longer text after it");
-    EXPECT_TRUE(newMail(me, {{"toname", "Ann"}, {"cc", "\"Müller, Bob\" <bob+news@c.test>; carl@d.test"}, {"bcc", "dora@e.test"},
+    EXPECT_TRUE(newMail(me, {{"toname", "Ann"}, {"cc", "\"Müller, Bob\" <bob+news@c.test>; carl@müller.de"}, {"bcc", "dora@e.test"},
                              {"subject", subject}, {"body", "Grüße\n.\nEnd"}})->Send());
     ASSERT_EQ(server.mails().size(), 1);
     const ReceivedMail mail = server.mails()[0];
     EXPECT_EQ(mail.sender, "me@a.test");
-    EXPECT_EQ(mail.recipients, QByteArrayList({"you@b.test", "bob+news@c.test", "carl@d.test", "dora@e.test"}));
+    EXPECT_EQ(mail.recipients, QByteArrayList({"you@b.test", "bob+news@c.test", "carl@xn--mller-kva.de", "dora@e.test"}));
     const std::string text = mail.text.toStdString();
     EXPECT_THAT(text, HasSubstr("To: =?UTF-8?B?" + base64("Ann").toStdString() + "?= <you@b.test>\r\n"));
-    EXPECT_THAT(text, HasSubstr("<bob+news@c.test>,\r\n carl@d.test\r\n"));
+    EXPECT_THAT(text, HasSubstr("<bob+news@c.test>,\r\n carl@xn--mller-kva.de\r\n"));
     EXPECT_THAT(text, HasSubstr(base64("Grüße\r\n.\r\nEnd").toStdString()));
     EXPECT_THAT(text, Not(HasSubstr("dora"))) << "blind copies stay unseen";
 }
@@ -131,9 +131,9 @@ TEST(Mail, TellsWhyItFailed)
         const char *reason;
     } cases[] = {
         {"wrong password", {.password = "other"}, jxEMailAccounts::Plain, "535 Wrong password"},
-        {"unknown receiver", {.refuses = "you@b.test"}, jxEMailAccounts::Plain, "550 Nobody has this name"},
+        {"unknown receiver", {.refuses = "you@b.test"}, jxEMailAccounts::Plain, "recipient you@b.test: 550 5.1.1 Nobody has this name. See http://help.test/"},
         {"breaks before the text", {.hangsUpAfter = "RCPT"}, jxEMailAccounts::Plain, ""},
-        {"breaks in the text", {.hangsUpAfter = "DATA"}, jxEMailAccounts::Plain, ""},
+        {"breaks in the text", {.hangsUpAfter = "DATA"}, jxEMailAccounts::Plain, "It may have arrived all the same."},
         {"no TLS there", {.password = "secret"}, jxEMailAccounts::StartTls, "STARTTLS"},
     };
     for (const auto &c : cases) {
@@ -150,6 +150,16 @@ TEST(Mail, TellsWhyItFailed)
     const MailServer server;
     const auto unknown = newMail(Account(server));
     EXPECT_THROW(unknown->Send(), EEMailInvalidAccount);
+}
+
+TEST(Mail, WaitsWhileTheServerLooksForViruses)
+{
+    const MailServer server({.thinks = std::chrono::milliseconds(2500)});
+    const Account me(server);
+    jxEMailAccounts::EmailAccount impatient = me.account->Get();
+    impatient.Timeout = 1;
+    me.account->Set(impatient);
+    EXPECT_EQ(failureOf(newMail(me)), "sent");
 }
 
 TEST(Mail, GoesOutThroughItsOwnMailbox)

@@ -55,11 +55,12 @@ QString ReadServerStamp()
 void WriteServerStamp(const QString &stamp)
 {
     bool isNumber = false;
-    stamp.toULongLong(&isNumber, 16);
+    const qint64 time = stamp.toLongLong(&isNumber, 16);
     if (!isNumber || stamp.compare(ReadServerStamp(), Qt::CaseInsensitive) == 0)
         return;
     platform::Database projects(core::Storage()->File());
-    platform::execute(projects, "EXECUTE PROCEDURE SET_HIST('MONDATA', :STAMP)", {{"STAMP", stamp}});
+    platform::execute(projects, "UPDATE OR INSERT INTO KTB$HIST (TABLE_NAME, DATE_TIME, SRV_STAMP) VALUES ('MONDATA', :CHANGED, :STAMP)",
+                      {{"CHANGED", QDateTime::fromSecsSinceEpoch(time, Qt::UTC)}, {"STAMP", stamp}});
     section()->Write("s_mntControl_crc", stamp);
 }
 

@@ -61,8 +61,11 @@ struct MonitoringManager : Monitored
     {
         platform::Database projects(core::Storage()->File());
         platform::Transaction transaction(projects);
-        platform::Query row(transaction, "SELECT SRV_STAMP FROM KTB$HIST WHERE TABLE_NAME = 'MONDATA'");
-        return row.next() ? row.text(0) : QString();
+        platform::Query row(transaction, "SELECT SRV_STAMP, DATE_TIME FROM KTB$HIST WHERE TABLE_NAME = 'MONDATA'");
+        if (!row.next())
+            return {};
+        EXPECT_EQ(row.dateTime(1).toString(Qt::ISODate) + 'Z', QDateTime::fromSecsSinceEpoch(row.text(0).toLongLong(nullptr, 16), Qt::UTC).toString(Qt::ISODate));
+        return row.text(0);
     }
     void failBlocks(const QString &name, const QString &code)
     {

@@ -400,7 +400,7 @@ private:
         auto *same = named("cbSame", editor(m_same, tr("Use the &same proxy server for all protocols")));
         connect(same, &QCheckBox::toggled, this, showRows);
         showRows(m_same);
-        return group(tr("Proxy servers"), QList<LayoutItem>{column({grid, same}),
+        return group(tr("Proxy servers"), QList<LayoutItem>{column({grid, same, text(tr("Sorvane connects to FTP servers directly, without a proxy."), "hint_text")}),
             column({field(tr("Do not use proxy server for addresses &beginning with: "),
                           named("edExclude", editor(m_exclude, "example.com;*.example.org"))),
                     named("cbLocal", editor(m_local, tr("Bypass proxy server for &local addresses")))})});
@@ -411,7 +411,7 @@ private:
         auto *useScript = enables(named("cbScript", editor(m_useScript, tr("Use automatic configuration &script"))), {script});
         auto *detect = named("cbDetect", editor(m_detect, tr("Automatically d&etect settings")));
         return group(tr("Proxy autoconfiguration"), column({detect, useScript, field(tr("Add&ress"), script),
-            text(tr("Once Sorvane has used a script, another one counts from the next start."), "hint_text")}));
+            text(tr("Sorvane keeps a script until it ends: what is changed in it counts from the next start."), "hint_text")}));
     }
 
     int m_mode = Stored("Proxy_Mode", int(Connection::Direct));

@@ -70,7 +70,6 @@ void TfmAdcampaigns::StartUp()
 {
     setWindowTitle(tr("PPC Campaigns Manager"));
     setMinimumSize(600, 400);
-    new zqVaxoCtrls::TReportMgr(this); // with nothing to print or export
     makeActions();
     m_failure = named("stFailure", notice(Notice::Error, {}));
     m_failure->hide();

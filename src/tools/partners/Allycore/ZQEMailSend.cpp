@@ -54,7 +54,7 @@ TLetterStatus TZQEMailSend::deliver(const TLetter &letter, bool interactive, QSt
     } catch (const Abort &) {
         return lsWaiting;
     } catch (const jxEMail::EEMailUnconfirmed &failure) {
-        error = tr("The letter may have arrived, so it counts as sent. %1").arg(failure.text());
+        error = tr("%1 The letter counts as sent.").arg(failure.text());
         return lsUnconfirmed;
     } catch (const Exception &failure) {
         error = failure.text();

@@ -62,6 +62,8 @@ private:
     void follow(const QString &link);
 
     Schedule schedule() const;
+    TimeStamp nextRun() const;
+    bool startsNow() const;
     QStringList problems() const;
     void ApplyAndValidate();
     void RefreshSummary();
@@ -74,6 +76,8 @@ private:
 
     Schedule m_repeating; // what "Recurring" stands for; "Once" takes its start
     bool m_recurring, m_active;
+    Schedule m_before;
+    const bool m_wasDue;
     QString m_comments;
 
     QTabWidget *m_tabs = nullptr;
@@ -92,7 +96,7 @@ private:
 TfrmTaskConfig::TfrmTaskConfig(const Definition &definition)
     : TdlgSimple3(tr("Task configuration"), tr("Configure parameters and options for this task."), 11001), m_definition(definition),
       m_task(definition->Task()), m_multi(isMultiTask(*definition->PluginHelper())), m_repeating(definition->GetSchedule()),
-      m_recurring(QList<int>{Daily, Weekly, Monthly, MonthlyRelative}.contains(m_repeating.freqType)), m_active(definition->Enabled()),
+      m_recurring(QList<int>{Daily, Weekly, Monthly, MonthlyRelative}.contains(m_repeating.freqType)), m_active(definition->Enabled()), m_wasDue(isDue(*definition)),
       m_comments(definition->Comments()), m_problems(named("Problems", notice(Notice::Error, {}))),
       m_summary(named("hvTaskSummary", new zqHtmlPreview::HtmlView([this](const QString &link) { follow(link); })))
 {
@@ -103,6 +107,7 @@ TfrmTaskConfig::TfrmTaskConfig(const Definition &definition)
     }
     if (m_repeating.activeStart.isNull())
         m_repeating.activeStart = TimeStamp::now();
+    m_before = schedule();
 
     const LayoutItem pages = m_multi ? LayoutItem(schedulePage()) : allPages();
     QGroupBox *summary = group(tr("Summary"), m_summary);
@@ -264,10 +269,21 @@ Schedule TfrmTaskConfig::schedule() const
     return m_recurring ? m_repeating : Schedule{.freqType = Once, .activeStart = m_repeating.activeStart};
 }
 
+// Its time has come while it is edited, and it is still to start then.
+bool TfrmTaskConfig::startsNow() const
+{
+    return m_active && !m_wasDue && isDue(*m_definition) && schedule() == m_before;
+}
+
+TimeStamp TfrmTaskConfig::nextRun() const
+{
+    return startsNow() ? m_definition->NextRunDateTime() : nextStart(schedule(), TimeStamp::now());
+}
+
 QStringList TfrmTaskConfig::problems() const
 {
     QStringList problems;
-    if (nextStart(schedule(), TimeStamp::now()).isNull())
+    if (nextRun().isNull())
         problems << tr("The task has been scheduled for an unavailable period of time.");
     if (const auto validation = query<core::ITaskValidation>(m_task); validation && !validation->IsValid())
         problems << validation->GetInvalidationMessage();
@@ -276,7 +292,7 @@ QStringList TfrmTaskConfig::problems() const
 
 void TfrmTaskConfig::ApplyAndValidate()
 {
-    const TimeStamp next = nextStart(schedule(), TimeStamp::now());
+    const TimeStamp next = nextRun();
     m_nextRun->setText(next.isNull() ? tr("Never") : TimeStampToStr(next));
     m_recurringText->setText(SchedulerDescription(m_repeating, Wording::Long));
     m_recurringText->setEnabled(m_recurring);
@@ -343,7 +359,7 @@ void TfrmTaskConfig::accept()
     ApplyAndValidate(); // the start may have passed meanwhile
     if (!problems().isEmpty())
         return;
-    if (m_definition->IsQueued() || m_definition->TaskStatus() != core::Stopped) {
+    if (m_definition->TaskStatus() != core::Stopped) {
         QMessageBox::warning(this, tr("Warning"), tr("You can't change settings for a running task"));
         return QDialog::accept();
     }
@@ -357,13 +373,18 @@ void TfrmTaskConfig::accept()
 
 void TfrmTaskConfig::save()
 {
-    m_definition->SetSchedule(schedule());
+    const bool isNews = !m_active || schedule() != m_before;
+    if (!startsNow()) {
+        m_definition->SetSchedule(schedule());
+        m_definition->SetEnabled(m_active);
+    }
     m_definition->SetComments(m_comments);
-    m_definition->SetEnabled(m_active);
     m_definition->Save();
     if (m_mail)
         m_mail->save();
     query<ITransactableObject>(m_definition)->Commit();
+    if (isNews)
+        engine()->Dequeue(m_definition); // it waits for a start that isn't wanted any more
 }
 
 } // namespace

@@ -238,7 +238,7 @@ void TaskActions::stopAll()
 void TaskActions::openTool()
 {
     if (const Definition task = single()) {
-        const zqVaxoKrnl::OpenWindowRequest request{task->Site()->GetId(), task->PluginHelper()->Info().name};
+        const zqVaxoKrnl::OpenWindowRequest request{task->Site() ? task->Site()->GetId() : -1, task->PluginHelper()->Info().name};
         platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_OPENPLUGINFORM, qintptr(&request));
     }
 }

@@ -106,15 +106,42 @@ TEST_F(TaskDialog, ChangesNothingWhenCancelledOrRunning)
     const auto isUnchanged = [&] { return taskOf(job)->TaskConfig().name == "before" && job->Enabled() && !job->Publishing(); };
     EXPECT_FALSE(edit(job, change));
     EXPECT_TRUE(isUnchanged());
+    m_scheduler->RunNow(job, true);
     edit(job, [&](QDialog &dialog) {
         change(dialog);
-        m_scheduler->RunNow(job, false);
         inDialog([&] { okButton(dialog).click(); }, answer(QMessageBox::Ok));
     });
     EXPECT_TRUE(isUnchanged());
     m_scheduler->StopRunningTasks();
+    events();
     EXPECT_TRUE(edit(job, [&](QDialog &dialog) { change(dialog), okButton(dialog).click(); }));
     EXPECT_TRUE(job->Publishing() && !job->Enabled() && job->NextRunDateTime().isNull());
+}
+
+TEST_F(TaskDialog, SavesATaskThatHasFallenDueMeanwhile)
+{
+    m_scheduler->SetActive(true);
+    const TimeStamp now = TimeStamp::now();
+    const Job job = add("before", "Toy", true);
+    job->SetSchedule({.freqType = Once, .activeStart = {now.date.addDays(1), now.time}});
+    job->SetEnabled(true);
+    EXPECT_TRUE(edit(job, [&](QDialog &dialog) {
+        in<QLineEdit>(dialog, "edToyName").setText("after");
+        job->SetNextRunDateTime({now.date, {}});
+        m_scheduler->RunNow(job, false);
+        events();
+        EXPECT_TRUE(job->IsQueued());
+        okButton(dialog).click();
+    }));
+    EXPECT_EQ(taskOf(job)->TaskConfig().name, "after");
+    EXPECT_TRUE(job->IsQueued() && job->Enabled());
+    EXPECT_EQ(job->NextRunDateTime().date, now.date) << "this start isn't passed over";
+
+    EXPECT_TRUE(edit(job, [&](QDialog &dialog) {
+        click(dialog, "cbActiveTask");
+        okButton(dialog).click();
+    }));
+    EXPECT_FALSE(job->IsQueued() || job->Enabled());
 }
 
 TEST_F(TaskDialog, TellsWhyATaskCannotRun)

@@ -2,6 +2,8 @@
 #include "Coreforms/Plugformbase.h"
 #include "Pagelists/PageList.h"
 #include "core/Sites.h"
+#include "framework/contracts/HostMessages.h"
+#include "platform/threads/Messages.h"
 #include "uploader/StatePicture.h"
 #include "zqSTDriveFrame/uDriveFrame.h"
 #include "zqStSkins/Pictures.h"
@@ -84,6 +86,10 @@ void Tfrm_Main::StartUp()
             m_local->setFocus();
     });
     connect(m_ftp, &Tfrm_BaseDrive::OnOffline, this, [this] { m_config.OnlyThisSave("FTPStartDir", m_ftp->Server()->FTPSettings.FTPStartDir); });
+
+    platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
+        return message.id == zqVaxoKrnl::WM_QUERYATWORK ? std::optional(qintptr(isBusy())) : std::nullopt;
+    });
 
     m_panels = row({grow(m_local), makeCentre(), grow(m_ftp)});
     m_panels->setContentsMargins(8, 8, 8, 8);
