@@ -1,5 +1,6 @@
 #include "Timetabler/Delivery.h"
 #include "core/Coreinst.h"
+#include "framework/contracts/EMail.h"
 #include "framework/contracts/Renderers.h"
 #include "framework/contracts/SeveralReports.h"
 #include "jxFactory/Data.h"
@@ -88,8 +89,13 @@ void Delivery::mail()
     }
     if (!hasReport)
         return;
-    message->Send({.account = m_mail.account, .to = m_mail.recipients, .cc = m_mail.cc, .bcc = m_mail.bcc,
-                   .subject = m_mail.subject, .body = m_mail.body, .format = format, .interactive = false});
+    try {
+        message->Send({.account = m_mail.account, .to = m_mail.recipients, .cc = m_mail.cc, .bcc = m_mail.bcc,
+                       .subject = m_mail.subject, .body = m_mail.body, .format = format, .interactive = false});
+    } catch (const jxEMail::EEMailPartlySent &) {
+        sent.result |= Mailed;
+        throw;
+    }
     sent.result |= Mailed;
 }
 

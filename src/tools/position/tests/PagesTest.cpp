@@ -424,7 +424,7 @@ TEST(Pages, WithoutAReportOfTheEnginesFillTheTemplate)
     EXPECT_EQ(files.WritePage([](bool &cancel, int, int) { cancel = true; }), "");
 
     files.WriteCsv(fileName + ".csv");
-    EXPECT_EQ(platform::readFile(fileName + ".csv"), "\"Site\",\"Pages\"\r\n\"'=1+1 <b>\",\"5000000000\"\r\n");
+    EXPECT_EQ(platform::readFile(fileName + ".csv"), "\"Site\",\"Pages\",\r\n\"'=1+1 <b>\",\"5000000000\",\"(▲4,999,999,999)\"\r\n");
 }
 
 TEST(History, HasGapsForUnknownDaysAndGivesTheWindowItsReportBack)
