@@ -1,5 +1,6 @@
 #include "platform/network/Mime.h"
 #include <QIODevice>
+#include <QUrl>
 
 namespace platform {
 
@@ -15,6 +16,13 @@ QByteArray mimeText(const QString &text)
         words << "=?UTF-8?B?" + bytes.sliced(i, end - i).toBase64() + "?=";
     }
     return words.join("\r\n ");
+}
+
+QString asciiMailAddress(const QString &address)
+{
+    const qsizetype host = address.lastIndexOf(u'@') + 1;
+    const QByteArray ascii = QUrl::toAce(QUrl::fromPercentEncoding(address.sliced(host).toUtf8()));
+    return ascii.isEmpty() ? address : address.first(host) + QString::fromLatin1(ascii);
 }
 
 // In pieces: a copy of a long report costs more than all the rest.

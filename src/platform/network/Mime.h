@@ -8,6 +8,7 @@ class QIODevice;
 namespace platform {
 
 QByteArray mimeText(const QString &text); // any text as the value of a header; folded
+QString asciiMailAddress(const QString &address); // "me@müller.de", also from a link, as it travels: "me@xn--mller-kva.de"
 void writeBase64(QIODevice &file, const QByteArray &data); // in lines
 
 } // namespace platform

@@ -129,7 +129,8 @@ void tell(const QString &text)
 
 Application::Application(int &argc, char **argv, Kind kind)
 {
-    findHomeFolder();
+    if (const char *home = missingHomeFolder())
+        qputenv("HOME", home); // here setenv() is the JavaScript engine's own, which crashes
     // The database engine and Qt take file names in the locale's encoding; a machine without one has ASCII.
     std::setlocale(LC_ALL, "");
     if (qstrcmp(nl_langinfo(CODESET), "UTF-8") != 0)

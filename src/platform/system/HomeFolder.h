@@ -6,12 +6,12 @@
 
 namespace platform {
 
-// Services and containers start programs without $HOME, and "/" would count as the user's own folder.
-inline void findHomeFolder()
+// Services and containers start programs without $HOME, and "/" would count as the user's own folder. Null: nothing is to be set.
+inline const char *missingHomeFolder()
 {
     const char *home = std::getenv("HOME");
-    if (const passwd *user = home && *home ? nullptr : getpwuid(getuid()))
-        setenv("HOME", user->pw_dir, true);
+    const passwd *user = home && *home ? nullptr : getpwuid(getuid());
+    return user ? user->pw_dir : nullptr;
 }
 
 } // namespace platform

@@ -337,6 +337,17 @@ TEST(Balloons, CanBeClickedWhileDialogsAreOpen)
     EXPECT_TRUE(answers());
 }
 
+TEST(Balloons, LeaveTheButtonsOfDialogsFree)
+{
+    THintNotifyDialog balloon;
+    balloon.Show();
+    QDialog dialog;
+    dialog.setModal(true);
+    dialog.setGeometry(balloon.geometry().adjusted(-200, -100, 10, 10));
+    dialog.show();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return balloon.geometry().bottom() < dialog.geometry().bottom() - 40; }));
+}
+
 TEST(Balloons, RollUpWhereTheyStand)
 {
     THintNotifyDialog balloon;

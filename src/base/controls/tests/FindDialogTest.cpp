@@ -77,4 +77,31 @@ TEST_F(FindInSource, ReplacesWhatIsConfirmed)
     EXPECT_EQ(text(), "One shop, two shops\u2029store\u00a0three");
 }
 
+TEST_F(FindInSource, ReplacesAllOfEachWordWhileTheDialogStaysOpen)
+{
+    m_source.setPlainText("pear apple\napple pear\npear apple");
+    const auto replaceAll = [this](const char *from, const char *to) {
+        lookFor(from);
+        find<QComboBox>("cbReplaceText")->setEditText(to);
+        click("btnReplaceAll");
+    };
+    m_source.moveCursor(QTextCursor::Down, QTextCursor::KeepAnchor);
+    m_source.moveCursor(QTextCursor::EndOfLine, QTextCursor::KeepAnchor);
+    m_dialog.replace(); // "Selected text only"
+    replaceAll("apple", "plum");
+    replaceAll("pear", "fig");
+    EXPECT_EQ(text(), "fig plum\u2029plum fig\u2029pear apple");
+
+    m_source.moveCursor(QTextCursor::End);
+    m_dialog.replace();
+    find<QAbstractButton>("cbSearchFromCursor")->setChecked(false);
+    lookFor("plum");
+    click("btnFind");
+    click("btnFind");
+    replaceAll("plum", "nut");
+    replaceAll("fig", "date");
+    EXPECT_EQ(text(), "date nut\u2029nut date\u2029pear apple");
+    find<QAbstractButton>("cbSearchFromCursor")->setChecked(true);
+}
+
 } // namespace

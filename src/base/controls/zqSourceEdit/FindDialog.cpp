@@ -133,7 +133,7 @@ void FindDialog::show(int page, bool canReplace)
         != m_source->document()->findBlock(cursor.selectionEnd());
     m_from = cursor.selectionStart();
     m_to = cursor.selectionEnd();
-    m_again = false;
+    m_wanted.clear();
     m_pages->setTabVisible(1, canReplace);
     m_pages->setCurrentIndex(page);
     m_text->setEditText(cursor.hasSelection() && !severalLines ? cursor.selectedText() : search().text);
@@ -147,11 +147,10 @@ void FindDialog::show(int page, bool canReplace)
     m_text->lineEdit()->selectAll();
 }
 
-int FindDialog::start(bool backward) const
+int FindDialog::start(bool backward, bool goesOn) const
 {
     const QTextCursor cursor = m_source->textCursor();
-    const bool wholeRange = !m_again && (search().selectionOnly || !search().fromCursor);
-    if (wholeRange)
+    if (!goesOn && (search().selectionOnly || !search().fromCursor))
         return backward ? (search().selectionOnly ? m_to : int(TextOf(m_source).size())) : search().selectionOnly ? m_from : 0;
     return backward ? cursor.selectionStart() : cursor.selectionEnd();
 }
@@ -231,14 +230,19 @@ void FindDialog::run(Mode mode)
         return;
     }
     const bool backward = wanted.direction;
+    const QVariantList now{wanted.text, wanted.matchCase, wanted.wholeWords, wanted.fromCursor, wanted.selectionOnly, wanted.regularExpression};
+    const bool goesOn = m_wanted == now;
+    if (!goesOn)
+        m_wanted.clear();
     Match match;
     try {
-        match = next(start(backward), backward);
+        match = next(start(backward, goesOn && mode != ReplaceAll), backward);
         // What was found last is still to be replaced.
         const QTextCursor cursor = m_source->textCursor();
         const int from = cursor.selectionStart();
-        if (const Match chosen = next(from, false);
-            mode != Find && m_again && chosen.from == from && chosen.length == cursor.selectionEnd() - from)
+        const Match chosen = next(from, false);
+        const bool isFirst = match.from < 0 || (backward ? chosen.from > match.from : chosen.from < match.from);
+        if (mode != Find && goesOn && isFirst && chosen.from == from && chosen.length == cursor.selectionEnd() - from)
             match = chosen;
     } catch (const Exception &error) {
         tellWrong(m_text, error.text());
@@ -246,7 +250,7 @@ void FindDialog::run(Mode mode)
     }
     if (match.from < 0)
         return tellNothing(backward);
-    m_again = true;
+    m_wanted = mode == ReplaceAll ? QVariantList() : now;
     if (mode == Find)
         return select(match);
 

@@ -43,7 +43,7 @@ private:
     std::vector<Match> rest(int at, bool backward, bool firstOnly) const;
     Match next(int at, bool backward) const;
     int replace(const std::vector<Match> &all);
-    int start(bool backward) const;
+    int start(bool backward, bool goesOn) const;
     void select(const Match &match);
     int confirm(const Match &match);
     void tellNothing(bool backward);
@@ -57,7 +57,7 @@ private:
     QPushButton *m_finding;
     QList<QPushButton *> m_replacing;
     int m_from = 0, m_to = -1; // where it looks: the selection that there was at first; -1: the end
-    bool m_again = false;      // goes on from the cursor
+    QVariantList m_wanted;     // in the last run, while it can go on from the cursor
 };
 
 } // namespace zqSourceEdit

@@ -1,8 +1,10 @@
 #include "zqSourceEdit/PageCharset.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include "zqUTF/BasicUTF.h"
 #include "zqUTF/CodePages.h"
 #include "zqUTF/Converting.h"
-#include <QRegularExpression>
+#include "zqUTF/EncodingHTML.h"
 #include <algorithm>
 
 namespace zqSourceEdit {
@@ -16,28 +18,11 @@ static bool isUtf16(quint16 codePage)
     return codePage == Utf16 || codePage == Utf16BigEndian;
 }
 
-struct Declaration
+static quint16 codePageOf(QStringView declared) // 0: unknown
 {
-    QString name;
-    qsizetype place = 0;
-    quint16 codePage = 0; // 0: unknown
-};
-
-static Declaration declaration(const QString &page)
-{
-    static const QRegularExpression tag("<!--.*?-->"
-        "|<meta\\b(?![^>]*\\bname\\s*=)[^>]*?\\bcharset\\s*=\\s*[\"']?\\s*([^\\s\"'/>;]+)",
-        QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
-    for (auto found = tag.globalMatch(page); found.hasNext();) {
-        const auto match = found.next();
-        if (match.capturedLength(1) <= 0)
-            continue;
-        const quint16 codePage = GetCodePage(match.capturedView(1));
-        // What can be read byte by byte isn't UTF-16, whatever it says.
-        return {match.captured(1), match.capturedStart(1),
-            ValidateCodePage(codePage) ? isUtf16(codePage) ? Utf8 : codePage : quint16(0)};
-    }
-    return {};
+    const quint16 codePage = GetCodePage(declared);
+    // What can be read byte by byte isn't UTF-16, whatever it says.
+    return ValidateCodePage(codePage) ? isUtf16(codePage) ? Utf8 : codePage : quint16(0);
 }
 
 static bool isEscape(QChar c)
@@ -45,7 +30,7 @@ static bool isEscape(QChar c)
     return c >= u'\uEF00' && c <= u'\uEFFF';
 }
 
-PageCharset::PageCharset(const QByteArray &page)
+PageCharset::PageCharset(const QByteArray &page, bool isPage) : m_isPage(isPage)
 {
     const bool isEven = page.size() % 2 == 0;
     if (page.startsWith("\xEF\xBB\xBF"))
@@ -56,14 +41,14 @@ PageCharset::PageCharset(const QByteArray &page)
         || (isEven && (page.startsWith(QByteArrayView("<\0", 2)) || page.startsWith(QByteArrayView("\0<", 2)))))
         m_codePage = page[0] == '\xFF' || page[0] == '<' ? Utf16 : Utf16BigEndian;
 
-    const Declaration declared = declaration(isUtf16(m_codePage) ? toText(page) : QString::fromLatin1(page));
-    m_declared = declared.codePage;
+    const QString declared = isUtf16(m_codePage) ? DeclaredCharset(toText(page)).toString() : QString::fromLatin1(DeclaredCharset(page));
+    m_declared = codePageOf(declared);
     if (!m_mark.isEmpty() || isUtf16(m_codePage))
         return;
-    m_isGuessed = !declared.name.isEmpty() && !m_declared;
+    m_isGuessed = !declared.isEmpty() && !m_declared;
     m_codePage = m_declared ? m_declared : page.isValidUtf8() ? Utf8 : Windows1252;
     // Nobody knows how a server announces a page that tells nothing itself, so new characters have to do without a character set.
-    if (declared.name.isEmpty() && std::ranges::none_of(page, [](char c) { return quint8(c) >= 0x80; }))
+    if (isPage && declared.isEmpty() && std::ranges::none_of(page, [](char c) { return quint8(c) >= 0x80; }))
         m_codePage = Ascii;
     // Who wrote such bytes meant Windows-1252, and browsers read them so.
     const auto isBeyond = [this](char c) { return quint8(c) >= 0x80 && (m_codePage == Ascii || quint8(c) < 0xA0); };
@@ -133,13 +118,14 @@ QString PageCharset::decodeAll(QByteArrayView bytes) const
 QByteArray PageCharset::encode(QString text, bool correctsDeclaration) const
 {
     PageCharset used = *this;
-    const Declaration declared = declaration(text);
-    if (declared.codePage && declared.codePage != m_declared && !isUtf16(m_codePage)) {
-        used.m_codePage = declared.codePage;
-        if (declared.codePage != Utf8)
+    const QStringView declared = DeclaredCharset(QStringView(text));
+    const quint16 codePage = codePageOf(declared);
+    if (codePage && codePage != m_declared && !isUtf16(m_codePage)) {
+        used.m_codePage = codePage;
+        if (codePage != Utf8)
             used.m_mark.clear();
-    } else if (correctsDeclaration && !declared.name.isEmpty() && !declared.codePage) {
-        text.replace(declared.place, declared.name.size(), GetCharsetName(m_codePage));
+    } else if (correctsDeclaration && !declared.isEmpty() && !codePage) {
+        text.replace(declared.data() - text.constData(), declared.size(), GetCharsetName(m_codePage));
     }
     return used.m_mark + used.encodeAll(text);
 }
@@ -152,6 +138,8 @@ QByteArray PageCharset::encodeAll(QStringView text) const
     const bool isPair = text.size() == 2 && text[0].isHighSurrogate();
     if (text.size() == 1 && isEscape(text[0]))
         return QByteArray(1, char(text[0].unicode()));
+    if (!m_isPage && (text.size() == 1 || isPair))
+        throw Exception(tr("\"%1\" can't be saved in this file: its character set, %2, doesn't have it.").arg(text, GetCharsetName(m_codePage)));
     if (text.size() == 1 || isPair)
         return "&#" + QByteArray::number(isPair ? QChar::surrogateToUcs4(text[0], text[1]) : text[0].unicode()) + ';';
     const qsizetype middle = text.size() / 2 + (text[text.size() / 2].isLowSurrogate() && text.size() > 2);

@@ -8,11 +8,13 @@ class PageCharset
 {
 public:
     PageCharset() = default; // UTF-8
-    explicit PageCharset(const QByteArray &page); // its own: by its mark, else by what it declares, else by its bytes
+    // Its own: by its mark, else by what it declares, else by its bytes. A script or a list is no page.
+    explicit PageCharset(const QByteArray &page, bool isPage = true);
 
     // Bytes that mean nothing in the character set are characters from U+EF00 on.
     QString decode(const QByteArray &page) const;
-    // What the character set lacks becomes "&#1078;". A page that declares another one than before is written in that.
+    // What the character set lacks becomes "&#1078;"; only a page can spell it so, for other files it throws. A page that declares
+    // another one than before is written in that.
     QByteArray encode(QString text, bool correctsDeclaration = true) const; // an unknown one becomes the right one
     bool isGuessed() const { return m_isGuessed; } // the page declares a character set that nobody knows
 
@@ -24,7 +26,7 @@ private:
 
     quint16 m_codePage = 65001, m_declared = 0;
     QByteArray m_mark;
-    bool m_isGuessed = false;
+    bool m_isGuessed = false, m_isPage = true;
 };
 
 } // namespace zqSourceEdit

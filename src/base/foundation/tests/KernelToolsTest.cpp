@@ -15,7 +15,7 @@ TEST(KernelTools, TellRightMailAddresses)
     const struct { const char *address; bool valid; } cases[] = {
         {"a@b.test", true},      {"A.b-c+d%2F@x-y.b1.test", true}, {"me@127.0.0.1", true}, {"me@host", true}, {"a..b@c.test", false},
         {"a@b.1test", false},    {" a@b.test", false},            {"a@b.test\n", false}, {".a@b.test", false}, {"a%2@b.test", false},
-        {"a@b-.test", false},    {"a@b@c.test", false},           {"", false},
+        {"a@b-.test", false}, {"info@müller.de", true},   {"müller@b.test", false},    {"a@b@c.test", false},           {"", false},
     };
     for (const auto &c : cases)
         EXPECT_EQ(ValidateEMail(c.address), c.valid) << c.address;

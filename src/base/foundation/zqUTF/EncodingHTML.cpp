@@ -17,6 +17,7 @@ char16_t unit(char c) { return quint8(c); }
 char16_t unit(QChar c) { return c.unicode(); }
 bool isBlank(char16_t c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
 bool isLetter(char16_t c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
+bool isNameSign(char16_t c) { return isLetter(c) || (c >= '0' && c <= '9'); }
 
 template<class View>
 struct Reader
@@ -143,7 +144,8 @@ View prescan(View page, bool skipsScripts)
             const View name = charsetOfMeta(reader);
             if (GetCodePage(name))
                 return name;
-            unknown = unknown.isEmpty() ? name : unknown;
+            if (unknown.isEmpty() && !name.isEmpty() && isNameSign(unit(name[0]))) // "<?php" and "{{" become one on the server
+                unknown = name;
         } else {
             const auto textTag = std::find_if(std::begin(textTags), std::end(textTags), [&](const auto &tag) { return Reader(reader).skipTagName(tag[0]); });
             const bool isEndTag = reader.skip("</") || !reader.skip("<");
@@ -179,6 +181,9 @@ bool isUtf8(QByteArrayView page)
 }
 
 } // namespace
+
+QByteArrayView DeclaredCharset(QByteArrayView page) { return declaration(page); }
+QStringView DeclaredCharset(QStringView page) { return declaration(page); }
 
 QString THtmlEncoding::GetUnicodeHtmlCharset(QStringView page)
 {

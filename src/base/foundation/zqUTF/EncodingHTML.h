@@ -69,6 +69,10 @@ private:
     bool m_hasMark = false;
 };
 
+// The name in the page itself: the first that is known, else the first at all.
+QByteArrayView DeclaredCharset(QByteArrayView page);
+QStringView DeclaredCharset(QStringView page);
+
 quint16 GetHtmlCodePage(QByteArrayView page); // 28591 when nothing tells
 quint16 GetHtmlCodePage(QIODevice *page);
 bool VerifyHtmlCodePage(QIODevice *page); // can the suite convert it?

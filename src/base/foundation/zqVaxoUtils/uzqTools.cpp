@@ -1,5 +1,6 @@
 #include "zqVaxoUtils/uzqTools.h"
 #include "core/Coreinst.h"
+#include "platform/network/Mime.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
@@ -123,7 +124,7 @@ bool ValidateEMail(const QString &address)
         return QRegularExpression(QRegularExpression::anchoredPattern(run + "(?:\\." + run + ")*@" + domain),
                                   QRegularExpression::CaseInsensitiveOption);
     }();
-    return valid.match(address).hasMatch();
+    return valid.match(platform::asciiMailAddress(address)).hasMatch();
 }
 
 } // namespace zqVaxoUtils

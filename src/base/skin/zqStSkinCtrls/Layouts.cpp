@@ -1,4 +1,5 @@
 #include "zqStSkinCtrls/Layouts.h"
+#include "zqStSkinCtrls/ClickedSection.h"
 #include "zqStSkinCtrls/Dragging.h"
 #include "zqStSkins/Pictures.h"
 #include <QAbstractItemView>
@@ -121,7 +122,6 @@ private:
     QDateTime m_before;
 };
 
-// A click selects the hour or the day that it hits, as Tab does: Qt lets nobody type into one that is complete.
 class ClickedSection : public QObject
 {
 public:
@@ -154,7 +154,7 @@ template <class Edit, class Value, class Signal> Edit *dated(Edit *edit, Value &
         QObject::connect(open, &QShortcut::activated, edit, [edit] { openCalendar(edit); });
         new CalendarEscape(edit);
     }
-    new ClickedSection(edit);
+    selectClickedSection(edit);
     QObject::connect(edit, changed, edit, [&value](const Value &now) { value = now; });
     return edit;
 }
@@ -427,6 +427,11 @@ QPlainTextEdit *editor(QStringList &lines)
     edit->setTabChangesFocus(true);
     QObject::connect(edit, &QPlainTextEdit::textChanged, edit, [edit, &lines] { lines = edit->toPlainText().split('\n', Qt::SkipEmptyParts); });
     return edit;
+}
+
+void selectClickedSection(QDateTimeEdit *edit)
+{
+    new ClickedSection(edit);
 }
 
 QDateEdit *editor(QDate &value)

@@ -119,7 +119,7 @@ void TjxWideCustomMLParser::Private::parse(const QString &text)
     m_row = 1;
     m_lastClosed = -1;
     while (m_at < m_size) {
-        m_inScript = m_dialect != Xml && topIs(Script);
+        m_inScript = m_dialect != Xml && parent()->InScript;
         m_inStyle = m_dialect == Html && topIs(Style);
         m_tagStart = nextTag(m_at);
         addText(m_at, m_tagStart);
@@ -517,8 +517,10 @@ void TjxWideCustomMLParser::Private::closeElement(int tag, QStringView name)
     // An end tag of an element that a start tag has just closed comes late.
     const bool isLate = m_names[tag].traits & Ambiguous && tag == m_lastClosed;
     if (m_names[tag].open > 0 && (m_open.back().tag == tag || !isLate)) {
+        // What a script writes or compares may look like further scripts, which have no end of their own.
+        const bool closesAll = m_names[tag].traits & Script;
         for (bool last = false; !last;) {
-            last = m_open.back().tag == tag;
+            last = m_open.back().tag == tag && (!closesAll || m_names[tag].open == 1);
             TjxWideTagNode *node = pop();
             if (q->OnTag)
                 q->OnTag(node);

@@ -1,9 +1,9 @@
 // Links that are checked without being read: places in pages, mail and FTP addresses.
 #include "Crawlcommon/ScannerConsts.h"
+#include "platform/network/Mime.h"
 #include "platform/objects/Text.h"
 #include "scanner/SiteScanner.h"
 #include <QRegularExpression>
-#include <QUrl>
 
 namespace scanner {
 
@@ -33,13 +33,6 @@ QRegularExpression whole(const QString &pattern)
     return QRegularExpression(QRegularExpression::anchoredPattern(pattern), QRegularExpression::CaseInsensitiveOption);
 }
 
-// "info@m%C3%BCller.de" with the host as it is sent
-QString withAsciiHost(const QString &address)
-{
-    const qsizetype host = address.lastIndexOf(u'@') + 1;
-    return address.first(host) + QString::fromLatin1(QUrl::toAce(QUrl::fromPercentEncoding(address.sliced(host).toUtf8())));
-}
-
 // "someone@a.test", "Some%20One%20<someone@a.test>"
 bool isMailbox(QString mailbox)
 {
@@ -53,7 +46,7 @@ bool isMailbox(QString mailbox)
     const qsizetype start = open >= 0 ? open + 1 : blank >= 0 ? blank + 3 : 0;
     const bool closed = mailbox.endsWith(u'>');
     return closed == (open >= 0) && phrase.match(mailbox.first(open >= 0 ? open : start)).hasMatch()
-        && address.match(withAsciiHost(mailbox.sliced(start).chopped(closed))).hasMatch();
+        && address.match(platform::asciiMailAddress(mailbox.sliced(start).chopped(closed))).hasMatch();
 }
 
 bool isMailAddress(const QString &url)

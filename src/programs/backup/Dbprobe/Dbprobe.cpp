@@ -51,15 +51,10 @@ QList<File> databaseFiles()
     const QString fileName = ExpandPathMacros(StandardConfigFile);
     if (!QFile::exists(fileName))
         throw Exception(tr("File \"Vaultconsole.cfg\" not found. Please reinstall Sorvane"));
-    Ref<IdbmConfig> config;
-    try {
-        config = std::make_shared<TdbmConfig>(fileName);
-    } catch (const Exception &) {
-        throw Exception(tr("File \"Vaultconsole.cfg\" is corrupted. Please delete %1 and start Sorvane again, which brings a new one").arg(fileName));
-    }
+    TdbmConfig config(fileName);
     QList<File> files;
-    for (int i = 0; i < config->GetEntityCount(); ++i) {
-        const auto entity = config->GetEntity(i);
+    for (int i = 0; i < config.GetEntityCount(); ++i) {
+        const auto entity = config.GetEntity(i);
         if (entity->GetValue("type").toString().toLower() == u"qdb" && entity->GetValue("name").toString().toLower() != u"_main")
             for (const FileMask &mask : FileMask::of(*entity))
                 for (const QString &name : mask.files())

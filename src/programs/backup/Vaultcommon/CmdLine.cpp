@@ -76,7 +76,7 @@ private:
         const int actions = letters.value(word);
         m_actions |= actions;
         // A restore replaces what the others would have worked on.
-        if (!actions || (m_actions & Restore && m_actions & (Backup | Optimize | Validate)))
+        if (!actions || (m_actions & Restore && m_actions & ~(Restore | Update)))
             RaiseBadCommandLine();
     }
 

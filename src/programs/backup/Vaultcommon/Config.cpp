@@ -97,8 +97,17 @@ bool nameMatches(const QString &pattern, const QString &name)
 
 } // namespace
 
+static TXmlDocument readConfig(const QString &fileName)
+{
+    try {
+        return TXmlDocument::CreateFromFile(fileName);
+    } catch (const Exception &) {
+        throw Exception(tr("File \"Vaultconsole.cfg\" is corrupted. Please delete %1 and start Sorvane again, which brings a new one").arg(fileName));
+    }
+}
+
 TdbmConfig::TdbmConfig(const QString &fileName)
-    : m_document(QFile::exists(fileName) ? TXmlDocument::CreateFromFile(fileName) : TXmlDocument::CreateFromDoc("<BODY/>"))
+    : m_document(QFile::exists(fileName) ? readConfig(fileName) : TXmlDocument::CreateFromDoc("<BODY/>"))
     , m_options(CreateXmlOptions(m_document.GetRootNode(), m_document))
 {
 }

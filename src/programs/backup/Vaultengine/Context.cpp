@@ -45,7 +45,13 @@ Ref<IzqArchive> TdbmContext::GetTemplates()
             throw Exception(tr("The name of the template file is not specified"));
         if (!QFile::exists(fileName))
             throw Exception(tr("Cannot find the database template file \"%1\"!").arg(fileName));
-        m_templates = NewArchive(fileName, jxFactory::ReadOnly);
+        try {
+            const auto templates = NewArchive(fileName, jxFactory::ReadOnly);
+            std::ignore = RevisionOf(*templates); // reads its header
+            m_templates = templates;
+        } catch (const Exception &error) {
+            throw Exception(error.text() + u'\n' + tr("Please delete it and start Sorvane again, which brings a new one."));
+        }
     }
     return m_templates;
 }

@@ -4,10 +4,20 @@
 #include "platform/database/Database.h"
 #include <clocale>
 #include <cstdio>
+#include <cstring>
+#include <dlfcn.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 using platform::Database;
+
+// A procedure may name a library as its "engine", which the database engine loads during the restore already, by way of "../" from any
+// folder. None of its own has such a path, and nobody knows who has made the backup. So it finds this function before the system's.
+extern "C" void *dlopen(const char *file, int mode) noexcept
+{
+    static const auto load = reinterpret_cast<void *(*)(const char *, int)>(dlsym(RTLD_NEXT, "dlopen"));
+    return load(file && std::strstr(file, "/../") ? "/dev/null" : file, mode);
+}
 
 static int failed(const QString &text, bool damaged)
 {

@@ -34,7 +34,7 @@ TEST(CommandLine, IsReadOrRefused)
         {"-s-", 0, "qdb_sign_guid", "Sorvane"},
         {"-sx", 0, "qdb_sign_guid", ""},
         {"Rollback", 0, "terminate_transaction", "-1"},
-        {"r b", -1}, {"b r", -1}, {"r o", -1}, {"o r", -1}, {"r v", -1}, {"v r", -1}, {"x", -1}, {"-", -1}, {"backup", -1}, {"-z", -1}, {"b -b", -1}, {"b -b -p x", -1},
+        {"r b", -1}, {"b r", -1}, {"r o", -1}, {"o r", -1}, {"r v", -1}, {"v r", -1}, {"r g", -1}, {"x", -1}, {"-", -1}, {"backup", -1}, {"-z", -1}, {"b -b", -1}, {"b -b -p x", -1},
         {"-delx 3", -1}, {"-delcc 3", -1}, {"commit rollback", -1}, {"x -?", -1}, {"b /mnt/a.vfm", -1},
     };
     for (const auto &c : cases) {
@@ -65,6 +65,7 @@ public:
         auto console = std::make_unique<QProcess>();
         QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
         environment.insert("SORVANE_HOME", path);
+        environment.remove("HOME"); // as services start it
         console->setProcessEnvironment(environment);
         console->setProcessChannelMode(QProcess::MergedChannels);
         console->setChildProcessModifier([largestFile] {

@@ -132,6 +132,9 @@ TEST(LoginDialog, AsksForWhatIsMissing)
 
 TEST_F(Host, ToolsOpenOncePerProject)
 {
+    const OpenWindowRequest asked{m_projects[0]->GetId(), m_tool->Info().name}; // as the scheduler does
+    platform::sendMessage(platform::handleOf(m_form.get()), WM_OPENPLUGINFORM, qintptr(&asked));
+    EXPECT_EQ(core::PluginFormManager()->Helpers().size(), 1);
     const auto windows = open({0, 1, 0});
     ASSERT_EQ(windows.size(), 2);
     EXPECT_EQ(windows[0]->GetButton()->text(), "Ranking :: " + m_projects[0]->GetDescription());

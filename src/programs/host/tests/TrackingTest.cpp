@@ -318,7 +318,7 @@ TEST_F(Tracking, AsksForTheMasterPasswordAndRepeatsNothingElse)
 
 TEST_F(Tracking, OfAnotherUserIsOnlyLookedAt)
 {
-    activatedElsewhere("1");
+    activatedElsewhere("Ann");
     withScripts();
     inDialog("Pomvia already activated", [&](QDialog &prompt) {
         click(prompt, "cbMaster");

@@ -57,7 +57,8 @@ int main(int argc, char **argv)
 {
     if (argc == 4 && !std::strcmp(argv[1], Loader::CallSwitch))
         return callExport(argv[2], argv[3]);
-    platform::findHomeFolder();
+    if (const char *home = platform::missingHomeFolder())
+        setenv("HOME", home, true);
     const fs::path bin = fs::read_symlink("/proc/self/exe").parent_path();
     const pid_t loader = fork();
     if (loader == 0)

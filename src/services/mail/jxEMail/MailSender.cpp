@@ -38,8 +38,10 @@ bool isAscii(const QString &text)
 QByteArray headerAddresses(const QList<MailAddress> &addresses)
 {
     QByteArrayList texts;
-    for (const auto &[name, address] : addresses)
-        texts << (name.isEmpty() ? address.toUtf8() : mimeText(name) + " <" + address.toUtf8() + '>');
+    for (const auto &[name, typed] : addresses) {
+        const QByteArray address = platform::asciiMailAddress(typed).toUtf8();
+        texts << (name.isEmpty() ? address : mimeText(name) + " <" + address + '>');
+    }
     return texts.join(",\r\n ");
 }
 
@@ -209,7 +211,7 @@ QByteArray ComposeMail(const core::InamedValues &params, const AttachmentList &a
     if (!cc.isEmpty())
         mail.write("Cc: " + cc + "\r\n");
     const QString date = QLocale::c().toString(QDateTime::currentDateTimeUtc(), "ddd, dd MMM yyyy hh:mm:ss");
-    const QByteArray domain = sender.Address.section(u'@', -1).toUtf8();
+    const QByteArray domain = platform::asciiMailAddress(sender.Address).section(u'@', -1).toUtf8();
     mail.write("Subject: " + mimeText(param(params, "subject")) + "\r\n");
     mail.write("Date: " + date.toLatin1() + " +0000\r\n");
     mail.write("Message-ID: <" + QUuid::createUuid().toByteArray(QUuid::Id128) + '@' + domain + ">\r\n");

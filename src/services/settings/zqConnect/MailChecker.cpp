@@ -28,7 +28,7 @@ SmtpMail testMail(const EmailAccount &account)
     const QString user = zqBase::HasOnlineService() ? platform::Registry::value(zqBase::RegUserKey(), "Username").toString() : QString();
     const QString recipient = user.contains(u'@') ? user : account.Address;
     const QByteArray name = account.SenderName.toUtf8().toBase64(); // whatever signs it holds
-    const QByteArrayList lines{"From: =?UTF-8?B?" + name + "?= <" + account.Address.toUtf8() + '>', "To: <" + recipient.toUtf8() + '>',
+    const QByteArrayList lines{"From: =?UTF-8?B?" + name + "?= <" + platform::asciiMailAddress(account.Address).toUtf8() + '>', "To: <" + platform::asciiMailAddress(recipient).toUtf8() + '>',
         "Subject: " + platform::mimeText(tr("Sorvane Test Message")), "Date: " + QDateTime::currentDateTime().toString(Qt::RFC2822Date).toLatin1(),
         "MIME-Version: 1.0", "Content-Type: text/plain; charset=utf-8", "",
         tr("This automatic message was sent by Sorvane in order to check your SMTP settings in Sorvane.").toUtf8(), ""};

@@ -3,6 +3,7 @@
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
 #include "zqie/PageViewer.h"
+#include <QApplication>
 #include <QShortcut>
 
 namespace Headedit {
@@ -142,6 +143,13 @@ void DetailsPage::setProtected(bool readOnly, bool keepLocked)
     m_readOnly = readOnly;
     m_keepLocked = keepLocked;
     showFocused();
+}
+
+void DetailsPage::takeTyped()
+{
+    if (m_list->isAncestorOf(QApplication::focusWidget()))
+        m_list->setFocus();
+    QCoreApplication::sendPostedEvents(this, QEvent::MetaCall);
 }
 
 void DetailsPage::setChanged(bool changed)

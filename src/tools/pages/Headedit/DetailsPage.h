@@ -24,6 +24,7 @@ public:
     void setPlace(const QUrl &page, const QString &siteFolder); // of the pictures
     void show(const PageAnalysis &page); // keeps the chosen row
     void setProtected(bool readOnly, bool keepLocked);
+    void takeTyped(); // edited() tells at once what is just being typed
     void setChanged(bool changed);
     void showFocused(); // also in the preview
     void countKeywords(const QStringList &keywords, const JXHtmlLib::TjxWideHTMLParser &page);

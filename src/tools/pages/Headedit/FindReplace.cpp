@@ -118,7 +118,7 @@ void TFindReplacePanel::clearReport()
 void TFindReplacePanel::start(bool stepwise)
 {
     const ReplacePages pages = m_pages();
-    ReplaceTask task{{}, TextOf(m_with), pages.keepLocked, pages.project};
+    ReplaceTask task{{}, TextOf(m_with), pages.keepsLocked, pages.project};
     try {
         task.find = FindPattern(TextOf(m_find), (m_exact->isChecked() ? ExactMatch : 0) | (m_case->isChecked() ? MatchCase : 0));
     } catch (const Exception &error) {

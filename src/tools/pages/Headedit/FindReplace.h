@@ -21,7 +21,7 @@ struct ReplacePages
     QStringList files;
     QString root; // what the report leaves out of their names
     int project = 0;
-    bool keepLocked = false;
+    KeepsLocked keepsLocked{};
 };
 
 class TFindReplacePanel : public QWidget

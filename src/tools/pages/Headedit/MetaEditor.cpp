@@ -1,7 +1,9 @@
 #include "Headedit/MetaEditor.h"
+#include "Headedit/PageTags.h"
 #include "Coreforms/DSAMsg.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqStSkinCtrls/ClickedSection.h"
 #include "zqStSkins/Pictures.h"
 #include <QApplication>
 #include <QCalendarWidget>
@@ -118,6 +120,7 @@ class ExpiryDate : public QDateEdit
 public:
     ExpiryDate()
     {
+        selectClickedSection(this);
         setCalendarPopup(true);
         setDisplayFormat("d MMM yyyy");
         setMinimumDate(QDate(1970, 1, 1));
@@ -324,6 +327,7 @@ QWidget *MetaEditor::expiry()
     m_date = named("edExpiresDate", hinted(tr("Greenwich time"), new ExpiryDate));
     m_time = named("edExpiresTime", hinted(tr("Greenwich time"), new QTimeEdit));
     m_time->setDisplayFormat("HH:mm:ss");
+    selectClickedSection(m_time);
     const auto choose = [this, text] {
         if (m_loading || (isEmpty(m_date) && m_time->time() == QTime(0, 0)))
             return;
@@ -517,7 +521,7 @@ QString MetaEditor::newTag(MetaTag tag) const
 {
     const QString &name = MetaTagNames()[tag];
     const QString text = textOf(m_fields[tag].controls.front());
-    const QString encoded = EncodeHtmlEntities(text);
+    const QString encoded = AroundCode(text, EncodeHtmlEntities);
     if (encoded != text && Coreforms::DSAIdentsGetState("entity_in_meta_prompt")) {
         Coreforms::DSAIdentsSetState("entity_in_meta_prompt", false);
         zqVaxoUtils::MessageToMeX("Editor", 0, tr(invalidCharacters), core::LogInformation);

@@ -34,55 +34,68 @@ struct Tag
 struct Head
 {
     std::vector<Tag> tags; // the title and the meta tags
+    QString markup;
     int start = -1;        // behind the head's start tag
     int html = -1;         // behind that one
 };
 
-Tag titleTag(const QString &text, const TjxWideTagNode &node)
+Tag titleTag(const QString &text, const QString &markup, const TjxWideTagNode &node)
 {
-    const int from = EndOfTag(text, node);
-    int end = int(text.indexOf(u"</title", from, Qt::CaseInsensitive));
+    const int from = EndOfTag(markup, node);
+    int end = int(markup.indexOf(u"</title", from, Qt::CaseInsensitive));
     const int value = end;
     if (end < 0) // it was never closed
-        end = int(text.indexOf(u'<', from));
+        end = int(markup.indexOf(u'<', from));
     else
-        end = int(text.indexOf(u'>', end)) + 1;
+        end = int(markup.indexOf(u'>', end)) + 1;
     return {"title", node.Position - 1, end > 0 ? end : from, value < 0 ? QString() : text.sliced(from, value - from)};
 }
 
-Tag metaTag(const QString &text, const TjxWideTagNode &node)
+Tag metaTag(const QString &text, const QString &markup, const TjxWideTagNode &node)
 {
-    Tag tag{{}, node.Position - 1, EndOfTag(text, node), node.GetParam(u"content").toString()};
+    Tag tag{{}, node.Position - 1, EndOfTag(markup, node), AsWritten(text, node, node.GetParam(u"content"))};
     for (const char16_t *param : {u"name", u"http-equiv"}) {
         if (tag.name.isEmpty())
             tag.name = node.GetParam(param).trimmed().toString().toLower();
     }
     if (tag.name.isEmpty() && node.ParamExists(u"charset")) { // says the same
         tag.name = "content-type";
-        tag.value = "text/html; charset=" + node.GetParam(u"charset").toString();
+        tag.value = "text/html; charset=" + AsWritten(text, node, node.GetParam(u"charset"));
     }
+    if (tag.name == "title") // for social networks
+        tag.name = "meta title";
     return tag;
+}
+
+// A picture's title isn't the page's, and engines, which run scripts, take no orders from <noscript>.
+bool isOfPage(const TjxWideTagNode &node)
+{
+    const TjxWideTagNode *around = &node;
+    while (around && !around->Is(u"svg") && !around->Is(u"noscript"))
+        around = around->GetParent();
+    return !around;
 }
 
 Head readHead(const QString &text)
 {
     static thread_local JXHtmlLib::TjxWideHTMLParser parser; // its memory serves the next page
-    parser.Parse(text);
     Head head;
+    head.markup = MarkupOf(text);
+    parser.Parse(head.markup);
     bool hasTitle = false;
     for (const TjxWideTagNode *node = parser.Root.FirstChild(); node; node = node->Following(&parser.Root)) {
         if (node->NodeType != JXHtmlLib::ntElement || node->InScript)
             continue;
         if (node->Is(u"meta")) {
-            if (const Tag tag = metaTag(text, *node); !tag.name.isEmpty())
+            if (const Tag tag = metaTag(text, head.markup, *node); !tag.name.isEmpty() && isOfPage(*node))
                 head.tags.push_back(tag);
-        } else if (!hasTitle && node->Is(u"title")) {
+        } else if (!hasTitle && node->Is(u"title") && isOfPage(*node)) {
             hasTitle = true;
-            head.tags.push_back(titleTag(text, *node));
+            head.tags.push_back(titleTag(text, head.markup, *node));
         } else if (head.start < 0 && node->Is(u"head")) {
-            head.start = EndOfTag(text, *node);
+            head.start = EndOfTag(head.markup, *node);
         } else if (head.html < 0 && node->Is(u"html")) {
-            head.html = EndOfTag(text, *node);
+            head.html = EndOfTag(head.markup, *node);
         }
     }
     return head;
@@ -158,7 +171,8 @@ PageMeta AnalysePageMeta(const QString &text)
             continue;
         const size_t index = size_t(found - MetaTagNames().begin());
         if (meta.values[index].isEmpty())
-            meta.values[index] = zqUTF::DecodeAmpersand(QString(tag.value).replace("&apos;", "&#39;"));
+            meta.values[index] = AroundCode(tag.value,
+                [](QString part) { return zqUTF::DecodeAmpersand(part.replace("&apos;", "&#39;")); });
         meta.locked[index] = InLockedRegion(tag.from, regions, tag.to - tag.from);
     }
     return meta;
@@ -194,8 +208,6 @@ bool ApplyTagChange(QString &text, const TagChange &change, bool keepLocked)
     const QString name = change.name.toLower();
     std::vector<Tag> same;
     std::ranges::copy_if(head.tags, std::back_inserter(same), [&](const Tag &tag) { return tag.name == name; });
-    if (name == "title" && same.size() > 1) // others are those of drawings
-        same.resize(1);
     if (std::ranges::any_of(same, [&](const Tag &tag) { return InLockedRegion(tag.from, regions, tag.to - tag.from); }))
         return false;
     for (size_t i = same.size(); i-- > 1;)
@@ -234,6 +246,9 @@ bool ApplyTagChange(QString &text, const TagChange &change, bool keepLocked)
         return insert(head.start, -1);
     if (!head.tags.empty())
         return insert(head.tags.back().to, head.tags.back().from);
+    // What it includes may bring the head.
+    if (head.markup != text || text.contains("<!--#include", Qt::CaseInsensitive))
+        return false;
     addHead(text, head.html, tag);
     return true;
 }
@@ -258,9 +273,10 @@ std::vector<MetaFailure> SaveMeta(
         const QString &fileName = fileNames[index];
         try {
             EditPage(fileName, [&](PageText &page) {
+                const bool keepLocked = options.keepsLocked && !FindTemplateRegions(page.text).empty() && options.keepsLocked();
                 for (const TagChange &change : changes) {
-                    if (!ApplyTagChange(page.text, change, options.keepLocked))
-                        failures[size_t(index)].push_back({fileName, change.name});
+                    if (!ApplyTagChange(page.text, change, keepLocked))
+                        failures[size_t(index)].push_back({fileName, change.name, keepLocked});
                 }
                 return goesOn = mayWrite(page, fileName);
             });

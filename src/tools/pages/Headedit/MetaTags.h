@@ -26,21 +26,22 @@ struct TagChange
     QString name; // "Revisit-After"
     QString tag;  // the new one, all of it; empty: it goes
 };
-// False when a locked region is in the way: then nothing of it is done.
+// False when a locked region is in the way, or a page without a head is put together on the server: then nothing of it is done.
 bool ApplyTagChange(QString &text, const TagChange &change, bool keepLocked);
 
 struct MetaFailure
 {
     QString fileName, tag;
+    bool locked; // else the page has no head of its own
 };
 struct SaveMetaOptions
 {
     int project = 0;         // for the log, which tells what couldn't be read or written
-    bool keepLocked = false; // the Dreamweaver mode
+    KeepsLocked keepsLocked{}; // none: no
     std::function<bool(int page)> progress{}; // false ends it; pages are counted as they begin
     std::function<bool(const QString &fileName)> correctCharset{}; // it declares an unknown one; false ends it there as well
 };
-// Makes all changes in all pages, each named once; tells those that locked regions didn't let happen.
+// Makes all changes in all pages, each named once; tells those that the pages didn't let happen.
 std::vector<MetaFailure> SaveMeta(
     const QStringList &fileNames, const std::vector<TagChange> &changes, const SaveMetaOptions &options);
 

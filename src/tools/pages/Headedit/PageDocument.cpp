@@ -98,14 +98,14 @@ namespace {
 class Analyser
 {
 public:
-    explicit Analyser(const QString &text) : m_text(text) { m_page.regions = FindTemplateRegions(text); }
+    explicit Analyser(const QString &text) : m_text(text), m_markup(MarkupOf(text)) { m_page.regions = FindTemplateRegions(text); }
     PageAnalysis run();
 
 private:
-    void addContent(std::vector<PageDetail> &list, PageDetail::Kind kind, const TjxWideTagNode &node, QStringView address);
-    void addAlt(std::vector<PageDetail> &list, PageDetail::Kind kind, const TjxWideTagNode &node, QStringView address);
+    void addContent(std::vector<PageDetail> &list, PageDetail::Kind kind, const TjxWideTagNode &node, const QString &address);
+    void addAlt(std::vector<PageDetail> &list, PageDetail::Kind kind, const TjxWideTagNode &node, const QString &address);
 
-    const QString &m_text;
+    const QString &m_text, m_markup;
     PageAnalysis m_page;
     std::set<QString> m_neverClosed; // from some place on
 };
@@ -127,45 +127,47 @@ const TjxWideTagNode *onlyImage(const TjxWideTagNode &link)
 PageAnalysis Analyser::run()
 {
     JXHtmlLib::TjxWideHTMLParser parser;
-    parser.Parse(m_text);
+    parser.Parse(m_markup);
     for (const TjxWideTagNode *node = parser.Root.FirstChild(); node; node = node->Following(&parser.Root)) {
         if (node->NodeType != JXHtmlLib::ntElement || node->InScript)
             continue;
         const QStringView name = node->Name;
+        const auto address = [&](QStringView param) { return AsWritten(m_text, *node, node->GetParam(param)); };
         if (name.size() == 2 && name[0].toLower() == u'h' && name[1] >= u'1' && name[1] <= u'6')
             addContent(m_page.headings, PageDetail::Heading, *node, {});
         else if (node->Is(u"img") && node->ParamExists(u"src"))
-            addAlt(m_page.images, PageDetail::Image, *node, node->GetParam(u"src"));
+            addAlt(m_page.images, PageDetail::Image, *node, address(u"src"));
         else if (node->Is(u"area") && node->ParamExists(u"href"))
-            addAlt(m_page.links, PageDetail::Area, *node, node->GetParam(u"href"));
+            addAlt(m_page.links, PageDetail::Area, *node, address(u"href"));
         else if (node->Is(u"a") && node->ParamExists(u"href")) {
             if (const TjxWideTagNode *image = onlyImage(*node))
-                addAlt(m_page.links, PageDetail::ImageLink, *image, node->GetParam(u"href"));
+                addAlt(m_page.links, PageDetail::ImageLink, *image, address(u"href"));
             else
-                addContent(m_page.links, PageDetail::TextLink, *node, node->GetParam(u"href"));
+                addContent(m_page.links, PageDetail::TextLink, *node, address(u"href"));
         }
     }
     return std::move(m_page);
 }
 
-void Analyser::addContent(std::vector<PageDetail> &list, PageDetail::Kind kind, const TjxWideTagNode &node, QStringView address)
+void Analyser::addContent(std::vector<PageDetail> &list, PageDetail::Kind kind, const TjxWideTagNode &node, const QString &address)
 {
-    const QString close = "</" + node.Name.toString().toLower();
-    const int from = EndOfTag(m_text, node);
-    const int to = m_neverClosed.contains(close) ? -1 : int(m_text.indexOf(close, from, Qt::CaseInsensitive));
+    const QString name = node.Name.toString().toLower();
+    const QRegularExpression close("</" + name + "(?=[\\s/>])", QRegularExpression::CaseInsensitiveOption); // "</abbr>" ends no link
+    const int from = EndOfTag(m_markup, node);
+    const int to = m_neverClosed.contains(name) ? -1 : int(m_markup.indexOf(close, from));
     if (to < 0) {
-        m_neverClosed.insert(close);
+        m_neverClosed.insert(name);
         return;
     }
-    list.push_back({kind, node.Name.toString(), address.toString(), m_text.sliced(from, to - from), from, to - from, {},
+    list.push_back({kind, node.Name.toString(), address, m_text.sliced(from, to - from), from, to - from, {},
         InLockedRegion(from, m_page.regions, to - from)});
 }
 
-void Analyser::addAlt(std::vector<PageDetail> &list, PageDetail::Kind kind, const TjxWideTagNode &node, QStringView address)
+void Analyser::addAlt(std::vector<PageDetail> &list, PageDetail::Kind kind, const TjxWideTagNode &node, const QString &address)
 {
     static const QRegularExpression value("\\s*=\\s*(\"[^\"]*\"|'[^']*'|\\S*)");
     const QStringView tag = node.TagText;
-    PageDetail detail{kind, node.Name.toString(), address.toString(), {}, int(node.Position + tag.trimmed().size()), 0, " alt="};
+    PageDetail detail{kind, node.Name.toString(), address, {}, int(node.Position + tag.trimmed().size()), 0, " alt="};
     // A name with quotes in it isn't one of the page's own.
     const auto isAlt = [tag](const JXHtmlLib::TjxWideParam &param) {
         const std::less<> before;
@@ -180,7 +182,7 @@ void Analyser::addAlt(std::vector<PageDetail> &list, PageDetail::Kind kind, cons
         detail.place = int(node.Position + (hasValue ? match.capturedStart(1) : name));
         detail.length = hasValue ? int(match.capturedLength(1)) : 3;
         detail.before = hasValue ? QString() : QStringLiteral("alt=");
-        detail.text = match.captured(1);
+        detail.text = m_text.sliced(detail.place, match.capturedLength(1));
         if (detail.text.startsWith(u'"') || detail.text.startsWith(u'\''))
             detail.text = detail.text.mid(1, std::max<qsizetype>(detail.text.size() - 2, 0));
     }

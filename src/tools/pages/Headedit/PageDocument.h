@@ -31,6 +31,8 @@ struct TemplateRegion
 using TemplateRegions = std::vector<TemplateRegion>; // the template, then its editable parts; none without a template
 TemplateRegions FindTemplateRegions(const QString &text);
 bool InLockedRegion(int place, const TemplateRegions &regions, int length = 0); // true when any of it is locked
+// The Dreamweaver mode of a change of many pages: asked at each that has a template.
+using KeepsLocked = std::function<bool()>;
 
 struct PageDetail // a heading, image or link
 {

@@ -1,12 +1,30 @@
 #pragma once
 #include "JXHtmlLib/JXWideHTMLParser.h"
+#include <functional>
 
 namespace Headedit {
 
-// Behind the closing bracket of the element's start tag.
-inline int EndOfTag(const QString &page, const JXHtmlLib::TjxWideTagNode &node)
+// What a page's server runs, "<?php … ?>", "<% … %>", or fills in, "{{ … }}", "{% … %}", is none of the page's markup. Here letters
+// stand in its place, so that all else keeps its own.
+QString MarkupOf(const QString &page);
+
+// Changes the text around such code.
+QString AroundCode(const QString &text, const std::function<QString(const QString &part)> &change);
+
+// A part of the element's start tag as the page has it.
+inline QString AsWritten(const QString &page, const JXHtmlLib::TjxWideTagNode &node, QStringView part)
 {
-    return int(page.indexOf(u'>', node.Position + node.TagText.size())) + 1;
+    const std::less<> before;
+    const QStringView tag = node.TagText;
+    if (part.isEmpty() || before(part.data(), tag.data()) || !before(part.data(), tag.end())) // a word without its quotes
+        return part.toString();
+    return page.sliced(node.Position + (part.data() - tag.data()), part.size());
+}
+
+// Behind the closing bracket of the element's start tag.
+inline int EndOfTag(const QString &markup, const JXHtmlLib::TjxWideTagNode &node)
+{
+    return int(markup.indexOf(u'>', node.Position + node.TagText.size())) + 1;
 }
 
 } // namespace Headedit

@@ -37,8 +37,10 @@ public:
     Replacer(const QString &text, const ReplaceTask &task, ReplaceQuestion &question, ReplaceResult &counts)
         : m_text(text), m_task(task), m_question(question), m_counts(counts)
     {
-        if (task.keepLocked)
+        if (task.keepsLocked)
             m_regions = FindTemplateRegions(text);
+        if (!m_regions.empty() && !task.keepsLocked())
+            m_regions.clear();
         if (const auto end = QRegularExpression("\r\n?|\n").match(text); end.hasMatch())
             m_lineEnd = end.captured();
     }

@@ -15,8 +15,8 @@ struct ReplaceTask
 {
     QRegularExpression find;
     QString with;
-    bool keepLocked = false; // the Dreamweaver mode
-    int project = 0;         // for the log
+    KeepsLocked keepsLocked{}; // none: no
+    int project = 0;           // for the log
 };
 
 // One match in the whole line or lines around it, before and after.

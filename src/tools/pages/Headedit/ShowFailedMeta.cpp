@@ -24,12 +24,17 @@ static zqStSkinTree::TTree *failureTree(const std::vector<MetaFailure> &failures
 
 void ShowFailedChanges(QWidget *parent, const std::vector<MetaFailure> &failures, const QString &root)
 {
+    QStringList reasons;
+    if (std::ranges::any_of(failures, &MetaFailure::locked))
+        reasons += tr("Not all tags were changed on some of the selected pages, since they are located within non-editable region(s) "
+                      "and the Dreamweaver compatibility mode is used.");
+    if (!std::ranges::all_of(failures, &MetaFailure::locked))
+        reasons += tr("Some of the selected pages have no head of their own: the server puts them together from several files. "
+                      "Please change the tags in the file that holds the head.");
+    reasons += tr("To view the list of pages where tags were not modified, click the “Show details” button below.");
     auto buttons = zqStSkinCtrls::named("btnCancel", new QDialogButtonBox(QDialogButtonBox::Close));
     zqdlgs::TdlgDetails1 dialog("main/large/exclamation", tr("META tags were not changed on some pages"),
-        tr("Not all tags were changed on some of the selected pages, since they are located within non-editable region(s) "
-           "and the Dreamweaver compatibility mode is used.\n"
-           "To view the list of pages where tags were not modified, click the “Show details” button below."),
-        buttons, failureTree(failures, root));
+        reasons.join('\n'), buttons, failureTree(failures, root));
     dialog.setWindowTitle(tr("Editor"));
     dialog.setParent(parent, dialog.windowFlags());
     dialog.exec();

@@ -7,6 +7,7 @@
 #include "Headedit/ManageList.h"
 #include "Headedit/MetaEditor.h"
 #include "Headedit/PageLists.h"
+#include "Headedit/PageTags.h"
 #include "Headedit/ShowFailedMeta.h"
 #include "core/Coreinst.h"
 #include "core/Events.h"
@@ -31,9 +32,11 @@
 #include <QFileInfo>
 #include <QMenu>
 #include <QMessageBox>
+#include <QPointer>
 #include <QProgressBar>
 #include <QShortcut>
 #include <QTabBar>
+#include <mutex>
 
 namespace Headedit {
 
@@ -89,11 +92,14 @@ private:
     void analyse();
     void showCounts();
     void checkTemplate();
+    void chooseDWMode();
+    KeepsLocked keepsLocked();
     void setDWMode(bool on);
     void updateProtection();
     void changeDetail(const PageDetail &detail, const QString &text);
     bool isPageChanged() const;
     bool isChangedOutside() const { return !m_lists->isCompetition() && QFileInfo(m_file).lastModified() != m_time; }
+    void takeTyped();
     bool mayLeave(); // the project
     QMessageBox::StandardButton confirm(const QString &question, QMessageBox::StandardButton more = QMessageBox::NoButton)
     {
@@ -164,11 +170,8 @@ void THeadediterForm::StartUp()
     });
     connect(new QShortcut(QKeySequence::Save, this, nullptr, nullptr, Qt::WidgetWithChildrenShortcut), &QShortcut::activated, this,
         [this] {
-            // What is just being typed in a list counts.
-            const QWidget *focus = QApplication::focusWidget();
-            if (auto list = qobject_cast<QAbstractItemView *>(focus->parentWidget()->parentWidget()))
-                list->setFocus();
-            QMetaObject::invokeMethod(this, &THeadediterForm::save, Qt::QueuedConnection);
+            takeTyped();
+            save();
         });
     const QString plugin = GetPluginHelper()->Info().name;
     auto teach = row({link(tr("Teach Me"), [plugin] { zqdlgs::ShowTeachMe("vid_" + plugin); }, "main/teach me")});
@@ -295,7 +298,7 @@ QWidget *THeadediterForm::makeFindReplace()
     m_replace = new TFindReplacePanel(platform::handleOf(this),
         [this] {
             return ReplacePages{m_lists->isCompetition() ? QStringList() : chosenFiles(), m_data.site().root,
-                GetSiteGeneric()->GetId(), m_dwMode};
+                GetSiteGeneric()->GetId(), keepsLocked()};
         });
     connect(m_replace, &TFindReplacePanel::started, this, [this] {
         m_closed.emplace(QList<QWidget *>{m_tabs, m_lists});
@@ -362,7 +365,7 @@ void THeadediterForm::openProject()
     m_data.open(project ? project->GetId() : 0);
     m_lists->fill(); // before anything asks for the old rows
     Coreforms::DSAIdentsSetState(DWPrompt, m_data.site().promptDWMode);
-    setDWMode(false);
+    setDWMode(!m_data.site().promptDWMode && m_data.site().dwMode);
     m_lists->setCompetition(false);
     readPathMode();
     m_replace->clearReport();
@@ -515,6 +518,7 @@ void THeadediterForm::openAddress(const QString &address)
     if (m_waiting)
         return;
     if (answer->status / 100 != 2) {
+        m_downloads->forget(url); // another time it may be there
         QMessageBox::warning(this, windowTitle(), tr("can't open URL %1").arg(address));
         return;
     }
@@ -563,8 +567,7 @@ void THeadediterForm::showCounts()
     m_content->setKeywords(keywords);
     if (m_tab >= Headings && m_tab <= Links) {
         JXHtmlLib::TjxWideHTMLParser parser;
-        const QString text = m_content->source()->text();
-        parser.Parse(text);
+        parser.Parse(MarkupOf(m_content->source()->text()));
         m_details[m_tab - Headings]->countKeywords(keywords, parser);
     }
 }
@@ -597,8 +600,12 @@ void THeadediterForm::checkTemplate()
         m_data.save(row);
         m_lists->refresh();
     }
-    if (!row.isTemplate || m_dwMode)
-        return;
+    if (row.isTemplate && !m_dwMode)
+        chooseDWMode();
+}
+
+void THeadediterForm::chooseDWMode()
+{
     SiteParams site = m_data.site();
     if (site.promptDWMode) {
         const QString text = tr("Regions recognized as Dreamweaver template areas were detected on this page. To prevent "
@@ -611,6 +618,28 @@ void THeadediterForm::checkTemplate()
         m_data.saveSite(site);
     }
     setDWMode(site.dwMode);
+}
+
+// Any thread.
+KeepsLocked THeadediterForm::keepsLocked()
+{
+    if (m_dwMode || !m_data.site().promptDWMode)
+        return [on = m_dwMode] { return on; };
+    struct Answer
+    {
+        std::once_flag asked;
+        bool on = false;
+    };
+    return [window = QPointer(this), answer = std::make_shared<Answer>()] {
+        std::call_once(answer->asked, [&] {
+            platform::callMain([&] {
+                if (window)
+                    window->chooseDWMode();
+                answer->on = window && window->m_dwMode;
+            });
+        });
+        return answer->on;
+    };
 }
 
 void THeadediterForm::setDWMode(bool on)
@@ -627,8 +656,16 @@ bool THeadediterForm::isPageChanged() const
     return !m_file.isEmpty() && !m_lists->isCompetition() && m_content->source()->document()->isModified();
 }
 
+// What is just being typed in a list counts, and belongs to the page that is still there.
+void THeadediterForm::takeTyped()
+{
+    for (DetailsPage *page : m_details)
+        page->takeTyped();
+}
+
 bool THeadediterForm::leavePage()
 {
+    takeTyped();
     if (!isPageChanged())
         return true;
     switch (confirm(tr("Save changes in %1?").arg(m_file), QMessageBox::Cancel)) {
@@ -686,7 +723,7 @@ void THeadediterForm::changeDetail(const PageDetail &detail, const QString &text
         return;
     QString written = text;
     if (detail.kind != PageDetail::Heading && detail.kind != PageDetail::TextLink)
-        written = '"' + written.replace('"', "&quot;") + '"';
+        written = '"' + AroundCode(written, [](QString part) { return part.replace('"', "&quot;"); }) + '"';
     m_content->source()->replace(detail.place, detail.length, detail.before + written);
     analyse();
     showCounts();
@@ -779,11 +816,12 @@ bool THeadediterForm::saveMeta()
 {
     std::vector<MetaFailure> failures;
     const QStringList files = chosenFiles();
+    const KeepsLocked keeps = keepsLocked();
     bool whole = true;
     wait(tr("Saving meta tags... Please wait."), [&](const Progress &progress) {
         failures = SaveMeta(files, m_meta->changes(), {
             .project = GetSiteGeneric()->GetId(),
-            .keepLocked = m_dwMode,
+            .keepsLocked = keeps,
             .progress = [&](int page) { return whole = whole && progress(page, int(files.size())); },
             .correctCharset = [&](const QString &) {
                 platform::callMain([&] { whole = whole && mayCorrectCharset(); });

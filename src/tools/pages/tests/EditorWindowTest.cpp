@@ -204,3 +204,48 @@ TEST_F(EditorWindow, CanBeUsedWithoutTheMouse)
     press({QKeySequence::Undo, QKeySequence::Save});
     EXPECT_TRUE(page("a.html").contains("<h1>Third</h1><h2>Second</h2>"));
 }
+
+TEST_F(EditorWindow, AsksForWhatIsStillBeingTypedWhenItCloses)
+{
+    control<QTabBar>("pgcXMain").setCurrentIndex(2);
+    control<zqStSkinTree::TTree>("dbgrHeadings").setFocus();
+    press({Qt::Key_F2});
+    QTest::keyClicks(QApplication::focusWidget(), "Typed");
+    QTimer answer;
+    answer.callOnTimeout([] {
+        if (const auto box = dynamic_cast<QMessageBox *>(QApplication::activeModalWidget()))
+            box->button(QMessageBox::Yes)->click();
+    });
+    answer.start(20);
+    m_window->parentWidget()->close();
+    EXPECT_TRUE(page("a.html").contains("<h1>Typed</h1>")) << page("a.html").toStdString();
+}
+
+TEST_F(EditorWindow, KeepsLockedRegionsOfPagesThatWereNeverOpened)
+{
+    const QByteArray locked = "<html><!-- InstanceBegin template=\"/t.dwt\" --><head><meta name=\"author\" content=\"A\"></head><!-- InstanceEnd --></html>";
+    platform::writeFile(m_folder.filePath("b.html"), locked);
+    control<QTabBar>("pgcXMain").setCurrentIndex(6);
+    control<zqStSkinTree::TTree>("dbgrPages").selectAll();
+    QTest::qWait(300);
+    QStringList asked;
+    QTimer answer;
+    answer.callOnTimeout([&] {
+        const auto shown = QApplication::activeModalWidget();
+        if (const auto box = dynamic_cast<QMessageBox *>(shown)) {
+            asked += box->text();
+            box->button(QMessageBox::Yes)->click();
+        } else if (shown && shown->findChild<QWidget *>("FailedMetaTree")) {
+            asked += "failed";
+            static_cast<QDialog *>(shown)->reject();
+        }
+    });
+    answer.start(20);
+    control<QLineEdit>("edAuthor").setText("B");
+    control<QLineEdit>("edAuthor").setFocus();
+    press({QKeySequence::Save});
+    EXPECT_TRUE(page("a.html").contains("content=\"B\"")) << page("a.html").toStdString();
+    EXPECT_EQ(page("b.html"), locked);
+    ASSERT_EQ(asked.size(), 2);
+    EXPECT_TRUE(asked[0].endsWith("Enable the Dreamweaver compatibility mode?"));
+}

@@ -144,6 +144,7 @@ TEST_F(Tags, BecomeChangesWhenTheyAreEdited)
     show({{}});
     const struct { const char *control, *text, *name, *expected; } cases[] = {
         {"edTitle", "Black & White", "Title", "<title>Black &amp; White</title>"},
+        {"edTitle", "Tea & <?= $a[\"b\"] ?>", "Title", "<title>Tea &amp; <?= $a[\"b\"] ?></title>"},
         {"edAuthor", "A &amp; B \"C\"", "Author", "<meta name=\"Author\" content=\"A &amp; B &quot;C&quot;\">"},
         {"edRevisit_After", "7", "Revisit-After", "<meta http-equiv=\"Revisit-After\" content=\"7 days\">"},
         {"edRefresh1", "next.htm", "Refresh", "<meta http-equiv=\"Refresh\" content=\"0;url=next.htm\">"},

@@ -89,6 +89,8 @@ TEST_F(PageFiles, HoldNewCharactersAsTheirSetAllows)
     for (const auto &c : cases) {
         EXPECT_EQ(edited(c.page, "X", c.to).toPercentEncoding(), QByteArray(c.expected).toPercentEncoding()) << c.what;
     }
+    EXPECT_EQ(edited("<meta charset=\"<?php bloginfo( 'charset' ); ?>\" />X", "X", "y"), "<meta charset=\"<?php bloginfo( 'charset' ); ?>\" />y");
+    EXPECT_EQ(edited("<meta charset={{ charset }}>\xC3\xA9X", "X", "Ж"), "<meta charset={{ charset }}>\xC3\xA9\xD0\x96");
     EXPECT_EQ(edited("<meta charset=windows-1251>\xC6", "windows-1251", "utf-8"), "<meta charset=utf-8>\xD0\x96");
 }
 
@@ -113,6 +115,38 @@ TEST(PageAnalysis, FindsWhatCanBeEdited)
         changed.replace(found.images[i].place, found.images[i].length, found.images[i].before + "\"" + QString::number(i) + '"');
     EXPECT_EQ(changed.section("b.html> ", 1).section("<area", 0, 0),
         "<img src=\"i/b.gif\" alt=\"0\" /> </a><img src=c.png alt=\"1\" /><IMG ALT=\"2\" SRC=d.png><img alt=\"3\" src=e.png>");
+}
+
+TEST(PageAnalysis, LeavesTheServersCodeAlone)
+{
+    const struct { const char *what, *page, *texts; } cases[] = {
+        {"quotes in quotes", "<a href=\"<?= $row[\"url\"] ?>\">Our <b>tips</b></a>", "Our <b>tips</b>"},
+        {"an arrow", "<?php if ($page->d) { echo \"<h1>no</h1>\"; } ?><h1>yes</h1>", "yes"},
+        {"an end in a string", "<?php echo '<?xml version=\"1.0\"?>'; echo '<h1>no</h1>' ?><h1>yes</h1>", "yes"},
+        {"an apostrophe in a comment", "<?php // don't\n# it's\n/* isn't ?> */ ?><h1>yes</h1><?php // '", "yes"},
+        {"a long text", "<?php echo <<<EOT\n<h1>don't</h1> ?>\n  EOT;\n ?><h1>yes</h1>", "yes"},
+        {"ASP", "<% If a > b Then ' don't\n %><h1 <%= x %>>yes <%= \"a\" %></h1>", "yes <%= \"a\" %>"},
+        {"templates", "{% if a > b %}<h1{{ x(\"y\") }}>yes</h1>{% endif %}", "yes"},
+        {"XML", "<?xml version=\"1.0\"?><h1>yes</h1>", "yes"},
+        {"what only looks so", "<script>f(/<?b/,{{a}, 1)</script><h1>yes</h1><p>}}", "yes"},
+        {"longer names", "<a href=x>Our <abbr title=t>SEO</abbr> tips</a><a href=y><article><p>A</article></A >",
+            "Our <abbr title=t>SEO</abbr> tips|<article><p>A</article>"},
+    };
+    for (const auto &c : cases) {
+        const PageAnalysis found = AnalysePage(c.page);
+        QStringList texts;
+        for (const auto *list : {&found.headings, &found.links}) {
+            for (const PageDetail &each : *list)
+                texts += each.text;
+        }
+        EXPECT_EQ(texts.join('|'), c.texts) << c.what;
+    }
+    const QString page = "<img src=\"<?= $a[\"b\"] ?>\" <?php echo $more ?>><img src=a alt='<?= $a['b'] ?>'>";
+    const PageAnalysis found = AnalysePage(page);
+    ASSERT_EQ(found.images.size(), 2u);
+    EXPECT_EQ(found.images[0].address, "<?= $a[\"b\"] ?>");
+    EXPECT_EQ(found.images[0].place, page.indexOf("><img"));
+    EXPECT_EQ(found.images[1].text, "<?= $a['b'] ?>");
 }
 
 constexpr char Template[] = "<html><!-- InstanceBegin template=\"/t.dwt\" --><head>"
@@ -205,6 +239,15 @@ TEST(MetaTags, ChangeInPlace)
             "<head>\n<title>n</title>\n<meta charset=x></head>"},
         {"a charset alone", "Content-Type", "<meta http-equiv=\"Content-Type\" content=\"text/html; charset=utf-8\">",
             "<meta charset='koi8-r'/>", "<meta http-equiv=\"Content-Type\" content=\"text/html; charset=utf-8\"/>"},
+        {"not into code", name, tag, "<head><?php if ($p->d) { echo \"<meta name='keywords' content='$p->d'>\"; } ?></head>",
+            "<head><meta name=\"Description\" content=\"new\"><?php if ($p->d) { echo \"<meta name='keywords' content='$p->d'>\"; } ?></head>"},
+        {"with code in it", name, tag, "<meta name=description content=\"<?php echo $row[\"desc\"]; ?>\">",
+            "<meta name=\"Description\" content=\"new\">"},
+        {"not into <noscript>", name, tag, "<head><title>t</title><noscript><meta http-equiv=refresh content=0></noscript>",
+            "<head><meta name=\"Description\" content=\"new\"><title>t</title><noscript><meta http-equiv=refresh content=0></noscript>"},
+        {"not a drawing's title", "Title", "<title>n</title>", "<head></head><svg><title>logo</title></svg>",
+            "<head><title>n</title></head><svg><title>logo</title></svg>"},
+        {"not the title for others", "Title", "", "<meta name=\"title\" content=\"a\"><title>b</title>", "<meta name=\"title\" content=\"a\">"},
         {"a tag in a comment isn't one", name, "", "<!-- <meta name=description content=a> -->",
             "<!-- <meta name=description content=a> -->"},
     };
@@ -213,6 +256,16 @@ TEST(MetaTags, ChangeInPlace)
         EXPECT_TRUE(ApplyTagChange(text, {c.name, c.tag}, false)) << c.what;
         EXPECT_EQ(text, c.expected) << c.what;
     }
+}
+
+TEST(MetaTags, AreNotPutAroundWhatIsIncluded)
+{
+    for (const QString page : {"<?php include \"header.php\"; ?><p>x", "<!--#include virtual=\"/head.html\"--><p>x", "{% extends \"a\" %}<p>x"}) {
+        QString text = page;
+        EXPECT_FALSE(ApplyTagChange(text, {"Title", "<title>n</title>"}, false));
+        EXPECT_EQ(text, page);
+    }
+    EXPECT_EQ(AnalysePageMeta("<title>A &amp; <?php echo \"&amp;\" ?></title>").values[Title], "A & <?php echo \"&amp;\" ?>");
 }
 
 TEST_F(PageFiles, GetTheirMetaTagsSaved)
@@ -224,7 +277,7 @@ TEST_F(PageFiles, GetTheirMetaTagsSaved)
     const std::vector<TagChange> changes{{"Title", "<title>Ё中</title>"}, {"Description", ""}};
     int asked = 0;
     const auto failures = SaveMeta({m_folder.filePath("missing.html"), m_file, other, unknown}, changes,
-        {.keepLocked = true, .correctCharset = [&](const QString &) { return ++asked, false; }});
+        {.keepsLocked = [] { return true; }, .correctCharset = [&](const QString &) { return ++asked, false; }});
     ASSERT_EQ(failures.size(), 1u);
     EXPECT_EQ(failures[0].fileName + failures[0].tag, m_file + "Description");
     EXPECT_EQ(saved(), QByteArray(Template).replace("Old", "&#1025;&#20013;"));

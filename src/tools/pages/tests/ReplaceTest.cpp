@@ -17,7 +17,7 @@ protected:
         const QByteArray &page, const QString &find, const QString &with, int options = 0, ReplaceQuestion question = {})
     {
         platform::writeFile(m_file, page);
-        m_goesOn = ReplaceInPage(m_file, {FindPattern(find, options), with, m_keepLocked}, question, m_result);
+        m_goesOn = ReplaceInPage(m_file, {FindPattern(find, options), with, [this] { return m_keepLocked; }}, question, m_result);
         return platform::readFile(m_file);
     }
 

@@ -26,7 +26,7 @@ QStringList addressesIn(const QString &typed)
 QString problemOf(const QStringList &addresses)
 {
     for (const QString &address : addresses) {
-        if (!zqVaxoUtils::ValidateEMail(address.section('@', 0, -2) + '@' + QString::fromLatin1(QUrl::toAce(address.section('@', -1)))))
+        if (!zqVaxoUtils::ValidateEMail(address))
             return tr("\"%1\" is no e-mail address.").arg(address);
     }
     return {};

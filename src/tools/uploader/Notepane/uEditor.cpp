@@ -115,9 +115,7 @@ private:
     void Load(bool readOnly) override
     {
         const QByteArray bytes = Read();
-        // Only a page can spell a letter as "&#1078;", so other files without any get UTF-8.
-        if (IsPage() || std::ranges::any_of(bytes, [](char c) { return quint8(c) >= 0x80; }))
-            m_charset = PageCharset(bytes);
+        m_charset = PageCharset(bytes, IsPage());
         m_text = named("SynEdit", new TText);
         m_text->setFrameShape(QFrame::NoFrame);
         m_text->setSource(m_charset.decode(bytes));
@@ -217,7 +215,7 @@ private:
         if (m_saving)
             return false;
         const QScopedValueRollback saving(m_saving, true);
-        if (!Save(m_charset.encode(m_text->source(), false)))
+        if (!Save([this] { return m_charset.encode(m_text->source(), false); }))
             return false;
         m_text->document()->setModified(false);
         return true;

@@ -112,8 +112,9 @@ QByteArray TNotepane::Read() const
     return bytes;
 }
 
-bool TNotepane::Save(const QByteArray &bytes)
+bool TNotepane::Save(const std::function<QByteArray()> &text)
 try {
+    const QByteArray bytes = text();
     writeFile(LocalPath, bytes);
     if (m_server && !transfer(true, bytes.size()))
         return false;

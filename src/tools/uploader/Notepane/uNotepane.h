@@ -22,7 +22,7 @@ public:
 protected:
     virtual void Load(bool readOnly) = 0; // throws
     QByteArray Read() const;
-    [[nodiscard]] bool Save(const QByteArray &bytes); // and uploads; false: the user knows that it failed
+    [[nodiscard]] bool Save(const std::function<QByteArray()> &text); // and uploads; false: the user knows that it failed
 
     bool IsRemote() const { return m_server; }
     bool IsPage() const;

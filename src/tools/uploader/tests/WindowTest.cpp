@@ -307,6 +307,25 @@ TEST_F(Window, EditsLocalTextAsUtf8)
     EXPECT_EQ(contents(local)["a.css"], "ж\nb\n");
 }
 
+TEST_F(Window, WritesNoReferencesIntoScripts)
+{
+    put(local, {{"a.js", "f('\xE9')\n"}});
+    open();
+    steps = {[&](QDialog &editor) {
+        auto &text = control<QPlainTextEdit>(editor, "SynEdit");
+        text.insertPlainText("→");
+        control<QAction>(editor, "ac_Save").trigger();
+        EXPECT_EQ(contents(local)["a.js"], "f('\xE9')\n");
+        EXPECT_TRUE(text.document()->isModified());
+        text.undo();
+        text.insertPlainText("é");
+        control<QAction>(editor, "ac_Save").trigger();
+        editor.reject();
+    }, push("OK")};
+    press(here, Qt::Key_F4, "a.js");
+    EXPECT_EQ(contents(local)["a.js"], "\xE9" "f('\xE9')\n");
+}
+
 TEST_F(Window, ClosesWhileTheServerIsSilent)
 {
     put(local, {{"a.htm", "1"}});

@@ -1,0 +1,126 @@
+#include "Headedit/PageTags.h"
+#include <QRegularExpression>
+
+namespace Headedit {
+
+namespace {
+
+struct Code
+{
+    qsizetype from, to;
+};
+
+// What looks like an end in one of PHP's strings and long comments is none. -1: it has none.
+qsizetype endOfPhp(const QString &page, qsizetype at)
+{
+    static const QRegularExpression longText("<<<[ \\t]*([\"']?)(\\w+)\\1(?=[\\r\\n])"), lineEnd("[\\r\\n]|\\?>");
+    const auto startsWith = [&](const char16_t *sign) { return QStringView(page).sliced(at).startsWith(QStringView(sign)); };
+    for (; at >= 0 && at < page.size(); ++at) {
+        const QChar c = page[at];
+        if (startsWith(u"?>"))
+            return at + 2;
+        if (c == u'"' || c == u'\'' || c == u'`') {
+            for (++at; at < page.size() && page[at] != c; ++at)
+                at += page[at] == u'\\';
+        } else if (startsWith(u"/*")) {
+            at = page.indexOf(u"*/", at + 2);
+            if (at < 0)
+                break;
+            ++at;
+        } else if (c == u'#' || startsWith(u"//")) {
+            at = page.indexOf(lineEnd, at);
+            if (at < 0)
+                break;
+            --at;
+        } else if (startsWith(u"<<<")) {
+            const auto start = longText.match(page, at, QRegularExpression::NormalMatch, QRegularExpression::AnchorAtOffsetMatchOption);
+            if (!start.hasMatch())
+                continue;
+            const QRegularExpression end("[\\r\\n][ \\t]*" + start.captured(2) + "\\b");
+            QRegularExpressionMatch found;
+            at = page.indexOf(end, start.capturedEnd(), &found);
+            if (at < 0)
+                break;
+            at = found.capturedEnd() - 1;
+        }
+    }
+    return -1;
+}
+
+// Where a sign stands next. The page is gone through once, however often it is asked.
+class Next
+{
+public:
+    Next(const QString &page, QStringView sign) : m_page(page), m_sign(sign) {}
+    qsizetype after(qsizetype from)
+    {
+        if (m_place < from && m_place != None)
+            m_place = m_page.indexOf(m_sign, from);
+        return m_place;
+    }
+
+private:
+    static constexpr qsizetype None = -1;
+    const QString &m_page;
+    const QStringView m_sign;
+    qsizetype m_place = -2;
+};
+
+std::vector<Code> codeIn(const QString &page)
+{
+    // "<?xml" begins an XML page.
+    static const QRegularExpression start("<\\?(?!xml)(php\\b)?|<%|\\{\\{|\\{%", QRegularExpression::CaseInsensitiveOption);
+    Next php(page, u"?>"), asp(page, u"%>"), value(page, u"}}"), command(page, u"%}"), endTag(page, u"</");
+    std::vector<Code> all;
+    bool isPhp = true; // else it only looks so, and the first end has to do
+    QRegularExpressionMatch match;
+    for (qsizetype at = 0; (at = page.indexOf(start, at, &match)) >= 0;) {
+        const qsizetype from = match.capturedEnd();
+        Next &sign = page[at] == u'<' ? page[at + 1] == u'?' ? php : asp : page[at + 1] == u'{' ? value : command;
+        qsizetype end = sign.after(from);
+        if (page[at] == u'{' && end > endTag.after(from) && endTag.after(from) >= 0)
+            end = -1; // a script's braces
+        end += end < 0 ? 0 : 2;
+        if (&sign == &php && isPhp) {
+            const qsizetype last = endOfPhp(page, from);
+            isPhp = last >= 0;
+            end = isPhp ? last : end;
+        }
+        if (end < 0 && match.capturedLength(1) > 0) // it needs none
+            end = page.size();
+        if (end >= 0)
+            all.push_back({at, end});
+        at = end < 0 ? from : end;
+    }
+    return all;
+}
+
+} // namespace
+
+QString MarkupOf(const QString &page)
+{
+    QString markup = page;
+    for (const Code &code : codeIn(page)) {
+        std::fill(markup.begin() + code.from, markup.begin() + code.to, u'x');
+        // "<h2<?= $attributes ?>>" is a heading.
+        qsizetype name = code.from;
+        while (name > 0 && markup[name - 1].isLetterOrNumber())
+            --name;
+        if (name > 0 && name < code.from && markup[name - 1] == u'<')
+            markup[code.from] = u' ';
+    }
+    return markup;
+}
+
+QString AroundCode(const QString &text, const std::function<QString(const QString &part)> &change)
+{
+    QString changed;
+    qsizetype done = 0;
+    for (const Code &code : codeIn(text)) {
+        changed += change(text.sliced(done, code.from - done)) + text.sliced(code.from, code.to - code.from);
+        done = code.to;
+    }
+    return changed + change(text.sliced(done));
+}
+
+} // namespace Headedit
