@@ -175,7 +175,9 @@ Application::~Application() = default;
 int Application::run()
 {
     const EndInOrder inOrder;
-    return ending ? 0 : QCoreApplication::exec(); // a dialog's loop may have been asked before
+    const int result = ending ? 0 : QCoreApplication::exec(); // a dialog's loop may have been asked before
+    notifier->setEnabled(false); // what comes now asks for nothing new
+    return result;
 }
 
 EndInOrder::EndInOrder() : m_isFirst(signalled < 0)
