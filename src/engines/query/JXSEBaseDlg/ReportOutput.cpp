@@ -15,6 +15,7 @@
 #include "platform/system/Files.h"
 #include "zqEmail/ExportMail.h"
 #include "zqExport/ExportSave.h"
+#include "zqExport/Logo.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/Pictures.h"
@@ -211,7 +212,7 @@ void TReportFiles::WriteWorkbook(const QString &fileName) const
     const auto sentence = [&](const char *format, const QString &value) { write(localize(format).replace("%s", value)); };
 
     if (const QString logo = logoFile(); QFileInfo(logo).isFile()) {
-        sheet.setRowHeight(0, sheet.addPicture(0, 0, platform::readFile(logo)).height());
+        sheet.setRowHeight(0, sheet.addPicture(0, 0, zqExport::LogoOf(platform::readFile(logo)).Picture).height());
         ++row;
     } else if (!logo.isEmpty()) {
         m_plugin.ShowMsg(tr("The file \"%1\" that stands for your Logo is not found! Please check the file availability at the specified path, "

@@ -124,6 +124,17 @@ TEST_F(Databases, KnowProjectsByTheirAddress)
     EXPECT_EQ(doCheckProject(fib, "http://a.test/", false), 0);
 }
 
+TEST_F(Databases, MakeAProjectOnceForAllWhoMeetIt)
+{
+    std::array<int, 6> ids{};
+    {
+        std::vector<std::jthread> callers;
+        for (int &id : ids)
+            callers.emplace_back([&id] { id = CheckProject("Dezari_http://new.test/"); });
+    }
+    EXPECT_EQ(std::set(ids.begin(), ids.end()).size(), 1);
+}
+
 TEST_F(Databases, KeepTextsAndVariables)
 {
     TFib fib("sedata");
