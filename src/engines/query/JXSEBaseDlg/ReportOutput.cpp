@@ -23,6 +23,7 @@
 #include "zqUTF/EncodingHTML.h"
 #include "zqVaxoCtrls/uReportMgr.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include <QCoreApplication>
 #include <QRegularExpression>
 
 using zqVaxoCtrls::ReportAction;
@@ -268,6 +269,7 @@ void GenerateReport(TBaseForm &window, ReportAction action, std::shared_ptr<TRep
         zqDialogUtils::Splash splash(tr("Generating report... Please wait."), tr("Stop"), [&] { stopped = true; }, over);
         page.FileName = files->WritePage([&](bool &cancel, int total, int done) {
             splash.setProgress(int(done * 100LL / qMax(1, total)));
+            QCoreApplication::processEvents(); // a click on "Stop", and the other windows
             cancel = stopped || window.IsClosing();
         });
     }
