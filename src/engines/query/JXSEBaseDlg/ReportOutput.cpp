@@ -22,6 +22,7 @@
 #include "zqStTreeExports/TreeExports.h"
 #include "zqVaxoCtrls/uReportMgr.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include <QCoreApplication>
 #include <QRegularExpression>
 
 using zqVaxoCtrls::ReportAction;
@@ -267,6 +268,7 @@ void GenerateReport(TBaseForm &window, ReportAction action, std::shared_ptr<TRep
         zqDialogUtils::Splash splash(tr("Generating report... Please wait."), tr("Stop"), [&] { stopped = true; }, over);
         page.FileName = files->WritePage([&](bool &cancel, int total, int done) {
             splash.setProgress(int(done * 100LL / qMax(1, total)));
+            QCoreApplication::processEvents(); // a click on "Stop", and the other windows
             cancel = stopped || window.IsClosing();
         });
     }

@@ -459,7 +459,7 @@ TEST(History, HasGapsForUnknownDaysAndGivesTheWindowItsReportBack)
 
     const QTemporaryDir folder;
     inDialog("Position history", [&](QDialog &) {
-        inDialog({}, [&](QDialog &modal) {
+        inDialog("Save Report", [&](QDialog &modal) {
             auto &save = dynamic_cast<zqExport::TSaveDialogEx &>(modal);
             save.CheckBox().setChecked(false);
             save.selectNameFilter(zqExport::ExcelSheet.Filter);
