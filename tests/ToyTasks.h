@@ -9,9 +9,11 @@
 #include "core/Coreinst.h"
 #include "core/Logmessages.h"
 #include "framework/contracts/Report.h"
+#include "framework/contracts/SeveralReports.h"
 #include "jxFactory/Data.h"
 #include "jxReportTree/Sources.h"
 #include "platform/objects/Exception.h"
+#include "platform/threads/Messages.h"
 #include "plugin.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkinTree/TreeCtrl.h"
@@ -81,6 +83,21 @@ public:
     }
 };
 
+// Of the tool "Long".
+class LongTask : public Extend<Task, core::ISeveralReports>
+{
+public:
+    using Extend::Extend;
+    int ReportCount() override { return 2; }
+    bool FillReport(const Ref<IInterface> &report, int index) override
+    {
+        calls.append(platform::isMainThread() ? "fill in the way" : "fill");
+        bool filled = false;
+        platform::callMain([&] { filled = Task::FillReport(report, index); }); // its tree is a widget
+        return filled;
+    }
+};
+
 class Page : public Coreforms::TTaskConfigForm
 {
 public:
@@ -107,6 +124,8 @@ public:
             throw Exception("the tool is gone");
         if (extension == core::ITaskForm::iid)
             return Coreforms::CreateTaskFormBase<Page>(self<core::IPluginHelper>(), query<core::ITask>(context));
+        if (Info().name == "Long")
+            return Coreforms::makeOnMain<LongTask>(self<core::IPluginHelper>(), query<core::ISiteGeneric>(context));
         return Coreforms::makeOnMain<Task>(self<core::IPluginHelper>(), query<core::ISiteGeneric>(context));
     }
 };

@@ -22,6 +22,16 @@ class EEMailSendException : public EEMailException
 public:
     using EEMailException::EEMailException;
 };
+class EEMailRefused : public EEMailSendException // the server said no to this mail, and may take others
+{
+public:
+    using EEMailSendException::EEMailSendException;
+};
+class EEMailPartlySent : public EEMailSendException // of several mails; the text names the others
+{
+public:
+    using EEMailSendException::EEMailSendException;
+};
 class EEMailUnconfirmed : public EEMailSendException // the server hasn't said whether it took the mail, which may arrive
 {
 public:

@@ -4,6 +4,7 @@
 namespace core {
 
 // Offered by a task whose run makes more reports than it names beforehand. Embedded, each of them is a mail of its own.
+// They are long, so its FillReport() comes on a worker.
 class ISeveralReports : public virtual IInterface
 {
 public:

@@ -51,6 +51,15 @@ int HttpHead::status() const
     return first.startsWith("HTTP/") ? first.mid(first.indexOf(' ') + 1).trimmed().left(3).toInt() : 0;
 }
 
+// Whatever the bytes beyond ASCII mean, they go back as they came.
+QString HttpHead::location() const
+{
+    QByteArray encoded;
+    for (const char byte : value("Location"))
+        encoded += uchar(byte) < 0x80 ? QByteArray(1, byte) : '%' + QByteArray(1, byte).toHex().toUpper();
+    return QString::fromLatin1(encoded);
+}
+
 QString HttpHead::charset() const
 {
     const QByteArray type = value("Content-Type");
@@ -341,9 +350,8 @@ void Fetch::decide()
         }
     }
     const bool moved = (status > 300 && status < 304) || status == 307 || status == 308;
-    // Whatever the bytes beyond ASCII mean, they go back as they came.
-    const QByteArray location = head.value("Location").toPercentEncoding("!\"#$%&'()*+,/:;<=>?@[\\]^`{|} ");
-    const std::optional<QString> target = resolveUrl(m_url, QString::fromLatin1(location));
+    const QString location = head.location();
+    const std::optional<QString> target = resolveUrl(m_url, location);
     if (moved && !location.isEmpty() && target && m_redirects < m_request.redirects) {
         m_target = *target;
         if (m_request.onRedirect && !m_request.onRedirect(m_target))

@@ -45,6 +45,7 @@ struct HttpHead // lines as they travel, the request or status line first
     void set(const QByteArray &line);            // replaces the lines of that name
     int status() const;
     QString charset() const;
+    QString location() const; // where a redirect leads, as it stands there; what isn't ASCII is encoded
 };
 
 struct HttpRequest

@@ -326,9 +326,9 @@ std::optional<QString> resolveUrl(QStringView base, QStringView link)
     const WebScheme *scheme = parts ? webScheme(parts->scheme.isEmpty() ? u"http" : parts->scheme) : nullptr;
     if (linkScheme) {
         const QStringView rest = link.sliced(length + 1);
-        if (linkScheme != scheme || (!rest.isEmpty() && isSlash(rest.front())))
+        if (linkScheme != scheme)
             return absolute(*linkScheme, rest);
-        link = rest; // "http:page" is relative
+        link = rest; // "http:page" and "http:/page" are relative
     }
     if (!scheme) {
         if (parts && link.startsWith(u'#'))

@@ -2,6 +2,7 @@
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
+#include "platform/system/Files.h"
 #include "platform/system/LockFile.h"
 #include <QFile>
 #include <QJsonArray>
@@ -180,12 +181,15 @@ public:
         collect(root, {}, all);
         const QByteArray text = QJsonDocument(all).toJson();
         // A new file takes the old one's place in one step, so a reader or a killed writer never leaves half of it. Not
-        // synchronised to the disk: that would take longer than all the rest, and the usual file systems keep this order.
+        // synchronised to the disk: that would take longer than all the rest, and the usual file systems keep this order. They do so only
+        // for a file that replaces another, so a power failure would leave the very first one empty.
         const QString fresh = path + QStringLiteral(".new");
         auto file = std::make_unique<QFile>(fresh);
         if (!file->open(QIODevice::WriteOnly | QIODevice::Truncate, QFile::ReadOwner | QFile::WriteOwner)
             || file->write(text) != text.size() || !file->flush())
             throw Exception(tr("Cannot write %1: %2").arg(fresh, file->errorString()));
+        if (!QFile::exists(path))
+            syncToDisk(fresh);
         if (std::rename(QFile::encodeName(fresh).constData(), m_native.constData()) != 0)
             throw Exception(tr("Cannot write %1: %2").arg(path, QString::fromLocal8Bit(std::strerror(errno))));
         keep(std::move(file), std::make_shared<Key>(root));

@@ -94,6 +94,9 @@ TEST(Http, FollowsRedirects)
     other.set("/3", {.body = "here"});
     server.set("/loop", {.status = 301, .lines = {"Location: /loop"}});
     server.set("/mail", {.status = 301, .lines = {"Location: mailto:x@a.test"}});
+    server.set("/bytes", {.status = 301, .lines = {"Location: /caf\xE9/%D0%B6?a b"}});
+    EXPECT_EQ(fetch({.url = server.url("/bytes")}).url, server.url("/caf%E9/%D0%B6?a%20b"));
+    server.forgetRequests();
 
     QStringList targets;
     QByteArray data;

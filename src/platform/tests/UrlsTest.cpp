@@ -60,6 +60,8 @@ TEST(Urls, LinksAreResolvedAsBrowsersDo)
         {base, u"g;x=1/../y", u"http://a/b/c/y"},
         {base, u"g?y/../x", u"http://a/b/c/g?y/../x"},
         {base, u"http:g", u"http://a/b/c/g"},
+        {base, u"http:/g", u"http://a/g"},
+        {base, u"https:/g", u"https://g/"},
         {base, u"%2E%2e/g", u"http://a/b/g"},
         {base, u" \n/x\ty \r", u"http://a/xy"},
         {base, u"\\x\\y?a\\b", u"http://a/x/y?a\\b"},

@@ -146,7 +146,7 @@ void TWorksheet::setRowHeight(int row, int pixels)
 {
     if (row >= int(m_rows.size()))
         m_rows.resize(row + 1);
-    m_rows[row].height = pixels;
+    m_rows[row].height = std::min(pixels, 546); // Excel's highest
 }
 
 TWorksheet::Cell &TWorksheet::at(int column, int row)

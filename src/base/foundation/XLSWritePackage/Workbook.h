@@ -26,8 +26,8 @@ namespace XLSWritePackage {
 enum class THorizontal : quint8 { General, Left, Center, Right, Justify = 5 };
 enum class TLine : quint8 { None, Thin, Medium, Thick = 5 };
 enum TSide { LeftSide, RightSide, TopSide, BottomSide };
-// Excel's own number formats: it shows them as the reader's system is set.
-enum class TFormat : quint8 { General = 0, Integer = 3, Decimal = 4, Date = 14, Time = 20, ExactTime = 21, DateTime = 22 };
+// Excel's own number formats, and one of ours: it shows them as the reader's system is set.
+enum class TFormat : quint8 { General = 0, Integer = 3, Decimal = 4, Date = 14, Time = 20, ExactTime = 21, DateTime = 22, Thousandths = 164 };
 
 struct TBorder
 {

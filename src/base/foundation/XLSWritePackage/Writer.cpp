@@ -51,7 +51,7 @@ enum Record {
     Eof = 0x0A, Window1 = 0x3D, Continue = 0x3C, Font = 0x31, CodePage = 0x42, DateMode = 0x22, ObjectRecord = 0x5D, ColumnInfo = 0x7D,
     SheetOptions = 0x81, BoundSheet = 0x85, Palette = 0x92, PrintSetup = 0xA1, Xf = 0xE0, MergedCells = 0xE5, DrawingGroup = 0xEB, Drawing = 0xEC, SharedTexts = 0xFC,
     TextCell = 0xFD, Hyperlink = 0x1B8, Dimensions = 0x200, Blank = 0x201, NumberCell = 0x203, TruthCell = 0x205, RowRecord = 0x208,
-    Window2 = 0x23E, StyleRecord = 0x293, Bof = 0x809
+    Window2 = 0x23E, StyleRecord = 0x293, NumberFormat = 0x41E, Bof = 0x809
 };
 
 constexpr QRgb standardPalette[] = {
@@ -368,6 +368,8 @@ void Writer::addStyles(Bytes &out)
         fonts.push_back(fonts.front());
     for (const Bytes &font : fonts)
         out.record(Font, font);
+    const QString thousandths = QStringLiteral("#,##0.000");
+    out.record(NumberFormat, Bytes().u16(int(TFormat::Thousandths)).u16(int(thousandths.size())).u8(1).utf16(thousandths));
     out.raw(formats);
     out.record(StyleRecord, Bytes().u16(0x8000).u8(0).u8(0xFF));
     out.record(Palette, colors.palette());

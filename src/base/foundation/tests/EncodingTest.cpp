@@ -81,6 +81,14 @@ TEST_F(Encodings, NativeTablesAgreeWithTheSystem)
         EXPECT_EQ(StringToUnicode(bytes, codePage), WinStringToUnicode(bytes, codePage)) << codePage;
         EXPECT_EQ(UnicodeToString(StringToUnicode(bytes, codePage), codePage), bytes) << codePage;
     }
+    const struct { int codePage; QByteArray bytes; QString text; } further[] = {
+        {50220, "a\x1b$B%F%9%H\x1b(Bb", u"aテストb"_s}, {54936, "\x81" "9\xef" "1\xd6\xd0", u"㐂中"_s}, {950, "\x9d\xef\xa4\xa4", u"嘅中"_s}};
+    for (const auto &c : further) {
+        EXPECT_EQ(StringToUnicode(c.bytes, quint16(c.codePage)), c.text);
+        EXPECT_EQ(UnicodeToString(c.text, quint16(c.codePage)), c.bytes);
+    }
+    EXPECT_EQ(EncodeAmpersand(u"テ😀"_s, 50220, true), u"テ&#128512;"_s);
+    EXPECT_EQ(UnicodeToString(u"テ😀ス"_s, 50220), "\x1b$B%F\x1b(B?\x1b$B%9\x1b(B");
     EXPECT_EQ(StringToUnicode("\x93quoted\x94", 28591), u"“quoted”"_s);
     EXPECT_EQ(StringToUnicode("\x8A\xBF\x8E", 932), u"漢\uFFFD"_s) << "a lone lead byte at the end";
     EXPECT_EQ(StringToUnicode("\x8A<b>", 932), u"<b>"_s) << "a broken character before a tag";
@@ -120,7 +128,9 @@ TEST_F(Encodings, CharacterReferences)
     const struct { QString text, decoded; } cases[] = {
         {u"&lt;b&gt;"_s, u"<b>"_s}, {u"&#65;&#x42;"_s, u"AB"_s}, {u"&&amp;"_s, u"&&"_s}, {u"&amp;lt;"_s, u"&lt;"_s},
         {u"&LT; &nosuch; & &#65535; &#xFFFFFFFFF; &#; &"_s, u"&LT; &nosuch; & &#65535; &#xFFFFFFFFF; &#; &"_s},
-        {u"&#128512;"_s, u"😀"_s},
+        {u"&#128512;"_s, u"😀"_s}, {u"&apos;&ccaron;&commat;"_s, u"'č@"_s}, {u"&#146;&#x80; &#129;"_s, u"’€ \u0081"_s},
+        {u"a&nbspb&nbsp c&#39s &copy 2020 &#x27"_s, u"a&nbspb\u00A0 c's © 2020 '"_s},
+        {u"?a=1&copy=2&regs&alpha&reg"_s, u"?a=1&copy=2&regs&alpha®"_s},
     };
     for (const auto &c : cases)
         EXPECT_EQ(DecodeAmpersand(c.text), c.decoded) << c.text.toStdString();
@@ -192,6 +202,15 @@ TEST_F(Encodings, PageIsReadRewrittenAndWritten)
     EXPECT_EQ(encoding.GetErrorText(), u"Error writing to OutputStream: Codepage 7 is not supported."_s);
     EXPECT_EQ(encoding.GetUnicodeData(), QString());
     EXPECT_THROW(encoding.HtmlPageToUnicode("A", 7), ECodePageNotSupports);
+}
+
+TEST_F(Encodings, PagesFromTheWeb)
+{
+    EXPECT_EQ(PageToUnicode("\xEF\xBB\xBF\xD0\x96", "windows-1251"), u"Ж"_s) << "a server says the same of all its pages";
+    EXPECT_EQ(PageToUnicode("\xC6", "windows-1251"), u"Ж"_s);
+    EXPECT_EQ(PageToUnicode("\xD0\x96"), u"Ж"_s);
+    EXPECT_EQ(PageToUnicode("\x80"), u"€"_s);
+    EXPECT_EQ(PageToUnicode("<a>", "iso-2022-kr"), u"<a>"_s) << "unknown";
 }
 
 TEST_F(Encodings, DefaultAndStatistics)

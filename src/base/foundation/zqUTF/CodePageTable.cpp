@@ -40,7 +40,7 @@ static const CodePageRow table[] = {
     {949, 949, 2, "UHC",
      "ks_c_5601-1987 5601 KSC5601 KSC_5601 KS_C_5601 KS_C_5601-1987 KS_C_5601-1989 UHC csKSC56011987 iso-ir-149 korean "
      "ks_c_5601 ks_c_5601-1989 ks_c_5601_1987 ksc5601-1987 ksc5601_1987 windows-949 windows-949-2000"},
-    {950, 950, 2, "BIG5", "big5 Big5 CN-Big5 cn-big5 csBig5 csbig5 windows-950 windows-950-2000 x-x-big5"},
+    {950, 950, 2, "BIG5-HKSCS", "big5 Big5 CN-Big5 cn-big5 csBig5 csbig5 windows-950 windows-950-2000 x-x-big5"},
     {951, 950, 2, "BIG5-HKSCS", "big5-hkscs"},
     {1026, 1254, 1, "CP1026", "IBM1026 CP1026 csIBM1026"},
     {1046, 1256, 1, "CP1046", ""},

@@ -224,7 +224,7 @@ quint16 THtmlEncoding::GetHtmlCodePage(QByteArrayView page, quint16 forced)
     m_charset = GetHtmlCharset(page);
     const quint16 declared = zqUTF::GetCodePage(m_charset);
     quint16 codePage = mark == sgUTF8 ? 65001 : mark == sgUTF16BigEndian ? 1201 : mark == sgUTF16LittleEndian ? 1200 : declared;
-    if (forced)
+    if (forced && !m_hasMark) // a server says the same of all its pages
         codePage = forced;
     if (!codePage || IsPrivateIECodePage(codePage))
         codePage = Settings.UsesStatUnicode ? StatisticCharset(page) : m_defaultCodePage;
@@ -329,6 +329,19 @@ void THtmlEncoding::replaceHtmlCharset(QString &text, quint16 codePage, TReplace
         text.replace(declared.data() - text.constData(), declared.size(), name);
     if (action == rcsInput || action == rcsSetData)
         m_charset = name;
+}
+
+QString PageToUnicode(const QByteArray &page, const QString &serverCharset)
+{
+    THtmlEncoding encoding(1252);
+    encoding.SetUsesStatUnicode(true);
+    encoding.SetReplaceCharset(false);
+    try {
+        encoding.HtmlPageToUnicode(page, GetCodePage(serverCharset));
+    } catch (const Exception &) { // a character set that nobody knows: markup and links are ASCII in nearly all
+        return QString::fromUtf8(page);
+    }
+    return encoding.GetUnicodeData();
 }
 
 quint16 GetHtmlCodePage(QByteArrayView page)

@@ -69,6 +69,9 @@ private:
     bool m_hasMark = false;
 };
 
+// A page from the web: by its mark, what the server says, what it declares, else by its bytes.
+QString PageToUnicode(const QByteArray &page, const QString &serverCharset = {});
+
 // The name in the page itself: the first that is known, else the first at all.
 QByteArrayView DeclaredCharset(QByteArrayView page);
 QStringView DeclaredCharset(QStringView page);

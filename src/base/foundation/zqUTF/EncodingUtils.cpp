@@ -1,14 +1,17 @@
 #include "zqUTF/EncodingUtils.h"
 #include "zqUTF/BasicUTF.h"
 #include "zqUTF/utfImpl.h"
+#include <span>
 
 namespace zqUTF {
 
-static const struct
+struct Entity
 {
     QStringView name;
     char16_t character;
-} entities[] = {
+};
+
+static const Entity entities[] = {
     {u"AElig", 198}, {u"Aacute", 193}, {u"Acirc", 194}, {u"Agrave", 192}, {u"Alpha", 913}, {u"Aring", 197}, {u"Atilde", 195},
     {u"Auml", 196}, {u"Beta", 914}, {u"Ccedil", 199}, {u"Chi", 935}, {u"Dagger", 8225}, {u"Delta", 916}, {u"ETH", 208},
     {u"Eacute", 201}, {u"Ecirc", 202}, {u"Egrave", 200}, {u"Epsilon", 917}, {u"Eta", 919}, {u"Euml", 203}, {u"Gamma", 915},
@@ -47,15 +50,49 @@ static const struct
     {u"xi", 958}, {u"yacute", 253}, {u"yen", 165}, {u"yuml", 255}, {u"zeta", 950}, {u"zwj", 8205}, {u"zwnj", 8204},
 };
 
+// HTML 5's, which are only read: older programs wouldn't understand them.
+static const Entity laterEntities[] = {
+    {u"Abreve", 258}, {u"Amacr", 256}, {u"Aogon", 260}, {u"Cacute", 262}, {u"Ccaron", 268}, {u"Ccirc", 264}, {u"Cdot", 266},
+    {u"Dcaron", 270}, {u"Dstrok", 272}, {u"Ecaron", 282}, {u"Edot", 278}, {u"Emacr", 274}, {u"Eogon", 280}, {u"Gbreve", 286},
+    {u"Gcedil", 290}, {u"Gcirc", 284}, {u"Gdot", 288}, {u"Hcirc", 292}, {u"Hstrok", 294}, {u"Idot", 304}, {u"Imacr", 298},
+    {u"Iogon", 302}, {u"Itilde", 296}, {u"Jcirc", 308}, {u"Kcedil", 310}, {u"Lacute", 313}, {u"Lcaron", 317}, {u"Lcedil", 315},
+    {u"Lmidot", 319}, {u"Lstrok", 321}, {u"Nacute", 323}, {u"Ncaron", 327}, {u"Ncedil", 325}, {u"NewLine", 10},
+    {u"Odblac", 336}, {u"Omacr", 332}, {u"Racute", 340}, {u"Rcaron", 344}, {u"Rcedil", 342}, {u"Sacute", 346}, {u"Scedil", 350},
+    {u"Scirc", 348}, {u"Tab", 9}, {u"Tcaron", 356}, {u"Tcedil", 354}, {u"Tstrok", 358}, {u"Ubreve", 364}, {u"Udblac", 368},
+    {u"Umacr", 362}, {u"Uogon", 370}, {u"Uring", 366}, {u"Utilde", 360}, {u"Wcirc", 372}, {u"Ycirc", 374}, {u"Zacute", 377},
+    {u"Zcaron", 381}, {u"Zdot", 379}, {u"abreve", 259}, {u"amacr", 257}, {u"aogon", 261}, {u"apos", 39}, {u"ast", 42},
+    {u"bigstar", 9733}, {u"blacksquare", 9642}, {u"bsol", 92}, {u"cacute", 263}, {u"ccaron", 269}, {u"ccirc", 265},
+    {u"cdot", 267}, {u"check", 10003}, {u"colon", 58}, {u"comma", 44}, {u"commat", 64}, {u"copysr", 8471}, {u"cross", 10007},
+    {u"dcaron", 271}, {u"dollar", 36}, {u"dstrok", 273}, {u"dtrif", 9662}, {u"ecaron", 283}, {u"edot", 279}, {u"emacr", 275},
+    {u"eogon", 281}, {u"equals", 61}, {u"excl", 33}, {u"female", 9792}, {u"frac13", 8531}, {u"frac18", 8539}, {u"frac23", 8532},
+    {u"frac38", 8540}, {u"frac58", 8541}, {u"frac78", 8542}, {u"gbreve", 287}, {u"gcirc", 285}, {u"gdot", 289},
+    {u"hairsp", 8202}, {u"hcirc", 293}, {u"horbar", 8213}, {u"hstrok", 295}, {u"hyphen", 8208}, {u"imacr", 299},
+    {u"incare", 8453}, {u"inodot", 305}, {u"iogon", 303}, {u"itilde", 297}, {u"jcirc", 309}, {u"kcedil", 311}, {u"lacute", 314},
+    {u"lcaron", 318}, {u"lcedil", 316}, {u"lcub", 123}, {u"ldquor", 8222}, {u"lmidot", 320}, {u"lowbar", 95}, {u"lpar", 40},
+    {u"lsqb", 91}, {u"lstrok", 322}, {u"ltrif", 9666}, {u"male", 9794}, {u"mldr", 8230}, {u"nacute", 324}, {u"ncaron", 328},
+    {u"ncedil", 326}, {u"nldr", 8229}, {u"num", 35}, {u"numero", 8470}, {u"numsp", 8199}, {u"odblac", 337}, {u"omacr", 333},
+    {u"percnt", 37}, {u"period", 46}, {u"phone", 9742}, {u"plus", 43}, {u"pm", 177}, {u"puncsp", 8200}, {u"quest", 63},
+    {u"racute", 341}, {u"rcaron", 345}, {u"rcedil", 343}, {u"rcub", 125}, {u"rpar", 41}, {u"rsqb", 93}, {u"rsquor", 8217},
+    {u"rtrif", 9656}, {u"sacute", 347}, {u"scedil", 351}, {u"scirc", 349}, {u"semi", 59}, {u"sol", 47}, {u"squ", 9633},
+    {u"star", 9734}, {u"starf", 9733}, {u"tcaron", 357}, {u"tcedil", 355}, {u"tstrok", 359}, {u"ubreve", 365}, {u"udblac", 369},
+    {u"umacr", 363}, {u"uogon", 371}, {u"uring", 367}, {u"utilde", 361}, {u"utrif", 9652}, {u"verbar", 124}, {u"wcirc", 373},
+    {u"ycirc", 375}, {u"zacute", 378}, {u"zcaron", 382}, {u"zdot", 380},
+};
+
+static QHash<QStringView, char16_t> byName(std::span<const Entity> entities)
+{
+    QHash<QStringView, char16_t> codes;
+    for (const Entity &entity : entities)
+        codes.insert(entity.name, entity.character);
+    return codes;
+}
+
+static constexpr char16_t noCharacter = 0xFFFF;
+
 char16_t EntityCode(QStringView name)
 {
-    static const auto codes = [] {
-        QHash<QStringView, char16_t> all;
-        for (const auto &entity : entities)
-            all.insert(entity.name, entity.character);
-        return all;
-    }();
-    return codes.value(name, 0xFFFF);
+    static const auto codes = byName(entities);
+    return codes.value(name, noCharacter);
 }
 
 QString EntityName(char32_t character, bool decimal)
@@ -67,17 +104,25 @@ QString EntityName(char32_t character, bool decimal)
     return QString::asprintf(decimal ? "#%u" : "#x%04X", unsigned(character));
 }
 
-static const char32_t noCharacter = 0xFFFF;
-
-static char32_t referredTo(QStringView name)
+static char32_t numbered(QStringView digits, int base)
 {
-    if (!name.startsWith(u'#'))
-        return EntityCode(name);
-    name = name.sliced(1);
-    const bool hexadecimal = name.startsWith(u'x', Qt::CaseInsensitive);
+    // Who wrote these meant the Windows set.
+    static constexpr char16_t windows[] = u"€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8DŽ\x8F\x90‘’“”•–—˜™š›œ\x9DžŸ";
     bool isNumber = false;
-    const uint value = name.sliced(hexadecimal).toUInt(&isNumber, hexadecimal ? 16 : 10);
-    return isNumber && value <= QChar::LastValidCodePoint ? value : noCharacter;
+    const uint value = digits.toUInt(&isNumber, base);
+    if (!isNumber || value > QChar::LastValidCodePoint)
+        return noCharacter;
+    return value >= 0x80 && value < 0xA0 ? windows[value - 0x80] : value;
+}
+
+// As browsers read addresses: without its semicolon only a name of Latin-1 counts, and "?a=1&copy=2" has none.
+static char32_t named(QStringView name, QChar next)
+{
+    static const auto laterCodes = byName(laterEntities);
+    const char16_t code = EntityCode(name);
+    if (next == u';')
+        return code == noCharacter ? laterCodes.value(name, noCharacter) : code;
+    return code < 256 && next != u'=' ? code : noCharacter;
 }
 
 QString DecodeAmpersand(const QString &text)
@@ -85,20 +130,26 @@ QString DecodeAmpersand(const QString &text)
     qsizetype start = text.indexOf(u'&');
     if (start < 0)
         return text;
+    const auto at = [&](qsizetype place) { return place < text.size() ? text[place] : QChar(); };
     QString result;
     result.reserve(text.size());
     qsizetype copied = 0;
     while (start >= 0) {
-        qsizetype end = start + 1;
-        while (end < text.size() && text[end] != u';' && text[end] != u'&')
+        const bool isNumber = at(start + 1) == u'#', isHexadecimal = isNumber && (at(start + 2) == u'x' || at(start + 2) == u'X');
+        const qsizetype first = start + 1 + isNumber + isHexadecimal;
+        const auto belongs = [&](char16_t c) {
+            const char16_t letter = c | 0x20;
+            return (c >= u'0' && c <= u'9') || (letter >= u'a' && letter <= (isNumber ? u'f' : u'z') && (!isNumber || isHexadecimal));
+        };
+        qsizetype end = first;
+        while (belongs(at(end).unicode()))
             ++end;
-        if (end < text.size() && text[end] == u';') {
-            const char32_t character = referredTo(QStringView(text).sliced(start + 1, end - start - 1));
-            if (character != noCharacter) {
-                result += QStringView(text).sliced(copied, start - copied);
-                result += QChar::fromUcs4(character);
-                copied = end + 1;
-            }
+        const QStringView name = QStringView(text).sliced(first, end - first);
+        const char32_t character = isNumber ? numbered(name, isHexadecimal ? 16 : 10) : named(name, at(end));
+        if (character != noCharacter) {
+            result += QStringView(text).sliced(copied, start - copied);
+            result += QChar::fromUcs4(character);
+            copied = end + (at(end) == u';');
         }
         start = text.indexOf(u'&', end);
     }

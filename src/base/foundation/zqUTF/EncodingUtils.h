@@ -4,7 +4,7 @@
 
 namespace zqUTF {
 
-// "&lt;", "&#65;" and "&#x42;" as characters, in one pass; what is no reference stays.
+// "&lt;", "&#65;" and "&#x42;" as characters, in one pass, with or without the semicolon as in browsers; what is no reference stays.
 QString DecodeAmpersand(const QString &text);
 // What the code page lacks as "&name;", else "&#1078;" or "&#x0436;".
 QString EncodeAmpersand(const QString &text, quint16 codePage, bool decimal);

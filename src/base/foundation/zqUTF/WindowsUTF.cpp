@@ -57,7 +57,11 @@ QByteArray SystemConverter::leniently(QByteArrayView text, QByteArrayView instea
 {
     QByteArray result;
     while (!advance(text, result)) {
-        result += instead;
+        QByteArrayView sign = instead;
+        if (unit == 1)
+            result += instead;
+        else
+            advance(sign, result); // some sets have to be told first that a Latin character follows
         const bool pair = unit == 2 && text.size() >= 4 && (text[1] & 0xFC) == 0xD8; // one character of two units
         text = text.sliced(std::min<qsizetype>(text.size(), pair ? 4 : unit));
     }
@@ -88,7 +92,7 @@ QByteArray WinUnicodeToString(QStringView text, quint16 codePage)
         return {};
     SystemConverter converter("UTF-16LE", row->system);
     const QByteArrayView bytes(reinterpret_cast<const char *>(text.data()), text.size() * 2);
-    return converter ? converter.leniently(bytes, "?", 2) : QByteArray();
+    return converter ? converter.leniently(bytes, QByteArrayView("?\0", 2), 2) : QByteArray();
 }
 
 bool WinValidateCodePage(quint16 codePage)

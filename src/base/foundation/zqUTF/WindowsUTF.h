@@ -19,7 +19,7 @@ public:
     explicit operator bool() const;
 
     std::optional<QByteArray> exactly(QByteArrayView text); // none when anything in it doesn't convert
-    // What doesn't convert becomes `instead`; `unit` is the size of the source's smallest character.
+    // What doesn't convert becomes `instead`, written in UTF-16; `unit` is the size of the source's smallest character.
     QByteArray leniently(QByteArrayView text, QByteArrayView instead, int unit);
 
 private:

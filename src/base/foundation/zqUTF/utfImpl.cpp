@@ -42,10 +42,12 @@ void TConvertManager::load()
             throw invalid;
         return found;
     };
-    m_codePages = {{65000, {}}, {65001, {}}};
     const int count = qFromLittleEndian<quint16>(data) + 1;
     for (const uchar *record = data + 2; record < data + 2 + 10 * count; record += 10)
         m_codePages[qFromLittleEndian<quint16>(record)] = {table(record + 2, 514, 131'586), table(record + 6, 65'538, 131'074)};
+    // Characters of up to four bytes, or of a length that changes on the way.
+    for (const quint16 codePage : {50220, 50221, 54936, 65000, 65001})
+        m_codePages[codePage] = {};
 }
 
 bool TConvertManager::IsCodePageSupported(quint16 codePage, bool raiseIfNot) const
@@ -116,8 +118,10 @@ QByteArray TConvertManager::TranslateString(const QByteArray &text, quint16 sour
 bool TConvertManager::CanHold(char16_t character, quint16 codePage) const
 {
     const quint16 *table = tables(codePage).fromUnicode;
-    if (!table || character == u'?')
+    if (character == u'?' || codePage >= 65000)
         return true;
+    if (!table)
+        return WinUnicodeToString(QStringView(&character, 1), codePage) != "?";
     return (*table == 1 ? reinterpret_cast<const quint8 *>(table + 1)[character] : table[1 + character]) != '?';
 }
 

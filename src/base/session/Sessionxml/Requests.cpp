@@ -5,6 +5,7 @@
 #include "framework/contracts/XmlStorage.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Remember.h"
 #include "zqUtils/CommaText.h"
 #include "zqxml/XmlUtils.h"
 #include <thread>
@@ -63,7 +64,7 @@ public:
     void store(const TXmlDocument &answer) const
     {
         if (m_storage && answer && !PackageFault(answer))
-            m_storage->Store(m_key, answer.SaveToDoc());
+            platform::attempt([&] { m_storage->Store(m_key, answer.SaveToDoc()); }); // the answer is here all the same
     }
 
 private:

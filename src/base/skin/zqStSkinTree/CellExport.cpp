@@ -1,18 +1,20 @@
 #include "zqStSkinTree/CellExport.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
+#include "zqUtils/PatternFormat.h"
 #include <QBuffer>
-#include <QLocale>
 #include <QPainter>
+#include <cmath>
 
 using zqStSkins::SkinManager;
 
 namespace zqStSkinTree {
 
-bool ShowsNumber(const TCell &cell)
+QString ShownNumber(const TCell &cell)
 {
-    bool isNumber = false;
-    return TBaseVirtualTree::isNumber(cell.value) && QLocale().toDouble(cell.text, &isNumber) == cell.value.toDouble() && isNumber;
+    const QString number = TBaseVirtualTree::isNumber(cell.value) ? zqUtils::PlainNumber(cell.text) : QString();
+    const double unit = std::pow(10, -double(number.section(u'.', 1).size()));
+    return std::abs(number.toDouble() - cell.value.toDouble()) <= unit * 0.501 ? number : QString();
 }
 
 QString TextOfChange(const TChange &change)

@@ -87,8 +87,10 @@ ExportedCell Content::cell(const TNode &node, int index) const
     if (m_options.cellText)
         m_options.cellText(node, index, out.text);
     const bool isDate = cell.value.typeId() == QMetaType::QDate || cell.value.typeId() == QMetaType::QDateTime;
-    if (out.text == cell.text && (isDate || ShowsNumber(cell)))
+    if (out.text == cell.text && isDate)
         out.value = cell.value;
+    else if (const QString number = out.text == cell.text ? ShownNumber(cell) : QString(); !number.isEmpty())
+        out.value = number.toDouble();
     out.change = TextOfChange(cell.change);
     out.changeColor = ColorOfChange(cell.change);
     out.url = urlOf(node, index, cell);

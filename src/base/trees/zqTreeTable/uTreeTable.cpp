@@ -302,7 +302,7 @@ void TTreeTable::showRows()
         TRow &row = m_rows[m_shown];
         TNode *parent = row.parent == none ? m_tree->Root() : m_rows[size_t(row.parent)].node;
         row.node = parent->add({}, qintptr(m_shown));
-        if (row.parent != none && parent->children().size() == 1)
+        if (row.level == 1 && parent->children().size() == 1) // groups within groups wait for a click
             parent->setOpen(true);
     }
 }

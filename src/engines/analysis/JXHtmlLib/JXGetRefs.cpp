@@ -89,9 +89,7 @@ TjxWideRecordRefs TjxWideFormattedRefs::GetRefs(bool prepare, bool skipMailLinks
     m_prepare = prepare;
     m_skipMailLinks = skipMailLinks;
     m_refs = {};
-    const TjxWideTagNode *base = m_parser.Root.Find(u"base");
-    const QStringView given = base ? base->GetParam(u"href") : QStringView();
-    m_base = given.isEmpty() ? m_baseUrl : platform::resolveUrl(m_baseUrl, given).value_or(m_baseUrl);
+    m_base = BaseUrl(m_parser.Root, m_baseUrl);
     addFrames();
     for (const TjxWideTagNode *node = &m_parser.Root; node; node = node->Following(&m_parser.Root)) {
         if ((node->Is(u"a") || node->Is(u"area")) && !node->InScript && !node->InNoframes && !node->GetParam(u"href").isEmpty())
@@ -180,6 +178,16 @@ void TjxWideFormattedRefs::log() const
 }
 
 } // namespace
+
+QString BaseUrl(const TjxWideTagNode &root, const QString &pageUrl)
+{
+    for (const TjxWideTagNode *base : root.GetTags(u"base")) {
+        if (const QStringView given = base->GetParam(u"href"); !given.isEmpty())
+            return platform::resolveUrl(pageUrl, zqUTF::DecodeAmpersand(given.toString())).value_or(pageUrl);
+    }
+    return pageUrl;
+}
+
 } // namespace JXHtmlLib
 
 Ref<JXHtmlLib::IjxWideGetListReferences> GetListReferencesObject()

@@ -5,6 +5,8 @@
 
 namespace JXHtmlLib {
 
+class TjxWideTagNode;
+
 enum TjxWideTypeRefs : quint8 { trString, trImage, trMap, trObject, trFrame };
 
 struct TjxWideRecordOfRef
@@ -19,6 +21,9 @@ struct TjxWideRecordRefs
     int TextLinks = 0, ImageLinks = 0, MapLinks = 0, ObjectLinks = 0, FrameLinks = 0;
     std::vector<TjxWideRecordOfRef> Links; // frames first, then in the order of the page
 };
+
+// The address from which a page's links count. A <base> that only names a window changes nothing.
+QString BaseUrl(const TjxWideTagNode &root, const QString &pageUrl);
 
 class IjxWideGetListReferences : public virtual IInterface
 {

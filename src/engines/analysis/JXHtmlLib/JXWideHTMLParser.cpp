@@ -46,7 +46,7 @@ private:
     QStringView text(qsizetype from, qsizetype end) const { return QStringView(m_text + from, end - from); }
     qsizetype find(char16_t c, qsizetype from) const;
     bool startsTag(qsizetype sign) const;
-    bool endsScript(qsizetype sign) const;
+    bool endsElement(qsizetype sign, QStringView name) const;
     qsizetype nextTag(qsizetype from) const;
     qsizetype nextTagInStyle(qsizetype from) const;
     qsizetype nextSignInScript(qsizetype from, bool inTag) const;
@@ -119,7 +119,7 @@ void TjxWideCustomMLParser::Private::parse(const QString &text)
     m_row = 1;
     m_lastClosed = -1;
     while (m_at < m_size) {
-        m_inScript = m_dialect != Xml && parent()->InScript;
+        m_inScript = m_dialect == Links ? topIs(Script | Style | PlainText) : m_dialect == Html && parent()->InScript;
         m_inStyle = m_dialect == Html && topIs(Style);
         m_tagStart = nextTag(m_at);
         addText(m_at, m_tagStart);
@@ -169,9 +169,10 @@ bool TjxWideCustomMLParser::Private::startsTag(qsizetype sign) const
     return isLetter(next) || next == u'/' || next == u'!' || next == u'?';
 }
 
-bool TjxWideCustomMLParser::Private::endsScript(qsizetype sign) const
+bool TjxWideCustomMLParser::Private::endsElement(qsizetype sign, QStringView name) const
 {
-    return sign + 8 < m_size && sameName(text(sign + 1, sign + 8), u"/script") && (at(sign + 8) == u'>' || isBlank(at(sign + 8)));
+    const qsizetype end = sign + 2 + name.size();
+    return end < m_size && at(sign + 1) == u'/' && sameName(text(sign + 2, end), name) && (at(end) == u'>' || isBlank(at(end)));
 }
 
 qsizetype TjxWideCustomMLParser::Private::nextTag(qsizetype from) const
@@ -181,7 +182,7 @@ qsizetype TjxWideCustomMLParser::Private::nextTag(qsizetype from) const
     if (m_inScript && m_dialect == Html)
         return nextSignInScript(from, false);
     qsizetype sign = find(u'<', from);
-    while (sign < m_size && !(m_inScript ? endsScript(sign) : startsTag(sign)))
+    while (sign < m_size && !(m_inScript ? endsElement(sign, m_open.back().node->Name) : startsTag(sign)))
         sign = find(u'<', sign + 1);
     return sign;
 }
@@ -209,7 +210,7 @@ qsizetype TjxWideCustomMLParser::Private::nextSignInScript(qsizetype from, bool 
     QChar quote;
     for (qsizetype i = from; i < m_size; ++i) {
         const QChar c = m_text[i], next = at(i + 1);
-        if (c == u'<' && endsScript(i))
+        if (c == u'<' && endsElement(i, u"script"))
             return i;
         if (state != Code) {
             if (state == LineComment ? c == u'\n' : c == u'/' && m_text[i - 1] == u'*')
@@ -300,6 +301,7 @@ void TjxWideCustomMLParser::Private::readStartTag()
     node->InScript |= bool(traits & Script);
     node->InMap |= bool(traits & Map);
     node->InNoframes |= bool(traits & Noframes);
+    node->InNoscript |= bool(traits & Noscript);
     node->Closed = closed || (traits & Empty && m_dialect != Xml);
     if (q->OnStartTag)
         q->OnStartTag(node);
@@ -492,6 +494,7 @@ TjxWideTagNode *TjxWideCustomMLParser::Private::add(TjxWideNodeType type, qsizet
     node->InMap = above->InMap;
     node->InScript = above->InScript;
     node->InNoframes = above->InNoframes;
+    node->InNoscript = above->InNoscript;
     above->AddChild(node);
     return node;
 }
@@ -536,6 +539,8 @@ TjxWideTagNode *TjxWideCustomMLParser::Private::pop()
     m_open.pop_back();
     --m_names[closed.tag].open;
     m_lastClosed = closed.tag;
+    if (m_dialect == Links && m_names[closed.tag].traits & Inert)
+        closed.node->m_first = closed.node->m_last = nullptr;
     return closed.node;
 }
 

@@ -37,9 +37,10 @@ public:
     qint32 Position = 0; // of the first character in the page, counted from 1
     TjxWideNodeType NodeType = ntNone;
     bool Closed = false; // has no end tag
-    bool InMap = false, InScript = false, InNoframes = false; // is one or lies in one
+    bool InMap = false, InScript = false, InNoframes = false, InNoscript = false; // is one or lies in one
 
     bool Is(QStringView name) const;
+    bool IsIn(QStringView name) const; // lies in such an element: the title of a drawing isn't the page's
     QStringView GetParam(QStringView name) const; // empty when there is none
     bool ParamExists(QStringView name) const;     // with a value, be it empty
 
@@ -110,7 +111,8 @@ public:
     TjxWideHTMLParser() : TjxWideCustomMLParser(Html) {}
 };
 
-// The same for finding links: nothing in a script is markup, and an address without quotes keeps its last slash.
+// The same for finding links: nothing in scripts, styles and text fields is markup, templates hold nothing, and an address without
+// quotes keeps its last slash.
 class TjxWideHTMLParserForLinks : public TjxWideCustomMLParser
 {
 public:

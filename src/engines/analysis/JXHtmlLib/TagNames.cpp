@@ -12,17 +12,20 @@ static const struct
                  u"head"}},
     {Ambiguous | Block | Paragraph, {u"p"}},
     {Block, {u"h1", u"h2", u"h3", u"h4", u"h5", u"h6", u"ul", u"ol", u"dir", u"menu", u"pre", u"dl", u"div", u"center",
-             u"noscript", u"blockquote", u"form", u"table", u"fieldset", u"address"}},
+             u"blockquote", u"form", u"table", u"fieldset", u"address"}},
     {Block | Noframes, {u"noframes"}},
+    {Block | Noscript, {u"noscript"}},
     {Block | Empty, {u"isindex", u"hr"}},
     {Empty, {u"basefont", u"area", u"link", u"param", u"col", u"frame", u"base", u"meta"}},
     {Empty | LineBreak, {u"br"}},
     {Empty | Inline, {u"img", u"input"}},
     {Inline, {u"tt", u"i", u"b", u"big", u"small", u"em", u"strong", u"dfn", u"code", u"samp", u"kbd", u"var", u"cite", u"abbr",
-              u"acronym", u"a", u"object", u"q", u"sub", u"sup", u"span", u"bdo", u"select", u"textarea", u"label", u"button"}},
+              u"acronym", u"a", u"object", u"q", u"sub", u"sup", u"span", u"bdo", u"select", u"label", u"button"}},
+    {Inline | PlainText, {u"textarea"}},
     {Inline | Script, {u"script"}},
     {Inline | Map, {u"map"}},
     {Style, {u"style"}},
+    {Inert, {u"template"}},
 };
 
 TagNames::TagNames() : m_places(256, -1), m_seed(QHashSeed::globalSeed())

@@ -16,6 +16,9 @@ enum Traits : quint16 {
     Noframes = 128,
     Paragraph = 256,
     LineBreak = 512,
+    PlainText = 1024,
+    Inert = 2048, // nobody sees its content
+    Noscript = 4096,
 };
 
 constexpr bool isBlank(QChar c) { return c == u' ' || c == u'\n' || c == u'\t' || c == u'\r' || c == u'\f'; }

@@ -18,7 +18,7 @@ TPageHead headOf(const TjxWideTagNode &root)
 {
     TPageHead head;
     for (const TjxWideTagNode *title : root.GetTags(u"title")) {
-        if (!title->GetParent()->Is(u"svg")) {
+        if (!title->IsIn(u"svg")) {
             head.Title = readable(title->GetPCData());
             break;
         }
@@ -35,8 +35,7 @@ TPageHead headOf(const TjxWideTagNode &root)
 // Links that a visitor sees, though the list of references has no kind for them: inline frames, and drawings as anchors.
 void addEmbedded(const TjxWideTagNode &root, const QString &pageUrl, std::vector<TjxWideRecordOfRef> &links)
 {
-    const TjxWideTagNode *const baseTag = root.Find(u"base");
-    const QString base = baseTag ? platform::resolveUrl(pageUrl, baseTag->GetParam(u"href")).value_or(pageUrl) : pageUrl;
+    const QString base = BaseUrl(root, pageUrl);
     const auto add = [&](TjxWideTypeRefs type, const TjxWideTagNode &node, QStringView attribute) {
         const QString given = readable(node.GetParam(attribute));
         if (const auto url = given.isEmpty() ? std::nullopt : platform::resolveUrl(base, given))

@@ -83,6 +83,8 @@ TEST(HtmlParser, DialectsForLinksAndXml)
     const QString page = u"<?x y?><!DOCTYPE z><a href=http://a.test/>t</a><br/><script>if(a<b)'</script>u"_s;
     EXPECT_EQ(outlined<TjxWideHTMLParserForLinks>(page),
               u"(!?x{y?} !DOCTYPE{z} a[href=http://a.test/](\"t\") br/ script(\"if(a<b)'\") \"u\")"_s);
+    EXPECT_EQ(outlined<TjxWideHTMLParserForLinks>(u"<style><a><style></style><textarea><a></p></TEXTAREA ><template><template><a></template><a></template>u"_s),
+              u"(style(\"<a><style>\") textarea(\"<a></p>\") template \"u\")"_s);
     EXPECT_EQ(outlined<TjxWideXMLParser>(u"<?xml version=\"1.0\"?><r><br><p>1<p>5\" > 4</p></p></br><![CDATA[<x>]]><e/></r>\n"_s),
               u"(xml{} r(br(p(\"1\" p(\"5\" > 4\"))) CDATA{<x>} e/))"_s);
 }

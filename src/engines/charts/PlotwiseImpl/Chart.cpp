@@ -110,8 +110,10 @@ TXSeries &TXChart::ChangeSeriesType(int index, const QString &className)
     if (!fresh)
         throw Exception(tr("There is no chart series \"%1\".").arg(className));
     const bool colorEachPoint = fresh->colorEachPoint;
+    const QPen pen = fresh->graphicProps.pen; // around bars it may be none, which would hide a line
     static_cast<TXSeries &>(*fresh) = *old;
     fresh->colorEachPoint = colorEachPoint;
+    fresh->graphicProps.pen = pen;
     m_series[index] = fresh;
     for (TXFunction *function : {static_cast<TXFunction *>(&statistic.trend), static_cast<TXFunction *>(&statistic.avg)}) {
         if (function->appliesTo.lock() == old)

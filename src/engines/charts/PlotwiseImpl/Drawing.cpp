@@ -180,13 +180,7 @@ void Plot::draw(QPainter &painter, Hit focus) const
     }
     drawLegend(painter);
 
-    const TXView3DOptions &view = m_chart.view3DOptions;
-    if (m_chart.view3D && (view.zoom != 100 || view.horizOffset || view.vertOffset || view.tilt)) {
-        painter.translate(m_plot.center() + QPointF(view.horizOffset, view.vertOffset));
-        painter.rotate(view.orthogonal ? 0 : view.tilt);
-        painter.scale(view.zoom / 100.0, view.zoom / 100.0);
-        painter.translate(-m_plot.center());
-    }
+    painter.setTransform(view(), true);
     if (m_empty) {
         drawText(painter, m_plot, m_chart.subTitle.font,
                  tr("There is no data for this chart."), Qt::AlignCenter);

@@ -629,10 +629,24 @@ QList<Plot::Sector> Plot::sectors() const
     return all;
 }
 
+QTransform Plot::view() const
+{
+    const TXView3DOptions &options = m_chart.view3DOptions;
+    QTransform view;
+    if (m_chart.view3D) {
+        view.translate(m_plot.center().x() + options.horizOffset, m_plot.center().y() + options.vertOffset);
+        view.rotate(options.orthogonal ? 0 : options.tilt);
+        view.scale(options.zoom / 100.0, options.zoom / 100.0);
+        view.translate(-m_plot.center().x(), -m_plot.center().y());
+    }
+    return view;
+}
+
 Hit Plot::pointAt(QPointF position) const
 {
     if (m_empty)
         return {};
+    position = view().inverted().map(position);
     if (m_pie) {
         const QPointF middle = m_plot.center() - m_depth / 2;
         for (const Sector &sector : sectors()) {

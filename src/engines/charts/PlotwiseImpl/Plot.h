@@ -63,6 +63,7 @@ private:
     Hit pointAt(QPointF position, int layer) const;
     QList<Bar> bars() const;
     QList<Sector> sectors() const;
+    QTransform view() const; // how a 3D view moves all but titles and legend
     QPointF at(QPointF front, double z) const;
     QPointF position(const TXSeries &series, int point) const;
 

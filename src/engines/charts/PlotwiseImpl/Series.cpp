@@ -172,34 +172,29 @@ void TXSeries::SetUncompletedPeriods(const TXAxis &bottom, Bound first, Bound la
 QList<TXPieSeries::Slice> TXPieSeries::Slices() const
 {
     double total = 0;
-    QList<double> values;
-    for (const TXPoint &point : points) {
-        if (point.drawn())
-            values.append(qAbs(point.y));
-        total += point.drawn() ? qAbs(point.y) : 0;
-    }
-    double limit = otherSlice.style == TXOtherSlice::BelowPercent ? otherSlice.value / 100 * total
-                   : otherSlice.style == TXOtherSlice::BelowValue ? otherSlice.value
-                                                                  : 0;
-    if (values.size() > qMax(1, otherSlice.maxNoOtherCount)) {
-        std::sort(values.begin(), values.end(), std::greater<>());
-        limit = qMax(limit, values[qMax(1, otherSlice.maxNoOtherCount) - 1]);
-    }
-    QList<Slice> slices, small;
+    QList<Slice> slices;
     for (int i = 0; i < points.size(); ++i) {
-        if (points[i].drawn())
-            (qAbs(points[i].y) < limit ? small : slices).append({i, qAbs(points[i].y)});
+        if (points[i].drawn()) {
+            slices.append({i, qAbs(points[i].y)});
+            total += slices.last().value;
+        }
     }
-    if (small.size() < 2 && !small.isEmpty()) {
-        // One small slice alone keeps its name.
-        slices.append(small);
-        std::sort(slices.begin(), slices.end(), [](const Slice &a, const Slice &b) { return a.point < b.point; });
-    } else if (!small.isEmpty()) {
-        double sum = 0;
-        for (const Slice &slice : std::as_const(small))
-            sum += slice.value;
-        slices.append({-1, sum});
+    const double limit = otherSlice.style == TXOtherSlice::BelowPercent ? otherSlice.value / 100 * total
+                         : otherSlice.style == TXOtherSlice::BelowValue ? otherSlice.value
+                                                                        : 0;
+    std::ranges::stable_sort(slices, std::greater<>(), &Slice::value);
+    qsizetype big = qMin(slices.size(), qsizetype(qMax(1, otherSlice.maxNoOtherCount)));
+    while (big > 0 && slices[big - 1].value < limit)
+        --big;
+    std::optional<Slice> other;
+    if (slices.size() - big > 1) { // one small slice alone keeps its name
+        other = {-1, 0};
+        for (; slices.size() > big; slices.removeLast())
+            other->value += slices.last().value;
     }
+    std::ranges::sort(slices, {}, &Slice::point);
+    if (other)
+        slices.append(*other);
     return slices;
 }
 

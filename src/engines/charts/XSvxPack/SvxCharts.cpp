@@ -8,7 +8,8 @@ namespace XSvxPack {
 
 namespace {
 
-QList<IXSvxChart *> &charts()
+// Those that follow the settings, which only charts of the main thread do: reports draw others on workers.
+QList<IXSvxChart *> &followers()
 {
     static QList<IXSvxChart *> all;
     return all;
@@ -18,22 +19,32 @@ QList<IXSvxChart *> &charts()
 
 IXSvxChart::IXSvxChart()
 {
-    const TXSvxSettings &settings = SvxChartSettings();
+    const TXSvxSettings settings = SvxChartSettings();
     m_switches = {settings.barLinePoint3D.view3D, settings.grids, settings.labelsVisible, settings.series.trend,
                   settings.series.avg};
-    charts().append(this);
 }
 
 IXSvxChart::~IXSvxChart()
 {
-    charts().removeOne(this);
+    SetAutoChanging(false);
+}
+
+void IXSvxChart::SetAutoChanging(bool follow)
+{
+    if (follow == m_autoChanging)
+        return;
+    m_autoChanging = follow;
+    if (follow)
+        followers().append(this);
+    else
+        followers().removeOne(this);
 }
 
 void NotifyCharts()
 {
-    const QList<IXSvxChart *> all = charts();
+    const QList<IXSvxChart *> all = followers();
     for (IXSvxChart *chart : all) {
-        if (!charts().contains(chart) || !chart->m_autoChanging || (chart->HandleOnChange && chart->HandleOnChange()))
+        if (!followers().contains(chart) || (chart->HandleOnChange && chart->HandleOnChange()))
             continue;
         if (chart->OnBeforeApplying)
             chart->OnBeforeApplying();
@@ -45,7 +56,7 @@ void NotifyCharts()
 
 void IXSvxChart::ApplySettings()
 {
-    const TXSvxSettings &settings = SvxChartSettings();
+    const TXSvxSettings settings = SvxChartSettings();
     TXChart &chart = Chart();
     settings.ApplyProps(chart, &m_marked);
     m_switches = {settings.View3DOf(chart).view3D, settings.grids, settings.labelsVisible, settings.series.trend,

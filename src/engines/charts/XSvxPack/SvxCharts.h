@@ -33,7 +33,7 @@ public:
     void SetSwitch(Switch which, bool on);
 
     bool GetAutoChanging() const { return m_autoChanging; }
-    void SetAutoChanging(bool follow) { m_autoChanging = follow; } // applies the settings again when the user changes them
+    void SetAutoChanging(bool follow); // applies the settings again when the user changes them; main thread
     std::function<bool()> HandleOnChange; // true: the owner has done all itself
     std::function<void()> OnBeforeApplying, OnAfterApplying;
 

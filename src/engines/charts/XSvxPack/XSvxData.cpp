@@ -7,12 +7,14 @@
 #include "platform/system/Application.h"
 #include "zqVaxoUtils/uStorage.h"
 #include <QBuffer>
+#include <mutex>
 #include <optional>
 
 namespace XSvxPack {
 
 namespace {
 
+std::mutex settingsMutex;
 std::optional<TXSvxSettings> theSettings;
 
 TXSvxSettings readSettings()
@@ -142,16 +144,25 @@ void TXSvxSettings::PrepareChartForPrinting(TXChart &chart, bool background, boo
     chart.monochrome = monochrome;
 }
 
-const TXSvxSettings &SvxChartSettings()
+TXSvxSettings SvxChartSettings()
 {
-    if (!theSettings)
-        theSettings = readSettings();
+    std::unique_lock lock(settingsMutex);
+    if (!theSettings) {
+        lock.unlock(); // reading may log
+        const TXSvxSettings stored = readSettings();
+        lock.lock();
+        if (!theSettings)
+            theSettings = stored;
+    }
     return *theSettings;
 }
 
 void SaveChartSettings(const TXSvxSettings &settings)
 {
-    theSettings = settings;
+    {
+        const std::lock_guard lock(settingsMutex);
+        theSettings = settings;
+    }
     const bool saved = zqVaxoUtils::TZQStorage().WriteStream("XSvxChart", "Settings", settings.Write());
     NotifyCharts();
     if (!saved)

@@ -148,8 +148,7 @@ struct TXSvxSettings
     static void RestoreForScreen(TXChart &chart) { PrepareChartForPrinting(chart, true, false, false); }
 };
 
-// The user's, read once; main thread.
-const TXSvxSettings &SvxChartSettings();
+TXSvxSettings SvxChartSettings(); // the user's, read once; for any thread
 void SaveChartSettings(const TXSvxSettings &settings); // and tells all charts
 
 void SetGridsSetting(TXChart &chart, bool shown);

@@ -255,6 +255,36 @@ TEST(Series, APieTurnsWithItsView)
     }
 }
 
+TEST(Series, AreFoundWhereA3DViewMovesThem)
+{
+    TXChart chart;
+    chart.legend.visible = false;
+    auto &bars = chart.NewSeries<TXBarSeries>();
+    bars.graphicProps.color = Qt::red;
+    for (const double value : {10, 20, 30})
+        bars.AddY(value);
+    chart.view3D = true;
+    chart.chart3DPercent = 0;
+    chart.view3DOptions.zoom = 50;
+    chart.view3DOptions.horizOffset = 60;
+    chart.view3DOptions.vertOffset = -30;
+    QImage drawn(400, 300, QImage::Format_RGB32);
+    drawn.fill(Qt::white);
+    QPainter painter(&drawn);
+    chart.Draw(painter, drawn.rect());
+    int red = 0, missed = 0;
+    for (int y = 0; y < drawn.height(); y += 3) {
+        for (int x = 0; x < drawn.width(); x += 3) {
+            if (drawn.pixelColor(x, y) == Qt::red) {
+                ++red;
+                missed += !chart.PointAt(drawn.rect(), QPointF(x, y));
+            }
+        }
+    }
+    EXPECT_GT(red, 50);
+    EXPECT_EQ(missed, 0);
+}
+
 TEST(Chart, TellsOfDrawingAndOfClicksOnPointers)
 {
     PlotwisePack::TXVisualChart view;
@@ -301,6 +331,8 @@ TEST(Series, ChangesItsKindInPlace)
     EXPECT_EQ(chart.Series(1).title, "Visits");
     EXPECT_EQ(chart.Series(1).points.at(0).label, "four");
     EXPECT_EQ(chart.statistic.avg.appliesTo.lock().get(), &chart.Series(1));
+    EXPECT_EQ(chart.Series(1).graphicProps.pen.style(), Qt::NoPen);
+    EXPECT_NE(chart.ChangeSeriesType(1, "TXLineSeries").graphicProps.pen.style(), Qt::NoPen) << "a line without a pen isn't drawn";
 }
 
 TEST(Series, SmallSlicesBecomeOne)
@@ -315,6 +347,12 @@ TEST(Series, SmallSlicesBecomeOne)
     EXPECT_TRUE(pie.BelongsToOtherSlice(3) && !pie.BelongsToOtherSlice(0));
     pie.otherSlice.value = 2;
     EXPECT_FALSE(pie.HasOther()) << "a single small slice keeps its name";
+    for (int i = 0; i < 100; ++i)
+        pie.AddY(1);
+    pie.otherSlice.style = TXOtherSlice::None;
+    EXPECT_EQ(pie.Slices().size(), 11) << "among equals the first stand for themselves";
+    EXPECT_EQ(pie.Slices().at(9).point, 9);
+    EXPECT_EQ(pie.OtherValue(), 94);
 }
 
 TEST(Statistic, TrendAndMeans)

@@ -1,4 +1,5 @@
 #include "Crawlobjects/uCommonObjs.h"
+#include <QUrl>
 #include <algorithm>
 
 namespace Crawlobjects {
@@ -44,7 +45,7 @@ QString URL2File(const QString &url, const QString &root, const QString &homePag
     QString path = url.sliced(std::min(pathStart(url) + rootLength - pathStart(root), url.size()));
     if (path.startsWith(u'/'))
         path.remove(0, 1);
-    return homePage.first(homePage.lastIndexOf(u'/') + 1) + path;
+    return homePage.first(homePage.lastIndexOf(u'/') + 1) + QUrl::fromPercentEncoding(path.toUtf8()); // the user's folder isn't encoded
 }
 
 } // namespace Crawlobjects

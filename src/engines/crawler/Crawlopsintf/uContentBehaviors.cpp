@@ -255,7 +255,7 @@ private:
 void HtmlReader::readElement(const TjxWideTagNode &node)
 {
     if (node.Is(u"title")) {
-        if (m_content.Title.isEmpty())
+        if (m_content.Title.isEmpty() && !node.IsIn(u"svg"))
             m_content.Title = ownText(node);
     } else if (node.Is(u"style")) {
         if (!m_settings.onlyPageLinks)
@@ -274,10 +274,12 @@ void HtmlReader::readElement(const TjxWideTagNode &node)
     }
     if (const QString id = value(node, u"id"); !id.isEmpty())
         m_content.Anchors += id;
-    if (node.Is(u"base"))
-        m_content.Base = value(node, u"href");
-    else if (node.Is(u"meta"))
+    if (node.Is(u"base")) {
+        if (const QString base = value(node, u"href"); !base.isEmpty()) // it may name only a window
+            m_content.Base = base;
+    } else if (node.Is(u"meta")) {
         readMeta(node);
+    }
     const LinkTag *tag = findLinkTag(node);
     if (!tag || (m_settings.onlyPageLinks && !tag->leadsToPages) || (node.Is(u"param") && !hasValue(node, u"valuetype", u"ref")))
         return;
@@ -294,7 +296,7 @@ void HtmlReader::readMeta(const TjxWideTagNode &node)
         return;
     m_content.Meta += header + u'=' + text;
     const qsizetype start = text.indexOf(u"url=", 0, Qt::CaseInsensitive);
-    if (header.compare(u"refresh", Qt::CaseInsensitive) != 0 || start < 0)
+    if (header.compare(u"refresh", Qt::CaseInsensitive) != 0 || start < 0 || node.InNoscript) // visitors run scripts
         return;
     QString address = text.sliced(start + 4);
     if (const QChar quote = address.isEmpty() ? QChar() : address[0]; quote == u'"' || quote == u'\'')
@@ -369,7 +371,8 @@ void HtmlReader::readScripts(const TjxWideTagNode &node)
 
 QString pageText(const QByteArray &body, quint16 &codePage)
 {
-    if (codePage == 0 || codePage == 28591)
+    const bool hasMark = zqUTF::DetectSignature(body) > zqUTF::sgUnknown; // counts more than what the server says of all its pages
+    if (codePage == 0 || codePage == 28591 || hasMark)
         codePage = zqUTF::GetHtmlCodePage(body);
     if (codePage == 0)
         codePage = 28591;

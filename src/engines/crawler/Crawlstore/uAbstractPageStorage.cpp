@@ -32,7 +32,7 @@ static void classify(TPage &page)
     } static const classes[] = {
         {QLatin1String("TEXT/PLAIN"), 1, 1}, {QLatin1String("TEXT/HTML"), 1, 4}, {QLatin1String("TEXT/CSS"), 1, 5}, {QLatin1String("TEXT/"), 1, 0},
         {QLatin1String("IMAGE/"), 5, 0}, {QLatin1String("FTP:"), 101, 0}, {QLatin1String("MAILTO:"), 100, 0}, {QLatin1String("AUDIO/"), 6, 0},
-        {QLatin1String("VIDEO/"), 7, 0}, {QLatin1String("APPLICATION/"), 4, 7}, {QLatin1String("X-WORLD/"), 4, 7},
+        {QLatin1String("VIDEO/"), 7, 0}, {QLatin1String("APPLICATION/XHTML+XML"), 1, 4}, {QLatin1String("APPLICATION/"), 4, 7}, {QLatin1String("X-WORLD/"), 4, 7},
         {QLatin1String("MULTIPART/"), 2, 0}, {QLatin1String("MESSAGE/"), 3, 0}, {QLatin1String("MODEL/"), 8, 0}};
     const QString type = page.ContentTypeS.toUpper();
     page.ContMimeType = page.ContSubType = 0;

@@ -103,8 +103,7 @@ TLoadResult LoadFile(const TLoadRequest &request, const TLoadOptions &options)
     const auto parts = platform::splitUrl(request.url);
     const bool isAddress = parts && parts->scheme.startsWith(u"http", Qt::CaseInsensitive);
     QString path = isAddress ? Crawlobjects::URL2File(request.url.first(request.url.size() - parts->extra.size()), options.initialUrl, options.homePage)
-                             : parts ? parts->path.toString() : QString();
-    path = QUrl::fromPercentEncoding(path.toUtf8());
+                             : parts ? QUrl::fromPercentEncoding(parts->path.toUtf8()) : QString();
     for (const auto &handler : request.handlers)
         handler->OnGetFileNameFromURL(request, path);
     const QFileInfo file(path);

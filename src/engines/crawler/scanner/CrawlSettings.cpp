@@ -26,7 +26,7 @@ QString folderOf(QStringView path)
 
 bool isSessionName(QStringView name)
 {
-    static const QStringView names[] = {u"phpsessid", u"jsessionid", u"sessionid", u"session_id", u"sid", u"oscsid", u"zenid", u"xtcsid"};
+    static const QStringView names[] = {u"phpsessid", u"jsessionid", u"oscsid", u"zenid", u"xtcsid"}; // that mean nothing else
     return std::any_of(std::begin(names), std::end(names), [&](QStringView known) { return name.compare(known, Qt::CaseInsensitive) == 0; });
 }
 
@@ -231,7 +231,8 @@ std::optional<QString> CrawlSettings::pageUrl(QStringView base, QStringView link
         parts->path = path;
         url = platform::joinUrl(*parts);
     }
-    return withoutSession(*url);
+    const QString bare = withoutSession(*url);
+    return bare == *url || isSiteUrl(*url) ? bare : url; // of other sites only the link's own address is known
 }
 
 } // namespace scanner

@@ -128,7 +128,7 @@ TExcode PageAnalysis::readAnswer()
     m_page.ETag = QString::fromLatin1(head.value("ETag"));
     const qint64 length = head.value("Content-Length").toLongLong(), loaded = m_result.body.size();
     // A page that comes compressed has as much text as ever. Of other files it counts what they take to load.
-    const bool isPackedPage = !head.value("Content-Encoding").isEmpty() && m_page.ContentTypeS.startsWith(u"text/html", Qt::CaseInsensitive);
+    const bool isPackedPage = !head.value("Content-Encoding").isEmpty() && m_page.ContentTypeS.contains(u"html", Qt::CaseInsensitive);
     m_page.SizeN = m_page.DownLoadSize = length <= 0 ? loaded : isPackedPage ? std::max(length, loaded) : length;
     m_page.SizeS = QLocale().toString(m_page.SizeN);
 
@@ -139,7 +139,7 @@ TExcode PageAnalysis::readAnswer()
         m_page.CondPhrase = numbered;
         return exInformational;
     } else if (status >= 300 && status < 400) {
-        const QString target = QString::fromUtf8(head.value("Location"));
+        const QString target = head.location();
         if (status != 304 && !target.isEmpty())
             addRedirect(m_page.URL, target);
     } else {
@@ -285,7 +285,7 @@ QString PageAnalysis::baseOf(const TPageContent &content) const
 
 void PageAnalysis::addLink(const QString &base, const TLinkStructure &link, TLinks &more)
 {
-    const auto url = m_settings->pageUrl(base, link.URL, isWebPage() ? quint16(m_page.CodePage) : 65001);
+    auto url = m_settings->pageUrl(base, link.URL, isWebPage() ? quint16(m_page.CodePage) : 65001);
     const auto parts = url ? platform::splitUrl(*url) : std::nullopt;
     if (!parts)
         return m_scanner.Fire(&TBaseAnalyseContextHandler::OnBadUrlSyntax, m_scanner, m_page.ID, link.URL);
@@ -297,8 +297,14 @@ void PageAnalysis::addLink(const QString &base, const TLinkStructure &link, TLin
     }
     const bool ofSite = m_settings->isSiteUrl(*parts);
     const bool wanted = ofSite || m_settings->checkExternal || (scheme == scMailto && !m_settings->parse.onlyPageLinks);
-    if (!wanted || !m_settings->isUrlAllowed(*url))
+    if (!wanted)
         return;
+    if (!m_settings->isUrlAllowed(*url)) {
+        // Only that place in the page isn't wanted; there may be no other link to the page.
+        url = CutAnchor(*url);
+        if (*url == m_page.URL || !m_settings->isUrlAllowed(*url))
+            return;
+    }
     m_found.add(*m_settings, {.Parent = m_page.ID, .URL = *url, .OrgURL = link.URL, .Source = link.Src, .HtmlAttr = link.HtmlAttr,
         .CustomAttr = link.CustomAttr}, {.ofSite = ofSite});
 }

@@ -382,12 +382,21 @@ Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
     if (!load)
         return {};
     TLoadResult result = m_loader->Load(request);
-    // Some servers insist on their spelling of an address, which is the same page here.
-    if (result.code >= 301 && result.code <= 308 && request.url.contains(u'%')) {
-        const QString target = platform::resolveUrl(request.url, QString::fromUtf8(result.head.value("Location"))).value_or(request.url);
-        if (target != request.url && platform::withPlainEscapes(target) == platform::withPlainEscapes(request.url)) {
+    // Some servers insist on their spelling of an address or on a session in it, which is the same page here; others first want to
+    // see a cookie come back.
+    if (const QString location = result.head.location(); result.code >= 301 && result.code <= 308 && !location.isEmpty() && !request.body) {
+        const QString target = CutAnchor(platform::resolveUrl(request.url, location).value_or(QString()));
+        const QString same = settings()->pageUrl(request.url, location).value_or(QString());
+        const bool isNews = target != request.url || !result.head.value("Set-Cookie").isEmpty();
+        if (isNews && platform::withPlainEscapes(CutAnchor(same)) == platform::withPlainEscapes(request.url)) {
             request.url = target;
             result = m_loader->Load(request);
+        } else if (page.Deep == 0) { // a cookie may also come by way of another page; then it is there for all that follow
+            const auto options = std::make_shared<Fetchmgr::TLoadOptions>(*m_loadOptions);
+            options->redirects = 20;
+            const TLoadResult passed = m_loader->Load({.url = request.url, .cookies = m_cookies, .thread = &thread, .options = options});
+            if (passed.ok() && passed.location == request.url)
+                result = passed;
         }
     }
     // Cut short by a handler or a limit: what came counts.

@@ -69,10 +69,11 @@ private:
     bool goesOn(const TLoadRequest &request, const TLoadResult &soFar, qint64 received) const
     {
         const int status = soFar.head.status();
-        if (received < m_settings->stopNotPagesSize || status < 200 || status > 299)
+        const bool hasSize = !soFar.head.value("Content-Length").isEmpty(); // else only its end tells it
+        if (received < m_settings->stopNotPagesSize || !hasSize || status < 200 || status > 299)
             return true;
         const QByteArray type = soFar.head.value("Content-Type").toLower();
-        return type.startsWith("text/html") || type.startsWith("text/css") || type.contains("javascript") || type.contains("vbscript")
+        return type.contains("html") || type.startsWith("text/css") || type.contains("javascript") || type.contains("vbscript")
             || m_settings->isWebPageExt(soFar.location.isEmpty() ? request.url : soFar.location);
     }
 

@@ -97,5 +97,5 @@ TEST(Fragments, BelongToWebAddressesOnly)
     EXPECT_TRUE(IsAnchored(u"http://a.test/x#"));
     EXPECT_EQ(GetAnchor("https://a.test/x#a#b"), QStringLiteral("a#b"));
     EXPECT_FALSE(IsAnchored(u"mailto:a@b.test?subject=#1"));
-    EXPECT_EQ(Crawlobjects::URL2File("http://a.test/a/b.html", "http://a.test/", "/copy/index.html"), QStringLiteral("/copy/a/b.html"));
+    EXPECT_EQ(Crawlobjects::URL2File("http://a.test/a%20b/c.html", "http://a.test/", "/My%20Site/index.html"), QStringLiteral("/My%20Site/a b/c.html"));
 }

@@ -45,6 +45,9 @@ TEST(Content, LinksOfPages)
         {"<video src=a.mp4 poster=b.jpg><source src=c.webm><track src=d.vtt></video><audio src=e.mp3></audio>",
             "VIDEO.SRC a.mp4|VIDEO.POSTER b.jpg|SOURCE.SRC c.webm|TRACK.SRC d.vtt|AUDIO.SRC e.mp3"},
         {"<link rel=preconnect href=//a.test><link rel='DNS-prefetch' href=//b.test><link rel=prefetch href=c>", "LINK.HREF c"},
+        {"<noscript><p><meta http-equiv=refresh content='0;url=/no.html'><a href=a.html>x</a></noscript>", "A.HREF a.html"},
+        {"<template><a href='{{a}}'></a></template><textarea><a href='{{b}}'></a></textarea><a href=c.html>c</a>", "A.HREF c.html"},
+        {"<style>p { background: url(a.png) } <style></style><a href=b.html>b</a>", "STYLE.URL a.png|A.HREF b.html"},
         {"<frameset><frame src=a.html></frameset><iframe src=b.html></iframe>", "FRAME.SRC a.html|IFRAME.SRC b.html"},
     };
     for (const auto &c : cases)
@@ -53,7 +56,7 @@ TEST(Content, LinksOfPages)
 
 TEST(Content, FactsOfPages)
 {
-    const TPageContent content = parse("<title> </title><title>A &amp; B</title><title>C</title><base href=x><base href=/y/>"
+    const TPageContent content = parse("<title> </title><title>A &amp; B</title><title>C</title><base href=x><base href=/y/><base target=_blank>"
         "<meta name=Description content='d e'><meta name=a http-equiv=b content=c>"
         "<a name=top href=z>1</a><p id='p&eacute;'><form><form><input type=hidden><input type=text></form>");
     EXPECT_EQ(content.Title, QStringLiteral("A & B"));
@@ -77,6 +80,8 @@ TEST(Content, CharacterSets)
         {"<title>\xcf\xf0\xe8</title>", 1251, 1251, "При"},
         {QByteArray("\xff\xfe<\0t\0i\0t\0l\0e\0>\0\x16\x04", 18), 0, 1200, "Ж"},
         {"\xef\xbb\xbf<title>\xd0\x96</title>", 0, 65001, "Ж"},
+        {"\xef\xbb\xbf<title>\xd0\x96</title>", 1251, 65001, "Ж"},
+        {"<title>\x1b$B%F%9%H\x1b(B</title>", 50220, 50220, "テスト"},
         {"x", 65001, 65001, ""},
         {"", 0, 28591, ""},
     };

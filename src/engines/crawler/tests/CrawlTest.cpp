@@ -283,6 +283,48 @@ TEST(Crawl, TakesNoRandomArticleForASession)
     EXPECT_EQ(crawl.pages(server.url("")), (QStringList{"200 0 /", "200 1 /article?id=1"}));
 }
 
+TEST(Crawl, GetsThroughCookieTests)
+{
+    const auto hasCookie = [](const WebRequest &request) { return request.value("Cookie").contains("seen=1"); };
+    WebServer server;
+    server.serve("/", [&](const WebRequest &request) {
+        return hasCookie(request) ? page("<a href=/tomcat>1</a><a href=/never>2</a>") : WebAnswer{.status = 302, .lines = {"Location: /", "Set-Cookie: seen=1"}};
+    });
+    server.set("/never", {.status = 302, .lines = {"Location: /never", "Set-Cookie: a=1"}});
+    server.set("/tomcat", {.status = 302, .lines = {"Location: /tomcat;jsessionid=0123456789ABCDEF"}});
+    server.set("/tomcat;jsessionid=0123456789ABCDEF", page("<title>T</title>"));
+    Crawl crawl(server.url());
+    crawl.run();
+    EXPECT_EQ(crawl.pages(server.url("")), (QStringList{"200 0 /", "200 1 /tomcat", "302 1 /never"}));
+    EXPECT_EQ(server.requests().size(), 6);
+
+    server.serve("/", [&](const WebRequest &request) {
+        return hasCookie(request) ? page("<a href=/a>1</a>") : WebAnswer{.status = 302, .lines = {"Location: /check"}};
+    });
+    server.set("/check", {.status = 302, .lines = {"Location: /", "Set-Cookie: seen=1"}});
+    Crawl second(server.url());
+    second.run();
+    EXPECT_EQ(second.pages(server.url("")), (QStringList{"200 0 /", "404 1 /a"}));
+}
+
+TEST(Crawl, KeepsWhatMayTellPagesApart)
+{
+    WebServer server, other;
+    const QString otherUrl = other.url("/event?PHPSESSID=507f1f77bcf86cd799439011").replace("127.0.0.1", "localhost");
+    server.set("/", page("<a href='/article?sid=507f1f77bcf86cd799439011'>1</a><a href='/article?sid=507f1f77bcf86cd799439012'>2</a><a href='"
+        + otherUrl.toUtf8() + "'>3</a><a href=caf>4</a><a href='faq.html#top'>5</a><a href='#top'>6</a><a href=x.html>7</a>"));
+    server.serve("/article", [](const WebRequest &request) { return page("Article " + request.path.split('=').value(1)); });
+    server.set("/caf", {.status = 301, .lines = {"Location: /caf\xE9/"}});
+    server.set("/faq.html", page("x"));
+    server.set("/x.html", page("<title>X</title><a href=/y>y</a>", "application/xhtml+xml"));
+    Crawl crawl(server.url(), {{"Exclude", "*#top"}});
+    crawl.run();
+    EXPECT_EQ(crawl.pages(server.url("")), (QStringList{"200 0 /", "200 1 /article?sid=507f1f77bcf86cd799439011",
+        "200 1 /article?sid=507f1f77bcf86cd799439012", "200 1 /faq.html", "200 1 /x.html", "301 1 /caf", "404 1 /caf%E9/", "404 1 " + otherUrl, "404 2 /y"}));
+    EXPECT_EQ(crawl.page("/x.html").Title, "X");
+    EXPECT_FALSE(crawl.links("/").contains("A.HREF /"));
+}
+
 TEST(Crawl, SpellsAddressesAsBrowsersDo)
 {
     WebServer server;
@@ -446,11 +488,13 @@ TEST(Crawl, LoadsNoMoreThanPagesOnDemand)
     server.set("/", page("<a href=big.iso>x</a><link rel=stylesheet href=a.css>"));
     server.set("/big.iso", page(QByteArray(5'000'000, 'x'), "application/octet-stream"));
     server.set("/a.css", page("p { background: url(b.css) }", "text/css"));
-    server.set("/b.css", page("", "text/css"));
+    server.set("/b.css", page("p { background: url(untold.png) }", "text/css"));
+    server.set("/untold.png", {.lines = {"Content-Type: image/png"}, .body = QByteArray(300'000, 'x'), .chunked = true});
     Crawl crawl(server.url(), {{"StopNeed", true}});
     crawl->SwitchHandler("SwitchOnStopNotPageHandler", true);
     crawl.run();
-    EXPECT_EQ(crawl.pages(server.url("")), (QStringList{"200 0 /", "200 1 /a.css", "200 1 /big.iso", "200 2 /b.css"}));
+    EXPECT_EQ(crawl.pages(server.url("")), (QStringList{"200 0 /", "200 1 /a.css", "200 1 /big.iso", "200 2 /b.css", "200 3 /untold.png"}));
+    EXPECT_EQ(crawl.page("/untold.png").SizeN, 300'000) << "nothing but its end tells";
     EXPECT_EQ(crawl.page("/big.iso").SizeN, 5'000'000);
 }
 

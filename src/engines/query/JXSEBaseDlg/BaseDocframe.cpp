@@ -537,6 +537,8 @@ void TBaseDocframe::built()
 {
     if (!m_worker)
         return;
+    if (!m_buildLock && !m_scanning && Plugin().IsBusy()) // the rows that are shown are being printed or saved
+        return QTimer::singleShot(100, this, &TBaseDocframe::built);
     m_worker->Wait({}, platform::Serve::Nothing);
     QString error = std::exchange(m_worker, {})->Error();
     const auto builder = std::exchange(m_building, {});
@@ -664,7 +666,7 @@ void TBaseDocframe::connectScan()
         project = {GetProjectGlobalId(Store), GetProjectLocalId(Store), m_setup.ReportKind, GetProjectUrl(Store), GetProjectDescription(Store)};
     };
     m_connector.OnTimeProgress = std::bind_front(&TBaseForm::SetReqProgress, window);
-    m_connector.OnShowMsg = [window](const QString &text) { window->ShowMsg(text, core::LogError); };
+    m_connector.OnShowMsg = [window](const QString &text) { window->ShowMsg(text.toHtmlEscaped(), core::LogError); };
     m_connector.OnScanProgress = [this](const TJXSEJobCmpProgressEventData &data) { DoScanProgress(data); };
     m_connector.OnFinish = [this] { EndScan(); };
 }

@@ -93,7 +93,7 @@ void TBaseForm::readProject()
     if (!site)
         throw Exception(tr("Cannot determine the active project."));
     const QString url = site->GetUrl();
-    m_project = {site->GetId(), site->GetServerId(), url == m_project.url ? m_project.own : FindProject(url), site->GetDescription(), url};
+    m_project = {site->GetId(), site->GetServerId(), url == m_project.url ? m_project.own : FindProject(url), url};
     SetSiteGeneric(site);
 }
 

@@ -42,7 +42,7 @@ public:
     void ShowMsg(const QString &text, int kind) override;
     int GetLocalProjectId() override { return m_project.local; }
     int GetServerProjectId() override { return m_project.server; }
-    QString GetProjectDescription() override { return m_project.description; }
+    QString GetProjectDescription() override { return GetSiteGeneric()->GetDescription(); } // it may have been renamed
     QString GetProjectUrl() override { return m_project.url; }
     int GetMyProjectId() override { return m_project.own; }
     void EnableDisableInterface(bool enable) override;
@@ -81,7 +81,7 @@ private:
     struct
     {
         int local = 0, server = 0, own = 0;
-        QString description, url;
+        QString url;
     } m_project;
     TReportManagerFrame *m_manager = nullptr;
     zqVaxoCtrls::TReportMgr *m_commands = nullptr;

@@ -11,9 +11,11 @@
 #include "zqcommon/uNoises.h"
 #include "zqdlgs/frmTeach.h"
 #include "zqxml/Xml.h"
+#include <QApplication>
 #include <QFile>
 #include <QMessageBox>
 #include <QTabBar>
+#include <QTimer>
 
 using namespace zqStSkinCtrls;
 using JXSEIntf::IJXSEReport;
@@ -174,6 +176,10 @@ bool TReportManagerFrame::ApplyLayout(const Ref<core::InamedValues> &values)
     if (IsScanning()) { // still, after the question
         m_afterStop = [this, values] { ApplyLayout(values); };
         StopScan();
+        return true;
+    }
+    if (m_window.IsBusy() || QApplication::activeModalWidget()) { // a command of this page may be waiting for its work, further down the stack
+        QTimer::singleShot(300, this, [this, values] { ApplyLayout(values); });
         return true;
     }
     if (tab != m_tabs->currentIndex()) {

@@ -15,12 +15,14 @@
 #include "platform/system/Files.h"
 #include "zqEmail/ExportMail.h"
 #include "zqExport/ExportSave.h"
+#include "zqExport/Logo.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStTreeExports/TreeExports.h"
 #include "zqVaxoCtrls/uReportMgr.h"
 #include "zqVaxoUtils/uzqTools.h"
+#include <QCoreApplication>
 #include <QRegularExpression>
 
 using zqVaxoCtrls::ReportAction;
@@ -211,7 +213,7 @@ void TReportFiles::WriteWorkbook(const QString &fileName) const
     const auto sentence = [&](const char *format, const QString &value) { write(localize(format).replace("%s", value)); };
 
     if (const QString logo = logoFile(); QFileInfo(logo).isFile()) {
-        sheet.setRowHeight(0, sheet.addPicture(0, 0, platform::readFile(logo)).height());
+        sheet.setRowHeight(0, sheet.addPicture(0, 0, zqExport::LogoOf(platform::readFile(logo)).Picture).height());
         ++row;
     } else if (!logo.isEmpty()) {
         m_plugin.ShowMsg(tr("The file \"%1\" that stands for your Logo is not found! Please check the file availability at the specified path, "
@@ -266,6 +268,7 @@ void GenerateReport(TBaseForm &window, ReportAction action, std::shared_ptr<TRep
         zqDialogUtils::Splash splash(tr("Generating report... Please wait."), tr("Stop"), [&] { stopped = true; }, over);
         page.FileName = files->WritePage([&](bool &cancel, int total, int done) {
             splash.setProgress(int(done * 100LL / qMax(1, total)));
+            QCoreApplication::processEvents(); // a click on "Stop", and the other windows
             cancel = stopped || window.IsClosing();
         });
     }

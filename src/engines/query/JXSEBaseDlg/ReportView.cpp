@@ -35,6 +35,8 @@ TReportView::TReportView(const QString &chartSettings)
     m_page->setFrameShape(QFrame::NoFrame);
     m_tree->setMinimumHeight(LeastTreeHeight);
     m_tree->setNodePopupMenu(m_menu);
+    m_tree->setItemsExpandable(false); // a double click opens the history
+    m_tree->setRootIsDecorated(false);
     m_splitter->setChildrenCollapsible(false);
     m_splitter->setStretchFactor(0, 1);
     m_switches->layout()->setContentsMargins({});

@@ -103,7 +103,7 @@ TComparedDays DatesCheck(const QList<QDate> &days, const TComparison &wanted, QD
     TComparedDays result{.Period = wanted.Period, .Last = days.value(0), .PeriodStart = GetMinPeriodDate(today, wanted.Period)};
     if (days.size() < 2)
         return result;
-    const bool isChosen = wanted.Mode != rcPrev && days.contains(wanted.Day);
+    const bool isChosen = wanted.Mode != rcPrev && days.indexOf(wanted.Day) > 0;
     result.Compared = isChosen ? wanted.Day : days[1];
     result.Mode = wanted.Mode == rcDate && !isChosen ? rcPrev : wanted.Mode;
     return result;

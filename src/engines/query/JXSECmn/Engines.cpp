@@ -4,6 +4,7 @@
 #include "JXSEJobCmn/CacheId.h"
 #include "JXSEJobCmn/KBWork.h"
 #include "platform/objects/Text.h"
+#include "zqBase/Knowledge.h"
 
 using zqDataStore::IIdStore;
 
@@ -14,14 +15,14 @@ constexpr std::array mainEngines{-10299, -10240, -1604, -1415, -1381};
 
 struct Offered
 {
-    Ref<IIdStore> engines = zqDataStore::IdStore_Create();
+    Ref<IIdStore> engines;
     QList<QIcon> images;
-
-    Offered();
 };
 
-Offered::Offered()
+Offered readOffered()
 {
+    static QList<QIcon> images; // grows only: open windows have the places of the former ones
+    const Ref<IIdStore> engines = zqDataStore::IdStore_Create();
     JXSEJobCmn::TJXSEKBWork work;
     TFib fib(u"SEKB"_qs);
     const TFibOpen open(fib);
@@ -53,12 +54,12 @@ Offered::Offered()
         if (engines->IsChild(id))
             engines->GetChild(id)->GetChild(3)->SetValue(fib.Field(u"SEPLUGIN_ID"_qs).toInt(), true);
     }
+    return {engines, images};
 }
 
 const Offered &offered()
 {
-    static const Offered read;
-    return read;
+    return zqBase::Knowledge<readOffered>();
 }
 
 int checked(int index)

@@ -16,7 +16,7 @@ TLocalize LocalizeInit(int projectId)
     if (ReportsLocalization()) {
         const auto make = platform::exported<decltype(NewGnuGettextInstance)>(u"jxReport"_qs, "NewGnuGettextInstance");
         language.Translator = make(projectId);
-        language.Locale = QLocale(language.Translator->GetLanguage());
+        language.Locale = language.Translator->GetLocale();
     }
     return language;
 }

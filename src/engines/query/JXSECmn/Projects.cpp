@@ -58,6 +58,8 @@ int CheckProject_new(const QString &alias, const QString &url, bool create)
 
 int CheckProject(const QString &name)
 {
+    static std::mutex adding; // a window, its task and the dashboard may meet a new site together
+    const std::lock_guard lock(adding);
     TFib fib(u"SEDATA"_qs);
     return doCheckProject(fib, name, true);
 }

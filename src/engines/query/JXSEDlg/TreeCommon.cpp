@@ -1,5 +1,6 @@
 #include "JXSEDlg/TreeCommon.h"
 #include "Crawlcommon/ScannerConsts.h"
+#include "zqStSkinTree/CellExport.h"
 #include "zqUtils/Csv.h"
 #include <QLabel>
 #include <QScrollBar>
@@ -117,34 +118,39 @@ void ShowAllTreeColumns(TTree &tree)
 
 QByteArray TreeToCSV(TTree &tree)
 {
-    QList<int> columns;
-    QStringList fields;
-    for (int place = 0; place < tree.Header().count(); ++place) {
-        if (const int column = tree.Header().logicalIndex(place); !tree.isColumnHidden(column)) {
-            columns += column;
-            fields += tree.Items().columns()[size_t(column)].caption;
-        }
-    }
-    const QLocale locale;
-    QByteArray lines = zqUtils::CsvLine(fields, locale);
-    const auto write = [&](const auto &below, const TNode &parent) -> void {
+    std::vector<const TNode *> rows;
+    const auto collect = [&](const auto &self, const TNode &parent) -> void {
         for (const TNode *row : parent.shown()) {
-            fields.clear();
-            for (const int column : std::as_const(columns)) {
-                TCell cell = tree.Items().cell(*row, column);
-                const bool isNumber = TBaseVirtualTree::isNumber(cell.value) && (cell.text.isEmpty() || cell.text.back().isDigit());
-                if (isNumber)
-                    fields += cell.text.isEmpty() ? cell.value.toString().replace(u'.', locale.decimalPoint()) : cell.text.remove(locale.groupSeparator());
-                else
-                    fields += cell.text.trimmed();
-                if (!cell.below.isEmpty())
-                    fields.last() += u'\n' + cell.below;
-            }
-            lines += zqUtils::CsvLine(fields, locale);
-            below(below, *row);
+            rows.push_back(row);
+            self(self, *row);
         }
     };
-    write(write, *tree.Root());
+    collect(collect, *tree.Root());
+    QList<std::pair<int, bool>> columns; // and whether changes stand in one of their own behind it
+    QStringList fields;
+    for (int place = 0; place < tree.Header().count(); ++place) {
+        const int column = tree.Header().logicalIndex(place);
+        if (tree.isColumnHidden(column))
+            continue;
+        const bool changes = std::ranges::any_of(rows, [&](const TNode *row) { return tree.Items().cell(*row, column).change.kind != TChange::None; });
+        columns.append({column, changes});
+        fields += tree.Items().columns()[size_t(column)].caption;
+        fields.resize(fields.size() + changes);
+    }
+    QByteArray lines = zqUtils::CsvLine(fields);
+    for (const TNode *row : rows) {
+        fields.clear();
+        for (const auto &[column, changes] : std::as_const(columns)) {
+            const TCell cell = tree.Items().cell(*row, column);
+            const QString number = ShownNumber(cell);
+            fields += number.isEmpty() ? cell.text.trimmed() : zqUtils::CsvNumber(number);
+            if (!cell.below.isEmpty())
+                fields.last() += u'\n' + cell.below;
+            if (changes)
+                fields += TextOfChange(cell.change);
+        }
+        lines += zqUtils::CsvLine(fields);
+    }
     return lines;
 }
 

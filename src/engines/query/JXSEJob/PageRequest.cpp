@@ -3,7 +3,6 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "zqBase/BaseThread.h"
-#include "zqUTF/CodePages.h"
 #include "zqUTF/EncodingHTML.h"
 #include <QCoreApplication>
 #include <QDeadlineTimer>
@@ -43,10 +42,7 @@ bool isSuccess(int status)
 
 QString textOf(const HttpAnswer &answer)
 {
-    zqUTF::THtmlEncoding encoding(65001);
-    encoding.SetReplaceCharset(false);
-    encoding.HtmlPageToUnicode(answer.body, zqUTF::GetCodePage(answer.head.charset()));
-    return encoding.GetUnicodeData();
+    return zqUTF::PageToUnicode(answer.body, answer.head.charset());
 }
 
 class PageJob : public Object<core::IJob>

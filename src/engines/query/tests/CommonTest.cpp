@@ -8,8 +8,10 @@
 #include "JXSEIntf/Interfaces.h"
 #include "core/Coreinst.h"
 #include "platform/system/Application.h"
+#include "platform/system/Registry.h"
 #include "platform/threads/Messages.h"
 #include "print.h"
+#include "zqBase/uKernelConsts.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqVaxoUtils/uStorage.h"
 #include <gmock/gmock.h>
@@ -124,6 +126,17 @@ TEST_F(Databases, KnowProjectsByTheirAddress)
     EXPECT_EQ(doCheckProject(fib, "http://a.test/", false), 0);
 }
 
+TEST_F(Databases, MakeAProjectOnceForAllWhoMeetIt)
+{
+    std::array<int, 6> ids{};
+    {
+        std::vector<std::jthread> callers;
+        for (int &id : ids)
+            callers.emplace_back([&id] { id = CheckProject("Dezari_http://new.test/"); });
+    }
+    EXPECT_EQ(std::set(ids.begin(), ids.end()).size(), 1);
+}
+
 TEST_F(Databases, KeepTextsAndVariables)
 {
     TFib fib("sedata");
@@ -163,6 +176,10 @@ TEST(Engines, AreListedAsOffered)
     EXPECT_FALSE(getSesPlug(-1662)->IsChild(-1441));
     execute(database, "DELETE FROM DESCRIPTION_DEBUG");
     execute(database, "UPDATE SE SET VARCHECKNAME = NULL");
+    EXPECT_FALSE(getSesInfo()->IsChild(-2402));
+    platform::Registry::setValue(zqBase::RegCoreKey(), "DBRevision", 1'000'000); // another knowledge base has been installed
+    EXPECT_TRUE(getSesInfo()->IsChild(-2402));
+    EXPECT_FALSE(getSesImages().value(getSesInfo()->GetChild(-1604)->GetValue(2).toInt()).isNull());
 }
 
 TEST(Engines, AreShownInTheirOrder)

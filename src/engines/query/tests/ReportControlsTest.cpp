@@ -104,7 +104,7 @@ TEST(Columns, AreMovedHiddenAndKeptButNeverTheFirst)
     const std::vector<zqStSkinTree::TColumn> columns{{.caption = "Keyword"}, {.caption = "A=1, \"B\""}, {.caption = "Page"}, {.caption = "Total"}};
     TTree tree;
     tree.setColumns(columns);
-    tree.add({"tea", 1, 2, 3})->add({"-green", 4, 5, 6000});
+    tree.add({"tea", 1, 2, zqStSkinTree::TCell{.value = 3, .change = {.kind = zqStSkinTree::TChange::Up, .by = 2}}})->add({"-green", 4, 5, 6000});
     TClmnOrderDlg dialog(tree);
     TTree &list = *dialog.findChild<TTree *>("Tree");
     EXPECT_FALSE(dialog.findChild<QPushButton *>("btnUp")->isEnabled());
@@ -113,7 +113,7 @@ TEST(Columns, AreMovedHiddenAndKeptButNeverTheFirst)
     list.SetNodeFocused(list.Root()->shown()[2]);
     dialog.findChild<QPushButton *>("btnDown")->click();
     dialog.accept();
-    EXPECT_EQ(TreeToCSV(tree), "\"Keyword\",\"Total\",\"Page\"\r\n\"tea\",\"3\",\"2\"\r\n\"'-green\",\"6000\",\"5\"\r\n");
+    EXPECT_EQ(TreeToCSV(tree), "\"Keyword\",\"Total\",,\"Page\"\r\n\"tea\",\"3\",\"(▲2)\",\"2\"\r\n\"'-green\",\"6000\",,\"5\"\r\n");
 
     tree.Header().resizeSection(2, 222);
     tree.Sort(3, zqStSkinTree::stDesc);

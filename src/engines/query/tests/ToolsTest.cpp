@@ -29,6 +29,7 @@ TEST(Comparison, ChoosesAmongTheStoredDays)
         {"one scan", {may}, {rcBest}, {rcNone, 0, may}},
         {"previous", {may, april, march}, {rcPrev, 0, march}, {rcPrev, 0, may, april}},
         {"chosen", {may, april, march}, {rcDate, 0, march}, {rcDate, 0, may, march}},
+        {"chosen and now the last", {may, april, march}, {rcDate, 0, may}, {rcPrev, 0, may, april}},
         {"chosen and gone", {may, april}, {rcDate, 0, march}, {rcPrev, 0, may, april}},
         {"this month", {may, april}, {rcBest, 1}, {rcBest, 1, may, april, {2027, 2, 1}}},
         {"three months", {may, april}, {rcBest, 3}, {rcBest, 3, may, april, {2026, 12, 1}}},

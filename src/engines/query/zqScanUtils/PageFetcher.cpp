@@ -3,9 +3,7 @@
 #include "framework/contracts/Hubcfg.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
-#include "zqUTF/CodePages.h"
 #include "zqUTF/EncodingHTML.h"
-#include <QStringDecoder>
 #include <condition_variable>
 #include <deque>
 #include <thread>
@@ -163,16 +161,7 @@ private:
 
 QString TextOfPage(const platform::HttpAnswer &answer)
 {
-    QStringDecoder utf8(QStringDecoder::Utf8);
-    const QString asUtf8 = utf8(answer.body);
-    zqUTF::THtmlEncoding encoding(utf8.hasError() ? 1252 : 65001);
-    encoding.SetReplaceCharset(false);
-    try {
-        encoding.HtmlPageToUnicode(answer.body, zqUTF::GetCodePage(answer.head.charset()));
-    } catch (const Exception &) { // a character set that nobody knows: links are ASCII in nearly all
-        return asUtf8;
-    }
-    return encoding.HasError() ? asUtf8 : encoding.GetUnicodeData();
+    return zqUTF::PageToUnicode(answer.body, answer.head.charset());
 }
 
 TFetchSettings UserFetchSettings()

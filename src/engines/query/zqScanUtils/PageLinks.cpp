@@ -1,4 +1,5 @@
 #include "zqScanUtils/PageLinks.h"
+#include "JXHtmlLib/JXGetRefs.h"
 #include "JXHtmlLib/JXWideHTMLParser.h"
 #include "platform/network/Urls.h"
 #include "zqUTF/EncodingUtils.h"
@@ -41,8 +42,8 @@ QList<TPageLink> FindPageLinks(const QString &html, const QString &pageUrl, cons
 {
     JXHtmlLib::TjxWideHTMLParserForLinks parser;
     parser.Parse(html);
-    const TjxWideTagNode *const root = &parser.Root, *const baseTag = root->Find(u"base");
-    const QString base = baseTag ? platform::resolveUrl(pageUrl, value(*baseTag, u"href")).value_or(pageUrl) : pageUrl;
+    const TjxWideTagNode *const root = &parser.Root;
+    const QString base = JXHtmlLib::BaseUrl(*root, pageUrl);
     QList<TPageLink> links;
     for (const TjxWideTagNode *node = root->Following(root); node; node = node->Following(root)) {
         const auto known = std::ranges::find_if(linkTags, [&](const auto &each) { return node->Is(each.tag); });

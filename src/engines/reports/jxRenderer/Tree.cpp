@@ -1,4 +1,7 @@
 #include "jxRenderer/Tree.h"
+#include "zqUtils/PatternFormat.h"
+#include "zqUtils/ValueFormat.h"
+#include <QRegularExpression>
 
 using zqxml::TXmlAttribute;
 using zqxml::TXmlDocument;
@@ -17,7 +20,29 @@ TXmlNode Cell(TXmlNode row, QAnyStringView refId)
 QString ValueText(TXmlNode cell, const QLocale &locale)
 {
     QString text = cell.GetAttrValue("value");
-    return cell.GetAttrValue("t") == u'f' ? text.replace(u'.', locale.decimalPoint()) : text;
+    return cell.GetAttrValue("t") == u'f' ? zqUtils::LocalDigits(text.replace(u'.', locale.decimalPoint()), locale) : text;
+}
+
+QVariant ValueOf(TXmlNode cell)
+{
+    static const QRegularExpression format(QStringLiteral(R"(^:\s*format\('[^']*',\s*'([^']*)'\)$)"));
+    QString text = format.match(cell.GetAttrValue("render_nodetext")).captured(1);
+    if (const QString type = cell.GetAttrValue("t"); text.isEmpty() && (type == u'n' || type == u'f' || type == u'd'))
+        text = cell.GetAttrValue("value");
+    if (text.isEmpty())
+        return {};
+    bool isNumber = false;
+    if (const qint64 whole = text.toLongLong(&isNumber); isNumber)
+        return whole;
+    if (const double number = text.toDouble(&isNumber); isNumber)
+        return number;
+    const QDateTime moment = zqUtils::ReadMoment(text);
+    return !moment.isValid() ? QVariant() : moment == moment.date().startOfDay() ? QVariant(moment.date()) : QVariant(moment);
+}
+
+bool MayBeFigure(const QString &align)
+{
+    return align.compare(QLatin1StringView("right"), Qt::CaseInsensitive) == 0 || align.compare(QLatin1StringView("center"), Qt::CaseInsensitive) == 0;
 }
 
 namespace {

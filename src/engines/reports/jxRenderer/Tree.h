@@ -64,5 +64,10 @@ private:
 zqxml::TXmlNode Cell(zqxml::TXmlNode row, QAnyStringView refId);
 // The value of a cell, or of what stands in it, as people of that locale write it: the numbers that tools give have a point.
 QString ValueText(zqxml::TXmlNode cell, const QLocale &locale);
+// The number, date or moment that such a text stands for, where the report tells it: by the type that a tool has stored, or as
+// format('%.{#,##0}', '1234').
+QVariant ValueOf(zqxml::TXmlNode cell);
+// Names stand at the left, and may consist of figures: only other texts are read as values.
+bool MayBeFigure(const QString &align);
 
 } // namespace jxRenderer

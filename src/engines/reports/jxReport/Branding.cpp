@@ -4,6 +4,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
+#include "zqExport/Logo.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqxml/Xml.h"
 #include <QBuffer>
@@ -169,11 +170,14 @@ Ref<IzqArchive> NewBranding(const QString &profile)
     archive->AddAttribute("report_style", style.isFile() ? style.fileName().toLower() : "default.css");
     const QString logo = setting("Rpt_Logo_Enabled").toBool() ? setting("Rpt_Logo").toString() : QString();
     if (!logo.isEmpty()) {
-        if (QFileInfo(logo).isFile())
-            archive->Add(QStringLiteral("replogo"), {{logo, logo}});
-        else
+        if (QFileInfo(logo).isFile()) {
+            const QByteArray picture = zqExport::LogoOf(readOrWarn(logo)).Picture;
+            const bool isRenamed = picture.startsWith("\x89PNG") && !logo.endsWith(QLatin1StringView(".png"), Qt::CaseInsensitive);
+            archive->Add(QStringLiteral("replogo"), {{isRenamed ? logo + QStringLiteral(".png") : logo, {}, picture}});
+        } else {
             warn(tr("File \"%1\" not found.\r\nPlease open Sorvane settings (<a href=\"settings://general\">Maintenance &gt; Settings &gt; "
                     "General &gt; Reports</a>) and check logo, header and footer settings.").arg(logo.toHtmlEscaped()));
+        }
     }
     addText(*archive, QStringLiteral("Header"));
     addText(*archive, QStringLiteral("Footer"));

@@ -6,6 +6,7 @@
 #include "jxReport/Transformation.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
+#include "zqExport/Logo.h"
 #include "zqUtils/gvMisc.h"
 #include <QDir>
 #include <QScopeGuard>
@@ -44,7 +45,7 @@ TreportDataProcessor::TreportDataProcessor(const Ref<IjxReport> &report, const R
     : m_report(report), m_storage(storage), m_translation(translation)
 {
     if (translation)
-        m_locale = QLocale(translation->GetLanguage());
+        m_locale = translation->GetLocale();
     zqUtils::SplitPos(transformId, "?", m_name, m_variables);
     m_options = core::manager<jxFactory::IjxDataFactory>("jxFactory")->NewNamedValues();
     m_options->CopyFrom(report->GetData()->Params());
@@ -215,6 +216,7 @@ void TreportDataProcessor::useBranding(const Ref<jxFactory::IzqArchive> &brandin
 {
     const auto logo = branding->FindObject("replogo");
     const std::pair<const char *, QString> options[] = {{"html_replogo", logo ? logo->GetAttrValue("filename") : QString()},
+                                                        {"html_replogo_width", logo ? QString::number(zqExport::LogoOf(logo->GetData()).Width) : QString()},
                                                         {"html_css", branding->GetAttrValue("report_style")},
                                                         {"html_header", branding->GetAttrValue("report_header")},
                                                         {"html_footer", branding->GetAttrValue("report_footer")}};

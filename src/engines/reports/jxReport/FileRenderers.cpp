@@ -5,6 +5,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "zqUtils/Csv.h"
+#include "zqUtils/PatternFormat.h"
 
 using jxRenderer::TjxRenderedData;
 using jxRenderer::TjxRenderedFiles;
@@ -101,7 +102,8 @@ public:
 
 private:
     Ref<IrenderedReport> DoRender(TXmlNode definition) override;
-    QString text(TXmlNode cell) const;
+    QStringList texts(TXmlNode cell) const;
+    QString text(TXmlNode item, const QString &cellAlign) const;
 
     const QLocale m_locale; // that of the same user's spreadsheet
 };
@@ -113,50 +115,63 @@ Ref<IrenderedReport> TrendererCSV::DoRender(TXmlNode definition)
         return files({});
     tree = tree->SubTree(std::numeric_limits<int>::max(), CancelCheck());
     const jxRenderer::TtableStructure structure(tree, CancelCheck());
-    QHash<QString, qsizetype> places;
-    QStringList fields;
-    for (const auto &column : structure.Columns) {
-        places[column.id] = fields.size();
-        fields << column.id;
-    }
-    QByteArray lines = zqUtils::CsvLine(fields, m_locale);
+    // What stands beside a cell's first text, such as the change since last time, has columns of its own behind it.
+    std::vector<std::vector<QStringList>> rows;
+    std::vector<qsizetype> widths(structure.Columns.size(), 1);
+    QHash<QString, size_t> places;
+    for (const auto &column : structure.Columns)
+        places.insert(column.id, places.size());
     for (const TXmlNode row : tree->GetNode().Elements("row")) {
         CheckCancelled();
-        fields.fill({});
-        for (const TXmlNode cell : row.Elements("object"))
-            if (const qsizetype place = places.value(cell.GetAttrValue("ref_id"), -1); place >= 0)
-                fields[place] = text(cell);
+        auto &cells = rows.emplace_back(widths.size());
+        for (const TXmlNode cell : row.Elements("object")) {
+            if (const auto place = places.constFind(cell.GetAttrValue("ref_id")); place != places.constEnd()) {
+                cells[*place] = texts(cell);
+                widths[*place] = std::max(widths[*place], cells[*place].size());
+            }
+        }
+    }
+    std::vector<QStringList> captions;
+    for (const auto &column : structure.Columns)
+        captions.push_back({column.id});
+    rows.insert(rows.begin(), captions);
+    QByteArray lines;
+    for (const auto &cells : rows) {
+        QStringList fields;
+        for (size_t i = 0; i < cells.size(); ++i) {
+            fields << cells[i];
+            fields.resize(fields.size() + widths[i] - cells[i].size());
+        }
         lines += zqUtils::CsvLine(fields, m_locale);
     }
     platform::writeFile(GetFileName(), lines);
     return files({GetFileName()});
 }
 
-QString TrendererCSV::text(TXmlNode cell) const
+QStringList TrendererCSV::texts(TXmlNode cell) const
 {
-    TXmlNode source = cell;
+    const QString align = cell.GetAttrValue("align");
+    QStringList texts;
+    bool hasItems = false; // a cell that holds pictures alone is empty
     for (const TXmlNode item : cell.Elements()) {
         const QString name = item.GetName().toUpper();
-        if (name == QLatin1StringView("ROWS"))
-            continue;
-        source = TXmlNode(); // a cell that holds pictures alone is empty
+        hasItems = hasItems || name != QLatin1StringView("ROWS");
         const bool isTotal = item.GetAttrValue("class") == QLatin1StringView("totals") && item.GetAttrValue("value").isEmpty();
-        if ((name == QLatin1StringView("TEXT") || name == QLatin1StringView("LINK")) && !isTotal) {
-            source = item;
-            break;
-        }
+        if ((name == QLatin1StringView("TEXT") || name == QLatin1StringView("LINK")) && !isTotal)
+            texts << text(item, align);
     }
-    QString text = source.GetAttrValue("value");
-    bool isNumber = false;
-    if (source.AttributeExists("render_nodetext") && (QLocale::c().toDouble(text, &isNumber), isNumber))
-        return text.replace(u'.', m_locale.decimalPoint()); // the script would have written it so
+    return hasItems ? texts : QStringList(text(cell, align));
+}
+
+QString TrendererCSV::text(TXmlNode item, const QString &cellAlign) const
+{
+    if (const QVariant value = jxRenderer::ValueOf(item); value.typeId() == QMetaType::LongLong || value.typeId() == QMetaType::Double)
+        return zqUtils::CsvNumber(value.toString(), m_locale);
     // Formatted for the report's readers, whose language may be another.
     const QLocale locale = processor()->GetLocale();
-    text = jxRenderer::ValueText(source, locale);
-    locale.toDouble(text, &isNumber);
-    if (isNumber)
-        text.remove(locale.groupSeparator()).replace(locale.decimalPoint(), m_locale.decimalPoint());
-    return text;
+    const QString text = jxRenderer::ValueText(item, locale), align = item.GetAttrValue("align");
+    const QString number = jxRenderer::MayBeFigure(align.isEmpty() ? cellAlign : align) ? zqUtils::PlainNumber(text, locale) : QString();
+    return number.isEmpty() ? text : zqUtils::CsvNumber(number, m_locale);
 }
 
 } // namespace

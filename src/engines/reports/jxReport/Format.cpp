@@ -78,7 +78,7 @@ QString formatDigits(const QString &value, int decimals, const QLocale &locale, 
         whole.insert(i, locale.groupSeparator());
     if (!fraction.isEmpty())
         whole += locale.decimalPoint() + fraction;
-    return negative ? u'-' + whole : whole;
+    return (negative ? QStringLiteral("-") : QString()) + zqUtils::LocalDigits(whole, locale);
 }
 
 QString formatDate(const QString &value, const QString &pattern, const QLocale &locale, QString *cssClass)

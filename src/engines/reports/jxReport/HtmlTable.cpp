@@ -187,7 +187,7 @@ void Trenderer_HTML::renderText(TXmlNode target, TXmlNode item, TXmlNode cell)
         target.SetAttrValue("href", address);
         if (text.size() > longText && !text.contains(u'\n') && !item.AttributeExists("wrap")) {
             target.SetAttrValue("title", text);
-            text = text.left(longText) + QStringLiteral("...");
+            text = text.left(longText - text[longText - 1].isHighSurrogate()) + QStringLiteral("...");
         }
         cell.FreeAttribute("nowrap"); // else addresses make the page wider than paper
     } else if (text.size() > longText) {

@@ -77,8 +77,23 @@ void TjxReportMessage::Send(const Letter &letter)
     if (letter.format == IreportRendererMSG::iid) {
         auto rendered = m_reports;
         rendered.removeIf([&](const auto &report) { return !query<IreportRendererFile>(report->GetRenderer(letter.format)); });
-        for (const auto &files : renderAll(letter.format))
-            sendOne(about(rendered.takeFirst()), {files}, true);
+        QStringList failures;
+        bool some = false;
+        for (const auto &files : renderAll(letter.format)) {
+            const auto report = rendered.takeFirst();
+            try {
+                sendOne(about(report), {files}, true);
+                some = true;
+            } catch (const jxEMail::EEMailSendException &error) {
+                failures << param(report, "report::fullname") + QStringLiteral(": ") + error.text();
+                if (!dynamic_cast<const jxEMail::EEMailRefused *>(&error))
+                    break; // a server that doesn't answer would take its time for each
+            }
+        }
+        if (!failures.isEmpty() && some)
+            throw jxEMail::EEMailPartlySent(failures.join(u'\n'));
+        if (!failures.isEmpty())
+            throw jxEMail::EEMailSendException(failures.join(u'\n'));
     } else {
         sendOne(about(m_reports.first()), letter.interactive ? Results() : renderAll(letter.format), false);
     }

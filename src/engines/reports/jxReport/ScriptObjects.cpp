@@ -21,7 +21,7 @@ namespace {
 QString dateText(const QDateTime &moment, const QString &between)
 {
     const QString date = moment.toString(QStringLiteral("yyyy-MM-dd"));
-    return moment.time() == QTime(0, 0) ? date : date + between + moment.toString(QStringLiteral("HH:mm:ss"));
+    return moment.time() == moment.date().startOfDay().time() ? date : date + between + moment.toString(QStringLiteral("HH:mm:ss"));
 }
 
 int rounded(double value)

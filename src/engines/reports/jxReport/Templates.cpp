@@ -33,7 +33,7 @@ void process(TXmlNode element, ReportScript &script)
 
 QByteArray render(const THtmlDocument &page, const Ref<IreportTranslation> &translation)
 {
-    ReportScript script({.locale = translation ? QLocale(translation->GetLanguage()) : QLocale(), .translation = translation});
+    ReportScript script({.locale = translation ? translation->GetLocale() : QLocale(), .translation = translation});
     script.evaluate(Prelude);
     process(page.GetRootNode(), script);
     return page.SaveToDoc();

@@ -5,6 +5,7 @@
 #include "framework/contracts/XmlStorage.h"
 #include "jxReportOnline/Jobs.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Remember.h"
 #include "zqxml/XmlUtils.h"
 #include <QScopeGuard>
 
@@ -85,7 +86,7 @@ public:
             throw core::ENoData(tr("No data available for this period.\r\nTry selecting a different date range or refresh this report later."));
         CopyAnswerData(data, QDateTime::currentDateTime());
         if (m_cache)
-            m_cache->Store(m_key, documentOf(data).SaveToDoc());
+            platform::attempt([&] { m_cache->Store(m_key, documentOf(data).SaveToDoc()); }); // the report is here all the same
     }
 
 private:

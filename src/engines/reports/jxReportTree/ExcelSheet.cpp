@@ -1,5 +1,8 @@
 #include "jxReportTree/ExcelSheet.h"
+#include "jxRenderer/Tree.h"
+#include "zqUtils/PatternFormat.h"
 #include <QRegularExpression>
+#include <cmath>
 
 using XLSWritePackage::TBorder;
 using XLSWritePackage::TFormat;
@@ -20,50 +23,46 @@ TvalueReader::TvalueReader(const QLocale &locale) : m_locale(locale)
     }
 }
 
-QVariant TvalueReader::read(const QString &text, TFormat &format) const
+QVariant TvalueReader::read(const QString &text) const
 {
-    static const QRegularExpression number("^-?\\d[\\d\\s.,'’]*$", QRegularExpression::UseUnicodePropertiesOption),
-        leadingZero("^-?0\\d"), date("^\\d+\\D{1,12}\\d");
-    constexpr double exact = 1e15; // Excel keeps 15 digits
-    format = TFormat::General;
-    if (text.isEmpty() || text.size() > 30 || !(text[0].isDigit() || text[0] == '-'))
+    static const QRegularExpression date("^\\d+\\D{1,12}\\d", QRegularExpression::UseUnicodePropertiesOption);
+    if (text.size() > 30)
         return text;
-    if (number.match(text).hasMatch() && !leadingZero.match(text).hasMatch()) {
-        bool ok = false;
-        const qint64 whole = m_locale.toLongLong(text, &ok);
-        if (ok) {
-            format = std::abs(whole) < exact ? TFormat::Integer : TFormat::General;
-            return format == TFormat::Integer ? QVariant(whole) : QVariant(text);
-        }
-        double decimal = m_locale.toDouble(text, &ok);
-        if (!ok)
-            decimal = text.toDouble(&ok);
-        if (ok && std::abs(decimal) < exact) {
-            format = TFormat::Decimal;
-            return decimal;
-        }
-    }
+    QString number = zqUtils::PlainNumber(text, m_locale);
+    if (number.isEmpty())
+        number = zqUtils::PlainNumber(text, QLocale::c());
+    if (!number.isEmpty() && std::abs(number.toDouble()) < 1e15) // Excel keeps 15 digits
+        return number.contains('.') ? QVariant(number.toDouble()) : QVariant(number.toLongLong());
     if (!date.match(text).hasMatch())
         return text;
     for (const QString &pattern : m_dates) {
-        if (const QDate day = m_locale.toDate(text, pattern); day.isValid()) {
-            format = TFormat::Date;
+        if (const QDate day = m_locale.toDate(text, pattern); day.isValid())
             return day;
-        }
     }
     for (const QString &pattern : m_moments) {
-        if (const QDateTime moment = m_locale.toDateTime(text, pattern); moment.isValid()) {
-            format = TFormat::DateTime;
+        if (const QDateTime moment = m_locale.toDateTime(text, pattern); moment.isValid())
             return moment;
-        }
     }
     for (const QString &pattern : m_times) {
-        if (const QTime time = m_locale.toTime(text, pattern); time.isValid()) {
-            format = time.second() ? TFormat::ExactTime : TFormat::Time;
+        if (const QTime time = m_locale.toTime(text, pattern); time.isValid())
             return time;
-        }
     }
     return text;
+}
+
+TFormat FormatOf(const QVariant &value)
+{
+    switch (value.typeId()) {
+    case QMetaType::LongLong: return TFormat::Integer;
+    case QMetaType::Double: {
+        const double hundredths = value.toDouble() * 100;
+        return std::abs(hundredths - std::round(hundredths)) < 1e-6 ? TFormat::Decimal : TFormat::Thousandths;
+    }
+    case QMetaType::QDate: return TFormat::Date;
+    case QMetaType::QDateTime: return TFormat::DateTime;
+    case QMetaType::QTime: return value.toTime().second() ? TFormat::ExactTime : TFormat::Time;
+    default: return TFormat::General;
+    }
 }
 
 TexcelSheet::TexcelSheet(TWorksheet &sheet, const QLocale &locale, const QString &styleSheet)
@@ -77,6 +76,8 @@ void TexcelSheet::newLine()
     endText(-1);
     if (m_sheet.rowHeight(m_row) < m_height)
         m_sheet.setRowHeight(m_row, m_height);
+    while ((m_height -= m_sheet.rowHeight(m_row)) > 0) // a picture that is higher than any row
+        ++m_row;
     m_height = 0;
     m_column = 0;
     ++m_row;
@@ -97,11 +98,13 @@ TRange TexcelSheet::writeLine(const QString &text, const QString &cssClass)
     return cell;
 }
 
-TRange TexcelSheet::writeCell(const QString &text, const Look &look)
+TRange TexcelSheet::writeCell(const QString &text, const Look &look, QVariant value)
 {
     const int column = m_column;
     TCellStyle style = m_styles.style(look);
-    const QVariant value = m_reader.read(QString(text).replace("\r\n", "\n"), style.format);
+    if (!value.isValid())
+        value = jxRenderer::MayBeFigure(look.align) ? m_reader.read(text) : QVariant(text);
+    style.format = FormatOf(value);
     const bool isNumber = style.format != TFormat::General;
     if (isNumber && style.align == THorizontal::General)
         style.align = THorizontal::Right;

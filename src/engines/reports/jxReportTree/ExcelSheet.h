@@ -15,12 +15,14 @@ class TvalueReader
 {
 public:
     explicit TvalueReader(const QLocale &locale);
-    QVariant read(const QString &text, XLSWritePackage::TFormat &format) const;
+    QVariant read(const QString &text) const;
 
 private:
     QLocale m_locale;
     QStringList m_dates, m_moments, m_times;
 };
+
+XLSWritePackage::TFormat FormatOf(const QVariant &value);
 
 class TexcelSheet
 {
@@ -35,7 +37,7 @@ public:
 
     // A line of text that may run over all columns.
     TRange writeLine(const QString &text, const QString &cssClass);
-    TRange writeCell(const QString &text, const Look &look);
+    TRange writeCell(const QString &text, const Look &look, QVariant value = {}); // without a value it may be read from the text
     void writeCaption(const QString &text, const Look &look, int span);
     // The row becomes as high as the picture, and a cell's column as wide. False when it can't be read.
     enum Place { InCell, OverCells };

@@ -168,9 +168,9 @@ void TreeExport::addText(TXmlNode object, const TCell &cell)
     QString value = cell.text, format;
     if (!cell.below.isEmpty()) { // all in one text, which is all that some formats take of a cell
         value = (value + u' ' + TextOfChange(cell.change)).trimmed() + QString(u'\n' + cell.below).replace(u'\n', "\r\n");
-    } else if (ShowsNumber(cell)) {
-        value = QString::number(cell.value.toDouble(), 'g', 15);
-        format = value.contains('.') ? "%.{#,##0.######}" : "%.{#,##0}";
+    } else if (const QString number = ShownNumber(cell); !number.isEmpty()) {
+        value = number;
+        format = "%.{#,##0" + (number.contains('.') ? '.' + QString(number.section('.', 1).size(), '0') : QString()) + '}';
     } else if (cell.value.typeId() == QMetaType::QDate && cell.text == QLocale().toString(cell.value.toDate(), QLocale::ShortFormat)) {
         value = cell.value.toDate().toString("yyyy-MM-dd");
         format = "%d{ddddd}";

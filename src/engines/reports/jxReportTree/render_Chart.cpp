@@ -274,7 +274,9 @@ void Trenderer_XChart::addPoints(const Ref<IreportRow> &row, int index)
     for (int i = 0; i < m_chart->SeriesCount(); ++i) {
         TXSeries &series = m_chart->Series(i);
         auto &point = series.points[index];
-        point.label = !m_pie && label.size() > labelLength ? label.left(labelLength - 2) + "..." : label;
+        point.label = label;
+        if (!m_pie && label.size() > labelLength)
+            point.label = label.left(labelLength - 2 - label[labelLength - 3].isHighSurrogate()) + "...";
         series.xDateTime = m_dates;
         if (m_dates)
             point.x = m_lastDate = toDate(labelCell ? labelCell->Value() : QString());

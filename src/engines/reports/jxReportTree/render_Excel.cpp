@@ -85,7 +85,7 @@ private:
     void renderRow(TexcelSheet &sheet, TXmlNode row, const Table &table);
     void renderCell(TexcelSheet &sheet, TXmlNode cell, const QString &classes);
     void renderGroup(TexcelSheet &sheet, TXmlNode cell, const QString &classes);
-    void renderItem(TexcelSheet &sheet, TXmlNode item, const QString &classes);
+    void renderItem(TexcelSheet &sheet, TXmlNode item, const QString &classes, const QString &cellAlign);
     void renderChart(TexcelSheet &sheet, TXmlNode definition, const QString &renderId);
     QByteArray bar(TXmlNode item) const;
     QString itemText(TXmlNode item) const;
@@ -270,10 +270,10 @@ void TrendererExcel::renderCell(TexcelSheet &sheet, TXmlNode cell, const QString
     if (grouped)
         renderGroup(sheet, cell, classes);
     else if (items.empty())
-        sheet.writeCell(ValueText(cell, processor()->GetLocale()), {classes, {}, cell.GetAttrValue("align")});
+        sheet.writeCell(ValueText(cell, processor()->GetLocale()), {classes, {}, cell.GetAttrValue("align")}, ValueOf(cell));
     else
         for (const TXmlNode item : items)
-            renderItem(sheet, item, classes);
+            renderItem(sheet, item, classes, cell.GetAttrValue("align"));
 }
 
 // All texts of a cell with groups stand in one.
@@ -305,11 +305,11 @@ QString TrendererExcel::itemText(TXmlNode item) const
     return script.isEmpty() ? ValueText(item, processor()->GetLocale()) : EvaluateText(script);
 }
 
-void TrendererExcel::renderItem(TexcelSheet &sheet, TXmlNode item, const QString &classes)
+void TrendererExcel::renderItem(TexcelSheet &sheet, TXmlNode item, const QString &classes, const QString &cellAlign)
 {
-    const QString name = item.GetName().toUpper(), link = linkOf(item);
+    const QString name = item.GetName().toUpper(), link = linkOf(item), align = item.GetAttrValue("align");
     const TexcelSheet::Look look{item.GetAttrValue("class") + ' ' + classes + (link.isEmpty() ? "" : " a"), item.GetAttrValue("style"),
-                                 item.GetAttrValue("align")};
+                                 align.isEmpty() ? cellAlign : align};
     if (name == "BAR") {
         QString key = "bar";
         for (const char *attribute : {"value", "maxvalue", "controlwidth", "color", "hatch"})
@@ -328,7 +328,7 @@ void TrendererExcel::renderItem(TexcelSheet &sheet, TXmlNode item, const QString
         if (!sheet.writePicture(m_pictures[key]))
             sheet.writeCell({}, look);
     } else {
-        TRange cell = sheet.writeCell(itemText(item), look);
+        TRange cell = sheet.writeCell(itemText(item), look, ValueOf(item));
         if (!link.isEmpty())
             cell.setLink(link);
     }

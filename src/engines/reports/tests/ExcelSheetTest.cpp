@@ -1,5 +1,7 @@
 #include "jxReportTree/ExcelSheet.h"
 #include "print.h"
+#include <QBuffer>
+#include <QImage>
 
 using namespace jxReportTree;
 using namespace XLSWritePackage;
@@ -65,12 +67,17 @@ TEST(CellValues, AreReadAsTheirReadersWriteThem)
         {"ru_RU", "1\u00a0234", 1234, TFormat::Integer},
         {"ru_RU", "2026-12-05 13:30", QDateTime(QDate(2026, 12, 5), QTime(13, 30)), TFormat::DateTime},
         {"fr_FR", "13:30", QTime(13, 30), TFormat::Time},
+        {"en_US", "0.003", 0.003, TFormat::Thousandths},
+        {"ar_EG", "١٢٬٣٤٥", 12345, TFormat::Integer},
+        {"ar_EG", "\u061c-١٬٢٣٤٫٥٦", -1234.56, TFormat::Decimal},
+        {"ar_EG", "٤\u200f/٣\u200f/٢٠٢٦", QDate(2026, 3, 4), TFormat::Date},
+        {"fa_IR", "\u200e−۱٬۲۳۴٫۵۶", -1234.56, TFormat::Decimal},
+        {"fa_IR", "۲۰۲۶/۳/۴", QDate(2026, 3, 4), TFormat::Date},
     };
     for (const auto &c : cases) {
-        TFormat format;
-        const QVariant value = TvalueReader(QLocale(c.locale)).read(c.text, format);
+        const QVariant value = TvalueReader(QLocale(c.locale)).read(c.text);
         EXPECT_EQ(value.toString(), c.value.toString()) << c.locale << ' ' << c.text;
-        EXPECT_EQ(format, c.format) << c.locale << ' ' << c.text;
+        EXPECT_EQ(FormatOf(value), c.format) << c.locale << ' ' << c.text;
     }
 }
 
@@ -93,4 +100,12 @@ TEST(ExcelSheet, GivesColumnsTheRoomTheyNeed)
     EXPECT_GT(page.columnWidth(2), 60);
     EXPECT_LT(page.columnWidth(2), 110);
     EXPECT_GE(page.rowHeight(0), 47);
+
+    const int row = sheet.row();
+    QBuffer high;
+    QImage(10, 600, QImage::Format_RGB32).save(&high, "png");
+    sheet.writePicture(high.data(), TexcelSheet::OverCells);
+    sheet.newLine();
+    EXPECT_EQ(page.rowHeight(row), 546) << "Excel has no higher one";
+    EXPECT_EQ(sheet.row(), row + 5) << "what follows stands below the picture";
 }

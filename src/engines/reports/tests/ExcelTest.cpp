@@ -47,8 +47,9 @@ TEST(Excel, WritesValuesWhereTheyBelong)
             <row><object ref_id="Page"><link value="=cmd|'/c calc'!A1" href="http://a.test/1"/></object>
                 <object ref_id="Visits"><text value="1234" render_nodetext=": format('%.{#,##0}','1234')"/></object>
                 <object ref_id="Since"><text value="x" render_nodetext=": format('%d{c}','2026-12-05')"/></object></row>
-            <row><object ref_id="Page" value="007"/><object ref_id="Since" value="+3"/></row>
-            <row><object ref_id="Visits" value="3.25"/><object ref_id="Since" value="12:30"/><object ref_id="Page" value="שלום 東京"/></row>
+            <row><object ref_id="Page" value="007"/><object ref_id="Since" value="+3" align="right"/></row>
+            <row><object ref_id="Visits" value="3.25" align="right"/><object ref_id="Since" value="12:30" align="right"/><object ref_id="Page" value="שלום 東京"/></row>
+            <row><object ref_id="Page" value="2024" align="left"/></row>
             <row><object ref_id="Page"><group><text value="a"/><text value="b"/></group></object><object ref_id="Visits" value=""/></row>
         </rows></data>)xml");
     source->SetXmlNode(data.GetRootNode());
@@ -68,7 +69,7 @@ TEST(Excel, WritesValuesWhereTheyBelong)
         {"formula", 0, 0, "=cmd|'/c calc'!A1", 0}, {"number", 0, 1, 1234.0, 3}, {"date", 0, 2, 46361.0, 14},
         {"leading zeros", 1, 0, "007", 0}, {"missing cell", 1, 1, {}, 0}, {"sign", 1, 2, "+3", 0},
         {"scripts", 2, 0, "שלום 東京", 0}, {"decimal", 2, 1, 3.25, 4}, {"time", 2, 2, 12.5 / 24, 20},
-        {"group", 3, 0, "a b", 0}, {"empty", 3, 1, {}, 0}, {"missing at the end", 3, 2, {}, 0},
+        {"a name of figures", 3, 0, "2024", 0}, {"group", 4, 0, "a b", 0}, {"empty", 4, 1, {}, 0}, {"missing at the end", 4, 2, {}, 0},
     };
     for (const auto &c : cases) {
         const auto cell = read.cells.value({top + c.row, c.column});
@@ -87,7 +88,7 @@ TEST(Excel, IndentsLevelsAndPutsItemsBesideEachOther)
 {
     writeDefinitions({{"r", R"xml(<transform><rows ref_id="t">
             <row><object ref_id="a" level="1" value="Group"/><object ref_id="b" value="x"/></row>
-            <row><object ref_id="a" level="2" value="Member"/><object ref_id="b"><text value="1"/><image src="%viewer%/dot.png"/><image/>
+            <row><object ref_id="a" level="2" value="Member"/><object ref_id="b" align="right"><text value="1"/><image src="%viewer%/dot.png"/><image/>
                 <bar value="3" maxvalue="4"/></object></row>
         </rows></transform><render><excel ref_id="one"><data render:from="t" header="No"/></excel></render>)xml"}, {"html/report.css", sheet}});
     const auto report = newReport("r");
@@ -111,7 +112,7 @@ TEST(Excel, CutsTablesThatAreTooWide)
 {
     QString cells;
     for (int i = 0; i < 300; ++i)
-        cells += QString("<object ref_id='c%1' value='%1'/>").arg(i);
+        cells += QString("<object ref_id='c%1' value='%1' align='right'/>").arg(i);
     writeDefinitions({{"r", "<transform><rows ref_id='t'><row>" + cells + "</row></rows></transform>"
                             "<render><excel><data render:from='t'/></excel></render>"}});
     const ReadSheet read = workbook(newReport("r")).at(0);

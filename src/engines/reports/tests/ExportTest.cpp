@@ -2,9 +2,12 @@
 #include "platform/system/Files.h"
 #include "print.h"
 #include "zqExport/ExportSave.h"
+#include "zqExport/Logo.h"
 #include "zqExport/SaveDlgEx.h"
 #include <QApplication>
+#include <QBuffer>
 #include <QCheckBox>
+#include <QImage>
 #include <QLineEdit>
 #include <QTemporaryDir>
 #include <QTimer>
@@ -66,6 +69,23 @@ TEST_F(Export, OnlyTheReportsOwnFilesComeAlong)
         EXPECT_THAT(packed(c.html, page), HasSubstr(c.expected.toStdString())) << c.what;
         EXPECT_EQ(names(page), c.files) << c.what;
     }
+}
+
+TEST(Logo, TakesNoMoreRoomThanAReportHas)
+{
+    const struct { QSize file; QSize expected; int width; } cases[] = {
+        {{2400, 1600}, {144, 96}, 72}, {{2400, 100}, {480, 20}, 240}, {{200, 40}, {200, 40}, 200}, {{300, 10}, {480, 16}, 240}};
+    for (const auto &c : cases) {
+        QImage image(c.file, QImage::Format_RGB32);
+        image.fill(Qt::red);
+        QBuffer file;
+        image.save(&file, "png");
+        const TLogo logo = LogoOf(file.data()), again = LogoOf(logo.Picture);
+        EXPECT_EQ(QImage::fromData(logo.Picture).size(), c.expected) << c.file.width();
+        EXPECT_EQ(logo.Width, c.width) << c.file.width();
+        EXPECT_TRUE(again.Picture == logo.Picture && again.Width == logo.Width) << c.file.width();
+    }
+    EXPECT_EQ(LogoOf("no picture").Picture, "no picture");
 }
 
 TEST_F(Export, ThePageLosesWhatOnlyServesOnTheScreen)

@@ -168,7 +168,7 @@ TEST(Html, ACancelledReportLeavesTheOldOne)
 
 TEST(Csv, NumbersOfAReportInAnotherLanguageStayTheSame)
 {
-    writeDefinitions({{"r", "<transform><rows ref_id='t'><row transform:FROM='d'><object ref_id='a' transform:value='%.2 a'/>"
+    writeDefinitions({{"r", "<transform><rows ref_id='t'><row transform:FROM='d'><object ref_id='a' align='right' transform:value='%.2 a'/>"
                             "<object ref_id='b' transform:value='b'/></row></rows></transform><render><csv render:from='t'/></render>"}});
     const auto report = newReport("r");
     report->GetData()->Params()->SetValue("report::localize", true);
@@ -197,7 +197,7 @@ TEST(Csv, ATableThatWasCancelledIsntWritten)
 TEST(Csv, ValuesAreNoFormulas)
 {
     writeDefinitions({{"r", R"xml(<transform><rows ref_id="t">
-            <row><object ref_id="a" value="1,234"/><object ref_id="b"><text value="say &quot;hi&quot;"/><rows><row>
+            <row><object ref_id="a" value="1,234" align="right"/><object ref_id="b"><text value="say &quot;hi&quot;"/><rows><row>
                 <object ref_id="a" value="=1+1"/><object ref_id="c" value="-5"/></row></rows></object></row>
             <row><object ref_id="b" value="@x"/><object ref_id="a"><image src="x"/></object><object ref_id="c" value="two&#13;&#10;lines"/></row>
         </rows></transform><render><csv render:from="t"/><tree render:from="t"/></render>)xml"}});

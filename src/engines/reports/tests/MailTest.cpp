@@ -34,6 +34,7 @@ struct Post
     QList<Sent> sent;
     std::function<bool(core::InamedValues &)> dialog = [](core::InamedValues &) { return true; };
     Guid chosen = IreportRendererMHT::iid;
+    QString refused; // the subject of a mail that the server doesn't take
 
     Post();
     ~Post() { core::Core()->Register("jxEMail", {}); }
@@ -52,6 +53,8 @@ public:
     void RemoveAttachment(const QString &fileName) override { m_files.removeAll(fileName); }
     bool Send(std::stop_token) override
     {
+        if (const QString subject = m_params->GetValue("email::subject").toString(); !subject.isEmpty() && subject == m_post.refused)
+            throw jxEMail::EEMailRefused("too large");
         Sent mail;
         for (const QString &file : std::as_const(m_files)) {
             mail.files << QFileInfo(file).fileName();
@@ -157,6 +160,17 @@ TEST_F(ReportMessage, TakesSeveralReports)
     message->Send({.format = IreportRendererMSG::iid, .interactive = false});
     EXPECT_EQ(post.sent.takeLast().params["subject"], "Anchors") << "without a subject, each has its report's name";
     EXPECT_EQ(post.sent.takeLast().params["subject"], "Links: a");
+
+    post.sent.clear();
+    post.refused = "Links: a";
+    try {
+        message->Send({.format = IreportRendererMSG::iid, .interactive = false});
+        ADD_FAILURE() << "tells nothing of the refused ones";
+    } catch (const jxEMail::EEMailPartlySent &error) {
+        EXPECT_EQ(error.text(), "Links: a: too large\nLinks: a: too large");
+    }
+    ASSERT_EQ(post.sent.size(), 1) << "a refused mail keeps back no other";
+    EXPECT_EQ(post.sent[0].params["subject"], "Anchors");
 }
 
 TEST_F(ReportMessage, NeedsTheMailManager)

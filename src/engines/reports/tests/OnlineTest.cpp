@@ -4,6 +4,7 @@
 #include "definitions.h"
 #include "errors.h"
 #include "framework/contracts/Clients.h"
+#include "framework/contracts/XmlStorage.h"
 #include "jxReportOnline/Keywords.h"
 #include "jxReportOnline/Statistics.h"
 #include "modal.h"
@@ -145,6 +146,21 @@ TEST_F(OnlineData, WhatFailsIsNeitherNoDataNorKept)
     EXPECT_THROW(source->Fill(data), EXmlReportException);
     EXPECT_FALSE(isFilled(data));
     EXPECT_FALSE(source->CachedDate(data).isValid());
+}
+
+TEST_F(OnlineData, ReportsArriveAlsoWhenTheCacheRefusesThem)
+{
+    struct FullDisk : Object<xmlStorage::IXmlStorage>
+    {
+        std::optional<xmlStorage::TStoredBlock> Load(const QVariantMap &) override { return {}; }
+        void Store(const QVariantMap &, const QByteArray &) override { throw Exception("No space left on device"); }
+        void Remove(const QVariantMap &) override {}
+    };
+    core::Core()->Register("xmlStorage", std::make_shared<FullDisk>());
+    const auto data = dataFor("up", {{"date::from", QDate(2024, 2, 1)}, {"date::to", QDate(2024, 3, 1)}});
+    source->Fill(data);
+    EXPECT_TRUE(isFilled(data));
+    core::Core()->Register("xmlStorage", {});
 }
 
 TEST_F(OnlineData, AWaitingRequestIsStopped)

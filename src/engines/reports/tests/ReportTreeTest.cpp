@@ -1,8 +1,12 @@
+#include "WorkbookReader.h"
 #include "definitions.h"
+#include "framework/contracts/Renderers.h"
 #include "jxReportTree/Sources.h"
+#include "platform/system/Files.h"
 #include "print.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/Pictures.h"
+#include <QScopeGuard>
 #include <gmock/gmock.h>
 
 using namespace jxReport;
@@ -67,4 +71,51 @@ TEST(ReportTree, TakesATreeAsItIsSeenAndShowsItAgain)
     TTree copy;
     query<IrenderedReportTree>(report->Renderer<IreportRendererTree>()->Render())->ShowIn(copy);
     EXPECT_EQ(shown(copy, *copy.Root()), "[found|||][it's|||[a|7.5|second|2026-12-05][b -> http://b.test|4321 (▲3)||][c|||2026-12-05 14:05]]");
+}
+
+TEST(ReportTree, SaysTheSameInEveryForm)
+{
+    const QLocale former;
+    const auto restore = qScopeGuard([&] { QLocale::setDefault(former); });
+    QLocale::setDefault(QLocale("de_DE"));
+    TTree tree;
+    tree.setColumns({{.caption = "Keyword"}, {.caption = "KEI", .align = Qt::AlignRight}});
+    tree.add({"1.500", TCell{.text = "0,003", .value = 0.0032, .change = {.kind = zqStSkinTree::TChange::Up, .by = 3}}});
+    tree.add({"2024", TCell{.text = "1,234", .value = 1.23412}});
+    writeDefinitions({{"r", "<transform/><render><csv render:from='tree'/><excel><data render:from='tree'/></excel></render>"}});
+    const auto report = newReport("r");
+    report->GetData()->Params()->SetValue("report::localize", true);
+    report->GetData()->Params()->SetValue("report::language", "en");
+    const auto source = core::manager<IreportManager>("jxReport")->DataSource<IreportDataSourceTree>();
+    source->SetTree(tree);
+    source->Fill(report->GetData());
+
+    const QString csv = platform::programFolder() + "/tree.csv", book = platform::programFolder() + "/tree.xls";
+    for (const auto &[renderer, fileName] : {std::pair(query<IreportRendererFile>(report->Renderer<IreportRendererCSV>()), csv),
+                                             {query<IreportRendererFile>(report->Renderer<IreportRendererExcel>()), book}}) {
+        renderer->SetFileName(fileName);
+        renderer->Render();
+    }
+    EXPECT_EQ(platform::readFile(csv), "\"Keyword\";\"KEI\";\r\n\"1.500\";\"0,003\";\"(▲3)\"\r\n\"2024\";\"1,234\";\r\n");
+    const ReadSheet sheet = WorkbookReader::read(book).at(0);
+    const auto name = std::ranges::find_if(sheet.cells, [](const auto &cell) { return cell.value == "1.500"; });
+    ASSERT_NE(name, sheet.cells.end());
+    const int row = name.key().first;
+    EXPECT_EQ(sheet.value(1, row), 0.003);
+    EXPECT_EQ(sheet.value(0, row + 1), "2024");
+    EXPECT_EQ(sheet.value(1, row + 1), 1.234);
+}
+
+TEST(ReportTree, IsWrittenAsInTheUsersCountryWhenTheLanguageIsTheSame)
+{
+    const QLocale former;
+    const auto restore = qScopeGuard([&] { QLocale::setDefault(former); });
+    QLocale::setDefault(QLocale("en_GB"));
+    writeDefinitions({{"r", "<transform/>"}});
+    for (const auto &[language, expected] : {std::pair("en", "en_GB"), {"de", "de_DE"}, {"en_US", "en_US"}}) {
+        const auto report = newReport("r");
+        report->GetData()->Params()->SetValue("report::localize", true);
+        report->GetData()->Params()->SetValue("report::language", language);
+        EXPECT_EQ(processor(report)->GetLocale().name(), expected);
+    }
 }

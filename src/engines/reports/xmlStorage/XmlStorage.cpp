@@ -20,8 +20,9 @@ public:
     std::optional<TStoredBlock> Load(const QVariantMap &key) override
     {
         platform::Transaction transaction(database(), platform::Transaction::Read);
-        platform::Query block(transaction, "SELECT DATA, CREATED FROM BLOCKS WHERE DIGEST = ?");
-        if (!block.bind(0, digestOf(key)).next())
+        // What a clock that was ahead has stored would stay the newest until that day comes.
+        platform::Query block(transaction, "SELECT DATA, CREATED FROM BLOCKS WHERE DIGEST = ? AND CREATED <= ?");
+        if (!block.bind(0, digestOf(key)).bind(1, QDateTime::currentDateTime()).next())
             return {};
         return TStoredBlock{block.bytes(0), block.dateTime(1)};
     }

@@ -4,6 +4,7 @@
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "zqUTF/EncodingHTML.h"
+#include "zqExport/Logo.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqxml/Xml.h"
@@ -27,12 +28,16 @@ const char *linkOf(const QString &element)
     return links.value(element);
 }
 
+bool isLogo(const QString &file)
+{
+    const auto settings = Crawlcfg::ConfigManager();
+    return settings && QFileInfo(file) == QFileInfo(settings->GetRoot()->GetValue("Rpt_Logo").toString());
+}
+
 bool isSuites(const QString &file)
 {
     const QDir suite(platform::programFolder());
-    const auto settings = Crawlcfg::ConfigManager();
-    return IsBelow(file, suite.filePath("Templates")) || IsBelow(file, suite.filePath("Themes"))
-        || (settings && QFileInfo(file) == QFileInfo(settings->GetRoot()->GetValue("Rpt_Logo").toString()));
+    return IsBelow(file, suite.filePath("Templates")) || IsBelow(file, suite.filePath("Themes")) || isLogo(file);
 }
 
 class TPacker
@@ -106,9 +111,16 @@ void TPacker::bringAlong(TXmlNode element, const char *link, bool isMarked)
         return;
     if (!m_addresses.contains(file)) {
         const QFileInfo info(file);
-        const QString name = QStringLiteral("%1_%2.%3").arg(info.completeBaseName()).arg(m_addresses.size()).arg(info.suffix());
         try {
-            m_addresses[file] = m_page.AddFile(name, platform::readFile(file));
+            QByteArray data = platform::readFile(file);
+            if (isLogo(file)) {
+                const TLogo logo = LogoOf(data);
+                data = logo.Picture;
+                if (logo.Width) // mail programs know no style that limits it
+                    element.SetAttrValue("width", QString::number(logo.Width));
+            }
+            const QString suffix = data.startsWith("\x89PNG") ? QStringLiteral("png") : info.suffix();
+            m_addresses[file] = m_page.AddFile(QStringLiteral("%1_%2.%3").arg(info.completeBaseName()).arg(m_addresses.size()).arg(suffix), data);
         } catch (const Exception &) {
             Missing << file;
             return;

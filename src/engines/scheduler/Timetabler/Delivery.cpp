@@ -1,6 +1,8 @@
 #include "Timetabler/Delivery.h"
 #include "core/Coreinst.h"
+#include "framework/contracts/EMail.h"
 #include "framework/contracts/Renderers.h"
+#include "framework/contracts/SeveralReports.h"
 #include "jxFactory/Data.h"
 #include "platform/objects/Text.h"
 
@@ -29,14 +31,18 @@ Delivery::Delivery(ITaskDefinition &definition)
         if (!m_manager)
             throw Exception(tr("The report engine is not installed."));
         const auto site = definition.Site();
-        for (const QString &id : reportIds(task))
-            attempt(tr("A report could not be made: %1"), [&] { fill(task, id, site ? site->GetId() : 0); });
-        for (const auto &report : std::as_const(m_reports)) { // whose it is decides who may read it online
-            if (const auto params = report->GetData()->Params(); m_publishing && params->GetValue("report::plugin").toString().isEmpty())
-                params->SetValue("report::plugin", definition.PluginHelper()->Info().name);
-        }
-        if (m_reports.isEmpty() && failures.isEmpty())
-            failures << tr("There is no report to send.");
+        m_fill = [this, task, ids = reportIds(task), project = site ? site->GetId() : 0, tool = definition.PluginHelper()->Info().name] {
+            for (const QString &id : ids)
+                attempt(tr("A report could not be made: %1"), [&] { fill(task, id, project); });
+            for (const auto &report : std::as_const(m_reports)) { // whose it is decides who may read it online
+                if (const auto params = report->GetData()->Params(); m_publishing && params->GetValue("report::plugin").toString().isEmpty())
+                    params->SetValue("report::plugin", tool);
+            }
+            if (m_reports.isEmpty() && failures.isEmpty())
+                failures << tr("There is no report to send.");
+        };
+        if (!query<core::ISeveralReports>(task))
+            std::exchange(m_fill, {})();
     });
 }
 
@@ -56,6 +62,10 @@ void Delivery::fill(const Ref<core::ITask> &task, const QString &id, int project
 
 void Delivery::send()
 {
+    if (m_fill)
+        std::exchange(m_fill, {})();
+    if (m_reports.isEmpty())
+        return;
     if (m_mail.enable)
         attempt(tr("The report could not be mailed: %1"), [this] { mail(); });
     if (m_publishing)
@@ -79,8 +89,13 @@ void Delivery::mail()
     }
     if (!hasReport)
         return;
-    message->Send({.account = m_mail.account, .to = m_mail.recipients, .cc = m_mail.cc, .bcc = m_mail.bcc,
-                   .subject = m_mail.subject, .body = m_mail.body, .format = format, .interactive = false});
+    try {
+        message->Send({.account = m_mail.account, .to = m_mail.recipients, .cc = m_mail.cc, .bcc = m_mail.bcc,
+                       .subject = m_mail.subject, .body = m_mail.body, .format = format, .interactive = false});
+    } catch (const jxEMail::EEMailPartlySent &) {
+        sent.result |= Mailed;
+        throw;
+    }
     sent.result |= Mailed;
 }
 

@@ -10,9 +10,9 @@ namespace Timetabler {
 class Delivery
 {
 public:
-    // Main thread: the task fills its reports, if anybody wants them.
+    // Main thread: the task fills its reports, if anybody wants them. Several long ones wait for send().
     explicit Delivery(Timetabstub::ITaskDefinition &definition);
-    bool hasWork() const { return !m_reports.isEmpty(); }
+    bool hasWork() const { return m_fill || !m_reports.isEmpty(); }
     // On one worker, which also lets go of the reports: their scripts belong to the thread that prepares them.
     void send();
 
@@ -30,6 +30,7 @@ private:
     Timetabstub::Clients m_clients;
     Ref<jxReport::IreportManager> m_manager;
     QList<Ref<jxReport::IjxReport>> m_reports;
+    std::function<void()> m_fill;
 };
 
 } // namespace Timetabler

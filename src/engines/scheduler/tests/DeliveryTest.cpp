@@ -70,6 +70,19 @@ TEST_F(Delivery, CountsAsQueuedUntilAllReportsAreSent)
     EXPECT_EQ(server.mails()[0].text.count("Content-Disposition: attachment"), 2);
 }
 
+TEST_F(Delivery, FillsLongReportsOnAWorker)
+{
+    const MailServer server;
+    const auto tools = core::PluginManager();
+    core::Core()->Register("plugmgr", std::make_shared<Plugins>(QStringList{"Long"}));
+    const auto job = add("long", "Long", true);
+    core::Core()->Register("plugmgr", tools);
+    WriteJobMail(job->JobId(), {true, "to@a.test", "", "", "Weekly", "Hello", HowToSend::AttachedCsv, addAccount(server.port())});
+    EXPECT_EQ(run(job), "1 2") << errors();
+    EXPECT_THAT(calls, ElementsAre("start long", "fill", "end long"));
+    EXPECT_EQ(server.mails().size(), 1);
+}
+
 TEST_F(Delivery, SendsNothingOfAStoppedRun)
 {
     const MailServer server;

@@ -1,6 +1,8 @@
 #include "platform/objects/Exception.h"
 #include "print.h"
+#include "zqUtils/PatternFormat.h"
 #include "zqUtils/ValueFormat.h"
+#include <QScopeGuard>
 #include <gmock/gmock.h>
 
 using namespace zqUtils;
@@ -55,4 +57,16 @@ TEST(ValueFormat, ReadsMomentsWrittenByTheYearFirst)
     };
     for (const auto &c : cases)
         EXPECT_EQ(ReadMoment(c.text), c.expected) << c.text;
+}
+
+TEST(ValueFormat, KnowsDaysThatBeginAtOne)
+{
+    const QByteArray before = qgetenv("TZ");
+    const auto restore = qScopeGuard([&] { before.isNull() ? qunsetenv("TZ") : qputenv("TZ", before); });
+    qputenv("TZ", "Africa/Cairo"); // summer time began at midnight
+    const QDateTime first = QDate(2010, 4, 30).startOfDay();
+    ASSERT_EQ(first.time(), QTime(1, 0));
+    EXPECT_EQ(ReadMoment("2010-04-30"), first);
+    EXPECT_EQ(FromDays(ToDays(QDate(2010, 4, 29).startOfDay()) + 1), first);
+    EXPECT_EQ(FormatDate("c", first, QLocale("en_GB")), "30/04/2010");
 }

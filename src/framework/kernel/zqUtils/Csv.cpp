@@ -2,13 +2,20 @@
 
 namespace zqUtils {
 
+QString CsvNumber(QString plain, const QLocale &locale)
+{
+    return locale.decimalPoint() == u',' ? plain.replace(u'.', u',') : plain;
+}
+
 QByteArray CsvLine(QStringList fields, const QLocale &locale)
 {
     for (QString &text : fields) {
         if (text.isEmpty())
             continue;
         bool isNumber = false;
-        locale.toDouble(text, &isNumber);
+        text.toDouble(&isNumber);
+        if (!isNumber)
+            locale.toDouble(text, &isNumber);
         if (!isNumber && text != u'-' && QStringView(u"=+-@\t\r").contains(text[0])) // a dash alone stands for no value
             text.prepend(u'\'');
         text.replace(QLatin1StringView("\r\n"), QLatin1StringView(" ")).replace(u'\r', u' ').replace(u'\n', u' ');

@@ -4,6 +4,7 @@
 
 namespace zqUtils {
 
+QString CsvNumber(QString plain, const QLocale &locale = {}); // "1234.5" as the spreadsheet of that locale reads it
 // A row as the spreadsheet of that locale expects it: UTF-8, ending in CR LF. No text becomes a formula.
 QByteArray CsvLine(QStringList fields, const QLocale &locale = {});
 

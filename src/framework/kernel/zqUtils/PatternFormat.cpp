@@ -94,6 +94,29 @@ QString FormatNumber(const QString &pattern, double value, QLocale locale)
         + withoutQuotes(used.mid(match.capturedEnd()));
 }
 
+QString PlainNumber(QString text, const QLocale &locale)
+{
+    static const QRegularExpression plain("^-?(0|[1-9]\\d*)(\\.\\d+)?$");
+    // Qt doesn't read the marks of direction that it writes before a minus.
+    text.removeIf([](QChar c) { return c.category() == QChar::Other_Format; }).replace(QChar(0x2212), u'-');
+    bool isNumber = false;
+    locale.toDouble(text, &isNumber);
+    if (!isNumber)
+        return {};
+    text.remove(locale.groupSeparator()).replace(locale.decimalPoint(), QLatin1StringView("."));
+    for (QChar &c : text)
+        c = c.digitValue() < 0 ? c : QChar(u'0' + c.digitValue());
+    return plain.match(text).hasMatch() ? text : QString();
+}
+
+QString LocalDigits(QString text, const QLocale &locale)
+{
+    const char16_t zero = locale.zeroDigit().at(0).unicode();
+    for (QChar &c : text)
+        c = c >= u'0' && c <= u'9' ? QChar(zero + c.unicode() - u'0') : c;
+    return text;
+}
+
 QString FormatDate(const QString &pattern, const QDateTime &moment, const QLocale &locale)
 {
     static const QRegularExpression parts("'[^']*'|\"[^\"]*\"|am/pm|a/p|ampm|([a-z])\\1*|.", QRegularExpression::CaseInsensitiveOption);
@@ -105,7 +128,7 @@ QString FormatDate(const QString &pattern, const QDateTime &moment, const QLocal
         const QString part = match.next().captured(), word = part.toLower();
         if (word == QLatin1StringView("c")) {
             text += locale.toString(moment, shortDate(locale));
-            if (moment.time() != QTime(0, 0))
+            if (moment.time() != moment.date().startOfDay().time())
                 text += u' ' + locale.toString(moment, longTime(locale));
         } else if (word.size() > 2 && word[0] == u'a') {
             text += locale.toString(moment.time(), QStringLiteral("AP")).left(word[1] == u'/' ? 1 : -1);

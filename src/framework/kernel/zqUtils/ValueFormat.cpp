@@ -28,6 +28,16 @@ T read(const QByteArray &bytes)
     return qFromLittleEndian<T>(bytes.constData());
 }
 
+// What the clock leaves out when summer time begins, in some countries midnight, is told as that long after its beginning.
+QDateTime localTime(QDate date, QTime time)
+{
+    const QDateTime moment(date, time);
+    if (moment.isValid() || !date.isValid())
+        return moment;
+    const int before = QDateTime(date.addDays(-1), QTime(12, 0)).offsetFromUtc();
+    return QDateTime(date, time, Qt::OffsetFromUTC, before).toLocalTime();
+}
+
 } // namespace
 
 int StoredTypeOf(const QVariant &value)
@@ -114,7 +124,7 @@ QDateTime FromDays(double days)
     const double whole = std::trunc(days);
     const qint64 time = std::llround(std::abs(days - whole) * MSecsPerDay);
     const qint64 day = qint64(whole) + time / qint64(MSecsPerDay);
-    return QDateTime(FirstDay.addDays(day), QTime::fromMSecsSinceStartOfDay(int(time % qint64(MSecsPerDay))));
+    return localTime(FirstDay.addDays(day), QTime::fromMSecsSinceStartOfDay(int(time % qint64(MSecsPerDay))));
 }
 
 // Qt's own reading by a pattern takes ten times as long, and reports read a date a cell.
@@ -124,7 +134,7 @@ QDateTime ReadMoment(const QString &text)
     const auto found = pattern.match(text);
     const auto part = [&](int number) { return found.capturedView(number).toInt(); };
     const QTime time(part(5), part(6), part(8));
-    return found.hasMatch() && time.isValid() ? QDateTime(QDate(part(1), part(2), part(3)), time) : QDateTime();
+    return found.hasMatch() && time.isValid() ? localTime(QDate(part(1), part(2), part(3)), time) : QDateTime();
 }
 
 } // namespace zqUtils

@@ -1,4 +1,5 @@
 #include "Trackpages/TrackingCode.h"
+#include "JXHtmlLib/ServerCode.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
@@ -74,10 +75,10 @@ QString lineEndAt(QStringView text, qsizetype place)
     return rest.startsWith(u"\r\n") ? u"\r\n"_s : rest.startsWith(u'\n') ? u"\n"_s : rest.startsWith(u'\r') ? u"\r"_s : QString();
 }
 
-// The first one outside scripts and comments.
+// The first one outside scripts, comments and what the server runs.
 QRegularExpressionMatch findTag(const QString &text, const QRegularExpression &tag)
 {
-    for (const auto &found : tag.globalMatch(text)) {
+    for (const auto &found : tag.globalMatch(JXHtmlLib::MarkupOf(text))) {
         if (found.hasCaptured(1))
             return found;
     }
@@ -138,7 +139,7 @@ TAnalysis AnalysePage(const QByteArray &bytes, int site, const TScripts &scripts
     static const auto bodyEnd = tags(uR"(</body(?:\s[^>]*)?>)"_s);
     static const auto framesetTags = tags(uR"(<frameset(?:\s[^>]*)?>.*</\s*frameset(?:\s[^>]*)?>)"_s);
     const Page page(bytes);
-    const QString shown = QString(page.text).remove(noframes);
+    const QString shown = JXHtmlLib::MarkupOf(page.text).remove(noframes);
     const qsizetype body = shown.indexOf(bodyEnd), frames = shown.indexOf(framesetTags);
     if (body < 0 && frames < 0)
         return {NoBody};

@@ -52,7 +52,7 @@ public:
 private:
     static bool isHtml(const Crawlopsintf::TPage &page)
     {
-        return page.ContentTypeS.isEmpty() || page.ContentTypeS.contains(u"text/html", Qt::CaseInsensitive);
+        return page.ContentTypeS.isEmpty() || page.ContentTypeS.contains(u"html", Qt::CaseInsensitive);
     }
 
     bool isAllowed(const Crawlopsintf::TPage &page) const

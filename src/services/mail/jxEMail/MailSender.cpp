@@ -145,7 +145,7 @@ std::optional<platform::SmtpLogin> deliver(SmtpMail mail, const std::stop_token 
     try {
         return platform::sendMail(mail);
     } catch (const platform::SmtpRefusal &error) {
-        throw EEMailSendException(error.text());
+        throw EEMailRefused(error.text());
     } catch (const Abort &) {
         if (handedOver)
             throw unconfirmed(tr("Sending was stopped before the mail server answered."));

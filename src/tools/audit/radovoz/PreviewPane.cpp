@@ -114,8 +114,8 @@ QString TPreviewPane::addressOf(const TPage &page) const
     const auto scanned = m_site.Config().Reference();
     if (!scanned->IsLocalScan || !(page.QP & qpInternal))
         return page.URL;
-    const QString path = QUrl::fromPercentEncoding(page.URL.section(u'#', 0, 0).section(u'?', 0, 0).toUtf8());
-    const QFileInfo file(Crawlobjects::URL2File(path, m_site.InitialURL, scanned->LSHomePage)), home(scanned->LSHomePage);
+    const QString address = page.URL.section(u'#', 0, 0).section(u'?', 0, 0);
+    const QFileInfo file(Crawlobjects::URL2File(address, m_site.InitialURL, scanned->LSHomePage)), home(scanned->LSHomePage);
     const QFileInfo index(QDir(file.filePath()), home.fileName());
     return QUrl::fromLocalFile((file.isDir() && index.isFile() ? index : file).filePath()).toString();
 }

@@ -134,11 +134,15 @@ TRadovozStorage::~TRadovozStorage()
 
 void TRadovozStorage::DeleteSiteData(int project)
 {
-    if (!QFile::exists(platform::programFile("DB/Scanner_" + StoreName + ".qdb")))
+    const QString file = platform::programFile("DB/Scanner_" + StoreName + ".qdb");
+    if (!QFile::exists(file))
         return;
-    const auto store = Crawldbstore::CreateDBPageStorage(StoreName, project, {});
-    store->ClearPages();
-    store->SaveData();
+    platform::Database database(file);
+    platform::Transaction transaction(database);
+    transaction.run([&] {
+        for (const QString table : {"WEBPAGES", "LINKPACKS", "LINKS"})
+            platform::Query(transaction, "DELETE FROM " + table + " WHERE SITE_ID = ?").bind(0, project).execute();
+    });
 }
 
 bool TRadovozStorage::HasSavedPages(int project)

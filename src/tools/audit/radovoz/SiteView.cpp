@@ -114,7 +114,6 @@ TSiteView::~TSiteView()
 
 void TSiteView::hideEvent(QHideEvent *)
 {
-    m_preview->Stop();
     giveRoom(false);
     zqUtils::saveControls(this, "Radovoz\\UI", {"Splitter"});
     giveRoom(m_panes->current() == Preview);

@@ -196,13 +196,8 @@ bool TRadovozTask::FillReport(const Ref<IInterface> &object, int)
     const auto entry = std::ranges::find(m_catalogue, id, &TReportEntry::ID);
     if (entry == m_catalogue.end() || !entry->Level)
         return false;
-    try {
-        LoadReport(*report, ReportFolderOf(m_run->site.SiteID) + u'/' + entry->Template);
-        return true;
-    } catch (const Exception &error) {
-        m_run->ShowMessage(error.text().toHtmlEscaped(), core::LogWarning);
-        return false;
-    }
+    LoadReport(*report, ReportFolderOf(m_run->site.SiteID) + u'/' + entry->Template);
+    return true;
 }
 
 class TfrmAuditSchedCfg : public Coreforms::TTaskConfigForm

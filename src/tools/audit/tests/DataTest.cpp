@@ -57,18 +57,18 @@ TEST(Options, SizeLimitStopsLoadingOnlyWhenItIsOn)
 {
     WebServer server;
     server.set("/", SampleSite::html({SampleSite::links({"big.zip"})}));
-    server.set("/big.zip", {.lines = {"Content-Type: application/zip"}, .body = QByteArray(8'000'000, 'z'), .chunked = true, .piece = 50'000});
+    server.set("/big.zip", {.lines = {"Content-Type: application/zip"}, .body = QByteArray(8'000'000, 'z'), .breakAfter = 7'000'000, .piece = 50'000});
     Audit audit(server.url());
-    const auto loaded = [&](bool stop, int kilobytes) {
+    const auto result = [&](bool stop, int kilobytes) {
         audit.change([&](TAuditOptions &o) {
             o.StopNeed = stop;
             o.StopNeedSize = kilobytes;
         });
         audit.scan();
-        return audit.page("/big.zip").SizeN;
+        return audit.page("/big.zip").CondPhrase;
     };
-    EXPECT_THAT(loaded(true, 300), testing::AllOf(testing::Ge(250'000), testing::Lt(8'000'000)));
-    EXPECT_EQ(loaded(false, 300), 8'000'000);
+    EXPECT_EQ(result(true, 300), " OK");
+    EXPECT_TRUE(result(false, 300).startsWith(" OK - ")) << "it breaks off later";
 }
 
 TEST(History, TakesOverAnOlderFileAndKeepsDescriptions)

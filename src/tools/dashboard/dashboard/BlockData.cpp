@@ -159,7 +159,7 @@ bool TDashboardBlockData::isCurrent(TRescan mode)
         withCache([&](xmlStorage::IXmlStorage &storage) { stored = storage.Load(cacheKey()); });
     bool isNumber = false;
     const int expire = attribute("Expire").toInt(&isNumber);
-    const qint64 age = stored ? stored->Created.date().daysTo(QDate::currentDate()) : -1; // or the clock was ahead
+    const qint64 age = stored ? stored->Created.date().daysTo(QDate::currentDate()) : -1;
     if (age < 0 || age >= (isNumber ? expire : 21))
         return false;
     constexpr int forgiven = 1728; // seconds, a fiftieth of a day

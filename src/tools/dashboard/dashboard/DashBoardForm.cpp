@@ -166,7 +166,7 @@ void TDashBoardForm::showProfile(const std::optional<TDashboardProfile> &profile
     }
     m_locks.clear();
     m_profile = profile;
-    if (profile && !profile->SiteIds().isEmpty() && !profile->Reports().isEmpty()) {
+    if (profile && !profile->Sites().isEmpty() && !profile->Reports().isEmpty()) {
         const auto forms = core::PluginFormManager();
         for (const auto &project : profile->Sites()) {
             if (const auto lock = core::SiteManager()->Locks()->Capture(project, GetPluginHelper(), core::IPluginForm::iid)) {
@@ -328,8 +328,8 @@ zqExport::TReportPage TDashBoardForm::writePage(const Folder &folder, const QStr
         throw Abort();
     const zqDialogUtils::Splash wait(splash, this);
     zqExport::TExportPage page(zqExport::TExportPage::Folder, folder->filePath("index.htm"));
-    Export(*m_profile, m_page->Queue().Blocks(), m_page->TitleAdditions(), page);
-    return {.FileName = page.Save().first(), .Name = tr("Performance Summary"), .Project = m_profile->SiteIds().first()};
+    Export(m_profile->Name(), m_page->Projects(), m_page->Queue().Blocks(), m_page->TitleAdditions(), page);
+    return {.FileName = page.Save().first(), .Name = tr("Performance Summary"), .Project = m_page->Projects().first()->GetId()};
 }
 
 void TDashBoardForm::showOnPaper(void (*window)(const QString &fileName))

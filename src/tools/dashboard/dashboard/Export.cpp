@@ -112,17 +112,17 @@ void addBlock(TXmlNode cell, const TBlockReport &block, qsizetype index, bool is
 
 } // namespace
 
-void Export(const TDashboardProfile &profile, const QList<TBlockReport> &blocks, const QStringList &additions, TExportPage &page)
+void Export(const QString &profileName, const QList<Ref<core::ISiteGeneric>> &projects, const QList<TBlockReport> &blocks,
+    const QStringList &additions, TExportPage &page)
 {
     const auto document = THtmlDocument::CreateFromFile(TemplateFile("ReportExport.htm"));
     const TXmlNode root = document.GetRootNode();
-    const auto projects = profile.Sites();
     const QDateTime now = QDateTime::currentDateTime();
     setText(root, "headertitle", tr("Project performance overview"));
     setText(root, "reportdescription", tr("View the summary of the most important tasks performed and the most important parameters monitored."));
     setText(root, "reportcreationdate", QLocale().toString(now.date(), QLocale::LongFormat) + u' ');
     setText(root, "reportcreationtime", u' ' + QLocale().toString(now.time(), QLocale::ShortFormat));
-    setText(root, "profilename", profile.Name());
+    setText(root, "profilename", profileName);
     repeat(marked(root, "reportsitename"), projects.size(), [&](TXmlNode line, qsizetype i) {
         setText(line, "firstreportsitename", projects[i]->GetDescription());
         setText(line, "reportsitelink", projects[i]->GetUrl());

@@ -5,7 +5,8 @@
 
 namespace dashboard {
 
-// The additions are those of the reports' titles.
-void Export(const TDashboardProfile &profile, const QList<TBlockReport> &blocks, const QStringList &additions, zqExport::TExportPage &page);
+// The projects are those that the blocks were made for, also when they are gone by now; the additions are those of the reports' titles.
+void Export(const QString &profileName, const QList<Ref<core::ISiteGeneric>> &projects, const QList<TBlockReport> &blocks,
+    const QStringList &additions, zqExport::TExportPage &page);
 
 } // namespace dashboard

@@ -17,6 +17,7 @@ public:
     explicit TDashBoardReport(const TDashboardProfile &profile); // which has projects and reports; it begins to fill itself
 
     TReportQueue &Queue() { return m_queue; }
+    const QList<Ref<core::ISiteGeneric>> &Projects() const { return m_projects; }
     void SmartRescanAll();
     QStringList TitleAdditions() const { return m_additions; } // of each report
 

@@ -16,10 +16,10 @@ QString TBlockReport::Trouble() const
 
 TReportQueue::TReportQueue(const TDashboardProfile &profile)
 {
-    const QList<int> projects = profile.SiteIds();
+    const auto projects = profile.Sites();
     for (const TReportProfile &report : profile.Reports()) {
-        for (const int project : projects)
-            m_blocks.append({report, project});
+        for (const auto &project : projects)
+            m_blocks.append({report, project->GetId()});
     }
     m_toolTasks = core::Subscription("task::status", [this](const auto &sender, int state, const QVariant &) {
         const auto task = query<core::ITask>(sender);

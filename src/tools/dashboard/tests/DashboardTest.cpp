@@ -59,7 +59,8 @@ protected:
     QPushButton &button() const { return control<QPushButton>(*m_window, "btnSmartRescan"); }
     void settle() { ASSERT_TRUE(waitUntil([&] { return button().text() != "Cancel"; })); }
     void choose(const char *action) { control<QAction>(*m_window, action).trigger(); }
-    TReportQueue &queue() const { return dynamic_cast<TDashBoardReport &>(control(*m_window, "DashHTMLViewer1")).Queue(); }
+    TDashBoardReport &page() const { return dynamic_cast<TDashBoardReport &>(control(*m_window, "DashHTMLViewer1")); }
+    TReportQueue &queue() const { return page().Queue(); }
     const TBlockReport &block(int index) const { return queue().Blocks()[index]; }
     QWidget &view(int index) const { return *m_window->findChildren<QWidget *>("block")[index]; }
     std::string said(int index) const { return control<QLabel>(view(index), "contentreport").text().toStdString(); }
@@ -448,17 +449,31 @@ TEST_F(Dashboard, ExportHasBrandingEveryChartAndNamesAsText)
     const auto profile = shop::profile("<i>", {11, 12, 13}, {"dash_SiteRankings", "dash_Competitors", "dash_a10"});
     show();
 
-    zqExport::TExportPage page(zqExport::TExportPage::Folder, qEnvironmentVariable("SCREENSHOTS", folder.path()) + "/export.htm");
-    Export(profile, queue().Blocks(), {"", "March"}, page);
-    page.Save();
-    const std::string html = page.Html.toStdString();
+    zqExport::TExportPage exported(zqExport::TExportPage::Folder, qEnvironmentVariable("SCREENSHOTS", folder.path()) + "/export.htm");
+    Export(profile.Name(), page().Projects(), queue().Blocks(), {"", "March"}, exported);
+    exported.Save();
+    const std::string html = exported.Html.toStdString();
     for (const char *wanted : {"<b>Our agency</b>", "&lt;b&gt;\"&amp; : https://www.site0.test/", "&lt;i&gt;", "(March)", "Broken &lt;links&gt;", "no data"})
         EXPECT_THAT(html, HasSubstr(wanted));
     EXPECT_THAT(html, Not(HasSubstr("<object")));
     QStringList files;
-    for (const auto &file : page.Files)
+    for (const auto &file : exported.Files)
         files += file.name;
     EXPECT_THAT(files, testing::UnorderedElementsAre("logo.png", "chart0.png", "chart1.png", "chart3.png", "chart4.png"));
+}
+
+TEST_F(Dashboard, BlocksStandUnderTheirOwnProjectsWhenOneIsGone)
+{
+    shop::profile("One left", {999, 12, 13}, {"dash_a10", "dash_Competitors"});
+    show();
+    EXPECT_EQ(page().Projects().size(), 2);
+    EXPECT_EQ(queue().Blocks().size(), 4);
+    EXPECT_EQ(block(0).Project, page().Projects()[0]->GetId());
+    closeWindow();
+    shop::profile("None left", {999}, {"dash_a10"});
+    TDataBase().DeleteProfile(TDataBase().GetProfileList().first().Id);
+    show();
+    EXPECT_FALSE(m_window->findChild<QWidget *>("DashHTMLViewer1"));
 }
 
 TEST_F(Dashboard, ToolOpensOnTheBlocksReportUnlessItsTaskHoldsTheProject)

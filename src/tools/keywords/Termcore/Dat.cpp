@@ -366,12 +366,11 @@ void TDat::SetInputs(const TSearchInputs &inputs)
 void TDat::DeleteProject(int id)
 {
     change([&](Change &change) {
-        Query values(change.transaction, "DELETE FROM KW_ANALYZE WHERE BASKET_ID = :OWNER AND NOT " + isOfProject);
-        for (const TBasket &basket : readBaskets(change.transaction, id)) {
-            for (const TKeyword &keyword : readKeywords(change.transaction, basket.Id))
-                values.bind(0, keyword.Id).execute();
+        for (const TBasket &basket : readBaskets(change.transaction, id))
             change.removeBasket(basket.Id);
-        }
+        // Also of those that were deleted or merged before.
+        Query(change.transaction, "DELETE FROM KW_ANALYZE V WHERE BASKET_ID > 0 AND NOT " + isOfProject
+                                      + " AND NOT EXISTS (SELECT 1 FROM KW_BASKET_LIST K WHERE K.ID = V.BASKET_ID)").execute();
         Query(change.transaction, "DELETE FROM KW_ANALYZE WHERE BASKET_ID = :OWNER AND " + isOfProject).bind(0, id).execute();
         change.run("DELETE FROM KW_SETTINGS WHERE SITE_ID = :SITE", id);
         const QSet<int> wanted = searchKeysOfAll(change.transaction);
@@ -463,6 +462,7 @@ int TDat::Add(const QList<TNewKeyword> &keywords, int basket)
     const int target = basketOf(Baskets(), basket ? basket : m_basket.Id).Id;
     int taken = 0;
     change([&](Change &change) { taken = change.add(keywords, target); });
+    m_tooLong += int(std::ranges::count_if(keywords, [](const TNewKeyword &added) { return NormalizeSpaces(added.Keyword.Phrase).size() > LongestKeyword; }));
     if (target == m_basket.Id)
         m_keywords = KeywordsOf(target);
     return taken;

@@ -85,6 +85,7 @@ public:
     // in any letter case keeps its row and gets what is known. The number of different phrases that were taken.
     int Add(const QList<TNewKeyword> &keywords, int basket = 0);
     int AddPhrases(const QStringList &phrases); // in lower case
+    int TakeTooLong() { return std::exchange(m_tooLong, 0); } // how many have been left out for that since the last call
     void Move(const QList<int> &ids, int basket); // with all their values; for copying see CopyToBasket()
     void Delete(const QList<int> &ids);
 
@@ -137,7 +138,7 @@ private:
     mutable platform::Database m_database;
     mutable platform::Transaction m_reading;
     mutable platform::Query m_readValue;
-    int m_project = -1, m_key = 0;
+    int m_project = -1, m_key = 0, m_tooLong = 0;
     QString m_url;
     TOptions m_options;
     TSearchInputs m_inputs;

@@ -40,7 +40,7 @@ QStringList ParseKeywordText(const QString &text)
     static const QRegularExpression separator("[,\r\n]");
     QStringList keywords;
     for (const QString &piece : text.split(separator, Qt::SkipEmptyParts)) {
-        if (const QString keyword = NormalizeSpaces(piece); !keyword.isEmpty() && keyword.size() <= LongestKeyword)
+        if (const QString keyword = NormalizeSpaces(piece); !keyword.isEmpty())
             keywords += keyword;
     }
     return keywords;

@@ -8,7 +8,7 @@ class IjxData;
 
 namespace Termcore {
 
-QStringList ParseKeywordText(const QString &text); // between commas and line breaks; only what a basket takes
+QStringList ParseKeywordText(const QString &text); // between commas and line breaks
 QStringList ReadKeywordFile(const QString &fileName);
 
 // Suggestions or keywords of the current basket, with their figures and visits. Basket 0: the current one.

@@ -2,6 +2,7 @@
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
+#include "zqBase/Knowledge.h"
 #include "zqExport/WrappedDataKBMT.h"
 #include "zqUtils/CommaText.h"
 
@@ -52,8 +53,7 @@ QString sentAs(const TEstimatorEntry &entry)
 
 const TEstimatorLists &TEstimatorLists::Get()
 {
-    static const TEstimatorLists lists = readLists();
-    return lists;
+    return zqBase::Knowledge<readLists>();
 }
 
 TEstimatorEntry TEstimatorLists::Entry(TEstimatorGroup group, int id) const

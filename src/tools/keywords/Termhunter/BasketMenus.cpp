@@ -29,6 +29,7 @@ std::function<void()> TBasketMenus::change(std::function<void()> command)
     return [this, command = std::move(command)] {
         Attempt(&m_window, command);
         OnChanged();
+        TellTooLong(&m_window, m_dat);
     };
 }
 

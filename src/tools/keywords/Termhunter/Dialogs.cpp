@@ -2,6 +2,7 @@
 #include "core/Coreinst.h"
 #include "core/Forms.h"
 #include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
 #include "zqUtils/uPropertyStorage.h"
 #include "zqdlgs/Dialogs.h"
 #include <QShortcut>
@@ -87,6 +88,12 @@ void Attempt(QWidget *window, const std::function<void()> &command)
     } catch (const Exception &error) {
         ShowMessage(window, QMessageBox::Warning, error.text());
     }
+}
+
+void TellTooLong(QWidget *window, Termcore::TDat &dat)
+{
+    if (const int count = dat.TakeTooLong())
+        ShowMessage(window, QMessageBox::Warning, tr("Keywords with more than %1 characters can't be added. Left out: %2").arg(Termcore::LongestKeyword).arg(count));
 }
 
 void FollowHostLink(const QString &link)

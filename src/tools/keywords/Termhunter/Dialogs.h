@@ -1,5 +1,6 @@
 #pragma once
 // The keyword window's small dialogs and messages.
+#include "Termcore/Dat.h"
 #include <QMessageBox>
 #include <functional>
 #include <optional>
@@ -9,6 +10,8 @@ namespace Termhunter {
 // The text is plain: it may hold the name of a basket. A question has Yes and No; true for Yes.
 bool ShowMessage(QWidget *window, QMessageBox::Icon icon, const QString &text, const QString &title = {});
 void Attempt(QWidget *window, const std::function<void()> &command); // tells why it has failed
+
+void TellTooLong(QWidget *window, Termcore::TDat &dat); // what the basket has left out
 
 void FollowHostLink(const QString &link); // "action://HostForm/…"
 

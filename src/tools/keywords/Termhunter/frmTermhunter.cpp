@@ -750,6 +750,7 @@ void TTermhunterForm::finished(const TRunOutcome &outcome)
 
 void TTermhunterForm::tellOwnKeywords(int found)
 {
+    TellTooLong(this, *m_dat);
     if (found > 0) {
         ShowMessage(this, QMessageBox::Information, tr("%1 keyword(s) imported successfully.").arg(found), tr("Import completed"));
         return;

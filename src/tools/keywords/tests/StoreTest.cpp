@@ -58,13 +58,18 @@ TEST_F(Baskets, GoWithTheirProject)
 {
     dat.Add({{{.Phrase = "kept"}, {{"vxs:-1:anywhwere", "12"}}}});
     const int kept = id("kept"), gone = kept + 1'000'000;
-    dat.Store({{gone, "vxs:-1:anywhwere", "7"}}); // of a keyword that has the number of the project
+    auto database = platform::openDatabase("Termhunter.dll");
+    platform::execute(database, QString("INSERT INTO KW_BASKET_LIST (ID, PHRASE) VALUES (%1, 'of another project')").arg(gone)); // has the number of this one
+    dat.Store({{gone, "vxs:-1:anywhwere", "7"}});
     TDat other;
     other.OpenProject(gone, {});
     other.CreateBasket("Second", false);
     other.Add({{{.Phrase = "lost"}, {{"vxs:-1:anywhwere", "5"}}}});
     other.SetAllChecked(vwSummary, true);
     other.SetInputs({"tea", {}, {}, {}});
+    other.Add({{{.Phrase = "deleted before"}, {{"vxs:-1:anywhwere", "6"}}}});
+    const int deleted = other.Keywords().last().Id;
+    other.Delete({deleted});
     const int lost = other.Keywords().first().Id, second = other.Basket().Id;
 
     dat.DeleteProject(gone);
@@ -73,7 +78,7 @@ TEST_F(Baskets, GoWithTheirProject)
     EXPECT_EQ(after.Baskets().size(), 1);
     EXPECT_TRUE(after.KeywordsOf(second).isEmpty());
     EXPECT_EQ(after.Inputs().LastKeywords, "");
-    EXPECT_FALSE(after.IsChecked(vwSummary, lost) || after.Value(lost, "vxs:-1:anywhwere"));
+    EXPECT_FALSE(after.IsChecked(vwSummary, lost) || after.Value(lost, "vxs:-1:anywhwere") || after.Value(deleted, "vxs:-1:anywhwere"));
     EXPECT_EQ(after.Value(gone, "vxs:-1:anywhwere"), "7");
     EXPECT_EQ(after.Value(kept, "vxs:-1:anywhwere"), "12");
     EXPECT_EQ(phrases(after.KeywordsOf(general)), QStringList("kept"));

@@ -91,7 +91,8 @@ TEST_F(Window, FillsCopiesMovesAndDeletesBaskets)
     QApplication::clipboard()->setText(" ,\n");
     expectMessage("No keywords / key phrases found in the clipboard!");
     tool.choose("btnImportFrom", {"Paste"});
-    QApplication::clipboard()->setText("B&B, <b>tea</b>\n緑茶");
+    QApplication::clipboard()->setText("B&B, <b>tea</b>\n緑茶," + QString(81, u'x'));
+    expectMessage("Keywords with more than 80 characters can't be added. Left out: 1");
     tool.choose("btnImportFrom", {"Paste"});
     inDialog("Sorvane :: Manually Add", [](QDialog &dialog) {
         control<QPlainTextEdit>(dialog, "edKeyword").setPlainText("tea, green\nb&b");

@@ -6,7 +6,6 @@
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
-#include "zqUTF/CodePages.h"
 #include "zqUTF/EncodingHTML.h"
 #include <QFileInfo>
 #include <QUrl>
@@ -21,14 +20,6 @@ namespace {
 
 constexpr qint64 Largest = 16 << 20;
 constexpr int MostStyleSheets = 100, DeepestImport = 5; // of one page
-
-QString decoded(const QByteArray &bytes, const QString &charset = {})
-{
-    zqUTF::THtmlEncoding encoding(bytes.isValidUtf8() ? 65001 : 1252);
-    encoding.SetReplaceCharset(false);
-    encoding.HtmlPageToUnicode(bytes, zqUTF::GetCodePage(charset));
-    return encoding.HasError() ? QString::fromUtf8(bytes) : encoding.GetUnicodeData();
-}
 
 QByteArray readLocalFile(const QString &path)
 {
@@ -123,7 +114,7 @@ void Loader::download(TPageSource &page, TBaseThread &worker) const
         page.ErrorText = result.code ? QString::number(result.code) : OtherError;
         page.ErrorDetail = result.state == rsAnswered ? u"%1 %2"_s.arg(page.ErrorText, result.text).trimmed() : result.text;
     } else {
-        page.Source = decoded(result.body, result.head.charset());
+        page.Source = zqUTF::PageToUnicode(result.body, result.head.charset());
         page.SourceSizeKB = double(result.body.size()) / 1024;
         page.ModifiedDate = platform::readHttpDate(result.head.value("Last-Modified")).value_or(QDateTime());
         for (const QByteArray &line : result.head.lines)
@@ -139,7 +130,7 @@ void Loader::loadPage(TPageSource &page, TBaseThread &worker) const
             return download(page, worker);
         const QByteArray bytes = readLocalFile(page.URL);
         page.LoadedURL = page.URL;
-        page.Source = decoded(bytes);
+        page.Source = zqUTF::PageToUnicode(bytes);
         page.SourceSizeKB = double(bytes.size()) / 1024;
         page.ModifiedDate = QFileInfo(page.URL).lastModified();
     } catch (const Exception &error) {

@@ -131,7 +131,8 @@ void TSEViewThread::FillReport(TWideTemplateParser &parser)
         rows.addArea(label);
         rows.add(pairs.empty() ? TReportRows::Nothing : TReportRows::Heads, heads);
         for (const auto &[address, text] : pairs) {
-            const QString shown = address.size() > LongestAddress ? address.left(LongestAddress) + u'…' : address;
+            const QString shown = address.size() <= LongestAddress ? address
+                : address.left(LongestAddress - address[LongestAddress - 1].isHighSurrogate()) + u'…';
             rows.add(TReportRows::Normal, {BreakableText(readable(shown)), text.isEmpty() ? u"&nbsp;"_s : text});
         }
     };

@@ -30,16 +30,6 @@ QString WithNewKeywords(const QString &list, const QStringList &keywords)
     return WithKeywords(list, added.join(", "));
 }
 
-static QString readText(const QString &fileName)
-{
-    const QByteArray bytes = platform::readFile(fileName);
-    zqUTF::THtmlEncoding text(bytes.isValidUtf8() ? 65001 : 1252);
-    text.SetReplaceCharset(false);
-    text.SetUsesStatUnicode(true);
-    text.HtmlPageToUnicode(bytes);
-    return text.GetUnicodeData();
-}
-
 SetupTab::SetupTab(PageSheet &pages)
     : m_pages(pages), m_fields(new Pagelists::KeywordFields(LongestKeyword)), m_list(named("memKeywords", new QPlainTextEdit)),
       m_retrieve(named("btnGetKeywords", button({}, [this] { Q_EMIT retrieveClicked(); }))),
@@ -110,7 +100,7 @@ void SetupTab::loadKeywords()
     if (file.isEmpty())
         return;
     saveList();
-    m_pages.change([&](TPageRow &page) { page.KeywordList = WithKeywords(page.KeywordList, readText(file)); });
+    m_pages.change([&](TPageRow &page) { page.KeywordList = WithKeywords(page.KeywordList, zqUTF::PageToUnicode(platform::readFile(file))); });
     m_list->setPlainText(m_pages.page()->KeywordList);
 }
 

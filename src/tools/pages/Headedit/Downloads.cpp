@@ -3,8 +3,6 @@
 #include "core/Jobs.h"
 #include "framework/contracts/Hubcfg.h"
 #include "zqBase/BaseThread.h"
-#include "zqUTF/CodePages.h"
-#include "zqUTF/EncodingHTML.h"
 #include <QPointer>
 
 namespace Headedit {
@@ -46,14 +44,6 @@ QByteArray Downloads::body(const QString &address)
 {
     const platform::HttpAnswer *answer = get(address);
     return answer && answer->status / 100 == 2 ? answer->body : QByteArray();
-}
-
-QString TextOf(const platform::HttpAnswer &answer)
-{
-    zqUTF::THtmlEncoding encoding(answer.body.isValidUtf8() ? 65001 : 1252);
-    encoding.SetReplaceCharset(false);
-    encoding.HtmlPageToUnicode(answer.body, zqUTF::GetCodePage(answer.head.charset()));
-    return encoding.GetUnicodeData();
 }
 
 } // namespace Headedit

@@ -29,6 +29,5 @@ private:
     QHash<QString, std::shared_ptr<platform::HttpAnswer>> m_answers; // null: on its way
 };
 
-QString TextOf(const platform::HttpAnswer &answer);
 
 } // namespace Headedit

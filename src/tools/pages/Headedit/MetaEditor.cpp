@@ -7,7 +7,7 @@
 #include "zqStSkins/Pictures.h"
 #include <QApplication>
 #include <QCalendarWidget>
-#include <QEvent>
+#include <QKeyEvent>
 #include <QLocale>
 #include <QRegularExpression>
 
@@ -130,6 +130,14 @@ public:
     }
 
 private:
+    void keyPressEvent(QKeyEvent *event) override
+    {
+        if (isEmpty(this) && !event->text().isEmpty() && event->text()[0].isDigit()) { // it has no day yet that could be typed over
+            setDate(QDate::currentDate());
+            setSelectedSection(DaySection);
+        }
+        QDateEdit::keyPressEvent(event);
+    }
     bool eventFilter(QObject *object, QEvent *event) override
     {
         if (event->type() == QEvent::Show && isEmpty(this))

@@ -70,10 +70,7 @@ Tag metaTag(const QString &text, const QString &markup, const TjxWideTagNode &no
 // A picture's title isn't the page's, and engines, which run scripts, take no orders from <noscript>.
 bool isOfPage(const TjxWideTagNode &node)
 {
-    const TjxWideTagNode *around = &node;
-    while (around && !around->Is(u"svg") && !around->Is(u"noscript"))
-        around = around->GetParent();
-    return !around;
+    return !node.IsIn(u"svg") && !node.IsIn(u"noscript");
 }
 
 Head readHead(const QString &text)
@@ -171,8 +168,7 @@ PageMeta AnalysePageMeta(const QString &text)
             continue;
         const size_t index = size_t(found - MetaTagNames().begin());
         if (meta.values[index].isEmpty())
-            meta.values[index] = AroundCode(tag.value,
-                [](QString part) { return zqUTF::DecodeAmpersand(part.replace("&apos;", "&#39;")); });
+            meta.values[index] = AroundCode(tag.value, zqUTF::DecodeAmpersand);
         meta.locked[index] = InLockedRegion(tag.from, regions, tag.to - tag.from);
     }
     return meta;

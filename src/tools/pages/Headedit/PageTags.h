@@ -1,15 +1,11 @@
 #pragma once
 #include "JXHtmlLib/JXWideHTMLParser.h"
-#include <functional>
+#include "JXHtmlLib/ServerCode.h"
 
 namespace Headedit {
 
-// What a page's server runs, "<?php … ?>", "<% … %>", or fills in, "{{ … }}", "{% … %}", is none of the page's markup. Here letters
-// stand in its place, so that all else keeps its own.
-QString MarkupOf(const QString &page);
-
-// Changes the text around such code.
-QString AroundCode(const QString &text, const std::function<QString(const QString &part)> &change);
+using JXHtmlLib::AroundCode;
+using JXHtmlLib::MarkupOf;
 
 // A part of the element's start tag as the page has it.
 inline QString AsWritten(const QString &page, const JXHtmlLib::TjxWideTagNode &node, QStringView part)

@@ -21,6 +21,7 @@
 #include "zqSourceEdit/FindDialog.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
+#include "zqUTF/EncodingHTML.h"
 #include "zqUtils/uPropertyStorage.h"
 #include "zqVaxoCtrls/uProjectsBox.h"
 #include "zqVaxoUtils/uStorage.h"
@@ -522,7 +523,7 @@ void THeadediterForm::openAddress(const QString &address)
         QMessageBox::warning(this, windowTitle(), tr("can't open URL %1").arg(address));
         return;
     }
-    showPage(url, TextOf(*answer), answer->url);
+    showPage(url, zqUTF::PageToUnicode(answer->body, answer->head.charset()), answer->url);
 }
 
 void THeadediterForm::showPage(const QString &name, const QString &text, const QString &folder)

@@ -8,6 +8,7 @@
 #include "zqSourceEdit/SourceEdit.h"
 #include <QAbstractButton>
 #include <QComboBox>
+#include <QDateEdit>
 #include <QLineEdit>
 #include <QTest>
 #include <gmock/gmock.h>
@@ -180,6 +181,28 @@ TEST_F(Tags, OfSeveralPagesShowWhatTheyShare)
     control<QAbstractButton>("btnDelRobots")->click();
     EXPECT_EQ(change("Robots"), "deleted");
     EXPECT_EQ(change("Title"), "none");
+}
+
+TEST_F(Tags, TakeTheDateOfExpiryAsItIsTyped)
+{
+    show({{{Expires, "Wed, 02 Jun 2027 10:20:30 GMT"}}});
+    editor.optionalTags()->show();
+    editor.optionalTags()->activateWindow();
+    const struct { const char *control, *digits, *expected; } cases[] = {
+        {"edExpiresDate", "17", "Thu, 17 Jun 2027 10:20:30 GMT"}, {"edExpiresTime", "08", "Thu, 17 Jun 2027 08:20:30 GMT"}};
+    for (const auto &c : cases) {
+        auto line = control<QWidget>(c.control)->findChild<QLineEdit *>();
+        QTest::mouseClick(line, Qt::LeftButton, {}, QPoint(8, line->height() / 2));
+        QTest::keyClicks(line, c.digits);
+        EXPECT_EQ(change("Expires"), "<meta http-equiv=\"Expires\" content=\"" + QString(c.expected) + "\">");
+    }
+
+    show({{}});
+    auto date = control<QDateEdit>("edExpiresDate");
+    control<QLineEdit>("edExpires")->setFocus();
+    QTest::keyClicks(date, "17");
+    const QDate today = QDate::currentDate();
+    EXPECT_EQ(date->date(), QDate(today.year(), today.month(), 17)) << "there was none";
 }
 
 TEST(ExpiryDates, AreReadAndWrittenAsHttpDoes)

@@ -142,7 +142,7 @@ void TFrameRobots::Init()
         m_data->Select(SiteId);
     } catch (const Exception &error) {
         setEnabled(false);
-        return zqVaxoUtils::MessageToMeX(PluginHelper ? PluginHelper->Info().name : QString(), SiteId, error.text(), core::MessageWindow);
+        return zqVaxoUtils::MessageToMeX(PluginHelper ? PluginHelper->Info().name : QString(), SiteId, error.text().toHtmlEscaped(), core::MessageWindow);
     }
     setEnabled(true);
     Modified = false;

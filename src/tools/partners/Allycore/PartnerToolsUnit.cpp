@@ -7,6 +7,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
+#include "zqBase/Knowledge.h"
 #include "zqScanUtils/PageFetcher.h"
 #include "zqScanUtils/UrlParse.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -72,9 +73,8 @@ static QStringList readIgnoredDomains()
 
 bool IsIgnoredDomain(const QString &domain)
 {
-    static const QStringList ignored = readIgnoredDomains();
     const QString host = domain.section(':', 0, 0);
-    return std::ranges::any_of(ignored, [&](const QString &entry) { return DomainMatches(host, entry); });
+    return std::ranges::any_of(zqBase::Knowledge<readIgnoredDomains>(), [&](const QString &entry) { return DomainMatches(host, entry); });
 }
 
 bool BlockedByRobotsTxt(const QString &url, const QString &robotsTxt)

@@ -17,6 +17,8 @@ TLinkCounts::TLinkCounts(const TDezariScanRecord &record, std::stop_token stop)
             fib.Param("PHRASE", phrase);
             for (fib.QueryBegin(); fib.Next();) {
                 const QDate day = SmallDtToDt(quint16(fib.Field("DT").toInt()));
+                if (day > QDate::currentDate()) // the clock was ahead
+                    continue;
                 m_history[{engine, phrase}].append({day, Int32to64(fib.Field("CNT").toInt())});
                 days += day;
             }

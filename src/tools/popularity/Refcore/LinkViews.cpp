@@ -116,6 +116,13 @@ void TLinkView::makePages(std::vector<TEntry> entries)
             Summary.UpDown += count.IsReplaced;
             Count(Summary, GetChangesImageIndex(count.Last, count.Before, false));
         });
+        std::vector<TEntry> links(site.begin(), site.end());
+        std::ranges::sort(links, {}, &TEntry::Url);
+        forEachRun(links, &TEntry::Url, [&](std::span<const TEntry> found) {
+            const int link = addRow({.Parent = row, .Phrase = phrase, .Site = site[0].Site, .Url = found[0].Url});
+            for (const TEntry &entry : found)
+                figure(link, entry.Engine).Mark = entry.Presence;
+        });
     });
 }
 

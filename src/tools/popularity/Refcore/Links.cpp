@@ -175,8 +175,10 @@ QList<QDate> ScanDays(const TDezariScanRecord &record, std::stop_token stop)
         next.close();
     }
     QList<QDate> days;
-    for (const int number : numbers)
-        days.prepend(SmallDtToDt(quint16(number)));
+    for (const int number : numbers) {
+        if (const QDate day = SmallDtToDt(quint16(number)); day <= QDate::currentDate()) // the clock may have been ahead
+            days.prepend(day);
+    }
     return days;
 }
 

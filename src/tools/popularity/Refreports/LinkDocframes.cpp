@@ -50,6 +50,11 @@ private:
             NoDataType = m_scan->IsSecondPhase() ? ndtSecondPhaseScanBegin : ndtFirstPhaseScan;
         else
             NoDataType = Dates.isEmpty() ? ndtNotScan : m_links->HasLinks() ? ndtForThisReportType : ndtNothingFound;
+        const auto isOwn = [this](const TScanItem &item) { return m_record.SeIds.contains(item.Key.SeId) && m_record.PhraseIds.contains(item.Key.PhraseId); };
+        if (NoDataType == ndtNotScan && std::ranges::any_of(m_scan->Errors(), isOwn)) {
+            NoDataType = ndtCustomMessage;
+            CustomMessageFile = "Templates/JXSENoAnswer.htm";
+        }
     }
 
     void BuildTree(zqStSkinBaseControl::TstVTree &) override { Table = Report.BuildTable(); }
@@ -131,6 +136,8 @@ public:
     explicit TAdvancedAnalysisDocframe(TReportManagerFrame &manager)
         : TLinksDocframe(manager, scanLinkingPages, "DezariAdvancedAnalysisReport", "DezariAdvancedAnalysis_Filter_")
     {
+        View().Tree().setItemsExpandable(true); // a site's pages are behind its arrow, its details behind a double click
+        View().Tree().setExpandsOnDoubleClick(false);
         AddHistoryAction(tr("Pages linking to your site"), [this] { ShowLinkDetails(Plugin(), GetProjectGlobalId(Store), *links(), focusedRow().Site, 0); });
     }
 };

@@ -45,8 +45,9 @@ public:
         m_record.ReportCode == scanLinkingPages ? addPageColumns() : m_record.ReportCode == scanLinkingSites ? addSiteColumns() : addTextColumns();
         const size_t shown = m_report.IsCut() ? TLinkReport::MostRowsWhileScanning : m_view.Rows.size();
         for (int place = 0; const TLinkRow &row : std::span(m_view.Rows).first(shown)) {
-            row.Parent < 0 ? m_table->Row(place) : m_table->Row(row.Parent, place);
-            for (const int column : std::as_const(m_drawn[row.Parent >= 0]))
+            const int above = row.Parent < 0 ? -1 : m_view.Rows[size_t(row.Parent)].Parent, level = (row.Parent >= 0) + (above >= 0);
+            level == 2 ? m_table->Row({above, row.Parent, place}) : level ? m_table->Row(row.Parent, place) : m_table->Row(place);
+            for (const int column : std::as_const(m_drawn[level]))
                 m_table->Cell(column).SetValue(place);
             ++place;
         }
@@ -69,10 +70,10 @@ private:
                     [view = &m_view, column, key](qintptr row) { return std::invoke(key, view->Figure(int(row), column)); });
     }
 
-    void add(int id, const QString &caption, int width, const TDraw &top, const TDraw &below = {}, Qt::Alignment align = Qt::AlignLeft)
+    void add(int id, const QString &caption, int width, const TDraw &top, const TDraw &below = {}, Qt::Alignment align = Qt::AlignLeft, const TDraw &lowest = {})
     {
         AddColumn(*m_table, id, caption, width, align);
-        for (int level = 0; const TDraw &painter : {top, below}) {
+        for (int level = 0; const TDraw &painter : {top, below, lowest}) {
             if (painter) {
                 m_table->SetDraw(level, id, painter);
                 m_drawn[level] += id;
@@ -218,10 +219,11 @@ private:
 
     void addPageColumns()
     {
-        add(colFirst, tr("Web pages/sites"), 300, page(), siteWithPages());
+        add(colFirst, tr("Web pages/sites"), 300, page(), siteWithPages(), Qt::AlignLeft, address(true));
         for (const TJXSEDescription &engine : ShownEngines(m_record)) {
             const bool isRank = SeIsRank(engine.Id);
-            add(engine.Id, engine.Name, 160, isRank ? TDraw() : queryState(engine.Id), isRank ? rank(engine) : pagesOfSite(engine.Id), Qt::AlignRight);
+            add(engine.Id, engine.Name, 160, isRank ? TDraw() : queryState(engine.Id), isRank ? rank(engine) : pagesOfSite(engine.Id), Qt::AlignRight,
+                isRank ? TDraw() : mark(engine.Id, [](const TLinkRow &) { return true; }, {}));
         }
     }
 
@@ -279,7 +281,7 @@ private:
     const TLinks &m_links;
     const TDezariScanRecord &m_record;
     const Ref<zqTreeTable::ITreeTable> m_table = NewTable();
-    QList<int> m_drawn[2]; // the columns that each level fills
+    QList<int> m_drawn[3]; // the columns that each level fills
 };
 
 } // namespace

@@ -114,6 +114,21 @@ TEST_F(CountPages, ShowCountsChangesAndSums)
     EXPECT_THAT(chart(tool), ElementsAre("Last scan: 24 5"));
 }
 
+TEST_F(CountPages, StopBeingPrinted)
+{
+    const LinksWindow tool(shop.url, scanMySite);
+    int pressed = 0;
+    QTimer::singleShot(0, [&] {
+        for (QPushButton *button : tool.window->findChildren<QPushButton *>()) {
+            if (button->text() == "Stop" && button->isVisible() && button->parent()->objectName() == "SplashForm")
+                button->click(), ++pressed;
+        }
+    });
+    tool.window->DoPreviewReport();
+    EXPECT_EQ(pressed, 1);
+    EXPECT_FALSE(tool.window->IsBusy());
+}
+
 TEST_F(CountPages, FollowAScanAndKeepWhatItCouldNotAsk)
 {
     LinkEngines web;

@@ -52,12 +52,16 @@ TEST_F(LinkPages, CountThePagesOfEachSite)
 {
     shop.storeThreeDays();
     const LinksWindow tool(shop.url, scanLinkingPages);
-    EXPECT_THAT(tool.rows(), ElementsAre("/||Not scanned", " a.test|2", " c.test|1", " d.test|1", "/green", " a.test||1", " b.test|-"));
+    EXPECT_THAT(tool.rows(), ElementsAre("/||Not scanned", " a.test|2", "  http://a.test/1|Found", "  http://a.test/2|Removed", "  http://a.test/3|Found",
+        " c.test|1", "  http://c.test/1|Found", " d.test|1", "  http://d.test/1|Added", "/green", " a.test||1", "  http://a.test/2||Found", " b.test|-",
+        "  http://b.test/1|Removed"));
     EXPECT_EQ(summary(tool.page()), "0 0 0 1 1 1") << "what Beta wasn't asked isn't lost, and its first answer isn't new";
     TTree &tree = tool.page().View().Tree();
     EXPECT_THAT(tree.Items().cell(*tree.Root()->shown()[0]->shown()[0], 1).toolTip.toStdString(),
                 HasSubstr("No longer found:\n   http://a.test/2\nNo changes:\n   http://a.test/1\n   http://a.test/3"));
     shoot(*tool.window, "links-linking-pages");
+
+    EXPECT_TRUE(tree.Root()->shown()[0]->isOpen() && !tree.Root()->shown()[0]->shown()[0]->isOpen());
 
     focus(tool, 0, 0);
     inDialog("Pages linking to your site", [](QDialog &dialog) {
@@ -170,7 +174,7 @@ TEST_F(LinkPages, FiltersChooseTheLinks)
         const TLinkView shown = viewOf(c.scan, c.view, TFilterRec::FromData(c.scan, c.filter).Data(c.scan));
         QStringList sites;
         for (const TLinkRow &row : shown.Rows) {
-            if (row.Parent >= 0 || c.scan == scanLinkingSites)
+            if (c.scan == scanLinkingPages ? row.Parent >= 0 && row.Url < 0 : row.Parent >= 0 || c.scan == scanLinkingSites)
                 sites += shown.Links->Sites[row.Site].left(1);
         }
         EXPECT_EQ(sites.join(u' '), c.left) << c.what;
@@ -232,6 +236,17 @@ TEST_F(LinkPages, FollowBothStagesOfAScan)
         dialog.reject();
     });
     tool.click("ScanErrorTBXButton");
+}
+
+TEST_F(LinkPages, TellThatAFirstScanBroughtNoAnswer)
+{
+    LinkEngines web;
+    web.refuse(Alpha, 1);
+    web.refuse(Beta, 1);
+    const LinksWindow tool(shop.url, scanLinkingSites);
+    tool.click("StartStopTBXButton");
+    tool.waitUntilIdle();
+    EXPECT_THAT(tool.message().toStdString(), HasSubstr("No answers"));
 }
 
 TEST_F(LinkPages, ShowRanksOfLinkingSites)

@@ -83,7 +83,7 @@ TEST_F(LinkReports, HaveTheFiguresOfTheWindow)
     EXPECT_THAT(rendered<jxReport::IreportRendererHTML>(texts, "htm"),
                 AllOf(HasSubstr("&lt;script&gt;"), Not(HasSubstr("<script>")), HasSubstr("Link Text Analysis"), HasSubstr("Links change summary"), HasSubstr("Teas")));
     EXPECT_THAT(rendered<jxReport::IreportRendererHTML>({shop.record(scanLinkingPages), "Teas", {.Mode = rcDate, .Day = LinkShop::Day1}}, "htm"),
-                AllOf(HasSubstr("Up &amp; Down"), Not(HasSubstr("Found"))));
+                AllOf(HasSubstr("Up &amp; Down"), Not(HasSubstr("Found</td>")), HasSubstr("href=\"http://b.test/1\"")));
 }
 
 TEST_F(LinkReports, DashboardCarriesCountsForwardAndLeavesGaps)

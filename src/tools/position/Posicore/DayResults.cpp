@@ -4,10 +4,13 @@
 #include "platform/objects/Text.h"
 #include "zqDataStore/IdStoreView.h"
 #include "zqDataStore/uIdStoreTools.h"
+#include "zqScanUtils/SiteTest.h"
+#include "zqScanUtils/UrlDecode.h"
 
 // A document is a list of records, one for each query. The own site's hits stand in the record under their numbers and name their
 // address in a list of the document. Competitors have a child each: in the rankings it is the hit, in the score it holds the hits
-// under their numbers. Page 0 there says "looked for in vain". Ids 0 to 11 of a hit are its counts.
+// under their numbers. Page 0 there says "looked for in vain". Ids 0 to 11 of a hit are its counts. Depths stand in a list of the
+// document, too, a line "100 address" for each.
 
 namespace Posicore {
 namespace {
@@ -15,8 +18,8 @@ namespace {
 using Store = Ref<zqDataStore::IIdStore>;
 using Slot = zqDataStore::IdStoreView::Slot;
 
-enum RootField { fProject = -1, fDay = -2, fUrls = -4, fRecords = -6 };
-enum RecordField { fOwnHits = -4, fEngine = -8, fKeyword = -9, fTotal = -10, fSites = -19 };
+enum RootField { fProject = -1, fDay = -2, fUrls = -4, fRecords = -6, fDepths = -16 };
+enum RecordField { fOwnHits = -4, fEngine = -8, fKeyword = -9, fTotal = -10, fSites = -19, fDepth = -16 };
 enum HitField { fUrl = -11, fKind = -12, fPage = -14, fOnSubdomain = -15 };
 enum Tag { tagReduced = 2, tagMySite = 3, tagCompetitors = 4, tagScore = 5 };
 
@@ -97,7 +100,128 @@ void readCompetitors(const Slot &sites, TQueryResult &query, bool firstOnly)
     }
 }
 
+QString textOf(const QMap<QString, int> &depths)
+{
+    QStringList lines;
+    for (const auto &[target, depth] : depths.asKeyValueRange())
+        lines += QString::number(depth) + u' ' + target;
+    return lines.join(u'\n');
+}
+
+QMap<QString, int> depthsOf(const QString &text)
+{
+    QMap<QString, int> depths;
+    for (const QString &line : text.split(u'\n'))
+        depths.insert(line.section(u' ', 1), line.section(u' ', 0, 0).toInt());
+    return depths;
+}
+
+QStringList targetsOf(const TSelection &selection)
+{
+    QStringList targets;
+    if (selection.Report != repMySite) {
+        for (const TPhrase &competitor : selection.Competitors)
+            targets += QString::number(competitor.Id);
+        return targets;
+    }
+    for (const QString &address : QStringList(u"/"_qs) + selection.Profile.Mirrors) {
+        targets += address;
+        if (selection.Profile.Subdomains)
+            targets += u'*' + address;
+    }
+    return targets;
+}
+
+// Is a stored page of the own site at one of these?
+bool isAt(const QStringList &targets, const THit &hit, const QString &siteUrl)
+{
+    if (hit.Url.startsWith(u'/'))
+        return true;
+    QStringList addresses{siteUrl};
+    bool subdomains = false;
+    for (const QString &target : targets) {
+        if (target.startsWith(u'*'))
+            subdomains = true;
+        else if (target != u"/")
+            addresses += target;
+    }
+    zqScanUtils::TUrlParse url;
+    return UrlParse(url, zqScanUtils::WRestoreUrlA(siteUrl, hit.Url), zqScanUtils::uoResult)
+        && zqScanUtils::TSiteTest(addresses, subdomains).Owns(url);
+}
+
+void addUnseen(TQueryResult &newer, const TQueryResult &older, const QString &siteUrl)
+{
+    const bool isWhole = newer.Depths.isEmpty() || older.Depths.isEmpty(); // as far as anybody knows
+    const auto isSeen = [&](const THit &hit) {
+        if (hit.Site ? !newer.Sites.contains(hit.Site) : !isWhole && !isAt(newer.Depths.keys(), hit, siteUrl))
+            return false;
+        return isWhole || hit.Number <= newer.Depths.first(); // they are all the same
+    };
+    const QList<THit> found = newer.Hits;
+    for (const THit &hit : older.Hits) {
+        const bool hasMoved = !hit.Url.isEmpty()
+            && std::ranges::any_of(found, [&](const THit &now) { return now.Url == hit.Url && now.Kind == hit.Kind; });
+        if (!hasMoved && !isSeen(hit))
+            newer.Hits += hit;
+    }
+    for (const int site : older.Sites) {
+        if (!newer.Sites.contains(site))
+            newer.Sites += site;
+    }
+    std::ranges::sort(newer.Sites);
+    std::ranges::stable_sort(newer.Hits, {}, [](const THit &hit) { return std::pair(hit.Site, hit.Number); });
+    for (const auto &[target, depth] : older.Depths.asKeyValueRange()) {
+        if (!isWhole)
+            newer.Depths[target] = std::max(newer.Depths.value(target), depth);
+    }
+}
+
 } // namespace
+
+TReach::TReach(const QString &siteUrl, const TSelection &selection)
+    : m_siteUrl(siteUrl), m_selection(selection),
+      m_depth(selection.Profile.ByPages ? selection.Profile.Pages * 10 : selection.Profile.Results), m_targets(targetsOf(selection))
+{
+}
+
+QMap<QString, int> TReach::Depths(int seen, bool hasStopped) const
+{
+    QMap<QString, int> depths;
+    for (const QString &target : m_targets)
+        depths[target] = hasStopped ? seen : std::max(seen, m_depth); // the engine may have had no more
+    return depths;
+}
+
+std::optional<TQueryResult> TReach::Seen(const TQueryResult &result) const
+{
+    if (result.Depths.isEmpty())
+        return result;
+    const TNamedProfile &profile = m_selection.Profile;
+    const bool isOwn = m_selection.Report == repMySite;
+    const auto isKnown = [&](const QString &target) { return result.Depths.value(target, isOwn ? 0 : INT_MAX) >= m_depth; };
+    const bool isForOthers = isOwn && std::ranges::any_of(result.Depths.keys(), [&](const QString &target) { return !m_targets.contains(target); });
+
+    TQueryResult seen = result;
+    seen.Hits.removeIf([&](const THit &hit) {
+        return (profile.ByPages ? hit.Page > profile.Pages : hit.Number > profile.Results) || (isForOthers && !isAt(m_targets, hit, m_siteUrl));
+    });
+    const auto isFound = [&](int site) {
+        return std::ranges::any_of(seen.Hits, [&](const THit &hit) { return hit.Site == site && hit.Position(profile.SpecShow(), profile.Subdomains); });
+    };
+    seen.Sites.removeIf([&](int site) { return !isKnown(QString::number(site)) && !isFound(site); });
+    if (std::ranges::all_of(m_targets, isKnown))
+        seen.Depths.clear();
+    else if (isOwn && !isFound(0))
+        return {};
+    return seen;
+}
+
+bool TReach::IsAnswered(const TQueryResult &result) const
+{
+    const auto seen = Seen(result);
+    return seen && std::ranges::all_of(m_selection.Competitors, [&](const TPhrase &site) { return seen->Sites.contains(site.Id); });
+}
 
 int THit::Position(TKindMask counted, bool subdomains) const
 {
@@ -109,7 +233,7 @@ int THit::Position(TKindMask counted, bool subdomains) const
     return position;
 }
 
-void TDayResults::Merge(const QList<TQueryResult> &newer)
+void TDayResults::Merge(const QList<TQueryResult> &newer, const QString &siteUrl)
 {
     QHash<std::pair<int, int>, qsizetype> places;
     for (qsizetype place = 0; place < Queries.size(); ++place)
@@ -120,14 +244,7 @@ void TDayResults::Merge(const QList<TQueryResult> &newer)
             places[{query.Engine, query.Keyword}] = place;
             Queries.emplace_back();
         }
-        for (const int site : std::as_const(Queries[place].Sites)) {
-            if (query.Sites.contains(site))
-                continue;
-            query.Sites += site;
-            std::ranges::copy_if(Queries[place].Hits, std::back_inserter(query.Hits), [&](const THit &hit) { return hit.Site == site; });
-        }
-        std::ranges::sort(query.Sites);
-        std::ranges::stable_sort(query.Hits, {}, &THit::Site);
+        addUnseen(query, Queries[place], siteUrl);
         Queries[place] = std::move(query);
     }
 }
@@ -135,10 +252,19 @@ void TDayResults::Merge(const QList<TQueryResult> &newer)
 QByteArray SaveDay(int report, int projectId, const TDayResults &results)
 {
     const Store document = newDocument(projectId, results.Day);
-    QHash<QString, int> urls;
+    QHash<QString, int> urls, depths;
     for (const TQueryResult &query : results.Queries) {
         const Store record = addRecord(document->GetChild(fRecords), query);
         record->SetValue(fTotal, query.Total);
+        if (!query.Depths.isEmpty()) {
+            const QString text = textOf(query.Depths);
+            int &id = depths[text];
+            if (id == 0) {
+                id = int(depths.size());
+                document->GetChild(fDepths)->SetValue(id, text);
+            }
+            record->SetValue(fDepth, id);
+        }
         if (report != repMySite) {
             writeCompetitors(record->GetChild(fSites), query, report == repCompetitors);
             continue;
@@ -165,6 +291,9 @@ TDayResults LoadDay(int report, QDate day, QByteArrayView document)
     QHash<int, QString> urls;
     for (const Slot &url : view.root()[fUrls])
         urls.insert(url.id(), url.text());
+    QHash<int, QMap<QString, int>> depths;
+    for (const Slot &text : view.root()[fDepths])
+        depths.insert(text.id(), depthsOf(text.text()));
     TDayResults results{day};
     const Slot &records = view.root()[fRecords];
     qsizetype count = 0;
@@ -178,6 +307,7 @@ TDayResults LoadDay(int report, QDate day, QByteArrayView document)
             case fEngine: query.Engine = value.integer(); break;
             case fKeyword: query.Keyword = value.integer(); break;
             case fTotal: query.Total = value.number(); break;
+            case fDepth: query.Depths = depths.value(value.integer()); break;
             case fSites: readCompetitors(value, query, report == repCompetitors); break;
             case fOwnHits:
                 for (const Slot &hit : value)

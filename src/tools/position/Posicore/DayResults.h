@@ -34,7 +34,28 @@ struct TQueryResult
     QList<int> Sites{}; // the competitors that were looked for: of others nothing is known
     QList<THit> Hits{}; // by site, then in the order of the results; the competitors' report keeps the first of each
     QList<TListedPage> Listed{}; // indexed pages and snippets have these in place of hits
+    QMap<QString, int> Depths{}; // how many results were looked through, see TReach; empty: as many as anybody wants
     bool operator==(const TQueryResult &) const = default;
+};
+
+// How far a profile looks. All profiles share what is stored of a query, and none may take for "not found" what another's scan never
+// reached. Depths are kept for each of the own site's addresses, "*" before it for its subdomains, or for each competitor's id.
+class TReach
+{
+public:
+    TReach(const QString &siteUrl, const TSelection &selection);
+
+    QMap<QString, int> Depths(int seen, bool hasStopped) const; // of a scan that has seen so many, and maybe needed no more
+    // The result as the profile's own scan would have told it; none: it would have looked further. Depths stay when it would have done
+    // so beside the hits that there are.
+    std::optional<TQueryResult> Seen(const TQueryResult &result) const;
+    bool IsAnswered(const TQueryResult &result) const; // and needs no scan
+
+private:
+    const QString m_siteUrl;
+    const TSelection m_selection;
+    const int m_depth;
+    const QStringList m_targets;
 };
 
 struct TDayResults
@@ -42,8 +63,8 @@ struct TDayResults
     QDate Day{};
     QList<TQueryResult> Queries{};
 
-    // They take the place of earlier results of the same engine and keyword; competitors that weren't looked for again stay.
-    void Merge(const QList<TQueryResult> &newer);
+    // The results of one scan take the place of earlier ones of the same engine and keyword; what it hasn't looked at again stays.
+    void Merge(const QList<TQueryResult> &newer, const QString &siteUrl);
 };
 
 // The stored forms. Reading throws when the bytes are damaged.

@@ -172,7 +172,8 @@ QList<QDate> TProjectStore::Days(const TSelection &selection, std::stop_token st
 {
     Transaction transaction(*m_database);
     QList<QDate> days;
-    Query query = selectDays(transaction, reducedColumn(selection.Report), m_id, 1, INT_MAX);
+    // What a clock that was ahead has stored would stay the last scan until that day comes.
+    Query query = selectDays(transaction, reducedColumn(selection.Report), m_id, 1, DayNumber(QDate::currentDate()));
     while (selection.QueryCount() > 0 && !stop.stop_requested() && query.next()) {
         if (HasAnyQuery(query.bytes(1), selection))
             days.prepend(JXSECmn::DateOfDay(query.integer(0)));
@@ -203,7 +204,7 @@ void TProjectStore::StoreResults(int report, QDate day, const QList<TQueryResult
     write([&](Transaction &transaction) {
         TDayResults results = readDay(transaction, report, m_id, day);
         const qsizetype before = results.Queries.size();
-        results.Merge(queries);
+        results.Merge(queries, m_siteUrl);
         writeDocument(transaction, fullColumn(report), m_id, DayNumber(day), SaveDay(report, m_id, results));
         if (results.Queries.size() != before)
             writeDocument(transaction, reducedColumn(report), m_id, DayNumber(day), SaveReducedDay(m_id, results));

@@ -26,11 +26,13 @@ void forBestHits(const TQueryResult &result, const TSelection &selection, TUrlMa
 }
 
 template<class Visit>
-void forSelected(const QList<TQueryResult> &results, const TSelection &selection, Visit visit)
+void forSelected(const QList<TQueryResult> &results, const TSelection &selection, const TProjectStore &store, Visit visit)
 {
+    const TReach reach(store.SiteUrl(), selection);
     for (const TQueryResult &result : results) {
-        if (const int query = selection.QueryIndex(result.Engine, result.Keyword); query >= 0)
-            visit(query, result);
+        const int query = selection.QueryIndex(result.Engine, result.Keyword);
+        if (const auto seen = query < 0 ? std::nullopt : reach.Seen(result))
+            visit(query, *seen);
     }
 }
 
@@ -47,6 +49,17 @@ void TComparedScans::Load(const TComparison &comparison, std::stop_token stop, Q
         m_days.removeIf([&](QDate day) { return day >= scanDay; });
         m_days.prepend(scanDay);
     }
+    load(comparison, stop);
+}
+
+void TComparedScans::LoadDay(QDate day, std::stop_token stop)
+{
+    m_days = {day};
+    load({.Mode = rcNone}, stop);
+}
+
+void TComparedScans::load(const TComparison &comparison, std::stop_token stop)
+{
     m_compared = DatesCheck(m_days, comparison);
     m_isScanned.fill(false, m_selection.QueryCount());
     m_states.clear();
@@ -61,11 +74,11 @@ void TComparedScans::readResults(std::stop_token stop)
     const int report = m_selection.Report;
     if (m_compared.Mode == rcBest) {
         const auto offer = [&](const TDayResults &day) {
-            forSelected(day.Queries, m_selection, [&](int query, const TQueryResult &result) { offerBest(query, day.Day, result); });
+            forSelected(day.Queries, m_selection, m_store, [&](int query, const TQueryResult &result) { offerBest(query, day.Day, result); });
         };
         m_store.ForEachDay(report, m_compared.PeriodStart, m_compared.Last.addDays(-1), offer, stop);
     } else if (m_compared.Mode != rcNone) {
-        forSelected(m_store.Day(report, m_compared.Compared).Queries, m_selection,
+        forSelected(m_store.Day(report, m_compared.Compared).Queries, m_selection, m_store,
                     [&](int query, const TQueryResult &result) { setCompared(query, m_compared.Compared, result); });
     }
     take(m_compared.Last, m_store.Day(report, m_compared.Last).Queries);
@@ -73,7 +86,7 @@ void TComparedScans::readResults(std::stop_token stop)
 
 void TComparedScans::take(QDate day, const QList<TQueryResult> &results)
 {
-    forSelected(results, m_selection, [&](int query, const TQueryResult &result) {
+    forSelected(results, m_selection, m_store, [&](int query, const TQueryResult &result) {
         m_isScanned[query] = true;
         setLast(query, day, result);
         if (m_compared.Mode == rcBest)
@@ -124,12 +137,12 @@ TPlace TRankData::Scanned::placeOf(const Found *hit, int site) const
 {
     if (hit)
         return {hit->Day, hit->Position, hit->Page};
-    return {site == 0 || sites.contains(site) ? day : QDate()};
+    return {(site ? sites.contains(site) : isWhole) ? day : QDate()};
 }
 
 TRankData::Scanned TRankData::scanned(QDate day, const TQueryResult &result)
 {
-    Scanned scanned{day, result.Total, result.Sites, {}};
+    Scanned scanned{day, result.Total, result.Sites, Selection().Profile.FirstOnly || result.Depths.isEmpty(), {}};
     forBestHits(result, Selection(), m_urls, [&](const TRankHit &hit) { scanned.hits.append({hit, day}); });
     return scanned;
 }
@@ -250,7 +263,7 @@ TRankHistory LoadHistory(const TProjectStore &store, const TSelection &selection
         history.Scans += scan;
     };
     const auto addDay = [&](const TDayResults &day) {
-        forSelected(day.Queries, selection, [&](int, const TQueryResult &result) { add(day.Day, result); });
+        forSelected(day.Queries, selection, store, [&](int, const TQueryResult &result) { add(day.Day, result); });
     };
     store.ForEachDay(selection.Report, from, to, addDay, stop);
     return history;

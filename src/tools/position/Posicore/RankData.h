@@ -38,6 +38,7 @@ public:
 
 protected:
     TComparedScans(TProjectStore store, TSelection selection);
+    void LoadDay(QDate day, std::stop_token stop = {}); // alone: reads no list of days
     TComparedScans(const TComparedScans &) = default;
     TComparedScans(TComparedScans &&) = default;
     TComparedScans &operator=(const TComparedScans &) = default;
@@ -56,6 +57,8 @@ protected:
     void take(QDate day, const QList<TQueryResult> &results); // of the last day
 
 private:
+    void load(const JXSECmn::TComparison &comparison, std::stop_token stop);
+
     TProjectStore m_store;
     TSelection m_selection;
     QList<QDate> m_days;
@@ -75,6 +78,7 @@ class TRankData : public TComparedScans
 {
 public:
     TRankData(TProjectStore store, TSelection selection) : TComparedScans(std::move(store), std::move(selection)) {}
+    using TComparedScans::LoadDay;
 
     // Own site: a row for each query, in their order, with its best page. Competitors: one for each query and competitor.
     const TCmpDataArr &Top() const { return m_top; }
@@ -93,6 +97,7 @@ private:
         QDate day;
         qint64 total = 0;
         QList<int> sites;
+        bool isWhole = true; // further pages of the own site would have been found
         QList<Found> hits;
         const Found *find(int subject) const;
         TPlace placeOf(const Found *hit, int site = 0) const;

@@ -7,7 +7,7 @@ using namespace zqScanUtils;
 namespace Posicore {
 
 TResultReader::TResultReader(const QString &siteUrl, const TSelection &selection)
-    : m_report(selection.Report), m_counted(selection.Profile.SpecShow()),
+    : m_reach(siteUrl, selection), m_report(selection.Report), m_counted(selection.Profile.SpecShow()),
       m_stopsWhenFound(selection.Profile.FirstOnly || m_report == repCompetitors)
 {
     if (m_report == repMySite)
@@ -101,9 +101,13 @@ bool TResultReader::readInto(TPartialQuery &query, const JXSEJobCmn::TSEDataReco
             if (isFirst)
                 query.Found += site.id;
         }
-        if (m_stopsWhenFound && query.Found.size() == m_sites.size())
+        if (m_stopsWhenFound && query.Found.size() == m_sites.size()) {
+            query.Result.Depths = m_reach.Depths(query.Seen, true);
             return true;
+        }
     }
+    if (ReportToPluginId(m_report) == toolRankings)
+        query.Result.Depths = m_reach.Depths(query.Seen, false);
     return false;
 }
 

@@ -33,6 +33,7 @@ private:
     QString storedForm(zqScanUtils::TUrlParse url, bool siteOnly) const;
 
     QList<Site> m_sites;
+    const TReach m_reach;
     const int m_report;
     const TKindMask m_counted;
     const bool m_stopsWhenFound;

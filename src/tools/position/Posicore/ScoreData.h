@@ -55,6 +55,7 @@ class TScoreData : public TComparedScans
 {
 public:
     TScoreData(TProjectStore store, TSelection selection) : TComparedScans(std::move(store), std::move(selection)) {}
+    using TComparedScans::LoadDay;
 
     const QList<TDetail> &Details() const { return m_details; } // for each query, and within it for each site
     const TPubData &Pub() const { return m_pub; }               // without the queries that a running scan has yet to answer

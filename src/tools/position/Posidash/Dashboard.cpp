@@ -44,6 +44,16 @@ struct TBlock
     QVariant param(const char *name) const { return data->Params()->GetValue(name); }
     QList<QDate> days(std::stop_token stop) const { return selection.EmptyProfile() ? QList<QDate>() : store->Days(selection, stop); }
 
+    // Not when another profile has asked, and looked less far.
+    bool isMeasured(QDate day) const
+    {
+        const TReach reach(store->SiteUrl(), selection);
+        const QList<TQueryResult> results = store->Day(selection.Report, day).Queries;
+        return std::ranges::all_of(results, [&](const TQueryResult &result) {
+            return selection.QueryIndex(result.Engine, result.Keyword) < 0 || reach.IsAnswered(result);
+        });
+    }
+
     QList<std::pair<QString, QString>> columns() const
     {
         QList<std::pair<QString, QString>> all;
@@ -62,7 +72,7 @@ struct TBlock
         TFound found;
         if (selection.Report == repScore) {
             TScoreData scores(*store, selection);
-            scores.Load({.Mode = JXSECmn::rcNone}, stop, day);
+            scores.LoadDay(day, stop);
             for (const TDetail &detail : scores.Details()) {
                 if (detail.Last.Day.isValid())
                     found[{detail.Engine, detail.Keyword, detail.Site}] = {{siteColumn(detail.Site), detail.Last.Score}};
@@ -70,7 +80,7 @@ struct TBlock
             return found;
         }
         TRankData ranks(*store, selection);
-        ranks.Load({.Mode = JXSECmn::rcNone}, stop, day);
+        ranks.LoadDay(day, stop);
         const int top = std::clamp(param("top_level").toInt(), 5, 30);
         for (const TCmpData &row : ranks.Top()) {
             const int position = row.Current.Position;
@@ -101,8 +111,10 @@ public:
     QDateTime GetDataTime(const Ref<IInterface> &report) override
     {
         const TBlock block = blockOf(report);
-        const QDateTime scanned = block.days(m_cancel.get_token()).value(0).startOfDay();
-        const bool changeCounts = block.changed.isValid() && !block.param(core::AsksForMeasuring).toBool();
+        const QList<QDate> days = block.days(m_cancel.get_token());
+        const bool isForMeasuring = block.param(core::AsksForMeasuring).toBool();
+        const QDateTime scanned = days.value(isForMeasuring && !days.isEmpty() && !block.isMeasured(days[0]) ? 1 : 0).startOfDay();
+        const bool changeCounts = !isForMeasuring && block.changed.isValid() && block.changed <= QDateTime::currentDateTime();
         return scanned.isValid() && changeCounts ? std::max(scanned, block.changed) : scanned;
     }
 

@@ -55,7 +55,7 @@ private:
     void fillProfiles()
     {
         QList<TNamedProfile> profiles = m_store.ProfileLoad().Profiles(m_block.report);
-        // The tool's window stores an empty profile as soon as it opens.
+        // When none has engines yet, the first is set up rather than another one made.
         m_emptyProfile = profiles.isEmpty() ? 0 : profiles.first().Id;
         profiles.removeIf([](const TNamedProfile &profile) { return profile.Engines.isEmpty(); });
         int chosen = m_values->GetValue(u"profile::id"_s).toInt();

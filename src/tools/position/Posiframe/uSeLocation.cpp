@@ -135,7 +135,6 @@ TSeLocationDlg::TSeLocationDlg(int engine, const QString &name, const QString &h
 {
     setWindowTitle(tr("Set location-based search results for %1").arg(name));
     setProperty("helpContext", 4002);
-    setProperty("engine", engine); // a notice about it needs no second dialog
     buildList();
     setContent(column({grow(row({grow(m_list), column(buildActions())})), text(plain(hint), "hint_text")}));
     resize(640, 400);

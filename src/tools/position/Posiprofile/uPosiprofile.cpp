@@ -286,8 +286,7 @@ void openNotice(const Ref<IIdStore> &notice)
         return editStoredLocations(owner, engine);
     if (const auto editor = dynamic_cast<TPosiprofileForm *>(modal); editor && editor->EditLocations(owner, engine))
         return;
-    if (modal->property("engine") != engine) // the click has taken the notice away, but its dialog has to wait
-        MexLocationContinue(notice);
+    MexLocationContinue(notice); // the click has taken it away, but its dialog has to wait
 }
 
 } // namespace

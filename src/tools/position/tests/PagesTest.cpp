@@ -285,9 +285,14 @@ TEST(Pages, OpenOnTheDashboardsReportAndProfile)
     const auto layout = JXSECmn::NewNamedValues();
     layout->SetValue("report::id", "dash_SiteRankings");
     layout->SetValue("profile::id", other);
+    auto lock = tool.window->Lock(); // a command of the page waits for its work
+    const QPointer page = &tool.page();
     tool.window->ApplyLayout(layout);
+    ASSERT_TRUE(page);
+    EXPECT_EQ(tool.control<QTabBar>("ReportTBXPageControl").currentIndex(), 1);
+    lock.reset();
+    EXPECT_TRUE(tool.waitFor([&] { return tool.control<QTabBar>("ReportTBXPageControl").currentIndex() == 0; }));
     tool.waitUntilIdle();
-    EXPECT_EQ(tool.control<QTabBar>("ReportTBXPageControl").currentIndex(), 0);
     EXPECT_EQ(buttonText(tool, "btnProfile"), "Other");
 }
 
@@ -419,7 +424,7 @@ TEST(Pages, WithoutAReportOfTheEnginesFillTheTemplate)
     EXPECT_EQ(files.WritePage([](bool &cancel, int, int) { cancel = true; }), "");
 
     files.WriteCsv(fileName + ".csv");
-    EXPECT_EQ(platform::readFile(fileName + ".csv"), "\"Site\",\"Pages\"\r\n\"'=1+1 <b>\",\"5000000000\"\r\n");
+    EXPECT_EQ(platform::readFile(fileName + ".csv"), "\"Site\",\"Pages\",\r\n\"'=1+1 <b>\",\"5000000000\",\"(▲4,999,999,999)\"\r\n");
 }
 
 TEST(History, HasGapsForUnknownDaysAndGivesTheWindowItsReportBack)
@@ -454,7 +459,7 @@ TEST(History, HasGapsForUnknownDaysAndGivesTheWindowItsReportBack)
 
     const QTemporaryDir folder;
     inDialog("Position history", [&](QDialog &) {
-        inDialog({}, [&](QDialog &modal) {
+        inDialog("Save Report", [&](QDialog &modal) {
             auto &save = dynamic_cast<zqExport::TSaveDialogEx &>(modal);
             save.CheckBox().setChecked(false);
             save.selectNameFilter(zqExport::ExcelSheet.Filter);

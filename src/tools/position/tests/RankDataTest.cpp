@@ -49,6 +49,15 @@ TEST(RankData, ComparesTheLastScan)
     EXPECT_EQ(data.AbsentQueries(), QList{5});
 }
 
+TEST(RankData, LeavesOutWhatAClockThatWasAheadHasStored)
+{
+    const TeaShop shop;
+    shop.storeThreeDays();
+    const QString before = shown(loaded(shop, repMySite).Top());
+    shop.store.StoreResults(repMySite, shop.today.addYears(1), {{TeaShop::Alpha, TeaShop::Green}});
+    EXPECT_EQ(shown(loaded(shop, repMySite).Top()), before);
+}
+
 TEST(RankData, LooksForTheBestOnlyInThePeriod)
 {
     const TeaShop shop;

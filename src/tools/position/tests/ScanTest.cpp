@@ -73,9 +73,62 @@ TEST_F(Scans, FindTheSiteItsMirrorsAndSubdomains)
     shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.FirstOnly = false; });
     run(repMySite);
     EXPECT_EQ(stored(repMySite), "1=0 /offer, 14=13 /grün?a=1, 15=14 blog.shop.test:8443/b | 2=2 shop-mirror.test/m | 30=30 /");
-    shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.Subdomains = false; });
-    run(repMySite);
-    EXPECT_FALSE(stored(repMySite).contains("blog"));
+}
+
+// Each profile keeps the figures that its own scan would have brought, whichever was the last to ask.
+TEST_F(Scans, OfProfilesThatShareAKeywordLeaveEachOtherAlone)
+{
+    engines.show(TeaShop::Alpha, "green tea", {{4, "http://shop-mirror.test/m"}, {14, "http://shop.test/a"}, {15, "http://blog.shop.test/b"}, {25, "http://shop.test/c"}});
+    const TNamedProfile all{.Name = "All", .Engines = {TeaShop::Alpha}, .Keywords = {TeaShop::Green}, .FirstOnly = false};
+    TNamedProfile top10 = all, bare = all, first = all, mirror = all;
+    top10.Pages = 1;
+    bare.Subdomains = false;
+    first.FirstOnly = true;
+    mirror.Mirrors = {"shop-mirror.test"};
+    const std::pair<TNamedProfile, const char *> profiles[] = {
+        {all, "14 15 25"}, {top10, "0"}, {bare, "14 25"}, {first, "14"}, {mirror, "4 14 15 25"}};
+    QList<int> ids;
+    shop.store.ProfileChange([&](TProfileDocument &document) {
+        for (const auto &[profile, positions] : profiles)
+            ids += document.PutProfile(repMySite, profile);
+    });
+    const auto shown = [&](int profile) {
+        TRankData data(shop.store, shop.store.Select(repMySite, ids[profile]));
+        data.Load({});
+        QStringList positions;
+        for (const TCmpData &row : data.Rows())
+            positions += row.Current.Day.isValid() ? QString::number(row.Current.Position) : "-";
+        return positions.join(' ');
+    };
+    const auto scan = [&](int profile) {
+        TScaner scan(shop.store, shop.store.Select(repMySite, ids[profile]), shop.today);
+        scan.Start();
+        EXPECT_TRUE(scan.Wait(60s));
+    };
+    scan(1);
+    EXPECT_EQ(shown(1), "0");
+    EXPECT_EQ(shown(0), "-") << "it looks further";
+    for (const int last : {0, 1, 2, 3, 4, 3, 2, 1, 0}) {
+        scan(last);
+        EXPECT_EQ(shown(last), profiles[last].second) << last;
+        EXPECT_EQ(shown(0), profiles[0].second) << "after " << last;
+        EXPECT_EQ(shown(1), "0") << "after " << last;
+    }
+    for (int profile = 0; profile < 5; ++profile)
+        EXPECT_EQ(shown(profile), profiles[profile].second) << profile;
+}
+
+TEST_F(Scans, OfCompetitorsKeepWhatADeeperScanHasFound)
+{
+    engines.show(TeaShop::Alpha, "green tea", {{3, "http://leaf.test/"}, {25, "http://rival.test/"}});
+    for (const int report : {repCompetitors, repScore}) {
+        only(report, {TeaShop::Alpha}, {TeaShop::Green});
+        run(report);
+        const QString before = stored(report);
+        shop.changeProfile(report, [](TNamedProfile &profile) { profile.Pages = 1; });
+        run(report);
+        EXPECT_EQ(stored(report), before);
+    }
 }
 
 TEST_F(Scans, CountResultsOfWhichOnlyTheSiteIsKnown)

@@ -124,9 +124,9 @@ MailPage::MailPage(const Definition &definition, std::function<void()> changed)
     m_enable = named("cbMail", editor(m_mail.enable, tr("Send an email with the report:")));
     m_noReport = text(tr("With its present parameters this task makes no report."), "hint_text");
     m_toolPanel = named("stPanelEmailing", new QWidget);
-    m_fields = panel(column({grow(fields()), m_toolPanel}));
+    m_fields = panel(fields());
     m_fields->layout()->setContentsMargins({});
-    setLayout(column({m_enable, m_noReport, grow(m_fields)}));
+    setLayout(column({m_enable, m_noReport, grow(m_fields), m_toolPanel}));
     connect(m_enable, &QCheckBox::toggled, this, [this](bool on) {
         if (const auto manager = on ? core::manager<jxEMail::IjxEMailManager>("jxEMail") : nullptr)
             manager->NewEMail()->OfferSettings(); // a notification's link couldn't be clicked while this dialog is open
@@ -202,6 +202,7 @@ void MailPage::followTask()
     const QString id = Timetabstub::hasReports(task) ? Timetabstub::reportIds(task).value(0) : QString();
     m_enable->setEnabled(!id.isEmpty());
     m_noReport->setVisible(id.isEmpty());
+    m_toolPanel->setEnabled(!id.isEmpty()); // the report is mailed, published, or both
     if (id.isEmpty())
         m_enable->setChecked(false);
     else if (std::exchange(m_reportId, id) != id)

@@ -6,6 +6,7 @@
 #include "scheduler/PublishPage.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "framework/contracts/HostMessages.h"
+#include "platform/system/Remember.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/Dialogs.h"
 #include <QMessageBox>
@@ -48,6 +49,7 @@ public:
     explicit TfrmTaskConfig(const Definition &definition);
     ~TfrmTaskConfig() override;
     void accept() override;
+    bool HasStored() const { return m_hasStored; } // at least a part
 
 private:
     enum Page { SchedulePage, ParametersPage, EmailingPage, PublishingPage };
@@ -75,7 +77,7 @@ private:
     Ref<core::ITaskForm> m_toolPages;
 
     Schedule m_repeating; // what "Recurring" stands for; "Once" takes its start
-    bool m_recurring, m_active;
+    bool m_recurring, m_active, m_hasStored = false;
     Schedule m_before;
     const bool m_wasDue;
     QString m_comments;
@@ -380,6 +382,7 @@ void TfrmTaskConfig::save()
     }
     m_definition->SetComments(m_comments);
     m_definition->Save();
+    m_hasStored = true;
     if (m_mail)
         m_mail->save();
     query<ITransactableObject>(m_definition)->Commit();
@@ -394,7 +397,13 @@ bool EditTask(const Definition &definition)
     const auto edits = query<ITransactableObject>(definition);
     edits->BeginTransaction();
     const auto unlessSaved = qScopeGuard([&] { edits->Rollback(); });
-    return TfrmTaskConfig(definition).exec() == QDialog::Accepted;
+    TfrmTaskConfig dialog(definition);
+    if (dialog.exec() == QDialog::Accepted)
+        return true;
+    edits->Rollback();
+    if (dialog.HasStored()) // then its mail couldn't be
+        platform::attempt([&] { definition->Save(); });
+    return false;
 }
 
 } // namespace scheduler

@@ -55,6 +55,7 @@ TEST_F(TaskDialog, SavesAWeeklyTaskWithItsMail)
         in<QLineEdit>(dialog, "edToyName").setText("<b>%EMAIL_TO%");
         events();
         click(dialog, "stbNext");
+        EXPECT_TRUE(in(dialog, "stPanelEmailing").isEnabled()) << "what is only published is made in the same way";
         click(dialog, "cbMail");
         in<QComboBox>(dialog, "edMailTo").setEditText("a@a.test, wrong");
         EXPECT_THAT(problems(dialog), HasSubstr("Invalid e-mail address"));
@@ -116,6 +117,20 @@ TEST_F(TaskDialog, ChangesNothingWhenCancelledOrRunning)
     events();
     EXPECT_TRUE(edit(job, [&](QDialog &dialog) { change(dialog), okButton(dialog).click(); }));
     EXPECT_TRUE(job->Publishing() && !job->Enabled() && job->NextRunDateTime().isNull());
+}
+
+TEST_F(TaskDialog, TakesBackAnEditThatWasStoredInPart)
+{
+    const Job job = add("before", "Toy", true);
+    edit(job, [&](QDialog &dialog) {
+        in<QLineEdit>(dialog, "edToyName").setText("after");
+        platform::execute(SchedulerDatabase(), "CREATE TRIGGER NO_MAIL FOR JOBMAIL BEFORE INSERT OR UPDATE AS BEGIN POST_EVENT 1/0; END");
+        inDialog([&] { okButton(dialog).click(); }, answer(QMessageBox::Ok));
+        platform::execute(SchedulerDatabase(), "DROP TRIGGER NO_MAIL");
+    });
+    const int id = job->JobId();
+    restart();
+    EXPECT_EQ(taskOf(m_jobs->ByJobId(id))->TaskConfig().name, "before");
 }
 
 TEST_F(TaskDialog, SavesATaskThatHasFallenDueMeanwhile)

@@ -93,7 +93,7 @@ void TReportChart::SaveLegendPlace() const
 
 void TReportChart::checkSharedSettings()
 {
-    const TXSvxSettings &shared = SvxChartSettings();
+    const TXSvxSettings shared = SvxChartSettings();
     m_view.CheckChartSettings(QString::asprintf("BarLinePoint3DView3D=%d\nPie3DView3D=%d\nGrids=%d\nLabelsVisible=%d\nChartTrend1=%d\nChartTrend2=%d",
         shared.barLinePoint3D.view3D, shared.pie3D.view3D, shared.grids, shared.labelsVisible, shared.series.trend, shared.series.avg));
 }

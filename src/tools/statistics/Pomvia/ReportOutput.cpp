@@ -9,6 +9,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
+#include "zqExport/Logo.h"
 #include "zqStTreeExports/TreeExports.h"
 #include "zqVaxoUtils/uzqTools.h"
 
@@ -132,7 +133,7 @@ void TReportFiles::WriteWorkbook(const QString &fileName) const
     const auto write = [&](int row, const QString &text) { return sheet.cell(0, row).setValue(text); };
 
     if (const QString logo = LogoFile(); QFileInfo(logo).isFile()) {
-        sheet.setRowHeight(0, sheet.addPicture(0, 0, platform::readFile(logo)).height());
+        sheet.setRowHeight(0, sheet.addPicture(0, 0, zqExport::LogoOf(platform::readFile(logo)).Picture).height());
     } else if (!logo.isEmpty()) {
         PostToLog(tr("The file %1 that stands for your Logo is not found! Please check the file availability on the specified path or modify "
                      "the path in your Sorvane settings (Maintenance > Settings > General > Reports > Logo).").arg(logo).toHtmlEscaped(), core::LogError);

@@ -26,8 +26,10 @@ TPageDetails PopulateUrlTags(std::stop_token stop, bool interactive, const QStri
     parser.Parse(zqScanUtils::TextOfPage(answer));
     const auto plain = [](const QString &markup) { return zqUTF::HTMLDecode(markup).simplified(); };
     TPageDetails tags;
-    if (const auto title = parser.Root.Find(u"title"))
-        tags.Title = plain(title->GetPCData());
+    for (const auto title : parser.Root.GetTags(u"title")) {
+        if (tags.Title.isEmpty() && !title->IsIn(u"svg"))
+            tags.Title = plain(title->GetPCData());
+    }
     for (const auto meta : parser.Root.GetTags(u"meta")) {
         const QString name = meta->GetParam(meta->ParamExists(u"name") ? u"name" : u"http-equiv").toString().toLower();
         if (meta->ParamExists(u"content") && (name == u"description" || name == u"keywords"))

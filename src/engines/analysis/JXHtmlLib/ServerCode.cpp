@@ -1,7 +1,8 @@
-#include "Headedit/PageTags.h"
+#include "JXHtmlLib/ServerCode.h"
 #include <QRegularExpression>
+#include <vector>
 
-namespace Headedit {
+namespace JXHtmlLib {
 
 namespace {
 
@@ -13,7 +14,8 @@ struct Code
 // What looks like an end in one of PHP's strings and long comments is none. -1: it has none.
 qsizetype endOfPhp(const QString &page, qsizetype at)
 {
-    static const QRegularExpression longText("<<<[ \\t]*([\"']?)(\\w+)\\1(?=[\\r\\n])"), lineEnd("[\\r\\n]|\\?>");
+    const auto isEndOfLine = [](QChar sign) { return sign == u'\n' || sign == u'\r'; };
+    const auto isBlank = [](QChar sign) { return sign == u' ' || sign == u'\t'; };
     const auto startsWith = [&](const char16_t *sign) { return QStringView(page).sliced(at).startsWith(QStringView(sign)); };
     for (; at >= 0 && at < page.size(); ++at) {
         const QChar c = page[at];
@@ -28,20 +30,26 @@ qsizetype endOfPhp(const QString &page, qsizetype at)
                 break;
             ++at;
         } else if (c == u'#' || startsWith(u"//")) {
-            at = page.indexOf(lineEnd, at);
-            if (at < 0)
-                break;
-            --at;
+            while (at + 1 < page.size() && !isEndOfLine(page[at + 1]) && !QStringView(page).sliced(at + 1).startsWith(u"?>"))
+                ++at;
         } else if (startsWith(u"<<<")) {
-            const auto start = longText.match(page, at, QRegularExpression::NormalMatch, QRegularExpression::AnchorAtOffsetMatchOption);
-            if (!start.hasMatch())
-                continue;
-            const QRegularExpression end("[\\r\\n][ \\t]*" + start.captured(2) + "\\b");
-            QRegularExpressionMatch found;
-            at = page.indexOf(end, start.capturedEnd(), &found);
-            if (at < 0)
-                break;
-            at = found.capturedEnd() - 1;
+            qsizetype from = at + 3; // a long text: it ends at a line that begins with its name
+            while (from < page.size() && (isBlank(page[from]) || page[from] == u'"' || page[from] == u'\''))
+                ++from;
+            at = from;
+            while (at < page.size() && (page[at].isLetterOrNumber() || page[at] == u'_'))
+                ++at;
+            const QString name = page.sliced(from, at - from);
+            for (bool ends = name.isEmpty(); !ends;) {
+                qsizetype line = at = page.indexOf(name, at);
+                if (at < 0)
+                    return -1;
+                while (isBlank(page[line - 1]))
+                    --line;
+                ends = isEndOfLine(page[line - 1]);
+                at += name.size();
+            }
+            --at;
         }
     }
     return -1;
@@ -73,9 +81,10 @@ std::vector<Code> codeIn(const QString &page)
     Next php(page, u"?>"), asp(page, u"%>"), value(page, u"}}"), command(page, u"%}"), endTag(page, u"</");
     std::vector<Code> all;
     bool isPhp = true; // else it only looks so, and the first end has to do
-    QRegularExpressionMatch match;
-    for (qsizetype at = 0; (at = page.indexOf(start, at, &match)) >= 0;) {
-        const qsizetype from = match.capturedEnd();
+    for (const QRegularExpressionMatch &match : start.globalMatch(page)) {
+        const qsizetype at = match.capturedStart(), from = match.capturedEnd();
+        if (!all.empty() && at < all.back().to)
+            continue;
         Next &sign = page[at] == u'<' ? page[at + 1] == u'?' ? php : asp : page[at + 1] == u'{' ? value : command;
         qsizetype end = sign.after(from);
         if (page[at] == u'{' && end > endTag.after(from) && endTag.after(from) >= 0)
@@ -90,7 +99,6 @@ std::vector<Code> codeIn(const QString &page)
             end = page.size();
         if (end >= 0)
             all.push_back({at, end});
-        at = end < 0 ? from : end;
     }
     return all;
 }
@@ -104,9 +112,9 @@ QString MarkupOf(const QString &page)
         std::fill(markup.begin() + code.from, markup.begin() + code.to, u'x');
         // "<h2<?= $attributes ?>>" is a heading.
         qsizetype name = code.from;
-        while (name > 0 && markup[name - 1].isLetterOrNumber())
+        while (name > 0 && page[name - 1].isLetterOrNumber())
             --name;
-        if (name > 0 && name < code.from && markup[name - 1] == u'<')
+        if (name > 0 && name < code.from && page[name - 1] == u'<')
             markup[code.from] = u' ';
     }
     return markup;
@@ -123,4 +131,4 @@ QString AroundCode(const QString &text, const std::function<QString(const QStrin
     return changed + change(text.sliced(done));
 }
 
-} // namespace Headedit
+} // namespace JXHtmlLib

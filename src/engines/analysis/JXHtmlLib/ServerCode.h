@@ -1,0 +1,15 @@
+#pragma once
+// Pages as they lie on the user's disk, before their server has run them.
+#include <QString>
+#include <functional>
+
+namespace JXHtmlLib {
+
+// What the server runs, "<?php … ?>", "<% … %>", or fills in, "{{ … }}", "{% … %}", is none of the page's markup. Here letters stand
+// in its place, so that all else keeps its own.
+QString MarkupOf(const QString &page);
+
+// Changes the text around such code.
+QString AroundCode(const QString &text, const std::function<QString(const QString &part)> &change);
+
+} // namespace JXHtmlLib
