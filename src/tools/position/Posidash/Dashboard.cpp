@@ -129,9 +129,10 @@ public:
             if (stop.stop_requested())
                 return;
             last.insert(block.foundOn(day, stop));
+            TFigures &sums = days[day];
             for (const TFigures &figures : std::as_const(last)) {
                 for (const auto &[column, figure] : figures.asKeyValueRange())
-                    days[day][column] += figure;
+                    sums[column] += figure;
             }
         }
         if (stop.stop_requested())
