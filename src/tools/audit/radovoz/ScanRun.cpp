@@ -372,7 +372,7 @@ void TScanRun::finish()
         m_site.m_scan.PagesCount = counts.pages;
     }
     const bool hasEnded = !m_outcome.stopped && !m_outcome.failed;
-    if (!hasEnded || isWhole()) { // some pages that were scanned again don't make a partial scan whole
+    if (!hasEnded || isWhole() || counts.checked == counts.objects) { // some pages scanned again don't make it whole
         const std::lock_guard lock(m_site.m_guard);
         m_site.m_isPartial = m_site.m_stopped = !hasEnded;
     }

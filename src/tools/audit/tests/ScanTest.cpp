@@ -248,6 +248,14 @@ TEST(Scan, AStoppedOneGoesOnAfterSomePagesWereScannedAgain)
     EXPECT_TRUE(audit.scan(TScanMode::Continue).Succeeded());
     expectVerdicts(sample, audit);
     EXPECT_FALSE(audit->IsPartial());
+
+    startAndHang(sample, audit);
+    stop(sample, audit);
+    for (const TPage &page : audit->Storage().Pages(audit->Storage().Select({.condition = [](const TPage &page) { return !IsChecked(page); }})))
+        audit->MarkForRescan(page.ID);
+    audit.scan(TScanMode::Selected);
+    expectVerdicts(sample, audit);
+    EXPECT_FALSE(audit->IsPartial()) << "nothing is left";
 }
 
 TEST(Scan, OfAnotherAddressIsNotThisSites)
