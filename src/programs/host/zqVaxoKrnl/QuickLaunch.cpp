@@ -119,7 +119,7 @@ TfrmQuickLaunch::TfrmQuickLaunch(QWidget *parent) : TBorderless(parent)
     strip->setProperty("skin", "dialog buttons");
     strip->setFixedHeight(93);
     auto *stripRow = new QHBoxLayout(strip);
-    stripRow->setContentsMargins(16, 12, 16, 12);
+    stripRow->setContentsMargins(16, 8, 16, 8); // so that a title and three lines fit
     stripRow->setSpacing(32);
     stripRow->addWidget(m_hint, 1);
     stripRow->addWidget(links);

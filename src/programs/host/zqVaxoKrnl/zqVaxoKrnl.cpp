@@ -1,7 +1,7 @@
 // The program that people start:
 //     zqVaxoKrnl [-mi] [-debug] [-hidetotray] [-noplugins] [-setdefaultui] [-trafflog] [-logex]
 // -mi: also beside one that runs; -noplugins: without the tools; -setdefaultui: windows and bars as on the first day;
-// -debug: without the logo; -trafflog: what goes over the net is kept in DEBUG; -logex: the exception log grows without end.
+// -debug: without the logo; -trafflog: what goes over the net is kept in DEBUG; -logex: every exception is logged, and that log grows without end.
 #include "Patchcommon/Installing.h"
 #include "Vaultengine/Manager.h"
 #include "core/Coreinst.h"
