@@ -4,6 +4,7 @@
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "platform/system/LockFile.h"
+#include "platform/system/Remember.h"
 #include <QFile>
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -195,6 +196,13 @@ public:
         keep(std::move(file), std::make_shared<Key>(root));
     }
 
+    // What couldn't be written holds until the file is another one; our next write takes it along.
+    void keepUnwritten(const Key &root)
+    {
+        const std::lock_guard lock(m_guard);
+        m_root = std::make_shared<Key>(root);
+    }
+
 private:
     std::shared_ptr<const Key> keep(std::unique_ptr<QFile> file, std::shared_ptr<const Key> root)
     {
@@ -351,6 +359,28 @@ void Registry::Transaction::commit()
         drafts[drafts.size() - 2] = drafts.back();
     else
         store().write(drafts.back());
+}
+
+void remember(const QString &key, const QString &name, const QVariant &value) noexcept
+{
+    attempt([&] {
+        if (Registry::value(key, name) != value)
+            remember([&] { Registry::setValue(key, name, value); });
+    });
+}
+
+void remember(const std::function<void()> &changes) noexcept
+{
+    attempt([&] {
+        Registry::Transaction all;
+        changes();
+        try {
+            all.commit();
+        } catch (...) {
+            store().keepUnwritten(drafts.back());
+            throw;
+        }
+    });
 }
 
 } // namespace platform

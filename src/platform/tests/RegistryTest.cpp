@@ -54,17 +54,25 @@ TEST(Registry, GivesBackWhatWasWrittenAlsoToOthers)
     EXPECT_THROW(Registry::setValue(Root, QStringLiteral("Value"), QVariant()), Exception);
 }
 
-TEST(Registry, OnlyLogsThatItCannotRemember)
+TEST(Registry, RemembersForThisProgramWhatItCannotWrite)
 {
+    const auto place = [] { return Registry::value(Root, QStringLiteral("Place")); };
+    const auto isWritten = [] {
+        QFile file(platform::programFolder() + QStringLiteral("/registry.json"));
+        return file.open(QIODevice::ReadOnly) && file.readAll().contains("\"Place\": 3");
+    };
     const QString inTheWay = platform::programFolder() + QStringLiteral("/registry.json.new");
     ASSERT_TRUE(QDir().mkdir(inTheWay));
     EXPECT_THROW(Registry::setValue(Root, QStringLiteral("Place"), 1), Exception);
+    EXPECT_FALSE(place().isValid());
     platform::remember(Root, QStringLiteral("Place"), 2);
+    EXPECT_EQ(place(), 2);
     platform::remember([] { Registry::setValue(Root, QStringLiteral("Place"), 3); });
-    EXPECT_FALSE(Registry::value(Root, QStringLiteral("Place")).isValid());
+    EXPECT_EQ(place(), 3);
+    EXPECT_FALSE(isWritten());
     ASSERT_TRUE(QDir().rmdir(inTheWay));
-    platform::remember(Root, QStringLiteral("Place"), 4);
-    EXPECT_EQ(Registry::value(Root, QStringLiteral("Place")), 4);
+    Registry::setValue(Root, QStringLiteral("Other"), 4);
+    EXPECT_TRUE(isWritten());
 }
 
 TEST(Registry, ReadsWithTheTypeOfTheDefault)
