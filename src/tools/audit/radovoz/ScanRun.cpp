@@ -381,10 +381,11 @@ void TScanRun::finish()
     const TSite::Token token = std::move(m_token); // this run may be gone once that is
 }
 
-// An outage of some minutes doesn't replace the last good scan.
+// An outage of some minutes doesn't replace the last good scan. Of that a restored backup has only the reports.
 void TScanRun::keep()
 {
-    if (!m_outcome.unreachable || !m_site.m_savedIsOwn || !TRadovozStorage::HasSavedPages(m_site.SiteID))
+    const auto hasReports = [this] { return m_site.m_datas->HasReport(m_site.m_datas->LoadSession().Scan.Date); };
+    if (!m_outcome.unreachable || !m_site.m_savedIsOwn || !(TRadovozStorage::HasSavedPages(m_site.SiteID) || hasReports()))
         return m_site.SaveSession();
     const QString reason = m_storage.Pages(m_storage.GetBrokenPages()).value(0).CondPhrase;
     m_site.returnToSaved();

@@ -190,6 +190,12 @@ TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
         EXPECT_FALSE(audit->Modified() || audit->IsPartial());
         audit.open();
     }
+
+    audit->Datas().StoreReportBuildInfo(saved);
+    TRadovozStorage::DeleteSiteData(audit->SiteID); // backups leave the pages out
+    audit.open();
+    EXPECT_TRUE(audit.scan().unreachable);
+    EXPECT_TRUE(audit->Datas().HasReport(audit->ScanInfo().Date));
 }
 
 TEST(Scan, SilentServerTimesOut)
