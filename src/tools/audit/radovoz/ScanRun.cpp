@@ -252,6 +252,8 @@ void TScanRun::OnControlJobEnded(IScanner &, TBaseThread &thread)
 {
     if (m_options->ScanBadAfter && m_outcome.mode != TScanMode::Selected && !thread.GetStopped())
         attempt([&] { rescanBadPages(thread); });
+    if (isWhole() && !m_options->IsLocalScan && !thread.GetStopped())
+        attempt([&] { leaveUnanswered(thread); });
 }
 
 // Once; but a server that asks for patience lets only some pages through each time.
@@ -280,6 +282,22 @@ void TScanRun::waitForServers(const TBaseThread &thread) const
         platform::waitFor(std::span<platform::Waitable *const>(), 50ms, platform::Serve::Calls);
 }
 
+// What a site doesn't answer because it has gone isn't broken: it waits for the scan to go on.
+void TScanRun::leaveUnanswered(TBaseThread &thread)
+{
+    QList<int> pages = m_storage.GetBadPages();
+    pages.removeIf([this](int id) { return !(m_storage.Page(id).value_or(TPage()).QP & qpInternal); });
+    if (pages.isEmpty() || !m_storage.GetCount({.all = qpSitePage, .none = qpBroken | qpRedirect, .checked = true}))
+        return;
+    auto options = std::make_shared<Fetchmgr::TLoadOptions>(Fetchmgr::LoadManager()->ReadOptions(*m_scanner.GetOptions()));
+    options->cache.clear();
+    options->redirects = Fetchmgr::TLoadOptions().redirects;
+    const auto start = Fetchmgr::LoadManager()->Load({.url = m_site.InitialURL, .cookies = m_site.m_cookies, .thread = &thread, .options = options});
+    m_isCutOff = start.state == Fetchmgr::rsFailed || (start.state == Fetchmgr::rsAnswered && start.code >= 500);
+    if (m_isCutOff)
+        requeue(pages, csNotChecked);
+}
+
 void TScanRun::OnControlJobAfterRun(IScanner &, TBaseThread &thread)
 {
     setStep(TScanProgress::Finishing);
@@ -288,8 +306,8 @@ void TScanRun::OnControlJobAfterRun(IScanner &, TBaseThread &thread)
         m_outcome.failed = true;
         m_site.ShowMessage(tr("Pages that could not be checked because of an internal error: %1.").arg(m_failedPages.load()), core::LogError);
     }
-    attempt([&] { judge(m_outcome.stopped); });
-    if (isWhole() && !m_outcome.stopped && m_options->CheckOrphaned != osNone) {
+    attempt([&] { judge(m_outcome.stopped || m_isCutOff); });
+    if (isWhole() && !m_outcome.stopped && !m_isCutOff && m_options->CheckOrphaned != osNone) {
         attempt([&] { searchOrphans(thread); });
         m_outcome.stopped = thread.GetStopped();
     } else {
@@ -358,7 +376,8 @@ void TScanRun::warnOfMovedSite()
 void TScanRun::finish()
 {
     const TAuditCounts counts = m_site.Counts();
-    m_outcome.unreachable = !m_outcome.stopped && counts.brokenLinks && !m_storage.GetCount({.none = qpBroken | qpRedirect, .checked = true});
+    const bool isNoneLoaded = counts.brokenLinks && !m_storage.GetCount({.none = qpBroken | qpRedirect, .checked = true});
+    m_outcome.unreachable = !m_outcome.stopped && (m_isCutOff || isNoneLoaded);
     attempt([this] {
         m_site.findHome();
         if (!m_outcome.stopped && !m_outcome.unreachable)
@@ -371,7 +390,7 @@ void TScanRun::finish()
         m_site.m_scan.Seconds = std::max(seconds, 1);
         m_site.m_scan.PagesCount = counts.pages;
     }
-    const bool hasEnded = !m_outcome.stopped && !m_outcome.failed;
+    const bool hasEnded = !m_outcome.stopped && !m_outcome.failed && !m_isCutOff;
     if (!hasEnded || isWhole() || counts.checked == counts.objects) { // some pages scanned again don't make it whole
         const std::lock_guard lock(m_site.m_guard);
         m_site.m_isPartial = m_site.m_stopped = !hasEnded;
@@ -381,10 +400,11 @@ void TScanRun::finish()
     const TSite::Token token = std::move(m_token); // this run may be gone once that is
 }
 
-// An outage of some minutes doesn't replace the last good scan.
+// An outage of some minutes doesn't replace the last good scan. Of that a restored backup has only the reports.
 void TScanRun::keep()
 {
-    if (!m_outcome.unreachable || !m_site.m_savedIsOwn || !TRadovozStorage::HasSavedPages(m_site.SiteID))
+    const auto hasReports = [this] { return m_site.m_datas->HasReport(m_site.m_datas->LoadSession().Scan.Date); };
+    if (!m_outcome.unreachable || !m_site.m_savedIsOwn || !(TRadovozStorage::HasSavedPages(m_site.SiteID) || hasReports()))
         return m_site.SaveSession();
     const QString reason = m_storage.Pages(m_storage.GetBrokenPages()).value(0).CondPhrase;
     m_site.returnToSaved();

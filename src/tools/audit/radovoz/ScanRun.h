@@ -37,6 +37,7 @@ private:
     void requeue(const QList<int> &pages, Crawlopsintf::TCheckState state);
     void rescanBadPages(TBaseThread &thread);
     void waitForServers(const TBaseThread &thread) const;
+    void leaveUnanswered(TBaseThread &thread);
     void judge(bool isStopped);
     void searchOrphans(TBaseThread &thread);
     void dropLinkedOrphans();
@@ -58,6 +59,7 @@ private:
     TScanOutcome m_outcome;
     TSite::Token m_token;
     std::atomic<int> m_failedPages = 0;
+    bool m_isCutOff = false; // the site went away during the scan
 
     mutable std::mutex m_guard; // of what follows
     bool m_hasBegun = false, m_stopWanted = false;

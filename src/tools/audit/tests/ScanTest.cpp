@@ -190,6 +190,12 @@ TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
         EXPECT_FALSE(audit->Modified() || audit->IsPartial());
         audit.open();
     }
+
+    audit->Datas().StoreReportBuildInfo(saved);
+    TRadovozStorage::DeleteSiteData(audit->SiteID); // backups leave the pages out
+    audit.open();
+    EXPECT_TRUE(audit.scan().unreachable);
+    EXPECT_TRUE(audit->Datas().HasReport(audit->ScanInfo().Date));
 }
 
 TEST(Scan, SilentServerTimesOut)
@@ -221,7 +227,7 @@ TEST(Scan, StoppedOneGoesOnAfterClosingOrIsDropped)
     ASSERT_TRUE(audit->CanContinueScan());
     sample.server.forgetRequests();
     EXPECT_TRUE(audit.scan(TScanMode::Continue).Succeeded());
-    EXPECT_EQ(requestsFor(sample.server, "/"), 0);
+    EXPECT_EQ(requestsFor(sample.server, "/good.html"), 0);
     expectVerdicts(sample, audit);
 
     audit->Datas().StoreReportBuildInfo(audit->ScanInfo());
@@ -256,6 +262,32 @@ TEST(Scan, AStoppedOneGoesOnAfterSomePagesWereScannedAgain)
     audit.scan(TScanMode::Selected);
     expectVerdicts(sample, audit);
     EXPECT_FALSE(audit->IsPartial()) << "nothing is left";
+}
+
+TEST(Scan, GoesOnAfterAnOutageInItsMiddle)
+{
+    WebServer server;
+    std::atomic<bool> isDown = false;
+    const auto serve = [&](const QByteArray &path, const QByteArrayList &links, bool isLast) {
+        server.serve(path, [&isDown, links, isLast](const WebRequest &) {
+            const WebAnswer answer = isDown ? WebAnswer{.status = 503} : SampleSite::html({SampleSite::links(links)});
+            isDown = isDown || isLast;
+            return answer;
+        });
+    };
+    serve("/", {"a"}, false);
+    serve("/a", {"b", "gone"}, true);
+    serve("/b", {}, false);
+    Audit audit(server.url());
+    for (const TScanMode mode : {TScanMode::New, TScanMode::Continue}) {
+        EXPECT_TRUE(audit.scan(mode).unreachable);
+        EXPECT_TRUE(audit->CanContinueScan() && audit->Modified()) << "whether it is kept is for the user to say";
+        EXPECT_EQ(audit->Counts().brokenLinks, 1) << "only the missing page";
+    }
+    serve("/a", {"b", "gone"}, false);
+    isDown = false;
+    EXPECT_TRUE(audit.scan(TScanMode::Continue).Succeeded());
+    EXPECT_TRUE(IsChecked(audit.page("/b")) && !audit->IsPartial());
 }
 
 TEST(Scan, OfAnotherAddressIsNotThisSites)
