@@ -74,8 +74,8 @@ void TBaseZaraziDocframe::refresh(bool always)
 {
     if (IsScanning()) // its end asks again
         return;
-    // An open dialog may be showing the report's data.
-    if (!always && (QApplication::activeModalWidget() || QApplication::activePopupWidget() || (Plugin().IsBusy() && !IsBuilding())))
+    // An open dialog may be showing the report's data, or they are being printed.
+    if (!always && (QApplication::activeModalWidget() || QApplication::activePopupWidget() || Plugin().IsBusy()))
         return m_refresh.start(300);
     const int report = GetReportCode(Store);
     const TProfileDocument document = m_project->ProfileLoad();

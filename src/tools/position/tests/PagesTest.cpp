@@ -296,6 +296,20 @@ TEST(Pages, OpenOnTheDashboardsReportAndProfile)
     EXPECT_EQ(buttonText(tool, "btnProfile"), "Other");
 }
 
+TEST(Pages, KeepTheirRowsWhileTheseArePrinted)
+{
+    const TeaShop shop;
+    shop.storeThreeDays();
+    const ToolWindow tool(shop.url, pages);
+    const QStringList rows = tool.rows();
+    tool.page().BuildReportPartial(); // another view was chosen just before
+    auto printing = tool.window->Lock();
+    shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.Keywords = {TeaShop::Green}; });
+    EXPECT_FALSE(QTest::qWaitFor([&] { return tool.rows() != rows; }, 700));
+    printing.reset();
+    EXPECT_TRUE(tool.waitFor([&] { return tool.rows().size() < rows.size() && !tool.rows().isEmpty(); }));
+}
+
 TEST(Pages, FollowAScanAndTellItsErrors)
 {
     const TeaShop shop;
