@@ -35,7 +35,7 @@ int fit(const SavedLogin &login, const SavedLogin &question)
     const UrlParts own = splitUrl(login.server).value_or(UrlParts()), asked = splitUrl(question.server).value_or(UrlParts());
     const bool typed = own.scheme.isEmpty(), sameRealm = login.realm.compare(question.realm, Qt::CaseInsensitive) == 0;
     const bool usualPort = question.proxy || asked.port == (asked.scheme == u"https" ? 443 : 80);
-    if (own.host.isEmpty() || own.host.compare(asked.host, Qt::CaseInsensitive) || !(own.port ? own.port == asked.port : usualPort)
+    if (own.host.isEmpty() || readableHost(own.host) != readableHost(asked.host) || !(own.port ? own.port == asked.port : usualPort)
         || !(typed || (own.scheme == asked.scheme && login.proxy == question.proxy))
         || !(sameRealm || login.realm.isEmpty() || question.realm.isEmpty()))
         return 0;
@@ -54,7 +54,7 @@ struct Pending
 struct Declined
 {
     SavedLogin about;
-    Clock::time_point until;
+    Clock::time_point last; // when it was wanted
 };
 
 struct Logins
@@ -95,8 +95,13 @@ struct Logins
     // Otherwise the window would come back for each page of a folder.
     bool isDeclined(const SavedLogin &about)
     {
-        declined.removeIf([](const Declined &old) { return old.until < Clock::now(); });
-        return std::ranges::any_of(declined, [&](const Declined &one) { return fit(one.about, about) > 0; });
+        const Clock::time_point now = Clock::now();
+        declined.removeIf([&](const Declined &old) { return now - old.last > std::chrono::minutes(5); });
+        const auto found = std::ranges::find_if(declined, [&](const Declined &one) { return fit(one.about, about) > 0; });
+        if (found == declined.end())
+            return false;
+        found->last = now;
+        return true;
     }
     void forget(const SavedLogin &login)
     {
@@ -163,6 +168,12 @@ void setLoginPrompt(std::function<bool(SavedLogin &, bool &)> prompt)
     logins().declined.clear();
 }
 
+void askDeclinedLogins()
+{
+    const std::lock_guard lock(logins().mutex);
+    logins().declined.clear();
+}
+
 std::optional<HttpLogin> usualLogin(bool proxy, const QString &server)
 {
     const std::lock_guard lock(logins().mutex);
@@ -220,7 +231,7 @@ std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::opt
     });
     if (pending->cancelled) {
         const std::lock_guard guard(all.mutex);
-        all.declined.append({pending->about, Clock::now() + std::chrono::minutes(5)});
+        all.declined.append({pending->about, Clock::now()});
         return {};
     }
     if (save)

@@ -2,6 +2,7 @@
 #include "platform/network/HostLookup.h"
 #include "platform/network/HttpEngine.h"
 #include "platform/network/Http.h"
+#include "platform/network/Logins.h"
 #include "platform/system/Registry.h"
 #include "platform/threads/Messages.h"
 #include "platform/threads/Sync.h"
@@ -370,6 +371,9 @@ TEST(Logins, AnswerServersThatAsk)
     EXPECT_EQ(fetch({.url = server.url()}).status, 401);
     EXPECT_EQ(fetch({.url = server.url("/?2")}).status, 401);
     EXPECT_EQ(questions, 3) << "was cancelled";
+    askDeclinedLogins();
+    EXPECT_EQ(fetch({.url = server.url()}).status, 401);
+    EXPECT_EQ(questions, 4);
     setLoginPrompt({});
 }
 
@@ -440,6 +444,18 @@ TEST(Logins, AreFoundForTheirServer)
             << c.server << c.realm;
         removeLogin(login);
     }
+}
+
+TEST(Logins, KnowHostsByTheirOwnLetters)
+{
+    WebServer proxy;
+    proxy.serve("http://xn--mller-kva.test/", [](const WebRequest &request) {
+        return request.value("Authorization").isEmpty() ? WebAnswer{.status = 401, .lines = {"WWW-Authenticate: Basic"}} : WebAnswer{.body = "in"};
+    });
+    const SavedLogin login{.server = "Müller.test", .user = "me", .password = "secret"};
+    saveLogin(login);
+    EXPECT_EQ(fetch({.url = "http://müller.test/", .connection = {.proxyMode = Connection::Manual, .httpProxy = proxy.address()}}).body, "in");
+    removeLogin(login);
 }
 
 } // namespace

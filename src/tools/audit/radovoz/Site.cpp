@@ -1,5 +1,6 @@
 #include "radovoz/Site.h"
 #include "Crawlcommon/ScannerConsts.h"
+#include "platform/network/Logins.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
 #include "radovoz/AuditUtils.h"
@@ -323,6 +324,8 @@ bool TSite::StartScan(TScanMode mode)
         throw Exception(tr("The scan cannot start: its options could not be read."));
     if (!m_storage->Store().GetPageCount() || (mode == TScanMode::Continue && !CanContinueScan()))
         mode = TScanMode::New;
+    if (m_behavior.MayAskForLogins())
+        platform::askDeclinedLogins();
     const auto run = std::make_shared<TScanRun>(*this, mode, m_marks);
     m_run = run;
     m_marks.clear();

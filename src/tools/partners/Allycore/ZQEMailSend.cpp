@@ -2,6 +2,7 @@
 #include "Allycore/KernelMail.h"
 #include "core/Coreinst.h"
 #include "framework/contracts/EMail.h"
+#include "platform/network/Logins.h"
 #include "platform/objects/Text.h"
 #include <QTemporaryDir>
 
@@ -11,6 +12,8 @@ namespace Allycore {
 
 void TZQEMailSend::Start(const TZQEMailSendConfig &config)
 {
+    if (config.Interactive)
+        platform::askDeclinedLogins();
     for (int i = 0; i < config.Letters.size(); ++i) {
         if (!m_sleep(std::max(0ms, ceil<milliseconds>(m_next - steady_clock::now()))))
             return;
