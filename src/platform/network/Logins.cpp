@@ -54,7 +54,7 @@ struct Pending
 struct Declined
 {
     SavedLogin about;
-    Clock::time_point last; // when it was wanted
+    Clock::time_point when;
 };
 
 struct Logins
@@ -93,15 +93,9 @@ struct Logins
         return {};
     }
     // Otherwise the window would come back for each page of a folder.
-    bool isDeclined(const SavedLogin &about)
+    bool isDeclined(const SavedLogin &about, Clock::time_point since) const
     {
-        const Clock::time_point now = Clock::now();
-        declined.removeIf([&](const Declined &old) { return now - old.last > std::chrono::minutes(5); });
-        const auto found = std::ranges::find_if(declined, [&](const Declined &one) { return fit(one.about, about) > 0; });
-        if (found == declined.end())
-            return false;
-        found->last = now;
-        return true;
+        return std::ranges::any_of(declined, [&](const Declined &one) { return one.when >= since && fit(one.about, about) > 0; });
     }
     void forget(const SavedLogin &login)
     {
@@ -168,12 +162,6 @@ void setLoginPrompt(std::function<bool(SavedLogin &, bool &)> prompt)
     logins().declined.clear();
 }
 
-void askDeclinedLogins()
-{
-    const std::lock_guard lock(logins().mutex);
-    logins().declined.clear();
-}
-
 std::optional<HttpLogin> usualLogin(bool proxy, const QString &server)
 {
     const std::lock_guard lock(logins().mutex);
@@ -199,7 +187,7 @@ std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::opt
             login.password = known->password;
             login.domain = known->domain;
         }
-        if (!mayAsk || !all.prompt || all.isDeclined(login))
+        if (!mayAsk || !all.prompt || all.isDeclined(login, question.since))
             return {};
         const std::shared_ptr<Pending> pending = all.findPending(login);
         if (!pending)
@@ -231,6 +219,7 @@ std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::opt
     });
     if (pending->cancelled) {
         const std::lock_guard guard(all.mutex);
+        all.declined.removeIf([&](const Declined &old) { return isSame(old.about, pending->about); });
         all.declined.append({pending->about, Clock::now()});
         return {};
     }

@@ -10,11 +10,11 @@ struct LoginQuestion
     bool proxy = false;
     QString server{}, realm{};
     HttpLogin::Scheme scheme = HttpLogin::Basic;
+    std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now(); // as in Connection
 };
 
 std::optional<HttpLogin> usualLogin(bool proxy, const QString &server); // as this server asked for it before
 // A saved or typed one, or the user's answer; none: cancelled, or nobody can be asked. `refused` was sent last.
 std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::optional<HttpLogin> &refused, bool mayAsk);
-void askDeclinedLogins(); // again: the user starts something anew
 
 } // namespace platform

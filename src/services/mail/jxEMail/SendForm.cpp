@@ -4,7 +4,6 @@
 #include "jxEMail/EMailMapi.h"
 #include "framework/contracts/Renderers.h"
 #include "jxFactory/Data.h"
-#include "platform/network/Logins.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
 #include "zqFileUtils/STItemProp.h"
@@ -453,7 +452,6 @@ bool EditMail(core::InamedValues &params, AttachmentList &files, core::InamedVal
     if (form.exec() != QDialog::Accepted)
         return false;
     form.save(files);
-    platform::askDeclinedLogins();
     return true;
 }
 

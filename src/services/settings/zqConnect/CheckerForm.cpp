@@ -1,7 +1,6 @@
 #include "zqConnect/CheckerForm.h"
 #include "core/Corebase.h"
 #include "framework/contracts/HostMessages.h"
-#include "platform/network/Logins.h"
 #include "platform/objects/Exception.h"
 #include "platform/system/Application.h"
 #include "zqHtmlPreview/HtmlView.h"
@@ -82,7 +81,6 @@ void TCheckerForm::start()
     m_log.clear();
     Advice.clear();
     SetProgress(0);
-    platform::askDeclinedLogins();
     try {
         Test(stop);
     } catch (const Abort &) {

@@ -1,6 +1,5 @@
 #include "radovoz/Site.h"
 #include "Crawlcommon/ScannerConsts.h"
-#include "platform/network/Logins.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
 #include "radovoz/AuditUtils.h"
@@ -229,7 +228,8 @@ QList<TFormData> TSite::readSession()
     TSessionData session = m_datas->LoadSession();
     const TScanEnd end = m_config.LoadReference();
     const auto reference = m_config.Reference();
-    if (SiteNameOf(reference->InitialURL) != SiteNameOf(InitialURL)) { // the project has got another address: this site has yet to be scanned
+    m_savedIsOwn = SiteNameOf(reference->InitialURL) == SiteNameOf(InitialURL);
+    if (!m_savedIsOwn) { // this site has yet to be scanned
         m_storage->ForgetLinks();
         m_storage->Store().ClearPages();
         session = {};
@@ -260,6 +260,7 @@ void TSite::SaveSession()
     m_datas->SaveSession({ScanInfo(), m_forms.All(), Orphans()});
     m_config.FlushReference(!IsPartial() ? ReachedItsEnd : goesOnWith(*m_config.Reference()) ? MayGoOn : StoppedForGood);
     m_modified = false;
+    m_savedIsOwn = true;
 }
 
 bool TSite::IsPartial() const
@@ -324,8 +325,6 @@ bool TSite::StartScan(TScanMode mode)
         throw Exception(tr("The scan cannot start: its options could not be read."));
     if (!m_storage->Store().GetPageCount() || (mode == TScanMode::Continue && !CanContinueScan()))
         mode = TScanMode::New;
-    if (m_behavior.MayAskForLogins())
-        platform::askDeclinedLogins();
     const auto run = std::make_shared<TScanRun>(*this, mode, m_marks);
     m_run = run;
     m_marks.clear();

@@ -3,7 +3,6 @@
 #include "Fetchmgr/uFetchmgrIntf.h"
 #include "Gradecore/HtmlAnalyzer.h"
 #include "core/Log.h"
-#include "platform/network/Logins.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
@@ -206,8 +205,6 @@ void fetchStyleSheets(TJobThread &job, const Loader &loader, std::vector<TPageSo
 
 void FetchPages(TJobThread &job, const std::vector<TPageSource *> &pages, const TFetchOptions &options)
 {
-    if (options.AskLogin)
-        platform::askDeclinedLogins();
     const Loader forPages(job, options.AskLogin), loader(job);
     const auto needsMore = [&](const TPageSource *page) { return !options.PageOnly && !page->HasError() && !page->RobotsCSSFromCache; };
     job.RunSubJobs(int(pages.size()), [&](int index, TBaseThread &worker) {

@@ -2,7 +2,6 @@
 #include "Allycore/KernelMail.h"
 #include "core/Coreinst.h"
 #include "framework/contracts/EMail.h"
-#include "platform/network/Logins.h"
 #include "platform/objects/Text.h"
 #include <QTemporaryDir>
 
@@ -12,8 +11,6 @@ namespace Allycore {
 
 void TZQEMailSend::Start(const TZQEMailSendConfig &config)
 {
-    if (config.Interactive)
-        platform::askDeclinedLogins();
     for (int i = 0; i < config.Letters.size(); ++i) {
         if (!m_sleep(std::max(0ms, ceil<milliseconds>(m_next - steady_clock::now()))))
             return;
@@ -43,7 +40,8 @@ TLetterStatus TZQEMailSend::deliver(const TLetter &letter, bool interactive, QSt
         const auto mail = manager->NewEMail();
         const QVariantMap params{{"account_id", letter.Account},    {"to", letter.Addresses},
                                  {"subject", letter.Text.Subject},  {"body", letter.Text.Body},
-                                 {"Embedded", letter.IsHtml},       {"AutoAuthenticateUI", interactive}};
+                                 {"Embedded", letter.IsHtml},       {"AutoAuthenticateUI", interactive},
+                                 {"Since", QVariant::fromValue(m_since)}};
         for (const auto &[name, value] : params.asKeyValueRange())
             mail->GetParams()->SetValue("email::" + name, value);
         std::optional<QTemporaryDir> folder; // nobody else may look in
