@@ -22,6 +22,20 @@ static QString plainProxy(const QString &proxy)
     return address.first(host) % address.sliced(host).remove(u'/');
 }
 
+// "a.test, .b.test" means the hosts below them as well.
+static QString withSubdomains(const QString &hosts)
+{
+    QStringList masks;
+    for (QString host : hosts.split(u',', Qt::SkipEmptyParts)) {
+        host = host.trimmed();
+        host = host.startsWith(u'.') ? host.sliced(1) : host;
+        masks += host;
+        if (!host.contains(u'*') && !isIpv4(host))
+            masks += u"*." % host;
+    }
+    return masks.join(u';');
+}
+
 // What the desktop tells every program.
 static void readDesktop(Connection &connection)
 {
@@ -29,27 +43,21 @@ static void readDesktop(Connection &connection)
         const QString value = qEnvironmentVariable(name);
         return (value.isEmpty() ? qEnvironmentVariable(QByteArray(name).toUpper().constData()) : value).trimmed();
     };
-    const QString all = variable("all_proxy");
-    if (all.startsWith(u"socks"))
-        connection.socksProxy = all;
-    else
-        connection.httpProxy = connection.httpsProxy = connection.ftpProxy = all;
-    const auto read = [&](const char *name, QString &field) {
-        if (const QString value = variable(name); !value.isEmpty())
-            field = value;
+    const auto read = [&](const char *name, std::initializer_list<QString *> fields) {
+        const QString value = variable(name);
+        const bool socks = value.startsWith(u"socks");
+        if (socks)
+            connection.socksProxy = value;
+        for (QString *field : fields) {
+            if (!value.isEmpty())
+                *field = socks ? QString() : value;
+        }
     };
-    read("http_proxy", connection.httpProxy);
-    read("https_proxy", connection.httpsProxy);
-    read("ftp_proxy", connection.ftpProxy);
-    QStringList bypass;
-    for (QString host : variable("no_proxy").split(u',', Qt::SkipEmptyParts)) {
-        host = host.trimmed();
-        host = host.startsWith(u'.') ? host.sliced(1) : host;
-        bypass += host;
-        if (!host.contains(u'*') && !isIpv4(host))
-            bypass += u"*." % host;
-    }
-    connection.bypass = bypass.join(u';');
+    read("all_proxy", {&connection.httpProxy, &connection.httpsProxy, &connection.ftpProxy});
+    read("http_proxy", {&connection.httpProxy});
+    read("https_proxy", {&connection.httpsProxy});
+    read("ftp_proxy", {&connection.ftpProxy});
+    connection.bypass = withSubdomains(variable("no_proxy"));
 }
 
 static QString firefoxFolder()
@@ -97,7 +105,7 @@ static void readFirefox(Connection &connection)
     connection.detect = type == 4;
     if (type == 0)
         return;
-    connection.bypass = values.value(QStringLiteral("no_proxies_on")).remove(u' ').replace(u',', u';');
+    connection.bypass = withSubdomains(values.value(QStringLiteral("no_proxies_on")));
     if (type != 1) // those of an earlier choice stay in the file
         return;
     const auto proxy = [&](const QString &name) {
@@ -201,7 +209,7 @@ static bool bypasses(const QString &list, const UrlParts &url, const std::functi
                 continue;
             mask = mask.first(port);
         }
-        if (matches(mask, url.host))
+        if (matches(mask, url.host) || matches(mask, readableHost(url.host)))
             return true;
         const auto inAddress = [](QChar c) { return c.isDigit() || QStringView(u".*?").contains(c); };
         const bool isAddress = std::all_of(mask.begin(), mask.end(), inAddress);

@@ -85,9 +85,9 @@ static HttpLogin loginOf(QStringView user, QStringView password)
     return {HttpLogin::Basic, decoded(user), decoded(password)};
 }
 
-static bool isPrivate(const QString &host)
+static bool isPrivate(const QString &host, const std::function<bool()> &stopped)
 {
-    const HostLookup found = lookUpHost(host, std::chrono::seconds(5));
+    const HostLookup found = lookUpHost(host, std::chrono::seconds(5), stopped);
     return host.isEmpty() || (!found.error && !isPublicAddress(found.address)); // a local file has no host
 }
 
@@ -448,15 +448,17 @@ bool Fetch::findNextLogin()
 // Proxies of the address one after the other until one connects, then log-ins and redirects.
 HttpAnswer Fetch::run()
 {
+    const auto isOver = [this] {
+        m_lastSign = Clock::now(); // the server isn't silent yet
+        return !mayGoOn();
+    };
     for (bool again = true; again && !m_outcome;) {
-        const QList<QByteArray> proxies = proxiesFor(m_url, m_request.connection, [this] {
-            m_lastSign = Clock::now(); // the server isn't silent yet
-            return !mayGoOn();
-        });
+        const QList<QByteArray> proxies = proxiesFor(m_url, m_request.connection, isOver);
         for (const QByteArray &proxy : proxies) {
             setProxy(proxy);
             // A proxy would go there for us.
-            m_leadsInside = !m_sentBy.isEmpty() && !proxy.isEmpty() && isPrivate(hostOf(m_server)) && !isPrivate(hostOf(m_sentBy));
+            m_leadsInside = !m_sentBy.isEmpty() && !proxy.isEmpty() && isPrivate(hostOf(m_server), isOver)
+                && !isPrivate(hostOf(m_sentBy), isOver);
             if (m_leadsInside)
                 return answer();
             exchange();
@@ -469,7 +471,7 @@ HttpAnswer Fetch::run()
         if (m_client->isPrivate || m_client->certificateFailed())
             m_sent.truncate(m_begin);
         if (m_client->isPrivate) {
-            again = isPrivate(hostOf(std::exchange(m_sentBy, {}))); // neighbours may link to each other
+            again = isPrivate(hostOf(std::exchange(m_sentBy, {})), isOver); // neighbours may link to each other
             m_leadsInside = !again;
         } else if (m_client->certificateFailed() && !m_request.checkCertificate && !m_isBare && !m_body) {
             m_isBare = again = true;
@@ -486,7 +488,7 @@ HttpAnswer Fetch::run()
 
 HttpAnswer Fetch::answer()
 {
-    if (m_leadsInside)
+    if (m_leadsInside && !m_outcome)
         return {.outcome = HttpOutcome::NetworkError, .error = 10013, .text = tr("Visitors cannot open an address in a private network"),
                 .url = m_url, .head = {}, .body = {}, .sent = m_sent};
     HttpHead &head = m_client->head;

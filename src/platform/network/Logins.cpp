@@ -35,7 +35,7 @@ int fit(const SavedLogin &login, const SavedLogin &question)
     const UrlParts own = splitUrl(login.server).value_or(UrlParts()), asked = splitUrl(question.server).value_or(UrlParts());
     const bool typed = own.scheme.isEmpty(), sameRealm = login.realm.compare(question.realm, Qt::CaseInsensitive) == 0;
     const bool usualPort = question.proxy || asked.port == (asked.scheme == u"https" ? 443 : 80);
-    if (own.host.isEmpty() || own.host.compare(asked.host, Qt::CaseInsensitive) || !(own.port ? own.port == asked.port : usualPort)
+    if (own.host.isEmpty() || readableHost(own.host) != readableHost(asked.host) || !(own.port ? own.port == asked.port : usualPort)
         || !(typed || (own.scheme == asked.scheme && login.proxy == question.proxy))
         || !(sameRealm || login.realm.isEmpty() || question.realm.isEmpty()))
         return 0;

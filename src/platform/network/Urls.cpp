@@ -395,6 +395,13 @@ QString serverUrl(QStringView url)
     return joinUrl(parts);
 }
 
+QString readableHost(QStringView host)
+{
+    const QString lower = host.toString().toLower();
+    const QString readable = lower.contains(u"xn--") ? QUrl::fromAce(lower.toLatin1(), QUrl::IgnoreIDNWhitelist) : QString();
+    return readable.isEmpty() ? lower : readable;
+}
+
 QString withTimestamp(const QString &url)
 {
     const QStringView page = withoutFragment(url);

@@ -20,6 +20,7 @@ QString joinUrl(const UrlParts &parts);            // leaves out the scheme's ow
 std::optional<QString> resolveUrl(QStringView base, QStringView link);
 QString canonicalUrl(QStringView url);      // dots resolved, unsafe characters encoded, what is encoded stays
 QString serverUrl(QStringView url);         // scheme ("http" when none), log-in, host, port
+QString readableHost(QStringView host);     // as people type it: "müller.test" for "xn--mller-kva.test"; lower case
 QStringView withoutFragment(QStringView url);
 QString withTimestamp(const QString &url);  // "?ts=" or "&ts=" against caches
 bool isIpv4(QStringView text);              // four numbers; QHostAddress also takes "127.1"

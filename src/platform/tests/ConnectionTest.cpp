@@ -53,6 +53,10 @@ TEST(Connections, ShareABrowsersSettings)
     EXPECT_EQ(proxyFor("http://www.c.test/", connection), u"");
     EXPECT_EQ(installedBrowsers().contains("Firefox"), false);
 
+    qputenv("http_proxy", "socks5://desktop.test:82/");
+    EXPECT_EQ(proxyFor("http://a.test/", readConnection(key)), u"socks5://desktop.test:82");
+    qputenv("http_proxy", "desktop.test:82");
+
     const QString folder = home.path() + "/.mozilla/firefox";
     const auto write = [](const QString &name, const QByteArray &text) {
         QFile file(name);
@@ -65,10 +69,11 @@ TEST(Connections, ShareABrowsersSettings)
     Registry::setValue("Software\\Sorvane\\Profiles\\default", "Proxy_Name", "Firefox");
     EXPECT_EQ(readConnection(key).httpProxy, u"desktop.test:82");
     write(folder + "/p1/prefs.js", "user_pref(\"network.proxy.type\", 1);\nuser_pref(\"network.proxy.http\", \"fox.test\");\n"
-                                   "user_pref(\"network.proxy.http_port\", 83);\nuser_pref(\"network.proxy.no_proxies_on\", \"a, b\");\n");
+                                   "user_pref(\"network.proxy.http_port\", 83);\nuser_pref(\"network.proxy.no_proxies_on\", \"a, .b.test\");\n");
     connection = readConnection(key);
     EXPECT_EQ(connection.httpProxy, u"fox.test:83");
-    EXPECT_EQ(connection.bypass, u"a;b");
+    EXPECT_EQ(proxyFor("http://www.b.test/", connection), u"");
+    EXPECT_EQ(proxyFor("http://b.test.c/", connection), u"fox.test:83");
     EXPECT_EQ(installedBrowsers().contains("Firefox"), true);
     qputenv("HOME", oldHome);
     qunsetenv("http_proxy");
@@ -86,6 +91,7 @@ TEST(Connections, ChooseAProxy)
         {" *.a.test ; b.test", "http://www.A.test/", ""},
         {"*.a.test, b.test", "http://b.test:8080/", ""},
         {"*.a.test", "http://a.test/", "h.test:81"},
+        {"*.müller.test", "http://www.xn--mller-kva.test/", ""},
         {"https://a.test", "http://a.test/", "h.test:81"},
         {"a.test:8080", "http://a.test/", "h.test:81"},
         {"a.test:8080", "http://a.test:8080/", ""},

@@ -446,4 +446,16 @@ TEST(Logins, AreFoundForTheirServer)
     }
 }
 
+TEST(Logins, KnowHostsByTheirOwnLetters)
+{
+    WebServer proxy;
+    proxy.serve("http://xn--mller-kva.test/", [](const WebRequest &request) {
+        return request.value("Authorization").isEmpty() ? WebAnswer{.status = 401, .lines = {"WWW-Authenticate: Basic"}} : WebAnswer{.body = "in"};
+    });
+    const SavedLogin login{.server = "Müller.test", .user = "me", .password = "secret"};
+    saveLogin(login);
+    EXPECT_EQ(fetch({.url = "http://müller.test/", .connection = {.proxyMode = Connection::Manual, .httpProxy = proxy.address()}}).body, "in");
+    removeLogin(login);
+}
+
 } // namespace

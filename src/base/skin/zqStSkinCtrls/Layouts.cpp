@@ -242,6 +242,11 @@ QFormLayout *form(const QList<FormLine> &lines)
     layout->setFieldGrowthPolicy(QFormLayout::ExpandingFieldsGrow);
     for (const FormLine &line : lines) {
         QLabel *label = line.label.isEmpty() ? nullptr : labelFor(line.label, line.field, "");
+        if (auto *text = qobject_cast<QLabel *>(line.field.widget()); text && text->wordWrap()) { // else it gets a narrow column
+            QSizePolicy policy = text->sizePolicy();
+            policy.setHorizontalPolicy(QSizePolicy::Expanding);
+            text->setSizePolicy(policy);
+        }
         if (line.field.widget())
             layout->addRow(label, line.field.widget());
         else

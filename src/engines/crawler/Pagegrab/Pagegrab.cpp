@@ -6,6 +6,7 @@
 //
 // Input and output are UTF-16 without a mark. With a page in the input file that one is shown, as if it had come from the address.
 // The file of cookies, empty at first, carries them from one call to the next. The fields, "a=1&b=2", are sent there as a form.
+// A log-in for the proxy, "user:password", stands in the environment as PROXY_LOGIN, where other users can't read it.
 #include "platform/network/Urls.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
@@ -171,6 +172,8 @@ std::optional<QString> grab(const QString &url, const QString &html, const QRegu
     const auto parts = platform::splitUrl(url);
     if (!parts || !parts->scheme.startsWith(u"http", Qt::CaseInsensitive))
         throw Exception(tr("%1 is no web address.").arg(url));
+    const QString login = qEnvironmentVariable("PROXY_LOGIN");
+    qunsetenv("PROXY_LOGIN"); // the browser gets it when it asks
     Browser browser(option("proxy"));
     const QJsonObject target = browser.call("Target.createTarget", {{"url", "about:blank"}}, limit);
     browser.call("Browser.setDownloadBehavior", {{"behavior", "deny"}}, limit);
@@ -183,8 +186,17 @@ std::optional<QString> grab(const QString &url, const QString &html, const QRegu
     if (!cookies.isEmpty())
         giveCookies(browser, cookies, limit);
     const QString form = option("post");
-    if (!html.isEmpty() || !form.isEmpty()) {
-        browser.onEvent = [&, given = false](const QString &event, const QJsonObject &request) mutable {
+    bool proxyAsked = false, proxyRefused = false;
+    if (!html.isEmpty() || !form.isEmpty() || !option("proxy").isEmpty()) {
+        browser.onEvent = [&, given = html.isEmpty() && form.isEmpty()](const QString &event, const QJsonObject &request) mutable {
+            if (event == u"Fetch.authRequired") {
+                const bool isProxys = request["authChallenge"]["source"] == "Proxy";
+                const bool isKnown = isProxys && !login.isEmpty() && !std::exchange(proxyAsked, true);
+                proxyRefused |= isProxys && !isKnown;
+                const QJsonObject answer{{"response", isKnown ? "ProvideCredentials" : "CancelAuth"}, {"username", login.section(u':', 0, 0)},
+                                         {"password", login.section(u':', 1)}};
+                return browser.send("Fetch.continueWithAuth", {{"requestId", request["requestId"]}, {"authChallengeResponse", answer}});
+            }
             if (event != u"Fetch.requestPaused")
                 return;
             if (std::exchange(given, true))
@@ -201,9 +213,11 @@ std::optional<QString> grab(const QString &url, const QString &html, const QRegu
             browser.send("Fetch.fulfillRequest", {{"requestId", request["requestId"]}, {"responseCode", 200},
                                                   {"responseHeaders", QJsonArray{type}}, {"body", QString::fromLatin1(html.toUtf8().toBase64())}});
         };
-        browser.call("Fetch.enable", {{"patterns", QJsonArray{QJsonObject{{"resourceType", "Document"}}}}}, limit);
+        browser.call("Fetch.enable", {{"patterns", QJsonArray{QJsonObject{{"resourceType", "Document"}}}}, {"handleAuthRequests", true}}, limit);
     }
     const QJsonObject shown = browser.call("Page.navigate", {{"url", url}}, limit);
+    if (proxyRefused)
+        throw Exception(tr("The proxy server asks for a user name and password."));
     if (shown.contains("errorText"))
         throw Exception(shown["errorText"].toString());
 

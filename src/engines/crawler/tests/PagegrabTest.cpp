@@ -41,12 +41,19 @@ TEST(Pagegrab, GivesTheTextThatScriptsWriteInTime)
     server.set("/Page", {.lines = {"Content-Type: text/html; charset=utf-8"},
                          .body = "<p id=a>Old</p><script>setTimeout(() => a.innerText = 'Größe 12', 300)</script>"});
     server.set("/busy", {.lines = {"Content-Type: text/html"}, .body = "<p>Text<script>setTimeout(() => { for (;;); }, 100)</script>"});
+    server.serve("http://b.test/", [](const WebRequest &request) {
+        if (request.value("Proxy-Authorization") == "Basic " + QByteArray("me:secret").toBase64())
+            return WebAnswer{.lines = {"Content-Type: text/html"}, .body = "Through"};
+        return WebAnswer{.status = 407, .lines = {"Proxy-Authenticate: Basic realm=\"P\""}};
+    });
+    qputenv("PROXY_LOGIN", "me:secret");
     const QString input = platform::programFolder() + "/Input";
     platform::writeFile(input, utf16("<p>Grüße von <script>document.write(location.pathname)</script></p>"));
     const struct { const char *what; QStringList arguments; std::optional<QString> expected; } cases[] = {
         {"a text that comes later", {"-URL=" + server.url("/Page"), "-mask=Größe \\d+", "-timeout=60"}, "Größe 12"},
         {"a given page under its address", {"-url=http://a.test/Dir/Page", "-input=" + input, "-timeout=60"}, "Grüße von /Dir/Page"},
         {"a script without end", {"-url=" + server.url("/busy"), "-mask=never", "-timeout=1"}, {}},
+        {"a proxy that asks for a log-in", {"-url=http://b.test/", "-proxy=" + server.address(), "-mask=T", "-timeout=60"}, "Through"},
         {"a file", {"-url=file:///etc/passwd", "-timeout=10"}, {}},
     };
     QElapsedTimer timer;

@@ -1,4 +1,5 @@
 #include "JXSEJob/PageRequest.h"
+#include "platform/network/Logins.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
@@ -9,6 +10,7 @@
 #include <QFile>
 #include <QProcess>
 #include <QTemporaryDir>
+#include <QUrl>
 
 using namespace std::chrono_literals;
 using platform::HttpAnswer;
@@ -186,6 +188,18 @@ void PageJob::fetch(const JXSEPars::TSERequest &request)
                                 .stopped = m_isStopped});
 }
 
+// "user:password" from the proxy's setting, or else a saved one.
+QString loginFor(const QString &proxy, const platform::Connection &connection)
+{
+    const QString server = proxy.section(u'/', -1);
+    for (const QString &setting : {connection.httpProxy, connection.httpsProxy}) {
+        if (setting.endsWith(u'@' + server))
+            return QUrl::fromPercentEncoding(setting.chopped(server.size() + 1).toUtf8());
+    }
+    const auto saved = platform::findLogin({.proxy = true, .server = "http://" + server, .scheme = platform::HttpLogin::Any}, {}, false);
+    return saved ? QString::fromUtf8(saved->user + ':' + saved->password) : QString();
+}
+
 // The page as a browser has it after its scripts have run, by the program that does so.
 void PageJob::render(const JXSEPars::TSERequest &request)
 {
@@ -198,14 +212,16 @@ void PageJob::render(const JXSEPars::TSERequest &request)
                           "-language=" + QString::fromUtf8(platform::HttpHead{request.lines}.value("Accept-Language"))};
     if (request.post)
         arguments += "-post=" + QString::fromUtf8(*request.post);
-    if (const QString proxy = platform::proxyFor(request.url, r.run->connection, m_isStopped); !proxy.isEmpty())
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("TMPDIR", folder.path()); // what it leaves there when it is broken off goes with the folder
+    if (const QString proxy = platform::proxyFor(request.url, r.run->connection, m_isStopped); !proxy.isEmpty()) {
         arguments += "-proxy=" + proxy;
+        environment.insert("PROXY_LOGIN", loginFor(proxy, r.run->connection));
+    }
     m_answer.outcome = HttpOutcome::Stopped;
     if (m_isStopped())
         return;
     QProcess program;
-    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.insert("TMPDIR", folder.path()); // what it leaves there when it is broken off goes with the folder
     program.setProcessEnvironment(environment);
     program.start(QCoreApplication::applicationDirPath() + "/Pagegrab", arguments);
     while (!program.waitForFinished(100) && program.state() != QProcess::NotRunning) {

@@ -4,8 +4,10 @@
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
 #include "platform/database/Database.h"
+#include "platform/network/Connection.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
+#include "platform/system/Registry.h"
 #include "platform/threads/Messages.h"
 #include "platform/threads/Sync.h"
 #include "print.h"
@@ -296,6 +298,39 @@ TEST(Job, TellsWhyAPageIsMissing)
         EXPECT_THAT(task.ErrorMessage.toStdString(), testing::HasSubstr(c.message));
         EXPECT_THAT(task.ErrorDetail.toStdString(), testing::HasSubstr(c.detail));
     }
+}
+
+TEST(Job, ShowsPagesThroughAProxyThatWantsALogIn)
+{
+    Engines engines;
+    WebServer proxy;
+    proxy.serve("http://shown.test/", [](const WebRequest &request) {
+        if (request.value("Proxy-Authorization") == "Basic " + QByteArray("me:a:b").toBase64())
+            return WebAnswer{.lines = {"Content-Type: text/html"}, .body = "<a href=\"http://a.test/\">A</a>"};
+        return WebAnswer{.status = 407, .lines = {"Proxy-Authenticate: Basic realm=\"P\""}};
+    });
+    platform::Database knowledge = platform::openDatabase("SEKB");
+    execute(knowledge, "UPDATE SE_QUERY SET RULES = :RULES WHERE SE_ID = :SE",
+            {{"SE", Unshown}, {"RULES", "url = http://shown.test/\nrender = <a\nresult n = <a href=\"(?<url>[^\"]+)\">(?<title>.*?)</a>\npause = 0"}});
+    const QString profile = "Software\\Sorvane\\Profiles\\default";
+    platform::Registry::setValue(profile, "Proxy_Mode", 2);
+    const platform::SavedLogin login{.server = "127.0.0.1", .user = "me", .password = "a:b"};
+    const auto run = [&](const QString &setting) {
+        platform::Registry::setValue(profile, "HTTP_Proxy", setting);
+        Tool tool;
+        tool.job.OnReceivePage = [](qintptr, int, const TSEWorkProgressRecord &, const TSEDataRecord &, bool &) {};
+        TSEWorkStartData start = phrases(1, {Unshown});
+        start.Pages = 1;
+        const auto task = tool.run(start).Details.value(0);
+        return task.State == tsDone ? QString("shown") : task.ErrorMessage;
+    };
+    EXPECT_THAT(run(proxy.address()).toStdString(), testing::HasSubstr("The proxy server asks for a user name and password."));
+    EXPECT_EQ(run("me:a%3Ab@" + proxy.address()), "shown");
+    platform::saveLogin(login);
+    EXPECT_EQ(run(proxy.address()), "shown");
+    platform::removeLogin(login);
+    platform::Registry::removeValue(profile, "Proxy_Mode");
+    platform::Registry::removeValue(profile, "HTTP_Proxy");
 }
 
 TEST(Job, TellsWhatIsWrongWithTheQuestion)

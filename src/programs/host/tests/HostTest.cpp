@@ -111,7 +111,7 @@ protected:
 
 TEST(LoginDialog, AsksForWhatIsMissing)
 {
-    platform::SavedLogin login{.server = "shop.test", .realm = "<b>Orders</b>" + QString(10000, 'x'), .user = "anna"};
+    platform::SavedLogin login{.server = "http://www.shop.test", .realm = "<b>Orders</b>" + QString(10000, 'x'), .user = "anna"};
     bool save = false;
     QTimer::singleShot(0, [] {
         QWidget *dialog = QApplication::activeModalWidget();
@@ -119,6 +119,9 @@ TEST(LoginDialog, AsksForWhatIsMissing)
         EXPECT_LT(dialog->sizeHint().width(), 800);
         const auto labels = dialog->findChildren<QLabel *>();
         EXPECT_TRUE(std::ranges::any_of(labels, [](QLabel *label) { return label->text().startsWith("<b>Orders") && label->textFormat() == Qt::PlainText; }));
+        EXPECT_TRUE(std::ranges::any_of(labels, [](QLabel *label) {
+            return label->text() == "http://www.shop.test" && label->width() >= label->fontMetrics().horizontalAdvance(label->text());
+        })) << "in one line";
         dialog->findChild<QLineEdit *>("edPassword")->setText("secret");
         dialog->findChild<QAbstractButton *>("cbSave")->click();
         dynamic_cast<QDialog &>(*dialog).accept();

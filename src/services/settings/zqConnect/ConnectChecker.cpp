@@ -45,15 +45,13 @@ TAttempt askService(bool secure, std::stop_token stop)
     return attempt;
 }
 
-TAttempt askSite(QUrl site, bool secure, std::stop_token stop)
+TAttempt askSite(QUrl site, bool secure, const platform::Connection &connection, std::stop_token stop)
 {
     if (const QString scheme = secure ? "https" : "http"; site.scheme() != scheme) {
         site.setScheme(scheme);
         site.setPort(-1);
     }
-    const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
-    const platform::HttpAnswer answer = platform::fetch({.url = site.toString(QUrl::FullyEncoded),
-        .connection = settings->ReadPomviaProfile(settings->LastProfile()).connection, .maxBody = 0, .redirects = 0,
+    const platform::HttpAnswer answer = platform::fetch({.url = site.toString(QUrl::FullyEncoded), .connection = connection, .maxBody = 0, .redirects = 0,
         .stopped = [&] { return stop.stop_requested(); }});
     if (!answer.status || answer.error)
         return {ConnectionError, answer.text};
@@ -97,13 +95,15 @@ private:
             site = QUrl::fromUserInput(project->GetUrl());
             LogLine(tr("The server is that of the project \"%1\": %2").arg(project->GetDescription(), site.host()));
         }
+        const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
+        const platform::Connection connection = settings->ReadPomviaProfile(settings->LastProfile()).connection;
         int overall = NoError;
         for (const bool secure : {false, true}) {
             const QString protocol = secure ? "HTTPS" : "HTTP";
             int kinds = NoError;
             for (int number = 1; number <= 3 && (number == 1 || kinds); ++number) {
                 BeginStep(tr("Testing %1 queries to the server").arg(protocol), number);
-                const TAttempt attempt = site.isEmpty() ? askService(secure, stop) : askSite(site, secure, stop);
+                const TAttempt attempt = site.isEmpty() ? askService(secure, stop) : askSite(site, secure, connection, stop);
                 if (stop.stop_requested())
                     return;
                 kinds = attempt.kind ? kinds | attempt.kind : NoError;
