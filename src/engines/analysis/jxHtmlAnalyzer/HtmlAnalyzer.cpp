@@ -32,6 +32,18 @@ TPageHead headOf(const TjxWideTagNode &root)
     return head;
 }
 
+// A link without an end tag ends where the next one begins, as browsers have it.
+bool showsOnlyDrawing(const TjxWideTagNode &link)
+{
+    bool hasDrawing = false;
+    for (const TjxWideTagNode *node = link.Following(&link); node && !node->Is(u"a"); node = node->Following(&link)) {
+        if (node->Is(u"img") || (node->NodeType == ntPCData && !node->Text.trimmed().isEmpty()))
+            return false;
+        hasDrawing |= node->Is(u"svg");
+    }
+    return hasDrawing;
+}
+
 // Links that a visitor sees, though the list of references has no kind for them: inline frames, and drawings as anchors.
 void addEmbedded(const TjxWideTagNode &root, const QString &pageUrl, std::vector<TjxWideRecordOfRef> &links)
 {
@@ -43,10 +55,9 @@ void addEmbedded(const TjxWideTagNode &root, const QString &pageUrl, std::vector
     };
     for (const TjxWideTagNode *frame : root.GetTags(u"iframe"))
         add(trFrame, *frame, u"src");
-    for (const TjxWideTagNode *drawing : root.GetTags(u"svg")) {
-        const TjxWideTagNode &anchor = *drawing->GetParent();
-        if (anchor.Is(u"a") && anchor.Find(u"svg") == drawing && !anchor.Find(u"img") && anchor.GetPCDataForLinks().trimmed().isEmpty())
-            add(trImage, anchor, u"href");
+    for (const TjxWideTagNode *link : root.GetTags(u"a")) {
+        if (showsOnlyDrawing(*link))
+            add(trImage, *link, u"href");
     }
 }
 
