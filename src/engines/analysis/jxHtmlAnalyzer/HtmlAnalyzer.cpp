@@ -32,18 +32,6 @@ TPageHead headOf(const TjxWideTagNode &root)
     return head;
 }
 
-// A link without an end tag ends where the next one begins, as browsers have it.
-bool showsOnlyDrawing(const TjxWideTagNode &link)
-{
-    bool hasDrawing = false;
-    for (const TjxWideTagNode *node = link.Following(&link); node && !node->Is(u"a"); node = node->Following(&link)) {
-        if (node->Is(u"img") || (node->NodeType == ntPCData && !node->Text.trimmed().isEmpty()))
-            return false;
-        hasDrawing |= node->Is(u"svg");
-    }
-    return hasDrawing;
-}
-
 // Links that a visitor sees, though the list of references has no kind for them: inline frames, and drawings as anchors.
 void addEmbedded(const TjxWideTagNode &root, const QString &pageUrl, std::vector<TjxWideRecordOfRef> &links)
 {
@@ -56,7 +44,7 @@ void addEmbedded(const TjxWideTagNode &root, const QString &pageUrl, std::vector
     for (const TjxWideTagNode *frame : root.GetTags(u"iframe"))
         add(trFrame, *frame, u"src");
     for (const TjxWideTagNode *link : root.GetTags(u"a")) {
-        if (showsOnlyDrawing(*link))
+        if (const LinkContent content(*link); content.drawing && !content.image && content.text.isEmpty())
             add(trImage, *link, u"href");
     }
 }
