@@ -14,13 +14,16 @@
 #include "zqSupport/AskHelpwing.h"
 #include "zqSupport/SupportClasses.h"
 #include "zqUtils/Gzip.h"
+#include <QDesktopServices>
 #include <QLineEdit>
+#include <QListWidget>
 #include <QMdiArea>
 #include <QPlainTextEdit>
 #include <QRandomGenerator>
 #include <QRegularExpression>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QTextBrowser>
 #include <gmock/gmock.h>
 #include <zip.h>
 
@@ -156,6 +159,22 @@ TEST(Requests, GoByMailWithoutAServiceAndKeepTheTextAfterAFailure)
     ASSERT_EQ(taking.mails().size(), 1);
     EXPECT_EQ(taking.mails()[0].recipients, QByteArrayList{"help@maker.test"});
     EXPECT_THAT(taking.mails()[0].text.toStdString(), testing::ContainsRegex("Reply-To: .*anna@a.test"));
+
+    zqBase::CreateReport("It broke.");
+    QTextBrowser desktop;
+    QDesktopServices::setUrlHandler("file", &desktop, "setSource");
+    inDialog("Sorvane Support Center :: Problems report", [&](QDialog &dialog) {
+        type(dialog, "anna@a.test");
+        auto &files = control<QListWidget>(dialog, "lvAttachedFiles");
+        files.setFocus();
+        files.setCurrentRow(0);
+        QTest::keyClick(&files, Qt::Key_Return);
+        dialog.reject();
+    });
+    AskHelpwing({sendmgr::ProblemsReport, sendmgr::AllLogs});
+    QDesktopServices::unsetUrlHandler("file");
+    EXPECT_TRUE(desktop.source().path().endsWith(".log")) << "Enter opens the file";
+    EXPECT_EQ(taking.mails().size(), 1) << "and sends nothing";
     account->Delete();
 }
 

@@ -13,6 +13,7 @@
 #include <QApplication>
 #include <QDesktopServices>
 #include <QFileDialog>
+#include <QKeyEvent>
 #include <QListWidget>
 #include <QMenu>
 #include <QStandardPaths>
@@ -88,6 +89,12 @@ private:
     void enableSend();
     void accept() override;
     void reject() override;
+    void keyPressEvent(QKeyEvent *event) override
+    {
+        const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+        if (!enter || focusWidget() != m_files) // there it has opened the file
+            TdlgSimple3::keyPressEvent(event);
+    }
 
     TReportInfoRec m_report;
     bool m_compress = core::readValues(settingsKey()).value("cbCompress", true).toBool();
