@@ -169,6 +169,8 @@ TEST_F(Encodings, CodePageOfAPage)
         {"in an attribute", "<link title='<meta charset=koi8-r>'><meta/charset=windows-1251>", 1251},
         {"in a script", "<script>a = '<meta charset=koi8-r>'</script><meta charset=windows-1251>", 1251},
         {"content without its header", "<meta content='text/html; charset=koi8-r'><meta charset=windows-1251>", 1251},
+        {"XHTML", "<?xml version='1.0' encoding='windows-1251'?><html>", 1251},
+        {"its tag counts more", "<?xml version='1.0' encoding='windows-1251'?><meta charset=koi8-r>", 20866},
         {"the first known name", "<meta charset=x><meta charset=koi8-r charset=utf-8><meta http-equiv=content-type content='charset=utf-8'>", 20866},
         {"UTF-16LE without a mark", CopyBufferToAnsi(QString::fromLatin1(cyrillic)), 1200},
         {"UTF-16BE without a mark", CopyBufferToAnsi(FUnicodeChangeEndian(QString::fromLatin1(cyrillic))), 1201},

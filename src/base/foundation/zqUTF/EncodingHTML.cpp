@@ -162,12 +162,27 @@ View prescan(View page, bool skipsScripts)
     return unknown;
 }
 
-// Browsers prefer a real tag to one that a script or a title only quotes.
+template<class View>
+View charsetOfXml(View page)
+{
+    Reader<View> reader{page};
+    if (reader.skip("<?xml")) {
+        for (View name, value; reader.takeAttribute(name, value);) {
+            if (equals(name, "encoding"))
+                return value.trimmed();
+        }
+    }
+    return {};
+}
+
+// Browsers prefer a real tag to one that a script or a title only quotes, and either to the first line of XHTML.
 template<class View>
 View declaration(View page)
 {
-    const View name = prescan(page, true);
-    return name.isEmpty() ? prescan(page.first(std::min<qsizetype>(page.size(), 1024)), false) : name;
+    View name = prescan(page, true);
+    if (name.isEmpty())
+        name = prescan(page.first(std::min<qsizetype>(page.size(), 1024)), false);
+    return name.isEmpty() ? charsetOfXml(page) : name;
 }
 
 bool isUtf16(quint16 codePage) { return codePage == 1200 || codePage == 1201; }

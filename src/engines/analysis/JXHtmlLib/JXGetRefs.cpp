@@ -41,47 +41,21 @@ private:
     bool m_prepare = false, m_skipMailLinks = false;
 };
 
-// What a link shows. A link without an end tag ends where the next one begins, as browsers have it.
-struct Content
+// What stands first among its siblings; the image when they stand alike.
+const TjxWideTagNode *pictureOf(const LinkContent &content)
 {
-    QString text;
-    const TjxWideTagNode *image = nullptr, *object = nullptr, *applet = nullptr;
-
-    // What stands first among its siblings; the image when they stand alike.
-    const TjxWideTagNode *picture() const
-    {
-        const TjxWideTagNode *first = nullptr;
-        int least = 255;
-        for (const TjxWideTagNode *node : {image, object, applet}) {
-            int index = 0;
-            for (auto before = node ? node->Previous() : nullptr; before && index < least; before = before->Previous())
-                ++index;
-            if (node && index < least) {
-                first = node;
-                least = index;
-            }
+    const TjxWideTagNode *first = nullptr;
+    int least = 255;
+    for (const TjxWideTagNode *node : {content.image, content.object, content.applet}) {
+        int index = 0;
+        for (auto before = node ? node->Previous() : nullptr; before && index < least; before = before->Previous())
+            ++index;
+        if (node && index < least) {
+            first = node;
+            least = index;
         }
-        return first;
     }
-};
-
-Content contentOf(const TjxWideTagNode &link)
-{
-    Content content;
-    const auto keepFirst = [](const TjxWideTagNode *&first, const TjxWideTagNode *node) { first = first ? first : node; };
-    for (const TjxWideTagNode *node = link.Following(&link); node && !node->Is(u"a"); node = node->Following(&link)) {
-        if (node->NodeType == ntPCData)
-            content.text += OptimizeStr(node->Text) + u' ';
-        else if (node->Is(u"img"))
-            keepFirst(content.image, node);
-        else if (node->Is(u"object"))
-            keepFirst(content.object, node);
-        else if (node->Is(u"applet"))
-            keepFirst(content.applet, node);
-    }
-    while (content.text.endsWith(u' '))
-        content.text.chop(1);
-    return content;
+    return first;
 }
 
 TjxWideRecordRefs TjxWideFormattedRefs::GetRefs(bool prepare, bool skipMailLinks)
@@ -119,13 +93,13 @@ void TjxWideFormattedRefs::addLink(const TjxWideTagNode &link)
     const auto target = address(link.GetParam(u"href"));
     if (!target)
         return;
-    const Content content = contentOf(link);
+    const LinkContent content(link);
     const QString text = link.InMap && content.text.isEmpty() ? link.GetParam(u"alt").toString() : content.text;
     if (link.InMap)
         add(trMap, &TjxWideRecordRefs::MapLinks, link, text, *target);
     else if (!text.isEmpty())
         add(trString, &TjxWideRecordRefs::TextLinks, link, text, *target);
-    else if (const TjxWideTagNode *picture = content.picture(); picture && picture == content.image)
+    else if (const TjxWideTagNode *picture = pictureOf(content); picture && picture == content.image)
         add(trImage, &TjxWideRecordRefs::ImageLinks, link, picture->GetParam(u"alt").toString(), *target);
     else if (picture)
         add(trObject, &TjxWideRecordRefs::ObjectLinks, link, {}, *target);
@@ -178,6 +152,20 @@ void TjxWideFormattedRefs::log() const
 }
 
 } // namespace
+
+LinkContent::LinkContent(const TjxWideTagNode &link)
+{
+    for (const TjxWideTagNode *node = link.Following(&link); node && !node->Is(u"a"); node = node->Following(&link)) {
+        if (node->NodeType == ntPCData)
+            text += OptimizeStr(node->Text) + u' ';
+        for (const auto &[name, first] : {std::pair(u"img", &image), {u"object", &object}, {u"applet", &applet}, {u"svg", &drawing}}) {
+            if (!*first && node->Is(name))
+                *first = node;
+        }
+    }
+    while (text.endsWith(u' '))
+        text.chop(1);
+}
 
 QString BaseUrl(const TjxWideTagNode &root, const QString &pageUrl)
 {

@@ -22,6 +22,15 @@ struct TjxWideRecordRefs
     std::vector<TjxWideRecordOfRef> Links; // frames first, then in the order of the page
 };
 
+// What a link shows. Without an end tag it ends where the next link begins, as browsers have it.
+struct LinkContent
+{
+    explicit LinkContent(const TjxWideTagNode &link);
+
+    QString text; // in one line, as written
+    const TjxWideTagNode *image = nullptr, *object = nullptr, *applet = nullptr, *drawing = nullptr; // the first of each
+};
+
 // The address from which a page's links count. A <base> that only names a window changes nothing.
 QString BaseUrl(const TjxWideTagNode &root, const QString &pageUrl);
 

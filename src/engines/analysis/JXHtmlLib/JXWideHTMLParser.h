@@ -63,7 +63,6 @@ public:
 
     QString GetPCData() const; // the text: a line for each br, a blank between blocks
     qsizetype GetPCDataLength() const;
-    QString GetPCDataForLinks() const; // in one line
     QString Render() const;            // back to markup
 
     // For changing a tree; new nodes and texts come from the parser.

@@ -163,19 +163,6 @@ qsizetype TjxWideTagNode::GetPCDataLength() const
     return length;
 }
 
-QString TjxWideTagNode::GetPCDataForLinks() const
-{
-    QString text;
-    const auto append = [&](const TjxWideTagNode &node) {
-        if (node.NodeType == ntPCData)
-            text += OptimizeStr(node.Text) % u' ';
-    };
-    walk(this, append, [](auto &) {});
-    while (text.endsWith(u' '))
-        text.chop(1);
-    return text;
-}
-
 static QString startOf(const TjxWideTagNode &node)
 {
     switch (node.NodeType) {

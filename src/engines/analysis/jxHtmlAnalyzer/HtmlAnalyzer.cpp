@@ -43,10 +43,9 @@ void addEmbedded(const TjxWideTagNode &root, const QString &pageUrl, std::vector
     };
     for (const TjxWideTagNode *frame : root.GetTags(u"iframe"))
         add(trFrame, *frame, u"src");
-    for (const TjxWideTagNode *drawing : root.GetTags(u"svg")) {
-        const TjxWideTagNode &anchor = *drawing->GetParent();
-        if (anchor.Is(u"a") && anchor.Find(u"svg") == drawing && !anchor.Find(u"img") && anchor.GetPCDataForLinks().trimmed().isEmpty())
-            add(trImage, anchor, u"href");
+    for (const TjxWideTagNode *link : root.GetTags(u"a")) {
+        if (const LinkContent content(*link); content.drawing && !content.image && content.text.isEmpty())
+            add(trImage, *link, u"href");
     }
 }
 

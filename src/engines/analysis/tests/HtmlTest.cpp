@@ -115,7 +115,6 @@ TEST(HtmlParser, TextAndMarkup)
     const QString page = u"<!DOCTYPE html><html><body class=\"x\"><!-- c--><img alt='\"'><p>a\n <i>b</i></p></body></html>"_s;
     parser.Parse(page);
     EXPECT_EQ(parser.Root.Render(), page);
-    EXPECT_EQ(parser.Root.GetPCDataForLinks(), u"a b"_s);
 }
 
 TEST(HtmlParser, TreesCanBeChanged)

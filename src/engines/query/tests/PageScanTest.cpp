@@ -31,11 +31,11 @@ TEST_F(PageScan, FindsEveryKindOfLink)
         <b>&amp; good</b></A><a href="/"><img src=x.png alt="Banner"></a><a href="/"><img src=x.png> Both</a><a href="/"></a>
         <map><area href="/map" alt="North"></map><iframe src="/frame" title="Offer"></iframe><object data="/film.swf"></object>
         <a href="mailto:a@shop.test">Mail</a><a href="http://other.test/">Other</a><!-- <a href="/">Old</a> -->
-        <script>document.write('<a href="/">Written</a>')</script><img src="/picture.png">)";
+        <script>document.write('<a href="/">Written</a>')</script><img src="/picture.png"><a href="/1">One<a href="/2">Two</a>)";
     QStringList links;
     for (const TPageLink &link : FindPageLinks(html, "https://blog.test/", [](const QString &url) { return !url.contains("other"); }))
         links += QString("%1 %2 %3").arg(link.Url.mid(17)).arg(link.Kind).arg(link.Text).trimmed();
-    EXPECT_THAT(links, ElementsAre("/teas/green?a=1&b=2 1 Green & good", "/ 2 Banner", "/ 1 Both", "/ 1", "/map 6 North", "/frame 4 Offer", "/film.swf 7"));
+    EXPECT_THAT(links, ElementsAre("/teas/green?a=1&b=2 1 Green & good", "/ 2 Banner", "/ 1 Both", "/ 1", "/map 6 North", "/frame 4 Offer", "/film.swf 7", "/1 1 One", "/2 1 Two"));
 }
 
 TEST_F(PageScan, TellsOfEachAddressAsItWasAskedFor)

@@ -31,9 +31,9 @@ TPageLink linkOf(const TjxWideTagNode &node, const QString &url, TUrlLinkKind ki
 {
     if (kind != lkText)
         return {url, kind, descriptionOf(node)};
-    const QString text = zqUTF::DecodeAmpersand(node.GetPCDataForLinks()).simplified();
-    const TjxWideTagNode *picture = text.isEmpty() ? node.Find(u"img") : nullptr;
-    return picture ? TPageLink{url, lkImage, descriptionOf(*picture)} : TPageLink{url, lkText, text};
+    const JXHtmlLib::LinkContent content(node);
+    const QString text = zqUTF::DecodeAmpersand(content.text).simplified();
+    return text.isEmpty() && content.image ? TPageLink{url, lkImage, descriptionOf(*content.image)} : TPageLink{url, lkText, text};
 }
 
 } // namespace

@@ -525,9 +525,10 @@ TEST(Scan, BothKindsOfScriptMasksFindAddresses)
 
 TEST(Scan, LocalCopyIsReadInPlaceOfTheServer)
 {
-    const QTemporaryDir folder;
+    const QTemporaryDir folder(QDir::tempPath() + "/My%20Site"); // its name isn't encoded, addresses are
     QDir(folder.path()).mkdir("docs");
-    platform::writeFile(folder.filePath("index.html"), "<link rel=stylesheet href=look><a href=docs/>Docs</a><a href=gone.html>Gone</a>");
+    platform::writeFile(folder.filePath("index.html"), "<link rel=stylesheet href=look><a href=docs/>Docs</a><a href=gone.html>Gone</a><a href='100%25 tea.html'>Tea</a>");
+    platform::writeFile(folder.filePath("100% tea.html"), "Tea");
     platform::writeFile(folder.filePath("look"), "p { background: url(gone.png) }");
     platform::writeFile(folder.filePath("docs/index.html"), "<title>Docs</title><a href='../index.html#none'>Up</a>");
     for (const QString url : {"http://site.test/", "http://site.test/index.html"}) {
