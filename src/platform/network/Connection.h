@@ -18,6 +18,8 @@ struct Connection
     std::chrono::milliseconds timeout = std::chrono::seconds(60); // of silence
     int retries = 3;                                              // for the caller's own loop
     QString userAgent{};                                          // empty: userAgent()
+    // Read anew for each thing that the user starts: a log-in that he has declined since then isn't asked for again.
+    std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now();
 };
 
 Connection readConnection(const QString &profileKey); // registry key of a profile

@@ -413,13 +413,14 @@ bool Fetch::findNextLogin()
         return false;
     static const QRegularExpression quoted(QStringLiteral("\"[^\"]*\"")),
         offered(QStringLiteral("(?:^|,)\\s*(basic|digest|ntlm)\\b"), QRegularExpression::CaseInsensitiveOption);
-    LoginQuestion question{.proxy = proxy, .server = proxy ? proxyServer(m_proxy) : m_server, .scheme = HttpLogin::Any};
+    LoginQuestion question{.proxy = proxy, .server = proxy ? proxyServer(m_proxy) : m_server, .scheme = HttpLogin::Any,
+                           .since = m_request.connection.since};
     for (const QByteArray &line : head.lines) {
         if (!hasName(line, proxy ? "Proxy-Authenticate" : "WWW-Authenticate"))
             continue;
         const QString challenge = QString::fromUtf8(line.sliced(line.indexOf(':') + 1));
         const QString scheme = offered.match(QString(challenge).remove(quoted)).captured(1).toLower();
-        if (scheme.isEmpty())
+        if (scheme.isEmpty() || (scheme == u"basic" && question.scheme == HttpLogin::Digest)) // never in the clear without need
             continue;
         question.scheme = scheme == u"basic" ? HttpLogin::Basic : scheme == u"digest" ? HttpLogin::Digest : HttpLogin::Ntlm;
         const qsizetype realm = challenge.indexOf(u"realm=", 0, Qt::CaseInsensitive);

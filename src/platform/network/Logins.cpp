@@ -54,7 +54,7 @@ struct Pending
 struct Declined
 {
     SavedLogin about;
-    Clock::time_point until;
+    Clock::time_point when;
 };
 
 struct Logins
@@ -93,10 +93,9 @@ struct Logins
         return {};
     }
     // Otherwise the window would come back for each page of a folder.
-    bool isDeclined(const SavedLogin &about)
+    bool isDeclined(const SavedLogin &about, Clock::time_point since) const
     {
-        declined.removeIf([](const Declined &old) { return old.until < Clock::now(); });
-        return std::ranges::any_of(declined, [&](const Declined &one) { return fit(one.about, about) > 0; });
+        return std::ranges::any_of(declined, [&](const Declined &one) { return one.when >= since && fit(one.about, about) > 0; });
     }
     void forget(const SavedLogin &login)
     {
@@ -188,7 +187,7 @@ std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::opt
             login.password = known->password;
             login.domain = known->domain;
         }
-        if (!mayAsk || !all.prompt || all.isDeclined(login))
+        if (!mayAsk || !all.prompt || all.isDeclined(login, question.since))
             return {};
         const std::shared_ptr<Pending> pending = all.findPending(login);
         if (!pending)
@@ -220,7 +219,8 @@ std::optional<HttpLogin> findLogin(const LoginQuestion &question, const std::opt
     });
     if (pending->cancelled) {
         const std::lock_guard guard(all.mutex);
-        all.declined.append({pending->about, Clock::now() + std::chrono::minutes(5)});
+        all.declined.removeIf([&](const Declined &old) { return isSame(old.about, pending->about); });
+        all.declined.append({pending->about, Clock::now()});
         return {};
     }
     if (save)

@@ -10,6 +10,7 @@ struct LoginQuestion
     bool proxy = false;
     QString server{}, realm{};
     HttpLogin::Scheme scheme = HttpLogin::Basic;
+    std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now(); // as in Connection
 };
 
 std::optional<HttpLogin> usualLogin(bool proxy, const QString &server); // as this server asked for it before

@@ -26,6 +26,7 @@ struct SmtpMail
     std::chrono::seconds timeout{60}; // for each answer but the last, which has ten minutes at least
     std::optional<SmtpLogin> login{};
     bool askLogin = false; // may open the password window when the server refuses the login
+    std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now(); // as in Connection, for many letters at once
     QString sender{};      // addresses alone
     QStringList recipients{};
     QByteArray message{};  // as it travels, lines end with \r\n

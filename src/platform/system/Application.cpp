@@ -2,6 +2,7 @@
 #include "platform/database/Database.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
+#include "platform/system/EndInOrder.h"
 #include "platform/system/HomeFolder.h"
 #include "platform/system/ProgramFolder.h"
 #include "platform/system/Registry.h"
@@ -67,6 +68,7 @@ public:
 
 // A signal that asks the program to end becomes an event of the main thread.
 int signalled = -1;
+std::unique_ptr<QSocketNotifier> notifier;
 
 void onSignal(int)
 {
@@ -172,9 +174,19 @@ Application::~Application() = default;
 
 int Application::run()
 {
+    const EndInOrder inOrder;
+    const int result = ending ? 0 : QCoreApplication::exec(); // a dialog's loop may have been asked before
+    notifier->setEnabled(false); // what comes now asks for nothing new
+    return result;
+}
+
+EndInOrder::EndInOrder() : m_isFirst(signalled < 0)
+{
+    if (!m_isFirst)
+        return;
     signalled = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-    QSocketNotifier notifier(signalled, QSocketNotifier::Read);
-    QObject::connect(&notifier, &QSocketNotifier::activated, [] {
+    notifier = std::make_unique<QSocketNotifier>(signalled, QSocketNotifier::Read);
+    QObject::connect(notifier.get(), &QSocketNotifier::activated, [] {
         eventfd_t count;
         eventfd_read(signalled, &count);
         endProgram();
@@ -183,12 +195,17 @@ int Application::run()
     std::signal(SIGTERM, onSignal);
     if (std::signal(SIGHUP, onSignal) == SIG_IGN) // started with nohup
         std::signal(SIGHUP, SIG_IGN);
-    const int result = QCoreApplication::exec();
+}
+
+EndInOrder::~EndInOrder()
+{
+    if (!m_isFirst)
+        return;
     std::signal(SIGINT, SIG_DFL);
     std::signal(SIGTERM, SIG_DFL);
     std::signal(SIGHUP, SIG_IGN); // a terminal that closes may send two
-    close(signalled);
-    return result;
+    notifier.reset();
+    close(std::exchange(signalled, -1));
 }
 
 bool isEnding()

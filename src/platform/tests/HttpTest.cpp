@@ -367,9 +367,12 @@ TEST(Logins, AnswerServersThatAsk)
     EXPECT_EQ(fetch({.url = server.url(), .sentBy = "http://10.0.0.1/"}).status, 401) << "a stranger's link";
     EXPECT_EQ(questions, 2);
     removeLogin(savedLogins()[0]);
-    EXPECT_EQ(fetch({.url = server.url()}).status, 401);
-    EXPECT_EQ(fetch({.url = server.url("/?2")}).status, 401);
+    const Connection connection;
+    EXPECT_EQ(fetch({.url = server.url(), .connection = connection}).status, 401);
+    EXPECT_EQ(fetch({.url = server.url("/?2"), .connection = connection}).status, 401);
     EXPECT_EQ(questions, 3) << "was cancelled";
+    EXPECT_EQ(fetch({.url = server.url()}).status, 401);
+    EXPECT_EQ(questions, 4) << "the user tries anew";
     setLoginPrompt({});
 }
 
@@ -397,7 +400,8 @@ TEST(Logins, AnswerInTheSchemeThatIsAskedFor)
             const QByteArray kind = request.path == "/" ? "WWW-" : "Proxy-";
             if (request.value(kind == "WWW-" ? "Authorization" : "Proxy-Authorization").startsWith("Digest username=\"me\""))
                 return WebAnswer{.body = "in"};
-            return WebAnswer{.status = kind == "WWW-" ? 401 : 407, .lines = {kind + "Authenticate: Digest realm=\"a\", nonce=\"1\""}};
+            return WebAnswer{.status = kind == "WWW-" ? 401 : 407,
+                             .lines = {kind + "Authenticate: Digest realm=\"a\", nonce=\"1\"", kind + "Authenticate: Basic realm=\"a\""}};
         });
     }
     EXPECT_EQ(fetch({.url = "http://me:secret@" + server.address()}).body, "in");

@@ -61,7 +61,7 @@ private:
         const bool group = m_file.several || m_subfolders->isChecked();
         m_icon->setPixmap(group ? QPixmap() : m_file.icon.pixmap(QSize(32, 32), devicePixelRatio()));
         m_icon->setVisible(!group && !m_file.icon.isNull());
-        m_name->setText(group ? tr("Group of files") : m_file.name);
+        m_name->setText(group ? tr("Group of files") : plain(m_file.name));
         const QString date = QLocale().toString(m_file.date, QLocale::ShortFormat);
         m_details->setText(group ? QString() : m_file.folder ? date : QString("%1, %2").arg(tr("%1 bytes").arg(QLocale().toString(m_file.size)), date));
         for (int i = 0; i < m_boxes.size(); ++i) {

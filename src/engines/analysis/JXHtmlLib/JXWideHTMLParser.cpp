@@ -302,6 +302,7 @@ void TjxWideCustomMLParser::Private::readStartTag()
     node->InMap |= bool(traits & Map);
     node->InNoframes |= bool(traits & Noframes);
     node->InNoscript |= bool(traits & Noscript);
+    node->InDrawing |= bool(traits & Drawing);
     node->Closed = closed || (traits & Empty && m_dialect != Xml);
     if (q->OnStartTag)
         q->OnStartTag(node);
@@ -495,6 +496,7 @@ TjxWideTagNode *TjxWideCustomMLParser::Private::add(TjxWideNodeType type, qsizet
     node->InScript = above->InScript;
     node->InNoframes = above->InNoframes;
     node->InNoscript = above->InNoscript;
+    node->InDrawing = above->InDrawing;
     above->AddChild(node);
     return node;
 }
@@ -539,7 +541,8 @@ TjxWideTagNode *TjxWideCustomMLParser::Private::pop()
     m_open.pop_back();
     --m_names[closed.tag].open;
     m_lastClosed = closed.tag;
-    if (m_dialect == Links && m_names[closed.tag].traits & Inert)
+    // Browsers show a template in its element's place when it says so.
+    if (m_dialect == Links && m_names[closed.tag].traits & Inert && !closed.node->ParamExists(u"shadowrootmode"))
         closed.node->m_first = closed.node->m_last = nullptr;
     return closed.node;
 }

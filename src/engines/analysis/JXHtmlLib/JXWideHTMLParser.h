@@ -38,9 +38,9 @@ public:
     TjxWideNodeType NodeType = ntNone;
     bool Closed = false; // has no end tag
     bool InMap = false, InScript = false, InNoframes = false, InNoscript = false; // is one or lies in one
+    bool InDrawing = false; // whose title isn't the page's
 
     bool Is(QStringView name) const;
-    bool IsIn(QStringView name) const; // lies in such an element: the title of a drawing isn't the page's
     QStringView GetParam(QStringView name) const; // empty when there is none
     bool ParamExists(QStringView name) const;     // with a value, be it empty
 
@@ -111,7 +111,7 @@ public:
     TjxWideHTMLParser() : TjxWideCustomMLParser(Html) {}
 };
 
-// The same for finding links: nothing in scripts, styles and text fields is markup, templates hold nothing, and an address without
+// The same for finding links: nothing in scripts, styles, titles and text fields is markup, templates hold nothing, and an address without
 // quotes keeps its last slash.
 class TjxWideHTMLParserForLinks : public TjxWideCustomMLParser
 {

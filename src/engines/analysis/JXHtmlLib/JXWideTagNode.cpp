@@ -31,14 +31,6 @@ bool TjxWideTagNode::Is(QStringView name) const
     return sameName(Name, name);
 }
 
-bool TjxWideTagNode::IsIn(QStringView name) const
-{
-    const TjxWideTagNode *around = m_parent;
-    while (around && !around->Is(name))
-        around = around->m_parent;
-    return around;
-}
-
 static const TjxWideParam *findParam(std::span<const TjxWideParam> params, QStringView name)
 {
     for (const TjxWideParam &param : params) {

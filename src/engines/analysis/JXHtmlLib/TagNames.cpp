@@ -25,7 +25,9 @@ static const struct
     {Inline | Script, {u"script"}},
     {Inline | Map, {u"map"}},
     {Style, {u"style"}},
+    {PlainText, {u"title"}},
     {Inert, {u"template"}},
+    {Drawing, {u"svg"}},
 };
 
 TagNames::TagNames() : m_places(256, -1), m_seed(QHashSeed::globalSeed())

@@ -19,6 +19,7 @@ enum Traits : quint16 {
     PlainText = 1024,
     Inert = 2048, // nobody sees its content
     Noscript = 4096,
+    Drawing = 8192,
 };
 
 constexpr bool isBlank(QChar c) { return c == u' ' || c == u'\n' || c == u'\t' || c == u'\r' || c == u'\f'; }

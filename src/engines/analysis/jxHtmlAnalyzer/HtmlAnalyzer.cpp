@@ -18,7 +18,7 @@ TPageHead headOf(const TjxWideTagNode &root)
 {
     TPageHead head;
     for (const TjxWideTagNode *title : root.GetTags(u"title")) {
-        if (!title->IsIn(u"svg")) {
+        if (!title->InDrawing) {
             head.Title = readable(title->GetPCData());
             break;
         }

@@ -255,7 +255,7 @@ private:
 void HtmlReader::readElement(const TjxWideTagNode &node)
 {
     if (node.Is(u"title")) {
-        if (m_content.Title.isEmpty() && !node.IsIn(u"svg"))
+        if (m_content.Title.isEmpty() && !node.InDrawing)
             m_content.Title = ownText(node);
     } else if (node.Is(u"style")) {
         if (!m_settings.onlyPageLinks)

@@ -47,6 +47,7 @@ TEST(Content, LinksOfPages)
         {"<link rel=preconnect href=//a.test><link rel='DNS-prefetch' href=//b.test><link rel=prefetch href=c>", "LINK.HREF c"},
         {"<noscript><p><meta http-equiv=refresh content='0;url=/no.html'><a href=a.html>x</a></noscript>", "A.HREF a.html"},
         {"<template><a href='{{a}}'></a></template><textarea><a href='{{b}}'></a></textarea><a href=c.html>c</a>", "A.HREF c.html"},
+        {"<x-y><template shadowrootmode=open><a href=a.html>shown</a></template></x-y>", "A.HREF a.html"},
         {"<style>p { background: url(a.png) } <style></style><a href=b.html>b</a>", "STYLE.URL a.png|A.HREF b.html"},
         {"<frameset><frame src=a.html></frameset><iframe src=b.html></iframe>", "FRAME.SRC a.html|IFRAME.SRC b.html"},
     };
@@ -56,10 +57,10 @@ TEST(Content, LinksOfPages)
 
 TEST(Content, FactsOfPages)
 {
-    const TPageContent content = parse("<title> </title><title>A &amp; B</title><title>C</title><base href=x><base href=/y/><base target=_blank>"
+    const TPageContent content = parse("<title> </title><svg><g><title>D</title></g></svg><title>A&amp;B<int></title><title>C</title><base href=x><base href=/y/><base target=_blank>"
         "<meta name=Description content='d e'><meta name=a http-equiv=b content=c>"
         "<a name=top href=z>1</a><p id='p&eacute;'><form><form><input type=hidden><input type=text></form>");
-    EXPECT_EQ(content.Title, QStringLiteral("A & B"));
+    EXPECT_EQ(content.Title, QStringLiteral("A&B<int>"));
     EXPECT_EQ(content.Base, QStringLiteral("/y/"));
     EXPECT_EQ(content.Meta, (QStringList{"Description=d e", "a=c", "b=c"}));
     EXPECT_EQ(content.Anchors, (QStringList{"top", "pé"}));
@@ -125,6 +126,7 @@ TEST(Content, HostilePagesTakeNoTime)
         "<style>" + QByteArray("url").repeated(200'000),
         "<a " + QByteArray("x=y ").repeated(100'000) + ">",
         QByteArray("<title>").repeated(20'000),
+        QByteArray("<b>").repeated(100'000) + QByteArray("<title></title>").repeated(100'000),
         QByteArray(100'000, '\0') + "<a href=x>",
         QByteArray("&").repeated(500'000),
     };

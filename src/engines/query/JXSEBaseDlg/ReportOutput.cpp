@@ -20,6 +20,7 @@
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStTreeExports/TreeExports.h"
+#include "zqUTF/EncodingHTML.h"
 #include "zqVaxoCtrls/uReportMgr.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QCoreApplication>
@@ -69,7 +70,7 @@ QString TReportFiles::brandingText(const QString &part)
     const QString text = setting("Rpt_" + part).toString();
     if (!setting(QString("Rpt_%1_File").arg(part)).toBool())
         return text;
-    return QFileInfo(text).isFile() ? QString::fromUtf8(platform::readFile(text)) : QString();
+    return QFileInfo(text).isFile() ? zqUTF::PageToUnicode(platform::readFile(text)) : QString();
 }
 
 void TReportFiles::tellMissingBranding() const

@@ -46,17 +46,49 @@ void JumpTo(TTree &tree, const TNode &entry)
         tree.SetNodeFocused(row);
 }
 
+// At first top groups are open, and those within them closed.
+static bool isTurned(const TNode &group)
+{
+    return group.isOpen() != (group.level() == 0);
+}
+
+static void forGroups(const TNode &parent, const std::function<void(TNode &group)> &visit)
+{
+    for (TNode *row : parent.shown()) {
+        if (!row->children().empty()) {
+            visit(*row);
+            forGroups(*row, visit);
+        }
+    }
+}
+
+static QStringList pathOf(const TTree &tree, const TNode *row)
+{
+    QStringList path;
+    for (; row; row = row->parent())
+        path.prepend(nameOf(tree, *row));
+    return path;
+}
+
 TTreePlace GetTreePlace(TTree &tree)
 {
-    TTreePlace place{{tree.horizontalScrollBar()->value(), tree.verticalScrollBar()->value()}, {}, tree.currentIndex().row(),
-        tree.currentIndex().column()};
-    for (const TNode *row = tree.GetNodeFocused(); row; row = row->parent())
-        place.Focused.prepend(nameOf(tree, *row));
+    TTreePlace place{{tree.horizontalScrollBar()->value(), tree.verticalScrollBar()->value()}, pathOf(tree, tree.GetNodeFocused()),
+        tree.currentIndex().row(), tree.currentIndex().column(), {}};
+    if (tree.itemsExpandable())
+        forGroups(*tree.Root(), [&](const TNode &group) {
+            if (isTurned(group))
+                place.Turned += pathOf(tree, &group);
+        });
     return place;
 }
 
 void SetTreePlace(TTree &tree, const TTreePlace &place)
 {
+    if (!place.Turned.isEmpty())
+        forGroups(*tree.Root(), [&](TNode &group) {
+            if (isTurned(group) != place.Turned.contains(pathOf(tree, &group)))
+                group.setOpen(!group.isOpen());
+        });
     TNode *row = tree.Root();
     for (qsizetype level = 0; row && level < place.Focused.size(); ++level)
         row = findChild(tree, *row, place.Focused[level], level + 1 == place.Focused.size() ? place.Row : 0);

@@ -19,6 +19,7 @@ struct TTreePlace
     QPoint Scrolled;
     QStringList Focused; // the first cells of its row and those above it
     int Row = 0, Column = 0;
+    QSet<QStringList> Turned; // the groups, named in the same way, that the reader has opened or closed
 };
 TTreePlace GetTreePlace(TTree &tree);
 void SetTreePlace(TTree &tree, const TTreePlace &place);

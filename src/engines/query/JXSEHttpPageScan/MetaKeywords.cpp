@@ -26,13 +26,13 @@ QStringList keywordsOf(const QString &html)
     return keywords;
 }
 
-QStringList linksWithinSite(const TFetchedPage &page)
+QList<TPageRequest> linksWithinSite(const TFetchedPage &page)
 {
     const QString site = GetSiteDomain(page.FinalUrl);
-    QStringList urls;
+    QList<TPageRequest> links;
     for (const TPageLink &link : FindPageLinks(page.Html, page.FinalUrl, [&](const QString &url) { return GetSiteDomain(url) == site; }))
-        urls += link.Url;
-    return urls;
+        links += {.Url = link.Url, .SentBy = page.FinalUrl};
+    return links;
 }
 
 void add(const QStringList &ofPage, QList<TMetaKeyword> &keywords)
@@ -55,46 +55,53 @@ void add(const QStringList &ofPage, QList<TMetaKeyword> &keywords)
 int DoMetaKeywordScan(const QStringList &addresses, bool followLinks, QList<TMetaKeyword> &keywords,
                       const std::function<void(const QString &address)> &progress, std::stop_token stop)
 {
-    struct Page { QStringList keywords, links; };
+    struct Page
+    {
+        QStringList keywords;
+        QList<TPageRequest> links;
+    };
     TFetchSettings settings = UserFetchSettings();
     settings.AskLogin = true;
     QSet<QString> seen;
     const qsizetype before = keywords.size();
     bool isRead = false;
-    const auto scan = [&](const QStringList &wanted, bool areLinks) {
-        QStringList urls;
-        for (const QString &address : wanted) {
-            const QString url = platform::canonicalUrl(address.section(u'#', 0, 0));
+    const auto scan = [&](const QList<TPageRequest> &wanted, bool areLinks) {
+        QList<TPageRequest> requests;
+        for (const TPageRequest &page : wanted) {
+            const QString url = platform::canonicalUrl(page.Url.section(u'#', 0, 0));
             if (!seen.contains(url) && (url.startsWith(u"http://") || url.startsWith(u"https://")))
-                urls += url;
+                requests += {.Url = url, .SentBy = page.SentBy};
             seen += url;
         }
         const auto tellOf = [&](qsizetype next) {
-            if (next < urls.size() && !stop.stop_requested())
-                progress(urls[next]);
+            if (next < requests.size() && !stop.stop_requested())
+                progress(requests[next].Url);
         };
-        QList<Page> pages(urls.size());
+        QList<Page> pages(requests.size());
         tellOf(0);
-        FetchPages(urls, settings, stop, [&](const TFetchedPage &page) -> std::function<void()> {
+        FetchPages(requests, settings, stop, [&](const TFetchedPage &page) -> std::function<void()> {
             const bool leadsAway = areLinks && GetSiteDomain(page.FinalUrl) != GetSiteDomain(page.Url);
             const bool counts = page.Error.isEmpty() && !leadsAway;
             Page read;
             if (counts)
-                read = {keywordsOf(page.Html), followLinks && !areLinks ? linksWithinSite(page) : QStringList()};
+                read = {keywordsOf(page.Html), followLinks && !areLinks ? linksWithinSite(page) : QList<TPageRequest>()};
             return [&, counts, read, index = page.Index] {
                 isRead |= counts;
                 pages[index] = read;
                 tellOf(index + 1);
             };
         });
-        QStringList links;
+        QList<TPageRequest> links;
         for (const Page &page : std::as_const(pages)) {
             add(page.keywords, keywords);
             links += page.links;
         }
         return links;
     };
-    scan(scan(addresses, false), true);
+    QList<TPageRequest> start;
+    for (const QString &address : addresses)
+        start += {address};
+    scan(scan(start, false), true);
     return isRead ? int(keywords.size() - before) : -1;
 }
 

@@ -202,6 +202,8 @@ bool mayAnswer(const QList<TSEResult> &results, const QString &phrase)
 {
     const QStringList words = wordsOf(tellingPart(phrase)).split(u' ', Qt::SkipEmptyParts);
     return words.isEmpty() || std::ranges::any_of(results, [&](const TSEResult &result) {
+        if (result.Kind != 'n') // advertisements fit the whole phrase even there
+            return false;
         const QString shown = wordsOf(result.Title % u' ' % result.Text % u' ' % QUrl::fromPercentEncoding(result.Url.toUtf8()));
         const auto held = std::ranges::count_if(words, [shown = shown.left(longestText).split(u' ')](const QString &word) { return holds(shown, word); });
         return held * 2 >= words.size();

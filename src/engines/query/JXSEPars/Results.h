@@ -35,7 +35,7 @@ private:
     std::optional<Expression> m_target, m_hidden;
 };
 
-// Whether one of them holds half of the phrase's words, of one or two words any.
+// Whether a natural one holds half of the phrase's words, of one or two words any.
 bool mayAnswer(const QList<JXSEJobCmn::TSEResult> &results, const QString &phrase);
 // Whether these are the natural results of the page before once more, give or take one.
 bool repeats(const QList<JXSEJobCmn::TSEResult> &results, const QList<JXSEJobCmn::TSEResult> &before);

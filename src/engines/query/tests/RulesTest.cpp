@@ -191,6 +191,7 @@ TEST(Rules, RefuseTheResultsOfAnotherQuery)
     for (const auto &c : cases)
         EXPECT_EQ(rules.parse(items(titles), {.phrase = c.phrase}, {}).refused, c.refused) << c.phrase;
     EXPECT_FALSE(rules.parse(items(titles.first(2)), {.phrase = "green tea"}, {}).refused) << "too few to tell";
+    EXPECT_TRUE(rules.parse(items(titles) + "<li class=ad><a href='http://ad.test/'>Green tea</a></li>", {.phrase = "green tea"}, {}).refused);
     EXPECT_TRUE(rules.parse("<form><div class='g-recaptcha'></div></form>", {}, {}).refused) << "a check that no rule knows";
 }
 

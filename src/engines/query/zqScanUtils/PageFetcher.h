@@ -27,6 +27,7 @@ struct TPageRequest
     QString Url;
     QString UserAgent{}; // empty: that of the connection
     Want Wanted = WebPage;
+    QString SentBy{}; // the page whose link this is; see platform::HttpRequest
 };
 
 struct TFetchedPage

@@ -5,6 +5,7 @@
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "zqExport/Logo.h"
+#include "zqUTF/EncodingHTML.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqxml/Xml.h"
 #include <QBuffer>
@@ -145,7 +146,7 @@ void addText(TpictureArchive &archive, const QString &part)
             return warn(tr("%1 file \"%2\" is not found. Please open Sorvane settings (<a href=\"settings://general/%3\">Maintenance &gt; "
                            "Settings &gt; General &gt; Reports &gt; %1</a>) and check that the path to the %3 image is correct.")
                             .arg(part, text.toHtmlEscaped(), part.toLower()));
-        text = QString::fromUtf8(readOrWarn(file.filePath()));
+        text = zqUTF::PageToUnicode(readOrWarn(file.filePath()));
         folder = file.dir();
     }
     if (text.trimmed().isEmpty())

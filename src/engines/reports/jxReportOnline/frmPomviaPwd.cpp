@@ -24,7 +24,7 @@ public:
     TfrmGetPassword(const core::ISiteGeneric &project, const KindTexts &texts, const QString &refused)
         : TdlgSimple3(tr("Pomvia authentication required"), tr(texts.info), 20112), entered{refused}
     {
-        auto *site = named("SitePasswordLabel", text(QString("%1 (%2)").arg(project.GetUrl(), project.GetDescription()), "bold"));
+        auto *site = named("SitePasswordLabel", text(plain(QString("%1 (%2)").arg(project.GetUrl(), project.GetDescription())), "bold"));
         site->setTextFormat(Qt::PlainText);
         auto *password = named("PasswordEdit", editor(entered.Password));
         password->setEchoMode(QLineEdit::Password);

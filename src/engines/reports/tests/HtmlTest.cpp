@@ -147,6 +147,9 @@ TEST(Html, TheUsersBrandingGoesWithThePage)
     EXPECT_THAT(archive.toStdString(), AllOf(HasSubstr("Content-ID: <thex20logo.png>"), HasSubstr("Content-ID: <one.png>")));
     const QByteArray text = archive.mid(archive.indexOf("\r\n\r\n", archive.indexOf("text/html; charset")));
     EXPECT_THAT(QByteArray::fromBase64(text.left(text.indexOf("--"))).toStdString(), HasSubstr("src=\"cid:thex20logo.png\""));
+
+    platform::writeFile(folder.filePath("no.htm"), "M\xfcller & Partner"); // as Western Windows writes it
+    EXPECT_THAT(page(newReport("tree")), HasSubstr("Müller &amp; Partner"));
     setBranding({{"Logo_Enabled", false}, {"Header_Enabled", false}, {"Footer_Enabled", false}});
 }
 

@@ -323,12 +323,14 @@ TEST_F(Online, FetchesClientsAndNamesThoseWhoShareAProject)
     EXPECT_EQ(ClientsSharingList(LinkedProject(5)), "Ann &lt;b&gt; (Radovoz)<br>");
     EXPECT_EQ(ClientsSharingList(LinkedProject(6)), "");
 
+    platform::execute(ProjectsDatabase(), "UPDATE KTB$HIST SET DATE_TIME = '2020-01-01'");
     service.lock(), clients->change(ann).sites.clear();
     const QString notice = QString("ux:%1").arg(clients->stamp);
     announce("clients=" + notice);
     ASSERT_TRUE(soon([&] { return !service.requests("confirm").isEmpty(); }));
     EXPECT_EQ(confirmed(), "clients " + notice);
     EXPECT_TRUE(inStep());
+    EXPECT_GT(GetHistoryDate("CLIENTS").date().year(), 2020) << "which the confirmation tells the service";
     EXPECT_EQ(ClientsSharingList(LinkedProject(5)), "");
 }
 

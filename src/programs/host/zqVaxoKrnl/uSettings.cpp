@@ -112,7 +112,7 @@ void TfrmSettings::show(int index)
     } catch (const Exception &error) {
         page.configurator.reset();
         delete std::exchange(page.widget, nullptr);
-        auto *failure = named("lblPageFailed", notice(Notice::Warning, error.text()));
+        auto *failure = named("lblPageFailed", notice(Notice::Warning, plain(error.text())));
         failure->setAccessibleDescription(error.text());
         page.place->layout()->addWidget(failure);
         page.place->layout()->setAlignment(Qt::AlignTop);

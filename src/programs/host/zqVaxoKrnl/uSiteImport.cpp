@@ -85,6 +85,12 @@ TImportResult ImportSiteList(const QString &text, QChar delimiter, int folder)
     return result;
 }
 
+// As spreadsheets write it there.
+static QString usualDelimiter()
+{
+    return QLocale::system().decimalPoint() == "," ? ";" : ",";
+}
+
 // How the file is written and where its sites go, below the list of files.
 class TframeDelimiter : public QWidget
 {
@@ -107,7 +113,7 @@ TframeDelimiter::TframeDelimiter()
     m_delimiter->setEditable(true);
     m_delimiter->setFixedWidth(64);
     m_delimiter->addItems({",", ";"});
-    m_delimiter->setCurrentText(QLocale::system().decimalPoint() == "," ? ";" : ","); // as spreadsheets write them there
+    m_delimiter->setCurrentText(usualDelimiter());
     connect(m_tab, &QCheckBox::toggled, m_delimiter, &QWidget::setDisabled);
     fillFolders(CurrentFolder());
     setLayout(form({
@@ -135,7 +141,7 @@ static void showResults(const QString &file, const TImportResult &result)
     auto *buttons = new QDialogButtonBox(QDialogButtonBox::Ok);
     buttons->button(QDialogButtonBox::Ok)->setDefault(true);
     QObject::connect(buttons, &QDialogButtonBox::accepted, &dialog, &QDialog::accept);
-    QList<LayoutItem> lines{text(tr("Sites import from file %1 has been completed. %2 site(s) have been found.").arg(file).arg(result.found))};
+    QList<LayoutItem> lines{text(tr("Sites import from file %1 has been completed. %2 site(s) have been found.").arg(plain(file)).arg(result.found))};
     if (result.imported > 0)
         lines += text(result.imported == 1 ? tr("1 site was imported successfully.") : tr("%1 sites were imported successfully.").arg(result.imported), "green_bold");
     if (!result.refused.isEmpty()) {
@@ -156,10 +162,10 @@ void ImportSites()
 {
     Coreforms::DSAMessage("CSVInformation", QMessageBox::Information, tr("Import sites from file"),
         tr("Please note that you can import sites only from TXT and CSV files.\n\nBegin each site address on a new line. A description may "
-           "follow after a delimiter:\n\nhttp://www.example.com/;My Superstore\nhttp://shop.example.com/\n\nNote: Site description is optional. The "
+           "follow after a delimiter:\n\nhttp://www.example.com/%1My Superstore\nhttp://shop.example.com/\n\nNote: Site description is optional. The "
            "URL can be separated from the Description by a comma, a semicolon, a tab, or another symbol. You can specify the delimiter in "
            "the file selection window. If the description contains symbols that are equal to the delimiter, it needs to be enclosed in "
-           "double quotes."),
+           "double quotes.").arg(usualDelimiter()),
         QMessageBox::Ok, QMessageBox::Ok, QApplication::activeWindow());
     QFileDialog dialog(QApplication::activeWindow(), tr("Import sites from file"), {}, tr("Text files (*.txt *.csv);;All files (*)"));
     dialog.setFileMode(QFileDialog::ExistingFile);

@@ -7,6 +7,7 @@
 #include "core/Coreinst.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
+#include "platform/system/EndInOrder.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
 #include "platform/threads/Messages.h"
@@ -112,6 +113,7 @@ int main(int argc, char **argv)
         zqDialogUtils::ShowLogoSplashForm(zqStSkins::icon("LOGO_SPLASH"), {480, 280});
     if (!prepareData())
         return 1;
+    const platform::EndInOrder inOrder; // whoever is killed while "Dirty" stands there has crashed
     try {
         if (platform::hasSwitch("setdefaultui"))
             platform::Registry::removeKey(UiKey());

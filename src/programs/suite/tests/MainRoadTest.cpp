@@ -112,3 +112,18 @@ TEST_F(MainRoad, EndsInOrderWhileAHiddenStartAsks)
     EXPECT_TRUE(host.exitStatus() == QProcess::NormalExit && host.exitCode() == 0);
     EXPECT_NE(platform::Registry::value(zqBase::RegEmergencyKey(), "Dirty").toString(), "true");
 }
+
+TEST_F(MainRoad, EndsInOrderWhileItStarts)
+{
+    close();
+    const auto isDirty = [] { return platform::Registry::value(zqBase::RegEmergencyKey(), "Dirty").toString() == "true"; };
+    QProcess host;
+    host.setProcessChannelMode(QProcess::ForwardedChannels);
+    host.start(QCoreApplication::applicationDirPath() + "/zqVaxoKrnl", {"-mi"});
+    while (!isDirty())
+        ASSERT_FALSE(host.waitForFinished(1));
+    host.terminate();
+    ASSERT_TRUE(host.waitForFinished(60'000));
+    EXPECT_TRUE(host.exitStatus() == QProcess::NormalExit && host.exitCode() == 0);
+    EXPECT_FALSE(isDirty());
+}

@@ -138,6 +138,11 @@ std::optional<PageList> ManageList(const PageList &list, QVariantMap &parameters
                     pagesOf(result->FindTable("selections"))};
 }
 
+bool LiesIn(const QString &root, const QString &folder)
+{
+    return folder.isEmpty() || (root + u'/').startsWith(folder.endsWith(u'/') ? folder : folder + u'/', Qt::CaseInsensitive);
+}
+
 Ref<IInterface> TListExporter::GetData()
 {
     m_cancelled = false; // what was cancelled may be asked for again

@@ -29,6 +29,7 @@ struct PageList
 };
 
 QString HomeFolder(int project); // of the project's local copy, if it names one
+bool LiesIn(const QString &root, const QString &folder); // whatever the case; everything lies in none
 
 // A table with the key ID, by the names of its columns. Files are stored as they lie below their root: "/about/index.html".
 struct ListTable

@@ -8,6 +8,7 @@
 #include "zqDialogUtils/uFileDialogs.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinCtrls/Blocks.h"
+#include "zqUTF/EncodingHTML.h"
 #include "zqVaxoUtils/ReportStyles.h"
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -146,7 +147,7 @@ public:
         auto *content = named("mmContent", new QPlainTextEdit);
         content->setReadOnly(true);
         auto *preview = new TFilePreview(file, content, [content](const QString &fileName) {
-            content->setPlainText(QString::fromUtf8(platform::readFile(fileName)));
+            content->setPlainText(zqUTF::PageToUnicode(platform::readFile(fileName)));
         });
         auto *typed = named("edText", editor(m_text));
         auto *chosen = part(column({file, preview}));

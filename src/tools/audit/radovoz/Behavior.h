@@ -22,7 +22,7 @@ struct TScanOutcome
     TScanMode mode = TScanMode::New;
     bool stopped = false;     // before its end
     bool failed = false;      // an error of ours, which was logged: the results may be incomplete
-    bool unreachable = false; // the start page is broken, and all there is
+    bool unreachable = false; // nothing was loaded: the start page is broken, or where it leads
 
     bool Succeeded() const { return !stopped && !failed && !unreachable; }
 };

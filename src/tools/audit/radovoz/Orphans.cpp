@@ -18,8 +18,9 @@ TOrphanedEnv::TOrphanedEnv(const IRadovozStorage &storage, const TAuditOptions &
 bool TOrphanedEnv::IsInUse(const QString &url) const
 {
     // Servers, browsers and search engines look for these by their names.
-    static const QRegularExpression wellKnown(R"(/(\.ht[^/]+|\.user\.ini|web\.config|\.well-known/.*|robots\.txt|ads\.txt|favicon\.ico)"
-                                              R"(|sitemap[^/]*\.xml(\.gz)?|google[0-9a-f]+\.html|BingSiteAuth\.xml)$)",
+    static const QRegularExpression wellKnown(R"(/(\.ht[^/]+|\.user\.ini|web\.config|\.well-known/.*|robots\.txt|(app-)?ads\.txt|favicon\.ico)"
+                                              R"(|apple-touch-icon[^/]*\.png|sitemap[^/]*\.xml(\.gz)?|(google|yandex_)[0-9a-f]+\.html)"
+                                              R"(|BingSiteAuth\.xml)$)",
                                               QRegularExpression::CaseInsensitiveOption);
     // An index page is linked as its folder. Which file the server takes for that can't be seen, and may differ from folder to folder.
     static const QRegularExpression usualIndex(R"(^(index|default)\.([sxp]?html?|php\d?|aspx?|jsp|cfm|cgi|pl)$)",

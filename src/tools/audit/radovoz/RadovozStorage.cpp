@@ -150,8 +150,8 @@ bool TRadovozStorage::HasSavedPages(int project)
     platform::Database database(platform::programFile("DB/Scanner_" + StoreName + ".qdb"));
     platform::Transaction transaction(database, platform::Transaction::Read);
     platform::Query loaded(transaction, "SELECT FIRST 1 MEMBERID FROM WEBPAGES"
-                                        " WHERE SITE_ID = :SITE AND CHECKSTATE = :CHECKED AND BIN_AND(QP, :BROKEN) = 0");
-    return loaded.bind("SITE", project).bind("CHECKED", Crawlopsintf::csChecked).bind("BROKEN", qpBroken | qpAnchor).next();
+                                        " WHERE SITE_ID = :SITE AND CHECKSTATE = :CHECKED AND BIN_AND(QP, :OTHERS) = 0");
+    return loaded.bind("SITE", project).bind("CHECKED", Crawlopsintf::csChecked).bind("OTHERS", qpBroken | qpAnchor | qpRedirect).next();
 }
 
 QList<TLinkInfo> TRadovozStorage::GetOutLinks(int page) const

@@ -358,10 +358,10 @@ void TScanRun::warnOfMovedSite()
 void TScanRun::finish()
 {
     const TAuditCounts counts = m_site.Counts();
-    m_outcome.unreachable = !m_outcome.stopped && counts.objects == 1 && counts.brokenLinks == 1;
+    m_outcome.unreachable = !m_outcome.stopped && counts.brokenLinks && !m_storage.GetCount({.none = qpBroken | qpRedirect, .checked = true});
     attempt([this] {
         m_site.findHome();
-        if (!m_outcome.stopped)
+        if (!m_outcome.stopped && !m_outcome.unreachable)
             warnOfMovedSite();
     });
     const int seconds = m_site.ScanInfo().Seconds;
@@ -372,7 +372,7 @@ void TScanRun::finish()
         m_site.m_scan.PagesCount = counts.pages;
     }
     const bool hasEnded = !m_outcome.stopped && !m_outcome.failed;
-    if (!hasEnded || isWhole()) { // some pages that were scanned again don't make a partial scan whole
+    if (!hasEnded || isWhole() || counts.checked == counts.objects) { // some pages scanned again don't make it whole
         const std::lock_guard lock(m_site.m_guard);
         m_site.m_isPartial = m_site.m_stopped = !hasEnded;
     }
@@ -384,9 +384,9 @@ void TScanRun::finish()
 // An outage of some minutes doesn't replace the last good scan.
 void TScanRun::keep()
 {
-    if (!m_outcome.unreachable || !TRadovozStorage::HasSavedPages(m_site.SiteID))
+    if (!m_outcome.unreachable || !m_site.m_savedIsOwn || !TRadovozStorage::HasSavedPages(m_site.SiteID))
         return m_site.SaveSession();
-    const QString reason = m_storage.Pages(m_storage.GetAllPages()).value(0).CondPhrase;
+    const QString reason = m_storage.Pages(m_storage.GetBrokenPages()).value(0).CondPhrase;
     m_site.returnToSaved();
     m_site.ShowMessage(tr("The start page could not be loaded: %1<br />The results of the last scan were kept.").arg(reason.trimmed().toHtmlEscaped()),
                        core::LogWarning);

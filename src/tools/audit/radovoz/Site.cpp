@@ -228,7 +228,8 @@ QList<TFormData> TSite::readSession()
     TSessionData session = m_datas->LoadSession();
     const TScanEnd end = m_config.LoadReference();
     const auto reference = m_config.Reference();
-    if (SiteNameOf(reference->InitialURL) != SiteNameOf(InitialURL)) { // the project has got another address: this site has yet to be scanned
+    m_savedIsOwn = SiteNameOf(reference->InitialURL) == SiteNameOf(InitialURL);
+    if (!m_savedIsOwn) { // this site has yet to be scanned
         m_storage->ForgetLinks();
         m_storage->Store().ClearPages();
         session = {};
@@ -259,6 +260,7 @@ void TSite::SaveSession()
     m_datas->SaveSession({ScanInfo(), m_forms.All(), Orphans()});
     m_config.FlushReference(!IsPartial() ? ReachedItsEnd : goesOnWith(*m_config.Reference()) ? MayGoOn : StoppedForGood);
     m_modified = false;
+    m_savedIsOwn = true;
 }
 
 bool TSite::IsPartial() const

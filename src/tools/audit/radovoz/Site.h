@@ -144,6 +144,7 @@ private:
     std::shared_ptr<const TAuditOptions> m_begunWith; // of a partial scan; none: it can't go on. The reference follows rules that change
 
     std::atomic<bool> m_modified = false, m_stopped = false;
+    std::atomic<bool> m_savedIsOwn = true; // else it is of the address that the project had before
 
     TActivity m_activity = TActivity::Idle;
     core::JobGroup m_group = 0; // of the present activity

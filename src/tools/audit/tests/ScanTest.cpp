@@ -180,10 +180,11 @@ TEST(Scan, AnOutageDoesNotReplaceTheSavedOne)
     Audit audit(sample.url());
     audit.scan();
     const TScanInfo saved = audit->ScanInfo();
-    sample.server.set("/", {.status = 503});
-    for (int attempt = 0; attempt < 2; ++attempt) {
+    sample.server.set("/en/", {.status = 503});
+    for (const WebAnswer &start : {WebAnswer{.status = 503}, SampleSite::redirect(301, "/en/")}) {
+        sample.server.set("/", start);
         EXPECT_TRUE(audit.scan().unreachable);
-        EXPECT_TRUE(audit.messages().value(0).contains("503"));
+        EXPECT_TRUE(audit.messages().last().contains("503")) << qPrintable(audit.messages().last());
         expectVerdicts(sample, audit);
         EXPECT_EQ(audit->ScanInfo(), saved);
         EXPECT_FALSE(audit->Modified() || audit->IsPartial());
@@ -247,6 +248,14 @@ TEST(Scan, AStoppedOneGoesOnAfterSomePagesWereScannedAgain)
     EXPECT_TRUE(audit.scan(TScanMode::Continue).Succeeded());
     expectVerdicts(sample, audit);
     EXPECT_FALSE(audit->IsPartial());
+
+    startAndHang(sample, audit);
+    stop(sample, audit);
+    for (const TPage &page : audit->Storage().Pages(audit->Storage().Select({.condition = [](const TPage &page) { return !IsChecked(page); }})))
+        audit->MarkForRescan(page.ID);
+    audit.scan(TScanMode::Selected);
+    expectVerdicts(sample, audit);
+    EXPECT_FALSE(audit->IsPartial()) << "nothing is left";
 }
 
 TEST(Scan, OfAnotherAddressIsNotThisSites)
@@ -262,6 +271,11 @@ TEST(Scan, OfAnotherAddressIsNotThisSites)
     }
     audit.open();
     expectVerdicts(sample, audit);
+
+    other.server.set("/", {.status = 503});
+    Audit moved(other.url(), audit->SiteID);
+    EXPECT_TRUE(moved.scan().unreachable);
+    EXPECT_EQ(moved->Counts().brokenLinks, 1) << "there are no results to return to";
 }
 
 TEST(Scan, StopsBeforeItHasBegun)

@@ -164,8 +164,12 @@ THTMLAnaliser::THTMLAnaliser(const TPageSource &page) : m_page(page)
     m_base = m_url;
     m_parser.Parse(page.Source);
     Node &root = m_parser.Root;
-    for (const QStringView inert : {u"template", u"noframes", u"noframe"})
-        WideDeleteFromTree(root, inert);
+    for (const QStringView inert : {u"template", u"noframes", u"noframe"}) {
+        for (Node *node : tags(inert)) {
+            if (!node->ParamExists(u"shadowrootmode")) // shown in its element's place
+                node->Detach();
+        }
+    }
 
     // A picture's title isn't the page's, and engines, which run scripts, take no orders from <noscript>.
     const auto dropBelow = [&](QStringView container, Names names) {

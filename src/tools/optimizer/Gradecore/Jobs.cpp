@@ -6,6 +6,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "zqBase/uDebugLogs.h"
+#include "zqUTF/EncodingHTML.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QDir>
 #include <QUrl>
@@ -149,7 +150,7 @@ TCustomJob::TCustomJob() : StyleSheetFile(zqVaxoUtils::GetCSSFilename()), StopWo
 static QString textOfFile(const QString &fileName)
 {
     QFile file(fileName);
-    return !fileName.isEmpty() && file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.readAll()) : QString();
+    return !fileName.isEmpty() && file.open(QIODevice::ReadOnly) ? zqUTF::PageToUnicode(file.readAll()) : QString();
 }
 
 void TCustomJob::FillCommonTemplateVariables(Gradecommon::TWideTemplateParser &parser)

@@ -22,7 +22,7 @@ private:
         TANDB data;
         data.open(m_project);
         if (isOfFiles())
-            return data.root().startsWith(m_base, Qt::CaseInsensitive) ? data.list(true) : Pagelists::PageList();
+            return Pagelists::LiesIn(data.root(), m_base) ? data.list(true) : Pagelists::PageList();
         Pagelists::PageList list = data.list(false);
         if (m_type == u"projecturls" && !m_base.isEmpty())
             std::erase_if(list.pages, [this](const auto &page) { return !zqListMgr::URLIsChild(m_base, page.value); });

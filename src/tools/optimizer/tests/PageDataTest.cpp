@@ -89,7 +89,7 @@ TEST(PageData, IsExported)
     EXPECT_EQ(exported("urls", "projecturl", "http://a.test/shop/"), " http://a.test/- http://a.test/shop/x+");
     EXPECT_EQ(exported("projecturls", "projecturl", "http://a.test/shop/"), " http://a.test/shop/x+");
     EXPECT_EQ(exported("filenames", "rootdir", "/site"), "/Site /Site/a.html+ /Site/old-");
-    EXPECT_EQ(exported("filenames", "rootdir", "/other"), "none");
+    EXPECT_EQ(exported("filenames", "rootdir", "/sit"), "none");
 }
 
 TEST(PageData, GoesWithItsProjectAlone)

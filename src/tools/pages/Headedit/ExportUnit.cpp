@@ -44,7 +44,7 @@ Pagelists::PageList TMTExporter::read()
 {
     TmtDat module;
     module.open(m_project);
-    if (isOfFiles() && !module.site().root.startsWith(m_root, Qt::CaseInsensitive))
+    if (isOfFiles() && !Pagelists::LiesIn(module.site().root, m_root))
         return {};
     return module.list(!isOfFiles());
 }

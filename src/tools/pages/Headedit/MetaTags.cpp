@@ -70,7 +70,7 @@ Tag metaTag(const QString &text, const QString &markup, const TjxWideTagNode &no
 // A picture's title isn't the page's, and engines, which run scripts, take no orders from <noscript>.
 bool isOfPage(const TjxWideTagNode &node)
 {
-    return !node.IsIn(u"svg") && !node.IsIn(u"noscript");
+    return !node.InDrawing && !node.InNoscript;
 }
 
 Head readHead(const QString &text)

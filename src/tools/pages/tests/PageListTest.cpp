@@ -82,7 +82,8 @@ TEST(PageList, IsExported)
     data.setCompetitors({{"b.test"}, {"https://a.test/"}});
     EXPECT_EQ(exported("filenames"), "/Site /Site/a.html- /Site/b.html+ /Site/b+");
     EXPECT_EQ(exported("filenames", "/site"), "/Site /Site/a.html- /Site/b.html+ /Site/b+");
-    EXPECT_EQ(exported("filenames", "/other"), "none");
+    EXPECT_EQ(exported("filenames", "/"), exported("filenames"));
+    EXPECT_EQ(exported("filenames", "/sit"), "none");
     EXPECT_EQ(exported("urls"), " http://b.test+ https://a.test/+");
 }
 

@@ -166,7 +166,7 @@ void TFrameRobots::RefreshShellTree()
     if (exists)
         m_tree->SetRootDir(root);
     else if (!root.isEmpty())
-        zqVaxoUtils::MessageToMeX(PluginHelper ? PluginHelper->Info().name : QString(), SiteId, tr("Folder %1 does not exist.").arg(root), core::LogError);
+        zqVaxoUtils::MessageToMeX(PluginHelper ? PluginHelper->Info().name : QString(), SiteId, tr("Folder %1 does not exist.").arg(root.toHtmlEscaped()), core::LogError);
     m_pages->setCurrentIndex(exists ? 0 : 1);
     rebuild();
     checkTree();

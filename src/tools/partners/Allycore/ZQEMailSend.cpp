@@ -40,7 +40,8 @@ TLetterStatus TZQEMailSend::deliver(const TLetter &letter, bool interactive, QSt
         const auto mail = manager->NewEMail();
         const QVariantMap params{{"account_id", letter.Account},    {"to", letter.Addresses},
                                  {"subject", letter.Text.Subject},  {"body", letter.Text.Body},
-                                 {"Embedded", letter.IsHtml},       {"AutoAuthenticateUI", interactive}};
+                                 {"Embedded", letter.IsHtml},       {"AutoAuthenticateUI", interactive},
+                                 {"Since", QVariant::fromValue(m_since)}};
         for (const auto &[name, value] : params.asKeyValueRange())
             mail->GetParams()->SetValue("email::" + name, value);
         std::optional<QTemporaryDir> folder; // nobody else may look in

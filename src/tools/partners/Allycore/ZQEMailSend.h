@@ -49,6 +49,7 @@ private:
     const int m_project;
     const std::stop_token m_stop;
     const TSleep m_sleep;
+    const std::chrono::steady_clock::time_point m_since = std::chrono::steady_clock::now(); // who declines a log-in does so for all letters
     std::chrono::steady_clock::time_point m_next;
 };
 

@@ -132,10 +132,10 @@ bool TMyScanner::mayGoOn() const
     return !m_stop.stop_requested() && (!m_config.Options.MaxPages || m_pages < m_config.Options.MaxPages);
 }
 
-TFetchedPage TMyScanner::load(const QString &url)
+TFetchedPage TMyScanner::load(const QString &url, const QString &sentBy)
 {
     TFetchedPage loaded;
-    zqScanUtils::FetchPages(QStringList{url}, m_config.Fetch, m_stop, [&](const TFetchedPage &page) {
+    zqScanUtils::FetchPages(QList<zqScanUtils::TPageRequest>{{.Url = url, .SentBy = sentBy}}, m_config.Fetch, m_stop, [&](const TFetchedPage &page) {
         loaded = page;
         return nullptr;
     });
@@ -190,7 +190,7 @@ void TMyScanner::crawl()
     const auto keyOf = [](const QUrl &url) { return url.path(QUrl::FullyEncoded).mid(1) + u'?' + url.query(QUrl::FullyEncoded); };
     TFetchedPage page = loadHomePage();
     AddError(page);
-    const QString home = domainOf(page.FinalUrl); // the site may have moved
+    const QString start = page.FinalUrl, home = domainOf(start); // the site may have moved
     QSet<QString> known{keyOf(QUrl(page.Url))};
     std::deque<QString> promising, others;
     for (bool isPromising = true; page.Code != timedOut;) {
@@ -215,7 +215,7 @@ void TMyScanner::crawl()
         std::deque<QString> &next = isPromising ? promising : others;
         if (next.empty() || !mayGoOn())
             break;
-        page = load(next.front());
+        page = load(next.front(), start);
         next.pop_front();
         if (page.Code >= 1000) { // a dead link hides no address, but a server that fails may
             AddError(page);

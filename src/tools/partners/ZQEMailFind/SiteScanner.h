@@ -36,7 +36,7 @@ private:
         int rating;
     };
     bool mayGoOn() const;
-    zqScanUtils::TFetchedPage load(const QString &url);
+    zqScanUtils::TFetchedPage load(const QString &url, const QString &sentBy = {});
     void lookUp();
     zqScanUtils::TFetchedPage loadHomePage();
     void crawl();

@@ -83,7 +83,7 @@ class TEditor : public QWidget
 public:
     TEditor(QWidget *parent, const Ref<core::ISiteGeneric> &site, const Ref<core::InamedValues> &values) : QWidget(parent), m_site(site), m_values(values)
     {
-        QLabel *const project = named("lbProject", text(site->GetDescription(), "bold"));
+        QLabel *const project = named("lbProject", text(plain(site->GetDescription()), "bold"));
         project->setTextFormat(Qt::PlainText);
         m_choice = named("Page1", panel(form({{tr("&Profile name"), m_profiles.Control()}})));
         m_choice->layout()->setContentsMargins({});

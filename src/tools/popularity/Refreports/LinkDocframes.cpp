@@ -137,6 +137,7 @@ public:
         : TLinksDocframe(manager, scanLinkingPages, "DezariAdvancedAnalysisReport", "DezariAdvancedAnalysis_Filter_")
     {
         View().Tree().setItemsExpandable(true); // a site's pages are behind its arrow, its details behind a double click
+        View().Tree().setRootIsDecorated(true);
         View().Tree().setExpandsOnDoubleClick(false);
         AddHistoryAction(tr("Pages linking to your site"), [this] { ShowLinkDetails(Plugin(), GetProjectGlobalId(Store), *links(), focusedRow().Site, 0); });
     }

@@ -61,7 +61,22 @@ TEST_F(LinkPages, CountThePagesOfEachSite)
                 HasSubstr("No longer found:\n   http://a.test/2\nNo changes:\n   http://a.test/1\n   http://a.test/3"));
     shoot(*tool.window, "links-linking-pages");
 
-    EXPECT_TRUE(tree.Root()->shown()[0]->isOpen() && !tree.Root()->shown()[0]->shown()[0]->isOpen());
+    const auto open = [&] {
+        QStringList groups;
+        for (const auto *page : tree.Root()->shown()) {
+            groups += page->isOpen() ? "+" : "-";
+            for (const auto *site : page->shown())
+                groups.last() += site->isOpen() ? '+' : '-';
+        }
+        return groups.join(u' ').toStdString();
+    };
+    EXPECT_EQ(open(), "+--- +--");
+    tree.Root()->shown()[0]->shown()[1]->setOpen(true);
+    tree.Root()->shown()[1]->setOpen(false);
+    tool.page().BuildReportFull();
+    tool.waitUntilIdle();
+    EXPECT_EQ(open(), "+-+- ---") << "as the reader has left them";
+    shoot(*tool.window, "links-linking-pages-open");
 
     focus(tool, 0, 0);
     inDialog("Pages linking to your site", [](QDialog &dialog) {

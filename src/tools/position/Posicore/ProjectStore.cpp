@@ -172,7 +172,6 @@ QList<QDate> TProjectStore::Days(const TSelection &selection, std::stop_token st
 {
     Transaction transaction(*m_database);
     QList<QDate> days;
-    // What a clock that was ahead has stored would stay the last scan until that day comes.
     Query query = selectDays(transaction, reducedColumn(selection.Report), m_id, 1, DayNumber(QDate::currentDate()));
     while (selection.QueryCount() > 0 && !stop.stop_requested() && query.next()) {
         if (HasAnyQuery(query.bytes(1), selection))
@@ -190,7 +189,7 @@ TDayResults TProjectStore::Day(int report, QDate day) const
 void TProjectStore::ForEachDay(int report, QDate from, QDate to, const std::function<void(const TDayResults &)> &visit, std::stop_token stop) const
 {
     Transaction transaction(*m_database);
-    Query query = selectDays(transaction, fullColumn(report), m_id, std::max(1, DayNumber(from)), to.isValid() ? DayNumber(to) : INT_MAX);
+    Query query = selectDays(transaction, fullColumn(report), m_id, std::max(1, DayNumber(from)), DayNumber(to.isValid() ? to : QDate::currentDate()));
     while (!stop.stop_requested() && query.next())
         visit(LoadDay(report, JXSECmn::DateOfDay(query.integer(0)), query.bytes(1)));
 }

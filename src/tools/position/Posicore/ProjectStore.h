@@ -33,7 +33,8 @@ public:
     TProfileDocument ProfileChange(const std::function<void(TProfileDocument &)> &change) const;
     TSelection Select(int report, std::optional<int> profileId = {}) const { return Posicore::Select(ProfileLoad(), report, profileId); }
 
-    // The days up to today with a result for any of the selected queries, newest first.
+    // The days with a result for any of the selected queries, newest first. Days after today are left out here and below: what a clock
+    // that was ahead has stored would stay the last scan until that day comes.
     QList<QDate> Days(const TSelection &selection, std::stop_token stop = {}) const;
     TDayResults Day(int report, QDate day) const; // without queries when there is none
     // Oldest first, one in memory at a time. An invalid date sets no limit.

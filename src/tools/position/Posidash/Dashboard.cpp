@@ -1,4 +1,5 @@
-// The blocks of rankings, competitors and score: each day's figures are those that the tool's page showed on that day.
+// The blocks of rankings, competitors and score: each day's figures are those that the tool's page showed on that day. What an engine
+// refused counts as on the day before: the site hasn't dropped.
 #include "core/Dashboard.h"
 #include "JXSECmn/Fib.h"
 #include "Posicore/ScoreData.h"
@@ -18,6 +19,7 @@ namespace {
 constexpr int MostDays = 30;
 constexpr int TopLevels[] = {5, 10, 20, 30};
 using TFigures = QMap<QString, qint64>; // by column
+using TFound = QMap<std::tuple<int, int, int>, TFigures>; // by engine, keyword and site
 
 QString topColumn(int level) { return "top" + QString::number(level); }
 QString siteColumn(int site) { return "site" + QString::number(site); }
@@ -64,18 +66,18 @@ struct TBlock
         return all;
     }
 
-    // A competitor that wasn't looked for on that day has none.
-    TFigures figuresOf(QDate day, std::stop_token stop) const
+    // What wasn't looked for on that day is missing.
+    TFound foundOn(QDate day, std::stop_token stop) const
     {
-        TFigures figures;
+        TFound found;
         if (selection.Report == repScore) {
             TScoreData scores(*store, selection);
             scores.LoadDay(day, stop);
             for (const TDetail &detail : scores.Details()) {
                 if (detail.Last.Day.isValid())
-                    figures[siteColumn(detail.Site)] += detail.Last.Score;
+                    found[{detail.Engine, detail.Keyword, detail.Site}] = {{siteColumn(detail.Site), detail.Last.Score}};
             }
-            return figures;
+            return found;
         }
         TRankData ranks(*store, selection);
         ranks.LoadDay(day, stop);
@@ -84,14 +86,15 @@ struct TBlock
             const int position = row.Current.Position;
             if (!row.Current.Day.isValid())
                 continue;
+            TFigures &figures = found[{row.Engine, row.Keyword, row.Site}];
             if (selection.Report == repCompetitors) {
-                figures[siteColumn(row.Site)] += position > 0 && position <= top;
+                figures[siteColumn(row.Site)] = position > 0 && position <= top;
                 continue;
             }
             for (int above = 0; const int level : TopLevels)
-                figures[topColumn(level)] += position > std::exchange(above, level) && position <= level;
+                figures[topColumn(level)] = position > std::exchange(above, level) && position <= level;
         }
-        return figures;
+        return found;
     }
 
     const Ref<jxFactory::IjxData> data;
@@ -119,10 +122,18 @@ public:
     {
         const std::stop_token stop = m_cancel.get_token();
         const TBlock block = blockOf(report);
+        QList<QDate> scanned = block.days(stop).mid(0, MostDays);
+        std::ranges::reverse(scanned);
         QMap<QDate, TFigures> days;
-        for (const QDate day : block.days(stop).mid(0, MostDays)) {
-            if (!stop.stop_requested())
-                days[day] = block.figuresOf(day, stop);
+        for (TFound last; const QDate day : std::as_const(scanned)) {
+            if (stop.stop_requested())
+                return;
+            last.insert(block.foundOn(day, stop));
+            TFigures &sums = days[day];
+            for (const TFigures &figures : std::as_const(last)) {
+                for (const auto &[column, figure] : figures.asKeyValueRange())
+                    sums[column] += figure;
+            }
         }
         if (stop.stop_requested())
             return;

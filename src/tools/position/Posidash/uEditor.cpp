@@ -24,7 +24,7 @@ public:
     TZaraziEditor(QWidget *parent, const TBlock &block, const Ref<core::ISiteGeneric> &site, const Ref<core::InamedValues> &values)
         : QWidget(parent), m_block(block), m_site(site), m_store(site->GetUrl()), m_values(values), m_profiles(named("btnProfile", new QComboBox))
     {
-        auto project = named("lblProject", text(site->GetDescription(), "bold"));
+        auto project = named("lblProject", text(plain(site->GetDescription()), "bold"));
         project->setTextFormat(Qt::PlainText);
         m_profiles->setMinimumWidth(240);
         QFormLayout *const lines = form({{tr("&Profile name"), m_profiles}});

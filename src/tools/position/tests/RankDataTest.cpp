@@ -56,6 +56,7 @@ TEST(RankData, LeavesOutWhatAClockThatWasAheadHasStored)
     const QString before = shown(loaded(shop, repMySite).Top());
     shop.store.StoreResults(repMySite, shop.today.addYears(1), {{TeaShop::Alpha, TeaShop::Green}});
     EXPECT_EQ(shown(loaded(shop, repMySite).Top()), before);
+    EXPECT_EQ(LoadHistory(shop.store, shop.store.Select(repMySite)).Scans.last().Day, shop.third);
 }
 
 TEST(RankData, LooksForTheBestOnlyInThePeriod)

@@ -99,6 +99,10 @@ TEST_F(ScheduledCheck, IsNoSuccessAfterRefusalsOrWithoutItsProfile)
 {
     engines.refuse(FakeEngines::Beta, 2);
     EXPECT_EQ(run(), core::WithRemarks);
+    const auto report = JXSECmn::NewJXReport("RK12");
+    EXPECT_TRUE(task->FillReport(report, 0));
+    EXPECT_EQ(report->GetData()->Params()->GetValue("report::info_value_10").toString(),
+              "Beta: The search engine refuses to answer for now. Please scan it again later, with fewer phrases.");
     engines.refuse(FakeEngines::Alpha, 1);
     engines.show(FakeEngines::Alpha, "green tea", {}); // empties the cache
     EXPECT_EQ(run(), core::FailedOrCancelled) << "no query was answered";
@@ -156,10 +160,10 @@ TEST_F(ScheduledCheck, DashboardCountsEachDay)
 {
     EXPECT_THROW(block("dash_SiteRankings", {}), core::ENoData);
     shop.storeThreeDays();
-    EXPECT_EQ(block("dash_SiteRankings", {"top5", "top10", "top20"}), QStringList({"3 2 0", "3 2 0", "2 1 1"}));
+    EXPECT_EQ(block("dash_SiteRankings", {"top5", "top10", "top20"}), QStringList({"3 2 0", "3 2 0", "2 2 1"})) << "white tea wasn't answered on the third day";
     EXPECT_EQ(block("dash_Competitors", {"site1", "site2"}), QStringList({"3 0", "3 0", "2 0"}));
     shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.Formula = "Position"; });
-    EXPECT_EQ(block("dash_Score", {"site1", "site2"}), QStringList({"22 120", "24 120", "23 100"}));
+    EXPECT_EQ(block("dash_Score", {"site1", "site2"}), QStringList({"22 120", "24 120", "29 120"}));
 }
 
 } // namespace

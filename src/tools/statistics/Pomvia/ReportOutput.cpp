@@ -11,6 +11,7 @@
 #include "platform/system/Files.h"
 #include "zqExport/Logo.h"
 #include "zqStTreeExports/TreeExports.h"
+#include "zqUTF/EncodingHTML.h"
 #include "zqVaxoUtils/uzqTools.h"
 
 using namespace Statcore;
@@ -26,7 +27,7 @@ Hubcfg::TReportsConfiguration branding()
 
 QString textIn(const QString &fileName) // empty when it is missing
 {
-    return QFileInfo(fileName).isFile() ? QString::fromUtf8(platform::readFile(fileName)) : QString();
+    return QFileInfo(fileName).isFile() ? zqUTF::PageToUnicode(platform::readFile(fileName)) : QString();
 }
 
 QString folderPattern()

@@ -22,12 +22,12 @@ TPageDetails PopulateUrlTags(std::stop_token stop, bool interactive, const QStri
     const platform::HttpAnswer answer = THandRegister(connection, interactive, stop).Request(url, url);
     if (const QString failure = FailureOf(answer); !failure.isEmpty())
         throw Exception(tr("Connection error while requesting ") + url + ": " + failure);
-    JXHtmlLib::TjxWideHTMLParser parser;
+    JXHtmlLib::TjxWideHTMLParserForLinks parser;
     parser.Parse(zqScanUtils::TextOfPage(answer));
     const auto plain = [](const QString &markup) { return zqUTF::HTMLDecode(markup).simplified(); };
     TPageDetails tags;
     for (const auto title : parser.Root.GetTags(u"title")) {
-        if (tags.Title.isEmpty() && !title->IsIn(u"svg"))
+        if (tags.Title.isEmpty() && !title->InDrawing)
             tags.Title = plain(title->GetPCData());
     }
     for (const auto meta : parser.Root.GetTags(u"meta")) {
