@@ -71,11 +71,13 @@ void TProjectsBox::choose(int project)
     events->Post(window, core::FormProjectChanging);
     {
         // Also when it stays where it was: who has heard that it leaves must hear that it works on.
-        const auto settled = qScopeGuard([&] { events->Post(window, core::FormProjectChanged); });
+        const auto settled = qScopeGuard([&] {
+            events->Post(window, core::FormProjectChanged);
+            showProject();
+        });
         if (!window->OpenProject(core::SiteManager()->ById(project)))
             return;
     }
-    showProject();
     (m_window.focusWidget() ? m_window.focusWidget() : &m_window)->setFocus(); // the tool's keys work only from inside it
     Q_EMIT OnChangeProject(project);
 }

@@ -286,6 +286,11 @@ TEST_F(ProjectWindows, ToolsChangeTheirProjectInTheBox)
         Q_EMIT list->Chosen(one);
     }
     EXPECT_TRUE(zqVaxoCtrls::IsSiteLockedByPlugin(three, plugin));
+
+    core::PluginFormManager()->FindByProjectAndPlugin(three, plugin)->GetForm()->GetWindow()->setProperty("fails", true);
+    EXPECT_THROW(Q_EMIT list->Chosen(two), Exception);
+    EXPECT_TRUE(zqVaxoCtrls::IsSiteLockedByPlugin(two, plugin)) << "it has gone over before it failed";
+    EXPECT_EQ(m_form.findChildren<zqVaxoCtrls::TProjectsBox *>().last()->currentText(), core::SiteManager()->ById(two)->GetDescription());
 }
 
 TEST_F(ProjectWindows, TheJournalFollowsAToolAndTakesItsNotes)

@@ -65,6 +65,7 @@ private:
 
     Schedule schedule() const;
     TimeStamp nextRun() const;
+    bool hasFallenDue() const;
     bool startsNow() const;
     QStringList problems() const;
     void ApplyAndValidate();
@@ -271,10 +272,15 @@ Schedule TfrmTaskConfig::schedule() const
     return m_recurring ? m_repeating : Schedule{.freqType = Once, .activeStart = m_repeating.activeStart};
 }
 
-// Its time has come while it is edited, and it is still to start then.
+// Its time has come while it is edited, and it has got no other.
+bool TfrmTaskConfig::hasFallenDue() const
+{
+    return !m_wasDue && isDue(*m_definition) && schedule() == m_before;
+}
+
 bool TfrmTaskConfig::startsNow() const
 {
-    return m_active && !m_wasDue && isDue(*m_definition) && schedule() == m_before;
+    return m_active && hasFallenDue();
 }
 
 TimeStamp TfrmTaskConfig::nextRun() const
@@ -285,7 +291,7 @@ TimeStamp TfrmTaskConfig::nextRun() const
 QStringList TfrmTaskConfig::problems() const
 {
     QStringList problems;
-    if (nextRun().isNull())
+    if (nextRun().isNull() && !hasFallenDue()) // then it can still be kept from starting
         problems << tr("The task has been scheduled for an unavailable period of time.");
     if (const auto validation = query<core::ITaskValidation>(m_task); validation && !validation->IsValid())
         problems << validation->GetInvalidationMessage();

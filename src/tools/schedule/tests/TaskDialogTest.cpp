@@ -157,6 +157,16 @@ TEST_F(TaskDialog, SavesATaskThatHasFallenDueMeanwhile)
         okButton(dialog).click();
     }));
     EXPECT_FALSE(job->IsQueued() || job->Enabled());
+
+    job->SetEnabled(true);
+    job->SetSchedule({.freqType = Once, .activeStart = {now.date.addDays(-1), now.time}}); // it has no later start
+    job->SetNextRunDateTime({now.date.addDays(1), now.time});
+    EXPECT_TRUE(edit(job, [&](QDialog &dialog) {
+        job->SetNextRunDateTime({now.date, {}});
+        click(dialog, "cbActiveTask");
+        okButton(dialog).click();
+    })) << "it can be kept from starting";
+    EXPECT_FALSE(job->Enabled());
 }
 
 TEST_F(TaskDialog, TellsWhyATaskCannotRun)

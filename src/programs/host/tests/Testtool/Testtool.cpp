@@ -30,6 +30,8 @@ public:
         if (property("refuses").toBool())
             throw Exception("It is still at work.");
         SetSiteGeneric(project);
+        if (property("fails").toBool())
+            throw Exception("It can't read the project.");
     }
     bool CloseQuery() override { return !property("refuses").toBool(); }
 };
