@@ -215,6 +215,19 @@ TEST(Browser, FollowsTheProxyOfTheSettings)
         EXPECT_THAT(request.path.toStdString(), testing::HasSubstr("favicon")) << "the first page's picture may be late, but nothing else";
 }
 
+TEST(Browser, TriesNoLogInsOfItsOwn)
+{
+    WebServer server;
+    server.set("/members", {.status = 401, .lines = {"WWW-Authenticate: Basic realm=\"Club\"", "Content-Type: text/html"}, .body = "<title>Members only</title>"});
+    BrowserView browser;
+    QSignalSpy loaded(&browser, &BrowserView::loaded);
+    browser.load(server.url("/members"));
+    ASSERT_TRUE(loaded.wait(20000));
+    EXPECT_EQ(browser.title(), "Members only");
+    for (const WebRequest &request : server.requests())
+        EXPECT_EQ(request.value("Authorization"), "") << request.path.toStdString();
+}
+
 TEST(Browser, CatchesAFormInAFrame)
 {
     WebServer server;

@@ -275,7 +275,7 @@ public:
         m_view.setFocus();
     }
 
-    // What a page asks for: no devices, and no windows that the user didn't call; the proxy gets its log-in.
+    // What a page asks for: no devices, no log-ins, and no windows that the user didn't call; the proxy gets its log-in.
     static void guard(Page &page, BrowserView *owner)
     {
         connect(&page, &QWebEnginePage::featurePermissionRequested, &page, [&page](const QUrl &site, QWebEnginePage::Feature feature) {
@@ -285,6 +285,8 @@ public:
                 [last = EngineProxy::LogIn()](const QUrl &, QAuthenticator *question, const QString &host) mutable {
                     EngineProxy::instance().answer(host, *question, last);
                 });
+        // Untouched, it would be sent as an empty log-in, again and again, until the server locks the user out.
+        connect(&page, &QWebEnginePage::authenticationRequired, &page, [](const QUrl &, QAuthenticator *question) { *question = {}; });
         connect(&page, &QWebEnginePage::newWindowRequested, &page, [&page, owner](QWebEngineNewWindowRequest &request) {
             if (request.isUserInitiated() && !page.caught)
                 (new Popup(owner, page, request))->show();
