@@ -182,6 +182,9 @@ TEST(Pages, KeepViewComparisonAndFilterByProject)
     {
         const ToolWindow tool(shop.url, pages);
         project = tool.project;
+        const QString inTheWay = platform::programFolder() + "/registry.json.new"; // a full disk changes nothing of it
+        ASSERT_TRUE(QDir().mkdir(inTheWay));
+        const auto free = qScopeGuard([&] { QDir().rmdir(inTheWay); });
         EXPECT_EQ(tool.rows().first(), "Alpha green tea|3<5");
         EXPECT_EQ(tool.status(), "Last scan date: " + day(shop.third) + "|Comparing to the scan of: " + day(shop.second));
         EXPECT_EQ(tool.control<QLabel>("lblFound").text(), "4");
