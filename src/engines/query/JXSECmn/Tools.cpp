@@ -75,7 +75,8 @@ void reg_SetWide(const QString &subkey, const QString &name, const QString &valu
 
 void reg_Delete(const QString &subkey, const QString &name)
 {
-    platform::attempt([&] { Registry::removeValue(keyOf(subkey), name); });
+    if (Registry::value(keyOf(subkey), name).isValid())
+        platform::remember([&] { Registry::removeValue(keyOf(subkey), name); });
 }
 
 QString getUiParam(const QString &key, int project, int profile, const QString &name)

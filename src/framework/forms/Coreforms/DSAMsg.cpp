@@ -20,7 +20,7 @@ bool DSAIdentsGetState(const QString &ident)
 void DSAIdentsSetState(const QString &ident, bool shown)
 {
     if (shown)
-        platform::attempt([&] { platform::Registry::removeValue(key(), ident); });
+        platform::remember([&] { platform::Registry::removeValue(key(), ident); });
     else
         platform::remember(key(), ident, true);
 }

@@ -349,7 +349,7 @@ void StoreDay(const char *name, QDate day)
     if (day.isValid())
         platform::remember(zqBase::RegCoreKey(), name, day.toString("yyyyMMdd"));
     else
-        platform::attempt([name] { Registry::removeValue(zqBase::RegCoreKey(), name); });
+        platform::remember([name] { Registry::removeValue(zqBase::RegCoreKey(), name); });
 }
 
 Hubcfg::THostConfiguration UpdateSettings()

@@ -404,7 +404,7 @@ void TfrmSiteAdd::accept()
         tellWrong(m_address, reasonFor(KnownProject));
         return;
     }
-    platform::attempt([] { platform::Registry::removeKey(cacheKey()); });
+    platform::remember([] { platform::Registry::removeKey(cacheKey()); });
     added.activateStatistics = m_activate->isChecked();
     QDialog::accept();
     m_language->Save(added.project);
