@@ -98,8 +98,9 @@ void Run::open(const QList<int> &tasks)
                 setState(task, tsFailed, {.message = error.text()});
         }
     }
+    // Phrases that always get a doubted answer come last in the next run: as the first ones, they would keep all others from being asked.
     for (auto &[server, lane] : m_lanes)
-        std::ranges::sort(lane.tasks);
+        std::ranges::sort(lane.tasks, {}, [&](int task) { return std::pair(m_scan.tasks[task].isDoubted, task); });
     m_scan.count();
 }
 
@@ -264,6 +265,7 @@ void Run::receive(Lane &lane, PageRequest &request)
         (request.cached ? record.BytesCache : record.BytesInternet) += request.bytes;
     });
     const int task = lane.tasks.first();
+    m_scan.tasks[task].isDoubted = request.page.offTopic;
     bool isOver = false;
     if (request.isUnderstood) {
         try {

@@ -548,6 +548,11 @@ TEST(Job, DoubtsOneAnswerToAnotherQuestionAndGivesUpAfterTwo)
     }
     EXPECT_EQ(failed, QList<bool>({true, false, true, true, true}));
     EXPECT_EQ(engines.requests(), 4);
+
+    // The rescan begins with the phrase that wasn't asked any more.
+    start.Retry = tool.open(tsFailed);
+    EXPECT_EQ(tool.run(start).Details[4].State, tsDone) << "always the same two keep it from being asked";
+    EXPECT_EQ(tool.open(tsFailed).size(), 3);
 }
 
 TEST(Job, LeavesOpenWhatAnEngineNeverTells)
