@@ -613,3 +613,33 @@ TEST(PageCache, KeepsTheLastPageOfADay)
     cache.trim(0);
     EXPECT_FALSE(cache.findOfDay(question, QDate::currentDate()));
 }
+
+TEST(PageCache, TrimsAsMuchAfterAConflict)
+{
+    JXSEJob::PageCache cache;
+    cache.trim(0);
+    for (int page = 1; page <= 5; ++page) {
+        QString html;
+        for (int i = 0; i < 500; ++i)
+            html += QString::number(QRandomGenerator::global()->generate(), 16);
+        cache.store({-1, -1659, 0, "tea", "", page}, "request", {"http://a.test/", html});
+        std::this_thread::sleep_for(5ms);
+    }
+    cache.trim(1'000'000);
+    platform::Database other = platform::openDatabase("SECACHE");
+    const auto figure = [&](const char *sql) {
+        platform::Transaction transaction(other, platform::Transaction::Read);
+        platform::Query query(transaction, sql);
+        query.next();
+        return query.large(0);
+    };
+    ASSERT_EQ(figure("SELECT COUNT(*) FROM PAGES"), 5);
+    const qint64 room = figure("SELECT SUM(PACKED) FROM (SELECT FIRST 3 PACKED FROM PAGES ORDER BY LOADED DESC)");
+    platform::Transaction writing(other);
+    platform::Query(writing, "UPDATE PAGES SET PACKED = PACKED + 0 WHERE LOADED = (SELECT MIN(LOADED) FROM PAGES)").execute();
+    std::thread trimming([&] { cache.trim(room); });
+    std::this_thread::sleep_for(300ms);
+    writing.commit();
+    trimming.join();
+    EXPECT_EQ(figure("SELECT COUNT(*) FROM PAGES"), 3);
+}

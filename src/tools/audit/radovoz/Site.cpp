@@ -207,7 +207,7 @@ void TSite::loadSession()
         m_datas = std::make_unique<TDatas>(SiteID);
         m_storage = std::make_unique<TRadovozStorage>(SiteID, m_scanner);
     } catch (const Exception &error) {
-        ShowMessage(error.text(), core::LogError);
+        ShowMessage(error.text().toHtmlEscaped(), core::LogError);
         throw Abort();
     }
     m_scanner->GetOptions()->SetValue(QStringLiteral("Storage"), toVariant(query<IPageStorage>(&m_storage->Store())));

@@ -244,9 +244,9 @@ void TAuditForm::openProject()
 void TAuditForm::giveUp(const QString &reason)
 {
     const QString text = tr("Cannot continue running this task due to Radovoz error. Try closing and then restarting Radovoz.");
-    m_startPage->setHtml("<body style='margin: 24px'><p>" + text + "<p>" + reason);
+    m_startPage->setHtml("<body style='margin: 24px'><p>" + text + "<p>" + reason.toHtmlEscaped());
     if (const auto project = GetSiteGeneric())
-        zqVaxoUtils::MessageToMeX(PluginName, project->GetId(), reason.isEmpty() ? text : text + "<br />" + reason, core::LogError);
+        zqVaxoUtils::MessageToMeX(PluginName, project->GetId(), reason.isEmpty() ? text : text + "<br />" + reason.toHtmlEscaped(), core::LogError);
     showState();
 }
 
@@ -255,7 +255,7 @@ void TAuditForm::sessionLoaded()
     try {
         m_reports = std::make_unique<TReportView>(*m_site);
     } catch (const Exception &error) {
-        return giveUp(error.text().toHtmlEscaped());
+        return giveUp(error.text());
     }
     connect(m_reports.get(), &TReportView::ShownReportChanged, this, &TAuditForm::updateReportCommands);
     connect(m_reports.get(), &TReportView::Busy, this, [this](bool isBusy) { isBusy ? m_status->ShowGauge(tr("Processing...")) : m_status->HideGauge(); });

@@ -393,6 +393,30 @@ TEST_F(Locations, AreCheckedAndANoticeLeadsBackToThem)
     EXPECT_EQ(engineNames().size(), 4);
 }
 
+TEST_F(Locations, KeepANoticeWhileThoseOfAnotherProfileAreEdited)
+{
+    storeProfile({.Engines = {duck}});
+    edit([](QDialog &editor) {
+        inDialog("Set location-based", [](QDialog &dialog) {
+            typeLocation(dialog, "<Nowhere>");
+            press(dialog, Ok);
+        });
+        dynamic_cast<TSetupFrame &>(control(editor, "SePage")).EditLocations(duck);
+        press(editor, Ok);
+    });
+    ASSERT_TRUE(QTest::qWaitFor([&] { return notices.size() == 1; }, 30'000));
+    storeProfile({.Engines = {duck}}); // another one
+    edit([&](QDialog &editor) {
+        inDialog("Set location-based", [&](QDialog &dialog) {
+            core::EventManager()->Channel("ui.notify.forms")->Post({}, 10, notices[0].section('"', 1, 1));
+            EXPECT_TRUE(QTest::qWaitFor([&] { return notices.size() == 2; }, 30'000));
+            press(dialog, Cancel);
+        });
+        dynamic_cast<TSetupFrame &>(control(editor, "SePage")).EditLocations(duck);
+        press(editor, Cancel);
+    });
+}
+
 TEST_F(Locations, OutlastUncheckingAndGoOnlyAfterAWarning)
 {
     int oslo = 0;
