@@ -25,7 +25,6 @@ public:
         : TdlgSimple3(tr("Pomvia authentication required"), tr(texts.info), 20112), entered{refused}
     {
         auto *site = named("SitePasswordLabel", text(plain(QString("%1 (%2)").arg(project.GetUrl(), project.GetDescription())), "bold"));
-        site->setTextFormat(Qt::PlainText);
         auto *password = named("PasswordEdit", editor(entered.Password));
         password->setEchoMode(QLineEdit::Password);
         auto *view = named("ViewPassTBXCheckedButton", toolButton("main/view-password", tr("Show/Hide password")));

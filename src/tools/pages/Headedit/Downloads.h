@@ -29,5 +29,4 @@ private:
     QHash<QString, std::shared_ptr<platform::HttpAnswer>> m_answers; // null: on its way
 };
 
-
 } // namespace Headedit

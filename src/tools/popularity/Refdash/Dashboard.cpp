@@ -84,7 +84,6 @@ public:
     TEditor(QWidget *parent, const Ref<core::ISiteGeneric> &site, const Ref<core::InamedValues> &values) : QWidget(parent), m_site(site), m_values(values)
     {
         QLabel *const project = named("lbProject", text(plain(site->GetDescription()), "bold"));
-        project->setTextFormat(Qt::PlainText);
         m_choice = named("Page1", panel(form({{tr("&Profile name"), m_profiles.Control()}})));
         m_choice->layout()->setContentsMargins({});
         m_none = named("Page2", notice(Notice::Warning, tr("No profile created. Please <a href='create'>create a profile</a>"), [this] { createProfile(); }));

@@ -25,7 +25,6 @@ public:
         : QWidget(parent), m_block(block), m_site(site), m_store(site->GetUrl()), m_values(values), m_profiles(named("btnProfile", new QComboBox))
     {
         auto project = named("lblProject", text(plain(site->GetDescription()), "bold"));
-        project->setTextFormat(Qt::PlainText);
         m_profiles->setMinimumWidth(240);
         QFormLayout *const lines = form({{tr("&Profile name"), m_profiles}});
         if (block.report == repCompetitors)
