@@ -105,7 +105,7 @@ class TPageStorage : public Extend<TAbstractPageStorage, IInternalDBPageStorage>
 {
 public:
     TPageStorage(const QString &name, int site, const Ref<IScanner> &scanner)
-        : Extend(scanner), m_site(site), m_database(databaseFile(name), {"forced_writes=0", "num_buffers=8192"}), m_transaction(m_database),
+        : Extend(scanner), m_site(site), m_database(databaseFile(name), {"forced_writes=0", "num_buffers=2048"}), m_transaction(m_database),
           m_links(m_transaction, site)
     {
         m_links.load();
