@@ -18,7 +18,7 @@ public:
     void load(); // forgets what is not written
     void clear();
 
-    // Full packs are no longer changed before they are written, so that can go on beside the rest.
+    // A full pack holds all that its row needs: it can be written while further links come.
     struct Full
     {
         int firstId;
@@ -32,9 +32,9 @@ public:
 
     static QByteArray textsOfLink(const TLink &link, bool withAddress = true); // needs no lock
     void add(const TLink &link, QByteArray texts);                            // ids grow
-    void change(const TLink &link); // all but its ends; once all packs are written, as link()
+    void change(const TLink &link); // all but its ends; only when all packs are written
     void remove(int id);
-    std::optional<TLink> link(int id) const;
+    std::optional<TLink> link(int id) const; // only when the full packs are written
 
     // Links without their texts, in the order they came.
     using Visit = std::function<void(const TLink &)>;

@@ -130,7 +130,7 @@ public:
     std::optional<TLink> Link(int id) const override
     {
         const std::scoped_lock lock(m_guard, m_writing);
-        writePacks();
+        writePacks(false);
         auto link = m_links.link(id);
         const TPage *target = link && link->URL.isEmpty() ? Find(link->Target) : nullptr;
         if (target) {
@@ -217,6 +217,7 @@ public:
     bool ChangeLink(int id, const std::function<void(TLink &)> &change) override
     {
         const std::scoped_lock lock(m_guard, m_writing);
+        writePacks(true);
         auto link = Link(id);
         if (!link)
             return false;
@@ -315,7 +316,7 @@ private:
             const TLink link = readRecord(rows, LinkFields());
             m_links.add(link, LinkPacks::textsOfLink(link));
             if (m_links.fullPacks() >= batch)
-                writePacks();
+                writePacks(false);
         } while (rows.next());
         rows.close();
         run(QStringLiteral("DELETE FROM LINKS WHERE SITE_ID = :SITE"), {{"SITE", m_site}});
@@ -356,19 +357,16 @@ private:
             return true;
         });
     }
-    void takePacks(bool all) const
+    void takePacks(bool all) const { std::ranges::move(m_links.takePacks(all), std::back_inserter(m_ready.packs)); }
+    void writePacks(bool all) const
     {
-        std::ranges::move(m_links.takePacks(all), std::back_inserter(m_ready.packs));
-    }
-    void writePacks() const
-    {
-        takePacks(true);
+        takePacks(all);
         write();
     }
     void writeAll()
     {
         takePages([](const TPage &) { return true; });
-        writePacks();
+        writePacks(true);
         m_links.writeChanges();
     }
 
@@ -385,7 +383,7 @@ private:
         }
         try {
             write();
-        } catch (const platform::DatabaseError &) {
+        } catch (const Exception &) {
             return 0; // the crawl goes on with all in memory; saving tries again, and tells
         }
         writing.unlock();
