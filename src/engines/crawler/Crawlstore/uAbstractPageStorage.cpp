@@ -135,18 +135,18 @@ TAbstractPageStorage::TSpelling TAbstractPageStorage::pageOf(TKey spelling, cons
 {
     TSpelling &known = m_spellings[spelling];
     if (!known.page) {
-        const TPage *page = Find(findOrAdd(url, body));
-        known = {page->ID, page->URL == url && page->Body == body};
+        TPage *page = findOrAdd(url, body);
+        known = {page, page->URL == url && page->Body == body};
     }
     return known;
 }
 
-int TAbstractPageStorage::findOrAdd(const QString &url, const QByteArray &body)
+TPage *TAbstractPageStorage::findOrAdd(const QString &url, const QByteArray &body)
 {
     if (m_equals && m_equals->GetCount()) {
         for (const QString &equal : m_equals->GetEquals(url)) {
             if (const int id = m_ids.value(key(equal, body)))
-                return id;
+                return m_places.value(id);
         }
     }
     int &id = m_ids[key(url, body)];
@@ -155,14 +155,14 @@ int TAbstractPageStorage::findOrAdd(const QString &url, const QByteArray &body)
         m_places[id] = &m_pages.emplace_back(TPage{.ID = id, .URL = url, .Body = body});
         PageChanged(id);
     }
-    return id;
+    return m_places.value(id);
 }
 
 int TAbstractPageStorage::InvokeUrlToScan(const QString &url, const QByteArray &body)
 {
     const auto lock = guarded();
     followSettings();
-    return pageOf(spellingKey(url, body), url, body).page;
+    return pageOf(spellingKey(url, body), url, body).page->ID;
 }
 
 int TAbstractPageStorage::AddLink(TLink &link)
@@ -185,7 +185,7 @@ void TAbstractPageStorage::AddLinks(std::span<TLink> links, const std::function<
     auto spelling = spellings.begin();
     for (TLink &link : links) {
         const TSpelling target = pageOf(*spelling++, link.URL, link.Body);
-        link.Target = target.page;
+        link.Target = target.page->ID;
         link.ID = NewID();
         if (isWatched)
             Fire(&TBasePageStorageHandler::OnAddLink, *this, link);
