@@ -5,6 +5,7 @@
 #include "Crawlstore/uRecordContext.h"
 #include "platform/network/Escapes.h"
 #include <QStringBuilder>
+#include <thread>
 
 namespace Crawlstore {
 
@@ -91,13 +92,13 @@ void TAbstractPageStorage::followSettings()
         m_ids[key(page->URL, page->Body)] = page->ID;
 }
 
-// A page's links are entered in less time than it takes to fall asleep and be woken, so a thread first waits that long awake.
+// A page's links are entered in less time than it takes to fall asleep and be woken, so a thread first waits awake. Meanwhile it lets
+// others run: with more threads than processors the one that holds the lock is often among them.
 std::unique_lock<std::recursive_mutex> TAbstractPageStorage::guarded() const
 {
-    using namespace std::chrono_literals;
     std::unique_lock lock(m_guard, std::try_to_lock);
-    for (int tries = 0; !lock && tries < 100; ++tries) {
-        for (const auto next = std::chrono::steady_clock::now() + 1us; std::chrono::steady_clock::now() < next;) {}
+    for (int tries = 0; !lock && tries < 300; ++tries) {
+        std::this_thread::yield();
         lock.try_lock();
     }
     if (!lock)
