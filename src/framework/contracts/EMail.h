@@ -27,6 +27,11 @@ class EEMailRefused : public EEMailSendException // the server said no to this m
 public:
     using EEMailSendException::EEMailSendException;
 };
+class EEMailLoginRefused : public EEMailSendException // to send more with this account would have it locked
+{
+public:
+    using EEMailSendException::EEMailSendException;
+};
 class EEMailPartlySent : public EEMailSendException // of several mails; the text names the others
 {
 public:

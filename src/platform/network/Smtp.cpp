@@ -209,10 +209,10 @@ std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
             throw Exception(reason(result));
         const SmtpLogin sent = login.value_or(SmtpLogin());
         const HttpLogin refused{HttpLogin::Basic, sent.user.toUtf8(), sent.password.toUtf8()};
-        const LoginQuestion question{.server = QString::fromUtf8(url), .realm = mailbox, .since = mail.since};
+        const LoginQuestion question{.server = QString::fromUtf8(url), .realm = mailbox};
         const std::optional<HttpLogin> next = mail.askLogin ? findLogin(question, refused, true) : std::nullopt;
         if (!next)
-            throw Exception(tr("The mail server doesn't accept the user name and password. %1").arg(reason(result)));
+            throw SmtpLoginRefused(tr("The mail server doesn't accept the user name and password. %1").arg(reason(result)));
         login = SmtpLogin{QString::fromUtf8(next->user), QString::fromUtf8(next->password)};
     }
 }

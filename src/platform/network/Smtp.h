@@ -26,7 +26,6 @@ struct SmtpMail
     std::chrono::seconds timeout{60}; // for each answer but the last, which has ten minutes at least
     std::optional<SmtpLogin> login{};
     bool askLogin = false; // may open the password window when the server refuses the login
-    std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now(); // as in Connection, for many letters at once
     QString sender{};      // addresses alone
     QStringList recipients{};
     QByteArray message{};  // as it travels, lines end with \r\n
@@ -46,6 +45,13 @@ public:
 
 // The server has said no.
 class SmtpRefusal : public Exception
+{
+public:
+    using Exception::Exception;
+};
+
+// It takes no log-in that was offered. Whoever tries it again for further mails has the account locked, or this address barred.
+class SmtpLoginRefused : public Exception
 {
 public:
     using Exception::Exception;

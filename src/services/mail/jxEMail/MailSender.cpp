@@ -146,6 +146,8 @@ std::optional<platform::SmtpLogin> deliver(SmtpMail mail, const std::stop_token 
         return platform::sendMail(mail);
     } catch (const platform::SmtpRefusal &error) {
         throw EEMailRefused(error.text());
+    } catch (const platform::SmtpLoginRefused &error) {
+        throw EEMailLoginRefused(error.text());
     } catch (const Abort &) {
         if (handedOver)
             throw unconfirmed(tr("Sending was stopped before the mail server answered."));
@@ -231,8 +233,6 @@ void SendBySmtp(const core::InamedValues &params, const AttachmentList &attachme
     SmtpMail mail{.server = own.Server, .port = own.Port, .security = SmtpMail::Security(own.Security),
                   .timeout = std::chrono::seconds(own.Timeout), .askLogin = params.GetValue("email::AutoAuthenticateUI").toBool(),
                   .sender = own.Address, .message = ComposeMail(params, attachments, own)};
-    if (const QVariant since = params.GetValue("email::Since"); !since.isNull())
-        mail.since = since.value<std::chrono::steady_clock::time_point>();
     if (own.AuthFlags & jxEMailAccounts::ServerNeedsLogin)
         mail.login = platform::SmtpLogin{own.UserName, own.Password};
     for (const char *name : {"to", "cc", "bcc"})

@@ -176,12 +176,9 @@ TEST(Mail, GoesOutThroughItsOwnMailbox)
         return login.user != "me";
     });
     EXPECT_EQ(failureOf(newMail(second, {{"AutoAuthenticateUI", true}})), "sent");
-    const QVariant start = QVariant::fromValue(std::chrono::steady_clock::now());
-    for (const char *what : {"declined", "the next letter of the same run"})
-        EXPECT_NE(failureOf(newMail(first, {{"AutoAuthenticateUI", true}, {"Since", start}})), "sent") << what;
-    EXPECT_EQ(asked, QStringList({"other client", "me"}));
-    EXPECT_NE(failureOf(newMail(first, {{"AutoAuthenticateUI", true}})), "sent");
-    EXPECT_EQ(asked.size(), 3) << "sent anew by hand";
+    for (const char *what : {"declined", "sent anew by hand"})
+        EXPECT_THROW(newMail(first, {{"AutoAuthenticateUI", true}})->Send(), EEMailLoginRefused) << what;
+    EXPECT_EQ(asked, QStringList({"other client", "me", "me"}));
     platform::setLoginPrompt({});
     EXPECT_EQ(second.account->Get().Password, "new");
     EXPECT_EQ(first.account->Get().UserName, "me");

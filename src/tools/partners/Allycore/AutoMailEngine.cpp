@@ -61,7 +61,7 @@ QStringList TAutoMailEngine::find(const TZQEMailFindConfig &config, const TEmail
             site.EMails = MakeEmailList(options.PredefinedEmails, domain);
         if (!site.EMails.isEmpty()) {
             site.Status = Found;
-            SetEmailsForSite(domain, site.EMails);
+            AddEmailsForSite(domain, site.EMails);
         } else if (site.Status == Failed) {
             failed += domain;
             keep(m_errorsForm.Find, {domain, site.Error});
@@ -125,7 +125,7 @@ void TAddressSearch::Execute()
     config.AuthenticationUI = true;
     m_result = TZQEMailFindCmp().Run(config, StopToken()).SiteData.first();
     if (m_result.Status == TZQEMailFindSiteStatus::Found)
-        SetEmailsForSite(m_domain, m_result.EMails);
+        AddEmailsForSite(m_domain, m_result.EMails);
     else if (m_result.Status == TZQEMailFindSiteStatus::Failed)
         Message(m_result.Error.ErrorMessage);
 }

@@ -147,11 +147,11 @@ void SetListingInfoYahoo(const QString &domain, const TListingInfo &listing)
     setListing(domain, "YAHOO", listing);
 }
 
-void SetSiteMetaInfo(const QString &domain, const QString &title, const QString &keywords, const QString &description, int outboundLinks)
+void SetSiteMetaInfo(const QString &domain, const QString &title, const QString &keywords, const QString &description, std::optional<int> outboundLinks)
 {
     QVariantMap values{{"TITLE", title.left(MaxLine)}, {"KEYWORDS", keywords.left(MaxLine)}, {"DESCRIPTION", description.left(MaxLine)}};
-    if (outboundLinks != 0)
-        values["OUTBOUND_LINKS"] = outboundLinks;
+    if (outboundLinks)
+        values["OUTBOUND_LINKS"] = *outboundLinks;
     setColumns(domain, values);
 }
 

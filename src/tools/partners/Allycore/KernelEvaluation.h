@@ -47,7 +47,7 @@ bool SetPagesIndexedMSN(const QString &domain, qint64 count);
 void SetListingInfoAlexa(const QString &domain, const TListingInfo &listing);
 void SetListingInfoDMOZ(const QString &domain, const TListingInfo &listing);
 void SetListingInfoYahoo(const QString &domain, const TListingInfo &listing);
-// 0 links leave the stored number as it is.
-void SetSiteMetaInfo(const QString &domain, const QString &title, const QString &keywords, const QString &description, int outboundLinks);
+// Links that weren't counted leave the stored number as it is.
+void SetSiteMetaInfo(const QString &domain, const QString &title, const QString &keywords, const QString &description, std::optional<int> outboundLinks = {});
 
 } // namespace Allycore

@@ -180,6 +180,11 @@ void SetEmailsForSite(const QString &domain, const QString &emails)
     ExecSql("UPDATE SITE SET EMAILS = :EMAILS WHERE SITE_DOMAIN = :SITE", {{"SITE", domain}, {"EMAILS", emails.isEmpty() ? QVariant() : emails}});
 }
 
+void AddEmailsForSite(const QString &domain, const QString &found)
+{
+    Write([&] { SetEmailsForSite(domain, zqUtils::CommaText(WithAddresses(zqUtils::SplitCommaText(GetEmailsForSite(domain)), found))); });
+}
+
 TEmailDraft GetEmailDraft(int projectId, int siteId)
 {
     TEmailDraft draft;

@@ -48,6 +48,7 @@ void SaveCorrespondence(int projectId, TEmailOptions options, const QList<TTempl
 QStringList GetDomainWithoutEmail(int projectId); // in automatic correspondence, and not searched yet
 QString GetEmailsForSite(const QString &domain);  // comma text
 void SetEmailsForSite(const QString &domain, const QString &emails); // none: it will be searched again
+void AddEmailsForSite(const QString &domain, const QString &found);  // to those that it has, which may have been typed
 
 struct TEmailDraft : TLetterText
 {

@@ -4,6 +4,7 @@
 #include "platform/system/Files.h"
 #include "zqUtils/CommaText.h"
 #include <QBuffer>
+#include <QRegularExpression>
 #include <QUrl>
 #include <QUuid>
 
@@ -37,18 +38,34 @@ TLetterText TLetterText::Filled(const TTemplateVariables &variables) const
             BodyHtml ? std::optional(CorrectMessageBody(*BodyHtml, variables, tkHtml)) : std::nullopt};
 }
 
+// Who makes the name bold leaves the brackets outside. Such tags stay, wherever they stand in it.
+static void fillHtml(QString &html, const QString &name, const QString &value)
+{
+    QString pattern = u"&lt;"_s;
+    for (const QChar letter : name)
+        pattern += u"((?:<[^<>]*>)*)"_s + letter;
+    const QRegularExpression placeholder(pattern + u"((?:<[^<>]*>)*)&gt;"_s, QRegularExpression::CaseInsensitiveOption);
+    qsizetype done = 0;
+    for (auto found = placeholder.match(html); found.hasMatch(); found = placeholder.match(html, done)) {
+        const QString filled = found.captured(1) + value + found.capturedTexts().sliced(2).join(QString());
+        html.replace(found.capturedStart(), found.capturedLength(), filled);
+        done = found.capturedStart() + filled.size();
+    }
+}
+
 QString CorrectMessageBody(QString text, const TTemplateVariables &variables, TTextKind kind)
 {
     const std::pair<QString, QString> placeholders[] = {
-        {u"<MyProjectUrl>"_s, variables.MyProjectUrl},         {u"<MyProjectDescription>"_s, variables.MyProjectDescription},
-        {u"<MyAdditionalText>"_s, variables.MyAdditionalText}, {u"<MyCustomVariable>"_s, variables.MyAdditionalText},
-        {u"<MyEmail>"_s, variables.MyEmail},                   {u"<MyEmailName>"_s, variables.MyEmailName},
-        {u"<PartnerDomain>"_s, variables.PartnerDomain}};
-    const auto written = [kind](const QString &plain) {
-        return kind == tkHtml ? HtmlEscape(withPlainBreaks(plain)).replace(u'\n', u"<br>"_s) : plain;
-    };
-    for (const auto &[name, value] : placeholders)
-        text.replace(written(name), written(value), Qt::CaseInsensitive);
+        {u"MyProjectUrl"_s, variables.MyProjectUrl},         {u"MyProjectDescription"_s, variables.MyProjectDescription},
+        {u"MyAdditionalText"_s, variables.MyAdditionalText}, {u"MyCustomVariable"_s, variables.MyAdditionalText},
+        {u"MyEmail"_s, variables.MyEmail},                   {u"MyEmailName"_s, variables.MyEmailName},
+        {u"PartnerDomain"_s, variables.PartnerDomain}};
+    for (const auto &[name, value] : placeholders) {
+        if (kind == tkHtml)
+            fillHtml(text, name, HtmlEscape(withPlainBreaks(value)).replace(u'\n', u"<br>"_s));
+        else
+            text.replace(u'<' + name + u'>', value, Qt::CaseInsensitive);
+    }
     return text;
 }
 
@@ -85,6 +102,15 @@ QString MakeEmailList(const QString &mailboxes, const QString &domain)
     for (const QString &name : mailboxes.simplified().split(u' ', Qt::SkipEmptyParts))
         addresses += name + u'@' + host.sliced(host.startsWith(u"www.") ? 4 : 0);
     return addresses.join(u',');
+}
+
+QStringList WithAddresses(QStringList known, const QString &found)
+{
+    for (const QString &address : zqUtils::SplitCommaText(found)) {
+        if (!known.contains(address, Qt::CaseInsensitive))
+            known += address;
+    }
+    return known;
 }
 
 QString SortCommaText(const QString &text)

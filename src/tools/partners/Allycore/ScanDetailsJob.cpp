@@ -55,7 +55,7 @@ void TScanDetailsJob::readPages()
         }
         return [&, isRead, domain = m_domains.at(page.Index), head = jxHtmlAnalyzer::AnalyzeHead(page.Html)] {
             if (isRead) {
-                SetSiteMetaInfo(domain, head.Title, head.Keywords, head.Description, 0);
+                SetSiteMetaInfo(domain, head.Title, head.Keywords, head.Description);
                 Post([this, domain, head] { Q_EMIT OnMetaInfo(domain, head); });
             }
             if (Proceed())

@@ -24,7 +24,14 @@ void TZQEMailSend::Start(const TZQEMailSendConfig &config)
         if (config.PerMinute > 0)
             m_next = steady_clock::now() + microseconds(1min) / config.PerMinute;
         QString error;
-        const TLetterStatus status = deliver(letter, config.Interactive, error);
+        TLetterStatus status = lsFailed;
+        try {
+            status = deliver(letter, config.Interactive, error);
+        } catch (const jxEMail::EEMailLoginRefused &) {
+            EndLetter(*entry, false);
+            OnProgress(i, lsFailed, {});
+            throw;
+        }
         if (status != lsUnconfirmed)
             EndLetter(*entry, status == lsSent);
         OnProgress(i, status, error);
@@ -40,8 +47,7 @@ TLetterStatus TZQEMailSend::deliver(const TLetter &letter, bool interactive, QSt
         const auto mail = manager->NewEMail();
         const QVariantMap params{{"account_id", letter.Account},    {"to", letter.Addresses},
                                  {"subject", letter.Text.Subject},  {"body", letter.Text.Body},
-                                 {"Embedded", letter.IsHtml},       {"AutoAuthenticateUI", interactive},
-                                 {"Since", QVariant::fromValue(m_since)}};
+                                 {"Embedded", letter.IsHtml},       {"AutoAuthenticateUI", interactive}};
         for (const auto &[name, value] : params.asKeyValueRange())
             mail->GetParams()->SetValue("email::" + name, value);
         std::optional<QTemporaryDir> folder; // nobody else may look in
@@ -57,6 +63,8 @@ TLetterStatus TZQEMailSend::deliver(const TLetter &letter, bool interactive, QSt
     } catch (const jxEMail::EEMailUnconfirmed &failure) {
         error = tr("%1 The letter counts as sent.").arg(failure.text());
         return lsUnconfirmed;
+    } catch (const jxEMail::EEMailLoginRefused &) {
+        throw;
     } catch (const Exception &failure) {
         error = failure.text();
         return lsFailed;

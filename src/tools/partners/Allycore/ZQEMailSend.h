@@ -40,16 +40,16 @@ public:
 
     std::function<void(int letter, TLetterStatus status, const QString &error)> OnProgress;
 
-    // Returns when all have had their turn, or after a stop. The rate holds across calls. A failure of the database throws.
+    // Returns when all have had their turn, or after a stop. The rate holds across calls. A failure of the database throws, and so does
+    // a refused log-in: the other letters would only have the account locked.
     void Start(const TZQEMailSendConfig &config);
 
 private:
-    TLetterStatus deliver(const TLetter &letter, bool interactive, QString &error) const;
+    TLetterStatus deliver(const TLetter &letter, bool interactive, QString &error) const; // throws when the log-in is refused
 
     const int m_project;
     const std::stop_token m_stop;
     const TSleep m_sleep;
-    const std::chrono::steady_clock::time_point m_since = std::chrono::steady_clock::now(); // who declines a log-in does so for all letters
     std::chrono::steady_clock::time_point m_next;
 };
 

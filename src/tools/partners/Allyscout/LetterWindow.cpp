@@ -179,12 +179,7 @@ void TLetterWindow::findAddresses()
 {
     const auto search = NewWorker<TAddressSearch>(m_project, m_site.Domain);
     run(search, tr("Searching %1 for addresses...").arg(plain(m_site.Domain)), [this, search = search.get()] {
-        QStringList all = addressees();
-        for (const QString &found : zqUtils::SplitCommaText(search->Result().EMails)) {
-            if (!all.contains(found, Qt::CaseInsensitive))
-                all += found;
-        }
-        m_to->setText(all.join(", "));
+        m_to->setText(WithAddresses(addressees(), search->Result().EMails).join(", "));
         if (search->HasErrors())
             m_notice->tell(Notice::Warning, plain(search->Messages().value(0).section("\r\n", 0, 0)) + tr(" <a href='errors'>Details</a>"));
     });

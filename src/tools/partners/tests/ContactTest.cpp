@@ -108,8 +108,10 @@ TEST_F(Contact, ALetterByHand)
     project.add(domain, ssPersonal);
     write([&](QDialog &letter) {
         press(letter, QDialogButtonBox::Ok); // to nobody
+        SetEmailsForSite(domain, "typed@shop.localhost");
         click(letter, "btnFind");
         wait(letter);
+        EXPECT_EQ(GetEmailsForSite(domain), "typed@shop.localhost,ann@shop.localhost");
         control<QLineEdit>(letter, "edSubject").setText("Чай");
         control<QTextEdit>(letter, "edBody").setPlainText("For <PartnerDomain>");
         answer("Draft", QDialogButtonBox::Save);
@@ -137,7 +139,7 @@ TEST_F(Contact, ALetterByHand)
         press(letter, QDialogButtonBox::Ok);
         wait(letter);
     });
-    ASSERT_EQ(post.all("to"), (QStringList{"ann@shop.localhost,bob@shop.localhost", "ann@shop.localhost"}));
+    ASSERT_EQ(post.all("to"), (QStringList{"ann@shop.localhost,bob@shop.localhost", "typed@shop.localhost,ann@shop.localhost"}));
     EXPECT_EQ(post.all("plain")[0], "For " + domain);
     EXPECT_THAT(post.all("html")[1].toStdString(), HasSubstr("<br>Jörg<br>http://www.tea.test/<br>me@tea.test"));
     EXPECT_EQ(GetSentHistoryReport(project.Id, domain).value(0).Subject, "Чай");

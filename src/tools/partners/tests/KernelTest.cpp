@@ -137,7 +137,7 @@ TEST(Sites, KeepTheHigherFigure)
     EXPECT_FALSE(SetTrafficRank("a.test", 7, false));
     EXPECT_TRUE(SetBacklinksGoogle("a.test", 5'000'000'000));
     SetSiteMetaInfo("a.test", "Old", "", "", 4);
-    SetSiteMetaInfo("a.test", QString(3000, u'я'), "", "", 0);
+    SetSiteMetaInfo("a.test", QString(3000, u'я'), "", "");
     const TSiteInfo info = GetSiteInfo(project.Id, "a.test");
     EXPECT_EQ(QStringList({info.TrafficRank, info.BacklinksGoogle, info.OutboundLinks, info.PageRank}), QStringList({FormatCount(65536), FormatCount(INT_MAX), "4", "-"}));
     EXPECT_EQ(info.Title.size(), MaxLine);

@@ -46,6 +46,8 @@ TEST(Letters, GetTheirPlaceholdersFilled)
     EXPECT_EQ(filled.Subject, "For b.test: <b> at b.test");
     EXPECT_EQ(filled.Body, "http://a.test/?a&b <Other>");
     EXPECT_EQ(filled.Html(), "<a href=\"http://a.test/?a&amp;b\">&lt;b&gt;<br>at b.test</a>");
+    EXPECT_EQ(CorrectMessageBody("&lt;<b><i>PartnerDomain</i></b>&gt; &lt;Partner<b>Domain&gt;</b> &lt;<b>Other</b>&gt;", values, tkHtml),
+              "<b><i>b.test</i></b> b.test<b></b> &lt;<b>Other</b>&gt;");
     EXPECT_EQ(TLetterText{.Body = "\"a\"\r\n\r\n<b>\nc"}.Html(), "<html><body>&quot;a&quot;<p>&lt;b&gt;<br>c</body></html>");
     EXPECT_EQ(MakeEmailList("info\n\nweb", "www.чай.рф:81"), "info@xn--80as4b.xn--p1ai,web@xn--80as4b.xn--p1ai");
     EXPECT_EQ(SortCommaText("b@a.test, A@a.test,,B@a.test"), "A@a.test,b@a.test");
@@ -148,6 +150,23 @@ TEST_F(Cycle, TakesBackWhatIsRefused)
     SetEmailsForSite("b.test", "bob@b.test");
     EXPECT_FALSE(run()->HasErrors());
     EXPECT_EQ(post.all("to"), (QStringList{"cy@c.test", "ann@a.test", "bob@b.test"}));
+}
+
+TEST_F(Cycle, EndsWithTheFirstRefusedLogin)
+{
+    const auto account = GetEmailAccountManager()->GetDefault();
+    jxEMailAccounts::EmailAccount expired = account->Get();
+    expired.AuthFlags = jxEMailAccounts::ServerNeedsLogin;
+    expired.UserName = "me";
+    account->Set(expired);
+    useCycle(project.Id, 1);
+    addAddressee(project.Id, "a.test", "ann@a.test");
+    addAddressee(project.Id, "b.test", "bob@b.test");
+    const Engine engine = run();
+    EXPECT_EQ(engine->Messages().size(), 1);
+    EXPECT_THAT(engine->Messages().value(0).toStdString(), HasSubstr("doesn't accept the user name and password"));
+    EXPECT_EQ(post.all("refused"), QStringList{"me"});
+    EXPECT_TRUE(history("a.test").isEmpty());
 }
 
 TEST_F(Cycle, StoppedInMidSendCountsOnlyWhatMayHaveArrived)

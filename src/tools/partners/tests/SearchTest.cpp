@@ -169,9 +169,12 @@ TEST_F(Search, DetailsFetchOnlyWhatIsMissing)
 
     EXPECT_EQ(std::ranges::count_if(counts.requests(), [](const WebRequest &request) { return request.path.endsWith("n=11107"); }), 1);
 
+    project.add(site("lone", {.body = "<title>No links</title>"}));
+    ASSERT_EQ(run(*NewWorker<TScanDetails>(domain("lone"))), fcDone);
     const auto requests = sites.requests().size() + counts.requests().size();
     list(Alpha, {}, {}); // empties the cache
-    EXPECT_EQ(run(*NewWorker<TScanDetails>(domain("leaf"))), fcDone);
+    for (const char *name : {"leaf", "lone"})
+        EXPECT_EQ(run(*NewWorker<TScanDetails>(domain(name))), fcDone);
     EXPECT_EQ(sites.requests().size() + counts.requests().size(), requests);
 }
 

@@ -7,13 +7,18 @@ using platform::Query, platform::Transaction;
 
 namespace Announcer {
 
+static void renameRecords(Transaction &transaction, const QString &oldName, const QString &name)
+{
+    if (oldName.isEmpty() || oldName == name)
+        return;
+    // What a deleted entry of that name has left gives way.
+    Query(transaction, "DELETE FROM HISTORY WHERE NAME = :NAME").bind("NAME", name).execute();
+    Query(transaction, "UPDATE HISTORY SET NAME = :NAME WHERE NAME = :FORMER").bind("NAME", name).bind("FORMER", oldName).execute();
+}
+
 static int store(Transaction &transaction, const TUserSE &entry, const QString &oldName)
 {
-    if (!oldName.isEmpty() && oldName != entry.Name) {
-        // What a deleted entry of that name has left gives way.
-        Query(transaction, "DELETE FROM HISTORY WHERE NAME = :NAME").bind("NAME", entry.Name).execute();
-        Query(transaction, "UPDATE HISTORY SET NAME = :NAME WHERE NAME = :FORMER").bind("NAME", entry.Name).bind("FORMER", oldName).execute();
-    }
+    renameRecords(transaction, oldName, entry.Name);
     Query row(transaction, "UPDATE OR INSERT INTO USERS_SE (ID, SITE_ID, SE_NAME, HOME_PAGE, SUBMISSION_PAGE, GENERAL_INFO, COST_INFO, TIPS_INFO)"
                            " VALUES (:ID, :CATEGORY, :NAME, :HOME, :FORM, :ABOUT, :COST, :TIPS) MATCHING (ID) RETURNING ID");
     row.bind("ID", entry.ID).bind("CATEGORY", entry.Category).bind("NAME", entry.Name).bind("HOME", entry.HomePage).bind("FORM", entry.SubmissionPage)
@@ -69,8 +74,11 @@ int TUsersSE::Save(const TUserSE &entry)
 
 int TUsersSE::Save(const TUserGroup &group)
 {
+    const auto old = std::ranges::find(Groups, group.ID, &TUserGroup::ID);
     int id = 0;
     change([&](Transaction &transaction) {
+        if (old != Groups.end() && IsNameFree(old->Name, 0) && IsNameFree(group.Name, 0)) // records of a directory aren't the category's notes
+            renameRecords(transaction, old->Name, group.Name);
         Query row(transaction, "UPDATE OR INSERT INTO USERS_SE_GROUPS (ID, NAME) VALUES (:ID, :NAME) MATCHING (ID) RETURNING ID");
         row.bind("ID", group.ID ? group.ID : -1).bind("NAME", group.Name).execute();
         id = row.integer(0);

@@ -117,7 +117,9 @@ QWidget *TManual::makeTree()
         return m_nodes[row.data].IsResource() ? m_session.ReadManualRecord(m_nodes[row.data].Name) : TStatistic();
     };
     m_tree->setColumns({
-        {.caption = tr("Search Engines"), .stretch = true, .fill = [this](const TNode &row, TCell &cell) { cell.text = m_nodes[row.data].Name; }},
+        {.caption = tr("Search Engines"), .stretch = true, .fill = [this](const TNode &row, TCell &cell) {
+            cell = {.text = m_nodes[row.data].Name, .translate = m_nodes[row.data].Kind == mnkCustomRoot};
+        }},
         {.caption = tr("Last submitted"), .width = 124, .fill = [=](const TNode &row, TCell &cell) { cell = DateCell(record(row).ADate, {}); }},
         {.caption = tr("Status"), .width = 90, .fill = [=, this](const TNode &row, TCell &cell) { cell.text = m_session.StatusName(record(row)); }},
     });
@@ -190,7 +192,7 @@ void TManual::Rebuild(int)
                 manual += &engine;
         }
         std::ranges::sort(manual, {}, [](const TSubData *engine) { return std::tuple(!engine->grName.isEmpty(), engine->Priority, engine->SENAME); });
-        QHash<int, TNode *> categories{{0, add(m_tree->Root(), {mnkCustomRoot, tr("Custom SE list")})}};
+        QHash<int, TNode *> categories{{0, add(m_tree->Root(), {mnkCustomRoot, "Custom SE list"})}};
         QHash<QString, TNode *> heads;
         for (const TSubData *engine : std::as_const(manual)) {
             if (engine->grName.isEmpty())
@@ -259,13 +261,13 @@ void TManual::followFocus()
         return;
     SaveNotes();
     const TManualNode node = focused();
-    const TStatistic record = node.IsResource() ? m_session.ReadManualRecord(node.Name) : TStatistic();
-    m_noted = node.IsResource() ? node.Name : QString();
+    const TStatistic record = m_session.ReadManualRecord(node.Name);
+    m_noted = node.Name;
     m_notes->setPlainText(record.Comment);
     m_notes->document()->setModified(false);
-    for (QWidget *each : std::initializer_list<QWidget *>{m_notes, m_go, m_record})
+    for (QWidget *each : {m_go, m_record})
         each->setEnabled(node.IsResource());
-    m_reset->setEnabled(record.Status);
+    m_reset->setEnabled(node.IsResource() && record.Status);
     m_tree->repaintCells();
     ShowManualInfoPage();
 }

@@ -117,12 +117,13 @@ void TReportsPage::makeFilters()
         Data().WriteSiteSetting([id](TSiteSettings &settings) { settings.ReportFilterId = id; });
         Rebuild(0);
     };
-    events.OnCreateProfile = [](IProfileItem &item) { item.Id = QString::number(SaveFilter({.Name = item.Name})); };
+    events.OnCreateProfile = [](IProfileItem &item) { item.Id = "0"; }; // it is stored when its editor is left with OK
     events.OnEditProfile = [this](IProfileItem &item) {
         TFilter filter = filterOf(item.Id);
+        filter.Name = item.Name;
         if (!TfrmEditFilter(filter).exec())
             return false;
-        SaveFilter(filter);
+        item.Id = QString::number(SaveFilter(filter));
         Rebuild(0);
         return true;
     };

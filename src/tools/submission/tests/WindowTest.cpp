@@ -1,3 +1,4 @@
+#include "Announcer/ReportRows.h"
 #include "Announcer/Submit1.h"
 #include "TeaShop.h"
 #include "framework/contracts/Renderers.h"
@@ -198,6 +199,27 @@ TEST_F(SubmissionWindow, SortsPagesWithoutASubmissionLast)
     }
 }
 
+TEST_F(SubmissionWindow, StoresAFilterOnlyWhenItsEditorIsLeftWithOk)
+{
+    open();
+    showTab(3);
+    const qsizetype shipped = ReadFilters().size();
+    for (const auto button : {QDialogButtonBox::Cancel, QDialogButtonBox::Ok}) {
+        inDialog("Filter", [=](QDialog &naming) {
+            control<QLineEdit>(naming, "edName").setText("Mine");
+            inDialog("Filter", [=](QDialog &filter) {
+                control<QCheckBox>(filter, "cbAuto").setChecked(false);
+                press(filter, button);
+            });
+            press(naming, QDialogButtonBox::Ok);
+        });
+        choose(*the<QPushButton>("btnProfile").menu(), "New filter...");
+        EXPECT_EQ(ReadFilters().size(), shipped + (button == QDialogButtonBox::Ok));
+    }
+    EXPECT_EQ(the<QPushButton>("btnProfile").text(), "Mine");
+    EXPECT_FALSE(ReadFilters().last().Auto);
+}
+
 TEST_F(SubmissionWindow, TellsWhatIsMissing)
 {
     shop.data().WriteSiteSetting([](TSiteSettings &settings) { settings.CheckedEngine = {"IndexNow"}; });
@@ -241,6 +263,7 @@ TEST_F(SubmissionWindow, FillsAndRecordsADirectory)
     shop.fillIn({});
     open();
     showTab(2);
+    the<QPlainTextEdit>("memManualComments").insertPlainText("Ask Bob");
     inDialog("Search Engine/Directory Wizard", [this](QDialog &dialog) {
         QPushButton &next = control<QPushButton>(dialog, "btnNext");
         control<QLineEdit>(dialog, "edName").setText("curlie");
@@ -254,6 +277,7 @@ TEST_F(SubmissionWindow, FillsAndRecordsADirectory)
     the("acManualAddNewResource2").click();
     EXPECT_TRUE(the<zqHtmlPreview::HtmlView>("ManualInfoPage").html().contains("&lt;b&gt;Teas"));
     look("manual");
+    EXPECT_EQ(shop.data().History().ReadStatistic("Custom SE list", shop.data().HomeUrl).Comment, "Ask Bob");
 
     the("acManualSubmitNow").click();
     ASSERT_TRUE(QTest::qWaitFor([this] { return window->findChild<BrowserView *>("WBM"); }, 60'000));
