@@ -45,8 +45,8 @@ void TBaseThread::Start()
     const std::lock_guard lock(m_guard);
     if (m_terminated)
         return;
+    BrakeEvent.reset();
     if (stopped()) {
-        BrakeEvent.reset();
         m_stopRequested = m_suspended = false;
         m_reportDue = true;
         m_resting.reset();
