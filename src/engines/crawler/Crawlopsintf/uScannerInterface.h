@@ -36,11 +36,11 @@ constexpr quint64 qpPageOfSite = 1 << 6, qpRedirects = 1 << 7; // problem flags 
 struct TPage
 {
     int ID = -1;
-    int Deep = -1; // clicks from the start page; -1: not known
-    int CheckState = csNotChecked;
-    int RespCode = 0;
     QString URL{};
     QByteArray Body{}; // null: a plain request
+    int CheckState = csNotChecked;
+    int Deep = -1; // clicks from the start page; -1: not known
+    int RespCode = 0;
     int ErrorSource = esNone;
     int CodePage = 28591;
     int ContMimeType = 0, ContSubType = 0; // set by the store whenever ContentTypeS changes; 1 and 4: a web page
