@@ -163,6 +163,22 @@ TEST(StoredCrawl, IsWrittenWhileManyThreadsAddToItAndOneAsks)
     EXPECT_EQ(stored, threads * pages * links);
 }
 
+TEST(StoredCrawl, GoesOnInMemoryWhileItsFileTakesNothing)
+{
+    const auto store = CreateDBPageStorage("radovoz", 14, {});
+    const int id = store->InvokeUrlToScan(pageUrl(1));
+    store->SaveData();
+    platform::Database file(platform::programFolder() + "/DB/Scanner_radovoz.qdb");
+    const QVariantMap next{{"id", id + 1}}; // of the first link
+    execute(file, "INSERT INTO LINKPACKS (FIRSTID, SITE_ID) VALUES (:id, 99)", next);
+    std::vector<TLink> found(6000, {.Parent = id, .URL = pageUrl(1), .OrgURL = "1"});
+    store->AddLinks(found);
+    EXPECT_THROW(store->SaveData(), Exception);
+    execute(file, "DELETE FROM LINKPACKS WHERE FIRSTID = :id", next);
+    store->SaveData();
+    EXPECT_EQ(CreateDBPageStorage("radovoz", 14, {})->GetRecord(id)->GetOutLinkIDs().size(), 6000);
+}
+
 TEST(StoredCrawl, ReadsTheLinkRowsOfOlderFiles)
 {
     const auto store = CreateDBPageStorage("radovoz", 12, {});
