@@ -442,7 +442,8 @@ void TScanRun::tell(const QList<int> &ids)
     const QList<TPage> pages = m_storage.Pages(ids);
     const std::lock_guard lock(m_guard);
     for (const TPage &page : pages) {
-        const TScanRow row{page.ID, GetPageImageIndex(page), page.URL, page.CondPhrase, page.ContentTypeS, page.Title, bool(page.QP & (qpBroken | qpBrokenAnchor))};
+        const TScanRow row{page.ID, GetPageImageIndex(page), page.URL, page.CondPhrase, page.ContentTypeS, page.Title,
+                           bool(page.QP & (qpBroken | qpBrokenAnchor))};
         if (const auto known = m_rowOf.constFind(page.ID); known != m_rowOf.cend()) {
             m_progress.rows[*known] = row;
         } else {
