@@ -1,5 +1,6 @@
 #include "Headedit/ContentEditor.h"
 #include "Headedit/FormatTags.h"
+#include "JXHtmlLib/ServerCode.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
 #include "zqie/PageViewer.h"
@@ -195,8 +196,7 @@ void ContentEditor::countKeywords()
     if (!isVisible())
         return;
     JXHtmlLib::TjxWideHTMLParser parser;
-    const QString page = m_source->text();
-    parser.Parse(page);
+    parser.Parse(JXHtmlLib::MarkupOf(m_source->text()));
     zqwtool::WideDeleteFromTree(parser.Root, u"script");
     const JXHtmlLib::TjxWideTagNode *body = parser.Root.Find(u"body");
     const QString text = body ? body->GetPCData() : QString();
