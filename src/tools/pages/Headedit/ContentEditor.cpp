@@ -1,8 +1,8 @@
 #include "Headedit/ContentEditor.h"
 #include "Headedit/FormatTags.h"
-#include "JXHtmlLib/ServerCode.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
+#include "zqUTF/ServerCode.h"
 #include "zqie/PageViewer.h"
 #include <QApplication>
 #include <QClipboard>
@@ -196,7 +196,7 @@ void ContentEditor::countKeywords()
     if (!isVisible())
         return;
     JXHtmlLib::TjxWideHTMLParser parser;
-    parser.Parse(JXHtmlLib::MarkupOf(m_source->text()));
+    parser.Parse(zqUTF::MarkupOf(m_source->text(), u' '));
     zqwtool::WideDeleteFromTree(parser.Root, u"script");
     const JXHtmlLib::TjxWideTagNode *body = parser.Root.Find(u"body");
     const QString text = body ? body->GetPCData() : QString();
