@@ -91,10 +91,10 @@ Ref<core::IJobManager> GetJobManager()
     return core::manager<core::IJobManager>("jobqueue");
 }
 
-void MessageToMeX(const QString &source, int projectId, const QString &text, int kind, const QString &data)
+void MessageToMeX(const QString &source, int projectId, const core::LogText &text, int kind, const QString &data)
 {
     if (const auto log = core::LogManager())
-        log->Add({.source = source, .projectId = projectId, .text = text, .kind = kind,
+        log->Add({.source = source, .projectId = projectId, .text = text.html, .kind = kind,
                   .data = data.isEmpty() ? QVariant() : QVariant(data)});
 }
 

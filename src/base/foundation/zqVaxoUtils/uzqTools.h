@@ -2,7 +2,7 @@
 // The host's main window and the services reached through it, and what the pages that the suite makes share. The program folder
 // is platform::programFolder(), the database of a module platform::openDatabase().
 #include "core/Jobs.h"
-#include "core/Log.h"
+#include "core/Logmessages.h"
 #include "platform/threads/Messages.h"
 
 class QWidget;
@@ -24,8 +24,9 @@ QList<std::pair<QString, QString>> ReportLanguages(); // names and codes of thos
 
 Ref<core::IJobManager> GetJobManager();
 
-// Into the host's log, with the time of the call. Nothing happens without a log manager.
-void MessageToMeX(const QString &source, int projectId, const QString &text, int kind, const QString &data = {});
+// Into the host's log, with the time of the call. Plain text needs no care; core::withLinks() is for texts with links. Nothing
+// happens without a log manager.
+void MessageToMeX(const QString &source, int projectId, const core::LogText &text, int kind, const QString &data = {});
 
 // Posted to the main window, which owns it then: a message box, or a balloon while the window is hidden.
 constexpr int WM_SHOWMESSAGE = 3047;

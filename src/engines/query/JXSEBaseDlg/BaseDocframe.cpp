@@ -665,7 +665,7 @@ void TBaseDocframe::connectScan()
         project = {GetProjectGlobalId(Store), GetProjectLocalId(Store), m_setup.ReportKind, GetProjectUrl(Store), GetProjectDescription(Store)};
     };
     m_connector.OnTimeProgress = std::bind_front(&TBaseForm::SetReqProgress, window);
-    m_connector.OnShowMsg = [window](const QString &text) { window->ShowMsg(text.toHtmlEscaped(), core::LogError); };
+    m_connector.OnShowMsg = [window](const QString &text) { window->ShowMsg(text, core::LogError); };
     m_connector.OnScanProgress = [this](const TJXSEJobCmpProgressEventData &data) { DoScanProgress(data); };
     m_connector.OnFinish = [this] { EndScan(); };
 }

@@ -109,7 +109,7 @@ void TBaseForm::ApplyLayout(const Ref<core::InamedValues> &values)
     m_manager->ApplyLayout(values);
 }
 
-void TBaseForm::ShowMsg(const QString &text, int kind)
+void TBaseForm::ShowMsg(const core::LogText &text, int kind)
 {
     zqVaxoUtils::MessageToMeX(GetPluginHelper()->Info().shortCaption, m_project.local, text, kind);
 }

@@ -39,7 +39,7 @@ public:
     void SaveLayout(const Ref<core::InamedValues> &) override {}
     void ApplyLayout(const Ref<core::InamedValues> &values) override;
 
-    void ShowMsg(const QString &text, int kind) override;
+    void ShowMsg(const core::LogText &text, int kind) override;
     int GetLocalProjectId() override { return m_project.local; }
     int GetServerProjectId() override { return m_project.server; }
     QString GetProjectDescription() override { return GetSiteGeneric()->GetDescription(); } // it may have been renamed

@@ -224,7 +224,7 @@ void TReportManagerFrame::press()
     try {
         m_page->ShowProfileManager();
     } catch (const Exception &error) {
-        m_window.ShowMsg(error.text().toHtmlEscaped(), core::LogError);
+        m_window.ShowMsg(error.text(), core::LogError);
     }
 }
 

@@ -140,7 +140,7 @@ QString PublishData(const Ref<jxFactory::IjxData> &data, bool ask)
         const QString names = receivers(published.ClientIds);
         if (ask) {
             const QString told = names.isEmpty() ? tr("The report has been sent, but no client has access to it.") : tr("The report has been published to: %1").arg(names);
-            zqVaxoUtils::MessageToMeX(plugin, project, told.toHtmlEscaped(), core::LogInformation | core::HidesByItself);
+            zqVaxoUtils::MessageToMeX(plugin, project, told, core::LogInformation | core::HidesByItself);
         }
         return names;
     } catch (const Exception &error) {

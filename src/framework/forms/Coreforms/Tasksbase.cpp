@@ -29,8 +29,7 @@ void TTaskBase::Start()
         return;
     } catch (const Abort &) {
     } catch (...) {
-        const auto message = jxplugincommon::GetMessageForLog(platform::currentExceptionText().toHtmlEscaped(), 1);
-        EventChannelNotify("task::message", self(), 1, toVariant(message));
+        jxplugincommon::TellTask(self(), platform::currentExceptionText(), core::LogError);
     }
     SetExitCode(core::FailedOrCancelled);
     StateChanged(core::Stopped);

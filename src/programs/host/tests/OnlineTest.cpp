@@ -134,7 +134,7 @@ TEST_F(Online, WaitsOutALock)
     start();
     service.next("confirm", {.status = 55, .message = "<b>Back soon", .sleep = 5});
     OnlineSession()->Send("confirm");
-    EXPECT_THAT(log(), ElementsAre("This operation is not possible at the moment: \r\n&lt;b&gt;Back soon"));
+    EXPECT_THAT(log(), ElementsAre("This operation is not possible at the moment: <br>&lt;b&gt;Back soon"));
     auto &timer = control<QTimer>(*OnlineSession(), "TimerLock");
     EXPECT_EQ(timer.interval(), 300000);
     timer.start(0);

@@ -47,7 +47,7 @@ void AppException(const Exception &error)
     if (numbered)
         Sessionxml::LogSessionError("Main", -1, *numbered);
     else if (isFault)
-        zqVaxoUtils::MessageToMeX("Main", -1, error.text().toHtmlEscaped(), core::MessageWindow);
+        zqVaxoUtils::MessageToMeX("Main", -1, error.text(), core::MessageWindow);
 }
 
 namespace {
@@ -302,7 +302,7 @@ void TOnlineSession::commandAborted(const QString &command, const TAnswer &answe
     if (status != ssLocked)
         return AppException(Sessionxml::ESessionportCommandAbort(answer));
     armLockTimer(answer);
-    zqVaxoUtils::MessageToMeX("Main", -1, tr("This operation is not possible at the moment: \r\n%1").arg(answer.Value("SessionMessage").toHtmlEscaped()),
+    zqVaxoUtils::MessageToMeX("Main", -1, tr("This operation is not possible at the moment: \r\n%1").arg(answer.Value("SessionMessage")),
                               core::LogWarning);
 }
 

@@ -44,10 +44,9 @@ int AddFolder()
         return 0;
     int folder = 0;
     ChangeProjects(zqBase::pufFolders, [&](Transaction &transaction) {
-        Query add(transaction, "INSERT INTO FOLDERS (ID_FOLDER, DESCRIPTION, FOLDERTYPE) VALUES (GEN_ID(GEN_FOLDER_ID, 1), :NAME, :TYPE)"
-                               " RETURNING ID_FOLDER");
-        add.bind("NAME", *name).bind("TYPE", name->compare(u"Main", Qt::CaseInsensitive) == 0 ? 1 : 0).execute();
-        folder = add.integer(0);
+        folder = transaction.execute("INSERT INTO FOLDERS (ID_FOLDER, DESCRIPTION, FOLDERTYPE) VALUES (GEN_ID(GEN_FOLDER_ID, 1), :NAME, :TYPE)"
+                                     " RETURNING ID_FOLDER",
+                                     *name, name->compare(u"Main", Qt::CaseInsensitive) == 0 ? 1 : 0).integer(0);
     });
     return folder;
 }
@@ -68,7 +67,7 @@ static void renameFolder(int folder)
     if (!name)
         return;
     ChangeProjects(zqBase::pufFolders, [&](Transaction &transaction) {
-        Query(transaction, "UPDATE FOLDERS SET DESCRIPTION = :NAME WHERE ID_FOLDER = :FOLDER").bind("NAME", *name).bind("FOLDER", folder).execute();
+        transaction.execute("UPDATE FOLDERS SET DESCRIPTION = :NAME WHERE ID_FOLDER = :FOLDER", *name, folder);
     });
 }
 
@@ -84,9 +83,8 @@ static void deleteFolder(int folder)
         return;
     qint64 deleted = 0;
     ChangeProjects(zqBase::pufFolders, [&](Transaction &transaction) {
-        Query query(transaction, "DELETE FROM FOLDERS WHERE ID_FOLDER = :FOLDER AND NOT EXISTS (SELECT 1 FROM SITES WHERE ID_FOLDER = :FOLDER)");
-        query.bind("FOLDER", folder).execute();
-        deleted = query.affected();
+        deleted = transaction.execute("DELETE FROM FOLDERS WHERE ID_FOLDER = :FOLDER AND NOT EXISTS (SELECT 1 FROM SITES WHERE ID_FOLDER = :FOLDER)",
+                                      folder).affected();
     });
     if (deleted == 0)
         refuse();
@@ -107,7 +105,7 @@ static void addSite()
 void MoveSiteToFolder(int project, int folder)
 {
     ChangeProjects(zqBase::pufSites, [&](Transaction &transaction) {
-        Query(transaction, "UPDATE SITES SET ID_FOLDER = :FOLDER WHERE ID_SITE = :SITE").bind("FOLDER", folder).bind("SITE", project).execute();
+        transaction.execute("UPDATE SITES SET ID_FOLDER = :FOLDER WHERE ID_SITE = :SITE", folder, project);
     });
 }
 
@@ -155,7 +153,7 @@ void DeleteProjectLocal(int project)
 {
     const BusyCursor busy;
     ChangeProjects(zqBase::pufSites, [&](Transaction &transaction) {
-        Query(transaction, "DELETE FROM SITES WHERE ID_SITE = :SITE").bind("SITE", project).execute();
+        transaction.execute("DELETE FROM SITES WHERE ID_SITE = :SITE", project);
     });
     platform::attempt([project] { removeSettings(project); });
     RunGarbageCollectors(project); // last: a project that could not be deleted keeps its tools' data

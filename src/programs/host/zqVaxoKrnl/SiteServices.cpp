@@ -101,14 +101,15 @@ void updateSite(const TAnswer &answer, const QVariantMap &columns, Link link)
         return;
     ChangeProjects(zqBase::pufSites, [&](Transaction &transaction) {
         for (const auto &[column, value] : columns.asKeyValueRange())
-            Query(transaction, "UPDATE SITES SET " + column + " = :NEW_VALUE WHERE ID_SITE = :SITE").bind(0, value).bind(1, project).execute();
+            transaction.execute("UPDATE SITES SET " + column + " = :NEW_VALUE WHERE ID_SITE = :SITE", value, project);
         if (!columns.isEmpty())
             SetHistoryStamp("SITES", answer.Value("s_sites_crc"), transaction);
         if (link == Link::Drop) {
-            Query(transaction, "DELETE FROM SERVERSITES WHERE ID_SITE = :SITE").bind(0, project).execute();
+            transaction.execute("DELETE FROM SERVERSITES WHERE ID_SITE = :SITE", project);
         } else if (link == Link::Make && serverSite > 0) {
-            Query(transaction, "MERGE INTO SERVERSITES USING RDB$DATABASE ON SRV_ID_SITE = :SERVER"
-                               " WHEN NOT MATCHED THEN INSERT (ID_SITE, SRV_ID_SITE) VALUES (:SITE, :SERVER)").bind("SERVER", serverSite).bind("SITE", project).execute();
+            transaction.execute("MERGE INTO SERVERSITES USING RDB$DATABASE ON SRV_ID_SITE = :SERVER"
+                                " WHEN NOT MATCHED THEN INSERT (ID_SITE, SRV_ID_SITE) VALUES (:SITE, :SERVER)",
+                                serverSite, project);
         }
     });
 }
@@ -152,7 +153,7 @@ void deactivated(const TAnswer &answer)
         return inform(tr("Visitor tracking has been deactivated.\r\nTracking code is removed from your local Web pages.\r\nPlease upload them to your server or host."));
     constexpr qsizetype shown = 10;
     const QString text = tr("Visitor tracking has been deactivated, but the tracking code could not be removed from these local Web pages:");
-    zqVaxoUtils::MessageToMeX("Main", -1, text + "<br>" + failures.join(u'\n').toHtmlEscaped().replace(u'\n', "<br>"), core::LogWarning);
+    zqVaxoUtils::MessageToMeX("Main", -1, text + u'\n' + failures.join(u'\n'), core::LogWarning);
     zqVaxoUtils::ShowMessageAsync(text + "\n\n" + failures.mid(0, shown).join(u'\n') + (failures.size() > shown ? u'\n' + tr("The Messages Log names the others.") : QString())
                                       + "\n\n" + tr("Please upload the other pages to your server or host."), tr("Warning"), 48);
 }

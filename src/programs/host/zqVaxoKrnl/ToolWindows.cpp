@@ -29,7 +29,7 @@ constexpr int Elsewhere = 777; // tools from this group up are opened by command
 
 static void logFailure(const QString &text)
 {
-    zqVaxoUtils::MessageToMeX("Main", -1, text.toHtmlEscaped(), core::MessageWindow);
+    zqVaxoUtils::MessageToMeX("Main", -1, text, core::MessageWindow);
 }
 
 static QString lastProjectName(const Ref<IPluginHelper> &plugin)

@@ -21,8 +21,8 @@ class Merge
 public:
     Merge(Transaction &transaction, const TTrackingTable &table, int site) : m_transaction(transaction), m_table(table), m_site(site)
     {
-        Query stored(transaction, sql("SELECT ID, {id}, " + columns().join(", ") + " FROM {table} WHERE SRV_ID_SITE = :SITE"));
-        for (stored.bind(0, site); stored.next();) {
+        for (Query stored(transaction, sql("SELECT ID, {id}, " + columns().join(", ") + " FROM {table} WHERE SRV_ID_SITE = :SITE"),
+                          site); stored.next();) {
             Stored &row = m_stored[stored.integer(1)] = {stored.integer(0), {}};
             for (int column = 2; column < stored.columnCount(); ++column)
                 row.values += stored.value(column).toString();

@@ -364,8 +364,8 @@ void TCheckLstFrame::addLines(const QStringList &typed)
         }
     }
     if (!added)
-        warn(tr("The pages/URLS cannot be imported. The possible  reasons are:<br>1. The specified paths are invalid;<br>2. The clipboard "
-                "is empty;<br>3. The file is empty;<br>4. Pages/URLs have already been imported.<br>Please check the above mentioned issues "
+        warn(tr("The pages/URLS cannot be imported. The possible  reasons are:\n1. The specified paths are invalid;\n2. The clipboard "
+                "is empty;\n3. The file is empty;\n4. Pages/URLs have already been imported.\nPlease check the above mentioned issues "
                 "and try again."));
     changed();
 }
@@ -528,7 +528,7 @@ void TCheckLstFrame::preview(const TNode *row)
     if (missing) {
         const QString advice = m_rescan->isEnabled() ? tr("Please click the \"Rescan\" button.")
                                                      : tr("Please click the search button and select the directory with files.");
-        warn(tr("File \"%1\" is not found. It might have been deleted. %2").arg(entry(*row).toHtmlEscaped(), advice));
+        warn(tr("File \"%1\" is not found. It might have been deleted. %2").arg(entry(*row), advice));
     }
     if (one && !missing)
         m_preview->load(entry(*row), m_entries.root);

@@ -167,9 +167,9 @@ bool TjxEMail::CheckSettings(bool silent)
         return true;
     if (!silent)
         zqVaxoUtils::MessageToMeX("Mailto", -1,
-            tr("Email parameters needed to send reports by email \r\nare missing or incomplete. "
+            core::withLinks(tr("Email parameters needed to send reports by email \r\nare missing or incomplete. "
                "Please <a href=\"settings://General/Mail transfer\">configure the parameters correctly</a> \r\nto be able to "
-               "email reports."),
+               "email reports.")),
             core::LogWarning | core::GoesWhenClicked);
     return false;
 }

@@ -180,7 +180,7 @@ void TfmSupport::StartUp()
     } catch (const Exception &error) {
         const QString text = tr("Error reading from the database. Try to close the Support Center and then open it again. If the error "
                                 "persists, try to restore your data files from backup using the Vaultry utility.");
-        zqVaxoUtils::MessageToMeX("Support", -1, text + "<br>" + error.text().toHtmlEscaped(), core::LogError);
+        zqVaxoUtils::MessageToMeX("Support", -1, text + u'\n' + error.text(), core::LogError);
         m_answer->setHtml("<p>" + text + "</p>");
         m_left->setEnabled(false);
         m_data = {};

@@ -63,7 +63,7 @@ TOutcome send(const TReportInfoRec &report, std::stop_source stop, QWidget *over
     if (GoesByMail())
         html += tr("<br> Check your SMTP settings (<a href=\"settings://general/mail transfer\">Maintenance &gt; Settings &gt; General &gt; Mail Transfer</a>).");
     if (!over) // a window tells it itself
-        zqVaxoUtils::MessageToMeX(tr("Data transfer"), -1, html, core::LogError);
+        zqVaxoUtils::MessageToMeX(tr("Data transfer"), -1, core::withLinks(html), core::LogError);
     return outcome;
 }
 

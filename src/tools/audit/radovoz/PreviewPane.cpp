@@ -174,7 +174,7 @@ void TPreviewPane::addForm(const TFormSubmission &submission)
                                       core::LogWarning);
         }
     } catch (const Exception &error) {
-        return m_site.ShowMessage(error.text().toHtmlEscaped(), core::LogWarning);
+        return m_site.ShowMessage(error.text(), core::LogWarning);
     }
     showForms();
     Q_EMIT FormsChanged();

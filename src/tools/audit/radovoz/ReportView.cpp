@@ -268,7 +268,7 @@ void TReportView::render()
             view->m_patience.stop();
             Q_EMIT view->Busy(false);
             if (!failure.isEmpty()) {
-                view->m_site.ShowMessage(failure.toHtmlEscaped(), core::LogError);
+                view->m_site.ShowMessage(failure, core::LogError);
                 return view->showPage(view->m_isArchived ? "NoRepHistory.html" : "Absent.html");
             }
             view->m_rendered = folder;

@@ -246,7 +246,7 @@ void TAuditForm::giveUp(const QString &reason)
     const QString text = tr("Cannot continue running this task due to Radovoz error. Try closing and then restarting Radovoz.");
     m_startPage->setHtml("<body style='margin: 24px'><p>" + text + "<p>" + reason.toHtmlEscaped());
     if (const auto project = GetSiteGeneric())
-        zqVaxoUtils::MessageToMeX(PluginName, project->GetId(), reason.isEmpty() ? text : text + "<br />" + reason.toHtmlEscaped(), core::LogError);
+        zqVaxoUtils::MessageToMeX(PluginName, project->GetId(), reason.isEmpty() ? text : text + u'\n' + reason, core::LogError);
     showState();
 }
 

@@ -182,7 +182,7 @@ void TTermhunterForm::StartUp()
     try {
         m_dat = std::make_unique<TDat>();
     } catch (const Exception &error) {
-        zqVaxoUtils::MessageToMeX(PluginName, GetSiteGeneric()->GetId(), error.text().toHtmlEscaped(), core::LogError);
+        zqVaxoUtils::MessageToMeX(PluginName, GetSiteGeneric()->GetId(), error.text(), core::LogError);
         throw;
     }
     m_run = std::make_unique<TRun>(*m_dat);

@@ -96,7 +96,7 @@ void TMainForm::StartUp()
     try {
         engines = Gradecore::LoadEngineList();
     } catch (const Exception &error) {
-        zqVaxoUtils::MessageToMeX(PluginName, GetSiteGeneric() ? GetSiteGeneric()->GetId() : -1, error.text().toHtmlEscaped(), core::LogError);
+        zqVaxoUtils::MessageToMeX(PluginName, GetSiteGeneric() ? GetSiteGeneric()->GetId() : -1, error.text(), core::LogError);
         throw Abort();
     }
     Gradecommon::SubscribeGrammar();

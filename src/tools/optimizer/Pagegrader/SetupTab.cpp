@@ -125,7 +125,7 @@ void SetupTab::showPreview()
         return m_preview->load(m_previewed, m_pages.isLocal() ? m_pages.data().root() : QString());
     const QString why = tr("File \"%1\" is not found. It might have been deleted. Please open the \"Manage list\" dialog window "
                            "and click the \"Rescan\" button.").arg(m_previewed);
-    zqVaxoUtils::MessageToMeX(PluginName, m_pages.data().project(), why.toHtmlEscaped(), core::LogWarning);
+    zqVaxoUtils::MessageToMeX(PluginName, m_pages.data().project(), why, core::LogWarning);
     m_preview->tell(why);
 }
 

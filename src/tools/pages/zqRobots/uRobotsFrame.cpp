@@ -143,7 +143,7 @@ void TFrameRobots::Init()
         m_data->Select(SiteId);
     } catch (const Exception &error) {
         setEnabled(false);
-        return zqVaxoUtils::MessageToMeX(PluginHelper ? PluginHelper->Info().name : QString(), SiteId, error.text().toHtmlEscaped(), core::MessageWindow);
+        return zqVaxoUtils::MessageToMeX(PluginHelper ? PluginHelper->Info().name : QString(), SiteId, error.text(), core::MessageWindow);
     }
     setEnabled(true);
     Modified = false;
@@ -167,7 +167,7 @@ void TFrameRobots::RefreshShellTree()
     if (exists)
         m_tree->SetRootDir(root);
     else if (!root.isEmpty())
-        zqVaxoUtils::MessageToMeX(PluginHelper ? PluginHelper->Info().name : QString(), SiteId, tr("Folder %1 does not exist.").arg(root.toHtmlEscaped()), core::LogError);
+        zqVaxoUtils::MessageToMeX(PluginHelper ? PluginHelper->Info().name : QString(), SiteId, tr("Folder %1 does not exist.").arg(root), core::LogError);
     m_pages->setCurrentIndex(exists ? 0 : 1);
     rebuild();
     checkTree();

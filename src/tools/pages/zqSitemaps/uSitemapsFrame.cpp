@@ -124,7 +124,7 @@ void TFrameSitemaps::Content::Load(const TProject &project)
     showFiles(m_files->HasFiles());
     if (m_files->HasFiles() && !QDir(m_settings.folder).exists())
         log(tr("Unable to locate specified folder %1, where sitemaps should be kept. Please go to the Sitemaps settings (the \"Options\" button) and "
-               "ensure that the path entered in the \"Save sitemaps to:\" field is correct.").arg(m_settings.folder.toHtmlEscaped()), core::LogError);
+               "ensure that the path entered in the \"Save sitemaps to:\" field is correct.").arg(m_settings.folder), core::LogError);
 }
 
 void TFrameSitemaps::Content::Leave()
@@ -156,7 +156,7 @@ void TFrameSitemaps::Content::generate(bool replacesOthers)
 {
     m_pages->Save();
     if (!QDir().mkpath(m_settings.folder)) {
-        log(tr("The path where sitemaps should be saved is invalid.<br>Please go to \"Setup and generate\" tab, press the \"Options...\" button, and in "
+        log(tr("The path where sitemaps should be saved is invalid.\nPlease go to \"Setup and generate\" tab, press the \"Options...\" button, and in "
                "the Sitemaps settings window ensure that the path in the \"Save sitemaps to:\" field is correct."), core::LogError);
         return;
     }
@@ -223,7 +223,7 @@ void TFrameSitemaps::Content::generated(const Outcome &outcome)
     m_files->Load(m_project);
     showFiles(m_files->HasFiles());
     if (!outcome.error.isEmpty())
-        zqVaxoUtils::MessageToMeX(m_plugin, outcome.project, tr("The sitemaps could not be generated: %1").arg(outcome.error.toHtmlEscaped()),
+        zqVaxoUtils::MessageToMeX(m_plugin, outcome.project, tr("The sitemaps could not be generated: %1").arg(outcome.error),
                                   core::LogError);
     if (outcome.done && outcome.project == m_project.id) {
         tellFolder(tr("Sitemaps successfully generated and saved to %1"));

@@ -27,7 +27,7 @@ QString tagOf(int engine)
 void logFailure(const zqDataStore::IIdStore &answer)
 {
     if (answer.GetValue(ukResult).toInt() != urCancelled)
-        zqVaxoUtils::MessageToMeX("Dezari", -1, answer.GetValue(ukError).toString().toHtmlEscaped(), core::LogError);
+        zqVaxoUtils::MessageToMeX("Dezari", -1, answer.GetValue(ukError).toString(), core::LogError);
 }
 
 } // namespace

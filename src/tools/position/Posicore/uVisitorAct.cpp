@@ -142,7 +142,7 @@ void VisitorInfo(int project, const QString &caller)
         "<td><a href=\"zarazi://visit_dlg?site_id=%3&mode=1\">Set up analytics</a></td>"
         "<td align=\"right\"><a href=\"zarazi://visit_ignore?site_id=%3\">Do not offer this again</a></td></tr></table>")
         .arg(core::SiteManager()->ById(project)->GetDescription().toHtmlEscaped(), place.toHtmlEscaped(), QString::number(project));
-    zqVaxoUtils::MessageToMeX("Zarazi", project, offer, core::LogInformation | core::GoesWhenClicked);
+    zqVaxoUtils::MessageToMeX("Zarazi", project, core::withLinks(offer), core::LogInformation | core::GoesWhenClicked);
     noteOffer(project, false);
 }
 

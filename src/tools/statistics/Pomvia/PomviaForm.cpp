@@ -447,7 +447,7 @@ void TPomviaForm::showReport()
         m_shown.reset();
         const QString html = tr("Unable to load report \"%1\" for the site \"%2\", date %3: %4.<br />\r\nTo inform Sorvane about the problem, please %5.")
             .arg(m_view->Report().Code, m_view->Site().Url.toHtmlEscaped(), CellText(m_view->Config.Date), error.text().toHtmlEscaped(), SupportLink());
-        PostToLog(html, core::LogError);
+        PostToLog(core::withLinks(html), core::LogError);
         tell(QTextDocumentFragment::fromHtml(html).toPlainText(), Problem, "ErrorLoadReportFromCache.htm");
     }
     showControls();
@@ -693,7 +693,8 @@ extern "C" Ref<core::IPluginExtension> CreatePluginForm(const Ref<core::IPluginH
     try {
         return Coreforms::CreatePluginFormExtension<Pomvia::TPomviaForm>(helper, context);
     } catch (const Exception &error) {
-        PostToLog(jxplugin::ResStrStartUpError(error.text()), core::MessageWindow);
+        QString html = jxplugin::ResStrStartUpError(error.text()).toHtmlEscaped();
+        PostToLog(core::withLinks(html.replace(tr("contact Sorvane Support Team"), SupportLink())), core::MessageWindow);
         return {};
     }
 }
