@@ -849,8 +849,9 @@ bool THeadediterForm::mayLeave()
         return false;
     }
     if (m_robots->Dirty()
-        && confirm(tr("'Robots.txt' contents was changed. Do you wish to save your changes in a file?")) == QMessageBox::Yes)
-        m_robots->actSaveRobotsTxtExecute();
+        && confirm(tr("'Robots.txt' contents was changed. Do you wish to save your changes in a file?")) == QMessageBox::Yes
+        && !m_robots->actSaveRobotsTxtExecute())
+        return false;
     return leavePage() && leaveMeta();
 }
 

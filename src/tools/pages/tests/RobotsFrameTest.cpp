@@ -112,6 +112,44 @@ TEST_F(RobotsEditor, TakesAFileThatIsThere)
     EXPECT_TRUE(text().endsWith("Bingbot\nDisallow:\n\n")) << text();
 }
 
+TEST_F(RobotsEditor, AsksBeforeItReplacesWhatAnotherProgramHasWritten)
+{
+    open();
+    check("shop", true);
+    const QByteArray theirs = "User-agent: *\nDisallow: /f\xFCr/\n";
+    platform::writeFile(m_folder.filePath("robots.txt"), theirs);
+    answer(QMessageBox::No, "robots.txt was changed by another program");
+    control<QAbstractButton>("btnSave").click();
+    EXPECT_TRUE(m_answered);
+    EXPECT_TRUE(m_frame.Dirty());
+    EXPECT_EQ(platform::readFile(m_folder.filePath("robots.txt")), theirs);
+    answer(QMessageBox::Yes, "There is already a file");
+    m_frame.RefreshShellTree();
+    EXPECT_EQ(text(), QString::fromUtf8("# All spiders\nUser-agent: *\nDisallow: /für/\n\n"));
+    control<QAbstractButton>("btnSave").click(); // asks nothing
+    EXPECT_FALSE(m_frame.Dirty());
+}
+
+TEST_F(RobotsEditor, KeepsNoSitemapOfACancelledDialog)
+{
+    open();
+    const auto add = [this](QDialog::DialogCode code) {
+        QTimer::singleShot(0, [code] {
+            auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
+            EXPECT_EQ(dialog->findChild<QPlainTextEdit *>("memSM")->toPlainText(), "http://a.test/sitemap.xml");
+            dialog->findChild<QCheckBox *>("cbIncludeSM")->click();
+            dialog->done(code);
+        });
+        control<QAbstractButton>("lbAddSitemap").click();
+        TRoboDat kept;
+        kept.Select(m_frame.SiteId);
+        return kept.params.sitemaps;
+    };
+    EXPECT_EQ(add(QDialog::Rejected), "");
+    EXPECT_EQ(add(QDialog::Accepted), "http://a.test/sitemap.xml");
+    EXPECT_TRUE(text().endsWith("Sitemap: http://a.test/sitemap.xml\n"));
+}
+
 TEST_F(RobotsEditor, ListsTheChosenSpiders)
 {
     const auto choose = [this](QDialog::DialogCode code) {

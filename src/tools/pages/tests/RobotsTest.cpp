@@ -159,6 +159,15 @@ TEST_F(Robots, AskBeforeTheyTakeAFileMadeElsewhere)
     EXPECT_THAT(ChangedOutside(m_data).toStdString(), testing::StartsWith("The file 'robots.txt' was changed"));
 }
 
+TEST_F(Robots, AnnounceOnlySitemapsThatTheFileOrTheUserNames)
+{
+    m_data.params.sitemaps = "http://a.test/off.xml";
+    std::ignore = ImportRobotsTxt(m_data, "Sitemap: http://a.test/1.xml\nSitemap: http://a.test/2.xml");
+    EXPECT_EQ(m_data.params.sitemaps, "http://a.test/1.xml\nhttp://a.test/2.xml");
+    std::ignore = ImportRobotsTxt(m_data, "Sitemap: http://a.test/3.xml");
+    EXPECT_EQ(m_data.params.sitemaps, "http://a.test/1.xml\nhttp://a.test/2.xml\nhttp://a.test/3.xml");
+}
+
 TEST(RobotsOfTheWeb, AreFoundAndFetched)
 {
     EXPECT_EQ(WebAddress(" a.test "), "http://a.test/robots.txt");
@@ -202,11 +211,12 @@ TEST_F(Robots, AreReadAlikeByAnotherParser)
                                 "    parser = urllib.robotparser.RobotFileParser()\n"
                                 "    parser.parse(open(file, encoding='utf-8').read().splitlines())\n"
                                 "    print(int(parser.can_fetch(agent, 'http://a.test' + address)))\n"};
-    // These are chosen before: an import must not free them from what it forbids to all.
-    const QList<int> selected{spider(u"Googlebot"), spider(u"Bingbot"), spider(u"Slurp")};
     for (const auto &c : cases) {
-        m_data.params.selected = selected;
         EXPECT_EQ(ImportRobotsTxt(m_data, QString::fromUtf8(c.imported)), "") << c.what;
+        for (const QStringView agent : {u"Googlebot", u"Bingbot", u"Slurp"}) { // to be chosen frees none from what all may not read
+            if (!m_data.params.selected.contains(spider(agent)))
+                m_data.params.selected << spider(agent);
+        }
         const QString file = m_folder.filePath(QString::number(arguments.size()));
         platform::writeFile(file, text().toUtf8());
         arguments << file << c.agent << c.address;

@@ -10,12 +10,15 @@
 #include "zqSitemaps/uSitemapGeneration.h"
 #include "zqSitemaps/uSitemapsFrame.h"
 #include <QAbstractItemView>
+#include <QApplication>
 #include <QComboBox>
+#include <QMessageBox>
 #include <QPushButton>
 #include <QRadioButton>
 #include <QTabWidget>
 #include <QTemporaryDir>
 #include <QTest>
+#include <QTimer>
 #include <QVBoxLayout>
 #include <gmock/gmock.h>
 
@@ -36,7 +39,7 @@ protected:
     void generate(const QString &siteUrl)
     {
         m_data.SaveSettings(m_site, m_settings);
-        GenerateSitemaps(m_data, m_site, siteUrl);
+        EXPECT_TRUE(GenerateSitemaps(m_data, m_site, siteUrl, false).isEmpty());
     }
     QByteArray file(const char *name) const { return platform::readFile(m_folder.filePath(name)).replace("\r\n", "\n"); }
     QStringList written() const
@@ -123,6 +126,22 @@ TEST_F(Sitemaps, LeaveNoOtherFormOfAFileBehind)
     EXPECT_EQ(files(), (QStringList{"sitemap.xml", "urllist.txt", "urllist.txt.gz"}));
 }
 
+TEST_F(Sitemaps, LeaveTheUsersOwnFilesAlone)
+{
+    const auto generate = [&](bool replacesOthers) { return GenerateSitemaps(m_data, m_site, "http://a.test/", replacesOthers); };
+    m_data.SaveSettings(m_site, m_settings);
+    m_data.ReplacePages(m_site, {{"http://a.test/"}});
+    platform::writeFile(m_folder.filePath("sitemap.html"), "by hand");
+    EXPECT_EQ(generate(false), QStringList{"sitemap.html"});
+    EXPECT_EQ(QDir(m_folder.path()).entryList(QDir::Files), QStringList{"sitemap.html"});
+    EXPECT_EQ(file("sitemap.html"), "by hand");
+    EXPECT_TRUE(generate(true).isEmpty());
+    EXPECT_TRUE(generate(false).isEmpty());
+    platform::writeFile(m_folder.filePath("sitemap.xml"), "changed since");
+    EXPECT_EQ(generate(false), QStringList{"sitemap.xml"});
+    EXPECT_EQ(written().size(), 4);
+}
+
 TEST_F(Sitemaps, KeepParametersOfPagesThatStay)
 {
     m_data.ReplacePages(m_site, {{"http://a.test/"}, {"http://a.test/old"}, {"http://a.test/b"}});
@@ -207,6 +226,27 @@ TEST_F(SitemapTab, GeneratesFromWhatTheSiteTells)
     EXPECT_LT(std::abs(pages[2].modified.secsTo(QDateTime::currentDateTime())), 30);
     for (const WebRequest &request : m_server.requests())
         EXPECT_NE(request.path, "/other");
+
+    // What the user has made of one of them is replaced only with leave, and the site isn't read again for that.
+    platform::writeFile(m_folder.filePath("sitemap.html"), "by hand");
+    const qsizetype requests = m_server.requests().size();
+    for (const auto answer : {QMessageBox::No, QMessageBox::Yes}) {
+        bool answered = false;
+        QTimer look;
+        QObject::connect(&look, &QTimer::timeout, &look, [&] {
+            if (auto *question = qobject_cast<QMessageBox *>(QApplication::activeModalWidget())) {
+                answered = question->text().contains("sitemap.html");
+                EXPECT_EQ(file("sitemap.html"), "by hand");
+                question->button(answer)->click();
+            }
+        });
+        look.start(20);
+        find<QTabWidget>("pgcSitemap")->setCurrentIndex(0);
+        find<QPushButton>("btnGenerate")->click();
+        ASSERT_TRUE(QTest::qWaitFor([&] { return answered && !m_frame->Generating(); }, 10000));
+        EXPECT_EQ(file("sitemap.html") == "by hand", answer == QMessageBox::No);
+    }
+    EXPECT_LE(m_server.requests().size(), 3 * requests);
 
     find<QTabWidget>("pgcSitemap")->setCurrentIndex(0);
     QTest::qWait(300);

@@ -2,6 +2,7 @@
 #include "Fetchmgr/uFetchmgrIntf.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "zqUTF/TextFiles.h"
 #include "zqUtils/CRC32.h"
 #include <QDir>
 #include <QRegularExpression>
@@ -33,6 +34,13 @@ static QString pathOf(QString address)
     return address.startsWith(u'\\') ? address : u'\\' + address;
 }
 
+constexpr int AllSpiders = 0;
+
+static bool hasRules(const QList<Rule> &rules, int spider)
+{
+    return std::ranges::find(rules, spider, &Rule::spider) != rules.end();
+}
+
 RobotsTxt BuildRobotsTxt(const TRoboDat &data, const QList<int> &spiders)
 {
     RobotsTxt robots;
@@ -41,7 +49,8 @@ RobotsTxt BuildRobotsTxt(const TRoboDat &data, const QList<int> &spiders)
     const QList<Rule> rules = data.Rules();
     for (const int id : spiders) {
         const Spider *spider = data.Find(id);
-        if (!spider)
+        // A spider with a record, and be it empty, obeys nothing of what all are told.
+        if (!spider || (!hasRules(rules, id) && hasRules(rules, AllSpiders)))
             continue;
         QString record = QStringLiteral("# %1\nUser-agent: %2\n").arg(spider->name, spider->agent);
         const qsizetype head = record.size();
@@ -98,6 +107,10 @@ void Importer::read(const QString &text)
     for (const QString &line : QString(text).remove(QChar::ByteOrderMark).split(lineEnd))
         readLine(number++, line.section(u'#', 0, 0).trimmed());
     endOthers();
+    for (const int spider : params.selected) {
+        if (hasRules(rules, AllSpiders) && !hasRules(rules, spider)) // its record frees it
+            rules << Rule{spider, QStringLiteral("\\"), true};
+    }
 }
 
 // An empty line ends a record.
@@ -175,7 +188,8 @@ void Importer::addRule(int number, const QString &value, bool allow)
 
 void Importer::addSitemap(const QString &address)
 {
-    params.includeSitemaps = true;
+    if (!std::exchange(params.includeSitemaps, true)) // then the text had none of them
+        params.sitemaps.clear();
     QStringList known = params.sitemaps.split(u'\n', Qt::SkipEmptyParts);
     for (QString &line : known)
         line = line.trimmed();
@@ -211,23 +225,35 @@ static QString robotsFile(const TRoboDat &data)
     return QDir(data.params.root).filePath(QStringLiteral("robots.txt"));
 }
 
+static int checksum(const TRoboDat &data)
+{
+    return int(zqUtils::CalcCRC32ForFile(robotsFile(data)));
+}
+
+bool IsUnseen(const TRoboDat &data)
+{
+    return !data.params.root.isEmpty() && QFileInfo(robotsFile(data)).isFile() && checksum(data) != data.params.crc32;
+}
+
 QString ChangedOutside(TRoboDat &data)
 {
-    if (data.params.root.isEmpty() || !QFileInfo(robotsFile(data)).isFile())
+    if (!IsUnseen(data))
         return {};
-    const int sum = int(zqUtils::CalcCRC32ForFile(robotsFile(data))), seen = data.params.crc32;
-    if (sum == seen)
-        return {};
-    data.params.crc32 = sum;
+    const int seen = std::exchange(data.params.crc32, checksum(data));
     data.Save();
     return seen ? tr("The file 'robots.txt' was changed since the last time editor ran. Do you want to import it?")
                 : tr("There is already a file called 'robots.txt' in the folder you specified. Do you want to import it?");
 }
 
+QString LoadRobotsTxt(const TRoboDat &data)
+{
+    return zqUTF::TextOfFile(platform::readFile(robotsFile(data)));
+}
+
 void SaveRobotsTxt(TRoboDat &data, const QString &text)
 {
     platform::writeFile(robotsFile(data), QString(text).replace(u'\n', QStringLiteral("\r\n")).toUtf8());
-    data.params.crc32 = int(zqUtils::CalcCRC32ForFile(robotsFile(data)));
+    data.params.crc32 = checksum(data);
     data.Save();
 }
 
@@ -246,7 +272,7 @@ QString DownloadFromUrl(const QString &address, zqBase::TBaseThread *thread)
     // The question mark gets past the caches on the way.
     const auto page = Fetchmgr::LoadManager()->Load(
         {.url = address + u'?', .cookies = std::make_shared<platform::CookieJar>(), .thread = thread});
-    return page.ok() ? QString::fromUtf8(page.body) : QString();
+    return page.ok() ? zqUTF::TextOfFile(page.body) : QString();
 }
 
 QString FileOfRule(const QString &root, const QString &path)

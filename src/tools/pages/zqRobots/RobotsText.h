@@ -20,13 +20,16 @@ struct RobotsTxt
 
 RobotsTxt BuildRobotsTxt(const TRoboDat &data, const QList<int> &spiders); // in this order; empty without a root
 
-// Replaces the project's rules, and its chosen spiders by those that the text names: a record without rules would free a spider
-// from what the text forbids to all. Returns the log of what was not imported. A text without any directive changes nothing.
+// Replaces the project's rules, and its chosen spiders by those that the text names. Returns the log of what was not imported. A text
+// without any directive changes nothing.
 [[nodiscard]] QString ImportRobotsTxt(TRoboDat &data, const QString &text);
 
-// The question to ask when the root's robots.txt is not the one last seen; from then on it is. Else empty.
+// The root's robots.txt.
+bool IsUnseen(const TRoboDat &data); // not the one that was last seen or saved
+// Whether to import that one; from then on it is seen. Else empty.
 [[nodiscard]] QString ChangedOutside(TRoboDat &data);
-void SaveRobotsTxt(TRoboDat &data, const QString &text); // into the root
+QString LoadRobotsTxt(const TRoboDat &data);
+void SaveRobotsTxt(TRoboDat &data, const QString &text);
 
 QString WebAddress(const QString &typed); // of the robots.txt that the user means
 

@@ -9,6 +9,7 @@
 #include "zqSitemaps/QuickUpload.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinTree/TreeCtrl.h"
+#include "zqUTF/TextFiles.h"
 #include "zqUtils/uPropertyStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqctrls/uSTComboEdits.h"
@@ -172,7 +173,7 @@ void TFrameRobots::RefreshShellTree()
     checkTree();
     const QString question = ChangedOutside(*m_data);
     if (!question.isEmpty() && QMessageBox::question(this, window()->windowTitle(), question) == QMessageBox::Yes)
-        import(QString::fromUtf8(platform::readFile(QDir(root).filePath(QStringLiteral("robots.txt")))));
+        import(LoadRobotsTxt(*m_data));
 }
 
 bool TFrameRobots::Dirty() const
@@ -180,11 +181,16 @@ bool TFrameRobots::Dirty() const
     return Modified && !m_robots.text.isEmpty();
 }
 
-void TFrameRobots::actSaveRobotsTxtExecute()
+bool TFrameRobots::actSaveRobotsTxtExecute()
 {
+    const QString question = tr("%1 was changed by another program. Do you want to overwrite it?");
+    if (IsUnseen(*m_data)
+        && QMessageBox::question(this, window()->windowTitle(), question.arg(QStringLiteral("robots.txt"))) != QMessageBox::Yes)
+        return false;
     SaveRobotsTxt(*m_data, m_robots.text);
     Modified = false;
     update();
+    return true;
 }
 
 void TFrameRobots::modified()
@@ -233,15 +239,16 @@ void TFrameRobots::rebuild()
 
 void TFrameRobots::markSpider()
 {
+    QTextCursor cursor = m_text->textCursor();
+    cursor.clearSelection();
     for (const RobotsTxt::Record &record : m_robots.records) {
         if (record.spider != spider())
             continue;
         // Backwards, so that the record's beginning is scrolled into view.
-        QTextCursor cursor = m_text->textCursor();
         cursor.setPosition(record.start + record.length);
         cursor.setPosition(record.start, QTextCursor::KeepAnchor);
-        m_text->setTextCursor(cursor);
     }
+    m_text->setTextCursor(cursor);
 }
 
 // ---- rules
@@ -303,13 +310,12 @@ void TFrameRobots::chooseSpiders()
 
 void TFrameRobots::addSitemaps()
 {
-    SiteParams &params = m_data->params;
-    if (params.sitemaps.isNull()) {
-        params.sitemaps = SiteUrl + QStringLiteral("sitemap.xml");
-        m_data->Save();
-    }
-    if (!EditSitemaps(params))
+    SiteParams edited = m_data->params;
+    if (edited.sitemaps.isNull())
+        edited.sitemaps = SiteUrl + QStringLiteral("sitemap.xml");
+    if (!EditSitemaps(edited))
         return;
+    m_data->params = edited;
     m_data->Save();
     modified();
 }
@@ -329,7 +335,7 @@ void TFrameRobots::importFile()
     const QString file = QFileDialog::getOpenFileName(this, tr("Import Robots.Txt"),
         QDir(m_data->params.root).filePath(QStringLiteral("robots.txt")), tr("Text") + QStringLiteral(" (*.txt)"));
     if (!file.isEmpty())
-        import(QString::fromUtf8(platform::readFile(file)));
+        import(zqUTF::TextOfFile(platform::readFile(file)));
 }
 
 void TFrameRobots::importFromWeb()

@@ -42,7 +42,7 @@ public:
     void Init();
     void RefreshShellTree();
     bool Dirty() const;
-    void actSaveRobotsTxtExecute();
+    bool actSaveRobotsTxtExecute(); // false: the user keeps the file as another program has written it
     void Finit(); // keeps the panes' sizes
 
 private:

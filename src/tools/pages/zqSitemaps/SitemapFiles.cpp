@@ -167,12 +167,16 @@ void TSitemapFiles::open()
 void TSitemapFiles::remove()
 {
     const TSitemap *file = focused();
-    if (!file || QMessageBox::warning(this, m_window->windowTitle(),
-            tr("Do you really want to remove the selected sitemap file?\r\n\r\nPlease note that it will be also deleted from your computer."),
-            QMessageBox::Yes | QMessageBox::No) != QMessageBox::Yes)
+    if (!file)
         return;
     QFile copy(pathOf(*file));
-    if (copy.exists() && !copy.remove())
+    const bool isOthers = copy.exists() && !IsAsGenerated(m_data, *file, m_folder);
+    const QString question = tr("Do you really want to remove the selected sitemap file?") + "\r\n\r\n"
+        + (isOthers ? tr("The file of that name in the folder is not the one that Sorvane wrote, and stays there.")
+                    : tr("Please note that it will be also deleted from your computer."));
+    if (QMessageBox::warning(this, m_window->windowTitle(), question, QMessageBox::Yes | QMessageBox::No) != QMessageBox::Yes)
+        return;
+    if (!isOthers && copy.exists() && !copy.remove())
         throw Exception(tr("Cannot delete %1: %2").arg(copy.fileName(), copy.errorString()));
     m_data.DeleteSitemap(file->id);
     reload();

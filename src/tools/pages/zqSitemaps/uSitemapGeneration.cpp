@@ -67,47 +67,19 @@ QByteArray fileBytes(const QString &fileName, const QByteArray &content)
     return fileName.endsWith(u".gz") ? gzipped(content) : content;
 }
 
-class Folder
+struct File
 {
-public:
-    Folder(TSitemapDat &data, int site, const QString &folder) : m_data(data), m_site(site), m_folder(folder) {}
-
-    void write(TMapType type, const QString &name, int counter, const QByteArray &content)
-    {
-        SaveToFile(m_folder.filePath(name), content);
-        m_data.AddSitemap(m_site, {.type = type, .fileName = name, .counter = counter}, content);
-        m_written += name;
-    }
-
-    // Is it there as it was written, and not a file of the user's?
-    bool holds(const TSitemap &file) const
-    {
-        QFile old(m_folder.filePath(file.fileName));
-        return old.open(QFile::ReadOnly) && old.readAll() == fileBytes(file.fileName, m_data.Content(file.id));
-    }
-
-    // These are there compressed now, or no longer so, and both would be uploaded.
-    void removeReplaced(const QStringList &names) const
-    {
-        for (const QString &name : names) {
-            if (m_written.contains(name.endsWith(u".gz") ? name.chopped(3) : name + ".gz"))
-                QFile::remove(m_folder.filePath(name));
-        }
-    }
-
-private:
-    TSitemapDat &m_data;
-    const int m_site;
-    const QDir m_folder;
-    QStringList m_written;
+    TSitemap sitemap;
+    QByteArray content;
 };
+using Files = std::vector<File>;
 
 // One list of pages in as many files as it needs.
 class Parts
 {
 public:
-    Parts(Folder &folder, TMapType type, const QString &name, const QByteArray &head = {}, const QByteArray &foot = {})
-        : m_folder(folder), m_type(type), m_name(name), m_head(head), m_foot(foot)
+    Parts(Files &files, TMapType type, const QString &name, const QByteArray &head = {}, const QByteArray &foot = {})
+        : m_files(files), m_type(type), m_name(name), m_head(head), m_foot(foot)
     {
     }
 
@@ -136,10 +108,11 @@ private:
     }
     void write(const QString &name)
     {
-        m_folder.write(m_type, name, std::exchange(m_pages, 0), m_head + std::exchange(m_entries, {}) + m_foot);
+        m_files.push_back({{.type = m_type, .fileName = name, .counter = std::exchange(m_pages, 0)},
+                           m_head + std::exchange(m_entries, {}) + m_foot});
     }
 
-    Folder &m_folder;
+    Files &m_files;
     const TMapType m_type;
     const QString m_name;
     const QByteArray m_head, m_foot;
@@ -160,13 +133,13 @@ QByteArray xmlEntry(const TPage &page, const QByteArray &address)
     return entry + "</url>\r\n";
 }
 
-void writeIndex(Folder &folder, const QString &siteUrl, const QStringList &parts, const QString &suffix)
+File indexOf(const QString &siteUrl, const QStringList &parts, const QString &suffix)
 {
     QByteArray index = crLf(IndexHead);
     for (const QString &name : parts)
         index += "   <sitemap>\r\n" + element("      ", "loc", escaped(platform::resolveUrl(siteUrl, name).value_or(siteUrl + name)))
             + element("      ", "lastmod", Time_ISO_8601(QDateTime::currentDateTime())) + "   </sitemap>\r\n";
-    folder.write(mtXML, "sitemap_index.xml" + suffix, int(parts.size()), index + "</sitemapindex>");
+    return {{.type = mtXML, .fileName = "sitemap_index.xml" + suffix, .counter = int(parts.size())}, index + "</sitemapindex>"};
 }
 
 class RorSitemap
@@ -274,7 +247,13 @@ void SaveToFile(const QString &fileName, const QByteArray &content)
     platform::writeFile(fileName, fileBytes(fileName, content));
 }
 
-void GenerateSitemaps(TSitemapDat &data, int site, const QString &siteUrl)
+bool IsAsGenerated(const TSitemapDat &data, const TSitemap &file, const QString &folder)
+{
+    QFile there(QDir(folder).filePath(file.fileName));
+    return there.open(QFile::ReadOnly) && there.readAll() == fileBytes(file.fileName, data.Content(file.id));
+}
+
+QStringList GenerateSitemaps(TSitemapDat &data, int site, const QString &siteUrl, bool replacesOthers)
 {
     TSettings settings = data.Settings(site).value_or(TSettings());
     settings.balloonMode = 0; // what an earlier generation had to split
@@ -286,19 +265,9 @@ void GenerateSitemaps(TSitemapDat &data, int site, const QString &siteUrl)
     if (settings.inHTML)
         html.emplace(siteUrl);
     RorSitemap ror(siteUrl);
-    QDir().mkpath(settings.folder);
-    Folder folder(data, site, settings.folder);
-    Parts xml(folder, mtXML, "sitemap%1.xml" + suffix(mtXML), crLf(XmlHead), "</urlset>");
-    Parts txt(folder, mtTXT, "urllist%1.txt" + suffix(mtTXT));
-    QStringList replaced;
-    for (const TSitemap &last : data.Sitemaps(site)) {
-        if (last.fileName.endsWith(u".gz") != settings.compresses(last.type) && folder.holds(last))
-            replaced += last.fileName;
-    }
-    data.DeleteSitemaps(site);
-    if (pages.empty())
-        return;
-
+    Files files;
+    Parts xml(files, mtXML, "sitemap%1.xml" + suffix(mtXML), crLf(XmlHead), "</urlset>");
+    Parts txt(files, mtTXT, "urllist%1.txt" + suffix(mtTXT));
     for (const TPage &page : pages) {
         const QString address = platform::canonicalUrl(page.url);
         const QByteArray escapedAddress = escaped(address);
@@ -313,17 +282,43 @@ void GenerateSitemaps(TSitemapDat &data, int site, const QString &siteUrl)
     }
 
     if (const QStringList parts = xml.finish(); !parts.isEmpty()) {
-        writeIndex(folder, siteUrl, parts, suffix(mtXML));
+        files.push_back(indexOf(siteUrl, parts, suffix(mtXML)));
         settings.balloonMode |= mtXML;
     }
     if (txt.finish().size() > 1)
         settings.balloonMode |= mtTXT;
-    if (settings.inROR)
-        folder.write(mtROR, "ror.xml", int(pages.size()), ror.text());
-    if (html)
-        folder.write(mtHTML, "sitemap.html", int(pages.size()), html->text());
-    folder.removeReplaced(replaced);
-    data.SaveSettings(site, settings);
+    if (settings.inROR && !pages.empty())
+        files.push_back({{.type = mtROR, .fileName = "ror.xml", .counter = int(pages.size())}, ror.text()});
+    if (html && !pages.empty())
+        files.push_back({{.type = mtHTML, .fileName = "sitemap.html", .counter = int(pages.size())}, html->text()});
+
+    const QDir folder(settings.folder);
+    QStringList ours, others, written;
+    for (const TSitemap &last : data.Sitemaps(site)) {
+        if (IsAsGenerated(data, last, settings.folder))
+            ours += last.fileName;
+    }
+    for (const File &file : files) {
+        written += file.sitemap.fileName;
+        if (folder.exists(written.last()) && !ours.contains(written.last()))
+            others += written.last();
+    }
+    if (!others.isEmpty() && !replacesOthers)
+        return others;
+
+    QDir().mkpath(settings.folder);
+    data.DeleteSitemaps(site);
+    for (const File &file : files) {
+        SaveToFile(folder.filePath(file.sitemap.fileName), file.content);
+        data.AddSitemap(site, file.sitemap, file.content);
+    }
+    for (const QString &name : std::as_const(ours)) { // both forms of a file would be uploaded
+        if (written.contains(name.endsWith(u".gz") ? name.chopped(3) : name + ".gz"))
+            QFile::remove(folder.filePath(name));
+    }
+    if (!pages.empty())
+        data.SaveSettings(site, settings);
+    return {};
 }
 
 } // namespace zqSitemaps

@@ -49,16 +49,19 @@ private:
     {
         const int project;
         bool done = false;
+        QStringList others{}; // files in the way
         QString error{};
     };
     void log(const QString &text, int kind) const { zqVaxoUtils::MessageToMeX(m_plugin, m_project.id, text, kind); }
     void tellFolder(const QString &text) { m_status->showMessage(text.arg(m_settings.folder)); }
     void showFiles(bool there);
     void options();
-    void generate();
+    void generate(bool replacesOthers = false);
+    bool mayReplace(const QStringList &others);
     void stop();
     void generated(const Outcome &outcome);
-    static bool run(TSitemapDat &data, const TProject &project, const QString &plugin, qintptr jobGroup, zqBase::TBaseThread &thread);
+    // False: stopped before the first file.
+    static bool readSite(TSitemapDat &data, const TProject &project, const QString &plugin, qintptr jobGroup, zqBase::TBaseThread &thread);
 
     Coreforms::TPluginForm &m_window;
     const QString m_plugin;
@@ -149,7 +152,7 @@ void TFrameSitemaps::Content::options()
     tellFolder(m_files->HasFiles() ? tr("Sitemaps successfully generated and saved to %1") : tr("Generated sitemaps will be saved to %1."));
 }
 
-void TFrameSitemaps::Content::generate()
+void TFrameSitemaps::Content::generate(bool replacesOthers)
 {
     m_pages->Save();
     if (!QDir().mkpath(m_settings.folder)) {
@@ -166,17 +169,20 @@ void TFrameSitemaps::Content::generate()
         });
     });
     const qintptr group = platform::handleOf(this);
-    core::runJob(group, [data = m_data, project = m_project, plugin = m_plugin, group, outcome](zqBase::TBaseThread &thread) {
+    core::runJob(group, [=, data = m_data, project = m_project, plugin = m_plugin](zqBase::TBaseThread &thread) {
         try {
-            outcome->done = run(*data, project, plugin, -group, thread); // the crawl's jobs are a group of their own
+            // It was read before the user gave leave to replace files. The crawl's jobs are a group of their own.
+            if (!replacesOthers && !readSite(*data, project, plugin, -group, thread))
+                return;
+            outcome->others = GenerateSitemaps(*data, project.id, project.url, replacesOthers);
+            outcome->done = outcome->others.isEmpty();
         } catch (...) {
             outcome->error = platform::currentExceptionText();
         }
     });
 }
 
-// False: stopped before the first file.
-bool TFrameSitemaps::Content::run(TSitemapDat &data, const TProject &project, const QString &plugin, qintptr jobGroup,
+bool TFrameSitemaps::Content::readSite(TSitemapDat &data, const TProject &project, const QString &plugin, qintptr jobGroup,
     zqBase::TBaseThread &thread)
 {
     const TSettings settings = data.Settings(project.id).value_or(TSettings());
@@ -194,10 +200,14 @@ bool TFrameSitemaps::Content::run(TSitemapDat &data, const TProject &project, co
         ReadPages(pages, project.url, jobGroup, thread);
         data.SaveResponses(pages, [&] { return thread.GetStopped(); });
     }
-    if (thread.GetStopped())
-        return false;
-    GenerateSitemaps(data, project.id, project.url);
-    return true;
+    return !thread.GetStopped();
+}
+
+bool TFrameSitemaps::Content::mayReplace(const QStringList &others)
+{
+    const QString question = tr("These files in the folder of your sitemaps were not written by Sorvane, or have been changed since:\n\n%1\n\n"
+                                "Do you want to replace them? If not, no sitemap is written: choose another folder or other types under \"Options...\".");
+    return QMessageBox::question(this, m_window.windowTitle(), question.arg(others.join(u'\n'))) == QMessageBox::Yes;
 }
 
 void TFrameSitemaps::Content::stop()
@@ -222,6 +232,8 @@ void TFrameSitemaps::Content::generated(const Outcome &outcome)
     }
     if (std::exchange(m_closing, false)) // the user may decide to stay
         m_window.close();
+    else if (!outcome.others.isEmpty() && outcome.project == m_project.id && mayReplace(outcome.others))
+        generate(true);
 }
 
 void TFrameSitemaps::Content::CloseWhenDone()
