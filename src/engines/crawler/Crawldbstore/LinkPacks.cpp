@@ -70,6 +70,7 @@ void LinkPacks::forget()
     m_ends = {};
     m_packs.clear();
     m_changedPacks.clear();
+    m_full.clear();
     m_newTexts.clear();
 }
 
@@ -117,20 +118,30 @@ QList<QByteArray> LinkPacks::textsOf(const Pack &pack) const
     return texts;
 }
 
-void LinkPacks::writeNew()
+void LinkPacks::closePack()
 {
     if (m_newTexts.isEmpty())
         return;
-    const Pack pack{written(), int(m_newTexts.size())};
-    Query(m_transaction, "INSERT INTO LINKPACKS (FIRSTID, SITE_ID, HEADS, TEXTS) VALUES (?, ?, ?, ?)")
-        .bind(0, m_heads[size_t(pack.first)].id).bind(1, m_site).bind(2, headsOf(pack)).bind(3, packed(m_newTexts)).execute();
+    const Pack pack{closed(), int(m_newTexts.size())};
+    m_full.push_back({m_heads[size_t(pack.first)].id, headsOf(pack), std::exchange(m_newTexts, {})});
     m_packs.push_back(pack);
-    m_newTexts.clear();
 }
 
-void LinkPacks::write()
+std::vector<LinkPacks::Full> LinkPacks::takePacks(bool all)
 {
-    writeNew();
+    if (all)
+        closePack();
+    return std::exchange(m_full, {});
+}
+
+void LinkPacks::write(const Full &pack) const
+{
+    Query(m_transaction, "INSERT INTO LINKPACKS (FIRSTID, SITE_ID, HEADS, TEXTS) VALUES (?, ?, ?, ?)")
+        .bind(0, pack.firstId).bind(1, m_site).bind(2, pack.heads).bind(3, packed(pack.texts)).execute();
+}
+
+void LinkPacks::writeChanges()
+{
     for (const size_t number : m_changedPacks) {
         const Pack &pack = m_packs[number];
         const auto first = m_heads.begin() + pack.first;
@@ -160,7 +171,7 @@ void LinkPacks::add(const TLink &link, QByteArray texts)
     addHead(link, false);
     m_newTexts += std::move(texts);
     if (m_newTexts.size() >= packSize)
-        writeNew();
+        closePack();
 }
 
 void LinkPacks::change(const TLink &link)
@@ -168,7 +179,6 @@ void LinkPacks::change(const TLink &link)
     const int place = find(link.ID);
     if (place < 0)
         return;
-    writeNew();
     const Pack &pack = m_packs[packOf(place)];
     QList<QByteArray> texts = textsOf(pack);
     texts[place - pack.first] = textsOfLink(link);
@@ -183,7 +193,7 @@ void LinkPacks::remove(int id)
     if (place < 0)
         return;
     m_heads[size_t(place)].deleted = true;
-    if (place < written())
+    if (place < closed())
         m_changedPacks.insert(packOf(place));
 }
 
@@ -211,8 +221,8 @@ std::optional<TLink> LinkPacks::link(int id) const
     if (place < 0)
         return {};
     TLink link = head(place);
-    if (place >= written()) {
-        setTexts(link, m_newTexts[place - written()]);
+    if (place >= closed()) {
+        setTexts(link, m_newTexts[place - closed()]);
     } else {
         const Pack &pack = m_packs[packOf(place)];
         setTexts(link, textsOf(pack).at(place - pack.first));

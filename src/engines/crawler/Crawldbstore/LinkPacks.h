@@ -15,15 +15,26 @@ public:
     using TEnd = Crawlstore::TAbstractPageStorage::TEnd;
     LinkPacks(platform::Transaction &transaction, int site) : m_transaction(transaction), m_site(site) {}
 
-    void load();  // forgets what is not written
-    void write(); // all that has changed
+    void load(); // forgets what is not written
     void clear();
+
+    // A full pack holds all that its row needs: it can be written while further links come.
+    struct Full
+    {
+        int firstId;
+        QByteArray heads;
+        QList<QByteArray> texts;
+    };
+    size_t fullPacks() const { return m_full.size(); }
+    std::vector<Full> takePacks(bool all); // all: also the one that isn't full
+    void write(const Full &pack) const;    // any thread
+    void writeChanges();                   // of packs that are written
 
     static QByteArray textsOfLink(const TLink &link, bool withAddress = true); // needs no lock
     void add(const TLink &link, QByteArray texts);                            // ids grow
-    void change(const TLink &link); // all but its ends
+    void change(const TLink &link); // all but its ends; only when all packs are written
     void remove(int id);
-    std::optional<TLink> link(int id) const;
+    std::optional<TLink> link(int id) const; // only when the full packs are written
 
     // Links without their texts, in the order they came.
     using Visit = std::function<void(const TLink &)>;
@@ -48,10 +59,10 @@ private:
     TLink head(int place) const;
     int find(int id) const;
     size_t packOf(int place) const;
-    int written() const { return m_packs.empty() ? 0 : m_packs.back().first + m_packs.back().count; }
+    int closed() const { return m_packs.empty() ? 0 : m_packs.back().first + m_packs.back().count; }
     QByteArray headsOf(const Pack &pack) const;
     QList<QByteArray> textsOf(const Pack &pack) const;
-    void writeNew();
+    void closePack();
 
     platform::Transaction &m_transaction;
     const int m_site;
@@ -60,6 +71,7 @@ private:
     QList<QByteArray> m_sources;
     std::vector<Pack> m_packs;
     std::set<size_t> m_changedPacks;
+    std::vector<Full> m_full;
     QList<QByteArray> m_newTexts; // of the links behind the last pack
 };
 

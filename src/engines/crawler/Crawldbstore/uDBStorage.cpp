@@ -99,13 +99,13 @@ QString databaseFile(const QString &name)
     return file;
 }
 
-constexpr int batch = 5000; // links, after which the finished pages are written
+constexpr size_t batch = 10; // packs of links, with which the finished pages are written
 
 class TPageStorage : public Extend<TAbstractPageStorage, IInternalDBPageStorage>
 {
 public:
     TPageStorage(const QString &name, int site, const Ref<IScanner> &scanner)
-        : Extend(scanner), m_site(site), m_database(databaseFile(name), {"forced_writes=0", "num_buffers=8192"}), m_transaction(m_database),
+        : Extend(scanner), m_site(site), m_database(databaseFile(name), {"forced_writes=0", "num_buffers=2048"}), m_transaction(m_database),
           m_links(m_transaction, site)
     {
         m_links.load();
@@ -114,9 +114,23 @@ public:
         endChecks();
     }
 
+    // What is ready for the file is written without the store's lock, by one thread at a time.
+    void AddLinks(std::span<TLink> links, const std::function<void()> &then) override
+    {
+        size_t packs = 0;
+        TAbstractPageStorage::AddLinks(links, [&] {
+            if (then)
+                then();
+            packs = m_links.fullPacks();
+        });
+        while (packs >= batch)
+            packs = writeReady();
+    }
+
     std::optional<TLink> Link(int id) const override
     {
-        const std::lock_guard lock(m_guard);
+        const std::scoped_lock lock(m_guard, m_writing);
+        writePacks(false);
         auto link = m_links.link(id);
         const TPage *target = link && link->URL.isEmpty() ? Find(link->Target) : nullptr;
         if (target) {
@@ -149,21 +163,21 @@ public:
 
     void ClearPages() override
     {
-        const std::lock_guard lock(m_guard);
+        const std::scoped_lock lock(m_guard, m_writing);
         drop();
         m_links.clear();
         run(QStringLiteral("DELETE FROM WEBPAGES WHERE SITE_ID = :SITE"), {{"SITE", m_site}});
     }
     void SaveData() override
     {
-        const std::lock_guard lock(m_guard);
+        const std::scoped_lock lock(m_guard, m_writing);
         writeAll();
         m_transaction.commit();
         m_transaction.start();
     }
     void DiscardData() override
     {
-        const std::lock_guard lock(m_guard);
+        const std::scoped_lock lock(m_guard, m_writing);
         drop();
         m_transaction.rollback();
         m_transaction.start();
@@ -202,7 +216,8 @@ public:
     }
     bool ChangeLink(int id, const std::function<void(TLink &)> &change) override
     {
-        const std::lock_guard lock(m_guard);
+        const std::scoped_lock lock(m_guard, m_writing);
+        writePacks(true);
         auto link = Link(id);
         if (!link)
             return false;
@@ -233,7 +248,7 @@ public:
 
     void Select(const QString &sql, const QVariantMap &parameters, const std::function<void(const Query &)> &row) override
     {
-        const std::lock_guard lock(m_guard);
+        const std::scoped_lock lock(m_guard, m_writing);
         writeAll();
         Query query = prepared(sql, parameters);
         while (query.next())
@@ -241,7 +256,7 @@ public:
     }
     void Execute(const QString &sql, const QVariantMap &parameters) override
     {
-        const std::lock_guard lock(m_guard);
+        const std::scoped_lock lock(m_guard, m_writing);
         writeAll();
         run(sql, parameters);
         drop();
@@ -252,7 +267,7 @@ protected:
     int NewID() override
     {
         if (m_nextId == m_endId) {
-            constexpr int many = 1000;
+            constexpr int many = 10'000;
             Query query(m_transaction, u"SELECT GEN_ID(IDGENERATOR, " % QString::number(many) % u") FROM RDB$DATABASE");
             query.next();
             m_endId = query.integer(0) + 1;
@@ -268,8 +283,6 @@ protected:
         return [this, texts = std::move(texts)](const TLink &link, bool isSpeltAsTarget) mutable {
             const QByteArray withoutAddress = texts.takeFirst();
             m_links.add(link, isSpeltAsTarget ? withoutAddress : LinkPacks::textsOfLink(link));
-            if (++m_linksAdded % batch == 0)
-                writePages([](const TPage &page) { return page.CheckState == Crawlopsintf::csChecked; }); // the others will change soon
         };
     }
     void PageChanged(int id) override { m_changed += id; }
@@ -302,6 +315,8 @@ private:
         do {
             const TLink link = readRecord(rows, LinkFields());
             m_links.add(link, LinkPacks::textsOfLink(link));
+            if (m_links.fullPacks() >= batch)
+                writePacks(false);
         } while (rows.next());
         rows.close();
         run(QStringLiteral("DELETE FROM LINKS WHERE SITE_ID = :SITE"), {{"SITE", m_site}});
@@ -327,35 +342,78 @@ private:
     {
         Forget();
         m_changed.clear();
+        m_ready = {};
     }
 
+    // Under both locks.
     template<class Condition>
-    void writePages(Condition condition) const
+    void takePages(Condition condition)
     {
-        if (m_changed.isEmpty())
-            return;
-        Writer writer(m_transaction, "UPDATE OR INSERT", "WEBPAGES", PageFields(), m_site);
         m_changed.removeIf([&](int id) {
             const TPage *page = Find(id);
             if (!page || !condition(*page))
                 return false;
-            writer.write(*page);
+            m_ready.pages.push_back(*page);
             return true;
         });
     }
+    void takePacks(bool all) const { std::ranges::move(m_links.takePacks(all), std::back_inserter(m_ready.packs)); }
+    void writePacks(bool all) const
+    {
+        takePacks(all);
+        write();
+    }
     void writeAll()
     {
-        m_links.write();
-        writePages([](const TPage &) { return true; });
+        takePages([](const TPage &) { return true; });
+        writePacks(true);
+        m_links.writeChanges();
+    }
+
+    // Gives the number of packs that are full again.
+    size_t writeReady()
+    {
+        std::unique_lock writing(m_writing, std::defer_lock);
+        {
+            const auto lock = guarded();
+            if (m_links.fullPacks() < batch || !writing.try_lock())
+                return 0;
+            takePacks(false);
+            takePages([](const TPage &page) { return page.CheckState == Crawlopsintf::csChecked; }); // the others will change soon
+        }
+        try {
+            write();
+        } catch (const Exception &) {
+            return 0; // the crawl goes on with all in memory; saving tries again, and tells
+        }
+        writing.unlock();
+        const auto lock = guarded();
+        return m_links.fullPacks();
+    }
+    void write() const // under `m_writing`
+    {
+        for (; !m_ready.packs.empty(); m_ready.packs.pop_front())
+            m_links.write(m_ready.packs.front());
+        if (m_ready.pages.empty())
+            return;
+        Writer writer(m_transaction, "UPDATE OR INSERT", "WEBPAGES", PageFields(), m_site);
+        for (; !m_ready.pages.empty(); m_ready.pages.pop_front())
+            writer.write(m_ready.pages.front());
     }
 
     const int m_site;
     platform::Database m_database;
     mutable platform::Transaction m_transaction;
-    LinkPacks m_links;
-    qint64 m_linksAdded = 0;
+    mutable LinkPacks m_links;
     int m_nextId = 0, m_endId = 0;
-    mutable QSet<int> m_changed; // pages that are not yet written
+    QSet<int> m_changed; // pages that are not yet written
+
+    mutable std::recursive_mutex m_writing; // of the file; who holds it doesn't wait for the store's lock
+    struct
+    {
+        std::deque<LinkPacks::Full> packs;
+        std::deque<TPage> pages;
+    } mutable m_ready; // to be written
 };
 
 } // namespace

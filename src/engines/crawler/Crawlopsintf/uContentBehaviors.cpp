@@ -232,8 +232,10 @@ public:
 
     void read(const QString &page)
     {
-        JXHtmlLib::TjxWideHTMLParserForLinks parser;
+        thread_local JXHtmlLib::TjxWideHTMLParserForLinks parser; // keeps its memory for the thread's next page
+        const auto clear = qScopeGuard([] { parser.Clear(); });
         parser.Parse(page);
+        m_content.Links.reserve(64);
         for (const TjxWideTagNode *node = parser.Root.Following(&parser.Root); node; node = node->Following(&parser.Root)) {
             if (node->NodeType == JXHtmlLib::ntElement && !(m_settings.onlyPageLinks && hasValue(*node, u"rel", u"prettyPhoto")))
                 readElement(*node);

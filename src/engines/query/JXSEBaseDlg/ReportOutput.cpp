@@ -63,6 +63,12 @@ QString TReportFiles::logoFile()
     return setting("Rpt_Logo_Enabled").toBool() ? setting("Rpt_Logo").toString() : QString();
 }
 
+QString TReportFiles::logoImage()
+{
+    const QString file = logoFile(), address = QUrl::fromLocalFile(file).toString(QUrl::FullyEncoded);
+    return QFileInfo(file).isFile() ? QString("<img sorvaneid=\"True\" src=\"%1\" alt=\"\">").arg(address.toHtmlEscaped()) : QString();
+}
+
 QString TReportFiles::brandingText(const QString &part)
 {
     if (!setting(QString("Rpt_%1_Enabled").arg(part)).toBool())
@@ -151,7 +157,7 @@ QString TReportFiles::WritePage(const TProgress &progress)
     const QByteArray chart = chartPicture();
     if (!chart.isEmpty())
         platform::writeFile(m_folder.filePath("chart.png"), chart);
-    const QString logo = logoFile(), header = brandingText("Header"), changes = summary(true);
+    const QString logo = logoImage(), header = brandingText("Header"), changes = summary(true);
 
     Gradecommon::TWideTemplateParser parser;
     parser.BlocDic = "RUD_";
@@ -180,13 +186,11 @@ QString TReportFiles::WritePage(const TProgress &progress)
         {"VAR_ReportCreationDateTime", m_language.Locale.toString(QDateTime::currentDateTime(), QLocale::ShortFormat)},
         {"VAR_ReportDate", JXSECmn::FormatDateShort(m_data.LastScanDate, m_language.Locale)}, {"Var_ReportDescription", description()},
         {"%ZUZ_CSS_STYLE_FILE%", zqVaxoUtils::GetCSSFilename(true)}, {"%ReportTopTitle%", header},
-        {"%ReportBottomTitle%", brandingText("Footer")}};
+        {"%ReportBottomTitle%", brandingText("Footer")}, {"%Logo%", logo}};
     for (const auto &[name, value] : m_data.Variables.asKeyValueRange())
         variables.insert(u'%' + name + u'%', value);
     if (m_data.Compare)
         variables.insert("%Compare%", m_data.Compare(m_language));
-    if (!logo.isEmpty())
-        variables.insert("%Logo%", QString("<img sorvaneid=\"True\" src=\"%1\">").arg(logo.toHtmlEscaped()));
     static const QRegularExpression placeholder("%[A-Za-z_]+%");
     for (const auto &found : placeholder.globalMatch(QString::fromUtf8(platform::readFile(parser.TemplFileName))))
         variables.insert(found.captured(), variables.value(found.captured()));

@@ -216,7 +216,7 @@ void TreportDataProcessor::useBranding(const Ref<jxFactory::IzqArchive> &brandin
 {
     const auto logo = branding->FindObject("replogo");
     const std::pair<const char *, QString> options[] = {{"html_replogo", logo ? logo->GetAttrValue("filename") : QString()},
-                                                        {"html_replogo_width", logo ? QString::number(zqExport::LogoOf(logo->GetData()).Width) : QString()},
+                                                        {"html_replogo_width", logo ? zqExport::LogoOf(logo->GetData()).Width : QString()},
                                                         {"html_css", branding->GetAttrValue("report_style")},
                                                         {"html_header", branding->GetAttrValue("report_header")},
                                                         {"html_footer", branding->GetAttrValue("report_footer")}};

@@ -12,11 +12,8 @@ namespace jxReportTree {
 
 TvalueReader::TvalueReader(const QLocale &locale) : m_locale(locale)
 {
-    QString date = locale.dateFormat(QLocale::ShortFormat);
-    if (!date.contains("yyyy"))
-        date.replace("yy", "yyyy");
-    m_dates = {date, "yyyy-MM-dd"};
-    m_times = {locale.timeFormat(QLocale::LongFormat).remove('t').trimmed(), locale.timeFormat(QLocale::ShortFormat), "HH:mm", "HH:mm:ss"};
+    m_dates = {zqUtils::ShortDateFormat(locale), "yyyy-MM-dd"};
+    m_times = {zqUtils::LongTimeFormat(locale), locale.timeFormat(QLocale::ShortFormat), "HH:mm", "HH:mm:ss"};
     for (const QString &day : m_dates) {
         for (const QString &time : m_times)
             m_moments << day + ' ' + time;

@@ -1,4 +1,5 @@
 // A report's table in a tree of the suite's windows, and such a tree as a report's table.
+#include "jxRenderer/Tree.h"
 #include "jxRenderer/jxRenderer.h"
 #include "jxReportTree/Sources.h"
 #include "jxReportTree/TreeExport.h"
@@ -64,15 +65,17 @@ void addItem(TCell &cell, TXmlNode item, const Pictures &pictures)
 TCell cellOf(TXmlNode object, const Pictures &pictures)
 {
     TCell cell;
+    QString align = object.GetAttrValue("align");
     bool hasItems = false;
     for (const TXmlNode item : object.Elements()) {
         hasItems = hasItems || !item.IsElement("rows");
         addItem(cell, item, pictures);
+        align = align.isEmpty() ? item.GetAttrValue("align") : align;
     }
     if (!hasItems)
         cell.text = object.GetAttrValue("value");
     bool isNumber = false;
-    if (const double number = QLocale().toDouble(cell.text, &isNumber); isNumber)
+    if (const double number = QLocale().toDouble(cell.text, &isNumber); isNumber && MayBeFigure(align))
         cell.value = number; // sorts as one
     return cell;
 }

@@ -6,6 +6,7 @@
 #include "jxRenderer/jxRenderer.h"
 #include "jxReportTree/ExcelSheet.h"
 #include "platform/objects/Text.h"
+#include "zqExport/Logo.h"
 #include "zqStSkins/cssColors.h"
 #include "zqUtils/ValueFormat.h"
 #include <QBuffer>
@@ -133,7 +134,7 @@ QString TrendererExcel::styleSheet() const
 void TrendererExcel::renderHead(TexcelSheet &sheet)
 {
     if (!text("html_replogo").isEmpty()) {
-        sheet.writePicture(LoadStream("replogo", text("profile")).value_or(QByteArray()), TexcelSheet::OverCells);
+        sheet.writePicture(zqExport::LogoOf(LoadStream("replogo", text("profile")).value_or(QByteArray())).Picture, TexcelSheet::OverCells);
         sheet.newLine();
     }
     const auto labelled = [&](const QString &label, const QString &value) {

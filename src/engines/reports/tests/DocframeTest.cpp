@@ -49,7 +49,7 @@ struct ReportFrame : testing::Test
     {
         const QString table = R"x(<transform><script rref="html/report.js"/><rows ref_id="shown"><row transform:from="main">
                 <object ref_id="Day" transform:value="day"><link transform:value="day" rlink="report=plain&amp;period=day"/></object>
-                <object ref_id="Ours" transform:value="ours"/><object ref_id="Others" transform:value="others"/></row></rows>
+                <object ref_id="Ours" align="right" transform:value="ours"/><object ref_id="Others" transform:value="others"/></row></rows>
             <rows ref_id="pages"><row><object ref_id="a"><link value="1-3" rlink="batch=0"/></object>
                 <object ref_id="b"><link value="4-6" rlink="batch=1"/></object></row></rows></transform>)x";
         writeDefinitions({{"html/default.htm", shipped("html/default.htm")}, {"html/report.htm", shipped("html/report.htm")}, {"html/report.js", shipped("html/report.js")},

@@ -73,8 +73,8 @@ TEST_F(Export, OnlyTheReportsOwnFilesComeAlong)
 
 TEST(Logo, TakesNoMoreRoomThanAReportHas)
 {
-    const struct { QSize file; QSize expected; int width; } cases[] = {
-        {{2400, 1600}, {144, 96}, 72}, {{2400, 100}, {480, 20}, 240}, {{200, 40}, {200, 40}, 200}, {{300, 10}, {480, 16}, 240}};
+    const struct { QSize file; QSize expected; const char *width; } cases[] = {
+        {{2400, 1600}, {144, 96}, "72"}, {{2400, 100}, {480, 20}, "240"}, {{200, 40}, {200, 40}, "200"}, {{300, 10}, {480, 16}, "240"}};
     for (const auto &c : cases) {
         QImage image(c.file, QImage::Format_RGB32);
         image.fill(Qt::red);
@@ -86,6 +86,7 @@ TEST(Logo, TakesNoMoreRoomThanAReportHas)
         EXPECT_TRUE(again.Picture == logo.Picture && again.Width == logo.Width) << c.file.width();
     }
     EXPECT_EQ(LogoOf("no picture").Picture, "no picture");
+    EXPECT_EQ(LogoOf("no picture").Width, "") << "0 would hide what browsers can show all the same";
 }
 
 TEST_F(Export, ThePageLosesWhatOnlyServesOnTheScreen)

@@ -4,6 +4,7 @@
 #include "jxReportTree/Sources.h"
 #include "platform/system/Files.h"
 #include "print.h"
+#include "zqStSkinTree/CellExport.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/Pictures.h"
 #include <QScopeGuard>
@@ -82,7 +83,7 @@ TEST(ReportTree, SaysTheSameInEveryForm)
     tree.setColumns({{.caption = "Keyword"}, {.caption = "KEI", .align = Qt::AlignRight}});
     tree.add({"1.500", TCell{.text = "0,003", .value = 0.0032, .change = {.kind = zqStSkinTree::TChange::Up, .by = 3}}});
     tree.add({"2024", TCell{.text = "1,234", .value = 1.23412}});
-    writeDefinitions({{"r", "<transform/><render><csv render:from='tree'/><excel><data render:from='tree'/></excel></render>"}});
+    writeDefinitions({{"r", "<transform/><render><csv render:from='tree'/><excel><data render:from='tree'/></excel><tree render:from='tree'/></render>"}});
     const auto report = newReport("r");
     report->GetData()->Params()->SetValue("report::localize", true);
     report->GetData()->Params()->SetValue("report::language", "en");
@@ -104,6 +105,11 @@ TEST(ReportTree, SaysTheSameInEveryForm)
     EXPECT_EQ(sheet.value(1, row), 0.003);
     EXPECT_EQ(sheet.value(0, row + 1), "2024");
     EXPECT_EQ(sheet.value(1, row + 1), 1.234);
+
+    TTree copy; // which is exported in its turn
+    query<IrenderedReportTree>(report->Renderer<IreportRendererTree>()->Render())->ShowIn(copy);
+    for (const TNode *node : copy.Root()->shown())
+        EXPECT_EQ(zqStSkinTree::ShownNumber(copy.Items().cell(*node, 0)), "") << "a name";
 }
 
 TEST(ReportTree, IsWrittenAsInTheUsersCountryWhenTheLanguageIsTheSame)

@@ -116,8 +116,7 @@ void TPacker::bringAlong(TXmlNode element, const char *link, bool isMarked)
             if (isLogo(file)) {
                 const TLogo logo = LogoOf(data);
                 data = logo.Picture;
-                if (logo.Width) // mail programs know no style that limits it
-                    element.SetAttrValue("width", QString::number(logo.Width));
+                element.SetAttrValue("width", logo.Width);
             }
             const QString suffix = data.startsWith("\x89PNG") ? QStringLiteral("png") : info.suffix();
             m_addresses[file] = m_page.AddFile(QStringLiteral("%1_%2.%3").arg(info.completeBaseName()).arg(m_addresses.size()).arg(suffix), data);

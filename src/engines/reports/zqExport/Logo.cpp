@@ -11,11 +11,11 @@ TLogo LogoOf(const QByteArray &file)
     QImage image = QImage::fromData(file);
     const QSize size = image.size() / std::max(1, qRound(double(image.dotsPerMeterX()) / dotsPerMeter));
     if (image.isNull() || size.boundedTo(room) == size)
-        return {file, image.width() ? size.width() : 0};
+        return {file, image.isNull() ? QString() : QString::number(size.width())};
     image = image.scaled(size.scaled(room, Qt::KeepAspectRatio).expandedTo({1, 1}) * density, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
     image.setDotsPerMeterX(dotsPerMeter * density);
     image.setDotsPerMeterY(dotsPerMeter * density);
-    TLogo logo{{}, image.width() / density};
+    TLogo logo{{}, QString::number(image.width() / density)};
     QBuffer png(&logo.Picture);
     image.save(&png, "png");
     return logo;

@@ -21,17 +21,6 @@ QString formatScientific(const QString &digits, QStringView exponentPart, double
     return mantissa + exponentPart[0] + sign + QString::number(std::abs(exponent)).rightJustified(exponentPart.size() - 2, u'0');
 }
 
-QString shortDate(const QLocale &locale)
-{
-    QString format = locale.dateFormat(QLocale::ShortFormat);
-    return format.contains(QLatin1StringView("yyyy")) ? format : format.replace(QLatin1StringView("yy"), QLatin1StringView("yyyy"));
-}
-
-QString longTime(const QLocale &locale)
-{
-    return locale.timeFormat(QLocale::LongFormat).remove(u't').trimmed(); // without the time zone
-}
-
 QString separator(const QString &format, const char *fallback)
 {
     for (const QChar c : format)
@@ -46,7 +35,7 @@ QString qtFormat(const QString &word, bool afterHours, bool halfDays, const QLoc
     const qsizetype length = word.size();
     switch (word[0].toLatin1()) {
     case 'd':
-        return length < 5 ? word : length == 5 ? shortDate(locale) : locale.dateFormat(QLocale::LongFormat);
+        return length < 5 ? word : length == 5 ? ShortDateFormat(locale) : locale.dateFormat(QLocale::LongFormat);
     case 'm':
         return afterHours && length < 3 ? word : word.toUpper();
     case 'n':
@@ -54,7 +43,7 @@ QString qtFormat(const QString &word, bool afterHours, bool halfDays, const QLoc
     case 'h':
         return halfDays ? word : word.toUpper();
     case 't':
-        return length == 1 ? locale.timeFormat(QLocale::ShortFormat) : longTime(locale);
+        return length == 1 ? locale.timeFormat(QLocale::ShortFormat) : LongTimeFormat(locale);
     case 'y':
         return length < 3 ? QStringLiteral("yy") : QStringLiteral("yyyy");
     default:
@@ -63,6 +52,18 @@ QString qtFormat(const QString &word, bool afterHours, bool halfDays, const QLoc
 }
 
 } // namespace
+
+QString ShortDateFormat(const QLocale &locale)
+{
+    QString format = locale.dateFormat(QLocale::ShortFormat);
+    return format.contains(QLatin1StringView("yyyy")) ? format : format.replace(QLatin1StringView("yy"), QLatin1StringView("yyyy"));
+}
+
+QString LongTimeFormat(const QLocale &locale)
+{
+    static const QRegularExpression zone("[ ,]*[(\\[]?\\bt\\b[)\\]]?");
+    return locale.timeFormat(QLocale::LongFormat).remove(zone).trimmed();
+}
 
 QString FormatNumber(const QString &pattern, double value, QLocale locale)
 {
@@ -127,9 +128,9 @@ QString FormatDate(const QString &pattern, const QDateTime &moment, const QLocal
     for (auto match = parts.globalMatch(pattern); match.hasNext();) {
         const QString part = match.next().captured(), word = part.toLower();
         if (word == QLatin1StringView("c")) {
-            text += locale.toString(moment, shortDate(locale));
+            text += locale.toString(moment, ShortDateFormat(locale));
             if (moment.time() != moment.date().startOfDay().time())
-                text += u' ' + locale.toString(moment, longTime(locale));
+                text += u' ' + locale.toString(moment, LongTimeFormat(locale));
         } else if (word.size() > 2 && word[0] == u'a') {
             text += locale.toString(moment.time(), QStringLiteral("AP")).left(word[1] == u'/' ? 1 : -1);
         } else if (QStringLiteral("dmyhnszt").contains(word[0])) {
@@ -139,7 +140,7 @@ QString FormatDate(const QString &pattern, const QDateTime &moment, const QLocal
                                                 : locale.toString(moment, format);
             afterHours = word[0] == u'h';
         } else if (part == u'/' || part == u':') {
-            text += part == u'/' ? separator(shortDate(locale), "/") : separator(locale.timeFormat(QLocale::ShortFormat), ":");
+            text += part == u'/' ? separator(ShortDateFormat(locale), "/") : separator(locale.timeFormat(QLocale::ShortFormat), ":");
         } else {
             text += part.size() > 1 ? part.mid(1, part.size() - 2) : part;
         }

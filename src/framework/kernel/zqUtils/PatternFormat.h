@@ -15,5 +15,8 @@ QString LocalDigits(QString text, const QLocale &locale); // Arabic ones have th
 // "dd.mm.yyyy", "mmm dd", "hh:nn am/pm"; "c": date and time, the time unless it is midnight; ddddd, dddddd, t, tt: short and long
 // date and time. "/" and ":" are the locale's separators; text may stand in quotes.
 QString FormatDate(const QString &pattern, const QDateTime &moment, const QLocale &locale = {});
+// Qt's formats for what "c" writes: the year has four digits, and no time zone follows the time.
+QString ShortDateFormat(const QLocale &locale);
+QString LongTimeFormat(const QLocale &locale);
 
 } // namespace zqUtils

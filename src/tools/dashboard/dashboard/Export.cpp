@@ -3,6 +3,7 @@
 #include "jxReport/Branding.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
+#include "zqExport/Logo.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QFileInfo>
 
@@ -66,10 +67,12 @@ void addBranding(TXmlNode root, TExportPage &page)
             place.Free();
     }
     TXmlNode image = marked(root, "logofile");
-    if (const auto logo = branding->FindObject("replogo"); image && logo)
+    if (const auto logo = branding->FindObject("replogo"); image && logo) {
         image.SetAttrValue("src", page.AddFile(QFileInfo(logo->GetAttrValue("filename")).fileName(), logo->GetData()));
-    else if (image)
+        image.SetAttrValue("width", zqExport::LogoOf(logo->GetData()).Width);
+    } else if (image) {
         image.Free();
+    }
 
     if (TXmlNode style = root.EvalSingleNode(".//head/style")) {
         for (const QString &file : {TemplateFile("layout.css"), zqVaxoUtils::GetCSSFilename()}) {

@@ -112,14 +112,8 @@ QString THistoryFiles::rowsOf(TGroup group) const
 QString THistoryFiles::fillTemplate(const QString &description, const QString &sections) const
 {
     tellMissingBranding();
-    QString logo;
-    if (const QFileInfo file(logoFile()); file.isFile()) {
-        const QString copy = "logo." + file.suffix();
-        platform::writeFile(m_folder.filePath(copy), platform::readFile(file.filePath()));
-        logo = QString("<img sorvaneid=\"True\" src=\"%1\" alt=\"\"/>").arg(copy.toHtmlEscaped());
-    }
     const THistoryOptions &options = m_table->Options();
-    const QMap<QString, QString> values{{"logo_image", logo}, {"top_title", brandingText("Header")}, {"bottom_title", brandingText("Footer")},
+    const QMap<QString, QString> values{{"logo_image", logoImage()}, {"top_title", brandingText("Header")}, {"bottom_title", brandingText("Footer")},
         {"style", styleSheet()}, {"site_name", m_plugin.GetProjectDescription().toHtmlEscaped()},
         {"site_link", m_plugin.GetProjectUrl().toHtmlEscaped()},
         {"create_date", m_language.Locale.toString(QDateTime::currentDateTime(), QLocale::ShortFormat)},
