@@ -237,7 +237,7 @@ TEST_F(Install, CanBeStoppedAndTakenUpAgain)
     user.onBox = [](QMessageBox &box) { shoot(box, "install-" + box.windowTitle()); };
     EXPECT_EQ(run(), UpdateRolledBack);
     user.onBox = {};
-    EXPECT_THAT(std::exchange(user.told, {}), ElementsAre(Says("continue updating or rollback?"), _));
+    EXPECT_THAT(std::exchange(user.told, {}), ElementsAre(Says("continue updating or roll back?"), _));
     expectAsBefore();
 
     for (const char *spoilt : {"data", "update.lst"}) {
