@@ -200,7 +200,7 @@ void TjxReport::Export()
         } catch (const Abort &) {
             return;
         } catch (const Exception &error) {
-            if (!wantsRetry(tr("Error ocured:\r\n%1").arg(error.text())))
+            if (!wantsRetry(tr("Error occurred:\r\n%1").arg(error.text())))
                 return;
         }
     }

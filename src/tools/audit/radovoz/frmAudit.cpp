@@ -415,7 +415,7 @@ void TAuditForm::editOptions()
 
 std::optional<TScanMode> TAuditForm::askContinue()
 {
-    QMessageBox box(QMessageBox::Question, windowTitle(), tr("Do you want to continue the paused scan or start a new scan ?"), QMessageBox::Cancel);
+    QMessageBox box(QMessageBox::Question, windowTitle(), tr("Do you want to continue the paused scan or start a new scan?"), QMessageBox::Cancel);
     QPushButton *goOn = box.addButton(tr("Continue"), QMessageBox::AcceptRole), *anew = box.addButton(tr("Start a new scan"), QMessageBox::AcceptRole);
     box.setDefaultButton(goOn);
     box.setModal(false);
