@@ -120,7 +120,7 @@ QWidget *TPageDetailsPage::makeList()
 
     m_lists->addWidget(panel(column({text(tr(
         "Please note: it is strongly recommended that you submit only the home page of your site to search engines. This is the safest and most "
-        "reliable way to submit websites. Don’t worry: if you submit only the home page, the search engines will be able to find the rest of your pages "
+        "reliable way to submit websites. Don’t worry: if you submit only home page, the search engines will be able to find the rest of you pages "
         "automatically, by following links from your home page. Moreover, some search engines discourage submitting more than one page of your site.")),
         stretch})));
     m_lists->addWidget(panel(column({grow(m_tree), row({named("acSelectAllPages", button(tr("Select &All"), [this] { m_tree->selectAll(); })),
@@ -253,7 +253,7 @@ void TPageDetailsPage::LoadPageDetails()
     for (size_t i = 0; i < m_memos.size(); ++i) {
         Memo &memo = m_memos[i];
         memo.isMixed = differs(PageDetailTexts[i]);
-        memo.edit->setPlaceholderText(memo.isMixed ? tr("<This tag is not the same in selected pages>") : QString());
+        memo.edit->setPlaceholderText(memo.isMixed ? tr("<This tag is not same in selected pages>") : QString());
         memo.edit->setPlainText(memo.isMixed ? QString() : first.*PageDetailTexts[i]);
         count(i);
     }
