@@ -528,7 +528,7 @@ void THeadediterForm::openAddress(const QString &address)
     if (m_waiting)
         return;
     if (answer->status / 100 != 2) {
-        m_downloads->forget(url); // another time it may be there
+        m_downloads->forgetFailed();
         QMessageBox::warning(this, windowTitle(), tr("can't open URL %1").arg(address));
         return;
     }
@@ -539,6 +539,8 @@ void THeadediterForm::showPage(const QString &name, const QString &text, const Q
 {
     m_file = name;
     m_pageMissing = m_guessedCharset = false;
+    if (!name.isEmpty()) // its pictures
+        m_downloads->forgetFailed();
     const QString root = m_lists->isCompetition() ? QString() : m_data.site().root;
     m_content->preview()->setSources(folder, root);
     m_details[DetailsPage::Images]->setPlace(folder.contains("://") ? QUrl(folder) : QUrl::fromLocalFile(folder + '/'), root);
