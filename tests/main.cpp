@@ -41,7 +41,8 @@ int main(int argc, char **argv)
         qputenv("SORVANE_HOME", home->path().toUtf8());
         qputenv("XDG_CONFIG_HOME", home->path().toUtf8());
     } else {
-        qunsetenv("GTEST_TOTAL_SHARDS"); // its one test belongs to the parent's part
+        for (const char *name : {"GTEST_TOTAL_SHARDS", "GTEST_SHARD_INDEX"}) // the child's one test belongs to its parent's part
+            qunsetenv(name);
     }
     if (qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
