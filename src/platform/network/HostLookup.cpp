@@ -1,4 +1,5 @@
 #include "platform/network/HostLookup.h"
+#include "platform/objects/Text.h"
 #include "platform/threads/StoppableWait.h"
 #include <algorithm>
 #include <arpa/inet.h>
@@ -29,6 +30,11 @@ struct Range
 };
 
 } // namespace
+
+QString unknownHostText(const QString &host)
+{
+    return tr("%1 was not found. Is this computer online?").arg(host);
+}
 
 bool isPublicAddress(const QString &number)
 {

@@ -10,6 +10,8 @@ struct HostLookup
     int error = 0;   // 11001 unknown host, 11002 name server silent, 11004 no address
     QString address; // the first
 };
+constexpr bool isUnknownHost(int error) { return error >= 11001 && error <= 11004; }
+QString unknownHostText(const QString &host); // the same words wherever it matters
 // Serves messages while it waits.
 HostLookup lookUpHost(const QString &host, QDeadlineTimer end = QDeadlineTimer::Forever, const std::function<bool()> &stopped = {});
 bool isPublicAddress(const QString &number); // of IPv4 or IPv6; else of this computer, its network or nobody

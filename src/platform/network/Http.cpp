@@ -529,7 +529,7 @@ HttpAnswer Fetch::answer()
     if (answer.error == 11001) {
         const QString server = m_proxy.isEmpty() ? m_server : proxyServer(m_proxy), host = hostOf(server);
         answer.error = std::max(lookUpHost(host, std::min(m_silence, milliseconds(5000)), m_request.stopped).error, 11001);
-        answer.text = tr("can't resolve hostname (%1) to IP address!!!").arg(host);
+        answer.text = unknownHostText(host);
     }
     return answer;
 }

@@ -530,8 +530,14 @@ void HtmlPage::Document::collect(litehtml::element &element, int link, HtmlPage 
         link = int(result.m_links.size());
         result.m_links.push_back(QString::fromUtf8(address));
     }
+    const size_t first = result.m_words.size();
     for (size_t i = 0; i < element.get_children_count(); ++i)
         collect(*element.get_child(int(i)), link, result);
+    const std::string_view tag = element.get_tagName();
+    if (tag == "th" || (tag.size() == 2 && tag[0] == 'h' && tag[1] >= '1' && tag[1] <= '6')) {
+        for (size_t i = first; i < result.m_words.size(); ++i)
+            result.m_words[i].isHeading = true;
+    }
     if (element.get_children_count() || element.skip() || element.is_break() || element.is_comment())
         return;
     std::string text;
@@ -603,19 +609,23 @@ bool HtmlPage::hover(QPoint point)
 
 std::vector<int> HtmlPage::pageBreaks(int height) const
 {
-    std::vector<QRect> words;
+    const auto topOf = [](const Word *word) { return word->rect.top(); };
+    std::vector<const Word *> words;
     for (const Word &word : m_words)
-        words.push_back(word.rect);
-    std::ranges::sort(words, {}, &QRect::top);
+        words.push_back(&word);
+    std::ranges::sort(words, {}, topOf);
     std::vector<int> breaks{0};
     while (breaks.back() + height < m_size.height()) {
         const int top = breaks.back();
         int bottom = top + height;
         // Upwards, since a word that moves the break may bring it into another.
-        const auto below = std::ranges::lower_bound(words, bottom, {}, &QRect::top);
-        for (auto word = std::make_reverse_iterator(below); word != words.rend() && word->top() > top; ++word) {
-            if (word->bottom() >= bottom)
-                bottom = word->top();
+        const auto below = std::ranges::lower_bound(words, bottom, {}, topOf);
+        bool isLast = true;
+        for (auto word = std::make_reverse_iterator(below); word != words.rend() && topOf(*word) > top; ++word) {
+            if ((*word)->rect.bottom() >= bottom || (isLast && (*word)->isHeading))
+                bottom = topOf(*word);
+            else
+                isLast = false;
         }
         breaks.push_back(bottom);
     }

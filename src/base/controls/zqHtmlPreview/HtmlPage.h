@@ -37,6 +37,7 @@ public:
         QString text;
         QFont font;
         int link = -1;
+        bool isHeading = false; // also of a table's columns
     };
     const std::vector<Word> &words() const { return m_words; }
     const std::vector<QString> &links() const { return m_links; } // the addresses as the page writes them
@@ -46,7 +47,8 @@ public:
     // Under the mouse, for what changes its look there. True when it has to be drawn again.
     bool hover(QPoint point);
 
-    // The tops of the pages when each is that high, and the end of the last. No line of text is cut.
+    // The tops of the pages when each is that high, and the end of the last. No line of text is cut, and
+    // no heading stands alone at the end.
     std::vector<int> pageBreaks(int height) const;
     // What draws each of those pages. draw() looks at the whole document for every part; this does once for all.
     using Drawing = std::function<void(QPainter &)>;

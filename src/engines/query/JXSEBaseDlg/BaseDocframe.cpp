@@ -7,7 +7,6 @@
 #include "JXSECmn/Common.h"
 #include "JXSECmn/Projects.h"
 #include "JXSECmn/ReportStore.h"
-#include "JXSECmn/ThreadPool.h"
 #include "JXSECmn/Tools.h"
 #include "JXSEDlg/TreeCommon.h"
 #include "core/Coreinst.h"
@@ -527,7 +526,7 @@ void TBaseDocframe::build(Build kind)
     m_buildTime.start();
     // The builder is let go of on the main thread only: it may hold controls' models.
     m_building = builder;
-    m_worker = ThreadRun([this, builder = builder.get(), &window = Plugin()](std::stop_token) {
+    m_worker = std::make_unique<platform::Worker>([this, builder = builder.get(), &window = Plugin()](platform::Worker &) {
         const auto tell = qScopeGuard([this] { QMetaObject::invokeMethod(this, &TBaseDocframe::built, Qt::QueuedConnection); });
         builder->Execute([&](int percent) { window.SetBuildReportProgress(!builder->Partial, 100, percent); });
     });
@@ -539,8 +538,8 @@ void TBaseDocframe::built()
         return;
     if (!m_buildLock && !m_scanning && Plugin().IsBusy()) // the rows that are shown are being printed or saved
         return QTimer::singleShot(100, this, &TBaseDocframe::built);
-    m_worker->Wait({}, platform::Serve::Nothing);
-    QString error = std::exchange(m_worker, {})->Error();
+    m_worker->wait({}, platform::Serve::Nothing);
+    QString error = std::exchange(m_worker, {})->error();
     const auto builder = std::exchange(m_building, {});
     const auto lock = std::exchange(m_buildLock, {}); // lasts into the next build, if there is one
     endWaiting();
@@ -629,14 +628,14 @@ bool TBaseDocframe::ReportLock(const std::function<void(std::stop_token)> &work)
 {
     const auto lock = Plugin().Lock();
     const zqDialogUtils::Splash splash(tr("Updating report... Please wait."), &Plugin());
-    TThread worker(work);
-    while (!worker.Wait(std::chrono::milliseconds(100), platform::Serve::Messages)) {
+    platform::Worker worker([&](platform::Worker &self) { work(self.stopToken()); });
+    while (!worker.wait(std::chrono::milliseconds(100), platform::Serve::Messages)) {
         if (Plugin().IsClosing())
             return false;
     }
-    if (!worker.Error().isEmpty())
-        fail(tr("Error building report: %1.").arg(worker.Error()));
-    return worker.Error().isEmpty() && !Plugin().IsClosing();
+    if (!worker.error().isEmpty())
+        fail(tr("Error building report: %1.").arg(worker.error()));
+    return worker.error().isEmpty() && !Plugin().IsClosing();
 }
 
 void TBaseDocframe::ShowSummary(const TChangeSummary &summary, const TKindCounts &kinds)

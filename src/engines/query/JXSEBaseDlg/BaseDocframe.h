@@ -16,6 +16,7 @@
 #include "JXSEIntf/Connector.h"
 #include "JXSEIntf/ReportData.h"
 #include "JXSEJobCmn/Records.h"
+#include "platform/threads/Worker.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include <QElapsedTimer>
 #include <QTimer>
@@ -23,9 +24,6 @@
 class QBoxLayout;
 class QGroupBox;
 
-namespace JXSECmn {
-class TThread;
-}
 namespace jxReport {
 class IjxReport;
 }
@@ -223,7 +221,7 @@ private:
     std::shared_ptr<void> m_buildLock;
     QTimer m_buildIsLong; // what locks the window for longer says why
     std::optional<zqDialogUtils::Splash> m_waiting;
-    std::unique_ptr<JXSECmn::TThread> m_worker;
+    std::unique_ptr<platform::Worker> m_worker;
     std::stop_source m_stop; // of what the worker does
     Build m_next = NoBuild;
     bool m_showing = false; // columns change by themselves

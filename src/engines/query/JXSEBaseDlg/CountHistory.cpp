@@ -23,7 +23,10 @@ public:
     {
         for (const TCountSource::TEngine &engine : source.Engines) {
             const auto fill = [cells = m_cells, lower = engine.LowerIsBetter](qintptr i, TCell &cell) {
-                FillChangesCell(cell, cells->at(i).first, cells->at(i).second, lower);
+                if (cells->at(i).first < 0)
+                    cell = {.text = "Unknown", .style = "gray_text", .translate = true};
+                else
+                    FillChangesCell(cell, cells->at(i).first, cells->at(i).second, lower);
             };
             AddDrawnColumn(table, engine.Id, engine.Name, 190, Draw(fill, [cells = m_cells](qintptr i) { return cells->at(i).first; }), Qt::AlignRight, level);
         }
@@ -97,7 +100,8 @@ private:
                     continue;
                 addDay(table, days[i].Day);
                 cells.put(engine, days, i);
-                lines.last().Points.append({days[i].Day, days[i].Count});
+                if (days[i].Count >= 0)
+                    lines.last().Points.append({days[i].Day, days[i].Count});
             }
         }
         BuildChartByInt(lines);

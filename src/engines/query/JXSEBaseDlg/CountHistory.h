@@ -8,7 +8,7 @@ namespace JXSEBaseDlg {
 struct TDayCount
 {
     QDate Day{};
-    qint64 Count = -1;
+    qint64 Count = -1; // unknown
 };
 using TCountHistory = QHash<std::pair<int, int>, QList<TDayCount>>; // by engine and site; the newest day first
 

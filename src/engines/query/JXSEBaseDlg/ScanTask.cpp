@@ -92,6 +92,12 @@ bool TScanTask::FillReport(const Ref<IInterface> &report, int)
         const auto filled = query<jxReport::IjxReport>(report);
         filled->GetData()->Params()->SetValue("report::localize", ReportsLocalization());
         DoFillReport(*filled);
+        QStringList reasons = Failures(); // who gets the mail has no window that tells them
+        reasons.removeDuplicates();
+        if (!reasons.isEmpty()) {
+            filled->GetData()->Params()->SetValue("report::info_name_10", "Not scanned:"); // the last line
+            filled->GetData()->Params()->SetValue("report::info_value_10", reasons.join(u'\n').toHtmlEscaped().replace(u'\n', "<br>"));
+        }
         return true;
     } catch (...) {
         TellTask(self(), platform::currentExceptionText(), core::LogError);

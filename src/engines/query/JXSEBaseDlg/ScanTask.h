@@ -87,6 +87,7 @@ public:
 protected:
     virtual QString AbsentDataText() const = 0;                // what to do about a profile that has nothing to scan
     virtual void DoFillReport(jxReport::IjxReport &report) = 0; // what it throws goes into the task's log
+    virtual QStringList Failures() const = 0;                   // of the run: "Bing: why it wasn't scanned"
 };
 
 struct TTaskFormTexts

@@ -18,13 +18,20 @@ namespace {
 class TShortenedLabel : public QLabel
 {
 public:
-    explicit TShortenedLabel(const QString &lines) : QLabel(lines.simplified()), m_first(lines.section(u'\n', 0, 0).trimmed()) { setToolTip(text()); }
+    TShortenedLabel(const QString &lines, std::function<void()> press)
+        : QLabel(lines.simplified()), m_first(lines.section(u'\n', 0, 0).trimmed()), m_press(std::move(press))
+    {
+        setToolTip(text());
+        setCursor(Qt::PointingHandCursor);
+    }
     QSize sizeHint() const override { return {fontMetrics().horizontalAdvance(toolTip()) + 8, QLabel::sizeHint().height()}; }
 
 private:
     void resizeEvent(QResizeEvent *) override { setText(width() < sizeHint().width() ? m_first : toolTip()); }
+    void mouseReleaseEvent(QMouseEvent *) override { m_press(); }
 
     const QString m_first;
+    const std::function<void()> m_press;
 };
 
 constexpr struct { const char *name, *label; } resultKinds[] = {{}, {"Sponsored results", "lblAdv"}, {"Images", "lblImg"}, {"Videos", "lblVideo"},
@@ -131,7 +138,7 @@ void TUrlLabel::SetUrl(const QString &url, const QString &caption)
 }
 
 TErrorScanFrame::TErrorScanFrame(std::function<void()> showDetails)
-    : m_label(named("ErrorsLabel", styled("red_alert", new TShortenedLabel(tr("Errors during scanning.\r\nRescan will be attempted."))))),
+    : m_label(named("ErrorsLabel", styled("red_alert", new TShortenedLabel(tr("Errors during scanning.\r\nRescan will be attempted."), showDetails)))),
       m_button(named("ScanErrorTBXButton", stopButton(tr("Errors during scanning"), std::move(showDetails), "ranking/changes/error")))
 {
     m_button->setToolTip(tr("Errors during scanning.\r\nPress this button for details."));

@@ -80,27 +80,4 @@ TThreadPool &ThrdPool()
     return pool;
 }
 
-TThread::TThread(std::function<void(std::stop_token)> work)
-    : m_thread([this, work = std::move(work)](std::stop_token stop) {
-          try {
-              work(stop);
-          } catch (...) {
-              m_error = platform::currentExceptionText();
-          }
-          m_done.set();
-      })
-{
-}
-
-TThread::~TThread()
-{
-    m_thread.request_stop();
-    Wait();
-}
-
-bool TThread::Wait(platform::Timeout limit, platform::Serve serve)
-{
-    return IsDone() || platform::waitFor(m_done, limit, serve);
-}
-
 } // namespace JXSECmn

@@ -1,5 +1,5 @@
 #pragma once
-// Work beside the main thread: one piece after the other, or a single one that is waited for.
+// Work beside the main thread, one piece after the other.
 #include "platform/threads/Sync.h"
 #include <condition_variable>
 #include <deque>
@@ -37,28 +37,5 @@ private:
 };
 
 TThreadPool &ThrdPool(); // the process's own, for what goes on beside a scan
-
-// Runs the work at once. Destroying it asks the work to stop and waits for that.
-class TThread
-{
-public:
-    explicit TThread(std::function<void(std::stop_token)> work);
-    ~TThread();
-
-    // False: timed out. With Serve::Messages the windows stay alive meanwhile.
-    bool Wait(platform::Timeout limit = {}, platform::Serve serve = platform::Serve::Calls);
-    bool IsDone() const { return m_done.isSet(); }
-    QString Error() const { return IsDone() ? m_error : QString(); } // what the work threw
-
-private:
-    platform::Event m_done{platform::Event::Manual};
-    QString m_error;
-    std::jthread m_thread;
-};
-
-inline std::unique_ptr<TThread> ThreadRun(std::function<void(std::stop_token)> work)
-{
-    return std::make_unique<TThread>(std::move(work));
-}
 
 } // namespace JXSECmn

@@ -1,4 +1,5 @@
 #include "JXSEJob/PageRequest.h"
+#include "platform/network/HostLookup.h"
 #include "platform/network/Logins.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
@@ -240,9 +241,10 @@ void PageJob::render(const JXSEPars::TSERequest &request)
         m_answer.status = 200;
         m_answer.body = QString(reinterpret_cast<const QChar *>(text.constData()), text.size() / 2).toUtf8();
     } else if (const QString why = QString::fromUtf8(program.readAllStandardError()).trimmed(); !why.isEmpty()) {
+        const bool isUnknown = why.contains("ERR_NAME_NOT_RESOLVED") || why.contains("ERR_INTERNET_DISCONNECTED");
         m_answer.outcome = HttpOutcome::NetworkError;
-        m_answer.error = 10061;
-        m_answer.text = tr("The search engine's page can't be shown: %1").arg(why);
+        m_answer.error = isUnknown ? 11001 : 10061;
+        m_answer.text = isUnknown ? platform::unknownHostText(QUrl(request.url).host()) : tr("The search engine's page can't be shown: %1").arg(why);
     } else {
         m_answer.outcome = HttpOutcome::TimedOut;
         m_answer.error = 10060;

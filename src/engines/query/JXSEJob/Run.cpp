@@ -1,6 +1,7 @@
 #include "JXSEJob/Run.h"
 #include "JXSEJobCmn/KBWork.h"
 #include "core/Coreinst.h"
+#include "platform/network/HostLookup.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqScanUtils/UrlParse.h"
@@ -117,7 +118,8 @@ void Run::nameEngines()
         }
     }
     m_scan.progress->change([&](TSEWorkProgressRecord &record) {
-        record.StartTime = QDateTime::currentDateTime();
+        if (!record.StartTime.isValid()) // else it asks again what failed
+            record.StartTime = QDateTime::currentDateTime();
         record.SeNames = names;
         for (auto &task : record.Details)
             task.SeIndex = places[{task.SeId, task.LocationIndex}];
@@ -281,10 +283,12 @@ void Run::receive(Lane &lane, PageRequest &request)
         // After a refusal the server isn't asked again: a ban would hit the user's own browser too. A first answer to another question may
         // be a mistake of ours, which would come back each night.
         const bool isRefusal = request.page.refused && (!request.page.offTopic || std::exchange(lane.isDoubtful, true));
+        const bool isNowhere = lane.pages == 0 && platform::isUnknownHost(request.code); // later on it is a short break
+        const bool isOfAll = isRefusal || isNowhere;
         const Failure failure{request.code, request.error, request.detail};
-        for (const int failed : isRefusal ? lane.tasks : QList<int>{task})
+        for (const int failed : isOfAll ? lane.tasks : QList<int>{task})
             setState(failed, tsFailed, failure);
-        lane.tasks.remove(0, isRefusal ? lane.tasks.size() : 1);
+        lane.tasks.remove(0, isOfAll ? lane.tasks.size() : 1);
         lane.isBegun = false;
     } else if (isOver) {
         lane.tasks.removeFirst();

@@ -111,21 +111,6 @@ TEST(ThreadPool, WorksInOrderAndCancelsWhatIsLeft)
     EXPECT_EQ(done + '/' + told, "abd/c");
 }
 
-TEST(Thread, IsAskedToStopAndKeepsItsError)
-{
-    bool hasEnded = false;
-    auto thread = ThreadRun([&](std::stop_token stop) {
-        platform::Event stopped(platform::Event::Manual);
-        const std::stop_callback tell(stop, [&] { stopped.set(); });
-        hasEnded = platform::waitFor(stopped, 60s);
-    });
-    EXPECT_FALSE(thread->Wait(0ms));
-    thread = ThreadRun([](std::stop_token) { throw Exception("Broken"); });
-    EXPECT_TRUE(hasEnded);
-    ASSERT_TRUE(thread->Wait(60s));
-    EXPECT_EQ(thread->Error(), "Broken");
-}
-
 TEST(DebugLog, BeginsAnewWhenItIsFull)
 {
     const QString file = platform::programFolder() + "/Debug/zarazi.dbg.log";

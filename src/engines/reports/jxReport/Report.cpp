@@ -178,7 +178,8 @@ void TjxReport::Export()
         }
     zqExport::TSaveDialogEx dialog(tr("Export report"), m_data->Params()->GetValue("project::localid").toInt());
     dialog.setNameFilters(filters);
-    dialog.selectFile(zqUtils::CorrectFileName(param("report::fullname")).replace(u' ', u'_'));
+    const QString site = QUrl::fromUserInput(param("site::url")).host(QUrl::FullyEncoded);
+    dialog.selectFile(zqUtils::CorrectFileName((site + u' ' + param("report::fullname")).trimmed()).replace(u' ', u'_'));
     dialog.CheckBox().setChecked(true);
     while (dialog.exec() == QDialog::Accepted) {
         const QString fileName = dialog.FileName();
@@ -200,7 +201,7 @@ void TjxReport::Export()
         } catch (const Abort &) {
             return;
         } catch (const Exception &error) {
-            if (!wantsRetry(tr("Error ocured:\r\n%1").arg(error.text())))
+            if (!wantsRetry(tr("Error occurred:\r\n%1").arg(error.text())))
                 return;
         }
     }

@@ -7,7 +7,7 @@
 #include "journal/ReportTree.h"
 #include "jxReportTree/Sources.h"
 #include "platform/system/Application.h"
-#include "platform/threads/Messages.h"
+#include "platform/threads/Worker.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqSTDateFrame/uMonDate.h"
@@ -22,7 +22,6 @@
 #include <QMenu>
 #include <QMessageBox>
 #include <QScopedValueRollback>
-#include <thread>
 
 namespace journal {
 namespace {
@@ -81,7 +80,7 @@ private:
     void chooseTask(QAction *task);
     void reportFocused();
     void BuildReport();
-    void built(const std::shared_ptr<Built> &report, const QString &error);
+    void built(Rows &&rows, const QString &error);
     void LockControls();
     void endBuild();
     void stop();
@@ -114,7 +113,7 @@ private:
     std::optional<zqDialogUtils::Closed> m_locked;
     std::optional<zqDialogUtils::Splash> m_splash;
     std::vector<core::Subscription> m_listeners;
-    std::jthread m_builder;
+    std::unique_ptr<platform::Worker> m_builder;
 };
 
 TfmJournal::TfmJournal(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &) : TPluginForm(helper, {})
@@ -352,29 +351,22 @@ void TfmJournal::BuildReport()
         }
         if (shown() && shown()->info.type == report->info.type)
             report->sorts = shown()->sorts;
-        m_builder = std::jthread([this, report, read = prepareReport(report->info)](std::stop_token stop) {
-            QString error;
-            try {
-                report->rows = std::make_shared<const Rows>(read(stop));
-            } catch (...) {
-                error = platform::currentExceptionText();
-            }
-            QMetaObject::invokeMethod(this, [this, report, error] { built(report, error); }, Qt::QueuedConnection);
-        });
+        m_builder = platform::fetch(this, [read = prepareReport(report->info)](platform::Worker &worker) { return read(worker.stopToken()); },
+                                    [this](Rows &&rows, const QString &error) { built(std::move(rows), error); });
         m_coming = report;
         m_patience.start();
     }
     updateControls();
 }
 
-void TfmJournal::built(const std::shared_ptr<Built> &report, const QString &error)
+void TfmJournal::built(Rows &&rows, const QString &error)
 {
-    if (report != m_coming)
-        return;
-    if (!report->rows) {
+    if (!error.isEmpty()) {
         m_failure->tell(Notice::Error, tr("The report could not be built: %1").arg(plain(error)));
         return stop();
     }
+    const auto report = m_coming;
+    report->rows = std::make_shared<const Rows>(std::move(rows));
     endBuild();
     m_history->Add(report);
     showReport();
@@ -391,7 +383,8 @@ void TfmJournal::LockControls()
 void TfmJournal::endBuild()
 {
     m_coming.reset();
-    m_builder.request_stop();
+    if (m_builder)
+        m_builder->stop();
     m_patience.stop();
     if (m_locked)
         m_pages->setCurrentIndex(pgReports); // the keyboard may return there

@@ -5,7 +5,7 @@
 #include "framework/contracts/Renderers.h"
 #include "jxFactory/Data.h"
 #include "platform/objects/Text.h"
-#include "platform/threads/Messages.h"
+#include "platform/threads/Worker.h"
 #include "zqFileUtils/STItemProp.h"
 #include "zqUtils/uPropertyStorage.h"
 #include "zqUtils/uTools.h"
@@ -16,11 +16,9 @@
 #include <QListWidget>
 #include <QMenu>
 #include <QMessageBox>
-#include <QPointer>
 #include <QProgressBar>
 #include <QShortcut>
 #include <QStandardPaths>
-#include <thread>
 
 using namespace zqStSkinCtrls;
 using Crawlcommon::CommaText;
@@ -123,8 +121,7 @@ private:
     Guid m_rendered;       // the form in which the report's files were made, or are being made
     int m_lastFormat = -1; // the choice that gave the present ones
     bool m_busy = false;
-    std::thread m_worker;
-    platform::Event m_workerDone{platform::Event::Manual, true};
+    std::unique_ptr<platform::Worker> m_rendering;
 
     QComboBox *m_account = named("cbAccounts", new QComboBox), *m_to = recentBox("cbTo"), *m_cc = recentBox("cbCC");
     QComboBox *m_subject = recentBox("cbSubject"), *m_format = named("cbFormat", new QComboBox);
@@ -164,9 +161,8 @@ TfrmSendEMail::TfrmSendEMail(
 // The caller's function may still run, with what the caller gave it.
 TfrmSendEMail::~TfrmSendEMail()
 {
-    platform::waitFor(m_workerDone);
-    if (m_worker.joinable())
-        m_worker.join();
+    if (m_rendering)
+        m_rendering->wait({}, platform::Serve::Messages);
 }
 
 LayoutItem TfrmSendEMail::addresses()
@@ -293,23 +289,8 @@ void TfrmSendEMail::chooseFormat()
     }
     m_rendered = renderer;
     setBusy(true);
-    if (m_worker.joinable())
-        m_worker.join();
-    m_workerDone.reset();
-    m_worker = std::thread([this, renderer, window = QPointer(this)] {
-        QStringList files;
-        QString error;
-        try {
-            files = m_render(renderer);
-        } catch (...) {
-            error = platform::currentExceptionText();
-        }
-        platform::postMain([=] {
-            if (window)
-                window->rendered(files, error);
-        });
-        m_workerDone.set();
-    });
+    m_rendering = platform::fetch(this, [this, renderer](platform::Worker &) { return m_render(renderer); },
+                                  [this](const QStringList &files, const QString &error) { rendered(files, error); });
 }
 
 void TfrmSendEMail::rendered(const QStringList &files, const QString &error)

@@ -112,17 +112,15 @@ void TSpeedPage::testHere()
 {
     const auto settings = core::manager<Hubcfg::IHubcfgProvider>("Hubcfg");
     const THTTPSpeed test{m_site->GetUrl(), settings->ReadPomviaProfile(settings->LastProfile()).connection};
-    m_worker = std::jthread([this, test, stop = m_stop.get_token()] {
-        const auto take = [this, result = test.Run(stop)] {
+    m_test = platform::fetch(this, [test, stop = m_stop.get_token()](platform::Worker &) { return test.Run(stop); },
+        [this](const TAnswerRec &result, const QString &) {
             TSpeedRecord &record = m_places.last().record;
             if (result.Error.isEmpty())
                 record.Add(int(std::clamp<double>(result.Speed, 1, std::numeric_limits<int>::max())));
             else if (!m_stop.stop_requested())
                 record.Error = result.Error;
             testAtService();
-        };
-        QMetaObject::invokeMethod(this, take, Qt::QueuedConnection);
-    });
+        });
 }
 
 void TSpeedPage::testAtService()

@@ -1,7 +1,7 @@
 #pragma once
 #include "monitoring/Page.h"
 #include "monitoring/TwoGauge.h"
-#include <thread>
+#include "platform/threads/Worker.h"
 
 class QCheckBox;
 class QLabel;
@@ -48,7 +48,7 @@ private:
     QPushButton *m_start, *m_cancel;
     bool m_running = false;
     std::stop_source m_stop;
-    std::jthread m_worker;
+    std::unique_ptr<platform::Worker> m_test; // from this computer
 };
 
 } // namespace monitoring

@@ -75,8 +75,11 @@ TAuditCounts CountPages(const IRadovozStorage &storage, const TAuditOptions &ref
         }
         if (IsChecked(page))
             countChecked(page, c);
+        c.isCutOff |= IsCutOff(page);
     });
-    if (!o.ScanCheckExt && !*c.brokenExternal) // mail addresses are checked all the same
+    if (c.isCutOff)
+        c.externalChecked = c.brokenExternalAnchors = {};
+    if (!c.externalChecked && !*c.brokenExternal) // mail addresses are checked all the same
         c.brokenExternal.reset();
     return c;
 }

@@ -23,6 +23,7 @@ struct TAuditCounts
     int objects = 0, checked = 0;
     int pages = 0;  // checked web pages of the site
     int errors = 0; // broken links and anchors
+    bool isCutOff = false; // no other site could be reached
     int internalChecked = 0;
     Optional externalChecked{};
     Kind html{}, images{}, audio{}, video{}, other{}; // of the checked objects

@@ -37,6 +37,8 @@ enum TContentClass { ctText = 1, ctMultipart, ctMessage, ctApplication, ctImage,
 enum TContentSubclass { stPlain = 1, stHtml = 4, stStyle, stXml, stScript = 8 };
 
 inline bool IsChecked(const TPage &page) { return page.CheckState == Crawlopsintf::csChecked; }
+// No other site answered, which is the connection's fault and not the link's.
+inline bool IsCutOff(const TPage &page) { return !IsChecked(page) && page.ErrorSource == Crawlopsintf::esLoader; }
 inline bool IsHtml(const TPage &page) { return page.ContMimeType == ctText && page.ContSubType == stHtml; }
 
 // A description of pages, to list or count them: {.all = qpSitePage | qpSlow, .none = qpBroken | qpRedirect}.

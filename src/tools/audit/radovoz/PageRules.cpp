@@ -54,13 +54,14 @@ public:
         if (anchor.isEmpty())
             return;
         const TPage *page = behindRedirects(m_store.Find(m_store.InvokeUrlToScan(CutAnchor(anchored.URL))));
-        const bool isKnown = page && IsChecked(*page) && IsHtml(*page);
+        const bool isKnown = page && IsChecked(*page) && IsHtml(*page) && !isBroken(*page);
         const bool passes = !isKnown || has(*page, anchor) || has(*page, QUrl::fromPercentEncoding(anchor.toUtf8()));
-        if (passes == (anchored.RespCode == respPassed))
+        const QString phrase = !isKnown ? tr("Not checked") : passes ? QStringLiteral(" OK") : tr("Anchor does not exist");
+        if (phrase == anchored.CondPhrase)
             return;
         m_store.ChangePage(anchored.ID, [&](TPage &changed) {
             changed.RespCode = passes ? respPassed : respNoAnchor;
-            changed.CondPhrase = !isKnown ? tr("Not checked") : passes ? QStringLiteral(" OK") : tr("Anchor does not exist");
+            changed.CondPhrase = phrase;
         });
     }
 

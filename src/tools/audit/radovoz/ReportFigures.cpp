@@ -14,6 +14,13 @@ void AddValueRow(TReportTable &table, const QString &name, const QString &value,
     table.AddRow(TReportValues{{"name", name}, {"value", value}} + (indent ? TReportValues{{"indent", true}} : TReportValues()));
 }
 
+QString redirectTip()
+{
+    return tr("Pages with temporary or permanent redirects are not regarded as content pages, so they are not included in the statistics on slow "
+              "and old pages. However, redirected pages may still point to content pages. That is why they are included in the statistics on "
+              "broken links and anchors.");
+}
+
 } // namespace
 
 void TAuditReporter::BuildOverviewReport()
@@ -21,9 +28,7 @@ void TAuditReporter::BuildOverviewReport()
     if (hasData())
         addOverview();
     AddOptionTable().AddAllSettings();
-    addTips({tr("Pages with temporary or permanent redirects are not regarded as content pages, so they are not included into the statistics "
-                "on slow and old pages. However redirected pages still may point to the content pages that is why they are included into the "
-                "statistics on broken links and anchors.")});
+    addTips({redirectTip()});
 }
 
 void TAuditReporter::addOverview()
@@ -68,9 +73,7 @@ void TAuditReporter::BuildBrokenLinksSummary()
     if (hasData())
         addProblemCounts();
     AddOptionTable().AddAllSettings();
-    addTips({tr("Pages with temporary or permanent redirects are not regarded as content pages so they are not included into the statistics "
-                "on slow and old pages. However redirected pages still may point to the content pages that is why they are included into the "
-                "statistics on broken links and anchors.")});
+    addTips({redirectTip()});
 }
 
 void TAuditReporter::addProblemCounts()

@@ -101,7 +101,7 @@ void TAuditReporter::BuildBrokenLinksReport(bool internal)
         const QList<int> ids = internal ? m_storage.GetBrokenInternalPages() : m_storage.GetBrokenExternalPages();
         if (!ids.isEmpty()) // mail addresses are checked in any case
             addBrokenLinks(ids, internal ? tr("Broken internal links") : tr("Broken external links"));
-        else if (!internal && !m_options.ScanCheckExt)
+        else if (!internal && !m_site.Counts().externalChecked)
             say(tr("External links check was not performed"));
         else
             say(internal ? tr("Broken internal links were not found") : tr("Broken external links were not found"));

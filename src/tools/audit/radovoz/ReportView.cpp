@@ -11,9 +11,11 @@
 #include "zqStSkins/Pictures.h"
 #include "zqUtils/uPropertyStorage.h"
 #include "zqie/Browser.h"
+#include <QApplication>
 #include <QDir>
 #include <QMenu>
 #include <QMessageBox>
+#include <QTabBar>
 #include <QTemporaryDir>
 
 namespace radovoz {
@@ -67,6 +69,12 @@ TReportView::TReportView(TSite &site) : m_site(site), m_catalogue(LoadReportCata
     layout()->setContentsMargins({});
     zqUtils::restoreControls(this, "Radovoz\\UI", {"SplitterTwin"});
     fillHistory({});
+    m_patience.setSingleShot(true);
+    m_patience.setInterval(300);
+    m_patience.callOnTimeout(this, [this] {
+        m_page->setHtml("<body style='margin: 24px'>" + tr("Building..."));
+        m_viewers->setCurrentWidget(m_page);
+    });
     connect(m_reportTree, &TTree::OnNodeFocus, this, &TReportView::showChosen);
     connect(m_historyTree, &TTree::OnNodeFocus, this, &TReportView::showChosen);
 }
@@ -187,11 +195,14 @@ void TReportView::updateReports()
     m_build->setEnabled(hasPages);
     m_build->setText(hasPages && !m_areCurrent ? tr("Rebuild") : tr("Build"));
     showChosen();
+    if (!qobject_cast<QTabBar *>(QApplication::focusWidget())) // else the arrow keys choose a tab
+        (m_isArchived ? m_historyTree : m_reportTree)->setFocus();
 }
 
 void TReportView::showChosen()
 {
     m_wanted.clear();
+    m_patience.stop();
     setShown({});
     Q_EMIT Busy(false);
     const THistoryRow *archive = chosenArchive();
@@ -233,6 +244,7 @@ void TReportView::render()
     if (m_wanted.isEmpty())
         return;
     Q_EMIT Busy(true);
+    m_patience.start();
     if (m_isRendering)
         return;
     const QDateTime built = QFileInfo(m_wanted).lastModified();
@@ -253,6 +265,7 @@ void TReportView::render()
             if (view->m_wanted != fileName || QFileInfo(fileName).lastModified() != built)
                 return view->render();
             view->m_wanted.clear();
+            view->m_patience.stop();
             Q_EMIT view->Busy(false);
             if (!failure.isEmpty()) {
                 view->m_site.ShowMessage(failure.toHtmlEscaped(), core::LogError);

@@ -1,6 +1,7 @@
 #pragma once
 // The window's second and third tab: the reports of the last scan, and those that were saved to the history.
 #include "radovoz/Site.h"
+#include <QTimer>
 #include <QWidget>
 
 class QGroupBox;
@@ -71,6 +72,7 @@ private:
     QString m_shown;
     QString m_wanted; // the file of the report that is waited for
     bool m_isRendering = false;
+    QTimer m_patience; // until the report before gives way to a word
     std::shared_ptr<QTemporaryDir> m_rendered;
     std::unique_ptr<zqDialogUtils::Splash> m_splash;
 

@@ -48,8 +48,8 @@ bool TAuditReporter::Build(int id)
     case 130: BuildOrphanedFilesReport(); break;
     default: return false;
     }
-    if (m_site.IsPartial())
-        m_data.Params["report::warning"] = tr("The scan was stopped before its end. This report covers only a part of the site.");
+    if (const QString notice = m_site.Notice(); !notice.isEmpty())
+        m_data.Params["report::warning"] = notice;
     return true;
 }
 

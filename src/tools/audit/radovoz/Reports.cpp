@@ -170,7 +170,7 @@ bool ArchiveReports(const TSite &site)
     try {
         CopyFolderFiles(ReportFolderOf(site.SiteID), site.Datas().HistoryFolder({scan}));
     } catch (const Exception &error) {
-        site.ShowMessage(tr("Report saving error. Some reports may be marked read-only, or being accessed by another application. Check this and "
+        site.ShowMessage(tr("Report saving error. Some reports may be marked read-only or in use by another application. Check this and "
                             "retry to save the reports. Please also make sure you have enough free space on your hard drive.")
                              + "<br />" + error.text().toHtmlEscaped(), core::LogError);
         return false;

@@ -173,7 +173,7 @@ void TScanRun::OnContinue(IScanner &)
         m_storage.DeleteLinksOfUncheckedPages();
         return m_scanner.SetStartPages(store.GetUncheckedPageIDs());
     }
-    for (const int page : m_outcome.mode == TScanMode::Bad ? m_storage.GetBrokenPages() : QList<int>())
+    for (const int page : m_outcome.mode == TScanMode::Bad ? m_storage.GetBrokenPages() + m_storage.Select({.condition = IsCutOff}) : QList<int>())
         m_chosen += page;
     for (const TPage &page : m_storage.Pages(m_chosen.values())) {
         if (Crawlcommon::IsAnchored(page.URL)) // is mended in its page
@@ -328,8 +328,25 @@ void TScanRun::dropLinkedOrphans()
     m_site.m_orphans = orphans;
 }
 
+// Without a connection no link to another site works. A single one that is gone is no sign of that.
+void TScanRun::leaveOtherSites()
+{
+    const auto outside = [this](int source) {
+        return m_storage.Select({.none = qpInternal, .checked = true, .condition = [=](const TPage &page) { return page.ErrorSource == source; }});
+    };
+    const QList<int> failed = outside(esLoader);
+    QSet<QString> sites;
+    for (const TPage &page : m_storage.Pages(failed))
+        sites += SiteNameOf(page.URL).toString();
+    if (sites.size() < 2 || !outside(esAnswer).isEmpty())
+        return;
+    for (const int id : failed)
+        m_storage.Store().ChangePage(id, [](TPage &page) { page.CheckState = csNotChecked; });
+}
+
 void TScanRun::judge(bool isStopped)
 {
+    leaveOtherSites();
     m_storage.Store().ResetCheckStates();
     m_storage.DeleteLinksOfUncheckedPages();
     if (!isStopped && m_outcome.mode != TScanMode::New) { // a broken link that was taken out of its pages is mended
@@ -395,6 +412,8 @@ void TScanRun::finish()
         const std::lock_guard lock(m_site.m_guard);
         m_site.m_isPartial = m_site.m_stopped = !hasEnded;
     }
+    if (counts.isCutOff && !m_site.IsPartial())
+        m_site.ShowMessage(m_site.Notice().toHtmlEscaped(), core::LogWarning);
     if (!m_site.m_stopped) // that may be worse than the saved one
         attempt([this] { keep(); });
     const TSite::Token token = std::move(m_token); // this run may be gone once that is
@@ -423,7 +442,8 @@ void TScanRun::tell(const QList<int> &ids)
     const QList<TPage> pages = m_storage.Pages(ids);
     const std::lock_guard lock(m_guard);
     for (const TPage &page : pages) {
-        const TScanRow row{page.ID, GetPageImageIndex(page), page.URL, page.CondPhrase, page.ContentTypeS, page.Title};
+        const TScanRow row{page.ID, GetPageImageIndex(page), page.URL, page.CondPhrase, page.ContentTypeS, page.Title,
+                           bool(page.QP & (qpBroken | qpBrokenAnchor))};
         if (const auto known = m_rowOf.constFind(page.ID); known != m_rowOf.cend()) {
             m_progress.rows[*known] = row;
         } else {

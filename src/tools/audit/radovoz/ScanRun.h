@@ -38,6 +38,7 @@ private:
     void rescanBadPages(TBaseThread &thread);
     void waitForServers(const TBaseThread &thread) const;
     void leaveUnanswered(TBaseThread &thread);
+    void leaveOtherSites();
     void judge(bool isStopped);
     void searchOrphans(TBaseThread &thread);
     void dropLinkedOrphans();

@@ -302,6 +302,13 @@ TAuditCounts TSite::Counts() const
     return CountPages(*m_storage, *m_config.Reference());
 }
 
+QString TSite::Notice() const
+{
+    if (IsPartial())
+        return tr("The scan was stopped before its end. Its results cover only a part of the site.");
+    return Counts().isCutOff ? tr("No other site could be reached, so the links to other sites were not checked.") : QString();
+}
+
 TScanInfo TSite::ScanInfo() const
 {
     const std::lock_guard lock(m_guard);

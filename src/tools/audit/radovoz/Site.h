@@ -33,6 +33,7 @@ struct TScanRow
     int ID;
     TPageImage Image;
     QString URL, CondPhrase, ContentTypeS, Title;
+    bool IsError;
 };
 
 struct TScanProgress
@@ -75,6 +76,7 @@ public:
     const IRadovozStorage &Storage() const { return *m_storage; }
     TDatas &Datas() const { return *m_datas; }
     TAuditCounts Counts() const;
+    QString Notice() const; // what the results lack, for everybody who reads them; mostly empty
     TScanInfo ScanInfo() const; // of the last scan; while one runs, its seconds go on
     TOrphans Orphans() const;
 

@@ -74,7 +74,7 @@ void nameButtons(const ViewSwitch &views, std::initializer_list<const char *> na
 
 } // namespace
 
-TSiteView::TSiteView(TSite &site) : m_site(site)
+TSiteView::TSiteView(TSite &site) : m_site(site), m_notice(named("Notice", notice(Notice::Warning, {})))
 {
     setProperty("helpContext", 5021);
     QWidget *lists = makeLists();
@@ -94,7 +94,7 @@ TSiteView::TSiteView(TSite &site) : m_site(site)
     m_splitter = named("Splitter", split(Qt::Horizontal, {lists, right}));
     m_splitter->setStretchFactor(1, 1);
     m_splitter->setSizes({520, 900});
-    setLayout(column({m_splitter}));
+    setLayout(column({m_notice, grow(m_splitter)}));
     layout()->setContentsMargins({});
     setFocusProxy(m_pages);
     zqUtils::restoreControls(this, "Radovoz\\UI", {"Splitter"});
@@ -201,6 +201,8 @@ void TSiteView::ShowList(List list, Pane pane)
         m_lists->setCurrent(list);
         m_panes->setCurrent(pane);
     }
+    const QString missing = m_site.Notice();
+    missing.isEmpty() ? m_notice->hide() : m_notice->tell(Notice::Warning, missing);
     fillList();
 }
 

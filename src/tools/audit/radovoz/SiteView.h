@@ -9,6 +9,7 @@ class QSplitter;
 class QStackedWidget;
 
 namespace zqStSkinCtrls {
+class NoticeBar;
 class ViewSwitch;
 }
 
@@ -56,6 +57,7 @@ private:
     TSite &m_site;
     QSplitter *m_splitter;
     QList<int> m_widths; // beside the other panes, while the preview is shown
+    zqStSkinCtrls::NoticeBar *m_notice;
     zqStSkinCtrls::ViewSwitch *m_lists, *m_panes;
     QStackedWidget *m_details;
     TResultTree *m_pages, *m_problems, *m_links;

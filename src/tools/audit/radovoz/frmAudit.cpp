@@ -281,7 +281,9 @@ void TAuditForm::sessionLoaded()
             percent < 100 ? m_status->ShowGauge({}, percent) : m_status->HideGauge();
     });
     m_scanTree = named("ScanTree", new TScanTree(*m_site));
-    m_scanSheet.reset(named("PanelScan", group(tr("List of pages"), m_scanTree)));
+    ViewSwitch *found = named("ScanFilter", toolSwitch({{tr("Errors"), "notify/small/icon-error"}, {tr("URLs"), "radovoz/lists/urls"}}));
+    connect(found, &ViewSwitch::changed, m_scanTree, &TScanTree::ShowAll);
+    m_scanSheet.reset(named("PanelScan", group(tr("List of pages"), {row({found, stretch}), grow(m_scanTree)})));
     m_views->addWidget(m_scanSheet.get());
     QWidget *before = m_scanTree; // the bar is older than the views, but stands below them
     for (QWidget *control : std::initializer_list<QWidget *>{m_localScan, m_run, m_pause, m_scanBad, m_options, m_homePageEdit})
@@ -415,7 +417,7 @@ void TAuditForm::editOptions()
 
 std::optional<TScanMode> TAuditForm::askContinue()
 {
-    QMessageBox box(QMessageBox::Question, windowTitle(), tr("Do you want to continue the paused scan or start a new scan ?"), QMessageBox::Cancel);
+    QMessageBox box(QMessageBox::Question, windowTitle(), tr("Do you want to continue the paused scan or start a new scan?"), QMessageBox::Cancel);
     QPushButton *goOn = box.addButton(tr("Continue"), QMessageBox::AcceptRole), *anew = box.addButton(tr("Start a new scan"), QMessageBox::AcceptRole);
     box.setDefaultButton(goOn);
     box.setModal(false);
@@ -450,7 +452,7 @@ void TAuditForm::pause()
 {
     m_site->Stop();
     m_pause->setEnabled(false);
-    m_status->ShowGauge(tr("Aborting..."));
+    m_status->ShowGauge(tr("Pausing..."));
     m_status->ShowStatusText({});
 }
 
@@ -469,7 +471,7 @@ void TAuditForm::scanEnded(const TScanOutcome &outcome)
     m_scanTree->Forget();
     m_scanBad->setChecked(false);
     showResults();
-    m_status->ShowStatusText(outcome.stopped ? tr("Process aborted by user") : outcome.failed ? tr("The check ended with an error: its results may be incomplete")
+    m_status->ShowStatusText(outcome.stopped ? tr("Paused") : outcome.failed ? tr("The check ended with an error: its results may be incomplete")
                              : outcome.unreachable ? tr("Probably, site is unreachable") : tr("Check finished"));
     if (isVisible() && m_tabs->currentIndex() == Check)
         (outcome.stopped || !m_hasPages ? static_cast<QWidget *>(m_run) : m_results.get())->setFocus();
@@ -498,8 +500,7 @@ std::optional<bool> TAuditForm::askSave()
         return true;
     m_leaving = Leaving::Asking;
     const auto answer = QMessageBox::question(this, windowTitle(),
-        isUnfinished ? tr("Save changes?\n\nIf you choose \"Yes\", next time you run Radovoz, it will continue this interrupted scan, "
-                          "otherwise, it will start a new one.") : tr("Save changes?"),
+        isUnfinished ? tr("Keep this scan, to go on with it later?") : tr("Save changes?"),
         QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel, QMessageBox::Yes);
     m_leaving = Leaving::No;
     return answer == QMessageBox::Cancel ? std::nullopt : std::optional(answer == QMessageBox::Yes);

@@ -75,10 +75,10 @@ TInspectcfgFrm::TInspectcfgFrm(TSite &site)
     resize(800, 640);
 }
 
-// Enter and Esc end the editing of a mask; one too many must not close the dialog.
+// Enter ends the editing of a mask; one too many must not close the dialog.
 void TInspectcfgFrm::keyPressEvent(QKeyEvent *event)
 {
-    if (event->key() != Qt::Key_Escape && event->key() != Qt::Key_Return && event->key() != Qt::Key_Enter)
+    if (event->key() != Qt::Key_Return && event->key() != Qt::Key_Enter)
         TdlgSimple1::keyPressEvent(event);
 }
 

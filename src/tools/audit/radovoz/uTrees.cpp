@@ -309,12 +309,22 @@ TScanTree::TScanTree(const TSite &site)
         with(tr("Title"), 20, [](const TScanRow &row, TCell &cell) { cell.text = NormalizeText(row.Title); }),
     });
     Header().setSettingsPath(WindowKey(), "SLV");
+    ShowAll(false);
+}
+
+void TScanTree::ShowAll(bool all)
+{
+    m_showsAll = all;
+    setEmptyText(all ? QString() : tr("No errors so far."));
+    Items().setFilter(all ? nullptr : std::function([this](const TNode &node) { return m_rows.at(node.data).IsError; }));
 }
 
 void TScanTree::Take(const QList<TScanRow> &rows)
 {
+    bool isFiltered = true;
     for (const TScanRow &row : rows) {
         if (const auto known = m_placeOf.constFind(row.ID); known != m_placeOf.cend()) {
+            isFiltered &= m_rows[*known].IsError == row.IsError;
             m_rows[*known] = row;
         } else {
             m_placeOf[row.ID] = m_rows.size();
@@ -322,6 +332,8 @@ void TScanTree::Take(const QList<TScanRow> &rows)
             add({}, m_rows.size() - 1);
         }
     }
+    if (!isFiltered && !m_showsAll)
+        ShowAll(false);
     if (!rows.isEmpty())
         repaintCells();
 }

@@ -61,7 +61,7 @@ private:
     QAction *m_copy;
 };
 
-// What a running scan has come across.
+// What a running scan has come across; at first only the errors.
 class TScanTree : public zqStSkinTree::TTree
 {
 public:
@@ -69,8 +69,10 @@ public:
 
     void Take(const QList<TScanRow> &rows); // new and changed ones
     void Forget();
+    void ShowAll(bool all);
 
 private:
+    bool m_showsAll = false;
     QList<TScanRow> m_rows;
     QHash<int, qsizetype> m_placeOf;
 };

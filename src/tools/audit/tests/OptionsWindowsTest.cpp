@@ -73,8 +73,7 @@ TEST(OptionsDialog, SavesWhatIsStillBeingTyped)
     QTest::keyClicks(QApplication::focusWidget(), " *a, b* ");
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
     QCoreApplication::processEvents();
-    for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Escape})
-        QTest::keyClick(list, key);
+    QTest::keyClick(list, Qt::Key_Return);
     ASSERT_TRUE(dialog.isVisible());
     click(dialog, "siAdd"); // stays empty
     click(dialog, "siAdd");
@@ -90,6 +89,10 @@ TEST(OptionsDialog, SavesWhatIsStillBeingTyped)
     EXPECT_EQ(options->Host_Name, "files.a.test");
     EXPECT_EQ(options->FTPStartDir, "/pub");
     EXPECT_EQ(options->Include, (QStringList{"*a, b*", "*.pdf"}));
+
+    dialog.show();
+    QTest::keyClick(&dialog, Qt::Key_Escape);
+    EXPECT_FALSE(dialog.isVisible());
 }
 
 TEST(OptionsDialog, EditsListsAndRefusesWrongMasks)

@@ -148,6 +148,7 @@ TEST(Scan, AMissingPageIsOneErrorWhateverPlacesInItAreLinked)
 {
     WebServer server;
     server.set("/", SampleSite::html({SampleSite::links({"gone.html#start", "gone.html#end", "#nowhere"})}));
+    server.set("/gone.html", {.status = 404, .lines = {"Content-Type: text/html"}, .body = "<p>Not here"});
     Audit audit(server.url());
     audit.scan();
     EXPECT_EQ(audit->Counts().brokenLinks, 1);
@@ -288,6 +289,28 @@ TEST(Scan, GoesOnAfterAnOutageInItsMiddle)
     isDown = false;
     EXPECT_TRUE(audit.scan(TScanMode::Continue).Succeeded());
     EXPECT_TRUE(IsChecked(audit.page("/b")) && !audit->IsPartial());
+}
+
+TEST(Scan, WithoutAConnectionBlamesNoOtherSite)
+{
+    WebServer server, one, other;
+    const auto outside = [](const WebServer &site, const QByteArray &path) { return "http://localhost:" + QByteArray::number(site.port()) + path; };
+    server.set("/", SampleSite::html({SampleSite::links({outside(one, "/"), outside(other, "/#place"), "gone.html"})}));
+    for (WebServer *silent : {&one, &other})
+        silent->set("/", {.raw = "-"});
+    Audit audit(server.url());
+    EXPECT_TRUE(audit.scan().Succeeded());
+    for (int visit = 0; visit < 2; ++visit) {
+        const TAuditCounts counts = audit->Counts();
+        EXPECT_EQ(counts.errors, 1) << "the missing page";
+        EXPECT_FALSE(counts.externalChecked || counts.brokenExternal || counts.brokenExternalAnchors);
+        EXPECT_EQ(audit->Notice(), "No other site could be reached, so the links to other sites were not checked.");
+        audit.open();
+    }
+    one.set("/", SampleSite::html({}));
+    audit.scan(TScanMode::Bad);
+    EXPECT_EQ(audit->Counts().brokenExternal, 1) << "now it is the other's fault";
+    EXPECT_EQ(audit->Notice(), "");
 }
 
 TEST(Scan, OfAnotherAddressIsNotThisSites)

@@ -147,6 +147,17 @@ TEST(AuditTask, TellsTheDashboardThatAScanWasStopped)
     EXPECT_EQ(rows.value(1), "Broken links|-| ");
 }
 
+TEST(AuditTask, SaysThatOtherSitesWereNotReached)
+{
+    WebServer server;
+    server.set("/", SampleSite::html({SampleSite::links({"http://one.invalid/", "http://two.invalid/"})}));
+    Task audit(server.url());
+    EXPECT_EQ(audit.run(), core::Fine);
+    const QString notice = audit.messages.value(0);
+    EXPECT_TRUE(notice.startsWith("No other site could be reached")) << qPrintable(notice);
+    EXPECT_THAT(audit.block(), testing::IsSupersetOf({notice + "||?", QString("Broken links|-| "), QString(">External|Not checked| ")}));
+}
+
 TEST(AuditTask, KeepsTheLastReportsInAnOutage)
 {
     SampleSite sample;

@@ -9,6 +9,7 @@
 #include "platform/system/Files.h"
 #include "platform/threads/Messages.h"
 #include "zqHtmlPreview/HtmlView.h"
+#include "zqStSkinCtrls/Blocks.h"
 #include "zqie/Browser.h"
 #include <QCheckBox>
 #include <QClipboard>
@@ -24,6 +25,8 @@
 
 using namespace radovoz;
 using namespace zqStSkinTree;
+using zqStSkinCtrls::ViewSwitch;
+using testing::AllOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::Not;
@@ -190,12 +193,14 @@ TEST_F(Window, ScansOnlyWhatIsMarkedOrBroken)
 TEST_F(Window, APausedScanGoesOnAfterClosing)
 {
     scanUntilOnlyTheSilentServerIsLeft();
+    EXPECT_THAT(rows("ScanTree"), AllOf(Contains("/gone.html"), Not(Contains("/good.html"))));
+    m_audit.get<ViewSwitch>("ScanFilter").button(1)->click();
     EXPECT_EQ(rows("ScanTree").size(), 51);
     answer("Radovoz", QDialogButtonBox::Cancel);
     m_audit.close();
     click("tbbAbort");
     ASSERT_TRUE(m_audit.waitUntilIdle());
-    EXPECT_EQ(label("lbStatus"), "Process aborted by user");
+    EXPECT_EQ(label("lbStatus"), "Paused");
     answer("Radovoz", QDialogButtonBox::Yes);
     close();
 
@@ -337,6 +342,7 @@ TEST_F(Window, BuildsReportsAndKeepsThemInTheHistory)
     query<core::IFormLayout>(m_audit.form)->ApplyLayout(values);
     waitFor([this] { return !shownTitle("WBReport").isEmpty(); });
 
+    EXPECT_EQ(m_audit.window->focusWidget(), &m_audit.tree("TreeReport")) << "for the arrow keys";
     const QString first = shownTitle("WBReport"), file = ReportFolderOf(m_project) + "/Redirects.xml";
     ASSERT_TRUE(QFile::remove(file));
     TTree &reports = m_audit.tree("TreeReport");

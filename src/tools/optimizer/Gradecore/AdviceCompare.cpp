@@ -146,7 +146,9 @@ void TAdviceCompareThread::loadOffPage(const std::vector<TPageSource *> &pages)
             pageCache().Read(*page, cpLinkCount);
         if (wantsBackLinks())
             pageCache().Read(*page, cpBackLinkPages);
-        if (!page->ExtLinksFromCache || (wantsBackLinks() && !page->BLThemeFromCache && page->ExtLinksCount != u"0"))
+        if (page->BLThemeFromCache && !page->ExtLinksFromCache)
+            page->ExtLinksCount = TIT_NOTFND; // the engine named those pages, but didn't tell how many there are
+        else if (!page->ExtLinksFromCache || (wantsBackLinks() && !page->BLThemeFromCache && page->ExtLinksCount != u"0"))
             unknown.push_back(page);
     }
     const std::vector<QStringList> found = queryLinks(unknown);
@@ -187,8 +189,9 @@ std::vector<QStringList> TAdviceCompareThread::queryLinks(const std::vector<TPag
     std::vector<QStringList> links;
     for (auto page = pages.begin(); const TEngineAnswer &answer : AskEngine(*this, question)) {
         const bool isKnown = answer.ErrorCode.isEmpty();
-        if (isKnown || !(*page)->ExtLinksFromCache)
-            (*page)->ExtLinksCount = isKnown ? QString::number(answer.Total) : TIT_NOTFND;
+        const bool isCounted = isKnown && answer.Total;
+        if (isCounted || !(*page)->ExtLinksFromCache)
+            (*page)->ExtLinksCount = isCounted ? QString::number(*answer.Total) : TIT_NOTFND;
         links.push_back(isKnown ? backLinks(**page, answer.Links, most) : QStringList());
         ++page;
     }

@@ -40,13 +40,15 @@ std::vector<TEngineAnswer> AskEngine(TJobThread &job, const TEngineQuestion &que
         TEngineAnswer &answer = answers.at(size_t(page.PhraseIndex));
         for (const TSEResult &result : page.Results)
             answer.Links += addressOf(result);
-        answer.Total = std::max({answer.Total, page.Total, qint64(answer.Links.size())});
+        if (page.Total || answer.Links.isEmpty()) // else 0 only says that it isn't told
+            answer.Total = std::max({answer.Total.value_or(0), page.Total, qint64(answer.Links.size())});
         stop = question.IsEnough && question.IsEnough(answer.Links, page.PhraseIndex);
         const QString engine = progress.SeNames.value(0), phrase = question.Phrases[page.PhraseIndex];
         if (question.ToolId == TEngineQuestion::Rankings)
             return LogJobStep(u"Retrieving page from %1 by phrase %2"_s.arg(engine, phrase));
         if (page.Page == 1)
-            LogJobStep(u"Retrieving ext link count from %1 for link: %2 = %3"_s.arg(engine, phrase, QString::number(answer.Total)));
+            LogJobStep(u"Retrieving ext link count from %1 for link: %2 = %3"_s
+                              .arg(engine, phrase, answer.Total ? QString::number(*answer.Total) : u"unknown"_s));
         if (question.What == TEngineQuestion::CountAndList)
             LogJobStep(u"Retrieving back links from %1 for link: %2 Page: %3"_s.arg(engine, phrase, QString::number(page.Page)));
     };

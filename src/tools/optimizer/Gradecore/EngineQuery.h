@@ -21,7 +21,7 @@ struct TEngineQuestion
 struct TEngineAnswer
 {
     QStringList Links{}; // of the natural results, by rank; empty where the engine doesn't tell the page
-    qint64 Total = 0;
+    std::optional<qint64> Total{}; // none: the engine doesn't tell it
     QString ErrorCode{}, ErrorText{}; // empty: it has answered
 
     QString LinkAt(int rank) const { return Links.value(rank - 1); }

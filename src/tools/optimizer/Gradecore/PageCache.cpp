@@ -206,7 +206,7 @@ void TPageCache::Write(const TPageSource &page, TCachePart part) const
 {
     const bool isCounted = !page.ExtLinksCount.isEmpty() && page.ExtLinksCount[0].isDigit();
     const bool isNew[] = {!page.SourceFromCache, !page.RobotsCSSFromCache && page.RobotsTxt, !page.ThemeInCache && !page.ThemePages.empty(),
-                          !page.ExtLinksFromCache && isCounted, !page.BLThemeFromCache && isCounted && !page.BackLinkPages.empty()};
+                          !page.ExtLinksFromCache && isCounted, !page.BLThemeFromCache && !page.BackLinkPages.empty()};
     TAnCacheItem *found = isNew[part] ? entry(page, part) : nullptr;
     if (!found)
         return;

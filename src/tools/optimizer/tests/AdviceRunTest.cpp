@@ -184,14 +184,16 @@ TEST_F(AdviceRun, LooksOffThePage)
         return text(0);
     };
     const QString settings = platform::programFolder() + "/DB/main.cfg";
-    platform::writeFile(settings, "[Optimization]\nm_backlink=" + QByteArray::number(FakeEngines::Gamma));
+    const auto ask = [&](int engine) { platform::writeFile(settings, "[Optimization]\nm_backlink=" + QByteArray::number(engine)); };
+    ask(FakeEngines::Gamma);
     EXPECT_THAT(offPage(), HasSubstr("Pages that name the address|Not available"));
     EXPECT_THAT(text(0), HasSubstr("Pages read|2 With the keyword in title or body|50.0% In the title|50.0% In the description|0.0%"));
     EXPECT_EQ(engines.requests(FakeEngines::Gamma), 0);
 
     platform::Database knowledge = platform::openDatabase("SEKB");
-    execute(knowledge, "INSERT INTO SE_QUERY SELECT SE_ID, -1658, -1, RULES FROM SE_QUERY WHERE SE_ID = :SE AND SEPLUGIN_ID = -1659",
-            {{"SE", FakeEngines::Gamma}});
+    for (const int engine : {FakeEngines::Gamma, FakeEngines::Beta})
+        execute(knowledge, "INSERT INTO SE_QUERY SELECT SE_ID, -1658, -1, RULES FROM SE_QUERY WHERE SE_ID = :SE AND SEPLUGIN_ID = -1659",
+                {{"SE", engine}});
     engines.refuse(FakeEngines::Gamma, 1, 1);
     EXPECT_THAT(offPage(), HasSubstr("Pages that name the address|Unknown"));
 
@@ -212,6 +214,14 @@ TEST_F(AdviceRun, LooksOffThePage)
     }
     EXPECT_EQ(others.requests().size(), 1);
     EXPECT_EQ(std::ranges::count(mine.requests(), "/a", &WebRequest::path), 1);
+
+    ask(FakeEngines::Beta); // which tells no total
+    engines.show(FakeEngines::Beta, mine.address(), found);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_THAT(offPage(), HasSubstr("Pages that name the address|Unknown"));
+        EXPECT_THAT(text(0), HasSubstr("Pages read|1 "));
+    }
+    EXPECT_EQ(engines.requests(FakeEngines::Beta), 3) << "once each result page";
     QFile::remove(settings);
 }
 

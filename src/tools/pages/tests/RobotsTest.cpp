@@ -198,6 +198,7 @@ TEST_F(Robots, AreReadAlikeByAnotherParser)
         {"not named", "User-agent: *\nDisallow: /a\n\nUser-agent: Bingbot\nDisallow:", "Googlebot", "/a", false},
         {"first of a group", "User-agent: googlebot\nuser-agent: bingbot\ndisallow: /a", "Googlebot", "/a", false},
         {"second of a group", "User-agent: googlebot\nuser-agent: bingbot\ndisallow: /a", "Bingbot", "/a", false},
+        {"family", "User-agent: googlebot\nDisallow: /a", "Googlebot-Image", "/a", false},
         {"not in our list", "User-agent: *\nDisallow: /\n\nUser-agent: bingbot\nUser-agent: Own bot\nDisallow: /a", "Own bot", "/b", true},
         {"not in our list, forbidden", "User-agent: Own bot\nDisallow: /a\n\nUser-agent: *\nDisallow:", "Own bot", "/a", false},
         {"outside the group", "User-agent: googlebot\nuser-agent: bingbot\ndisallow: /a", "Slurp", "/a", true},
@@ -213,7 +214,7 @@ TEST_F(Robots, AreReadAlikeByAnotherParser)
                                 "    print(int(parser.can_fetch(agent, 'http://a.test' + address)))\n"};
     for (const auto &c : cases) {
         EXPECT_EQ(ImportRobotsTxt(m_data, QString::fromUtf8(c.imported)), "") << c.what;
-        for (const QStringView agent : {u"Googlebot", u"Bingbot", u"Slurp"}) { // to be chosen frees none from what all may not read
+        for (const QStringView agent : {u"Googlebot", u"Googlebot-Image", u"Bingbot", u"Slurp"}) { // to be chosen frees none from what all may not read
             if (!m_data.params.selected.contains(spider(agent)))
                 m_data.params.selected << spider(agent);
         }

@@ -34,8 +34,6 @@ static QString pathOf(QString address)
     return address.startsWith(u'\\') ? address : u'\\' + address;
 }
 
-constexpr int AllSpiders = 0;
-
 static bool hasRules(const QList<Rule> &rules, int spider)
 {
     return std::ranges::find(rules, spider, &Rule::spider) != rules.end();
@@ -49,8 +47,8 @@ RobotsTxt BuildRobotsTxt(const TRoboDat &data, const QList<int> &spiders)
     const QList<Rule> rules = data.Rules();
     for (const int id : spiders) {
         const Spider *spider = data.Find(id);
-        // A spider with a record, and be it empty, obeys nothing of what all are told.
-        if (!spider || (!hasRules(rules, id) && hasRules(rules, AllSpiders)))
+        // A record, and be it empty, frees its spider from what all are told, or its family: Googlebot-Image also obeys Googlebot's.
+        if (!spider || (id > 0 && !rules.isEmpty() && !hasRules(rules, id)))
             continue;
         QString record = QStringLiteral("# %1\nUser-agent: %2\n").arg(spider->name, spider->agent);
         const qsizetype head = record.size();
@@ -108,7 +106,7 @@ void Importer::read(const QString &text)
         readLine(number++, line.section(u'#', 0, 0).trimmed());
     endOthers();
     for (const int spider : params.selected) {
-        if (hasRules(rules, AllSpiders) && !hasRules(rules, spider)) // its record frees it
+        if (!rules.isEmpty() && !hasRules(rules, spider)) // its record frees it
             rules << Rule{spider, QStringLiteral("\\"), true};
     }
 }

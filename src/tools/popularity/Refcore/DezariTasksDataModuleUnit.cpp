@@ -177,7 +177,7 @@ void TDezariTasksDataModule::run(const QList<int> &places)
 void TDezariTasksDataModule::startThread(const std::function<void(const TSources &)> &work)
 {
     ++m_parts;
-    m_threads.push_back(JXSECmn::ThreadRun([this, work](std::stop_token) {
+    m_threads.push_back(std::make_unique<platform::Worker>([this, work](platform::Worker &) {
         const auto end = qScopeGuard([this] { finishPart(); });
         work(TSources(m_record, m_hostProjectId, m_hasWindow, m_stop.get_token()));
     }));
@@ -219,7 +219,7 @@ void TDezariTasksDataModule::Stop(bool wait)
     m_queryJob.Stop(wait);
     m_rankJob.Stop(wait);
     for (size_t i = 0; wait && i < m_threads.size(); ++i)
-        m_threads[i]->Wait();
+        m_threads[i]->wait();
 }
 
 // ---- search engines and ranks

@@ -1,10 +1,10 @@
 #pragma once
 // One scan from its start to the next: asks engines and sources side by side, and stores each query when it is complete.
 #include "Crawlcommon/MasksAdv.h"
-#include "JXSECmn/ThreadPool.h"
 #include "JXSEJobCmn/Job.h"
 #include "Refcore/LinkingPages.h"
 #include "Refcore/ScanProgress.h"
+#include "platform/threads/Worker.h"
 #include <set>
 
 namespace Refcore {
@@ -75,7 +75,7 @@ private:
     std::shared_ptr<bool> m_isHeard; // false: the finish of this run isn't told
     std::stop_source m_stop;
     JXSEJobCmn::TJXSEJobCmp m_queryJob, m_rankJob;
-    std::vector<std::unique_ptr<JXSECmn::TThread>> m_threads;
+    std::vector<std::unique_ptr<platform::Worker>> m_threads;
 };
 
 } // namespace Refcore

@@ -58,10 +58,12 @@ private:
     void TaskInterrogate() override { tellProgress(); }
     void TaskTerminated() override;
     void DoFillReport(jxReport::IjxReport &report) override { m_fill(report, m_run ? *m_run : request()); }
+    QStringList Failures() const override;
 
     void tellProgress();
     void phaseEnded();
     bool goOn();
+    QString nameOf(const TScanItem &item) const; // of its engine
     void tellErrors();
 
     const TFillReport m_fill;
@@ -234,15 +236,30 @@ bool TDezariTaskScan::goOn()
     return true;
 }
 
-void TDezariTaskScan::tellErrors()
+QStringList TDezariTaskScan::Failures() const
+{
+    QStringList reasons;
+    for (const TScanItem &item : m_scan ? m_scan->Errors() : QList<TScanItem>()) {
+        if (item.Kind != TScanItem::Page) // the report itself tells of these
+            reasons += QString("%1: %2").arg(nameOf(item), item.ErrorMessage);
+    }
+    return reasons;
+}
+
+QString TDezariTaskScan::nameOf(const TScanItem &item) const
 {
     const TDezariScanRecord &record = m_scan->Record();
+    return record.SeDescriptions.value(record.SeIds.indexOf(item.Key.SeId)).Name;
+}
+
+void TDezariTaskScan::tellErrors()
+{
     QSet<int> sources; // one fails for all its queries at once
     for (int number = 0; const TScanItem &item : m_scan->Errors()) {
         const int engine = item.Key.SeId;
         if (sources.contains(engine))
             continue;
-        const QString name = record.SeDescriptions.value(record.SeIds.indexOf(engine)).Name, code = QString::number(item.ErrorCode);
+        const QString name = nameOf(item), code = QString::number(item.ErrorCode);
         QString text;
         if (IsUrlApi(engine)) {
             sources += engine;

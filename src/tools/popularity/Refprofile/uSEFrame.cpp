@@ -1,6 +1,6 @@
 #include "Refprofile/uSEFrame.h"
-#include "JXSECmn/ThreadPool.h"
 #include "Pickframe/Pickframe.h"
+#include "platform/threads/Worker.h"
 #include "Refcore/DezariScanTypesUnit.h"
 #include "core/Coreinst.h"
 #include "core/Log.h"
@@ -207,11 +207,11 @@ bool TSEFrame::validate(int number, const Store &request)
     const Ref<IUrlApi> provider = UrlApiMgr()->Provider(number); // one that was cancelled stays so
     bool isValid = false;
     const zqDialogUtils::TWaiting waiting(*this, tr("Validating your credentials... Please wait."), tr("Cancel"), [&] { provider->Cancel(); });
-    JXSECmn::TThread asking([&](std::stop_token) { isValid = provider->Execute(request); });
-    asking.Wait({}, platform::Serve::Messages);
-    if (!asking.Error().isEmpty()) {
+    platform::Worker asking([&](platform::Worker &) { isValid = provider->Execute(request); });
+    asking.wait({}, platform::Serve::Messages);
+    if (!asking.error().isEmpty()) {
         request->SetValue(ukResult, int(urFailed));
-        request->SetValue(ukError, asking.Error());
+        request->SetValue(ukError, asking.error());
     }
     if (!isValid)
         logFailure(*request);

@@ -1,7 +1,7 @@
 #include "Refreports/LinkDialogs.h"
 #include "JXSEBaseDlg/TableHistory.h"
-#include "JXSECmn/ThreadPool.h"
 #include "JXSECmn/Tools.h"
+#include "platform/threads/Worker.h"
 #include "Refprofile/uRefprofile.h"
 #include "Refreports/LinkReport.h"
 #include "core/Coreinst.h"
@@ -170,14 +170,14 @@ private:
         QList<TTextDay> days;
         const int text = m_links.TextIds[m_text->currentData().toInt()];
         const auto type = TLinkType(m_type->currentData().toInt());
-        TThread worker([&](std::stop_token stop) { days = TextHistory(m_links.Record, text, type, stop); });
-        if (!worker.Wait(std::chrono::milliseconds(200))) {
+        platform::Worker worker([&](platform::Worker &self) { days = TextHistory(m_links.Record, text, type, self.stopToken()); });
+        if (!worker.wait(std::chrono::milliseconds(200))) {
             const zqDialogUtils::Splash splash(tr("Updating report... Please wait."), isVisible() ? this : parentWidget());
-            while (!worker.Wait(std::chrono::milliseconds(30)))
+            while (!worker.wait(std::chrono::milliseconds(30)))
                 QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
         }
-        if (!worker.Error().isEmpty())
-            throw Exception(worker.Error());
+        if (!worker.error().isEmpty())
+            throw Exception(worker.error());
         return days;
     }
 

@@ -6,6 +6,7 @@
 #include "core/Events.h"
 #include "core/Log.h"
 #include "framework/contracts/Report.h"
+#include "jxFactory/Data.h"
 #include "modal.h"
 #include "plugin.h"
 #include "print.h"
@@ -86,6 +87,10 @@ TEST_F(LinkTask, IsNoSuccessWhileAnythingHasFailed)
     EXPECT_EQ(run(scanLinkTexts), core::WithRemarks) << "the second phase has gone well";
     ASSERT_EQ(messages.size(), 2);
     EXPECT_TRUE(messages[0].startsWith("Search engine: Beta (-92001), Query: " + shop.site + ", Error code: 200,")) << messages[0];
+    const auto report = JXSECmn::NewJXReport("tree");
+    ASSERT_TRUE(task->FillReport(report, 0));
+    EXPECT_EQ(report->GetData()->Params()->GetValue("report::info_value_10").toString(),
+              "Beta: The search engine refuses to answer for now. Please scan it again later, with fewer phrases.");
 
     web.list(Alpha, shop.site, {});
     EXPECT_EQ(run(scanLinkTexts), core::FailedOrCancelled);

@@ -95,15 +95,16 @@ void addSites(TXmlNode report, const TListingData &data, const TListingData &bes
     for (const TPhrase &site : std::as_const(shown))
         sites.AddRow({{"SITE_ID", site.Id}, {"NAME", nameText(site.Text)}, {"DESCRIPTION", site.Name}, {"COLOR", site.Mark}});
 
-    const auto count = [](const TListing &listing) { return std::max<qint64>(listing.Total, 0); }; // day 0 says that it is unknown
+    const auto count = [](const TListing &listing) { return std::max<qint64>(listing.Total, 0); };
+    const auto day = [](const TListing &listing) { return listing.Total < 0 ? 0 : DayNumber(listing.Day); }; // 0: the count is unknown
     for (const TEngine &engine : selection.Engines) {
         for (const TPhrase &site : selection.Competitors) {
             const int query = selection.QueryIndex(engine.Id, site.Id);
             const TListing &last = data.Last(query), &before = comparedOf(data, query);
             const TListing &best = bestData.Before(query).Total > last.Total ? bestData.Before(query) : last;
-            main.AddRow({{"SE_ID", engine.Id}, {"SITE_ID", site.Id}, {"FIRST_DT", DayNumber(last.Day)}, {"FIRST_CNT", count(last)},
-                         {"PREV_DT", DayNumber(before.Day)}, {"PREV_CNT", count(before)}, {"LAST_DT", DayNumber(last.Day)}, {"LAST_CNT", count(last)},
-                         {"BEST_DT", DayNumber(best.Day)}, {"BEST_CNT", count(best)}});
+            main.AddRow({{"SE_ID", engine.Id}, {"SITE_ID", site.Id}, {"FIRST_DT", day(last)}, {"FIRST_CNT", count(last)},
+                         {"PREV_DT", day(before)}, {"PREV_CNT", count(before)}, {"LAST_DT", day(last)}, {"LAST_CNT", count(last)},
+                         {"BEST_DT", day(best)}, {"BEST_CNT", count(best)}});
         }
     }
 }

@@ -9,7 +9,7 @@ struct TStoredListing
 {
     int Id = 0; // of its pages; a competitor's count has none
     QDate Day{};
-    qint64 Total = 0;
+    qint64 Total = 0; // -1: the engine doesn't tell
 };
 using TStoredListings = QList<TStoredListing>; // of one query, newest first
 

@@ -21,6 +21,14 @@ using namespace Posicore::listing;
 namespace Posicore {
 namespace {
 
+void fillNotScanned(const TListingData &data, int query, TCell &cell)
+{
+    const QString reason = data.Failure(query);
+    cell.text = tr("Not scanned");
+    cell.toolTip = reason.isEmpty() ? cell.text : reason;
+    cell.style = "gray_text";
+}
+
 // ---- indexed pages
 
 constexpr int colEngineCount = -1;
@@ -44,7 +52,6 @@ TListingTable indexedPages(const TListingData &data, const QString &layoutKey)
     AddDrawnColumn(table, colEngineCount, tr("SEs total"), 100, Draw([](qintptr count, TCell &cell) { FillChangesCell(cell, count, -1); }, std::identity()),
               Qt::AlignRight);
     const auto change = Draw([=](qintptr image, TCell &cell) { FillPresence(cell, image), cell.toolTip = hint; }, std::identity());
-    const auto unknown = zqTreeTable::CellDraw([](qintptr, TCell &cell) { cell.text = tr("Not scanned"), cell.style = "gray_text"; });
 
     QList<int> counts(urls.size());
     for (const TEngine &engine : ShownEngines(data.Selection())) {
@@ -59,7 +66,7 @@ TListingTable indexedPages(const TListingData &data, const QString &layoutKey)
             table.Row(page);
             table.Cell(engine.Id).SetValue(image);
             if (!data.Last(query).Day.isValid())
-                table.Cell(engine.Id).SetDraw(unknown);
+                table.Cell(engine.Id).SetDraw(zqTreeTable::CellDraw([&data, query](qintptr, TCell &cell) { fillNotScanned(data, query, cell); }));
             counts[page] += is;
             Count(made.Summary, image);
         }
@@ -79,14 +86,18 @@ void fillCount(const TListingData &data, int query, TCell &cell)
     const TListing &last = data.Last(query), &before = data.Before(query);
     if (data.State(query) != tsDone)
         return FillScanStateCell(cell, data.State(query));
+    if (!last.Day.isValid())
+        return fillNotScanned(data, query, cell);
     if (last.Total < 0) {
-        cell.text = cell.toolTip = tr("Not scanned");
+        cell.text = tr("Unknown");
+        cell.toolTip = tr("This search engine doesn't tell how many pages it knows.");
         cell.style = "gray_text";
         return;
     }
+    const auto countOf = [](const TListing &listing) { return listing.Day.isValid() && listing.Total < 0 ? tr("unknown") : FormatIntValue(listing.Total); };
     FillChangesCell(cell, last.Total, before.Total);
-    cell.toolTip = GetIndexCompareHint(data.Compared(), {FormatDateShort(last.Day), FormatIntValue(last.Total)},
-                                       {FormatDateShort(before.Day), FormatIntValue(before.Total)});
+    cell.toolTip = GetIndexCompareHint(data.Compared(), {FormatDateShort(last.Day), countOf(last)},
+                                       {FormatDateShort(before.Day), countOf(before)});
 }
 
 TListingTable indexation(const TListingData &data, const QString &layoutKey)
@@ -191,7 +202,7 @@ TListingTable snippetTable(const TListingData &data, bool bySe, const QString &l
         if (const TSETaskState state = data.State(int(query)); state != tsDone)
             FillScanStateCell(cell, state);
         else
-            cell.text = tr("Not scanned"), cell.style = "gray_text";
+            fillNotScanned(data, int(query), cell);
     });
     const auto addColumn = [&](int id, const QString &caption) {
         AddDrawnColumn(table, id, caption, 340, snippetDraw, Qt::AlignLeft, 1);

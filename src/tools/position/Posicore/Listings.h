@@ -23,7 +23,7 @@ namespace Posicore {
 struct TListing
 {
     QDate Day{};       // none: not scanned
-    qint64 Total = -1; // the same
+    qint64 Total = -1; // the same, or the engine doesn't tell
     QList<TListedPage> Pages{};
 };
 

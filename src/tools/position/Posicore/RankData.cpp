@@ -111,10 +111,18 @@ bool TComparedScans::Follow(const TScaner &scan)
     if (results.isEmpty() && states == m_states)
         return false;
     m_states = states;
+    Explain(scan);
     m_followed += int(results.size());
     take(scan.Day(), results);
     build();
     return true;
+}
+
+void TComparedScans::Explain(const TScaner &scan)
+{
+    m_failures.clear();
+    for (const TQueryError &error : scan.Errors())
+        m_failures[m_selection.QueryIndex(error.Engine.Id, error.KeywordId)] = error.Message;
 }
 
 QList<int> TComparedScans::AbsentQueries() const
@@ -191,8 +199,9 @@ void TRankData::build()
     for (const TEngine &engine : Selection().Engines) {
         for (const TPhrase &keyword : Selection().Keywords) {
             const Scanned &last = m_last.at(query), &before = m_before.at(query);
-            const TCmpData row{.State = State(query++), .Engine = engine.Id, .Keyword = keyword.Id,
-                               .Competition = last.day.isValid() ? last.total : before.total};
+            const TCmpData row{.State = State(query), .Engine = engine.Id, .Keyword = keyword.Id,
+                               .Competition = last.day.isValid() ? last.total : before.total, .Failure = Failure(query)};
+            ++query;
             if (Selection().Report == repMySite)
                 addOwnRows(row, last, before);
             else

@@ -34,6 +34,8 @@ public:
     const QList<QDate> &Days() const { return m_days; } // with results for the selection, newest first
     const JXSECmn::TComparedDays &Compared() const { return m_compared; }
     JXSEJobCmn::TSETaskState State(int query) const { return m_states.value(query, JXSEJobCmn::tsDone); }
+    void Explain(const TScaner &scan); // why it couldn't answer some; before Load()
+    QString Failure(int query) const { return m_failures.value(query); } // empty: not known
     QList<int> AbsentQueries() const; // that the last day has no result for; see TScaner::Start()
 
 protected:
@@ -65,6 +67,7 @@ private:
     JXSECmn::TComparedDays m_compared;
     QList<bool> m_isScanned;
     QList<JXSEJobCmn::TSETaskState> m_states;
+    QMap<int, QString> m_failures; // by query
     int m_followed = 0; // results of the scan that have been taken over
 };
 

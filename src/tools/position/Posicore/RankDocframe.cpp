@@ -22,6 +22,8 @@ public:
     explicit TBuilder(TRankDocframe &page)
         : m_page(page), m_loaded(page.NewData()), m_scanDay(page.IsScanning() ? page.m_scan->Day() : QDate())
     {
+        if (page.m_scan)
+            m_loaded->Explain(*page.m_scan);
     }
     void BuildChart(PlotwiseImpl::TXChart &chart) override { m_page.BuildChart(chart); }
 

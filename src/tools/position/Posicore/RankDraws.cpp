@@ -77,14 +77,22 @@ bool fillMissing(const TCmpData &row, TCell &cell)
     return true;
 }
 
+QString notScanned(const TCmpData &row)
+{
+    return row.Failure.isEmpty() ? tr("Not scanned") : row.Failure;
+}
+
 QString positionHint(const TCmpData &row)
 {
+    const bool hasResult = row.Current.Day.isValid();
     if (!row.Current.Position && !row.Compared.Position)
-        return row.Current.Day.isValid() ? tr("Not found") : tr("Not scanned");
+        return hasResult ? tr("Not found") : notScanned(row);
     QStringList lines;
     if (row.Compared.Day.isValid() && row.Compared.Day != row.Current.Day)
         lines += PreviousScanText(row.Compared.Day, row.Compared.Position, row.Compared.Page);
-    lines += row.Current.Day.isValid() ? LastScanText(row.Current.Day, row.Current.Position, row.Current.Page) : tr("Last scan: not scanned");
+    lines += hasResult ? LastScanText(row.Current.Day, row.Current.Position, row.Current.Page) : tr("Last scan: not scanned");
+    if (!hasResult && !row.Failure.isEmpty())
+        lines += row.Failure;
     if (row.Kind)
         lines += GetSpecStr(row.Kind);
     return lines.join(u'\n');
@@ -167,7 +175,7 @@ TDraw CountDraw(const TCmpDataArr &rows)
             FillNumber(row.Competition, cell);
         if (!row.Current.Day.isValid())
             cell.style = "gray_text";
-        cell.toolTip = isScanned(row) ? tr("Double click to see competition history") : tr("Not scanned");
+        cell.toolTip = isScanned(row) ? tr("Double click to see competition history") : notScanned(row);
     };
     return CellDraw(fill, [rows](qintptr a, qintptr b, TSortType) { return compareNumbers(rows[b].Competition, rows[a].Competition); });
 }

@@ -28,6 +28,7 @@ struct TCmpData
     int BestPosition = 0;   // of all competitors in this query
     qint64 Competition = 0; // results that the engine claims to have; 0: it doesn't tell
     TPlace Current{}, Compared{};
+    QString Failure{}; // why the last scan has no result, as far as that is known
 
     TChange Change() const;
     // A scan is going to replace it. What a failed query leaves is the earlier result of that day, if there is one.

@@ -6,6 +6,7 @@
 #include "Posicore/ResultReader.h"
 #include "Posicore/uZaraziCheckLocation.h"
 #include "jxplugincommon/jxplugincommon.h"
+#include "platform/network/HostLookup.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include <future>
@@ -52,6 +53,7 @@ public:
 private:
     void drive(QList<int> queries, std::vector<std::future<void>> besides);
     void ask(const QList<int> &queries);
+    bool isOffline(const QList<int> &asked) const;
     bool save();
     void markLocations(const QList<TQueryResult> &stored) const;
     void fail(const QString &text);
@@ -68,6 +70,7 @@ private:
 
     const TResultReader m_reader;
     TSEWorkStartData m_start;
+    QString m_again; // what it says of this round, unless that is the first; only changes between two
     QList<int> m_located; // ids of the engines with a location, as the job counts them
     std::set<std::pair<int, TSELocationState>> m_locationStates; // that pages of those have had; of the job's thread
     platform::Event m_roundOver{platform::Event::Automatic};
@@ -145,9 +148,11 @@ std::future<void> TScaner::Private::runBeside(std::function<void(std::stop_token
 void TScaner::Private::drive(QList<int> queries, std::vector<std::future<void>> besides)
 {
     try {
-        for (int rounds = std::max(1, JXSECmn::GetRetryConnect()); rounds > 0 && !queries.isEmpty(); --rounds) {
+        const int rounds = std::max(1, JXSECmn::GetRetryConnect());
+        for (int round = 1; round <= rounds && !queries.isEmpty(); ++round) {
+            m_again = round > 1 ? tr("Asking again what failed (%1 of %2).").arg(round).arg(rounds) + u' ' : QString();
             ask(queries);
-            queries = stop.stop_requested() ? QList<int>() : failedQueries();
+            queries = stop.stop_requested() || isOffline(queries) ? QList<int>() : failedQueries();
         }
     } catch (...) {
         fail(platform::currentExceptionText());
@@ -170,6 +175,16 @@ void TScaner::Private::drive(QList<int> queries, std::vector<std::future<void>> 
     } catch (...) {
         JXSECmn::MexUnError(platform::currentExceptionText());
     }
+}
+
+// Not one host was found.
+bool TScaner::Private::isOffline(const QList<int> &asked) const
+{
+    const std::lock_guard lock(guard);
+    return std::ranges::all_of(asked, [this](int query) {
+        const auto error = errors.find(query);
+        return error != errors.end() && platform::isUnknownHost(error->second.Code);
+    });
 }
 
 void TScaner::Private::ask(const QList<int> &queries)
@@ -294,8 +309,10 @@ void TScaner::Private::changeState(const TSEWorkProgressDetailRecord &task)
         errors.erase(query);
         if (const auto complete = partial.extract(query))
             results += std::move(complete.mapped().Result);
+        else if (selection.Report == repCompetitorsIndexed) // an answer of an engine that doesn't tell the number
+            results += TQueryResult{.Engine = engineOf(query).Id, .Keyword = keywordOf(query).Id, .Total = -1};
     } else if (task.State == tsFailed) {
-        const TQueryError error{engineOf(query), m_start.Phrases[task.PhraseIndex], task.ErrorCode, task.ErrorMessage, task.ErrorDetail};
+        const TQueryError error{engineOf(query), keywordOf(query).Id, m_start.Phrases[task.PhraseIndex], task.ErrorCode, task.ErrorMessage, task.ErrorDetail};
         errors[query] = error;
         lock.unlock();
         if (scan.OnQueryFailed)
@@ -306,7 +323,7 @@ void TScaner::Private::changeState(const TSEWorkProgressDetailRecord &task)
 void TScaner::Private::showProgress(const TSEWorkProgressRecord &record)
 {
     std::unique_lock lock(guard);
-    const TScanProgress now = progress = {progress.Tasks, progress.Done, record.BytesCache, record.BytesInternet, record.StatusText};
+    const TScanProgress now = progress = {progress.Tasks, progress.Done, record.BytesCache, record.BytesInternet, m_again + record.StatusText};
     lock.unlock();
     if (scan.OnProgress)
         scan.OnProgress(now);

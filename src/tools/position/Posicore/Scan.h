@@ -18,6 +18,7 @@ namespace Posicore {
 struct TQueryError
 {
     TEngine Engine;
+    int KeywordId = 0;
     QString Keyword;
     int Code = 0;
     QString Message, Detail;

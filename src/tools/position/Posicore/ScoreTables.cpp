@@ -217,14 +217,18 @@ Ref<ITreeTable> BuildScoreDetails(const TScoreData &data, int site)
     const int place = selection.CompetitorIndex(site);
     if (place < 0)
         return newTable("Keyword");
-    const auto fill = [comparison = GetShortCompareStr(data.Compared())](qintptr value, TCell &cell) {
+    const auto fill = [&data, comparison = GetShortCompareStr(data.Compared())](qintptr value, TCell &cell) {
         const auto &detail = record<TDetail>(value);
         if (detail.Last.Day.isValid())
             cell.value = detail.Last.Score, cell.text = QLocale().toString(detail.Last.Score);
         else
             cell.text = tr("Not scanned"), cell.style = "gray_text", cell.translate = true;
         cell.change = changeOf(scoresOf(detail), true);
-        cell.toolTip = (explain(tr("Last scan"), detail.Last) + explain(comparison, detail.Compared)).join(u'\n');
+        QStringList lines = explain(tr("Last scan"), detail.Last) + explain(comparison, detail.Compared);
+        const QString failure = data.Failure(data.Selection().QueryIndex(detail.Engine, detail.Keyword));
+        if (!detail.Last.Day.isValid() && !failure.isEmpty())
+            lines.prepend(failure);
+        cell.toolTip = lines.join(u'\n');
     };
     const auto compare = [](qintptr a, qintptr b, TSortType) { return compareNumbers(scoresOf(record<TDetail>(a)).Last, scoresOf(record<TDetail>(b)).Last); };
     return keywordsByEngines(selection, CellDraw(fill, compare),

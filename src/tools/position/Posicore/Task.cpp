@@ -7,8 +7,6 @@
 #include "Posicore/RankReports.h"
 #include "Posicore/Scan.h"
 #include "Posicore/ScoreFormulaUnit.h"
-#include "framework/contracts/Report.h"
-#include "jxFactory/Data.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 
@@ -197,14 +195,14 @@ private:
         const TSelection selected = m_scan ? m_scan->Selection() : selection();
         const TProjectStore store(GetSite()->GetUrl());
         Posicore::FillReport(report, store, selected, TaskConfig().Comparison(), TaskConfig().View());
-        QStringList reasons; // who gets the mail has no window that tells them
+    }
+
+    QStringList Failures() const override
+    {
+        QStringList reasons;
         for (const TQueryError &error : m_scan ? m_scan->Errors() : QList<TQueryError>())
-            reasons += u"%1: %2"_qs.arg(error.Engine.Name, error.Message).toHtmlEscaped();
-        reasons.removeDuplicates();
-        if (!reasons.isEmpty()) {
-            report.GetData()->Params()->SetValue("report::info_name_10", "Not scanned:"); // the last line
-            report.GetData()->Params()->SetValue("report::info_value_10", reasons.join("<br>"));
-        }
+            reasons += u"%1: %2"_qs.arg(error.Engine.Name, error.Message);
+        return reasons;
     }
 
     std::unique_ptr<TScaner> m_scan; // from a run's start until its reports are made

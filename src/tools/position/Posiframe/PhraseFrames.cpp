@@ -1,8 +1,8 @@
 // The pages of keywords and of competitors.
-#include "JXSECmn/ThreadPool.h"
 #include "JXSECmn/Tools.h"
 #include "JXSEPhrases/uPhraseFrame.h"
 #include "JXSEHttpPageScan/MetaKeywords.h"
+#include "platform/threads/Worker.h"
 #include "Posicore/Profile.h"
 #include "Posiframe/Posiframe.h"
 #include "platform/objects/Exception.h"
@@ -170,13 +170,13 @@ void importMetaKeywords(JXSEPhrases::TPhraseFrame &list, const QString &site)
     {
         const QString text = tr("Scanning META Keywords... Please wait.\n");
         zqDialogUtils::TWaiting waiting(list, text, tr("Stop"), [&] { stop.request_stop(); });
-        JXSECmn::TThread scan([&](std::stop_token) {
+        platform::Worker scan([&](platform::Worker &) {
             result = JXSEHttpPageScan::DoMetaKeywordScan(form.Addresses, form.ScanLinks, found,
                 [&](const QString &address) { waiting.setText(text + address); }, stop.get_token());
         });
-        scan.Wait({}, platform::Serve::Messages);
-        if (!scan.Error().isEmpty())
-            throw Exception(scan.Error());
+        scan.wait({}, platform::Serve::Messages);
+        if (!scan.error().isEmpty())
+            throw Exception(scan.error());
     }
     if (!list.isVisible() || (stop.stop_requested() && found.isEmpty()))
         return;

@@ -60,6 +60,12 @@ public:
         const std::lock_guard lock(m_guard);
         m_results[{engine, phrase, location}] = results;
     }
+    void tellNoTotal(int engine) { changeRules(engine, "total = ", "value x = "); } // nor does anybody expect it to
+    void unplug() // no host is found any more
+    {
+        for (int engine = Alpha; const WebServer &server : m_servers)
+            changeRules(engine++, server.url(), "http://nowhere.invalid/");
+    }
     std::function<Results(int engine, const QString &phrase)> otherwise; // what show() hasn't named; set it before a scan
 
     void refuse(int engine, int fromPage, int times = INT_MAX) // 0 times: no more
@@ -84,6 +90,12 @@ public:
     int requests(int engine) const { return int(m_servers[engine - Alpha].requests().size()); }
 
 private:
+    static void changeRules(int engine, const QString &from, const QString &to)
+    {
+        platform::Database knowledge = platform::openDatabase("SEKB");
+        execute(knowledge, "UPDATE SE_QUERY SET RULES = REPLACE(RULES, '" + from + "', '" + to + "') WHERE SE_ID = :SE", {{"SE", engine}});
+    }
+
     // Else the query engine would take them from its cache for an hour.
     void forgetPages() { m_cache->trim(0); }
 

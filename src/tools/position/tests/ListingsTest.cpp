@@ -117,6 +117,22 @@ TEST_F(Listings, ACountIsKeptWholeAndAMissingOneIsNoZero)
     EXPECT_EQ(engines.requests(Alpha), 2);
 }
 
+TEST_F(Listings, WhatAnEngineNeverTellsIsUnknownAndNotMissing)
+{
+    StoreListings(shop.store, repCompetitorsIndexed, shop.first, {{Beta, TeaShop::Rival, 5}});
+    engines.tellNoTotal(Beta);
+    ASSERT_EQ(scan(repCompetitorsIndexed, shop.today), soDone);
+    EXPECT_THAT(load(repCompetitorsIndexed).AbsentQueries(), testing::IsEmpty());
+    const ToolWindow tool(shop.url, {{"ZaraziIdxCompReport", ZaraziIdxCompReport}});
+    const QString total = QLocale().toString(FakeEngines::Total);
+    EXPECT_THAT(tool.rows(), ElementsAre("http://leaf.test/|" + total + "|Unknown", "Rival|" + total + "|Unknown"));
+    EXPECT_TRUE(tool.control("pnAbsent").isHidden());
+    history(tool, "Site indexation history", "Site indexation", [&](QDialog &dialog, TTree &tree) {
+        control<QComboBox>(dialog, "cbSite").setCurrentIndex(1);
+        EXPECT_THAT(ToolWindow::rows(tree), ElementsAre(shownDay(shop.first) + "||5", shownDay(shop.today) + '|' + total + "|Unknown"));
+    });
+}
+
 TEST_F(Listings, CountsAreComparedAsAsked)
 {
     storeCounts();

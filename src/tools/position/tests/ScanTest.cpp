@@ -176,8 +176,11 @@ TEST_F(Scans, StoreNothingOfARefusedQueryUntilItIsMended)
     engines.show(TeaShop::Alpha, "green tea", {{1, "ad http://ads.test/"}, {12, "http://shop.test/late"}});
     engines.refuse(TeaShop::Alpha, 2);
     TScaner scan(shop.store, shop.store.Select(repMySite), shop.today);
+    QSet<QString> statuses;
+    scan.OnProgress = [&](const TScanProgress &progress) { statuses += progress.Status; };
     scan.Start();
     ASSERT_TRUE(scan.Wait(60s));
+    EXPECT_TRUE(std::ranges::any_of(statuses, [](const QString &status) { return status.startsWith("Asking again what failed (2 of 3). Started: "); }));
     EXPECT_EQ(scan.Outcome(), soQueriesFailed);
     EXPECT_EQ(stored(repMySite), "15=15 /early");
     EXPECT_EQ(engines.requests(TeaShop::Alpha), 1 + std::max(1, JXSECmn::GetRetryConnect())) << "once a round";
@@ -191,6 +194,22 @@ TEST_F(Scans, StoreNothingOfARefusedQueryUntilItIsMended)
     EXPECT_EQ(scan.Outcome(), soDone);
     EXPECT_EQ(stored(repMySite), "12=11 /late | nothing");
     EXPECT_EQ(scan.Progress().Done, 2);
+}
+
+TEST_F(Scans, EndAtOnceWithAPlainReasonWhenNoHostIsFound)
+{
+    engines.unplug();
+    TScaner scan(shop.store, shop.store.Select(repMySite), shop.today);
+    std::atomic<int> failures = 0;
+    scan.OnQueryFailed = [&](const auto &) { ++failures; };
+    scan.Start();
+    ASSERT_TRUE(scan.Wait(60s));
+    EXPECT_EQ(failures, scan.Selection().QueryCount()) << "no query is asked again";
+    TRankData data(shop.store, scan.Selection());
+    data.Explain(scan);
+    data.Load({});
+    for (const TCmpData &row : data.Top())
+        EXPECT_EQ(row.Failure, "nowhere.invalid was not found. Is this computer online?");
 }
 
 TEST_F(Scans, LeaveNoDayBehindWithoutAResult)

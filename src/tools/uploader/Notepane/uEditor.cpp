@@ -112,9 +112,8 @@ public:
     }
 
 private:
-    void Load(bool readOnly) override
+    void Load(const QByteArray &bytes, bool readOnly) override
     {
-        const QByteArray bytes = Read();
         m_charset = PageCharset(bytes, IsPage());
         m_text = named("SynEdit", new TText);
         m_text->setFrameShape(QFrame::NoFrame);

@@ -10,6 +10,7 @@
 #include <QUrl>
 #include <QVBoxLayout>
 #include <fcntl.h>
+#include <unistd.h>
 
 using namespace zqSTFilesCommon;
 
@@ -46,9 +47,8 @@ public:
     using TNotepane::TNotepane;
 
 private:
-    void Load(bool) override
+    void Load(const QByteArray &bytes, bool) override
     {
-        const QByteArray bytes = Read();
         const auto browser = new zqie::BrowserView;
         setLayout(new QVBoxLayout);
         layout()->setContentsMargins({});
@@ -90,17 +90,18 @@ try {
             throw Exception(m_folder->errorString());
         const QString name = file.GetName();
         LocalPath = m_folder->filePath(IsPlainName(name) && name.isValidUtf16() ? name : QStringLiteral("file"));
-        if (!transfer(false, file.FileSize))
+        if (!transfer(file.FileSize, [this](TFTPThread::TTransfer &copy) { m_server->GetFTPThread().Get(copy); }))
             return false;
     }
-    Load(readOnly);
+    m_known = read();
+    Load(*m_known, readOnly);
     return true;
 } catch (const Exception &error) {
     tell(error.text());
     return false;
 }
 
-QByteArray TNotepane::Read() const
+QByteArray TNotepane::read() const
 {
     QFile file;
     openFile(file, LocalPath, QIODevice::ReadOnly);
@@ -112,12 +113,37 @@ QByteArray TNotepane::Read() const
     return bytes;
 }
 
+// Another program may have changed it since.
+bool TNotepane::mayReplace()
+{
+    if (!m_known)
+        return true;
+    bool isThere = !m_server && !access(BytesOf(Path).constData(), F_OK);
+    if (m_server && !transfer(m_known->size(), [&](TFTPThread::TTransfer &copy) {
+            try {
+                m_server->GetFTPThread().Get(copy);
+                isThere = true;
+            } catch (const EFTPRefusal &) { // it has been deleted
+            }
+        }))
+        return false;
+    if (!isThere || read() == *m_known)
+        return true;
+    QMessageBox box(QMessageBox::Question, tr("Edit"), tr("%1 was changed by another program. Do you want to overwrite it?").arg(Path),
+                    QMessageBox::Yes | QMessageBox::No, this);
+    box.setTextFormat(Qt::PlainText);
+    return box.exec() == QMessageBox::Yes;
+}
+
 bool TNotepane::Save(const std::function<QByteArray()> &text)
 try {
     const QByteArray bytes = text();
-    writeFile(LocalPath, bytes);
-    if (m_server && !transfer(true, bytes.size()))
+    if (!mayReplace())
         return false;
+    writeFile(LocalPath, bytes);
+    if (m_server && !transfer(bytes.size(), [this](TFTPThread::TTransfer &copy) { m_server->GetFTPThread().Put(copy); }))
+        return false;
+    m_known = bytes;
     if (m_server && OnUploaded)
         OnUploaded();
     return true;
@@ -127,7 +153,7 @@ try {
 }
 
 // Not as a copy of the panels, which would ask before it replaces the file, and might give it another name.
-bool TNotepane::transfer(bool sends, qint64 size)
+bool TNotepane::transfer(qint64 size, const std::function<void(TFTPThread::TTransfer &file)> &step)
 {
     TFWVirtualTree VT;
     TFTPThread::TTransfer file{.Remote = Path, .Local = LocalPath};
@@ -136,14 +162,15 @@ bool TNotepane::transfer(bool sends, qint64 size)
     };
     {
         const TRootFTPFiles::TBusy busy(m_server);
-        TFTPThread &server = m_server->GetFTPThread();
-        ShowProgress(sends ? this : m_owner, VT, tr("Copying selected item(s)"), false, [&] {
+        ShowProgress(isVisible() ? this : m_owner, VT, tr("Copying selected item(s)"), false, [&] {
             file.OnProgress(0);
-            VT.Attempt(Path, [&] { sends ? server.Put(file) : server.Get(file); });
+            VT.Attempt(Path, [&] { step(file); });
         });
     }
-    if (!VT.Succeeded() && file.Began && sends)
+    if (!VT.Succeeded() && file.Began) {
+        m_known.reset();
         tell(tr("\"%1\" was cut off: only its beginning has arrived.").arg(Path));
+    }
     return VT.Succeeded();
 }
 

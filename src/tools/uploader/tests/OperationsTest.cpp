@@ -171,6 +171,18 @@ TEST_F(Operations, ChangeOnlyTheChosenAttributes)
     EXPECT_THAT(asked.last().toStdString(), HasSubstr("/d/: 500 Unknown\n/f: 500 Unknown"));
 }
 
+TEST_F(Operations, TellThatALinkHasNoAttributes)
+{
+    for (const QTemporaryDir *side : {&local, &remote})
+        put(*side, {{"link", "-> ../elsewhere"}});
+    open();
+    for (TVNode *const folder : {here(), there()}) {
+        answers = {"Ignore", "OK"};
+        SetAttribute(all(folder), folder, &form, {.attributes = "R"});
+        EXPECT_THAT(asked.last().toStdString(), HasSubstr("/link: A link has no attributes of its own."));
+    }
+}
+
 TEST_F(Operations, MakeFoldersAndRenameButReplaceNothing)
 {
     put(local, {{"a", "1"}, {"b", "2"}});

@@ -294,6 +294,40 @@ TEST_F(Window, EditsOnTheServerAndKeepsWhatCouldNotBeSent)
     EXPECT_EQ(AsFile(there->List().GetFocused())->FileSize, page.size() + 1);
 }
 
+TEST_F(Window, AsksBeforeItReplacesWhatAnotherProgramHasWritten)
+{
+    put(local, {{"a.txt", "old"}, {"gone.txt", "old"}});
+    put(remote, {{"a.txt", "old"}, {"gone.txt", "old"}});
+    open();
+    connectServer();
+    for (const bool isRemote : {false, true}) {
+        const QTemporaryDir &folder = isRemote ? remote : local;
+        const auto save = [](QDialog &editor) {
+            control<QPlainTextEdit>(editor, "SynEdit").insertPlainText("my ");
+            control<QAction>(editor, "ac_Save").trigger();
+        };
+        steps = {[&](QDialog &editor) {
+            put(folder, {{"a.txt", "theirs"}});
+            save(editor);
+            EXPECT_EQ(contents(folder)["a.txt"], "theirs");
+            save(editor);
+            EXPECT_EQ(contents(folder)["a.txt"], "my my old");
+            save(editor); // asks nothing
+            editor.reject();
+        }, push("No"), push("Yes")};
+        press(isRemote ? there : here, Qt::Key_F4, "a.txt");
+        EXPECT_EQ(contents(folder)["a.txt"], "my my my old");
+
+        steps = {[&](QDialog &editor) {
+            std::filesystem::remove(folder.filePath("gone.txt").toStdString());
+            save(editor);
+            editor.reject();
+        }};
+        press(isRemote ? there : here, Qt::Key_F4, "gone.txt");
+        EXPECT_EQ(contents(folder)["gone.txt"], "my old");
+    }
+}
+
 TEST_F(Window, EditsLocalTextAsUtf8)
 {
     put(local, {{"a.css", "b\n"}});

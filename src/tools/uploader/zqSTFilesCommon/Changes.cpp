@@ -119,8 +119,14 @@ bool changeAll(TFWVirtualTree &VT, TVNode &folder, const FileAttributes &change)
             return false;
         changeAll(VT, item, change);
         countItem(VT, item, tr("%3, %1 file(s)/directories from %2 are set attributes"));
-        // A link has no attributes of its own: the change would reach what it leads to.
-        return item.Link != fl_no || VT.Attempt(item.Path, [&] { changeItem(item, change); });
+        // The change would reach what a link leads to. One that was not itself selected is passed over.
+        if (item.Link != fl_no && &folder != VT.GetRoot())
+            return true;
+        return VT.Attempt(item.Path, [&] {
+            if (item.Link != fl_no)
+                throw Exception(tr("A link has no attributes of its own."));
+            changeItem(item, change);
+        });
     });
 }
 

@@ -1,0 +1,50 @@
+#include "platform/threads/Worker.h"
+
+namespace platform {
+
+Worker::Worker(std::function<void(Worker &)> work)
+    : m_work(std::move(work)), m_thread([this] {
+          try {
+              m_work(*this);
+          } catch (...) {
+              m_error = currentExceptionText();
+          }
+          m_done.set();
+      })
+{
+}
+
+Worker::~Worker()
+{
+    stop();
+    wait();
+}
+
+void Worker::pause(bool paused)
+{
+    const std::lock_guard lock(m_guard);
+    m_paused = paused;
+    m_changed.notify_all();
+}
+
+bool Worker::wait(Timeout limit, Serve serve)
+{
+    return isDone() || waitFor(m_done, limit, serve);
+}
+
+bool Worker::proceed()
+{
+    std::unique_lock lock(m_guard);
+    m_changed.wait(lock, stopToken(), [this] { return !m_paused; });
+    return !m_stop.stop_requested();
+}
+
+bool Worker::sleep(std::chrono::milliseconds time)
+{
+    std::unique_lock lock(m_guard);
+    m_changed.wait_for(lock, stopToken(), time, [] { return false; });
+    lock.unlock();
+    return proceed();
+}
+
+} // namespace platform
