@@ -65,7 +65,7 @@ void write(const TExportOptions &options)
         throw Exception(tr("Cannot save file. The file may be marked read-only"));
     page.Save();
     if (!missing.isEmpty())
-        log(options, tr("The report could not be exported correctly. Cannot open following files:\n") + missing.join(u'\n'));
+        log(options, tr("The report could not be exported correctly. Cannot open the following files:\n") + missing.join(u'\n'));
 }
 
 bool run(TExportOptions &options, const TExportSteps &steps)
