@@ -15,8 +15,7 @@ TSettingsPages::TSettingsPages(QWidget *parent)
     m_tree->setRootIsDecorated(false);
     m_tree->setItemsExpandable(false);
     m_tree->setFixedWidth(184);
-    setLayout(row({m_tree, space(8), grow(m_pages)}));
-    layout()->setContentsMargins({});
+    setLayout(fill(row({m_tree, space(8), grow(m_pages)})));
     setFocusProxy(m_tree);
     connect(m_tree, &QTreeWidget::currentItemChanged, this, [this](const QTreeWidgetItem *item) {
         if (!item)
@@ -35,9 +34,8 @@ TSettingsPages::TSettingsPages(QWidget *parent)
 QTreeWidgetItem *TSettingsPages::add(const QString &name, QLayout *page, QTreeWidgetItem *above)
 {
     auto *item = above ? new QTreeWidgetItem(above, {name}) : new QTreeWidgetItem(m_tree, {name});
-    QScrollArea *area = scrolling(page);
+    QScrollArea *area = scrolling(page, {});
     area->setHorizontalScrollBarPolicy(Qt::ScrollBarAsNeeded);
-    area->widget()->layout()->setContentsMargins({});
     item->setData(0, Qt::UserRole, m_pages->addWidget(area));
     m_tree->expandAll();
     if (!m_tree->currentItem())

@@ -77,6 +77,13 @@ inline QGroupBox *group(const QString &title, const LayoutItem &item) { return g
 // Lists left, details right. Sizes are remembered by the window that wants it (saveState).
 QSplitter *split(Qt::Orientation direction, const QList<LayoutItem> &items);
 
+// Reaches the edges of its widget, from which a layout else keeps its distance: setLayout(fill(column({…})));
+template <class Layout> Layout *fill(Layout *layout)
+{
+    layout->setContentsMargins({});
+    return layout;
+}
+
 // A layout as a widget, for what wants one (a page of tabs).
 QWidget *panel(QLayout *layout, const QString &skin = {});
 

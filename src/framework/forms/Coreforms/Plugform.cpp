@@ -199,6 +199,9 @@ TPluginForm::TPluginForm(const Ref<core::IPluginHelper> &helper, const Ref<IInte
 {
     SetSiteGeneric(m_site);
     setWindowIcon(helper->Info().Image("default"));
+    platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
+        return message.id == zqVaxoKrnl::WM_QUERYATWORK ? std::optional(qintptr(IsBusy())) : std::nullopt;
+    });
 }
 
 TPluginForm::~TPluginForm()
@@ -227,7 +230,20 @@ void TPluginForm::KeepHostOpen()
 {
     if (m_hostAsks || m_hostWaits)
         platform::postMessage(platform::handleOf(window()), zqVaxoKrnl::WM_CLOSEABORT);
-    m_hostAsks = m_hostWaits = false;
+    m_hostAsks = m_hostWaits = m_closing = false;
+    m_closingNotice.reset();
+}
+
+void TPluginForm::closeWhenDone(std::shared_ptr<void> notice)
+{
+    m_closing = true;
+    m_closingNotice = std::move(notice);
+}
+
+void TPluginForm::workDone()
+{
+    if (m_closing) // queued: who ended it still has the window in hand
+        QMetaObject::invokeMethod(this, [this] { m_closing && close(); }, Qt::QueuedConnection);
 }
 
 // Open ones of ShowModalOnlyForm(), whatever their windows: each one's caller waits for the later ones as well.
@@ -300,6 +316,8 @@ void TPluginForm::closeEvent(QCloseEvent *event)
         throw;
     }
     event->accept();
+    m_closing = false;
+    m_closingNotice.reset();
     end();
     if (auto *place = qobject_cast<QMdiSubWindow *>(parentWidget()))
         place->close(); // when only its content was closed

@@ -2,6 +2,7 @@
 #include "Coreforms/STWindowProc.h"
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
+#include "framework/contracts/HostMessages.h"
 #include "platform/objects/Exception.h"
 #include "platform/threads/Messages.h"
 #include "plugin.h"
@@ -48,10 +49,14 @@ public:
             throw Exception("it can't be saved");
         if (staysOpen)
             KeepHostOpen();
+        else if (busy)
+            closeWhenDone(notice);
         return !busy && !staysOpen;
     }
     static inline bool fails = false;
+    bool IsBusy() const override { return busy; }
     bool busy = false, staysOpen = false;
+    std::shared_ptr<void> notice;
 };
 
 class Windows : public testing::Test
@@ -177,6 +182,40 @@ TEST_F(Windows, TellTheClosingHostHowItGoesOn)
     EXPECT_TRUE(another->CanClose());
     settle();
     EXPECT_FALSE(calls.contains("3028"));
+}
+
+TEST_F(Windows, CloseWhenTheirWorkIsDone)
+{
+    const auto form = open();
+    const auto atWork = [&] { return platform::sendMessage(platform::handleOf(toy(form)), zqVaxoKrnl::WM_QUERYATWORK); };
+    const auto finish = [&] {
+        toy(form)->busy = false;
+        toy(form)->workDone();
+        settle();
+    };
+    EXPECT_EQ(atWork(), 0);
+    finish(); // nobody wants it closed
+    ASSERT_TRUE(form->GetWindow());
+
+    toy(form)->busy = true;
+    EXPECT_EQ(atWork(), 1);
+    const std::weak_ptr<void> notice = toy(form)->notice = std::make_shared<int>();
+    toy(form)->parentWidget()->close();
+    toy(form)->notice.reset();
+    EXPECT_TRUE(toy(form)->isClosing());
+    EXPECT_FALSE(notice.expired());
+    toy(form)->staysOpen = true; // what it did can't be saved, say
+    finish();
+    ASSERT_TRUE(form->GetWindow());
+    EXPECT_FALSE(toy(form)->isClosing());
+    EXPECT_TRUE(notice.expired());
+
+    toy(form)->staysOpen = false;
+    toy(form)->busy = true;
+    toy(form)->parentWidget()->close();
+    finish();
+    EXPECT_FALSE(form->GetWindow());
+    EXPECT_TRUE(m_area->subWindowList().isEmpty()); // no empty frame
 }
 
 TEST_F(Windows, OpenLikeTheFirstAndWhereTheyWere)

@@ -116,8 +116,7 @@ public:
         edit->setEchoMode(QLineEdit::Password);
         m_view->setCheckable(true);
         connect(m_view, &QToolButton::toggled, this, [this](bool on) { edit->setEchoMode(on ? QLineEdit::Normal : QLineEdit::Password); });
-        setLayout(row({grow(edit), m_view}));
-        layout()->setContentsMargins({});
+        setLayout(fill(row({grow(edit), m_view})));
         setFocusProxy(edit);
     }
     void Open(bool open)
@@ -146,15 +145,14 @@ public:
             field->edit->setText(password);
             field->edit->setAccessibleName(box->text().remove(u'&'));
         }
-        QWidget *own = panel(column({
+        QWidget *own = panel(fill(column({
             group(tr("Master Password"), column({
                 text(tr("It protects these settings, and opens all reports of this website.")),
                 row({grow(m_master), m_change, stretch})})),
             group(tr("Sharing"), column({
                 m_share,
                 indented(text(tr("Other users of Sorvane who add this website to their projects can then read its reports."), "gray_text")),
-                indented(row({grow(column({m_useGuest, m_guest})), space(8), grow(column({m_useCommerce, m_commerce}))}))}))}, 12));
-        own->layout()->setContentsMargins({});
+                indented(row({grow(column({m_useGuest, m_guest})), space(8), grow(column({m_useCommerce, m_commerce}))}))}))}, 12)));
         QVBoxLayout *all = column({own}, 12);
         if (m_site.setup.viewer) {
             own->hide();

@@ -11,6 +11,7 @@
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqUtils/uPropertyStorage.h"
@@ -75,7 +76,7 @@ public:
     ProjectPlace()
     {
         setFixedWidth(320);
-        (new QHBoxLayout(this))->setContentsMargins({});
+        zqStSkinCtrls::fill(new QHBoxLayout(this));
         zqVaxoUtils::ProjectBoxPlacement() = this;
     }
     ~ProjectPlace() override { zqVaxoUtils::ProjectBoxPlacement() = nullptr; }

@@ -237,11 +237,9 @@ QWidget *TfrmProjectsMgr::folderSheet()
     m_folders->setFrameShape(QFrame::NoFrame);
     auto *line = skinned("line", new QWidget);
     line->setFixedWidth(1);
-    auto *lists = row({side, line, grow(m_folders)});
+    auto *lists = fill(row({side, line, grow(m_folders)}));
     lists->setSpacing(0);
-    auto *content = panel(lists);
-    lists->setContentsMargins({});
-    return group(tr("Folders"), grow(content));
+    return group(tr("Folders"), grow(panel(lists)));
 }
 
 QWidget *TfrmProjectsMgr::siteSheet()

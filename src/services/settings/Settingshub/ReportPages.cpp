@@ -44,8 +44,7 @@ QCheckBox *shows(QCheckBox *box, QWidget *widget)
 
 QWidget *part(QLayout *layout)
 {
-    layout->setContentsMargins({});
-    return panel(layout);
+    return panel(fill(layout));
 }
 
 // Shows what is in the file that an edit names, or why it can't.

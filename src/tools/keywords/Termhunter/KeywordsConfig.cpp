@@ -172,8 +172,7 @@ QWidget *TfrmKeywordsConfig::rangesBox()
         }
         if (lower)
             lines << lower;
-        lower = panel(column(lines));
-        lower->layout()->setContentsMargins({});
+        lower = panel(fill(column(lines)));
     }
     lowChanged(0, m_lows[0]->value());
     return group(tr("Choose what values to highlight and setup highlighting options"), column({lower}));

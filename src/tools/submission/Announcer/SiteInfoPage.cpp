@@ -87,8 +87,7 @@ TSiteInfoPage::TSiteInfoPage(TSession &session) : TSetupPage(session, 6004, 0)
         "fields in the registration forms of the engines you will submit to (both in Automatic and Manual submission modes). Please note that this "
         "information is required by most of the engines. Fill the fields above carefully as they may affect submission results. \r\nAlso we recommend "
         "that you enter valid information, because sometimes the editorial staff may want to contact you directly to specify some details.")), stretch}));
-    QScrollArea *fields = scrolling(column({row({grow(owner), grow(category)}), grow(tips)}));
-    fields->widget()->layout()->setContentsMargins({});
+    QScrollArea *fields = scrolling(column({row({grow(owner), grow(category)}), grow(tips)}), {});
     category->layout()->setAlignment(Qt::AlignTop);
     QPushButton *import = named("acImportInfo", button(tr("&Import info from another project"), [this] { importInfo(); }, "main/import"));
     setLayout(column({grow(fields), row({m_note, stretch, import, named("acAcceptProperties", m_save)})}));
