@@ -6,6 +6,7 @@
 //         {tr("Search"), named("edSearch", editor(m_search)), stretch, closeButton(this)}));
 //     emptyText(list, tr("Please <a href='add'>add pages</a> to the list"), [this] { addPages(); });
 #include "zqStSkinCtrls/Layouts.h"
+#include <QProgressBar>
 #include <QScrollArea>
 #include <QStackedWidget>
 #include <QTabWidget>
@@ -13,7 +14,6 @@
 class QAbstractItemView;
 class QButtonGroup;
 class QMenu;
-class QProgressBar;
 
 namespace zqStSkinCtrls {
 

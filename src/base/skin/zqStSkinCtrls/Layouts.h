@@ -88,9 +88,9 @@ template <class Layout> Layout *fill(Layout *layout)
 QWidget *panel(QLayout *layout, const QString &skin = {});
 
 // The designed name, the skin ("button green", "second") and the text style ("hint_text") of a control, given on the way.
-template <class Widget> Widget *named(const char *name, Widget *widget)
+template <class Widget> Widget *named(QAnyStringView name, Widget *widget)
 {
-    widget->setObjectName(QLatin1String(name));
+    widget->setObjectName(name);
     return widget;
 }
 template <class Widget> Widget *skinned(const char *skin, Widget *widget)

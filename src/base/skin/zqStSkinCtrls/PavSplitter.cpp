@@ -1,4 +1,5 @@
 #include "zqStSkinCtrls/PavSplitter.h"
+#include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QAbstractButton>
 #include <QBoxLayout>

@@ -3,7 +3,6 @@
 #include "JXSEBaseDlg/ReportManager.h"
 #include "JXSEBaseDlg/ReportOutput.h"
 #include "JXSECmn/Common.h"
-#include "framework/contracts/HostMessages.h"
 #include "framework/contracts/Renderers.h"
 #include "jxFactory/Data.h"
 #include "framework/contracts/Report.h"
@@ -11,7 +10,6 @@
 #include "zqVaxoCtrls/uProjectsBox.h"
 #include "zqVaxoCtrls/uReportMgr.h"
 #include "zqVaxoUtils/uzqTools.h"
-#include <QProgressBar>
 
 using namespace zqStSkinCtrls;
 using zqVaxoCtrls::ReportAction;

@@ -15,7 +15,6 @@
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/frmTeach.h"
 #include <QApplication>
-#include <QProgressBar>
 #include <QShortcut>
 
 using namespace zqStSkinCtrls;

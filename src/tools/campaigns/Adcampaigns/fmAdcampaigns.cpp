@@ -14,7 +14,6 @@
 #include <QMenu>
 #include <QMessageBox>
 #include <QMouseEvent>
-#include <QProgressBar>
 
 using namespace zqStSkinCtrls;
 using namespace zqStSkinTree;

@@ -19,7 +19,6 @@
 #include <QAction>
 #include <QFileInfo>
 #include <QMessageBox>
-#include <QProgressBar>
 #include <QShortcut>
 #include <QTabBar>
 

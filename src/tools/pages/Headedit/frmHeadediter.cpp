@@ -34,7 +34,6 @@
 #include <QMenu>
 #include <QMessageBox>
 #include <QPointer>
-#include <QProgressBar>
 #include <QShortcut>
 #include <QTabBar>
 #include <mutex>

@@ -7,7 +7,6 @@
 #include "JXSECmn/Frames.h"
 #include "JXSECmn/Localize.h"
 #include "JXSECmn/Tools.h"
-#include "framework/contracts/HostMessages.h"
 #include "framework/contracts/Report.h"
 #include "platform/threads/Messages.h"
 #include "jxReportTree/Sources.h"
@@ -16,7 +15,6 @@
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoCtrls/uJXReportMgr.h"
 #include "zqVaxoCtrls/uProjectsBox.h"
-#include <QProgressBar>
 
 using namespace Allycore;
 using namespace zqStSkinCtrls;

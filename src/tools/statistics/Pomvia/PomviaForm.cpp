@@ -26,7 +26,6 @@
 #include "zqcommon/uNoises.h"
 #include "zqdlgs/frmTeach.h"
 #include <QMenu>
-#include <QProgressBar>
 #include <QShortcut>
 #include <QStatusBar>
 #include <QTextDocumentFragment>

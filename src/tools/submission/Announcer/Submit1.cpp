@@ -9,7 +9,6 @@
 #include "zqUtils/uPropertyStorage.h"
 #include "zqVaxoCtrls/uProjectsBox.h"
 #include "zqdlgs/frmTeach.h"
-#include <QProgressBar>
 #include <QTabBar>
 
 using namespace zqStSkinCtrls;

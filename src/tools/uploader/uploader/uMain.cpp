@@ -2,8 +2,6 @@
 #include "Coreforms/Plugformbase.h"
 #include "Pagelists/PageList.h"
 #include "core/Sites.h"
-#include "framework/contracts/HostMessages.h"
-#include "platform/threads/Messages.h"
 #include "uploader/StatePicture.h"
 #include "zqSTDriveFrame/uDriveFrame.h"
 #include "zqStSkins/Pictures.h"
