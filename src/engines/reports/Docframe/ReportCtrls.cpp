@@ -40,7 +40,7 @@ void TReportControl::choose(int id)
 
 TRatioControl::TRatioControl() : TReportControl("ratio"), m_buttons(new QButtonGroup(this))
 {
-    setLayout(fill(row({tr("Show:")})));
+    setLayout(zqStSkinCtrls::fill(row({tr("Show:")})));
 }
 
 bool TRatioControl::Update(TXmlNode element)
@@ -60,7 +60,7 @@ TTransactionControl::TTransactionControl() : TReportControl("transactions"), m_b
 {
     m_box->setSizeAdjustPolicy(QComboBox::AdjustToContents);
     m_box->setAccessibleName(tr("Transaction"));
-    setLayout(fill(row({tr("for:"), m_box})));
+    setLayout(zqStSkinCtrls::fill(row({tr("for:"), m_box})));
     connect(m_box, &QComboBox::activated, this, [this] { choose(m_box->currentData().toInt()); });
 }
 
