@@ -139,11 +139,11 @@ void TPickframeControl::buildWindow()
     }
     QList<LayoutItem> parts{grow(column(list))};
     if (!side.isEmpty()) {
-        auto buttons = panel(fill(column(side + QList{stretch})));
+        auto buttons = panel(zqStSkinCtrls::fill(column(side + QList{stretch})));
         buttons->setFixedWidth(200);
         parts += buttons;
     }
-    auto all = fill(row(parts));
+    auto all = zqStSkinCtrls::fill(row(parts));
     setLayout(all);
 }
 
