@@ -1,6 +1,6 @@
 #pragma once
-// A tool's page of the settings dialog that is several: their tree at the left, the chosen one beside it. It follows the host's
-// message that names a page.
+// A tool's page of the settings dialog that is several: their tree at the left, the chosen one beside it. The host opens
+// the one that it was asked for.
 //
 //     QTreeWidgetItem *all = addOverview(tr("Journal settings"), {text(tr("What the journal records."))});
 //     add(tr("General"), column({…}), all);

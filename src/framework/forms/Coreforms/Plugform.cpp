@@ -3,7 +3,7 @@
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "core/Managers.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
@@ -226,7 +226,7 @@ QString TPluginForm::PlacementKey() const
 void TPluginForm::KeepHostOpen()
 {
     if (m_hostAsks || m_hostWaits)
-        platform::postMessage(platform::handleOf(window()), zqVaxoKrnl::WM_CLOSEABORT);
+        core::Host()->toolRefused();
     m_hostAsks = m_hostWaits = false;
 }
 
@@ -327,7 +327,7 @@ void TPluginForm::end()
     attempt([this] { DeStartUp(); });
     m_extension->windowGone();
     if (m_hostWaits)
-        platform::postMessage(platform::handleOf(window()), zqVaxoKrnl::WM_CLOSECONTINUE);
+        core::Host()->toolClosed();
 }
 
 } // namespace Coreforms

@@ -10,6 +10,7 @@
 #include "zqBase/uKernelConsts.h"
 #include "zqSTDateFrame/uMonDate.h"
 #include "zqVaxoCtrls/uJXReportMgr.h"
+#include "zqVaxoNav/SettingsPages.h"
 #include "zqVaxoNav/SitesTree.h"
 #include <QClipboard>
 #include <QMdiArea>
@@ -373,8 +374,7 @@ TEST_F(Journal, SettingsReachTheRecording)
     const auto settings = core::create<core::IPluginConfigurator>(core::PluginManager()->ByName("journal"));
     QWidget &page = *settings->CreatePage(&dialog);
     settings->Load();
-    const QString name = "general";
-    platform::sendMessage(platform::handleOf(&page), 3013, 0, qintptr(&name));
+    dynamic_cast<zqVaxoNav::TSettingsPages &>(page).open("general");
     EXPECT_TRUE(control(page, "cbTimeLimit").isVisibleTo(&page));
     EXPECT_FALSE(control(page, "edTimeLimit").isEnabled());
     control<QCheckBox>(page, "cbTimeLimit").click();

@@ -10,6 +10,7 @@
 #include "platform/threads/Messages.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqVaxoNav/SettingsPages.h"
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>
@@ -224,7 +225,6 @@ TEST_F(GeneralPage, KeepsWhatElseTheProgramDoes)
 
 TEST_F(GeneralPage, OpensWhereMessagesLead)
 {
-    const QString page = "color SCHEME";
-    platform::sendMessage(platform::handleOf(m_page.get()), 3013, 0, qintptr(&page));
+    dynamic_cast<zqVaxoNav::TSettingsPages &>(*m_page).open("color SCHEME");
     EXPECT_EQ(m_page->findChild<QTreeWidget *>("NavTree")->currentItem()->text(0), "Color scheme");
 }

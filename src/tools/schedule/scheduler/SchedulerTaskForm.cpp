@@ -5,9 +5,9 @@
 #include "scheduler/MailPage.h"
 #include "scheduler/PublishPage.h"
 #include "zqHtmlPreview/HtmlView.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "platform/system/Remember.h"
-#include "zqVaxoUtils/uzqTools.h"
+#include "platform/threads/Messages.h"
 #include "zqdlgs/Dialogs.h"
 #include <QMessageBox>
 #include <QScopeGuard>
@@ -241,9 +241,7 @@ void TfrmTaskConfig::changeRecurring()
 
 void TfrmTaskConfig::openGeneralSettings()
 {
-    const QString page = "General";
-    platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_SHOWSETTINGS,
-                          qintptr(core::PluginManager()->ByName("scheduler").get()), qintptr(&page));
+    core::Host()->showSettings("scheduler", "General");
     ApplyAndValidate();
 }
 

@@ -4,6 +4,7 @@
 #include "platform/system/Files.h"
 #include "scheduler/SchedulerTaskForm.h"
 #include "window.h"
+#include "zqVaxoNav/SettingsPages.h"
 #include <QTabWidget>
 
 using namespace Timetabstub;
@@ -226,14 +227,14 @@ TEST_F(TaskDialog, KeepsAMultiTaskRecurring)
 
 TEST_F(TaskDialog, SettingsReachTheEngineAndTheDesktop)
 {
-    const QString entry = qEnvironmentVariable("XDG_CONFIG_HOME") + "/autostart/sorvane.desktop", name = "general";
+    const QString entry = qEnvironmentVariable("XDG_CONFIG_HOME") + "/autostart/sorvane.desktop";
     const auto settings = query<core::IPluginConfigurator>(CreatePluginConfigurator({}, {}));
     QWidget owner;
     QWidget &page = *settings->CreatePage(&owner);
     owner.setLayout(zqStSkinCtrls::column({&page}));
     owner.resize(688, 440);
     settings->Load();
-    platform::sendMessage(platform::handleOf(&page), 3013, 0, qintptr(&name));
+    dynamic_cast<zqVaxoNav::TSettingsPages &>(page).open("general");
     owner.show();
     EXPECT_TRUE(in(page, "cbWindowsStartup").isVisible());
     shoot(owner, "settings");
