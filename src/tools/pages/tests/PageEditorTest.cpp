@@ -95,6 +95,8 @@ TEST(Preview, TypesIntoTheSource)
             "<title>Big</title>Big <b>roun</b> world"},
         {"Backspace after a reference", "Big &amp;[] round", {Qt::Key_Backspace}, "Big  round"},
         {"Backspace beyond what is shown of a long page", "LONG[] world", {Qt::Key_Backspace}, "LONG world"},
+        {"Backspace behind server code", "Big <?php if ($page->isBig) { ?>[]world", {Qt::Key_Right, Qt::Key_Left, Qt::Key_Backspace},
+            "Bi <?php if ($page->isBig) { ?>world"},
         {"Delete before bold text", "Big []<b>round</b> <!-- Big --> world", {Qt::Key_Delete}, "Big <b>ound</b> <!-- Big --> world"},
     };
     for (const auto &c : cases) {
