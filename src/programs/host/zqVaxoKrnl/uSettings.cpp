@@ -2,12 +2,12 @@
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
 #include "framework/contracts/NetworkCheck.h"
+#include "framework/contracts/SettingsPages.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "zqVaxoKrnl/Dialogs.h"
 #include "zqVaxoKrnl/Main.h"
-#include "zqVaxoNav/SettingsPages.h"
 #include <QApplication>
 #include <QDialogButtonBox>
 #include <QMessageBox>
@@ -112,7 +112,7 @@ void TfrmSettings::show(int index)
         page.place->layout()->setAlignment(Qt::AlignTop);
         return;
     }
-    if (auto *pages = dynamic_cast<zqVaxoNav::TSettingsPages *>(page.widget))
+    if (auto *pages = dynamic_cast<core::ISettingsPages *>(page.widget))
         pages->open(page.first);
     page.widget->setFocus();
 }

@@ -2,6 +2,7 @@
 #include "Recorded.h"
 #include "core/Extensions.h"
 #include "framework/contracts/Renderers.h"
+#include "framework/contracts/SettingsPages.h"
 #include "journal/ReportTree.h"
 #include "modal.h"
 #include "platform/system/Files.h"
@@ -10,7 +11,6 @@
 #include "zqBase/uKernelConsts.h"
 #include "zqSTDateFrame/uMonDate.h"
 #include "zqVaxoCtrls/uJXReportMgr.h"
-#include "zqVaxoNav/SettingsPages.h"
 #include "zqVaxoNav/SitesTree.h"
 #include <QClipboard>
 #include <QMdiArea>
@@ -374,7 +374,7 @@ TEST_F(Journal, SettingsReachTheRecording)
     const auto settings = core::create<core::IPluginConfigurator>(core::PluginManager()->ByName("journal"));
     QWidget &page = *settings->CreatePage(&dialog);
     settings->Load();
-    dynamic_cast<zqVaxoNav::TSettingsPages &>(page).open("general");
+    dynamic_cast<core::ISettingsPages &>(page).open("general");
     EXPECT_TRUE(control(page, "cbTimeLimit").isVisibleTo(&page));
     EXPECT_FALSE(control(page, "edTimeLimit").isEnabled());
     control<QCheckBox>(page, "cbTimeLimit").click();

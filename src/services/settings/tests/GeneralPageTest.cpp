@@ -2,6 +2,7 @@
 #include "WebServer.h"
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
+#include "framework/contracts/SettingsPages.h"
 #include "platform/system/Application.h"
 #include "framework/contracts/EmailAccounts.h"
 #include "platform/network/Http.h"
@@ -10,7 +11,6 @@
 #include "platform/threads/Messages.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
-#include "zqVaxoNav/SettingsPages.h"
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>
@@ -225,6 +225,6 @@ TEST_F(GeneralPage, KeepsWhatElseTheProgramDoes)
 
 TEST_F(GeneralPage, OpensWhereMessagesLead)
 {
-    dynamic_cast<zqVaxoNav::TSettingsPages &>(*m_page).open("color SCHEME");
+    dynamic_cast<core::ISettingsPages &>(*m_page).open("color SCHEME");
     EXPECT_EQ(m_page->findChild<QTreeWidget *>("NavTree")->currentItem()->text(0), "Color scheme");
 }

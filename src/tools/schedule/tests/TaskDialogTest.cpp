@@ -1,10 +1,10 @@
 #include "Coreforms/DSAMsg.h"
 #include "core/Extensions.h"
 #include "definitions.h"
+#include "framework/contracts/SettingsPages.h"
 #include "platform/system/Files.h"
 #include "scheduler/SchedulerTaskForm.h"
 #include "window.h"
-#include "zqVaxoNav/SettingsPages.h"
 #include <QTabWidget>
 
 using namespace Timetabstub;
@@ -234,7 +234,7 @@ TEST_F(TaskDialog, SettingsReachTheEngineAndTheDesktop)
     owner.setLayout(zqStSkinCtrls::column({&page}));
     owner.resize(688, 440);
     settings->Load();
-    dynamic_cast<zqVaxoNav::TSettingsPages &>(page).open("general");
+    dynamic_cast<core::ISettingsPages &>(page).open("general");
     owner.show();
     EXPECT_TRUE(in(page, "cbWindowsStartup").isVisible());
     shoot(owner, "settings");
