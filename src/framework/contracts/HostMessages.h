@@ -25,7 +25,6 @@ enum HostMessage {
     WM_REFRESHPGROUPS = 3021,     // to zqBase::GroupsHandlesList(); wParam: the Trackwizard::TDataKind that the service has changed
     WM_REPORTCOMMAND = 3038,      // to the one in front: 1 print, 2 preview, 3 export, 4 mail, 5 publish
     WM_QUERYREPORTACTIONS = 3040, // a bit for each of these that it offers
-    WM_QUERYATWORK = 3072,        // 1 when its end would cut off work, without a question of its own
 
     // To zqBase::ProjectsHandlesList().
     WM_PROJECTSCHANGED = 3016,       // wParam: zqBase::TProjectsUpdateFlags

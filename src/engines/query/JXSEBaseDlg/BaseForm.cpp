@@ -3,7 +3,6 @@
 #include "JXSEBaseDlg/ReportManager.h"
 #include "JXSEBaseDlg/ReportOutput.h"
 #include "JXSECmn/Common.h"
-#include "framework/contracts/HostMessages.h"
 #include "framework/contracts/Renderers.h"
 #include "jxFactory/Data.h"
 #include "framework/contracts/Report.h"
@@ -33,9 +32,6 @@ void TBaseForm::StartUp()
     m_commands = new zqVaxoCtrls::TReportMgr(this);
     for (const ReportAction action : reportActions)
         m_commands->On(action, [this, action] { command(action); });
-    platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
-        return message.id == zqVaxoKrnl::WM_QUERYATWORK ? std::optional(qintptr(IsBusy())) : std::nullopt;
-    });
     QWidget *status = makeStatusBar();
     m_manager = GetReportManagerFrame();
     setLayout(column({grow(m_manager), status}, 0));

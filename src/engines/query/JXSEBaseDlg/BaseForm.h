@@ -64,7 +64,7 @@ public:
 
     TReportManagerFrame &ReportManager() const { return *m_manager; }
     [[nodiscard]] std::shared_ptr<void> Lock(); // until the last copy goes
-    bool IsBusy() const;
+    bool IsBusy() const override;
     bool IsClosing() const { return m_closing.has_value(); }
     void UpdateState(); // a scan has begun or ended
 

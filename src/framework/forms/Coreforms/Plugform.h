@@ -33,6 +33,7 @@ public:
     virtual void DeStartUp() {} // before it goes
     // May ask the user, or refuse, stop its work and close() the window later. After a yes it isn't asked again.
     virtual bool CloseQuery() { return true; }
+    virtual bool IsBusy() const { return false; } // its end would cut off work, and CloseQuery() doesn't ask: the host will
     // Like dialog->exec(), but only this window waits, and the dialog comes and goes with it. Only the program's end closes both.
     int ShowModalOnlyForm(QDialog *dialog);
 

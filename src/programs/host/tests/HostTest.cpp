@@ -426,9 +426,7 @@ TEST_F(Host, ClosesWhenItsToolsAgree)
     const auto windows = open({0, 1});
     QWidget *busy = windows[0]->GetForm()->GetWindow();
     busy->setProperty("refuses", true);
-    platform::handleMessages(busy, [](const platform::Message &message) {
-        return message.id == WM_QUERYATWORK ? std::optional<qintptr>(1) : std::nullopt;
-    });
+    busy->setProperty("busy", true);
     platform::sendMessage(platform::handleOf(m_form.get()), WM_CLOSECONTINUE); // nobody closes yet
     EXPECT_FALSE(m_form->IsClosing());
     EXPECT_FALSE(close(QMessageBox::No));

@@ -7,9 +7,7 @@
 #include "JXSECmn/Frames.h"
 #include "JXSECmn/Localize.h"
 #include "JXSECmn/Tools.h"
-#include "framework/contracts/HostMessages.h"
 #include "framework/contracts/Report.h"
-#include "platform/threads/Messages.h"
 #include "jxReportTree/Sources.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinTree/TreeCtrl.h"
@@ -53,9 +51,6 @@ void TPartnerForm::StartUp()
     }
     m_tabs->setCurrentIndex(GetParameter("ActiveTabIndex").toInt());
     m_reports = new zqVaxoCtrls::TjxReportMgr(this, [this] { return CreateReport(); });
-    platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
-        return message.id == zqVaxoKrnl::WM_QUERYATWORK ? std::optional(qintptr(IsBusy())) : std::nullopt;
-    });
     SetProject(GetSiteGeneric());
 
     for (TPartnerTab *page : std::as_const(m_pages))

@@ -1,4 +1,5 @@
 #include "scheduler/SchedulerTaskForm.h"
+#include "Coreforms/Tasksbase.h"
 #include "Timetabstub/RecurrenceEditor.h"
 #include "Timetabstub/TaskReports.h"
 #include "core/Coreinst.h"
@@ -18,8 +19,6 @@ using namespace Timetabstub;
 using namespace zqStSkinCtrls;
 
 namespace {
-
-constexpr int WM_TASKCONFIGCHANGED = 2026; // from the tool's pages
 
 class TfrmTaskSchedule : public zqdlgs::TdlgSimple3
 {
@@ -121,7 +120,7 @@ TfrmTaskConfig::TfrmTaskConfig(const Definition &definition)
     resize(m_multi ? 800 : 920, m_multi ? 500 : 620);
 
     platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
-        if (message.id != WM_TASKCONFIGCHANGED)
+        if (message.id != Coreforms::WM_TASKCONFIGCHANGED)
             return {};
         followTask();
         return 0;

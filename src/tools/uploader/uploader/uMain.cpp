@@ -2,8 +2,6 @@
 #include "Coreforms/Plugformbase.h"
 #include "Pagelists/PageList.h"
 #include "core/Sites.h"
-#include "framework/contracts/HostMessages.h"
-#include "platform/threads/Messages.h"
 #include "uploader/StatePicture.h"
 #include "zqSTDriveFrame/uDriveFrame.h"
 #include "zqStSkins/Pictures.h"
@@ -50,9 +48,9 @@ private:
     void keepFolders();
 
     Tfrm_BaseDrive &other() const { return m_active == m_local ? *m_ftp : *m_local; }
-    bool isBusy() const { return m_local->IsRunning() || m_ftp->IsRunning(); }
+    bool IsBusy() const override { return m_local->IsRunning() || m_ftp->IsRunning(); }
     bool isOffline() const { return m_ftp->ac_Connect->isEnabled(); }
-    bool mayChangeProject() const { return isOffline() && !isBusy() && !m_local->ShowsTree(); }
+    bool mayChangeProject() const { return isOffline() && !IsBusy() && !m_local->ShowsTree(); }
     bool canCopy() const;
     bool canSelect() const;
 
@@ -86,10 +84,6 @@ void Tfrm_Main::StartUp()
             m_local->setFocus();
     });
     connect(m_ftp, &Tfrm_BaseDrive::OnOffline, this, [this] { m_config.OnlyThisSave("FTPStartDir", m_ftp->Server()->FTPSettings.FTPStartDir); });
-
-    platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
-        return message.id == zqVaxoKrnl::WM_QUERYATWORK ? std::optional(qintptr(isBusy())) : std::nullopt;
-    });
 
     m_panels = row({grow(m_local), makeCentre(), grow(m_ftp)});
     m_panels->setContentsMargins(8, 8, 8, 8);
@@ -235,7 +229,7 @@ bool Tfrm_Main::canSelect() const
 
 void Tfrm_Main::updateCommands()
 {
-    const bool idle = !isBusy(), uploads = m_active == m_local;
+    const bool idle = !IsBusy(), uploads = m_active == m_local;
     for (const TCommand &command : std::as_const(m_commands))
         command.Action->setEnabled(idle && command.Enabled());
     m_select->setEnabled(idle && canSelect());
@@ -263,7 +257,7 @@ void Tfrm_Main::updateCommands()
 
 void Tfrm_Main::SetProject(const Ref<core::ISiteGeneric> &project)
 {
-    if (isBusy())
+    if (IsBusy())
         throw Exception(tr("Uploader is still at work."));
     keepFolders();
     m_ftp->ac_Disconnect->trigger();
@@ -319,13 +313,13 @@ void Tfrm_Main::keepFolders()
 
 bool Tfrm_Main::CloseQuery()
 {
-    if (QApplication::activeModalWidget() && isBusy()) { // an editor may hold changes
+    if (QApplication::activeModalWidget() && IsBusy()) { // an editor may hold changes
         KeepHostOpen();
         return false;
     }
     CancelProgress(this);
     m_ftp->Server()->TryClose();
-    m_closing = isBusy();
+    m_closing = IsBusy();
     return !m_closing;
 }
 
@@ -411,7 +405,7 @@ void Tfrm_Main::selectAdvanced()
 // For the page tools' "Quick Upload".
 void Tfrm_Main::offerScan()
 {
-    const QString folder = isBusy() ? QString() : m_config.TakeScanDir();
+    const QString folder = IsBusy() ? QString() : m_config.TakeScanDir();
     if (folder.isEmpty())
         return;
     m_local->ShowTree({});
