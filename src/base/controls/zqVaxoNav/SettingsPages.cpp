@@ -1,12 +1,9 @@
 #include "zqVaxoNav/SettingsPages.h"
-#include "platform/threads/Messages.h"
 #include <QTreeWidget>
 
 namespace zqVaxoNav {
 
 using namespace zqStSkinCtrls;
-
-constexpr int WM_SHOWSETTINGSPAGE = 3013; // lParam: the page's name, a QString
 
 TSettingsPages::TSettingsPages(QWidget *parent)
     : QWidget(parent), m_tree(named("NavTree", new QTreeWidget)), m_pages(named("Pages", new QStackedWidget))
@@ -22,12 +19,6 @@ TSettingsPages::TSettingsPages(QWidget *parent)
             return;
         m_pages->setCurrentIndex(item->data(0, Qt::UserRole).toInt());
         m_tree->setProperty("helpContext", item->data(0, HelpContext));
-    });
-    platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
-        if (message.id != WM_SHOWSETTINGSPAGE || !message.lParam)
-            return {};
-        open(*reinterpret_cast<const QString *>(message.lParam));
-        return 1;
     });
 }
 

@@ -3,7 +3,7 @@
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "zqBase/OnlineService.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -46,7 +46,7 @@ bool ShowTeachMe(const QString &topic)
     }
     if (!mayDownload())
         return false;
-    return platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_HELPJUMP, qintptr(&book), qintptr(&page));
+    return core::Host()->openHelp(book, page);
 }
 
 bool ShowModalTeachMe(const QString &title, const QString &params)

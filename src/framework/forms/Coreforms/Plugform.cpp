@@ -3,7 +3,7 @@
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "core/Managers.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
@@ -199,9 +199,6 @@ TPluginForm::TPluginForm(const Ref<core::IPluginHelper> &helper, const Ref<IInte
 {
     SetSiteGeneric(m_site);
     setWindowIcon(helper->Info().Image("default"));
-    platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
-        return message.id == zqVaxoKrnl::WM_QUERYATWORK ? std::optional(qintptr(IsBusy())) : std::nullopt;
-    });
 }
 
 TPluginForm::~TPluginForm()
@@ -229,7 +226,7 @@ QString TPluginForm::PlacementKey() const
 void TPluginForm::KeepHostOpen()
 {
     if (m_hostAsks || m_hostWaits)
-        platform::postMessage(platform::handleOf(window()), zqVaxoKrnl::WM_CLOSEABORT);
+        core::Host()->toolRefused();
     m_hostAsks = m_hostWaits = m_closing = false;
     m_closingNotice.reset();
 }
@@ -345,7 +342,7 @@ void TPluginForm::end()
     attempt([this] { DeStartUp(); });
     m_extension->windowGone();
     if (m_hostWaits)
-        platform::postMessage(platform::handleOf(window()), zqVaxoKrnl::WM_CLOSECONTINUE);
+        core::Host()->toolClosed();
 }
 
 } // namespace Coreforms

@@ -33,10 +33,8 @@ public:
     virtual void DeStartUp() {} // before it goes
     // May ask the user, or refuse, stop its work and close() the window later. After a yes it isn't asked again.
     virtual bool CloseQuery() { return true; }
-    // Closing would cut off work without a question in CloseQuery(): the host asks then, before it ends.
-    virtual bool IsBusy() const { return false; }
-    // Work has ended that may have kept the window open; see closeWhenDone().
-    void workDone();
+    virtual bool IsBusy() const { return false; } // its end would cut off work, and CloseQuery() doesn't ask: the host will
+    void workDone(); // has ended that may have kept the window open: see closeWhenDone()
     bool isClosing() const { return m_closing; }
     // Like dialog->exec(), but only this window waits, and the dialog comes and goes with it. Only the program's end closes both.
     int ShowModalOnlyForm(QDialog *dialog);

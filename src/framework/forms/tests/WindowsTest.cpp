@@ -1,8 +1,8 @@
 #include "Coreforms/Plugformbase.h"
 #include "Coreforms/STWindowProc.h"
+#include "StandIn.h"
 #include "core/Corebase.h"
-#include "core/Coreinst.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "platform/objects/Exception.h"
 #include "platform/threads/Messages.h"
 #include "plugin.h"
@@ -54,7 +54,6 @@ public:
         return !busy && !staysOpen;
     }
     static inline bool fails = false;
-    bool IsBusy() const override { return busy; }
     bool busy = false, staysOpen = false;
     std::shared_ptr<void> notice;
 };
@@ -68,10 +67,6 @@ protected:
         m_host.setLayout(new QVBoxLayout);
         m_host.layout()->addWidget(m_area);
         m_host.show();
-        platform::handleMessages(&m_host, [](const platform::Message &message) -> std::optional<qintptr> {
-            calls.append(QString::number(message.id));
-            return 0;
-        });
         Coreforms::SetWindowArea(m_area);
         calls.clear();
     }
@@ -95,6 +90,12 @@ protected:
     }
     static Toy *toy(const Ref<core::IPluginForm> &form) { return dynamic_cast<Toy *>(form->GetWindow()); }
 
+    struct MainWindow : Object<core::IHost>
+    {
+        void toolRefused() override { calls.append("host stays"); }
+        void toolClosed() override { calls.append("host goes on"); }
+    };
+    const StandIn<MainWindow> m_mainWindow{"host"};
     const Ref<core::IPluginHelper> m_helper = std::make_shared<TestPlugin>("Toy");
     QWidget m_host;
     QMdiArea *const m_area = new QMdiArea;
@@ -158,7 +159,7 @@ TEST_F(Windows, TellTheClosingHostHowItGoesOn)
     toy(form)->staysOpen = true;
     EXPECT_FALSE(form->CanClose());
     settle();
-    EXPECT_THAT(calls, ElementsAre("may close?", "3027"));
+    EXPECT_THAT(calls, ElementsAre("may close?", "host stays"));
 
     calls.clear();
     toy(form)->staysOpen = false;
@@ -166,7 +167,7 @@ TEST_F(Windows, TellTheClosingHostHowItGoesOn)
     EXPECT_FALSE(form->CanClose());
     Toy::fails = false;
     settle();
-    EXPECT_THAT(calls, ElementsAre("may close?", "3027"));
+    EXPECT_THAT(calls, ElementsAre("may close?", "host stays"));
 
     calls.clear();
     toy(form)->busy = true;
@@ -174,31 +175,28 @@ TEST_F(Windows, TellTheClosingHostHowItGoesOn)
     toy(form)->busy = false;
     toy(form)->close(); // its work has ended
     settle();
-    EXPECT_THAT(calls, ElementsAre("may close?", "may close?", "inactive", "terminate", "end", "3028", "gone"));
+    EXPECT_THAT(calls, ElementsAre("may close?", "may close?", "inactive", "terminate", "end", "host goes on", "gone"));
     EXPECT_TRUE(m_area->subWindowList().isEmpty());
 
     const auto another = open();
     calls.clear();
     EXPECT_TRUE(another->CanClose());
     settle();
-    EXPECT_FALSE(calls.contains("3028"));
+    EXPECT_FALSE(calls.contains("host goes on"));
 }
 
 TEST_F(Windows, CloseWhenTheirWorkIsDone)
 {
     const auto form = open();
-    const auto atWork = [&] { return platform::sendMessage(platform::handleOf(toy(form)), zqVaxoKrnl::WM_QUERYATWORK); };
     const auto finish = [&] {
         toy(form)->busy = false;
         toy(form)->workDone();
         settle();
     };
-    EXPECT_EQ(atWork(), 0);
     finish(); // nobody wants it closed
     ASSERT_TRUE(form->GetWindow());
 
     toy(form)->busy = true;
-    EXPECT_EQ(atWork(), 1);
     const std::weak_ptr<void> notice = toy(form)->notice = std::make_shared<int>();
     toy(form)->parentWidget()->close();
     toy(form)->notice.reset();
@@ -325,7 +323,7 @@ TEST_F(Windows, LetTheEndOfTheProgramCancelTheirDialogs)
                 second.stays = true;
                 EXPECT_FALSE(form->CanClose());
                 settle();
-                EXPECT_THAT(calls, ElementsAre("3027")) << "the host waits no longer";
+                EXPECT_THAT(calls, ElementsAre("host stays")) << "the host waits no longer";
                 second.stays = false;
                 EXPECT_FALSE(form->CanClose()) << "not while its code waits for the dialog";
             });
@@ -336,6 +334,6 @@ TEST_F(Windows, LetTheEndOfTheProgramCancelTheirDialogs)
     }
     settle();
     EXPECT_FALSE(form->GetWindow());
-    EXPECT_TRUE(calls.contains("3028"));
+    EXPECT_TRUE(calls.contains("host goes on"));
     other->CanClose();
 }

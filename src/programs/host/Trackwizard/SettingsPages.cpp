@@ -4,13 +4,12 @@
 #include "Trackwizard/WizardPages.h"
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "framework/contracts/StatCache.h"
 #include "platform/system/Application.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqVaxoCtrls/uProjectTree.h"
-#include "zqVaxoUtils/uzqTools.h"
 #include <QButtonGroup>
 #include <QClipboard>
 #include <QFileInfo>
@@ -234,7 +233,7 @@ class TCustomTrackingPage : public TWizardPage
 public:
     explicit TCustomTrackingPage(IWizard &wizard) : TWizardPage(wizard)
     {
-        const auto example = [] { platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_HELPCONTEXT, 20006); };
+        const auto example = [] { core::Host()->openHelp(20006); };
         m_sheets = secondTabs({
             {tr("Downloads"), column({grow(advice("downtrack")), form({snippet("HTTP"), snippet("FTP"), snippet("HTTPS")})})},
             {tr("Ad campaigns"), column({advice("campaigns")})},

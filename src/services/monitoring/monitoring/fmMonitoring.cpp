@@ -1,4 +1,5 @@
 #include "monitoring/fmMonitoring.h"
+#include "framework/contracts/Host.h"
 #include "monitoring/ReportPages.h"
 #include "monitoring/SetupPage.h"
 #include "monitoring/SpeedPage.h"
@@ -179,8 +180,7 @@ void TfmMonitoring::showMonitoredProject()
 void TfmMonitoring::showSpeedTestOnly()
 {
     addPage(m_speed = new TSpeedPage(GetSiteGeneric(), {}), tr("Speed Test"), "tab4-speed-test");
-    constexpr int WM_SERVICEACTION = 3055, SetUpMonitoring = 1002;
-    const auto activate = [project = GetSiteGeneric()->GetId()] { platform::postMessage(zqVaxoUtils::MainFormHandle(), WM_SERVICEACTION, SetUpMonitoring, project); };
+    const auto activate = [project = GetSiteGeneric()->GetId()] { core::Host()->setUp(core::Service::Monitoring, project); };
     const bool isDemo = GetSiteGeneric()->Value("STAT_ACTIVATED").toInt() == 4;
     NoticeBar *why = notice(Notice::Information,
         !zqBase::HasOnlineService() ? tr("Alerts, status and uptime reports need an online service that watches the site, and this edition has none.")

@@ -1,8 +1,7 @@
 // The audit's window. What it may do follows from what its site is doing: see showState().
 #include "Coreforms/Plugformbase.h"
 #include "core/Log.h"
-#include "framework/contracts/HostMessages.h"
-#include "platform/threads/Messages.h"
+#include "framework/contracts/Host.h"
 #include "radovoz/ReportView.h"
 #include "radovoz/Reports.h"
 #include "radovoz/SiteView.h"
@@ -490,7 +489,7 @@ void TAuditForm::scanEnded(const TScanOutcome &outcome)
 std::optional<bool> TAuditForm::askSave()
 {
     const bool isUnfinished = isScanning() || (m_site->Modified() && m_site->StopPressed());
-    if ((!isUnfinished && !m_saveFailed) || platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_ISCLOSING))
+    if ((!isUnfinished && !m_saveFailed) || core::Host()->sessionEnds())
         return true;
     m_leaving = Leaving::Asking;
     const auto answer = QMessageBox::question(this, windowTitle(),

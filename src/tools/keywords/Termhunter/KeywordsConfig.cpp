@@ -5,7 +5,7 @@
 #include "core/Fields.h"
 #include "platform/objects/Text.h"
 #include "zqVaxoNav/SettingsPages.h"
-#include "zqVaxoUtils/HostStorage.h"
+#include "zqVaxoUtils/uStorage.h"
 #include <QColorDialog>
 #include <QMenu>
 #include <QPainter>
@@ -37,7 +37,8 @@ THighlight THighlight::Read()
 {
     THighlight settings;
     QVariantMap values = core::readFields(settings);
-    zqVaxoUtils::WithStorage(zqVaxoUtils::SettingsTransaction(), [&](zqVaxoUtils::TZQStorage &storage) {
+    zqVaxoUtils::TZQStorage storage;
+    storage.GetTransaction().run([&] {
         for (auto [name, value] : values.asKeyValueRange())
             value = storage.ReadVariant(Group, name, value);
     });
@@ -48,7 +49,8 @@ THighlight THighlight::Read()
 void THighlight::Write() const
 {
     QVariantMap values = core::readFields(*this);
-    zqVaxoUtils::WithStorage(zqVaxoUtils::SettingsTransaction(), [&](zqVaxoUtils::TZQStorage &storage) {
+    zqVaxoUtils::TZQStorage storage;
+    storage.GetTransaction().run([&] {
         for (const auto [name, value] : values.asKeyValueRange()) {
             if (!storage.WriteVariant(Group, name, value))
                 throw Exception(tr("The settings of KEI highlighting cannot be saved."));

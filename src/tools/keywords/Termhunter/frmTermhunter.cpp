@@ -13,7 +13,7 @@
 #include "Termhunter/frmAnalyzeOptions.h"
 #include "core/Events.h"
 #include "core/Fields.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "platform/system/Application.h"
 #include "zqBase/OnlineService.h"
 #include "zqStSkinCtrls/Blocks.h"
@@ -70,8 +70,7 @@ struct TOpenViews // of the first two steps, and the one in front
 
 void ShowHelpTopic(const QString &name)
 {
-    const QString book = platform::programFile("Help/terms.chm"), topic = name + ".htm";
-    platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_HELPJUMP, qintptr(&book), qintptr(&topic));
+    core::Host()->openHelp("terms.chm", name + ".htm");
 }
 
 class TTermhunterForm : public Extend<Coreforms::TPluginForm, core::IProjectForm, core::IHostLinkWindow>

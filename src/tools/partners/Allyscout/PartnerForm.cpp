@@ -8,7 +8,6 @@
 #include "JXSECmn/Localize.h"
 #include "JXSECmn/Tools.h"
 #include "framework/contracts/Report.h"
-#include "platform/threads/Messages.h"
 #include "jxReportTree/Sources.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinTree/TreeCtrl.h"

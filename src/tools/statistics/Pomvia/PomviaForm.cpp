@@ -7,6 +7,7 @@
 #include "Pomvia/ReportList.h"
 #include "Pomvia/ReportOutput.h"
 #include "Pomvia/ReportTree.h"
+#include "framework/contracts/HostMessages.h"
 #include "jxaddctl/JXHtmlViewUnit.h"
 #include "jxplugin/Jxpluginresstrunit.h"
 #include "platform/objects/Text.h"
@@ -38,7 +39,6 @@ using zqSTDateFrame::TDateTypePeriod, zqVaxoCtrls::ReportAction;
 namespace Pomvia {
 namespace {
 
-constexpr int WM_REFRESHGROUPLIST = 3021; // the site's pages, groups or transactions have changed
 constexpr ReportAction outputs[] = {ReportAction::Print, ReportAction::Preview, ReportAction::Export, ReportAction::Mail};
 const QDate EarliestDate(2000, 1, 10);
 
@@ -310,9 +310,9 @@ void TPomviaForm::DeStartUp()
 
 std::optional<qintptr> TPomviaForm::takeMessage(const platform::Message &message)
 {
-    if (message.id == WM_REFRESHGROUPLIST)
+    if (message.id == zqVaxoKrnl::WM_REFRESHPGROUPS)
         readSiteAgain(true);
-    else if (message.id == zqVaxoCtrls::WM_PROJECTSCHANGED && message.wParam != zqBase::pufFolders)
+    else if (message.id == zqVaxoKrnl::WM_PROJECTSCHANGED && message.wParam != zqBase::pufFolders)
         readSiteAgain(false);
     else
         return {};

@@ -48,7 +48,7 @@ private:
     void keepFolders();
 
     Tfrm_BaseDrive &other() const { return m_active == m_local ? *m_ftp : *m_local; }
-    bool IsBusy() const { return m_local->IsRunning() || m_ftp->IsRunning(); }
+    bool IsBusy() const override { return m_local->IsRunning() || m_ftp->IsRunning(); }
     bool isOffline() const { return m_ftp->ac_Connect->isEnabled(); }
     bool mayChangeProject() const { return isOffline() && !IsBusy() && !m_local->ShowsTree(); }
     bool canCopy() const;
