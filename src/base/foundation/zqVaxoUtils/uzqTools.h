@@ -28,18 +28,9 @@ Ref<core::IJobManager> GetJobManager();
 // happens without a log manager.
 void MessageToMeX(const QString &source, int projectId, const core::LogText &text, int kind, const QString &data = {});
 
-// Posted to the main window, which owns it then: a message box, or a balloon while the window is hidden.
-constexpr int WM_SHOWMESSAGE = 3047;
-struct TMsgRec
-{
-    using Callback = void (*)(int result, const QVariant &data);
-    QString text, caption;
-    int flags = 0; // message-box style bits
-    QVariant data;
-    Callback callback = nullptr; // gets the box's result
-};
-void ShowMessageAsync(const QString &text, const QString &caption, int flags);
-void ShowMessageAsyncEx(TMsgRec message);
+// A message box of the main window in its own time, once while it waits; a balloon while the window is hidden. With `accepted` the
+// box can be cancelled. Any thread.
+void ShowMessageAsync(const QString &text, const QString &caption, core::LogKind kind, std::function<void()> accepted = {});
 
 bool ValidateEMail(const QString &address);
 

@@ -274,7 +274,7 @@ void GenerateReport(TBaseForm &window, ReportAction action, std::shared_ptr<TRep
         page.FileName = files->WritePage([&](bool &cancel, int total, int done) {
             splash.setProgress(int(done * 100LL / qMax(1, total)));
             QCoreApplication::processEvents(); // a click on "Stop", and the other windows
-            cancel = stopped || window.IsClosing();
+            cancel = stopped || window.isClosing();
         });
     }
     if (page.FileName.isEmpty())

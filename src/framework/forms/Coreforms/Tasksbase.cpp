@@ -123,7 +123,7 @@ void TTaskBase::release(TTaskBase *task)
 void TTaskConfigForm::DataModified()
 {
     if (m_owner)
-        platform::postMessage(m_owner, 2026);
+        platform::postMessage(m_owner, WM_TASKCONFIGCHANGED);
 }
 
 class TaskForm : public core::TPluginExtension<core::ITaskForm>

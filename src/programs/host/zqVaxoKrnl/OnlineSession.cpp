@@ -1,5 +1,6 @@
 #include "zqVaxoKrnl/OnlineSession.h"
 #include "Sessionxml/Commands.h"
+#include "framework/contracts/HostMessages.h"
 #include "framework/contracts/Hubcfg.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
@@ -281,7 +282,7 @@ void TOnlineSession::sessionClosed(const QString &command, bool unattended)
         }
     } else if (command == u"open") {
         if (!unattended)
-            zqVaxoUtils::ShowMessageAsync(tr("Connection to the Datacenter cannot be established"), tr("Error"), 16);
+            zqVaxoUtils::ShowMessageAsync(tr("Connection to the Datacenter cannot be established"), tr("Error"), core::LogError);
     } else if (command != u"close" && !m_form.IsClosing() && !IsCriticalUpdatePending()) {
         OpenServiceSession(unattended);
     }

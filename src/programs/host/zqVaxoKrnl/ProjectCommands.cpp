@@ -9,7 +9,6 @@
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/Dialogs.h"
-#include "framework/contracts/HostMessages.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/OnlineSession.h"
 #include "zqVaxoKrnl/ProjectSelector.h"
@@ -125,7 +124,7 @@ static bool refuseWhileInUse(int project)
 {
     const bool locked = IsSiteLocked(project);
     if (locked)
-        zqVaxoUtils::ShowMessageAsync(tr("Exit all active tasks for this website before deleting it."), tr("Warning"), 64);
+        zqVaxoUtils::ShowMessageAsync(tr("Exit all active tasks for this website before deleting it."), tr("Warning"), core::LogInformation);
     return locked;
 }
 
@@ -211,9 +210,6 @@ void AddProjectCommands(THostForm &form)
         form.AddCommand(each.name, each.command, [run = each.run](const QString &) { run(); });
     AddSelectorSwitch(form);
     AddSettingsCommands(form);
-    platform::handleMessages(&form, [](const platform::Message &message) -> std::optional<qintptr> {
-        return message.id == WM_GETDATABASE ? std::optional(qintptr(&ProjectsDatabase())) : std::nullopt;
-    });
 }
 
 } // namespace zqVaxoKrnl

@@ -1,6 +1,7 @@
 #include "zqVaxoKrnl/Resources.h"
 #include "core/Coreinst.h"
 #include "core/Managers.h"
+#include "framework/contracts/HostMessages.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
@@ -29,7 +30,7 @@ void ChangeProjects(zqBase::TProjectsUpdateFlags what, const std::function<void(
     Transaction transaction(ProjectsDatabase());
     transaction.run([&] { work(transaction); });
     core::EventManager()->Channel("projects::changed")->Post({}, what == zqBase::pufFolders ? 1 : 0);
-    zqBase::ProjectsHandlesList().ForEach([what](platform::Handle window) { platform::postMessage(window, zqVaxoCtrls::WM_PROJECTSCHANGED, what); });
+    zqBase::ProjectsHandlesList().ForEach([what](platform::Handle window) { platform::postMessage(window, WM_PROJECTSCHANGED, what); });
 }
 
 QList<TFolder> ReadFolders()

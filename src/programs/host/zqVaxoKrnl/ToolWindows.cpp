@@ -75,7 +75,7 @@ void StartTool(const Ref<IPluginHelper> &plugin, const Ref<core::ISiteGeneric> &
     else
         zqVaxoUtils::ShowMessageAsync(
             tr("This task for project \"%1\" is already running by Scheduler.").arg(project->GetDescription()), tr("Information"),
-            64);
+            core::LogInformation);
 }
 
 void RunGarbageCollectors(int project)

@@ -1,5 +1,6 @@
 #include "zqVaxoKrnl/TrackingData.h"
 #include "Trackwizard/Tracking.h"
+#include "framework/contracts/HostMessages.h"
 #include "framework/contracts/Session.h"
 #include "platform/objects/Text.h"
 #include "zqBase/OnlineService.h"
@@ -115,7 +116,7 @@ std::map<int, Rows> readRows(const TTrackingTable &table, const TAnswer &answer)
 
 void NotifyDataChanged(StampKind kind)
 {
-    zqBase::GroupsHandlesList().ForEach([kind](platform::Handle window) { platform::postMessage(window, Trackwizard::WM_REFRESHPGROUPS, kind); });
+    zqBase::GroupsHandlesList().ForEach([kind](platform::Handle window) { platform::postMessage(window, WM_REFRESHPGROUPS, kind); });
 }
 
 } // namespace

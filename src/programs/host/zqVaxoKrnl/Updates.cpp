@@ -224,7 +224,7 @@ void TUpdates::ProcessAnswer(const TUpdateAnswer &answer, bool manual)
 {
     StoreDay("NextUpdateCheck", QDate::currentDate().addDays(1));
     if (answer.Number("open") & 0xFF)
-        platform::postMessage(zqVaxoUtils::MainFormHandle(), WM_LOGON);
+        platform::postMessage(platform::handleOf(HostForm()), WM_LOGON);
     else
         CheckDataStamps(TAnswer(TAnswer::SplitLines(QString::fromUtf8(answer.Bytes()))));
     const bool isStarted = offerUpdates(answer, manual);
@@ -307,7 +307,7 @@ void TUpdates::InstallDownloadedKB(bool ask)
     } else if (ask) {
         zqVaxoUtils::ShowMessageAsync(tr("New Knowledge Base has been downloaded.\r\n\r\nOne of the following tools (%1) is now running, either explicitly or in "
                                          "the background (via the Scheduler).\r\n\r\nTo install Knowledge Base without shutting down Sorvane, please first "
-                                         "close or stop these tools.").arg(tools->join(", ")), tr("Information"), 64);
+                                         "close or stop these tools.").arg(tools->join(", ")), tr("Information"), core::LogInformation);
     }
 }
 

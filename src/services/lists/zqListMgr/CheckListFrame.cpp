@@ -136,8 +136,7 @@ void TCheckLstFrame::build()
     m_status = named("StatusLbl", styled("hint_text", new QLabel));
     auto list = group({}, {grow(m_tree), row({m_checkAll, m_uncheckAll, stretch, m_status, m_open})});
     auto sides = split(Qt::Horizontal, {grow(list, 3), grow(buildSources(), 1)});
-    auto layout = column({grow(sides)});
-    layout->setContentsMargins(0, 0, 0, 0);
+    auto layout = fill(column({grow(sides)}));
     setLayout(layout);
     buildMenu();
 }
@@ -170,8 +169,7 @@ QWidget *TCheckLstFrame::buildSources()
         const QString add = Param(*m_params, "c_attr_competitors_stub", false) ? tr("Add competitors manually") : tr("Add pages manually");
         items = {sources, named("AddManuallyBtn", button(add, [this] { addManually(); }, u"main/add"_s)), m_delete};
     }
-    auto side = panel(column(items + QList<LayoutItem>{grow(m_preview)}));
-    side->layout()->setContentsMargins(0, 0, 0, 0);
+    auto side = panel(fill(column(items + QList<LayoutItem>{grow(m_preview)})));
     side->setMinimumWidth(200);
     side->setMaximumWidth(400);
     return side;

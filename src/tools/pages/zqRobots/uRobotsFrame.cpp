@@ -101,8 +101,7 @@ QWidget *TFrameRobots::buildFolders()
     for (QLayout *line : {top, bottom})
         line->setContentsMargins(10, 8, 10, 8);
     m_tree->setFrameShape(QFrame::NoFrame);
-    auto folders = column({top, grow(m_tree), bottom}, 0);
-    folders->setContentsMargins(0, 0, 0, 0);
+    auto folders = fill(column({top, grow(m_tree), bottom}, 0));
     m_pages->addWidget(panel(folders));
     m_pages->addWidget(hint);
     return group(tr("Disallow access to selected files and folders"), {row({tr("Local folder to analyze:"), grow(m_root)}), grow(m_pages)});

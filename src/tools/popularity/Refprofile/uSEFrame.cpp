@@ -40,8 +40,7 @@ bool TSEFrame::Service::isChecked() const
 TSEFrame::TSEFrame(const TSEFrameOptions &options)
     : m_options(options), m_list(core::manager<Pickframe::IPickframeFactory>(u"Pickframe"_s)->CreateFrame())
 {
-    setLayout(zqStSkinCtrls::column({m_list}));
-    layout()->setContentsMargins({});
+    setLayout(zqStSkinCtrls::fill(zqStSkinCtrls::column({m_list})));
     setOptions();
     addEngines();
     if (!options.Majestic.isEmpty())

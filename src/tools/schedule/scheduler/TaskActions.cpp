@@ -3,7 +3,7 @@
 #include "scheduler/History.h"
 #include "scheduler/MapTree.h"
 #include "scheduler/SchedulerTaskForm.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QMenu>
 #include <QMessageBox>
@@ -237,10 +237,8 @@ void TaskActions::stopAll()
 
 void TaskActions::openTool()
 {
-    if (const Definition task = single()) {
-        const zqVaxoKrnl::OpenWindowRequest request{task->Site() ? task->Site()->GetId() : -1, task->PluginHelper()->Info().name};
-        platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_OPENPLUGINFORM, qintptr(&request));
-    }
+    if (const Definition task = single())
+        core::Host()->openTool(task->PluginHelper()->Info().name, task->Site() ? task->Site()->GetId() : -1);
 }
 
 } // namespace scheduler
