@@ -77,7 +77,7 @@ private:
         return place ? qobject_cast<TPluginForm *>(place->widget()) : nullptr;
     }
     void activate(TPluginForm *window);
-    void stateChanged(TPluginForm *window);
+    void stateChanged(TPluginForm *window, bool wasMaximized);
 
     QMdiArea *const m_area;
     QPointer<TPluginForm> m_active;
@@ -105,7 +105,7 @@ void WindowArea::activate(TPluginForm *window)
         forms->ActivateForm(window);
 }
 
-void WindowArea::stateChanged(TPluginForm *window)
+void WindowArea::stateChanged(TPluginForm *window, bool wasMaximized)
 {
     QWidget *place = window->parentWidget();
     const auto forms = core::PluginFormManager();
@@ -114,6 +114,8 @@ void WindowArea::stateChanged(TPluginForm *window)
         place->hide();
         if (forms)
             forms->DeactivateForm(window);
+        if (QMdiSubWindow *next = m_area->currentSubWindow(); wasMaximized && next && next->isVisible())
+            next->showMaximized(); // it takes the place
     } else if (forms) {
         forms->NotifyFormState(window);
     }
@@ -129,7 +131,8 @@ void WindowArea::add(TPluginForm *window)
     place->installEventFilter(this);
     // Queued, since showMinimized() shows the window after it has told the new state.
     connect(
-        place, &QMdiSubWindow::windowStateChanged, window, [this, window] { stateChanged(window); }, Qt::QueuedConnection);
+        place, &QMdiSubWindow::windowStateChanged, window,
+        [this, window](Qt::WindowStates old) { stateChanged(window, old & Qt::WindowMaximized); }, Qt::QueuedConnection);
     if (first ? firstMaximized : wasMaximized)
         place->showMaximized();
     else

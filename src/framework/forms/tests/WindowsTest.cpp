@@ -215,6 +215,12 @@ TEST_F(Windows, MinimisedAreOnlyOnTheTaskBar)
     place->show();
     settle();
     EXPECT_TRUE(second->GetWindow()->isVisible());
+
+    place->showMaximized();
+    settle();
+    place->showMinimized();
+    settle();
+    EXPECT_TRUE(first->GetWindow()->parentWidget()->isMaximized()) << "the next takes its place";
     first->CanClose();
     second->CanClose();
 }
