@@ -110,12 +110,10 @@ void WindowArea::stateChanged(TPluginForm *window, bool wasMaximized)
     QWidget *place = window->parentWidget();
     const auto forms = core::PluginFormManager();
     if (place->isMinimized()) { // it is no more than its button on the task bar
-        place->setWindowState(place->windowState() & ~Qt::WindowMinimized);
+        place->setWindowState(wasMaximized ? Qt::WindowMaximized : Qt::WindowNoState); // for when it comes back
         place->hide();
         if (forms)
             forms->DeactivateForm(window);
-        if (QMdiSubWindow *next = m_area->currentSubWindow(); wasMaximized && next && next->isVisible())
-            next->showMaximized(); // it takes the place
     } else if (forms) {
         forms->NotifyFormState(window);
     }

@@ -220,7 +220,8 @@ TEST_F(Windows, MinimisedAreOnlyOnTheTaskBar)
     settle();
     place->showMinimized();
     settle();
-    EXPECT_TRUE(first->GetWindow()->parentWidget()->isMaximized()) << "the next takes its place";
+    EXPECT_FALSE(place->isVisible());
+    EXPECT_TRUE(place->isMaximized()) << "when it comes back";
     first->CanClose();
     second->CanClose();
 }
