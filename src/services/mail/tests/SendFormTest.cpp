@@ -6,6 +6,7 @@
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "platform/threads/Messages.h"
+#include "modal.h"
 #include "print.h"
 #include <QAbstractButton>
 #include <QApplication>
@@ -84,7 +85,7 @@ TEST_F(SendForm, KeepsWhatWasTyped)
         waitUntilRendered(form);
         EXPECT_EQ(list->item(0)->text(), "report.csv (10.0 byte)");
         EXPECT_EQ(list->count(), 1);
-        QTimer::singleShot(100, form, [] { QApplication::activeModalWidget()->close(); }); // "No table"
+        answer("Error", QDialogButtonBox::Ok); // "No table"
         form->findChild<QComboBox *>("cbFormat")->setCurrentIndex(2);
         waitUntilRendered(form);
         EXPECT_EQ(form->findChild<QComboBox *>("cbFormat")->currentIndex(), 3) << "as the file that is still there";
