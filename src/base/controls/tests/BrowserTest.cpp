@@ -6,6 +6,7 @@
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqie/Browser.h"
+#include "zqie/PageViewer.h"
 #include <QAction>
 #include <QDesktopServices>
 #include <QDialog>
@@ -79,6 +80,17 @@ TEST(Browser, ShowsASitesCopyWithoutItsScripts)
     EXPECT_EQ(browser.title(), "Copy");
     const auto click = [&] { QTest::mouseClick(browser.focusProxy()->focusProxy(), Qt::LeftButton, {}, {50, 80}); };
     EXPECT_TRUE(QTest::qWaitFor([&] { return click(), QTest::qWait(300), browser.title() == "Next"; }, 20000));
+}
+
+TEST(Browser, PreviewsPagesThatTheirServerHasYetToRun)
+{
+    QTemporaryDir site;
+    platform::writeFile(site.filePath("a.php"), "<?php if ($page->isShop) { ?><title>Our shop<?= $page->name ?></title><?php }");
+    zqie::PageViewer viewer;
+    viewer.show();
+    viewer.load(site.filePath("a.php"));
+    const auto title = [&] { return viewer.findChild<BrowserView *>() ? viewer.findChild<BrowserView *>()->title() : QString(); };
+    EXPECT_TRUE(QTest::qWaitFor([&] { return title() == "Our shop"; }, 20000)) << title();
 }
 
 TEST(Browser, StartsNoOtherPrograms)

@@ -66,7 +66,7 @@ TEST_F(FindInSource, ReplacesWhatIsConfirmed)
     m_locked = 4;
     answer({QMessageBox::No, QMessageBox::Yes});
     click("btnReplace");
-    EXPECT_EQ(m_questions, QStringList({"Replace this occurence of \"shop\"?", "Replace this occurence of \"SHOP\"?"}));
+    EXPECT_EQ(m_questions, QStringList({"Replace this occurrence of \"shop\"?", "Replace this occurrence of \"SHOP\"?"}));
     EXPECT_EQ(text(), "One shop, two shops\u2029store\u00a0three");
     m_source.moveCursor(QTextCursor::Start);
     lookFor("s");
@@ -91,6 +91,11 @@ TEST_F(FindInSource, ReplacesAllOfEachWordWhileTheDialogStaysOpen)
     replaceAll("apple", "plum");
     replaceAll("pear", "fig");
     EXPECT_EQ(text(), "fig plum\u2029plum fig\u2029pear apple");
+    m_source.moveCursor(QTextCursor::End);
+    m_source.moveCursor(QTextCursor::StartOfLine, QTextCursor::KeepAnchor);
+    replaceAll("pear", "plum");
+    replaceAll("plum", "pear");
+    EXPECT_EQ(text(), "fig plum\u2029plum fig\u2029pear apple") << "in what is selected now";
 
     m_source.moveCursor(QTextCursor::End);
     m_dialog.replace();
@@ -102,6 +107,12 @@ TEST_F(FindInSource, ReplacesAllOfEachWordWhileTheDialogStaysOpen)
     replaceAll("fig", "date");
     EXPECT_EQ(text(), "date nut\u2029nut date\u2029pear apple");
     find<QAbstractButton>("cbSearchFromCursor")->setChecked(true);
+
+    m_source.moveCursor(QTextCursor::Start);
+    m_source.moveCursor(QTextCursor::EndOfWord, QTextCursor::KeepAnchor);
+    m_dialog.replace();
+    replaceAll("date", "fig");
+    EXPECT_EQ(text(), "fig nut\u2029nut fig\u2029pear apple") << "the selected word as well";
 }
 
 } // namespace

@@ -131,9 +131,7 @@ void FindDialog::show(int page, bool canReplace)
     const QTextCursor cursor = m_source->textCursor();
     const bool severalLines = m_source->document()->findBlock(cursor.selectionStart())
         != m_source->document()->findBlock(cursor.selectionEnd());
-    m_from = cursor.selectionStart();
-    m_to = cursor.selectionEnd();
-    m_wanted.clear();
+    takeSelection();
     m_pages->setTabVisible(1, canReplace);
     m_pages->setCurrentIndex(page);
     m_text->setEditText(cursor.hasSelection() && !severalLines ? cursor.selectedText() : search().text);
@@ -147,11 +145,22 @@ void FindDialog::show(int page, bool canReplace)
     m_text->lineEdit()->selectAll();
 }
 
+void FindDialog::takeSelection()
+{
+    m_chosen = m_range = m_source->textCursor();
+    m_range.setPosition(m_chosen.selectionEnd());
+    m_range.setPosition(m_chosen.selectionStart(), QTextCursor::KeepAnchor);
+    m_range.setKeepPositionOnInsert(true); // what takes the place of its first word belongs to it
+    m_wanted.clear();
+}
+
 int FindDialog::start(bool backward, bool goesOn) const
 {
     const QTextCursor cursor = m_source->textCursor();
-    if (!goesOn && (search().selectionOnly || !search().fromCursor))
-        return backward ? (search().selectionOnly ? m_to : int(TextOf(m_source).size())) : search().selectionOnly ? m_from : 0;
+    if (!goesOn && search().selectionOnly)
+        return backward ? m_range.selectionEnd() : m_range.selectionStart();
+    if (!goesOn && !search().fromCursor)
+        return backward ? int(TextOf(m_source).size()) : 0;
     return backward ? cursor.selectionStart() : cursor.selectionEnd();
 }
 
@@ -175,8 +184,9 @@ std::vector<FindDialog::Match> FindDialog::matches(int from, int to, bool firstO
 
 std::vector<FindDialog::Match> FindDialog::rest(int at, bool backward, bool firstOnly) const
 {
-    const bool inSelection = search().selectionOnly;
-    const int from = inSelection ? m_from : 0, to = inSelection ? m_to : m_source->document()->characterCount();
+    const bool inSelection = search().selectionOnly && !m_range.isNull();
+    const int from = inSelection ? m_range.selectionStart() : 0;
+    const int to = inSelection ? m_range.selectionEnd() : m_source->document()->characterCount();
     return backward ? matches(from, at, false) : matches(std::max(at, from), to, firstOnly);
 }
 
@@ -191,7 +201,7 @@ void FindDialog::select(const Match &match)
     QTextCursor cursor = m_source->textCursor();
     cursor.setPosition(match.from);
     cursor.setPosition(match.from + match.length, QTextCursor::KeepAnchor);
-    m_source->setTextCursor(cursor);
+    m_source->setTextCursor(m_chosen = cursor);
     m_source->ensureCursorVisible();
     Q_EMIT found();
 }
@@ -229,6 +239,10 @@ void FindDialog::run(Mode mode)
         m_text->setFocus();
         return;
     }
+    const QTextCursor cursor = m_source->textCursor();
+    const auto placeOf = [](const QTextCursor &chosen) { return std::pair(chosen.selectionStart(), chosen.selectionEnd()); };
+    if (cursor.hasSelection() && placeOf(cursor) != placeOf(m_chosen)) // the user has made another one
+        takeSelection();
     const bool backward = wanted.direction;
     const QVariantList now{wanted.text, wanted.matchCase, wanted.wholeWords, wanted.fromCursor, wanted.selectionOnly, wanted.regularExpression};
     const bool goesOn = m_wanted == now;
@@ -237,12 +251,11 @@ void FindDialog::run(Mode mode)
     Match match;
     try {
         match = next(start(backward, goesOn && mode != ReplaceAll), backward);
-        // What was found last is still to be replaced.
-        const QTextCursor cursor = m_source->textCursor();
+        // What is selected, as it is when it was found last, is still to be replaced.
         const int from = cursor.selectionStart();
         const Match chosen = next(from, false);
         const bool isFirst = match.from < 0 || (backward ? chosen.from > match.from : chosen.from < match.from);
-        if (mode != Find && goesOn && isFirst && chosen.from == from && chosen.length == cursor.selectionEnd() - from)
+        if (mode != Find && isFirst && chosen.from == from && chosen.length == cursor.selectionEnd() - from)
             match = chosen;
     } catch (const Exception &error) {
         tellWrong(m_text, error.text());
@@ -289,7 +302,6 @@ int FindDialog::replace(const std::vector<Match> &all)
         edit.setPosition(match.from);
         edit.setPosition(match.from + match.length, QTextCursor::KeepAnchor);
         edit.insertText(match.replacement);
-        m_to += int(match.replacement.size()) - match.length;
         ++count;
     }
     edit.endEditBlock();
@@ -300,7 +312,7 @@ int FindDialog::replace(const std::vector<Match> &all)
 int FindDialog::confirm(const Match &match)
 {
     QMessageBox box(QMessageBox::Question, tr("Confirm replace"),
-        tr("Replace this occurence of \"%1\"?").arg(TextOf(m_source).mid(match.from, match.length)),
+        tr("Replace this occurrence of \"%1\"?").arg(TextOf(m_source).mid(match.from, match.length)),
         QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel | QMessageBox::YesToAll, m_source->window());
     box.setTextFormat(Qt::PlainText);
     box.adjustSize();

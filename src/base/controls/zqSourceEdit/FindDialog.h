@@ -1,6 +1,7 @@
 #pragma once
 // Finds and replaces in the source view. What was looked for last is known as long as the program runs.
 #include <QDialog>
+#include <QTextCursor>
 #include <functional>
 
 class QComboBox;
@@ -44,6 +45,7 @@ private:
     Match next(int at, bool backward) const;
     int replace(const std::vector<Match> &all);
     int start(bool backward, bool goesOn) const;
+    void takeSelection();
     void select(const Match &match);
     int confirm(const Match &match);
     void tellNothing(bool backward);
@@ -56,8 +58,9 @@ private:
     QFormLayout *m_texts;
     QPushButton *m_finding;
     QList<QPushButton *> m_replacing;
-    int m_from = 0, m_to = -1; // where it looks: the selection that there was at first; -1: the end
-    QVariantList m_wanted;     // in the last run, while it can go on from the cursor
+    QTextCursor m_range;   // the user's selection, where it looks for "Selected text only"
+    QTextCursor m_chosen;  // the last selection that it knows
+    QVariantList m_wanted; // in the last run, while it can go on from the cursor
 };
 
 } // namespace zqSourceEdit

@@ -1,6 +1,11 @@
 #include "zqie/PageViewer.h"
 #include "zqStSkinCtrls/Layouts.h"
+#include "zqUTF/EncodingHTML.h"
+#include "zqUTF/ServerCode.h"
 #include "zqie/Browser.h"
+#include <QFile>
+#include <QRegularExpression>
+#include <QUrl>
 
 using namespace std::chrono_literals;
 
@@ -63,7 +68,13 @@ void PageViewer::loadWanted()
         });
     }
     m_browser->setSiteFolder(m_siteFolder);
-    m_browser->load(std::exchange(m_wanted, {}));
+    const QUrl url = QUrl::fromUserInput(std::exchange(m_wanted, {}));
+    // What its server has yet to run, browsers take for a download.
+    static const QRegularExpression program("\\.(php\\d?|phtml|aspx?|jspx?|cfm)$", QRegularExpression::CaseInsensitiveOption);
+    if (QFile file(url.toLocalFile()); file.fileName().contains(program) && file.open(QIODevice::ReadOnly))
+        m_browser->showPage(zqUTF::MarkupOf(zqUTF::PageToUnicode(file.readAll()), u' '), url.toString(QUrl::FullyEncoded));
+    else
+        m_browser->load(url.toString(QUrl::FullyEncoded));
     setCurrentWidget(m_browser);
 }
 

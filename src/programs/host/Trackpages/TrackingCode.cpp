@@ -1,5 +1,5 @@
 #include "Trackpages/TrackingCode.h"
-#include "JXHtmlLib/ServerCode.h"
+#include "zqUTF/ServerCode.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
@@ -78,7 +78,7 @@ QString lineEndAt(QStringView text, qsizetype place)
 // The first one outside scripts, comments and what the server runs.
 QRegularExpressionMatch findTag(const QString &text, const QRegularExpression &tag)
 {
-    for (const auto &found : tag.globalMatch(JXHtmlLib::MarkupOf(text))) {
+    for (const auto &found : tag.globalMatch(zqUTF::MarkupOf(text))) {
         if (found.hasCaptured(1))
             return found;
     }
@@ -139,7 +139,7 @@ TAnalysis AnalysePage(const QByteArray &bytes, int site, const TScripts &scripts
     static const auto bodyEnd = tags(uR"(</body(?:\s[^>]*)?>)"_s);
     static const auto framesetTags = tags(uR"(<frameset(?:\s[^>]*)?>.*</\s*frameset(?:\s[^>]*)?>)"_s);
     const Page page(bytes);
-    const QString shown = JXHtmlLib::MarkupOf(page.text).remove(noframes);
+    const QString shown = zqUTF::MarkupOf(page.text).remove(noframes);
     const qsizetype body = shown.indexOf(bodyEnd), frames = shown.indexOf(framesetTags);
     if (body < 0 && frames < 0)
         return {NoBody};

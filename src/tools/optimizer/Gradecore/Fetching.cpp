@@ -7,6 +7,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "zqUTF/EncodingHTML.h"
+#include "zqUTF/ServerCode.h"
 #include <QFileInfo>
 #include <QUrl>
 
@@ -130,7 +131,7 @@ void Loader::loadPage(TPageSource &page, TBaseThread &worker) const
             return download(page, worker);
         const QByteArray bytes = readLocalFile(page.URL);
         page.LoadedURL = page.URL;
-        page.Source = zqUTF::PageToUnicode(bytes);
+        page.Source = zqUTF::MarkupOf(zqUTF::PageToUnicode(bytes), u' ');
         page.SourceSizeKB = double(bytes.size()) / 1024;
         page.ModifiedDate = QFileInfo(page.URL).lastModified();
     } catch (const Exception &error) {

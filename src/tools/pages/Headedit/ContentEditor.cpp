@@ -2,6 +2,7 @@
 #include "Headedit/FormatTags.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
+#include "zqUTF/ServerCode.h"
 #include "zqie/PageViewer.h"
 #include <QApplication>
 #include <QClipboard>
@@ -195,8 +196,7 @@ void ContentEditor::countKeywords()
     if (!isVisible())
         return;
     JXHtmlLib::TjxWideHTMLParser parser;
-    const QString page = m_source->text();
-    parser.Parse(page);
+    parser.Parse(zqUTF::MarkupOf(m_source->text(), u' '));
     zqwtool::WideDeleteFromTree(parser.Root, u"script");
     const JXHtmlLib::TjxWideTagNode *body = parser.Root.Find(u"body");
     const QString text = body ? body->GetPCData() : QString();

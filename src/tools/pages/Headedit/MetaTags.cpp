@@ -29,6 +29,7 @@ struct Tag
     QString name; // in lower case; of a meta tag what it tells
     int from, to; // a title ends behind its end tag
     QString value;
+    int part = 0; // how often server code stands before it, which may choose among the tags
 };
 
 struct Head
@@ -94,6 +95,13 @@ Head readHead(const QString &text)
         } else if (head.html < 0 && node->Is(u"html")) {
             head.html = EndOfTag(head.markup, *node);
         }
+    }
+    int part = 0;
+    for (int before = std::max(head.start, 0); Tag &tag : head.tags) {
+        const int length = std::max(tag.from - before, 0);
+        part += QStringView(text).sliced(tag.from - length, length) != QStringView(head.markup).sliced(tag.from - length, length);
+        tag.part = part;
+        before = tag.to;
     }
     return head;
 }
@@ -206,8 +214,10 @@ bool ApplyTagChange(QString &text, const TagChange &change, bool keepLocked)
     std::ranges::copy_if(head.tags, std::back_inserter(same), [&](const Tag &tag) { return tag.name == name; });
     if (std::ranges::any_of(same, [&](const Tag &tag) { return InLockedRegion(tag.from, regions, tag.to - tag.from); }))
         return false;
-    for (size_t i = same.size(); i-- > 1;)
-        removeTag(text, same[i]);
+    for (size_t i = same.size(); i-- > 1;) {
+        if (change.tag.isEmpty() || same[i].part == same.front().part) // else the server may send that one in place of the first
+            removeTag(text, same[i]);
+    }
 
     QString tag = change.tag;
     const auto close = [&](bool closed) {
@@ -232,16 +242,15 @@ bool ApplyTagChange(QString &text, const TagChange &change, bool keepLocked)
             insertTag(text, behind, indentOf, tag);
         return allowed;
     };
-    const auto isMeta = [](const Tag &each) { return each.name != "title"; };
-    const auto metas = std::ranges::count_if(head.tags, isMeta);
-    if (metas && name != "title") {
-        const Tag last = *std::ranges::find_if(head.tags.rbegin(), head.tags.rend(), isMeta);
-        return insert(last.to, last.from);
-    }
+    // What stands behind code may be sent only now and then.
+    auto always = std::views::reverse(head.tags) | std::views::filter([](const Tag &each) { return !each.part; });
+    const auto last = std::ranges::find_if(always, [](const Tag &each) { return each.name != "title"; });
+    if (last != always.end() && name != "title")
+        return insert(last->to, last->from);
     if (head.start >= 0)
         return insert(head.start, -1);
-    if (!head.tags.empty())
-        return insert(head.tags.back().to, head.tags.back().from);
+    if (!always.empty())
+        return insert(always.front().to, always.front().from);
     // What it includes may bring the head.
     if (head.markup != text || text.contains("<!--#include", Qt::CaseInsensitive))
         return false;

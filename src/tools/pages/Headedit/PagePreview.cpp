@@ -2,6 +2,7 @@
 #include "zqSourceEdit/SourceEdit.h"
 #include "zqStSkins/cssColors.h"
 #include "zqUTF/EncodingUtils.h"
+#include "zqUTF/ServerCode.h"
 #include <QApplication>
 #include <QElapsedTimer>
 #include <QKeyEvent>
@@ -67,7 +68,7 @@ void PagePreview::RefreshPreview()
     QElapsedTimer time;
     time.start();
     const int top = verticalScrollBar()->value(), left = horizontalScrollBar()->value();
-    const QString all = m_source->text(), text = all.first(shownLength(all));
+    const QString all = m_source->text(), text = zqUTF::MarkupOf(all.first(shownLength(all)), u' ');
     m_isCut = text.size() < all.size();
     setPage(text, m_from);
     match(lettersOf(text));

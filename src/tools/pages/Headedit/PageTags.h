@@ -1,11 +1,11 @@
 #pragma once
 #include "JXHtmlLib/JXWideHTMLParser.h"
-#include "JXHtmlLib/ServerCode.h"
+#include "zqUTF/ServerCode.h"
 
 namespace Headedit {
 
-using JXHtmlLib::AroundCode;
-using JXHtmlLib::MarkupOf;
+using zqUTF::AroundCode;
+using zqUTF::MarkupOf;
 
 // A part of the element's start tag as the page has it.
 inline QString AsWritten(const QString &page, const JXHtmlLib::TjxWideTagNode &node, QStringView part)

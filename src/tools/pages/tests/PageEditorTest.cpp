@@ -95,6 +95,8 @@ TEST(Preview, TypesIntoTheSource)
             "<title>Big</title>Big <b>roun</b> world"},
         {"Backspace after a reference", "Big &amp;[] round", {Qt::Key_Backspace}, "Big  round"},
         {"Backspace beyond what is shown of a long page", "LONG[] world", {Qt::Key_Backspace}, "LONG world"},
+        {"Backspace behind server code", "Big <?php if ($page->isBig) { ?>[]world", {Qt::Key_Right, Qt::Key_Left, Qt::Key_Backspace},
+            "Bi <?php if ($page->isBig) { ?>world"},
         {"Delete before bold text", "Big []<b>round</b> <!-- Big --> world", {Qt::Key_Delete}, "Big <b>ound</b> <!-- Big --> world"},
     };
     for (const auto &c : cases) {
@@ -171,8 +173,8 @@ TEST_F(Tags, OfSeveralPagesShowWhatTheyShare)
     show({{{Title, "A"}, {Robots, "all"}, {Language, "de"}, {Refresh, "5;url=next.htm"}},
         {{Title, "B"}, {Language, "de"}, {Refresh, "5;url=next.htm"}}});
     EXPECT_EQ(control<QLineEdit>("edTitle")->text(), "");
-    EXPECT_EQ(control<QLineEdit>("edTitle")->placeholderText(), "<This tag is not same in selected pages>");
-    EXPECT_EQ(control<QComboBox>("edRobots")->placeholderText(), "<This tag is not same in selected pages>");
+    EXPECT_EQ(control<QLineEdit>("edTitle")->placeholderText(), "<This tag is not the same in selected pages>");
+    EXPECT_EQ(control<QComboBox>("edRobots")->placeholderText(), "<This tag is not the same in selected pages>");
     EXPECT_EQ(control<QComboBox>("edLanguage")->currentText(), "German (Germany) [de]");
     EXPECT_EQ(control<QLineEdit>("edRefresh1")->text(), "next.htm");
     EXPECT_EQ(control<QLineEdit>("edRefresh2")->text(), "5");

@@ -92,6 +92,9 @@ TEST_F(PageFiles, HoldNewCharactersAsTheirSetAllows)
     EXPECT_EQ(edited("<meta charset=\"<?php bloginfo( 'charset' ); ?>\" />X", "X", "y"), "<meta charset=\"<?php bloginfo( 'charset' ); ?>\" />y");
     EXPECT_EQ(edited("<meta charset={{ charset }}>\xC3\xA9X", "X", "Ж"), "<meta charset={{ charset }}>\xC3\xA9\xD0\x96");
     EXPECT_EQ(edited("<meta charset=windows-1251>\xC6", "windows-1251", "utf-8"), "<meta charset=utf-8>\xD0\x96");
+    const QByteArray script = "write('<meta charset=iso-8859-1>') // é";
+    const PageCharset charset(script, false);
+    EXPECT_EQ(charset.encode(charset.decode(script) + "→"), script + "→");
 }
 
 TEST(PageAnalysis, FindsWhatCanBeEdited)
@@ -241,6 +244,10 @@ TEST(MetaTags, ChangeInPlace)
             "<meta charset='koi8-r'/>", "<meta http-equiv=\"Content-Type\" content=\"text/html; charset=utf-8\"/>"},
         {"not into code", name, tag, "<head><?php if ($p->d) { echo \"<meta name='keywords' content='$p->d'>\"; } ?></head>",
             "<head><meta name=\"Description\" content=\"new\"><?php if ($p->d) { echo \"<meta name='keywords' content='$p->d'>\"; } ?></head>"},
+        {"not where code decides", name, tag, "<head>\n<meta charset=\"<?= $set ?>\">\n<? if ($found) { ?><meta name=robots content=none><? } ?>",
+            "<head>\n<meta charset=\"<?= $set ?>\">\n<meta name=\"Description\" content=\"new\">\n<? if ($found) { ?><meta name=robots content=none><? } ?>"},
+        {"one of two that code chooses from", name, tag, "<% If a Then %><meta name=description content=a><% Else %><meta name=description content=b><% End If %>",
+            "<% If a Then %><meta name=\"Description\" content=\"new\"><% Else %><meta name=description content=b><% End If %>"},
         {"with code in it", name, tag, "<meta name=description content=\"<?php echo $row[\"desc\"]; ?>\">",
             "<meta name=\"Description\" content=\"new\">"},
         {"not into <noscript>", name, tag, "<head><title>t</title><noscript><meta http-equiv=refresh content=0></noscript>",

@@ -1,8 +1,8 @@
-#include "JXHtmlLib/ServerCode.h"
+#include "zqUTF/ServerCode.h"
 #include <QRegularExpression>
 #include <vector>
 
-namespace JXHtmlLib {
+namespace zqUTF {
 
 namespace {
 
@@ -105,11 +105,11 @@ std::vector<Code> codeIn(const QString &page)
 
 } // namespace
 
-QString MarkupOf(const QString &page)
+QString MarkupOf(const QString &page, QChar filling)
 {
     QString markup = page;
     for (const Code &code : codeIn(page)) {
-        std::fill(markup.begin() + code.from, markup.begin() + code.to, u'x');
+        std::fill(markup.begin() + code.from, markup.begin() + code.to, filling);
         // "<h2<?= $attributes ?>>" is a heading.
         qsizetype name = code.from;
         while (name > 0 && page[name - 1].isLetterOrNumber())
@@ -131,4 +131,4 @@ QString AroundCode(const QString &text, const std::function<QString(const QStrin
     return changed + change(text.sliced(done));
 }
 
-} // namespace JXHtmlLib
+} // namespace zqUTF

@@ -3,13 +3,13 @@
 #include <QString>
 #include <functional>
 
-namespace JXHtmlLib {
+namespace zqUTF {
 
 // What the server runs, "<?php … ?>", "<% … %>", or fills in, "{{ … }}", "{% … %}", is none of the page's markup. Here letters stand
-// in its place, so that all else keeps its own.
-QString MarkupOf(const QString &page);
+// in its place, so that all else keeps its own; or blanks, where nobody is to read them.
+QString MarkupOf(const QString &page, QChar filling = u'x');
 
 // Changes the text around such code.
 QString AroundCode(const QString &text, const std::function<QString(const QString &part)> &change);
 
-} // namespace JXHtmlLib
+} // namespace zqUTF
