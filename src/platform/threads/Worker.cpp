@@ -36,6 +36,11 @@ bool Worker::wait(Timeout limit, Serve serve)
 void Worker::finish(Serve serve)
 {
     wait({}, serve);
+    if (serve == Serve::Messages && isMainThread()) {
+        Event heard(Event::Manual);
+        postMain([&] { heard.set(); });
+        waitFor(heard, {}, serve);
+    }
     if (m_error)
         std::rethrow_exception(m_error);
 }

@@ -30,7 +30,8 @@ public:
     bool isStopped() const { return m_stop.stop_requested(); }
     bool isPaused() const { return m_paused; }
     bool wait(Timeout = {}, Serve = Serve::Calls); // for the end of what was started; false: timed out
-    void finish(Serve = Serve::Calls);             // waits too, and throws what the work threw
+    // Waits too, and throws what the work threw. With Serve::Messages all that the work has posted comes before that.
+    void finish(Serve = Serve::Calls);
     bool isDone() const { return m_done.isSet(); }
     QString error() const; // what the work threw
 
