@@ -190,7 +190,9 @@ std::vector<QStringList> TAdviceCompareThread::queryLinks(const std::vector<TPag
     for (auto page = pages.begin(); const TEngineAnswer &answer : AskEngine(*this, question)) {
         const bool isKnown = answer.ErrorCode.isEmpty();
         const bool isCounted = isKnown && answer.Total;
-        if (isCounted || !(*page)->ExtLinksFromCache)
+        if (isCounted)
+            (*page)->ExtLinksFromCache = false; // it is kept as long as the pages
+        if (!(*page)->ExtLinksFromCache)
             (*page)->ExtLinksCount = isCounted ? QString::number(*answer.Total) : TIT_NOTFND;
         links.push_back(isKnown ? backLinks(**page, answer.Links, most) : QStringList());
         ++page;

@@ -108,6 +108,8 @@ TEST_F(Sitemaps, AreSplitWhereSearchEnginesTakeNoMore)
     pages.clear();
     add(50000);
     EXPECT_EQ(written(), (QStringList{"sitemap1.xml.gz 50000", "sitemap_index.xml.gz 1", "urllist1.txt 50000"}));
+    EXPECT_EQ(QDir(m_folder.path()).entryList(QDir::Files), (QStringList{"sitemap1.xml.gz", "sitemap_index.xml.gz", "urllist1.txt"}));
+    add(50001); // asks nothing
 }
 
 TEST_F(Sitemaps, LeaveNoOtherFormOfAFileBehind)

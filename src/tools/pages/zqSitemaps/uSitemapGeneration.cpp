@@ -293,14 +293,12 @@ QStringList GenerateSitemaps(TSitemapDat &data, int site, const QString &siteUrl
         files.push_back({{.type = mtHTML, .fileName = "sitemap.html", .counter = int(pages.size())}, html->text()});
 
     const QDir folder(settings.folder);
-    QStringList ours, others, written;
-    for (const TSitemap &last : data.Sitemaps(site)) {
-        if (IsAsGenerated(data, last, settings.folder))
-            ours += last.fileName;
-    }
+    std::vector<TSitemap> ours = data.Sitemaps(site);
+    std::erase_if(ours, [&](const TSitemap &last) { return !IsAsGenerated(data, last, settings.folder); });
+    QStringList others, written;
     for (const File &file : files) {
         written += file.sitemap.fileName;
-        if (folder.exists(written.last()) && !ours.contains(written.last()))
+        if (folder.exists(written.last()) && !std::ranges::count(ours, written.last(), &TSitemap::fileName))
             others += written.last();
     }
     if (!others.isEmpty() && !replacesOthers)
@@ -312,9 +310,10 @@ QStringList GenerateSitemaps(TSitemapDat &data, int site, const QString &siteUrl
         SaveToFile(folder.filePath(file.sitemap.fileName), file.content);
         data.AddSitemap(site, file.sitemap, file.content);
     }
-    for (const QString &name : std::as_const(ours)) { // both forms of a file would be uploaded
-        if (written.contains(name.endsWith(u".gz") ? name.chopped(3) : name + ".gz"))
-            QFile::remove(folder.filePath(name));
+    for (const TSitemap &last : ours) { // its other form, and the parts of a larger one, would be uploaded as well
+        const bool isReplaced = std::ranges::any_of(files, [&](const File &file) { return file.sitemap.type == last.type; });
+        if (isReplaced && !written.contains(last.fileName))
+            QFile::remove(folder.filePath(last.fileName));
     }
     if (!pages.empty())
         data.SaveSettings(site, settings);

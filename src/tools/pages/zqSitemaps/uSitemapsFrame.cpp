@@ -194,7 +194,7 @@ bool TFrameSitemaps::Content::readSite(TSitemapDat &data, const TProject &projec
     if (!pages.empty()) {
         if (constexpr char hint[] = "SitemapLongProcessNeeded"; Coreforms::DSAIdentsGetState(hint)) {
             Coreforms::DSAIdentsSetState(hint, false);
-            zqVaxoUtils::MessageToMeX(plugin, project.id, tr("Since you have selected options that force Sorvane connect to the Site (\"Use server's "
+            zqVaxoUtils::MessageToMeX(plugin, project.id, tr("Since you have selected options that force Sorvane to connect to the Site (\"Use server's "
                 "response\" in the page parameters, ROR Sitemap, and/or HTML sitemap), sitemap generation may take more time."), core::LogInformation | core::HidesByItself);
         }
         ReadPages(pages, project.url, jobGroup, thread);
@@ -205,7 +205,7 @@ bool TFrameSitemaps::Content::readSite(TSitemapDat &data, const TProject &projec
 
 bool TFrameSitemaps::Content::mayReplace(const QStringList &others)
 {
-    const QString question = tr("These files in the folder of your sitemaps were not written by Sorvane, or have been changed since:\n\n%1\n\n"
+    const QString question = tr("These files in the folder of your sitemaps don't come from the last generation, or have been changed since:\n\n%1\n\n"
                                 "Do you want to replace them? If not, no sitemap is written: choose another folder or other types under \"Options...\".");
     return QMessageBox::question(this, m_window.windowTitle(), question.arg(others.join(u'\n'))) == QMessageBox::Yes;
 }

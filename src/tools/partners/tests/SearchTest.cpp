@@ -169,7 +169,7 @@ TEST_F(Search, DetailsFetchOnlyWhatIsMissing)
 
     EXPECT_EQ(std::ranges::count_if(counts.requests(), [](const WebRequest &request) { return request.path.endsWith("n=11107"); }), 1);
 
-    project.add(site("lone", {.body = "<title>No links</title>"}));
+    project.add(site("lone", {.body = "<p>Neither title nor links"}));
     ASSERT_EQ(run(*NewWorker<TScanDetails>(domain("lone"))), fcDone);
     const auto requests = sites.requests().size() + counts.requests().size();
     list(Alpha, {}, {}); // empties the cache
