@@ -213,11 +213,14 @@ QLayout *TContactProfileForm::senderPage()
 {
     QList<LayoutItem> accounts{form({{tr("For &personal letters:"), m_personal}, {tr("For the &automatic cycle:"), m_automatic}})};
     if (m_personal->count() == 1) {
-        accounts += text(tr("You have no mail account yet. <a href='add'>Add one</a>"), "", [this](const QString &) {
+        QLabel *none = text(tr("You have no mail account yet. <a href='add'>Add one</a>"));
+        connect(none, &QLabel::linkActivated, this, [this, none] {
             OfferMailSettings();
             m_personal->Load(m_personal->Id());
             m_automatic->Load(m_automatic->Id());
+            none->setVisible(m_personal->count() == 1);
         });
+        accounts += none;
     }
     return column({
         group(tr("Mail accounts"), column(accounts)),
