@@ -5,7 +5,7 @@
 #   suite_plugin(NAME …)     a library with a <NAME>.plugin.xml beside its sources
 #   suite_program(NAME …)
 #   suite_maker(NAME …)      a program that only the build runs
-#   suite_tests(ROOM …)      ROOM_tests from the folder tests/
+#   suite_tests(ROOM [PARTS n] …)  ROOM_tests from the folder tests/; ./test runs that many parts of it side by side
 #   suite_benchmark(NAME …)  NAME.cpp, which measures
 #   suite_sheet(NAME …)      NAME.cpp, which draws something to be looked at
 #
@@ -263,15 +263,26 @@ function(suite_maker NAME)
 endfunction()
 
 function(suite_tests ROOM)
+    cmake_parse_arguments(PARSE_ARGV 1 TESTS "" "PARTS" "")
     add_executable(${ROOM}_tests ${CMAKE_SOURCE_DIR}/tests/main.cpp)
     set(TARGET_IS_TESTS ON)
-    suite_target(${ROOM}_tests ${CMAKE_CURRENT_SOURCE_DIR}/tests ${ARGN})
+    suite_target(${ROOM}_tests ${CMAKE_CURRENT_SOURCE_DIR}/tests ${TESTS_UNPARSED_ARGUMENTS})
     target_link_libraries(${ROOM}_tests PRIVATE platform Qt6::Widgets Qt6::Test GTest::gmock)
     target_include_directories(${ROOM}_tests PRIVATE ${CMAKE_SOURCE_DIR}/tests)
     file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/fixtures) # see tests/fixtures.h
     file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR}/tests/fixtures ${CMAKE_BINARY_DIR}/fixtures/${ROOM}_tests SYMBOLIC)
-    add_test(NAME ${ROOM} COMMAND ${ROOM}_tests)
-    set_tests_properties(${ROOM} PROPERTIES TIMEOUT 600)
+    if(NOT TESTS_PARTS)
+        set(TESTS_PARTS 1)
+    endif()
+    foreach(part RANGE 1 ${TESTS_PARTS})
+        set(name ${ROOM})
+        if(part GREATER 1)
+            string(APPEND name _${part})
+        endif()
+        math(EXPR index "${part} - 1")
+        add_test(NAME ${name} COMMAND ${ROOM}_tests)
+        set_tests_properties(${name} PROPERTIES TIMEOUT 600 ENVIRONMENT "GTEST_TOTAL_SHARDS=${TESTS_PARTS};GTEST_SHARD_INDEX=${index}")
+    endforeach()
 endfunction()
 
 function(suite_benchmark NAME)

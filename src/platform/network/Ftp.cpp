@@ -268,6 +268,9 @@ bool FtpClient::perform(const Request &request)
     CURL *const easy = m_connection->easy.get();
     curl_easy_reset(easy);
     curl_easy_setopt(easy, CURLOPT_URL, QByteArray(server.toEncoded() + '/' + request.file.toPercentEncoding()).constData());
+    char error[CURL_ERROR_SIZE] = ""; // names host and port
+    curl_easy_setopt(easy, CURLOPT_ERRORBUFFER, error);
+    const auto forget = qScopeGuard([&] { curl_easy_setopt(easy, CURLOPT_ERRORBUFFER, nullptr); });
     curl_easy_setopt(easy, CURLOPT_PROXY, "");
     curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(easy, CURLOPT_QUICK_EXIT, 1L); // an abort doesn't wait for the name server
@@ -335,7 +338,7 @@ bool FtpClient::perform(const Request &request)
         return fail(tr("The server's listing has no end."));
     if (result == CURLE_SEND_ERROR && m_upload == Upload::Accepted && request.sends && m_replyCode < 400)
         return fail(tr("The server takes no more of the file. Its disk may be full, or the connection has dropped."));
-    return m_replyCode < 400 && fail(QString::fromUtf8(curl_easy_strerror(result)));
+    return m_replyCode < 400 && fail(QString::fromUtf8(error[0] ? error : curl_easy_strerror(result)));
 }
 
 int FtpClient::transfer(const Request &request)

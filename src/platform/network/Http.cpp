@@ -33,7 +33,7 @@ QByteArray HttpHead::value(QByteArrayView name) const
 {
     for (const QByteArray &line : lines) {
         if (hasName(line, name))
-            return line.sliced(name.size() + 1).trimmed();
+            return QByteArrayView(line).sliced(name.size() + 1).trimmed().toByteArray();
     }
     return {};
 }

@@ -424,23 +424,24 @@ bool isIpv4(QStringView text)
 // Servers write dates in many ways; a time, a day, a month's name and a year are enough.
 std::optional<QDateTime> readHttpDate(QByteArrayView text)
 {
-    QByteArray words = text.toByteArray();
-    for (char &c : words)
-        c = isalnum(uchar(c)) || c == ':' ? c : ' ';
+    static const char *const months[] = {"jan", "feb", "mar", "apr", "may", "jun", "jul", "aug", "sep", "oct", "nov", "dec"};
+    const auto isWord = [](char c) { return isalnum(uchar(c)) || c == ':'; };
     QTime time;
     int day = 0, month = 0, year = 0;
-    for (const QByteArray &word : words.simplified().split(' ')) {
+    for (auto end = text.begin(); end != text.end();) {
+        const auto start = std::find_if(end, text.end(), isWord);
+        end = std::find_if_not(start, text.end(), isWord);
+        const QByteArrayView word(start, end);
         const int number = word.toInt();
-        const QByteArray start = word.first(std::min<qsizetype>(word.size(), 3)).toLower();
-        const qsizetype name = start.size() < 3 ? -1 : QByteArray("janfebmaraprmayjunjulaugsepoctnovdec").indexOf(start);
+        const auto isMonth = [&](const char *name) { return word.size() >= 3 && qstrnicmp(word.data(), name, 3) == 0; };
         if (word.contains(':'))
             time = QTime::fromString(QString::fromLatin1(word), u"h:m:s");
         else if (number > 0 && number < 32 && word.size() <= 2 && !day)
             day = number;
-        else if (isdigit(uchar(word.isEmpty() ? ' ' : word[0])) && !year)
+        else if (!word.isEmpty() && isdigit(uchar(word[0])) && !year)
             year = word.size() > 2 ? number : number < 70 ? number + 2000 : number + 1900;
-        else if (name >= 0 && name % 3 == 0 && !month)
-            month = int(name) / 3 + 1;
+        else if (const auto name = std::ranges::find_if(months, isMonth); name != std::end(months) && !month)
+            month = int(name - months) + 1;
     }
     const QDate date(year, month, day);
     if (!date.isValid() || !time.isValid())

@@ -25,10 +25,6 @@ function say(text, sentence) {
     return sentence ? _(sentence).replace(/%[ds]/g, () => figures.shift()) : _(text);
 }
 
-function figure(value) {
-    return /^\d+$/.test(value) ? format('%.{#,##0}', value) : _(value);
-}
-
 function setting(value, isOurs) {
     return isOurs ? say(value, ...Array.from(arguments).slice(2)) : value;
 }

@@ -6,6 +6,10 @@ function esc(text) {
     return String(text).replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;').replace(/"/g, '&quot;');
 }
 
+function figure(value) {
+    return /^\d+$/.test(value) ? format('%.{#,##0}', value) : _(value);
+}
+
 // Calls for each row of a table with a function that gives the row's cells.
 function eachRow(table, visit) {
     dataProcessor.RefID = table;

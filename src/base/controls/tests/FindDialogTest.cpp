@@ -66,7 +66,7 @@ TEST_F(FindInSource, ReplacesWhatIsConfirmed)
     m_locked = 4;
     answer({QMessageBox::No, QMessageBox::Yes});
     click("btnReplace");
-    EXPECT_EQ(m_questions, QStringList({"Replace this occurence of \"shop\"?", "Replace this occurence of \"SHOP\"?"}));
+    EXPECT_EQ(m_questions, QStringList({"Replace this occurrence of \"shop\"?", "Replace this occurrence of \"SHOP\"?"}));
     EXPECT_EQ(text(), "One shop, two shops\u2029store\u00a0three");
     m_source.moveCursor(QTextCursor::Start);
     lookFor("s");

@@ -12,7 +12,6 @@
 #include <QPrintDialog>
 #include <QPrintPreviewWidget>
 #include <QProgressDialog>
-#include <QScreen>
 
 using platform::Registry;
 using namespace zqStSkinCtrls;
@@ -126,7 +125,7 @@ TfmPrintPreview::TfmPrintPreview(const QString &fileName, QWidget *parent, const
     auto all = column({bar, grow(m_pages)}, 0);
     all->setContentsMargins(0, 0, 0, 0);
     setLayout(all);
-    resize(QSize(1136, 760).boundedTo(this->screen()->availableSize() - QSize(16, 64))); // with its frame
+    resize(1136, 760);
     screen->setCurrentIndex(1);
 }
 

@@ -106,7 +106,7 @@ OverwriteAnswer TFrm_FTPOverwrite(QWidget *parent, const QString &folder, const 
     const auto line = [](const QString &label, const FileState &file) {
         return tr("%1 %2 bytes, %3").arg(label, QLocale().toString(file.size), QLocale().toString(file.date, QLocale::ShortFormat));
     };
-    FileQuestion box(QMessageBox::Question, tr("Overwrite file(s) ?"), tr("The file already exists:") + '\n' + name,
+    FileQuestion box(QMessageBox::Question, tr("Overwrite file(s)?"), tr("The file already exists:") + '\n' + name,
         folder + "\n\n" + line(tr("New:"), newOne) + '\n' + line(tr("Existing:"), existing), {}, parent);
     auto overwrite = box.addButton(tr("&Overwrite"), QMessageBox::AcceptRole);
     auto skip = box.addButton(tr("&Skip"), QMessageBox::AcceptRole), resume = box.addButton(tr("&Resume"), QMessageBox::AcceptRole);

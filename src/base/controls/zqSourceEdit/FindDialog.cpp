@@ -312,7 +312,7 @@ int FindDialog::replace(const std::vector<Match> &all)
 int FindDialog::confirm(const Match &match)
 {
     QMessageBox box(QMessageBox::Question, tr("Confirm replace"),
-        tr("Replace this occurence of \"%1\"?").arg(TextOf(m_source).mid(match.from, match.length)),
+        tr("Replace this occurrence of \"%1\"?").arg(TextOf(m_source).mid(match.from, match.length)),
         QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel | QMessageBox::YesToAll, m_source->window());
     box.setTextFormat(Qt::PlainText);
     box.adjustSize();

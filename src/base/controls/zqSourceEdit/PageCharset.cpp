@@ -46,9 +46,11 @@ PageCharset::PageCharset(const QByteArray &page, bool isPage) : m_isPage(isPage)
     if (!m_mark.isEmpty() || isUtf16(m_codePage))
         return;
     m_isGuessed = !declared.isEmpty() && !m_declared;
-    m_codePage = m_declared ? m_declared : page.isValidUtf8() ? Utf8 : Windows1252;
+    const bool isAscii = std::ranges::none_of(page, [](char c) { return quint8(c) >= 0x80; }), isUtf8 = page.isValidUtf8();
+    const bool onlyQuotes = !isPage && isUtf8 && !isAscii; // a script that writes pages of another set
+    m_codePage = m_declared && !onlyQuotes ? m_declared : isUtf8 ? Utf8 : Windows1252;
     // Nobody knows how a server announces a page that tells nothing itself, so new characters have to do without a character set.
-    if (isPage && declared.isEmpty() && std::ranges::none_of(page, [](char c) { return quint8(c) >= 0x80; }))
+    if (isPage && declared.isEmpty() && isAscii)
         m_codePage = Ascii;
     // Who wrote such bytes meant Windows-1252, and browsers read them so.
     const auto isBeyond = [this](char c) { return quint8(c) >= 0x80 && (m_codePage == Ascii || quint8(c) < 0xA0); };

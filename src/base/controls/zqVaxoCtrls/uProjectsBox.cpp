@@ -48,7 +48,7 @@ bool TProjectsBox::isFree(int project)
     const QString name = core::SiteManager()->ById(project)->GetDescription();
     if (IsSiteLockedByExtention(project, plugin, core::IPluginForm::iid)) {
         QMessageBox::information(this, tr("Warning"), tr("This task for project \"%1\" is already running by Scheduler.").arg(name));
-    } else if (QMessageBox::question(this, "Sorvane", tr("This task for project \"%1\" is already running.\nDo you want to switch ?").arg(name))
+    } else if (QMessageBox::question(this, "Sorvane", tr("This task for project \"%1\" is already running.\nDo you want to switch?").arg(name))
                == QMessageBox::Yes) {
         if (const auto other = core::PluginFormManager()->FindByProjectAndPlugin(project, plugin))
             core::PluginFormManager()->ActivateForm(other->GetForm()->GetWindow());

@@ -66,10 +66,10 @@ TEST(Xml, RefusesWhatIsNoDocument)
     const struct { const char *what; QByteArray text; const char *message; } cases[] = {
         {"no text", {}, "can't create memory parser context (null)"},
         {"an empty text", "", "can't create memory parser context (bad BSTR)"},
-        {"an open element", "<a><b></b>", "document not well formated"},
-        {"a broken gzip stream", "\x1f\x8b\x08xxxxxxxx", "document not well formated"},
-        {"endless depth", QByteArray("<a>").repeated(100000), "document not well formated"},
-        {"closed depth", QByteArray("<a>").repeated(300) + QByteArray("</a>").repeated(300), "document not well formated"},
+        {"an open element", "<a><b></b>", "document not well formed"},
+        {"a broken gzip stream", "\x1f\x8b\x08xxxxxxxx", "document not well formed"},
+        {"endless depth", QByteArray("<a>").repeated(100000), "document not well formed"},
+        {"closed depth", QByteArray("<a>").repeated(300) + QByteArray("</a>").repeated(300), "document not well formed"},
     };
     for (const auto &c : cases) {
         try {

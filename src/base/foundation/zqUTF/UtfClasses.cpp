@@ -45,7 +45,7 @@ void TWinCharsetInfo::SetCodePage(quint16 codePage)
     if (const CodePageRow *found = codePageRow(codePage); found && *found->names)
         m_row = found;
     else
-        SetError(QStringLiteral("The arguments is invalid or if the information is not found for the required code page (%1) "
+        SetError(QStringLiteral("The arguments are invalid, or the information is not found for the required code page (%1) "
                                 "(TWinCharsetInfo.SetCodePage)").arg(codePage));
 }
 

@@ -217,7 +217,7 @@ xmlDocPtr parse(const QByteArray &text, const QString &fileName, TXmlDocument::I
     xmlDocPtr document = plain.size() > INT_MAX ? nullptr
         : xmlCtxtReadMemory(context.get(), plain.constData(), int(plain.size()), url.isEmpty() ? nullptr : url.constData(), nullptr, options);
     if (!document)
-        throw Exception(QStringLiteral("document not well formated"));
+        throw Exception(QStringLiteral("document not well formed"));
     if (includes == TXmlDocument::LocalIncludes) {
         const AllowLocalFiles allow;
         xmlXIncludeProcessFlags(document, options & ~XML_PARSE_HUGE);

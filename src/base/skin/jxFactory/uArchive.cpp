@@ -363,7 +363,7 @@ TXmlNode TzqArchive::part(int index)
 Ref<IzqArchivePart> TzqArchive::GetPart(int index)
 {
     if (index < 0 || index >= GetPartCount())
-        throw Exception(QStringLiteral("zqArchive: File index out of boudns"));
+        throw Exception(QStringLiteral("zqArchive: File index out of bounds"));
     return std::make_shared<TzqArchiveFile>(me(), part(index));
 }
 

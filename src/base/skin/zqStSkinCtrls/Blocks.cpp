@@ -327,6 +327,7 @@ QPushButton *menuButton(const QString &text, QMenu *menu, const QString &picture
     QPushButton *made = button(text, {}, picture);
     menu->setParent(made, menu->windowFlags());
     made->setMenu(menu);
+    QObject::connect(menu, &QMenu::aboutToHide, made, qOverload<>(&QWidget::update)); // before a dialog that the choice opens
     return made;
 }
 

@@ -2,7 +2,9 @@
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqStSkins/uSkinUtils.h"
+#include <QMenu>
 #include <QPainter>
+#include <QPushButton>
 #include <QTableView>
 #include <QTreeView>
 
@@ -254,7 +256,10 @@ void TSkinStyle::drawControl(ControlElement element, const QStyleOption *option,
 
 void TSkinStyle::drawButton(const QStyleOptionButton &button, const TCustomSkin &found, QPainter *painter, const QWidget *widget) const
 {
-    const TDrawState state = buttonState(button);
+    TDrawState state = buttonState(button);
+    // It counts as pressed until its menu's work is done, and that may be a dialog.
+    if (const auto owner = qobject_cast<const QPushButton *>(widget); owner && owner->menu())
+        state.Down = owner->menu()->isVisible();
     drawPart(painter, found, button.rect, state);
     QRect label = button.rect;
     if (const TCustomSkin *menu = skin("drop-down"); menu && button.features & QStyleOptionButton::HasMenu) {

@@ -9,12 +9,14 @@
 #include <QApplication>
 #include <QCalendarWidget>
 #include <QComboBox>
+#include <QDialog>
 #include <QDynamicPropertyChangeEvent>
 #include <QGridLayout>
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QMdiArea>
 #include <QPainter>
+#include <QScreen>
 #include <QTabBar>
 #include <QTableView>
 #include <QTextCharFormat>
@@ -261,6 +263,12 @@ bool TSkinStyle::eventFilter(QObject *watched, QEvent *event)
             return false;
         event->setAccepted(tabs); // a page scrolls on when the mouse comes over a field
         return true;
+    }
+    if (auto *dialog = event->type() == QEvent::Show ? qobject_cast<QDialog *>(watched) : nullptr;
+        dialog && dialog->isWindow() && !event->spontaneous() && !dialog->testAttribute(Qt::WA_Moved)) {
+        // It is centred as if it had no frame, and on a low screen its title bar would lie above the edge.
+        constexpr int ForFrame = 120;
+        dialog->resize(dialog->width(), std::min(dialog->height(), dialog->screen()->availableSize().height() - ForFrame));
     }
     if (event->type() == QEvent::ToolTip)
         return ShowToolTip(static_cast<QWidget *>(watched), static_cast<QHelpEvent *>(event)->globalPos());

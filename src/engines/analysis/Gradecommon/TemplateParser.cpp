@@ -226,8 +226,8 @@ void TWideTemplateParser::fill(const std::vector<Part> &parts, QList<QStringList
 void TWideTemplateParser::fail(Failure failure) const
 {
     if (failure == Unreadable)
-        throw Exception(tr("Can't load the Template file '%s' !").replace(u"%s"_s, TemplFileName));
-    throw Exception(failure == NoTemplateName ? tr("Template file name not specifide !") : tr("Report output file name not specifide !"));
+        throw Exception(tr("Can't load the Template file '%s'!").replace(u"%s"_s, TemplFileName));
+    throw Exception(failure == NoTemplateName ? tr("Template file name not specified!") : tr("Report output file name not specified!"));
 }
 
 void TTemplateParser::fail(Failure failure) const
@@ -236,7 +236,7 @@ void TTemplateParser::fail(Failure failure) const
         throw ELoadTemplateException(tr("Unable to load the template file \"%1\"! To inform Sorvane about the problem, please "
                                         "<a href=\"sendmgr://SupportRequest\">contact Sorvane Support Team</a>.")
                                          .arg(TemplFileName.toHtmlEscaped()));
-    throw Exception(failure == NoTemplateName ? tr("Template file name not specified !") : tr("Report output file name not specified !"));
+    throw Exception(failure == NoTemplateName ? tr("Template file name not specified!") : tr("Report output file name not specified!"));
 }
 
 int TWideTemplateParser::ParsTemplate()

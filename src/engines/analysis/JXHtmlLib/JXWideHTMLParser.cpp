@@ -81,7 +81,8 @@ private:
     QString m_source;
     const QChar *m_text = nullptr;
     qsizetype m_size = 0, m_at = 0, m_tagStart = 0;
-    std::vector<std::byte> m_room; // kept for the next page: asking the system each time took a fifth of the time
+    std::unique_ptr<std::byte[]> m_room; // kept for the next page: asking the system each time took a fifth of the time
+    size_t m_roomSize = 0;
     std::optional<std::pmr::monotonic_buffer_resource> m_nodes{std::in_place};
     size_t m_used = 0;
     std::deque<QString> m_kept; // texts that stand nowhere in the page
@@ -101,9 +102,10 @@ void TjxWideCustomMLParser::Private::clear()
     m_names = knownNames();
     m_kept.clear();
     m_nodes->release();
-    if (m_used > m_room.size()) {
-        m_room.resize(std::min<size_t>(m_used + m_used / 4, 1 << 20));
-        m_nodes.emplace(m_room.data(), m_room.size());
+    if (constexpr size_t most = 1 << 20; m_used > m_roomSize && m_roomSize < most) {
+        m_roomSize = std::min(2 * m_used, most);
+        m_room = std::make_unique_for_overwrite<std::byte[]>(m_roomSize); // what no page needs is never touched
+        m_nodes.emplace(m_room.get(), m_roomSize);
     }
     m_used = 0;
     m_source.clear();

@@ -115,11 +115,12 @@ bool hasValue(const TjxWideTagNode &node, QStringView name, QStringView wanted)
 QString attributesText(const TjxWideTagNode &node)
 {
     QString text, line;
+    text.reserve(node.TagText.size());
+    line.reserve(node.TagText.size());
     for (const TjxWideParam &param : node.Params) {
         if (param.Value.isEmpty())
             continue;
         line.resize(0);
-        line.reserve(param.Name.size() + param.Value.size() + 1);
         line.append(param.Name).append(u'=').append(param.Value.contains(u'&') ? QStringView(decoded(param.Value)) : param.Value);
         Crawlcommon::AddToCommaText(text, line);
     }

@@ -39,8 +39,8 @@ struct TPage
     QString URL{};
     QByteArray Body{}; // null: a plain request
     int CheckState = csNotChecked;
-    int RespCode = 0;
     int Deep = -1; // clicks from the start page; -1: not known
+    int RespCode = 0;
     int ErrorSource = esNone;
     int CodePage = 28591;
     int ContMimeType = 0, ContSubType = 0; // set by the store whenever ContentTypeS changes; 1 and 4: a web page

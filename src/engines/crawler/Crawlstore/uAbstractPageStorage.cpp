@@ -5,6 +5,7 @@
 #include "Crawlstore/uRecordContext.h"
 #include "platform/network/Escapes.h"
 #include <QStringBuilder>
+#include <thread>
 
 namespace Crawlstore {
 
@@ -91,13 +92,13 @@ void TAbstractPageStorage::followSettings()
         m_ids[key(page->URL, page->Body)] = page->ID;
 }
 
-// A page's links are entered in less time than it takes to fall asleep and be woken, so a thread first waits that long awake.
+// A page's links are entered in less time than it takes to fall asleep and be woken, so a thread first waits awake. Meanwhile it lets
+// others run: with more threads than processors the one that holds the lock is often among them.
 std::unique_lock<std::recursive_mutex> TAbstractPageStorage::guarded() const
 {
-    using namespace std::chrono_literals;
     std::unique_lock lock(m_guard, std::try_to_lock);
-    for (int tries = 0; !lock && tries < 100; ++tries) {
-        for (const auto next = std::chrono::steady_clock::now() + 1us; std::chrono::steady_clock::now() < next;) {}
+    for (int tries = 0; !lock && tries < 300; ++tries) {
+        std::this_thread::yield();
         lock.try_lock();
     }
     if (!lock)
@@ -135,18 +136,18 @@ TAbstractPageStorage::TSpelling TAbstractPageStorage::pageOf(TKey spelling, cons
 {
     TSpelling &known = m_spellings[spelling];
     if (!known.page) {
-        const TPage *page = Find(findOrAdd(url, body));
-        known = {page->ID, page->URL == url && page->Body == body};
+        TPage *page = findOrAdd(url, body);
+        known = {page, page->URL == url && page->Body == body};
     }
     return known;
 }
 
-int TAbstractPageStorage::findOrAdd(const QString &url, const QByteArray &body)
+TPage *TAbstractPageStorage::findOrAdd(const QString &url, const QByteArray &body)
 {
     if (m_equals && m_equals->GetCount()) {
         for (const QString &equal : m_equals->GetEquals(url)) {
             if (const int id = m_ids.value(key(equal, body)))
-                return id;
+                return m_places.value(id);
         }
     }
     int &id = m_ids[key(url, body)];
@@ -155,14 +156,14 @@ int TAbstractPageStorage::findOrAdd(const QString &url, const QByteArray &body)
         m_places[id] = &m_pages.emplace_back(TPage{.ID = id, .URL = url, .Body = body});
         PageChanged(id);
     }
-    return id;
+    return m_places.value(id);
 }
 
 int TAbstractPageStorage::InvokeUrlToScan(const QString &url, const QByteArray &body)
 {
     const auto lock = guarded();
     followSettings();
-    return pageOf(spellingKey(url, body), url, body).page;
+    return pageOf(spellingKey(url, body), url, body).page->ID;
 }
 
 int TAbstractPageStorage::AddLink(TLink &link)
@@ -185,7 +186,7 @@ void TAbstractPageStorage::AddLinks(std::span<TLink> links, const std::function<
     auto spelling = spellings.begin();
     for (TLink &link : links) {
         const TSpelling target = pageOf(*spelling++, link.URL, link.Body);
-        link.Target = target.page;
+        link.Target = target.page->ID;
         link.ID = NewID();
         if (isWatched)
             Fire(&TBasePageStorageHandler::OnAddLink, *this, link);

@@ -98,13 +98,13 @@ private:
     };
     struct TSpelling
     {
-        int page = 0;
+        TPage *page = nullptr;
         bool isOwn = false; // the page is stored under it
     };
     TKey key(const QString &url, const QByteArray &body) const;
     static TKey spellingKey(const QString &url, const QByteArray &body);
     void followSettings();
-    int findOrAdd(const QString &url, const QByteArray &body);
+    TPage *findOrAdd(const QString &url, const QByteArray &body);
     TSpelling pageOf(TKey spelling, const QString &url, const QByteArray &body);
 
     const std::weak_ptr<IScanner> m_scanner; // which holds the store

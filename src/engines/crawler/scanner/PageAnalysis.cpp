@@ -63,9 +63,9 @@ PageAnalysis::PageAnalysis(TSiteScanner &scanner, IPageStorage &store, const TPa
 
 void PageAnalysis::run()
 {
-    m_store.ChangePage(m_page.ID, [](TPage &p) {
+    m_store.ChangePage(m_page.ID, [phrase = tr("Checking...")](TPage &p) {
         p.CheckState = csChecking;
-        p.CondPhrase = tr("Checking...");
+        p.CondPhrase = phrase;
     });
     TExcode excode = exFailure;
     QList<int> pages;
@@ -175,14 +175,19 @@ void PageAnalysis::writeFacts()
         m_page.QP |= p.QP;
         p = m_page;
     });
-    m_page = m_store.Page(m_page.ID).value_or(m_page);
+    if (const TPage *stored = m_store.Find(m_page.ID)) {
+        m_page.ContMimeType = stored->ContMimeType;
+        m_page.ContSubType = stored->ContSubType;
+    }
 }
 
 TExcode PageAnalysis::readBody()
 {
-    const QByteArray start = m_result.body.left(1000).toLower();
-    if (m_page.ContentTypeS.isEmpty() && (start.contains("<html") || start.contains("<!doctype html")))
-        m_page.ContentTypeS = QStringLiteral("text/html");
+    if (m_page.ContentTypeS.isEmpty()) {
+        const QByteArray start = m_result.body.left(1000).toLower();
+        if (start.contains("<html") || start.contains("<!doctype html"))
+            m_page.ContentTypeS = QStringLiteral("text/html");
+    }
     writeFacts();
     bool analysable = (m_page.ContMimeType == 1 && (m_page.ContSubType == 4 || m_page.ContSubType == 5)) || m_settings->isWebPageExt(m_page.URL);
     m_scanner.Fire(&TBaseAnalyseContextHandler::OnIsContentAnalysable, m_scanner, m_page.ID, analysable);

@@ -6,6 +6,7 @@
 #include "print.h"
 #include <QFile>
 #include <gmock/gmock.h>
+#include <thread>
 
 using namespace Crawlopsintf;
 using Crawldbstore::CreateDBPageStorage;
@@ -128,6 +129,54 @@ TEST(StoredCrawl, KeepsChangesOfSavedLinks)
     EXPECT_EQ(again->Link(changed)->CustomAttr, "A=ü");
     EXPECT_EQ(again->Link(changed)->QP, 2u);
     EXPECT_EQ(again->Link(changed)->URL, pageUrl(402));
+}
+
+TEST(StoredCrawl, IsWrittenWhileManyThreadsAddToItAndOneAsks)
+{
+    constexpr int threads = 8, pages = 200, links = 50;
+    const auto store = CreateDBPageStorage("radovoz", 13, {});
+    std::vector<std::thread> crawl;
+    for (int thread = 0; thread < threads; ++thread) {
+        crawl.emplace_back([&, thread] {
+            for (int number = 0; number < pages; ++number) {
+                const int id = store->InvokeUrlToScan(pageUrl(thread * pages + number));
+                std::vector<TLink> found(links, {.Parent = id, .URL = pageUrl(number), .OrgURL = QString::number(number), .Source = "A.HREF"});
+                store->AddLinks(found, [&] { store->ChangePage(id, [](TPage &page) { page.CheckState = csChecked; }); });
+                if (number % 20 == 0) {
+                    EXPECT_EQ(store->Link(found[7].ID)->OrgURL, QString::number(number));
+                }
+                if (thread == 0 && number % 50 == 0)
+                    store->SaveData();
+            }
+        });
+    }
+    for (std::thread &thread : crawl)
+        thread.join();
+    store->SaveData();
+    const auto again = CreateDBPageStorage("radovoz", 13, {});
+    EXPECT_EQ(again->GetCheckedPageCount(), threads * pages);
+    const QList<int> found = again->GetRecord(again->GetAllPageIDs().last())->GetOutLinkIDs();
+    ASSERT_EQ(found.size(), links);
+    EXPECT_EQ(again->Link(found.last())->URL, pageUrl(again->Link(found.last())->OrgURL.toInt()));
+    int stored = 0;
+    query<IInternalDBPageStorage>(again)->ForEachLink([&](const TLink &) { ++stored; });
+    EXPECT_EQ(stored, threads * pages * links);
+}
+
+TEST(StoredCrawl, GoesOnInMemoryWhileItsFileTakesNothing)
+{
+    const auto store = CreateDBPageStorage("radovoz", 14, {});
+    const int id = store->InvokeUrlToScan(pageUrl(1));
+    store->SaveData();
+    platform::Database file(platform::programFolder() + "/DB/Scanner_radovoz.qdb");
+    const QVariantMap next{{"id", id + 1}}; // of the first link
+    execute(file, "INSERT INTO LINKPACKS (FIRSTID, SITE_ID) VALUES (:id, 99)", next);
+    std::vector<TLink> found(6000, {.Parent = id, .URL = pageUrl(1), .OrgURL = "1"});
+    store->AddLinks(found);
+    EXPECT_THROW(store->SaveData(), Exception);
+    execute(file, "DELETE FROM LINKPACKS WHERE FIRSTID = :id", next);
+    store->SaveData();
+    EXPECT_EQ(CreateDBPageStorage("radovoz", 14, {})->GetRecord(id)->GetOutLinkIDs().size(), 6000);
 }
 
 TEST(StoredCrawl, ReadsTheLinkRowsOfOlderFiles)

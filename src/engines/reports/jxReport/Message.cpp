@@ -148,7 +148,7 @@ void TjxReportMessage::sendOne(const Letter &letter, const Results &attached, bo
     if (zqVaxoUtils::TZQStorage storage; m_project > 0 && storage.ReadVariant(m_project, group(), letter.subject).toString() != subject)
         storage.WriteVariant(m_project, group(), letter.subject, subject);
     if (!mail->Send())
-        throw Exception(tr("Error transfering email"));
+        throw Exception(tr("Error transferring email"));
 }
 
 void TjxReportMessage::setParams(core::InamedValues &params, const Letter &letter) const

@@ -34,7 +34,7 @@ public:
         QList<LayoutItem> lines{site, tr("The traffic data for this site is password-protected."), form({{tr(texts.label), row({grow(password), view})}}),
                                 named("SavePasswordTBXCheckBox", editor(entered.Remember, tr("&Remember password")))};
         if (!refused.isEmpty())
-            lines.prepend(named("lblRefused", notice(Notice::Warning, tr("You have entered wrong password. Please try again."))));
+            lines.prepend(named("lblRefused", notice(Notice::Warning, tr("You have entered a wrong password. Please try again."))));
         setContent(column(lines));
         setMinimumWidth(440);
 

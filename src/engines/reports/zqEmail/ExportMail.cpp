@@ -31,7 +31,7 @@ bool mayLack(const QStringList &files, QWidget *window)
 {
     if (files.isEmpty())
         return true;
-    const QString text = tr("The report can't be emailed correctly. Cannot open following files:") + u'\n' + files.join(u'\n');
+    const QString text = tr("The report can't be emailed correctly. Cannot open the following files:") + u'\n' + files.join(u'\n');
     return QMessageBox::critical(window, tr("Error"), text, QMessageBox::Ok | QMessageBox::Cancel) == QMessageBox::Ok;
 }
 
@@ -68,7 +68,7 @@ Ref<jxEMailAccounts::IjxEmailAccount> defaultAccount(QWidget *window)
     const auto accounts = core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts");
     const QString page = QStringLiteral("mail transfer");
     while (accounts && !accounts->GetDefault()) {
-        const QString question = tr("You have not specified default e-mail account.\r\nIt must be done if you want to send "
+        const QString question = tr("You have not specified a default e-mail account.\r\nIt must be done if you want to send "
                                     "report.\r\nWould you like to do it now?");
         if (QMessageBox::critical(window, tr("Error"), question, QMessageBox::Yes | QMessageBox::No) != QMessageBox::Yes)
             return {};

@@ -65,7 +65,7 @@ void write(const TExportOptions &options)
         throw Exception(tr("Cannot save file. The file may be marked read-only"));
     page.Save();
     if (!missing.isEmpty())
-        log(options, tr("The report could not be exported correctly. Cannot open following files:<br/>")
+        log(options, tr("The report could not be exported correctly. Cannot open the following files:<br/>")
                          + missing.join(u'\n').toHtmlEscaped().replace(u'\n', QLatin1StringView("<br/>")));
 }
 

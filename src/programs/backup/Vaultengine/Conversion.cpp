@@ -33,7 +33,7 @@ public:
     Converter(const QString &oldFile, IdbmConfig &config, TdbmEventHandlers &events) : m_old(oldFile), m_config(config), m_events(events)
     {
         m_events.LogText(u"ok\r\n"_s);
-        m_events.LogText(tr("Analizing the backup file structure..."));
+        m_events.LogText(tr("Analyzing the backup file structure..."));
         while (const auto entry = m_old.next())
             m_entries << *entry;
         m_events.LogText(u"ok\r\n"_s);

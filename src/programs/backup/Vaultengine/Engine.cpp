@@ -163,7 +163,7 @@ void TvaultryEngine::finish(TdbmContext &context, TdbmTransactionLog::List list)
     const auto unstoppable = m_events.Unstoppable();
     TdbmTransactionLog &log = context.GetTransactionLog();
     const bool commit = list == TdbmTransactionLog::Commit || log.IsCommitting();
-    m_events.LogText(commit ? tr("Commiting the Vaultry transaction...") : tr("Rolling back the Vaultry transaction..."));
+    m_events.LogText(commit ? tr("Committing the Vaultry transaction...") : tr("Rolling back the Vaultry transaction..."));
     const int total = log.Start(commit ? TdbmTransactionLog::Commit : TdbmTransactionLog::Rollback);
     int done = 0;
     const auto progress = [&] { m_events.Progress(commit ? done : total - done, total); };

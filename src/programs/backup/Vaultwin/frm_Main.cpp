@@ -4,6 +4,7 @@
 #include "zqdlgs/Dialogs.h"
 #include <QApplication>
 #include <QKeyEvent>
+#include <QPushButton>
 #include <QUrl>
 
 using namespace Vaultcommon;
@@ -11,6 +12,23 @@ using namespace zqStSkinCtrls;
 
 namespace Vaultwin {
 namespace {
+
+// The title and the text beside a button act like it.
+class Clicks : public QObject
+{
+public:
+    explicit Clicks(QPushButton *button) : QObject(button), m_button(button) {}
+    bool eventFilter(QObject *, QEvent *event) override
+    {
+        if (event->type() != QEvent::MouseButtonPress || static_cast<QMouseEvent *>(event)->button() != Qt::LeftButton)
+            return false;
+        m_button->click();
+        return true;
+    }
+
+private:
+    QPushButton *m_button;
+};
 
 class TfrmMain : public zqdlgs::TdlgSimple1
 {
@@ -74,7 +92,11 @@ private:
         label->setObjectName("lbl" + name);
         const auto line = row({column({start, stretch}, 0), grow(label)});
         line->setSpacing(16);
-        return group(title, line);
+        const auto whole = group(title, line);
+        whole->setCursor(Qt::PointingHandCursor);
+        label->setTextInteractionFlags(Qt::NoTextInteraction);
+        whole->installEventFilter(new Clicks(start));
+        return whole;
     }
 };
 

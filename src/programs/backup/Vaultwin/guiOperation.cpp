@@ -44,7 +44,7 @@ std::optional<QString> AskPassword(bool again)
 struct Work
 {
     QString caption; // follows "Please wait while Vaultry "
-    QString successTitle{}, successText{}, errorTitle = tr("An error occured, see the log for details."), errorText{};
+    QString successTitle{}, successText{}, errorTitle = tr("An error occurred, see the log for details."), errorText{};
     std::function<Outcome(Ivaultry &engine)> run{};
     QString password{};
     bool checkSignature = false, autoClose = false;
@@ -294,7 +294,7 @@ bool RollbackWithWindow(const QString &logFileName)
 
 bool CommitWithWindow(const QString &logFileName)
 {
-    return endTransaction(tr("is commiting transaction"), &Ivaultry::Commit, logFileName);
+    return endTransaction(tr("is committing transaction"), &Ivaultry::Commit, logFileName);
 }
 
 bool RollbackPending(const Config &config)

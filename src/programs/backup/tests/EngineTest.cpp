@@ -314,7 +314,7 @@ TEST_F(Vault, ACancelRollsBackUnlessTheCommitHasBegun)
     EXPECT_EQ(cancelledAt("restoring the database"), Cancelled);
     EXPECT_THAT(log, Has("Aborted by the user\r\nRolling back the Vaultry transaction...ok"));
     EXPECT_EQ(state(), "now|now");
-    EXPECT_EQ(cancelledAt("Commiting"), Succeeded);
+    EXPECT_EQ(cancelledAt("Committing"), Succeeded);
     EXPECT_EQ(state(), "saved|saved");
     EXPECT_THAT(files(), ElementsAre("Notes.QDB", "Words.lst", "b.vfm"));
 }

@@ -43,7 +43,7 @@ void TPageIDStorage::Release(int id)
 void TPageIDStorage::AddRange(int first, int last)
 {
     if (first <= 0 || last < first)
-        throw Exception(tr("Cannot reserved ids for pages"));
+        throw Exception(tr("Cannot reserve IDs for pages"));
     add(first, last);
     save();
 }

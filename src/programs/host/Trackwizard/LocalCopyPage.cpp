@@ -111,7 +111,7 @@ private:
         case FramesetInserted:
             return {tr("enabled (frameset)"), "green_bold"};
         case FramesetNoCode:
-            return {tr("Recommended to enable !"), "warning_text"};
+            return {tr("Recommended to enable!"), "warning_text"};
         case Replica:
             return {tr("replica"), "red"};
         case NoCode:
@@ -275,7 +275,7 @@ private:
     QString m_homePage = m_site.HomePage();
     bool m_backups = Registry::value(m_site.UiKey(), "Backups", false).toBool();
     QPushButton *m_rescan = named("acRescan", button(tr("Rescan"), [this] { rescan(); }, "main/reload"));
-    QWidget *m_dirty = named("lbDirtyScan", notice(Notice::Warning, tr("Home page changed - please rescan the local copy !")));
+    QWidget *m_dirty = named("lbDirtyScan", notice(Notice::Warning, tr("Home page changed - please rescan the local copy!")));
     TPageGrid *m_grid = new TPageGrid(m_site, "GridPages", [](const TPage &page) { return !page.file.isEmpty(); });
     QLabel *m_counts = named("lbCounts", styled("gray_text", new QLabel));
 };

@@ -48,7 +48,7 @@ protected:
             const TPage &page = m_grid->PageOf(row);
             const bool lacksType = column == AmountColumn && !page.transaction;
             if (lacksType)
-                QToolTip::showText(m_grid->viewport()->mapToGlobal(m_grid->visualRect(m_grid->currentIndex()).center()), tr("Specify a transaction first !"));
+                QToolTip::showText(m_grid->viewport()->mapToGlobal(m_grid->visualRect(m_grid->currentIndex()).center()), tr("Specify a transaction first!"));
             return !lacksType && !page.file.isEmpty();
         };
         connect(m_grid, &TGrid::OnNodeEdited, this, [this](const TNode *node, int column, const QVariant &value) {

@@ -166,7 +166,7 @@ TEST_F(Tracking, IsActivatedSetUpAndEndedWithoutATraceInThePages)
         answer("Folders for scanning", QDialogButtonBox::Ok);
         control<QLineEdit>(wizard, "edHomePage").setText(copy.filePath("index.html"));
         QCoreApplication::processEvents();
-        EXPECT_EQ(cells(wizard, "GridPages"), "|/frames.html|Recommended to enable !;|/index.html|;|/menu.php|Body tag missing;|/shop/thanks.htm|");
+        EXPECT_EQ(cells(wizard, "GridPages"), "|/frames.html|Recommended to enable!;|/index.html|;|/menu.php|Body tag missing;|/shop/thanks.htm|");
         EXPECT_EQ(last("pre_pages")["count"], "2");
         click(wizard, "acSelectAll"), click(wizard, "acInsert");
         EXPECT_EQ(cells(wizard, "GridPages"), "|/frames.html|enabled (frameset);501|/index.html|tracking code inserted;|/menu.php|Body tag missing;"

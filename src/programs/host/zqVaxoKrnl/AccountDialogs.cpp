@@ -120,7 +120,7 @@ public:
         constexpr int shortest = 6;
         QLineEdit *first = passwordEdit("edNewPass", password), *second = passwordEdit("edNewPassCfm", m_again);
         QLabel *length = named("lbMinLength", new QLabel(tr("(min 6 characters)")));
-        NoticeBar *remind = named("stRemind", notice(Notice::Error, tr("Passwords do not match !")));
+        NoticeBar *remind = named("stRemind", notice(Notice::Error, tr("Passwords do not match!")));
         setContent(column({column({field(tr("&New Password"), first), length}, 4), field(tr("&Confirm New Password"), second), remind, stretch}, 12));
         QSizePolicy keepsRoom = remind->sizePolicy();
         keepsRoom.setRetainSizeWhenHidden(true);

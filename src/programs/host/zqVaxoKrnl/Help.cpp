@@ -117,6 +117,9 @@ public:
         switch (event->type()) {
         case QEvent::KeyPress:
             return keyPressed(widget, *static_cast<QKeyEvent *>(event));
+        case QEvent::ShortcutOverride: // the menu only shows the key: it opens the help of the place that one is at
+            event->setAccepted(static_cast<QKeyEvent *>(event)->matches(QKeySequence::HelpContents));
+            return event->isAccepted();
         case QEvent::QueryWhatsThis: // with each move of the mouse; nearly everything has a topic
             event->accept();
             return true;
@@ -150,7 +153,8 @@ void AddHelpCommands(THostForm &form)
     });
     form.AddCommand("acWhatsThis", {.text = tr("What's this?"), .shortcut = QKeySequence::WhatsThis},
                     [](const QString &) { QWhatsThis::enterWhatsThisMode(); });
-    form.AddCommand("acHelpTopics", {.text = tr("&Help Topics"), .hint = tr("Get detailed help"), .picture = "main/dialog/help"},
+    form.AddCommand("acHelpTopics", {.text = tr("&Help Topics"), .hint = tr("Get detailed help"), .picture = "main/dialog/help",
+                                     .shortcut = QKeySequence::HelpContents},
                     [](const QString &context) { OpenHelpContext(context.isEmpty() ? HostHelp : context.toInt()); });
     const auto addPage = [&form](const char *name, const char *text, const char *hint, const char *page) {
         form.AddCommand(name, {.text = tr(text), .hint = tr(hint)}, [page](const QString &) { GotoUrl(page); });

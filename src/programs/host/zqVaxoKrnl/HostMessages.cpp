@@ -16,7 +16,10 @@
 #include <QMdiArea>
 #include <QMdiSubWindow>
 #include <QMessageBox>
+#include <QTimer>
 #include <QUrlQuery>
+
+using namespace std::chrono_literals;
 
 namespace zqVaxoKrnl {
 
@@ -50,9 +53,13 @@ void AddReportCommands(THostForm &form)
         {"Publish...", ""},
     };
     for (int i = 0; i < 5; ++i) {
-        form.AddCommand(reportCommands[i], {.text = tr(looks[i].text), .picture = looks[i].picture}, [&form, i](const QString &) {
-            if (const QWidget *tool = frontTool(form))
-                platform::postMessage(platform::handleOf(tool), WM_REPORTCOMMAND, i + 1);
+        form.AddCommand(reportCommands[i], {.text = tr(looks[i].text), .picture = looks[i].picture,
+                                              .shortcut = i ? QKeySequence() : QKeySequence(QKeySequence::Print)}, [&form, i](const QString &) {
+            // Building a large report takes long: first the window is painted where the menu was.
+            QTimer::singleShot(50ms, &form, [&form, i] {
+                if (const QWidget *tool = frontTool(form))
+                    platform::postMessage(platform::handleOf(tool), WM_REPORTCOMMAND, i + 1);
+            });
         })->setEnabled(false);
     }
     form.Command("acPublish")->setVisible(zqBase::HasOnlineService());

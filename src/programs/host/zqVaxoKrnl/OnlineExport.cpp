@@ -50,7 +50,7 @@ TOutcome outcomeOf(const Sessionxml::TAnswer &answer)
         return {TOutcome::Uploaded,
                 tr("<b>Selected projects uploaded successfully.</b><br><br><br>To add the uploaded data to your account, <a href=\"%1\">click&nbsp;"
                    "here</a>.<br><br><b>Important</b>: Follow the link above to log on to your existing Sorvane Online account or create a new one."
-                   "<br><br>If your do not follow the link above for %2 days, the uploaded data won't be added to your Sorvane Online account and "
+                   "<br><br>If you do not follow the link above for %2 days, the uploaded data won't be added to your Sorvane Online account and "
                    "will be automatically deleted.").arg(address.toHtmlEscaped(), answer.Value("lifetime").toHtmlEscaped())};
     }
     const QString message = answer.Value("status_msg").toHtmlEscaped();
@@ -94,7 +94,7 @@ public:
             return outcomeOf({});
         if (answer.outcome == HttpOutcome::Answered && answer.status == 200)
             return outcomeOf(Sessionxml::TAnswer::SplitLines(QString::fromUtf8(answer.body)));
-        const QString reason = answer.outcome == HttpOutcome::TimedOut ? tr("Connection is timeout") : answer.text;
+        const QString reason = answer.outcome == HttpOutcome::TimedOut ? tr("The connection has timed out") : answer.text;
         return failure(tr("%1 (Error #%2)").arg(reason, QString::number(answer.outcome == HttpOutcome::Answered ? answer.status : answer.error)));
     }
 

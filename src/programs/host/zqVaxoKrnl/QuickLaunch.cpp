@@ -84,7 +84,7 @@ TfrmQuickLaunch::TfrmQuickLaunch(QWidget *parent) : TBorderless(parent)
     grid->setContentsMargins(12, 0, 12, 12);
     grid->setSpacing(4);
     addCommand(*grid, 0, 0, "acSiteAdd", tr("Add New Site"),
-               tr("Add your website to Sorvane Projects. By doing so, you don't need to type  its URL every time you perform a "
+               tr("Add your website to Sorvane Projects. By doing so, you don't need to type its URL every time you perform a "
                   "new task with "
                   "Sorvane - you will simply select the URL from the list."));
     addCommand(*grid, 1, 0, "acShowRes", tr("Project Manager"),

@@ -305,7 +305,7 @@ void TUpdates::InstallDownloadedKB(bool ask)
     if (const auto tools = concernedTools(update->DependentTools); !tools) {
         install(*update, ask);
     } else if (ask) {
-        zqVaxoUtils::ShowMessageAsync(tr("New Knowledge Base has been downloaded.\r\n\r\nOne of the following tools (%1) is now running,either explicitly or in "
+        zqVaxoUtils::ShowMessageAsync(tr("New Knowledge Base has been downloaded.\r\n\r\nOne of the following tools (%1) is now running, either explicitly or in "
                                          "the background (via the Scheduler).\r\n\r\nTo install Knowledge Base without shutting down Sorvane, please first "
                                          "close or stop these tools.").arg(tools->join(", ")), tr("Information"), 64);
     }

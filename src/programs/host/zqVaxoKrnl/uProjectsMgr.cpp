@@ -261,6 +261,7 @@ QWidget *TfrmProjectsMgr::siteSheet()
     return group(tr("Sites"), {grow(m_sites), row({
         splitButton(tr("New site"), [] { run("acSiteAdd"); }, more, "main/site-new"),
         commandButton("acSiteEdit"),
+        commandButton("acSiteDel"),
         stretch,
         commandButton("acStatWizard"),
         commandButton("acMonitor"),

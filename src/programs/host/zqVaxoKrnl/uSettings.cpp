@@ -73,7 +73,7 @@ TfrmSettings::TfrmSettings(bool withTools) : QDialog(QApplication::activeWindow(
     auto *apply = named("btnApply", button(tr("&Apply"), [this] { save(); }));
     apply->setAutoDefault(false);
     setLayout(dialogLayout(banner(tr("Settings"), tr("Configure your Internet connection and change advanced settings for Sorvane tools.")),
-                           column({grow(m_tabs)}), {stretch, apply, buttons, HelpButton()}));
+                           column({grow(m_tabs)}), {stretch, buttons, apply, HelpButton()}));
     setMinimumSize(630, 506);
     resize(std::clamp(m_tabs->tabBar()->sizeHint().width() + 40, 760, std::max(760, screen()->availableSize().width() - 40)), 600);
     connect(m_tabs, &QTabWidget::currentChanged, this, &TfrmSettings::show);

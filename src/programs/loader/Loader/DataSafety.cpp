@@ -60,7 +60,7 @@ void CheckAutoBackup(TBackupTrigger trigger, bool dirty)
     if (!settings.AutoBackup || !isDue || (dirty && settings.Operation == TAutobackup::CheckAndOptimize))
         return;
     if (settings.Operation == TAutobackup::Prompt
-        && !Confirms("Sorvane", tr("You have chosen to remind you about the necessity to create a backup of your datafiles.\r\nDo you want to run Vaultry now before "
+        && !Confirms("Sorvane", tr("You have chosen to be reminded to create a backup of your data files.\r\nDo you want to run Vaultry now before "
                         "starting Sorvane?")))
         return;
     const QStringList switches = trigger == OnUpdate ? QStringList{"-mu", "-md"} : QStringList(); // the tool may run beside our own update

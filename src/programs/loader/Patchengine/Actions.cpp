@@ -36,7 +36,7 @@ void ExecProg(const TUPActionExec &action)
     if (code == NeedsRestart)
         RaiseUpdateError(tr("To continue updating, you have to restart your computer."), EUpdateError::NeedsRestart);
     if (code)
-        RaiseUpdateError(tr("Errors occured when '%1' was running.").arg(action.FileName + u' ' + action.Params), EUpdateError::Program);
+        RaiseUpdateError(tr("Errors occurred when '%1' was running.").arg(action.FileName + u' ' + action.Params), EUpdateError::Program);
 }
 
 struct TPerformer

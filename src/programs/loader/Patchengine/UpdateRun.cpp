@@ -228,7 +228,7 @@ private:
         bool installs = codeOf(WorkModeGroup) == Installing;
         if (wasInterrupted && installs) {
             const QString goOn = tr("Continue");
-            const QString answer = Service<IUDialog>()->ShowCustomMsgBox(tr("The update process was interrupted. Do you want to continue updating or rollback?"),
+            const QString answer = Service<IUDialog>()->ShowCustomMsgBox(tr("The update process was interrupted. Do you want to continue updating or roll back?"),
                                                                          tr("Confirmation"), IUDialog::QuestionIcon,
                                                                          zqUtils::CommaText({goOn, tr("Rollback")}), goOn);
             installs = answer == goOn;
@@ -255,7 +255,7 @@ private:
                 return UpdatePending;
             put(WorkModeGroup, RollingBack);
             if (std::exchange(installs, false))
-                tellFailure(error, tr("Sorvane will rollback to the previous state."));
+                tellFailure(error, tr("Sorvane will roll back to the previous state."));
         }
         if (installs) {
             writeRevision(*m_list);

@@ -220,7 +220,7 @@ HttpAnswer Get(platform::HttpRequest request)
     WriteUpdateLog(QString("GET url=%1 prx=%2").arg(QUrl(request.url).toString(QUrl::RemovePassword), platform::proxyFor(request.url, request.connection, request.stopped)));
     HttpAnswer answer = platform::fetch(request);
     if (answer.outcome == HttpOutcome::TimedOut)
-        answer.text = tr("Connection is timeout");
+        answer.text = tr("The connection has timed out");
     WriteUpdateLog("status=" + FailureText(answer));
     return answer;
 }

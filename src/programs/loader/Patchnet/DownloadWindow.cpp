@@ -32,7 +32,7 @@ TfrmProgress::TfrmProgress(const Labels &labels)
     CoolTrayIcon->setToolTip(tr("Sorvane Updater: please wait..."));
     findChild<QWidget *>("Button1")->setVisible(QSystemTrayIcon::isSystemTrayAvailable());
     OnCancel = [this] {
-        if (Say(QMessageBox::Question, windowTitle(), tr("Do you realy want to cancel this update ?"), QMessageBox::Yes | QMessageBox::No) == QMessageBox::Yes) {
+        if (Say(QMessageBox::Question, windowTitle(), tr("Do you really want to cancel this update?"), QMessageBox::Yes | QMessageBox::No) == QMessageBox::Yes) {
             CancelButton->setEnabled(false);
             m_isStopped = true;
         }

@@ -83,7 +83,7 @@ private:
     // None: this run goes on.
     std::optional<TResult> updateSelf(const TUpdateAnswer &answer)
     {
-        const QString captions[] = {tr("Downloading  Update Service Library"), tr("Downloading Updater Setup Engine"), tr("Downloading Updater Core"),
+        const QString captions[] = {tr("Downloading Update Service Library"), tr("Downloading Updater Setup Engine"), tr("Downloading Updater Core"),
                                     tr("Downloading Sorvane Loader")};
         std::optional<TResult> result;
         WriteUpdateLog("self update check");

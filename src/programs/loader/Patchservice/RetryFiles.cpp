@@ -137,7 +137,7 @@ qint64 TFile::Position() const
 
 void TFile::Seek(qint64 position)
 {
-    Retry(tr("Cannot set pointer in '%1' .").arg(m_name), [&] { return lseek(m_file, position, SEEK_SET) >= 0; });
+    Retry(tr("Cannot set pointer in '%1'.").arg(m_name), [&] { return lseek(m_file, position, SEEK_SET) >= 0; });
 }
 
 void TFile::Write(QByteArrayView bytes)

@@ -113,7 +113,7 @@ TEST_F(Install, UndoesEverythingWhenAStepFails)
     user.onBox = [](QMessageBox &box) { shoot(box, "install-failed"), shoot(window(), "install-rolled-back"); };
 
     ASSERT_EQ(install(update), UpdateRolledBack);
-    EXPECT_THAT(user.told, ElementsAre(Says("will rollback to the previous state"), "The update has been rolled back."));
+    EXPECT_THAT(user.told, ElementsAre(Says("will roll back to the previous state"), "The update has been rolled back."));
     expectAsBefore();
     EXPECT_EQ(platform::readFile(notes.filePath("order")), "last new a, in blocks\nfirst old a\n");
 }
@@ -124,7 +124,7 @@ TEST_F(Install, RollsBackPastARestoreCommandThatAlwaysFails)
     update.add(script("failing", "exit 1", "RESTORE=Exec(\"/bin/false\")"));
     user.buttons = {"No"};
     ASSERT_EQ(install(update), UpdatePending);
-    EXPECT_THAT(std::exchange(user.told, {}), ElementsAre(Says("will rollback"), testing::AllOf(Says("/bin/false"), Says("without this step?"))));
+    EXPECT_THAT(std::exchange(user.told, {}), ElementsAre(Says("will roll back"), testing::AllOf(Says("/bin/false"), Says("without this step?"))));
     EXPECT_EQ(GetLoaderMode(), lmUpdating);
 
     user.buttons = {"Yes"};
@@ -143,7 +143,7 @@ TEST_F(Install, RollsBackPastAFileThatCannotBeReplaced)
     ProgramUpdate update = everything();
     update.add({"x", "new", "PATH={app}/" + name});
     EXPECT_EQ(install(update), UpdateRolledBack);
-    EXPECT_THAT(user.told, ElementsAre(Says("Cannot create"), Says("will rollback"), _));
+    EXPECT_THAT(user.told, ElementsAre(Says("Cannot create"), Says("will roll back"), _));
     expectAsBefore();
 }
 
@@ -237,14 +237,14 @@ TEST_F(Install, CanBeStoppedAndTakenUpAgain)
     user.onBox = [](QMessageBox &box) { shoot(box, "install-" + box.windowTitle()); };
     EXPECT_EQ(run(), UpdateRolledBack);
     user.onBox = {};
-    EXPECT_THAT(std::exchange(user.told, {}), ElementsAre(Says("continue updating or rollback?"), _));
+    EXPECT_THAT(std::exchange(user.told, {}), ElementsAre(Says("continue updating or roll back?"), _));
     expectAsBefore();
 
     for (const char *spoilt : {"data", "update.lst"}) {
         stopInTheMiddle("Continue");
         QFile::remove(GetUpdatesDir() + '/' + spoilt);
         EXPECT_EQ(run(), UpdateRolledBack);
-        EXPECT_THAT(std::exchange(user.told, {}), ElementsAre(_, Says("will rollback"), _));
+        EXPECT_THAT(std::exchange(user.told, {}), ElementsAre(_, Says("will roll back"), _));
         expectAsBefore(spoilt);
     }
 

@@ -76,7 +76,7 @@ struct Interrupted : RealLoader
             SCOPED_TRACE(QString("killed at step %1 of %2, then %3\n%4").arg(moment).arg(steps).arg(answer, output).toStdString());
             EXPECT_TRUE(output.section("-- the next start", 1).contains("the host runs"));
             EXPECT_FALSE(output.contains("Error:"));
-            const bool goesBack = answer == u"Rollback" && output.contains("continue updating or rollback?");
+            const bool goesBack = answer == u"Rollback" && output.contains("continue updating or roll back?");
             goesBack ? ++rolledBack : ++installed;
             expectWhollyAt(installed, count);
         }

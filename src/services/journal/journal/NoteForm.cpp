@@ -34,7 +34,7 @@ public:
         lblHeader()->setText((isNew ? tr("Create Note for %1 task") : tr("Edit Note for %1 task")).arg(tool));
         lblInfo()->setTextFormat(Qt::PlainText);
         if (note->GetProjectId() != NoProject)
-            lblInfo()->setText(tr("Project: %1").arg(project ? project->GetDescription() : tr("<Site is absence>")));
+            lblInfo()->setText(tr("Project: %1").arg(project ? project->GetDescription() : tr("<Site is absent>")));
 
         const auto enableOk = [this] { button(QDialogButtonBox::Ok)->setEnabled(!m_memo->document()->isEmpty()); };
         connect(m_memo, &QPlainTextEdit::textChanged, this, enableOk);

@@ -106,7 +106,7 @@ TCell ReportTree::cellOf(const TNode &node, Field field) const
         return cell(row.name, std::array<QString, 4>{node.isOpen() ? "OPEN_FOLDER" : "FOLDER", "PROJECT", "PROJECT_INDEPENDENT", row.plugin}[row.kind]);
     case Field::Project:
         return row.note->GetProjectId() == NoProject ? cell(independentTasks(), "PROJECT_INDEPENDENT")
-                                                      : cell(row.project.isEmpty() ? tr("<Site is absence>") : row.project, "PROJECT");
+                                                      : cell(row.project.isEmpty() ? tr("<Site is absent>") : row.project, "PROJECT");
     case Field::Spent: return cell(FormatDuration(row.spent), "TOTAL_TIME_SPENT");
     case Field::Start: return cell(time(row.start), row.note ? "DATE_TIME" : "START_TIME");
     case Field::End: return cell(time(row.start + row.spent), "END_TIME");

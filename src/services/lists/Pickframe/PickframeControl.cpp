@@ -119,7 +119,7 @@ void TPickframeControl::buildWindow()
         QWidget *check = mode == OnlyAll
             ? named("btnCheckAll", button(tr("Check All"), [this] { checkAll(Qt::Checked); }))
             : named("btnCheck", menuButton(tr("Check"), newMenu(&TPickframeControl::fillCheckMenu), u"main/select-all"_s));
-        auto uncheck = named("btnUncheckAll", button(tr("Uncheck all"), [this] { checkAll(Qt::Unchecked); }));
+        auto uncheck = named("btnUncheckAll", button(tr("Uncheck All"), [this] { checkAll(Qt::Unchecked); }));
         list += row({check, uncheck, space(8), m_total, space(8), m_checked, stretch});
         if (mode != OnlyAll || favorites)
             m_tree->setNodePopupMenu(newMenu(&TPickframeControl::fillContextMenu));
@@ -164,6 +164,7 @@ void TPickframeControl::buildRows()
     }
     m_tree->Header().setSettingsPath({}); // what the user did to the former columns is stored
     m_tree->Clear();
+    m_opened.reset();
     m_tree->setColumns(std::move(columns));
     if (const QString key = option<QString>("ui"); !key.isEmpty())
         m_tree->Header().setSettingsPath(zqBase::RegSorvaneRoot() + u'\\' + key);
@@ -337,8 +338,22 @@ bool TPickframeControl::isFound(const IFrameItem &item) const
 
 void TPickframeControl::filter()
 {
-    if (m_filter->text().isEmpty() && !m_onlyChecked)
-        return m_tree->Items().setFilter({});
+    const auto groups = m_tree->Root()->children();
+    if (m_filter->text().isEmpty() && !m_onlyChecked) {
+        m_tree->Items().setFilter({});
+        if (const auto opened = std::exchange(m_opened, {})) {
+            for (TNode *group : groups)
+                group->setOpen(opened->contains(group));
+        }
+        return;
+    }
+    if (!m_opened) {
+        m_opened.emplace();
+        for (const TNode *group : groups) {
+            if (group->isOpen())
+                m_opened->insert(group);
+        }
+    }
     m_tree->Items().setFilter([this](const TNode &row) { return (!m_onlyChecked || itemOf(row)->Checked) && isFound(*itemOf(row)); });
     m_tree->expandAll();
 }

@@ -2,6 +2,7 @@
 #include "Pickframe/Pickframe.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include <array>
+#include <set>
 
 class QAbstractButton;
 class QLabel;
@@ -93,6 +94,7 @@ private:
     QLabel *m_total, *m_checked;
     QAbstractButton *m_groupBy = nullptr;
     bool m_onlyChecked = false;
+    std::optional<std::set<const zqStSkinTree::TNode *>> m_opened; // the groups that were, while a filter opens all
 };
 
 } // namespace Pickframe

@@ -110,7 +110,7 @@ void TProfframe::Initialize(const QString &activeId)
 {
     for (const Item &profile : m_items) {
         if (profile->Id.isEmpty())
-            throw Exception(tr("ID for \"%1\" is not define").arg(profile->Name));
+            throw Exception(tr("ID for \"%1\" is not defined").arg(profile->Name));
     }
     std::ranges::stable_sort(m_items, comesBefore);
     const Item active = FindById(activeId);
@@ -187,9 +187,9 @@ void TProfframe::select(const Item &profile)
 void TProfframe::add(const Item &profile)
 {
     if (profile->Id.isEmpty())
-        throw Exception(tr("ID for \"%1\" is not define").arg(profile->Name));
+        throw Exception(tr("ID for \"%1\" is not defined").arg(profile->Name));
     if (FindById(profile->Id))
-        throw Exception(tr("ID \"%1\" alreade exists").arg(profile->Id));
+        throw Exception(tr("ID \"%1\" already exists").arg(profile->Id));
     m_items.insert(std::ranges::upper_bound(m_items, profile, comesBefore), profile);
     select(profile);
 }
@@ -243,7 +243,7 @@ void TProfframe::create()
         return;
     Events.OnCreateProfile(*profile);
     if (profile->Id.isEmpty())
-        throw Exception(tr("ID for \"%1\" is not define").arg(profile->Name));
+        throw Exception(tr("ID for \"%1\" is not defined").arg(profile->Name));
     if (!Events.OnEditProfile || Events.OnEditProfile(*profile))
         add(profile);
 }

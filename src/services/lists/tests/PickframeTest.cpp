@@ -150,6 +150,21 @@ TEST_F(SelectionFrame, ChecksWhatTheFilterShows)
     EXPECT_EQ(m_changes, 3);
 }
 
+TEST_F(SelectionFrame, ClosesTheGroupsThatItsFilterHasOpened)
+{
+    addEngines(true);
+    show({{"filter.show", true}, {"groups.expanded", false}, {"groups.expand_first", true}});
+    const auto opened = [this] { return std::pair(row("Major")->isOpen(), row("Minor")->isOpen()); };
+    auto &filter = *m_frame->findChild<QLineEdit *>("edFilter");
+    EXPECT_EQ(opened(), std::pair(true, false));
+    for (const char *text : {"b", "ba"}) {
+        filter.setText(text);
+        EXPECT_TRUE(row("Minor")->isOpen());
+    }
+    filter.clear();
+    EXPECT_EQ(opened(), std::pair(true, false));
+}
+
 TEST_F(SelectionFrame, KeepsTheKeysOfItsFilterFromTheDialog)
 {
     addEngines();

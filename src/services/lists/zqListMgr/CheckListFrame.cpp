@@ -146,6 +146,7 @@ QWidget *TCheckLstFrame::buildSources()
 {
     m_delete = named("DeleteBtn", button(tr("Delete"), [this] { m_remove->trigger(); }, u"main/edit/delete"_s));
     m_preview = named("PreviewWB", new zqie::PageViewer(1000));
+    preview(nullptr);
     const bool files = m_entries.kind == TEntries::Files;
     auto menu = new QMenu(this);
     if (!files)
@@ -364,7 +365,7 @@ void TCheckLstFrame::addLines(const QStringList &typed)
         }
     }
     if (!added)
-        warn(tr("The pages/URLS cannot be imported. The possible  reasons are:<br>1. The specified paths are invalid;<br>2. The clipboard "
+        warn(tr("The pages/URLs cannot be imported. The possible reasons are:<br>1. The specified paths are invalid;<br>2. The clipboard "
                 "is empty;<br>3. The file is empty;<br>4. Pages/URLs have already been imported.<br>Please check the above mentioned issues "
                 "and try again."));
     changed();
@@ -533,7 +534,7 @@ void TCheckLstFrame::preview(const TNode *row)
     if (one && !missing)
         m_preview->load(entry(*row), m_entries.root);
     else
-        m_preview->tell({});
+        m_preview->tell(tr("The page that you choose in the list is shown here."));
 }
 
 } // namespace zqListMgr

@@ -168,7 +168,7 @@ TfrmSendEMail::~TfrmSendEMail()
 LayoutItem TfrmSendEMail::addresses()
 {
     connect(m_to, &QComboBox::activated, this, [this](int index) { m_name->setText(m_names.value(index)); });
-    m_cc->setToolTip(tr("List of comma-separated e-mail adresses"));
+    m_cc->setToolTip(tr("List of comma-separated e-mail addresses"));
     return group(tr("Sending Info"), column({
         field(tr("Use this &account to send the email:"), m_account), m_accountInfo,
         row({grow(field(tr("&To: *"), m_to)), grow(field(tr("Recipient &name:"), m_name))}),
@@ -224,7 +224,7 @@ void TfrmSendEMail::addSendButton()
                 program == MailProgram::NoneChosen
                     ? tr("Unable to locate required data needed to send the message. No message was sent.")
                     : tr("Sorvane has not found any email program that is used as a default mail client.\r\n"
-                         "This makes impossible for Sorvane to send messages via MAPI protocol.\r\n"
+                         "This makes it impossible for Sorvane to send messages via MAPI protocol.\r\n"
                          "Please set your email client that supports MAPI as default."));
             return;
         }

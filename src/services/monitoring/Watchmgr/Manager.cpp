@@ -23,7 +23,7 @@ public:
     Ref<ImonProject> CreateProject(const Ref<core::ISiteGeneric> &site) override
     {
         if (FindProject(site->GetServerId()))
-            throw Exception(tr("The project has already created"));
+            throw Exception(tr("The project has already been created"));
         const auto project = std::make_shared<TmonProject>(site);
         m_projects[site->GetServerId()] = project;
         return project;

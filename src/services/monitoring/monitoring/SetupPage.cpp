@@ -155,7 +155,7 @@ bool TSetupPage::HasUnsent() const
 
 QString TSetupPage::Activity() const
 {
-    return m_splash ? tr("Communicate with Datacenter...") : QString();
+    return m_splash ? tr("Communicating with the Datacenter...") : QString();
 }
 
 void TSetupPage::showState()
@@ -223,7 +223,7 @@ void TSetupPage::saveContactAs()
 void TSetupPage::deleteContact()
 {
     const TmonObject contact = m_contacts[focusedContact()];
-    if (QMessageBox::question(this, tr("Confirm"), tr("Do really want to delete the contact?")) != QMessageBox::Yes)
+    if (QMessageBox::question(this, tr("Confirm"), tr("Do you really want to delete the contact?")) != QMessageBox::Yes)
         return;
     const qsizetype index = focusedContact();
     if (index < 0 || idOf(m_contacts[index]) != idOf(contact))

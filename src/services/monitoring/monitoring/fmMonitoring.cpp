@@ -242,7 +242,7 @@ void TfmMonitoring::refresh()
 void TfmMonitoring::showState()
 {
     QString activity = m_pages.isEmpty() && m_monitored && !m_loadFailed ? tr("Requesting data...")
-        : m_project && Manager()->IsSyncActive()                         ? tr("Communicate with Datacenter...") : QString();
+        : m_project && Manager()->IsSyncActive()                         ? tr("Communicating with the Datacenter...") : QString();
     for (const TmonPage *page : std::as_const(m_pages)) {
         if (!page->Activity().isEmpty())
             activity = page->Activity();

@@ -90,7 +90,7 @@ TEST_F(MonitoringManager, CompletesASiteFromTheCatalogue)
     EXPECT_EQ(project->GetServices().size(), 15);
     EXPECT_EQ(active(), "0:80 1:-1 2:-2 3:80");
     EXPECT_EQ(project->GetMinServiceTimeStart().date(), QDate::currentDate().addDays(-400));
-    EXPECT_EQ(errorOf([&] { manager->CreateProject(site); }), "The project has already created");
+    EXPECT_EQ(errorOf([&] { manager->CreateProject(site); }), "The project has already been created");
 
     atService().labels = {{12, {"label", {{"id_cntLabel", "12"}, {"cl_Label", "a"}}}}, {30, {"label", {{"id_cntLabel", "7"}, {"cl_Label", "b"}}}}};
     const struct { QStringList flags; int status; } cases[] = {{{"0", "2", "7"}, 3}, {{"9"}, -1}, {{"9", "1"}, 1}, {{"8", "6"}, 4}, {{}, 0}};

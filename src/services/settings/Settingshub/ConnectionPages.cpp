@@ -33,10 +33,11 @@ public:
             box->setMinimumWidth(96);
             return box;
         };
+        QSpinBox *const connections = number("edConnections", m_connections, 10, 10000, 10);
+        QLabel *const restart = text(tr("You must restart Sorvane to apply this setting."), "gray_text");
+        connect(connections, &QSpinBox::valueChanged, restart, [restart, before = m_connections](int now) { styled(now == before ? "gray_text" : "red", restart)->update(); });
         setLayout(column({group(tr("Connection limits"), QList<LayoutItem>{
-            column({form({{tr("&Maximum simultaneous Internet connections:"),
-                           number("edConnections", m_connections, 10, 10000, 10)}}),
-                    text(tr("You must restart Sorvane to apply this setting."), "red")}),
+            column({form({{tr("&Maximum simultaneous Internet connections:"), connections}}), restart}),
             form({{tr("Connection &time-out:"), number("edTimeout", m_timeout, 1, 3600, 10, tr(" sec"))},
                   {tr("&Attempts to connect to Web servers:"), number("edAttempts", m_attempts, 1, 10, 1)}})}), stretch}));
     }
@@ -338,7 +339,7 @@ public:
         return m_mode != Connection::Automatic || m_detect || m_useScript
             || QMessageBox::warning(this, tr("Warning"),
                    tr("You have selected the \"Proxy autoconfiguration\" mode but haven't provided the method to have Sorvane "
-                      "detect proxy settings. With the options \"Automaticaly detect settings\" and \"Use automatic "
+                      "detect proxy settings. With the options \"Automatically detect settings\" and \"Use automatic "
                       "configuration script\" unchecked, Sorvane will use Direct connection to access the Internet.\r\nPress "
                       "\"Cancel\" to abort the saving process and continue with setting up the \"Proxy autoconfiguration\" "
                       "mode."),
@@ -441,7 +442,7 @@ private:
         if (std::ranges::any_of(m_pages, &TSettingsPage::ChangesConnection)
             && QMessageBox::question(this, tr("Warning"),
                    tr("Do you want to apply changes before testing?\r\n\r\nConnection settings have been modified though not saved.\r\nPress \"Yes\" to "
-                      "apply changes and test the new settings, or press \"No\" to check you connection with the previous settings.")) == QMessageBox::Yes) {
+                      "apply changes and test the new settings, or press \"No\" to check your connection with the previous settings.")) == QMessageBox::Yes) {
             if (!std::ranges::all_of(m_pages, &TSettingsPage::MayBeSaved))
                 return;
             std::ranges::for_each(m_pages, &TSettingsPage::Save);

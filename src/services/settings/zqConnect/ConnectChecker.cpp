@@ -88,10 +88,13 @@ private:
     {
         QUrl site;
         if (!zqVaxoCtrls::TSessionport::IsAvailable()) {
-            const auto selected = core::SiteManager()->ById(int(platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_CURRENTPROJECT)));
-            const auto project = selected ? selected : core::SiteManager()->Projects().value(0);
-            if (!project)
+            auto projects = core::SiteManager()->Projects();
+            projects.prepend(core::SiteManager()->ById(int(platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_CURRENTPROJECT))));
+            projects.removeAll(nullptr);
+            if (projects.isEmpty())
                 throw Exception(tr("The test asks the site of a project. Please add one first."));
+            const auto own = std::ranges::find_if(projects, [](const auto &each) { return each->Value("STAT_ACTIVATED").toInt() != 4; });
+            const auto project = own == projects.end() ? projects.first() : *own; // the demo project's only if there is no other
             site = QUrl::fromUserInput(project->GetUrl());
             LogLine(tr("The server is that of the project \"%1\": %2").arg(project->GetDescription(), site.host()));
         }

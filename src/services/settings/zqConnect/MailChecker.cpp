@@ -73,7 +73,7 @@ private:
                 ? tr("E-mail account test was completed successfully however the test message was not sent to %1. Please ensure that you are connected to "
                      "the Internet and your firewall or other software does not block Sorvane from accessing the Internet.").arg(m_mail.recipients[0])
                 : tr("Account settings test has failed. Please check your Mail Transfer account settings, ensure that you are connected to the Internet, "
-                     "your SMTP server is accessable and your firewall or other software does not block Sorvane from accessing the Internet.");
+                     "your SMTP server is accessible and your firewall or other software does not block Sorvane from accessing the Internet.");
             return !dynamic_cast<const platform::SmtpConnectionLost *>(&error);
         }
         StepSucceeded();

@@ -161,7 +161,7 @@ QComboBox *TfmSendMessageToSupport::bugAreas()
         areas->addItem(tr("Pomvia Activation Wizard"));
     areas->addItems({tr("Scheduler"), tr("Dashboard"), tr("Sorvane Vaultry"), tr("Support Center")});
     connect(areas, &QComboBox::currentIndexChanged, this, [this, areas](int index) {
-        m_report.Subject = index ? tr("I have found bug in %1").arg(areas->currentText()) : TextsOf(ProblemsReport).Subject;
+        m_report.Subject = index ? tr("I have found a bug in %1").arg(areas->currentText()) : TextsOf(ProblemsReport).Subject;
     });
     return areas;
 }

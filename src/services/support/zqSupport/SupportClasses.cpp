@@ -154,7 +154,7 @@ bool GoesByMail()
 
 void SendReport(const TReportInfoRec &report, std::stop_token stop, const TProgress &progress)
 {
-    progress(tr("Formating report... Please wait."));
+    progress(tr("Formatting report... Please wait."));
     const QTemporaryDir folder;
     const jxEMail::AttachmentList attachments = packed(report, folder, progress);
     const bool isDebugged = platform::hasSwitch("supportdebug");

@@ -5,6 +5,7 @@
 #include "radovoz/AuditUtils.h"
 #include "radovoz/ReporterWrapper.h"
 #include "zqBase/BaseThread.h"
+#include "zqVaxoUtils/uStorage.h"
 #include <QDirIterator>
 #include <malloc.h>
 
@@ -28,8 +29,7 @@ bool build(const TSite &site, const TReportEntry &report, bool isStopped)
     const QString folder = ReportFolderOf(site.SiteID), fileName = folder + u'/' + report.Template;
     const QDateTime scanned = site.ScanInfo().Date;
     TReportData data;
-    data.Params = {{"report::id", QStringLiteral("A%1").arg(report.ID)}, {"report::localize", true},
-                   {"InternalRepName", report.Caption}, {"OutFileName", fileName},
+    data.Params = {{"report::id", QStringLiteral("A%1").arg(report.ID)}, {"InternalRepName", report.Caption}, {"OutFileName", fileName},
                    {"site::url", site.InitialURL}, {"project::localid", site.SiteID},
                    {"period::date", scanned.isValid() ? scanned : QDateTime::currentDateTime()}};
     if (scanned.isValid()) {
@@ -204,6 +204,7 @@ void LoadReport(jxReport::IjxReport &report, const QString &fileName)
         });
     for (const auto &[name, value] : params.asKeyValueRange())
         data->Params()->SetValue(name, value);
+    data->Params()->SetValue("report::localize", zqVaxoUtils::TZQStorage().ReadVariant("KERNEL", "reports.localization", false).toBool());
 }
 
 } // namespace radovoz

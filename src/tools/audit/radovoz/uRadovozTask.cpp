@@ -212,7 +212,7 @@ public:
         connect(resume, &QCheckBox::toggled, this, &TfrmAuditSchedCfg::DataModified);
         setLayout(column({grow(group(tr("Task parameters"), column({
             resume,
-            text(tr("If the Radovoz was stopped in the middle of the process while running a scheduled scan, check this box to make it "
+            text(tr("If Radovoz was stopped in the middle of the process while running a scheduled scan, check this box to make it "
                     "continue the interrupted scan next time. Leave unchecked to start a new scan instead."), "gray_text"),
             stretch,
         })))}));

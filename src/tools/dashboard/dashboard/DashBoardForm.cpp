@@ -299,7 +299,7 @@ void TDashBoardForm::saveProfileAs()
 
 void TDashBoardForm::deleteProfile()
 {
-    if (QMessageBox::question(this, tr("Profile"), tr("Do you really want to delete profile?"), QMessageBox::Ok | QMessageBox::Cancel) != QMessageBox::Ok)
+    if (QMessageBox::question(this, tr("Profile"), tr("Do you really want to delete the profile?"), QMessageBox::Ok | QMessageBox::Cancel) != QMessageBox::Ok)
         return;
     RemoveProfileJobs(*m_profile);
     m_store.DeleteProfile(m_profile->Id());
@@ -355,7 +355,7 @@ void TDashBoardForm::mailPage()
     const auto folder = std::make_shared<QTemporaryDir>();
     zqEmail::SendReport(writePage(folder, tr("Generating report... Please wait.")), "DashBoard", this,
                         {.Subject = tr("Overview of the most important tasks performed on your project"),
-                         .Body = tr("Hello,\r\n\r\nWe’ve analyzed the most important parameters needed to evaluate site’s performance. "
+                         .Body = tr("Hello,\r\n\r\nWe’ve analyzed the most important parameters needed to evaluate your site’s performance. "
                                     "Please find attached the report summarizing the progress of your site over time.")});
 }
 

@@ -89,7 +89,7 @@ QMenu *TBasketMenus::NewProfileMenu()
             }
         })))->setEnabled(!m_dat.Keywords().isEmpty());
         named("acDeleteProfile", menu->addAction(icon("main/edit/delete"), tr("Delete basket"), change([this] {
-            if (ShowMessage(&m_window, QMessageBox::Question, tr("Do you want to delete this Basket \"%1\" ?").arg(m_dat.Basket().Name)))
+            if (ShowMessage(&m_window, QMessageBox::Question, tr("Do you want to delete this Basket \"%1\"?").arg(m_dat.Basket().Name)))
                 m_dat.DeleteBasket();
         })))->setEnabled(baskets.size() > 1);
     });

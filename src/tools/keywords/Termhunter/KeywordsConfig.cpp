@@ -176,7 +176,7 @@ QWidget *TfrmKeywordsConfig::rangesBox()
         lower->layout()->setContentsMargins({});
     }
     lowChanged(0, m_lows[0]->value());
-    return group(tr("Choose what values to highlight and setup highlighting options"), column({lower}));
+    return group(tr("Choose what values to highlight and set up highlighting options"), column({lower}));
 }
 
 // The ranges never overlap: the neighbours give way.

@@ -22,9 +22,9 @@ static std::pair<QString, QString> titleAndDescription(const TViewData &view)
                                                             : "This report shows the pages that compete for each keyword."};
     }
     if (view.View == vwPpc)
-        return {"Report on PPC competition analysis", "This report gives and overview of keyword efficiency and competition in PPC."};
+        return {"Report on PPC competition analysis", "This report gives an overview of keyword efficiency and competition in PPC."};
     return {"Report on Keyword Suggestions", QString("This report shows keywords that were chosen for competitive analysis.")
-        + (online ? " It features approximate number of keywords' monthly world searches, number of competing pages and keyword efficiency index." : "")};
+        + (online ? " It features the approximate number of keywords' monthly world searches, number of competing pages and keyword efficiency index." : "")};
 }
 
 Ref<IInterface> NewViewReport(const TViewData &view, zqStSkinTree::TTree &tree)

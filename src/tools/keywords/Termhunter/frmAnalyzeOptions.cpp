@@ -25,7 +25,7 @@ struct TPage
 
 TPage pageOf(TView view)
 {
-    const QString source = tr("Set traffic statistics source for keywords"), report = tr("Specify how to retreive and analyze keywords in the report");
+    const QString source = tr("Set traffic statistics source for keywords"), report = tr("Specify how to retrieve and analyze keywords in the report");
     switch (view) {
     case vwSuggestions: return {tr("Get Suggestions options"), source, 1010};
     case vwSpy: return {tr("Spy on Competitors options"), source, 1011};
@@ -149,7 +149,7 @@ void TfrmKWAnalyzeOptions::checkVisitsSource()
     const TVisitsSource source = Edited.VisitsSource;
     const bool isPomvia = source == vsPomvia, isMissing = source != vsNone && !(isPomvia ? services.Pomvia : services.Analytics);
     if (isMissing) {
-        const QString warning = isPomvia ? tr("Pomvia is not activated for %1") : tr("Acceess to Google Analytics is not configured for %1");
+        const QString warning = isPomvia ? tr("Pomvia is not activated for %1") : tr("Access to Google Analytics is not configured for %1");
         m_sourceNote->tell(Notice::Warning, warning.arg(plain(m_dat.ProjectUrl())));
         m_setUpSource->setText(isPomvia ? tr("Activate Pomvia") : tr("Set up Google Analytics"));
     } else if (source != vsNone && source == m_missedSource) {
@@ -177,7 +177,7 @@ void TfrmKWAnalyzeOptions::configureRanking()
     const auto result = Posiprofile::EditProfile(settings.Profile(), {
         .se = true, .scan = true, .SePluginId = toolRankings, .SeOneSelect = true, .ScanDomain = true, .ScanSubDomain = true,
         .SpecShow = true, .SpecImage = true, .Header = tr("Configure SEs and scan rules"),
-        .Info = tr("Configure search engine options for your keywords"), .HelpContext = 4006, .ProjectGlobalId = m_dat.ProjectId(), .Owner = this});
+        .Info = tr("Configure search engine options for your keywords"), .ProjectGlobalId = m_dat.ProjectId(), .Owner = this});
     if (!result.changed)
         return;
     settings.Store(m_dat);

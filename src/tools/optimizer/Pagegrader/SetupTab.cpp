@@ -42,7 +42,7 @@ SetupTab::SetupTab(PageSheet &pages)
     m_list->setPlaceholderText(tr("More keywords for this page, with commas between them; drag them into the fields above"));
     m_list->installEventFilter(this);
     setLayout(column({
-        group(tr("Enter keywords you want to optimize selected page for"),
+        group(tr("Enter keywords you want to optimize the selected page for"),
               {row({grow(m_fields)}), column({m_list, row({stretch, m_retrieve, m_load, stretch})})}),
         grow(group(tr("Page preview"), grow(m_preview)))}));
     layout()->setContentsMargins({});

@@ -40,6 +40,11 @@ const platform::HttpAnswer *Downloads::get(const QString &address)
     return nullptr;
 }
 
+void Downloads::forgetFailed()
+{
+    m_answers.removeIf([](auto answer) { return *answer && (*answer)->status / 100 != 2; });
+}
+
 QByteArray Downloads::body(const QString &address)
 {
     const platform::HttpAnswer *answer = get(address);

@@ -18,7 +18,7 @@ public:
 
     // None while it is on its way; finished() tells when it is there, or isn't to be had.
     const platform::HttpAnswer *get(const QString &address);
-    void forget(const QString &address) { m_answers.remove(address); }
+    void forgetFailed(); // another time they may be there
     QByteArray body(const QString &address); // of a picture or style sheet; empty unless it is there
 
 Q_SIGNALS:

@@ -87,7 +87,7 @@ QWidget *repeatsWarning(const QString &name)
     using namespace zqStSkinCtrls;
     auto mark = new QLabel;
     mark->setPixmap(zqStSkins::icon("main/warnings").pixmap(16, 16));
-    auto text = styled("warning_text", new QLabel(tr("Keyword repeats !")));
+    auto text = styled("warning_text", new QLabel(tr("Keyword repeats!")));
     text->setObjectName(name);
     auto line = row({mark, text});
     line->setContentsMargins({});

@@ -28,7 +28,7 @@ private:
 
 // The mark of what lies in a page's template, as a column's only content.
 void showLock(zqStSkinTree::TCell &cell, bool locked);
-// "Keyword repeats !" with its mark, hidden at first.
+// "Keyword repeats!" with its mark, hidden at first.
 QWidget *repeatsWarning(const QString &name);
 
 } // namespace Headedit

@@ -260,7 +260,7 @@ QLayout *MetaEditor::saveLine()
 QWidget *MetaEditor::makeImportantTags()
 {
     auto robots = add(Robots, "edRobots", list({"all", "index, follow", "index, nofollow", "noindex, follow", "none"}));
-    robots->setFixedWidth(296); // holds "<This tag is not same in selected pages>"
+    robots->setFixedWidth(324); // holds "<This tag is not the same in selected pages>"
     auto address = add(Refresh, "edRefresh1", new QLineEdit);
     address->setMaximumWidth(360);
     auto seconds = add(Refresh, "edRefresh2", new QLineEdit);
@@ -440,7 +440,7 @@ void MetaEditor::showValue(MetaTag tag)
     setText(control, value);
     // A value that the list doesn't have is at least told.
     const QString other = textOf(control).isEmpty() ? value : QString();
-    setHint(control, field.mixed ? tr("<This tag is not same in selected pages>") : other);
+    setHint(control, field.mixed ? tr("<This tag is not the same in selected pages>") : other);
 }
 
 void MetaEditor::setReadOnly(bool readOnly)

@@ -389,6 +389,7 @@ void THeadediterForm::showRobots()
 {
     if (!m_robots->isVisible() || !m_robots->SiteId)
         return;
+    m_robots->SiteFolder = m_data.site().root;
     if (m_robots->Initialized)
         m_robots->RefreshShellTree();
     else
@@ -444,10 +445,18 @@ void THeadediterForm::pagesChosen()
         return;
     if (m_lists->selected() == m_chosen && m_lists->current() == m_current)
         return;
-    if ((m_lists->current() != m_current && !leavePage()) || !leaveMeta())
+    const auto pages = m_lists->selected();
+    const int current = m_lists->current();
+    if (current != m_current)
+        takeTyped();
+    const bool leavesPage = current != m_current && isPageChanged();
+    if (leavesPage || !m_meta->changes().empty()) { // the questions are about what was chosen before
         m_lists->select(m_chosen, m_current);
-    else
-        showChosen();
+        if ((leavesPage && !leavePage()) || !leaveMeta())
+            return;
+        m_lists->select(pages, current);
+    }
+    showChosen();
 }
 
 void THeadediterForm::showChosen()
@@ -519,7 +528,7 @@ void THeadediterForm::openAddress(const QString &address)
     if (m_waiting)
         return;
     if (answer->status / 100 != 2) {
-        m_downloads->forget(url); // another time it may be there
+        m_downloads->forgetFailed();
         QMessageBox::warning(this, windowTitle(), tr("can't open URL %1").arg(address));
         return;
     }
@@ -530,6 +539,8 @@ void THeadediterForm::showPage(const QString &name, const QString &text, const Q
 {
     m_file = name;
     m_pageMissing = m_guessedCharset = false;
+    if (!name.isEmpty()) // its pictures
+        m_downloads->forgetFailed();
     const QString root = m_lists->isCompetition() ? QString() : m_data.site().root;
     m_content->preview()->setSources(folder, root);
     m_details[DetailsPage::Images]->setPlace(folder.contains("://") ? QUrl(folder) : QUrl::fromLocalFile(folder + '/'), root);
@@ -718,7 +729,7 @@ void THeadediterForm::save()
 // Of a heading, picture or link, in its list.
 void THeadediterForm::changeDetail(const PageDetail &detail, const QString &text)
 {
-    const QString question = tr("You try to change data in the read-only area of the DreamViewer templates.\n"
+    const QString question = tr("You try to change data in the read-only area of the Dreamweaver templates.\n"
                                 "Are you sure you want to continue?");
     if (detail.locked && (m_dwMode || confirm(question) != QMessageBox::Yes))
         return;
@@ -805,7 +816,10 @@ bool THeadediterForm::leaveMeta()
 {
     if (m_meta->changes().empty())
         return true;
-    const auto answer = confirm(tr("Save changes in selected file(s)?"), QMessageBox::Cancel);
+    const QStringList files = chosenFiles();
+    const auto answer = confirm(files.size() == 1 ? tr("Save changes in %1?").arg(files.first())
+        : tr("Save changes in the %1 selected files?").arg(files.size()) + "\n\n" + files.mid(0, 5).join(u'\n') + (files.size() > 5 ? "\n..." : ""),
+        QMessageBox::Cancel);
     if (answer == QMessageBox::Yes)
         return saveMeta();
     if (answer == QMessageBox::No)
@@ -849,7 +863,7 @@ bool THeadediterForm::mayLeave()
         return false;
     }
     if (m_robots->Dirty()
-        && confirm(tr("'Robots.txt' contents was changed. Do you wish to save your changes in a file?")) == QMessageBox::Yes
+        && confirm(tr("The contents of 'Robots.txt' were changed. Do you wish to save your changes in a file?")) == QMessageBox::Yes
         && !m_robots->actSaveRobotsTxtExecute())
         return false;
     return leavePage() && leaveMeta();

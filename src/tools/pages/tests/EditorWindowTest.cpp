@@ -205,6 +205,31 @@ TEST_F(EditorWindow, CanBeUsedWithoutTheMouse)
     EXPECT_TRUE(page("a.html").contains("<h1>Third</h1><h2>Second</h2>"));
 }
 
+TEST_F(EditorWindow, AsksAboutTagsWhileTheirPageIsStillChosen)
+{
+    auto &pages = control<zqStSkinTree::TTree>("dbgrPages");
+    const auto chosen = [&] { return pages.GetNodeFocused()->data; };
+    control<QTabBar>("pgcXMain").setCurrentIndex(1);
+    control<QLineEdit>("edTitle").setFocus();
+    control<QLineEdit>("edTitle").setText("New");
+    QString question;
+    QTimer answer;
+    answer.callOnTimeout([&] {
+        if (const auto box = dynamic_cast<QMessageBox *>(QApplication::activeModalWidget())) {
+            question = box->text();
+            EXPECT_EQ(chosen(), 0);
+            box->button(QMessageBox::Yes)->click();
+        }
+    });
+    answer.start(20);
+    pages.setFocus();
+    press({Qt::Key_Down});
+    EXPECT_EQ(question, "Save changes in " + m_folder.filePath("a.html") + "?");
+    EXPECT_EQ(chosen(), 1);
+    EXPECT_TRUE(page("a.html").contains("<title>New</title>"));
+    EXPECT_TRUE(page("b.html").contains("<title>Old</title>"));
+}
+
 TEST_F(EditorWindow, AsksForWhatIsStillBeingTypedWhenItCloses)
 {
     control<QTabBar>("pgcXMain").setCurrentIndex(2);

@@ -173,8 +173,8 @@ TEST_F(Tags, OfSeveralPagesShowWhatTheyShare)
     show({{{Title, "A"}, {Robots, "all"}, {Language, "de"}, {Refresh, "5;url=next.htm"}},
         {{Title, "B"}, {Language, "de"}, {Refresh, "5;url=next.htm"}}});
     EXPECT_EQ(control<QLineEdit>("edTitle")->text(), "");
-    EXPECT_EQ(control<QLineEdit>("edTitle")->placeholderText(), "<This tag is not same in selected pages>");
-    EXPECT_EQ(control<QComboBox>("edRobots")->placeholderText(), "<This tag is not same in selected pages>");
+    EXPECT_EQ(control<QLineEdit>("edTitle")->placeholderText(), "<This tag is not the same in selected pages>");
+    EXPECT_EQ(control<QComboBox>("edRobots")->placeholderText(), "<This tag is not the same in selected pages>");
     EXPECT_EQ(control<QComboBox>("edLanguage")->currentText(), "German (Germany) [de]");
     EXPECT_EQ(control<QLineEdit>("edRefresh1")->text(), "next.htm");
     EXPECT_EQ(control<QLineEdit>("edRefresh2")->text(), "5");

@@ -67,6 +67,15 @@ protected:
     bool m_answered = false;
 };
 
+TEST_F(RobotsEditor, BeginsInTheFolderOfThePages)
+{
+    m_frame.SiteFolder = m_folder.path(); // chosen after the first look
+    m_frame.RefreshShellTree();
+    EXPECT_EQ(control<QLineEdit>("edRoot").text(), m_folder.path());
+    check("shop", true);
+    EXPECT_TRUE(text().contains("Disallow: /shop/"));
+}
+
 TEST_F(RobotsEditor, MakesRulesOfCheckedFolders)
 {
     EXPECT_EQ(text(), "");

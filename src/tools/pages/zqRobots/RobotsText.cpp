@@ -239,7 +239,7 @@ QString ChangedOutside(TRoboDat &data)
         return {};
     const int seen = std::exchange(data.params.crc32, checksum(data));
     data.Save();
-    return seen ? tr("The file 'robots.txt' was changed since the last time editor ran. Do you want to import it?")
+    return seen ? tr("The file 'robots.txt' was changed since the last time the editor ran. Do you want to import it?")
                 : tr("There is already a file called 'robots.txt' in the folder you specified. Do you want to import it?");
 }
 

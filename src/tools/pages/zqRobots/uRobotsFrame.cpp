@@ -158,6 +158,8 @@ void TFrameRobots::Init()
 void TFrameRobots::RefreshShellTree()
 {
     SiteParams &params = m_data->params;
+    if (m_root->text().trimmed().isEmpty())
+        m_root->setText(SiteFolder);
     const QString root = m_root->text().trimmed();
     if (root != params.root) {
         params.root = root;

@@ -36,6 +36,7 @@ public:
     Ref<core::IPluginHelper> PluginHelper; // the source of log messages
     int SiteId = 0;
     QString SiteUrl; // ends with a slash
+    QString SiteFolder; // of the site's pages: taken while no other is chosen
     bool Initialized = false; // for this project
     bool Modified = false;    // since it was saved
 

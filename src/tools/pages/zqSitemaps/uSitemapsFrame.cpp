@@ -194,7 +194,7 @@ bool TFrameSitemaps::Content::readSite(TSitemapDat &data, const TProject &projec
     if (!pages.empty()) {
         if (constexpr char hint[] = "SitemapLongProcessNeeded"; Coreforms::DSAIdentsGetState(hint)) {
             Coreforms::DSAIdentsSetState(hint, false);
-            zqVaxoUtils::MessageToMeX(plugin, project.id, tr("Since you have selected options that force Sorvane connect to the Site (\"Use server's "
+            zqVaxoUtils::MessageToMeX(plugin, project.id, tr("Since you have selected options that force Sorvane to connect to the Site (\"Use server's "
                 "response\" in the page parameters, ROR Sitemap, and/or HTML sitemap), sitemap generation may take more time."), core::LogInformation | core::HidesByItself);
         }
         ReadPages(pages, project.url, jobGroup, thread);

@@ -36,7 +36,7 @@ void showScanErrors(const QString &caption, const QList<std::pair<QString, std::
         if (show)
             lines += TErrorLine{label, *show};
     }
-    ShowErrorsForm(caption, tr("Errors ocurred during scanning"), tr("Press the buttons bellow to see error details"), lines);
+    ShowErrorsForm(caption, tr("Errors occurred during scanning"), tr("Press the buttons below to see error details"), lines);
 }
 
 } // namespace
@@ -65,7 +65,7 @@ void TPartnerErrorScanForm::ShowModal() const
 
 void TPartnerErrorCheckAgreementsForm::ShowModal() const
 {
-    showScanErrors(tr("Errors during check agreements"), {{tr("Errors during page rank scanning"), Rank},
+    showScanErrors(tr("Errors while checking agreements"), {{tr("Errors during page rank scanning"), Rank},
                                                           {tr("Errors during page scanning"), Pages},
                                                           {tr("Errors during link scanning"), Links},
                                                           {tr("Errors during indexed page scanning"), Indexed}});
@@ -76,10 +76,10 @@ void TPartnerShowMailErrorForm::ShowModal() const
     const QString plugin = QStringLiteral("Partner");
     const TShowErrors showFind = [&] { ZQEMailFindC::ShowFindEmailErrorsDetail(Find, plugin); };
     const TShowErrors showSend = [&] { ShowSendEmailErrorsDetail(Send, plugin); };
-    ShowErrorsForm(tr("Errors occured during Automatic corresponding cycle"), tr("Error occured during mail sending"),
+    ShowErrorsForm(tr("Errors occurred during Automatic corresponding cycle"), tr("Error occurred during mail sending"),
                    tr("Press the buttons below to see error details"),
-                   {{tr("Errors during find emails:"), Find.isEmpty() ? TShowErrors() : showFind},
-                    {tr("Errors during send letters:"), Send.isEmpty() ? TShowErrors() : showSend}});
+                   {{tr("Errors while searching for e-mail addresses:"), Find.isEmpty() ? TShowErrors() : showFind},
+                    {tr("Errors while sending letters:"), Send.isEmpty() ? TShowErrors() : showSend}});
 }
 
 void ShowSendEmailErrorsDetail(const QList<ZQEMailFindC::TSiteError> &errors, const QString &pluginName)

@@ -236,10 +236,10 @@ std::optional<TProfileInfo> GetProfileInfo(int projectId, const QString &name)
         info.Competitors += competitor.Text + "\r\n";
     info.Parameters = QStringList{{}, tr("Minimal scan depth"), tr("Average scan depth"), tr("Maximal scan depth")}.value(profile->ScanDepth) + "\r\n"
         + QStringList{{}, tr("Minimal site filtering"), tr("Average site filtering"), tr("Maximal site filtering")}.value(profile->Filtering);
-    const QStringList modes{{}, tr("Search mode: Keyword search mode"), tr("Search mode: Competiotrs' backlinks mode"),
-        tr("Search mode: Keyword search mode, Competiotrs'\n backlinks mode")};
+    const QStringList modes{{}, tr("Search mode: Keyword search mode"), tr("Search mode: Competitors' backlinks mode"),
+        tr("Search mode: Keyword search mode, Competitors'\n backlinks mode")};
     info.Summary = modes.value(profile->SearchType) + '\n'
-        + tr("SEs: %1, Keywords: %2, Competiotrs: %3").arg(profile->Engines.size()).arg(info.Keywords.count('\n')).arg(info.Competitors.count('\n'));
+        + tr("SEs: %1, Keywords: %2, Competitors: %3").arg(profile->Engines.size()).arg(info.Keywords.count('\n')).arg(info.Competitors.count('\n'));
     return info;
 }
 

@@ -41,13 +41,13 @@ QString TPartnerTask::GetInvalidationMessage()
     const int project = ProjectOfTask(*this);
     const TPartnerTaskType type = TaskConfig().TaskType;
     if (type == ttSearch && !IsProfileValid(project, profileName()))
-        return tr("The data required to start partners\" search are missing. Please configure the profile settings.");
+        return tr("The data required to start the search for partners are missing. Please configure the profile settings.");
     if (type == ttLinksCheck && GetCheckedAgreements(project).isEmpty())
         return tr("The data required to check partnership agreements are missing. Please add partnership agreements before you start the task.");
     if (type == ttContact && GetMailingStatus(project) == msNoSites)
-        return tr("The data required to send bulk are missing. Please add sites to the \"Automatic correspondence\" group.");
+        return tr("The data required to send bulk mail are missing. Please add sites to the \"Automatic correspondence\" group.");
     if (type == ttContact && GetCycleTemplates(project).isEmpty())
-        return tr("The data required to send bulk are missing. Please choose the letters of the cycle in the correspondence settings.");
+        return tr("The data required to send bulk mail are missing. Please choose the letters of the cycle in the correspondence settings.");
     return {};
 }
 
@@ -136,7 +136,7 @@ void TPartnerTask::run(const std::shared_ptr<TPartnerWorker> &worker, int from, 
 
 void TPartnerTask::refuse()
 {
-    tell(Error, Error, tr("The task cannot be scheduled as the Allyscout profile is not cofigured properly. "
+    tell(Error, Error, tr("The task cannot be scheduled as the Allyscout profile is not configured properly. "
                           "Please go to 'Allyscout' > 'Search for partners' tab and configure the profile."));
     finish(fcErrors);
 }

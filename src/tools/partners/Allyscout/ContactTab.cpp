@@ -238,7 +238,7 @@ void TContactTab::DoStart()
     m_outcome->hide();
     Reload();
     if (m_automatic.rows.isEmpty())
-        return m_outcome->tell(Notice::Warning, tr("The data required to send bulk are missing. Please add sites to the \"Automatic correspondence\" group."));
+        return m_outcome->tell(Notice::Warning, tr("The data required to send bulk mail are missing. Please add sites to the \"Automatic correspondence\" group."));
     if (GetCycleTemplates(Project().Id).isEmpty())
         return editSettings();
     if (GetTemlateVariables(Project().Id, true).AccountId == -1 && !AllyscoutProfile::OfferMailSettings())

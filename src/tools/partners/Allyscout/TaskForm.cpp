@@ -64,7 +64,7 @@ class TPartnerSchedulerInfoForm : public zqdlgs::TdlgSimple2
 {
 public:
     explicit TPartnerSchedulerInfoForm(const TTaskSummary &summary)
-        : TdlgSimple2(tr("Profile information"), tr("The Allyscout will run with following parameters"), 17030)
+        : TdlgSimple2(tr("Profile information"), tr("Allyscout will run with the following parameters"), 17030)
     {
         const auto memo = named("Memo", new QPlainTextEdit(summary.Lines.join('\n')));
         memo->setReadOnly(true);

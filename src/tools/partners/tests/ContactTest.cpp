@@ -199,7 +199,7 @@ TEST_F(Contact, TheCycleShowsAStateForEachSite)
     EXPECT_EQ(cell(ssAutomatic, 1, 1), "Can't send email");
     EXPECT_THAT(told(*tab, "Outcome"), HasSubstr("Letters sent: 1."));
     shoot(*tab, "contact-automatic");
-    inDialog("Errors occured", [](QDialog &parts) {
+    inDialog("Errors occurred", [](QDialog &parts) {
         EXPECT_FALSE(control(parts, "btnDetails1").isEnabled());
         shoot(parts, "mail-errors");
         inDialog("E-mail sending errors", [](QDialog &errors) {

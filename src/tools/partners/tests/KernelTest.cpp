@@ -161,7 +161,7 @@ TEST(Profiles, AreEditedAndCopied)
 
     const TProfileInfo info = *GetProfileInfo(project.Id, "Copy");
     EXPECT_EQ(info.Keywords, "white\r\n");
-    EXPECT_TRUE(info.Summary.endsWith("SEs: 3, Keywords: 1, Competiotrs: 2"));
+    EXPECT_TRUE(info.Summary.endsWith("SEs: 3, Keywords: 1, Competitors: 2"));
     TSearchProfile copy = *LoadProfile(project.Id, "Copy");
     EXPECT_EQ(copy.Keywords.size(), 2);
     EXPECT_EQ(copy.Competitors[0].Description, "Лист");

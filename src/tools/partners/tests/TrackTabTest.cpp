@@ -102,7 +102,7 @@ TEST_F(TrackTab, TellsWhatIsWrongWithEachLink)
     EXPECT_EQ(tab->ReportSource().ReportId, "TreeAndChart");
 
     ASSERT_TRUE(tab->HasErrors());
-    inDialog("Errors during check agreements", [](QDialog &dialog) {
+    inDialog("Errors while checking agreements", [](QDialog &dialog) {
         shoot(dialog, "track-errors");
         dialog.reject();
     });

@@ -35,7 +35,7 @@ class TErrorForm : public zqdlgs::TdlgSimple1
 {
 public:
     TErrorForm(const QStringList &entries, const QString &projectUrl)
-        : TdlgSimple1(tr("One or more URLs are invalid"), tr("One or more URLs entered do not appear to be valid links in you domain"), 10001,
+        : TdlgSimple1(tr("One or more URLs are invalid"), tr("One or more URLs entered do not appear to be valid links in your domain"), 10001,
                       QDialogButtonBox::Ok)
     {
         setWindowTitle(tr("Incorrect URL entered"));

@@ -63,7 +63,7 @@ TGwtCfg::TGwtCfg(const QString &name, const TSourceSettings &settings, IUrlApi &
     QLineEdit *password = named("edPassword", editor(Settings.Secret));
     password->setEchoMode(QLineEdit::Password);
     build(provider, {{tr("&Login:"), named("edEmail", editor(Settings.Login))}, {tr("&Password:"), password}}, 0,
-        tr("Don't have an Google Webmaster Tools account? <a href=\"https://search.google.com/search-console\">Sign up now</a>"));
+        tr("Don't have a Google Webmaster Tools account? <a href=\"https://search.google.com/search-console\">Sign up now</a>"));
 }
 
 TfrmVerifyAccount::TfrmVerifyAccount(const QString &serviceName, const QString &projectAddress, const QString &verifyHint)

@@ -36,7 +36,7 @@ const TAnalysis &analysisOf(TScanCode code)
          QT_TR_NOOP("Set up or edit a profile to check the link popularity of your competition")},
         {scanLinkingPages, 10005, QT_TR_NOOP("Set up a profile to analyze inbound links"),
          QT_TR_NOOP("Set up or edit a profile to see who links to your Web pages"), true, true},
-        {scanLinkTexts, 10006, QT_TR_NOOP("Set up a profile to analyze the text of you inbound links"),
+        {scanLinkTexts, 10006, QT_TR_NOOP("Set up a profile to analyze the text of your inbound links"),
          QT_TR_NOOP("Set up or edit a profile used for inbound link text analysis"), false, true},
         {scanLinkingSites, 10007, QT_TR_NOOP("Set up a profile for linking sites overview"),
          QT_TR_NOOP("Set up or edit a profile to be run when you analyze linking sites"), true}};

@@ -103,7 +103,6 @@ void TBaseZaraziDocframe::ShowProfileManager()
 std::optional<int> TBaseZaraziDocframe::editProfile(int id, const QString &name)
 {
     Posiprofile::TProfEditOptions options = m_setup.Editor;
-    options.HelpContext = Setup().HelpContext ? Setup().HelpContext : options.HelpContext;
     options.Report = GetReportCode(Store);
     options.SePluginId = ReportToPluginId(options.Report);
     options.ProjectGlobalId = GetProjectGlobalId(Store);

@@ -14,9 +14,9 @@ namespace {
 struct TBlock
 {
     QString id;
-    int report, helpContext;
+    int report;
 };
-const TBlock blocks[] = {{u"dash_SiteRankings"_s, repMySite, 4006}, {u"dash_Competitors"_s, repCompetitors, 4008}, {u"dash_Score"_s, repScore, 4010}};
+const TBlock blocks[] = {{u"dash_SiteRankings"_s, repMySite}, {u"dash_Competitors"_s, repCompetitors}, {u"dash_Score"_s, repScore}};
 
 class TZaraziEditor : public QWidget
 {
@@ -77,7 +77,7 @@ private:
             .ScanFirst = true, .ScanDomain = true, .SpecShow = true,
             .Header = tr("Set up a profile to monitor your rankings"),
             .Info = tr("Set up or edit a ranking profile to be run when you check your rankings"),
-            .HelpContext = m_block.helpContext, .ScanHelpContext = mySite ? 4011 : 4012,
+            .ScanHelpContext = mySite ? 4011 : 4012,
             .ProjectGlobalId = m_site->GetId(), .ProjectDb = m_store.Id(), .Report = m_block.report, .ProfileId = m_emptyProfile, .Owner = this});
         fillProfiles();
     }

@@ -31,7 +31,7 @@ struct TProfEditOptions
     bool SpecShow = false, SpecImage = false; // kinds of results; their icons
 
     QString Caption{}, Header{}, Info{};
-    int HelpContext = 4000, ScanHelpContext = 4011;
+    int HelpContext = 4019, ScanHelpContext = 4011;
 
     int ProjectGlobalId = 0; // the host's project, for its address and for imports
     int ProjectDb = 0;       // the position checker's own id of it

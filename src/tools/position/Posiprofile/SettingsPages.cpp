@@ -30,7 +30,7 @@ QGroupBox *depthGroup(TNamedProfile &profile, bool withFirstOnly, const std::fun
     results->setSingleStep(10);
     pages->setAccessibleName(by[0]->text().remove(u'&'));
     results->setAccessibleName(by[1]->text().remove(u'&'));
-    auto warning = named("lblScanMany", notice(Notice::Warning, tr("Warning! This scan depth may let some search engines detect automatic query.")));
+    auto warning = named("lblScanMany", notice(Notice::Warning, tr("Warning! This scan depth may let some search engines detect automatic queries.")));
     auto depth = new QGridLayout;
     depth->addWidget(enables(helped(4119, named("rbScanPages", by[0])), {pages}), 0, 0);
     depth->addWidget(pages, 0, 1);
@@ -165,7 +165,7 @@ QWidget *StatPage(TNamedProfile &profile, const TProfEditOptions &options)
         [project = options.ProjectGlobalId] { return jxReportOnline::Pomvia_Active(project); }};
     const TVisitSource analytics{
         tr("The data is not available because access to Google Analytics is not configured for %1.").arg(address),
-        tr("Setup Google Analytics"), tr("The Google Analytics was successfully integrated with Sorvane."), 1003,
+        tr("Set up Google Analytics"), tr("The Google Analytics was successfully integrated with Sorvane."), 1003,
         jxReportOnline::GoogleAnal_Active};
     return helped(4017, named("StatPage", panel(column({
         named("chStat0", editor(profile.MonthlySearches, tr("Show &global monthly searches for Google"))),

@@ -106,7 +106,7 @@ void TfrmSchedulerConfig::Save()
     if (std::exchange(m_config.start_at, startAt) != startAt && !std::exchange(told, true)) {
         zqVaxoUtils::MessageToMeX("Scheduler", -1,
             tr("You have changed the default time to start running all scheduled tasks. Note that this setting will be applied to new "
-               "tasks only. The tasks created before the change will be perfomed at the previous time schedule."), core::LogInformation);
+               "tasks only. The tasks created before the change will be performed at the previous time schedule."), core::LogInformation);
     }
     m_config.activate_type = m_delayed ? 2 : 1;
     m_config.show_expired = !m_silent;

@@ -80,8 +80,9 @@ private:
     const core::Subscription m_settings{"hubcfg::changes", [this](auto &&...) { readPathMode(); }};
     std::optional<std::stop_source> m_fetching;
 
-    QCheckBox *const m_homeOnly = named("cbMainSubmitHomePageOnly", new QCheckBox(tr("Submit &home page only (recommended)")));
+    QCheckBox *const m_homeOnly = named("cbMainSubmitHomePageOnly", new QCheckBox);
     QPushButton *const m_manage = named("btnManageList", button(tr("&Manage list..."), [this] { manageList(); }));
+    QLabel *const m_advice = text({});
     QStackedWidget *const m_lists = named("nbPageList", new QStackedWidget);
     TTree *const m_tree = named("SiteListTree", new TTree);
     QAction *m_pathMode = nullptr;
@@ -91,7 +92,7 @@ private:
     std::vector<Memo> m_memos;
 };
 
-TPageDetailsPage::TPageDetailsPage(TSession &session) : TSetupPage(session, 6005, PagesChanged)
+TPageDetailsPage::TPageDetailsPage(TSession &session) : TSetupPage(session, 6005, PagesChanged | EnginesChanged)
 {
     QSplitter *both = named("PageDetailsSplitter", split(Qt::Horizontal, {m_left = makeList(), makeEditor()}));
     both->setSizes({400, 600});
@@ -118,11 +119,7 @@ QWidget *TPageDetailsPage::makeList()
     m_tree->setNodePopupMenu(menu);
     readPathMode();
 
-    m_lists->addWidget(panel(column({text(tr(
-        "Please note: it is strongly recommended that you submit only the home page of your site to search engines. This is the safest and most "
-        "reliable way to submit websites. Don’t worry: if you submit only home page, the search engines will be able to find the rest of you pages "
-        "automatically, by following links from your home page. Moreover, some search engines discourage submitting more than one page of your site.")),
-        stretch})));
+    m_lists->addWidget(panel(column({m_advice, stretch})));
     m_lists->addWidget(panel(column({grow(m_tree), row({named("acSelectAllPages", button(tr("Select &All"), [this] { m_tree->selectAll(); })),
                                                         button(tr("Dese&lect All"), [this] { m_tree->clearSelection(); }), stretch})})));
     connect(m_homeOnly, &QCheckBox::clicked, this, &TPageDetailsPage::setHomeOnly);
@@ -148,7 +145,7 @@ QWidget *TPageDetailsPage::makeEditor()
             SetDirty(true);
         });
         m_memos.push_back(memo);
-        items += {grow(field(label + " *", memo.edit)), row({stretch, memo.counter, styled("hint_text", new QLabel(limit))})};
+        items += {grow(field(label, memo.edit)), row({stretch, memo.counter, styled("hint_text", new QLabel(limit))})};
     }
     m_fields = panel(column(items + QList<LayoutItem>{m_note}, 4));
     m_fields->layout()->setContentsMargins({});
@@ -171,6 +168,15 @@ QWidget *TPageDetailsPage::makeEditor()
 void TPageDetailsPage::Rebuild(int)
 {
     SetDirty(false);
+    MarkRequired();
+    const QList<const TSubData *> engines = m_session.ChosenEngines();
+    const bool isAdvised = !engines.isEmpty() && std::ranges::all_of(engines, &TSubData::TakesOnePageADay);
+    m_homeOnly->setText(isAdvised ? tr("Submit &home page only (recommended)") : tr("Submit &home page only"));
+    m_advice->setText(isAdvised
+        ? tr("Please note: it is strongly recommended that you submit only the home page of your site to search engines. This is the safest and most "
+             "reliable way to submit websites. Don’t worry: if you submit only home page, the search engines will be able to find the rest of you pages "
+             "automatically, by following links from your home page. Moreover, some search engines discourage submitting more than one page of your site.")
+        : tr("Engines like IndexNow want to hear of each new or changed page. Clear the box above to list your pages."));
     m_homeOnly->setChecked(isHomeOnly());
     m_lists->setCurrentIndex(!isHomeOnly());
     m_manage->setVisible(!isHomeOnly() && Pagelists::CanManageList());
@@ -285,7 +291,7 @@ bool TPageDetailsPage::SavePageDetails(bool asks)
     };
     TPageDetails typed;
     take(typed);
-    TFindings findings = ValidatePageDetailFields(typed);
+    TFindings findings = ValidatePageDetailFields(typed, Required());
     findings.removeIf([this](const TFinding &each) { return m_memos[size_t(PageDetailNames.indexOf(each.Field))].isUntouched(); });
     if (asks && !Accepts(findings))
         return false;
@@ -308,7 +314,7 @@ void TPageDetailsPage::write(const QList<TPage> &pages)
 
 bool TPageDetailsPage::ValidatePagesDetails()
 {
-    QList<TPage> pages = Data().FindMissingData().Pages;
+    QList<TPage> pages = Data().FindMissingData(m_session.Knowledge).Pages;
     if (pages.isEmpty())
         return true;
     TRequiredInformationMissing dialog(pages);

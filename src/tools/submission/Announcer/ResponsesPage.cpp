@@ -128,8 +128,12 @@ void TResponses::Rebuild(int)
 void TResponses::FocusEngine(const QString &name)
 {
     for (TNode *node : m_tree->Root()->shown()) {
-        if (m_rows[size_t(node->data)].engine == name)
-            m_tree->SetNodeFocused(node);
+        if (m_rows[size_t(node->data)].engine != name)
+            continue;
+        // The answer to a page that has failed is what one comes for.
+        const auto pages = node->shown();
+        const auto failed = std::ranges::find_if(pages, [this](const TNode *page) { return !m_rows[size_t(page->data)].result; });
+        m_tree->SetNodeFocused(failed == pages.end() ? node : *failed);
     }
     m_tree->setFocus();
 }

@@ -104,7 +104,7 @@ void TSession::StartAutoSubmission()
     m_task = Coreforms::makeOnMain<TSubTask>(m_helper, m_project);
     m_task->TaskConfig() = {QString::number(quintptr(this)), true};
     m_messages = {"task::sub_messages_" + m_task->TaskConfig().ConfigStr, [this](const auto &, int code, const QVariant &text) { hear(code, text.toString()); }};
-    const auto ended = [this] {
+    const auto ended = [this, begun = Now()] {
         m_status.end();
         m_messages.end();
         m_task.reset();
@@ -112,6 +112,7 @@ void TSession::StartAutoSubmission()
         Q_EMIT statusText({});
         zqcommon::Noise(PluginName);
         Tell(RunChanged);
+        tellFailure(begun);
     };
     m_status = {"task::status", [=, this](const auto &, int state, const auto &) {
         if (state == core::Stopped)
@@ -120,6 +121,19 @@ void TSession::StartAutoSubmission()
     Tell(RunChanged);
     Q_EMIT statusText(tr("Start submission to search engines"));
     m_task->Start();
+}
+
+// One reason is shown at once; the page with the engines' answers has them all.
+void TSession::tellFailure(TDateTime since)
+{
+    for (const TSubData *engine : ChosenEngines()) {
+        for (const auto &[url, record] : m_data->History().All().value(engine->SENAME).asKeyValueRange()) {
+            if (record.Result || record.ADate < since)
+                continue;
+            if (const auto answer = LoadAnswer(m_data->Site.Id, engine->SENAME, url))
+                return Q_EMIT notice(tr("%1 has not taken %2: %3").arg(engine->SENAME, url, answer->Summary));
+        }
+    }
 }
 
 void TSession::StopAutoSubmission()

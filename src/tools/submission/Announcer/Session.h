@@ -61,6 +61,7 @@ Q_SIGNALS:
 
 private:
     void hear(int code, const QString &text);
+    void tellFailure(TDateTime since);
     void takeResults();
 
     const Ref<core::IPluginHelper> m_helper;

@@ -8,7 +8,7 @@ namespace Announcer {
 
 TSetupPage::TSetupPage(TSession &session, int helpContext, int follows)
     : TSessionPage(session, helpContext, follows), m_save(mainButton(tr("&Save"), [this] { (void)Save(); })),
-      m_note(text("<b>" + tr("Note:") + "</b> " + tr("Fields marked by asterisk (*) are mandatory"), "hint_text"))
+      m_note(text({}, "hint_text"))
 {
     m_note->setWordWrap(false);
     SetDirty(false);
@@ -22,6 +22,20 @@ bool TSetupPage::IsDirty() const
 void TSetupPage::SetDirty(bool dirty)
 {
     m_save->setEnabled(dirty);
+}
+
+void TSetupPage::MarkRequired()
+{
+    const QStringList required = Required();
+    bool any = false;
+    for (QLabel *label : findChildren<QLabel *>()) {
+        if (!label->buddy())
+            continue;
+        const bool is = required.contains(label->buddy()->objectName().mid(2), Qt::CaseInsensitive);
+        label->setText(label->text().remove(" *") + (is ? " *" : ""));
+        any |= is;
+    }
+    m_note->setText("<b>" + tr("Note:") + "</b> " + (any ? tr("Fields marked by asterisk (*) are mandatory") : tr("None of these fields is mandatory")));
 }
 
 bool TSetupPage::Accepts(const TFindings &findings)

@@ -22,6 +22,8 @@ protected:
     TSetupPage(TSession &session, int helpContext, int follows);
     bool IsDirty() const;
     void SetDirty(bool dirty);
+    QStringList Required() const { return Data().RequiredDetails(m_session.Knowledge); }
+    void MarkRequired(); // with asterisks
     bool Accepts(const TFindings &findings); // asks; after a no the first field concerned has the focus
     bool eventFilter(QObject *field, QEvent *event) override; // Enter leads to the next one
 

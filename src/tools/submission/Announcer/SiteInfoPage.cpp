@@ -53,7 +53,7 @@ public:
     bool Save() override;
 
 private:
-    void Rebuild(int) override { LoadGeneralInfo(Data().Settings().Info); }
+    void Rebuild(int changes) override;
     void LoadGeneralInfo(const TInfo &info);
     QLineEdit *edit(const QString &name);
     QComboBox *list(const QString &name, const QStringList &items);
@@ -62,31 +62,27 @@ private:
 
     QMap<QString, QLineEdit *> m_edits;
     QMap<QString, QComboBox *> m_lists; // a category comes before its subcategory
+    QLabel *const m_tips = text({});
 };
 
-TSiteInfoPage::TSiteInfoPage(TSession &session) : TSetupPage(session, 6004, 0)
+TSiteInfoPage::TSiteInfoPage(TSession &session) : TSetupPage(session, 6004, EnginesChanged)
 {
-    const auto mandatory = [](const QString &label) { return label + " *"; };
     QGroupBox *owner = named("grOwnerDetails", group(tr("Enter webmaster or owner's details"), form({
-        {mandatory(tr("&E-mail:")), edit("Email")},
+        {tr("&E-mail:"), edit("Email")},
         {"", styled("hint_text", new QLabel(tr("Enter a secondary email to avoid spam")))},
-        {mandatory(tr("First and Last &Name:")), edit("Contact")},
-        {mandatory(tr("&Phone:")), edit("Phone")},
-        {mandatory(tr("C&ompany:")), edit("Organization")},
-        {mandatory(tr("Co&untry:")), list("Country", QString(Countries).split(u';'))},
-        {mandatory(tr("&City:")), edit("City")},
+        {tr("First and Last &Name:"), edit("Contact")},
+        {tr("&Phone:"), edit("Phone")},
+        {tr("C&ompany:"), edit("Organization")},
+        {tr("Co&untry:"), list("Country", QString(Countries).split(u';'))},
+        {tr("&City:"), edit("City")},
         {tr("S&tate:"), list("State", (u';' + QString(States)).split(u';'))},
         {tr("&ZIP code:"), edit("ZIP")},
     })));
     QGroupBox *category = named("grCategory", group(tr("Choose the thematic category and subcategory for your website"), form({
-        {mandatory(tr("Cate&gory:")), list("Category", session.Knowledge.Categories())},
-        {mandatory(tr("Su&bcategory:")), list("Subcategory", {})},
+        {tr("Cate&gory:"), list("Category", session.Knowledge.Categories())},
+        {tr("Su&bcategory:"), list("Subcategory", {})},
     })));
-    QGroupBox *tips = group(tr("Owner’s Details Tips"), column({text(tr(
-        "Owner’s Details are personal webmaster’s or site owner’s information. This information will be automatically inserted into the appropriate "
-        "fields in the registration forms of the engines you will submit to (both in Automatic and Manual submission modes). Please note that this "
-        "information is required by most of the engines. Fill the fields above carefully as they may affect submission results. \r\nAlso we recommend "
-        "that you enter valid information, because sometimes the editorial staff may want to contact you directly to specify some details.")), stretch}));
+    QGroupBox *tips = group(tr("Owner’s Details Tips"), column({m_tips, stretch}));
     QScrollArea *fields = scrolling(column({row({grow(owner), grow(category)}), grow(tips)}));
     fields->widget()->layout()->setContentsMargins({});
     category->layout()->setAlignment(Qt::AlignTop);
@@ -101,6 +97,19 @@ TSiteInfoPage::TSiteInfoPage(TSession &session) : TSetupPage(session, 6004, 0)
         subcategory->setCurrentIndex(-1);
         subcategory->setEnabled(!name.isEmpty());
     });
+}
+
+void TSiteInfoPage::Rebuild(int)
+{
+    LoadGeneralInfo(Data().Settings().Info);
+    MarkRequired();
+    m_tips->setText(Required().isEmpty()
+        ? tr("Automatic submission needs none of this information. It is inserted into the forms of directories that you open on the tab “Manual "
+             "submission”.")
+        : tr("Owner’s Details are personal webmaster’s or site owner’s information. This information will be automatically inserted into the appropriate "
+             "fields in the registration forms of the engines you will submit to (both in Automatic and Manual submission modes). Please note that this "
+             "information is required by most of the engines. Fill the fields above carefully as they may affect submission results. \r\nAlso we recommend "
+             "that you enter valid information, because sometimes the editorial staff may want to contact you directly to specify some details."));
 }
 
 QLineEdit *TSiteInfoPage::edit(const QString &name)
@@ -151,7 +160,7 @@ bool TSiteInfoPage::Save()
 {
     if (!IsDirty())
         return true;
-    if (!Accepts(ValidateGeneralInfo(entered())))
+    if (!Accepts(ValidateGeneralInfo(entered(), Required())))
         return false;
     Data().WriteSiteSetting([this](TSiteSettings &settings) { settings.Info = entered(); });
     SetDirty(false);

@@ -79,7 +79,7 @@ void TSubmit::StartUp()
     });
     connect(m_session.get(), &TSession::statusText, m_hint, &QLabel::setText);
     connect(m_session.get(), &TSession::busy, this, &TSubmit::setLoading);
-    connect(m_session.get(), &TSession::dataMissing, this, [this] { ShowMissingData(this, m_session->Data().FindMissingData()); }, Qt::QueuedConnection);
+    connect(m_session.get(), &TSession::dataMissing, this, [this] { ShowMissingData(this, m_session->Data().FindMissingData(m_session->Knowledge)); }, Qt::QueuedConnection);
 
     auto projects = new zqVaxoCtrls::TProjectsBox(*this);
     m_projects = projects;
@@ -202,7 +202,7 @@ void TSubmit::setLoading(bool loading)
 void TSubmit::UpdateStatusHints()
 {
     const int section = m_sections->currentIndex();
-    const bool lacksData = section == Setup && m_session->Data().FindMissingData();
+    const bool lacksData = section == Setup && m_session->Data().FindMissingData(m_session->Knowledge);
     m_mandatory->setVisible(lacksData);
     m_hint->setVisible(!lacksData);
     if (!m_session->AutoRunning()) {

@@ -15,12 +15,14 @@ static TFinding notFilled(const QString &field, const QString &caption)
     return {field, tr("-- the mandatory field %1 is not filled;").arg(caption)};
 }
 
-TFindings ValidateGeneralInfo(const QHash<QString, QString> &info)
+TFindings ValidateGeneralInfo(const QHash<QString, QString> &info, const QStringList &required)
 {
     const std::pair<QString, QString> fields[] = {{"Category", tr("Category")}, {"Subcategory", tr("Subategory")}, {"Email", tr("E-mail")},
         {"Contact", tr("'First and Last Name'")}, {"Organization", tr("Company")}, {"Phone", tr("Phone")}, {"City", tr("City")}};
     TFindings findings;
     for (const auto &[field, caption] : fields) {
+        if (info[field].isEmpty() && !required.contains(field))
+            continue;
         if (info[field].isEmpty())
             findings += notFilled(field, caption);
         else if (field == u"Email" && !info[field].contains(u'@'))
@@ -31,7 +33,7 @@ TFindings ValidateGeneralInfo(const QHash<QString, QString> &info)
     return findings;
 }
 
-TFindings ValidatePageDetailFields(const Announcetask::TPageDetails &details)
+TFindings ValidatePageDetailFields(const Announcetask::TPageDetails &details, const QStringList &required)
 {
     static const QRegularExpression special("[^ ,.0-9A-Za-z-]");
     TFindings findings;
@@ -50,6 +52,7 @@ TFindings ValidatePageDetailFields(const Announcetask::TPageDetails &details)
     check("KeyWords", tr("Keywords"), details.KeyWords, details.KeyWords.size() > 200, tr("-- too long Keywords;"));
     if (!details.KeyWords.contains(u',') && CountWords(details.KeyWords) > 3)
         findings += {"KeyWords", tr("-- Please check whether your keywords are correctly separated by commas;")};
+    findings.removeIf([&](const TFinding &each) { return !required.contains(each.Field); });
     return findings;
 }
 

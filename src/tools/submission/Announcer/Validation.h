@@ -12,7 +12,8 @@ struct TFinding
 };
 using TFindings = QList<TFinding>;
 
-TFindings ValidateGeneralInfo(const QHash<QString, QString> &info);
-TFindings ValidatePageDetailFields(const Announcetask::TPageDetails &details);
+// Required: those that the chosen engines take.
+TFindings ValidateGeneralInfo(const QHash<QString, QString> &info, const QStringList &required);
+TFindings ValidatePageDetailFields(const Announcetask::TPageDetails &details, const QStringList &required);
 
 } // namespace Announcer

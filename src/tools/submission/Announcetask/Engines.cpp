@@ -39,6 +39,17 @@ QStringList sortedNames(const QHash<QString, int> &ids)
 
 } // namespace
 
+bool TSubData::Takes(const QString &detail) const
+{
+    return (RegURL + RegMask + SubmDescrScr).contains(u'"' + detail + u'"', Qt::CaseInsensitive)
+        || (detail == u"Subcategory" && Takes("Category")); // which may have another name there for each subcategory
+}
+
+bool TSubData::TakesOnePageADay() const
+{
+    return zqUtils::SplitCommaText(RegRules).value(0).toInt() <= 1;
+}
+
 QString TSubData::Country() const
 {
     return zqUtils::SplitCommaText(QueryLanguage).value(0);

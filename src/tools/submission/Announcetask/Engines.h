@@ -17,6 +17,8 @@ struct TSubData
 
     bool IsManual() const { return RegMask.contains(u"tmManual"); }
     bool CanBeChosen() const { return !IsManual() && grName.isEmpty(); }
+    bool Takes(const QString &detail) const; // one of KeyWords
+    bool TakesOnePageADay() const;
     QString Country() const;
     QString Language() const;
 };

@@ -237,19 +237,31 @@ TCliHistory &TProjectData::History() const
     return *m_history;
 }
 
-TMissingData TProjectData::FindMissingData() const
+QStringList TProjectData::RequiredDetails(const TEngineData &engines) const
 {
+    QStringList required = PageDetailNames + RequiredInfoNames;
+    required.removeIf([&](const QString &detail) {
+        return std::ranges::none_of(engines.Engines, [&](const TSubData &engine) {
+            return m_settings.CheckedEngine.contains(engine.SENAME) && engine.Takes(detail);
+        });
+    });
+    return required;
+}
+
+TMissingData TProjectData::FindMissingData(const TEngineData &engines) const
+{
+    const QStringList required = RequiredDetails(engines);
     TMissingData missing;
-    missing.General = std::ranges::any_of(RequiredInfoNames, [this](const QString &name) { return m_settings.Info.value(name).isEmpty(); });
+    missing.General = std::ranges::any_of(RequiredInfoNames, [&](const QString &name) { return required.contains(name) && m_settings.Info.value(name).isEmpty(); });
     if (!m_settings.OnlyMain)
-        std::ranges::copy_if(m_pages, std::back_inserter(missing.Pages), &TPageDetails::IsMissing, &TPage::Details);
-    missing.Details = m_settings.OnlyMain ? m_settings.Home.IsMissing() : !missing.Pages.isEmpty();
+        std::ranges::copy_if(m_pages, std::back_inserter(missing.Pages), [&](const TPage &page) { return page.Details.Lacks(required); });
+    missing.Details = m_settings.OnlyMain ? m_settings.Home.Lacks(required) : !missing.Pages.isEmpty();
     return missing;
 }
 
-QString TProjectData::Obstacle() const
+QString TProjectData::Obstacle(const TEngineData &engines) const
 {
-    const TMissingData missing = FindMissingData();
+    const TMissingData missing = FindMissingData(engines);
     if (missing.General)
         return GeneralFieldsNotFilled();
     if (m_settings.CheckedEngine.isEmpty())

@@ -23,7 +23,7 @@ struct TSiteSettings
 {
     QHash<QString, QString> Info{}; // by GeneralInfoNames
     TPageDetails Home{};            // for when only that is submitted
-    bool OnlyMain = true;
+    bool OnlyMain = false;
     QStringList CheckedEngine{};
     QStringList ClosedNodes{}; // of the tree of directories
     int ReportFilterId = -4;
@@ -92,8 +92,9 @@ public:
     TCliHistory &History() const; // read when it is first needed
     void ForgetHistory() { m_history.reset(); }
 
-    TMissingData FindMissingData() const;
-    QString Obstacle() const; // why a run can't start; empty when it can
+    QStringList RequiredDetails(const TEngineData &engines) const; // those of KeyWords that a chosen engine takes
+    TMissingData FindMissingData(const TEngineData &engines) const;
+    QString Obstacle(const TEngineData &engines) const; // why a run can't start; empty when it can
     TEngineSubmitState GetEngineSubmitState(const TSubData &engine) const;
 
 private:

@@ -77,7 +77,7 @@ void TSubJob::DoRun()
 
 bool TSubJob::plan()
 {
-    if (const QString obstacle = m_project->Obstacle(); !obstacle.isEmpty()) {
+    if (const QString obstacle = m_project->Obstacle(*m_engines); !obstacle.isEmpty()) {
         post(obstacle == SENotSelected() ? NoticeMessage : MissingDataMessage, obstacle);
         fail(core::FailedOrCancelled, obstacle);
         return false;
@@ -202,9 +202,7 @@ void TSubJob::record(const std::vector<Sent> &ended)
 TValues TSubJob::valuesOf(const TSubData &engine, const TPage &page)
 {
     TPageDetails details = page.Details;
-    const QString script = engine.RegURL + engine.RegMask + engine.SubmDescrScr;
-    const auto isAskedFor = [&](const QString &name) { return script.contains(u'"' + name + u'"', Qt::CaseInsensitive); };
-    if (details.AutoPopulate && std::ranges::any_of(PageDetailNames, isAskedFor)) {
+    if (details.AutoPopulate && std::ranges::any_of(PageDetailNames, [&](const QString &name) { return engine.Takes(name); })) {
         std::unique_lock lock(m_guard);
         LivePage &live = m_livePages[page.Address];
         lock.unlock();

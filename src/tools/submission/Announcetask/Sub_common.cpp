@@ -9,6 +9,14 @@
 
 namespace Announcetask {
 
+bool TPageDetails::Lacks(const QStringList &required) const
+{
+    bool lacks = false;
+    for (size_t i = 0; i < PageDetailTexts.size(); ++i)
+        lacks |= (this->*PageDetailTexts[i]).isEmpty() && required.contains(PageDetailNames[qsizetype(i)]);
+    return lacks && !AutoPopulate;
+}
+
 void TPageDetails::TakeFilled(const TPageDetails &tags)
 {
     for (const auto text : PageDetailTexts) {

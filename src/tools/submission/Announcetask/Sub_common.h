@@ -18,7 +18,7 @@ struct TPageDetails
     QString Title{}, Description{}, KeyWords{};
     bool AutoPopulate = false; // they are read from the page when it is submitted
 
-    bool IsMissing() const { return !AutoPopulate && (Title.isEmpty() || Description.isEmpty() || KeyWords.isEmpty()); }
+    bool Lacks(const QStringList &required) const;
     void TakeFilled(const TPageDetails &tags); // those of its texts that aren't empty
 };
 inline constexpr std::array PageDetailTexts{&TPageDetails::Title, &TPageDetails::Description, &TPageDetails::KeyWords};

@@ -33,7 +33,7 @@ bool TSubTask::IsValid()
 {
     try {
         const TEngineData engines;
-        m_invalidationMessage = TProjectData(GetSite() ? TSite(*GetSite()) : TSite()).Obstacle();
+        m_invalidationMessage = TProjectData(GetSite() ? TSite(*GetSite()) : TSite()).Obstacle(engines);
     } catch (const Exception &error) {
         m_invalidationMessage = error.text();
     }

@@ -45,12 +45,13 @@ TEST(Details, AreQuestioned)
         std::ranges::transform(findings, std::back_inserter(names), &Announcer::TFinding::Field);
         return names.join(u' ');
     };
-    EXPECT_EQ(fields(Announcer::ValidateGeneralInfo({})), "Category Subcategory Email Contact Organization Phone City");
+    EXPECT_EQ(fields(Announcer::ValidateGeneralInfo({}, {"Phone"})), "Phone");
+    EXPECT_EQ(fields(Announcer::ValidateGeneralInfo({}, KeyWords)), "Category Subcategory Email Contact Organization Phone City");
     QHash<QString, QString> info{{"Email", "ann"}, {"Contact", "Ann"}, {"Category", "a"}, {"Subcategory", "a"}, {"Organization", "a"}, {"Phone", "1"}, {"City", "a"}};
-    EXPECT_EQ(fields(Announcer::ValidateGeneralInfo(info)), "Email Contact");
-    EXPECT_EQ(fields(Announcer::ValidatePageDetailFields({QString("a ").repeated(20), QString(150, u'a'), "a b c"})), "");
-    EXPECT_EQ(fields(Announcer::ValidatePageDetailFields({QString("a ").repeated(21), QString(151, u'!'), "a b c d"})), "Title Description Description KeyWords");
-    EXPECT_EQ(fields(Announcer::ValidatePageDetailFields({.AutoPopulate = true})), "");
+    EXPECT_EQ(fields(Announcer::ValidateGeneralInfo(info, {})), "Email Contact");
+    EXPECT_EQ(fields(Announcer::ValidatePageDetailFields({QString("a ").repeated(20), QString(150, u'a'), "a b c"}, KeyWords)), "");
+    EXPECT_EQ(fields(Announcer::ValidatePageDetailFields({QString("a ").repeated(21), QString(151, u'!'), "a b c d"}, KeyWords)), "Title Description Description KeyWords");
+    EXPECT_EQ(fields(Announcer::ValidatePageDetailFields({.AutoPopulate = true}, KeyWords)), "");
 }
 
 TEST(Forms, GetOnlyWhatIsTheirs)

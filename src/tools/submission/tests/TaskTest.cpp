@@ -151,7 +151,7 @@ TEST_F(ScheduledSubmission, MailsItsReport)
     const Job job = m_jobs->NewTaskDefinition(core::PluginManager()->ByName("Submission"), shop.project);
     const auto validation = query<core::ITaskValidation>(job->Task());
     EXPECT_FALSE(validation->IsValid());
-    EXPECT_EQ(validation->GetInvalidationMessage(), GeneralFieldsNotFilled());
+    EXPECT_EQ(validation->GetInvalidationMessage(), SENotSelected());
     shop.fillIn({"A"}, 2);
     EXPECT_TRUE(validation->IsValid());
 

@@ -98,24 +98,16 @@ TEST_F(SubmissionWindow, LeadsFromAnEmptySetupToTheReport)
     shop.site.set("/indexnow.txt", {.body = "tea-key-123"});
     open();
     showTab(0);
-    EXPECT_TRUE(the<QLabel>("lbMandatoryMessage").isVisible());
-    for (const char *name : {"edEmail", "edContact", "edPhone", "edOrganization", "edCity"})
-        QTest::keyClicks(&the<QLineEdit>(name), "ann@tea.test");
-    the<QComboBox>("edCategory").setCurrentText("Food and Drink");
-    answer("Sorvane", QDialogButtonBox::No); // the subcategory is missing
-    showTab(1);
-    EXPECT_EQ(the<QTabWidget>("pgcXMain").currentIndex(), 0);
-    the<QComboBox>("edSubcategory").setCurrentText("Drinks");
+    EXPECT_FALSE(the<QLabel>("lbMandatoryMessage").isVisible()); // IndexNow takes none of that
     look("general");
 
     showTab(0, 1);
-    the("btnPopulateInfo").click();
+    the("btnPopulatePages").click();
     EXPECT_EQ(the<QPlainTextEdit>("edKeywords").toPlainText(), "tea, teas");
-    EXPECT_FALSE(the<QLabel>("lbMandatoryMessage").isVisible());
     shop.site.set("/", {.status = 503});
     answer("Sorvane", QDialogButtonBox::Ok);
-    the("btnPopulateInfo").click();
-    EXPECT_EQ(shop.data().Settings().Home.Title, "Green tea");
+    the("btnPopulatePages").click();
+    EXPECT_EQ(shop.data().Pages().first().Details.Title, "Green tea");
     look("details");
 
     showTab(1);
@@ -160,7 +152,10 @@ TEST_F(SubmissionWindow, LeadsFromAnEmptySetupToTheReport)
 
 TEST_F(SubmissionWindow, EditsSeveralPagesAtOnce)
 {
-    shop.fillIn({}, 3);
+    TeaShop::Entry directory = shop.plainEngine("A");
+    directory["RegMask"] = R"(TMGET?u="Url"&k="KeyWords")";
+    shop.setEngines({directory});
+    shop.fillIn({"A"}, 3);
     auto data = shop.data();
     QList<TPage> pages = data.Pages();
     pages[0].Details = {"One", "Same", "a"};
@@ -220,9 +215,12 @@ TEST_F(SubmissionWindow, StoresAFilterOnlyWhenItsEditorIsLeftWithOk)
     EXPECT_FALSE(ReadFilters().last().Auto);
 }
 
-TEST_F(SubmissionWindow, TellsWhatIsMissing)
+TEST_F(SubmissionWindow, AsksForWhatTheChosenEnginesTake)
 {
-    shop.data().WriteSiteSetting([](TSiteSettings &settings) { settings.CheckedEngine = {"IndexNow"}; });
+    TeaShop::Entry form = shop.plainEngine("Form", "1,0,30,0,0,0,0,0,0");
+    form["RegMask"] = R"(TMGET?u="Url"&mail="Email"&about="Category"&name="Title")";
+    shop.setEngines({form});
+    shop.data().WriteSiteSetting([](TSiteSettings &settings) { settings.CheckedEngine = {"Form"}; });
     open();
     showTab(1, 1);
     bool wasTold = false;
@@ -232,6 +230,22 @@ TEST_F(SubmissionWindow, TellsWhatIsMissing)
     });
     submit();
     EXPECT_TRUE(QTest::qWaitFor([&] { return wasTold; }, 30'000));
+
+    showTab(0);
+    EXPECT_TRUE(the<QLabel>("lbMandatoryMessage").isVisible());
+    QTest::keyClicks(&the<QLineEdit>("edEmail"), "ann@tea.test");
+    the<QComboBox>("edCategory").setCurrentText("Food and Drink");
+    look("asked");
+    answer("Sorvane", QDialogButtonBox::No); // the subcategory is missing
+    showTab(1);
+    EXPECT_EQ(the<QTabWidget>("pgcXMain").currentIndex(), 0);
+    the<QComboBox>("edSubcategory").setCurrentText("Drinks");
+    showTab(0, 1);
+    the<QCheckBox>("cbMainSubmitHomePageOnly").click();
+    look("advised");
+    the<QPlainTextEdit>("edTitle").setPlainText("Tea");
+    the("btnSavePageDetails").click();
+    EXPECT_FALSE(the<QLabel>("lbMandatoryMessage").isVisible());
 }
 
 TEST_F(SubmissionWindow, ShowsAHostileAnswerHarmlessly)

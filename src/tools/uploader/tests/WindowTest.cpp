@@ -164,7 +164,7 @@ TEST_F(Window, CopiesRenamesAndDeletesByKeyboard)
     press(there, Qt::Key_F5);
     EXPECT_EQ(contents(local)["b.htm"], "capital");
     press(there, Qt::Key_Delete);
-    EXPECT_EQ(asked.last(), "Delete \"b.htm\" ?");
+    EXPECT_EQ(asked.last(), "Delete \"b.htm\"?");
     EXPECT_EQ(there->List().GetFocused(), there->List().Items().last());
     EXPECT_FALSE(contents(remote).contains("b.htm"));
 

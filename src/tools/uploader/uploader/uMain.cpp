@@ -104,6 +104,7 @@ void Tfrm_Main::StartUp()
     connect(this, &TPluginForm::OnPluginFormActivate, this, &Tfrm_Main::offerScan, Qt::QueuedConnection);
     for (Tfrm_BaseDrive *side : {m_local, m_ftp}) {
         connect(side, &Tfrm_BaseDrive::OnChange, this, &Tfrm_Main::updateCommands);
+        connect(side, &Tfrm_BaseDrive::OnChangeServer, this, [this] { showOptions(m_config.FTPPage.get()); });
         connect(side, &Tfrm_BaseDrive::OnChangeQuickDirs, this, [this] { showOptions(m_config.QuickDirPage.get()); });
         connect(side, &Tfrm_BaseDrive::OnChangeActive, this, [this, side] {
             m_active = side;

@@ -143,7 +143,7 @@ void Tfrm_BaseDrive::selectByMask()
 
 void Tfrm_BaseDrive::deleteSelected()
 {
-    if (Confirm(&m_form, tr("Delete file(s)"), tr("Delete %1 ?").arg(SelectionText()), QMessageBox::No))
+    if (Confirm(&m_form, tr("Delete file(s)"), tr("Delete %1?").arg(SelectionText()), QMessageBox::No))
         DeleteFiles(Selection(), Folder(), &m_form);
 }
 

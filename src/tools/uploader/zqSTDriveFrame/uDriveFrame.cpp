@@ -76,11 +76,18 @@ Tfrm_BaseDrive::Tfrm_BaseDrive(TDriveFrameType type, QWidget &form) : TypeFrame(
         connect(m_box, &QWidget::customContextMenuRequested, this, [this](QPoint place) { showDrives(place); });
         new QShortcut(Qt::CTRL | Qt::Key_D, this, [this] { showDrives(m_box->contentsRect().topLeft()); }, Qt::WidgetWithChildrenShortcut);
     } else {
-        QLabel *offer = emptyText(m_list, tr("<a href='connect'>Connect</a> to see the files of your site."), [this] { ac_Connect->trigger(); });
+        const auto failure = [this] {
+            const QString error = Server()->GetError_string();
+            return error.startsWith(u'!') ? QString() : error; // the user has cancelled
+        };
+        QLabel *offer = emptyText(m_list, tr("<a href='connect'>Connect</a> to see the files of your site."), [this, failure] {
+            failure().isEmpty() ? ac_Connect->trigger() : OnChangeServer();
+        });
         offer->setObjectName("lblOffline");
-        connect(this, &Tfrm_BaseDrive::OnChange, offer, [this, offer, text = offer->text()] { // a server may be empty, too
+        connect(this, &Tfrm_BaseDrive::OnChange, offer, [this, offer, failure, text = offer->text()] { // a server may be empty, too
+            const QString advice = plainLinks(tr("Please <a href='options'>check the FTP settings</a>, then connect again."));
             offer->setEnabled(ac_Connect->isEnabled());
-            offer->setText(ac_Connect->isEnabled() ? text : QString());
+            offer->setText(!ac_Connect->isEnabled() ? QString() : failure().isEmpty() ? text : failure().toHtmlEscaped() + "<br><br>" + advice);
         });
     }
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget *, QWidget *now) {

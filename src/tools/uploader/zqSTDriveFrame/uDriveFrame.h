@@ -63,6 +63,7 @@ Q_SIGNALS:
     void OnChange(); // of what can be done
     void OnChangeActive();
     void OnChangeQuickDirs();
+    void OnChangeServer(); // the user wants to mend the settings that it couldn't be reached with
     void OnOffline(); // the connection has ended
 
 protected:

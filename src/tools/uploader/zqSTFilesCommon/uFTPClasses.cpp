@@ -244,7 +244,7 @@ bool TFTPThread::login()
 QString TFTPThread::Login(const TFTPSettings &settings)
 {
     QString home;
-    run(QStringLiteral("send Login, Host %1, Post %2, Path %3, TimeOut %4")
+    run(QStringLiteral("send Login, Host %1, Port %2, Path %3, TimeOut %4")
             .arg(settings.Host_Name, settings.Host_Port, settings.FTPStartDir, QString::number(settings.TimeOut)), [&] {
         m_settings = settings;
         m_home.clear();

@@ -11,7 +11,7 @@ namespace zqSTFilesCommon {
 
 QString StateCaption(TSTFTPState state)
 {
-    return QStringList{tr("Idle"), tr("Connect"), tr("Busy"), tr("File operations"), tr("Disconnect"), tr("Lost connect")}.value(state);
+    return QStringList{tr("Idle"), tr("Connect"), tr("Busy"), tr("File operations"), tr("Disconnect"), tr("Lost connection")}.value(state);
 }
 
 TRootFTPFiles *FTPRootOf(const TVNode *node)
