@@ -3,7 +3,7 @@
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "core/Managers.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
@@ -77,7 +77,7 @@ private:
         return place ? qobject_cast<TPluginForm *>(place->widget()) : nullptr;
     }
     void activate(TPluginForm *window);
-    void stateChanged(TPluginForm *window);
+    void stateChanged(TPluginForm *window, bool wasMaximized);
 
     QMdiArea *const m_area;
     QPointer<TPluginForm> m_active;
@@ -105,12 +105,12 @@ void WindowArea::activate(TPluginForm *window)
         forms->ActivateForm(window);
 }
 
-void WindowArea::stateChanged(TPluginForm *window)
+void WindowArea::stateChanged(TPluginForm *window, bool wasMaximized)
 {
     QWidget *place = window->parentWidget();
     const auto forms = core::PluginFormManager();
     if (place->isMinimized()) { // it is no more than its button on the task bar
-        place->setWindowState(place->windowState() & ~Qt::WindowMinimized);
+        place->setWindowState(wasMaximized ? Qt::WindowMaximized : Qt::WindowNoState); // for when it comes back
         place->hide();
         if (forms)
             forms->DeactivateForm(window);
@@ -129,7 +129,8 @@ void WindowArea::add(TPluginForm *window)
     place->installEventFilter(this);
     // Queued, since showMinimized() shows the window after it has told the new state.
     connect(
-        place, &QMdiSubWindow::windowStateChanged, window, [this, window] { stateChanged(window); }, Qt::QueuedConnection);
+        place, &QMdiSubWindow::windowStateChanged, window,
+        [this, window](Qt::WindowStates old) { stateChanged(window, old & Qt::WindowMaximized); }, Qt::QueuedConnection);
     if (first ? firstMaximized : wasMaximized)
         place->showMaximized();
     else
@@ -226,8 +227,21 @@ QString TPluginForm::PlacementKey() const
 void TPluginForm::KeepHostOpen()
 {
     if (m_hostAsks || m_hostWaits)
-        platform::postMessage(platform::handleOf(window()), zqVaxoKrnl::WM_CLOSEABORT);
-    m_hostAsks = m_hostWaits = false;
+        core::Host()->toolRefused();
+    m_hostAsks = m_hostWaits = m_closing = false;
+    m_closingNotice.reset();
+}
+
+void TPluginForm::closeWhenDone(std::shared_ptr<void> notice)
+{
+    m_closing = true;
+    m_closingNotice = std::move(notice);
+}
+
+void TPluginForm::workDone()
+{
+    if (m_closing) // queued: who ended it still has the window in hand
+        QMetaObject::invokeMethod(this, [this] { m_closing && close(); }, Qt::QueuedConnection);
 }
 
 // Open ones of ShowModalOnlyForm(), whatever their windows: each one's caller waits for the later ones as well.
@@ -300,6 +314,8 @@ void TPluginForm::closeEvent(QCloseEvent *event)
         throw;
     }
     event->accept();
+    m_closing = false;
+    m_closingNotice.reset();
     end();
     if (auto *place = qobject_cast<QMdiSubWindow *>(parentWidget()))
         place->close(); // when only its content was closed
@@ -327,7 +343,7 @@ void TPluginForm::end()
     attempt([this] { DeStartUp(); });
     m_extension->windowGone();
     if (m_hostWaits)
-        platform::postMessage(platform::handleOf(window()), zqVaxoKrnl::WM_CLOSECONTINUE);
+        core::Host()->toolClosed();
 }
 
 } // namespace Coreforms
