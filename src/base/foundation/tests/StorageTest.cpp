@@ -71,12 +71,19 @@ TEST(Storage, LeavesTheCallersTransactionToTheCaller)
 
 TEST(Storage, SavesSettingsThatSomebodyElseIsChanging)
 {
+    const auto saveOne = [](int project) {
+        TZQStorage storage;
+        storage.GetTransaction().run([&] { ASSERT_TRUE(storage.WriteVariant(project, "Shared", "Depth", 5)); });
+    };
     for (const int project : {0, 1}) {
         core::saveSettings(Settings(), project, "Shared");
         TZQStorage other;
         other.GetTransaction().start();
         ASSERT_TRUE(other.WriteVariant(project, "Shared", "Depth", 4));
-        auto saving = std::async(std::launch::async, [&] { core::saveSettings(Settings{5, "*.htm"}, project, "Shared"); });
+        auto saving = std::async(std::launch::async, [&] {
+            saveOne(project);
+            core::saveSettings(Settings{5, "*.htm"}, project, "Shared");
+        });
         EXPECT_EQ(saving.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
         other.GetTransaction().commit();
         EXPECT_NO_THROW(saving.get());

@@ -1,6 +1,6 @@
 #include "Timetabstub/Schedulerutils.h"
 #include "core/Coreinst.h"
-#include "core/Fields.h"
+#include "core/StoredSettings.h"
 #include "platform/objects/Text.h"
 #include <bit>
 

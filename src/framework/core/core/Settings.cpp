@@ -178,13 +178,13 @@ TZQStorage::TZQStorage()
 
 bool TZQStorage::perform(const std::function<void()> &work)
 {
+    const bool isCallers = m_transaction->isActive();
     try {
-        if (m_transaction->isActive())
-            work();
-        else
-            m_transaction->run(work);
+        isCallers ? work() : m_transaction->run(work);
         return true;
-    } catch (const platform::DatabaseError &) {
+    } catch (const platform::DatabaseError &error) {
+        if (isCallers && error.isConflict())
+            throw;
         return false;
     }
 }

@@ -17,7 +17,8 @@ struct StoredValue
 };
 
 // Every call is a transaction of its own, unless the caller has started the storage's transaction; then the caller ends it.
-// When the database refuses, writing and deleting say so by their result, and reading gives what it gives for a missing value.
+// When the database refuses, writing and deleting say so by their result, and reading gives what it gives for a missing value. Only a
+// conflict in the caller's transaction is thrown: its run() tries again.
 class TZQStorage
 {
 public:

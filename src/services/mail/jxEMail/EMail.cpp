@@ -1,6 +1,7 @@
 #include "framework/contracts/EMail.h"
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
+#include "platform/system/Remember.h"
 #include "jxEMail/EMailMapi.h"
 #include "jxEMail/MailSender.h"
 #include "jxEMail/SendForm.h"
@@ -64,13 +65,14 @@ public:
     void SaveFields(const InamedValues &fields) override
     {
         zqVaxoUtils::TZQStorage storage;
-        platform::Transaction &transaction = storage.GetTransaction();
-        transaction.start();
-        for (const Field &field : all)
-            if (field.kind != Default
-                && !storage.WriteVariant(site(field), group(field), QLatin1StringView(field.name), fields.GetValue(key(field))))
-                return transaction.rollback();
-        transaction.commit();
+        platform::attempt([&] {
+            storage.GetTransaction().run([&] {
+                for (const Field &field : all)
+                    if (field.kind != Default
+                        && !storage.WriteVariant(site(field), group(field), QLatin1StringView(field.name), fields.GetValue(key(field))))
+                        throw Exception(tr("Cannot save the setting %1.").arg(QLatin1StringView(field.name)));
+            });
+        });
     }
 
 private:
