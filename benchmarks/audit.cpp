@@ -116,7 +116,7 @@ public:
     bool failed = false;
 
 private:
-    void ShowMessage(const QString &html, int) override { std::fprintf(stderr, "%s\n", qPrintable(html)); }
+    void ShowMessage(const core::LogText &text, int) override { std::fprintf(stderr, "%s\n", qPrintable(text.html)); }
     void ScanEnded(const TScanOutcome &outcome) override { failed |= outcome.failed || outcome.unreachable; }
 
     const QString m_url;

@@ -74,7 +74,7 @@ public:
 
     void say(int kind, const QString &html)
     {
-        core::EventManager()->Channel("task::message")->Post(self(), kind, toVariant(core::CreateLogMessage(kind, html)));
+        core::EventManager()->Channel("task::message")->Post(self(), kind, toVariant(core::CreateLogMessage(kind, core::withLinks(html))));
     }
     void end(int exitCode = 0)
     {

@@ -407,6 +407,17 @@ Transaction::Transaction(Database &database, Mode mode) : d(std::make_shared<Pri
     start();
 }
 
+class Transaction::Prepared : public std::map<QString, Query>
+{
+};
+
+Query &Transaction::prepared(const QString &sql)
+{
+    if (!m_prepared)
+        m_prepared = std::make_unique<Prepared>();
+    return m_prepared->try_emplace(sql, *this, sql).first->second;
+}
+
 Transaction::~Transaction()
 {
     rollback();
@@ -481,12 +492,7 @@ Database &Transaction::database() const
 void execute(Database &database, const QString &sql, const QVariantMap &parameters)
 {
     Transaction transaction(database);
-    transaction.run([&] {
-        Query query(transaction, sql);
-        for (auto parameter = parameters.begin(); parameter != parameters.end(); ++parameter)
-            query.bind(parameter.key(), parameter.value());
-        query.execute();
-    });
+    transaction.run([&] { transaction.execute(sql, parameters); });
 }
 
 Database openDatabase(const QString &module)

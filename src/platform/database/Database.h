@@ -3,10 +3,9 @@
 //
 //     Database database(file);
 //     Transaction transaction(database);
-//     Query pages(transaction, "SELECT ID, URL FROM PAGES WHERE SITE = :SITE");
-//     pages.bind("SITE", site);
-//     while (pages.next())
-//         list.append({pages.integer(0), pages.text(1)});
+//     for (Query page(transaction, "SELECT ID, URL FROM PAGES WHERE SITE = :SITE", site); page.next();)
+//         list.append({page.integer(0), page.text(1)});
+//     transaction.execute("UPDATE SITES SET PAGES = :COUNT WHERE ID = :SITE", list.size(), site);
 //     transaction.commit();
 //
 // Threads may share a connection, not a transaction or query. One writing connection a file serves best.
@@ -69,6 +68,8 @@ private:
     std::shared_ptr<Private> d;
 };
 
+class Query;
+
 class Transaction
 {
 public:
@@ -80,6 +81,10 @@ public:
     ~Transaction();                                              // rolls back what was not committed
     void start();                                                // again, after its end
     void run(const std::function<void()> &work);                 // starts it anew for this and commits; after a conflict once more
+    // With the values in the order of the parameters. What RETURNING or a procedure gives is read from the result at once. The
+    // statement stays prepared for the next time.
+    template<class... Values>
+    Query &execute(const QString &sql, const Values &...values);
     void commit();
     void rollback();
     void commitRetaining(); // commits and goes on; open queries stay
@@ -90,7 +95,10 @@ private:
     friend class Database;
     friend class Query;
     class Private;
+    Query &prepared(const QString &sql);
     std::shared_ptr<Private> d;
+    class Prepared;
+    std::unique_ptr<Prepared> m_prepared;
 };
 
 // Prepared once, run as often as wanted. Parameters are :name, found without regard to case; one name may stand several times.
@@ -99,6 +107,8 @@ class Query
 {
 public:
     Query(Transaction &transaction, const QString &sql);
+    template<class... Values>
+    Query(Transaction &transaction, const QString &sql, const Values &...values) : Query(transaction, sql) { bindAll(values...); }
     ~Query();
     Query(Query &&) noexcept;
     Query &operator=(Query &&) noexcept;
@@ -122,6 +132,15 @@ public:
     template<class T>
     Query &bind(const QString &name, const T &value) { return bind(parameter(name), value); }
     Query &bindNull(int parameter);
+    Query &bindAll(const QVariantMap &values);  // by name
+    Query &bindAll(const QVariantList &values); // in their order
+    template<class... Values>
+    Query &bindAll(const Values &...values)
+    {
+        [[maybe_unused]] int parameter = 0;
+        (bind(parameter++, values), ...);
+        return *this;
+    }
 
     void execute(); // what returns no rows, or one row of RETURNING or a procedure (then read it at once, without next())
     bool next();    // runs it on the first call
@@ -154,6 +173,14 @@ private:
     class Private;
     std::unique_ptr<Private> d;
 };
+
+template<class... Values>
+Query &Transaction::execute(const QString &sql, const Values &...values)
+{
+    Query &query = prepared(sql).bindAll(values...);
+    query.execute();
+    return query;
+}
 
 // One statement in a transaction of its own; after a conflict it tries again.
 void execute(Database &database, const QString &sql, const QVariantMap &parameters = {});

@@ -419,6 +419,20 @@ void Query::bindBytes(int parameter, QByteArrayView value)
     d->bind(parameter, [&](unsigned place) { d->store(place, value, Octets); });
 }
 
+Query &Query::bindAll(const QVariantMap &values)
+{
+    for (const auto &[name, value] : values.asKeyValueRange())
+        bind(name, value);
+    return *this;
+}
+
+Query &Query::bindAll(const QVariantList &values)
+{
+    for (int parameter = 0; const QVariant &value : values)
+        bind(parameter++, value);
+    return *this;
+}
+
 Query &Query::bindNull(int parameter)
 {
     d->bind(parameter, [&](unsigned place) {

@@ -111,6 +111,21 @@ TEST_F(DatabaseTest, ConvertsWhatIsBoundToTheColumnsType)
     EXPECT_EQ(find.integer(0), 7);
 }
 
+TEST_F(DatabaseTest, TakesValuesInTheOrderOfTheParameters)
+{
+    Transaction transaction(database);
+    const QString insert = "INSERT INTO PAGES (ID, URL, NOTE) VALUES (:ID, :URL, :ID || :URL) RETURNING NOTE";
+    for (const int id : {1, 2})
+        EXPECT_EQ(transaction.execute(insert, id, u"a").text(0), QString("%1a").arg(id));
+    EXPECT_EQ(transaction.execute(insert, QVariantMap{{"URL", "b"}, {"ID", 3}}).text(0), "3b");
+    EXPECT_EQ(transaction.execute(insert, QVariantList{4, QVariant()}).text(0), QString());
+    EXPECT_EQ(transaction.execute("DELETE FROM PAGES WHERE ID > :FIRST AND URL = :URL", 1, "a").affected(), 1);
+    QList<int> left;
+    for (Query page(transaction, "SELECT ID FROM PAGES WHERE ID < :LAST ORDER BY ID", 4); page.next();)
+        left += page.integer(0);
+    EXPECT_THAT(left, ElementsAre(1, 3));
+}
+
 TEST_F(DatabaseTest, RollsBackWhatWasNotCommitted)
 {
     const QString insert = "INSERT INTO PAGES (ID) VALUES (:ID)";

@@ -1,7 +1,8 @@
-#include "print.h"
-#include "core/Coreinst.h"
+#include "StandIn.h"
+#include "framework/contracts/Host.h"
 #include "jxFactory/Data.h"
 #include "platform/threads/Messages.h"
+#include "print.h"
 #include "zqDialogUtils/uNotifyDlg.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqDialogUtils/uSplashForm.h"
@@ -258,31 +259,30 @@ TEST(FakeModals, LeaveWhatWasDisabledDisabled)
 
 TEST(ReportMgr, SpeaksWithTheMainWindow)
 {
-    QObject main;
-    std::vector<std::pair<qintptr, qintptr>> told;
-    platform::handleMessages(&main, [&](const platform::Message &message) -> std::optional<qintptr> {
-        told.emplace_back(message.wParam, message.lParam);
-        return 0;
-    });
-    zqVaxoUtils::MainFormHandle() = platform::handleOf(&main);
+    struct MainWindow : Object<core::IHost>
+    {
+        void reportCommandsChanged() override { ++changes; }
+        int changes = 0;
+    };
+    const StandIn<MainWindow> main("host");
     QWidget tool;
     int printed = 0;
     auto reports = new zqVaxoCtrls::TReportMgr(&tool);
     reports->On(zqVaxoCtrls::ReportAction::Print, [&] { ++printed; });
     reports->SetEnabled(zqVaxoCtrls::ReportAction::Print, true);
+    reports->SetEnabled(zqVaxoCtrls::ReportAction::Print, true);
+    EXPECT_EQ(main->changes, 1);
     core::Core()->Register("jxEMail", std::make_shared<Object<IInterface>>());
     reports->SetEnabled(zqVaxoCtrls::ReportAction::Mail, true);
     core::Core()->Register("jxEMail", {});
     tool.show();
     tool.hide();
-    QApplication::processEvents();
-    EXPECT_THAT(told, testing::ElementsAre(std::pair(-1, -1), std::pair(-1, -1)));
+    EXPECT_EQ(main->changes, 4);
     const auto handle = platform::handleOf(&tool);
     EXPECT_EQ(platform::sendMessage(handle, 3040), 9);
     for (const int action : {1, 2, 0, 77})
         platform::sendMessage(handle, 3038, action);
     EXPECT_EQ(printed, 1);
-    zqVaxoUtils::MainFormHandle() = 0;
 }
 
 TEST(Balloons, StayWhenTheirOwnerRefuses)

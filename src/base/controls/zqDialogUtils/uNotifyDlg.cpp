@@ -1,8 +1,8 @@
 #include "zqDialogUtils/uNotifyDlg.h"
+#include "framework/contracts/Host.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
-#include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>
 #include <QCloseEvent>
 #include <QMenu>
@@ -155,8 +155,7 @@ void THintNotifyDialog::setMessages(int index, int count)
 
 void THintNotifyDialog::Show()
 {
-    const auto main = qobject_cast<QWidget *>(platform::objectOf(zqVaxoUtils::MainFormHandle()));
-    const QWidget *over = m_aligned == naMainForm ? main : m_aligned == naActiveForm ? QApplication::activeWindow() : nullptr;
+    const QWidget *over = m_aligned == naMainForm ? core::Host()->window() : m_aligned == naActiveForm ? QApplication::activeWindow() : nullptr;
     const QRect room = over ? over->frameGeometry() : QApplication::primaryScreen()->availableGeometry();
     constexpr int buttonRows = 120; // the host's task bar, and above it the row in which tools have Save and the like
     move(isLeft(m_corner) ? room.left() + 8 : room.right() - width() - 7, isTop(m_corner) ? room.top() + 8 : room.bottom() - height() - buttonRows);

@@ -122,8 +122,7 @@ TfmPrintPreview::TfmPrintPreview(const QString &fileName, QWidget *parent, const
         button(tr("Page Setup..."), [this] { setUpPage(); }), orientation, footer, space(8), first, previous, QString(tr("Page")),
         current, count, next, last, space(8), screen, print, custom, stretch, button(tr("&Close"), [this] { reject(); })});
     bar->setContentsMargins(12, 8, 12, 8);
-    auto all = column({bar, grow(m_pages)}, 0);
-    all->setContentsMargins(0, 0, 0, 0);
+    auto all = fill(column({bar, grow(m_pages)}, 0));
     setLayout(all);
     resize(1136, 760);
     screen->setCurrentIndex(1);

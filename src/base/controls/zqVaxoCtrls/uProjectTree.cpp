@@ -1,6 +1,7 @@
 #include "zqVaxoCtrls/uProjectTree.h"
 #include "core/Coreinst.h"
 #include "core/Managers.h"
+#include "framework/contracts/HostMessages.h"
 #include "platform/database/Database.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
@@ -102,7 +103,7 @@ void WriteProjectBoxOptions(const TProjectBoxOptions &options, const QObject *se
     });
     zqBase::ProjectsHandlesList().ForEach([own = platform::handleOf(sender)](platform::Handle window) {
         if (window != own)
-            platform::postMessage(window, WM_PRJBOXOPTIONSCHANGED, 255, 1);
+            platform::postMessage(window, zqVaxoKrnl::WM_PRJBOXOPTIONSCHANGED, 255, 1);
     });
 }
 

@@ -25,13 +25,12 @@ public:
     QModelIndex IndexOf(int project) const; // invalid when it isn't listed
 };
 
-// How all project lists show themselves. Kept for the user; the other lists hear of a change through message 3036.
+// How all project lists show themselves. Kept for the user; the other lists hear of a change.
 struct TProjectBoxOptions
 {
     bool showUrl = false, hideUnactive = false;
     QSize popup{230, 300};
 };
-constexpr int WM_PROJECTSCHANGED = 3016, WM_PRJBOXOPTIONSCHANGED = 3036;
 TProjectBoxOptions ReadProjectBoxOptions();
 void WriteProjectBoxOptions(const TProjectBoxOptions &options, const QObject *sender);
 

@@ -3,8 +3,9 @@
 #include "zqBase/uHandlesList.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkins/Pictures.h"
+#include "framework/contracts/Host.h"
 #include "framework/contracts/HostMessages.h"
-#include "zqVaxoUtils/uzqTools.h"
+#include "platform/threads/Messages.h"
 #include <QActionGroup>
 #include <QLineEdit>
 #include <QTimer>
@@ -33,7 +34,7 @@ TTreeFrame::TTreeFrame(const Ref<core::IPluginHelper> &plugin, bool offerThoseIn
     setLayout(column({
         m_search,
         grow(m_tree),
-        row({named("btNewSite", button(tr("Add Site"), [] { platform::postMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_NEWPROJECT); }, "main/site-new")),
+        row({named("btNewSite", button(tr("Add Site"), [] { core::Host()->addProject(); }, "main/site-new")),
              stretch}),
         m_hideUnactive,
     }));
@@ -74,9 +75,9 @@ TTreeFrame::TTreeFrame(const Ref<core::IPluginHelper> &plugin, bool offerThoseIn
 
     zqBase::ProjectsHandlesList().AddHandle(platform::handleOf(this));
     platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
-        if (message.id == WM_PROJECTSCHANGED)
+        if (message.id == zqVaxoKrnl::WM_PROJECTSCHANGED)
             reload();
-        else if (message.id == WM_PRJBOXOPTIONSCHANGED)
+        else if (message.id == zqVaxoKrnl::WM_PRJBOXOPTIONSCHANGED)
             applyOptions();
         else
             return {};

@@ -9,8 +9,7 @@ using namespace zqStSkinCtrls;
 TBackForward::TBackForward(const QIcon &picture)
     : m_back(named("btnPrevious", newButton(false, picture))), m_forward(named("btnForward", newButton(true, picture)))
 {
-    setLayout(row({m_back, m_forward}));
-    layout()->setContentsMargins({});
+    setLayout(fill(row({m_back, m_forward})));
     enable();
 }
 

@@ -1,12 +1,9 @@
 #include "zqVaxoNav/SettingsPages.h"
-#include "platform/threads/Messages.h"
 #include <QTreeWidget>
 
 namespace zqVaxoNav {
 
 using namespace zqStSkinCtrls;
-
-constexpr int WM_SHOWSETTINGSPAGE = 3013; // lParam: the page's name, a QString
 
 TSettingsPages::TSettingsPages(QWidget *parent)
     : QWidget(parent), m_tree(named("NavTree", new QTreeWidget)), m_pages(named("Pages", new QStackedWidget))
@@ -15,8 +12,7 @@ TSettingsPages::TSettingsPages(QWidget *parent)
     m_tree->setRootIsDecorated(false);
     m_tree->setItemsExpandable(false);
     m_tree->setFixedWidth(184);
-    setLayout(row({m_tree, space(8), grow(m_pages)}));
-    layout()->setContentsMargins({});
+    setLayout(fill(row({m_tree, space(8), grow(m_pages)})));
     setFocusProxy(m_tree);
     connect(m_tree, &QTreeWidget::currentItemChanged, this, [this](const QTreeWidgetItem *item) {
         if (!item)
@@ -24,20 +20,13 @@ TSettingsPages::TSettingsPages(QWidget *parent)
         m_pages->setCurrentIndex(item->data(0, Qt::UserRole).toInt());
         m_tree->setProperty("helpContext", item->data(0, HelpContext));
     });
-    platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
-        if (message.id != WM_SHOWSETTINGSPAGE || !message.lParam)
-            return {};
-        open(*reinterpret_cast<const QString *>(message.lParam));
-        return 1;
-    });
 }
 
 QTreeWidgetItem *TSettingsPages::add(const QString &name, QLayout *page, QTreeWidgetItem *above)
 {
     auto *item = above ? new QTreeWidgetItem(above, {name}) : new QTreeWidgetItem(m_tree, {name});
-    QScrollArea *area = scrolling(page);
+    QScrollArea *area = scrolling(page, {});
     area->setHorizontalScrollBarPolicy(Qt::ScrollBarAsNeeded);
-    area->widget()->layout()->setContentsMargins({});
     item->setData(0, Qt::UserRole, m_pages->addWidget(area));
     m_tree->expandAll();
     if (!m_tree->currentItem())

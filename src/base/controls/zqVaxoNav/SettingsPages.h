@@ -1,9 +1,9 @@
 #pragma once
-// A tool's page of the settings dialog that is several: their tree at the left, the chosen one beside it. It follows the host's
-// message that names a page.
+// A tool's page of the settings dialog that is several: their tree at the left, the chosen one beside it.
 //
 //     QTreeWidgetItem *all = addOverview(tr("Journal settings"), {text(tr("What the journal records."))});
 //     add(tr("General"), column({…}), all);
+#include "framework/contracts/SettingsPages.h"
 #include "zqStSkinCtrls/Blocks.h"
 
 class QTreeWidget;
@@ -11,7 +11,7 @@ class QTreeWidgetItem;
 
 namespace zqVaxoNav {
 
-class TSettingsPages : public QWidget
+class TSettingsPages : public QWidget, public core::ISettingsPages
 {
 public:
     explicit TSettingsPages(QWidget *parent = nullptr);
@@ -22,7 +22,7 @@ public:
     QTreeWidgetItem *add(const QString &name, QLayout *page, QTreeWidgetItem *above = nullptr);
     QTreeWidgetItem *addOverview(const QString &name, const QList<zqStSkinCtrls::LayoutItem> &texts); // of those below it
     void clear();
-    void open(const QString &name); // in any letter case
+    void open(const QString &name) override;
     void openPageOf(const QWidget *control);
 
 private:

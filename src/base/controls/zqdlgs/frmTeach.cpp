@@ -3,12 +3,15 @@
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "zqBase/OnlineService.h"
+#include "zqStSkinCtrls/Blocks.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>
 #include <QFileInfo>
 #include <QKeyEvent>
+
+using namespace zqStSkinCtrls;
 
 namespace zqdlgs {
 
@@ -18,6 +21,18 @@ static bool mayDownload()
             tr("You are going to download a video tutorial from the Internet now.\r\nAn internet connection must be established.\r\n"
                "Press OK to start downloading."),
             QMessageBox::Ok | QMessageBox::Cancel, QMessageBox::Ok, QApplication::activeWindow()) == QMessageBox::Ok;
+}
+
+QPushButton *teachMeLink(const QString &plugin)
+{
+    return named("lbTeachMe", link(tr("Teach Me"), [plugin] { ShowTeachMe("vid_" + plugin); }, "main/teach me"));
+}
+
+void addTeachMe(QTabWidget &tabs, const QString &plugin)
+{
+    QHBoxLayout *corner = row({teachMeLink(plugin)});
+    corner->setContentsMargins(0, 0, 8, 8);
+    tabs.setCornerWidget(panel(corner));
 }
 
 bool ShowTeachMe(const QString &topic)
@@ -31,7 +46,7 @@ bool ShowTeachMe(const QString &topic)
     }
     if (!mayDownload())
         return false;
-    return platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_HELPJUMP, qintptr(&book), qintptr(&page));
+    return core::Host()->openHelp(book, page);
 }
 
 bool ShowModalTeachMe(const QString &title, const QString &params)

@@ -3,6 +3,7 @@
 #include "platform/system/Files.h"
 #include "zqHtmlPreview/HtmlViewerPreview.h"
 #include "zqie/EngineProxy.h"
+#include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
 #include <QAction>
 #include <QDialog>
@@ -22,7 +23,6 @@
 #include <QTemporaryDir>
 #include <QTimer>
 #include <QUuid>
-#include <QVBoxLayout>
 #include <QWebEngineContextMenuRequest>
 #include <QWebEngineHistory>
 #include <QWebEngineNewWindowRequest>
@@ -35,6 +35,8 @@
 #include <unistd.h>
 
 namespace zqie {
+
+using zqStSkinCtrls::column, zqStSkinCtrls::fill, zqStSkinCtrls::grow;
 
 namespace {
 
@@ -257,11 +259,7 @@ public:
         auto *address = new QLineEdit;
         address->setReadOnly(true);
         address->setAccessibleName(tr("Address"));
-        auto *layout = new QVBoxLayout(this);
-        layout->setContentsMargins({});
-        layout->setSpacing(0);
-        layout->addWidget(address);
-        layout->addWidget(&m_view, 1);
+        setLayout(fill(column({address, grow(&m_view)}, 0)));
         const QSize wanted = request.requestedGeometry().size();
         resize((wanted.isEmpty() ? QSize(640, 520) : wanted + QSize(0, address->sizeHint().height())).expandedTo({320, 240}).boundedTo(screen()->availableSize()));
         connect(&m_page, &QWebEnginePage::urlChanged, address, [address](const QUrl &url) {
@@ -357,9 +355,7 @@ BrowserView::BrowserView(QWidget *parent) : QWidget(parent)
     startEngine();
     m_engine = std::make_unique<Engine>(this);
     QWebEngineView &view = m_engine->view;
-    auto layout = new QVBoxLayout(this);
-    layout->setContentsMargins(0, 0, 0, 0);
-    layout->addWidget(&view);
+    setLayout(fill(column({&view})));
     setFocusProxy(&view);
     connect(&view, &QWebEngineView::loadProgress, this, &BrowserView::progress);
     connect(&view, &QWebEngineView::loadFinished, this, &BrowserView::loaded);

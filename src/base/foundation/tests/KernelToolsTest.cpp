@@ -30,27 +30,6 @@ TEST(KernelTools, FindTheChosenStyle)
     EXPECT_TRUE(GetCSSFilename(true).endsWith("/blue%20sky.css"));
 }
 
-TEST(KernelTools, PostAMessageOnceWhileItWaits)
-{
-    QObject window;
-    QStringList shown;
-    platform::handleMessages(&window, [&](const platform::Message &message) -> std::optional<qintptr> {
-        const std::unique_ptr<TMsgRec> record(reinterpret_cast<TMsgRec *>(message.wParam));
-        shown.append(record->text);
-        return 0;
-    });
-    MainFormHandle() = platform::handleOf(&window);
-    ShowMessageAsync("Done", "Title", 64);
-    ShowMessageAsync("DONE", "title", 64);
-    QCoreApplication::processEvents();
-    EXPECT_EQ(shown, QStringList{"Done"});
-    ShowMessageAsync("Done", "Title", 64);
-    ShowMessageAsync("Done", "Title", 48);
-    QCoreApplication::processEvents();
-    EXPECT_EQ(shown.size(), 3);
-    MainFormHandle() = 0;
-}
-
 TEST(Priority, IsTheThreadsOwn)
 {
     const auto before = platform::GetPriority();

@@ -1,5 +1,5 @@
 #include "zqVaxoUtils/uzqTools.h"
-#include "core/Coreinst.h"
+#include "framework/contracts/Host.h"
 #include "platform/network/Mime.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
@@ -20,12 +20,6 @@ QString pageFile(const QString &name, bool escape)
 {
     const QString file = platform::programFile("Templates/" + name);
     return escape ? zqFileUtils::PathEscape(file) : file;
-}
-
-bool isSame(const TMsgRec &a, const TMsgRec &b)
-{
-    return a.text.compare(b.text, Qt::CaseInsensitive) == 0 && a.caption.compare(b.caption, Qt::CaseInsensitive) == 0
-        && a.flags == b.flags && a.callback == b.callback && a.data == b.data;
 }
 
 } // namespace
@@ -91,28 +85,16 @@ Ref<core::IJobManager> GetJobManager()
     return core::manager<core::IJobManager>("jobqueue");
 }
 
-void MessageToMeX(const QString &source, int projectId, const QString &text, int kind, const QString &data)
+void MessageToMeX(const QString &source, int projectId, const core::LogText &text, int kind, const QString &data)
 {
     if (const auto log = core::LogManager())
-        log->Add({.source = source, .projectId = projectId, .text = text, .kind = kind,
+        log->Add({.source = source, .projectId = projectId, .text = text.html, .kind = kind,
                   .data = data.isEmpty() ? QVariant() : QVariant(data)});
 }
 
-void ShowMessageAsync(const QString &text, const QString &caption, int flags)
+void ShowMessageAsync(const QString &text, const QString &caption, core::LogKind kind, std::function<void()> accepted)
 {
-    ShowMessageAsyncEx({text, caption, flags, 0});
-}
-
-void ShowMessageAsyncEx(TMsgRec message)
-{
-    const platform::Handle window = MainFormHandle();
-    if (platform::isMainThread())
-        if (const auto waiting = platform::peekMessage(window, WM_SHOWMESSAGE, WM_SHOWMESSAGE))
-            if (isSame(*reinterpret_cast<const TMsgRec *>(waiting->wParam), message))
-                return;
-    auto record = std::make_unique<TMsgRec>(std::move(message));
-    if (platform::postMessage(window, WM_SHOWMESSAGE, qintptr(record.get())))
-        record.release();
+    core::Host()->tell(text, caption, kind, std::move(accepted));
 }
 
 bool ValidateEMail(const QString &address)

@@ -2,7 +2,7 @@
 // The host's main window and the services reached through it, and what the pages that the suite makes share. The program folder
 // is platform::programFolder(), the database of a module platform::openDatabase().
 #include "core/Jobs.h"
-#include "core/Log.h"
+#include "core/Logmessages.h"
 #include "platform/threads/Messages.h"
 
 class QWidget;
@@ -24,21 +24,13 @@ QList<std::pair<QString, QString>> ReportLanguages(); // names and codes of thos
 
 Ref<core::IJobManager> GetJobManager();
 
-// Into the host's log, with the time of the call. Nothing happens without a log manager.
-void MessageToMeX(const QString &source, int projectId, const QString &text, int kind, const QString &data = {});
+// Into the host's log, with the time of the call. Plain text needs no care; core::withLinks() is for texts with links. Nothing
+// happens without a log manager.
+void MessageToMeX(const QString &source, int projectId, const core::LogText &text, int kind, const QString &data = {});
 
-// Posted to the main window, which owns it then: a message box, or a balloon while the window is hidden.
-constexpr int WM_SHOWMESSAGE = 3047;
-struct TMsgRec
-{
-    using Callback = void (*)(int result, const QVariant &data);
-    QString text, caption;
-    int flags = 0; // message-box style bits
-    QVariant data;
-    Callback callback = nullptr; // gets the box's result
-};
-void ShowMessageAsync(const QString &text, const QString &caption, int flags);
-void ShowMessageAsyncEx(TMsgRec message);
+// A message box of the main window in its own time, once while it waits; a balloon while the window is hidden. With `accepted` the
+// box can be cancelled. Any thread.
+void ShowMessageAsync(const QString &text, const QString &caption, core::LogKind kind, std::function<void()> accepted = {});
 
 bool ValidateEMail(const QString &address);
 

@@ -72,7 +72,7 @@ void LogSessionError(const QString &source, int project, const ESessionError &er
         return;
     const QString support = tr("contact Sorvane Support Team");
     const QString html = error.text().toHtmlEscaped().replace(support, "<a href=\"sendmgr://SupportRequest\">" + support + "</a>");
-    zqVaxoUtils::MessageToMeX(source, project, html, core::GoesWhenClicked | (number == ssRejected ? core::LogWarning : core::LogError),
+    zqVaxoUtils::MessageToMeX(source, project, core::withLinks(html), core::GoesWhenClicked | (number == ssRejected ? core::LogWarning : core::LogError),
                               number == ssTimeout || number == ssNoConnection ? "connection.test" : "");
 }
 

@@ -151,8 +151,7 @@ QWidget *banner(const QString &header, const QString &info, QWidget *right)
 
 QVBoxLayout *dialogLayout(QWidget *banner, const LayoutItem &content, const QList<LayoutItem> &buttons)
 {
-    auto layout = new QVBoxLayout;
-    layout->setContentsMargins(0, 0, 0, 0);
+    auto layout = fill(new QVBoxLayout);
     layout->setSpacing(0);
     if (banner)
         layout->addWidget(banner);
@@ -346,7 +345,25 @@ QToolButton *splitButton(const QString &text, Action action, QMenu *menu, const 
     return made;
 }
 
-QScrollArea *scrolling(QLayout *layout)
+QWidget *statusLine(const QList<LayoutItem> &items)
+{
+    QHBoxLayout *line = row(items);
+    line->setContentsMargins(12, 0, 12, 0);
+    QWidget *made = panel(line);
+    made->setFixedHeight(24);
+    return made;
+}
+
+QProgressBar *gauge(int width)
+{
+    auto made = new QProgressBar;
+    made->setRange(0, 0);
+    made->setTextVisible(false);
+    made->setFixedWidth(width);
+    return made;
+}
+
+QScrollArea *scrolling(QLayout *layout, const QMargins &margins)
 {
     class Area : public QScrollArea
     {
@@ -361,7 +378,7 @@ QScrollArea *scrolling(QLayout *layout)
     area->setWidgetResizable(true);
     area->setFocusPolicy(Qt::NoFocus); // its fields pass on the keys that scroll
     area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    layout->setContentsMargins(10, 12, 10, 12);
+    layout->setContentsMargins(margins);
     area->setWidget(panel(layout));
     for (QWidget *ground : {area->viewport(), area->widget()}) // what is below shows: a sheet or the window
         ground->setAutoFillBackground(false);

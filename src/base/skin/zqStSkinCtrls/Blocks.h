@@ -6,6 +6,7 @@
 //         {tr("Search"), named("edSearch", editor(m_search)), stretch, closeButton(this)}));
 //     emptyText(list, tr("Please <a href='add'>add pages</a> to the list"), [this] { addPages(); });
 #include "zqStSkinCtrls/Layouts.h"
+#include <QProgressBar>
 #include <QScrollArea>
 #include <QStackedWidget>
 #include <QTabWidget>
@@ -84,8 +85,13 @@ QPushButton *link(const QString &text, Action action, const QString &picture = {
 QPushButton *menuButton(const QString &text, QMenu *menu, const QString &picture = {});
 QToolButton *splitButton(const QString &text, Action action, QMenu *menu, const QString &picture = {});
 
+// The last line of a tool's window.
+QWidget *statusLine(const QList<LayoutItem> &items);
+// Runs from side to side until somebody knows how far the work is, and gives it a range.
+QProgressBar *gauge(int width);
+
 // A long page of settings.
-QScrollArea *scrolling(QLayout *layout);
+QScrollArea *scrolling(QLayout *layout, const QMargins &margins = {10, 12, 10, 12});
 // Leaves only the sheet's header, and brings the rest back.
 void rollUp(QGroupBox *sheet, bool rolled);
 

@@ -268,8 +268,7 @@ QVBoxLayout *field(const QString &label, const LayoutItem &field, const QString 
 QGroupBox *group(const QString &title, const QList<LayoutItem> &items)
 {
     auto box = new QGroupBox(title);
-    auto layout = new QVBoxLayout(box);
-    layout->setContentsMargins(0, 0, 0, 0);
+    auto layout = fill(new QVBoxLayout(box));
     layout->setSpacing(0);
     for (const LayoutItem &item : items) {
         if (layout->count()) {

@@ -77,13 +77,20 @@ inline QGroupBox *group(const QString &title, const LayoutItem &item) { return g
 // Lists left, details right. Sizes are remembered by the window that wants it (saveState).
 QSplitter *split(Qt::Orientation direction, const QList<LayoutItem> &items);
 
+// Reaches the edges of its widget, from which a layout else keeps its distance: setLayout(fill(column({…})));
+template <class Layout> Layout *fill(Layout *layout)
+{
+    layout->setContentsMargins({});
+    return layout;
+}
+
 // A layout as a widget, for what wants one (a page of tabs).
 QWidget *panel(QLayout *layout, const QString &skin = {});
 
 // The designed name, the skin ("button green", "second") and the text style ("hint_text") of a control, given on the way.
-template <class Widget> Widget *named(const char *name, Widget *widget)
+template <class Widget> Widget *named(QAnyStringView name, Widget *widget)
 {
-    widget->setObjectName(QLatin1String(name));
+    widget->setObjectName(name);
     return widget;
 }
 template <class Widget> Widget *skinned(const char *skin, Widget *widget)

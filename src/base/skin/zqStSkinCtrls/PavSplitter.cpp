@@ -1,4 +1,5 @@
 #include "zqStSkinCtrls/PavSplitter.h"
+#include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QAbstractButton>
 #include <QBoxLayout>
@@ -104,8 +105,7 @@ void addSnapButton(QSplitter *splitter, int pane, const QString &hint)
     auto *button = new SnapButton(*splitter, pane);
     button->setToolTip(hint);
     button->setAccessibleName(hint);
-    auto *middle = new QHBoxLayout(splitter->handle(std::max(pane, 1)));
-    middle->setContentsMargins({});
+    auto *middle = fill(new QHBoxLayout(splitter->handle(std::max(pane, 1))));
     middle->addWidget(button, 0, Qt::AlignCenter);
 }
 

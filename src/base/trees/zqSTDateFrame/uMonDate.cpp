@@ -159,8 +159,7 @@ Tfrm_MonDate::Tfrm_MonDate(QWidget *parent) : QWidget(parent), m(std::make_uniqu
     m->box->setAccessibleDescription(tr("Period"));
     QHBoxLayout *const dates = row({m->previous, grow(m->box), m->next});
     dates->setSpacing(2);
-    setLayout(column({m->buttons, dates}));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({m->buttons, dates})));
     setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
     m->show();
 }

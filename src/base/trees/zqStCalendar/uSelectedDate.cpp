@@ -112,8 +112,7 @@ Tfrm_SelectedDate::TCalendar::TCalendar(Tfrm_SelectedDate &frame)
     connect(edit, &QDateEdit::editingFinished, &frame, &Tfrm_SelectedDate::Change);
     connect(m_previous, &QAction::triggered, &frame, [this] { choose(neighbour(m_date, -1)); });
     connect(m_next, &QAction::triggered, &frame, [this] { choose(neighbour(m_date, 1)); });
-    frame.setLayout(column({edit, grow(m_grid)}));
-    frame.layout()->setContentsMargins({});
+    frame.setLayout(fill(column({edit, grow(m_grid)})));
     show();
 }
 

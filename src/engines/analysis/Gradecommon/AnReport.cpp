@@ -1,10 +1,8 @@
 #include "Gradecommon/AnReport.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "platform/objects/Exception.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
-#include "platform/threads/Messages.h"
-#include "zqVaxoUtils/uzqTools.h"
 #include <QAction>
 #include <QMetaMethod>
 #include <QRegularExpression>
@@ -33,10 +31,8 @@ static bool call(QObject *component, const QString &name)
 
 static void showHelp(const QString &link)
 {
-    const QString book = platform::programFile(u"Help/ErrorCodes.chm"_s);
     const auto start = link.indexOf(u"::/HTML"_s, 0, Qt::CaseInsensitive);
-    const QString topic = start < 0 ? QString() : link.sliced(start + 3);
-    platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_HELPJUMP, qintptr(&book), start < 0 ? 0 : qintptr(&topic));
+    core::Host()->openHelp(u"ErrorCodes.chm"_s, start < 0 ? QString() : link.sliced(start + 3));
 }
 
 bool HandleInProcLink(QObject *component, const QString &address)

@@ -4,42 +4,29 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "platform/system/IniFile.h"
+#include "zqStSkinCtrls/Layouts.h"
 #include "zqUtils/ValueFormat.h"
-#include <QCheckBox>
 #include <QColorDialog>
-#include <QComboBox>
 #include <QFileDialog>
-#include <QFormLayout>
-#include <QGroupBox>
 #include <QHeaderView>
-#include <QLabel>
-#include <QPushButton>
-#include <QSpinBox>
 #include <QStackedWidget>
 #include <QTableWidget>
 #include <QTreeWidget>
-#include <QVBoxLayout>
 
 namespace Plotcfg {
 
-namespace {
+using zqStSkinCtrls::column, zqStSkinCtrls::fill, zqStSkinCtrls::grow, zqStSkinCtrls::LayoutItem, zqStSkinCtrls::named, zqStSkinCtrls::panel,
+    zqStSkinCtrls::row, zqStSkinCtrls::stretch;
 
-template<class Widget>
-Widget *named(const QString &name, Widget *widget)
-{
-    widget->setObjectName(name);
-    return widget;
-}
+namespace {
 
 QWidget *form(const QList<std::pair<QString, QWidget *>> &rows)
 {
-    auto *widget = new QWidget;
-    auto *layout = new QFormLayout(widget);
-    layout->setContentsMargins({});
+    auto *layout = fill(new QFormLayout);
     layout->setFieldGrowthPolicy(QFormLayout::FieldsStayAtSizeHint);
     for (const auto &[label, field] : rows)
         label.isEmpty() ? layout->addRow(field) : layout->addRow(label, field);
-    return widget;
+    return panel(layout);
 }
 
 QGroupBox *group(const QString &title, const QList<std::pair<QString, QWidget *>> &rows)
@@ -51,13 +38,11 @@ QGroupBox *group(const QString &title, const QList<std::pair<QString, QWidget *>
 
 QWidget *inRow(const QList<QWidget *> &parts, Qt::Alignment alignment = Qt::AlignTop)
 {
-    auto *widget = new QWidget;
-    auto *layout = new QHBoxLayout(widget);
-    layout->setContentsMargins({});
+    auto *layout = fill(row({}));
     for (QWidget *part : parts)
         layout->addWidget(part, 0, alignment);
     layout->addStretch();
-    return widget;
+    return panel(layout);
 }
 
 QIcon swatch(const QColor &color)
@@ -209,7 +194,7 @@ QWidget *TChartsCfgBox::gradientRow(const QString &name, QColor &color)
 
 QWidget *TChartsCfgBox::colorsPage()
 {
-    const auto fill = [](QComboBox *box, QList<Listed> &known, const QList<std::pair<QString, QString>> &found) {
+    const auto list = [](QComboBox *box, QList<Listed> &known, const QList<std::pair<QString, QString>> &found) {
         for (const auto &[description, file] : found) {
             known.append({description, file});
             box->addItem(description);
@@ -218,8 +203,8 @@ QWidget *TChartsCfgBox::colorsPage()
     };
     m_theme = named("cbColorScheme", new QComboBox);
     m_palette = named("cbSeriesScheme", new QComboBox);
-    fill(m_theme, m_themes, listed(GetThemesPath(), "Themes.ini", "ChartThemes", "Theme_%1"));
-    fill(m_palette, m_palettes, listed(GetPalettesPath(), "Palettes.ini", "ChartPalettes", "Pal_%1"));
+    list(m_theme, m_themes, listed(GetThemesPath(), "Themes.ini", "ChartThemes", "Theme_%1"));
+    list(m_palette, m_palettes, listed(GetPalettesPath(), "Palettes.ini", "ChartPalettes", "Pal_%1"));
     connect(m_theme, &QComboBox::currentIndexChanged, this, &TChartsCfgBox::applyTheme);
     connect(m_palette, &QComboBox::currentIndexChanged, this, &TChartsCfgBox::applyPalette);
 
@@ -255,12 +240,8 @@ QWidget *TChartsCfgBox::colorsPage()
     m_paletteGroup = group(
         tr("Chart series colors"),
         {{tr("Colors:"), inRow({m_colorCount, new QLabel(tr("(Double-click to edit)"))}, Qt::AlignVCenter)}, {{}, m_colors}});
-    auto *page = new QWidget;
-    auto *layout = new QVBoxLayout(page);
-    layout->setContentsMargins({});
-    layout->addWidget(inRow({form({{tr("Color scheme:"), m_theme}}), form({{tr("Series scheme:"), m_palette}})}));
-    layout->addWidget(inRow({m_gradient, m_paletteGroup}));
-    return page;
+    return panel(fill(column({inRow({form({{tr("Color scheme:"), m_theme}}), form({{tr("Series scheme:"), m_palette}})}),
+                              inRow({m_gradient, m_paletteGroup})})));
 }
 
 QWidget *TChartsCfgBox::picturePage()
@@ -309,13 +290,7 @@ QWidget *TChartsCfgBox::picturePage()
 
 void TChartsCfgBox::addPage(const QString &caption, Kind kind, const QList<QWidget *> &parts, bool top)
 {
-    auto *page = new QWidget;
-    auto *layout = new QVBoxLayout(page);
-    layout->setContentsMargins({});
-    for (QWidget *part : parts)
-        layout->addWidget(part);
-    layout->addStretch();
-    m_pages->addWidget(page);
+    m_pages->addWidget(panel(fill(column(QList<LayoutItem>(parts.begin(), parts.end()) + QList{stretch}))));
     m_kinds.append(kind);
     QTreeWidgetItem *parent = top ? nullptr : m_tree->topLevelItem(m_tree->topLevelItemCount() - 1);
     auto *item = parent ? new QTreeWidgetItem(parent, {caption}) : new QTreeWidgetItem(m_tree, {caption});
@@ -420,14 +395,7 @@ TChartsCfgBox::TChartsCfgBox(QWidget *parent) : QWidget(parent)
     addPage(tr("Pie"), Pie, {view3DGroup("Pie", s.pie3D, false)});
     m_tree->expandAll();
 
-    auto *left = new QVBoxLayout, *right = new QVBoxLayout;
-    left->addWidget(m_tree);
-    left->addWidget(m_reset);
-    right->addWidget(m_pages);
-    right->addWidget(m_preview, 1);
-    auto *layout = new QHBoxLayout(this);
-    layout->addLayout(left);
-    layout->addLayout(right, 1);
+    setLayout(row({column({m_tree, m_reset}), grow(column({m_pages, grow(m_preview)}))}));
     m_pages->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Maximum);
 
     connect(m_tree, &QTreeWidget::currentItemChanged, this, [this](QTreeWidgetItem *item) {

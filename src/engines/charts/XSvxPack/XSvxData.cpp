@@ -1,11 +1,11 @@
 #include "XSvxPack/XSvxData.h"
 #include "PlotwisePack/ObjectText.h"
 #include "XSvxPack/SvxCharts.h"
-#include "core/Coreinst.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "zqVaxoUtils/uStorage.h"
+#include "zqVaxoUtils/uzqTools.h"
 #include <QBuffer>
 #include <mutex>
 #include <optional>
@@ -24,8 +24,7 @@ TXSvxSettings readSettings()
             return TXSvxSettings::Read(*stored);
     } catch (const Exception &error) {
         // Without them charts have their usual look, which is no reason to keep a tool from opening.
-        if (const auto log = core::LogManager())
-            log->Add({.source = "Charts", .text = error.text().toHtmlEscaped(), .kind = core::LogError});
+        zqVaxoUtils::MessageToMeX("Charts", -1, error.text(), core::LogError);
     }
     return {};
 }

@@ -5,7 +5,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
-#include "zqVaxoUtils/HostStorage.h"
+#include "zqVaxoUtils/uStorage.h"
 #include <QSet>
 
 namespace Crawlcfg {
@@ -125,13 +125,12 @@ class TStorageConfigParams : public TStoredParams
 {
 public:
     TStorageConfigParams() { m_place = QStringLiteral("KERNEL/Profile/default"); }
-    void Load() override { withHostsTransaction([&] { TStoredParams::Load(); }); }
-    void Flush() override { withHostsTransaction([&] { TStoredParams::Flush(); }); }
 
 protected:
     void SafeLoad() override
     {
-        zqVaxoUtils::WithStorage(m_lent, [&](zqVaxoUtils::TZQStorage &storage) {
+        zqVaxoUtils::TZQStorage storage;
+        storage.GetTransaction().run([&] {
             const auto read = [&](const QString &group, const char *name, const QVariant &missing) {
                 const QString text = QString::fromLatin1(name);
                 Loaded(group, text, storage.ReadVariant(group, text, missing));
@@ -146,27 +145,14 @@ protected:
 
     void SafeFlush() override
     {
-        zqVaxoUtils::WithStorage(m_lent, [&](zqVaxoUtils::TZQStorage &storage) {
+        zqVaxoUtils::TZQStorage storage;
+        storage.GetTransaction().run([&] {
             WriteChanged([&](const QString &group, const QString &name, const QVariant &value) {
                 if (!storage.WriteVariant(group, name, value))
                     throw Exception(tr("Cannot save the setting %1.").arg(name));
             });
         });
     }
-
-private:
-    // Asked for before the tree is locked: the main thread may be reading here.
-    template<class Work>
-    void withHostsTransaction(Work work)
-    {
-        platform::Transaction *lent = zqVaxoUtils::SettingsTransaction();
-        const std::lock_guard lock(m_storeGuard);
-        m_lent = lent;
-        work();
-    }
-
-    std::mutex m_storeGuard; // of the next one
-    platform::Transaction *m_lent = nullptr;
 };
 
 class TPoolConfigParams : public Object<ILinkedParams, core::INamedParams>

@@ -77,8 +77,7 @@ void LinkPacks::forget()
 void LinkPacks::load()
 {
     forget();
-    Query rows(m_transaction, "SELECT HEADS FROM LINKPACKS WHERE SITE_ID = ? ORDER BY FIRSTID");
-    for (rows.bind(0, m_site); rows.next();) {
+    for (Query rows(m_transaction, "SELECT HEADS FROM LINKPACKS WHERE SITE_ID = ? ORDER BY FIRSTID", m_site); rows.next();) {
         Columns c;
         unpack(rows.bytes(0), c.ids, c.parents, c.targets, c.sources, c.flags, c.sourceNames);
         m_packs.push_back({int(m_heads.size()), int(c.ids.size())});
@@ -92,7 +91,7 @@ void LinkPacks::load()
 void LinkPacks::clear()
 {
     forget();
-    Query(m_transaction, "DELETE FROM LINKPACKS WHERE SITE_ID = ?").bind(0, m_site).execute();
+    m_transaction.execute("DELETE FROM LINKPACKS WHERE SITE_ID = ?", m_site);
 }
 
 QByteArray LinkPacks::headsOf(const Pack &pack) const
@@ -136,8 +135,8 @@ std::vector<LinkPacks::Full> LinkPacks::takePacks(bool all)
 
 void LinkPacks::write(const Full &pack) const
 {
-    Query(m_transaction, "INSERT INTO LINKPACKS (FIRSTID, SITE_ID, HEADS, TEXTS) VALUES (?, ?, ?, ?)")
-        .bind(0, pack.firstId).bind(1, m_site).bind(2, pack.heads).bind(3, packed(pack.texts)).execute();
+    m_transaction.execute("INSERT INTO LINKPACKS (FIRSTID, SITE_ID, HEADS, TEXTS) VALUES (?, ?, ?, ?)",
+                          pack.firstId, m_site, pack.heads, packed(pack.texts));
 }
 
 void LinkPacks::writeChanges()
@@ -146,9 +145,9 @@ void LinkPacks::writeChanges()
         const Pack &pack = m_packs[number];
         const auto first = m_heads.begin() + pack.first;
         if (std::all_of(first, first + pack.count, [](const Head &head) { return head.deleted; }))
-            Query(m_transaction, "DELETE FROM LINKPACKS WHERE FIRSTID = ?").bind(0, first->id).execute();
+            m_transaction.execute("DELETE FROM LINKPACKS WHERE FIRSTID = ?", first->id);
         else
-            Query(m_transaction, "UPDATE LINKPACKS SET HEADS = ? WHERE FIRSTID = ?").bind(0, headsOf(pack)).bind(1, first->id).execute();
+            m_transaction.execute("UPDATE LINKPACKS SET HEADS = ? WHERE FIRSTID = ?", headsOf(pack), first->id);
     }
     m_changedPacks.clear();
 }
@@ -182,7 +181,7 @@ void LinkPacks::change(const TLink &link)
     const Pack &pack = m_packs[packOf(place)];
     QList<QByteArray> texts = textsOf(pack);
     texts[place - pack.first] = textsOfLink(link);
-    Query(m_transaction, "UPDATE LINKPACKS SET TEXTS = ? WHERE FIRSTID = ?").bind(0, packed(texts)).bind(1, m_heads[size_t(pack.first)].id).execute();
+    m_transaction.execute("UPDATE LINKPACKS SET TEXTS = ? WHERE FIRSTID = ?", packed(texts), m_heads[size_t(pack.first)].id);
     m_heads[size_t(place)] = {link.ID, sourceNumber(link.Source), false, link.QP};
     m_changedPacks.insert(packOf(place));
 }

@@ -166,7 +166,7 @@ public:
         const std::scoped_lock lock(m_guard, m_writing);
         drop();
         m_links.clear();
-        run(QStringLiteral("DELETE FROM WEBPAGES WHERE SITE_ID = :SITE"), {{"SITE", m_site}});
+        m_transaction.execute("DELETE FROM WEBPAGES WHERE SITE_ID = :SITE", m_site);
     }
     void SaveData() override
     {
@@ -250,15 +250,14 @@ public:
     {
         const std::scoped_lock lock(m_guard, m_writing);
         writeAll();
-        Query query = prepared(sql, parameters);
-        while (query.next())
+        for (Query query(m_transaction, sql, parameters); query.next();)
             row(query);
     }
     void Execute(const QString &sql, const QVariantMap &parameters) override
     {
         const std::scoped_lock lock(m_guard, m_writing);
         writeAll();
-        run(sql, parameters);
+        m_transaction.execute(sql, parameters);
         drop();
         load();
     }
@@ -268,9 +267,7 @@ protected:
     {
         if (m_nextId == m_endId) {
             constexpr int many = 10'000;
-            Query query(m_transaction, u"SELECT GEN_ID(IDGENERATOR, " % QString::number(many) % u") FROM RDB$DATABASE");
-            query.next();
-            m_endId = query.integer(0) + 1;
+            m_endId = m_transaction.execute(u"SELECT GEN_ID(IDGENERATOR, " % QString::number(many) % u") FROM RDB$DATABASE").integer(0) + 1;
             m_nextId = m_endId - many;
         }
         return m_nextId++;
@@ -297,19 +294,10 @@ private:
         }
         return link;
     }
-    Query prepared(const QString &sql, const QVariantMap &parameters) const
-    {
-        Query query(m_transaction, sql);
-        for (auto it = parameters.begin(); it != parameters.end(); ++it)
-            query.bind(it.key(), it.value());
-        return query;
-    }
-    void run(const QString &sql, const QVariantMap &parameters) const { prepared(sql, parameters).execute(); }
-
     // Files of revision 1 have a row for each link.
     void packLinkRows()
     {
-        Query rows = prepared(u"SELECT " % columns(LinkFields()) % u" FROM LINKS WHERE SITE_ID = :SITE ORDER BY MEMBERID", {{"SITE", m_site}});
+        Query rows(m_transaction, u"SELECT " % columns(LinkFields()) % u" FROM LINKS WHERE SITE_ID = :SITE ORDER BY MEMBERID", m_site);
         if (!rows.next())
             return;
         do {
@@ -319,14 +307,14 @@ private:
                 writePacks(false);
         } while (rows.next());
         rows.close();
-        run(QStringLiteral("DELETE FROM LINKS WHERE SITE_ID = :SITE"), {{"SITE", m_site}});
+        m_transaction.execute("DELETE FROM LINKS WHERE SITE_ID = :SITE", m_site);
         SaveData();
     }
     void load()
     {
-        Query query = prepared(u"SELECT " % columns(PageFields()) % u" FROM WEBPAGES WHERE SITE_ID = :SITE ORDER BY MEMBERID", {{"SITE", m_site}});
-        while (query.next())
-            AddPage(readRecord(query, PageFields()));
+        for (Query page(m_transaction, u"SELECT " % columns(PageFields()) % u" FROM WEBPAGES WHERE SITE_ID = :SITE ORDER BY MEMBERID",
+                        m_site); page.next();)
+            AddPage(readRecord(page, PageFields()));
     }
     // Nobody works on them any more: the program was killed, or the crawl went back to its last save.
     void endChecks()

@@ -185,7 +185,7 @@ TLoadResult HttpLoad::run()
         const int most = std::max(result.code == 10060 ? 1 : 2, m_options.connection.retries);
         if (result.state != rsFailed || result.code == 10013 || isCutOff || attempts >= most) { // 10013: a private address, now and ever
             if (result.state == rsFailed && m_options.logFailures)
-                zqVaxoUtils::MessageToMeX(m_options.plugName, m_options.siteId, result.text.toHtmlEscaped(), core::LogError | core::GoesWhenClicked,
+                zqVaxoUtils::MessageToMeX(m_options.plugName, m_options.siteId, result.text, core::LogError | core::GoesWhenClicked,
                                           QStringLiteral("connection.test"));
             return result;
         }

@@ -42,8 +42,7 @@ static QWidget *line()
 static QWidget *strip(QBoxLayout *items, Qt::Edge report, int margin = 8)
 {
     items->setContentsMargins(10, margin, 10, margin);
-    auto all = column(report == Qt::TopEdge ? QList<LayoutItem>{line(), items} : QList<LayoutItem>{items, line()}, 0);
-    all->setContentsMargins({});
+    auto all = fill(column(report == Qt::TopEdge ? QList<LayoutItem>{line(), items} : QList<LayoutItem>{items, line()}, 0));
     return panel(all);
 }
 
@@ -64,14 +63,11 @@ TBaseDocframe::TBaseDocframe(TReportManagerFrame &manager, const TDocframeSetup 
     m_failure->hide();
     m_bar = row({stretch, m_compare, m_view->Switches()});
     m_bar->setSpacing(12);
-    m_notices = column({m_failure}, 0);
-    m_notices->setContentsMargins({});
+    m_notices = fill(column({m_failure}, 0));
 
     m_sheet = named("ReportSTExGroupBox", skinned("plain", new QGroupBox));
-    m_sheet->setLayout(column({strip(m_bar, Qt::BottomEdge), m_notices, grow(makeReport()), makeSummary(), makeBottomBar()}, 0));
-    m_sheet->layout()->setContentsMargins({});
-    setLayout(column({m_sheet}));
-    layout()->setContentsMargins({});
+    m_sheet->setLayout(fill(column({strip(m_bar, Qt::BottomEdge), m_notices, grow(makeReport()), makeSummary(), makeBottomBar()}, 0)));
+    setLayout(fill(column({m_sheet})));
     makeMenus();
 
     m_data.Tree = &m_view->Tree();
@@ -152,8 +148,7 @@ QWidget *TBaseDocframe::makeBottomBar()
     m_historyMenu = named("mnHistory", new QMenu);
     m_history = named("btnHistory", splitButton(tr("History"), [this] { TBaseDocframe::ReportDblClick(); }, m_historyMenu));
     // The button stays where it is when errors appear beside it.
-    m_scanControls = row({stretch});
-    m_scanControls->setContentsMargins({});
+    m_scanControls = fill(row({stretch}));
     QWidget *errors = panel(m_scanControls);
     errors->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
     auto bar = m_bottom = row({stretch, grow(errors), m_history});
@@ -226,8 +221,7 @@ void TBaseDocframe::SetProfileControl(QWidget *selector)
     selector->setMinimumWidth(120);
     auto label = named("lbProf", styled("gray_text", new QLabel(tr("Configure profile:"))));
     label->setBuddy(selector);
-    m_profiles = named("ProfilePanel", panel(row({label, selector})));
-    m_profiles->layout()->setContentsMargins({});
+    m_profiles = named("ProfilePanel", panel(fill(row({label, selector}))));
     m_bar->insertWidget(m_bar->indexOf(m_compare), m_profiles);
 }
 
@@ -510,7 +504,7 @@ std::shared_ptr<TReportThread> TBaseDocframe::newBuilder(bool partial)
 
 void TBaseDocframe::build(Build kind)
 {
-    if (!m_canScan || !Started() || Plugin().IsClosing())
+    if (!m_canScan || !Started() || Plugin().isClosing())
         return;
     if (m_worker) {
         m_next = qMax(m_next, kind);
@@ -630,12 +624,12 @@ bool TBaseDocframe::ReportLock(const std::function<void(std::stop_token)> &work)
     const zqDialogUtils::Splash splash(tr("Updating report... Please wait."), &Plugin());
     platform::Worker worker([&](platform::Worker &self) { work(self.stopToken()); });
     while (!worker.wait(std::chrono::milliseconds(100), platform::Serve::Messages)) {
-        if (Plugin().IsClosing())
+        if (Plugin().isClosing())
             return false;
     }
     if (!worker.error().isEmpty())
         fail(tr("Error building report: %1.").arg(worker.error()));
-    return worker.error().isEmpty() && !Plugin().IsClosing();
+    return worker.error().isEmpty() && !Plugin().isClosing();
 }
 
 void TBaseDocframe::ShowSummary(const TChangeSummary &summary, const TKindCounts &kinds)
@@ -665,7 +659,7 @@ void TBaseDocframe::connectScan()
         project = {GetProjectGlobalId(Store), GetProjectLocalId(Store), m_setup.ReportKind, GetProjectUrl(Store), GetProjectDescription(Store)};
     };
     m_connector.OnTimeProgress = std::bind_front(&TBaseForm::SetReqProgress, window);
-    m_connector.OnShowMsg = [window](const QString &text) { window->ShowMsg(text.toHtmlEscaped(), core::LogError); };
+    m_connector.OnShowMsg = [window](const QString &text) { window->ShowMsg(text, core::LogError); };
     m_connector.OnScanProgress = [this](const TJXSEJobCmpProgressEventData &data) { DoScanProgress(data); };
     m_connector.OnFinish = [this] { EndScan(); };
 }

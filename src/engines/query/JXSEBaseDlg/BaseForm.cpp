@@ -3,7 +3,6 @@
 #include "JXSEBaseDlg/ReportManager.h"
 #include "JXSEBaseDlg/ReportOutput.h"
 #include "JXSECmn/Common.h"
-#include "framework/contracts/HostMessages.h"
 #include "framework/contracts/Renderers.h"
 #include "jxFactory/Data.h"
 #include "framework/contracts/Report.h"
@@ -11,7 +10,6 @@
 #include "zqVaxoCtrls/uProjectsBox.h"
 #include "zqVaxoCtrls/uReportMgr.h"
 #include "zqVaxoUtils/uzqTools.h"
-#include <QProgressBar>
 
 using namespace zqStSkinCtrls;
 using zqVaxoCtrls::ReportAction;
@@ -33,13 +31,9 @@ void TBaseForm::StartUp()
     m_commands = new zqVaxoCtrls::TReportMgr(this);
     for (const ReportAction action : reportActions)
         m_commands->On(action, [this, action] { command(action); });
-    platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
-        return message.id == zqVaxoKrnl::WM_QUERYATWORK ? std::optional(qintptr(IsBusy())) : std::nullopt;
-    });
     QWidget *status = makeStatusBar();
     m_manager = GetReportManagerFrame();
-    setLayout(column({grow(m_manager), status}, 0));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({grow(m_manager), status}, 0)));
     setMinimumSize(700, 450);
     m_manager->StartUp(std::make_shared<JXSECmn::TFib>("SEDATA"));
 
@@ -65,19 +59,13 @@ void TBaseForm::DeStartUp()
 
 QWidget *TBaseForm::makeStatusBar()
 {
-    const auto gauge = [](const char *name) {
-        auto bar = named(name, new QProgressBar);
-        bar->setTextVisible(false);
-        bar->setFixedWidth(120);
-        return bar;
-    };
     auto bar = named("TBXStatusBar", new JXSECmn::TTBXStatusBar);
     m_status.main = named("pnStatus", bar->AddPanel());
     m_status.compare = named("pnCompareStatus", bar->AddPanel());
-    m_status.building = new JXSECmn::TStatusPanel(m_status.buildBar = gauge("ReportProgressBar"));
+    m_status.building = new JXSECmn::TStatusPanel(m_status.buildBar = named("ReportProgressBar", gauge(120)));
     m_status.building->SetText(tr("Building report..."));
     m_status.building->setToolTip(tr("Building report, please wait..."));
-    m_status.requests = new JXSECmn::TStatusPanel(m_status.requestBar = gauge("ReqProgressBar"));
+    m_status.requests = new JXSECmn::TStatusPanel(m_status.requestBar = named("ReqProgressBar", gauge(120)));
     bar->addPermanentWidget(m_status.building);
     bar->addPermanentWidget(m_status.requests);
     for (JXSECmn::TStatusPanel *panel : {m_status.compare, m_status.building, m_status.requests})
@@ -109,7 +97,7 @@ void TBaseForm::ApplyLayout(const Ref<core::InamedValues> &values)
     m_manager->ApplyLayout(values);
 }
 
-void TBaseForm::ShowMsg(const QString &text, int kind)
+void TBaseForm::ShowMsg(const core::LogText &text, int kind)
 {
     zqVaxoUtils::MessageToMeX(GetPluginHelper()->Info().shortCaption, m_project.local, text, kind);
 }
@@ -118,7 +106,7 @@ void TBaseForm::ShowMsg(const QString &text, int kind)
 
 bool TBaseForm::IsBusy() const
 {
-    return m_locks > 0 || m_manager->IsScanning();
+    return m_locks > 0 || (m_manager && m_manager->IsScanning());
 }
 
 void TBaseForm::EnableDisableInterface(bool enable)
@@ -156,18 +144,16 @@ void TBaseForm::UpdateState()
     const TBaseDocframe *page = m_manager->CurrentFrame();
     for (const ReportAction action : reportActions)
         m_commands->SetEnabled(action, !busy && m_hasReport && page && (action != ReportAction::Publish || page->CanPublish()));
-    if (m_closing && !busy)
-        QMetaObject::invokeMethod(this, [this] { IsClosing() && parentWidget()->close(); }, Qt::QueuedConnection);
+    if (!busy)
+        workDone();
 }
 
 bool TBaseForm::CloseQuery()
 {
-    if (!IsBusy()) {
-        m_closing.reset();
+    if (!IsBusy())
         return true;
-    }
-    if (!m_closing)
-        m_closing.emplace(tr("Closing %1... Please wait.").arg(GetPluginHelper()->Info().shortCaption), this);
+    if (!isClosing())
+        closeWhenDone(std::make_shared<zqDialogUtils::Splash>(tr("Closing %1... Please wait.").arg(GetPluginHelper()->Info().shortCaption), this));
     if (TBaseDocframe *page = m_manager->CurrentFrame())
         page->CancelBuild();
     QMetaObject::invokeMethod(m_manager, [this] { m_manager->StopScan(); }, Qt::QueuedConnection);

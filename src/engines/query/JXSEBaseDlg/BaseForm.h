@@ -39,7 +39,7 @@ public:
     void SaveLayout(const Ref<core::InamedValues> &) override {}
     void ApplyLayout(const Ref<core::InamedValues> &values) override;
 
-    void ShowMsg(const QString &text, int kind) override;
+    void ShowMsg(const core::LogText &text, int kind) override;
     int GetLocalProjectId() override { return m_project.local; }
     int GetServerProjectId() override { return m_project.server; }
     QString GetProjectDescription() override { return GetSiteGeneric()->GetDescription(); } // it may have been renamed
@@ -64,8 +64,7 @@ public:
 
     TReportManagerFrame &ReportManager() const { return *m_manager; }
     [[nodiscard]] std::shared_ptr<void> Lock(); // until the last copy goes
-    bool IsBusy() const;
-    bool IsClosing() const { return m_closing.has_value(); }
+    bool IsBusy() const override;
     void UpdateState(); // a scan has begun or ended
 
 protected:
@@ -96,7 +95,6 @@ private:
     int m_locks = 0;
     bool m_hasReport = false, m_active = false;
     std::optional<zqDialogUtils::Closed> m_locked;
-    std::optional<zqDialogUtils::Splash> m_closing;
 };
 
 } // namespace JXSEBaseDlg

@@ -36,8 +36,7 @@ TCompFrame::TCompFrame()
     auto buttons = row({skinned("switch first", m_none), skinned("switch middle", m_earlier), skinned("switch last", m_best)});
     buttons->setContentsMargins(1, 1, 1, 1);
     buttons->setSpacing(0);
-    setLayout(row({named("lbCompare", styled("gray_text", new QLabel(tr("Compare to:")))), panel(buttons, "switch")}));
-    layout()->setContentsMargins({});
+    setLayout(fill(row({named("lbCompare", styled("gray_text", new QLabel(tr("Compare to:")))), panel(buttons, "switch")})));
     updateButtons();
 }
 

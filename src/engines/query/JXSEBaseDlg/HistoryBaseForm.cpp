@@ -33,12 +33,11 @@ THistoryBaseForm::THistoryBaseForm(JXSEIntf::IJXSEReportDataAction &window, cons
         made->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
         return made;
     };
-    m_commands = named("ReportTBXToolbar", panel(row({
+    m_commands = named("ReportTBXToolbar", panel(fill(row({
         command("PrintAction", tr("Print"), tr("Print report"), "main/edit/print", Print),
         command("PreviewAction", tr("Preview"), tr("Report print preview"), "main/edit/preview", Preview),
         command("ExportAction", tr("Export"), tr("Export report"), "main/export", Export),
-        command("EMailAction", tr("E-mail"), tr("E-mail report"), "main/mail-to", Mail)})));
-    m_commands->layout()->setContentsMargins({});
+        command("EMailAction", tr("E-mail"), tr("E-mail report"), "main/mail-to", Mail)}))));
     m_commands->layout()->setSpacing(4);
     m_status->setTextFormat(Qt::PlainText);
     m_status->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred); // an address may be long

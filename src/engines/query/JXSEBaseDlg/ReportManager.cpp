@@ -27,14 +27,12 @@ TReportManagerFrame::TReportManagerFrame(TBaseForm &window, const TTool &tool)
 {
     m_tabs->setDrawBase(false);
     m_tabs->setExpanding(false);
-    auto top = row({grow(m_tabs),
-        named("lbTeachMe", link(tr("Teach Me"), [this] { zqdlgs::ShowTeachMe("vid_" + m_tool.PluginName); }, "main/teach me"))});
+    auto top = row({grow(m_tabs), zqdlgs::teachMeLink(m_tool.PluginName)});
     top->setContentsMargins(8, 0, 8, 0);
     auto line = skinned("line", new QWidget);
     line->setFixedHeight(1);
     m_place->layout()->setContentsMargins(8, 8, 8, 8);
-    setLayout(column({top, line, grow(m_place)}, 0));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({top, line, grow(m_place)}, 0)));
 }
 
 TReportManagerFrame::~TReportManagerFrame()
@@ -224,7 +222,7 @@ void TReportManagerFrame::press()
     try {
         m_page->ShowProfileManager();
     } catch (const Exception &error) {
-        m_window.ShowMsg(error.text().toHtmlEscaped(), core::LogError);
+        m_window.ShowMsg(error.text(), core::LogError);
     }
 }
 
@@ -239,7 +237,7 @@ void TReportManagerFrame::setState(State state)
 
 void TReportManagerFrame::StartScan()
 {
-    if (!m_page || m_configure || m_window.IsBusy() || m_window.IsClosing())
+    if (!m_page || m_configure || m_window.IsBusy() || m_window.isClosing())
         return;
     if (m_page->IsCustomStart())
         return m_page->DoCustomStart();
@@ -285,7 +283,7 @@ void TReportManagerFrame::FinishScan()
     if (m_state == Idle)
         return;
     QString refusal;
-    if (m_state == Scanning && !m_window.IsClosing()) {
+    if (m_state == Scanning && !m_window.isClosing()) {
         if (m_failed && m_retriesLeft > 0) {
             --m_retriesLeft;
             return run(&IJXSEReport::RescanErrors);
@@ -312,7 +310,7 @@ void TReportManagerFrame::endScan()
     setState(Idle);
     if (const auto next = std::exchange(m_afterStop, {}))
         QMetaObject::invokeMethod(this, next, Qt::QueuedConnection); // it may end the page, which is calling
-    else if (!m_window.IsClosing())
+    else if (!m_window.isClosing())
         m_page->BuildReportFull();
 }
 

@@ -88,8 +88,8 @@ void TReportFiles::tellMissingBranding() const
     }
     for (const QString &file : std::as_const(files)) {
         if (!file.isEmpty() && !QFileInfo(file).isFile()) {
-            m_plugin.ShowMsg(tr("File \"%1\" not found.\r\nPlease open the Sorvane settings (<a href=\"settings://general\">Maintenance &gt; Settings &gt; "
-                                "General &gt; Reports</a>) and check logo, header and footer settings.").arg(file.toHtmlEscaped()), core::LogWarning);
+            m_plugin.ShowMsg(core::withLinks(tr("File \"%1\" not found.<br>Please open the Sorvane settings (<a href=\"settings://general\">Maintenance &gt; "
+                "Settings &gt; General &gt; Reports</a>) and check logo, header and footer settings."), file), core::LogWarning);
         }
     }
 }
@@ -221,9 +221,9 @@ void TReportFiles::WriteWorkbook(const QString &fileName) const
         sheet.setRowHeight(0, sheet.addPicture(0, 0, zqExport::LogoOf(platform::readFile(logo)).Picture).height());
         ++row;
     } else if (!logo.isEmpty()) {
-        m_plugin.ShowMsg(tr("The file \"%1\" that stands for your Logo is not found! Please check the file availability at the specified path, "
+        m_plugin.ShowMsg(core::withLinks(tr("The file \"%1\" that stands for your Logo is not found! Please check the file availability at the specified path, "
                             "or change the path in your Sorvane settings (<a href=\"settings://general/logo\">Maintenance &gt; Settings &gt; "
-                            "General &gt; Reports &gt; Logo</a>).").arg(logo.toHtmlEscaped()), core::LogWarning);
+                            "General &gt; Reports &gt; Logo</a>)."), logo), core::LogWarning);
     }
     ++row;
     const QString css = zqVaxoUtils::GetCSSFilename();
@@ -274,7 +274,7 @@ void GenerateReport(TBaseForm &window, ReportAction action, std::shared_ptr<TRep
         page.FileName = files->WritePage([&](bool &cancel, int total, int done) {
             splash.setProgress(int(done * 100LL / qMax(1, total)));
             QCoreApplication::processEvents(); // a click on "Stop", and the other windows
-            cancel = stopped || window.IsClosing();
+            cancel = stopped || window.isClosing();
         });
     }
     if (page.FileName.isEmpty())

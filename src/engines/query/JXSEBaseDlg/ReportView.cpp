@@ -27,7 +27,7 @@ TReportView::TReportView(const QString &chartSettings)
       m_page(named("NoDataHTMLViewer", new jxaddctl::TJXHTMLViewer)),
       m_showTree(named("btnTable", toggle(tr("Table"), tr("Show/hide table"), "main/view-table"))),
       m_showChart(named("btnChart", toggle(tr("Chart"), tr("Show/hide chart"), "main/view-chart"))),
-      m_switches(panel(row({m_showTree, m_showChart}))), m_menu(named("mnReport", new QMenu(this)))
+      m_switches(panel(fill(row({m_showTree, m_showChart})))), m_menu(named("mnReport", new QMenu(this)))
 {
     addWidget(m_splitter);
     addWidget(m_page);
@@ -39,7 +39,6 @@ TReportView::TReportView(const QString &chartSettings)
     m_tree->setRootIsDecorated(false);
     m_splitter->setChildrenCollapsible(false);
     m_splitter->setStretchFactor(0, 1);
-    m_switches->layout()->setContentsMargins({});
     m_switches->layout()->setSpacing(4);
     m_switches->hide();
     m_showTree->setChecked(true);

@@ -6,6 +6,7 @@
 #include "platform/objects/Text.h"
 
 using namespace JXSECmn;
+using jxplugincommon::TellTask;
 
 namespace JXSEBaseDlg {
 
@@ -104,12 +105,6 @@ bool TScanTask::FillReport(const Ref<IInterface> &report, int)
         SetExitCode(core::Failed);
         return false;
     }
-}
-
-void TellTask(const Ref<IInterface> &task, const QString &text, int kind, const QVariant &details)
-{
-    const auto item = jxplugincommon::GetMessageForLog(text.toHtmlEscaped(), kind, details);
-    jxplugincommon::EventChannelNotify("task::message", task, kind, toVariant(item));
 }
 
 void TellTaskFailure(const Ref<IInterface> &task, int number, const QString &text, const QString &details)

@@ -37,8 +37,7 @@ class TMailConfigForm : public Coreforms::TTaskConfigForm
 public:
     explicit TMailConfigForm(const Ref<core::ITask> &task) : TTaskConfigForm(task)
     {
-        setLayout(m_lines = form({{tr("Compare to &data:"), m_compare}, {tr("Report &view form:"), m_view}}));
-        m_lines->setContentsMargins({});
+        setLayout(m_lines = fill(form({{tr("Compare to &data:"), m_compare}, {tr("Report &view form:"), m_view}})));
         connect(m_compare, &QComboBox::activated, this, [this] {
             config().SetCompCode(m_compare->currentData().toInt());
             DataModified();
@@ -88,8 +87,7 @@ public:
         const auto more = named("MoreInfoTBXButton", button(tr("&More info"), [this, texts] {
             TDataInfoForm(config().Kind().Name, texts.Summary, m_task.GetProfileDescriptions()).exec();
         }));
-        setLayout(column({named("grpReportCreate", group(texts.Choice, {kinds, row({grow(m_description), more})})), m_warning, stretch}));
-        layout()->setContentsMargins({});
+        setLayout(fill(column({named("grpReportCreate", group(texts.Choice, {kinds, row({grow(m_description), more})})), m_warning, stretch})));
         UpdateProfileInfo();
         QMetaObject::invokeMethod(this, [this] { DataModified(); }, Qt::QueuedConnection); // profiles may have been chosen for the user
     }

@@ -43,8 +43,7 @@ QLabel *addCounter(QBoxLayout &line, const char *label, const QString &hint, con
     auto mark = new QLabel, count = named(label, new QLabel);
     mark->setPixmap(picture.pixmap(16));
     count->setAccessibleName(hint);
-    auto both = row({mark, count});
-    both->setContentsMargins({});
+    auto both = fill(row({mark, count}));
     both->setSpacing(4);
     line.addWidget(hinted(hint, panel(both)));
     return count;
@@ -78,8 +77,7 @@ std::span<const TChangeKind> ChangeKinds()
 TChangeSummaryFrame::TChangeSummaryFrame(const QString &caption)
     : m_caption(named("lblSummary", styled("bold", new QLabel(caption.isEmpty() ? tr("Changes summary:") : caption))))
 {
-    auto line = row({m_caption});
-    line->setContentsMargins({});
+    auto line = fill(row({m_caption}));
     line->setSpacing(16);
     setLayout(line);
     for (const TChangeKind &kind : ChangeKinds())
@@ -142,8 +140,7 @@ TErrorScanFrame::TErrorScanFrame(std::function<void()> showDetails)
       m_button(named("ScanErrorTBXButton", stopButton(tr("Errors during scanning"), std::move(showDetails), "ranking/changes/error")))
 {
     m_button->setToolTip(tr("Errors during scanning.\r\nPress this button for details."));
-    setLayout(row({m_label, m_button}));
-    layout()->setContentsMargins({});
+    setLayout(fill(row({m_label, m_button})));
     hide();
 }
 

@@ -18,9 +18,8 @@ thread_local int entered = 0;
 
 void tell(const QString &source, int project, const QString &text)
 {
-    const QString support = tr("To inform Sorvane about the problem, please <a href=\"%1\">contact Sorvane Support Team</a>.");
-    const QString page = text.toHtmlEscaped() % u" <br />" % support.arg(u"sendmgr://ProblemsReport");
-    zqVaxoUtils::MessageToMeX(source, project, page, core::LogError);
+    const QString support = tr("To inform Sorvane about the problem, please <a href=\"%2\">contact Sorvane Support Team</a>.");
+    zqVaxoUtils::MessageToMeX(source, project, core::withLinks(u"%1 <br />" % support, text, u"sendmgr://ProblemsReport"_qs), core::LogError);
 }
 
 } // namespace

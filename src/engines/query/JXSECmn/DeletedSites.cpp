@@ -52,8 +52,8 @@ static void removeUnusedTexts()
             for (const int id : std::as_const(unused))
                 remove.bind(0, id).execute();
         }
-        Query(transaction, "DELETE FROM RANK_URL R WHERE NOT EXISTS (SELECT * FROM URLCACHE U WHERE U.ID = R.ID)").execute();
-        Query(transaction, "DELETE FROM RANK_DOMAIN R WHERE NOT EXISTS (SELECT * FROM SITEDOMAINCACHE D WHERE D.ID = R.ID)").execute();
+        transaction.execute("DELETE FROM RANK_URL R WHERE NOT EXISTS (SELECT * FROM URLCACHE U WHERE U.ID = R.ID)");
+        transaction.execute("DELETE FROM RANK_DOMAIN R WHERE NOT EXISTS (SELECT * FROM SITEDOMAINCACHE D WHERE D.ID = R.ID)");
     });
 }
 

@@ -26,12 +26,12 @@ Offered readOffered()
     JXSEJobCmn::TJXSEKBWork work;
     TFib fib(u"SEKB"_qs);
     const TFibOpen open(fib);
-    fib.SetSql(u"SELECT S.ID, S.VARCHECKNAME, S.LANGUAGE, S.COUNTRY, S.GROUP_NAME, N.NAME, H.HINT, K.LOCATION_ID, I.PICTURE_DATA "
+    const QString sql = u"SELECT S.ID, S.VARCHECKNAME, S.LANGUAGE, S.COUNTRY, S.GROUP_NAME, N.NAME, H.HINT, K.LOCATION_ID, I.PICTURE_DATA "
         "FROM SE S JOIN DESCRIPTION_NAME N ON N.ID = S.ID LEFT JOIN DESCRIPTION_HINT H ON H.ID = S.ID "
         "LEFT JOIN DESCRIPTION_DEBUG D ON D.ID = S.ID LEFT JOIN KB K ON K.SE_ID = S.ID "
         "LEFT JOIN DESCRIPTION_PICTURE P ON P.DESCRIPTION_ID = S.ID LEFT JOIN PICTURE_IMAGE I ON I.ID = P.PICTURE_ID "
-        "WHERE COALESCE(D.DEBUG_LEVEL, 0) = 0 AND TRIM(N.NAME) <> ''"_qs);
-    for (fib.QueryBegin(); fib.Next();) {
+        "WHERE COALESCE(D.DEBUG_LEVEL, 0) = 0 AND TRIM(N.NAME) <> ''"_qs;
+    for (fib.QueryBegin(sql); fib.Next();) {
         const QString variable = fib.Field(u"VARCHECKNAME"_qs).toString();
         if (!variable.isEmpty() && work.GetVarValue(variable).isEmpty())
             continue;
@@ -48,8 +48,7 @@ Offered readOffered()
         if (fib.Field(u"LOCATION_ID"_qs).toInt())
             engine->SetValue(7, true);
     }
-    fib.SetSql(u"SELECT SE_ID, SEPLUGIN_ID FROM SE_SEPLUGIN"_qs);
-    for (fib.QueryBegin(); fib.Next();) {
+    for (fib.QueryBegin(u"SELECT SE_ID, SEPLUGIN_ID FROM SE_SEPLUGIN"_qs); fib.Next();) {
         const int id = fib.Field(u"SE_ID"_qs).toInt();
         if (engines->IsChild(id))
             engines->GetChild(id)->GetChild(3)->SetValue(fib.Field(u"SEPLUGIN_ID"_qs).toInt(), true);
@@ -174,9 +173,7 @@ int AddIdImageToList(int id, QList<QIcon> &images)
     if (picture.isNull()) {
         TFib fib(u"SEKB"_qs);
         const TFibOpen open(fib);
-        fib.SetSql(u"SELECT PICTURE_DATA FROM PICTURE_IMAGE WHERE ID = :ID"_qs);
-        fib.Param(u"ID"_qs, id);
-        fib.QueryBegin();
+        fib.QueryBegin(u"SELECT PICTURE_DATA FROM PICTURE_IMAGE WHERE ID = :ID"_qs, id);
         if (fib.Next())
             picture = JXSEJobCmn::PictureOfEngine(fib.Field(u"PICTURE_DATA"_qs).toByteArray());
     }

@@ -97,7 +97,7 @@ void TFib::CommitNow()
 void TFib::SetSql(const QString &sql)
 {
     m_query.reset();
-    m_sql = withColons(sql);
+    m_sql = sql;
 }
 
 platform::Query &TFib::prepared()
@@ -105,7 +105,7 @@ platform::Query &TFib::prepared()
     if (!m_transaction)
         throw Exception(tr("The database is not open."));
     if (!m_query)
-        m_query.emplace(*m_transaction, m_sql);
+        m_query.emplace(*m_transaction, withColons(m_sql));
     return *m_query;
 }
 

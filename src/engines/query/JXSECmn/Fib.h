@@ -3,9 +3,7 @@
 //
 //     TFib fib("zarazi");
 //     const TFibOpen open(fib);
-//     fib.SetSql("SELECT ID, DOC FROM TAB_PROFILES WHERE ID = :ID");
-//     fib.Param("ID", id);
-//     for (fib.QueryBegin(); fib.Next();)
+//     for (fib.QueryBegin("SELECT DOC FROM TAB_PROFILES WHERE ID = :ID", id); fib.Next();)
 //         read(fib.Field("DOC").toByteArray());
 //
 // One thread at a time; Terminate() from any.
@@ -32,7 +30,20 @@ public:
     void Rollback() { m_commit = false; }
     void CommitNow(); // and goes on in a new transaction
 
-    void SetSql(const QString &sql); // parameters are :name or ?name
+    // Parameters are :name or ?name. With the values in their order a statement runs at once, and stays prepared while it is repeated.
+    template<class... Values>
+    void QueryBegin(const QString &sql, const Values &...values)
+    {
+        take(sql, values...);
+        QueryBegin();
+    }
+    template<class... Values>
+    void QueryExec(const QString &sql, const Values &...values)
+    {
+        take(sql, values...);
+        QueryExec();
+    }
+    void SetSql(const QString &sql);
     void Prepare();
     template<class T>
     void Param(const QString &name, const T &value)
@@ -51,6 +62,14 @@ public:
     bool CheckStop() const;
 
 private:
+    template<class... Values>
+    void take(const QString &sql, const Values &...values)
+    {
+        if (m_sql != sql)
+            SetSql(sql);
+        if (!CheckStop())
+            prepared().bindAll(values...);
+    }
     platform::Query &prepared();
 
     const std::function<bool()> m_ownerStopped;

@@ -4,25 +4,13 @@
 namespace JXSECmn {
 namespace {
 
-// The first value of the first row; 0: there is none.
-int firstId(TFib &fib, const QString &sql, const QVariantMap &parameters = {})
+// The column ID of the first row; 0: there is none.
+int firstId(TFib &fib, const QString &sql, const auto &...values)
 {
-    fib.SetSql(sql);
-    for (const auto &[name, value] : parameters.asKeyValueRange())
-        fib.Param(name, value);
-    fib.QueryBegin();
+    fib.QueryBegin(sql, values...);
     const int id = fib.Next() ? fib.Field(u"ID"_qs).toInt() : 0;
     fib.QueryEnd();
     return id;
-}
-
-void insert(TFib &fib, const QString &sql, int id, const QString &name = {})
-{
-    fib.SetSql(sql);
-    fib.Param(u"ID"_qs, id);
-    if (!name.isNull())
-        fib.Param(u"NAME"_qs, name);
-    fib.QueryExec();
 }
 
 } // namespace
@@ -41,11 +29,11 @@ int CheckProject_new(TFib &fib, const QString &url, bool create)
 {
     const TFibOpen open(fib);
     const QString name = NormalizeDomain(url).left(256);
-    int id = firstId(fib, u"SELECT ID FROM TAB_PROJECTS WHERE LOWER(NAME) = LOWER(:NAME)"_qs, {{u"NAME"_qs, name}});
+    int id = firstId(fib, u"SELECT ID FROM TAB_PROJECTS WHERE LOWER(NAME) = LOWER(:NAME)"_qs, name);
     if (id || !create)
         return id;
     id = firstId(fib, u"SELECT GEN_ID(GEN_PROJECT, 1) AS ID FROM RDB$DATABASE"_qs);
-    insert(fib, u"INSERT INTO TAB_PROJECTS (ID, NAME) VALUES (:ID, :NAME)"_qs, id, name);
+    fib.QueryExec(u"INSERT INTO TAB_PROJECTS (ID, NAME) VALUES (:ID, :NAME)"_qs, id, name);
     fib.CommitNow();
     return id;
 }
@@ -70,13 +58,14 @@ int doCheckProject(TFib &fib, const QString &given, bool create)
     const TFibOpen open(fib);
     const QString name = NormalizeDomain(given).left(252);
     int id = firstId(fib, u"SELECT P.ID FROM PROJECT P JOIN DESCRIPTION_NAME N ON N.ID = P.ID "
-        "WHERE LOWER(N.NAME) = LOWER(:NAME)"_qs, {{u"NAME"_qs, name}});
+                          "WHERE LOWER(N.NAME) = LOWER(:NAME)"_qs,
+                     name);
     if (id || !create)
         return id;
     id = firstId(fib, u"SELECT GEN_ID(DESCRIPTION_GEN, 1) AS ID FROM RDB$DATABASE"_qs);
-    insert(fib, u"INSERT INTO DESCRIPTION (ID) VALUES (:ID)"_qs, id);
-    insert(fib, u"INSERT INTO DESCRIPTION_NAME (ID, NAME) VALUES (:ID, :NAME)"_qs, id, name);
-    insert(fib, u"INSERT INTO PROJECT (ID) VALUES (:ID)"_qs, id);
+    fib.QueryExec(u"INSERT INTO DESCRIPTION (ID) VALUES (:ID)"_qs, id);
+    fib.QueryExec(u"INSERT INTO DESCRIPTION_NAME (ID, NAME) VALUES (:ID, :NAME)"_qs, id, name);
+    fib.QueryExec(u"INSERT INTO PROJECT (ID) VALUES (:ID)"_qs, id);
     if (own)
         fib.Commit();
     return id;
@@ -86,9 +75,7 @@ QString ReadDataStoreStr(const QString &name)
 {
     TFib fib(u"SEDATA"_qs);
     const TFibOpen open(fib);
-    fib.SetSql(u"SELECT DATATEXT FROM DATASTORE WHERE NAME = :NAME"_qs);
-    fib.Param(u"NAME"_qs, name);
-    fib.QueryBegin();
+    fib.QueryBegin(u"SELECT DATATEXT FROM DATASTORE WHERE NAME = :NAME"_qs, name);
     return fib.Next() ? fib.Field(u"DATATEXT"_qs).toString() : QString();
 }
 

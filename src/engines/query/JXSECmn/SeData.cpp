@@ -14,41 +14,20 @@ namespace {
 
 constexpr int longestName = 252;
 
-// Parameters are called A, B, C … in the order of the values.
-void prepare(TFib &fib, const QString &sql, const QVariantList &values)
-{
-    fib.SetSql(sql);
-    for (char name = 'A'; const QVariant &value : values)
-        fib.Param(QString(QLatin1Char(name++)), value);
-}
-
-void run(TFib &fib, const QString &sql, const QVariantList &values = {})
-{
-    prepare(fib, sql, values);
-    fib.QueryExec();
-}
-
-void save(TFib &fib, const QString &sql, const QVariantList &values)
+void save(TFib &fib, const QString &sql, const auto &...values)
 {
     const TFibOpen open(fib);
-    run(fib, sql, values);
+    fib.QueryExec(sql, values...);
     fib.Commit();
 }
 
-template<class Read>
-void forRows(TFib &fib, const QString &sql, const QVariantList &values, Read read)
+// Of the column V; invalid without a row.
+QVariant valueOf(TFib &fib, const QString &sql, const auto &...values)
 {
     const TFibOpen open(fib);
-    prepare(fib, sql, values);
-    for (fib.QueryBegin(); fib.Next();)
-        read();
-}
-
-// Of the column V; invalid without a row.
-QVariant valueOf(TFib &fib, const QString &sql, const QVariantList &values = {})
-{
     QVariant value;
-    forRows(fib, sql, values, [&] { value = fib.Field(u"V"_qs); });
+    for (fib.QueryBegin(sql, values...); fib.Next();)
+        value = fib.Field(u"V"_qs);
     return value;
 }
 
@@ -56,14 +35,10 @@ template<class Convert>
 QMap<int, QString> textsById(TFib &fib, const QString &sql, const QList<int> &ids, Convert convert)
 {
     const TFibOpen open(fib);
-    fib.SetSql(sql);
     QMap<int, QString> texts;
     for (const int id : ids) {
-        fib.Param(u"A"_qs, id);
-        fib.QueryBegin();
-        if (fib.Next())
+        for (fib.QueryBegin(sql, id); fib.Next();)
             texts[id] = convert(fib.Field(u"V"_qs));
-        fib.QueryEnd();
     }
     return texts;
 }
@@ -87,12 +62,12 @@ QString unpacked(const QVariant &stored)
 
 QByteArray variable(TFib &fib, const QString &name)
 {
-    return valueOf(fib, u"SELECT VARVALUE AS V FROM GETVAR_PROC(:A)"_qs, {name}).toByteArray();
+    return valueOf(fib, u"SELECT VARVALUE AS V FROM GETVAR_PROC(:A)"_qs, name).toByteArray();
 }
 
 void setVariable(TFib &fib, const QString &name, const QByteArray &value)
 {
-    save(fib, u"EXECUTE PROCEDURE SETVAR_PROC(:A, :B)"_qs, {name, value});
+    save(fib, u"EXECUTE PROCEDURE SETVAR_PROC(:A, :B)"_qs, name, value);
 }
 
 TDescription readDescription(const TFib &fib)
@@ -102,11 +77,12 @@ TDescription readDescription(const TFib &fib)
             GetColorIndex(VarToInt(fib.Field(u"COLOR"_qs), -1)), fib.Field(u"PICTURE_DATA"_qs).toByteArray()};
 }
 
-TDescriptions descriptions(TFib &fib, const QString &condition, const QVariantList &values)
+TDescriptions descriptions(TFib &fib, const QString &condition, const auto &...values)
 {
+    const TFibOpen open(fib);
     TDescriptions rows;
-    forRows(fib, u"SELECT * FROM DESCRIPTIONFULLPICTURE_VIEW WHERE %1 ORDER BY ID"_qs.arg(condition), values,
-            [&] { rows += readDescription(fib); });
+    for (fib.QueryBegin(u"SELECT * FROM DESCRIPTIONFULLPICTURE_VIEW WHERE %1 ORDER BY ID"_qs.arg(condition), values...); fib.Next();)
+        rows += readDescription(fib);
     return rows;
 }
 
@@ -117,18 +93,18 @@ void savePhrase(TFib &fib, int project, int phraseType, TDescription &phrase)
     if (phrase.State == TDescription::New) {
         phrase.Id = db_GetGenValue(fib, u"DESCRIPTION_GEN"_qs);
         phrase.Name.truncate(longestName);
-        run(fib, u"INSERT INTO DESCRIPTION (ID) VALUES (:A)"_qs, {phrase.Id});
-        run(fib, u"INSERT INTO DESCRIPTION_NAME (ID, NAME) VALUES (:A, :B)"_qs, {phrase.Id, phrase.Name});
-        run(fib, u"INSERT INTO SEPHRASE (ID, PHRASE_TYPE) VALUES (:A, :B)"_qs, {phrase.Id, phraseType});
-        run(fib, u"INSERT INTO SEPHRASE_PROJECT (SEPHRASE_ID, PROJECT_ID) VALUES (:A, :B)"_qs, {phrase.Id, project});
+        fib.QueryExec(u"INSERT INTO DESCRIPTION (ID) VALUES (:A)"_qs, phrase.Id);
+        fib.QueryExec(u"INSERT INTO DESCRIPTION_NAME (ID, NAME) VALUES (:A, :B)"_qs, phrase.Id, phrase.Name);
+        fib.QueryExec(u"INSERT INTO SEPHRASE (ID, PHRASE_TYPE) VALUES (:A, :B)"_qs, phrase.Id, phraseType);
+        fib.QueryExec(u"INSERT INTO SEPHRASE_PROJECT (SEPHRASE_ID, PROJECT_ID) VALUES (:A, :B)"_qs, phrase.Id, project);
     } else {
-        run(fib, u"DELETE FROM DESCRIPTION_DESCRIPTION WHERE ID = :A"_qs, {phrase.Id});
-        run(fib, u"DELETE FROM DESCRIPTION_IMAGE WHERE ID = :A"_qs, {phrase.Id});
+        fib.QueryExec(u"DELETE FROM DESCRIPTION_DESCRIPTION WHERE ID = :A"_qs, phrase.Id);
+        fib.QueryExec(u"DELETE FROM DESCRIPTION_IMAGE WHERE ID = :A"_qs, phrase.Id);
     }
     if (!phrase.Description.isEmpty())
-        run(fib, u"INSERT INTO DESCRIPTION_DESCRIPTION (ID, DESCRIPTION) VALUES (:A, :B)"_qs, {phrase.Id, phrase.Description});
+        fib.QueryExec(u"INSERT INTO DESCRIPTION_DESCRIPTION (ID, DESCRIPTION) VALUES (:A, :B)"_qs, phrase.Id, phrase.Description);
     if (phrase.Image >= 0)
-        run(fib, u"INSERT INTO DESCRIPTION_IMAGE (ID, IMAGE) VALUES (:A, :B)"_qs, {phrase.Id, phrase.Image});
+        fib.QueryExec(u"INSERT INTO DESCRIPTION_IMAGE (ID, IMAGE) VALUES (:A, :B)"_qs, phrase.Id, phrase.Image);
     phrase.State = TDescription::Stored;
 }
 
@@ -150,11 +126,8 @@ int db_SetCache(TFib &fib, const QList<int> &ids)
         return 0;
     const TFibOpen open(fib);
     const int group = db_GetGenValue(fib, u"CACHEID_GEN"_qs);
-    prepare(fib, u"INSERT INTO CACHEID (GROUP_ID, ID) VALUES (:A, :B)"_qs, {group});
-    for (const int id : QSet(ids.begin(), ids.end())) {
-        fib.Param(u"B"_qs, id);
-        fib.QueryExec();
-    }
+    for (const int id : QSet(ids.begin(), ids.end()))
+        fib.QueryExec(u"INSERT INTO CACHEID (GROUP_ID, ID) VALUES (:A, :B)"_qs, group, id);
     return group;
 }
 
@@ -184,27 +157,27 @@ int db_AddPackText(TFib &fib, const QString &text)
 
     const TFibOpen open(fib);
     int id = 0;
-    forRows(fib, u"SELECT ID, DATA FROM CRCDATA WHERE CRC = :A"_qs, {crc}, [&] {
+    for (fib.QueryBegin(u"SELECT ID, DATA FROM CRCDATA WHERE CRC = :A"_qs, crc); fib.Next();) {
         if (fib.Field(u"DATA"_qs).toByteArray() == data)
             id = fib.Field(u"ID"_qs).toInt();
-    });
+    }
     if (id) {
-        run(fib, u"UPDATE CRCDATA SET CNT = CNT + 1 WHERE ID = :A"_qs, {id});
+        fib.QueryExec(u"UPDATE CRCDATA SET CNT = CNT + 1 WHERE ID = :A"_qs, id);
     } else {
         id = db_GetGenValue(fib, u"CRCDATA_GEN"_qs);
-        run(fib, u"INSERT INTO CRCDATA (ID, CRC, DATA, CNT) VALUES (:A, :B, :C, 1)"_qs, {id, crc, data});
+        fib.QueryExec(u"INSERT INTO CRCDATA (ID, CRC, DATA, CNT) VALUES (:A, :B, :C, 1)"_qs, id, crc, data);
     }
     return id;
 }
 
 QString db_GetDataStore(TFib &fib, const QString &name)
 {
-    return valueOf(fib, u"SELECT DATATEXT AS V FROM READDATASTORE(:A)"_qs, {name}).toString();
+    return valueOf(fib, u"SELECT DATATEXT AS V FROM READDATASTORE(:A)"_qs, name).toString();
 }
 
 void db_SetDataStore(TFib &fib, const QString &name, const QString &text)
 {
-    save(fib, u"EXECUTE PROCEDURE WRITEDATASTORE(:A, :B, NULL)"_qs, {name, text});
+    save(fib, u"EXECUTE PROCEDURE WRITEDATASTORE(:A, :B, NULL)"_qs, name, text);
 }
 
 QString db_GetVarValue(TFib &fib, const QString &name)
@@ -264,25 +237,27 @@ int TDescription::SortKey() const
 
 TDescriptions db_LoadDescription(TFib &fib, int group)
 {
-    return descriptions(fib, inGroup, {group});
+    return descriptions(fib, inGroup, group);
 }
 
 TDescriptions db_SelectDescription(TFib &fib, const QList<int> &ids)
 {
     const TFibOpen open(fib);
-    return descriptions(fib, inGroup + u" AND DEBUG_LEVEL <= 0"_qs, {db_SetCache(fib, ids)});
+    return descriptions(fib, inGroup + u" AND DEBUG_LEVEL <= 0"_qs, db_SetCache(fib, ids));
 }
 
 TDescriptions db_LoadPhrases(TFib &fib, const ReportStore &store, int phraseType)
 {
     return descriptions(fib, u"ID IN (SELECT S.ID FROM SEPHRASE S JOIN SEPHRASE_PROJECT P ON P.SEPHRASE_ID = S.ID "
-        "WHERE S.PHRASE_TYPE = :A AND P.PROJECT_ID = :B)"_qs, {phraseType, GetProjectLocalId(store)});
+                             "WHERE S.PHRASE_TYPE = :A AND P.PROJECT_ID = :B)"_qs,
+                        phraseType, GetProjectLocalId(store));
 }
 
 void CheckDescriptionsIds(TFib &fib, int group, int project, int phraseType)
 {
-    run(fib, u"DELETE FROM CACHEID C WHERE C.GROUP_ID = :A AND NOT EXISTS (SELECT 1 FROM SEPHRASE S JOIN SEPHRASE_PROJECT P "
-        "ON P.SEPHRASE_ID = S.ID WHERE S.ID = C.ID AND S.PHRASE_TYPE = :B AND P.PROJECT_ID = :C)"_qs, {group, phraseType, project});
+    fib.QueryExec(u"DELETE FROM CACHEID C WHERE C.GROUP_ID = :A AND NOT EXISTS (SELECT 1 FROM SEPHRASE S JOIN SEPHRASE_PROJECT P "
+                  "ON P.SEPHRASE_ID = S.ID WHERE S.ID = C.ID AND S.PHRASE_TYPE = :B AND P.PROJECT_ID = :C)"_qs,
+                  group, phraseType, project);
 }
 
 QList<TJXSEDescription> GetDescriptionsForCacheIdGroup(TFib &fib, int group, QList<QIcon> &images, QHash<int, int> *marks)
@@ -313,7 +288,7 @@ bool db_SavePhrase(TFib &fib, const ReportStore &store, int phraseType, TDescrip
         const TFibOpen open(fib);
         for (TDescription phrase : std::as_const(phrases)) {
             if (phrase.State == TDescription::Deleted) {
-                run(fib, u"DELETE FROM DESCRIPTION WHERE ID = :A"_qs, {phrase.Id});
+                fib.QueryExec(u"DELETE FROM DESCRIPTION WHERE ID = :A"_qs, phrase.Id);
                 continue;
             }
             if (phrase.State != TDescription::Stored)
@@ -330,17 +305,18 @@ bool db_SavePhrase(TFib &fib, const ReportStore &store, int phraseType, TDescrip
 
 TDescriptions db_GetReportsInfo(TFib &fib, const ReportStore &store)
 {
+    const TFibOpen open(fib);
     TDescriptions reports;
     const QString sql = u"SELECT V.*, P.FILENAME FROM PACKAGES P JOIN DESCRIPTIONFULLPICTURE_VIEW V ON V.ID = P.ID "
         "WHERE P.SEPLUGIN_ID = :A AND P.PACKAGE_TYPE = 0 ORDER BY P.SORT_ORDER, P.ID"_qs;
-    forRows(fib, sql, {GetPluginCode(store)}, [&] {
+    for (fib.QueryBegin(sql, GetPluginCode(store)); fib.Next();) {
         TDescription report = readDescription(fib);
         const qsizetype bar = report.Name.indexOf(u'|');
         report.Hint = report.Name.mid(bar + 1);
         report.Name.truncate(std::max<qsizetype>(bar, 0));
         report.Description = fib.Field(u"FILENAME"_qs).toString();
         reports += report;
-    });
+    }
     return reports;
 }
 
@@ -356,17 +332,18 @@ TProfileGroup ProfileGroupOf(const ReportStore &store)
 
 QList<TTextProfile> db_GetProfiles(TFib &fib, const TProfileGroup &group)
 {
+    const TFibOpen open(fib);
     QList<TTextProfile> profiles;
-    forRows(fib, u"SELECT ID, NAME, PROFILEDATA, IMAGE FROM PROFILE WHERE PROFILENAME = :A ORDER BY ID"_qs, {group.Name()}, [&] {
+    for (fib.QueryBegin(u"SELECT ID, NAME, PROFILEDATA, IMAGE FROM PROFILE WHERE PROFILENAME = :A ORDER BY ID"_qs, group.Name()); fib.Next();) {
         profiles.append({fib.Field(u"ID"_qs).toInt(), fib.Field(u"NAME"_qs).toString(),
                          Crawlcommon::SplitCommaText(fib.Field(u"PROFILEDATA"_qs).toString()), VarToInt(fib.Field(u"IMAGE"_qs), -1)});
-    });
+    }
     return profiles;
 }
 
 std::optional<QStringList> db_ProfileLoad(TFib &fib, int profileId)
 {
-    const QVariant text = valueOf(fib, u"SELECT PROFILEDATA AS V FROM PROFILE WHERE ID = :A"_qs, {profileId});
+    const QVariant text = valueOf(fib, u"SELECT PROFILEDATA AS V FROM PROFILE WHERE ID = :A"_qs, profileId);
     return text.isValid() ? std::optional(Crawlcommon::SplitCommaText(text.toString())) : std::nullopt;
 }
 
@@ -382,15 +359,15 @@ QStringList db_ProfileLoad(TFib &fib, const ReportStore &store)
 int db_ProfileSave(TFib &fib, const TProfileGroup &group, const QString &name, const QStringList &lines, int image)
 {
     const TFibOpen open(fib);
-    run(fib, u"EXECUTE PROCEDURE INSERTPROFILE_PROC(:A, :B, :C, :D)"_qs,
-        {name.left(longestName), group.Name(), lines.isEmpty() ? QVariant() : QVariant(Crawlcommon::CommaText(lines)), image});
+    fib.QueryExec(u"EXECUTE PROCEDURE INSERTPROFILE_PROC(:A, :B, :C, :D)"_qs,
+                  name.left(longestName), group.Name(), lines.isEmpty() ? QVariant() : QVariant(Crawlcommon::CommaText(lines)), image);
     fib.Commit();
     return fib.Field(u"ID"_qs).toInt();
 }
 
 void db_ProfileSave(TFib &fib, int profileId, const QStringList &lines)
 {
-    save(fib, u"UPDATE PROFILE SET PROFILEDATA = :A WHERE ID = :B"_qs, {Crawlcommon::CommaText(lines), profileId});
+    save(fib, u"UPDATE PROFILE SET PROFILEDATA = :A WHERE ID = :B"_qs, Crawlcommon::CommaText(lines), profileId);
 }
 
 int db_GetActiveProfile(TFib &fib, const TProfileGroup &group, int wantedId)

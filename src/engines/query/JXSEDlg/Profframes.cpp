@@ -97,10 +97,8 @@ QList<TProfileRow> TProfframe::readRows() const
 {
     TFib fib("SEDATA");
     const TFibOpen open(fib);
-    fib.SetSql("SELECT ID, NAME, PROFILEDATA, IMAGE FROM PROFILE WHERE PROFILENAME = :PROFILENAME ORDER BY ID");
-    fib.Param("PROFILENAME", m_group);
     QList<TProfileRow> rows;
-    for (fib.QueryBegin(); fib.Next();)
+    for (fib.QueryBegin("SELECT ID, NAME, PROFILEDATA, IMAGE FROM PROFILE WHERE PROFILENAME = :PROFILENAME ORDER BY ID", m_group); fib.Next();)
         rows.append({fib.Field("ID").toInt(), fib.Field("NAME").toString(), fib.Field("PROFILEDATA").toString(), VarToInt(fib.Field("IMAGE"), -1)});
     return rows;
 }
@@ -117,17 +115,11 @@ int TProfframe::Store(const TProfileRow &row) const
 {
     TFib fib("SEDATA");
     const TFibOpen open(fib);
-    if (row.Id) {
-        fib.SetSql("UPDATE PROFILE SET PROFILEDATA = :DATA WHERE ID = :ID");
-        fib.Param("ID", row.Id);
-    } else {
-        fib.SetSql("EXECUTE PROCEDURE INSERTPROFILE_PROC(:NAME, :PROFILENAME, :DATA, :IMAGE)");
-        fib.Param("NAME", row.Name.left(LongestName));
-        fib.Param("PROFILENAME", m_group);
-        fib.Param("IMAGE", row.Image);
-    }
-    fib.Param("DATA", row.Data);
-    fib.QueryExec();
+    if (row.Id)
+        fib.QueryExec("UPDATE PROFILE SET PROFILEDATA = :DATA WHERE ID = :ID", row.Data, row.Id);
+    else
+        fib.QueryExec("EXECUTE PROCEDURE INSERTPROFILE_PROC(:NAME, :PROFILENAME, :DATA, :IMAGE)",
+                      row.Name.left(LongestName), m_group, row.Data, row.Image);
     fib.Commit();
     return row.Id ? row.Id : fib.Field("ID").toInt();
 }

@@ -1,6 +1,6 @@
 #pragma once
 // What a query tool's window, its report manager, its report pages and its scan know of each other.
-#include "platform/objects/Interface.h"
+#include "core/Logmessages.h"
 #include <functional>
 
 namespace core {
@@ -19,7 +19,7 @@ class IJXSEPlugin : public virtual IInterface
 {
 public:
     static constexpr Iid<IJXSEPlugin> iid{"{E984F3D1-37D0-45F1-8122-40A5A668670F}"};
-    virtual void ShowMsg(const QString &text, int kind) = 0; // into the log, for the current project; a core::LogKind
+    virtual void ShowMsg(const core::LogText &text, int kind) = 0; // into the log, for the current project; a core::LogKind
     virtual int GetLocalProjectId() = 0;                     // the host's
     virtual int GetServerProjectId() = 0;                    // the online service's; 0: none
     virtual QString GetProjectDescription() = 0;

@@ -51,8 +51,7 @@ std::optional<CachedPage> PageCache::findRecent(const CachedQuestion &question, 
         write();
     Transaction transaction(m_database, Transaction::Read);
     Query query(transaction, "SELECT FIRST 1 ADDRESS, PAGE FROM PAGES WHERE ASKED = :ASKED AND REQUEST = :REQUEST"
-                             " AND LOADED + 0 BETWEEN :FIRST AND :LAST ORDER BY LOADED + 0 DESC");
-    query.bind("ASKED", digest(question)).bind("REQUEST", request).bind("FIRST", now.addSecs(-3600)).bind("LAST", now);
+                             " AND LOADED + 0 BETWEEN :FIRST AND :LAST ORDER BY LOADED + 0 DESC", digest(question), request, now.addSecs(-3600), now);
     const auto page = read(query);
     if (page)
         noteAsker(question);
@@ -65,8 +64,7 @@ std::optional<CachedPage> PageCache::findOfDay(const CachedQuestion &question, Q
     write();
     Transaction transaction(m_database, Transaction::Read);
     Query query(transaction, "SELECT FIRST 1 ADDRESS, PAGE FROM PAGES WHERE ASKED = :ASKED AND LOADED + 0 >= :FIRST AND LOADED + 0 < :LAST"
-                             " ORDER BY LOADED + 0 DESC");
-    query.bind("ASKED", digest(question)).bind("FIRST", day.startOfDay().toUTC()).bind("LAST", day.addDays(1).startOfDay().toUTC());
+                             " ORDER BY LOADED + 0 DESC", digest(question), day.startOfDay().toUTC(), day.addDays(1).startOfDay().toUTC());
     return read(query);
 }
 

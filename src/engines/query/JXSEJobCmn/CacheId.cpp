@@ -9,9 +9,7 @@ int AddCacheGroup(platform::Database &database, const QList<int> &ids)
     int group = 0;
     Transaction transaction(database);
     transaction.run([&] {
-        Query number(transaction, u"SELECT GEN_ID(CACHEID_GEN, 1) FROM RDB$DATABASE"_qs);
-        number.next();
-        group = number.integer(0);
+        group = transaction.execute(u"SELECT GEN_ID(CACHEID_GEN, 1) FROM RDB$DATABASE"_qs).integer(0);
         Query row(transaction, u"INSERT INTO CACHEID VALUES (:GROUP_ID, :ID)"_qs);
         for (const int id : ids)
             row.bind(0, group).bind(1, id).execute();
@@ -23,9 +21,7 @@ QList<int> ReadCacheGroup(platform::Database &database, int group)
 {
     QList<int> ids;
     Transaction transaction(database, Transaction::Read);
-    Query row(transaction, u"SELECT ID FROM CACHEID WHERE GROUP_ID = :GROUP_ID ORDER BY ID"_qs);
-    row.bind(0, group);
-    while (row.next())
+    for (Query row(transaction, u"SELECT ID FROM CACHEID WHERE GROUP_ID = :GROUP_ID ORDER BY ID"_qs, group); row.next();)
         ids += row.integer(0);
     return ids;
 }

@@ -54,8 +54,8 @@ bool TJXSEKBWork::ChecSEExistsId(int id, int toolId, bool ignoreDebug)
 {
     Transaction transaction(m_database, Transaction::Read);
     Query row(transaction, u"SELECT COALESCE(D.DEBUG_LEVEL, 0) FROM SE_SEPLUGIN P LEFT JOIN DESCRIPTION_DEBUG D ON D.ID = P.SE_ID "
-        "WHERE P.SE_ID = :ID AND P.SEPLUGIN_ID = :TOOL"_qs);
-    row.bind(0, id).bind(1, toolId);
+                           "WHERE P.SE_ID = :ID AND P.SEPLUGIN_ID = :TOOL"_qs,
+              id, toolId);
     return row.next() && !(ignoreDebug && row.integer(0));
 }
 
@@ -63,9 +63,7 @@ QList<int> TJXSEKBWork::GetSEIdsForPlugin(int toolId)
 {
     QList<int> ids;
     Transaction transaction(m_database, Transaction::Read);
-    Query row(transaction, u"SELECT SE_ID FROM SE_SEPLUGIN WHERE SEPLUGIN_ID = :TOOL ORDER BY SE_ID"_qs);
-    row.bind(0, toolId);
-    while (row.next())
+    for (Query row(transaction, u"SELECT SE_ID FROM SE_SEPLUGIN WHERE SEPLUGIN_ID = :TOOL ORDER BY SE_ID"_qs, toolId); row.next();)
         ids += row.integer(0);
     return ids;
 }
@@ -74,9 +72,7 @@ QList<TSEInfo> TJXSEKBWork::GetDescriptionsForCacheIdGroup(int group, QList<QIco
 {
     QList<TSEInfo> infos;
     Transaction transaction(m_database, Transaction::Read);
-    Query row(transaction, descriptions + u"JOIN CACHEID C ON C.ID = S.ID WHERE C.GROUP_ID = :GROUP_ID ORDER BY S.ID"_qs);
-    row.bind(0, group);
-    while (row.next())
+    for (Query row(transaction, descriptions + u"JOIN CACHEID C ON C.ID = S.ID WHERE C.GROUP_ID = :GROUP_ID ORDER BY S.ID"_qs, group); row.next();)
         infos += readInfo(row, images);
     return infos;
 }
@@ -84,8 +80,7 @@ QList<TSEInfo> TJXSEKBWork::GetDescriptionsForCacheIdGroup(int group, QList<QIco
 std::optional<TSEInfo> TJXSEKBWork::GetDescriptionsForSEId(int id, QList<QIcon> *images)
 {
     Transaction transaction(m_database, Transaction::Read);
-    Query row(transaction, descriptions + u"WHERE S.ID = :ID"_qs);
-    row.bind(0, id);
+    Query row(transaction, descriptions + u"WHERE S.ID = :ID"_qs, id);
     return row.next() ? std::optional(readInfo(row, images)) : std::nullopt;
 }
 
@@ -95,8 +90,7 @@ QString TJXSEKBWork::GetVarValue(const QString &name)
         m_user.reset(new platform::Database(platform::openDatabase(u"SEDATA"_qs)));
     for (platform::Database *database : {m_user.get(), &m_database}) {
         Transaction transaction(*database, Transaction::Read);
-        Query row(transaction, u"SELECT VARVALUE FROM VARS WHERE VARNAME = :NAME"_qs);
-        row.bind(0, name);
+        Query row(transaction, u"SELECT VARVALUE FROM VARS WHERE VARNAME = :NAME"_qs, name);
         if (row.next())
             return QString::fromUtf8(row.bytes(0));
     }
@@ -107,8 +101,8 @@ std::optional<QString> TJXSEKBWork::GetRules(int id, int toolId, int mode)
 {
     Transaction transaction(m_database, Transaction::Read);
     Query row(transaction, u"SELECT RULES FROM SE_QUERY WHERE SE_ID = :ID AND SEPLUGIN_ID = :TOOL AND MODE IN (:MODE, -1) "
-        "ORDER BY MODE DESC"_qs);
-    row.bind(0, id).bind(1, toolId).bind(2, mode);
+                           "ORDER BY MODE DESC"_qs,
+              id, toolId, mode);
     return row.next() ? std::optional(row.text(0)) : std::nullopt;
 }
 

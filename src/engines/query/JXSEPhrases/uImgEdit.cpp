@@ -15,8 +15,7 @@ constexpr int markSize = 16, marginWidth = 22;
 
 TImgSelect::TImgSelect(const std::function<void(int mark)> &picked)
 {
-    auto grid = new QGridLayout(this);
-    grid->setContentsMargins({});
+    auto grid = zqStSkinCtrls::fill(new QGridLayout(this));
     grid->setSpacing(1);
     auto buttons = new QButtonGroup(this); // gives the arrow keys
     buttons->setExclusive(false);

@@ -54,18 +54,16 @@ TPhraseFrame::TPhraseFrame(TPhraseFrameConfig config)
     buildTree();
     buildMenus();
     m_check = named("btnCheck", menuButton(tr("Check"), m_checkMenu, u"main/select-all"_s));
-    auto side = panel(column({
+    auto side = panel(fill(column({
         buttonOf("btnKeyAdd", m_add, m_config.AddText),
         named("btnKeyImport", menuButton(tr("Import from"), m_importMenu, u"main/import"_s)),
         buttonOf("btnKeyColor", m_edit, m_config.EditText),
         buttonOf("btnKeyDelete", m_delete),
         stretch,
-    }));
-    side->layout()->setContentsMargins({});
+    })));
     side->setMinimumWidth(200);
     auto below = row({m_check, buttonOf("btnUncheck", m_uncheckAll), space(8), m_total, space(8), m_checked, stretch});
-    auto all = row({grow(column({grow(m_tree), below})), side});
-    all->setContentsMargins({});
+    auto all = fill(row({grow(column({grow(m_tree), below})), side}));
     setLayout(all);
     setFocusProxy(m_tree);
     updateControls();

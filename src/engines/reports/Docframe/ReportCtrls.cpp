@@ -40,8 +40,7 @@ void TReportControl::choose(int id)
 
 TRatioControl::TRatioControl() : TReportControl("ratio"), m_buttons(new QButtonGroup(this))
 {
-    setLayout(row({tr("Show:")}));
-    layout()->setContentsMargins({});
+    setLayout(zqStSkinCtrls::fill(row({tr("Show:")})));
 }
 
 bool TRatioControl::Update(TXmlNode element)
@@ -61,8 +60,7 @@ TTransactionControl::TTransactionControl() : TReportControl("transactions"), m_b
 {
     m_box->setSizeAdjustPolicy(QComboBox::AdjustToContents);
     m_box->setAccessibleName(tr("Transaction"));
-    setLayout(row({tr("for:"), m_box}));
-    layout()->setContentsMargins({});
+    setLayout(zqStSkinCtrls::fill(row({tr("for:"), m_box})));
     connect(m_box, &QComboBox::activated, this, [this] { choose(m_box->currentData().toInt()); });
 }
 

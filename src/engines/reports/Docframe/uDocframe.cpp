@@ -243,8 +243,7 @@ TDocframe::TDocframe(const TDocframeOptions &options) : m_options(options), m_ap
     QObject::connect(m_splitter, &QSplitter::splitterMoved, m_control, [this] {
         m_settings.SetAttrValue("chart_height", QString::number(m_splitter->sizes()[1]));
     });
-    m_reportPage = named("pgReport", panel(column({grow(m_splitter), m_batches}, 0)));
-    m_reportPage->layout()->setContentsMargins({});
+    m_reportPage = named("pgReport", panel(fill(column({grow(m_splitter), m_batches}, 0))));
     m_status = named("viewError", new zqHtmlPreview::HtmlView([this](const QString &link) {
         if (link.compare(u"Docframe::refresh", Qt::CaseInsensitive) == 0)
             raise(&TDocframeEvents::refresh_linkclick);
@@ -254,8 +253,7 @@ TDocframe::TDocframe(const TDocframeOptions &options) : m_options(options), m_ap
     m_pages->addWidget(m_status);
 
     QWidget *controls = controlPanel();
-    m_control->setLayout(column({controls, grow(m_pages)}, 0));
-    m_control->layout()->setContentsMargins({});
+    m_control->setLayout(fill(column({controls, grow(m_pages)}, 0)));
     m_control->OnDestroy = [this] { clear(); };
     if (options.hide_controlpanel)
         controls->hide();
@@ -311,8 +309,7 @@ QWidget *TDocframe::viewButtons()
     menu->addSeparator();
     menu->addAction(m_chart->acShowLegend);
     QToolButton *chart = named("btnChart", showing(m_showChart, splitButton({}, {}, menu)));
-    QWidget *views = named("pnReportViewControl", panel(row({named("btnTable", showing(m_showTree, toolButton({}, {}))), chart})));
-    views->layout()->setContentsMargins({});
+    QWidget *views = named("pnReportViewControl", panel(fill(row({named("btnTable", showing(m_showTree, toolButton({}, {}))), chart}))));
     return views;
 }
 

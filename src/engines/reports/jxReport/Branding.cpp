@@ -20,7 +20,7 @@ using zqxml::TXmlNode;
 namespace jxReport {
 namespace {
 
-void warn(const QString &text)
+void warn(const core::LogText &text)
 {
     zqVaxoUtils::MessageToMeX(QStringLiteral("jxReport"), -1, text, core::LogWarning);
 }
@@ -30,7 +30,7 @@ QByteArray readOrWarn(const QString &fileName)
     try {
         return platform::readFile(fileName);
     } catch (const Exception &error) {
-        warn(tr("Unable to access the file %1\r\n%2").arg(fileName.toHtmlEscaped(), error.text().toHtmlEscaped()));
+        warn(tr("Unable to access the file %1\r\n%2").arg(fileName, error.text()));
         return {};
     }
 }
@@ -143,9 +143,9 @@ void addText(TpictureArchive &archive, const QString &part)
     if (setting(QStringLiteral("Rpt_%1_File").arg(part)).toBool()) {
         const QFileInfo file(text);
         if (!file.isFile())
-            return warn(tr("%1 file \"%2\" is not found. Please open Sorvane settings (<a href=\"settings://general/%3\">Maintenance &gt; "
-                           "Settings &gt; General &gt; Reports &gt; %1</a>) and check that the path to the %3 image is correct.")
-                            .arg(part, text.toHtmlEscaped(), part.toLower()));
+            return warn(core::withLinks(tr("%1 file \"%2\" is not found. Please open Sorvane settings (<a href=\"settings://general/%3\">Maintenance &gt; "
+                           "Settings &gt; General &gt; Reports &gt; %1</a>) and check that the path to the %3 image is correct."),
+                                         part, text, part.toLower()));
         text = zqUTF::PageToUnicode(readOrWarn(file.filePath()));
         folder = file.dir();
     }
@@ -176,8 +176,8 @@ Ref<IzqArchive> NewBranding(const QString &profile)
             const bool isRenamed = picture.startsWith("\x89PNG") && !logo.endsWith(QLatin1StringView(".png"), Qt::CaseInsensitive);
             archive->Add(QStringLiteral("replogo"), {{isRenamed ? logo + QStringLiteral(".png") : logo, {}, picture}});
         } else {
-            warn(tr("File \"%1\" not found.\r\nPlease open Sorvane settings (<a href=\"settings://general\">Maintenance &gt; Settings &gt; "
-                    "General &gt; Reports</a>) and check logo, header and footer settings.").arg(logo.toHtmlEscaped()));
+            warn(core::withLinks(tr("File \"%1\" not found.\r\nPlease open Sorvane settings (<a href=\"settings://general\">Maintenance &gt; Settings &gt; "
+                    "General &gt; Reports</a>) and check logo, header and footer settings."), logo));
         }
     }
     addText(*archive, QStringLiteral("Header"));

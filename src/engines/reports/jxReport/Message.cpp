@@ -167,8 +167,8 @@ void TjxReportMessage::setParams(core::InamedValues &params, const Letter &lette
 
 void logFailure(const char *kind, const Exception &error)
 {
-    zqVaxoUtils::MessageToMeX("MailTo", -1, tr("%1: %2<br>Please check your e-mail settings by <a href=\"settings://General/mail transfer\">"
-                                             "clicking here</a>.").arg(tr(kind), error.text().toHtmlEscaped()), core::LogError | core::GoesWhenClicked);
+    zqVaxoUtils::MessageToMeX("MailTo", -1, core::withLinks(tr("%1: %2<br>Please check your e-mail settings by <a href=\"settings://General/mail transfer\">"
+                                             "clicking here</a>."), tr(kind), error.text()), core::LogError | core::GoesWhenClicked);
 }
 
 } // namespace
@@ -189,7 +189,7 @@ void MailReport(const Ref<IjxReport> &report, const Letter &letter)
     } catch (const jxEMail::EEMailAccountException &error) {
         logFailure("EMail Accounts error", error);
     } catch (const jxEMail::EEMailMapiException &error) {
-        zqVaxoUtils::MessageToMeX("MailTo", -1, error.text().toHtmlEscaped(), core::LogError);
+        zqVaxoUtils::MessageToMeX("MailTo", -1, error.text(), core::LogError);
     } catch (const jxEMail::EEMailSendException &error) {
         logFailure("EMail send error", error);
     } catch (const jxEMail::EEMailException &error) {

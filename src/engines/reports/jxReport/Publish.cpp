@@ -1,6 +1,7 @@
 #include "jxReport/Publish.h"
 #include "Sessionxml/xmlPackages.h"
 #include "core/Coreinst.h"
+#include "framework/contracts/Host.h"
 #include "framework/contracts/Session.h"
 #include "jxFactory/Data.h"
 #include "platform/objects/Text.h"
@@ -121,8 +122,7 @@ QString PublishData(const Ref<jxFactory::IjxData> &data, bool ask)
     const std::stop_source stop;
     std::optional<zqDialogUtils::Splash> splash;
     if (ask) {
-        splash.emplace(tr("Publishing report... Please wait."), tr("Cancel"), [stop] { stop.request_stop(); },
-                       qobject_cast<QWidget *>(platform::objectOf(zqVaxoUtils::MainFormHandle())));
+        splash.emplace(tr("Publishing report... Please wait."), tr("Cancel"), [stop] { stop.request_stop(); }, core::Host()->window());
     }
     const auto site = core::SiteManager()->ById(project);
     if (!site)
@@ -140,7 +140,7 @@ QString PublishData(const Ref<jxFactory::IjxData> &data, bool ask)
         const QString names = receivers(published.ClientIds);
         if (ask) {
             const QString told = names.isEmpty() ? tr("The report has been sent, but no client has access to it.") : tr("The report has been published to: %1").arg(names);
-            zqVaxoUtils::MessageToMeX(plugin, project, told.toHtmlEscaped(), core::LogInformation | core::HidesByItself);
+            zqVaxoUtils::MessageToMeX(plugin, project, told, core::LogInformation | core::HidesByItself);
         }
         return names;
     } catch (const Exception &error) {

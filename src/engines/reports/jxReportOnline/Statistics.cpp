@@ -15,9 +15,7 @@ int TStatisticsStore::CheckProject(const core::ISiteGeneric &project)
     int id = 0;
     Transaction transaction(m_database);
     transaction.run([&] {
-        Query check(transaction, "EXECUTE PROCEDURE CHECKPROJECT(?, ?)");
-        check.bind(0, project.GetServerId()).bind(1, project.GetId()).execute();
-        id = check.integer(0);
+        id = transaction.execute("EXECUTE PROCEDURE CHECKPROJECT(?, ?)", project.GetServerId(), project.GetId()).integer(0);
     });
     return id;
 }
@@ -25,9 +23,9 @@ int TStatisticsStore::CheckProject(const core::ISiteGeneric &project)
 TPasswords TStatisticsStore::LoadPasswords(int project)
 {
     Transaction transaction(m_database, Transaction::Read);
-    Query stored(transaction, "SELECT PWDTYPE, PSWD FROM PWD JOIN PROJECT P ON PWD.PROJECT_ID = P.ID WHERE P.LOCALID = ?");
     TPasswords passwords;
-    for (stored.bind(0, project); stored.next();) {
+    for (Query stored(transaction, "SELECT PWDTYPE, PSWD FROM PWD JOIN PROJECT P ON PWD.PROJECT_ID = P.ID WHERE P.LOCALID = ?",
+                      project); stored.next();) {
         if (const auto password = platform::unprotect(stored.bytes(1)))
             passwords[PasswordKinds.value(stored.integer(0) - 1)] = QString::fromUtf8(*password);
     }
@@ -48,8 +46,9 @@ void TStatisticsStore::SavePassword(const core::ISiteGeneric &project, const QSt
 int TStatisticsStore::RefScheme(int project)
 {
     Transaction transaction(m_database, Transaction::Read);
-    Query scheme(transaction, "SELECT REF_SCHEME FROM CAMPAIGN C JOIN PROJECT P ON C.ID = P.ID WHERE P.LOCALID = ? AND REF_SCHEME IS NOT NULL");
-    return scheme.bind(0, project).next() ? scheme.integer(0) : 3;
+    Query scheme(transaction, "SELECT REF_SCHEME FROM CAMPAIGN C JOIN PROJECT P ON C.ID = P.ID WHERE P.LOCALID = ? AND REF_SCHEME IS NOT NULL",
+                 project);
+    return scheme.next() ? scheme.integer(0) : 3;
 }
 
 QString ScrambledPassword(const QString &password)
@@ -61,9 +60,8 @@ QList<TTransaction> SiteTransactions(int serverId)
 {
     platform::Database projects = platform::openDatabase("zqVaxoKrnl.dll");
     Transaction transaction(projects, Transaction::Read);
-    Query rows(transaction, "SELECT ID_TRAN, NAME FROM PTRANS WHERE SRV_ID_SITE = ? ORDER BY ID_TRAN");
     QList<TTransaction> transactions;
-    for (rows.bind(0, serverId); rows.next();)
+    for (Query rows(transaction, "SELECT ID_TRAN, NAME FROM PTRANS WHERE SRV_ID_SITE = ? ORDER BY ID_TRAN", serverId); rows.next();)
         transactions.append({rows.integer(0), rows.text(1)});
     return transactions;
 }

@@ -1,5 +1,4 @@
 // The Excel form of a report: its head, then the tables, charts and lines of text that the transformation's <excel> names.
-#include "core/Coreinst.h"
 #include "jxRenderer/Routines.h"
 #include "jxRenderer/TableStructure.h"
 #include "jxRenderer/Tree.h"
@@ -9,6 +8,7 @@
 #include "zqExport/Logo.h"
 #include "zqStSkins/cssColors.h"
 #include "zqUtils/ValueFormat.h"
+#include "zqVaxoUtils/uzqTools.h"
 #include <QBuffer>
 #include <QPainter>
 #include <QRegularExpression>
@@ -192,11 +192,9 @@ TrendererExcel::Table TrendererExcel::layOut(const Ref<IreportTree> &tree) const
     for (const auto &column : structure.Columns) {
         const int end = table.starts.back() + column.items + (table.columns.empty() ? column.levels - 1 : 0);
         if (end >= columnLimit) {
-            if (const auto log = core::LogManager())
-                log->Add({.source = tr("Export to Excel"),
-                          .text = tr("The \"%1\" report has not been fully exported to .xls. This report has too many columns and, thus, some "
-                                     "columns may not fit the page size.").arg(Translate(text("report::fullname")).toHtmlEscaped()),
-                          .kind = core::LogWarning});
+            zqVaxoUtils::MessageToMeX(tr("Export to Excel"), -1,
+                tr("The \"%1\" report has not been fully exported to .xls. This report has too many columns and, thus, some columns may not fit "
+                   "the page size.").arg(Translate(text("report::fullname"))), core::LogWarning);
             break;
         }
         table.columns.push_back(column);

@@ -119,7 +119,7 @@ TEST(Excel, CutsTablesThatAreTooWide)
     const int top = rowBelow(read, "c0");
     EXPECT_EQ(read.value(254, top), 254.0);
     EXPECT_FALSE(read.cells.contains({top, 255}));
-    EXPECT_THAT(core::LogManager()->Text().toStdString(), testing::HasSubstr("The \"Report r\" report has not been fully exported"));
+    EXPECT_THAT(core::LogManager()->Text().toStdString(), testing::HasSubstr("The &quot;Report r&quot; report has not been fully exported"));
 }
 
 TEST(Excel, LeavesNoFileWhenCancelled)

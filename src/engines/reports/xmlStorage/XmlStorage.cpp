@@ -21,8 +21,9 @@ public:
     {
         platform::Transaction transaction(database(), platform::Transaction::Read);
         // What a clock that was ahead has stored would stay the newest until that day comes.
-        platform::Query block(transaction, "SELECT DATA, CREATED FROM BLOCKS WHERE DIGEST = ? AND CREATED <= ?");
-        if (!block.bind(0, digestOf(key)).bind(1, QDateTime::currentDateTime()).next())
+        platform::Query block(transaction, "SELECT DATA, CREATED FROM BLOCKS WHERE DIGEST = ? AND CREATED <= ?",
+                              digestOf(key), QDateTime::currentDateTime());
+        if (!block.next())
             return {};
         return TStoredBlock{block.bytes(0), block.dateTime(1)};
     }

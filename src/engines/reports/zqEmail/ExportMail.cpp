@@ -6,8 +6,7 @@
 #include "platform/objects/Text.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqFileUtils/uFilesUtils.h"
-#include "framework/contracts/HostMessages.h"
-#include "zqVaxoUtils/uzqTools.h"
+#include "framework/contracts/Host.h"
 #include <QMessageBox>
 #include <QTemporaryDir>
 
@@ -66,15 +65,12 @@ bool send(const TReportPage &report, const QVariantMap &params, Ask ask, QWidget
 Ref<jxEMailAccounts::IjxEmailAccount> defaultAccount(QWidget *window)
 {
     const auto accounts = core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts");
-    const QString page = QStringLiteral("mail transfer");
     while (accounts && !accounts->GetDefault()) {
         const QString question = tr("You have not specified a default e-mail account.\r\nIt must be done if you want to send "
                                     "report.\r\nWould you like to do it now?");
         if (QMessageBox::critical(window, tr("Error"), question, QMessageBox::Yes | QMessageBox::No) != QMessageBox::Yes)
             return {};
-        constexpr int cancelled = 2;
-        const auto answer = platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_SHOWSETTINGS, 0, qintptr(&page));
-        if (answer == 0 || answer == cancelled) // 0: there is no main window
+        if (!core::Host()->showSettings({}, "mail transfer"))
             break;
     }
     return accounts ? accounts->GetDefault() : nullptr;

@@ -48,7 +48,7 @@ bool askTarget(TExportOptions &options, const QList<TExportFormat> &formats, boo
     return true;
 }
 
-void log(const TExportOptions &options, const QString &text)
+void log(const TExportOptions &options, const core::LogText &text)
 {
     zqVaxoUtils::MessageToMeX(QStringLiteral("Main"), options.Report.Project ? options.Report.Project : -1, text, core::LogError);
 }
@@ -65,8 +65,7 @@ void write(const TExportOptions &options)
         throw Exception(tr("Cannot save file. The file may be marked read-only"));
     page.Save();
     if (!missing.isEmpty())
-        log(options, tr("The report could not be exported correctly. Cannot open the following files:<br/>")
-                         + missing.join(u'\n').toHtmlEscaped().replace(u'\n', QLatin1StringView("<br/>")));
+        log(options, tr("The report could not be exported correctly. Cannot open the following files:\n") + missing.join(u'\n'));
 }
 
 bool run(TExportOptions &options, const TExportSteps &steps)
@@ -79,7 +78,7 @@ bool run(TExportOptions &options, const TExportSteps &steps)
         return true;
     } catch (const Abort &) {
     } catch (...) {
-        log(options, platform::currentExceptionText().toHtmlEscaped());
+        log(options, platform::currentExceptionText());
     }
     return false;
 }

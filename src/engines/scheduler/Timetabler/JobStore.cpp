@@ -27,9 +27,7 @@ void JobStore::write(const std::function<void(Transaction &)> &work)
 
 static int generate(Transaction &transaction, const QString &sequence)
 {
-    Query query(transaction, "SELECT GEN_ID(" + sequence + ", 1) FROM RDB$DATABASE");
-    query.next();
-    return query.integer(0);
+    return transaction.execute("SELECT GEN_ID(" + sequence + ", 1) FROM RDB$DATABASE").integer(0);
 }
 
 QList<Job> JobStore::jobs()
@@ -59,10 +57,9 @@ int JobStore::save(const Job &job)
     int id = job.id;
     write([&](Transaction &transaction) {
         id = job.id ? job.id : generate(transaction, "GEN_JOB_ID");
-        Query(transaction, "UPDATE OR INSERT INTO JOBS (JOB_ID, SITE_ID, PLUGIN_NAME, COMMENTS, DATA)"
-                           " VALUES (:ID, :SITE, :PLUGIN, :COMMENTS, :DATA)")
-            .bind("ID", id).bind("SITE", job.site).bind("PLUGIN", job.plugin).bind("COMMENTS", job.comments)
-            .bind("DATA", job.settings).execute();
+        transaction.execute("UPDATE OR INSERT INTO JOBS (JOB_ID, SITE_ID, PLUGIN_NAME, COMMENTS, DATA)"
+                            " VALUES (:ID, :SITE, :PLUGIN, :COMMENTS, :DATA)",
+                            id, job.site, job.plugin, job.comments, job.settings);
         const auto &schedule = job.schedule;
         Query query(transaction, "UPDATE OR INSERT INTO JOBSCHEDULES (JOB_ID, ENABLED, FREQ_TYPE, FREQ_INTERVAL,"
                                  " FREQ_SUBDAY_TYPE, FREQ_SUBDAY_INTERVAL, FREQ_RELATIVE_INTERVAL, FREQ_RECURRENCE_FACTOR, ACTIVE_START_DATE,"
@@ -75,16 +72,16 @@ int JobStore::save(const Job &job)
                                 schedule.activeEnd.milliseconds(), job.nextRun.day(), job.nextRun.milliseconds()})
             query.bind(parameter++, value);
         query.execute();
-        Query(transaction, job.publishing ? "UPDATE OR INSERT INTO JOBPUBLISH (JOB_ID) VALUES (:ID)"
-                                          : "DELETE FROM JOBPUBLISH WHERE JOB_ID = :ID")
-            .bind("ID", id).execute();
+        transaction.execute(job.publishing ? "UPDATE OR INSERT INTO JOBPUBLISH (JOB_ID) VALUES (:ID)"
+                                           : "DELETE FROM JOBPUBLISH WHERE JOB_ID = :ID",
+                            id);
     });
     return id;
 }
 
 void JobStore::remove(int job)
 {
-    write([&](Transaction &transaction) { Query(transaction, "DELETE FROM JOBS WHERE JOB_ID = :ID").bind("ID", job).execute(); });
+    write([&](Transaction &transaction) { transaction.execute("DELETE FROM JOBS WHERE JOB_ID = :ID", job); });
 }
 
 int JobStore::beginSession(int job, const QString &description)
@@ -93,10 +90,9 @@ int JobStore::beginSession(int job, const QString &description)
     write([&](Transaction &transaction) {
         session = generate(transaction, "GEN_SESSION_ID");
         const TimeStamp now = TimeStamp::now();
-        Query(transaction, "INSERT INTO JOBSESSIONS (SESSION_ID, SCHEDULE_ID, START_DATE, START_TIME, DESCRIPTION)"
-                           " VALUES (:ID, :JOB, :DAY, :TIME, :DESCRIPTION)")
-            .bind("ID", session).bind("JOB", job).bind("DAY", now.day()).bind("TIME", now.milliseconds())
-            .bind("DESCRIPTION", description.left(2000)).execute();
+        transaction.execute("INSERT INTO JOBSESSIONS (SESSION_ID, SCHEDULE_ID, START_DATE, START_TIME, DESCRIPTION)"
+                            " VALUES (:ID, :JOB, :DAY, :TIME, :DESCRIPTION)",
+                            session, job, now.day(), now.milliseconds(), description.left(2000));
     });
     return session;
 }
@@ -142,10 +138,9 @@ void JobStore::storeMessages()
 static void setExitCode(Transaction &transaction, int session, int job, int exitCode)
 {
     const TimeStamp now = TimeStamp::now();
-    Query(transaction, "UPDATE JOBSESSIONS SET END_DATE = :DAY, END_TIME = :TIME, EXIT_CODE = :CODE WHERE SESSION_ID = :ID")
-        .bind("ID", session).bind("DAY", now.day()).bind("TIME", now.milliseconds()).bind("CODE", exitCode).execute();
-    Query(transaction, "UPDATE JOBS SET LAST_EXIT_CODE = :CODE WHERE JOB_ID = :ID")
-        .bind("ID", job).bind("CODE", exitCode).execute();
+    transaction.execute("UPDATE JOBSESSIONS SET END_DATE = :DAY, END_TIME = :TIME, EXIT_CODE = :CODE WHERE SESSION_ID = :ID",
+                        now.day(), now.milliseconds(), exitCode, session);
+    transaction.execute("UPDATE JOBS SET LAST_EXIT_CODE = :CODE WHERE JOB_ID = :ID", exitCode, job);
 }
 
 void JobStore::endSession(int session, int job, int exitCode, const Sent &sent)
@@ -154,10 +149,9 @@ void JobStore::endSession(int session, int job, int exitCode, const Sent &sent)
     write([&](Transaction &transaction) {
         setExitCode(transaction, session, job, exitCode);
         const auto unlessEmpty = [](const QString &text) { return text.isEmpty() ? QVariant() : text; }; // an empty blob costs a read too
-        Query(transaction, "UPDATE JOBSESSIONS SET SEND_RESULT = :RESULT, SEND_CLIENTS_ID = :IDS, SEND_CLIENTS_NAME = :NAMES"
-                           " WHERE SESSION_ID = :ID")
-            .bind("ID", session).bind("RESULT", sent.result).bind("IDS", unlessEmpty(sent.clientIds))
-            .bind("NAMES", unlessEmpty(sent.clientNames)).execute();
+        transaction.execute("UPDATE JOBSESSIONS SET SEND_RESULT = :RESULT, SEND_CLIENTS_ID = :IDS, SEND_CLIENTS_NAME = :NAMES"
+                            " WHERE SESSION_ID = :ID",
+                            sent.result, unlessEmpty(sent.clientIds), unlessEmpty(sent.clientNames), session);
     });
 }
 
@@ -179,13 +173,12 @@ void JobStore::dropOld(const SchedulerConfig &config)
 {
     write([&](Transaction &transaction) {
         if (config.clear_P) {
-            Query(transaction, "DELETE FROM JOBSESSIONS WHERE EXIT_CODE <> 0 AND START_DATE < :DAY")
-                .bind("DAY", TimeStamp::now().day() - config.clear_P_value).execute();
+            transaction.execute("DELETE FROM JOBSESSIONS WHERE EXIT_CODE <> 0 AND START_DATE < :DAY", TimeStamp::now().day() - config.clear_P_value);
         }
         if (config.clear_Q) {
-            Query(transaction, "DELETE FROM JOBSESSIONS WHERE EXIT_CODE <> 0 AND SESSION_ID <="
-                               " (SELECT FIRST 1 SKIP (:COUNT) SESSION_ID FROM JOBSESSIONS ORDER BY SESSION_ID DESC)")
-                .bind("COUNT", qMax(0, config.clear_Q_value)).execute();
+            transaction.execute("DELETE FROM JOBSESSIONS WHERE EXIT_CODE <> 0 AND SESSION_ID <="
+                                " (SELECT FIRST 1 SKIP (:COUNT) SESSION_ID FROM JOBSESSIONS ORDER BY SESSION_ID DESC)",
+                                qMax(0, config.clear_Q_value));
         }
     });
 }

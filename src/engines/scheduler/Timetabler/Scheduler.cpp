@@ -1,9 +1,10 @@
 #include "Timetabler/Scheduler.h"
 #include "Timetabler/Delivery.h"
 #include "core/Coreinst.h"
-#include "core/Logmessages.h"
+#include "jxplugincommon/jxplugincommon.h"
 #include "platform/threads/Messages.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqVaxoUtils/uzqTools.h"
 #include <QCoreApplication>
 
 namespace Timetabler {
@@ -21,15 +22,8 @@ static void attempt(const std::function<void()> &work)
     try {
         work();
     } catch (...) {
-        if (const auto log = core::LogManager())
-            log->Add({.source = "Scheduler", .text = platform::currentExceptionText().toHtmlEscaped(), .kind = core::LogError});
+        zqVaxoUtils::MessageToMeX("Scheduler", -1, platform::currentExceptionText(), core::LogError);
     }
-}
-
-static void reportFailure(const Ref<core::ITask> &task, const QString &reason)
-{
-    const auto message = core::CreateLogMessage(2, reason.toHtmlEscaped());
-    core::EventManager()->Channel("task::message")->Post(task, 2, toVariant(message));
 }
 
 static bool isInstalling() // new data for the tools
@@ -292,7 +286,7 @@ int Scheduler::start(const RunRef &run)
         task->Start();
     } catch (...) {
         task->SetExitCode(core::FailedOrCancelled);
-        reportFailure(task, platform::currentExceptionText());
+        jxplugincommon::TellTask(task, platform::currentExceptionText(), core::LogWarning);
     }
     {
         const std::lock_guard guard(m_mutex);
@@ -344,7 +338,7 @@ void Scheduler::finish(const RunRef &run, const Delivery *delivery)
     const int told = run->task->GetExitCode();
     int exitCode = told ? told : core::Fine;
     for (const QString &failure : delivery ? delivery->failures : QStringList()) {
-        reportFailure(run->task, failure);
+        jxplugincommon::TellTask(run->task, failure, core::LogWarning);
         exitCode = qMax(exitCode, int(core::Failed));
     }
     run->definition->setLastExitCode(exitCode);

@@ -27,8 +27,7 @@ RecurrenceEditor::RecurrenceEditor(const Schedule &schedule, Start start) : m_lo
         connect(kinds[i], &QRadioButton::toggled, this, showPage);
         showPage();
     }
-    setLayout(column({row({group(tr("Run"), column({kinds, stretch})), grow(period)}), group(tr("Duration"), duration(start)), stretch}));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({row({group(tr("Run"), column({kinds, stretch})), grow(period)}), group(tr("Duration"), duration(start)), stretch})));
 }
 
 void RecurrenceEditor::load()

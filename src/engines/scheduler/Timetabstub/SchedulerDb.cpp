@@ -39,8 +39,8 @@ QString captionOf(HowToSend how)
 std::optional<JobMail> ReadJobMail(int job)
 {
     Transaction transaction(SchedulerDatabase(), Transaction::Read);
-    Query query(transaction, "SELECT ENABLE, RECIPIENTS, CC, BCC, SUBJECT, BODY, HOWTOSEND, ACCOUNTID FROM JOBMAIL WHERE JOBID = :JOB");
-    if (!query.bind("JOB", job).next())
+    Query query(transaction, "SELECT ENABLE, RECIPIENTS, CC, BCC, SUBJECT, BODY, HOWTOSEND, ACCOUNTID FROM JOBMAIL WHERE JOBID = :JOB", job);
+    if (!query.next())
         return {};
     const int how = query.integer(6);
     return JobMail{query.boolean(0), query.text(1), query.text(2), query.text(3), query.text(4), query.text(5),

@@ -90,7 +90,7 @@ TEST_F(Scheduling, RunsWhatIsDue)
     EXPECT_GT(job->NextRunDateTime(), TimeStamp::now());
 
     std::thread([&] {
-        const auto message = core::CreateLogMessage(0x40000, "one <b>page</b>");
+        const auto message = core::CreateLogMessage(0x40000, core::withLinks("one <b>page</b>"));
         core::EventManager()->Channel("task::message")->Post(job->Task(), 0, toVariant(message));
         taskOf(job)->end();
     }).join();

@@ -14,7 +14,7 @@ class IPluginForm : public virtual IPluginExtension
 public:
     static constexpr Iid<IPluginForm> iid{"{449536E2-1EB5-4845-9C7B-03F4C4F3D9B0}"};
     virtual QWidget *GetWindow() const = 0; // none when it is gone
-    virtual bool CanClose() = 0;            // yes: it has closed; no: it will post 3028 (done) or 3027 (the host stays open)
+    virtual bool CanClose() = 0;            // yes: it has closed; no: it will tell the host how that ends
     virtual void Terminate() = 0;
     virtual Ref<ISiteGeneric> GetSite() const = 0;
 };

@@ -58,9 +58,9 @@ Ref<IInterface> makeLogManager()
     return std::make_shared<Manager>();
 }
 
-Ref<ILogItem> CreateLogMessage(int kind, const QString &text, const QDateTime &time, const QVariant &data)
+Ref<ILogItem> CreateLogMessage(int kind, const LogText &text, const QDateTime &time, const QVariant &data)
 {
-    return std::make_shared<LogItem>(TLogItemRecord{.text = text, .kind = kind, .time = time, .data = data});
+    return std::make_shared<LogItem>(TLogItemRecord{.text = text.html, .kind = kind, .time = time, .data = data});
 }
 
 void logError(const QString &source, const QString &text)
@@ -72,7 +72,7 @@ void logError(const QString &source, const QString &text)
         return;
     }
     failing = true;
-    log->Add({.source = source, .text = text.toHtmlEscaped()});
+    log->Add({.source = source, .text = LogText(text).html});
     failing = false;
 }
 

@@ -1,5 +1,6 @@
 #include "core/Coreinst.h"
 #include "core/Corethreads.h"
+#include "core/Logmessages.h"
 #include "print.h"
 #include <QCoreApplication>
 #include <gmock/gmock.h>
@@ -77,6 +78,13 @@ TEST(Events, GoOnAfterAFailureAndWhileListenersComeAndGo)
     post("test::c", 1);
     EXPECT_THAT(calls, ElementsAre("first 1", "second 1", "second 2", "third 2"));
     EXPECT_TRUE(core::LogManager()->Text().contains("lost &amp; found"));
+}
+
+TEST(LogText, TakesMarkupOnlyWhereItIsMeant)
+{
+    EXPECT_EQ(core::LogText("<b> & Co\r\nlate").html, "&lt;b&gt; &amp; Co<br>late");
+    EXPECT_EQ(core::withLinks("100% <a href='x'>here</a>").html, "100% <a href='x'>here</a>");
+    EXPECT_EQ(core::withLinks("<b>%2</b>: %1", QString("%2 <i>"), core::withLinks("<u>")).html, "<b><u></b>: %2 &lt;i&gt;");
 }
 
 TEST(Events, LetNobodyRunOnceTheyAreDetached)

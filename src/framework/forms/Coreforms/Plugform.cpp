@@ -3,7 +3,7 @@
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "core/Managers.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
@@ -226,8 +226,21 @@ QString TPluginForm::PlacementKey() const
 void TPluginForm::KeepHostOpen()
 {
     if (m_hostAsks || m_hostWaits)
-        platform::postMessage(platform::handleOf(window()), zqVaxoKrnl::WM_CLOSEABORT);
-    m_hostAsks = m_hostWaits = false;
+        core::Host()->toolRefused();
+    m_hostAsks = m_hostWaits = m_closing = false;
+    m_closingNotice.reset();
+}
+
+void TPluginForm::closeWhenDone(std::shared_ptr<void> notice)
+{
+    m_closing = true;
+    m_closingNotice = std::move(notice);
+}
+
+void TPluginForm::workDone()
+{
+    if (m_closing) // queued: who ended it still has the window in hand
+        QMetaObject::invokeMethod(this, [this] { m_closing && close(); }, Qt::QueuedConnection);
 }
 
 // Open ones of ShowModalOnlyForm(), whatever their windows: each one's caller waits for the later ones as well.
@@ -300,6 +313,8 @@ void TPluginForm::closeEvent(QCloseEvent *event)
         throw;
     }
     event->accept();
+    m_closing = false;
+    m_closingNotice.reset();
     end();
     if (auto *place = qobject_cast<QMdiSubWindow *>(parentWidget()))
         place->close(); // when only its content was closed
@@ -327,7 +342,7 @@ void TPluginForm::end()
     attempt([this] { DeStartUp(); });
     m_extension->windowGone();
     if (m_hostWaits)
-        platform::postMessage(platform::handleOf(window()), zqVaxoKrnl::WM_CLOSECONTINUE);
+        core::Host()->toolClosed();
 }
 
 } // namespace Coreforms

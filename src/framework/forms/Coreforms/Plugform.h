@@ -33,6 +33,9 @@ public:
     virtual void DeStartUp() {} // before it goes
     // May ask the user, or refuse, stop its work and close() the window later. After a yes it isn't asked again.
     virtual bool CloseQuery() { return true; }
+    virtual bool IsBusy() const { return false; } // its end would cut off work, and CloseQuery() doesn't ask: the host will
+    void workDone(); // has ended that may have kept the window open: see closeWhenDone()
+    bool isClosing() const { return m_closing; }
     // Like dialog->exec(), but only this window waits, and the dialog comes and goes with it. Only the program's end closes both.
     int ShowModalOnlyForm(QDialog *dialog);
 
@@ -43,6 +46,9 @@ Q_SIGNALS:
 
 protected:
     void KeepHostOpen(); // in CloseQuery() or after it: the window stays, and so the host does
+    // For a CloseQuery() that has to refuse while work runs: call it, stop the work, return false. At its workDone() the window
+    // asks CloseQuery() again. The notice (a splash, say) goes with the window, or when it stays after all.
+    void closeWhenDone(std::shared_ptr<void> notice = {});
     virtual QString PlacementKey() const; // see zqUtils/uPropertyStorage.h
     void closeEvent(QCloseEvent *event) override;
 
@@ -58,6 +64,8 @@ private:
     QPointer<QDialog> m_dialog; // of ShowModalOnlyForm()
     bool m_asking = false;      // CloseQuery() runs
     bool m_hostAsks = false, m_hostWaits = false;
+    bool m_closing = false; // when its work is done
+    std::shared_ptr<void> m_closingNotice;
 };
 
 } // namespace Coreforms

@@ -29,8 +29,7 @@ void TTaskBase::Start()
         return;
     } catch (const Abort &) {
     } catch (...) {
-        const auto message = jxplugincommon::GetMessageForLog(platform::currentExceptionText().toHtmlEscaped(), 1);
-        EventChannelNotify("task::message", self(), 1, toVariant(message));
+        jxplugincommon::TellTask(self(), platform::currentExceptionText(), core::LogError);
     }
     SetExitCode(core::FailedOrCancelled);
     StateChanged(core::Stopped);
@@ -124,7 +123,7 @@ void TTaskBase::release(TTaskBase *task)
 void TTaskConfigForm::DataModified()
 {
     if (m_owner)
-        platform::postMessage(m_owner, 2026);
+        platform::postMessage(m_owner, WM_TASKCONFIGCHANGED);
 }
 
 class TaskForm : public core::TPluginExtension<core::ITaskForm>

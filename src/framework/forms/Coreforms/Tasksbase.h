@@ -94,6 +94,8 @@ Ref<Task> makeOnMain(Arguments &&...arguments)
     return Ref<Task>(new Task(std::forward<Arguments>(arguments)...), TTaskBase::release);
 }
 
+constexpr int WM_TASKCONFIGCHANGED = 2026; // to the scheduler's window, from such a page:
+
 // A page of settings that the scheduler's window shows. It edits the settings of the task itself.
 class TTaskConfigForm : public QWidget
 {

@@ -1,18 +1,22 @@
 #include "jxplugincommon/jxplugincommon.h"
 #include "core/Coreinst.h"
-#include "core/Logmessages.h"
 
 namespace jxplugincommon {
 
-Ref<core::ILogItem> GetMessageForLog(const QString &text, int kind, const QVariant &data)
+Ref<core::ILogItem> GetMessageForLog(const core::LogText &text, int kind, const QVariant &details)
 {
-    return core::CreateLogMessage(kind, text, QDateTime::currentDateTime(), data);
+    return core::CreateLogMessage(kind, text, QDateTime::currentDateTime(), details);
 }
 
 void EventChannelNotify(const QString &channel, const Ref<IInterface> &sender, int code, const QVariant &value)
 {
     if (const auto events = core::EventManager()) // none while the process ends
         events->Channel(channel)->Post(sender, code, value);
+}
+
+void TellTask(const Ref<IInterface> &task, const core::LogText &text, int kind, const QVariant &details)
+{
+    EventChannelNotify("task::message", task, kind, toVariant(GetMessageForLog(text, kind, details)));
 }
 
 } // namespace jxplugincommon

@@ -1,10 +1,12 @@
 #pragma once
 // Short forms of what tools tell the host.
-#include "core/Log.h"
+#include "core/Logmessages.h"
 
 namespace jxplugincommon {
 
-Ref<core::ILogItem> GetMessageForLog(const QString &text, int kind, const QVariant &data = {}); // for "task::message"
+Ref<core::ILogItem> GetMessageForLog(const core::LogText &text, int kind, const QVariant &details = {});
 void EventChannelNotify(const QString &channel, const Ref<IInterface> &sender, int code, const QVariant &value = {});
+// Into the log of a scheduled task. Any thread.
+void TellTask(const Ref<IInterface> &task, const core::LogText &text, int kind, const QVariant &details = {});
 
 } // namespace jxplugincommon

@@ -1,7 +1,8 @@
 #include "Coreforms/Plugformbase.h"
 #include "Coreforms/STWindowProc.h"
+#include "StandIn.h"
 #include "core/Corebase.h"
-#include "core/Coreinst.h"
+#include "framework/contracts/Host.h"
 #include "platform/objects/Exception.h"
 #include "platform/threads/Messages.h"
 #include "plugin.h"
@@ -48,10 +49,13 @@ public:
             throw Exception("it can't be saved");
         if (staysOpen)
             KeepHostOpen();
+        else if (busy)
+            closeWhenDone(notice);
         return !busy && !staysOpen;
     }
     static inline bool fails = false;
     bool busy = false, staysOpen = false;
+    std::shared_ptr<void> notice;
 };
 
 class Windows : public testing::Test
@@ -63,10 +67,6 @@ protected:
         m_host.setLayout(new QVBoxLayout);
         m_host.layout()->addWidget(m_area);
         m_host.show();
-        platform::handleMessages(&m_host, [](const platform::Message &message) -> std::optional<qintptr> {
-            calls.append(QString::number(message.id));
-            return 0;
-        });
         Coreforms::SetWindowArea(m_area);
         calls.clear();
     }
@@ -90,6 +90,12 @@ protected:
     }
     static Toy *toy(const Ref<core::IPluginForm> &form) { return dynamic_cast<Toy *>(form->GetWindow()); }
 
+    struct MainWindow : Object<core::IHost>
+    {
+        void toolRefused() override { calls.append("host stays"); }
+        void toolClosed() override { calls.append("host goes on"); }
+    };
+    const StandIn<MainWindow> m_mainWindow{"host"};
     const Ref<core::IPluginHelper> m_helper = std::make_shared<TestPlugin>("Toy");
     QWidget m_host;
     QMdiArea *const m_area = new QMdiArea;
@@ -153,7 +159,7 @@ TEST_F(Windows, TellTheClosingHostHowItGoesOn)
     toy(form)->staysOpen = true;
     EXPECT_FALSE(form->CanClose());
     settle();
-    EXPECT_THAT(calls, ElementsAre("may close?", "3027"));
+    EXPECT_THAT(calls, ElementsAre("may close?", "host stays"));
 
     calls.clear();
     toy(form)->staysOpen = false;
@@ -161,7 +167,7 @@ TEST_F(Windows, TellTheClosingHostHowItGoesOn)
     EXPECT_FALSE(form->CanClose());
     Toy::fails = false;
     settle();
-    EXPECT_THAT(calls, ElementsAre("may close?", "3027"));
+    EXPECT_THAT(calls, ElementsAre("may close?", "host stays"));
 
     calls.clear();
     toy(form)->busy = true;
@@ -169,14 +175,45 @@ TEST_F(Windows, TellTheClosingHostHowItGoesOn)
     toy(form)->busy = false;
     toy(form)->close(); // its work has ended
     settle();
-    EXPECT_THAT(calls, ElementsAre("may close?", "may close?", "inactive", "terminate", "end", "3028", "gone"));
+    EXPECT_THAT(calls, ElementsAre("may close?", "may close?", "inactive", "terminate", "end", "host goes on", "gone"));
     EXPECT_TRUE(m_area->subWindowList().isEmpty());
 
     const auto another = open();
     calls.clear();
     EXPECT_TRUE(another->CanClose());
     settle();
-    EXPECT_FALSE(calls.contains("3028"));
+    EXPECT_FALSE(calls.contains("host goes on"));
+}
+
+TEST_F(Windows, CloseWhenTheirWorkIsDone)
+{
+    const auto form = open();
+    const auto finish = [&] {
+        toy(form)->busy = false;
+        toy(form)->workDone();
+        settle();
+    };
+    finish(); // nobody wants it closed
+    ASSERT_TRUE(form->GetWindow());
+
+    toy(form)->busy = true;
+    const std::weak_ptr<void> notice = toy(form)->notice = std::make_shared<int>();
+    toy(form)->parentWidget()->close();
+    toy(form)->notice.reset();
+    EXPECT_TRUE(toy(form)->isClosing());
+    EXPECT_FALSE(notice.expired());
+    toy(form)->staysOpen = true; // what it did can't be saved, say
+    finish();
+    ASSERT_TRUE(form->GetWindow());
+    EXPECT_FALSE(toy(form)->isClosing());
+    EXPECT_TRUE(notice.expired());
+
+    toy(form)->staysOpen = false;
+    toy(form)->busy = true;
+    toy(form)->parentWidget()->close();
+    finish();
+    EXPECT_FALSE(form->GetWindow());
+    EXPECT_TRUE(m_area->subWindowList().isEmpty()); // no empty frame
 }
 
 TEST_F(Windows, OpenLikeTheFirstAndWhereTheyWere)
@@ -286,7 +323,7 @@ TEST_F(Windows, LetTheEndOfTheProgramCancelTheirDialogs)
                 second.stays = true;
                 EXPECT_FALSE(form->CanClose());
                 settle();
-                EXPECT_THAT(calls, ElementsAre("3027")) << "the host waits no longer";
+                EXPECT_THAT(calls, ElementsAre("host stays")) << "the host waits no longer";
                 second.stays = false;
                 EXPECT_FALSE(form->CanClose()) << "not while its code waits for the dialog";
             });
@@ -297,6 +334,6 @@ TEST_F(Windows, LetTheEndOfTheProgramCancelTheirDialogs)
     }
     settle();
     EXPECT_FALSE(form->GetWindow());
-    EXPECT_TRUE(calls.contains("3028"));
+    EXPECT_TRUE(calls.contains("host goes on"));
     other->CanClose();
 }

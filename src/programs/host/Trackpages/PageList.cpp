@@ -27,8 +27,7 @@ void markChanged(TPage &page)
 QList<TName> readNames(Transaction &transaction, int site, const QString &columns)
 {
     QList<TName> names;
-    Query query(transaction, "SELECT " + columns + " WHERE SRV_ID_SITE = :SITE ORDER BY UPPER(NAME)");
-    for (query.bind(0, site); query.next();)
+    for (Query query(transaction, "SELECT " + columns + " WHERE SRV_ID_SITE = :SITE ORDER BY UPPER(NAME)", site); query.next();)
         names += {query.integer(0), query.text(1)};
     return names;
 }
@@ -37,13 +36,13 @@ QList<TName> readNames(Transaction &transaction, int site, const QString &column
 std::vector<TPage> readPages(Transaction &transaction, int site)
 {
     QHash<int, TPageSettings> known;
-    Query remote(transaction, "SELECT R.ID_PAGE, R.ALIAS, G.ID_GROUP, T.ID_TRAN, R.TRANSAMOUNT, R.OWNER_TAG FROM REMOTEPAGES R"
-                              " LEFT JOIN PGROUPS G ON G.ID = R.GROUP_ID LEFT JOIN PTRANS T ON T.ID = R.TRANS_ID WHERE R.SRV_ID_SITE = :SITE");
-    for (remote.bind(0, site); remote.next();)
+    for (Query remote(transaction, "SELECT R.ID_PAGE, R.ALIAS, G.ID_GROUP, T.ID_TRAN, R.TRANSAMOUNT, R.OWNER_TAG FROM REMOTEPAGES R"
+                                   " LEFT JOIN PGROUPS G ON G.ID = R.GROUP_ID LEFT JOIN PTRANS T ON T.ID = R.TRANS_ID WHERE R.SRV_ID_SITE = :SITE",
+                      site); remote.next();)
         known.insert(remote.integer(0), {remote.text(1), remote.integer(2), remote.integer(3), qRound64(remote.real(4) * 100), InStep, remote.boolean(5)});
     std::vector<TPage> pages;
-    Query local(transaction, "SELECT FILENAME, FILETIMESTAMP, SCRIPT, CODE_VER, ID_PAGE, ID_FILE FROM LOCALPAGES WHERE SRV_ID_SITE = :SITE");
-    for (local.bind(0, site); local.next();) {
+    for (Query local(transaction, "SELECT FILENAME, FILETIMESTAMP, SCRIPT, CODE_VER, ID_PAGE, ID_FILE FROM LOCALPAGES WHERE SRV_ID_SITE = :SITE",
+                     site); local.next();) {
         const auto script = TScriptState(std::clamp<int>(local.integer(2), NotApplicable, FramesetOtherSite));
         pages.push_back({{local.text(0), local.integer(1), script, local.integer(3), local.integer(4)}, known.take(local.integer(4)), local.integer(5)});
     }

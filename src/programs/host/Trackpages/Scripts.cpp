@@ -132,8 +132,8 @@ bool StoreScripts(const TAnswer &answer, bool isExternal)
 void LogMissingScripts()
 {
     zqVaxoUtils::MessageToMeX("Main", -1,
-        tr("Sorvane cannot get your Pomvia tracking code from the Datacenter.<br/>To inform Sorvane about the problem, please "
-           "<a href=\"sendmgr://SupportRequest\">contact Sorvane Support&nbsp;Team</a>."), core::LogError);
+        core::withLinks(tr("Sorvane cannot get your Pomvia tracking code from the Datacenter.<br/>To inform Sorvane about the problem, please "
+           "<a href=\"sendmgr://SupportRequest\">contact Sorvane Support&nbsp;Team</a>.")), core::LogError);
 }
 
 } // namespace Trackpages

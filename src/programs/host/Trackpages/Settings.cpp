@@ -24,8 +24,9 @@ static QString sharing(const TSettings &settings)
 TSettings StoredSettings(platform::Database &database, int project)
 {
     platform::Transaction transaction(database, platform::Transaction::Read);
-    platform::Query site(transaction, "SELECT STAT_PLAN, COALESCE(STAT_LOCK, 1), GUEST_PASS, COMMERCE_PASS, MAIN_PAGE, IP_FILTER FROM SITES WHERE ID_SITE = :SITE");
-    if (!site.bind(0, project).next())
+    platform::Query site(transaction, "SELECT STAT_PLAN, COALESCE(STAT_LOCK, 1), GUEST_PASS, COMMERCE_PASS, MAIN_PAGE, IP_FILTER FROM SITES WHERE ID_SITE = :SITE",
+                         project);
+    if (!site.next())
         return {};
     const auto plan = TPlan(std::clamp<int>(site.integer(0), NoPlan, CommercePlan));
     const bool shared = !site.boolean(1);
@@ -82,9 +83,8 @@ TZoneDescriptor DescribeZone(const QTimeZone &zone, const QDateTime &now)
 QList<TUrlMask> LoadURLMasks(platform::Database &database, int site)
 {
     platform::Transaction transaction(database, platform::Transaction::Read);
-    platform::Query query(transaction, "SELECT MASK, RULE FROM URLMASKS WHERE SRV_ID_SITE = :SITE ORDER BY POS");
     QList<TUrlMask> masks;
-    for (query.bind(0, site); query.next();)
+    for (platform::Query query(transaction, "SELECT MASK, RULE FROM URLMASKS WHERE SRV_ID_SITE = :SITE ORDER BY POS", site); query.next();)
         masks += {query.text(0), TUrlMask::Rule(std::clamp(query.integer(1), -1, 1))};
     return masks;
 }

@@ -4,13 +4,12 @@
 #include "Trackwizard/WizardPages.h"
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "framework/contracts/StatCache.h"
 #include "platform/system/Application.h"
 #include "zqHtmlPreview/HtmlView.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqVaxoCtrls/uProjectTree.h"
-#include "zqVaxoUtils/uzqTools.h"
 #include <QButtonGroup>
 #include <QClipboard>
 #include <QFileInfo>
@@ -116,8 +115,7 @@ public:
         edit->setEchoMode(QLineEdit::Password);
         m_view->setCheckable(true);
         connect(m_view, &QToolButton::toggled, this, [this](bool on) { edit->setEchoMode(on ? QLineEdit::Normal : QLineEdit::Password); });
-        setLayout(row({grow(edit), m_view}));
-        layout()->setContentsMargins({});
+        setLayout(fill(row({grow(edit), m_view})));
         setFocusProxy(edit);
     }
     void Open(bool open)
@@ -146,15 +144,14 @@ public:
             field->edit->setText(password);
             field->edit->setAccessibleName(box->text().remove(u'&'));
         }
-        QWidget *own = panel(column({
+        QWidget *own = panel(fill(column({
             group(tr("Master Password"), column({
                 text(tr("It protects these settings, and opens all reports of this website.")),
                 row({grow(m_master), m_change, stretch})})),
             group(tr("Sharing"), column({
                 m_share,
                 indented(text(tr("Other users of Sorvane who add this website to their projects can then read its reports."), "gray_text")),
-                indented(row({grow(column({m_useGuest, m_guest})), space(8), grow(column({m_useCommerce, m_commerce}))}))}))}, 12));
-        own->layout()->setContentsMargins({});
+                indented(row({grow(column({m_useGuest, m_guest})), space(8), grow(column({m_useCommerce, m_commerce}))}))}))}, 12)));
         QVBoxLayout *all = column({own}, 12);
         if (m_site.setup.viewer) {
             own->hide();
@@ -236,7 +233,7 @@ class TCustomTrackingPage : public TWizardPage
 public:
     explicit TCustomTrackingPage(IWizard &wizard) : TWizardPage(wizard)
     {
-        const auto example = [] { platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_HELPCONTEXT, 20006); };
+        const auto example = [] { core::Host()->openHelp(20006); };
         m_sheets = secondTabs({
             {tr("Downloads"), column({grow(advice("downtrack")), form({snippet("HTTP"), snippet("FTP"), snippet("HTTPS")})})},
             {tr("Ad campaigns"), column({advice("campaigns")})},

@@ -1,5 +1,6 @@
 #include "Trackwizard/StatWizard.h"
 #include "Trackwizard/WizardPages.h"
+#include "framework/contracts/HostMessages.h"
 #include "framework/contracts/Session.h"
 #include "platform/objects/Text.h"
 #include "zqBase/uHandlesList.h"
@@ -114,7 +115,7 @@ public:
         connect(m_tabs, &QTabWidget::currentChanged, this, &TfrmStatWizard::entered);
         zqBase::GroupsHandlesList().AddHandle(platform::handleOf(this));
         platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
-            if (message.id != WM_REFRESHPGROUPS)
+            if (message.id != zqVaxoKrnl::WM_REFRESHPGROUPS)
                 return {};
             m_outdated = true;
             catchUp();

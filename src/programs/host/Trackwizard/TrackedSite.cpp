@@ -58,9 +58,8 @@ TScriptLocation TTrackedSite::ScriptLocation() const
 QMap<QString, bool> TTrackedSite::LoadSelection() const
 {
     Transaction transaction(setup.database, Transaction::Read);
-    Query query(transaction, "SELECT PATH, CHECKED FROM SELECTION WHERE SRV_ID_SITE = :SRV_ID_SITE");
     QMap<QString, bool> selection;
-    for (query.bind(0, Id()); query.next();) {
+    for (Query query(transaction, "SELECT PATH, CHECKED FROM SELECTION WHERE SRV_ID_SITE = :SRV_ID_SITE", Id()); query.next();) {
         if (QFileInfo(query.text(0)).isDir())
             selection.insert(query.text(0), query.integer(1) > 0);
     }
@@ -71,7 +70,7 @@ void TTrackedSite::SaveSelection(const QMap<QString, bool> &selection) const
 {
     Transaction transaction(setup.database);
     transaction.run([&] {
-        Query(transaction, "DELETE FROM SELECTION WHERE SRV_ID_SITE = :ID_SITE").bind(0, Id()).execute();
+        transaction.execute("DELETE FROM SELECTION WHERE SRV_ID_SITE = :ID_SITE", Id());
         Query add(transaction, "INSERT INTO SELECTION (SRV_ID_SITE, PATH, CHECKED) VALUES (:SRV_ID_SITE, :PATH, :CHECKED)");
         for (const auto &[path, checked] : selection.asKeyValueRange())
             add.bind(0, Id()).bind(1, path).bind(2, int(checked)).execute();

@@ -10,8 +10,7 @@ class Database;
 
 namespace Trackwizard {
 
-constexpr int WM_REFRESHPGROUPS = 3021; // to zqBase::GroupsHandlesList(); wParam: the TDataKind that the service has changed
-enum TDataKind { PageData = 1, GroupData, TransactionData };
+enum TDataKind { PageData = 1, GroupData, TransactionData }; // see also WM_REFRESHPGROUPS
 
 inline const QString StorageGroup = QStringLiteral("KERNEL/Pomvia");
 

@@ -2,7 +2,8 @@
 #include "zqBase/Ulogout.h"
 #include "zqVaxoCtrls/uProjectTree.h"
 #include "Timetabstub/Scheduler.h"
-#include "core/Coreinst.h"
+#include "framework/contracts/Host.h"
+#include "modal.h"
 #include "platform/database/Database.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
@@ -40,6 +41,7 @@
 #include <QTimer>
 #include <QToolButton>
 #include <gmock/gmock.h>
+#include <thread>
 
 using namespace zqVaxoKrnl;
 using testing::ElementsAre;
@@ -135,8 +137,7 @@ TEST(LoginDialog, AsksForWhatIsMissing)
 
 TEST_F(Host, ToolsOpenOncePerProject)
 {
-    const OpenWindowRequest asked{m_projects[0]->GetId(), m_tool->Info().name}; // as the scheduler does
-    platform::sendMessage(platform::handleOf(m_form.get()), WM_OPENPLUGINFORM, qintptr(&asked));
+    core::Host()->openTool(m_tool->Info().name, m_projects[0]->GetId()); // as the scheduler does
     EXPECT_EQ(core::PluginFormManager()->Helpers().size(), 1);
     const auto windows = open({0, 1, 0});
     ASSERT_EQ(windows.size(), 2);
@@ -396,14 +397,36 @@ TEST_F(Host, ReportCommandsFollowTheFrontTool)
     }
 }
 
+TEST_F(Host, TellsAMessageOnceWhileItWaits)
+{
+    m_form->show();
+    QStringList told;
+    int accepted = 0;
+    const auto tell = [&](const char *text, core::LogKind kind, const std::function<void()> &then = {}) {
+        zqVaxoUtils::ShowMessageAsync(text, "Title", kind, then);
+    };
+    std::jthread([&] { tell("Done", core::LogInformation); }).join();
+    tell("DONE", core::LogInformation);
+    tell("Done", core::LogWarning);
+    tell("Go on?", core::LogInformation, [&] { ++accepted; });
+    tell("Go on?", core::LogInformation, [&] { ++accepted; });
+    for (int i = 0; i < 4; ++i) {
+        inDialog("Title", [&](QDialog &box) {
+            told += dynamic_cast<QMessageBox &>(box).text();
+            press(box, told.last() == "Go on?" && told.count("Go on?") == 2 ? QDialogButtonBox::Cancel : QDialogButtonBox::Ok);
+        });
+    }
+    settle();
+    EXPECT_THAT(told, testing::UnorderedElementsAre("Done", "Done", "Go on?", "Go on?"));
+    EXPECT_EQ(accepted, 1);
+}
+
 TEST_F(Host, ClosesWhenItsToolsAgree)
 {
     const auto windows = open({0, 1});
     QWidget *busy = windows[0]->GetForm()->GetWindow();
     busy->setProperty("refuses", true);
-    platform::handleMessages(busy, [](const platform::Message &message) {
-        return message.id == WM_QUERYATWORK ? std::optional<qintptr>(1) : std::nullopt;
-    });
+    busy->setProperty("busy", true);
     platform::sendMessage(platform::handleOf(m_form.get()), WM_CLOSECONTINUE); // nobody closes yet
     EXPECT_FALSE(m_form->IsClosing());
     EXPECT_FALSE(close(QMessageBox::No));

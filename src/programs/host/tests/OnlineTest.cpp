@@ -3,7 +3,7 @@
 #include "Patchcommon/Installing.h"
 #include "OnlineHost.h"
 #include "Posiexport/ProjectExport.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "framework/contracts/Monitoring.h"
 #include "online/Upload.h"
 #include "print.h"
@@ -134,7 +134,7 @@ TEST_F(Online, WaitsOutALock)
     start();
     service.next("confirm", {.status = 55, .message = "<b>Back soon", .sleep = 5});
     OnlineSession()->Send("confirm");
-    EXPECT_THAT(log(), ElementsAre("This operation is not possible at the moment: \r\n&lt;b&gt;Back soon"));
+    EXPECT_THAT(log(), ElementsAre("This operation is not possible at the moment: <br>&lt;b&gt;Back soon"));
     auto &timer = control<QTimer>(*OnlineSession(), "TimerLock");
     EXPECT_EQ(timer.interval(), 300000);
     timer.start(0);
@@ -507,7 +507,7 @@ TEST_F(Online, OffersANewKnowledgeBaseAndInstallsIt)
         return WebAnswer{.body = request.path.contains("type=check&revision=") ? "DBrevision=5000\r\nDBupdate_msg=New <rules>\r\nDBupdate_desc=a#nb" : list};
     });
     start(false);
-    const auto check = [] { platform::sendMessage(zqVaxoUtils::MainFormHandle(), WM_UPDATECHECK, 1); };
+    const auto check = [] { core::Host()->checkForUpdates(); };
     const auto isOffered = [this](const char *button) { return !control(*form, button).isHidden(); };
     bool wasAsked = false;
     inDialog("Notification", [&](QDialog &dialog) {

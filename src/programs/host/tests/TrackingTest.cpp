@@ -1,5 +1,7 @@
 #include "OnlineHost.h"
+#include "StandIn.h"
 #include "Trackpages/Exclusions.h"
+#include "framework/contracts/Host.h"
 #include "online/Tracking.h"
 #include "print.h"
 #include "shoot.h"
@@ -83,12 +85,7 @@ protected:
         }
         project = ApplySitesOffline({{"http://www.tea.test/", "Tea shop"}}, 0).project;
         start();
-        platform::handleMessages(form.get(), [this](const platform::Message &message) -> std::optional<qintptr> {
-            if (message.id != zqVaxoUtils::WM_SHOWMESSAGE)
-                return {};
-            m_told += std::unique_ptr<zqVaxoUtils::TMsgRec>(reinterpret_cast<zqVaxoUtils::TMsgRec *>(message.wParam))->text;
-            return 0;
-        });
+        m_listener.emplace("host");
     }
     ~Tracking() override { platform::Registry::removeKey(zqBase::RegProjectsKey() + '\\' + QString::number(project)); }
 
@@ -118,7 +115,7 @@ protected:
     QString told()
     {
         QCoreApplication::processEvents(), QCoreApplication::processEvents();
-        return std::exchange(m_told, {});
+        return std::exchange((*m_listener)->told, {});
     }
     OnlineRequest last(const char *command) const { return service.requests(command).value(service.requests(command).size() - 1); }
 
@@ -126,7 +123,12 @@ protected:
     int project = 0;
 
 private:
-    QString m_told;
+    struct Listener : Object<core::IHost>
+    {
+        void tell(const QString &text, const QString &, core::LogKind, std::function<void()>) override { told += text; }
+        QString told;
+    };
+    std::optional<StandIn<Listener>> m_listener;
 };
 
 TEST_F(Tracking, IsActivatedSetUpAndEndedWithoutATraceInThePages)

@@ -194,7 +194,7 @@ public:
 
 void inform(const QString &text)
 {
-    zqVaxoUtils::ShowMessageAsync(text, tr("Information"), 64);
+    zqVaxoUtils::ShowMessageAsync(text, tr("Information"), core::LogInformation);
 }
 
 void handleAnswers(TOnlineSession &session)

@@ -1,10 +1,9 @@
 // How the main window closes.
+#include "Coreforms/Plugform.h"
 #include "Timetabstub/Scheduler.h"
-#include "framework/contracts/HostMessages.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Remember.h"
-#include "platform/threads/Messages.h"
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/ExceptionExtras.h"
 #include "zqVaxoKrnl/LastSession.h"
@@ -55,7 +54,8 @@ static bool cutsOffWork()
     const auto windows = core::PluginFormManager()->Helpers();
     return (running && running->State() != IScheduler::OnIdle && running->State() != IScheduler::OffIdle)
         || std::any_of(windows.begin(), windows.end(), [](const auto &window) {
-               return platform::sendMessage(platform::handleOf(window->GetForm()->GetWindow()), WM_QUERYATWORK);
+               const auto *tool = qobject_cast<Coreforms::TPluginForm *>(window->GetForm()->GetWindow());
+               return tool && tool->IsBusy();
            });
 }
 

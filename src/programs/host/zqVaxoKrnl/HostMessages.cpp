@@ -1,5 +1,6 @@
 #include "zqVaxoKrnl/HostMessages.h"
-#include "core/Coreinst.h"
+#include "core/Corethreads.h"
+#include "framework/contracts/Host.h"
 #include "framework/contracts/SendManager.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
@@ -10,6 +11,7 @@
 #include "zqVaxoKrnl/ToolWindows.h"
 #include "zqVaxoKrnl/Tray.h"
 #include "zqVaxoKrnl/uProjectsMgr.h"
+#include "zqVaxoKrnl/uSettings.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqFileUtils/uFilesUtils.h"
 #include <QApplication>
@@ -65,60 +67,105 @@ void AddReportCommands(THostForm &form)
     form.Command("acPublish")->setVisible(zqBase::HasOnlineService());
 }
 
-// The numbers of a message box, as callers and callbacks know them.
-static void showMessage(const std::unique_ptr<zqVaxoUtils::TMsgRec> &message, const THostForm &form)
+struct TMsgRec
 {
-    if (!message)
-        return;
-    constexpr auto icons = std::array{QMessageBox::NoIcon, QMessageBox::Critical, QMessageBox::Question, QMessageBox::Warning,
-                                       QMessageBox::Information};
-    const auto icon = icons[std::min(message->flags >> 4 & 0xF, 4)];
-    if (!form.isVisible())
-        return ShowBalloon(message->caption, message->text, icon);
-    const QMap<QMessageBox::StandardButton, int> results{{QMessageBox::Ok, 1}, {QMessageBox::Cancel, 2}, {QMessageBox::Abort, 3},
-                                                         {QMessageBox::Retry, 4}, {QMessageBox::Ignore, 5}, {QMessageBox::Yes, 6},
-                                                         {QMessageBox::No, 7}};
-    const QMessageBox::StandardButtons buttons[] = {
-        QMessageBox::Ok,
-        QMessageBox::Ok | QMessageBox::Cancel,
-        QMessageBox::Abort | QMessageBox::Retry | QMessageBox::Ignore,
-        QMessageBox::Yes | QMessageBox::No | QMessageBox::Cancel,
-        QMessageBox::Yes | QMessageBox::No,
-        QMessageBox::Retry | QMessageBox::Cancel,
-    };
-    QMessageBox box(icon, message->caption, message->text, buttons[std::min(message->flags & 0xF, 5)],
-                    QApplication::activeWindow());
-    const int result = results.value(QMessageBox::StandardButton(box.exec()));
-    if (message->callback)
-        message->callback(result, message->data);
+    QString text, caption;
+    core::LogKind kind;
+    std::function<void()> accepted;
+    bool operator==(const TMsgRec &other) const
+    {
+        return !accepted && !other.accepted && kind == other.kind && text.compare(other.text, Qt::CaseInsensitive) == 0
+            && caption.compare(other.caption, Qt::CaseInsensitive) == 0;
+    }
+};
+
+static void showMessage(const TMsgRec &message)
+{
+    const auto icon = message.kind == core::LogError ? QMessageBox::Critical : message.kind == core::LogWarning ? QMessageBox::Warning : QMessageBox::Information;
+    if (!HostForm()->isVisible())
+        return ShowBalloon(message.caption, message.text, icon);
+    const auto buttons = message.accepted ? QMessageBox::Ok | QMessageBox::Cancel : QMessageBox::Ok;
+    if (QMessageBox(icon, message.caption, message.text, buttons, QApplication::activeWindow()).exec() == QMessageBox::Ok && message.accepted)
+        message.accepted();
 }
 
-static void setUpService(int service, int project)
+static void setUpService(core::Service service, int project)
 {
-    const QMap<int, QString> commands{{1001, "acStatWizard"}, {1002, "acMonitor"}, {1003, "acGAnalytics"}};
+    const QMap<core::Service, QString> commands{
+        {core::Service::Pomvia, "acStatWizard"}, {core::Service::Monitoring, "acMonitor"}, {core::Service::Analytics, "acGAnalytics"}};
     if (!commands.contains(service) || project <= 0)
         return;
     if (HostForm()->Command(commands[service]))
         PostAction(commands[service], QString::number(project));
     else
-        QMessageBox::information(QApplication::activeWindow(), tr("Information"), tr("The tool that sets this service up is not installed."));
+        zqVaxoUtils::ShowMessageAsync(tr("The tool that sets this service up is not installed."), tr("Information"), core::LogInformation);
 }
 
-void HandleHostMessages(THostForm &form)
+class THost : public Object<core::IHost>
 {
-    constexpr int WM_SERVICEACTION = 3055;
+public:
+    explicit THost(THostForm &form) : m_form(form) {}
+
+    int currentProject() override
+    {
+        int project = 0;
+        platform::callMain([&] { project = CurrentProject(); });
+        return project;
+    }
+    void tell(const QString &text, const QString &caption, core::LogKind kind, std::function<void()> accepted) override
+    {
+        const std::lock_guard lock(m_guard);
+        const TMsgRec message{text, caption, kind, std::move(accepted)};
+        if (m_waiting.contains(message))
+            return;
+        m_waiting.append(message);
+        core::AsyncPost([host = self<THost>()] { host->showNext(); });
+    }
+
+    QWidget *window() override { return &m_form; }
+    bool openHelp(const QString &book, const QString &page) override { return OpenHelp(book, page); }
+    bool openHelp(int context) override { return OpenHelpContext(context); }
+    bool showSettings(const QString &plugin, const QString &page) override { return ShowSettings(plugin, page); }
+    void openTool(const QString &plugin, int project) override
+    {
+        StartTool(core::PluginManager()->ByName(plugin), core::SiteManager()->ById(project));
+    }
+    void addProject() override { PostAction("acSiteAdd"); }
+    void setUp(core::Service service, int project) override { setUpService(service, project); }
+    void checkForUpdates() override { post(WM_UPDATECHECK, 1); }
+
+    void reportCommandsChanged() override { post(WM_REPORTACTIONS, -1, -1); }
+    bool sessionEnds() override { return m_form.SessionEnds(); }
+    void toolRefused() override { post(WM_CLOSEABORT); }
+    void toolClosed() override { post(WM_CLOSECONTINUE); }
+
+private:
+    // The window goes on when the caller has ended.
+    void post(HostMessage message, qintptr wParam = 0, qintptr lParam = 0) { platform::postMessage(platform::handleOf(&m_form), message, wParam, lParam); }
+    void showNext()
+    {
+        std::unique_lock lock(m_guard);
+        const TMsgRec message = m_waiting.takeFirst();
+        lock.unlock();
+        if (HostForm())
+            showMessage(message);
+    }
+
+    THostForm &m_form;
+    std::mutex m_guard; // of the next one
+    QList<TMsgRec> m_waiting;
+};
+
+void AnswerRequests(THostForm &form)
+{
+    core::Core()->Register("host", query<IInterface>(std::make_shared<THost>(form)));
     // Of links: "action://HostForm/acActivateService?site_id=7&cmd=1001"
     form.AddCommand("acActivateService", {}, [](const QString &parameter) {
         const QUrlQuery values(parameter);
-        setUpService(values.queryItemValue("cmd").toInt(), values.queryItemValue("site_id").toInt());
+        setUpService(core::Service(values.queryItemValue("cmd").toInt()), values.queryItemValue("site_id").toInt());
     });
     platform::handleMessages(&form, [&form](const platform::Message &message) -> std::optional<qintptr> {
         switch (message.id) {
-        case WM_OPENPLUGINFORM: {
-            const auto &request = *reinterpret_cast<const OpenWindowRequest *>(message.wParam);
-            StartTool(core::PluginManager()->ByName(request.plugin), core::SiteManager()->ById(request.project));
-            return 0;
-        }
         case WM_NEWPROJECT:
             form.RunCommand("acSiteAdd");
             return 0;
@@ -131,27 +178,12 @@ void HandleHostMessages(THostForm &form)
         case WM_SHOWTIPS:
             ShowTips();
             return 0;
-        case WM_CURRENTPROJECT:
-            return CurrentProject();
-        case WM_HELPCONTEXT:
-            return OpenHelpContext(int(message.wParam));
         case WM_SERVICEACTION:
-            setUpService(int(message.wParam), int(message.lParam));
+            setUpService(core::Service(message.wParam), int(message.lParam));
             return 0;
         case WM_REPORTACTIONS:
             enableReportActions(form, int(message.wParam), int(message.lParam));
             return 0;
-        case zqVaxoUtils::WM_SHOWMESSAGE:
-            showMessage(std::unique_ptr<zqVaxoUtils::TMsgRec>(reinterpret_cast<zqVaxoUtils::TMsgRec *>(message.wParam)), form);
-            return 0;
-        case WM_HELPJUMP: {
-            const auto *topic = reinterpret_cast<const QString *>(message.lParam);
-            return message.wParam && OpenHelp(*reinterpret_cast<const QString *>(message.wParam), topic ? *topic : QString());
-        }
-        case WM_SHOWSETTINGSASYNC: {
-            const std::unique_ptr<QString> page(reinterpret_cast<QString *>(message.lParam));
-            return platform::sendMessage(message.window, WM_SHOWSETTINGS, message.wParam, qintptr(page.get()));
-        }
         }
         return {};
     });
@@ -160,15 +192,6 @@ void HandleHostMessages(THostForm &form)
 static QString after(const QString &link, const char *prefix)
 {
     return link.startsWith(QLatin1String(prefix), Qt::CaseInsensitive) ? link.mid(qsizetype(qstrlen(prefix)), 260) : QString();
-}
-
-static void openSettings(const QString &page)
-{
-    const auto plugin = core::PluginManager()->ByName(page.section(u'/', 0, 0));
-    const QString part = page.section(u'/', 1, 1);
-    // The plug-in manager keeps its helpers for the whole run.
-    platform::postMessage(zqVaxoUtils::MainFormHandle(), WM_SHOWSETTINGSASYNC, qintptr(plugin.get()),
-                          part.isEmpty() ? 0 : qintptr(new QString(part)));
 }
 
 // Where no request can be sent, the Support Center may have the answer.
@@ -191,7 +214,7 @@ void OpenHostLink(const QString &link)
     if (const QString action = after(link, "action://HostForm"); action.size() > 1)
         PostAction(action.mid(1).section(u'?', 0, 0), action.section(u'?', 1, 1));
     else if (const QString page = after(link, "settings://"); !page.isEmpty())
-        openSettings(page);
+        core::AsyncPost([page] { ShowSettings(page.section(u'/', 0, 0), page.section(u'/', 1, 1)); });
     else if (const QString word = after(link, "sendmgr://"); !word.isEmpty())
         contactSupport(word);
     else if (!after(link, "http://").isEmpty() || !after(link, "https://").isEmpty())

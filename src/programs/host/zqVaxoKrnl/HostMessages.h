@@ -1,12 +1,12 @@
 #pragma once
-// How the main window answers its messages and links.
+// How the main window answers requests, messages and links.
 #include "framework/contracts/HostMessages.h"
 
 namespace zqVaxoKrnl {
 
 class THostForm;
 
-void HandleHostMessages(THostForm &form);
+void AnswerRequests(THostForm &form); // as core::Host()
 void AddReportCommands(THostForm &form);
 
 // Of a text that the user clicked in a message or another HTML window: "action://HostForm/acShowRes?…", "settings://General/…",

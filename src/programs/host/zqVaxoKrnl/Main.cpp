@@ -1,6 +1,7 @@
 #include "zqVaxoKrnl/Main.h"
 #include "Coreforms/DSAMsg.h"
 #include "Coreforms/Plugformbase.h"
+#include "framework/contracts/HostMessages.h"
 #include "framework/contracts/Hubcfg.h"
 #include "Timetabstub/Scheduler.h"
 #include "core/Extensions.h"
@@ -11,6 +12,7 @@
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqUtils/uPropertyStorage.h"
@@ -75,7 +77,7 @@ public:
     ProjectPlace()
     {
         setFixedWidth(320);
-        (new QHBoxLayout(this))->setContentsMargins({});
+        zqStSkinCtrls::fill(new QHBoxLayout(this));
         zqVaxoUtils::ProjectBoxPlacement() = this;
     }
     ~ProjectPlace() override { zqVaxoUtils::ProjectBoxPlacement() = nullptr; }
@@ -104,7 +106,7 @@ THostForm::THostForm() : m_whileOpen(new QActionGroup(this)), m_area(new TWindow
     core::Core()->Register("jobqueue",
                            jobqueue::CreateQueue(settings->ReadPomviaProfile(settings->LastProfile()).MaxConnections));
     RegisterFormManager();
-    HandleHostMessages(*this);
+    AnswerRequests(*this);
     platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
         switch (message.id) {
         case WM_CLOSECONTINUE:
@@ -112,7 +114,7 @@ THostForm::THostForm() : m_whileOpen(new QActionGroup(this)), m_area(new TWindow
         case WM_CLOSEABORT:
             return abortClosing(), 0;
         case WM_ISCLOSING:
-            return m_sessionEnds && IsClosing();
+            return SessionEnds();
         case WM_SCHEDULERACTIVATE:
             if (m_services && !IsClosing())
                 message.wParam ? m_services->Activate() : m_services->Reactivate();
@@ -175,6 +177,7 @@ THostForm::~THostForm()
     Coreforms::SetWindowArea(nullptr);
     delete m_area; // the tools' windows go while there are managers
     UnregisterFormManager();
+    core::Core()->Register("host", {});
     zqVaxoUtils::MainFormHandle() = 0;
     s_form = nullptr;
 }

@@ -46,12 +46,13 @@ void storeNews(const TAnswer &answer)
     }
     transaction.commit();
     if (damaged) {
-        zqVaxoUtils::MessageToMeX("Main", -1, tr("Unable to retrieve news messages from the Datacenter. To inform Sorvane about the problem, please "
-                                                 "<a href=\"sendmgr://SupportRequest\">contact Sorvane Support&nbsp;Team</a>."), core::LogError);
+        zqVaxoUtils::MessageToMeX("Main", -1, core::withLinks(tr("Unable to retrieve news messages from the Datacenter. To inform Sorvane "
+            "about the problem, please <a href=\"sendmgr://SupportRequest\">contact Sorvane Support&nbsp;Team</a>.")), core::LogError);
     }
     if (stored) {
-        zqVaxoUtils::MessageToMeX("News Flash", -1, tr("You've got %1 new message(s)<br><br><a href=\"action://HostForm.acShowNews\">Details...</a>").arg(stored),
-                                  core::LogInformation | core::HidesByItself | core::GoesWhenClicked);
+        zqVaxoUtils::MessageToMeX("News Flash", -1,
+            core::withLinks(tr("You've got %1 new message(s)<br><br><a href=\"action://HostForm.acShowNews\">Details...</a>"), QString::number(stored)),
+            core::LogInformation | core::HidesByItself | core::GoesWhenClicked);
     }
 }
 

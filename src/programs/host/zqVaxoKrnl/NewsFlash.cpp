@@ -117,10 +117,9 @@ TfrmNewsFlash::TfrmNewsFlash()
         made->setAutoDefault(false);
         return made;
     };
-    m_listPane = panel(column({grow(m_list), row({push("btnSelectAll", tr("Select &All"), [this] { m_list->selectAll(); }),
-                                                  push("btnDeselectAll", tr("&Deselect All"), [this] { m_list->clearSelection(); }),
-                                                  push("btnRead", tr("&Mark as read"), [this] { markRead(selected()); }), stretch, m_gotoLast})}));
-    m_listPane->layout()->setContentsMargins({});
+    m_listPane = panel(fill(column({grow(m_list), row({push("btnSelectAll", tr("Select &All"), [this] { m_list->selectAll(); }),
+                                                       push("btnDeselectAll", tr("&Deselect All"), [this] { m_list->clearSelection(); }),
+                                                       push("btnRead", tr("&Mark as read"), [this] { markRead(selected()); }), stretch, m_gotoLast})})));
     QSplitter *panes = named("Splitter", split(Qt::Vertical, {grow(m_listPane, 2), grow(m_view, 3)}));
     setContent(column({commands(), grow(panes)}));
     setMinimumSize(510, 374);

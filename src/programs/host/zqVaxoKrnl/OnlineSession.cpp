@@ -1,5 +1,6 @@
 #include "zqVaxoKrnl/OnlineSession.h"
 #include "Sessionxml/Commands.h"
+#include "framework/contracts/HostMessages.h"
 #include "framework/contracts/Hubcfg.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
@@ -47,7 +48,7 @@ void AppException(const Exception &error)
     if (numbered)
         Sessionxml::LogSessionError("Main", -1, *numbered);
     else if (isFault)
-        zqVaxoUtils::MessageToMeX("Main", -1, error.text().toHtmlEscaped(), core::MessageWindow);
+        zqVaxoUtils::MessageToMeX("Main", -1, error.text(), core::MessageWindow);
 }
 
 namespace {
@@ -281,7 +282,7 @@ void TOnlineSession::sessionClosed(const QString &command, bool unattended)
         }
     } else if (command == u"open") {
         if (!unattended)
-            zqVaxoUtils::ShowMessageAsync(tr("Connection to the Datacenter cannot be established"), tr("Error"), 16);
+            zqVaxoUtils::ShowMessageAsync(tr("Connection to the Datacenter cannot be established"), tr("Error"), core::LogError);
     } else if (command != u"close" && !m_form.IsClosing() && !IsCriticalUpdatePending()) {
         OpenServiceSession(unattended);
     }
@@ -302,7 +303,7 @@ void TOnlineSession::commandAborted(const QString &command, const TAnswer &answe
     if (status != ssLocked)
         return AppException(Sessionxml::ESessionportCommandAbort(answer));
     armLockTimer(answer);
-    zqVaxoUtils::MessageToMeX("Main", -1, tr("This operation is not possible at the moment: \r\n%1").arg(answer.Value("SessionMessage").toHtmlEscaped()),
+    zqVaxoUtils::MessageToMeX("Main", -1, tr("This operation is not possible at the moment: \r\n%1").arg(answer.Value("SessionMessage")),
                               core::LogWarning);
 }
 

@@ -17,8 +17,6 @@ using Sessionxml::TAnswer, Sessionxml::TParams;
 class THostForm;
 class TTaskBar;
 
-constexpr int WM_LOGON = 3004; // to the main window; 1: it has logged on
-
 class TOnlineSession : public QObject
 {
 public:

@@ -92,8 +92,8 @@ bool TProgramUpdate::StartLoaderUpdate()
     if (loader.startDetached())
         return true;
     SetLoaderMode(before);
-    zqVaxoUtils::MessageToMeX("Main", -1, tr("Unable to update Sorvane.<br/>%1<br/>To inform Sorvane team about the problem, please "
-        "<a href=\"sendmgr://SupportRequest\">contact Sorvane Support&nbsp;Team</a>.").arg(loader.errorString().toHtmlEscaped()), core::LogError);
+    zqVaxoUtils::MessageToMeX("Main", -1, core::withLinks(tr("Unable to update Sorvane.<br/>%1<br/>To inform Sorvane team about the problem, please "
+        "<a href=\"sendmgr://SupportRequest\">contact Sorvane Support&nbsp;Team</a>."), loader.errorString()), core::LogError);
     return false;
 }
 

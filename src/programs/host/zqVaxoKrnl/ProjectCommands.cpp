@@ -9,7 +9,6 @@
 #include "zqVaxoKrnl/AsyncActions.h"
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/Dialogs.h"
-#include "framework/contracts/HostMessages.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/OnlineSession.h"
 #include "zqVaxoKrnl/ProjectSelector.h"
@@ -44,10 +43,9 @@ int AddFolder()
         return 0;
     int folder = 0;
     ChangeProjects(zqBase::pufFolders, [&](Transaction &transaction) {
-        Query add(transaction, "INSERT INTO FOLDERS (ID_FOLDER, DESCRIPTION, FOLDERTYPE) VALUES (GEN_ID(GEN_FOLDER_ID, 1), :NAME, :TYPE)"
-                               " RETURNING ID_FOLDER");
-        add.bind("NAME", *name).bind("TYPE", name->compare(u"Main", Qt::CaseInsensitive) == 0 ? 1 : 0).execute();
-        folder = add.integer(0);
+        folder = transaction.execute("INSERT INTO FOLDERS (ID_FOLDER, DESCRIPTION, FOLDERTYPE) VALUES (GEN_ID(GEN_FOLDER_ID, 1), :NAME, :TYPE)"
+                                     " RETURNING ID_FOLDER",
+                                     *name, name->compare(u"Main", Qt::CaseInsensitive) == 0 ? 1 : 0).integer(0);
     });
     return folder;
 }
@@ -68,7 +66,7 @@ static void renameFolder(int folder)
     if (!name)
         return;
     ChangeProjects(zqBase::pufFolders, [&](Transaction &transaction) {
-        Query(transaction, "UPDATE FOLDERS SET DESCRIPTION = :NAME WHERE ID_FOLDER = :FOLDER").bind("NAME", *name).bind("FOLDER", folder).execute();
+        transaction.execute("UPDATE FOLDERS SET DESCRIPTION = :NAME WHERE ID_FOLDER = :FOLDER", *name, folder);
     });
 }
 
@@ -84,9 +82,8 @@ static void deleteFolder(int folder)
         return;
     qint64 deleted = 0;
     ChangeProjects(zqBase::pufFolders, [&](Transaction &transaction) {
-        Query query(transaction, "DELETE FROM FOLDERS WHERE ID_FOLDER = :FOLDER AND NOT EXISTS (SELECT 1 FROM SITES WHERE ID_FOLDER = :FOLDER)");
-        query.bind("FOLDER", folder).execute();
-        deleted = query.affected();
+        deleted = transaction.execute("DELETE FROM FOLDERS WHERE ID_FOLDER = :FOLDER AND NOT EXISTS (SELECT 1 FROM SITES WHERE ID_FOLDER = :FOLDER)",
+                                      folder).affected();
     });
     if (deleted == 0)
         refuse();
@@ -107,7 +104,7 @@ static void addSite()
 void MoveSiteToFolder(int project, int folder)
 {
     ChangeProjects(zqBase::pufSites, [&](Transaction &transaction) {
-        Query(transaction, "UPDATE SITES SET ID_FOLDER = :FOLDER WHERE ID_SITE = :SITE").bind("FOLDER", folder).bind("SITE", project).execute();
+        transaction.execute("UPDATE SITES SET ID_FOLDER = :FOLDER WHERE ID_SITE = :SITE", folder, project);
     });
 }
 
@@ -127,7 +124,7 @@ static bool refuseWhileInUse(int project)
 {
     const bool locked = IsSiteLocked(project);
     if (locked)
-        zqVaxoUtils::ShowMessageAsync(tr("Exit all active tasks for this website before deleting it."), tr("Warning"), 64);
+        zqVaxoUtils::ShowMessageAsync(tr("Exit all active tasks for this website before deleting it."), tr("Warning"), core::LogInformation);
     return locked;
 }
 
@@ -155,7 +152,7 @@ void DeleteProjectLocal(int project)
 {
     const BusyCursor busy;
     ChangeProjects(zqBase::pufSites, [&](Transaction &transaction) {
-        Query(transaction, "DELETE FROM SITES WHERE ID_SITE = :SITE").bind("SITE", project).execute();
+        transaction.execute("DELETE FROM SITES WHERE ID_SITE = :SITE", project);
     });
     platform::attempt([project] { removeSettings(project); });
     RunGarbageCollectors(project); // last: a project that could not be deleted keeps its tools' data
@@ -213,9 +210,6 @@ void AddProjectCommands(THostForm &form)
         form.AddCommand(each.name, each.command, [run = each.run](const QString &) { run(); });
     AddSelectorSwitch(form);
     AddSettingsCommands(form);
-    platform::handleMessages(&form, [](const platform::Message &message) -> std::optional<qintptr> {
-        return message.id == WM_GETDATABASE ? std::optional(qintptr(&ProjectsDatabase())) : std::nullopt;
-    });
 }
 
 } // namespace zqVaxoKrnl

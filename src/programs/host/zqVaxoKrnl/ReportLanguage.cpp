@@ -12,7 +12,7 @@ using namespace zqStSkinCtrls;
 
 TReportLanguage::TReportLanguage(int project)
     : m_project(project), m_languages(named("cbLanguage", new QComboBox)),
-      m_choice(panel(field(tr("&Language of exported and emailed reports"), m_languages))),
+      m_choice(panel(fill(field(tr("&Language of exported and emailed reports"), m_languages)))),
       m_disabled(text(tr("Report localization is not enabled.") + " <a href=\"acLanguageSettings\">" + tr("Enable") + "</a>", "gray_text",
                       [this](const QString &command) {
                           HostForm()->RunCommand(command);
@@ -21,9 +21,7 @@ TReportLanguage::TReportLanguage(int project)
 {
     for (const auto &[name, code] : zqVaxoUtils::ReportLanguages())
         m_languages->addItem(name, code);
-    setLayout(column({m_choice, m_disabled}));
-    for (QWidget *part : {static_cast<QWidget *>(this), m_choice})
-        part->layout()->setContentsMargins({});
+    setLayout(fill(column({m_choice, m_disabled})));
     reload();
     if (m_choice->isHidden() && !(HostForm() && HostForm()->Command("acLanguageSettings")))
         hide();

@@ -2,6 +2,7 @@
 #include "core/Coreinst.h"
 #include "core/StoredSettings.h"
 #include "core/Managers.h"
+#include "framework/contracts/HostMessages.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
@@ -30,7 +31,7 @@ void ChangeProjects(zqBase::TProjectsUpdateFlags what, const std::function<void(
     Transaction transaction(ProjectsDatabase());
     transaction.run([&] { work(transaction); });
     core::EventManager()->Channel("projects::changed")->Post({}, what == zqBase::pufFolders ? 1 : 0);
-    zqBase::ProjectsHandlesList().ForEach([what](platform::Handle window) { platform::postMessage(window, zqVaxoCtrls::WM_PROJECTSCHANGED, what); });
+    zqBase::ProjectsHandlesList().ForEach([what](platform::Handle window) { platform::postMessage(window, WM_PROJECTSCHANGED, what); });
 }
 
 QList<TFolder> ReadFolders()
@@ -75,8 +76,7 @@ void SetProjectPassword(int project, const QString &password)
 static QVariant readHistory(const QString &table, int column)
 {
     Transaction transaction(ProjectsDatabase(), Transaction::Read);
-    Query query(transaction, "SELECT DATE_TIME, SRV_STAMP FROM GET_HIST(:TABLE_NAME)");
-    query.bind("TABLE_NAME", table);
+    Query query(transaction, "SELECT DATE_TIME, SRV_STAMP FROM GET_HIST(:TABLE_NAME)", table);
     return query.next() ? query.value(column) : QVariant();
 }
 
@@ -92,14 +92,13 @@ QString GetHistoryStamp(const QString &table)
 
 void SetHistoryStamp(const QString &table, const QVariant &stamp, Transaction &transaction)
 {
-    Query(transaction, "EXECUTE PROCEDURE SET_HIST(:TABLE_NAME, :STAMP)").bind("TABLE_NAME", table).bind("STAMP", stamp).execute();
+    transaction.execute("EXECUTE PROCEDURE SET_HIST(:TABLE_NAME, :STAMP)", table, stamp);
 }
 
 QString ReadStamp(int serverSite, StampKind kind, const QByteArray &key)
 {
     Transaction transaction(ProjectsDatabase(), Transaction::Read);
-    Query query(transaction, "SELECT DATA FROM STAMPS WHERE SRV_ID_SITE = :SITE AND DTYPE = :KIND");
-    query.bind("SITE", serverSite).bind("KIND", kind);
+    Query query(transaction, "SELECT DATA FROM STAMPS WHERE SRV_ID_SITE = :SITE AND DTYPE = :KIND", serverSite, kind);
     if (!query.next())
         return {};
     return key.isEmpty() ? query.text(0) : QString::fromUtf8(zqUtils::XorDecode(key, query.bytes(0)));

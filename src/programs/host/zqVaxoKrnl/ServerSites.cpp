@@ -23,14 +23,14 @@ const QString trackingGroup = "KERNEL/Pomvia";
 
 int linkedProject(Transaction &transaction, int serverSite)
 {
-    Query link(transaction, "SELECT ID_SITE FROM SERVERSITES WHERE SRV_ID_SITE = :SITE");
-    return link.bind(0, serverSite).next() ? link.integer(0) : 0;
+    Query link(transaction, "SELECT ID_SITE FROM SERVERSITES WHERE SRV_ID_SITE = :SITE", serverSite);
+    return link.next() ? link.integer(0) : 0;
 }
 
 void deleteRows(Transaction &transaction, int serverSite, const QStringList &tables)
 {
     for (const QString &table : tables)
-        Query(transaction, "DELETE FROM " + table + " WHERE SRV_ID_SITE = :SITE").bind(0, serverSite).execute();
+        transaction.execute("DELETE FROM " + table + " WHERE SRV_ID_SITE = :SITE", serverSite);
 }
 
 void endTracking(Transaction &transaction, int serverSite, const QString &columns)
@@ -38,7 +38,7 @@ void endTracking(Transaction &transaction, int serverSite, const QString &column
     const int project = linkedProject(transaction, serverSite);
     if (!project)
         return;
-    Query(transaction, "UPDATE SITES SET " + columns + " WHERE ID_SITE = :SITE").bind(0, project).execute();
+    transaction.execute("UPDATE SITES SET " + columns + " WHERE ID_SITE = :SITE", project);
     for (const char *name : {"HomePage", "stat_active_date"})
         zqVaxoUtils::TZQStorage(transaction).Delete({.site = project, .group = trackingGroup, .name = name});
 }
@@ -92,9 +92,9 @@ public:
     // Together, since the storage takes long to look for each of thousands.
     void writeActivationDates()
     {
-        Query stored(m_transaction, "SELECT ID_SITE, DATA, DATA_TYPE FROM STORAGE WHERE GRP_NAME = :GRP AND VALUE_NAME = 'stat_active_date'");
         QHash<int, int> old;
-        for (stored.bind(0, trackingGroup); stored.next();)
+        for (Query stored(m_transaction, "SELECT ID_SITE, DATA, DATA_TYPE FROM STORAGE WHERE GRP_NAME = :GRP AND VALUE_NAME = 'stat_active_date'",
+                          trackingGroup); stored.next();)
             old.insert(stored.integer(0), zqUtils::StreamToVariant(stored.bytes(1), stored.integer(2)).toInt());
         Query add(m_transaction, "INSERT INTO STORAGE (ID_SITE, GRP_NAME, VALUE_NAME, DATA, DATA_TYPE) VALUES (:SITE, :GRP, 'stat_active_date', :DATA, :TYPE)");
         for (const auto &[project, date] : m_activations.asKeyValueRange()) {
@@ -113,8 +113,8 @@ public:
             if (!listed.contains(serverSite))
                 unlink.bind(0, serverSite).execute();
         }
-        Query(m_transaction, "UPDATE SITES S SET " + noServices + " WHERE STAT_ACTIVATED IS DISTINCT FROM 4"
-                             " AND NOT EXISTS (SELECT 1 FROM SERVERSITES L WHERE L.ID_SITE = S.ID_SITE)").execute();
+        m_transaction.execute("UPDATE SITES S SET " + noServices + " WHERE STAT_ACTIVATED IS DISTINCT FROM 4"
+                                                                   " AND NOT EXISTS (SELECT 1 FROM SERVERSITES L WHERE L.ID_SITE = S.ID_SITE)");
     }
 
 private:

@@ -14,12 +14,12 @@
 #include "platform/threads/Messages.h"
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoKrnl/AsyncActions.h"
-#include "framework/contracts/HostMessages.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/Menus.h"
 #include "zqVaxoKrnl/TaskBar.h"
 #include "zqVaxoKrnl/ToolWindows.h"
 #include "zqVaxoKrnl/Tray.h"
+#include "zqVaxoKrnl/uSettings.h"
 #include <QApplication>
 #include <QDockWidget>
 #include <QMdiArea>
@@ -45,13 +45,6 @@ static void addOpener(THostForm &form, const char *name, const char *plugin, con
         else
             StartTool(tool, {});
     });
-}
-
-static void openSettings(const char *plugin, const char *page = nullptr)
-{
-    const QString part = page;
-    platform::sendMessage(platform::handleOf(HostForm()), WM_SHOWSETTINGS, qintptr(core::PluginManager()->ByName(plugin).get()),
-                          page ? qintptr(&part) : 0);
 }
 
 // Of links: "action://HostForm/acGAnalytics?site_id=7", or the project's number alone.
@@ -140,7 +133,7 @@ void TServices::addScheduler()
                       [](const QString &) { Timetabstub::TrySwitchSchedulerState(); });
     if (m_form.Command("acViewScheduledTasks"))
         m_form.AddCommand("acSchedulerSettings", {.text = tr("Scheduler Settings")},
-                          [](const QString &) { openSettings("scheduler"); });
+                          [](const QString &) { ShowSettings("scheduler"); });
     m_status = core::Subscription("scheduler::status",
                                   [this](const auto &, int active, const QVariant &counts) { schedulerStatus(active, counts); });
 }
@@ -168,7 +161,7 @@ void TServices::addJournal()
                       });
     addOpener(m_form, "acOpenJournal", "journal", {.text = tr("Open Journal")});
     m_form.AddCommand("acJournalSettings", {.text = tr("Journal Settings")},
-                      [](const QString &) { openSettings("journal", "General"); });
+                      [](const QString &) { ShowSettings("journal", "General"); });
 }
 
 // A click opens the journal. Where a note can be made, it first waits for a second click, which makes one.

@@ -37,7 +37,6 @@ using Project = Ref<core::ISiteGeneric>;
 
 namespace {
 
-enum { WM_OUTDATEDSCRIPT = 3011 };
 enum { WrongMaster = 2100, NotOwner = 2101, MasterNeeded = 2102, NotOwnerWithNotices = 2103, TrackingEnded = 2104, NoPortAnswers = 2200 };
 constexpr int DemoProject = 4;
 
@@ -48,7 +47,7 @@ int number(const Project &project, const char *column)
 
 void inform(const QString &text)
 {
-    zqVaxoUtils::ShowMessageAsync(text, tr("Information"), 64);
+    zqVaxoUtils::ShowMessageAsync(text, tr("Information"), core::LogInformation);
 }
 
 Ref<Trackwizard::ITracking> tracking()
@@ -101,14 +100,15 @@ void updateSite(const TAnswer &answer, const QVariantMap &columns, Link link)
         return;
     ChangeProjects(zqBase::pufSites, [&](Transaction &transaction) {
         for (const auto &[column, value] : columns.asKeyValueRange())
-            Query(transaction, "UPDATE SITES SET " + column + " = :NEW_VALUE WHERE ID_SITE = :SITE").bind(0, value).bind(1, project).execute();
+            transaction.execute("UPDATE SITES SET " + column + " = :NEW_VALUE WHERE ID_SITE = :SITE", value, project);
         if (!columns.isEmpty())
             SetHistoryStamp("SITES", answer.Value("s_sites_crc"), transaction);
         if (link == Link::Drop) {
-            Query(transaction, "DELETE FROM SERVERSITES WHERE ID_SITE = :SITE").bind(0, project).execute();
+            transaction.execute("DELETE FROM SERVERSITES WHERE ID_SITE = :SITE", project);
         } else if (link == Link::Make && serverSite > 0) {
-            Query(transaction, "MERGE INTO SERVERSITES USING RDB$DATABASE ON SRV_ID_SITE = :SERVER"
-                               " WHEN NOT MATCHED THEN INSERT (ID_SITE, SRV_ID_SITE) VALUES (:SITE, :SERVER)").bind("SERVER", serverSite).bind("SITE", project).execute();
+            transaction.execute("MERGE INTO SERVERSITES USING RDB$DATABASE ON SRV_ID_SITE = :SERVER"
+                                " WHEN NOT MATCHED THEN INSERT (ID_SITE, SRV_ID_SITE) VALUES (:SITE, :SERVER)",
+                                serverSite, project);
         }
     });
 }
@@ -152,21 +152,16 @@ void deactivated(const TAnswer &answer)
         return inform(tr("Visitor tracking has been deactivated.\r\nTracking code is removed from your local Web pages.\r\nPlease upload them to your server or host."));
     constexpr qsizetype shown = 10;
     const QString text = tr("Visitor tracking has been deactivated, but the tracking code could not be removed from these local Web pages:");
-    zqVaxoUtils::MessageToMeX("Main", -1, text + "<br>" + failures.join(u'\n').toHtmlEscaped().replace(u'\n', "<br>"), core::LogWarning);
+    zqVaxoUtils::MessageToMeX("Main", -1, text + u'\n' + failures.join(u'\n'), core::LogWarning);
     zqVaxoUtils::ShowMessageAsync(text + "\n\n" + failures.mid(0, shown).join(u'\n') + (failures.size() > shown ? u'\n' + tr("The Messages Log names the others.") : QString())
-                                      + "\n\n" + tr("Please upload the other pages to your server or host."), tr("Warning"), 48);
+                                      + "\n\n" + tr("Please upload the other pages to your server or host."), tr("Warning"), core::LogWarning);
 }
 
 void offerMonitoringTool(int project)
 {
-    zqVaxoUtils::ShowMessageAsyncEx({
-        .text = tr("Monitoring has been activated.\r\nThe Monitoring tool will now open, so that you can set up the ports and services to watch, your "
-                   "contacts and the alert messages."),
-        .caption = tr("Information"), .flags = 64 | 1, .data = project,
-        .callback = [](int result, const QVariant &data) {
-            if (result == 1)
-                openTool("monitoring", data.toInt(), {{"Monitoring", {{"PageIndex", 0}}}});
-        }});
+    zqVaxoUtils::ShowMessageAsync(tr("Monitoring has been activated.\r\nThe Monitoring tool will now open, so that you can set up the ports and services "
+                                     "to watch, your contacts and the alert messages."), tr("Information"), core::LogInformation,
+                                  [project] { openTool("monitoring", project, {{"Monitoring", {{"PageIndex", 0}}}}); });
 }
 
 void subscribed(const TAnswer &answer)
@@ -249,14 +244,6 @@ public:
             if (message.id != WM_FORGOTMASTER || !self)
                 return {};
             return self->forgotMaster(int(message.wParam)), 0;
-        });
-        platform::handleMessages(this, [](const platform::Message &message) -> std::optional<qintptr> {
-            if (message.id != WM_OUTDATEDSCRIPT)
-                return {};
-            inform(tr("We have made improvements to our visitor tracking system and strongly recommend that you update the tracking code on your Web pages "
-                      "to the latest version.\n\nGo to Project Manager, select this website and press Pomvia Settings. Then go to the Pages tab, select pages "
-                      "that are shown as outdated and press Update. After your Web pages have been updated, upload them to your server or host."));
-            return 0;
         });
         QTimer::singleShot(1000, this, [] { // not before the window is there
             try {
@@ -500,9 +487,11 @@ private:
     void addScript(const QString &command)
     {
         on(command, [this, command](const TAnswer &answer) {
-            const platform::Handle self = platform::handleOf(this);
-            if (tracking()->StoreScripts(answer, command.endsWith(u"_ext")) && !platform::peekMessage(self, WM_OUTDATEDSCRIPT, WM_OUTDATEDSCRIPT))
-                platform::postMessage(self, WM_OUTDATEDSCRIPT);
+            if (tracking()->StoreScripts(answer, command.endsWith(u"_ext"))) {
+                inform(tr("We have made improvements to our visitor tracking system and strongly recommend that you update the tracking code on your Web pages "
+                          "to the latest version.\n\nGo to Project Manager, select this website and press Pomvia Settings. Then go to the Pages tab, select pages "
+                          "that are shown as outdated and press Update. After your Web pages have been updated, upload them to your server or host."));
+            }
             m_session.Confirm(command, answer);
         });
         m_session.OnNotice(command, [this, command](const QString &ids) {

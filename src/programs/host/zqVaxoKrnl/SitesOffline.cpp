@@ -9,14 +9,12 @@ using platform::Query, platform::Transaction;
 int ExistingFolder(Transaction &transaction, int wanted)
 {
     Query find(transaction, "SELECT FIRST 1 ID_FOLDER FROM FOLDERS WHERE ID_FOLDER = :WANTED OR FOLDERTYPE = 1"
-                            " ORDER BY IIF(ID_FOLDER = :WANTED, 0, 1), ID_FOLDER");
-    find.bind("WANTED", wanted);
+                            " ORDER BY IIF(ID_FOLDER = :WANTED, 0, 1), ID_FOLDER",
+               wanted);
     if (find.next())
         return find.integer(0);
-    Query make(transaction, "INSERT INTO FOLDERS (ID_FOLDER, DESCRIPTION, FOLDERTYPE) VALUES (GEN_ID(GEN_FOLDER_ID, 1), 'Main', 1)"
-                            " RETURNING ID_FOLDER");
-    make.execute();
-    return make.integer(0);
+    return transaction.execute("INSERT INTO FOLDERS (ID_FOLDER, DESCRIPTION, FOLDERTYPE) VALUES (GEN_ID(GEN_FOLDER_ID, 1), 'Main', 1)"
+                               " RETURNING ID_FOLDER").integer(0);
 }
 
 QString SiteDescriptionFor(const QString &url, const QString &wanted)
@@ -31,8 +29,7 @@ TRegistration ApplySitesOffline(const QList<TNewSite> &sites, int wantedFolder)
     ChangeProjects(zqBase::pufSitesAndFolders, [&](Transaction &transaction) {
         last = {};
         QSet<QString> known;
-        Query projects(transaction, "SELECT URL FROM SITES");
-        while (projects.next())
+        for (Query projects(transaction, "SELECT URL FROM SITES"); projects.next();)
             known.insert(projects.text(0));
         const int folder = ExistingFolder(transaction, wantedFolder);
         Query add(transaction, "INSERT INTO SITES (ID_SITE, ID_FOLDER, DESCRIPTION, URL, STAT_ACTIVATED)"

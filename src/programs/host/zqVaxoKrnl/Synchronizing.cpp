@@ -67,7 +67,7 @@ private:
     static void tellWaiting(const core::ISiteGeneric &project)
     {
         zqVaxoUtils::MessageToMeX("Main", project.GetId(),
-            tr("%1 has been deleted at the Datacenter. It will be deleted here as soon as no tool works on it.").arg(project.GetUrl().toHtmlEscaped()),
+            tr("%1 has been deleted at the Datacenter. It will be deleted here as soon as no tool works on it.").arg(project.GetUrl()),
             core::LogWarning);
     }
 
@@ -83,8 +83,8 @@ void storeStamp(const QString &table, const QString &stamp)
         return;
     platform::Transaction transaction(ProjectsDatabase());
     transaction.run([&] {
-        platform::Query(transaction, "UPDATE OR INSERT INTO KTB$HIST (TABLE_NAME, DATE_TIME, SRV_STAMP) VALUES (:TABLE_NAME, CURRENT_TIMESTAMP, :STAMP)")
-            .bind("TABLE_NAME", table).bind("STAMP", stamp).execute();
+        transaction.execute("UPDATE OR INSERT INTO KTB$HIST (TABLE_NAME, DATE_TIME, SRV_STAMP) VALUES (:TABLE_NAME, CURRENT_TIMESTAMP, :STAMP)",
+                            table, stamp);
     });
 }
 

@@ -1,5 +1,6 @@
 #include "zqVaxoKrnl/TaskBar.h"
 #include "platform/objects/Text.h"
+#include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
 #include <QApplication>
 #include <QFrame>
@@ -54,8 +55,7 @@ TTaskBar::TTaskBar() : QToolBar(tr("Taskbar"))
     setContextMenuPolicy(Qt::PreventContextMenu);
     m_row = new QWidget;
     m_row->installEventFilter(this);
-    auto *row = new QHBoxLayout(m_row);
-    row->setContentsMargins({});
+    auto *row = zqStSkinCtrls::fill(new QHBoxLayout(m_row));
     row->setSpacing(4);
     m_start = new QToolButton;
     dress(*m_start, zqStSkins::icon("main/quick-launch"), {});

@@ -29,7 +29,7 @@ constexpr int Elsewhere = 777; // tools from this group up are opened by command
 
 static void logFailure(const QString &text)
 {
-    zqVaxoUtils::MessageToMeX("Main", -1, text.toHtmlEscaped(), core::MessageWindow);
+    zqVaxoUtils::MessageToMeX("Main", -1, text, core::MessageWindow);
 }
 
 static QString lastProjectName(const Ref<IPluginHelper> &plugin)
@@ -75,7 +75,7 @@ void StartTool(const Ref<IPluginHelper> &plugin, const Ref<core::ISiteGeneric> &
     else
         zqVaxoUtils::ShowMessageAsync(
             tr("This task for project \"%1\" is already running by Scheduler.").arg(project->GetDescription()), tr("Information"),
-            64);
+            core::LogInformation);
 }
 
 void RunGarbageCollectors(int project)

@@ -1,5 +1,6 @@
 #include "zqVaxoKrnl/TrackingData.h"
 #include "Trackwizard/Tracking.h"
+#include "framework/contracts/HostMessages.h"
 #include "framework/contracts/Session.h"
 #include "platform/objects/Text.h"
 #include "zqBase/OnlineService.h"
@@ -21,8 +22,8 @@ class Merge
 public:
     Merge(Transaction &transaction, const TTrackingTable &table, int site) : m_transaction(transaction), m_table(table), m_site(site)
     {
-        Query stored(transaction, sql("SELECT ID, {id}, " + columns().join(", ") + " FROM {table} WHERE SRV_ID_SITE = :SITE"));
-        for (stored.bind(0, site); stored.next();) {
+        for (Query stored(transaction, sql("SELECT ID, {id}, " + columns().join(", ") + " FROM {table} WHERE SRV_ID_SITE = :SITE"),
+                          site); stored.next();) {
             Stored &row = m_stored[stored.integer(1)] = {stored.integer(0), {}};
             for (int column = 2; column < stored.columnCount(); ++column)
                 row.values += stored.value(column).toString();
@@ -115,7 +116,7 @@ std::map<int, Rows> readRows(const TTrackingTable &table, const TAnswer &answer)
 
 void NotifyDataChanged(StampKind kind)
 {
-    zqBase::GroupsHandlesList().ForEach([kind](platform::Handle window) { platform::postMessage(window, Trackwizard::WM_REFRESHPGROUPS, kind); });
+    zqBase::GroupsHandlesList().ForEach([kind](platform::Handle window) { platform::postMessage(window, WM_REFRESHPGROUPS, kind); });
 }
 
 } // namespace

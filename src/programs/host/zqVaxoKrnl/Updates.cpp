@@ -34,9 +34,9 @@ namespace {
 
 const QString automaticKB = "Autoupdate_DB";
 
-void PostUpdaterMessage(const QString &html, int kind)
+void PostUpdaterMessage(const core::LogText &text, int kind)
 {
-    zqVaxoUtils::MessageToMeX("Updater", -1, html, kind);
+    zqVaxoUtils::MessageToMeX("Updater", -1, text, kind);
 }
 
 std::optional<Patchlite::TWaitingUpdate> waitingUpdate()
@@ -214,7 +214,7 @@ void TUpdates::check(bool manual)
         if (answer)
             ProcessAnswer(TUpdateAnswer(*answer), manual);
         else if (manual)
-            PostUpdaterMessage(tr("A connection error occurred.<br>Please try to check for updates later."), core::LogError);
+            PostUpdaterMessage(tr("A connection error occurred.\nPlease try to check for updates later."), core::LogError);
         else
             m_timer.start(std::chrono::minutes(QRandomGenerator::global()->bounded(15, 60)));
     });
@@ -224,7 +224,7 @@ void TUpdates::ProcessAnswer(const TUpdateAnswer &answer, bool manual)
 {
     StoreDay("NextUpdateCheck", QDate::currentDate().addDays(1));
     if (answer.Number("open") & 0xFF)
-        platform::postMessage(zqVaxoUtils::MainFormHandle(), WM_LOGON);
+        platform::postMessage(platform::handleOf(HostForm()), WM_LOGON);
     else
         CheckDataStamps(TAnswer(TAnswer::SplitLines(QString::fromUtf8(answer.Bytes()))));
     const bool isStarted = offerUpdates(answer, manual);
@@ -236,7 +236,7 @@ void TUpdates::ProcessAnswer(const TUpdateAnswer &answer, bool manual)
     if (isNewer && !Program)
         PostUpdaterMessage(tr("There is a newer version of Sorvane. Please install it the way you installed this one."), core::LogInformation);
     else if (!isNewer && answer.Number("DBrevision") <= Patchcommon::InstalledDBRevision())
-        PostUpdaterMessage(tr("Your Sorvane version and Knowledge Base are still up-to-date.<br>No update is required."), core::LogInformation);
+        PostUpdaterMessage(tr("Your Sorvane version and Knowledge Base are still up-to-date.\nNo update is required."), core::LogInformation);
 }
 
 // Whether a download has begun, as the next.
@@ -251,8 +251,8 @@ bool TUpdates::CheckKnowledgeBaseUpdate(const TUpdateAnswer &answer, bool manual
         return false;
     const int installed = Patchcommon::InstalledDBRevision(), offered = answer.Number("DBrevision");
     if (offered == installed && installed < answer.Number("DBrevision_max")) {
-        PostUpdaterMessage(tr("Fresh Knowledge Base updates cannot be installed over the current version of Sorvane.") + "<br>"
-                           + tr("Please install the latest version of Sorvane to receive them.") + "<br><br>"
+        PostUpdaterMessage(tr("Fresh Knowledge Base updates cannot be installed over the current version of Sorvane.") + u'\n'
+                           + tr("Please install the latest version of Sorvane to receive them.") + "\n\n"
                            + tr("Keeping your Knowledge Base up-to-date is important so that Sorvane can properly interact with the search engines."),
                            core::LogWarning);
     }
@@ -307,7 +307,7 @@ void TUpdates::InstallDownloadedKB(bool ask)
     } else if (ask) {
         zqVaxoUtils::ShowMessageAsync(tr("New Knowledge Base has been downloaded.\r\n\r\nOne of the following tools (%1) is now running, either explicitly or in "
                                          "the background (via the Scheduler).\r\n\r\nTo install Knowledge Base without shutting down Sorvane, please first "
-                                         "close or stop these tools.").arg(tools->join(", ")), tr("Information"), 64);
+                                         "close or stop these tools.").arg(tools->join(", ")), tr("Information"), core::LogInformation);
     }
 }
 

@@ -1,4 +1,5 @@
 #include "zqVaxoKrnl/uProjectsMgr.h"
+#include "framework/contracts/HostMessages.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
@@ -172,7 +173,7 @@ TfrmProjectsMgr::TfrmProjectsMgr(QWidget *parent)
 
     zqBase::ProjectsHandlesList().AddHandle(platform::handleOf(this));
     platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
-        if (message.id != zqVaxoCtrls::WM_PROJECTSCHANGED)
+        if (message.id != WM_PROJECTSCHANGED)
             return {};
         if (isVisible())
             reload();
@@ -237,11 +238,9 @@ QWidget *TfrmProjectsMgr::folderSheet()
     m_folders->setFrameShape(QFrame::NoFrame);
     auto *line = skinned("line", new QWidget);
     line->setFixedWidth(1);
-    auto *lists = row({side, line, grow(m_folders)});
+    auto *lists = fill(row({side, line, grow(m_folders)}));
     lists->setSpacing(0);
-    auto *content = panel(lists);
-    lists->setContentsMargins({});
-    return group(tr("Folders"), grow(content));
+    return group(tr("Folders"), grow(panel(lists)));
 }
 
 QWidget *TfrmProjectsMgr::siteSheet()

@@ -1,17 +1,17 @@
 #include "zqVaxoKrnl/uSettings.h"
 #include "core/Coreinst.h"
-#include "framework/contracts/HostMessages.h"
+#include "core/Extensions.h"
 #include "framework/contracts/NetworkCheck.h"
+#include "framework/contracts/SettingsPages.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
-#include "platform/threads/Messages.h"
 #include "zqVaxoKrnl/Dialogs.h"
 #include "zqVaxoKrnl/Main.h"
 #include <QApplication>
 #include <QDialogButtonBox>
 #include <QMessageBox>
-#include <QPointer>
+#include <QScopedValueRollback>
 #include <QScreen>
 #include <QTabBar>
 #include <QTabWidget>
@@ -20,8 +20,6 @@ namespace zqVaxoKrnl {
 
 using namespace zqStSkinCtrls;
 using core::IPluginConfigurator, core::IPluginHelper;
-
-constexpr int WM_SHOWPAGE = 3013;
 
 static const QString GeneralSettings = "Settingshub";
 
@@ -33,10 +31,8 @@ static bool hasGeneralSettings() // loads nothing
 class TfrmSettings : public QDialog
 {
 public:
-    explicit TfrmSettings(bool withTools);
-    // For a tool, or for the program itself; the page gets the value when it is first shown.
-    void Open(const IPluginHelper *plugin, qintptr value);
-    QWidget *General() const { return m_pages.isEmpty() || m_pages[0].plugin ? nullptr : m_pages[0].widget; }
+    TfrmSettings();
+    void Open(const Ref<IPluginHelper> &plugin, const QString &page); // of a tool, or of the program itself
     void accept() override;
 
 private:
@@ -46,7 +42,7 @@ private:
         QWidget *place = nullptr, *widget = nullptr;
         Ref<IPluginConfigurator> configurator{};
         bool made = false;
-        qintptr value = 0;
+        QString first{}; // of its own pages, when it is made
     };
 
     void add(const QString &caption, const Ref<IPluginHelper> &plugin);
@@ -57,18 +53,16 @@ private:
     QTabWidget *m_tabs;
 };
 
-static QPointer<TfrmSettings> s_dialog;
+static bool s_isOpen = false;
 
-TfrmSettings::TfrmSettings(bool withTools) : QDialog(QApplication::activeWindow()), m_tabs(named("Tabs", new QTabWidget))
+TfrmSettings::TfrmSettings() : QDialog(QApplication::activeWindow()), m_tabs(named("Tabs", new QTabWidget))
 {
     setWindowTitle(tr("Sorvane :: Settings"));
     setProperty("helpContext", 20003);
     if (hasGeneralSettings())
         add(tr("General"), nullptr);
-    if (withTools) {
-        for (const auto &plugin : core::PluginManager()->Extensions(IPluginConfigurator::iid))
-            add(plugin->Info().shortCaption, plugin);
-    }
+    for (const auto &plugin : core::PluginManager()->Extensions(IPluginConfigurator::iid))
+        add(plugin->Info().shortCaption, plugin);
     auto *buttons = okCancel(this);
     auto *apply = named("btnApply", button(tr("&Apply"), [this] { save(); }));
     apply->setAutoDefault(false);
@@ -86,12 +80,12 @@ void TfrmSettings::add(const QString &caption, const Ref<IPluginHelper> &plugin)
     m_tabs->addTab(place, caption);
 }
 
-void TfrmSettings::Open(const IPluginHelper *plugin, qintptr value)
+void TfrmSettings::Open(const Ref<IPluginHelper> &plugin, const QString &page)
 {
-    const auto page = std::find_if(m_pages.begin(), m_pages.end(), [plugin](const Page &each) { return each.plugin.get() == plugin; });
-    const int index = page == m_pages.end() ? 0 : int(page - m_pages.begin());
-    if (page != m_pages.end())
-        page->value = value;
+    const auto found = std::ranges::find(m_pages, plugin, &Page::plugin);
+    const int index = found == m_pages.end() ? 0 : int(found - m_pages.begin());
+    if (found != m_pages.end())
+        found->first = page;
     m_tabs->setCurrentIndex(index);
     show(index);
 }
@@ -118,8 +112,8 @@ void TfrmSettings::show(int index)
         page.place->layout()->setAlignment(Qt::AlignTop);
         return;
     }
-    if (const qintptr value = std::exchange(page.value, 0))
-        platform::sendMessage(platform::handleOf(page.widget), WM_SHOWPAGE, qintptr(page.plugin.get()), value);
+    if (auto *pages = dynamic_cast<core::ISettingsPages *>(page.widget))
+        pages->open(page.first);
     page.widget->setFocus();
 }
 
@@ -147,14 +141,14 @@ void TfrmSettings::accept()
         QDialog::accept();
 }
 
-static int showSettings(bool withTools, const IPluginHelper *plugin, qintptr value)
+bool ShowSettings(const QString &plugin, const QString &page)
 {
-    if (s_dialog)
-        return 0;
-    TfrmSettings dialog(withTools);
-    s_dialog = &dialog;
-    dialog.Open(plugin, value);
-    return dialog.exec() == QDialog::Accepted ? 1 : 2;
+    if (s_isOpen)
+        return false;
+    const QScopedValueRollback isOpen(s_isOpen, true);
+    TfrmSettings dialog;
+    dialog.Open(core::PluginManager()->ByName(plugin), page);
+    return dialog.exec() == QDialog::Accepted;
 }
 
 void AddSettingsCommands(THostForm &form)
@@ -163,9 +157,9 @@ void AddSettingsCommands(THostForm &form)
     if (!general && core::PluginManager()->Extensions(IPluginConfigurator::iid).isEmpty())
         return;
     form.AddCommand("acSettings", {.text = tr("&Settings"), .picture = "main/colored-buttons/configure"},
-                    [](const QString &) { showSettings(true, nullptr, 0); });
+                    [](const QString &) { ShowSettings(); });
     const auto addPage = [&form](const char *name, const QString &text, const QString &page) {
-        form.AddCommand(name, {.text = text}, [page](const QString &) { showSettings(true, nullptr, qintptr(&page)); });
+        form.AddCommand(name, {.text = text}, [page](const QString &) { ShowSettings({}, page); });
     };
     if (general) {
         addPage("acConnectionSettings", tr("Connection Settings"), "connections");
@@ -174,15 +168,6 @@ void AddSettingsCommands(THostForm &form)
     form.AddCommand("acCheckConnection", {.text = tr("Check connection")}, [](const QString &) {
         if (const auto tests = core::manager<zqConnect::INetworkCheckMgr>("zqConnect"))
             tests->CreateChecker(zqConnect::ConnectionTest, {.ShowLink = true})->ShowModal();
-    });
-    platform::handleMessages(&form, [](const platform::Message &message) -> std::optional<qintptr> {
-        if (message.id == WM_SHOWSETTINGS)
-            return showSettings(true, reinterpret_cast<const IPluginHelper *>(message.wParam), message.lParam);
-        if (message.id == WM_SETTINGSFORWARD) {
-            const QWidget *page = s_dialog ? s_dialog->General() : nullptr;
-            return page ? platform::sendMessage(platform::handleOf(page), message.id, message.wParam, message.lParam) : 0;
-        }
-        return {};
     });
 }
 

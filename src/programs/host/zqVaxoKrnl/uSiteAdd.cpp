@@ -215,8 +215,7 @@ TfrmSiteAdd::TfrmSiteAdd(int folder)
 
 void TfrmSiteAdd::addPage(const QString &information, QLayout *content, std::function<void()> enter)
 {
-    content->setContentsMargins({});
-    m_pages->addWidget(panel(content));
+    m_pages->addWidget(panel(fill(content)));
     m_steps += {information, std::move(enter)};
 }
 

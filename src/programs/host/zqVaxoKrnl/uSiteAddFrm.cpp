@@ -84,8 +84,8 @@ LayoutItem TfrmSiteProperties::services()
     QString tracking, trackingPlan, monitoringPlan;
     {
         platform::Transaction transaction(ProjectsDatabase(), platform::Transaction::Read);
-        platform::Query row(transaction, "SELECT STAT_ACT_DESC, STAT_PLAN_DESC, MON_DESC FROM VIEWPROJECTS_DESC WHERE ID_SITE = :SITE");
-        if (row.bind("SITE", m_project->GetId()).next())
+        if (platform::Query row(transaction, "SELECT STAT_ACT_DESC, STAT_PLAN_DESC, MON_DESC FROM VIEWPROJECTS_DESC WHERE ID_SITE = :SITE",
+                                m_project->GetId()); row.next())
             tracking = row.text(0).trimmed(), trackingPlan = row.text(1).trimmed(), monitoringPlan = row.text(2).trimmed();
     }
     if (offer("acStatWizard", tr("Pomvia traffic analysis"), tracking)) {
@@ -110,9 +110,8 @@ LayoutItem TfrmSiteProperties::services()
 void TfrmSiteProperties::accept()
 {
     ChangeProjects(zqBase::pufSites, [&](platform::Transaction &transaction) {
-        platform::Query(transaction, "UPDATE SITES SET ID_FOLDER = :FOLDER, DESCRIPTION = :DESCRIPTION WHERE ID_SITE = :SITE")
-            .bind("FOLDER", m_folder->currentData().toInt()).bind("DESCRIPTION", m_description->text().trimmed()).bind("SITE", m_project->GetId())
-            .execute();
+        transaction.execute("UPDATE SITES SET ID_FOLDER = :FOLDER, DESCRIPTION = :DESCRIPTION WHERE ID_SITE = :SITE",
+                            m_folder->currentData().toInt(), m_description->text().trimmed(), m_project->GetId());
     });
     m_language->Save(m_project->GetId());
     QDialog::accept();

@@ -116,14 +116,13 @@ TframeDelimiter::TframeDelimiter()
     m_delimiter->setCurrentText(usualDelimiter());
     connect(m_tab, &QCheckBox::toggled, m_delimiter, &QWidget::setDisabled);
     fillFolders(CurrentFolder());
-    setLayout(form({
+    setLayout(fill(form({
         {tr("Field &delimiter:"), row({m_delimiter, m_tab, stretch})},
         {tr("&Import to folder:"), row({grow(m_folder), button(tr("Add Folder"), [this] {
             if (const int made = AddFolder(); made > 0)
                 fillFolders(made);
         })})},
-    }));
-    layout()->setContentsMargins({});
+    })));
 }
 
 void TframeDelimiter::fillFolders(int chosen)

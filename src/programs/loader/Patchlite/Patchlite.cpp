@@ -39,9 +39,9 @@ void setLoaderMode(bool waits)
     Registry::setValue(zqBase::RegCoreKey(), "DBLoaderMode", int(waits));
 }
 
-void tell(const QString &html)
+void tell(const core::LogText &text)
 {
-    zqVaxoUtils::MessageToMeX("KB Updater", -1, html, core::LogInformation | core::HidesByItself);
+    zqVaxoUtils::MessageToMeX("KB Updater", -1, text, core::LogInformation | core::HidesByItself);
 }
 
 void writeRevisionLog(const QString &text)
@@ -246,7 +246,7 @@ TResult install(const TCall &call)
     QDir(updateFolder()).removeRecursively();
     writeRevisionLog("DBUpdate: finished updating data files " + revisions);
     if (const QString message = update->answer.Value("Message"); !message.isEmpty())
-        tell(message);
+        tell(core::withLinks(message));
     return Installed;
 }
 
@@ -267,7 +267,7 @@ TResult DoDBUpdate(TMode mode, const TCall &call)
                  "<a href=\"sendmgr://SupportRequest\">contact Sorvane Support Team</a>.")
             : tr("An error occurred while updating files: %1. Please <a href=\"sendmgr://SupportRequest\">contact Sorvane Support</a> to inform our team "
                  "about this problem.");
-        zqVaxoUtils::MessageToMeX("Sorvane", -1, text.arg(error.text().toHtmlEscaped()), core::LogError);
+        zqVaxoUtils::MessageToMeX("Sorvane", -1, core::withLinks(text, error.text()), core::LogError);
         return Failed;
     }
 }

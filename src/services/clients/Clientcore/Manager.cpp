@@ -53,7 +53,7 @@ void LogFailure(const Exception &error)
     if (const auto session = dynamic_cast<const Sessionxml::ESessionError *>(&error))
         Sessionxml::LogSessionError(source, 0, *session);
     else if (!dynamic_cast<const Abort *>(&error))
-        zqVaxoUtils::MessageToMeX(source, 0, error.text().toHtmlEscaped(), core::LogError);
+        zqVaxoUtils::MessageToMeX(source, 0, error.text(), core::LogError);
 }
 
 TClientManagerProxy::TClientManagerProxy()

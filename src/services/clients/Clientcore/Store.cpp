@@ -96,43 +96,36 @@ QString NormalizeStamp(const QString &stamp)
     return stamp.size() < 9 ? stamp : QString::asprintf("%08X", uint(stamp.toInt()));
 }
 
-Query &TViewerDb::query(const char *sql)
-{
-    auto found = m_queries.find(sql);
-    if (found == m_queries.end())
-        found = m_queries.emplace(sql, Query(m_transaction, sql)).first;
-    return found->second;
-}
-
 int TViewerDb::Insert(const TClientViewer &client)
 {
-    Query &insert = query("INSERT INTO CLIENTS (ID, SERVER_ID) VALUES (GEN_ID(GEN_CLIENTS_ID, 1), :SERVER) RETURNING ID");
-    insert.bind(0, client.serverId).execute();
-    const int id = insert.integer(0);
+    const int id = m_transaction.execute("INSERT INTO CLIENTS (ID, SERVER_ID) VALUES (GEN_ID(GEN_CLIENTS_ID, 1), :SERVER) RETURNING ID",
+                                         client.serverId).integer(0);
     Update({.id = id}, client);
     return id;
 }
 
 void TViewerDb::Update(const TClientViewer &stored, const TClientViewer &client)
 {
-    query("UPDATE CLIENTS SET NAME = :NAME, LOGIN = :LOGIN, PASSW = :PASSW, NOTES = :NOTES, STATE = :STATE, STAMP = :STAMP, PROFILE_ID = :PROFILE WHERE ID = :ID")
-        .bind("NAME", client.name).bind("LOGIN", client.login).bind("PASSW", QByteArray(ProtectedMark + platform::protect(client.password.toUtf8()).toBase64()))
-        .bind("NOTES", client.notes).bind("STATE", client.state).bind("STAMP", client.stamp).bind("PROFILE", client.profileId).bind("ID", stored.id).execute();
-    const auto ofSite = [&](const char *sql, int project) -> Query & { return query(sql).bind(0, stored.id).bind(1, project); };
+    m_transaction.execute("UPDATE CLIENTS SET NAME = :NAME, LOGIN = :LOGIN, PASSW = :PASSW, NOTES = :NOTES, STATE = :STATE, STAMP = :STAMP,"
+                          " PROFILE_ID = :PROFILE WHERE ID = :ID",
+                          client.name, client.login, QByteArray(ProtectedMark + platform::protect(client.password.toUtf8()).toBase64()),
+                          client.notes, client.state, client.stamp, client.profileId, stored.id);
     for (const auto &[project, site] : stored.sites.asKeyValueRange()) {
         if (!client.sites.contains(project))
-            ofSite("DELETE FROM CLIENT_SITES WHERE CLIENT_ID = :CLIENT AND SITE_ID = :SITE", project).execute();
+            m_transaction.execute("DELETE FROM CLIENT_SITES WHERE CLIENT_ID = :CLIENT AND SITE_ID = :SITE", stored.id, project);
         if (client.sites.value(project) != site)
-            ofSite("DELETE FROM PROJECTS WHERE CLIENT_ID = :CLIENT AND CLIENT_SITE_ID = :SITE", project).execute();
+            m_transaction.execute("DELETE FROM PROJECTS WHERE CLIENT_ID = :CLIENT AND CLIENT_SITE_ID = :SITE", stored.id, project);
     }
     for (const auto &[project, site] : client.sites.asKeyValueRange()) {
         if (!stored.sites.contains(project))
-            ofSite("INSERT INTO CLIENT_SITES (CLIENT_ID, SITE_ID, ID) VALUES (:CLIENT, :SITE, GEN_ID(GEN_SITES_ID, 1))", project).execute();
+            m_transaction.execute("INSERT INTO CLIENT_SITES (CLIENT_ID, SITE_ID, ID) VALUES (:CLIENT, :SITE, GEN_ID(GEN_SITES_ID, 1))",
+                                  stored.id, project);
         if (stored.sites.value(project) == site)
             continue;
         for (const auto &[service, access] : site.All().asKeyValueRange()) {
-            ofSite("INSERT INTO PROJECTS (CLIENT_ID, CLIENT_SITE_ID, SERVICE, STATUS, REPORTS) VALUES (:CLIENT, :SITE, :SERVICE, :STATUS, :REPORTS)", project)
-                .bind(2, service).bind(3, access.status).bind(4, access.reports.toUtf8()).execute();
+            m_transaction.execute("INSERT INTO PROJECTS (CLIENT_ID, CLIENT_SITE_ID, SERVICE, STATUS, REPORTS)"
+                                  " VALUES (:CLIENT, :SITE, :SERVICE, :STATUS, :REPORTS)",
+                                  stored.id, project, service, access.status, access.reports.toUtf8());
         }
     }
 }
@@ -140,40 +133,40 @@ void TViewerDb::Update(const TClientViewer &stored, const TClientViewer &client)
 void TViewerDb::Delete(int client)
 {
     for (const char *sql : {"DELETE FROM CLIENTS WHERE ID = :ID", "DELETE FROM CLIENT_SITES WHERE CLIENT_ID = :ID", "DELETE FROM PROJECTS WHERE CLIENT_ID = :ID"})
-        query(sql).bind(0, client).execute();
+        m_transaction.execute(sql, client);
 }
 
 void TViewerDb::StoreProfileRow(const TProfile &profile)
 {
-    query("UPDATE OR INSERT INTO PROFILES (ID, INNER_NAME, OUTER_NAME, STAMP, HEADER_MODE, FOOTER_MODE, HEADER_PATH, FOOTER_PATH, NOT_VALID)"
-          " VALUES (:ID, :INNER_NAME, :OUTER_NAME, :STAMP, :HEADER_MODE, :FOOTER_MODE, :HEADER_PATH, :FOOTER_PATH, :NOT_VALID)")
-        .bind(0, profile.id).bind(1, profile.innerName).bind(2, profile.outerName).bind(3, profile.stamp).bind(4, profile.header.mode)
-        .bind(5, profile.footer.mode).bind(6, profile.header.path).bind(7, profile.footer.path).bind(8, int(profile.notValid)).execute();
+    m_transaction.execute("UPDATE OR INSERT INTO PROFILES (ID, INNER_NAME, OUTER_NAME, STAMP, HEADER_MODE, FOOTER_MODE, HEADER_PATH, FOOTER_PATH, NOT_VALID)"
+                          " VALUES (:ID, :INNER_NAME, :OUTER_NAME, :STAMP, :HEADER_MODE, :FOOTER_MODE, :HEADER_PATH, :FOOTER_PATH, :NOT_VALID)",
+                          profile.id, profile.innerName, profile.outerName, profile.stamp, profile.header.mode, profile.footer.mode,
+                          profile.header.path, profile.footer.path, int(profile.notValid));
 }
 
 void TViewerDb::DeleteProfileRow(int profile)
 {
-    query("UPDATE CLIENTS SET PROFILE_ID = 0 WHERE PROFILE_ID = :ID").bind(0, profile).execute();
-    query("DELETE FROM PROFILES WHERE ID = :ID").bind(0, profile).execute();
+    m_transaction.execute("UPDATE CLIENTS SET PROFILE_ID = 0 WHERE PROFILE_ID = :ID", profile);
+    m_transaction.execute("DELETE FROM PROFILES WHERE ID = :ID", profile);
 }
 
 void TViewerDb::RouteProfiles(const QHash<QString, int> &profiles)
 {
-    query("UPDATE CLIENTS SET PROFILE_ID = 0 WHERE PROFILE_ID <> 0").execute();
+    m_transaction.execute("UPDATE CLIENTS SET PROFILE_ID = 0 WHERE PROFILE_ID <> 0");
     for (const auto &[client, profile] : profiles.asKeyValueRange())
-        query("UPDATE CLIENTS SET PROFILE_ID = :PROFILE WHERE SERVER_ID = :CLIENT").bind(0, profile).bind(1, client).execute();
+        m_transaction.execute("UPDATE CLIENTS SET PROFILE_ID = :PROFILE WHERE SERVER_ID = :CLIENT", profile, client);
 }
 
 void TViewerDb::StoreStamp(const QString &key, const QString &stamp)
 {
-    query("UPDATE OR INSERT INTO STAMPS (NAME, STAMP) VALUES (:NAME, :STAMP)").bind(0, key).bind(1, NormalizeStamp(stamp)).execute();
+    m_transaction.execute("UPDATE OR INSERT INTO STAMPS (NAME, STAMP) VALUES (:NAME, :STAMP)", key, NormalizeStamp(stamp));
 }
 
 void TViewerDb::StoreLanguages(const TLanguages &languages)
 {
-    query("DELETE FROM LANGUAGES").execute();
+    m_transaction.execute("DELETE FROM LANGUAGES");
     for (int place = 0; const auto &[id, name] : languages)
-        query("INSERT INTO LANGUAGES (PLACE, ID, NAME) VALUES (:PLACE, :ID, :NAME)").bind(0, place++).bind(1, id).bind(2, name).execute();
+        m_transaction.execute("INSERT INTO LANGUAGES (PLACE, ID, NAME) VALUES (:PLACE, :ID, :NAME)", place++, id, name);
 }
 
 } // namespace Clientcore

@@ -49,10 +49,7 @@ public:
     void StoreLanguages(const TLanguages &languages);
 
 private:
-    platform::Query &query(const char *sql); // prepared once
-
     platform::Transaction m_transaction;
-    std::map<const char *, platform::Query> m_queries;
 };
 
 } // namespace Clientcore

@@ -50,7 +50,7 @@ TBrandingPage::TBrandingPage(int &profileId, std::function<void()> changed)
         grow(m_fault),
     }));
     for (QWidget *each : {static_cast<QWidget *>(this), m_previews, m_fault})
-        each->layout()->setContentsMargins({});
+        fill(each->layout());
     // Later, since the editor may choose another profile for the same reason.
     m_engine = {RecreatedChannel, [this](const auto &, int, const QVariant &) {
         QMetaObject::invokeMethod(this, &TBrandingPage::NavigatePreviews, Qt::QueuedConnection);

@@ -105,8 +105,7 @@ TPictureField::TPictureField(TPicture &picture, const QString &caption, const TP
     }, "main/folders/browse");
     choose->setAutoDefault(false);
     m_preview->FitPicture(picture.data);
-    setLayout(column({row({choose, stretch}), grow(group(tr("Preview"), grow(m_preview)))}));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({row({choose, stretch}), grow(group(tr("Preview"), grow(m_preview)))})));
 }
 
 void TPictureField::Load(const QString &fileName)
@@ -142,16 +141,14 @@ TTextField::TTextField(const TProfileText &stored, const QString &section)
 
     auto *kinds = new QStackedWidget;
     kinds->addWidget(m_typed);
-    kinds->addWidget(panel(column({file, m_problem, grow(m_content)})));
-    kinds->widget(1)->layout()->setContentsMargins({});
+    kinds->addWidget(panel(fill(column({file, m_problem, grow(m_content)}))));
     auto *typed = named("rbText", new QRadioButton(tr("&Text (HTML tags are allowed)")));
     connect(m_fromFile, &QRadioButton::toggled, kinds, &QStackedWidget::setCurrentIndex);
     QWidget *all = panel(column({row({typed, space(12), m_fromFile, stretch}), grow(kinds)}));
     all->layout()->setContentsMargins(24, 0, 0, 0);
     (stored.mode ? m_fromFile : typed)->setChecked(true);
     m_used->setChecked(!stored.text.isEmpty());
-    setLayout(column({enables(m_used, {all}), grow(all)}));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({enables(m_used, {all}), grow(all)})));
 }
 
 void TTextField::load(const QString &fileName)

@@ -21,9 +21,7 @@ int nextId(const char *generator)
 {
     const auto database = JournalDatabase();
     platform::Transaction transaction(*database);
-    platform::Query query(transaction, QString("SELECT GEN_ID(%1, 1) FROM RDB$DATABASE").arg(generator));
-    query.next();
-    return query.integer(0);
+    return transaction.execute(QString("SELECT GEN_ID(%1, 1) FROM RDB$DATABASE").arg(generator)).integer(0);
 }
 
 JournalConfig JournalConfig::read()

@@ -20,7 +20,7 @@ public:
         platform::Transaction transaction(*database);
         transaction.run([&] {
             for (const QString table : {"JOBS", "JOB_NOTES"})
-                platform::Query(transaction, "DELETE FROM " + table + " WHERE PROJECT_ID = :ID").bind("ID", id).execute();
+                transaction.execute("DELETE FROM " + table + " WHERE PROJECT_ID = :ID", id);
             ForgetProject(transaction, id);
         });
     }

@@ -195,7 +195,7 @@ void TfmJournal::layOut()
     QGroupBox *reports = group(tr("Reports"), {grow(m_navigation), column({m_calendar, row({grow(m_refresh), m_stop})})});
     reports->setFixedWidth(300);
     QLayout *top = row({m_history, space(4), m_title, stretch, m_profiles->GetControl(), m_taskButton, space(4),
-                        named("lbTeachMe", link(tr("Teach Me"), [] { zqdlgs::ShowTeachMe("vid_Journal"); }, "main/teach me"))});
+                        zqdlgs::teachMeLink("Journal")});
     setLayout(row({reports, grow(column({m_failure, grow(group({}, {top, grow(m_pages)}))}))}));
 }
 

@@ -2,6 +2,7 @@
 #include "Recorded.h"
 #include "core/Extensions.h"
 #include "framework/contracts/Renderers.h"
+#include "framework/contracts/SettingsPages.h"
 #include "journal/ReportTree.h"
 #include "modal.h"
 #include "platform/system/Files.h"
@@ -373,8 +374,7 @@ TEST_F(Journal, SettingsReachTheRecording)
     const auto settings = core::create<core::IPluginConfigurator>(core::PluginManager()->ByName("journal"));
     QWidget &page = *settings->CreatePage(&dialog);
     settings->Load();
-    const QString name = "general";
-    platform::sendMessage(platform::handleOf(&page), 3013, 0, qintptr(&name));
+    dynamic_cast<core::ISettingsPages &>(page).open("general");
     EXPECT_TRUE(control(page, "cbTimeLimit").isVisibleTo(&page));
     EXPECT_FALSE(control(page, "edTimeLimit").isEnabled());
     control<QCheckBox>(page, "cbTimeLimit").click();

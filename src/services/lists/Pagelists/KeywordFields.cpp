@@ -22,7 +22,7 @@ class KeywordEdit : public QLineEdit
 KeywordFields::KeywordFields(int longest)
 {
     const QString captions[] = {tr("Keyword 1 (required)"), tr("Keyword 2 (optional)"), tr("Keyword 3 (optional)")};
-    auto line = row({});
+    auto line = fill(row({}));
     for (size_t i = 0; i < m_fields.size(); ++i) {
         m_fields[i] = new KeywordEdit;
         m_fields[i]->setObjectName(QString("dbedKeyword%1").arg(i + 1));
@@ -30,7 +30,6 @@ KeywordFields::KeywordFields(int longest)
         connect(m_fields[i], &QLineEdit::editingFinished, this, &KeywordFields::tell);
         grow(field(captions[i], m_fields[i])).addTo(*line);
     }
-    line->setContentsMargins({});
     setLayout(line);
 }
 

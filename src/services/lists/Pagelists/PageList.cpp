@@ -21,8 +21,7 @@ static Query rowsOf(const ListTable &table, platform::Transaction &transaction, 
 {
     const QString kind = table.kindColumn.isEmpty() ? QString() : QString(" AND %1 = %2").arg(table.kindColumn).arg(table.kind);
     Query query(transaction, QString("SELECT ID, %1, %2 FROM %3 WHERE %4 = :SITE AND %1 <> ''%5")
-                                 .arg(table.value, table.checked, table.name, table.site, kind));
-    query.bind("SITE", project);
+                                 .arg(table.value, table.checked, table.name, table.site, kind), project);
     return query;
 }
 

@@ -139,13 +139,11 @@ void TPickframeControl::buildWindow()
     }
     QList<LayoutItem> parts{grow(column(list))};
     if (!side.isEmpty()) {
-        auto buttons = panel(column(side + QList{stretch}));
-        buttons->layout()->setContentsMargins(0, 0, 0, 0);
+        auto buttons = panel(zqStSkinCtrls::fill(column(side + QList{stretch})));
         buttons->setFixedWidth(200);
         parts += buttons;
     }
-    auto all = row(parts);
-    all->setContentsMargins(0, 0, 0, 0);
+    auto all = zqStSkinCtrls::fill(row(parts));
     setLayout(all);
 }
 

@@ -420,7 +420,7 @@ void TfrmImportMgr::tellUnlinked(const core::IPluginHelper &tool)
 
 void TfrmImportMgr::log(const QString &text) const
 {
-    zqVaxoUtils::MessageToMeX(u"jxImport"_s, project(), text.toHtmlEscaped(), core::MessageWindow);
+    zqVaxoUtils::MessageToMeX(u"jxImport"_s, project(), text, core::MessageWindow);
 }
 
 void TfrmImportMgr::openLink(const QString &link)

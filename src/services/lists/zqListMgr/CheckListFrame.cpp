@@ -136,8 +136,7 @@ void TCheckLstFrame::build()
     m_status = named("StatusLbl", styled("hint_text", new QLabel));
     auto list = group({}, {grow(m_tree), row({m_checkAll, m_uncheckAll, stretch, m_status, m_open})});
     auto sides = split(Qt::Horizontal, {grow(list, 3), grow(buildSources(), 1)});
-    auto layout = column({grow(sides)});
-    layout->setContentsMargins(0, 0, 0, 0);
+    auto layout = fill(column({grow(sides)}));
     setLayout(layout);
     buildMenu();
 }
@@ -170,8 +169,7 @@ QWidget *TCheckLstFrame::buildSources()
         const QString add = Param(*m_params, "c_attr_competitors_stub", false) ? tr("Add competitors manually") : tr("Add pages manually");
         items = {sources, named("AddManuallyBtn", button(add, [this] { addManually(); }, u"main/add"_s)), m_delete};
     }
-    auto side = panel(column(items + QList<LayoutItem>{grow(m_preview)}));
-    side->layout()->setContentsMargins(0, 0, 0, 0);
+    auto side = panel(fill(column(items + QList<LayoutItem>{grow(m_preview)})));
     side->setMinimumWidth(200);
     side->setMaximumWidth(400);
     return side;
@@ -365,8 +363,8 @@ void TCheckLstFrame::addLines(const QStringList &typed)
         }
     }
     if (!added)
-        warn(tr("The pages/URLs cannot be imported. The possible reasons are:<br>1. The specified paths are invalid;<br>2. The clipboard "
-                "is empty;<br>3. The file is empty;<br>4. Pages/URLs have already been imported.<br>Please check the above mentioned issues "
+        warn(tr("The pages/URLs cannot be imported. The possible reasons are:\n1. The specified paths are invalid;\n2. The clipboard "
+                "is empty;\n3. The file is empty;\n4. Pages/URLs have already been imported.\nPlease check the above mentioned issues "
                 "and try again."));
     changed();
 }
@@ -529,7 +527,7 @@ void TCheckLstFrame::preview(const TNode *row)
     if (missing) {
         const QString advice = m_rescan->isEnabled() ? tr("Please click the \"Rescan\" button.")
                                                      : tr("Please click the search button and select the directory with files.");
-        warn(tr("File \"%1\" is not found. It might have been deleted. %2").arg(entry(*row).toHtmlEscaped(), advice));
+        warn(tr("File \"%1\" is not found. It might have been deleted. %2").arg(entry(*row), advice));
     }
     if (one && !missing)
         m_preview->load(entry(*row), m_entries.root);

@@ -73,7 +73,7 @@ public:
         FreeListFrame();
         m_frame = new TCheckLstFrame(m_params, m_data);
         if (!parent->layout())
-            (new QVBoxLayout(parent))->setContentsMargins(0, 0, 0, 0);
+            fill(new QVBoxLayout(parent));
         parent->layout()->addWidget(m_frame);
     }
     void FreeListFrame() override { delete m_frame; }

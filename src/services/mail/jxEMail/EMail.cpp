@@ -8,7 +8,7 @@
 #include "jxFactory/Data.h"
 #include "platform/database/Database.h"
 #include "platform/objects/Text.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>
@@ -32,7 +32,6 @@ int accountCount()
 
 bool offerSettings()
 {
-    const QString page = QStringLiteral("mail transfer");
     while (!accountCount()) {
         const QString question =
             tr("You have not specified your mail parameters.\r\nIt must be done if you want to send report.\r\n"
@@ -40,9 +39,7 @@ bool offerSettings()
         if (QMessageBox::critical(QApplication::activeWindow(), tr("Error"), question, QMessageBox::Yes | QMessageBox::No)
             != QMessageBox::Yes)
             return false;
-        constexpr int cancelled = 2;
-        const auto answer = platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_SHOWSETTINGS, 0, qintptr(&page));
-        if (answer == 0 || answer == cancelled) // 0: there is no main window
+        if (!core::Host()->showSettings({}, "mail transfer"))
             return accountCount();
     }
     return true;
@@ -169,9 +166,9 @@ bool TjxEMail::CheckSettings(bool silent)
         return true;
     if (!silent)
         zqVaxoUtils::MessageToMeX("Mailto", -1,
-            tr("Email parameters needed to send reports by email \r\nare missing or incomplete. "
+            core::withLinks(tr("Email parameters needed to send reports by email \r\nare missing or incomplete. "
                "Please <a href=\"settings://General/Mail transfer\">configure the parameters correctly</a> \r\nto be able to "
-               "email reports."),
+               "email reports.")),
             core::LogWarning | core::GoesWhenClicked);
     return false;
 }

@@ -254,7 +254,7 @@ void SendBySmtp(const core::InamedValues &params, const AttachmentList &attachme
         }
         storeSmtpLogin(*login);
     } catch (const Exception &error) { // the mail is sent: it may not look as if it weren't
-        zqVaxoUtils::MessageToMeX("Mailto", -1, error.text().toHtmlEscaped(), core::LogWarning);
+        zqVaxoUtils::MessageToMeX("Mailto", -1, error.text(), core::LogWarning);
     }
 }
 

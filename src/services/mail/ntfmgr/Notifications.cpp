@@ -102,10 +102,9 @@ private:
     void removeOld(platform::Transaction &transaction)
     {
         if (const int days = m_options.value("option://keep.olders", -1).toInt(); days >= 0)
-            platform::Query(transaction, "DELETE FROM MESSAGES WHERE CREATE_DATE < :DAY").bind("DAY", TimeStamp::now().day() - days).execute();
+            transaction.execute("DELETE FROM MESSAGES WHERE CREATE_DATE < :DAY", TimeStamp::now().day() - days);
         if (const int limit = m_options.value("option://messages.limit", -1).toInt(); limit >= 0) {
-            platform::Query(transaction, "DELETE FROM MESSAGES WHERE ID <= (SELECT FIRST 1 SKIP (:LIMIT) ID FROM MESSAGES ORDER BY ID DESC)")
-                .bind("LIMIT", limit).execute();
+            transaction.execute("DELETE FROM MESSAGES WHERE ID <= (SELECT FIRST 1 SKIP (:LIMIT) ID FROM MESSAGES ORDER BY ID DESC)", limit);
         }
     }
 

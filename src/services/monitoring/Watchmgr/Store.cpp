@@ -8,7 +8,7 @@ using platform::Query, zqxml::TXmlDocument, zqxml::TXmlNode;
 
 namespace Watchmgr {
 
-static std::optional<TmonObject> readElement(Query &row)
+static std::optional<TmonObject> readElement(Query row)
 {
     if (!row.next() || row.isNull(0))
         return {};
@@ -17,29 +17,29 @@ static std::optional<TmonObject> readElement(Query &row)
 
 std::optional<TmonObject> TmonStore::ReadManual(const QString &name)
 {
-    return readElement(Query(m_transaction, "SELECT DATA FROM MANUALS WHERE NAME = :NAME").bind("NAME", name));
+    return readElement(Query(m_transaction, "SELECT DATA FROM MANUALS WHERE NAME = :NAME", name));
 }
 
 void TmonStore::WriteManual(TXmlNode element)
 {
-    Query(m_transaction, "UPDATE OR INSERT INTO MANUALS (NAME, DATA) VALUES (:NAME, :DATA)")
-        .bind("NAME", element.GetName()).bind("DATA", Sessionxml::PackedXml(DocumentOf(element))).execute();
+    m_transaction.execute("UPDATE OR INSERT INTO MANUALS (NAME, DATA) VALUES (:NAME, :DATA)",
+                          element.GetName(), Sessionxml::PackedXml(DocumentOf(element)));
 }
 
 std::optional<TmonObject> TmonStore::ReadSite(const TSiteBlock &block, int site)
 {
-    return readElement(Query(m_transaction, QString("SELECT DATA FROM %1 WHERE SITE_ID = :SITE").arg(block.Table)).bind("SITE", site));
+    return readElement(Query(m_transaction, QString("SELECT DATA FROM %1 WHERE SITE_ID = :SITE").arg(block.Table), site));
 }
 
 void TmonStore::WriteSite(const TSiteBlock &block, int site, TXmlNode element)
 {
-    Query(m_transaction, QString("UPDATE OR INSERT INTO %1 (SITE_ID, DATA) VALUES (:SITE, :DATA)").arg(block.Table))
-        .bind("SITE", site).bind("DATA", Sessionxml::PackedXml(DocumentOf(element))).execute();
+    m_transaction.execute(QString("UPDATE OR INSERT INTO %1 (SITE_ID, DATA) VALUES (:SITE, :DATA)").arg(block.Table),
+                          site, Sessionxml::PackedXml(DocumentOf(element)));
 }
 
 void TmonStore::DeleteSite(const TSiteBlock &block, int site)
 {
-    Query(m_transaction, QString("DELETE FROM %1 WHERE SITE_ID = :SITE").arg(block.Table)).bind("SITE", site).execute();
+    m_transaction.execute(QString("DELETE FROM %1 WHERE SITE_ID = :SITE").arg(block.Table), site);
 }
 
 static Ref<core::IDbParams> section()

@@ -75,7 +75,7 @@ public:
     }
 
 private:
-    void logError(const QString &text) const { zqVaxoUtils::MessageToMeX("Monitoring", m_project, text.toHtmlEscaped(), core::LogError); }
+    void logError(const QString &text) const { zqVaxoUtils::MessageToMeX("Monitoring", m_project, text, core::LogError); }
 
     int errorCode(TXmlNode block) const
     {

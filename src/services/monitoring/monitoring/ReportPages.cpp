@@ -131,11 +131,10 @@ TStatusPage::TStatusPage(const Ref<core::ISiteGeneric> &site) : TFramePage(site,
 {
     setObjectName("pgStatus");
     setProperty("helpContext", 9003);
-    setLayout(column({grow(group(tr("Status of services being monitored"), {
+    setLayout(fill(column({grow(group(tr("Status of services being monitored"), {
         grow(m_frame->GetControl()),
         row({stretch, named("acGetCurrentStatus", mainButton(tr("&Refresh"), [this] { Refresh(); }, "main/reload"))}),
-    }))}));
-    layout()->setContentsMargins({});
+    }))})));
 }
 
 void TStatusPage::Refresh()
@@ -166,8 +165,7 @@ TReportsPage::TReportsPage(const Ref<Watchmgr::ImonProject> &project)
     QGroupBox *menu = group(tr("Reports"), {grow(m_tree), column({m_calendar, m_refresh, m_cancel})});
     menu->setFixedWidth(320);
     m_sheet = named("gbReports", group(tr("Report"), grow(m_frame->GetControl())));
-    setLayout(row({menu, grow(m_sheet)}));
-    layout()->setContentsMargins({});
+    setLayout(fill(row({menu, grow(m_sheet)})));
 
     // Who walks through reports or periods asks only for the one at which they stay.
     m_timer->setSingleShot(true);

@@ -47,11 +47,8 @@ TSetupPage::TSetupPage(const Ref<Watchmgr::ImonProject> &project) : m_project(pr
     m_unsent = named("lbUnsent", notice(Notice::Warning, tr("The Datacenter has not confirmed your changes. Click \"Apply\" to send them again, or \"Cancel\" to drop them.")));
     m_servicesSheet = servicesSheet();
     m_contactsSheet = contactsSheet();
-    QLayout *sheets = column({m_servicesSheet, grow(m_contactsSheet)});
-    QScrollArea *area = scrolling(sheets);
-    sheets->setContentsMargins({});
-    setLayout(column({m_applying, m_unsent, grow(area)}));
-    layout()->setContentsMargins({});
+    QScrollArea *area = scrolling(column({m_servicesSheet, grow(m_contactsSheet)}), {});
+    setLayout(fill(column({m_applying, m_unsent, grow(area)})));
     m_unsent->hide();
     new QShortcut(Qt::Key_Escape, this, this, [this] { cancelSending(); }, Qt::WidgetWithChildrenShortcut);
     ShowProject();

@@ -41,13 +41,12 @@ TSpeedPage::TSpeedPage(const Ref<core::ISiteGeneric> &site, const Ref<Watchmgr::
     m_start = named("acSpeedTest", mainButton(tr("&Refresh"), [this] { Refresh(); }, "main/reload"));
     m_cancel = named("acStopSpeedTest", stopButton(tr("&Stop"), [this] { m_stop.request_stop(); }, "main/stop3"));
     const auto mark = [](const char *style, QChar sign) { return styled(style, new QLabel(sign)); };
-    setLayout(column({grow(group({}, {
+    setLayout(fill(column({grow(group({}, {
         text(project ? tr("This is the test of your site download speed (in bytes per second) from servers located in different parts of the world.")
                      : tr("This is the test of your site download speed (in bytes per second) from this computer."), "gray_text"),
         grow(places),
         row({mark("green_bold", u'▼'), tr("Peak value of speed"), space(12), mark("red", u'▲'), tr("Minimal value of speed"), stretch, m_start, m_cancel}),
-    }))}));
-    layout()->setContentsMargins({});
+    }))})));
     redraw();
 }
 

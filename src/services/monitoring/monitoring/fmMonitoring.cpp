@@ -1,4 +1,5 @@
 #include "monitoring/fmMonitoring.h"
+#include "framework/contracts/Host.h"
 #include "monitoring/ReportPages.h"
 #include "monitoring/SetupPage.h"
 #include "monitoring/SpeedPage.h"
@@ -15,7 +16,6 @@
 #include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/frmTeach.h"
 #include <QApplication>
-#include <QProgressBar>
 #include <QShortcut>
 
 using namespace zqStSkinCtrls;
@@ -36,14 +36,11 @@ void TfmMonitoring::StartUp()
             refresh();
     }));
     m_tabs = named("PageControl", tabs({}));
-    QWidget *corner = panel(row({named("lbTeachMe", link(tr("Teach Me"), [] { zqdlgs::ShowTeachMe("vid_" + PluginName); }, "main/teach me"))}));
-    corner->layout()->setContentsMargins(0, 0, 8, 8);
-    m_tabs->setCornerWidget(corner);
+    zqdlgs::addTeachMe(*m_tabs, PluginName);
     m_stubs = named("StubsNotebook", new QStackedWidget);
     m_stubs->addWidget(m_viewer);
     m_stubs->addWidget(m_tabs);
-    setLayout(column({grow(m_stubs), makeStatusBar()}, 0));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({grow(m_stubs), makeStatusBar()}, 0)));
     zqUtils::storePlacement(this, "Monitoring\\UI\\MainForm");
 
     m_commands = new zqVaxoCtrls::TjxReportMgr(this, [this] { return query<IInterface>(activePage()->GetReport()); });
@@ -68,13 +65,8 @@ QWidget *TfmMonitoring::makeStatusBar()
     m_statusText = named("lbStatusText", new QLabel);
     m_statusText->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
     m_activity = named("lbGaugeInfo", styled("status", new QLabel));
-    m_busy = named("GaugeProgress", new QProgressBar);
-    m_busy->setRange(0, 0);
-    m_busy->setFixedWidth(100);
-    QWidget *bar = named("StatusBar", panel(row({grow(m_statusText), m_activity, m_busy})));
-    bar->layout()->setContentsMargins(12, 0, 12, 0);
-    bar->setFixedHeight(24);
-    return bar;
+    m_busy = named("GaugeProgress", gauge(100));
+    return named("StatusBar", statusLine({grow(m_statusText), m_activity, m_busy}));
 }
 
 void TfmMonitoring::showStub(const QString &name)
@@ -188,8 +180,7 @@ void TfmMonitoring::showMonitoredProject()
 void TfmMonitoring::showSpeedTestOnly()
 {
     addPage(m_speed = new TSpeedPage(GetSiteGeneric(), {}), tr("Speed Test"), "tab4-speed-test");
-    constexpr int WM_SERVICEACTION = 3055, SetUpMonitoring = 1002;
-    const auto activate = [project = GetSiteGeneric()->GetId()] { platform::postMessage(zqVaxoUtils::MainFormHandle(), WM_SERVICEACTION, SetUpMonitoring, project); };
+    const auto activate = [project = GetSiteGeneric()->GetId()] { core::Host()->setUp(core::Service::Monitoring, project); };
     const bool isDemo = GetSiteGeneric()->Value("STAT_ACTIVATED").toInt() == 4;
     NoticeBar *why = notice(Notice::Information,
         !zqBase::HasOnlineService() ? tr("Alerts, status and uptime reports need an online service that watches the site, and this edition has none.")
@@ -250,18 +241,16 @@ void TfmMonitoring::showState()
     m_activity->setText(activity);
     m_busy->setVisible(!activity.isEmpty());
 
-    const TReportsPage::Line line = m_closing ? TReportsPage::Line{tr("Closing monitoring. Please wait...")}
+    const TReportsPage::Line line = isClosing() ? TReportsPage::Line{tr("Closing monitoring. Please wait...")}
         : m_reports && activePage() == m_reports ? m_reports->RefreshedLine() : TReportsPage::Line();
     styled(line.style, m_statusText)->setText(line.text);
     for (const ReportAction action : {ReportAction::Print, ReportAction::Preview, ReportAction::Export, ReportAction::Mail})
         m_commands->SetEnabled(action, activePage() && activePage()->HasReport());
 
-    if (m_closing && !isSending()) {
-        m_closing = false;
-        if (m_setup->HasUnsent())
-            KeepHostOpen(); // the user has to see that
-        else
-            QTimer::singleShot(0, this, &QWidget::close);
+    if (isClosing() && !isSending()) {
+        if (!m_setup->HasUnsent())
+            return workDone();
+        KeepHostOpen(); // the user has to see that
         showState();
     }
 }
@@ -269,9 +258,11 @@ void TfmMonitoring::showState()
 // Only changes that are on their way are waited for; all else ends with its page.
 bool TfmMonitoring::CloseQuery()
 {
-    m_closing = isSending();
+    if (!isSending())
+        return true;
+    closeWhenDone();
     showState();
-    return !m_closing;
+    return false;
 }
 
 } // namespace monitoring

@@ -65,7 +65,7 @@ private:
     zqVaxoCtrls::TjxReportMgr *m_commands = nullptr;
     QLabel *m_statusText = nullptr, *m_activity = nullptr;
     QProgressBar *m_busy = nullptr;
-    bool m_monitored = false, m_loadFailed = false, m_closing = false;
+    bool m_monitored = false, m_loadFailed = false;
 };
 
 } // namespace monitoring

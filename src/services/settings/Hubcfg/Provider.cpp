@@ -8,7 +8,8 @@
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqUtils/uTools.h"
-#include "zqVaxoUtils/HostStorage.h"
+#include "zqVaxoUtils/uStorage.h"
+#include "zqVaxoUtils/uzqTools.h"
 
 namespace Hubcfg {
 
@@ -192,7 +193,8 @@ public:
     TReportsConfiguration ReadReportsProfile(const QString &profile) override
     {
         TReportsConfiguration read{.Profile_Name = profile};
-        zqVaxoUtils::WithStorage(zqVaxoUtils::SettingsTransaction(), [&](zqVaxoUtils::TZQStorage &storage) {
+        zqVaxoUtils::TZQStorage storage;
+        storage.GetTransaction().run([&] {
             read.fields([&]<class T>(const char *name, T &value) {
                 value = qvariant_cast<T>(storage.ReadVariant("KERNEL/Profile/" + profile, name, value));
             });
@@ -202,7 +204,8 @@ public:
 
     void WriteReportsProfile(const QString &profile, const TReportsConfiguration &values) override
     {
-        zqVaxoUtils::WithStorage(zqVaxoUtils::SettingsTransaction(), [&](zqVaxoUtils::TZQStorage &storage) {
+        zqVaxoUtils::TZQStorage storage;
+        storage.GetTransaction().run([&] {
             TReportsConfiguration(values).fields([&](const char *name, const QVariant &value) {
                 if (!storage.WriteVariant("KERNEL/Profile/" + profile, name, value))
                     throw Exception(tr("Cannot save the setting %1.").arg(name));

@@ -26,8 +26,7 @@ TMaskList::TMaskList(QStringList &masks, const std::array<const char *, 5> &name
     }));
     m_clear = named(names[4], button(tr("Clear all"), [this] { clear(); }));
     m_buttons = column({addButton, m_edit, m_delete, m_clear, stretch}, 4);
-    setLayout(row({grow(m_list), m_buttons}));
-    layout()->setContentsMargins({});
+    setLayout(zqStSkinCtrls::fill(row({grow(m_list), m_buttons})));
     setFocusProxy(m_list);
 
     connect(m_list, &QListWidget::itemChanged, this, &TMaskList::write);

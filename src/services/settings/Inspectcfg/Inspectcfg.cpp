@@ -2,7 +2,7 @@
 #include "Inspectcfg/AuditSettings.h"
 #include "Inspectcfg/Editors.h"
 #include "core/Coreinst.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "framework/contracts/Hubcfg.h"
 #include "platform/objects/ClassTable.h"
 #include "platform/objects/Exception.h"
@@ -10,7 +10,6 @@
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqVaxoNav/SettingsPages.h"
-#include "zqVaxoUtils/uzqTools.h"
 #include <QPointer>
 #include <QRegularExpression>
 #include <QScopeGuard>
@@ -171,10 +170,7 @@ QLayout *TAuditGenCfgBox::scriptsPage()
         m_expressions->setHidden(!isAdvanced);
     };
     connect(advanced, &QCheckBox::toggled, this, showList);
-    auto *syntax = named("lnkSyntax", link(tr("Syntax of regular expressions"), [] {
-        const QString book = QStringLiteral("RegExp.chm");
-        platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_HELPJUMP, qintptr(&book));
-    }));
+    auto *syntax = named("lnkSyntax", link(tr("Syntax of regular expressions"), [] { core::Host()->openHelp("RegExp.chm"); }));
     auto *scan = enables(named("AllowScanScript", editor(m_edited.AllowScanScript, tr("&Scan for URLs in scripts"))),
                          {advanced, m_simple, m_expressions, syntax});
     QWidget *sheet = group(tr("Script scanning"), grow(column({scan, advanced, grow(m_simple), grow(m_expressions), row({syntax, stretch})})));

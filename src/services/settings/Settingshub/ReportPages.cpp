@@ -2,7 +2,7 @@
 #include "core/StoredSettings.h"
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Settingshub/Pages.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
@@ -45,8 +45,7 @@ QCheckBox *shows(QCheckBox *box, QWidget *widget)
 
 QWidget *part(QLayout *layout)
 {
-    layout->setContentsMargins({});
-    return panel(layout);
+    return panel(fill(layout));
 }
 
 // Shows what is in the file that an edit names, or why it can't.
@@ -236,7 +235,7 @@ public:
         auto *list = named("cbLanguage", choice(m_language, known));
         auto *localize = enables(named("cbLocalize", editor(m_localize, tr("&Localize exported and emailed report"))), {list});
         auto *help = link(tr("How to localize reports in other languages"),
-                          [] { platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_HELPCONTEXT, 25149); });
+                          [] { core::Host()->openHelp(25149); });
         setLayout(column({localize, field(tr("&Set a default language of the exported and emailed reports:"), list), row({help, stretch}), stretch}));
     }
     void Save() override

@@ -1,10 +1,9 @@
 // How new versions of the program and new rules for search engines come in.
 #include "Coreforms/DSAMsg.h"
 #include "Settingshub/Pages.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "platform/objects/Text.h"
 #include "zqStSkinCtrls/Layouts.h"
-#include "zqVaxoUtils/uzqTools.h"
 
 namespace Settingshub {
 
@@ -25,9 +24,7 @@ public:
         setProperty("helpContext", helpContext);
         const auto how = radios(m_asks, {{texts.automatic, false}, {texts.notify, true}});
         auto *keep = enables(named("cbKeepUpToDate", editor(m_on, texts.keep)), {how.begin(), how.end()});
-        auto *check = named("btnCheckUpdates", button(tr("&Check for updates"), [] {
-            platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_UPDATECHECK, 1);
-        }));
+        auto *check = named("btnCheckUpdates", button(tr("&Check for updates"), [] { core::Host()->checkForUpdates(); }));
         setLayout(column({group(texts.title, column({keep, row({space(24), how, stretch}), row({check, stretch})})), stretch}));
     }
 

@@ -19,7 +19,7 @@ TGenSettingsBox::TGenSettingsBox(QWidget *parent) : TSettingsPages(parent)
 void TGenSettingsBox::add(const QString &name, TSettingsPage *page, QTreeWidgetItem *group)
 {
     page->setObjectName(name.toLower().replace(u' ', u'_'));
-    page->layout()->setContentsMargins({});
+    fill(page->layout());
     TSettingsPages::add(name, column({grow(page)}), group)->setData(0, HelpContext, page->property("helpContext"));
     m_settings += page;
 }

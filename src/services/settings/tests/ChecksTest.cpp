@@ -1,9 +1,10 @@
 #include "MailServer.h"
+#include "StandIn.h"
 #include "WebServer.h"
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
 #include "framework/contracts/EmailAccounts.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "framework/contracts/NetworkCheck.h"
 #include "modal.h"
 #include "online/LoggedOn.h"
@@ -88,9 +89,11 @@ TEST_F(Checks, TellWhereAMailFails)
 
 TEST_F(Checks, TellAWorkingProxyFromADeadOne)
 {
-    QWidget host;
-    zqVaxoUtils::MainFormHandle() = platform::handleOf(&host);
-    platform::handleMessages(&host, [](const platform::Message &message) -> std::optional<qintptr> { return message.id == zqVaxoKrnl::WM_CURRENTPROJECT; });
+    struct MainWindow : Object<core::IHost>
+    {
+        int currentProject() override { return 1; }
+    };
+    const StandIn<MainWindow> host("host");
     const auto useProxy = [](int mode, const QString &address) {
         platform::Registry::setValue(zqBase::RegDefaultProfileKey(), "Proxy_Mode", mode);
         for (const char *name : {"HTTP_Proxy", "HTTPS_Proxy"})
@@ -104,7 +107,6 @@ TEST_F(Checks, TellAWorkingProxyFromADeadOne)
     EXPECT_THAT(dead, HasSubstr("Testing HTTP queries to the server, attempt 3... failed|HTTP test failed. Connection error:"));
     EXPECT_THAT(dead, Not(HasSubstr("working fine")));
     useProxy(platform::Connection::Direct, {});
-    zqVaxoUtils::MainFormHandle() = 0;
 }
 
 TEST_F(Checks, AskTheServiceWhenThereIsOne)

@@ -2,6 +2,7 @@
 #include "WebServer.h"
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
+#include "framework/contracts/SettingsPages.h"
 #include "platform/system/Application.h"
 #include "framework/contracts/EmailAccounts.h"
 #include "platform/network/Http.h"
@@ -224,7 +225,6 @@ TEST_F(GeneralPage, KeepsWhatElseTheProgramDoes)
 
 TEST_F(GeneralPage, OpensWhereMessagesLead)
 {
-    const QString page = "color SCHEME";
-    platform::sendMessage(platform::handleOf(m_page.get()), 3013, 0, qintptr(&page));
+    dynamic_cast<core::ISettingsPages &>(*m_page).open("color SCHEME");
     EXPECT_EQ(m_page->findChild<QTreeWidget *>("NavTree")->currentItem()->text(0), "Color scheme");
 }

@@ -1,6 +1,6 @@
 #include "zqConnect/CheckerForm.h"
 #include "core/Corebase.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "platform/objects/Exception.h"
 #include "platform/system/Application.h"
 #include "zqHtmlPreview/HtmlView.h"
@@ -27,7 +27,7 @@ static QString stamped(const QString &text)
 TCheckerForm::TCheckerForm(const TCheckerTexts &texts, const TCheckParams &params)
     : TdlgSimple1(texts.caption, texts.info, texts.helpContext, QDialogButtonBox::Close), m_texts(texts), m_startsByItself(params.StartTest),
       m_view(named("LogViewer", new zqHtmlPreview::HtmlView([](const QString &context) {
-          platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_HELPCONTEXT, context.toInt());
+          core::Host()->openHelp(context.toInt());
       }))),
       m_status(named("lblStatus", text({}))), m_progress(new QProgressBar),
       m_start(named("btnStart", zqStSkinCtrls::button(tr("&Start test"), [this] { start(); }))),
@@ -37,7 +37,7 @@ TCheckerForm::TCheckerForm(const TCheckerTexts &texts, const TCheckParams &param
           showStatus(m_texts.cancelling);
       }))),
       m_link(link(tr("Connection Settings"), [this] {
-          platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_SHOWSETTINGS, 0, qintptr(&m_texts.settingsPage));
+          core::Host()->showSettings({}, m_texts.settingsPage);
       }))
 {
     setWindowTitle(texts.caption);

@@ -2,7 +2,7 @@
 // ask the update server.
 #include "Sessionxml/Wire.h"
 #include "core/Coreinst.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "framework/contracts/Hubcfg.h"
 #include "framework/contracts/UpdaterTest.h"
 #include "platform/network/Http.h"
@@ -11,7 +11,6 @@
 #include "zqBase/Updates.h"
 #include "zqConnect/CheckerForm.h"
 #include "zqVaxoCtrls/uVServ.h"
-#include "zqVaxoUtils/uzqTools.h"
 #include <QCoreApplication>
 #include <QProcess>
 #include <QUrl>
@@ -89,7 +88,7 @@ private:
         QUrl site;
         if (!zqVaxoCtrls::TSessionport::IsAvailable()) {
             auto projects = core::SiteManager()->Projects();
-            projects.prepend(core::SiteManager()->ById(int(platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_CURRENTPROJECT))));
+            projects.prepend(core::SiteManager()->ById(core::Host()->currentProject()));
             projects.removeAll(nullptr);
             if (projects.isEmpty())
                 throw Exception(tr("The test asks the site of a project. Please add one first."));

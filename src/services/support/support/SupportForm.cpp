@@ -106,9 +106,8 @@ TfmSupport::TfmSupport(const Ref<core::IPluginHelper> &helper, const Ref<IInterf
     addAction({}, QKeySequence::Find, find, &QPushButton::click)->setShortcutContext(Qt::WidgetWithChildrenShortcut);
     for (QComboBox *list : {m_subjects, m_topics})
         list->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
-    m_left = panel(column({grow(group(tr("Questions"), {form({{tr("&Subject:"), m_subjects}, {tr("&Topics:"), m_topics}}), grow(m_questions)}), 2),
-                           grow(m_results), row({find, stretch})}));
-    m_left->layout()->setContentsMargins({});
+    m_left = panel(fill(column({grow(group(tr("Questions"), {form({{tr("&Subject:"), m_subjects}, {tr("&Topics:"), m_topics}}), grow(m_questions)}), 2),
+                                grow(m_results), row({find, stretch})})));
     m_results->hide();
     QVBoxLayout *const answers = column({grow(group(tr("Answers"), {toolBar(), grow(m_answer)})), requestButtons()});
     QSplitter *const halves = split(Qt::Horizontal, {m_left, grow(answers)});
@@ -180,7 +179,7 @@ void TfmSupport::StartUp()
     } catch (const Exception &error) {
         const QString text = tr("Error reading from the database. Try to close the Support Center and then open it again. If the error "
                                 "persists, try to restore your data files from backup using the Vaultry utility.");
-        zqVaxoUtils::MessageToMeX("Support", -1, text + "<br>" + error.text().toHtmlEscaped(), core::LogError);
+        zqVaxoUtils::MessageToMeX("Support", -1, text + u'\n' + error.text(), core::LogError);
         m_answer->setHtml("<p>" + text + "</p>");
         m_left->setEnabled(false);
         m_data = {};

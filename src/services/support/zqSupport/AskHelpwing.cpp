@@ -63,7 +63,7 @@ TOutcome send(const TReportInfoRec &report, std::stop_source stop, QWidget *over
     if (GoesByMail())
         html += tr("<br> Check your SMTP settings (<a href=\"settings://general/mail transfer\">Maintenance &gt; Settings &gt; General &gt; Mail Transfer</a>).");
     if (!over) // a window tells it itself
-        zqVaxoUtils::MessageToMeX(tr("Data transfer"), -1, html, core::LogError);
+        zqVaxoUtils::MessageToMeX(tr("Data transfer"), -1, core::withLinks(html), core::LogError);
     return outcome;
 }
 
@@ -102,7 +102,7 @@ private:
     QPlainTextEdit *m_text = named("memBody", new QPlainTextEdit(m_report.MessageText));
     QListWidget *m_files = named("lvAttachedFiles", new QListWidget);
     QLabel *m_total = new QLabel;
-    QWidget *m_filesPanel = panel(column({m_total, m_files}));
+    QWidget *m_filesPanel = panel(fill(column({m_total, m_files})));
     QCheckBox *m_compressBox = named("cbCompress", editor(m_compress, tr("Compress the attached file(s) to *.zip archive")));
     NoticeBar *m_failure = named("lblFailure", notice(Notice::Error, {}, [] {
         core::EventManager()->Channel("ui.notify.forms")->Post(std::make_shared<Object<core::IHostLinkWindow>>(), 10, "settings://general/mail transfer");
@@ -124,7 +124,6 @@ TfmSendMessageToSupport::TfmSendMessageToSupport(const TReportInfoRec &report)
     m_files->addAction({}, Qt::Key_Delete, this, [this] { removeSelected(); })->setShortcutContext(Qt::WidgetShortcut);
     m_files->addAction({}, Qt::Key_Insert, this, [this] { addFiles(); })->setShortcutContext(Qt::WidgetShortcut);
     m_filesPanel->setFixedWidth(220);
-    m_filesPanel->layout()->setContentsMargins({});
     connect(m_files, &QListWidget::activated, this, [this](const QModelIndex &file) { QDesktopServices::openUrl(QUrl::fromLocalFile(m_report.Attachments[file.row()])); });
 
     QVBoxLayout *const message = column({grow(row({grow(m_text), m_filesPanel})),

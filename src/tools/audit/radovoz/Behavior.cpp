@@ -1,15 +1,15 @@
 #include "radovoz/Behavior.h"
 #include "Inspectcfg/AuditSettings.h"
 #include "core/Coreinst.h"
-#include "core/Logmessages.h"
+#include "jxplugincommon/jxplugincommon.h"
 #include "platform/objects/Text.h"
 #include "zqVaxoUtils/uzqTools.h"
 
 namespace radovoz {
 
-void TFormBehavior::ShowMessage(const QString &html, int kind)
+void TFormBehavior::ShowMessage(const core::LogText &text, int kind)
 {
-    zqVaxoUtils::MessageToMeX(Inspectcfg::PluginName, m_project, html, kind);
+    zqVaxoUtils::MessageToMeX(Inspectcfg::PluginName, m_project, text, kind);
 }
 
 void TFormBehavior::OptionsPostponed()
@@ -20,10 +20,9 @@ void TFormBehavior::OptionsPostponed()
     ShowMessage(tr("Scan is currently in progress. The new settings will not apply until the next scan."), core::LogWarning | core::HidesByItself);
 }
 
-void TScheduledBehavior::ShowMessage(const QString &html, int kind)
+void TScheduledBehavior::ShowMessage(const core::LogText &text, int kind)
 {
-    if (const auto events = core::EventManager())
-        events->Channel(QStringLiteral("task::message"))->Post(m_task.lock(), kind, toVariant(core::CreateLogMessage(kind, html)));
+    jxplugincommon::TellTask(m_task.lock(), text, kind);
 }
 
 void TScheduledBehavior::SignalProgress(int percent)

@@ -1,5 +1,6 @@
 #pragma once
 // How a site talks to its owner, the window or the scheduled task.
+#include "core/Logmessages.h"
 #include "core/Tasks.h"
 #include <QDeadlineTimer>
 
@@ -33,7 +34,7 @@ public:
     virtual ~TSiteBehavior() = default;
 
     // Any thread.
-    virtual void ShowMessage(const QString &html, int kind) = 0; // a core::LogKind
+    virtual void ShowMessage(const core::LogText &text, int kind) = 0; // a core::LogKind
     virtual void SignalProgress(int /*percent*/) {}
     virtual bool MayAskForLogins() const { return false; }
 
@@ -51,7 +52,7 @@ class TFormBehavior : public TSiteBehavior
 {
 public:
     explicit TFormBehavior(int project) : m_project(project) {}
-    void ShowMessage(const QString &html, int kind) override;
+    void ShowMessage(const core::LogText &text, int kind) override;
     bool MayAskForLogins() const override { return true; }
     void OptionsPostponed() override;
 
@@ -65,7 +66,7 @@ class TScheduledBehavior : public TSiteBehavior
 {
 public:
     explicit TScheduledBehavior(const Ref<core::ITask> &task) : m_task(task) {}
-    void ShowMessage(const QString &html, int kind) override;
+    void ShowMessage(const core::LogText &text, int kind) override;
     void SignalProgress(int percent) override;
 
 private:

@@ -29,7 +29,7 @@ QString auditKey(int project)
 
 void tell(int project, const QString &text)
 {
-    zqVaxoUtils::MessageToMeX(QStringLiteral("Main"), project, text.toHtmlEscaped(), core::LogError);
+    zqVaxoUtils::MessageToMeX(QStringLiteral("Main"), project, text, core::LogError);
 }
 
 void clearProjectFolder(int project)

@@ -20,9 +20,8 @@ static const QString Blank = QStringLiteral("about:blank");
 
 static QWidget *emptyPanel(QBoxLayout *layout)
 {
-    layout->setContentsMargins({});
     layout->setSpacing(0);
-    return panel(layout);
+    return panel(fill(layout));
 }
 
 TPreviewPane::TPreviewPane(TSite &site)
@@ -40,8 +39,7 @@ TPreviewPane::TPreviewPane(TSite &site)
     m_formList->setFrameShape(QFrame::NoFrame);
     m_formList->hide();
     m_sheet = named("stgbBrw", group(tr("Page preview"), {row({m_buttons, grow(m_address)}), grow(both)}));
-    setLayout(column({m_sheet}));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({m_sheet})));
 }
 
 void TPreviewPane::makeFormList()
@@ -174,7 +172,7 @@ void TPreviewPane::addForm(const TFormSubmission &submission)
                                       core::LogWarning);
         }
     } catch (const Exception &error) {
-        return m_site.ShowMessage(error.text().toHtmlEscaped(), core::LogWarning);
+        return m_site.ShowMessage(error.text(), core::LogWarning);
     }
     showForms();
     Q_EMIT FormsChanged();

@@ -141,7 +141,7 @@ void TRadovozStorage::DeleteSiteData(int project)
     platform::Transaction transaction(database);
     transaction.run([&] {
         for (const QString table : {"WEBPAGES", "LINKPACKS", "LINKS"})
-            platform::Query(transaction, "DELETE FROM " + table + " WHERE SITE_ID = ?").bind(0, project).execute();
+            transaction.execute("DELETE FROM " + table + " WHERE SITE_ID = ?", project);
     });
 }
 
@@ -150,8 +150,9 @@ bool TRadovozStorage::HasSavedPages(int project)
     platform::Database database(platform::programFile("DB/Scanner_" + StoreName + ".qdb"));
     platform::Transaction transaction(database, platform::Transaction::Read);
     platform::Query loaded(transaction, "SELECT FIRST 1 MEMBERID FROM WEBPAGES"
-                                        " WHERE SITE_ID = :SITE AND CHECKSTATE = :CHECKED AND BIN_AND(QP, :OTHERS) = 0");
-    return loaded.bind("SITE", project).bind("CHECKED", Crawlopsintf::csChecked).bind("OTHERS", qpBroken | qpAnchor | qpRedirect).next();
+                                        " WHERE SITE_ID = :SITE AND CHECKSTATE = :CHECKED AND BIN_AND(QP, :OTHERS) = 0",
+                           project, Crawlopsintf::csChecked, qpBroken | qpAnchor | qpRedirect);
+    return loaded.next();
 }
 
 QList<TLinkInfo> TRadovozStorage::GetOutLinks(int page) const

@@ -65,8 +65,7 @@ TReportView::TReportView(TSite &site) : m_site(site), m_catalogue(LoadReportCata
     QSplitter *both = named("SplitterTwin", split(Qt::Horizontal, {left, group(tr("Report browser"), grow(m_viewers))}));
     both->setStretchFactor(1, 1);
     both->setSizes({333, 1000});
-    setLayout(column({both}));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({both})));
     zqUtils::restoreControls(this, "Radovoz\\UI", {"SplitterTwin"});
     fillHistory({});
     m_patience.setSingleShot(true);
@@ -118,8 +117,7 @@ QWidget *TReportView::makeReportTree()
     QAction *buildOne = menu->addAction(tr("Build this report"), this, [this] { build(*chosenEntry()); });
     connect(menu, &QMenu::aboutToShow, this, [=, this] { buildOne->setEnabled(!m_isArchived && m_build->isEnabled() && chosenEntry() && chosenEntry()->Level); });
     m_reportTree->setNodePopupMenu(menu);
-    QVBoxLayout *all = column({m_reportBar, grow(m_reportTree)}, 0);
-    all->setContentsMargins({});
+    QVBoxLayout *all = fill(column({m_reportBar, grow(m_reportTree)}, 0));
     return panel(all);
 }
 
@@ -142,8 +140,7 @@ QWidget *TReportView::makeHistoryTree()
     m_historyTree->addAction(remove);
     connect(m_historyTree, &TTree::OnNodeFocus, this, [=, this] { remove->setEnabled(chosenArchive()); });
     m_historyTree->setNodePopupMenu(menu);
-    QVBoxLayout *all = column({buttons, grow(m_historyTree)}, 0);
-    all->setContentsMargins({});
+    QVBoxLayout *all = fill(column({buttons, grow(m_historyTree)}, 0));
     return panel(all);
 }
 
@@ -268,7 +265,7 @@ void TReportView::render()
             view->m_patience.stop();
             Q_EMIT view->Busy(false);
             if (!failure.isEmpty()) {
-                view->m_site.ShowMessage(failure.toHtmlEscaped(), core::LogError);
+                view->m_site.ShowMessage(failure, core::LogError);
                 return view->showPage(view->m_isArchived ? "NoRepHistory.html" : "Absent.html");
             }
             view->m_rendered = folder;

@@ -16,11 +16,11 @@ namespace {
 void ReportFailure(const TSite &site, const QString &caption, const QString &fileName)
 {
     site.ShowMessage(tr("Building report '%1' failed. Try rebuilding the reports. In case the error repeats, please rescan the site.").arg(caption)
-                         + "<br />" + platform::currentExceptionText().toHtmlEscaped(), core::LogError);
+                         + u'\n' + platform::currentExceptionText(), core::LogError);
     if (!DeleteFiles({fileName})) {
         site.ShowMessage(tr("Report \"%1\" may be out of date and the old report cannot be replaced by the new one. Some files may be marked "
                             "read-only or are being used by another application. Try deleting the report file \"%2\" manually.")
-                             .arg(caption, fileName.toHtmlEscaped()), core::LogWarning);
+                             .arg(caption, fileName), core::LogWarning);
     }
 }
 
@@ -172,7 +172,7 @@ bool ArchiveReports(const TSite &site)
     } catch (const Exception &error) {
         site.ShowMessage(tr("Report saving error. Some reports may be marked read-only or in use by another application. Check this and "
                             "retry to save the reports. Please also make sure you have enough free space on your hard drive.")
-                             + "<br />" + error.text().toHtmlEscaped(), core::LogError);
+                             + u'\n' + error.text(), core::LogError);
         return false;
     }
     site.Datas().StoreHistory(scan);

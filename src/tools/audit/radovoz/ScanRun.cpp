@@ -365,7 +365,7 @@ void TScanRun::searchOrphans(TBaseThread &thread)
     const QString obstacle = WhyNoOrphanedSearch(m_storage);
     keep({.Note = obstacle});
     if (!obstacle.isEmpty())
-        return m_site.ShowMessage(obstacle.toHtmlEscaped(), core::LogWarning);
+        return m_site.ShowMessage(obstacle, core::LogWarning);
     setStep(TScanProgress::SearchingOrphans);
     try {
         TOrphanedEnv search(m_storage, *m_options);
@@ -374,7 +374,7 @@ void TScanRun::searchOrphans(TBaseThread &thread)
             keep(search.Result);
     } catch (const Exception &error) { // the scan itself is good
         keep({TOrphans::Failed, error.text()});
-        m_site.ShowMessage(error.text().toHtmlEscaped(), core::LogError);
+        m_site.ShowMessage(error.text(), core::LogError);
     }
     setStep(TScanProgress::Finishing);
 }
@@ -385,9 +385,9 @@ void TScanRun::warnOfMovedSite()
     const auto start = m_storage.Page(m_storage.GetChildren(-1).value(0, -1));
     if (!start || !(start->QP & qpRedirect) || m_storage.GetCount({.all = qpSitePage, .none = qpRedirect, .checked = true}))
         return;
-    m_site.ShowMessage(tr("The address of this project only leads elsewhere, and no page of the site was found: %1<br />If the site has moved, create "
+    m_site.ShowMessage(tr("The address of this project only leads elsewhere, and no page of the site was found: %1\nIf the site has moved, create "
                           "a project for its new address, or add the new host to the internal URLs in the options.")
-                           .arg(start->CondPhrase.toHtmlEscaped()), core::LogWarning);
+                           .arg(start->CondPhrase), core::LogWarning);
 }
 
 void TScanRun::finish()
@@ -413,7 +413,7 @@ void TScanRun::finish()
         m_site.m_isPartial = m_site.m_stopped = !hasEnded;
     }
     if (counts.isCutOff && !m_site.IsPartial())
-        m_site.ShowMessage(m_site.Notice().toHtmlEscaped(), core::LogWarning);
+        m_site.ShowMessage(m_site.Notice(), core::LogWarning);
     if (!m_site.m_stopped) // that may be worse than the saved one
         attempt([this] { keep(); });
     const TSite::Token token = std::move(m_token); // this run may be gone once that is
@@ -427,7 +427,7 @@ void TScanRun::keep()
         return m_site.SaveSession();
     const QString reason = m_storage.Pages(m_storage.GetBrokenPages()).value(0).CondPhrase;
     m_site.returnToSaved();
-    m_site.ShowMessage(tr("The start page could not be loaded: %1<br />The results of the last scan were kept.").arg(reason.trimmed().toHtmlEscaped()),
+    m_site.ShowMessage(tr("The start page could not be loaded: %1\nThe results of the last scan were kept.").arg(reason.trimmed()),
                        core::LogWarning);
 }
 

@@ -115,9 +115,9 @@ bool TSite::attempt(const std::function<void()> &work) const
         return true;
     } catch (const Abort &) {
     } catch (...) {
-        ShowMessage(tr("Unexpected error. Please restart Radovoz. If the error persists, please "
-                       "<a href=\"sendmgr://SupportRequest\">contact Sorvane Support Team</a>.")
-                        + "<br />" + platform::currentExceptionText().toHtmlEscaped(), core::LogError);
+        ShowMessage(core::withLinks(tr("Unexpected error. Please restart Radovoz. If the error persists, please "
+                       "<a href=\"sendmgr://SupportRequest\">contact Sorvane Support Team</a>.") + "<br />%1",
+                                    platform::currentExceptionText()), core::LogError);
     }
     return false;
 }
@@ -207,7 +207,7 @@ void TSite::loadSession()
         m_datas = std::make_unique<TDatas>(SiteID);
         m_storage = std::make_unique<TRadovozStorage>(SiteID, m_scanner);
     } catch (const Exception &error) {
-        ShowMessage(error.text().toHtmlEscaped(), core::LogError);
+        ShowMessage(error.text(), core::LogError);
         throw Abort();
     }
     m_scanner->GetOptions()->SetValue(QStringLiteral("Storage"), toVariant(query<IPageStorage>(&m_storage->Store())));

@@ -56,7 +56,7 @@ public:
     TConfig &Config() { return m_config; }
     const TConfig &Config() const { return m_config; }
     IScanner &Scanner() const { return *m_scanner; }
-    void ShowMessage(const QString &html, int kind) const { m_behavior.ShowMessage(html, kind); }
+    void ShowMessage(const core::LogText &text, int kind) const { m_behavior.ShowMessage(text, kind); }
     // An address as people read it: decoded, and within the site without its beginning unless "Show Full Path" is on.
     QString URLPresentation(const QString &url) const;
 

@@ -81,7 +81,7 @@ TSiteView::TSiteView(TSite &site) : m_site(site), m_notice(named("Notice", notic
     m_panes = rail({{tr("Properties"), "radovoz/panes/properties"}, {tr("Children"), "main/navigate/next"},
                     {tr("Parents"), "main/navigate/previos"}, {tr("Preview"), "radovoz/panes/preview"}});
     nameButtons(*m_panes, {"bxProps", "bxChildren", "bxParents", "bxPreview"});
-    m_panes->layout()->setContentsMargins({});
+    fill(m_panes->layout());
     m_details = named("NotebookFilter", new QStackedWidget);
     m_details->setMinimumWidth(480); // the links' filters would ask for more than a window of 1024 pixels has
     m_details->addWidget(makeProperties());
@@ -89,13 +89,11 @@ TSiteView::TSiteView(TSite &site) : m_site(site), m_notice(named("Notice", notic
     m_details->addWidget(m_preview = new TPreviewPane(site));
     m_preview->setProperty("helpContext", 5023);
 
-    QHBoxLayout *right = row({m_panes, grow(m_details)});
-    right->setContentsMargins({});
+    QHBoxLayout *right = fill(row({m_panes, grow(m_details)}));
     m_splitter = named("Splitter", split(Qt::Horizontal, {lists, right}));
     m_splitter->setStretchFactor(1, 1);
     m_splitter->setSizes({520, 900});
-    setLayout(column({m_notice, grow(m_splitter)}));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({m_notice, grow(m_splitter)})));
     setFocusProxy(m_pages);
     zqUtils::restoreControls(this, "Radovoz\\UI", {"Splitter"});
 
@@ -157,7 +155,7 @@ QWidget *TSiteView::makeLists()
     m_lists = named("LeftFilterToolbar", toolSwitch({{tr("Warnings"), "main/warnings"}, {tr("Pages"), "main/mimetypes/file2"},
         {tr("URLs"), "radovoz/lists/urls"}, {tr("Slow"), "radovoz/categories/slow"}, {tr("Active"), "main/edit/edit"}}));
     nameButtons(*m_lists, {"tbbLFWarn", "tbbLFPages", "tbbLFAll", "tbbLFSlow", "tbbLFForm"});
-    m_lists->layout()->setContentsMargins({});
+    fill(m_lists->layout());
     m_pages = makeTree("LeftTree");
     return group(tr("List of pages"), {row({withLabelMenu(m_lists), stretch}), grow(m_pages)});
 }
@@ -179,8 +177,7 @@ QWidget *TSiteView::makeProperties()
 
 QWidget *TSiteView::makeLinks()
 {
-    QHBoxLayout *bar = row({});
-    bar->setContentsMargins({});
+    QHBoxLayout *bar = fill(row({}));
     bar->setSpacing(4);
     for (const TAuditFilter &filter : filters) {
         QToolButton *button = named(filter.name, toolButton(filter.picture, {}, [this] { fillPane(); }));

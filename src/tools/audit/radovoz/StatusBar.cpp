@@ -2,8 +2,7 @@
 #include "platform/network/Connection.h"
 #include "platform/objects/Text.h"
 #include "radovoz/AuditUtils.h"
-#include "zqStSkinCtrls/Layouts.h"
-#include <QProgressBar>
+#include "zqStSkinCtrls/Blocks.h"
 
 namespace radovoz {
 
@@ -21,16 +20,14 @@ static QString counted(const QString &what, qsizetype count)
     return what + u' ' + QLocale().toString(count);
 }
 
-TAuditStatusBar::TAuditStatusBar() : m_progress(named("GaugeProgress", new QProgressBar)), m_gaugeText(statusLabel("lbGaugeInfo")), m_text(statusLabel("lbStatus"))
+TAuditStatusBar::TAuditStatusBar() : m_progress(named("GaugeProgress", gauge(130))), m_gaugeText(statusLabel("lbGaugeInfo")), m_text(statusLabel("lbStatus"))
 {
     setSizeGripEnabled(false);
     for (size_t index = 0; const char *name : {"lbTime", "lbPages", "lbObjects", "lbChecked", "lbErrors", "lbOrphaned"})
         addWidget(m_counters[index++] = statusLabel(name));
-    m_progress->setTextVisible(false);
-    m_progress->setFixedWidth(130);
-    QHBoxLayout *gauge = row({m_progress, m_gaugeText});
-    gauge->setContentsMargins(12, 0, 8, 0);
-    addWidget(m_gauge = named("pnGauge", panel(gauge)));
+    QHBoxLayout *busy = row({m_progress, m_gaugeText});
+    busy->setContentsMargins(12, 0, 8, 0);
+    addWidget(m_gauge = named("pnGauge", panel(busy)));
     m_text->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
     addWidget(m_text, 1);
     ClearCounters();

@@ -1,8 +1,7 @@
 // The audit's window. What it may do follows from what its site is doing: see showState().
 #include "Coreforms/Plugformbase.h"
 #include "core/Log.h"
-#include "framework/contracts/HostMessages.h"
-#include "platform/threads/Messages.h"
+#include "framework/contracts/Host.h"
 #include "radovoz/ReportView.h"
 #include "radovoz/Reports.h"
 #include "radovoz/SiteView.h"
@@ -124,12 +123,9 @@ void TAuditForm::StartUp()
     setProperty("helpContext", 5020);
     m_tabs = named("TopPageControl", tabs({{tr("1. Check Site Quality"), makeCheckTab()}, {tr("2. View Reports"), column({})},
                                            {tr("3. Report History"), column({})}}));
-    QHBoxLayout *teach = row({link(tr("Teach Me"), [] { zqdlgs::ShowTeachMe(QStringLiteral("vid_%1").arg(PluginName)); }, "main/teach me")});
-    teach->setContentsMargins(0, 0, 8, 8);
-    m_tabs->setCornerWidget(panel(teach));
+    zqdlgs::addTeachMe(*m_tabs, PluginName);
     m_status = named("StatusBar", new TAuditStatusBar);
-    setLayout(column({grow(m_tabs), m_status}, 0));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({grow(m_tabs), m_status}, 0)));
 
     m_reportCommands = new zqVaxoCtrls::TjxReportMgr(this, [this]() -> Ref<IInterface> {
         return m_reports && !m_reports->ShownReport().isEmpty() ? OpenReport(m_reports->ShownReport()) : nullptr;
@@ -156,8 +152,7 @@ QWidget *TAuditForm::makeCheckTab()
     m_views->addWidget(m_startSheet = named("PanelStart", group(tr("Control Site Quality"), m_startPage)));
     QVBoxLayout *views = column({m_views});
     views->setContentsMargins(8, 8, 8, 8);
-    QVBoxLayout *all = column({grow(views), makeScanBar()}, 0);
-    all->setContentsMargins({});
+    QVBoxLayout *all = fill(column({grow(views), makeScanBar()}, 0));
     return panel(all);
 }
 
@@ -170,8 +165,7 @@ QWidget *TAuditForm::makeScanBar()
     m_scanBad = named("cbScanBad", new QCheckBox(tr("Scan detected errors only")));
     m_options = named("btOptions", button(tr("Options..."), [this] { editOptions(); }));
 
-    QFormLayout *homePage = form({{tr("Select the local copy of your Home page"), m_homePageEdit}});
-    homePage->setContentsMargins({});
+    QFormLayout *homePage = fill(form({{tr("Select the local copy of your Home page"), m_homePageEdit}}));
     QWidget *local = named("PanelLocalScan", panel(homePage));
     local->hide();
     connect(m_localScan, &QCheckBox::toggled, local, &QWidget::setVisible);
@@ -183,8 +177,7 @@ QWidget *TAuditForm::makeScanBar()
     });
 
     const auto side = [](QHBoxLayout *items) { // equal shares keep the button in the middle
-        items->setContentsMargins({});
-        QWidget *made = panel(items);
+        QWidget *made = panel(fill(items));
         made->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
         return grow(made);
     };
@@ -246,7 +239,7 @@ void TAuditForm::giveUp(const QString &reason)
     const QString text = tr("Cannot continue running this task due to Radovoz error. Try closing and then restarting Radovoz.");
     m_startPage->setHtml("<body style='margin: 24px'><p>" + text + "<p>" + reason.toHtmlEscaped());
     if (const auto project = GetSiteGeneric())
-        zqVaxoUtils::MessageToMeX(PluginName, project->GetId(), reason.isEmpty() ? text : text + "<br />" + reason.toHtmlEscaped(), core::LogError);
+        zqVaxoUtils::MessageToMeX(PluginName, project->GetId(), reason.isEmpty() ? text : text + u'\n' + reason, core::LogError);
     showState();
 }
 
@@ -496,7 +489,7 @@ void TAuditForm::scanEnded(const TScanOutcome &outcome)
 std::optional<bool> TAuditForm::askSave()
 {
     const bool isUnfinished = isScanning() || (m_site->Modified() && m_site->StopPressed());
-    if ((!isUnfinished && !m_saveFailed) || platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_ISCLOSING))
+    if ((!isUnfinished && !m_saveFailed) || core::Host()->sessionEnds())
         return true;
     m_leaving = Leaving::Asking;
     const auto answer = QMessageBox::question(this, windowTitle(),
@@ -546,13 +539,14 @@ bool TAuditForm::CloseQuery()
         KeepHostOpen();
         return false;
     }
+    closeWhenDone();
     leave(*save, [this](bool hasLeft) {
         if (!hasLeft)
             return KeepHostOpen();
         m_leaving = Leaving::Done;
         setUpdatesEnabled(false); // or it would show its start page for a moment
         dropViews();
-        m_site->Release([this] { QMetaObject::invokeMethod(parentWidget(), &QWidget::close, Qt::QueuedConnection); });
+        m_site->Release([this] { workDone(); });
     });
     return false;
 }

@@ -239,7 +239,7 @@ bool TInspectcfgFrm::save()
         m_site.Config().SaveSiteAndFtpOptions(o, o);
     } catch (const Exception &error) {
         const QString text = tr("Profile saving error. It is recommended that you press \"Options\" and check the current project settings.");
-        m_site.ShowMessage(text.toHtmlEscaped(), core::LogError);
+        m_site.ShowMessage(text, core::LogError);
         m_failure->tell(Notice::Error, tr("The options were not saved. %1").arg(plain(error.text())));
         return false;
     }

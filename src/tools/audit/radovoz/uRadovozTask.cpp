@@ -107,7 +107,7 @@ void TRadovozTask::scan()
     try {
         m_run->site.StartScan(std::exchange(m_run->resumes, true) ? TScanMode::Continue : TScanMode::New);
     } catch (const Exception &error) {
-        m_run->ShowMessage(error.text().toHtmlEscaped(), core::LogError);
+        m_run->ShowMessage(error.text(), core::LogError);
         finish(core::FailedOrCancelled);
     }
 }

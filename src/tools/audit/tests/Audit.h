@@ -90,10 +90,10 @@ public:
     int recounts = 0, postponed = 0;
 
 private:
-    void ShowMessage(const QString &html, int) override
+    void ShowMessage(const core::LogText &text, int) override
     {
         const std::lock_guard lock(m_guard);
-        m_messages += html;
+        m_messages += text.html;
     }
     void ScanEnded(const radovoz::TScanOutcome &ended) override { outcome = ended; }
     void Recounted() override { ++recounts; }

@@ -10,7 +10,7 @@ extern "C" Ref<core::IPluginExtension> CreatePluginForm(const Ref<core::IPluginH
     } catch (const platform::DatabaseError &error) {
         const QString advice = tr("Error reading session files. Database can be locked, corrupted or missing. Try to restore your data files from backup "
                                   "using the Vaultry utility. If error persists, please contact Sorvane Support Team.");
-        zqVaxoUtils::MessageToMeX(tr("PPC Campaigns"), -1, advice + "<br>" + error.text().toHtmlEscaped(), core::LogError);
+        zqVaxoUtils::MessageToMeX(tr("PPC Campaigns"), -1, advice + u'\n' + error.text(), core::LogError);
         return {};
     }
 }

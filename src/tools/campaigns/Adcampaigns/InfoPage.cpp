@@ -54,8 +54,7 @@ TInfoPage::TInfoPage(const Actions &actions)
         choices->layout()->setContentsMargins(20, 12, 20, 12);
     auto line = skinned("line", new QWidget);
     line->setFixedHeight(1);
-    setLayout(column({grow(m_page), line, m_engineChoices, m_accountChoices}, 0));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({grow(m_page), line, m_engineChoices, m_accountChoices}, 0)));
 }
 
 void TInfoPage::ShowInfoPage(const TSearchEngine &engine)

@@ -14,7 +14,6 @@
 #include <QMenu>
 #include <QMessageBox>
 #include <QMouseEvent>
-#include <QProgressBar>
 
 using namespace zqStSkinCtrls;
 using namespace zqStSkinTree;
@@ -78,11 +77,10 @@ void TfmAdcampaigns::StartUp()
     sides->setStretchFactor(0, 0);
     sides->setStretchFactor(1, 1);
     sides->setSizes({260, 740});
-    QLayout *top = row({stretch, named("lbTeachMe", link(tr("Teach Me"), [] { zqdlgs::ShowTeachMe("vid_Adcampaigns"); }, "main/teach me"))});
+    QLayout *top = row({stretch, zqdlgs::teachMeLink("Adcampaigns")});
     QLayout *work = column({top, m_failure, grow(sides)}, 4);
     work->setContentsMargins(8, 4, 8, 8);
-    setLayout(column({grow(work), makeStatusBar()}, 0));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({grow(work), makeStatusBar()}, 0)));
     zqUtils::storePlacement(this, "Adcampaigns\\UI", {"VSplitter", "NotesSplitter", "cbShowHideNotes.checked"});
 
     sides->show(); // at once, for the page that tells of the start
@@ -222,14 +220,10 @@ QWidget *TfmAdcampaigns::makeStatusBar()
     m_zone = named("lbZone", styled("status", new QLabel));
     m_zone->setMinimumWidth(120);
     m_zone->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
-    m_progress = new QProgressBar;
-    m_progress->setFixedWidth(100);
-    m_progress->setTextVisible(false);
+    m_progress = gauge(100);
+    m_progress->setRange(0, 100);
     m_progress->hide();
-    QWidget *bar = named("StatusBar", panel(row({grow(m_status), m_progress, m_zone})));
-    bar->layout()->setContentsMargins(12, 0, 12, 0);
-    bar->setFixedHeight(24);
-    return bar;
+    return named("StatusBar", statusLine({grow(m_status), m_progress, m_zone}));
 }
 
 void TfmAdcampaigns::addCommands(QMenu &menu, bool withPages)

@@ -27,9 +27,7 @@ void readNode(TBasePPCObject &node, const Query &row)
 
 int nextId(Transaction &transaction, const QString &generator)
 {
-    Query next(transaction, "SELECT NEXT VALUE FOR " + generator + " FROM RDB$DATABASE");
-    next.next();
-    return next.integer(0);
+    return transaction.execute("SELECT NEXT VALUE FOR " + generator + " FROM RDB$DATABASE").integer(0);
 }
 
 } // namespace
@@ -111,9 +109,9 @@ TPPCDataManager::TPPCDataManager() : m_database(platform::openDatabase("Adcampai
 void TPPCDataManager::ChooseEngines(const QList<int> &ids)
 {
     Transaction transaction(m_database);
-    Query(transaction, "DELETE FROM SETREE").execute();
+    transaction.execute("DELETE FROM SETREE");
     for (const int id : ids)
-        Query(transaction, "INSERT INTO SETREE (ID, SE_ID) VALUES (NEXT VALUE FOR GEN_SETREE_ID, ?)").bind(0, id).execute();
+        transaction.execute("INSERT INTO SETREE (ID, SE_ID) VALUES (NEXT VALUE FOR GEN_SETREE_ID, ?)", id);
     transaction.commit();
     for (TSearchEngine &engine : Engines)
         engine.IsChosen = ids.contains(engine.Id);
@@ -132,9 +130,8 @@ TAccount &TPPCDataManager::AddAccount(TSearchEngine &engine, const TAccountData 
     account.CreatingDate = QDateTime::currentDateTime();
     Transaction transaction(m_database);
     account.Id = nextId(transaction, "GEN_ACCOUNTS_ID");
-    Query(transaction, "INSERT INTO ACCOUNTS (ID, SE_ID, DESCRIPTION, LOGIN, PASSWORD_DATA, CREATING_DATE) VALUES (?, ?, ?, ?, ?, ?)")
-        .bind(0, account.Id).bind(1, engine.Id).bind(2, data.Description).bind(3, data.Login).bind(4, data.PasswordData).bind(5, account.CreatingDate)
-        .execute();
+    transaction.execute("INSERT INTO ACCOUNTS (ID, SE_ID, DESCRIPTION, LOGIN, PASSWORD_DATA, CREATING_DATE) VALUES (?, ?, ?, ?, ?, ?)",
+                        account.Id, engine.Id, data.Description, data.Login, data.PasswordData, account.CreatingDate);
     transaction.commit();
     return engine.Accounts.emplace_back(account);
 }
@@ -149,8 +146,8 @@ void TPPCDataManager::UpdateRecord(TAccount &account, const TAccountData &data)
 void TPPCDataManager::DeleteAccount(TAccount &account)
 {
     Transaction transaction(m_database);
-    Query(transaction, "DELETE FROM NOTES WHERE ID = ?").bind(0, account.NoteId).execute();
-    Query(transaction, "DELETE FROM ACCOUNTS WHERE ID = ?").bind(0, account.Id).execute();
+    transaction.execute("DELETE FROM NOTES WHERE ID = ?", account.NoteId);
+    transaction.execute("DELETE FROM ACCOUNTS WHERE ID = ?", account.Id);
     transaction.commit();
     account.Engine->Accounts.remove_if([id = account.Id](const TAccount &each) { return each.Id == id; });
 }
@@ -178,8 +175,8 @@ void TPPCDataManager::SaveNote(TBasePPCObject &node, const QString &table)
         return;
     Transaction transaction(m_database);
     const int id = node.NoteId < 0 ? nextId(transaction, "GEN_NOTES_ID") : node.NoteId;
-    Query(transaction, "UPDATE OR INSERT INTO NOTES (ID, NOTE_DATA) VALUES (?, ?)").bind(0, id).bind(1, node.Note).execute();
-    Query(transaction, "UPDATE " + table + " SET NOTE_ID = ? WHERE ID = ?").bind(0, id).bind(1, node.Id).execute();
+    transaction.execute("UPDATE OR INSERT INTO NOTES (ID, NOTE_DATA) VALUES (?, ?)", id, node.Note);
+    transaction.execute("UPDATE " + table + " SET NOTE_ID = ? WHERE ID = ?", id, node.Id);
     transaction.commit();
     node.NoteId = id;
     node.NoteChanged = false;

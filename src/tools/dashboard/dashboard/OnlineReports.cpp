@@ -138,7 +138,7 @@ public:
     void CreateOptionsEditor(QWidget *window, const Ref<InamedValues> &values) override
     {
         QWidget *editor = values->GetValue("project::localid").toInt() ? TfrmMonDashExt_B(values) : TfrmMonDashExt_A(values);
-        editor->layout()->setContentsMargins({});
+        fill(editor->layout());
         window->layout()->addWidget(editor);
     }
 

@@ -86,8 +86,7 @@ TDashBoardReport::TDashBoardReport(const TDashboardProfile &profile) : m_queue(p
     m_header->setParent(strip);
     nameProjects();
 
-    QVBoxLayout *const rows = column({}, 0);
-    rows->setContentsMargins({});
+    QVBoxLayout *const rows = fill(column({}, 0));
     const QList<TReportProfile> reports = profile.Reports();
     for (int row = 0; row < reports.size(); ++row) {
         QList<QWidget *> cells;
@@ -110,8 +109,7 @@ TDashBoardReport::TDashBoardReport(const TDashboardProfile &profile) : m_queue(p
     sheet->setBackgroundRole(QPalette::Base);
     m_area->setWidget(sheet);
     sheet->installEventFilter(this);
-    setLayout(column({strip, grow(m_area)}, 0));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({strip, grow(m_area)}, 0)));
     setFocusProxy(m_area);
 
     m_projectChanges = core::Subscription("projects::overpatched", [this](const auto &, int, const QVariant &) { nameProjects(); });

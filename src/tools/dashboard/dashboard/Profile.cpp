@@ -288,14 +288,14 @@ QList<TDataBase::TDashProfName> TDataBase::GetProfileList()
 bool TDataBase::ProfileNameExists(const QString &name)
 {
     platform::Transaction transaction(m_database, platform::Transaction::Read);
-    return platform::Query(transaction, "SELECT ID FROM PROFILES WHERE NAME = ?").bind(0, name).next();
+    return platform::Query(transaction, "SELECT ID FROM PROFILES WHERE NAME = ?", name).next();
 }
 
 std::optional<TDashboardProfile> TDataBase::LoadProfile(int id)
 {
     platform::Transaction transaction(m_database, platform::Transaction::Read);
-    platform::Query row(transaction, "SELECT DATA FROM PROFILES WHERE ID = ?");
-    if (!row.bind(0, id).next())
+    platform::Query row(transaction, "SELECT DATA FROM PROFILES WHERE ID = ?", id);
+    if (!row.next())
         return {};
     return TDashboardProfile(row.bytes(0));
 }
@@ -303,12 +303,9 @@ std::optional<TDashboardProfile> TDataBase::LoadProfile(int id)
 void TDataBase::InsertProfile(const QString &name, TDashboardProfile &profile)
 {
     platform::Transaction transaction(m_database);
-    platform::Query id(transaction, "SELECT GEN_ID(GEN_PROFILES_ID, 1) FROM RDB$DATABASE");
-    id.next();
-    profile.GetParams()->SetValue("Profile::ID", id.integer(0));
+    profile.GetParams()->SetValue("Profile::ID", transaction.execute("SELECT GEN_ID(GEN_PROFILES_ID, 1) FROM RDB$DATABASE").integer(0));
     profile.GetParams()->SetValue("Profile::Name", name);
-    id.close();
-    platform::Query(transaction, "INSERT INTO PROFILES (ID, NAME, DATA) VALUES (?, ?, ?)").bind(0, profile.Id()).bind(1, name).bind(2, profile.Xml()).execute();
+    transaction.execute("INSERT INTO PROFILES (ID, NAME, DATA) VALUES (?, ?, ?)", profile.Id(), name, profile.Xml());
     transaction.commit();
 }
 

@@ -273,8 +273,7 @@ QWidget *TdlgDashBoard::optionEditors(const TReportProfile &report) const
             const auto values = project ? report.GetBlockParams(project) : report.GetParams();
             if (!extension->HasOptions(values))
                 continue;
-            QWidget *const holder = panel(column({}));
-            holder->layout()->setContentsMargins({});
+            QWidget *const holder = panel(fill(column({})));
             all->layout()->addWidget(holder);
             extension->CreateOptionsEditor(holder, values);
         }

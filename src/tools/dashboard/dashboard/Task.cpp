@@ -1,10 +1,10 @@
 #include "dashboard/Task.h"
 #include "Coreforms/Tasksbase.h"
 #include "core/Coreinst.h"
-#include "core/Logmessages.h"
 #include "dashboard/Refresh.h"
 #include "platform/objects/Text.h"
 #include "framework/contracts/XmlStorage.h"
+#include "jxplugincommon/jxplugincommon.h"
 
 namespace dashboard {
 
@@ -95,7 +95,7 @@ private:
 
     void say(int kind, const QString &text)
     {
-        core::EventManager()->Channel("task::message")->Post(self<core::ITask>(), kind, toVariant(core::CreateLogMessage(kind, text.toHtmlEscaped())));
+        jxplugincommon::TellTask(self<core::ITask>(), text, kind);
     }
 
     QList<std::shared_ptr<TRefresh>> m_refreshes;

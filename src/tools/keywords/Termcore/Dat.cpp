@@ -68,8 +68,7 @@ QString valueOf(const Query &row) // of PVALUE, PLONGVALUE
 QList<TKeyword> readKeywords(Transaction &transaction, int basket)
 {
     QList<TKeyword> keywords;
-    Query rows(transaction, "SELECT ID, PHRASE, COUNTER, COMPETITOR, NOM FROM KW_BASKET_LIST WHERE GROUPID = :BASKET");
-    for (rows.bind(0, basket); rows.next();)
+    for (Query rows(transaction, "SELECT ID, PHRASE, COUNTER, COMPETITOR, NOM FROM KW_BASKET_LIST WHERE GROUPID = :BASKET", basket); rows.next();)
         keywords.append({rows.integer(0), rows.text(1), figureOf(rows, 2), figureOf(rows, 3), rows.integer(4)});
     std::ranges::sort(keywords, [](const TKeyword &a, const TKeyword &b) { return std::tie(b.Searches, a.Id) < std::tie(a.Searches, b.Id); });
     return keywords;
@@ -78,8 +77,8 @@ QList<TKeyword> readKeywords(Transaction &transaction, int basket)
 QList<TKeyword> readSuggestions(Transaction &transaction, int key)
 {
     QList<TKeyword> keywords;
-    Query rows(transaction, "SELECT ID, PHRASE, COUNTER, COMPETITOR, NOM, EXACT, TREND, MAXMONTH FROM KW_TICKER WHERE HASH = :HASH");
-    for (rows.bind(0, key); rows.next();)
+    for (Query rows(transaction, "SELECT ID, PHRASE, COUNTER, COMPETITOR, NOM, EXACT, TREND, MAXMONTH FROM KW_TICKER WHERE HASH = :HASH",
+                    key); rows.next();)
         keywords.append({-rows.integer(0), rows.text(1), figureOf(rows, 2), figureOf(rows, 3), rows.integer(4), rows.boolean(5), rows.text(6), rows.integer(7)});
     std::ranges::sort(keywords, {}, [](const TKeyword &keyword) { return std::pair(keyword.Nom, -keyword.Id); });
     return keywords;
@@ -88,8 +87,7 @@ QList<TKeyword> readSuggestions(Transaction &transaction, int key)
 QList<TBasket> readBaskets(Transaction &transaction, int project, const QString &condition = {})
 {
     QList<TBasket> baskets;
-    Query rows(transaction, "SELECT ID, DESCRIPTION FROM KW_BASKET_GROUP G WHERE PROJECTID = :SITE" + condition);
-    for (rows.bind(0, project); rows.next();)
+    for (Query rows(transaction, "SELECT ID, DESCRIPTION FROM KW_BASKET_GROUP G WHERE PROJECTID = :SITE" + condition, project); rows.next();)
         baskets.append({rows.integer(0), rows.isNull(1) ? generalBasket() : rows.text(1)});
     std::ranges::sort(baskets, [](const TBasket &a, const TBasket &b) { return a.Name.toCaseFolded().localeAwareCompare(b.Name.toCaseFolded()) < 0; });
     return baskets;
@@ -136,24 +134,15 @@ class TDat::Change
 public:
     Change(Transaction &transaction, int project) : transaction(transaction), m_project(project) {}
 
-    Query &run(const char *sql, const auto &...parameters)
-    {
-        Query &query = m_prepared.try_emplace(sql, transaction, QString::fromLatin1(sql)).first->second;
-        [[maybe_unused]] int place = 0;
-        (query.bind(place++, parameters), ...);
-        query.execute();
-        return query;
-    }
-
     void store(const TValue &value)
     {
         if (value.Text) {
             const bool isShort = value.Text->size() <= longestShortValue;
-            run("UPDATE OR INSERT INTO KW_ANALYZE (PPARAM, BASKET_ID, PTIMESTAMP, PVALUE, PLONGVALUE) "
-                "VALUES (:NAME, :OWNER, CURRENT_TIMESTAMP, :SHORT_TEXT, :LONG_TEXT) MATCHING (PPARAM, BASKET_ID)",
-                value.Name, value.Owner, isShort ? QVariant(*value.Text) : QVariant(), isShort ? QVariant() : QVariant(*value.Text));
+            transaction.execute("UPDATE OR INSERT INTO KW_ANALYZE (PPARAM, BASKET_ID, PTIMESTAMP, PVALUE, PLONGVALUE) "
+                                "VALUES (:NAME, :OWNER, CURRENT_TIMESTAMP, :SHORT_TEXT, :LONG_TEXT) MATCHING (PPARAM, BASKET_ID)",
+                                value.Name, value.Owner, isShort ? QVariant(*value.Text) : QVariant(), isShort ? QVariant() : QVariant(*value.Text));
         } else {
-            run("DELETE FROM KW_ANALYZE WHERE PPARAM = :NAME AND BASKET_ID = :OWNER", value.Name, value.Owner);
+            transaction.execute("DELETE FROM KW_ANALYZE WHERE PPARAM = :NAME AND BASKET_ID = :OWNER", value.Name, value.Owner);
         }
         stored += value;
     }
@@ -178,9 +167,9 @@ public:
     {
         if (!known.Searches && !known.Competition)
             return;
-        run(id > 0 ? "UPDATE KW_BASKET_LIST SET COUNTER = COALESCE(:SEARCHES, COUNTER), COMPETITOR = COALESCE(:PAGES, COMPETITOR) WHERE ID = :ID"
-                   : "UPDATE KW_TICKER SET COUNTER = COALESCE(:SEARCHES, COUNTER), COMPETITOR = COALESCE(:PAGES, COMPETITOR) WHERE ID = :ID",
-            orNull(known.Searches), orNull(known.Competition), std::abs(id));
+        const QString table = id > 0 ? "KW_BASKET_LIST" : "KW_TICKER";
+        transaction.execute("UPDATE " + table + " SET COUNTER = COALESCE(:SEARCHES, COUNTER), COMPETITOR = COALESCE(:PAGES, COMPETITOR) WHERE ID = :ID",
+                            orNull(known.Searches), orNull(known.Competition), std::abs(id));
     }
 
     int add(const QList<TNewKeyword> &keywords, int basket)
@@ -195,9 +184,9 @@ public:
             if (id) {
                 fillIn(id, keyword);
             } else {
-                id = run("INSERT INTO KW_BASKET_LIST (ID, PROJECTID, GROUPID, PHRASE, COUNTER, COMPETITOR, NOM) "
-                         "VALUES (GEN_ID(GEN_KW_BASKET_LIST_ID, 1), :SITE, :BASKET, :PHRASE, :SEARCHES, :PAGES, :NOM) RETURNING ID",
-                         m_project, basket, phrase, orNull(keyword.Searches), orNull(keyword.Competition), keyword.Nom).integer(0);
+                id = transaction.execute("INSERT INTO KW_BASKET_LIST (ID, PROJECTID, GROUPID, PHRASE, COUNTER, COMPETITOR, NOM) "
+                                         "VALUES (GEN_ID(GEN_KW_BASKET_LIST_ID, 1), :SITE, :BASKET, :PHRASE, :SEARCHES, :PAGES, :NOM) RETURNING ID",
+                                         m_project, basket, phrase, orNull(keyword.Searches), orNull(keyword.Competition), keyword.Nom).integer(0);
             }
             store(id, values);
             taken += id;
@@ -218,28 +207,28 @@ public:
         }
     }
 
-    void removeKeyword(int id) { run("DELETE FROM KW_BASKET_LIST WHERE ID = :ID", id); }
+    void removeKeyword(int id) { transaction.execute("DELETE FROM KW_BASKET_LIST WHERE ID = :ID", id); }
 
     void removeSuggestions(int key)
     {
         for (const TKeyword &keyword : readSuggestions(transaction, key))
-            run("DELETE FROM KW_ANALYZE WHERE BASKET_ID = :OWNER", keyword.Id);
-        run("DELETE FROM KW_TICKER WHERE HASH = :HASH", key);
+            transaction.execute("DELETE FROM KW_ANALYZE WHERE BASKET_ID = :OWNER", keyword.Id);
+        transaction.execute("DELETE FROM KW_TICKER WHERE HASH = :HASH", key);
     }
 
     TBasket addBasket(const QString &name)
     {
-        const int id = run("INSERT INTO KW_BASKET_GROUP (ID, PROJECTID, DESCRIPTION, NOTES) "
-                           "VALUES (GEN_ID(GEN_KW_BASKET_GROUP_ID, 1), :SITE, :NAME, :NOTES) RETURNING ID",
-                           m_project, name, tr("type your notes on the basket here")).integer(0);
-        run("UPDATE KW_BASKET_GROUP SET GROUPID = ID WHERE ID = :ID", id);
+        const int id = transaction.execute("INSERT INTO KW_BASKET_GROUP (ID, PROJECTID, DESCRIPTION, NOTES) "
+                                           "VALUES (GEN_ID(GEN_KW_BASKET_GROUP_ID, 1), :SITE, :NAME, :NOTES) RETURNING ID",
+                                           m_project, name, tr("type your notes on the basket here")).integer(0);
+        transaction.execute("UPDATE KW_BASKET_GROUP SET GROUPID = ID WHERE ID = :ID", id);
         return {id, name};
     }
 
     void removeBasket(int id)
     {
-        run("DELETE FROM KW_BASKET_LIST WHERE GROUPID = :BASKET", id);
-        run("DELETE FROM KW_BASKET_GROUP WHERE ID = :BASKET", id);
+        transaction.execute("DELETE FROM KW_BASKET_LIST WHERE GROUPID = :BASKET", id);
+        transaction.execute("DELETE FROM KW_BASKET_GROUP WHERE ID = :BASKET", id);
     }
 
     Transaction &transaction;
@@ -250,14 +239,13 @@ private:
     QList<TValue> valuesOf(int keyword)
     {
         QList<TValue> values;
-        Query rows(transaction, "SELECT PVALUE, PLONGVALUE, PPARAM FROM KW_ANALYZE WHERE BASKET_ID = :OWNER AND NOT " + isOfProject);
-        for (rows.bind(0, keyword); rows.next();)
+        for (Query rows(transaction, "SELECT PVALUE, PLONGVALUE, PPARAM FROM KW_ANALYZE WHERE BASKET_ID = :OWNER AND NOT " + isOfProject,
+                        keyword); rows.next();)
             values.append({keyword, rows.text(2), valueOf(rows)});
         return values;
     }
 
     const int m_project;
-    std::map<const char *, Query> m_prepared;
 };
 
 TDat::Rows::Rows(QList<TKeyword> keywords) : rows(std::move(keywords))
@@ -303,8 +291,9 @@ void TDat::enter(const std::function<TBasket(Change &)> &basket)
     Rows keywords;
     change([&](Change &change) {
         entered = basket(change);
-        change.run("UPDATE KW_SETTINGS SET LAST_BASKET_OPENED_ID = :BASKET WHERE SITE_ID = :SITE AND LAST_BASKET_OPENED_ID IS DISTINCT FROM :BASKET",
-                   entered.Id, m_project);
+        change.transaction.execute("UPDATE KW_SETTINGS SET LAST_BASKET_OPENED_ID = :BASKET WHERE SITE_ID = :SITE"
+                                   " AND LAST_BASKET_OPENED_ID IS DISTINCT FROM :BASKET",
+                                   entered.Id, m_project);
         keywords = readKeywords(change.transaction, entered.Id);
     });
     m_basket = entered;
@@ -319,15 +308,16 @@ void TDat::OpenProject(int id, const QString &url)
     auto goBack = qScopeGuard([&] { m_project = before; });
     enter([&](Change &change) {
         int last = 0;
-        Query row(change.transaction, "SELECT LAST_BASKET_OPENED_ID, ANALYZE_PARAMS, LAST_KEYWORD_SEARCH, LAST_KEYWORD_SUGGEST, CHECKEDSE "
-                                      "FROM KW_SETTINGS WHERE SITE_ID = :SITE");
-        if (row.bind(0, id).next()) {
+        if (Query row(change.transaction, "SELECT LAST_BASKET_OPENED_ID, ANALYZE_PARAMS, LAST_KEYWORD_SEARCH, LAST_KEYWORD_SUGGEST, CHECKEDSE "
+                                          "FROM KW_SETTINGS WHERE SITE_ID = :SITE",
+                      id); row.next()) {
             last = row.integer(0);
             options = TOptions::FromText(row.text(1));
             inputs = readInputs(row, 2);
         } else {
-            change.run("INSERT INTO KW_SETTINGS (ID, SITE_ID, LAST_KEYWORD_SEARCH, LAST_KEYWORD_SUGGEST, SELPARAM, CHECKEDSE, ANALYZE_PARAMS) "
-                       "VALUES (GEN_ID(GEN_KW_SETTINGS, 1), :SITE, '', '', '', :MARK, :OPTIONS)", id, inputsMark, options.ToText());
+            change.transaction.execute("INSERT INTO KW_SETTINGS (ID, SITE_ID, LAST_KEYWORD_SEARCH, LAST_KEYWORD_SUGGEST, SELPARAM, CHECKEDSE, ANALYZE_PARAMS) "
+                                       "VALUES (GEN_ID(GEN_KW_SETTINGS, 1), :SITE, '', '', '', :MARK, :OPTIONS)",
+                                       id, inputsMark, options.ToText());
         }
         const QList<TBasket> baskets = readBaskets(change.transaction, id);
         if (baskets.isEmpty())
@@ -349,7 +339,8 @@ void TDat::OpenProject(int id, const QString &url)
 void TDat::SetOptions(const TOptions &options)
 {
     if (options != m_options)
-        change([&](Change &change) { change.run("UPDATE KW_SETTINGS SET ANALYZE_PARAMS = :OPTIONS WHERE SITE_ID = :SITE", options.ToText(), m_project); });
+        change([&](Change &change) { change.transaction.execute("UPDATE KW_SETTINGS SET ANALYZE_PARAMS = :OPTIONS WHERE SITE_ID = :SITE",
+                                                                options.ToText(), m_project); });
     m_options = options;
 }
 
@@ -357,8 +348,9 @@ void TDat::SetInputs(const TSearchInputs &inputs)
 {
     const QString recent = QStringList{inputsMark, zqUtils::CommaText(inputs.RecentKeywords), zqUtils::CommaText(inputs.RecentDomains)}.join("\r\n");
     change([&](Change &change) {
-        change.run("UPDATE KW_SETTINGS SET LAST_KEYWORD_SEARCH = :KEYWORDS, LAST_KEYWORD_SUGGEST = :DOMAINS, CHECKEDSE = :RECENT WHERE SITE_ID = :SITE",
-                   inputs.LastKeywords, inputs.LastDomains, recent, m_project);
+        change.transaction.execute("UPDATE KW_SETTINGS SET LAST_KEYWORD_SEARCH = :KEYWORDS, LAST_KEYWORD_SUGGEST = :DOMAINS, CHECKEDSE = :RECENT"
+                                   " WHERE SITE_ID = :SITE",
+                                   inputs.LastKeywords, inputs.LastDomains, recent, m_project);
     });
     m_inputs = inputs;
 }
@@ -369,10 +361,10 @@ void TDat::DeleteProject(int id)
         for (const TBasket &basket : readBaskets(change.transaction, id))
             change.removeBasket(basket.Id);
         // Also of those that were deleted or merged before.
-        Query(change.transaction, "DELETE FROM KW_ANALYZE V WHERE BASKET_ID > 0 AND NOT " + isOfProject
-                                      + " AND NOT EXISTS (SELECT 1 FROM KW_BASKET_LIST K WHERE K.ID = V.BASKET_ID)").execute();
-        Query(change.transaction, "DELETE FROM KW_ANALYZE WHERE BASKET_ID = :OWNER AND " + isOfProject).bind(0, id).execute();
-        change.run("DELETE FROM KW_SETTINGS WHERE SITE_ID = :SITE", id);
+        change.transaction.execute("DELETE FROM KW_ANALYZE V WHERE BASKET_ID > 0 AND NOT " + isOfProject
+                                   + " AND NOT EXISTS (SELECT 1 FROM KW_BASKET_LIST K WHERE K.ID = V.BASKET_ID)");
+        change.transaction.execute("DELETE FROM KW_ANALYZE WHERE BASKET_ID = :OWNER AND " + isOfProject, id);
+        change.transaction.execute("DELETE FROM KW_SETTINGS WHERE SITE_ID = :SITE", id);
         const QSet<int> wanted = searchKeysOfAll(change.transaction);
         QList<int> found;
         for (Query keys(change.transaction, "SELECT DISTINCT HASH FROM KW_TICKER"); keys.next();)
@@ -437,7 +429,8 @@ void TDat::RenameBasket(const QString &name)
 {
     if (IsNameTaken(name, m_basket.Id))
         throw Exception(tr("Basket \"%1\" already exists!").arg(name));
-    change([&](Change &change) { change.run("UPDATE KW_BASKET_GROUP SET DESCRIPTION = :NAME WHERE ID = :ID", basketName(name), m_basket.Id); });
+    change([&](Change &change) { change.transaction.execute("UPDATE KW_BASKET_GROUP SET DESCRIPTION = :NAME WHERE ID = :ID",
+                                                            basketName(name), m_basket.Id); });
     m_basket.Name = basketName(name);
 }
 
@@ -493,7 +486,7 @@ void TDat::Move(const QList<int> &ids, int basket)
                 change.removeKeyword(id);
                 twins[id] = twin;
             } else {
-                change.run("UPDATE KW_BASKET_LIST SET GROUPID = :BASKET WHERE ID = :ID", basket, id);
+                change.transaction.execute("UPDATE KW_BASKET_LIST SET GROUPID = :BASKET WHERE ID = :ID", basket, id);
             }
         }
         for (const TView view : {vwSummary, vwDetails, vwPpc}) {
@@ -536,10 +529,12 @@ void TDat::ReplaceSuggestions(int key, const QList<TNewKeyword> &keywords)
             if (!fits(phrase) || present.contains(phrase.toCaseFolded()))
                 continue;
             present += phrase.toCaseFolded();
-            const int id = change.run("INSERT INTO KW_TICKER (ID, HASH, NOM, PHRASE, COUNTER, COMPETITOR, EXACT, TREND, MAXMONTH) VALUES "
-                                      "(GEN_ID(GEN_KW_TICKER_ID, 1), :HASH, :NOM, :PHRASE, :SEARCHES, :PAGES, :EXACT, :TREND, :BEST) RETURNING ID",
-                                      key, present.size(), phrase, orNull(keyword.Searches), orNull(keyword.Competition), keyword.Exact,
-                                      keyword.Trend.isEmpty() ? QVariant() : keyword.Trend.left(longestTrend), std::clamp(keyword.MaxMonth, 0, 12)).integer(0);
+            const QString trend = keyword.Trend.left(longestTrend);
+            const int id = change.transaction.execute(
+                "INSERT INTO KW_TICKER (ID, HASH, NOM, PHRASE, COUNTER, COMPETITOR, EXACT, TREND, MAXMONTH) "
+                "VALUES (GEN_ID(GEN_KW_TICKER_ID, 1), :HASH, :NOM, :PHRASE, :SEARCHES, :PAGES, :EXACT, :TREND, :BEST) RETURNING ID",
+                key, present.size(), phrase, orNull(keyword.Searches), orNull(keyword.Competition), keyword.Exact,
+                trend.isEmpty() ? QVariant() : trend, std::clamp(keyword.MaxMonth, 0, 12)).integer(0);
             change.store(-id, values);
         }
     });
@@ -688,7 +683,7 @@ void TDat::seedEstimatorChoice()
         return;
     change([&](Change &change) {
         for (const int id : std::as_const(missing))
-            change.run("INSERT INTO KW_BID_SE (ID, SE_ID) VALUES (GEN_ID(GEN_KW_BID_SE_ID, 1), :ENTRY)", id);
+            change.transaction.execute("INSERT INTO KW_BID_SE (ID, SE_ID) VALUES (GEN_ID(GEN_KW_BID_SE_ID, 1), :ENTRY)", id);
     });
 }
 

@@ -82,7 +82,7 @@ public:
 
     void prepare(TView shown);
     void begin(TRunKind kind, const QList<Step> &steps);
-    void log(const QString &html, int kind = core::LogWarning) const { zqVaxoUtils::MessageToMeX(PluginName, dat.ProjectId(), html, kind); }
+    void log(const core::LogText &text, int kind = core::LogWarning) const { zqVaxoUtils::MessageToMeX(PluginName, dat.ProjectId(), text, kind); }
     void report(std::exception_ptr error);
     void tellLimit();
 
@@ -156,17 +156,17 @@ void TRun::Private::report(std::exception_ptr error)
             Sessionxml::LogSessionError(PluginName, dat.ProjectId(), failure);
     } catch (const platform::DatabaseError &failure) { // what else comes would be lost as well
         run.Cancel();
-        log(tr("The results cannot be stored: %1").arg(failure.text()).toHtmlEscaped(), core::LogError);
+        log(tr("The results cannot be stored: %1").arg(failure.text()), core::LogError);
     } catch (...) {
-        log(platform::currentExceptionText().toHtmlEscaped(), core::LogError);
+        log(platform::currentExceptionText(), core::LogError);
     }
 }
 
 void TRun::Private::tellLimit()
 {
     setToday(limitDay);
-    log(tr("You cannot run the report because you have exceeded the daily query limit. To extend your limits, please "
-           "<a href=\"sendmgr://SupportRequest\">contact support</a>."));
+    log(core::withLinks(tr("You cannot run the report because you have exceeded the daily query limit. To extend your limits, please "
+                           "<a href=\"sendmgr://SupportRequest\">contact support</a>.")));
 }
 
 void TRun::Private::mark(const QList<TCells> &cells, TCellState state)
@@ -242,7 +242,7 @@ TVisitsQuestion TRun::Private::visitsQuestion(TVisitsSource source) const
 bool TRun::Private::hasCome(const TVisits &visits)
 {
     if (!visits.Notice.isEmpty() && std::exchange(m_statisticsNoticeDay, QDate::currentDate()) != QDate::currentDate())
-        log(visits.Notice.toHtmlEscaped());
+        log(visits.Notice);
     return visits.Status == stFetched;
 }
 

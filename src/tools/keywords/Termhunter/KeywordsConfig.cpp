@@ -5,7 +5,7 @@
 #include "core/Fields.h"
 #include "platform/objects/Text.h"
 #include "zqVaxoNav/SettingsPages.h"
-#include "zqVaxoUtils/HostStorage.h"
+#include "zqVaxoUtils/uStorage.h"
 #include <QColorDialog>
 #include <QMenu>
 #include <QPainter>
@@ -37,7 +37,8 @@ THighlight THighlight::Read()
 {
     THighlight settings;
     QVariantMap values = core::readFields(settings);
-    zqVaxoUtils::WithStorage(zqVaxoUtils::SettingsTransaction(), [&](zqVaxoUtils::TZQStorage &storage) {
+    zqVaxoUtils::TZQStorage storage;
+    storage.GetTransaction().run([&] {
         for (auto [name, value] : values.asKeyValueRange())
             value = storage.ReadVariant(Group, name, value);
     });
@@ -48,7 +49,8 @@ THighlight THighlight::Read()
 void THighlight::Write() const
 {
     QVariantMap values = core::readFields(*this);
-    zqVaxoUtils::WithStorage(zqVaxoUtils::SettingsTransaction(), [&](zqVaxoUtils::TZQStorage &storage) {
+    zqVaxoUtils::TZQStorage storage;
+    storage.GetTransaction().run([&] {
         for (const auto [name, value] : values.asKeyValueRange()) {
             if (!storage.WriteVariant(Group, name, value))
                 throw Exception(tr("The settings of KEI highlighting cannot be saved."));
@@ -172,8 +174,7 @@ QWidget *TfrmKeywordsConfig::rangesBox()
         }
         if (lower)
             lines << lower;
-        lower = panel(column(lines));
-        lower->layout()->setContentsMargins({});
+        lower = panel(fill(column(lines)));
     }
     lowChanged(0, m_lows[0]->value());
     return group(tr("Choose what values to highlight and set up highlighting options"), column({lower}));

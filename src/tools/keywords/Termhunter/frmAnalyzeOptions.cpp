@@ -138,8 +138,7 @@ QWidget *TfrmKWAnalyzeOptions::visitsPanel()
     QWidget *chosen = indented(column({named("rbVisitsFromPomviaCommon", sources[0]), named("rbVisitsFromAnalyticsCommon", sources[1]),
                                        m_sourceNote, row({m_setUpSource, stretch})}));
     QCheckBox *shown = named("cbShowVisitsCommon", editor(Edited.Visits, tr("Show visits from search engines for the last 30 days")));
-    QVBoxLayout *all = column({enables(shown, {chosen}), chosen});
-    all->setContentsMargins({});
+    QVBoxLayout *all = fill(column({enables(shown, {chosen}), chosen}));
     return named("pnlVisitsCommon", panel(all));
 }
 

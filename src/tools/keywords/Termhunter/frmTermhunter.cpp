@@ -13,7 +13,7 @@
 #include "Termhunter/frmAnalyzeOptions.h"
 #include "core/Events.h"
 #include "core/Fields.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "platform/system/Application.h"
 #include "zqBase/OnlineService.h"
 #include "zqStSkinCtrls/Blocks.h"
@@ -70,14 +70,7 @@ struct TOpenViews // of the first two steps, and the one in front
 
 void ShowHelpTopic(const QString &name)
 {
-    const QString book = platform::programFile("Help/terms.chm"), topic = name + ".htm";
-    platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_HELPJUMP, qintptr(&book), qintptr(&topic));
-}
-
-QWidget *withMargins(QLayout *layout, QMargins margins = {})
-{
-    layout->setContentsMargins(margins);
-    return panel(layout);
+    core::Host()->openHelp("terms.chm", name + ".htm");
 }
 
 class TTermhunterForm : public Extend<Coreforms::TPluginForm, core::IProjectForm, core::IHostLinkWindow>
@@ -143,7 +136,7 @@ private:
     int m_shownBasket = 0;
     int m_found = 1;            // see TRunOutcome
     QString m_reading;          // the page that the run is at
-    bool m_hasOtherBaskets = false, m_alertClosed = false, m_closePending = false;
+    bool m_hasOtherBaskets = false, m_alertClosed = false;
 
     QTabWidget *m_steps = nullptr, *m_findTabs = nullptr, *m_seoTabs = nullptr;
     QMap<TView, QWidget *> m_pages;
@@ -182,7 +175,7 @@ void TTermhunterForm::StartUp()
     try {
         m_dat = std::make_unique<TDat>();
     } catch (const Exception &error) {
-        zqVaxoUtils::MessageToMeX(PluginName, GetSiteGeneric()->GetId(), error.text().toHtmlEscaped(), core::LogError);
+        zqVaxoUtils::MessageToMeX(PluginName, GetSiteGeneric()->GetId(), error.text(), core::LogError);
         throw;
     }
     m_run = std::make_unique<TRun>(*m_dat);
@@ -217,17 +210,16 @@ void TTermhunterForm::makeTabs()
     for (const TViewInfo &info : Views) {
         if (info.NeedsService && !m_online)
             continue;
-        QWidget *page = m_pages[info.View] = named(info.Page, withMargins(column({}), {8, 8, 8, 8}));
+        QWidget *page = m_pages[info.View] = named(info.Page, panel(column({})));
+        page->layout()->setContentsMargins(8, 8, 8, 8);
         page->setProperty("helpContext", info.HelpContext);
         (FindsKeywords(info.View) ? finding : info.View == vwPpc ? steps : seo).append({tr(info.Tab), page});
     }
     m_findTabs = named("pgcFindKeywords", secondTabs(finding));
     m_seoTabs = named("pgcAnalyzeVaxo", secondTabs(seo));
     m_steps = named("pgcXMain", tabs(QList<Tab>{{tr("1. Find keywords"), m_findTabs}, {tr("2. Analyze SEO competition"), m_seoTabs}} + steps));
-    const auto teach = named("lbTeachMe", link(tr("Teach Me"), [] { zqdlgs::ShowTeachMe("vid_" + PluginName); }, "main/teach me"));
-    m_steps->setCornerWidget(withMargins(row({teach}), {0, 0, 8, 8}));
-    setLayout(column({m_steps}));
-    layout()->setContentsMargins({});
+    zqdlgs::addTeachMe(*m_steps, PluginName);
+    setLayout(fill(column({m_steps})));
 
     TOpenViews open;
     core::loadSettings(open, UiKey);
@@ -395,7 +387,7 @@ QWidget *TTermhunterForm::makeSuggestionsSheet()
     m_tickerTotal = named("lbTickerTotal", styled("hint_text", new QLabel));
     QPushButton *toBasket = buttonFor("btnCopyToReport", m_toBasket, button({}, {}, "main/navigate/next"));
     toBasket->setText(tr("Add selection to Basket"));
-    return group({}, {row(top), grow(withMargins(column({makeRescanNote("pnSuggestionsInfo"), m_spyNote, grow(m_suggestionLists)}, 0))),
+    return group({}, {row(top), grow(panel(fill(column({makeRescanNote("pnSuggestionsInfo"), m_spyNote, grow(m_suggestionLists)}, 0)))),
                       row({m_tickerTotal, stretch, makeErrorsButton("btnShowSearchError"), toBasket})});
 }
 
@@ -446,13 +438,13 @@ QWidget *TTermhunterForm::makeAnalysisSheet()
     }
 
     const auto side = [](const QList<LayoutItem> &items) { // equal shares keep the button in the middle
-        QWidget *made = withMargins(row(items));
+        QWidget *made = panel(fill(row(items)));
         made->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
         return grow(made);
     };
     return group({}, {
         row({tr("Basket:"), makeBasketButton("btnAnalyzeBasket"), stretch, m_checkedOnly}),
-        grow(withMargins(column({makeRescanNote("pnInfo"), m_alert, grow(m_analysisLists)}, 0))),
+        grow(panel(fill(column({makeRescanNote("pnInfo"), m_alert, grow(m_analysisLists)}, 0)))),
         row({side({buttonFor("btnCheckAll", m_checkAll), buttonFor("btnUncheckAll", m_uncheckAll), stretch}), m_analyze, m_stopAnalysis,
              side({stretch, makeErrorsButton("btnShowAnalyzeError"), buttonFor("btnAnalyzeOptions", m_options)})})});
 }
@@ -524,15 +516,15 @@ void TTermhunterForm::dropUnwantedVisits()
 
 bool TTermhunterForm::CloseQuery()
 {
-    if (isIdle() || m_closePending)
+    if (isIdle() || isClosing())
         return isIdle();
     if (!ShowMessage(this, QMessageBox::Question, windowTitle() + "\n\n" + tr("Are you sure you want to cancel the request?"))) {
         KeepHostOpen();
         return false;
     }
-    m_closePending = true;
     if (isIdle()) // it has ended meanwhile
         return true;
+    closeWhenDone();
     m_run->Cancel();
     return false;
 }
@@ -729,10 +721,8 @@ void TTermhunterForm::start(const Action &run)
 void TTermhunterForm::finished(const TRunOutcome &outcome)
 {
     delete m_captcha;
-    if (m_closePending) {
-        QMetaObject::invokeMethod(parentWidget(), &QWidget::close, Qt::QueuedConnection);
-        return;
-    }
+    if (isClosing())
+        return workDone();
     if (outcome.Kind == rkSearch && !outcome.Stopped)
         m_found = outcome.Found;
     RefreshView();

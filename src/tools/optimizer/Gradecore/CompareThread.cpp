@@ -28,16 +28,16 @@ QString TCompareThread::configFile() const
 void TCompareThread::checkFiles() const
 {
     if (LocalPage && !QFileInfo::exists(PageUrl)) {
-        Log(tr("Page to analyze '%1' is not found. Please specify another path.").arg(PageUrl.toHtmlEscaped()), core::LogWarning);
+        Log(tr("Page to analyze '%1' is not found. Please specify another path.").arg(PageUrl), core::LogWarning);
         throw Abort();
     }
-    const QString support = tr("<a href=\"sendmgr://SupportRequest\">contact Sorvane Support Team</a>.");
-    const QString repair = tr("Please close Sorvane, open Vaultry (its backup tool) and run the \"Check and "
+    const auto support = core::withLinks(tr("<a href=\"sendmgr://SupportRequest\">contact Sorvane Support Team</a>."));
+    const auto repair = core::withLinks(tr("Please close Sorvane, open Vaultry (its backup tool) and run the \"Check and "
                               "optimize\" operation. If the error persists, try to restore your data files from backup. If the backup file is "
-                              "too old and you want to avoid losing important data, please %1").arg(support);
-    const auto need = [](const QString &file, const QString &message, const QString &remedy) {
+                              "too old and you want to avoid losing important data, please %1"), support);
+    const auto need = [](const QString &file, const QString &message, const core::LogText &remedy) {
         if (!QFileInfo::exists(file))
-            throw EMessageForLog(message.arg(file.toHtmlEscaped(), remedy));
+            throw EMessageForLog(core::withLinks(message, file, remedy));
     };
     need(configFile(), tr("Reports configuration file '%1' is not found. %2"), repair);
     need(templateFile(), tr("Template '%1' is not found. To inform Sorvane about the problem, please %2"), support);
@@ -208,7 +208,7 @@ void TCompareThread::writeReport()
     } catch (const Exception &error) {
         QFile::remove(parser.OutFileName);
         const bool isHtml = dynamic_cast<const ELoadTemplateException *>(&error);
-        throw EMessageForLog(tr("Could not create the report") + u": "_s + (isHtml ? error.text() : error.text().toHtmlEscaped()));
+        throw EMessageForLog(core::withLinks(u"%1: %2"_s, tr("Could not create the report"), isHtml ? core::withLinks(error.text()) : error.text()));
     }
     Step();
     if (OnReportReady)

@@ -191,7 +191,7 @@ void fetchStyleSheets(TJobThread &job, const Loader &loader, std::vector<TPageSo
         for (const Sheet &sheet : sheets) {
             if (!sheet.text && sheet.address.startsWith(u"http") && !job.IsStopped() && !std::exchange(isTold, true)) {
                 job.Log(tr("HTTP Get request failed! Check your internet connection and ensure that the page \"%1\" is available via your "
-                           "browser.").arg(sheet.address.toHtmlEscaped()), core::LogWarning);
+                           "browser.").arg(sheet.address), core::LogWarning);
             }
             if (!sheet.text)
                 continue;
@@ -248,7 +248,7 @@ void TGetKeywordsFromPageThread::Execute()
     if (page.HasError()) {
         const int code = page.ErrorText.toInt();
         const QString detail = code >= 1000 ? page.ErrorText + u' ' + page.ErrorDetail : page.ErrorDetail;
-        const QString text = tr("Could not retrieve your page. HTTP error code: %1").arg(detail.toHtmlEscaped());
+        const QString text = tr("Could not retrieve your page. HTTP error code: %1").arg(detail);
         return code >= 1000 ? Log(text, core::LogError | core::GoesWhenClicked, u"connection.test"_s) : Log(text, core::LogWarning);
     }
     const QString keywords = THTMLAnaliser(page).GetKeywords();

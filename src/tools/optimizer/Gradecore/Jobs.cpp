@@ -45,9 +45,9 @@ void TJobThread::Run()
         Execute();
     } catch (const Abort &) {
     } catch (const EMessageForLog &error) {
-        Log(error.text(), core::LogError);
+        Log(core::withLinks(error.text()), core::LogError);
     } catch (...) {
-        Log(platform::currentExceptionText().toHtmlEscaped(), core::LogError);
+        Log(platform::currentExceptionText(), core::LogError);
     }
     Post(OnDestroy);
 }
@@ -58,10 +58,10 @@ void TJobThread::Cancel()
     m_stop.set();
 }
 
-void TJobThread::Log(const QString &html, int kind, const QString &data) const
+void TJobThread::Log(const core::LogText &text, int kind, const QString &data) const
 {
-    SaveJobLogIfNeeded(html);
-    zqVaxoUtils::MessageToMeX(LogSource, ProjectId, html, kind, data);
+    SaveJobLogIfNeeded(text.html);
+    zqVaxoUtils::MessageToMeX(LogSource, ProjectId, text, kind, data);
 }
 
 void TJobThread::Post(std::function<void()> call) const

@@ -6,6 +6,7 @@
 //     job->OnDestroy = [this] { m_running.reset(); };
 //     m_running = std::make_unique<TRunningJob>(std::move(job));
 #include "Gradecommon/TemplateParser.h"
+#include "core/Logmessages.h"
 #include "zqBase/BaseThread.h"
 #include <QDateTime>
 
@@ -15,11 +16,11 @@ class CookieJar;
 
 namespace Gradecore {
 
-// A failure whose text is HTML already, as the log wants it.
+// A failure whose text is the log's HTML.
 class EMessageForLog : public Exception
 {
 public:
-    using Exception::Exception;
+    explicit EMessageForLog(const core::LogText &text) : Exception(text.html) {}
 };
 
 void SaveJobLogIfNeeded(const QString &line); // into Debug/Pagegrader.log, when the program was started with -joblog
@@ -44,7 +45,7 @@ public:
     void Cancel();
     bool IsStopped() const { return m_cancelled; }
     platform::Waitable &StopEvent() { return m_stop; } // set once it is stopped
-    void Log(const QString &html, int kind, const QString &data = {}) const;
+    void Log(const core::LogText &text, int kind, const QString &data = {}) const;
     void Post(std::function<void()> call) const; // to the main thread, in this order; none comes once the job is deleted
 
     // For the job's own thread. Does work(0) … work(count - 1) side by side on the shared queue, and waits. After a stop some

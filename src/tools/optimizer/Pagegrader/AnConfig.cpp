@@ -53,8 +53,7 @@ TAnConfigFrm::TAnConfigFrm(QWidget *parent) : QWidget(parent)
         show({});
         Save();
     });
-    setLayout(column({grow(m_pages), row({named("SetDefaultBtn", reset), stretch})}));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({grow(m_pages), row({named("SetDefaultBtn", reset), stretch})})));
 }
 
 void TAnConfigFrm::Load()
@@ -116,9 +115,8 @@ QLayout *TAnConfigFrm::cachePage()
     for (QCheckBox *each : {onPage, offPage})
         connect(each, &QCheckBox::clicked, each, [=] { each->setChecked(each->isChecked() || (!onPage->isChecked() && !offPage->isChecked())); });
     QWidget *kinds = helped(3115, indented(column({onPage, offPage})));
-    QWidget *lifeTime = helped(3116, panel(form({{tr("Do not delete cached data within"),
-                                                  row({named("CacheActiveSpeenEdit", editor(m_days, 1, 31)), tr("day(s)"), stretch})}})));
-    lifeTime->layout()->setContentsMargins({});
+    QWidget *lifeTime = helped(3116, panel(fill(form({{tr("Do not delete cached data within"),
+                                                       row({named("CacheActiveSpeenEdit", editor(m_days, 1, 31)), tr("day(s)"), stretch})}}))));
     const auto update = [=] { lifeTime->setEnabled(own->isChecked() || others->isChecked()); };
     for (QCheckBox *each : {own, others})
         connect(each, &QCheckBox::toggled, lifeTime, update);

@@ -35,8 +35,8 @@ void TANDB::open(int project)
 {
     m_project = project;
     Transaction transaction(m_database, Transaction::Read);
-    Query query(transaction, "SELECT FROOT, PAGESFILTER FROM SETTINGS WHERE SITE_ID = :SITE");
-    const bool found = query.bind("SITE", project).next();
+    Query query(transaction, "SELECT FROOT, PAGESFILTER FROM SETTINGS WHERE SITE_ID = :SITE", project);
+    const bool found = query.next();
     m_root = found ? query.text(0) : Pagelists::HomeFolder(project);
     m_filter = found && !query.isNull(1) ? query.text(1) : "*.html;*.htm;*.?html;*.?htm;*.asp?;*.php;*.jsp";
 }
@@ -44,9 +44,9 @@ void TANDB::open(int project)
 std::vector<TANDB::TListed> TANDB::checkedPages(bool local)
 {
     Transaction transaction(m_database, Transaction::Read);
-    Query query(transaction, "SELECT ID, FPAGE FROM TPAGES WHERE SITE_ID = :SITE AND IS_LOCAL = :LOCAL AND IS_CHECKED = 1");
     std::vector<TListed> pages;
-    for (query.bind("SITE", m_project).bind("LOCAL", local); query.next();)
+    for (Query query(transaction, "SELECT ID, FPAGE FROM TPAGES WHERE SITE_ID = :SITE AND IS_LOCAL = :LOCAL AND IS_CHECKED = 1",
+                     m_project, local); query.next();)
         pages.push_back({query.integer(0), query.text(1)});
     std::ranges::sort(pages, {}, &TListed::Page);
     return pages;
@@ -55,8 +55,8 @@ std::vector<TANDB::TListed> TANDB::checkedPages(bool local)
 TPageRow TANDB::page(int id)
 {
     Transaction transaction(m_database, Transaction::Read);
-    Query query(transaction, "SELECT * FROM TPAGES WHERE ID = :ID");
-    if (!query.bind("ID", id).next())
+    Query query(transaction, "SELECT * FROM TPAGES WHERE ID = :ID", id);
+    if (!query.next())
         throw Exception(tr("The page is no longer in the list."));
     TPageRow page;
     page.Id = id;
@@ -91,10 +91,9 @@ void TANDB::setList(bool local, const Pagelists::PageList &list)
     transaction.run([&] {
         if (!local)
             return pagesTable(false).store(transaction, m_project, list.pages);
-        Query settings(transaction,
-            "UPDATE OR INSERT INTO SETTINGS (ID, SITE_ID, FROOT, PAGESFILTER) VALUES"
-            " (COALESCE((SELECT ID FROM SETTINGS WHERE SITE_ID = :SITE), NEXT VALUE FOR GEN_SETTINGS_ID), :SITE, :ROOT, :FILTER)");
-        settings.bind("SITE", m_project).bind("ROOT", list.root).bind("FILTER", list.filter).execute();
+        transaction.execute("UPDATE OR INSERT INTO SETTINGS (ID, SITE_ID, FROOT, PAGESFILTER) VALUES"
+                            " (COALESCE((SELECT ID FROM SETTINGS WHERE SITE_ID = :SITE), NEXT VALUE FOR GEN_SETTINGS_ID), :SITE, :ROOT, :FILTER)",
+                            m_project, list.root, list.filter);
         Selections.store(transaction, m_project, list.selections);
         pagesTable(true).store(transaction, m_project, list.pages, m_root, list.root);
     });
@@ -104,8 +103,8 @@ void TANDB::setList(bool local, const Pagelists::PageList &list)
 std::optional<TDensityAreas> TANDB::densityAreas(int engine)
 {
     Transaction transaction(m_database, Transaction::Read);
-    Query query(transaction, "SELECT DENSITY_AREAS, DENS_MIN FROM DENSITYAREAS WHERE SITE_ID = :SITE AND SE = :SE");
-    if (!query.bind("SITE", m_project).bind("SE", engine).next())
+    Query query(transaction, "SELECT DENSITY_AREAS, DENS_MIN FROM DENSITYAREAS WHERE SITE_ID = :SITE AND SE = :SE", m_project, engine);
+    if (!query.next())
         return {};
     return TDensityAreas{query.integer(0), query.real(1)};
 }
@@ -114,12 +113,11 @@ void TANDB::setDensityAreas(int engine, const std::optional<TDensityAreas> &area
 {
     Transaction transaction(m_database);
     transaction.run([&] {
-        Query remove(transaction, "DELETE FROM DENSITYAREAS WHERE SITE_ID = :SITE AND SE = :SE");
-        remove.bind("SITE", m_project).bind("SE", engine).execute();
+        transaction.execute("DELETE FROM DENSITYAREAS WHERE SITE_ID = :SITE AND SE = :SE", m_project, engine);
         if (!areas)
             return;
-        Query insert(transaction, "INSERT INTO DENSITYAREAS VALUES (NEXT VALUE FOR GEN_DENSITYAREAS_ID, :SITE, :SE, :AREAS, :LEAST)");
-        insert.bind("SITE", m_project).bind("SE", engine).bind("AREAS", areas->Areas).bind("LEAST", areas->MinDensity).execute();
+        transaction.execute("INSERT INTO DENSITYAREAS VALUES (NEXT VALUE FOR GEN_DENSITYAREAS_ID, :SITE, :SE, :AREAS, :LEAST)",
+                            m_project, engine, areas->Areas, areas->MinDensity);
     });
 }
 

@@ -16,8 +16,7 @@ using namespace zqStSkinCtrls;
 
 void AnalysisSettings::setContent(const QList<LayoutItem> &items)
 {
-    setLayout(column({group({}, items)}));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({group({}, items)})));
 }
 
 std::nullptr_t AnalysisSettings::refuse(const QString &why)

@@ -24,10 +24,9 @@ CompareChoice::CompareChoice(const QString &prefix, const QString &rankedText, Q
     };
     for (QWidget *field : {static_cast<QWidget *>(m_address), ranks})
         field->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
-    setLayout(column({choice(ctNone, "DontComp", tr("Don't compare")),
-                      enables(choice(ctCompetitor, "URL", tr("Compare to competition:")), {m_address}), row({space(24), grow(m_address)}),
-                      enables(choice(ctRanked, "Leader", rankedText), {ranks}), row({space(24), grow(ranks)})}, 4));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({choice(ctNone, "DontComp", tr("Don't compare")),
+                           enables(choice(ctCompetitor, "URL", tr("Compare to competition:")), {m_address}), row({space(24), grow(m_address)}),
+                           enables(choice(ctRanked, "Leader", rankedText), {ranks}), row({space(24), grow(ranks)})}, 4)));
 
     connect(&m_types, &QButtonGroup::idToggled, this, [this](int type, bool on) {
         if (on)

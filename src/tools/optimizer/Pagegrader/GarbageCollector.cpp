@@ -26,7 +26,7 @@ public:
             return;
         const int project = text.toInt();
         const auto tell = [project](const QString &why) {
-            zqVaxoUtils::MessageToMeX("Main", project > 0 ? project : -1, why.toHtmlEscaped(), core::LogWarning);
+            zqVaxoUtils::MessageToMeX("Main", project > 0 ? project : -1, why, core::LogWarning);
         };
         const auto attempt = [&](const QString &failure, const std::function<bool()> &step) {
             try {

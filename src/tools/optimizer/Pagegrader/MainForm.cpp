@@ -19,7 +19,6 @@
 #include <QAction>
 #include <QFileInfo>
 #include <QMessageBox>
-#include <QProgressBar>
 #include <QShortcut>
 #include <QTabBar>
 
@@ -48,7 +47,6 @@ private:
     {
         std::unique_ptr<zqDialogUtils::Closed> closed;
         std::unique_ptr<Gradecore::TRunningJob> job;
-        bool closeWanted = false;
     };
 
     QWidget *makeTabs();
@@ -96,7 +94,7 @@ void TMainForm::StartUp()
     try {
         engines = Gradecore::LoadEngineList();
     } catch (const Exception &error) {
-        zqVaxoUtils::MessageToMeX(PluginName, GetSiteGeneric() ? GetSiteGeneric()->GetId() : -1, error.text().toHtmlEscaped(), core::LogError);
+        zqVaxoUtils::MessageToMeX(PluginName, GetSiteGeneric() ? GetSiteGeneric()->GetId() : -1, error.text(), core::LogError);
         throw Abort();
     }
     Gradecommon::SubscribeGrammar();
@@ -113,8 +111,7 @@ void TMainForm::StartUp()
     m_body->addWidget(makePages(engines));
     m_body->addWidget(m_history = helped(3012, named("FArchive", new TArchiveBox(m_archives))));
     watch(*m_history);
-    setLayout(column({tabs, grow(m_body), makeStatusBar()}, 0));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({tabs, grow(m_body), makeStatusBar()}, 0)));
 
     auto projects = new zqVaxoCtrls::TProjectsBox(*this);
     m_projects = projects;
@@ -136,13 +133,12 @@ QWidget *TMainForm::makeTabs()
         {tr("Density Analysis Report"), "density"}, {tr("SE View Report"), "se_view"}, {tr("Reports History"), "report_history"}};
     for (const auto &[text, picture] : tabs)
         m_tabs->addTab(zqStSkins::icon(QString("optimization/plug-in-tabs/") + picture), text);
-    QHBoxLayout *line = row({m_tabs, stretch, named("lbTeachMe", link(tr("Teach Me"), [] { zqdlgs::ShowTeachMe("vid_" + PluginName); }, "main/teach me"))});
+    QHBoxLayout *line = row({m_tabs, stretch, zqdlgs::teachMeLink(PluginName)});
     line->setContentsMargins(8, 0, 8, 0);
     auto edge = new QFrame;
     edge->setFrameShape(QFrame::HLine);
     edge->setFixedHeight(1);
-    QWidget *made = panel(column({line, edge}, 0));
-    made->layout()->setContentsMargins({});
+    QWidget *made = panel(fill(column({line, edge}, 0)));
     return made;
 }
 
@@ -163,15 +159,13 @@ QWidget *TMainForm::makePages(const Engines &engines)
         watch(*made.box);
         m_analyses.push_back(made);
     }
-    m_left = scrolling(left); // in a low window
-    left->setContentsMargins({});
+    m_left = scrolling(left, {}); // in a low window
     m_left->setMinimumWidth(280);
 
     m_start = named("StartStopTBXButton", mainButton({}, [this] { startAnalysis(); }));
     m_start->setMinimumWidth(120);
     showRunning(false);
-    QWidget *right = panel(column({grow(m_views)}));
-    right->layout()->setContentsMargins({});
+    QWidget *right = panel(fill(column({grow(m_views)})));
     static_cast<QBoxLayout *>(right->layout())->addWidget(m_start, 0, Qt::AlignHCenter);
     QSplitter *both = named("ChooseSettingsPavSplitter", split(Qt::Horizontal, {m_left, right}));
     both->setStretchFactor(1, 1);
@@ -182,15 +176,9 @@ QWidget *TMainForm::makePages(const Engines &engines)
 QWidget *TMainForm::makeStatusBar()
 {
     m_status = styled("status", new QLabel);
-    m_progress = new QProgressBar;
-    m_progress->setTextVisible(false);
-    m_progress->setFixedWidth(120);
+    m_progress = gauge(120);
     m_progress->hide();
-    QHBoxLayout *line = row({m_status, stretch, m_progress});
-    QWidget *made = named("SetupStatusBar", panel(line));
-    line->setContentsMargins(12, 0, 12, 0);
-    made->setFixedHeight(24);
-    return made;
+    return named("SetupStatusBar", statusLine({m_status, stretch, m_progress}));
 }
 
 void TMainForm::watch(TReportsView &view)
@@ -315,12 +303,10 @@ void TMainForm::run(std::unique_ptr<Gradecore::TJobThread> job, const std::funct
     job->Cookies = m_cookies;
     job->OnDestroy = [this, after] {
         const auto finish = after; // this call goes with the job
-        const QPointer window = m_run->closeWanted ? parentWidget() : nullptr;
         m_progress->hide();
         m_run.reset();
         finish();
-        if (window)
-            QMetaObject::invokeMethod(window, &QWidget::close, Qt::QueuedConnection);
+        workDone();
     };
     m_progress->show();
     m_run.emplace();
@@ -377,13 +363,13 @@ void TMainForm::mailReport()
 
 bool TMainForm::CloseQuery()
 {
-    if (m_run && !m_run->closeWanted
+    if (m_run && !isClosing()
         && QMessageBox::question(this, "Sorvane", tr("The task is running! Are you sure you want to cancel it?")) != QMessageBox::Yes) {
         KeepHostOpen();
         return false;
     }
     if (m_run) { // it may have ended during the question
-        m_run->closeWanted = true;
+        closeWhenDone();
         m_run->job->Cancel();
         return false;
     }

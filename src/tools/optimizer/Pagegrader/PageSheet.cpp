@@ -46,8 +46,7 @@ PageSheet::PageSheet(TANDB &data)
 
     QPushButton *manage = named("ManageBtn", hinted("Ctrl+M", button(tr("Manage list..."), [this] { ManageList(); })));
     manage->setEnabled(Pagelists::CanManageList());
-    setLayout(column({grow(group({}, {row({grow(m_mode)}), grow(m_list), row({manage, stretch})}))}));
-    layout()->setContentsMargins({});
+    setLayout(zqStSkinCtrls::fill(column({grow(group({}, {row({grow(m_mode)}), grow(m_list), row({manage, stretch})}))})));
 
     m_settings = {"hubcfg::changes", [this](auto &&...) {
         readPathMode();

@@ -65,19 +65,16 @@ TReportBox::TReportBox(TArchives &archives, TReportType type) : TReportsView(arc
     }));
     QHBoxLayout *buttons = row({m_delete, stretch});
     buttons->setContentsMargins(8, 8, 8, 8);
-    QWidget *popup = panel(column({grow(m_list), buttons}, 0));
-    popup->layout()->setContentsMargins({});
+    QWidget *popup = panel(fill(column({grow(m_list), buttons}, 0)));
     popup->setFocusProxy(m_list);
     m_combo = named("RepCombo", new zqctrls::TSTDropDownEdit(popup));
     m_combo->SetPopupSize({0, 230});
     m_combo->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
     auto label = new QLabel(tr("Reports:"));
     label->setBuddy(m_combo);
-    QWidget *caption = panel(row({label, grow(m_combo)}));
-    caption->layout()->setContentsMargins({});
+    QWidget *caption = panel(fill(row({label, grow(m_combo)})));
     m_pane = new ReportPane(caption);
-    setLayout(column({grow(m_pane)}));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({grow(m_pane)})));
 
     list->accept = [this] {
         m_combo->ClosePopup(true);
@@ -176,8 +173,7 @@ TArchiveBox::TArchiveBox(TArchives &archives) : TReportsView(archives), m_tree(n
     QSplitter *both = named("BoxSplitter", split(Qt::Horizontal, {group(tr("Page"), {grow(m_tree), row({remove, stretch})}), m_pane}));
     both->setStretchFactor(1, 1);
     both->setSizes({420, 1000});
-    setLayout(column({grow(both)}));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({grow(both)})));
 
     connect(m_tree, &TTree::OnNodeSelected, this, [this, remove] { remove->setEnabled(!m_tree->getSelected().empty()); });
     connect(m_tree, &TTree::OnNodeTimedFocus, this, [this](const TNode *row) {

@@ -73,8 +73,7 @@ ReportPane::ReportPane(QWidget *caption)
     m_history->NearestFirst = true;
     m_history->OnSaveState = [this](zqVaxoNav::TPlace &) { current()->top = m_view->top(); };
     m_history->OnRestore = [this](zqVaxoNav::TPlace &) { load(); };
-    setLayout(column({grow(group({}, {row({grow(caption), m_history, m_refresh}), grow(m_view)}))}));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({grow(group({}, {row({grow(caption), m_history, m_refresh}), grow(m_view)}))})));
 }
 
 ReportPane::Visit *ReportPane::current() const

@@ -41,11 +41,10 @@ SetupTab::SetupTab(PageSheet &pages)
     m_list->setAccessibleName(tr("More keywords"));
     m_list->setPlaceholderText(tr("More keywords for this page, with commas between them; drag them into the fields above"));
     m_list->installEventFilter(this);
-    setLayout(column({
+    setLayout(fill(column({
         group(tr("Enter keywords you want to optimize the selected page for"),
               {row({grow(m_fields)}), column({m_list, row({stretch, m_retrieve, m_load, stretch})})}),
-        grow(group(tr("Page preview"), grow(m_preview)))}));
-    layout()->setContentsMargins({});
+        grow(group(tr("Page preview"), grow(m_preview)))})));
     setRetrieving(false);
 
     connect(m_fields, &Pagelists::KeywordFields::edited, this,
@@ -125,7 +124,7 @@ void SetupTab::showPreview()
         return m_preview->load(m_previewed, m_pages.isLocal() ? m_pages.data().root() : QString());
     const QString why = tr("File \"%1\" is not found. It might have been deleted. Please open the \"Manage list\" dialog window "
                            "and click the \"Rescan\" button.").arg(m_previewed);
-    zqVaxoUtils::MessageToMeX(PluginName, m_pages.data().project(), why.toHtmlEscaped(), core::LogWarning);
+    zqVaxoUtils::MessageToMeX(PluginName, m_pages.data().project(), why, core::LogWarning);
     m_preview->tell(why);
 }
 

@@ -22,8 +22,7 @@ ContentEditor::ContentEditor(Downloads *downloads)
 {
     m_save = named("btnSaveContent", mainButton(tr("Save"), [this] { Q_EMIT save(); }));
     m_note->setContentsMargins(12, 4, 12, 4);
-    auto simple = column({grow(m_preview), m_note}, 0);
-    simple->setContentsMargins({});
+    auto simple = fill(column({grow(m_preview), m_note}, 0));
     m_views->addWidget(panel(simple));
     m_views->addWidget(m_viewer);
     showPreviewIn(m_place);
@@ -31,8 +30,7 @@ ContentEditor::ContentEditor(Downloads *downloads)
     views->setSizes({1000, 1000});
     auto last = row({m_words, tr("words in BODY"), space(8), m_repeats, stretch, m_save});
     auto sheet = group(tr("Content"), {makeToolBar(), grow(views), row({grow(m_counts)}), last});
-    auto all = column({grow(sheet)});
-    all->setContentsMargins({});
+    auto all = fill(column({grow(sheet)}));
     setLayout(all);
 
     connect(m_source, &QPlainTextEdit::cursorPositionChanged, this, [this] {

@@ -23,8 +23,7 @@ void TmtDat::open(int project)
     Transaction transaction(m_database);
     m_pages = read(transaction, false);
     m_competitors = read(transaction, true);
-    Query query(transaction, "SELECT ROOT, PAGESFILTER, PROMPTDWMODE, DWMODE FROM SITEPARAMS WHERE SITE_ID = :SITE");
-    if (query.bind("SITE", project).next()) {
+    if (Query query(transaction, "SELECT ROOT, PAGESFILTER, PROMPTDWMODE, DWMODE FROM SITEPARAMS WHERE SITE_ID = :SITE", project); query.next()) {
         m_site.root = query.text(0);
         if (!query.isNull(1))
             m_site.pagesFilter = query.text(1);
@@ -39,8 +38,9 @@ std::vector<PageRow> TmtDat::read(Transaction &transaction, bool competition) co
 {
     const QString column = competition ? "URL" : "FILENAME";
     Query query(transaction, QString("SELECT ID, FILENAME, URL, KEYWORD1, KEYWORD2, KEYWORD3, TEMPLATE FROM MT_PAGES"
-                                     " WHERE SITEID = :SITE AND ISCHECKED = 1 AND %1 <> '' ORDER BY %1").arg(column));
-    query.bind("SITE", m_project);
+                                     " WHERE SITEID = :SITE AND ISCHECKED = 1 AND %1 <> '' ORDER BY %1")
+                                 .arg(column),
+                m_project);
     std::vector<PageRow> rows;
     while (query.next())
         rows.push_back(

@@ -72,8 +72,7 @@ DetailsPage::DetailsPage(Kind kind) : m_kind(kind), m_list(new TTree)
     views->setSizes({1000, 1000});
     m_save = mainButton(tr("Save"), [this] { Q_EMIT save(); });
     auto sheet = group(titles[kind], {grow(views), makeCounts(), row({stretch, m_save})});
-    auto all = column({grow(sheet)});
-    all->setContentsMargins({});
+    auto all = fill(column({grow(sheet)}));
     setLayout(all);
 }
 

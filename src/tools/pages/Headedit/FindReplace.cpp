@@ -54,8 +54,7 @@ TFindReplacePanel::TFindReplacePanel(core::JobGroup group, std::function<Replace
         {grow(field(tr("Find in selected page(s):"), m_find)), space(8), grow(field(tr("and replace it with:"), m_with))});
     auto sheet = zqStSkinCtrls::group(
         tr("Find && Replace"), {texts, row({m_exact, space(8), m_case, stretch, m_stepwise, m_all})});
-    auto all = column({sheet, makeSteps(), grow(zqStSkinCtrls::group(tr("Report"), grow(m_report)))});
-    all->setContentsMargins({});
+    auto all = fill(column({sheet, makeSteps(), grow(zqStSkinCtrls::group(tr("Report"), grow(m_report)))}));
     setLayout(all);
 
     connect(m_find, &QPlainTextEdit::textChanged, this, [this] {

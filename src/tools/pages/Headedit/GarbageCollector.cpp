@@ -12,7 +12,7 @@ void removeRows(const QString &owner, const QStringList &places, int project)
     platform::Transaction transaction(database);
     transaction.run([&] {
         for (const QString &place : places)
-            platform::Query(transaction, "DELETE FROM " + place + " = :PROJECT").bind("PROJECT", project).execute();
+            transaction.execute("DELETE FROM " + place + " = :PROJECT", project);
     });
 }
 

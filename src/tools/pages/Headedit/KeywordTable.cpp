@@ -89,8 +89,7 @@ QWidget *repeatsWarning(const QString &name)
     mark->setPixmap(zqStSkins::icon("main/warnings").pixmap(16, 16));
     auto text = styled("warning_text", new QLabel(tr("Keyword repeats!")));
     text->setObjectName(name);
-    auto line = row({mark, text});
-    line->setContentsMargins({});
+    auto line = fill(row({mark, text}));
     line->setSpacing(4);
     QWidget *warning = panel(line);
     warning->hide();

@@ -15,8 +15,7 @@ KeywordsPage::KeywordsPage()
     m_meta->setPlaceholderText(tr("Keywords of the page's own Meta tag; drag them into the fields above"));
     m_get = named("btnGetKeywords", button(tr("Get Meta Keywords from page"), [this] { Q_EMIT metaWanted(); }));
     auto keywords = group(tr("Page keywords"), {row({grow(m_fields)}), column({m_meta, row({stretch, m_get, stretch})})});
-    auto all = column({keywords, grow(group(tr("Preview"), {grow(m_place)}))});
-    all->setContentsMargins({});
+    auto all = fill(column({keywords, grow(group(tr("Preview"), {grow(m_place)}))}));
     setLayout(all);
 }
 

@@ -286,8 +286,7 @@ QWidget *MetaEditor::makeImportantTags()
         fields->addLayout(part);
     }
     fields->setStretch(fields->count() - 1, 1);
-    QWidget *scrolled = scrolling(fields); // so that Save is in reach in a low window
-    fields->setContentsMargins({});
+    QWidget *scrolled = scrolling(fields, {}); // so that Save is in reach in a low window
     return group(tr("Meta tags important for search engines"), {grow(scrolled), saveLine()});
 }
 
@@ -351,8 +350,7 @@ QWidget *MetaEditor::expiry()
         if (now && m_date->isVisible() && !m_date->isAncestorOf(now) && now != m_date && now != m_time && text->text().isEmpty())
             showExpiry(false);
     });
-    auto all = panel(row({grow(text), grow(m_date), grow(m_time)}));
-    all->layout()->setContentsMargins({});
+    auto all = panel(fill(row({grow(text), grow(m_date), grow(m_time)})));
     return all;
 }
 

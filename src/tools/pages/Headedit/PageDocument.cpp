@@ -65,7 +65,7 @@ void LogPageError(int project, const QString &fileName, const Exception &error)
 {
     const QString missing = tr("File %1 not found. It might have been deleted. "
                                "Please select \"Setup\" tab and click \"Manage list\" button.");
-    zqVaxoUtils::MessageToMeX("Editor", project, (QFile::exists(fileName) ? error.text() : missing.arg(fileName)).toHtmlEscaped(), core::LogError);
+    zqVaxoUtils::MessageToMeX("Editor", project, QFile::exists(fileName) ? error.text() : missing.arg(fileName), core::LogError);
 }
 
 TemplateRegions FindTemplateRegions(const QString &text)

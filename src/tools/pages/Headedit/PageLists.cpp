@@ -60,8 +60,7 @@ PageLists::PageLists(TmtDat &data)
     line->setContentsMargins(10, 8, 10, 8);
     m_buttons = panel(line);
     m_sheet = group({}, {row({grow(m_side)}), grow(lists), m_buttons});
-    auto all = column({grow(m_sheet)});
-    all->setContentsMargins({});
+    auto all = zqStSkinCtrls::fill(column({grow(m_sheet)}));
     setLayout(all);
 
     connect(m_side, &ViewSwitch::changed, this, [this, lists](int side) {

@@ -1,5 +1,6 @@
 #include "Headedit/PagePreview.h"
 #include "zqSourceEdit/SourceEdit.h"
+#include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/cssColors.h"
 #include "zqUTF/EncodingUtils.h"
 #include "zqUTF/ServerCode.h"
@@ -9,19 +10,17 @@
 #include <QPainter>
 #include <QRegularExpression>
 #include <QScrollBar>
-#include <QVBoxLayout>
 
 namespace Headedit {
 
+using namespace zqStSkinCtrls;
 using zqHtmlPreview::HtmlPage;
 
 constexpr int LeastInterval = 200;
 
 QWidget *makePreviewPlace()
 {
-    auto place = new QWidget;
-    auto layout = new QVBoxLayout(place);
-    layout->setContentsMargins({});
+    auto place = panel(fill(column({})));
     place->setMinimumHeight(120);
     return place;
 }

@@ -34,7 +34,6 @@
 #include <QMenu>
 #include <QMessageBox>
 #include <QPointer>
-#include <QProgressBar>
 #include <QShortcut>
 #include <QTabBar>
 #include <mutex>
@@ -146,7 +145,7 @@ private:
     QDateTime m_time; // of the file when it was read or written
     PageAnalysis m_page;
     bool m_guessedCharset = false, m_pageMissing = false, m_waiting = false; // for a page from the web
-    bool m_dwMode = false, m_working = false, m_closeWanted = false;
+    bool m_dwMode = false, m_working = false;
     core::Subscription m_settings;
 };
 
@@ -174,13 +173,8 @@ void THeadediterForm::StartUp()
             takeTyped();
             save();
         });
-    const QString plugin = GetPluginHelper()->Info().name;
-    auto teach = row({link(tr("Teach Me"), [plugin] { zqdlgs::ShowTeachMe("vid_" + plugin); }, "main/teach me")});
-    teach->setContentsMargins(0, 0, 8, 8);
-    m_top->setCornerWidget(panel(teach));
-    auto all = column({grow(m_top), status}, 0);
-    all->setContentsMargins({});
-    setLayout(all);
+    zqdlgs::addTeachMe(*m_top, GetPluginHelper()->Info().name);
+    setLayout(fill(column({grow(m_top), status}, 0)));
     connect(new zqVaxoCtrls::TProjectsBox(*this), &zqVaxoCtrls::TProjectsBox::OnChangingProject, this,
         [this](int, bool &allow) { allow = !m_working && mayLeave(); });
     zqUtils::storePlacement(this, "Headediter\\UI",
@@ -208,9 +202,7 @@ QWidget *THeadediterForm::makeWebPages()
     const auto add = [this](const QString &text, QWidget *page, int helpContext) {
         m_tabs->addTab(text);
         page->setProperty("helpContext", helpContext);
-        auto whole = column({grow(page)});
-        m_stack->addWidget(scrolling(whole)); // in a low window
-        whole->setContentsMargins({});
+        m_stack->addWidget(scrolling(column({grow(page)}), {})); // in a low window
     };
     add(tr("Setup"), m_keywords, 2002);
     add(tr("Meta tags"), m_meta->importantTags(), 2003);
@@ -317,13 +309,7 @@ QWidget *THeadediterForm::makeFindReplace()
 QWidget *THeadediterForm::makeStatusBar()
 {
     m_status = styled("status", new QLabel);
-    auto bar = new QProgressBar;
-    bar->setRange(0, 0);
-    bar->setTextVisible(false);
-    bar->setFixedWidth(120);
-    auto busy = row({bar, styled("status", new QLabel(tr("Processing...")))});
-    busy->setContentsMargins({});
-    m_gauge = panel(busy);
+    m_gauge = panel(fill(row({gauge(120), styled("status", new QLabel(tr("Processing...")))})));
     m_gauge->hide();
 
     m_mode = named("btnDWprompt", skinned("status", new QToolButton));
@@ -345,10 +331,8 @@ QWidget *THeadediterForm::makeStatusBar()
     });
     m_mode->setMenu(menu);
 
-    auto line = row({m_status, stretch, m_gauge, m_mode});
-    line->setContentsMargins(12, 0, 8, 0);
-    QWidget *made = panel(line);
-    made->setFixedHeight(24);
+    QWidget *made = statusLine({m_status, stretch, m_gauge, m_mode});
+    made->layout()->setContentsMargins(12, 0, 8, 0); // the button has a margin of its own
     return made;
 }
 
@@ -772,8 +756,7 @@ void THeadediterForm::wait(const QString &text, std::function<void(const Progres
     m_working = false;
     m_gauge->hide();
     QMetaObject::invokeMethod(this, [this] { pagesChosen(); }, Qt::QueuedConnection);
-    if (std::exchange(m_closeWanted, false))
-        QMetaObject::invokeMethod(parentWidget(), &QWidget::close, Qt::QueuedConnection);
+    workDone();
     if (error)
         std::rethrow_exception(error);
 }
@@ -871,12 +854,9 @@ bool THeadediterForm::mayLeave()
 
 bool THeadediterForm::CloseQuery()
 {
-    if (m_working) {
-        m_closeWanted = true;
-        return false;
-    }
-    if (m_sitemaps->Generating()) {
-        m_sitemaps->CloseWhenDone();
+    if (m_working || m_sitemaps->Generating()) {
+        closeWhenDone();
+        m_sitemaps->Stop();
         return false;
     }
     const bool closes = mayLeave();

@@ -196,8 +196,20 @@ protected:
     }
 
     WebServer m_server;
-    Coreforms::TPluginForm m_window{std::make_shared<TestPlugin>("Editor"), {}};
-    TFrameSitemaps *m_frame = new TFrameSitemaps(m_window);
+    struct Editor : Coreforms::TPluginForm
+    {
+        using TPluginForm::TPluginForm;
+        bool CloseQuery() override
+        {
+            if (!frame->Generating())
+                return true;
+            closeWhenDone();
+            frame->Stop();
+            return false;
+        }
+        TFrameSitemaps *const frame = new TFrameSitemaps(*this);
+    } m_window{std::make_shared<TestPlugin>("Editor"), nullptr};
+    TFrameSitemaps *const m_frame = m_window.frame;
 };
 
 TEST_F(SitemapTab, SavesWhatWasChosenForSeveralPages)
@@ -264,7 +276,7 @@ TEST_F(SitemapTab, ClosesItsWindowWhenTheStoppedGenerationHasEnded)
     m_server.set("/new", {.delay = std::chrono::seconds(20)});
     find<QPushButton>("btnGenerate")->click();
     ASSERT_TRUE(QTest::qWaitFor([&] { return !m_server.requests().isEmpty(); }));
-    m_frame->CloseWhenDone();
+    EXPECT_FALSE(m_window.close());
     EXPECT_TRUE(m_frame->Generating());
     ASSERT_TRUE(QTest::qWaitFor([&] { return !m_window.isVisible(); }));
     EXPECT_TRUE(written().isEmpty());
@@ -277,7 +289,7 @@ TEST_F(SitemapTab, StopsWhileItsCrawlStillWaitsInTheQueue)
     queue->Pause(crawl);
     find<QPushButton>("btnGenerate")->click();
     ASSERT_TRUE(QTest::qWaitFor([&] { return queue->Counts(crawl).total > 0; }));
-    m_frame->CloseWhenDone();
+    m_frame->Stop();
     EXPECT_TRUE(QTest::qWaitFor([&] { return !m_frame->Generating(); }));
     queue->Resume(crawl);
 }

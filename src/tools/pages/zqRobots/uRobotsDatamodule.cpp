@@ -79,16 +79,15 @@ void TRoboDat::Select(int site)
     params = {};
     Transaction transaction(m_database);
     Query query(transaction, "SELECT ROOT, SHOWFILES, IMPORTURL, CRC32, SELECTED, SELPARAM, INCLUDESM, SITEMAPS, OTHERS FROM SITEPARAMS"
-                             " WHERE SITE_ID = :SITE ORDER BY ID");
-    if (!query.bind("SITE", site).next()) {
+                             " WHERE SITE_ID = :SITE ORDER BY ID", site);
+    if (!query.next()) {
         params.root = homeFolder(site);
         for (const Spider &spider : m_spiders) {
             if (spider.suggested && spider.id > 0)
                 params.selected << spider.id;
         }
         return transaction.run([&] {
-            Query(transaction, "INSERT INTO SITEPARAMS (ID, SITE_ID) VALUES (NEXT VALUE FOR GEN_SITEPARAMS_ID, :SITE)")
-                .bind("SITE", site).execute();
+            transaction.execute("INSERT INTO SITEPARAMS (ID, SITE_ID) VALUES (NEXT VALUE FOR GEN_SITEPARAMS_ID, :SITE)", site);
             save(transaction);
         });
     }
@@ -123,10 +122,9 @@ QList<Rule> TRoboDat::Rules() const
 {
     QList<Rule> rules;
     Transaction transaction(m_database, Transaction::Read);
-    Query query(transaction, "SELECT SPIDER_ID, PATH, ALLOW FROM CHECKED WHERE SITE_ID = :SITE AND SPIDER_ID IS NOT NULL"
-                             " ORDER BY CHAR_LENGTH(PATH) DESC, ALLOW DESC, ID");
-    query.bind("SITE", m_site);
-    while (query.next())
+    for (Query query(transaction, "SELECT SPIDER_ID, PATH, ALLOW FROM CHECKED WHERE SITE_ID = :SITE AND SPIDER_ID IS NOT NULL"
+                                  " ORDER BY CHAR_LENGTH(PATH) DESC, ALLOW DESC, ID",
+                     m_site); query.next();)
         rules.append({query.integer(0), query.text(1), query.boolean(2)});
     return rules;
 }
@@ -143,7 +141,7 @@ void TRoboDat::ReplaceRules(const QList<Rule> &rules)
 {
     Transaction transaction(m_database);
     transaction.run([&] {
-        Query(transaction, "DELETE FROM CHECKED WHERE SITE_ID = :SITE").bind("SITE", m_site).execute();
+        transaction.execute("DELETE FROM CHECKED WHERE SITE_ID = :SITE", m_site);
         insertRules(transaction, m_site, rules);
         save(transaction);
     });

@@ -101,8 +101,7 @@ QWidget *TFrameRobots::buildFolders()
     for (QLayout *line : {top, bottom})
         line->setContentsMargins(10, 8, 10, 8);
     m_tree->setFrameShape(QFrame::NoFrame);
-    auto folders = column({top, grow(m_tree), bottom}, 0);
-    folders->setContentsMargins(0, 0, 0, 0);
+    auto folders = fill(column({top, grow(m_tree), bottom}, 0));
     m_pages->addWidget(panel(folders));
     m_pages->addWidget(hint);
     return group(tr("Disallow access to selected files and folders"), {row({tr("Local folder to analyze:"), grow(m_root)}), grow(m_pages)});
@@ -143,7 +142,7 @@ void TFrameRobots::Init()
         m_data->Select(SiteId);
     } catch (const Exception &error) {
         setEnabled(false);
-        return zqVaxoUtils::MessageToMeX(PluginHelper ? PluginHelper->Info().name : QString(), SiteId, error.text().toHtmlEscaped(), core::MessageWindow);
+        return zqVaxoUtils::MessageToMeX(PluginHelper ? PluginHelper->Info().name : QString(), SiteId, error.text(), core::MessageWindow);
     }
     setEnabled(true);
     Modified = false;
@@ -169,7 +168,7 @@ void TFrameRobots::RefreshShellTree()
     if (exists)
         m_tree->SetRootDir(root);
     else if (!root.isEmpty())
-        zqVaxoUtils::MessageToMeX(PluginHelper ? PluginHelper->Info().name : QString(), SiteId, tr("Folder %1 does not exist.").arg(root.toHtmlEscaped()), core::LogError);
+        zqVaxoUtils::MessageToMeX(PluginHelper ? PluginHelper->Info().name : QString(), SiteId, tr("Folder %1 does not exist.").arg(root), core::LogError);
     m_pages->setCurrentIndex(exists ? 0 : 1);
     rebuild();
     checkTree();

@@ -12,8 +12,8 @@ TSitemapDat::TSitemapDat() : m_database(platform::openDatabase("zqSitemaps.bpl")
 std::optional<TSettings> TSitemapDat::Settings(int site) const
 {
     Transaction transaction(m_database, Transaction::Read);
-    Query query(transaction, "SELECT INXML, INTXT, INROR, INHTML, FOLDER, BALLOONMODE FROM SETTINGS WHERE SITEID = :SITE ORDER BY ID");
-    if (!query.bind("SITE", site).next())
+    Query query(transaction, "SELECT INXML, INTXT, INROR, INHTML, FOLDER, BALLOONMODE FROM SETTINGS WHERE SITEID = :SITE ORDER BY ID", site);
+    if (!query.next())
         return {};
     return TSettings{.inXML = query.integer(0), .inTXT = query.integer(1), .inROR = query.integer(2) > 0, .inHTML = query.integer(3) > 0,
                      .folder = query.text(4), .balloonMode = query.integer(5)};
@@ -46,11 +46,10 @@ std::vector<TPage> TSitemapDat::Pages(int site, bool withTexts) const
 {
     std::vector<TPage> pages;
     Transaction transaction(m_database, Transaction::Read);
-    Query query(transaction, "SELECT ID, URL, LEVEL, FREQ_CHANGES_MODE, FREQ_CHANGES_VALUE, TIME_MODIFICATION_MODE,"
-                             " TIME_MODIFICATION_VALUE, PRIORITY_MODE, PRIORITY_VALUE" + QString(withTexts ? ", TITLE, DESCRIPTION" : "")
-                                 + " FROM URLS WHERE SITEID = :SITE AND CHECKED = 1");
-    query.bind("SITE", site);
-    while (query.next()) {
+    for (Query query(transaction, "SELECT ID, URL, LEVEL, FREQ_CHANGES_MODE, FREQ_CHANGES_VALUE, TIME_MODIFICATION_MODE,"
+                                  " TIME_MODIFICATION_VALUE, PRIORITY_MODE, PRIORITY_VALUE"
+                         + QString(withTexts ? ", TITLE, DESCRIPTION" : "") + " FROM URLS WHERE SITEID = :SITE AND CHECKED = 1",
+                     site); query.next();) {
         pages.push_back({.id = query.integer(0), .url = query.text(1), .level = query.integer(2), .frequencyMode = query.integer(3),
                          .frequency = std::clamp(query.integer(4), 0, 6), .modifiedMode = query.integer(5),
                          .modified = query.dateTime(6), .priorityMode = query.integer(7), .priority = std::clamp(query.integer(8), 0, 9)});
@@ -92,9 +91,7 @@ QList<TPageItem> TSitemapDat::PageItems(int site) const
 {
     QList<TPageItem> items;
     Transaction transaction(m_database, Transaction::Read);
-    Query query(transaction, "SELECT URL, CHECKED FROM URLS WHERE SITEID = :SITE");
-    query.bind("SITE", site);
-    while (query.next())
+    for (Query query(transaction, "SELECT URL, CHECKED FROM URLS WHERE SITEID = :SITE", site); query.next();)
         items.append({query.text(0), query.boolean(1)});
     std::ranges::sort(items, {}, &TPageItem::url);
     return items;
@@ -111,9 +108,7 @@ void TSitemapDat::ReplacePages(int site, const QList<TPageItem> &items)
     Transaction transaction(m_database);
     transaction.run([&] {
         QHash<QString, int> old;
-        Query existing(transaction, "SELECT URL, ID FROM URLS WHERE SITEID = :SITE");
-        existing.bind("SITE", site);
-        while (existing.next())
+        for (Query existing(transaction, "SELECT URL, ID FROM URLS WHERE SITEID = :SITE", site); existing.next();)
             old.insert(existing.text(0), existing.integer(1));
         QHash<QString, bool> checked; // the last mark of an address counts
         for (const TPageItem &item : items)
@@ -146,9 +141,8 @@ std::vector<TSitemap> TSitemapDat::Sitemaps(int site) const
 {
     std::vector<TSitemap> sitemaps;
     Transaction transaction(m_database, Transaction::Read);
-    Query query(transaction, "SELECT ID, MAPTYPE, FILENAME, COUNTER FROM SITEMAPS WHERE SITEID = :SITE ORDER BY MAPTYPE, FILENAME");
-    query.bind("SITE", site);
-    while (query.next())
+    for (Query query(transaction, "SELECT ID, MAPTYPE, FILENAME, COUNTER FROM SITEMAPS WHERE SITEID = :SITE ORDER BY MAPTYPE, FILENAME",
+                     site); query.next();)
         sitemaps.push_back({query.integer(0), TMapType(query.integer(1)), query.text(2), query.integer(3)});
     return sitemaps;
 }
@@ -156,8 +150,8 @@ std::vector<TSitemap> TSitemapDat::Sitemaps(int site) const
 QByteArray TSitemapDat::Content(int sitemap) const
 {
     Transaction transaction(m_database, Transaction::Read);
-    Query query(transaction, "SELECT CONTENT FROM SITEMAPS WHERE ID = :ID");
-    return query.bind("ID", sitemap).next() ? query.bytes(0) : QByteArray();
+    Query query(transaction, "SELECT CONTENT FROM SITEMAPS WHERE ID = :ID", sitemap);
+    return query.next() ? query.bytes(0) : QByteArray();
 }
 
 void TSitemapDat::AddSitemap(int site, const TSitemap &sitemap, const QByteArray &content)

@@ -42,7 +42,7 @@ public:
     void Settle() { m_pages->Settle(); }
     void Leave(); // the project
     bool Generating() const { return m_closed.has_value(); }
-    void CloseWhenDone();
+    void Stop() { zqVaxoUtils::GetJobManager()->Cancel(platform::handleOf(this)); }
 
 private:
     struct Outcome // of a generation; it is told when the job has gone, also one that never ran
@@ -58,7 +58,6 @@ private:
     void options();
     void generate(bool replacesOthers = false);
     bool mayReplace(const QStringList &others);
-    void stop();
     void generated(const Outcome &outcome);
     // False: stopped before the first file.
     static bool readSite(TSitemapDat &data, const TProject &project, const QString &plugin, qintptr jobGroup, zqBase::TBaseThread &thread);
@@ -76,7 +75,6 @@ private:
     QStatusBar *m_status;
     quint32 m_splash = 0;
     std::optional<zqDialogUtils::Closed> m_closed; // while it generates
-    bool m_closing = false;
 };
 
 TFrameSitemaps::Content::Content(Coreforms::TPluginForm &window)
@@ -124,14 +122,14 @@ void TFrameSitemaps::Content::Load(const TProject &project)
     showFiles(m_files->HasFiles());
     if (m_files->HasFiles() && !QDir(m_settings.folder).exists())
         log(tr("Unable to locate specified folder %1, where sitemaps should be kept. Please go to the Sitemaps settings (the \"Options\" button) and "
-               "ensure that the path entered in the \"Save sitemaps to:\" field is correct.").arg(m_settings.folder.toHtmlEscaped()), core::LogError);
+               "ensure that the path entered in the \"Save sitemaps to:\" field is correct.").arg(m_settings.folder), core::LogError);
 }
 
 void TFrameSitemaps::Content::Leave()
 {
     m_pages->Settle();
     if (Generating())
-        stop();
+        Stop();
 }
 
 void TFrameSitemaps::Content::showFiles(bool there)
@@ -156,12 +154,12 @@ void TFrameSitemaps::Content::generate(bool replacesOthers)
 {
     m_pages->Save();
     if (!QDir().mkpath(m_settings.folder)) {
-        log(tr("The path where sitemaps should be saved is invalid.<br>Please go to \"Setup and generate\" tab, press the \"Options...\" button, and in "
+        log(tr("The path where sitemaps should be saved is invalid.\nPlease go to \"Setup and generate\" tab, press the \"Options...\" button, and in "
                "the Sitemaps settings window ensure that the path in the \"Save sitemaps to:\" field is correct."), core::LogError);
         return;
     }
     m_closed.emplace(QList<QWidget *>{m_tabs, m_bar});
-    m_splash = zqDialogUtils::ShowSplashDef(tr("Generating sitemaps.\r\nPlease wait..."), tr("Cancel"), [this](quint32) { stop(); }, &m_window);
+    m_splash = zqDialogUtils::ShowSplashDef(tr("Generating sitemaps.\r\nPlease wait..."), tr("Cancel"), [this](quint32) { Stop(); }, &m_window);
     const std::shared_ptr<Outcome> outcome(new Outcome{m_project.id}, [content = QPointer(this)](Outcome *ended) {
         platform::postMain([content, outcome = std::shared_ptr<Outcome>(ended)] {
             if (content)
@@ -210,11 +208,6 @@ bool TFrameSitemaps::Content::mayReplace(const QStringList &others)
     return QMessageBox::question(this, m_window.windowTitle(), question.arg(others.join(u'\n'))) == QMessageBox::Yes;
 }
 
-void TFrameSitemaps::Content::stop()
-{
-    zqVaxoUtils::GetJobManager()->Cancel(platform::handleOf(this));
-}
-
 void TFrameSitemaps::Content::generated(const Outcome &outcome)
 {
     zqDialogUtils::HideSplash(m_splash);
@@ -223,23 +216,17 @@ void TFrameSitemaps::Content::generated(const Outcome &outcome)
     m_files->Load(m_project);
     showFiles(m_files->HasFiles());
     if (!outcome.error.isEmpty())
-        zqVaxoUtils::MessageToMeX(m_plugin, outcome.project, tr("The sitemaps could not be generated: %1").arg(outcome.error.toHtmlEscaped()),
+        zqVaxoUtils::MessageToMeX(m_plugin, outcome.project, tr("The sitemaps could not be generated: %1").arg(outcome.error),
                                   core::LogError);
     if (outcome.done && outcome.project == m_project.id) {
         tellFolder(tr("Sitemaps successfully generated and saved to %1"));
         m_tabs->setCurrentIndex(1);
         m_files->setFocus();
     }
-    if (std::exchange(m_closing, false)) // the user may decide to stay
-        m_window.close();
+    if (m_window.isClosing())
+        m_window.workDone();
     else if (!outcome.others.isEmpty() && outcome.project == m_project.id && mayReplace(outcome.others))
         generate(true);
-}
-
-void TFrameSitemaps::Content::CloseWhenDone()
-{
-    m_closing = true;
-    stop();
 }
 
 TFrameSitemaps::TFrameSitemaps(Coreforms::TPluginForm &window) : m_window(window)
@@ -287,12 +274,10 @@ bool TFrameSitemaps::Generating() const
     return m_content && m_content->Generating();
 }
 
-void TFrameSitemaps::CloseWhenDone()
+void TFrameSitemaps::Stop()
 {
-    if (Generating())
-        m_content->CloseWhenDone();
-    else
-        m_window.close();
+    if (m_content)
+        m_content->Stop();
 }
 
 } // namespace zqSitemaps

@@ -4,7 +4,8 @@
 //     m_sitemaps = new zqSitemaps::TFrameSitemaps(*this);              in StartUp()
 //     m_sitemaps->SetProject(id, description, url);                   at each change of the project
 //     if (m_sitemaps->Generating()) {                                 in CloseQuery()
-//         m_sitemaps->CloseWhenDone();
+//         closeWhenDone();
+//         m_sitemaps->Stop();
 //         return false;
 //     }
 //
@@ -30,7 +31,7 @@ public:
 
     void SetProject(int id, const QString &name, const QString &url);
     bool Generating() const;
-    void CloseWhenDone(); // stops the generation, then closes the window
+    void Stop(); // the generation; its end is a workDone() of the window
 
 protected:
     void showEvent(QShowEvent *event) override;

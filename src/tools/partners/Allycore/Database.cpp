@@ -15,14 +15,6 @@ struct Running
 };
 thread_local Running running;
 
-Query bound(const QString &sql, const QVariantMap &parameters)
-{
-    Query query = Prepare(sql);
-    for (auto each = parameters.begin(); each != parameters.end(); ++each)
-        query.bind(each.key(), each.value());
-    return query;
-}
-
 } // namespace
 
 std::shared_ptr<platform::Database> OpenConnection()
@@ -62,29 +54,21 @@ Query Prepare(const QString &sql)
 qint64 ExecSql(const QString &sql, const QVariantMap &parameters)
 {
     qint64 changed = 0;
-    Write([&] {
-        Query query = bound(sql, parameters);
-        query.execute();
-        changed = query.affected();
-    });
+    Write([&] { changed = running.transaction->execute(sql, parameters).affected(); });
     return changed;
 }
 
 int InsertRow(const QString &sql, const QVariantMap &parameters)
 {
     int id = 0;
-    Write([&] {
-        Query query = bound(sql, parameters);
-        query.execute();
-        id = query.integer(0);
-    });
+    Write([&] { id = running.transaction->execute(sql, parameters).integer(0); });
     return id;
 }
 
 void Select(const QString &sql, const QVariantMap &parameters, const std::function<void(const Query &)> &each)
 {
     Read([&] {
-        for (Query query = bound(sql, parameters); query.next();)
+        for (Query query(*running.transaction, sql, parameters); query.next();)
             each(query);
     });
 }
@@ -93,7 +77,7 @@ QVariant SelectValue(const QString &sql, const QVariantMap &parameters)
 {
     QVariant value;
     Read([&] {
-        if (Query query = bound(sql, parameters); query.next() && !query.isNull(0))
+        if (Query query(*running.transaction, sql, parameters); query.next() && !query.isNull(0))
             value = query.value(0);
     });
     return value;

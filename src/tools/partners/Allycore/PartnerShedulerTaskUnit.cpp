@@ -151,7 +151,7 @@ void TPartnerTask::finish(TFinishCode code)
 
 void TPartnerTask::tell(int code, int kind, const QString &text)
 {
-    EventChannelNotify("task::message", self(), code, toVariant(core::CreateLogMessage(kind, text.toHtmlEscaped())));
+    EventChannelNotify("task::message", self(), code, toVariant(core::CreateLogMessage(kind, text)));
 }
 
 void TPartnerTask::TaskStop()

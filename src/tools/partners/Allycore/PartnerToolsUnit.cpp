@@ -151,17 +151,17 @@ QString GetDefaultUserAgent()
 
 void LogException(const QString &operation)
 {
-    zqVaxoUtils::MessageToMeX(ToolCaption, -1, tr("Exception in %1: %2").arg(operation, platform::currentExceptionText()).toHtmlEscaped(), core::LogError);
+    zqVaxoUtils::MessageToMeX(ToolCaption, -1, tr("Exception in %1: %2").arg(operation, platform::currentExceptionText()), core::LogError);
 }
 
 void LogWarning(const QString &text, int globalId)
 {
-    zqVaxoUtils::MessageToMeX(ToolCaption, globalId, text.toHtmlEscaped(), core::LogWarning);
+    zqVaxoUtils::MessageToMeX(ToolCaption, globalId, text, core::LogWarning);
 }
 
 void LogInfo(const QString &text, int globalId)
 {
-    zqVaxoUtils::MessageToMeX(ToolCaption, globalId, text.toHtmlEscaped(), core::LogInformation | core::HidesByItself);
+    zqVaxoUtils::MessageToMeX(ToolCaption, globalId, text, core::LogInformation | core::HidesByItself);
 }
 
 } // namespace Allycore

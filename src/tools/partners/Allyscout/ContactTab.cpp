@@ -150,8 +150,7 @@ QWidget *TContactTab::makePage(Page &page)
     QLayout *notices = column({m_cycle, m_outcome});
     notices->setContentsMargins(10, 8, 10, 8);
     const auto holder = new QWidget;
-    holder->setLayout(column({notices, grow(list)}, 0));
-    holder->layout()->setContentsMargins({});
+    holder->setLayout(fill(column({notices, grow(list)}, 0)));
     holder->setProperty("helpContext", 17023);
     return holder;
 }

@@ -7,16 +7,13 @@
 #include "JXSECmn/Frames.h"
 #include "JXSECmn/Localize.h"
 #include "JXSECmn/Tools.h"
-#include "framework/contracts/HostMessages.h"
 #include "framework/contracts/Report.h"
-#include "platform/threads/Messages.h"
 #include "jxReportTree/Sources.h"
 #include "zqStSkinCtrls/Blocks.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoCtrls/uJXReportMgr.h"
 #include "zqVaxoCtrls/uProjectsBox.h"
-#include <QProgressBar>
 
 using namespace Allycore;
 using namespace zqStSkinCtrls;
@@ -44,8 +41,7 @@ void TPartnerForm::StartUp()
     QLayout *corner = row({m_errors, m_start});
     m_tabs->setCornerWidget(panel(corner));
     corner->setContentsMargins(0, 2, 8, 2);
-    setLayout(column({grow(m_tabs), makeStatusBar()}, 0));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({grow(m_tabs), makeStatusBar()}, 0)));
     setMinimumSize(760, 450);
     for (const auto &[caption, make] : makers) {
         m_pages += make();
@@ -53,9 +49,6 @@ void TPartnerForm::StartUp()
     }
     m_tabs->setCurrentIndex(GetParameter("ActiveTabIndex").toInt());
     m_reports = new zqVaxoCtrls::TjxReportMgr(this, [this] { return CreateReport(); });
-    platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
-        return message.id == zqVaxoKrnl::WM_QUERYATWORK ? std::optional(qintptr(IsBusy())) : std::nullopt;
-    });
     SetProject(GetSiteGeneric());
 
     for (TPartnerTab *page : std::as_const(m_pages))
@@ -85,9 +78,8 @@ QWidget *TPartnerForm::makeStatusBar()
 {
     auto bar = named("TBXStatusBar", new JXSECmn::TTBXStatusBar);
     m_status = named("pnStatus", bar->AddPanel(1));
-    m_progress = named("ProgressBar", new QProgressBar);
-    m_progress->setTextVisible(false);
-    m_progress->setFixedWidth(160);
+    m_progress = named("ProgressBar", gauge(160));
+    m_progress->setRange(0, 100);
     bar->addPermanentWidget(m_progress);
     return bar;
 }

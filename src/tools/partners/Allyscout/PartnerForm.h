@@ -30,7 +30,7 @@ public:
     void ApplyLayout(const Ref<core::InamedValues> &values) override; // the dashboard's panel leads to its tab
 
     TPartnerTab &CurrentTab() const;
-    bool IsBusy() const; // any tab
+    bool IsBusy() const override; // any tab
     Ref<jxReport::IjxReport> CreateReport() const;
 
 private:

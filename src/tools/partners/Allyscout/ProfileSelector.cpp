@@ -17,8 +17,7 @@ static int imageOf(const IProfileItem &item)
 
 TNamedSelector::TNamedSelector(bool filters) : m_frame(JXSEDlg::NewSelector(filters))
 {
-    setLayout(zqStSkinCtrls::row({m_frame->GetControl()}));
-    layout()->setContentsMargins({});
+    setLayout(zqStSkinCtrls::fill(zqStSkinCtrls::row({m_frame->GetControl()})));
     setFocusProxy(m_frame->GetControl());
     m_frame->Events.OnChangeProfile = [this] { changed(); };
 }

@@ -150,10 +150,7 @@ QWidget *TSiteList::Buttons()
     moves->addActions(m_moves->actions());
     QLayout *buttons = row({follow(m_moves->menuAction(), named("btnMove", menuButton(m_moves->title(), moves))), of("btnNotes", m_notes),
         of("btnDetails", m_details), of("btnDelete", m_delete)});
-    auto holder = new QWidget;
-    holder->setLayout(buttons);
-    buttons->setContentsMargins({});
-    return holder;
+    return panel(fill(buttons));
 }
 
 void TSiteList::enableCommands()

@@ -101,14 +101,13 @@ TPartnerTaskConfigForm::TPartnerTaskConfigForm(const Ref<core::ITask> &task) : T
         });
     m_summary->setTextFormat(Qt::PlainText);
     QPushButton *info = named("ButtonInfo", button(tr("More info"), [this] { TPartnerSchedulerInfoForm(summary()).exec(); }));
-    setLayout(column({
+    setLayout(fill(column({
         group(tr("Run Allyscout:"), {
             column({row({named("RadioButtonSearch", kinds[0]), stretch, tr("profile:"), m_profiles->GetControl()}),
                     named("RadioButtonContacts", kinds[1]), named("RadioButtonCheckLinks", kinds[2])}),
             row({grow(m_summary), info})}),
         stretch,
-    }));
-    layout()->setContentsMargins({});
+    })));
     readProfiles();
     UpdateSummary();
 }

@@ -36,10 +36,7 @@ QList<int> checkedIds(const TTree &list)
 
 QWidget *holder(QLayout *layout)
 {
-    auto widget = new QWidget;
-    widget->setLayout(layout);
-    layout->setContentsMargins({});
-    return widget;
+    return panel(fill(layout));
 }
 
 QLineEdit *line(const char *name, QString &value, int length, const QString &placeholder = {})
@@ -60,8 +57,7 @@ public:
         m_edit = line(("ed" + name).constData(), m_text, MaxLine);
         m_edit->setEnabled(mode != tcOff);
         connect(how, &QComboBox::currentIndexChanged, m_edit, [this](int index) { m_edit->setEnabled(index != tcOff); });
-        setLayout(row({how, grow(m_edit)}));
-        layout()->setContentsMargins({});
+        setLayout(fill(row({how, grow(m_edit)})));
         setFocusProxy(how);
     }
 

@@ -90,8 +90,7 @@ TLetterEditor::TLetterEditor(Use use, QList<FormLine> linesAbove)
     if (use == ForTemplate)
         tools += placeholderButton();
     linesAbove += {{tr("S&ubject:"), m_subject}, {tr("F&ormat:"), row(tools)}};
-    setLayout(column({form(linesAbove), grow(m_body)}));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({form(linesAbove), grow(m_body)})));
     connect(m_format, &QComboBox::activated, this, &TLetterEditor::changeFormat);
     connect(m_format, &QComboBox::currentIndexChanged, this, &TLetterEditor::showState);
     connect(m_body, &QTextEdit::currentCharFormatChanged, this, &TLetterEditor::showState);

@@ -1,11 +1,10 @@
 #include "ZQEMailFindC/ZQEMailFindErrorDlg.h"
 #include "core/Coreinst.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "framework/contracts/SendManager.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "zqStSkinTree/TreeCtrl.h"
-#include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/Dialogs.h"
 
 using namespace Qt::StringLiterals;
@@ -100,8 +99,7 @@ bool ShowFindEmailErrorsDetail(const QList<TSiteError> &errors, const QString &p
 
 void ShowErrorCodesHelp()
 {
-    const QString book = platform::programFile(u"Help/ErrorCodes.chm"_s), topic = u"HTML/ErrorCodes.htm"_s;
-    platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_HELPJUMP, qintptr(&book), qintptr(&topic));
+    core::Host()->openHelp("ErrorCodes.chm", "HTML/ErrorCodes.htm");
 }
 
 } // namespace ZQEMailFindC

@@ -9,20 +9,17 @@ TLinkCounts::TLinkCounts(const TDezariScanRecord &record, std::stop_token stop)
 {
     TFib fib("SEDATA", [stop] { return stop.stop_requested(); });
     const TFibOpen open(fib);
-    fib.SetSql("SELECT DT, CNT FROM DEZARIRESULTCOUNT WHERE SE_ID = :SE AND SEPHRASE_ID = :PHRASE ORDER BY DT DESC");
     QSet<QDate> days;
     for (const int engine : record.SeIds) {
         for (const int phrase : record.PhraseIds) {
-            fib.Param("SE", engine);
-            fib.Param("PHRASE", phrase);
-            for (fib.QueryBegin(); fib.Next();) {
+            for (fib.QueryBegin("SELECT DT, CNT FROM DEZARIRESULTCOUNT WHERE SE_ID = :SE AND SEPHRASE_ID = :PHRASE ORDER BY DT DESC",
+                                engine, phrase); fib.Next();) {
                 const QDate day = SmallDtToDt(quint16(fib.Field("DT").toInt()));
                 if (day > QDate::currentDate()) // the clock was ahead
                     continue;
                 m_history[{engine, phrase}].append({day, Int32to64(fib.Field("CNT").toInt())});
                 days += day;
             }
-            fib.QueryEnd();
         }
     }
     m_days = days.values();

@@ -357,7 +357,7 @@ void TDezariTasksDataModule::askSource(const TSources &sources, int source)
             return;
         const auto failure = dynamic_cast<const ESourceFailed *>(&error);
         if (m_hasWindow && !(failure && failure->Result == zqScanUtils::urCancelled))
-            zqVaxoUtils::MessageToMeX("Dezari", -1, error.text().toHtmlEscaped(), core::LogError);
+            zqVaxoUtils::MessageToMeX("Dezari", -1, error.text(), core::LogError);
         eachQuery([&](int place) { m_progress.Fail(Query, place, noServersFault, error.text()); });
     }
 }

@@ -6,17 +6,10 @@ using namespace JXSECmn;
 
 namespace Refcore {
 
-static void run(TFib &fib, const QString &sql, const QVariant &key)
-{
-    fib.SetSql(sql);
-    fib.Param("A", key);
-    fib.QueryExec();
-}
-
 void DeleteResults(TFib &fib, int phraseId)
 {
     for (const QString table : {"DEZARIRESULTCOUNT", "DEZARIRESULTDATASCAN", "DEZARIADVAN", "DEZARIRESULTTEXT"})
-        run(fib, QString("DELETE FROM %1 WHERE SEPHRASE_ID = :A").arg(table), phraseId);
+        fib.QueryExec(QString("DELETE FROM %1 WHERE SEPHRASE_ID = :A").arg(table), phraseId);
 }
 
 void RememberSite(int hostProjectId, const QString &siteUrl)
@@ -30,19 +23,17 @@ static void dropSite(const QString &siteUrl)
     TFib fib("SEDATA");
     const TFibOpen open(fib);
     QList<int> phrases;
-    fib.SetSql("SELECT SEPHRASE_ID FROM SEPHRASE_PROJECT WHERE PROJECT_ID = :A");
-    fib.Param("A", project);
-    for (fib.QueryBegin(); fib.Next();)
+    for (fib.QueryBegin("SELECT SEPHRASE_ID FROM SEPHRASE_PROJECT WHERE PROJECT_ID = :A", project); fib.Next();)
         phrases += fib.Field("SEPHRASE_ID").toInt();
     for (const int phrase : phrases)
         DeleteResults(fib, phrase);
     for (const int id : phrases << project)
-        run(fib, "DELETE FROM DESCRIPTION WHERE ID = :A", id);
+        fib.QueryExec("DELETE FROM DESCRIPTION WHERE ID = :A", id);
 
     // Groups of profiles are called "Profile-1658_12_-10011", those of filters "DezariCompAdvAn_Filter_12".
     for (const QString &groups : {QString("Profile%1!_%2!_-%").arg(toolLinks).arg(project), QString("Dezari%!_Filter!_%1").arg(project)}) {
-        run(fib, "DELETE FROM DESCRIPTION WHERE ID IN (SELECT ID FROM PROFILE WHERE PROFILENAME LIKE :A ESCAPE '!')", groups);
-        run(fib, "DELETE FROM DATASTORE WHERE NAME LIKE :A ESCAPE '!'", QString(groups + "Active"));
+        fib.QueryExec("DELETE FROM DESCRIPTION WHERE ID IN (SELECT ID FROM PROFILE WHERE PROFILENAME LIKE :A ESCAPE '!')", groups);
+        fib.QueryExec("DELETE FROM DATASTORE WHERE NAME LIKE :A ESCAPE '!'", QString(groups + "Active"));
     }
     fib.Commit();
 }

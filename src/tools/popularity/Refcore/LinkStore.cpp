@@ -131,8 +131,7 @@ void TLinkStore::StoreLinks(TQueryKey query, const QList<TStoredLink> &links) co
 void TLinkStore::StoreDomainRank(int seId, const QString &domain, qint64 rank) const
 {
     write([&](Transaction &transaction) {
-        Query(transaction, "EXECUTE PROCEDURE ADD_RANK_DOMAIN_PROC (:DOMAIN, :SE, :DT, :R)")
-            .bind("DOMAIN", domain.right(253)).bind("SE", seId).bind("DT", DayNumber(m_day)).bind("R", rank).execute();
+        transaction.execute("EXECUTE PROCEDURE ADD_RANK_DOMAIN_PROC (:DOMAIN, :SE, :DT, :R)", domain.right(253), seId, DayNumber(m_day), rank);
     });
 }
 

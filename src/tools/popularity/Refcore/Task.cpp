@@ -7,7 +7,7 @@
 #include "platform/objects/Text.h"
 
 using namespace JXSEBaseDlg;
-using JXSECmn::TJXSEDescription, JXSECmn::TTextProfile;
+using JXSECmn::TJXSEDescription, JXSECmn::TTextProfile, jxplugincommon::TellTask;
 
 namespace Refcore {
 namespace {

@@ -84,11 +84,9 @@ public:
     TEditor(QWidget *parent, const Ref<core::ISiteGeneric> &site, const Ref<core::InamedValues> &values) : QWidget(parent), m_site(site), m_values(values)
     {
         QLabel *const project = named("lbProject", text(plain(site->GetDescription()), "bold"));
-        m_choice = named("Page1", panel(form({{tr("&Profile name"), m_profiles.Control()}})));
-        m_choice->layout()->setContentsMargins({});
+        m_choice = named("Page1", panel(fill(form({{tr("&Profile name"), m_profiles.Control()}}))));
         m_none = named("Page2", notice(Notice::Warning, tr("No profile created. Please <a href='create'>create a profile</a>"), [this] { createProfile(); }));
-        setLayout(column({project, m_choice, m_none}));
-        layout()->setContentsMargins({});
+        setLayout(fill(column({project, m_choice, m_none})));
         m_profiles.OnAfterProfileChange = [this] { m_values->SetValue("profile::id", m_profiles.ActiveId()); };
         loadProfiles();
     }

@@ -108,16 +108,13 @@ private:
             }
         }
         const TFound &found = *m_offer.found;
-        fib.SetSql(QString("SELECT C.%1 AS DATA FROM (SELECT DISTINCT %3 AS ID FROM %4 WHERE R.SE_ID = :SE AND R.SEPHRASE_ID = :PHRASE) X "
-                           "JOIN %2 C ON C.ID = X.ID").arg(found.text, found.cache, found.id, found.results));
+        const QString sql = QString("SELECT C.%1 AS DATA FROM (SELECT DISTINCT %3 AS ID FROM %4 WHERE R.SE_ID = :SE AND R.SEPHRASE_ID = :PHRASE) X "
+                                    "JOIN %2 C ON C.ID = X.ID").arg(found.text, found.cache, found.id, found.results);
         std::set<QString> texts;
         for (const int engine : m_engines) {
             for (const int phrase : std::as_const(phrases)) {
-                fib.Param("SE", engine);
-                fib.Param("PHRASE", phrase);
-                for (fib.QueryBegin(); fib.Next();)
+                for (fib.QueryBegin(sql, engine, phrase); fib.Next();)
                     texts.insert(ofDomains ? GetSiteDomain(fib.Field("DATA").toString()) : fib.Field("DATA").toString());
-                fib.QueryEnd();
             }
         }
         texts.erase(QString());

@@ -27,7 +27,7 @@ QString tagOf(int engine)
 void logFailure(const zqDataStore::IIdStore &answer)
 {
     if (answer.GetValue(ukResult).toInt() != urCancelled)
-        zqVaxoUtils::MessageToMeX("Dezari", -1, answer.GetValue(ukError).toString().toHtmlEscaped(), core::LogError);
+        zqVaxoUtils::MessageToMeX("Dezari", -1, answer.GetValue(ukError).toString(), core::LogError);
 }
 
 } // namespace
@@ -40,8 +40,7 @@ bool TSEFrame::Service::isChecked() const
 TSEFrame::TSEFrame(const TSEFrameOptions &options)
     : m_options(options), m_list(core::manager<Pickframe::IPickframeFactory>(u"Pickframe"_s)->CreateFrame())
 {
-    setLayout(zqStSkinCtrls::column({m_list}));
-    layout()->setContentsMargins({});
+    setLayout(zqStSkinCtrls::fill(zqStSkinCtrls::column({m_list})));
     setOptions();
     addEngines();
     if (!options.Majestic.isEmpty())

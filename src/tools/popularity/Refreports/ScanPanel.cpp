@@ -27,8 +27,7 @@ TScanPanel::TScanPanel(const std::shared_ptr<const TDezariScan> &scan)
     m_tree->setFrameShape(QFrame::NoFrame);
     m_tree->setIndentation(0);
     m_status->setMargin(4);
-    setLayout(column({grow(m_tree), m_status}, 0));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({grow(m_tree), m_status}, 0)));
     connect(&m_refresh, &QTimer::timeout, this, [this] { // a scan tells of thousands of pages a second
         m_pages = m_scan->Items(TScanItem::Page);
         m_tree->repaintCells();

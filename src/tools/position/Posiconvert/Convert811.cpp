@@ -168,10 +168,9 @@ void TConverter::readProjects()
 
 void TConverter::readPhrases()
 {
-    Query rows(m_source, u"SELECT A.PROJECT_ID, P.PHRASE_TYPE, P.ID, N.NAME, COALESCE(I.IMAGE, -1), D.DESCRIPTION FROM SEPHRASE_PROJECT A "
-        "JOIN SEPHRASE P ON P.ID = A.SEPHRASE_ID JOIN DESCRIPTION_NAME N ON N.ID = P.ID LEFT JOIN DESCRIPTION_IMAGE I ON I.ID = P.ID "
-        "LEFT JOIN DESCRIPTION_DESCRIPTION D ON D.ID = P.ID"_s);
-    while (rows.next()) {
+    for (Query rows(m_source, u"SELECT A.PROJECT_ID, P.PHRASE_TYPE, P.ID, N.NAME, COALESCE(I.IMAGE, -1), D.DESCRIPTION FROM SEPHRASE_PROJECT A "
+                              "JOIN SEPHRASE P ON P.ID = A.SEPHRASE_ID JOIN DESCRIPTION_NAME N ON N.ID = P.ID LEFT JOIN DESCRIPTION_IMAGE I ON I.ID = P.ID "
+                              "LEFT JOIN DESCRIPTION_DESCRIPTION D ON D.ID = P.ID"_s); rows.next();) {
         const auto project = m_projects.find(rows.integer(0));
         if (project == m_projects.end())
             continue;
@@ -203,10 +202,9 @@ std::pair<TProfileDocument *, int> TConverter::profilesNamed(const QString &name
 
 void TConverter::readProfiles()
 {
-    Query rows(m_source, u"SELECT P.PROFILENAME, P.ID, N.NAME, P.PROFILEDATA, COALESCE(I.IMAGE, -1) FROM PROFILE P "
-        "JOIN DESCRIPTION_NAME N ON N.ID = P.ID LEFT JOIN DESCRIPTION_IMAGE I ON I.ID = P.ID "
-        "WHERE P.PROFILEDATA IS NOT NULL AND COALESCE(I.IMAGE, -1) >= -1"_s);
-    while (rows.next()) {
+    for (Query rows(m_source, u"SELECT P.PROFILENAME, P.ID, N.NAME, P.PROFILEDATA, COALESCE(I.IMAGE, -1) FROM PROFILE P "
+                              "JOIN DESCRIPTION_NAME N ON N.ID = P.ID LEFT JOIN DESCRIPTION_IMAGE I ON I.ID = P.ID "
+                              "WHERE P.PROFILEDATA IS NOT NULL AND COALESCE(I.IMAGE, -1) >= -1"_s); rows.next();) {
         const auto [document, report] = profilesNamed(rows.text(0));
         if (!document)
             continue;
@@ -228,7 +226,7 @@ void TConverter::readProfiles()
 
 void TConverter::writeProjects()
 {
-    Query(m_target, u"DELETE FROM TAB_PROJECTS"_s).execute(); // with their profiles and days
+    m_target.execute(u"DELETE FROM TAB_PROJECTS"_s); // with their profiles and days
     // Only upwards: a rollback leaves generators as they are.
     Query(m_target, u"SELECT GEN_ID(GEN_PROJECT, MAXVALUE(0, %1 - GEN_ID(GEN_PROJECT, 0))) FROM RDB$DATABASE"_s.arg(m_lastId + 1)).next();
     Query project(m_target, u"INSERT INTO TAB_PROJECTS (ID, NAME) VALUES (:ID, :NAME)"_s);
@@ -263,15 +261,14 @@ void TConverter::writeDay(const TOldResults &results, QDate date, const DayOfPro
         for (const auto &[key, query] : queries)
             converted.Queries += query;
         const auto insert = [&, id = project](const QString &table, const QByteArray &document) {
-            Query(m_target, u"INSERT INTO %1 (ID, DT, DOC) VALUES (:ID, :DT, :DOC)"_s.arg(table))
-                .bind(0, id).bind(1, JXSECmn::DayNumber(date)).bind(2, document).execute();
+            m_target.execute(u"INSERT INTO %1 (ID, DT, DOC) VALUES (:ID, :DT, :DOC)"_s.arg(table), id, JXSECmn::DayNumber(date), document);
         };
         insert(results.table, SaveDay(results.report, project, converted));
         if (results.report == repMySite) {
             insert(u"TAB_MYSITE_RATE0"_s, SaveReducedDay(project, converted));
         } else {
-            Query(m_target, u"UPDATE %1 SET DOC0 = :DOC WHERE ID = :ID AND DT = :DT"_s.arg(results.table))
-                .bind(0, SaveReducedDay(project, converted)).bind(1, project).bind(2, JXSECmn::DayNumber(date)).execute();
+            m_target.execute(u"UPDATE %1 SET DOC0 = :DOC WHERE ID = :ID AND DT = :DT"_s.arg(results.table),
+                             SaveReducedDay(project, converted), project, JXSECmn::DayNumber(date));
         }
     }
 }

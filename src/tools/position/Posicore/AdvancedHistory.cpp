@@ -139,8 +139,7 @@ private:
             {tr("View competition"), 2}, {tr("View position and competition"), 3}});
 
         const auto bar = [](const QString &label, QWidget *box) {
-            QWidget *made = panel(form({{label, box}}));
-            made->layout()->setContentsMargins({});
+            QWidget *made = panel(fill(form({{label, box}})));
             return made;
         };
         m_pagesBar = bar(tr("&Web page:"), named("cbUrl", filterBox(hdPages)));

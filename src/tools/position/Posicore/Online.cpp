@@ -158,7 +158,7 @@ std::optional<QString> call_sessionport(const QString &command)
     } catch (const ESessionError &error) {
         Sessionxml::LogSessionError("Main", -1, error);
     } catch (const Exception &error) {
-        zqVaxoUtils::MessageToMeX("Main", -1, error.text().toHtmlEscaped(), core::LogError | core::GoesWhenClicked);
+        zqVaxoUtils::MessageToMeX("Main", -1, error.text(), core::LogError | core::GoesWhenClicked);
     }
     return {};
 }

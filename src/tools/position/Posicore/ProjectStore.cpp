@@ -40,8 +40,8 @@ Column reducedColumn(int report)
 // DT and the document, oldest first.
 Query selectDays(Transaction &transaction, const Column &column, int project, int first, int last)
 {
-    Query query(transaction, u"SELECT DT, %1 FROM %2 WHERE ID = :ID AND DT BETWEEN :A AND :B ORDER BY ID, DT"_qs.arg(column.name, column.table));
-    query.bind(0, project).bind(1, first).bind(2, last);
+    Query query(transaction, u"SELECT DT, %1 FROM %2 WHERE ID = :ID AND DT BETWEEN :A AND :B ORDER BY ID, DT"_qs.arg(column.name, column.table),
+                project, first, last);
     return query;
 }
 
@@ -53,8 +53,7 @@ QByteArray readDocument(Transaction &transaction, const Column &column, int proj
 
 void writeDocument(Transaction &transaction, const Column &column, int project, int day, const QByteArray &document)
 {
-    Query query(transaction, u"UPDATE OR INSERT INTO %1 (ID, DT, %2) VALUES (:ID, :DT, :DOC)"_qs.arg(column.table, column.name));
-    query.bind(0, project).bind(1, day).bind(2, document).execute();
+    transaction.execute(u"UPDATE OR INSERT INTO %1 (ID, DT, %2) VALUES (:ID, :DT, :DOC)"_qs.arg(column.table, column.name), project, day, document);
 }
 
 TDayResults readDay(Transaction &transaction, int report, int project, QDate day)
@@ -65,18 +64,17 @@ TDayResults readDay(Transaction &transaction, int report, int project, QDate day
 
 TProfileDocument readProfile(Transaction &transaction, int project, const QString &siteUrl)
 {
-    Query query(transaction, u"SELECT DOC FROM TAB_PROFILES WHERE ID = :ID"_qs);
+    Query query(transaction, u"SELECT DOC FROM TAB_PROFILES WHERE ID = :ID"_qs, project);
     const auto root = zqDataStore::IdStore_Create();
-    if (query.bind(0, project).next() && !IdStore_LoadFromMem(root, query.bytes(0)))
+    if (query.next() && !IdStore_LoadFromMem(root, query.bytes(0)))
         throw Exception(tr("Error opening profile: %1.").arg(tr("the stored keywords and settings of %1 are damaged").arg(siteUrl)));
     return TProfileDocument(root);
 }
 
 int newId(Transaction &transaction, int least)
 {
-    Query query(transaction, u"SELECT GEN_ID(GEN_PROJECT, MAXVALUE(1, CAST(:LEAST AS INT) - GEN_ID(GEN_PROJECT, 0))) FROM RDB$DATABASE"_qs);
-    query.bind(0, least).next();
-    return query.integer(0);
+    return transaction.execute(u"SELECT GEN_ID(GEN_PROJECT, MAXVALUE(1, CAST(:LEAST AS INT) - GEN_ID(GEN_PROJECT, 0))) FROM RDB$DATABASE"_qs,
+                               least).integer(0);
 }
 
 // They can be fetched again: what is damaged counts as missing.
@@ -122,8 +120,8 @@ std::optional<TProjectStore> TProjectStore::ById(int id)
 {
     const auto database = JXSECmn::ToolDatabase(alias);
     Transaction transaction(*database, Transaction::Read);
-    Query query(transaction, u"SELECT NAME FROM TAB_PROJECTS WHERE ID = :ID"_qs);
-    return query.bind(0, id).next() ? std::optional(TProjectStore(database, id, query.text(0))) : std::nullopt;
+    Query query(transaction, u"SELECT NAME FROM TAB_PROJECTS WHERE ID = :ID"_qs, id);
+    return query.next() ? std::optional(TProjectStore(database, id, query.text(0))) : std::nullopt;
 }
 
 // Writers of one project take turns at its row, so each reads what the one before has written.
@@ -131,8 +129,7 @@ void TProjectStore::write(const std::function<void(Transaction &)> &work) const
 {
     Transaction transaction(*m_database);
     transaction.run([&] {
-        Query lock(transaction, u"UPDATE TAB_PROJECTS SET NAME = NAME WHERE ID = :ID"_qs);
-        lock.bind(0, m_id).execute();
+        const Query &lock = transaction.execute(u"UPDATE TAB_PROJECTS SET NAME = NAME WHERE ID = :ID"_qs, m_id);
         if (lock.affected() == 0)
             throw Exception(tr("The project %1 has been deleted.").arg(m_siteUrl));
         work(transaction);
@@ -160,8 +157,8 @@ TProfileDocument TProjectStore::ProfileChange(const std::function<void(TProfileD
             return;
         document.KeepNextIds();
         document.Root()->SetValue(field::ProjectId, m_id);
-        Query query(transaction, u"UPDATE OR INSERT INTO TAB_PROFILES (ID, DOC) VALUES (:ID, :DOC)"_qs);
-        query.bind(0, m_id).bind(1, IdStore_SaveToMem(document.Root(), Ident_zarazi_profile)).execute();
+        transaction.execute(u"UPDATE OR INSERT INTO TAB_PROFILES (ID, DOC) VALUES (:ID, :DOC)"_qs,
+                            m_id, IdStore_SaveToMem(document.Root(), Ident_zarazi_profile));
     });
     if (isChanged)
         ProfileCngNotify(m_siteUrl);

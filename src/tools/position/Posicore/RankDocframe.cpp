@@ -128,8 +128,8 @@ void TRankDocframe::DoStartScan()
 {
     m_scan = std::make_unique<TScaner>(Project(), Selection());
     m_scan->Interactive = true;
-    m_scan->OnMessage = [&window = Plugin()](const QString &text) { window.ShowMsg(text.toHtmlEscaped(), core::LogError); };
-    m_scan->OnRemark = [&window = Plugin()](const QString &text) { window.ShowMsg(text.toHtmlEscaped(), core::LogWarning); };
+    m_scan->OnMessage = [&window = Plugin()](const QString &text) { window.ShowMsg(text, core::LogError); };
+    m_scan->OnRemark = [&window = Plugin()](const QString &text) { window.ShowMsg(text, core::LogWarning); };
     m_scan->OnFinish = [this] { QMetaObject::invokeMethod(this, &TRankDocframe::scanFinished, Qt::QueuedConnection); };
     AddMetricsWork(*m_scan, JXSECmn::GetProjectGlobalId(Store), false);
     PrepareScan(*m_scan);
@@ -162,7 +162,7 @@ void TRankDocframe::followScan()
             ScanFollowed();
     } catch (const Exception &error) { // the score's formula; the scan goes on storing
         m_follow.stop();
-        Plugin().ShowMsg(error.text().toHtmlEscaped(), core::LogError);
+        Plugin().ShowMsg(error.text(), core::LogError);
     }
     m_follow.setInterval(qMax(LeastFollowInterval, int(time.elapsed()) * 10)); // a long report leaves the window to the user
 }

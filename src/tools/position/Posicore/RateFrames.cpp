@@ -31,8 +31,7 @@ public:
         groups->addWidget(group(tr("Page and position"), numbers), 1, 0);
         groups->addWidget(group(tr("Position changes"), column({named("cb6", editor(filter.MovedUp, tr("Moved Up"))),
             named("cb7", editor(filter.MovedDown, tr("Moved Down"))), named("cb8", editor(filter.Unchanged, tr("Not changed")))})), 1, 1);
-        groups->setContentsMargins({});
-        QWidget *conditions = panel(groups);
+        QWidget *conditions = panel(fill(groups));
         conditions->setEnabled(filter.Id >= 0);
         setContent(column({conditions, text(tr("Use filters to customize your ranking report, e.g. select Position < 11 to see pages that are in the "
                                                "top-10 results only. A result is shown when it meets any of the conditions."), "gray_text")}));

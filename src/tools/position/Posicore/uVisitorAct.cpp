@@ -2,6 +2,7 @@
 #include "Posicore/Online.h"
 #include "core/Coreinst.h"
 #include "core/Log.h"
+#include "framework/contracts/Host.h"
 #include "jxReportOnline/Keywords.h"
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
@@ -21,7 +22,6 @@ namespace {
 
 enum TStateField { NoMoreOffers = 1, OfferTimes = 2 };
 constexpr int FollowLink = 10;
-constexpr int WM_SERVICEACTION = 3055, SetUpPomvia = 1001, SetUpAnalytics = 1003;
 
 Ref<zqDataStore::IIdStore> offerState()
 {
@@ -52,11 +52,11 @@ public:
     {
         setWindowTitle("Sorvane");
         setContent(column({
-            source("Sorvane Pomvia", named("btn0", setUpButton("plugin/Pomvia/default", SetUpPomvia)), "pomvia-info",
+            source("Sorvane Pomvia", named("btn0", setUpButton("plugin/Pomvia/default", core::Service::Pomvia)), "pomvia-info",
                 tr("A proprietary solution for visitor traffic analysis developed by Sorvane. Used by ecommerce site owners, SEO Agencies and large "
                    "enterprises. With Pomvia, you are not limited by the number of visits or page views, like with Google analytics. <br/><br/>Note: "
                    "Sorvane guarantees non-disclosure and integrity of your visitor traffic data. <br/><br/>Cost: from $9.95 per month")),
-            source("Google Analytics", named("btn1", setUpButton("plugin/Analytics/default", SetUpAnalytics)), "analytics-info",
+            source("Google Analytics", named("btn1", setUpButton("plugin/Analytics/default", core::Service::Analytics)), "analytics-info",
                 tr("A free visitor traffic analysis service for individuals and mid-size businesses. Good for personal websites, photo galleries and "
                    "other non-commercial sites where data privacy and data loss are not critical. With Google Analytics, you are limited in the "
                    "maximum number of visits per day and page views. <br/><br/>Cost: Free"))}),
@@ -71,9 +71,9 @@ public:
     }
 
 private:
-    QPushButton *setUpButton(const QString &picture, int action) const
+    QPushButton *setUpButton(const QString &picture, core::Service service) const
     {
-        const auto setUp = [action, project = m_project] { platform::sendMessage(zqVaxoUtils::MainFormHandle(), WM_SERVICEACTION, action, project); };
+        const auto setUp = [service, project = m_project] { core::Host()->setUp(service, project); };
         QPushButton *made = zqStSkinCtrls::button(tr("Set up..."), setUp, picture);
         made->setIconSize({32, 32});
         made->setMinimumHeight(56);
@@ -142,7 +142,7 @@ void VisitorInfo(int project, const QString &caller)
         "<td><a href=\"zarazi://visit_dlg?site_id=%3&mode=1\">Set up analytics</a></td>"
         "<td align=\"right\"><a href=\"zarazi://visit_ignore?site_id=%3\">Do not offer this again</a></td></tr></table>")
         .arg(core::SiteManager()->ById(project)->GetDescription().toHtmlEscaped(), place.toHtmlEscaped(), QString::number(project));
-    zqVaxoUtils::MessageToMeX("Zarazi", project, offer, core::LogInformation | core::GoesWhenClicked);
+    zqVaxoUtils::MessageToMeX("Zarazi", project, core::withLinks(offer), core::LogInformation | core::GoesWhenClicked);
     noteOffer(project, false);
 }
 

@@ -27,9 +27,9 @@ TSELocationState knownState(int state)
     return state == lsNotOffered || state == lsNotAccepted ? TSELocationState(state) : lsApplied;
 }
 
-void tellUser(const QString &html, core::LogKind kind, const QString &data = {})
+void tellUser(const core::LogText &text, core::LogKind kind, const QString &data = {})
 {
-    zqVaxoUtils::MessageToMeX(u"Zarazi"_s, -1, html, kind | core::GoesWhenClicked, data);
+    zqVaxoUtils::MessageToMeX(u"Zarazi"_s, -1, text, kind | core::GoesWhenClicked, data);
 }
 
 void openNotice(const QString &link)
@@ -133,7 +133,7 @@ void showNotice(const Ref<IIdStore> &notice)
              "'London'.</p>").arg(engine, location);
     if (notice->GetValue(nfProject).toInt())
         html += u"<p><a href=\"%1\">%2</a></p>"_s.arg(linkScheme + zqDataStore::IdStore_ToHex(notice), tr("Change the location"));
-    tellUser(html, core::LogWarning);
+    tellUser(core::withLinks(html), core::LogWarning);
 }
 
 } // namespace
@@ -181,9 +181,9 @@ void TCheckSeLocation::Start(const TLocationOwner &owner, const QList<TSELocatio
     m_job.OnProgress = [](qintptr, int task, const TSEWorkProgressRecord &progress) {
         // A page that was answered but not understood is no trouble of the connection.
         if (const auto &detail = progress.Details[task]; detail.State == tsFailed && (detail.ErrorCode < 200 || detail.ErrorCode >= 300))
-            tellUser(detail.ErrorMessage.toHtmlEscaped(), core::LogError, u"connection.test"_s);
+            tellUser(detail.ErrorMessage, core::LogError, u"connection.test"_s);
     };
-    m_job.OnShowMsg = [](qintptr, const QString &text) { tellUser(text.toHtmlEscaped(), core::LogError); };
+    m_job.OnShowMsg = [](qintptr, const QString &text) { tellUser(text, core::LogError); };
     m_job.OnFinish = [this](qintptr) {
         if (OnFinish)
             OnFinish();

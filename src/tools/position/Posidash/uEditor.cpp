@@ -29,11 +29,9 @@ public:
         QFormLayout *const lines = form({{tr("&Profile name"), m_profiles}});
         if (block.report == repCompetitors)
             lines->addRow(tr("&Top level"), topLevel());
-        m_choice = panel(lines);
-        lines->setContentsMargins({});
+        m_choice = panel(fill(lines));
         m_none = named("lblNoProfile", notice(Notice::Warning, tr("No profile created. Please <a href='create'>create a profile</a>"), [this] { createProfile(); }));
-        setLayout(column({project, m_choice, m_none}));
-        layout()->setContentsMargins({});
+        setLayout(fill(column({project, m_choice, m_none})));
         fillProfiles();
         connect(m_profiles, &QComboBox::activated, this, [this] { m_values->SetValue(u"profile::id"_s, m_profiles->currentData()); });
     }

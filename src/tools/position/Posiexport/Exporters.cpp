@@ -153,11 +153,10 @@ QSet<QString> TProfileExporter::indexedUrls(std::stop_token stop) const
 {
     JXSECmn::TFib fib(u"SEDATA"_s, [stop] { return stop.stop_requested(); });
     const JXSECmn::TFibOpen open(fib);
-    fib.SetSql(u"SELECT DISTINCT A.SE_ID, U.URL FROM ZARAZIIDXMYSITE A JOIN ZARAZIIDXMYSITE_DETAIL D ON D.ZARAZIIDXMYSITE_ID = A.ID "
-        "JOIN URLCACHE U ON U.ID = D.URLCACHE_ID WHERE A.PROJECT_ID = :PROJECT"_s);
-    fib.Param(u"PROJECT"_s, m_store.Id());
+    const QString sql = u"SELECT DISTINCT A.SE_ID, U.URL FROM ZARAZIIDXMYSITE A JOIN ZARAZIIDXMYSITE_DETAIL D ON D.ZARAZIIDXMYSITE_ID = A.ID "
+                        "JOIN URLCACHE U ON U.ID = D.URLCACHE_ID WHERE A.PROJECT_ID = :PROJECT"_s;
     QSet<QString> urls;
-    for (fib.QueryBegin(); fib.Next();) {
+    for (fib.QueryBegin(sql, m_store.Id()); fib.Next();) {
         if (m_profile.Engines.contains(fib.Field(u"SE_ID"_s).toInt()))
             urls += fib.Field(u"URL"_s).toString();
     }

@@ -41,8 +41,7 @@ public:
         Clear();
         JXSECmn::TFib fib(u"zarazi"_s, [stop] { return stop.stop_requested(); });
         const JXSECmn::TFibOpen open(fib);
-        fib.SetSql(u"SELECT ID FROM TAB_PROFILES"_s);
-        for (fib.QueryBegin(); fib.Next();) {
+        for (fib.QueryBegin(u"SELECT ID FROM TAB_PROFILES"_s); fib.Next();) {
             if (const auto store = TProjectStore::ById(fib.Field(u"ID"_s).toInt()))
                 add(*store, options, stop);
         }

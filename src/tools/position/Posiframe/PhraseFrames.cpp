@@ -73,8 +73,7 @@ TPhrasePage::TPhrasePage(const TPhraseKind &kind, const TSetupParams &params, JX
     if (params.Profile)
         List->SetPhrases(load(params.Profile));
     List->OnChange = [this] { changed(); };
-    setLayout(column({List}));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({List})));
     setFocusProxy(List);
 }
 

@@ -69,8 +69,7 @@ TSEFrame::TSEFrame(const TSetupParams &params)
 {
     if (params.Profile)
         m_choice = ReadEngines(params.Profile);
-    setLayout(zqStSkinCtrls::column({m_list}));
-    layout()->setContentsMargins({});
+    setLayout(zqStSkinCtrls::fill(zqStSkinCtrls::column({m_list})));
     setOptions();
     addRows();
     m_list->SetFavorites(m_favorites.Lines());

@@ -5,9 +5,9 @@
 #include "Posiprofile/uSettingSpecResult.h"
 #include "core/Coreinst.h"
 #include "core/Events.h"
+#include "framework/contracts/Host.h"
 #include "jxReportOnline/Keywords.h"
 #include "platform/objects/Text.h"
-#include "zqVaxoUtils/uzqTools.h"
 
 using namespace zqStSkinCtrls;
 using Posicore::TNamedProfile;
@@ -73,15 +73,14 @@ QLayout *kindsOfResults(TNamedProfile &profile, bool withIcons)
 struct TVisitSource
 {
     QString missing, offer, done;
-    int hostAction; // what the main window is asked to set up
+    core::Service service;
     std::function<bool()> isReady;
 };
 
 NoticeBar *sourceNotice(const TVisitSource &source, int project, QCheckBox *visits, QRadioButton *chosen)
 {
-    constexpr int WM_SERVICEACTION = 3055;
     auto bar = notice(Notice::Warning, source.missing);
-    bar->offer(source.offer, [=] { platform::sendMessage(zqVaxoUtils::MainFormHandle(), WM_SERVICEACTION, source.hostAction, project); });
+    bar->offer(source.offer, [=] { core::Host()->setUp(source.service, project); });
     // The host sets the source up in its own time.
     const auto tellDone = [source, bar] {
         if (!source.isReady())
@@ -161,11 +160,11 @@ QWidget *StatPage(TNamedProfile &profile, const TProfEditOptions &options)
     const TVisitSource statistics{
         tr("The Sorvane traffic analysis tool (Pomvia) is not activated for %1. Enable Pomvia for this project to see the visits brought by "
            "search engines in the report.").arg(address),
-        tr("Activate Pomvia"), tr("The Pomvia visitors activity data is now available in the Keyword tool."), 1001,
+        tr("Activate Pomvia"), tr("The Pomvia visitors activity data is now available in the Keyword tool."), core::Service::Pomvia,
         [project = options.ProjectGlobalId] { return jxReportOnline::Pomvia_Active(project); }};
     const TVisitSource analytics{
         tr("The data is not available because access to Google Analytics is not configured for %1.").arg(address),
-        tr("Set up Google Analytics"), tr("The Google Analytics was successfully integrated with Sorvane."), 1003,
+        tr("Set up Google Analytics"), tr("The Google Analytics was successfully integrated with Sorvane."), core::Service::Analytics,
         jxReportOnline::GoogleAnal_Active};
     return helped(4017, named("StatPage", panel(column({
         named("chStat0", editor(profile.MonthlySearches, tr("Show &global monthly searches for Google"))),

@@ -84,7 +84,7 @@ TPosiprofileForm::TPosiprofileForm(const Ref<IIdStore> &profile, const TProfEdit
 
     QList<Tab> pages = listTabs(profile);
     const auto add = [&](const QString &caption, QWidget *page) {
-        page->layout()->setContentsMargins({});
+        fill(page->layout());
         m_pages += page;
         pages += {caption, column({page})};
     };

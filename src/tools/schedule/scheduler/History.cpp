@@ -47,8 +47,8 @@ std::vector<Session> readSessions(const SessionFilter &filter)
 int latestSession(int job)
 {
     Transaction transaction(SchedulerDatabase(), Transaction::Read);
-    Query query(transaction, "SELECT MAX(SESSION_ID) FROM JOBSESSIONS WHERE SCHEDULE_ID = :JOB");
-    return query.bind("JOB", job).next() ? query.integer(0) : 0;
+    Query query(transaction, "SELECT MAX(SESSION_ID) FROM JOBSESSIONS WHERE SCHEDULE_ID = :JOB", job);
+    return query.next() ? query.integer(0) : 0;
 }
 
 // A batch that is committed in the middle of a query shows only its later messages there. So the first query just finds the portion's

@@ -124,8 +124,7 @@ MailPage::MailPage(const Definition &definition, std::function<void()> changed)
     m_enable = named("cbMail", editor(m_mail.enable, tr("Send an email with the report:")));
     m_noReport = text(tr("With its present parameters this task makes no report."), "hint_text");
     m_toolPanel = named("stPanelEmailing", new QWidget);
-    m_fields = panel(fields());
-    m_fields->layout()->setContentsMargins({});
+    m_fields = panel(fill(fields()));
     setLayout(column({m_enable, m_noReport, grow(m_fields), m_toolPanel}));
     connect(m_enable, &QCheckBox::toggled, this, [this](bool on) {
         if (const auto manager = on ? core::manager<jxEMail::IjxEMailManager>("jxEMail") : nullptr)

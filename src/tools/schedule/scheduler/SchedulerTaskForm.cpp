@@ -1,13 +1,14 @@
 #include "scheduler/SchedulerTaskForm.h"
+#include "Coreforms/Tasksbase.h"
 #include "Timetabstub/RecurrenceEditor.h"
 #include "Timetabstub/TaskReports.h"
 #include "core/Coreinst.h"
 #include "scheduler/MailPage.h"
 #include "scheduler/PublishPage.h"
 #include "zqHtmlPreview/HtmlView.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "platform/system/Remember.h"
-#include "zqVaxoUtils/uzqTools.h"
+#include "platform/threads/Messages.h"
 #include "zqdlgs/Dialogs.h"
 #include <QMessageBox>
 #include <QScopeGuard>
@@ -18,8 +19,6 @@ using namespace Timetabstub;
 using namespace zqStSkinCtrls;
 
 namespace {
-
-constexpr int WM_TASKCONFIGCHANGED = 2026; // from the tool's pages
 
 class TfrmTaskSchedule : public zqdlgs::TdlgSimple3
 {
@@ -121,7 +120,7 @@ TfrmTaskConfig::TfrmTaskConfig(const Definition &definition)
     resize(m_multi ? 800 : 920, m_multi ? 500 : 620);
 
     platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
-        if (message.id != WM_TASKCONFIGCHANGED)
+        if (message.id != Coreforms::WM_TASKCONFIGCHANGED)
             return {};
         followTask();
         return 0;
@@ -241,9 +240,7 @@ void TfrmTaskConfig::changeRecurring()
 
 void TfrmTaskConfig::openGeneralSettings()
 {
-    const QString page = "General";
-    platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_SHOWSETTINGS,
-                          qintptr(core::PluginManager()->ByName("scheduler").get()), qintptr(&page));
+    core::Host()->showSettings("scheduler", "General");
     ApplyAndValidate();
 }
 

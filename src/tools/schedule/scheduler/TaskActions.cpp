@@ -3,7 +3,7 @@
 #include "scheduler/History.h"
 #include "scheduler/MapTree.h"
 #include "scheduler/SchedulerTaskForm.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QMenu>
 #include <QMessageBox>
@@ -12,9 +12,9 @@ namespace scheduler {
 
 using namespace Timetabstub;
 
-static void tell(const QString &html, int kind, int project = -1)
+static void tell(const core::LogText &text, int kind, int project = -1)
 {
-    zqVaxoUtils::MessageToMeX("Scheduler", project, html, kind);
+    zqVaxoUtils::MessageToMeX("Scheduler", project, text, kind);
 }
 
 static bool isIdle(int status)
@@ -28,12 +28,12 @@ static void tellLocked(ITaskDefinition &definition)
     QStringList names{projectName(definition), definition.PluginHelper()->Info().shortCaption, descriptionValue(description, "report"),
                       descriptionValue(description, "profile")};
     names.removeAll(QString());
-    tell(names.join(" :: ").toHtmlEscaped() + "<br><br>"
+    tell(core::withLinks("%1<br><br>"
              + tr("Unable to start this task now. Possible reasons are:<br>"
                   "- required data is missing. Please properly configure the appropriate tool before starting the task.<br>"
                   "- task might be locked by another tool or scheduled task (possibly the Dashboard task). Please either "
                   "close this tool or stop the scheduled task in order to run this one.<br>")
-             + QString("<a href=\"%1%2\">%3</a>").arg(ShowTaskLink).arg(definition.JobId()).arg(tr("Go to task")),
+             + QString("<a href=\"%1%2\">%3</a>").arg(ShowTaskLink).arg(definition.JobId()).arg(tr("Go to task")), names.join(" :: ")),
          core::LogWarning | core::GoesWhenClicked, definition.Site()->GetId());
 }
 
@@ -160,8 +160,8 @@ void TaskActions::run()
             tellLocked(*task);
     }
     if (limited) {
-        tell(tr("Some scheduled tasks could not be started, since the maximum allowed number of simultaneous tasks is reached. To change "
-                "this setting, please <a href=\"settings://scheduler/general\">click here</a>"), core::LogInformation | core::GoesWhenClicked);
+        tell(core::withLinks(tr("Some scheduled tasks could not be started, since the maximum allowed number of simultaneous tasks is reached. To change "
+                "this setting, please <a href=\"settings://scheduler/general\">click here</a>")), core::LogInformation | core::GoesWhenClicked);
     }
 }
 
@@ -208,7 +208,7 @@ void TaskActions::remove()
     if (dashboard) {
         tell(tr("You cannot delete Dashboard tasks using Scheduler. In order to cancel automatic data retrieving for Dashboard, please go "
                 "to Maintenance > Dashboard, select 'Edit profile' from the drop-down menu, switch to the Report scheduling tab and uncheck "
-                "the 'Automatically retrieve data...' box.").toHtmlEscaped(), core::LogInformation);
+                "the 'Automatically retrieve data...' box."), core::LogInformation);
     }
     if (!removed)
         return;
@@ -237,10 +237,8 @@ void TaskActions::stopAll()
 
 void TaskActions::openTool()
 {
-    if (const Definition task = single()) {
-        const zqVaxoKrnl::OpenWindowRequest request{task->Site() ? task->Site()->GetId() : -1, task->PluginHelper()->Info().name};
-        platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_OPENPLUGINFORM, qintptr(&request));
-    }
+    if (const Definition task = single())
+        core::Host()->openTool(task->PluginHelper()->Info().name, task->Site() ? task->Site()->GetId() : -1);
 }
 
 } // namespace scheduler

@@ -141,9 +141,7 @@ QList<TaskFilter> readFilters()
 int newFilterId()
 {
     Transaction transaction(SchedulerDatabase());
-    Query query(transaction, "SELECT GEN_ID(GEN_SCHEDFILTER_ID, 1) FROM RDB$DATABASE");
-    query.next();
-    return query.integer(0);
+    return transaction.execute("SELECT GEN_ID(GEN_SCHEDFILTER_ID, 1) FROM RDB$DATABASE").integer(0);
 }
 
 void writeFilter(const TaskFilter &filter)

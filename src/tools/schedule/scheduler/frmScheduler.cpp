@@ -23,11 +23,8 @@ public:
         QTabWidget *pages = named("pcMenu", tabs({{tr("Task map"), m_map}, {tr("History"), m_history}}));
         pages->setTabIcon(0, picture("SCHEDULER_TAB_MAP"));
         pages->setTabIcon(1, picture("SCHEDULER_TAB_HISTORY"));
-        auto *teach = row({link(tr("Teach Me"), [] { zqdlgs::ShowTeachMe("vid_scheduler"); }, "main/teach me")});
-        teach->setContentsMargins(0, 0, 8, 8);
-        pages->setCornerWidget(panel(teach));
-        setLayout(column({pages}));
-        layout()->setContentsMargins({});
+        zqdlgs::addTeachMe(*pages, "scheduler");
+        setLayout(fill(column({pages})));
 
         m_map->commands().OnDeleted = [this] { m_history->markStale(); };
         m_map->commands().OnShowHistory = [this, pages](const Definition &task) {

@@ -1,6 +1,7 @@
 #include "Coreforms/DSAMsg.h"
 #include "core/Extensions.h"
 #include "definitions.h"
+#include "framework/contracts/SettingsPages.h"
 #include "platform/system/Files.h"
 #include "scheduler/SchedulerTaskForm.h"
 #include "window.h"
@@ -226,14 +227,14 @@ TEST_F(TaskDialog, KeepsAMultiTaskRecurring)
 
 TEST_F(TaskDialog, SettingsReachTheEngineAndTheDesktop)
 {
-    const QString entry = qEnvironmentVariable("XDG_CONFIG_HOME") + "/autostart/sorvane.desktop", name = "general";
+    const QString entry = qEnvironmentVariable("XDG_CONFIG_HOME") + "/autostart/sorvane.desktop";
     const auto settings = query<core::IPluginConfigurator>(CreatePluginConfigurator({}, {}));
     QWidget owner;
     QWidget &page = *settings->CreatePage(&owner);
     owner.setLayout(zqStSkinCtrls::column({&page}));
     owner.resize(688, 440);
     settings->Load();
-    platform::sendMessage(platform::handleOf(&page), 3013, 0, qintptr(&name));
+    dynamic_cast<core::ISettingsPages &>(page).open("general");
     owner.show();
     EXPECT_TRUE(in(page, "cbWindowsStartup").isVisible());
     shoot(owner, "settings");

@@ -334,7 +334,7 @@ void TCampaignsForm::store()
         m_view.Data.SaveCampaigns(m_view.Site().CacheId, m_edited);
         TdlgSimple3::accept();
     } catch (const Exception &error) {
-        PostToLog(error.text().toHtmlEscaped(), core::LogError, m_view.Site().ProjectId);
+        PostToLog(error.text(), core::LogError, m_view.Site().ProjectId);
     }
 }
 

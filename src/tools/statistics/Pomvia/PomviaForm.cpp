@@ -7,6 +7,7 @@
 #include "Pomvia/ReportList.h"
 #include "Pomvia/ReportOutput.h"
 #include "Pomvia/ReportTree.h"
+#include "framework/contracts/HostMessages.h"
 #include "jxaddctl/JXHtmlViewUnit.h"
 #include "jxplugin/Jxpluginresstrunit.h"
 #include "platform/objects/Text.h"
@@ -26,7 +27,6 @@
 #include "zqcommon/uNoises.h"
 #include "zqdlgs/frmTeach.h"
 #include <QMenu>
-#include <QProgressBar>
 #include <QShortcut>
 #include <QStatusBar>
 #include <QTextDocumentFragment>
@@ -39,7 +39,6 @@ using zqSTDateFrame::TDateTypePeriod, zqVaxoCtrls::ReportAction;
 namespace Pomvia {
 namespace {
 
-constexpr int WM_REFRESHGROUPLIST = 3021; // the site's pages, groups or transactions have changed
 constexpr ReportAction outputs[] = {ReportAction::Print, ReportAction::Preview, ReportAction::Export, ReportAction::Mail};
 const QDate EarliestDate(2000, 1, 10);
 
@@ -134,7 +133,6 @@ private:
 
     std::list<TReportFiles> m_files; // viewers may still read them
     std::optional<zqDialogUtils::Closed> m_busy;
-    std::optional<zqDialogUtils::Splash> m_closing; // the user wants that, once it isn't busy
     std::function<void()> m_afterBusy;
 
     QWidget *m_all = nullptr;
@@ -175,12 +173,9 @@ void TPomviaForm::StartUp()
     QVBoxLayout *page = column({both});
     page->setContentsMargins(8, 8, 8, 8);
     QTabWidget *strip = named("TBXPageControl", tabs({{tr("Traffic Reports"), page}}));
-    QHBoxLayout *teach = row({named("lbTeachMe", link(tr("Teach Me"), [] { zqdlgs::ShowTeachMe("vid_Pomvia"); }, "main/teach me"))});
-    teach->setContentsMargins(0, 0, 8, 8);
-    strip->setCornerWidget(panel(teach));
+    zqdlgs::addTeachMe(*strip, "Pomvia");
     m_all = strip;
-    setLayout(column({grow(m_all), makeStatusBar()}, 0));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({grow(m_all), makeStatusBar()}, 0)));
 
     m_projects = new zqVaxoCtrls::TProjectsBox(*this);
     m_outputs = new zqVaxoCtrls::TReportMgr(this);
@@ -272,8 +267,7 @@ QWidget *TPomviaForm::makeReportArea()
     m_footer = plainLabel("FooterPanel", "gray_text");
     for (QLabel *line : {m_header, m_footer})
         line->setContentsMargins(12, 6, 12, 6);
-    QVBoxLayout *report = column({m_header, grow(m_chartSplitter), m_footer}, 0);
-    report->setContentsMargins({});
+    QVBoxLayout *report = fill(column({m_header, grow(m_chartSplitter), m_footer}, 0));
 
     m_statusPage = named("StatusHTMLViewer", new jxaddctl::TJXHTMLViewer([this](const QString &) { startRequest(); }));
     m_statusPage->setFrameShape(QFrame::NoFrame);
@@ -288,12 +282,9 @@ QWidget *TPomviaForm::makeStatusBar()
     auto *bar = named("TBXStatusBar", new QStatusBar);
     bar->setSizeGripEnabled(false);
     bar->addWidget(m_status = plainLabel("lbStatus", "status"), 1);
-    auto *progress = named("GaugeProgress", new QProgressBar);
-    progress->setRange(0, 0);
-    progress->setFixedWidth(80);
-    QHBoxLayout *gauge = row({progress, styled("status", new QLabel(tr("Requesting data...")))});
-    gauge->setContentsMargins(8, 0, 0, 0);
-    bar->addPermanentWidget(m_gauge = panel(gauge));
+    QHBoxLayout *busy = row({named("GaugeProgress", gauge(80)), styled("status", new QLabel(tr("Requesting data...")))});
+    busy->setContentsMargins(8, 0, 0, 0);
+    bar->addPermanentWidget(m_gauge = panel(busy));
     m_gauge->setToolTip(tr("Retrieving report from the server. Please wait..."));
     bar->addPermanentWidget(m_state = named("lbState", styled("status", new QLabel)));
     return bar;
@@ -301,8 +292,8 @@ QWidget *TPomviaForm::makeStatusBar()
 
 bool TPomviaForm::CloseQuery()
 {
-    if (m_busy && !m_closing)
-        m_closing.emplace(tr("Closing Pomvia... Please wait."), this);
+    if (m_busy && !isClosing())
+        closeWhenDone(std::make_shared<zqDialogUtils::Splash>(tr("Closing Pomvia... Please wait."), this));
     return !m_busy;
 }
 
@@ -319,9 +310,9 @@ void TPomviaForm::DeStartUp()
 
 std::optional<qintptr> TPomviaForm::takeMessage(const platform::Message &message)
 {
-    if (message.id == WM_REFRESHGROUPLIST)
+    if (message.id == zqVaxoKrnl::WM_REFRESHPGROUPS)
         readSiteAgain(true);
-    else if (message.id == zqVaxoCtrls::WM_PROJECTSCHANGED && message.wParam != zqBase::pufFolders)
+    else if (message.id == zqVaxoKrnl::WM_PROJECTSCHANGED && message.wParam != zqBase::pufFolders)
         readSiteAgain(false);
     else
         return {};
@@ -447,7 +438,7 @@ void TPomviaForm::showReport()
         m_shown.reset();
         const QString html = tr("Unable to load report \"%1\" for the site \"%2\", date %3: %4.<br />\r\nTo inform Sorvane about the problem, please %5.")
             .arg(m_view->Report().Code, m_view->Site().Url.toHtmlEscaped(), CellText(m_view->Config.Date), error.text().toHtmlEscaped(), SupportLink());
-        PostToLog(html, core::LogError);
+        PostToLog(core::withLinks(html), core::LogError);
         tell(QTextDocumentFragment::fromHtml(html).toPlainText(), Problem, "ErrorLoadReportFromCache.htm");
     }
     showControls();
@@ -635,9 +626,7 @@ std::shared_ptr<void> TPomviaForm::beBusy()
         window->showControls();
         if (const auto next = std::exchange(window->m_afterBusy, {}))
             QMetaObject::invokeMethod(window, next, Qt::QueuedConnection);
-        if (window->m_closing)
-            QMetaObject::invokeMethod(window, &QWidget::close, Qt::QueuedConnection);
-        window->m_closing.reset();
+        window->workDone();
     }};
 }
 
@@ -693,7 +682,8 @@ extern "C" Ref<core::IPluginExtension> CreatePluginForm(const Ref<core::IPluginH
     try {
         return Coreforms::CreatePluginFormExtension<Pomvia::TPomviaForm>(helper, context);
     } catch (const Exception &error) {
-        PostToLog(jxplugin::ResStrStartUpError(error.text()), core::MessageWindow);
+        QString html = jxplugin::ResStrStartUpError(error.text()).toHtmlEscaped();
+        PostToLog(core::withLinks(html.replace(tr("contact Sorvane Support Team"), SupportLink())), core::MessageWindow);
         return {};
     }
 }

@@ -15,8 +15,7 @@ QWidget *labelled(const QString &caption, QWidget *buddy, QList<LayoutItem> item
     auto *label = new QLabel(caption);
     label->setBuddy(buddy);
     items.prepend(label);
-    QHBoxLayout *line = row(items);
-    line->setContentsMargins({});
+    QHBoxLayout *line = fill(row(items));
     line->setSpacing(4);
     return panel(line);
 }

@@ -137,7 +137,7 @@ void TReportFiles::WriteWorkbook(const QString &fileName) const
         sheet.setRowHeight(0, sheet.addPicture(0, 0, zqExport::LogoOf(platform::readFile(logo)).Picture).height());
     } else if (!logo.isEmpty()) {
         PostToLog(tr("The file %1 that stands for your Logo is not found! Please check the file availability on the specified path or modify "
-                     "the path in your Sorvane settings (Maintenance > Settings > General > Reports > Logo).").arg(logo).toHtmlEscaped(), core::LogError);
+                     "the path in your Sorvane settings (Maintenance > Settings > General > Reports > Logo).").arg(logo), core::LogError);
     }
     const auto heading = jxReportTree::TcellStyles(textIn(zqVaxoUtils::GetCSSFilename())).style({.classes = "headertitle"});
     write(1, title(" - ")).restyle([&](XLSWritePackage::TCellStyle &style) {

@@ -132,9 +132,9 @@ void DebugLog(const QString &text)
         log.WriteEventString(QString("ThrId: %1 %2").arg(platform::isMainThread() ? 0 : platform::currentThreadId()).arg(text));
 }
 
-void PostToLog(const QString &html, core::LogKind severity, int project)
+void PostToLog(const core::LogText &text, core::LogKind severity, int project)
 {
-    zqVaxoUtils::MessageToMeX("Pomvia", project, html, severity);
+    zqVaxoUtils::MessageToMeX("Pomvia", project, text, severity);
 }
 
 QString SupportLink()

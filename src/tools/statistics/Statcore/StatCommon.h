@@ -1,6 +1,6 @@
 #pragma once
 // The tables in the service's answers, and how the tool tells of its work.
-#include "core/Log.h"
+#include "core/Logmessages.h"
 #include <QVariant>
 #include <optional>
 
@@ -35,7 +35,7 @@ std::optional<TDataPacket> LoadDataPacket(const QString &text);
 QDate MonthKeyToDate(const QString &key); // "2026-3": its first day
 
 void DebugLog(const QString &text); // with the switch "debug": into Debug/Pomvia.log
-void PostToLog(const QString &html, core::LogKind severity, int project = 0);
+void PostToLog(const core::LogText &text, core::LogKind severity, int project = 0);
 QString SupportLink(); // HTML: "contact Sorvane Support Team"
 
 } // namespace Statcore

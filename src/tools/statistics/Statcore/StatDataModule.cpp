@@ -11,24 +11,14 @@ namespace {
 
 constexpr int LongestText = 4999;
 
-Query bound(Transaction &transaction, const QString &sql, const QVariantList &values)
-{
-    Query query(transaction, sql);
-    for (int i = 0; const QVariant &value : values)
-        query.bind(i++, value);
-    return query;
-}
-
 QString marks(qsizetype count)
 {
     return QStringList(count, QStringLiteral("?")).join(u',');
 }
 
-Query call(Transaction &transaction, const QString &procedure, const QVariantList &values)
+Query &call(Transaction &transaction, const QString &procedure, const QVariantList &values)
 {
-    Query query = bound(transaction, "EXECUTE PROCEDURE " + procedure + u'(' + marks(values.size()) + u')', values);
-    query.execute();
-    return query;
+    return transaction.execute("EXECUTE PROCEDURE " + procedure + u'(' + marks(values.size()) + u')', values);
 }
 
 void call(platform::Database &database, const QString &procedure, const QVariantList &values)
@@ -59,7 +49,7 @@ struct Writer
     }
     void store(Transaction &transaction, const QString &table) const
     {
-        bound(transaction, "UPDATE OR INSERT INTO " + table + u'(' + columns.join(u',') + ") VALUES (" + marks(values.size()) + u')', values).execute();
+        transaction.execute("UPDATE OR INSERT INTO " + table + u'(' + columns.join(u',') + ") VALUES (" + marks(values.size()) + u')', values);
     }
 };
 
@@ -126,8 +116,8 @@ void TStatDataModule::storeCatalogue(TCatalogue catalogue, const QString &stamp)
             rules.store(transaction, "REPORTPARAM");
             reports += QString::number(report.Id);
         }
-        Query(transaction, "DELETE FROM REPORT WHERE ID NOT IN (" + reports.join(u',') + u')').execute();
-        Query(transaction, "DELETE FROM CATEGORY WHERE ID NOT IN (" + categories.join(u',') + u')').execute();
+        transaction.execute("DELETE FROM REPORT WHERE ID NOT IN (" + reports.join(u',') + u')');
+        transaction.execute("DELETE FROM CATEGORY WHERE ID NOT IN (" + categories.join(u',') + u')');
         call(transaction, "SETVAR_PROC", {"Catalogue", stamp});
     });
 }
@@ -151,7 +141,7 @@ TCatalogue TStatDataModule::LoadCatalogue()
             CheckReportDefinition(report);
         } catch (const Exception &error) {
             throw Exception(tr("Wrong data found in report settings: %1 (report code %2). To inform Sorvane about the problem, please %3.")
-                                .arg(error.text(), QString::number(report.Id), SupportLink()));
+                                .arg(error.text(), QString::number(report.Id), tr("contact Sorvane Support Team")));
         }
     }
     return catalogue;
@@ -165,7 +155,7 @@ void TStatDataModule::SetFavorite(int report, bool favorite)
 bool TStatDataModule::GetReportSettings(int report, TReportSettings &settings)
 {
     Transaction transaction(m_database, Transaction::Read);
-    Query stored = bound(transaction, "SELECT * FROM REPORTSETTINGS WHERE REPORT_ID = ?", {report});
+    Query stored(transaction, "SELECT * FROM REPORTSETTINGS WHERE REPORT_ID = ?", report);
     if (!stored.next())
         return false;
     settings.fields(Reader{stored});
@@ -244,9 +234,10 @@ void TStatDataModule::AddClickedText(const QString &text)
 std::optional<TCachedReport> TStatDataModule::ReadReportData(const TStatReport &asked, const TSiteSettings &site)
 {
     Transaction transaction(m_database, Transaction::Read);
-    Query cached = bound(transaction, "SELECT DATA, REQDT, ISFULLDATA FROM REPORTDATA WHERE REPORT_ID = ? AND PROJECT_ID = ?"
-        " AND REPORTTRANSACTION_ID = ? AND DT = ? AND PERIOD = ? AND TIMEZONE = ? AND RB1 = ? AND RB2 = ? AND BATCHNO = ?"
-        " AND WEEKSTARTDAYNO = ? AND DOPPARAM = ? AND REF_SCHEME = ?", cacheKey(asked, site));
+    Query cached(transaction, "SELECT DATA, REQDT, ISFULLDATA FROM REPORTDATA WHERE REPORT_ID = ? AND PROJECT_ID = ?"
+                              " AND REPORTTRANSACTION_ID = ? AND DT = ? AND PERIOD = ? AND TIMEZONE = ? AND RB1 = ? AND RB2 = ? AND BATCHNO = ?"
+                              " AND WEEKSTARTDAYNO = ? AND DOPPARAM = ? AND REF_SCHEME = ?",
+                 cacheKey(asked, site));
     if (!cached.next())
         return {};
     return TCachedReport{CheckAnswer(Sessionxml::TAnswer::SplitLines(cached.text(0)), asked, site), cached.dateTime(1), cached.boolean(2)};
@@ -277,10 +268,10 @@ TCampaigns TStatDataModule::LoadCampaigns(int cacheId)
 {
     TCampaigns data;
     Transaction transaction(m_database);
-    if (Query head = bound(transaction, "SELECT BASE_ID, PERCENT, COALESCE(REF_SCHEME, 3) FROM CAMPAIGN WHERE ID = ?", {cacheId}); head.next())
+    if (Query head(transaction, "SELECT BASE_ID, PERCENT, COALESCE(REF_SCHEME, 3) FROM CAMPAIGN WHERE ID = ?", cacheId); head.next())
         data = {.BaseId = head.integer(0), .Percent = head.integer(1), .RefScheme = head.integer(2)};
     const auto each = [&](const QString &what, auto &&add) {
-        for (Query row = bound(transaction, "SELECT " + what + " WHERE T.CAMPAIGN_ID = ? ORDER BY T.ID", {cacheId}); row.next();)
+        for (Query row(transaction, "SELECT " + what + " WHERE T.CAMPAIGN_ID = ? ORDER BY T.ID", cacheId); row.next();)
             add(row);
     };
     each("ID2, CATEGORY FROM ADV_CATEGORIES T", [&](const Query &row) { data.Types.append({row.integer(0), row.text(1)}); });
@@ -295,17 +286,20 @@ void TStatDataModule::SaveCampaigns(int cacheId, const TCampaigns &data)
 {
     Transaction transaction(m_database);
     transaction.run([&] {
-        bound(transaction, "DELETE FROM CAMPAIGN WHERE ID = ?", {cacheId}).execute();
-        bound(transaction, "INSERT INTO CAMPAIGN (ID, REF_SCHEME, BASE_ID, PERCENT) VALUES (?, ?, ?, ?)", {cacheId, data.RefScheme, data.BaseId, data.Percent}).execute();
+        transaction.execute("DELETE FROM CAMPAIGN WHERE ID = ?", cacheId);
+        transaction.execute("INSERT INTO CAMPAIGN (ID, REF_SCHEME, BASE_ID, PERCENT) VALUES (?, ?, ?, ?)",
+                            cacheId, data.RefScheme, data.BaseId, data.Percent);
         QHash<int, int> types, campaigns; // their ids here, by the service's
         for (const TCampaignType &type : data.Types)
             types[type.Id2] = call(transaction, "ADD_ADV_CATEGORIES_PROC", {cacheId, type.Id2, type.Category}).integer(0);
         for (const TCampaign &each : data.Campaigns)
             campaigns[each.Id2] = call(transaction, "ADD_ADV_CAMPAIGNS_PROC", {cacheId, types[each.Type], each.Id2, each.Name, each.CostType}).integer(0);
-        Query add(transaction, "INSERT INTO CAMPAIGN_DATA (CAMPAIGN_ID, ID2, DT, ADV_CAMPAIGNS_ID, BUDGET) VALUES (?, ?, ?, ?, ?)");
-        for (const TBudget &budget : data.Budgets)
-            add.bind(0, cacheId).bind(1, budget.Id2).bind(2, budget.Month).bind(3, campaigns[budget.Campaign]).bind(4, budget.Hundredths).execute();
-        bound(transaction, "DELETE FROM REPORTDATA WHERE PROJECT_ID = ? AND REPORT_ID IN (SELECT ID FROM REPORTPARAM WHERE NEED_BASE_ID = 1)", {cacheId}).execute();
+        for (const TBudget &budget : data.Budgets) {
+            transaction.execute("INSERT INTO CAMPAIGN_DATA (CAMPAIGN_ID, ID2, DT, ADV_CAMPAIGNS_ID, BUDGET) VALUES (?, ?, ?, ?, ?)",
+                                cacheId, budget.Id2, budget.Month, campaigns[budget.Campaign], budget.Hundredths);
+        }
+        transaction.execute("DELETE FROM REPORTDATA WHERE PROJECT_ID = ? AND REPORT_ID IN (SELECT ID FROM REPORTPARAM WHERE NEED_BASE_ID = 1)",
+                            cacheId);
     });
 }
 
@@ -314,7 +308,7 @@ void TStatDataModule::ClearProjectData(int cacheId)
     Transaction transaction(m_database);
     transaction.run([&] {
         for (const QString rows : {"CAMPAIGN WHERE ID", "PWD WHERE PROJECT_ID", "REPORTDATA WHERE PROJECT_ID"})
-            bound(transaction, "DELETE FROM " + rows + " = ?", {cacheId}).execute();
+            transaction.execute("DELETE FROM " + rows + " = ?", cacheId);
     });
 }
 

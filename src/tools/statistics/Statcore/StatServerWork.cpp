@@ -74,8 +74,7 @@ public:
     }
     void Log(const QString &format, const QString &error) const
     {
-        PostToLog(format.arg(error.toHtmlEscaped(), QString(Params).toHtmlEscaped()) + u' '
-                      + tr("Please try again later. If the error persists, please %1.").arg(SupportLink()),
+        PostToLog(core::withLinks(format + u' ' + tr("Please try again later. If the error persists, please %1.").arg(SupportLink()), error, QString(Params)),
                   core::LogError, m_account.Site.ProjectId);
     }
 
@@ -152,7 +151,7 @@ private:
             {"StatErrorMessage", core::LogError}, {"StatFatalErrorMessage", core::MessageWindow}};
         for (const auto &[name, kind] : kinds) {
             if (const QString text = answer.Value(name); !text.isEmpty())
-                PostToLog(text.toHtmlEscaped(), kind, m_account.Site.ProjectId);
+                PostToLog(text, kind, m_account.Site.ProjectId);
         }
     }
 

@@ -15,8 +15,8 @@ QString startDateName(const TSiteSettings &site)
 
 QString transactionStamp(platform::Transaction &projects, int serverId)
 {
-    platform::Query stamp(projects, "SELECT DATA FROM STAMPS WHERE SRV_ID_SITE = ? AND DTYPE = 3");
-    if (!stamp.bind(0, serverId).next())
+    platform::Query stamp(projects, "SELECT DATA FROM STAMPS WHERE SRV_ID_SITE = ? AND DTYPE = 3", serverId);
+    if (!stamp.next())
         return {};
     const QByteArray key = zqBase::ServiceKey(zqBase::UserKey);
     return QString::fromUtf8(key.isEmpty() ? stamp.bytes(0) : zqUtils::XorDecode(key, stamp.bytes(0)));

@@ -3,11 +3,10 @@
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "core/Dashboard.h"
-#include "framework/contracts/HostMessages.h"
+#include "framework/contracts/Host.h"
 #include "jxFactory/Data.h"
 #include "platform/objects/Text.h"
 #include "zqVaxoUtils/uStorage.h"
-#include "zqVaxoUtils/uzqTools.h"
 #include "zqdlgs/Dialogs.h"
 
 using namespace zqStSkinCtrls;
@@ -68,7 +67,7 @@ public:
         const auto line = [](const QString &caption, QWidget *field, const QString &after, int helpContext) {
             field->setAccessibleName(caption);
             field->setProperty("helpContext", helpContext);
-            const auto help = [helpContext] { platform::sendMessage(zqVaxoUtils::MainFormHandle(), zqVaxoKrnl::WM_HELPCONTEXT, helpContext); };
+            const auto help = [helpContext] { core::Host()->openHelp(helpContext); };
             return row({caption, field, after, stretch, toolButton("main/dialog/help", tr("Help"), help)});
         };
         setContent(column({

@@ -12,18 +12,17 @@ static void renameRecords(Transaction &transaction, const QString &oldName, cons
     if (oldName.isEmpty() || oldName == name)
         return;
     // What a deleted entry of that name has left gives way.
-    Query(transaction, "DELETE FROM HISTORY WHERE NAME = :NAME").bind("NAME", name).execute();
-    Query(transaction, "UPDATE HISTORY SET NAME = :NAME WHERE NAME = :FORMER").bind("NAME", name).bind("FORMER", oldName).execute();
+    transaction.execute("DELETE FROM HISTORY WHERE NAME = :NAME", name);
+    transaction.execute("UPDATE HISTORY SET NAME = :NAME WHERE NAME = :FORMER", name, oldName);
 }
 
 static int store(Transaction &transaction, const TUserSE &entry, const QString &oldName)
 {
     renameRecords(transaction, oldName, entry.Name);
-    Query row(transaction, "UPDATE OR INSERT INTO USERS_SE (ID, SITE_ID, SE_NAME, HOME_PAGE, SUBMISSION_PAGE, GENERAL_INFO, COST_INFO, TIPS_INFO)"
-                           " VALUES (:ID, :CATEGORY, :NAME, :HOME, :FORM, :ABOUT, :COST, :TIPS) MATCHING (ID) RETURNING ID");
-    row.bind("ID", entry.ID).bind("CATEGORY", entry.Category).bind("NAME", entry.Name).bind("HOME", entry.HomePage).bind("FORM", entry.SubmissionPage)
-        .bind("ABOUT", entry.GeneralInfo).bind("COST", entry.CostInfo).bind("TIPS", entry.TipsInfo).execute();
-    return row.integer(0);
+    return transaction.execute("UPDATE OR INSERT INTO USERS_SE (ID, SITE_ID, SE_NAME, HOME_PAGE, SUBMISSION_PAGE, GENERAL_INFO, COST_INFO, TIPS_INFO)"
+                               " VALUES (:ID, :CATEGORY, :NAME, :HOME, :FORM, :ABOUT, :COST, :TIPS) MATCHING (ID) RETURNING ID",
+                               entry.ID, entry.Category, entry.Name, entry.HomePage, entry.SubmissionPage,
+                               entry.GeneralInfo, entry.CostInfo, entry.TipsInfo).integer(0);
 }
 
 TUsersSE::TUsersSE(const Announcetask::TEngineData &shipped) : m_shipped(shipped), m_database(Announcetask::SubmissionDatabase())
@@ -36,8 +35,8 @@ void TUsersSE::Read()
     Transaction transaction(*m_database, Transaction::Read);
     Entries.clear();
     Groups.clear();
-    Query rows(transaction, "SELECT ID, SITE_ID, SE_NAME, HOME_PAGE, SUBMISSION_PAGE, GENERAL_INFO, COST_INFO, TIPS_INFO FROM USERS_SE ORDER BY ID");
-    while (rows.next())
+    for (Query rows(transaction, "SELECT ID, SITE_ID, SE_NAME, HOME_PAGE, SUBMISSION_PAGE, GENERAL_INFO, COST_INFO, TIPS_INFO FROM USERS_SE"
+                                 " ORDER BY ID"); rows.next();)
         Entries += {rows.integer(0), rows.integer(1), rows.text(2), rows.text(3), rows.text(4), rows.text(5), rows.text(6), rows.text(7)};
     for (Query groups(transaction, "SELECT ID, NAME FROM USERS_SE_GROUPS ORDER BY SIGN(ID), UPPER(NAME)"); groups.next();)
         Groups += {groups.integer(0), groups.text(1)};
@@ -79,16 +78,15 @@ int TUsersSE::Save(const TUserGroup &group)
     change([&](Transaction &transaction) {
         if (old != Groups.end() && IsNameFree(old->Name, 0) && IsNameFree(group.Name, 0)) // records of a directory aren't the category's notes
             renameRecords(transaction, old->Name, group.Name);
-        Query row(transaction, "UPDATE OR INSERT INTO USERS_SE_GROUPS (ID, NAME) VALUES (:ID, :NAME) MATCHING (ID) RETURNING ID");
-        row.bind("ID", group.ID ? group.ID : -1).bind("NAME", group.Name).execute();
-        id = row.integer(0);
+        id = transaction.execute("UPDATE OR INSERT INTO USERS_SE_GROUPS (ID, NAME) VALUES (:ID, :NAME) MATCHING (ID) RETURNING ID",
+                                 group.ID ? group.ID : -1, group.Name).integer(0);
     });
     return id;
 }
 
 void TUsersSE::Delete(const TUserSE &entry)
 {
-    change([&](Transaction &transaction) { Query(transaction, "DELETE FROM USERS_SE WHERE ID = :ID").bind("ID", entry.ID).execute(); });
+    change([&](Transaction &transaction) { transaction.execute("DELETE FROM USERS_SE WHERE ID = :ID", entry.ID); });
 }
 
 void TUsersSE::Delete(const TUserGroup &group)

@@ -142,8 +142,7 @@ QWidget *TEnginesPage::makeRules()
     connect(enables(m_canResubmit, {m_days}), &QCheckBox::toggled, this, [this](bool on) { edited({.CanResubmit = on}); });
     connect(m_pages, &QSpinBox::valueChanged, this, [this](int value) { edited({.MaxVal = value}); });
     connect(m_days, &QSpinBox::valueChanged, this, [this](int value) { edited({.ResubmitVal = value}); });
-    m_listRules = panel(column({m_homeOnly, row({tr("Submit max."), m_pages, m_recommended, stretch})}));
-    m_listRules->layout()->setContentsMargins({});
+    m_listRules = panel(fill(column({m_homeOnly, row({tr("Submit max."), m_pages, m_recommended, stretch})})));
     m_rules->addWidget(scrolling(column({m_limitations, space(4), m_listRules, row({m_canResubmit, m_days, tr("days"), stretch}), row({m_apply, stretch}),
                                          space(4), m_guide, stretch})));
     m_rules->addWidget(panel(column({text(tr("Search results for this search engine are supplied by a major search results provider shown at the top of "

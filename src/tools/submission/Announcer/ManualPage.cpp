@@ -327,8 +327,7 @@ void TManual::makeBrowser()
                             tool(BrowserView::Preview), tool(BrowserView::Print),
                             toolButton("main/open-in-browser", tr("Open in browser"), [address] { zqHtmlPreview::OpenLink(address->text()); })});
     bar->setContentsMargins(8, 4, 8, 4);
-    m_browsing = panel(column({bar, grow(browser)}, 0));
-    m_browsing->layout()->setContentsMargins({});
+    m_browsing = panel(fill(column({bar, grow(browser)}, 0)));
     m_views->setCurrentIndex(m_views->addWidget(m_browsing));
 
     connect(address, &QLineEdit::returnPressed, browser, [=] { browser->load(address->text()); });

@@ -147,8 +147,7 @@ QWidget *TPageDetailsPage::makeEditor()
         m_memos.push_back(memo);
         items += {grow(field(label, memo.edit)), row({stretch, memo.counter, styled("hint_text", new QLabel(limit))})};
     }
-    m_fields = panel(column(items + QList<LayoutItem>{m_note}, 4));
-    m_fields->layout()->setContentsMargins({});
+    m_fields = panel(fill(column(items + QList<LayoutItem>{m_note}, 4)));
     connect(m_auto, &QCheckBox::stateChanged, this, [this](int state) {
         m_auto->setTristate(state == Qt::PartiallyChecked);
         m_fields->setEnabled(state != Qt::Checked);

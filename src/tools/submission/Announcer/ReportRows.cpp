@@ -18,11 +18,9 @@ int SaveFilter(const TFilter &filter)
 {
     const auto database = SubmissionDatabase();
     Transaction transaction(*database);
-    Query row(transaction, R"(UPDATE OR INSERT INTO FILTERS (ID, NAME, "AUTO", "MANUAL", SUCCESS, FAILED) VALUES (:ID, :NAME, :A, :M, :S, :F))"
-                           " MATCHING (ID) RETURNING ID");
-    row.bind("ID", filter.ID).bind("NAME", filter.Name).bind("A", filter.Auto).bind("M", filter.Manual).bind("S", filter.Success).bind("F", filter.Failed)
-        .execute();
-    const int id = row.integer(0);
+    const int id = transaction.execute(R"(UPDATE OR INSERT INTO FILTERS (ID, NAME, "AUTO", "MANUAL", SUCCESS, FAILED) VALUES (:ID, :NAME, :A, :M, :S, :F))"
+                                       " MATCHING (ID) RETURNING ID",
+                                       filter.ID, filter.Name, filter.Auto, filter.Manual, filter.Success, filter.Failed).integer(0);
     transaction.commit();
     return id;
 }

@@ -53,7 +53,7 @@ void TSession::Tell(int changes)
 
 void TSession::LogSubmitMessage(const QString &text, int kind) const
 {
-    zqVaxoUtils::MessageToMeX(PluginName, m_data->Site.Id, text.toHtmlEscaped(), kind);
+    zqVaxoUtils::MessageToMeX(PluginName, m_data->Site.Id, text, kind);
 }
 
 QList<const TSubData *> TSession::ChosenEngines() const

@@ -83,8 +83,7 @@ TSiteInfoPage::TSiteInfoPage(TSession &session) : TSetupPage(session, 6004, Engi
         {tr("Su&bcategory:"), list("Subcategory", {})},
     })));
     QGroupBox *tips = group(tr("Owner’s Details Tips"), column({m_tips, stretch}));
-    QScrollArea *fields = scrolling(column({row({grow(owner), grow(category)}), grow(tips)}));
-    fields->widget()->layout()->setContentsMargins({});
+    QScrollArea *fields = scrolling(column({row({grow(owner), grow(category)}), grow(tips)}), {});
     category->layout()->setAlignment(Qt::AlignTop);
     QPushButton *import = named("acImportInfo", button(tr("&Import info from another project"), [this] { importInfo(); }, "main/import"));
     setLayout(column({grow(fields), row({m_note, stretch, import, named("acAcceptProperties", m_save)})}));

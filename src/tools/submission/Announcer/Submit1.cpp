@@ -9,7 +9,6 @@
 #include "zqUtils/uPropertyStorage.h"
 #include "zqVaxoCtrls/uProjectsBox.h"
 #include "zqdlgs/frmTeach.h"
-#include <QProgressBar>
 #include <QTabBar>
 
 using namespace zqStSkinCtrls;
@@ -60,11 +59,8 @@ void TSubmit::StartUp()
     int index = 0;
     for (const char *picture : {"main/mimetypes/setup", "plugin/Submission/default", "main/edit/edit", "main/view-table"})
         m_sections->setTabIcon(index++, zqStSkins::icon(picture));
-    QWidget *corner = panel(row({named("lbTeachMe", link(tr("Teach Me"), [] { zqdlgs::ShowTeachMe("vid_" + PluginName); }, "main/teach me"))}));
-    corner->layout()->setContentsMargins(0, 0, 8, 8);
-    m_sections->setCornerWidget(corner);
-    setLayout(column({grow(m_sections), makeStatusBar()}, 0));
-    layout()->setContentsMargins({});
+    zqdlgs::addTeachMe(*m_sections, PluginName);
+    setLayout(fill(column({grow(m_sections), makeStatusBar()}, 0)));
     zqUtils::storePlacement(this, "Submitter\\UI", {"pgcXMain.currentIndex", "pgcXSetup.currentIndex", "pgcXAutoSubmission.currentIndex", "PageDetailsSplitter",
                                                     "EnginesSplitter", "SubmissionSplitter", "ResponsesSplitter", "ManualSplitter", "NotesSplitter"});
 
@@ -96,13 +92,8 @@ QWidget *TSubmit::makeStatusBar()
         tr("Submission requires filling all mandatory fields on the 'Setup > General information' and 'Setup > Page details' tabs."))));
     for (QLabel *each : {m_hint, m_mandatory})
         each->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
-    m_busy = named("GaugeProgress", new QProgressBar);
-    m_busy->setRange(0, 0);
-    m_busy->setFixedWidth(100);
-    QHBoxLayout *line = row({m_time = label("lbTime"), grow(m_mandatory), grow(m_hint), m_busy, m_busyText = label("lbGaugeInfo"), m_section = label("lbSection")});
-    QWidget *made = named("StatusBar1", panel(line));
-    line->setContentsMargins(12, 0, 12, 0);
-    made->setFixedHeight(24);
+    m_busy = named("GaugeProgress", gauge(100));
+    QWidget *made = named("StatusBar1", statusLine({m_time = label("lbTime"), grow(m_mandatory), grow(m_hint), m_busy, m_busyText = label("lbGaugeInfo"), m_section = label("lbSection")}));
     m_clock.setInterval(1000);
     connect(&m_clock, &QTimer::timeout, this, [this] { m_time->setText(tr("Time: ") + QTime(0, 0).addMSecs(int(m_elapsed.elapsed())).toString("hh:mm:ss")); });
     return made;
@@ -148,12 +139,12 @@ bool TSubmit::mayChangeProject()
 
 bool TSubmit::CloseQuery()
 {
-    if (m_session->AutoRunning() && !m_closeRequested && !Confirm(this, windowTitle() + "\n\n" + tr("Are you sure you want to cancel the submission process?"))) {
+    if (m_session->AutoRunning() && !isClosing() && !Confirm(this, windowTitle() + "\n\n" + tr("Are you sure you want to cancel the submission process?"))) {
         KeepHostOpen();
         return false;
     }
-    m_closeRequested = m_session->AutoRunning() || setupPage()->IsFetching();
-    if (m_closeRequested) {
+    if (m_session->AutoRunning() || setupPage()->IsFetching()) {
+        closeWhenDone();
         m_session->StopAutoSubmission();
         setupPage()->StopFetching();
         return false;
@@ -195,8 +186,8 @@ void TSubmit::setLoading(bool loading)
     m_busyText->setText(isRunning ? tr("Performing submission...") : loading ? tr("Loading page...") : QString());
     if (m_projects)
         m_projects->setEnabled(isFree);
-    if (isFree && std::exchange(m_closeRequested, false))
-        QTimer::singleShot(0, this, &QWidget::close);
+    if (isFree)
+        workDone();
 }
 
 void TSubmit::UpdateStatusHints()

@@ -46,7 +46,7 @@ private:
     QProgressBar *m_busy = nullptr;
     QTimer m_clock;
     QElapsedTimer m_elapsed;
-    bool m_loading = false, m_closeRequested = false;
+    bool m_loading = false;
 };
 
 } // namespace Announcer

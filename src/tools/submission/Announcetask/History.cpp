@@ -22,10 +22,9 @@ QDateTime ToDateTime(TDateTime time)
 TCliHistory::TCliHistory(platform::Database &database, int project) : m_database(database), m_project(project)
 {
     Transaction transaction(m_database, Transaction::Read);
-    Query rows(transaction, "SELECT NAME, URL, ID, RESULT, CAST(ADATE - TIMESTAMP '1899-12-30' AS DOUBLE PRECISION), \"COMMENT\","
-                            " COALESCE(STATUS, RESULT) FROM HISTORY WHERE SITE_ID = :SITE");
-    rows.bind("SITE", m_project);
-    while (rows.next())
+    for (Query rows(transaction, "SELECT NAME, URL, ID, RESULT, CAST(ADATE - TIMESTAMP '1899-12-30' AS DOUBLE PRECISION), \"COMMENT\","
+                                 " COALESCE(STATUS, RESULT) FROM HISTORY WHERE SITE_ID = :SITE",
+                    m_project); rows.next();)
         m_records[rows.text(0)][rows.text(1)] = {rows.integer(2), rows.boolean(3), rows.real(4), rows.text(5), rows.integer(6)};
 }
 

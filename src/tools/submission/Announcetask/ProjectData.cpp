@@ -71,8 +71,7 @@ TRules DefaultRules(const TSubData &engine)
 TProjectData::TProjectData(const TSite &site) : Site(site), HomeUrl(HomePageUrl(site.Url)), m_database(SubmissionDatabase())
 {
     Transaction transaction(*m_database, Transaction::Read);
-    Query row(transaction, "SELECT * FROM SITESETTINGS WHERE SITE_ID = :SITE");
-    if (row.bind("SITE", Site.Id).next()) {
+    if (Query row(transaction, "SELECT * FROM SITESETTINGS WHERE SITE_ID = :SITE", Site.Id); row.next()) {
         const auto list = [&](const char *column) { return zqUtils::SplitCommaText(row.value(column).toString()); };
         m_settings = {infoOf(row), detailsOf(row), row.value("ONLYMAIN").toBool(), list("CHECKEDENGINE"), list("MSTREECLOSED"),
                       row.value("REPORTFILTERID").toInt(), row.value("SHOWGROUPS").toBool()};
@@ -102,8 +101,8 @@ void TProjectData::WriteSiteSetting(const std::function<void(TSiteSettings &)> &
 void TProjectData::readPages()
 {
     Transaction transaction(*m_database, Transaction::Read);
-    Query rows(transaction, "SELECT ID, URL, ENGINE_ID, TITLE, DESCRIPTION, KEYWORDS, AUTOPOPULATE FROM URL_LIST WHERE SITE_ID = :SITE AND CHECKED = 1");
-    rows.bind("SITE", Site.Id);
+    Query rows(transaction, "SELECT ID, URL, ENGINE_ID, TITLE, DESCRIPTION, KEYWORDS, AUTOPOPULATE FROM URL_LIST"
+                            " WHERE SITE_ID = :SITE AND CHECKED = 1", Site.Id);
     const QString bases[] = {BuildFullUrl(Site.Url, {{}, false}), BuildFullUrl(Site.Url, {{}, true})};
     QList<TPage> pages;
     while (rows.next()) {
@@ -142,9 +141,8 @@ void TProjectData::WritePageDetails(const QList<TPage> &pages)
 Pagelists::ListedPages TProjectData::ReadPageList() const
 {
     Transaction transaction(*m_database, Transaction::Read);
-    Query rows(transaction, "SELECT URL, ENGINE_ID, CHECKED FROM URL_LIST WHERE SITE_ID = :SITE");
     QMap<std::pair<QString, bool>, bool> sorted;
-    for (rows.bind("SITE", Site.Id); rows.next();)
+    for (Query rows(transaction, "SELECT URL, ENGINE_ID, CHECKED FROM URL_LIST WHERE SITE_ID = :SITE", Site.Id); rows.next();)
         sorted[{rows.text(0), rows.integer(1) == 1}] = rows.boolean(2);
     Pagelists::ListedPages pages;
     for (const auto &[path, checked] : sorted.asKeyValueRange())
@@ -165,9 +163,8 @@ QStringList TProjectData::ImportPageList(const Pagelists::ListedPages &pages)
     Transaction transaction(*m_database);
     transaction.run([&] {
         auto added = wanted;
-        Query rows(transaction, "SELECT ID, URL, ENGINE_ID, CHECKED FROM URL_LIST WHERE SITE_ID = :SITE");
         Query update(transaction, "UPDATE URL_LIST SET CHECKED = 1 - CHECKED WHERE ID = :ID"), remove(transaction, "DELETE FROM URL_LIST WHERE ID = :ID");
-        for (rows.bind("SITE", Site.Id); rows.next();) {
+        for (Query rows(transaction, "SELECT ID, URL, ENGINE_ID, CHECKED FROM URL_LIST WHERE SITE_ID = :SITE", Site.Id); rows.next();) {
             const std::pair path{rows.text(1), rows.integer(2) == 1};
             if (!added.contains(path))
                 remove.bind("ID", rows.integer(0)).execute();
@@ -186,9 +183,9 @@ QStringList TProjectData::ImportPageList(const Pagelists::ListedPages &pages)
 void TProjectData::readRules()
 {
     Transaction transaction(*m_database, Transaction::Read);
-    Query rows(transaction, "SELECT ENGINE_NAME, ONLYMAIN, CANRESUBMIT, MAXVAL, RESUBMITVAL FROM ENGINE_SETTINGS WHERE SITE_ID = :SITE");
     m_rules.clear();
-    for (rows.bind("SITE", Site.Id); rows.next();)
+    for (Query rows(transaction, "SELECT ENGINE_NAME, ONLYMAIN, CANRESUBMIT, MAXVAL, RESUBMITVAL FROM ENGINE_SETTINGS WHERE SITE_ID = :SITE",
+                    Site.Id); rows.next();)
         m_rules[rows.text(0)] = {optionalOf<bool>(rows, 1), optionalOf<bool>(rows, 2), optionalOf<int>(rows, 3), optionalOf<int>(rows, 4)};
 }
 
@@ -314,7 +311,7 @@ void RemoveProjectData(int project)
     Transaction transaction(*database);
     transaction.run([&] {
         for (const char *table : {"SITESETTINGS", "ENGINE_SETTINGS", "URL_LIST", "HISTORY"})
-            Query(transaction, QString("DELETE FROM %1 WHERE SITE_ID = :SITE").arg(table)).bind("SITE", project).execute();
+            transaction.execute(QString("DELETE FROM %1 WHERE SITE_ID = :SITE").arg(table), project);
     });
     QDir(AnswerFolder(project)).removeRecursively();
 }

@@ -59,7 +59,7 @@ void TSubJob::post(TSubMessage code, const QString &text)
 void TSubJob::fail(core::TaskExitCode exitCode, const QString &text, int logKind)
 {
     m_exitCode = std::max(m_exitCode, exitCode);
-    EventChannelNotify("task::message", m_task.lock(), logKind, toVariant(jxplugincommon::GetMessageForLog(text.toHtmlEscaped(), logKind)));
+    jxplugincommon::TellTask(m_task.lock(), text, logKind);
 }
 
 void TSubJob::DoRun()

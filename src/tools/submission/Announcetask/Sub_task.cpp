@@ -84,7 +84,7 @@ void TSubTask::TaskStart()
 
 void TSubTask::TaskStop()
 {
-    jxplugincommon::EventChannelNotify("task::message", self(), 3, toVariant(jxplugincommon::GetMessageForLog(tr("Cancelled by user"), 3)));
+    jxplugincommon::TellTask(self(), tr("Cancelled by user"), core::LogInformation);
     if (m_job)
         m_job->Stop();
 }

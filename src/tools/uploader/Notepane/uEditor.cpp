@@ -74,8 +74,7 @@ public:
         connect(pages, &QPrintPreviewWidget::previewChanged, this, showPlace);
         const auto bar = new QStatusBar;
         bar->addWidget(status);
-        setLayout(column({holding(new QToolBar(tr("Preview")), {first, previous, nullptr, next, last, nullptr, printing}), grow(pages), bar}, 0));
-        layout()->setContentsMargins({});
+        setLayout(fill(column({holding(new QToolBar(tr("Preview")), {first, previous, nullptr, next, last, nullptr, printing}), grow(pages), bar}, 0)));
         resize(text.window()->size());
     }
 };
@@ -123,8 +122,7 @@ private:
 
         const auto menus = new QMenuBar;
         const auto tools = new QToolBar;
-        setLayout(column({tools, grow(m_text), makeStatusBar()}, 0));
-        layout()->setContentsMargins({});
+        setLayout(fill(column({tools, grow(m_text), makeStatusBar()}, 0)));
         layout()->setMenuBar(menus);
         makeCommands(*menus, *tools);
         m_text->setFocus();

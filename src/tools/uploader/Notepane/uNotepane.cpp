@@ -4,15 +4,16 @@
 #include "zqSTFilesCommon/uFTPFilesClasses.h"
 #include "zqSTFilesCommon/uShareFilesClasses.h"
 #include "zqSourceEdit/PageCharset.h"
+#include "zqStSkinCtrls/Layouts.h"
 #include "zqie/Browser.h"
 #include <QLocale>
 #include <QShortcut>
 #include <QUrl>
-#include <QVBoxLayout>
 #include <fcntl.h>
 #include <unistd.h>
 
 using namespace zqSTFilesCommon;
+using zqStSkinCtrls::column, zqStSkinCtrls::fill;
 
 namespace Notepane {
 namespace {
@@ -50,9 +51,7 @@ private:
     void Load(const QByteArray &bytes, bool) override
     {
         const auto browser = new zqie::BrowserView;
-        setLayout(new QVBoxLayout);
-        layout()->setContentsMargins({});
-        layout()->addWidget(browser);
+        setLayout(fill(column({browser})));
         browser->makePreview();
         browser->setContextMenu(zqie::BrowserView::NoMenu);
         browser->mayFollow = [this](const QString &) { return !IsRemote(); };

@@ -2,8 +2,6 @@
 #include "Coreforms/Plugformbase.h"
 #include "Pagelists/PageList.h"
 #include "core/Sites.h"
-#include "framework/contracts/HostMessages.h"
-#include "platform/threads/Messages.h"
 #include "uploader/StatePicture.h"
 #include "zqSTDriveFrame/uDriveFrame.h"
 #include "zqStSkins/Pictures.h"
@@ -50,9 +48,9 @@ private:
     void keepFolders();
 
     Tfrm_BaseDrive &other() const { return m_active == m_local ? *m_ftp : *m_local; }
-    bool isBusy() const { return m_local->IsRunning() || m_ftp->IsRunning(); }
+    bool IsBusy() const override { return m_local->IsRunning() || m_ftp->IsRunning(); }
     bool isOffline() const { return m_ftp->ac_Connect->isEnabled(); }
-    bool mayChangeProject() const { return isOffline() && !isBusy() && !m_local->ShowsTree(); }
+    bool mayChangeProject() const { return isOffline() && !IsBusy() && !m_local->ShowsTree(); }
     bool canCopy() const;
     bool canSelect() const;
 
@@ -73,7 +71,6 @@ private:
     QToolButton *m_copy = nullptr, *m_select = nullptr;
     QAction *m_applyFilter = nullptr;
     QPointer<QWidget> m_projects;
-    bool m_closing = false; // as soon as nothing runs
 };
 
 void Tfrm_Main::StartUp()
@@ -87,16 +84,10 @@ void Tfrm_Main::StartUp()
     });
     connect(m_ftp, &Tfrm_BaseDrive::OnOffline, this, [this] { m_config.OnlyThisSave("FTPStartDir", m_ftp->Server()->FTPSettings.FTPStartDir); });
 
-    platform::handleMessages(this, [this](const platform::Message &message) -> std::optional<qintptr> {
-        return message.id == zqVaxoKrnl::WM_QUERYATWORK ? std::optional(qintptr(isBusy())) : std::nullopt;
-    });
-
     m_panels = row({grow(m_local), makeCentre(), grow(m_ftp)});
     m_panels->setContentsMargins(8, 8, 8, 8);
-    m_content = named("pl_Uploader", panel(column({makeCommands(), grow(m_panels)}, 0)));
-    m_content->layout()->setContentsMargins({});
-    setLayout(column({grow(m_content)}));
-    layout()->setContentsMargins({});
+    m_content = named("pl_Uploader", panel(fill(column({makeCommands(), grow(m_panels)}, 0))));
+    setLayout(fill(column({grow(m_content)})));
 
     const auto projects = new zqVaxoCtrls::TProjectsBox(*this);
     m_projects = projects;
@@ -143,8 +134,7 @@ QWidget *Tfrm_Main::makeCentre()
     m_copy->setIconSize({32, 32});
     m_copy->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     m_copy->setFixedHeight(72);
-    QWidget *centre = named("pnl_Centr", panel(column({space(32), m_state, m_connect, space(24), m_copy, stretch})));
-    centre->layout()->setContentsMargins({});
+    QWidget *centre = named("pnl_Centr", panel(fill(column({space(32), m_state, m_connect, space(24), m_copy, stretch}))));
     centre->setFixedWidth(112);
     return centre;
 }
@@ -236,7 +226,7 @@ bool Tfrm_Main::canSelect() const
 
 void Tfrm_Main::updateCommands()
 {
-    const bool idle = !isBusy(), uploads = m_active == m_local;
+    const bool idle = !IsBusy(), uploads = m_active == m_local;
     for (const TCommand &command : std::as_const(m_commands))
         command.Action->setEnabled(idle && command.Enabled());
     m_select->setEnabled(idle && canSelect());
@@ -258,13 +248,13 @@ void Tfrm_Main::updateCommands()
     m_copy->setIcon(cancel->isEnabled() ? cancel->icon() : zqStSkins::icon(uploads ? "uploader/upload" : "uploader/download"));
     m_copy->setEnabled(cancel->isEnabled() || (idle && canCopy()));
 
-    if (idle && std::exchange(m_closing, false))
-        QMetaObject::invokeMethod(parentWidget(), &QWidget::close, Qt::QueuedConnection);
+    if (idle)
+        workDone();
 }
 
 void Tfrm_Main::SetProject(const Ref<core::ISiteGeneric> &project)
 {
-    if (isBusy())
+    if (IsBusy())
         throw Exception(tr("Uploader is still at work."));
     keepFolders();
     m_ftp->ac_Disconnect->trigger();
@@ -320,14 +310,14 @@ void Tfrm_Main::keepFolders()
 
 bool Tfrm_Main::CloseQuery()
 {
-    if (QApplication::activeModalWidget() && isBusy()) { // an editor may hold changes
+    if (QApplication::activeModalWidget() && IsBusy()) { // an editor may hold changes
         KeepHostOpen();
         return false;
     }
+    closeWhenDone();
     CancelProgress(this);
     m_ftp->Server()->TryClose();
-    m_closing = isBusy();
-    return !m_closing;
+    return !IsBusy();
 }
 
 bool Tfrm_Main::prepareConnection()
@@ -366,7 +356,7 @@ void Tfrm_Main::copy()
                 found->ResumeAnswer = found->ReadOnlyAnswer = found->OverwriteAnswer = {};
                 found->ErrorAnswer = {};
             }
-            if ((found ? CopyFiles(*found, target.Folder(), this) : CopyFiles(source.Selection(), target.Folder(), this)) && !m_closing)
+            if ((found ? CopyFiles(*found, target.Folder(), this) : CopyFiles(source.Selection(), target.Folder(), this)) && !isClosing())
                 zqcommon::Noise(GetPluginHelper()->Info().name);
         });
     });
@@ -412,7 +402,7 @@ void Tfrm_Main::selectAdvanced()
 // For the page tools' "Quick Upload".
 void Tfrm_Main::offerScan()
 {
-    const QString folder = isBusy() ? QString() : m_config.TakeScanDir();
+    const QString folder = IsBusy() ? QString() : m_config.TakeScanDir();
     if (folder.isEmpty())
         return;
     m_local->ShowTree({});

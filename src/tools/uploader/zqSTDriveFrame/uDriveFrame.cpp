@@ -69,8 +69,7 @@ Tfrm_BaseDrive::Tfrm_BaseDrive(TDriveFrameType type, QWidget &form) : TypeFrame(
 
     m_box = named("GroupBox", group(QStringLiteral(" "), {makeTopPanel(), grow(logAndFiles)}));
     setFocusPolicy(Qt::ClickFocus); // also beside the controls
-    setLayout(column({grow(m_box)}));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({grow(m_box)})));
     if (type == dt_Local) {
         m_box->setContextMenuPolicy(Qt::CustomContextMenu);
         connect(m_box, &QWidget::customContextMenuRequested, this, [this](QPoint place) { showDrives(place); });

@@ -83,8 +83,7 @@ Tframe_ShowTree::Tframe_ShowTree(TKind kind, const TRowColors &colors)
         buttons = row({m_count, stretch, named("btn_CloseSelect", button(tr("Reset Selection"), leave))});
     }
     buttons->setContentsMargins(10, 8, 10, 8);
-    setLayout(column({grow(m_tree), buttons}, 0));
-    layout()->setContentsMargins({});
+    setLayout(fill(column({grow(m_tree), buttons}, 0)));
 }
 
 void Tframe_ShowTree::InitializeTree(TVirtualTree &model, const TListing &listing)

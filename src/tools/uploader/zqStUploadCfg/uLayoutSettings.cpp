@@ -21,12 +21,11 @@ public:
         m_mask->setAccessibleName(tr("Mask"));
         m_mask->setPlaceholderText(QStringLiteral("*.css"));
         const auto add = named("btnAddMask", button(tr("&Add"), [this] { addMask(); }));
-        setLayout(column({grow(group(tr("Mask files  (*.htm*)"), {
+        setLayout(zqStSkinCtrls::fill(column({grow(group(tr("Mask files  (*.htm*)"), {
             row({grow(m_mask), add, m_delete}),
             grow(m_list),
             row({QString(tr("Font")), m_font, space(8), QString(tr("Background")), m_background, stretch, m_defaults}),
-        }))}));
-        layout()->setContentsMargins({});
+        }))})));
         connect(m_list, &QListWidget::currentRowChanged, this, [this] { showEntry(); });
         connect(m_list, &QListWidget::itemDoubleClicked, this, [this] { m_mask->setText(entry()); });
         fill({});

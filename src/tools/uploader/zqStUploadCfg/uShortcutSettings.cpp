@@ -70,8 +70,7 @@ public:
             const QString name = QKeySequence(key.Key.key()).toString(QKeySequence::NativeText);
             m_key->addItem(key.Key.keyboardModifiers() ? QString("Num " + name) : name, key.Code);
         }
-        setLayout(column({group(caption, column({m_boxes[Ctrl], m_boxes[Alt], m_boxes[Shift], m_key}))}));
-        layout()->setContentsMargins({});
+        setLayout(fill(column({group(caption, column({m_boxes[Ctrl], m_boxes[Alt], m_boxes[Shift], m_key}))})));
         for (const QCheckBox *box : std::as_const(m_boxes))
             connect(box, &QCheckBox::toggled, this, [this] { FormToShortCut(); });
         connect(m_key, &QComboBox::currentIndexChanged, this, [this] { FormToShortCut(); });

@@ -3,9 +3,9 @@
 //
 // With BUSY_PROJECT=<description> it opens every tool on that project of the program folder instead, presses their start buttons,
 // and closes the host after BUSY_SECONDS. That is for runs by hand, see src/programs/suite/tests/BusyTest.cpp.
-#include "core/Coreinst.h"
 #include "core/Extensions.h"
 #include "core/Forms.h"
+#include "framework/contracts/Host.h"
 #include "platform/objects/Exception.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QAction>
@@ -90,7 +90,7 @@ private:
     // It only posts the work: a timer that is being served doesn't fire in the event loops of dialogs.
     void timerEvent(QTimerEvent *) override
     {
-        if (!zqVaxoUtils::MainFormHandle() || !host()->isVisible())
+        if (!host() || !host()->isVisible())
             return;
         if (!std::exchange(m_begun, true))
             QTimer::singleShot(0, this, [this] { qEnvironmentVariableIsSet("BUSY_PROJECT") ? keepAllBusy() : tryEverything(); });
@@ -117,7 +117,7 @@ private:
         m_inUse.removeAll(dialog);
     }
 
-    static QWidget *host() { return qobject_cast<QWidget *>(platform::objectOf(zqVaxoUtils::MainFormHandle())); }
+    static QWidget *host() { return core::Host()->window(); }
 
     void inDialogOf(const char *command, const DialogUse &use)
     {

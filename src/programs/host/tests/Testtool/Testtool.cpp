@@ -34,6 +34,7 @@ public:
             throw Exception("It can't read the project.");
     }
     bool CloseQuery() override { return !property("refuses").toBool(); }
+    bool IsBusy() const override { return property("busy").toBool(); }
 };
 
 class Collector : public core::TPluginExtension<core::IGarbageCollector>
