@@ -24,19 +24,11 @@ QVariantMap keyOf(int site, const QString &group, const QString &name)
     return {{"SITE", siteOrNull(site)}, {"GRP", group}, {"NAME", name}};
 }
 
-Query prepared(Transaction &transaction, const QString &sql, const QVariantMap &parameters)
-{
-    Query query(transaction, sql);
-    for (const auto &[name, value] : parameters.asKeyValueRange())
-        query.bind(name, value);
-    return query;
-}
-
 QList<StoredValue> read(Transaction &transaction, const QString &condition, const QVariantMap &parameters)
 {
-    Query row = prepared(transaction, "SELECT ID, ID_PARENT, ID_SITE, GRP_NAME, VALUE_NAME, DATA_TYPE, DATA FROM STORAGE WHERE " + condition, parameters);
+    const QString sql = "SELECT ID, ID_PARENT, ID_SITE, GRP_NAME, VALUE_NAME, DATA_TYPE, DATA FROM STORAGE WHERE " + condition;
     QList<StoredValue> values;
-    while (row.next())
+    for (Query row(transaction, sql, parameters); row.next();)
         values.append({.id = row.integer(0), .parent = row.integer(1), .site = row.integer(2), .group = row.text(3), .name = row.text(4),
                        .type = row.integer(5), .data = row.bytes(6)});
     return values;
@@ -44,18 +36,14 @@ QList<StoredValue> read(Transaction &transaction, const QString &condition, cons
 
 int write(Transaction &transaction, int site, const QString &group, const QString &name, const QVariant &value, int parent = 0)
 {
-    Query query = prepared(transaction,
-                           "UPDATE OR INSERT INTO STORAGE (ID_PARENT, ID_SITE, GRP_NAME, VALUE_NAME, DATA, DATA_TYPE)"
-                           " VALUES (:PARENT, :SITE, :GRP, :NAME, :DATA, :TYPE) MATCHING (ID_SITE, GRP_NAME, VALUE_NAME) RETURNING ID",
-                           {{"PARENT", parent}, {"SITE", siteOrNull(site)}, {"GRP", group}, {"NAME", name},
-                            {"DATA", zqUtils::VariantToStream(value)}, {"TYPE", zqUtils::StoredTypeOf(value)}});
-    query.execute();
-    return query.integer(0);
+    return transaction.execute("UPDATE OR INSERT INTO STORAGE (ID_PARENT, ID_SITE, GRP_NAME, VALUE_NAME, DATA, DATA_TYPE)"
+                               " VALUES (:PARENT, :SITE, :GRP, :NAME, :DATA, :TYPE) MATCHING (ID_SITE, GRP_NAME, VALUE_NAME) RETURNING ID",
+                               parent, siteOrNull(site), group, name, zqUtils::VariantToStream(value), zqUtils::StoredTypeOf(value)).integer(0);
 }
 
 void remove(Transaction &transaction, const QString &condition, const QVariantMap &parameters)
 {
-    prepared(transaction, "DELETE FROM STORAGE WHERE " + condition, parameters).execute();
+    transaction.execute("DELETE FROM STORAGE WHERE " + condition, parameters);
 }
 
 bool isText(int type)

@@ -1,7 +1,7 @@
 #include "zqVaxoKrnl/Resources.h"
 #include "core/Coreinst.h"
-#include "core/StoredSettings.h"
 #include "core/Managers.h"
+#include "core/StoredSettings.h"
 #include "framework/contracts/HostMessages.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
