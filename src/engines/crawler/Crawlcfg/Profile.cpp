@@ -3,6 +3,7 @@
 #include "core/Corebase.h"
 #include "core/StoredSettings.h"
 #include "platform/network/Connection.h"
+#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"

@@ -4,6 +4,7 @@
 #include "core/StoredSettings.h"
 #include "framework/contracts/EmailAccounts.h"
 #include "framework/contracts/Hubcfg.h"
+#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
