@@ -214,7 +214,7 @@ static bool bypasses(const QString &list, const UrlParts &url, const std::functi
         const auto inAddress = [](QChar c) { return c.isDigit() || QStringView(u".*?").contains(c); };
         const bool isAddress = std::all_of(mask.begin(), mask.end(), inAddress);
         if (isAddress && !address && !isIpv4(url.host))
-            address = lookUpHost(url.host.toString(), std::chrono::seconds(10), stopped).address;
+            address = lookUpHost(url.host.toString(), std::chrono::seconds(10), stopped).addresses.value(0);
         if (isAddress && address && matches(mask, *address))
             return true;
     }

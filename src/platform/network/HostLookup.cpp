@@ -53,16 +53,20 @@ static HostLookup lookUp(const QByteArray &host)
 {
     // Always this machine (RFC 6761), also where no hosts file says so or one names the IPv6 address first.
     if (('.' + host.toLower()).endsWith(".localhost"))
-        return {0, QStringLiteral("127.0.0.1")};
+        return {0, {QStringLiteral("127.0.0.1")}};
     addrinfo wanted{}, *found = nullptr;
     wanted.ai_socktype = SOCK_STREAM;
     const int result = getaddrinfo(host.constData(), nullptr, &wanted, &found);
     if (result)
-        return {result == EAI_AGAIN ? 11002 : result == EAI_NODATA ? 11004 : 11001, {}};
-    char text[NI_MAXHOST] = "";
-    getnameinfo(found->ai_addr, found->ai_addrlen, text, sizeof text, nullptr, 0, NI_NUMERICHOST);
+        return {result == EAI_AGAIN ? 11002 : result == EAI_NODATA ? 11004 : 11001};
+    HostLookup answer;
+    for (const addrinfo *one = found; one; one = one->ai_next) {
+        char text[NI_MAXHOST] = "";
+        getnameinfo(one->ai_addr, one->ai_addrlen, text, sizeof text, nullptr, 0, NI_NUMERICHOST);
+        answer.addresses += QString::fromLatin1(text);
+    }
     freeaddrinfo(found);
-    return {0, QString::fromLatin1(text)};
+    return answer;
 }
 
 HostLookup lookUpHost(const QString &host, QDeadlineTimer end, const std::function<bool()> &stopped)
@@ -70,7 +74,7 @@ HostLookup lookUpHost(const QString &host, QDeadlineTimer end, const std::functi
     // The system's look-up can't be ended: a thread of its own may go on after us.
     struct Shared
     {
-        HostLookup result{11002, {}};
+        HostLookup result;
         Event done{Event::Manual};
     };
     const auto shared = std::make_shared<Shared>();
@@ -78,7 +82,7 @@ HostLookup lookUpHost(const QString &host, QDeadlineTimer end, const std::functi
         shared->result = lookUp(name);
         shared->done.set();
     }).detach();
-    return waitUnlessStopped(shared->done, stopped, end) ? shared->result : HostLookup{11002, {}};
+    return waitUnlessStopped(shared->done, stopped, end) ? shared->result : HostLookup{11002};
 }
 
 } // namespace platform

@@ -1,6 +1,6 @@
 #pragma once
 #include <QDeadlineTimer>
-#include <QString>
+#include <QStringList>
 #include <functional>
 
 namespace platform {
@@ -8,7 +8,7 @@ namespace platform {
 struct HostLookup
 {
     int error = 0;   // 11001 unknown host, 11002 name server silent, 11004 no address
-    QString address; // the first
+    QStringList addresses{}; // all, the preferred one first
 };
 constexpr bool isUnknownHost(int error) { return error >= 11001 && error <= 11004; }
 QString unknownHostText(const QString &host); // the same words wherever it matters

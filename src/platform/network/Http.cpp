@@ -88,7 +88,7 @@ static HttpLogin loginOf(QStringView user, QStringView password)
 static bool isPrivate(const QString &host, const std::function<bool()> &stopped)
 {
     const HostLookup found = lookUpHost(host, std::chrono::seconds(5), stopped);
-    return host.isEmpty() || (!found.error && !isPublicAddress(found.address)); // a local file has no host
+    return host.isEmpty() || (!found.error && !isPublicAddress(found.addresses.first())); // a local file has no host
 }
 
 static std::atomic<bool> s_online = true;

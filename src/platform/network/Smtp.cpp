@@ -3,14 +3,13 @@
 #include "platform/network/Logins.h"
 #include "platform/network/ServerReply.h"
 #include "platform/objects/Text.h"
-#include "platform/threads/Sync.h"
+#include "platform/threads/Worker.h"
 #include <QUrl>
 #include <curl/curl.h>
 #include <cstring>
 #include <fcntl.h>
 #include <mutex>
 #include <sys/socket.h>
-#include <thread>
 #include <unistd.h>
 
 namespace platform {
@@ -185,18 +184,15 @@ std::optional<SmtpLogin> sendMail(const SmtpMail &mail)
     const QString mailbox = login && !login->user.isEmpty() ? login->user : mail.sender; // a server has many, each with its own log-in
     for (;;) {
         Result result;
-        Event done(Event::Manual);
-        std::jthread worker([&] {
-            exchange(mail, url, login, result);
-            done.set();
-        });
+        Worker worker([&](Worker &) { exchange(mail, url, login, result); });
         bool isCut = false;
-        while (!waitFor(done, std::chrono::milliseconds(100))) {
+        while (!worker.wait(std::chrono::milliseconds(100), Serve::Messages)) {
             if (mail.stopped && mail.stopped()) {
                 result.sockets.cut();
                 isCut = true;
             }
         }
+        worker.finish();
         if (result.code == CURLE_OK)
             return login;
         if (result.code == CURLE_ABORTED_BY_CALLBACK || (isCut && result.refusal.isEmpty()))

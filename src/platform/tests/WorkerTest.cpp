@@ -15,7 +15,12 @@ TEST(Worker, PausesStopsAndTellsWhatItsWorkThrew)
             ++steps;
         throw Exception("Torn off");
     };
-    Worker worker(work);
+    Worker worker;
+    worker.pause();
+    worker.start(work);
+    EXPECT_FALSE(worker.wait(20ms));
+    EXPECT_EQ(steps, 0);
+    worker.pause(false);
     EXPECT_TRUE(QTest::qWaitFor([&] { return steps > 3; }));
     worker.pause();
     QTest::qWait(20); // for the step that was under way
@@ -29,6 +34,7 @@ TEST(Worker, PausesStopsAndTellsWhatItsWorkThrew)
     worker.stop();
     EXPECT_TRUE(worker.wait(5s));
     EXPECT_EQ(worker.error(), "Torn off");
+    EXPECT_THROW(worker.finish(), Exception);
 }
 
 TEST(Worker, IsServedWhileItsOwnerWaitsForItsEnd)

@@ -2,22 +2,23 @@
 
 namespace platform {
 
-Worker::Worker(std::function<void(Worker &)> work)
-    : m_work(std::move(work)), m_thread([this] {
-          try {
-              m_work(*this);
-          } catch (...) {
-              m_error = currentExceptionText();
-          }
-          m_done.set();
-      })
-{
-}
-
 Worker::~Worker()
 {
     stop();
     wait();
+}
+
+void Worker::start(std::function<void(Worker &)> work)
+{
+    m_work = std::move(work);
+    m_thread = std::jthread([this] {
+        try {
+            m_work(*this);
+        } catch (...) {
+            m_error = std::current_exception();
+        }
+        m_done.set();
+    });
 }
 
 void Worker::pause(bool paused)
@@ -29,7 +30,30 @@ void Worker::pause(bool paused)
 
 bool Worker::wait(Timeout limit, Serve serve)
 {
-    return isDone() || waitFor(m_done, limit, serve);
+    return !m_thread.joinable() || isDone() || waitFor(m_done, limit, serve);
+}
+
+void Worker::finish(Serve serve)
+{
+    wait({}, serve);
+    if (serve == Serve::Messages && isMainThread()) {
+        Event heard(Event::Manual);
+        postMain([&] { heard.set(); });
+        waitFor(heard, {}, serve);
+    }
+    if (m_error)
+        std::rethrow_exception(m_error);
+}
+
+QString Worker::error() const
+{
+    try {
+        if (isDone() && m_error)
+            std::rethrow_exception(m_error);
+    } catch (...) {
+        return currentExceptionText();
+    }
+    return {};
 }
 
 bool Worker::proceed()

@@ -17,16 +17,23 @@ namespace platform {
 class Worker
 {
 public:
-    explicit Worker(std::function<void(Worker &)> work); // starts at once
-    ~Worker();                                           // stops it and waits, serving its calls
+    Worker() = default;
+    explicit Worker(std::function<void(Worker &)> work) { start(std::move(work)); }
+    ~Worker(); // stops it and waits, serving its calls
     Q_DISABLE_COPY(Worker)
+
+    void start(std::function<void(Worker &)> work); // once; it may have been stopped or paused before
 
     // For its owner, and any other thread.
     void stop() { m_stop.request_stop(); } // returns at once
     void pause(bool paused = true);
-    bool wait(Timeout = {}, Serve = Serve::Calls); // for its end; false: timed out
+    bool isStopped() const { return m_stop.stop_requested(); }
+    bool isPaused() const { return m_paused; }
+    bool wait(Timeout = {}, Serve = Serve::Calls); // for the end of what was started; false: timed out
+    // Waits too, and throws what the work threw. With Serve::Messages all that the work has posted comes before that.
+    void finish(Serve = Serve::Calls);
     bool isDone() const { return m_done.isSet(); }
-    QString error() const { return isDone() ? m_error : QString(); } // what the work threw
+    QString error() const; // what the work threw
 
     // For the work, and the threads that it starts.
     [[nodiscard]] bool proceed();                             // waits out a pause; false once it is to stop
@@ -34,12 +41,12 @@ public:
     std::stop_token stopToken() const { return m_stop.get_token(); }
 
 private:
-    const std::function<void(Worker &)> m_work;
+    std::function<void(Worker &)> m_work; // what it holds goes on the owner's thread
     std::stop_source m_stop;
     std::mutex m_guard;
     std::condition_variable_any m_changed;
-    bool m_paused = false;
-    QString m_error;
+    std::atomic<bool> m_paused = false;
+    std::exception_ptr m_error;
     Event m_done{Event::Manual};
     std::jthread m_thread;
 };

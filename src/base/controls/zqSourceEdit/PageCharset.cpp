@@ -5,6 +5,7 @@
 #include "zqUTF/CodePages.h"
 #include "zqUTF/Converting.h"
 #include "zqUTF/EncodingHTML.h"
+#include <QRegularExpression>
 #include <algorithm>
 
 namespace zqSourceEdit {
@@ -129,7 +130,36 @@ QByteArray PageCharset::encode(QString text, bool correctsDeclaration) const
     } else if (correctsDeclaration && !declared.isEmpty() && !codePage) {
         text.replace(declared.data() - text.constData(), declared.size(), GetCharsetName(m_codePage));
     }
+    if (m_isPage && used.m_codePage != Utf8 && !used.has(text))
+        text = used.withSpelledCode(text);
     return used.m_mark + used.encodeAll(text);
+}
+
+// Scripts and style sheets know no "&#1078;".
+QString PageCharset::withSpelledCode(const QString &text) const
+{
+    static const QRegularExpression code("<(script|style)\\b(?![^>]*(?:template|html))[^>]*>(.*?)</\\1\\b",
+        QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption);
+    QString spelled;
+    qsizetype done = 0;
+    for (const QRegularExpressionMatch &match : code.globalMatch(text)) {
+        const bool isScript = match.capturedLength(1) == 6;
+        spelled += QStringView(text).sliced(done, match.capturedStart(2) - done);
+        done = match.capturedEnd(2);
+        for (QStringView rest = match.capturedView(2); !rest.isEmpty();) {
+            const bool isPair = rest.size() > 1 && rest[0].isHighSurrogate();
+            const QStringView letter = rest.first(1 + isPair);
+            rest = rest.sliced(letter.size());
+            if (letter[0].unicode() < 0x80 || isEscape(letter[0]) || has(letter))
+                spelled += letter;
+            else if (!isScript)
+                spelled += QString::asprintf("\\%06X", isPair ? QChar::surrogateToUcs4(letter[0], letter[1]) : char32_t(letter[0].unicode()));
+            else
+                for (const QChar unit : letter)
+                    spelled += QString::asprintf("\\u%04X", unit.unicode());
+        }
+    }
+    return spelled + text.sliced(done);
 }
 
 QByteArray PageCharset::encodeAll(QStringView text) const

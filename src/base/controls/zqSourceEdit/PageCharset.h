@@ -13,8 +13,8 @@ public:
 
     // Bytes that mean nothing in the character set are characters from U+EF00 on.
     QString decode(const QByteArray &page) const;
-    // What the character set lacks becomes "&#1078;"; only a page can spell it so, for other files it throws. A page that declares
-    // another one than before is written in that.
+    // What the character set lacks becomes "&#1078;", in a page's scripts "\u0436"; for files that are no pages it throws. A page that
+    // declares another one than before is written in that.
     QByteArray encode(QString text, bool correctsDeclaration = true) const; // an unknown one becomes the right one
     bool isGuessed() const { return m_isGuessed; } // the page declares a character set that nobody knows
 
@@ -23,6 +23,8 @@ private:
     QByteArray toBytes(QStringView text) const;
     QString decodeAll(QByteArrayView bytes) const;
     QByteArray encodeAll(QStringView text) const;
+    bool has(QStringView text) const { return toText(toBytes(text)) == text; }
+    QString withSpelledCode(const QString &text) const;
 
     quint16 m_codePage = 65001, m_declared = 0;
     QByteArray m_mark;

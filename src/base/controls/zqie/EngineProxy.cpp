@@ -1,12 +1,10 @@
 #include "zqie/EngineProxy.h"
 #include "platform/network/Proxies.h"
 #include "platform/system/Registry.h"
-#include "platform/threads/Messages.h"
 #include "zqBase/uKernelConsts.h"
 #include <QCoreApplication>
 #include <QPointer>
 #include <QUrl>
-#include <thread>
 
 namespace zqie {
 
@@ -25,11 +23,11 @@ EngineProxy::EngineProxy()
 }
 
 // Where only one is set it is for both.
-static QUrl proxyOf(Connection connection)
+static QUrl proxyOf(Connection connection, const std::function<bool()> &stopped = {})
 {
     connection.bypass.clear();
     for (const char *address : {"https://example.com/", "http://example.com/"}) {
-        const QByteArray proxy = platform::proxiesFor(address, connection).first();
+        const QByteArray proxy = platform::proxiesFor(address, connection, stopped).first();
         if (!proxy.isEmpty())
             return QUrl::fromEncoded(proxy.contains("://") ? proxy : "http://" + proxy);
     }
@@ -38,7 +36,8 @@ static QUrl proxyOf(Connection connection)
 
 void EngineProxy::readSettings()
 {
-    const int reading = ++m_readings;
+    ++m_readings;
+    m_asking.reset();
     const QString profile = zqBase::RegDefaultProfileKey();
     const Connection connection = platform::readConnection(profile);
     const bool isFirefoxs = platform::Registry::value(profile, "Proxy_Name").toString().compare(u"Firefox", Qt::CaseInsensitive) == 0
@@ -52,13 +51,9 @@ void EngineProxy::readSettings()
     } else if (!connection.detect && !connection.useScript) {
         use(proxyOf(connection));
     } else { // a script takes its time
-        std::thread([this, self = QPointer(this), reading, connection] {
-            const QUrl proxy = proxyOf(connection);
-            platform::postMain([=, this] {
-                if (self && reading == m_readings)
-                    use(proxy);
-            });
-        }).detach();
+        m_asking = platform::fetch(this,
+            [connection](platform::Worker &worker) { return proxyOf(connection, [&] { return worker.isStopped(); }); },
+            [this](const QUrl &proxy, const QString &) { use(proxy); });
     }
 }
 

@@ -3,6 +3,7 @@
 // don't count, and a proxy script is asked once.
 #include "core/Events.h"
 #include "platform/network/Logins.h"
+#include "platform/threads/Worker.h"
 #include <QAuthenticator>
 #include <QNetworkProxy>
 
@@ -34,6 +35,7 @@ private:
 
     int m_readings = 0;
     QNetworkProxy m_proxy; // with its log-in, which the engine would send over and over
+    std::unique_ptr<platform::Worker> m_asking;
     const core::Subscription m_settings{"hubcfg::changes", [this](auto &&...) { readSettings(); }};
 };
 

@@ -3,12 +3,11 @@
 #include "core/Corebase.h"
 #include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
-#include "platform/threads/Messages.h"
+#include "platform/threads/Worker.h"
 #include "zqSelector/ShellScan.h"
 #include "zqSelector/uSelector.h"
 #include <QApplication>
 #include <atomic>
-#include <thread>
 
 using namespace Qt::StringLiterals;
 using namespace jxFactory;
@@ -104,7 +103,7 @@ public:
         TShellScan scan(list, attribute(u"filemask"_s).toString(), kinds, used,
                         [&] { return m_stop || (used.stop && used.stop()); });
         if (threaded)
-            runThread([&] { scan.run(); });
+            platform::Worker([&](platform::Worker &) { scan.run(); }).finish(platform::Serve::Messages);
         else
             scan.run();
     }
@@ -127,24 +126,6 @@ private:
         relayed.before = relay(calls.before);
         relayed.after = relay(calls.after);
         return relayed;
-    }
-
-    static void runThread(const std::function<void()> &work)
-    {
-        platform::Event done(platform::Event::Manual);
-        std::exception_ptr error;
-        std::thread thread([&] {
-            try {
-                work();
-            } catch (...) {
-                error = std::current_exception();
-            }
-            done.set();
-        });
-        platform::waitFor(done);
-        thread.join();
-        if (error)
-            std::rethrow_exception(error);
     }
 
     std::atomic<bool> m_stop = false;

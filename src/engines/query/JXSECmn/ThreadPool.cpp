@@ -4,19 +4,11 @@
 
 namespace JXSECmn {
 
+TThreadPool::TThreadPool() : m_worker([this](platform::Worker &worker) { serve(worker.stopToken()); }) {}
+
 TThreadPool::~TThreadPool()
 {
     Clear();
-    if (!m_thread.joinable())
-        return;
-    if (!m_idle.isSet())
-        Wait();
-    {
-        const std::lock_guard lock(m_guard);
-        m_isEnding = true;
-    }
-    m_changed.notify_one();
-    m_thread.join();
 }
 
 void TThreadPool::Async(std::function<void()> work, std::function<void()> cancel)
@@ -24,8 +16,6 @@ void TThreadPool::Async(std::function<void()> work, std::function<void()> cancel
     const std::lock_guard lock(m_guard);
     m_waiting.push_back({std::move(work), std::move(cancel)});
     m_idle.reset();
-    if (!m_thread.joinable())
-        m_thread = std::thread([this] { serve(); });
     m_changed.notify_one();
 }
 
@@ -50,15 +40,15 @@ void TThreadPool::Wait()
     platform::waitFor(m_idle, {}, platform::Serve::Calls);
 }
 
-void TThreadPool::serve()
+void TThreadPool::serve(const std::stop_token &stop)
 {
-    std::unique_lock lock(m_guard);
-    while (!m_isEnding) {
-        if (m_waiting.empty()) {
+    const auto hasWork = [this] {
+        if (m_waiting.empty())
             m_idle.set();
-            m_changed.wait(lock);
-            continue;
-        }
+        return !m_waiting.empty();
+    };
+    std::unique_lock lock(m_guard);
+    while (m_changed.wait(lock, stop, hasWork)) {
         std::function<void()> work = std::move(m_waiting.front().work);
         m_cancelRunning = std::move(m_waiting.front().cancel);
         m_waiting.pop_front();

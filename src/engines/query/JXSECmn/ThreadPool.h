@@ -1,10 +1,7 @@
 #pragma once
 // Work beside the main thread, one piece after the other.
-#include "platform/threads/Sync.h"
-#include <condition_variable>
+#include "platform/threads/Worker.h"
 #include <deque>
-#include <functional>
-#include <thread>
 
 namespace JXSECmn {
 
@@ -12,7 +9,7 @@ namespace JXSECmn {
 class TThreadPool
 {
 public:
-    TThreadPool() = default;
+    TThreadPool();
     ~TThreadPool(); // clears and waits
 
     // `cancel` asks the work to end, or tells that it will never begin; it runs on the thread that clears.
@@ -25,15 +22,14 @@ private:
     {
         std::function<void()> work, cancel;
     };
-    void serve();
+    void serve(const std::stop_token &stop);
 
     std::mutex m_guard;
-    std::condition_variable m_changed;
+    std::condition_variable_any m_changed;
     std::deque<Item> m_waiting;
     std::function<void()> m_cancelRunning;
-    bool m_isEnding = false;
     platform::Event m_idle{platform::Event::Manual, true};
-    std::thread m_thread;
+    platform::Worker m_worker;
 };
 
 TThreadPool &ThrdPool(); // the process's own, for what goes on beside a scan

@@ -77,7 +77,7 @@ private:
         return place ? qobject_cast<TPluginForm *>(place->widget()) : nullptr;
     }
     void activate(TPluginForm *window);
-    void stateChanged(TPluginForm *window);
+    void stateChanged(TPluginForm *window, bool wasMaximized);
 
     QMdiArea *const m_area;
     QPointer<TPluginForm> m_active;
@@ -105,12 +105,12 @@ void WindowArea::activate(TPluginForm *window)
         forms->ActivateForm(window);
 }
 
-void WindowArea::stateChanged(TPluginForm *window)
+void WindowArea::stateChanged(TPluginForm *window, bool wasMaximized)
 {
     QWidget *place = window->parentWidget();
     const auto forms = core::PluginFormManager();
     if (place->isMinimized()) { // it is no more than its button on the task bar
-        place->setWindowState(place->windowState() & ~Qt::WindowMinimized);
+        place->setWindowState(wasMaximized ? Qt::WindowMaximized : Qt::WindowNoState); // for when it comes back
         place->hide();
         if (forms)
             forms->DeactivateForm(window);
@@ -129,7 +129,8 @@ void WindowArea::add(TPluginForm *window)
     place->installEventFilter(this);
     // Queued, since showMinimized() shows the window after it has told the new state.
     connect(
-        place, &QMdiSubWindow::windowStateChanged, window, [this, window] { stateChanged(window); }, Qt::QueuedConnection);
+        place, &QMdiSubWindow::windowStateChanged, window,
+        [this, window](Qt::WindowStates old) { stateChanged(window, old & Qt::WindowMaximized); }, Qt::QueuedConnection);
     if (first ? firstMaximized : wasMaximized)
         place->showMaximized();
     else

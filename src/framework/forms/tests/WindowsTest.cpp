@@ -252,6 +252,13 @@ TEST_F(Windows, MinimisedAreOnlyOnTheTaskBar)
     place->show();
     settle();
     EXPECT_TRUE(second->GetWindow()->isVisible());
+
+    place->showMaximized();
+    settle();
+    place->showMinimized();
+    settle();
+    EXPECT_FALSE(place->isVisible());
+    EXPECT_TRUE(place->isMaximized()) << "when it comes back";
     first->CanClose();
     second->CanClose();
 }

@@ -4,13 +4,12 @@
 #include "Vaultcommon/TextLog.h"
 #include "Vaultwin/Vaultwin.h"
 #include "Vaultwin/Windows.h"
-#include "platform/threads/Messages.h"
+#include "platform/threads/Worker.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqdlgs/Dialogs.h"
 #include <QApplication>
 #include <QProgressBar>
-#include <QThread>
 #include <atomic>
 
 using namespace Vaultcommon;
@@ -113,13 +112,13 @@ public:
     bool Execute()
     {
         Outcome outcome;
-        const std::unique_ptr<QThread> thread(QThread::create([&] { outcome = work(); }));
-        connect(thread.get(), &QThread::finished, this, [&] { ActionDone(outcome); });
-        thread->start();
+        platform::Worker worker([&](platform::Worker &) {
+            outcome = work();
+            QMetaObject::invokeMethod(this, [&] { ActionDone(outcome); });
+        });
         exec();
         m_cancelled = true; // the program may be told to end while the engine works
-        while (!thread->wait(20))
-            QApplication::processEvents();
+        worker.wait({}, platform::Serve::Messages);
         LastExitCode = outcome.exitCode;
         return outcome.exitCode == Succeeded;
     }

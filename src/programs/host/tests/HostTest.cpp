@@ -195,6 +195,7 @@ TEST_F(Host, TaskButtonsMinimiseAndBringBack)
     windows[1]->GetButton()->click();
     settle();
     EXPECT_EQ(active(), first);
+    EXPECT_TRUE(first->parentWidget()->isMaximized()) << "as the other was";
     EXPECT_FALSE(second->isVisible());
     EXPECT_FALSE(windows[1]->GetButton()->isChecked());
     windows[1]->GetButton()->click();

@@ -212,6 +212,8 @@ void TToolWindows::minimize(QMdiSubWindow *place)
     const auto others = m_area.subWindowList(QMdiArea::ActivationHistoryOrder);
     const auto next = std::find_if(others.rbegin(), others.rend(), [](const auto *other) { return !other->isHidden(); });
     m_area.setActiveSubWindow(next == others.rend() ? nullptr : *next);
+    if (next != others.rend() && place->isMaximized())
+        (*next)->showMaximized(); // Qt hands that on only between windows that are there
     refreshButtons();
 }
 

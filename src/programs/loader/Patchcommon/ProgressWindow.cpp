@@ -1,18 +1,16 @@
 #include "Patchcommon/ProgressWindow.h"
 #include "platform/system/Application.h"
-#include "platform/threads/Messages.h"
+#include "platform/threads/Worker.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QCloseEvent>
-#include <QEventLoop>
 #include <QMenu>
 #include <QPointer>
 #include <QProgressBar>
 #include <QScreen>
 #include <QShortcut>
 #include <QSystemTrayIcon>
-#include <QThread>
 
 using namespace zqStSkinCtrls;
 
@@ -80,24 +78,12 @@ void TProgressWindow::Run(const std::function<void()> &work, bool startsHidden)
         Minimize();
     else
         show();
-    std::exception_ptr failure;
-    QEventLoop loop;
-    const std::unique_ptr<QThread> worker(QThread::create([&] {
-        try {
-            work();
-        } catch (...) {
-            failure = std::current_exception();
-        }
-        platform::postMain([&] { loop.quit(); });
-    }));
-    worker->start();
-    loop.exec();
-    worker->wait();
-    running = nullptr;
-    CoolTrayIcon->hide();
-    hide();
-    if (failure)
-        std::rethrow_exception(failure);
+    const auto ended = qScopeGuard([this] {
+        running = nullptr;
+        CoolTrayIcon->hide();
+        hide();
+    });
+    platform::Worker([&](platform::Worker &) { work(); }).finish(platform::Serve::Messages);
 }
 
 void TProgressWindow::SetPercent(int percent)

@@ -6,14 +6,13 @@
 #include "platform/objects/Text.h"
 #include "platform/system/IniFile.h"
 #include "platform/system/Sha256.h"
-#include "platform/threads/Sync.h"
+#include "platform/threads/Worker.h"
 #include "zqUtils/CRC32.h"
 #include "zqUtils/uCompileTime.h"
 #include <QDir>
 #include <QSysInfo>
 #include <QUrl>
 #include <filesystem>
-#include <thread>
 
 using namespace std::chrono_literals;
 using platform::HttpAnswer, platform::HttpOutcome;
@@ -25,10 +24,10 @@ namespace {
 class TFollower
 {
 public:
-    TFollower(const QString &fileName, std::function<void(QByteArrayView)> take) : m_thread([=, this](std::stop_token stop) {
+    TFollower(const QString &fileName, std::function<void(QByteArrayView)> take) : m_worker([=, this](platform::Worker &worker) {
         QFile file(fileName);
         QByteArray block(1 << 18, Qt::Uninitialized);
-        for (bool isOpen = file.open(QIODevice::ReadOnly | QIODevice::Unbuffered); isOpen && !stop.stop_requested();) {
+        for (bool isOpen = file.open(QIODevice::ReadOnly | QIODevice::Unbuffered); isOpen && worker.proceed();) {
             const bool isLast = m_isWritten;
             if (const qint64 length = file.read(block.data(), block.size()); length > 0)
                 take(QByteArrayView(block).first(length));
@@ -37,7 +36,6 @@ public:
             else
                 std::this_thread::sleep_for(5ms);
         }
-        m_ended.set();
     })
     {
     }
@@ -45,7 +43,7 @@ public:
     bool Finish(const IDownloadWatcher &watcher)
     {
         m_isWritten = true;
-        while (!platform::waitFor(m_ended, 50ms, platform::Serve::Nothing)) {
+        while (!m_worker.wait(50ms, platform::Serve::Nothing)) {
             if (watcher.IsStopped())
                 return false;
         }
@@ -54,8 +52,7 @@ public:
 
 private:
     std::atomic<bool> m_isWritten = false;
-    platform::Event m_ended{platform::Event::Manual};
-    std::jthread m_thread;
+    platform::Worker m_worker;
 };
 
 struct TChecksums

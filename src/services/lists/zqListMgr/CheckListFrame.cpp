@@ -20,6 +20,7 @@
 #include <QFileDialog>
 #include <QMenu>
 #include <QPointer>
+#include <QRegularExpression>
 
 using namespace Qt::StringLiterals;
 using namespace zqStSkinCtrls;
@@ -348,8 +349,12 @@ void TCheckLstFrame::ShowChecked()
 void TCheckLstFrame::addManually()
 {
     const bool offersSite = m_entries.resolves && !m_entries.root.isEmpty() && !m_rows.contains(m_entries.root);
-    if (const auto typed = AddManually(*m_params, offersSite ? QStringList{m_entries.root} : QStringList()))
-        addLines(*typed);
+    auto typed = AddManually(*m_params, offersSite ? QStringList{m_entries.root} : QStringList());
+    if (!typed)
+        return;
+    if (offersSite) // and whole addresses are pasted behind it
+        typed->replaceInStrings(QRegularExpression(u'^' + QRegularExpression::escape(m_entries.root) + u"(?=https?://)"_s), {});
+    addLines(*typed);
 }
 
 void TCheckLstFrame::addLines(const QStringList &typed)

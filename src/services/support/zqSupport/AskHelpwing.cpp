@@ -5,6 +5,7 @@
 #include "core/Fields.h"
 #include "framework/contracts/EMail.h"
 #include "platform/objects/Text.h"
+#include "platform/threads/Worker.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqDialogUtils/uSplashFactory.h"
 #include "zqSupport/SupportClasses.h"
@@ -17,7 +18,6 @@
 #include <QListWidget>
 #include <QMenu>
 #include <QStandardPaths>
-#include <thread>
 
 namespace zqSupport {
 
@@ -45,18 +45,15 @@ TOutcome send(const TReportInfoRec &report, std::stop_source stop, QWidget *over
         splash.emplace(waiting, tr("Cancel"), [stop]() mutable { stop.request_stop(); }, over);
 
     TOutcome outcome;
-    platform::Event ended(platform::Event::Manual);
-    std::jthread worker([&] {
-        try {
+    try {
+        platform::Worker([&](platform::Worker &) {
             SendReport(report, stop.get_token(), [&](const QString &text) { splash ? splash->setText(text) : void(); });
-            outcome.isSent = true;
-        } catch (const Abort &) {
-        } catch (...) {
-            outcome.error = platform::currentExceptionText();
-        }
-        ended.set();
-    });
-    platform::waitFor(ended);
+        }).finish(platform::Serve::Messages);
+        outcome.isSent = true;
+    } catch (const Abort &) {
+    } catch (...) {
+        outcome.error = platform::currentExceptionText();
+    }
     if (outcome.error.isEmpty())
         return outcome;
     QString &html = outcome.error = outcome.error.toHtmlEscaped();

@@ -1,8 +1,6 @@
 #include "Termcore/Phases.h"
 #include "platform/objects/Exception.h"
-#include "platform/threads/Messages.h"
-#include "platform/threads/Sync.h"
-#include <thread>
+#include "platform/threads/Worker.h"
 
 using namespace JXSEJobCmn;
 
@@ -11,14 +9,7 @@ namespace Termcore {
 // Work has a thread of its own, not one of the host's queue: the queries beside it need those.
 struct TPhases::TJob
 {
-    ~TJob()
-    {
-        if (thread.joinable()) // it may be waiting for the main thread, to log on
-            platform::waitFor(done, {}, platform::Serve::Calls);
-    }
-
-    platform::Event done{platform::Event::Manual};
-    std::jthread thread;
+    platform::Worker work;
     std::unique_ptr<TJXSEJobCmp> query;
 };
 
@@ -41,7 +32,7 @@ void TPhases::Begin(const QList<Step> &phases)
 void TPhases::StopJobs()
 {
     for (const auto &job : m_jobs) {
-        job->thread.request_stop();
+        job->work.stop();
         if (job->query)
             job->query->Stop(false);
     }
@@ -70,16 +61,15 @@ void TPhases::attempt(const Step &step)
 void TPhases::Work(std::function<Step(std::stop_token)> work, Step always)
 {
     TJob *job = m_jobs.emplace_back(std::make_unique<TJob>()).get();
-    job->thread = std::jthread([this, job, work = std::move(work), always = std::move(always)](std::stop_token stop) {
+    job->work.start([this, job, work = std::move(work), always = std::move(always)](platform::Worker &worker) {
         Step result;
         try {
-            result = work(stop);
+            result = work(worker.stopToken());
         } catch (...) {
-            if (!stop.stop_requested())
+            if (!worker.isStopped())
                 result = [error = std::current_exception()] { std::rethrow_exception(error); };
         }
         Post([=, this] { end(job, result, always); });
-        job->done.set();
     });
 }
 

@@ -6,42 +6,11 @@
 #include "platform/objects/Text.h"
 #include "zqBase/BaseThread.h"
 #include <QUrl>
-#include <netdb.h>
 
 namespace Termcore {
 namespace {
 
 constexpr qint64 longestPage = 8 << 20;
-
-// None when the name is unknown, or after a stop: nothing can interrupt the look-up, so it is left to itself then.
-QStringList numbersOf(const QByteArray &host, std::stop_token stop)
-{
-    struct TLookup
-    {
-        std::mutex guard;
-        std::condition_variable_any done;
-        std::optional<QStringList> numbers;
-    };
-    const auto lookup = std::make_shared<TLookup>();
-    std::thread([lookup, host] {
-        QStringList numbers;
-        addrinfo *found = nullptr;
-        if (getaddrinfo(host.constData(), nullptr, nullptr, &found) == 0) {
-            for (const addrinfo *one = found; one; one = one->ai_next) {
-                char number[NI_MAXHOST] = "";
-                getnameinfo(one->ai_addr, one->ai_addrlen, number, sizeof number, nullptr, 0, NI_NUMERICHOST);
-                numbers += QString::fromLatin1(number);
-            }
-            freeaddrinfo(found);
-        }
-        const std::lock_guard lock(lookup->guard);
-        lookup->numbers = numbers;
-        lookup->done.notify_one();
-    }).detach();
-    std::unique_lock lock(lookup->guard);
-    lookup->done.wait(lock, stop, [&] { return lookup->numbers.has_value(); });
-    return lookup->numbers.value_or(QStringList());
-}
 
 class TAddressGuard : public Fetchmgr::TBaseLoadContextHandler
 {
@@ -53,9 +22,9 @@ public:
     bool Admits(QString &address)
     {
         const QUrl url(address);
-        const QByteArray host = url.host(QUrl::FullyEncoded).toLatin1();
-        if ((url.scheme() == "http" || url.scheme() == "https") && url.isValid() && url.userInfo().isEmpty() && !('.' + host).endsWith(".localhost")) {
-            const QStringList numbers = numbersOf(host, m_stop);
+        if ((url.scheme() == "http" || url.scheme() == "https") && url.isValid() && url.userInfo().isEmpty()) {
+            const QStringList numbers = platform::lookUpHost(url.host(QUrl::FullyEncoded), QDeadlineTimer::Forever,
+                                                             [this] { return m_stop.stop_requested(); }).addresses;
             if (std::ranges::all_of(numbers, platform::isPublicAddress)) {
                 address = url.toString(QUrl::FullyEncoded);
                 return !numbers.isEmpty();

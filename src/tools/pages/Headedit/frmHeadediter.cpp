@@ -358,7 +358,7 @@ void THeadediterForm::openProject()
     m_robots->SiteUrl = project ? project->GetUrl() : QString();
     m_robots->Initialized = m_robots->Modified = false;
     m_sitemaps->SetProject(m_robots->SiteId, project ? project->GetDescription() : QString(), m_robots->SiteUrl);
-    showRobots();
+    QMetaObject::invokeMethod(this, &THeadediterForm::showRobots, Qt::QueuedConnection); // it may ask, so not before the window is there
     if (m_data.pages().empty() && m_data.competitors().empty())
         m_tabs->setCurrentIndex(Setup);
     showTab();
@@ -371,7 +371,7 @@ void THeadediterForm::readPathMode()
 
 void THeadediterForm::showRobots()
 {
-    if (!m_robots->isVisible() || !m_robots->SiteId)
+    if (!m_robots->isVisibleTo(this) || !m_robots->SiteId)
         return;
     m_robots->SiteFolder = m_data.site().root;
     if (m_robots->Initialized)

@@ -17,6 +17,7 @@
 #include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QTabBar>
+#include <QTabWidget>
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
@@ -97,6 +98,19 @@ TEST_F(EditorWindow, ChangesToAProjectWithoutPages)
     query<core::IProjectForm>(m_form)->SetProject(std::make_shared<Site>(m_site + 1));
     EXPECT_TRUE(control<zqStSkinTree::TTree>("dbgrPages").Root()->children().empty());
     EXPECT_EQ(control<QTabBar>("pgcXMain").currentIndex(), 0) << "where pages are chosen";
+}
+
+TEST_F(EditorWindow, OpensOnRobotsTxtReadyForUse)
+{
+    control<QTabWidget>("pgcXEditorial").setCurrentIndex(2);
+    m_window->parentWidget()->close();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    m_form = query<core::IPluginForm>(CreatePluginForm(std::make_shared<TestPlugin>("Editor"), std::make_shared<Site>(m_site)));
+    m_window = m_form->GetWindow();
+    QTest::qWait(300);
+    EXPECT_EQ(control<QTabWidget>("pgcXEditorial").currentIndex(), 2);
+    EXPECT_TRUE(control<QAbstractButton>("btnSpiderList").isEnabledTo(m_window));
+    control<QTabWidget>("pgcXEditorial").setCurrentIndex(0); // it is remembered
 }
 
 TEST_F(EditorWindow, ShowsPagesAsABrowserDoesWhereNothingIsEdited)

@@ -81,6 +81,8 @@ TEST_F(PageFiles, HoldNewCharactersAsTheirSetAllows)
         {"there", "<meta charset=windows-1251>X", "Ж", "<meta charset=windows-1251>\xC6"},
         {"lacking", "<meta charset=windows-1251>X", "é中😀Ж?", "<meta charset=windows-1251>&#233;&#20013;&#128512;\xC6?"},
         {"Latin-1 has no euro", "<meta charset=iso-8859-1>X\xE9", "€é", "<meta charset=iso-8859-1>&#8364;\xE9\xE9"},
+        {"in scripts and style sheets", "<meta charset=windows-1251><SCRIPT>'X'</SCRIPT>X<style>a:after{content:'X'}</style>", "Ж😀",
+            "<meta charset=windows-1251><SCRIPT>'\xC6\\uD83D\\uDE00'</SCRIPT>\xC6&#128512;<style>a:after{content:'\xC6\\01F600'}</style>"},
         {"a page that declares nothing", "X", "Ж", "&#1046;"},
         {"the same in UTF-8", "\xC3\xA9X", "Ж", "\xC3\xA9\xD0\x96"},
         {"an unknown set becomes the right one", "<meta http-equiv=content-type content='text/html; charset=klingon'>\xC3\xA9X",

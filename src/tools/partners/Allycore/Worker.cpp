@@ -25,27 +25,29 @@ void TPartnerWorker::Start()
 {
     m_running = true;
     Post([this] { Q_EMIT OnStart(); });
-    m_thread = std::thread([this] {
+    m_worker.start([this](platform::Worker &) {
         try {
             Execute();
         } catch (const Abort &) {
-            m_stop.request_stop();
+            Stop();
         } catch (...) {
             Message(platform::currentExceptionText());
         }
         Post([this, code = IsStopped() ? fcStopped : m_errors ? fcErrors : fcDone] {
-            m_running = m_paused = false;
+            m_running = false;
+            m_worker.pause(false);
             Q_EMIT OnFinish(code);
         });
-        m_ended.set();
     });
 }
 
 bool TPartnerWorker::setPaused(bool paused)
 {
-    const std::lock_guard lock(m_guard);
-    m_changed.notify_all();
-    return m_running && m_paused.exchange(paused) != paused;
+    if (!m_running || IsSuspended() == paused)
+        return false;
+    m_worker.pause(paused);
+    m_changed.set();
+    return true;
 }
 
 void TPartnerWorker::Suspend()
@@ -58,19 +60,6 @@ void TPartnerWorker::Resume()
 {
     if (setPaused(false))
         Post([this] { Q_EMIT OnResume(); });
-}
-
-void TPartnerWorker::Stop()
-{
-    m_stop.request_stop();
-}
-
-void TPartnerWorker::Wait()
-{
-    if (!m_thread.joinable())
-        return;
-    platform::waitFor(m_ended, {}, platform::Serve::Calls);
-    m_thread.join();
 }
 
 QStringList TPartnerWorker::FailedQueries() const
@@ -97,21 +86,6 @@ void TPartnerWorker::ShowError()
         JXSEDialogs::SEShowErrorsDetail(m_failedJobs, ToolCaption);
 }
 
-bool TPartnerWorker::Proceed()
-{
-    std::unique_lock lock(m_guard);
-    m_changed.wait(lock, StopToken(), [this] { return !m_paused; });
-    return !IsStopped();
-}
-
-bool TPartnerWorker::Sleep(std::chrono::milliseconds time)
-{
-    std::unique_lock lock(m_guard);
-    m_changed.wait_for(lock, StopToken(), time, [] { return false; });
-    lock.unlock();
-    return Proceed();
-}
-
 void TPartnerWorker::Progress(int percent, const QString &text, std::chrono::seconds left)
 {
     m_percent = percent;
@@ -134,7 +108,7 @@ void TPartnerWorker::Post(std::function<void()> call)
 
 void TPartnerWorker::RunQueries(const std::vector<TQueries> &all)
 {
-    size_t running = all.size();
+    std::atomic<size_t> running = all.size();
     auto stopAll = qScopeGuard([&] {
         for (const bool wait : {false, true}) {
             for (const TQueries &each : all)
@@ -144,19 +118,16 @@ void TPartnerWorker::RunQueries(const std::vector<TQueries> &all)
     for (const TQueries &each : all) {
         each.Job.OnShowMsg = [this](qintptr, const QString &text) { Message(text); };
         each.Job.OnFinish = [&](qintptr) {
-            const std::lock_guard lock(m_guard);
             --running;
-            m_changed.notify_all();
+            m_changed.set();
         };
         each.Job.Start(each.Start);
     }
-    for (bool paused = false;;) {
-        std::unique_lock lock(m_guard);
-        m_changed.wait(lock, StopToken(), [&] { return running == 0 || m_paused != paused; });
-        if (running == 0 || IsStopped())
-            break;
-        paused = m_paused;
-        lock.unlock();
+    const std::stop_callback wake(StopToken(), [this] { m_changed.set(); });
+    for (bool paused = false; running && !IsStopped(); platform::waitFor(m_changed, {}, platform::Serve::Nothing)) {
+        if (IsSuspended() == paused)
+            continue;
+        paused = !paused;
         for (const TQueries &each : all)
             paused ? each.Job.Suspend() : each.Job.Resume();
     }

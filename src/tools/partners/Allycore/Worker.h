@@ -15,10 +15,8 @@
 //
 // It is made, steered and dropped on the main thread, and all its events come there, in their order.
 #include "JXSEJobCmn/Job.h"
-#include "platform/threads/Sync.h"
+#include "platform/threads/Worker.h"
 #include <QObject>
-#include <condition_variable>
-#include <thread>
 
 namespace platform {
 class Database;
@@ -36,12 +34,12 @@ public:
     void Start(); // once
     void Suspend();
     void Resume();
-    void Stop(); // returns at once; OnFinish follows
-    void Wait(); // for the end of Execute(); the events come later, with the event loop
+    void Stop() { m_worker.stop(); } // returns at once; OnFinish follows
+    void Wait() { m_worker.wait(); } // for the end of Execute(); the events come later, with the event loop
 
     bool IsRunning() const { return m_running; } // from Start() until OnFinish
-    bool IsSuspended() const { return m_paused; }
-    bool IsStopped() const { return m_stop.stop_requested(); }
+    bool IsSuspended() const { return m_worker.isPaused(); }
+    bool IsStopped() const { return m_worker.isStopped(); }
     bool HasErrors() const { return m_errors || m_flaws; }
     int Percent() const { return m_percent; }
     const QStringList &Messages() const { return m_messages; } // all of OnMessage
@@ -63,9 +61,9 @@ protected:
     virtual void Execute() = 0; // on its thread; an exception becomes a message
 
     // For Execute() and the threads that it starts.
-    [[nodiscard]] bool Proceed(); // waits out a pause; false after Stop()
-    [[nodiscard]] bool Sleep(std::chrono::milliseconds time); // and then Proceed()
-    std::stop_token StopToken() const { return m_stop.get_token(); }
+    [[nodiscard]] bool Proceed() { return m_worker.proceed(); } // waits out a pause; false after Stop()
+    [[nodiscard]] bool Sleep(std::chrono::milliseconds time) { return m_worker.sleep(time); } // and then Proceed()
+    std::stop_token StopToken() const { return m_worker.stopToken(); }
     void Progress(int percent, const QString &text = {}, std::chrono::seconds left = {});
     void Message(const QString &text); // counts as an error
     void MarkErrors() { m_errors = true; }
@@ -87,15 +85,12 @@ private:
     bool setPaused(bool paused);
 
     const std::shared_ptr<platform::Database> m_connection;
-    std::thread m_thread;
-    platform::Event m_ended{platform::Event::Manual};
-    std::stop_source m_stop;
-    std::mutex m_guard;
-    std::condition_variable_any m_changed;
-    std::atomic<bool> m_running = false, m_paused = false, m_errors = false, m_flaws = false;
+    platform::Event m_changed{platform::Event::Automatic}; // for RunQueries()
+    std::atomic<bool> m_running = false, m_errors = false, m_flaws = false;
     std::atomic<int> m_percent = 0;
     QStringList m_messages;
     QList<Ref<JXSEJobCmn::IJXSEJob>> m_failedJobs;
+    platform::Worker m_worker;
 };
 
 // The last reference stops it and waits, before any of its members goes.

@@ -7,9 +7,8 @@
 //     ranks.Wait();
 //
 // An object serves one run. Its handlers are set before the start and run one at a time, on a thread of its own.
+#include "platform/threads/Worker.h"
 #include "zqScanUtils/Hunters.h"
-#include <condition_variable>
-#include <thread>
 
 namespace Allyfetch {
 
@@ -20,13 +19,21 @@ class jxIPartnerProcess
 public:
     virtual ~jxIPartnerProcess() = default; // a derived class's calls Abandon()
 
-    void Start();
-    void Wait(); // passes on what a handler has thrown, which has ended the run
+    void Start()
+    {
+        const auto work = [this](platform::Worker &worker) {
+            if (worker.proceed())
+                Execute(worker.stopToken());
+        };
+        if (Count() > 0)
+            m_worker.start(work);
+    }
+    void Wait() { m_worker.finish(); } // passes on what a handler has thrown, which has ended the run
 
     // From any thread at any time, also before the start. They return at once.
-    void Stop() { m_stop.request_stop(); }
-    void Suspend() { setSuspended(true); }
-    void Resume() { setSuspended(false); }
+    void Stop() { m_worker.stop(); }
+    void Suspend() { m_worker.pause(); }
+    void Resume() { m_worker.pause(false); }
 
     virtual int Count() const = 0; // of the addresses that it is going to ask for
     virtual bool HasErrors() const = 0;
@@ -36,20 +43,17 @@ public:
 
 protected:
     virtual void Execute(const std::stop_token &stop) = 0; // only with a Count()
-    void WaitWhileSuspended();
-    void Abandon();
+    void WaitWhileSuspended() { std::ignore = m_worker.proceed(); }
+    void Abandon()
+    {
+        Stop();
+        m_worker.wait();
+    }
 
     static inline const QString ToolName = QStringLiteral("Allyscout");
 
 private:
-    void setSuspended(bool suspended);
-
-    std::stop_source m_stop;
-    std::mutex m_guard;
-    std::condition_variable_any m_resumed;
-    bool m_suspended = false;
-    std::exception_ptr m_failure;
-    std::jthread m_thread;
+    platform::Worker m_worker;
 };
 
 } // namespace Allyfetch

@@ -163,6 +163,7 @@ private:
     std::array<QComboBox *, 3> m_steps{};
     TAccountBox *const m_personal = named("cbAccountPersonal", new TAccountBox(m_options.AccountPersonal));
     TAccountBox *const m_automatic = named("cbAccountAutomatic", new TAccountBox(m_options.AccountAutomatic));
+    QLabel *m_noAccount = nullptr;
     QPlainTextEdit *m_mailboxesEdit = nullptr;
     QTabWidget *m_pages;
 };
@@ -213,11 +214,13 @@ QLayout *TContactProfileForm::senderPage()
 {
     QList<LayoutItem> accounts{form({{tr("For &personal letters:"), m_personal}, {tr("For the &automatic cycle:"), m_automatic}})};
     if (m_personal->count() == 1) {
-        accounts += text(tr("You have no mail account yet. <a href='add'>Add one</a>"), "", [this](const QString &) {
+        m_noAccount = text(tr("You have no mail account yet. <a href='add'>Add one</a>"), "", [this](const QString &) {
             OfferMailSettings();
             m_personal->Load(m_personal->Id());
             m_automatic->Load(m_automatic->Id());
+            m_noAccount->setVisible(m_personal->count() == 1);
         });
+        accounts += m_noAccount;
     }
     return column({
         group(tr("Mail accounts"), column(accounts)),

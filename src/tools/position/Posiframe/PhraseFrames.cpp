@@ -169,13 +169,10 @@ void importMetaKeywords(JXSEPhrases::TPhraseFrame &list, const QString &site)
     {
         const QString text = tr("Scanning META Keywords... Please wait.\n");
         zqDialogUtils::TWaiting waiting(list, text, tr("Stop"), [&] { stop.request_stop(); });
-        platform::Worker scan([&](platform::Worker &) {
+        platform::Worker([&](platform::Worker &) {
             result = JXSEHttpPageScan::DoMetaKeywordScan(form.Addresses, form.ScanLinks, found,
                 [&](const QString &address) { waiting.setText(text + address); }, stop.get_token());
-        });
-        scan.wait({}, platform::Serve::Messages);
-        if (!scan.error().isEmpty())
-            throw Exception(scan.error());
+        }).finish(platform::Serve::Messages);
     }
     if (!list.isVisible() || (stop.stop_requested() && found.isEmpty()))
         return;

@@ -199,7 +199,8 @@ void TSubmit::UpdateStatusHints()
     if (!m_session->AutoRunning()) {
         const bool listsEngines = section == Auto && m_auto->currentIndex() == SelectEngines && !m_session->ChosenEngines().isEmpty();
         const bool listsPages = section == Setup && m_setup->currentIndex() == 1 && !m_session->Data().Settings().OnlyMain;
-        m_hint->setText(listsEngines || listsPages ? tr("Hold down the <CTRL> or <SHIFT> key to multi-select the engines with your mouse") : QString());
+        m_hint->setText(listsEngines ? tr("Hold down the <CTRL> or <SHIFT> key to multi-select the engines with your mouse")
+                        : listsPages ? tr("Hold down the <CTRL> or <SHIFT> key to multi-select the pages with your mouse") : QString());
     }
     m_section->setText(section == Setup ? tr("Setup") : section == Auto ? m_session->SubmissionSummary()
                        : section == Manual ? tr("Manual Submission") : tr("Submission Reports"));

@@ -18,9 +18,12 @@ TSubJob::TSubJob(const Ref<core::ITask> &task, const TSubTaskConfig &config)
     : m_task(task), m_config(config), m_site(*task->GetSite()), m_emulation(JXSECmn::THumanEmulation::Read().InEffect()),
       m_connection(zqScanUtils::UserFetchSettings().Connection)
 {
-    m_thread = std::jthread([this, task] {
+    m_worker.start([this](platform::Worker &worker) {
+        const auto task = m_task.lock();
+        if (!task)
+            return;
         DoRun();
-        task->SetExitCode(m_stop.stop_requested() ? core::FailedOrCancelled : m_exitCode);
+        task->SetExitCode(worker.isStopped() ? core::FailedOrCancelled : m_exitCode);
         query<core::ITaskStateNotify>(task)->StateChanged(core::Stopped);
     });
 }
@@ -32,16 +35,14 @@ TSubJob::~TSubJob()
 
 void TSubJob::Stop()
 {
-    m_stop.request_stop();
-    SetPaused(false);
+    m_worker.stop();
+    m_woken.set();
 }
 
 void TSubJob::SetPaused(bool paused)
 {
-    const std::lock_guard lock(m_guard);
-    m_paused = paused;
-    m_woken = true;
-    m_changed.notify_all();
+    m_worker.pause(paused);
+    m_woken.set();
 }
 
 void TSubJob::TellProgress()
@@ -113,14 +114,15 @@ void TSubJob::dispatch()
     bool isCancelled = false;
     Clock::time_point wakeAt = Clock::now();
     for (bool hasWork = true; hasWork;) {
+        const auto rest = std::max(wakeAt - Clock::now(), Clock::duration(0));
+        platform::waitFor(m_woken, std::chrono::ceil<std::chrono::milliseconds>(rest), platform::Serve::Nothing);
         std::unique_lock lock(m_guard);
-        m_changed.wait_until(lock, wakeAt, [this] { return std::exchange(m_woken, false); });
         const std::vector<Sent> ended = std::exchange(m_ended, {});
-        const bool isPaused = m_paused;
         lock.unlock();
+        const bool isPaused = m_worker.isPaused();
 
         record(ended);
-        if (m_stop.stop_requested() && !std::exchange(isCancelled, true))
+        if (m_worker.isStopped() && !std::exchange(isCancelled, true))
             zqVaxoUtils::GetJobManager()->Cancel(core::JobGroup(this));
         hasWork = false;
         wakeAt = Clock::now() + 1h;
@@ -144,8 +146,7 @@ void TSubJob::HandRegisterSite(Lane &lane)
         const std::unique_ptr<Sent> owned(sent);
         const std::lock_guard lock(m_guard);
         m_ended.push_back(std::move(*sent));
-        m_woken = true;
-        m_changed.notify_all();
+        m_woken.set();
     });
     lane.waiting.pop_front();
     ++lane.sending;
@@ -169,7 +170,7 @@ void TSubJob::record(const std::vector<Sent> &ended)
             lane->next = Clock::now() + std::chrono::seconds(QRandomGenerator::global()->bounded(least, std::max(least + 1, most)));
         }
         if (!outcome) {
-            m_stop.request_stop(); // by whomever: no run is a success with pages left out
+            m_worker.stop(); // by whomever: no run is a success with pages left out
             continue;
         }
         const QString &name = lane->engine->SENAME;
@@ -192,7 +193,7 @@ void TSubJob::record(const std::vector<Sent> &ended)
     } catch (const Exception &error) { // what can't be recorded would be sent again and again
         post(NoticeMessage, error.text());
         fail(core::FailedOrCancelled, error.text(), 1);
-        m_stop.request_stop();
+        m_worker.stop();
     }
     for (const QString &name : std::as_const(engines))
         post(EngineRecorded, name);
@@ -209,7 +210,7 @@ TValues TSubJob::valuesOf(const TSubData &engine, const TPage &page)
         std::call_once(live.read, [&] {
             post(StatusMessage, tr("Populate page ") + page.Address);
             try {
-                live.tags = PopulateUrlTags(m_stop.get_token(), m_config.Interactive, page.Address, m_connection);
+                live.tags = PopulateUrlTags(m_worker.stopToken(), m_config.Interactive, page.Address, m_connection);
             } catch (const Exception &error) { // what is stored has to do
                 post(StatusMessage, error.text());
             }
@@ -233,8 +234,8 @@ TOutcome TSubJob::emulate(const TSubData &engine)
     QRandomGenerator &dice = *QRandomGenerator::global();
     std::mutex own;
     std::unique_lock lock(own);
-    std::condition_variable_any().wait_for(lock, m_stop.get_token(), std::chrono::milliseconds(dice.bounded(5000, 10000)), [] { return false; });
-    if (m_stop.stop_requested())
+    std::condition_variable_any().wait_for(lock, m_worker.stopToken(), std::chrono::milliseconds(dice.bounded(5000, 10000)), [] { return false; });
+    if (m_worker.isStopped())
         throw Abort();
     return {.Success = dice.bounded(10) < 9 || engine.RegURL.contains(u"google"), .Answer = {DemoNotSubmittable()}};
 }
@@ -243,7 +244,7 @@ TOutcome TSubJob::send(const TSubData &engine, const Item &item)
 {
     post(StatusMessage, tr("Submitting ") + item.page.Address + "  to " + engine.SENAME + (item.attempt > 1 ? tr(" again") : QString()));
     post(EngineBegins, engine.SENAME);
-    THandRegister builder(m_connection, m_config.Interactive, m_stop.get_token());
+    THandRegister builder(m_connection, m_config.Interactive, m_worker.stopToken());
     builder.VisitHomePage = m_emulation.VisitSEHomePagesBeforeSubmission && item.attempt == 1;
     const TOutcome outcome = m_site.IsDemo ? emulate(engine) : builder.Start(engine, valuesOf(engine, item.page));
     try {

@@ -5,9 +5,8 @@
 #include "Announcetask/ProjectData.h"
 #include "JXSECmn/HumanEmulation.h"
 #include "core/Tasks.h"
-#include <condition_variable>
+#include "platform/threads/Worker.h"
 #include <deque>
-#include <thread>
 
 namespace Announcetask {
 
@@ -92,14 +91,12 @@ private:
     core::TaskExitCode m_exitCode = core::Fine;
     std::atomic<int> m_total = 0, m_done = 0;
 
-    std::stop_source m_stop;
     std::mutex m_guard; // of what follows
-    std::condition_variable m_changed;
     std::vector<Sent> m_ended;
     std::map<QString, LivePage> m_livePages;
-    bool m_paused = false, m_woken = false;
 
-    std::jthread m_thread;
+    platform::Event m_woken{platform::Event::Automatic};
+    platform::Worker m_worker;
 };
 
 } // namespace Announcetask

@@ -418,8 +418,10 @@ void Tfrm_Main::offerScan()
         else
             QMessageBox::warning(this, windowTitle(), tr("The project's folder cannot be opened."));
     });
-    if (scans)
-        selectAdvanced();
+    if (!scans)
+        return;
+    m_settings.SelectThisFolder = false; // a changed page may lie in any folder of the project
+    selectAdvanced();
 }
 
 } // namespace uploader

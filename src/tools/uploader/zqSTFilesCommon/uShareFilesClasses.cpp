@@ -1,10 +1,8 @@
 #include "zqSTFilesCommon/uShareFilesClasses.h"
 #include "platform/objects/Text.h"
-#include "platform/threads/Messages.h"
 #include "zqSTFilesCommon/Steps.h"
 #include "zqStSkinCtrls/Layouts.h"
 #include <QApplication>
-#include <QThread>
 
 using namespace std::chrono_literals;
 using namespace zqStSkinBaseControl;
@@ -194,27 +192,21 @@ int Percent(qint64 done, qint64 total)
     return total > 0 ? int(std::min(double(done) / double(total), 1.0) * 100) : 0;
 }
 
-TFilesJobsThread::TFilesJobsThread(TFWVirtualTree &VT, std::function<void()> operation)
-    : m_tree(VT), m_thread(QThread::create([this, operation = std::move(operation)] {
-          m_tree.Run(operation);
-          m_ended.set();
-      }))
+TFilesJobsThread::TFilesJobsThread(TFWVirtualTree &VT, std::function<void()> operation) : m_tree(VT)
 {
     VT.CancelEvent.reset();
-    m_thread->start();
+    m_worker.start([this, operation = std::move(operation)](platform::Worker &) { m_tree.Run(operation); });
 }
 
 TFilesJobsThread::~TFilesJobsThread()
 {
     if (!HasEnded())
         m_tree.CancelEvent.set();
-    platform::waitFor(m_ended, {}, platform::Serve::Calls);
-    m_thread->wait();
 }
 
 void TFilesJobsThread::Wait()
 {
-    platform::waitFor(m_ended);
+    m_worker.wait({}, platform::Serve::Messages);
 }
 
 void ShowProgress(QWidget *form, TFWVirtualTree &VT, const QString &caption, bool showFileBar, const std::function<void()> &operation)

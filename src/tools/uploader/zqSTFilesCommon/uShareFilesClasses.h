@@ -1,6 +1,6 @@
 #pragma once
 // What all operations on files share. Each works on a tree of its own, a copy of the selection, in a thread of its own.
-#include "platform/threads/Sync.h"
+#include "platform/threads/Worker.h"
 #include "zqSTDialogs/FileDialogs.h"
 #include "zqSTFilesCommon/uFilesClasses.h"
 #include <QPointer>
@@ -73,12 +73,11 @@ public:
     TFilesJobsThread(TFWVirtualTree &VT, std::function<void()> operation);
     ~TFilesJobsThread();
     void Wait();             // with the windows alive
-    bool HasEnded() const { return m_ended.isSet(); }
+    bool HasEnded() const { return m_worker.isDone(); }
 
 private:
     TFWVirtualTree &m_tree;
-    platform::Event m_ended{platform::Event::Manual};
-    std::unique_ptr<QThread> m_thread;
+    platform::Worker m_worker;
 };
 
 // Runs the operation to its end behind a progress window inside the form, whose controls are disabled meanwhile. The rest of the
