@@ -77,7 +77,8 @@ TEST_F(MainRoad, LeadsFromTheLoaderToTheClientsMailbox)
     QProcess program;
     program.setProcessChannelMode(QProcess::ForwardedChannels);
     program.start(QCoreApplication::applicationDirPath() + "/Sorvane", {});
-    EXPECT_TRUE(QTest::qWaitFor([&] { return post.mails().size() == 2; }, 120'000))
+    constexpr int rankings = 1, audit = 20; // each of its reports is a mail
+    EXPECT_TRUE(QTest::qWaitFor([&] { return post.mails().size() == rankings + audit; }, 120'000))
         << rows("SELECT ERROR_MESSAGE FROM JOBHISTORY").join('|').toStdString();
     program.terminate();
     ASSERT_TRUE(program.waitForFinished(60'000));
