@@ -19,19 +19,9 @@ if ! cmp -s packages.txt "$stamp"; then
     cp packages.txt "$stamp"
 fi
 
-# Asking ninja takes as long as the program's whole start. A folder changes with each file that comes or goes.
-begun=build/$target.begun ended=build/$target.ended
-if [ ! -f "$ended" ] || [ -n "$(
-    find . /var/lib/dpkg/status \( -path ./build -o -path ./.git \) -prune -o -cnewer "$begun" -print -quit 2>&1
-    find build/bin build/lib build/share build/CMakeCache.txt -cnewer "$ended" -print -quit 2>&1
-)" ]; then
-    rm -f "$ended"
-    touch "$begun"
-    [ -f build/build.ninja ] || cmake -G Ninja -S . -B build
-    # A new Q_OBJECT needs its moc rule: configure again before giving up.
-    # shellcheck disable=SC2046 # minutes without a word would look like a hang
-    ninja -C build $([ -t 1 ] || echo --quiet) "$target" || { cmake build && ninja -C build "$target"; }
-    # A plug-in or help page of another commit would still be found.
-    ninja -C build -t cleandead > /dev/null
-    touch "$ended"
-fi
+[ -f build/build.ninja ] || cmake -G Ninja -S . -B build
+# A new Q_OBJECT needs its moc rule: configure again before giving up.
+# shellcheck disable=SC2046 # minutes without a word would look like a hang
+ninja -C build $([ -t 1 ] || echo --quiet) "$target" || { cmake build && ninja -C build "$target"; }
+# A plug-in or help page of another commit would still be found.
+ninja -C build -t cleandead > /dev/null

@@ -5,7 +5,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/Files.h"
 #include "zqBase/BaseThread.h"
-#include "zqUTF/EncodingHTML.h"
+#include "zqScanUtils/PageFetcher.h"
 #include <QCoreApplication>
 #include <QDeadlineTimer>
 #include <QFile>
@@ -41,11 +41,6 @@ QByteArray digest(const JXSEPars::TSERequest &request)
 bool isSuccess(int status)
 {
     return status >= 200 && status < 300;
-}
-
-QString textOf(const HttpAnswer &answer)
-{
-    return zqUTF::PageToUnicode(answer.body, answer.head.charset());
 }
 
 class PageJob : public Object<core::IJob>
@@ -130,7 +125,7 @@ CachedPage PageJob::ask()
         throw Exception(tr("The search engine's page is too long."));
     if (m_answer.outcome != HttpOutcome::Answered)
         throw Exception(m_answer.text);
-    const CachedPage page{m_answer.url, r.request.render.isEmpty() ? textOf(m_answer) : QString::fromUtf8(m_answer.body)};
+    const CachedPage page{m_answer.url, r.request.render.isEmpty() ? zqScanUtils::TextOfPage(m_answer) : QString::fromUtf8(m_answer.body)};
     try {
         read(page);
     } catch (...) {
@@ -257,7 +252,7 @@ QString PageJob::detail() const
     const QString &address = m_request->request.url;
     const QString proxy = platform::proxyFor(address, m_request->run->connection, m_isStopped);
     return tr("Address: %1").arg(address) + '\n' + tr("Proxy: %1").arg(proxy.isEmpty() ? tr("none") : proxy) + "\n\n"
-           + textOf(m_answer).left(1000);
+           + zqScanUtils::TextOfPage(m_answer).left(1000);
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 #include "platform/objects/Exception.h"
 #include "print.h"
+#include "zqUtils/Csv.h"
 #include "zqUtils/STStringUtils.h"
 #include "zqUtils/gvMisc.h"
 #include <gmock/gmock.h>
@@ -91,6 +92,19 @@ TEST(TextTools, FindAndDeleteFiles)
     EXPECT_FALSE(EnumFiles(TempPath() + "tmp*", isIt));
     EXPECT_EQ(JustFileName("/a.b/c.d.e"), "c.d");
     EXPECT_EQ(WinErrorToStr(123456), "");
+}
+
+TEST(CsvLines, AreSplit)
+{
+    const struct { const char *what, *line; QStringList fields; } cases[] = {
+        {"plain", "a;b", {"a", "b"}},
+        {"empty ones", "a;;b;", {"a", "", "b", ""}},
+        {"a delimiter and quotes inside", R"(a;"b;""c""";d)", {"a", "b;\"c\"", "d"}},
+        {"more after the quotes", R"("a" x;b)", {"a", "b"}},
+        {"no end of the quotes", R"(a;"b)", {"a", "b"}},
+    };
+    for (const auto &c : cases)
+        EXPECT_EQ(zqUtils::SplitCsvLine(c.line, u';'), c.fields) << c.what;
 }
 
 } // namespace

@@ -24,4 +24,30 @@ QByteArray CsvLine(QStringList fields, const QLocale &locale)
     return fields.join(locale.decimalPoint() == u',' ? u';' : u',').toUtf8() + "\r\n";
 }
 
+QStringList SplitCsvLine(const QString &line, QChar delimiter)
+{
+    QStringList fields{QString()};
+    enum { Plain, Quoted, AfterQuotes } state = Plain;
+    for (qsizetype i = 0; i < line.size(); ++i) {
+        const QChar c = line[i];
+        if (state == Quoted) {
+            if (c != u'"')
+                fields.last() += c;
+            else if (i + 1 < line.size() && line[i + 1] == u'"')
+                fields.last() += line[++i];
+            else
+                state = AfterQuotes;
+        } else if (c == delimiter) {
+            fields += QString();
+            state = Plain;
+        } else if (state == Plain) {
+            if (c == u'"' && fields.last().isEmpty())
+                state = Quoted;
+            else
+                fields.last() += c;
+        }
+    }
+    return fields;
+}
+
 } // namespace zqUtils

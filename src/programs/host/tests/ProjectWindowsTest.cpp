@@ -235,20 +235,6 @@ TEST_F(ProjectWindows, ManagerKeepsWhatIsInUse)
 
 TEST_F(ProjectWindows, ListsOfSitesAreImported)
 {
-    const struct
-    {
-        const char *what, *line;
-        QStringList fields;
-    } lines[] = {
-        {"plain", "a;b", {"a", "b"}},
-        {"empty ones", "a;;b;", {"a", "", "b", ""}},
-        {"a delimiter and quotes inside", "a;\"b;\"\"c\"\"\";d", {"a", "b;\"c\"", "d"}},
-        {"more after the quotes", "\"a\" x;b", {"a", "b"}},
-        {"no end of the quotes", "a;\"b", {"a", "b"}},
-    };
-    for (const auto &c : lines)
-        EXPECT_EQ(SplitCsvLine(c.line, u';'), c.fields) << c.what;
-
     const TImportResult result = ImportSiteList("http://list.test/a.html;\"One; two\"\r\n\r\nlist2.test\r\nlist2.test;Twice\nftp://x.test\n ; \n", u';', 1);
     EXPECT_EQ(result.found, 4);
     EXPECT_EQ(result.imported, 2);

@@ -5,8 +5,8 @@
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
 #include "zqBase/uKernelConsts.h"
+#include "zqStSkinCtrls/uStNotebook.h"
 #include "zqStSkins/Pictures.h"
-#include "zqStSkins/uSkinManager.h"
 #include "zqVaxoKrnl/Dialogs.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/ProjectCommands.h"
@@ -21,42 +21,12 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
-#include <QPainter>
-#include <QStackedWidget>
 
 namespace zqVaxoKrnl {
 
 using namespace zqStSkinCtrls;
 
 namespace {
-
-// How far the wizard is.
-class Steps : public QWidget
-{
-public:
-    explicit Steps(int count) : m_count(count) { setFixedSize(28 * count - 4, 4); }
-    void Show(int done)
-    {
-        m_done = done;
-        update();
-    }
-
-protected:
-    void paintEvent(QPaintEvent *) override
-    {
-        QPainter painter(this);
-        painter.setRenderHint(QPainter::Antialiasing);
-        painter.setPen(Qt::NoPen);
-        for (int i = 0; i < m_count; ++i) {
-            painter.setBrush(zqStSkins::SkinManager().getColor(i < m_done ? "accent" : "edge"));
-            painter.drawRoundedRect(QRect(28 * i, 0, 24, 4), 2, 2);
-        }
-    }
-
-private:
-    const int m_count;
-    int m_done = 1;
-};
 
 // What was typed outlives a cancelled wizard.
 QString cacheKey()
@@ -138,30 +108,23 @@ protected:
     void keyPressEvent(QKeyEvent *event) override;
 
 private:
-    struct Page
-    {
-        QString information;
-        std::function<void()> enter;
-    };
-
-    void addPage(const QString &information, QLayout *content, std::function<void()> enter);
+    void addPage(const QString &information, QLayout *content, Action enter);
     void addRankingPage(const QString &information, const char *maker, Posiframe::TSetupFrame *&frame);
     QLayout *detailsPage();
     QLayout *statisticsPage();
     QLayout *summaryPage();
-    void showPage(int page);
-    void next();
+    void entered();
     bool checkAddress();
     void fillFolders(int chosen);
     void fillSummary();
     void saveRankingProfile();
     void updateNext();
-    bool isLastPage() const { return m_pages->currentIndex() == m_pages->count() - 1; }
 
     const bool m_statistics; // the suite can count visitors
     const bool m_rankings = !platform::libraryFile("Posiframe").isEmpty(); // and check them
     bool m_changed = false;
-    QList<Page> m_steps;
+    QList<TstWizardNotebook::Page> m_pages;
+    QList<Action> m_enter; // each page
     Posiframe::TSetupFrame *m_engines = nullptr, *m_keywords = nullptr;
     QLineEdit *m_address, *m_description;
     QListWidget *m_folders;
@@ -169,18 +132,12 @@ private:
     QCheckBox *m_activate, *m_runReport;
     QLabel *m_summaryAddress, *m_summaryDescription, *m_summaryFolder, *m_summaryStatistics, *m_summaryEngines, *m_summaryKeywords;
     QLabel *m_missing; // why "Next" can't be used yet
-    Steps *m_progress;
-    QWidget *m_banner;
-    QStackedWidget *m_pages;
-    QPushButton *m_previous, *m_next;
+    TstWizardNotebook *m_wizard;
 };
 
 TfrmSiteAdd::TfrmSiteAdd(int folder)
     : QDialog(QApplication::activeWindow()), m_statistics(HostForm() && HostForm()->Command("acStatWizard")),
-      m_activate(named("cbActivateStat", new QCheckBox(tr("Activate live Web traffic analysis")))),
-      m_progress(new Steps(2 + m_statistics + 2 * m_rankings)), m_banner(banner({}, {}, m_progress)), m_pages(new QStackedWidget),
-      m_previous(named("btnPrevious", button(tr("Previous"), [this] { showPage(m_pages->currentIndex() - 1); }))),
-      m_next(named("btnNext", button(tr("Next"), [this] { next(); })))
+      m_activate(named("cbActivateStat", new QCheckBox(tr("Activate live Web traffic analysis"))))
 {
     setWindowTitle(tr("New Site Wizard"));
     setProperty("helpContext", 20001);
@@ -196,11 +153,12 @@ TfrmSiteAdd::TfrmSiteAdd(int folder)
     }
     addPage(tr("Check and confirm details you provided"), summaryPage(), [this] {
         fillSummary();
-        m_next->setFocus();
+        m_wizard->btnNext()->setFocus();
     });
-    auto *cancel = named("btnCancel", button(tr("Cancel"), [this] { reject(); }));
-    setLayout(dialogLayout(m_banner, column({m_pages}), {stretch, m_previous, m_next, cancel, HelpButton()}));
-    m_next->setDefault(true);
+    m_wizard = new TstWizardNotebook(this, m_pages);
+    m_wizard->mayChange = [this](int page) { return page != 1 || m_wizard->currentIndex() != 0 || checkAddress(); };
+    connect(m_wizard, &QStackedWidget::currentChanged, this, &TfrmSiteAdd::entered);
+    m_wizard->dialogLayout({HelpButton()});
     setFixedWidth(m_rankings ? 760 : 448);
 
     m_address->setText(platform::Registry::value(cacheKey(), "Address", QString()).toString());
@@ -209,14 +167,14 @@ TfrmSiteAdd::TfrmSiteAdd(int folder)
     for (const QLineEdit *edit : {m_address, m_description})
         connect(edit, &QLineEdit::textChanged, this, [this] { updateNext(); });
     connect(m_folders, &QListWidget::currentRowChanged, this, [this] { updateNext(); });
-    showPage(0);
+    entered();
     m_changed = false;
 }
 
-void TfrmSiteAdd::addPage(const QString &information, QLayout *content, std::function<void()> enter)
+void TfrmSiteAdd::addPage(const QString &information, QLayout *content, Action enter)
 {
-    m_pages->addWidget(panel(fill(content)));
-    m_steps += {information, std::move(enter)};
+    m_pages += {tr("Step %1").arg(m_pages.size() + 1), information, content};
+    m_enter += std::move(enter);
 }
 
 // The position checker's libraries are loaded only when the user gets that far.
@@ -330,19 +288,13 @@ void TfrmSiteAdd::updateNext()
                        : m_description->text().trimmed().isEmpty() ? tr("To go on, enter a description: the project's name in lists.")
                        : !m_folders->currentItem()                 ? tr("To go on, choose a folder.")
                                                                    : QString());
-    m_next->setEnabled(m_pages->currentIndex() > 0 || m_missing->text().isEmpty());
+    m_wizard->btnNext()->setEnabled(m_wizard->currentIndex() > 0 || m_missing->text().isEmpty());
 }
 
-void TfrmSiteAdd::showPage(int page)
+void TfrmSiteAdd::entered()
 {
-    m_pages->setCurrentIndex(page);
-    m_progress->Show(page + 1);
-    m_banner->findChild<QLabel *>("lblHeader")->setText(tr("Step %1").arg(page + 1));
-    m_banner->findChild<QLabel *>("lblInfo")->setText(m_steps[page].information);
-    m_previous->setVisible(page > 0);
-    m_next->setText(isLastPage() ? tr("Finish") : tr("Next"));
     updateNext();
-    m_steps[page].enter();
+    m_enter[m_wizard->currentIndex()]();
 }
 
 void TfrmSiteAdd::fillSummary()
@@ -368,14 +320,6 @@ void TfrmSiteAdd::saveRankingProfile()
     added.runRankingReport = run;
 }
 
-void TfrmSiteAdd::next()
-{
-    if (isLastPage())
-        accept();
-    else if (m_pages->currentIndex() > 0 || checkAddress())
-        showPage(m_pages->currentIndex() + 1);
-}
-
 bool TfrmSiteAdd::checkAddress()
 {
     TSiteAddress site;
@@ -399,7 +343,7 @@ void TfrmSiteAdd::accept()
     const int folder = m_folders->currentItem()->data(Qt::UserRole).toInt();
     static_cast<TRegistration &>(added) = ApplySitesOffline({{m_address->text().trimmed(), m_description->text().trimmed()}}, folder);
     if (added.project <= 0) { // somebody else has added it meanwhile
-        showPage(0);
+        m_wizard->setCurrentIndex(0);
         tellWrong(m_address, reasonFor(KnownProject));
         return;
     }
@@ -422,7 +366,7 @@ void TfrmSiteAdd::reject()
 // Enter goes on; while something is missing, to the next field.
 void TfrmSiteAdd::keyPressEvent(QKeyEvent *event)
 {
-    if ((event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) && !m_next->isEnabled())
+    if ((event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) && !m_wizard->btnNext()->isEnabled())
         focusNextChild();
     else
         QDialog::keyPressEvent(event);

@@ -4,6 +4,7 @@
 #include "platform/system/Files.h"
 #include "zqStSkins/Pictures.h"
 #include "zqUTF/TextFiles.h"
+#include "zqUtils/Csv.h"
 #include "zqVaxoKrnl/Dialogs.h"
 #include "zqVaxoKrnl/Main.h"
 #include "zqVaxoKrnl/ProjectCommands.h"
@@ -22,32 +23,6 @@
 namespace zqVaxoKrnl {
 
 using namespace zqStSkinCtrls;
-
-QStringList SplitCsvLine(const QString &line, QChar delimiter)
-{
-    QStringList fields{QString()};
-    enum { Plain, Quoted, AfterQuotes } state = Plain;
-    for (qsizetype i = 0; i < line.size(); ++i) {
-        const QChar c = line[i];
-        if (state == Quoted) {
-            if (c != u'"')
-                fields.last() += c;
-            else if (i + 1 < line.size() && line[i + 1] == u'"')
-                fields.last() += line[++i];
-            else
-                state = AfterQuotes;
-        } else if (c == delimiter) {
-            fields += QString();
-            state = Plain;
-        } else if (state == Plain) {
-            if (c == u'"' && fields.last().isEmpty())
-                state = Quoted;
-            else
-                fields.last() += c;
-        }
-    }
-    return fields;
-}
 
 static QString reasonFor(TUrlCheck check)
 {
@@ -68,7 +43,7 @@ TImportResult ImportSiteList(const QString &text, QChar delimiter, int folder)
     KnownSites known = ReadKnownSites();
     QList<TNewSite> sites;
     for (const QString &line : text.split(u'\n')) {
-        const QStringList fields = SplitCsvLine(line.trimmed(), delimiter);
+        const QStringList fields = zqUtils::SplitCsvLine(line.trimmed(), delimiter);
         QString url = fields[0].trimmed();
         const QString description = fields.value(1, url).trimmed();
         if (url.isEmpty() && description.isEmpty())

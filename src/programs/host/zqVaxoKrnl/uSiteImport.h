@@ -6,8 +6,6 @@ namespace zqVaxoKrnl {
 
 void ImportSites(); // asks for the file, and tells what came of it
 
-QStringList SplitCsvLine(const QString &line, QChar delimiter); // fields may stand in double quotes
-
 struct TImportResult
 {
     int found = 0, imported = 0;

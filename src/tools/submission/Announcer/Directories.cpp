@@ -1,6 +1,7 @@
 #include "Announcer/Directories.h"
 #include "Announcetask/ProjectData.h"
 #include "jxplugincommon/jxplugincommon.h"
+#include "zqUtils/Csv.h"
 #include <QRegularExpression>
 
 using platform::Query, platform::Transaction;
@@ -102,7 +103,7 @@ int TUsersSE::Import(const QString &text, QChar delimiter, int category)
     int count = 0;
     change([&](Transaction &transaction) {
         for (const QString &line : text.split(QRegularExpression("[\r\n]+"))) {
-            const QStringList fields = SplitCsvLine(line, delimiter);
+            const QStringList fields = zqUtils::SplitCsvLine(line, delimiter);
             const QString address = fields.value(1).trimmed();
             if (address.isEmpty() || address.size() > 2048)
                 continue;
@@ -120,33 +121,6 @@ int TUsersSE::Import(const QString &text, QChar delimiter, int category)
         }
     });
     return count;
-}
-
-QStringList SplitCsvLine(QStringView line, QChar delimiter)
-{
-    QStringList fields;
-    for (qsizetype at = 0; !line.isEmpty() && at <= line.size(); ++at) {
-        QString field;
-        if (line.mid(at).startsWith(u'"')) {
-            for (;;) {
-                const qsizetype quote = line.indexOf(u'"', ++at);
-                if (quote < 0)
-                    return fields;
-                field += line.sliced(at, quote - at);
-                at = quote + 1;
-                if (at == line.size() || line[at] == delimiter)
-                    break;
-                if (line[at] != u'"')
-                    return fields;
-                field += u'"';
-            }
-        } else {
-            for (; at < line.size() && line[at] != delimiter; ++at)
-                field += line[at];
-        }
-        fields += field;
-    }
-    return fields;
 }
 
 } // namespace Announcer

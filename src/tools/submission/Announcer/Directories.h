@@ -47,6 +47,4 @@ private:
     const std::shared_ptr<platform::Database> m_database;
 };
 
-QStringList SplitCsvLine(QStringView line, QChar delimiter);
-
 } // namespace Announcer

@@ -76,12 +76,3 @@ TEST(Forms, GetOnlyWhatIsTheirs)
     const TSubData unwilling{.RegRules = "0,0"};
     EXPECT_FALSE(Announcer::TFormFiller(shop.data(), "https://dir.test/", &unwilling)(cases[2].field));
 }
-
-TEST(CsvLines, AreSplit)
-{
-    const struct { const char *line; QStringList expected; } cases[] = {
-        {"Alpha;page1", {"Alpha", "page1"}}, {R"("Beta; Inc";page2)", {"Beta; Inc", "page2"}}, {R"("Ga""mma")", {"Ga\"mma"}},
-        {"a;", {"a", ""}}, {";", {"", ""}}, {R"("open)", {}}, {R"("q"z;w)", {}}, {"", {}}};
-    for (const auto &c : cases)
-        EXPECT_EQ(Announcer::SplitCsvLine(QString(c.line), u';'), c.expected) << c.line;
-}
