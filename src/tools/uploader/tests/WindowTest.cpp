@@ -150,7 +150,8 @@ TEST_F(Window, CopiesRenamesAndDeletesByKeyboard)
     press(here, Qt::CTRL | Qt::Key_H);
     press(here, Qt::CTRL | Qt::Key_A);
     EXPECT_EQ(joined(here->Selection()).size(), QString(".htaccess a.htm A.htm").size());
-    here->List().selectAll();
+    press(here, Qt::Key_Home);
+    press(here, Qt::SHIFT | Qt::Key_End); // folders, too
     steps = {push("No"), push("Yes")};
     press(here, Qt::Key_F5);
     EXPECT_EQ(contents(remote), Files());
