@@ -4,6 +4,7 @@
 #include "platform/objects/Text.h"
 #include "platform/system/EndInOrder.h"
 #include "platform/system/HomeFolder.h"
+#include "platform/system/Links.h"
 #include "platform/system/ProgramFolder.h"
 #include "platform/system/Registry.h"
 #include "platform/threads/Messages.h"
@@ -155,6 +156,8 @@ Application::Application(int &argc, char **argv, Kind kind)
         const WithoutOpenGL starting;
         m_program = std::make_unique<Program<QApplication>>(argc, argv, this);
     }
+    if (QGuiApplication::platformName() == QLatin1String("xcb")) // on Wayland only Qt can bring the browser to the front
+        watchLinks(m_program.get());
     QCoreApplication::setApplicationName(QStringLiteral("Sorvane"));
     QCoreApplication::setApplicationVersion(QStringLiteral(SORVANE_VERSION));
     QCoreApplication::installTranslator(new Translator(m_program.get()));

@@ -3,12 +3,18 @@
 #include "platform/objects/ClassTable.h"
 #include "platform/objects/Exception.h"
 #include "platform/system/Application.h"
+#include "platform/system/Links.h"
 #include "platform/system/ProgramFolder.h"
+#include <QApplication>
 #include <QCryptographicHash>
+#include <QDesktopServices>
 #include <QDir>
 #include <QFile>
+#include <QMessageBox>
 #include <QTemporaryDir>
+#include <QTest>
 #include <QTimer>
+#include <QUrl>
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -173,4 +179,28 @@ TEST(Application, TellsOnceWhichSettingsFileIsDamaged)
     EXPECT_EQ(child.exitCode(), 1);
     EXPECT_EQ(child.readAllStandardError().count(path.toUtf8()), 1);
     EXPECT_EQ(contents(path), "{ \"Software");
+}
+
+TEST(Links, TellWhenNothingOpensThem)
+{
+    const QByteArray path = qgetenv("PATH");
+    const QTemporaryDir programs;
+    const QString opener = programs.filePath(QStringLiteral("xdg-open")), opened = programs.filePath(QStringLiteral("opened"));
+    qputenv("PATH", programs.path().toUtf8());
+    QObject owner;
+    platform::watchLinks(&owner);
+    for (const char *code : {"0", "3"}) {
+        write(opener, "#!/bin/sh\necho \"$1\" >'" + opened.toUtf8() + "'\nexit " + code + '\n');
+        QFile::setPermissions(opener, QFile::ReadOwner | QFile::ExeOwner);
+        EXPECT_TRUE(QDesktopServices::openUrl(QUrl(QStringLiteral("file:///a%20b.htm#12"))));
+        const auto box = [] { return qobject_cast<QMessageBox *>(QApplication::activeModalWidget()); };
+        EXPECT_EQ(QTest::qWaitFor(box, *code == '0' ? 300 : 5000), *code != '0');
+        EXPECT_EQ(contents(opened), "file:///a%20b.htm#12\n");
+        if (box()) {
+            EXPECT_TRUE(box()->text().contains(QStringLiteral("/a b.htm")));
+            box()->close();
+        }
+        QFile::remove(opener);
+    }
+    qputenv("PATH", path);
 }

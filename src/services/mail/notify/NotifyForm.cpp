@@ -67,8 +67,8 @@ private:
     {
         if (!m_balloon)
             makeBalloon();
-        m_items.removeIf([&](const Ref<core::ILogItem> &other) {
-            return other->Record().text.compare(item->Record().text, Qt::CaseInsensitive) == 0;
+        m_items.removeIf([&record = item->Record()](const Ref<core::ILogItem> &other) {
+            return other->Record().projectId == record.projectId && other->Record().text.compare(record.text, Qt::CaseInsensitive) == 0;
         });
         m_items.append(item);
         goTo(m_items.size() - 1);
@@ -87,7 +87,9 @@ private:
         const auto &level = levels[levelOf(m_items[m_index]) - core::LogError];
         m_balloon->setStyle(level.style);
         m_balloon->setCaption("Sorvane: " + level.caption);
-        m_balloon->setText(page("_notification.html", record.text), pageFolder());
+        const auto site = record.projectId > 0 ? core::SiteManager()->ById(record.projectId) : nullptr;
+        const QString whose = site ? "<b>" + site->GetDescription().toHtmlEscaped() + "</b><br>" : QString(); // another one may be open
+        m_balloon->setText(page("_notification.html", whose + record.text), pageFolder());
         m_balloon->setMessages(int(m_index), int(m_items.size()));
         m_first->setEnabled(m_index > 0);
         m_last->setEnabled(m_index < m_items.size() - 1);

@@ -102,6 +102,17 @@ TEST_F(Notifications, QueueBehindTheBalloon)
     EXPECT_FALSE(m_balloon->IsShowing());
 }
 
+TEST_F(Notifications, NameTheirProject)
+{
+    const auto site = core::SiteManager()->Projects().value(0);
+    tell("Not found", core::LogWarning);
+    tell("Not found", core::LogWarning, site->GetId());
+    EXPECT_EQ(shown(), site->GetDescription() + "\nNot found");
+    m_balloon->Hide();
+    EXPECT_EQ(shown(), "Not found") << "that of no project";
+    m_balloon->Hide();
+}
+
 TEST_F(Notifications, FadeAndStayForTheNextOne)
 {
     tell("old", core::LogInformation | core::HidesByItself);

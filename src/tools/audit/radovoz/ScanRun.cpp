@@ -466,7 +466,7 @@ void TScanRun::finish()
         m_site.m_isPartial = m_site.m_stopped = !hasEnded;
     }
     if (counts.isCutOff && !m_site.IsPartial())
-        m_site.ShowMessage(m_site.Notice(), core::LogWarning);
+        m_site.ShowMessage(m_site.Notice(), core::LogWarning | core::HidesByItself);
     if (!m_site.m_stopped) // that may be worse than the saved one
         attempt([this] { keep(); });
     const TSite::Token token = std::move(m_token); // this run may be gone once that is
@@ -481,7 +481,7 @@ void TScanRun::keep()
     const QString reason = m_storage.Pages(m_storage.GetBrokenPages()).value(0).CondPhrase;
     m_site.returnToSaved();
     m_site.ShowMessage(tr("The start page could not be loaded: %1\nThe results of the last scan were kept.").arg(reason.trimmed()),
-                       core::LogWarning);
+                       core::LogWarning | core::HidesByItself);
 }
 
 void TScanRun::attempt(const std::function<void()> &work)

@@ -150,7 +150,8 @@ TEST_F(Window, CopiesRenamesAndDeletesByKeyboard)
     press(here, Qt::CTRL | Qt::Key_H);
     press(here, Qt::CTRL | Qt::Key_A);
     EXPECT_EQ(joined(here->Selection()).size(), QString(".htaccess a.htm A.htm").size());
-    here->List().selectAll();
+    press(here, Qt::Key_Home);
+    press(here, Qt::SHIFT | Qt::Key_End); // folders, too
     steps = {push("No"), push("Yes")};
     press(here, Qt::Key_F5);
     EXPECT_EQ(contents(remote), Files());
@@ -254,7 +255,7 @@ TEST_F(Window, UploadsWhatChangedWhenAnotherToolAsks)
     put(local, {{"site/new.htm", "1"}, {"site/old.htm", "2"}, {"site/sub/one.htm", "3"}, {"site/sub/two.htm", "4"}});
     const utimbuf longAgo{1000, 1000};
     utime(qPrintable(local.filePath("site/old.htm")), &longAgo);
-    WriteGroups(project, {{"Uploader", {{"ScanDir", local.filePath("site")}}}});
+    WriteGroups(project, {{"Uploader", {{"ScanDir", local.filePath("site")}, {"Adv_Select_FileDate", "0"}}}});
     steps = {push("Yes"), push("OK"), push("Yes")};
     open();
     ASSERT_TRUE(waitFor([this] { return here->ShownTree(); }));

@@ -421,6 +421,7 @@ void Tfrm_Main::offerScan()
     if (!scans)
         return;
     m_settings.SelectThisFolder = false; // a changed page may lie in any folder of the project
+    m_settings.SelectByDate = true;      // without dates it would offer all files
     selectAdvanced();
 }
 

@@ -1,0 +1,71 @@
+#include "platform/system/Links.h"
+#include "platform/objects/Text.h"
+#include <QApplication>
+#include <QDeadlineTimer>
+#include <QDesktopServices>
+#include <QMessageBox>
+#include <QProcess>
+#include <QStandardPaths>
+#include <QUrl>
+#include <unistd.h>
+
+namespace platform {
+
+static void tellUnopened(const QUrl &url)
+{
+    auto box = new QMessageBox(QMessageBox::Warning, QCoreApplication::applicationName(),
+                               tr("No program on this computer opens this:\n%1\n\nFor help and web pages, install a web browser.")
+                                   .arg(url.isLocalFile() ? url.toLocalFile() : url.toDisplayString()), QMessageBox::Ok, QApplication::activeWindow());
+    box->setTextFormat(Qt::PlainText);
+    box->setAttribute(Qt::WA_DeleteOnClose);
+    box->open();
+}
+
+class Links : public QObject
+{
+    Q_OBJECT
+public:
+    explicit Links(QObject *owner) : QObject(owner)
+    {
+        for (const char *scheme : Schemes)
+            QDesktopServices::setUrlHandler(scheme, this, "open");
+    }
+    ~Links() override
+    {
+        for (const char *scheme : Schemes)
+            QDesktopServices::unsetUrlHandler(scheme);
+    }
+
+    Q_INVOKABLE void open(const QUrl &url)
+    {
+        const QString opener = QStandardPaths::findExecutable("xdg-open");
+        if (opener.isEmpty()) {
+            if (!QDesktopServices::openUrl(url)) // from here that is Qt's own, which knows some browsers
+                tellUnopened(url);
+            return;
+        }
+        auto process = new QProcess; // without an owner: the browser may outlive this program
+        process->setChildProcessModifier([] { setsid(); });
+        process->setProcessChannelMode(QProcess::ForwardedChannels);
+        process->setStandardInputFile(QProcess::nullDevice());
+        // A browser that wasn't open yet may end with it, much later and with any code.
+        connect(process, &QProcess::finished, this, [process, url, start = QDeadlineTimer(30'000)](int code) {
+            process->deleteLater();
+            if (code != 0 && !start.hasExpired())
+                tellUnopened(url);
+        });
+        process->start(opener, {QString::fromLatin1(url.toEncoded())});
+    }
+
+private:
+    static constexpr const char *Schemes[] = {"file", "http", "https", "mailto"};
+};
+
+void watchLinks(QObject *owner)
+{
+    new Links(owner);
+}
+
+} // namespace platform
+
+#include "Links.moc"
