@@ -6,8 +6,8 @@ namespace core {
 
 // The low 16 bits say where it shows.
 enum LogKind {
-    MessageWindow = 0,
-    LogError = 1,
+    MessageWindow = 0, // an error, in the Messages Log
+    LogError = 1, // this and the next two: a balloon, and the history of messages
     LogWarning = 2,
     LogInformation = 3,
     HidesByItself = 0x10000,

@@ -49,7 +49,7 @@ protected:
     // For a CloseQuery() that has to refuse while work runs: call it, stop the work, return false. At its workDone() the window
     // asks CloseQuery() again. The notice (a splash, say) goes with the window, or when it stays after all.
     void closeWhenDone(std::shared_ptr<void> notice = {});
-    virtual QString PlacementKey() const; // see zqUtils/uPropertyStorage.h
+    virtual QString PlacementKey() const; // where its place is kept, which needs no code
     void closeEvent(QCloseEvent *event) override;
 
 private:

@@ -10,7 +10,9 @@ void SetWindowArea(QMdiArea *area); // by the host, before the first tool opens
 using WindowMaker = std::function<TPluginForm *()>;
 Ref<core::IPluginExtension> openPluginForm(const WindowMaker &make);
 
-// For the export CreatePluginForm. What the window throws on its way removes it and passes on.
+// For the export that the descriptor names. What the window throws on its way removes it and passes on.
+//     extern "C" Ref<core::IPluginExtension> CreatePluginForm(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context)
+//     { return Coreforms::CreatePluginFormExtension<AuditForm>(helper, context); }
 template<class Window>
 Ref<core::IPluginExtension> CreatePluginFormExtension(const Ref<core::IPluginHelper> &helper, const Ref<IInterface> &context)
 {
