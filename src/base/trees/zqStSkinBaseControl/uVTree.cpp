@@ -253,12 +253,6 @@ TVNode *TstCustomVTree::NodeOf(const TNode *item) const
     return m_model && item && item != Root() ? reinterpret_cast<TVNode *>(item->data) : nullptr;
 }
 
-TNode *TstCustomVTree::ItemOf(const TVNode *node)
-{
-    UpdateTree();
-    return node && node->m_owner == m_model ? node->m_item : nullptr;
-}
-
 TVNode *TstCustomVTree::nodeAt(const QModelIndex &index) const
 {
     return NodeOf(Items().node(index));

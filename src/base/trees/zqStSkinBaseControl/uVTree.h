@@ -88,7 +88,6 @@ public:
     void SetShowButtons(bool show) { setRootIsDecorated(show); }
 
     TVNode *NodeOf(const zqStSkinTree::TNode *item) const; // for TTree's signals and the exports' callbacks
-    zqStSkinTree::TNode *ItemOf(const TVNode *node);       // none for a hidden one
 
     // Without it rows are sorted by what their cells show. The higher group stands first in both directions.
     std::function<int(int column, TVNode &a, TVNode &b, int &groupA, int &groupB)> OnCompare;

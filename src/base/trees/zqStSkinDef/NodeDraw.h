@@ -11,7 +11,4 @@ namespace zqStSkinDef::NodeDraw {
 // The name, after the picture when the list has that one.
 void Fill(zqStSkinTree::TCell &cell, const QString &name, const core::ImageList *images, int imageIndex);
 
-QSize TextSize(const QString &text, const QFont &font);
-QSize TextSize(const QString &text, const QString &style = "text"); // in the font of TCell::style
-
 } // namespace zqStSkinDef::NodeDraw

@@ -103,14 +103,4 @@ bool TRobotsRules::Allows(QStringView url, QStringView robot) const
     return best.second;
 }
 
-QStringList TRobotsRules::RobotsKeptFrom(QStringView url) const
-{
-    QStringList names;
-    for (const Robot &robot : m_robots) {
-        if (!Allows(url, robot.name))
-            names += robot.name;
-    }
-    return names;
-}
-
 } // namespace Graderobots

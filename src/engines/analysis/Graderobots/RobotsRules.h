@@ -12,7 +12,6 @@ public:
 
     // Takes an address or its path. A robot without a group of its own follows that of "*".
     bool Allows(QStringView url, QStringView robot = u"*") const;
-    QStringList RobotsKeptFrom(QStringView url) const; // of those that the file names, as it writes them
 
 private:
     struct Rule

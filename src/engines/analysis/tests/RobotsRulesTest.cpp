@@ -28,11 +28,3 @@ TEST(RobotsRules, JudgeAsTheStandardSays)
         }
     }
 }
-
-TEST(RobotsRules, NameTheRobotsThatAreKeptOut)
-{
-    const TRobotsRules rules("\xEF\xBB\xBFUser-agent: GPTBot/1.0\nDisallow: /\nUser-agent: *\nDisallow: /a");
-    EXPECT_EQ(rules.RobotsKeptFrom(u"/a"), (QStringList{"*", "GPTBot"}));
-    EXPECT_EQ(rules.RobotsKeptFrom(u"http://a.test"), QStringList{"GPTBot"});
-    EXPECT_EQ(rules.RobotsKeptFrom(u"/robots.txt"), QStringList());
-}

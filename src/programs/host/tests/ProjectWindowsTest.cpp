@@ -126,6 +126,7 @@ protected:
         Coreforms::DSAIdentsSetState("DesktopResolution", false);
         core::Core()->Register("Settingshub", m_settings);
         OpenProjects();
+        core::Storage()->Section("KERNEL")->Write("Resume Last Session", false);
         ChangeProjects(zqBase::pufSites, [](platform::Transaction &transaction) {
             platform::Query(transaction, "DELETE FROM SITES").execute();
         });

@@ -172,12 +172,6 @@ TjxPartnerAgreements TjxPartnerAgreements::Load(int projectId, Which which)
     return loaded;
 }
 
-const TjxPartnerDomain *TjxPartnerAgreements::FindDomain(int siteId) const
-{
-    const auto found = std::ranges::find(Domains, siteId, &TjxPartnerDomain::SiteId);
-    return found == Domains.end() ? nullptr : &*found;
-}
-
 int SaveAgreement(int projectId, const TjxPartnerAgreement &agreement)
 {
     QList<int> agents, engines;

@@ -75,7 +75,6 @@ struct TjxPartnerAgreements // of a project
 
     enum Which { Checked, All }; // the active ones of the active partners, or all of all partners
     static TjxPartnerAgreements Load(int projectId, Which which = Checked);
-    const TjxPartnerDomain *FindDomain(int siteId) const;
 };
 
 // Its terms, user agents and engines, and no results. One with id 0 is added, and its partner made active. Gives the id.

@@ -11,7 +11,6 @@ enum TScanCode { scanMySite = -10001, scanCompetitors = -10002, scanLinkingPages
 // What tabs, a page's ReportCode and the groups of profiles call them.
 enum TTabCode { tabMySite = -10011, tabCompetitors = -10012, tabLinkingPages = -10013, tabLinkTexts = -6011, tabLinkingSites = -6112 };
 constexpr TTabCode TabOfScan(TScanCode scan) { return TTabCode(scan - 10); }
-constexpr TScanCode ScanOfTab(TTabCode tab) { return TScanCode(tab + 10); }
 
 constexpr bool IsCountScan(TScanCode scan) { return scan == scanMySite || scan == scanCompetitors; }
 constexpr bool IsOfCompetitors(TScanCode scan) { return scan == scanCompetitors || scan == scanLinkingSites; }

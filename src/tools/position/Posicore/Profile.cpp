@@ -292,12 +292,6 @@ void TProfileDocument::RemoveKeyword(int id)
     deselect(m_root, field::SelectedKeywords, id);
 }
 
-void TProfileDocument::RemoveCompetitor(int id)
-{
-    m_root->GetChild(field::Competitors)->Delete(id);
-    deselect(m_root, field::SelectedCompetitors, id);
-}
-
 void TProfileDocument::RemoveLocation(int id)
 {
     m_root->GetChild(field::Locations)->Delete(id);
@@ -351,11 +345,6 @@ QList<TRankFilter> TProfileDocument::Filters() const
 int TProfileDocument::PutFilter(const TRankFilter &filter)
 {
     return put(m_root->GetChild(field::Filters), filter);
-}
-
-void TProfileDocument::RemoveFilter(int id)
-{
-    m_root->GetChild(field::Filters)->Delete(id);
 }
 
 Store Profile_Init(const Store &document, int report)

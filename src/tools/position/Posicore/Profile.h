@@ -110,7 +110,6 @@ public:
     int PutLocation(const TLocation &location);
     // Also out of every named profile.
     void RemoveKeyword(int id);
-    void RemoveCompetitor(int id);
     void RemoveLocation(int id);
 
     QList<TNamedProfile> Profiles(int report) const;
@@ -123,7 +122,6 @@ public:
 
     QList<TRankFilter> Filters() const; // the built-in ones, then the user's
     int PutFilter(const TRankFilter &filter);
-    void RemoveFilter(int id);
 
     // Gives new keywords and competitors their ids, of at least the given number. Without it the document counts by itself; the
     // store sets it, because indexed pages and snippets are kept under these ids without their project.

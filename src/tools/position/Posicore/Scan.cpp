@@ -402,12 +402,6 @@ bool TScaner::IsScan() const
     return d->isRunning;
 }
 
-bool TScaner::IsPaused() const
-{
-    const std::lock_guard lock(d->guard);
-    return d->isPaused;
-}
-
 QDate TScaner::Day() const
 {
     return d->day;

@@ -64,7 +64,6 @@ public:
     bool Wait(platform::Timeout limit = {}); // until OnFinish has returned; false: timed out
 
     bool IsScan() const;
-    bool IsPaused() const;
     QDate Day() const;
     const TProjectStore &Store() const;
     const TSelection &Selection() const;
