@@ -341,11 +341,18 @@ TEST(Balloons, LeaveTheButtonsOfDialogsFree)
 {
     THintNotifyDialog balloon;
     balloon.Show();
+    const QRect corner = balloon.geometry();
     QDialog dialog;
     dialog.setModal(true);
-    dialog.setGeometry(balloon.geometry().adjusted(-200, -100, 10, 10));
+    dialog.setGeometry(corner.adjusted(-200, -100, 10, 10));
     dialog.show();
-    EXPECT_TRUE(QTest::qWaitFor([&] { return balloon.geometry().bottom() < dialog.geometry().bottom() - 40; }));
+    const auto leavesThemFree = [&] { return balloon.geometry().bottom() < dialog.geometry().bottom() - 40; };
+    EXPECT_TRUE(QTest::qWaitFor(leavesThemFree));
+    balloon.Show();
+    QTest::qWait(0);
+    EXPECT_TRUE(leavesThemFree()) << "with the next message";
+    dialog.hide();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return balloon.geometry() == corner; }));
 }
 
 TEST(Balloons, RollUpWhereTheyStand)

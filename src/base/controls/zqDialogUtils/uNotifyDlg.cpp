@@ -92,12 +92,14 @@ THintNotifyDialog::THintNotifyDialog()
 void THintNotifyDialog::joinModalDialog()
 {
     QWindow *const dialog = isVisible() ? QGuiApplication::modalWindow() : nullptr;
+    const QRect place = geometry().translated(0, std::exchange(m_lifted, 0));
     if (dialog) {
         constexpr int buttonRow = 60;
         const QRect frame = dialog->frameGeometry(), buttons = frame.adjusted(0, frame.height() - buttonRow, 0, 0);
-        if (buttons.intersects(geometry()))
-            move(x(), std::max(0, buttons.top() - height()));
+        if (buttons.intersects(place))
+            m_lifted = place.top() - std::max(0, buttons.top() - height());
     }
+    move(place.left(), place.top() - m_lifted);
     if (!windowHandle() || windowHandle()->transientParent() == dialog)
         return;
     // One that was opened over the balloon has it for its owner, and Qt would go round the two for ever.
@@ -159,6 +161,7 @@ void THintNotifyDialog::Show()
     const QRect room = over ? over->frameGeometry() : QApplication::primaryScreen()->availableGeometry();
     constexpr int buttonRows = 120; // the host's task bar, and above it the row in which tools have Save and the like
     move(isLeft(m_corner) ? room.left() + 8 : room.right() - width() - 7, isTop(m_corner) ? room.top() + 8 : room.bottom() - height() - buttonRows);
+    m_lifted = 0;
     showWhole();
     create();
     m_steppedBack = !isVisible() && m_userIsAway && hasWindowToReturnTo();
@@ -170,6 +173,7 @@ void THintNotifyDialog::Show()
     }
     show();
     raise();
+    joinModalDialog(); // also with a further message
 }
 
 // Sliding, it grows out of its corner; the window keeps its size, so that the text isn't wrapped anew.

@@ -76,6 +76,7 @@ private:
     TstNotifyAligned m_aligned = naDesktop;
     Qt::Corner m_corner = Qt::BottomRightCorner;
     int m_unrolledHeight = 0;
+    int m_lifted = 0; // above the buttons of a dialog
     bool m_userIsAway;
     bool m_steppedBack = false;
 };

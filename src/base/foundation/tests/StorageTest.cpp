@@ -1,8 +1,25 @@
+#include "core/StoredSettings.h"
 #include "print.h"
 #include "zqVaxoUtils/uStorage.h"
 #include <gmock/gmock.h>
+#include <future>
 
 using zqVaxoUtils::TZQStorage;
+
+namespace {
+
+struct Settings
+{
+    int depth = 3;
+    QString mask{};
+    void fields(auto &&field)
+    {
+        field("Depth", depth);
+        field("Mask", mask);
+    }
+};
+
+} // namespace
 
 TEST(Storage, KeepsValuesByProjectGroupAndName)
 {
@@ -50,4 +67,32 @@ TEST(Storage, LeavesTheCallersTransactionToTheCaller)
     EXPECT_EQ(storage.ReadVariant("Mine", "Value"), 1);
     storage.GetTransaction().rollback();
     EXPECT_EQ(storage.ReadVariant("Mine", "Value"), QVariant());
+}
+
+TEST(Storage, SavesSettingsThatSomebodyElseIsChanging)
+{
+    const auto saveOne = [](int project) {
+        TZQStorage storage;
+        storage.GetTransaction().run([&] { ASSERT_TRUE(storage.WriteVariant(project, "Shared", "Depth", 5)); });
+    };
+    for (const int project : {0, 1}) {
+        core::saveSettings(Settings(), project, "Shared");
+        TZQStorage other;
+        other.GetTransaction().start();
+        ASSERT_TRUE(other.WriteVariant(project, "Shared", "Depth", 4));
+        auto saving = std::async(std::launch::async, [&] {
+            saveOne(project);
+            core::saveSettings(Settings{5, "*.htm"}, project, "Shared");
+        });
+        EXPECT_EQ(saving.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+        other.GetTransaction().commit();
+        EXPECT_NO_THROW(saving.get());
+
+        Settings settings;
+        core::loadSettings(settings, project, "Shared");
+        EXPECT_EQ(settings.depth, 5);
+        EXPECT_EQ(settings.mask, "*.htm");
+        core::WriteGroups(project, {{"Shared", {{"Mask", {}}}}});
+        EXPECT_EQ(core::ReadGroup(project, "Shared"), (QVariantMap{{"Depth", 5}}));
+    }
 }

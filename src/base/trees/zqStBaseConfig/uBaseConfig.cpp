@@ -1,6 +1,6 @@
 #include "zqStBaseConfig/uBaseConfig.h"
 #include "platform/objects/Exception.h"
-#include "zqVaxoUtils/StoredGroups.h"
+#include "core/StoredSettings.h"
 #include <QTimer>
 
 namespace zqStBaseConfig {
@@ -43,7 +43,7 @@ void TzqMainConfig::LoadParams(const TConfigParams &params)
     for (const auto &[name, var] : m_vars.asKeyValueRange()) {
         const QString group = groupOf(var);
         if (!groups.contains(group))
-            groups[group] = zqVaxoUtils::ReadGroup(params.Project, group);
+            groups[group] = core::ReadGroup(params.Project, group);
         QVariant value = groups[group].value(name);
         if (var.IsMask) {
             QVariantMap matching = groups[group];
@@ -73,7 +73,7 @@ void TzqMainConfig::save(const QStringList &names)
         }
     }
     if (!groups.isEmpty())
-        zqVaxoUtils::WriteGroups(m_params.Project, groups);
+        core::WriteGroups(m_params.Project, groups);
     for (const QString &name : names)
         find(name).Saved = GetParams(name);
 }

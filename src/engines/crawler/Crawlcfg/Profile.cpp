@@ -1,11 +1,12 @@
 // The root of all options: the user's profile, from the registry and from the projects database.
 #include "Crawlcfg/uConfObjs.h"
 #include "core/Corebase.h"
+#include "core/StoredSettings.h"
 #include "platform/network/Connection.h"
+#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
-#include "zqVaxoUtils/uStorage.h"
 #include <QSet>
 
 namespace Crawlcfg {
@@ -30,11 +31,13 @@ protected:
         m_places[name] = place;
     }
 
-    template<class Write> // (place, name, value)
+    template<class Write> // all of them by their places; when it throws, they count as changed still
     void WriteChanged(Write write)
     {
+        QMap<QString, QVariantMap> changed;
         for (const QString &name : std::as_const(m_changed))
-            write(m_places.value(name, m_place), name, GetOwnValues().value(name));
+            changed[m_places.value(name, m_place)][name] = GetOwnValues().value(name);
+        write(changed);
         m_changed.clear();
     }
 
@@ -87,11 +90,14 @@ protected:
 
     void SafeFlush() override
     {
-        Registry::Transaction transaction;
-        WriteChanged([](const QString &key, const QString &name, const QVariant &value) {
-            Registry::setValue(key, name, isSecret(name) ? platform::protect(value.toString().toUtf8()) : value);
+        WriteChanged([](const QMap<QString, QVariantMap> &changed) {
+            Registry::Transaction transaction;
+            for (const auto &[key, values] : changed.asKeyValueRange()) {
+                for (const auto &[name, value] : values.asKeyValueRange())
+                    Registry::setValue(key, name, isSecret(name) ? platform::protect(value.toString().toUtf8()) : value);
+            }
+            transaction.commit();
         });
-        transaction.commit();
     }
 
 private:
@@ -129,29 +135,22 @@ public:
 protected:
     void SafeLoad() override
     {
-        zqVaxoUtils::TZQStorage storage;
-        storage.GetTransaction().run([&] {
-            const auto read = [&](const QString &group, const char *name, const QVariant &missing) {
-                const QString text = QString::fromLatin1(name);
-                Loaded(group, text, storage.ReadVariant(group, text, missing));
-            };
-            read(QStringLiteral("KERNEL/User"), "Username", QString());
-            for (const char *name : {"Rpt_Logo_Enabled", "Rpt_Header_Enabled", "Rpt_Header_File", "Rpt_Footer_Enabled", "Rpt_Footer_File"})
-                read(m_place, name, false);
-            for (const char *name : {"Rpt_Logo", "Rpt_Header", "Rpt_Footer"})
-                read(m_place, name, QString());
-        });
+        const QString user = QStringLiteral("KERNEL/User");
+        const QList<QVariantMap> groups = core::ReadGroups({{0, user}, {0, m_place}});
+        const auto read = [&](const char *name, const QVariant &missing) {
+            const QString text = QString::fromLatin1(name);
+            Loaded(m_place, text, groups[1].value(text, missing));
+        };
+        Loaded(user, QStringLiteral("Username"), groups[0].value(QStringLiteral("Username"), QString()));
+        for (const char *name : {"Rpt_Logo_Enabled", "Rpt_Header_Enabled", "Rpt_Header_File", "Rpt_Footer_Enabled", "Rpt_Footer_File"})
+            read(name, false);
+        for (const char *name : {"Rpt_Logo", "Rpt_Header", "Rpt_Footer"})
+            read(name, QString());
     }
 
     void SafeFlush() override
     {
-        zqVaxoUtils::TZQStorage storage;
-        storage.GetTransaction().run([&] {
-            WriteChanged([&](const QString &group, const QString &name, const QVariant &value) {
-                if (!storage.WriteVariant(group, name, value))
-                    throw Exception(tr("Cannot save the setting %1.").arg(name));
-            });
-        });
+        WriteChanged([](const QMap<QString, QVariantMap> &changed) { core::WriteGroups(0, changed); });
     }
 };
 

@@ -85,10 +85,13 @@ void checkAnchor(TSiteScanner &scanner, IPageStorage &store, const TPage &page)
     TExcode excode = exNoSuchAnchor;
     if (anchor.isEmpty())
         excode = exAnchorMissing;
+    else if (target && target->ErrorSource != esAnswer)
+        excode = exNotLoaded;
     else if (anchors.contains(anchor) || anchors.contains(QString::fromUtf8(QByteArray::fromPercentEncoding(anchor.toUtf8()))))
         excode = exPassed;
-    const QString phrase = excode == exPassed ? QStringLiteral(" OK") : excode == exAnchorMissing ? tr("Anchor is missing") : tr("Anchor does not exist");
-    storeVerdict(store, page.ID, esAnchor, excode == exPassed ? respPassed : respNoAnchor, phrase);
+    const QString phrase = excode == exPassed ? QStringLiteral(" OK") : excode == exNotLoaded ? tr("Not checked")
+                         : excode == exAnchorMissing ? tr("Anchor is missing") : tr("Anchor does not exist");
+    storeVerdict(store, page.ID, esAnchor, excode == exPassed || excode == exNotLoaded ? respPassed : respNoAnchor, phrase);
     scanner.Fire(&TBaseAnalyseContextHandler::OnFinishAnalysingAnchContent, scanner, page.ID, excode);
 }
 

@@ -1,6 +1,6 @@
 #include "Timetabstub/Schedulerutils.h"
 #include "core/Coreinst.h"
-#include "core/Fields.h"
+#include "core/StoredSettings.h"
 #include "platform/objects/Text.h"
 #include <bit>
 
@@ -201,19 +201,13 @@ QString descriptionValue(const QString &description, const QString &name)
 SchedulerConfig SchedulerConfig::read()
 {
     SchedulerConfig config;
-    const auto section = core::Storage()->Section("scheduler.config");
-    config.fields([&](const char *name, auto &value) {
-        value = section->Read(QString::fromLatin1(name), value).template value<std::decay_t<decltype(value)>>();
-    });
+    core::loadSettings(config, 0, "scheduler.config");
     return config;
 }
 
 void SchedulerConfig::write() const
 {
-    const auto section = core::Storage()->Section("scheduler.config");
-    const QVariantMap values = core::readFields(*this);
-    for (const auto &[name, value] : values.asKeyValueRange())
-        section->Write(name, value);
+    core::saveSettings(*this, 0, "scheduler.config");
     core::EventManager()->Channel("scheduler.config")->Post({}, 0);
 }
 

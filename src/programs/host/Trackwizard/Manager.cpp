@@ -1,7 +1,7 @@
 #include "Trackpages/PageWork.h"
 #include "Trackwizard/StatWizard.h"
 #include "core/Corebase.h"
-#include "zqVaxoUtils/StoredGroups.h"
+#include "core/StoredSettings.h"
 #include <QFileInfo>
 
 namespace Trackwizard {
@@ -14,7 +14,7 @@ public:
 
     QStringList RemoveTrackingFromPages(platform::Database &database, int project, int serverSite) override
     {
-        const QString homePage = zqVaxoUtils::ReadGroup(project, StorageGroup).value("HomePage").toString();
+        const QString homePage = core::ReadGroup(project, StorageGroup).value("HomePage").toString();
         return homePage.isEmpty() ? QStringList() : Trackpages::RemoveAllTrackingCode({database, serverSite}, QFileInfo(homePage).absolutePath());
     }
 };

@@ -3,7 +3,7 @@
 #include "platform/objects/Text.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqUtils/uCompileTime.h"
-#include "zqVaxoUtils/StoredGroups.h"
+#include "core/StoredSettings.h"
 #include <QFileInfo>
 
 namespace Trackwizard {
@@ -30,12 +30,12 @@ QString TTrackedSite::UiKey() const
 
 QVariant TTrackedSite::Stored(const char *name, const QVariant &missing) const
 {
-    return zqVaxoUtils::ReadGroup(Project(), StorageGroup).value(name, missing);
+    return core::ReadGroup(Project(), StorageGroup).value(name, missing);
 }
 
 void TTrackedSite::Store(const char *name, const QVariant &value) const
 {
-    zqVaxoUtils::WriteGroups(Project(), {{StorageGroup, {{name, value}}}});
+    core::WriteGroups(Project(), {{StorageGroup, {{name, value}}}});
 }
 
 QString TTrackedSite::HomeFolder() const
@@ -45,7 +45,7 @@ QString TTrackedSite::HomeFolder() const
 
 void TTrackedSite::SetHomePage(const QString &path)
 {
-    zqVaxoUtils::WriteGroups(Project(), {{StorageGroup, {{"HomePage", path}, {"DirtyScan", true}}}});
+    core::WriteGroups(Project(), {{StorageGroup, {{"HomePage", path}, {"DirtyScan", true}}}});
     m_homePage = path;
     SaveSelection({});
 }

@@ -1,6 +1,7 @@
 #include "zqVaxoKrnl/Resources.h"
 #include "core/Coreinst.h"
 #include "core/Managers.h"
+#include "core/StoredSettings.h"
 #include "framework/contracts/HostMessages.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
@@ -45,16 +46,12 @@ QList<TFolder> ReadFolders()
 
 QVariant ReadProjectValue(int project, const QString &name, const QVariant &missing)
 {
-    Transaction transaction(ProjectsDatabase(), Transaction::Read);
-    return zqVaxoUtils::TZQStorage(transaction).ReadVariant(project, "KERNEL", name, missing);
+    return zqVaxoUtils::TZQStorage().ReadVariant(project, "KERNEL", name, missing);
 }
 
 void WriteProjectValue(int project, const QString &name, const QVariant &value)
 {
-    Transaction transaction(ProjectsDatabase());
-    if (!zqVaxoUtils::TZQStorage(transaction).WriteVariant(project, "KERNEL", name, value))
-        throw Exception(tr("The setting \"%1\" could not be saved.").arg(name));
-    transaction.commit();
+    core::WriteGroups(project, {{"KERNEL", {{name, value}}}});
 }
 
 static QString passwordKey(int project)

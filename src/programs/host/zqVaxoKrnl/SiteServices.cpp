@@ -21,7 +21,7 @@
 #include "zqVaxoKrnl/TrackingData.h"
 #include "zqVaxoKrnl/uProjectsMgr.h"
 #include "zqVaxoUtils/ServiceCookies.h"
-#include "zqVaxoUtils/StoredGroups.h"
+#include "core/StoredSettings.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QApplication>
 #include <QMessageBox>
@@ -87,7 +87,7 @@ void openTool(const char *name, int project, const QMap<QString, QVariantMap> &v
         return;
     CloseProjectManager();
     if (!core::SiteManager()->Locks()->Held(site, plugin))
-        zqVaxoUtils::WriteGroups(project, values);
+        core::WriteGroups(project, values);
     StartTool(plugin, site);
 }
 
@@ -123,7 +123,7 @@ void storeMaster(const TAnswer &answer)
 void storeActivationDate(const TAnswer &answer)
 {
     if (const int project = answer.Number("id_local").value_or(-1); core::SiteManager()->ById(project))
-        zqVaxoUtils::WriteGroups(project, {{Trackwizard::StorageGroup, {{"stat_active_date", answer.Number("stat_active_date").value_or(0)}}}});
+        core::WriteGroups(project, {{Trackwizard::StorageGroup, {{"stat_active_date", answer.Number("stat_active_date").value_or(0)}}}});
 }
 
 void activated(const TAnswer &answer)
@@ -169,7 +169,7 @@ void subscribed(const TAnswer &answer)
     const auto value = [&](const char *name) { return answer.Number(name).value_or(-1); };
     const int project = value("id_local"), state = value("monitor");
     if (value("id_site") > 0 && core::SiteManager()->ById(project))
-        zqVaxoUtils::WriteGroups(project, {{"Monitoring", {{"LastChange", QDateTime::currentDateTime().toString("yyyyMMdd-hhmmsszzz")}}}});
+        core::WriteGroups(project, {{"Monitoring", {{"LastChange", QDateTime::currentDateTime().toString("yyyyMMdd-hhmmsszzz")}}}});
     if (state >= 0)
         updateSite(answer, {{"MONITOR", state}}, state > 0 ? Link::Make : value("stat_action") == 0 && value("clients") == 0 ? Link::Drop : Link::Keep);
     if (value("pending") > 0) {

@@ -1,6 +1,7 @@
 #include "zqVaxoKrnl/Synchronizing.h"
 #include "Logbookmgr/Statistic.h"
 #include "core/Corebase.h"
+#include "core/StoredSettings.h"
 #include "framework/contracts/Clients.h"
 #include "framework/contracts/Monitoring.h"
 #include "platform/objects/Text.h"
@@ -15,7 +16,6 @@
 #include "zqVaxoKrnl/Resources.h"
 #include "zqVaxoKrnl/ServerSites.h"
 #include "zqVaxoKrnl/TaskBar.h"
-#include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QPointer>
 #include <QScopedValueRollback>
@@ -201,11 +201,7 @@ void ImportCountries(const TAnswer &answer)
         return zqVaxoUtils::MessageToMeX("Main", -1, tr("Sorvane cannot get Countries list from the Datacenter. Please press 'Help Me!' button to "
                                                         "inform Sorvane team about this problem."), core::LogError);
     }
-    platform::Transaction transaction(ProjectsDatabase());
-    zqVaxoUtils::TZQStorage storage(transaction);
-    if (!storage.WriteStream("KERNEL", "Countries List", *list) || !storage.WriteVariant("KERNEL", "Countries List/Stamp", int(crc.toUInt(nullptr, 16))))
-        throw Exception(tr("The setting \"%1\" could not be saved.").arg("Countries List"));
-    transaction.commit();
+    core::WriteGroups(0, {{"KERNEL", {{"Countries List", *list}, {"Countries List/Stamp", int(crc.toUInt(nullptr, 16))}}}});
 }
 
 Ref<Logbookmgr::IJournalStatistic> journalStatistic()

@@ -20,7 +20,7 @@
 #include "zqExport/WrappedDataKBMT.h"
 #include "zqSitemaps/uSitemapsDatamodule.h"
 #include "zqVaxoUtils/FtpOptions.h"
-#include "zqVaxoUtils/StoredGroups.h"
+#include "core/StoredSettings.h"
 #include <QCoreApplication>
 #include <QElapsedTimer>
 #include <QProcess>
@@ -142,7 +142,7 @@ protected:
         sitemaps.SaveSettings(project, {.folder = folder.path()});
         sitemaps.ReplacePages(project, map);
 
-        zqVaxoUtils::WriteGroups(project, {{"FTP", zqVaxoUtils::StoredValuesOf({"127.0.0.1", QString::number(ftp.port()), "ann", "s3cret"})},
+        core::WriteGroups(project, {{"FTP", zqVaxoUtils::StoredValuesOf({"127.0.0.1", QString::number(ftp.port()), "ann", "s3cret"})},
                                            {"Uploader", {{"LocalStartDir", folder.path()}}}});
     }
 

@@ -1,5 +1,6 @@
 #include "Logbookmgr/JournalCommon.h"
 #include "core/Coreinst.h"
+#include "core/StoredSettings.h"
 #include <cmath>
 #include <mutex>
 
@@ -26,15 +27,13 @@ int nextId(const char *generator)
 JournalConfig JournalConfig::read()
 {
     JournalConfig config;
-    const auto section = core::Storage()->Section(ConfigChannel);
-    config.fields([&]<class Value>(const char *key, Value &value) { value = section->Read(key, value).template value<Value>(); });
+    core::loadSettings(config, 0, ConfigChannel);
     return config;
 }
 
 void JournalConfig::write() const
 {
-    const auto section = core::Storage()->Section(ConfigChannel);
-    JournalConfig(*this).fields([&](const char *key, const auto &value) { section->Write(key, value); });
+    core::saveSettings(*this, 0, ConfigChannel);
     core::EventManager()->Channel(ConfigChannel)->Post({}, ConfigChanged);
 }
 

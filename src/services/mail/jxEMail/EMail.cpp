@@ -7,6 +7,7 @@
 #include "jxFactory/Data.h"
 #include "platform/database/Database.h"
 #include "platform/objects/Text.h"
+#include "platform/system/Remember.h"
 #include "framework/contracts/Host.h"
 #include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
@@ -61,13 +62,14 @@ public:
     void SaveFields(const InamedValues &fields) override
     {
         zqVaxoUtils::TZQStorage storage;
-        platform::Transaction &transaction = storage.GetTransaction();
-        transaction.start();
-        for (const Field &field : all)
-            if (field.kind != Default
-                && !storage.WriteVariant(site(field), group(field), QLatin1StringView(field.name), fields.GetValue(key(field))))
-                return transaction.rollback();
-        transaction.commit();
+        platform::attempt([&] {
+            storage.GetTransaction().run([&] {
+                for (const Field &field : all)
+                    if (field.kind != Default
+                        && !storage.WriteVariant(site(field), group(field), QLatin1StringView(field.name), fields.GetValue(key(field))))
+                        throw Exception(tr("Cannot save the setting %1.").arg(QLatin1StringView(field.name)));
+            });
+        });
     }
 
 private:

@@ -1,14 +1,15 @@
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Hubcfg/ProfileLocks.h"
 #include "core/Corebase.h"
+#include "core/StoredSettings.h"
 #include "framework/contracts/EmailAccounts.h"
 #include "framework/contracts/Hubcfg.h"
+#include "platform/objects/Exception.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 #include "zqUtils/uTools.h"
-#include "zqVaxoUtils/uStorage.h"
 #include "zqVaxoUtils/uzqTools.h"
 
 namespace Hubcfg {
@@ -193,24 +194,13 @@ public:
     TReportsConfiguration ReadReportsProfile(const QString &profile) override
     {
         TReportsConfiguration read{.Profile_Name = profile};
-        zqVaxoUtils::TZQStorage storage;
-        storage.GetTransaction().run([&] {
-            read.fields([&]<class T>(const char *name, T &value) {
-                value = qvariant_cast<T>(storage.ReadVariant("KERNEL/Profile/" + profile, name, value));
-            });
-        });
+        core::loadSettings(read, 0, "KERNEL/Profile/" + profile);
         return read;
     }
 
     void WriteReportsProfile(const QString &profile, const TReportsConfiguration &values) override
     {
-        zqVaxoUtils::TZQStorage storage;
-        storage.GetTransaction().run([&] {
-            TReportsConfiguration(values).fields([&](const char *name, const QVariant &value) {
-                if (!storage.WriteVariant("KERNEL/Profile/" + profile, name, value))
-                    throw Exception(tr("Cannot save the setting %1.").arg(name));
-            });
-        });
+        core::saveSettings(values, 0, "KERNEL/Profile/" + profile);
         profileChanged();
     }
 

@@ -2,7 +2,7 @@
 // The settings that all site audits share: each once, with its default, for the settings page and the audit alike.
 #include "core/Extensions.h"
 #include "core/Fields.h"
-#include "zqVaxoUtils/StoredGroups.h"
+#include "core/StoredSettings.h"
 #include <QStringList>
 
 namespace Inspectcfg {
@@ -115,7 +115,7 @@ void TakeValues(Settings &settings, const QVariantMap &values)
     core::writeFields(settings, WithLists(values, core::readFields(settings)));
 }
 
-using zqVaxoUtils::ReadGroup, zqVaxoUtils::ReadGroups, zqVaxoUtils::WriteGroups;
+using core::ReadGroup, core::ReadGroups, core::WriteGroups;
 
 // The audit's IPluginConfigurator.
 class IInspectcfg : public virtual core::IPluginConfigurator

@@ -1,4 +1,5 @@
 // How reports look: the user's logo, texts, style and language.
+#include "core/StoredSettings.h"
 #include "Crawlcfg/uConfObjIntf.h"
 #include "Settingshub/Pages.h"
 #include "framework/contracts/Host.h"
@@ -224,8 +225,9 @@ public:
     {
         setProperty("helpContext", 25149);
         const auto known = zqVaxoUtils::ReportLanguages();
-        m_localize = m_storage.ReadVariant("KERNEL", "reports.localization", false).toBool();
-        m_language = m_storage.ReadVariant("KERNEL", "reports.locale.default", "en").toString();
+        zqVaxoUtils::TZQStorage storage;
+        m_localize = storage.ReadVariant("KERNEL", "reports.localization", false).toBool();
+        m_language = storage.ReadVariant("KERNEL", "reports.locale.default", "en").toString();
         if (std::none_of(known.begin(), known.end(), [this](const auto &each) { return each.second == m_language; })) {
             m_language = "en";
             m_localize = false;
@@ -238,16 +240,10 @@ public:
     }
     void Save() override
     {
-        const auto write = [this](const char *name, const QVariant &value) {
-            if (!m_storage.WriteVariant("KERNEL", name, value))
-                throw Exception(tr("Cannot save the setting %1.").arg(name));
-        };
-        write("reports.localization", m_localize);
-        write("reports.locale.default", m_language);
+        core::WriteGroups(0, {{"KERNEL", {{"reports.localization", m_localize}, {"reports.locale.default", m_language}}}});
     }
 
 private:
-    zqVaxoUtils::TZQStorage m_storage;
     bool m_localize;
     QString m_language;
 };

@@ -1,10 +1,12 @@
 #include "radovoz/ScanRun.h"
 #include "Crawlcommon/ScannerConsts.h"
+#include "platform/network/HostLookup.h"
 #include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "radovoz/AuditUtils.h"
 #include "zqBase/BaseThread.h"
 #include <QFileInfo>
+#include <bit>
 
 namespace radovoz {
 
@@ -197,13 +199,40 @@ void TScanRun::requeue(const QList<int> &pages, TCheckState state)
     m_storage.DeleteLinksOfUncheckedPages();
 }
 
-void TScanRun::OnBeforeLoadExecute(IScanner &, TLoadRequest &request, bool &)
+void TScanRun::OnBeforeLoadExecute(IScanner &, TLoadRequest &request, bool &load)
 {
     tell({request.page});
+    if (!m_scanner.IsSiteURL(request.url) && !mayAskOtherSite(request.page)) {
+        load = false;
+        return;
+    }
     if (request.scheme == Crawlcommon::scFile)
         request.handlers.push_back(std::make_shared<TLocalFileHandler>(m_scanner, m_storage));
     else if (const auto form = m_site.m_forms.FindByTarget(request.url, request.body.value_or(QByteArray())))
         sendAsForm(request, *form);
+}
+
+// Without a connection, looking for each other site in vain would take longer than the whole audit. Ever fewer are still tried.
+bool TScanRun::mayAskOtherSite(int page)
+{
+    constexpr int enough = 10;
+    const std::lock_guard lock(m_guard);
+    m_progress.isOffline = !m_hasOtherSites && m_unknownSites.size() >= enough;
+    if (!m_progress.isOffline)
+        return true;
+    if (std::has_single_bit(++m_doubted))
+        return true;
+    m_unasked += page;
+    return false;
+}
+
+void TScanRun::noteOtherSite(const TPage &page)
+{
+    const std::lock_guard lock(m_guard);
+    if (page.ErrorSource == esAnswer)
+        m_hasOtherSites = true;
+    else if (page.ErrorSource == esLoader && platform::isUnknownHost(page.RespCode))
+        m_unknownSites += SiteNameOf(page.URL).toString();
 }
 
 void TScanRun::OnIsContentAnalysable(IScanner &, int id, bool &analysable)
@@ -229,6 +258,8 @@ void TScanRun::OnFinishJob(IScanner &, int id, TBaseThread &thread)
 {
     const TPage page = m_storage.Page(id).value_or(TPage());
     const quint64 flags = m_rules.Classify(page);
+    if (!(flags & qpInternal))
+        noteOtherSite(page);
     m_storage.Store().ChangePage(id, [&](TPage &stored) {
         if (stored.CheckState == page.CheckState) // else it is being read again
             stored.QP = flags;
@@ -252,8 +283,29 @@ void TScanRun::OnControlJobEnded(IScanner &, TBaseThread &thread)
 {
     if (m_options->ScanBadAfter && m_outcome.mode != TScanMode::Selected && !thread.GetStopped())
         attempt([&] { rescanBadPages(thread); });
+    if (!thread.GetStopped())
+        attempt([&] { scanUnaskedPages(thread); });
     if (isWhole() && !m_options->IsLocalScan && !thread.GetStopped())
         attempt([&] { leaveUnanswered(thread); });
+}
+
+void TScanRun::scanAgain(const QList<int> &pages, TBaseThread &thread)
+{
+    requeue(pages, csQueued);
+    m_scanner.AddPagesToScan(pages, &thread);
+    while (m_site.m_jobs->Counts(m_scanner.GetJobID()).total > 1)
+        platform::waitFor(std::span<platform::Waitable *const>(), 5ms, platform::Serve::Calls);
+}
+
+// The connection has come back, or the first sites were gone by chance.
+void TScanRun::scanUnaskedPages(TBaseThread &thread)
+{
+    std::unique_lock lock(m_guard);
+    if (!m_hasOtherSites || m_unasked.isEmpty())
+        return;
+    const QList<int> pages = std::exchange(m_unasked, {});
+    lock.unlock();
+    scanAgain(pages, thread);
 }
 
 // Once; but a server that asks for patience lets only some pages through each time.
@@ -263,10 +315,7 @@ void TScanRun::rescanBadPages(TBaseThread &thread)
     for (bool goesOn = !pages.isEmpty(); goesOn;) {
         const QList<int> refused = m_storage.Select({.condition = asksForPatience});
         waitForServers(thread);
-        requeue(pages, csQueued);
-        m_scanner.AddPagesToScan(pages, &thread);
-        while (m_site.m_jobs->Counts(m_scanner.GetJobID()).total > 1)
-            platform::waitFor(std::span<platform::Waitable *const>(), 5ms, platform::Serve::Calls);
+        scanAgain(pages, thread);
         pages = m_storage.Select({.condition = asksForPatience});
         goesOn = !pages.isEmpty() && !thread.GetStopped() && !std::ranges::all_of(m_storage.Pages(refused), asksForPatience);
     }
@@ -334,14 +383,18 @@ void TScanRun::leaveOtherSites()
     const auto outside = [this](int source) {
         return m_storage.Select({.none = qpInternal, .checked = true, .condition = [=](const TPage &page) { return page.ErrorSource == source; }});
     };
-    const QList<int> failed = outside(esLoader);
+    const QList<int> failed = outside(esLoader) + outside(esAnchor) + m_unasked;
     QSet<QString> sites;
     for (const TPage &page : m_storage.Pages(failed))
         sites += SiteNameOf(page.URL).toString();
     if (sites.size() < 2 || !outside(esAnswer).isEmpty())
         return;
-    for (const int id : failed)
-        m_storage.Store().ChangePage(id, [](TPage &page) { page.CheckState = csNotChecked; });
+    for (const int id : failed) {
+        m_storage.Store().ChangePage(id, [](TPage &page) {
+            page.CheckState = csNotChecked;
+            page.ErrorSource = esLoader;
+        });
+    }
 }
 
 void TScanRun::judge(bool isStopped)

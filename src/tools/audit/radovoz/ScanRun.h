@@ -35,6 +35,10 @@ private:
     void prepare();
     void attempt(const std::function<void()> &work);
     void requeue(const QList<int> &pages, Crawlopsintf::TCheckState state);
+    bool mayAskOtherSite(int page);
+    void noteOtherSite(const Crawlopsintf::TPage &page);
+    void scanAgain(const QList<int> &pages, TBaseThread &thread);
+    void scanUnaskedPages(TBaseThread &thread);
     void rescanBadPages(TBaseThread &thread);
     void waitForServers(const TBaseThread &thread) const;
     void leaveUnanswered(TBaseThread &thread);
@@ -67,6 +71,10 @@ private:
     TScanProgress m_progress;
     QHash<int, qsizetype> m_rowOf;
     QDeadlineTimer m_patience; // that servers have asked for
+    QSet<QString> m_unknownSites; // other sites whose hosts weren't found
+    bool m_hasOtherSites = false; // at least one has answered
+    unsigned m_doubted = 0;       // pages of other sites met since none was found
+    QList<int> m_unasked;         // those of them that weren't tried
     QDeadlineTimer m_nextCount;
 };
 

@@ -40,6 +40,7 @@ struct TScanProgress
 {
     TAuditCounts counts{};  // a moment old
     int checkedNow = 0;     // in this run
+    bool isOffline = false; // no other site is found
     QList<TScanRow> rows{}; // that are new or have changed, each once
     enum TStep { Checking, SearchingOrphans, Finishing } step = Checking;
 };

@@ -105,7 +105,7 @@ private:
     TScanTree *m_scanTree = nullptr;
     std::unique_ptr<TReportView> m_reports;
     std::optional<zqDialogUtils::Closed> m_closed; // while the site is busy
-    bool m_hasPages = false, m_saveFailed = false;
+    bool m_hasPages = false, m_saveFailed = false, m_isOffline = false;
     TScanMode m_mode = TScanMode::New; // of the running scan
     Leaving m_leaving = Leaving::No;
     std::optional<int> m_wantedTab; // as soon as the site is idle
@@ -456,6 +456,8 @@ void TAuditForm::showProgress()
     m_status->ShowProgress(m_site->ScanInfo().Seconds, progress, m_mode);
     if (progress.step == TScanProgress::SearchingOrphans && m_pause->isEnabled())
         m_status->ShowStatusText(tr("Searching for orphaned files"));
+    else if (progress.isOffline != std::exchange(m_isOffline, progress.isOffline) && m_pause->isEnabled())
+        m_status->ShowStatusText(m_isOffline ? tr("No other site was found. Is this computer online?") : ConnectionModeText(*m_site));
 }
 
 void TAuditForm::scanEnded(const TScanOutcome &outcome)

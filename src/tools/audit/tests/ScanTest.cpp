@@ -303,6 +303,7 @@ TEST(Scan, WithoutAConnectionBlamesNoOtherSite)
     for (int visit = 0; visit < 2; ++visit) {
         const TAuditCounts counts = audit->Counts();
         EXPECT_EQ(counts.errors, 1) << "the missing page";
+        EXPECT_EQ(counts.checked, 2) << "no other site's, nor places in them";
         EXPECT_FALSE(counts.externalChecked || counts.brokenExternal || counts.brokenExternalAnchors);
         EXPECT_EQ(audit->Notice(), "No other site could be reached, so the links to other sites were not checked.");
         audit.open();
@@ -310,6 +311,25 @@ TEST(Scan, WithoutAConnectionBlamesNoOtherSite)
     one.set("/", SampleSite::html({}));
     audit.scan(TScanMode::Bad);
     EXPECT_EQ(audit->Counts().brokenExternal, 1) << "now it is the other's fault";
+    EXPECT_EQ(audit->Notice(), "");
+}
+
+TEST(Scan, ChecksAllOtherSitesThoughTheFirstAreGone)
+{
+    WebServer server, other;
+    QByteArrayList gone, later;
+    for (int i = 0; i < 12; ++i) {
+        gone += "http://gone" + QByteArray::number(i) + ".invalid/";
+        later += "http://localhost:" + QByteArray::number(other.port()) + "/" + QByteArray::number(i);
+    }
+    server.set("/", SampleSite::html({SampleSite::links(gone + QByteArrayList{"later.html"})}));
+    WebAnswer late = SampleSite::html({SampleSite::links(later)});
+    late.delay = std::chrono::seconds(1);
+    server.set("/later.html", late);
+    Audit audit(server.url());
+    audit.change([](TAuditOptions &options) { options.ScanBadAfter = false; });
+    EXPECT_TRUE(audit.scan().Succeeded());
+    EXPECT_EQ(audit->Counts().brokenExternal, 24);
     EXPECT_EQ(audit->Notice(), "");
 }
 

@@ -2,10 +2,9 @@
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
-#include "core/Fields.h"
+#include "core/StoredSettings.h"
 #include "platform/objects/Text.h"
 #include "zqVaxoNav/SettingsPages.h"
-#include "zqVaxoUtils/uStorage.h"
 #include <QColorDialog>
 #include <QMenu>
 #include <QPainter>
@@ -36,26 +35,13 @@ std::optional<size_t> THighlight::RangeOf(double kei, bool isSuggestion) const
 THighlight THighlight::Read()
 {
     THighlight settings;
-    QVariantMap values = core::readFields(settings);
-    zqVaxoUtils::TZQStorage storage;
-    storage.GetTransaction().run([&] {
-        for (auto [name, value] : values.asKeyValueRange())
-            value = storage.ReadVariant(Group, name, value);
-    });
-    core::writeFields(settings, values);
+    core::loadSettings(settings, 0, Group);
     return settings;
 }
 
 void THighlight::Write() const
 {
-    QVariantMap values = core::readFields(*this);
-    zqVaxoUtils::TZQStorage storage;
-    storage.GetTransaction().run([&] {
-        for (const auto [name, value] : values.asKeyValueRange()) {
-            if (!storage.WriteVariant(Group, name, value))
-                throw Exception(tr("The settings of KEI highlighting cannot be saved."));
-        }
-    });
+    core::saveSettings(*this, 0, Group);
     core::EventManager()->Channel(ConfigChannel)->Post({}, 0, 1);
 }
 

@@ -3,10 +3,10 @@
 #include "core/Corebase.h"
 #include "core/Coreinst.h"
 #include "core/Dashboard.h"
+#include "core/StoredSettings.h"
 #include "framework/contracts/Host.h"
 #include "jxFactory/Data.h"
 #include "platform/objects/Text.h"
-#include "zqVaxoUtils/uStorage.h"
 #include "zqdlgs/Dialogs.h"
 
 using namespace zqStSkinCtrls;
@@ -40,20 +40,8 @@ struct TOptions
 TOptions readOptions(KeywordSource source, int project)
 {
     TOptions options;
-    zqVaxoUtils::TZQStorage storage;
-    options.fields([&](const char *name, int &value) { value = storage.ReadVariant(project, namesOf(source).Group, name, value).toInt(); });
+    core::loadSettings(options, project, namesOf(source).Group);
     return options;
-}
-
-void writeOptions(KeywordSource source, int project, TOptions options)
-{
-    zqVaxoUtils::TZQStorage storage;
-    storage.GetTransaction().run([&] {
-        options.fields([&](const char *name, int value) {
-            if (!storage.WriteVariant(project, namesOf(source).Group, name, value))
-                throw Exception(tr("Cannot save the options."));
-        });
-    });
 }
 
 class TfrmOpt : public zqdlgs::TdlgSimple3
@@ -152,7 +140,7 @@ public:
         if (show) {
             TfrmOpt dialog(m_source, options);
             if ((accepted = dialog.exec() == QDialog::Accepted))
-                writeOptions(m_source, project, options = dialog.Edited);
+                core::saveSettings(options = dialog.Edited, project, namesOf(m_source).Group);
         }
         options.fields([&](const QString &name, int value) { values->SetValue(namesOf(m_source).Prefix + name, value); });
         return accepted;

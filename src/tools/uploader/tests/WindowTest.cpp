@@ -6,7 +6,7 @@
 #include "plugin.h"
 #include "zqSTDriveFrame/uDriveFrame.h"
 #include "zqStUploadCfg/uUploaderCfg.h"
-#include "zqVaxoUtils/StoredGroups.h"
+#include "core/StoredSettings.h"
 #include <QHeaderView>
 #include <QListWidget>
 #include <QMdiArea>
@@ -17,8 +17,8 @@ extern "C" Ref<core::IPluginExtension> CreatePluginForm(const Ref<core::IPluginH
 
 using namespace zqSTDriveFrame;
 using namespace zqStUploadCfg;
-using zqVaxoUtils::ReadGroup;
-using zqVaxoUtils::WriteGroups;
+using core::ReadGroup;
+using core::WriteGroups;
 
 namespace {
 

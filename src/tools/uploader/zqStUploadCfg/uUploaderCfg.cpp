@@ -1,5 +1,5 @@
 #include "zqStUploadCfg/Pages.h"
-#include "zqVaxoUtils/StoredGroups.h"
+#include "core/StoredSettings.h"
 #include "zqdlgs/Dialogs.h"
 
 namespace zqStUploadCfg {
@@ -48,9 +48,9 @@ TMainUploaderCfg::TMainUploaderCfg()
 
 QString TMainUploaderCfg::TakeScanDir()
 {
-    const QString name = QStringLiteral("ScanDir"), folder = zqVaxoUtils::ReadGroup(Params().Project, Params().Group).value(name).toString();
+    const QString name = QStringLiteral("ScanDir"), folder = core::ReadGroup(Params().Project, Params().Group).value(name).toString();
     if (!folder.isEmpty())
-        zqVaxoUtils::WriteGroups(Params().Project, {{Params().Group, {{name, QString()}}}});
+        core::WriteGroups(Params().Project, {{Params().Group, {{name, QString()}}}});
     return folder;
 }
 
