@@ -220,4 +220,14 @@ QList<TScanItem> TDezariScan::Errors() const
     return errors;
 }
 
+QMap<TQueryKey, QString> TDezariScan::Failures() const
+{
+    QMap<TQueryKey, QString> reasons;
+    for (const TScanItem &item : Items(TScanItem::Query)) {
+        if (item.State == tsFailed)
+            reasons[item.Key] = item.ErrorMessage;
+    }
+    return reasons;
+}
+
 } // namespace Refcore

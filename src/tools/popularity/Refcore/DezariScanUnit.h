@@ -71,6 +71,7 @@ public:
     std::optional<JXSEJobCmn::TSETaskState> RankState(int seId, const QString &domain) const;
     QList<TScanItem> Items(TScanItem::TKind kind) const; // ranks and pages: once the second phase has started
     QList<TScanItem> Errors() const;                     // of both phases
+    QMap<TQueryKey, QString> Failures() const;           // why queries have no result
 
 private:
     const bool m_hasWindow;

@@ -16,7 +16,7 @@ static void fillCount(const TCountReport &report, TQueryKey query, TCell &cell)
         return FillScanStateCell(cell, *state);
     const TDayCount last = report.Counts->Last(query), before = report.Counts->Before(query, report.Days);
     if (last.Count < 0)
-        return FillNotScanned(cell);
+        return FillNotScanned(cell, report.Failures.value(query));
     FillChangesCell(cell, last.Count, before.Count, query.SeId == seTrafficRank);
     if (last.Day < report.Days.Last)
         cell.style = "gray_text";

@@ -14,7 +14,8 @@ struct TCountReport
     Refcore::TDezariScanRecord Record{};
     std::shared_ptr<const Refcore::TLinkCounts> Counts{};
     JXSECmn::TComparedDays Days{};
-    Refcore::TPendingQueries Pending{}; // while a scan runs
+    QMap<Refcore::TQueryKey, QString> Failures{}; // of the last scan
+    Refcore::TPendingQueries Pending{};           // while a scan runs
 
     // A row for each page or competitor, by its id, and a column for each engine.
     Ref<zqTreeTable::ITreeTable> BuildTable() const;

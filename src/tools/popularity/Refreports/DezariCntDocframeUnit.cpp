@@ -23,7 +23,7 @@ public:
 private:
     QList<QDate> GetDates() override
     {
-        Report = {.Record = m_record};
+        Report = {.Record = m_record, .Failures = m_scan->Failures()};
         if (ScanRunning) // before reading: what is done by now has been stored
             Report.Pending = PendingQueries(m_scan);
         Report.Counts = std::make_shared<TLinkCounts>(m_record, Stop);

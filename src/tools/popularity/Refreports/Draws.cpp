@@ -31,9 +31,9 @@ JXSEBaseDlg::TDraw PhraseDraw(const Refcore::TDezariScanRecord &record)
     });
 }
 
-void FillNotScanned(TCell &cell)
+void FillNotScanned(TCell &cell, const QString &reason)
 {
-    cell = {.text = "Not scanned", .style = "gray_text", .translate = true};
+    cell = {.text = "Not scanned", .style = "gray_text", .toolTip = zqStSkinCtrls::plain(reason), .translate = true};
 }
 
 } // namespace Refreports

@@ -10,6 +10,6 @@ QList<JXSECmn::TJXSEDescription> ShownEngines(const Refcore::TDezariScanRecord &
 // The value is the id of a page or competitor, which is shown as a link with its mark. Those with a picture sort first, then colours.
 JXSEBaseDlg::TDraw PhraseDraw(const Refcore::TDezariScanRecord &record);
 
-void FillNotScanned(zqStSkinTree::TCell &cell);
+void FillNotScanned(zqStSkinTree::TCell &cell, const QString &reason = {});
 
 } // namespace Refreports

@@ -30,6 +30,7 @@ private:
     QList<QDate> GetDates() override
     {
         Report = ScanRunning ? TLinkReport{.Scan = m_scan, .Pending = PendingQueries(m_scan)} : TLinkReport(); // what is done by now has been stored
+        Report.Failures = m_scan->Failures();
         return ScanDays(m_record, Stop);
     }
 

@@ -139,9 +139,9 @@ private:
     // `isScanned` says of a row without a mark whether anybody has looked.
     TDraw mark(int column, const std::function<bool(const TLinkRow &)> &isScanned, const QString &hint) const
     {
-        const auto fill = [isScanned, hint](const TLinks &, const TLinkRow &row, const TLinkFigure &figure, TCell &cell) {
+        const auto fill = [isScanned, hint, column, failures = m_report.Failures](const TLinks &, const TLinkRow &row, const TLinkFigure &figure, TCell &cell) {
             if (figure.Mark == lpNone)
-                return isScanned(row) ? void() : FillNotScanned(cell);
+                return isScanned(row) ? void() : FillNotScanned(cell, failures.value({column, row.Phrase}));
             cell = {.text = std::array{"Added", "Removed", "Found"}[figure.Mark - 1],
                     .pictures = {ChangeImage(std::array{ciAdded, ciRemoved, ciFound}[figure.Mark - 1])}, .toolTip = hint, .translate = true};
         };
@@ -208,11 +208,11 @@ private:
 
     TDraw queryState(int engine) const
     {
-        const auto fill = [engine, pending = m_report.Pending](const TLinks &links, const TLinkRow &row, TCell &cell) {
+        const auto fill = [engine, pending = m_report.Pending, failures = m_report.Failures](const TLinks &links, const TLinkRow &row, TCell &cell) {
             if (const auto state = pending ? pending({engine, row.Phrase}) : std::nullopt)
                 FillScanStateCell(cell, *state);
             else if (!links.IsScanned({engine}, {row.Phrase}))
-                FillNotScanned(cell);
+                FillNotScanned(cell, failures.value({engine, row.Phrase}));
         };
         return draw(fill, [](const TLinkRow &) { return 0; });
     }

@@ -11,6 +11,7 @@ struct TLinkReport
     std::shared_ptr<const Refcore::TLinkView> View{};
     std::shared_ptr<const Refcore::TDezariScan> Scan{}; // these two while it runs
     Refcore::TPendingQueries Pending{};
+    QMap<Refcore::TQueryKey, QString> Failures{}; // of the last scan
 
     // A scan has the table made anew every few seconds, which mustn't hold the window.
     static constexpr size_t MostRowsWhileScanning = 20'000;
