@@ -73,6 +73,13 @@ void *openLibrary(const char *name, int flags)
     return dlopen(name, flags);
 }
 
+// Started by root, the engine gives each of its lock files to the user and group "firebird". They are the starter's alone, and the
+// search for that name takes longer than opening the database.
+const void *nobody(const char *)
+{
+    return nullptr;
+}
+
 const struct
 {
     const char *name;
@@ -85,6 +92,8 @@ const struct
     {"pthread_cond_wait", reinterpret_cast<void *>(&wait)},
     {"pthread_cond_timedwait", reinterpret_cast<void *>(&timedWait)},
     {"fstat64", reinterpret_cast<void *>(&status)},
+    {"getpwnam", reinterpret_cast<void *>(&nobody)},
+    {"getgrnam", reinterpret_cast<void *>(&nobody)},
 };
 
 } // namespace
