@@ -72,7 +72,7 @@ public:
     Repeats &repeats() { return m_repeats; }
 
     // These run under the store's lock.
-    void reachTargets(IPageStorage &store, int page, const FoundLinks &found, QList<int> &pagesToScan);
+    void reachTargets(IPageStorage &store, int page, const FoundLinks &found, std::span<const TPage *const> targets, QList<int> &pagesToScan);
     void leaveUnchecked(int page);        // links found from now on bring it back only from nearer the start
     int redirectsBefore(int page) const;    // that led here in a row
 

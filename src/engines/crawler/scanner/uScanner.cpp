@@ -282,7 +282,7 @@ int TSiteScanner::AddLink(const TLink &link, bool ofSite, bool sameLevel, QList<
     FoundLinks found;
     found.add(*settings(), link, {ofSite, sameLevel});
     QList<int> pages;
-    storage->AddLinks(found.links, [&] { reachTargets(*storage, link.Parent, found, pages); });
+    storage->AddLinks(found.links, [&](const auto &targets) { reachTargets(*storage, link.Parent, found, targets, pages); });
     if (pagesToScan)
         *pagesToScan += pages;
     return found.links.back().ID;
@@ -302,15 +302,19 @@ void FoundLinks::add(const CrawlSettings &settings, TLink link, Kind kind)
     kinds.push_back(kind);
 }
 
-void TSiteScanner::reachTargets(IPageStorage &store, int page, const FoundLinks &found, QList<int> &pagesToScan)
+void TSiteScanner::reachTargets(IPageStorage &store, int page, const FoundLinks &found, std::span<const TPage *const> targets,
+                                QList<int> &pagesToScan)
 {
     const TPage *parent = store.Find(page);
     const int deep = parent ? parent->Deep : -1;
     for (size_t i = 0; i < found.links.size(); ++i) {
         const FoundLinks::Kind kind = found.kinds[i];
-        const int target = found.links[i].Target;
-        if (reach(store, target, kind.isRedirect ? deep : deep + 1, kind.ofSite, pagesToScan) && kind.isRedirect)
-            m_redirects[target] = redirectsBefore(page) + 1;
+        const TPage &target = *targets[i];
+        const int newDeep = kind.isRedirect ? deep : deep + 1;
+        if (target.CheckState != csNotChecked && target.Deep >= 0 && target.Deep <= newDeep)
+            continue; // as for most links
+        if (reach(store, target.ID, newDeep, kind.ofSite, pagesToScan) && kind.isRedirect)
+            m_redirects[target.ID] = redirectsBefore(page) + 1;
     }
 }
 
