@@ -80,7 +80,7 @@ private:
     void begin(void (TBaseScannerHandler::*event)(IScanner &));
     void queueControlJob();
     int addStartPage(IPageStorage &store, const QString &url, const QByteArray &body);
-    bool reach(IPageStorage &store, int page, int deep, bool ofSite, QList<int> &pagesToScan);
+    bool reach(IPageStorage &store, const TPage *page, int deep, bool ofSite, QList<int> &pagesToScan);
     bool waitsForItsPage(IPageStorage &store, const TPage &anchored);
 
     const std::shared_ptr<std::atomic<int>> m_revision; // counts changes of the options
