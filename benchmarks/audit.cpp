@@ -6,7 +6,7 @@
 #include "WebServer.h"
 #include "framework/contracts/Renderers.h"
 #include "platform/system/Application.h"
-#include "radovoz/Reports.h"
+#include "radovoz/reports/Reports.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QCoreApplication>
 #include <QDeadlineTimer>

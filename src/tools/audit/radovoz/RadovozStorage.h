@@ -1,7 +1,7 @@
 #pragma once
 // What window, reports and task ask about a crawl. Pages and links are in memory: no question goes to the database, so one for
 // each row is fine. Any thread; but during a scan the crawler holds the lock for long, so the window asks TSite::TakeProgress().
-#include "radovoz/PageFlags.h"
+#include "radovoz/scan/PageFlags.h"
 
 namespace radovoz {
 

@@ -3,7 +3,7 @@
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
 #include "radovoz/AuditUtils.h"
-#include "radovoz/ScanRun.h"
+#include "radovoz/scan/ScanRun.h"
 #include "scanner/uScanner.h"
 #include "zqBase/BaseThread.h"
 #include <QDir>

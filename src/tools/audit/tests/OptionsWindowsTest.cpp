@@ -1,6 +1,6 @@
 // The options dialog of a project, and the audit's page of the settings dialog.
 #include "Audit.h"
-#include "radovoz/uInspectcfgFrm.h"
+#include "radovoz/window/uInspectcfgFrm.h"
 #include "zqVaxoNav/SettingsPages.h"
 #include <QApplication>
 #include <QListWidget>

@@ -3,7 +3,7 @@
 #include "Coreforms/Plugformbase.h"
 #include "JXSECmn/Engines.h"
 #include "JXSEDialogs/ShowErrors.h"
-#include "Posicore/uVisitorAct.h"
+#include "Posicore/scan/uVisitorAct.h"
 #include "Termcore/Export.h"
 #include "Termcore/Lists.h"
 #include "Termhunter/BasketMenus.h"

@@ -1,6 +1,6 @@
 #pragma once
 // Which rows a rank report shows. A row passes when it meets any of the conditions that are switched on.
-#include "Posicore/Ranks.h"
+#include "Posicore/reports/Ranks.h"
 
 namespace Posicore {
 

@@ -2,8 +2,8 @@
 // refused counts as on the day before: the site hasn't dropped.
 #include "core/Dashboard.h"
 #include "JXSECmn/Fib.h"
-#include "Posicore/ScoreData.h"
-#include "Posicore/Task.h"
+#include "Posicore/reports/ScoreData.h"
+#include "Posicore/scan/Task.h"
 #include "Posidash/uEditor.h"
 #include "core/Coreinst.h"
 #include "framework/contracts/Report.h"

@@ -1,6 +1,6 @@
 #include "Posiframe/uSeLocation.h"
 #include "JXSECmn/Engines.h"
-#include "Posicore/uZaraziCheckLocation.h"
+#include "Posicore/scan/uZaraziCheckLocation.h"
 #include "zqDataStore/uIdStoreTools.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/Pictures.h"

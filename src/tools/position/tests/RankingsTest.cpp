@@ -1,6 +1,6 @@
 // "My rankings" and "Competitors' rankings", with their histories and the CSV file.
-#include "Posicore/CsvExport.h"
-#include "Posicore/RankTables.h"
+#include "Posicore/reports/CsvExport.h"
+#include "Posicore/reports/RankTables.h"
 #include "TeaShop.h"
 #include "ToolWindow.h"
 #include "platform/system/Files.h"
