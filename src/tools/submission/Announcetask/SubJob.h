@@ -67,10 +67,10 @@ private:
         TPageDetails tags;
     };
 
-    void DoRun();
+    void doRun();
     bool plan();
     void dispatch();
-    void HandRegisterSite(Lane &lane);
+    void handRegisterSite(Lane &lane);
     void record(const std::vector<Sent> &ended);
     TOutcome send(const TSubData &engine, const Item &item);
     TOutcome emulate(const TSubData &engine);

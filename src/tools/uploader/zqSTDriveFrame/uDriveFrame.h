@@ -81,11 +81,11 @@ private:
     void makeActions();
     QLayout *makeTopPanel();
     QMenu *makeSortMenu();
-    void UpdateAction();
-    void _InternalChangeNode(TVNode *node, int flags);
+    void updateAction();
+    void nodeChanged(TVNode *node, int flags);
     void dropRows();
-    void InitializeList();
-    void SetSort(TSortIndex index, bool descending);
+    void initializeList();
+    void setSort(TSortIndex index, bool descending);
     void applyFilter();
     void selectRow(const TVNode *node);
     QString side() const;
