@@ -230,8 +230,8 @@ void TTermhunterForm::makeTabs()
     m_steps->setCurrentIndex(FindsKeywords(open.Front) ? 0 : open.Front == vwPpc ? 2 : 1);
     for (QTabWidget *each : {m_steps, m_findTabs, m_seoTabs}) {
         connect(each, &QTabWidget::currentChanged, this, [this] {
-            TellFailure(this, [this] { saveSearchBox(); });
-            TellFailure(this, [this] { switchView(); });
+            RunOrTell(this, [this] { saveSearchBox(); });
+            RunOrTell(this, [this] { switchView(); });
         });
     }
 }
@@ -241,7 +241,7 @@ QAction *TTermhunterForm::command(const char *name, const QString &text, Action 
     const auto action = named(name, new QAction(text, this));
     action->setShortcut(keys);
     action->setShortcutContext(Qt::WidgetWithChildrenShortcut);
-    connect(action, &QAction::triggered, this, [this, run = std::move(run)] { TellFailure(this, run); });
+    connect(action, &QAction::triggered, this, [this, run = std::move(run)] { RunOrTell(this, run); });
     m_commands.append({action, std::move(isPossible)});
     return action;
 }
@@ -259,7 +259,7 @@ TKeywordList *TTermhunterForm::makeList(TKeywordList::TRows rows, const char *na
 {
     const auto made = new TKeywordList(rows, name, layout ? UiKey + u'\\' + layout : QString(), *m_run, [this](const QString &link) { follow(link); });
     addListCommands(*made, rows, view);
-    made->OnCheck = [this](int keyword, bool checked) { TellFailure(this, [&] { check(keyword, checked); }); };
+    made->OnCheck = [this](int keyword, bool checked) { RunOrTell(this, [&] { check(keyword, checked); }); };
     connect(&made->Tree(), &TTree::OnNodeSelected, this, &TTermhunterForm::showState);
     if (rows == TKeywordList::Suggestions)
         connect(&made->Tree(), &TTree::OnNodeDblClick, m_toBasket, &QAction::trigger);
@@ -299,7 +299,7 @@ void TTermhunterForm::addListCommands(TKeywordList &list, TKeywordList::TRows ro
             engines->clear();
             QList<QIcon> pictures;
             for (const auto &engine : JXSECmn::GetSEIds(toolRankings, QList<int>{seGoogle, seYahoo}, pictures))
-                engines->addAction(pictures.value(engine.ImageIndex), engine.Name, [this, id = engine.Id] { TellFailure(this, [&] { searchPhraseWith(id); }); });
+                engines->addAction(pictures.value(engine.ImageIndex), engine.Name, [this, id = engine.Id] { RunOrTell(this, [&] { searchPhraseWith(id); }); });
         });
         m_commands.append({engines->menuAction(), hasSelection});
     } else {
@@ -425,7 +425,7 @@ QWidget *TTermhunterForm::makeAnalysisSheet()
     connect(m_checkedOnly, &QCheckBox::clicked, this, [this](bool checked) {
         TOptions options = m_dat->Options();
         options.CheckedOnly(m_view) = checked;
-        TellFailure(this, [&] { m_dat->SetOptions(options); });
+        RunOrTell(this, [&] { m_dat->SetOptions(options); });
         refreshView();
     });
     m_alert = named("pnAlert",
@@ -454,7 +454,7 @@ void TTermhunterForm::listen()
     const auto delayed = [this](QTimer &timer, int delay, Action show) {
         timer.setSingleShot(true);
         timer.setInterval(delay);
-        timer.callOnTimeout(this, [=, this] { TellFailure(this, show); });
+        timer.callOnTimeout(this, [=, this] { RunOrTell(this, show); });
         return [&timer] {
             if (!timer.isActive())
                 timer.start();
@@ -479,7 +479,7 @@ void TTermhunterForm::listen()
 
     m_menus->OnChanged = [this] { refreshView(); };
     m_menus->OnRefreshWanted = [this] { m_refresh->trigger(); };
-    m_menus->OnOwnKeywordsWanted = [this] { TellFailure(this, [this] { start([this] { m_run->ImportOwnKeywords(); }); }); };
+    m_menus->OnOwnKeywordsWanted = [this] { RunOrTell(this, [this] { start([this] { m_run->ImportOwnKeywords(); }); }); };
 
     m_configListener = core::Subscription(ConfigChannel, [this](const auto &, int, const QVariant &) {
         m_highlight = THighlight::Read();
