@@ -131,7 +131,7 @@ static TAnswer read(const HttpAnswer &answer)
 std::optional<TAnswer> TTransport::Send(const TRequest &request, platform::Event &aborted)
 {
     const HttpRequest http = prepare(request);
-    // On a thread of its own: whatever the caller serves meanwhile, a dialog or another command, the turn passes on.
+    // The command runs on a thread of its own: whatever the caller serves meanwhile, a dialog or another command, the turn passes on.
     platform::Event over(platform::Event::Manual);
     auto exchange = std::async(std::launch::async, [&]() -> std::optional<TAnswer> {
         const auto tell = qScopeGuard([&] { over.set(); });

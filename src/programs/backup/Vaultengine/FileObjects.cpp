@@ -250,7 +250,7 @@ void TdbmCustomFileObject::deleteFileWithRetry(const QString &file)
     }, FileStepTries);
 }
 
-// Always within one folder.
+// Both names are always in one folder.
 void TdbmCustomFileObject::moveFileWithRetry(const QString &source, const QString &target)
 {
     if (!QFile::exists(source))

@@ -57,7 +57,7 @@ bool HasRestarted()
     return wasAskedFor;
 }
 
-// At one moment, and on the disk before anything that follows.
+// The changes are made at one moment, and are on the disk before anything that follows.
 void changeRegistry(const std::function<void()> &changes)
 {
     Registry::Transaction transaction;
@@ -92,7 +92,7 @@ int errorCode(const Exception &error)
     return coded ? coded->Code() : 0;
 }
 
-// Not through the services, whose log may be what has failed.
+// Doesn't go through the services, whose log may be what has failed.
 void tellFailure(const Exception &error, const QString &consequence)
 {
     const auto coded = dynamic_cast<const EUpdateError *>(&error);

@@ -101,7 +101,7 @@ private:
         }
     }
 
-    // Once for a project. Gives the id by which the package knows it: a negative one where the service doesn't yet.
+    // Adds it once for a project. Gives the id by which the package knows it: a negative one where the service doesn't yet.
     QString addSiteElement(const core::ISiteGeneric &project, const QString &state)
     {
         QString &id = m_siteIds[project.GetId()];

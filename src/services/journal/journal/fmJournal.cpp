@@ -401,7 +401,7 @@ void TfmJournal::stop()
     updateControls();
 }
 
-// To what the shown report was built with.
+// Sets them back to what the shown report was built with.
 void TfmJournal::restoreControls()
 {
     const QScopedValueRollback restoring(m_restoring, true);

@@ -57,7 +57,7 @@ QToolButton *buttonFor(QAction *action)
 
 TfmAdcampaigns::~TfmAdcampaigns()
 {
-    // Before the data that they show.
+    // The rows go before the data that they show.
     if (m_tree) {
         m_tree->disconnect(this);
         m_tree->Clear();

@@ -64,7 +64,7 @@ ContentEditor::ContentEditor(Downloads *downloads)
     }
 }
 
-// Of both views, since they have the same selection.
+// The menu of both views, since they have the same selection.
 void ContentEditor::showMenu(const QPoint &place)
 {
     const std::unique_ptr<QMenu> menu(m_source->createStandardContextMenu());

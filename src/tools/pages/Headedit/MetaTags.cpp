@@ -134,7 +134,7 @@ void removeTag(QString &text, const Tag &tag)
         text.remove(tag.from, tag.to - tag.from);
 }
 
-// Behind another tag, on a line of its own when that one ends its line.
+// Inserts it behind another tag, on a line of its own when that one ends its line.
 void insertTag(QString &text, int behind, int indentOf, const QString &tag)
 {
     static const QRegularExpression rest("[ \\t]*(\\r\\n?|\\n)([ \\t]*)");

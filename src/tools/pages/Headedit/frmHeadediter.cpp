@@ -710,7 +710,7 @@ void THeadediterForm::save()
         m_lists->setFocus();
 }
 
-// Of a heading, picture or link, in its list.
+// The user has changed a heading, picture or link in its list.
 void THeadediterForm::changeDetail(const PageDetail &detail, const QString &text)
 {
     const QString question = tr("You try to change data in the read-only area of the Dreamweaver templates.\n"

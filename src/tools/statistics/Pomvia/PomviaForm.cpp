@@ -60,7 +60,7 @@ QLabel *plainLabel(const char *name, const char *style)
     return label;
 }
 
-// Of the first of its two parts.
+// The share is that of the splitter's first part.
 void setShare(QSplitter *splitter, double share)
 {
     splitter->setSizes({qRound(10'000 * share), qRound(10'000 * (1 - share))});
@@ -485,7 +485,7 @@ void TPomviaForm::forgetDisplay()
 
 void TPomviaForm::showControls()
 {
-    // Else the keyboard would go on to whatever follows the tables, and not return with the next report.
+    // Without this the keyboard would go on to whatever follows the tables, and not return with the next report.
     const bool hasKeyboard = m_pages->isAncestorOf(focusWidget());
     const int page = m_shown.has_value();
     if (page != m_pages->currentIndex()) {

@@ -84,7 +84,7 @@ private:
     const JXSECmn::THumanEmulation m_emulation;
     const platform::Connection m_connection;
 
-    // Of its thread; the senders read what doesn't change.
+    // These belong to its thread; the senders read what doesn't change.
     std::optional<TEngineData> m_engines;
     std::optional<TProjectData> m_project;
     std::deque<Lane> m_lanes;

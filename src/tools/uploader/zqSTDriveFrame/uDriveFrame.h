@@ -49,7 +49,7 @@ public:
     zqSTFilesCommon::TSelection Selection() const; // without ".."
     QString SelectionText() const;                 // "\"a.htm\"", "3 item(s)"
 
-    // In place of the list, until "Reset Selection"; none ends that.
+    // Shows the tree in place of the list, until "Reset Selection"; none ends that.
     void ShowTree(std::unique_ptr<zqSTFilesCommon::TFWVirtualTree> tree);
     zqSTFilesCommon::TFWVirtualTree *ShownTree() const { return m_found.get(); }
     bool ShowsTree() const; // that, or the folders below the path

@@ -35,7 +35,7 @@ const QList<TKey> &keys()
     return all;
 }
 
-// In the order of the page, which doesn't list the last one.
+// The commands in the order of the page, which doesn't list the last one.
 const std::pair<const char *, std::array<int, 2>> Commands[] = {
     {"Up folder", {vkBack, Ctrl + vkPageUp}},
     {"Refresh", {Ctrl + 'R'}},

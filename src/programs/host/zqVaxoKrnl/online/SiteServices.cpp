@@ -78,7 +78,7 @@ bool isToolOpen(const char *name, int project)
     return plugin && core::PluginFormManager()->FindByProjectAndPlugin(project, plugin);
 }
 
-// With a value that the tool reads when its window opens.
+// Opens it with a value that the tool reads when its window opens.
 void openTool(const char *name, int project, const QMap<QString, QVariantMap> &values)
 {
     const auto plugin = core::PluginManager()->ByName(name);
