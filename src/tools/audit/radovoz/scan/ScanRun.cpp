@@ -73,7 +73,7 @@ bool asksForPatience(const TPage &page)
     return page.ErrorSource == esAnswer && page.RespCode == 429;
 }
 
-// Until the moment that the server names, a minute at most.
+// The time until the moment that the server names, a minute at most.
 std::chrono::seconds patienceOf(const Fetchmgr::HttpHead &head)
 {
     const QByteArray wanted = head.value("Retry-After");
@@ -432,7 +432,7 @@ void TScanRun::searchOrphans(TBaseThread &thread)
     setStep(TScanProgress::Finishing);
 }
 
-// Otherwise a site that has moved to another host would seem to be without faults.
+// Without this warning a site that has moved to another host would seem to be without faults.
 void TScanRun::warnOfMovedSite()
 {
     const auto start = m_storage.Page(m_storage.GetChildren(-1).value(0, -1));
