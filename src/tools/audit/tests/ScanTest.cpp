@@ -211,6 +211,7 @@ TEST(Scan, SilentServerTimesOut)
     const TScanOutcome outcome = audit.scan();
     EXPECT_TRUE(outcome.unreachable && !outcome.Succeeded());
     EXPECT_EQ(audit.page("/silent").RespCode, 10060);
+    EXPECT_TRUE(audit.messages().value(0).startsWith("The start page could not be loaded: ")) << "though no last scan was kept";
 }
 
 TEST(Scan, StoppedOneGoesOnAfterClosingOrIsDropped)
