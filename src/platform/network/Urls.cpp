@@ -286,6 +286,11 @@ std::optional<UrlParts> splitUrl(QStringView url)
     return parts;
 }
 
+bool isWebUrl(QStringView url)
+{
+    return url.startsWith(u"http://", Qt::CaseInsensitive) || url.startsWith(u"https://", Qt::CaseInsensitive);
+}
+
 QString joinUrl(const UrlParts &parts)
 {
     const WebScheme *scheme = webScheme(parts.scheme);

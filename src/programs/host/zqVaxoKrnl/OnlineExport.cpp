@@ -1,4 +1,5 @@
 #include "zqVaxoKrnl/OnlineExport.h"
+#include "platform/network/Urls.h"
 #include "Posiexport/ProjectExport.h"
 #include "Sessionxml/Wire.h"
 #include "platform/network/Http.h"
@@ -194,7 +195,7 @@ TfrmOnlineExport::TfrmOnlineExport() : QDialog(HostForm())
     m_list->setChecks(true);
     connect(m_list, &TTree::OnNodeCheck, this, &TfrmOnlineExport::FormCheckedChanged);
     m_result = named("HTMLViewer", new zqHtmlPreview::HtmlView([](const QString &address) {
-        if (address.startsWith(u"http", Qt::CaseInsensitive))
+        if (platform::isWebUrl(address))
             return zqHtmlPreview::OpenLink(address);
         core::EventManager()->Channel("ui.notify.forms")->Post(std::make_shared<Object<core::IHostLinkWindow>>(), 10, address);
     }));

@@ -3,6 +3,7 @@
 #include "core/Corethreads.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
 #include "zqBase/OnlineService.h"
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoKrnl/AsyncActions.h"
@@ -285,7 +286,7 @@ void AddQuickLaunch(THostForm &form, TTaskBar &taskBar)
             open->trigger();
     });
     form.AddCommand("miToggleQuickLaunch", {}, [start](const QString &) {
-        platform::Registry::setValue(UiKey(), "QuickLaunchMode", !QuickLaunchMode());
+        platform::remember(UiKey(), "QuickLaunchMode", !QuickLaunchMode());
         showStyle(*start);
         QuickLaunchMode() ? start->click() : start->showMenu();
     });

@@ -1,6 +1,7 @@
 #include "Announcer/ManualPage.h"
 #include "Announcer/DirectoryDialogs.h"
 #include "Announcer/FormFilling.h"
+#include "platform/network/Urls.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
 #include "zqHtmlPreview/HtmlView.h"
@@ -296,7 +297,7 @@ void TManual::ShowManualInfoPage()
 
 void TManual::goToSubmissionPage()
 {
-    if (!focused().SubmissionPage().startsWith(u"http"))
+    if (!platform::isWebUrl(focused().SubmissionPage()))
         throw Exception(tr("The submission page of %1 is no web address. Please edit it.").arg(focused().Name));
     m_tree->setEnabled(false);
     m_add->setEnabled(false);
