@@ -291,6 +291,11 @@ bool isWebUrl(QStringView url)
     return url.startsWith(u"http://", Qt::CaseInsensitive) || url.startsWith(u"https://", Qt::CaseInsensitive);
 }
 
+QStringView withoutWww(QStringView host)
+{
+    return host.startsWith(u"www.", Qt::CaseInsensitive) && host.count(u'.') > 1 ? host.sliced(4) : host;
+}
+
 QString joinUrl(const UrlParts &parts)
 {
     const WebScheme *scheme = webScheme(parts.scheme);

@@ -57,8 +57,7 @@ bool isNofollow(const QString &rel)
 
 QString siteOf(const QString &url)
 {
-    const QString host = QUrl(url).host();
-    return host.startsWith(u"www.") ? host.sliced(4) : host;
+    return platform::withoutWww(QUrl(url).host()).toString();
 }
 
 } // namespace
