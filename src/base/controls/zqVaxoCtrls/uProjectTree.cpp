@@ -33,8 +33,7 @@ static QSet<int> activeProjects(const QString &condition)
     QSet<int> found;
     const auto database = core::projectsDatabase();
     platform::Transaction transaction(*database, platform::Transaction::Read);
-    platform::Query query(transaction, "SELECT ID_SITE FROM VIEWPROJECTS_WIDE WHERE " + condition);
-    while (query.next())
+    for (platform::Query query(transaction, "SELECT ID_SITE FROM VIEWPROJECTS_WIDE WHERE " + condition); query.next();)
         found.insert(query.integer(0));
     return found;
 }
