@@ -47,7 +47,7 @@ TOutcome failure(const QString &text)
 TOutcome outcomeOf(const Sessionxml::TAnswer &answer)
 {
     const QString address = QString::fromUtf8(zqUtils::URLDecode(answer.Value("url").toUtf8()));
-    if (answer.Number("status") == 0 && QUrl(address).scheme().startsWith(u"http")) {
+    if (answer.Number("status") == 0 && platform::isWebUrl(address)) {
         return {TOutcome::Uploaded,
                 tr("<b>Selected projects uploaded successfully.</b><br><br><br>To add the uploaded data to your account, <a href=\"%1\">click&nbsp;"
                    "here</a>.<br><br><b>Important</b>: Follow the link above to log on to your existing Sorvane Online account or create a new one."
