@@ -293,7 +293,7 @@ bool isWebUrl(QStringView url)
 
 QStringView withoutWww(QStringView host)
 {
-    return host.startsWith(u"www.", Qt::CaseInsensitive) && host.count(u'.') > 1 ? host.sliced(4) : host;
+    return host.startsWith(u"www.", Qt::CaseInsensitive) ? host.sliced(4) : host;
 }
 
 QString joinUrl(const UrlParts &parts)

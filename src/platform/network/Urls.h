@@ -23,7 +23,7 @@ QString canonicalUrl(QStringView url);      // dots resolved, unsafe characters 
 QString serverUrl(QStringView url);         // scheme ("http" when none), log-in, host, port
 QString readableHost(QStringView host);     // as people type it: "müller.test" for "xn--mller-kva.test"; lower case
 QStringView withoutFragment(QStringView url);
-QStringView withoutWww(QStringView host);   // "a.test" for "www.a.test"; "www.com" stays
+QStringView withoutWww(QStringView host);   // "a.test" for "www.a.test"
 QString withTimestamp(const QString &url);  // "?ts=" or "&ts=" against caches
 bool isIpv4(QStringView text);              // four numbers; QHostAddress also takes "127.1"
 

@@ -1,5 +1,4 @@
 #include "zqScanUtils/UrlParse.h"
-#include "platform/network/Urls.h"
 #include "zqScanUtils/Punycode.h"
 #include <QStringBuilder>
 #include <QUrlQuery>
@@ -88,6 +87,11 @@ qsizetype hostLength(QStringView rest, bool masks)
     return isLabel(behind, true) ? slash : question;
 }
 
+QString withoutWww(const QString &host)
+{
+    return host.startsWith(u"www.", Qt::CaseInsensitive) && host.count(u'.') > 1 ? host.sliced(4) : host;
+}
+
 bool isAscii(const QString &text)
 {
     return std::ranges::all_of(text, [](QChar c) { return c.unicode() < 128; });
@@ -128,7 +132,7 @@ void readServer(TUrlParse &record, const QString &server, int options)
     if (options & uoHost)
         record.Host = readableHost(record.Host);
     if (options & uoDropWww)
-        record.Host = platform::withoutWww(record.Host).toString();
+        record.Host = withoutWww(record.Host);
     record.Labels = record.Host.split(u'.');
     std::ranges::reverse(record.Labels);
     if (!std::ranges::all_of(record.Labels, [&](const QString &label) { return isLabel(label, record.Masks); }))
@@ -213,7 +217,7 @@ QString rebuilt(const TUrlParse &record, int parts, const QString &host, const E
         url += u'@';
     }
     if (parts & upHost)
-        url += parts & upNoWww ? platform::withoutWww(host) : host;
+        url += parts & upNoWww ? withoutWww(host) : host;
     if (parts & upPort && !record.Port.isEmpty())
         url += u':' % record.Port;
     const bool query = parts & upQuery && !record.Query.isNull();
@@ -303,7 +307,7 @@ void UrlSkipBase(TUrlParse &url, const TUrlParse &base)
 {
     const QString folder = base.Path.endsWith(u'/') ? base.Path.chopped(1) : base.Path;
     const bool below = url.Path.startsWith(folder) && (url.Path.size() == folder.size() || url.Path[folder.size()] == u'/');
-    if (!below || url.Port != base.Port || platform::withoutWww(url.Host).compare(platform::withoutWww(base.Host), Qt::CaseInsensitive) != 0)
+    if (!below || url.Port != base.Port || withoutWww(url.Host).compare(withoutWww(base.Host), Qt::CaseInsensitive) != 0)
         return;
     url.Scheme = url.User = url.Password = url.Host = url.Port = {};
     url.Labels.clear();

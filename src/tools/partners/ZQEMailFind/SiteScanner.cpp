@@ -1,6 +1,5 @@
 #include "ZQEMailFind/SiteScanner.h"
 #include "JXSEJobCmn/KBWork.h"
-#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
@@ -30,7 +29,8 @@ QUrl withScheme(const QString &site)
 
 QString domainOf(const QString &url)
 {
-    return platform::withoutWww(withScheme(url).host(QUrl::EncodeUnicode)).toString();
+    const QString host = withScheme(url).host(QUrl::EncodeUnicode);
+    return host.startsWith(u"www.") && host.size() > 7 ? host.sliced(4) : host;
 }
 
 // How many labels two domains have in common at their ends. The last one alone says nothing.
