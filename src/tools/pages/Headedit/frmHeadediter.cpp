@@ -338,6 +338,7 @@ QWidget *THeadediterForm::makeStatusBar()
 
 void THeadediterForm::SetProject(const Ref<core::ISiteGeneric> &project)
 {
+    takeTyped();
     SetSiteGeneric(project);
     openProject();
 }
@@ -652,9 +653,10 @@ bool THeadediterForm::isPageChanged() const
     return !m_file.isEmpty() && !m_lists->isCompetition() && m_content->source()->document()->isModified();
 }
 
-// What is just being typed in a list counts, and belongs to the page that is still there.
+// What is just being typed in a list or a field counts, and belongs to the page that is still there.
 void THeadediterForm::takeTyped()
 {
+    m_keywords->takeTyped();
     for (DetailsPage *page : m_details)
         page->takeTyped();
 }

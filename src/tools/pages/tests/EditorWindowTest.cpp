@@ -103,6 +103,17 @@ TEST_F(EditorWindow, ChangesToAProjectWithoutPages)
     EXPECT_EQ(control<QTabBar>("pgcXMain").currentIndex(), 0) << "where pages are chosen";
 }
 
+TEST_F(EditorWindow, KeepsATypedKeywordWithItsOwnPage)
+{
+    auto &keyword = control<QLineEdit>("dbedKeyword1");
+    keyword.setFocus();
+    QTest::keyClicks(&keyword, "tea");
+    query<core::IProjectForm>(m_form)->SetProject(std::make_shared<Site>(m_site + 1)); // as the list of projects does, which is a pop-up
+    Headedit::TmtDat data;
+    data.open(m_site);
+    EXPECT_EQ(data.pages()[0].keywords[0], "tea");
+}
+
 TEST_F(EditorWindow, OpensOnRobotsTxtReadyForUse)
 {
     control<QTabWidget>("pgcXEditorial").setCurrentIndex(2);
