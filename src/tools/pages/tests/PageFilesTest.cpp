@@ -285,7 +285,7 @@ TEST_F(PageFiles, GetTheirMetaTagsSaved)
     platform::writeFile(unknown, "<meta charset=klingon><title>k</title>");
     const std::vector<TagChange> changes{{"Title", "<title>Ё中</title>"}, {"Description", ""}};
     int asked = 0;
-    const auto failures = SaveMeta({m_folder.filePath("missing.html"), m_file, other, unknown, m_folder.path()}, changes,
+    const auto failures = SaveMeta({m_folder.filePath("missing.html"), m_file, other, m_folder.path(), unknown}, changes,
         {.keepsLocked = [] { return true; }, .correctCharset = [&](const QString &) { return ++asked, false; }});
     ASSERT_EQ(failures.size(), 3u);
     EXPECT_EQ(failures[0].fileName + failures[0].tag, m_file + "Description");

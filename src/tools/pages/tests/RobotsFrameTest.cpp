@@ -105,8 +105,7 @@ TEST_F(RobotsEditor, MakesRulesOfCheckedFolders)
     EXPECT_TRUE(platform::readFile(m_folder.filePath("robots.txt")).endsWith("Disallow: /\r\n\r\n"));
     m_frame.RefreshShellTree(); // asks nothing
 
-    check("shop", false);
-    check("shop", true);
+    control<QCheckBox>("cbWholeSite").click();
     answer(QMessageBox::Yes, "The contents of 'Robots.txt' were changed.");
     answer(QMessageBox::No, "Are you sure you want to upload");
     control<QAbstractButton>("btnQuickUpload").click();
