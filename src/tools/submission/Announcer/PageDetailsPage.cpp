@@ -374,10 +374,10 @@ void TPageDetailsPage::populate(QList<TPage> pages, bool fromHomePage, Take take
                 Q_EMIT m_session.statusText(tr("Populate page ") + address);
                 tags = PopulateUrlTags(stop, true, address, connection);
             }
-            TPageDetails details = *tags;
+            // What one of them lacks, the other has.
+            TPageDetails details = take == MissingTexts ? *tags : page.Details;
+            details.TakeFilled(take == MissingTexts ? page.Details : *tags);
             details.AutoPopulate = page.Details.AutoPopulate;
-            if (take == MissingTexts)
-                details.TakeFilled(page.Details);
             page.Details = details;
             filled += page;
         } catch (const Abort &) {
