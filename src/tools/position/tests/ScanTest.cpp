@@ -6,6 +6,7 @@
 #include "core/Coreinst.h"
 #include "errors.h"
 #include "print.h"
+#include "zqDataStore/uIdStoreTools.h"
 #include <QTest>
 #include <gmock/gmock.h>
 
@@ -282,7 +283,15 @@ TEST_F(Scans, TellOnceOfALocationThatIsNotTaken)
     run(repMySite);
     EXPECT_EQ(notices, 1);
     EXPECT_EQ(SeLocationInfo()->getState(TeaShop::Alpha, "Nowhere"), lsNotAccepted);
-    SeLocationInfo()->setState(TeaShop::Alpha, "Nowhere", lsApplied);
+
+    const QString file = platform::programFile("CACHE/selocation.qds");
+    const auto kept = zqDataStore::IdStore_Create();
+    ASSERT_TRUE(zqDataStore::IdStore_LoadFromFile(kept, file));
+    for (const auto &[id, slot] : kept->GetChild(TeaShop::Alpha)->slots())
+        slot.child->SetValue(4, JXSECmn::DayNumber(QDate::currentDate()) + 400);
+    zqDataStore::IdStore_SaveToFile(kept, file, {.tag = 6, .flags = 5});
+    SeLocationInfo()->Load();
+    EXPECT_EQ(SeLocationInfo()->getState(TeaShop::Alpha, "Nowhere"), lsApplied) << "the clock was ahead";
 }
 
 TEST_F(Scans, EndWithTheirSideWorkAndFailWhenTheyCannotSave)
