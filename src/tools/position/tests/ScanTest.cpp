@@ -1,4 +1,5 @@
 #include "JXSECmn/Common.h"
+#include "JXSECmn/Comparison.h"
 #include "Posicore/reports/RankData.h"
 #include "Posicore/scan/Scan.h"
 #include "Posicore/scan/uZaraziCheckLocation.h"
