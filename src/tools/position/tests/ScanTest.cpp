@@ -6,6 +6,7 @@
 #include "TeaShop.h"
 #include "core/Coreinst.h"
 #include "errors.h"
+#include "platform/system/Application.h"
 #include "print.h"
 #include "zqDataStore/uIdStoreTools.h"
 #include <QTest>
