@@ -209,8 +209,8 @@ void TPageDetailsPage::manageList()
     const QStringList refused = Data().ImportPageList(list->pages);
     m_session.Tell(PagesChanged);
     if (!refused.isEmpty()) {
-        QMessageBox box(QMessageBox::Warning, "Sorvane", tr("Only pages below %1 can be submitted. Left out: %2.").arg(Data().HomeUrl).arg(refused.size()),
-                        QMessageBox::Ok, this);
+        QMessageBox box(QMessageBox::Warning, "Sorvane", tr("Only pages below %1 can be submitted. Left out: %2.")
+                        .arg(Data().HomeUrl, QString::number(refused.size())), QMessageBox::Ok, this);
         box.setDetailedText(refused.join(u'\n'));
         box.exec();
     }
