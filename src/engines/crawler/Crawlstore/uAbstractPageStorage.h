@@ -34,7 +34,7 @@ public:
     std::unique_lock<std::recursive_mutex> Lock() override { return guarded(); }
     int InvokeUrlToScan(const QString &url, const QByteArray &body) override;
     int AddLink(TLink &link) override;
-    void AddLinks(std::span<TLink> links, const std::function<void()> &then = {}) override;
+    void AddLinks(std::span<TLink> links, const TThen &then = {}) override;
     int AddLinkToScan(TLink &link) override;
 
     std::optional<TPage> Page(int id) const override;
@@ -108,7 +108,7 @@ private:
     TSpelling pageOf(TKey spelling, const QString &url, const QByteArray &body);
 
     const std::weak_ptr<IScanner> m_scanner; // which holds the store
-    // Of the scanner, as they were for the last call.
+    // The scanner's settings, as they were for the last call.
     Qt::CaseSensitivity m_case = Qt::CaseSensitive;
     std::shared_ptr<const Crawlobjects::TEquivalentList> m_equals;
 
