@@ -9,7 +9,6 @@
 #include "platform/system/IniFile.h"
 #include <QCryptographicHash>
 #include <QFileInfo>
-#include <ranges>
 
 using namespace Patchservice;
 

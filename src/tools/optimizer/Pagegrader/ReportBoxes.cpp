@@ -8,7 +8,7 @@
 #include <QMessageBox>
 #include <QShortcut>
 #include <QUrl>
-#include <ranges>
+#include <algorithm>
 
 namespace Pagegrader {
 

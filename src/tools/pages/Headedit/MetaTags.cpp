@@ -7,8 +7,8 @@
 #include <QDateTime>
 #include <QFileInfo>
 #include <QRegularExpression>
+#include <algorithm>
 #include <mutex>
-#include <ranges>
 
 namespace Headedit {
 

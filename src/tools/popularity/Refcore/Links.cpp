@@ -248,7 +248,8 @@ bool TLinks::IsScanned(const QList<int> &engines, const QList<int> &phrases) con
 
 std::span<const TLink> TLinks::OfSite(TQueryKey query, int site) const
 {
-    return std::ranges::equal_range(Queries.at(query).Links, site, {}, &TLink::Site);
+    const std::vector<TLink> &links = Queries.at(query).Links;
+    return {std::ranges::lower_bound(links, site, {}, &TLink::Site), std::ranges::upper_bound(links, site, {}, &TLink::Site)};
 }
 
 QList<TTextDay> TextHistory(const TDezariScanRecord &record, int textId, TLinkType type, std::stop_token stop)
