@@ -299,6 +299,9 @@ TEST_F(ProfileEditor, TheDashboardOffersToCreateAProfileAndThenShowsIt)
     values->SetValue("top_level", 25);
     Posidash::CreateEditor(&settings, values);
     EXPECT_EQ(values->GetValue("top_level").toInt(), 5);
+
+    CollectGarbage(site->GetId());
+    EXPECT_FALSE(TProjectStore::Find(site->GetUrl())) << "the site's window was never open";
 }
 
 TEST_F(ProfileEditor, TheWizardAddsToWhatAnAddressAlreadyHas)
@@ -331,7 +334,7 @@ TEST_F(ProfileEditor, TheWizardAddsToWhatAnAddressAlreadyHas)
     Posiframe::NewProfileQuery(added->GetId(), added->GetUrl(), {keywords.get()}, false);
     EXPECT_GT(TProjectStore(added->GetUrl()).Select(repMySite).Keywords[0].Id, current.Keywords[1].Id) << "projects share no ids";
     CollectGarbage(added->GetId());
-    EXPECT_FALSE(TProjectStore::Find(added->GetUrl())) << "its window was never open";
+    EXPECT_FALSE(TProjectStore::Find(added->GetUrl())) << "the site's window was never open";
 }
 
 // An engine that knows every place but "Nowhere".
