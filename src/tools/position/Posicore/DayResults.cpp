@@ -7,10 +7,11 @@
 #include "zqScanUtils/SiteTest.h"
 #include "zqScanUtils/UrlDecode.h"
 
-// A document is a list of records, one for each query. The own site's hits stand in the record under their numbers and name their
-// address in a list of the document. Competitors have a child each: in the rankings it is the hit, in the score it holds the hits
-// under their numbers. Page 0 there says "looked for in vain". Ids 0 to 11 of a hit are its counts. Depths stand in a list of the
-// document, too, a line "100 address" for each.
+// A document is a list of records, one for each query. The own site's hits stand in the record under their numbers, or the next free
+// ones: two profiles may have found pages in the same place one after the other. They name their address in a list of the document.
+// Competitors have a child each: in the rankings it is the hit, in the score it holds the hits under their numbers. Page 0 there says
+// "looked for in vain". Ids 0 to 11 of a hit are its counts, which add up to its number. Depths stand in a list of the document, too, a
+// line "100 address" for each.
 
 namespace Posicore {
 namespace {
@@ -69,7 +70,7 @@ void writeCompetitors(const Store &sites, const TQueryResult &query, bool firstO
 
 THit readHit(const Slot &stored, int site, const QHash<int, QString> &urls = {})
 {
-    THit hit{.Site = site, .Number = stored.id(), .Page = 0};
+    THit hit{.Site = site, .Page = 0};
     for (const Slot &value : stored) {
         switch (value.id()) {
         case fUrl: hit.Url = urls.value(value.integer()); break;
@@ -81,6 +82,7 @@ THit readHit(const Slot &stored, int site, const QHash<int, QString> &urls = {})
                 hit.Counts[value.id()] = value.integer();
         }
     }
+    hit.Number = std::reduce(hit.Counts.begin(), hit.Counts.end());
     return hit;
 }
 
@@ -93,8 +95,7 @@ void readCompetitors(const Slot &sites, TQueryResult &query, bool firstOnly)
                 if (hit.isChild())
                     query.Hits += readHit(hit, site.id());
             }
-        } else if (THit hit = readHit(site, site.id()); hit.Page > 0) {
-            hit.Number = std::reduce(hit.Counts.begin(), hit.Counts.end());
+        } else if (const THit hit = readHit(site, site.id()); hit.Page > 0) {
             query.Hits += hit;
         }
     }
@@ -275,7 +276,11 @@ QByteArray SaveDay(int report, int projectId, const TDayResults &results)
                 url = int(urls.size());
                 document->GetChild(fUrls)->SetValue(url, hit.Url);
             }
-            const Store stored = record->GetChild(fOwnHits)->GetChild(hit.Number);
+            const Store hits = record->GetChild(fOwnHits);
+            int place = hit.Number;
+            while (hits->IsChild(place))
+                ++place;
+            const Store stored = hits->GetChild(place);
             stored->SetValue(fUrl, url);
             writeHit(stored, hit);
         }
