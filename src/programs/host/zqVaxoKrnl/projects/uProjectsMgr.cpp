@@ -347,7 +347,9 @@ void TfrmProjectsMgr::siteChosen()
 
 void TfrmProjectsMgr::Show(int folder, int project)
 {
-    reload();
+    if (folder > 0)
+        m_search->clear(); // which might hide it
+    filter(m_search->text());
     const auto go = [](QTreeWidget *list, int id) {
         for (int i = 0; i < list->topLevelItemCount(); ++i) {
             if (idOf(list->topLevelItem(i)) == id)
