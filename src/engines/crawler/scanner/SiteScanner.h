@@ -72,7 +72,7 @@ public:
     Repeats &repeats() { return m_repeats; }
 
     // These run under the store's lock.
-    void reachTargets(IPageStorage &store, int page, const FoundLinks &found, QList<int> &pagesToScan);
+    void reachTargets(IPageStorage &store, int page, const FoundLinks &found, std::span<const TPage *const> targets, QList<int> &pagesToScan);
     void leaveUnchecked(int page);        // links found from now on bring it back only from nearer the start
     int redirectsBefore(int page) const;    // that led here in a row
 
@@ -80,7 +80,7 @@ private:
     void begin(void (TBaseScannerHandler::*event)(IScanner &));
     void queueControlJob();
     int addStartPage(IPageStorage &store, const QString &url, const QByteArray &body);
-    bool reach(IPageStorage &store, int page, int deep, bool ofSite, QList<int> &pagesToScan);
+    bool reach(IPageStorage &store, const TPage *page, int deep, bool ofSite, QList<int> &pagesToScan);
     bool waitsForItsPage(IPageStorage &store, const TPage &anchored);
 
     const std::shared_ptr<std::atomic<int>> m_revision; // counts changes of the options
