@@ -258,12 +258,12 @@ function(suite_maker NAME)
     suite_program(${NAME} ${ARGN})
 endfunction()
 
-# Tests, benchmarks and sheets all use the headers in tests/, the room's and those that all share.
+# Tests, benchmarks and sheets all use the headers that rooms share.
 function(suite_trial NAME SOURCE FOLDER)
     add_executable(${NAME} ${SOURCE})
     suite_target(${NAME} ${CMAKE_CURRENT_SOURCE_DIR}/${FOLDER} ${ARGN})
     target_link_libraries(${NAME} PRIVATE platform Qt6::Widgets Qt6::Test GTest::gmock)
-    target_include_directories(${NAME} PRIVATE ${CMAKE_CURRENT_SOURCE_DIR}/tests ${CMAKE_SOURCE_DIR}/tests)
+    target_include_directories(${NAME} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
 endfunction()
 
 function(suite_tests ROOM)
@@ -272,6 +272,7 @@ function(suite_tests ROOM)
     foreach(program ${programs})
         cmake_path(GET program STEM name)
         suite_trial(${name} ${program} ${name} ${TESTS_UNPARSED_ARGUMENTS})
+        target_include_directories(${name} PRIVATE tests)
     endforeach()
     set(TARGET_IS_TESTS ON)
     suite_trial(${ROOM}_tests ${CMAKE_SOURCE_DIR}/tests/main.cpp tests ${TESTS_UNPARSED_ARGUMENTS})
