@@ -63,7 +63,7 @@ public:
     QList<int> GetBrokenAnchorPages() const { return Select({.all = qpBrokenAnchor}); }
     QList<int> GetBadPages() const; // whose error may pass
 
-    // As of the end of the last scan.
+    // These tell the state at the end of the last scan.
     QList<int> GetParentsOfBrokenPages() const { return Select({.all = qpHoldsBroken}); }
     QList<int> GetParentsOfBrokenInternal() const { return Select({.all = qpHoldsBrokenInternal}); }
     QList<int> GetParentsOfBrokenExternal() const { return Select({.all = qpHoldsBrokenExternal}); }

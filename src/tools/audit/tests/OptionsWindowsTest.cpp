@@ -12,7 +12,7 @@ using Inspectcfg::Registry2Record;
 
 namespace {
 
-// On its page, which is shown.
+// The widget on its page, which is shown.
 template<class Widget>
 Widget *control(QWidget &window, const char *name)
 {

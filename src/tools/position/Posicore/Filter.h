@@ -31,7 +31,7 @@ struct TRankFilter
 
 QList<TRankFilter> DefaultFilters(); // "All results" first
 
-// Of the rows that pass and whose query isn't waiting for a scan.
+// A summary of the rows that pass and whose query isn't waiting for a scan.
 TRankSummary Summarize(const TCmpDataArr &rows, const TRankFilter &filter = {.Id = TRankFilter::AllResults});
 
 } // namespace Posicore

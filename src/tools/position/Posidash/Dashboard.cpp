@@ -44,7 +44,7 @@ struct TBlock
     QVariant param(const char *name) const { return data->Params()->GetValue(name); }
     QList<QDate> days(std::stop_token stop) const { return selection.EmptyProfile() ? QList<QDate>() : store->Days(selection, stop); }
 
-    // Not when another profile has asked, and looked less far.
+    // False when another profile has asked, and looked less far.
     bool isMeasured(QDate day) const
     {
         const TReach reach(store->SiteUrl(), selection);

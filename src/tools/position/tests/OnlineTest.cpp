@@ -282,7 +282,7 @@ struct Published : Online
         RemoveListings(shop.store);
     }
 
-    // As a scheduled task does.
+    // Makes the report as a scheduled task does.
     Ref<jxReport::IjxReport> publish(int kind, const TComparison &comparison = {}, int view = 0)
     {
         const auto report = NewJXReport(ReportIdOf(kind));

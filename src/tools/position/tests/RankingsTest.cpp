@@ -14,7 +14,7 @@ using zqStSkinTree::TTree;
 
 namespace {
 
-// As ToolWindow::rows(), with the changes: "3^2", "12v8", "7+", "-x".
+// The rows as ToolWindow::rows() has them, with the changes: "3^2", "12v8", "7+", "-x".
 QStringList rowsOf(TTree &tree, int firstColumn = 0, const zqStSkinTree::TNode *parent = nullptr)
 {
     QStringList lines;

@@ -23,11 +23,11 @@ QString redirectTip()
 
 } // namespace
 
-void TAuditReporter::BuildOverviewReport()
+void TAuditReporter::buildOverviewReport()
 {
     if (hasData())
         addOverview();
-    AddOptionTable().AddAllSettings();
+    addOptionTable().AddAllSettings();
     addTips({redirectTip()});
 }
 
@@ -35,19 +35,19 @@ void TAuditReporter::addOverview()
 {
     const TAuditCounts counts = m_site.Counts();
     TReportTable &overview = m_data.Table("simpletable", tr("Overview"));
-    AddValueRow(overview, tr("Website objects checked"), FormatOrDash(counts.checked));
-    AddValueRow(overview, tr("Web pages checked"), FormatOrDash(counts.pages));
-    AddValueRow(overview, tr("Internal links checked"), FormatOrDash(counts.internalChecked));
-    AddValueRow(overview, tr("External links checked"), FormatOrDash(counts.externalChecked));
-    AddValueRow(overview, tr("Images checked"), FormatOrDash(counts.images.total()));
+    AddValueRow(overview, tr("Website objects checked"), formatOrDash(counts.checked));
+    AddValueRow(overview, tr("Web pages checked"), formatOrDash(counts.pages));
+    AddValueRow(overview, tr("Internal links checked"), formatOrDash(counts.internalChecked));
+    AddValueRow(overview, tr("External links checked"), formatOrDash(counts.externalChecked));
+    AddValueRow(overview, tr("Images checked"), formatOrDash(counts.images.total()));
     AddValueRow(overview, tr("Scan duration"), FormatClock(m_site.ScanInfo().Seconds));
 
     TReportTable &errors = m_data.Table("errors", tr("Errors and problems detected"));
     const auto add = [&](const QString &name, TAuditCounts::Optional count, TIndent indent = Flush) {
-        AddValueRow(errors, name, FormatOrDash(count), indent);
+        AddValueRow(errors, name, formatOrDash(count), indent);
     };
     const auto addWithLimit = [&](const char *name, int limit, int count) {
-        errors.AddRow(FormattedValue("name", name, {limit}) + TReportValues{{"value", FormatOrDash(count)}});
+        errors.AddRow(FormattedValue("name", name, {limit}) + TReportValues{{"value", formatOrDash(count)}});
     };
     add(tr("Broken links"), counts.brokenLinks);
     add(tr("Internal"), counts.brokenInternal, Indented);
@@ -68,11 +68,11 @@ void TAuditReporter::addOverview()
     add(tr("Redirects"), counts.redirects || m_options.ScanRedir ? TAuditCounts::Optional(counts.redirects) : std::nullopt);
 }
 
-void TAuditReporter::BuildBrokenLinksSummary()
+void TAuditReporter::buildBrokenLinksSummary()
 {
     if (hasData())
         addProblemCounts();
-    AddOptionTable().AddAllSettings();
+    addOptionTable().AddAllSettings();
     addTips({redirectTip()});
 }
 
@@ -82,7 +82,7 @@ void TAuditReporter::addProblemCounts()
     TReportTable &table = m_data.Table("overview", tr("Overview"));
     int total = 0;
     const auto add = [&](const QString &name, TAuditCounts::Optional count, TIndent indent = Flush) {
-        AddValueRow(table, name, FormatOrDash(count), indent);
+        AddValueRow(table, name, formatOrDash(count), indent);
         total += indent ? 0 : count.value_or(0);
     };
     TAuditCounts::Optional metadata;
@@ -102,13 +102,13 @@ void TAuditReporter::addProblemCounts()
     add(tr("Missing Metadata"), metadata);
     add(tr("META Keywords"), counts.missingKeywords, Indented);
     add(tr("META Description"), counts.missingDescriptions, Indented);
-    table.AddRow({{"name", tr("Total:")}, {"value", FormatOrDash(total)}, {"istotalrow", true}});
+    table.AddRow({{"name", tr("Total:")}, {"value", formatOrDash(total)}, {"istotalrow", true}});
 }
 
-void TAuditReporter::BuildLinkStatisticsReport()
+void TAuditReporter::buildLinkStatisticsReport()
 {
     addKindsOfObjects();
-    AddOptionTable().AddLinkSettings();
+    addOptionTable().AddLinkSettings();
     addTips({tr("Sorvane only gives a breakdown of the MIME types for links that it was able to check (non-broken links).")});
 }
 
@@ -120,25 +120,25 @@ void TAuditReporter::addKindsOfObjects()
     TReportTable &table = m_data.Table("table", tr("Overview"));
     const auto figures = [&](const QString &name, TAuditCounts::Kind kind, int total) -> TReportValues {
         const bool isKnown = kind.external || counts.externalChecked;
-        return {{"name", name}, {"internal", FormatOrDash(kind.internal)},
-                {"external", FormatOrDash(isKnown ? TAuditCounts::Optional(kind.external) : std::nullopt)}, {"total", FormatOrDash(total)}};
+        return {{"name", name}, {"internal", formatOrDash(kind.internal)},
+                {"external", formatOrDash(isKnown ? TAuditCounts::Optional(kind.external) : std::nullopt)}, {"total", formatOrDash(total)}};
     };
     const std::pair<QString, TAuditCounts::Kind> kinds[] = {
         {tr("HTML"), counts.html}, {tr("Images"), counts.images}, {tr("Audio"), counts.audio}, {tr("Video"), counts.video}, {tr("Other"), counts.other}};
     TAuditCounts::Kind all;
     for (const auto &[name, kind] : kinds) {
-        const QString percent = kind.total() ? QString::number(100.0 * kind.total() / counts.checked, 'f', 1) : FormatOrDash(0);
+        const QString percent = kind.total() ? QString::number(100.0 * kind.total() / counts.checked, 'f', 1) : formatOrDash(0);
         table.AddRow(figures(name, kind, kind.total()) + TReportValues{{"percent", percent}});
         all = {all.internal + kind.internal, all.external + kind.external};
     }
     table.AddRow(figures(tr("Total:"), all, counts.checked) + TReportValues{{"percent", 100}, {"istotalrow", true}});
 }
 
-void TAuditReporter::BuildScanStatisticsReport()
+void TAuditReporter::buildScanStatisticsReport()
 {
     if (hasData())
         addScanStatistics();
-    AddOptionTable().AddScanSettings();
+    addOptionTable().AddScanSettings();
     addTips({tr("The count of both internal and external links checked includes pages with redirects.")});
 }
 
@@ -164,9 +164,9 @@ void TAuditReporter::addScanStatistics()
         table.AddRow(TReportValues{{"name", name}} + FormattedValue("value", QT_TR_NOOP("%s pages/min"), {QLocale().toString(pages, 'f', 1)}));
     };
     AddValueRow(table, tr("Site URL"), m_site.InitialURL);
-    AddValueRow(table, tr("Links checked"), FormatOrDash(counts.checked));
-    AddValueRow(table, tr("Internal"), FormatOrDash(counts.internalChecked), Indented);
-    AddValueRow(table, tr("External"), FormatOrDash(counts.externalChecked), Indented);
+    AddValueRow(table, tr("Links checked"), formatOrDash(counts.checked));
+    AddValueRow(table, tr("Internal"), formatOrDash(counts.internalChecked), Indented);
+    AddValueRow(table, tr("External"), formatOrDash(counts.externalChecked), Indented);
     AddValueRow(table, tr("Scans in History"), QString::number(history.size()));
     AddValueRow(table, tr("Last scan duration"), FormatClock(last.Seconds));
     AddValueRow(table, tr("Average scan duration"), FormatClock(seconds / scans));
@@ -175,7 +175,7 @@ void TAuditReporter::addScanStatistics()
     addSpeed(tr("Average scan speed"), speed / scans);
 }
 
-void TAuditReporter::BuildScanConfigurationReport()
+void TAuditReporter::buildScanConfigurationReport()
 {
     TSettingsRows(m_data.Table("overview", tr("Scan configuration")), m_options, *m_site.Config().GetScanParams()).AddScanConfiguration();
     addTips({tr("Settings in the table above determine the way Sorvane scans and analyzes your site. This report is a reflection of the "

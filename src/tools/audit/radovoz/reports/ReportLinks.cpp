@@ -89,9 +89,9 @@ void addMatrix(TReportTable &table, std::span<const char *const> names, std::spa
 
 } // namespace
 
-void TAuditReporter::BuildBrokenLinksReport(bool internal)
+void TAuditReporter::buildBrokenLinksReport(bool internal)
 {
-    TSettingsRows settings = AddOptionTable();
+    TSettingsRows settings = addOptionTable();
     if (hasData()) {
         if (!internal) {
             settings.AddRadovozSettingsHeader();
@@ -136,24 +136,24 @@ void TAuditReporter::addParents(TReportTable &table, const TPage &page)
     }
 }
 
-void TAuditReporter::BuildBrokenAnchorsReport()
+void TAuditReporter::buildBrokenAnchorsReport()
 {
     m_data.Params["report::note"] = tr("to fix this problem, you must edit every parent page containing the broken anchor.");
     if (hasData() && !m_options.ScanAnch) {
         say(tr("Anchors check was not performed"));
     } else {
-        AddPageRows({m_storage.GetBrokenAnchorPages(), tr("Broken anchors"), tr("No broken anchors were found"), [this](const TPage &anchor) {
+        addPageRows({m_storage.GetBrokenAnchorPages(), tr("Broken anchors"), tr("No broken anchors were found"), [this](const TPage &anchor) {
             addParents(m_data.Table("children"), anchor);
             return TReportValues();
         }});
     }
-    AddOptionTable().AddCheckAnchorsSetting();
+    addOptionTable().AddCheckAnchorsSetting();
     addTips({tr("The count of broken anchors does not include pages with redirects.")});
 }
 
-void TAuditReporter::BuildRedirectsReport()
+void TAuditReporter::buildRedirectsReport()
 {
-    AddOptionTable();
+    addOptionTable();
     if (hasData())
         addRedirects(m_storage.GetRedirectPages());
     addTips({tr("All pages that return 3xx response code (redirect) are included in this report."),

@@ -44,7 +44,7 @@ TReportValues metadataProblems(const TPage &page)
 
 } // namespace
 
-void TAuditReporter::BuildErrorsReport()
+void TAuditReporter::buildErrorsReport()
 {
     const auto values = [this](const TPage &page) {
         TReportTable &children = m_data.Table("children");
@@ -57,20 +57,20 @@ void TAuditReporter::BuildErrorsReport()
         }
         return problemsOf(own);
     };
-    AddPageRows({.ids = m_storage.GetInternalProblemPages(), .caption = tr("Errors and Warnings"), .whenEmpty = tr("Problem pages were not found"),
+    addPageRows({.ids = m_storage.GetInternalProblemPages(), .caption = tr("Errors and Warnings"), .whenEmpty = tr("Problem pages were not found"),
                  .values = values, .table = QStringLiteral("pages")});
-    AddOptionTable().AddProblemSettings();
+    addOptionTable().AddProblemSettings();
 }
 
-void TAuditReporter::BuildProblemPagesReport()
+void TAuditReporter::buildProblemPagesReport()
 {
-    AddPageRows({m_storage.GetWarningPages(), tr("Problem pages"), tr("Problem pages were not found"),
+    addPageRows({m_storage.GetWarningPages(), tr("Problem pages"), tr("Problem pages were not found"),
                  [](const TPage &page) { return problemsOf(GetPageSummaryText(page)); }});
-    AddOptionTable().AddProblemSettings();
+    addOptionTable().AddProblemSettings();
     addTips({tr("The count of problem pages does not include pages with redirects.")});
 }
 
-void TAuditReporter::BuildPageSizesReport(const QList<int> &ids, const QString &whenEmpty, const QString &tip)
+void TAuditReporter::buildPageSizesReport(const QList<int> &ids, const QString &whenEmpty, const QString &tip)
 {
     int row = 0;
     const auto values = [&](const TPage &page) {
@@ -82,52 +82,52 @@ void TAuditReporter::BuildPageSizesReport(const QList<int> &ids, const QString &
         return TReportValues{{"PageSize", sizeText(page.SizeN)}, {"PageDownLoadSize", sizeText(page.DownLoadSize)},
                              {"Anchor", QStringLiteral("anchor%1").arg(row++)}} + downloadTimes(page.DownLoadSize);
     };
-    AddPageRows({ids, tr("Page sizes"), whenEmpty, values, [](const TPage &page) { return -page.DownLoadSize; }});
+    addPageRows({ids, tr("Page sizes"), whenEmpty, values, [](const TPage &page) { return -page.DownLoadSize; }});
     if (row > HeaviestPages)
         m_data.Table("overview").Attributes.append({"shown", HeaviestPages});
-    AddOptionTable().AddSlowPageSetting();
+    addOptionTable().AddSlowPageSetting();
     addTips({tip});
 }
 
-void TAuditReporter::BuildDeepPagesReport()
+void TAuditReporter::buildDeepPagesReport()
 {
-    AddPageRows({m_storage.GetNonRedirectPagesWithFlag(qpDeep), tr("Deep pages"), tr("No deep pages were found"),
+    addPageRows({m_storage.GetNonRedirectPagesWithFlag(qpDeep), tr("Deep pages"), tr("No deep pages were found"),
                  [](const TPage &page) { return TReportValues{{"PageDeep", page.Deep}}; }, [](const TPage &page) { return -page.Deep; }});
-    AddOptionTable().AddDeepPageSetting();
+    addOptionTable().AddDeepPageSetting();
     addTips({tr("The count of pages does not include pages with redirects.")});
 }
 
-void TAuditReporter::BuildPageAgeReport(bool old)
+void TAuditReporter::buildPageAgeReport(bool old)
 {
-    AddPageRows({m_storage.GetPagesWithFlag(old ? qpOld : qpNew), old ? tr("Old pages") : tr("New pages"),
+    addPageRows({m_storage.GetPagesWithFlag(old ? qpOld : qpNew), old ? tr("Old pages") : tr("New pages"),
                  old ? tr("No old pages were found") : tr("No new pages were found"),
                  [](const TPage &page) { return TReportValues{{"PageLastModified", page.LastModified.toUTC().toString(u"yyyy-MM-dd HH:mm:ss")}}; },
                  [](const TPage &page) { return page.LastModified.toSecsSinceEpoch(); }});
-    old ? AddOptionTable().AddOldPageSetting() : AddOptionTable().AddNewPageSetting();
+    old ? addOptionTable().AddOldPageSetting() : addOptionTable().AddNewPageSetting();
     addTips({old ? tr("The count of old pages includes pages with redirects.") : tr("The count of new pages includes pages with redirects.")});
 }
 
-void TAuditReporter::BuildSmallPagesReport()
+void TAuditReporter::buildSmallPagesReport()
 {
     m_data.Params["report::note"] = tr("Sorvane does not count images or scripts while evaluating the size of a page. Only HTML code is considered.");
-    AddPageRows({m_storage.GetPagesWithFlag(qpSmall), tr("Small pages"), tr("No small pages were found"),
+    addPageRows({m_storage.GetPagesWithFlag(qpSmall), tr("Small pages"), tr("No small pages were found"),
                  [](const TPage &page) { return TReportValues{{"PageSize", QLocale().toString(page.SizeN)}}; },
                  [](const TPage &page) { return -page.SizeN; }});
-    AddOptionTable().AddSmallPageSetting();
+    addOptionTable().AddSmallPageSetting();
     addTips({tr("The count of pages includes pages with redirects.")});
 }
 
-void TAuditReporter::BuildTitlesAndMetadataReport()
+void TAuditReporter::buildTitlesAndMetadataReport()
 {
     const bool isChecked = m_options.ScanCheckTitle || m_options.ScanCheckDesc || m_options.ScanCheckKW;
-    AddPageRows({m_storage.GetMetadataProblemPages(), tr("Missing / Invalid Titles and Metadata"),
+    addPageRows({m_storage.GetMetadataProblemPages(), tr("Missing / Invalid Titles and Metadata"),
                  isChecked ? tr("No pages with missing Titles and/or invalid metadata were found") : tr("Titles and metadata check was not performed"),
                  metadataProblems});
-    AddOptionTable().AddMetadataSettings();
+    addOptionTable().AddMetadataSettings();
     addTips({tr("The count of pages missing Titles and Metadata does not include pages with redirects.")});
 }
 
-void TAuditReporter::BuildImageAttributesReport(bool sizes)
+void TAuditReporter::buildImageAttributesReport(bool sizes)
 {
     int lost = 0;
     const auto values = [&](const TPage &page) {
@@ -148,13 +148,13 @@ void TAuditReporter::BuildImageAttributesReport(bool sizes)
     if (hasData() && !(sizes ? m_options.ScanCheckSizes : m_options.ScanCheckAlt)) {
         say(sizes ? tr("No check for missing image WIDTH/HEIGHT attributes was performed") : tr("No check for missing image ALT attributes was performed"));
     } else if (sizes) {
-        AddPageRows({m_storage.GetPagesWithMissingSizes(), tr("Missing WIDTH/HEIGHT attributes of images"),
+        addPageRows({m_storage.GetPagesWithMissingSizes(), tr("Missing WIDTH/HEIGHT attributes of images"),
                      tr("No pages with missing WIDTH/HEIGHT attributes of images were found"), values, {}, total});
     } else {
-        AddPageRows({m_storage.GetPagesWithMissingAlt(), tr("Missing ALT attributes of images"),
+        addPageRows({m_storage.GetPagesWithMissingAlt(), tr("Missing ALT attributes of images"),
                      tr("No pages with missing ALT attributes of images were found"), values, {}, total});
     }
-    sizes ? AddOptionTable().AddSizeSettings() : AddOptionTable().AddAltSettings();
+    sizes ? addOptionTable().AddSizeSettings() : addOptionTable().AddAltSettings();
     addTips({sizes ? tr("To check missing WIDTH / HEIGHT attributes of your images, press the \"Options\" button on the \"1. Check site quality\" "
                         "tab, go to Check rules-> Images and check the box 'Check missing WIDTH/HEIGHT attributes of images'. Then, save your changes.")
                    : tr("To check missing ALT attributes of your images, press the \"Options\" button on the \"1. Check site quality\" "
@@ -162,7 +162,7 @@ void TAuditReporter::BuildImageAttributesReport(bool sizes)
              tr("The count of pages does not include pages with redirects.")});
 }
 
-void TAuditReporter::BuildOrphanedFilesReport()
+void TAuditReporter::buildOrphanedFilesReport()
 {
     const bool isWanted = m_site.Config().Options()->CheckOrphaned != osNone;
     const TOrphans orphans = isWanted ? m_site.Orphans() : TOrphans();
@@ -181,7 +181,7 @@ void TAuditReporter::BuildOrphanedFilesReport()
     }
     if (!orphans.Note.isEmpty())
         m_data.Params["report::note"] = orphans.Note;
-    TSettingsRows settings = AddOptionTable();
+    TSettingsRows settings = addOptionTable();
     settings.AddOrphanedFilesSettings();
     settings.AddOrphanedIgnoreMasks();
     addTips({tr("Stand-alone files in the directories of your web server that have no inbound links are considered to be orphans.")});

@@ -20,32 +20,32 @@ TAuditReporter::TAuditReporter(const TSite &site, TReportData &data)
 bool TAuditReporter::Build(int id)
 {
     switch (id) {
-    case 10: BuildOverviewReport(); break;
-    case 15: BuildErrorsReport(); break;
-    case 25: BuildBrokenLinksSummary(); break;
-    case 30: BuildLinkStatisticsReport(); break;
-    case 35: BuildScanStatisticsReport(); break;
-    case 40: BuildScanConfigurationReport(); break;
-    case 50: BuildProblemPagesReport(); break;
+    case 10: buildOverviewReport(); break;
+    case 15: buildErrorsReport(); break;
+    case 25: buildBrokenLinksSummary(); break;
+    case 30: buildLinkStatisticsReport(); break;
+    case 35: buildScanStatisticsReport(); break;
+    case 40: buildScanConfigurationReport(); break;
+    case 50: buildProblemPagesReport(); break;
     case 55:
-    case 60: BuildBrokenLinksReport(id == 55); break;
-    case 65: BuildBrokenAnchorsReport(); break;
+    case 60: buildBrokenLinksReport(id == 55); break;
+    case 65: buildBrokenAnchorsReport(); break;
     case 75:
-        BuildPageSizesReport(m_storage.GetAllPages(), tr("No pages were found"), tr("The count of pages includes pages with redirects."));
+        buildPageSizesReport(m_storage.GetAllPages(), tr("No pages were found"), tr("The count of pages includes pages with redirects."));
         break;
     case 80:
-        BuildPageSizesReport(m_storage.GetPagesWithFlag(qpSlow), tr("No slow pages were found"),
+        buildPageSizesReport(m_storage.GetPagesWithFlag(qpSlow), tr("No slow pages were found"),
                              tr("The count of slow pages includes pages with redirects."));
         break;
-    case 85: BuildDeepPagesReport(); break;
-    case 95: BuildRedirectsReport(); break;
-    case 100: BuildTitlesAndMetadataReport(); break;
+    case 85: buildDeepPagesReport(); break;
+    case 95: buildRedirectsReport(); break;
+    case 100: buildTitlesAndMetadataReport(); break;
     case 105:
-    case 110: BuildPageAgeReport(id == 110); break;
-    case 115: BuildSmallPagesReport(); break;
+    case 110: buildPageAgeReport(id == 110); break;
+    case 115: buildSmallPagesReport(); break;
     case 120:
-    case 125: BuildImageAttributesReport(id == 125); break;
-    case 130: BuildOrphanedFilesReport(); break;
+    case 125: buildImageAttributesReport(id == 125); break;
+    case 130: buildOrphanedFilesReport(); break;
     default: return false;
     }
     if (const QString notice = m_site.Notice(); !notice.isEmpty())
@@ -53,7 +53,7 @@ bool TAuditReporter::Build(int id)
     return true;
 }
 
-void TAuditReporter::AddPageRows(const TPageList &list)
+void TAuditReporter::addPageRows(const TPageList &list)
 {
     if (!hasData())
         return;
@@ -98,7 +98,7 @@ TReportValues TAuditReporter::totalRow(qsizetype count)
     return {FormattedValue("name", sentence, {count}).first(), {"sformat", sentence}, {"value", count}, {"istotalrow", true}};
 }
 
-TSettingsRows TAuditReporter::AddOptionTable()
+TSettingsRows TAuditReporter::addOptionTable()
 {
     TReportTable &table = m_data.Table("option");
     table.Attributes = {{"name", tr("Option")}, {"value", tr("Value")}};
@@ -124,7 +124,7 @@ bool TAuditReporter::hasData()
     return hasPages;
 }
 
-QString TAuditReporter::FormatOrDash(TAuditCounts::Optional count)
+QString TAuditReporter::formatOrDash(TAuditCounts::Optional count)
 {
     return !count ? tr("Not checked") : *count ? QString::number(*count) : QStringLiteral("-");
 }

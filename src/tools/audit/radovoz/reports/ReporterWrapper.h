@@ -14,34 +14,34 @@ public:
 
 private:
     // ReportFigures.cpp
-    void BuildOverviewReport();
-    void BuildBrokenLinksSummary();
-    void BuildLinkStatisticsReport();
-    void BuildScanStatisticsReport();
-    void BuildScanConfigurationReport();
+    void buildOverviewReport();
+    void buildBrokenLinksSummary();
+    void buildLinkStatisticsReport();
+    void buildScanStatisticsReport();
+    void buildScanConfigurationReport();
     void addOverview();
     void addProblemCounts();
     void addKindsOfObjects();
     void addScanStatistics();
 
     // ReportLinks.cpp
-    void BuildBrokenLinksReport(bool internal);
-    void BuildBrokenAnchorsReport();
-    void BuildRedirectsReport();
+    void buildBrokenLinksReport(bool internal);
+    void buildBrokenAnchorsReport();
+    void buildRedirectsReport();
     void addBrokenLinks(const QList<int> &ids, const QString &caption);
     void addRedirects(const QList<int> &ids);
     void addParents(TReportTable &table, const TPage &page);
 
     // ReportPages.cpp
-    void BuildErrorsReport();
-    void BuildProblemPagesReport();
-    void BuildPageSizesReport(const QList<int> &ids, const QString &whenEmpty, const QString &tip);
-    void BuildDeepPagesReport();
-    void BuildPageAgeReport(bool old);
-    void BuildSmallPagesReport();
-    void BuildTitlesAndMetadataReport();
-    void BuildImageAttributesReport(bool sizes);
-    void BuildOrphanedFilesReport();
+    void buildErrorsReport();
+    void buildProblemPagesReport();
+    void buildPageSizesReport(const QList<int> &ids, const QString &whenEmpty, const QString &tip);
+    void buildDeepPagesReport();
+    void buildPageAgeReport(bool old);
+    void buildSmallPagesReport();
+    void buildTitlesAndMetadataReport();
+    void buildImageAttributesReport(bool sizes);
+    void buildOrphanedFilesReport();
 
     // A table of pages, each with its address and what `values` gives, and their total; or the text for none.
     struct TPageList
@@ -53,15 +53,15 @@ private:
         std::function<TReportValues()> total{};       // further values of the last row
         QString table = QStringLiteral("overview");
     };
-    void AddPageRows(const TPageList &list);
+    void addPageRows(const TPageList &list);
     TReportValues addressOf(const QString &url) const;
     TReportValues childRow(const TPage &parent, int child) const;
-    TSettingsRows AddOptionTable();
+    TSettingsRows addOptionTable();
     void addTips(const QStringList &tips);
     void say(const QString &message); // in place of tables
     bool hasData();                   // else it says so
 
-    static QString FormatOrDash(TAuditCounts::Optional count); // "-" for 0, "Not checked" for none
+    static QString formatOrDash(TAuditCounts::Optional count); // "-" for 0, "Not checked" for none
     static TReportValues totalRow(qsizetype count);
 
     const TSite &m_site;

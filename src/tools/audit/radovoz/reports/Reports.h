@@ -8,7 +8,7 @@ namespace radovoz {
 
 inline constexpr int ScanConfigurationReport = 40; // it tells of the user's own computer: never published, nor mailed by a task
 
-// Into ReportFolderOf(). False: one couldn't be built; that was told (ShowMessage), and its older file is gone.
+// These write into ReportFolderOf(). False: one couldn't be built; that was told (ShowMessage), and its older file is gone.
 // Both throw Abort when the thread is stopped; the reports that the first has left then say that they were interrupted.
 bool BuildReports(const TSite &site, TBaseThread &thread); // then TDatas::HasReport() is true
 bool BuildReport(const TSite &site, const TReportEntry &report, TBaseThread &thread);

@@ -20,7 +20,7 @@ struct TFormData
     int ID = 0; // as long as the site is open
     QString ParentURL{};
     QByteArray ParentBody{};
-    // As they are shown, and as the crawl knows the form's result: passwords are asterisks.
+    // The addresses as they are shown, and as the crawl knows the form's result: passwords are asterisks.
     QString AbsURL{};
     QByteArray Post{};
     QString Headers{};

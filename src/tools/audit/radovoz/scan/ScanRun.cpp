@@ -73,7 +73,7 @@ bool asksForPatience(const TPage &page)
     return page.ErrorSource == esAnswer && page.RespCode == 429;
 }
 
-// Until the moment that the server names, a minute at most.
+// The time until the moment that the server names, a minute at most.
 std::chrono::seconds patienceOf(const Fetchmgr::HttpHead &head)
 {
     const QByteArray wanted = head.value("Retry-After");
@@ -432,7 +432,7 @@ void TScanRun::searchOrphans(TBaseThread &thread)
     setStep(TScanProgress::Finishing);
 }
 
-// Otherwise a site that has moved to another host would seem to be without faults.
+// Without this warning a site that has moved to another host would seem to be without faults.
 void TScanRun::warnOfMovedSite()
 {
     const auto start = m_storage.Page(m_storage.GetChildren(-1).value(0, -1));
@@ -475,13 +475,18 @@ void TScanRun::finish()
 // An outage of some minutes doesn't replace the last good scan. Of that a restored backup has only the reports.
 void TScanRun::keep()
 {
-    const auto hasReports = [this] { return m_site.m_datas->HasReport(m_site.m_datas->LoadSession().Scan.Date); };
-    if (!m_outcome.unreachable || !m_site.m_savedIsOwn || !(TRadovozStorage::HasSavedPages(m_site.SiteID) || hasReports()))
+    if (!m_outcome.unreachable)
         return m_site.SaveSession();
+    const auto hasReports = [this] { return m_site.m_datas->HasReport(m_site.m_datas->LoadSession().Scan.Date); };
     const QString reason = m_storage.Pages(m_storage.GetBrokenPages()).value(0).CondPhrase;
-    m_site.returnToSaved();
-    m_site.ShowMessage(tr("The start page could not be loaded: %1\nThe results of the last scan were kept.").arg(reason.trimmed()),
-                       core::LogWarning | core::HidesByItself);
+    QString told = tr("The start page could not be loaded: %1").arg(reason.trimmed());
+    if (m_site.m_savedIsOwn && (TRadovozStorage::HasSavedPages(m_site.SiteID) || hasReports())) {
+        m_site.returnToSaved();
+        told += u'\n' + tr("The results of the last scan were kept.");
+    } else {
+        m_site.SaveSession();
+    }
+    m_site.ShowMessage(told, core::LogWarning | core::HidesByItself);
 }
 
 void TScanRun::attempt(const std::function<void()> &work)

@@ -71,15 +71,15 @@ public:
         const auto btnCfg = named("btnCfg", zqStSkinCtrls::button(tr("Connection"), [this] {
             if (TfrmFTPoptions dialog(edited); dialog.exec() == Accepted) {
                 edited = dialog.edited;
-                Connect();
+                connectToServer();
             }
         }));
-        const auto btnRefresh = named("TBXButton1", zqStSkinCtrls::button(tr("Refresh"), [this] { Connect(); }));
+        const auto btnRefresh = named("TBXButton1", zqStSkinCtrls::button(tr("Refresh"), [this] { connectToServer(); }));
         m_waiting = {DirTree, DirView, cbDir, btnLevelUp, btnCfg, btnRefresh, button(QDialogButtonBox::Ok)};
         setContent(column({row({tr("Directory"), grow(cbDir), btnLevelUp}), grow(split(Qt::Horizontal, {DirTree, DirView})),
                            row({cbxDebug, grow(StatusLabel)})}), {btnCfg, btnRefresh});
         resize(680, 480);
-        QMetaObject::invokeMethod(this, [this] { Connect(); }, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(this, [this] { connectToServer(); }, Qt::QueuedConnection);
     }
 
     void done(int result) override
@@ -97,7 +97,7 @@ private:
     static QIcon folderPicture() { return zqStSkins::icon("main/folders/folder-closed"); }
     QByteArray chosen() const { return DirTree->currentItem() ? DirTree->currentItem()->data(0, PathRole).toByteArray() : "/"; }
 
-    void Connect()
+    void connectToServer()
     {
         m_nodes.clear();
         DirTree->clear();

@@ -234,7 +234,7 @@ void TReportView::showPage(const QString &name)
     m_viewers->setCurrentWidget(m_page);
 }
 
-// In a job that needs neither the site nor this view: a long report holds up nothing, not even closing. One at a time, for
+// Renders in a job that needs neither the site nor this view: a long report holds up nothing, not even closing. One at a time, for
 // they take much memory; those that the user has passed meanwhile are skipped.
 void TReportView::render()
 {

@@ -97,7 +97,7 @@ private:
     QString m_homePage;
     QTimer m_updater;
 
-    // Of the project. The views come when the site is open.
+    // These belong to the project. The views come when the site is open.
     std::unique_ptr<TBehavior> m_behavior;
     std::unique_ptr<TSite> m_site;
     std::unique_ptr<TSiteView> m_results;

@@ -7,7 +7,7 @@ namespace radovoz {
 
 QString WindowKey(); // of the registry: what the windows of all projects remember
 
-// As the details pane shows them.
+// These texts are as the details pane shows them.
 QString DateText(const TPage &page);
 QString MetaText(const TPage &page, QStringView name);
 

@@ -115,7 +115,7 @@ private:
         if (m_table)
             return;
         View().SetState({.ShowChart = m_showChart, .ChartHeight = View().State().ChartHeight});
-        ReloadReport();
+        reloadReport();
     }
 
     std::shared_ptr<TReportFiles> CreateReportFiles(const JXSEIntf::TMainReportData &data) override
@@ -129,7 +129,7 @@ private:
     {
         ViewSwitch *views = named("Tab", viewSwitch({tr("By SE"), tr("By Keyword"), tr("By Page / SE"), tr("By Page / Keyword")}));
         views->setCurrent(m_options.Grouping);
-        connect(views, &ViewSwitch::changed, this, [this](int view) { m_options.Grouping = view, ReloadReport(); });
+        connect(views, &ViewSwitch::changed, this, [this](int view) { m_options.Grouping = view, reloadReport(); });
 
         const auto options = named("mnOptions", new QMenu);
         addChoices(*options->addMenu(tr("History for:")), m_options.Period, {{tr("All"), 0}, {tr("This month"), 1}, {tr("3 month"), 3},
@@ -145,7 +145,7 @@ private:
         m_pagesBar = bar(tr("&Web page:"), named("cbUrl", filterBox(hdPages)));
         const auto editCustom = [this] {
             if (EditCustomFilter(this, m_options.Filters, m_custom))
-                ReloadReport();
+                reloadReport();
         };
         SetControls(row({grow(bar(tr("&SE:"), named("cbSe", filterBox(hdEngines)))), grow(bar(tr("&Keyword:"), named("cbKey", filterBox(hdKeywords)))),
             named("lnkCustomFilter", link(tr("Edit custom filter"), editCustom)), named("btnOptions", menuButton(tr("&Options"), options))}));
@@ -170,7 +170,7 @@ private:
                 std::ignore = EditCustomFilter(this, m_options.Filters, m_custom);
             }
             m_options.Filters[dimension].Chosen = box->currentData().toInt();
-            ReloadReport();
+            reloadReport();
         });
         return box;
     }
@@ -183,7 +183,7 @@ private:
                 if (value == THistoryOptions::CustomPeriod && !EditTimeRange(this, earliest(), m_options.From, m_options.To))
                     return;
                 option = value;
-                ReloadReport();
+                reloadReport();
             }));
             action->setCheckable(true);
             connect(&menu, &QMenu::aboutToShow, action, [action, &option, value] { action->setChecked(option == value); });
@@ -196,7 +196,7 @@ private:
 
     THistoryFiles::TParts parts() const { return {View().State().ShowTree, m_showChart}; }
 
-    void ReloadReport()
+    void reloadReport()
     {
         if (m_options.Period != THistoryOptions::CustomPeriod) {
             m_options.To = QDate::currentDate();

@@ -27,21 +27,21 @@ public:
         }}});
         m_tree->Sort(0);
         setContent(column({row({tabs, stretch}), grow(m_tree),
-            row({named("btnCheckAll", link(tr("Check all"), [this] { CheckAll(true); })),
-                named("btnUncheckAll", link(tr("Uncheck all"), [this] { CheckAll(false); })), stretch, m_total, space(12), m_checked})}), {m_only});
+            row({named("btnCheckAll", link(tr("Check all"), [this] { checkAll(true); })),
+                named("btnUncheckAll", link(tr("Uncheck all"), [this] { checkAll(false); })), stretch, m_total, space(12), m_checked})}), {m_only});
         setMinimumSize(400, 300);
         resize(620, 480);
 
-        connect(tabs, &ViewSwitch::changed, this, [this](int tab) { ShowTab(tab); });
-        connect(m_only, &QCheckBox::clicked, this, [this] { CheckToLabel(); });
+        connect(tabs, &ViewSwitch::changed, this, [this](int tab) { showTab(tab); });
+        connect(m_only, &QCheckBox::clicked, this, [this] { checkToLabel(); });
         connect(m_tree, &TTree::OnCellCheck, this, [this](TNode *row, int, bool checked) {
             if (checked)
                 current().Checked += int(row->data);
             else
                 current().Checked -= int(row->data);
-            CheckToLabel();
+            checkToLabel();
         });
-        ShowTab(m_view.TabIndex);
+        showTab(m_view.TabIndex);
     }
 
     THistoryFilters Edited;
@@ -49,7 +49,7 @@ public:
 private:
     THistoryFilter &current() { return Edited[m_view.TabIndex]; }
 
-    void ShowTab(int tab)
+    void showTab(int tab)
     {
         const TTree::TUpdate update(*m_tree);
         m_tree->Clear();
@@ -57,16 +57,16 @@ private:
         for (const int id : current().Names.keys())
             m_tree->add({}, id);
         m_total->setText(tr("Total: %1").arg(current().Names.size()));
-        CheckToLabel();
+        checkToLabel();
     }
 
-    void CheckAll(bool checked)
+    void checkAll(bool checked)
     {
         current().Checked = checked ? QSet<int>(current().Names.keyBegin(), current().Names.keyEnd()) : QSet<int>();
-        CheckToLabel();
+        checkToLabel();
     }
 
-    void CheckToLabel()
+    void checkToLabel()
     {
         const qsizetype count = current().Checked.size();
         m_checked->setText(tr("Checked: %1").arg(count));

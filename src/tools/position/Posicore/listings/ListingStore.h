@@ -13,7 +13,7 @@ struct TStoredListing
 };
 using TStoredListings = QList<TStoredListing>; // of one query, newest first
 
-// In one transaction. Each takes the place of what its query had on that day.
+// Stores them in one transaction. Each takes the place of what its query had on that day.
 void StoreListings(const TProjectStore &project, int report, QDate day, const QList<TQueryResult> &results);
 void RemoveListings(const TProjectStore &project);
 

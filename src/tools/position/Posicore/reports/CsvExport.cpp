@@ -63,7 +63,7 @@ QString textOf(const TExportData &data, TField field, int id)
     return field == fEngine ? data.Engines.value(id) : field == fKeyword ? data.Keywords.value(id) : data.Urls.getWideById(id);
 }
 
-// By field and id, for sorting: the place of each text among those of its field.
+// The place of each text among those of its field, by field and id, for sorting.
 std::array<QHash<int, int>, 10> placesOfTexts(const TExportData &data)
 {
     QList<int> urls(data.Urls.getCount());

@@ -110,7 +110,7 @@ std::span<TDetail> TScoreData::detailsOf(int query)
     return {m_details.data() + query * sites, size_t(sites)};
 }
 
-int TScoreData::GetScore(int query, const TPosScore &hit, qint64 competition) const
+int TScoreData::getScore(int query, const TPosScore &hit, qint64 competition) const
 {
     return m_formula->GetScore(m_seWeights[query / Selection().Keywords.size()], m_posWeights.value(hit.Position, UnlistedPosWeight), competition,
         hit.Page, hit.Position);
@@ -126,7 +126,7 @@ TPosInfo TScoreData::rate(int query, int site, QDate day, const TQueryResult &re
         TPosScore rated{hit.Site == site ? hit.Position(profile.SpecShow(), profile.Subdomains) : 0, hit.Page};
         if (rated.Position == 0)
             continue;
-        rated.Score = GetScore(query, rated, result.Total);
+        rated.Score = getScore(query, rated, result.Total);
         info.Score += rated.Score;
         info.Hits += rated;
         if (profile.FirstOnly)

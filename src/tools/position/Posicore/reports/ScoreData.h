@@ -70,7 +70,7 @@ private:
     void build() override;
     std::span<TDetail> detailsOf(int query);
     TPosInfo rate(int query, int site, QDate day, const TQueryResult &result) const;
-    int GetScore(int query, const TPosScore &hit, qint64 competition) const;
+    int getScore(int query, const TPosScore &hit, qint64 competition) const;
 
     QList<TDetail> m_details;
     TPubData m_pub;

@@ -31,12 +31,12 @@ public:
         m_sites->model()->sort(0);
         m_sites->setCurrentIndex(qMax(0, m_sites->findData(site)));
         SetControls(form({{tr("&Competition:"), m_sites}}));
-        connect(m_sites, &QComboBox::currentIndexChanged, this, [this] { BuildTable(); });
-        BuildTable();
+        connect(m_sites, &QComboBox::currentIndexChanged, this, [this] { buildTable(); });
+        buildTable();
     }
 
 private:
-    void BuildTable()
+    void buildTable()
     {
         if (m_table)
             m_table->Bind(nullptr);

@@ -18,13 +18,13 @@ struct TExtraData
 
 // Both store what the service tells as that day's, and wait for it. A failure throws, Abort when there is nothing more to say, and
 // leaves the former figures.
-// Of the selected keywords. One that the service doesn't name keeps its number, or stays without one.
+// Asks for the selected keywords. One that the service doesn't name keeps its number, or stays without one.
 void FetchMonthlySearches(const TProjectStore &store, const TSelection &selection, QDate day, const Sessionxml::TCall &call = {});
-// Of all the project's keywords, in the last 30 days. One that the service doesn't name has brought none.
+// Asks for all the project's keywords, in the last 30 days. One that the service doesn't name has brought none.
 void FetchVisits(const TProjectStore &store, TProjectStore::TMetric source, int hostProject, QDate day, const Sessionxml::TCall &call = {});
 void SetKeysVisits(const TProjectStore &store, const QMap<QString, int> &visits); // that came with imported keywords, as today's
 
-// Has fetched beside the scan what its profile asks for. When it ends, OfferVisits() is due.
+// Has the scan fetch, beside its own work, what its profile asks for. When it ends, OfferVisits() is due.
 void AddMetricsWork(TScaner &scan, int hostProject, bool unattended);
 void OfferVisits(const TSelection &selection, int hostProject);
 
