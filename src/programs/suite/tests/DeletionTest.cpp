@@ -4,8 +4,8 @@
 #include "JXSEJob/PageCache.h"
 #include "Posicore/Garbage.h"
 #include "Posicore/listings/ListingStore.h"
-#include "RankShop.h"
 #include "Scheduling.h"
+#include "TeaShop.h"
 #include "Termcore/Lists.h"
 #include "WebServer.h"
 #include "core/Extensions.h"
@@ -43,11 +43,11 @@ protected:
         zqVaxoUtils::TZQStorage().WriteVariant(id, "Uploader", "Host", name);
         zqVaxoUtils::MessageToMeX("Main", id, name, core::LogInformation);
 
-        const RankShop shop(url);
+        const TeaShop shop(url);
         Posicore::RememberSite(id, url);
         shop.storeThreeDays();
         Posicore::StoreListings(shop.store, Posicore::repIndexed, shop.today,
-                                {{.Engine = RankShop::Alpha, .Listed = {{.Url = url + "green"}, {.Url = "http://in-both.test/"}}}});
+                                {{.Engine = TeaShop::Alpha, .Listed = {{.Url = url + "green"}, {.Url = "http://in-both.test/"}}}});
 
         const QStringList searched{name + ".test", "in-both.test"};
         Termcore::TDat keywords;

@@ -1,7 +1,7 @@
 // An agency has set its schedules. In the morning the suite is started, and the client gets the reports.
 #include "MailServer.h"
-#include "RankShop.h"
 #include "Scheduling.h"
+#include "TeaShop.h"
 #include "platform/system/Files.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
@@ -64,7 +64,7 @@ TEST_F(MainRoad, LeadsFromTheLoaderToTheClientsMailbox)
     FakeEngines::offer();
     FakeEngines engines;
     engines.show(FakeEngines::Alpha, "green tea", {{14, url + "green"}});
-    const RankShop shop(url);
+    const TeaShop shop(url);
     MailServer post;
     const int account = addAccount(post.port());
     core::manager<jxEMailAccounts::IjxEmailAccountManager>("jxEMailAccounts")->Save();

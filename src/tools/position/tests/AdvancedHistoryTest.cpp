@@ -1,6 +1,6 @@
 #include "Posicore/history/AdvancedHistory.h"
 #include "Posicore/history/HistoryFiles.h"
-#include "RankShop.h"
+#include "TeaShop.h"
 #include "ToolWindow.h"
 #include "platform/system/Files.h"
 #include "shoot.h"
@@ -13,7 +13,7 @@ using zqStSkinTree::TTree;
 namespace {
 
 // Green tea on Alpha: "/green" at 2, then not found, then a page of a subdomain at 14, in another month.
-struct History : RankShop
+struct History : TeaShop
 {
     History()
     {
@@ -46,7 +46,7 @@ TEST(AdvancedHistory, TellsNotFoundFromNotScanned)
         {"a month's first find", {O::ByPageKeyword, O::Position, 1, O::CustomPeriod, {}, {2020, 1, 31}}, {"/green", " green tea", "  Alpha|2"}},
         {"too long ago", {}, {}}};
     for (auto c : cases) {
-        c.options.Filters[hdKeywords].Chosen = RankShop::Green;
+        c.options.Filters[hdKeywords].Chosen = TeaShop::Green;
         const auto table = shop.table(c.options);
         TTree tree;
         FillHistoryTree(tree, *table, {});
@@ -79,7 +79,7 @@ TEST(AdvancedHistory, DocumentsKeepTextAsTextAndLinkToSubdomains)
 
 TEST(AdvancedHistory, KeepsItsCustomFilter)
 {
-    const RankShop shop;
+    const TeaShop shop;
     shop.storeThreeDays();
     ToolWindow tool(shop.url);
     const TSelection selection = shop.store.Select(repMySite);
@@ -119,7 +119,7 @@ TEST(AdvancedHistory, KeepsItsCustomFilter)
 // A group's chart stands in its row, which the name opens and closes.
 TEST(AdvancedHistory, ShowsEachGroupsChartInItsRow)
 {
-    const RankShop shop;
+    const TeaShop shop;
     shop.storeThreeDays();
     ToolWindow tool(shop.url);
     const TSelection selection = shop.store.Select(repMySite);

@@ -3,7 +3,7 @@
 #include "Posicore/listings/Listings.h"
 #include "Posicore/scan/Scan.h"
 #include "Posicore/reports/RankReports.h"
-#include "RankShop.h"
+#include "TeaShop.h"
 #include "ToolWindow.h"
 #include "framework/contracts/Renderers.h"
 #include "framework/contracts/Report.h"
@@ -30,7 +30,7 @@ extern "C" TBaseDocframe *ZaraziSnippetsReport(TReportManagerFrame &);
 namespace {
 
 using Counts = std::array<int, 5>; // found, up, down, added, removed
-constexpr int Alpha = RankShop::Alpha, Beta = RankShop::Beta;
+constexpr int Alpha = TeaShop::Alpha, Beta = TeaShop::Beta;
 
 Counts countsOf(const JXSEIntf::TChangeSummary &summary)
 {
@@ -73,11 +73,11 @@ protected:
     void storeCounts()
     {
         for (int day = 0; const qint64 rival : {900, 100, 400}) {
-            StoreListings(shop.store, repCompetitorsIndexed, shop.first.addDays(day), {{Alpha, RankShop::Rival, rival}, {Alpha, RankShop::Leaf, 7}});
+            StoreListings(shop.store, repCompetitorsIndexed, shop.first.addDays(day), {{Alpha, TeaShop::Rival, rival}, {Alpha, TeaShop::Leaf, 7}});
             ++day;
         }
-        StoreListings(shop.store, repCompetitorsIndexed, shop.second, {{Beta, RankShop::Rival, 5}});
-        StoreListings(shop.store, repCompetitorsIndexed, shop.third, {{Beta, RankShop::Rival, 0}});
+        StoreListings(shop.store, repCompetitorsIndexed, shop.second, {{Beta, TeaShop::Rival, 5}});
+        StoreListings(shop.store, repCompetitorsIndexed, shop.third, {{Beta, TeaShop::Rival, 0}});
     }
     static void history(const ToolWindow &tool, const QString &title, const QString &entry, const std::function<void(QDialog &, TTree &)> &look)
     {
@@ -86,7 +86,7 @@ protected:
     }
 
     FakeEngines engines;
-    const RankShop shop;
+    const TeaShop shop;
 };
 
 } // namespace
@@ -112,14 +112,14 @@ TEST_F(Listings, ACountIsKeptWholeAndAMissingOneIsNoZero)
 {
     EXPECT_EQ(scan(repCompetitorsIndexed, shop.first), soQueriesFailed);
     const TListingData data = load(repCompetitorsIndexed);
-    EXPECT_EQ(data.Last(data.Selection().QueryIndex(Alpha, RankShop::Leaf)).Total, FakeEngines::Total);
-    EXPECT_EQ(data.Last(data.Selection().QueryIndex(Beta, RankShop::Leaf)).Total, -1);
+    EXPECT_EQ(data.Last(data.Selection().QueryIndex(Alpha, TeaShop::Leaf)).Total, FakeEngines::Total);
+    EXPECT_EQ(data.Last(data.Selection().QueryIndex(Beta, TeaShop::Leaf)).Total, -1);
     EXPECT_EQ(engines.requests(Alpha), 2);
 }
 
 TEST_F(Listings, WhatAnEngineNeverTellsIsUnknownAndNotMissing)
 {
-    StoreListings(shop.store, repCompetitorsIndexed, shop.first, {{Beta, RankShop::Rival, 5}});
+    StoreListings(shop.store, repCompetitorsIndexed, shop.first, {{Beta, TeaShop::Rival, 5}});
     engines.tellNoTotal(Beta);
     ASSERT_EQ(scan(repCompetitorsIndexed, shop.today), soDone);
     EXPECT_THAT(load(repCompetitorsIndexed).AbsentQueries(), testing::IsEmpty());

@@ -7,7 +7,7 @@
 #include "Posicore/scan/Rotaguard.h"
 #include "Posicore/scan/Task.h"
 #include "Posicore/scan/uVisitorAct.h"
-#include "RankShop.h"
+#include "TeaShop.h"
 #include "ToolWindow.h"
 #include "core/Log.h"
 #include "errors.h"
@@ -70,7 +70,7 @@ struct Online : testing::Test
     const std::shared_ptr<OnlineKeywordBase> keywords = addKeywordCommands(service);
     const Ref<core::ISiteGeneric> project = newProject();
     const int id = project->GetId();
-    const RankShop shop{project->GetUrl()};
+    const TeaShop shop{project->GetUrl()};
     QStringList log;
     const core::Subscription logged{"log::messages", [this](const auto &, int, const QVariant &item) { log += fromVariant<core::ILogItem>(item)->Record().text; }};
 };
@@ -84,7 +84,7 @@ TEST_F(Online, MonthlySearchesOutliveABadAnswer)
 
     const auto metrics = shop.store.Metrics(TProjectStore::MonthlySearches);
     EXPECT_TRUE(metrics.Day == shop.third);
-    EXPECT_EQ(metrics.Values, (Numbers{{RankShop::Black, 900}}));
+    EXPECT_EQ(metrics.Values, (Numbers{{TeaShop::Black, 900}}));
 }
 
 TEST_F(Online, AScanBringsSearchesAndVisitsWhichShowOnlyWithAService)
@@ -135,7 +135,7 @@ TEST_F(Online, VisitsOutliveAFailureWhichIsExplained)
     }
     const auto metrics = shop.store.Metrics(TProjectStore::AnalyticsVisits);
     EXPECT_TRUE(metrics.Day == shop.third);
-    EXPECT_EQ(metrics.Values, (Numbers{{RankShop::Green, 412}, {RankShop::Black, 0}, {RankShop::White, 0}}));
+    EXPECT_EQ(metrics.Values, (Numbers{{TeaShop::Green, 412}, {TeaShop::Black, 0}, {TeaShop::White, 0}}));
 }
 
 TEST_F(Online, StopDoesNotWaitForVisits)
@@ -167,17 +167,17 @@ TEST_F(Online, ATaskWithoutItsVisitsEndsWithRemarks)
     EXPECT_EQ(run(), core::WithRemarks);
     service.lock(), reports->passwords.clear();
     EXPECT_LT(run(), core::WithRemarks);
-    EXPECT_EQ(shop.store.Metrics(TProjectStore::StatisticsVisits).Values.value(RankShop::Green), 412);
+    EXPECT_EQ(shop.store.Metrics(TProjectStore::StatisticsVisits).Values.value(TeaShop::Green), 412);
 }
 
 TEST_F(Online, ImportedVisitsJoinOnlyTodays)
 {
-    shop.store.StoreMetrics(TProjectStore::StatisticsVisits, {shop.third, {{RankShop::White, 1}}});
+    shop.store.StoreMetrics(TProjectStore::StatisticsVisits, {shop.third, {{TeaShop::White, 1}}});
     SetKeysVisits(shop.store, {{"coffee", 5}});
-    EXPECT_EQ(shop.store.Metrics(TProjectStore::StatisticsVisits).Values, (Numbers{{RankShop::White, 1}}));
+    EXPECT_EQ(shop.store.Metrics(TProjectStore::StatisticsVisits).Values, (Numbers{{TeaShop::White, 1}}));
     SetKeysVisits(shop.store, {{"Green tea", 7}});
     SetKeysVisits(shop.store, {{"black tea", 8}});
-    EXPECT_EQ(shop.store.Metrics(TProjectStore::StatisticsVisits).Values, (Numbers{{RankShop::Green, 7}, {RankShop::Black, 8}}));
+    EXPECT_EQ(shop.store.Metrics(TProjectStore::StatisticsVisits).Values, (Numbers{{TeaShop::Green, 7}, {TeaShop::Black, 8}}));
 }
 
 TEST_F(Online, ExportedKeywordsHaveTheStatisticsVisits)
@@ -194,7 +194,7 @@ TEST_F(Online, ExportedKeywordsHaveTheStatisticsVisits)
             numbers += row->GetValue("visits").toString();
         return numbers.join(' ');
     };
-    shop.store.StoreMetrics(TProjectStore::StatisticsVisits, {shop.third, {{RankShop::White, 1}}});
+    shop.store.StoreMetrics(TProjectStore::StatisticsVisits, {shop.third, {{TeaShop::White, 1}}});
     activateStatistics();
     service.next("pomviaView", {.status = 5, .message = "Busy"});
     EXPECT_EQ(visits(), "- - 1") << "the stored ones";
@@ -379,9 +379,9 @@ TEST_F(Published, IndexedPagesComeAsPlainTables)
             result.Listed.append({"http://a.test/" + url});
         StoreListings(shop.store, repIndexed, day, {result});
     };
-    store(shop.first, RankShop::Alpha, {"kept", "old"});
-    store(shop.second, RankShop::Alpha, {"kept", "new"});
-    store(shop.second, RankShop::Beta, {"kept"});
+    store(shop.first, TeaShop::Alpha, {"kept", "old"});
+    store(shop.second, TeaShop::Alpha, {"kept", "new"});
+    store(shop.second, TeaShop::Beta, {"kept"});
     EXPECT_THAT(page(*publish(repIndexed)), HasSubstr("a.test/old"));
     EXPECT_EQ(plainRows("SE", {"SE_ID", "NAME"}), QStringList({"-91005|Alpha", "-91004|Beta"}));
     EXPECT_EQ(plainRows("URL", {"URL_ID", "NAME", "SE_COUNT"}), QStringList({"1|http://a.test/kept|2", "2|http://a.test/new|1", "3|http://a.test/old|"}));
@@ -393,7 +393,7 @@ TEST_F(Published, IndexedPagesComeAsPlainTables)
 TEST_F(Published, TheCompetitorsIndexationComesAsPlainTables)
 {
     for (int day = 0; const qint64 rival : {5'000'000'000LL, 100LL, 400LL})
-        StoreListings(shop.store, repCompetitorsIndexed, shop.first.addDays(day++), {{RankShop::Alpha, RankShop::Rival, rival}});
+        StoreListings(shop.store, repCompetitorsIndexed, shop.first.addDays(day++), {{TeaShop::Alpha, TeaShop::Rival, rival}});
     publish(repCompetitorsIndexed, {.Mode = rcNone});
     EXPECT_EQ(plainRows("Site", {"SITE_ID", "NAME", "DESCRIPTION", "COLOR"}), QStringList({"2|http://leaf.test/||-1", "1|http://rival.test/|Rival|-1"}));
     EXPECT_EQ(plainRows("Main", {"SITE_ID", "PREV_CNT", "LAST_CNT", "BEST_CNT", "BEST_DT"}),

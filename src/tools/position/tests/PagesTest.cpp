@@ -6,7 +6,7 @@
 #include "JXSEDlg/ReportNodes.h"
 #include "Pickframe/Pickframe.h"
 #include "Posicore/reports/RankDocframe.h"
-#include "RankShop.h"
+#include "TeaShop.h"
 #include "ToolWindow.h"
 #include "framework/contracts/Renderers.h"
 #include "framework/contracts/Report.h"
@@ -62,7 +62,7 @@ private:
             ++column;
         }
         for (int i = 0; i < rows.size() && !view.Dates.isEmpty(); ++i) {
-            if (Filter().Passes(rows[i]) && (view.SubType == 0 || rows[i].Engine == RankShop::Alpha) && table->Row(i)) {
+            if (Filter().Passes(rows[i]) && (view.SubType == 0 || rows[i].Engine == TeaShop::Alpha) && table->Row(i)) {
                 table->Cell(0).SetValue(i);
                 table->Cell(1).SetValue(i);
             }
@@ -165,7 +165,7 @@ TEST(Pages, OfferToConfigureUntilAProfileCanScan)
     EXPECT_TRUE(tool.status().startsWith("Not ready for scanning."));
 
     TProjectStore("https://new.test/").ProfileChange([](TProfileDocument &document) { // as another window would
-        document.PutProfile(repMySite, {.Name = "Mine", .Engines = {RankShop::Alpha}, .Keywords = {document.PutKeyword({.Text = "tea"})}});
+        document.PutProfile(repMySite, {.Name = "Mine", .Engines = {TeaShop::Alpha}, .Keywords = {document.PutKeyword({.Text = "tea"})}});
     });
     tool.waitUntilIdle();
     EXPECT_EQ(buttonText(tool), "Start");
@@ -175,7 +175,7 @@ TEST(Pages, OfferToConfigureUntilAProfileCanScan)
 
 TEST(Pages, KeepViewComparisonAndFilterByProject)
 {
-    const RankShop shop;
+    const TeaShop shop;
     shop.storeThreeDays();
     const auto day = [](QDate date) { return JXSECmn::FormatDateShort(date); };
     int project = 0;
@@ -213,7 +213,7 @@ TEST(Pages, KeepViewComparisonAndFilterByProject)
 
 TEST(Pages, AreWalkedByTabAsTheyAreSeen)
 {
-    const RankShop shop;
+    const TeaShop shop;
     shop.storeThreeDays();
     const ToolWindow tool(shop.url, pages);
     ASSERT_TRUE(QTest::qWaitForWindowActive(tool.window->window()));
@@ -229,7 +229,7 @@ TEST(Pages, AreWalkedByTabAsTheyAreSeen)
 
 TEST(Pages, CopyRenameAndDeleteProfilesWithoutUndoingOthersEdits)
 {
-    const RankShop shop;
+    const TeaShop shop;
     const ToolWindow tool(shop.url, pages);
     EXPECT_FALSE(ToolWindow::entry(tool.control("btnProfile").findChild<QMenu *>(), "Delete")->isEnabled());
     shop.store.ProfileChange([](TProfileDocument &document) { document.PutKeyword({.Text = "oolong"}); });
@@ -249,7 +249,7 @@ TEST(Pages, CopyRenameAndDeleteProfilesWithoutUndoingOthersEdits)
 
 TEST(Pages, StoreANewProfileOnlyWhenItsEditorIsLeftWithOk)
 {
-    const RankShop shop;
+    const TeaShop shop;
     const ToolWindow tool(shop.url, pages);
     const auto edit = [&](const QString &command, const QString &name, QDialogButtonBox::StandardButton button) {
         inDialog("Profile manager", [button](QDialog &editor) {
@@ -280,7 +280,7 @@ TEST(Pages, StoreANewProfileOnlyWhenItsEditorIsLeftWithOk)
 
 TEST(Pages, OpenOnTheDashboardsReportAndProfile)
 {
-    const RankShop shop;
+    const TeaShop shop;
     int other = 0;
     shop.store.ProfileChange([&](TProfileDocument &document) { other = document.PutProfile(repMySite, {.Name = "Other"}); });
     const ToolWindow tool(shop.url, pages);
@@ -301,13 +301,13 @@ TEST(Pages, OpenOnTheDashboardsReportAndProfile)
 
 TEST(Pages, KeepTheirRowsWhileTheseArePrinted)
 {
-    const RankShop shop;
+    const TeaShop shop;
     shop.storeThreeDays();
     const ToolWindow tool(shop.url, pages);
     const QStringList rows = tool.rows();
     tool.page().BuildReportPartial(); // another view was chosen just before
     auto printing = tool.window->Lock();
-    shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.Keywords = {RankShop::Green}; });
+    shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.Keywords = {TeaShop::Green}; });
     EXPECT_FALSE(QTest::qWaitFor([&] { return tool.rows() != rows; }, 700));
     printing.reset();
     EXPECT_TRUE(tool.waitFor([&] { return tool.rows().size() < rows.size() && !tool.rows().isEmpty(); }));
@@ -315,7 +315,7 @@ TEST(Pages, KeepTheirRowsWhileTheseArePrinted)
 
 TEST(Pages, FollowAScanAndTellItsErrors)
 {
-    const RankShop shop;
+    const TeaShop shop;
     shop.storeThreeDays();
     FakeEngines engines;
     engines.show(FakeEngines::Alpha, "green tea", {{2, "https://www.shop.test/green"}});
@@ -345,7 +345,7 @@ TEST(Pages, FollowAScanAndTellItsErrors)
 
 TEST(Pages, TellThatAFirstScanBroughtNoAnswer)
 {
-    const RankShop shop;
+    const TeaShop shop;
     FakeEngines engines;
     for (const int engine : {FakeEngines::Alpha, FakeEngines::Beta})
         engines.refuse(engine, 1);
@@ -359,7 +359,7 @@ TEST(Pages, TellThatAFirstScanBroughtNoAnswer)
 
 TEST(Pages, ScanWhenTheWizardAsksAndStopBeforeClosing)
 {
-    const RankShop shop;
+    const TeaShop shop;
     FakeEngines engines;
     engines.hold("black tea", 2);
     JXSECmn::reg_SetWide("Zarazi", "auto_scan_url", shop.url);
@@ -374,7 +374,7 @@ TEST(Pages, ScanWhenTheWizardAsksAndStopBeforeClosing)
 
 TEST(Pages, RescanWhatFailedAndGoOnWithFurtherPhases)
 {
-    const RankShop shop;
+    const TeaShop shop;
     const ToolWindow tool(shop.url, pages);
     openCounts(tool);
     const int tries = JXSECmn::GetRetryConnect();
@@ -402,7 +402,7 @@ TEST(Pages, RescanWhatFailedAndGoOnWithFurtherPhases)
 
 TEST(Pages, TellOfAFailedBuildAndKeepTheirReport)
 {
-    const RankShop shop;
+    const TeaShop shop;
     const ToolWindow tool(shop.url, pages);
     openCounts(tool);
     const QScopedValueRollback broken(TCountPage::isBroken, true);
@@ -414,7 +414,7 @@ TEST(Pages, TellOfAFailedBuildAndKeepTheirReport)
 
 TEST(Pages, HandTheirViewToTheReportEngine)
 {
-    const RankShop shop;
+    const TeaShop shop;
     shop.storeThreeDays();
     const ToolWindow tool(shop.url, pages);
     tool.choose("btnBest", "Ever");
@@ -429,7 +429,7 @@ TEST(Pages, HandTheirViewToTheReportEngine)
 
 TEST(Pages, WithoutAReportOfTheEnginesFillTheTemplate)
 {
-    const RankShop shop;
+    const TeaShop shop;
     const ToolWindow tool(shop.url, pages);
     openCounts(tool);
     TReportFiles files(*tool.window, tool.window->GetMainReportData());
@@ -448,7 +448,7 @@ TEST(History, HasGapsForUnknownDaysAndGivesTheWindowItsReportBack)
 {
     struct History : THistoryBaseForm
     {
-        History(TBaseForm &window, const RankShop &shop)
+        History(TBaseForm &window, const TeaShop &shop)
             : THistoryBaseForm(window, {.Caption = "Position history", .SettingsName = "TestHistory", .ColumnsName = "TestColumns",
                                            .NoDataPage = "Templates/Zarazi/History1.htm", .NoDataStatus = "No history"})
         {
@@ -462,7 +462,7 @@ TEST(History, HasGapsForUnknownDaysAndGivesTheWindowItsReportBack)
         }
         using THistoryBaseForm::View;
     };
-    const RankShop shop;
+    const TeaShop shop;
     const ToolWindow tool(shop.url, pages);
     openCounts(tool);
     History history(*tool.window, shop);

@@ -1,5 +1,5 @@
 #include "Posicore/reports/RankData.h"
-#include "RankShop.h"
+#include "TeaShop.h"
 #include "print.h"
 #include <gmock/gmock.h>
 
@@ -20,7 +20,7 @@ QString shown(const TCmpDataArr &rows, const TRankFilter &filter = DefaultFilter
     return texts.join(' ');
 }
 
-TRankData loaded(const RankShop &shop, int report, const TComparison &comparison = {})
+TRankData loaded(const TeaShop &shop, int report, const TComparison &comparison = {})
 {
     TRankData data(shop.store, shop.store.Select(report));
     data.Load(comparison);
@@ -29,7 +29,7 @@ TRankData loaded(const RankShop &shop, int report, const TComparison &comparison
 
 TEST(RankData, ComparesTheLastScan)
 {
-    const RankShop shop;
+    const TeaShop shop;
     EXPECT_EQ(shown(loaded(shop, repMySite).Top()), "-<- -<- -<- -<- -<- -<-");
     shop.storeThreeDays();
     const struct { const char *what; TComparison comparison; const char *rows; } cases[] = {
@@ -51,27 +51,27 @@ TEST(RankData, ComparesTheLastScan)
 
 TEST(RankData, LeavesOutWhatAClockThatWasAheadHasStored)
 {
-    const RankShop shop;
+    const TeaShop shop;
     shop.storeThreeDays();
     const QString before = shown(loaded(shop, repMySite).Top());
-    shop.store.StoreResults(repMySite, shop.today.addYears(1), {{RankShop::Alpha, RankShop::Green}});
+    shop.store.StoreResults(repMySite, shop.today.addYears(1), {{TeaShop::Alpha, TeaShop::Green}});
     EXPECT_EQ(shown(loaded(shop, repMySite).Top()), before);
     EXPECT_EQ(LoadHistory(shop.store, shop.store.Select(repMySite)).Scans.last().Day, shop.third);
 }
 
 TEST(RankData, LooksForTheBestOnlyInThePeriod)
 {
-    const RankShop shop;
+    const TeaShop shop;
     const QDate start = GetMinPeriodDate(shop.today, 3);
     for (const auto &[day, position] : {std::pair(start.addDays(-1), 1), {start, 5}, {shop.today, 9}})
-        shop.store.StoreResults(repMySite, day, {{RankShop::Alpha, RankShop::Green, 0, {}, {RankShop::hit(position, "/")}}});
+        shop.store.StoreResults(repMySite, day, {{TeaShop::Alpha, TeaShop::Green, 0, {}, {TeaShop::hit(position, "/")}}});
     EXPECT_EQ(loaded(shop, repMySite, {rcBest, 3}).Top()[0].Compared.Position, 5);
     EXPECT_EQ(loaded(shop, repMySite, {rcBest, 0}).Top()[0].Compared.Position, 1);
 }
 
 TEST(RankData, IsFilteredAndSummedUp)
 {
-    const RankShop shop;
+    const TeaShop shop;
     shop.storeThreeDays();
     const TCmpDataArr rows = loaded(shop, repMySite).Top();
     const QMap<QString, QString> expected{
@@ -88,13 +88,13 @@ TEST(RankData, IsFilteredAndSummedUp)
 
 TEST(RankData, CountsTheKindsOfTheProfileAndListsEachPage)
 {
-    const RankShop shop;
+    const TeaShop shop;
     const THit ad{0, 1, 1, 1, {0, 1}, "/offer"}, page{0, 4, 1, 0, {2, 2}, "/a%20b"}, again{0, 9, 1, 0, {7, 2}, "/a b"};
-    shop.store.StoreResults(repMySite, shop.first, {{RankShop::Alpha, RankShop::Green, 0, {}, {RankShop::hit(1, "/old"), RankShop::hit(6, "/a b")}}});
-    shop.store.StoreResults(repMySite, shop.second, {{RankShop::Alpha, RankShop::Green, 0, {}, {ad, page, again}}});
+    shop.store.StoreResults(repMySite, shop.first, {{TeaShop::Alpha, TeaShop::Green, 0, {}, {TeaShop::hit(1, "/old"), TeaShop::hit(6, "/a b")}}});
+    shop.store.StoreResults(repMySite, shop.second, {{TeaShop::Alpha, TeaShop::Green, 0, {}, {ad, page, again}}});
     shop.changeProfile(repMySite, [](TNamedProfile &profile) {
-        profile.Engines = {RankShop::Alpha};
-        profile.Keywords = {RankShop::Green};
+        profile.Engines = {TeaShop::Alpha};
+        profile.Keywords = {TeaShop::Green};
     });
     EXPECT_EQ(shown(loaded(shop, repMySite).Rows()), "2<1");
     shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.FirstOnly = false; });
@@ -112,11 +112,11 @@ TEST(RankData, CountsTheKindsOfTheProfileAndListsEachPage)
 
 TEST(RankData, KnowsNothingOfACompetitorThatWasNotLookedFor)
 {
-    const RankShop shop;
+    const TeaShop shop;
     shop.storeThreeDays();
     shop.store.ProfileChange([](TProfileDocument &document) { document.PutCompetitor({3, "new.test"}); });
     shop.changeProfile(repCompetitors, [](TNamedProfile &profile) {
-        profile.Keywords = {RankShop::Green};
+        profile.Keywords = {TeaShop::Green};
         profile.Competitors += 3;
     });
     const TCmpDataArr rows = loaded(shop, repCompetitors).Rows();
@@ -140,7 +140,7 @@ TEST(UrlMap, GoesOnAfterAGivenId)
 
 TEST(RankHistory, HasEveryScanOldestFirst)
 {
-    const RankShop shop;
+    const TeaShop shop;
     shop.storeThreeDays();
     const auto positions = [&](int report, QDate from) {
         TSelection selection = shop.store.Select(report);

@@ -1,7 +1,7 @@
 // "My rankings" and "Competitors' rankings", with their histories and the CSV file.
 #include "Posicore/reports/CsvExport.h"
 #include "Posicore/reports/RankTables.h"
-#include "RankShop.h"
+#include "TeaShop.h"
 #include "ToolWindow.h"
 #include "platform/system/Files.h"
 #include <QCheckBox>
@@ -52,7 +52,7 @@ protected:
         shown.setCurrentIndex(index.siblingAtColumn(column));
     }
 
-    const RankShop shop;
+    const TeaShop shop;
     TTree tree;
     TRankTable built;
 };
@@ -76,7 +76,7 @@ TEST_F(Rankings, WhatIsNotRankedSortsLast)
 {
     view(repMySite, rvSumSe);
     for (const bool descending : {false, true}) {
-        built.Table->Sort(RankShop::Beta, descending);
+        built.Table->Sort(TeaShop::Beta, descending);
         EXPECT_THAT(rowsOf(tree).first().toStdString(), testing::StartsWith("black tea"));
     }
 }
@@ -126,11 +126,11 @@ TEST_F(Rankings, HistoryIsThatOfTheFocusedCell)
 
 TEST_F(Rankings, CsvFollowsItsOptions)
 {
-    shop.store.ProfileChange([](TProfileDocument &document) { document.PutKeyword({RankShop::Green, "=1+1 \"茶\";"}); });
+    shop.store.ProfileChange([](TProfileDocument &document) { document.PutKeyword({TeaShop::Green, "=1+1 \"茶\";"}); });
     shop.store.StoreResults(repMySite, QDate(2010, 3, 5), {
-        {RankShop::Alpha, RankShop::Green, 5'000'000'000, {}, {{.Number = 1, .Kind = 1, .Counts = {0, 1}, .Url = "/ad"},
+        {TeaShop::Alpha, TeaShop::Green, 5'000'000'000, {}, {{.Number = 1, .Kind = 1, .Counts = {0, 1}, .Url = "/ad"},
                                                             {.Number = 4, .Counts = {2, 1, 1}, .Url = "blog.shop.test/a", .OnSubdomain = true}}},
-        {RankShop::Beta, RankShop::Black}});
+        {TeaShop::Beta, TeaShop::Black}});
     const TExportData data = LoadExportData(shop.store, shop.store.Select(repMySite));
     const QTemporaryDir folder;
     const QString file = folder.filePath("all.csv");
@@ -149,7 +149,7 @@ TEST_F(Rankings, CsvFollowsItsOptions)
     // Competitors that were looked for in vain have no row.
     const auto count = [this] { return LoadExportData(shop.store, shop.store.Select(repCompetitors)).Records.size(); };
     const qsizetype before = count();
-    shop.store.StoreResults(repCompetitors, {2010, 3, 5}, {{RankShop::Alpha, RankShop::Green, 0, {RankShop::Rival}}, {RankShop::Alpha, RankShop::Black}});
+    shop.store.StoreResults(repCompetitors, {2010, 3, 5}, {{TeaShop::Alpha, TeaShop::Green, 0, {TeaShop::Rival}}, {TeaShop::Alpha, TeaShop::Black}});
     EXPECT_EQ(count(), before + 1);
 }
 

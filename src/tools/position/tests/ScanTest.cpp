@@ -1,11 +1,14 @@
 #include "JXSECmn/Common.h"
+#include "JXSECmn/Comparison.h"
 #include "Posicore/reports/RankData.h"
 #include "Posicore/scan/Scan.h"
 #include "Posicore/scan/uZaraziCheckLocation.h"
-#include "RankShop.h"
+#include "TeaShop.h"
 #include "core/Coreinst.h"
 #include "errors.h"
+#include "platform/system/Application.h"
 #include "print.h"
+#include "zqDataStore/uIdStoreTools.h"
 #include <QTest>
 #include <gmock/gmock.h>
 
@@ -52,24 +55,24 @@ protected:
     bool isHeld() { return QTest::qWaitFor([&] { return engines.isHolding(); }, 60'000); }
 
     FakeEngines engines;
-    const RankShop shop;
+    const TeaShop shop;
 };
 
 TEST_F(Scans, FindTheSiteItsMirrorsAndSubdomains)
 {
-    only(repMySite, {RankShop::Alpha, RankShop::Beta, RankShop::InLeeds}, {RankShop::Green});
-    engines.show(RankShop::Alpha, "green tea", {{1, "ad https://shop.test/offer"}, {2, "hidden"}, {3, "http://notshop.test/"},
+    only(repMySite, {TeaShop::Alpha, TeaShop::Beta, TeaShop::InLeeds}, {TeaShop::Green});
+    engines.show(TeaShop::Alpha, "green tea", {{1, "ad https://shop.test/offer"}, {2, "hidden"}, {3, "http://notshop.test/"},
                                                {14, "http://shop.test/gr%C3%BCn?a=1"}, {15, "https://blog.shop.test:8443/b"}});
-    engines.show(RankShop::Beta, "green tea", {{2, "http://www.shop-mirror.test/m"}});
-    engines.show(RankShop::Alpha, "green tea", {{30, "https://www.shop.test"}}, "Leeds");
+    engines.show(TeaShop::Beta, "green tea", {{2, "http://www.shop-mirror.test/m"}});
+    engines.show(TeaShop::Alpha, "green tea", {{30, "https://www.shop.test"}}, "Leeds");
     EXPECT_EQ(run(repMySite), soDone);
     EXPECT_EQ(stored(repMySite), "1=0 /offer, 14=13 /grün?a=1 | 2=2 shop-mirror.test/m | 30=30 /");
-    EXPECT_EQ(std::pair(engines.requests(RankShop::Alpha), engines.requests(RankShop::Beta)), std::pair(2 + 3, 1));
+    EXPECT_EQ(std::pair(engines.requests(TeaShop::Alpha), engines.requests(TeaShop::Beta)), std::pair(2 + 3, 1));
     for (const TQueryResult &query : shop.store.Day(repMySite, shop.today).Queries)
-        EXPECT_EQ(query.Total, query.Engine == RankShop::Beta ? 0 : FakeEngines::Total);
+        EXPECT_EQ(query.Total, query.Engine == TeaShop::Beta ? 0 : FakeEngines::Total);
     EXPECT_TRUE(shop.store.ProfileLoad().Locations().first().HasResults);
 
-    only(repMySite, {RankShop::Alpha}, {RankShop::Green});
+    only(repMySite, {TeaShop::Alpha}, {TeaShop::Green});
     shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.FirstOnly = false; });
     run(repMySite);
     EXPECT_EQ(stored(repMySite), "1=0 /offer, 14=13 /grün?a=1, 15=14 blog.shop.test:8443/b | 2=2 shop-mirror.test/m | 30=30 /");
@@ -78,8 +81,8 @@ TEST_F(Scans, FindTheSiteItsMirrorsAndSubdomains)
 // Each profile keeps the figures that its own scan would have brought, whichever was the last to ask.
 TEST_F(Scans, OfProfilesThatShareAKeywordLeaveEachOtherAlone)
 {
-    engines.show(RankShop::Alpha, "green tea", {{4, "http://shop-mirror.test/m"}, {14, "http://shop.test/a"}, {15, "http://blog.shop.test/b"}, {25, "http://shop.test/c"}});
-    const TNamedProfile all{.Name = "All", .Engines = {RankShop::Alpha}, .Keywords = {RankShop::Green}, .FirstOnly = false};
+    engines.show(TeaShop::Alpha, "green tea", {{4, "http://shop-mirror.test/m"}, {14, "http://shop.test/a"}, {15, "http://blog.shop.test/b"}, {25, "http://shop.test/c"}});
+    const TNamedProfile all{.Name = "All", .Engines = {TeaShop::Alpha}, .Keywords = {TeaShop::Green}, .FirstOnly = false};
     TNamedProfile top10 = all, bare = all, first = all, mirror = all;
     top10.Pages = 1;
     bare.Subdomains = false;
@@ -120,9 +123,9 @@ TEST_F(Scans, OfProfilesThatShareAKeywordLeaveEachOtherAlone)
 
 TEST_F(Scans, OfCompetitorsKeepWhatADeeperScanHasFound)
 {
-    engines.show(RankShop::Alpha, "green tea", {{3, "http://leaf.test/"}, {25, "http://rival.test/"}});
+    engines.show(TeaShop::Alpha, "green tea", {{3, "http://leaf.test/"}, {25, "http://rival.test/"}});
     for (const int report : {repCompetitors, repScore}) {
-        only(report, {RankShop::Alpha}, {RankShop::Green});
+        only(report, {TeaShop::Alpha}, {TeaShop::Green});
         run(report);
         const QString before = stored(report);
         shop.changeProfile(report, [](TNamedProfile &profile) { profile.Pages = 1; });
@@ -133,9 +136,9 @@ TEST_F(Scans, OfCompetitorsKeepWhatADeeperScanHasFound)
 
 TEST_F(Scans, CountResultsOfWhichOnlyTheSiteIsKnown)
 {
-    only(repMySite, {RankShop::Alpha}, {RankShop::Green});
-    only(repCompetitors, {RankShop::Alpha}, {RankShop::Green});
-    engines.show(RankShop::Alpha, "green tea", {{1, "hidden"}, {2, "site https://leaf.test"}, {4, "site https://www.shop.test"}});
+    only(repMySite, {TeaShop::Alpha}, {TeaShop::Green});
+    only(repCompetitors, {TeaShop::Alpha}, {TeaShop::Green});
+    engines.show(TeaShop::Alpha, "green tea", {{1, "hidden"}, {2, "site https://leaf.test"}, {4, "site https://www.shop.test"}});
     EXPECT_EQ(run(repMySite), soDone);
     EXPECT_EQ(stored(repMySite), "4=4 shop.test");
     EXPECT_EQ(run(repCompetitors), soDone);
@@ -147,13 +150,13 @@ TEST_F(Scans, CountResultsOfWhichOnlyTheSiteIsKnown)
 
 TEST_F(Scans, GoOnUntilEveryCompetitorHasAResultThatCounts)
 {
-    engines.show(RankShop::Alpha, "green tea", {{1, "ad http://leaf.test/"}, {2, "http://rival-teas.test/"}, {3, "http://a.rival.test/"},
+    engines.show(TeaShop::Alpha, "green tea", {{1, "ad http://leaf.test/"}, {2, "http://rival-teas.test/"}, {3, "http://a.rival.test/"},
                                                {4, "http://a.leaf.test/"}, {12, "http://leaf.test/"}, {25, "http://rival.test/"}});
     for (const int report : {repCompetitors, repScore}) {
-        only(report, {RankShop::Alpha}, {RankShop::Green});
+        only(report, {TeaShop::Alpha}, {TeaShop::Green});
         run(report);
     }
-    EXPECT_EQ(engines.requests(RankShop::Alpha), 2);
+    EXPECT_EQ(engines.requests(TeaShop::Alpha), 2);
     EXPECT_EQ(stored(repCompetitors), "2=1 #1, 12=11 #2");
     EXPECT_EQ(stored(repScore), "2=1 #1, 3=2 #1, 1=0 #2, 12=11 #2");
     shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.FirstOnly = false; });
@@ -163,18 +166,18 @@ TEST_F(Scans, GoOnUntilEveryCompetitorHasAResultThatCounts)
 
 TEST_F(Scans, ReplaceTheDaysResultAlsoByNothing)
 {
-    only(repMySite, {RankShop::Alpha}, {RankShop::Green});
-    shop.store.StoreResults(repMySite, shop.today, {{RankShop::Alpha, RankShop::Green, 0, {}, {RankShop::hit(5, "/")}}});
+    only(repMySite, {TeaShop::Alpha}, {TeaShop::Green});
+    shop.store.StoreResults(repMySite, shop.today, {{TeaShop::Alpha, TeaShop::Green, 0, {}, {TeaShop::hit(5, "/")}}});
     run(repMySite);
     EXPECT_EQ(stored(repMySite), "nothing");
 }
 
 TEST_F(Scans, StoreNothingOfARefusedQueryUntilItIsMended)
 {
-    only(repMySite, {RankShop::Alpha}, {RankShop::Green, RankShop::Black});
-    shop.store.StoreResults(repMySite, shop.today, {{RankShop::Alpha, RankShop::Green, 0, {}, {RankShop::hit(15, "/early")}}});
-    engines.show(RankShop::Alpha, "green tea", {{1, "ad http://ads.test/"}, {12, "http://shop.test/late"}});
-    engines.refuse(RankShop::Alpha, 2);
+    only(repMySite, {TeaShop::Alpha}, {TeaShop::Green, TeaShop::Black});
+    shop.store.StoreResults(repMySite, shop.today, {{TeaShop::Alpha, TeaShop::Green, 0, {}, {TeaShop::hit(15, "/early")}}});
+    engines.show(TeaShop::Alpha, "green tea", {{1, "ad http://ads.test/"}, {12, "http://shop.test/late"}});
+    engines.refuse(TeaShop::Alpha, 2);
     TScaner scan(shop.store, shop.store.Select(repMySite), shop.today);
     QSet<QString> statuses;
     scan.OnProgress = [&](const TScanProgress &progress) { statuses += progress.Status; };
@@ -183,12 +186,12 @@ TEST_F(Scans, StoreNothingOfARefusedQueryUntilItIsMended)
     EXPECT_TRUE(std::ranges::any_of(statuses, [](const QString &status) { return status.startsWith("Asking again what failed (2 of 3). Started: "); }));
     EXPECT_EQ(scan.Outcome(), soQueriesFailed);
     EXPECT_EQ(stored(repMySite), "15=15 /early");
-    EXPECT_EQ(engines.requests(RankShop::Alpha), 1 + std::max(1, JXSECmn::GetRetryConnect())) << "once a round";
+    EXPECT_EQ(engines.requests(TeaShop::Alpha), 1 + std::max(1, JXSECmn::GetRetryConnect())) << "once a round";
     ASSERT_EQ(scan.Errors().size(), 2);
     EXPECT_TRUE(scan.Errors()[0].Text().startsWith("Search engine: Alpha (-91005), Query: green tea, Error code: "));
     EXPECT_EQ(scan.States(), (QList{tsFailed, tsFailed}));
 
-    engines.refuse(RankShop::Alpha, 2, 0);
+    engines.refuse(TeaShop::Alpha, 2, 0);
     scan.RescanErrors();
     ASSERT_TRUE(scan.Wait(60s));
     EXPECT_EQ(scan.Outcome(), soDone);
@@ -214,19 +217,19 @@ TEST_F(Scans, EndAtOnceWithAPlainReasonWhenNoHostIsFound)
 
 TEST_F(Scans, LeaveNoDayBehindWithoutAResult)
 {
-    only(repMySite, {RankShop::Alpha}, {RankShop::Green});
-    engines.refuse(RankShop::Alpha, 2);
+    only(repMySite, {TeaShop::Alpha}, {TeaShop::Green});
+    engines.refuse(TeaShop::Alpha, 2);
     run(repMySite);
     EXPECT_TRUE(shop.store.Days(shop.store.Select(repMySite)).isEmpty());
-    only(repMySite, {}, {RankShop::Green});
+    only(repMySite, {}, {TeaShop::Green});
     EXPECT_TRUE(errorOf([&] { run(repMySite); }).contains("nothing to scan"));
 }
 
 TEST_F(Scans, AreFollowedByTheReportAndDropNothingWhenStopped)
 {
     shop.storeThreeDays();
-    only(repMySite, {RankShop::InLeeds, RankShop::Alpha}, {RankShop::Green, RankShop::Black});
-    engines.show(RankShop::Alpha, "green tea", {{1, "http://shop.test/green"}});
+    only(repMySite, {TeaShop::InLeeds, TeaShop::Alpha}, {TeaShop::Green, TeaShop::Black});
+    engines.show(TeaShop::Alpha, "green tea", {{1, "http://shop.test/green"}});
     engines.hold("black tea", 2);
     TScaner scan(shop.store, shop.store.Select(repMySite), shop.today);
     scan.Start();
@@ -257,7 +260,7 @@ TEST_F(Scans, AreFollowedByTheReportAndDropNothingWhenStopped)
 
 TEST_F(Scans, PauseBetweenPages)
 {
-    only(repMySite, {RankShop::Alpha}, {RankShop::Green});
+    only(repMySite, {TeaShop::Alpha}, {TeaShop::Green});
     engines.hold("green tea", 1);
     TScaner scan(shop.store, shop.store.Select(repMySite), shop.today);
     scan.Start();
@@ -265,7 +268,7 @@ TEST_F(Scans, PauseBetweenPages)
     scan.Pause();
     engines.release();
     ASSERT_TRUE(QTest::qWaitFor([&] { return scan.States()[0] == tsPaused && scan.Progress().BytesInternet > 0; }, 60'000));
-    EXPECT_EQ(engines.requests(RankShop::Alpha), 1);
+    EXPECT_EQ(engines.requests(TeaShop::Alpha), 1);
     scan.Resume();
     ASSERT_TRUE(scan.Wait(60s));
     EXPECT_EQ(stored(repMySite), "nothing");
@@ -273,21 +276,29 @@ TEST_F(Scans, PauseBetweenPages)
 
 TEST_F(Scans, TellOnceOfALocationThatIsNotTaken)
 {
-    shop.store.ProfileChange([](TProfileDocument &document) { document.PutLocation({.Id = 1, .Engine = RankShop::Alpha, .Text = "Nowhere"}); });
-    only(repMySite, {RankShop::InLeeds}, {RankShop::Green, RankShop::Black});
-    SeLocationInfo()->setState(RankShop::Alpha, "Nowhere", lsApplied);
+    shop.store.ProfileChange([](TProfileDocument &document) { document.PutLocation({.Id = 1, .Engine = TeaShop::Alpha, .Text = "Nowhere"}); });
+    only(repMySite, {TeaShop::InLeeds}, {TeaShop::Green, TeaShop::Black});
+    SeLocationInfo()->setState(TeaShop::Alpha, "Nowhere", lsApplied);
     std::atomic<int> notices = 0;
     const core::Subscription listener("log::messages", [&](const auto &, int, const QVariant &) { ++notices; }, core::PosterThread);
     run(repMySite);
     run(repMySite);
     EXPECT_EQ(notices, 1);
-    EXPECT_EQ(SeLocationInfo()->getState(RankShop::Alpha, "Nowhere"), lsNotAccepted);
-    SeLocationInfo()->setState(RankShop::Alpha, "Nowhere", lsApplied);
+    EXPECT_EQ(SeLocationInfo()->getState(TeaShop::Alpha, "Nowhere"), lsNotAccepted);
+
+    const QString file = platform::programFile("CACHE/selocation.qds");
+    const auto kept = zqDataStore::IdStore_Create();
+    ASSERT_TRUE(zqDataStore::IdStore_LoadFromFile(kept, file));
+    for (const auto &[id, slot] : kept->GetChild(TeaShop::Alpha)->slots())
+        slot.child->SetValue(4, JXSECmn::DayNumber(QDate::currentDate()) + 400);
+    zqDataStore::IdStore_SaveToFile(kept, file, {.tag = 6, .flags = 5});
+    SeLocationInfo()->Load();
+    EXPECT_EQ(SeLocationInfo()->getState(TeaShop::Alpha, "Nowhere"), lsApplied) << "the clock was ahead";
 }
 
 TEST_F(Scans, EndWithTheirSideWorkAndFailWhenTheyCannotSave)
 {
-    only(repMySite, {RankShop::Alpha}, {RankShop::Green});
+    only(repMySite, {TeaShop::Alpha}, {TeaShop::Green});
     TScaner scan(shop.store, shop.store.Select(repMySite));
     QStringList messages;
     scan.OnMessage = [&](const QString &text) { messages += text; };
@@ -318,8 +329,8 @@ TEST_F(Scans, TellATaskOfNoMoreThanFiftyErrors)
         while (keywords.size() < 60)
             keywords += document.PutKeyword({.Text = "<b>"});
     });
-    only(repMySite, {RankShop::Alpha}, keywords);
-    engines.refuse(RankShop::Alpha, 1);
+    only(repMySite, {TeaShop::Alpha}, keywords);
+    engines.refuse(TeaShop::Alpha, 1);
     const Ref<IInterface> task = std::make_shared<Object<IInterface>>();
     QStringList log;
     const auto note = [&](const auto &, int, const QVariant &item) { log += fromVariant<core::ILogItem>(item)->Record().text; };

@@ -1,5 +1,5 @@
 #include "Posicore/reports/ScoreTables.h"
-#include "RankShop.h"
+#include "TeaShop.h"
 #include "ToolWindow.h"
 #include "framework/contracts/Renderers.h"
 #include "framework/contracts/Report.h"
@@ -13,7 +13,7 @@ extern "C" JXSEBaseDlg::TBaseDocframe *ZaraziScoreRateReport(JXSEBaseDlg::TRepor
 
 namespace {
 
-TScoreData loaded(const RankShop &shop, JXSECmn::TReportCmp mode = JXSECmn::rcPrev)
+TScoreData loaded(const TeaShop &shop, JXSECmn::TReportCmp mode = JXSECmn::rcPrev)
 {
     TScoreData data(shop.store, shop.store.Select(repScore));
     data.Load({mode});
@@ -21,17 +21,17 @@ TScoreData loaded(const RankShop &shop, JXSECmn::TReportCmp mode = JXSECmn::rcPr
 }
 
 // With Alpha's million results a find there scores its position's weight; Beta tells no total.
-void storeWeighted(const RankShop &shop)
+void storeWeighted(const TeaShop &shop)
 {
     shop.storeThreeDays();
-    shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.EngineWeights = {{RankShop::Alpha, 100}}; });
+    shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.EngineWeights = {{TeaShop::Alpha, 100}}; });
 }
 
 } // namespace
 
 TEST(Score, EqualsATableWorkedOutByHand)
 {
-    const RankShop shop;
+    const TeaShop shop;
     storeWeighted(shop);
     const TScoreData data = loaded(shop);
     const TSumData &rival = data.Pub().Sum[0];
@@ -52,18 +52,18 @@ TEST(Score, EqualsATableWorkedOutByHand)
 
 TEST(Score, FollowsTheProfile)
 {
-    const RankShop shop;
+    const TeaShop shop;
     const auto store = [&](QDate day, const QList<int> &positions) {
-        TQueryResult result{RankShop::InLeeds, RankShop::Green, 0, {RankShop::Rival}};
+        TQueryResult result{TeaShop::InLeeds, TeaShop::Green, 0, {TeaShop::Rival}};
         for (const int position : positions)
-            result.Hits += RankShop::hit(position, {}, RankShop::Rival);
+            result.Hits += TeaShop::hit(position, {}, TeaShop::Rival);
         shop.store.StoreResults(repScore, day, {result});
     };
     store(shop.first, {3, 5});
     store(shop.second, {2, 5, 31});
     shop.changeProfile(repScore, [](TNamedProfile &profile) {
-        profile.Engines = {RankShop::InLeeds};
-        profile.EngineWeights = {{RankShop::Alpha, 2}};
+        profile.Engines = {TeaShop::InLeeds};
+        profile.EngineWeights = {{TeaShop::Alpha, 2}};
         profile.Formula = "se_weight * pos_weight";
     });
     EXPECT_EQ(loaded(shop).Pub().Sum[0].Score.Last, 2 * 90) << "the first result only, weighted like its engine";
@@ -81,7 +81,7 @@ TEST(Score, FollowsTheProfile)
 
 TEST(Score, PageShowsItsViewsAndDetails)
 {
-    const RankShop shop;
+    const TeaShop shop;
     storeWeighted(shop);
     ToolWindow tool(shop.url, {{"ZaraziScoreRateReport", ZaraziScoreRateReport}});
     const auto view = [&](int index) {
@@ -107,7 +107,7 @@ TEST(Score, PageShowsItsViewsAndDetails)
 
     const TScoreData data = loaded(shop);
     zqStSkinTree::TTree tree;
-    const auto details = BuildScoreDetails(data, RankShop::Rival);
+    const auto details = BuildScoreDetails(data, TeaShop::Rival);
     details->Bind(&tree);
     details->SortSaved();
     EXPECT_EQ(ToolWindow::rows(tree), QStringList({"black tea|10|0", "green tea|80|0", "white tea|40|Not scanned"}));
@@ -115,8 +115,8 @@ TEST(Score, PageShowsItsViewsAndDetails)
 
 TEST(Score, PageFollowsItsScan)
 {
-    const RankShop shop;
-    shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.Engines = {RankShop::Alpha}, profile.Formula = "POS_WEIGHT"; });
+    const TeaShop shop;
+    shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.Engines = {TeaShop::Alpha}, profile.Formula = "POS_WEIGHT"; });
     FakeEngines engines;
     engines.show(FakeEngines::Alpha, "green tea", {{2, "http://rival.test/green"}});
     engines.hold("white tea", 1);

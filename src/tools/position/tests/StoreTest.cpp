@@ -1,7 +1,7 @@
 #include "JXSECmn/Fib.h"
 #include "Posicore/Garbage.h"
 #include "Posicore/reports/ReportList.h"
-#include "RankShop.h"
+#include "TeaShop.h"
 #include "core/Coreinst.h"
 #include "errors.h"
 #include "print.h"
@@ -34,9 +34,9 @@ Ref<zqDataStore::IIdStore> storedDocument(const char *table, int project, int *t
 
 TEST(ProfileStore, KeepsEveryValueAndWhatItDoesNotKnow)
 {
-    const RankShop shop;
-    TNamedProfile profile{1, "日本 <b>", {RankShop::Alpha, 1}, {2}, {1}, false, 7, 70, false, false, {"a.test"}, srWithoutOrdinary, 6, 2,
-                          {{RankShop::Alpha, 0}}, {{0, 2}, {1, 100}}, "Page", false, true, true, true, true, true, true};
+    const TeaShop shop;
+    TNamedProfile profile{1, "日本 <b>", {TeaShop::Alpha, 1}, {2}, {1}, false, 7, 70, false, false, {"a.test"}, srWithoutOrdinary, 6, 2,
+                          {{TeaShop::Alpha, 0}}, {{0, 2}, {1, 100}}, "Page", false, true, true, true, true, true, true};
     TRankFilter filter{.Name = "Deep", .Dropped = true, .Position = {true, TNumberTest::AtLeast, 1000}};
     shop.store.ProfileChange([&](TProfileDocument &document) {
         Profile_Init(document.Root(), repScore)->GetChild(1)->SetValue(-104, "foreign");
@@ -55,27 +55,27 @@ TEST(ProfileStore, KeepsEveryValueAndWhatItDoesNotKnow)
 
 TEST(ProfileStore, NeverUsesAnIdAgain)
 {
-    const RankShop shop;
+    const TeaShop shop;
     shop.store.ProfileChange([](TProfileDocument &document) {
-        document.RemoveKeyword(RankShop::White);
-        document.RemoveLocation(RankShop::InLeeds);
+        document.RemoveKeyword(TeaShop::White);
+        document.RemoveLocation(TeaShop::InLeeds);
         document.RemoveProfile(repScore, 1);
     });
     EXPECT_EQ(shop.store.ProfileLoad().PutKeyword({.Text = "red tea"}), 4);
     int keyword = 0;
     shop.store.ProfileChange([&](TProfileDocument &document) {
-        EXPECT_EQ(document.CurrentProfile(repMySite)->Keywords, (QList<int>{RankShop::Green, RankShop::Black}));
+        EXPECT_EQ(document.CurrentProfile(repMySite)->Keywords, (QList<int>{TeaShop::Green, TeaShop::Black}));
         EXPECT_GE(keyword = document.PutKeyword({.Text = "red tea"}), 4);
-        EXPECT_EQ(document.PutLocation({.Engine = RankShop::Beta}), 2);
+        EXPECT_EQ(document.PutLocation({.Engine = TeaShop::Beta}), 2);
         EXPECT_EQ(document.EnsureProfile(repScore), (TNamedProfile{2, "Profile1"}));
     });
-    const RankShop other("http://other.test/");
+    const TeaShop other("http://other.test/");
     other.store.ProfileChange([&](TProfileDocument &document) { EXPECT_GT(document.PutKeyword({.Text = "red tea"}), keyword); });
 }
 
 TEST(ProfileStore, LosesNothingWhenManyWriteAtOnce)
 {
-    const RankShop shop;
+    const TeaShop shop;
     std::vector<std::jthread> writers;
     for (int writer = 0; writer < 4; ++writer) {
         writers.emplace_back([&, writer] {
@@ -93,13 +93,13 @@ TEST(ProfileStore, LosesNothingWhenManyWriteAtOnce)
 
 TEST(ProfileStore, AnnouncesOnlyWhatItHasWritten)
 {
-    const RankShop shop;
+    const TeaShop shop;
     QStringList heard;
     const core::Subscription listener(ProfileChannel, [&](const auto &, int, const QVariant &url) { heard += url.toString(); });
     shop.changeProfile(repMySite, [](TNamedProfile &) {});
     EXPECT_EQ(errorOf([&] {
         shop.store.ProfileChange([](TProfileDocument &document) {
-            document.RemoveKeyword(RankShop::Green);
+            document.RemoveKeyword(TeaShop::Green);
             throw Exception("No");
         });
     }), "No");
@@ -110,7 +110,7 @@ TEST(ProfileStore, AnnouncesOnlyWhatItHasWritten)
 
 TEST(ProfileStore, WritesNothingOverWhatIsDamaged)
 {
-    const RankShop shop;
+    const TeaShop shop;
     shop.storeThreeDays();
     for (const char *table : {"TAB_PROFILES", "TAB_MYSITE_RATE"})
         execute(*JXSECmn::ToolDatabase("zarazi"), QString("UPDATE %1 SET DOC = SUBSTRING(DOC FROM 1 FOR 60) WHERE ID = %2").arg(table).arg(shop.store.Id()));
@@ -120,17 +120,17 @@ TEST(ProfileStore, WritesNothingOverWhatIsDamaged)
 
 TEST(Selection, HoldsWhatCanBeAsked)
 {
-    const RankShop shop;
+    const TeaShop shop;
     shop.store.ProfileChange([](TProfileDocument &document) {
-        document.PutKeyword({.Id = RankShop::Black, .Text = "black tea", .Active = false});
+        document.PutKeyword({.Id = TeaShop::Black, .Text = "black tea", .Active = false});
         document.PutLocation({.Engine = -5, .Text = "of an engine that is gone"});
     });
-    shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.Engines = {-5, RankShop::Beta, RankShop::InLeeds, 2, 9}; });
+    shop.changeProfile(repMySite, [](TNamedProfile &profile) { profile.Engines = {-5, TeaShop::Beta, TeaShop::InLeeds, 2, 9}; });
     const TSelection selection = shop.store.Select(repMySite);
-    EXPECT_EQ(selection.Engines, (QList<TEngine>{{RankShop::Beta, RankShop::Beta, "Beta"}, {1, RankShop::Alpha, "Alpha Leeds", "Leeds"}}));
-    EXPECT_EQ(idsOf(selection.Keywords), (QList<int>{RankShop::Green, RankShop::White}));
-    EXPECT_EQ(selection.QueryIndex(RankShop::InLeeds, RankShop::White), 3);
-    EXPECT_EQ(selection.QueryIndex(RankShop::InLeeds, RankShop::Black), -1);
+    EXPECT_EQ(selection.Engines, (QList<TEngine>{{TeaShop::Beta, TeaShop::Beta, "Beta"}, {1, TeaShop::Alpha, "Alpha Leeds", "Leeds"}}));
+    EXPECT_EQ(idsOf(selection.Keywords), (QList<int>{TeaShop::Green, TeaShop::White}));
+    EXPECT_EQ(selection.QueryIndex(TeaShop::InLeeds, TeaShop::White), 3);
+    EXPECT_EQ(selection.QueryIndex(TeaShop::InLeeds, TeaShop::Black), -1);
     EXPECT_FALSE(selection.EmptyProfile());
     EXPECT_TRUE(shop.store.Select(repMySite, 77).EmptyProfile());
     shop.changeProfile(repScore, [](TNamedProfile &profile) { profile.Competitors = {}; });
@@ -139,8 +139,8 @@ TEST(Selection, HoldsWhatCanBeAsked)
 
 TEST(StoredDays, HaveTheirFormAndComeBack)
 {
-    const RankShop shop;
-    THit own{0, 13, 2, 1, {11, 2}, "/a b", true}, rival = RankShop::hit(4, {}, 7);
+    const TeaShop shop;
+    THit own{0, 13, 2, 1, {11, 2}, "/a b", true}, rival = TeaShop::hit(4, {}, 7);
     const TQueryResult mine{-3, 300, FakeEngines::Total, {}, {own}}, theirs{-3, 300, 0, {7, 8}, {rival}};
     for (const auto &[report, query] : {std::pair(repMySite, mine), {repCompetitors, theirs}, {repScore, theirs}}) {
         shop.store.StoreResults(report, QDate(2026, 12, 15), {query});
@@ -158,15 +158,15 @@ TEST(StoredDays, HaveTheirFormAndComeBack)
 
 TEST(StoredDays, KeepCompetitorsThatAnotherProfileHasLookedFor)
 {
-    const RankShop shop;
-    shop.store.StoreResults(repCompetitors, shop.today, {{-3, 1, 5, {1, 2}, {RankShop::hit(4, {}, 1), RankShop::hit(6, {}, 2)}}});
+    const TeaShop shop;
+    shop.store.StoreResults(repCompetitors, shop.today, {{-3, 1, 5, {1, 2}, {TeaShop::hit(4, {}, 1), TeaShop::hit(6, {}, 2)}}});
     shop.store.StoreResults(repCompetitors, shop.today, {{-3, 1, 9, {2, 3}}});
-    EXPECT_EQ(shop.store.Day(repCompetitors, shop.today).Queries, (QList<TQueryResult>{{-3, 1, 9, {1, 2, 3}, {RankShop::hit(4, {}, 1)}}}));
+    EXPECT_EQ(shop.store.Day(repCompetitors, shop.today).Queries, (QList<TQueryResult>{{-3, 1, 9, {1, 2, 3}, {TeaShop::hit(4, {}, 1)}}}));
 }
 
 TEST(StoredDays, AreThoseOfTheSelectionAndNotTheMetrics)
 {
-    const RankShop shop;
+    const TeaShop shop;
     shop.storeThreeDays();
     shop.store.StoreMetrics(TProjectStore::MonthlySearches, {shop.today, {{1, 0}, {2, 900}}});
     shop.store.StoreMetrics(TProjectStore::AnalyticsVisits, {shop.first, {{1, 3}}});
@@ -175,8 +175,8 @@ TEST(StoredDays, AreThoseOfTheSelectionAndNotTheMetrics)
     for (const int report : {repMySite, repCompetitors, repScore}) {
         EXPECT_EQ(shop.store.Days(shop.store.Select(report)), (QList{shop.third, shop.second, shop.first}));
         shop.changeProfile(report, [](TNamedProfile &profile) {
-            profile.Engines = {RankShop::Beta};
-            profile.Keywords = {RankShop::White};
+            profile.Engines = {TeaShop::Beta};
+            profile.Keywords = {TeaShop::White};
         });
         EXPECT_EQ(shop.store.Days(shop.store.Select(report)), (QList{shop.second, shop.first}));
     }
@@ -184,7 +184,7 @@ TEST(StoredDays, AreThoseOfTheSelectionAndNotTheMetrics)
 
 TEST(Garbage, IsWhatNoProjectUsesAnyMore)
 {
-    const RankShop shop, neighbour("http://neighbour.test/");
+    const TeaShop shop, neighbour("http://neighbour.test/");
     shop.storeThreeDays();
     platform::Database projects(core::Storage()->File());
     execute(projects, "INSERT INTO FOLDERS VALUES (90, 'Agency', 0)");

@@ -2,7 +2,7 @@
 #include "JXSECmn/Tools.h"
 #include "NewProject.h"
 #include "Posicore/scan/Task.h"
-#include "RankShop.h"
+#include "TeaShop.h"
 #include "ToolWindow.h"
 #include "core/Dashboard.h"
 #include "framework/contracts/Renderers.h"
@@ -59,7 +59,7 @@ struct ScheduledCheck : testing::Test
 
     FakeEngines engines;
     const Ref<core::ISiteGeneric> project = newProject();
-    const RankShop shop{project->GetUrl()};
+    const TeaShop shop{project->GetUrl()};
     const Ref<core::IPluginHelper> plugin = std::make_shared<TestPlugin>("Zarazi");
     const Ref<JXSEBaseDlg::TScanTask> task = CreateZaraziTask(plugin, project);
     TScanTaskConfig &config = task->TaskConfig();

@@ -1,6 +1,6 @@
 #include "Announcer/ReportRows.h"
 #include "Announcer/Submit1.h"
-#include "TeaShop.h"
+#include "SubmittedShop.h"
 #include "framework/contracts/Renderers.h"
 #include "framework/contracts/Report.h"
 #include "modal.h"
@@ -85,7 +85,7 @@ protected:
         }
     }
 
-    TeaShop shop;
+    SubmittedShop shop;
     std::unique_ptr<TSubmit> window;
 };
 
@@ -104,10 +104,14 @@ TEST_F(SubmissionWindow, LeadsFromAnEmptySetupToTheReport)
     showTab(0, 1);
     the("btnPopulatePages").click();
     EXPECT_EQ(the<QPlainTextEdit>("edKeywords").toPlainText(), "tea, teas");
+    shop.site.set("/", {.body = "<title>Black tea</title>"});
+    the("btnPopulatePages").click();
+    EXPECT_EQ(the<QPlainTextEdit>("edTitle").toPlainText(), "Black tea");
+    EXPECT_EQ(the<QPlainTextEdit>("edKeywords").toPlainText(), "tea, teas") << "the page names none";
     shop.site.set("/", {.status = 503});
     answer("Sorvane", QDialogButtonBox::Ok);
     the("btnPopulatePages").click();
-    EXPECT_EQ(shop.data().Pages().first().Details.Title, "Green tea");
+    EXPECT_EQ(shop.data().Pages().first().Details.Title, "Black tea");
     look("details");
 
     showTab(1);
@@ -152,7 +156,7 @@ TEST_F(SubmissionWindow, LeadsFromAnEmptySetupToTheReport)
 
 TEST_F(SubmissionWindow, EditsSeveralPagesAtOnce)
 {
-    TeaShop::Entry directory = shop.plainEngine("A");
+    SubmittedShop::Entry directory = shop.plainEngine("A");
     directory["RegMask"] = R"(TMGET?u="Url"&k="KeyWords")";
     shop.setEngines({directory});
     shop.fillIn({"A"}, 3);
@@ -217,7 +221,7 @@ TEST_F(SubmissionWindow, StoresAFilterOnlyWhenItsEditorIsLeftWithOk)
 
 TEST_F(SubmissionWindow, AsksForWhatTheChosenEnginesTake)
 {
-    TeaShop::Entry form = shop.plainEngine("Form", "1,0,30,0,0,0,0,0,0");
+    SubmittedShop::Entry form = shop.plainEngine("Form", "1,0,30,0,0,0,0,0,0");
     form["RegMask"] = R"(TMGET?u="Url"&mail="Email"&about="Category"&name="Title")";
     shop.setEngines({form});
     shop.data().WriteSiteSetting([](TSiteSettings &settings) { settings.CheckedEngine = {"Form"}; });

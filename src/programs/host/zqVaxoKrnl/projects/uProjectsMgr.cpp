@@ -270,10 +270,9 @@ QWidget *TfrmProjectsMgr::siteSheet()
 void TfrmProjectsMgr::reload()
 {
     platform::Transaction transaction(ProjectsDatabase(), platform::Transaction::Read);
-    platform::Query query(transaction, "SELECT ID_FOLDER, ID_SITE, DESCRIPTION, URL, SRV_ID_SITE, STAT_PLAN_DESC, MON_DESC"
-                                       " FROM VIEWPROJECTS_DESC");
     m_all.clear();
-    while (query.next()) {
+    for (platform::Query query(transaction, "SELECT ID_FOLDER, ID_SITE, DESCRIPTION, URL, SRV_ID_SITE, STAT_PLAN_DESC, MON_DESC FROM VIEWPROJECTS_DESC");
+         query.next();) {
         Site site{query.integer(1), {query.text(2), query.text(3), query.value(4), query.text(5), query.text(6)}};
         if (site.columns[SiteDescription].toString().contains(m_filter, Qt::CaseInsensitive)
             || site.columns[SiteUrl].toString().contains(m_filter, Qt::CaseInsensitive))

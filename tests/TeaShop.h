@@ -1,13 +1,13 @@
 // A project of the test's own, with a profile "Teas" for each of the six reports, and on request three days of rankings.
 //
-//     const RankShop shop;
+//     const TeaShop shop;
 //     shop.storeThreeDays();
 //     TRankData data(shop.store, shop.store.Select(repMySite));
 #pragma once
 #include "FakeEngines.h"
 #include "Posicore/ProjectStore.h"
 
-class RankShop
+class TeaShop
 {
 public:
     enum Engine { Alpha = FakeEngines::Alpha, Beta = FakeEngines::Beta, InLeeds = 1 }; // the last is Alpha with a location
@@ -19,7 +19,7 @@ public:
     const QDate today = QDate::currentDate(), first = today.addDays(-3), second = today.addDays(-2), third = today.addDays(-1);
 
     // What an earlier test has stored for the address is gone.
-    explicit RankShop(const QString &siteUrl = "https://www.shop.test/") : url(forgotten(siteUrl))
+    explicit TeaShop(const QString &siteUrl = "https://www.shop.test/") : url(forgotten(siteUrl))
     {
         using namespace Posicore;
         store.ProfileChange([](TProfileDocument &document) {
