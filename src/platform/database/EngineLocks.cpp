@@ -87,6 +87,17 @@ const void *nobody(const char *)
     return nullptr;
 }
 
+// It opens a database that it makes, as each restore and each optimisation does, to the user's whole group.
+int setMode(const char *path, mode_t mode)
+{
+    return chmod(path, mode & S_IRWXU);
+}
+
+int setModeOfOpen(int file, mode_t mode)
+{
+    return fchmod(file, mode & S_IRWXU);
+}
+
 // The engine takes fresh memory from the system for each connection and gives all of it back: more than half of the time that opening
 // and closing a database takes. Some of it is kept for the next one. What it shares with other processes goes the usual way.
 struct KeptMemory
@@ -142,6 +153,8 @@ const struct
     {"pthread_cond_wait", reinterpret_cast<void *>(&wait)},
     {"pthread_cond_timedwait", reinterpret_cast<void *>(&timedWait)},
     {"fstat64", reinterpret_cast<void *>(&status)},
+    {"chmod", reinterpret_cast<void *>(&setMode)},
+    {"fchmod", reinterpret_cast<void *>(&setModeOfOpen)},
     {"mmap64", reinterpret_cast<void *>(&takeMemory)},
     {"munmap", reinterpret_cast<void *>(&giveMemoryBack)},
     {"getpwnam", reinterpret_cast<void *>(&nobody)},

@@ -182,6 +182,7 @@ TEST_F(DatabaseTest, RestoresItsBackup)
     const QString archive = folder.filePath("a.fbk"), copy = folder.filePath("copy.qdb");
     Database::backup(file, archive);
     Database::restore(archive, copy);
+    EXPECT_EQ(QFile::permissions(copy) & 0x77, 0) << "its owner's only";
     EXPECT_THAT(errorOf([&] { Database::restore(archive, copy); }).toStdString(), HasSubstr("copy.qdb exists already"));
     database.open(copy);
     EXPECT_EQ(count(), 1);

@@ -50,6 +50,11 @@ QString GetAnchor(const QString &url)
     return mark < 0 ? QString() : url.sliced(mark + 1);
 }
 
+bool IsForScripts(QStringView anchor)
+{
+    return anchor.startsWith(u'/') || anchor.startsWith(u'!');
+}
+
 quint64 qpshl(int flag)
 {
     return flag >= 1 && flag <= 64 ? quint64(1) << (flag - 1) : 0;

@@ -82,7 +82,7 @@ void checkAnchor(TSiteScanner &scanner, IPageStorage &store, const TPage &page)
     const QString anchor = GetAnchor(page.URL);
     const auto target = store.Page(store.InvokeUrlToScan(CutAnchor(page.URL)));
     const QStringList anchors = SplitCommaText(target ? target->Anchors : QString());
-    TExcode excode = exNoSuchAnchor;
+    TExcode excode = IsForScripts(anchor) ? exNotLoaded : exNoSuchAnchor;
     if (anchor.isEmpty())
         excode = exAnchorMissing;
     else if (target && target->ErrorSource != esAnswer)

@@ -359,7 +359,7 @@ TEST(Crawl, PlacesInPagesAreCheckedWhenTheirPageIsRead)
 {
     WebServer server;
     server.set("/", page("<a href='a#top'>1</a><a href='a#no'>2</a><a href='a#'>3</a><a href='a#%C3%BC'>4</a>"
-                         "<a href='a#top:~:text=words'>5</a><a href='a#:~:text=words'>6</a>"));
+                         "<a href='a#top:~:text=words'>5</a><a href='a#:~:text=words'>6</a><a href='a#/b'>7</a>"));
     server.set("/a", {.lines = {"Content-Type: text/html; charset=utf-8"}, .body = "<a name=top><p id=\xc3\xbc><a href='/#x'>", .delay = 100ms});
     Crawl crawl(server.url(), {{"ScanAnch", true}});
     crawl.run();
@@ -369,7 +369,8 @@ TEST(Crawl, PlacesInPagesAreCheckedWhenTheirPageIsRead)
     EXPECT_EQ(crawl.page("/a#no").CondPhrase, QStringLiteral("Anchor does not exist"));
     EXPECT_EQ(crawl.page("/a#").CondPhrase, QStringLiteral("Anchor is missing"));
     EXPECT_EQ(crawl.page("/#x").CondPhrase, QStringLiteral("Anchor does not exist"));
-    EXPECT_EQ(crawl.storage->GetPageCount(), 7) << "words to be marked are no places";
+    EXPECT_EQ(crawl.page("/a#/b").CondPhrase, QStringLiteral("Not checked"));
+    EXPECT_EQ(crawl.storage->GetPageCount(), 8) << "words to be marked are no places";
 }
 
 TEST(Crawl, TakesNoHabitOfServersForAFact)

@@ -190,21 +190,15 @@ void Scheduler::checkDue()
     }
     for (const auto &definition : busy) // it misses this start
         attempt([&] { definition->passNextRun(); });
-    for (const auto &definition : due) {
-        attempt([&] {
-            try {
-                enqueue(definition);
-            } catch (...) {
-                fail(*definition, platform::currentExceptionText());
-            }
-        });
-    }
+    for (const auto &definition : due)
+        attempt([&] { enqueue(definition); });
     postStatus();
 }
 
 void Scheduler::enqueue(const Ref<TaskDefinition> &definition)
 {
-    definition->Task();
+    if (!makeTask(*definition))
+        return;
     {
         const std::lock_guard lock(m_mutex);
         if (isBusy(*definition))
@@ -368,15 +362,31 @@ void Scheduler::drop(const RunRef &run)
     postStatus();
 }
 
+bool Scheduler::makeTask(TaskDefinition &definition)
+{
+    try {
+        definition.Task();
+        return true;
+    } catch (...) {
+        fail(definition, platform::currentExceptionText());
+        return false;
+    }
+}
+
 void Scheduler::fail(TaskDefinition &definition, const QString &reason)
 {
+    const QString tool = definition.PluginHelper()->Info().longCaption;
+    const auto site = definition.Site();
+    zqVaxoUtils::MessageToMeX("Scheduler", site ? site->GetId() : -1, tool + ": " + reason, core::LogError);
     definition.passNextRun();
     definition.setLastExitCode(core::FailedOrCancelled);
     if (definition.IsTransient())
         return;
-    definition.session = m_store->beginSession(definition.JobId(), definition.PluginHelper()->Info().longCaption);
+    definition.session = m_store->beginSession(definition.JobId(), tool);
     m_store->addMessage(definition.session, {.text = reason.toHtmlEscaped(), .kind = 1});
     m_store->endSession(definition.session, definition.JobId(), core::FailedOrCancelled);
+    postState(definition, core::Stopped); // for the history
+    later(&Scheduler::PostStatus); // for the map, which doesn't know a task that was never made
 }
 
 void Scheduler::record(const Ref<IInterface> &task, const core::TLogItemRecord &message)
@@ -415,7 +425,8 @@ int Scheduler::RunNow(const Ref<ITaskDefinition> &wanted, bool immediately)
         enqueue(definition);
         return 0;
     }
-    definition->Task();
+    if (!makeTask(*definition))
+        return definition->session;
     std::unique_lock lock(m_mutex);
     if (isBusy(*definition))
         return 0;

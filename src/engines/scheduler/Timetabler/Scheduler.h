@@ -63,7 +63,8 @@ private:
     void deliver(const RunRef &run);
     void finish(const RunRef &run, const Delivery *delivery);
     void drop(const RunRef &run);
-    void fail(TaskDefinition &definition, const QString &reason); // its task can't even be made
+    bool makeTask(TaskDefinition &definition); // or counts that as a run which failed
+    void fail(TaskDefinition &definition, const QString &reason);
     void record(const Ref<IInterface> &task, const core::TLogItemRecord &message);
     void later(void (Scheduler::*step)()); // from the event loop; any thread
     void postStatus(bool always = false);

@@ -47,11 +47,7 @@ void applyActions(const QList<MissedTask> &missed, IScheduler &scheduler)
         if (!isDue(*definition)) // somebody has run or changed it while the window was open
             continue;
         if (action == MissedAction::RunNow || (action == MissedAction::RunWithNext && next.isNull())) {
-            try {
-                scheduler.RunNow(definition, false);
-            } catch (...) {
-                // It is still due: the scheduler's first check records the failure and moves it on.
-            }
+            scheduler.RunNow(definition, false);
             continue;
         }
         if (action == MissedAction::RunWithNext)

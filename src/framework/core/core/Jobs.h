@@ -1,7 +1,10 @@
 #pragma once
 // Background work: one queue for all, served in turn by group, on a bounded pool of threads.
+#include "core/Corethreads.h"
 #include "platform/objects/Interface.h"
 #include <functional>
+#include <memory>
+#include <optional>
 
 namespace zqBase {
 class TBaseThread;
@@ -43,5 +46,18 @@ public:
 // Runs the work on the shared queue. False: the group is being cancelled, so there is no job.
 //     core::runJob(group, [address](zqBase::TBaseThread &thread) { … thread.AsyncPost([] { shown on the main thread }); });
 bool runJob(JobGroup group, std::function<void(zqBase::TBaseThread &thread)> work);
+
+// The same for work with a result. The main thread always hears of its end; without a result when the queue has dropped the job before its
+// turn, or when the work has thrown.
+//     core::runJob(group, [](zqBase::TBaseThread &) { return count(); }, [](const std::optional<int> &count) { … });
+template<class Work, class Done>
+void runJob(JobGroup group, Work work, Done done)
+{
+    using Result = std::optional<std::invoke_result_t<Work, zqBase::TBaseThread &>>;
+    const std::shared_ptr<Result> result(new Result, [done = std::move(done)](Result *ended) {
+        AsyncPost([done, result = std::shared_ptr<Result>(ended)] { done(*result); });
+    });
+    runJob(group, [result, work = std::move(work)](zqBase::TBaseThread &thread) { result->emplace(work(thread)); });
+}
 
 } // namespace core

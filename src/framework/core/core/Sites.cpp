@@ -12,9 +12,9 @@ using Row = QHash<QString, QVariant>; // column names in upper case
 class Site : public Object<ISiteGeneric, ISiteFolderInfo>
 {
 public:
-    explicit Site(const Row &row) : m_row(row) {}
+    explicit Site(const Row &row) : m_id(row.value("ID_SITE").toInt()), m_row(row) {}
 
-    int GetId() const override { return Value("ID_SITE").toInt(); }
+    int GetId() const override { return m_id; }
     int GetServerId() const override { return Value("SRV_ID_SITE").toInt(); }
     QString GetUrl() const override { return Value("URL").toString(); }
     QString GetDescription() const override { return Value("DESCRIPTION").toString(); }
@@ -36,6 +36,7 @@ public:
     }
 
 private:
+    const int m_id; // apart, since each search for a project compares all of them
     mutable std::mutex m_mutex;
     Row m_row;
 };

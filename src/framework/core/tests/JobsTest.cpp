@@ -74,6 +74,27 @@ TEST_F(JobQueue, GroupsTakeTurnsInTheOrderOfTheirTexts)
     EXPECT_THAT(steps, ElementsAre(91, 101, 19111, 92, 102, 19112)); // from the group that was first
 }
 
+TEST_F(JobQueue, TellsTheEndAlsoOfAJobThatHasNoResult)
+{
+    core::Core()->Register("jobqueue", queue);
+    const auto unregister = qScopeGuard([] { core::Core()->Register("jobqueue", {}); });
+    std::vector<std::optional<int>> ends;
+    const auto run = [&](std::function<int(TBaseThread &)> work) {
+        const size_t before = ends.size();
+        core::runJob(1, work, [&](std::optional<int> end) { ends.push_back(end); });
+        while (ends.size() == before)
+            waitFor({}, 1ms);
+    };
+    run([](TBaseThread &) { return 7; });
+    run([](TBaseThread &) -> int { throw Exception(QStringLiteral("broken")); });
+    queue->Pause(1);
+    core::runJob(1, [](TBaseThread &) { return 8; }, [&](std::optional<int> end) { ends.push_back(end); });
+    queue->Cancel(1); // before its turn
+    while (ends.size() < 3)
+        waitFor({}, 1ms);
+    EXPECT_THAT(ends, ElementsAre(7, std::nullopt, std::nullopt));
+}
+
 TEST_F(JobQueue, StepsComeInOrderAndTheLastAlsoAfterAnError)
 {
     queue->AddJob(1, std::make_shared<Job>(steps, [](auto &) { throw Exception(QStringLiteral("broken")); }), 1, 2, 3);

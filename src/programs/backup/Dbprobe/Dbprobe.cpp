@@ -181,7 +181,12 @@ extern "C" bool CheckDbIdent(bool stampOnly)
     } catch (const EWrongSigned &error) {
         tell(tr("Error: invalid DB signature"), error.text(), u"invalid_database_signature.htm"_s);
     } catch (const Exception &error) {
-        tell(tr("Error"), tr("Database: %1\r\n\r\n%2").arg(check.file, error.text()));
+        const QString text = tr("Database: %1\r\n\r\n%2").arg(check.file, error.text());
+        const auto *failure = dynamic_cast<const platform::DatabaseError *>(&error);
+        if (failure && failure->isDamage())
+            tell(tr("Error"), text + tr("\n\nSorvane will not run until you restore a backup.\nPress Help to read more on what you should do now."), u"db_damaged.htm"_s);
+        else
+            tell(tr("Error"), text);
         if (!platform::hasSwitch("logex"))
             throw Exception(tr("Database: %1\r\n%2").arg(check.file, error.text()));
     }

@@ -147,6 +147,9 @@ TEST(Console, MovesAllToAnotherHome)
     Database(to.file("DB/MT.QDB")).executeScript("DROP EXCEPTION IDENT");
     EXPECT_EQ(to.run(onlyCheck), Refused);
     EXPECT_THAT(to.output, Has("MT.QDB is not signed"));
+    QFile::resize(to.file("DB/MT.QDB"), 10'000);
+    EXPECT_EQ(to.run(onlyCheck), Refused);
+    EXPECT_THAT(to.output, Has("db_damaged.htm"));
 }
 
 TEST(Console, GivesUpOnAFullDisk)

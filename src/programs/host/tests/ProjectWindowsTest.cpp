@@ -229,6 +229,30 @@ TEST_F(ProjectWindows, ManagerKeepsWhatIsInUse)
         expectIn("grFolders", {"Main", "Shops"}), expectIn("grProjects", {}),
         type("edSearch", "FENN"), press(Qt::Key_Return),
         expectIn("grFolders", {"Main"}), expectIn("grProjects", {"Fennick"}),
+        [&](QWidget &) { QTimer::singleShot(0, [&] { m_form.RunCommand("acFolderAdd"); }); },
+        type("edName", "Teas"), press(Qt::Key_Return),
+        expectIn("grFolders", {"Main", "Shops", "Teas"}), // the filter would hide it
+        press(Qt::Key_Escape),
+    });
+    m_form.RunCommand("acShowRes");
+}
+
+TEST_F(ProjectWindows, ManagerStaysWhereAProjectWasDeleted)
+{
+    const auto removal = qScopeGuard([] {
+        ChangeProjects(zqBase::pufSites, [](platform::Transaction &transaction) { transaction.execute("DELETE FROM SITES WHERE URL STARTING 'http://oak'"); });
+    });
+    ApplySitesOffline({{"http://oak1.test/", "Oak 1"}, {"http://oak2.test/", "Oak 2"}, {"http://oak3.test/", "Oak 3"}}, 1);
+    const auto sites = [](const QWidget &window) { return window.findChild<QTreeWidget *>("grProjects"); };
+    Person person({
+        [&](QWidget &manager) {
+            auto *folders = manager.findChild<QTreeWidget *>("grFolders");
+            folders->setCurrentItem(folders->topLevelItem(0));
+            sites(manager)->setCurrentItem(sites(manager)->findItems("Oak 2", Qt::MatchExactly).value(0));
+            QTimer::singleShot(0, [&] { m_form.RunCommand("acSiteDel"); });
+        },
+        click(QMessageBox::Yes),
+        [&](QWidget &manager) { EXPECT_EQ(sites(manager)->currentItem()->text(0), "Oak 3"); },
         press(Qt::Key_Escape),
     });
     m_form.RunCommand("acShowRes");

@@ -32,11 +32,11 @@ void THostForm::closeEvent(QCloseEvent *event)
         m_closeStage = Confirming;
         m_closeStage = confirmClosing() ? AskingTools : NotClosing;
         if (m_closeStage == NotClosing)
-            return UpdateCommands(); // some may have been asked during the question
+            return abortClosing();
         platform::attempt(SaveLastSession);
         zqVaxoUtils::GetJobManager()->Cancel(HostJobs);
         if (const auto running = scheduler()) {
-            m_resumeScheduler = running->GetActive();
+            m_resumeScheduler |= running->GetActive();
             running->SetActive(false);
         }
     }
@@ -101,9 +101,16 @@ void THostForm::abortClosing()
 {
     m_closeStage = NotClosing;
     RegisterExceptionExtras();
-    if (const auto running = scheduler(); running && std::exchange(m_resumeScheduler, false))
-        running->SetActive(true);
+    if (m_resumeScheduler)
+        ResumeScheduler();
     UpdateCommands();
+}
+
+void THostForm::ResumeScheduler()
+{
+    m_resumeScheduler = IsClosing();
+    if (const auto running = scheduler(); running && !m_resumeScheduler)
+        running->SetActive(true);
 }
 
 } // namespace zqVaxoKrnl

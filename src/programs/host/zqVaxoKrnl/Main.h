@@ -48,6 +48,7 @@ public:
 
     QMdiArea *WindowArea() const { return m_area; }
     void StartServices(); // in the event loop, since it may ask: once the window is painted, or hidden
+    void ResumeScheduler(); // now, or when the closing is called off
     bool IsClosing() const { return m_closeStage != NotClosing; }
     bool SessionEnds() const { return m_sessionEnds && IsClosing(); } // the user's on this computer
 

@@ -19,6 +19,12 @@ class MainRoad : public Scheduling
 protected:
     static void SetUpTestSuite() { core::Storage()->Configure(platform::programFile("DB/zqdatas.qdb")); }
 
+    ~MainRoad() override
+    {
+        if (const QString exceptions = platform::programFile("LOG/exceptions.log"); QFile::exists(exceptions))
+            ADD_FAILURE() << platform::readFile(exceptions).toStdString();
+    }
+
     Job schedule(const QString &tool, const Ref<core::ISiteGeneric> &site) // and it was missed
     {
         const Job job = m_jobs->NewTaskDefinition(core::PluginManager()->ByName(tool), site);
@@ -87,8 +93,6 @@ TEST_F(MainRoad, LeadsFromTheLoaderToTheClientsMailbox)
     EXPECT_THAT(textOf(post.mails(), "Zarazi"), ContainsRegex("green tea[^a-z]* 14 "));
     EXPECT_THAT(textOf(post.mails(), "Radovoz"), HasSubstr("Broken links 1"));
     EXPECT_NE(platform::Registry::value(zqBase::RegEmergencyKey(), "Dirty").toString(), "true");
-    if (const QString exceptions = platform::programFile("LOG/exceptions.log"); QFile::exists(exceptions))
-        ADD_FAILURE() << platform::readFile(exceptions).toStdString();
 }
 
 // "Run Sorvane when I log in", and a log-out before the question about missed tasks is answered.
@@ -110,7 +114,7 @@ TEST_F(MainRoad, EndsInOrderWhileAHiddenStartAsks)
     QTest::qWait(1000); // the question opens
     host.terminate();
     ASSERT_TRUE(host.waitForFinished(60'000));
-    EXPECT_TRUE(host.exitStatus() == QProcess::NormalExit && host.exitCode() == 0);
+    EXPECT_TRUE(host.exitStatus() == QProcess::NormalExit && host.exitCode() == 0) << host.exitCode();
     EXPECT_NE(platform::Registry::value(zqBase::RegEmergencyKey(), "Dirty").toString(), "true");
 }
 
@@ -125,6 +129,6 @@ TEST_F(MainRoad, EndsInOrderWhileItStarts)
         ASSERT_FALSE(host.waitForFinished(1));
     host.terminate();
     ASSERT_TRUE(host.waitForFinished(60'000));
-    EXPECT_TRUE(host.exitStatus() == QProcess::NormalExit && host.exitCode() == 0);
+    EXPECT_TRUE(host.exitStatus() == QProcess::NormalExit && host.exitCode() == 0) << host.exitCode();
     EXPECT_FALSE(isDirty());
 }

@@ -147,7 +147,7 @@ TEST(Scan, PagesScannedAgainTellNothingOfOtherChecks)
 TEST(Scan, AMissingPageIsOneErrorWhateverPlacesInItAreLinked)
 {
     WebServer server;
-    server.set("/", SampleSite::html({SampleSite::links({"gone.html#start", "gone.html#end", "#nowhere"})}));
+    server.set("/", SampleSite::html({SampleSite::links({"gone.html#start", "gone.html#end", "#nowhere", "#!/for-a-script"})}));
     server.set("/gone.html", {.status = 404, .lines = {"Content-Type: text/html"}, .body = "<p>Not here"});
     Audit audit(server.url());
     audit.scan();

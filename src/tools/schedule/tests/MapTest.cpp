@@ -99,6 +99,23 @@ TEST_F(Window, TellsWhatItRefuses)
     EXPECT_THAT(definitions(*m_jobs), ElementsAre(running, multi));
 }
 
+TEST_F(Window, StartsTheOthersWhenOneCannotBeMade)
+{
+    const Job missing = add("missing", "Missing", true), sound = add("sound", "Toy", true);
+    open();
+    for (const char *start : {"cmStartAll", "cmRun"}) {
+        missing->SetEnabled(true);
+        QTest::keyClick(&map(), Qt::Key_A, Qt::ControlModifier);
+        command(start).trigger();
+        events();
+        EXPECT_EQ(sound->TaskStatus(), core::Running) << start;
+        EXPECT_EQ(missing->LastExitCode(), core::FailedOrCancelled);
+        taskOf(sound)->end();
+        events();
+    }
+    EXPECT_EQ(rows("SELECT COUNT(*) FROM JOBHISTORY WHERE ERROR_MESSAGE = 'the tool is gone'"), QStringList("2"));
+}
+
 TEST_F(Window, ComesBackAsItWasLeft)
 {
     const Job job = add("folded", "Toy", true), other = add("Main keywords", "Other", true);

@@ -148,23 +148,24 @@ private:
     template<class Result>
     void inBackground(std::function<Result(TExportJob &)> work, std::function<void(const Result &, const QString &error)> done)
     {
-        m_working = core::runJob(HostJobs, [=, job = m_job, window = QPointer(this)](zqBase::TBaseThread &) {
-            Result result{};
-            QString error;
+        m_working = true;
+        core::runJob(HostJobs, [=, job = m_job](zqBase::TBaseThread &) {
+            std::pair<Result, QString> end;
             try {
-                result = work(*job);
+                end.first = work(*job);
             } catch (...) {
-                error = platform::currentExceptionText();
+                end.second = platform::currentExceptionText();
             }
-            platform::postMain([=] {
-                if (!window)
-                    return;
-                window->m_working = false;
-                done(result, error);
-            });
+            return end;
+        }, [=, window = QPointer(this)](const std::optional<std::pair<Result, QString>> &end) {
+            if (!window)
+                return;
+            window->m_working = false;
+            if (end)
+                done(end->first, end->second);
+            else
+                window->reject(); // the program ends
         });
-        if (!m_working)
-            QDialog::reject(); // the program ends
     }
 
     void pageChanged();

@@ -123,24 +123,20 @@ private:
         const Run run = m_waiting.takeFirst();
         m_running = true;
         m_status->show();
-        // Told when the queue lets go of the job, be it run or cancelled.
-        const std::shared_ptr<bool> succeeded(new bool(false), [self = QPointer(this), run](const bool *result) {
-            platform::postMain([self, run, done = *result] {
-                if (self)
-                    self->finished(run, done);
-            });
-            delete result;
-        });
-        core::runJob(HostJobs, [succeeded, work = m_work, table = m_table, asked = run.text](zqBase::TBaseThread &) {
+        core::runJob(HostJobs, [work = m_work, table = m_table, asked = run.text](zqBase::TBaseThread &) {
             try {
                 QString text = asked;
-                if (!work(text))
-                    return;
-                storeStamp(table, text);
-                *succeeded = true;
+                const bool succeeded = work(text);
+                if (succeeded)
+                    storeStamp(table, text);
+                return succeeded;
             } catch (...) { // the main thread tells it
                 platform::postMain([error = std::current_exception()] { std::rethrow_exception(error); });
+                return false;
             }
+        }, [self = QPointer(this), run](std::optional<bool> succeeded) {
+            if (self)
+                self->finished(run, succeeded.value_or(false));
         });
     }
 

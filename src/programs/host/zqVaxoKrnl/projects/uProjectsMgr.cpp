@@ -309,7 +309,9 @@ void TfrmProjectsMgr::showSites()
         auto *folder = m_folders->topLevelItem(i);
         folder->setIcon(FolderName, zqStSkins::icon(folder == m_folders->currentItem() ? "main/folders/folder-opened" : "main/folders/folder-closed"));
     }
-    const int current = idOf(m_sites->currentItem());
+    QList<int> wanted; // who deletes the next one as well must not meet the list's first
+    if (const auto *current = m_sites->currentItem())
+        wanted = {idOf(current), idOf(m_sites->itemBelow(current)), idOf(m_sites->itemAbove(current))};
     QTreeWidgetItem *chosen = nullptr;
     {
         const QSignalBlocker oneChange(m_sites);
@@ -326,8 +328,10 @@ void TfrmProjectsMgr::showSites()
             item->setData(0, Qt::UserRole, site.id);
             item->setTextAlignment(SiteId, Qt::AlignRight | Qt::AlignVCenter);
             item->setFlags(item->flags() & ~Qt::ItemIsDropEnabled);
-            if (site.id == current)
+            if (const qsizetype rank = wanted.indexOf(site.id); rank >= 0) {
                 chosen = item;
+                wanted.resize(rank);
+            }
             items += item;
         }
         m_sites->addTopLevelItems(items);
@@ -347,7 +351,9 @@ void TfrmProjectsMgr::siteChosen()
 
 void TfrmProjectsMgr::Show(int folder, int project)
 {
-    reload();
+    if (folder > 0)
+        m_search->clear(); // which might hide it
+    filter(m_search->text());
     const auto go = [](QTreeWidget *list, int id) {
         for (int i = 0; i < list->topLevelItemCount(); ++i) {
             if (idOf(list->topLevelItem(i)) == id)

@@ -90,19 +90,17 @@ private:
     template<class Work, class Then>
     void inBackground(Work work, Then then)
     {
-        const bool isQueued = core::runJob(HostJobs, [=, self = QPointer(this)](TBaseThread &thread) {
-            TBaseThread::AsyncPost([=, result = work([&thread] { return thread.GetStopped(); })] {
-                if (self)
-                    HostForm()->IsClosing() ? self->rest() : then(result);
-            });
+        core::runJob(HostJobs, [=](TBaseThread &thread) { return work([&thread] { return thread.GetStopped(); }); }, [=, self = QPointer(this)](const auto &result) {
+            if (self)
+                result && !HostForm()->IsClosing() ? then(*result) : self->rest();
         });
-        if (!isQueued)
-            rest();
     }
     void rest() // the program ends, unless that is called off
     {
-        m_checking = m_downloading = false;
+        m_checking = false;
         m_checkStatus->hide();
+        if (std::exchange(m_downloading, false))
+            m_updateButton->show();
         m_downloadStatus->hide();
         zqDialogUtils::HideSplash(m_splash);
     }
@@ -333,8 +331,8 @@ void TUpdates::install(const Patchlite::TWaitingUpdate &update, bool showsWindow
     m_installStatus->hide();
     ReadRevisions();
     m_updateButton->setVisible(result != Patchlite::Installed);
-    if (wasActive && !HostForm()->IsClosing())
-        scheduler->SetActive(true);
+    if (wasActive)
+        HostForm()->ResumeScheduler();
 }
 
 } // namespace

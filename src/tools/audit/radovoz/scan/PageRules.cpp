@@ -54,7 +54,7 @@ public:
         if (anchor.isEmpty())
             return;
         const TPage *page = behindRedirects(m_store.Find(m_store.InvokeUrlToScan(CutAnchor(anchored.URL))));
-        const bool isKnown = page && IsChecked(*page) && IsHtml(*page) && !isBroken(*page);
+        const bool isKnown = !IsForScripts(anchor) && page && IsChecked(*page) && IsHtml(*page) && !isBroken(*page);
         const bool passes = !isKnown || has(*page, anchor) || has(*page, QUrl::fromPercentEncoding(anchor.toUtf8()));
         const QString phrase = !isKnown ? tr("Not checked") : passes ? QStringLiteral(" OK") : tr("Anchor does not exist");
         if (phrase == anchored.CondPhrase)
