@@ -2,6 +2,7 @@
 #include "Crawlcfg/uConfObjs.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "platform/network/Escapes.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "scanner/PageAnalysis.h"
 #include "scanner/SiteScanner.h"
@@ -144,6 +145,8 @@ void TSiteScanner::begin(void (TBaseScannerHandler::*event)(IScanner &))
     m_leftUnchecked.clear();
     m_redirects.clear();
     m_repeats.clear();
+    m_pause = {};
+    m_refusals = 0;
     Fire(&TBaseScannerHandler::OnScan, *this);
     Fire(event, *this);
 }
@@ -365,6 +368,43 @@ int TSiteScanner::redirectsBefore(int page) const
     return found == m_redirects.end() ? 0 : found->second;
 }
 
+std::chrono::seconds PauseAskedBy(const Fetchmgr::HttpHead &head)
+{
+    const QByteArray wanted = head.value("Retry-After");
+    const auto date = platform::readHttpDate(wanted);
+    const qint64 seconds = date ? QDateTime::currentDateTimeUtc().secsTo(*date) : wanted.toLongLong();
+    return std::chrono::seconds(std::clamp<qint64>(seconds, 1, 60));
+}
+
+// The site has had too many requests: the whole crawl waits, and asks again.
+bool TSiteScanner::goesOnLater(const Fetchmgr::TLoadResult &result)
+{
+    constexpr int mostRefusals = 3; // then it isn't the pace
+    const std::lock_guard lock(m_paceGuard);
+    if (result.code != 429) {
+        m_refusals = 0;
+        return false;
+    }
+    if (m_pause.hasExpired() && ++m_refusals <= mostRefusals)
+        m_pause = QDeadlineTimer(PauseAskedBy(result.head));
+    return m_refusals <= mostRefusals;
+}
+
+Fetchmgr::TLoadResult TSiteScanner::loadAtItsPace(const TLoadRequest &request, TBaseThread &thread)
+{
+    const auto rest = [this] {
+        const std::lock_guard lock(m_paceGuard);
+        return std::chrono::milliseconds(m_pause.remainingTime());
+    };
+    for (const bool isOfSite = IsSiteURL(request.url);;) {
+        while (isOfSite && rest() > 0ms && !thread.GetStopped())
+            platform::waitFor(std::span<platform::Waitable *const>(), std::min(rest(), 50ms), platform::Serve::Calls);
+        const Fetchmgr::TLoadResult result = m_loader->Load(request);
+        if (!isOfSite || thread.GetStopped() || !goesOnLater(result))
+            return result;
+    }
+}
+
 Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
 {
     // No browser follows such a link from the web, and a stranger's page has no business on this disk.
@@ -381,7 +421,7 @@ Fetchmgr::TLoadResult TSiteScanner::load(const TPage &page, TBaseThread &thread)
     Fire(&TBaseScannerHandler::OnBeforeLoadExecute, *this, request, load);
     if (!load)
         return {};
-    TLoadResult result = m_loader->Load(request);
+    TLoadResult result = loadAtItsPace(request, thread);
     // Some servers insist on their spelling of an address or on a session in it, which is the same page here; others first want to
     // see a cookie come back.
     if (const QString location = result.head.location(); result.code >= 301 && result.code <= 308 && !location.isEmpty() && !request.body) {

@@ -498,6 +498,32 @@ TEST(Crawl, LoadsNoMoreThanPagesOnDemand)
     EXPECT_EQ(crawl.page("/big.iso").SizeN, 5'000'000);
 }
 
+TEST(Crawl, WaitsForASiteThatIsAskedTooMuch)
+{
+    WebServer server;
+    QByteArray links;
+    std::atomic<int> refused = 0;
+    QDeadlineTimer until(QDeadlineTimer::Forever); // of the first refusal
+    for (int i = 0; i < 200; ++i) {
+        const QByteArray path = QByteArray::number(i);
+        links += "<a href='" + path + "'>x</a>";
+        server.serve('/' + path, [&](const WebRequest &) {
+            if (!refused)
+                until = QDeadlineTimer(900);
+            return until.hasExpired() ? page("x") : (++refused, WebAnswer{.status = 429, .lines = {"Retry-After: 1"}});
+        });
+    }
+    server.set("/", page(links));
+    Crawl crawl(server.url());
+    crawl.run();
+    EXPECT_EQ(crawl.pages(server.url()).filter("200 ").size(), 201);
+    EXPECT_LT(refused, 100) << "the others have waited";
+
+    server.set("/", {.status = 429}); // to robots for ever
+    crawl.run();
+    EXPECT_EQ(crawl.page("/").RespCode, 429);
+}
+
 TEST(Crawl, AsksOnlyOnceForAnAnswerThatNeverEnds)
 {
     WebServer server;

@@ -6,6 +6,7 @@
 #include <QCheckBox>
 #include <QDialogButtonBox>
 #include <QInputDialog>
+#include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMenu>
@@ -141,6 +142,11 @@ TEST_F(SelectionFrame, ChecksWhatTheFilterShows)
     EXPECT_EQ(m_frame->GetChecked(), QStringList{"1"});
     filter.setText("china");
     EXPECT_EQ(shown(), (QStringList{"Minor", "Baidu"}));
+    filter.setText("a<b");
+    EXPECT_EQ(shown(), QStringList());
+    const auto told = m_frame->findChild<QTreeView *>("SelectTree")->viewport()->findChild<QLabel *>();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return told->isVisible(); }));
+    EXPECT_EQ(told->text(), "Nothing matches \"a&lt;b\".");
     filter.setText("major");
     EXPECT_EQ(shown(), (QStringList{"Major", "Google", "Bing"}));
     press("Major"); // half checked

@@ -14,6 +14,7 @@
 #include <QRegularExpression>
 #include <QUrl>
 #include <QUuid>
+#include <map>
 #include <mutex>
 
 using jxEMailAccounts::EmailAccount;
@@ -159,6 +160,43 @@ std::optional<platform::SmtpLogin> deliver(SmtpMail mail, const std::stop_token 
     }
 }
 
+// Each scheduled report would try an expired password anew, and a few failures may have the mailbox locked. So a log-in that was refused
+// waits for a while, for another password, or for a mail that the user sends.
+class RefusedLogins
+{
+public:
+    static void check(const EmailAccount &account)
+    {
+        const std::lock_guard lock(s_guard);
+        const auto found = s_reasons.find(key(account));
+        if (found != s_reasons.end() && !found->second.until.hasExpired())
+            throw EEMailLoginRefused(found->second.reason + u' ' + tr("This log-in isn't tried again for now. Please check the account's settings."));
+    }
+    static void add(const EmailAccount &account, const QString &reason)
+    {
+        const std::lock_guard lock(s_guard);
+        s_reasons[key(account)] = {QDeadlineTimer(std::chrono::hours(6)), reason};
+    }
+    static void remove(const EmailAccount &account)
+    {
+        const std::lock_guard lock(s_guard);
+        s_reasons.erase(key(account));
+    }
+
+private:
+    struct Refusal
+    {
+        QDeadlineTimer until;
+        QString reason;
+    };
+    static QStringList key(const EmailAccount &account)
+    {
+        return {account.Server, QString::number(account.Port), account.UserName, account.Password};
+    }
+    static inline std::mutex s_guard;
+    static inline std::map<QStringList, Refusal> s_reasons;
+};
+
 // Where the profile keeps them.
 void storeSmtpLogin(const platform::SmtpLogin &login)
 {
@@ -240,7 +278,16 @@ void SendBySmtp(const core::InamedValues &params, const AttachmentList &attachme
             mail.recipients << recipient.address;
     mail.recipients.removeDuplicates();
 
-    const std::optional<platform::SmtpLogin> login = deliver(mail, stop);
+    if (!mail.askLogin)
+        RefusedLogins::check(own);
+    std::optional<platform::SmtpLogin> login;
+    try {
+        login = deliver(mail, stop);
+    } catch (const EEMailLoginRefused &error) {
+        RefusedLogins::add(own, error.text());
+        throw;
+    }
+    RefusedLogins::remove(own);
     if (!login)
         return;
     try {

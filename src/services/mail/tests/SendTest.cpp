@@ -152,6 +152,22 @@ TEST(Mail, TellsWhyItFailed)
     EXPECT_THROW(unknown->Send(), EEMailInvalidAccount);
 }
 
+TEST(Mail, TriesARefusedLoginOnceForAllTasks)
+{
+    const MailServer server({.password = "new"});
+    const Account me(server);
+    const auto logins = [&] { return server.commands().join().count("AUTH"); };
+    EXPECT_THAT(failureOf(newMail(me)), HasSubstr("535 Wrong password"));
+    const auto tries = logins();
+    EXPECT_GT(tries, 0);
+    EXPECT_THAT(failureOf(newMail(me)), testing::AllOf(HasSubstr("535 Wrong password"), HasSubstr("isn't tried again")));
+    EXPECT_EQ(logins(), tries);
+    jxEMailAccounts::EmailAccount renewed = me.account->Get();
+    renewed.Password = "new";
+    me.account->Set(renewed);
+    EXPECT_EQ(failureOf(newMail(me)), "sent");
+}
+
 TEST(Mail, WaitsWhileTheServerLooksForViruses)
 {
     const MailServer server({.thinks = std::chrono::milliseconds(2500)});
