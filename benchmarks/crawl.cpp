@@ -36,7 +36,6 @@ void list(const IPageStorage &store)
 
 int crawl(const QString &url, bool sql, bool listed)
 {
-    const auto start = std::chrono::steady_clock::now();
     const auto scanner = scanner::CreateScanner(Crawlcfg::ConfigManager()->GetRoot());
     const auto store = sql ? Crawldbstore::CreateDBPageStorage(QStringLiteral("benchmark"), 1, scanner) : Crawlvstore::CreateVPageStorage(scanner);
     scanner->GetOptions()->SetValue(QStringLiteral("InitialURL"), url);
@@ -45,6 +44,8 @@ int crawl(const QString &url, bool sql, bool listed)
     const auto end = std::make_shared<EndHandler>();
     scanner->RegisterHandler(QStringLiteral("End"), end);
     scanner->SwitchHandler(QStringLiteral("End"), true);
+    scanner->GetSiteURL(); // reads the user's settings, as the suite has before anybody can crawl
+    const auto start = std::chrono::steady_clock::now();
     scanner->Start();
     platform::waitFor(end->ended);
     const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();

@@ -1,8 +1,8 @@
 // How long the online service's list of 2,000 projects takes to be read and applied: when all are new, and when all are known.
 #include "core/Coreinst.h"
 #include "platform/system/Application.h"
-#include "zqVaxoKrnl/Resources.h"
-#include "zqVaxoKrnl/ServerSites.h"
+#include "zqVaxoKrnl/online/ServerSites.h"
+#include "zqVaxoKrnl/projects/Resources.h"
 #include <QElapsedTimer>
 #include <QTemporaryDir>
 #include <cstdio>

@@ -6,7 +6,7 @@
 #include "online/Tracking.h"
 #include "platform/system/Application.h"
 #include "zqSelector/ShellSelect.h"
-#include "zqVaxoKrnl/TrackingData.h"
+#include "zqVaxoKrnl/online/TrackingData.h"
 #include <QDir>
 #include <QTemporaryDir>
 

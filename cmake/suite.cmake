@@ -12,7 +12,7 @@
 # The sources are those in the folder of that name. EXPOSES is for libraries whose headers appear in the deliverable's own
 # headers, USES for those that only its sources include, CALLS gives headers alone, of what is reached by name at run time.
 # PACKAGES names outside libraries as pkg-config does; each is used by one deliverable, which wraps it.
-# ROOMS names the folders of a library that is a whole floor: the platform.
+# ROOMS names folders within that folder, of a deliverable with too many sources for a single one.
 # WIDGETS is needed once, at the lowest library that includes Qt Widgets; it goes up from there by itself.
 # A deliverable can only link what was declared before it, so the order of the floors and rooms is the architecture. CALLS may
 # name a later room of its own floor; what is asked of a higher floor stands in src/framework/contracts.
@@ -154,10 +154,8 @@ function(suite_target TARGET FOLDER)
     if(ARG_UNPARSED_ARGUMENTS)
         message(FATAL_ERROR "${TARGET}: what is ${ARG_UNPARSED_ARGUMENTS}?")
     endif()
-    set(folders ${FOLDER})
-    if(ARG_ROOMS)
-        list(TRANSFORM ARG_ROOMS PREPEND ${FOLDER}/ OUTPUT_VARIABLE folders)
-    endif()
+    list(TRANSFORM ARG_ROOMS PREPEND ${FOLDER}/ OUTPUT_VARIABLE folders)
+    list(APPEND folders ${FOLDER})
     list(TRANSFORM folders APPEND /*.cpp OUTPUT_VARIABLE sources)
     list(TRANSFORM folders APPEND /*.h OUTPUT_VARIABLE headers)
     file(GLOB files CONFIGURE_DEPENDS ${sources} ${headers})

@@ -209,7 +209,8 @@ static int wait(std::span<Waitable *const> objects, Timeout timeout, Serve serve
     }
     for (bool last = false;;) {
         if (serve != Serve::Nothing) {
-            queue.wake.take();
+            if (!states.empty() && states.back().revents) // else it may stay set, which costs a turn when there was something
+                queue.wake.take();
             queue.serveCalls(windows ? ThreadQueue::PassedOver : ThreadQueue::All);
         }
         for (size_t i = 0; i < objects.size(); ++i)

@@ -226,6 +226,43 @@ void findFlashLinks(const QByteArray &movie, TLinks &links)
     }
 }
 
+// Most threads of a crawl wait for an answer. Few parsers serve them all, each with the memory that the largest page took.
+class SpareParser
+{
+public:
+    using Parser = JXHtmlLib::TjxWideHTMLParserForLinks;
+    SpareParser()
+    {
+        const std::lock_guard lock(all().guard);
+        if (!all().parsers.empty()) {
+            m_parser = std::move(all().parsers.back());
+            all().parsers.pop_back();
+        }
+        if (!m_parser)
+            m_parser = std::make_unique<Parser>();
+    }
+    ~SpareParser()
+    {
+        m_parser->Clear();
+        const std::lock_guard lock(all().guard);
+        all().parsers.push_back(std::move(m_parser));
+    }
+    Parser *operator->() const { return m_parser.get(); }
+
+private:
+    struct Spare
+    {
+        std::mutex guard;
+        std::vector<std::unique_ptr<Parser>> parsers;
+    };
+    static Spare &all()
+    {
+        static Spare &all = *new Spare; // threads may outlive what ends with the program
+        return all;
+    }
+    std::unique_ptr<Parser> m_parser;
+};
+
 class HtmlReader
 {
 public:
@@ -233,11 +270,10 @@ public:
 
     void read(const QString &page)
     {
-        thread_local JXHtmlLib::TjxWideHTMLParserForLinks parser; // keeps its memory for the thread's next page
-        const auto clear = qScopeGuard([] { parser.Clear(); });
-        parser.Parse(page);
+        const SpareParser parser;
+        parser->Parse(page);
         m_content.Links.reserve(64);
-        for (const TjxWideTagNode *node = parser.Root.Following(&parser.Root); node; node = node->Following(&parser.Root)) {
+        for (const TjxWideTagNode *node = parser->Root.Following(&parser->Root); node; node = node->Following(&parser->Root)) {
             if (node->NodeType == JXHtmlLib::ntElement && !(m_settings.onlyPageLinks && hasValue(*node, u"rel", u"prettyPhoto")))
                 readElement(*node);
         }

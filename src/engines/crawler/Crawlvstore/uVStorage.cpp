@@ -1,6 +1,7 @@
 #include "Crawlvstore/uVStorage.h"
 #include "Crawlcommon/ScannerConsts.h"
 #include "Crawlstore/uAbstractPageStorage.h"
+#include "platform/system/LastingMemory.h"
 #include <QSet>
 #include <QStringEncoder>
 #include <map>
@@ -22,26 +23,33 @@ struct StoredLink
     const char *texts = nullptr; // Source, OrgURL, HtmlAttr and CustomAttr in UTF-8, each ended by a zero
 };
 
+std::vector<char> packedTexts(std::span<const TLink> links)
+{
+    QStringEncoder encoder(QStringEncoder::Utf8, QStringEncoder::Flag::Stateless);
+    qsizetype most = 0;
+    for (const TLink &link : links)
+        most += link.Source.size() + encoder.requiredSpace(link.OrgURL.size() + link.HtmlAttr.size() + link.CustomAttr.size()) + 4;
+    std::vector<char> texts(size_t(most), '\0');
+    char *next = texts.data();
+    for (const TLink &link : links) {
+        next = std::copy(link.Source.begin(), link.Source.end(), next) + 1;
+        for (const QString *text : {&link.OrgURL, &link.HtmlAttr, &link.CustomAttr}) {
+            next = std::remove(next, text->isEmpty() ? next : encoder.appendToBuffer(next, *text), '\0');
+            *next++ = '\0';
+        }
+    }
+    texts.resize(size_t(next - texts.data()));
+    return texts;
+}
+
 // The links that came together. Its memory is taken and filled before the store's lock, which the whole crawl waits for.
 struct Batch
 {
-    explicit Batch(std::span<const TLink> from) : links(from.size())
+    Batch(std::span<const TLink> from, const std::shared_ptr<std::pmr::memory_resource> &memory)
+        : memory(memory), links(from.size(), memory.get()), texts(memory.get())
     {
-        QStringEncoder encoder(QStringEncoder::Utf8, QStringEncoder::Flag::Stateless);
-        qsizetype most = 0;
-        for (const TLink &link : from)
-            most += link.Source.size() + encoder.requiredSpace(link.OrgURL.size() + link.HtmlAttr.size() + link.CustomAttr.size()) + 4;
-        const auto buffer = std::make_unique_for_overwrite<char[]>(size_t(most));
-        char *next = buffer.get();
-        for (const TLink &link : from) {
-            next = std::copy(link.Source.begin(), link.Source.end(), next);
-            *next++ = '\0';
-            for (const QString *text : {&link.OrgURL, &link.HtmlAttr, &link.CustomAttr}) {
-                next = std::remove(next, text->isEmpty() ? next : encoder.appendToBuffer(next, *text), '\0');
-                *next++ = '\0';
-            }
-        }
-        texts.assign(buffer.get(), next);
+        const std::vector<char> packed = packedTexts(from);
+        texts.assign(packed.begin(), packed.end());
         const char *start = texts.data();
         for (StoredLink &link : links) {
             link.texts = start;
@@ -50,8 +58,9 @@ struct Batch
         }
     }
 
-    std::vector<StoredLink> links; // by id
-    std::vector<char> texts;
+    const std::shared_ptr<std::pmr::memory_resource> memory;
+    std::pmr::vector<StoredLink> links; // by id
+    std::pmr::vector<char> texts;
 };
 
 class TVirtualStorage : public TAbstractPageStorage
@@ -98,6 +107,7 @@ public:
         m_indexed = 0;
         m_addresses = {};
         m_changed.clear();
+        m_memory = std::make_shared<platform::LastingMemory>();
     }
     void SaveData() override {}
     void DiscardData() override {}
@@ -135,7 +145,8 @@ public:
         TLink link = unpacked(*stored);
         change(link);
         stored->flags = link.QP;
-        stored->texts = m_changed.insert_or_assign(id, Batch({&link, 1})).first->second.texts.data();
+        std::vector<char> &texts = m_changed[id] = packedTexts({&link, 1});
+        stored->texts = texts.data();
         m_addresses[id] = {link.URL, link.Body};
         return true;
     }
@@ -145,7 +156,7 @@ protected:
     int NewID() override { return ++m_lastId; }
     TStoreLink PrepareLinks(std::span<const TLink> links) override
     {
-        return [this, batch = std::make_shared<Batch>(links), count = size_t(0)](const TLink &link, bool isSpeltAsTarget) mutable {
+        return [this, batch = std::make_shared<Batch>(links, m_memory.load()), count = size_t(0)](const TLink &link, bool isSpeltAsTarget) mutable {
             StoredLink &stored = batch->links[count];
             stored = {.id = link.ID, .parent = link.Parent, .target = link.Target, .flags = link.QP, .texts = stored.texts};
             if (!isSpeltAsTarget)
@@ -217,6 +228,7 @@ private:
     }
 
     int m_lastId = 0;
+    std::atomic<std::shared_ptr<std::pmr::memory_resource>> m_memory{std::make_shared<platform::LastingMemory>()}; // for batches
     std::vector<std::shared_ptr<Batch>> m_batches; // by id
     QHash<int, QList<Run>> m_from;
     // Made when somebody asks, which few do during a crawl.
@@ -224,7 +236,7 @@ private:
     mutable size_t m_indexed = 0;
     // By a link's id: its URL and Body where they are not the target's; its texts after a change.
     QHash<int, std::pair<QString, QByteArray>> m_addresses;
-    std::map<int, Batch> m_changed;
+    std::map<int, std::vector<char>> m_changed;
 };
 
 } // namespace

@@ -10,9 +10,9 @@
 #include "online/Projects.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
-#include "zqVaxoKrnl/AccountDialogs.h"
 #include "zqVaxoKrnl/Main.h"
-#include "zqVaxoKrnl/Resources.h"
+#include "zqVaxoKrnl/online/AccountDialogs.h"
+#include "zqVaxoKrnl/projects/Resources.h"
 #include <QLineEdit>
 #include <QTest>
 

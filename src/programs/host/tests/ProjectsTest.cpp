@@ -2,9 +2,9 @@
 #include "platform/system/Registry.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
-#include "zqVaxoKrnl/Resources.h"
-#include "zqVaxoKrnl/SitesOffline.h"
-#include "zqVaxoKrnl/uValidateURL.h"
+#include "zqVaxoKrnl/projects/Resources.h"
+#include "zqVaxoKrnl/projects/SitesOffline.h"
+#include "zqVaxoKrnl/projects/uValidateURL.h"
 #include <gmock/gmock.h>
 
 using namespace zqVaxoKrnl;

@@ -5,7 +5,7 @@
 #include "platform/system/Registry.h"
 #include "print.h"
 #include "zqBase/uKernelConsts.h"
-#include "zqVaxoKrnl/TrackingData.h"
+#include "zqVaxoKrnl/online/TrackingData.h"
 #include <QStringEncoder>
 #include <QTemporaryDir>
 #include <gmock/gmock.h>

@@ -7,9 +7,9 @@
 #include "shoot.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/uSkinManager.h"
-#include "zqVaxoKrnl/ServerSites.h"
-#include "zqVaxoKrnl/SitesOffline.h"
-#include "zqVaxoKrnl/uSiteAddFrm.h"
+#include "zqVaxoKrnl/online/ServerSites.h"
+#include "zqVaxoKrnl/projects/SitesOffline.h"
+#include "zqVaxoKrnl/projects/uSiteAddFrm.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QCheckBox>
 #include <QComboBox>

@@ -6,9 +6,9 @@
 #include "platform/system/Remember.h"
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/ExceptionExtras.h"
-#include "zqVaxoKrnl/LastSession.h"
 #include "zqVaxoKrnl/Main.h"
-#include "zqVaxoKrnl/Tray.h"
+#include "zqVaxoKrnl/tools/LastSession.h"
+#include "zqVaxoKrnl/window/Tray.h"
 #include "zqVaxoUtils/uzqTools.h"
 #include <QCloseEvent>
 #include <QMessageBox>

@@ -1,7 +1,7 @@
 #include "zqVaxoKrnl/Dialogs.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Application.h"
-#include "zqVaxoKrnl/Help.h"
+#include "zqVaxoKrnl/window/Help.h"
 #include <QApplication>
 #include <QDialogButtonBox>
 #include <QFileInfo>

@@ -3,7 +3,7 @@
 #include "core/Coreinst.h"
 #include "core/Extensions.h"
 #include "core/Tasks.h"
-#include "zqVaxoKrnl/Revisions.h"
+#include "zqVaxoKrnl/updates/Revisions.h"
 
 namespace zqVaxoKrnl {
 

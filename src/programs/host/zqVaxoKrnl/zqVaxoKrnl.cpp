@@ -20,9 +20,9 @@
 #include "zqVaxoKrnl/CoreUse.h"
 #include "zqVaxoKrnl/ExceptionExtras.h"
 #include "zqVaxoKrnl/Main.h"
-#include "zqVaxoKrnl/OnlineSession.h"
-#include "zqVaxoKrnl/Resources.h"
-#include "zqVaxoKrnl/Tray.h"
+#include "zqVaxoKrnl/online/OnlineSession.h"
+#include "zqVaxoKrnl/projects/Resources.h"
+#include "zqVaxoKrnl/window/Tray.h"
 #include "zqdlgs/LoginDialog.h"
 #include <QApplication>
 #include <QDir>

@@ -1,0 +1,158 @@
+#include "zqVaxoKrnl/tools/LastSession.h"
+#include "Coreforms/DSAMsg.h"
+#include "core/Coreinst.h"
+#include "platform/objects/Text.h"
+#include "zqStSkins/Pictures.h"
+#include "zqVaxoKrnl/AsyncActions.h"
+#include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/tools/ToolWindows.h"
+#include <QCheckBox>
+#include <QDialog>
+#include <QLabel>
+#include <QListWidget>
+#include <QPushButton>
+#include <QRegularExpression>
+#include <QVBoxLayout>
+
+namespace zqVaxoKrnl {
+
+static const QString Dialog = QStringLiteral("confirmation_last_session");
+
+static Ref<core::IDbParams> storage()
+{
+    return core::Storage()->Section("KERNEL");
+}
+
+void SaveLastSession()
+{
+    if (WithoutTools()) // the next full start offers the tools again
+        return;
+    QString session;
+    for (const auto &window : core::PluginFormManager()->Helpers()) {
+        const auto project = window->GetLock() ? window->GetLock()->GetSite() : nullptr;
+        session += QStringLiteral("\r\n%1=%2")
+                       .arg(window->GetForm()->GetPluginHelper()->Info().name)
+                       .arg(project ? project->GetId() : -1);
+    }
+    storage()->Write("Last Session", session);
+}
+
+bool CheckResumeLastSession()
+{
+    if (WithoutTools())
+        return false;
+    if (!storage()->Read("Resume Last Session", true).toBool() || storage()->Read("Last Session", QString()).toString().isEmpty())
+        return false;
+    PostAction("acResumeLastSession");
+    return true;
+}
+
+struct Tool
+{
+    Ref<core::IPluginHelper> plugin;
+    Ref<core::ISiteGeneric> project;
+
+    QString caption() const
+    {
+        const QString &name = plugin->Info().shortCaption;
+        return project ? name + " :: " + project->GetDescription() : name;
+    }
+};
+
+static QList<Tool> lastTools()
+{
+    static const QRegularExpression between("[,\\s]+");
+    QList<Tool> tools;
+    for (const QString &entry : storage()->Read("Last Session", QString()).toString().split(between, Qt::SkipEmptyParts)) {
+        const auto plugin = core::PluginManager()->ByName(entry.section(u'=', 0, 0));
+        const bool isHidden = plugin == core::PluginManager()->ByName("journal") && !HostForm()->Command("acOpenJournal"); // it is damaged
+        if (plugin && !isHidden && plugin->HasExtension(core::IPluginForm::iid))
+            tools.append({plugin, core::SiteManager()->ById(entry.section(u'=', 1).toInt())});
+    }
+    return tools;
+}
+
+class TfrmLastSessionCfm : public QDialog
+{
+public:
+    enum { Never = 1000 };
+
+    TfrmLastSessionCfm(const QList<Tool> &tools, QWidget *parent) : QDialog(parent)
+    {
+        setWindowTitle(tr("Confirmation"));
+        setMinimumSize(380, 240);
+        resize(488, 204 + 24 * std::clamp(int(tools.size()), 3, 12));
+        auto *text = new QLabel(
+            tr("Some tools were open when you last left Sorvane.\r\nYou can select the tools that you want to restore:"));
+        auto *title = new QLabel(tr("Do you want to restore tools that were open on last exit?"));
+        title->setProperty("style", "bold");
+        m_tools->setObjectName("clBox");
+        for (const Tool &tool : tools)
+            (new QListWidgetItem(tool.plugin->Info().Image("default"), tool.caption(), m_tools))->setCheckState(Qt::Checked);
+        m_always->setObjectName("cbAuto");
+
+        auto *yes = button("btYes", tr("Yes"), Accepted);
+        yes->setDefault(true);
+        auto *no = button("btNo", tr("No"), Rejected);
+        auto *never = button("btNever", tr("Never restore"), Never);
+        connect(m_always, &QCheckBox::toggled, never, &QWidget::setDisabled);
+
+        auto *question = new QLabel;
+        question->setPixmap(zqStSkins::icon("main/large/question").pixmap(32));
+        question->setAlignment(Qt::AlignTop);
+        auto *column = new QVBoxLayout;
+        for (QWidget *widget : std::initializer_list<QWidget *>{title, text, m_tools, m_always})
+            column->addWidget(widget);
+        auto *row = new QHBoxLayout;
+        row->setSpacing(16);
+        row->addWidget(question);
+        row->addLayout(column);
+        auto *buttons = new QHBoxLayout;
+        buttons->addStretch();
+        for (auto *one : {yes, no, never})
+            buttons->addWidget(one);
+        auto *all = new QVBoxLayout(this);
+        all->setContentsMargins(16, 16, 16, 16);
+        all->addLayout(row);
+        all->addLayout(buttons);
+    }
+
+    bool isChosen(int tool) const { return m_tools->item(tool)->checkState() == Qt::Checked; }
+    bool always() const { return m_always->isChecked(); }
+
+private:
+    QPushButton *button(const char *name, const QString &text, int result)
+    {
+        auto *made = new QPushButton(text);
+        made->setObjectName(name);
+        connect(made, &QPushButton::clicked, this, [this, result] { done(result); });
+        return made;
+    }
+
+    QListWidget *const m_tools = new QListWidget;
+    QCheckBox *const m_always = new QCheckBox(tr("Always restore tools without asking me"));
+};
+
+void ResumeLastSession()
+{
+    QList<Tool> tools = lastTools();
+    if (tools.isEmpty())
+        return;
+    if (Coreforms::DSAIdentsGetState(Dialog)) {
+        TfrmLastSessionCfm dialog(tools, HostForm());
+        const int result = dialog.exec();
+        if (result == TfrmLastSessionCfm::Never)
+            storage()->Write("Resume Last Session", false);
+        if (result != QDialog::Accepted)
+            return;
+        Coreforms::DSAIdentsSetState(Dialog, !dialog.always());
+        for (int i = int(tools.size()) - 1; i >= 0; --i) {
+            if (!dialog.isChosen(i))
+                tools.removeAt(i);
+        }
+    }
+    for (const Tool &tool : tools)
+        StartTool(tool.plugin, tool.project);
+}
+
+} // namespace zqVaxoKrnl

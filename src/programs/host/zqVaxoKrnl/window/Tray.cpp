@@ -1,0 +1,83 @@
+#include "zqVaxoKrnl/window/Tray.h"
+#include "platform/objects/Text.h"
+#include "platform/system/Registry.h"
+#include "platform/system/Remember.h"
+#include "zqBase/uKernelConsts.h"
+#include "zqVaxoKrnl/Main.h"
+#include "zqVaxoKrnl/window/Menus.h"
+#include "zqVaxoKrnl/window/QuickLaunch.h"
+#include <QMenu>
+#include <QPointer>
+#include <QSystemTrayIcon>
+#include <QTimer>
+
+namespace zqVaxoKrnl {
+
+static QPointer<QSystemTrayIcon> s_icon;
+
+bool IsMinimizeOnClose()
+{
+    return platform::Registry::value(zqBase::RegDefaultProfileKey(), "MinimizeOnClose", false).toBool();
+}
+
+static void openSorvane()
+{
+    const bool wasThere = HostForm()->windowHandle(); // else it shows all that with its first painting
+    ShowFromTray();
+    if (wasThere)
+        ShowQuickLaunchAgain();
+}
+
+static QSystemTrayIcon *makeIcon()
+{
+    auto *icon = new QSystemTrayIcon(HostForm()->windowIcon(), HostForm());
+    icon->setToolTip("Sorvane");
+    auto *menu = new QMenu(HostForm());
+    menu->setDefaultAction(menu->addAction(tr("Open Sorvane"), openSorvane));
+    Fill(*menu, "TrayMenu", *HostForm());
+    icon->setContextMenu(menu);
+    QObject::connect(icon, &QSystemTrayIcon::activated, icon, [](QSystemTrayIcon::ActivationReason reason) {
+        if (reason != QSystemTrayIcon::Context)
+            openSorvane();
+    });
+    return icon;
+}
+
+void HideToTray()
+{
+    if (!QSystemTrayIcon::isSystemTrayAvailable())
+        return HostForm()->showMinimized();
+    if (!s_icon)
+        s_icon = makeIcon();
+    s_icon->show();
+    HostForm()->hide();
+    if (platform::Registry::value(UiKey(), "ShowBalloonInTray", true).toBool()) {
+        platform::remember(UiKey(), "ShowBalloonInTray", false);
+        QTimer::singleShot(1000, s_icon, [] { // when the icon has its place, to which it points
+            if (HostForm()->isHidden())
+                ShowBalloon("Sorvane", tr("Double click this icon to open Sorvane"), QMessageBox::Information);
+        });
+    }
+}
+
+void ShowFromTray()
+{
+    if (s_icon)
+        s_icon->hide();
+    if (HostForm()->isHidden())
+        HostForm()->show();
+    HostForm()->setWindowState(HostForm()->windowState() & ~Qt::WindowMinimized);
+    HostForm()->raise();
+    HostForm()->activateWindow();
+}
+
+void ShowBalloon(const QString &caption, const QString &text, QMessageBox::Icon icon)
+{
+    const QMap<QMessageBox::Icon, QSystemTrayIcon::MessageIcon> icons{{QMessageBox::Information, QSystemTrayIcon::Information},
+                                                                     {QMessageBox::Warning, QSystemTrayIcon::Warning},
+                                                                     {QMessageBox::Critical, QSystemTrayIcon::Critical}};
+    if (s_icon)
+        s_icon->showMessage(caption, text, icons.value(icon, QSystemTrayIcon::NoIcon), 30000);
+}
+
+} // namespace zqVaxoKrnl
