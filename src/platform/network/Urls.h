@@ -21,6 +21,7 @@ std::optional<QString> resolveUrl(QStringView base, QStringView link);
 QString canonicalUrl(QStringView url);      // dots resolved, unsafe characters encoded, what is encoded stays
 QString serverUrl(QStringView url);         // scheme ("http" when none), log-in, host, port
 QString readableHost(QStringView host);     // as people type it: "müller.test" for "xn--mller-kva.test"; lower case
+QString readableUrl(const QString &url);     // with such a host
 QStringView withoutFragment(QStringView url);
 QString withTimestamp(const QString &url);  // "?ts=" or "&ts=" against caches
 bool isIpv4(QStringView text);              // four numbers; QHostAddress also takes "127.1"

@@ -160,42 +160,28 @@ std::optional<platform::SmtpLogin> deliver(SmtpMail mail, const std::stop_token 
     }
 }
 
-// Each scheduled report would try an expired password anew, and a few failures may have the mailbox locked. So a log-in that was refused
-// waits for a while, for another password, or for a mail that the user sends.
-class RefusedLogins
+// Each scheduled report would try an expired password anew, and a few failures may have the mailbox locked.
+std::optional<platform::SmtpLogin> deliverUnlessRefused(const EmailAccount &account, const SmtpMail &mail, const std::stop_token &stop)
 {
-public:
-    static void check(const EmailAccount &account)
-    {
-        const std::lock_guard lock(s_guard);
-        const auto found = s_reasons.find(key(account));
-        if (found != s_reasons.end() && !found->second.until.hasExpired())
-            throw EEMailLoginRefused(found->second.reason + u' ' + tr("This log-in isn't tried again for now. Please check the account's settings."));
+    static std::mutex guard;
+    static std::map<QStringList, QDeadlineTimer> refused;
+    const QStringList login{account.Server, QString::number(account.Port), account.UserName, account.Password};
+    std::unique_lock lock(guard);
+    if (const auto known = refused.find(login); !mail.askLogin && known != refused.end() && !known->second.hasExpired())
+        throw EEMailLoginRefused(tr("The mail server has refused the user name and password, and isn't asked again for some hours. Please check "
+                                    "the account's settings."));
+    lock.unlock();
+    try {
+        const auto accepted = deliver(mail, stop);
+        lock.lock();
+        refused.erase(login);
+        return accepted;
+    } catch (const EEMailLoginRefused &) {
+        lock.lock();
+        refused[login].setRemainingTime(std::chrono::hours(6));
+        throw;
     }
-    static void add(const EmailAccount &account, const QString &reason)
-    {
-        const std::lock_guard lock(s_guard);
-        s_reasons[key(account)] = {QDeadlineTimer(std::chrono::hours(6)), reason};
-    }
-    static void remove(const EmailAccount &account)
-    {
-        const std::lock_guard lock(s_guard);
-        s_reasons.erase(key(account));
-    }
-
-private:
-    struct Refusal
-    {
-        QDeadlineTimer until;
-        QString reason;
-    };
-    static QStringList key(const EmailAccount &account)
-    {
-        return {account.Server, QString::number(account.Port), account.UserName, account.Password};
-    }
-    static inline std::mutex s_guard;
-    static inline std::map<QStringList, Refusal> s_reasons;
-};
+}
 
 // Where the profile keeps them.
 void storeSmtpLogin(const platform::SmtpLogin &login)
@@ -207,6 +193,23 @@ void storeSmtpLogin(const platform::SmtpLogin &login)
     platform::Registry::setValue(profile, "SMTP_UserName", login.user);
     platform::Registry::setValue(profile, "SMTP_Password", platform::protect(login.password.toUtf8()));
     transaction.commit();
+}
+
+void keepLogin(IjxEmailAccountManager &accounts, IjxEmailAccount &account, const EmailAccount &used, const platform::SmtpLogin &login)
+{
+    try {
+        if (login.user != used.UserName || login.password != used.Password) {
+            EmailAccount own = account.Get(); // the user may have changed it meanwhile
+            own.UserName = login.user;
+            own.Password = login.password;
+            own.AuthFlags |= jxEMailAccounts::ServerNeedsLogin;
+            account.Set(own);
+            accounts.Save();
+        }
+        storeSmtpLogin(login);
+    } catch (const Exception &error) { // the mail is sent: it may not look as if it weren't
+        zqVaxoUtils::MessageToMeX("Mailto", -1, error.text(), core::LogWarning);
+    }
 }
 
 } // namespace
@@ -267,7 +270,7 @@ void SendBySmtp(const core::InamedValues &params, const AttachmentList &attachme
     if (!accounts)
         throw EEMailAccountException(tr("There are no mail accounts."));
     const auto account = accountOf(params, *accounts);
-    EmailAccount own = account->Get();
+    const EmailAccount own = account->Get();
     SmtpMail mail{.server = own.Server, .port = own.Port, .security = SmtpMail::Security(own.Security),
                   .timeout = std::chrono::seconds(own.Timeout), .askLogin = params.GetValue("email::AutoAuthenticateUI").toBool(),
                   .sender = own.Address, .message = ComposeMail(params, attachments, own)};
@@ -278,31 +281,12 @@ void SendBySmtp(const core::InamedValues &params, const AttachmentList &attachme
             mail.recipients << recipient.address;
     mail.recipients.removeDuplicates();
 
-    if (!mail.askLogin)
-        RefusedLogins::check(own);
-    std::optional<platform::SmtpLogin> login;
-    try {
-        login = deliver(mail, stop);
-    } catch (const EEMailLoginRefused &error) {
-        RefusedLogins::add(own, error.text());
-        throw;
-    }
-    RefusedLogins::remove(own);
-    if (!login)
-        return;
-    try {
-        if (login->user != own.UserName || login->password != own.Password) {
-            own = account->Get(); // the user may have changed it meanwhile
-            own.UserName = login->user;
-            own.Password = login->password;
-            own.AuthFlags |= jxEMailAccounts::ServerNeedsLogin;
-            account->Set(own);
-            accounts->Save();
-        }
-        storeSmtpLogin(*login);
-    } catch (const Exception &error) { // the mail is sent: it may not look as if it weren't
-        zqVaxoUtils::MessageToMeX("Mailto", -1, error.text(), core::LogWarning);
-    }
+    QStringList refused;
+    mail.onRefused = [&](const QString &why) { refused << why; };
+    if (const auto login = deliverUnlessRefused(own, mail, stop))
+        keepLogin(*accounts, *account, own, *login);
+    if (!refused.isEmpty())
+        throw EEMailPartlySent(tr("The mail was sent, but not to everybody. %1").arg(refused.join(u' ')));
 }
 
 } // namespace jxEMail

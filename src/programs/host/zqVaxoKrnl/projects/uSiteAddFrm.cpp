@@ -58,7 +58,7 @@ TfrmSiteProperties::TfrmSiteProperties(const Ref<core::ISiteGeneric> &project)
     });
     QList<LayoutItem> lines{
         field(tr("&Folder"), m_folder),
-        field(tr("&Web address"), fixed("edAddress", project->GetUrl())),
+        field(tr("&Web address"), fixed("edAddress", platform::readableUrl(project->GetUrl()))),
         field(tr("&Description"), m_description),
     };
     if (project->GetServerId() > 0)
