@@ -3,6 +3,7 @@
 #include "core/Managers.h"
 #include "framework/contracts/HostMessages.h"
 #include "platform/database/Database.h"
+#include "platform/network/Urls.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
 #include "zqBase/uHandlesList.h"

@@ -1,5 +1,6 @@
 #include "zqVaxoCtrls/uProjectsBox.h"
 #include "core/Coreinst.h"
+#include "platform/network/Urls.h"
 #include "zqStSkins/Pictures.h"
 #include "zqStSkins/uSkinManager.h"
 #include "zqVaxoCtrls/uTreeFrame.h"

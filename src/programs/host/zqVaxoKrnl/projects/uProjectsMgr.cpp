@@ -1,5 +1,6 @@
 #include "zqVaxoKrnl/projects/uProjectsMgr.h"
 #include "framework/contracts/HostMessages.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "platform/system/Registry.h"
 #include "platform/system/Remember.h"
@@ -274,7 +275,7 @@ void TfrmProjectsMgr::reload()
                                        " FROM VIEWPROJECTS_DESC");
     m_all.clear();
     while (query.next()) {
-        Site site{query.integer(1), {query.text(2), query.text(3), query.value(4), query.text(5), query.text(6)}};
+        Site site{query.integer(1), {query.text(2), platform::readableUrl(query.text(3)), query.value(4), query.text(5), query.text(6)}};
         if (site.columns[SiteDescription].toString().contains(m_filter, Qt::CaseInsensitive)
             || site.columns[SiteUrl].toString().contains(m_filter, Qt::CaseInsensitive))
             m_all[query.integer(0)].append(site);

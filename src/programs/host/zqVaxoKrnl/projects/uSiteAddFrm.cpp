@@ -1,5 +1,6 @@
 #include "zqVaxoKrnl/projects/uSiteAddFrm.h"
 #include "core/Coreinst.h"
+#include "platform/network/Urls.h"
 #include "platform/objects/Text.h"
 #include "zqStSkins/Pictures.h"
 #include "zqVaxoKrnl/AsyncActions.h"
