@@ -123,11 +123,11 @@ private:
                 reached += protocol;
             SetProgress(1 + secure);
         }
-        if (!site.isEmpty() && reached.size() == 1 && overall == ConnectionError) { // many sites have only one of the two
-            LogLine(tr("The site answers over %1 only. The connection to the Internet works.").arg(reached.first()));
+        if (overall == ConnectionError && reached == QStringList(site.scheme().toUpper())) {
+            LogLine(tr("The site answers over %1 only, as its address says. The connection to the Internet works.").arg(reached.first()));
             overall = NoError;
-            Advice.clear();
         }
+        Advice = adviceFor(overall);
         if (zqBase::TakesUpdates())
             Advice = adviceFor(overall | testUpdater(stop));
         else
