@@ -83,7 +83,7 @@ private:
     bool reach(IPageStorage &store, int page, int deep, bool ofSite, QList<int> &pagesToScan);
     bool waitsForItsPage(IPageStorage &store, const TPage &anchored);
     Fetchmgr::TLoadResult loadAtItsPace(const TLoadRequest &request, TBaseThread &thread);
-    bool goesOnLater(const Fetchmgr::TLoadResult &result);
+    bool goesOnLater(const Fetchmgr::TLoadResult &result, int attempt);
 
     const std::shared_ptr<std::atomic<int>> m_revision; // counts changes of the options
     mutable std::mutex m_guard;                         // of the settings
@@ -108,7 +108,7 @@ private:
     std::unordered_map<int, int> m_redirects;
     std::mutex m_paceGuard; // of the next two
     QDeadlineTimer m_pause; // that the site has asked for
-    int m_refusals = 0;     // such pauses since it last gave a page
+    int m_refusals = 0;     // in a row, right after such a pause
     Repeats m_repeats;
 };
 

@@ -376,31 +376,36 @@ std::chrono::seconds PauseAskedBy(const Fetchmgr::HttpHead &head)
     return std::chrono::seconds(std::clamp<qint64>(seconds, 1, 60));
 }
 
-// The site has had too many requests: the whole crawl waits, and asks again.
-bool TSiteScanner::goesOnLater(const Fetchmgr::TLoadResult &result)
+// Has the site had too many requests? Then the whole crawl waits, and this page is asked for again. But some sites answer so at any pace.
+bool TSiteScanner::goesOnLater(const Fetchmgr::TLoadResult &result, int attempt)
 {
-    constexpr int mostRefusals = 3; // then it isn't the pace
-    const std::lock_guard lock(m_paceGuard);
-    if (result.code != 429) {
-        m_refusals = 0;
+    constexpr int mostAttempts = 3, mostRefusals = 8;
+    const bool isRefused = result.code == 429;
+    if (!isRefused && !attempt)
         return false;
-    }
-    if (m_pause.hasExpired() && ++m_refusals <= mostRefusals)
+    const std::lock_guard lock(m_paceGuard);
+    if (attempt)
+        m_refusals = isRefused ? m_refusals + 1 : 0;
+    if (!isRefused || attempt == mostAttempts || m_refusals >= mostRefusals)
+        return false;
+    if (m_pause.hasExpired())
         m_pause = QDeadlineTimer(PauseAskedBy(result.head));
-    return m_refusals <= mostRefusals;
+    return true;
 }
 
 Fetchmgr::TLoadResult TSiteScanner::loadAtItsPace(const TLoadRequest &request, TBaseThread &thread)
 {
+    if (!IsSiteURL(request.url))
+        return m_loader->Load(request);
     const auto rest = [this] {
         const std::lock_guard lock(m_paceGuard);
         return std::chrono::milliseconds(m_pause.remainingTime());
     };
-    for (const bool isOfSite = IsSiteURL(request.url);;) {
-        while (isOfSite && rest() > 0ms && !thread.GetStopped())
-            platform::waitFor(std::span<platform::Waitable *const>(), std::min(rest(), 50ms), platform::Serve::Calls);
+    for (int attempt = 0;; ++attempt) {
+        for (auto left = rest(); left > 0ms && !thread.GetStopped(); left = rest())
+            platform::waitFor(std::span<platform::Waitable *const>(), std::min(left, 50ms), platform::Serve::Calls);
         const Fetchmgr::TLoadResult result = m_loader->Load(request);
-        if (!isOfSite || thread.GetStopped() || !goesOnLater(result))
+        if (thread.GetStopped() || !goesOnLater(result, attempt))
             return result;
     }
 }

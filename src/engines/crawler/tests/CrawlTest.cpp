@@ -519,9 +519,12 @@ TEST(Crawl, WaitsForASiteThatIsAskedTooMuch)
     EXPECT_EQ(crawl.pages(server.url()).filter("200 ").size(), 201);
     EXPECT_LT(refused, 100) << "the others have waited";
 
-    server.set("/", {.status = 429}); // to robots for ever
+    refused = 0;
+    for (int i = 0; i < 200; ++i)
+        server.serve('/' + QByteArray::number(i), [&](const WebRequest &) { return ++refused, WebAnswer{.status = 429}; });
     crawl.run();
-    EXPECT_EQ(crawl.page("/").RespCode, 429);
+    EXPECT_EQ(crawl.pages(server.url()).filter("429 ").size(), 200);
+    EXPECT_LT(refused, 300) << "it isn't the pace";
 }
 
 TEST(Crawl, AsksOnlyOnceForAnAnswerThatNeverEnds)
