@@ -108,6 +108,7 @@ private:
     QString m_filter;
     FolderList *m_folders;
     QTreeWidget *m_sites;
+    QLabel *m_noSites;
     QSplitter *m_split;
     QLineEdit *m_search;
     QPushButton *m_filterButton;
@@ -252,7 +253,7 @@ QWidget *TfrmProjectsMgr::siteSheet()
     m_sites->setDragEnabled(true);
     m_sites->headerItem()->setTextAlignment(SiteId, Qt::AlignRight | Qt::AlignVCenter);
     addMenu(m_sites, {"acSiteAdd", "acSiteImport", "-", "acSiteDel", "-", "acSiteEdit", "-", "acStatWizard", "acMonitor", "-", "acGoToWeb"});
-    emptyText(m_sites, tr("There are no sites here. <a href='add'>Add a site</a>"), [] { run("acSiteAdd"); });
+    m_noSites = emptyText(m_sites, {}, [] { run("acSiteAdd"); });
     connect(m_sites, &QTreeWidget::itemActivated, this, [] { run("acSiteEdit"); });
     new QShortcut(Qt::Key_Delete, m_sites, [] { run("acSiteDel"); }, Qt::WidgetShortcut);
 
@@ -273,6 +274,7 @@ void TfrmProjectsMgr::reload()
     platform::Transaction transaction(ProjectsDatabase(), platform::Transaction::Read);
     platform::Query query(transaction, "SELECT ID_FOLDER, ID_SITE, DESCRIPTION, URL, SRV_ID_SITE, STAT_PLAN_DESC, MON_DESC"
                                        " FROM VIEWPROJECTS_DESC");
+    m_noSites->setText(m_filter.isEmpty() ? tr("There are no sites here. <a href='add'>Add a site</a>") : plain(tr("Nothing matches \"%1\".").arg(m_filter)));
     m_all.clear();
     while (query.next()) {
         Site site{query.integer(1), {query.text(2), platform::readableUrl(query.text(3)), query.value(4), query.text(5), query.text(6)}};
