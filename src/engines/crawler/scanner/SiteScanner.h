@@ -5,6 +5,7 @@
 #include "scanner/CrawlSettings.h"
 #include "scanner/Repeats.h"
 #include "scanner/uScanner.h"
+#include <QDeadlineTimer>
 #include <unordered_map>
 #include <unordered_set>
 

@@ -8,6 +8,7 @@
 #include "print.h"
 #include "scanner/uScanner.h"
 #include "zqBase/BaseThread.h"
+#include <QDeadlineTimer>
 #include <gmock/gmock.h>
 
 using namespace Crawlopsintf;
