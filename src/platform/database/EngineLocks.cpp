@@ -5,10 +5,12 @@
 #include <cstring>
 #include <dlfcn.h>
 #include <link.h>
+#include <mutex>
 #include <pthread.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <unordered_map>
 
 namespace platform {
 
@@ -73,6 +75,56 @@ void *openLibrary(const char *name, int flags)
     return dlopen(name, flags);
 }
 
+// Started by root, the engine gives each of its lock files to the user and group "firebird". They are the starter's alone, and the
+// search for that name takes longer than opening the database.
+const void *nobody(const char *)
+{
+    return nullptr;
+}
+
+// The engine takes fresh memory from the system for each connection and gives all of it back: more than half of the time that opening
+// and closing a database takes. Some of it is kept for the next one. What it shares with other processes goes the usual way.
+struct KeptMemory
+{
+    static constexpr size_t Most = 4 << 20;
+    std::mutex mutex;
+    std::unordered_map<void *, size_t> inUse;
+    std::unordered_multimap<size_t, void *> free;
+    size_t size = 0; // of what is free
+};
+KeptMemory &memory = *new KeptMemory; // the engine ends after us
+
+void *takeMemory(void *wanted, size_t size, int protection, int flags, int file, off_t offset)
+{
+    if (!(flags & MAP_ANONYMOUS) || wanted)
+        return mmap(wanted, size, protection, flags, file, offset);
+    const std::lock_guard lock(memory.mutex);
+    void *block;
+    if (const auto kept = memory.free.find(size); kept != memory.free.end()) {
+        block = kept->second;
+        memory.free.erase(kept);
+        memory.size -= size;
+    } else if (block = mmap(nullptr, size, protection, flags, file, offset); block == MAP_FAILED) {
+        return block;
+    }
+    memory.inUse[block] = size;
+    return block;
+}
+
+int giveMemoryBack(void *block, size_t size)
+{
+    const std::lock_guard lock(memory.mutex);
+    const auto used = memory.inUse.find(block);
+    const bool isWhole = used != memory.inUse.end() && used->second == size;
+    if (used != memory.inUse.end())
+        memory.inUse.erase(used);
+    if (!isWhole || memory.size + size > memory.Most)
+        return munmap(block, size);
+    memory.free.emplace(size, block);
+    memory.size += size;
+    return 0;
+}
+
 const struct
 {
     const char *name;
@@ -85,6 +137,10 @@ const struct
     {"pthread_cond_wait", reinterpret_cast<void *>(&wait)},
     {"pthread_cond_timedwait", reinterpret_cast<void *>(&timedWait)},
     {"fstat64", reinterpret_cast<void *>(&status)},
+    {"mmap64", reinterpret_cast<void *>(&takeMemory)},
+    {"munmap", reinterpret_cast<void *>(&giveMemoryBack)},
+    {"getpwnam", reinterpret_cast<void *>(&nobody)},
+    {"getgrnam", reinterpret_cast<void *>(&nobody)},
 };
 
 } // namespace

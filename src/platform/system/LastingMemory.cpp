@@ -22,6 +22,7 @@ void *LastingMemory::do_allocate(size_t bytes, size_t alignment)
             throw std::bad_alloc();
         m_pieces.push_back(piece);
         madvise(piece, size, MADV_HUGEPAGE);
+        *static_cast<volatile char *>(piece) = 0; // here, or several threads would wait for a page of their own and keep one
         m_next = piece;
         m_left = size;
     }

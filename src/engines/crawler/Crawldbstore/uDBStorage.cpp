@@ -115,12 +115,12 @@ public:
     }
 
     // What is ready for the file is written without the store's lock, by one thread at a time.
-    void AddLinks(std::span<TLink> links, const std::function<void()> &then) override
+    void AddLinks(std::span<TLink> links, const TThen &then) override
     {
         size_t packs = 0;
-        TAbstractPageStorage::AddLinks(links, [&] {
+        TAbstractPageStorage::AddLinks(links, [&](const auto &targets) {
             if (then)
-                then();
+                then(targets);
             packs = m_links.fullPacks();
         });
         while (packs >= batch)

@@ -109,8 +109,10 @@ public:
     virtual int InvokeUrlToScan(const QString &url, const QByteArray &body = {}) = 0;
     // Finds or makes the target page, relates the two, stores the link. Sets ID and Target; gives the target.
     virtual int AddLink(TLink &link) = 0;
-    // Those of a page cost less together, and least when the caller doesn't hold the lock. `then` runs before it is given back.
-    virtual void AddLinks(std::span<TLink> links, const std::function<void()> &then = {}) = 0;
+    // Those of a page cost less together, and least when the caller doesn't hold the lock. `then` gets the target of each, and
+    // runs before the lock is given back.
+    using TThen = std::function<void(std::span<const TPage *const> targets)>;
+    virtual void AddLinks(std::span<TLink> links, const TThen &then = {}) = 0;
     virtual int AddLinkToScan(TLink &link) = 0; // the same for one without parent, stored once
 
     virtual std::optional<TPage> Page(int id) const = 0;

@@ -172,13 +172,15 @@ int TAbstractPageStorage::AddLink(TLink &link)
     return link.Target;
 }
 
-void TAbstractPageStorage::AddLinks(std::span<TLink> links, const std::function<void()> &then)
+void TAbstractPageStorage::AddLinks(std::span<TLink> links, const TThen &then)
 {
     const TStoreLink store = PrepareLinks(links);
     std::vector<TKey> spellings;
     spellings.reserve(links.size());
     for (const TLink &link : links)
         spellings.push_back(spellingKey(link.URL, link.Body));
+    std::vector<const TPage *> targets;
+    targets.reserve(links.size());
 
     const auto lock = guarded();
     followSettings();
@@ -191,9 +193,10 @@ void TAbstractPageStorage::AddLinks(std::span<TLink> links, const std::function<
         if (isWatched)
             Fire(&TBasePageStorageHandler::OnAddLink, *this, link);
         store(link, target.isOwn);
+        targets.push_back(target.page);
     }
     if (then)
-        then();
+        then(targets);
 }
 
 int TAbstractPageStorage::AddLinkToScan(TLink &link)

@@ -34,7 +34,7 @@ public:
     std::unique_lock<std::recursive_mutex> Lock() override { return guarded(); }
     int InvokeUrlToScan(const QString &url, const QByteArray &body) override;
     int AddLink(TLink &link) override;
-    void AddLinks(std::span<TLink> links, const std::function<void()> &then = {}) override;
+    void AddLinks(std::span<TLink> links, const TThen &then = {}) override;
     int AddLinkToScan(TLink &link) override;
 
     std::optional<TPage> Page(int id) const override;

@@ -344,8 +344,8 @@ QList<int> PageAnalysis::store(TExcode excode)
     if (excode != exAnswered)
         m_found = {};
     QList<int> pages;
-    m_store.AddLinks(m_found.links, [&] {
-        m_scanner.reachTargets(m_store, m_page.ID, m_found, pages);
+    m_store.AddLinks(m_found.links, [&](const auto &targets) {
+        m_scanner.reachTargets(m_store, m_page.ID, m_found, targets, pages);
         writeOutcome(excode, pages);
     });
     return pages;

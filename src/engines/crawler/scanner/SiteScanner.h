@@ -73,7 +73,7 @@ public:
     Repeats &repeats() { return m_repeats; }
 
     // These run under the store's lock.
-    void reachTargets(IPageStorage &store, int page, const FoundLinks &found, QList<int> &pagesToScan);
+    void reachTargets(IPageStorage &store, int page, const FoundLinks &found, std::span<const TPage *const> targets, QList<int> &pagesToScan);
     void leaveUnchecked(int page);        // links found from now on bring it back only from nearer the start
     int redirectsBefore(int page) const;    // that led here in a row
 
@@ -81,7 +81,7 @@ private:
     void begin(void (TBaseScannerHandler::*event)(IScanner &));
     void queueControlJob();
     int addStartPage(IPageStorage &store, const QString &url, const QByteArray &body);
-    bool reach(IPageStorage &store, int page, int deep, bool ofSite, QList<int> &pagesToScan);
+    bool reach(IPageStorage &store, const TPage *page, int deep, bool ofSite, QList<int> &pagesToScan);
     bool waitsForItsPage(IPageStorage &store, const TPage &anchored);
     Fetchmgr::TLoadResult loadAtItsPace(const TLoadRequest &request, TBaseThread &thread);
     bool goesOnLater(const Fetchmgr::TLoadResult &result, int attempt);

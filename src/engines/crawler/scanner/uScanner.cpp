@@ -285,7 +285,7 @@ int TSiteScanner::AddLink(const TLink &link, bool ofSite, bool sameLevel, QList<
     FoundLinks found;
     found.add(*settings(), link, {ofSite, sameLevel});
     QList<int> pages;
-    storage->AddLinks(found.links, [&] { reachTargets(*storage, link.Parent, found, pages); });
+    storage->AddLinks(found.links, [&](const auto &targets) { reachTargets(*storage, link.Parent, found, targets, pages); });
     if (pagesToScan)
         *pagesToScan += pages;
     return found.links.back().ID;
@@ -305,39 +305,40 @@ void FoundLinks::add(const CrawlSettings &settings, TLink link, Kind kind)
     kinds.push_back(kind);
 }
 
-void TSiteScanner::reachTargets(IPageStorage &store, int page, const FoundLinks &found, QList<int> &pagesToScan)
+void TSiteScanner::reachTargets(IPageStorage &store, int page, const FoundLinks &found, std::span<const TPage *const> targets,
+                                QList<int> &pagesToScan)
 {
     const TPage *parent = store.Find(page);
     const int deep = parent ? parent->Deep : -1;
     for (size_t i = 0; i < found.links.size(); ++i) {
         const FoundLinks::Kind kind = found.kinds[i];
-        const int target = found.links[i].Target;
-        if (reach(store, target, kind.isRedirect ? deep : deep + 1, kind.ofSite, pagesToScan) && kind.isRedirect)
-            m_redirects[target] = redirectsBefore(page) + 1;
+        if (reach(store, targets[i], kind.isRedirect ? deep : deep + 1, kind.ofSite, pagesToScan) && kind.isRedirect)
+            m_redirects[targets[i]->ID] = redirectsBefore(page) + 1;
     }
 }
 
 // Pages are read by many threads, so a page may be found on a long way first and on a shorter one later. Then all that was
 // found on it comes nearer as well. True: the page is new.
-bool TSiteScanner::reach(IPageStorage &store, int page, int deep, bool ofSite, QList<int> &pagesToScan)
+bool TSiteScanner::reach(IPageStorage &store, const TPage *page, int deep, bool ofSite, QList<int> &pagesToScan)
 {
     struct Step
     {
-        int page, deep;
+        const TPage *page;
+        int deep;
     };
     QVarLengthArray<Step, 64> steps{{page, deep}};
     const qsizetype before = pagesToScan.size();
     while (!steps.empty()) {
         const Step step = steps.back();
         steps.pop_back();
-        const TPage *found = store.Find(step.page);
-        const bool nearer = found && step.deep >= 0 && (found->Deep < 0 || found->Deep > step.deep);
-        const bool isRead = found && found->CheckState == csChecked;
-        const bool isLeft = m_leftUnchecked.contains(step.page);
-        const bool isWanted = found && found->CheckState == csNotChecked && (nearer || !isLeft);
+        const int id = step.page->ID;
+        const bool nearer = step.deep >= 0 && (step.page->Deep < 0 || step.page->Deep > step.deep);
+        const bool isRead = step.page->CheckState == csChecked;
+        const bool isLeft = m_leftUnchecked.contains(id);
+        const bool isWanted = step.page->CheckState == csNotChecked && (nearer || !isLeft);
         if (!nearer && !isWanted)
             continue;
-        store.ChangePage(step.page, [&](TPage &p) {
+        store.ChangePage(id, [&](TPage &p) {
             if (nearer)
                 p.Deep = step.deep;
             if (!isWanted)
@@ -348,11 +349,13 @@ bool TSiteScanner::reach(IPageStorage &store, int page, int deep, bool ofSite, Q
                 p.QP = ofSite ? p.QP | qpPageOfSite : p.QP & ~qpPageOfSite;
         });
         if (isWanted) {
-            m_leftUnchecked.erase(step.page);
-            pagesToScan += step.page;
+            m_leftUnchecked.erase(id);
+            pagesToScan += id;
         }
-        for (const TLink &link : isRead ? store.LinksFrom(step.page) : std::vector<TLink>())
-            steps.push_back({link.Target, step.deep + !link.Source.isEmpty()});
+        for (const TLink &link : isRead ? store.LinksFrom(id) : std::vector<TLink>()) {
+            if (const TPage *target = store.Find(link.Target))
+                steps.push_back({target, step.deep + !link.Source.isEmpty()});
+        }
     }
     return pagesToScan.size() > before;
 }

@@ -141,7 +141,7 @@ TEST(StoredCrawl, IsWrittenWhileManyThreadsAddToItAndOneAsks)
             for (int number = 0; number < pages; ++number) {
                 const int id = store->InvokeUrlToScan(pageUrl(thread * pages + number));
                 std::vector<TLink> found(links, {.Parent = id, .URL = pageUrl(number), .OrgURL = QString::number(number), .Source = "A.HREF"});
-                store->AddLinks(found, [&] { store->ChangePage(id, [](TPage &page) { page.CheckState = csChecked; }); });
+                store->AddLinks(found, [&](const auto &) { store->ChangePage(id, [](TPage &page) { page.CheckState = csChecked; }); });
                 if (number % 20 == 0) {
                     EXPECT_EQ(store->Link(found[7].ID)->OrgURL, QString::number(number));
                 }
