@@ -6,7 +6,7 @@
 #include "WebServer.h"
 #include "framework/contracts/Renderers.h"
 #include "platform/system/Application.h"
-#include "radovoz/Reports.h"
+#include "radovoz/reports/Reports.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QCoreApplication>
 #include <QDeadlineTimer>
@@ -36,7 +36,7 @@ WebAnswer madeUpPage(int number, int pages)
     return {.lines = {"Content-Type: text/html"}, .body = body + "<p>" + QByteArray(6000, 'x')};
 }
 
-// Until its input ends.
+// Serves until its input ends.
 int serve(int pages)
 {
     WebServer server;
@@ -69,7 +69,7 @@ public:
         m_timer.start(10);
     }
 
-    // Until the site is idle again, and what else is waited for has come.
+    // Tells the time until the site is idle again, and what else is waited for has come.
     void measure(const char *step, const std::function<void()> &begin, const std::function<bool()> &hasCome = [] { return true; })
     {
         QElapsedTimer time;

@@ -11,7 +11,7 @@
 
 namespace {
 
-// Until the condition holds; gives the longest time between two looks at it.
+// Waits until the condition holds; gives the longest time between two looks at it.
 template<class Condition>
 qint64 wait(Condition condition, int least = 0)
 {

@@ -48,7 +48,7 @@ private:
     double m_before;
 };
 
-// Into one picture for all, since memory for a new one each time would cost more than what is measured.
+// Paints into one picture for all, since memory for a new one each time would cost more than what is measured.
 void paint(QTreeView &view)
 {
     static QPixmap picture(1200, 800);

@@ -1,6 +1,6 @@
 # One line declares a deliverable; everything that all of them share stands here.
 #
-#   suite_library(NAME "what it is for" [WIDGETS] [EXPOSES lib…] [USES lib…] [CALLS lib…] [PACKAGES pkg…])
+#   suite_library(NAME "what it is for" [WIDGETS] [EXPOSES lib…] [USES lib…] [CALLS lib…] [LOADS name…] [PACKAGES pkg…])
 #   suite_manager(NAME …)    a library that the framework loads by the manager's name
 #   suite_plugin(NAME …)     a library with a <NAME>.plugin.xml beside its sources
 #   suite_program(NAME …)
@@ -11,6 +11,7 @@
 #
 # The sources are those in the folder of that name. EXPOSES is for libraries whose headers appear in the deliverable's own
 # headers, USES for those that only its sources include, CALLS gives headers alone, of what is reached by name at run time.
+# LOADS names what has to be built with it, though it doesn't link it: managers that it obtains, programs that it starts.
 # PACKAGES names outside libraries as pkg-config does; each is used by one deliverable, which wraps it.
 # ROOMS names folders within that folder, of a deliverable with too many sources for a single one.
 # WIDGETS is needed once, at the lowest library that includes Qt Widgets; it goes up from there by itself.
@@ -149,7 +150,7 @@ function(suite_moc TARGET)
 endfunction()
 
 function(suite_target TARGET FOLDER)
-    cmake_parse_arguments(ARG "WIDGETS" "" "EXPOSES;USES;CALLS;PACKAGES;ROOMS" ${ARGN})
+    cmake_parse_arguments(ARG "WIDGETS" "" "EXPOSES;USES;CALLS;LOADS;PACKAGES;ROOMS" ${ARGN})
     list(POP_FRONT ARG_UNPARSED_ARGUMENTS purpose)
     if(ARG_UNPARSED_ARGUMENTS)
         message(FATAL_ERROR "${TARGET}: what is ${ARG_UNPARSED_ARGUMENTS}?")
@@ -205,7 +206,7 @@ function(suite_target TARGET FOLDER)
         target_compile_options(${TARGET} PRIVATE ${SUITE_TEST_FLAGS})
     endif()
     target_compile_options(${TARGET} PRIVATE -Winvalid-pch -include ${CMAKE_BINARY_DIR}/pch/${header}.h)
-    add_dependencies(${TARGET} ${header}_header)
+    add_dependencies(${TARGET} ${header}_header ${ARG_LOADS})
 endfunction()
 
 function(suite_library NAME)

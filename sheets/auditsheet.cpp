@@ -1,7 +1,7 @@
 // auditsheet FOLDER: a picture of each page of the audit's options dialog and of its settings page.
 #include "platform/system/Application.h"
 #include "radovoz/Site.h"
-#include "radovoz/uInspectcfgFrm.h"
+#include "radovoz/window/uInspectcfgFrm.h"
 #include "zqStSkins/uSkinManager.h"
 #include <QCoreApplication>
 #include <QTreeWidget>

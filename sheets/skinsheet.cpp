@@ -269,7 +269,7 @@ QWidget *projects()
     return all;
 }
 
-// Of a window of its own.
+// The picture of a window of its own.
 QWidget *shot(QWidget *window)
 {
     window->show();

@@ -58,7 +58,7 @@ struct OnlineReply
         add(name + "_encoding", "mime");
         lines += name.toUtf8() + "_DATA=---BEGIN_DATA---" + text + "---END_DATA---";
     }
-    // Between markers of its own name, in Base64. Gives the checksum, for the field that the command has for it.
+    // Adds a block between markers of its own name, in Base64. Gives the checksum, for the field that the command has for it.
     QString addBlock(const QString &name, const QByteArray &bytes)
     {
         const QByteArray text = bytes.toBase64();

@@ -83,7 +83,7 @@ public:
     }
 };
 
-// Of the tool "Long".
+// The task of the tool "Long".
 class LongTask : public Extend<Task, core::ISeveralReports>
 {
 public:

@@ -50,7 +50,7 @@ struct WebAnswer
     QByteArray raw{}; // sent in place of all that; then it hangs up
 };
 
-// With the line "Content-Encoding: gzip".
+// For an answer with the line "Content-Encoding: gzip".
 inline QByteArray gzipped(const QByteArray &text)
 {
     quint32 sum = ~0u;

@@ -18,7 +18,7 @@ inline std::unique_ptr<QProcess> startChild(const QString &test, const QString &
     return child;
 }
 
-// In the child.
+// For the child: what its parent has told it.
 inline QString childArgument()
 {
     return qEnvironmentVariable("SORVANE_CHILD");

@@ -5,7 +5,7 @@
 #include "online/Edition.h"
 #include "zqVaxoCtrls/uVServ.h"
 
-// With a fresh session, into which nobody logs on: for tests of the host, which does that.
+// Has a fresh session, into which nobody logs on: for tests of the host, which does that.
 struct InstalledService : OnlineService
 {
     InstalledService() { core::Core()->Register("Sessionport", {}); }

@@ -15,7 +15,7 @@ class IjxDataConverter : public virtual IInterface
 public:
     virtual QStringList GetTargets(const QString &source) const = 0;
     virtual QStringList GetSources(const QString &target) const = 0;
-    // From the type that its parameter "data_type" names. None: there is no way. "projecturls" needs the parameter "projecturl".
+    // Converts from the type that its parameter "data_type" names. None: there is no way. "projecturls" needs the parameter "projecturl".
     virtual Ref<jxFactory::IjxData> Convert(const Ref<jxFactory::IjxData> &data, const QString &target) const = 0;
 };
 

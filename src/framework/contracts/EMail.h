@@ -68,7 +68,7 @@ public:
     virtual Ref<core::InamedValues> GetParams() = 0;
     virtual void AddAttachment(const QString &fileName) = 0; // once, however often it is added
     virtual void RemoveAttachment(const QString &fileName) = 0;
-    // By the account, or the user's mail program, which shows the mail first. Failures throw, and a stop is an Abort.
+    // Sends by the account, or the user's mail program, which shows the mail first. Failures throw, and a stop is an Abort.
     virtual bool Send(std::stop_token stop = {}) = 0;
     // The user edits the mail. Each time another format is chosen, a worker thread asks for the files, by the report engine's
     // renderer. False: cancelled. What the user chose is in the mail then, which still has to be sent. Main thread.

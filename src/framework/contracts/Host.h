@@ -23,7 +23,7 @@ public:
     virtual QWidget *window() { return nullptr; }
     virtual bool openHelp(const QString & /*book*/, const QString & /*page*/ = {}) { return false; } // false: there is no such page
     virtual bool openHelp(int /*context*/) { return false; }
-    // Of the program itself without a plug-in. True: the user has changed them.
+    // Opens the settings, without a plug-in those of the program itself. True: the user has changed them.
     virtual bool showSettings(const QString & /*plugin*/, const QString & /*page*/ = {}) { return false; }
     virtual void openTool(const QString & /*plugin*/, int /*project*/) {}
     virtual void addProject() {}

@@ -4,7 +4,7 @@
 namespace zqVaxoKrnl {
 
 enum HostMessage {
-    // To the main window.
+    // Sent to the main window.
     WM_LOGON = 3004,             // 1: it has logged on
     WM_FORGOTPASSWORD = 3010,    // asks the online service for the account's
     WM_FORGOTMASTER = 3017,      // wParam: a site of the online service, which then mails its master password
@@ -21,12 +21,12 @@ enum HostMessage {
     WM_SERVICEACTION = 3055,     // wParam: a core::Service to set up, lParam: for which project
     WM_SHOWKBPROGRESS = 3059,    // of the installation that runs, whose end it waits for
 
-    // To tool windows.
+    // Sent to tool windows.
     WM_REFRESHPGROUPS = 3021,     // to zqBase::GroupsHandlesList(); wParam: the Trackwizard::TDataKind that the service has changed
     WM_REPORTCOMMAND = 3038,      // to the one in front: 1 print, 2 preview, 3 export, 4 mail, 5 publish
     WM_QUERYREPORTACTIONS = 3040, // a bit for each of these that it offers
 
-    // To zqBase::ProjectsHandlesList().
+    // Sent to zqBase::ProjectsHandlesList().
     WM_PROJECTSCHANGED = 3016,       // wParam: zqBase::TProjectsUpdateFlags
     WM_PRJBOXOPTIONSCHANGED = 3036,
 };

@@ -56,7 +56,7 @@ public:
     // Nothing that exists is overwritten here.
     static void create(const QString &file, PageSize size = SafePage); // new and empty
     static void backup(const QString &file, const QString &archive);
-    // Of a stranger's archive only the rows: its indexes, checks and shadows, which would run or write as the user, stay out.
+    // RowsAlone is for a stranger's archive: its indexes, checks and shadows, which would run or write as the user, stay out.
     enum Contents { Whole, RowsAlone };
     static void restore(const QString &archive, const QString &file, Contents contents = Whole);
     static QStringList check(const QString &file, bool mend = false); // what is wrong with it

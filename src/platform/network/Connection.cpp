@@ -14,7 +14,7 @@
 
 namespace platform {
 
-// Without scheme and slashes: "http://proxy.test/" with a port becomes "http://proxy.test/:3128".
+// The address without scheme and slashes: "http://proxy.test/" with a port becomes "http://proxy.test/:3128".
 static QString plainProxy(const QString &proxy)
 {
     const QString address = proxy.sliced(proxy.indexOf(u"://") < 0 ? 0 : proxy.indexOf(u"://") + 3);

@@ -92,7 +92,7 @@ struct Logins
         }
         return {};
     }
-    // Otherwise the window would come back for each page of a folder.
+    // Without this the window would come back for each page of a folder.
     bool isDeclined(const SavedLogin &about, Clock::time_point since) const
     {
         return std::ranges::any_of(declined, [&](const Declined &one) { return one.when >= since && fit(one.about, about) > 0; });

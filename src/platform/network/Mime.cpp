@@ -25,7 +25,7 @@ QString asciiMailAddress(const QString &address)
     return ascii.isEmpty() ? address : address.first(host) + QString::fromLatin1(ascii);
 }
 
-// In pieces: a copy of a long report costs more than all the rest.
+// Writes in pieces: a copy of a long report costs more than all the rest.
 void writeBase64(QIODevice &file, const QByteArray &data)
 {
     constexpr qsizetype lineBytes = 57, pieceLines = 1000; // a line has 76 characters

@@ -12,7 +12,7 @@ namespace platform {
 
 namespace {
 
-// For good: objects of its classes may live until the end.
+// Loads it for good: objects of its classes may live until the end.
 std::unique_ptr<QLibrary> loaded(const QString &name)
 {
     const QString file = libraryFile(name);

@@ -20,7 +20,7 @@ QByteArray readFile(const QString &fileName)
     return bytes;
 }
 
-// To the disk itself: a full one may tell only with the second write, or at the end.
+// Writes to the disk itself: a full one may tell only with the second write, or at the end.
 static bool writeAll(int file, const QByteArray &bytes)
 {
     for (qsizetype written = 0; written < bytes.size();) {

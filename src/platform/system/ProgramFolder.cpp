@@ -46,7 +46,7 @@ struct Sum
     QString path;
 };
 
-// As sha1sum writes them.
+// The sums in a list as sha1sum writes it.
 QList<Sum> sums(const QByteArray &text)
 {
     QList<Sum> list;
@@ -64,7 +64,7 @@ QByteArray checksum(const QString &path)
     return file.open(QIODevice::ReadOnly) && hash.addData(&file) ? hash.result().toHex() : QByteArray();
 }
 
-// For this user's eyes only, whoever may read what ships.
+// The copy is for this user's eyes only, whoever may read what ships.
 void copyFile(const QString &from, const QString &to)
 {
     std::filesystem::create_directories(QFileInfo(to).filesystemAbsolutePath());

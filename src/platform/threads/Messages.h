@@ -32,7 +32,7 @@ qintptr sendMessage(Handle, int id, qintptr wParam = 0, qintptr lParam = 0); // 
 // The first message of those numbers that still waits for the window, without taking it; on the window's thread.
 std::optional<Message> peekMessage(Handle, int first, int last);
 
-// To every other process of this program folder that listens to the name. Handlers run on the main thread.
+// Tells every other process of this program folder that listens to the name. Handlers run on the main thread.
 void broadcast(const QString &name, qintptr wParam = 0, qintptr lParam = 0);
 void listen(QObject *object, const QString &name, std::function<void(qintptr wParam, qintptr lParam)>);
 

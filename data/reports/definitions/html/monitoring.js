@@ -1,7 +1,7 @@
 // What the reports of site monitoring share. A row of theirs is an hour of a day, a day of a week or month, or a month of a year;
 // its `date` is its beginning, "2026-03-09 14:00:00". A value that is empty has not been measured.
 
-// Of the transformation's id in online.xml.
+// A value that the transformation's id in online.xml sets.
 function setting(name, missing) {
     var value = globalThis[name];
     return value === undefined ? missing : value == 'true' ? true : value == 'false' ? false : value;
@@ -15,7 +15,7 @@ function rowText(date) {
     return format({day: '%d{hh:nn}', year: '%d{mmmm yyyy}'}[option('period')] || '%d{ddd, d mmm yyyy}', date);
 }
 
-// To the same report for that row alone.
+// The parameters of a link to the same report for that row alone.
 function rowLink(report, date) {
     return 'report=' + report + '&report::date=' + date + '&report::period=' + (option('period') == 'year' ? 'month' : 'day');
 }

@@ -61,7 +61,7 @@ TEST(Browser, ShowsPagesAndKnowsWhatCanBeDone)
     EXPECT_TRUE(browser.history(BrowserView::Forward).isEmpty());
 }
 
-// Such as a hacked site's, downloaded to be looked at.
+// The copy may be that of a hacked site, downloaded to be looked at.
 TEST(Browser, ShowsASitesCopyWithoutItsScripts)
 {
     QTemporaryDir site;

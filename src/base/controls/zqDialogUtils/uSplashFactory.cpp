@@ -59,7 +59,7 @@ struct
         delete form;
         if (stack.empty())
             return;
-        // Inside the tool window that waits, so that both disappear behind another one.
+        // The splash stands inside the tool window that waits, so that both disappear behind another one.
         QWidget *over = stack.back().over;
         while (over && !over->isWindow() && over->width() < 420)
             over = over->parentWidget();

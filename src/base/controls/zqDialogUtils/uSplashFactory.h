@@ -16,7 +16,7 @@ namespace zqDialogUtils {
 
 using SplashClick = std::function<void(quint32 splash)>;
 
-// Over the middle of `over`, a window or tool window, or of the screen. The result is never 0.
+// The splash stands over the middle of `over`, a window or tool window, or of the screen. The result is never 0.
 quint32 ShowSplashDef(const QString &text, QWidget *over = nullptr);
 quint32 ShowSplashDef(const QString &text, const QString &button, SplashClick click, QWidget *over = nullptr);
 quint32 ShowSplash(quint32 splash);  // on top again; 0: it isn't there

@@ -44,7 +44,7 @@ public:
     int anchor(const QString &name) const;                        // its top, -1: none
     const QString &title() const;
 
-    // Under the mouse, for what changes its look there. True when it has to be drawn again.
+    // Tells where the mouse is, for what changes its look under it. True when it has to be drawn again.
     bool hover(QPoint point);
 
     // The tops of the pages when each is that high, and the end of the last. No line of text is cut, and

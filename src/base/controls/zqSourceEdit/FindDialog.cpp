@@ -164,7 +164,7 @@ int FindDialog::start(bool backward, bool goesOn) const
     return backward ? cursor.selectionStart() : cursor.selectionEnd();
 }
 
-// Between the two places, in the order of the text.
+// The matches between the two places, in the order of the text.
 std::vector<FindDialog::Match> FindDialog::matches(int from, int to, bool firstOnly) const
 {
     const Search &wanted = search();

@@ -27,7 +27,7 @@ public:
 
 private:
     void onOwnThread(const std::function<void()> &work) { platform::sendMessage(thread, 0, qintptr(&work)); }
-    // With a copy of the event: the handler may change or end its owner.
+    // Calls a copy of the event: the handler may change or end its owner.
     template <class Event, class... Arguments> void call(Event event, const Arguments &...arguments)
     {
         if (!event)

@@ -21,7 +21,7 @@ QToolButton *TBackForward::newButton(bool forward, const QIcon &picture)
         menu->clear();
         for (qsizetype n = 0; n < (forward ? m_places.size() - m_current - 1 : m_current); ++n) {
             const qsizetype i = forward ? m_current + 1 + n : NearestFirst ? m_current - 1 - n : n;
-            QAction *item = menu->addAction(picture, m_places[i]->caption().replace('&', "&&"), this, [this, i] { Navigate(i); });
+            QAction *item = menu->addAction(picture, m_places[i]->caption().replace('&', "&&"), this, [this, i] { navigate(i); });
             item->setToolTip(m_places[i]->toolTip());
         }
     });
@@ -64,7 +64,7 @@ void TBackForward::Clear()
     enable();
 }
 
-void TBackForward::Navigate(qsizetype index)
+void TBackForward::navigate(qsizetype index)
 {
     const auto place = m_places.value(index);
     if (!place)

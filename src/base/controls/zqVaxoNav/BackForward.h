@@ -39,12 +39,12 @@ public:
 
     bool CanGoBack() const { return m_current > 0; }
     bool CanGoForward() const { return m_current + 1 < m_places.size(); }
-    void GoBack() { Navigate(m_current - 1); }
-    void GoForward() { Navigate(m_current + 1); }
+    void GoBack() { navigate(m_current - 1); }
+    void GoForward() { navigate(m_current + 1); }
 
 private:
     QToolButton *newButton(bool forward, const QIcon &picture);
-    void Navigate(qsizetype index);
+    void navigate(qsizetype index);
     void enable();
 
     QList<std::shared_ptr<TPlace>> m_places;

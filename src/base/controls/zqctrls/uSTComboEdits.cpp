@@ -70,7 +70,7 @@ void TSTDropDownEdit::SetText(const QString &text, const QIcon &picture)
     setItemIcon(0, picture);
 }
 
-// Below the field; above it where there is more room.
+// Opens below the field; above it where there is more room.
 bool TSTDropDownEdit::OpenPopup()
 {
     if (m_popup->isVisible())

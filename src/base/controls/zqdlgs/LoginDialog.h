@@ -1,6 +1,6 @@
 #pragma once
 #include "platform/network/Connection.h"
 
-// When a server or proxy refuses what is known. False: the user doesn't want to log in.
+// Called when a server or proxy refuses what is known. False: the user doesn't want to log in.
 // The loader finds it by name, since most starts need no window.
 extern "C" bool AskLogin(platform::SavedLogin &login, bool &save);

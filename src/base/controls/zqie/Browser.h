@@ -56,7 +56,7 @@ public:
     std::function<void(QMenu &menu, const QString &link)> onContextMenu; // may change it before it opens
 
     void find(const QString &text); // marks it in the page that is shown; an empty one marks nothing
-    // In the page, after it has loaded; `done` gets the script's value.
+    // Runs in the page, after it has loaded; `done` gets the script's value.
     void runScript(const QString &script, std::function<void(const QVariant &)> done = {});
 
     // Asked before a link is followed. Host names arrive in lower case.

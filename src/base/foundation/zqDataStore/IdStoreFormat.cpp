@@ -394,7 +394,7 @@ public:
     Source source;
     std::vector<Slot> &slots;
 
-    // Of the slot that was added last.
+    // Reads the content of the slot that was added last.
     void readBody(int depth)
     {
         const size_t parent = slots.size() - 1;

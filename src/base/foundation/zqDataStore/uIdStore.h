@@ -39,7 +39,7 @@ public:
     int GetNextId() const { return m_nextId; }
     void SetNextId(int id) { m_nextId = id; }
 
-    // In ascending order of ids. To change the store during a walk, walk over GetIds().
+    // The slots in ascending order of ids. To change the store during a walk, walk over GetIds().
     const std::map<int, IdSlot> &slots() const { return m_slots; }
     int GetCount() const { return int(m_slots.size()); }
     QList<int> GetIds() const;

@@ -49,7 +49,7 @@ private:
     int m_largest = 0;
 };
 
-// By code units, or as the user's language sorts, where letter case may make no difference.
+// Sorts by code units, or as the user's language sorts, where letter case may make no difference.
 class TextOrder
 {
 public:

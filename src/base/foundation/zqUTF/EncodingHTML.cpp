@@ -69,7 +69,7 @@ struct Reader
         at = behind.at;
         return true;
     }
-    // In quotes, or up to a blank or the given sign. Nothing when the quote isn't closed.
+    // The value in quotes, or up to a blank or the given sign. Nothing when the quote isn't closed.
     View takeValue(char16_t end)
     {
         skipBlanks();

@@ -115,7 +115,7 @@ static char32_t numbered(QStringView digits, int base)
     return value >= 0x80 && value < 0xA0 ? windows[value - 0x80] : value;
 }
 
-// As browsers read addresses: without its semicolon only a name of Latin-1 counts, and "?a=1&copy=2" has none.
+// Reads it as browsers read addresses: without its semicolon only a name of Latin-1 counts, and "?a=1&copy=2" has none.
 static char32_t named(QStringView name, QChar next)
 {
     static const auto laterCodes = byName(laterEntities);

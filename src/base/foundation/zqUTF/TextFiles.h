@@ -4,7 +4,7 @@
 
 namespace zqUTF {
 
-// In the encoding that its first bytes name, else UTF-8; what is no UTF-8 comes from Western Windows.
+// Reads it in the encoding that its first bytes name, else UTF-8; what is no UTF-8 comes from Western Windows.
 QString TextOfFile(const QByteArray &content);
 
 } // namespace zqUTF

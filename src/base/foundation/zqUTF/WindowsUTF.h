@@ -8,7 +8,7 @@ class QIODevice;
 
 namespace zqUTF {
 
-// Between two encodings, by the names of the system's converter.
+// Converts between two encodings, by the names of the system's converter.
 class SystemConverter
 {
 public:

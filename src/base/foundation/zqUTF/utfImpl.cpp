@@ -7,7 +7,7 @@
 namespace zqUTF {
 
 static constexpr qint64 dataFileSize = 11'988'570;
-// Of a double-byte page's table to Unicode: whether it is a lead byte, then a character for each second byte.
+// A row in a double-byte page's table to Unicode: whether it is a lead byte, then a character for each second byte.
 static constexpr int rowSize = 257;
 
 TConvertManager::TConvertManager()

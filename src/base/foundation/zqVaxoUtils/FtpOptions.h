@@ -28,7 +28,7 @@ struct TFtpOptions
     bool operator==(const TFtpOptions &) const = default;
 };
 
-// From and to the values of the group as they are stored.
+// The options from and to the values of the group as they are stored.
 TFtpOptions FtpOptionsOf(const QVariantMap &stored);
 QVariantMap StoredValuesOf(const TFtpOptions &options);
 

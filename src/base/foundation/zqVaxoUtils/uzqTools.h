@@ -24,7 +24,7 @@ QList<std::pair<QString, QString>> ReportLanguages(); // names and codes of thos
 
 Ref<core::IJobManager> GetJobManager();
 
-// Into the host's log, with the time of the call. Plain text needs no care; core::withLinks() is for texts with links. Nothing
+// Writes into the host's log, with the time of the call. Plain text needs no care; core::withLinks() is for texts with links. Nothing
 // happens without a log manager.
 void MessageToMeX(const QString &source, int projectId, const core::LogText &text, int kind, const QString &data = {});
 

@@ -11,7 +11,7 @@ void Noise(const QString &tool); // by the plug-in's name, when it has something
 // What that plays: none while muted, which all are at first; empty for the desktop's own sound.
 std::optional<QString> SoundFile(const QString &tool);
 
-// At once, also while sounds are muted; the one before it falls silent.
+// Plays at once, also while sounds are muted; the one before it falls silent.
 void PlaySoundFromFile(const QString &file);
 
 } // namespace zqcommon

@@ -576,7 +576,7 @@ QByteArray TXmlDocument::SaveToDoc(int compression) const
         static_cast<QByteArray *>(target)->append(data, size);
         return size;
     };
-    // Without an encoder, since the tree is in UTF-8 already, and without a copy of the whole text.
+    // Written without an encoder, since the tree is in UTF-8 already, and without a copy of the whole text.
     xmlSaveFileTo(xmlOutputBufferCreateIO(append, nullptr, &bytes, nullptr), m_document.get(), "UTF-8");
     return packed(bytes, compression);
 }

@@ -16,7 +16,7 @@ using namespace zqVaxoCtrls;
 using platform::HttpAnswer, platform::HttpOutcome, platform::HttpRequest, Sessionxml::TAnswer, Sessionxml::WithoutSecrets;
 
 // What is escaped already stays so.
-static QString EncodeRequestUrl(const QString &url)
+static QString encodeRequestUrl(const QString &url)
 {
     static const QRegularExpression loosePercent(QStringLiteral("%(?![[:xdigit:]]{2})"));
     return QString::fromLatin1(QUrl::toPercentEncoding(QString(url).replace(loosePercent, "%25"), "!$&(),/:;=?@").replace("%25", "%"));
@@ -60,7 +60,7 @@ HttpRequest TTransport::prepare(const TRequest &request) const
         http.body = fields.toUtf8();
         http.lines += "Content-Type: application/x-www-form-urlencoded";
     } else {
-        http.url += u'?' + EncodeRequestUrl(fields);
+        http.url += u'?' + encodeRequestUrl(fields);
     }
     const auto seconds = std::chrono::ceil<std::chrono::seconds>(http.connection.timeout).count();
     http.lines += {"Pragma: no-cache", "Content-Type: text/plain; charset=utf-8", "KTB_Timeout: " + QByteArray::number(qint64(seconds)), "Sessionport: 1.0"};
@@ -131,7 +131,7 @@ static TAnswer read(const HttpAnswer &answer)
 std::optional<TAnswer> TTransport::Send(const TRequest &request, platform::Event &aborted)
 {
     const HttpRequest http = prepare(request);
-    // On a thread of its own: whatever the caller serves meanwhile, a dialog or another command, the turn passes on.
+    // The command runs on a thread of its own: whatever the caller serves meanwhile, a dialog or another command, the turn passes on.
     platform::Event over(platform::Event::Manual);
     auto exchange = std::async(std::launch::async, [&]() -> std::optional<TAnswer> {
         const auto tell = qScopeGuard([&] { over.set(); });

@@ -44,7 +44,7 @@ TXmlAnswer Exchange(const QString &command, const TXmlBlocks &blocks, const QStr
 // The same for those commands that take one block "data" without the checksum of its XML.
 TXmlAnswer ExchangeData(const QString &command, const zqxml::TXmlDocument &data, const QString &parameters = {}, const TCall &call = {});
 
-// Into the message log, in the way that suits its number; not at all where the user has cancelled or has been told.
+// Writes into the message log, in the way that suits its number; not at all where the user has cancelled or has been told.
 void LogSessionError(const QString &source, int project, const ESessionError &error);
 
 } // namespace Sessionxml

@@ -3,7 +3,7 @@
 
 namespace Sessionxml {
 
-static QString UrlEncodeUtf8(const QString &text)
+static QString urlEncodeUtf8(const QString &text)
 {
     return QString::fromLatin1(text.toUtf8().toPercentEncoding({}, "_~"));
 }
@@ -34,17 +34,17 @@ static TSearchesAnswer read(const TAnswer &lines, QChar searches)
 
 TSearchesAnswer AskSuggestions(const QString &text, const TCall &call)
 {
-    return read(Ask("searchq8 /POST", "&reqcharset=utf-8&Request=" + UrlEncodeUtf8(text), call), u'M');
+    return read(Ask("searchq8 /POST", "&reqcharset=utf-8&Request=" + urlEncodeUtf8(text), call), u'M');
 }
 
 TSearchesAnswer AskSearches(const QStringList &phrases, const TCall &call, const QString &source)
 {
     QString data = "&reqcharset=utf-8&Request=";
     for (const QString &phrase : phrases)
-        data += UrlEncodeUtf8(phrase) + u',';
+        data += urlEncodeUtf8(phrase) + u',';
     data += "&Exactly=1&noses=1";
     if (!source.isEmpty())
-        data += "&src=" + UrlEncodeUtf8(source);
+        data += "&src=" + urlEncodeUtf8(source);
     return read(Ask("searchq_rescan /POST /NOSES", data, call), u'Q');
 }
 

@@ -32,7 +32,7 @@ static TXmlDocument readBlock(const TAnswer &answer, const QString &name)
     const auto damaged = [&](const QString &why) {
         return zqVaxoCtrls::ESessionError(zqVaxoCtrls::ssNetworkError, tr("The Datacenter's answer cannot be read (%1): %2").arg(name, why));
     };
-    // At the start of a line, since one block's name may end another's.
+    // The field stands at the start of a line, since one block's name may end another's.
     const QByteArray field = name.toUtf8() + "_DATA";
     const qsizetype start = answer.Text().startsWith(field) ? 0 : answer.Text().indexOf('\n' + field);
     const auto data = start < 0 ? std::nullopt : answer.Block("DATA", answer.Value(name + "_crc"), "mime", start);

@@ -73,7 +73,7 @@ public:
     static constexpr Iid<IjxDataFactory> iid{"{DE91F6F2-71C3-4C3D-A11A-9B6674DC57CB}"};
     // With an element a copy of it, in which <table ref_id="…"><row name="value" …/></table> has become a table.
     virtual Ref<IjxData> NewData(zqxml::TXmlNode element = zqxml::TXmlNode()) = 0;
-    // Over an element of the owner's document, or on its own.
+    // The values of an element of the owner's document, or of one of its own.
     virtual Ref<InamedValues> NewNamedValues(zqxml::TXmlNode element = zqxml::TXmlNode(), const Ref<IInterface> &owner = {}) = 0;
 };
 

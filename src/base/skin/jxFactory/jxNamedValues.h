@@ -13,7 +13,7 @@ StoredValue Stored(const QVariant &value);
 class TnamedValues : public Object<InamedValues, IXmlObject>
 {
 public:
-    // Over an element of the owner's document, or over one of its own.
+    // The values of an element of the owner's document, or of one of its own.
     explicit TnamedValues(zqxml::TXmlNode element = zqxml::TXmlNode(), const Ref<IInterface> &owner = {});
 
     int GetCount() const override;

@@ -14,7 +14,7 @@ class EDamagedData : public Exception
 // Told how much of the plain data is done; false ends the work with "Aborted by user".
 using Progress = std::function<bool(qint64 done, qint64 total)>;
 
-// From the source's position to its end, to the destination, which is read and written at any place while this runs.
+// These read the source from its position to its end. The destination is read and written at any place meanwhile.
 void Pack(QIODevice &source, QIODevice &destination, int level = 1, const Progress &progress = {}); // 0 fast, 2 small
 void Unpack(QIODevice &source, QIODevice &destination, const Progress &progress = {});
 // Another method that Unpack() is to know by its two characters; before any thread unpacks.

@@ -34,7 +34,7 @@ std::vector<TColumn> columns(std::initializer_list<const char *> captions)
     return columns;
 }
 
-// As the screen has it: through the model's own questions, which must agree with each other.
+// Counts as the screen has it: through the model's own questions, which must agree with each other.
 int countRows(const TTree &tree, const QModelIndex &above = {})
 {
     int rows = 0;

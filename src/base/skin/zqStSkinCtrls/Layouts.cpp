@@ -89,7 +89,7 @@ private:
     }
 };
 
-// By the keys of a combo box; Qt has none for it, so this presses the arrow.
+// Opens it by the keys of a combo box; Qt has none for it, so this presses the arrow.
 void openCalendar(QDateTimeEdit *edit)
 {
     QStyleOptionComboBox option;

@@ -48,7 +48,7 @@ QIcon skinIcon(QStyle::StandardPixmap picture)
     return svg.isEmpty() ? QIcon() : PictureFromSvg(svg);
 }
 
-// Whose value the wheel changes.
+// Does the wheel change its value?
 bool isField(const QObject *widget)
 {
     return qobject_cast<const QComboBox *>(widget) || qobject_cast<const QAbstractSpinBox *>(widget);
@@ -215,7 +215,7 @@ void TSkinStyle::polish(QWidget *widget)
         widget->setContentsMargins(8, 0, 8, 0);
     if (widget->objectName() == "qt_msgbox_label") {
         widget->setContentsMargins(0, 6, 0, 0); // its first line stands beside the middle of the picture
-        // On the column: a width of the label's own would keep the box from wrapping long texts.
+        // The width is set on the column: a width of the label's own would keep the box from wrapping long texts.
         if (auto *grid = qobject_cast<QGridLayout *>(widget->parentWidget()->layout()))
             grid->setColumnMinimumWidth(grid->columnCount() - 1, 320);
     }

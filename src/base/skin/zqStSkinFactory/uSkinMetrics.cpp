@@ -12,7 +12,7 @@ using namespace zqStSkins;
 
 namespace {
 
-// Between a layout and the edge of what holds it.
+// The room between a layout and the edge of what holds it.
 int layoutMargin(const QWidget *widget)
 {
     if (qobject_cast<const QGroupBox *>(widget))
@@ -22,7 +22,7 @@ int layoutMargin(const QWidget *widget)
     return qobject_cast<const QStackedWidget *>(widget->parentWidget()) ? 12 : 0;
 }
 
-// Between an item's edge and what it shows; in a tree the lines and arrows stand before it.
+// The room between an item's edge and what it shows; in a tree the lines and arrows stand before it.
 QMargins itemMargins(const QStyleOptionViewItem &item, const TCustomSkin &row, const QWidget *widget)
 {
     QMargins margins = row.getMargins(eiClient, tiItems);
@@ -289,7 +289,7 @@ QSize TSkinStyle::sizeFromContents(ContentsType type, const QStyleOption *option
     case CT_HeaderSection:
         if (const auto header = qstyleoption_cast<const QStyleOptionHeader *>(option))
             if (const TCustomSkin *found = skin("header", widget)) {
-                // With room for the sorting triangle, so that a header is never cut.
+                // The width has room for the sorting triangle, so that a header is never cut.
                 int width = sides(*found) + widthOf(header->text, *found, widget, 0) + 8 + found->Spacing;
                 if (!header->icon.isNull())
                     width += 16 + found->Spacing;

@@ -94,7 +94,7 @@ public:
     }
 };
 
-// From the lighter color at the top to the darker one at the bottom.
+// Draws from the lighter color at the top to the darker one at the bottom.
 class TShapeGradSliceDraw : public TSliceDraw
 {
 public:

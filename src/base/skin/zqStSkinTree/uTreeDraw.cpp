@@ -98,7 +98,7 @@ struct TTreeDraw::Parts
 
 namespace {
 
-// In lines of that width, below each other; the result is their height.
+// Sets the text in lines of that width, below each other; the result is their height.
 int wrap(QTextLayout &text, int width)
 {
     double height = 0;
@@ -122,7 +122,7 @@ double shape(QTextLayout &line)
     return shaped.naturalTextWidth();
 }
 
-// As QFontMetrics::elidedText() does, from the shaped text.
+// Shortens as QFontMetrics::elidedText() does, from the shaped text.
 QString elided(const QTextLayout &line, double width)
 {
     const QString text = line.text();

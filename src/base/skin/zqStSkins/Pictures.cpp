@@ -83,7 +83,7 @@ QString fileOf(QString name)
     return "image/ui/" + QDir::cleanPath(name.replace("://", "/").replace('#', '/').replace('\\', '/')).toLower();
 }
 
-// Without its extension: a drawing, or the bitmap of a skin that has no drawings.
+// The file comes without its extension: a drawing, or the bitmap of a skin that has no drawings.
 QIcon pictureAt(const QString &file)
 {
     if (const QByteArray svg = SkinManager().ReadFile(file + ".svg"); !svg.isEmpty())

@@ -11,7 +11,7 @@ class QPainter;
 
 namespace zqStSkins {
 
-// With a second drawing, "name.on", for what is open or on. Also "plugin://Zarazi#default"; null when there is none.
+// The icon has a second drawing, "name.on", for what is open or on. Also "plugin://Zarazi#default"; null when there is none.
 QIcon icon(const QString &name);
 // All that lie in a folder itself, in the order of their names: "main/profiles/keyword-color".
 QList<QIcon> iconSet(const QString &path);

@@ -9,7 +9,7 @@ namespace zqStSkins {
 QColor HTMLToColor(const QString &text, const QColor &defaultColor = {});
 QString ColorToHTML(const QColor &color); // "#RRGGBB"
 
-// Also "pal:3[-20%]": the third color of the skin's palette, in which the count begins anew at its end, darkened by a fifth of
+// A colour, or "pal:3[-20%]": the third color of the skin's palette, in which the count begins anew at its end, darkened by a fifth of
 // its brightness; "[+16]" adds to each of red, green and blue.
 QColor ExprToColor(const QString &expression, const QColor &defaultColor = {});
 void ReLoadPalette(const QByteArray &file); // a damaged one leaves the palette as it is

@@ -86,7 +86,7 @@ void TReferenceTree::Clear()
     freeContent(&m_root);
 }
 
-// By level, not by sibling, so a list of any length is freed without deep calls.
+// Goes by level, not by sibling, so a list of any length is freed without deep calls.
 void TReferenceTree::freeContent(TRefTreeNode *node)
 {
     for (TRefTreeNode *child = std::exchange(node->First, nullptr); child;)

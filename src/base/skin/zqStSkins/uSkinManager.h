@@ -39,7 +39,7 @@ public:
     // That of the name, else the class's "default"; none when there is neither.
     const TCustomSkin *getSkin(const QString &skinClass, const QString &name = {}) const;
     QStringList getSkinNames(const QString &skinClass) const;
-    // Of a colour that the skin names ("accent"), or of "#rrggbb" and the like. Invalid for anything else.
+    // The value of a colour that the skin names ("accent"), or of "#rrggbb" and the like. Invalid for anything else.
     QColor getColor(const QString &name) const;
 
     // For what reads a skin's description: ReadPicture() takes a file of the skin ("image/check.svg"), Report() notes what is

@@ -21,13 +21,13 @@ struct TDrawState
     bool Focused = false;
     quint32 Flags = 0;
 
-    // As one number, in which the state that matters more weighs more.
+    // One number for the whole state, in which what matters more weighs more.
     quint32 Weight() const
     {
         return Flags | quint32(Selected) << 24 | quint32(Hot) << 25 | quint32(Down) << 26 | quint32(Focused) << 27
             | quint32(!Enabled) << 28;
     }
-    // Of a state's name in a skin: first, mixed, expanded, last, selected, hot, down, focused, disabled. 0 for any other.
+    // The weight of a state's name in a skin: first, mixed, expanded, last, selected, hot, down, focused, disabled. 0 for any other.
     static quint32 WeightOf(QStringView name);
 };
 

@@ -17,7 +17,7 @@ QSize CalcSlicesSize(const TSlices &slices, QSize available);
 TSlice *FindSlice(const QString &uid, const TSlices &slices);
 TSlice *HitTestSlice(const QPoint &point, const TSlices &slices); // the uppermost one there that can be clicked
 void DrawSlices(QPainter &painter, const TSlices &slices, const TDrawState &state);
-// With a state for each, as active slices need.
+// The same with a state for each, as active slices need.
 void DrawSlices(QPainter &painter, const TSlices &slices, const std::function<TDrawState(const TSlice &slice)> &stateOf);
 
 // The rectangle with its edges at whole pixels of the device, and a line's width as a whole number of them.

@@ -324,7 +324,7 @@ void TstCustomVTree::showChildren(TVNode &node, TNode &item)
             m_places.insert(child->m_item, int(m_places.size()));
 }
 
-// By the column that has a sorting, and then the model follows; else as the model has them.
+// Shows the rows by the column that has a sorting, and then the model follows; else as the model has them.
 void TstCustomVTree::showOrder()
 {
     const auto places = std::exchange(m_places, {});

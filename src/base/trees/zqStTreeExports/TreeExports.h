@@ -45,7 +45,7 @@ QString ContentToHTML(TTree &tree, const TExportOptions &options = {});         
 
 namespace ustTreeExportXLS {
 
-// From that cell on: the captions, then the rows below startNode, or all. The result is the column and the row after the block.
+// Writes from that cell on: the captions, then the rows below startNode, or all. The result is the column and the row after the block.
 // Cancelling throws Abort, since a part of it has been written.
 QPoint xlsExportLocalized(XLSWritePackage::TWorksheet &sheet, int column, int row, TTree &tree, const TExportOptions &options = {},
     const TNode *startNode = nullptr);

@@ -6,7 +6,7 @@
 
 namespace zqTreeTable {
 
-// With its other interfaces, asked for once.
+// What draws a column, with its other interfaces, asked for once.
 struct Painter
 {
     Painter(const Ref<ITreeDraw> &draw = {}) : draw(draw), compare(query<ITreeCompare>(draw)), hint(query<ITreeHint>(draw)) {}

@@ -96,7 +96,7 @@ public:
     virtual bool LocateFocused() = 0;
     virtual bool Owns(const TNode *item) const = 0;
 
-    // Of the current row.
+    // These tell of the current row.
     virtual int Level() const = 0;
     virtual int Key(int level) const = 0;
     virtual qintptr Tag() const = 0;

@@ -55,7 +55,7 @@ public:
     // The next node in the order of the page, to the end of the tree below `root`.
     TjxWideTagNode *Following(const TjxWideTagNode *root) const;
 
-    // Below this node, in the order of the page. An empty name or "*" stands for every node.
+    // Looks below this node, in the order of the page. An empty name or "*" stands for every node.
     TjxWideTagNode *Find(QStringView name) const;
     TjxWideTagNodeList GetTags(QStringView name) const;
     TjxWideTagNodeList GetTagsByType(QStringView name, std::initializer_list<TjxWideNodeType> types) const;

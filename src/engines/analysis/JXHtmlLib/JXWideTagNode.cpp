@@ -5,7 +5,7 @@
 
 namespace JXHtmlLib {
 
-// In the order of the page and without recursion: pages nest as deep as they like.
+// Goes in the order of the page and without recursion: pages nest as deep as they like.
 template<class Enter, class Leave>
 static void walk(const TjxWideTagNode *root, Enter enter, Leave leave)
 {

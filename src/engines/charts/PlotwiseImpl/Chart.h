@@ -134,7 +134,7 @@ public:
     void Draw(QPainter &painter, const QRectF &area, Hit focus = {}) const;
     Hit PointAt(const QRectF &area, QPointF position) const;
     int LegendEntryAt(const QRectF &area, QPointF position) const; // the series' index, -1 for none
-    // As a mark, a tip or a legend tells the value; `style` is a TXTextStyle.
+    // The value as a mark, a tip or a legend tells it; `style` is a TXTextStyle.
     QString ValueText(const TXSeries &series, int point, int style, bool showSeriesTitle) const;
 
     // All stored properties but the series and the palette.

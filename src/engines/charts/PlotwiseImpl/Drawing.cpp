@@ -648,7 +648,7 @@ void Plot::drawPies(QPainter &painter, Hit focus) const
     }
 }
 
-// Beside their points; one that would cover another is left out.
+// The marks stand beside their points; one that would cover another is left out.
 void Plot::drawMarks(QPainter &painter) const
 {
     bool any = false;

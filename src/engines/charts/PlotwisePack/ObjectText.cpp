@@ -84,7 +84,7 @@ public:
         damaged(m_lines.last());
     }
 
-    // Up to "end", or "end>" after the last item of a collection. True for that one.
+    // Reads up to "end", or "end>" after the last item of a collection. True for that one.
     bool readValues(StoredObject &object)
     {
         for (;;) {

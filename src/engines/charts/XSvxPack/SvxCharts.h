@@ -62,10 +62,10 @@ private:
     TXSvxSettings::MarkedSeries m_marked;
 };
 
-// After the settings have changed.
+// Called after the settings have changed.
 void NotifyCharts();
 
-// For reports and exports.
+// A chart for reports and exports.
 class TXSvxChart : public IXSvxChart
 {
 public:
@@ -76,7 +76,7 @@ private:
     TXChart m_chart;
 };
 
-// On the screen. Its switches appear at the top right while the mouse is over the chart. Escape ends its animation.
+// A chart on the screen. Its switches appear at the top right while the mouse is over the chart. Escape ends its animation.
 class TXSvxVisualChart : public TXVisualChart, public IXSvxChart
 {
     Q_OBJECT

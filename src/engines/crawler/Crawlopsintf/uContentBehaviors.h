@@ -33,7 +33,7 @@ struct TPageContent
     bool HasForm = false, HasRealInput = false;
 };
 
-// As the content class of the page tells.
+// Parses as the content class of the page tells.
 void ParseContent(const TPage &page, const QByteArray &body, const TParseSettings &settings, TPageContent &content);
 void FindScriptLinks(const QString &script, const TParseSettings &settings, TLinks &links);
 

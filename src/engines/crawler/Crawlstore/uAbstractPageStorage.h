@@ -108,7 +108,7 @@ private:
     TSpelling pageOf(TKey spelling, const QString &url, const QByteArray &body);
 
     const std::weak_ptr<IScanner> m_scanner; // which holds the store
-    // Of the scanner, as they were for the last call.
+    // The scanner's settings, as they were for the last call.
     Qt::CaseSensitivity m_case = Qt::CaseSensitive;
     std::shared_ptr<const Crawlobjects::TEquivalentList> m_equals;
 

@@ -100,7 +100,7 @@ class TBaseLoadContextHandler
 public:
     virtual ~TBaseLoadContextHandler() = default;
 
-    // Once for a load from the web: the lines of options and request, which may be changed, before the cache adds its own.
+    // Called once for a load from the web: the lines of options and request, which may be changed, before the cache adds its own.
     virtual void OnBeforeHeaderSend(const TLoadRequest &, HttpHead &) {}
     // False aborts the load.
     virtual bool OnHeaderEnd(const TLoadRequest &, const TLoadResult & /*soFar*/) { return true; }
@@ -109,7 +109,7 @@ public:
     virtual bool OnHttpRetry(const TLoadRequest &, int /*attempts*/) { return true; }
     virtual void OnRequest_thDone(const TLoadRequest &, const TLoadResult &) {}
 
-    // Of the local folder: which files are pages, and whose links lead there.
+    // These tell of the local folder: which files are pages, and whose links lead there.
     virtual void OnGetFileNameFromURL(const TLoadRequest &, QString & /*path*/) {} // may name another file in the folder
     virtual bool OnIsWebPage(const TLoadRequest &) { return false; }
     virtual bool OnIsContTypeApplicable(const TLoadRequest &, const QString & /*linkSources*/) { return false; }

@@ -18,7 +18,7 @@ QStringList parametersOf(const QString &url)
     return CutAnchor(url).section(u'?', 1).split(u'&', Qt::SkipEmptyParts);
 }
 
-// With its equals sign; empty for a value that stands alone.
+// The name with its equals sign; empty for a value that stands alone.
 QString nameOf(const QString &parameter)
 {
     return parameter.first(parameter.indexOf(u'=') + 1);

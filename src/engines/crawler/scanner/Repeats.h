@@ -9,7 +9,7 @@
 
 namespace scanner {
 
-// Of one crawl; any thread.
+// The repeated pages of one crawl. Any thread.
 class Repeats
 {
 public:

@@ -70,7 +70,7 @@ public:
     virtual void OnScanLinksLimit(IScanner &, int /*page*/, bool & /*stop*/) {}
     virtual void OnBadUrlSyntax(IScanner &, int /*page*/, const QString & /*link*/) {} // it is left out
     virtual void OnFinishAnalysingContent(IScanner &, int /*page*/, TExcode, const TLoadResult &) {}
-    // Of links that are checked without being read.
+    // These tell of links that are checked without being read.
     virtual void OnStartAnalysingAnchContent(IScanner &, int /*page*/) {}
     virtual void OnStartAnalysingMailContent(IScanner &, int /*page*/) {} // not for a bare "mailto:"
     virtual void OnStartAnalysingFtpSyntax(IScanner &, int /*page*/) {}

@@ -165,7 +165,7 @@ protected:
     void AddNotice(QWidget *notice);
     void AddBottomControl(QWidget *control); // before "History"
     void SetScanPanel(QWidget *panel); // shown below the report while a scan runs
-    // In the menus of the tree and of "History", and off while a scan runs; the first is the button's own and that of a double click.
+    // An action in the menus of the tree and of "History", off while a scan runs; the first is the button's own and that of a double click.
     // Without a text a separator.
     QAction *AddHistoryAction(const QString &text, const std::function<void()> &run = {}, const QString &picture = {},
         const std::function<bool()> &isPossible = {});

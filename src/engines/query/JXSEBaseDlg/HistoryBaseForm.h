@@ -59,7 +59,7 @@ protected:
     void SetControls(QLayout *controls); // above the report
     JXSEDlg::TRootNode *ClearAndInitVT(); // a new model of nodes in the tree
 
-    // After each filling. The description heads the printed report: HTML, translated; without one the status does.
+    // Called after each filling. The description heads the printed report: HTML, translated; without one the status does.
     void CheckTreeReportState(const QString &status, const TChangeSummary &summary = {}, const TKindCounts &kinds = {},
         const QString &description = {});
 

@@ -79,7 +79,7 @@ protected:
     virtual void BuildTree(zqStSkinBaseControl::TstVTree &tree) = 0;
 };
 
-// Of "On the screen|In the report"; without a bar both are the whole text.
+// One part of "On the screen|In the report"; without a bar both are the whole text.
 QString SplitReportText(const QString &text, bool first);
 
 } // namespace JXSEBaseDlg

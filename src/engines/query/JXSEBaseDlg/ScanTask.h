@@ -100,7 +100,7 @@ struct TTaskFormTexts
 Ref<core::IPluginExtension> CreateScanTaskForm(const Ref<core::IPluginHelper> &helper, const Ref<core::ITask> &task, const TTaskFormTexts &texts);
 Ref<core::IPluginExtension> CreateScanTaskForm(const Ref<core::IPluginHelper> &helper, const Ref<core::ITask> &task, const QString &toolName);
 
-// Into a task's log its `number`th failure, from 1: the fiftieth says that there are more, and later ones are left out.
+// Writes into a task's log its `number`th failure, from 1: the fiftieth says that there are more, and later ones are left out.
 void TellTaskFailure(const Ref<IInterface> &task, int number, const QString &text, const QString &details);
 
 } // namespace JXSEBaseDlg

@@ -88,7 +88,7 @@ public:
             TDataInfoForm(config().Kind().Name, texts.Summary, m_task.GetProfileDescriptions()).exec();
         }));
         setLayout(fill(column({named("grpReportCreate", group(texts.Choice, {kinds, row({grow(m_description), more})})), m_warning, stretch})));
-        UpdateProfileInfo();
+        updateProfileInfo();
         QMetaObject::invokeMethod(this, [this] { DataModified(); }, Qt::QueuedConnection); // profiles may have been chosen for the user
     }
 
@@ -120,15 +120,15 @@ private:
             config().SetReportCode(code);
             if (*m_mail)
                 (*m_mail)->UpdateControls();
-            UpdateProfileInfo();
+            updateProfileInfo();
         });
         connect(profiles, &QComboBox::activated, this, [this, code, profiles] {
             config().SetProfileId(code, profiles->currentData().toInt());
-            UpdateProfileInfo();
+            updateProfileInfo();
         });
     }
 
-    void UpdateProfileInfo()
+    void updateProfileInfo()
     {
         const TProfileInfo info = m_task.GetProfileDescriptions();
         m_description->setText(info.Short);

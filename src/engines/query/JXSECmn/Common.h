@@ -26,7 +26,7 @@ inline bool MsgWaitForSingleObject(platform::Waitable &object, platform::Timeout
 
 int GetRetryConnect(); // how often the user's connection profile tries again
 
-// Into the host's log, with a link to the support.
+// Writes into the host's log, with a link to the support.
 void MexError(const QString &text);
 void MexUnError(const QString &text);    // "Unexpected error: …"
 void MexUnAppError(const QString &text); // of the program itself

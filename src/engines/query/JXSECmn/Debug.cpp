@@ -16,7 +16,7 @@ QString pathOf(const QString &log)
     return folder.filePath(log);
 }
 
-// In one piece, so that the lines of several processes don't mix.
+// Writes in one piece, so that the lines of several processes don't mix.
 void append(const QString &path, const QString &text)
 {
     QFile file(path);

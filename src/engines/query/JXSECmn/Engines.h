@@ -39,7 +39,7 @@ int FindIndexInDescrArrayWithCheck(const QList<TJXSEDescription> &descriptions, 
 // Adds a keyword's mark (0 to 15), a user's (256 to 271) or a picture of the knowledge base; its index, or -1 without such a one.
 int AddIdImageToList(int id, QList<QIcon> &images);
 
-// As in TJXSEKBWork, but for joins in SEDATA. Group -1 is none.
+// The same as in TJXSEKBWork, but for joins in SEDATA. Group -1 is none.
 int AddValuesToCacheId(const QList<int> &ids);
 QList<int> GetValuesFromCacheId(int group);
 void DeleteValuesFromCacheId(int group);

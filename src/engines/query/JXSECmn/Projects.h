@@ -14,7 +14,7 @@ int CheckProject_new(const QString &alias, const QString &url, bool create);
 int CheckProject(const QString &name);
 int doCheckProject(TFib &fib, const QString &name, bool create);
 
-// In "SEDATA".
+// Read and write a value of the table DATASTORE in SEDATA.
 QString ReadDataStoreStr(const QString &name);
 void WriteDataStoreStr(const QString &name, const QString &text);
 inline void WriteDataStoreStr(const QString &name, qint64 number) { WriteDataStoreStr(name, QString::number(number)); }

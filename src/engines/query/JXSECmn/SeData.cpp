@@ -21,7 +21,7 @@ void save(TFib &fib, const QString &sql, const auto &...values)
     fib.Commit();
 }
 
-// Of the column V; invalid without a row.
+// The value of the column V; invalid without a row.
 QVariant valueOf(TFib &fib, const QString &sql, const auto &...values)
 {
     const TFibOpen open(fib);

@@ -103,7 +103,7 @@ QList<TProfileRow> TProfframe::readRows() const
     return rows;
 }
 
-// With the data as they are stored now: another window may have changed them.
+// The row with the data as they are stored now: another window may have changed them.
 TProfileRow TProfframe::rowOf(const IProfileItem &item) const
 {
     const QList<TProfileRow> rows = readRows();

@@ -26,7 +26,7 @@ struct TProfileRow
     bool operator==(const TProfileRow &) const = default;
 };
 
-// Also makes, edits, renames, copies and deletes them, and remembers the active one.
+// Lets the user choose a profile, makes, edits, renames, copies and deletes them, and remembers the active one.
 class TProfframe
 {
 public:

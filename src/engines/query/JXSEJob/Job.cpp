@@ -85,7 +85,7 @@ void Job::Stop(bool wait)
         waitForFinish(lock);
 }
 
-// Of this run; when it returns another one may have begun.
+// Waits for the end of this run; when it returns another one may have begun.
 void Job::waitForFinish(std::unique_lock<std::mutex> &lock)
 {
     const auto context = m_context;

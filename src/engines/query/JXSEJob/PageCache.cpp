@@ -112,7 +112,7 @@ void PageCache::trim(qint64 longest)
     write();
     Transaction transaction(m_database);
     transaction.run([&] {
-        // From the newest on, all that stands behind the limit.
+        // Deletes, counted from the newest on, all that stands behind the limit.
         Query pages(transaction, "SELECT LOADED, PACKED FROM PAGES ORDER BY LOADED DESC");
         for (qint64 room = longest; pages.next();) {
             room -= pages.large(1);

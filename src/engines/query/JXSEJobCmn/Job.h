@@ -71,7 +71,7 @@ struct TSEJobEvents
     std::function<void(qintptr tag, int task, const TSEWorkProgressRecord &)> OnProgress; // a task changed its state
     std::function<void(qintptr tag, const TSEWorkProgressRecord &)> OnTimeProgress;       // after each page, and every 3 s
     std::function<void(qintptr tag, int task, const TSEWorkProgressRecord &, const TSEDataRecord &page, bool &stop)> OnReceivePage;
-    // Also for a page that the cache has. `skip` ends the task as done.
+    // Called also for a page that the cache has. `skip` ends the task as done.
     std::function<void(qintptr tag, int task, const TSEWorkProgressRecord &, THTTPReqRecord &request, bool &skip)> OnBeforeReqPage;
 };
 

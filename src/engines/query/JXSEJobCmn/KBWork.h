@@ -34,7 +34,7 @@ public:
     void CheckSEExistsIds(int group, int toolId, bool ignoreDebug);
     bool ChecSEExistsId(int id, int toolId, bool ignoreDebug);
     QList<int> GetSEIdsForPlugin(int toolId); // ascending
-    // In the order of the ids; the engines' pictures are added to the list.
+    // They come in the order of the ids; the engines' pictures are added to the list.
     QList<TSEInfo> GetDescriptionsForCacheIdGroup(int group, QList<QIcon> *images = nullptr);
     std::optional<TSEInfo> GetDescriptionsForSEId(int id, QList<QIcon> *images = nullptr);
 

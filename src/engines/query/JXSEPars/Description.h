@@ -12,7 +12,8 @@ struct Description
     QList<Values> engines;        // itself, then its editions
     QMap<QString, QString> rules; // by section, as they are written
 
-    // With those for all sections and the engine's own values. Other names in braces are known when a page is asked for.
+    // The section's rules with those for all sections and the engine's own values. Other names in braces are known when a page is
+    // asked for.
     QString rulesOf(const Values &engine, const QString &section) const;
 };
 

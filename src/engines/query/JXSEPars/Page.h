@@ -30,7 +30,7 @@ public:
 
     zqxml::TXmlNode root(); // parsed when first asked for, without scripts, styles and comments
     zqxml::TXmlNodeSet find(const Path &path, zqxml::TXmlNode from = zqxml::TXmlNode());
-    // Of the first element or attribute found that has any; texts found are joined.
+    // The text of the first element or attribute found that has any; texts found are joined.
     QString text(const Path &path, zqxml::TXmlNode from);
 
 private:

@@ -27,7 +27,7 @@ bool isWebAddress(const QString &url)
     return url.startsWith(u"http://", Qt::CaseInsensitive) || url.startsWith(u"https://", Qt::CaseInsensitive);
 }
 
-// In lower case and without accents, one blank between words.
+// The words in lower case and without accents, one blank between words.
 QString wordsOf(const QString &text)
 {
     QString words = text.normalized(QString::NormalizationForm_KD).toCaseFolded();
@@ -53,7 +53,7 @@ bool isWrittenWithoutBlanks(QChar c)
     return std::ranges::count(scripts, c.script());
 }
 
-// In whatever form, in a longer word, or but for a slip that the engine has corrected: most pairs of letters stay the same.
+// True for the word in any form, in a longer word, or but for a slip that the engine has corrected: most pairs of letters stay the same.
 bool holds(const QStringList &shown, const QString &word)
 {
     const bool isRun = std::ranges::any_of(word, isWrittenWithoutBlanks); // any two of its characters may be a word

@@ -57,7 +57,7 @@ qint64 number(QStringView text) // -1: there is none
     return digits.size() > 18 ? std::numeric_limits<qint64>::max() : digits.toLongLong();
 }
 
-// Of "Page 2 of about 1,230 results", in whatever order a language says so.
+// 1230 in "Page 2 of about 1,230 results", in whatever order a language says so.
 qint64 largestNumber(const QString &text)
 {
     static const QRegularExpression grouped(uR"~(\d+(?:[.,'’ ]\d{3}|,\d\d(?=,))*)~"_qs);

@@ -12,7 +12,7 @@ struct TPageLink
     bool operator==(const TPageLink &) const = default;
 };
 
-// In the order of the page, those with a web address that is wanted.
+// The links in the order of the page, those with a web address that is wanted.
 QList<TPageLink> FindPageLinks(const QString &html, const QString &pageUrl, const std::function<bool(const QString &url)> &isWanted);
 
 } // namespace zqScanUtils

@@ -68,7 +68,7 @@ void TChartPanel::Clear()
     Save();
     m_report.reset();
     m_chart->Chart().Clear();
-    BuildLegend();
+    buildLegend();
 }
 
 void TChartPanel::SetPie(bool pie)
@@ -141,10 +141,10 @@ void TChartPanel::apply()
     const QStringList switches = section.GetAttrValue("chart_buttons").split(u',', Qt::SkipEmptyParts);
     for (int i = 0; i < std::min<int>(int(switches.size()), IXSvxChart::SwitchCount); ++i)
         m_chart->SetSwitch(IXSvxChart::Switch(i), switches[i] != u"0");
-    BuildLegend();
+    buildLegend();
 }
 
-void TChartPanel::BuildLegend()
+void TChartPanel::buildLegend()
 {
     m_legend->Clear();
     const TXChart &chart = m_chart->Chart();

@@ -30,7 +30,7 @@ public:
 private:
     void draw();
     void apply();
-    void BuildLegend();
+    void buildLegend();
     void toggle(int series);
 
     XSvxPack::TXSvxVisualChart *m_chart;

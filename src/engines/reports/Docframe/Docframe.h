@@ -81,7 +81,7 @@ public:
     virtual int GetTransactionId() const = 0;
     virtual int GetRatioId() const = 0;
 
-    // Of the loaded report, unless the current entry has that key.
+    // Adds an entry for the loaded report, unless the current entry has that key.
     virtual void AddHistory(const QString &key, const QString &caption, const QVariant &params) = 0;
     virtual void ClearHistory() = 0;
 };

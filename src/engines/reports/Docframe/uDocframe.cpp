@@ -137,21 +137,21 @@ public:
         m_pages->setCurrentWidget(m_info ? static_cast<QWidget *>(m_reportPage) : m_status);
         m_views->setEnabled(IsReportVisible());
     }
-    void ShowNoCachePage() override { ShowStatusPage(tr("No cached report found"), refreshHint()); }
+    void ShowNoCachePage() override { showStatusPage(tr("No cached report found"), refreshHint()); }
     void ShowLoadingPage(bool clearFirst) override
     {
         if (isEmptyAfter(clearFirst))
-            ShowStatusPage(tr("Loading report."), tr("Requesting data from server. Please wait..."));
+            showStatusPage(tr("Loading report."), tr("Requesting data from server. Please wait..."));
     }
     void ShowAbortedPage(bool clearFirst) override
     {
         if (isEmptyAfter(clearFirst))
-            ShowStatusPage(tr("Aborted by user"), refreshHint());
+            showStatusPage(tr("Aborted by user"), refreshHint());
     }
     void ShowNoDataPage(bool clearFirst) override
     {
         isEmptyAfter(clearFirst);
-        ShowStatusPage(tr("No data has been loaded"), tr("Click <a href=\"Docframe::refresh\">'Refresh'</a> or press \r\n<span "
+        showStatusPage(tr("No data has been loaded"), tr("Click <a href=\"Docframe::refresh\">'Refresh'</a> or press \r\n<span "
                                                          "class=\"txtoblique\">'F5'</span> to retry synchronization with the server."));
     }
 
@@ -186,8 +186,8 @@ private:
     QWidget *controlPanel();
     QWidget *viewButtons();
     TTree *newTree(const char *name, std::function<void(const TDocframeEvents::Link &)> TDocframeEvents::*event);
-    void LoadReport(const TReportInfo &info);
-    void ShowStatusPage(const QString &text, const QString &descriptionHtml);
+    void loadReport(const TReportInfo &info);
+    void showStatusPage(const QString &text, const QString &descriptionHtml);
     void showViews();
     void saveView();
     void clear();
@@ -337,18 +337,18 @@ bool TDocframe::ShowAnswer(const QString &reportId, const TXmlDocument &answer, 
     raise(&TDocframeEvents::changing_view);
     try {
         if (const TXmlNode error = zqxml::xmlEvalFirstChild(info.Answer.GetRootNode(), u"fault/error"); error.GetAttrValue("code").toInt())
-            ShowStatusPage(error.GetAttrValue("message"), error.GetAttrValue("details").toHtmlEscaped());
+            showStatusPage(error.GetAttrValue("message"), error.GetAttrValue("details").toHtmlEscaped());
         else
-            LoadReport(info);
+            loadReport(info);
     } catch (...) {
         clear();
-        ShowStatusPage(tr("Unknown error"), platform::currentExceptionText().toHtmlEscaped());
+        showStatusPage(tr("Unknown error"), platform::currentExceptionText().toHtmlEscaped());
         throw;
     }
     return true;
 }
 
-void TDocframe::LoadReport(const TReportInfo &info)
+void TDocframe::loadReport(const TReportInfo &info)
 {
     const auto definitions = info.Params->GetValue("sessionxml://request_doc").value<TXmlDocument>();
     const TXmlNode definition = definitions.GetRootNode().EvalSingleNode(zqxml::xmlfmt(u"//reports/report[@id=\"%s\"]", {info.ReportId}));
@@ -439,7 +439,7 @@ Ref<IjxReport> TDocframe::GetOutputReport()
     return output;
 }
 
-void TDocframe::ShowStatusPage(const QString &text, const QString &descriptionHtml)
+void TDocframe::showStatusPage(const QString &text, const QString &descriptionHtml)
 {
     const QString file = platform::programFile("Templates/Docframe/_stub.html");
     QString page = QFile::exists(file) ? QString::fromUtf8(platform::readFile(file))

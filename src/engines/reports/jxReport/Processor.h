@@ -36,7 +36,7 @@ public:
     virtual bool TableExists(const QString &refId) = 0;
     virtual Ref<IreportTransformStorage> GetStorage() = 0;
     virtual Ref<IInterface> GetObject(const QString &name) = 0; // "branding", "report_images"
-    // From any thread that was given the processor before. Renderers look at Cancelled() in each row and then throw Abort,
+    // May be called from any thread that was given the processor before. Renderers look at Cancelled() in each row and then throw Abort,
     // leaving no file behind; from then on this report renders nothing.
     virtual void Cancel() = 0;
     virtual bool Cancelled() = 0;

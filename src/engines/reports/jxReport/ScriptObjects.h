@@ -14,7 +14,7 @@ struct ScriptSurroundings
     QLocale locale;
     Ref<IreportTranslation> translation; // may be none
     bool ratio = false; // its numbers have two decimals unless said otherwise
-    // Of a report; a template has none.
+    // These belong to a report; a template has none.
     Ref<core::InamedValues> options = {};
     QString transformation = {};
     std::function<Ref<IreportTree>(const QString &refId)> table = {};

@@ -51,7 +51,7 @@ private:
     void renderBar(zqxml::TXmlNode target, zqxml::TXmlNode item) const;
     void renderImage(zqxml::TXmlNode target, zqxml::TXmlNode item);
 
-    // Of one page.
+    // These belong to the page that is being made.
     zqxml::TXmlNode m_definition;
     zqExport::TExportPage *m_page = nullptr;
     QMap<QString, QString> m_attached; // addresses in the page, by what the template calls the files

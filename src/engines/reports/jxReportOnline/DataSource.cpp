@@ -67,7 +67,7 @@ public:
         try {
             const auto block = kept();
             if (block)
-                CopyAnswerData(TXmlDocument::CreateFromDoc(block->Data).GetRootNode(), block->Created);
+                copyAnswerData(TXmlDocument::CreateFromDoc(block->Data).GetRootNode(), block->Created);
             return block.has_value();
         } catch (const Exception &) {
             return false; // the service has it
@@ -84,7 +84,7 @@ public:
             throw Exception(tr("The Datacenter's answer holds no report."));
         if (!data.FirstElement("table") && !data.FirstElement("rows"))
             throw core::ENoData(tr("No data available for this period.\r\nTry selecting a different date range or refresh this report later."));
-        CopyAnswerData(data, QDateTime::currentDateTime());
+        copyAnswerData(data, QDateTime::currentDateTime());
         if (m_cache)
             platform::attempt([&] { m_cache->Store(m_key, documentOf(data).SaveToDoc()); }); // the report is here all the same
     }
@@ -123,7 +123,7 @@ private:
         }
     }
 
-    void CopyAnswerData(TXmlNode data, const QDateTime &created)
+    void copyAnswerData(TXmlNode data, const QDateTime &created)
     {
         const auto source = core::manager<jxReport::IreportManager>("jxReport")->DataSource<jxReport::IreportDataSourceXML>();
         const QVariant id = m_params->GetValue("report::id");

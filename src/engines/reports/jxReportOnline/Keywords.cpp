@@ -32,7 +32,7 @@ Rows fetch(const QString &report, const QString &table, const TKeywordQuery &que
     return rows;
 }
 
-// As many as fit into one request, from `next` on, which it moves.
+// As many keywords as fit into one request, from `next` on, which it moves.
 QString JoinKeywords(const TKeywordList &list, TKeywordList::const_iterator &next)
 {
     QStringList part;

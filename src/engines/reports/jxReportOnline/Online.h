@@ -84,7 +84,7 @@ public:
 
 // The offset from UTC at that moment, as the service wants it: "05:45", "-03:30".
 QString TimeZoneText(const QDateTime &moment);
-// Of the definition of a report: the values of a list such as "'Percentage, %','Time Value'".
+// The values of a list in the definition of a report, such as "'Percentage, %','Time Value'".
 QStringList DefinitionList(const QString &text);
 
 } // namespace jxReportOnline

@@ -36,7 +36,7 @@ private:
     double currentDate() const;
     QString required(const Attributes &attribute, const QString &element) const;
 
-    // Of the rendering that goes on.
+    // These belong to the rendering that goes on.
     TXChart *m_chart = nullptr;
     bool m_pie = false, m_dates = false;
     QStringList m_visible;

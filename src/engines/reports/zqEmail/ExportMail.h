@@ -15,7 +15,7 @@ struct TLetter // what the dialog begins with
 };
 bool SendReport(const zqExport::TReportPage &report, const QString &plugin, QWidget *window = nullptr, const TLetter &letter = {});
 
-// To the suite's support, from the user's default account; the name is the subject.
+// Mails to the suite's support, from the user's default account; the name is the subject.
 bool SendError(const zqExport::TReportPage &report, QWidget *window = nullptr);
 
 } // namespace zqEmail

@@ -14,7 +14,7 @@ namespace zqExport {
 class TSaveDialogEx : public QFileDialog
 {
 public:
-    // In the folder that the project used last, else any.
+    // Opens in the folder that the project used last, else any.
     TSaveDialogEx(const QString &title, int project, QWidget *parent = nullptr);
     QCheckBox &CheckBox() { return *m_open; } // "View the report after being exported"
     int FilterIndex() const; // of the chosen one

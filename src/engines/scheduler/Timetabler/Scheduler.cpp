@@ -121,7 +121,8 @@ void Scheduler::dropProjects(const core::ProjectChanges &changes)
                 definition->deleted = true;
         }
     }
-    // Also those of tools that aren't installed, and what earlier versions left of deleted projects. ById() knows one that is just made.
+    // This removes also those of tools that aren't installed, and what earlier versions left of deleted projects. ById() knows one
+    // that is just made.
     for (const Job &job : m_store->jobs()) {
         if (job.site && (deleted.contains(job.site) || !core::SiteManager()->ById(job.site)))
             m_store->remove(job.id);

@@ -128,7 +128,7 @@ public:
     virtual void PostStatus() = 0; // "scheduler::status", for one that has just begun to listen
 };
 
-// Of a definition, for its editor: a snapshot of its fields and its task's settings. Meanwhile it may join the run queue, but
+// A definition as its editor has it: a snapshot of its fields and its task's settings. Meanwhile it may join the run queue, but
 // doesn't start: nothing runs with settings that are half edited.
 class ITransactableObject : public virtual IInterface
 {

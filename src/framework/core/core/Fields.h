@@ -63,7 +63,7 @@ void fromBytes(Settings &settings, const QByteArray &bytes)
         writeFields(settings, values);
 }
 
-// In the registry, each field a value of a key that lies below the product's root. That it can't be written is only logged.
+// The registry keeps each field as a value of a key that lies below the product's root. That it can't be written is only logged.
 QVariantMap readValues(const QString &key);
 void writeValues(const QString &key, const QVariantMap &values); // all or none; others of the key stay
 

@@ -247,7 +247,7 @@ void TPluginForm::workDone()
 // Open ones of ShowModalOnlyForm(), whatever their windows: each one's caller waits for the later ones as well.
 static QList<QDialog *> s_dialogs;
 
-// As Escape does. False: one has refused.
+// Cancels them as Escape does. False: one has refused.
 static bool cancelDialogsFrom(QDialog *first)
 {
     while (s_dialogs.contains(first)) {

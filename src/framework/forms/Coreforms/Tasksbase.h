@@ -68,7 +68,7 @@ private:
     std::atomic<int> m_state = core::Stopped, m_progress = 0, m_exitCode = 0;
     std::atomic<bool> m_needToStop = false, m_canPublish = true;
     std::atomic<std::weak_ptr<core::ITask>> m_parent;
-    // Of the main thread:
+    // Only the main thread uses these:
     bool m_hasRun = false; // and TaskTerminated() is still to come
     bool m_stopping = false, m_shutDown = false;
 };

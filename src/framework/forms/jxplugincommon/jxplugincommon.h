@@ -6,7 +6,7 @@ namespace jxplugincommon {
 
 Ref<core::ILogItem> GetMessageForLog(const core::LogText &text, int kind, const QVariant &details = {});
 void EventChannelNotify(const QString &channel, const Ref<IInterface> &sender, int code, const QVariant &value = {});
-// Into the log of a scheduled task. Any thread.
+// Writes into the log of a scheduled task. Any thread.
 void TellTask(const Ref<IInterface> &task, const core::LogText &text, int kind, const QVariant &details = {});
 
 } // namespace jxplugincommon

@@ -30,7 +30,7 @@ public:
     void Stop();
     void Terminate();
     virtual void TerminateAndWaitFor();
-    // Until it has ended or parks, serving its calls to the waiting thread; gives ReturnValue.
+    // Waits until it has ended or parks, serving its calls to the waiting thread; gives ReturnValue.
     int WaitFor(platform::Serve = platform::Serve::Calls);
 
     bool GetStopped() const; // or asked to

@@ -6,13 +6,13 @@ namespace zqBase {
 // What updates have to be signed with: `PublicKey` in section `Update` of BIN/edition.ini, in Base64.
 QByteArray UpdateKey();
 
-// Otherwise none is asked for, and their commands and pages are absent.
+// Where this is false no update is asked for, and their commands and pages are absent.
 inline bool TakesUpdates()
 {
     return HasOnlineService() && !UpdateKey().isEmpty();
 }
 
-// Nor does the program update itself in the folder in which it was built, or in one that can't be written.
+// The program doesn't update itself in the folder in which it was built, or in one that can't be written.
 bool TakesProgramUpdates();
 
 } // namespace zqBase

@@ -10,7 +10,7 @@ inline constexpr auto &RegMainKey = RegSorvaneRoot, &RegPomviaRootKey = RegSorva
 
 // Where messages send the user for help: `Email` in section `Support` of the same file.
 QString SupportAddress();
-// Of the online service, while the registry names none: `Address` in section `Service`.
+// The address of the online service, while the registry names none: `Address` in section `Service`.
 QString ServiceAddress();
 
 QString RegCoreKey();

@@ -122,7 +122,7 @@ private:
         platform::Database connection;
     };
 
-    // At once: somebody waits for this, and much of it is waiting for the disk.
+    // Works on all at once: somebody waits for this, and much of it is waiting for the disk.
     void forAll(const std::function<void(Entry &)> &work)
     {
         std::vector<std::future<void>> results;

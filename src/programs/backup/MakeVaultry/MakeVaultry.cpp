@@ -90,7 +90,7 @@ private:
         return entity;
     }
 
-    // Of a copy: merely opening a database changes its file.
+    // Works on a copy: merely opening a database changes its file.
     QByteArray databaseTemplate(const QString &file)
     {
         const QTemporaryDir work;

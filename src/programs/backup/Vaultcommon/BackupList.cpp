@@ -19,7 +19,8 @@ QString listFile(const char *extension = "lst")
     return ExpandPathMacros(u"%COREPATH%/DB/Vaultry/backup."_s + extension);
 }
 
-// Of a damaged list none: it must not keep anybody from a restore. "Find..." brings its backups back, and no rule deletes them meanwhile.
+// A damaged list counts as empty: it must not keep anybody from a restore. "Find..." brings its backups back, and no rule deletes
+// them meanwhile.
 QList<BackupInfo> readList(const QString &fileName)
 {
     QList<BackupInfo> list;

@@ -25,7 +25,7 @@ private:
     Ref<InamedValues> m_options;
 };
 
-// With "transaction_log" and "storage_templates" set. Throws when the file is missing.
+// The configuration with "transaction_log" and "storage_templates" set. Throws when the file is missing.
 Ref<IdbmConfig> CreateStandardConfig(const QString &fileName = StandardConfigFile);
 bool HasPendingTransaction(const Ref<IdbmConfig> &config);
 

@@ -124,7 +124,7 @@ bool TdbmCustomFileObject::setAside(const QString &file, const QString &kept)
         RecordUndoDelete(file);
         return false;
     }
-    DeleteFileWithRetry(kept); // or a rollback could take somebody's old copy for ours
+    deleteFileWithRetry(kept); // or a rollback could take somebody's old copy for ours
     log().AddAction(Undo, "move_file", {{"src", kept}, {"dst", file}});
     log().AddAction(Finish, "delete_file", {{"file", kept}});
     log().Save();
@@ -142,14 +142,14 @@ void TdbmCustomFileObject::ReplaceFile(const QString &file, const std::function<
     CreateFolderOf(file);
     const QString fresh = file + ".$$$", kept = file + ".bak";
     RecordUndoDelete(fresh);
-    DeleteFileWithRetry(fresh);
+    deleteFileWithRetry(fresh);
     auto removal = qScopeGuard([&] { QFile::remove(fresh); }); // a failure isn't always rolled back
     make(fresh);
     platform::syncToDisk(fresh);
     // The old contents don't change, so a second name keeps them. The first one is never free: a starting program would fill it.
     if (setAside(file, kept) && link(native(file).constData(), native(kept).constData()) != 0)
         copyFile(file, kept);
-    MoveFileWithRetry(fresh, file);
+    moveFileWithRetry(fresh, file);
 }
 
 void TdbmCustomFileObject::ReplaceFolder(const QString &path, const std::function<void(const QString &)> &fill)
@@ -178,9 +178,9 @@ void TdbmCustomFileObject::SafeDeleteFile(const QString &file)
     if (!QFile::exists(file))
         return;
     if (setAside(file, file + ".del"))
-        MoveFileWithRetry(file, file + ".del");
+        moveFileWithRetry(file, file + ".del");
     else
-        DeleteFileWithRetry(file);
+        deleteFileWithRetry(file);
 }
 
 void TdbmCustomFileObject::RecordUndoDelete(const QString &file)
@@ -209,9 +209,9 @@ TdbmCustomFileObject::TempFile::~TempFile()
 void TdbmCustomFileObject::PerformAction(zqxml::TXmlNode action)
 {
     if (action.IsElement("delete_file")) {
-        DeleteFileWithRetry(action.GetAttrValue("file"));
+        deleteFileWithRetry(action.GetAttrValue("file"));
     } else if (action.IsElement("move_file")) {
-        MoveFileWithRetry(action.GetAttrValue("src"), action.GetAttrValue("dst"));
+        moveFileWithRetry(action.GetAttrValue("src"), action.GetAttrValue("dst"));
     } else if (action.IsElement("delete_folder")) {
         deleteFolder(action.GetAttrValue("folder"));
     } else if (action.IsElement("move_folder")) {
@@ -220,7 +220,7 @@ void TdbmCustomFileObject::PerformAction(zqxml::TXmlNode action)
         const QFileInfo archive(action.GetAttrValue("file"));
         for (const QString &name : archive.dir().entryList(QDir::Files | QDir::Hidden))
             if (name.size() > 6 && name.chopped(6) == archive.fileName() + u'.')
-                DeleteFileWithRetry(archive.dir().filePath(name));
+                deleteFileWithRetry(archive.dir().filePath(name));
     }
 }
 
@@ -239,10 +239,10 @@ void TdbmCustomFileObject::copyFile(const QString &source, const QString &target
             throw Exception(tr("Error copying the file \"%1\" to \"%2\". %3").arg(source, target, error.text()));
         }
     }, FileStepTries);
-    MoveFileWithRetry(unfinished, target);
+    moveFileWithRetry(unfinished, target);
 }
 
-void TdbmCustomFileObject::DeleteFileWithRetry(const QString &file)
+void TdbmCustomFileObject::deleteFileWithRetry(const QString &file)
 {
     RunWithRetry([&] {
         if (const QFileInfo info(file); (info.exists() || info.isSymLink()) && std::remove(native(file).constData()) != 0)
@@ -250,8 +250,8 @@ void TdbmCustomFileObject::DeleteFileWithRetry(const QString &file)
     }, FileStepTries);
 }
 
-// Always within one folder.
-void TdbmCustomFileObject::MoveFileWithRetry(const QString &source, const QString &target)
+// Both names are always in one folder.
+void TdbmCustomFileObject::moveFileWithRetry(const QString &source, const QString &target)
 {
     if (!QFile::exists(source))
         return;
@@ -259,7 +259,7 @@ void TdbmCustomFileObject::MoveFileWithRetry(const QString &source, const QStrin
         if (std::rename(native(source).constData(), native(target).constData()) != 0)
             throw Exception(tr("Error renaming the file \"%1\" to \"%2\". %3").arg(source, target, qt_error_string(errno)));
     }, FileStepTries);
-    DeleteFileWithRetry(source); // it stays when both were names of one file
+    deleteFileWithRetry(source); // it stays when both were names of one file
     platform::syncToDisk(QFileInfo(target).path());
 }
 
@@ -278,7 +278,7 @@ void TdbmCustomFileObject::moveFolder(const QString &source, const QString &targ
     if (!QFile::exists(source))
         return;
     deleteFolder(target);
-    MoveFileWithRetry(source, target);
+    moveFileWithRetry(source, target);
 }
 
 TdbmFile::TdbmFile(TdbmContext &context, const InamedValues &entity, const QString &typeName)
@@ -325,7 +325,7 @@ void TdbmQMT::ProcessFile(int actions, const QString &file)
 {
     try {
         if (actions & Validate)
-            ValidateDataFile(file);
+            validateDataFile(file);
     } catch (const Exception &error) {
         if (!m_reinstallOnError)
             throw;
@@ -336,7 +336,7 @@ void TdbmQMT::ProcessFile(int actions, const QString &file)
     TdbmFile::ProcessFile(actions, file);
 }
 
-void TdbmQMT::ValidateDataFile(const QString &file)
+void TdbmQMT::validateDataFile(const QString &file)
 {
     LogText(tr("  validating the data file \"%1\"...").arg(RelativeName(file)));
     RunWithRetry([&] {

@@ -62,8 +62,8 @@ private:
     QStringList archivedFiles(Source source);
     bool setAside(const QString &file, const QString &kept);
     void copyFile(const QString &source, const QString &target);
-    void DeleteFileWithRetry(const QString &file);
-    void MoveFileWithRetry(const QString &source, const QString &target);
+    void deleteFileWithRetry(const QString &file);
+    void moveFileWithRetry(const QString &source, const QString &target);
     void deleteFolder(const QString &folder);
     void moveFolder(const QString &source, const QString &target);
 
@@ -93,7 +93,7 @@ public:
 
 private:
     void ProcessFile(int actions, const QString &file) override;
-    void ValidateDataFile(const QString &file);
+    void validateDataFile(const QString &file);
 };
 
 // "FOLDER": thousands of files that belong to the databases' rows. A restore leaves just those of the backup, and takes one step of

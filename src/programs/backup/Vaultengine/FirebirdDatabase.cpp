@@ -37,10 +37,10 @@ public:
                 }
             });
         };
-        operation("ExtractDB", &TdbmJavaFuncs::ExtractDB);
-        operation("ExtractFile", &TdbmJavaFuncs::ExtractFile);
-        operation("AddParam", &TdbmJavaFuncs::AddParam);
-        operation("Call", &TdbmJavaFuncs::Call);
+        operation("ExtractDB", &TdbmJavaFuncs::extractDB);
+        operation("ExtractFile", &TdbmJavaFuncs::extractFile);
+        operation("AddParam", &TdbmJavaFuncs::addParam);
+        operation("Call", &TdbmJavaFuncs::call);
         platform::Script script;
         script.set("db", db);
         script.evaluate(uR"(
@@ -63,19 +63,19 @@ private:
         return bool(object);
     }
 
-    bool ExtractFile()
+    bool extractFile()
     {
         return extract([&](IzqArchiveObject &object, const QString &target, auto) {
             m_owner.ReplaceFile(target, [&](const QString &fresh) { m_owner.Extract(object, fresh); });
         });
     }
 
-    bool ExtractDB()
+    bool extractDB()
     {
         return extract([&](IzqArchiveObject &object, const QString &target, auto source) { m_owner.RestoreObject(target, object, source); });
     }
 
-    bool AddParam()
+    bool addParam()
     {
         if (!m_parameters)
             m_parameters = CreateOptions();
@@ -84,7 +84,7 @@ private:
     }
 
     // A library of ours by its name, or any by its path.
-    bool Call()
+    bool call()
     {
         const auto parameters = std::exchange(m_parameters, {});
         const QString library = cArg1.contains(u'/') || cArg1.contains(u'\\') ? ExpandPathMacros(cArg1) : cArg1;

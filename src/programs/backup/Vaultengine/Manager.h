@@ -10,9 +10,9 @@ class IVaultryManager : public virtual IInterface
 public:
     static constexpr Iid<IVaultryManager> iid{"{15EDCB62-D768-4E77-B0B7-AAC1CCB2AA63}"};
     virtual void Run(int actions) = 0; // with windows on the main thread, else without
-    // Without windows, on the entities that have all values of `filter`, after they have been given `values`. Both may be none.
+    // Runs without windows, on the entities that have all values of `filter`, after they have been given `values`. Both may be none.
     virtual void RunSelected(int actions, const Ref<core::InamedValues> &filter, const Ref<core::InamedValues> &values) = 0;
-    // At a program's start, before it opens a database: brings the schemas up to this build's.
+    // Called at a program's start, before it opens a database: brings the schemas up to this build's.
     virtual void PrepareData() = 0;
 };
 

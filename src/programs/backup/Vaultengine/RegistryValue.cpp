@@ -62,7 +62,7 @@ public:
                 return apply(order);
             if (m_context.IsGroupMarked(m_group)) {
                 LogText(tr("Clearing the %1 value...").arg(m_name));
-                ClearValue();
+                clearValue();
                 LogOk();
             }
         }
@@ -91,15 +91,15 @@ private:
             return;
         LogText(tr("Assigning the %1 value...").arg(m_name));
         if (order.toLower() == u"*date*") {
-            AssignValue(QDate::currentDate().toString(u"yyyyMMdd"));
+            assignValue(QDate::currentDate().toString(u"yyyyMMdd"));
         } else if (order.toLower() == u"*dbident*") {
-            AssignValue(QString::fromLatin1(IdentityBytes(SigningIdentity(m_context)).toHex().toUpper()));
+            assignValue(QString::fromLatin1(IdentityBytes(SigningIdentity(m_context)).toHex().toUpper()));
         } else if (begins(u"*set tag*")) {
             const auto archive = m_context.GetArchive() ? m_context.GetArchive() : m_context.GetTemplates();
             const QString text = archive->GetAttrValue(order.sliced(9));
-            text.isEmpty() ? ClearValue() : AssignValue(text);
+            text.isEmpty() ? clearValue() : assignValue(text);
         } else {
-            AssignValue(order);
+            assignValue(order);
         }
         LogOk();
     }
@@ -113,7 +113,7 @@ private:
         log().Save();
     }
 
-    void AssignValue(const QString &text)
+    void assignValue(const QString &text)
     {
         if (m_value.type == Value::DWord && text.toInt() == 0 && m_value.name.toLower() == u"dbrevision")
             LogText(u"-- Warning! ZERO in reg (%1; %2=%3) --- "_s.arg(m_value.key, m_value.name, text));
@@ -121,7 +121,7 @@ private:
         m_value.write(text);
     }
 
-    void ClearValue()
+    void clearValue()
     {
         if (!m_value.exists())
             return;

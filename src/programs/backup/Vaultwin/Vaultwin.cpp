@@ -61,7 +61,7 @@ static bool run(int actions, bool commandLine, const Ref<InamedValues> &values)
     return true;
 }
 
-static bool RunVaultry(int actions, bool commandLine, const Ref<InamedValues> &values)
+static bool runVaultry(int actions, bool commandLine, const Ref<InamedValues> &values)
 {
     EnsureSkinLoaded();
     try {
@@ -84,10 +84,10 @@ static bool RunVaultry(int actions, bool commandLine, const Ref<InamedValues> &v
 
 extern "C" bool VAULTRY(int actions, bool commandLine)
 {
-    return Vaultwin::RunVaultry(actions, commandLine, {});
+    return Vaultwin::runVaultry(actions, commandLine, {});
 }
 
 extern "C" bool VAULTRYEX(int actions, const Ref<core::InamedValues> &values)
 {
-    return Vaultwin::RunVaultry(actions, false, values);
+    return Vaultwin::runVaultry(actions, false, values);
 }

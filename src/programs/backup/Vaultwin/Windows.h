@@ -12,7 +12,7 @@ enum HelpContext { MainHelp = 14000, BackupHelp, RestoreHelp };
 
 inline QString Title() { return tr("Sorvane Vaultry"); }
 
-// Over the window on top. The text is plain: it holds names of files.
+// Asks over the window on top. The text is plain: it holds names of files.
 QMessageBox::StandardButton Ask(QMessageBox::Icon icon, const QString &caption, const QString &text,
     QMessageBox::StandardButtons buttons = QMessageBox::Ok, QMessageBox::StandardButton first = QMessageBox::NoButton);
 

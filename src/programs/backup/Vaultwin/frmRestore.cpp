@@ -105,7 +105,7 @@ public:
         button(QDialogButtonBox::Close)->setDefault(false);
         btnRestore->setDefault(true);
         resize(780, 486);
-        RefreshList();
+        refreshList();
         m_tree->setFocus();
     }
 
@@ -138,7 +138,7 @@ private:
     }
 
     // The focus goes to that backup, else to the first.
-    void RefreshList(const QString &fileName = {})
+    void refreshList(const QString &fileName = {})
     {
         m_tree->Clear();
         m_list = LoadBackupList();
@@ -191,7 +191,7 @@ private:
             return;
         DeleteBackupFile(selected().fileName);
         const int place = m_tree->currentIndex().row();
-        RefreshList();
+        refreshList();
         if (!m_list.isEmpty())
             m_tree->SetNodeFocused(m_tree->Root()->children()[std::min<size_t>(place, m_list.size() - 1)]);
     }
@@ -203,7 +203,7 @@ private:
         auto list = LoadBackupList();
         SetBackupListEntry(list, backup);
         SaveBackupList(list);
-        RefreshList(backup.fileName);
+        refreshList(backup.fileName);
     }
 
     void showDetails() { TfrmArcInfo(selected()).exec(); }
@@ -240,7 +240,7 @@ private:
             SetBackupListEntry(list, backup);
         }
         SaveBackupList(list);
-        RefreshList(selected().fileName);
+        refreshList(selected().fileName);
         m_tree->setFocus();
     }
 

@@ -106,7 +106,7 @@ public:
         setLayout(dialogLayout(nullptr, column({row({m_picture, grow(lblOperation)}), lblAction, ProgressBar, redLog}, 12),
             {btnShowLog, stretch, btnCancel}));
         layout()->setSizeConstraint(QLayout::SetFixedSize);
-        ShowDetails(false);
+        showDetails(false);
     }
 
     bool Execute()
@@ -114,7 +114,7 @@ public:
         Outcome outcome;
         platform::Worker worker([&](platform::Worker &) {
             outcome = work();
-            QMetaObject::invokeMethod(this, [&] { ActionDone(outcome); });
+            QMetaObject::invokeMethod(this, [&] { actionDone(outcome); });
         });
         exec();
         m_cancelled = true; // the program may be told to end while the engine works
@@ -141,23 +141,23 @@ private:
     Outcome work()
     try {
         if (m_work.checkSignature) {
-            AddLogText(tr("Checking database signature..."));
+            addLogText(tr("Checking database signature..."));
             if (!CheckDbSignature())
                 throw Exception(tr("Invalid DB signature. Operation aborted."));
-            AddLogText("ok\n");
+            addLogText("ok\n");
         }
-        AddLogText(tr("Initializing Vaultry engine..."));
+        addLogText(tr("Initializing Vaultry engine..."));
         auto engine = NewVaultryEngine();
-        AddLogText("ok\n");
+        addLogText("ok\n");
         addHandlers(*engine);
         const Outcome outcome = m_work.run(*engine);
-        AddLogText(tr("Uninitializing Vaultry engine..."));
+        addLogText(tr("Uninitializing Vaultry engine..."));
         engine.reset();
-        AddLogText("ok\n");
+        addLogText("ok\n");
         return outcome;
     } catch (...) {
         const QString text = platform::currentExceptionText();
-        AddLogText(tr("error\r\n%1").arg(text) + u'\n', true);
+        addLogText(tr("error\r\n%1").arg(text) + u'\n', true);
         return {Failed, text};
     }
 
@@ -178,7 +178,7 @@ private:
             });
         });
         engine.AddEventHandler(LogTextEvent, std::make_shared<TdbmTextLogEventHandler>());
-        on(LogTextEvent, [=, this](InamedValues &values) { AddLogText(message(values), values.GetValue("iserror").toBool()); });
+        on(LogTextEvent, [=, this](InamedValues &values) { addLogText(message(values), values.GetValue("iserror").toBool()); });
         on(DisplayMsgEvent, [=](InamedValues &values) { platform::callMain([&] { Ask(QMessageBox::Information, Title(), message(values)); }); });
         on(AskForRetryEvent, [=, this](InamedValues &values) {
             auto answer = QMessageBox::Cancel;
@@ -196,7 +196,7 @@ private:
         });
     }
 
-    void AddLogText(const QString &text, bool isError = false)
+    void addLogText(const QString &text, bool isError = false)
     {
         QMetaObject::invokeMethod(this, [=, this] { appendLog(QString(text).remove(u'\r'), isError); });
     }
@@ -225,21 +225,21 @@ private:
     }
 
     // A cancel that came too late has changed nothing: the outcome alone tells what happened.
-    void ActionDone(const Outcome &outcome)
+    void actionDone(const Outcome &outcome)
     {
         m_done = true;
         const bool succeeded = outcome.exitCode == Succeeded;
         if (m_work.installing || (succeeded && m_work.autoClose))
             return accept();
         if (succeeded)
-            ShowResult("main/dialog/ok", m_work.successTitle, m_work.successText);
+            showResult("main/dialog/ok", m_work.successTitle, m_work.successText);
         else if (outcome.exitCode == Cancelled)
-            ShowResult("main/large/cancel", tr("Task aborted by user"), {});
+            showResult("main/large/cancel", tr("Task aborted by user"), {});
         else
-            ShowResult("main/large/cancel", m_work.errorTitle, (outcome.error + "\n\n" + m_work.errorText + supportText()).trimmed());
+            showResult("main/large/cancel", m_work.errorTitle, (outcome.error + "\n\n" + m_work.errorText + supportText()).trimmed());
     }
 
-    void ShowResult(const char *picture, const QString &title, const QString &text)
+    void showResult(const char *picture, const QString &title, const QString &text)
     {
         m_picture->setPixmap(zqStSkins::icon(picture).pixmap(32));
         m_picture->show();
@@ -247,13 +247,13 @@ private:
         lblOperation->setAlignment(Qt::AlignVCenter);
         lblAction->setText(text);
         ProgressBar->hide();
-        ShowDetails(false);
+        showDetails(false);
         btnCancel->setText(tr("Close"));
         btnCancel->setDefault(true);
         btnCancel->setFocus();
     }
 
-    void ShowDetails(bool visible)
+    void showDetails(bool visible)
     {
         btnShowLog->setText(visible ? tr("Hide details") : tr("Show details"));
         redLog->setVisible(visible);
@@ -269,7 +269,7 @@ private:
     QLabel *lblAction = named("lblAction", text({}));
     QProgressBar *ProgressBar = named("ProgressBar", new QProgressBar);
     QPlainTextEdit *redLog = named("redLog", new QPlainTextEdit);
-    QPushButton *btnShowLog = named("btnShowLog", button({}, [this] { ShowDetails(redLog->isHidden()); }));
+    QPushButton *btnShowLog = named("btnShowLog", button({}, [this] { showDetails(redLog->isHidden()); }));
     QPushButton *btnCancel = named("btnCancel", button(tr("Cancel"), [this] { reject(); }));
 };
 

@@ -1,4 +1,4 @@
-// With what really ships, in homes of their own.
+// These tests run with what really ships, in homes of their own.
 #include "Vault.h"
 #include "Vaultcommon/CmdLine.h"
 #include "Vaultengine/Manager.h"

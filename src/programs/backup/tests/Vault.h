@@ -64,7 +64,7 @@ inline void addObject(const QString &archive, const QString &id, const QVariantM
     object->LoadFromStream(buffer);
 }
 
-// As a program would that knows only the folder.
+// The configuration of a program that knows only the folder.
 inline Ref<IdbmConfig> configIn(const QString &folder, const QVariantMap &options = {})
 {
     const auto config = CreateStandardConfig(folder + "/vault.cfg");

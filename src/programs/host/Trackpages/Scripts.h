@@ -27,7 +27,7 @@ struct TScripts
 TScripts ReadScripts();
 [[nodiscard]] bool CopyExternalScript(const QString &homeFolder); // false: there is none that passes its check
 
-// Of the answer to "get_script", or to "get_script_ext". A damaged script is logged, and leaves the stored one alone.
+// Stores the scripts of the answer to "get_script", or to "get_script_ext". A damaged script is logged, and leaves the stored one alone.
 // True: the code in the user's pages is outdated now.
 bool StoreScripts(const Sessionxml::TAnswer &answer, bool external);
 void LogMissingScripts();

@@ -455,7 +455,7 @@ TEST_F(Host, ClosesAlsoWhenItsSettingsCantBeWritten)
     EXPECT_TRUE(closed);
 }
 
-// As its delayed start does while a tool asks whether to save.
+// Its delayed start may switch it on while a tool asks whether to save.
 TEST_F(Host, ClosesAlsoWhenTheSchedulerIsSwitchedOnMeanwhile)
 {
     const auto scheduler = core::manager<Timetabstub::IScheduler>("Timetabler");

@@ -55,7 +55,7 @@ std::string cells(const QDialog &dialog, const char *grid)
     return all.join(u';').toStdString();
 }
 
-// Into the editor that is open in the view.
+// Types into the editor that is open in the view.
 void enter(QAbstractItemView &view, const QString &text)
 {
     QWidget *editor = view.indexWidget(view.currentIndex());

@@ -43,7 +43,7 @@ static bool loadSkin()
     return problem.isEmpty();
 }
 
-// Before anything opens a database or writes a setting.
+// Called before anything opens a database or writes a setting.
 static bool prepareData()
 {
     try {
@@ -83,7 +83,7 @@ static int becomeLoader(char **argv)
     return 1;
 }
 
-// While no other host and no backup can run.
+// Called while no other host and no backup can run.
 static void prepareNextStart()
 {
     using platform::hasSwitch;

@@ -16,7 +16,7 @@ using namespace zqBase;
 
 namespace Loader {
 
-static bool RunBackupTool(const QStringList &arguments)
+static bool runBackupTool(const QStringList &arguments)
 {
     if (!WaitForEndOf(HostSignature, "Sorvane", tr("Vaultry cannot function when Sorvane is running\r\n\r\nPlease close Sorvane now, then press OK to "
                                                    "continue or Cancel to exit.")))
@@ -31,9 +31,9 @@ static bool RunBackupTool(const QStringList &arguments)
 }
 
 // What it leaves unfinished ends before the host starts: the next start would put earlier files over the work done till then.
-static bool MaintainData(const QStringList &arguments, const QStringList &switches = {})
+static bool maintainData(const QStringList &arguments, const QStringList &switches = {})
 {
-    const bool isDone = RunBackupTool(arguments);
+    const bool isDone = runBackupTool(arguments);
     RollbackPendingTransaction(switches);
     return isDone;
 }
@@ -47,7 +47,7 @@ bool EmergencyCheck()
     if (EmergencyAction() == CheckAutomatically
         || Confirms("Sorvane", tr("Sorvane didn't close correctly the last time. For normal program operation, it is strongly recommended to check and repair the "
                        "data files now.\r\nDo you want to perform an emergency check of the data files?")))
-        MaintainData({"v", "o"});
+        maintainData({"v", "o"});
     return false;
 }
 
@@ -64,14 +64,14 @@ void CheckAutoBackup(TBackupTrigger trigger, bool dirty)
                         "starting Sorvane?")))
         return;
     const QStringList switches = trigger == OnUpdate ? QStringList{"-mu", "-md"} : QStringList(); // the tool may run beside our own update
-    if (MaintainData(settings.Command() + switches << "-auto", switches))
+    if (maintainData(settings.Command() + switches << "-auto", switches))
         platform::remember(AutobackupKey(), "LastOperation", today.toString(dateKey));
 }
 
 void RollbackPendingTransaction(const QStringList &switches)
 {
     if (QFile::exists(platform::programFile("DB/Vaultry/Vaultconsole.tl")))
-        RunBackupTool(QStringList("rollback") + switches);
+        runBackupTool(QStringList("rollback") + switches);
 }
 
 } // namespace Loader

@@ -1,9 +1,9 @@
 #pragma once
-// Between the program that people start and its library.
+// What is agreed between the program that people start and its library.
 
 namespace Loader {
 
-// As the exit code of a process. StartAnew: the installation's Sorvane, as it is by then, with the same arguments.
+// The exit code of a process. StartAnew: the installation's Sorvane, as it is by then, with the same arguments.
 enum Outcome { Ended = 0, StartHost = 77, StartAnew = 78, WrongDatabases = 255 };
 using Run = int(int argc, char **argv);
 inline constexpr char RunExport[] = "RunLoader";

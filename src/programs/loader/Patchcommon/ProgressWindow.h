@@ -38,7 +38,7 @@ private:
 
 void LoadSkin(); // before a window is made; most starts show none, and need none
 
-// From any thread, over the progress window while that is shown.
+// Shows it from any thread, over the progress window while that is shown.
 void ShowBox(const std::function<void(QMessageBox &box)> &setUpAndExec);
 QMessageBox::StandardButton Say(QMessageBox::Icon icon, const QString &caption, const QString &text, QMessageBox::StandardButtons buttons = QMessageBox::Ok);
 

@@ -32,7 +32,7 @@ public:
     static TUpdateList Kept(); // throws also when update.lst isn't the answer's
     static void Discard();     // those two
 
-    // Before anything is installed. Throws unless the revision is above the installed one and each file is the signed one.
+    // Called before anything is installed. Throws unless the revision is above the installed one and each file is the signed one.
     void CheckDownload() const;
 
     // What applies to this system, the highest PRIO first, else in the list's order.

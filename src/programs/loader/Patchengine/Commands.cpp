@@ -107,8 +107,8 @@ private:
     }
 
     QString raw(int index) const { return m_arguments.value(index); }
-    QString expanded(int index) const { return ExpandMacros(raw(index), false); }
-    QString path(const QString &text) const { return ExpandMacros(text, true); }
+    QString expanded(int index) const { return expandMacros(raw(index), false); }
+    QString path(const QString &text) const { return expandMacros(text, true); }
     QString localFile() const { return GetUnpackDir() + u'/' + m_entry.Name; }
     QString fileName() const { return !raw(0).isEmpty() ? path(raw(0)) : !m_entry.PATH.isEmpty() ? path(m_entry.PATH) : localFile(); }
     void requireFile() const
@@ -118,7 +118,7 @@ private:
     }
 
     // What a variable holds is not looked at for further ones.
-    QString ExpandMacros(const QString &text, bool isPath) const
+    QString expandMacros(const QString &text, bool isPath) const
     {
         static const QRegularExpression variable("%([^%]+)%");
         QString result;

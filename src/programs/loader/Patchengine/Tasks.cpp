@@ -51,7 +51,7 @@ void TTaskLists::ArrToList(const QList<TUPAction> &actions)
     for (const TUPAction &action : actions) {
         if (const auto reReg = std::get_if<TUPActionReReg>(&action.Data)) {
             Unregister += reReg->DestFileName;
-            // Also that of a restore command is made while installing, so it has to be undone.
+            // The copy of a restore command, too, is made while installing, so it has to be undone.
             Update.append({action.ProgressMsg, action.Step, true, TUPActionCopyFile{reReg->SourceFileName, reReg->DestFileName}});
             Register += reReg->DestFileName;
         } else if (const auto reg = std::get_if<TUPActionReg>(&action.Data)) {

@@ -57,7 +57,7 @@ bool HasRestarted()
     return wasAskedFor;
 }
 
-// At one moment, and on the disk before anything that follows.
+// The changes are made at one moment, and are on the disk before anything that follows.
 void changeRegistry(const std::function<void()> &changes)
 {
     Registry::Transaction transaction;
@@ -92,7 +92,7 @@ int errorCode(const Exception &error)
     return coded ? coded->Code() : 0;
 }
 
-// Not through the services, whose log may be what has failed.
+// Doesn't go through the services, whose log may be what has failed.
 void tellFailure(const Exception &error, const QString &consequence)
 {
     const auto coded = dynamic_cast<const EUpdateError *>(&error);
@@ -161,11 +161,11 @@ public:
         const auto wasFinishing = [&](const QString &state) { return mode == lmUpdating && Registry::value(RegCoreKey(), state).isValid(); };
         if (wasFinishing(FinishUpdateState)) {
             inform(tr("Sorvane encountered an error finishing the update. Press 'Ok' to install this update."));
-            return FinishUpdate();
+            return finishUpdate();
         }
         if (wasFinishing(FinishRollbackState)) {
             inform(tr("Sorvane encountered an error cancelling the update. Press 'Ok' to finally cancel this update."));
-            return FinishRollBack();
+            return finishRollBack();
         }
         if (mode == lmUpdating)
             return resumedRun(); // which can roll back without a list
@@ -188,7 +188,7 @@ private:
             deleteWorkFolders();
             const TUpdateList list = ParseUpdateList();
             BuildTaskLists(list);
-            ExtractAllFiles(list);
+            extractAllFiles(list);
             MakeLibraryCopy();
             put(WorkModeGroup, Installing);
             put(RestartFlagGroup, 1);
@@ -203,7 +203,7 @@ private:
             return UpdateRolledBack;
         }
         enterMode(lmUpdating);
-        return DoUpdates();
+        return doUpdates();
     }
 
     TEngineResult resumedRun()
@@ -213,10 +213,10 @@ private:
             inform(tr("The update that was interrupted belongs to Sorvane in '%1'. Please start it from there.").arg(other));
             return UpdatePending;
         }
-        return DoUpdates();
+        return doUpdates();
     }
 
-    TEngineResult DoUpdates()
+    TEngineResult doUpdates()
     {
         const auto stored = Service<IUHistory>()->Get(TaskDataGroup);
         if (!stored) {
@@ -259,13 +259,13 @@ private:
         }
         if (installs) {
             writeRevision(*m_list);
-            return FinishUpdate();
+            return finishUpdate();
         }
         if (!m_list) // what may not be the publisher's is neither run nor installed
             tasks.Restore.removeIf([](const TUPAction &action) { return usesDownload(action.Data); });
         RollBackPhases(tasks, m_progress);
         changeRegistry([] { Registry::setValue(RegCoreKey(), FinishRollbackState, QString("")); });
-        return FinishRollBack();
+        return finishRollBack();
     }
 
     // Between two runs anything may have happened to them.
@@ -274,7 +274,7 @@ private:
         if (!m_list) {
             m_progress.Step(tr("Preparing for update resume..."), 5);
             const TUpdateList list = ParseUpdateList();
-            ExtractAllFiles(list);
+            extractAllFiles(list);
             m_list = list;
         }
         WriteTrace("Patchengine", "DoUpdates params",
@@ -291,7 +291,7 @@ private:
         return named.replace(u'\\', u'/').remove(GetUnpackDir() + "/.tmp").contains(GetUnpackDir());
     }
 
-    void ExtractAllFiles(const TUpdateList &list)
+    void extractAllFiles(const TUpdateList &list)
     {
         const Trace trace("Patchengine", "ExtractAllFiles");
         m_progress.Step(tr("Copying files required for update..."), 20);
@@ -331,9 +331,9 @@ private:
         });
     }
 
-    TEngineResult FinishUpdate()
+    TEngineResult finishUpdate()
     {
-        Garbage();
+        clearGarbage();
         deleteDownload();
         const QFileInfo log(UpdateLogFile());
         QFile::rename(log.filePath(), log.dir().filePath(QDateTime::currentDateTime().toString("yyyy.MM.dd.hh.mm.ss") + ".log"));
@@ -343,9 +343,9 @@ private:
         return UpdateInstalled;
     }
 
-    TEngineResult FinishRollBack()
+    TEngineResult finishRollBack()
     {
-        Garbage();
+        clearGarbage();
         enterMode(lmRolledBack);
         RemoveLibraryCopy();
         m_progress.End(tr("Update rolled back."));
@@ -353,7 +353,7 @@ private:
         return UpdateRolledBack;
     }
 
-    void Garbage()
+    void clearGarbage()
     {
         m_progress.Step(tr("Removing temporary files..."), 90);
         Service<IUGarbage>()->Garbage();

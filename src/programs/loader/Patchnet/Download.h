@@ -6,7 +6,7 @@ namespace Patchnet {
 
 void WriteUpdateLog(const QString &text, int level = 99); // 0: nothing
 
-// Over the user's connection as it is set now, past all caches, and noted in the update log.
+// Loads over the user's connection as it is set now, past all caches, and noted in the update log.
 platform::HttpAnswer Get(platform::HttpRequest request);
 bool IsComplete(const platform::HttpAnswer &answer);
 QString FailureText(const platform::HttpAnswer &answer); // "Not Found (#404)"

@@ -27,7 +27,7 @@ QString folderOf(const QString &name)
     return QFileInfo(name).path();
 }
 
-// Always the same, so that what a killed process has left goes when the change is repeated or undone.
+// The name is always the same, so that what a killed process has left goes when the change is repeated or undone.
 QString unfinished(const QString &name)
 {
     return folderOf(name) + "/." + QFileInfo(name).fileName() + ".sorvane-new";

@@ -75,12 +75,12 @@ public:
     void CopyFile(const QString &source, const QString &destination, int copyMode) override
     {
         const Trace trace("UFile", "CopyFile", source, destination);
-        CopySomeFile(platform::programFile(source), ChangeablePath(destination), copyMode, false);
+        copySomeFile(platform::programFile(source), ChangeablePath(destination), copyMode, false);
     }
     void CopyFileLogged(const QString &source, const QString &destination, int copyMode) override
     {
         const Trace trace("UFile", "CopyFileLogged", source, destination);
-        CopySomeFile(platform::programFile(source), ChangeablePath(destination), copyMode, true);
+        copySomeFile(platform::programFile(source), ChangeablePath(destination), copyMode, true);
     }
 
     void Rollback(int code, const Guid &dataId) override
@@ -93,7 +93,7 @@ public:
     }
 
 private:
-    void CopySomeFile(const QString &source, const QString &destination, int copyMode, bool logged)
+    void copySomeFile(const QString &source, const QString &destination, int copyMode, bool logged)
     {
         const std::optional<TFileInfo> there = FindFile(destination);
         if (there && copyMode == Never)

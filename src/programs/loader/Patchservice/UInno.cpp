@@ -143,7 +143,7 @@ public:
         QStringList files = GetFileList(), servers = GetCOMList();
         for (const QString &server : servers)
             drop(files, server);
-        DeleteDuplicatesInLists(log, files, servers);
+        deleteDuplicatesInLists(log, files, servers);
 
         QList<TUninstallLog::Deletion> added;
         for (const QString &file : files)
@@ -166,7 +166,7 @@ private:
             SaveList(group, list << path);
     }
 
-    static void DeleteDuplicatesInLists(const TUninstallLog &log, QStringList &files, QStringList &servers)
+    static void deleteDuplicatesInLists(const TUninstallLog &log, QStringList &files, QStringList &servers)
     {
         try {
             for (const auto &[path, extra] : log.Deletions()) {

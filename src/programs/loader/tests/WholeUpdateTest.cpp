@@ -1,4 +1,4 @@
-// From the host's wish for an update to the new host, through all the processes that hand it on to each other.
+// Follows an update from the host's wish for it to the new host, through all the processes that hand it on to each other.
 #include "Installing.h"
 #include "Patchcommon/Components.h"
 #include "platform/network/Connection.h"

@@ -3,7 +3,7 @@
 #include "Gradecommon/AnCache.h"
 #include "JXSEJob/PageCache.h"
 #include "Posicore/Garbage.h"
-#include "Posicore/ListingStore.h"
+#include "Posicore/listings/ListingStore.h"
 #include "Scheduling.h"
 #include "TeaShop.h"
 #include "Termcore/Lists.h"

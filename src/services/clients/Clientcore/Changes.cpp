@@ -35,7 +35,7 @@ public:
         for (const auto &[id, site] : m_client.sites.asKeyValueRange()) {
             if (const auto project = core::SiteManager()->ById(id)) {
                 for (const QString &service : Services)
-                    AddProjectPermission(AddSiteElement(*project, "add"), service, site.Access(service));
+                    addProjectPermission(addSiteElement(*project, "add"), service, site.Access(service));
             }
         }
     }
@@ -53,7 +53,7 @@ public:
         }
         for (const auto &[id, site] : m_before.sites.asKeyValueRange()) {
             if (const auto project = core::SiteManager()->ById(id); project && !m_client.sites.contains(id)) {
-                AddProjectPermission(AddSiteElement(*project, {}), {}, {"delete"});
+                addProjectPermission(addSiteElement(*project, {}), {}, {"delete"});
                 (site.HasActiveService() ? m_deletedActive : m_deleted) += project->GetUrl();
             }
         }
@@ -91,7 +91,7 @@ private:
             const TServiceAccess was = m_before.sites.value(project.GetId()).Access(service), is = m_client.sites[project.GetId()].Access(service);
             if (is.status == was.status && (is.status != Active || is.reports == was.reports || is.reports.isEmpty()))
                 continue;
-            AddProjectPermission(AddSiteElement(project, added ? "add" : "update"), service, is);
+            addProjectPermission(addSiteElement(project, added ? "add" : "update"), service, is);
             if (is.status == was.status)
                 m_permissions[url] += ServiceCaption(service);
             else if (is.status == Active)
@@ -101,8 +101,8 @@ private:
         }
     }
 
-    // Once for a project. Gives the id by which the package knows it: a negative one where the service doesn't yet.
-    QString AddSiteElement(const core::ISiteGeneric &project, const QString &state)
+    // Adds it once for a project. Gives the id by which the package knows it: a negative one where the service doesn't yet.
+    QString addSiteElement(const core::ISiteGeneric &project, const QString &state)
     {
         QString &id = m_siteIds[project.GetId()];
         if (!id.isEmpty())
@@ -118,7 +118,7 @@ private:
         return id;
     }
 
-    void AddProjectPermission(const QString &site, const QString &service, const TServiceAccess &access)
+    void addProjectPermission(const QString &site, const QString &service, const TServiceAccess &access)
     {
         if (!m_element.FirstElement("permitions"))
             m_element.AppendElement("permitions");

@@ -186,10 +186,10 @@ void TClientManagerProxy::RunFullSync(const TCall &call)
 {
     inTurn(call, [&](const TViewerManager &stored, QStringList &changes) {
         m_syncIncomplete = true;
-        const QString stamp = SyncClientList(stored, changes, call); // the first: what changes from here on is fetched next time
+        const QString stamp = syncClientList(stored, changes, call); // the first: what changes from here on is fetched next time
         QHash<QString, int> routes;
         try {
-            SyncProfiles(stored, call);
+            syncProfiles(stored, call);
             routes = RequestProfileRoutes(call);
         } catch (const EViewerRefused &refused) {
             throw EProfilesRefused(refused);
@@ -202,7 +202,7 @@ void TClientManagerProxy::RunFullSync(const TCall &call)
     });
 }
 
-QString TClientManagerProxy::SyncClientList(const TViewerManager &stored, QStringList &changes, const TCall &call)
+QString TClientManagerProxy::syncClientList(const TViewerManager &stored, QStringList &changes, const TCall &call)
 {
     const TClientList list = RequestClientList(stored.clients, call);
     if (list.changed.isEmpty() && list.gone.isEmpty())
@@ -238,7 +238,7 @@ QString TClientManagerProxy::SyncClientList(const TViewerManager &stored, QStrin
     return list.stamp;
 }
 
-void TClientManagerProxy::SyncProfiles(const TViewerManager &stored, const TCall &call)
+void TClientManagerProxy::syncProfiles(const TViewerManager &stored, const TCall &call)
 {
     QSet<int> kept{DefaultProfileId};
     QStringList wanted;

@@ -48,8 +48,8 @@ private:
     void write(const std::function<void(TViewerDb &)> &work);
     platform::Database &database() const;
     bool isSyncNeeded(const QString &stamps) const;
-    QString SyncClientList(const TViewerManager &stored, QStringList &changes, const TCall &call);
-    void SyncProfiles(const TViewerManager &stored, const TCall &call);
+    QString syncClientList(const TViewerManager &stored, QStringList &changes, const TCall &call);
+    void syncProfiles(const TViewerManager &stored, const TCall &call);
     void storeProfile(const TViewerManager &stored, const TProfile &profile, const QByteArray &archive);
     void forgetProfile(const TProfile &profile);
 

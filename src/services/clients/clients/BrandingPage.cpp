@@ -34,11 +34,11 @@ TBrandingPage::TBrandingPage(int &profileId, std::function<void()> changed)
     m_profiles->setMinimumWidth(240);
     m_profiles->setAutoDefault(false);
     m_profiles->setAccessibleDescription(tr("Profile"));
-    connect(m_menu, &QMenu::aboutToShow, this, &TBrandingPage::FillProfilesMenu);
+    connect(m_menu, &QMenu::aboutToShow, this, &TBrandingPage::fillProfilesMenu);
     m_previews = panel(row({grow(group(tr("Docviewer interface preview:"), grow(m_controls)), 4), grow(group(tr("Report preview:"), grow(m_report)), 5)}));
     QPushButton *repeat = named("btnRepeatSync", button(tr("&Repeat synchronization"), [this] {
         if (m_failure->Transfer([](const TCall &call) { ClientManager()->RunFullSync(call); }, tr("Synchronizing data with server...")))
-            NavigatePreviews();
+            navigatePreviews();
     }, "main/reload"));
     repeat->setAutoDefault(false);
     m_fault = panel(column({named("lblRepeatSync", notice(Notice::Warning, plain(faultText()))), row({repeat, stretch}), stretch}));
@@ -53,12 +53,12 @@ TBrandingPage::TBrandingPage(int &profileId, std::function<void()> changed)
         fill(each->layout());
     // Later, since the editor may choose another profile for the same reason.
     m_engine = {RecreatedChannel, [this](const auto &, int, const QVariant &) {
-        QMetaObject::invokeMethod(this, &TBrandingPage::NavigatePreviews, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(this, &TBrandingPage::navigatePreviews, Qt::QueuedConnection);
     }};
-    NavigatePreviews();
+    navigatePreviews();
 }
 
-void TBrandingPage::NavigatePreviews()
+void TBrandingPage::navigatePreviews()
 {
     const TProfile row = ClientManager()->GetEngine()->Profile(m_profileId);
     std::optional<TProfile> loaded;
@@ -77,13 +77,13 @@ void TBrandingPage::NavigatePreviews()
     }
 }
 
-void TBrandingPage::FillProfilesMenu()
+void TBrandingPage::fillProfilesMenu()
 {
     const auto engine = ClientManager()->GetEngine();
     const int selected = engine->Profile(m_profileId).id;
     m_menu->clear();
     for (const TProfile &profile : engine->profiles) {
-        QAction *item = m_menu->addAction(menuText(profile), this, [this, id = profile.id] { SelectProfile(id); });
+        QAction *item = m_menu->addAction(menuText(profile), this, [this, id = profile.id] { selectProfile(id); });
         item->setCheckable(true);
         item->setChecked(profile.id == selected);
     }
@@ -99,23 +99,23 @@ void TBrandingPage::FillProfilesMenu()
     command(tr("&Delete profile..."), "main/edit/delete", isOwn, [this] { remove(); });
 }
 
-void TBrandingPage::SelectProfile(int id)
+void TBrandingPage::selectProfile(int id)
 {
     m_profileId = id;
     m_failure->hide();
-    NavigatePreviews();
+    navigatePreviews();
     m_changed();
 }
 
 void TBrandingPage::edit(const TProfile &loaded)
 {
     if (const auto id = EditProfile(this, loaded))
-        SelectProfile(*id);
+        selectProfile(*id);
 }
 
 void TBrandingPage::create(const QString &header, const std::optional<TProfile> &source)
 {
-    if (const auto name = AskProfileName(this, header, NextUntitledName()))
+    if (const auto name = AskProfileName(this, header, nextUntitledName()))
         edit(source ? CopyOfProfile(*source, *name) : NewProfile(*name));
 }
 
@@ -124,7 +124,7 @@ void TBrandingPage::rename()
     const TProfile profile = ClientManager()->GetEngine()->Profile(m_profileId);
     const auto name = AskProfileName(this, tr("Rename profile"), profile.innerName, profile.id);
     if (name && m_failure->Transfer([&](const TCall &) { ClientManager()->RenameProfile(profile.id, *name); }))
-        NavigatePreviews();
+        navigatePreviews();
 }
 
 void TBrandingPage::remove()
@@ -132,10 +132,10 @@ void TBrandingPage::remove()
     const TProfile profile = ClientManager()->GetEngine()->Profile(m_profileId);
     if (Confirmed(this, tr("Do you really want to delete profile '%1'?").arg(profile.innerName))
         && m_failure->Transfer([&](const TCall &call) { ClientManager()->DeleteProfile(profile.id, call); }))
-        SelectProfile(ClientManager()->GetEngine()->Profile(m_profileId).id); // the editor has gone back to the client's own by now
+        selectProfile(ClientManager()->GetEngine()->Profile(m_profileId).id); // the editor has gone back to the client's own by now
 }
 
-QString TBrandingPage::NextUntitledName() const
+QString TBrandingPage::nextUntitledName() const
 {
     const auto engine = ClientManager()->GetEngine();
     for (int number = 1;; ++number) {

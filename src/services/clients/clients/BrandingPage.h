@@ -21,14 +21,14 @@ public:
     TBrandingPage(int &profileId, std::function<void()> changed);
 
 private:
-    void NavigatePreviews();
-    void FillProfilesMenu();
-    void SelectProfile(int id);
+    void navigatePreviews();
+    void fillProfilesMenu();
+    void selectProfile(int id);
     void edit(const Clientcore::TProfile &loaded);
     void create(const QString &header, const std::optional<Clientcore::TProfile> &source);
     void rename();
     void remove();
-    QString NextUntitledName() const;
+    QString nextUntitledName() const;
 
     int &m_profileId;
     const std::function<void()> m_changed;

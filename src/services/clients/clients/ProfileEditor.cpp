@@ -61,9 +61,9 @@ private:
     void addLanguagePages();
     void addPage(const QString &name, const QString &description, const QList<LayoutItem> &items, QTreeWidgetItem *above);
     QLayout *serviceNames();
-    TProfile CollectIntoProfile() const;
-    bool isChanged() const { return m_edited.id == NewProfileId || CollectIntoProfile() != m_before; }
-    bool ValidateSettings();
+    TProfile collectIntoProfile() const;
+    bool isChanged() const { return m_edited.id == NewProfileId || collectIntoProfile() != m_before; }
+    bool validateSettings();
 
     TProfile m_edited, m_before;
     bool m_useLogo;
@@ -99,7 +99,7 @@ TFrmProfileEditor::TFrmProfileEditor(const TProfile &loaded)
     addInterfacePages();
     addReportPages();
     addLanguagePages();
-    m_before = CollectIntoProfile();
+    m_before = collectIntoProfile();
 
     QLabel *name = named("dbProfiles", styled("bold", new QLabel(loaded.innerName)));
     name->setTextFormat(Qt::PlainText);
@@ -192,7 +192,7 @@ void TFrmProfileEditor::addReportPages()
         styles.append({style, style});
     QComboBox *style = named("cbReportsStyleList", keepingChoice(m_edited.reportStyle, styles));
     auto *preview = named("WB_Preview", new TreportPreviewHTML(TreportPreviewHTML::Report));
-    const auto showStyle = [this, preview] { preview->ShowProfile(CollectIntoProfile()); };
+    const auto showStyle = [this, preview] { preview->ShowProfile(collectIntoProfile()); };
     connect(style, &QComboBox::currentIndexChanged, this, showStyle);
     connect(m_pages->findChild<QStackedWidget *>("Pages"), &QStackedWidget::currentChanged, this, showStyle); // with the header and logo of now
     addPage(tr("Color scheme"), tr("Select the color scheme of the reports exported by Docviewer."),
@@ -215,7 +215,7 @@ void TFrmProfileEditor::addLanguagePages()
             {form({{tr("Choose the interface &language:"), named("cbLanguages", keepingChoice(m_edited.language, languages))}}), stretch}, all);
 }
 
-TProfile TFrmProfileEditor::CollectIntoProfile() const
+TProfile TFrmProfileEditor::collectIntoProfile() const
 {
     TProfile profile = m_edited;
     profile.email = profile.email.trimmed();
@@ -228,9 +228,9 @@ TProfile TFrmProfileEditor::CollectIntoProfile() const
     return profile;
 }
 
-bool TFrmProfileEditor::ValidateSettings()
+bool TFrmProfileEditor::validateSettings()
 {
-    const TProfile profile = CollectIntoProfile();
+    const TProfile profile = collectIntoProfile();
     QList<std::pair<QString, QString>> errors{ // by their pages
         {tr("Splash screen"), profile.splash.data.isEmpty() ? tr("No Splash screen set!") : QString()},
         {tr("Header picture"), profile.windowLogo.data.isEmpty() ? tr("No Header picture set!") : QString()},
@@ -250,7 +250,7 @@ bool TFrmProfileEditor::ValidateSettings()
 
 void TFrmProfileEditor::accept()
 {
-    if (!ValidateSettings())
+    if (!validateSettings())
         return;
     if (isChanged()) {
         const QString question = m_edited.id == NewProfileId ? tr("This will create a customization profile %1. Proceed?")
@@ -259,7 +259,7 @@ void TFrmProfileEditor::accept()
         box.setTextFormat(Qt::PlainText);
         if (box.exec() != QMessageBox::Ok)
             return;
-        if (!m_failure->Transfer([this](const TCall &call) { m_edited.id = ClientManager()->UploadProfile(CollectIntoProfile(), call); }))
+        if (!m_failure->Transfer([this](const TCall &call) { m_edited.id = ClientManager()->UploadProfile(collectIntoProfile(), call); }))
             return;
     }
     TdlgSimple3::accept();

@@ -37,17 +37,17 @@ void TreportPreviewHTML::ShowProfile(const TProfile &loaded)
 {
     m_waiting = loaded;
     if (isVisible())
-        BuildPreview();
+        buildPreview();
 }
 
 void TreportPreviewHTML::showEvent(QShowEvent *event)
 {
     HtmlView::showEvent(event);
     if (m_waiting)
-        BuildPreview();
+        buildPreview();
 }
 
-void TreportPreviewHTML::BuildPreview()
+void TreportPreviewHTML::buildPreview()
 {
     static const QString place = "http://preview.invalid/";
     static const QString narrow = "<style>body { padding: 12px } .page { display: block; min-width: 0 } .facts td { padding-right: 6px } "

@@ -17,7 +17,7 @@ protected:
     void showEvent(QShowEvent *event) override;
 
 private:
-    void BuildPreview();
+    void buildPreview();
 
     const Template m_template;
     std::optional<Clientcore::TProfile> m_waiting;

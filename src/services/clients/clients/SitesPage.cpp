@@ -27,8 +27,8 @@ static QStackedWidget *listOrPage(TTree *tree, const char *name, const QString &
 TSitesPage::TSitesPage(const TClientViewer &stored, TClientViewer &client, std::function<void()> changed)
     : m_stored(stored), m_client(client), m_changed(std::move(changed)), m_filter(named("dbSites", new QComboBox)), m_tree(named("TreeSites", new TTree)),
       m_views(listOrPage(m_tree, "HTMLViewerSites", "CMWizard_NoData.htm")),
-      m_all(named("btnSelectAll", button(tr("C&heck all"), [this] { SetAllSites(Qt::Checked); }))),
-      m_none(named("btnDeselectAll", button(tr("&Uncheck all"), [this] { SetAllSites(Qt::Unchecked); })))
+      m_all(named("btnSelectAll", button(tr("C&heck all"), [this] { setAllSites(Qt::Checked); }))),
+      m_none(named("btnDeselectAll", button(tr("&Uncheck all"), [this] { setAllSites(Qt::Unchecked); })))
 {
     m_filter->addItems({tr("All sites"), tr("Except other clients' sites"), tr("This client's sites only")});
     m_tree->setColumns({{.caption = tr("Site"), .stretch = true}, {.caption = tr("Description"), .stretch = true}});
@@ -40,7 +40,7 @@ TSitesPage::TSitesPage(const TClientViewer &stored, TClientViewer &client, std::
         named("lbInviteProjects", text(tr("Add or remove websites, that your client will be able to view the reports for in their Docviewer."))),
         grow(group(tr("Manage your client's site list"), {row({label, stretch, m_filter}), grow(m_views), row({m_all, m_none, stretch})})),
     }));
-    connect(m_filter, &QComboBox::currentIndexChanged, this, &TSitesPage::BuildSites);
+    connect(m_filter, &QComboBox::currentIndexChanged, this, &TSitesPage::buildSites);
     connect(m_tree, &TTree::OnNodeCheck, this, &TSitesPage::takeChecks);
 }
 
@@ -49,10 +49,10 @@ void TSitesPage::Load()
     m_removed.clear();
     const QSignalBlocker once(m_filter);
     m_filter->setCurrentIndex(m_client.sites.isEmpty() ? AllSites : OwnSites);
-    BuildSites();
+    buildSites();
 }
 
-void TSitesPage::BuildSites()
+void TSitesPage::buildSites()
 {
     QSet<int> used;
     const auto engine = ClientManager()->GetEngine();
@@ -85,7 +85,7 @@ void TSitesPage::BuildSites()
     m_none->setEnabled(!folders.isEmpty());
 }
 
-void TSitesPage::SetAllSites(Qt::CheckState state)
+void TSitesPage::setAllSites(Qt::CheckState state)
 {
     for (TNode *folder : m_tree->Root()->children())
         folder->setCheck(state);
@@ -109,7 +109,7 @@ void TSitesPage::takeChecks()
 TServicesPage::TServicesPage(TClientViewer &client, std::function<void()> changed)
     : m_client(client), m_changed(std::move(changed)), m_tree(named("TreeSrv", new TTree)),
       m_views(listOrPage(m_tree, "HTMLViewerServices", "CMWizard_NoServices.htm")),
-      m_open(named("btnAccessReports", button(tr("&Set permissions"), [this] { OpenPermissions(); })))
+      m_open(named("btnAccessReports", button(tr("&Set permissions"), [this] { openPermissions(); })))
 {
     m_tree->setColumns(ServiceColumns({.caption = tr("Site"), .stretch = true}, true,
                                       [this](const TNode &row) { return m_client.sites.value(int(row.data)); }));
@@ -139,7 +139,7 @@ void TServicesPage::BuildGrid()
         m_tree->SetNodeFocused(m_tree->Root()->shown().front());
 }
 
-void TServicesPage::OpenPermissions()
+void TServicesPage::openPermissions()
 {
     const TNode *row = m_tree->GetNodeFocused();
     const auto project = row ? core::SiteManager()->ById(int(row->data)) : nullptr;

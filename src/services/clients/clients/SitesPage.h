@@ -17,8 +17,8 @@ public:
 
 private:
     enum Filter { AllSites, UnusedSites, OwnSites };
-    void BuildSites();
-    void SetAllSites(Qt::CheckState state);
+    void buildSites();
+    void setAllSites(Qt::CheckState state);
     void takeChecks();
 
     const Clientcore::TClientViewer &m_stored;
@@ -38,7 +38,7 @@ public:
     void BuildGrid();
 
 private:
-    void OpenPermissions();
+    void openPermissions();
 
     Clientcore::TClientViewer &m_client;
     const std::function<void()> m_changed;

@@ -24,7 +24,7 @@ public:
 // Runs the work behind a splash whose button stops it.
 void WhileWaiting(QWidget &page, const QString &text, const std::function<void(const TCall &call)> &work);
 
-// With OK and Cancel, or Yes and No; Enter declines.
+// Asks with OK and Cancel, or Yes and No; Enter declines.
 bool Confirmed(QWidget *parent, const QString &question, bool yesOrNo = false);
 
 zqHtmlPreview::HtmlView *NewPageView(const char *name);                // its links are keys of the service's pages

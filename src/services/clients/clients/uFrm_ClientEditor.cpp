@@ -61,14 +61,14 @@ private:
     enum Page { InfoPage, SitesPage, ServicesPage, BrandingPage };
     bool isNew() const { return m_stored.id == 0; }
     QLayout *infoPage();
-    void LoadClient();
+    void loadClient();
     void lockAccess(bool locked);
-    void ApplyFormToClient();
+    void applyFormToClient();
     QString passwordFault() const;
-    void UpdateButtons();
-    void PagesSettingsChange();
+    void updateButtons();
+    void pagesSettingsChange();
     bool isComplete();
-    bool SaveClient();
+    bool saveClient();
     void followEngine();
 
     TClientViewer m_stored, m_client;
@@ -83,9 +83,9 @@ private:
     QPushButton *m_change = named("btnChangePassword", button(tr("C&hange"))), *m_generate = named("stBtnGenerate", button(tr("&Generate")));
     QPushButton *m_view = named("stBtnView", button(tr("&View"), {}, "main/view-password"));
     QPushButton *m_back = named("btnBack", button(tr("&Previous"))), *m_next = named("btnNext", button(tr("&Next")));
-    QPushButton *m_apply = named("btnApply", button(tr("&Apply"), [this] { SaveClient(); }));
-    TSitesPage *m_sites = new TSitesPage(m_stored, m_client, [this] { UpdateButtons(); });
-    TServicesPage *m_services = new TServicesPage(m_client, [this] { UpdateButtons(); });
+    QPushButton *m_apply = named("btnApply", button(tr("&Apply"), [this] { saveClient(); }));
+    TSitesPage *m_sites = new TSitesPage(m_stored, m_client, [this] { updateButtons(); });
+    TServicesPage *m_services = new TServicesPage(m_client, [this] { updateButtons(); });
     QTabWidget *m_pages = nullptr;
     core::Subscription m_engine{RecreatedChannel, [this](const auto &, int, const QVariant &) { followEngine(); }};
 };
@@ -97,7 +97,7 @@ TFrmClientEditor::TFrmClientEditor(QWidget *parent, const TClientViewer &client)
         {{}, infoPage()},
         {tr("Manage client's sites"), column({m_sites})},
         {tr("Set access to services"), column({m_services})},
-        {tr("Customization"), column({new TBrandingPage(m_client.profileId, [this] { UpdateButtons(); })})},
+        {tr("Customization"), column({new TBrandingPage(m_client.profileId, [this] { updateButtons(); })})},
     }));
     auto *video = named("btnVideoGuide", link(tr("Video Guide on Client Manager"), [] { zqdlgs::ShowTeachMe("vid_viewer"); }, "main/teach me"));
     auto *buttons = zqdlgs::dialogButtons(this, QDialogButtonBox::Close, 20100);
@@ -106,14 +106,14 @@ TFrmClientEditor::TFrmClientEditor(QWidget *parent, const TClientViewer &client)
     for (QPushButton *each : {m_change, m_generate, m_view})
         each->setAutoDefault(false);
 
-    connect(m_pages, &QTabWidget::currentChanged, this, &TFrmClientEditor::PagesSettingsChange);
+    connect(m_pages, &QTabWidget::currentChanged, this, &TFrmClientEditor::pagesSettingsChange);
     connect(m_back, &QPushButton::clicked, this, [this] { m_pages->setCurrentIndex(m_pages->currentIndex() - 1); });
     connect(m_next, &QPushButton::clicked, this, [this] {
-        if (!isNew() || SaveClient())
+        if (!isNew() || saveClient())
             m_pages->setCurrentIndex(m_pages->currentIndex() + 1);
     });
-    LoadClient();
-    PagesSettingsChange();
+    loadClient();
+    pagesSettingsChange();
     m_name->setFocus();
     setMinimumSize(760, 640);
     resize(860, 680);
@@ -138,13 +138,13 @@ QLayout *TFrmClientEditor::infoPage()
         m_login->setFocus();
     });
     for (const QLineEdit *edit : {m_name, m_login})
-        connect(edit, &QLineEdit::textChanged, this, &TFrmClientEditor::ApplyFormToClient);
+        connect(edit, &QLineEdit::textChanged, this, &TFrmClientEditor::applyFormToClient);
     connect(m_password, &QLineEdit::textChanged, this, [this] {
         m_passwordEdited = true;
-        ApplyFormToClient();
+        applyFormToClient();
     });
     LimitLength(m_notes, MaxNotes);
-    connect(m_notes, &QPlainTextEdit::textChanged, this, &TFrmClientEditor::ApplyFormToClient);
+    connect(m_notes, &QPlainTextEdit::textChanged, this, &TFrmClientEditor::applyFormToClient);
     auto *passwordLabel = named("lbPassword", new QLabel(tr("Pass&word:")));
     passwordLabel->setBuddy(m_password);
     QFormLayout *access = form({{tr("&Login (use letters and digits, no spaces):"), row({grow(m_login), m_change})}});
@@ -158,7 +158,7 @@ QLayout *TFrmClientEditor::infoPage()
     });
 }
 
-void TFrmClientEditor::LoadClient()
+void TFrmClientEditor::loadClient()
 {
     m_client = m_stored;
     m_pages->setTabText(InfoPage, isNew() ? tr("Enter client info") : tr("Edit client info"));
@@ -181,7 +181,7 @@ void TFrmClientEditor::LoadClient()
     lockAccess(!isNew());
     m_sites->Load();
     m_services->BuildGrid();
-    UpdateButtons();
+    updateButtons();
 }
 
 void TFrmClientEditor::lockAccess(bool locked)
@@ -194,7 +194,7 @@ void TFrmClientEditor::lockAccess(bool locked)
     m_passwordEdited = false;
 }
 
-void TFrmClientEditor::ApplyFormToClient()
+void TFrmClientEditor::applyFormToClient()
 {
     if (m_loading)
         return;
@@ -203,7 +203,7 @@ void TFrmClientEditor::ApplyFormToClient()
     m_client.notes = m_notes->toPlainText() == m_loadedNotes ? m_stored.notes : m_notes->toPlainText();
     if (m_passwordEdited)
         m_client.password = m_password->text().trimmed();
-    UpdateButtons();
+    updateButtons();
 }
 
 QString TFrmClientEditor::passwordFault() const
@@ -214,7 +214,7 @@ QString TFrmClientEditor::passwordFault() const
          : m_client.password.size() < 6 ? tr("Password must be at least 6 characters long") : QString();
 }
 
-void TFrmClientEditor::UpdateButtons()
+void TFrmClientEditor::updateButtons()
 {
     if (!m_pages)
         return;
@@ -229,7 +229,7 @@ void TFrmClientEditor::UpdateButtons()
     (page == BrandingPage ? m_apply : m_next)->setDefault(true);
 }
 
-void TFrmClientEditor::PagesSettingsChange()
+void TFrmClientEditor::pagesSettingsChange()
 {
     const std::pair<QString, QString> titles[] = {
         {tr("Configure client account settings"), tr("Set client name / company name, login and password")},
@@ -243,7 +243,7 @@ void TFrmClientEditor::PagesSettingsChange()
     if (page == ServicesPage)
         m_services->BuildGrid();
     const bool byButton = m_next->hasFocus();
-    UpdateButtons();
+    updateButtons();
     if (byButton && page == BrandingPage && m_apply->isEnabled())
         m_apply->setFocus();
 }
@@ -265,7 +265,7 @@ bool TFrmClientEditor::isComplete()
     return true;
 }
 
-bool TFrmClientEditor::SaveClient()
+bool TFrmClientEditor::saveClient()
 {
     if (!isComplete())
         return false;
@@ -283,7 +283,7 @@ bool TFrmClientEditor::SaveClient()
     if (!stored)
         return false;
     m_stored = *stored;
-    LoadClient();
+    loadClient();
     return true;
 }
 
@@ -297,7 +297,7 @@ void TFrmClientEditor::followEngine()
         if (m_client.profileId == m_stored.profileId || !engine->profiles.contains(m_client.profileId))
             m_client.profileId = now->profileId;
         m_stored.profileId = now->profileId;
-        return UpdateButtons();
+        return updateButtons();
     }
     m_gone = true;
     QTimer::singleShot(0, this, [this] {

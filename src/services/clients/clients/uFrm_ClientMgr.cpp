@@ -27,10 +27,10 @@ protected:
     void showEvent(QShowEvent *event) override;
 
 private:
-    void StartSynchronisation();
+    void startSynchronisation();
     bool asksForRetry();
     void showPage(const QString &fileName);
-    void RefreshClientList(int focused);
+    void refreshClientList(int focused);
     const TClientViewer *clientOf(const TNode *row) const;
     int focusedId() const;
     void updateButtons();
@@ -47,10 +47,10 @@ private:
     QPushButton *m_edit = named("btnEdit", zqStSkinCtrls::button(tr("&Edit Account"), [this] { edit(*clientOf(m_tree->GetNodeFocused())); }, "main/edit/edit"));
     QPushButton *m_delete = named("btnDelete", zqStSkinCtrls::button(tr("&Delete Account"), [this] { send(TEditState::Delete); }, "main/edit/delete"));
     QPushButton *m_state = named("btnStateAccount", zqStSkinCtrls::button({}, [this] { send(TEditState::StateChange); }));
-    QShortcut *m_retry = new QShortcut(Qt::Key_F5, this, [this] { StartSynchronisation(); });
+    QShortcut *m_retry = new QShortcut(Qt::Key_F5, this, [this] { startSynchronisation(); });
     core::Subscription m_recreated{RecreatedChannel, [this](const auto &, int, const QVariant &) {
         if (m_engine && m_engine != ClientManager()->GetEngine())
-            RefreshClientList(focusedId());
+            refreshClientList(focusedId());
     }};
 };
 
@@ -81,10 +81,10 @@ void TFrmClientMgr::showEvent(QShowEvent *event)
 {
     TdlgSimple1::showEvent(event);
     if (!event->spontaneous())
-        QTimer::singleShot(0, this, &TFrmClientMgr::StartSynchronisation);
+        QTimer::singleShot(0, this, &TFrmClientMgr::startSynchronisation);
 }
 
-void TFrmClientMgr::StartSynchronisation()
+void TFrmClientMgr::startSynchronisation()
 {
     if (!isVisible())
         return;
@@ -111,7 +111,7 @@ void TFrmClientMgr::StartSynchronisation()
                 m_retry->setEnabled(true);
             }
         }
-        RefreshClientList(focused);
+        refreshClientList(focused);
         m_engine->clients.isEmpty() ? m_add->setFocus() : m_tree->setFocus();
     } catch (const Exception &error) {
         LogFailure(error);
@@ -139,7 +139,7 @@ void TFrmClientMgr::showPage(const QString &fileName)
     updateButtons();
 }
 
-void TFrmClientMgr::RefreshClientList(int focused)
+void TFrmClientMgr::refreshClientList(int focused)
 {
     const auto engine = ClientManager()->GetEngine();
     m_tree->Clear();
@@ -195,11 +195,11 @@ void TFrmClientMgr::edit(const TClientViewer &client)
     m_failure->hide();
     const int id = EditClient(this, client);
     if (id && id != focusedId())
-        RefreshClientList(id);
+        refreshClientList(id);
     if (id)
         m_tree->setFocus();
     if (ClientManager()->IsSyncIncomplete() && !m_engine->HasProfileFault()) // an account whose answer was lost appears
-        StartSynchronisation();
+        startSynchronisation();
 }
 
 void TFrmClientMgr::send(TEditState state)

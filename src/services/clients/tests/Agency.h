@@ -47,7 +47,7 @@ struct Agency
         return newProject();
     }
 
-    // As a second computer has it.
+    // Leaves what a second computer has: nothing.
     static void forgetAll()
     {
         core::Core()->Register("clients", {});

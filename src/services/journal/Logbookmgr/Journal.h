@@ -17,7 +17,7 @@ namespace Logbookmgr {
 
 using Timetabstub::TimeStamp;
 
-// From an extension. While it is active the manager posts each again, with the IJournalEventInfo as value; when it is
+// These events come from an extension. While it is active the manager posts each again, with the IJournalEventInfo as value; when it is
 // switched off, RecordFinish with each IJournalTask.
 inline constexpr char JournalChannel[] = "journal::channel";
 enum JournalEvent { RecordStart = 1, RecordFinish = 2, NoteRequested = 100, NoteGiven = 101 };
@@ -58,7 +58,7 @@ public:
     enum Kind { Tracked = 1, WithNotes = 2 }; // the tracked ones have notes as well
     virtual QString PluginNameByCaption(const QString &caption) const = 0; // these two: empty when unknown
     virtual QString CaptionByPluginName(const QString &name) const = 0;
-    // In the list "journal.images": of a tool, or one of the journal's own, such as "REPORT". -1 when unknown.
+    // The index in the list "journal.images" of a tool's picture, or of one of the journal's own, such as "REPORT". -1 when unknown.
     virtual int ImageIndex(const QString &name) const = 0;
     virtual int ImageIndexByCaption(const QString &caption) const = 0;
     virtual QIcon GetIcon(const QString &name) const = 0;

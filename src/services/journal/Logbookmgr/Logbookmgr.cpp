@@ -89,7 +89,7 @@ public:
     {
         listen(JournalChannel, [this](const auto &sender, int code, const QVariant &data) {
             if (const auto extension = query<core::IPluginExtension>(sender); extension || !sender)
-                HandleEvent(extension, code, data);
+                handleEvent(extension, code, data);
         });
         const auto database = soundDatabase();
         if (!database)
@@ -152,7 +152,7 @@ private:
                                                                  config.time_limit ? config.time_limit_value * 60LL : -1});
     }
 
-    void HandleEvent(const Extension &extension, int code, const QVariant &data = {})
+    void handleEvent(const Extension &extension, int code, const QVariant &data = {})
     {
         if (!m_active)
             return;
@@ -173,9 +173,9 @@ private:
     void formEvent(const Ref<core::IPluginFormHelper> &window, int code)
     {
         if (window && (code == core::FormOpened || code == core::FormProjectChanged))
-            HandleEvent(window->GetForm(), RecordStart);
+            handleEvent(window->GetForm(), RecordStart);
         else if (window && (code == core::FormGoing || code == core::FormProjectChanging))
-            HandleEvent(window->GetForm(), RecordFinish);
+            handleEvent(window->GetForm(), RecordFinish);
     }
 
     void taskState(const Ref<core::ITask> &task, int state)
@@ -183,11 +183,11 @@ private:
         if (!task)
             return;
         if (state == core::Stopped || state == core::StopPending || (state == core::PausePending && !m_ignoresPauses)) {
-            HandleEvent(task, RecordFinish);
+            handleEvent(task, RecordFinish);
         } else if (m_logsTasks && (state == core::StartPending || (state == core::ContinuePending && !m_ignoresPauses))) {
-            HandleEvent(task, RecordStart);
+            handleEvent(task, RecordStart);
             if (const QString comments = m_notesComments ? commentsOf(task) : QString(); !comments.trimmed().isEmpty())
-                HandleEvent(task, NoteGiven, comments);
+                handleEvent(task, NoteGiven, comments);
         }
     }
 

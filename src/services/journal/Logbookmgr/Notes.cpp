@@ -91,7 +91,7 @@ private:
     const Clock m_clock;
 };
 
-// In the dialog, until it is stored or given up.
+// Has the user edit it in the dialog, until it is stored or given up.
 void edit(const Ref<IJournalNote> &note)
 {
     const auto plugin = core::PluginManager()->ByName("journal");

@@ -100,7 +100,7 @@ private:
             sums[query.text(0)] = query.large(1);
         return sums;
     }
-    // Not in the query: a profile may have more projects than a list there can take.
+    // This isn't done in the query: a profile may have more projects than a list there can take.
     bool passes(int project, const QString &plugin) const
     {
         return m_wanted.contains(project) && m_tools.contains(plugin) && (m_info.plugin.isEmpty() || plugin == m_info.plugin);

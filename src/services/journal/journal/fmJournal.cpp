@@ -70,7 +70,7 @@ private:
     enum Page { pgReports, pgWelcome, pgBuildReport, pgNoData };
 
     void layOut();
-    void FillTaskMenu();
+    void fillTaskMenu();
     void addNoteCommands();
     void listen();
     void connectProfiles();
@@ -79,9 +79,9 @@ private:
     Built *shown() const { return static_cast<Built *>(m_history->Current()); }
     void chooseTask(QAction *task);
     void reportFocused();
-    void BuildReport();
+    void buildReport();
     void built(Rows &&rows, const QString &error);
-    void LockControls();
+    void lockControls();
     void endBuild();
     void stop();
     void restoreControls();
@@ -89,7 +89,7 @@ private:
     void updateControls();
     void forgetHistory();
     void noteChanged(const Ref<IJournalNote> &note);
-    Ref<IInterface> ReportManagerGetReport() const;
+    Ref<IInterface> reportManagerGetReport() const;
 
     const Ref<IJournalHelper> m_journal = journalHelper();
     const Ref<Profframe::IProfframe> m_profiles = core::manager<Profframe::IProfframeFactory>("Profframe")->CreateFrame();
@@ -100,12 +100,12 @@ private:
     QStackedWidget *m_pages = named("stNotebook", new QStackedWidget);
     QLabel *m_title = named("lbReport", styled("bold", new QLabel));
     NoticeBar *m_failure = named("pnFailure", notice(Notice::Error, {}));
-    QPushButton *m_refresh = named("btnRefresh", button(tr("Refresh"), [this] { BuildReport(); }, "main/reload"));
+    QPushButton *m_refresh = named("btnRefresh", button(tr("Refresh"), [this] { buildReport(); }, "main/reload"));
     QPushButton *m_stop = named("btnStop", stopButton(tr("Stop"), [this] { stop(); }, "main/stop3"));
     QPushButton *m_taskButton = named("btnSelectTask", menuButton({}, new QMenu));
     QMenu *m_otherTasks = nullptr, *m_notesMenu = named("pmNotes", new QMenu(this));
     QAction *m_task = nullptr, *m_allTasks = nullptr;
-    zqVaxoCtrls::TjxReportMgr *m_reports = new zqVaxoCtrls::TjxReportMgr(this, [this] { return ReportManagerGetReport(); });
+    zqVaxoCtrls::TjxReportMgr *m_reports = new zqVaxoCtrls::TjxReportMgr(this, [this] { return reportManagerGetReport(); });
 
     bool m_restoring = true;         // the program sets the controls: nothing is built
     std::shared_ptr<Built> m_coming; // is being built
@@ -128,7 +128,7 @@ TfmJournal::TfmJournal(const Ref<core::IPluginHelper> &helper, const Ref<IInterf
     m_calendar->SetMinDate(QDate(2000, 12, 31));
     m_calendar->SetMaxDate(QDate::currentDate());
     layOut();
-    FillTaskMenu();
+    fillTaskMenu();
     addNoteCommands();
     connectProfiles();
 
@@ -136,9 +136,9 @@ TfmJournal::TfmJournal(const Ref<core::IPluginHelper> &helper, const Ref<IInterf
     connect(m_navigation, &TTree::OnNodeTimedFocus, this, [this] {
         const Built *latest = m_coming ? m_coming.get() : shown();
         if (!latest || latest->info.type != chosenType())
-            BuildReport();
+            buildReport();
     });
-    connect(m_calendar, &Tfrm_MonDate::DateChange, this, [this] { BuildReport(); });
+    connect(m_calendar, &Tfrm_MonDate::DateChange, this, [this] { buildReport(); });
     m_history->Limit = 15;
     m_history->OnSaveState = [this](TPlace &) { shown()->sorts = m_tree->Items().sorts(); };
     m_history->OnRestore = [this](TPlace &) {
@@ -149,7 +149,7 @@ TfmJournal::TfmJournal(const Ref<core::IPluginHelper> &helper, const Ref<IInterf
     };
     m_patience.setSingleShot(true);
     m_patience.setInterval(150);
-    connect(&m_patience, &QTimer::timeout, this, &TfmJournal::LockControls);
+    connect(&m_patience, &QTimer::timeout, this, &TfmJournal::lockControls);
     listen();
 }
 
@@ -173,7 +173,7 @@ void TfmJournal::listen()
             noteChanged(query<IJournalNote>(sender));
     });
     m_listeners.emplace_back("projects::overpatched", [this](const auto &, int, const QVariant &) {
-        BuildReport(); // takes over the sorting
+        buildReport(); // takes over the sorting
         forgetHistory();
     });
 }
@@ -199,7 +199,7 @@ void TfmJournal::layOut()
     setLayout(row({reports, grow(column({m_failure, grow(group({}, {top, grow(m_pages)}))}))}));
 }
 
-void TfmJournal::FillTaskMenu()
+void TfmJournal::fillTaskMenu()
 {
     QMenu *menu = m_taskButton->menu();
     auto *tasks = new QActionGroup(this);
@@ -226,7 +226,7 @@ void TfmJournal::FillTaskMenu()
     chooseTask(m_allTasks = add(menu, {}));
     connect(tasks, &QActionGroup::triggered, this, [this](QAction *task) {
         chooseTask(task);
-        BuildReport();
+        buildReport();
     });
 }
 
@@ -262,11 +262,11 @@ void TfmJournal::connectProfiles()
     }
     const auto giveId = [](IProfileItem &profile) { profile.Id = QString::number(nextId("GEN_PROFILE_ID")); };
     m_profiles->Events = {
-        .OnChangeProfile = [this] { BuildReport(); },
+        .OnChangeProfile = [this] { buildReport(); },
         .OnEditProfile = [this](IProfileItem &profile) {
             const bool saved = EditProfile(profile, this);
             if (saved && profile.Id == m_profiles->GetActiveId())
-                BuildReport();
+                buildReport();
             return saved;
         },
         .OnCreateProfile = giveId,
@@ -292,7 +292,7 @@ void TfmJournal::StartUp()
     m_profiles->Initialize(settings.value("ActiveProfile", -1).toString());
     m_navigation->SetNodeFocused(m_navigation->Root()->children().front());
     m_restoring = false;
-    BuildReport();
+    buildReport();
     (m_coming ? static_cast<QWidget *>(m_navigation) : m_profiles->GetControl())->setFocus();
 }
 
@@ -329,7 +329,7 @@ void TfmJournal::reportFocused()
 }
 
 // A build that still runs gives way to the new one.
-void TfmJournal::BuildReport()
+void TfmJournal::buildReport()
 {
     if (m_restoring)
         return;
@@ -372,7 +372,7 @@ void TfmJournal::built(Rows &&rows, const QString &error)
     showReport();
 }
 
-void TfmJournal::LockControls()
+void TfmJournal::lockControls()
 {
     m_locked.emplace(QList<QWidget *>{m_navigation, m_calendar, m_refresh, m_history, m_taskButton, m_profiles->GetControl(), m_tree});
     updateControls();
@@ -401,7 +401,7 @@ void TfmJournal::stop()
     updateControls();
 }
 
-// To what the shown report was built with.
+// Sets them back to what the shown report was built with.
 void TfmJournal::restoreControls()
 {
     const QScopedValueRollback restoring(m_restoring, true);
@@ -459,7 +459,7 @@ void TfmJournal::noteChanged(const Ref<IJournalNote> &note)
     m_history->RemoveIf([](const TPlace &place) { return Built::of(place).info.type == Notes; });
     if (note != m_tree->focusedNote() || m_coming) {
         if (chosenType() == Notes)
-            BuildReport();
+            buildReport();
         return;
     }
     if (note->GetNoteId() == -1)
@@ -469,7 +469,7 @@ void TfmJournal::noteChanged(const Ref<IJournalNote> &note)
     updateControls();
 }
 
-Ref<IInterface> TfmJournal::ReportManagerGetReport() const
+Ref<IInterface> TfmJournal::reportManagerGetReport() const
 {
     const auto engine = core::manager<jxReport::IreportManager>("jxReport");
     const auto source = engine ? engine->DataSource<jxReportTree::IreportDataSourceTree>() : nullptr;

@@ -23,7 +23,7 @@ using ListedPages = std::vector<ListedPage>;
 struct PageList
 {
     ListedPages pages{};
-    // Of files only.
+    // Only a list of files has these.
     QString root{}, filter{}; // the root has no slash at its end
     ListedPages selections{};
 };

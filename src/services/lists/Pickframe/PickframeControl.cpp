@@ -211,7 +211,7 @@ void TPickframeControl::fill(const TNode &row, int column, TCell &cell) const
                 .style = !live ? u"gray_text"_s : failed ? u"red"_s : QString()};
 }
 
-// From A to Z. The tree turns a descending order round, so what has to stay behind the others in both changes its sign.
+// Compares for the order from A to Z. The tree turns a descending order round, so what has to stay behind the others in both changes its sign.
 int TPickframeControl::compare(const TNode &a, const TNode &b, int column) const
 {
     static const QCollator collator = [] {

@@ -31,7 +31,7 @@ Ref<core::IExporter> FindExporter(const Ref<core::IExporter> &first, const QStri
 Ref<IjxData> GetData(core::IExporter &exporter, core::InamedValues &params, const QString &type);
 Ref<IjxData> ConvertData(const Ref<IjxData> &data, const QString &type);
 
-// With all tables, of "data" the rows that pass.
+// All tables, but of "data" only the rows that pass.
 Ref<IjxData> FilteredData(IjxData &data, const std::function<bool(core::InamedValues &row)> &passes);
 
 } // namespace jxImport

@@ -205,7 +205,7 @@ void TfrmImportMgr::addTool(const Ref<core::IPluginHelper> &tool)
         if (const auto extension = query<core::IExportExtensionOptions>(tool->CreateExtension(core::IExportExtension::iid)))
             options = extension->GetLinkCaption();
     } catch (const Exception &) {
-        // Is told when the tool is chosen.
+        // The failure is told when the tool is chosen.
     }
     const core::IPluginInfo &info = tool->Info();
     TNode *row = m_tree->add({TCell{.text = info.longCaption, .pictures = {info.Image(u"default"_s)}, .style = u"bold"_s},
@@ -396,7 +396,7 @@ void TfrmImportMgr::fillList(const Ref<jxFactory::IjxRow> &first)
     checked();
 }
 
-// In place of the list.
+// Shows the text in place of the list.
 void TfrmImportMgr::tell(const QString &text, const QString &error)
 {
     cancel();

@@ -30,7 +30,7 @@ public:
 private:
     static int levelOf(const Ref<core::ILogItem> &item) { return item->Record().kind & 0xFFFF; }
 
-    // Not before there is a message: the start of the program would wait for it.
+    // It isn't made before there is a message: the start of the program would wait for it.
     void makeBalloon()
     {
         m_menu.addAction(tr("Show History"), [this] { m_manager.RunEvent("events://history.show"); });

@@ -45,7 +45,7 @@ struct SendForm : testing::Test
         mail->GetParams()->SetValue("email::projectid", -1);
         return mail;
     }
-    // As the report engine does it.
+    // Renders as the report engine does.
     QStringList render(const Guid &format)
     {
         asked << format;

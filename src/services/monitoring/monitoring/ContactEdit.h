@@ -14,7 +14,7 @@ public:
     TfmContactEdit(const TmonObject &contact, bool hasBasicServices);
     void accept() override;
 
-    // Once it is accepted.
+    // Valid once it is accepted.
     const TmonObject &Contact() const { return m_contact; }
     bool AppliesToAll() const { return m_applyAll->isChecked(); } // the templates
     bool SwitchesServicesOn() const { return m_servicesOn; }       // the basic ones, for the weekly report

@@ -14,7 +14,7 @@ struct TMessageKind
     const char *Name;   // of its element in the file of templates
     const char *Box;
 };
-// In the order of their `ct_id`.
+// The kinds in the order of their `ct_id`.
 inline constexpr std::array<TMessageKind, 5> MessageKinds{{
     {"Failure", "cl_Failure", "failure", "cbFailure"},
     {"30 min down time", "cl_Repeat", "downtime", "cbDownTime"},

@@ -8,7 +8,7 @@ namespace monitoring {
 
 using platform::HttpOutcome;
 
-// So that no cache on the way knows it.
+// The address, changed so that no cache on the way knows it.
 static QString madeUnique(const QString &address)
 {
     const QString page = address.section(u'#', 0, 0);

@@ -13,7 +13,7 @@ using platform::Registry;
 
 namespace {
 
-// As after a new start of the program.
+// The manager as it is after a new start of the program.
 template<class I>
 Ref<I> restarted(const QString &name)
 {

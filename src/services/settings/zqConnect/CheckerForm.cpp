@@ -91,12 +91,12 @@ void TCheckerForm::start()
         ? QString()
         : QString("<br>%1<br><br><a href=\"%2\">%3</a>").arg(Advice.toHtmlEscaped(), QString::number(m_texts.helpContext + 1), m_texts.helpLink);
     if (stop.stop_requested()) {
-        Log("<br>" + stamped(m_texts.cancelledLine) + "<br>" + advice);
+        log("<br>" + stamped(m_texts.cancelledLine) + "<br>" + advice);
         showStatus(m_texts.cancelled, true);
         SetProgress(0);
     } else {
         LogLine(tr("Done"));
-        Log(advice.isEmpty() ? "<br>" + Success : advice);
+        log(advice.isEmpty() ? "<br>" + Success : advice);
         showStatus(advice.isEmpty() ? m_texts.succeeded : m_texts.failed, !advice.isEmpty());
     }
     m_running.reset();
@@ -109,7 +109,7 @@ void TCheckerForm::showStatus(const QString &text, bool isAlert)
     styled(isAlert ? "red_alert" : "text", m_status)->update();
 }
 
-void TCheckerForm::Log(const QString &html)
+void TCheckerForm::log(const QString &html)
 {
     m_log += html;
     m_view->setHtml(QString(m_template).replace("%ZUZ_UI_CSS_STYLE_FILE%", zqVaxoUtils::GetUICSSFilename(true), Qt::CaseInsensitive)
@@ -119,17 +119,17 @@ void TCheckerForm::Log(const QString &html)
 
 void TCheckerForm::LogLine(const QString &text)
 {
-    Log(stamped(text) + "<br>");
+    log(stamped(text) + "<br>");
 }
 
 void TCheckerForm::BeginStep(const QString &text, int attempt)
 {
-    Log(stamped(text) + (attempt > 1 ? tr(", attempt %1...").arg(attempt) + u' ' : "... "));
+    log(stamped(text) + (attempt > 1 ? tr(", attempt %1...").arg(attempt) + u' ' : "... "));
 }
 
 void TCheckerForm::StepFailed(const QString &why)
 {
-    Log("<span class=\"reddish\">" + tr("failed") + "</span><br>");
+    log("<span class=\"reddish\">" + tr("failed") + "</span><br>");
     LogLine(why);
 }
 

@@ -33,7 +33,7 @@ protected:
     QString Success;                             // HTML, for when it hasn't
 
     void BeginStep(const QString &text, int attempt = 1);
-    void StepSucceeded() { Log("OK<br>"); }
+    void StepSucceeded() { log("OK<br>"); }
     void StepFailed(const QString &why);
     void LogLine(const QString &text);
     void SetProgress(int steps); // of three
@@ -42,7 +42,7 @@ protected:
     void reject() override;
 
 private:
-    void Log(const QString &html);
+    void log(const QString &html);
     void start();
     void showStatus(const QString &text, bool isAlert = false);
 

@@ -1,8 +1,8 @@
 #pragma once
 // The audit's own database, DB/radovoz.qdb, and its other files.
 #include "platform/database/Database.h"
-#include "radovoz/FormData.h"
-#include "radovoz/Orphans.h"
+#include "radovoz/scan/FormData.h"
+#include "radovoz/scan/Orphans.h"
 
 namespace radovoz {
 

@@ -1,7 +1,7 @@
 #pragma once
 // What window, reports and task ask about a crawl. Pages and links are in memory: no question goes to the database, so one for
 // each row is fine. Any thread; but during a scan the crawler holds the lock for long, so the window asks TSite::TakeProgress().
-#include "radovoz/PageFlags.h"
+#include "radovoz/scan/PageFlags.h"
 
 namespace radovoz {
 
@@ -63,7 +63,7 @@ public:
     QList<int> GetBrokenAnchorPages() const { return Select({.all = qpBrokenAnchor}); }
     QList<int> GetBadPages() const; // whose error may pass
 
-    // As of the end of the last scan.
+    // These tell the state at the end of the last scan.
     QList<int> GetParentsOfBrokenPages() const { return Select({.all = qpHoldsBroken}); }
     QList<int> GetParentsOfBrokenInternal() const { return Select({.all = qpHoldsBrokenInternal}); }
     QList<int> GetParentsOfBrokenExternal() const { return Select({.all = qpHoldsBrokenExternal}); }

@@ -3,7 +3,7 @@
 #include "platform/objects/Text.h"
 #include "platform/threads/Messages.h"
 #include "radovoz/AuditUtils.h"
-#include "radovoz/ScanRun.h"
+#include "radovoz/scan/ScanRun.h"
 #include "scanner/uScanner.h"
 #include "zqBase/BaseThread.h"
 #include <QDir>
@@ -16,8 +16,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Below zero, where no window's handle or object's address lies. A group that was cancelled takes no job for a while, so each
-// activity has its own.
+// The group lies below zero, where no window's handle or object's address lies. A group that was cancelled takes no job for a
+// while, so each activity has its own.
 core::JobGroup newJobGroup()
 {
     static std::atomic<core::JobGroup> last = -1000;
@@ -417,7 +417,7 @@ std::optional<int> TSite::AddForm(int page, const TFormSubmission &submission)
     return result;
 }
 
-// Of forms that were filled in after the saved scan. One that was stopped asks for them when it goes on.
+// Marks the results of forms that were filled in after the saved scan. One that was stopped asks for them when it goes on.
 void TSite::markWaitingForms()
 {
     for (const TLinkInfo &link : IsPartial() ? QList<TLinkInfo>() : m_storage->GetFormLinks()) {

@@ -10,12 +10,12 @@
 // It belongs to the main thread, and does what takes long in jobs. What is const may also be called by these.
 #include "core/Coreinst.h"
 #include "core/Jobs.h"
-#include "radovoz/OrphanSearch.h"
-#include "radovoz/AuditCounts.h"
+#include "radovoz/scan/OrphanSearch.h"
+#include "radovoz/scan/AuditCounts.h"
 #include "radovoz/Behavior.h"
 #include "radovoz/Configurator.h"
 #include "radovoz/Datas.h"
-#include "radovoz/SiteTree.h"
+#include "radovoz/window/SiteTree.h"
 #include <QElapsedTimer>
 #include <QSet>
 

@@ -4,7 +4,7 @@
 #include "jxFactory/Data.h"
 #include "framework/contracts/SeveralReports.h"
 #include "platform/objects/Text.h"
-#include "radovoz/Reports.h"
+#include "radovoz/reports/Reports.h"
 #include "zqBase/BaseThread.h"
 #include <QScopeGuard>
 

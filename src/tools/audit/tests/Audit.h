@@ -59,7 +59,7 @@ public:
         return outcome;
     }
 
-    // As the options dialog and the settings page do.
+    // Changes the options as the options dialog and the settings page do.
     void change(const std::function<void(radovoz::TAuditOptions &)> &edit)
     {
         radovoz::TAuditOptions options = *m_site->Config().Options();

@@ -1,6 +1,6 @@
 // The options dialog of a project, and the audit's page of the settings dialog.
 #include "Audit.h"
-#include "radovoz/uInspectcfgFrm.h"
+#include "radovoz/window/uInspectcfgFrm.h"
 #include "zqVaxoNav/SettingsPages.h"
 #include <QApplication>
 #include <QListWidget>
@@ -12,7 +12,7 @@ using Inspectcfg::Registry2Record;
 
 namespace {
 
-// On its page, which is shown.
+// The widget on its page, which is shown.
 template<class Widget>
 Widget *control(QWidget &window, const char *name)
 {

@@ -3,7 +3,7 @@
 #include "SampleSite.h"
 #include "modal.h"
 #include "platform/system/Files.h"
-#include "radovoz/FTPdirSelect.h"
+#include "radovoz/window/FTPdirSelect.h"
 #include <QListWidget>
 #include <QTemporaryDir>
 #include <QTreeWidget>

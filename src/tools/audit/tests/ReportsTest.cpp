@@ -3,8 +3,8 @@
 #include "framework/contracts/Renderers.h"
 #include "platform/system/Application.h"
 #include "platform/system/Files.h"
-#include "radovoz/ReportFile.h"
-#include "radovoz/Reports.h"
+#include "radovoz/reports/ReportFile.h"
+#include "radovoz/reports/Reports.h"
 #include "zqBase/BaseThread.h"
 #include <QDir>
 #include <QRegularExpression>

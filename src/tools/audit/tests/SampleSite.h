@@ -7,8 +7,8 @@
 #pragma once
 #include "WebServer.h"
 #include "platform/network/Urls.h"
-#include "radovoz/AuditCounts.h"
 #include "radovoz/RadovozStorage.h"
+#include "radovoz/scan/AuditCounts.h"
 #include <atomic>
 
 class SampleSite

@@ -29,7 +29,7 @@ int requestsFor(const WebServer &server, const QByteArray &path)
     return int(std::count_if(requests.begin(), requests.end(), [&](const WebRequest &request) { return request.path == path; }));
 }
 
-// Until the chain of deep pages is reached, and the silent server.
+// Scans until the chain of deep pages is reached, and the silent server.
 void startAndHang(SampleSite &sample, Audit &audit)
 {
     sample.silent = true;

@@ -7,7 +7,7 @@
 #include "jxFactory/Data.h"
 #include "platform/system/Files.h"
 #include "radovoz/Datas.h"
-#include "radovoz/Reports.h"
+#include "radovoz/reports/Reports.h"
 #include <QCheckBox>
 #include <QDir>
 

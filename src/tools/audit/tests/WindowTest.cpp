@@ -360,7 +360,7 @@ TEST_F(Window, BuildsReportsAndKeepsThemInTheHistory)
         EXPECT_EQ(bool(offered & 1 << 4), publishable) << id;
     }
 
-    // As after a backup was restored.
+    // After a backup was restored, reports may be there without the site's data.
     close();
     TRadovozStorage::DeleteSiteData(m_project);
     open();

@@ -45,11 +45,11 @@ TConsole::TConsole() : History(new zqVaxoNav::TBackForward(zqStSkins::icon("main
     });
     connect(this, &BrowserView::loaded, this, [this] {
         IsBusy = false;
-        AddHistoryEntry();
+        addHistoryEntry();
     });
     connect(this, &BrowserView::titleChanged, this, [this] {
         if (!IsBusy) // a script has turned the page
-            AddHistoryEntry();
+            addHistoryEntry();
     });
     connect(this, &BrowserView::scriptError, this, [this](const QString &text, const QString &source, int line) {
         if (!std::exchange(m_hasFailedScript, true))
@@ -70,7 +70,7 @@ void TConsole::Clear()
     StatusText.clear();
 }
 
-void TConsole::AddHistoryEntry()
+void TConsole::addHistoryEntry()
 {
     if (address().startsWith(u"http")) {
         History->Add(std::make_shared<THistoryItem>(address(), title()));
@@ -81,28 +81,28 @@ void TConsole::AddHistoryEntry()
 
 void TConsole::LogIn(const TAccount &account)
 {
-    watchForms([this, &account](const FormField &field) { return LoginFieldValue(account, field); });
+    watchForms([this, &account](const FormField &field) { return loginFieldValue(account, field); });
     load(account.Engine->LoginUrl());
 }
 
-std::optional<QString> TConsole::LoginFieldValue(const TAccount &account, const FormField &field)
+std::optional<QString> TConsole::loginFieldValue(const TAccount &account, const FormField &field)
 {
     const TSearchEngineLoginInfo &info = account.Engine->LoginInfo;
     const QString name = field.name.toLower();
     if (name.isEmpty() || !mayGetPassword(QUrl(field.address), QUrl(account.Engine->LoginUrl())))
         return {};
     if (name == info.LoginFieldName) {
-        SelectInputByName(name);
+        selectInputByName(name);
         return account.Login;
     }
     if (name != info.PasswordFieldName)
         return {};
     watchForms({}); // the console's own forms may have fields of these names
-    SelectInputByName(info.NeedCode ? info.SecurityCodeField : name);
+    selectInputByName(info.NeedCode ? info.SecurityCodeField : name);
     return DecodePassword(account.PasswordData);
 }
 
-void TConsole::SelectInputByName(const QString &name)
+void TConsole::selectInputByName(const QString &name)
 {
     const QString names = QString::fromUtf8(QJsonDocument(QJsonArray{name}).toJson(QJsonDocument::Compact));
     QTimer::singleShot(0, this, [=, this] { // after the values are in

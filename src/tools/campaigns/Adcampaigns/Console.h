@@ -30,9 +30,9 @@ Q_SIGNALS:
     void firstScriptError(const QString &text, const QString &source, int line); // of a page
 
 private:
-    void AddHistoryEntry();
-    std::optional<QString> LoginFieldValue(const TAccount &account, const FormField &field);
-    void SelectInputByName(const QString &name);
+    void addHistoryEntry();
+    std::optional<QString> loginFieldValue(const TAccount &account, const FormField &field);
+    void selectInputByName(const QString &name);
 
     bool m_hasFailedScript = false;
 };

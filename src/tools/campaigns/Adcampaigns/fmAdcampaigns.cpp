@@ -57,7 +57,7 @@ QToolButton *buttonFor(QAction *action)
 
 TfmAdcampaigns::~TfmAdcampaigns()
 {
-    // Before the data that they show.
+    // The rows go before the data that they show.
     if (m_tree) {
         m_tree->disconnect(this);
         m_tree->Clear();
@@ -104,7 +104,7 @@ void TfmAdcampaigns::makeActions()
     acCreateAccount = action("acCreateAccount", tr("Add an account dataset"), "main/add", [this] { createAccount(); });
     acEditAccount = action("acEditAccount", tr("Edit account dataset"), "main/edit/edit", [this] { editAccount(); });
     acDeleteAccount = action("acDeleteAccount", tr("Delete account dataset"), "main/edit/delete", [this] { deleteAccount(); });
-    acLoginAccount = action("acLoginAccount", tr("Log In to Account"), "main/connected", [this] { LogIn(); });
+    acLoginAccount = action("acLoginAccount", tr("Log In to Account"), "main/connected", [this] { logIn(); });
     acLogoutAccount = action("acLogoutAccount", tr("Log Out Account"), "main/disconnected", [this] {
         dropConsole(*m_node);
         showPage();
@@ -189,7 +189,7 @@ QWidget *TfmAdcampaigns::makeBrowserSide()
 {
     m_general = named("HtmlViewer", new jxaddctl::TJXHTMLViewer([this](const QString &) { chooseEngines(); }));
     m_general->setFrameShape(QFrame::NoFrame);
-    m_info = new TInfoPage({acCreateAccount, acOpenLastSession, acLoginAccount, acEditAccount, acDeleteAccount, [this](int index) { GoToPage(index); }});
+    m_info = new TInfoPage({acCreateAccount, acOpenLastSession, acLoginAccount, acEditAccount, acDeleteAccount, [this](int index) { goToPage(index); }});
     m_info->setContextMenuPolicy(Qt::CustomContextMenu);
     connect(m_info, &QWidget::customContextMenuRequested, this, [this](const QPoint &place) {
         QMenu menu(this);
@@ -231,7 +231,7 @@ void TfmAdcampaigns::addCommands(QMenu &menu, bool withPages)
     if (withPages && (!account() || console())) {
         QMenu *pages = menu.addMenu(tr("Go to page"));
         for (int index = 0; const QString &name : {tr("Login"), tr("Sign Up"), tr("Learn More")}) {
-            pages->addAction(name, this, [this, index] { GoToPage(index); })->setEnabled(index < engine()->Pages.size());
+            pages->addAction(name, this, [this, index] { goToPage(index); })->setEnabled(index < engine()->Pages.size());
             ++index;
         }
     }
@@ -456,12 +456,12 @@ void TfmAdcampaigns::dropConsole(TBasePPCObject &node)
     console->deleteLater();
 }
 
-void TfmAdcampaigns::GoToPage(int index)
+void TfmAdcampaigns::goToPage(int index)
 {
     browse([url = engine()->Pages.value(index).Url](TConsole &console) { console.load(url); });
 }
 
-void TfmAdcampaigns::LogIn()
+void TfmAdcampaigns::logIn()
 {
     if (!DecodePassword(account()->PasswordData)) {
         QMessageBox::warning(this, tr("Error"), tr("The password was stored by another user or on another machine, and cannot be read. Please enter it again."));

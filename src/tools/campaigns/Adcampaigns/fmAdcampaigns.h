@@ -63,8 +63,8 @@ private:
     void browse(std::function<void(TConsole &)> start);
     TConsole *makeConsole(TBasePPCObject &node);
     void dropConsole(TBasePPCObject &node);
-    void GoToPage(int index);
-    void LogIn();
+    void goToPage(int index);
+    void logIn();
     void backToInfoPage();
 
     void chooseEngines();

@@ -162,14 +162,14 @@ void TPPCDataManager::StampLastLogin(TAccount &account)
 void TPPCDataManager::SaveChanges()
 {
     for (TSearchEngine &engine : Engines) {
-        SaveNote(engine, "SE");
+        saveNote(engine, "SE");
         for (TAccount &account : engine.Accounts)
-            SaveNote(account, "ACCOUNTS");
-        SaveSession(engine);
+            saveNote(account, "ACCOUNTS");
+        saveSession(engine);
     }
 }
 
-void TPPCDataManager::SaveNote(TBasePPCObject &node, const QString &table)
+void TPPCDataManager::saveNote(TBasePPCObject &node, const QString &table)
 {
     if (!node.NoteChanged)
         return;
@@ -182,7 +182,7 @@ void TPPCDataManager::SaveNote(TBasePPCObject &node, const QString &table)
     node.NoteChanged = false;
 }
 
-void TPPCDataManager::SaveSession(TSearchEngine &engine)
+void TPPCDataManager::saveSession(TSearchEngine &engine)
 {
     if (!engine.Session.Changed)
         return;

@@ -94,8 +94,8 @@ public:
     void SaveChanges(); // of notes and sessions; what fails stays changed
 
 private:
-    void SaveNote(TBasePPCObject &node, const QString &table);
-    void SaveSession(TSearchEngine &engine);
+    void saveNote(TBasePPCObject &node, const QString &table);
+    void saveSession(TSearchEngine &engine);
 
     platform::Database m_database;
 };

@@ -113,7 +113,7 @@ void TBlockView::ShowState()
     arrange();
 }
 
-// By hand: a page may have 150 of these, and layouts for them would take most of its time.
+// Arranges by hand: a page may have 150 of these, and layouts for them would take most of its time.
 void TBlockView::arrange()
 {
     const QRect inner = rect().adjusted(Margin, 0, -Margin, 0);

@@ -169,7 +169,7 @@ void TDashBoardReport::nameProjects()
     }
 }
 
-// In the title when it is the same for all projects, else in each block.
+// The legend stands in the title when it is the same for all projects, else in each block.
 void TDashBoardReport::placeLegend(int row)
 {
     const qsizetype first = row * m_projects.size();

@@ -52,7 +52,7 @@ private:
     std::shared_ptr<TRefreshJob> m_job;
 };
 
-// As a job of the shared queue.
+// Runs it as a job of the shared queue.
 void RunOnWorker(std::function<void()> work);
 
 } // namespace dashboard

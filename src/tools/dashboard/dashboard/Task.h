@@ -10,7 +10,7 @@ struct TDashboardTaskConfig
     void fields(auto &&field) { field("ProfileID", ProfileID); }
 };
 
-// Of a stored profile, which has to be saved afterwards.
+// Adds the jobs of a stored profile, which has to be saved afterwards.
 void AddProfileJobs(TDashboardProfile &profile);
 void RemoveProfileJobs(TDashboardProfile &profile); // none of them while one runs: it throws then
 void CheckJobsAtRest(const TDashboardProfile &profile); // throws the same

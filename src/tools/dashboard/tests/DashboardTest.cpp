@@ -129,7 +129,7 @@ void expectRefusal(QDialog &dialog, const QString &why)
     EXPECT_TRUE(dialog.isVisible());
 }
 
-// Of the host's manager of windows, what opens one.
+// That part of the host's manager of windows that opens one.
 struct Forms : Extend<core::TExtensionManager, core::IPluginFormManager>
 {
     using Helper = Ref<core::IPluginFormHelper>;

@@ -360,7 +360,7 @@ void TDat::DeleteProject(int id)
     change([&](Change &change) {
         for (const TBasket &basket : readBaskets(change.transaction, id))
             change.removeBasket(basket.Id);
-        // Also of those that were deleted or merged before.
+        // This deletes also the rows of baskets that were deleted or merged before.
         change.transaction.execute("DELETE FROM KW_ANALYZE V WHERE BASKET_ID > 0 AND NOT " + isOfProject
                                    + " AND NOT EXISTS (SELECT 1 FROM KW_BASKET_LIST K WHERE K.ID = V.BASKET_ID)");
         change.transaction.execute("DELETE FROM KW_ANALYZE WHERE BASKET_ID = :OWNER AND " + isOfProject, id);

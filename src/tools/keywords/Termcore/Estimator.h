@@ -18,7 +18,7 @@ struct TEstimatorQuestion
     std::function<QString(const QByteArray &picture)> SolveCaptcha;
 };
 
-// By case-folded phrase, the figures that the service has told. Waits; a failure throws, and after a stop there is what had come.
+// The figures that the service has told, by case-folded phrase. Waits; a failure throws, and after a stop there is what had come.
 using TEstimates = QHash<QString, QHash<TMeasure, QString>>;
 TEstimates RunTrafficEstimator(const TEstimatorQuestion &question, std::stop_token stop);
 

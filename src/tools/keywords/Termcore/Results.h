@@ -14,7 +14,7 @@ TValue TotalValue(const TViewData &view, TMeasure measure, int keyword, int posi
 // Position and addresses replace those of the last query together, and the figures of its addresses go with it.
 void StoreRanking(TDat &dat, const TViewData &view, int keyword, const TQueryResult &result, const TScan &scan);
 
-// With the typed phrases, whether the service names them or not.
+// The result has the typed phrases, whether the service names them or not.
 QList<TNewKeyword> SuggestionsOf(const Sessionxml::TSearchesAnswer &answer, const QStringList &typed);
 
 } // namespace Termcore

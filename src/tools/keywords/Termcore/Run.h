@@ -18,7 +18,7 @@ struct TRunOutcome
 {
     TRunKind Kind = rkNone;
     bool Stopped = false;
-    // Of META keywords, the competitors' or the own: -1 no page could be read, 0 they have none, else how many were taken.
+    // What became of META keywords, the competitors' or the own: -1 no page could be read, 0 they have none, else how many were taken.
     int Found = 1;
 };
 

@@ -27,7 +27,7 @@ QString MenuText(QString text)
 std::function<void()> TBasketMenus::change(std::function<void()> command)
 {
     return [this, command = std::move(command)] {
-        Attempt(&m_window, command);
+        RunOrTell(&m_window, command);
         OnChanged();
         TellTooLong(&m_window, m_dat);
     };

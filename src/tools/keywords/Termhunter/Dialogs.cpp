@@ -80,7 +80,7 @@ bool ShowMessage(QWidget *window, QMessageBox::Icon icon, const QString &text, c
     return box.exec() == QMessageBox::Yes;
 }
 
-void Attempt(QWidget *window, const std::function<void()> &command)
+void RunOrTell(QWidget *window, const std::function<void()> &command)
 {
     try {
         command();

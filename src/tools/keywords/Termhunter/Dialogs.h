@@ -9,7 +9,7 @@ namespace Termhunter {
 
 // The text is plain: it may hold the name of a basket. A question has Yes and No; true for Yes.
 bool ShowMessage(QWidget *window, QMessageBox::Icon icon, const QString &text, const QString &title = {});
-void Attempt(QWidget *window, const std::function<void()> &command); // tells why it has failed
+void RunOrTell(QWidget *window, const std::function<void()> &command); // tells why it has failed
 
 void TellTooLong(QWidget *window, Termcore::TDat &dat); // what the basket has left out
 

@@ -7,7 +7,7 @@ class TTree;
 
 namespace Termhunter {
 
-// Of the basket as the view's tree shows it; none without the report engine.
+// A report of the basket as the view's tree shows it; none without the report engine.
 Ref<IInterface> NewViewReport(const Termcore::TViewData &view, zqStSkinTree::TTree &tree);
 
 } // namespace Termhunter

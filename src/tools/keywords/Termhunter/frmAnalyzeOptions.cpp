@@ -165,7 +165,7 @@ QWidget *TfrmKWAnalyzeOptions::rankingPanel()
 {
     m_engine = named("lbRankingSE", text({}, "bold"));
     m_depth = named("lbRankingDepth", text({}, "hint_text"));
-    const auto configure = [this] { Attempt(this, [this] { configureRanking(); }); };
+    const auto configure = [this] { RunOrTell(this, [this] { configureRanking(); }); };
     return named("pnlRanking", indented(row({grow(column({m_engine, m_depth}, 2)),
                                              named("btnConfigureRanking", zqStSkinCtrls::button(tr("Configure..."), configure))})));
 }

@@ -1,9 +1,9 @@
-// The keyword tool's window. Its views share their controls: SwitchView() moves these to the view's page, RefreshView() shows its
+// The keyword tool's window. Its views share their controls: switchView() moves these to the view's page, refreshView() shows its
 // rows, and showState() says what can be done.
 #include "Coreforms/Plugformbase.h"
 #include "JXSECmn/Engines.h"
 #include "JXSEDialogs/ShowErrors.h"
-#include "Posicore/uVisitorAct.h"
+#include "Posicore/scan/uVisitorAct.h"
 #include "Termcore/Export.h"
 #include "Termcore/Lists.h"
 #include "Termhunter/BasketMenus.h"
@@ -104,9 +104,9 @@ private:
     bool hasSearchBox() const { return m_view == vwSuggestions || m_view == vwSpy; }
     TKeywordList &list() const { return *m_lists[m_view]; }
     TKeywordList &basketList() const { return FindsKeywords(m_view) ? *m_basket : list(); }
-    void SwitchView();
-    void RefreshView();
-    void ShowPanels();
+    void switchView();
+    void refreshView();
+    void showPanels();
     QString suggestionsHint() const;
     void showState();
     void showSearchBox();
@@ -123,7 +123,7 @@ private:
     void checkAll(bool checked);
     void editOptions();
     void addSelectionToBasket();
-    void SearchPhraseWith(int engine);
+    void searchPhraseWith(int engine);
 
     const bool m_online = zqBase::HasOnlineService();
     std::unique_ptr<TDat> m_dat;
@@ -230,8 +230,8 @@ void TTermhunterForm::makeTabs()
     m_steps->setCurrentIndex(FindsKeywords(open.Front) ? 0 : open.Front == vwPpc ? 2 : 1);
     for (QTabWidget *each : {m_steps, m_findTabs, m_seoTabs}) {
         connect(each, &QTabWidget::currentChanged, this, [this] {
-            Attempt(this, [this] { saveSearchBox(); });
-            Attempt(this, [this] { SwitchView(); });
+            RunOrTell(this, [this] { saveSearchBox(); });
+            RunOrTell(this, [this] { switchView(); });
         });
     }
 }
@@ -241,7 +241,7 @@ QAction *TTermhunterForm::command(const char *name, const QString &text, Action 
     const auto action = named(name, new QAction(text, this));
     action->setShortcut(keys);
     action->setShortcutContext(Qt::WidgetWithChildrenShortcut);
-    connect(action, &QAction::triggered, this, [this, run = std::move(run)] { Attempt(this, run); });
+    connect(action, &QAction::triggered, this, [this, run = std::move(run)] { RunOrTell(this, run); });
     m_commands.append({action, std::move(isPossible)});
     return action;
 }
@@ -259,7 +259,7 @@ TKeywordList *TTermhunterForm::makeList(TKeywordList::TRows rows, const char *na
 {
     const auto made = new TKeywordList(rows, name, layout ? UiKey + u'\\' + layout : QString(), *m_run, [this](const QString &link) { follow(link); });
     addListCommands(*made, rows, view);
-    made->OnCheck = [this](int keyword, bool checked) { Attempt(this, [&] { check(keyword, checked); }); };
+    made->OnCheck = [this](int keyword, bool checked) { RunOrTell(this, [&] { check(keyword, checked); }); };
     connect(&made->Tree(), &TTree::OnNodeSelected, this, &TTermhunterForm::showState);
     if (rows == TKeywordList::Suggestions)
         connect(&made->Tree(), &TTree::OnNodeDblClick, m_toBasket, &QAction::trigger);
@@ -299,7 +299,7 @@ void TTermhunterForm::addListCommands(TKeywordList &list, TKeywordList::TRows ro
             engines->clear();
             QList<QIcon> pictures;
             for (const auto &engine : JXSECmn::GetSEIds(toolRankings, QList<int>{seGoogle, seYahoo}, pictures))
-                engines->addAction(pictures.value(engine.ImageIndex), engine.Name, [this, id = engine.Id] { Attempt(this, [&] { SearchPhraseWith(id); }); });
+                engines->addAction(pictures.value(engine.ImageIndex), engine.Name, [this, id = engine.Id] { RunOrTell(this, [&] { searchPhraseWith(id); }); });
         });
         m_commands.append({engines->menuAction(), hasSelection});
     } else {
@@ -425,8 +425,8 @@ QWidget *TTermhunterForm::makeAnalysisSheet()
     connect(m_checkedOnly, &QCheckBox::clicked, this, [this](bool checked) {
         TOptions options = m_dat->Options();
         options.CheckedOnly(m_view) = checked;
-        Attempt(this, [&] { m_dat->SetOptions(options); });
-        RefreshView();
+        RunOrTell(this, [&] { m_dat->SetOptions(options); });
+        refreshView();
     });
     m_alert = named("pnAlert",
         notice(Notice::Warning, tr("You have selected more than 30 keywords, the competitor analysis may take some time to complete."))->closable());
@@ -454,14 +454,14 @@ void TTermhunterForm::listen()
     const auto delayed = [this](QTimer &timer, int delay, Action show) {
         timer.setSingleShot(true);
         timer.setInterval(delay);
-        timer.callOnTimeout(this, [=, this] { Attempt(this, show); });
+        timer.callOnTimeout(this, [=, this] { RunOrTell(this, show); });
         return [&timer] {
             if (!timer.isActive())
                 timer.start();
         };
     };
     delayed(m_typed, 200, [this] { showSuggestionsOfText(); });
-    m_run->OnRowsChanged = delayed(m_rowsChanged, 200, [this] { RefreshView(); });
+    m_run->OnRowsChanged = delayed(m_rowsChanged, 200, [this] { refreshView(); });
     m_run->OnCellsChanged = delayed(m_cellsChanged, 100, [this] {
         list().Repaint();
         basketList().Repaint();
@@ -469,7 +469,7 @@ void TTermhunterForm::listen()
     });
     m_run->OnProgress = [this](const QString &address) {
         m_reading = address;
-        ShowPanels();
+        showPanels();
     };
     m_run->OnFailure = [this](const QString &text) {
         QMetaObject::invokeMethod(this, [=, this] { ShowMessage(this, QMessageBox::Warning, text); }, Qt::QueuedConnection);
@@ -477,20 +477,20 @@ void TTermhunterForm::listen()
     m_run->OnCaptcha = [this](const QByteArray &picture, auto answer) { m_captcha = ShowCaptchaDialog(this, picture, std::move(answer)); };
     m_run->OnFinish = [this](const TRunOutcome &outcome) { finished(outcome); };
 
-    m_menus->OnChanged = [this] { RefreshView(); };
+    m_menus->OnChanged = [this] { refreshView(); };
     m_menus->OnRefreshWanted = [this] { m_refresh->trigger(); };
-    m_menus->OnOwnKeywordsWanted = [this] { Attempt(this, [this] { start([this] { m_run->ImportOwnKeywords(); }); }); };
+    m_menus->OnOwnKeywordsWanted = [this] { RunOrTell(this, [this] { start([this] { m_run->ImportOwnKeywords(); }); }); };
 
     m_configListener = core::Subscription(ConfigChannel, [this](const auto &, int, const QVariant &) {
         m_highlight = THighlight::Read();
-        RefreshView();
+        refreshView();
     });
     m_notifyListener = core::Subscription("notify.services", [this](const auto &, int code, const QVariant &) {
         constexpr int VisitorOfferAnswered = -1976;
         if (code == VisitorOfferAnswered)
             dropUnwantedVisits();
         if (code == VisitorOfferAnswered || (code >= 1 && code <= 3))
-            RefreshView();
+            refreshView();
     });
 }
 
@@ -501,7 +501,7 @@ void TTermhunterForm::SetProject(const Ref<core::ISiteGeneric> &project)
     m_dat->OpenProject(project->GetId(), project->GetUrl());
     SetSiteGeneric(project);
     dropUnwantedVisits();
-    SwitchView();
+    switchView();
 }
 
 // Who has no source of visits, and has declined the offer of one, doesn't want their column.
@@ -542,7 +542,7 @@ void TTermhunterForm::DeStartUp()
     saveSearchBox();
 }
 
-void TTermhunterForm::SwitchView()
+void TTermhunterForm::switchView()
 {
     const int step = m_steps->currentIndex();
     m_view = step == 0 ? viewOf(*m_findTabs) : step == 1 ? viewOf(*m_seoTabs) : vwPpc;
@@ -583,10 +583,10 @@ void TTermhunterForm::showSuggestionsOfText()
     m_found = 1;
     if (FindsKeywords(m_view) && isIdle())
         m_dat->ShowSuggestions(SearchKey(m_view, m_searchBox->currentText(), m_dat->ProjectId()));
-    RefreshView();
+    refreshView();
 }
 
-void TTermhunterForm::RefreshView()
+void TTermhunterForm::refreshView()
 {
     m_rowsChanged.stop();
     if (std::exchange(m_shownBasket, m_dat->Basket().Id) != m_dat->Basket().Id)
@@ -598,7 +598,7 @@ void TTermhunterForm::RefreshView()
     m_hasOtherBaskets = m_dat->Baskets().size() > 1;
     for (QPushButton *chooser : std::as_const(m_basketButtons))
         chooser->setText(MenuText(m_dat->Basket().Name));
-    ShowPanels();
+    showPanels();
     showState();
 }
 
@@ -628,7 +628,7 @@ QString TTermhunterForm::suggestionsHint() const
     return QString("Spy_on_competitors_left_panel_%1.html").arg(m_found < 0 ? "WrongURL" : m_found == 0 ? "NoMeta" : "empty");
 }
 
-void TTermhunterForm::ShowPanels()
+void TTermhunterForm::showPanels()
 {
     const bool isEmpty = m_dat->Keywords().isEmpty();
     if (!FindsKeywords(m_view))
@@ -715,7 +715,7 @@ void TTermhunterForm::start(const Action &run)
     m_reading.clear();
     if (m_run->Kind() == rkSearch || m_run->Kind() == rkAnalysis)
         m_rulesChanged.remove(m_view);
-    RefreshView();
+    refreshView();
 }
 
 void TTermhunterForm::finished(const TRunOutcome &outcome)
@@ -725,7 +725,7 @@ void TTermhunterForm::finished(const TRunOutcome &outcome)
         return workDone();
     if (outcome.Kind == rkSearch && !outcome.Stopped)
         m_found = outcome.Found;
-    RefreshView();
+    refreshView();
     if (outcome.Stopped)
         return;
     if (outcome.Kind == rkOwnKeywords) {
@@ -765,7 +765,7 @@ void TTermhunterForm::checkAll(bool checked)
 {
     m_dat->SetAllChecked(m_view, checked);
     if (m_dat->Options().CheckedOnly(m_view))
-        return RefreshView();
+        return refreshView();
     list().Tree().repaintCells();
     showState();
 }
@@ -774,16 +774,16 @@ void TTermhunterForm::editOptions()
 {
     if (EditAnalyzeOptions(this, *m_dat, m_view))
         m_rulesChanged += m_view;
-    RefreshView();
+    refreshView();
 }
 
 void TTermhunterForm::addSelectionToBasket()
 {
     CopyToBasket(*m_dat, *m_data, list().SelectedKeywords());
-    RefreshView();
+    refreshView();
 }
 
-void TTermhunterForm::SearchPhraseWith(int engine)
+void TTermhunterForm::searchPhraseWith(int engine)
 {
     const QList<int> selected = list().SelectedKeywords();
     if (selected.size() > MostBrowserWindows) {

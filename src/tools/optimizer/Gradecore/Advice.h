@@ -13,7 +13,7 @@ struct TAdvice
     bool IsFault = false; // else it tells what is in order
 };
 
-// In the order of the parameters. What has no value gets none, nor what belongs to a parameter with a fault.
+// The advice in the order of the parameters. What has no value gets none, nor what belongs to a parameter with a fault.
 QList<TAdvice> Advise(const TdmSeData &rules, const TAnalyseValues &values);
 
 } // namespace Gradecore

@@ -162,7 +162,7 @@ std::optional<QString> Loader::styleSheet(const QString &address, const TPageSou
     return result.ok() ? std::optional(QString::fromUtf8(result.body)) : std::nullopt;
 }
 
-// In rounds, since only a sheet that has come tells what it imports.
+// Fetches in rounds, since only a sheet that has come tells what it imports.
 void fetchStyleSheets(TJobThread &job, const Loader &loader, std::vector<TPageSource *> pages)
 {
     struct Sheet

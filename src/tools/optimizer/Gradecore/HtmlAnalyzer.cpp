@@ -48,7 +48,7 @@ bool isWithinLine(const Node &node)
                           u"strike", u"bdi", u"bdo", u"data", u"wbr", u"nobr"});
 }
 
-// As the page writes it, references and all. An element whose end tag is missing ends where `ends` says.
+// The text as the page writes it, references and all. An element whose end tag is missing ends where `ends` says.
 QString rawText(const Node &root, bool (*ends)(const Node &) = nullptr, bool withCode = true)
 {
     QString text;
@@ -75,7 +75,7 @@ QString rawText(const Node &root, bool (*ends)(const Node &) = nullptr, bool wit
     return text;
 }
 
-// Of the outermost elements that are wanted, in the order of the page.
+// The texts of the outermost elements that are wanted, in the order of the page.
 QStringList rawTexts(const Node &root, const std::function<bool(const Node &)> &wanted)
 {
     QStringList texts;
@@ -90,7 +90,7 @@ QStringList rawTexts(const Node &root, const std::function<bool(const Node &)> &
     return texts;
 }
 
-// Of all that are wanted, since none of them can lie in another.
+// The texts of all that are wanted, since none of them can lie in another.
 QStringList unnestedTexts(const Node &root, bool (*wanted)(const Node &), QStringView name = {})
 {
     QStringList texts;
@@ -131,7 +131,8 @@ QString shown(const QString &text)
     return text.isEmpty() ? TAG_MISSING : FindingBegin + BreakableText(shortened(text)) + FindingEnd;
 }
 
-// With nothing but blanks and commas between: not in "tea. Tea is" or "date.date", nor from a heading to its text.
+// True when it stands twice with nothing but blanks and commas between: not in "tea. Tea is" or "date.date", nor from a heading to
+// its text.
 bool followsItself(const QString &phrase, QString rawText)
 {
     static const QRegularExpression signs(uR"([^\w\s,'’]+)"_s, QRegularExpression::UseUnicodePropertiesOption);

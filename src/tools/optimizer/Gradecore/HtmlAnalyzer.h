@@ -15,8 +15,8 @@ struct TSEViewResult
 };
 using TSEViewResults = std::vector<TSEViewResult>;
 
-// By the ids of the rule base's parameters. A value is markup for the report: a number, a token such as TI2_YES, or escaped text.
-// What couldn't be measured has none.
+// The values by the ids of the rule base's parameters. A value is markup for the report: a number, a token such as TI2_YES, or
+// escaped text. What couldn't be measured has none.
 using TAnalyseValues = QHash<QString, QString>;
 inline const QString TI2_YES = QStringLiteral("TI2_YES"), TI2_NO = QStringLiteral("TI2_NO");
 inline const QString TAG_PRESENT = QStringLiteral("TAG_PRESENT"), TAG_MISSING = QStringLiteral("TAG_MISSING");

@@ -33,7 +33,7 @@ private:
     const QString m_engine, m_linkQuery;
 };
 
-// Of competitors. True: the page has its Density, counted with these very settings, and needn't be loaded.
+// Only competitors' pages are cached. True: the page has its Density, counted with these very settings, and needn't be loaded.
 bool ReadDensityCache(Gradecommon::TAnCache &cache, TPageSource &page, const TDensitySettings &settings);
 void WriteDensityCache(Gradecommon::TAnCache &cache, const TPageSource &page, const TDensitySettings &settings);
 

@@ -69,7 +69,7 @@ QStringList TSEViewThread::wordsOf(const QString &text) const
     return words;
 }
 
-QString TSEViewThread::SEText(const QString &text) const
+QString TSEViewThread::seText(const QString &text) const
 {
     return IsStopped() ? QString() : SuperColorKW(wordsOf(text), m_marked, ExactMatch);
 }
@@ -92,16 +92,16 @@ void TSEViewThread::Analyse()
     for (const QString &keyword : HighlightKeywords ? KeywordList : QStringList())
         m_marked += wordsOf(zqwtool::PrepareText(keyword)); // the texts have no stop words either
     const THTMLAnaliser page(UserPage());
-    m_texts[ViewTitle] = SEText(page.GetTitle());
-    m_texts[ViewMetaKeywords] = SEText(page.GetKeywords());
-    m_texts[ViewMetaDescription] = SEText(page.GetDescription());
-    m_texts[ViewBody] = SEText(page.GetBodyText());
-    m_texts[ViewURL] = SEText(addressText(page.GetUrl()));
+    m_texts[ViewTitle] = seText(page.GetTitle());
+    m_texts[ViewMetaKeywords] = seText(page.GetKeywords());
+    m_texts[ViewMetaDescription] = seText(page.GetDescription());
+    m_texts[ViewBody] = seText(page.GetBodyText());
+    m_texts[ViewURL] = seText(addressText(page.GetUrl()));
     m_links = page.GetLinkList();
     m_images = page.GetImageList();
     for (TSEViewResults *pairs : {&m_links, &m_images}) {
         for (TSEViewResult &pair : *pairs)
-            pair.Text = SEText(pair.Text);
+            pair.Text = seText(pair.Text);
     }
     Step();
 }

@@ -25,7 +25,7 @@ private:
     enum Part { ViewTitle, ViewMetaKeywords, ViewMetaDescription, ViewBody, ViewLinks, ViewImages, ViewURL, PartCount }; // bits of ViewFlags
     bool shows(Part part) const { return Engine.ViewFlags >> part & 1; }
     QStringList wordsOf(const QString &text) const;
-    QString SEText(const QString &text) const;
+    QString seText(const QString &text) const;
 
     TStopWords m_stopWords;
     QList<QStringList> m_marked;

@@ -21,7 +21,7 @@ struct Row
     int number(QStringView field) const { return table.value(row, field).toInt(); }
 };
 
-// In the order of a field. Rows of the rule base are never missing, so an empty table is a damaged one.
+// Goes through the rows in the order of a field. Rows of the rule base are never missing, so an empty table is a damaged one.
 void forEachRow(const QString &name, QStringView order, const std::function<void(const Row &)> &use)
 {
     zqExport::MemoryTable table;

@@ -18,7 +18,7 @@ struct TSearchEngine
     QString RobotName() const; // in robots.txt: "Googlebot"
 };
 
-// In the order whose indexes are stored with pages. Throws a text for the log.
+// The engines in the order whose indexes are stored with pages. Throws a text for the log.
 QList<TSearchEngine> LoadEngineList();
 
 struct TParameter

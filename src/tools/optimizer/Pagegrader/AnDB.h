@@ -84,7 +84,7 @@ public:
     TPageRow page(int id);
     void save(TPageRow page);
 
-    // With the pages that aren't checked. Those that stay keep their keywords and settings.
+    // The list, with the pages that aren't checked. Those that stay keep their keywords and settings.
     Pagelists::PageList list(bool local);
     void setList(bool local, const Pagelists::PageList &list);
 

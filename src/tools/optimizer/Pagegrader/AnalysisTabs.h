@@ -13,7 +13,7 @@ class AnalysisSettings : public QWidget
 {
 public:
     virtual void load(const TPageRow &page) = 0;
-    // With all that is special to it. None: something is missing, and the user has been told.
+    // The job with all that is special to it. None: something is missing, and the user has been told.
     virtual std::unique_ptr<Gradecore::TCompareThread> makeJob(const TPageRow &page) = 0;
 
 protected:

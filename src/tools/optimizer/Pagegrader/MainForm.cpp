@@ -65,7 +65,7 @@ private:
 
     const TReport *shownReport() const;
     zqExport::TReportPage reportPage() const;
-    void UpdateReportActions();
+    void updateReportActions();
     void exportReport();
     void mailReport();
 
@@ -184,10 +184,10 @@ QWidget *TMainForm::makeStatusBar()
 void TMainForm::watch(TReportsView &view)
 {
     ReportPane *pane = &view.pane();
-    connect(pane, &ReportPane::OnDocComplete, this, &TMainForm::UpdateReportActions);
+    connect(pane, &ReportPane::OnDocComplete, this, &TMainForm::updateReportActions);
     connect(pane, &ReportPane::OnExport, this, &TMainForm::exportReport);
     connect(pane, &ReportPane::OnEMail, this, &TMainForm::mailReport);
-    connect(&view, &TReportsView::OnAfterDelete, this, &TMainForm::UpdateReportActions);
+    connect(&view, &TReportsView::OnAfterDelete, this, &TMainForm::updateReportActions);
     // For the link of the hint pages, which takes its own page away.
     connect(named("acManageList", new QAction(pane)), &QAction::triggered, m_pages, &PageSheet::ManageList, Qt::QueuedConnection);
 }
@@ -242,7 +242,7 @@ void TMainForm::showPage()
     if (analysis())
         analysis()->box->SetPageFilter(page ? page->Page : QString());
     m_status->setText(tr("Pages: %1").arg(m_pages->count()));
-    UpdateReportActions();
+    updateReportActions();
 }
 
 void TMainForm::showRunning(bool running)
@@ -320,7 +320,7 @@ const TReport *TMainForm::shownReport() const
     return view && !m_saving ? m_archives.find(view->pane().report()) : nullptr;
 }
 
-void TMainForm::UpdateReportActions()
+void TMainForm::updateReportActions()
 {
     if (m_archives.reports().empty() && m_tabs->currentIndex() == History)
         m_tabs->setCurrentIndex(Setup);
@@ -347,13 +347,13 @@ void TMainForm::exportReport()
             return;
         window->m_saving.reset();
         window->m_body->setEnabled(true);
-        window->UpdateReportActions();
+        window->updateReportActions();
     };
     if (!zqExport::SaveReport(reportPage(), {zqExport::WebPage, zqExport::WebArchive}, {.OnAfterExport = done}, this))
         return;
     m_saving.emplace(tr("Report is being saved... Please wait."), this);
     m_body->setEnabled(false); // nobody deletes it meanwhile
-    UpdateReportActions();
+    updateReportActions();
 }
 
 void TMainForm::mailReport()

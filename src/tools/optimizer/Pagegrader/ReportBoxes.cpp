@@ -142,7 +142,7 @@ void TReportBox::ShowNewest()
         m_pane->showHint(m_page.isEmpty() ? addPages[m_type] : "default.html");
 }
 
-static QIcon HourImage(const QDateTime &date)
+static QIcon hourImage(const QDateTime &date)
 {
     static std::array<QIcon, 12> faces;
     const int hour = date.time().hour() % 12;
@@ -218,7 +218,7 @@ void TArchiveBox::ShowNewest()
     }
     const TReport *newest = nullptr; // of the first kind that there is
     for (const TReport &report : m_reports | std::views::reverse) {
-        groups[report.Page]->add({TCell{.text = report.Text, .pictures = {HourImage(report.Date)}}}, &report - m_reports.data());
+        groups[report.Page]->add({TCell{.text = report.Text, .pictures = {hourImage(report.Date)}}}, &report - m_reports.data());
         if (!newest || report.Type < newest->Type)
             newest = &report;
     }

@@ -35,7 +35,7 @@ ContentEditor::ContentEditor(Downloads *downloads)
 
     connect(m_source, &QPlainTextEdit::cursorPositionChanged, this, [this] {
         updateEditable();
-        UpdateFormatButtons();
+        updateFormatButtons();
         if (m_source->hasFocus() && !m_preview->isPending())
             m_preview->SyncSourceToPreview();
     });
@@ -43,7 +43,7 @@ ContentEditor::ContentEditor(Downloads *downloads)
     connect(m_preview, &PagePreview::refreshed, this, [this] {
         m_note->setText(m_preview->isCut() ? tr("Simple view for editing, of the beginning of this long page. Browsers show it in its own design.")
                                            : tr("Simple view for editing. Browsers show the page in its own design."));
-        UpdateFormatButtons();
+        updateFormatButtons();
         m_counting.start();
     });
     m_counting.setSingleShot(true);
@@ -64,7 +64,7 @@ ContentEditor::ContentEditor(Downloads *downloads)
     }
 }
 
-// Of both views, since they have the same selection.
+// The menu of both views, since they have the same selection.
 void ContentEditor::showMenu(const QPoint &place)
 {
     const std::unique_ptr<QMenu> menu(m_source->createStandardContextMenu());
@@ -104,7 +104,7 @@ QLayout *ContentEditor::makeToolBar()
     auto bold = format("actContentBold", tr("Bold"), "editor/bold", "B");
     auto italic = format("actContentItalic", tr("Italic"), "editor/italic", "I");
     auto underline = format("actContentUnderline", tr("Underline"), "editor/underline", "U");
-    m_palette = tool("actContentPalette", tr("Palette"), "editor/palette", [this] { WrapTextColor(); });
+    m_palette = tool("actContentPalette", tr("Palette"), "editor/palette", [this] { wrapTextColor(); });
     auto bar = row({undo, redo, space(8), m_cut, copy, m_paste, space(8), find, space(8), bold, italic, underline, m_palette,
         stretch});
     bar->setSpacing(2);
@@ -160,10 +160,10 @@ void ContentEditor::toggleTag(const QString &tag, bool wanted)
         m_source->replace(change.from, change.length, change.text);
         m_source->select(change.selectFrom, change.selectTo);
     }
-    UpdateFormatButtons();
+    updateFormatButtons();
 }
 
-void ContentEditor::WrapTextColor()
+void ContentEditor::wrapTextColor()
 {
     const QColor color = QColorDialog::getColor(Qt::black, this);
     if (!color.isValid())
@@ -174,7 +174,7 @@ void ContentEditor::WrapTextColor()
     m_source->select(from + int(open.size()), from + int(open.size()) + length);
 }
 
-void ContentEditor::UpdateFormatButtons()
+void ContentEditor::updateFormatButtons()
 {
     if (!isVisible())
         return;

@@ -44,8 +44,8 @@ private:
     QLayout *makeToolBar();
     void showMenu(const QPoint &place);
     void toggleTag(const QString &tag, bool wanted);
-    void WrapTextColor();
-    void UpdateFormatButtons();
+    void wrapTextColor();
+    void updateFormatButtons();
     void updateEditable();
     void countKeywords();
 

@@ -134,7 +134,7 @@ void removeTag(QString &text, const Tag &tag)
         text.remove(tag.from, tag.to - tag.from);
 }
 
-// Behind another tag, on a line of its own when that one ends its line.
+// Inserts it behind another tag, on a line of its own when that one ends its line.
 void insertTag(QString &text, int behind, int indentOf, const QString &tag)
 {
     static const QRegularExpression rest("[ \\t]*(\\r\\n?|\\n)([ \\t]*)");
@@ -165,7 +165,7 @@ void addHead(QString &text, int html, const QString &tag)
 
 } // namespace
 
-PageMeta AnalysePageMeta(const QString &text)
+PageMeta MetaOfText(const QString &text)
 {
     PageMeta meta;
     const TemplateRegions regions = FindTemplateRegions(text);
@@ -199,7 +199,7 @@ PageMeta AnalyzePageMeta(const QString &fileName)
         if (known && known->time == file.lastModified() && known->size == file.size())
             return known->meta;
     }
-    const PageMeta meta = AnalysePageMeta(LoadPage(fileName).text);
+    const PageMeta meta = MetaOfText(LoadPage(fileName).text);
     const std::lock_guard lock(mutex);
     cache.insert(fileName, new Known{file.lastModified(), file.size(), meta});
     return meta;

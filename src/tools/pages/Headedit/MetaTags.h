@@ -18,7 +18,7 @@ struct PageMeta
     std::array<QString, MetaTagCount> values; // with characters in place of references
     std::array<bool, MetaTagCount> locked{};  // lies in a locked template region
 };
-PageMeta AnalysePageMeta(const QString &text);
+PageMeta MetaOfText(const QString &text);
 PageMeta AnalyzePageMeta(const QString &fileName); // read once until the file changes; throws when it can't be read
 
 struct TagChange

@@ -13,7 +13,7 @@ struct PageText
     bool guessedCharset = false; // the page declares one that nobody knows; saving it declares the right one
 };
 PageText LoadPage(const QString &fileName); // throws when it can't be read
-// In the page's own character set, or the one that the text declares now. The file is either old or new, and what the text has in
+// Writes in the page's own character set, or the one that the text declares now. The file is either old or new, and what the text has in
 // common with it keeps its bytes.
 void SavePage(const QString &fileName, const QString &text);
 // The same with the text as it is now in the file; nothing is written when `edit` says false or changes nothing.

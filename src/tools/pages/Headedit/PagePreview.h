@@ -21,7 +21,7 @@ class PagePreview : public zqHtmlPreview::HtmlView
 public:
     PagePreview(SourceEdit *source, Downloads *downloads);
 
-    // Of the page that the source holds from now on; its folder may be a web address.
+    // Names the place of the page that the source holds from now on; its folder may be a web address.
     void setSources(const QString &folder, const QString &root);
     void RefreshPreview();
     void SyncSourceToPreview();

@@ -17,7 +17,7 @@ inline QString AsWritten(const QString &page, const JXHtmlLib::TjxWideTagNode &n
     return page.sliced(node.Position + (part.data() - tag.data()), part.size());
 }
 
-// Behind the closing bracket of the element's start tag.
+// The place behind the closing bracket of the element's start tag.
 inline int EndOfTag(const QString &markup, const JXHtmlLib::TjxWideTagNode &node)
 {
     return int(markup.indexOf(u'>', node.Position + node.TagText.size())) + 1;

@@ -241,7 +241,7 @@ QWidget *THeadediterForm::makeWebPages()
         m_data.save(row);
     });
     connect(m_keywords, &KeywordsPage::metaWanted, this,
-        [this] { m_keywords->takeMeta(AnalysePageMeta(m_content->source()->text()).values[Keywords]); });
+        [this] { m_keywords->takeMeta(MetaOfText(m_content->source()->text()).values[Keywords]); });
     connect(m_meta, &MetaEditor::save, this, &THeadediterForm::save);
     connect(m_lists, &PageLists::uploadWanted, this, [this] {
         if (!leavePage() || !leaveMeta()) // only what is saved can be uploaded
@@ -710,7 +710,7 @@ void THeadediterForm::save()
         m_lists->setFocus();
 }
 
-// Of a heading, picture or link, in its list.
+// The user has changed a heading, picture or link in its list.
 void THeadediterForm::changeDetail(const PageDetail &detail, const QString &text)
 {
     const QString question = tr("You try to change data in the read-only area of the Dreamweaver templates.\n"
@@ -773,7 +773,7 @@ void THeadediterForm::showMeta()
 {
     std::vector<PageMeta> pages;
     if (m_lists->isCompetition() || m_chosen.empty() || m_chosen == std::vector{m_current}) {
-        pages.push_back(AnalysePageMeta(m_content->source()->text()));
+        pages.push_back(MetaOfText(m_content->source()->text()));
     } else {
         wait(tr("Analyzing meta tags... Please wait."), [&, files = chosenFiles()](const Progress &progress) {
             for (const QString &file : files) {

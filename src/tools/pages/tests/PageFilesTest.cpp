@@ -201,7 +201,7 @@ TEST(PageAnalysis, KnowsLockedRegions)
 
 TEST(MetaTags, AreReadAsThePageMeansThem)
 {
-    const PageMeta meta = AnalysePageMeta("<title>A &amp; B&apos;s &#1046;</title><!-- <meta name=author content=no> -->"
+    const PageMeta meta = MetaOfText("<title>A &amp; B&apos;s &#1046;</title><!-- <meta name=author content=no> -->"
         "<META NAME='Keywords' CONTENT=a,b><meta content=\"x > y\" name=\"description\"><meta name=description content=second>"
         "<meta name=description-short content=s><meta http-equiv=Refresh content='5;url=next.htm'><meta charset=utf-8>");
     EXPECT_EQ(meta.values[ContentType], "text/html; charset=utf-8");
@@ -210,8 +210,8 @@ TEST(MetaTags, AreReadAsThePageMeansThem)
     EXPECT_EQ(meta.values[Keywords], "a,b");
     EXPECT_EQ(meta.values[Refresh], "5;url=next.htm");
     EXPECT_EQ(meta.values[Author], "");
-    EXPECT_TRUE(AnalysePageMeta(Template).locked[Description]);
-    EXPECT_FALSE(AnalysePageMeta(Template).locked[Title]);
+    EXPECT_TRUE(MetaOfText(Template).locked[Description]);
+    EXPECT_FALSE(MetaOfText(Template).locked[Title]);
 }
 
 TEST(MetaTags, ChangeInPlace)
@@ -274,7 +274,7 @@ TEST(MetaTags, AreNotPutAroundWhatIsIncluded)
         EXPECT_FALSE(ApplyTagChange(text, {"Title", "<title>n</title>"}, false));
         EXPECT_EQ(text, page);
     }
-    EXPECT_EQ(AnalysePageMeta("<title>A &amp; <?php echo \"&amp;\" ?></title>").values[Title], "A & <?php echo \"&amp;\" ?>");
+    EXPECT_EQ(MetaOfText("<title>A &amp; <?php echo \"&amp;\" ?></title>").values[Title], "A & <?php echo \"&amp;\" ?>");
 }
 
 TEST_F(PageFiles, GetTheirMetaTagsSaved)

@@ -203,7 +203,7 @@ private:
         const qsizetype from = m_template.indexOf(begin), to = m_template.indexOf("</html_sitemap_" + name + '>', from);
         return from < 0 || to < 0 ? QByteArray() : m_template.sliced(from + begin.size(), to - from - begin.size());
     }
-    // In one go: a title may look like a placeholder.
+    // Fills it in one go: a title may look like a placeholder.
     static QByteArray filled(const QByteArray &block, Values values)
     {
         QByteArray text;

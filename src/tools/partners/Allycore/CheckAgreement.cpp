@@ -65,7 +65,7 @@ void TCheckAgreement::connectParts()
     m_index.OnError = [this](int, const QString &phrase) { Message(tr("Error get index") + ' ' + phrase); };
 }
 
-void TCheckAgreement::Initialize(size_t place)
+void TCheckAgreement::initialize(size_t place)
 {
     TjxPartnerAgreement &agreement = m_agreements[place];
     const TAgreement &terms = agreement.Terms;
@@ -87,7 +87,7 @@ void TCheckAgreement::Execute()
 {
     m_projectUrl = GetProjectUrl(m_projectId);
     for (size_t place = 0; place < m_agreements.size(); ++place)
-        Initialize(place);
+        initialize(place);
     for (const jxIPartnerProcess *part : parts()) {
         if (part->Count() > 0 || part == &m_scanner)
             m_progress[part] = {};
@@ -146,9 +146,9 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
         Message(tr("Error get page") + QString(" %1: %2").arg(page.Url, page.Error));
     switch (row.What) {
     case TRow::MyPage:
-        return CheckMyUrl(row.Agreement, page);
+        return checkMyUrl(row.Agreement, page);
     case TRow::PartnerPage:
-        return CheckHisUrl(row.Agreement, row.Index, page);
+        return checkHisUrl(row.Agreement, row.Index, page);
     case TRow::LinkTarget:
         agreement.Links[row.Index].Broken = found == Unknown ? Unknown : TFact(found == No);
         return;
@@ -158,14 +158,14 @@ void TCheckAgreement::receive(TRow row, const TFetchedPage &page)
     }
 }
 
-void TCheckAgreement::CheckMyUrl(size_t place, const TFetchedPage &page)
+void TCheckAgreement::checkMyUrl(size_t place, const TFetchedPage &page)
 {
     m_agreements[place].CheckData.first().MyPageIs = exists(page);
     if (exists(page) == Yes)
         addLinks(place, jxHtmlAnalyzer::Analyze(page.Html, page.FinalUrl), {.MyLink = true});
 }
 
-void TCheckAgreement::CheckHisUrl(size_t place, qsizetype agent, const TFetchedPage &page)
+void TCheckAgreement::checkHisUrl(size_t place, qsizetype agent, const TFetchedPage &page)
 {
     TjxPartnerCheckData &seen = m_agreements[place].CheckData[agent];
     seen.PartnerPageIs = exists(page);

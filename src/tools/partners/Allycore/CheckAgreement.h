@@ -32,12 +32,12 @@ private:
     };
 
     void Execute() override;
-    void Initialize(size_t place);
+    void initialize(size_t place);
     void connectParts();
     void addRow(Allyfetch::TSimplyScanner &loader, const TRow &row, const Allyfetch::TPageRequest &request);
     void receive(TRow row, const TFetchedPage &page);
-    void CheckMyUrl(size_t place, const TFetchedPage &page);
-    void CheckHisUrl(size_t place, qsizetype agent, const TFetchedPage &page);
+    void checkMyUrl(size_t place, const TFetchedPage &page);
+    void checkHisUrl(size_t place, qsizetype agent, const TFetchedPage &page);
     void addLinks(size_t place, const jxHtmlAnalyzer::TPageAnalysis &page, TjxPartnerLink like);
     TjxPartnerAgreement &touch(size_t place);
     void tellProgress(const Allyfetch::jxIPartnerProcess &part, const Allyfetch::TTimeProgress &progress);

@@ -9,7 +9,8 @@ struct TListingInfo
     QString Category = "-", Name = "-", Description = "-";
 };
 
-// As it is shown: "-" where nothing is known. The counts are named like their columns: those of -1415 are "Yahoo", of -1381 "MSN".
+// A site's figures as they are shown: "-" where nothing is known. The counts are named like their columns: those of -1415 are
+// "Yahoo", of -1381 "MSN".
 struct TSiteInfo
 {
     QString Title = "-", Description = "-", Keywords = "-";

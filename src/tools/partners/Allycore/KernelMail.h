@@ -89,7 +89,7 @@ struct TMailingRow : TSiteRow
     int StepsDone = 0; // letters from templates
     QDateTime LastStep{};
 
-    // In automatic correspondence.
+    // Its state in automatic correspondence.
     TCycleState State = csNone;
     QDateTime NextStep{};
     QString NextTemplate{};

@@ -9,7 +9,7 @@ namespace Allycore {
 // ---- projects
 
 int GetProjectID(const QString &projectUrl); // 0: unknown
-// By the host's id, which survives a change of address; else by the address, if no other project of the host has taken that row.
+// Finds it by the host's id, which survives a change of address; else by the address, if no other project of the host has taken that row.
 int FindProject(int globalId, const QString &projectUrl);
 bool AddProject(int globalId, const QString &projectUrl); // true when it is new; else id and address are brought up to date
 int OpenProject(int globalId, const QString &projectUrl); // the same, and gives its id

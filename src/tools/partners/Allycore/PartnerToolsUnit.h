@@ -10,7 +10,7 @@ inline const QString ToolCaption = "Partners"; // the source of its messages
 
 // ---- addresses
 
-// Without its scheme. The host alone is the name under which a site is kept: in lower case and its own script, without "www.",
+// The address without its scheme. The host alone is the name under which a site is kept: in lower case and its own script, without "www.",
 // with its port if that is a special one; empty when there is none.
 QString NormalizeUrl(const QString &url, bool hostOnly);
 QString GetUrlWithoutDomain(const QString &url); // at least "/"

@@ -80,9 +80,9 @@ public:
 
 private:
     void readProfiles();
-    void ProfileChanged();
+    void profileChanged();
     TTaskSummary summary() const;
-    void UpdateSummary();
+    void updateSummary();
 
     const std::shared_ptr<platform::Database> m_connection = OpenConnection();
     TPartnerTaskConfig &m_config = GetTaskConfig<TPartnerTaskConfig>();
@@ -97,7 +97,7 @@ TPartnerTaskConfigForm::TPartnerTaskConfigForm(const Ref<core::ITask> &task) : T
         {tr("1. Search for partners"), tr("2. Contact partners (automatic correspondence cycle)"), tr("3. Track partner links")},
         m_config.TaskType, [this](int kind) {
             m_config.TaskType = TPartnerTaskType(kind);
-            UpdateSummary();
+            updateSummary();
         });
     m_summary->setTextFormat(Qt::PlainText);
     QPushButton *info = named("ButtonInfo", button(tr("More info"), [this] { TPartnerSchedulerInfoForm(summary()).exec(); }));
@@ -109,14 +109,14 @@ TPartnerTaskConfigForm::TPartnerTaskConfigForm(const Ref<core::ITask> &task) : T
         stretch,
     })));
     readProfiles();
-    UpdateSummary();
+    updateSummary();
 }
 
 void TPartnerTaskConfigForm::readProfiles()
 {
     m_profiles->Settings.DefCaption = tr("No profiles found");
     m_profiles->Settings.ActionVisible = {};
-    m_profiles->Events.OnChangeProfile = [this] { ProfileChanged(); };
+    m_profiles->Events.OnChangeProfile = [this] { profileChanged(); };
     for (const TNamedRow &stored : ReadProfilesList(m_project)) {
         const auto profile = m_profiles->NewItem();
         *profile = {QString::number(stored.Id), stored.Name, {{"image", stored.Image}}};
@@ -124,13 +124,13 @@ void TPartnerTaskConfigForm::readProfiles()
     m_profiles->Initialize(m_config.ActiveProfile);
 }
 
-void TPartnerTaskConfigForm::ProfileChanged()
+void TPartnerTaskConfigForm::profileChanged()
 {
     if (const auto profile = m_profiles->GetActiveProfile()) {
         m_config.ActiveProfile = profile->Id;
         m_config.ProfileName = profile->Name;
     }
-    UpdateSummary();
+    updateSummary();
 }
 
 TTaskSummary TPartnerTaskConfigForm::summary() const
@@ -139,7 +139,7 @@ TTaskSummary TPartnerTaskConfigForm::summary() const
         : m_config.TaskType == ttContact ? contactSummary(m_project) : linksSummary(m_project);
 }
 
-void TPartnerTaskConfigForm::UpdateSummary()
+void TPartnerTaskConfigForm::updateSummary()
 {
     m_profiles->GetControl()->setEnabled(m_profiles->ProfileCount() > 0 && m_config.TaskType == ttSearch);
     m_summary->setText(summary().Short);

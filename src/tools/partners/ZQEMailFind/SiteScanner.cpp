@@ -110,9 +110,9 @@ TZQEMailFindSiteRecord TMyScanner::Start()
         crawl();
     if (m_config.Options.GuessMailboxes && !m_stop.stop_requested()) {
         for (const char *name : {"webmaster@", "admin@", "support@", "sales@", "info@"})
-            AddEMail(name + m_domain, 1);
+            addEMail(name + m_domain, 1);
     }
-    m_result.EMails = zqUtils::CommaText(NormalizeEMails());
+    m_result.EMails = zqUtils::CommaText(normalizeEMails());
     m_result.Status = !m_result.EMails.isEmpty() ? TZQEMailFindSiteStatus::Found
         : m_stop.stop_requested()                ? TZQEMailFindSiteStatus::Stopped
                                                  : TZQEMailFindSiteStatus::Failed;
@@ -158,7 +158,7 @@ void TMyScanner::lookUp()
         if (!lookup.wanted || lookup.host.isEmpty() || !mayGoOn())
             continue;
         const TFetchedPage page = load(u"http://"_s + lookup.host + lookup.request + withScheme(m_url).host(QUrl::EncodeUnicode));
-        AddError(page);
+        addError(page);
         const QString host = QUrl(page.FinalUrl).authority(); // a registry may pass the question on to another
         if (host == hosts.SiteDetails)
             search(section(page.Html, u"<div class=\"titleO\">Contact Info", u"<div class=\"titleO\">User Reviews for"));
@@ -189,7 +189,7 @@ void TMyScanner::crawl()
     static const QRegularExpression file(uR"(\.(%1|zip)$)"_s.arg(fileTypes), anyCase);
     const auto keyOf = [](const QUrl &url) { return url.path(QUrl::FullyEncoded).mid(1) + u'?' + url.query(QUrl::FullyEncoded); };
     TFetchedPage page = loadHomePage();
-    AddError(page);
+    addError(page);
     const QString start = page.FinalUrl, home = domainOf(start); // the site may have moved
     QSet<QString> known{keyOf(QUrl(page.Url))};
     std::deque<QString> promising, others;
@@ -218,7 +218,7 @@ void TMyScanner::crawl()
         page = load(next.front(), start);
         next.pop_front();
         if (page.Code >= 1000) { // a dead link hides no address, but a server that fails may
-            AddError(page);
+            addError(page);
             ++m_pages;
         }
     }
@@ -229,17 +229,17 @@ void TMyScanner::search(const QString &text)
     for (const QString &address : FindEMails(text)) {
         const QString domain = address.section(u'@', 1);
         if (!m_config.Options.OwnDomainOnly || domain == m_domain)
-            AddEMail(address, Rating(m_domain, domain));
+            addEMail(address, Rating(m_domain, domain));
     }
 }
 
-void TMyScanner::AddEMail(const QString &address, int rating)
+void TMyScanner::addEMail(const QString &address, int rating)
 {
     if (!m_addresses.contains(address.toLower()))
         m_addresses.insert(address.toLower(), {address, rating});
 }
 
-void TMyScanner::AddError(const TFetchedPage &page)
+void TMyScanner::addError(const TFetchedPage &page)
 {
     if (page.Error.isEmpty())
         return;
@@ -250,7 +250,7 @@ void TMyScanner::AddError(const TFetchedPage &page)
     error.ErrorMessage += (page.Code == 404 ? tr("Page not found") : page.Error) + u"  ("_s + page.Url + u')';
 }
 
-QStringList TMyScanner::NormalizeEMails() const
+QStringList TMyScanner::normalizeEMails() const
 {
     const QSet<QString> excluded = excludedAddresses();
     QList<std::pair<int, QString>> rated;

@@ -41,9 +41,9 @@ private:
     zqScanUtils::TFetchedPage loadHomePage();
     void crawl();
     void search(const QString &text);
-    void AddEMail(const QString &address, int rating);
-    void AddError(const zqScanUtils::TFetchedPage &page);
-    QStringList NormalizeEMails() const;
+    void addEMail(const QString &address, int rating);
+    void addError(const zqScanUtils::TFetchedPage &page);
+    QStringList normalizeEMails() const;
     QString connectionSettings() const;
 
     const TZQEMiniMailFindConfig &m_config;

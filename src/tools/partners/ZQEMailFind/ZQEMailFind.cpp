@@ -87,10 +87,10 @@ private:
     template<class Event, class... Arguments>
     void raise(const Event &event, const Arguments &...arguments);
     bool canBegin() const;
-    void Go();
-    void BeginHttpTask(int site);
+    void go();
+    void beginHttpTask(int site);
     void endSite(int site, TZQEMailFindSiteRecord result);
-    void RecalcProgress();
+    void recalcProgress();
     core::JobGroup group() const { return core::JobGroup(m_run.get()); }
 
     const std::shared_ptr<Run> m_run;
@@ -120,9 +120,9 @@ void TZQEMailFindMainThread::raise(const Event &event, const Arguments &...argum
 void TZQEMailFindMainThread::Execute()
 {
     raise(m_events.OnStartEvent);
-    m_run->change([this] { RecalcProgress(); });
+    m_run->change([this] { recalcProgress(); });
     raise(m_events.OnTimeProgressEvent, m_progress);
-    Go();
+    go();
     m_run->change([this] {
         m_progress.DoneCount = m_progress.SiteCount;
         m_progress.Percent = 100;
@@ -140,7 +140,7 @@ bool TZQEMailFindMainThread::canBegin() const
         && m_running < std::max(1, m_run->config.Options.MaxParallelSites);
 }
 
-void TZQEMailFindMainThread::Go()
+void TZQEMailFindMainThread::go()
 {
     const std::stop_callback cancel(m_run->stop.get_token(), [this] {
         m_queue->Cancel(group());
@@ -153,12 +153,12 @@ void TZQEMailFindMainThread::Go()
         if (isOver())
             return;
         if (!hasWork) {
-            RecalcProgress();
+            recalcProgress();
             lock.unlock();
             raise(m_events.OnTimeProgressEvent, m_progress);
         } else if (m_run->finished.empty()) {
             lock.unlock();
-            BeginHttpTask(m_next++);
+            beginHttpTask(m_next++);
         } else {
             const auto [site, result] = m_run->finished.front();
             m_run->finished.pop_front();
@@ -168,7 +168,7 @@ void TZQEMailFindMainThread::Go()
     }
 }
 
-void TZQEMailFindMainThread::BeginHttpTask(int site)
+void TZQEMailFindMainThread::beginHttpTask(int site)
 {
     ++m_running;
     m_run->change([&] { m_progress.SiteData[site] = {.Status = Status::Running, .StartTime = QDateTime::currentDateTime()}; });
@@ -188,7 +188,7 @@ void TZQEMailFindMainThread::endSite(int site, TZQEMailFindSiteRecord result)
         m_progress.SiteData[site] = result;
         m_progress.ReceivedBytes += result.Status == Status::Found ? result.ReceivedBytes : 0;
         ++m_progress.DoneCount;
-        RecalcProgress();
+        recalcProgress();
     });
     if (result.Status == Status::Found)
         raise(m_events.OnReceiveEmailsEvent, site, m_progress);
@@ -196,7 +196,7 @@ void TZQEMailFindMainThread::endSite(int site, TZQEMailFindSiteRecord result)
     raise(m_events.OnProgressEvent, site, m_progress);
 }
 
-void TZQEMailFindMainThread::RecalcProgress()
+void TZQEMailFindMainThread::recalcProgress()
 {
     using std::chrono::duration_cast;
     m_progress.Percent = float(m_progress.DoneCount) * 100 / float(m_progress.SiteCount);

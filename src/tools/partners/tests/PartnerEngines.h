@@ -79,7 +79,7 @@ public:
         return site(name, {.body = "<title>" + QByteArray(title) + "</title><meta name=description content='All about " + title + "'><a href='http://a.test/'>A</a>"});
     }
 
-    // With Alpha and Beta for keywords, and Mentions for competitors.
+    // The profile has Alpha and Beta for keywords, and Mentions for competitors.
     static Allycore::TSearchProfile profile(int project, const QString &name, const QStringList &keywords, const QStringList &competitors = {})
     {
         using namespace Allycore;

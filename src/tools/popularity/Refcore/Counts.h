@@ -24,7 +24,7 @@ public:
     // Its newest up to the compared day, or the best of the period and of equal ones the newest. None without a comparison.
     TDayCount Before(TQueryKey query, const JXSECmn::TComparedDays &days) const;
 
-    // Of the counts that are known, without ranks; -1 when none is.
+    // The sum of the counts that are known, without ranks; -1 when none is.
     static qint64 Sum(const QList<int> &engines, const QList<int> &phrases, const std::function<TDayCount(TQueryKey)> &count);
 
 private:

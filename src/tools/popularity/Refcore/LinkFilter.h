@@ -18,16 +18,16 @@ struct TFilterRec
     };
 
     TList IncludeDomains{}, ExcludeDomains{}; // masks
-    // Of linking sites.
+    // Conditions for linking sites.
     bool DomainCntOn = false;
     int DomainCnt = 1;
-    // Of link texts.
+    // Conditions for link texts.
     TList IncludePhrases{}, ExcludePhrases{};
     bool ShowOnlyLinksOn = false;
     std::array<bool, 6> LinkOn{true, true, true, true, true, true}; // not detected, then by TLinkType
     TChanges SEs{}, Texts{};
 
-    // As a filter's row of PROFILE has it. What is missing or unreadable keeps its default.
+    // Reads and writes the text that a filter's row of PROFILE has. What is missing or unreadable keeps its default.
     static TFilterRec FromData(TScanCode scan, const QString &data);
     QString Data(TScanCode scan) const;
 

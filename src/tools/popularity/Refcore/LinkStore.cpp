@@ -54,7 +54,7 @@ void storeLinkingSites(Transaction &transaction, TQueryKey key, QDate day, const
     }
 }
 
-// By page, what has been read on that day.
+// What has been read on that day, by page.
 QHash<QString, QList<TStoredLink>> linksRead(Transaction &transaction, TQueryKey key, QDate day)
 {
     Query rows = keyed(transaction, "SELECT U.URL, D.LINKTYPE, T.TXT FROM DEZARIRESULTTEXT H "

@@ -126,7 +126,7 @@ void TLinkView::makePages(std::vector<TEntry> entries)
     });
 }
 
-// Of each engine, or each competitor.
+// Marks the columns of the engines, or of the competitors.
 void TLinkView::putMarks(int row, std::span<const TEntry> entries)
 {
     const auto column = Links->Record.ReportCode == scanLinkingSites ? &TEntry::Phrase : &TEntry::Engine;

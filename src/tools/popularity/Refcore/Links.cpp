@@ -37,7 +37,7 @@ QList<TQueryKey> queriesOf(const TDezariScanRecord &record)
     return keys;
 }
 
-// With the stored ids in place of the places in the lists.
+// The links have the stored ids in place of the places in the lists.
 TDayLinks readDay(Query &rows, TQueryKey key, QDate day, const std::stop_token &stop)
 {
     TDayLinks links;

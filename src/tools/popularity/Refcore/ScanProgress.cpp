@@ -28,7 +28,7 @@ bool TTimeCalcEx::IsCalculated() const
     return m_samples.size() > 3 && m_samples.back().time - m_start > 30s;
 }
 
-double TTimeCalcEx::GetSpeed() const
+double TTimeCalcEx::getSpeed() const
 {
     double weight = 1, weights = 0, squares = 0;
     for (size_t i = 1; i < m_samples.size(); ++i) {
@@ -45,7 +45,7 @@ QString TTimeCalcEx::GetLeftStr(int left) const
     if (!IsCalculated())
         return tr("calculating...");
     constexpr int day = 24 * 60;
-    const qint64 minutes = qRound64(GetSpeed() * left) / 60, days = (minutes + day * 9 / 10) / day, tens = (minutes + 9) / 10 * 10;
+    const qint64 minutes = qRound64(getSpeed() * left) / 60, days = (minutes + day * 9 / 10) / day, tens = (minutes + 9) / 10 * 10;
     if (days >= 4)
         return tr("%1 d.").arg(days);
     if (days >= 2)

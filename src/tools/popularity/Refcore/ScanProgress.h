@@ -24,7 +24,7 @@ private:
         Clock::time_point time;
         int done;
     };
-    double GetSpeed() const; // seconds a task
+    double getSpeed() const; // seconds a task
 
     Clock::time_point m_start;
     std::deque<Sample> m_samples;

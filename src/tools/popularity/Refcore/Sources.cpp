@@ -41,7 +41,7 @@ public:
             throw ESourceFailed(tr("This source of back-links is not available."), urFailed);
         m_store->SetValue(ukStop, QVariant::fromValue(stop));
     }
-    // With the source's settings.
+    // Loads the source's settings first.
     Request(int source, int hostProjectId, const std::stop_token &stop) : Request(source == seWebmasterTools ? upWebmasterTools : upIndex, stop)
     {
         if (source == seWebmasterTools)

@@ -13,7 +13,7 @@ struct TReportRequest // of a mailed report
     int View = 0; // from 0, in the order of the page's views
     QString FilterName{}, FilterData{}; // a published one has those of its page
 };
-// On the main thread, with a report made by ReportIdOf(). What it throws goes into the task's log.
+// Called on the main thread, with a report made by ReportIdOf(). What it throws goes into the task's log.
 using TFillReport = std::function<void(jxReport::IjxReport &, const TReportRequest &)>;
 
 Ref<JXSEBaseDlg::TScanTask> CreateDezariTask(const Ref<core::IPluginHelper> &helper, const Ref<core::ISiteGeneric> &project, TFillReport fill);

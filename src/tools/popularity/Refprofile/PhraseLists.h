@@ -5,7 +5,7 @@
 
 namespace Refprofile {
 
-// As a path below the project's folder; empty for what lies elsewhere.
+// The page as a path below the project's folder; empty for what lies elsewhere.
 QString NormalizePage(const QString &projectUrl, const QString &entered);
 
 class TStoredPhrases

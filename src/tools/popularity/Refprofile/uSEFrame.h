@@ -23,7 +23,7 @@ public:
     explicit TSEFrame(const TSEFrameOptions &options);
 
     void Load(const QStringList &profile);
-    // Also saves the services' settings, and tries the accounts of those that are checked.
+    // Save() stores the services' settings as well, and tries the accounts of those that are checked.
     enum TSaved { Failed, Saved, VerificationCancelled };
     [[nodiscard]] TSaved Save(QStringList &profile);
 

@@ -31,7 +31,7 @@ protected:
     const std::shared_ptr<Refcore::TDezariScan> &Scan() const { return m_scan; }
     virtual void DoReportDataChange() {} // Record() is another; its report is built next
 
-    // In the constructor. The project's id completes the name of the group. `edit` shows the page's dialog for a filter's data, which are
+    // Called in the constructor. The project's id completes the name of the group. `edit` shows the page's dialog for a filter's data, which are
     // empty in a new one; none: cancelled. Another or a changed filter is followed by a partial build.
     using TEditFilter = std::function<std::optional<QString>(const QString &caption, const QString &data)>;
     void UseFilters(const QString &group, const TEditFilter &edit);

@@ -6,7 +6,7 @@
 
 namespace Refreports {
 
-// Of a filter's data; none: cancelled.
+// Edits a filter's data and gives the new ones; none: cancelled.
 std::optional<QString> EditFilter(Refcore::TScanCode analysis, const QString &caption, const QString &data);
 
 // The pages of one site that link to the project, or to one competitor, on the last day.

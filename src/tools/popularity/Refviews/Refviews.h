@@ -4,7 +4,7 @@
 
 extern "C" {
 
-// Of a report made by ReportIdOf(). Throws when there is nothing to show.
+// Fills a report made by ReportIdOf(). Throws when there is nothing to show.
 void FillReport(jxReport::IjxReport &report, const Refcore::TReportRequest &request);
 // Fills it and hands it to the project's clients, after asking the user.
 void PublicReport(const Ref<jxReport::IjxReport> &report, int hostProject, const Refcore::TReportRequest &request);

@@ -15,7 +15,7 @@ struct LinkShop
     const int leaf = addPhrase(JXSECmn::ptLinkCompetitor, "leaf.test", "The Leaf"), pot = addPhrase(JXSECmn::ptLinkCompetitor, "pot.test");
     QMap<Refcore::TScanCode, int> profiles;
 
-    // Without an address, one that no other test has.
+    // Without an address it gets one that no other test has.
     explicit LinkShop(const QString &address = newAddress()) : url(address), site(QUrl(address).host())
     {
         using namespace Refcore;

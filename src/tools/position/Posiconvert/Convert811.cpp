@@ -31,7 +31,7 @@ public:
     bool flag(const char *name) const { return text(name) != u"0"; }
     int number(const char *name, int missing) const { return JXSECmn::VarToInt(text(name), missing); }
 
-    // With a list, only the ids that it has.
+    // With a list it gives only the ids that it has.
     QList<int> ids(const char *name, const Ref<zqDataStore::IIdStore> &list = {}) const
     {
         QList<int> ids = JXSECmn::StringToIdsArray(text(name));

@@ -1,6 +1,6 @@
 #pragma once
 // Which rows a rank report shows. A row passes when it meets any of the conditions that are switched on.
-#include "Posicore/Ranks.h"
+#include "Posicore/reports/Ranks.h"
 
 namespace Posicore {
 
@@ -31,7 +31,7 @@ struct TRankFilter
 
 QList<TRankFilter> DefaultFilters(); // "All results" first
 
-// Of the rows that pass and whose query isn't waiting for a scan.
+// A summary of the rows that pass and whose query isn't waiting for a scan.
 TRankSummary Summarize(const TCmpDataArr &rows, const TRankFilter &filter = {.Id = TRankFilter::AllResults});
 
 } // namespace Posicore

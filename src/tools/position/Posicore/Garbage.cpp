@@ -1,7 +1,7 @@
 #include "Posicore/Garbage.h"
 #include "JXSECmn/DeletedSites.h"
 #include "JXSEJob/PageCache.h"
-#include "Posicore/ListingStore.h"
+#include "Posicore/listings/ListingStore.h"
 #include "platform/system/Registry.h"
 #include "zqBase/uKernelConsts.h"
 

@@ -108,7 +108,7 @@ public:
     int PutKeyword(const TPhrase &keyword);
     int PutCompetitor(const TPhrase &competitor);
     int PutLocation(const TLocation &location);
-    // Also out of every named profile.
+    // Removes it from every named profile, too.
     void RemoveKeyword(int id);
     void RemoveLocation(int id);
 

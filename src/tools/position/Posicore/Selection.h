@@ -41,7 +41,8 @@ struct TSelection // the lists in the order of their ids
     bool operator==(const TSelection &) const = default;
 };
 
-// Without an id, of the report's current profile. When there is no such profile, Profile.Id is 0 and the lists are empty.
+// The selection of that profile; without an id, of the report's current one. When there is no such profile, Profile.Id is 0 and the
+// lists are empty.
 TSelection Select(const TProfileDocument &document, int report, std::optional<int> profileId = {});
 
 // Tool id, engines, locations and depth. The location with index i is the i-th engine that HasLocation().

@@ -2,8 +2,8 @@
 // refused counts as on the day before: the site hasn't dropped.
 #include "core/Dashboard.h"
 #include "JXSECmn/Fib.h"
-#include "Posicore/ScoreData.h"
-#include "Posicore/Task.h"
+#include "Posicore/reports/ScoreData.h"
+#include "Posicore/scan/Task.h"
 #include "Posidash/uEditor.h"
 #include "core/Coreinst.h"
 #include "framework/contracts/Report.h"
@@ -44,7 +44,7 @@ struct TBlock
     QVariant param(const char *name) const { return data->Params()->GetValue(name); }
     QList<QDate> days(std::stop_token stop) const { return selection.EmptyProfile() ? QList<QDate>() : store->Days(selection, stop); }
 
-    // Not when another profile has asked, and looked less far.
+    // False when another profile has asked, and looked less far.
     bool isMeasured(QDate day) const
     {
         const TReach reach(store->SiteUrl(), selection);

@@ -75,7 +75,7 @@ Ref<IInterface> TProfileExporter::GetData()
     return stop.stop_requested() ? nullptr : data;
 }
 
-// As the visitor statistics tell them now, else as the last scan has stored them.
+// The visits as the visitor statistics tell them now, else as the last scan has stored them.
 QMap<int, qint64> TProfileExporter::visitsOf(const QList<TPhrase> &keywords, std::stop_token stop) const
 {
     using namespace jxReportOnline;

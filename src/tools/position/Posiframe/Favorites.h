@@ -21,7 +21,7 @@ public:
     TFavorite &operator[](const QString &name); // in any letter case; added when there is none
     void Remove(const QString &name);
 
-    // As the list of engines has them: "Main=-1604,-1381". Favourites that the lines lack are removed.
+    // The favourites as the list of engines has them: "Main=-1604,-1381". Favourites that the lines lack are removed.
     QStringList Lines() const;
     void SetLines(const QStringList &lines);
 

@@ -1,7 +1,7 @@
 // The page of search engines and their locations.
 #include "JXSECmn/Engines.h"
 #include "Pickframe/Pickframe.h"
-#include "Posicore/uZaraziCheckLocation.h"
+#include "Posicore/scan/uZaraziCheckLocation.h"
 #include "Posiframe/Favorites.h"
 #include "Posiframe/Posiframe.h"
 #include "core/Coreinst.h"

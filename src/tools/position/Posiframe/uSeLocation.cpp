@@ -1,6 +1,6 @@
 #include "Posiframe/uSeLocation.h"
 #include "JXSECmn/Engines.h"
-#include "Posicore/uZaraziCheckLocation.h"
+#include "Posicore/scan/uZaraziCheckLocation.h"
 #include "zqDataStore/uIdStoreTools.h"
 #include "zqStSkinTree/TreeCtrl.h"
 #include "zqStSkins/Pictures.h"
@@ -350,7 +350,7 @@ TEngineLocations TSeLocationDlg::Locations() const
 void TSeLocationDlg::accept()
 {
     endEditing(true);
-    // Also one that was renamed, or went with "Restore to default", leaves the report.
+    // A location that was renamed, or went with "Restore to default", leaves the report.
     const bool losesResults = std::ranges::any_of(m_given.Locations,
         [this](const TLocation &each) { return each.HasResults && !samePlace(m_edited.Locations, each); });
     const QString question = tr("If you delete locations, they will also be deleted from the report. The history for these locations will be "

@@ -1,6 +1,6 @@
 #include "Posiprofile/SettingsPages.h"
 #include "JXSEPhrases/uPhraseEdit.h"
-#include "Posicore/uVisitorAct.h"
+#include "Posicore/scan/uVisitorAct.h"
 #include "Posiprofile/uScoreEdit.h"
 #include "Posiprofile/uSettingSpecResult.h"
 #include "core/Coreinst.h"

@@ -1,7 +1,7 @@
 // The profile editor, and the location dialog that a notice opens.
 #include "JXSECmn/Engines.h"
 #include "Posicore/ProjectStore.h"
-#include "Posicore/uZaraziCheckLocation.h"
+#include "Posicore/scan/uZaraziCheckLocation.h"
 #include "Posiframe/Posiframe.h"
 #include "Posiframe/uSeLocation.h"
 #include "Posiprofile/SettingsPages.h"

@@ -1,5 +1,5 @@
-#include "Posicore/AdvancedHistory.h"
-#include "Posicore/HistoryFiles.h"
+#include "Posicore/history/AdvancedHistory.h"
+#include "Posicore/history/HistoryFiles.h"
 #include "TeaShop.h"
 #include "ToolWindow.h"
 #include "platform/system/Files.h"

@@ -96,7 +96,7 @@ private:
         execute(knowledge, "UPDATE SE_QUERY SET RULES = REPLACE(RULES, '" + from + "', '" + to + "') WHERE SE_ID = :SE", {{"SE", engine}});
     }
 
-    // Else the query engine would take them from its cache for an hour.
+    // Without this the query engine would take pages from its cache for an hour.
     void forgetPages() { m_cache->trim(0); }
 
     WebAnswer answer(int engine, const WebRequest &request)

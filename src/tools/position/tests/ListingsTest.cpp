@@ -1,8 +1,8 @@
 // Indexed pages, competitors' indexation and snippets: from the engines' pages to tables, histories and mailed reports.
 #include "JXSECmn/Tools.h"
-#include "Posicore/Listings.h"
-#include "Posicore/Scan.h"
-#include "Posicore/RankReports.h"
+#include "Posicore/listings/Listings.h"
+#include "Posicore/scan/Scan.h"
+#include "Posicore/reports/RankReports.h"
 #include "TeaShop.h"
 #include "ToolWindow.h"
 #include "framework/contracts/Renderers.h"

@@ -1,12 +1,12 @@
 // The position checker with an online service: monthly searches, visits and their offer, publishing, the account for IP rotation.
-#include "Posicore/Online.h"
+#include "Posicore/scan/Online.h"
 #include "JXSECmn/Tools.h"
 #include "NewProject.h"
-#include "Posicore/ListingStore.h"
-#include "Posicore/RankReports.h"
-#include "Posicore/Rotaguard.h"
-#include "Posicore/Task.h"
-#include "Posicore/uVisitorAct.h"
+#include "Posicore/listings/ListingStore.h"
+#include "Posicore/reports/RankReports.h"
+#include "Posicore/scan/Rotaguard.h"
+#include "Posicore/scan/Task.h"
+#include "Posicore/scan/uVisitorAct.h"
 #include "TeaShop.h"
 #include "ToolWindow.h"
 #include "core/Log.h"
@@ -282,7 +282,7 @@ struct Published : Online
         RemoveListings(shop.store);
     }
 
-    // As a scheduled task does.
+    // Makes the report as a scheduled task does.
     Ref<jxReport::IjxReport> publish(int kind, const TComparison &comparison = {}, int view = 0)
     {
         const auto report = NewJXReport(ReportIdOf(kind));

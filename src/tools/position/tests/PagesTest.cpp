@@ -5,7 +5,7 @@
 #include "JXSECmn/Tools.h"
 #include "JXSEDlg/ReportNodes.h"
 #include "Pickframe/Pickframe.h"
-#include "Posicore/RankDocframe.h"
+#include "Posicore/reports/RankDocframe.h"
 #include "TeaShop.h"
 #include "ToolWindow.h"
 #include "framework/contracts/Renderers.h"

@@ -3,7 +3,7 @@
 #include "NewProject.h"
 #include "Pickframe/Pickframe.h"
 #include "Posicore/ProjectStore.h"
-#include "Posicore/uZaraziCheckLocation.h"
+#include "Posicore/scan/uZaraziCheckLocation.h"
 #include "Posidash/uEditor.h"
 #include "Posiframe/Favorites.h"
 #include "Posiframe/Posiframe.h"

@@ -1,4 +1,4 @@
-#include "Posicore/RankData.h"
+#include "Posicore/reports/RankData.h"
 #include "TeaShop.h"
 #include "print.h"
 #include <gmock/gmock.h>

@@ -1,6 +1,6 @@
 // "My rankings" and "Competitors' rankings", with their histories and the CSV file.
-#include "Posicore/CsvExport.h"
-#include "Posicore/RankTables.h"
+#include "Posicore/reports/CsvExport.h"
+#include "Posicore/reports/RankTables.h"
 #include "TeaShop.h"
 #include "ToolWindow.h"
 #include "platform/system/Files.h"
@@ -14,7 +14,7 @@ using zqStSkinTree::TTree;
 
 namespace {
 
-// As ToolWindow::rows(), with the changes: "3^2", "12v8", "7+", "-x".
+// The rows as ToolWindow::rows() has them, with the changes: "3^2", "12v8", "7+", "-x".
 QStringList rowsOf(TTree &tree, int firstColumn = 0, const zqStSkinTree::TNode *parent = nullptr)
 {
     QStringList lines;

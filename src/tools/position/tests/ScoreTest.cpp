@@ -1,4 +1,4 @@
-#include "Posicore/ScoreTables.h"
+#include "Posicore/reports/ScoreTables.h"
 #include "TeaShop.h"
 #include "ToolWindow.h"
 #include "framework/contracts/Renderers.h"

@@ -1,6 +1,6 @@
 #include "JXSECmn/Fib.h"
 #include "Posicore/Garbage.h"
-#include "Posicore/ReportList.h"
+#include "Posicore/reports/ReportList.h"
 #include "TeaShop.h"
 #include "core/Coreinst.h"
 #include "errors.h"

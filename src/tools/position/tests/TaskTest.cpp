@@ -1,7 +1,7 @@
 // The scheduled check with its pages and reports, and the dashboard's blocks.
 #include "JXSECmn/Tools.h"
 #include "NewProject.h"
-#include "Posicore/Task.h"
+#include "Posicore/scan/Task.h"
 #include "TeaShop.h"
 #include "ToolWindow.h"
 #include "core/Dashboard.h"

@@ -44,7 +44,7 @@ public:
         });
     }
 
-    // Among ordinary results only.
+    // The hit stands among ordinary results only.
     static Posicore::THit hit(int position, const QString &page, int site = 0)
     {
         return {.Site = site, .Number = position, .Page = (position + 9) / 10, .Counts = {position}, .Url = page};

@@ -1,5 +1,5 @@
 #pragma once
-#include "Posicore/MainForm.h"
+#include "Posicore/reports/MainForm.h"
 #include "QueryToolWindow.h"
 
 class ToolWindow : public QueryToolWindow

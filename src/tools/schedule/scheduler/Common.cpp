@@ -39,7 +39,7 @@ QPlainTextEdit *memo(QString &value)
     return edit;
 }
 
-// In one pass, so that nothing in a value is taken for a mark.
+// Fills it in one pass, so that nothing in a value is taken for a mark.
 static QString filled(const QString &page, const PageValues &values)
 {
     static const QRegularExpression mark(QStringLiteral(R"(<!-- IF ([\w ]+) START -->(.*?)<!-- IF \1 END -->|%(\w+)%)"),

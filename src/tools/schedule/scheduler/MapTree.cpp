@@ -463,7 +463,7 @@ void MapTree::contextMenuEvent(QContextMenuEvent *event)
 
 void MapTree::showFolderMenu(TNode &folder, const QPoint &point)
 {
-    // By their keys: the rows may be made anew while the menu is open.
+    // Finds the rows by their keys: they may be made anew while the menu is open.
     const auto setOpen = [this](bool open, const QString &key = {}) {
         return [this, open, key] {
             for (TNode *row : Root()->shown()) {

@@ -67,8 +67,8 @@ private:
     bool hasFallenDue() const;
     bool startsNow() const;
     QStringList problems() const;
-    void ApplyAndValidate();
-    void RefreshSummary();
+    void applyAndValidate();
+    void refreshSummary();
     void save();
 
     const Definition m_definition;
@@ -163,13 +163,13 @@ QLayout *TfrmTaskConfig::schedulePage()
     for (QWidget *ownersChoice : std::initializer_list<QWidget *>{m_activeBox, once, change})
         ownersChoice->setEnabled(!m_multi);
 
-    const auto changed = [this] { ApplyAndValidate(); };
+    const auto changed = [this] { applyAndValidate(); };
     connect(m_activeBox, &QCheckBox::toggled, this, changed);
     connect(m_date, &QDateEdit::dateChanged, this, changed);
     connect(m_time, &QTimeEdit::timeChanged, this, changed);
     connect(m_recurringButton, &QRadioButton::toggled, this, [this](bool on) {
         m_recurring = on;
-        ApplyAndValidate();
+        applyAndValidate();
     });
 
     for (QRadioButton *kind : kinds)
@@ -186,7 +186,7 @@ QLayout *TfrmTaskConfig::schedulePage()
 
 QWidget *TfrmTaskConfig::allPages()
 {
-    const auto changed = [this] { ApplyAndValidate(); };
+    const auto changed = [this] { applyAndValidate(); };
     QLayout *first = schedulePage();
     auto *parameters = named("plnPluginTaskConfig", panel(column({})));
     m_mail = new MailPage(m_definition, changed);
@@ -235,13 +235,13 @@ void TfrmTaskConfig::changeRecurring()
     m_time->setTime(chosen.activeStart.time);
     m_repeating = chosen;
     m_recurringButton->setChecked(true);
-    ApplyAndValidate();
+    applyAndValidate();
 }
 
 void TfrmTaskConfig::openGeneralSettings()
 {
     core::Host()->showSettings("scheduler", "General");
-    ApplyAndValidate();
+    applyAndValidate();
 }
 
 void TfrmTaskConfig::followTask()
@@ -250,7 +250,7 @@ void TfrmTaskConfig::followTask()
         m_mail->followTask();
     if (m_publish)
         m_publish->fillPublish();
-    ApplyAndValidate();
+    applyAndValidate();
 }
 
 void TfrmTaskConfig::follow(const QString &link)
@@ -295,7 +295,7 @@ QStringList TfrmTaskConfig::problems() const
     return m_mail ? problems + m_mail->problems() : problems;
 }
 
-void TfrmTaskConfig::ApplyAndValidate()
+void TfrmTaskConfig::applyAndValidate()
 {
     const TimeStamp next = nextRun();
     m_nextRun->setText(next.isNull() ? tr("Never") : TimeStampToStr(next));
@@ -308,10 +308,10 @@ void TfrmTaskConfig::ApplyAndValidate()
     else
         m_problems->tell(Notice::Error, "<b>" + tr("Cannot run this task because of the following:") + "</b><br>"
                                             + reasons.join('\n').toHtmlEscaped().replace('\n', "<br>"));
-    RefreshSummary();
+    refreshSummary();
 }
 
-void TfrmTaskConfig::RefreshSummary()
+void TfrmTaskConfig::refreshSummary()
 {
     const auto link = [](const char *address, const QString &text) { return QString("<a href=\"%1\">%2</a>").arg(address, text); };
     const auto state = [](bool on) { return on ? tr("Active") : tr("Not active"); };
@@ -361,7 +361,7 @@ void TfrmTaskConfig::RefreshSummary()
 
 void TfrmTaskConfig::accept()
 {
-    ApplyAndValidate(); // the start may have passed meanwhile
+    applyAndValidate(); // the start may have passed meanwhile
     if (!problems().isEmpty())
         return;
     if (m_definition->TaskStatus() != core::Stopped) {

@@ -60,7 +60,7 @@ QLabel *plainLabel(const char *name, const char *style)
     return label;
 }
 
-// Of the first of its two parts.
+// The share is that of the splitter's first part.
 void setShare(QSplitter *splitter, double share)
 {
     splitter->setSizes({qRound(10'000 * share), qRound(10'000 * (1 - share))});
@@ -107,8 +107,8 @@ private:
     void forgetDisplay();
     void showControls();
     void showDateFrame();
-    void UpdateCaption();
-    void ArrangeReportArea();
+    void updateCaption();
+    void arrangeReportArea();
     void tell(const QString &text, Tone tone, const char *page = nullptr);
 
     bool isRequesting() const { return m_newReportTimer.isActive() || m_job.IsRunning(); }
@@ -247,7 +247,7 @@ QWidget *TPomviaForm::makeReportArea()
     };
     m_controls = named("ButtonPanel", new TReportControls(*m_view, m_history));
     m_controls->OnOtherData = [this] { showReport(); };
-    m_controls->OnOtherAreas = [this] { ArrangeReportArea(); };
+    m_controls->OnOtherAreas = [this] { arrangeReportArea(); };
     m_controls->OnOtherChart = [this] { m_chart->Show(m_shown->Tables.first()), m_chart->Animate(); };
     m_controls->OnCampaigns = [this] { editCampaigns(); };
 
@@ -258,7 +258,7 @@ QWidget *TPomviaForm::makeReportArea()
         table->OnResetOrder = [this] { std::ranges::for_each(m_tables, &TReportTree::ResetOrder); };
     }
     m_chart = new TReportChart(*m_view);
-    m_chart->OnLookChanged = [this] { ArrangeReportArea(); };
+    m_chart->OnLookChanged = [this] { arrangeReportArea(); };
     m_tablesSplitter = named("TablesSanSplitter", split(Qt::Vertical, {grow(m_tables[0]), grow(m_tables[1])}));
     m_chartSplitter = named("TableChartSanSplitter", split(Qt::Vertical, {grow(m_tablesSplitter), grow(m_chart)}));
     connect(m_tablesSplitter, &QSplitter::splitterMoved, this, [this] { takeShare(m_tablesSplitter, m_view->Settings.TableCoef); });
@@ -329,7 +329,7 @@ void TPomviaForm::readSiteAgain(bool transactionsChanged)
     const auto basis = [this] { return std::tuple(m_view->Site().ServerId, m_view->Site().State, m_view->Site().TzBias, m_view->Site().MondayWeeks); };
     const auto before = basis();
     m_view->ReadSite();
-    UpdateCaption();
+    updateCaption();
     if (!transactionsChanged && basis() == before)
         return;
     m_isSiteInvalid = false;
@@ -465,7 +465,7 @@ void TPomviaForm::showCached()
     m_footer->setText(m_shown->Summary);
     for (QLabel *line : {m_header, m_footer})
         line->setHidden(line->text().isEmpty());
-    ArrangeReportArea();
+    arrangeReportArea();
     if (config.ChartOn)
         m_chart->Animate();
 
@@ -485,7 +485,7 @@ void TPomviaForm::forgetDisplay()
 
 void TPomviaForm::showControls()
 {
-    // Else the keyboard would go on to whatever follows the tables, and not return with the next report.
+    // Without this the keyboard would go on to whatever follows the tables, and not return with the next report.
     const bool hasKeyboard = m_pages->isAncestorOf(focusWidget());
     const int page = m_shown.has_value();
     if (page != m_pages->currentIndex()) {
@@ -500,7 +500,7 @@ void TPomviaForm::showControls()
         m_outputs->SetEnabled(action, m_shown && !m_busy);
     showDateFrame();
     showRequestState();
-    UpdateCaption();
+    updateCaption();
 }
 
 void TPomviaForm::showDateFrame()
@@ -517,7 +517,7 @@ void TPomviaForm::showDateFrame()
         m_dates->PeriodAction(TDateTypePeriod(period + zqSTDateFrame::tdDay))->setEnabled(m_view->Report().Periods[size_t(period)]);
 }
 
-void TPomviaForm::UpdateCaption()
+void TPomviaForm::updateCaption()
 {
     const TSiteSettings &site = m_view->Site();
     const QString name = m_view->Report().Name;
@@ -532,7 +532,7 @@ void TPomviaForm::UpdateCaption()
     m_state->setHidden(text.isEmpty());
 }
 
-void TPomviaForm::ArrangeReportArea()
+void TPomviaForm::arrangeReportArea()
 {
     for (TReportTree *table : std::as_const(m_tables)) {
         table->Palette = m_chart->Palette();

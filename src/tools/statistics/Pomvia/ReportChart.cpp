@@ -77,7 +77,7 @@ TReportChart::TReportChart(TStatView &view)
     m_chart->SetAutoChanging(true);
     m_chart->HandleOnChange = [this] {
         checkSharedSettings();
-        BuildReportChart();
+        buildReportChart();
         OnLookChanged();
         return true;
     };
@@ -118,7 +118,7 @@ void TReportChart::change(const QMap<QString, QString> &values)
 void TReportChart::Show(const TReportTable &table)
 {
     m_table = table;
-    BuildReportChart();
+    buildReportChart();
 }
 
 void TReportChart::Forget()
@@ -126,7 +126,7 @@ void TReportChart::Forget()
     Show({});
 }
 
-void TReportChart::BuildReportChart()
+void TReportChart::buildReportChart()
 {
     m_chart->StopAnimation();
     TXChart &chart = m_chart->Chart();
@@ -161,7 +161,7 @@ void TReportChart::BuildReportChart()
         chart.statistic.trend.appliesTo = chart.statistic.avg.appliesTo = chart.Series(0).weak_from_this();
     fitLeftAxis();
     applySwitches();
-    BuildLegend();
+    buildLegend();
 }
 
 // One for each column of figures: as the report wants them, and then as the user does.
@@ -300,7 +300,7 @@ void TReportChart::applySwitches()
     }
 }
 
-void TReportChart::BuildLegend()
+void TReportChart::buildLegend()
 {
     const QList<QAction *> old = m_legend->actions();
     const auto focused = std::ranges::find(old, QApplication::focusWidget(), [this](QAction *entry) { return m_legend->widgetForAction(entry); });
@@ -312,7 +312,7 @@ void TReportChart::BuildLegend()
     if (kind() == PeriodPie) {
         TChartLegend::Entry choice{chart.title.text, tr("Choose what the chart shows")};
         for (const TSerRecord &record : all)
-            choice.choices.append({record.Caption, record.Shown, [this, key = record.Key] { change({{"ActivePieSeries", key}}), BuildReportChart(); }});
+            choice.choices.append({record.Caption, record.Shown, [this, key = record.Key] { change({{"ActivePieSeries", key}}), buildReportChart(); }});
         m_legend->AddEntry(choice);
         m_legend->addSeparator();
     }
@@ -336,12 +336,12 @@ void TReportChart::addSeriesEntry(const QList<TSerRecord> &all, int index)
         for (int i = 0; i < all.size(); ++i)
             codes += all[i].Key + u'=' + QString::number(i == index ? shown * ShownCode + bar : all[i].Shown * ShownCode + all[i].Bar);
         change({{"LineBarSeriesSettings", zqUtils::CommaText(codes)}});
-        BuildReportChart();
+        buildReportChart();
     };
     const TXChart &chart = m_chart->Chart();
     TChartLegend::Entry entry{record.Caption, record.Total, chart.SeriesColor(chart.Series(index)), record.Shown};
     if (kind() == PeriodBar) {
-        entry.clicked = [this, key = record.Key] { change({{"ActiveLineBarSeries", key}}), BuildReportChart(); };
+        entry.clicked = [this, key = record.Key] { change({{"ActiveLineBarSeries", key}}), buildReportChart(); };
     } else {
         const bool isTheLast = chart.VisibleSeriesCount() == 1;
         entry.clicked = [=] { restyle(!record.Shown || isTheLast, record.Bar); };

@@ -27,7 +27,7 @@ private:
     void change(const QMap<QString, QString> &values);
     void checkSharedSettings();
 
-    void BuildReportChart();
+    void buildReportChart();
     QList<TSerRecord> columnSeries() const;
     void chooseSeries(QList<TSerRecord> &all) const;
     void setTimeAxis();
@@ -37,7 +37,7 @@ private:
     void fitLeftAxis();
     void applySwitches();
 
-    void BuildLegend();
+    void buildLegend();
     void addSeriesEntry(const QList<TSerRecord> &all, int index);
     void addSlices();
 

@@ -18,7 +18,7 @@ struct TReportContent
     QByteArray Chart; // PNG; empty while it is hidden
 };
 
-// In a folder of its own, which goes with it. Main thread.
+// The files lie in a folder of their own, which goes with this object. Main thread.
 class TReportFiles
 {
 public:

@@ -16,7 +16,7 @@ public:
     std::function<void()> OnResetOrder;
     QList<QColor> Palette; // of the chart's series
 
-    // As wide and as sorted as the user has left that report's columns.
+    // The columns are as wide and as sorted as the user has left that report's columns.
     void Show(const Statcore::TOneReport &report, const Statcore::TReportTable &table, bool keepScrolled);
     void Forget(); // and stores that
     void ResetOrder() { showRows({}); }

@@ -39,7 +39,7 @@ struct TCampaigns
     QList<TBudget> Budgets{};
     bool operator==(const TCampaigns &) const = default;
 
-    // Without campaigns of unknown types and budgets of unknown campaigns.
+    // Leaves out campaigns of unknown types and budgets of unknown campaigns.
     void Read(const TDataPacket &types, const TDataPacket &campaigns, const TDataPacket &budgets);
 
     TCampaign &CampaignOf(const TBudget &budget);
@@ -50,7 +50,7 @@ struct TCampaigns
 
 qint64 TypedBudget(QString text); // in hundredths; 0 for what is no number
 
-// As `set_campaign` wants them: "7,Mail;12,Banners;3;" renames or adds two types and deletes one.
+// The changes as `set_campaign` wants them: "7,Mail;12,Banners;3;" renames or adds two types and deletes one.
 struct TCampaignChanges
 {
     QString Types, Campaigns, Budgets;

@@ -47,7 +47,7 @@ public:
     void SaveCampaigns(int cacheId, const TCampaigns &campaigns); // and drops the reports that depend on them
 
     void ClearProjectData(int cacheId); // campaigns, passwords, reports
-    // By the host's id.
+    // These take the host's id.
     void ClearCache(int project);
     void DeleteProject(int project);
 

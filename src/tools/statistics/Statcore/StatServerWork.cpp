@@ -59,7 +59,7 @@ public:
             throw Abort();
     }
 
-    // In a handler: tells the exception, unless the user has brought it about.
+    // Called in a handler: tells the exception, unless the user has brought it about.
     void LogFailure(const QString &format) const
     {
         try {

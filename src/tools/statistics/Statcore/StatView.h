@@ -38,7 +38,7 @@ public:
 
     const TOneReport &Report() const { return *m_report; }
     TStatReport Asked() const { return {*m_report, Config}; }
-    // With the look that the user has left it in, and in a period that it allows.
+    // Opens it with the look that the user has left it in, and in a period that it allows.
     void Open(const TOneReport &report, const TReportConfig &config);
     void SaveSettings();
     void SaveLastView();

@@ -57,18 +57,18 @@ private:
     void focus(TManualNodeKind kind, std::optional<int> id);
     void followFocus();
     void keepClosed(const TNode &node);
-    void ShowManualInfoPage();
+    void showManualInfoPage();
 
     void goToSubmissionPage();
     void makeBrowser();
-    void MakeStatusRecord(const TManualStatus &status);
+    void makeStatusRecord(const TManualStatus &status);
     void resetRecord();
 
     void addResource();
     void addCategory() { focus(mnkCustomCategory, EditCategory(m_session.Own, {})); }
     void editSelected();
     void deleteSelected();
-    void MoveResourceToCategory(std::optional<int> category);
+    void moveResourceToCategory(std::optional<int> category);
     void import() { ImportDirectories(this, m_session.Own, focused().Entry.Category); }
 
     QList<TManualNode> m_nodes;
@@ -92,7 +92,7 @@ private:
 TManual::TManual(TSession &session) : TManualPage(session, 6008, DirectoriesChanged)
 {
     for (const TManualStatus &status : session.Knowledge.Statuses)
-        m_statuses->addAction(tr(status.Description.toUtf8().constData()), this, [this, &status] { MakeStatusRecord(status); });
+        m_statuses->addAction(tr(status.Description.toUtf8().constData()), this, [this, &status] { makeStatusRecord(status); });
     m_notes->setTabChangesFocus(true);
     m_notes->setAccessibleName(tr("Notes"));
     QSplitter *left = named("NotesSplitter", split(Qt::Vertical, {makeTree(), group(tr("Notes"), grow(m_notes))}));
@@ -161,10 +161,10 @@ void TManual::fillMenu(QMenu &menu)
         QMenu *move = menu.addMenu(tr("Move selected directory/SE to"));
         for (const TUserGroup &group : std::as_const(m_session.Own.Groups)) {
             if (group.ID != node.Entry.Category)
-                move->addAction(QString(group.Name).replace(u'&', "&&"), this, [this, id = group.ID] { MoveResourceToCategory(id); });
+                move->addAction(QString(group.Name).replace(u'&', "&&"), this, [this, id = group.ID] { moveResourceToCategory(id); });
         }
         move->addSeparator();
-        move->addAction(tr("Add new category"), this, [this] { MoveResourceToCategory(EditCategory(m_session.Own, {})); });
+        move->addAction(tr("Add new category"), this, [this] { moveResourceToCategory(EditCategory(m_session.Own, {})); });
     }
     menu.addSeparator();
     menu.addAction(tr("Import directories/SEs from file"), this, &TManual::import);
@@ -269,10 +269,10 @@ void TManual::followFocus()
         each->setEnabled(node.IsResource());
     m_reset->setEnabled(node.IsResource() && record.Status);
     m_tree->repaintCells();
-    ShowManualInfoPage();
+    showManualInfoPage();
 }
 
-void TManual::ShowManualInfoPage()
+void TManual::showManualInfoPage()
 {
     const TManualNode node = focused();
     const QStringList texts = node.Engine ? node.Engine->Deskription.split("@@@") : QStringList{node.Entry.GeneralInfo, node.Entry.CostInfo, node.Entry.TipsInfo};
@@ -359,7 +359,7 @@ void TManual::LeaveSubmissionPage()
     m_session.SetManualRunning(false);
 }
 
-void TManual::MakeStatusRecord(const TManualStatus &status)
+void TManual::makeStatusRecord(const TManualStatus &status)
 {
     Data().History().SaveStatistic({{focused().Name, Data().HomeUrl, status.Status, status.ID, m_notes->toPlainText()}});
     m_notes->document()->setModified(false);
@@ -402,7 +402,7 @@ void TManual::deleteSelected()
     }
 }
 
-void TManual::MoveResourceToCategory(std::optional<int> category)
+void TManual::moveResourceToCategory(std::optional<int> category)
 {
     TUserSE entry = focused().Entry;
     if (category) {

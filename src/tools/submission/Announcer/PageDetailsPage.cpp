@@ -40,8 +40,8 @@ class TPageDetailsPage : public TSetupPage
 public:
     explicit TPageDetailsPage(TSession &session);
 
-    bool Save() override { return SavePageDetails(true); }
-    bool Leave() override { return !IsFetching() && SavePageDetails(false) && ValidatePagesDetails(); }
+    bool Save() override { return savePageDetails(true); }
+    bool Leave() override { return !IsFetching() && savePageDetails(false) && validatePagesDetails(); }
     bool IsFetching() const override { return m_fetching.has_value(); }
     void StopFetching() override;
 
@@ -66,11 +66,11 @@ private:
 
     QList<TPage> selectedPages() const;
     void followSelection();
-    void LoadPageDetails();
-    bool SavePageDetails(bool asks);
+    void loadPageDetails();
+    bool savePageDetails(bool asks);
     void write(const QList<TPage> &pages);
     void count(size_t memo);
-    bool ValidatePagesDetails();
+    bool validatePagesDetails();
     void populateSelected(bool fromHomePage);
     void populate(QList<TPage> pages, bool fromHomePage, Take take);
 
@@ -184,7 +184,7 @@ void TPageDetailsPage::Rebuild(int)
     m_rows = Data().Pages();
     m_tree->addRows(int(m_rows.size()));
     m_tree->SetNodeFocused(m_tree->Root()->shown().front());
-    LoadPageDetails();
+    loadPageDetails();
 }
 
 void TPageDetailsPage::setHomeOnly(bool only)
@@ -238,7 +238,7 @@ void TPageDetailsPage::followSelection()
     if (!isVisible() || std::ranges::equal(selectedPages(), m_edited, {}, &TPage::Id, &TPage::Id))
         return;
     if (Save())
-        return LoadPageDetails();
+        return loadPageDetails();
     QSet<int> edited;
     for (const TPage &page : std::as_const(m_edited))
         edited += page.Id;
@@ -248,7 +248,7 @@ void TPageDetailsPage::followSelection()
     m_tree->setSelected(nodes);
 }
 
-void TPageDetailsPage::LoadPageDetails()
+void TPageDetailsPage::loadPageDetails()
 {
     m_edited = selectedPages();
     const TPageDetails first = m_edited.value(0).Details;
@@ -276,7 +276,7 @@ void TPageDetailsPage::count(size_t memo)
     m_memos[memo].counter->setText(number + (memo ? tr(" characters") : tr(" words")));
 }
 
-bool TPageDetailsPage::SavePageDetails(bool asks)
+bool TPageDetailsPage::savePageDetails(bool asks)
 {
     if (!IsDirty())
         return true;
@@ -311,7 +311,7 @@ void TPageDetailsPage::write(const QList<TPage> &pages)
     m_session.Tell(DetailsChanged);
 }
 
-bool TPageDetailsPage::ValidatePagesDetails()
+bool TPageDetailsPage::validatePagesDetails()
 {
     QList<TPage> pages = Data().FindMissingData(m_session.Knowledge).Pages;
     if (pages.isEmpty())
@@ -323,7 +323,7 @@ bool TPageDetailsPage::ValidatePagesDetails()
         for (TPage &page : pages)
             page.Details.AutoPopulate = true;
         write(pages);
-        LoadPageDetails();
+        loadPageDetails();
     } else if (dialog.Chosen != dialog.None) {
         populate(pages, dialog.Chosen == dialog.FromHomePage, MissingTexts);
     }
@@ -332,7 +332,7 @@ bool TPageDetailsPage::ValidatePagesDetails()
 
 void TPageDetailsPage::populateSelected(bool fromHomePage)
 {
-    if (SavePageDetails(false))
+    if (savePageDetails(false))
         populate(m_edited, fromHomePage, AllTexts);
 }
 
@@ -360,7 +360,7 @@ void TPageDetailsPage::populate(QList<TPage> pages, bool fromHomePage, Take take
     const auto end = qScopeGuard([&] {
         m_fetching.reset();
         showFetching(false);
-        LoadPageDetails();
+        loadPageDetails();
     });
 
     const platform::Connection connection = zqScanUtils::UserFetchSettings().Connection;

@@ -50,14 +50,14 @@ private:
     };
 
     void makeFilters();
-    void LoadFilterList();
+    void loadFilterList();
     TFilter filterOf(const QString &id) const;
     void Rebuild(int changes) override;
     void fill(Report &report, TReportRows rows);
     void showEvent(QShowEvent *event) override;
-    void hideEvent(QHideEvent *) override { UpdateReportActions(false); }
-    void UpdateReportActions(bool isShown);
-    Ref<IInterface> ReportMgrGetReport();
+    void hideEvent(QHideEvent *) override { updateReportActions(false); }
+    void updateReportActions(bool isShown);
+    Ref<IInterface> reportMgrGetReport();
 
     Report m_summary{named("SummaryReportTree", new TTree)}, m_details{named("DetailedReportTree", new TTree)};
     const Ref<Profframe::IProfframe> m_filters = core::manager<Profframe::IProfframeFactory>("Profframe")->CreateFrame();
@@ -68,7 +68,7 @@ private:
 };
 
 TReportsPage::TReportsPage(TSession &session, QWidget &window)
-    : TSessionPage(session, 6014, ~DetailsChanged), m_commands(new zqVaxoCtrls::TjxReportMgr(&window, [this] { return ReportMgrGetReport(); }))
+    : TSessionPage(session, 6014, ~DetailsChanged), m_commands(new zqVaxoCtrls::TjxReportMgr(&window, [this] { return reportMgrGetReport(); }))
 {
     for (Report *report : {&m_summary, &m_details}) {
         const auto column = [report](const char *caption, int width, auto cellOf) {
@@ -98,7 +98,7 @@ TReportsPage::TReportsPage(TSession &session, QWidget &window)
     m_views->addWidget(m_nothing);
     m_views->addWidget(pages(m_switch, {m_summary.tree, m_details.tree}));
     setLayout(zqStSkinCtrls::column({row({m_filters->GetControl(), stretch, m_switch}), grow(m_views)}));
-    UpdateReportActions(false);
+    updateReportActions(false);
 }
 
 void TReportsPage::makeFilters()
@@ -142,7 +142,7 @@ void TReportsPage::makeFilters()
     events.OnDeleteProfile = [](IProfileItem &item) { DeleteFilter(item.Id.toInt()); };
 }
 
-void TReportsPage::LoadFilterList()
+void TReportsPage::loadFilterList()
 {
     m_filters->ClearProfiles();
     for (const TFilter &filter : ReadFilters()) {
@@ -163,7 +163,7 @@ TFilter TReportsPage::filterOf(const QString &id) const
 void TReportsPage::Rebuild(int changes)
 {
     if (changes & ProjectChanged)
-        LoadFilterList();
+        loadFilterList();
     const bool isAuto = m_session.AutoRunning(), isManual = m_session.ManualRunning();
     const TFilter filter = filterOf(m_filters->GetActiveId());
     fill(m_summary, isAuto || isManual ? TReportRows() : SummaryRows(m_session, filter));
@@ -175,7 +175,7 @@ void TReportsPage::Rebuild(int changes)
     }
     m_views->setCurrentIndex(hasRows);
     m_switch->setEnabled(hasRows);
-    UpdateReportActions(true);
+    updateReportActions(true);
 }
 
 void TReportsPage::fill(Report &report, TReportRows rows)
@@ -189,16 +189,16 @@ void TReportsPage::fill(Report &report, TReportRows rows)
 void TReportsPage::showEvent(QShowEvent *event)
 {
     TSessionPage::showEvent(event);
-    UpdateReportActions(true);
+    updateReportActions(true);
 }
 
-void TReportsPage::UpdateReportActions(bool isShown)
+void TReportsPage::updateReportActions(bool isShown)
 {
     for (const ReportAction action : {ReportAction::Print, ReportAction::Preview, ReportAction::Export, ReportAction::Mail, ReportAction::Publish})
         m_commands->SetEnabled(action, isShown && m_views->currentIndex());
 }
 
-Ref<IInterface> TReportsPage::ReportMgrGetReport()
+Ref<IInterface> TReportsPage::reportMgrGetReport()
 {
     const auto manager = core::manager<jxReport::IreportManager>("jxReport");
     const auto source = manager ? manager->DataSource<jxReportTree::IreportDataSourceTree>() : nullptr;

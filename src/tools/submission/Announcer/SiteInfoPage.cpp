@@ -54,7 +54,7 @@ public:
 
 private:
     void Rebuild(int changes) override;
-    void LoadGeneralInfo(const TInfo &info);
+    void loadGeneralInfo(const TInfo &info);
     QLineEdit *edit(const QString &name);
     QComboBox *list(const QString &name, const QStringList &items);
     TInfo entered() const;
@@ -100,7 +100,7 @@ TSiteInfoPage::TSiteInfoPage(TSession &session) : TSetupPage(session, 6004, Engi
 
 void TSiteInfoPage::Rebuild(int)
 {
-    LoadGeneralInfo(Data().Settings().Info);
+    loadGeneralInfo(Data().Settings().Info);
     MarkRequired();
     m_tips->setText(Required().isEmpty()
         ? tr("Automatic submission needs none of this information. It is inserted into the forms of directories that you open on the tab “Manual "
@@ -134,7 +134,7 @@ QComboBox *TSiteInfoPage::list(const QString &name, const QStringList &items)
     return made;
 }
 
-void TSiteInfoPage::LoadGeneralInfo(const TInfo &info)
+void TSiteInfoPage::loadGeneralInfo(const TInfo &info)
 {
     for (const auto &[name, edit] : m_edits.asKeyValueRange())
         edit->setText(info[name]);
@@ -179,7 +179,7 @@ void TSiteInfoPage::importInfo()
                                             "project.\r\nDo you want to proceed?")))
         return;
     Data().WriteSiteSetting([&](TSiteSettings &settings) { settings.Info = dialog.Chosen(); });
-    LoadGeneralInfo(dialog.Chosen());
+    loadGeneralInfo(dialog.Chosen());
     m_session.Tell(DetailsChanged);
 }
 

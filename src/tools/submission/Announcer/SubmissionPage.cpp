@@ -13,7 +13,7 @@ const TSubData &engineOf(const TNode &row)
     return *reinterpret_cast<const TSubData *>(row.data);
 }
 
-// By the names, or by a column's figures; a row that has none stays last in both directions.
+// Sorts by the names, or by a column's figures; a row that has none stays last in both directions.
 void sortRows(TTree &tree, std::function<QString(const TNode &)> nameOf, std::function<std::optional<double>(const TNode &, int column)> figureOf)
 {
     tree.Items().OnNodeCompare = [=, &tree](const TNode &a, const TNode &b, int column) {

@@ -67,11 +67,11 @@ void TSubmit::StartUp()
     guardLeaving(m_sections, [](int from) { return from == Setup; }, [this] { return setupPage()->Leave(); });
     guardLeaving(m_setup, [](int) { return true; }, [this] { return setupPage()->Leave(); });
     for (QTabWidget *each : {m_sections, m_setup, m_auto})
-        connect(each, &QTabWidget::currentChanged, this, &TSubmit::UpdateStatusHints);
+        connect(each, &QTabWidget::currentChanged, this, &TSubmit::updateStatusHints);
     connect(m_session.get(), &TSession::changed, this, [this](int changes) {
         if (changes & RunChanged)
             followRun();
-        UpdateStatusHints();
+        updateStatusHints();
     });
     connect(m_session.get(), &TSession::statusText, m_hint, &QLabel::setText);
     connect(m_session.get(), &TSession::busy, this, &TSubmit::setLoading);
@@ -190,7 +190,7 @@ void TSubmit::setLoading(bool loading)
         workDone();
 }
 
-void TSubmit::UpdateStatusHints()
+void TSubmit::updateStatusHints()
 {
     const int section = m_sections->currentIndex();
     const bool lacksData = section == Setup && m_session->Data().FindMissingData(m_session->Knowledge);

@@ -35,7 +35,7 @@ private:
     void submit();
     void followRun();
     void setLoading(bool loading);
-    void UpdateStatusHints();
+    void updateStatusHints();
 
     std::unique_ptr<TSession> m_session;
     QTabWidget *m_sections = nullptr, *m_setup = nullptr, *m_auto = nullptr;

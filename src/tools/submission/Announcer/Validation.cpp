@@ -4,7 +4,7 @@
 
 namespace Announcer {
 
-static qsizetype CountWords(const QString &text)
+static qsizetype countWords(const QString &text)
 {
     static const QRegularExpression separators("[ ,.-]");
     return text.split(separators, Qt::SkipEmptyParts).size();
@@ -27,7 +27,7 @@ TFindings ValidateGeneralInfo(const QHash<QString, QString> &info, const QString
             findings += notFilled(field, caption);
         else if (field == u"Email" && !info[field].contains(u'@'))
             findings += {field, tr("-- incorrect E-mail address;")};
-        else if (field == u"Contact" && CountWords(info[field]) < 2)
+        else if (field == u"Contact" && countWords(info[field]) < 2)
             findings += {field, tr("-- incorrect First and/or Last name;")};
     }
     return findings;
@@ -47,10 +47,10 @@ TFindings ValidatePageDetailFields(const Announcetask::TPageDetails &details, co
         if (text.contains(special))
             findings += {field, tr("-- special characters in the %1 (you should only use alphanumeric characters there);").arg(caption)};
     };
-    check("Title", tr("Title"), details.Title, CountWords(details.Title) > 20, tr("-- too many words in the Title;"));
+    check("Title", tr("Title"), details.Title, countWords(details.Title) > 20, tr("-- too many words in the Title;"));
     check("Description", tr("Description"), details.Description, details.Description.size() > 150, tr("-- too long Description;"));
     check("KeyWords", tr("Keywords"), details.KeyWords, details.KeyWords.size() > 200, tr("-- too long Keywords;"));
-    if (!details.KeyWords.contains(u',') && CountWords(details.KeyWords) > 3)
+    if (!details.KeyWords.contains(u',') && countWords(details.KeyWords) > 3)
         findings += {"KeyWords", tr("-- Please check whether your keywords are correctly separated by commas;")};
     findings.removeIf([&](const TFinding &each) { return !required.contains(each.Field); });
     return findings;

@@ -22,7 +22,7 @@ TSubJob::TSubJob(const Ref<core::ITask> &task, const TSubTaskConfig &config)
         const auto task = m_task.lock();
         if (!task)
             return;
-        DoRun();
+        doRun();
         task->SetExitCode(worker.isStopped() ? core::FailedOrCancelled : m_exitCode);
         query<core::ITaskStateNotify>(task)->StateChanged(core::Stopped);
     });
@@ -63,7 +63,7 @@ void TSubJob::fail(core::TaskExitCode exitCode, const QString &text, int logKind
     jxplugincommon::TellTask(m_task.lock(), text, logKind);
 }
 
-void TSubJob::DoRun()
+void TSubJob::doRun()
 {
     try {
         m_engines.emplace();
@@ -131,7 +131,7 @@ void TSubJob::dispatch()
                 lane.waiting.clear();
             const auto hasRoom = [&] { return !isPaused && !lane.waiting.empty() && lane.sending < (hasPauses ? 1 : mostAtOnce); };
             while (hasRoom() && lane.next <= Clock::now())
-                HandRegisterSite(lane);
+                handRegisterSite(lane);
             if (hasRoom())
                 wakeAt = std::min(wakeAt, lane.next);
             hasWork |= lane.sending || !lane.waiting.empty();
@@ -139,7 +139,7 @@ void TSubJob::dispatch()
     }
 }
 
-void TSubJob::HandRegisterSite(Lane &lane)
+void TSubJob::handRegisterSite(Lane &lane)
 {
     // It comes back however its job ends, also when the queue drops it.
     std::shared_ptr<Sent> ticket(new Sent{&lane, lane.waiting.front()}, [this](Sent *sent) {

@@ -67,10 +67,10 @@ private:
         TPageDetails tags;
     };
 
-    void DoRun();
+    void doRun();
     bool plan();
     void dispatch();
-    void HandRegisterSite(Lane &lane);
+    void handRegisterSite(Lane &lane);
     void record(const std::vector<Sent> &ended);
     TOutcome send(const TSubData &engine, const Item &item);
     TOutcome emulate(const TSubData &engine);
@@ -84,7 +84,7 @@ private:
     const JXSECmn::THumanEmulation m_emulation;
     const platform::Connection m_connection;
 
-    // Of its thread; the senders read what doesn't change.
+    // These belong to its thread; the senders read what doesn't change.
     std::optional<TEngineData> m_engines;
     std::optional<TProjectData> m_project;
     std::deque<Lane> m_lanes;

@@ -20,7 +20,7 @@ namespace {
 
 constexpr qint64 LargestFile = 50'000'000;
 
-// By its bytes, which QFile would change in a name that isn't UTF-8.
+// Opens the file by the bytes of its name, which QFile would change in a name that isn't UTF-8.
 void openFile(QFile &file, const QString &path, QIODevice::OpenMode mode)
 {
     const int handle = open(BytesOf(path).constData(), O_CLOEXEC | O_NONBLOCK | (mode & QIODevice::WriteOnly ? O_WRONLY | O_TRUNC : O_RDONLY));
@@ -151,7 +151,7 @@ try {
     return false;
 }
 
-// Not as a copy of the panels, which would ask before it replaces the file, and might give it another name.
+// This isn't a copy of the panels, which would ask before it replaces the file, and might give it another name.
 bool TNotepane::transfer(qint64 size, const std::function<void(TFTPThread::TTransfer &file)> &step)
 {
     TFWVirtualTree VT;

@@ -30,7 +30,8 @@ struct TListing
     QList<TVNode *> ChildrenOf(const TVNode &folder) const; // "..", folders, files
 };
 
-// By the names of the settings: "Normal files fnt_Color", "Folders bkg_Color", "Hidden files …", or a mask. Rules that meet mix.
+// The colours by the names of the settings: "Normal files fnt_Color", "Folders bkg_Color", "Hidden files …", or a mask. Rules that
+// meet mix.
 class TRowColors
 {
 public:

@@ -32,7 +32,7 @@ Tfrm_BaseDrive::Tfrm_BaseDrive(TDriveFrameType type, QWidget &form) : TypeFrame(
     } else {
         m_tree.CreateRoot<TRootFTPFiles>();
         Server()->FTPLogs.OnLines = [this](const QStringList &lines) { addToLog(lines); };
-        Server()->OnChangeState = [this](TSTFTPState) { UpdateAction(); };
+        Server()->OnChangeState = [this](TSTFTPState) { updateAction(); };
     }
     makeActions();
 
@@ -40,9 +40,9 @@ Tfrm_BaseDrive::Tfrm_BaseDrive(TDriveFrameType type, QWidget &form) : TypeFrame(
     m_list->setAccessibleName(type == dt_Local ? tr("Files on this computer") : tr("Files on the server"));
     m_list->setFrameShape(QFrame::NoFrame);
     connect(m_list, &QTreeView::activated, this, [this] { open(m_list->GetFocused()); }, Qt::QueuedConnection);
-    connect(m_list->selectionModel(), &QItemSelectionModel::selectionChanged, this, &Tfrm_BaseDrive::UpdateAction);
+    connect(m_list->selectionModel(), &QItemSelectionModel::selectionChanged, this, &Tfrm_BaseDrive::updateAction);
     QHeaderView *header = m_list->header();
-    connect(header, &QHeaderView::sectionClicked, this, [this](int column) { SetSort(TSortIndex(column), column == m_listing.SortIndex && !m_listing.Descending); });
+    connect(header, &QHeaderView::sectionClicked, this, [this](int column) { setSort(TSortIndex(column), column == m_listing.SortIndex && !m_listing.Descending); });
     QMenu *sorts = makeSortMenu();
     for (QWidget *each : std::initializer_list<QWidget *>{header, m_list}) { // the keyboard doesn't reach the header
         each->setContextMenuPolicy(Qt::CustomContextMenu);
@@ -51,7 +51,7 @@ Tfrm_BaseDrive::Tfrm_BaseDrive(TDriveFrameType type, QWidget &form) : TypeFrame(
 
     m_foundView = new Tframe_ShowTree(Tframe_ShowTree::tkSelection, m_colors);
     m_foundView->OnClose = [this](TVNode *) { ShowTree({}); };
-    m_foundView->OnChange = [this] { UpdateAction(); };
+    m_foundView->OnChange = [this] { updateAction(); };
     m_views = new QStackedWidget;
     m_views->addWidget(m_list);
     m_views->addWidget(m_foundView);
@@ -94,9 +94,9 @@ Tfrm_BaseDrive::Tfrm_BaseDrive(TDriveFrameType type, QWidget &form) : TypeFrame(
             Q_EMIT OnChangeActive();
     });
 
-    m_tree.OnChangeNode = [this](TVirtualTree &, TVNode *node, int, int flags) { _InternalChangeNode(node, flags); };
+    m_tree.OnChangeNode = [this](TVirtualTree &, TVNode *node, int, int flags) { nodeChanged(node, flags); };
     m_tree.SetFocusedNode(m_tree.GetRoot());
-    SetSort(siName, false);
+    setSort(siName, false);
 }
 
 // The controls go after the nodes, and tell of it.
@@ -130,7 +130,7 @@ QLayout *Tfrm_BaseDrive::makeTopPanel()
     m_chooser->OnChange = [this] {
         m_chooser->Finalize();
         m_chooserHold.reset();
-        UpdateAction();
+        updateAction();
     };
 
     QToolButton *hotlist = named("btn_QuickDir", toolButton("uploader/hotlist", tr("Directory hotlist")));
@@ -153,7 +153,7 @@ QMenu *Tfrm_BaseDrive::makeSortMenu()
     const auto menu = named("pm_Sort", new QMenu(this));
     connect(menu, &QMenu::aboutToShow, this, [this, menu] {
         const auto add = [=, this](const QString &text, TSortIndex index, bool descending) {
-            QAction *entry = menu->addAction(text, this, [=, this] { SetSort(index, descending); });
+            QAction *entry = menu->addAction(text, this, [=, this] { setSort(index, descending); });
             entry->setCheckable(true);
             entry->setChecked(index == m_listing.SortIndex && descending == m_listing.Descending);
         };
@@ -181,9 +181,9 @@ void Tfrm_BaseDrive::Perform(const std::function<void()> &work)
     ++m_running;
     const auto done = qScopeGuard([this] {
         --m_running;
-        UpdateAction();
+        updateAction();
     });
-    UpdateAction();
+    updateAction();
     work();
 }
 
@@ -202,7 +202,7 @@ QAction *Tfrm_BaseDrive::ConnectAction() const
     return Server()->IsBusy() ? ac_Cancel : Server()->GetConnected() ? ac_Disconnect : ac_Connect;
 }
 
-void Tfrm_BaseDrive::UpdateAction()
+void Tfrm_BaseDrive::updateAction()
 {
     if (const TRootFTPFiles *server = Server()) {
         const bool online = server->GetConnected(), idle = !server->IsBusy() && !m_running;
@@ -249,7 +249,7 @@ QString Tfrm_BaseDrive::SelectionText() const
     return nodes.size() == 1 ? QString(u'"' + nodes.first()->GetName() + u'"') : tr("%1 item(s)").arg(nodes.size());
 }
 
-void Tfrm_BaseDrive::_InternalChangeNode(TVNode *node, int flags)
+void Tfrm_BaseDrive::nodeChanged(TVNode *node, int flags)
 {
     const int kind = flags & cnKindMask;
     if (kind == cnLock || kind == cnUnLock)
@@ -259,7 +259,7 @@ void Tfrm_BaseDrive::_InternalChangeNode(TVNode *node, int flags)
     if (m_locked || flags & cnBefore)
         dropRows();
     else
-        InitializeList();
+        initializeList();
 }
 
 void Tfrm_BaseDrive::dropRows()
@@ -275,7 +275,7 @@ void Tfrm_BaseDrive::dropRows()
 }
 
 // In the folder that it showed before, the user stays where he was.
-void Tfrm_BaseDrive::InitializeList()
+void Tfrm_BaseDrive::initializeList()
 {
     dropRows();
     if (m_locked || !Folder())
@@ -297,7 +297,7 @@ void Tfrm_BaseDrive::InitializeList()
             m_list->verticalScrollBar()->setValue(was.scrolled);
         }
     }
-    UpdateAction();
+    updateAction();
 }
 
 void Tfrm_BaseDrive::selectRow(const TVNode *node)
@@ -306,12 +306,12 @@ void Tfrm_BaseDrive::selectRow(const TVNode *node)
         m_list->SetSelected(int(row));
 }
 
-void Tfrm_BaseDrive::SetSort(TSortIndex index, bool descending)
+void Tfrm_BaseDrive::setSort(TSortIndex index, bool descending)
 {
     m_listing.SortIndex = index;
     m_listing.Descending = descending;
     m_list->header()->setSortIndicator(index == siExtension ? -1 : index, descending ? Qt::DescendingOrder : Qt::AscendingOrder);
-    InitializeList();
+    initializeList();
 }
 
 QString Tfrm_BaseDrive::side() const
@@ -334,7 +334,7 @@ void Tfrm_BaseDrive::applyFilter()
     m_listing.Filter = [showHidden, masks = TMasks(mask, TypeFrame == dt_Local)](const TVNode &node) {
         return (showHidden || !(node.GetState() & vsHidden)) && (AsFile(&node)->GetIsFolder() || masks.Match(node.GetName()));
     };
-    InitializeList();
+    initializeList();
 }
 
 void Tfrm_BaseDrive::Forget()
@@ -357,7 +357,7 @@ void Tfrm_BaseDrive::ShowTree(std::unique_ptr<TFWVirtualTree> tree)
     m_views->setCurrentIndex(m_found ? 1 : 0);
     if (hadFocus)
         setFocus();
-    UpdateAction();
+    updateAction();
 }
 
 void Tfrm_BaseDrive::openFolderTree()

@@ -49,7 +49,7 @@ public:
     zqSTFilesCommon::TSelection Selection() const; // without ".."
     QString SelectionText() const;                 // "\"a.htm\"", "3 item(s)"
 
-    // In place of the list, until "Reset Selection"; none ends that.
+    // Shows the tree in place of the list, until "Reset Selection"; none ends that.
     void ShowTree(std::unique_ptr<zqSTFilesCommon::TFWVirtualTree> tree);
     zqSTFilesCommon::TFWVirtualTree *ShownTree() const { return m_found.get(); }
     bool ShowsTree() const; // that, or the folders below the path
@@ -81,11 +81,11 @@ private:
     void makeActions();
     QLayout *makeTopPanel();
     QMenu *makeSortMenu();
-    void UpdateAction();
-    void _InternalChangeNode(TVNode *node, int flags);
+    void updateAction();
+    void nodeChanged(TVNode *node, int flags);
     void dropRows();
-    void InitializeList();
-    void SetSort(TSortIndex index, bool descending);
+    void initializeList();
+    void setSort(TSortIndex index, bool descending);
     void applyFilter();
     void selectRow(const TVNode *node);
     QString side() const;

@@ -51,7 +51,7 @@ public:
     void setData(int column, int role, const QVariant &value) override
     {
         if (role == Qt::CheckStateRole)
-            m_frame.TreeCheck(*this);
+            m_frame.treeCheck(*this);
         else
             QTreeWidgetItem::setData(column, role, value);
     }
@@ -136,7 +136,7 @@ void Tframe_ShowTree::expand(TItem &item)
 }
 
 // What is partly checked becomes unchecked.
-void Tframe_ShowTree::TreeCheck(TItem &item)
+void Tframe_ShowTree::treeCheck(TItem &item)
 {
     setChecks(static_cast<TFWVirtualTree &>(*m_model), item.node, checkOf(item.node) == vsUnchecked);
     const quint32 state = checkOf(item.node);

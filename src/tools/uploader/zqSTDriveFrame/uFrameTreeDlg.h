@@ -30,7 +30,7 @@ private:
     class TItem;
     void addChildren(QTreeWidgetItem &item, const TVNode &folder);
     void expand(TItem &item);
-    void TreeCheck(TItem &item);
+    void treeCheck(TItem &item);
     void showCount();
 
     const TKind m_kind;

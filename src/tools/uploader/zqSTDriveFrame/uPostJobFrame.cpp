@@ -77,12 +77,12 @@ TTfrm_BasePostJob::TTfrm_BasePostJob(QWidget *parent)
 
     m_model.OnChangeNode = [this](TVirtualTree &, TVNode *, int, int flags) {
         if (flags == (cnFocus | cnAfter))
-            InitializeList();
+            initializeList();
     };
     m_jobs->OnLog = [this](const QStringList &lines) { ListBox->appendPlainText(lines.join(u'\n')); };
     m_jobs->OnStartOrEnd = [this] { showProgress(); };
     m_ticks.callOnTimeout([this] { showProgress(); });
-    InitializeList();
+    initializeList();
 }
 
 TTfrm_BasePostJob::~TTfrm_BasePostJob()
@@ -96,7 +96,7 @@ TBaseFilesJob *TTfrm_BasePostJob::focusedJob() const
     return dynamic_cast<TBaseFilesJob *>(m_model.GetFocusedNode());
 }
 
-void TTfrm_BasePostJob::InitializeList()
+void TTfrm_BasePostJob::initializeList()
 {
     TBaseFilesJob *const job = focusedJob();
     m_listsFiles = job && job->VT.Scanned;
@@ -121,7 +121,7 @@ void TTfrm_BasePostJob::showProgress()
 {
     const TBaseFilesJob *const job = focusedJob();
     if (job && job->VT.Scanned && !m_listsFiles)
-        return InitializeList();
+        return initializeList();
     List->repaintCells();
     m_start->setEnabled(job && !job->IsRunning());
     m_cancel->setEnabled(job && job->IsRunning());

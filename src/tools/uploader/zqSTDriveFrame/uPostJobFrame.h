@@ -22,7 +22,7 @@ public:
 
 private:
     zqSTFilesJobs::TBaseFilesJob *focusedJob() const;
-    void InitializeList();
+    void initializeList();
     void showProgress();
 
     zqStSkinBaseControl::TVirtualTree m_model;

@@ -11,7 +11,7 @@ using namespace zqStSkinBaseControl;
 namespace zqSTFilesCommon {
 namespace {
 
-// From the drive that holds most of the path.
+// Looks from the drive that holds most of the path.
 TBaseFiles *findLocalNode(const TRootFiles &root, const QString &path)
 {
     const auto computer = dynamic_cast<TDriversVNode *>(root.RootList.value(sv_VMyComp));

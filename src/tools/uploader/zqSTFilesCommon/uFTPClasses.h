@@ -107,7 +107,7 @@ private:
     platform::FtpClient m_client;
     std::atomic<bool> m_closing = false, m_ending = false;
     std::atomic<TIpFtpDirStyle> m_style = dsNone;
-    // Of the connection's thread.
+    // These belong to the connection's thread.
     TFTPSettings m_settings;
     QString m_home;
     bool m_alive = false;

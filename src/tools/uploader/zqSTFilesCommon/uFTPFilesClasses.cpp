@@ -97,7 +97,7 @@ bool TFTPFiles::CanExpand(TExpandMode mode)
 TRootFTPFiles::TBusy::TBusy(TRootFTPFiles *root, TSTFTPState state) : m_root(root)
 {
     if (m_root && !m_root->m_busy++)
-        m_root->SetFTPState(state);
+        m_root->setFTPState(state);
 }
 
 TRootFTPFiles::TBusy::~TBusy()
@@ -120,7 +120,7 @@ TRootFTPFiles::TRootFTPFiles(TVirtualTree &tree)
 
 TRootFTPFiles::~TRootFTPFiles() = default;
 
-void TRootFTPFiles::SetFTPState(TSTFTPState state)
+void TRootFTPFiles::setFTPState(TSTFTPState state)
 {
     m_state = state;
     if (OnChangeState)
@@ -129,7 +129,7 @@ void TRootFTPFiles::SetFTPState(TSTFTPState state)
 
 void TRootFTPFiles::settle()
 {
-    SetFTPState(m_thread.IsClosing() ? sfClosePlugin : m_lost ? sfLostConnect : sfIdle);
+    setFTPState(m_thread.IsClosing() ? sfClosePlugin : m_lost ? sfLostConnect : sfIdle);
 }
 
 void TRootFTPFiles::setAlive(bool alive)

@@ -79,7 +79,7 @@ public:
     };
 
 private:
-    void SetFTPState(TSTFTPState state);
+    void setFTPState(TSTFTPState state);
     void settle();
     void setAlive(bool alive);
     void keepFolder();

@@ -342,7 +342,7 @@ void TRootFiles::ChangeNode(TVNode *node)
         m_watcher = std::make_unique<QFileSystemWatcher>();
         m_calm = std::make_unique<QTimer>();
         m_calm->setSingleShot(true);
-        m_calm->callOnTimeout([this] { _Refresh(); });
+        m_calm->callOnTimeout([this] { refreshShown(); });
         QObject::connect(m_watcher.get(), &QFileSystemWatcher::directoryChanged, m_calm.get(), [this] {
             if (!m_calm->isActive())
                 m_calm->start(100ms);
@@ -355,7 +355,7 @@ void TRootFiles::ChangeNode(TVNode *node)
         m_watcher->addPath(folder->Path);
 }
 
-void TRootFiles::_Refresh()
+void TRootFiles::refreshShown()
 {
     if (m_holds || QApplication::activeModalWidget())
         return m_calm->start(300ms);

@@ -143,7 +143,7 @@ public:
     };
 
 private:
-    void _Refresh();
+    void refreshShown();
 
     std::unique_ptr<QFileSystemWatcher> m_watcher;
     std::unique_ptr<QTimer> m_calm;

@@ -12,7 +12,7 @@ std::unique_ptr<TFWVirtualTree> CreateVTListCopy(const TSelection &selection, bo
 // All that lies in the selection and passes the filter, checked. None when it was cancelled.
 std::unique_ptr<TFWVirtualTree> ScanSelectedFolders(QWidget *form, const TSelection &selection, const TFilterScanFiles &filter, bool showCount);
 
-// Between the disk and a server. True only when all has arrived or was skipped as existing; what failed has been told.
+// Copies between the disk and a server. True only when all has arrived or was skipped as existing; what failed has been told.
 bool CopyFiles(const TSelection &selection, TVNode *dest, QWidget *form, const TFilterScanFiles &filter = {});
 bool CopyFiles(TFWVirtualTree &VT, TVNode *dest, QWidget *form, const TFilterScanFiles &filter = {}); // of a scanned tree, what is checked
 bool CopyFiles(TFWVirtualTree &VT, const TPlace &dest, QWidget *form, const TFilterScanFiles &filter = {}); // reads no folder again

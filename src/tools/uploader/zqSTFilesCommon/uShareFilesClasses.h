@@ -39,7 +39,7 @@ public:
     int FileCount = 0, FolderCount = 0, ReadErrors = 0;
     std::atomic<qint64> TotalSize = 0, DoneSize = 0; // the latter counts items when nothing is copied
 
-    // For a target that is smaller, for a read-only one, for any other. Set them beforehand to be asked nothing.
+    // Answers for a target that is smaller, for a read-only one, for any other. Set them beforehand to be asked nothing.
     zqSTDialogs::OverwriteAnswer ResumeAnswer, ReadOnlyAnswer, OverwriteAnswer;
     zqSTDialogs::FileAnswer ErrorAnswer{}, DeleteReadOnlyAnswer{}, DeleteNotEmptyAnswer{};
 

@@ -43,11 +43,11 @@ void TBaseFilesJob::Start()
         if (!isConnected || m_cancelled) {
             VT.Completed = false;
             VT.Failed = isConnected ? QStringList() : QStringList{connection->GetError_string()};
-            return OnCloseJob();
+            return onCloseJob();
         }
     }
     m_thread = std::make_unique<TFilesJobsThread>(VT, [this] {
-        const auto close = qScopeGuard([this] { QMetaObject::invokeMethod(&m_context, [this] { OnCloseJob(); }, Qt::QueuedConnection); });
+        const auto close = qScopeGuard([this] { QMetaObject::invokeMethod(&m_context, [this] { onCloseJob(); }, Qt::QueuedConnection); });
         m_method(VT, dest, m_filter);
     });
 }
@@ -62,7 +62,7 @@ void TBaseFilesJob::Cancel()
         connection->Cancel();
 }
 
-void TBaseFilesJob::OnCloseJob()
+void TBaseFilesJob::onCloseJob()
 {
     m_thread.reset();
     const QPointer<QObject> alive = &m_context;

@@ -19,7 +19,7 @@ public:
     bool IsRunning() const { return m_running; }
 
 private:
-    void OnCloseJob();
+    void onCloseJob();
 
     const TJobsMethod m_method;
     const TFilterScanFiles m_filter;

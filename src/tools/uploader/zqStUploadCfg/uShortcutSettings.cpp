@@ -35,7 +35,7 @@ const QList<TKey> &keys()
     return all;
 }
 
-// In the order of the page, which doesn't list the last one.
+// The commands in the order of the page, which doesn't list the last one.
 const std::pair<const char *, std::array<int, 2>> Commands[] = {
     {"Up folder", {vkBack, Ctrl + vkPageUp}},
     {"Refresh", {Ctrl + 'R'}},
@@ -72,8 +72,8 @@ public:
         }
         setLayout(fill(column({group(caption, column({m_boxes[Ctrl], m_boxes[Alt], m_boxes[Shift], m_key}))})));
         for (const QCheckBox *box : std::as_const(m_boxes))
-            connect(box, &QCheckBox::toggled, this, [this] { FormToShortCut(); });
-        connect(m_key, &QComboBox::currentIndexChanged, this, [this] { FormToShortCut(); });
+            connect(box, &QCheckBox::toggled, this, [this] { formToShortCut(); });
+        connect(m_key, &QComboBox::currentIndexChanged, this, [this] { formToShortCut(); });
     }
 
     void ShortCutToForm(int &code)
@@ -86,7 +86,7 @@ public:
     }
 
 private:
-    void FormToShortCut()
+    void formToShortCut()
     {
         int code = m_key->currentData().toInt();
         for (const auto &[bit, box] : m_boxes.asKeyValueRange())

@@ -50,7 +50,7 @@ void lookAt(const QPointer<QWidget> &window)
         window->grab();
 }
 
-// Also those that come with a tab.
+// Looks at all tabs, also those that come with another tab.
 void lookAtTabs(const QPointer<QWidget> &window, QList<QPointer<QWidget>> seen = {})
 {
     lookAt(window);
@@ -199,7 +199,7 @@ private:
         leave();
     }
 
-    // On the first tab that has one, as shown or behind others.
+    // The button on the first tab that has one, as shown or behind others.
     static QPushButton *starterIn(const QPointer<QWidget> &window, int depth = 2)
     {
         static const QRegularExpression starters("^(StartStopTBXButton|tbbRun|btnStart|btnAnalyze|acSubmit|acSpeedTest|btn_Connect|btnGenerate|btnSmartRescan|btnRefresh)$");

@@ -201,7 +201,7 @@ void TfrmNewsFlash::showCurrent()
 {
     const Message *message = current();
     m_listPane->setVisible(m_list->topLevelItemCount() > 0);
-    // As a page of the service's: it reaches no file here, and nothing is fetched for it.
+    // The message is shown as a page of the service's: it reaches no file here, and nothing is fetched for it.
     m_view->setHtml(message ? QString::fromUtf8(message->body()) : "<p align=center style='margin-top: 80px'>" + tr("&nbsp;No new messages") + "</p>",
                     platform::serverUrl(zqVaxoUtils::GetHost()) + u'/');
     message && !message->wasRead() ? m_reading->start() : m_reading->stop();

@@ -117,7 +117,7 @@ public:
     TfrmOnlineExport();
     ~TfrmOnlineExport() override { m_job->stop.request_stop(); }
 
-    void accept() override { StartUpload(); }
+    void accept() override { startUpload(); }
     void reject() override
     {
         if (!m_working || QMessageBox::question(this, windowTitle(), tr("Do you want to cancel %1?").arg(windowTitle())) == QMessageBox::Yes)
@@ -168,11 +168,11 @@ private:
 
     void pageChanged();
     void prepare();
-    void FillProjectList(const Projects &projects, const QString &error);
+    void fillProjectList(const Projects &projects, const QString &error);
     void checkAll(Qt::CheckState state);
     Projects checked() const;
-    void FormCheckedChanged();
-    void StartUpload();
+    void formCheckedChanged();
+    void startUpload();
     void finished(const TOutcome &outcome);
 
     const std::shared_ptr<TExportJob> m_job = std::make_shared<TExportJob>();
@@ -192,7 +192,7 @@ TfrmOnlineExport::TfrmOnlineExport() : QDialog(HostForm())
     setWindowTitle(header);
     setProperty("helpContext", 20113);
     m_list->setChecks(true);
-    connect(m_list, &TTree::OnNodeCheck, this, &TfrmOnlineExport::FormCheckedChanged);
+    connect(m_list, &TTree::OnNodeCheck, this, &TfrmOnlineExport::formCheckedChanged);
     m_result = named("HTMLViewer", new zqHtmlPreview::HtmlView([](const QString &address) {
         if (address.startsWith(u"http", Qt::CaseInsensitive))
             return zqHtmlPreview::OpenLink(address);
@@ -236,7 +236,7 @@ void TfrmOnlineExport::pageChanged()
     if (page == Page15) {
         prepare();
     } else if (page == Page20) {
-        FormCheckedChanged();
+        formCheckedChanged();
         m_list->setFocus();
     } else if (page == Page30) {
         m_summary->Clear();
@@ -259,10 +259,10 @@ void TfrmOnlineExport::prepare()
         Projects projects = core::SiteManager()->Projects();
         projects.removeIf([&](const auto &project) { return !job.exporter->CheckProject(*project); });
         return projects;
-    }, std::bind_front(&TfrmOnlineExport::FillProjectList, this));
+    }, std::bind_front(&TfrmOnlineExport::fillProjectList, this));
 }
 
-void TfrmOnlineExport::FillProjectList(const Projects &projects, const QString &error)
+void TfrmOnlineExport::fillProjectList(const Projects &projects, const QString &error)
 {
     m_projects = projects;
     for (qintptr i = 0; const auto &project : projects)
@@ -281,7 +281,7 @@ void TfrmOnlineExport::checkAll(Qt::CheckState state)
 {
     for (TNode *line : m_list->Root()->children())
         line->setCheck(state);
-    FormCheckedChanged();
+    formCheckedChanged();
 }
 
 Projects TfrmOnlineExport::checked() const
@@ -294,14 +294,14 @@ Projects TfrmOnlineExport::checked() const
     return projects;
 }
 
-void TfrmOnlineExport::FormCheckedChanged()
+void TfrmOnlineExport::formCheckedChanged()
 {
     const qsizetype count = checked().size();
     m_count->setText(tr("Projects to export: %1").arg(count));
     m_wizard->btnNext()->setEnabled(count > 0);
 }
 
-void TfrmOnlineExport::StartUpload()
+void TfrmOnlineExport::startUpload()
 {
     m_wizard->btnNext()->setEnabled(false);
     part("btnBack")->setEnabled(false);

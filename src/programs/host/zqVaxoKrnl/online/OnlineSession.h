@@ -41,7 +41,7 @@ public:
     void HandleNotices(const QString &text) { dataChanged(text); } // that have come in another way
     void RemovePending(const QString &kind);
     void Confirm(const QString &kind, const TAnswer &answer);
-    // With the time of the table's last change, and for a notice the number of its changes that will yet be fetched.
+    // Confirms with the time of the table's last change, and for a notice the number of its changes that will yet be fetched.
     void Confirm(const QString &kind, const QString &ids, const QString &table, std::optional<qsizetype> toFetch = {});
     qsizetype PendingCount() const { return m_pendingChanges.size(); }
 

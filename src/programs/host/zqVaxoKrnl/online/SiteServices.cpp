@@ -78,7 +78,7 @@ bool isToolOpen(const char *name, int project)
     return plugin && core::PluginFormManager()->FindByProjectAndPlugin(project, plugin);
 }
 
-// With a value that the tool reads when its window opens.
+// Opens it with a value that the tool reads when its window opens.
 void openTool(const char *name, int project, const QMap<QString, QVariantMap> &values)
 {
     const auto plugin = core::PluginManager()->ByName(name);
@@ -225,9 +225,9 @@ public:
     TSiteServices(THostForm &form, TOnlineSession &session) : QObject(&session), m_session(session)
     {
         addCommand(form, "acStatWizard", {.text = tr("Pomvia activation"), .hint = tr("Activate and configure tracking options for your website.")},
-                   &TSiteServices::SetUpTracking);
+                   &TSiteServices::setUpTracking);
         addCommand(form, "acMonitor", {.text = tr("Monitoring plan"), .hint = tr("Activate or deactivate the monitoring of your website.")},
-                   &TSiteServices::SetUpMonitoring);
+                   &TSiteServices::setUpMonitoring);
         on("check_site", [this](const TAnswer &answer) { siteChecked(answer); });
         on("active_stat", activated);
         on("deactive_stat", deactivated);
@@ -299,7 +299,7 @@ private:
         return m_answers.take(name);
     }
 
-    TAnswer SendTrackingCommand(const Project &project, const QString &command, const QString &data, const QString &waitText = {})
+    TAnswer sendTrackingCommand(const Project &project, const QString &command, const QString &data, const QString &waitText = {})
     {
         for (int attempt = 1;; ++attempt) {
             try {
@@ -307,13 +307,13 @@ private:
             } catch (const ESessionError &error) {
                 if (error.number() == TrackingEnded && m_wizard)
                     m_wizard->done(QDialog::Rejected);
-                if (error.number() != MasterNeeded || attempt == 3 || !CheckMasterPassword(project))
+                if (error.number() != MasterNeeded || attempt == 3 || !checkMasterPassword(project))
                     throw;
             }
         }
     }
 
-    std::optional<Access> CheckMasterPassword(const Project &project)
+    std::optional<Access> checkMasterPassword(const Project &project)
     {
         const int id = project->GetId(), serverSite = project->GetServerId();
         std::function<void()> forgotten;
@@ -383,7 +383,7 @@ private:
         storeActivationDate(answer);
     }
 
-    void SetUpTracking(const Project &project)
+    void setUpTracking(const Project &project)
     {
         const int before = number(project, "STAT_ACTIVATED");
         if (!before) {
@@ -399,7 +399,7 @@ private:
                 return;
             SetProjectPassword(project->GetId(), *master);
         }
-        if (const auto access = now ? CheckMasterPassword(project) : Access())
+        if (const auto access = now ? checkMasterPassword(project) : Access())
             runWizard(project, *access);
     }
 
@@ -414,7 +414,7 @@ private:
             const BusyCursor busy;
             wizard = tracking()->CreateWizard({
                 project, ProjectsDatabase(), access.viewer, access.master, m_checkStamp,
-                [&](const QString &command, const QString &data, const QString &waitText) { return SendTrackingCommand(project, command, data, waitText); },
+                [&](const QString &command, const QString &data, const QString &waitText) { return sendTrackingCommand(project, command, data, waitText); },
                 [&](Trackwizard::TDataKind kind) { return stampParameter(project->GetServerId(), StampKind(kind)); },
                 GotoUrl, upload});
         }
@@ -427,7 +427,7 @@ private:
             openTool("uploader", project->GetId(), {{"Uploader", {{"ScanDir", uploadFolder}}}});
     }
 
-    void SetUpMonitoring(const Project &project)
+    void setUpMonitoring(const Project &project)
     {
         if (!number(project, "MONITOR"))
             m_checkStamp = "empty";
@@ -481,7 +481,7 @@ private:
         const Project project = core::SiteManager()->ById(LinkedProject(sites.first()));
         if (!project)
             throw Exception(tr("MASTER: ServerSite=%1 not found").arg(sites.first()));
-        SendTrackingCommand(project, QString(table.name) + " /POST", TParams().Add("ids", zqUtils::CommaText(changes)).Add("RECC_stamp", sites.size()).AddLiteral(stamps));
+        sendTrackingCommand(project, QString(table.name) + " /POST", TParams().Add("ids", zqUtils::CommaText(changes)).Add("RECC_stamp", sites.size()).AddLiteral(stamps));
     }
 
     void addScript(const QString &command)

@@ -76,7 +76,7 @@ private:
     QStringList m_waiting;
 };
 
-// With the time, which each confirmation tells the service. A manager may have written its own.
+// Stores the stamp with the time, which each confirmation tells the service. A manager may have written its own.
 void storeStamp(const QString &table, const QString &stamp)
 {
     if (stamp.compare(GetHistoryStamp(table), Qt::CaseInsensitive) == 0)
@@ -305,7 +305,7 @@ void CheckDataStamps(const TAnswer &answer)
         const zqDialogUtils::Splash splash(tr("Sorvane is updating your Projects... Please wait."), tr("Cancel"), [&session] { session.Abort(); }, HostForm());
         session.Send("sites");
     }
-    // After the projects, to which their data belong.
+    // They come after the projects, to which their data belong.
     const struct { const char *stamp, *table, *kind; } managers[] = {{"s_mntcontrol_crc", "MONDATA", "mntControl"}, {"s_clients_crc", "CLIENTS", "clients"}};
     for (const auto &manager : managers) {
         auto *synchronizer = static_cast<TSynchronizer *>(session.findChild<QObject *>(manager.kind));

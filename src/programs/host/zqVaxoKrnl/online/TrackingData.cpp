@@ -90,7 +90,7 @@ private:
                                    + ", :SERVICE_ID, :SITE, GEN_ID({generator}, 1)) RETURNING ID")};
 };
 
-// By site. A page's group and transaction type are still the service's ids.
+// The rows by site. A page's group and transaction type are still the service's ids.
 std::map<int, Rows> readRows(const TTrackingTable &table, const TAnswer &answer)
 {
     const QByteArray key = zqBase::ServiceKey(zqBase::TextKey);

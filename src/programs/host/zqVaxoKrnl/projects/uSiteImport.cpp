@@ -60,7 +60,7 @@ TImportResult ImportSiteList(const QString &text, QChar delimiter, int folder)
     return result;
 }
 
-// As spreadsheets write it there.
+// The delimiter that spreadsheets write in the user's country.
 static QString usualDelimiter()
 {
     return QLocale::system().decimalPoint() == "," ? ";" : ",";

@@ -47,7 +47,7 @@ static void addOpener(THostForm &form, const char *name, const char *plugin, con
     });
 }
 
-// Of links: "action://HostForm/acGAnalytics?site_id=7", or the project's number alone.
+// The parameter comes from links: "action://HostForm/acGAnalytics?site_id=7", or the project's number alone.
 static void linkAnalyticsAccount(const Ref<core::IPluginHelper> &tool, const QString &parameter)
 {
     const QString project = parameter.contains(u'=') ? QUrlQuery(parameter).queryItemValue("site_id") : parameter;

@@ -70,7 +70,7 @@ bool TProgramUpdate::offer()
     const bool isWanted = ShowUpdateConfirm(m_offer, leadText, "UPDATE_SOFT_BMP", "Autoupdate");
     if (isWanted || !IsCritical())
         StoreDay(Reminder, isWanted ? QDate() : QDate::currentDate());
-    const bool isStarted = isWanted && (NamedMutex::exists(zqBase::DownloadSignature) || StartLoaderUpdate());
+    const bool isStarted = isWanted && (NamedMutex::exists(zqBase::DownloadSignature) || startLoaderUpdate());
     showReminder(!isStarted);
     return isStarted;
 }
@@ -81,7 +81,7 @@ void TProgramUpdate::showReminder(bool shown)
     m_criticalBar->setVisible(shown && IsCritical());
 }
 
-bool TProgramUpdate::StartLoaderUpdate()
+bool TProgramUpdate::startLoaderUpdate()
 {
     const TLoaderMode before = GetLoaderMode();
     SetLoaderMode(lmDownload);

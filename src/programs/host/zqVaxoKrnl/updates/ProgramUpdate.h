@@ -22,7 +22,7 @@ public:
 private:
     bool offer();
     void showReminder(bool shown);
-    bool StartLoaderUpdate();
+    bool startLoaderUpdate();
 
     const QString m_loader;
     TUpdateOffer m_offer;

@@ -78,13 +78,13 @@ public:
 private:
     bool offerUpdates(const TUpdateAnswer &answer, bool manual);
     void check(bool manual);
-    void ProcessAnswer(const TUpdateAnswer &answer, bool manual);
-    bool CheckKnowledgeBaseUpdate(const TUpdateAnswer &answer, bool manual);
+    void processAnswer(const TUpdateAnswer &answer, bool manual);
+    bool checkKnowledgeBaseUpdate(const TUpdateAnswer &answer, bool manual);
     bool offer();
     void download();
-    void InstallDownloadedKB(bool ask);
+    void installDownloadedKB(bool ask);
     void install(const Patchlite::TWaitingUpdate &update, bool showsWindow);
-    static bool IsAutoInstallKB() { return UpdateSettings().Autoupdate_db && IsAutomatic(automaticKB); }
+    static bool isAutoInstallKB() { return UpdateSettings().Autoupdate_db && IsAutomatic(automaticKB); }
 
     // `then` runs on the main thread, unless the program has ended.
     template<class Work, class Then>
@@ -129,7 +129,7 @@ TUpdates::TUpdates(THostForm &form, TTaskBar &taskBar) : QObject(&form)
         return button;
     };
     m_updateButton = addButton("miUpdateKB", "acUpdaterLite", tr("Update Knowledge Base"), [this] { offer(); });
-    m_installButton = addButton("miInstallUpdateKB", "acInstallLiteUpdate", tr("Install Knowledge Base"), [this] { InstallDownloadedKB(true); });
+    m_installButton = addButton("miInstallUpdateKB", "acInstallLiteUpdate", tr("Install Knowledge Base"), [this] { installDownloadedKB(true); });
     m_updateButton->setVisible(UpdateSettings().Autoupdate_db && StoredDay("DBUpdateReminder").isValid());
     const auto addStatus = [&](const char *name, const QString &text, const QString &hint) {
         QToolButton *status = taskBar.AddStatus(zqStSkins::icon("main/reload"), text, nullptr, nullptr);
@@ -153,7 +153,7 @@ TUpdates::TUpdates(THostForm &form, TTaskBar &taskBar) : QObject(&form)
         case WM_UPDATECHECK:
             return check(message.wParam == 1), 1;
         case WM_INSTALLPENDINGKB:
-            return InstallDownloadedKB(false), 0;
+            return installDownloadedKB(false), 0;
         case WM_SHOWKBPROGRESS:
             HostForm()->RunCommand("acShowKBProgress");
             return WaitForInstallation(), 0;
@@ -161,8 +161,8 @@ TUpdates::TUpdates(THostForm &form, TTaskBar &taskBar) : QObject(&form)
         return {};
     });
     m_windows = {core::CHANNEL_CTX_PLUGIN_FORM_UI, [this](const auto &, int event, const auto &) {
-        if (event == core::FormGone && !m_installButton->isHidden() && IsAutoInstallKB())
-            QTimer::singleShot(0, this, [this] { InstallDownloadedKB(false); });
+        if (event == core::FormGone && !m_installButton->isHidden() && isAutoInstallKB())
+            QTimer::singleShot(0, this, [this] { installDownloadedKB(false); });
     }};
     OnlineSession()->OnLogOn([this](const TAnswer &answer) {
         QTimer::singleShot(0, this, [this, lines = answer.Text()] {
@@ -212,7 +212,7 @@ void TUpdates::check(bool manual)
         m_checkStatus->hide();
         zqDialogUtils::HideSplash(m_splash);
         if (answer)
-            ProcessAnswer(TUpdateAnswer(*answer), manual);
+            processAnswer(TUpdateAnswer(*answer), manual);
         else if (manual)
             PostUpdaterMessage(tr("A connection error occurred.\nPlease try to check for updates later."), core::LogError);
         else
@@ -220,7 +220,7 @@ void TUpdates::check(bool manual)
     });
 }
 
-void TUpdates::ProcessAnswer(const TUpdateAnswer &answer, bool manual)
+void TUpdates::processAnswer(const TUpdateAnswer &answer, bool manual)
 {
     StoreDay("NextUpdateCheck", QDate::currentDate().addDays(1));
     if (answer.Number("open") & 0xFF)
@@ -242,10 +242,10 @@ void TUpdates::ProcessAnswer(const TUpdateAnswer &answer, bool manual)
 // Whether a download has begun, as the next.
 bool TUpdates::offerUpdates(const TUpdateAnswer &answer, bool manual)
 {
-    return (Program && Program->CheckSoftwareUpdate(answer, manual)) || CheckKnowledgeBaseUpdate(answer, manual);
+    return (Program && Program->CheckSoftwareUpdate(answer, manual)) || checkKnowledgeBaseUpdate(answer, manual);
 }
 
-bool TUpdates::CheckKnowledgeBaseUpdate(const TUpdateAnswer &answer, bool manual)
+bool TUpdates::checkKnowledgeBaseUpdate(const TUpdateAnswer &answer, bool manual)
 {
     if ((!manual && !UpdateSettings().Autoupdate_db) || m_downloading || IsInstalling())
         return false;
@@ -288,11 +288,11 @@ void TUpdates::download()
         m_downloadStatus->hide();
         m_updateButton->setVisible(result == Patchlite::Failed);
         if (result == Patchlite::Downloaded)
-            InstallDownloadedKB(!IsAutoInstallKB());
+            installDownloadedKB(!isAutoInstallKB());
     });
 }
 
-void TUpdates::InstallDownloadedKB(bool ask)
+void TUpdates::installDownloadedKB(bool ask)
 {
     const auto update = IsInstalling() ? std::nullopt : waitingUpdate();
     m_installButton->setVisible(update.has_value());

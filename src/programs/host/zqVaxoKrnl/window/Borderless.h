@@ -3,7 +3,7 @@
 
 namespace zqVaxoKrnl {
 
-// Without the desktop's title bar: it is moved by its ground.
+// A dialog without the desktop's title bar: it is moved by its ground.
 class TBorderless : public QDialog
 {
 public:

@@ -159,7 +159,7 @@ private:
 void AnswerRequests(THostForm &form)
 {
     core::Core()->Register("host", query<IInterface>(std::make_shared<THost>(form)));
-    // Of links: "action://HostForm/acActivateService?site_id=7&cmd=1001"
+    // The command of links: "action://HostForm/acActivateService?site_id=7&cmd=1001"
     form.AddCommand("acActivateService", {}, [](const QString &parameter) {
         const QUrlQuery values(parameter);
         setUpService(core::Service(values.queryItemValue("cmd").toInt()), values.queryItemValue("site_id").toInt());

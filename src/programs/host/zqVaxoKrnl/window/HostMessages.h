@@ -9,7 +9,7 @@ class THostForm;
 void AnswerRequests(THostForm &form); // as core::Host()
 void AddReportCommands(THostForm &form);
 
-// Of a text that the user clicked in a message or another HTML window: "action://HostForm/acShowRes?…", "settings://General/…",
+// Follows a link that the user clicked in a message or another HTML window: "action://HostForm/acShowRes?…", "settings://General/…",
 // "sendmgr://SupportRequest", "https://…". Anything else does nothing.
 void OpenHostLink(const QString &link);
 

@@ -5,7 +5,7 @@ class QToolButton;
 
 namespace zqVaxoKrnl {
 
-// With a button at its right end, beside those that a maximised tool window puts there.
+// The menu bar, with a button at its right end, beside those that a maximised tool window puts there.
 class TMenuBar : public QMenuBar
 {
 public:

@@ -91,7 +91,7 @@ bool TTaskBar::eventFilter(QObject *, QEvent *event)
     return false;
 }
 
-// As wide as their texts. Where there is no room for that, the name of the project goes that all have in common, then the longest
+// The buttons are as wide as their texts. Where there is no room for that, the name of the project goes that all have in common, then the longest
 // texts are cut.
 void TTaskBar::fitWindows()
 {

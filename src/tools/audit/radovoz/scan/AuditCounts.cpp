@@ -1,0 +1,87 @@
+#include "radovoz/Configurator.h"
+#include "radovoz/RadovozStorage.h"
+#include "radovoz/scan/AuditCounts.h"
+
+namespace radovoz {
+
+TRedirectKind RedirectKind(const TPage &redirect)
+{
+    const int status = redirect.ErrorSource == Crawlopsintf::esAnswer ? redirect.RespCode : 0;
+    return status == 302 || status == 307 ? rkTemporary : status == 301 || status == 308 ? rkPermanent : rkOther;
+}
+
+static void countChecked(const TPage &page, TAuditCounts &counts)
+{
+    const auto add = [&](TAuditCounts::Kind &kind) { ++(page.QP & qpInternal ? kind.internal : kind.external); };
+    if (page.QP & qpWebPage)
+        add(counts.html);
+    if (page.ContMimeType == ctImage)
+        add(counts.images);
+    else if (page.ContMimeType == ctAudio)
+        add(counts.audio);
+    else if (page.ContMimeType == ctVideo)
+        add(counts.video);
+    else if (!(page.QP & qpWebPage))
+        add(counts.other);
+    if (page.QP & qpRedirect)
+        ++counts.redirectsByKind[RedirectKind(page)];
+}
+
+TAuditCounts CountPages(const IRadovozStorage &storage, const TAuditOptions &reference)
+{
+    TAuditCounts c;
+    struct Counter
+    {
+        int *count;
+        TPageFilter filter;
+    };
+    const auto when = [](bool on, TAuditCounts::Optional &count) { return on ? &count.emplace(0) : nullptr; };
+    const auto content = [](quint64 flag) { return TPageFilter{.all = qpSitePage | flag, .none = qpBroken | qpRedirect}; };
+    const TAuditOptions &o = reference;
+    TPageFilter badImages = content(0);
+    badImages.any = (o.ScanCheckAlt ? qpHoldsNoAlt : 0) | (o.ScanCheckSizes ? qpHoldsNoSizes : 0);
+    const Counter counters[] = {
+        {&c.objects, {}},
+        {&c.checked, {.checked = true}},
+        {&c.pages, {.all = qpSitePage, .checked = true}},
+        {&c.errors, {.any = qpBroken | qpBrokenAnchor}},
+        {&c.internalChecked, {.all = qpInternal, .checked = true}},
+        {when(o.ScanCheckExt, c.externalChecked), {.none = qpInternal, .checked = true}},
+        {&c.brokenLinks, {.all = qpBroken}},
+        {&c.brokenInternal, {.all = qpBroken | qpInternal}},
+        {&c.brokenExternal.emplace(0), {.all = qpBroken, .none = qpInternal}},
+        {when(o.ScanAnch, c.brokenAnchors), {.all = qpBrokenAnchor}},
+        {when(o.ScanAnch, c.brokenInternalAnchors), {.all = qpBrokenAnchor | qpInternal}},
+        {when(o.ScanAnch && o.ScanCheckExt, c.brokenExternalAnchors), {.all = qpBrokenAnchor, .none = qpInternal}},
+        {&c.slow, content(qpSlow)},
+        {&c.small, {.all = qpSitePage | qpSmall, .none = qpBroken}},
+        {&c.deep, content(qpDeep)},
+        {&c.old, content(qpOld)},
+        {when(o.ScanCheckTitle, c.missingTitles), content(qpNoTitle)},
+        {when(o.ScanCheckTitle, c.longTitles), content(qpLongTitle)},
+        {when(o.ScanCheckDesc, c.missingDescriptions), content(qpNoDescription)},
+        {when(o.ScanCheckDesc, c.longDescriptions), content(qpLongDescription)},
+        {when(o.ScanCheckKW, c.missingKeywords), content(qpNoKeywords)},
+        {when(o.ScanCheckKW, c.longKeywords), content(qpLongKeywords)},
+        {when(o.ScanCheckAlt, c.missingAlt), content(qpHoldsNoAlt)},
+        {when(o.ScanCheckSizes, c.missingSizes), content(qpHoldsNoSizes)},
+        {when(o.ScanCheckAlt || o.ScanCheckSizes, c.missingImageAttributes), badImages},
+        {&c.redirects, {.all = qpInternal | qpRedirect}},
+    };
+    storage.ForEachPage([&](const TPage &page) {
+        for (const Counter &counter : counters) {
+            if (counter.count && counter.filter.Accepts(page))
+                ++*counter.count;
+        }
+        if (IsChecked(page))
+            countChecked(page, c);
+        c.isCutOff |= IsCutOff(page);
+    });
+    if (c.isCutOff)
+        c.externalChecked = c.brokenExternalAnchors = {};
+    if (!c.externalChecked && !*c.brokenExternal) // mail addresses are checked all the same
+        c.brokenExternal.reset();
+    return c;
+}
+
+} // namespace radovoz

@@ -1,0 +1,127 @@
+#include "radovoz/scan/FormData.h"
+#include "Crawlcommon/ScannerConsts.h"
+#include "radovoz/RadovozStorage.h"
+#include <QRegularExpression>
+#include <QUrl>
+
+namespace radovoz {
+
+namespace {
+
+const QByteArray Asterisks = "********";
+
+QByteArray maskedPairs(const QByteArray &text, const QStringList &secrets)
+{
+    QByteArrayList pairs = text.split('&');
+    for (QByteArray &pair : pairs) {
+        const QByteArray name = pair.left(pair.indexOf('='));
+        if (secrets.contains(QUrl::fromPercentEncoding(QByteArray(name).replace('+', ' '))))
+            pair = name + '=' + Asterisks;
+    }
+    return pairs.join('&');
+}
+
+QByteArray maskedParts(QByteArray body, const QStringList &secrets)
+{
+    const QByteArray boundary = "\r\n" + body.left(body.indexOf("\r\n"));
+    for (const QString &name : secrets) {
+        const QByteArray head = "; name=\"" + name.toUtf8() + "\"\r\n\r\n";
+        for (qsizetype start = 0; (start = body.indexOf(head, start)) >= 0;) {
+            start += head.size();
+            const qsizetype end = body.indexOf(boundary, start);
+            body.replace(start, (end < 0 ? body.size() : end) - start, Asterisks);
+        }
+    }
+    return body;
+}
+
+TFormData formOf(const TPage &page, const TFormSubmission &submission)
+{
+    TFormData form{.ParentURL = page.URL, .ParentBody = page.Body, .Headers = submission.Headers,
+                   .SentURL = Crawlcommon::CutAnchor(platform::canonicalUrl(submission.URL)), .SentPost = submission.Post};
+    const QStringList &secrets = submission.SecretFields;
+    const qsizetype query = form.SentURL.indexOf(u'?') + 1;
+    form.AbsURL = query ? form.SentURL.first(query) + QString::fromUtf8(maskedPairs(form.SentURL.sliced(query).toUtf8(), secrets)) : form.SentURL;
+    if (form.SentPost.isEmpty())
+        form.Post = form.SentPost;
+    else
+        form.Post = form.SentPost.startsWith("--") ? maskedParts(form.SentPost, secrets) : maskedPairs(form.SentPost, secrets);
+    return form;
+}
+
+} // namespace
+
+QList<TFormData> TForms::All() const
+{
+    const std::lock_guard lock(m_guard);
+    return m_forms;
+}
+
+QList<TFormData> TForms::Of(const TPage &page) const
+{
+    QList<TFormData> forms = All();
+    forms.removeIf([&](const TFormData &form) { return !form.IsOf(page); });
+    return forms;
+}
+
+std::optional<TFormData> TForms::FindByTarget(const QString &url, const QByteArray &post) const
+{
+    const std::lock_guard lock(m_guard);
+    const auto found = std::find_if(m_forms.rbegin(), m_forms.rend(), [&](const TFormData &form) { return form.AbsURL == url && form.Post == post; });
+    return found == m_forms.rend() ? std::nullopt : std::optional(*found);
+}
+
+void TForms::Assign(const QList<TFormData> &forms)
+{
+    const std::lock_guard lock(m_guard);
+    m_forms = forms;
+    for (TFormData &form : m_forms)
+        form.ID = ++m_lastId;
+}
+
+std::optional<TFormData> TForms::Add(const TPage &page, const TFormSubmission &submission, bool keep)
+{
+    TFormData form = formOf(page, submission);
+    const std::lock_guard lock(m_guard);
+    const auto isSame = [&](const TFormData &other) { return other.IsOf(page) && other.SentURL == form.SentURL && other.SentPost == form.SentPost; };
+    if (std::any_of(m_forms.begin(), m_forms.end(), isSame))
+        return {};
+    m_forms.removeIf([&](const TFormData &other) { return other.IsOf(page) && other.AbsURL == form.AbsURL && other.Post == form.Post; });
+    form.ID = ++m_lastId;
+    form.Keep = keep;
+    m_forms += form;
+    return form;
+}
+
+void TForms::SetKept(int id, bool keep)
+{
+    const std::lock_guard lock(m_guard);
+    for (TFormData &form : m_forms) {
+        if (form.ID == id)
+            form.Keep = keep;
+    }
+}
+
+std::optional<TFormData> TForms::Take(int id)
+{
+    const std::lock_guard lock(m_guard);
+    for (qsizetype i = 0; i < m_forms.size(); ++i) {
+        if (m_forms[i].ID == id)
+            return m_forms.takeAt(i);
+    }
+    return {};
+}
+
+int AddFormLink(IScanner &scanner, const TRadovozStorage &storage, int page, const TFormData &form, QList<int> &pagesToScan)
+{
+    const auto lock = storage.Store().Lock();
+    const int target = storage.Store().InvokeUrlToScan(form.AbsURL, form.Post);
+    const QList<TLinkInfo> links = storage.GetInLinks(target);
+    if (std::none_of(links.begin(), links.end(), [&](const TLinkInfo &link) { return link.Parent == page && !qstrcmp(link.Source, FormSource); })) {
+        scanner.AddLink({.Parent = page, .URL = form.AbsURL, .OrgURL = form.AbsURL, .Body = form.Post, .Source = FormSource},
+                        scanner.IsSiteURL(form.AbsURL), false, &pagesToScan);
+    }
+    return target;
+}
+
+} // namespace radovoz

@@ -1,0 +1,53 @@
+#include "radovoz/scan/Orphans.h"
+#include "Crawlcommon/ScannerConsts.h"
+#include "platform/objects/Text.h"
+#include "radovoz/Configurator.h"
+#include <QRegularExpression>
+#include <QUrl>
+
+namespace radovoz {
+
+using namespace Crawlcommon;
+
+TOrphanedEnv::TOrphanedEnv(const IRadovozStorage &storage, const TAuditOptions &options)
+    : m_index(storage, options.CaseSens), m_exclusions(ReadMasks(options.ExclMissOrphaned, options.CaseSens)),
+      m_indexPage(options.locStartFile), m_case(options.CaseSens ? Qt::CaseSensitive : Qt::CaseInsensitive)
+{
+}
+
+bool TOrphanedEnv::IsInUse(const QString &url) const
+{
+    // Servers, browsers and search engines look for these by their names.
+    static const QRegularExpression wellKnown(R"(/(\.ht[^/]+|\.user\.ini|web\.config|\.well-known/.*|robots\.txt|(app-)?ads\.txt|favicon\.ico)"
+                                              R"(|apple-touch-icon[^/]*\.png|sitemap[^/]*\.xml(\.gz)?|(google|yandex_)[0-9a-f]+\.html)"
+                                              R"(|BingSiteAuth\.xml)$)",
+                                              QRegularExpression::CaseInsensitiveOption);
+    // An index page is linked as its folder. Which file the server takes for that can't be seen, and may differ from folder to folder.
+    static const QRegularExpression usualIndex(R"(^(index|default)\.([sxp]?html?|php\d?|aspx?|jsp|cfm|cgi|pl)$)",
+                                               QRegularExpression::CaseInsensitiveOption);
+    const QString folder = url.first(url.lastIndexOf(u'/') + 1), name = QUrl::fromPercentEncoding(url.sliced(folder.size()).toUtf8());
+    const bool isIndex = name.compare(m_indexPage, m_case) == 0 || usualIndex.match(name).hasMatch();
+    return wellKnown.match(url).hasMatch() || m_index.FindPageByUrl(url) != -1 || (isIndex && m_index.FindPageByUrl(folder) != -1);
+}
+
+bool TOrphanedEnv::CheckFile(const QString &url, qint64 size)
+{
+    if (IsInUse(url) || MatchesAny(url, m_exclusions) || MatchesAny(QUrl::fromPercentEncoding(url.toUtf8()), m_exclusions))
+        return true;
+    Result.Files += {url, size};
+    return false;
+}
+
+QString WhyNoOrphanedSearch(const IRadovozStorage &storage)
+{
+    const auto start = storage.Page(storage.GetChildren(-1).value(0, -1));
+    if (!start || !IsChecked(*start) || start->QP & qpBroken)
+        return tr("The search for orphaned files was skipped: the initial page could not be loaded.");
+    const auto isLeft = [](const TPage &page) { return !IsChecked(page) && (GetScheme(page.URL) == scHttp || GetScheme(page.URL) == scHttps); };
+    if (storage.GetCount({.all = qpInternal, .condition = isLeft}))
+        return tr("The search for orphaned files was skipped: the scan did not reach the whole site, so files in use would be listed. "
+                  "Scan the entire site to find them.");
+    return {};
+}
+
+} // namespace radovoz

@@ -1,0 +1,310 @@
+// The tables and the chart of indexed pages, competitors' indexation and snippets, and their mailed reports.
+#include "JXSECmn/Pictures.h"
+#include "PlotwiseImpl/Chart.h"
+#include "Posicore/listings/ListingCells.h"
+#include "Posicore/listings/Listings.h"
+#include "core/Coreinst.h"
+#include "core/Dashboard.h"
+#include "framework/contracts/Report.h"
+#include "jxReportTree/Sources.h"
+#include "platform/objects/Exception.h"
+#include "platform/objects/Text.h"
+#include "zqScanUtils/UrlDecode.h"
+#include "zqScanUtils/UrlParse.h"
+#include "zqStSkinTree/TreeCtrl.h"
+
+using namespace JXSECmn;
+using namespace JXSEDlg;
+using namespace JXSEJobCmn;
+using namespace Posicore::listing;
+
+namespace Posicore {
+namespace {
+
+void fillNotScanned(const TListingData &data, int query, TCell &cell)
+{
+    const QString reason = data.Failure(query);
+    cell.text = tr("Not scanned");
+    cell.toolTip = reason.isEmpty() ? cell.text : reason;
+    cell.style = "gray_text";
+}
+
+// ---- indexed pages
+
+constexpr int colEngineCount = -1;
+
+QSet<QString> urlsOf(const TListing &listing)
+{
+    QSet<QString> urls;
+    for (const TListedPage &page : listing.Pages)
+        urls += page.Url;
+    return urls;
+}
+
+TListingTable indexedPages(const TListingData &data, const QString &layoutKey)
+{
+    const QStringList urls = ListedUrls(data);
+    const QString hint = tr("Double-click for history");
+    TListingTable made{NewTable(layoutKey)};
+    ITreeTable &table = *made.Table;
+    AddDrawnColumn(table, 0, tr("Web page"), 420, Draw([=](qintptr page, TCell &cell) { FillUrl(cell, urls[page]), cell.toolTip = hint; },
+                                                  [urls](qintptr page) { return urls[page]; }));
+    AddDrawnColumn(table, colEngineCount, tr("SEs total"), 100, Draw([](qintptr count, TCell &cell) { FillChangesCell(cell, count, -1); }, std::identity()),
+              Qt::AlignRight);
+    const auto change = Draw([=](qintptr image, TCell &cell) { FillPresence(cell, image), cell.toolTip = hint; }, std::identity());
+
+    QList<int> counts(urls.size());
+    for (const TEngine &engine : ShownEngines(data.Selection())) {
+        AddDrawnColumn(table, engine.Id, engine.Name, 130, change);
+        const int query = data.Selection().EngineIndex(engine.Id);
+        if (data.IsPending(query) || !IsVisible(table, engine.Id))
+            continue;
+        const QSet<QString> now = urlsOf(data.Last(query)), before = urlsOf(data.Before(query));
+        for (int page = 0; page < urls.size(); ++page) {
+            const bool is = now.contains(urls[page]), was = data.Before(query).Day.isValid() ? before.contains(urls[page]) : is;
+            const TChangeImage image = PresenceImage(is, was);
+            table.Row(page);
+            table.Cell(engine.Id).SetValue(image);
+            if (!data.Last(query).Day.isValid())
+                table.Cell(engine.Id).SetDraw(zqTreeTable::CellDraw([&data, query](qintptr, TCell &cell) { fillNotScanned(data, query, cell); }));
+            counts[page] += is;
+            Count(made.Summary, image);
+        }
+    }
+    for (int page = 0; page < urls.size(); ++page) {
+        table.Row(page);
+        table.Cell(0).SetValue(page);
+        table.Cell(colEngineCount).SetValue(counts[page]);
+    }
+    return made;
+}
+
+// ---- competitors' indexation
+
+void fillCount(const TListingData &data, int query, TCell &cell)
+{
+    const TListing &last = data.Last(query), &before = data.Before(query);
+    if (data.State(query) != tsDone)
+        return FillScanStateCell(cell, data.State(query));
+    if (!last.Day.isValid())
+        return fillNotScanned(data, query, cell);
+    if (last.Total < 0) {
+        cell.text = tr("Unknown");
+        cell.toolTip = tr("This search engine doesn't tell how many pages it knows.");
+        cell.style = "gray_text";
+        return;
+    }
+    const auto countOf = [](const TListing &listing) { return listing.Day.isValid() && listing.Total < 0 ? tr("unknown") : FormatIntValue(listing.Total); };
+    FillChangesCell(cell, last.Total, before.Total);
+    cell.toolTip = GetIndexCompareHint(data.Compared(), {FormatDateShort(last.Day), countOf(last)},
+                                       {FormatDateShort(before.Day), countOf(before)});
+}
+
+TListingTable indexation(const TListingData &data, const QString &layoutKey)
+{
+    const TSelection &selection = data.Selection();
+    TListingTable made{NewTable(layoutKey)};
+    ITreeTable &table = *made.Table;
+    AddDrawnColumn(table, 0, tr("Web pages"), 260, SiteLinkDraw(selection));
+    const auto count = Draw([&data](qintptr query, TCell &cell) { fillCount(data, int(query), cell); },
+                            [&data](qintptr query) { return data.Last(int(query)).Total; });
+    for (const TEngine &engine : ShownEngines(selection)) {
+        AddDrawnColumn(table, engine.Id, engine.Name, 190, count, Qt::AlignRight);
+        for (const TPhrase &site : data.Days().isEmpty() ? QList<TPhrase>() : selection.Competitors) {
+            const int query = selection.QueryIndex(engine.Id, site.Id);
+            table.Row(site.Id);
+            table.Cell(0).SetValue(site.Id);
+            table.Cell(engine.Id).SetValue(query);
+            if (data.State(query) == tsDone && IsVisible(table, engine.Id)) {
+                made.Summary.Found += data.Last(query).Total > 0;
+                Count(made.Summary, GetChangesImageIndex(data.Last(query).Total, data.Before(query).Total, false));
+            }
+        }
+    }
+    return made;
+}
+
+// ---- snippets
+
+struct TSnippet // one page for one query
+{
+    int query = 0;
+    TListedPage shown{}; // of the last scan, unless only the compared one has it
+    TPlace last{}, before{};
+    bool isReworded = false;
+
+    int positionBefore() const { return before.Day.isValid() ? before.Position : -1; }
+};
+
+QList<TSnippet> snippetsOf(const TListingData &data, int query)
+{
+    QList<TSnippet> snippets;
+    const auto take = [&](const TListing &listing, TPlace TSnippet::*side) {
+        for (const TListedPage &page : listing.Pages) { // best first
+            const int position = SnippetPosition(page, data.Selection().Profile);
+            if (!position)
+                continue;
+            auto snippet = std::ranges::find(snippets, page.Url, [](const TSnippet &each) { return each.shown.Url; });
+            if (snippet == snippets.end())
+                snippet = snippets.insert(snippet, {query, page, {data.Last(query).Day}, {data.Before(query).Day}});
+            if (((*snippet).*side).Position)
+                continue;
+            (*snippet).*side = {listing.Day, position, page.Page};
+            snippet->isReworded = page.Title != snippet->shown.Title || page.Text != snippet->shown.Text;
+        }
+    };
+    take(data.Last(query), &TSnippet::last);
+    take(data.Before(query), &TSnippet::before);
+    return snippets;
+}
+
+void fillSnippet(const TListingData &data, const TSnippet &snippet, TCell &cell)
+{
+    const auto scan = [](const TPlace &place) { return THintScan{FormatDateShort(place.Day), FormatIntValue(place.Position), FormatIntValue(place.Page)}; };
+    FillChangesCell(cell, snippet.last.Position, snippet.positionBefore(), true);
+    cell.below = snippet.shown.Title.isEmpty() ? snippet.shown.Text : snippet.shown.Title + u'\n' + snippet.shown.Text;
+    cell.toolTip = GetPosCompareHint({snippet.before.Day.isValid() ? rcDate : rcNone}, scan(snippet.last), scan(snippet.before));
+    if (snippet.isReworded) {
+        cell.pictures += StatePicture(dibUpdate);
+        cell.toolTip += u'\n' + tr("The site snippet has changed since the last scanning");
+    }
+    if (snippet.shown.Sponsored && snippet.last.Position && data.Selection().Profile.SnippetDrawing) {
+        cell.pictures += KindPicture(kindNumber('a'));
+        cell.toolTip += u'\n' + tr("This is a sponsored result");
+    }
+}
+
+// The path alone would not tell a subdomain's page from the site's own.
+void fillPage(const TListedPage &page, TCell &cell)
+{
+    using namespace zqScanUtils;
+    FillUrl(cell, page.Url);
+    if (!page.Url.contains(u"://"))
+        cell.text = tr("%1 (page not disclosed)").arg(page.Url);
+    else if (page.OnSubdomain)
+        cell.text = ShortUrl(page.Url);
+    else if (cell.text = UrlNormW(page.Url, uoAddress, upPath | upQuery); !cell.text.startsWith(u'/'))
+        cell.text.prepend(u'/');
+}
+
+TListingTable snippetTable(const TListingData &data, bool bySe, const QString &layoutKey)
+{
+    const TSelection &selection = data.Selection();
+    const auto all = std::make_shared<QList<TSnippet>>();
+    TListingTable made{NewTable(layoutKey)};
+    ITreeTable &table = *made.Table;
+    AddDrawnColumn(table, 0, bySe ? tr("SE/pages") : tr("Phrase/pages"), 220, bySe ? SeDraw(selection, "bold") : KeywordDraw(selection, "bold"));
+    table.SetDraw(1, 0, Draw([all](qintptr i, TCell &cell) { fillPage(all->at(i).shown, cell); }, [all](qintptr i) { return all->at(i).shown.Url; }));
+
+    const auto snippetDraw = Draw([all, &data](qintptr i, TCell &cell) { fillSnippet(data, all->at(i), cell); },
+                                  [all](qintptr i) { return all->at(i).shown.Title; });
+    const auto stateDraw = zqTreeTable::CellDraw([&data](qintptr query, TCell &cell) {
+        if (const TSETaskState state = data.State(int(query)); state != tsDone)
+            FillScanStateCell(cell, state);
+        else
+            fillNotScanned(data, int(query), cell);
+    });
+    const auto addColumn = [&](int id, const QString &caption) {
+        AddDrawnColumn(table, id, caption, 340, snippetDraw, Qt::AlignLeft, 1);
+        table.SetDraw(0, id, stateDraw);
+    };
+    if (bySe) {
+        QList<TPhrase> keywords = selection.Keywords;
+        std::ranges::sort(keywords, {}, [](const TPhrase &keyword) { return keyword.Text.toLower(); });
+        for (const TPhrase &keyword : std::as_const(keywords))
+            addColumn(keyword.Id, keyword.Text);
+    } else {
+        for (const TEngine &engine : ShownEngines(selection))
+            addColumn(engine.Id, engine.Name);
+    }
+
+    QHash<QString, int> pageKeys;
+    for (int query = 0; query < selection.QueryCount() && !data.Days().isEmpty(); ++query) {
+        int group = selection.Engines[query / selection.Keywords.size()].Id, column = selection.Keywords[query % selection.Keywords.size()].Id;
+        if (!bySe)
+            std::swap(group, column);
+        table.Row(group);
+        table.Cell(0).SetValue(group);
+        if (data.State(query) != tsDone || !data.Last(query).Day.isValid())
+            table.Cell(column).SetValue(query);
+        for (const TSnippet &snippet : data.IsPending(query) ? QList<TSnippet>() : snippetsOf(data, query)) {
+            table.Row(group, pageKeys[snippet.shown.Url] = pageKeys.value(snippet.shown.Url, int(pageKeys.size())));
+            table.Cell(0).SetValue(all->size());
+            table.Cell(column).SetValue(all->size());
+            *all += snippet;
+            if (IsVisible(table, column)) {
+                made.Summary.Found += snippet.last.Position > 0;
+                Count(made.Summary, GetChangesImageIndex(snippet.last.Position, snippet.positionBefore(), true));
+            }
+        }
+    }
+    return made;
+}
+
+} // namespace
+
+TListingTable BuildListingTable(const TListingData &data, int view, const QString &layoutKey)
+{
+    const int report = data.Selection().Report;
+    const TListingTable made = report == repIndexed ? indexedPages(data, layoutKey)
+        : report == repSnippets                     ? snippetTable(data, view == rtBySE, layoutKey)
+                                                    : indexation(data, layoutKey);
+    made.Table->SortSaved();
+    return made;
+}
+
+void BuildIndexationChart(const TListingData &data, PlotwiseImpl::TXChart &chart)
+{
+    const TSelection &selection = data.Selection();
+    const auto addBars = [&](const QString &title, const TListing &(TListingData::*side)(int) const) {
+        auto &bars = chart.NewSeries<PlotwiseImpl::TXBarSeries>();
+        bars.title = title;
+        for (const TPhrase &site : selection.Competitors) {
+            qint64 sum = -1;
+            for (const TEngine &engine : selection.Engines) {
+                if (const qint64 count = (data.*side)(selection.QueryIndex(engine.Id, site.Id)).Total; count >= 0)
+                    sum = std::max<qint64>(sum, 0) + count;
+            }
+            bars.AddY(double(std::max<qint64>(sum, 0)), site.Caption());
+            if (sum < 0)
+                bars.points.last().color = PlotwiseImpl::NoColor;
+        }
+    };
+    const TComparedDays &days = data.Compared();
+    if (days.Mode != rcNone) {
+        addBars(days.Mode == rcPrev ? tr("Previous scan") : days.Mode == rcBest ? tr("Best scan") : tr("%1 scan").arg(FormatDateShort(days.Compared)),
+                &TListingData::Before);
+    }
+    addBars(tr("Last scan"), &TListingData::Last);
+    qsizetype letters = 0;
+    for (const TPhrase &site : selection.Competitors)
+        letters += site.Caption().size();
+    chart.axes.bottom.labelsAngle = letters >= 50 || selection.Competitors.size() >= 4 ? 45 : 0;
+}
+
+void FillListingReport(jxReport::IjxReport &report, const TListingData &data, int view)
+{
+    const TSelection &selection = data.Selection();
+    if (selection.Engines.isEmpty())
+        throw Exception(tr("The SE param is empty."));
+    if (selection.Report == repCompetitorsIndexed && selection.Competitors.isEmpty())
+        throw Exception(tr("The competition site param is empty."));
+    const auto [table, changes] = BuildListingTable(data, view);
+    zqStSkinTree::TTree tree;
+    table->Bind(&tree);
+    if (tree.Root()->children().empty())
+        throw core::ENoData(tr("No data is available for this report."));
+
+    const auto values = report.GetData();
+    const auto source = core::manager<jxReport::IreportManager>("jxReport")->DataSource<jxReportTree::IreportDataSourceTree>();
+    source->SetTree(tree);
+    source->Fill(values);
+    SetCompareRepInfo(*values->Params(), selection.Profile.Name, data.Compared());
+    values->Params()->SetValue("report::summary_title", "Changes summary");
+    values->Params()->SetValue("report::summary_nonzero", selection.Report == repIndexed); // a page can't move up or down there
+    const auto summary = values->Table("summary")->AddRow();
+    for (const auto &[name, count] : TRankSummary{changes.Found, changes.Up, changes.Down, changes.Added, changes.Removed}.ReportValues())
+        summary->SetValue(name, count);
+}
+
+} // namespace Posicore

@@ -1,0 +1,87 @@
+#include "Posicore/listings/Listings.h"
+#include <set>
+
+using namespace JXSECmn;
+
+namespace Posicore {
+
+QList<QDate> TListingData::readDays(std::stop_token stop)
+{
+    m_stored = ReadListings(Store(), Selection(), stop);
+    std::set<QDate> days;
+    for (const TStoredListings &listings : std::as_const(m_stored)) {
+        for (const TStoredListing &listing : listings) {
+            if (listing.Day <= QDate::currentDate())
+                days.insert(listing.Day);
+        }
+    }
+    return {days.rbegin(), days.rend()};
+}
+
+void TListingData::clear()
+{
+    m_last.fill({}, Selection().QueryCount());
+    m_before = m_last;
+}
+
+void TListingData::readResults(std::stop_token stop)
+{
+    const QList<TStoredListings> stored = std::exchange(m_stored, {});
+    const TComparedDays &days = Compared();
+    const auto newestUpTo = [&](int query, QDate day) {
+        const auto found = std::ranges::find_if(stored[query], [&](const TStoredListing &listing) { return listing.Day <= day; });
+        return found == stored[query].end() ? TStoredListing() : *found;
+    };
+    const QDate comparedDay = days.Mode == rcPrev || days.Mode == rcDate ? days.Compared : QDate();
+
+    QSet<int> wanted;
+    for (int query = 0; query < stored.size(); ++query)
+        wanted << newestUpTo(query, days.Last).Id << newestUpTo(query, comparedDay).Id;
+    const auto pages = ReadListedPages(Selection().Report, wanted, stop);
+
+    const QList<TPhrase> &phrases = Selection().Phrases();
+    for (int query = 0; query < stored.size(); ++query) {
+        const auto resultOf = [&](const TStoredListing &listing) {
+            return TQueryResult{.Engine = Selection().Engines[query / phrases.size()].Id, .Keyword = phrases[query % phrases.size()].Id,
+                                .Total = listing.Total, .Listed = pages[listing.Id]};
+        };
+        if (days.Mode == rcBest) {
+            for (auto listing = stored[query].rbegin(); listing != stored[query].rend() && listing->Day < days.Last; ++listing)
+                offerBest(query, listing->Day, resultOf(*listing));
+        }
+        if (const TStoredListing before = newestUpTo(query, comparedDay); before.Day.isValid())
+            setCompared(query, before.Day, resultOf(before));
+        const TStoredListing last = newestUpTo(query, days.Last);
+        if (last.Day.isValid() && last.Day == days.Last)
+            take(last.Day, {resultOf(last)});
+        else if (last.Day.isValid())
+            setLast(query, last.Day, resultOf(last));
+    }
+}
+
+void TListingData::offerBest(int query, QDate day, const TQueryResult &result)
+{
+    if (day >= Compared().PeriodStart && result.Total >= m_before[query].Total)
+        setCompared(query, day, result);
+}
+
+int SnippetPosition(const TListedPage &page, const TNamedProfile &profile)
+{
+    if (page.OnSubdomain && !profile.Subdomains)
+        return 0;
+    return profile.SnippetOption ? page.Number : page.Sponsored ? 0 : page.Ordinary;
+}
+
+QStringList ListedUrls(const TListingData &data)
+{
+    std::set<QString> urls;
+    for (int query = 0; query < data.Selection().QueryCount(); ++query) {
+        if (data.IsPending(query))
+            continue;
+        for (const TListedPage &page : data.Last(query).Pages + data.Before(query).Pages)
+            urls.insert(page.Url);
+    }
+    return {urls.begin(), urls.end()};
+}
+
+} // namespace Posicore
