@@ -57,7 +57,9 @@ int status(int file, struct stat64 *found)
     return fstat64(file, found);
 }
 
-// The engine tries hundreds of version numbers for the Unicode library, which Qt has loaded already.
+void replaceCalls(void *library);
+
+// The engine and its library of character sets try hundreds of version numbers for the Unicode library, which Qt has loaded already.
 void *openLibrary(const char *name, int flags)
 {
     struct Search { const char *wanted; bool anyLoaded, found; } search{basename(name), false, false};
@@ -72,7 +74,10 @@ void *openLibrary(const char *name, int flags)
         if (search.anyLoaded && !search.found)
             return nullptr;
     }
-    return dlopen(name, flags);
+    void *const opened = dlopen(name, flags);
+    if (opened && std::strcmp(search.wanted, "libfbintl.so") == 0)
+        replaceCalls(opened);
+    return opened;
 }
 
 // Started by root, the engine gives each of its lock files to the user and group "firebird". They are the starter's alone, and the
@@ -143,14 +148,10 @@ const struct
     {"getgrnam", reinterpret_cast<void *>(&nobody)},
 };
 
-} // namespace
-
-void freeLocksOfKilledProcesses()
+void replaceCalls(void *opened)
 {
-    void *const engine = dlopen(DATABASE_ENGINE, RTLD_NOW);
     link_map *library = nullptr;
-    if (!engine || dlinfo(engine, RTLD_DI_LINKMAP, &library))
-        throw Exception(tr("Cannot load the database engine: %1").arg(QString::fromLocal8Bit(dlerror())));
+    dlinfo(opened, RTLD_DI_LINKMAP, &library);
 
     // The table through which the library calls functions of others.
     const ElfW(Sym) *symbols = nullptr;
@@ -176,6 +177,16 @@ void freeLocksOfKilledProcesses()
             *reinterpret_cast<void **>(place) = replacement.function;
         }
     }
+}
+
+} // namespace
+
+void freeLocksOfKilledProcesses()
+{
+    void *const engine = dlopen(DATABASE_ENGINE, RTLD_NOW);
+    if (!engine)
+        throw Exception(tr("Cannot load the database engine: %1").arg(QString::fromLocal8Bit(dlerror())));
+    replaceCalls(engine);
 }
 
 } // namespace platform

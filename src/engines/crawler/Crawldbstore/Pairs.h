@@ -26,7 +26,7 @@ private:
     {
         int pages[2], before[2]; // the previous one of that page, counted from 1
     };
-    std::vector<Pair> m_pairs;
+    QList<Pair> m_pairs; // grows without a copy, for which the whole crawl would wait
     QHash<int, int> m_last[2];
 };
 

@@ -32,6 +32,8 @@ public:
     void MarkGroup(const QString &group);
     bool IsGroupMarked(const QString &group) const;
 
+    std::shared_ptr<class TdbmWorker> worker; // for the next command, unless something has gone wrong in it
+
 private:
     QString fileOf(const char *option) const;
     Ref<IzqArchive> createBackup(const QString &fileName);

@@ -47,7 +47,7 @@ public:
     void Migrate(const QString &target, const QStringList &sources, const ArchiveObjects &conversion);
 
 private:
-    void runWorker(const QStringList &arguments, const QString &made, const QString &failure);
+    void runWorker(const QStringList &command, const QString &made, const QString &failure);
     void allowJava(Vaultscript::TdbmIBScriptExecutor &executor);
     QString name() const { return QFileInfo(m_liveFile).fileName(); }
 

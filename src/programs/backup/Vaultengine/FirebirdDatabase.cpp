@@ -14,7 +14,7 @@ using namespace Qt::StringLiterals;
 namespace Vaultengine {
 namespace {
 
-constexpr int WorkerFoundDamage = 2;
+constexpr char WorkerFoundDamage = '2';
 
 // What the JavaScript of an update script sees as `db`.
 class TdbmJavaFuncs
@@ -118,31 +118,51 @@ QUuid SigningIdentity(TdbmContext &context)
     return ParseIdentity(given);
 }
 
-void TdbmFirebirdDatabase::runWorker(const QStringList &arguments, const QString &made, const QString &failure)
+class TdbmWorker : public QProcess
+{
+public:
+    TdbmWorker()
+    {
+        setChildProcessModifier([parent = getpid()] { // it must not write on while the next program rolls back
+            if (prctl(PR_SET_PDEATHSIG, SIGKILL) != 0 || getppid() != parent)
+                _exit(1);
+        });
+        start(platform::libraryFolder() + "/../bin/Vaultworker", QStringList());
+    }
+    ~TdbmWorker() override
+    {
+        kill();
+        waitForFinished();
+    }
+};
+
+void TdbmFirebirdDatabase::runWorker(const QStringList &command, const QString &made, const QString &failure)
 {
     int crashes = 0;
     m_owner.RunWithRetry([&] {
         if (!made.isEmpty())
             QFile::remove(made);
-        QProcess worker;
-        worker.setChildProcessModifier([parent = getpid()] { // it must not write on while the next program rolls back
-            if (prctl(PR_SET_PDEATHSIG, SIGKILL) != 0 || getppid() != parent)
-                _exit(1);
-        });
-        worker.start(platform::libraryFolder() + "/../bin/Vaultworker", arguments);
-        const auto stop = qScopeGuard([&] {
-            worker.kill();
-            worker.waitForFinished();
-        });
-        while (!worker.waitForFinished(100) && worker.state() != QProcess::NotRunning)
+        auto worker = std::exchange(m_owner.context().worker, {});
+        if (!worker)
+            worker = std::make_shared<TdbmWorker>();
+        for (const QString &word : command)
+            worker->write(QFile::encodeName(word) + '\0');
+        worker->write("", 1);
+        QByteArray answer;
+        while (!answer.endsWith('\0') && worker->state() != QProcess::NotRunning) {
+            worker->waitForReadyRead(100);
+            answer += worker->readAll();
             m_owner.events().Pulse();
-        const bool ended = worker.error() != QProcess::FailedToStart && worker.exitStatus() == QProcess::NormalExit;
-        if (ended && worker.exitCode() == 0)
+        }
+        const bool ended = answer.endsWith('\0');
+        if (ended && answer.startsWith('0')) {
+            m_owner.context().worker = worker;
             return;
-        const QString text = failure + tr("\r\nError message:\r\n%1").arg(ended ? QString::fromUtf8(worker.readAll()) : worker.errorString());
+        }
+        const QString text = failure + tr("\r\nError message:\r\n%1").arg(ended ? QString::fromUtf8(answer.sliced(1).chopped(1)) : worker->errorString());
         // Some damage makes it crash, and then each time.
-        const bool crashed = worker.exitStatus() == QProcess::CrashExit && worker.exitCode() == SIGSEGV;
-        if ((ended && worker.exitCode() == WorkerFoundDamage) || (crashed && ++crashes > 3))
+        const bool crashed = !ended && worker->exitStatus() == QProcess::CrashExit && worker->exitCode() == SIGSEGV;
+        if (answer.startsWith(WorkerFoundDamage) || (crashed && ++crashes > 3))
             throw EKVError(text);
         throw Exception(text);
     });

@@ -1,11 +1,13 @@
-// Vaultworker backup DATABASE FILE | restore FILE DATABASE | restorerows FILE DATABASE | check DATABASE
-// The database engine can't be interrupted in these, and may crash on a damaged file: so they get a process of their own. It prints
-// what went wrong and ends with 1, or with 2 when the data is damaged and another try is of no use.
+// Does what it reads: backup DATABASE FILE | restore FILE DATABASE | restorerows FILE DATABASE | check DATABASE
+// The database engine can't be interrupted in these, and may crash on a damaged file: so they get a process of their own. A zero byte ends
+// each word, and another one the command. The answer ends with one too: 0, or 1 and what went wrong, or 2 and that when the data is damaged
+// and another try is of no use.
 #include "platform/database/Database.h"
 #include <clocale>
 #include <cstdio>
 #include <cstring>
 #include <dlfcn.h>
+#include <iostream>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -19,18 +21,15 @@ extern "C" void *dlopen(const char *file, int mode) noexcept
     return load(file && std::strstr(file, "/../") ? "/dev/null" : file, mode);
 }
 
-static int failed(const QString &text, bool damaged)
+static QByteArray failed(const QString &text, bool damaged)
 {
-    std::fputs(text.toUtf8().constData(), stdout);
-    return damaged ? 2 : 1;
+    return (damaged ? '2' : '1') + text.toUtf8();
 }
 
-static int run(int count, char **argv)
+static QByteArray run(const QByteArrayList &words)
 {
-    std::setlocale(LC_ALL, "");
-    umask(077);
-    const auto is = [&](const char *command, int files) { return count == files + 2 && qstrcmp(argv[1], command) == 0; };
-    const auto file = [&](int number) { return QFile::decodeName(argv[number + 1]); };
+    const auto is = [&](const char *command, int files) { return words.size() == files + 1 && words[0] == command; };
+    const auto file = [&](int number) { return QFile::decodeName(words[number]); };
     try {
         platform::prepareDatabaseEngine();
         if (is("backup", 2))
@@ -43,7 +42,7 @@ static int run(int count, char **argv)
             return failed("This program is a part of the backup tool.\n", false);
         else if (const QStringList faults = Database::check(file(1)); !faults.isEmpty())
             return failed(faults.join(", "), true);
-        return 0;
+        return "0";
     } catch (const platform::DatabaseError &error) {
         return failed(error.text(), error.isDamage());
     } catch (const Exception &error) {
@@ -51,9 +50,19 @@ static int run(int count, char **argv)
     }
 }
 
-int main(int count, char **argv)
+int main()
 {
-    const int result = run(count, argv);
-    std::fflush(nullptr);
-    _exit(result); // the engine's thread may outlive its work, and would crash when exit() frees the engine's memory
+    std::setlocale(LC_ALL, "");
+    umask(077);
+    QByteArrayList words;
+    for (std::string word; std::getline(std::cin, word, '\0');) {
+        if (word.empty()) {
+            const QByteArray answer = run(std::exchange(words, {}));
+            std::fwrite(answer.constData(), 1, size_t(answer.size()) + 1, stdout);
+            std::fflush(stdout);
+        } else {
+            words += QByteArray::fromStdString(word);
+        }
+    }
+    _exit(0); // the engine's thread may outlive its work, and would crash when exit() frees the engine's memory
 }

@@ -122,15 +122,22 @@ public:
 private:
     const Ref<InamedValues> m_params = newBag();
     AttachmentList m_attachments;
+    bool m_isAsked = false; // somebody waits for the word that it is sent
 };
 
 bool TjxEMail::Send(std::stop_token stop)
 {
     try {
-        if (m_params->GetValue("email::SendViaMapi").toBool())
+        if (m_params->GetValue("email::SendViaMapi").toBool()) {
             SendByMapi(*m_params, m_attachments);
-        else
-            SendBySmtp(*m_params, m_attachments, stop);
+            return true;
+        }
+        SendBySmtp(*m_params, m_attachments, stop);
+        if (m_isAsked) {
+            const auto value = [this](const char *name) { return m_params->GetValue(QLatin1StringView(name)).toString(); };
+            zqVaxoUtils::MessageToMeX("Mailto", -1, tr("\"%1\" was sent to %2.").arg(value("email::subject"), value("email::to")),
+                                      core::LogInformation | core::HidesByItself);
+        }
         return true;
     } catch (const Abort &) {
         throw;
@@ -157,7 +164,7 @@ bool TjxEMail::ShowDialog(const Attachments &attachments)
     if (!EditMail(*m_params, m_attachments, *fields, attachments))
         return false;
     storage.SaveFields(*fields);
-    return true;
+    return m_isAsked = true;
 }
 
 bool TjxEMail::CheckSettings(bool silent)

@@ -1,4 +1,6 @@
+#include "MailServer.h"
 #include "core/Coreinst.h"
+#include "core/Log.h"
 #include "framework/contracts/EMail.h"
 #include "framework/contracts/EmailAccounts.h"
 #include "framework/contracts/Renderers.h"
@@ -123,6 +125,28 @@ TEST_F(SendForm, KeepsWhatWasTyped)
         EXPECT_EQ(form->findChild<QPlainTextEdit *>("memBody")->toPlainText(), "Hello\nBob");
         form->reject(); // while the report is being made
     }));
+}
+
+TEST_F(SendForm, IsFollowedByTheWordThatTheMailIsSent)
+{
+    const MailServer server;
+    account->Set({.Name = "Office", .SenderName = "Ann", .Address = "ann@a.test", .Server = "127.0.0.1", .Port = server.port(),
+                  .UserName = {}, .Password = {}});
+    QStringList told;
+    const core::Subscription subscription("log::messages", [&](const auto &, int, const QVariant &item) {
+        told << fromVariant<core::ILogItem>(item)->Record().text;
+    }, core::PosterThread);
+    const auto mail = newMail();
+    EXPECT_TRUE(show(mail, [&](QDialog *form) {
+        waitUntilRendered(form);
+        form->findChild<QComboBox *>("cbTo")->setEditText("bob@c.test");
+        form->findChild<QComboBox *>("cbSubject")->setEditText("Links");
+        form->findChild<QAbstractButton *>("btnSend")->click();
+    }));
+    EXPECT_TRUE(told.isEmpty());
+    EXPECT_TRUE(mail->Send());
+    EXPECT_EQ(told.size(), 1);
+    EXPECT_TRUE(told.value(0).contains("bob@c.test"));
 }
 
 TEST_F(SendForm, OffersTablesOnlyOfReportsThatHaveThem)

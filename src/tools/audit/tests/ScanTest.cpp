@@ -211,6 +211,7 @@ TEST(Scan, SilentServerTimesOut)
     const TScanOutcome outcome = audit.scan();
     EXPECT_TRUE(outcome.unreachable && !outcome.Succeeded());
     EXPECT_EQ(audit.page("/silent").RespCode, 10060);
+    EXPECT_TRUE(audit.messages().value(0).startsWith("The start page could not be loaded: ")) << "though no last scan was kept";
 }
 
 TEST(Scan, StoppedOneGoesOnAfterClosingOrIsDropped)
@@ -386,9 +387,10 @@ TEST(Scan, ScheduledOneReportsToTheScheduler)
         TSite site{*this, {Audit::newProject(), "Scheduled", emptyServer.url()}};
     } task;
     task.site.Open();
-    ASSERT_TRUE(QTest::qWaitFor([&] { return task.outcome && !log.isEmpty(); }, 60'000));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return task.outcome && log.size() > 1; }, 60'000));
     EXPECT_TRUE(task.outcome->unreachable);
-    EXPECT_THAT(log, ElementsAre("2 The search for orphaned files was skipped: the initial page could not be loaded."));
+    EXPECT_THAT(log, ElementsAre("2 The search for orphaned files was skipped: the initial page could not be loaded.",
+                                 "65538 The start page could not be loaded: 404 Not Found"));
 }
 
 TEST(Scan, ChangedLimitsEndTheOfferToContinue)

@@ -466,13 +466,18 @@ void TScanRun::finish()
 // An outage of some minutes doesn't replace the last good scan. Of that a restored backup has only the reports.
 void TScanRun::keep()
 {
-    const auto hasReports = [this] { return m_site.m_datas->HasReport(m_site.m_datas->LoadSession().Scan.Date); };
-    if (!m_outcome.unreachable || !m_site.m_savedIsOwn || !(TRadovozStorage::HasSavedPages(m_site.SiteID) || hasReports()))
+    if (!m_outcome.unreachable)
         return m_site.SaveSession();
+    const auto hasReports = [this] { return m_site.m_datas->HasReport(m_site.m_datas->LoadSession().Scan.Date); };
     const QString reason = m_storage.Pages(m_storage.GetBrokenPages()).value(0).CondPhrase;
-    m_site.returnToSaved();
-    m_site.ShowMessage(tr("The start page could not be loaded: %1\nThe results of the last scan were kept.").arg(reason.trimmed()),
-                       core::LogWarning | core::HidesByItself);
+    QString told = tr("The start page could not be loaded: %1").arg(reason.trimmed());
+    if (m_site.m_savedIsOwn && (TRadovozStorage::HasSavedPages(m_site.SiteID) || hasReports())) {
+        m_site.returnToSaved();
+        told += u'\n' + tr("The results of the last scan were kept.");
+    } else {
+        m_site.SaveSession();
+    }
+    m_site.ShowMessage(told, core::LogWarning | core::HidesByItself);
 }
 
 void TScanRun::attempt(const std::function<void()> &work)
