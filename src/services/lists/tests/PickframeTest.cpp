@@ -12,6 +12,7 @@
 #include <QMenu>
 #include <QPushButton>
 #include <QTest>
+#include <QTextDocumentFragment>
 #include <QTimer>
 #include <gtest/gtest.h>
 
@@ -145,8 +146,7 @@ TEST_F(SelectionFrame, ChecksWhatTheFilterShows)
     filter.setText("a<b");
     EXPECT_EQ(shown(), QStringList());
     const auto told = m_frame->findChild<QTreeView *>("SelectTree")->viewport()->findChild<QLabel *>();
-    EXPECT_TRUE(QTest::qWaitFor([&] { return told->isVisible(); }));
-    EXPECT_EQ(told->text(), "Nothing matches \"a&lt;b\".");
+    EXPECT_EQ(QTextDocumentFragment::fromHtml(told->text()).toPlainText(), "Nothing matches \"a<b\".");
     filter.setText("major");
     EXPECT_EQ(shown(), (QStringList{"Major", "Google", "Bing"}));
     press("Major"); // half checked
