@@ -335,8 +335,8 @@ TEST(Pages, FollowAScanAndTellItsErrors)
     EXPECT_EQ(buttonText(tool), "Start");
     EXPECT_EQ(tool.page().View().Tree().currentIndex().row(), 1) << "the reader stays where they were";
     EXPECT_TRUE(tool.status().startsWith("Last scan date: " + JXSECmn::FormatDateShort(shop.today)));
+    EXPECT_TRUE(tool.control("ScanErrorTBXButton").isVisible());
     for (const int tab : {1, 0}) {
-        EXPECT_TRUE(tool.control("ScanErrorTBXButton").isVisible());
         tool.control<QTabBar>("ReportTBXPageControl").setCurrentIndex(tab);
         tool.waitUntilIdle();
         EXPECT_EQ(tool.control("ScanErrorTBXButton").isVisible(), tab == 0) << "each tab has its own";
